@@ -1,0 +1,88 @@
+// Data sets and sequences: the tree of a DICOM object.
+#pragma once
+
+#include "foundation/dicom/Element.h"
+
+#include <vector>
+
+// An ordered list of elements that it owns. The order is that of insertion until Sort.
+class TDataset
+{
+public:
+    TDataset();
+    ~TDataset();
+    TDataset(const TDataset&) = delete;
+    TDataset& operator=(const TDataset&) = delete;
+    std::unique_ptr<TDataset> Clone() const;
+
+    int GetCount() const { return static_cast<int>(m_elements.size()); }
+    TElement& GetElement(int index) const; // raises EListError
+    TElement* Find(DicomTag tag) const;    // the first with that tag, or null
+    auto begin() const { return m_elements.begin(); }
+    auto end() const { return m_elements.end(); }
+
+    TElement& Add(std::unique_ptr<TElement> element);
+    // In place of an element of the same tag, else where its tag belongs.
+    TElement& Put(std::unique_ptr<TElement> element);
+    std::unique_ptr<TElement> Take(int index);
+    bool Remove(DicomTag tag);
+    void Clear();
+    void Sort();
+
+    // Short ways for the usual things. A missing, empty or unreadable value gives the default.
+    QString GetString(DicomTag tag, const QString& missing = {}) const; // trimmed
+    std::int64_t GetInt(DicomTag tag, std::int64_t missing = 0, int index = 0) const;
+    double GetFloat(DicomTag tag, double missing = 0, int index = 0) const;
+    TSequence* GetSequence(DicomTag tag) const;
+    bool HasValue(DicomTag tag) const;
+
+    // Change the element, or add it at its place. The dictionary gives the representation.
+    void SetString(DicomTag tag, const QString& text);
+    void SetInt(DicomTag tag, std::int64_t value);
+    void SetFloat(DicomTag tag, double value);
+    // The sequence of the tag, made when missing.
+    TSequence& MakeSequence(DicomTag tag);
+
+    // The value of (0008,0005) that texts of this data set are written in; an item has its parent's unless it names one.
+    QByteArray GetCharacterSet() const;
+
+private:
+    friend class TElement;
+    friend class TSequence;
+    friend class TDicomReader;
+    friend class TDicomWriter;
+
+    std::vector<std::unique_ptr<TElement>> m_elements;
+    TDataset* m_parent = nullptr;
+    bool m_undefinedLength = false; // an item read with undefined length
+    std::uint64_t m_filePosition = 0; // of the item's tag, in a DICOMDIR the target of its links
+};
+
+// The items of a sequence element.
+class TSequence
+{
+public:
+    TSequence();
+    ~TSequence();
+    TSequence(const TSequence&) = delete;
+    TSequence& operator=(const TSequence&) = delete;
+    std::unique_ptr<TSequence> Clone() const;
+
+    int GetCount() const { return static_cast<int>(m_items.size()); }
+    TDataset& GetItem(int index) const; // raises EListError
+    auto begin() const { return m_items.begin(); }
+    auto end() const { return m_items.end(); }
+
+    TDataset& Add(std::unique_ptr<TDataset> item = std::make_unique<TDataset>());
+    std::unique_ptr<TDataset> Take(int index);
+
+private:
+    friend class TElement;
+    friend class TDicomReader;
+    friend class TDicomWriter;
+
+    std::vector<std::unique_ptr<TDataset>> m_items;
+    TDataset* m_owner = nullptr; // the data set whose element holds this sequence
+    bool m_undefinedLength = false;
+    bool m_openEnd = false; // read with undefined length and without a delimiter
+};

@@ -1,0 +1,129 @@
+// Filters, their settings for one view, and the order in which they run.
+#pragma once
+
+#include "interfaces/Buffers.h"
+#include "interfaces/RegisteredInterface.h"
+
+#include <QPoint>
+
+class IDataReader;
+class IDataWriter;
+class IFilter;
+class IViewItem;
+class IViewPort;
+
+// The state of one filter for one view. Filters read it in the filter thread while the user changes it, so both hold
+// its lock: readers a ReadGuard on GetSync, writers an EditSetting (see filters/FilterSetting.h).
+class IFilterSetting
+{
+public:
+    virtual ~IFilterSetting() = default;
+
+    virtual IFilter& GetFilter() const = 0;
+    virtual TMultiReadExclusiveWriteSync& GetSync() const = 0;
+
+    // An inactive setting's filter is skipped. A change counts as a change of the setting.
+    virtual bool GetActive() const = 0;
+    virtual void SetActive(bool active) = 0;
+
+    // Ends a change made under the write lock: counts it, shares the setting with the views of the chosen scope when a
+    // view is given, and tells the filter's listeners in the main thread.
+    virtual void Changed(IViewItem* view) = 0;
+    virtual int GetChangeCount() const = 0;
+
+    // Takes the start values from the view's image and becomes the view's setting.
+    virtual void Reset(IViewItem& view) = 0;
+    virtual bool IsInitialized() const = 0;
+
+    virtual std::shared_ptr<IFilterSetting> Clone() const = 0;
+    virtual void Assign(const IFilterSetting& source) = 0; // raises for a setting of another filter
+};
+
+// Settings and view items that are stored in companion files.
+class IDataReadWrite
+{
+public:
+    virtual ~IDataReadWrite() = default;
+    virtual void ReadData(IDataReader& reader) = 0;
+    virtual void WriteData(IDataWriter& writer) = 0;
+};
+
+// Tool windows that show a filter's state; called in the main thread.
+class IFilterEvents
+{
+public:
+    virtual ~IFilterEvents() = default;
+    virtual void FilterChanged(const std::shared_ptr<IFilterSetting>& setting) = 0;
+};
+
+// One image operation. It keeps no state of a view, since views are rendered in several threads.
+class IFilter : public IRegisteredInterface
+{
+public:
+    static constexpr char IID[] = "{6C76A8FA-35C0-4FC6-82FC-0FAD5A9C5A5E}";
+
+    virtual std::string_view GetFilterID() const = 0;   // GUID
+    virtual std::string_view GetCategoryID() const = 0; // one of filtercategory
+
+    // Place in the filter list and in every view's settings; set once.
+    virtual int GetID() const = 0;
+    virtual void SetID(int id) = 0;
+
+    virtual bool GetEnabled() const = 0;
+    virtual bool SetEnabled(bool enabled) = 0; // returns the former value
+    virtual bool GetActive() const = 0;        // the tool that input goes to
+    virtual void SetActive(bool active) = 0;
+
+    virtual std::shared_ptr<IFilterSetting> CreateFilterSetting() = 0;
+
+    // Works on this view at all.
+    virtual bool CanHandle(IViewItem& view) const = 0;
+    // Takes a mouse press at that point.
+    virtual bool IsApplicable(IViewPort& viewPort, QPoint point) const = 0;
+    // A view became the active one.
+    virtual void Prepare(IFilterSetting& setting) = 0;
+
+    // Reads source and writes every pixel of destination. For drawing filters both are the same picture. False: nothing
+    // usable was written. Both are locked by the caller.
+    virtual bool ApplyFilter(IViewItem* view, IImgBuffer* source, IImgBuffer& destination, IFilterSetting* setting) = 0;
+
+    // Listeners are not owned.
+    virtual void AddListener(IFilterEvents* listener) = 0;
+    virtual void RemoveListener(IFilterEvents* listener) = 0;
+    virtual void SettingChanged(const std::shared_ptr<IFilterSetting>& setting) = 0;
+};
+
+// The settings of one view, one slot for each registered filter.
+class IFilterSettingsList
+{
+public:
+    virtual ~IFilterSettingsList() = default;
+
+    virtual std::shared_ptr<IFilterSetting> FindSetting(std::string_view filterID) const = 0;
+    virtual void PutSetting(const std::shared_ptr<IFilterSetting>& setting) = 0;
+    virtual void RemoveSetting(std::string_view filterID) = 0;
+    virtual std::vector<std::shared_ptr<IFilterSetting>> GetSettings() const = 0; // those present, in filter order
+};
+
+// In the order in which they run.
+namespace filtercategory {
+inline constexpr std::string_view RawFetch = "{24579802-E22B-4E54-829C-C8025E6118BC}";
+inline constexpr std::string_view Enhancement = "{4B80C22E-DC7C-4AAE-9B12-A4243E22CA75}";
+inline constexpr std::string_view Transformation = "{0EF33CF6-A983-4EA5-8C16-85369D0AB4B4}";
+inline constexpr std::string_view WindowLevel = "{253EE89A-9351-429C-8EA2-D3B29412ECBC}";
+inline constexpr std::string_view Overlays = "{B14E34C9-F9B9-45D2-9229-C04C2A390E71}";
+inline constexpr std::string_view Annotations = "{70913027-49B0-4664-ACD1-054B11F88415}";
+inline constexpr std::string_view FinalCopy = "{83F5D758-3E4E-47A0-898E-0AB866219551}";
+}
+
+// The filters that others ask for by name.
+namespace filterid {
+inline constexpr std::string_view Transformation = "{0AAE6AFE-08E5-4D9B-A992-AC2FEE1E21C9}";
+inline constexpr std::string_view WindowLevel = "{FC1D679A-DD19-45C9-8399-9EA702F81B9A}";
+inline constexpr std::string_view Null = "{42C10E8D-EF14-417C-A02B-E1F0C685B355}";
+inline constexpr std::string_view Annotation = "{89F48022-5447-4A6C-A656-01E24DF01C01}";
+inline constexpr std::string_view Magnifier = "{A908C9DA-87C8-41EE-A3C8-36060F80776D}";
+inline constexpr std::string_view ImageOverlay = "{C4AFB7D4-3D15-486D-9E48-B149987F7E02}";
+inline constexpr std::string_view Measurements = "{DAF1AD79-3C46-4267-BF6D-3C5A594A7C9F}";
+inline constexpr std::string_view ScoutLines = "{A85231CB-278D-4C5D-998F-800F2309567F}";
+}

@@ -1,0 +1,51 @@
+// What the user is working on: the active viewport, and who follows it.
+#pragma once
+
+#include "interfaces/RegisteredInterface.h"
+#include "interfaces/UserEvents.h"
+
+#include <vector>
+
+class ISeriesArea;
+class IViewItem;
+class IViewPort;
+class IViewerWindow;
+
+class IGUIListener
+{
+public:
+    virtual ~IGUIListener() = default;
+
+    virtual QString GetListenerName() const = 0;
+    // Old and new are the same viewport when it shows another view now; either may be null.
+    virtual void ActiveViewPortChanged(IViewPort* /*oldViewPort*/, IViewPort* /*newViewPort*/) { }
+    // A series area has placed its views anew.
+    virtual void ViewsChanged(ISeriesArea& /*area*/) { }
+    // Wants to hear of a new active viewport also while its series area steps through images.
+    virtual bool FollowsUpdates() const { return false; }
+};
+
+class IGUIManager : public IRegisteredInterface, public IUserEvents
+{
+public:
+    static constexpr char IID[] = "{9C557D31-0B1F-4E88-88B8-869B0473AA77}";
+
+    virtual void SetActiveViewPort(IViewPort* viewPort) = 0;
+    virtual IViewPort* GetActiveViewPort() const = 0;
+    virtual std::shared_ptr<IViewItem> GetActiveViewItem() const = 0;
+    virtual ISeriesArea* GetActiveSeriesArea() const = 0;
+
+    // Selected or active view items, of one area, one window or all windows.
+    virtual std::vector<std::shared_ptr<IViewItem>> CollectViewItems(bool onlySelected = true) const = 0;
+    virtual std::vector<std::shared_ptr<IViewItem>> CollectViewItems(ISeriesArea& area, bool onlySelected = true) const = 0;
+    virtual std::vector<std::shared_ptr<IViewItem>> CollectViewItems(IViewerWindow& window, bool onlySelected = true) const = 0;
+
+    // In between, a new active viewport is not announced.
+    virtual int BeginUpdate() = 0;
+    virtual int EndUpdate() = 0;
+
+    // Listeners are not owned.
+    virtual void AddObserver(IGUIListener* listener) = 0;
+    virtual void RemoveObserver(IGUIListener* listener) = 0;
+    virtual void NotifyViewsChanged(ISeriesArea& area) = 0;
+};

@@ -1,0 +1,59 @@
+// Input on a viewport, as every listener gets it.
+#pragma once
+
+#include <QKeyEvent>
+#include <QPoint>
+
+class IViewPort;
+
+struct MouseInput
+{
+    QPoint position; // in the viewport
+    Qt::MouseButton button = Qt::NoButton; // the one that changed
+    Qt::MouseButtons buttons;              // all that are down now
+    Qt::KeyboardModifiers modifiers;
+};
+
+// Handlers do nothing unless a listener overrides them.
+class IUserEvents
+{
+public:
+    virtual ~IUserEvents() = default;
+
+    virtual void MouseEnter(IViewPort&) { }
+    virtual void MouseLeave(IViewPort&) { }
+    virtual void Enter(IViewPort&) { } // got the input focus
+    virtual void Exit(IViewPort&) { }
+    virtual void MouseDown(IViewPort&, const MouseInput&) { }
+    virtual void MouseMove(IViewPort&, const MouseInput&) { }
+    virtual void MouseUp(IViewPort&, const MouseInput&) { }
+    // Later listeners see what earlier ones left in handled.
+    virtual void MouseWheelDown(IViewPort&, const MouseInput&, bool& /*handled*/) { }
+    virtual void MouseWheelUp(IViewPort&, const MouseInput&, bool& /*handled*/) { }
+    virtual void Click(IViewPort&) { }
+    virtual void DblClick(IViewPort&) { }
+    virtual void KeyDown(IViewPort&, QKeyEvent&) { } // an accepted event is handled
+    virtual void KeyUp(IViewPort&, QKeyEvent&) { }
+    virtual void Resize(IViewPort&) { }
+};
+
+// Which events a listener gets besides entering and leaving.
+enum class UserEventKind : std::uint8_t
+{
+    All = 1,
+    MouseButtons = 2,
+    MouseMoves = 4,
+    Wheel = 8,
+    Keys = 16
+};
+Q_DECLARE_FLAGS(UserEventKinds, UserEventKind)
+Q_DECLARE_OPERATORS_FOR_FLAGS(UserEventKinds)
+
+class IUserEventsObserver
+{
+public:
+    virtual ~IUserEventsObserver() = default;
+    // Listeners are not owned: they leave before they go.
+    virtual void AddListener(IUserEvents* listener, UserEventKinds kinds) = 0;
+    virtual void RemoveListener(IUserEvents* listener) = 0;
+};

@@ -1,0 +1,146 @@
+// A displayed image, and the tile that shows it.
+#pragma once
+
+#include "interfaces/Buffers.h"
+#include "interfaces/Filter.h"
+#include "interfaces/Geometry.h"
+
+#include <QCursor>
+#include <QRect>
+#include <QSize>
+
+#include <optional>
+
+class IDataItem;
+class IImageItem;
+class ISeriesArea;
+class IUserEventsObserver;
+class IViewPort;
+class TTransformInfo;
+class QPainter;
+class QWidget;
+
+enum class RenderResult
+{
+    Failed = 0,
+    NoSize = 1,
+    Busy = 2,          // in use elsewhere: try again
+    Done = 3,
+    PixelsMissing = 5, // asked for: try again
+    NothingToDo = 6,
+    Destroying = 7
+};
+
+// Resolution in dots an inch by which drawings scale their texts and lines; this one stands for the monitor's own.
+inline constexpr int kMonitorDPI = 75;
+
+// One frame of a data item with everything that turns it into the picture on screen. Used by the GUI thread and the
+// filter thread; whoever changes or renders it holds its lock.
+class IViewItem
+{
+public:
+    virtual ~IViewItem() = default;
+
+    virtual int GetID() const = 0; // from 1
+    virtual std::shared_ptr<IDataItem> GetDataItem() const = 0;
+    virtual std::shared_ptr<IImageItem> GetImageItem() const = 0; // null when it shows no image
+    virtual int GetFrameIndex() const = 0;
+    virtual void SetFrameIndex(int frame) = 0; // past the last: the first; below 0: the last
+
+    // Changes while the item is busy take effect when it is unlocked.
+    virtual IViewPort* GetViewPort() const = 0;
+    virtual void SetViewPort(IViewPort* viewPort) = 0;
+    virtual ISeriesArea* GetOwner() const = 0;
+    virtual void SetOwner(ISeriesArea* owner) = 0;
+    virtual int GetSortKey() const = 0;
+    virtual void SetSortKey(int key) = 0;
+
+    virtual bool GetSelected() const = 0;
+    virtual void SetSelected(bool selected) = 0;
+    bool IsViewPortActive() const;
+
+    // The view's settings, one a filter.
+    virtual IFilterSettingsList& GetFilterSettings() const = 0;
+    std::shared_ptr<IFilterSetting> FindFilterSetting(std::string_view filterID) const
+    {
+        return GetFilterSettings().FindSetting(filterID);
+    }
+
+    // How image points lie on the screen; a snapshot that doesn't change any more.
+    virtual std::shared_ptr<const TTransformInfo> GetTransformInfo() const = 0;
+    virtual void SetTransformInfo(std::shared_ptr<const TTransformInfo> info) = 0;
+
+    virtual QSize GetRenderSize() const = 0;
+    virtual int GetRenderDPI() const = 0;
+    virtual void SetRenderSize(QSize size, int dpi = kMonitorDPI) = 0;
+
+    // Brings the back buffer up to date. Force renders an item without viewport too.
+    virtual RenderResult Render(bool force = false) = 0;
+    // Renders once into the caller's bitmap, with other settings when given, and leaves the view as it was.
+    virtual RenderResult FilterInto(IBitmapBuffer& target, bool withDrawings,
+        const std::vector<std::shared_ptr<IFilterSetting>>& settings = {}, int dpi = kMonitorDPI)
+        = 0;
+    virtual bool UsesFilterThread() const = 0;
+    virtual bool IsUpToDate() const = 0;
+
+    virtual void Paint(QPainter& painter) = 0; // in the viewport's paint event
+    virtual void ViewPortChanged(IViewPort& viewPort) = 0;
+    virtual void Invalidate() = 0;    // draws again from the first drawing filter on
+    virtual void ReleaseMemory() = 0; // when memory is short
+    virtual void ReleaseBuffers() = 0; // the view left the screen
+
+    virtual void Lock() = 0;
+    virtual bool TryLock() = 0;
+    virtual void Unlock() = 0;
+
+    // Companion file of the image, with the view's settings.
+    virtual void SaveState() = 0;
+    virtual void LoadState() = 0;
+
+    // Ends its work for good; afterwards it renders no more.
+    virtual void InitDestroy() = 0;
+    virtual bool IsDestroying() const = 0;
+};
+
+// A tile of a series area. Main thread only, but for Invalidate, which may come from any thread.
+class IViewPort
+{
+public:
+    virtual ~IViewPort() = default;
+
+    virtual QWidget* GetWidget() = 0;
+    virtual std::shared_ptr<IViewItem> GetViewItem() const = 0;
+    virtual void SetViewItem(const std::shared_ptr<IViewItem>& item) = 0;
+    virtual ISeriesArea* GetSeriesArea() const = 0; // null once detached
+    virtual bool IsSeriesAreaConnected() const = 0; // belongs to a viewer window
+
+    virtual bool GetActive() const = 0;
+    virtual void SetActive(bool active) = 0;
+    virtual bool GetSelected() const = 0;
+    virtual void SetSelected(bool selected) = 0;
+    virtual int GetIndex() const = 0;
+    virtual QSize GetClientSize() const = 0;
+
+    virtual void Invalidate() = 0;
+    virtual void SetFocus() = 0;
+    virtual void SetCursor(const QCursor& cursor) = 0;
+    virtual QCursor GetCursor() const = 0;
+
+    virtual IUserEventsObserver& GetUserEvents() = 0;
+};
+
+inline bool IViewItem::IsViewPortActive() const
+{
+    const IViewPort* viewPort = GetViewPort();
+    return viewPort && viewPort->GetActive();
+}
+
+// Makes view items for the data items it knows.
+class IViewFactory : public IRegisteredInterface
+{
+public:
+    static constexpr char IID[] = "{6862AF85-0EDE-46AE-9E16-E3EA3873719D}";
+
+    virtual int Accepts(const IDataItem& item) const = 0; // above 0: can show it
+    virtual std::shared_ptr<IViewItem> CreateViewItem(const std::shared_ptr<IDataItem>& item, int frame) = 0;
+};

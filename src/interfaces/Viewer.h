@@ -1,0 +1,90 @@
+// Viewer windows with their grid of series areas.
+#pragma once
+
+#include "interfaces/RegisteredInterface.h"
+
+#include <functional>
+#include <vector>
+
+class ISeries2SAConnection;
+class ISeriesGrid;
+class IViewItem;
+class IViewPort;
+class IViewerWindow;
+class QWidget;
+
+// One cell of a series grid: shows the views of one series in a grid of viewports. Main thread only.
+class ISeriesArea
+{
+public:
+    virtual ~ISeriesArea() = default;
+
+    virtual QWidget* GetWidget() = 0;
+    virtual ISeriesGrid* GetSeriesGrid() const = 0;
+    virtual int GetIndex() const = 0; // in the grid
+
+    virtual int GetViewPortCount() const = 0;
+    virtual IViewPort* GetViewPort(int index) const = 0;
+    virtual std::vector<std::shared_ptr<IViewItem>> GetViews() const = 0; // all of the series, in order
+    virtual bool IsEmpty() const = 0;
+    virtual bool IsUpdating() const = 0; // steps through the series
+
+    // The series shown here; null when empty. Called by the connection itself.
+    virtual std::shared_ptr<ISeries2SAConnection> GetConnection() const = 0;
+    virtual void AttachConnection(const std::shared_ptr<ISeries2SAConnection>& connection) = 0;
+
+    virtual void ViewAdded(int index) = 0;
+    virtual void ViewRemoved(int index) = 0;
+    virtual void ViewsChanged() = 0;
+    virtual void ViewsCleared() = 0;
+
+    virtual void Rebuild() = 0;
+    virtual void RefreshViewItems() = 0;
+    virtual void Clear() = 0;
+    virtual void Stop() = 0; // ends cine playback
+};
+
+class ISeriesGrid
+{
+public:
+    virtual ~ISeriesGrid() = default;
+
+    virtual IViewerWindow* GetOwner() const = 0; // null in a print preview
+    virtual int GetSeriesAreaCount() const = 0;
+    virtual ISeriesArea* GetSeriesArea(int index) const = 0;
+    virtual ISeriesArea* GetFirstEmptySeriesArea() const = 0;
+    virtual void ClearAll() = 0;
+};
+
+class IViewerWindow
+{
+public:
+    virtual ~IViewerWindow() = default;
+
+    virtual QWidget* GetWidget() = 0;
+    virtual ISeriesGrid& GetSeriesGrid() = 0;
+    virtual QString GetWindowName() const = 0;
+    virtual void SetWindowName(const QString& name) = 0;
+    virtual int GetWindowTag() const = 0; // the window's number, from 0
+    virtual void Show() = 0;
+    virtual void BringToFront() = 0;
+    virtual void Close() = 0;
+};
+
+// The registry of open viewer windows.
+class IViewerWindows : public IRegisteredInterface
+{
+public:
+    static constexpr char IID[] = "{1C8072EE-91E3-4615-9D76-B51D4A624CE3}";
+
+    virtual IViewerWindow& CreateViewerWindow(std::function<void(IViewerWindow&)> onClose = {}) = 0;
+    virtual void RemoveWindow(IViewerWindow& window) = 0;
+    virtual int GetCount() const = 0;
+    virtual IViewerWindow* GetWindow(int index) const = 0; // null outside the list
+    virtual IViewerWindow* FindWindowByName(const QString& name) const = 0;
+
+    virtual void InvalidateAllWindows() = 0; // paints again
+    virtual void RefreshAllWindows() = 0;    // renders again
+    virtual void DisableAll() = 0;
+    virtual void EnableAll() = 0;
+};

@@ -1,0 +1,61 @@
+#include "support/TestFiles.h"
+
+#include <QDir>
+#include <QDirIterator>
+#include <QProcess>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+QStringList FilesBelow(const QString& folder)
+{
+    QStringList files;
+    QDirIterator walk(folder, QDir::Files, QDirIterator::Subdirectories);
+    while (walk.hasNext()) {
+        const QString file = walk.next();
+        if (!file.endsWith(".md") && !file.endsWith(".py") && !file.endsWith(".pyc") && !file.endsWith(".txt"))
+            files << file;
+    }
+    files.sort();
+    return files;
+}
+
+QString PydicomFolder()
+{
+    return QStringLiteral("/usr/lib/python3/dist-packages/pydicom/data/test_files");
+}
+
+}
+
+QString SampleFile(const QString& name)
+{
+    const QString path = QDir(QStringLiteral(KORVU_SAMPLES)).filePath(name);
+    return QFile::exists(path) ? path : QString();
+}
+
+QStringList SampleFiles()
+{
+    return FilesBelow(QStringLiteral(KORVU_SAMPLES));
+}
+
+QStringList PydicomFiles()
+{
+    return FilesBelow(PydicomFolder());
+}
+
+QString PydicomFile(const QString& name)
+{
+    return QDir(PydicomFolder()).filePath(name);
+}
+
+QByteArray RunPython(const QString& program, const QStringList& arguments)
+{
+    QProcess python;
+    // The system's own interpreter: others on the path lack pydicom.
+    python.start(QStringLiteral("/usr/bin/python3"), QStringList{"-W", "ignore", "-c", program} + arguments);
+    const bool ended = python.waitForFinished(120000);
+    if (!ended || python.exitStatus() != QProcess::NormalExit || python.exitCode() != 0)
+        ADD_FAILURE() << "Python failed: " << python.readAllStandardError().constData();
+    return python.readAllStandardOutput();
+}

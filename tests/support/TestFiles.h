@@ -1,0 +1,22 @@
+// Files that tests read and write.
+#pragma once
+
+#include <QString>
+#include <QStringList>
+#include <QTemporaryDir>
+
+// A real DICOM file below the samples folder ("various/emri_small.dcm"); empty when the folder isn't there.
+QString SampleFile(const QString& name);
+QStringList SampleFiles();
+
+// The DICOM files that python3-pydicom brings.
+QStringList PydicomFiles();
+QString PydicomFile(const QString& name);
+
+// What a Python program of the system's interpreter prints. Fails the running test when it ends with an error.
+QByteArray RunPython(const QString& program, const QStringList& arguments = {});
+
+// Ends the running test as skipped when the sample is missing.
+#define REQUIRE_SAMPLE(path) \
+    if ((path).isEmpty()) \
+    GTEST_SKIP() << "the folder of sample files is not there"
