@@ -1,6 +1,30 @@
 #include "data/container/PatientTree.h"
 
+#include "foundation/identity/IDService.h"
 #include "foundation/services/Log.h"
+
+NodeKeys KeysOf(const TDicomIdfrs& identifiers)
+{
+    return {identifiers.GetPatientKey(), identifiers.GetStudyKey(), identifiers.GetSeriesKey(),
+        identifiers.GetInstanceKey()};
+}
+
+TDicomIdfrs IdentifiersOf(const NodeKeys& keys)
+{
+    const TIDService& service = GetIDService();
+    TDicomIdfrs result;
+    if (keys.patient >= 0) {
+        const PatientIdentity patient = service.GetPatient(keys.patient);
+        result.SetPatient(patient.id, patient.name);
+    }
+    if (keys.study >= 0)
+        result.SetStudyInstanceUID(service.GetStudyUID(keys.study));
+    if (keys.series >= 0)
+        result.SetSeriesInstanceUID(service.GetSeriesUID(keys.series));
+    if (keys.instance >= 0)
+        result.SetSOPInstanceUID(service.GetInstanceUID(keys.instance));
+    return result;
+}
 
 TInstance::TInstance(const NodeKeys& keys, std::shared_ptr<IDataItem> item)
     : TTreeNode(keys)

@@ -53,8 +53,8 @@ public:
     // Null while no area shows the series.
     std::shared_ptr<ISeries2SAConnection> GetConnection() const;
 
-    // Moves the instances first to last, in either order, into a new series of its own key. It belongs to no
-    // study yet; this series is taken out of the tree when nothing is left in it.
+    // Moves the instances first to last, in either order, into a new series of its own key, which becomes the
+    // last one of the study. When nothing is left here, this series leaves the tree.
     std::shared_ptr<TSeries> SplitSeries(int first, int last);
 
     // Others than images keep their places.

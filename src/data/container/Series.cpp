@@ -1,5 +1,6 @@
 #include "data/container/ImageOrder.h"
 #include "data/container/SeriesConnection.h"
+#include "foundation/identity/IDService.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/PluginServices.h"
 #include "interfaces/GUIManager.h"
@@ -27,6 +28,22 @@ void GiveUpPixels(IImageItem& image)
         image.AdoptBuffer(frame);
         image.ClearBufferIntf(frame);
     }
+}
+
+// "1.2.3~4" becomes "1.2.3~4Split: 01"; a series that was split before gets another number.
+QString NextSplitUID(QString seriesUID)
+{
+    static std::atomic<int> lastNumber = 0;
+    if (const qsizetype suffix = seriesUID.indexOf(QLatin1String("SPLIT:"), 0, Qt::CaseInsensitive);
+        suffix >= 0)
+        seriesUID.truncate(suffix);
+    return seriesUID + QStringLiteral("Split: %1").arg(++lastNumber, 2, 10, QLatin1Char('0'));
+}
+
+void CheckRange(const char* name, int index, int count)
+{
+    if (index < 0 || index >= count)
+        throw Exception(QStringLiteral("%1 value - Out of Range: %2").arg(QLatin1String(name)).arg(index));
 }
 
 }
@@ -92,6 +109,36 @@ void TSeries::DropConnection()
         allocator->ReleaseCachedBuffers();
 }
 
+std::shared_ptr<TSeries> TSeries::SplitSeries(int first, int last)
+{
+    const auto instances = GetReadAccess();
+    CheckRange("First", first, instances.Count());
+    CheckRange("Last", last, instances.Count());
+    if (last < first)
+        std::swap(first, last);
+
+    const QString uid = NextSplitUID(GetIdentifiers().GetSeriesInstanceUID());
+    NodeKeys keys = GetKeys();
+    keys.series = GetIDService().GetSeriesKey(uid);
+    const auto newSeries = std::make_shared<TSeries>(keys);
+    // First into the study, which would leave the tree if it were empty for a moment.
+    if (const auto study = GetStudy())
+        study->Add(newSeries);
+
+    const auto self = shared_from_this();
+    const auto connection = m_connection;
+    std::optional<ViewsUpdate> update;
+    if (connection)
+        update.emplace(connection->GetViews());
+    for (int index = last; index >= first; --index)
+        Delete(index);
+    for (int index = first; index <= last; ++index) {
+        instances[index]->GetDataItem()->SetSeriesInstanceUID(uid);
+        newSeries->Add(instances[index]);
+    }
+    return newSeries;
+}
+
 void TSeries::SortByInstanceNumber(bool descending)
 {
     Reorder([descending](auto& instances) { ::SortByInstanceNumber(instances, descending); });
@@ -108,6 +155,8 @@ void TSeries::ChildRemoved(const std::shared_ptr<TInstance>& instance)
 {
     if (const auto connection = m_connection)
         connection->GetViews().RemoveViewByKey(instance->GetKey());
+    if (GetCount() == 0)
+        ChildrenCleared();
 }
 
 void TSeries::ChildrenCleared()

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "data/container/KeyedList.h"
+#include "foundation/identity/DicomIdfrs.h"
 #include "interfaces/DataContainer.h"
 
 // The numbers by which the identifier service knows a node and those above it; -1 for the levels below it.
@@ -15,6 +16,10 @@ struct NodeKeys
     friend bool operator==(const NodeKeys&, const NodeKeys&) = default;
 };
 
+NodeKeys KeysOf(const TDicomIdfrs& identifiers);
+// The keys with their texts.
+TDicomIdfrs IdentifiersOf(const NodeKeys& keys);
+
 // The part of a node that looks up: its keys and its parent. A node keeps both after it was taken out of the
 // tree.
 template <class Parent, int NodeKeys::*OwnKey> class TTreeNode
@@ -26,6 +31,7 @@ public:
         const std::lock_guard lock(m_nodeMutex);
         return m_keys;
     }
+    TDicomIdfrs GetIdentifiers() const { return IdentifiersOf(GetKeys()); }
     std::shared_ptr<Parent> GetParent() const
     {
         const std::lock_guard lock(m_nodeMutex);

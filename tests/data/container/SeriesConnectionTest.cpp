@@ -1,15 +1,16 @@
 #include "data/container/SeriesConnection.h"
 
 #include "data/container/Fakes.h"
+#include "foundation/identity/IDService.h"
 #include "support/ScopedService.h"
 
 #include <gtest/gtest.h>
 
 namespace {
 
-std::shared_ptr<TSeries> SeriesOf(const std::vector<int>& instanceNumbers)
+std::shared_ptr<TSeries> SeriesOf(const std::vector<int>& instanceNumbers, int key = 3)
 {
-    auto series = std::make_shared<TSeries>(NodeKeys{1, 2, 3, -1});
+    auto series = std::make_shared<TSeries>(NodeKeys{.series = key});
     for (const int number : instanceNumbers)
         series->Add(std::make_shared<TInstance>(
             NodeKeys{.instance = number + 100}, std::make_shared<NumberedImage>(number)));
@@ -93,6 +94,50 @@ TEST_F(SeriesConnection, ViewsAreSortedByImageNumber)
         views.DeleteView(0);
     }
     EXPECT_EQ(m_area.events, QStringList({"changed"}));
+}
+
+TEST_F(SeriesConnection, SplitInstancesKeepTheirOrderAndTheStudyInTheTree)
+{
+    struct Case
+    {
+        const char* name;
+        int first;
+        int last;
+        std::vector<int> staying;
+        std::vector<int> moved;
+    };
+    const Case kCases[] = {
+        {"from the middle", 2, 4, {1, 2, 6}, {3, 4, 5}},
+        {"the other way round", 5, 2, {1, 2}, {3, 4, 5, 6}},
+        {"everything", 0, 5, {}, {1, 2, 3, 4, 5, 6}},
+    };
+    const auto numbers = [](const TSeries& series) {
+        std::vector<int> result;
+        for (const auto& instance : series.GetReadAccess())
+            result.push_back(instance->GetKey() - 100);
+        return result;
+    };
+    for (const Case& c : kCases) {
+        const auto patients = std::make_shared<TPatientsList>();
+        const auto study = patients->GetOrAdd(1)->GetOrAdd(2);
+        const int key = GetIDService().GetSeriesKey("1.2.3~4Split: 01");
+        const auto series = SeriesOf({1, 2, 3, 4, 5, 6}, key);
+        study->Add(series);
+        series->Connect(&m_area);
+        EXPECT_THROW(series->SplitSeries(0, 6), Exception);
+
+        const auto split = series->SplitSeries(c.first, c.last);
+        EXPECT_EQ(numbers(*series), c.staying) << c.name;
+        EXPECT_EQ(numbers(*split), c.moved) << c.name;
+        EXPECT_EQ(split->Get(0)->GetSeries(), split) << c.name;
+        EXPECT_EQ(split->Get(0)->GetKeys().series, split->GetKey()) << c.name;
+        EXPECT_EQ(study->GetCount(), c.staying.empty() ? 1 : 2) << c.name;
+        EXPECT_EQ(patients->GetCount(), 1) << c.name;
+        EXPECT_EQ(m_area.GetConnection() == nullptr, c.staying.empty()) << c.name;
+        const QString uid = split->Get(0)->GetDataItem()->GetSeriesInstanceUID();
+        EXPECT_EQ(QString(uid).remove(QRegularExpression("\\d\\d$")), "1.2.3~4Split: ") << c.name;
+        m_area.AttachConnection(nullptr);
+    }
 }
 
 TEST_F(SeriesConnection, AnInstanceThatNobodyShowsStaysInTheSeries)
