@@ -121,6 +121,7 @@ public:
     void ViewRemoved(int index) override { events << QStringLiteral("removed %1").arg(index); }
     void ViewsChanged() override { events << "changed"; }
     void ViewsCleared() override { events << "cleared"; }
+    void SetLayout(int, int) override { }
     void Rebuild() override { }
     void RefreshViewItems() override { }
     void Clear() override { }
