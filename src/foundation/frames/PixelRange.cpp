@@ -87,9 +87,18 @@ void TPixelLevels::Add(std::span<const std::uint16_t> values)
 
     if (!m_withHistogram)
         return;
-    std::size_t lane = 0;
-    for (const std::uint16_t value : values)
-        ++m_bins[lane++ % kLanes][std::min(value >> m_shift, kBins - 1)];
+    const int shift = m_shift;
+    const auto binOf = [shift](std::uint16_t value) { return std::min(value >> shift, kBins - 1); };
+    const std::uint16_t* value = values.data();
+    const std::uint16_t* const end = value + values.size();
+    for (; end - value >= kLanes; value += kLanes) {
+        const std::array<int, kLanes> bins = {
+            binOf(value[0]), binOf(value[1]), binOf(value[2]), binOf(value[3])};
+        for (int lane = 0; lane < kLanes; ++lane)
+            ++m_bins[lane][bins[lane]];
+    }
+    for (; value != end; ++value)
+        ++m_bins[0][binOf(*value)];
 }
 
 PixelRange TPixelLevels::GetPlainRange() const
