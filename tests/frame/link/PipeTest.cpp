@@ -19,9 +19,12 @@ namespace {
 bool WaitFor(const std::function<bool()>& condition)
 {
     const QDeadlineTimer deadline(10000);
-    while (!condition() && !deadline.hasExpired())
+    while (!condition()) {
+        if (deadline.hasExpired())
+            return false;
         QCoreApplication::processEvents(QEventLoop::AllEvents, 10);
-    return condition();
+    }
+    return true;
 }
 
 // The other end: speaks raw pipe messages, so that the framing itself is seen.
@@ -54,12 +57,12 @@ public:
     QByteArray Receive()
     {
         QByteArray message(100000, '\0');
+        ssize_t size = -1;
         EXPECT_TRUE(WaitFor([&] {
-            const ssize_t size = ::recv(m_socket, message.data(), message.size(), MSG_DONTWAIT);
-            message.resize(std::max<ssize_t>(size, 0));
-            return size >= 0 || (message.resize(100000), false);
+            size = ::recv(m_socket, message.data(), message.size(), MSG_DONTWAIT);
+            return size >= 0;
         }));
-        return message;
+        return message.left(size);
     }
 
 private:
