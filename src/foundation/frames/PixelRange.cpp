@@ -92,7 +92,8 @@ void TPixelLevels::Add(std::span<const std::uint16_t> values)
     const std::uint16_t* value = values.data();
     const std::uint16_t* const end = value + values.size();
     for (; end - value >= kLanes; value += kLanes) {
-        const std::array<int, kLanes> bins = {binOf(value[0]), binOf(value[1]), binOf(value[2]), binOf(value[3])};
+        const std::array<int, kLanes> bins = {
+            binOf(value[0]), binOf(value[1]), binOf(value[2]), binOf(value[3])};
         for (int lane = 0; lane < kLanes; ++lane)
             ++m_bins[lane][bins[lane]];
     }

@@ -162,6 +162,15 @@ void Convert(const PixelDescription& d, const TPixelBlock& frame, const ColourPa
         ConvertColour<Sample>(d, frame, target);
 }
 
+std::optional<ColourPalette> PaletteOf(IImageItem& item)
+{
+    if (!IsPalette(item.GetPixelDescription()))
+        return {};
+    const auto object = Supports<IDatasetObject>(&item);
+    const TDataset* dataset = object ? object->GetDatasetObject() : nullptr;
+    return dataset ? ReadColourPalette(*dataset) : std::nullopt;
+}
+
 // The modalities whose values mean the same in every image: their range isn't narrowed.
 bool HasAbsoluteValues(const QString& modality)
 {
@@ -204,9 +213,10 @@ bool ConvertPixels(const PixelDescription& d, const TPixelBlock& frame, const Co
 bool FetchPixels(IImageItem& item, const TPixelBlock& frame, IImgBuffer& target)
 {
     const PixelDescription& description = item.GetPixelDescription();
+    const std::optional<ColourPalette> palette = PaletteOf(item);
     const bool refine = !HasAbsoluteValues(item.GetModality());
     TPixelLevels levels(16, refine);
-    if (!ConvertPixels(description, frame, nullptr, target, &levels)) {
+    if (!ConvertPixels(description, frame, palette ? &*palette : nullptr, target, &levels)) {
         LogError("RawFetch", "The pixels of " + item.GetFileName() + " don't fit their description");
         return false;
     }
