@@ -18,8 +18,8 @@ public:
     {
         QSize imageSize{1, 1};
         QSize viewSize{1, 1};
-        Orientation orientation;
-        QPointF pan;               // image point in the middle of the view, from the middle of the image
+        Orientation orientation{};
+        QPointF pan{};             // image point in the middle of the view, from the middle of the image
         double scale = 1;          // screen pixels an image pixel
         QPointF pixelAspect{1, 1}; // stretches images whose pixels aren't square
         double fitScale =
