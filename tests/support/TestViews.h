@@ -95,6 +95,7 @@ public:
     void ViewRemoved(int) override { }
     void ViewsChanged() override { }
     void ViewsCleared() override { }
+    void SetLayout(int, int) override { }
     void Rebuild() override { }
     void RefreshViewItems() override { }
     void Clear() override { }
