@@ -43,7 +43,7 @@ std::unique_ptr<ScanDecoder> MakeDecoder(std::uint8_t marker, const JpegFrame& f
     // Each block of 64 pixels takes two bits at least: a damaged header doesn't make us ask for memory that
     // nothing will fill.
     if (std::int64_t{frame.width} * frame.height > static_cast<std::int64_t>(streamSize) * 256)
-        throw EJpegCutOff();
+        throw EStreamCutOff();
     if (frame.precision == 8)
         return nullptr;
     if (frame.precision != 12)
@@ -51,7 +51,7 @@ std::unique_ptr<ScanDecoder> MakeDecoder(std::uint8_t marker, const JpegFrame& f
     return MakeDctDecoder(frame);
 }
 
-void RequireWhole(std::span<const std::uint8_t> pixels, const PixelDescription& layout, int maximumSide)
+void RequireWhole(ByteSpan pixels, const PixelDescription& layout, int maximumSide)
 {
     const bool hasSize = layout.columns > 0 && layout.rows > 0 && layout.samplesPerPixel > 0
         && layout.samplesPerPixel <= 4 && layout.columns <= maximumSide && layout.rows <= maximumSide;
@@ -65,22 +65,10 @@ constexpr int kLongestSide = 65500; // what decoders in use accept
 
 std::optional<JpegHeader> ReadJPEGHeaderInfo(QIODevice& stream)
 {
-    // The frame header may stand behind long segments of other programs.
-    for (qint64 size = 0x10000;; size *= 4) {
-        const QByteArray begin = stream.peek(size);
-        try {
-            return ParseHeader({reinterpret_cast<const std::uint8_t*>(begin.constData()),
-                static_cast<std::size_t>(begin.size())});
-        } catch (const EJpegCutOff&) {
-            if (begin.size() < size)
-                return {};
-        } catch (const ECodecError&) {
-            return {};
-        }
-    }
+    return ParseBegin(stream, ParseHeader);
 }
 
-DecodedPicture DecompressJPGImage(std::span<const std::uint8_t> stream, JpegColour colour)
+DecodedPicture DecompressJPGImage(ByteSpan stream, JpegColour colour)
 {
     JpegMarkerReader reader(stream);
     JpegTables tables;
@@ -98,7 +86,7 @@ DecodedPicture DecompressJPGImage(std::span<const std::uint8_t> stream, JpegColo
             if (!frame)
                 throw ECodecError(QStringLiteral("The JPEG stream lacks its frame header."));
             if (!decoder)
-                return DecodeEightBits(stream, HoldsYcc(*frame, tables, colour));
+                return DecodeEightBits(stream, NeedsRgb(*frame, tables, colour));
             EntropyData data(stream, reader.Position());
             decoder->Decode(ParseScan(reader.Payload(), *frame), tables, data);
             // The end marker is not looked for: some writers leave it out or swap its bytes.
@@ -106,14 +94,14 @@ DecodedPicture DecompressJPGImage(std::span<const std::uint8_t> stream, JpegColo
                 return decoder->Finish(tables, colour);
             reader.SetPosition(data.Position());
         } else if (marker == jpegmarker::EOI) {
-            throw EJpegCutOff();
+            throw EStreamCutOff();
         } else {
             tables.Read(marker, reader.Payload());
         }
     }
 }
 
-QByteArray CompressJPGLossy(std::span<const std::uint8_t> pixels, const PixelDescription& layout, int quality)
+QByteArray CompressJPGLossy(ByteSpan pixels, const PixelDescription& layout, int quality)
 {
     RequireWhole(pixels, layout, kLongestSide);
     if (layout.bitsAllocated == 8 && layout.bitsStored <= 8)
@@ -123,8 +111,7 @@ QByteArray CompressJPGLossy(std::span<const std::uint8_t> pixels, const PixelDes
     return EncodeDct(pixels, layout, std::clamp(quality, 0, 100));
 }
 
-QByteArray CompressJPGLossless(
-    std::span<const std::uint8_t> pixels, const PixelDescription& layout, int predictor)
+QByteArray CompressJPGLossless(ByteSpan pixels, const PixelDescription& layout, int predictor)
 {
     RequireWhole(pixels, layout, 65535);
     if (layout.bitsStored < 2 || layout.bitsStored > 16 || predictor < 1 || predictor > 7)

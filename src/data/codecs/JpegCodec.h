@@ -3,12 +3,6 @@
 
 #include "data/codecs/DecodedPicture.h"
 
-#include <QByteArray>
-#include <QIODevice>
-
-#include <optional>
-#include <span>
-
 struct JpegHeader
 {
     int width = 0;
@@ -22,23 +16,20 @@ struct JpegHeader
 // among them.
 std::optional<JpegHeader> ReadJPEGHeaderInfo(QIODevice& stream);
 
-// How a stream of three components that doesn't say it itself holds its colours.
+// What the caller knows of the colours of a lossy stream.
 enum class JpegColour
 {
-    Unknown, // YCbCr, as most programs write it
-    Rgb,
-    Ycc
+    Unknown, // YCbCr is turned into RGB; a stream without marks holds YCbCr, as most programs write it
+    Rgb,     // the same, but a stream without marks holds RGB
+    AsStored // no change: the data set tells what the samples are
 };
 
-// Colour comes out as RGB, but lossless streams keep the samples they were given. Raises ECodecError for a
-// damaged or cut-off stream.
-DecodedPicture DecompressJPGImage(
-    std::span<const std::uint8_t> stream, JpegColour colour = JpegColour::Unknown);
+// Lossless streams always keep the samples they were given. Raises ECodecError for a damaged or cut-off
+// stream.
+DecodedPicture DecompressJPGImage(ByteSpan stream, JpegColour colour = JpegColour::Unknown);
 
 // The pixels lie interleaved, as DecodedPicture tells; bitsStored is the precision: 8 or 12 bits for the
 // lossy kind, 2 to 16 for the lossless one. Colour is stored as it is given, without a transform.
-QByteArray CompressJPGLossy(
-    std::span<const std::uint8_t> pixels, const PixelDescription& layout, int quality);
+QByteArray CompressJPGLossy(ByteSpan pixels, const PixelDescription& layout, int quality);
 // Each sample is told from its neighbours by one of the predictors 1 to 7.
-QByteArray CompressJPGLossless(
-    std::span<const std::uint8_t> pixels, const PixelDescription& layout, int predictor);
+QByteArray CompressJPGLossless(ByteSpan pixels, const PixelDescription& layout, int predictor);

@@ -118,7 +118,7 @@ TEST(JpegCodec, LossyPicturesStayClose)
         const auto pixels = MakePixels(layout, 2);
         const QByteArray stream = CompressJPGLossy(pixels, layout, c.quality);
         // Colour is stored without a transform, whatever the reader is told.
-        const DecodedPicture back = Decode(stream, JpegColour::Ycc);
+        const DecodedPicture back = Decode(stream, JpegColour::Unknown);
         EXPECT_EQ(back.layout.bitsStored, c.bits);
         EXPECT_LE(GreatestError(back, pixels), c.greatestError)
             << c.samples << " samples of " << c.bits << " bits";

@@ -26,11 +26,6 @@ inline std::vector<std::uint8_t> MakePixels(const PixelDescription& layout, int 
     return pixels;
 }
 
-inline std::span<const std::uint8_t> BytesOf(const QByteArray& bytes)
-{
-    return {reinterpret_cast<const std::uint8_t*>(bytes.constData()), static_cast<std::size_t>(bytes.size())};
-}
-
 inline bool HoldsPixels(const DecodedPicture& picture, const std::vector<std::uint8_t>& pixels)
 {
     return std::ranges::equal(picture.pixels->Bytes(), pixels);

@@ -118,7 +118,7 @@ void DctDecoder::Decode(const JpegScan& scan, const JpegTables& tables, EntropyD
                 DecodeBlock(channel, bits, row * down + block / across, column * across + block % across);
         }
         if (bits.IsOverrun())
-            throw EJpegCutOff();
+            throw EStreamCutOff();
     }
 }
 
@@ -174,7 +174,7 @@ DecodedPicture DctDecoder::Finish(const JpegTables& tables, JpegColour colour)
     const int samples = static_cast<int>(m_planes.size());
     DecodedPicture picture{DescribePicture(m_frame.width, m_frame.height, samples, m_frame.precision), {}};
     picture.pixels = std::make_shared<TPixelBlock>(picture.layout.FrameSize());
-    const bool convert = HoldsYcc(m_frame, tables, colour);
+    const bool convert = NeedsRgb(m_frame, tables, colour);
 
     for (int y = 0; y < m_frame.height; ++y) {
         const std::span row = picture.pixels->Words().subspan(

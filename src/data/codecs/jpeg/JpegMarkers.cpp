@@ -108,7 +108,7 @@ std::uint8_t JpegMarkerReader::Next()
     if (length < 2)
         throw ECodecError(QStringLiteral("A segment of the JPEG stream has an impossible length."));
     if (length - 2 > m_stream.size() - m_position)
-        throw EJpegCutOff();
+        throw EStreamCutOff();
     m_payload = m_stream.subspan(m_position, length - 2);
     m_position += length - 2;
     return marker;
@@ -117,7 +117,7 @@ std::uint8_t JpegMarkerReader::Next()
 std::uint8_t JpegMarkerReader::TakeByte()
 {
     if (m_position >= m_stream.size())
-        throw EJpegCutOff();
+        throw EStreamCutOff();
     return m_stream[m_position++];
 }
 
@@ -211,9 +211,9 @@ void JpegTables::Read(std::uint8_t marker, ByteSpan payload)
     }
 }
 
-bool HoldsYcc(const JpegFrame& frame, const JpegTables& tables, JpegColour colour)
+bool NeedsRgb(const JpegFrame& frame, const JpegTables& tables, JpegColour colour)
 {
-    if (frame.components.size() != 3)
+    if (frame.components.size() != 3 || colour == JpegColour::AsStored)
         return false;
     if (tables.hasJfif)
         return true;

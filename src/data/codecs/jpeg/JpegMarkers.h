@@ -9,8 +9,6 @@
 #include <span>
 #include <vector>
 
-using ByteSpan = std::span<const std::uint8_t>;
-
 namespace jpegmarker {
 inline constexpr std::uint8_t SOF0 = 0xC0; // baseline
 inline constexpr std::uint8_t SOF1 = 0xC1; // extended sequential
@@ -25,16 +23,6 @@ inline constexpr std::uint8_t DRI = 0xDD;
 inline constexpr std::uint8_t APP0 = 0xE0;
 inline constexpr std::uint8_t APP14 = 0xEE;
 }
-
-// The stream ends before the part that was asked for.
-class EJpegCutOff : public ECodecError
-{
-public:
-    EJpegCutOff()
-        : ECodecError(QStringLiteral("The JPEG stream is cut off."))
-    {
-    }
-};
 
 class JpegMarkerReader
 {
@@ -113,6 +101,6 @@ struct JpegTables
     void Read(std::uint8_t marker, ByteSpan payload);
 };
 
-// Whether the three components of a lossy picture are YCbCr. What the stream says goes before what the caller
-// knows.
-bool HoldsYcc(const JpegFrame& frame, const JpegTables& tables, JpegColour colour);
+// Whether a lossy picture is to be turned from YCbCr into RGB. What the stream says goes before what the
+// caller believes.
+bool NeedsRgb(const JpegFrame& frame, const JpegTables& tables, JpegColour colour);

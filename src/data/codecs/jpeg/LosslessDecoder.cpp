@@ -70,7 +70,7 @@ void ReadDifferences(
             }
     }
     if (bits.IsOverrun())
-        throw EJpegCutOff();
+        throw EStreamCutOff();
     reader = bits;
 }
 
@@ -122,7 +122,7 @@ void LosslessDecoder::MakePixels(std::size_t streamSize)
     // Each sample takes a bit at least: a damaged header doesn't make us ask for memory that nothing will
     // fill.
     if (static_cast<std::uint64_t>(m_layout.PixelCount()) > streamSize * 8)
-        throw EJpegCutOff();
+        throw EStreamCutOff();
     m_pixels = std::make_shared<TPixelBlock>(m_layout.FrameSize());
 }
 
