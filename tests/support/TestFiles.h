@@ -13,10 +13,11 @@ QStringList SampleFiles();
 QStringList PydicomFiles();
 QString PydicomFile(const QString& name);
 
-// What a Python program of the system's interpreter prints. Fails the running test when it ends with an error.
+// What a Python program of the system's interpreter prints. Fails the running test when it ends with an
+// error.
 QByteArray RunPython(const QString& program, const QStringList& arguments = {});
 
 // Ends the running test as skipped when the sample is missing.
-#define REQUIRE_SAMPLE(path) \
-    if ((path).isEmpty()) \
+#define REQUIRE_SAMPLE(path)                                                                                 \
+    if ((path).isEmpty())                                                                                    \
     GTEST_SKIP() << "the folder of sample files is not there"

@@ -43,18 +43,30 @@ public:
     // The sequence of the tag, made when missing.
     TSequence& MakeSequence(DicomTag tag);
 
-    // The value of (0008,0005) that texts of this data set are written in; an item has its parent's unless it names one.
+    // The value of (0008,0005) that texts of this data set are written in; an item has its parent's unless it
+    // names one. Writing another value converts the texts there are. A text that doesn't fit turns all of
+    // them to UTF-8.
     QByteArray GetCharacterSet() const;
 
 private:
     friend class TElement;
     friend class TSequence;
+    friend class TDicomObject;
     friend class TDicomReader;
     friend class TDicomWriter;
 
+    TElement& Insert(std::size_t index, std::unique_ptr<TElement> element);
+    void SetParent(TDataset* parent);
+    TDataset& GetCharacterSetOwner();
+    // Converts the texts, unless one doesn't fit, and answers the set that they are in now.
+    QByteArray ChangeCharacterSet(const QByteArray& characterSet);
+    bool ConvertTexts(const QByteArray& from, const QByteArray& to);
+    QByteArray EncodeText(const QString& text);
+
     std::vector<std::unique_ptr<TElement>> m_elements;
     TDataset* m_parent = nullptr;
-    bool m_undefinedLength = false; // an item read with undefined length
+    QByteArray m_characterSet;        // of the texts while neither this data set nor a parent names one
+    bool m_undefinedLength = false;   // an item read with undefined length
     std::uint64_t m_filePosition = 0; // of the item's tag, in a DICOMDIR the target of its links
 };
 
@@ -80,6 +92,8 @@ private:
     friend class TElement;
     friend class TDicomReader;
     friend class TDicomWriter;
+
+    void SetOwner(TDataset* owner);
 
     std::vector<std::unique_ptr<TDataset>> m_items;
     TDataset* m_owner = nullptr; // the data set whose element holds this sequence

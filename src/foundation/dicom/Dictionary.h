@@ -31,11 +31,15 @@ std::optional<DictionaryEntry> DicomDictLookup(DicomTag tag);
 // UN for an unknown tag.
 VR DicomDictVR(DicomTag tag);
 
+// What an element is stored as where the dictionary leaves the representation to the data.
+VR ResolveVR(VR vr, bool isSigned = false);
+
 // Text representations hold text; all others hold binary data.
 bool IsTextVR(VR vr);
 
 // Two letters, "UK" for Unknown.
 std::string_view VRName(VR vr);
+std::optional<VR> FindVR(std::string_view name);
 
 // Bytes of one value: 4 for UL, 2 for US... 1 where the bytes are not grouped.
 int VRUnit(VR vr);

@@ -9,28 +9,30 @@
 
 #include <memory>
 #include <optional>
+#include <vector>
 
 class TDataset;
 class TSequence;
 
-// The file that values come from which were left there when the object was read.
-struct DicomFileSource
-{
-    QString fileName;
-};
+class DicomFileSource;
 
-// Values are kept as the bytes of the file, in host byte order. Texts become QString by the character set of the data
-// set that holds the element. A value of several parts is reached by index.
+// Values are kept as the bytes of the file, numbers with their low byte first. Texts become QString by the
+// character set of the data set that holds the element. A value of several parts is reached by index.
 //
-// The Get...Value functions raise EDicomException when there is no such value; the As... functions answer nothing.
+// The Get...Value functions raise EDicomException when there is no such value; the As... functions answer
+// nothing.
 class TElement
 {
 public:
     // Without a representation the dictionary decides; a tag that it doesn't know raises.
     static std::unique_ptr<TElement> CreateFromData(DicomTag tag, QByteArray data, std::optional<VR> vr = {});
-    static std::unique_ptr<TElement> CreateFromString(DicomTag tag, const QString& text, std::optional<VR> vr = {});
-    static std::unique_ptr<TElement> CreateFromInteger(DicomTag tag, std::int64_t value, std::optional<VR> vr = {});
+    static std::unique_ptr<TElement> CreateFromString(
+        DicomTag tag, const QString& text, std::optional<VR> vr = {});
+    static std::unique_ptr<TElement> CreateFromInteger(
+        DicomTag tag, std::int64_t value, std::optional<VR> vr = {});
     static std::unique_ptr<TElement> CreateFromSequence(DicomTag tag, std::unique_ptr<TSequence> sequence);
+    // Pixel data of compressed frames: an offset table, then one fragment for each.
+    static std::unique_ptr<TElement> CreateFromCompressedFrames(const std::vector<QByteArray>& frames);
 
     ~TElement();
     TElement(const TElement&) = delete;
@@ -45,10 +47,12 @@ public:
     std::uint64_t GetValueLength() const; // bytes; 0 for a sequence
     int GetVM() const;                    // number of values
 
-    // The value's bytes. Reads them now when they were left in the file.
+    // The value's bytes. Reads them now when they were left in the file; raises when it is gone or changed.
     const QByteArray& GetRawData() const;
     void SetRawData(QByteArray data);
-    bool IsLoaded() const;
+    bool IsLoaded() const { return !m_source; }
+    // A sequence of compressed fragments in their item headers.
+    bool IsEncapsulated() const { return m_undefinedLength && m_vr != VR::SQ; }
 
     // The whole text with its backslashes; SetAsString is for text representations only.
     QString GetAsString() const;
@@ -66,6 +70,7 @@ public:
 
     void SetIntValue(std::int64_t value, int index = 0);
     void SetFloatValue(double value, int index = 0);
+    void SetTagValue(DicomTag value, int index = 0);
 
     // Null unless this is a sequence.
     TSequence* GetSequence() const { return m_sequence.get(); }
@@ -78,11 +83,19 @@ private:
 
     TElement(DicomTag tag, VR vr);
 
+    QByteArrayView GetStoredText() const; // without what follows a zero byte
+    QByteArrayView GetTextPart(int index) const;
+    void SetTextPart(const QByteArray& part, int index);
+    template <class Number> Number ReadNumber(int index) const;
+    template <class Number> void WriteNumber(Number value, int index);
+    void SetOwner(TDataset* owner);
+
     DicomTag m_tag;
     VR m_vr;
     bool m_undefinedLength = false; // as read, and so written again: encapsulated pixel data
     std::unique_ptr<TSequence> m_sequence;
     TDataset* m_owner = nullptr;
+    std::optional<QByteArray> m_characterSet; // of a text that no data set holds
 
     mutable QByteArray m_data;
     mutable std::shared_ptr<const DicomFileSource> m_source; // set while the value is still in the file

@@ -20,6 +20,12 @@ constexpr std::uint16_t TagElement(DicomTag tag)
     return static_cast<std::uint16_t>(tag);
 }
 
+// Odd groups belong to the makers of devices.
+constexpr bool IsPrivate(DicomTag tag)
+{
+    return (tag & 0x00010000) != 0;
+}
+
 // The tags that the program uses by name, in order of their numbers.
 namespace tag {
 inline constexpr DicomTag TransferSyntaxUID = 0x00020010;
