@@ -2,7 +2,8 @@
 // folder, finds them again, hands them out and deletes them.
 #pragma once
 
-#include "foundation/services/PluginServices.h"
+#include "interfaces/RegisteredInterface.h"
+#include "platform/Exception.h"
 
 #include <QDateTime>
 
@@ -184,11 +185,6 @@ public:
     // Raises when the job has no images and no file.
     virtual void AddSendJob(const TSendJobRequest& request) = 0;
 };
-
-inline std::shared_ptr<IDataBase> GetDataBase()
-{
-    return RequireService<IDataBase>("IDataBase");
-}
 
 inline QString BuildJobDescription(const QString& target, const QString& origin)
 {
