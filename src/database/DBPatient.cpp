@@ -9,13 +9,6 @@ const QLatin1String kSelect(
     "SELECT id, insertdate, tag00100010, tag00100020, tag00100030, tag00100032, tag00100040, "
     "tag00101040 FROM dicpat");
 
-const IConnection& OrCurrent(IConnection& connection)
-{
-    if (!connection)
-        connection = GetConnection();
-    return connection;
-}
-
 // One of the letters of the standard, else NULL.
 QVariant SexValue(QChar sex)
 {
@@ -28,7 +21,7 @@ void TDBPatient::LoadByID(int patientDBID, IConnection connection)
 {
     if (patientDBID < 0)
         throw Exception(QStringLiteral("Invalid PatientDBID Value: (%1)").arg(patientDBID));
-    TSqlQuery query(OrCurrent(connection), kSelect + QStringLiteral(" WHERE id = :id"));
+    TSqlQuery query(connection ? connection : GetConnection(), kSelect + QStringLiteral(" WHERE id = :id"));
     if (!query.Bind("id", patientDBID).ExecFirst())
         throw EAbort(QStringLiteral("PatientDBID not found"));
     Read(query);
@@ -39,7 +32,7 @@ void TDBPatient::LoadByNameAndID(const QString& name, const QString& patientID, 
     TSqlFilter filter;
     filter.AddText(QStringLiteral("tag00100010"), name.trimmed(), Wildcards::Any);
     filter.AddText(QStringLiteral("tag00100020"), patientID.trimmed(), Wildcards::Any);
-    TSqlQuery query(OrCurrent(connection),
+    TSqlQuery query(connection ? connection : GetConnection(),
         kSelect + filter.Where()
             + QStringLiteral(
                 " ORDER BY IIF(UPPER(tag00100010) = :name AND UPPER(tag00100020) = :patid, 0, 1), id"));
@@ -56,14 +49,15 @@ bool TDBPatient::Exists(const QString& name, const QString& patientID, IConnecti
         filter.AddText(QStringLiteral("tag00100010"), name, Wildcards::Any);
     if (!patientID.isEmpty())
         filter.AddText(QStringLiteral("tag00100020"), patientID, Wildcards::Any);
-    TSqlQuery query(OrCurrent(connection), QStringLiteral("SELECT FIRST 1 id FROM dicpat") + filter.Where());
+    TSqlQuery query(connection ? connection : GetConnection(),
+        QStringLiteral("SELECT FIRST 1 id FROM dicpat") + filter.Where());
     return filter.BindTo(query).ExecFirst();
 }
 
 int TDBPatient::Save(IConnection connection)
 {
     const bool isNew = id < 0;
-    TSqlQuery query(OrCurrent(connection),
+    TSqlQuery query(connection ? connection : GetConnection(),
         isNew ? QStringLiteral(
             "INSERT INTO dicpat (tag00100010, tag00100020, tag00100030, tag00100040, tag00101040) "
             "VALUES (:name, :patid, :birthdate, :sex, :address) RETURNING id, insertdate")

@@ -2,6 +2,8 @@
 
 #include "database/DatabaseName.h"
 #include "database/Schema.h"
+#include "foundation/services/PluginServices.h"
+#include "interfaces/Application.h"
 
 #include <QCoreApplication>
 
@@ -23,28 +25,26 @@ struct IdleConnection
     Clock::time_point lastUsed;
 };
 
-std::mutex s_settingsMutex;
-DatabaseSettings s_settings;
+std::mutex s_accountMutex;
+DatabaseAccount s_account;
 
-DatabaseSettings Settings()
+DatabaseAccount Account()
 {
-    const std::lock_guard lock(s_settingsMutex);
-    return s_settings;
+    const std::lock_guard lock(s_accountMutex);
+    return s_account;
 }
 
 QString NameOf(const QString& databaseName)
 {
-    if (!databaseName.isEmpty())
-        return ParseDatabaseName(databaseName).Text();
-    const DatabaseSettings settings = Settings();
-    return settings.currentDatabase ? ParseDatabaseName(settings.currentDatabase()).Text() : QString();
+    const bool isCurrent = databaseName.isEmpty();
+    const QString name =
+        isCurrent ? RequireService<IApplication>("IApplication")->GetDatabaseFile() : databaseName;
+    return ParseDatabaseName(name).Text();
 }
 
 std::unique_ptr<TViewerDM2> Open(const QString& name)
 {
-    const DatabaseSettings settings = Settings();
-    auto connection =
-        std::make_unique<TViewerDM2>(name, settings.account ? settings.account() : DatabaseAccount());
+    auto connection = std::make_unique<TViewerDM2>(name, Account());
     EnsureSchemaOnce(IConnection(connection.get(), [](TViewerDM2*) {}));
     return connection;
 }
@@ -198,8 +198,8 @@ TFixedConnectionPool& GetConnectionPool()
     return *pool;
 }
 
-void SetDatabaseSettings(DatabaseSettings settings)
+void SetDatabaseAccount(const DatabaseAccount& account)
 {
-    const std::lock_guard lock(s_settingsMutex);
-    s_settings = std::move(settings);
+    const std::lock_guard lock(s_accountMutex);
+    s_account = account;
 }

@@ -2,8 +2,6 @@
 
 #include "database/ViewerDM2.h"
 
-#include <functional>
-
 class EConnPoolException : public Exception
 {
     using Exception::Exception;
@@ -46,10 +44,5 @@ inline IConnection GetConnection(const QString& databaseName = {})
     return GetConnectionPool().GetConnection(databaseName);
 }
 
-// What start-up tells the database room: the current database file, asked at every use, and the account.
-struct DatabaseSettings
-{
-    std::function<QString()> currentDatabase;
-    std::function<DatabaseAccount()> account;
-};
-void SetDatabaseSettings(DatabaseSettings settings);
+// The account for database servers, told by start-up.
+void SetDatabaseAccount(const DatabaseAccount& account);

@@ -1,5 +1,6 @@
 #include "database/CriticalImages.h"
 #include "database/DBPatient.h"
+#include "database/DBStudy.h"
 #include "database/PatientName.h"
 #include "database/TestDatabase.h"
 #include "platform/DataFolder.h"
@@ -79,6 +80,37 @@ TEST_F(Records, PatientIsSavedAndChanged)
 
     EXPECT_THROW(loaded.LoadByID(id + 1), EAbort);
     EXPECT_THROW(loaded.LoadByID(-1), Exception);
+}
+
+TEST_F(Records, StudyIsSavedAndChanged)
+{
+    TDBStudy study(SavePatient("Doe", "7"));
+    study.studyInstanceUID = " 1.2.3 ";
+    study.studyDate = QDate(2018, 11, 4); // without a midnight in some countries
+    study.studyTime = QTime(8, 5, 9);
+    study.studyDescription = QString(300, u'x');
+    const int id = study.Save();
+    EXPECT_EQ(Value("SELECT tag00080030 FROM dicstud").toString(), "080509");
+
+    TDBStudy loaded;
+    loaded.LoadByStudyInstanceUID("1.2.3");
+    EXPECT_EQ(loaded.id, id);
+    EXPECT_EQ(loaded.patientDBID, study.patientDBID);
+    EXPECT_EQ(loaded.studyDate, study.studyDate);
+    EXPECT_EQ(loaded.studyTime, study.studyTime);
+    EXPECT_EQ(loaded.studyDescription.size(), 255);
+    EXPECT_EQ(loaded.status, 0);
+
+    loaded.patientDBID = 99;
+    loaded.status = 7;
+    loaded.studyTime = {};
+    loaded.Save();
+    TSqlQuery(GetConnection(), "UPDATE dicstud SET tag00080030 = 'noon'").Exec();
+    loaded.LoadByStudyInstanceUID("1.2.3");
+    EXPECT_EQ(loaded.patientDBID, study.patientDBID);
+    EXPECT_EQ(loaded.status, 4);
+    EXPECT_FALSE(loaded.studyTime.isValid());
+    EXPECT_THROW(loaded.LoadByStudyInstanceUID("1.2"), EAbort);
 }
 
 TEST(PatientName, IsPutTogetherAndTakenApart)

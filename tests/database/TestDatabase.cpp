@@ -5,13 +5,11 @@
 DatabaseTest::DatabaseTest()
 {
     CreateImageDatabase(m_file);
-    SetDatabaseSettings({[file = m_file] { return file; }, {}});
 }
 
 DatabaseTest::~DatabaseTest()
 {
     GetConnectionPool().DropIdleConnections();
-    SetDatabaseSettings({});
 }
 
 QVariant DatabaseTest::Value(const QString& statement)
