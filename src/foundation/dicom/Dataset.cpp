@@ -25,7 +25,7 @@ template <class List> auto TakeAt(List& list, int index)
 }
 
 TDataset::TDataset()
-    : m_characterSet(kUtf8CharacterSet)
+    : m_characterSet(QByteArrayLiteral("ISO_IR 192"))
 {
 }
 

@@ -48,6 +48,9 @@ public:
     // them to UTF-8.
     QByteArray GetCharacterSet() const;
 
+    // Where the item's tag stood in the file: what the links of a DICOMDIR point to.
+    std::uint64_t GetFilePosition() const { return m_filePosition; }
+
 private:
     friend class TElement;
     friend class TSequence;
@@ -65,9 +68,9 @@ private:
 
     std::vector<std::unique_ptr<TElement>> m_elements;
     TDataset* m_parent = nullptr;
-    QByteArray m_characterSet;        // of the texts while neither this data set nor a parent names one
-    bool m_undefinedLength = false;   // an item read with undefined length
-    std::uint64_t m_filePosition = 0; // of the item's tag, in a DICOMDIR the target of its links
+    QByteArray m_characterSet;      // of the texts while neither this data set nor a parent names one
+    bool m_undefinedLength = false; // an item read with undefined length
+    std::uint64_t m_filePosition = 0;
 };
 
 // The items of a sequence element.

@@ -3,26 +3,38 @@
 
 #include "foundation/dicom/Dataset.h"
 #include "foundation/dicom/DicomException.h"
-#include "interfaces/ByteRange.h"
+#include "foundation/dicom/FrameTable.h"
+#include "foundation/dicom/TransferSyntax.h"
 #include "interfaces/PixelDescription.h"
 
 #include <QIODevice>
 
-#include <vector>
+#include <span>
 
-namespace syntax {
-inline constexpr char ImplicitLittleEndian[] = "1.2.840.10008.1.2";
-inline constexpr char ExplicitLittleEndian[] = "1.2.840.10008.1.2.1";
-inline constexpr char ExplicitBigEndian[] = "1.2.840.10008.1.2.2";
-}
+// The rules that a stream can be held to.
+struct DicomReadChecks
+{
+    bool evenLengths = true;
+    bool groupLengths = true;
+    bool itemEnds = true; // else an element may reach up to 4 bytes beyond its item
+    bool order = true;
+    bool privateCreators = true;
+    bool sequenceEnds = true; // else a sequence of undefined length may lack its delimiter
+    bool valueSizes = true;   // binary values hold whole numbers
+    bool offsetTables = true; // else a wrong one is ignored
+};
 
 // What the reader lets pass.
 struct DicomReadOptions
 {
-    bool lenient = true; // all checks off, as every caller of the workstation reads; else each fault raises
-    bool loadPixelData = false; // false: pixel data stays in the file until it is asked for
+    bool lenient = true;        // all checks off, as every caller of the workstation reads
+    DicomReadChecks checks;     // those that count when not lenient
+    bool loadPixelData = false; // false: pixel data of a file stays there until it is asked for
     bool raiseErrors = false;   // true: a damaged object raises instead of being kept as far as it was read
-    QString transferSyntax;     // of a stream without file meta group; empty: found out by trying
+    // Takes file meta elements as they come and drops doubled ones. Otherwise a group that breaks the rules
+    // counts as part of a data set without meta group.
+    bool anyMetaGroup = false;
+    QString transferSyntax; // of a stream without file meta group; empty: found out by trying
 };
 
 // How an object is written.
@@ -34,14 +46,6 @@ struct DicomWriteOptions
     bool keepLengthForms = false; // sequences and items of undefined length stay so
     bool undefinedSequenceLengths = false;
     bool undefinedItemLengths = false;
-};
-
-// Where the bytes of a frame lie: one range when uncompressed, else its fragments, to be joined for the
-// decoder.
-struct FrameLocation
-{
-    std::vector<ByteRange> ranges;
-    std::uint64_t Length() const;
 };
 
 class TDicomObject
@@ -83,14 +87,20 @@ public:
     int GetNumberOfFrames() const { return m_numberOfFrames; }
     const std::vector<FrameLocation>& GetFrames() const { return m_frames; }
     bool IsEncapsulated() const { return m_encapsulated; }
+    // The frames need a decoder: they are encapsulated, or shorter than the pixels that they stand for.
+    bool IsCompressed() const { return m_compressed; }
 
     // The stored bytes of a frame, fragments joined, from the file or from memory. Empty when they can't be
     // read.
     QByteArray ReadFrameBytes(int frame) const;
+    // The same into memory that is there; answers how much was read.
+    std::uint64_t ReadFrameBytes(int frame, std::span<std::uint8_t> target) const;
 
 private:
     friend class TDicomReader;
     friend class TDicomWriter;
+
+    void Clear();
 
     std::unique_ptr<TDataset> m_dataset;
     QString m_fileName;
@@ -100,5 +110,10 @@ private:
     PixelDescription m_pixels;
     int m_numberOfFrames = 0;
     bool m_encapsulated = false;
+    bool m_compressed = false;
     std::vector<FrameLocation> m_frames;
+    // The pixel data that the frames are part of: its place, and the file unless it was read into memory.
+    std::uint64_t m_pixelDataOffset = 0;
+    std::shared_ptr<const DicomFileSource> m_pixelDataSource;
+    int m_frameSwapSize = 1;
 };

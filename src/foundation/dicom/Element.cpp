@@ -207,9 +207,9 @@ const QByteArray& TElement::GetRawData() const
         throw EStreamError(QStringLiteral("The file %1 ends too early.").arg(m_source->GetFileName()));
     if (m_source->IsBigEndian()) {
         if (m_undefinedLength)
-            SwapFragments(data, m_vr, true);
+            SwapFragments(data, GetSwapSize(), true);
         else
-            SwapValues(data.data(), data.size(), m_vr);
+            SwapNumbers(data.data(), data.size(), GetSwapSize());
     }
     m_data = std::move(data);
     m_source.reset();
@@ -451,6 +451,16 @@ void TElement::SetSequence(std::unique_ptr<TSequence> sequence)
     m_sequence = std::move(sequence);
     if (m_sequence)
         m_sequence->SetOwner(m_owner);
+}
+
+int TElement::GetSwapSize() const
+{
+    if (m_vr == VR::AT)
+        return 2;
+    // Pixels of 32 bits are stored as words all the same.
+    if (m_tag == tag::PixelData && m_vr == VR::OW && m_owner && m_owner->GetInt(tag::BitsAllocated) == 32)
+        return 4;
+    return VRUnit(m_vr);
 }
 
 void TElement::SetOwner(TDataset* owner)

@@ -89,6 +89,7 @@ private:
     template <class Number> Number ReadNumber(int index) const;
     template <class Number> void WriteNumber(Number value, int index);
     void SetOwner(TDataset* owner);
+    int GetSwapSize() const; // of the numbers whose bytes big-endian files turn round
 
     DicomTag m_tag;
     VR m_vr;

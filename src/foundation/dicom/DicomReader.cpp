@@ -1,0 +1,622 @@
+#include "foundation/dicom/DicomReader.h"
+
+#include "foundation/dicom/ByteOrder.h"
+#include "foundation/dicom/DicomFileSource.h"
+
+#include <QtEndian>
+
+#include <algorithm>
+#include <bitset>
+#include <span>
+
+namespace {
+
+constexpr std::uint32_t kUndefinedLength = 0xFFFFFFFF;
+constexpr int kMaxDepth = 9;
+constexpr DicomTag kVeterinaryCreator = 0x301F0010;
+
+constexpr DicomReadChecks kNoChecks = {false, false, false, false, false, false, false, false};
+
+// The elements of a file meta group, in their order.
+struct MetaElement
+{
+    std::uint16_t element;
+    QByteArrayView vr;
+};
+// clang-format off
+constexpr MetaElement kMetaElements[] = {
+    {0x0000, "UL"}, {0x0001, "OB"}, {0x0002, "UI"}, {0x0003, "UI"}, {0x0010, "UI"}, {0x0012, "UI"}, {0x0013, "SH"},
+    {0x0016, "AE"}, {0x0017, "AE"}, {0x0018, "AE"}, {0x0026, "UR"}, {0x0027, "UR"}, {0x0028, "UR"}, {0x0031, "OB"},
+    {0x0032, "UI"}, {0x0033, "UI"}, {0x0035, "OB"}, {0x0036, "OB"}, {0x0037, "UL"}, {0x0038, "FD"}, {0x0100, "UI"},
+    {0x0102, "OB"},
+};
+
+// Representations that came later to the standard. They are kept as UN.
+struct LaterVR
+{
+    std::string_view name;
+    int numberSize;
+};
+constexpr LaterVR kLaterVRs[] = {
+    {"OD", 8}, {"OL", 4}, {"OV", 8}, {"SV", 8}, {"UC", 1}, {"UR", 1}, {"UV", 8},
+};
+// clang-format on
+
+// In explicit encodings their length has 32 bits.
+bool HasLongLength(VR vr)
+{
+    return vr == VR::SQ || vr == VR::UN || vr == VR::OB || vr == VR::OW || vr == VR::OF || vr == VR::UT;
+}
+
+bool IsMultiplane(std::uint16_t group)
+{
+    return (group >= 0x5000 && group <= 0x501E) || (group >= 0x6000 && group <= 0x601E);
+}
+
+QString GroupLengthMessage(std::uint16_t group)
+{
+    return QString::asprintf("Grouplength Error (at Group %04X)!", group);
+}
+
+QString InvalidLengthMessage(DicomTag tag)
+{
+    return QString::asprintf("(%04X,%04X) Invalid Element Length!", TagGroup(tag), TagElement(tag));
+}
+
+// The rules that concern more than one element of a data set. Each answers the message of a broken rule.
+class DatasetRules
+{
+public:
+    explicit DatasetRules(const DicomReadChecks& checks)
+        : m_checks(checks)
+    {
+    }
+
+    QString CheckNext(DicomTag tag, qint64 position)
+    {
+        const DicomTag previous = std::exchange(m_previous, tag);
+        if (previous == kNone || TagGroup(tag) > TagGroup(previous)) {
+            m_reserved.reset();
+            const bool wrongLength = m_groupEnd >= 0 && position != m_groupEnd;
+            m_groupEnd = -1;
+            return wrongLength ? GroupLengthMessage(TagGroup(previous)) : QString();
+        }
+        if (TagElement(tag) > TagElement(previous))
+            return {};
+        if (IsMultiplane(TagGroup(tag)))
+            m_reserved.reset();
+        else if (m_checks.order)
+            return QStringLiteral("Attribute out of order!");
+        return {};
+    }
+
+    QString CheckPrivateCreator(DicomTag tag)
+    {
+        const std::uint16_t element = TagElement(tag);
+        if (!m_checks.privateCreators || !IsPrivate(tag) || element == 0)
+            return {};
+        if (element >= 0x10 && element <= 0xFF) {
+            if (m_reserved.test(element))
+                return QStringLiteral("Private Data Element Group has already been reserved!");
+            m_reserved.set(element);
+            return {};
+        }
+        return m_reserved.test(element >> 8)
+            ? QString()
+            : QStringLiteral("Private Data Element Group has not been reserved!");
+    }
+
+    void ExpectGroupEnd(qint64 position)
+    {
+        if (m_checks.groupLengths)
+            m_groupEnd = position;
+    }
+
+private:
+    static constexpr DicomTag kNone = 0xFFFFFFFF;
+
+    const DicomReadChecks& m_checks;
+    DicomTag m_previous = kNone;
+    std::bitset<256> m_reserved;
+    qint64 m_groupEnd = -1;
+};
+
+int ToDimension(std::int64_t value)
+{
+    return value >= 0 && value <= 65535 ? static_cast<int>(value) : 0;
+}
+
+}
+
+TDicomReader::TDicomReader(
+    TDicomObject& object, QIODevice& device, const QString& fileName, const DicomReadOptions& options)
+    : m_object(object)
+    , m_stream(device)
+    , m_fileName(fileName)
+    , m_options(options)
+    , m_checks(options.lenient ? kNoChecks : options.checks)
+{
+}
+
+void TDicomReader::Read()
+{
+    constexpr int kPreambleSize = 132;
+    const qint64 start = m_stream.GetPosition();
+    QByteArray preamble(kPreambleSize, Qt::Uninitialized);
+    if (m_stream.Read(preamble.data(), kPreambleSize) == kPreambleSize && preamble.endsWith("DICM"))
+        m_object.m_preamble = preamble;
+    else
+        m_stream.Seek(start);
+
+    if (!ReadMetaGroup())
+        return ReadByTrying(m_options.transferSyntax);
+
+    const QString transferSyntax = m_object.Data().GetString(tag::TransferSyntaxUID);
+    if (transferSyntax.isEmpty())
+        return ReadByTrying({});
+    m_object.m_transferSyntax = transferSyntax;
+    try {
+        if (transferSyntax == QLatin1String(syntax::DeflatedLittleEndian))
+            Fail(QStringLiteral("Deflated objects can't be read."));
+        ReadDataset(m_object.Data(), {FindEncoding(EncodingOf(transferSyntax)), m_stream.GetSize()});
+    } catch (const Exception& error) {
+        m_object.m_readError = error.Message();
+        if (m_options.raiseErrors)
+            throw;
+    }
+}
+
+// Answers false, and leaves the stream where it was, when there is no group 0002 or when it breaks the rules.
+bool TDicomReader::ReadMetaGroup()
+{
+    TDataset& dataset = m_object.Data();
+    const Scope scope = {DicomEncoding::ExplicitLittle, m_stream.GetSize()};
+    const qint64 start = m_stream.GetPosition();
+    qint64 groupEnd = -1;
+    const MetaElement* next = std::begin(kMetaElements);
+
+    while (scope.end - m_stream.GetPosition() >= 8) {
+        const qint64 position = m_stream.GetPosition();
+        const DicomTag tag = ReadTag(scope.encoding);
+        char letters[2];
+        ReadExactly(letters, 2);
+        m_stream.Seek(position);
+        if (TagGroup(tag) != 2)
+            break;
+
+        if (!m_options.anyMetaGroup) {
+            next = std::find_if(next, std::end(kMetaElements),
+                [&](const MetaElement& meta) { return meta.element == TagElement(tag); });
+            if (next == std::end(kMetaElements) || next->vr != QByteArrayView(letters, 2)) {
+                dataset.Clear();
+                m_stream.Seek(start);
+                return false;
+            }
+            ++next;
+        }
+
+        m_stream.Seek(position + 4);
+        const Header header = ReadHeader(tag, dataset, scope);
+        const bool doubled = dataset.Find(tag) != nullptr;
+        ReadElement(dataset, header, scope);
+        if (doubled)
+            dataset.m_elements.pop_back();
+        if (TagElement(tag) == 0)
+            groupEnd = m_stream.GetPosition() + dataset.GetInt(tag);
+    }
+    if (m_checks.groupLengths && groupEnd >= 0 && groupEnd != m_stream.GetPosition())
+        Fail(GroupLengthMessage(2));
+    return dataset.GetCount() > 0;
+}
+
+// Some writers name an explicit transfer syntax and write without representations, or the other way round.
+// The first element shows it.
+DicomEncoding TDicomReader::FindEncoding(DicomEncoding declared)
+{
+    const qint64 start = m_stream.GetPosition();
+    char head[6] = {};
+    m_stream.Read(head, sizeof head);
+    m_stream.Seek(start);
+    if (declared == DicomEncoding::ExplicitBig || (head[4] == 0 && head[5] == 0))
+        return declared;
+    const auto isLetter = [](char c) { return c >= 'A' && c <= 'Z'; };
+    return isLetter(head[4]) && isLetter(head[5]) ? DicomEncoding::ExplicitLittle
+                                                  : DicomEncoding::ImplicitLittle;
+}
+
+// Tries the uncompressed syntaxes, unless one is named, and reports the fault of the attempt that got
+// farthest.
+void TDicomReader::ReadByTrying(const QString& transferSyntax)
+{
+    QStringList candidates = {transferSyntax.trimmed()};
+    if (candidates.first().isEmpty())
+        candidates = {QLatin1String(syntax::ImplicitLittleEndian),
+            QLatin1String(syntax::ExplicitLittleEndian), QLatin1String(syntax::ExplicitBigEndian)};
+
+    const qint64 start = m_stream.GetPosition();
+    const int metaCount = m_object.Data().GetCount();
+    std::optional<EDicomException> farthest;
+    for (const QString& candidate : candidates) {
+        m_object.m_transferSyntax = candidate;
+        try {
+            return ReadDataset(m_object.Data(), {EncodingOf(candidate), m_stream.GetSize()});
+        } catch (const EDicomException& error) {
+            if (!farthest || error.Position() > farthest->Position())
+                farthest = error;
+        }
+        m_object.Data().m_elements.resize(metaCount);
+        m_object.m_frames.clear();
+        m_stream.Seek(start);
+    }
+    throw *farthest;
+}
+
+void TDicomReader::ReadDataset(TDataset& dataset, Scope scope)
+{
+    if (scope.depth > kMaxDepth)
+        Fail(QStringLiteral("Too many Recursion Levels"));
+
+    DatasetRules rules(m_checks);
+    while (m_stream.GetPosition() < scope.end) {
+        if (scope.depth == 0 && SkipPadding(dataset, scope.end))
+            return;
+        const qint64 position = m_stream.GetPosition();
+        const DicomTag tag = ReadTag(scope.encoding);
+        if (tag == tag::ItemDelimitation) {
+            if (!scope.undefinedLength || ReadUInt32(scope.encoding) != 0)
+                Fail(QStringLiteral("Item Delimitation Error!"));
+            return;
+        }
+        for (const QString& fault : {rules.CheckNext(tag, position), rules.CheckPrivateCreator(tag)})
+            if (!fault.isEmpty())
+                Fail(fault);
+
+        ReadElement(dataset, ReadHeader(tag, dataset, scope), scope);
+        if (TagElement(tag) == 0)
+            rules.ExpectGroupEnd(m_stream.GetPosition() + dataset.m_elements.back()->AsInt().value_or(0));
+        if (tag == kVeterinaryCreator) {
+            const QString creator = dataset.m_elements.back()->GetAsString().trimmed();
+            scope.veterinary = creator == u"Veterinary Private Tags" || creator == u"Molvek Private Tags";
+        }
+    }
+}
+
+TDicomReader::Header TDicomReader::ReadHeader(DicomTag tag, const TDataset& dataset, const Scope& scope)
+{
+    Header header = {tag, VR::UN, 0, scope.encoding};
+    if (scope.encoding == DicomEncoding::ImplicitLittle) {
+        header.vr = GetKnownVR(tag, dataset, scope);
+        header.length = ReadUInt32(scope.encoding);
+        return header;
+    }
+
+    char letters[2];
+    ReadExactly(letters, 2);
+    const std::string_view name(letters, 2);
+    bool longLength = false;
+    if (const auto vr = FindVR(name)) {
+        header.vr = ResolveVR(*vr);
+        longLength = HasLongLength(*vr);
+    } else if (const auto later = std::ranges::find(kLaterVRs, name, &LaterVR::name);
+               later != std::end(kLaterVRs)) {
+        header.swapSize = later->numberSize;
+        longLength = true;
+    } else if (name == std::string_view("\0\0", 2)) {
+        header.vr = GetKnownVR(tag, dataset, scope);
+        longLength = HasLongLength(header.vr);
+    } else {
+        Fail(QStringLiteral("Unknown Value Representation!"));
+    }
+
+    const std::uint16_t shortLength = ReadUInt16(scope.encoding);
+    header.length = longLength ? ReadUInt32(scope.encoding) : shortLength;
+    if (name == "UN") {
+        // The value is in implicit encoding, and the dictionary may know what it is.
+        header.encoding = DicomEncoding::ImplicitLittle;
+        header.vr = GetKnownVR(tag, dataset, scope);
+    }
+    return header;
+}
+
+// The representation where the stream doesn't tell it.
+VR TDicomReader::GetKnownVR(DicomTag tag, const TDataset& dataset, const Scope& scope) const
+{
+    if (IsPrivate(tag) && TagElement(tag) == 0)
+        return VR::UL;
+    if (IsPrivate(tag) && TagElement(tag) >= 0x10 && TagElement(tag) <= 0xFF)
+        return VR::LO;
+    if (IsPrivate(tag) && !scope.veterinary)
+        return VR::UN;
+
+    const auto fromData = [&](DicomTag other) {
+        return dataset.GetInt(other, m_object.Data().GetInt(other));
+    };
+    const VR vr = DicomDictVR(tag);
+    if (vr == VR::CT)
+        return ResolveVR(vr, fromData(tag::PixelRepresentation) == 1);
+    if (vr == VR::OT) {
+        const std::int64_t bits = fromData(tag::BitsAllocated);
+        return bits > 0 && bits <= 8 ? VR::OB : VR::OW;
+    }
+    return ResolveVR(vr);
+}
+
+void TDicomReader::ReadElement(TDataset& dataset, const Header& header, const Scope& scope)
+{
+    const bool undefinedLength = header.length == kUndefinedLength;
+    if (header.vr == VR::SQ || (header.vr == VR::UN && undefinedLength))
+        return ReadSequence(dataset, header, scope);
+    if (undefinedLength && (header.vr == VR::OB || header.vr == VR::OW || header.vr == VR::OF))
+        return ReadFragments(dataset, header, scope);
+
+    if (header.tag == tag::PixelData && scope.depth == 0)
+        return ReadNativePixels(dataset, header, scope);
+    CheckLength(header, scope);
+    AddValue(dataset, header, header.length, scope);
+}
+
+void TDicomReader::ReadNativePixels(TDataset& dataset, const Header& header, const Scope& scope)
+{
+    // What is there of a cut-off image is worth seeing.
+    const std::uint64_t offset = m_stream.GetPosition();
+    const std::uint64_t available = scope.end - offset;
+    const bool isCutOff = header.length > available && available > 0;
+    if (!isCutOff)
+        CheckLength(header, scope);
+    const TElement& element = AddValue(dataset, header, isCutOff ? available : header.length, scope);
+    DescribePixels(dataset);
+
+    PixelDescription& pixels = m_object.m_pixels;
+    const std::int64_t share = header.length / m_object.m_numberOfFrames;
+    // Some writers allocate 16 bits for pixels of 8, but store the 8.
+    if (pixels.bitsAllocated == 16 && pixels.bitsStored == 8 && share < pixels.FrameSize()) {
+        pixels.bitsAllocated = 8;
+        pixels.highBit = 7;
+    }
+    // Here two pixels share their colours.
+    std::int64_t frameSize = pixels.FrameSize();
+    if (pixels.photometricInterpretation.endsWith(u"_422") && share < frameSize)
+        frameSize = frameSize / 3 * 2;
+
+    auto& frames = m_object.m_frames;
+    frames = LocateNativeFrames({offset, header.length}, frameSize, m_object.m_numberOfFrames);
+    m_object.m_compressed = std::int64_t(frames.front().Length()) < frameSize;
+    m_object.m_pixelDataOffset = offset;
+    if (header.encoding == DicomEncoding::ExplicitBig && !element.IsLoaded())
+        m_object.m_frameSwapSize = element.GetSwapSize();
+
+    if (!isCutOff)
+        return;
+    std::erase_if(
+        frames, [&](const FrameLocation& frame) { return frame.ranges[0].offset >= offset + available; });
+    ByteRange& last = frames.back().ranges[0];
+    last.length = std::min(last.length, offset + available - last.offset);
+    Fail(InvalidLengthMessage(header.tag));
+}
+
+void TDicomReader::ReadSequence(TDataset& dataset, const Header& header, const Scope& scope)
+{
+    const bool undefinedLength = header.length == kUndefinedLength;
+    const qint64 end = undefinedLength ? scope.end : m_stream.GetPosition() + header.length;
+
+    std::unique_ptr<TElement> element(new TElement(header.tag, VR::SQ));
+    element->m_owner = &dataset;
+    element->m_sequence = std::make_unique<TSequence>();
+    TSequence& sequence = *element->m_sequence;
+    sequence.m_owner = &dataset;
+    sequence.m_undefinedLength = undefinedLength;
+    dataset.m_elements.push_back(std::move(element));
+
+    if (!undefinedLength && header.length < 4 && !m_checks.sequenceEnds)
+        return m_stream.Seek(end);
+
+    while (m_stream.GetPosition() < end || (undefinedLength && m_checks.sequenceEnds)) {
+        const qint64 position = m_stream.GetPosition();
+        const DicomTag tag = ReadTag(header.encoding);
+        if (undefinedLength && tag == tag::SequenceDelimitation) {
+            if (ReadUInt32(header.encoding) != 0)
+                Fail(QStringLiteral("Item Delimitation Error!"));
+            return;
+        }
+        if (tag != tag::Item) {
+            if (!undefinedLength || m_checks.sequenceEnds)
+                Fail(QStringLiteral("Sequence Error!"));
+            sequence.m_openEnd = true;
+            return m_stream.Seek(position);
+        }
+
+        const std::uint32_t length = ReadUInt32(header.encoding);
+        TDataset& item = *sequence.m_items.emplace_back(std::make_unique<TDataset>());
+        item.m_parent = &dataset;
+        item.m_filePosition = position;
+        item.m_undefinedLength = length == kUndefinedLength;
+        const qint64 itemEnd = item.m_undefinedLength ? end : m_stream.GetPosition() + length;
+        ReadDataset(item, {header.encoding, itemEnd, scope.depth + 1, item.m_undefinedLength});
+    }
+    sequence.m_openEnd = undefinedLength;
+}
+
+void TDicomReader::ReadFragments(TDataset& dataset, const Header& header, const Scope& scope)
+{
+    const bool isMainImage = header.tag == tag::PixelData && scope.depth == 0;
+    if (isMainImage)
+        DescribePixels(dataset);
+
+    FragmentList list;
+    const qint64 start = m_stream.GetPosition();
+    qint64 end = start;
+    std::optional<EDicomException> fault;
+    try {
+        WalkFragments(header, scope, list, end);
+    } catch (const EDicomException& error) {
+        // The whole frames of a cut-off value are worth keeping.
+        if (list.fragments.empty())
+            throw;
+        fault = error;
+    }
+
+    const qint64 next = m_stream.GetPosition();
+    m_stream.Seek(start);
+    AddValue(dataset, header, end - start, scope);
+    if (isMainImage) {
+        const int frameCount = m_object.m_numberOfFrames;
+        if (m_checks.offsetTables && !IsOffsetTableValid(list, frameCount))
+            Fail(QStringLiteral("Frame Offset Table is invalid"));
+        list.startsPicture = [this](const ByteRange& fragment) { return StartsPicture(fragment); };
+        m_object.m_encapsulated = m_object.m_compressed = true;
+        m_object.m_pixelDataOffset = start;
+        m_object.m_frames = LocateCompressedFrames(list, frameCount);
+    }
+    m_stream.Seek(next);
+    if (fault)
+        throw *fault;
+}
+
+// Collects the items up to the delimiter. The first one is the offset table.
+void TDicomReader::WalkFragments(const Header& header, const Scope& scope, FragmentList& list, qint64& end)
+{
+    for (bool isTable = true;; isTable = false) {
+        const DicomTag tag = ReadTag(header.encoding);
+        const Header item = {header.tag, VR::OB, ReadUInt32(header.encoding), header.encoding};
+        if (tag == tag::SequenceDelimitation && item.length == 0)
+            return;
+        if (tag != tag::Item)
+            Fail(QStringLiteral("Invalid Stream!"));
+        CheckLength(item, scope);
+
+        const qint64 offset = m_stream.GetPosition();
+        end = offset + item.length;
+        if (!isTable) {
+            list.fragments.push_back({std::uint64_t(offset), item.length});
+        } else if (header.tag == tag::PixelData && item.length > 0) {
+            const bool complete = item.length == std::uint64_t(m_object.m_numberOfFrames) * 4;
+            if (!complete && m_checks.offsetTables)
+                Fail(InvalidLengthMessage(header.tag));
+            for (int i = 0; complete && i < m_object.m_numberOfFrames; ++i)
+                list.frameOffsets.push_back(ReadUInt32(header.encoding));
+        }
+        m_stream.Seek(end);
+    }
+}
+
+bool TDicomReader::StartsPicture(const ByteRange& fragment)
+{
+    char marker[4] = {};
+    m_stream.Seek(fragment.offset);
+    m_stream.Read(marker, sizeof marker);
+    const QByteArrayView bytes(marker, sizeof marker);
+    return bytes.startsWith("\xFF\xD8") || bytes.startsWith("\xFF\x4F\xFF\x51"); // JPEG, JPEG 2000
+}
+
+TElement& TDicomReader::AddValue(TDataset& dataset, const Header& header, qint64 length, const Scope& scope)
+{
+    std::unique_ptr<TElement> element(new TElement(header.tag, header.vr));
+    element->m_owner = &dataset;
+    element->m_undefinedLength = header.length == kUndefinedLength;
+    const bool isBigEndian = header.encoding == DicomEncoding::ExplicitBig;
+    const bool isMainImage = header.tag == tag::PixelData && scope.depth == 0;
+
+    if (isMainImage && !m_fileName.isEmpty() && !m_options.loadPixelData) {
+        element->m_source = std::make_shared<DicomFileSource>(m_fileName, isBigEndian);
+        element->m_fileOffset = m_stream.GetPosition();
+        element->m_fileLength = length;
+        m_object.m_pixelDataSource = element->m_source;
+        m_stream.Seek(m_stream.GetPosition() + length);
+    } else {
+        const int swapSize = header.swapSize ? header.swapSize : element->GetSwapSize();
+        QByteArray& data = element->m_data;
+        data = QByteArray(length, Qt::Uninitialized);
+        ReadExactly(data.data(), length);
+        if (m_checks.valueSizes && length % VRUnit(header.vr) != 0)
+            Fail(QStringLiteral("Data Size error!"));
+        if (isBigEndian && element->m_undefinedLength)
+            SwapFragments(data, swapSize, true);
+        else if (isBigEndian)
+            SwapNumbers(data.data(), length, swapSize);
+    }
+    // Pixel data of odd length has its pad byte all the same.
+    if (isMainImage && length % 2 != 0 && m_stream.GetPosition() < scope.end)
+        m_stream.Seek(m_stream.GetPosition() + 1);
+    return *dataset.m_elements.emplace_back(std::move(element));
+}
+
+void TDicomReader::DescribePixels(const TDataset& dataset)
+{
+    PixelDescription& pixels = m_object.m_pixels;
+    pixels.rows = ToDimension(dataset.GetInt(tag::Rows));
+    pixels.columns = ToDimension(dataset.GetInt(tag::Columns));
+    pixels.samplesPerPixel = ToDimension(dataset.GetInt(tag::SamplesPerPixel, 1));
+    pixels.bitsAllocated = ToDimension(dataset.GetInt(tag::BitsAllocated));
+    pixels.bitsStored = ToDimension(dataset.GetInt(tag::BitsStored));
+    pixels.highBit = ToDimension(dataset.GetInt(tag::HighBit));
+    pixels.isSigned = dataset.GetInt(tag::PixelRepresentation) == 1;
+    pixels.planarConfiguration = ToDimension(dataset.GetInt(tag::PlanarConfiguration));
+    pixels.photometricInterpretation = dataset.GetString(tag::PhotometricInterpretation);
+    m_object.m_numberOfFrames = int(
+        std::clamp<std::int64_t>(dataset.GetInt(tag::NumberOfFrames, 1), 1, std::numeric_limits<int>::max()));
+}
+
+void TDicomReader::CheckLength(const Header& header, const Scope& scope) const
+{
+    const qint64 position = m_stream.GetPosition();
+    const int overrun = scope.depth > 0 && !m_checks.itemEnds ? 4 : 0;
+    if (header.length % 2 != 0 && m_checks.evenLengths)
+        Fail(QStringLiteral("Uneven Element Length!"));
+    if (header.length > std::min(scope.end + overrun, m_stream.GetSize()) - position)
+        Fail(InvalidLengthMessage(header.tag));
+}
+
+// Some writers fill the last block of a file with zeros.
+bool TDicomReader::SkipPadding(const TDataset& dataset, qint64 end)
+{
+    const qint64 start = m_stream.GetPosition();
+    char bytes[8] = {};
+    m_stream.Read(bytes, std::min<qint64>(end - start, sizeof bytes));
+    const auto isZero = [](char c) { return c == 0; };
+    if (!std::ranges::all_of(bytes, isZero)) {
+        m_stream.Seek(start);
+        return false;
+    }
+    while (m_stream.GetPosition() < end) {
+        char block[4096] = {};
+        m_stream.Read(block, std::min<qint64>(end - m_stream.GetPosition(), sizeof block));
+        if (!std::ranges::all_of(block, isZero))
+            Fail(QStringLiteral("Invalid Stream!"));
+    }
+    if (dataset.GetCount() == 0)
+        Fail(QStringLiteral("Invalid Stream!"));
+    return true;
+}
+
+void TDicomReader::ReadExactly(char* target, qint64 count)
+{
+    if (m_stream.Read(target, count) != count)
+        Fail(QStringLiteral("Unexpected End of File!"));
+}
+
+std::uint16_t TDicomReader::ReadUInt16(DicomEncoding encoding)
+{
+    char bytes[2];
+    ReadExactly(bytes, sizeof bytes);
+    return encoding == DicomEncoding::ExplicitBig ? qFromBigEndian<quint16>(bytes)
+                                                  : qFromLittleEndian<quint16>(bytes);
+}
+
+std::uint32_t TDicomReader::ReadUInt32(DicomEncoding encoding)
+{
+    char bytes[4];
+    ReadExactly(bytes, sizeof bytes);
+    return encoding == DicomEncoding::ExplicitBig ? qFromBigEndian<quint32>(bytes)
+                                                  : qFromLittleEndian<quint32>(bytes);
+}
+
+DicomTag TDicomReader::ReadTag(DicomEncoding encoding)
+{
+    const std::uint16_t group = ReadUInt16(encoding);
+    return MakeTag(group, ReadUInt16(encoding));
+}
+
+void TDicomReader::Fail(const QString& message) const
+{
+    throw EDicomException(message, m_stream.GetPosition());
+}

@@ -1,0 +1,64 @@
+// Turns a DICOM stream into the data set of an object.
+#pragma once
+
+#include "foundation/dicom/BufferedFileStream.h"
+#include "foundation/dicom/DicomObject.h"
+
+class TDicomReader
+{
+public:
+    // Pixel data is left in the file when one is named.
+    TDicomReader(
+        TDicomObject& object, QIODevice& device, const QString& fileName, const DicomReadOptions& options);
+
+    void Read();
+
+private:
+    // What is known of an element before its value.
+    struct Header
+    {
+        DicomTag tag;
+        VR vr = VR::UN;
+        std::uint32_t length = 0;
+        DicomEncoding encoding; // of the value
+        int swapSize = 0;       // of its numbers, where the representation doesn't tell
+    };
+    // The data set or item that is being read.
+    struct Scope
+    {
+        DicomEncoding encoding;
+        qint64 end;
+        int depth = 0;
+        bool undefinedLength = false;
+        bool veterinary = false; // its private elements of group 301F are known
+    };
+
+    bool ReadMetaGroup();
+    DicomEncoding FindEncoding(DicomEncoding declared);
+    void ReadByTrying(const QString& transferSyntax);
+    void ReadDataset(TDataset& dataset, Scope scope);
+    Header ReadHeader(DicomTag tag, const TDataset& dataset, const Scope& scope);
+    VR GetKnownVR(DicomTag tag, const TDataset& dataset, const Scope& scope) const;
+    void ReadElement(TDataset& dataset, const Header& header, const Scope& scope);
+    void ReadNativePixels(TDataset& dataset, const Header& header, const Scope& scope);
+    void ReadSequence(TDataset& dataset, const Header& header, const Scope& scope);
+    void ReadFragments(TDataset& dataset, const Header& header, const Scope& scope);
+    void WalkFragments(const Header& header, const Scope& scope, FragmentList& list, qint64& end);
+    TElement& AddValue(TDataset& dataset, const Header& header, qint64 length, const Scope& scope);
+    void DescribePixels(const TDataset& dataset);
+    bool StartsPicture(const ByteRange& fragment);
+    void CheckLength(const Header& header, const Scope& scope) const;
+    bool SkipPadding(const TDataset& dataset, qint64 end);
+
+    void ReadExactly(char* target, qint64 count);
+    std::uint16_t ReadUInt16(DicomEncoding encoding);
+    std::uint32_t ReadUInt32(DicomEncoding encoding);
+    DicomTag ReadTag(DicomEncoding encoding);
+    [[noreturn]] void Fail(const QString& message) const;
+
+    TDicomObject& m_object;
+    TBufferedFileStream m_stream;
+    const QString m_fileName;
+    const DicomReadOptions m_options;
+    const DicomReadChecks m_checks;
+};
