@@ -5,6 +5,8 @@
 #include "platform/FileMask.h"
 
 #include <QDir>
+#include <QFile>
+#include <QFileInfo>
 
 #include <cstdio>
 

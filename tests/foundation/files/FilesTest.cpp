@@ -9,7 +9,8 @@
 #include <QDeadlineTimer>
 #include <QDir>
 #include <QFile>
-#include <QLocale>
+#include <QFileInfo>
+#include <QRegularExpression>
 #include <QTemporaryDir>
 
 #include <gtest/gtest.h>
