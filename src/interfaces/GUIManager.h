@@ -35,10 +35,17 @@ public:
     virtual std::shared_ptr<IViewItem> GetActiveViewItem() const = 0;
     virtual ISeriesArea* GetActiveSeriesArea() const = 0;
 
+    // The same, but nothing when the active viewport belongs to no viewer window.
+    virtual IViewPort* GetFocusedViewPort() const = 0;
+    virtual std::shared_ptr<IViewItem> GetFocusedViewItem() const = 0;
+    virtual ISeriesArea* GetFocusedSeriesArea() const = 0;
+
     // Selected or active view items, of one area, one window or all windows.
     virtual std::vector<std::shared_ptr<IViewItem>> CollectViewItems(bool onlySelected = true) const = 0;
-    virtual std::vector<std::shared_ptr<IViewItem>> CollectViewItems(ISeriesArea& area, bool onlySelected = true) const = 0;
-    virtual std::vector<std::shared_ptr<IViewItem>> CollectViewItems(IViewerWindow& window, bool onlySelected = true) const = 0;
+    virtual std::vector<std::shared_ptr<IViewItem>> CollectViewItems(
+        ISeriesArea& area, bool onlySelected = true) const = 0;
+    virtual std::vector<std::shared_ptr<IViewItem>> CollectViewItems(
+        IViewerWindow& window, bool onlySelected = true) const = 0;
 
     // In between, a new active viewport is not announced.
     virtual int BeginUpdate() = 0;

@@ -9,14 +9,18 @@
 QString SampleFile(const QString& name);
 QStringList SampleFiles();
 
+// A file or folder of the project itself ("resources/LANGUAGE.DAT").
+QString SourceFile(const QString& name);
+
 // The DICOM files that python3-pydicom brings.
 QStringList PydicomFiles();
 QString PydicomFile(const QString& name);
 
-// What a Python program of the system's interpreter prints. Fails the running test when it ends with an error.
+// What a Python program of the system's interpreter prints. Fails the running test when it ends with an
+// error.
 QByteArray RunPython(const QString& program, const QStringList& arguments = {});
 
 // Ends the running test as skipped when the sample is missing.
-#define REQUIRE_SAMPLE(path) \
-    if ((path).isEmpty()) \
+#define REQUIRE_SAMPLE(path)                                                                                 \
+    if ((path).isEmpty())                                                                                    \
     GTEST_SKIP() << "the folder of sample files is not there"

@@ -1,5 +1,7 @@
 #include "foundation/services/PluginServices.h"
 
+#include "platform/MainThread.h"
+
 #include <QDebug>
 
 #include <algorithm>
@@ -65,6 +67,7 @@ void TPluginServices::Shutdown()
 void TPluginServices::Add(
     std::string_view iid, std::shared_ptr<IRegisteredInterface> service, std::shared_ptr<void> typed)
 {
+    Q_ASSERT_X(IsMainThread(), "TPluginServices", "other threads look services up without a lock");
     if (!service)
         return;
     auto found = std::ranges::find(m_collections, iid, &Collection::iid);
@@ -75,6 +78,7 @@ void TPluginServices::Add(
 
 void TPluginServices::Remove(std::string_view iid, const std::shared_ptr<IRegisteredInterface>& service)
 {
+    Q_ASSERT_X(IsMainThread(), "TPluginServices", "other threads look services up without a lock");
     const auto collection = std::ranges::find(m_collections, iid, &Collection::iid);
     if (!service || collection == m_collections.end())
         return;

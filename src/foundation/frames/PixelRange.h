@@ -1,0 +1,64 @@
+// The lowest and highest value of grey pictures, and the range with which a new picture is shown.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+
+struct PixelRange
+{
+    int minimum = 0;
+    int maximum = 0;
+
+    friend bool operator==(const PixelRange&, const PixelRange&) = default;
+};
+
+// How the display range is estimated, as set up for the scanner. Zero switches a value off.
+struct DisplayRangeOptions
+{
+    int pixelCountDivisor = 0; // below 100: the program's own threshold
+    int lowPercent = 0;
+    int lowDivisor = 0;
+    int highPercent = 0;
+    int highDivisor = 0;
+};
+
+// For the whole program; set when the scanner's configuration was loaded or changed.
+void SetDisplayRangeOptions(const DisplayRangeOptions& options);
+DisplayRangeOptions GetDisplayRangeOptions();
+
+// Counts the values of a picture, row by row while they are in the cache.
+class TPixelLevels
+{
+public:
+    // Only the lowest bits count for the plain range. Without a histogram there is no estimate.
+    TPixelLevels(int bitsStored, bool withHistogram);
+
+    void Add(std::span<const std::uint16_t> values);
+
+    // The lowest and highest value. Without any value the minimum is the largest number.
+    PixelRange GetPlainRange() const;
+    // Leaves out rare values at both ends, so that a radiograph opens with a sensible window; the plain range
+    // when that leaves too little.
+    PixelRange EstimateDisplayRange(const DisplayRangeOptions& options = GetDisplayRangeOptions()) const;
+
+private:
+    static constexpr int kBins = 1024;
+    static constexpr int kLanes =
+        4; // neighbours are often equal: counted apart they don't wait for each other
+
+    std::uint16_t m_mask;
+    int m_shift;
+    bool m_withHistogram;
+    std::uint16_t m_minimum = 0xFFFF;
+    std::uint16_t m_maximum = 0;
+    std::int64_t m_count = 0;
+    std::array<std::array<std::uint32_t, kBins>, kLanes> m_bins{};
+};
+
+// The range of a whole picture, refined to a display range on request.
+PixelRange GetMinMaxPixelValue(std::span<const std::uint16_t> values, int bitsStored, bool refine);
+
+// Every pixel has the same colour. Samples of one byte, one or three a pixel; false for anything else.
+bool ImageConsistsOfOneColorOnly(
+    std::span<const std::uint8_t> data, int rows, int columns, int samplesPerPixel);

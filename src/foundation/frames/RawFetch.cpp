@@ -1,0 +1,249 @@
+#include "foundation/frames/RawFetch.h"
+
+#include "foundation/frames/ColourPalette.h"
+#include "foundation/services/Log.h"
+#include "foundation/services/PluginServices.h"
+
+#include <QRgb>
+
+namespace {
+
+constexpr int kSignedOffset = 32768;
+
+bool IsPalette(const PixelDescription& d)
+{
+    return d.photometricInterpretation == QLatin1String("PALETTE COLOR");
+}
+
+// Where the value lies in a stored sample.
+struct SampleBits
+{
+    explicit SampleBits(const PixelDescription& d)
+        : shift(std::max(d.highBit - d.bitsStored + 1, 0))
+        , mask((1 << d.bitsStored) - 1)
+        , half(d.isSigned ? 1 << (d.bitsStored - 1) : 0)
+    {
+    }
+
+    int Value(int stored) const { return (((stored >> shift) + half) & mask) - half; }
+
+    int shift;
+    int mask;
+    int half; // of the range when signed
+};
+
+template <class Sample> const Sample* Samples(const TPixelBlock& frame)
+{
+    return reinterpret_cast<const Sample*>(frame.Bytes().data());
+}
+
+template <class Sample>
+void ConvertGrey(
+    const PixelDescription& d, const TPixelBlock& frame, IImgBuffer& target, TPixelLevels* levels)
+{
+    const SampleBits bits(d);
+    const int offset = d.isSigned ? kSignedOffset : 0;
+    const Sample* source = Samples<Sample>(frame);
+    for (int y = 0; y < d.rows; ++y, source += d.columns) {
+        const std::span<std::uint16_t> row = target.GetWords(y);
+        for (int x = 0; x < d.columns; ++x)
+            row[x] = static_cast<std::uint16_t>(bits.Value(source[x]) + offset);
+        if (levels)
+            levels->Add(row);
+    }
+}
+
+QRgb* ColourRow(IImgBuffer& target, int row)
+{
+    return reinterpret_cast<QRgb*>(target.GetScanLine(row).data());
+}
+
+template <class Sample>
+void ConvertPalette(
+    const PixelDescription& d, const TPixelBlock& frame, const ColourPalette& palette, IImgBuffer& target)
+{
+    const SampleBits bits(d);
+    std::vector<QRgb> colours(bits.mask + 1);
+    for (int stored = 0; stored <= bits.mask; ++stored)
+        colours[stored] = palette.At(bits.Value(stored << bits.shift));
+
+    const Sample* source = Samples<Sample>(frame);
+    for (int y = 0; y < d.rows; ++y, source += d.columns) {
+        QRgb* row = ColourRow(target, y);
+        for (int x = 0; x < d.columns; ++x)
+            row[x] = colours[(source[x] >> bits.shift) & bits.mask];
+    }
+}
+
+QRgb FromBrightnessAndColour(int y, int cb, int cr)
+{
+    const auto scaled = [](int value) { return (value + 0x8000) >> 16; };
+    const auto clamp = [](int value) { return std::clamp(value, 0, 255); };
+    cb -= 128;
+    cr -= 128;
+    return qRgb(clamp(y + scaled(91881 * cr)), clamp(y - scaled(22554 * cb + 46802 * cr)),
+        clamp(y + scaled(116130 * cb)));
+}
+
+template <class Sample, class MakeColour>
+void ConvertTriples(
+    const PixelDescription& d, const TPixelBlock& frame, IImgBuffer& target, MakeColour makeColour)
+{
+    const bool planar = d.planarConfiguration == 1;
+    const std::int64_t nextPixel = planar ? 1 : 3;
+    const std::int64_t nextSample = planar ? d.PixelCount() : 1;
+    const int shift = std::max(d.highBit - d.bitsStored + 1, 0);
+
+    const Sample* source = Samples<Sample>(frame);
+    for (int y = 0; y < d.rows; ++y) {
+        QRgb* row = ColourRow(target, y);
+        for (int x = 0; x < d.columns; ++x, source += nextPixel)
+            row[x] = makeColour((source[0] >> shift) & 0xFF, (source[nextSample] >> shift) & 0xFF,
+                (source[2 * nextSample] >> shift) & 0xFF);
+    }
+}
+
+// Two pixels share their colour: two brightness bytes, then one byte of each colour difference.
+void ConvertPairs(const PixelDescription& d, const TPixelBlock& frame, IImgBuffer& target)
+{
+    const std::uint8_t* source = frame.Bytes().data();
+    std::int64_t pixel = 0;
+    for (int y = 0; y < d.rows; ++y) {
+        QRgb* row = ColourRow(target, y);
+        for (int x = 0; x < d.columns; ++x, ++pixel) {
+            const std::uint8_t* pair = source + pixel / 2 * 4;
+            row[x] = FromBrightnessAndColour(pair[pixel % 2], pair[2], pair[3]);
+        }
+    }
+}
+
+void FillBlack(IImgBuffer& target)
+{
+    for (int y = 0; y < target.GetHeight(); ++y)
+        std::fill_n(ColourRow(target, y), target.GetWidth(), qRgb(0, 0, 0));
+}
+
+template <class Sample>
+void ConvertColour(const PixelDescription& d, const TPixelBlock& frame, IImgBuffer& target)
+{
+    // Decoders of JPEG and JPEG 2000 streams have made RGB of what the header names by the last three.
+    static constexpr QLatin1String kRgb[] = {QLatin1String("RGB"), QLatin1String("YBR_FULL_422"),
+        QLatin1String("YBR_ICT"), QLatin1String("YBR_RCT")};
+    if (GetStoredFrameSize(d, frame.Size()) < d.FrameSize())
+        ConvertPairs(d, frame, target);
+    else if (std::ranges::find(kRgb, d.photometricInterpretation) != std::end(kRgb))
+        ConvertTriples<Sample>(d, frame, target, [](int r, int g, int b) { return qRgb(r, g, b); });
+    else if (d.photometricInterpretation == QLatin1String("YBR_FULL"))
+        ConvertTriples<Sample>(d, frame, target, FromBrightnessAndColour);
+    else
+        FillBlack(target);
+}
+
+template <class Sample>
+void Convert(const PixelDescription& d, const TPixelBlock& frame, const ColourPalette* palette,
+    IImgBuffer& target, TPixelLevels* levels)
+{
+    if (palette)
+        ConvertPalette<Sample>(d, frame, *palette, target);
+    else if (d.samplesPerPixel == 1)
+        ConvertGrey<Sample>(d, frame, target, levels);
+    else
+        ConvertColour<Sample>(d, frame, target);
+}
+
+std::optional<ColourPalette> PaletteOf(IImageItem& item)
+{
+    if (!IsPalette(item.GetPixelDescription()))
+        return {};
+    const auto object = Supports<IDatasetObject>(&item);
+    const TDataset* dataset = object ? object->GetDatasetObject() : nullptr;
+    return dataset ? ReadColourPalette(*dataset) : std::nullopt;
+}
+
+// The modalities whose values mean the same in every image: their range isn't narrowed.
+bool HasAbsoluteValues(const QString& modality)
+{
+    return modality == QLatin1String("CT") || modality == QLatin1String("MR")
+        || modality == QLatin1String("US");
+}
+
+}
+
+DisplayFormat GetDisplayFormat(const PixelDescription& d)
+{
+    const bool readable = d.rows >= 1 && d.rows <= 50000 && d.columns >= 1 && d.columns <= 30000
+        && (d.bitsAllocated == 8 || d.bitsAllocated == 16) && d.bitsStored >= 1
+        && d.bitsStored <= d.bitsAllocated && d.highBit >= 1 && d.highBit < d.bitsAllocated;
+    if (!readable)
+        return DisplayFormat::None;
+    if (d.samplesPerPixel == 1)
+        return IsPalette(d) ? DisplayFormat::Colour : DisplayFormat::Grey;
+    return d.samplesPerPixel == 3 && d.bitsStored == 8 ? DisplayFormat::Colour : DisplayFormat::None;
+}
+
+std::int64_t GetStoredFrameSize(const PixelDescription& d, std::int64_t length)
+{
+    const bool inPairs = d.photometricInterpretation == QLatin1String("YBR_FULL_422")
+        && d.samplesPerPixel == 3 && d.bitsAllocated == 8 && length < d.FrameSize();
+    return inPairs ? d.PixelCount() * 2 : d.FrameSize();
+}
+
+bool ConvertPixels(const PixelDescription& d, const TPixelBlock& frame, const ColourPalette* palette,
+    IImgBuffer& target, TPixelLevels* levels)
+{
+    const DisplayFormat format = GetDisplayFormat(d);
+    const int bytesPerPixel = format == DisplayFormat::Grey ? 2 : 4;
+    if (format == DisplayFormat::None || target.GetBytesPerPixel() != bytesPerPixel
+        || target.GetWidth() != d.columns || target.GetHeight() != d.rows
+        || IsPalette(d) != (palette != nullptr)
+        || static_cast<std::int64_t>(frame.Size()) < GetStoredFrameSize(d, frame.Size()))
+        return false;
+
+    if (d.bitsAllocated == 16)
+        Convert<std::uint16_t>(d, frame, palette, target, levels);
+    else
+        Convert<std::uint8_t>(d, frame, palette, target, levels);
+    return true;
+}
+
+bool FetchPixels(IImageItem& item, const TPixelBlock& frame, IImgBuffer& target)
+{
+    const PixelDescription& description = item.GetPixelDescription();
+    const std::optional<ColourPalette> palette = PaletteOf(item);
+    const bool refine = !HasAbsoluteValues(item.GetModality());
+    TPixelLevels levels(16, refine);
+    if (!ConvertPixels(description, frame, palette ? &*palette : nullptr, target, &levels)) {
+        LogError("RawFetch", "The pixels of " + item.GetFileName() + " don't fit their description");
+        return false;
+    }
+
+    const auto settings = Supports<IImageItemEx>(&item);
+    if (settings && GetDisplayFormat(description) == DisplayFormat::Grey) {
+        const PixelRange range = refine ? levels.EstimateDisplayRange() : levels.GetPlainRange();
+        const int offset = description.isSigned ? kSignedOffset : 0;
+        settings->SetPixelRange(range.minimum - offset, range.maximum - offset);
+    }
+    return true;
+}
+
+RawFetchResult RawFetchData(IImageItem& item, const TPixelBlock& frame)
+{
+    const DisplayFormat format = GetDisplayFormat(item.GetPixelDescription());
+    if (format == DisplayFormat::None)
+        return {nullptr, true};
+
+    const auto allocator = RequireService<IBufferAllocator>("IBufferAllocator");
+    std::shared_ptr<IImgBuffer> buffer;
+    if (format == DisplayFormat::Grey)
+        buffer = allocator->AllocImgBuffer(item.GetWidth(), item.GetHeight(), 2);
+    else
+        buffer = allocator->AllocBitmapBuffer(item.GetWidth(), item.GetHeight());
+    if (!buffer)
+        return {};
+
+    buffer->SetName("DataItem.RawFetchData Instance: " + item.GetSOPInstanceUID() + "  Patient: '"
+        + item.GetPatientName() + "'");
+    if (!FetchPixels(item, frame, *buffer))
+        return {nullptr, true};
+    return {buffer, false};
+}

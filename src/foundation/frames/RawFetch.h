@@ -1,0 +1,39 @@
+// From decoded pixels to the buffer that the filter chain starts from.
+#pragma once
+
+#include "foundation/frames/PixelRange.h"
+#include "interfaces/DataItem.h"
+
+struct ColourPalette;
+
+enum class DisplayFormat
+{
+    None,  // can't be shown
+    Grey,  // 16 bits a pixel; signed values are raised by 32768
+    Colour // RGB32
+};
+
+DisplayFormat GetDisplayFormat(const PixelDescription& description);
+
+// The bytes that an uncompressed frame takes when length bytes are there for it: colours may be stored once
+// for each two pixels.
+std::int64_t GetStoredFrameSize(const PixelDescription& description, std::int64_t length);
+
+// Writes every pixel of the target, which has the size of the frame and the format that GetDisplayFormat
+// names. Colours of an unknown kind become black. False, and nothing written, when the frame is shorter than
+// described, a palette is missing or the target doesn't fit. Levels gets the values written to a grey target.
+bool ConvertPixels(const PixelDescription& description, const TPixelBlock& frame,
+    const ColourPalette* palette, IImgBuffer& target, TPixelLevels* levels = nullptr);
+
+// ConvertPixels for a frame of an item, with what the item's data set tells. The item gets the range of its
+// values.
+bool FetchPixels(IImageItem& item, const TPixelBlock& frame, IImgBuffer& target);
+
+struct RawFetchResult
+{
+    std::shared_ptr<IImgBuffer> buffer;
+    bool unsuitable = false; // no buffer now nor later; else memory was short
+};
+
+// FetchPixels into a new buffer.
+RawFetchResult RawFetchData(IImageItem& item, const TPixelBlock& frame);

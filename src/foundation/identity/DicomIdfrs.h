@@ -1,0 +1,53 @@
+// The identity of one patient, study, series or image: its texts with their keys.
+#pragma once
+
+#include <QString>
+
+class IDataItem;
+
+// Texts that were never set are null and their keys -1, which stands for any. The setters of texts look the
+// key up; the setters of keys store it as given.
+class TDicomIdfrs
+{
+public:
+    TDicomIdfrs() = default;
+    static TDicomIdfrs CreateForStudy(
+        const QString& patientID, const QString& patientName, const QString& studyInstanceUID);
+    static TDicomIdfrs CreateForSeries(const QString& patientID, const QString& patientName,
+        const QString& studyInstanceUID, const QString& seriesInstanceUID);
+    static TDicomIdfrs CreateForInstance(const QString& patientID, const QString& patientName,
+        const QString& studyInstanceUID, const QString& seriesInstanceUID, const QString& sopInstanceUID);
+    // Where a loaded item belongs. A text that its file lacks counts as empty: it stands for itself, not for
+    // any. Pictures without an instance UID are told apart by their file names.
+    static TDicomIdfrs CreateForItem(const IDataItem& item);
+
+    int GetPatientKey() const { return m_patientKey; }
+    const QString& GetPatientID() const { return m_patientID; }
+    const QString& GetPatientName() const { return m_patientName; }
+    int GetStudyKey() const { return m_studyKey; }
+    const QString& GetStudyInstanceUID() const { return m_studyInstanceUID; }
+    int GetSeriesKey() const { return m_seriesKey; }
+    const QString& GetSeriesInstanceUID() const { return m_seriesInstanceUID; }
+    int GetInstanceKey() const { return m_instanceKey; }
+    const QString& GetSOPInstanceUID() const { return m_sopInstanceUID; }
+
+    void SetPatient(const QString& patientID, const QString& patientName);
+    void SetStudyInstanceUID(const QString& uid);
+    void SetSeriesInstanceUID(const QString& uid);
+    void SetSOPInstanceUID(const QString& uid);
+    void SetPatientKey(int key) { m_patientKey = key; }
+    void SetStudyKey(int key) { m_studyKey = key; }
+    void SetSeriesKey(int key) { m_seriesKey = key; }
+    void SetInstanceKey(int key) { m_instanceKey = key; }
+
+private:
+    int m_patientKey = -1;
+    int m_studyKey = -1;
+    int m_seriesKey = -1;
+    int m_instanceKey = -1;
+    QString m_patientID;
+    QString m_patientName;
+    QString m_studyInstanceUID;
+    QString m_seriesInstanceUID;
+    QString m_sopInstanceUID;
+};

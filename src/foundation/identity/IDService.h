@@ -1,0 +1,53 @@
+// Numbers for the texts that identify patients, studies, series and images, so that trees and queues compare
+// numbers.
+#pragma once
+
+#include "foundation/identity/Numbering.h"
+
+#include <QString>
+
+struct PatientIdentity
+{
+    QString id;
+    QString name;
+
+    friend bool operator==(const PatientIdentity&, const PatientIdentity&) = default;
+    friend size_t qHash(const PatientIdentity& patient, size_t seed = 0)
+    {
+        return qHashMulti(seed, patient.id, patient.name);
+    }
+};
+
+// Keys are valid until the program ends. -1 stands for unknown: it is the key of a null text, whereas an
+// empty text is a text like any other. Blanks around a text don't count, nor does its case. May be used from
+// any thread.
+class TIDService
+{
+public:
+    int GetPatientKey(const QString& patientID, const QString& patientName);
+    PatientIdentity GetPatient(int key) const { return m_patients.ValueOf(key); }
+
+    int GetStudyKey(const QString& studyInstanceUID);
+    QString GetStudyUID(int key) const { return m_studies.ValueOf(key); }
+
+    // The localizers of a parted series ("~L3") have the key of its images ("~3") when these came first.
+    int GetSeriesKey(const QString& seriesInstanceUID);
+    QString GetSeriesUID(int key) const { return m_series.ValueOf(key); }
+    // The latest series made from the stored one with that UID; the UID itself when there is none.
+    QString FindSeriesUID(const QString& baseUID) const;
+
+    int GetInstanceKey(const QString& sopInstanceUID);
+    QString GetInstanceUID(int key) const { return m_instances.ValueOf(key); }
+
+private:
+    Numbering<PatientIdentity> m_patients;
+    Numbering<QString> m_studies;
+    Numbering<QString> m_series;
+    Numbering<QString> m_instances;
+};
+
+// The one of the program.
+TIDService& GetIDService();
+
+// The UID of the stored series, from the key of one that was parted or derived: "1.2.3" for "1.2.3~L4#2".
+QString StripSeriesUIDSuffix(const QString& seriesKey);

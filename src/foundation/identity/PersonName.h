@@ -1,0 +1,26 @@
+// Names of persons as DICOM stores them, and as the user sees them.
+#pragma once
+
+#include <QString>
+
+// The components of a name that are parted by "^", without blanks around them.
+class TDICOMPersonName
+{
+public:
+    explicit TDICOMPersonName(const QString& text = {}) { SetName(text); }
+
+    // Missing components become empty, those after the fifth are ignored.
+    void SetName(const QString& text);
+    // All five components with the four "^" between them.
+    QString GetFullName() const;
+
+    QString familyName;
+    QString givenName;
+    QString middleName;
+    QString namePrefix;
+    QString nameSuffix;
+};
+
+// The name as it is shown: "ROE^JANE^^DR." becomes "Roe, Jane, Dr.". In a typed name without "^" the first
+// word is the family name. Names with several spellings ("DOE^JOHN=...") are only put in lower case.
+QString NormalizeDicomPersonName(const QString& text);

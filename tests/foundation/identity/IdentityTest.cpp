@@ -1,0 +1,107 @@
+#include "foundation/identity/DicomIdfrs.h"
+#include "foundation/identity/IDService.h"
+#include "foundation/identity/PersonName.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+TEST(IDService, EqualTextsHaveOneKey)
+{
+    TIDService service;
+    EXPECT_EQ(service.GetStudyKey("1.2.3"), 0);
+    EXPECT_EQ(service.GetStudyKey("1.2.4"), 1);
+    EXPECT_EQ(service.GetStudyKey(" 1.2.3 "), 0);
+    EXPECT_EQ(service.GetStudyUID(1), "1.2.4");
+    EXPECT_EQ(service.GetInstanceKey("1.2.4"), 0) << "each kind counts for itself";
+
+    EXPECT_EQ(service.GetStudyKey({}), -1);
+    EXPECT_EQ(service.GetPatientKey({}, {}), -1);
+    EXPECT_NE(service.GetStudyKey(""), -1);
+    EXPECT_EQ(service.GetStudyUID(-1), "");
+    EXPECT_EQ(service.GetStudyUID(99), "");
+}
+
+TEST(IDService, PatientsNeverShareAKey)
+{
+    TIDService service;
+    const int doe = service.GetPatientKey("12 ", " Doe");
+    EXPECT_EQ(service.GetPatient(doe), (PatientIdentity{"12", "Doe"}));
+    EXPECT_EQ(service.GetPatientKey("12", "DOE"), doe);
+    EXPECT_NE(service.GetPatientKey("A/B", "C"), service.GetPatientKey("A", "B/C"));
+    EXPECT_EQ(service.GetPatient(service.GetPatientKey("12/34", "Roe")).id, "12/34");
+}
+
+TEST(IDService, PartedSeriesAreFoundByTheStoredOne)
+{
+    TIDService service;
+    const int images = service.GetSeriesKey("1.2.3~4");
+    EXPECT_EQ(service.GetSeriesKey("1.2.3~L4"), images);
+    EXPECT_NE(service.GetSeriesKey("1.2.3~L5"), images);
+    EXPECT_EQ(service.FindSeriesUID("1.2.3"), "1.2.3~L5");
+    EXPECT_EQ(service.FindSeriesUID("1.2"), "1.2");
+    EXPECT_EQ(StripSeriesUIDSuffix("1.2.3#2~x"), "1.2.3");
+    EXPECT_EQ(StripSeriesUIDSuffix("1.2.3split4"), "1.2.3");
+}
+
+TEST(IDService, ThreadsAgreeOnKeys)
+{
+    constexpr int kInstances = 20000;
+    TIDService service;
+    std::vector<std::vector<int>> keys(4, std::vector<int>(kInstances));
+    {
+        std::vector<std::jthread> threads;
+        for (auto& own : keys)
+            threads.emplace_back([&] {
+                for (int i = 0; i < kInstances; ++i)
+                    own[i] = service.GetInstanceKey("1.2.840.1." + QString::number(i));
+            });
+    }
+    for (const auto& own : keys)
+        ASSERT_EQ(own, keys[0]);
+    for (int i = 0; i < kInstances; ++i)
+        ASSERT_EQ(service.GetInstanceUID(keys[0][i]), "1.2.840.1." + QString::number(i));
+}
+
+TEST(DicomIdfrs, KeysFollowTheTexts)
+{
+    const TDicomIdfrs unknown;
+    EXPECT_EQ(unknown.GetPatientKey(), -1);
+
+    const auto series = TDicomIdfrs::CreateForSeries("7", "Roe", "1.7", "1.7.1");
+    EXPECT_EQ(series.GetPatientKey(), GetIDService().GetPatientKey("7", "Roe"));
+    EXPECT_EQ(series.GetStudyKey(), GetIDService().GetStudyKey("1.7"));
+    EXPECT_EQ(series.GetSeriesKey(), GetIDService().GetSeriesKey("1.7.1"));
+    EXPECT_EQ(series.GetInstanceKey(), -1);
+}
+
+TEST(PersonName, Components)
+{
+    TDICOMPersonName name(" Doe ^John^^Dr.");
+    EXPECT_EQ(name.familyName, "Doe");
+    EXPECT_EQ(name.middleName, "");
+    EXPECT_EQ(name.GetFullName(), "Doe^John^^Dr.^");
+    name.SetName("Roe^Jane^Ann^^^beyond");
+    EXPECT_EQ(name.GetFullName(), "Roe^Jane^Ann^^");
+    name.SetName("A^B");
+    EXPECT_EQ(name.GetFullName(), "A^B^^^") << "nothing is left of the person before";
+}
+
+TEST(PersonName, AsShown)
+{
+    const std::pair<QString, QString> cases[] = {
+        {"ROE^JANE", "Roe, Jane"},
+        {"ROE^JANE^^DR.^", "Roe, Jane, Dr."},
+        {"SMITH-JONES^ANNE MARIE", "Smith-Jones, Anne Marie"},
+        {"jane roe", "Jane, Roe"},
+        {"doe, john", "Doe, John"},
+        {"ROE JANE^", "Roe, Jane"},
+        {"DOE^JOHN=D^J", "doe^john=d^j"},
+        {"O.BRIEN^PAT", "O. Brien, Pat"},
+        {"BELLO (K.2)^ST. JOHN", "Bello (K.2), St. John"},
+        {"^^^", ""},
+        {"M\u00DCLLER^J\u00D6RG", "M\u00FCller, J\u00F6rg"},
+    };
+    for (const auto& [stored, shown] : cases)
+        EXPECT_EQ(NormalizeDicomPersonName(stored), shown) << stored.toStdString();
+}

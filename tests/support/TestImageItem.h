@@ -1,0 +1,73 @@
+// An image made of plain numbers, for tests of code that works on image items.
+#pragma once
+
+#include "foundation/frames/InterlockedObjects.h"
+
+class TestImageItem : public TInterlockedObjects
+{
+public:
+    explicit TestImageItem(const PixelDescription& description, int frameCount = 1)
+        : TInterlockedObjects(frameCount)
+        , m_description(description)
+    {
+    }
+
+    // What decoding a frame gives; zeros in the described size unless the test says otherwise.
+    std::function<TAcquisitionStatus(int frame, PixelBlockPtr& pixels)> onLoadFrame = [this](int,
+                                                                                          PixelBlockPtr& p) {
+        p = std::make_shared<TPixelBlock>(m_description.FrameSize());
+        return TAcquisitionStatus::acqLoaded;
+    };
+    std::atomic<int> decodedFrames = 0;
+    ItemIdentity identity;
+    QString modality;
+    TDataset* dataset = nullptr;
+
+    QString GetFileName() const override { return m_fileName; }
+    void SetFileName(const QString& name) override { m_fileName = name; }
+    QString GetPatientName() const override { return identity.patientName; }
+    QString GetPatientID() const override { return identity.patientID; }
+    QString GetStudyInstanceUID() const override { return identity.studyInstanceUID; }
+    QString GetSeriesInstanceUID() const override { return identity.seriesInstanceUID; }
+    void SetSeriesInstanceUID(const QString& key) override { identity.seriesInstanceUID = key; }
+    QString GetSOPInstanceUID() const override { return identity.sopInstanceUID; }
+    bool GetLoaded() const override { return m_loaded; }
+    void SetLoaded(bool loaded) override { m_loaded = loaded; }
+    DataItemOptions GetOptions() const override { return m_options; }
+    void SetOptions(DataItemOptions options) override { m_options = options; }
+    std::any& UserValue() override { return m_userValue; }
+    std::shared_ptr<IFullPath> GetFullPath() const override { return {}; }
+    void SetFullPath(std::shared_ptr<IFullPath>) override { }
+    QDateTime GetStudyDate() const override { return m_studyDate; }
+    void SetStudyDate(const QDateTime& date) override { m_studyDate = date; }
+    QString GetStudyRelation() const override { return m_studyRelation; }
+    void SetStudyRelation(const QString& relation) override { m_studyRelation = relation; }
+
+    const PixelDescription& GetPixelDescription() const override { return m_description; }
+    double GetPixelSpacingX() const override { return 0; }
+    double GetPixelSpacingY() const override { return 0; }
+    std::optional<ImagePlane> GetImagePlane() const override { return {}; }
+    QString GetModality() const override { return modality; }
+    QString GetFrameOfReferenceUID() const override { return {}; }
+    QString GetTransferSyntaxUID() const override { return {}; }
+    int GetInstanceNumber() const override { return 0; }
+    QString GetSeriesNumber() const override { return {}; }
+    QString GetStoredSeriesInstanceUID() const override { return identity.seriesInstanceUID; }
+    int GetMammoView() const override { return 0; }
+
+protected:
+    TAcquisitionStatus LoadFrame(int frame, PixelBlockPtr& pixels) override
+    {
+        ++decodedFrames;
+        return onLoadFrame(frame, pixels);
+    }
+
+private:
+    PixelDescription m_description;
+    QString m_fileName;
+    bool m_loaded = true;
+    DataItemOptions m_options;
+    std::any m_userValue;
+    QDateTime m_studyDate;
+    QString m_studyRelation;
+};
