@@ -3,8 +3,13 @@
 #include "foundation/dicom/DicomDump.h"
 #include "support/TestFiles.h"
 
+#include <QBuffer>
+#include <QFileInfo>
+
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+
+#include <random>
 
 namespace {
 

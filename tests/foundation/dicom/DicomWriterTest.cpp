@@ -3,8 +3,16 @@
 #include "foundation/dicom/DicomDump.h"
 #include "support/TestFiles.h"
 
+#include <QBuffer>
+#include <QDir>
+#include <QFile>
+#include <QProcess>
+#include <QRegularExpression>
+
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+
+#include <set>
 
 namespace {
 
