@@ -81,6 +81,7 @@ public:
     virtual void EndWrite() = 0;
     virtual void AbandonWrite() = 0;
 
+    // Null when there is no finished picture; EndRead follows only a result.
     virtual std::shared_ptr<IImgBuffer> BeginRead() = 0;
     virtual void EndRead() = 0;
 

@@ -12,8 +12,8 @@ class IFilter;
 class IViewItem;
 class IViewPort;
 
-// The state of one filter for one view. Filters read it in the filter thread while the user changes it, so both hold
-// its lock: readers a ReadGuard on GetSync, writers an EditSetting (see filters/FilterSetting.h).
+// The state of one filter for one view. Filters read it in the filter thread while the user changes it, so
+// both hold its lock: readers a ReadGuard on GetSync, writers an EditSetting (below).
 class IFilterSetting
 {
 public:
@@ -26,8 +26,8 @@ public:
     virtual bool GetActive() const = 0;
     virtual void SetActive(bool active) = 0;
 
-    // Ends a change made under the write lock: counts it, shares the setting with the views of the chosen scope when a
-    // view is given, and tells the filter's listeners in the main thread.
+    // Follows a change made under the write lock, after its release: counts it, shares the setting with the
+    // views of the chosen scope when a view is given, and tells the filter's listeners in the main thread.
     virtual void Changed(IViewItem* view) = 0;
     virtual int GetChangeCount() const = 0;
 
@@ -37,6 +37,30 @@ public:
 
     virtual std::shared_ptr<IFilterSetting> Clone() const = 0;
     virtual void Assign(const IFilterSetting& source) = 0; // raises for a setting of another filter
+};
+
+// Changes a setting under its write lock and makes the change known, also when the change ends with an
+// exception. Every view of the scope gets the setting when a view is given.
+template <class Setting, class Change> void EditSetting(Setting& setting, IViewItem* view, Change change)
+{
+    try {
+        const WriteGuard guard(setting.GetSync());
+        change(setting);
+    } catch (...) {
+        setting.Changed(view);
+        throw;
+    }
+    setting.Changed(view);
+}
+
+// Gives a changed setting to every view of the scope that the user chose (patient, study, series or
+// instance), the given view included.
+class IScopeService : public IRegisteredInterface
+{
+public:
+    static constexpr char IID[] = "{E101E549-9D75-4C7C-8204-AA5D6D8443D0}";
+
+    virtual void ApplyToScope(IViewItem& view, const std::shared_ptr<IFilterSetting>& setting) = 0;
 };
 
 // Settings and view items that are stored in companion files.
@@ -62,7 +86,7 @@ class IFilter : public IRegisteredInterface
 public:
     static constexpr char IID[] = "{6C76A8FA-35C0-4FC6-82FC-0FAD5A9C5A5E}";
 
-    virtual std::string_view GetFilterID() const = 0;   // GUID
+    virtual std::string_view GetFilterID() const = 0;   // one of filterid
     virtual std::string_view GetCategoryID() const = 0; // one of filtercategory
 
     // Place in the filter list and in every view's settings; set once.
@@ -83,9 +107,10 @@ public:
     // A view became the active one.
     virtual void Prepare(IFilterSetting& setting) = 0;
 
-    // Reads source and writes every pixel of destination. For drawing filters both are the same picture. False: nothing
-    // usable was written. Both are locked by the caller.
-    virtual bool ApplyFilter(IViewItem* view, IImgBuffer* source, IImgBuffer& destination, IFilterSetting* setting) = 0;
+    // Reads source and writes every pixel of destination. For drawing filters both are the same picture.
+    // False: nothing usable was written. Both are locked by the caller.
+    virtual bool ApplyFilter(
+        IViewItem* view, IImgBuffer* source, IImgBuffer& destination, IFilterSetting* setting) = 0;
 
     // Listeners are not owned.
     virtual void AddListener(IFilterEvents* listener) = 0;
@@ -102,7 +127,12 @@ public:
     virtual std::shared_ptr<IFilterSetting> FindSetting(std::string_view filterID) const = 0;
     virtual void PutSetting(const std::shared_ptr<IFilterSetting>& setting) = 0;
     virtual void RemoveSetting(std::string_view filterID) = 0;
-    virtual std::vector<std::shared_ptr<IFilterSetting>> GetSettings() const = 0; // those present, in filter order
+    virtual std::vector<std::shared_ptr<IFilterSetting>>
+    GetSettings() const = 0; // those present, in filter order
+
+    // The picture shows the setting as it was at that change count. Who applies a filter reads the count
+    // first.
+    virtual void MarkApplied(const IFilterSetting& setting, int changeCount) = 0;
 };
 
 // In the order in which they run.
@@ -118,6 +148,7 @@ inline constexpr std::string_view FinalCopy = "{83F5D758-3E4E-47A0-898E-0AB86621
 
 // The filters that others ask for by name.
 namespace filterid {
+inline constexpr std::string_view RawFetch = "{9CA9AB4D-4E2D-47A1-81BD-CF38D5BB43DA}";
 inline constexpr std::string_view Transformation = "{0AAE6AFE-08E5-4D9B-A992-AC2FEE1E21C9}";
 inline constexpr std::string_view WindowLevel = "{FC1D679A-DD19-45C9-8399-9EA702F81B9A}";
 inline constexpr std::string_view Null = "{42C10E8D-EF14-417C-A02B-E1F0C685B355}";

@@ -70,6 +70,13 @@ public:
     virtual std::shared_ptr<const TTransformInfo> GetTransformInfo() const = 0;
     virtual void SetTransformInfo(std::shared_ptr<const TTransformInfo> info) = 0;
 
+    // The next rendering shows one image pixel on one screen pixel, and clears the mark.
+    virtual bool GetHighlighted() const = 0;
+    virtual void SetHighlighted(bool highlighted) = 0;
+    // The same for radiographs that are smaller than the view. Set in a new item.
+    virtual bool GetStateLoaded() const = 0;
+    virtual void SetStateLoaded(bool loaded) = 0;
+
     virtual QSize GetRenderSize() const = 0;
     virtual int GetRenderDPI() const = 0;
     virtual void SetRenderSize(QSize size, int dpi = kMonitorDPI) = 0;

@@ -38,6 +38,8 @@ public:
     virtual void ViewsChanged() = 0;
     virtual void ViewsCleared() = 0;
 
+    // Parts the area into equal tiles.
+    virtual void SetLayout(int columns, int rows) = 0;
     virtual void Rebuild() = 0;
     virtual void RefreshViewItems() = 0;
     virtual void Clear() = 0;
@@ -53,6 +55,8 @@ public:
     virtual int GetSeriesAreaCount() const = 0;
     virtual ISeriesArea* GetSeriesArea(int index) const = 0;
     virtual ISeriesArea* GetFirstEmptySeriesArea() const = 0;
+    // Parts the grid into equal areas. Those that are left over go, with what they show.
+    virtual void SetLayout(int columns, int rows) = 0;
     virtual void ClearAll() = 0;
 };
 

@@ -31,9 +31,10 @@ TDicomIdfrs TDicomIdfrs::CreateForInstance(const QString& patientID, const QStri
 TDicomIdfrs TDicomIdfrs::CreateForItem(const IDataItem& item)
 {
     const auto known = [](const QString& text) { return text.isNull() ? QStringLiteral("") : text; };
+    const QString uid = item.GetSOPInstanceUID();
     return CreateForInstance(known(item.GetPatientID()), known(item.GetPatientName()),
         known(item.GetStudyInstanceUID()), known(item.GetSeriesInstanceUID()),
-        known(item.GetSOPInstanceUID()));
+        uid.isEmpty() ? known(item.GetFileName()) : uid);
 }
 
 void TDicomIdfrs::SetPatient(const QString& patientID, const QString& patientName)

@@ -18,7 +18,7 @@ public:
     static TDicomIdfrs CreateForInstance(const QString& patientID, const QString& patientName,
         const QString& studyInstanceUID, const QString& seriesInstanceUID, const QString& sopInstanceUID);
     // Where a loaded item belongs. A text that its file lacks counts as empty: it stands for itself, not for
-    // any.
+    // any. Pictures without an instance UID are told apart by their file names.
     static TDicomIdfrs CreateForItem(const IDataItem& item);
 
     int GetPatientKey() const { return m_patientKey; }

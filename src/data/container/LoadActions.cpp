@@ -1,0 +1,114 @@
+#include "data/container/LoadActions.h"
+
+#include <QStringList>
+
+#include <algorithm>
+
+TLoadAction::TLoadAction(const NodeKeys& keys, int expectedCount, const QString& fileList)
+    : m_fileList(fileList)
+    , m_keys(keys)
+    , m_expectedCount(expectedCount)
+{
+}
+
+std::shared_ptr<TLoadAction> TLoadAction::Create(
+    const NodeKeys& keys, int expectedCount, const QString& fileList)
+{
+    return std::shared_ptr<TLoadAction>(new TLoadAction(keys, expectedCount, fileList));
+}
+
+std::shared_ptr<TLoadAction> TLoadAction::CreateForFiles(const QString& fileList)
+{
+    return Create({}, static_cast<int>(fileList.split('|', Qt::SkipEmptyParts).size()), fileList);
+}
+
+std::shared_ptr<TLoadAction> TLoadAction::CreateForPatient(int key)
+{
+    return Create({.patient = key}, -1);
+}
+
+std::shared_ptr<TLoadAction> TLoadAction::CreateForStudy(int key)
+{
+    return Create({.study = key}, -1);
+}
+
+std::shared_ptr<TLoadAction> TLoadAction::CreateForSeries(int key)
+{
+    return Create({.series = key}, -1);
+}
+
+std::shared_ptr<TLoadAction> TLoadAction::CreateForInstance(int key)
+{
+    return Create({.instance = key}, -1);
+}
+
+bool TLoadAction::IsPending() const
+{
+    return !m_finished && m_loadedCount + m_failedCount < m_expectedCount;
+}
+
+bool TLoadActions2::Add(const ActionPtr& action)
+{
+    const std::unique_lock lock(m_mutex);
+    if (!action || std::ranges::find(m_actions, action) != m_actions.end())
+        return false;
+    m_actions.push_back(action);
+    return true;
+}
+
+void TLoadActions2::Remove(const ActionPtr& action)
+{
+    const std::unique_lock lock(m_mutex);
+    std::erase(m_actions, action);
+}
+
+void TLoadActions2::Clear()
+{
+    const std::unique_lock lock(m_mutex);
+    m_actions.clear();
+}
+
+std::vector<TLoadActions2::ActionPtr> TLoadActions2::GetAll() const
+{
+    const std::shared_lock lock(m_mutex);
+    return m_actions;
+}
+
+template <class Predicate>
+TLoadActions2::ActionPtr TLoadActions2::FindFirst(bool onlyPending, Predicate matches) const
+{
+    const std::shared_lock lock(m_mutex);
+    const auto found = std::ranges::find_if(m_actions,
+        [&](const ActionPtr& action) { return (!onlyPending || action->IsPending()) && matches(*action); });
+    return found == m_actions.end() ? nullptr : *found;
+}
+
+TLoadActions2::ActionPtr TLoadActions2::FindByKey(int NodeKeys::*level, int key, bool onlyPending) const
+{
+    if (key < 0)
+        return nullptr;
+    return FindFirst(onlyPending, [=](const TLoadAction& action) { return action.GetKeys().*level == key; });
+}
+
+TLoadActions2::ActionPtr TLoadActions2::FindByFileName(const QString& fileName, bool onlyPending) const
+{
+    return FindFirst(
+        onlyPending, [&](const TLoadAction& action) { return action.GetFileList().contains(fileName); });
+}
+
+TLoadActions2::ActionPtr TLoadActions2::FindForIdentifiers(const NodeKeys& keys, bool onlyPending) const
+{
+    if (auto action = FindByInstance(keys.instance, onlyPending))
+        return action;
+    if (auto action = FindBySeries(keys.series))
+        return action;
+    if (auto action = FindByStudy(keys.study, onlyPending))
+        return action;
+    return FindByPatient(keys.patient, onlyPending);
+}
+
+TLoadActions2& GetLoadActions()
+{
+    static TLoadActions2 actions;
+    return actions;
+}

@@ -1,0 +1,108 @@
+// Requests to show something, and what has come of them.
+#pragma once
+
+#include "data/container/TreeLevel.h"
+
+#include <QString>
+
+#include <atomic>
+#include <shared_mutex>
+#include <vector>
+
+// One request of the user or another part of the program. Files on their way to the screen are counted
+// against it, also images that arrive from the network much later. May be used from any thread.
+class TLoadAction
+{
+public:
+    // The names, parted by "|", are the items that the action waits for.
+    static std::shared_ptr<TLoadAction> CreateForFiles(const QString& fileList);
+    // Keys of the identifier service. Nobody knows how many images these bring, so they are never pending and
+    // match until they are removed from the list.
+    static std::shared_ptr<TLoadAction> CreateForPatient(int key);
+    static std::shared_ptr<TLoadAction> CreateForStudy(int key);
+    static std::shared_ptr<TLoadAction> CreateForSeries(int key);
+    static std::shared_ptr<TLoadAction> CreateForInstance(int key);
+    virtual ~TLoadAction() = default;
+
+    const QString& GetFileList() const { return m_fileList; }
+    const NodeKeys& GetKeys() const { return m_keys; }
+
+    int GetExpectedCount() const { return m_expectedCount; } // -1: unknown
+    void SetExpectedCount(int count) { m_expectedCount = count; }
+    int GetLoadedCount() const { return m_loadedCount; }
+    int GetFailedCount() const { return m_failedCount; }
+    int GetSkippedCount() const { return m_skippedCount; } // loaded, but not shown at once
+    void IncrementLoaded() { ++m_loadedCount; }
+    void IncrementFailed() { ++m_failedCount; }
+    void IncrementSkipped() { ++m_skippedCount; }
+
+    // Some of what it waits for is still missing.
+    bool IsPending() const;
+    void Finish() { m_finished = true; }
+
+    // A stopped action takes no more arriving images and lays out no windows.
+    bool GetStopped() const { return m_stopped; }
+    void SetStopped(bool stopped) { m_stopped = stopped; }
+    // When all is loaded, the series of its last image is brought to the front.
+    bool GetShowWhenLoaded() const { return m_showWhenLoaded; }
+    void SetShowWhenLoaded(bool show) { m_showWhenLoaded = show; }
+
+protected:
+    TLoadAction(const NodeKeys& keys, int expectedCount, const QString& fileList = {});
+
+private:
+    static std::shared_ptr<TLoadAction> Create(
+        const NodeKeys& keys, int expectedCount, const QString& fileList = {});
+
+    const QString m_fileList;
+    const NodeKeys m_keys;
+    std::atomic<int> m_expectedCount;
+    std::atomic<int> m_loadedCount = 0;
+    std::atomic<int> m_failedCount = 0;
+    std::atomic<int> m_skippedCount = 0;
+    std::atomic<bool> m_finished = false;
+    std::atomic<bool> m_stopped = false;
+    std::atomic<bool> m_showWhenLoaded = false;
+};
+
+// The requests that wait, in the order in which they came. May be used from any thread.
+class TLoadActions2
+{
+public:
+    using ActionPtr = std::shared_ptr<TLoadAction>;
+
+    // False when the action is there already.
+    bool Add(const ActionPtr& action);
+    void Remove(const ActionPtr& action);
+    void Clear();
+    std::vector<ActionPtr> GetAll() const;
+
+    // The first action that asks for it; null when none does.
+    ActionPtr FindByInstance(int key, bool onlyPending = false) const
+    {
+        return FindByKey(&NodeKeys::instance, key, onlyPending);
+    }
+    ActionPtr FindBySeries(int key) const { return FindByKey(&NodeKeys::series, key, false); }
+    ActionPtr FindByStudy(int key, bool onlyPending = false) const
+    {
+        return FindByKey(&NodeKeys::study, key, onlyPending);
+    }
+    ActionPtr FindByPatient(int key, bool onlyPending = false) const
+    {
+        return FindByKey(&NodeKeys::patient, key, onlyPending);
+    }
+    ActionPtr FindByFileName(const QString& fileName, bool onlyPending = false) const;
+    // The one that an arriving image belongs to: asked for by itself, by its series, its study or its
+    // patient.
+    ActionPtr FindForIdentifiers(const NodeKeys& keys, bool onlyPending = false) const;
+
+private:
+    ActionPtr FindByKey(int NodeKeys::*level, int key, bool onlyPending) const;
+    template <class Predicate> ActionPtr FindFirst(bool onlyPending, Predicate matches) const;
+
+    mutable std::shared_mutex m_mutex;
+    std::vector<ActionPtr> m_actions;
+};
+
+// The one list of the program.
+TLoadActions2& GetLoadActions();

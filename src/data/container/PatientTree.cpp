@@ -1,0 +1,111 @@
+#include "data/container/PatientTree.h"
+
+#include "foundation/identity/IDService.h"
+#include "foundation/services/Log.h"
+
+NodeKeys KeysOf(const TDicomIdfrs& identifiers)
+{
+    return {identifiers.GetPatientKey(), identifiers.GetStudyKey(), identifiers.GetSeriesKey(),
+        identifiers.GetInstanceKey()};
+}
+
+TDicomIdfrs IdentifiersOf(const NodeKeys& keys)
+{
+    const TIDService& service = GetIDService();
+    TDicomIdfrs result;
+    if (keys.patient >= 0) {
+        const PatientIdentity patient = service.GetPatient(keys.patient);
+        result.SetPatient(patient.id, patient.name);
+    }
+    if (keys.study >= 0)
+        result.SetStudyInstanceUID(service.GetStudyUID(keys.study));
+    if (keys.series >= 0)
+        result.SetSeriesInstanceUID(service.GetSeriesUID(keys.series));
+    if (keys.instance >= 0)
+        result.SetSOPInstanceUID(service.GetInstanceUID(keys.instance));
+    return result;
+}
+
+TInstance::TInstance(const NodeKeys& keys, std::shared_ptr<IDataItem> item)
+    : TTreeNode(keys)
+    , m_item(std::move(item))
+{
+}
+
+TStudy::TStudy(const NodeKeys& keys)
+    : TTreeNode(keys)
+{
+}
+
+QDateTime TStudy::GetDateTime() const
+{
+    const std::lock_guard lock(m_dateMutex);
+    return m_dateTime;
+}
+
+void TStudy::SetDateTime(const QDateTime& value)
+{
+    const std::lock_guard lock(m_dateMutex);
+    m_dateTime = value;
+}
+
+std::shared_ptr<TSeries> TStudy::MakeChild(int key) const
+{
+    NodeKeys keys = GetKeys();
+    keys.series = key;
+    return std::make_shared<TSeries>(keys);
+}
+
+void TStudy::LeaveParent()
+{
+    if (const auto patient = GetPatient())
+        patient->Remove(*this);
+}
+
+TPatient::TPatient(int key)
+    : TTreeNode({.patient = key})
+{
+}
+
+std::shared_ptr<TStudy> TPatient::MakeChild(int key) const
+{
+    return std::make_shared<TStudy>(NodeKeys{.patient = GetKey(), .study = key});
+}
+
+void TPatient::LeaveParent()
+{
+    if (const auto list = GetPatientsList())
+        list->Remove(*this);
+}
+
+std::shared_ptr<TInstance> TPatientsList::FindInstance(int instanceKey) const
+{
+    const std::lock_guard lock(m_instancesMutex);
+    const auto found = m_instances.find(instanceKey);
+    return found == m_instances.end() ? nullptr : found->second;
+}
+
+std::shared_ptr<TPatient> TPatientsList::MakeChild(int key) const
+{
+    return std::make_shared<TPatient>(key);
+}
+
+void TPatientsList::Remember(const std::shared_ptr<TInstance>& instance)
+{
+    const std::lock_guard lock(m_instancesMutex);
+    m_instances.emplace(instance->GetKey(), instance);
+}
+
+void TPatientsList::Forget(const std::shared_ptr<TInstance>& instance)
+{
+    const std::lock_guard lock(m_instancesMutex);
+    const auto [first, last] = m_instances.equal_range(instance->GetKey());
+    const auto entry = std::find_if(first, last, [&](const auto& known) { return known.second == instance; });
+    if (entry != last)
+        m_instances.erase(entry);
+}
+
+void TPatientsList::LogListenerError(const std::exception& error)
+{
+    LogError(QStringLiteral("TPatientsList"), QString::fromUtf8(error.what()));
+}

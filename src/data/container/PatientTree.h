@@ -1,0 +1,165 @@
+// The tree of what is loaded: patients, their studies, series and instances.
+#pragma once
+
+#include "data/container/TreeLevel.h"
+#include "platform/ObserverList.h"
+
+#include <QDateTime>
+
+class IDataItem;
+class ISeriesArea;
+class TSeries2SAConnection;
+
+// A loaded file at its place in the tree.
+class TInstance : public TTreeNode<TSeries, &NodeKeys::instance>,
+                  public std::enable_shared_from_this<TInstance>
+{
+public:
+    TInstance(const NodeKeys& keys, std::shared_ptr<IDataItem> item);
+
+    std::shared_ptr<TSeries> GetSeries() const { return GetParent(); }
+    const std::shared_ptr<IDataItem>& GetDataItem() const { return m_item; }
+
+    // The end of the tree's recursions.
+    template <class Action> void ForEachInstance(const Action& action) { action(shared_from_this()); }
+    void ParentChanged() { }
+    void ClearAll() { }
+
+private:
+    const std::shared_ptr<IDataItem> m_item;
+};
+
+// A series and the connection to the area that shows it. While connected, the views of that area follow the
+// instances.
+class TSeries : public TTreeNode<TStudy, &NodeKeys::series>, public TTreeLevel<TSeries, TInstance>
+{
+public:
+    static constexpr auto kAdded = &IDataContainerEvents::InstanceAdded;
+    static constexpr auto kRemoved = &IDataContainerEvents::InstanceRemoved;
+    static constexpr auto kCleared = &IDataContainerEvents::InstancesCleared;
+
+    explicit TSeries(const NodeKeys& keys);
+
+    std::shared_ptr<TStudy> GetStudy() const { return GetParent(); }
+
+    // Shows the series in an area, which gives up what it showed; the series leaves the area where it was.
+    // Without views the area stays empty until instances arrive. A connection that isn't active leaves out MR
+    // localizers when the user wants to skip them.
+    std::shared_ptr<ISeries2SAConnection> Connect(
+        ISeriesArea* area, bool buildViews = true, bool active = true);
+    // The views keep their state in their companion files and go; pixels are given up when memory is short.
+    // False when the area shows something else.
+    bool Disconnect(ISeriesArea* area);
+    // Null while no area shows the series.
+    std::shared_ptr<ISeries2SAConnection> GetConnection() const;
+
+    // Moves the instances first to last, in either order, into a new series of its own key, which becomes the
+    // last one of the study. When nothing is left here, this series leaves the tree.
+    std::shared_ptr<TSeries> SplitSeries(int first, int last);
+
+    // Others than images keep their places.
+    void SortByInstanceNumber(bool descending = false);
+
+private:
+    friend class TTreeLevel<TSeries, TInstance>;
+    void ChildAdded(const std::shared_ptr<TInstance>& instance);
+    void ChildRemoved(const std::shared_ptr<TInstance>& instance);
+    void ChildrenCleared();
+    void LeaveParent();
+
+    void DropConnection();
+
+    std::shared_ptr<TSeries2SAConnection> m_connection;
+};
+
+class TStudy : public TTreeNode<TPatient, &NodeKeys::study>, public TTreeLevel<TStudy, TSeries>
+{
+public:
+    static constexpr auto kAdded = &IDataContainerEvents::SeriesAdded;
+    static constexpr auto kRemoved = &IDataContainerEvents::SeriesRemoved;
+    static constexpr auto kCleared = &IDataContainerEvents::SeriesListCleared;
+
+    explicit TStudy(const NodeKeys& keys);
+
+    std::shared_ptr<TPatient> GetPatient() const { return GetParent(); }
+
+    // When the study was made; invalid until an image told it.
+    QDateTime GetDateTime() const;
+    void SetDateTime(const QDateTime& value);
+
+private:
+    friend class TTreeLevel<TStudy, TSeries>;
+    std::shared_ptr<TSeries> MakeChild(int key) const;
+    void LeaveParent();
+
+    mutable std::mutex m_dateMutex;
+    QDateTime m_dateTime;
+};
+
+class TPatient : public TTreeNode<TPatientsList, &NodeKeys::patient>, public TTreeLevel<TPatient, TStudy>
+{
+public:
+    static constexpr auto kAdded = &IDataContainerEvents::StudyAdded;
+    static constexpr auto kRemoved = &IDataContainerEvents::StudyRemoved;
+    static constexpr auto kCleared = &IDataContainerEvents::StudiesCleared;
+
+    explicit TPatient(int key);
+
+    std::shared_ptr<TPatientsList> GetPatientsList() const { return GetParent(); }
+
+private:
+    friend class TTreeLevel<TPatient, TStudy>;
+    std::shared_ptr<TStudy> MakeChild(int key) const;
+    void LeaveParent();
+};
+
+// The root. It knows all instances below it by their keys, and the listeners.
+class TPatientsList : public TTreeLevel<TPatientsList, TPatient>
+{
+public:
+    static constexpr auto kAdded = &IDataContainerEvents::PatientAdded;
+    static constexpr auto kRemoved = &IDataContainerEvents::PatientRemoved;
+    static constexpr auto kCleared = &IDataContainerEvents::PatientsCleared;
+
+    // Listeners are not owned.
+    ObserverList<IDataContainerEvents>& GetEvents() { return m_events; }
+
+    // Anywhere in the tree; null when there is none. From any thread.
+    std::shared_ptr<TInstance> FindInstance(int instanceKey) const;
+
+    // For the levels below.
+    std::shared_ptr<TPatientsList> GetRoot() { return shared_from_this(); }
+    NodeKeys GetKeys() const { return {}; }
+    template <class Node> void Register(Node& node)
+    {
+        node.ForEachInstance([this](const std::shared_ptr<TInstance>& instance) { Remember(instance); });
+    }
+    template <class Node> void Unregister(Node& node)
+    {
+        node.ForEachInstance([this](const std::shared_ptr<TInstance>& instance) { Forget(instance); });
+    }
+    // An error of one listener doesn't keep the others from being told.
+    template <class Event, class... Arguments> void Tell(Event event, Arguments&&... arguments)
+    {
+        m_events.Notify([&](IDataContainerEvents& listener) {
+            try {
+                (listener.*event)(arguments...);
+            } catch (const std::exception& error) {
+                LogListenerError(error);
+            }
+        });
+    }
+
+private:
+    friend class TTreeLevel<TPatientsList, TPatient>;
+    std::shared_ptr<TPatient> MakeChild(int key) const;
+    void LeaveParent() { }
+
+    void Remember(const std::shared_ptr<TInstance>& instance);
+    void Forget(const std::shared_ptr<TInstance>& instance);
+    static void LogListenerError(const std::exception& error);
+
+    ObserverList<IDataContainerEvents> m_events;
+    mutable std::mutex m_instancesMutex;
+    std::unordered_multimap<int, std::shared_ptr<TInstance>> m_instances;
+};

@@ -1,0 +1,172 @@
+#include "data/container/ImageOrder.h"
+#include "data/container/SeriesConnection.h"
+#include "foundation/identity/IDService.h"
+#include "foundation/services/Log.h"
+#include "foundation/services/PluginServices.h"
+#include "interfaces/GUIManager.h"
+#include "interfaces/ViewItem.h"
+#include "interfaces/Viewer.h"
+
+namespace {
+
+// The active viewport showed what has gone now; those who follow it hear of the area's first one.
+void ResetActiveViewPort(ISeriesArea& area)
+{
+    const auto gui = FindService<IGUIManager>();
+    const IViewPort* active = gui ? gui->GetActiveViewPort() : nullptr;
+    if (!active || active->GetSeriesArea() != &area)
+        return;
+    for (int i = 0; i < area.GetViewPortCount(); ++i)
+        area.GetViewPort(i)->SetViewItem(nullptr);
+    gui->SetActiveViewPort(nullptr);
+    gui->SetActiveViewPort(area.GetViewPort(0));
+}
+
+void GiveUpPixels(IImageItem& image)
+{
+    for (int frame = 0; frame < image.GetFrameCount(); ++frame) {
+        image.AdoptBuffer(frame);
+        image.ClearBufferIntf(frame);
+    }
+}
+
+// "1.2.3~4" becomes "1.2.3~4Split: 01"; a series that was split before gets another number.
+QString NextSplitUID(QString seriesUID)
+{
+    static std::atomic<int> lastNumber = 0;
+    if (const qsizetype suffix = seriesUID.indexOf(QLatin1String("SPLIT:"), 0, Qt::CaseInsensitive);
+        suffix >= 0)
+        seriesUID.truncate(suffix);
+    return seriesUID + QStringLiteral("Split: %1").arg(++lastNumber, 2, 10, QLatin1Char('0'));
+}
+
+void CheckRange(const char* name, int index, int count)
+{
+    if (index < 0 || index >= count)
+        throw Exception(QStringLiteral("%1 value - Out of Range: %2").arg(QLatin1String(name)).arg(index));
+}
+
+}
+
+TSeries::TSeries(const NodeKeys& keys)
+    : TTreeNode(keys)
+{
+}
+
+std::shared_ptr<ISeries2SAConnection> TSeries::Connect(ISeriesArea* area, bool buildViews, bool active)
+{
+    if (!area)
+        return nullptr;
+    if (m_connection && m_connection->GetSeriesArea() != area)
+        DropConnection();
+    if (const auto shown = area->GetConnection()) {
+        if (shown == m_connection)
+            return shown;
+        if (const auto series = shown->GetSeries())
+            series->Disconnect(area);
+    }
+
+    m_connection = std::make_shared<TSeries2SAConnection>(shared_from_this(), area, active);
+    if (buildViews)
+        m_connection->AddSeriesViews();
+    m_connection->Attach();
+    return m_connection;
+}
+
+bool TSeries::Disconnect(ISeriesArea* area)
+{
+    if (!area)
+        return false;
+    const bool shown = m_connection && m_connection->GetSeriesArea() == area;
+    if (shown)
+        DropConnection();
+    ResetActiveViewPort(*area);
+    return shown;
+}
+
+std::shared_ptr<ISeries2SAConnection> TSeries::GetConnection() const
+{
+    return m_connection;
+}
+
+void TSeries::DropConnection()
+{
+    const auto connection = std::exchange(m_connection, nullptr);
+    if (!connection)
+        return;
+    for (const auto& view : connection->GetViews().GetReadAccess()) {
+        try {
+            view->SaveState();
+            if (const auto image = view->GetImageItem())
+                GiveUpPixels(*image);
+        } catch (const std::exception& error) {
+            LogWarning(QStringLiteral("TSeries"), QString::fromUtf8(error.what()));
+        }
+        view->InitDestroy();
+    }
+    connection->Detach();
+    if (const auto allocator = FindService<IBufferAllocator>())
+        allocator->ReleaseCachedBuffers();
+}
+
+std::shared_ptr<TSeries> TSeries::SplitSeries(int first, int last)
+{
+    const auto instances = GetReadAccess();
+    CheckRange("First", first, instances.Count());
+    CheckRange("Last", last, instances.Count());
+    if (last < first)
+        std::swap(first, last);
+
+    const QString uid = NextSplitUID(GetIdentifiers().GetSeriesInstanceUID());
+    NodeKeys keys = GetKeys();
+    keys.series = GetIDService().GetSeriesKey(uid);
+    const auto newSeries = std::make_shared<TSeries>(keys);
+    // First into the study, which would leave the tree if it were empty for a moment.
+    if (const auto study = GetStudy())
+        study->Add(newSeries);
+
+    const auto self = shared_from_this();
+    const auto connection = m_connection;
+    std::optional<ViewsUpdate> update;
+    if (connection)
+        update.emplace(connection->GetViews());
+    for (int index = last; index >= first; --index)
+        Delete(index);
+    for (int index = first; index <= last; ++index) {
+        instances[index]->GetDataItem()->SetSeriesInstanceUID(uid);
+        newSeries->Add(instances[index]);
+    }
+    return newSeries;
+}
+
+void TSeries::SortByInstanceNumber(bool descending)
+{
+    Reorder([descending](auto& instances) { ::SortByInstanceNumber(instances, descending); });
+    WithRoot([this](TPatientsList& root) { root.Tell(&IDataContainerEvents::InstancesChanged, *this); });
+}
+
+void TSeries::ChildAdded(const std::shared_ptr<TInstance>& instance)
+{
+    if (m_connection)
+        m_connection->AddInstanceView(*instance);
+}
+
+void TSeries::ChildRemoved(const std::shared_ptr<TInstance>& instance)
+{
+    if (const auto connection = m_connection)
+        connection->GetViews().RemoveViewByKey(instance->GetKey());
+    if (GetCount() == 0)
+        ChildrenCleared();
+}
+
+void TSeries::ChildrenCleared()
+{
+    if (m_connection)
+        Disconnect(m_connection->GetSeriesArea());
+}
+
+void TSeries::LeaveParent()
+{
+    if (const auto study = GetStudy())
+        study->Remove(*this);
+}

@@ -1,0 +1,77 @@
+#include "data/container/SeriesConnection.h"
+
+#include "foundation/services/Log.h"
+#include "foundation/services/PluginServices.h"
+#include "interfaces/ViewItem.h"
+#include "interfaces/Viewer.h"
+
+std::shared_ptr<IViewItem> CreateViewItem(const std::shared_ptr<IDataItem>& item, int frame)
+{
+    if (!item)
+        return nullptr;
+    const auto factories = TPluginServices::Instance().All<IViewFactory>();
+    if (factories.empty())
+        throw Exception(QStringLiteral("No ViewFactories registered."));
+    const auto accepting =
+        std::ranges::find_if(factories, [&](const auto& factory) { return factory->Accepts(*item) > 0; });
+    return accepting == factories.end() ? nullptr : (*accepting)->CreateViewItem(item, frame);
+}
+
+TSeries2SAConnection::TSeries2SAConnection(std::shared_ptr<TSeries> series, ISeriesArea* area, bool active)
+    : m_series(std::move(series))
+    , m_area(area)
+    , m_active(active)
+{
+}
+
+void TSeries2SAConnection::Attach()
+{
+    m_views.SetSeriesArea(m_area);
+    m_area->AttachConnection(shared_from_this());
+}
+
+void TSeries2SAConnection::Detach()
+{
+    const auto self = shared_from_this(); // the area may be the last that holds it
+    m_views.SetSeriesArea(nullptr);
+    if (ISeriesArea* area = std::exchange(m_area, nullptr))
+        area->AttachConnection(nullptr);
+    m_views.Clear();
+    m_series.reset();
+}
+
+void TSeries2SAConnection::AddSeriesViews()
+{
+    const ViewsUpdate update(m_views);
+    for (const auto& instance : m_series->GetReadAccess())
+        AddInstanceView(*instance);
+}
+
+int TSeries2SAConnection::AddInstanceView(const TInstance& instance)
+{
+    const std::shared_ptr<IViewItem> view = MakeView(instance);
+    return view ? m_views.AddView(instance.GetKey(), view) : -1;
+}
+
+// An instance that can't be shown stays in the tree without a view.
+std::shared_ptr<IViewItem> TSeries2SAConnection::MakeView(const TInstance& instance) const
+{
+    try {
+        std::shared_ptr<IViewItem> view = CreateViewItem(instance.GetDataItem());
+        if (!view)
+            throw Exception(QStringLiteral("Cannot create View from Dataitem."));
+        view->SetOwner(m_area);
+        view->LoadState();
+
+        // All views of a series start as the first one lies in its tile.
+        const auto views = m_views.GetReadAccess();
+        const auto placement =
+            views.IsEmpty() ? nullptr : views[0]->FindFilterSetting(filterid::Transformation);
+        if (placement)
+            view->GetFilterSettings().PutSetting(placement->Clone());
+        return view;
+    } catch (const std::exception& error) {
+        LogWarning(QStringLiteral("TSeries2SAConnection"), QString::fromUtf8(error.what()));
+        return nullptr;
+    }
+}

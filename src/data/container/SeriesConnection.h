@@ -1,0 +1,41 @@
+// A series on its way to the screen.
+#pragma once
+
+#include "data/container/PatientTree.h"
+#include "data/container/ViewsList.h"
+
+// Made by TSeries::Connect. It makes a view for each instance and keeps series and area in life until both
+// are parted.
+class TSeries2SAConnection : public ISeries2SAConnection,
+                             public std::enable_shared_from_this<TSeries2SAConnection>
+{
+public:
+    TSeries2SAConnection(std::shared_ptr<TSeries> series, ISeriesArea* area, bool active);
+
+    TViewsList& GetViews() override { return m_views; }
+    std::shared_ptr<TSeries> GetSeries() const override { return m_series; }
+    ISeriesArea* GetSeriesArea() const override { return m_area; }
+    bool GetActive() const override { return m_active; }
+    void SetActive(bool active) override { m_active = active; }
+
+    // The area shows this connection from now on.
+    void Attach();
+    // Leaves the area empty.
+    void Detach();
+
+    void AddSeriesViews();
+    // Gives the view's index, or -1 when the instance gets none.
+    int AddInstanceView(const TInstance& instance);
+
+private:
+    std::shared_ptr<IViewItem> MakeView(const TInstance& instance) const;
+
+    TViewsList m_views;
+    std::shared_ptr<TSeries> m_series;
+    ISeriesArea* m_area;
+    bool m_active;
+};
+
+// Lets the registered view factories make a view; the first that accepts the item is taken. Null when none
+// does; raises when there are no factories.
+std::shared_ptr<IViewItem> CreateViewItem(const std::shared_ptr<IDataItem>& item, int frame = 0);

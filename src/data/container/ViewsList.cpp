@@ -1,0 +1,75 @@
+#include "data/container/ViewsList.h"
+
+#include "data/container/ImageOrder.h"
+#include "interfaces/ViewItem.h"
+#include "interfaces/Viewer.h"
+
+int TViewsList::AddView(int instanceKey, const ViewPtr& view)
+{
+    const int index = GetCount();
+    Put(index, instanceKey, view);
+    if (TellsNow())
+        m_area->ViewAdded(index);
+    return index;
+}
+
+void TViewsList::DeleteView(int index)
+{
+    const ViewPtr view = Take(index);
+    if (TellsNow())
+        m_area->ViewRemoved(index);
+}
+
+int TViewsList::RemoveView(const IViewItem& view)
+{
+    const int index = IndexOf(&view);
+    if (index >= 0)
+        DeleteView(index);
+    return index;
+}
+
+int TViewsList::RemoveViewByKey(int instanceKey)
+{
+    const ViewPtr view = Find(instanceKey);
+    return view ? RemoveView(*view) : -1;
+}
+
+void TViewsList::Clear()
+{
+    const Items views = TakeAll();
+    if (!views.IsEmpty() && TellsNow())
+        m_area->ViewsCleared();
+}
+
+void TViewsList::SetDescending(bool descending)
+{
+    if (std::exchange(m_descending, descending) != descending)
+        Changed();
+}
+
+void TViewsList::Sort()
+{
+    if (m_sortType == ViewSortType::ImageNumber)
+        Reorder([this](std::vector<ViewPtr>& views) { SortByInstanceNumber(views, m_descending); });
+    Changed();
+}
+
+void TViewsList::EndUpdate()
+{
+    if (--m_updateCount == 0 && std::exchange(m_changedInUpdate, false))
+        Changed();
+}
+
+void TViewsList::Changed()
+{
+    if (TellsNow())
+        m_area->ViewsChanged();
+}
+
+// Within an update the change is remembered and told at its end.
+bool TViewsList::TellsNow()
+{
+    if (m_updateCount > 0)
+        m_changedInUpdate = true;
+    return m_area && m_updateCount == 0;
+}

@@ -1,0 +1,60 @@
+// The base classes of all filters.
+#pragma once
+
+#include "interfaces/Filter.h"
+#include "interfaces/UserEvents.h"
+#include "platform/ObserverList.h"
+
+#include <atomic>
+
+// A filter lives in a shared pointer from start-up to shut-down. Concrete filters override what differs; this
+// one works on every view and draws nothing.
+class TFilter : public IFilter, public std::enable_shared_from_this<TFilter>
+{
+public:
+    TFilter(std::string_view filterID, std::string_view categoryID, const QString& serviceName);
+
+    QString GetServiceName() const override { return m_serviceName; }
+    std::string_view GetFilterID() const override { return m_filterID; }
+    std::string_view GetCategoryID() const override { return m_categoryID; }
+
+    int GetID() const override { return m_id; }
+    void SetID(int id) override;
+
+    bool GetEnabled() const override { return m_enabled; }
+    bool SetEnabled(bool enabled) override { return m_enabled.exchange(enabled); }
+    bool GetActive() const override { return m_active; }
+    void SetActive(bool active) override;
+
+    std::shared_ptr<IFilterSetting> CreateFilterSetting() override;
+
+    bool CanHandle(IViewItem&) const override { return true; }
+    bool IsApplicable(IViewPort&, QPoint) const override { return true; }
+    void Prepare(IFilterSetting&) override { }
+    bool ApplyFilter(IViewItem*, IImgBuffer*, IImgBuffer&, IFilterSetting*) override { return false; }
+
+    void AddListener(IFilterEvents* listener) override { m_listeners.Add(listener); }
+    void RemoveListener(IFilterEvents* listener) override { m_listeners.Remove(listener); }
+    void SettingChanged(const std::shared_ptr<IFilterSetting>& setting) override;
+
+protected:
+    // The filter became the tool that input goes to, or is it no longer.
+    virtual void Activate() { }
+    virtual void Deactivate() { }
+
+private:
+    const std::string_view m_filterID;
+    const std::string_view m_categoryID;
+    const QString m_serviceName;
+    std::atomic<int> m_id = -1;
+    std::atomic<bool> m_enabled = true;
+    std::atomic<bool> m_active = false;
+    ObserverList<IFilterEvents> m_listeners;
+};
+
+// A filter that the user works with in the viewports.
+class TUIFilter : public TFilter, public IUserEvents
+{
+public:
+    using TFilter::TFilter;
+};

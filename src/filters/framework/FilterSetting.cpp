@@ -1,0 +1,46 @@
+#include "filters/framework/FilterSetting.h"
+
+#include "foundation/services/PluginServices.h"
+#include "interfaces/ViewItem.h"
+
+void TFilterSetting::SetActive(bool active)
+{
+    if (m_active.exchange(active) != active)
+        ++m_changeCount;
+}
+
+void TFilterSetting::Changed(IViewItem* view)
+{
+    ++m_changeCount;
+    const auto self = shared_from_this();
+    if (view) {
+        if (const auto scope = FindService<IScopeService>())
+            scope->ApplyToScope(*view, self);
+        else
+            view->GetFilterSettings().PutSetting(self);
+    }
+    m_filter->SettingChanged(self);
+}
+
+void TFilterSetting::Reset(IViewItem& view)
+{
+    ++m_changeCount;
+    view.GetFilterSettings().PutSetting(shared_from_this());
+    m_initialized = true;
+}
+
+std::shared_ptr<IFilterSetting> TFilterSetting::Clone() const
+{
+    auto copy = m_filter->CreateFilterSetting();
+    copy->Assign(*this);
+    return copy;
+}
+
+void TFilterSetting::Assign(const IFilterSetting& source)
+{
+    // Never lowered: a view that compares it with what it has applied would miss the change.
+    int own = m_changeCount;
+    while (own < source.GetChangeCount()
+        && !m_changeCount.compare_exchange_weak(own, source.GetChangeCount())) { }
+    m_initialized = source.IsInitialized();
+}

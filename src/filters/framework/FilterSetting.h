@@ -1,0 +1,38 @@
+// The base class of all filter settings.
+#pragma once
+
+#include "interfaces/Filter.h"
+
+#include <atomic>
+
+// Concrete settings add their values and override Reset and Assign, which call those of this class last.
+class TFilterSetting : public IFilterSetting, public std::enable_shared_from_this<TFilterSetting>
+{
+public:
+    explicit TFilterSetting(std::shared_ptr<IFilter> filter)
+        : m_filter(std::move(filter))
+    {
+    }
+
+    IFilter& GetFilter() const override { return *m_filter; }
+    TMultiReadExclusiveWriteSync& GetSync() const override { return m_sync; }
+
+    bool GetActive() const override { return m_active; }
+    void SetActive(bool active) override;
+
+    void Changed(IViewItem* view) override;
+    int GetChangeCount() const override { return m_changeCount; }
+
+    void Reset(IViewItem& view) override;
+    bool IsInitialized() const override { return m_initialized; }
+
+    std::shared_ptr<IFilterSetting> Clone() const override;
+    void Assign(const IFilterSetting& source) override;
+
+private:
+    const std::shared_ptr<IFilter> m_filter;
+    mutable TMultiReadExclusiveWriteSync m_sync;
+    std::atomic<bool> m_active = true;
+    std::atomic<bool> m_initialized = false;
+    std::atomic<int> m_changeCount = 0;
+};

@@ -1,0 +1,106 @@
+#include "filters/framework/FilterSettingsList.h"
+
+#include <algorithm>
+
+TFilterSettingsList::TFilterSettingsList(std::shared_ptr<const TFilterCategoryMap> map)
+    : m_map(std::move(map))
+{
+}
+
+std::shared_ptr<IFilterSetting> TFilterSettingsList::FindSetting(std::string_view filterID) const
+{
+    const std::lock_guard lock(m_mutex);
+    for (const Slot& slot : m_slots)
+        if (slot.setting && slot.setting->GetFilter().GetFilterID() == filterID)
+            return slot.setting;
+    return nullptr;
+}
+
+void TFilterSettingsList::PutSetting(const std::shared_ptr<IFilterSetting>& setting)
+{
+    const int id = setting ? setting->GetFilter().GetID() : -1;
+    if (id < 0)
+        return;
+    const std::lock_guard lock(m_mutex);
+    if (id >= static_cast<int>(m_slots.size()))
+        m_slots.resize(id + 1);
+    m_slots[id] = {setting, 0};
+}
+
+void TFilterSettingsList::RemoveSetting(std::string_view filterID)
+{
+    const std::lock_guard lock(m_mutex);
+    for (Slot& slot : m_slots)
+        if (slot.setting && slot.setting->GetFilter().GetFilterID() == filterID)
+            slot = {};
+}
+
+std::vector<std::shared_ptr<IFilterSetting>> TFilterSettingsList::GetSettings() const
+{
+    std::vector<std::shared_ptr<IFilterSetting>> settings;
+    const std::lock_guard lock(m_mutex);
+    for (const Slot& slot : m_slots)
+        if (slot.setting)
+            settings.push_back(slot.setting);
+    return settings;
+}
+
+void TFilterSettingsList::MarkApplied(const IFilterSetting& setting, int changeCount)
+{
+    const std::lock_guard lock(m_mutex);
+    // The setting may have been replaced while its filter ran.
+    const auto slot = std::ranges::find(m_slots, &setting, [](const Slot& s) { return s.setting.get(); });
+    if (slot != m_slots.end())
+        slot->appliedCount = std::max(slot->appliedCount, changeCount);
+}
+
+std::vector<std::shared_ptr<IFilterSetting>> TFilterSettingsList::GetActiveSettings(
+    std::string_view category) const
+{
+    auto settings = GetSettings();
+    std::erase_if(settings,
+        [&](const auto& s) { return !s->GetActive() || s->GetFilter().GetCategoryID() != category; });
+    return settings;
+}
+
+void TFilterSettingsList::RemoveCategory(std::string_view category)
+{
+    const std::lock_guard lock(m_mutex);
+    for (Slot& slot : m_slots)
+        if (slot.setting && slot.setting->GetFilter().GetCategoryID() == category)
+            slot = {};
+}
+
+std::vector<std::string_view> TFilterSettingsList::PendingCategories() const
+{
+    std::vector<std::string_view> categories;
+    const std::lock_guard lock(m_mutex);
+    for (const Slot& slot : m_slots)
+        if (slot.setting && slot.setting->GetActive() && slot.appliedCount < slot.setting->GetChangeCount())
+            categories.push_back(slot.setting->GetFilter().GetCategoryID());
+    return categories;
+}
+
+int TFilterSettingsList::FirstPendingIndex()
+{
+    for (const std::string_view category : PendingCategories()) {
+        const auto buffer = m_map->FindBuffer2(category);
+        if (!buffer)
+            continue;
+        buffer->IncChangeCount();
+        if (buffer->GetKind() == bufferkind::Raw)
+            buffer->Invalidate(); // enhancement starts from the frame's own pixels
+    }
+    for (const auto& entry : m_map->Entries())
+        if (!entry.destination->IsUnchanged())
+            return m_map->IndexOfLinkedCategory(entry.destination->GetKind());
+    return -1;
+}
+
+bool TFilterSettingsList::HasPendingWork() const
+{
+    return std::ranges::any_of(
+               PendingCategories(), [&](auto category) { return m_map->FindBuffer2(category) != nullptr; })
+        || std::ranges::any_of(
+            m_map->Entries(), [](const auto& entry) { return !entry.destination->IsUnchanged(); });
+}

@@ -1,0 +1,23 @@
+#include "filters/framework/PropertiesFilter.h"
+
+#include "foundation/services/PluginServices.h"
+#include "interfaces/GUIManager.h"
+#include "interfaces/ViewItem.h"
+#include "interfaces/Viewer.h"
+
+void TPropertiesFilter::PropertiesChanged()
+{
+    const auto view = RequireService<IGUIManager>("IGUIManager")->GetActiveViewItem();
+    if (!view)
+        return;
+    const auto current = view->FindFilterSetting(GetFilterID());
+    const auto changed = CreateFilterSetting();
+    EditSetting(*changed, view.get(), [&](IFilterSetting& setting) {
+        setting.Reset(*view);
+        if (current)
+            setting.Assign(*current);
+        ApplyProperties(setting);
+    });
+    if (const auto windows = FindService<IViewerWindows>())
+        windows->RefreshAllWindows();
+}

@@ -1,0 +1,102 @@
+#include "foundation/ini/IniPasses.h"
+
+#include "platform/DataFolder.h"
+#include "platform/Exception.h"
+
+#include <QFileInfo>
+
+#include <utility>
+
+void TIniPasses::BeginRead()
+{
+    if (datafile.isEmpty())
+        throw Exception(QStringLiteral("Serializer.Datafile is empty."));
+    if (!m_ini) {
+        const QString path = ResolvePath(datafile);
+        if (!QFileInfo(path).isFile())
+            throw Exception(QStringLiteral("IniFile not found. (%1)").arg(datafile));
+        m_ini = TIniFile::Load(path);
+    }
+    ++m_reads;
+}
+
+void TIniPasses::EndRead()
+{
+    if (m_reads == 0)
+        throw Exception(QStringLiteral("EndRead without BeginRead"));
+    --m_reads;
+    CloseWhenDone();
+}
+
+void TIniPasses::BeginWrite()
+{
+    if (datafile.isEmpty())
+        throw Exception(QStringLiteral("Invalid File path. (%1)").arg(datafile));
+    if (!m_ini)
+        m_ini = TIniFile::Load(ResolvePath(datafile));
+    ++m_writes;
+}
+
+void TIniPasses::EndWrite()
+{
+    if (m_writes == 0)
+        throw Exception(QStringLiteral("EndWrite underrun"));
+    if (--m_writes > 0)
+        return;
+
+    const std::vector<Change> changes = std::exchange(m_changes, {});
+    const bool cancelled = std::exchange(m_cancelled, false);
+    CloseWhenDone();
+    if (cancelled)
+        throw Exception(
+            QStringLiteral("Nothing was saved, since some of the settings could not be written."));
+    if (!changes.empty())
+        Store(changes);
+}
+
+void TIniPasses::CancelWrite()
+{
+    m_cancelled = --m_writes > 0;
+    if (m_cancelled)
+        return;
+    m_changes.clear();
+    m_ini.reset();
+}
+
+const TIniFile& TIniPasses::Ini() const
+{
+    if (!m_ini)
+        throw Exception(QStringLiteral("The file is not open. (%1)").arg(datafile));
+    return *m_ini;
+}
+
+void TIniPasses::Apply(Change change)
+{
+    if (!IsWriting())
+        throw Exception(QStringLiteral("The file is not open for writing. (%1)").arg(datafile));
+    change(*m_ini);
+    m_changes.push_back(std::move(change));
+}
+
+const QString& TIniPasses::CheckSection() const
+{
+    if (section.isEmpty())
+        throw Exception(QStringLiteral("Serializer.Section is not assigned."));
+    return section;
+}
+
+void TIniPasses::CloseWhenDone()
+{
+    if (m_reads == 0 && m_writes == 0)
+        m_ini.reset();
+}
+
+void TIniPasses::Store(const std::vector<Change>& changes)
+{
+    TIniFile stored = UpdateIniFile(ResolvePath(datafile), [&](TIniFile& fresh) {
+        for (const Change& change : changes)
+            change(fresh);
+    });
+    if (m_ini)
+        m_ini = std::move(stored);
+}

@@ -1,0 +1,8 @@
+#pragma once
+
+#include "platform/Exception.h"
+
+class EPipeException : public Exception
+{
+    using Exception::Exception;
+};

@@ -1,0 +1,35 @@
+// One workstation a user: a second start hands its request to the first and ends. Other programs of the same user send
+// requests the same way.
+#pragma once
+
+#include <QLocalServer>
+#include <QStringList>
+
+// What another program asks for.
+enum class InstanceRequest : quint8
+{
+    Open = 1,    // show these files
+    Import = 2,  // file these files into the image database
+    Received = 3 // a stored image: patient ID and name, study, series and instance UID, file
+};
+
+class TInstanceChannel : public QObject
+{
+    Q_OBJECT
+public:
+    explicit TInstanceChannel(QObject* parent = nullptr);
+
+    // True when this is the first instance, which takes requests from now on.
+    bool Listen();
+
+    // Hands a request to the running instance. False when there is none or it doesn't take the request.
+    static bool Send(InstanceRequest request, const QStringList& values);
+
+Q_SIGNALS:
+    void Requested(InstanceRequest request, const QStringList& values);
+
+private:
+    void Accept();
+
+    QLocalServer m_server;
+};

@@ -1,0 +1,86 @@
+#include "platform/DataFolder.h"
+
+#include "platform/Exception.h"
+
+#include <QCoreApplication>
+#include <QDir>
+#include <QDirIterator>
+#include <QFileInfo>
+#include <QStandardPaths>
+
+namespace {
+
+// The entry of the folder with that name in another case; the name itself when there is none.
+QString EntryInAnyCase(const QString& folder, const QString& name)
+{
+    if (QFileInfo::exists(folder + name))
+        return name;
+    const QDir::Filters all = QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot;
+    for (const QString& entry :
+        QDir(folder.isEmpty() ? QStringLiteral(".") : folder).entryList(all, QDir::Name))
+        if (entry.compare(name, Qt::CaseInsensitive) == 0)
+            return entry;
+    return name;
+}
+
+QString FindDataFolder()
+{
+    if (const QString named = qEnvironmentVariable("KORVU_DATA"); !named.isEmpty())
+        return QDir(named).absolutePath() + u'/';
+    const QString own = QCoreApplication::applicationDirPath() + u'/';
+    if (QFileInfo(own).isWritable() && QFileInfo(ResolvePath(own + kConfigFolder)).isDir())
+        return own;
+    return QStandardPaths::writableLocation(QStandardPaths::AppLocalDataLocation) + u'/';
+}
+
+void CopyTemplate(const QString& from, const QString& to)
+{
+    if (!QDir().mkpath(QFileInfo(to).path()) || !QFile::copy(from, to))
+        throw EInOutError(QStringLiteral("Can't write the file %1.").arg(to));
+    // A copy takes over that the program's own files are read-only.
+    QFile::setPermissions(to, QFile::ReadOwner | QFile::WriteOwner | QFile::ReadGroup | QFile::ReadOther);
+}
+
+}
+
+QString GetExeDir()
+{
+    static const QString folder = FindDataFolder();
+    return folder;
+}
+
+QString DataPath(const QString& name)
+{
+    return ResolvePath(GetExeDir() + name);
+}
+
+QString ResolvePath(const QString& path)
+{
+    if (QFileInfo::exists(path))
+        return path;
+
+    QString plain = path;
+    plain.replace(u'\\', u'/');
+    QString found;
+    for (const QString& part : plain.split(u'/')) {
+        found += part.isEmpty() ? part : EntryInAnyCase(found, part);
+        found += u'/';
+    }
+    found.chop(1);
+    return found;
+}
+
+void FillDataFolder()
+{
+    QStringList missing;
+    QDirIterator templates(kTemplateFolder, QDir::Files, QDirIterator::Subdirectories);
+    while (templates.hasNext()) {
+        const QString name = templates.next().mid(kTemplateFolder.size());
+        const QFileInfo target(DataPath(name));
+        const bool always = name.endsWith(QLatin1String(".ini"), Qt::CaseInsensitive) || !name.contains(u'/');
+        if (!target.exists() && (always || !target.dir().exists()))
+            missing << name;
+    }
+    for (const QString& name : missing)
+        CopyTemplate(kTemplateFolder + name, DataPath(name));
+}

@@ -1,0 +1,28 @@
+// Numbers, dates and times as files hold them, whatever the user's locale.
+#pragma once
+
+#include <QDateTime>
+#include <QString>
+
+#include <optional>
+
+// Years always have four digits, so that no reader has to guess the century.
+inline constexpr char16_t kDateFormat[] = u"dd.MM.yyyy";
+inline constexpr char16_t kTimeFormat[] = u"hh:mm:ss";
+inline constexpr char16_t kDateTimeFormat[] = u"dd.MM.yyyy hh:mm:ss";
+
+// Decimal, or hexadecimal after "$" or "0x"; blanks around it don't matter. Hexadecimal texts give all 32
+// bits.
+std::optional<int> IntegerFromText(QStringView text);
+
+// With a point or a comma before the decimals. Infinite values and the like are no numbers.
+std::optional<double> FloatFromText(QStringView text);
+// The shortest text that reads back as the same number, with a point.
+QString FloatToText(double value);
+
+// As FloatFromText, but a text that is no number raises EConvertError.
+double StrToFloatAnySeparator(const QString& text);
+
+std::optional<QDate> DateFromText(QStringView text);
+std::optional<QTime> TimeFromText(QStringView text);
+std::optional<QDateTime> DateTimeFromText(QStringView text);

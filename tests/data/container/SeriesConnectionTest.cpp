@@ -1,0 +1,159 @@
+#include "data/container/SeriesConnection.h"
+
+#include "data/container/Fakes.h"
+#include "foundation/identity/IDService.h"
+#include "support/ScopedService.h"
+
+#include <gtest/gtest.h>
+
+#include <QRegularExpression>
+
+namespace {
+
+std::shared_ptr<TSeries> SeriesOf(const std::vector<int>& instanceNumbers, int key = 3)
+{
+    auto series = std::make_shared<TSeries>(NodeKeys{.series = key});
+    for (const int number : instanceNumbers)
+        series->Add(std::make_shared<TInstance>(
+            NodeKeys{.instance = number + 100}, std::make_shared<NumberedImage>(number)));
+    return series;
+}
+
+std::vector<int> Numbers(const TViewsList& views)
+{
+    std::vector<int> numbers;
+    for (const auto& view : views.GetReadAccess())
+        numbers.push_back(view->GetImageItem()->GetInstanceNumber());
+    return numbers;
+}
+
+class SeriesConnection : public testing::Test
+{
+protected:
+    ScopedService<IViewFactory> m_factory{std::make_shared<TestViewFactory>()};
+    ConnectedArea m_area;
+    ConnectedArea m_otherArea;
+};
+
+}
+
+TEST_F(SeriesConnection, ViewsFollowTheInstances)
+{
+    const auto series = SeriesOf({1, 2});
+    const auto connection = series->Connect(&m_area);
+    EXPECT_EQ(Numbers(connection->GetViews()), std::vector({1, 2}));
+    series->Add(std::make_shared<TInstance>(NodeKeys{.instance = 103}, std::make_shared<NumberedImage>(3)));
+    series->RemoveByKey(101);
+    EXPECT_EQ(m_area.events, QStringList({"attached", "added 2", "removed 0"}));
+    EXPECT_EQ(Numbers(connection->GetViews()), std::vector({2, 3}));
+    EXPECT_EQ(connection->GetViews().IndexOfKey(103), 1);
+    EXPECT_EQ(connection->GetViews().Get(1)->GetOwner(), &m_area);
+}
+
+TEST_F(SeriesConnection, ASeriesIsInOneAreaAndAnAreaShowsOneSeries)
+{
+    const auto series = SeriesOf({1});
+    const auto connection = series->Connect(&m_area);
+    EXPECT_EQ(series->Connect(&m_area), connection);
+
+    const auto view = std::static_pointer_cast<StatefulView>(connection->GetViews().Get(0));
+    const auto image = view->GetImageItem();
+    image->LoadBuffer(0);
+    series->Connect(&m_otherArea);
+    EXPECT_EQ(m_area.GetConnection(), nullptr);
+    EXPECT_EQ(connection->GetSeries(), nullptr);
+    EXPECT_EQ(view->savedStates, 1);
+    EXPECT_TRUE(view->destroying);
+    EXPECT_EQ(image->AcquireBuffer(0), nullptr) << "pixels nobody shows are given up";
+
+    const auto other = SeriesOf({5, 6});
+    other->Connect(&m_otherArea);
+    EXPECT_EQ(series->GetConnection(), nullptr);
+    EXPECT_EQ(m_otherArea.GetConnection(), other->GetConnection());
+    EXPECT_FALSE(series->Disconnect(&m_otherArea));
+
+    other->ClearAll();
+    EXPECT_EQ(m_otherArea.GetConnection(), nullptr);
+}
+
+TEST_F(SeriesConnection, ViewsAreSortedByImageNumber)
+{
+    const auto connection = SeriesOf({3, 1, 2})->Connect(&m_area);
+    TViewsList& views = connection->GetViews();
+    views.Sort();
+    EXPECT_EQ(Numbers(views), std::vector({3, 1, 2}));
+    views.SetSortType(ViewSortType::ImageNumber);
+    views.Sort();
+    EXPECT_EQ(Numbers(views), std::vector({1, 2, 3}));
+    views.SetDescending(true);
+    views.Sort();
+    EXPECT_EQ(Numbers(views), std::vector({3, 2, 1}));
+
+    m_area.events.clear();
+    {
+        const ViewsUpdate update(views);
+        views.RemoveViewByKey(101);
+        views.DeleteView(0);
+    }
+    EXPECT_EQ(m_area.events, QStringList({"changed"}));
+}
+
+TEST_F(SeriesConnection, SplitInstancesKeepTheirOrderAndTheStudyInTheTree)
+{
+    struct Case
+    {
+        const char* name;
+        int first;
+        int last;
+        std::vector<int> staying;
+        std::vector<int> moved;
+    };
+    const Case kCases[] = {
+        {"from the middle", 2, 4, {1, 2, 6}, {3, 4, 5}},
+        {"the other way round", 5, 2, {1, 2}, {3, 4, 5, 6}},
+        {"everything", 0, 5, {}, {1, 2, 3, 4, 5, 6}},
+    };
+    const auto numbers = [](const TSeries& series) {
+        std::vector<int> result;
+        for (const auto& instance : series.GetReadAccess())
+            result.push_back(instance->GetKey() - 100);
+        return result;
+    };
+    for (const Case& c : kCases) {
+        const auto patients = std::make_shared<TPatientsList>();
+        const auto study = patients->GetOrAdd(1)->GetOrAdd(2);
+        const int key = GetIDService().GetSeriesKey("1.2.3~4Split: 01");
+        const auto series = SeriesOf({1, 2, 3, 4, 5, 6}, key);
+        study->Add(series);
+        series->Connect(&m_area);
+        EXPECT_THROW(series->SplitSeries(0, 6), Exception);
+
+        const auto split = series->SplitSeries(c.first, c.last);
+        EXPECT_EQ(numbers(*series), c.staying) << c.name;
+        EXPECT_EQ(numbers(*split), c.moved) << c.name;
+        EXPECT_EQ(split->Get(0)->GetSeries(), split) << c.name;
+        EXPECT_EQ(split->Get(0)->GetKeys().series, split->GetKey()) << c.name;
+        EXPECT_EQ(study->GetCount(), c.staying.empty() ? 1 : 2) << c.name;
+        EXPECT_EQ(patients->GetCount(), 1) << c.name;
+        EXPECT_EQ(m_area.GetConnection() == nullptr, c.staying.empty()) << c.name;
+        const QString uid = split->Get(0)->GetDataItem()->GetSeriesInstanceUID();
+        EXPECT_EQ(QString(uid).remove(QRegularExpression("\\d\\d$")), "1.2.3~4Split: ") << c.name;
+        m_area.AttachConnection(nullptr);
+    }
+}
+
+TEST_F(SeriesConnection, AnInstanceThatNobodyShowsStaysInTheSeries)
+{
+    struct Refusing : TestViewFactory
+    {
+        int Accepts(const IDataItem& item) const override
+        {
+            return dynamic_cast<const NumberedImage&>(item).GetInstanceNumber() == 1 ? 0 : 1;
+        }
+    };
+    TPluginServices::Instance().Shutdown();
+    const ScopedService<IViewFactory> refusing(std::make_shared<Refusing>());
+    const auto series = SeriesOf({1, 2});
+    EXPECT_EQ(Numbers(series->Connect(&m_area)->GetViews()), std::vector({2}));
+    EXPECT_EQ(series->GetCount(), 2);
+}

@@ -1,0 +1,192 @@
+#include "filters/framework/FilterList.h"
+#include "filters/framework/FilterSetting.h"
+#include "filters/framework/PropertiesFilter.h"
+
+#include "FakeView.h"
+#include "filters/framework/DualBuffer.h"
+#include "foundation/services/PluginServices.h"
+#include "platform/Exception.h"
+
+#include <QCoreApplication>
+#include <QThread>
+
+#include <gtest/gtest.h>
+
+#include <future>
+
+namespace {
+
+std::shared_ptr<TFilter> MakeFilter(int id, std::string_view filterID, std::string_view category)
+{
+    auto filter = std::make_shared<TFilter>(filterID, category, QStringLiteral("test"));
+    filter->SetID(id);
+    return filter;
+}
+
+// A view with the stages of a grey image from the raw buffer to the overlay.
+class FilterSettings : public testing::Test
+{
+protected:
+    FilterSettings()
+    {
+        m_map->AddCategory(filtercategory::RawFetch, nullptr, m_raw);
+        m_map->AddCategory(filtercategory::Enhancement, m_raw, m_raw);
+        m_map->AddCategory(filtercategory::WindowLevel, m_raw, m_overlay);
+        m_map->AddCategory(filtercategory::Overlays, m_overlay, m_overlay);
+    }
+
+    std::shared_ptr<IFilterSetting> Put(const std::shared_ptr<TFilter>& filter)
+    {
+        auto setting = filter->CreateFilterSetting();
+        m_view.GetFilterSettings().PutSetting(setting);
+        return setting;
+    }
+    // As the buffer chain does after a run.
+    void RenderAll()
+    {
+        m_view.Settings().FirstPendingIndex();
+        for (const auto& setting : m_view.Settings().GetSettings())
+            m_view.Settings().MarkApplied(*setting, setting->GetChangeCount());
+        m_raw->ResetChangeCount();
+        m_overlay->ResetChangeCount();
+    }
+
+    std::shared_ptr<TDualBuffer> m_raw = std::make_shared<TDualBuffer>(bufferkind::Raw, true, QString());
+    std::shared_ptr<TDualBuffer> m_overlay =
+        std::make_shared<TDualBuffer>(bufferkind::Overlay, false, QString());
+    std::shared_ptr<TFilterCategoryMap> m_map = std::make_shared<TFilterCategoryMap>();
+    FakeView m_view{m_map};
+    const std::shared_ptr<TFilter> m_enhance = MakeFilter(1, "enhance", filtercategory::Enhancement);
+    const std::shared_ptr<TFilter> m_window = MakeFilter(2, "window", filtercategory::WindowLevel);
+    const std::shared_ptr<TFilter> m_lines = MakeFilter(3, "lines", filtercategory::Overlays);
+    const std::shared_ptr<TFilter> m_marks = MakeFilter(4, "marks", filtercategory::Overlays);
+};
+
+void Touch(IFilterSetting& setting, IViewItem* view = nullptr)
+{
+    EditSetting(setting, view, [](IFilterSetting&) {});
+}
+
+class Recorder : public IFilterEvents
+{
+public:
+    void FilterChanged(const std::shared_ptr<IFilterSetting>& setting) override
+    {
+        EXPECT_EQ(QThread::currentThread(), qApp->thread());
+        settings.push_back(setting);
+    }
+    std::vector<std::shared_ptr<IFilterSetting>> settings;
+};
+
+}
+
+TEST_F(FilterSettings, AChangeStartsRenderingAtTheStageThatWritesItsBuffer)
+{
+    const auto enhance = Put(m_enhance);
+    const auto window = Put(m_window);
+    const auto lines = Put(m_lines);
+    EXPECT_EQ(m_view.Settings().FirstPendingIndex(), -1);
+    EXPECT_FALSE(m_view.Settings().HasPendingWork());
+
+    // Drawings can't be taken back: the picture below them is made again too.
+    Touch(*lines);
+    EXPECT_TRUE(m_view.Settings().HasPendingWork());
+    EXPECT_EQ(m_view.Settings().FirstPendingIndex(), 2);
+    RenderAll();
+    EXPECT_EQ(m_view.Settings().FirstPendingIndex(), -1);
+
+    { // a picture that enhancement must not work on twice
+        m_raw->SetOnAllocBuffer([](IDualBuffer&) { return std::make_shared<TestBuffer>(1, 1, 2); });
+        BufferWriter(*m_raw).Publish();
+    }
+    Touch(*window);
+    Touch(*enhance);
+    EXPECT_EQ(m_view.Settings().FirstPendingIndex(), 0);
+    EXPECT_FALSE(m_raw->HasImage());
+    RenderAll();
+
+    // An inactive setting is skipped until it is switched on again.
+    window->SetActive(false);
+    Touch(*window);
+    EXPECT_EQ(m_view.Settings().FirstPendingIndex(), -1);
+    window->SetActive(true);
+    EXPECT_EQ(m_view.Settings().FirstPendingIndex(), 2);
+}
+
+TEST_F(FilterSettings, AChangeDuringRenderingIsNotLost)
+{
+    const auto old = Put(m_window);
+    const int applied = old->GetChangeCount();
+    Touch(*old);
+    m_view.Settings().MarkApplied(*old, applied);
+    EXPECT_EQ(m_view.Settings().FirstPendingIndex(), 2);
+    RenderAll();
+
+    const auto replacement = Put(m_window);
+    Touch(*replacement);
+    m_view.Settings().MarkApplied(*old, old->GetChangeCount() + 5);
+    EXPECT_EQ(m_view.Settings().FirstPendingIndex(), 2);
+}
+
+TEST_F(FilterSettings, FiltersOfAStageRunInTheirOrder)
+{
+    const auto marks = Put(m_marks);
+    const auto lines = Put(m_lines);
+    const auto window = Put(m_window);
+    using Settings = std::vector<std::shared_ptr<IFilterSetting>>;
+    EXPECT_EQ(m_view.Settings().GetActiveSettings(filtercategory::Overlays), (Settings{lines, marks}));
+    lines->SetActive(false);
+    EXPECT_EQ(m_view.Settings().GetActiveSettings(filtercategory::Overlays), Settings{marks});
+    m_view.Settings().RemoveCategory(filtercategory::Overlays);
+    EXPECT_EQ(m_view.Settings().GetSettings(), Settings{window});
+    EXPECT_EQ(m_view.FindFilterSetting("lines"), nullptr);
+}
+
+TEST_F(FilterSettings, AnEditIsCountedSharedAndToldInTheMainThreadAlsoWhenItFails)
+{
+    Recorder listener;
+    m_window->AddListener(&listener);
+    m_window->AddListener(&listener);
+    const auto setting = m_window->CreateFilterSetting();
+
+    EXPECT_THROW(EditSetting(*setting, &m_view, [](IFilterSetting&) { throw EAbort(QString()); }), EAbort);
+    EXPECT_EQ(m_view.FindFilterSetting("window"), setting);
+    EXPECT_EQ(setting->GetChangeCount(), 1);
+    EXPECT_EQ(listener.settings.size(), 1u);
+    EXPECT_TRUE(std::async(std::launch::async, [&] { return setting->GetSync().TryBeginWrite(); }).get());
+    std::async(std::launch::async, [&] { setting->GetSync().EndWrite(); }).get();
+
+    std::async(std::launch::async, [&] { Touch(*setting); }).get();
+    QCoreApplication::processEvents();
+    EXPECT_EQ(listener.settings.size(), 2u);
+    m_window->RemoveListener(&listener);
+    Touch(*setting);
+    EXPECT_EQ(listener.settings.size(), 2u);
+}
+
+TEST_F(FilterSettings, CopiesNeverLowerTheChangeCount)
+{
+    const auto changed = m_window->CreateFilterSetting();
+    Touch(*changed);
+    Touch(*changed);
+    EXPECT_EQ(changed->Clone()->GetChangeCount(), 2);
+    changed->Assign(*m_window->CreateFilterSetting());
+    EXPECT_EQ(changed->GetChangeCount(), 2);
+}
+
+TEST(FilterList, NumbersFiltersOnceInTheOrderOfRegistration)
+{
+    auto& services = TPluginServices::Instance();
+    const auto first = std::make_shared<TFilter>("first", "category", QString());
+    const auto second = std::make_shared<TFilter>("second", "category", QString());
+    services.Register<IFilter>(first);
+    services.Register<IFilter>(second);
+    TFilterList list;
+    list.Rebuild();
+    EXPECT_EQ(first->GetID(), 0);
+    EXPECT_EQ(list.FindFilter("second"), second);
+    services.Unregister<IFilter>(first);
+    list.Rebuild();
+    EXPECT_EQ(second->GetID(), 1);
+    services.Shutdown();
+}

@@ -1,0 +1,40 @@
+#include "frame/startup/InstanceChannel.h"
+#include "platform/LocalSockets.h"
+
+#include <QCoreApplication>
+#include <QDeadlineTimer>
+#include <QFile>
+#include <QTemporaryDir>
+
+#include <gtest/gtest.h>
+
+#include <future>
+
+TEST(InstanceChannel, OnlyTheFirstListensAndGetsWhatOthersAsk)
+{
+    const QTemporaryDir runtime;
+    qputenv("XDG_RUNTIME_DIR", runtime.path().toUtf8());
+
+    EXPECT_FALSE(TInstanceChannel::Send(InstanceRequest::Open, {"nobody"}));
+    QFile stale(SocketFolder() + "/QZV");
+    ASSERT_TRUE(stale.open(QIODevice::WriteOnly));
+
+    TInstanceChannel first;
+    ASSERT_TRUE(first.Listen());
+    QStringList received;
+    QObject::connect(&first, &TInstanceChannel::Requested, [&](InstanceRequest request, const QStringList& values) {
+        EXPECT_EQ(request, InstanceRequest::Open);
+        received = values;
+    });
+
+    QStringList files;
+    for (int i = 0; i < 5000; ++i)
+        files << QStringLiteral("/a folder/M\u00FCller;%1.dcm").arg(i);
+    auto second = std::async(std::launch::async,
+        [&] { return !TInstanceChannel().Listen() && TInstanceChannel::Send(InstanceRequest::Open, files); });
+    const QDeadlineTimer deadline(10000);
+    while (second.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready && !deadline.hasExpired())
+        QCoreApplication::processEvents();
+    EXPECT_TRUE(second.get());
+    EXPECT_EQ(received, files);
+}
