@@ -4,6 +4,7 @@
 
 #include <QFile>
 #include <QThread>
+#include <QThread>
 
 #include <algorithm>
 #include <bit>
