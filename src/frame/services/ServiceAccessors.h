@@ -4,6 +4,7 @@
 #include "foundation/services/PluginServices.h"
 #include "interfaces/Application.h"
 #include "interfaces/Buffers.h"
+#include "interfaces/DataBase.h"
 #include "interfaces/Filter.h"
 #include "interfaces/GUIManager.h"
 #include "interfaces/Viewer.h"
@@ -26,6 +27,12 @@ inline std::shared_ptr<IViewerWindows> GetViewerWindows()
 inline std::shared_ptr<IBufferAllocator> GetBufferAllocator()
 {
     return RequireService<IBufferAllocator>("IBufferAllocator");
+}
+
+// The image store.
+inline std::shared_ptr<IDataBase> GetDataBase()
+{
+    return RequireService<IDataBase>("IDataBase");
 }
 
 // The first registered filter that offers the interface, or null.
