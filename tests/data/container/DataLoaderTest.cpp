@@ -6,6 +6,7 @@
 #include "interfaces/LogMessage.h"
 #include "support/ScopedService.h"
 
+#include <QCoreApplication>
 #include <QFile>
 #include <QTemporaryDir>
 
