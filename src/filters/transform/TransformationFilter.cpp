@@ -27,8 +27,8 @@ Interpolation ChooseInterpolation(
     return !isColour && placement.scale < 0.5 ? Interpolation::AreaReduction : Interpolation::Bilinear;
 }
 
-TTransformInfo::Placement PlaceImage(
-    const TransformationValues& values, const IImgBuffer& source, const IImgBuffer& destination, QPointF pixelAspect)
+TTransformInfo::Placement PlaceImage(const TransformationValues& values, const IImgBuffer& source,
+    const IImgBuffer& destination, QPointF pixelAspect)
 {
     const QSize imageSize(source.GetWidth(), source.GetHeight());
     const QSize viewSize(destination.GetWidth(), destination.GetHeight());
@@ -47,9 +47,11 @@ TTransformInfo::Placement PlaceImage(
 // Marked views, and radiographs smaller than the view, open pixel for pixel.
 bool TakeNaturalSizeMark(IViewItem& view, const TTransformInfo::Placement& placement)
 {
-    static constexpr QLatin1String kRadiographs[] = {QLatin1String("CR"), QLatin1String("DR"), QLatin1String("DX")};
+    static constexpr QLatin1String kRadiographs[] = {
+        QLatin1String("CR"), QLatin1String("DR"), QLatin1String("DX")};
     const auto image = view.GetImageItem();
-    const bool isSmallRadiograph = image && std::ranges::find(kRadiographs, image->GetModality()) != std::end(kRadiographs)
+    const bool isSmallRadiograph = image
+        && std::ranges::find(kRadiographs, image->GetModality()) != std::end(kRadiographs)
         && placement.imageSize.width() < placement.viewSize.width()
         && placement.imageSize.height() < placement.viewSize.height();
     if (!view.GetHighlighted() && !(view.GetStateLoaded() && isSmallRadiograph))
@@ -64,8 +66,8 @@ std::uint32_t BackgroundOf(const IImageItem* image, bool isColour)
 {
     if (isColour)
         return qRgb(0, 0, 0);
-    const bool isInverted
-        = image && image->GetPixelDescription().photometricInterpretation == QLatin1String("MONOCHROME1");
+    const bool isInverted =
+        image && image->GetPixelDescription().photometricInterpretation == QLatin1String("MONOCHROME1");
     return isInverted ? 0xFFFF : 0;
 }
 
@@ -94,8 +96,8 @@ double PixelForPixelZoom(const IViewItem& view)
 }
 
 TLTransformationFilter::TLTransformationFilter()
-    : TUIFilter(
-        filterid::Transformation, filtercategory::Transformation, QStringLiteral("Linear Transformation Filter"))
+    : TUIFilter(filterid::Transformation, filtercategory::Transformation,
+        QStringLiteral("Linear Transformation Filter"))
 {
 }
 
@@ -173,8 +175,8 @@ void TLTransformationFilter::ResetTransform(IViewItem& view)
 void TLTransformationFilter::ZoomToFit(IViewItem& view)
 {
     if (const IViewPort* viewPort = view.GetViewPort())
-        ChangeTransform(
-            view, ScopeOf(*viewPort), [&](TransformationValues& v) { v.zoomFactor = PixelForPixelZoom(view); });
+        ChangeTransform(view, ScopeOf(*viewPort),
+            [&](TransformationValues& v) { v.zoomFactor = PixelForPixelZoom(view); });
 }
 
 void TLTransformationFilter::ZoomToRealSize(IViewItem& view)
@@ -201,8 +203,9 @@ void TLTransformationFilter::MouseDown(IViewPort& viewPort, const MouseInput& in
     if (!view || !view->FindFilterSetting(GetFilterID())
         || (input.button != Qt::LeftButton && input.button != Qt::RightButton))
         return;
-    m_drag = Drag{&viewPort, TransformDrag(*view->GetTransformInfo(), input.position, IsZoomButton(input.buttons)),
-        PointerWrap(viewPort, input.position), nullptr};
+    m_drag =
+        Drag{&viewPort, TransformDrag(*view->GetTransformInfo(), input.position, IsZoomButton(input.buttons)),
+            PointerWrap(viewPort, input.position), nullptr};
     m_cursor.Show(
         viewPort, MakeToolCursor(m_drag->movement.Zooms() ? ToolCursor::Zoom : ToolCursor::GrabbedHand));
 }
@@ -222,8 +225,8 @@ void TLTransformationFilter::MouseMove(IViewPort& viewPort, const MouseInput& in
         m_drag->setting = ReplaceSetting<TLTransformationFS>(
             *this, *view, ScopeOf(viewPort), [](TransformationValues& v) { v.preview = true; });
     }
-    EditValues(
-        *m_drag->setting, nullptr, [&](TransformationValues& v) { m_drag->movement.Move(v, input.position); });
+    EditValues(*m_drag->setting, nullptr,
+        [&](TransformationValues& v) { m_drag->movement.Move(v, input.position); });
     if (m_drag->movement.Zooms())
         m_drag->movement.Shift(m_drag->wrap.Move(viewPort, input.position));
     m_refresh.Start();

@@ -130,7 +130,8 @@ bool TWindowLevelFilter::ApplyFilter(
     WindowLevelValues values = own->GetValues();
     if (values.window <= 0) {
         AutoWindow(*view, SettingScope::View);
-        if (const auto chosen = std::dynamic_pointer_cast<TWindowLevelFS>(view->FindFilterSetting(GetFilterID()))) {
+        if (const auto chosen =
+                std::dynamic_pointer_cast<TWindowLevelFS>(view->FindFilterSetting(GetFilterID()))) {
             view->GetFilterSettings().MarkApplied(*chosen, chosen->GetChangeCount());
             values = chosen->GetValues();
         }
@@ -168,8 +169,8 @@ void TWindowLevelFilter::SetWindowFromRange(IViewItem& view, int lowest, int hig
     if (!image || (dataset && !IsGrey(image->GetPixelDescription())))
         return;
     const Rescale rescale = dataset ? ReadRescale(*dataset) : Rescale();
-    ReplaceSetting<TWindowLevelFS>(*this, view, scope,
-        [&](WindowLevelValues& values) { ShowRange(values, lowest, highest, rescale); });
+    ReplaceSetting<TWindowLevelFS>(
+        *this, view, scope, [&](WindowLevelValues& values) { ShowRange(values, lowest, highest, rescale); });
 }
 
 void TWindowLevelFilter::MouseDown(IViewPort& viewPort, const MouseInput& input)
@@ -178,7 +179,8 @@ void TWindowLevelFilter::MouseDown(IViewPort& viewPort, const MouseInput& input)
     if (input.button != Qt::LeftButton || !view || !view->FindFilterSetting(GetFilterID()))
         return;
     const auto setting = ReplaceSetting<TWindowLevelFS>(*this, *view,
-        viewPort.IsSeriesAreaConnected() ? SettingScope::Chosen : SettingScope::View, [](WindowLevelValues&) {});
+        viewPort.IsSeriesAreaConnected() ? SettingScope::Chosen : SettingScope::View,
+        [](WindowLevelValues&) {});
     m_drag = Drag{setting, setting->GetValues(), input.position, PointerWrap(viewPort, input.position), {}};
     m_cursor.Show(viewPort, MakeToolCursor(ToolCursor::WindowLevel));
 }
@@ -211,8 +213,8 @@ void TWindowLevelFilter::ChangeWindow(IViewPort& viewPort, QPoint position)
         return;
 
     const int extraBits = std::max(image->GetPixelDescription().bitsStored - 13, 0);
-    const double speed
-        = std::max((double(current.rangeHigh) - current.rangeLow) * (1 << extraBits) / 4000, 1.0); // units a pixel
+    const double speed = std::max(
+        (double(current.rangeHigh) - current.rangeLow) * (1 << extraBits) / 4000, 1.0); // units a pixel
     const QPoint moved = position - m_drag->startPoint;
     const int level = std::min(m_drag->start.level + RoundHalfUp(moved.y() * speed), 65535);
     const int window = std::max(m_drag->start.window + RoundHalfUp(moved.x() * speed), 1);

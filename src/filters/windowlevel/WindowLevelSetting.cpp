@@ -16,8 +16,8 @@ int ToWholeUnits(double value)
 
 void SetRange(WindowLevelValues& values, int lowest, int highest, const Rescale& rescale)
 {
-    std::tie(values.rangeLow, values.rangeHigh) = std::minmax(
-        {ToWholeUnits(rescale.ToUnits(lowest)), ToWholeUnits(rescale.ToUnits(highest))});
+    std::tie(values.rangeLow, values.rangeHigh) =
+        std::minmax({ToWholeUnits(rescale.ToUnits(lowest)), ToWholeUnits(rescale.ToUnits(highest))});
 }
 
 // A range narrower than the least one grows on both sides.
