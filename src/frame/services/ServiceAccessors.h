@@ -2,10 +2,17 @@
 #pragma once
 
 #include "foundation/services/PluginServices.h"
+#include "interfaces/Application.h"
 #include "interfaces/Buffers.h"
+#include "interfaces/DataBase.h"
 #include "interfaces/Filter.h"
 #include "interfaces/GUIManager.h"
 #include "interfaces/Viewer.h"
+
+inline std::shared_ptr<IApplication> GetApplication()
+{
+    return RequireService<IApplication>("IApplication");
+}
 
 inline std::shared_ptr<IGUIManager> GetGUIManager()
 {
@@ -20,6 +27,12 @@ inline std::shared_ptr<IViewerWindows> GetViewerWindows()
 inline std::shared_ptr<IBufferAllocator> GetBufferAllocator()
 {
     return RequireService<IBufferAllocator>("IBufferAllocator");
+}
+
+// The image store.
+inline std::shared_ptr<IDataBase> GetDataBase()
+{
+    return RequireService<IDataBase>("IDataBase");
 }
 
 // The first registered filter that offers the interface, or null.

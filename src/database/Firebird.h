@@ -1,0 +1,50 @@
+// What the program asks of Firebird directly, because Qt's driver has no way to it.
+#pragma once
+
+#include <QSqlDatabase>
+#include <QString>
+
+#include <cstdint>
+
+// Points the engine inside the program at its settings and at a lock folder in the data folder. Its usual
+// lock folder belongs to the database server's account when that is installed, and no one else could open a
+// database. Must come before the first connection; every function here sees to it.
+void PrepareFirebird();
+
+// An empty database with the program's page size and character set. Raises EDataBaseError, also when the file
+// is there.
+// It is filled fast, without waiting for the disk, until FinishDatabaseFile makes it safe.
+void CreateDatabaseFile(const QString& path);
+void FinishDatabaseFile(const QString& path);
+
+// A database on a disc can't be opened unless it was made read-only before. No connection may be open.
+void SetDatabaseReadOnly(const QString& path, bool readOnly = true);
+
+// Two programs may share a database file only when they also share the engine's lock folder; else they
+// destroy it without noticing. Held with every connection to a file; the constructor raises EDataBaseError
+// when the file is open in a program with another lock folder.
+class DatabaseFileGuard
+{
+public:
+    explicit DatabaseFileGuard(const QString& path);
+    ~DatabaseFileGuard();
+    DatabaseFileGuard(const DatabaseFileGuard&) = delete;
+    DatabaseFileGuard& operator=(const DatabaseFileGuard&) = delete;
+
+private:
+    int m_file;
+};
+
+// One holder at a time among all programs and machines that use the database. The constructor waits. It is
+// held beside the connection's transaction, which must begin later and end earlier.
+class DatabaseLock
+{
+public:
+    explicit DatabaseLock(const QSqlDatabase& connection);
+    ~DatabaseLock();
+    DatabaseLock(const DatabaseLock&) = delete;
+    DatabaseLock& operator=(const DatabaseLock&) = delete;
+
+private:
+    std::uint32_t m_transaction = 0;
+};

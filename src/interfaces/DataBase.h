@@ -1,0 +1,192 @@
+// The image store as the other rooms see it: it files DICOM objects into the image database and the picture
+// folder, finds them again, hands them out and deletes them.
+#pragma once
+
+#include "interfaces/RegisteredInterface.h"
+#include "platform/Exception.h"
+
+#include <QDateTime>
+
+#include <functional>
+
+class IFullPath;
+class TDatabaseItem;
+class TDataset;
+
+// What names a patient, a study, a series or an image. Name and ID are compared without regard to case. A
+// series may be named by the key of one that was parted from it.
+struct TImageKeys
+{
+    QString patientName;
+    QString patientID;
+    QString studyInstanceUID;
+    QString seriesInstanceUID;
+    QString sopInstanceUID;
+};
+
+// What is known of an image after it was stored.
+struct TUIDSet : TImageKeys
+{
+    QString storagePath; // the stored file; in an archive the folder on the medium, as in "\6\7"
+    QString sopClassUID;
+    QString transferSyntaxUID;
+    QString smallPicPath; // the thumbnail of its series
+    QString databaseFile;
+};
+
+class EDBStore : public EAbort
+{
+    using EAbort::EAbort;
+};
+
+// An image with that UID is in the database already.
+class EDBStoreSOPInstanceAlreadyExists : public EDBStore
+{
+    using EDBStore::EDBStore;
+};
+
+// The user doesn't insert the disc that holds an image.
+class EMediaRequestAbortException : public Exception
+{
+    using Exception::Exception;
+};
+
+// Stores images in one database. It stays with that database when the user changes to another.
+class IDBStore
+{
+public:
+    virtual ~IDBStore() = default;
+
+    // Copies the file into the store and never changes it. Raises EDBStore when that fails; nothing is left
+    // then.
+    virtual void Store(const QString& fileName) = 0;
+    // Adds an image to the database of an archive medium, where it lies under the same name. Copies nothing.
+    virtual void StoreForArchive(const QString& fileName) = 0;
+    // Of the last image; filled as far as known also after a failure.
+    virtual const TUIDSet& GetResult() const = 0;
+};
+
+enum TViewKind
+{
+    vkPatientStudyView, // studies, series, images
+    vkPatientView       // patients, studies, series, images
+};
+
+class IDataBaseFind
+{
+public:
+    virtual ~IDataBaseFind() = default;
+
+    // Called for every match, in the thread of Execute; "cancel" ends the search.
+    virtual void SetOnResponse(std::function<void(TDataset& answer, bool& cancel)> onResponse) = 0;
+    // Depth 0 are the top rows of the view. The request holds the attributes asked for, with a value where it
+    // must match; its (0008,0052) names the level.
+    virtual void Execute(TViewKind viewKind, int depth, const TDataset& request) = 0;
+};
+
+// An image with the rows above it. The numbers are ids of the database.
+struct TImageRecord
+{
+    QString patientName;
+    QString patientID;
+    int patientDBID = -1;
+    QString studyInstanceUID;
+    int studyDBID = -1;
+    QString studyDescription;
+    QDate studyDate;
+    QString studyTime; // HHMMSS
+    QString seriesInstanceUID;
+    int seriesDBID = -1;
+    QString seriesDescription;
+    QDate seriesDate;
+    QString modality;
+    QString seriesNumber;
+    QString sopInstanceUID;
+    int instanceDBID = -1;
+};
+
+// Hands out the images of a patient, a study, a series, or one image. All calls come in the thread of
+// Execute, in the order of the functions here; those for a file and its record for every image.
+class IDataBaseRetrieval
+{
+public:
+    virtual ~IDataBaseRetrieval() = default;
+
+    virtual void SetOnLevelItem(
+        std::function<void(const TDataset& identifiers, int expectedFiles)> onLevelItem) = 0;
+    virtual void SetOnFile(
+        std::function<void(const QString& name, const std::shared_ptr<IFullPath>& path)> onFile) = 0;
+    virtual void SetOnRecord(
+        std::function<void(const TImageRecord& record, const std::shared_ptr<IFullPath>& path)> onRecord) = 0;
+    virtual void SetOnEnd(std::function<void()> onEnd) = 0;
+    virtual void Execute(const TDataset& identifiers) = 0;
+    virtual int GetItemCount() const = 0; // images found
+};
+
+// Images to be sent by the DICOM service program: those that the keys select, or a file.
+struct TSendJobRequest
+{
+    TImageKeys images;
+    QString fileName;
+    QString priority; // "LOW", "MED" or "HIGH"
+    QString description;
+    QString aeTitle;
+    QString host;
+    int port = 0;
+    int protocol = 0;
+    int retries = 0;
+    int delayMinutes = 0;
+};
+
+using TImageCallback = std::function<void(const QString& fileName, const QString& sopClassUID,
+    const QString& sopInstanceUID, const QString& transferSyntaxUID)>;
+
+// May be used from any thread. Keys that select nothing never select everything.
+class IDataBase : public IRegisteredInterface
+{
+public:
+    static constexpr char IID[] = "{250443D5-697E-4117-A6B1-B1A513DBC2CB}";
+
+    virtual std::unique_ptr<IDBStore> OpenStore(const QString& databaseFile) = 0;
+    virtual std::unique_ptr<IDBStore> OpenStoreOn(const TDatabaseItem* item) = 0; // null raises
+
+    // Takes over a file that another program left: stores it in the current database and deletes it when the
+    // store has it. One that can't be stored goes to the folder of critical images, and the error is raised.
+    virtual TUIDSet ImportFile(const QString& fileName) = 0;
+
+    // The function is called when there are more answers than may be shown.
+    virtual std::unique_ptr<IDataBaseFind> CreateFind(std::function<void()> onLimitReached) = 0;
+    virtual std::unique_ptr<IDataBaseRetrieval> CreateRetrieval() = 0;
+    // Who asks the user to insert a disc that a retrieval needs; false when the user doesn't.
+    virtual void SetMediaRequestor(std::function<bool(const std::shared_ptr<IFullPath>&)> requestor) = 0;
+
+    virtual bool StudyExists(const TImageKeys& keys) = 0;
+
+    // Delete rows and files and answer how many rows went. "manually" is for the log of deleted images.
+    virtual int DeletePatient(const TImageKeys& keys, bool manually) = 0;
+    virtual int DeleteStudy(const TImageKeys& keys, bool manually) = 0;
+    virtual int DeleteSeries(const TImageKeys& keys, bool manually) = 0;
+    virtual int DeleteInstance(const TImageKeys& keys, bool manually) = 0;
+
+    // States are 0 new, 1 seen, 2 and 3 reported, 4 processed. With "onlyFromNew" another state than new
+    // stays. Answers -1 when there is no such study.
+    virtual int UpdateStudyState(const TImageKeys& keys, int state, bool onlyFromNew) = 0;
+
+    virtual void ForEachImage(const TImageKeys& keys, const TImageCallback& callback) = 0;
+    // The files of a patient or a study, named by their ids or -1. "reportMissing" names files too that
+    // aren't there.
+    virtual void ListStoredFiles(int patientDBID, int studyDBID,
+        const std::function<void(const QString&)>& callback, bool reportMissing) = 0;
+    virtual bool GetFirstSeriesFile(const QString& seriesUID, QString& file) = 0;
+
+    virtual QString GetSeriesComment(const QString& seriesUID) = 0;
+    virtual void SetSeriesComment(const QString& seriesUID, const QString& comment) = 0;
+
+    // Raises when the job has no images and no file.
+    virtual void AddSendJob(const TSendJobRequest& request) = 0;
+};
+
+inline QString BuildJobDescription(const QString& target, const QString& origin)
+{
+    return origin.isEmpty() ? target : origin + QStringLiteral(" -> ") + target;
+}

@@ -1,0 +1,141 @@
+#include "database/TestDatabase.h"
+
+#include <future>
+
+using namespace std::chrono_literals;
+
+class Connections : public DatabaseTest
+{
+protected:
+    QString OtherDatabase(const QString& name) const
+    {
+        const QString file = m_folder.filePath(name);
+        CreateDatabaseFile(file);
+        return file;
+    }
+
+    static int AttachmentNumber(const IConnection& connection)
+    {
+        TSqlQuery query(connection, "SELECT CURRENT_CONNECTION FROM rdb$database");
+        return query.ExecFirst() ? query.GetInt(0) : 0;
+    }
+};
+
+TEST_F(Connections, AreUsedAgainByOtherThreadsAndClosedWhenIdleForLong)
+{
+    TFixedConnectionPool pool(2, 10s, 5min);
+    const int first = AttachmentNumber(pool.GetConnection());
+    EXPECT_EQ(
+        std::async(std::launch::async, [&] { return AttachmentNumber(pool.GetConnection()); }).get(), first);
+    EXPECT_EQ(AttachmentNumber(pool.GetConnection("localhost:" + m_file)), first) << "the same database";
+
+    const auto released = TFixedConnectionPool::Clock::now();
+    pool.CleanUp(released + 5min + 59s);
+    EXPECT_EQ(AttachmentNumber(pool.GetConnection()), first);
+    pool.CleanUp(TFixedConnectionPool::Clock::now() + 6min);
+    EXPECT_NE(AttachmentNumber(pool.GetConnection()), first);
+}
+
+TEST_F(Connections, WhoComesWhenAllAreInUseWaitsAndThenFails)
+{
+    TFixedConnectionPool pool(2, 50ms, 5min);
+    const IConnection first = pool.GetConnection();
+    IConnection second = pool.GetConnection();
+    EXPECT_THROW(pool.GetConnection(), EConnPoolException);
+
+    TFixedConnectionPool patient(1, 60s, 5min);
+    IConnection held = patient.GetConnection();
+    auto waiting = std::async(std::launch::async, [&] { return AttachmentNumber(patient.GetConnection()); });
+    EXPECT_EQ(waiting.wait_for(20ms), std::future_status::timeout);
+    const int number = AttachmentNumber(held);
+    held.reset();
+    EXPECT_EQ(waiting.get(), number);
+}
+
+TEST_F(Connections, PlacesSurviveFailuresAndOtherDatabases)
+{
+    TFixedConnectionPool pool(1, 50ms, 5min);
+    for (int i = 0; i < 2; ++i)
+        EXPECT_THROW(pool.GetConnection(m_folder.filePath("none.gdb")), EViewerDB);
+    const QString other = OtherDatabase("other.gdb");
+    EXPECT_GT(AttachmentNumber(pool.GetConnection()), 0);
+    EXPECT_GT(AttachmentNumber(pool.GetConnection(other)), 0)
+        << "an idle one of another database makes place";
+    pool.DropIdleConnections(other);
+    EXPECT_TRUE(QFile::remove(other));
+}
+
+TEST_F(Connections, OutliveThePool)
+{
+    auto pool = std::make_unique<TFixedConnectionPool>(2, 10s, 5min);
+    const IConnection connection = pool->GetConnection();
+    pool.reset();
+    EXPECT_GT(AttachmentNumber(connection), 0);
+}
+
+class Sql : public DatabaseTest
+{
+};
+
+TEST_F(Sql, UncommittedWorkIsRolledBackAndErrorsCarryTheServersText)
+{
+    const IConnection connection = GetConnection();
+    const auto insert = [&connection](const char* uid) {
+        TSqlQuery(connection, "INSERT INTO dicinstance (tag00080018) VALUES (:uid)").Bind("uid", uid).Exec();
+    };
+    {
+        TSqlTransaction transaction(connection);
+        insert("1.1");
+    }
+    EXPECT_EQ(Count("dicinstance"), 0);
+    {
+        TSqlTransaction transaction(connection);
+        insert("1.2");
+        transaction.Commit();
+    }
+    EXPECT_EQ(Count("dicinstance"), 1);
+    try {
+        insert("1.2");
+        FAIL();
+    } catch (const EDataBaseError& error) {
+        EXPECT_TRUE(error.IsDuplicate());
+        EXPECT_TRUE(error.Message().contains("unq_dicinstance_uid", Qt::CaseInsensitive)) << error.what();
+    }
+}
+
+TEST_F(Sql, ValuesComeBackAsTheyWereBound)
+{
+    const IConnection connection = GetConnection();
+    const QString text = QString::fromUtf8("Mü'ller; DROP \"山田\" \xF0\x9F\xA9\xBB");
+    const QDateTime time(QDate(2024, 2, 29), QTime(23, 59, 58));
+    TSqlQuery insert(connection,
+        "INSERT INTO dicinstance (diagnosis, tag00080008, tag00080023, filesize, archivejobid, tag00080033) "
+        "VALUES (:text, :text, :time, :size, :none, :nodate) RETURNING id");
+    insert.Bind("text", text)
+        .Bind("time", time)
+        .Bind("size", qint64(5'000'000'000))
+        .BindValue("none", QVariant());
+    ASSERT_TRUE(insert.Bind("nodate", QString()).ExecFirst());
+
+    TSqlQuery query(connection,
+        "SELECT diagnosis, tag00080008, tag00080023, filesize, archivejobid, tag00080033 FROM dicinstance");
+    ASSERT_TRUE(query.ExecFirst());
+    EXPECT_EQ(query.GetText(0), text);
+    EXPECT_EQ(query.GetText(1), text);
+    EXPECT_EQ(query.GetDateTime(2), time);
+    EXPECT_EQ(query.GetInt64(3), 5'000'000'000);
+    EXPECT_TRUE(query.IsNull(4));
+    EXPECT_FALSE(query.IsNull(5)) << "an empty text is no missing value";
+}
+
+TEST_F(Sql, UpperCaseIsThatOfTheServer)
+{
+    QString letters;
+    for (int code = 0x20; code < 0x600; ++code)
+        letters += QChar(code);
+    TSqlQuery query(GetConnection(), "SELECT UPPER(CAST(:text AS VARCHAR(2000))) FROM rdb$database");
+    ASSERT_TRUE(query.Bind("text", letters).ExecFirst());
+    const QString server = query.GetText(0);
+    for (int i = 0; i < letters.size(); ++i)
+        EXPECT_EQ(DbUpper(letters.at(i)), server.mid(i, 1)) << int(letters.at(i).unicode());
+}
