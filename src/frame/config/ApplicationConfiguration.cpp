@@ -12,6 +12,8 @@
 #include "frame/config/viewer/ScoutConfig.h"
 #include "frame/config/viewer/ViewerInternalConfig.h"
 
+#include <QFile>
+
 TApplicationConfiguration::TApplicationConfiguration()
 {
     LoadAtStart(ColorFontConfig(), QStringLiteral("Color and Font configurations"));
