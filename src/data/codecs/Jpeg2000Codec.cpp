@@ -1,6 +1,7 @@
 #include "data/codecs/Jpeg2000Codec.h"
 
 #include <QFile>
+#include <QThread>
 
 #include <algorithm>
 #include <bit>
