@@ -2,6 +2,8 @@
 
 #include "foundation/dicom/Dataset.h"
 #include "foundation/services/PluginServices.h"
+#include "frame/config/viewer/GUIGeneralConfig.h"
+#include "frame/config/viewer/MouseConfig.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/Viewer.h"
 
@@ -77,14 +79,27 @@ SettingScope ScopeOf(const IViewPort& viewPort)
 }
 
 // Millimetres; 0 when the size of the monitor isn't known.
-double ScreenPixelSize(IViewPort&)
+double ScreenPixelSize(IViewPort& viewPort)
 {
-    return 0;
+    const QScreen* screen = viewPort.GetWidget()->screen();
+    if (!screen)
+        return 0;
+    const int index = static_cast<int>(QGuiApplication::screens().indexOf(screen));
+    return GUIConfig().GetMonitorValue(index) / screen->geometry().width();
 }
 
-bool IsZoomButton(Qt::MouseButtons buttons)
+// The buttons held tell, since whoever hands input on may report another one.
+bool IsZoom(const MouseInput& input)
 {
-    return buttons == Qt::RightButton;
+    const TMouseConfig& config = MouseConfig();
+    const bool hasCursorButton = config.Middle == MouseTool::Cursor3D || config.Right == MouseTool::Cursor3D;
+    if (hasCursorButton && input.modifiers & Qt::ShiftModifier)
+        return config.Left != MouseTool::Zoom && config.Middle != MouseTool::Zoom;
+    if (config.Left == MouseTool::Zoom)
+        return input.buttons == Qt::LeftButton;
+    if (config.Middle == MouseTool::Zoom)
+        return input.buttons == Qt::MiddleButton;
+    return config.Right == MouseTool::Zoom && input.buttons == Qt::RightButton;
 }
 
 double PixelForPixelZoom(const IViewItem& view)
@@ -191,9 +206,10 @@ void TLTransformationFilter::ZoomToRealSize(IViewItem& view)
         ZoomToFit(view);
         return;
     }
-    ChangeTransform(view, SettingScope::Chosen, [&](TransformationValues& v) {
-        v.zoomFactor = image->GetPixelSpacingX() / screenPixel * PixelForPixelZoom(view);
-    });
+    const double imagePixel =
+        image->GetPixelSpacingX() / GetPixelAspect(*image).x(); // of the side that isn't stretched
+    ChangeTransform(view, SettingScope::Chosen,
+        [&](TransformationValues& v) { v.zoomFactor = imagePixel / screenPixel * PixelForPixelZoom(view); });
 }
 
 void TLTransformationFilter::MouseDown(IViewPort& viewPort, const MouseInput& input)
@@ -203,9 +219,8 @@ void TLTransformationFilter::MouseDown(IViewPort& viewPort, const MouseInput& in
     if (!view || !view->FindFilterSetting(GetFilterID())
         || (input.button != Qt::LeftButton && input.button != Qt::RightButton))
         return;
-    m_drag =
-        Drag{&viewPort, TransformDrag(*view->GetTransformInfo(), input.position, IsZoomButton(input.buttons)),
-            PointerWrap(viewPort, input.position), nullptr};
+    m_drag = Drag{&viewPort, TransformDrag(*view->GetTransformInfo(), input.position, IsZoom(input)),
+        PointerWrap(viewPort, input.position), nullptr};
     m_cursor.Show(
         viewPort, MakeToolCursor(m_drag->movement.Zooms() ? ToolCursor::Zoom : ToolCursor::GrabbedHand));
 }
