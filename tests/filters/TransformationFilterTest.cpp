@@ -2,6 +2,8 @@
 
 #include "FakeView.h"
 #include "foundation/ini/Serializer.h"
+#include "frame/config/viewer/GUIGeneralConfig.h"
+#include "support/ConfigFiles.h"
 #include "support/TestFiles.h"
 #include "support/TestImageItem.h"
 
@@ -102,6 +104,25 @@ TEST_F(Transformation, ShowsPixelForPixelWhenAsked)
     EXPECT_FALSE(isPixelForPixel()) << "the user decides from then on";
     m_view->SetHighlighted(true);
     EXPECT_TRUE(isPixelForPixel());
+}
+
+TEST_F(Transformation, ShowsThePatientInTrueSizeWhenSizesAreKnown)
+{
+    Render();
+    m_filter->ZoomToRealSize(*m_view);
+    EXPECT_NEAR(Render().GetScale(), 1, 1e-9) << "without pixel spacing";
+
+    const ConfigFiles files;
+    files.Write("Display.ini", "");
+    GUIConfig().LoadFromFile(files.Path("Display.ini"));
+    const double screenPixel = GUIConfig().GetMonitorValue(0) / m_viewPort.screen()->geometry().width();
+    ASSERT_GT(screenPixel, 0);
+    m_image->spacing = {0.4, 0.2};
+    Render();
+    m_filter->ZoomToRealSize(*m_view);
+    const QPointF tenPixels = Render().ImageToScreenDirection({10, 10});
+    EXPECT_NEAR(tenPixels.x() * screenPixel, 4, 1e-6);
+    EXPECT_NEAR(tenPixels.y() * screenPixel, 2, 1e-6);
 }
 
 TEST_F(Transformation, APanMovesTheImageWithThePointerInEveryOrientation)
