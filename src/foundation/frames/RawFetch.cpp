@@ -126,7 +126,7 @@ void FillBlack(IImgBuffer& target)
 template <class Sample>
 void ConvertColour(const PixelDescription& d, const TPixelBlock& frame, IImgBuffer& target)
 {
-    // Decoders of JPEG and JPEG 2000 streams have made RGB of what the header names by the last three.
+    // The last three name how a stream was compressed: its decoder has made RGB of it.
     static constexpr QLatin1String kRgb[] = {QLatin1String("RGB"), QLatin1String("YBR_FULL_422"),
         QLatin1String("YBR_ICT"), QLatin1String("YBR_RCT")};
     if (GetStoredFrameSize(d, frame.Size()) < d.FrameSize())
