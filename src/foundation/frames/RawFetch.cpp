@@ -3,8 +3,12 @@
 #include "foundation/frames/ColourPalette.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/PluginServices.h"
+#include "platform/ParallelRows.h"
 
 #include <QRgb>
+
+#include <mutex>
+#include <optional>
 
 namespace {
 
@@ -43,14 +47,23 @@ void ConvertGrey(
 {
     const SampleBits bits(d);
     const int offset = d.isSigned ? kSignedOffset : 0;
-    const Sample* source = Samples<Sample>(frame);
-    for (int y = 0; y < d.rows; ++y, source += d.columns) {
-        const std::span<std::uint16_t> row = target.GetWords(y);
-        for (int x = 0; x < d.columns; ++x)
-            row[x] = static_cast<std::uint16_t>(bits.Value(source[x]) + offset);
+    std::mutex levelsMutex;
+    ForRowBands(d.rows, d.PixelCount(), [&](int begin, int end) {
+        std::optional<TPixelLevels> own;
         if (levels)
-            levels->Add(row);
-    }
+            own = levels->MakeEmpty();
+        const Sample* source = Samples<Sample>(frame) + std::int64_t{begin} * d.columns;
+        for (int y = begin; y < end; ++y, source += d.columns) {
+            const std::span<std::uint16_t> row = target.GetWords(y);
+            for (int x = 0; x < d.columns; ++x)
+                row[x] = static_cast<std::uint16_t>(bits.Value(source[x]) + offset);
+            if (own)
+                own->Add(row);
+        }
+        const std::lock_guard lock(levelsMutex);
+        if (own)
+            levels->Add(*own);
+    });
 }
 
 QRgb* ColourRow(IImgBuffer& target, int row)
