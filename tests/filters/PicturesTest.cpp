@@ -13,7 +13,7 @@
 
 namespace {
 
-class FileImage : public TestImageItem, public IDatasetObject
+class FileImage : public TestImageItem
 {
 public:
     explicit FileImage(std::shared_ptr<TDicomObject> object)
@@ -28,7 +28,6 @@ public:
             return TAcquisitionStatus::acqLoaded;
         };
     }
-    TDataset* GetDatasetObject() override { return &m_object->Data(); }
 
 private:
     std::shared_ptr<TDicomObject> m_object;

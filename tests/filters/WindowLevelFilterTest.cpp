@@ -13,14 +13,6 @@
 
 namespace {
 
-class Image : public TestImageItem, public IDatasetObject
-{
-public:
-    using TestImageItem::TestImageItem;
-    TDataset header;
-    TDataset* GetDatasetObject() override { return &header; }
-};
-
 class Curves : public ILUTContainer
 {
 public:
@@ -40,6 +32,7 @@ protected:
     WindowLevel()
     {
         m_filter->SetID(0);
+        m_image->dataset = &m_header;
         m_view->item = m_image;
         m_view->viewPort = &m_viewPort;
         m_viewPort.item = m_view;
@@ -55,8 +48,8 @@ protected:
     void Open() { m_filter->CreateFilterSetting()->Reset(*m_view); }
     void SetHeaderWindow(const char* centre, const char* width)
     {
-        m_image->header.SetString(tag::WindowCenter, centre);
-        m_image->header.SetString(tag::WindowWidth, width);
+        m_header.SetString(tag::WindowCenter, centre);
+        m_header.SetString(tag::WindowWidth, width);
     }
     // The red part of the pixels.
     std::vector<int> Render()
@@ -68,8 +61,9 @@ protected:
         return levels;
     }
 
+    TDataset m_header;
     const std::shared_ptr<TWindowLevelFilter> m_filter = std::make_shared<TWindowLevelFilter>();
-    const std::shared_ptr<Image> m_image = std::make_shared<Image>(PixelDescription{.rows = 1,
+    const std::shared_ptr<TestImageItem> m_image = std::make_shared<TestImageItem>(PixelDescription{.rows = 1,
         .columns = 4,
         .bitsAllocated = 16,
         .bitsStored = 12,
@@ -112,8 +106,8 @@ TEST_F(WindowLevel, ChoosesAWindowForImagesWithoutOne)
     EXPECT_EQ(Setting()->GetValues().window, 4000);
     EXPECT_TRUE(m_view->IsUpToDate()) << "what it chose is what it shows";
 
-    m_image->header.SetString(tag::RescaleSlope, "-2");
-    m_image->header.SetString(tag::RescaleIntercept, "100");
+    m_header.SetString(tag::RescaleSlope, "-2");
+    m_header.SetString(tag::RescaleIntercept, "100");
     m_filter->SetWindowFromRange(*m_view, 0, 100, SettingScope::View);
     const WindowLevelValues values = Setting()->GetValues();
     EXPECT_EQ(std::pair(values.window, values.level), std::pair(200, 0));
