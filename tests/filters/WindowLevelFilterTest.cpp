@@ -1,6 +1,7 @@
 #include "filters/windowlevel/WindowLevelFilter.h"
 
 #include "FakeView.h"
+#include "filters/framework/DualBuffer.h"
 #include "foundation/frames/ItemOverrides.h"
 #include "foundation/ini/Serializer.h"
 #include "support/ScopedService.h"
@@ -10,6 +11,8 @@
 #include <QCoreApplication>
 
 #include <gtest/gtest.h>
+
+#include <thread>
 
 namespace {
 
@@ -69,7 +72,7 @@ protected:
         .bitsStored = 12,
         .highBit = 11,
         .photometricInterpretation = QStringLiteral("MONOCHROME2")});
-    const std::shared_ptr<FakeView> m_view = std::make_shared<FakeView>();
+    std::shared_ptr<FakeView> m_view = std::make_shared<FakeView>();
     TestSeriesArea m_area;
     TestViewPort m_viewPort{&m_area};
     TestBuffer m_source{4, 1, 2};
@@ -144,6 +147,42 @@ TEST_F(WindowLevel, ADragChangesWidthAndCentre)
     m_filter->MouseMove(m_viewPort, {{90, 90}, {}, {}, {}});
     EXPECT_EQ(Setting()->GetValues().window, 1970);
     EXPECT_EQ(before->GetValues().window, 2000) << "views that shared the old setting keep it";
+}
+
+TEST_F(WindowLevel, TheLastPictureShowsTheLastChange)
+{
+    const auto overlay = std::make_shared<TDualBuffer>(bufferkind::Overlay, false, QString());
+    const auto map = std::make_shared<TFilterCategoryMap>();
+    map->AddCategory(filtercategory::WindowLevel, nullptr, overlay);
+    m_view = std::make_shared<FakeView>(map);
+    m_view->item = m_image;
+    SetHeaderWindow("500", "1000");
+    Open();
+
+    std::atomic<bool> finished = false;
+    std::thread renderer([&] {
+        while (!finished || m_view->Settings().FirstPendingIndex() >= 0) {
+            overlay->ResetChangeCount();
+            for (const auto& setting : m_view->Settings().GetActiveSettings(filtercategory::WindowLevel)) {
+                const int count = setting->GetChangeCount();
+                EXPECT_TRUE(m_filter->ApplyFilter(m_view.get(), &m_source, m_target, setting.get()));
+                m_view->Settings().MarkApplied(*setting, count);
+            }
+        }
+    });
+    for (int level = 0; level <= 300; ++level) {
+        if (level % 10 == 0)
+            m_filter->SetWindowFromRange(*m_view, 0, 1000 + level, SettingScope::View);
+        EditValues(*Setting(), m_view.get(), [&](WindowLevelValues& v) {
+            v.window = 200;
+            v.level = level;
+        });
+    }
+    finished = true;
+    renderer.join();
+    EXPECT_EQ(qRed(m_target.GetImage().pixel(1, 0)), 0); // 100 is below 200 to 400
+    EditValues(*Setting(), nullptr, [&](WindowLevelValues& v) { v.level = 100; });
+    EXPECT_EQ(Render()[1], 127);
 }
 
 TEST_F(WindowLevel, AnUnstoredImageIsStoredWithItsWindow)

@@ -274,15 +274,14 @@ std::shared_ptr<TLTransformationFilter> GetLTransformFilter()
     return filter;
 }
 
-QPointF GetPixelAspect(const IImageItem& image)
+QPointF GetPixelAspect(IImageItem& image)
 {
     const double spacingX = image.GetPixelSpacingX();
     const double spacingY = image.GetPixelSpacingY();
     if (spacingX > 0 && spacingY > 0)
         return QPointF(spacingX, spacingY) / std::min(spacingX, spacingY);
 
-    const auto* object = dynamic_cast<const IDatasetObject*>(&image);
-    const TDataset* dataset = object ? const_cast<IDatasetObject*>(object)->GetDatasetObject() : nullptr;
+    const TDataset* dataset = DatasetOf(&image);
     const double height = dataset ? dataset->GetFloat(tag::PixelAspectRatio, 0, 0) : 0;
     const double width = dataset ? dataset->GetFloat(tag::PixelAspectRatio, 0, 1) : 0;
     return height > 0 && width > 0 ? QPointF(width, height) / std::max(width, height) : QPointF(1, 1);

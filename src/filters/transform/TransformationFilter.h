@@ -55,4 +55,4 @@ private:
 std::shared_ptr<TLTransformationFilter> GetLTransformFilter();
 
 // How far an image must be stretched in each direction to show its pixels in their true shape.
-QPointF GetPixelAspect(const IImageItem& image);
+QPointF GetPixelAspect(IImageItem& image);

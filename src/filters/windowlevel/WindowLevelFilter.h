@@ -40,6 +40,7 @@ private:
         QElapsedTimer sinceLastChange;
     };
 
+    WindowLevelValues ChooseValues(IViewItem& view, const TWindowLevelFS& setting);
     void ChangeWindow(IViewPort& viewPort, QPoint position);
 
     std::optional<Drag> m_drag;

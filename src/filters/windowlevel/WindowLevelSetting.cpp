@@ -83,8 +83,7 @@ void TWindowLevelFS::Reset(IViewItem& view)
     values.colourShift = 0;
     values.voiLut = -1;
     const auto image = view.GetImageItem();
-    const auto object = Supports<IDatasetObject>(image);
-    if (const TDataset* dataset = object ? object->GetDatasetObject() : nullptr) {
+    if (const TDataset* dataset = DatasetOf(image.get())) {
         ReadHeader(values, *dataset, *image);
         values.lutNumber = 0;
         values.curve = {};
