@@ -378,7 +378,8 @@ QByteArray CompressJPEG2KLossy(int quality, ByteSpan pixels, const PixelDescript
     parameters.cp_disto_alloc = 1;
     // Each resolution halves the one before; none may be without pixels.
     const auto shortSide = static_cast<unsigned>(std::min(layout.columns, layout.rows));
-    parameters.numresolution = std::min(parameters.numresolution, static_cast<int>(std::bit_width(shortSide)));
+    parameters.numresolution =
+        std::min(parameters.numresolution, static_cast<int>(std::bit_width(shortSide)));
 
     const Codec codec(opj_create_compress(OPJ_CODEC_JP2), opj_destroy_codec);
     QString message;
