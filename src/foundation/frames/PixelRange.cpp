@@ -100,28 +100,13 @@ void TPixelLevels::Add(std::span<const std::uint16_t> values)
         ++m_bins[0][binOf(*value)];
 }
 
-<<<<<<< HEAD
-=======
-TPixelLevels TPixelLevels::MakeEmpty() const
-{
-    TPixelLevels empty(0, m_withHistogram);
-    empty.m_mask = m_mask;
-    empty.m_shift = m_shift;
-    return empty;
-}
-
->>>>>>> filters
 void TPixelLevels::Add(const TPixelLevels& part)
 {
     m_count += part.m_count;
     m_minimum = std::min(m_minimum, part.m_minimum);
     m_maximum = std::max(m_maximum, part.m_maximum);
     for (int lane = 0; lane < kLanes; ++lane)
-<<<<<<< HEAD
         std::ranges::transform(m_bins[lane], part.m_bins[lane], m_bins[lane].begin(), std::plus());
-=======
-        std::ranges::transform(m_bins[lane], part.m_bins[lane], m_bins[lane].begin(), std::plus<>());
->>>>>>> filters
 }
 
 PixelRange TPixelLevels::GetPlainRange() const

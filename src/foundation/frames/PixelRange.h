@@ -40,10 +40,6 @@ public:
     TPixelLevels MakeEmpty() const { return {m_bitsStored, m_withHistogram}; }
     void Add(const TPixelLevels& part);
 
-    // Parts of a picture can be counted in several threads, each in its own object, and added up.
-    TPixelLevels MakeEmpty() const;
-    void Add(const TPixelLevels& part);
-
     // The lowest and highest value. Without any value the minimum is the largest number.
     PixelRange GetPlainRange() const;
     // Leaves out rare values at both ends, so that a radiograph opens with a sensible window; the plain range

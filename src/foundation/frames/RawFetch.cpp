@@ -7,9 +7,6 @@
 
 #include <QRgb>
 
-#include <mutex>
-#include <optional>
-
 namespace {
 
 constexpr int kSignedOffset = 32768;
@@ -49,7 +46,6 @@ void ConvertGrey(
     const int offset = d.isSigned ? kSignedOffset : 0;
     std::mutex levelsMutex;
     ForRowBands(d.rows, d.PixelCount(), [&](int begin, int end) {
-<<<<<<< HEAD
         std::optional<TPixelLevels> ownLevels;
         if (levels)
             ownLevels = levels->MakeEmpty();
@@ -64,22 +60,6 @@ void ConvertGrey(
         const std::lock_guard lock(levelsMutex);
         if (ownLevels)
             levels->Add(*ownLevels);
-=======
-        std::optional<TPixelLevels> own;
-        if (levels)
-            own = levels->MakeEmpty();
-        const Sample* source = Samples<Sample>(frame) + std::int64_t{begin} * d.columns;
-        for (int y = begin; y < end; ++y, source += d.columns) {
-            const std::span<std::uint16_t> row = target.GetWords(y);
-            for (int x = 0; x < d.columns; ++x)
-                row[x] = static_cast<std::uint16_t>(bits.Value(source[x]) + offset);
-            if (own)
-                own->Add(row);
-        }
-        const std::lock_guard lock(levelsMutex);
-        if (own)
-            levels->Add(*own);
->>>>>>> filters
     });
 }
 
