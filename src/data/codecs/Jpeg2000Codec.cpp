@@ -4,7 +4,6 @@
 
 #include <QFile>
 #include <QThread>
-#include <QThread>
 
 #include <algorithm>
 #include <bit>
