@@ -1,7 +1,7 @@
 #include "foundation/dicom/DicomObject.h"
 
 #include "foundation/dicom/ByteOrder.h"
-#include "foundation/dicom/DicomFileSource.h"
+#include "foundation/dicom/DicomFileValue.h"
 #include "foundation/dicom/DicomReader.h"
 #include "foundation/dicom/DicomWriter.h"
 #include "foundation/services/Log.h"
@@ -31,7 +31,7 @@ void TDicomObject::Clear()
     m_compressed = false;
     m_frames.clear();
     m_pixelDataOffset = 0;
-    m_pixelDataSource.reset();
+    m_pixelFile.reset();
     m_frameSwapSize = 1;
 }
 
@@ -83,7 +83,7 @@ void TDicomObject::SaveToFileAs(
             QStringLiteral("The file %1 can't be written: %2").arg(fileName, file.errorString()));
     const TElement* pixelData = m_dataset->Find(tag::PixelData);
     if (isOwnSource
-        || (pixelData && !pixelData->IsLoaded() && target == QFileInfo(pixelData->m_source->GetFileName())))
+        || (pixelData && !pixelData->IsLoaded() && target == QFileInfo(pixelData->m_fileValue->fileName)))
         TakeFileLayout(fileName);
 }
 
@@ -116,16 +116,12 @@ void TDicomObject::TakeFileLayout(const QString& fileName)
     m_compressed = saved.m_compressed;
     m_frames = std::move(saved.m_frames);
     m_pixelDataOffset = saved.m_pixelDataOffset;
-    m_pixelDataSource = saved.m_pixelDataSource;
+    m_pixelFile = saved.m_pixelFile;
     m_frameSwapSize = saved.m_frameSwapSize;
 
     TElement* pixelData = m_dataset->Find(tag::PixelData);
-    const TElement* savedPixelData = saved.m_dataset->Find(tag::PixelData);
-    if (!pixelData || pixelData->IsLoaded() || !savedPixelData)
-        return;
-    pixelData->m_source = savedPixelData->m_source;
-    pixelData->m_fileOffset = savedPixelData->m_fileOffset;
-    pixelData->m_fileLength = savedPixelData->m_fileLength;
+    if (pixelData && !pixelData->IsLoaded())
+        pixelData->m_fileValue = m_pixelFile;
 }
 
 QByteArray TDicomObject::ReadFrameBytes(int frame) const
@@ -151,10 +147,10 @@ std::uint64_t TDicomObject::ReadFrameBytes(int frame, std::span<std::uint8_t> ta
             return (range.offset - m_pixelDataOffset) % m_frameSwapSize == 0
                 && range.length % m_frameSwapSize == 0;
         });
-        const bool fromFile = m_pixelDataSource && isAligned;
+        const bool fromFile = m_pixelFile && isAligned;
         std::unique_ptr<QIODevice> device;
         if (fromFile) {
-            device = m_pixelDataSource->Open(tag::PixelData, m_pixelDataOffset);
+            device = m_pixelFile->Open();
         } else if (const TElement* element = m_dataset->Find(tag::PixelData)) {
             const auto copy = element->Clone();
             copy->GetRawData();

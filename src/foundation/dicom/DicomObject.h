@@ -116,7 +116,7 @@ private:
     std::vector<FrameLocation> m_frames;
     // The pixel data that the frames are part of: its place, and the file unless it was read into memory.
     std::uint64_t m_pixelDataOffset = 0;
-    std::shared_ptr<const DicomFileSource> m_pixelDataSource;
+    std::shared_ptr<const DicomFileValue> m_pixelFile;
     int m_frameSwapSize = 1;
 };
 

@@ -1,7 +1,7 @@
 #include "foundation/dicom/DicomReader.h"
 
 #include "foundation/dicom/ByteOrder.h"
-#include "foundation/dicom/DicomFileSource.h"
+#include "foundation/dicom/DicomFileValue.h"
 
 #include <QtEndian>
 
@@ -511,10 +511,9 @@ TElement& TDicomReader::AddValue(TDataset& dataset, const Header& header, qint64
     const bool isMainImage = header.tag == tag::PixelData && scope.depth == 0;
 
     if (isMainImage && !m_fileName.isEmpty() && !m_options.loadPixelData) {
-        element->m_source = std::make_shared<DicomFileSource>(m_fileName, isBigEndian);
-        element->m_fileOffset = m_stream.GetPosition();
-        element->m_fileLength = length;
-        m_object.m_pixelDataSource = element->m_source;
+        element->m_fileValue = std::make_shared<DicomFileValue>(
+            m_fileName, header.tag, m_stream.GetPosition(), length, isBigEndian);
+        m_object.m_pixelFile = element->m_fileValue;
         m_stream.Seek(m_stream.GetPosition() + length);
     } else {
         const int swapSize = header.swapSize ? header.swapSize : element->GetSwapSize();
