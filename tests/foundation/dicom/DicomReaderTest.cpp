@@ -155,7 +155,7 @@ TEST(DicomReader, HoldsStreamsToTheirRulesWhenAsked)
         {"Sequence Error!", "",
             "08004011 5351 0000 ffffffff 10002000 4c4f 0000"}, // a sequence without its end
         {"Sequence Error!", "Sequence Error!", "08004011 5351 0000 08000000 10002000 4c4f 0000"},
-        {"Item Delimitation Error!", "Item Delimitation Error!", "feff0de0 00000000"},
+        {"Item Delimitation Error!", "", "08006000 4353 0000 feffdde0 00000000 10002000 4c4f 0000"},
         {"Unknown Value Representation!", "Unknown Value Representation!", "08006000 5858 0000"},
         {"(0008,0060) Invalid Element Length!", "(0008,0060) Invalid Element Length!",
             "08006000 4353 0400 4354"},

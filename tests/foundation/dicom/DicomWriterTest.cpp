@@ -183,11 +183,17 @@ TEST(DicomWriter, LeavesTheOldFileWhenItFails)
 
     // What could not be read of the source would be lost.
     const QString damaged = folder.filePath("damaged.dcm");
-    ASSERT_TRUE(QFile::copy(PydicomFile("rtplan_truncated.dcm"), damaged));
-    object.LoadFromFile(damaged);
-    EXPECT_FALSE(object.IsComplete());
-    EXPECT_THROW(object.SaveToFile(damaged), EDicomException);
-    EXPECT_EQ(FileBytes(damaged), FileBytes(PydicomFile("rtplan_truncated.dcm")));
+    for (const char* name : {"no_meta.dcm", "rtplan_truncated.dcm"}) {
+        QFile::remove(damaged);
+        ASSERT_TRUE(QFile::copy(PydicomFile(name), damaged));
+        try {
+            object.LoadFromFile(damaged);
+        } catch (const EDicomException&) {
+        }
+        EXPECT_FALSE(object.IsComplete()) << name;
+        EXPECT_THROW(object.SaveToFile(damaged), EDicomException) << name;
+        EXPECT_EQ(FileBytes(damaged), FileBytes(PydicomFile(name))) << name;
+    }
     object.SaveToFile(target);
     EXPECT_NE(FileBytes(target), before);
     EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files).size(), 3);
