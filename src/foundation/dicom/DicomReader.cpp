@@ -351,7 +351,6 @@ void TDicomReader::ReadSequence(TDataset& dataset, const Header& header, const S
         if (tag != tag::Item) {
             if (!undefinedLength || m_checks.sequenceEnds)
                 Fail(QStringLiteral("Sequence Error!"));
-            sequence.m_openEnd = true;
             return m_stream.Seek(position);
         }
 
@@ -363,7 +362,6 @@ void TDicomReader::ReadSequence(TDataset& dataset, const Header& header, const S
         const qint64 itemEnd = item.m_undefinedLength ? end : m_stream.GetPosition() + length;
         ReadDataset(item, {header.encoding, itemEnd, scope.depth + 1, item.m_undefinedLength});
     }
-    sequence.m_openEnd = undefinedLength;
 }
 
 void TDicomReader::ReadFragments(TDataset& dataset, const Header& header, const Scope& scope)

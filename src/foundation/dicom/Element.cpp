@@ -220,6 +220,8 @@ void TElement::SetRawData(QByteArray data)
 {
     m_fileValue.reset();
     m_data = std::move(data);
+    // Decoded pixels may take the place of their fragments.
+    m_undefinedLength = m_undefinedLength && m_data.startsWith(TagBytes(tag::Item, false));
 }
 
 QByteArrayView TElement::GetStoredText() const

@@ -11,17 +11,16 @@
 #include <optional>
 #include <vector>
 
+class QIODevice;
 class TDataset;
 class TSequence;
-
-class QIODevice;
 struct DicomFileValue;
 
 // Values are kept as the bytes of the file, numbers with their low byte first. Texts become QString by the
 // character set of the data set that holds the element. A value of several parts is reached by index.
 //
-// The Get...Value functions raise EDicomException when there is no such value; the As... functions answer
-// nothing.
+// The Get...Value functions raise EDicomException when there is no such value, and EConvertError for a text
+// that is no number; the As... functions answer nothing.
 class TElement
 {
 public:

@@ -276,6 +276,13 @@ TEST(DicomWriter, LaysOutValues)
             },
             "e07f1000 4f42 0000 ffffffff feff00e0 08000000 00000000 0c000000 feff00e0 04000000 61626300"
             "feff00e0 02000000 6465 feffdde0 00000000"},
+        {"pixels in place of their fragments", syntax::ExplicitLittleEndian,
+            [] {
+                auto element = TElement::CreateFromCompressedFrames({"abc"});
+                element->SetRawData("ab");
+                return element;
+            },
+            "e07f1000 4f42 0000 02000000 6162"},
         {"fragments between numbers turned round", syntax::ExplicitBigEndian,
             [] { return TElement::CreateFromCompressedFrames({"ab"}); },
             "7fe00010 4f42 0000 ffffffff fffee000 00000004 00000000 fffee000 00000002 6162 fffee0dd "
