@@ -29,8 +29,8 @@ void ResetActiveViewPort(ISeriesArea& area)
 bool IsMemoryShort()
 {
     const SystemMemory memory = ReadSystemMemory();
-    const std::int64_t use =
-        memory.available > 0 && memory.ownUse > 0 ? 100 * memory.ownUse / memory.available : 100;
+    const double use =
+        memory.available > 0 && memory.ownUse > 0 ? 100.0 * memory.ownUse / memory.available : 100;
     return ViewerInternalConfig().MemoryReleaseThreshold < use;
 }
 
