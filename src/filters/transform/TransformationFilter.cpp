@@ -95,11 +95,9 @@ bool IsZoom(const MouseInput& input)
     const bool hasCursorButton = config.Middle == MouseTool::Cursor3D || config.Right == MouseTool::Cursor3D;
     if (hasCursorButton && input.modifiers & Qt::ShiftModifier)
         return config.Left != MouseTool::Zoom && config.Middle != MouseTool::Zoom;
-    if (config.Left == MouseTool::Zoom)
-        return input.buttons == Qt::LeftButton;
-    if (config.Middle == MouseTool::Zoom)
-        return input.buttons == Qt::MiddleButton;
-    return config.Right == MouseTool::Zoom && input.buttons == Qt::RightButton;
+    return (config.Left == MouseTool::Zoom && input.buttons == Qt::LeftButton)
+        || (config.Middle == MouseTool::Zoom && input.buttons == Qt::MiddleButton)
+        || (config.Right == MouseTool::Zoom && input.buttons == Qt::RightButton);
 }
 
 double PixelForPixelZoom(const IViewItem& view)
