@@ -127,12 +127,14 @@ bool TLTransformationFilter::ApplyFilter(
         return false;
 
     const auto image = view->GetImageItem();
+    const int changeCount = own->GetChangeCount();
     const TransformationValues values = own->GetValues();
     auto placement = PlaceImage(values, *source, destination, image ? GetPixelAspect(*image) : QPointF(1, 1));
     if (TakeNaturalSizeMark(*view, placement)) {
         placement.scale = 1;
         EditValues(*own, nullptr, [&](TransformationValues& v) { v.zoomFactor = 1 / placement.fitScale; });
-        view->GetFilterSettings().MarkApplied(*own, own->GetChangeCount());
+        if (own->GetChangeCount() == changeCount + 1) // else the user changed something meanwhile
+            view->GetFilterSettings().MarkApplied(*own, changeCount + 1);
     }
 
     const bool isColour = source->GetBytesPerPixel() == 4;
@@ -257,7 +259,7 @@ void TLTransformationFilter::EndDrag(IViewItem* view)
     const auto drag = std::exchange(m_drag, std::nullopt);
     if (!drag || !drag->setting)
         return;
-    EditValues(*drag->setting, view, [](TransformationValues& v) { v.preview = false; });
+    EditValues(*drag->setting, nullptr, [](TransformationValues& v) { v.preview = false; });
     if (ISeriesArea* area = view ? view->GetOwner() : nullptr)
         area->RefreshViewItems();
     else
