@@ -157,12 +157,12 @@ inline TDataset* DatasetOf(IDataItem* item)
 struct ItemSource
 {
     QString fileName;
-    std::vector<ByteRange> ranges;     // empty: the whole file
-    QByteArray bytes;                  // the joined ranges, when the caller has them already
-    const IDataItem* owner = nullptr;  // the item whose frame is being decoded
+    std::vector<ByteRange> ranges = {}; // empty: the whole file
+    QByteArray bytes = {};              // the joined ranges, when the caller has them already
+    const IDataItem* owner = nullptr;   // the item whose frame is being decoded
     const PixelDescription* expected = nullptr; // what the decoded frame must fit
-    QString thumbnailFileName;
-    ItemIdentity identity; // as far as the caller knows it
+    QString thumbnailFileName = {};
+    ItemIdentity identity = {}; // as far as the caller knows it
 };
 
 class IDataItemFactory : public IRegisteredInterface

@@ -68,21 +68,25 @@ const struct
 } kLists[] = {
     {"[AUTOROUTING_GENERAL]", "LastAutoroutingrulesCheck=today\n"},
     {"[AUTOROUTING_RULES]",
-        "Rule#1.Name=broken\nRule#1.Active=0\nRule#1.Constraint=((nonsense\nRule#1.Action#1.ActionType=TUnknownAction\n"
+        "Rule#1.Name=broken\nRule#1.Active=0\nRule#1.Constraint=((nonsense\nRule#1.Action#1.ActionType="
+        "TUnknownAction\n"
         "Rule#1.Action#1.Data=a,b\nRule#1.Priority=7\nRule#3.Name=no constraint\n"},
     {"[WORKLIST_SCU_GENERAL]", "LastSCUPollingInfo=ok\n"},
     {"[SCPList]", "SCP#1.AETitle=A\nSCP#1.Node=host\nSCP#1.Port=104\nSCP#2.AETitle=no host\n"},
     {"[HangingProtocol]",
-        "HangingProtocol#00.Modality=CT\nHangingProtocol#00.SeriesAreaColumns=2\nHangingProtocol#00.SeriesAreaRows=1\n"
+        "HangingProtocol#00.Modality=CT\nHangingProtocol#00.SeriesAreaColumns=2\nHangingProtocol#00."
+        "SeriesAreaRows=1\n"
         "HangingProtocol#00.ImageColumns=1\nHangingProtocol#00.ImageRows=1\nHangingProtocol#00.Shortcut=\n"
         "HangingProtocol#00.SeriesArea#02.Columns=10\nHangingProtocol#00.SeriesArea#02.Rows=9\n"
         "HangingProtocol#01.Modality=MR\nHangingProtocol#01.ImageRows=0\n"},
     {"[Patientlist]",
         "StudydateRange#0.Text=A week\nStudydateRange#0.StartDate=Date-6\nStudydateRange#0.EndDate=Date\n"
         "StudydateRange#1.DurationDays=5\nModalities=CT/ALL\n"},
-    {"[SearchPaths]", "SearchPath#1.SearchPath=/pictures/\nSearchPath#1.Description=Old\nSearchPath#1.Order=3\n"
-                      "SearchPath#2.SearchPath=/no name\n"},
-    {"[ONLINEARCHIVE_ARCHIVELIST]", "OnlineArchive#1.Name=2001\nOnlineArchive#1.Path=/archive/\nOnlineArchive#2.Name=x\n"},
+    {"[SearchPaths]",
+        "SearchPath#1.SearchPath=/pictures/\nSearchPath#1.Description=Old\nSearchPath#1.Order=3\n"
+        "SearchPath#2.SearchPath=/no name\n"},
+    {"[ONLINEARCHIVE_ARCHIVELIST]",
+        "OnlineArchive#1.Name=2001\nOnlineArchive#1.Path=/archive/\nOnlineArchive#2.Name=x\n"},
 };
 
 // The file of a new installation with these lists, eleven rules more, and lines that nobody here knows.
@@ -101,49 +105,107 @@ QByteArray OldFile(const QString& name)
         if (line == "[AUTOROUTING_RULES]")
             for (int i = 2; i <= 13; ++i)
                 if (i != 3)
-                    content += QStringLiteral("Rule#%1.Name=%1\nRule#%1.Active=1\nRule#%1.Constraint=\n").arg(i).toLatin1();
+                    content += QStringLiteral("Rule#%1.Name=%1\nRule#%1.Active=1\nRule#%1.Constraint=\n")
+                                   .arg(i)
+                                   .toLatin1();
     }
     return content.trimmed() + '\n';
 }
 
-class EveryConfig : public testing::TestWithParam<ConfigClass>
+// One object with files of its own.
+struct Fixture
 {
-protected:
-    EveryConfig()
+    explicit Fixture(const ConfigClass& config)
+        : config(config)
     {
-        for (const char* name : {"Display.ini", "Config/GlobalData.ini"})
-            files.Write(name, OldFile(name));
-        files.Write(GetParam().file, OldFile(GetParam().file));
     }
-
     std::unique_ptr<TConfigBase> Loaded() const
     {
-        auto config = GetParam().make();
-        EXPECT_EQ(config->Load(files.Path(GetParam().file)).toStdString(), "");
-        return config;
+        auto object = config.make();
+        EXPECT_EQ(object->Load(files.Path(config.file)).toStdString(), "");
+        return object;
     }
-    QByteArray Saved(TConfigBase& config) const
+    void Save(TConfigBase& object) const
     {
-        EXPECT_EQ(config.Save(files.Path(GetParam().file)).toStdString(), "");
-        return files.Read("Display.ini") + files.Read("Config/GlobalData.ini") + files.Read(GetParam().file);
+        EXPECT_EQ(object.Save(files.Path(config.file)).toStdString(), "");
     }
+    TIniFile File() const { return TIniFile::Load(files.Path(config.file)); }
 
+    const ConfigClass& config;
     ConfigFiles files;
 };
 
-INSTANTIATE_TEST_SUITE_P(, EveryConfig, testing::ValuesIn(kClasses), [](const auto& info) { return info.param.name; });
+std::map<QString, QString> ValuesOf(const TIniFile& file)
+{
+    std::map<QString, QString> values;
+    for (const QString& section : file.Sections())
+        for (const QString& line : file.Entries(section))
+            values[section + '/' + line.section('=', 0, 0)] = line.section('=', 1);
+    return values;
+}
+
+// The skin is the one that is there, the active archive must exist, and the shortest time is the default.
+const QStringList kStayAsTheyAre = {"SkinName", "ActiveArchive", "StudyRemovetimeout"};
+
+QString Different(const QString& value)
+{
+    bool isNumber = false;
+    if (const int number = value.toInt(&isNumber); isNumber)
+        return QString::number(number < 2 ? !number : number + 2);
+    static const std::map<QString, QString> others = {{"", "01.02.2031"}, {"02:00:00", "04:05:06"},
+        {"03:00:00", "04:05:06"}, {"PAN", "ZOOM"}, {"ZOOM", "PAN"}, {"WINDOWLEVEL", "PAN"}};
+    const auto other = others.find(value);
+    return other == others.end() ? value + "x" : other->second;
+}
 
 }
 
-TEST_P(EveryConfig, KeepsAllThatStandsInItsFile)
+TEST(EveryConfig, KeepsAllThatStandsInItsFile)
 {
-    const QByteArray before = files.Read(GetParam().file);
-    Saved(*Loaded());
-    const QList<QByteArray> lines = files.Read(GetParam().file).split('\n');
+    for (const ConfigClass& config : kClasses) {
+        SCOPED_TRACE(config.name);
+        const Fixture fixture(config);
+        for (const QString& name : {QStringLiteral("Config/GlobalData.ini"), config.file})
+            fixture.files.Write(name, OldFile(name));
+        fixture.Save(*fixture.Loaded());
 
-    qsizetype place = 0;
-    for (const QByteArray& line : before.split('\n')) {
-        place = lines.indexOf(line, place) + 1;
-        ASSERT_GT(place, 0) << "lost: " << line.toStdString();
+        const QList<QByteArray> lines = fixture.files.Read(config.file).split('\n');
+        qsizetype place = 0;
+        for (const QByteArray& line : OldFile(config.file).split('\n')) {
+            place = lines.indexOf(line, place) + 1;
+            ASSERT_GT(place, 0) << "lost: " << line.toStdString();
+        }
+    }
+}
+
+TEST(EveryConfig, ReadsEachValueItWritesAndBringsItBackOnCancel)
+{
+    for (const ConfigClass& config : kClasses) {
+        SCOPED_TRACE(config.name);
+        const Fixture fixture(config);
+        for (const QString& name : {QStringLiteral("Config/GlobalData.ini"), config.file})
+            fixture.files.Write(name, "");
+
+        fixture.Save(*config.make());
+        const std::map<QString, QString> standard = ValuesOf(fixture.File());
+        TIniFile changed = fixture.File();
+        for (const auto& [name, value] : standard)
+            changed.SetValue(name.section('/', 0, 0), name.section('/', 1), Different(value));
+        fixture.files.Write(config.file, changed.Content());
+
+        const auto object = fixture.Loaded();
+        fixture.Save(*object);
+        const std::map<QString, QString> saved = ValuesOf(fixture.File());
+        for (const auto& [name, value] : saved)
+            if (!kStayAsTheyAre.contains(name.section('/', 1)) && standard.contains(name)) {
+                EXPECT_NE(value, standard.at(name)) << name.toStdString() << " isn't read";
+            }
+
+        object->BeginEdit();
+        object->SetDefaults();
+        fixture.Save(*object);
+        object->CancelEdit();
+        fixture.Save(*object);
+        EXPECT_EQ(ValuesOf(fixture.File()), saved);
     }
 }
