@@ -18,7 +18,6 @@ void Resample(benchmark::State& state, QSize image, QSize view, int orientation,
     const TTransformInfo info({.imageSize = image,
         .viewSize = view,
         .orientation = Orientation(orientation),
-        .pan = {},
         .scale = std::min(view.width() / turned.width(), view.height() / turned.height())});
     for (auto _ : state)
         benchmark::DoNotOptimize(ResampleImage(*source, *target, info, interpolation, 0));

@@ -3,10 +3,12 @@
 
 #include "interfaces/Geometry.h"
 
+#include <QRect>
 #include <QRectF>
 #include <QSize>
 
 #include <atomic>
+#include <optional>
 
 // A snapshot that the linear transformation makes when it places an image. It never changes, so any thread
 // may keep one for a whole painting or rendering. Image points count in image pixels from the top left
@@ -18,12 +20,13 @@ public:
     {
         QSize imageSize{1, 1};
         QSize viewSize{1, 1};
-        Orientation orientation;
-        QPointF pan;               // image point in the middle of the view, from the middle of the image
+        Orientation orientation{};
+        QPointF pan{};             // image point in the middle of the view, from the middle of the image
         double scale = 1;          // screen pixels an image pixel
         QPointF pixelAspect{1, 1}; // stretches images whose pixels aren't square
-        double fitScale =
-            0; // the scale at which the whole image fills the view, 0 before the first rendering
+        double fitScale = 0;       // shows the whole image; 0 before the first rendering
+        // The part of the view that is image; the rest is margin. Nothing: all of the view.
+        std::optional<QRect> shown{};
     };
 
     TTransformInfo() = default;

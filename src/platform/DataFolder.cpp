@@ -10,8 +10,6 @@
 
 namespace {
 
-const QLatin1String kTemplates(":/data/");
-
 // The entry of the folder with that name in another case; the name itself when there is none.
 QString EntryInAnyCase(const QString& folder, const QString& name)
 {
@@ -75,14 +73,14 @@ QString ResolvePath(const QString& path)
 void FillDataFolder()
 {
     QStringList missing;
-    QDirIterator templates(kTemplates, QDir::Files, QDirIterator::Subdirectories);
+    QDirIterator templates(kTemplateFolder, QDir::Files, QDirIterator::Subdirectories);
     while (templates.hasNext()) {
-        const QString name = templates.next().mid(kTemplates.size());
+        const QString name = templates.next().mid(kTemplateFolder.size());
         const QFileInfo target(DataPath(name));
         const bool always = name.endsWith(QLatin1String(".ini"), Qt::CaseInsensitive) || !name.contains(u'/');
         if (!target.exists() && (always || !target.dir().exists()))
             missing << name;
     }
     for (const QString& name : missing)
-        CopyTemplate(kTemplates + name, DataPath(name));
+        CopyTemplate(kTemplateFolder + name, DataPath(name));
 }

@@ -35,6 +35,9 @@ inline constexpr QLatin1String kFilterMacroIni("Config/FilterMakroData.ini");
 inline constexpr QLatin1String kFormPlacementIni("Config/FormPlacementData.ini");
 inline constexpr QLatin1String kDataSelectorIni("Config/ds.config");
 
+// Inside the program: what a new installation holds, under the same names.
+inline constexpr QLatin1String kTemplateFolder(":/data/");
+
 // The data folder, with a slash at its end: the folder named by the environment variable KORVU_DATA, else the
 // program's own folder when it is writable and holds "Config", else the user's folder for application data.
 // It stays the same for the whole run.

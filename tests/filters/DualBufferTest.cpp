@@ -12,7 +12,7 @@ namespace {
 std::unique_ptr<TDualBuffer> MakeBuffer(bool doubleBuffered)
 {
     auto buffer = std::make_unique<TDualBuffer>(bufferkind::Overlay, doubleBuffered, QStringLiteral("test"));
-    buffer->SetOnAllocBuffer([](IDualBuffer&) { return std::make_shared<FakeBuffer>(1, 1, 1); });
+    buffer->SetOnAllocBuffer([](IDualBuffer&) { return std::make_shared<TestBuffer>(1, 1, 1); });
     return buffer;
 }
 
@@ -84,7 +84,7 @@ TEST(DualBuffer, RaisesWithoutMemoryAndStaysUsable)
     EXPECT_THROW(buffer.AcquireBuffers(), Exception);
     EXPECT_THROW(buffer.EndWrite(), Exception);
     EXPECT_THROW(buffer.EndRead(), Exception);
-    buffer.SetOnAllocBuffer([](IDualBuffer&) { return std::make_shared<FakeBuffer>(1, 1, 1); });
+    buffer.SetOnAllocBuffer([](IDualBuffer&) { return std::make_shared<TestBuffer>(1, 1, 1); });
     Write(buffer, 7);
     EXPECT_EQ(Read(buffer), 7);
 }

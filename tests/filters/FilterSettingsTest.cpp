@@ -95,7 +95,7 @@ TEST_F(FilterSettings, AChangeStartsRenderingAtTheStageThatWritesItsBuffer)
     EXPECT_EQ(m_view.Settings().FirstPendingIndex(), -1);
 
     { // a picture that enhancement must not work on twice
-        m_raw->SetOnAllocBuffer([](IDualBuffer&) { return std::make_shared<FakeBuffer>(1, 1, 2); });
+        m_raw->SetOnAllocBuffer([](IDualBuffer&) { return std::make_shared<TestBuffer>(1, 1, 2); });
         BufferWriter(*m_raw).Publish();
     }
     Touch(*window);

@@ -14,7 +14,8 @@ QStringList FilesBelow(const QString& folder)
     QDirIterator walk(folder, QDir::Files, QDirIterator::Subdirectories);
     while (walk.hasNext()) {
         const QString file = walk.next();
-        if (!file.endsWith(".md") && !file.endsWith(".py") && !file.endsWith(".pyc") && !file.endsWith(".txt"))
+        if (!file.endsWith(".md") && !file.endsWith(".py") && !file.endsWith(".pyc")
+            && !file.endsWith(".txt"))
             files << file;
     }
     files.sort();
@@ -37,6 +38,11 @@ QString SampleFile(const QString& name)
 QStringList SampleFiles()
 {
     return FilesBelow(QStringLiteral(KORVU_SAMPLES));
+}
+
+QString SourceFile(const QString& name)
+{
+    return QDir(QStringLiteral(KORVU_SOURCE)).filePath(name);
 }
 
 QStringList PydicomFiles()

@@ -9,6 +9,9 @@
 QString SampleFile(const QString& name);
 QStringList SampleFiles();
 
+// A file or folder of the project itself ("resources/LANGUAGE.DAT").
+QString SourceFile(const QString& name);
+
 // The DICOM files that python3-pydicom brings.
 QStringList PydicomFiles();
 QString PydicomFile(const QString& name);

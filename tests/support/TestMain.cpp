@@ -1,5 +1,7 @@
 // Every test program runs with an application and a data folder of its own.
 
+#include "foundation/services/Messages.h"
+
 #include <QApplication>
 #include <QTemporaryDir>
 
@@ -13,5 +15,6 @@ int main(int argc, char* argv[])
     if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM"))
         qputenv("QT_QPA_PLATFORM", "offscreen");
     const QApplication application(argc, argv);
+    const TMessageAnswers nobody; // a message must not wait for a user
     return RUN_ALL_TESTS();
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "interfaces/DataItem.h"
+#include "interfaces/TransformInfo.h"
 #include "interfaces/ViewItem.h"
 #include "interfaces/Viewer.h"
 
@@ -15,6 +16,10 @@ public:
     IViewPort* viewPort = nullptr;
     ISeriesArea* owner = nullptr;
     bool selected = false;
+    std::shared_ptr<const TTransformInfo> transform = std::make_shared<TTransformInfo>();
+    bool highlighted = false;
+    bool stateLoaded = false;
+    QSize renderSize;
 
     int GetID() const override { return 1; }
     std::shared_ptr<IDataItem> GetDataItem() const override { return item; }
@@ -30,11 +35,18 @@ public:
     bool GetSelected() const override { return selected; }
     void SetSelected(bool isSelected) override { selected = isSelected; }
     IFilterSettingsList& GetFilterSettings() const override { return const_cast<TestView&>(*this); }
-    std::shared_ptr<const TTransformInfo> GetTransformInfo() const override { return {}; }
-    void SetTransformInfo(std::shared_ptr<const TTransformInfo>) override { }
-    QSize GetRenderSize() const override { return {}; }
+    std::shared_ptr<const TTransformInfo> GetTransformInfo() const override { return transform; }
+    void SetTransformInfo(std::shared_ptr<const TTransformInfo> info) override
+    {
+        transform = std::move(info);
+    }
+    bool GetHighlighted() const override { return highlighted; }
+    void SetHighlighted(bool isHighlighted) override { highlighted = isHighlighted; }
+    bool GetStateLoaded() const override { return stateLoaded; }
+    void SetStateLoaded(bool isLoaded) override { stateLoaded = isLoaded; }
+    QSize GetRenderSize() const override { return renderSize; }
     int GetRenderDPI() const override { return kMonitorDPI; }
-    void SetRenderSize(QSize, int) override { }
+    void SetRenderSize(QSize size, int) override { renderSize = size; }
     RenderResult Render(bool) override { return RenderResult::NothingToDo; }
     RenderResult FilterInto(
         IBitmapBuffer&, bool, const std::vector<std::shared_ptr<IFilterSetting>>&, int) override
@@ -60,6 +72,7 @@ public:
     void PutSetting(const std::shared_ptr<IFilterSetting>&) override { }
     void RemoveSetting(std::string_view) override { }
     std::vector<std::shared_ptr<IFilterSetting>> GetSettings() const override { return {}; }
+    void MarkApplied(const IFilterSetting&, int) override { }
 };
 
 class TestSeriesArea : public ISeriesArea
@@ -82,6 +95,7 @@ public:
     void ViewRemoved(int) override { }
     void ViewsChanged() override { }
     void ViewsCleared() override { }
+    void SetLayout(int, int) override { }
     void Rebuild() override { }
     void RefreshViewItems() override { }
     void Clear() override { }

@@ -1,9 +1,11 @@
 #include "foundation/frames/GreyTable.h"
 
+#include "foundation/dicom/Dataset.h"
 #include "interfaces/Geometry.h"
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 namespace {
 
@@ -22,13 +24,13 @@ struct Ramp
 
 int ToStoredValue(const GreyMapping& m, double value)
 {
-    return RoundHalfUp(std::clamp((value - m.intercept) / m.slope, -1e9, 1e9));
+    return RoundHalfUp(std::clamp(m.rescale.ToStored(value), -1e9, 1e9));
 }
 
 Ramp MakeRamp(const GreyMapping& m)
 {
     Ramp ramp{ToStoredValue(m, m.level - m.window / 2), ToStoredValue(m, m.level + m.window / 2), m.inverted};
-    if (m.slope < 0) {
+    if (m.rescale.slope < 0) {
         std::swap(ramp.low, ramp.high);
         ramp.inverted = !ramp.inverted;
     }
@@ -69,20 +71,9 @@ std::vector<std::uint8_t> MakeLinearTable(const Ramp& ramp)
     return table;
 }
 
-bool IsStraight(const GreyMapping& m)
-{
-    const auto isClose = [](QPointF a, QPointF b) {
-        return std::abs(a.x() - b.x()) <= 0.001 && std::abs(a.y() - b.y()) <= 0.001;
-    };
-    return m.dynamic == 0 && std::ranges::equal(m.pivots, kStraightPivots, isClose);
-}
-
 QPointF CurvePoint(const GreyMapping& m, double t)
 {
-    const double s = 1 - t;
-    const QPointF point = m.pivots[0] * (5 * t * s * s * s * s) + m.pivots[1] * (10 * t * t * s * s * s)
-        + m.pivots[2] * (10 * t * t * t * s * s) + m.pivots[3] * (5 * t * t * t * t * s)
-        + QPointF(1, 1) * std::pow(t, 5);
+    const QPointF point = m.curve.At(t);
     if (m.dynamic == 0)
         return point;
     return {point.x() * std::pow(t, std::exp2(-m.dynamic)), point.y() * std::pow(t, std::exp2(m.dynamic))};
@@ -185,7 +176,7 @@ std::vector<std::uint8_t> MakeVoiLutTable(const GreyMapping& m)
     std::vector<std::uint8_t> table(kValues);
     const int last = static_cast<int>(lut.values.size()) - 1;
     for (int value = 0; value < kValues; ++value) {
-        const int looked = m.isSigned ? RoundHalfUp((value - kSignedOffset) * m.slope + m.intercept) : value;
+        const int looked = m.isSigned ? RoundHalfUp(m.rescale.ToUnits(value - kSignedOffset)) : value;
         table[value] = levels[lut.values[std::clamp(looked - lut.first, 0, last)]];
     }
     return table;
@@ -193,10 +184,52 @@ std::vector<std::uint8_t> MakeVoiLutTable(const GreyMapping& m)
 
 }
 
+Rescale ReadRescale(const TDataset& dataset)
+{
+    constexpr double kLeastSlope = 1e-6;
+    const Rescale standard;
+    const double slope = dataset.GetFloat(tag::RescaleSlope, standard.slope);
+    return {std::abs(slope) < kLeastSlope ? standard.slope : slope,
+        dataset.GetFloat(tag::RescaleIntercept, standard.intercept)};
+}
+
+std::optional<VoiLut> ReadVoiLut(const TDataset& dataset, int index, bool isSigned)
+{
+    const TSequence* tables = dataset.GetSequence(tag::VOILUTSequence);
+    if (!tables || index < 0 || index >= tables->GetCount())
+        return {};
+    const TDataset& table = tables->GetItem(index);
+    const TElement* data = table.Find(tag::LUTData);
+    if (!data || !table.HasValue(tag::LUTDescriptor))
+        return {};
+
+    const auto descriptor = [&](int part) {
+        return static_cast<int>(table.GetInt(tag::LUTDescriptor, 0, part));
+    };
+    const int stated = std::clamp(descriptor(0), 0, kValues - 1);
+    const std::size_t count = stated ? stated : kValues;
+    const QByteArray bytes = data->GetRawData();
+    VoiLut lut{
+        {}, isSigned ? static_cast<std::int16_t>(descriptor(1)) : std::clamp(descriptor(1), 0, kValues - 1)};
+    // Small entries are packed, or fill the low half of a word each.
+    if (descriptor(2) <= 8 && bytes.size() < static_cast<qsizetype>(2 * count)) {
+        lut.values.assign(reinterpret_cast<const std::uint8_t*>(bytes.begin()),
+            reinterpret_cast<const std::uint8_t*>(bytes.end()));
+    } else {
+        lut.values.resize(bytes.size() / 2);
+        std::memcpy(lut.values.data(), bytes.constData(), lut.values.size() * 2);
+    }
+    if (lut.values.empty())
+        return {};
+    lut.values.resize(std::min(lut.values.size(), count));
+    return lut;
+}
+
 std::vector<std::uint8_t> MakeGreyTable(const GreyMapping& mapping)
 {
     if (mapping.voiLut)
         return MakeVoiLutTable(mapping);
     const Ramp ramp = MakeRamp(mapping);
-    return IsStraight(mapping) ? MakeLinearTable(ramp) : MakeCurveTable(mapping, ramp);
+    const bool isLinear = mapping.dynamic == 0 && mapping.curve.IsStraight();
+    return isLinear ? MakeLinearTable(ramp) : MakeCurveTable(mapping, ramp);
 }

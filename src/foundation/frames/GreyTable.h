@@ -1,19 +1,26 @@
 // From the 16-bit values of a grey picture to the grey levels of the screen.
 #pragma once
 
-#include <QPointF>
+#include "interfaces/ToneCurve.h"
 
-#include <array>
 #include <cstdint>
 #include <optional>
 #include <vector>
 
 class TDataset;
 
-// The inner control points of a tone curve from (0, 0) to (1, 1): x is the place within the window, y the
-// brightness.
-using TonePivots = std::array<QPointF, 4>;
-inline constexpr TonePivots kStraightPivots{{{0.2, 0.2}, {0.4, 0.4}, {0.6, 0.6}, {0.8, 0.8}}};
+// From stored values to the units of the modality, as Hounsfield units.
+struct Rescale
+{
+    double slope = 1; // never 0
+    double intercept = 0;
+
+    double ToUnits(double stored) const { return stored * slope + intercept; }
+    double ToStored(double units) const { return (units - intercept) / slope; }
+};
+
+// A missing or useless value leaves what a new Rescale has.
+Rescale ReadRescale(const TDataset& dataset);
 
 // A table that the image itself brings.
 struct VoiLut
@@ -29,12 +36,11 @@ struct GreyMapping
 {
     double window = 0; // width and centre, in modality units
     double level = 0;
-    double slope = 1; // from stored values to modality units
-    double intercept = 0;
+    Rescale rescale{};
     bool isSigned = false; // the picture holds signed values raised by 32768
     bool inverted = false; // high values are dark
-    TonePivots pivots = kStraightPivots;
-    double dynamic = 0;             // bends the tone curve, 0 leaves it
+    ToneCurve curve{};
+    double dynamic = 0;             // bends the curve, 0 leaves it
     const VoiLut* voiLut = nullptr; // in place of window and curve
 };
 

@@ -15,18 +15,6 @@ bool IsPalette(const PixelDescription& d)
     return d.photometricInterpretation == QLatin1String("PALETTE COLOR");
 }
 
-// Two pixels share their colour: two brightness bytes, then one byte of each colour difference.
-bool IsPairedColour(const PixelDescription& d, const TPixelBlock& frame)
-{
-    return d.photometricInterpretation == QLatin1String("YBR_FULL_422") && d.bitsAllocated == 8
-        && static_cast<std::int64_t>(frame.Size()) < d.FrameSize();
-}
-
-std::int64_t NeededSize(const PixelDescription& d, const TPixelBlock& frame)
-{
-    return IsPairedColour(d, frame) ? d.PixelCount() * 2 : d.FrameSize();
-}
-
 // Where the value lies in a stored sample.
 struct SampleBits
 {
@@ -115,6 +103,7 @@ void ConvertTriples(
     }
 }
 
+// Two pixels share their colour: two brightness bytes, then one byte of each colour difference.
 void ConvertPairs(const PixelDescription& d, const TPixelBlock& frame, IImgBuffer& target)
 {
     const std::uint8_t* source = frame.Bytes().data();
@@ -140,7 +129,7 @@ void ConvertColour(const PixelDescription& d, const TPixelBlock& frame, IImgBuff
     // Decoders of JPEG and JPEG 2000 streams have made RGB of what the header names by the last three.
     static constexpr QLatin1String kRgb[] = {QLatin1String("RGB"), QLatin1String("YBR_FULL_422"),
         QLatin1String("YBR_ICT"), QLatin1String("YBR_RCT")};
-    if (IsPairedColour(d, frame))
+    if (GetStoredFrameSize(d, frame.Size()) < d.FrameSize())
         ConvertPairs(d, frame, target);
     else if (std::ranges::find(kRgb, d.photometricInterpretation) != std::end(kRgb))
         ConvertTriples<Sample>(d, frame, target, [](int r, int g, int b) { return qRgb(r, g, b); });
@@ -192,6 +181,13 @@ DisplayFormat GetDisplayFormat(const PixelDescription& d)
     return d.samplesPerPixel == 3 && d.bitsStored == 8 ? DisplayFormat::Colour : DisplayFormat::None;
 }
 
+std::int64_t GetStoredFrameSize(const PixelDescription& d, std::int64_t length)
+{
+    const bool inPairs = d.photometricInterpretation == QLatin1String("YBR_FULL_422")
+        && d.samplesPerPixel == 3 && d.bitsAllocated == 8 && length < d.FrameSize();
+    return inPairs ? d.PixelCount() * 2 : d.FrameSize();
+}
+
 bool ConvertPixels(const PixelDescription& d, const TPixelBlock& frame, const ColourPalette* palette,
     IImgBuffer& target, TPixelLevels* levels)
 {
@@ -200,7 +196,7 @@ bool ConvertPixels(const PixelDescription& d, const TPixelBlock& frame, const Co
     if (format == DisplayFormat::None || target.GetBytesPerPixel() != bytesPerPixel
         || target.GetWidth() != d.columns || target.GetHeight() != d.rows
         || IsPalette(d) != (palette != nullptr)
-        || static_cast<std::int64_t>(frame.Size()) < NeededSize(d, frame))
+        || static_cast<std::int64_t>(frame.Size()) < GetStoredFrameSize(d, frame.Size()))
         return false;
 
     if (d.bitsAllocated == 16)

@@ -4,6 +4,11 @@
 
 #include <QDebug>
 
+std::shared_ptr<ILogMessage> GetLogMessage()
+{
+    return RequireService<ILogMessage>("ILogMessage");
+}
+
 void LogMessage(const QString& source, const QString& category, const QString& text, LogLevel level)
 {
     if (const auto log = FindService<ILogMessage>())

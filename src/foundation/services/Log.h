@@ -3,6 +3,9 @@
 
 #include "interfaces/LogMessage.h"
 
+// The service itself, for its counters and its event. Raises "ILogMessage not registered." without it.
+std::shared_ptr<ILogMessage> GetLogMessage();
+
 void LogMessage(const QString& source, const QString& category, const QString& text, LogLevel level);
 
 inline void LogInformation(const QString& source, const QString& text)

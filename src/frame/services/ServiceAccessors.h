@@ -2,11 +2,17 @@
 #pragma once
 
 #include "foundation/services/PluginServices.h"
+#include "interfaces/Application.h"
 #include "interfaces/Buffers.h"
 #include "interfaces/DataBase.h"
 #include "interfaces/Filter.h"
 #include "interfaces/GUIManager.h"
 #include "interfaces/Viewer.h"
+
+inline std::shared_ptr<IApplication> GetApplication()
+{
+    return RequireService<IApplication>("IApplication");
+}
 
 inline std::shared_ptr<IGUIManager> GetGUIManager()
 {

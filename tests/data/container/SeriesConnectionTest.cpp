@@ -28,9 +28,9 @@ std::vector<int> Numbers(const TViewsList& views)
 class SeriesConnection : public testing::Test
 {
 protected:
-    ScopedService<IViewFactory> m_factory{std::make_shared<FakeViewFactory>()};
-    FakeArea m_area;
-    FakeArea m_otherArea;
+    ScopedService<IViewFactory> m_factory{std::make_shared<TestViewFactory>()};
+    ConnectedArea m_area;
+    ConnectedArea m_otherArea;
 };
 
 }
@@ -54,7 +54,7 @@ TEST_F(SeriesConnection, ASeriesIsInOneAreaAndAnAreaShowsOneSeries)
     const auto connection = series->Connect(&m_area);
     EXPECT_EQ(series->Connect(&m_area), connection);
 
-    const auto view = std::static_pointer_cast<FakeView>(connection->GetViews().Get(0));
+    const auto view = std::static_pointer_cast<StatefulView>(connection->GetViews().Get(0));
     const auto image = view->GetImageItem();
     image->LoadBuffer(0);
     series->Connect(&m_otherArea);
@@ -142,7 +142,7 @@ TEST_F(SeriesConnection, SplitInstancesKeepTheirOrderAndTheStudyInTheTree)
 
 TEST_F(SeriesConnection, AnInstanceThatNobodyShowsStaysInTheSeries)
 {
-    struct Refusing : FakeViewFactory
+    struct Refusing : TestViewFactory
     {
         int Accepts(const IDataItem& item) const override
         {

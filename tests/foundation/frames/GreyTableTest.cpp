@@ -26,16 +26,17 @@ TEST(GreyTable, MapsTheWindow)
         {"unsigned", {.window = 100, .level = 150},
             {{0, 0}, {100, 0}, {110, 25}, {150, 127}, {199, 252}, {200, 255}, {65535, 255}}},
         {"inverted", {.window = 100, .level = 150, .inverted = true}, {{100, 255}, {110, 230}, {200, 0}}},
-        {"rescaled CT", {.window = 400, .level = 40, .slope = 1, .intercept = -1024},
+        {"rescaled CT", {.window = 400, .level = 40, .rescale = {1, -1024}},
             {{864, 0}, {1064, 127}, {1264, 255}}},
-        {"signed", {.window = 400, .level = 40, .intercept = -1024, .isSigned = true},
+        {"signed", {.window = 400, .level = 40, .rescale = {1, -1024}, .isSigned = true},
             {{33632, 0}, {33832, 127}, {34032, 255}}},
         {"width of one", {.window = 1, .level = 0}, {{0, 0}, {1, 255}}},
-        {"negative slope", {.window = 100, .level = -150, .slope = -1}, {{99, 255}, {110, 230}, {200, 0}}},
+        {"negative slope", {.window = 100, .level = -150, .rescale = {-1, 0}},
+            {{99, 255}, {110, 230}, {200, 0}}},
         {"window reaches below the range", {.window = 400, .level = 100}, {{0, 63}, {100, 127}, {300, 255}}},
         {"window below the range", {.window = 100, .level = -500}, {{0, 255}, {65535, 255}}},
         {"window above the range", {.window = 100, .level = 70000}, {{0, 0}, {65534, 0}}},
-        {"tiny slope", {.window = 1e6, .level = 0, .slope = 1e-5}, {{0, 127}, {65535, 127}}},
+        {"tiny slope", {.window = 1e6, .level = 0, .rescale = {1e-5, 0}}, {{0, 127}, {65535, 127}}},
     };
     for (const Case& c : cases)
         ExpectLevels(c);
@@ -45,7 +46,7 @@ TEST(GreyTable, BendsTheWindowByItsCurve)
 {
     GreyMapping straight{.window = 3000, .level = 2000};
     const auto ramp = MakeGreyTable(straight);
-    straight.pivots[0] += QPointF(0.0011, 0.0011); // takes the way of curves
+    straight.curve.SetPivot(0, {0.2011, 0.2011}); // takes the way of curves
     const auto curve = MakeGreyTable(straight);
     for (int value = 0; value < 65536; ++value)
         ASSERT_NEAR(curve[value], ramp[value], 1) << value;
@@ -69,9 +70,9 @@ TEST(GreyTable, FollowsTheTableOfTheImage)
     const VoiLut lut{{0, 4095, 0, 4095, 0}, 10};
     const VoiLut belowZero{{0, 4095, 0}, -2};
     const Case cases[] = {
-        {"unsigned values ignore the rescaling", {.slope = 2, .intercept = 7, .voiLut = &lut},
+        {"unsigned values ignore the rescaling", {.rescale = {2, 7}, .voiLut = &lut},
             {{0, 3}, {10, 3}, {11, 255}, {12, 3}, {13, 255}, {14, 3}, {65535, 3}}},
-        {"signed values are rescaled", {.slope = 2, .intercept = 1, .isSigned = true, .voiLut = &belowZero},
+        {"signed values are rescaled", {.rescale = {2, 1}, .isSigned = true, .voiLut = &belowZero},
             {{32768 - 2, 3}, {32768 - 1, 255}, {32768, 3}}},
         {"inverted", {.inverted = true, .voiLut = &lut}, {{10, 252}, {11, 0}}},
     };

@@ -1,0 +1,21 @@
+// The records of a DICOMDIR and the links between them.
+#pragma once
+
+#include "foundation/dicom/Dataset.h"
+
+// In the file a record names others by their places in it.
+inline constexpr DicomTag kFirstRootRecord = 0x00041200;  // of the directory itself
+inline constexpr DicomTag kDirectoryRecords = 0x00041220; // sequence
+inline constexpr DicomTag kNextRecord = 0x00041400;
+inline constexpr DicomTag kFirstLowerRecord = 0x00041420;
+
+inline bool IsDicomDirectory(const TDataset& data)
+{
+    return data.Find(kDirectoryRecords) != nullptr;
+}
+
+// Turns the places into indices of the records.
+void ResolveDirectoryLinks(TDataset& directory);
+
+// The index of the record that a link leads to, -1 for none. Links of damaged media may lead in circles.
+int GetDirectoryLink(const TDataset& record, DicomTag link);

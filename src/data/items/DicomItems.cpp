@@ -1,0 +1,82 @@
+#include "data/items/DicomItems.h"
+
+#include "data/items/DicomKinds.h"
+#include "foundation/services/PluginServices.h"
+#include "interfaces/Application.h"
+
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+
+namespace {
+
+constexpr DicomTag kMimeType = 0x00420012;
+
+ItemIdentity ReadIdentity(const TDataset& data, const QString& seriesKey)
+{
+    return {data.GetString(tag::PatientName), data.GetString(tag::PatientID),
+        data.GetString(tag::StudyInstanceUID), seriesKey, data.GetString(tag::SOPInstanceUID)};
+}
+
+// Columns first, in the file it is the other way round.
+QSizeF ReadSpacing(const TDataset& data)
+{
+    const DicomTag source =
+        data.HasValue(tag::ImagerPixelSpacing) ? tag::ImagerPixelSpacing : tag::PixelSpacing;
+    return {data.GetFloat(source, 0, 1), data.GetFloat(source, 0, 0)};
+}
+
+// As many as are there, when the file was cut short.
+int CountFrames(const TDicomObject& object)
+{
+    const int located = static_cast<int>(object.GetFrames().size());
+    return std::max(1, std::min(object.GetNumberOfFrames(), located));
+}
+
+}
+
+void DeleteIfTemporary(const QString& fileName)
+{
+    const auto application = FindService<IApplication>();
+    const QString folder = application ? QDir(application->GetTempDir()).canonicalPath() : QString();
+    if (!folder.isEmpty() && QFileInfo(fileName).canonicalFilePath().startsWith(folder + '/'))
+        QFile::remove(fileName);
+}
+
+TDicomImageObject::TDicomImageObject(std::unique_ptr<TDicomObject> object, const SeriesSplitting& rules)
+    : TDicomItem(std::move(object), ReadIdentity(object->Data(), GetSeriesKey(object->Data(), rules)),
+        CountFrames(*object))
+    , m_geometry(GetPatientGeometry(m_object->Data()))
+    , m_spacing(ReadSpacing(m_object->Data()))
+    , m_modality(m_object->Data().GetString(tag::Modality).toUpper())
+    , m_frameOfReferenceUID(m_object->Data().GetString(tag::FrameOfReferenceUID))
+    , m_instanceNumber(static_cast<int>(m_object->Data().GetInt(tag::InstanceNumber, 1)))
+    , m_seriesNumber(m_object->Data().GetString(tag::SeriesNumber))
+    , m_storedSeriesUID(m_object->Data().GetString(tag::SeriesInstanceUID))
+    , m_mammoView(::GetMammoView(m_object->Data(), IsMultiFrame()))
+{
+    if (const TElement* date = m_object->Data().Find(tag::StudyDate))
+        SetStudyDate(date->AsDateTime().value_or(QDateTime()));
+    if (IsEncapsulatedDocument(m_object->Data()))
+        Assign(GetDocumentPicture(m_object->Data().GetString(kMimeType)));
+}
+
+std::optional<ImagePlane> TDicomImageObject::GetImagePlane() const
+{
+    return m_geometry.isKnown ? std::optional(m_geometry.plane) : std::nullopt;
+}
+
+TDicomDataSetObject::TDicomDataSetObject(
+    std::unique_ptr<TDicomObject> object, const QString& thumbnailFileName)
+    : TDicomItem(
+        std::move(object), ReadIdentity(object->Data(), object->Data().GetString(tag::SeriesInstanceUID)))
+{
+    const TDataset& data = m_object->Data();
+    Assign(IsEncapsulatedDocument(data) ? GetDocumentPicture(data.GetString(kMimeType)) : GetReportPicture());
+    LoadFromJPEGFile(thumbnailFileName);
+}
+
+TAcquisitionStatus TDicomImageObject::LoadFrame(int, PixelBlockPtr&)
+{
+    return TAcquisitionStatus::acqCodecNotAvailableFailure;
+}

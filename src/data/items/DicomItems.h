@@ -1,0 +1,75 @@
+// Items made from DICOM objects.
+#pragma once
+
+#include "data/items/DataItemBase.h"
+#include "data/items/ImageFacts.h"
+#include "data/items/SmallPic.h"
+#include "foundation/dicom/DicomObject.h"
+#include "foundation/frames/InterlockedObjects.h"
+
+// Deletes a file that lies in the program's temporary folder, and no other one.
+void DeleteIfTemporary(const QString& fileName);
+
+// What images and documents share. The item owns its object; a copy in the temporary folder lives as long as
+// the item.
+template <class Base> class TDicomItem : public TDataItemBase<Base>, public IDatasetObject, public TSmallPic
+{
+public:
+    // By reference, so that callers can read the object for the other arguments.
+    template <class... Arguments>
+    TDicomItem(std::unique_ptr<TDicomObject>&& object, const ItemIdentity& identity, Arguments&&... arguments)
+        : TDataItemBase<Base>(object->GetFileName(), identity, std::forward<Arguments>(arguments)...)
+        , m_object(std::move(object))
+    {
+    }
+    ~TDicomItem() override { DeleteIfTemporary(this->GetFileName()); }
+
+    TDataset* GetDatasetObject() override { return &m_object->Data(); }
+
+protected:
+    const std::unique_ptr<TDicomObject> m_object;
+};
+
+// An object with pixel data.
+class TDicomImageObject : public TDicomItem<TInterlockedObjects>
+{
+public:
+    TDicomImageObject(std::unique_ptr<TDicomObject> object, const SeriesSplitting& rules);
+
+    const PixelDescription& GetPixelDescription() const override { return m_object->GetPixelDescription(); }
+    double GetPixelSpacingX() const override { return m_spacing.width(); }
+    double GetPixelSpacingY() const override { return m_spacing.height(); }
+    std::optional<ImagePlane> GetImagePlane() const override;
+    double GetSlicePosition() const override { return m_geometry.SlicePosition(); }
+
+    QString GetModality() const override { return m_modality; }
+    QString GetFrameOfReferenceUID() const override { return m_frameOfReferenceUID; }
+    QString GetTransferSyntaxUID() const override { return m_object->GetTransferSyntax(); }
+    int GetInstanceNumber() const override { return m_instanceNumber; }
+    QString GetSeriesNumber() const override { return m_seriesNumber; }
+    QString GetStoredSeriesInstanceUID() const override { return m_storedSeriesUID; }
+    int GetMammoView() const override { return m_mammoView; }
+
+protected:
+    TAcquisitionStatus LoadFrame(int frame, PixelBlockPtr& pixels) override;
+
+private:
+    // Read once: the data set may be asked in another thread at any time.
+    const PatientGeometry m_geometry;
+    const QSizeF m_spacing;
+    const QString m_modality;
+    const QString m_frameOfReferenceUID;
+    const int m_instanceNumber;
+    const QString m_seriesNumber;
+    const QString m_storedSeriesUID;
+    const int m_mammoView;
+};
+
+// A DICOMDIR, a report or a document.
+class TDicomDataSetObject : public TDicomItem<IDataItem>
+{
+public:
+    TDicomDataSetObject(std::unique_ptr<TDicomObject> object, const QString& thumbnailFileName);
+
+    std::int64_t GetPixelMemorySize() const override { return 0; }
+};

@@ -1,0 +1,12 @@
+// What kind of object a data set is.
+#pragma once
+
+class IDataItem;
+class TDataset;
+
+// A structured report, a key object selection or an encapsulated document.
+bool IsDocument(const TDataset& data);
+bool IsEncapsulatedDocument(const TDataset& data);
+
+// False for an MR image whose series description names it a localizer, by the keywords of the configuration.
+bool IsNotLocalizerImage(IDataItem& item);

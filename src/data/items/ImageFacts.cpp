@@ -1,0 +1,136 @@
+#include "data/items/ImageFacts.h"
+
+#include "foundation/dicom/Dataset.h"
+
+namespace {
+
+constexpr DicomTag kSequenceName = 0x00180024;
+constexpr DicomTag kEchoNumbers = 0x00180086;
+constexpr DicomTag kImageLaterality = 0x00200062;
+constexpr DicomTag kTemporalPosition = 0x00200100;
+constexpr DicomTag kNumberOfTemporalPositions = 0x00200105;
+constexpr DicomTag kFrameAnatomySequence = 0x00209071;
+constexpr DicomTag kFrameLaterality = 0x00209072;
+constexpr DicomTag kViewCodeSequence = 0x00540220;
+constexpr DicomTag kCodeValue = 0x00080100;
+constexpr DicomTag kCodingSchemeDesignator = 0x00080102;
+constexpr DicomTag kSharedFunctionalGroups = 0x52009229;
+
+QString UpperText(const TDataset& data, DicomTag tag)
+{
+    return data.GetString(tag).toUpper();
+}
+
+const TDataset* FirstItem(const TDataset* data, DicomTag tag)
+{
+    const TSequence* sequence = data ? data->GetSequence(tag) : nullptr;
+    return sequence && sequence->GetCount() > 0 ? &sequence->GetItem(0) : nullptr;
+}
+
+bool IsShownAlone(const QString& modality, const SeriesSplitting& rules)
+{
+    return modality == QLatin1String("MG") || modality == QLatin1String("CR")
+        || (modality == QLatin1String("US") && rules.singleUltrasound)
+        || (modality == QLatin1String("XA") && rules.singleAngiograms)
+        || (modality == QLatin1String("RF") && rules.singleFluoroscopy);
+}
+
+QString SingleImageSuffix(const TDataset& data)
+{
+    const auto number = [&](DicomTag tag) {
+        const QString text = data.GetString(tag);
+        return text.isEmpty() ? QStringLiteral("0") : text;
+    };
+    const QString series = number(tag::SeriesNumber);
+    const QString instance = number(tag::InstanceNumber);
+    return series == QLatin1String("0") && instance == QLatin1String("0") ? QString()
+                                                                          : '#' + series + '-' + instance;
+}
+
+QString SeriesNumberSuffix(const TDataset& data, bool partLocalizers)
+{
+    if (!data.HasValue(tag::SeriesNumber))
+        return {};
+    const TElement* type = data.Find(tag::ImageType);
+    const bool isLocalizer = partLocalizers && type
+        && type->GetAsString().contains(QLatin1String("LOCALIZER"), Qt::CaseInsensitive);
+    return (isLocalizer ? QStringLiteral("~L") : QStringLiteral("~")) + data.GetString(tag::SeriesNumber);
+}
+
+QString EchoSuffix(const TDataset& data)
+{
+    const bool isXBone = UpperText(data, kSequenceName) == QLatin1String("XBONE");
+    return isXBone && data.HasValue(kEchoNumbers) ? '#' + QString::number(data.GetInt(kEchoNumbers))
+                                                  : QString();
+}
+
+QString TemporalSuffix(const TDataset& data)
+{
+    return data.GetInt(kNumberOfTemporalPositions) > 1 && data.HasValue(kTemporalPosition)
+        ? '#' + data.GetString(kTemporalPosition)
+        : QString();
+}
+
+QString MRSuffix(const TDataset& data, const SeriesSplitting& rules)
+{
+    const QString echo = rules.byXBoneEcho ? EchoSuffix(data) : QString();
+    return echo.isEmpty() && rules.byTemporalPosition ? TemporalSuffix(data) : echo;
+}
+
+std::optional<Vector3> ReadVector(const TDataset& data, DicomTag tag, int first)
+{
+    const TElement* element = data.Find(tag);
+    if (!element)
+        return {};
+    const auto x = element->AsFloat(first);
+    const auto y = element->AsFloat(first + 1);
+    const auto z = element->AsFloat(first + 2);
+    return x && y && z ? std::optional(Vector3{*x, *y, *z}) : std::nullopt;
+}
+
+}
+
+QString GetSeriesKey(const TDataset& data, const SeriesSplitting& rules)
+{
+    const QString uid = data.GetString(tag::SeriesInstanceUID);
+    const QString modality = UpperText(data, tag::Modality);
+    if (IsShownAlone(modality, rules))
+        return uid + SingleImageSuffix(data);
+    if (modality != QLatin1String("MR"))
+        return uid + SeriesNumberSuffix(data, true);
+    return uid + SeriesNumberSuffix(data, !rules.keepMRLocalizers) + MRSuffix(data, rules);
+}
+
+int GetMammoView(const TDataset& data, bool isMultiFrame)
+{
+    const TDataset* code = FirstItem(&data, kViewCodeSequence);
+    const QString scheme = code ? UpperText(*code, kCodingSchemeDesignator) : QString();
+    if (scheme != QLatin1String("SNM3") && scheme != QLatin1String("SRT")) // two names of one scheme
+        return 0;
+    const QString value = UpperText(*code, kCodeValue);
+    const int left = value == QLatin1String("R-10242") ? 1 : value == QLatin1String("R-10226") ? 3 : 0;
+
+    const TDataset* anatomy =
+        isMultiFrame ? FirstItem(FirstItem(&data, kSharedFunctionalGroups), kFrameAnatomySequence) : &data;
+    const QString side =
+        anatomy ? UpperText(*anatomy, isMultiFrame ? kFrameLaterality : kImageLaterality) : QString();
+    if (left == 0 || (side != QLatin1String("L") && side != QLatin1String("R")))
+        return 0;
+    return side == QLatin1String("L") ? left : left + 1;
+}
+
+PatientGeometry GetPatientGeometry(const TDataset& data)
+{
+    const auto position = ReadVector(data, tag::ImagePositionPatient, 0);
+    const auto row = ReadVector(data, tag::ImageOrientationPatient, 0);
+    const auto column = ReadVector(data, tag::ImageOrientationPatient, 3);
+
+    PatientGeometry result;
+    result.plane.position = position.value_or(Vector3());
+    if (row && column) {
+        result.plane.row = row->Normalized();
+        result.plane.column = column->Normalized();
+    }
+    result.isKnown = position && result.plane.Normal().Length() > 0;
+    return result;
+}

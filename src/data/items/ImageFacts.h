@@ -1,0 +1,38 @@
+// What is read once from the data set of an image.
+#pragma once
+
+#include "interfaces/Geometry.h"
+
+#include <QString>
+
+#include <optional>
+
+class TDataset;
+
+// When images of one stored series are shown as series of their own.
+struct SeriesSplitting
+{
+    bool singleUltrasound = false;
+    bool singleAngiograms = false;
+    bool singleFluoroscopy = false;
+    bool keepMRLocalizers = false;   // with the other images of the series
+    bool byXBoneEcho = false;        // MR of that sequence, by echo
+    bool byTemporalPosition = false; // MR
+};
+
+// The key of the displayed series: the Series Instance UID with what parts it from others of the same stored
+// series. Radiographs and mammograms are always alone.
+QString GetSeriesKey(const TDataset& data, const SeriesSplitting& rules);
+
+// 0 none, 1 left and 2 right cranio-caudal, 3 left and 4 right medio-lateral oblique.
+int GetMammoView(const TDataset& data, bool isMultiFrame);
+
+// Unit vectors and the position; a vector without length stays zero, and so does what can't be read.
+struct PatientGeometry
+{
+    ImagePlane plane;
+    bool isKnown = false; // all of it was there
+
+    double SlicePosition() const { return plane.position.Dot(plane.Normal().Normalized()); }
+};
+PatientGeometry GetPatientGeometry(const TDataset& data);

@@ -1,0 +1,120 @@
+#include "data/items/SmallPic.h"
+
+#include <QPainter>
+#include <QPainterPath>
+
+#include <atomic>
+
+namespace {
+
+std::atomic<int> thumbnailSize = 150;
+
+QImage BlackSquare()
+{
+    const int size = GetThumbnailSize();
+    QImage square(size, size, QImage::Format_RGB32);
+    square.fill(Qt::black);
+    return square;
+}
+
+struct DocumentKind
+{
+    const char* mimeType;
+    const char* label;
+    QRgb colour;
+};
+
+constexpr DocumentKind kDocumentKinds[] = {
+    {"application/pdf", "PDF", 0xFFB03A3A}, // also for unknown types
+    {"video/x-msvideo", "AVI", 0xFF7A4FA3},
+    {"text/plain", "TXT", 0xFF5F6B76},
+    {"application/msword", "DOC", 0xFF2F62A8},
+};
+constexpr DocumentKind kReport = {"", "SR", 0xFF2E7D6B};
+
+// A sheet with a folded corner and a coloured label, drawn in hundredths of the thumbnail.
+QImage PaintDocument(const DocumentKind& kind)
+{
+    QImage picture = BlackSquare();
+    QPainter painter(&picture);
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.scale(picture.width() / 100.0, picture.height() / 100.0);
+    painter.setPen(Qt::NoPen);
+
+    QPainterPath sheet;
+    sheet.addPolygon(QPolygonF({{22, 8}, {62, 8}, {78, 24}, {78, 92}, {22, 92}}));
+    painter.fillPath(sheet, QColor(0xE6, 0xE9, 0xEC));
+    QPainterPath fold;
+    fold.addPolygon(QPolygonF({{62, 8}, {62, 24}, {78, 24}}));
+    painter.fillPath(fold, QColor(0xB4, 0xBB, 0xC2));
+    for (const int line : {34, 42, 50})
+        painter.fillRect(30, line, line == 50 ? 26 : 40, 3, QColor(0xA0, 0xA8, 0xB0));
+
+    painter.fillRect(14, 60, 58, 22, QColor::fromRgb(kind.colour));
+    QFont font(QStringLiteral("DejaVu Sans"));
+    font.setPixelSize(17);
+    font.setBold(true);
+    painter.setFont(font);
+    painter.setPen(Qt::white);
+    painter.drawText(QRectF(14, 60, 58, 22), Qt::AlignCenter, QString::fromLatin1(kind.label));
+    return picture;
+}
+
+}
+
+int GetThumbnailSize()
+{
+    return thumbnailSize;
+}
+
+void SetThumbnailSize(int size)
+{
+    thumbnailSize = std::clamp(size, 64, 512);
+}
+
+bool TSmallPic::IsEmpty() const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_picture.isNull();
+}
+
+QImage TSmallPic::GetBitmap() const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_picture.isNull() ? BlackSquare() : m_picture;
+}
+
+void TSmallPic::Assign(const QImage& picture)
+{
+    if (picture.isNull())
+        return;
+    QImage square = BlackSquare();
+    const QImage scaled = picture.scaled(square.size(), Qt::KeepAspectRatio, Qt::SmoothTransformation);
+    QPainter(&square).drawImage(
+        (square.width() - scaled.width()) / 2, (square.height() - scaled.height()) / 2, scaled);
+    const std::lock_guard lock(m_mutex);
+    m_picture = square;
+}
+
+void TSmallPic::Clear()
+{
+    const std::lock_guard lock(m_mutex);
+    m_picture = {};
+}
+
+void TSmallPic::LoadFromJPEGFile(const QString& fileName)
+{
+    Assign(QImage(fileName)); // also the bitmaps that older installations stored under these names
+}
+
+QImage GetDocumentPicture(const QString& mimeType)
+{
+    const auto kind = std::ranges::find_if(
+        kDocumentKinds, [&](const DocumentKind& known) { return mimeType == QLatin1String(known.mimeType); });
+    return PaintDocument(kind == std::end(kDocumentKinds) ? kDocumentKinds[0] : *kind);
+}
+
+QImage GetReportPicture()
+{
+    return PaintDocument(kReport);
+}

@@ -1,0 +1,53 @@
+#include "filters/transform/TransformationSetting.h"
+
+#include "interfaces/Serializer.h"
+
+void TLTransformationFS::Reset(IViewItem& view)
+{
+    if (view.GetImageItem()) {
+        TransformationValues values = GetValues();
+        values.zoomFactor = 1;
+        values.centre = {};
+        values.orientation = {};
+        SetValues(values);
+    }
+    TValueSetting::Reset(view);
+}
+
+void TLTransformationFS::Assign(const IFilterSetting& source)
+{
+    const TransformationValues own = GetValues();
+    TValueSetting::Assign(source);
+    TransformationValues values = GetValues();
+    values.greyInterpolation = own.greyInterpolation;
+    values.colourInterpolation = own.colourInterpolation;
+    SetValues(values);
+}
+
+void TLTransformationFS::ReadData(IDataReader& reader)
+{
+    const ReadPass pass(reader);
+    TransformationValues values = GetValues();
+    const int state = reader.ReadInteger(QStringLiteral("MirrorRotateState"), values.orientation.Number());
+    const double zoom = reader.ReadFloat(QStringLiteral("ZoomFactor"), values.zoomFactor);
+    const QPointF centre(reader.ReadFloat(QStringLiteral("CenterX"), values.centre.x()),
+        reader.ReadFloat(QStringLiteral("CenterY"), values.centre.y()));
+    if (Orientation::IsValid(state))
+        values.orientation = Orientation(state);
+    if (std::isfinite(zoom) && zoom > 0)
+        values.zoomFactor = zoom;
+    if (std::isfinite(centre.x()) && std::isfinite(centre.y()))
+        values.centre = centre;
+    SetValues(values);
+}
+
+void TLTransformationFS::WriteData(IDataWriter& writer)
+{
+    const TransformationValues values = GetValues();
+    WritePass pass(writer);
+    writer.WriteInteger(QStringLiteral("MirrorRotateState"), values.orientation.Number());
+    writer.WriteFloat(QStringLiteral("ZoomFactor"), values.zoomFactor);
+    writer.WriteFloat(QStringLiteral("CenterX"), values.centre.x());
+    writer.WriteFloat(QStringLiteral("CenterY"), values.centre.y());
+    pass.Commit();
+}

@@ -1,0 +1,31 @@
+// How an image lies in its view.
+#pragma once
+
+#include "filters/framework/ValueSetting.h"
+#include "foundation/frames/Resampling.h"
+#include "interfaces/Geometry.h"
+
+struct TransformationValues
+{
+    static constexpr char kSettingName[] = "TLTransformationFS";
+
+    double zoomFactor = 1; // 1 shows the whole image
+    QPointF centre;        // pan, in image pixels from the middle of the image
+    Orientation orientation;
+    bool preview = false; // a drag is going on: quick before beautiful
+    // For enlarged images. Previews are interpolated as colours.
+    Interpolation greyInterpolation = Interpolation::Bicubic;
+    Interpolation colourInterpolation = Interpolation::Bilinear;
+};
+
+class TLTransformationFS : public TValueSetting<TransformationValues>, public IDataReadWrite
+{
+public:
+    using TValueSetting::TValueSetting;
+
+    void Reset(IViewItem& view) override;
+    void Assign(const IFilterSetting& source) override; // keeps the own interpolation
+
+    void ReadData(IDataReader& reader) override; // a value that can't be used leaves the current one
+    void WriteData(IDataWriter& writer) override;
+};

@@ -1,0 +1,38 @@
+// Which values of an image are shown in which brightness.
+#pragma once
+
+#include "filters/framework/ValueSetting.h"
+#include "foundation/frames/GreyTable.h"
+
+struct WindowLevelValues
+{
+    static constexpr char kSettingName[] = "TWindowLevelFS";
+
+    int window = 0; // width in units of the modality; 0 until one was chosen
+    int level = 0;  // centre
+    // The values that the image has; a drag over a wide range changes more.
+    int rangeLow = -1000;
+    int rangeHigh = 3000;
+    int lutNumber = 0; // of the curve among those of the LUT container
+    ToneCurve curve{};
+    double dynamic = 0; // bends the curve
+    int voiLut = -1;    // the table of the image that is used in place of window and curve
+    bool inverse = false;
+    int colourShift = 0; // above or below 0: in rainbow colours
+
+    friend bool operator==(const WindowLevelValues&, const WindowLevelValues&) = default;
+};
+
+class TWindowLevelFS : public TValueSetting<WindowLevelValues>, public IDataReadWrite
+{
+public:
+    using TValueSetting::TValueSetting;
+
+    void Reset(IViewItem& view) override;
+
+    void ReadData(IDataReader& reader) override;
+    void WriteData(IDataWriter& writer) override;
+};
+
+// Shows all stored values from the lowest to the highest. Both are 0 while they aren't known: then no window is chosen.
+void ShowRange(WindowLevelValues& values, int lowest, int highest, const Rescale& rescale);

@@ -1,0 +1,48 @@
+#include "foundation/files/TextFileWriter.h"
+
+#include "platform/AnsiText.h"
+#include "platform/Exception.h"
+#include "platform/ValueText.h"
+
+#include <QFile>
+#include <QSaveFile>
+
+TTextFileWriter::TTextFileWriter(const QString& fileName)
+    : m_fileName(fileName)
+{
+}
+
+void TTextFileWriter::WriteLine(const QString& text) const
+{
+    AppendPlainLine(m_fileName, text);
+}
+
+void TTextFileWriter::RewriteLine(const QString& text) const
+{
+    RewriteFile(m_fileName, text);
+}
+
+void TTextFileWriter::AppendLine(const QString& fileName, const QString& text, const QString& prefix)
+{
+    QFile file(fileName);
+    if (file.open(QFile::Append))
+        file.write(TextToAnsi(prefix + text) + "\r\n");
+}
+
+void TTextFileWriter::AppendPlainLine(const QString& fileName, const QString& text)
+{
+    AppendLine(fileName, text, {});
+}
+
+void TTextFileWriter::AppendTimedLine(const QString& fileName, const QString& text)
+{
+    AppendLine(fileName, text, QDateTime::currentDateTime().toString(kDateTimeFormat) + QStringLiteral(": "));
+}
+
+void TTextFileWriter::RewriteFile(const QString& fileName, const QString& text, const QString& prefix)
+{
+    const QByteArray line = TextToAnsi(prefix + text) + "\r\n";
+    QSaveFile file(fileName);
+    if (!file.open(QFile::WriteOnly) || file.write(line) != line.size() || !file.commit())
+        throw EInOutError(QStringLiteral("Can't write the file %1: %2").arg(fileName, file.errorString()));
+}

@@ -1,0 +1,51 @@
+// Messages and questions to the user.
+#pragma once
+
+#include <QString>
+#include <QStringList>
+
+#include <deque>
+
+enum class MessageKind
+{
+    Information,
+    Warning,
+    Error
+};
+
+enum class Answer
+{
+    Ok,
+    Yes,
+    No,
+    Cancel
+};
+
+// All of them wait for the user, and may be called from any thread. A text or title that is a text number
+// ("#12002") appears as its text; everything is shown as plain text.
+void ShowMessage(const QString& text, MessageKind kind = MessageKind::Information, const QString& title = {});
+bool AskYesNo(const QString& question, const QString& title = {});
+Answer AskYesNoCancel(const QString& question, const QString& title = {});
+bool AskOkCancel(const QString& question, const QString& title = {});
+
+// For tests: answers in place of the user as long as it lives. The answers come in turn, and the last again
+// and again; a plain message needs none.
+class TMessageAnswers
+{
+public:
+    explicit TMessageAnswers(std::initializer_list<Answer> answers = {Answer::Cancel});
+    ~TMessageAnswers();
+    TMessageAnswers(const TMessageAnswers&) = delete;
+    TMessageAnswers& operator=(const TMessageAnswers&) = delete;
+
+    // What the user would have read.
+    const QStringList& Texts() const { return m_texts; }
+
+    // Only for the functions above.
+    Answer Next(const QString& text, bool isQuestion);
+
+private:
+    std::deque<Answer> m_answers;
+    QStringList m_texts;
+    TMessageAnswers* m_previous;
+};

@@ -1,0 +1,95 @@
+// Lists whose entries are stored as groups of numbered keys: "SCP#1.Node", "SCP#1.Port", "SCP#2.Node", ...
+#pragma once
+
+#include "foundation/ini/Serializer.h"
+#include "frame/config/ConfigValue.h"
+
+#include <map>
+#include <vector>
+
+template <class T> struct NumberedKeys
+{
+    QString prefix; // "SCP#"
+    int first = 1;
+    int digits = 1; // written with zeros in front up to this length; any length is read
+
+    // The entry below "SCP#3"; none when something is missing. The file keeps that, and its number.
+    std::function<std::optional<T>(const IDataReader&, const QString& key)> read;
+    std::function<void(IDataWriter&, const QString& key, const T&)> write;
+    // Called for each entry of the file when it is loaded.
+    std::function<void(const IDataReader&, const QString& key, const std::optional<T>&)> loaded = {};
+};
+
+// The numbers present in the current section, each with its key as the file spells it: 3 -> "SCP#03".
+std::map<int, QString> FindNumberedKeys(const IDataReader& file, const QString& prefix);
+QString NumberedKey(const QString& prefix, int number, int digits = 1);
+// Deletes everything below that number, however it is spelled.
+void DeleteNumberedKeys(IDataWriter& file, const QString& prefix, int number);
+
+template <class T> std::vector<T> ReadNumberedList(const IDataReader& file, const NumberedKeys<T>& keys)
+{
+    std::vector<T> list;
+    for (const auto& [number, key] : FindNumberedKeys(file, keys.prefix)) {
+        const std::optional<T> entry = keys.read(file, key);
+        if (keys.loaded)
+            keys.loaded(file, key, entry);
+        if (entry)
+            list.push_back(*entry);
+    }
+    return list;
+}
+
+// Touches what has changed and nothing else: an entry that stays at its place keeps also keys that only
+// others know. An entry that couldn't be read back is left out.
+template <class T>
+void WriteNumberedList(IDataWriter& file, const NumberedKeys<T>& keys, const std::vector<T>& list)
+{
+    struct Stored
+    {
+        QString key;
+        std::optional<T> entry;
+    };
+    const IDataReader& reader = file.GetSerializer().GetReader();
+    std::map<int, Stored> stored;
+    for (const auto& [number, key] : FindNumberedKeys(reader, keys.prefix))
+        stored[number] = {key, keys.read(reader, key)};
+    const auto isUnreadable = [&](int number) { return stored.contains(number) && !stored[number].entry; };
+
+    int number = keys.first;
+    for (const T& entry : list) {
+        while (isUnreadable(number))
+            ++number;
+        const QString key = NumberedKey(keys.prefix, number, keys.digits);
+        const auto old = stored.extract(number);
+        if (!old || old.mapped().entry != entry || old.mapped().key != key) {
+            DeleteNumberedKeys(file, keys.prefix, number);
+            keys.write(file, key, entry);
+            if (!keys.read(reader, key)) {
+                DeleteNumberedKeys(file, keys.prefix, number);
+                continue;
+            }
+        }
+        ++number;
+    }
+    for (const auto& [rest, old] : stored)
+        if (old.entry)
+            DeleteNumberedKeys(file, keys.prefix, rest);
+}
+
+// The rules of a value that is such a list.
+template <class T>
+ConfigRules<std::vector<T>> Numbered(const char* notice, const NumberedKeys<T>& keys, unsigned flags = 0)
+{
+    return {.flags = flags,
+        .notice = notice,
+        .read = [keys](const IDataReader& file, const QString&,
+                    const std::vector<T>&) { return ReadNumberedList(file, keys); },
+        .write = [keys](IDataWriter& file, const QString&,
+                     const std::vector<T>& list) { WriteNumberedList(file, keys, list); }};
+}
+
+// The rules of a value that is the "name=value" lines of its section, maintained in the file only.
+ConfigRules<QStringList> SectionLines();
+
+// The items of a text such as `CT, "OT MR"`. Blanks part them too, unless they stand in quotes.
+QStringList SplitDelimitedText(const QString& text, QChar delimiter);

@@ -1,0 +1,55 @@
+#pragma once
+
+#include "frame/config/ConfigBase.h"
+#include "platform/DataFolder.h"
+
+struct RoutingActionTexts
+{
+    QString type; // the name of its class
+    QString data;
+
+    bool operator==(const RoutingActionTexts&) const = default;
+};
+
+// An auto-routing rule in the texts that the file holds. They are kept also when nobody here understands
+// them.
+struct RoutingRuleTexts
+{
+    QString name = QStringLiteral("Unknown Rulename");
+    bool active = true;
+    QString constraint;
+    std::vector<RoutingActionTexts> actions;
+
+    // Why the rule can't be used, one line a reason; empty for a rule that can, and while no
+    // IRoutingRuleParser is there.
+    QStringList GetProblems() const;
+
+    bool operator==(const RoutingRuleTexts&) const = default;
+};
+
+// The rules by which the DICOM service program passes received images on, in their order.
+class TAutoroutingConfig : public TConfigBase
+{
+public:
+    TAutoroutingConfig()
+        : TConfigBase(kAutoRoutingIni)
+    {
+    }
+
+    ConfigValue<std::vector<RoutingRuleTexts>> Rules{this, "AUTOROUTING_RULES", "", {}, RuleKeys()};
+
+    // What the service program wrote when it last went through the rules. Raises when the file is missing.
+    QString GetLastRulesCheck() const
+    {
+        return ReadStringValue(
+            QStringLiteral("AUTOROUTING_GENERAL"), QStringLiteral("LastAutoroutingrulesCheck"), {});
+    }
+
+private:
+    static ConfigRules<std::vector<RoutingRuleTexts>> RuleKeys();
+};
+
+inline TAutoroutingConfig& AutoroutingConfig()
+{
+    return Config<TAutoroutingConfig>();
+}

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "frame/config/ConfigBase.h"
+#include "platform/DataFolder.h"
+
+// Settings of the DICOM service program that are edited here. It reads them from the same file.
+class TDicomserviceConfig : public TConfigBase
+{
+public:
+    TDicomserviceConfig()
+        : TConfigBase(kDicomServiceIni)
+    {
+    }
+
+    ConfigValue<bool> CreateSMPsOnStartup{this, "Settings", "CreateSMPsOnStartup", false}; // thumbnails
+    ConfigValue<QString> Username{this, "DICOM", "Username", {}, {KeptByDefaults}};
+    ConfigValue<QString> Password{this, "DICOM", "Password", {}, {KeptByDefaults}};
+    ConfigValue<QString> ServerAeTitle{this, "DICOM", "ServerAeTitle", {}, {KeptByDefaults}};
+    ConfigValue<int> ServerPort{this, "DICOM", "ServerPort", 0, {KeptByDefaults}};
+    ConfigValue<int> PDUSize{this, "DICOM", "PDUSize", 0, {KeptByDefaults}};
+    ConfigValue<int> Maxconnections{this, "DICOM", "Maxconnections", 0, {KeptByDefaults}};
+    ConfigValue<int> RefuseOnPercentageUsed{
+        this, "DICOM", "RefuseOnPercentageUsed", 0, {KeptByDefaults}}; // of the disk
+    ConfigValue<bool> AcceptAllSOPClasses{this, "DICOM", "AcceptAllSOPClasses", false, {KeptByDefaults}};
+
+    // The mammography CAD program
+    ConfigValue<QString> CyclopusExePath{
+        this, "DICOM", "CyclopusExePath", QStringLiteral("C:\\CyclopusCAD\\mkdsr.exe"), {NotWritten}};
+    ConfigValue<QString> CyclopusWorkingDir{// with a slash at the end
+        this, "DICOM", "CyclopusWorkingDir", DataPath(QStringLiteral("Cyclopus/")), FolderWithSlash()};
+    ConfigValue<QStringList> CyclopusAETitles{this, "DICOM", "CyclopusAETitles", {}, CommaText()};
+
+    ConfigValue<QString> CSIUID_AETITLE{this, "DICOM", "CSIUID_AETITLE", {}, {KeptByDefaults}};
+    ConfigValue<QString> CSIUID_ModalityCR{this, "DICOM", "CSIUID_ModalityCR", {}, {KeptByDefaults}};
+    ConfigValue<QString> CSIUID_Manufacturer{this, "DICOM", "CSIUID_Manufacturer", {}, {KeptByDefaults}};
+    ConfigValue<QString> RJOURNAL_AETITLE{this, "DICOM", "RJOURNAL_AETITLE", {}, {KeptByDefaults}};
+    ConfigValue<QDate> RJOURNAL_StartDate{this, "DICOM", "RJOURNAL_StartDate", {}, {KeptByDefaults}};
+
+protected:
+    bool HoldsSecrets() const override { return true; }
+
+private:
+    static ConfigRules<QString> FolderWithSlash();
+    static ConfigRules<QStringList> CommaText();
+};
+
+inline TDicomserviceConfig& DicomserviceConfig()
+{
+    return Config<TDicomserviceConfig>();
+}

@@ -1,0 +1,86 @@
+#include "frame/config/exchange/IntegrationConfig.h"
+
+#include "foundation/services/Log.h"
+
+#include <QDir>
+
+namespace {
+
+QString WithoutSlash(const QString& folder)
+{
+    return folder.size() > 1 && (folder.endsWith(u'/') || folder.endsWith(u'\\')) ? folder.chopped(1)
+                                                                                  : folder;
+}
+
+// "C:\Import" or "\\server\import", from an installation on another system.
+bool IsForeign(const QString& folder)
+{
+    return folder.startsWith(QLatin1String("\\\\")) || folder.mid(1, 1) == u":";
+}
+
+void Report(const QString& text, LogLevel level)
+{
+    LogMessage(QStringLiteral("GDT"), QStringLiteral("Application"), text, level);
+}
+
+// Exchange folders are there when the practice's software looks for them.
+void ProvideFolder(const QString& folder, const QString& name)
+{
+    if (QDir(folder).exists())
+        return;
+    Report(QStringLiteral("%1 ('%2') not found.").arg(name, folder), LogLevel::Warning);
+    if (IsForeign(folder) || !QDir().mkpath(folder))
+        Report(QStringLiteral("Failed to create %1.").arg(name), LogLevel::Error);
+}
+
+}
+
+ConfigRules<QString> TIntegrationConfig::Folder()
+{
+    return {.limit = WithoutSlash,
+        .limitAt = LimitAt::Set,
+        .read = [](const IDataReader& file, const QString& key, const QString& missing) {
+            const QString folder = file.ReadString(key, missing);
+            const bool isBelowDataFolder =
+                !folder.isEmpty() && QDir::isRelativePath(folder) && !IsForeign(folder);
+            return isBelowDataFolder ? DataPath(folder) : folder;
+        }};
+}
+
+ConfigRules<QString> TIntegrationConfig::DashWhenEmpty()
+{
+    return {.limit =
+                [](const QString& text) {
+                    const QString trimmed = text.trimmed();
+                    return trimmed.isEmpty() ? QStringLiteral("-") : trimmed;
+                },
+        .limitAt = LimitAt::Set};
+}
+
+void TIntegrationConfig::Complete(IDataReader&, IDataWriter& writer)
+{
+    struct Folder
+    {
+        ConfigValue<QString>& value;
+        const char* standard;
+        const char* name;
+    };
+    for (const auto& [folder, standard, name] : {Folder{ImportPath, "GDT/Import", "ImportDirectory"},
+             Folder{ExportPath, "GDT/Export", "ExportDirectory"}}) {
+        if (folder.Get().isEmpty()) {
+            folder = DataPath(QLatin1String(standard));
+            folder.Save(writer);
+        }
+        ProvideFolder(folder, QLatin1String(name));
+    }
+
+    // Examples for whoever fills in the file.
+    if (StationToAETitle.Get().isEmpty()) {
+        writer.SetSection(QStringLiteral("GDTID2AETITLE"));
+        writer.WriteString(QStringLiteral("STATIONID"), QStringLiteral("STATIONAE/OT"));
+    }
+    if (AETitleToStation.Get().isEmpty()) {
+        writer.SetSection(QStringLiteral("AETITLE2GDTID"));
+        writer.WriteString(QStringLiteral("STATIONAE"), QStringLiteral("STATIONID"));
+    }
+}

@@ -1,0 +1,21 @@
+#include "frame/config/folders/DatabasePreferences.h"
+
+#include "foundation/services/Log.h"
+
+#include <QFile>
+
+QString TDBPreferences::InstalledPassword()
+{
+    if (const QString password = qEnvironmentVariable("KORVU_DB_PASSWORD"); !password.isEmpty())
+        return password;
+
+    QFile file(DataPath(QStringLiteral("Config/Database.password")));
+    if (!file.open(QFile::ReadOnly))
+        return {};
+    if (file.permissions() & (QFile::ReadGroup | QFile::ReadOther)) {
+        LogError(QStringLiteral("Database"),
+            QStringLiteral("%1 is not used, since others than its owner may read it.").arg(file.fileName()));
+        return {};
+    }
+    return QString::fromUtf8(file.readLine()).remove(u'\n').remove(u'\r');
+}

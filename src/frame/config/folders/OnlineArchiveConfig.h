@@ -1,0 +1,45 @@
+#pragma once
+
+#include "frame/config/ConfigBase.h"
+#include "platform/DataFolder.h"
+
+// A folder that took over the image files of old studies. The studies stay in the image database.
+struct TOnlineArchive
+{
+    QString name; // unique in the list
+    QString path; // ends in a slash
+
+    bool operator==(const TOnlineArchive&) const = default;
+};
+
+class TOnlineArchiveConfig : public TConfigBase
+{
+public:
+    TOnlineArchiveConfig()
+        : TConfigBase(kArchiveIni)
+    {
+    }
+
+    ConfigValue<std::vector<TOnlineArchive>> Archives{
+        this, "ONLINEARCHIVE_ARCHIVELIST", "", {}, ArchiveKeys()};
+    ConfigValue<bool> Active{this, "ONLINEARCHIVE_GENERAL", "Active", false};
+    ConfigValue<int> MinAgeInDays{this, "ONLINEARCHIVE_GENERAL", "MinAgeInDays", 180,
+        {.limit = [](int days) { return std::max(days, 1); }}};
+    ConfigValue<QTime> ScheduledStart{this, "ONLINEARCHIVE_GENERAL", "ScheduledStart", QTime(2, 0)};
+    ConfigValue<QTime> ScheduledEnd{this, "ONLINEARCHIVE_GENERAL", "ScheduledEnd", QTime(3, 0)};
+    // The name of the archive that takes new files
+    ConfigValue<QString> ActiveArchive{this, "ONLINEARCHIVE_GENERAL", "ActiveArchive"};
+
+    std::optional<TOnlineArchive> GetActiveArchive() const;
+
+protected:
+    void Complete(IDataReader& reader, IDataWriter& writer) override;
+
+private:
+    static ConfigRules<std::vector<TOnlineArchive>> ArchiveKeys();
+};
+
+inline TOnlineArchiveConfig& OnlineArchiveConfig()
+{
+    return Config<TOnlineArchiveConfig>();
+}

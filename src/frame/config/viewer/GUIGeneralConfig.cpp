@@ -1,0 +1,48 @@
+#include "frame/config/viewer/GUIGeneralConfig.h"
+
+#include <QGuiApplication>
+#include <QScreen>
+
+bool TGUIGeneralConfig::IsMammoModuleActive() const
+{
+    return m_activeModules & 128;
+}
+
+double TGUIGeneralConfig::GetMonitorValue(int index) const
+{
+    const std::vector<double> widths = m_monitorWidths;
+    return index >= 0 && index < std::ssize(widths) ? widths[index] : 0;
+}
+
+// "Keyword1=SCOUT", and "SCOUT=" too.
+ConfigRules<QStringList> TGUIGeneralConfig::Keywords()
+{
+    return {.flags = ReadOnly, .read = [](const IDataReader& file, const QString&, const QStringList&) {
+                QStringList keywords;
+                for (const QString& line : file.ReadSectionValues())
+                    keywords << (line.endsWith(u'=') ? line.chopped(1) : line.section(u'=', 1));
+                return keywords;
+            }};
+}
+
+ConfigRules<TGUIGeneralConfig::Pivots> TGUIGeneralConfig::PivotKeys()
+{
+    return {.flags = ReadOnly, .read = [](const IDataReader& file, const QString& key, Pivots pivots) {
+                for (int i = 0; i < std::ssize(pivots); ++i) {
+                    const QString pivot = key + QString::number(i + 1);
+                    pivots[i].setX(file.ReadFloat(pivot + QStringLiteral(".X"), pivots[i].x()));
+                    pivots[i].setY(file.ReadFloat(pivot + QStringLiteral(".Y"), pivots[i].y()));
+                }
+                return pivots;
+            }};
+}
+
+// The filter thread asks for the widths, but only the main thread may ask for the screens.
+void TGUIGeneralConfig::Complete(IDataReader&, IDataWriter&)
+{
+    std::vector<double> widths;
+    if (qGuiApp)
+        for (const QScreen* screen : QGuiApplication::screens())
+            widths.push_back(screen->physicalSize().width());
+    m_monitorWidths = widths;
+}

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "frame/config/ConfigBase.h"
+#include "platform/DataFolder.h"
+
+enum class Interpolation
+{
+    NearestNeighbour = 0,
+    Bilinear = 1,
+    Bicubic = 2
+};
+
+// The magnifier under the mouse.
+class TMagnifierConfig : public TConfigBase
+{
+public:
+    TMagnifierConfig()
+        : TConfigBase(kDisplayIni)
+    {
+    }
+
+    ConfigValue<int> Width{this, "Magnifier", "Width", 200, {.limit = Clamp(50, 400)}}; // pixels
+    ConfigValue<int> Height{this, "Magnifier", "Height", 200, {.limit = Clamp(50, 400)}};
+    ConfigValue<double> Zoom{this, "Magnifier", "Zoom", 2, {.limit = Clamp(0.1, 64.0)}};
+    ConfigValue<Interpolation> Quality{this, "Magnifier", "Quality", Interpolation::Bilinear,
+        {.limit = Clamp(Interpolation::NearestNeighbour, Interpolation::Bicubic)}};
+    ConfigValue<int> Value{this, "Magnifier", "Value", 4, {.flags = NotWritten, .limit = Clamp(0, 10)}};
+};
+
+inline TMagnifierConfig& MagnifierConfig()
+{
+    return Config<TMagnifierConfig>();
+}

@@ -1,0 +1,67 @@
+#pragma once
+
+#include "frame/config/ConfigBase.h"
+#include "platform/DataFolder.h"
+
+// Last choices of the viewer, and switches that are set in the file only.
+class TViewerInternalConfig : public TConfigBase
+{
+public:
+    TViewerInternalConfig()
+        : TConfigBase(kGlobalDataIni)
+    {
+    }
+
+    ConfigValue<bool> AddIPSuffixToAE{this, "ViewerInternal", "AddIPSuffixToAE", false};
+    ConfigValue<QString> QueryServername{
+        this, "ViewerInternal", "QueryServername", QStringLiteral("localhost")};
+    ConfigValue<QString> LastActiveTool{
+        this, "ViewerInternal", "LastActiveTool", QStringLiteral("WindowLevel"), ToolThatCanBeRestored()};
+    ConfigValue<QString> LastDicomDirDirectory{
+        this, "ViewerInternal", "LastDicomDirDirectory", {}, {KeptByDefaults}};
+    ConfigValue<bool> CopyLatestFilterMakroDataToPatientCDTemplateFolder{
+        this, "ViewerInternal", "CopyLatestFilterMakroDataToPatientCDTemplateFolder", true, {KeptByDefaults}};
+    ConfigValue<bool> Dcm4cheDICOMDIR{this, "ViewerInternal", "dcm4cheDICOMDIR", false, {KeptByDefaults}};
+
+    // The name of the first entry of the folder, found anew at each load
+    ConfigValue<QString> SkinName{this, "ViewerInternal", "SkinName", QStringLiteral("WMP11"), {NotRead}};
+    ConfigValue<QString> SkinFolder{this, "", "SkinFolder", DataPath(kSkinFolder), {InMemory}};
+
+    ConfigValue<bool> UseHangingProtocolManager{
+        this, "ViewerInternal", "UseHangingProtocolManager", false, {ReadOnly}};
+    ConfigValue<bool> UseLeftRigthArrowKeysForHPNavigation{
+        this, "ViewerInternal", "UseLeftRigthArrowKeysForHPNavigation", false, {ReadOnly}};
+    ConfigValue<bool> EnableAcceleratedScrolling{
+        this, "ViewerInternal", "EnableAcceleratedScrolling", false, {ReadOnly}};
+    ConfigValue<bool> UseFirstLut{this, "ViewerInternal", "UseFirstLut", false, {ReadOnly}};
+    ConfigValue<bool> TextLabelInputViaInputBox{
+        this, "ViewerInternal", "TextLabelInputViaInputBox", false, {ReadOnly}};
+    ConfigValue<bool> WLAutoExecuteToNewScans{
+        this, "ViewerInternal", "WLAutoExecuteToNewScans", false, {ReadOnly}};
+    ConfigValue<bool> UseLastRJournalEntryValuesAsSuggestion{
+        this, "ViewerInternal", "UseLastRJournalEntryValuesAsSuggestion", false, {ReadOnly}};
+    ConfigValue<bool> ForceDelimiterInDICOMFind{
+        this, "ViewerInternal", "ForceDelimiterInDICOMFind", false, {ReadOnly}};
+    ConfigValue<bool> SortSeriesByNumberInMove{
+        this, "ViewerInternal", "SortSeriesByNumberInMove", false, {ReadOnly}};
+    ConfigValue<bool> GDT6627CompatibilityMode{
+        this, "ViewerInternal", "GDT6627CompatibilityMode", false, {ReadOnly}};
+
+    // The image database of the older product, for import
+    ConfigValue<QString> QEL4DBFilePath{
+        this, "ViewerInternal", "QEL4DBFilePath", QStringLiteral("C:\\Korvu\\Pic"), {ReadOnly}};
+    ConfigValue<QString> QEL4SearchPath1{this, "ViewerInternal", "QEL4SearchPath1", {}, {ReadOnly}};
+    ConfigValue<QString> QEL4SearchPath2{this, "ViewerInternal", "QEL4SearchPath2", {}, {ReadOnly}};
+    ConfigValue<QString> QEL4SearchPath3{this, "ViewerInternal", "QEL4SearchPath3", {}, {ReadOnly}};
+
+protected:
+    void Complete(IDataReader& reader, IDataWriter& writer) override;
+
+private:
+    static ConfigRules<QString> ToolThatCanBeRestored();
+};
+
+inline TViewerInternalConfig& ViewerInternalConfig()
+{
+    return Config<TViewerInternalConfig>();
+}

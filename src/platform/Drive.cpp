@@ -1,0 +1,63 @@
+#include "platform/Drive.h"
+
+#include <QFileInfo>
+#include <QHash>
+#include <QStorageInfo>
+
+#include <algorithm>
+#include <chrono>
+#include <mutex>
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+template <std::size_t N> bool IsOneOf(const QByteArray& type, const char* const (&types)[N])
+{
+    return std::ranges::any_of(types, [&](const char* one) { return type == one; });
+}
+
+DriveKind FindDriveKind(const QString& folder)
+{
+    const QStorageInfo drive(folder);
+    const QByteArray type = drive.fileSystemType();
+    if (IsOneOf(type,
+            {"nfs", "nfs4", "cifs", "smb3", "smbfs", "ncpfs", "afs", "9p", "ceph", "fuse.sshfs",
+                "fuse.glusterfs", "fuse.gvfsd-fuse", "davfs", "fuse.davfs2"}))
+        return DriveKind::Remote;
+    if (IsOneOf(type, {"iso9660", "udf"}))
+        return DriveKind::Optical;
+
+    // The system's description of the drive tells the bus it hangs on:
+    // /sys/devices/.../usb1/.../block/sdb/sdb1
+    const QString name =
+        QFileInfo(QString::fromLocal8Bit(drive.device())).canonicalFilePath().section(u'/', -1);
+    const QString device = QFileInfo(QStringLiteral("/sys/class/block/") + name).canonicalFilePath();
+    return !name.isEmpty() && device.contains(QLatin1String("/usb")) ? DriveKind::Removable
+                                                                     : DriveKind::Fixed;
+}
+
+}
+
+DriveKind GetDriveKind(const QString& folder)
+{
+    struct Answer
+    {
+        DriveKind kind;
+        Clock::time_point time;
+    };
+    static std::mutex mutex;
+    static QHash<QString, Answer> answers;
+
+    const Clock::time_point now = Clock::now();
+    {
+        const std::lock_guard lock(mutex);
+        const auto known = answers.constFind(folder);
+        if (known != answers.cend() && now - known->time < std::chrono::seconds(10))
+            return known->kind;
+    }
+    const Answer answer{FindDriveKind(folder), now};
+    const std::lock_guard lock(mutex);
+    answers.insert(folder, answer);
+    return answer.kind;
+}

@@ -1,0 +1,123 @@
+#include "data/items/ImageFacts.h"
+
+#include "foundation/dicom/Dataset.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+struct Value
+{
+    DicomTag tag;
+    const char* text;
+};
+
+std::unique_ptr<TDataset> Dataset(std::initializer_list<Value> values)
+{
+    auto data = std::make_unique<TDataset>();
+    for (const Value& value : values)
+        data->SetString(value.tag, value.text);
+    return data;
+}
+
+constexpr DicomTag kSequenceName = 0x00180024;
+constexpr DicomTag kEchoNumbers = 0x00180086;
+constexpr DicomTag kTemporalPosition = 0x00200100;
+constexpr DicomTag kTemporalPositions = 0x00200105;
+
+}
+
+TEST(ImageFacts, SeriesArePartedForDisplay)
+{
+    struct Case
+    {
+        const char* name;
+        const char* modality;
+        std::initializer_list<Value> values;
+        SeriesSplitting rules;
+        const char* suffix;
+    };
+    const SeriesSplitting kMRRules{.byXBoneEcho = true, .byTemporalPosition = true};
+    const Case kCases[] = {
+        {"radiographs stand alone", "CR", {{tag::SeriesNumber, "3"}, {tag::InstanceNumber, "7"}}, {}, "#3-7"},
+        {"a missing number counts as 0", "MG", {{tag::InstanceNumber, "7"}}, {}, "#0-7"},
+        {"without numbers the series stays whole", "CR", {}, {}, ""},
+        {"ultrasound alone when wanted", "US", {{tag::SeriesNumber, "3"}}, {.singleUltrasound = true},
+            "#3-0"},
+        {"else as a series", "US", {{tag::SeriesNumber, "3"}}, {.singleAngiograms = true}, "~3"},
+        {"a localizer", "CT", {{tag::SeriesNumber, "3"}, {tag::ImageType, "ORIGINAL\\PRIMARY\\localizer"}},
+            {}, "~L3"},
+        {"an MR localizer with the rest", "MR", {{tag::SeriesNumber, "3"}, {tag::ImageType, "LOCALIZER"}},
+            {.keepMRLocalizers = true}, "~3"},
+        {"an echo", "MR",
+            {{kSequenceName, "xbone "}, {kEchoNumbers, "2"}, {kTemporalPosition, "4"},
+                {kTemporalPositions, "5"}},
+            kMRRules, "#2"},
+        {"a temporal position", "MR",
+            {{tag::SeriesNumber, "3"}, {kSequenceName, "other"}, {kEchoNumbers, "2"},
+                {kTemporalPosition, "4"}, {kTemporalPositions, "5"}},
+            kMRRules, "~3#4"},
+        {"one position is none", "MR", {{kTemporalPosition, "4"}, {kTemporalPositions, "1"}}, kMRRules, ""},
+    };
+    for (const Case& c : kCases) {
+        const auto data = Dataset(c.values);
+        data->SetString(tag::Modality, c.modality);
+        data->SetString(tag::SeriesInstanceUID, "1.2.3");
+        EXPECT_EQ(GetSeriesKey(*data, c.rules), QLatin1String("1.2.3") + c.suffix) << c.name;
+    }
+}
+
+TEST(ImageFacts, MammographyView)
+{
+    constexpr DicomTag kLaterality = 0x00200062;
+    struct Case
+    {
+        const char* scheme;
+        const char* code;
+        const char* side;
+        int view;
+    };
+    const Case kCases[] = {
+        {"SNM3", "R-10242", "L", 1},
+        {"snm3", "r-10242", "r", 2},
+        {"SRT", "R-10226", "L", 3},
+        {"SNM3", "R-10226", "R", 4},
+        {"SCT", "R-10226", "R", 0},
+        {"SNM3", "R-10224", "R", 0},
+        {"SNM3", "R-10226", "B", 0},
+    };
+    for (const Case& c : kCases) {
+        const auto data = Dataset({{kLaterality, c.side}});
+        TDataset& view = data->MakeSequence(0x00540220).Add();
+        view.SetString(0x00080102, c.scheme);
+        view.SetString(0x00080100, c.code);
+        EXPECT_EQ(GetMammoView(*data, false), c.view) << c.scheme << c.code << c.side;
+
+        // Of several frames the side stands elsewhere.
+        EXPECT_EQ(GetMammoView(*data, true), 0);
+        data->MakeSequence(0x52009229).Add().MakeSequence(0x00209071).Add().SetString(0x00209072, c.side);
+        EXPECT_EQ(GetMammoView(*data, true), c.view) << c.scheme << c.code << c.side;
+    }
+    EXPECT_EQ(GetMammoView(TDataset(), false), 0);
+}
+
+TEST(ImageFacts, SlicesLieAlongTheirNormal)
+{
+    const auto oblique = Dataset(
+        {{tag::ImagePositionPatient, "10\\20\\30"}, {tag::ImageOrientationPatient, "2\\0\\0\\0\\0\\-3"}});
+    const PatientGeometry geometry = GetPatientGeometry(*oblique);
+    EXPECT_TRUE(geometry.isKnown);
+    EXPECT_EQ(geometry.plane.row, (Vector3{1, 0, 0}));
+    EXPECT_EQ(geometry.plane.column, (Vector3{0, 0, -1}));
+    EXPECT_DOUBLE_EQ(geometry.SlicePosition(), 20);
+
+    const auto flat = Dataset(
+        {{tag::ImagePositionPatient, "10\\20\\30"}, {tag::ImageOrientationPatient, "0\\0\\0\\0\\5\\0"}});
+    const auto cut =
+        Dataset({{tag::ImagePositionPatient, "10\\20"}, {tag::ImageOrientationPatient, "1\\0\\0\\0\\1\\0"}});
+    for (const TDataset* data : {flat.get(), cut.get()}) {
+        EXPECT_FALSE(GetPatientGeometry(*data).isKnown);
+        EXPECT_EQ(GetPatientGeometry(*data).SlicePosition(), 0);
+    }
+    EXPECT_EQ(GetPatientGeometry(*flat).plane.column, (Vector3{0, 1, 0}));
+}

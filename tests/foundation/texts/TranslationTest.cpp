@@ -1,0 +1,131 @@
+#include "foundation/texts/Translation.h"
+#include "platform/DataFolder.h"
+#include "support/TestFiles.h"
+
+#include <QAction>
+#include <QComboBox>
+#include <QDirIterator>
+#include <QFile>
+#include <QGroupBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QMainWindow>
+#include <QMenuBar>
+#include <QRegularExpression>
+#include <QTabWidget>
+#include <QTableWidget>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+QString WriteLanguageFile(const QTemporaryDir& folder, const QByteArray& lines)
+{
+    QFile file(folder.filePath("Language.dat"));
+    file.open(QFile::WriteOnly);
+    file.write(lines);
+    return file.fileName();
+}
+
+// Text numbers that no installed file has.
+constexpr int kOpen = 990001;
+constexpr int kClose = 990002;
+
+}
+
+TEST(Translation, ReadsTheLinesThatHoldATextAndANumber)
+{
+    const QTemporaryDir folder;
+    TTranslation texts;
+    EXPECT_FALSE(texts.LoadLanguage(folder.filePath("Language.dat")));
+    EXPECT_FALSE(texts.HasTexts());
+    const QString path = WriteLanguageFile(folder,
+        "\r\n  990001   \xD6"
+        "ffnen  \r\n990001 second\r\n990002\r\n990003 \r\n0 zero\r\nword text\r\n$F1B34 hex\r\n990005 "
+            + QByteArray(300, 'x') + "\r\n");
+    ASSERT_TRUE(texts.LoadLanguage(path));
+
+    const std::pair<QString, QString> cases[] = {
+        {"#990001", QStringLiteral("\u00D6ffnen")},
+        {" #990001 ", QStringLiteral("\u00D6ffnen")},
+        {"#990001x", QStringLiteral("\u00D6ffnen")},
+        {"#990002", "#990002"},
+        {"#990003", "#990003"},
+        {"#990004", "hex"},
+        {"#990005", QString(255, 'x')},
+        {"#word", "#0"},
+        {"No #990001", "No #990001"},
+    };
+    for (const auto& [text, translated] : cases)
+        EXPECT_EQ(texts.TranslateText(text), translated);
+
+    ASSERT_TRUE(QFile::copy(path, folder.filePath("Other.dat")));
+    EXPECT_FALSE(texts.LoadLanguage(folder.filePath("Other.dat")));
+    EXPECT_FALSE(texts.LoadLanguage(folder.filePath("Other.dat")));
+    EXPECT_EQ(texts.Translate(990004), "hex") << "the old texts stay";
+}
+
+TEST(Translation, ReachesEveryTextOfAWindow)
+{
+    const QTemporaryDir folder;
+    TTranslation texts;
+    ASSERT_TRUE(texts.LoadLanguage(WriteLanguageFile(folder, "990001 Open\r\n990002 Close\r\n")));
+
+    QMainWindow window;
+    window.setWindowTitle("#990001");
+    QMenu* menu = window.menuBar()->addMenu("#990001");
+    QAction* action = menu->addAction("#990002");
+    action->setToolTip("#990001");
+    auto* tabs = new QTabWidget(&window);
+    window.setCentralWidget(tabs);
+    auto* page = new QGroupBox("#990002");
+    tabs->addTab(page, "#990001");
+    auto* label = new QLabel("#990001", page);
+    label->setToolTip("#990002");
+    label->setFont(QFont("Courier New"));
+    auto* edit = new QLineEdit("#990001", page);
+    auto* box = new QComboBox(page);
+    box->addItems({"#990001", "#990002"});
+    box->setCurrentIndex(1);
+    auto* table = new QTableWidget(1, 1, page);
+    table->setHorizontalHeaderLabels({"#990002"});
+
+    texts.TranslateComponentTree(window);
+
+    EXPECT_EQ(window.windowTitle(), "Open");
+    EXPECT_EQ(menu->title(), "Open");
+    EXPECT_EQ(action->text(), "Close");
+    EXPECT_EQ(action->toolTip(), "Open");
+    EXPECT_EQ(tabs->tabText(0), "Open");
+    EXPECT_EQ(page->title(), "Close");
+    EXPECT_EQ(label->text(), "Open");
+    EXPECT_EQ(label->toolTip(), "Close");
+    EXPECT_EQ(label->font().family(), "Courier New");
+    EXPECT_EQ(edit->text(), "#990001") << "typed texts are the user's";
+    EXPECT_EQ(box->itemText(0), "Open");
+    EXPECT_EQ(box->currentText(), "Close");
+    EXPECT_EQ(table->horizontalHeaderItem(0)->text(), "Close");
+    EXPECT_EQ(window.font().family(), "Arial") << "the font of a new Display.ini";
+}
+
+// Every "#number" of the sources needs a text, or the user reads the number.
+TEST(Translation, HasATextForEveryNumberInTheSources)
+{
+    TTranslation texts;
+    ASSERT_TRUE(texts.LoadLanguage(SourceFile("resources/LANGUAGE.DAT")));
+
+    const QRegularExpression number("\"#([0-9]+) *\"");
+    int found = 0;
+    QDirIterator sources(
+        SourceFile("src"), {"*.cpp", "*.h", "*.ui"}, QDir::Files, QDirIterator::Subdirectories);
+    while (sources.hasNext()) {
+        QFile source(sources.next());
+        ASSERT_TRUE(source.open(QFile::ReadOnly));
+        for (const auto& match : number.globalMatch(QString::fromUtf8(source.readAll()))) {
+            ++found;
+            EXPECT_FALSE(texts.TranslateText(match.captured().remove('"')).startsWith('#'))
+                << match.captured().toStdString() << " in " << source.fileName().toStdString();
+        }
+    }
+    EXPECT_GT(found, 0);
+}
