@@ -1,6 +1,6 @@
 #include "database/FixedConnectionPool.h"
 
-#include "database/DatabaseName.h"
+#include "frame/config/folders/DatabaseName.h"
 #include "database/Schema.h"
 #include "foundation/services/PluginServices.h"
 #include "interfaces/Application.h"

@@ -1,6 +1,6 @@
 #include "database/StoreAccess.h"
 
-#include "database/DatabaseName.h"
+#include "frame/config/folders/DatabaseName.h"
 #include "database/FixedConnectionPool.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #include "database/ViewerDM2.h"
 
 #include "database/DataBaseError.h"
-#include "database/DatabaseName.h"
+#include "frame/config/folders/DatabaseName.h"
 #include "foundation/services/Log.h"
 
 #include <QSqlDriver>

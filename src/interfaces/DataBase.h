@@ -10,8 +10,17 @@
 #include <functional>
 
 class IFullPath;
-class TDatabaseItem;
 class TDataset;
+
+// One of the image databases that the workstation knows.
+struct TDatabaseItem
+{
+    QString name;             // shown to the user
+    QString databaseFilepath; // also on a server: "host:path"
+    QString imageDirectory;   // holds the folders of the images and of the thumbnails
+
+    bool operator==(const TDatabaseItem&) const = default;
+};
 
 // What names a patient, a study, a series or an image. Name and ID are compared without regard to case. A
 // series may be named by the key of one that was parted from it.
