@@ -23,6 +23,7 @@ struct DecodedPicture
 {
     PixelDescription layout;
     PixelBlockPtr pixels;
+    bool isExact = true; // else the samples may differ from those that were compressed
 };
 
 // A stream that can't be decoded, or pixels that can't be encoded.
@@ -44,13 +45,13 @@ public:
 // The description of a picture that a codec has made: nothing but size, samples and depth is known.
 PixelDescription DescribePicture(int columns, int rows, int samples, int precision);
 
-// What parse tells of the bytes from the stream's position on, given as many of them as it needs. Nothing
-// when it raises for another reason than missing bytes.
-template <class Parse>
-auto ParseBegin(QIODevice& stream, Parse parse) -> std::optional<decltype(parse(ByteSpan()))>
+// What parse tells of the first bytes, of which it gets more as long as it misses some. Nothing when it
+// raises for another reason. read gives so many bytes from the start, or all that there are.
+template <class Read, class Parse>
+auto ParseBegin(Read read, Parse parse) -> std::optional<decltype(parse(ByteSpan()))>
 {
-    for (qint64 size = 0x10000;; size *= 4) {
-        const QByteArray begin = stream.peek(size);
+    for (qint64 size = 0x1000;; size *= 16) {
+        const QByteArray begin = read(size);
         try {
             return parse(BytesOf(begin));
         } catch (const EStreamCutOff&) {

@@ -1,10 +1,11 @@
 #include "data/codecs/Jpeg2000Codec.h"
 
+#include "data/codecs/Colour.h"
+
 #include <QFile>
 
 #include <algorithm>
 #include <bit>
-#include <cmath>
 #include <cstring>
 
 #include <openjpeg.h>
@@ -52,27 +53,6 @@ std::size_t FindCodeStreamStart(ByteSpan stream)
             throw ECodecError(QStringLiteral("The JPEG 2000 file holds no picture."));
         position += length;
     }
-}
-
-PixelDescription ParseHeader(ByteSpan stream)
-{
-    // SOC, then SIZ: marker, length, capabilities, the area's right and lower, then left and upper edge...
-    const std::size_t start = FindCodeStreamStart(stream);
-    const auto edge = [&](int index) {
-        return static_cast<std::int64_t>(ReadNumber(stream, start + 8 + 4 * index, 4));
-    };
-    const std::int64_t columns = edge(0) - edge(2);
-    const std::int64_t rows = edge(1) - edge(3);
-    const auto components = static_cast<int>(ReadNumber(stream, start + 40, 2));
-    const auto precision = static_cast<int>(ReadNumber(stream, start + 42, 1));
-    constexpr std::int64_t kLongestSide = 1 << 20;
-    if (columns < 1 || columns > kLongestSide || rows < 1 || rows > kLongestSide || components < 1)
-        throw ECodecError(QStringLiteral("The JPEG 2000 picture has an impossible size."));
-
-    PixelDescription layout = DescribePicture(
-        static_cast<int>(columns), static_cast<int>(rows), components, (precision & 0x7F) + 1);
-    layout.isSigned = (precision & 0x80) != 0;
-    return layout;
 }
 
 // Memory as the library's kind of stream.
@@ -219,22 +199,6 @@ void StoreComponent(const opj_image_comp_t& component, const PixelDescription& l
     }
 }
 
-template <class Sample> void TurnIntoRgb(std::span<Sample> samples, int precision)
-{
-    const double middle = 1 << (precision - 1);
-    const auto limit = [middle](double value) {
-        return static_cast<Sample>(std::lround(std::clamp(value, 0.0, 2 * middle - 1)));
-    };
-    for (std::size_t i = 0; i + 2 < samples.size(); i += 3) {
-        const double y = samples[i];
-        const double cb = samples[i + 1] - middle;
-        const double cr = samples[i + 2] - middle;
-        samples[i] = limit(y + 1.402 * cr);
-        samples[i + 1] = limit(y - 0.34414 * cb - 0.71414 * cr);
-        samples[i + 2] = limit(y + 1.772 * cb);
-    }
-}
-
 template <class Sample>
 void StorePixels(const opj_image_t& image, const PixelDescription& layout, std::span<Sample> target)
 {
@@ -242,7 +206,7 @@ void StorePixels(const opj_image_t& image, const PixelDescription& layout, std::
         StoreComponent(image.comps[i], layout, target.data() + i);
     // The library has put Y, Cb and Cr in their order.
     if (layout.samplesPerPixel == 3 && image.color_space == OPJ_CLRSPC_SYCC)
-        TurnIntoRgb(target, layout.bitsStored);
+        YbrToRgb(target, layout.bitsStored);
 }
 
 // Signed samples are raised to begin at 0, as a picture outside of DICOM has no other way to be shown.
@@ -313,12 +277,34 @@ float CompressionRatio(int quality, const PixelDescription& layout)
 
 std::optional<PixelDescription> ReadJPEG2KHeader(QIODevice& stream)
 {
-    return ParseBegin(stream, ParseHeader);
+    return ParseBegin([&](qint64 size) { return stream.peek(size); },
+        [](ByteSpan begin) { return ReadJPEG2KHeader(begin); });
+}
+
+PixelDescription ReadJPEG2KHeader(ByteSpan stream)
+{
+    // SOC, then SIZ: marker, length, capabilities, the area's right and lower, then left and upper edge...
+    const std::size_t start = FindCodeStreamStart(stream);
+    const auto edge = [&](int index) {
+        return static_cast<std::int64_t>(ReadNumber(stream, start + 8 + 4 * index, 4));
+    };
+    const std::int64_t columns = edge(0) - edge(2);
+    const std::int64_t rows = edge(1) - edge(3);
+    const auto components = static_cast<int>(ReadNumber(stream, start + 40, 2));
+    const auto precision = static_cast<int>(ReadNumber(stream, start + 42, 1));
+    constexpr std::int64_t kLongestSide = 1 << 20;
+    if (columns < 1 || columns > kLongestSide || rows < 1 || rows > kLongestSide || components < 1)
+        throw ECodecError(QStringLiteral("The JPEG 2000 picture has an impossible size."));
+
+    PixelDescription layout = DescribePicture(
+        static_cast<int>(columns), static_cast<int>(rows), components, (precision & 0x7F) + 1);
+    layout.isSigned = (precision & 0x80) != 0;
+    return layout;
 }
 
 DecodedPicture DecompressJPEG2K(ByteSpan stream, int threads)
 {
-    PixelDescription layout = ParseHeader(stream);
+    PixelDescription layout = ReadJPEG2KHeader(stream);
     if (layout.PixelCount() * layout.samplesPerPixel > kMostSamples)
         throw ECodecError(QStringLiteral("The JPEG 2000 picture is too large."));
     const Image image = Decode(stream, threads);
@@ -377,7 +363,8 @@ QByteArray CompressJPEG2KLossy(int quality, ByteSpan pixels, const PixelDescript
     parameters.cp_disto_alloc = 1;
     // Each resolution halves the one before; none may be without pixels.
     const auto shortSide = static_cast<unsigned>(std::min(layout.columns, layout.rows));
-    parameters.numresolution = std::min(parameters.numresolution, static_cast<int>(std::bit_width(shortSide)));
+    parameters.numresolution =
+        std::min(parameters.numresolution, static_cast<int>(std::bit_width(shortSide)));
 
     const Codec codec(opj_create_compress(OPJ_CODEC_JP2), opj_destroy_codec);
     QString message;

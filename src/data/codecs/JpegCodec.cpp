@@ -19,23 +19,6 @@ void RequireKnownFrame(std::uint8_t marker)
         throw ECodecError(QStringLiteral("This kind of JPEG is not supported."));
 }
 
-JpegHeader ParseHeader(ByteSpan stream)
-{
-    JpegMarkerReader reader(stream);
-    for (;;) {
-        const std::uint8_t marker = reader.Next();
-        if (IsFrameMarker(marker)) {
-            RequireKnownFrame(marker);
-            const JpegFrame frame = ParseFrame(reader.Payload());
-            return {frame.width, frame.height, frame.precision, static_cast<int>(frame.components.size()),
-                marker == jpegmarker::SOF3};
-        }
-        if (marker == jpegmarker::SOI || marker == jpegmarker::EOI || marker == jpegmarker::SOS)
-            throw ECodecError(QStringLiteral("Not a JPEG file"));
-        JpegTables().Read(marker, reader.Payload());
-    }
-}
-
 std::unique_ptr<ScanDecoder> MakeDecoder(std::uint8_t marker, const JpegFrame& frame, std::size_t streamSize)
 {
     if (marker == jpegmarker::SOF3)
@@ -65,7 +48,25 @@ constexpr int kLongestSide = 65500; // what decoders in use accept
 
 std::optional<JpegHeader> ReadJPEGHeaderInfo(QIODevice& stream)
 {
-    return ParseBegin(stream, ParseHeader);
+    return ParseBegin([&](qint64 size) { return stream.peek(size); },
+        [](ByteSpan begin) { return ReadJPEGHeaderInfo(begin); });
+}
+
+JpegHeader ReadJPEGHeaderInfo(ByteSpan stream)
+{
+    JpegMarkerReader reader(stream);
+    for (;;) {
+        const std::uint8_t marker = reader.Next();
+        if (IsFrameMarker(marker)) {
+            RequireKnownFrame(marker);
+            const JpegFrame frame = ParseFrame(reader.Payload());
+            return {frame.width, frame.height, frame.precision, static_cast<int>(frame.components.size()),
+                marker == jpegmarker::SOF3};
+        }
+        if (marker == jpegmarker::SOI || marker == jpegmarker::EOI || marker == jpegmarker::SOS)
+            throw ECodecError(QStringLiteral("Not a JPEG file"));
+        JpegTables().Read(marker, reader.Payload());
+    }
 }
 
 DecodedPicture DecompressJPGImage(ByteSpan stream, JpegColour colour)

@@ -15,6 +15,8 @@ struct JpegHeader
 // The size of the picture that begins at the stream's position. Nothing for other streams, progressive JPEG
 // among them.
 std::optional<JpegHeader> ReadJPEGHeaderInfo(QIODevice& stream);
+// The same of a stream in memory; raises ECodecError.
+JpegHeader ReadJPEGHeaderInfo(ByteSpan stream);
 
 // What the caller knows of the colours of a lossy stream.
 enum class JpegColour

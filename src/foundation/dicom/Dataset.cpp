@@ -240,6 +240,30 @@ QByteArray TDataset::EncodeText(const QString& text)
     return text.toUtf8();
 }
 
+bool TDataset::HasPlainTexts() const
+{
+    return std::ranges::all_of(m_elements, [](const auto& element) {
+        if (const TSequence* sequence = element->GetSequence())
+            return std::ranges::all_of(*sequence, [](const auto& item) { return item->HasPlainTexts(); });
+        return !IsTextVR(element->GetVR()) || IsPlainText(element->GetRawData());
+    });
+}
+
+void TDataset::NameCharacterSet()
+{
+    if (!HasValue(tag::SpecificCharacterSet) && !m_characterSet.isEmpty() && !HasPlainTexts())
+        SetString(tag::SpecificCharacterSet, QString::fromLatin1(m_characterSet));
+}
+
+void TDataset::SortAll()
+{
+    Sort();
+    for (const auto& element : m_elements)
+        if (const TSequence* sequence = element->GetSequence())
+            for (const auto& item : *sequence)
+                item->SortAll();
+}
+
 void TDataset::SetParent(TDataset* parent)
 {
     const QByteArray current = GetCharacterSet();

@@ -65,6 +65,11 @@ private:
     QByteArray ChangeCharacterSet(const QByteArray& characterSet);
     bool ConvertTexts(const QByteArray& from, const QByteArray& to);
     QByteArray EncodeText(const QString& text);
+    bool HasPlainTexts() const;
+
+    // What has to be right before the whole is written.
+    void NameCharacterSet();
+    void SortAll();
 
     std::vector<std::unique_ptr<TElement>> m_elements;
     TDataset* m_parent = nullptr;

@@ -41,7 +41,8 @@ struct DicomReadOptions
 struct DicomWriteOptions
 {
     bool newMetaGroup = true; // else the preamble and group 0002 are kept as read
-    bool groupLengths = true; // one at the start of each group
+    bool groupLengths = true; // one at the start of each group; else those that are there, made right
+    bool noGroupLengths = false;
     bool sorted = true;
     bool keepLengthForms = false; // sequences and items of undefined length stay so
     bool undefinedSequenceLengths = false;
@@ -51,7 +52,7 @@ struct DicomWriteOptions
 class TDicomObject
 {
 public:
-    TDicomObject();
+    TDicomObject(); // empty, to be written in implicit encoding
     ~TDicomObject();
     TDicomObject(const TDicomObject&) = delete;
     TDicomObject& operator=(const TDicomObject&) = delete;
@@ -101,6 +102,7 @@ private:
     friend class TDicomWriter;
 
     void Clear();
+    void TakeFileLayout(const QString& fileName);
 
     std::unique_ptr<TDataset> m_dataset;
     QString m_fileName;
@@ -117,3 +119,9 @@ private:
     std::shared_ptr<const DicomFileSource> m_pixelDataSource;
     int m_frameSwapSize = 1;
 };
+
+// As nearly all files of the program are written: with a new meta group, group lengths and in order.
+inline void SaveDicomObjectToFile(TDicomObject& object, const QString& fileName)
+{
+    object.SaveToFile(fileName);
+}

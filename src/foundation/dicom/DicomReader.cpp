@@ -42,12 +42,6 @@ constexpr LaterVR kLaterVRs[] = {
 };
 // clang-format on
 
-// In explicit encodings their length has 32 bits.
-bool HasLongLength(VR vr)
-{
-    return vr == VR::SQ || vr == VR::UN || vr == VR::OB || vr == VR::OW || vr == VR::OF || vr == VR::UT;
-}
-
 bool IsMultiplane(std::uint16_t group)
 {
     return (group >= 0x5000 && group <= 0x501E) || (group >= 0x6000 && group <= 0x601E);

@@ -100,6 +100,11 @@ std::string_view VRName(VR vr)
     return Find(vr).name;
 }
 
+bool HasLongLength(VR vr)
+{
+    return vr == VR::SQ || vr == VR::UN || vr == VR::OB || vr == VR::OW || vr == VR::OF || vr == VR::UT;
+}
+
 int VRUnit(VR vr)
 {
     return Find(vr).unit;

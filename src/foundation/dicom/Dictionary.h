@@ -41,5 +41,8 @@ bool IsTextVR(VR vr);
 std::string_view VRName(VR vr);
 std::optional<VR> FindVR(std::string_view name);
 
+// In explicit encodings the length of these has 32 bits.
+bool HasLongLength(VR vr);
+
 // Bytes of one value: 4 for UL, 2 for US... 1 where the bytes are not grouped.
 int VRUnit(VR vr);

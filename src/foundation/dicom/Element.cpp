@@ -7,6 +7,7 @@
 #include "foundation/dicom/DicomException.h"
 #include "foundation/dicom/DicomFileSource.h"
 
+#include <QBuffer>
 #include <QtEndian>
 
 #include <limits>
@@ -451,6 +452,16 @@ void TElement::SetSequence(std::unique_ptr<TSequence> sequence)
     m_sequence = std::move(sequence);
     if (m_sequence)
         m_sequence->SetOwner(m_owner);
+}
+
+std::unique_ptr<QIODevice> TElement::OpenValue() const
+{
+    if (m_source)
+        return m_source->Open(m_tag, m_fileOffset);
+    auto buffer = std::make_unique<QBuffer>();
+    buffer->setData(m_data);
+    buffer->open(QIODevice::ReadOnly);
+    return buffer;
 }
 
 int TElement::GetSwapSize() const

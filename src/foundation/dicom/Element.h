@@ -15,6 +15,7 @@ class TDataset;
 class TSequence;
 
 class DicomFileSource;
+class QIODevice;
 
 // Values are kept as the bytes of the file, numbers with their low byte first. Texts become QString by the
 // character set of the data set that holds the element. A value of several parts is reached by index.
@@ -78,6 +79,7 @@ public:
 
 private:
     friend class TDataset;
+    friend class TDicomObject;
     friend class TDicomReader;
     friend class TDicomWriter;
 
@@ -89,7 +91,8 @@ private:
     template <class Number> Number ReadNumber(int index) const;
     template <class Number> void WriteNumber(Number value, int index);
     void SetOwner(TDataset* owner);
-    int GetSwapSize() const; // of the numbers whose bytes big-endian files turn round
+    std::unique_ptr<QIODevice> OpenValue() const; // in memory or in the file
+    int GetSwapSize() const;                      // of the numbers whose bytes big-endian files turn round
 
     DicomTag m_tag;
     VR m_vr;

@@ -28,6 +28,8 @@ constexpr bool IsPrivate(DicomTag tag)
 
 // The tags that the program uses by name, in order of their numbers.
 namespace tag {
+inline constexpr DicomTag MediaStorageSOPClassUID = 0x00020002;
+inline constexpr DicomTag MediaStorageSOPInstanceUID = 0x00020003;
 inline constexpr DicomTag TransferSyntaxUID = 0x00020010;
 inline constexpr DicomTag SpecificCharacterSet = 0x00080005;
 inline constexpr DicomTag ImageType = 0x00080008;

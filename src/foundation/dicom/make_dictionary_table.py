@@ -18,7 +18,7 @@ MODULES = {
 
 # Representations that the data decides, and those of the standard that the program knows as UN.
 REPRESENTATIONS = {
-    "US or SS": "CT", "US or OW": "CT", "US or SS or OW": "CT", "OB or OW": "OW", "NONE": "DL",
+    "US or SS": "CT", "US or OW": "US", "US or SS or OW": "US", "OB or OW": "OW", "NONE": "DL",
     "OD": "UN", "OL": "UN", "OV": "UN", "SV": "UN", "UC": "UN", "UR": "UN", "UV": "UN",
 }
 

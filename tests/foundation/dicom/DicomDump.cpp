@@ -19,7 +19,10 @@ LATER = {'OD': 8, 'OL': 4, 'OV': 8, 'SV': 8, 'UC': 1, 'UR': 1, 'UV': 8}
 SIZES = {**LATER, 'AT': 2, 'FL': 4, 'OF': 4, 'SL': 4, 'UL': 4, 'FD': 8, 'SS': 2, 'US': 2, 'OW': 2}
 
 def swapped(data, size):
-    return b''.join(data[i:i + size][::-1] for i in range(0, len(data), size))
+    result = bytearray(data)
+    for i in range(size):
+        result[i::size] = data[size - 1 - i::size]
+    return bytes(result)
 
 def encoded(element):
     stream = DicomBytesIO()
@@ -27,7 +30,7 @@ def encoded(element):
     write_data_element(stream, element)
     return stream.getvalue()[8:]
 
-def dump(ds, path, lines, wide):
+def dump(ds, path, lines, wide, implicit):
     for tag in list(ds.keys()):
         raw = ds.get_item(tag)
         known = ds[tag]
@@ -36,10 +39,10 @@ def dump(ds, path, lines, wide):
         if vr == 'SQ':
             lines.append(f'{path}{number} SQ {len(known.value)} items')
             for i, item in enumerate(known.value):
-                dump(item, f'{path}{number}[{i}].', lines, wide)
+                dump(item, f'{path}{number}[{i}].', lines, wide, implicit or item.is_implicit_VR)
             continue
-        if tag.is_private and (ds.is_implicit_VR or getattr(raw, 'VR') == 'UN'):
-            vr = 'LO' if tag.is_private_creator else 'UN'
+        if tag.is_private and (implicit or raw.VR == 'UN'):
+            vr = 'LO' if tag.is_private_creator else 'UN' if tag.element else 'UL'
         value = (raw.value or b'') if isinstance(raw, RawDataElement) else encoded(raw)
         if isinstance(raw, RawDataElement) and not raw.is_little_endian:
             value = swapped(value, 4 if number == '7FE00010' and wide else SIZES.get(vr, 1))
@@ -47,6 +50,8 @@ def dump(ds, path, lines, wide):
             vr = 'UN'
         if number == '7FE00010' and ds.is_implicit_VR and ds.get('BitsAllocated', 16) <= 8:
             vr = 'OB'  # pydicom says OW; no byte depends on it
+        if number == '00283006' and implicit:
+            vr = 'US'  # the same
         lines.append(f'{path}{number} {vr} {len(value)} {hashlib.md5(value).hexdigest()[:8]}')
 
 def frames(ds, lines):
@@ -56,22 +61,23 @@ def frames(ds, lines):
         count = int(ds.get('NumberOfFrames') or 1)
     except ValueError:
         count = ds.NumberOfFrames = 1
+    data = ds.PixelData
     if ds['PixelData'].is_undefined_length:
-        parts = list(generate_pixel_data_frame(ds.PixelData, count))
+        parts = list(generate_pixel_data_frame(data, count))
     else:
-        size = get_expected_length(ds) // count
-        parts = [ds.PixelData[i * size:][:size] for i in range(count)]
-    for i, part in enumerate(parts):
         if not ds.is_little_endian:
-            part = swapped(part, max(ds.BitsAllocated // 8, 1 if ds['PixelData'].VR == 'OB' else 2))
+            data = swapped(data, max(ds.BitsAllocated // 8, 1 if ds['PixelData'].VR == 'OB' else 2))
+        size = get_expected_length(ds) // count
+        parts = [data[i * size:][:size] for i in range(count)]
+    for i, part in enumerate(parts):
         lines.append(f'frame {i} {len(part)} {hashlib.md5(part).hexdigest()[:8]}')
 
 for name in sys.argv[1:]:
     lines = []
     try:
         ds = pydicom.dcmread(name, force=True)
-        dump(ds.file_meta, '', lines, False)
-        dump(ds, '', lines, ds.get('BitsAllocated') == 32)
+        dump(ds.file_meta, '', lines, False, False)
+        dump(ds, '', lines, ds.get('BitsAllocated') == 32, ds.is_implicit_VR)
         frames(ds, lines)
     except Exception as e:
         lines = ['ERROR ' + repr(e).replace('\n', ' ')]

@@ -30,7 +30,6 @@ TEST(Dictionary, KnowsElementsAndTheirRepresentations)
         const auto entry = DicomDictLookup(c.tag);
         EXPECT_EQ(entry.has_value(), c.known) << std::hex << c.tag;
         EXPECT_EQ(DicomDictVR(c.tag), c.vr) << std::hex << c.tag;
-        if (entry)
-            EXPECT_EQ(entry->name, c.name);
+        EXPECT_EQ(entry.value_or(DictionaryEntry()).name, c.name);
     }
 }

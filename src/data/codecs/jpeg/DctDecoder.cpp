@@ -1,8 +1,8 @@
+#include "data/codecs/Colour.h"
 #include "data/codecs/jpeg/Dct.h"
 #include "data/codecs/jpeg/ScanDecoder.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace {
 
@@ -151,29 +151,12 @@ void DctDecoder::DecodeBlock(Channel& channel, BitReader& bits, int blockRow, in
                 static_cast<std::uint16_t>(std::clamp(block[y * 8 + x] + middle, 0.0f, highest) + 0.5f);
 }
 
-// The whole-picture counterpart of the rounding in 8-bit codecs.
-void YccToRgb(std::span<std::uint16_t> row, int precision)
-{
-    const float middle = static_cast<float>(1 << (precision - 1));
-    const float highest = 2 * middle - 1;
-    const auto limit = [highest](float v) {
-        return static_cast<std::uint16_t>(std::clamp(v, 0.0f, highest) + 0.5f);
-    };
-    for (std::size_t i = 0; i + 2 < row.size(); i += 3) {
-        const float y = row[i];
-        const float cb = row[i + 1] - middle;
-        const float cr = row[i + 2] - middle;
-        row[i] = limit(y + 1.402f * cr);
-        row[i + 1] = limit(y - 0.344136f * cb - 0.714136f * cr);
-        row[i + 2] = limit(y + 1.772f * cb);
-    }
-}
-
 DecodedPicture DctDecoder::Finish(const JpegTables& tables, JpegColour colour)
 {
     const int samples = static_cast<int>(m_planes.size());
     DecodedPicture picture{DescribePicture(m_frame.width, m_frame.height, samples, m_frame.precision), {}};
     picture.pixels = std::make_shared<TPixelBlock>(picture.layout.FrameSize());
+    picture.isExact = false;
     const bool convert = NeedsRgb(m_frame, tables, colour);
 
     for (int y = 0; y < m_frame.height; ++y) {
@@ -187,7 +170,7 @@ DecodedPicture DctDecoder::Finish(const JpegTables& tables, JpegColour colour)
                 row[std::size_t{1} * x * samples + component] = source[x * plane.horizontal / m_horizontal];
         }
         if (convert)
-            YccToRgb(row, m_frame.precision);
+            YbrToRgb(row, m_frame.precision);
     }
     return picture;
 }

@@ -144,6 +144,7 @@ DecodedPicture DecodeEightBits(ByteSpan stream, bool isYcc)
             static_cast<int>(decoder.info.output_height), decoder.info.output_components, 8),
         {}};
     picture.pixels = std::make_shared<TPixelBlock>(picture.layout.FrameSize());
+    picture.isExact = false;
     if (!ReadRows(decoder, picture.pixels->Bytes().data(), picture.pixels->Size() / picture.layout.rows))
         throw ECodecError(QString::fromLatin1(decoder.errors.text));
     return picture;

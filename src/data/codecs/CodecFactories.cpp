@@ -1,0 +1,148 @@
+#include "data/codecs/CodecFactories.h"
+
+#include "data/codecs/FrameCodec.h"
+#include "data/codecs/Jpeg2000Codec.h"
+#include "data/codecs/JpegCodec.h"
+#include "data/codecs/PictureItem.h"
+#include "data/codecs/PrivateCompression.h"
+#include "data/codecs/TiffReader.h"
+#include "foundation/services/PluginServices.h"
+
+#include <QThread>
+
+namespace {
+
+template <class Parse> auto ParseSource(const ItemSource& source, Parse parse)
+{
+    return ParseBegin([&](qint64 size) { return ReadSource(source, size); }, parse);
+}
+
+// Frames of this size are worth the start of threads.
+constexpr std::int64_t kLargeFrame = 1'000'000;
+
+int ThreadsFor(const PixelDescription& layout)
+{
+    return layout.PixelCount() < kLargeFrame ? 1 : std::clamp(QThread::idealThreadCount(), 1, 8);
+}
+
+PixelBlockPtr LoadFrame(FrameCodec codec, const ItemSource& source, const PixelDescription& layout)
+{
+    return DecodeFrame(codec, BytesOf(ReadSource(source)), layout, ThreadsFor(layout));
+}
+
+// A frame that turns out shorter than described shows what there is, on black.
+PixelBlockPtr LoadBzipFrame(const ItemSource& source, const PixelDescription& layout)
+{
+    auto pixels = std::make_shared<TPixelBlock>(layout.FrameSize());
+    ExpandBzipFrame(BytesOf(ReadSource(source)), pixels->Bytes());
+    return pixels;
+}
+
+PixelBlockPtr LoadJpegFile(const ItemSource& source, const PixelDescription&)
+{
+    return DecompressJPGImage(BytesOf(ReadSource(source))).pixels;
+}
+
+PixelBlockPtr LoadJpeg2000File(const ItemSource& source, const PixelDescription&)
+{
+    JPEG2KImageReader reader;
+    if (!reader.CheckFile(source.fileName))
+        throw ECodecError(reader.GetLastError());
+    return reader.TryLoad();
+}
+
+std::shared_ptr<IDataItem> MakeBzipItem(const ItemSource& source)
+{
+    const PixelDescription* expected = FindExpectedLayout(source);
+    const bool isFrame = !source.ranges.empty() || !source.bytes.isEmpty();
+    if (!expected || !isFrame || !IsBzipFrame(BytesOf(ReadSource(source, 16))))
+        return nullptr;
+    return std::make_shared<TPictureItem>(
+        source, *expected, syntax::PrivateBzip, TAcquisitionStatus::acqCodecFailure, LoadBzipFrame);
+}
+
+std::shared_ptr<IDataItem> MakeJpeg2000Item(const ItemSource& source)
+{
+    std::optional<PixelDescription> header =
+        ParseSource(source, [](ByteSpan begin) { return ReadJPEG2KHeader(begin); });
+    if (!header || (header->samplesPerPixel != 1 && header->samplesPerPixel != 3))
+        return nullptr;
+    header->isSigned = false; // the reader of files raises signed samples
+    const PixelDescription* expected = FindExpectedLayout(source);
+    return std::make_shared<TPictureItem>(source, expected ? *expected : *header, syntax::Jpeg2000Lossless,
+        TAcquisitionStatus::acqUnloaded,
+        expected ? std::bind_front(LoadFrame, FrameCodec::Jpeg2000) : TPictureItem::Loader(LoadJpeg2000File));
+}
+
+std::shared_ptr<IDataItem> MakeJpegItem(const ItemSource& source)
+{
+    const std::optional<JpegHeader> header =
+        ParseSource(source, [](ByteSpan begin) { return ReadJPEGHeaderInfo(begin); });
+    if (!header)
+        return nullptr;
+    const PixelDescription* expected = FindExpectedLayout(source);
+    return std::make_shared<TPictureItem>(source,
+        expected ? *expected
+                 : DescribePicture(header->width, header->height, header->components, header->precision),
+        QStringLiteral("1.2.840.10008.1.2.4.JPG"), TAcquisitionStatus::acqAccessFailure,
+        expected ? std::bind_front(LoadFrame, FrameCodec::Jpeg) : TPictureItem::Loader(LoadJpegFile));
+}
+
+std::shared_ptr<IDataItem> MakeTiffItem(const ItemSource& source)
+{
+    const PixelDescription layout = ReadTiffInfo(source.fileName).layout;
+    auto item = std::make_shared<TPictureItem>(source, layout, QStringLiteral("1.2.840.10008.1.2.4.???"),
+        TAcquisitionStatus::acqUnloaded,
+        [](const ItemSource& from, const PixelDescription&) { return ReadTiffFile(from.fileName).pixels; });
+    item->SetPixelRange(0, 65535);
+    return item;
+}
+
+struct PictureKind
+{
+    const char* serviceName;
+    QStringList extensions;
+    bool isImageFactory;
+    std::shared_ptr<IDataItem> (*makeItem)(const ItemSource& source); // may raise when it can't
+};
+
+class TPictureFactory : public IDataItemFactory
+{
+public:
+    explicit TPictureFactory(const PictureKind& kind)
+        : m_kind(kind)
+    {
+    }
+
+    QString GetServiceName() const override { return QLatin1String(m_kind.serviceName); }
+    bool SupportsExtension(const QString& extension) const override
+    {
+        return m_kind.extensions.contains(extension);
+    }
+    bool IsImageFactory() const override { return m_kind.isImageFactory; }
+    std::shared_ptr<IDataItem> CreateItem(const ItemSource& source) override
+    {
+        try {
+            return m_kind.makeItem(source);
+        } catch (const Exception&) {
+            return nullptr;
+        }
+    }
+
+private:
+    PictureKind m_kind;
+};
+
+}
+
+void RegisterCodecFactories()
+{
+    const PictureKind kinds[] = {
+        {"CODEC BZIP", {".bzp"}, true, MakeBzipItem},
+        {"CODEC JPEG 2000", {".jp2", ".j2k"}, true, MakeJpeg2000Item},
+        {"CODEC JPEG Lossless", {".jpg"}, true, MakeJpegItem},
+        {"CODEC TIFF", {".tif"}, false, MakeTiffItem},
+    };
+    for (const PictureKind& kind : kinds)
+        TPluginServices::Instance().Register<IDataItemFactory>(std::make_shared<TPictureFactory>(kind));
+}
