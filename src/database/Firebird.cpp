@@ -7,6 +7,7 @@
 #include <QDir>
 #include <QFile>
 #include <QSqlDriver>
+#include <QtEndian>
 
 #include <ibase.h>
 

@@ -8,6 +8,7 @@
 #include "platform/Exception.h"
 
 #include <QCoreApplication>
+#include <QThread>
 
 #include <gtest/gtest.h>
 

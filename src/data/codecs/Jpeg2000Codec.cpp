@@ -3,6 +3,7 @@
 #include "data/codecs/Colour.h"
 
 #include <QFile>
+#include <QThread>
 
 #include <algorithm>
 #include <bit>

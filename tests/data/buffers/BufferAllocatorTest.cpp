@@ -4,6 +4,8 @@
 
 #include <thread>
 
+#include <QPainter>
+
 TEST(BufferAllocator, ReusesTheSmallestBufferThatFits)
 {
     TBufferAllocator allocator;
