@@ -14,7 +14,9 @@
 #include "foundation/services/Log.h"
 #include "platform/ParallelRows.h"
 
+#include <QFile>
 #include <QSaveFile>
+#include <QThread>
 
 namespace {
 
