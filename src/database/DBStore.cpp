@@ -11,6 +11,8 @@
 
 namespace {
 
+constexpr int kLongestUid = 64;
+
 void RequireNewImage(const TImageRows& rows, const QString& sopInstanceUID)
 {
     if (rows.ImageExists())
@@ -62,25 +64,13 @@ void TDBStore::ReadImage(TDicomObject& image, const QString& fileName)
     for (const auto& identifier : required)
         identifier.value = data.GetString(identifier.tag);
     m_result.transferSyntaxUID = image.GetTransferSyntax();
-    for (const auto& identifier : required)
-        if (identifier.value.isEmpty())
-            throw EDBStore(QStringLiteral("The file is no DICOM image: it has no %1.")
-                               .arg(QLatin1String(identifier.name)));
-}
-
-// Another program, or the user, may have changed the same rows.
-template <class Attempt> void TDBStore::Repeat(Attempt attempt) const
-{
-    constexpr int kTries = 3;
-    for (int tries = 1;; ++tries) {
-        try {
-            const TStoreAccess access(m_databaseFile);
-            attempt(access.GetConnection());
-            return;
-        } catch (const EDataBaseError& error) {
-            if (tries == kTries || !(error.IsDuplicate() || error.IsConflict()))
-                throw;
-        }
+    for (const auto& [tag, value, name] : required) {
+        if (value.isEmpty())
+            throw EDBStore(
+                QStringLiteral("The file is no DICOM image: it has no %1.").arg(QLatin1String(name)));
+        if (value.size() > kLongestUid) // cut short it would be another one
+            throw EDBStore(
+                QStringLiteral("The image has an invalid %1. (%2)").arg(QLatin1String(name), value));
     }
 }
 
@@ -99,8 +89,7 @@ void TDBStore::Store(const QString& fileName)
         LogWarning(QStringLiteral("Database"),
             QStringLiteral("%1 is damaged and stored as it is: %2").arg(fileName, image.GetReadError()));
 
-    Repeat([&](const IConnection& connection) {
-        TSqlTransaction transaction(connection);
+    ChangeImages(m_databaseFile, [&](const IConnection& connection, TSqlTransaction& transaction) {
         const TImageRows rows(connection, image.Data());
         RequireNewImage(rows, m_result.sopInstanceUID);
         const int patient = rows.FindOrAddPatient();
@@ -134,8 +123,7 @@ void TDBStore::StoreForArchive(const QString& fileName)
 
     TDicomObject image;
     ReadImage(image, fileName);
-    Repeat([&](const IConnection& connection) {
-        TSqlTransaction transaction(connection);
+    ChangeImages(m_databaseFile, [&](const IConnection& connection, TSqlTransaction& transaction) {
         const TImageRows rows(connection, image.Data());
         RequireNewImage(rows, m_result.sopInstanceUID);
         const int patient = rows.FindOrAddPatient();

@@ -3,7 +3,6 @@
 #include "interfaces/DataBase.h"
 
 class TDicomObject;
-class TStoredFile;
 
 class TDBStore : public IDBStore
 {
@@ -18,7 +17,6 @@ public:
 
 private:
     void ReadImage(TDicomObject& image, const QString& fileName);
-    template <class Attempt> void Repeat(Attempt attempt) const;
 
     const QString m_databaseFile;
     const QString m_picDir;

@@ -3,7 +3,6 @@
 #include "database/Schema.h"
 #include "database/SqlFilter.h"
 #include "foundation/dicom/DicomDateTime.h"
-#include "interfaces/DataBase.h"
 #include "interfaces/ImageNames.h"
 
 namespace {
@@ -34,13 +33,6 @@ QVariant NumberValue(const QString& text)
     return isNumber ? QVariant(QString::number(number)) : QVariant();
 }
 
-QVariant UidValue(const QString& text, int size)
-{
-    if (text.size() > size)
-        throw EDBStore(QStringLiteral("The image has an invalid identifier. (%1)").arg(text));
-    return text;
-}
-
 QVariant SexValue(const QString& text)
 {
     const QString letter = text.left(1).toUpper();
@@ -53,8 +45,6 @@ QVariant ValueOf(const TDataset& image, DicomTag tag, const SchemaColumn& column
     if (tag == tag::PatientSex)
         return SexValue(text);
     switch (column.type) {
-    case ColumnType::Uid:
-        return UidValue(text, column.size);
     case ColumnType::Number:
         return NumberValue(text);
     case ColumnType::Time:

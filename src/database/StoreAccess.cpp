@@ -1,7 +1,7 @@
 #include "database/StoreAccess.h"
 
-#include "frame/config/folders/DatabaseName.h"
 #include "database/FixedConnectionPool.h"
+#include "frame/config/folders/DatabaseName.h"
 
 namespace {
 
@@ -33,4 +33,21 @@ TStoreAccess::~TStoreAccess()
 {
     if (DatabaseFileGuard* file = m_connection->GetFileGuard())
         file->UnlockStore();
+}
+
+void ChangeImages(const QString& databaseName,
+    const std::function<void(const IConnection& connection, TSqlTransaction& transaction)>& change)
+{
+    constexpr int kTries = 3;
+    for (int tries = 1;; ++tries) {
+        try {
+            const TStoreAccess access(databaseName);
+            TSqlTransaction transaction(access.GetConnection());
+            change(access.GetConnection(), transaction);
+            return;
+        } catch (const EDataBaseError& error) {
+            if (tries == kTries || !(error.IsDuplicate() || error.IsConflict()))
+                throw;
+        }
+    }
 }

@@ -1,7 +1,8 @@
 #pragma once
 
-#include "database/ViewerDM2.h"
+#include "database/SqlQuery.h"
 
+#include <functional>
 #include <mutex>
 
 // Sole access of a thread to the images of a database, among all threads, programs and machines that store or
@@ -23,3 +24,8 @@ private:
     IConnection m_connection;
     std::optional<ServerStoreLock> m_serverLock;
 };
+
+// Changes images with sole access, in a transaction that the function commits. Does it again when another
+// program or the user changed the same rows meanwhile.
+void ChangeImages(const QString& databaseName,
+    const std::function<void(const IConnection& connection, TSqlTransaction& transaction)>& change);

@@ -26,11 +26,11 @@ struct TDatabaseItem
 // series may be named by the key of one that was parted from it.
 struct TImageKeys
 {
-    QString patientName;
-    QString patientID;
-    QString studyInstanceUID;
-    QString seriesInstanceUID;
-    QString sopInstanceUID;
+    QString patientName = {};
+    QString patientID = {};
+    QString studyInstanceUID = {};
+    QString seriesInstanceUID = {};
+    QString sopInstanceUID = {};
 };
 
 // What is known of an image after it was stored.
@@ -135,12 +135,12 @@ public:
 // Images to be sent by the DICOM service program: those that the keys select, or a file.
 struct TSendJobRequest
 {
-    TImageKeys images;
-    QString fileName;
-    QString priority; // "LOW", "MED" or "HIGH"
-    QString description;
-    QString aeTitle;
-    QString host;
+    TImageKeys images = {};
+    QString fileName = {};
+    QString priority = {}; // "LOW", "MED" or "HIGH"
+    QString description = {};
+    QString aeTitle = {};
+    QString host = {};
     int port = 0;
     int protocol = 0;
     int retries = 0;

@@ -1,5 +1,5 @@
-#include "frame/config/folders/DatabaseName.h"
 #include "database/TestDatabase.h"
+#include "frame/config/folders/DatabaseName.h"
 
 class Schema : public DatabaseTest
 {
