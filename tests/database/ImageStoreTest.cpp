@@ -233,7 +233,7 @@ TEST_F(ImageStore, QueuesJobsForImagesAndFiles)
         .delayMinutes = 5};
     m_store.AddSendJob(request);
     request.images = {.patientName = "Doe^Jane"};
-    request.fileName = m_file;
+    request.fileName = m_path;
     m_store.AddSendJob(request);
     request.fileName = m_folder.filePath("none");
     EXPECT_THROW(m_store.AddSendJob(request), Exception);
@@ -257,6 +257,6 @@ TEST_F(ImageStore, QueuesJobsForImagesAndFiles)
     EXPECT_TRUE(jobs.IsNull(9));
     ASSERT_TRUE(jobs.Next());
     EXPECT_EQ(jobs.GetInt(2), 1);
-    EXPECT_EQ(jobs.GetText(8), m_file);
+    EXPECT_EQ(jobs.GetText(8), m_path);
     EXPECT_FALSE(jobs.Next());
 }

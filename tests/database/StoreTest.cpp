@@ -235,7 +235,7 @@ TEST_F(Storing, RealFilesAreStoredFoundHandedOutAndDeleted)
         EXPECT_EQ(path, identity.storagePath);
     }
 
-    ExpectSound(m_file);
+    ExpectSound(m_path);
     for (const auto& [source, identity] : images)
         m_store.DeleteStudy({.studyInstanceUID = identity.studyInstanceUID}, true);
     EXPECT_EQ(Count("dicpat") + Count("dicstud") + Count("dicseries") + Count("dicinstance"), 0);
