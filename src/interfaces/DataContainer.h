@@ -63,16 +63,16 @@ public:
 struct LoadItem
 {
     QString fileName;
-    QString thumbnailFileName; // its stored thumbnail, if there is one
-    std::shared_ptr<IFullPath> fullPath;
-    std::shared_ptr<TLoadAction> action; // counts it
-    ItemIdentity identity;               // as far as known; pictures without texts of their own take it
-    DataItemOptions options;
+    QString thumbnailFileName = {}; // its stored thumbnail, if there is one
+    std::shared_ptr<IFullPath> fullPath = {};
+    std::shared_ptr<TLoadAction> action = {}; // counts it
+    ItemIdentity identity = {};               // as far as known; pictures without texts of their own take it
+    DataItemOptions options = {};
     bool loaded = false; // stored already; else the user is asked about it before it goes
 
     // For large studies, which would fill the memory
-    bool loadPixels = true; // of an image with one frame; else they come when a view asks
-    QString studyRelation;  // "PRIMARY", "PRIOR1" to "PRIOR3"
+    bool loadPixels = true;     // of an image with one frame; else they come when a view asks
+    QString studyRelation = {}; // "PRIMARY", "PRIOR1" to "PRIOR3"
 };
 
 // Loads files in the background and files them in the data container.

@@ -146,16 +146,23 @@ public:
     virtual TDataset* GetDatasetObject() = 0;
 };
 
+// The data set behind an item; null when there is no item or it was made from something else.
+inline TDataset* DatasetOf(IDataItem* item)
+{
+    auto* object = Supports<IDatasetObject>(item);
+    return object ? object->GetDatasetObject() : nullptr;
+}
+
 // What an item is made from: a file, or some ranges of it that together are one picture stream.
 struct ItemSource
 {
     QString fileName;
-    std::vector<ByteRange> ranges;     // empty: the whole file
-    QByteArray bytes;                  // the joined ranges, when the caller has them already
-    const IDataItem* owner = nullptr;  // the item whose frame is being decoded
+    std::vector<ByteRange> ranges = {}; // empty: the whole file
+    QByteArray bytes = {};              // the joined ranges, when the caller has them already
+    const IDataItem* owner = nullptr;   // the item whose frame is being decoded
     const PixelDescription* expected = nullptr; // what the decoded frame must fit
-    QString thumbnailFileName;
-    ItemIdentity identity; // as far as the caller knows it
+    QString thumbnailFileName = {};
+    ItemIdentity identity = {}; // as far as the caller knows it
 };
 
 class IDataItemFactory : public IRegisteredInterface

@@ -3,7 +3,7 @@
 
 #include "foundation/frames/InterlockedObjects.h"
 
-class TestImageItem : public TInterlockedObjects
+class TestImageItem : public TInterlockedObjects, public IDatasetObject
 {
 public:
     explicit TestImageItem(const PixelDescription& description, int frameCount = 1)
@@ -42,6 +42,8 @@ public:
     void SetStudyDate(const QDateTime& date) override { m_studyDate = date; }
     QString GetStudyRelation() const override { return m_studyRelation; }
     void SetStudyRelation(const QString& relation) override { m_studyRelation = relation; }
+
+    TDataset* GetDatasetObject() override { return dataset; }
 
     const PixelDescription& GetPixelDescription() const override { return m_description; }
     double GetPixelSpacingX() const override { return 0; }

@@ -46,6 +46,7 @@ void DeleteIfTemporary(const QString& fileName)
 TDicomImageObject::TDicomImageObject(std::unique_ptr<TDicomObject> object, const SeriesSplitting& rules)
     : TDicomItem(std::move(object), ReadIdentity(object->Data(), GetSeriesKey(object->Data(), rules)),
         CountFrames(*object))
+    , m_decoder(*m_object)
     , m_geometry(GetPatientGeometry(m_object->Data()))
     , m_spacing(ReadSpacing(m_object->Data()))
     , m_modality(m_object->Data().GetString(tag::Modality).toUpper())
@@ -61,6 +62,11 @@ TDicomImageObject::TDicomImageObject(std::unique_ptr<TDicomObject> object, const
         Assign(GetDocumentPicture(m_object->Data().GetString(kMimeType)));
 }
 
+TAcquisitionStatus TDicomImageObject::LoadFrame(int frame, PixelBlockPtr& pixels)
+{
+    return m_decoder.DecodeFrame(frame, this, pixels);
+}
+
 std::optional<ImagePlane> TDicomImageObject::GetImagePlane() const
 {
     return m_geometry.isKnown ? std::optional(m_geometry.plane) : std::nullopt;
@@ -74,9 +80,4 @@ TDicomDataSetObject::TDicomDataSetObject(
     const TDataset& data = m_object->Data();
     Assign(IsEncapsulatedDocument(data) ? GetDocumentPicture(data.GetString(kMimeType)) : GetReportPicture());
     LoadFromJPEGFile(thumbnailFileName);
-}
-
-TAcquisitionStatus TDicomImageObject::LoadFrame(int, PixelBlockPtr&)
-{
-    return TAcquisitionStatus::acqCodecNotAvailableFailure;
 }

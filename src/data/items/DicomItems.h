@@ -4,7 +4,7 @@
 #include "data/items/DataItemBase.h"
 #include "data/items/ImageFacts.h"
 #include "data/items/SmallPic.h"
-#include "foundation/dicom/DicomObject.h"
+#include "foundation/frames/FrameDecoder.h"
 #include "foundation/frames/InterlockedObjects.h"
 
 // Deletes a file that lies in the program's temporary folder, and no other one.
@@ -36,7 +36,7 @@ class TDicomImageObject : public TDicomItem<TInterlockedObjects>
 public:
     TDicomImageObject(std::unique_ptr<TDicomObject> object, const SeriesSplitting& rules);
 
-    const PixelDescription& GetPixelDescription() const override { return m_object->GetPixelDescription(); }
+    const PixelDescription& GetPixelDescription() const override { return m_decoder.GetPixelDescription(); }
     double GetPixelSpacingX() const override { return m_spacing.width(); }
     double GetPixelSpacingY() const override { return m_spacing.height(); }
     std::optional<ImagePlane> GetImagePlane() const override;
@@ -54,6 +54,7 @@ protected:
     TAcquisitionStatus LoadFrame(int frame, PixelBlockPtr& pixels) override;
 
 private:
+    TFrameDecoder m_decoder;
     // Read once: the data set may be asked in another thread at any time.
     const PatientGeometry m_geometry;
     const QSizeF m_spacing;

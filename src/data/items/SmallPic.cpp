@@ -104,7 +104,8 @@ void TSmallPic::Clear()
 
 void TSmallPic::LoadFromJPEGFile(const QString& fileName)
 {
-    Assign(QImage(fileName)); // also the bitmaps that older installations stored under these names
+    if (!fileName.isEmpty())
+        Assign(QImage(fileName)); // also the bitmaps that older installations stored under these names
 }
 
 QImage GetDocumentPicture(const QString& mimeType)

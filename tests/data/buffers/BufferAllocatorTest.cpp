@@ -1,5 +1,7 @@
 #include "data/buffers/BufferAllocator.h"
 
+#include <QPainter>
+
 #include <gtest/gtest.h>
 
 #include <thread>

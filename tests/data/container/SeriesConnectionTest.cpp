@@ -4,6 +4,8 @@
 #include "foundation/identity/IDService.h"
 #include "support/ScopedService.h"
 
+#include <QRegularExpression>
+
 #include <gtest/gtest.h>
 
 #include <QRegularExpression>

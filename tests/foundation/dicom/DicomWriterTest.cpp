@@ -3,8 +3,16 @@
 #include "foundation/dicom/DicomDump.h"
 #include "support/TestFiles.h"
 
+#include <QBuffer>
+#include <QDir>
+#include <QFile>
+#include <QProcess>
+#include <QRegularExpression>
+
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+
+#include <set>
 
 namespace {
 
@@ -93,6 +101,37 @@ TEST(DicomWriter, KeepsRealObjectsInEveryEncoding)
     for (const QString& file : files)
         EXPECT_EQ(written[file].join('\n').toStdString(), expected.at(file).join('\n').toStdString())
             << file.toStdString();
+}
+
+TEST(DicomWriter, GivesTheValidatorNothingNewToReport)
+{
+    const auto validate = [](const QString& file) {
+        QProcess validator;
+        validator.start("dciodvfy", {file});
+        EXPECT_TRUE(validator.waitForFinished());
+        const QList<QByteArray> lines = validator.readAllStandardError().split('\n');
+        EXPECT_GT(lines.size(), 1); // it names the kind of object at least
+        return std::set<QByteArray>(lines.begin(), lines.end());
+    };
+    const QTemporaryDir folder;
+    for (const char* name :
+        {"CT_small.dcm", "MR_small_RLE.dcm", "rtplan.dcm", "test-SR.dcm", "waveform_ecg.dcm"}) {
+        const auto known = validate(PydicomFile(name));
+        TDicomObject object;
+        object.LoadFromFile(PydicomFile(name));
+        QStringList syntaxes = {
+            syntax::ImplicitLittleEndian, syntax::ExplicitLittleEndian, syntax::ExplicitBigEndian};
+        if (object.IsCompressed())
+            syntaxes = {object.GetTransferSyntax()};
+        for (const QString& syntax : syntaxes) {
+            // It calls every group length outdated.
+            const QString file = folder.filePath("written.dcm");
+            object.SaveToFileAs(file, syntax, {.groupLengths = false, .noGroupLengths = true});
+            for (const QByteArray& line : validate(file))
+                EXPECT_TRUE(known.contains(line))
+                    << name << " " << syntax.toStdString() << ": " << line.constData();
+        }
+    }
 }
 
 TEST(DicomWriter, ReplacesItsOwnSource)

@@ -199,8 +199,9 @@ TEST(EveryConfig, ReadsEachValueItWritesAndBringsItBackOnCancel)
         fixture.Save(*object);
         const std::map<QString, QString> saved = ValuesOf(fixture.File());
         for (const auto& [name, value] : saved)
-            if (!kStayAsTheyAre.contains(name.section('/', 1)) && standard.contains(name))
+            if (!kStayAsTheyAre.contains(name.section('/', 1)) && standard.contains(name)) {
                 EXPECT_NE(value, standard.at(name)) << name.toStdString() << " isn't read";
+            }
 
         object->BeginEdit();
         object->SetDefaults();

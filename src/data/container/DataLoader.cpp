@@ -1,0 +1,214 @@
+#include "data/container/DataLoader.h"
+
+#include "data/container/LoadActions.h"
+#include "foundation/services/Log.h"
+#include "foundation/services/PluginServices.h"
+#include "frame/config/folders/OfflineCache.h"
+#include "frame/config/folders/Paths.h"
+#include "frame/config/viewer/GUIGeneralConfig.h"
+#include "platform/Drive.h"
+#include "platform/MainThread.h"
+#include "platform/SystemMemory.h"
+
+#include <QFileInfo>
+
+namespace {
+
+// Shares of the machine's memory up to which the first frame of an image and its further ones are decoded
+// ahead.
+constexpr double kFirstFrameShare = 0.75;
+constexpr double kOtherFramesShare = 0.70;
+
+QString Quoted(QString text)
+{
+    return '\'' + text.replace('\'', QLatin1String("''")) + '\'';
+}
+
+// Files of other machines are kept, so that they can be seen when the network is gone.
+void UseCachedCopy(LoadItem& item)
+{
+    const bool isRemote =
+        item.fileName.contains(QLatin1String("\\\\")) || GetDriveKind(item.fileName) == DriveKind::Remote;
+    if (!isRemote || !GetPaths().UseOfflinecache)
+        return;
+    const QString copy = GetOfflineCache().AddFile(item.fileName);
+    if (!copy.isEmpty())
+        item.fileName = copy;
+}
+
+// Everything that is loaded is counted, also what nobody asked to count.
+LoadItem WithAction(LoadItem item)
+{
+    if (!item.action)
+        item.action = TLoadAction::CreateForFiles(item.fileName);
+    return item;
+}
+
+int FramesToDecode(const LoadItem& item, const IImageItem& image)
+{
+    if (image.IsMultiFrame())
+        return GUIConfig().LoadMultiframeOnDemand ? 1 : image.GetFrameCount();
+    return item.loadPixels ? 1 : 0;
+}
+
+void ReportFailure(const LoadItem& item, const QString& text)
+{
+    item.action->IncrementFailed();
+    LogError(QStringLiteral("Dataloader"), text);
+}
+
+QString FrameError(TAcquisitionStatus status, const QString& fileName)
+{
+    const bool isCodec = status == TAcquisitionStatus::acqCodecFailure
+        || status == TAcquisitionStatus::acqCodecNotAvailableFailure;
+    return (isCodec ? QStringLiteral("Unable to decode Pixeldata - ")
+                    : QStringLiteral("Unable to access Pixeldata - "))
+        + Quoted(fileName) + ')';
+}
+
+}
+
+TDataLoader::TDataLoader(IDataContainer2& owner)
+    : m_filer(owner)
+    , m_physicalMemory(ReadSystemMemory().total)
+    , m_headers(
+          QStringLiteral("HeaderLoader"), [this](LoadItem& item, std::stop_token) { LoadQueued(item); },
+          WorkerPriority::Low)
+    , m_pixels(
+          QStringLiteral("PixelLoader"),
+          [](FrameRequest& request, std::stop_token) { request.image->LoadBuffer(request.frame); },
+          WorkerPriority::Low)
+{
+}
+
+TDataLoader::~TDataLoader()
+{
+    Shutdown();
+}
+
+void TDataLoader::Load(const LoadItem& item)
+{
+    m_headers.Enqueue(WithAction(item));
+}
+
+TAcquisitionStatus TDataLoader::LoadNow(const LoadItem& item)
+{
+    return LoadFile(WithAction(item));
+}
+
+std::shared_ptr<IDataItem> TDataLoader::CreateDataItem(const QString& fileName)
+{
+    auto item = m_singleFiles.CreateItem({.fileName = fileName}, FactoryLookup::Scope::Usual);
+    if (item)
+        item->SetFullPath(std::make_shared<TFullPath>(fileName));
+    return item;
+}
+
+void TDataLoader::LoadPixels(const std::shared_ptr<IImageItem>& image, int frame)
+{
+    const auto isSame = [&](const FrameRequest& request) {
+        return request.image == image && request.frame == frame;
+    };
+    if (m_pixels.RemoveIf(isSame) > 0)
+        m_pixels.EnqueueFirst({image, frame});
+    else
+        m_pixels.Enqueue({image, frame});
+}
+
+void TDataLoader::CancelAll()
+{
+    ++m_cancellations;
+    // What the header loader waits for may be the very call that leads here.
+    const auto isIdle = [this] { return (m_headers.IsIdle() || m_isFiling) && m_pixels.IsIdle(); };
+    do {
+        ClearQueue();
+        ClearPixelQueue();
+        if (IsMainThread())
+            ServeSynchronizedCalls();
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    } while (!isIdle());
+}
+
+void TDataLoader::Shutdown()
+{
+    CancelAll();
+    m_headers.Stop();
+    m_pixels.Stop();
+}
+
+void TDataLoader::SetOnItemLoaded(TItemFiler::ItemEvent event)
+{
+    m_filer.SetOnItemLoaded(std::move(event));
+}
+
+void TDataLoader::LoadQueued(const LoadItem& item)
+{
+    LoadFile(item);
+    if (m_headers.Count() == 0)
+        Synchronize([this] { m_filer.ShowLastItem(); });
+}
+
+TAcquisitionStatus TDataLoader::LoadFile(LoadItem item)
+{
+    const int cancellations = m_cancellations;
+    if (!QFileInfo(item.fileName).isFile()) {
+        ReportFailure(item, QStringLiteral("File not found: - ") + Quoted(item.fileName));
+        return TAcquisitionStatus::acqUnloaded;
+    }
+    UseCachedCopy(item);
+    const auto data = CreateItem(item);
+    if (!data)
+        return TAcquisitionStatus::acqUnloaded;
+
+    TAcquisitionStatus status = TAcquisitionStatus::acqUnloaded;
+    if (const auto image = Supports<IImageItem>(data); image && HasRoomFor(0)) {
+        for (int frame = 0; frame < FramesToDecode(item, *image) && HasRoomFor(frame); ++frame) {
+            if (cancellations != m_cancellations)
+                return status;
+            image->LoadBuffer(frame);
+            status = image->GetAcquisitionStatus(frame);
+            if (status != TAcquisitionStatus::acqLoaded) {
+                ReportFailure(item, FrameError(status, item.fileName));
+                return status;
+            }
+        }
+        data->SetStudyRelation(item.studyRelation);
+    }
+    Synchronize([&] { File(item, data); });
+    return status;
+}
+
+std::shared_ptr<IDataItem> TDataLoader::CreateItem(const LoadItem& item)
+{
+    const ItemSource source{
+        .fileName = item.fileName, .thumbnailFileName = item.thumbnailFileName, .identity = item.identity};
+    auto data = m_factories.CreateItem(source, FactoryLookup::Scope::All);
+    if (!data) {
+        ReportFailure(item,
+            FindService<IDataItemFactory>() ? QStringLiteral("Unknown Fileformat - ") + Quoted(item.fileName)
+                                            : QStringLiteral("No DataItemFactories registered!"));
+        return nullptr;
+    }
+    data->SetFullPath(item.fullPath);
+    data->SetOptions(item.options);
+    data->SetLoaded(item.loaded);
+    return data;
+}
+
+bool TDataLoader::HasRoomFor(int frame) const
+{
+    const double share = frame == 0 ? kFirstFrameShare : kOtherFramesShare;
+    return static_cast<double>(TPixelBlock::TotalBytes()) < share * static_cast<double>(m_physicalMemory);
+}
+
+void TDataLoader::File(const LoadItem& request, const std::shared_ptr<IDataItem>& item)
+{
+    m_isFiling = true;
+    const auto done = qScopeGuard([this] { m_isFiling = false; });
+    try {
+        m_filer.File(request, item);
+    } catch (const std::exception& error) {
+        ReportFailure(
+            request, Quoted(item->GetFileName()) + QStringLiteral(" - ") + QString::fromUtf8(error.what()));
+    }
+}

@@ -1,0 +1,54 @@
+// Brings files into the data container without keeping the user waiting.
+#pragma once
+
+#include "data/container/ItemFiler.h"
+#include "data/items/FactoryLookup.h"
+#include "interfaces/DataContainer.h"
+#include "platform/Worker.h"
+
+// One thread makes items from files, one decodes single frames that views ask for. The main thread files the
+// items and finds them a place on screen.
+class TDataLoader : public IDataLoader
+{
+public:
+    explicit TDataLoader(IDataContainer2& owner);
+    ~TDataLoader() override;
+
+    void Load(const LoadItem& item) override;
+    TAcquisitionStatus LoadNow(const LoadItem& item) override;
+    std::shared_ptr<IDataItem> CreateDataItem(const QString& fileName) override;
+    void LoadPixels(const std::shared_ptr<IImageItem>& image, int frame) override;
+
+    void ClearQueue() override { m_headers.Clear(); }
+    void ClearPixelQueue() override { m_pixels.Clear(); }
+    void CancelAll() override;
+    void Shutdown() override;
+
+    void SetOnItemLoaded(TItemFiler::ItemEvent event) override;
+
+    // In place of the machine's memory, shares of which are the limits up to which pixels are decoded ahead.
+    void SetPhysicalMemory(std::int64_t bytes) { m_physicalMemory = bytes; }
+
+private:
+    struct FrameRequest
+    {
+        std::shared_ptr<IImageItem> image;
+        int frame;
+    };
+
+    void LoadQueued(const LoadItem& item);
+    TAcquisitionStatus LoadFile(LoadItem item);
+    std::shared_ptr<IDataItem> CreateItem(const LoadItem& item);
+    bool HasRoomFor(int frame) const;
+    void File(const LoadItem& request, const std::shared_ptr<IDataItem>& item);
+
+    FactoryLookup m_factories;
+    FactoryLookup m_singleFiles;
+    TItemFiler m_filer;
+    bool m_isFiling = false; // main thread only
+    std::atomic<std::int64_t> m_physicalMemory;
+    std::atomic<int> m_cancellations = 0;
+
+    TWorker<LoadItem> m_headers;
+    TWorker<FrameRequest> m_pixels;
+};

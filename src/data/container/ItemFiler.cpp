@@ -1,0 +1,175 @@
+#include "data/container/ItemFiler.h"
+
+#include "data/container/LoadActions.h"
+#include "data/container/PatientTree.h"
+#include "data/items/DicomKinds.h"
+#include "foundation/services/Log.h"
+#include "foundation/services/PluginServices.h"
+#include "frame/config/viewer/GUIGeneralConfig.h"
+#include "interfaces/GUIManager.h"
+#include "interfaces/Viewer.h"
+
+#include <QFileInfo>
+
+namespace {
+
+ISeriesGrid* FirstGrid()
+{
+    const auto windows = FindService<IViewerWindows>();
+    IViewerWindow* window = windows ? windows->GetWindow(0) : nullptr;
+    return window ? &window->GetSeriesGrid() : nullptr;
+}
+
+int ShownPatient(const ISeriesGrid& grid)
+{
+    for (int i = 0; i < grid.GetSeriesAreaCount(); ++i)
+        if (const auto connection = grid.GetSeriesArea(i)->GetConnection())
+            if (const auto series = connection->GetSeries())
+                return series->GetKeys().patient;
+    return -1;
+}
+
+// Patients are mixed in one window only when the user wants it.
+ISeriesArea* FindFreeArea(const ISeriesGrid& grid, int patientKey)
+{
+    const int shown = GUIConfig().MixPatientMode ? -1 : ShownPatient(grid);
+    if (shown >= 0 && shown != patientKey)
+        return nullptr;
+    for (int i = 0; i < grid.GetSeriesAreaCount(); ++i) {
+        ISeriesArea* area = grid.GetSeriesArea(i);
+        if (!area->GetConnection() && !area->IsUpdating())
+            return area;
+    }
+    return nullptr;
+}
+
+void MakeActive(ISeriesArea& area)
+{
+    if (const auto gui = FindService<IGUIManager>())
+        gui->SetActiveViewPort(area.GetViewPort(0));
+}
+
+}
+
+void TItemFiler::File(const LoadItem& request, const std::shared_ptr<IDataItem>& item)
+{
+    const auto image = Supports<IImageItem>(item);
+    const auto instance = image ? FileImage(request, image) : FileDocument(request, item);
+    if (instance && request.action->GetShowWhenLoaded())
+        m_lastItem = instance;
+}
+
+std::shared_ptr<TInstance> TItemFiler::FileImage(
+    const LoadItem& request, const std::shared_ptr<IImageItem>& image)
+{
+    const TDicomIdfrs identifiers = TDicomIdfrs::CreateForItem(*image);
+    if (auto known = m_owner.FindInstance(identifiers)) {
+        request.action->IncrementFailed();
+        LogInformation(QStringLiteral("DataLoader"),
+            QStringLiteral("Instance already loaded - '%1'").arg(image->GetFileName()));
+        // Those who show the series may have missed it.
+        m_owner.GetPatientsList().Tell(&IDataContainerEvents::InstancesChanged, *known->GetSeries());
+        return known;
+    }
+
+    const auto series = m_owner.GetOrAddSeries(identifiers);
+    series->GetStudy()->SetDateTime(image->GetStudyDate());
+    try {
+        if (!series->GetConnection())
+            FindPlace(request, image, *series);
+    } catch (const std::exception& error) {
+        LogError(QStringLiteral("OnItemLoaded"),
+            QStringLiteral("dcseries.Connect(freeSA) ") + QString::fromUtf8(error.what()));
+    }
+    request.action->IncrementLoaded();
+    return Add(identifiers, image);
+}
+
+// Reports and documents stand in the tree and are opened from there.
+std::shared_ptr<TInstance> TItemFiler::FileDocument(
+    const LoadItem& request, const std::shared_ptr<IDataItem>& item)
+{
+    request.action->IncrementSkipped();
+    request.action->IncrementLoaded();
+    const auto object = Supports<IDatasetObject>(item);
+    if (!object || !IsDocument(*object->GetDatasetObject()))
+        return nullptr;
+    const TDicomIdfrs identifiers = TDicomIdfrs::CreateForItem(*item);
+    const auto known = m_owner.FindInstance(identifiers);
+    return known ? known : Add(identifiers, item);
+}
+
+std::shared_ptr<TInstance> TItemFiler::Add(
+    const TDicomIdfrs& identifiers, const std::shared_ptr<IDataItem>& item)
+{
+    auto instance = std::make_shared<TInstance>(KeysOf(identifiers), item);
+    m_owner.GetOrAddSeries(identifiers)->Add(instance);
+    return instance;
+}
+
+void TItemFiler::FindPlace(const LoadItem& request, const std::shared_ptr<IImageItem>& image, TSeries& series)
+{
+    const int patientKey = series.GetKeys().patient;
+    ISeriesGrid* grid = FirstGrid();
+    if (!grid || !FindFreeArea(*grid, patientKey))
+        return;
+
+    TLoadAction& action = *request.action;
+    if (GUIConfig().SkipLocalizersInMR && !IsNotLocalizerImage(*image)) {
+        action.IncrementSkipped();
+        return;
+    }
+    if (image->GetModality() == QLatin1String("MG") && GUIConfig().IsMammoModuleActive()) {
+        PlaceMammogram(*grid, action.GetLoadedCount() == 0, image->GetMammoView(), series);
+        return;
+    }
+
+    const bool isFirstShown = action.GetLoadedCount() == action.GetSkippedCount();
+    if (image->GetLoaded() && isFirstShown && m_onItemLoaded)
+        m_onItemLoaded(request, image);
+
+    // The handler may have laid out the window anew.
+    grid = FirstGrid();
+    ISeriesArea* area = grid ? FindFreeArea(*grid, patientKey) : nullptr;
+    if (!area)
+        return;
+    const bool isLocalizer = image->GetSeriesInstanceUID().contains(QLatin1String("~L"));
+    if (isLocalizer && grid->GetSeriesAreaCount() > 1)
+        MakeActive(*grid->GetSeriesArea(1)); // the images come there
+    series.Connect(area, true, false);
+}
+
+void TItemFiler::PlaceMammogram(ISeriesGrid& grid, bool isFirst, int view, TSeries& series)
+{
+    if (isFirst) {
+        if (GUIConfig().MammoBaseLayout)
+            grid.SetLayout(4, 1);
+        else
+            grid.SetLayout(2, 2);
+        for (int i = 0; i < grid.GetSeriesAreaCount(); ++i)
+            grid.GetSeriesArea(i)->SetLayout(1, 1);
+    }
+    // Right breast on the left, oblique views first
+    constexpr int kAreaOfView[] = {-1, 3, 2, 1, 0};
+    const int area = kAreaOfView[view];
+    if (area >= 0 && area < grid.GetSeriesAreaCount())
+        series.Connect(grid.GetSeriesArea(area), true, true);
+}
+
+void TItemFiler::ShowLastItem()
+{
+    const auto instance = m_lastItem.lock();
+    const auto series = instance ? instance->GetSeries() : nullptr;
+    m_lastItem.reset();
+    if (!series || !series->GetRoot())
+        return;
+
+    if (const auto patient = series->GetStudy()->GetPatient())
+        m_owner.GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, patient);
+    const auto gui = FindService<IGUIManager>();
+    ISeriesArea* area = gui ? gui->GetActiveSeriesArea() : nullptr;
+    if (!area || (series->GetConnection() && area->GetConnection() == series->GetConnection()))
+        return;
+    series->Connect(area, true, true);
+    area->Rebuild();
+}

@@ -1,0 +1,49 @@
+#include "data/items/DicomKinds.h"
+
+#include "foundation/dicom/Dataset.h"
+#include "foundation/services/Log.h"
+#include "frame/config/viewer/GUIGeneralConfig.h"
+#include "interfaces/DataItem.h"
+
+namespace {
+
+constexpr QLatin1String kEncapsulatedPDF("1.2.840.10008.5.1.4.1.1.104.1");
+constexpr QLatin1String kReports[] = {
+    QLatin1String("1.2.840.10008.5.1.4.1.1.88.11"), // basic text
+    QLatin1String("1.2.840.10008.5.1.4.1.1.88.22"), // enhanced
+    QLatin1String("1.2.840.10008.5.1.4.1.1.88.33"), // comprehensive
+    QLatin1String("1.2.840.10008.5.1.4.1.1.88.50"), // mammography CAD
+    QLatin1String("1.2.840.10008.5.1.4.1.1.88.59"), // key objects
+};
+
+}
+
+bool IsEncapsulatedDocument(const TDataset& data)
+{
+    return data.GetString(tag::SOPClassUID) == kEncapsulatedPDF;
+}
+
+bool IsDocument(const TDataset& data)
+{
+    return IsEncapsulatedDocument(data)
+        || std::ranges::find(kReports, data.GetString(tag::SOPClassUID)) != std::end(kReports);
+}
+
+bool IsNotLocalizerImage(IDataItem& item)
+{
+    const auto object = Supports<IDatasetObject>(&item);
+    const TDataset* data = object ? object->GetDatasetObject() : nullptr;
+    if (!data || data->GetString(tag::Modality).toUpper() != QLatin1String("MR"))
+        return true;
+    const QString description = data->GetString(tag::SeriesDescription).toUpper();
+    for (const QString& keyword : GUIConfig().LocalizerKeywords.Get()) {
+        const QString text = keyword.trimmed().toUpper();
+        if (text.isEmpty() || !description.contains(text))
+            continue;
+        LogMessage(QStringLiteral("Application"), QStringLiteral("Localizers"),
+            QStringLiteral("Localizer detected by Keyword and skipped - Keyword: %1").arg(text),
+            LogLevel::Information);
+        return false;
+    }
+    return true;
+}

@@ -1,0 +1,296 @@
+#include "data/container/DataContainer.h"
+#include "data/container/LoadActions.h"
+
+#include "data/container/TestWindows.h"
+#include "frame/config/viewer/GUIGeneralConfig.h"
+#include "interfaces/LogMessage.h"
+#include "support/ScopedService.h"
+
+#include <QCoreApplication>
+#include <QFile>
+#include <QTemporaryDir>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+// Reads files that hold "patient study series instance" and optional words: "broken" pixels, a "MG" modality
+// with its view, several "frames".
+class TestFactory : public IDataItemFactory
+{
+public:
+    QString GetServiceName() const override { return QStringLiteral("Test items"); }
+    bool SupportsExtension(const QString&) const override { return false; }
+    bool IsImageFactory() const override { return true; }
+    std::shared_ptr<IDataItem> CreateItem(const ItemSource& source) override
+    {
+        QFile file(source.fileName);
+        const QStringList words =
+            file.open(QFile::ReadOnly) ? QString(file.readAll()).split(' ') : QStringList();
+        if (words.size() < 4)
+            throw Exception(QStringLiteral("no image"));
+        auto item = std::make_shared<Image>(words.contains("frames") ? 3 : 1, words.mid(4));
+        item->identity = {words[0], words[0], words[1], words[2], words[3]};
+        item->SetFileName(source.fileName);
+        if (words.contains("broken"))
+            item->onLoadFrame = [](int, PixelBlockPtr&) { return TAcquisitionStatus::acqCodecFailure; };
+        return item;
+    }
+
+private:
+    class Image : public TestImageItem
+    {
+    public:
+        Image(int frames, const QStringList& words)
+            : TestImageItem({.rows = 8,
+                                .columns = 8,
+                                .bitsAllocated = 16,
+                                .bitsStored = 16,
+                                .highBit = 15,
+                                .photometricInterpretation = "MONOCHROME2"},
+                frames)
+            , m_view(words.value(1).toInt())
+        {
+            modality = words.value(0) == "MG" ? "MG" : "CT";
+        }
+        int GetMammoView() const override { return m_view; }
+
+    private:
+        int m_view;
+    };
+};
+
+class TestLog : public ILogMessage
+{
+public:
+    QStringList errors;
+
+    QString GetServiceName() const override { return QStringLiteral("Test log"); }
+    void LogMessage(const QString&, const QString&, const QString& text, LogLevel level) override
+    {
+        const std::lock_guard lock(m_mutex);
+        if (level == LogLevel::Error)
+            errors << text.section('-', 0, 0).trimmed();
+    }
+    int GetErrorCount() const override { return 0; }
+    int GetWarningCount() const override { return 0; }
+    void ResetCounters() override { }
+    void SetOnMessage(std::function<void()>) override { }
+
+private:
+    std::mutex m_mutex;
+};
+
+class DataLoader : public testing::Test
+{
+protected:
+    QString MakeFile(const QByteArray& content)
+    {
+        QFile file(m_folder.filePath(QString::number(++m_fileCount)));
+        if (!file.open(QFile::WriteOnly) || file.write(content) != content.size())
+            ADD_FAILURE() << "can't write " << qPrintable(file.fileName());
+        return file.fileName();
+    }
+    // Loads files of these contents with one request, and returns when all were counted.
+    std::shared_ptr<TLoadAction> Load(const QByteArrayList& contents)
+    {
+        const auto action = TLoadAction::CreateForFiles({});
+        action->SetExpectedCount(static_cast<int>(contents.size()));
+        for (const QByteArray& content : contents)
+            m_loader.Load({.fileName = MakeFile(content), .action = action, .loaded = true});
+        while (action->IsPending())
+            QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 10);
+        return action;
+    }
+    QStringList LoadedInstances() const
+    {
+        QStringList uids;
+        m_container->GetPatientsList().ForEachInstance([&](const std::shared_ptr<TInstance>& instance) {
+            uids << instance->GetDataItem()->GetSOPInstanceUID();
+        });
+        return uids;
+    }
+    QStringList ShownSeries() const
+    {
+        QStringList result;
+        for (const auto& area : m_windows->grid.areas) {
+            const auto connection = area->GetConnection();
+            result << (connection ? connection->GetSeries()->GetIdentifiers().GetSeriesInstanceUID()
+                                  : QString());
+        }
+        return result;
+    }
+
+    QTemporaryDir m_folder;
+    int m_fileCount = 0;
+    std::shared_ptr<TestLog> m_log = std::make_shared<TestLog>();
+    std::shared_ptr<TestWindows> m_windows = std::make_shared<TestWindows>(3);
+    ScopedService<ILogMessage> m_logService{m_log};
+    ScopedService<IDataItemFactory> m_factory{std::make_shared<TestFactory>()};
+    ScopedService<IViewFactory> m_views{std::make_shared<TestViewFactory>()};
+    ScopedService<IViewerWindows> m_windowsService{m_windows};
+    std::shared_ptr<TDataContainer2> m_container = std::make_shared<TDataContainer2>();
+    IDataLoader& m_loader = m_container->GetDataLoader();
+};
+
+}
+
+TEST_F(DataLoader, FilesAreFiledInOrderAndEachFailureIsCountedAndLoggedOnce)
+{
+    const auto action = TLoadAction::CreateForFiles("5 files|a|b|c|d|e");
+    m_loader.Load({.fileName = m_folder.filePath("missing"), .action = action});
+    m_loader.Load({.fileName = MakeFile("nonsense"), .action = action});
+    m_loader.Load({.fileName = MakeFile("P S A 2"), .action = action});
+    m_loader.Load({.fileName = MakeFile("P S A 3 broken frames"), .action = action});
+    m_loader.Load({.fileName = MakeFile("P S A 1"), .action = action});
+    m_loader.Load({.fileName = MakeFile("P S A 2"), .action = action});
+    while (action->IsPending())
+        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 10);
+
+    EXPECT_EQ(action->GetLoadedCount(), 2);
+    EXPECT_EQ(action->GetFailedCount(), 4);
+    EXPECT_EQ(LoadedInstances(), QStringList({"2", "1"}));
+    EXPECT_EQ(
+        m_log->errors, QStringList({"File not found:", "Unknown Fileformat", "Unable to decode Pixeldata"}));
+}
+
+TEST_F(DataLoader, LoadNowFilesBeforeItReturns)
+{
+    EXPECT_EQ(m_loader.LoadNow({.fileName = MakeFile("P S A 1")}), TAcquisitionStatus::acqLoaded);
+    EXPECT_EQ(LoadedInstances(), QStringList("1"));
+    EXPECT_EQ(m_loader.LoadNow({.fileName = "missing"}), TAcquisitionStatus::acqUnloaded);
+}
+
+TEST_F(DataLoader, SeriesTakeFreeAreasOfTheirPatient)
+{
+    Load({"P S A 1", "P S B 2", "Q S C 3", "P S A 4", "P S D 5", "P S E 6"});
+    EXPECT_EQ(ShownSeries(), QStringList({"A", "B", "D"}));
+    EXPECT_EQ(LoadedInstances().size(), 6);
+
+    m_container->GetPatientsList().ClearAll();
+    EXPECT_EQ(ShownSeries(), QStringList({"", "", ""}));
+    GUIConfig().MixPatientMode = true;
+    m_windows->grid.areas[0]->updating = true;
+    Load({"P S A 1", "Q S C 3"});
+    GUIConfig().MixPatientMode = false;
+    EXPECT_EQ(ShownSeries(), QStringList({"", "A", "C"}));
+}
+
+TEST_F(DataLoader, TheFirstShownImageMayLayOutTheWindow)
+{
+    int calls = 0;
+    m_loader.SetOnItemLoaded([&](const LoadItem&, const std::shared_ptr<IDataItem>& item) {
+        ++calls;
+        EXPECT_EQ(item->GetSOPInstanceUID(), "1");
+        m_windows->grid.SetLayout(1, 1);
+    });
+    Load({"P S A 1", "P S B 2"});
+    EXPECT_EQ(calls, 1);
+    EXPECT_EQ(ShownSeries(), QStringList("A"));
+}
+
+TEST_F(DataLoader, MammogramsHangByTheirView)
+{
+    Load({"P S A 1 MG 1", "P S B 2 MG 2", "P S C 3 MG 3", "P S D 4 MG 4", "P S E 5 MG 0"});
+    EXPECT_EQ(ShownSeries(), QStringList({"D", "C", "B", "A"}));
+}
+
+TEST_F(DataLoader, PixelsAreDecodedAheadWithinTheMemoryLimits)
+{
+    const auto decodedFrames = [&] {
+        int count = 0;
+        for (const auto& instance : m_container->SelectInstances([](const TInstance&) { return true; }))
+            count += std::static_pointer_cast<TestImageItem>(instance->GetDataItem())->decodedFrames;
+        m_container->GetPatientsList().ClearAll();
+        return count;
+    };
+    Load({"P S A 1 frames"});
+    EXPECT_EQ(decodedFrames(), 3);
+
+    GUIConfig().LoadMultiframeOnDemand = true;
+    Load({"P S A 1 frames"});
+    GUIConfig().LoadMultiframeOnDemand = false;
+    EXPECT_EQ(decodedFrames(), 1);
+
+    auto& loader = static_cast<TDataLoader&>(m_loader);
+    loader.SetPhysicalMemory(0);
+    EXPECT_EQ(Load({"P S A 1 frames", "P S A 2"})->GetLoadedCount(), 2);
+    EXPECT_EQ(decodedFrames(), 0);
+
+    // Frames of 128 bytes: the second one passes the limit for further frames.
+    loader.SetPhysicalMemory((TPixelBlock::TotalBytes() + 200) * 10 / 7);
+    Load({"P S A 1 frames"});
+    EXPECT_EQ(decodedFrames(), 2);
+}
+
+TEST_F(DataLoader, CancellingInTheMiddleLeavesWholeItemsAndAWorkingLoader)
+{
+    for (int round = 0; round < 5; ++round) {
+        for (int i = 0; i < 300; ++i)
+            m_loader.Load({.fileName = MakeFile("P S A " + QByteArray::number(i) + " frames")});
+        while (LoadedInstances().size() < 20 * round)
+            QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 10);
+        m_loader.CancelAll();
+        const qsizetype loaded = LoadedInstances().size();
+        EXPECT_LT(loaded, 300);
+        QCoreApplication::processEvents();
+        EXPECT_EQ(LoadedInstances().size(), loaded);
+        m_container->GetPatientsList().ClearAll();
+    }
+    Load({"P S A 1"});
+    EXPECT_EQ(LoadedInstances(), QStringList("1"));
+
+    for (int i = 0; i < 300; ++i)
+        m_loader.Load({.fileName = MakeFile("P S A " + QByteArray::number(i))});
+    m_container.reset();
+}
+
+TEST_F(DataLoader, FramesThatViewsWaitForComeFirst)
+{
+    std::mutex mutex;
+    std::vector<int> order;
+    std::atomic<bool> started = false;
+    std::atomic<bool> go = false;
+    const auto image = std::make_shared<TestImageItem>(PixelDescription(), 4);
+    image->onLoadFrame = [&](int frame, PixelBlockPtr&) {
+        started = true;
+        while (!go)
+            std::this_thread::yield();
+        const std::lock_guard lock(mutex);
+        order.push_back(frame);
+        return TAcquisitionStatus::acqAccessFailure;
+    };
+    m_loader.LoadPixels(image, 0);
+    while (!started)
+        std::this_thread::yield();
+    for (const int frame : {1, 2, 3, 2})
+        m_loader.LoadPixels(image, frame);
+    go = true;
+    while (image->decodedFrames < 4)
+        std::this_thread::yield();
+    m_loader.CancelAll();
+    EXPECT_EQ(order, std::vector({0, 2, 1, 3}));
+}
+
+TEST_F(DataLoader, WhatTheUserAskedForComesToTheFront)
+{
+    struct Listener : IDataContainerEvents
+    {
+        QStringList requested;
+        void PatientRequested(const std::shared_ptr<TPatient>& patient) override
+        {
+            requested << patient->GetIdentifiers().GetPatientID();
+        }
+    } listener;
+    m_container->AddEventSink(&listener);
+    const auto action = TLoadAction::CreateForFiles("a|b");
+    action->SetShowWhenLoaded(true);
+    m_loader.Load({.fileName = MakeFile("P S A 1"), .action = action});
+    m_loader.Load({.fileName = MakeFile("Q S B 1"), .action = action});
+    m_loader.Load({.fileName = MakeFile("Q S B 2"), .action = action});
+    while (listener.requested.isEmpty() || action->IsPending())
+        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 10);
+    m_loader.CancelAll();
+    m_container->RemoveEventSink(&listener);
+    EXPECT_EQ(listener.requested.last(), "Q");
+}

@@ -1,0 +1,36 @@
+#include "data/container/LoadActions.h"
+
+#include <gtest/gtest.h>
+
+TEST(LoadActions, ArePendingUntilEveryFileWasCounted)
+{
+    const auto action = TLoadAction::CreateForFiles("a.dcm|b.dcm|");
+    EXPECT_EQ(action->GetExpectedCount(), 2);
+    action->IncrementLoaded();
+    EXPECT_TRUE(action->IsPending());
+    action->IncrementFailed();
+    EXPECT_FALSE(action->IsPending());
+    EXPECT_FALSE(TLoadAction::CreateForPatient(1)->IsPending());
+}
+
+TEST(LoadActions, ArrivingImagesBelongToTheNarrowestRequest)
+{
+    TLoadActions2 actions;
+    const NodeKeys image{1, 2, 3, 4};
+    const std::shared_ptr<TLoadAction> fromWideToNarrow[] = {TLoadAction::CreateForPatient(1),
+        TLoadAction::CreateForStudy(2), TLoadAction::CreateForSeries(3), TLoadAction::CreateForInstance(4)};
+    EXPECT_EQ(actions.FindForIdentifiers(image), nullptr);
+    for (const auto& action : fromWideToNarrow) {
+        EXPECT_TRUE(actions.Add(action));
+        EXPECT_FALSE(actions.Add(action));
+        EXPECT_EQ(actions.FindForIdentifiers(image), action);
+    }
+    // Keys that nobody knows match nothing, least of all requests for files.
+    actions.Add(TLoadAction::CreateForFiles("x/a.dcm"));
+    EXPECT_EQ(actions.FindForIdentifiers({}), nullptr);
+
+    EXPECT_EQ(actions.FindByStudy(2, true), nullptr);
+    EXPECT_EQ(actions.FindBySeries(3), fromWideToNarrow[2]);
+    EXPECT_TRUE(actions.FindByFileName("a.dcm", true));
+    EXPECT_FALSE(actions.FindByFileName("b.dcm"));
+}

@@ -1,0 +1,58 @@
+// A viewer window with a grid of areas, for tests of what loading puts on screen.
+#pragma once
+
+#include "data/container/Fakes.h"
+
+class TestGrid : public ISeriesGrid
+{
+public:
+    explicit TestGrid(int areaCount) { SetLayout(areaCount, 1); }
+
+    std::vector<std::unique_ptr<ConnectedArea>> areas;
+
+    IViewerWindow* GetOwner() const override { return nullptr; }
+    int GetSeriesAreaCount() const override { return static_cast<int>(areas.size()); }
+    ISeriesArea* GetSeriesArea(int index) const override { return areas[index].get(); }
+    ISeriesArea* GetFirstEmptySeriesArea() const override { return nullptr; }
+    void SetLayout(int columns, int rows) override
+    {
+        areas.clear();
+        for (int i = 0; i < columns * rows; ++i)
+            areas.push_back(std::make_unique<ConnectedArea>());
+    }
+    void ClearAll() override { }
+};
+
+class TestWindows : public IViewerWindows, public IViewerWindow
+{
+public:
+    explicit TestWindows(int areaCount)
+        : grid(areaCount)
+    {
+    }
+
+    TestGrid grid;
+
+    QString GetServiceName() const override { return QStringLiteral("Test windows"); }
+    IViewerWindow& CreateViewerWindow(std::function<void(IViewerWindow&)>) override { return *this; }
+    void RemoveWindow(IViewerWindow&) override { }
+    int GetCount() const override { return 1; }
+    IViewerWindow* GetWindow(int index) const override
+    {
+        return index == 0 ? const_cast<TestWindows*>(this) : nullptr;
+    }
+    IViewerWindow* FindWindowByName(const QString&) const override { return nullptr; }
+    void InvalidateAllWindows() override { }
+    void RefreshAllWindows() override { }
+    void DisableAll() override { }
+    void EnableAll() override { }
+
+    QWidget* GetWidget() override { return nullptr; }
+    ISeriesGrid& GetSeriesGrid() override { return grid; }
+    QString GetWindowName() const override { return {}; }
+    void SetWindowName(const QString&) override { }
+    int GetWindowTag() const override { return 0; }
+    void Show() override { }
+    void BringToFront() override { }
+    void Close() override { }
+};

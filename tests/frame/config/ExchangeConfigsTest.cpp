@@ -1,0 +1,130 @@
+#include "foundation/services/PluginServices.h"
+#include "frame/config/exchange/AutoroutingConfig.h"
+#include "frame/config/exchange/DicomserviceConfig.h"
+#include "frame/config/exchange/WorklistSCPConfig.h"
+#include "frame/config/folders/DatabasePreferences.h"
+#include "interfaces/RoutingRuleParser.h"
+#include "support/ConfigFiles.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+// Takes no text with a "?".
+struct Parser : IRoutingRuleParser
+{
+    QString GetServiceName() const override { return "Parser"; }
+    bool HasActionType(const QString& type) const override { return type == "TSend"; }
+    void CheckConstraint(const QString& text) const override
+    {
+        if (text.contains('?'))
+            throw Exception("bad " + text);
+    }
+    void CheckAction(const QString&, const QString& data) const override { CheckConstraint(data); }
+};
+
+}
+
+TEST(IntegrationConfig, ProvidesItsFolders)
+{
+    const ConfigFiles files;
+    files.Write("Integration.ini",
+        "[INTEGRATION_GENERAL]\nImportPath=\nExportPath=Exchange\\Out\n[GDTID2AETITLE]\nA=B/CT\n");
+    TIntegrationConfig config;
+    EXPECT_EQ(config.Load(files.Path("Integration.ini")), "");
+    EXPECT_EQ(config.ImportPath.Get(), DataPath("GDT/Import"));
+    EXPECT_TRUE(QDir(config.ImportPath).exists());
+    EXPECT_TRUE(QDir(DataPath("Exchange/Out")).exists());
+    EXPECT_EQ(config.StationToAETitle.Get(), QStringList("A=B/CT"));
+    EXPECT_EQ(files.Section("Integration.ini", "AETITLE2GDTID"), QStringList("STATIONAE=STATIONID"));
+    EXPECT_TRUE(
+        files.Section("Integration.ini", "INTEGRATION_GENERAL").contains("ImportPath=" + config.ImportPath));
+
+    config.ImportPath = "/in/";
+    EXPECT_EQ(config.ImportPath.Get(), "/in");
+    config.Unknownvalue = "  ";
+    EXPECT_EQ(config.Unknownvalue.Get(), "-");
+
+    files.Write("Integration.ini", "[INTEGRATION_GENERAL]\nImportPath=C:\\Import\n");
+    EXPECT_EQ(config.Load(files.Path("Integration.ini")), "");
+    EXPECT_EQ(config.ImportPath.Get(), "C:\\Import") << "the drive of another system is left alone";
+    EXPECT_FALSE(QDir("C:\\Import").exists());
+}
+
+TEST(GDTConfig, FormatsDatesAndTimes)
+{
+    const QDateTime moment(QDate(2009, 3, 5), QTime(7, 8, 9));
+    EXPECT_EQ(TGDTConfig::FormatGDTDate(moment), "05032009");
+    EXPECT_EQ(TGDTConfig::FormatGDTTime(moment), "070809");
+    EXPECT_EQ(TGDTConfig::FormatGDTTime(QDateTime(moment.date(), QTime(0, 0))), "");
+    EXPECT_EQ(TGDTConfig::FormatGDTDate({}) + TGDTConfig::FormatGDTTime({}), "");
+}
+
+TEST(AutoroutingConfig, NamesTheRulesThatCantBeUsed)
+{
+    const ConfigFiles files;
+    files.Write("AutoRouting.ini",
+        "[AUTOROUTING_RULES]\nRule#1.Constraint=(a)\nRule#1.Action#2.ActionType=TSend\nRule#1.Action#2.Data="
+        "x\n"
+        "Rule#5.Constraint=(?\nRule#5.Action#1.ActionType=TFax\nRule#5.Action#12.ActionType=TSend\n"
+        "Rule#5.Action#12.Data=?\n");
+    TAutoroutingConfig config;
+    EXPECT_EQ(config.Load(files.Path("AutoRouting.ini")), "");
+    const std::vector<RoutingRuleTexts> rules = config.Rules;
+    ASSERT_EQ(rules.size(), 2u);
+    EXPECT_EQ(rules[0], (RoutingRuleTexts{"Unknown Rulename", true, "(a)", {{"TSend", "x"}}}));
+
+    const auto parser = std::make_shared<Parser>();
+    TPluginServices::Instance().Register<IRoutingRuleParser>(parser);
+    EXPECT_EQ(rules[0].GetProblems(), QStringList());
+    EXPECT_EQ(rules[1].GetProblems(),
+        QStringList({"Failed to Parse: bad (?", "ActionClass not found: TFax", "Failed to Parse: bad ?"}));
+    TPluginServices::Instance().Unregister<IRoutingRuleParser>(parser);
+
+    EXPECT_EQ(config.Save(files.Path("AutoRouting.ini")), "");
+    const QStringList lines = files.Section("AutoRouting.ini", "AUTOROUTING_RULES");
+    EXPECT_TRUE(lines.contains("Rule#2.Constraint=(?") && lines.contains("Rule#2.Action#2.Data=?"));
+    EXPECT_FALSE(lines.join('\n').contains("Rule#5"));
+}
+
+TEST(DicomserviceConfig, KeepsItsPasswordToItself)
+{
+    const auto access = [](const QString& path) { return int(QFile::permissions(path) & 0xFF); };
+    const ConfigFiles files;
+    files.Write("DicomService.ini", "[DICOM]\nCyclopusWorkingDir=/cad\nCyclopusAETitles=A,B,\"C D\"\n");
+    EXPECT_NE(access(files.Path("DicomService.ini")), 0);
+    TDicomserviceConfig config;
+    config.Password = "secret";
+    EXPECT_EQ(config.Save(files.Path("DicomService.ini")), "");
+    EXPECT_EQ(access(files.Path("DicomService.ini")), 0);
+
+    EXPECT_EQ(config.Load(files.Path("DicomService.ini")), "");
+    EXPECT_EQ(config.Password.Get(), "secret");
+    EXPECT_EQ(config.CyclopusWorkingDir.Get(), "/cad/");
+    EXPECT_EQ(config.CyclopusAETitles.Get(), QStringList({"A", "B", "C D"}));
+}
+
+TEST(DBPreferences, TakeThePasswordOfTheInstallation)
+{
+    QFile file(DataPath("Config/Database.password"));
+    ASSERT_TRUE(QDir().mkpath(DataPath("Config")) && file.open(QFile::WriteOnly));
+    file.write("from file\n");
+    file.close();
+    file.setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ReadOther);
+    EXPECT_EQ(TDBPreferences().Password.Get(), "") << "others can read it";
+    file.setPermissions(QFile::ReadOwner | QFile::WriteOwner);
+    TDBPreferences preferences;
+    EXPECT_EQ(preferences.Password.Get(), "from file");
+    file.remove();
+
+    const ConfigFiles files;
+    files.Write("GlobalData.ini", "[DBPreferences]\nUsername= me \nMaxDBQueryResults=5000\n");
+    EXPECT_EQ(preferences.Load(files.Path("GlobalData.ini")), "");
+    EXPECT_EQ(preferences.Username.Get(), "me");
+    EXPECT_EQ(preferences.MaxDBQueryResults, 1000);
+    EXPECT_EQ(preferences.Save(files.Path("GlobalData.ini")), "");
+    EXPECT_FALSE(files.Read("GlobalData.ini").contains("from file"));
+    files.Write("GlobalData.ini", "[DBPreferences]\nPassword= old \n");
+    EXPECT_EQ(preferences.Load(files.Path("GlobalData.ini")), "");
+    EXPECT_EQ(preferences.Password.Get(), " old ");
+}

@@ -1,0 +1,151 @@
+#include "foundation/services/PluginServices.h"
+#include "frame/config/folders/OfflineCache.h"
+#include "frame/config/folders/OnlineArchiveConfig.h"
+#include "frame/config/folders/Paths.h"
+#include "interfaces/Application.h"
+#include "support/ConfigFiles.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+struct Application : IApplication
+{
+    explicit Application(const ConfigFiles& files)
+        : files(files)
+    {
+    }
+    QString GetServiceName() const override { return "IApplication"; }
+    QString GetMainDir() const override { return files.Path(""); }
+    QString GetConfigDir() const override { return files.Path("Config/"); }
+    QString GetCriticalImagesDir() const override { return files.Path("CriticalImages/"); }
+    QString GetTempDir() const override { return files.Path("Temp/"); }
+    QString GetOfflineCacheDir() const override { return files.Path("OfflineCache/"); }
+    QString GetDatabaseFile() const override { return files.Path("DB/ViewerDB.gdb"); }
+    QString GetPicDir() const override { return files.Path(pictures); }
+    QString GetSmallPicDir() const override { return files.Path("SmallPic/"); }
+
+    const ConfigFiles& files;
+    QString pictures = "Pic/";
+};
+
+// The picture folder of an installation with its archive, its cache and two folders of the user.
+struct Folders : testing::Test
+{
+    Folders()
+    {
+        TPluginServices::Instance().Register<IApplication>(application);
+        OnlineArchiveConfig().Archives = {{"2001", files.Path("Archive/")}};
+        paths.SearchPaths = {
+            {files.Path("Old/"), false, Qt::green, "Old"}, {files.Path("CD/"), false, Qt::red, "CD"}};
+    }
+    ~Folders() override
+    {
+        OnlineArchiveConfig().Archives = {};
+        TPluginServices::Instance().Unregister<IApplication>(application);
+    }
+
+    // The file found, without the folder of the test.
+    std::string Find(const QString& name, bool useCache = true) const
+    {
+        const auto found = paths.FindFullPath(name, useCache);
+        EXPECT_EQ(found->GetFileName(), name);
+        EXPECT_EQ(found->IsResolved(), found->GetSearchPath() != nullptr);
+        return found->GetFullImagePath().mid(files.Path("").size() + 1).toStdString();
+    }
+    void SetTime(const QString& name, const QDateTime& time) const
+    {
+        QFile file(files.Path(name));
+        ASSERT_TRUE(file.open(QFile::ReadWrite) && file.setFileTime(time, QFile::FileModificationTime));
+    }
+
+    ConfigFiles files;
+    std::shared_ptr<Application> application = std::make_shared<Application>(files);
+    TPaths paths;
+    const QDateTime now = QDateTime::currentDateTime();
+};
+
+}
+
+TEST_F(Folders, FindsImagesWhereverAnInstallationKeepsThem)
+{
+    const struct
+    {
+        QString name;
+        QString file;
+        QString smallPic;
+    } cases[] = {
+        {"I0412345.001", "Pic/4/5/I0412345.001", "SmallPic/4/5/S0412345.001"},
+        {"I0412346.00A", "Archive/4/6/I0412346.00A", "SmallPic/4/6/S0412346.00A"},
+        {"I0412347.dcm", "OfflineCache/4/7/I0412347.dcm", "SmallPic/4/7/S0412347.dcm"},
+        {"I0412348.dcm", "Old/I0412348.dcm", "Old/S0412348.dcm"},
+        {"I0412349", "CD/4/1/I0412349.001", "SmallPic/4/1/S0412349.001"},
+        {"film.avi", "CD/film.avi", "CD/"},
+    };
+    for (const auto& [name, file, smallPic] : cases)
+        files.Write(file, "image");
+    SetTime("OfflineCache/4/7/I0412347.dcm", now.addDays(1));
+
+    for (const auto& [name, file, smallPic] : cases) {
+        EXPECT_EQ(Find(name), file.toStdString());
+        EXPECT_EQ(paths.FindFullPath(name, true)->GetFullSmallPicPath(), files.Path(smallPic));
+    }
+    EXPECT_EQ(Find("I0412347.dcm", false), "") << "without the cache";
+    EXPECT_EQ(Find("I0000000.001"), "");
+    EXPECT_THROW(Find(""), Exception);
+}
+
+TEST_F(Folders, ServesCopiesOnlyUntilTheyExpire)
+{
+    files.Write("Pic/4/5/I0412345.001", "new");
+    files.Write("OfflineCache/4/5/I0412345.001", "copy");
+    SetTime("OfflineCache/4/5/I0412345.001", now.addDays(1));
+    EXPECT_EQ(Find("I0412345.001"), "Pic/4/5/I0412345.001");
+
+    application->pictures = "\\\\server/"; // two backslashes: a share
+    files.Write("\\\\server/4/5/I0412345.001", "new");
+    EXPECT_EQ(Find("I0412345.001"), "OfflineCache/4/5/I0412345.001");
+    SetTime("OfflineCache/4/5/I0412345.001", now.addSecs(-1));
+    EXPECT_EQ(Find("I0412345.001"), "\\\\server/4/5/I0412345.001");
+}
+
+TEST_F(Folders, CacheCopiesImagesWithTheirDayOfExpiry)
+{
+    TOfflineCache cache;
+    files.Write("CD/I0412345.001", "image");
+    files.Write("CD/report.pdf", "report");
+    const QString copy = cache.AddFile(files.Path("CD/I0412345.001"), 3);
+    EXPECT_EQ(copy, files.Path("OfflineCache/4/5/I0412345.001"));
+    EXPECT_EQ(files.Read("OfflineCache/4/5/I0412345.001"), "image");
+    EXPECT_NEAR(QFileInfo(copy).lastModified().toSecsSinceEpoch(), now.addDays(3).toSecsSinceEpoch(), 60);
+
+    EXPECT_EQ(cache.AddFile(files.Path("CD/I0412345.001"), 3), "") << "it is there";
+    EXPECT_EQ(cache.AddFile(files.Path("CD/report.pdf"), 3), "") << "no image";
+    EXPECT_EQ(cache.AddFile(files.Path("CD/I9999999.001"), 3), "") << "no file";
+
+    files.Write("CD/I0412345.001", "newer");
+    SetTime("OfflineCache/4/5/I0412345.001", now.addSecs(-1));
+    EXPECT_EQ(cache.AddFile(files.Path("CD/I0412345.001"), 3), copy);
+    EXPECT_EQ(files.Read("OfflineCache/4/5/I0412345.001"), "newer");
+
+    files.Write("OfflineCache/4/6/I0412346.001", "old");
+    SetTime("OfflineCache/4/6/I0412346.001", now.addDays(-2));
+    files.Write("OfflineCache/notes.txt", "mine");
+    SetTime("OfflineCache/notes.txt", now.addDays(-2));
+    TOfflineCache::RemoveExpired(files.Path("OfflineCache"));
+    EXPECT_FALSE(QFile::exists(files.Path("OfflineCache/4/6/I0412346.001")));
+    EXPECT_TRUE(QFile::exists(copy) && QFile::exists(files.Path("OfflineCache/notes.txt")));
+}
+
+// Images on a share are copied in the background when they are found.
+TEST_F(Folders, FoundImagesOfAShareStayAvailable)
+{
+    paths.SearchPaths = {{files.Path("\\\\share/"), false, Qt::green, "Share"}};
+    files.Write("\\\\share/I0412345.001", "image");
+    EXPECT_EQ(Find("I0412345.001"), "\\\\share/I0412345.001");
+    const QString copy = "OfflineCache/4/5/I0412345.001";
+    for (int i = 0; i < 500 && !QFile::exists(files.Path(copy)); ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    ASSERT_TRUE(QDir(files.Path("\\\\share")).removeRecursively());
+    EXPECT_EQ(Find("I0412345.001"), copy.toStdString());
+}
