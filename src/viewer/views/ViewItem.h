@@ -40,9 +40,9 @@ public:
 
     QSize GetRenderSize() const override;
     int GetRenderDPI() const override { return m_renderDPI; }
-    void SetRenderSize(QSize size, int dpi) override;
+    void SetRenderSize(QSize size, int dpi = kMonitorDPI) override;
 
-    RenderResult Render(bool force) override;
+    RenderResult Render(bool force = false) override;
     RenderResult FilterInto(IBitmapBuffer& target, bool withDrawings,
         const std::vector<std::shared_ptr<IFilterSetting>>& settings, int dpi) override;
 
