@@ -67,6 +67,10 @@ void TViewerWindow::closeEvent(QCloseEvent* event)
     event->accept();
     Guarded([this] {
         m_grid->ClearAll();
+        const auto gui = GetGUIManager();
+        if (const ISeriesArea* active = gui->GetActiveSeriesArea();
+            active && active->GetSeriesGrid() == m_grid)
+            gui->SetActiveViewPort(nullptr);
         if (m_onClose)
             m_onClose(*this);
     });
