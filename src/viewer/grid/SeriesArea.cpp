@@ -19,6 +19,14 @@ namespace {
 constexpr QColor kGapColour(44, 48, 56);
 constexpr int kReleaseInterval = 3000; // milliseconds
 
+// Narrow and without buttons: it lies beside images.
+const char kScrollBarStyle[] = "QScrollBar { background: #101010; border: none; width: 10px; }"
+                               "QScrollBar::handle { background: #3C414C; border-radius: 3px; margin: 2px;"
+                               " min-height: 24px; }"
+                               "QScrollBar::handle:hover { background: #5F6A87; }"
+                               "QScrollBar::add-line, QScrollBar::sub-line { height: 0; }"
+                               "QScrollBar::add-page, QScrollBar::sub-page { background: none; }";
+
 // Paging through a series leaves many buffers behind; they are given up now and then.
 void ReleaseCachedBuffers()
 {
@@ -57,6 +65,7 @@ TSeriesArea::TSeriesArea(ISeriesGrid& grid, QWidget* parent)
 {
     setAttribute(Qt::WA_OpaquePaintEvent);
     m_scrollBar->hide();
+    m_scrollBar->setStyleSheet(QLatin1String(kScrollBarStyle));
     m_scrollBar->setFocusPolicy(Qt::NoFocus);
     connect(m_scrollBar, &QScrollBar::valueChanged, this,
         [this](int row) { Guarded([&] { SetPosition(row * m_layout.GetColumns()); }); });
