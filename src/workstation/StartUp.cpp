@@ -7,6 +7,7 @@
 #include "database/ImageStore.h"
 #include "filters/StandardFilters.h"
 #include "foundation/log/LogAdapter.h"
+#include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "foundation/services/PluginServices.h"
 #include "foundation/services/ResourceCtrl.h"
@@ -17,6 +18,7 @@
 #include "frame/config/folders/Paths.h"
 #include "frame/config/viewer/ViewerInternalConfig.h"
 #include "frame/gui/GUIManager.h"
+#include "frame/services/ServiceAccessors.h"
 #include "frame/startup/Skin.h"
 #include "frame/users/LoginDialog.h"
 #include "frame/users/UserAccounts.h"
@@ -57,14 +59,20 @@ void LoadTexts()
         ShowMessage(QStringLiteral("Language.dat not found."), MessageKind::Warning);
 }
 
+// Settings that can't be read keep their defaults.
+void ReportLoad(const QString& error)
+{
+    if (!error.isEmpty())
+        LogWarning(QStringLiteral("Start-up"), error);
+}
+
 void LoadDatabasePreferences()
 {
     TDBPreferences& preferences = DBPreferences();
-    QString error;
-    preferences.Load(error);
-    if (preferences.DBFile().isEmpty())
+    ReportLoad(preferences.Load());
+    if (preferences.DBFile.Get().isEmpty())
         preferences.DBFile = DataPath(kDatabaseFile);
-    if (preferences.PicFolder().isEmpty())
+    if (preferences.PicFolder.Get().isEmpty())
         preferences.PicFolder = GetExeDir();
 }
 
@@ -125,12 +133,7 @@ StepList WorkstationSteps(TMainForm& mainForm)
         {"Temporary files", [] { RemoveOldTemporaryFiles(DataPath(kTempFolder)); }},
         {"Texts", LoadTexts},
         {"Database preferences", LoadDatabasePreferences},
-        {"Search paths",
-            [] {
-                QString error;
-                GetPaths().Load(error);
-            },
-            [] { GetOfflineCache().Stop(); }},
+        {"Search paths", [] { ReportLoad(GetPaths().Load()); }, [] { GetOfflineCache().Stop(); }},
         {"Factories and filters", RegisterFactories},
         {"Image store", [] { Services().Register<IDataBase>(std::make_shared<TImageStore>()); }},
         {"User accounts", LoadAccounts},
