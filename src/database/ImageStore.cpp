@@ -222,8 +222,7 @@ bool TImageStore::GetFirstSeriesFile(const QString& seriesUID, QString& file)
 
 QString TImageStore::GetSeriesComment(const QString& seriesUID)
 {
-    TSqlQuery query(
-        GetConnection(), "SELECT seriescomment FROM dicseries WHERE tag0020000E = :uid ORDER BY id");
+    TSqlQuery query(GetConnection(), "SELECT seriescomment FROM dicseries WHERE tag0020000E = :uid");
     return query.Bind("uid", StripSeriesUIDSuffix(seriesUID)).ExecFirst() ? query.GetText(0) : QString();
 }
 
