@@ -7,6 +7,15 @@
 
 #include <gtest/gtest.h>
 
+#ifdef __SANITIZE_THREAD__
+// Qt isn't built for the thread sanitizer, which can't see what its threads wait for.
+extern "C" const char* __tsan_default_suppressions();
+const char* __tsan_default_suppressions()
+{
+    return "called_from_lib:libQt6Core.so\ncalled_from_lib:libQt6Gui.so\n";
+}
+#endif
+
 int main(int argc, char* argv[])
 {
     testing::InitGoogleTest(&argc, argv);
