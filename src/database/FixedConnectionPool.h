@@ -2,6 +2,8 @@
 
 #include "database/ViewerDM2.h"
 
+#include <thread>
+
 class EConnPoolException : public Exception
 {
     using Exception::Exception;

@@ -9,5 +9,6 @@ class TRawFetchFilter : public TFilter
 public:
     TRawFetchFilter();
     // Asks for pixels that aren't in memory and gives false until they are.
-    bool ApplyFilter(IViewItem* view, IImgBuffer* source, IImgBuffer& destination, IFilterSetting* setting) override;
+    bool ApplyFilter(
+        IViewItem* view, IImgBuffer* source, IImgBuffer& destination, IFilterSetting* setting) override;
 };

@@ -146,6 +146,13 @@ public:
     virtual TDataset* GetDatasetObject() = 0;
 };
 
+// The data set behind an item; null when there is no item or it was made from something else.
+inline TDataset* DatasetOf(IDataItem* item)
+{
+    auto* object = Supports<IDatasetObject>(item);
+    return object ? object->GetDatasetObject() : nullptr;
+}
+
 // What an item is made from: a file, or some ranges of it that together are one picture stream.
 struct ItemSource
 {

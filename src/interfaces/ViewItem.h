@@ -66,14 +66,14 @@ public:
         return GetFilterSettings().FindSetting(filterID);
     }
 
-    // How image points lie on the screen; a snapshot that doesn't change any more.
+    // How image points lie on the screen; a snapshot that doesn't change any more. Never null.
     virtual std::shared_ptr<const TTransformInfo> GetTransformInfo() const = 0;
     virtual void SetTransformInfo(std::shared_ptr<const TTransformInfo> info) = 0;
 
     // The next rendering shows one image pixel on one screen pixel, and clears the mark.
     virtual bool GetHighlighted() const = 0;
     virtual void SetHighlighted(bool highlighted) = 0;
-    // The same for radiographs that are smaller than the view. Set in a new item.
+    // The same for radiographs that are smaller than the view. Set in a new item. Both wait while FilterInto runs.
     virtual bool GetStateLoaded() const = 0;
     virtual void SetStateLoaded(bool loaded) = 0;
 

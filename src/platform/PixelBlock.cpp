@@ -4,8 +4,24 @@
 #include <cstdlib>
 #include <new>
 
+#include <sys/mman.h>
+
 namespace {
+
 std::atomic<std::int64_t> totalBytes = 0;
+
+// The first write to each page of fresh memory takes longer than the pixels themselves, so that a large radiograph would
+// open late. A hint: without large pages all goes on as before.
+void UseLargePages(std::uint8_t* bytes, std::size_t size)
+{
+    constexpr std::uintptr_t kPage = 2 << 20;
+    const auto address = reinterpret_cast<std::uintptr_t>(bytes);
+    const std::uintptr_t begin = (address + kPage - 1) / kPage * kPage;
+    const std::uintptr_t end = (address + size) / kPage * kPage;
+    if (begin < end)
+        madvise(reinterpret_cast<void*>(begin), end - begin, MADV_HUGEPAGE);
+}
+
 }
 
 // calloc gets untouched zero pages from the system for large blocks, which costs nothing until they are written.
@@ -15,6 +31,7 @@ TPixelBlock::TPixelBlock(std::size_t size)
 {
     if (!m_bytes)
         throw std::bad_alloc();
+    UseLargePages(m_bytes.get(), size);
     totalBytes += static_cast<std::int64_t>(size);
 }
 

@@ -2,6 +2,7 @@
 #include "platform/Exception.h"
 
 #include <QFileInfo>
+#include <QRegularExpression>
 #include <QTemporaryDir>
 
 #include <gtest/gtest.h>

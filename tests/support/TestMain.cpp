@@ -7,14 +7,14 @@
 
 #include <gtest/gtest.h>
 
-#ifdef __SANITIZE_THREAD__
-// Qt isn't built for the thread sanitizer, which can't see what its threads wait for.
-extern "C" const char* __tsan_default_suppressions();
-const char* __tsan_default_suppressions()
+// Asked by the thread sanitizer, which can't see the locks of Qt nor the one that guards the C library's time
+// zone.
+extern "C" const char* __tsan_default_suppressions()
 {
-    return "called_from_lib:libQt6Core.so\ncalled_from_lib:libQt6Gui.so\n";
+    return "called_from_lib:libQt6Core.so\n"
+           "called_from_lib:libQt6Gui.so\n"
+           "race:tzset_internal\n";
 }
-#endif
 
 int main(int argc, char* argv[])
 {

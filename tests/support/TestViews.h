@@ -13,6 +13,7 @@ class TestView : public IViewItem, public IFilterSettingsList
 {
 public:
     std::shared_ptr<IDataItem> item;
+    int frame = 0;
     IViewPort* viewPort = nullptr;
     ISeriesArea* owner = nullptr;
     bool selected = false;
@@ -24,8 +25,8 @@ public:
     int GetID() const override { return 1; }
     std::shared_ptr<IDataItem> GetDataItem() const override { return item; }
     std::shared_ptr<IImageItem> GetImageItem() const override { return Supports<IImageItem>(item); }
-    int GetFrameIndex() const override { return 0; }
-    void SetFrameIndex(int) override { }
+    int GetFrameIndex() const override { return frame; }
+    void SetFrameIndex(int newFrame) override { frame = newFrame; }
     IViewPort* GetViewPort() const override { return viewPort; }
     void SetViewPort(IViewPort* newViewPort) override { viewPort = newViewPort; }
     ISeriesArea* GetOwner() const override { return owner; }

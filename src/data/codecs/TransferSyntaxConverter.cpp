@@ -23,6 +23,7 @@ namespace {
 constexpr DicomTag kPixelGroupLength = 0x7FE00000;
 constexpr DicomTag kLossyCompression = 0x00282110;
 constexpr DicomTag kLossyCompressionRatio = 0x00282112;
+constexpr DicomTag kLossyCompressionMethod = 0x00282114;
 constexpr DicomTag kModalityLut = 0x00283000;
 // Stored values: padding and its other end, smallest and largest of the image and of the series.
 constexpr DicomTag kStoredValues[] = {0x00280104, 0x00280105, 0x00280106, 0x00280107, 0x00280120, 0x00280121};
@@ -106,12 +107,12 @@ void SourceImage::TakeElements()
     for (int i = header.GetCount() - 1; i >= 0; --i) {
         const DicomTag tag = header.GetElement(i).GetTag();
         if (tag == tag::PixelData)
-            header.Take(i); // its frames are read from the file
-        else if (TagGroup(tag) == TagGroup(tag::PixelData))
+            continue;
+        if (TagGroup(tag) == TagGroup(tag::PixelData))
             Refuse(
                 QStringLiteral("Cannot convert image! Pixeldatagroup contains additional elements other than "
                                "($7fe0,$0000) and ($7fe0,$0010)!"));
-        else if (tag > tag::PixelData)
+        if (tag > tag::PixelData)
             m_trailer.Data().Put(header.Take(i));
     }
     m_frameCount = static_cast<int>(header.GetInt(tag::NumberOfFrames, 1));
@@ -184,13 +185,18 @@ PixelBlockPtr SourceImage::ReadFrame(int index, int threads) const
 
 void SourceImage::WriteHeader(QIODevice& device, const QString& transferSyntax)
 {
-    m_object.SaveToStreamAs(device, transferSyntax);
+    TDataset& header = m_object.Data();
+    const auto isPixelData = [](const auto& element) { return element->GetTag() == tag::PixelData; };
+    const auto position = std::find_if(header.begin(), header.end(), isPixelData) - header.begin();
+    std::unique_ptr<TElement> pixelData = header.Take(static_cast<int>(position));
+    m_object.SaveToStreamAs(device, transferSyntax, {.groupLengths = false});
+    header.Put(std::move(pixelData)); // frames may be read through it
 }
 
 void SourceImage::WriteTrailer(QIODevice& device, const QString& transferSyntax)
 {
     if (m_trailer.Data().GetCount() > 0)
-        m_trailer.SaveToStreamAs(device, transferSyntax, {.newMetaGroup = false});
+        m_trailer.SaveToStreamAs(device, transferSyntax, {.newMetaGroup = false, .groupLengths = false});
 }
 
 // Changes of the header that the target asks for.
@@ -208,13 +214,19 @@ void RemoveOverlayGroups(TDataset& header)
             header.Take(i);
 }
 
-void MarkAsLossy(TDataset& header, int quality)
+// Each lossy compression adds a value.
+void AppendValue(TDataset& header, DicomTag tag, const QString& value)
+{
+    const QString earlier = header.GetString(tag);
+    header.SetString(tag, earlier.isEmpty() ? value : earlier + '\\' + value);
+}
+
+void MarkAsLossy(TDataset& header, int quality, const QString& method)
 {
     RemoveOverlayGroups(header); // some lie in the pixels' spare bits
     header.SetString(kLossyCompression, QStringLiteral("01"));
-    const QString ratios = header.GetString(kLossyCompressionRatio);
-    header.SetString(
-        kLossyCompressionRatio, (ratios.isEmpty() ? QString() : ratios + '\\') + QString::number(quality));
+    AppendValue(header, kLossyCompressionRatio, QString::number(quality));
+    AppendValue(header, kLossyCompressionMethod, method);
     header.SetString(tag::SOPInstanceUID, NewDicomUID());
 }
 
@@ -312,7 +324,8 @@ void FrameConverter::PrepareLossy()
         m_layout.photometricInterpretation = QStringLiteral("RGB");
 
     TDataset& header = m_source.Header();
-    MarkAsLossy(header, m_quality);
+    MarkAsLossy(
+        header, m_quality, m_jpegBits > 0 ? QStringLiteral("ISO_10918_1") : QStringLiteral("ISO_15444_1"));
     m_layout.highBit = m_layout.bitsStored - 1;
     if (m_jpegBits == 0)
         return;
@@ -363,7 +376,8 @@ PixelBlockPtr FrameConverter::MakePixels(int index, int threads) const
 PixelDescription FrameConverter::Jpeg2000Layout(const TPixelBlock& pixels) const
 {
     PixelDescription layout = m_layout;
-    if (m_usesWholeWords) {
+    // Some readers take a precision of 8 or less for bytes, whatever the header says.
+    if (m_usesWholeWords || (layout.BytesPerSample() == 2 && layout.bitsStored <= 8)) {
         layout.bitsStored = layout.bitsAllocated;
         return layout;
     }

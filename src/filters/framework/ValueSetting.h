@@ -6,8 +6,8 @@
 #include "interfaces/ViewItem.h"
 #include "platform/Exception.h"
 
-// Values is a plain struct with the class name of the setting in kSettingName. Filters take one copy of it for a whole
-// rendering; changes are made by EditValues.
+// Values is a plain struct with the class name of the setting in kSettingName. Filters take one copy of it
+// for a whole rendering; changes are made by EditValues.
 template <class Values> class TValueSetting : public TFilterSetting
 {
 public:
@@ -54,8 +54,8 @@ enum class SettingScope
     Chosen // all views of the scope that the user chose
 };
 
-// Gives the view a changed copy of its setting, so that views which shared the old one keep it unless they are in the
-// scope.
+// Gives the view a changed copy of its setting, so that views which shared the old one keep it unless they
+// are in the scope.
 template <class Setting, class Change>
 std::shared_ptr<Setting> ReplaceSetting(TFilter& filter, IViewItem& view, SettingScope scope, Change change)
 {

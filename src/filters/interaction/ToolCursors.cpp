@@ -14,7 +14,8 @@ template <class Draw> QCursor DrawCursor(QPoint hotSpot, Draw draw)
     picture.fill(Qt::transparent);
     QPainter painter(&picture);
     painter.setRenderHint(QPainter::Antialiasing);
-    for (const auto& [colour, width] : {std::pair(QColor(0, 0, 0, 200), 5), std::pair(QColor(Qt::white), 2)}) {
+    for (const auto& [colour, width] :
+        {std::pair(QColor(0, 0, 0, 200), 5), std::pair(QColor(Qt::white), 2)}) {
         painter.setPen(QPen(colour, width, Qt::SolidLine, Qt::RoundCap));
         draw(painter);
     }

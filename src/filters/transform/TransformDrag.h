@@ -4,8 +4,8 @@
 #include "filters/transform/TransformationSetting.h"
 #include "interfaces/TransformInfo.h"
 
-// Turns the movements of one drag into changes of a transformation. A pan moves the image with the pointer; a zoom
-// enlarges it upwards and keeps the image point under the place where the button went down.
+// Turns the movements of one drag into changes of a transformation. A pan moves the image with the pointer; a
+// zoom enlarges it upwards and keeps the image point under the place where the button went down.
 class TransformDrag
 {
 public:

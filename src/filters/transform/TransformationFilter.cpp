@@ -2,6 +2,8 @@
 
 #include "foundation/dicom/Dataset.h"
 #include "foundation/services/PluginServices.h"
+#include "frame/config/viewer/GUIGeneralConfig.h"
+#include "frame/config/viewer/MouseConfig.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/Viewer.h"
 
@@ -27,8 +29,8 @@ Interpolation ChooseInterpolation(
     return !isColour && placement.scale < 0.5 ? Interpolation::AreaReduction : Interpolation::Bilinear;
 }
 
-TTransformInfo::Placement PlaceImage(
-    const TransformationValues& values, const IImgBuffer& source, const IImgBuffer& destination, QPointF pixelAspect)
+TTransformInfo::Placement PlaceImage(const TransformationValues& values, const IImgBuffer& source,
+    const IImgBuffer& destination, QPointF pixelAspect)
 {
     const QSize imageSize(source.GetWidth(), source.GetHeight());
     const QSize viewSize(destination.GetWidth(), destination.GetHeight());
@@ -47,9 +49,11 @@ TTransformInfo::Placement PlaceImage(
 // Marked views, and radiographs smaller than the view, open pixel for pixel.
 bool TakeNaturalSizeMark(IViewItem& view, const TTransformInfo::Placement& placement)
 {
-    static constexpr QLatin1String kRadiographs[] = {QLatin1String("CR"), QLatin1String("DR"), QLatin1String("DX")};
+    static constexpr QLatin1String kRadiographs[] = {
+        QLatin1String("CR"), QLatin1String("DR"), QLatin1String("DX")};
     const auto image = view.GetImageItem();
-    const bool isSmallRadiograph = image && std::ranges::find(kRadiographs, image->GetModality()) != std::end(kRadiographs)
+    const bool isSmallRadiograph = image
+        && std::ranges::find(kRadiographs, image->GetModality()) != std::end(kRadiographs)
         && placement.imageSize.width() < placement.viewSize.width()
         && placement.imageSize.height() < placement.viewSize.height();
     if (!view.GetHighlighted() && !(view.GetStateLoaded() && isSmallRadiograph))
@@ -64,8 +68,8 @@ std::uint32_t BackgroundOf(const IImageItem* image, bool isColour)
 {
     if (isColour)
         return qRgb(0, 0, 0);
-    const bool isInverted
-        = image && image->GetPixelDescription().photometricInterpretation == QLatin1String("MONOCHROME1");
+    const bool isInverted =
+        image && image->GetPixelDescription().photometricInterpretation == QLatin1String("MONOCHROME1");
     return isInverted ? 0xFFFF : 0;
 }
 
@@ -75,14 +79,25 @@ SettingScope ScopeOf(const IViewPort& viewPort)
 }
 
 // Millimetres; 0 when the size of the monitor isn't known.
-double ScreenPixelSize(IViewPort&)
+double ScreenPixelSize(IViewPort& viewPort)
 {
-    return 0;
+    const QScreen* screen = viewPort.GetWidget()->screen();
+    if (!screen)
+        return 0;
+    const int index = static_cast<int>(QGuiApplication::screens().indexOf(screen));
+    return GUIConfig().GetMonitorValue(index) / screen->geometry().width();
 }
 
-bool IsZoomButton(Qt::MouseButtons buttons)
+// The buttons held tell, since whoever hands input on may report another one.
+bool IsZoom(const MouseInput& input)
 {
-    return buttons == Qt::RightButton;
+    const TMouseConfig& config = MouseConfig();
+    const bool hasCursorButton = config.Middle == MouseTool::Cursor3D || config.Right == MouseTool::Cursor3D;
+    if (hasCursorButton && input.modifiers & Qt::ShiftModifier)
+        return config.Left != MouseTool::Zoom && config.Middle != MouseTool::Zoom;
+    return (config.Left == MouseTool::Zoom && input.buttons == Qt::LeftButton)
+        || (config.Middle == MouseTool::Zoom && input.buttons == Qt::MiddleButton)
+        || (config.Right == MouseTool::Zoom && input.buttons == Qt::RightButton);
 }
 
 double PixelForPixelZoom(const IViewItem& view)
@@ -94,8 +109,8 @@ double PixelForPixelZoom(const IViewItem& view)
 }
 
 TLTransformationFilter::TLTransformationFilter()
-    : TUIFilter(
-        filterid::Transformation, filtercategory::Transformation, QStringLiteral("Linear Transformation Filter"))
+    : TUIFilter(filterid::Transformation, filtercategory::Transformation,
+        QStringLiteral("Linear Transformation Filter"))
 {
 }
 
@@ -112,12 +127,14 @@ bool TLTransformationFilter::ApplyFilter(
         return false;
 
     const auto image = view->GetImageItem();
+    const int changeCount = own->GetChangeCount();
     const TransformationValues values = own->GetValues();
     auto placement = PlaceImage(values, *source, destination, image ? GetPixelAspect(*image) : QPointF(1, 1));
     if (TakeNaturalSizeMark(*view, placement)) {
         placement.scale = 1;
         EditValues(*own, nullptr, [&](TransformationValues& v) { v.zoomFactor = 1 / placement.fitScale; });
-        view->GetFilterSettings().MarkApplied(*own, own->GetChangeCount());
+        if (own->GetChangeCount() == changeCount + 1) // else the user changed something meanwhile
+            view->GetFilterSettings().MarkApplied(*own, changeCount + 1);
     }
 
     const bool isColour = source->GetBytesPerPixel() == 4;
@@ -173,8 +190,8 @@ void TLTransformationFilter::ResetTransform(IViewItem& view)
 void TLTransformationFilter::ZoomToFit(IViewItem& view)
 {
     if (const IViewPort* viewPort = view.GetViewPort())
-        ChangeTransform(
-            view, ScopeOf(*viewPort), [&](TransformationValues& v) { v.zoomFactor = PixelForPixelZoom(view); });
+        ChangeTransform(view, ScopeOf(*viewPort),
+            [&](TransformationValues& v) { v.zoomFactor = PixelForPixelZoom(view); });
 }
 
 void TLTransformationFilter::ZoomToRealSize(IViewItem& view)
@@ -189,9 +206,10 @@ void TLTransformationFilter::ZoomToRealSize(IViewItem& view)
         ZoomToFit(view);
         return;
     }
-    ChangeTransform(view, SettingScope::Chosen, [&](TransformationValues& v) {
-        v.zoomFactor = image->GetPixelSpacingX() / screenPixel * PixelForPixelZoom(view);
-    });
+    const double imagePixel =
+        image->GetPixelSpacingX() / GetPixelAspect(*image).x(); // of the side that isn't stretched
+    ChangeTransform(view, SettingScope::Chosen,
+        [&](TransformationValues& v) { v.zoomFactor = imagePixel / screenPixel * PixelForPixelZoom(view); });
 }
 
 void TLTransformationFilter::MouseDown(IViewPort& viewPort, const MouseInput& input)
@@ -201,7 +219,7 @@ void TLTransformationFilter::MouseDown(IViewPort& viewPort, const MouseInput& in
     if (!view || !view->FindFilterSetting(GetFilterID())
         || (input.button != Qt::LeftButton && input.button != Qt::RightButton))
         return;
-    m_drag = Drag{&viewPort, TransformDrag(*view->GetTransformInfo(), input.position, IsZoomButton(input.buttons)),
+    m_drag = Drag{&viewPort, TransformDrag(*view->GetTransformInfo(), input.position, IsZoom(input)),
         PointerWrap(viewPort, input.position), nullptr};
     m_cursor.Show(
         viewPort, MakeToolCursor(m_drag->movement.Zooms() ? ToolCursor::Zoom : ToolCursor::GrabbedHand));
@@ -222,8 +240,8 @@ void TLTransformationFilter::MouseMove(IViewPort& viewPort, const MouseInput& in
         m_drag->setting = ReplaceSetting<TLTransformationFS>(
             *this, *view, ScopeOf(viewPort), [](TransformationValues& v) { v.preview = true; });
     }
-    EditValues(
-        *m_drag->setting, nullptr, [&](TransformationValues& v) { m_drag->movement.Move(v, input.position); });
+    EditValues(*m_drag->setting, nullptr,
+        [&](TransformationValues& v) { m_drag->movement.Move(v, input.position); });
     if (m_drag->movement.Zooms())
         m_drag->movement.Shift(m_drag->wrap.Move(viewPort, input.position));
     m_refresh.Start();
@@ -241,7 +259,7 @@ void TLTransformationFilter::EndDrag(IViewItem* view)
     const auto drag = std::exchange(m_drag, std::nullopt);
     if (!drag || !drag->setting)
         return;
-    EditValues(*drag->setting, view, [](TransformationValues& v) { v.preview = false; });
+    EditValues(*drag->setting, nullptr, [](TransformationValues& v) { v.preview = false; });
     if (ISeriesArea* area = view ? view->GetOwner() : nullptr)
         area->RefreshViewItems();
     else
@@ -256,15 +274,14 @@ std::shared_ptr<TLTransformationFilter> GetLTransformFilter()
     return filter;
 }
 
-QPointF GetPixelAspect(const IImageItem& image)
+QPointF GetPixelAspect(IImageItem& image)
 {
     const double spacingX = image.GetPixelSpacingX();
     const double spacingY = image.GetPixelSpacingY();
     if (spacingX > 0 && spacingY > 0)
         return QPointF(spacingX, spacingY) / std::min(spacingX, spacingY);
 
-    const auto* object = dynamic_cast<const IDatasetObject*>(&image);
-    const TDataset* dataset = object ? const_cast<IDatasetObject*>(object)->GetDatasetObject() : nullptr;
+    const TDataset* dataset = DatasetOf(&image);
     const double height = dataset ? dataset->GetFloat(tag::PixelAspectRatio, 0, 0) : 0;
     const double width = dataset ? dataset->GetFloat(tag::PixelAspectRatio, 0, 1) : 0;
     return height > 0 && width > 0 ? QPointF(width, height) / std::max(width, height) : QPointF(1, 1);

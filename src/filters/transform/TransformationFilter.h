@@ -17,9 +17,11 @@ public:
     TLTransformationFilter();
 
     std::shared_ptr<IFilterSetting> CreateFilterSetting() override;
-    bool ApplyFilter(IViewItem* view, IImgBuffer* source, IImgBuffer& destination, IFilterSetting* setting) override;
+    bool ApplyFilter(
+        IViewItem* view, IImgBuffer* source, IImgBuffer& destination, IFilterSetting* setting) override;
 
-    // What the user does to a shown image, and to those of the chosen scope. Views without viewport stay as they are.
+    // What the user does to a shown image, and to those of the chosen scope. Views without viewport stay as
+    // they are.
     void RotateLeft(IViewItem& view);
     void RotateRight(IViewItem& view);
     void FlipHorizontal(IViewItem& view); // exchanges top and bottom
@@ -53,4 +55,4 @@ private:
 std::shared_ptr<TLTransformationFilter> GetLTransformFilter();
 
 // How far an image must be stretched in each direction to show its pixels in their true shape.
-QPointF GetPixelAspect(const IImageItem& image);
+QPointF GetPixelAspect(IImageItem& image);

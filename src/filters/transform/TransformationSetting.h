@@ -10,8 +10,8 @@ struct TransformationValues
     static constexpr char kSettingName[] = "TLTransformationFS";
 
     double zoomFactor = 1; // 1 shows the whole image
-    QPointF centre;        // pan, in image pixels from the middle of the image
-    Orientation orientation;
+    QPointF centre{};      // pan, in image pixels from the middle of the image
+    Orientation orientation{};
     bool preview = false; // a drag is going on: quick before beautiful
     // For enlarged images. Previews are interpolated as colours.
     Interpolation greyInterpolation = Interpolation::Bicubic;

@@ -1,6 +1,5 @@
 #include "filters/windowlevel/WindowLevelFilter.h"
 
-#include "filters/framework/FilterList.h"
 #include "foundation/frames/ItemOverrides.h"
 #include "foundation/services/PluginServices.h"
 #include "interfaces/DataItem.h"
@@ -8,6 +7,9 @@
 #include "interfaces/Viewer.h"
 #include "platform/MainThread.h"
 #include "platform/ParallelRows.h"
+
+#include <array>
+#include <numbers>
 
 namespace {
 
@@ -19,12 +21,6 @@ bool IsGrey(const PixelDescription& description)
         || description.photometricInterpretation == QLatin1String("MONOCHROME2");
 }
 
-const TDataset* DatasetOf(const std::shared_ptr<IImageItem>& image)
-{
-    const auto object = Supports<IDatasetObject>(image);
-    return object ? object->GetDatasetObject() : nullptr;
-}
-
 // A circle through the colours, from blue over green to red.
 QRgb RainbowColour(int place)
 {
@@ -33,15 +29,7 @@ QRgb RainbowColour(int place)
     return qRgb(part(0), part(std::numbers::pi / 2), part(std::numbers::pi));
 }
 
-// The colour of each value of a 16-bit buffer.
-std::vector<QRgb> MakeColours(const std::vector<std::uint8_t>& levels)
-{
-    std::vector<QRgb> colours(levels.size());
-    std::ranges::transform(levels, colours.begin(), [](int level) { return kBlack | level * 0x010101; });
-    return colours;
-}
-
-std::vector<QRgb> MakeRainbowColours(const std::vector<std::uint8_t>& levels, int shift, bool isMonochrome1)
+std::array<QRgb, 256> MakeRainbow(int shift)
 {
     std::array<QRgb, 256> rainbow;
     for (int level = 0; level < 256; ++level) {
@@ -50,7 +38,31 @@ std::vector<QRgb> MakeRainbowColours(const std::vector<std::uint8_t>& levels, in
             place -= 255;
         rainbow[level] = RainbowColour(std::clamp(place < 0 ? place + 256 : place, 0, 255));
     }
+    return rainbow;
+}
+
+// The colour of each value of a 16-bit buffer.
+std::vector<QRgb> MakeColours(IImageItem& image, const WindowLevelValues& values)
+{
+    const PixelDescription& description = image.GetPixelDescription();
+    const bool isMonochrome1 = description.photometricInterpretation == QLatin1String("MONOCHROME1");
+    const TDataset* dataset = DatasetOf(&image);
+    const auto voiLut = dataset ? ReadVoiLut(*dataset, values.voiLut, description.isSigned) : std::nullopt;
+    const auto levels = MakeGreyTable({.window = double(values.window),
+        .level = double(values.level),
+        .rescale = dataset ? ReadRescale(*dataset) : Rescale(),
+        .isSigned = description.isSigned,
+        .inverted = isMonochrome1 != values.inverse,
+        .curve = values.curve,
+        .dynamic = values.dynamic,
+        .voiLut = voiLut ? &*voiLut : nullptr});
+
     std::vector<QRgb> colours(levels.size());
+    if (values.colourShift == 0 || voiLut) {
+        std::ranges::transform(levels, colours.begin(), [](int level) { return kBlack | level * 0x010101; });
+        return colours;
+    }
+    const auto rainbow = MakeRainbow(values.colourShift);
     std::ranges::transform(levels, colours.begin(), [&](int level) { return rainbow[level]; });
     if (!isMonochrome1)
         colours.front() = kBlack; // air
@@ -127,32 +139,24 @@ bool TWindowLevelFilter::ApplyFilter(
         || source->GetWidth() != destination.GetWidth() || source->GetHeight() != destination.GetHeight())
         return false;
 
-    WindowLevelValues values = own->GetValues();
-    if (values.window <= 0) {
-        AutoWindow(*view, SettingScope::View);
-        if (const auto chosen = std::dynamic_pointer_cast<TWindowLevelFS>(view->FindFilterSetting(GetFilterID()))) {
-            view->GetFilterSettings().MarkApplied(*chosen, chosen->GetChangeCount());
-            values = chosen->GetValues();
-        }
-    }
+    const WindowLevelValues values = ChooseValues(*view, *own);
     RecordWindow(image, values);
-
-    const PixelDescription& description = image->GetPixelDescription();
-    const bool isMonochrome1 = description.photometricInterpretation == QLatin1String("MONOCHROME1");
-    const TDataset* dataset = DatasetOf(image);
-    const auto voiLut = dataset ? ReadVoiLut(*dataset, values.voiLut, description.isSigned) : std::nullopt;
-    const auto levels = MakeGreyTable({.window = double(values.window),
-        .level = double(values.level),
-        .rescale = dataset ? ReadRescale(*dataset) : Rescale(),
-        .isSigned = description.isSigned,
-        .inverted = isMonochrome1 != values.inverse,
-        .curve = values.curve,
-        .dynamic = values.dynamic,
-        .voiLut = voiLut ? &*voiLut : nullptr});
-    const bool isRainbow = values.colourShift != 0 && !voiLut;
-    MapPixels(*source, destination, ShownPart(*view, *source),
-        isRainbow ? MakeRainbowColours(levels, values.colourShift, isMonochrome1) : MakeColours(levels));
+    MapPixels(*source, destination, ShownPart(*view, *source), MakeColours(*image, values));
     return true;
+}
+
+// An image that has no window yet gets one of its own, which the picture then shows.
+WindowLevelValues TWindowLevelFilter::ChooseValues(IViewItem& view, const TWindowLevelFS& setting)
+{
+    const WindowLevelValues values = setting.GetValues();
+    if (values.window > 0)
+        return values;
+    AutoWindow(view, SettingScope::View);
+    const auto chosen = std::dynamic_pointer_cast<TWindowLevelFS>(view.FindFilterSetting(GetFilterID()));
+    if (!chosen)
+        return values;
+    view.GetFilterSettings().MarkApplied(*chosen, chosen->GetChangeCount());
+    return chosen->GetValues();
 }
 
 void TWindowLevelFilter::AutoWindow(IViewItem& view, SettingScope scope)
@@ -164,12 +168,12 @@ void TWindowLevelFilter::AutoWindow(IViewItem& view, SettingScope scope)
 void TWindowLevelFilter::SetWindowFromRange(IViewItem& view, int lowest, int highest, SettingScope scope)
 {
     const auto image = view.GetImageItem();
-    const TDataset* dataset = DatasetOf(image);
+    const TDataset* dataset = DatasetOf(image.get());
     if (!image || (dataset && !IsGrey(image->GetPixelDescription())))
         return;
     const Rescale rescale = dataset ? ReadRescale(*dataset) : Rescale();
-    ReplaceSetting<TWindowLevelFS>(*this, view, scope,
-        [&](WindowLevelValues& values) { ShowRange(values, lowest, highest, rescale); });
+    ReplaceSetting<TWindowLevelFS>(
+        *this, view, scope, [&](WindowLevelValues& values) { ShowRange(values, lowest, highest, rescale); });
 }
 
 void TWindowLevelFilter::MouseDown(IViewPort& viewPort, const MouseInput& input)
@@ -178,7 +182,8 @@ void TWindowLevelFilter::MouseDown(IViewPort& viewPort, const MouseInput& input)
     if (input.button != Qt::LeftButton || !view || !view->FindFilterSetting(GetFilterID()))
         return;
     const auto setting = ReplaceSetting<TWindowLevelFS>(*this, *view,
-        viewPort.IsSeriesAreaConnected() ? SettingScope::Chosen : SettingScope::View, [](WindowLevelValues&) {});
+        viewPort.IsSeriesAreaConnected() ? SettingScope::Chosen : SettingScope::View,
+        [](WindowLevelValues&) {});
     m_drag = Drag{setting, setting->GetValues(), input.position, PointerWrap(viewPort, input.position), {}};
     m_cursor.Show(viewPort, MakeToolCursor(ToolCursor::WindowLevel));
 }
@@ -211,8 +216,8 @@ void TWindowLevelFilter::ChangeWindow(IViewPort& viewPort, QPoint position)
         return;
 
     const int extraBits = std::max(image->GetPixelDescription().bitsStored - 13, 0);
-    const double speed
-        = std::max((double(current.rangeHigh) - current.rangeLow) * (1 << extraBits) / 4000, 1.0); // units a pixel
+    const double speed = std::max(
+        (double(current.rangeHigh) - current.rangeLow) * (1 << extraBits) / 4000, 1.0); // units a pixel
     const QPoint moved = position - m_drag->startPoint;
     const int level = std::min(m_drag->start.level + RoundHalfUp(moved.y() * speed), 65535);
     const int window = std::max(m_drag->start.window + RoundHalfUp(moved.x() * speed), 1);

@@ -9,8 +9,8 @@
 
 #include <QElapsedTimer>
 
-// Maps 16-bit values to grey levels by the view's window, curve or table. Dragging with the left button changes the
-// window (sideways) and its centre (up and down).
+// Maps 16-bit values to grey levels by the view's window, curve or table. Dragging with the left button
+// changes the window (sideways) and its centre (up and down).
 class TWindowLevelFilter : public TUIFilter
 {
 public:
@@ -18,10 +18,11 @@ public:
 
     std::shared_ptr<IFilterSetting> CreateFilterSetting() override;
     bool CanHandle(IViewItem& view) const override; // images with one sample a pixel
-    bool ApplyFilter(IViewItem* view, IImgBuffer* source, IImgBuffer& destination, IFilterSetting* setting) override;
+    bool ApplyFilter(
+        IViewItem* view, IImgBuffer* source, IImgBuffer& destination, IFilterSetting* setting) override;
 
-    // Chooses the window that shows all values of the image, or those from the lowest to the highest stored value. The
-    // views of the chosen scope follow when wanted. Any thread.
+    // Chooses the window that shows all values of the image, or those from the lowest to the highest stored
+    // value. The views of the chosen scope follow when wanted. Any thread.
     void AutoWindow(IViewItem& view, SettingScope scope);
     void SetWindowFromRange(IViewItem& view, int lowest, int highest, SettingScope scope);
 
@@ -39,6 +40,7 @@ private:
         QElapsedTimer sinceLastChange;
     };
 
+    WindowLevelValues ChooseValues(IViewItem& view, const TWindowLevelFS& setting);
     void ChangeWindow(IViewPort& viewPort, QPoint position);
 
     std::optional<Drag> m_drag;

@@ -16,8 +16,8 @@ int ToWholeUnits(double value)
 
 void SetRange(WindowLevelValues& values, int lowest, int highest, const Rescale& rescale)
 {
-    std::tie(values.rangeLow, values.rangeHigh) = std::minmax(
-        {ToWholeUnits(rescale.ToUnits(lowest)), ToWholeUnits(rescale.ToUnits(highest))});
+    std::tie(values.rangeLow, values.rangeHigh) =
+        std::minmax({ToWholeUnits(rescale.ToUnits(lowest)), ToWholeUnits(rescale.ToUnits(highest))});
 }
 
 // A range narrower than the least one grows on both sides.
@@ -83,8 +83,7 @@ void TWindowLevelFS::Reset(IViewItem& view)
     values.colourShift = 0;
     values.voiLut = -1;
     const auto image = view.GetImageItem();
-    const auto object = Supports<IDatasetObject>(image);
-    if (const TDataset* dataset = object ? object->GetDatasetObject() : nullptr) {
+    if (const TDataset* dataset = DatasetOf(image.get())) {
         ReadHeader(values, *dataset, *image);
         values.lutNumber = 0;
         values.curve = {};

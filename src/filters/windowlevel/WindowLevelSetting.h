@@ -34,5 +34,6 @@ public:
     void WriteData(IDataWriter& writer) override;
 };
 
-// Shows all stored values from the lowest to the highest. Both are 0 while they aren't known: then no window is chosen.
+// Shows all stored values from the lowest to the highest. Both are 0 while they aren't known: then no window
+// is chosen.
 void ShowRange(WindowLevelValues& values, int lowest, int highest, const Rescale& rescale);

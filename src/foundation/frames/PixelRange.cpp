@@ -65,8 +65,7 @@ DisplayRangeOptions GetDisplayRangeOptions()
 }
 
 TPixelLevels::TPixelLevels(int bitsStored, bool withHistogram)
-    : m_mask(static_cast<std::uint16_t>((1u << std::clamp(bitsStored, 0, 16)) - 1))
-    , m_shift(std::max(bitsStored - 10, 0))
+    : m_bitsStored(std::clamp(bitsStored, 0, 16))
     , m_withHistogram(withHistogram)
 {
 }
@@ -74,7 +73,7 @@ TPixelLevels::TPixelLevels(int bitsStored, bool withHistogram)
 void TPixelLevels::Add(std::span<const std::uint16_t> values)
 {
     m_count += static_cast<std::int64_t>(values.size());
-    const std::uint16_t mask = m_mask;
+    const auto mask = static_cast<std::uint16_t>((1u << m_bitsStored) - 1);
     std::uint16_t minimum = m_minimum;
     std::uint16_t maximum = m_maximum;
     for (const std::uint16_t value : values) {
@@ -87,7 +86,7 @@ void TPixelLevels::Add(std::span<const std::uint16_t> values)
 
     if (!m_withHistogram)
         return;
-    const int shift = m_shift;
+    const int shift = Shift();
     const auto binOf = [shift](std::uint16_t value) { return std::min(value >> shift, kBins - 1); };
     const std::uint16_t* value = values.data();
     const std::uint16_t* const end = value + values.size();
@@ -99,6 +98,15 @@ void TPixelLevels::Add(std::span<const std::uint16_t> values)
     }
     for (; value != end; ++value)
         ++m_bins[0][binOf(*value)];
+}
+
+void TPixelLevels::Add(const TPixelLevels& part)
+{
+    m_count += part.m_count;
+    m_minimum = std::min(m_minimum, part.m_minimum);
+    m_maximum = std::max(m_maximum, part.m_maximum);
+    for (int lane = 0; lane < kLanes; ++lane)
+        std::ranges::transform(m_bins[lane], part.m_bins[lane], m_bins[lane].begin(), std::plus());
 }
 
 PixelRange TPixelLevels::GetPlainRange() const
@@ -123,9 +131,9 @@ PixelRange TPixelLevels::EstimateDisplayRange(const DisplayRangeOptions& options
     if (darkEnd < 0)
         darkEnd = FindDarkEnd(bins, rare / 4);
     if (darkEnd >= 0)
-        range.minimum = darkEnd << m_shift;
+        range.minimum = darkEnd << Shift();
     if (const int brightEnd = FindBrightEnd(bins, rare); brightEnd >= 0)
-        range.maximum = (brightEnd + 1) << m_shift;
+        range.maximum = (brightEnd + 1) << Shift();
 
     if (range.minimum < 100 && range.maximum < 250)
         range.minimum = 1;

@@ -1,6 +1,7 @@
 // The lowest and highest value of grey pictures, and the range with which a new picture is shown.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <span>
@@ -35,6 +36,9 @@ public:
     TPixelLevels(int bitsStored, bool withHistogram);
 
     void Add(std::span<const std::uint16_t> values);
+    // For a part of the picture that is counted by another thread, and for adding it.
+    TPixelLevels MakeEmpty() const { return {m_bitsStored, m_withHistogram}; }
+    void Add(const TPixelLevels& part);
 
     // The lowest and highest value. Without any value the minimum is the largest number.
     PixelRange GetPlainRange() const;
@@ -47,8 +51,9 @@ private:
     static constexpr int kLanes =
         4; // neighbours are often equal: counted apart they don't wait for each other
 
-    std::uint16_t m_mask;
-    int m_shift;
+    int Shift() const { return std::max(m_bitsStored - 10, 0); }
+
+    int m_bitsStored;
     bool m_withHistogram;
     std::uint16_t m_minimum = 0xFFFF;
     std::uint16_t m_maximum = 0;

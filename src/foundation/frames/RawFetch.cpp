@@ -3,6 +3,7 @@
 #include "foundation/frames/ColourPalette.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/PluginServices.h"
+#include "platform/ParallelRows.h"
 
 #include <QRgb>
 
@@ -32,9 +33,9 @@ struct SampleBits
     int half; // of the range when signed
 };
 
-template <class Sample> const Sample* Samples(const TPixelBlock& frame)
+template <class Sample> const Sample* SourceRow(const PixelDescription& d, const TPixelBlock& frame, int row)
 {
-    return reinterpret_cast<const Sample*>(frame.Bytes().data());
+    return reinterpret_cast<const Sample*>(frame.Bytes().data()) + std::int64_t{row} * d.columns;
 }
 
 template <class Sample>
@@ -43,19 +44,37 @@ void ConvertGrey(
 {
     const SampleBits bits(d);
     const int offset = d.isSigned ? kSignedOffset : 0;
-    const Sample* source = Samples<Sample>(frame);
-    for (int y = 0; y < d.rows; ++y, source += d.columns) {
-        const std::span<std::uint16_t> row = target.GetWords(y);
-        for (int x = 0; x < d.columns; ++x)
-            row[x] = static_cast<std::uint16_t>(bits.Value(source[x]) + offset);
+    std::mutex levelsMutex;
+    ForRowBands(d.rows, d.PixelCount(), [&](int begin, int end) {
+        std::optional<TPixelLevels> ownLevels;
         if (levels)
-            levels->Add(row);
-    }
+            ownLevels = levels->MakeEmpty();
+        for (int y = begin; y < end; ++y) {
+            const Sample* source = SourceRow<Sample>(d, frame, y);
+            const std::span<std::uint16_t> row = target.GetWords(y);
+            for (int x = 0; x < d.columns; ++x)
+                row[x] = static_cast<std::uint16_t>(bits.Value(source[x]) + offset);
+            if (ownLevels)
+                ownLevels->Add(row); // while the row is in the cache
+        }
+        const std::lock_guard lock(levelsMutex);
+        if (ownLevels)
+            levels->Add(*ownLevels);
+    });
 }
 
-QRgb* ColourRow(IImgBuffer& target, int row)
+// Calls makeColour(x, y) for every pixel.
+template <class MakeColour> void FillColours(IImgBuffer& target, MakeColour makeColour)
 {
-    return reinterpret_cast<QRgb*>(target.GetScanLine(row).data());
+    const int width = target.GetWidth();
+    const int height = target.GetHeight();
+    ForRowBands(height, std::int64_t{width} * height, [&](int begin, int end) {
+        for (int y = begin; y < end; ++y) {
+            const auto row = reinterpret_cast<QRgb*>(target.GetScanLine(y).data());
+            for (int x = 0; x < width; ++x)
+                row[x] = makeColour(x, y);
+        }
+    });
 }
 
 template <class Sample>
@@ -66,13 +85,8 @@ void ConvertPalette(
     std::vector<QRgb> colours(bits.mask + 1);
     for (int stored = 0; stored <= bits.mask; ++stored)
         colours[stored] = palette.At(bits.Value(stored << bits.shift));
-
-    const Sample* source = Samples<Sample>(frame);
-    for (int y = 0; y < d.rows; ++y, source += d.columns) {
-        QRgb* row = ColourRow(target, y);
-        for (int x = 0; x < d.columns; ++x)
-            row[x] = colours[(source[x] >> bits.shift) & bits.mask];
-    }
+    FillColours(target,
+        [&](int x, int y) { return colours[(SourceRow<Sample>(d, frame, y)[x] >> bits.shift) & bits.mask]; });
 }
 
 QRgb FromBrightnessAndColour(int y, int cb, int cr)
@@ -93,34 +107,22 @@ void ConvertTriples(
     const std::int64_t nextPixel = planar ? 1 : 3;
     const std::int64_t nextSample = planar ? d.PixelCount() : 1;
     const int shift = std::max(d.highBit - d.bitsStored + 1, 0);
-
-    const Sample* source = Samples<Sample>(frame);
-    for (int y = 0; y < d.rows; ++y) {
-        QRgb* row = ColourRow(target, y);
-        for (int x = 0; x < d.columns; ++x, source += nextPixel)
-            row[x] = makeColour((source[0] >> shift) & 0xFF, (source[nextSample] >> shift) & 0xFF,
-                (source[2 * nextSample] >> shift) & 0xFF);
-    }
+    const Sample* source = SourceRow<Sample>(d, frame, 0);
+    FillColours(target, [=](int x, int y) {
+        const Sample* pixel = source + (std::int64_t{y} * d.columns + x) * nextPixel;
+        return makeColour((pixel[0] >> shift) & 0xFF, (pixel[nextSample] >> shift) & 0xFF,
+            (pixel[2 * nextSample] >> shift) & 0xFF);
+    });
 }
 
 // Two pixels share their colour: two brightness bytes, then one byte of each colour difference.
 void ConvertPairs(const PixelDescription& d, const TPixelBlock& frame, IImgBuffer& target)
 {
-    const std::uint8_t* source = frame.Bytes().data();
-    std::int64_t pixel = 0;
-    for (int y = 0; y < d.rows; ++y) {
-        QRgb* row = ColourRow(target, y);
-        for (int x = 0; x < d.columns; ++x, ++pixel) {
-            const std::uint8_t* pair = source + pixel / 2 * 4;
-            row[x] = FromBrightnessAndColour(pair[pixel % 2], pair[2], pair[3]);
-        }
-    }
-}
-
-void FillBlack(IImgBuffer& target)
-{
-    for (int y = 0; y < target.GetHeight(); ++y)
-        std::fill_n(ColourRow(target, y), target.GetWidth(), qRgb(0, 0, 0));
+    FillColours(target, [&](int x, int y) {
+        const std::int64_t number = std::int64_t{y} * d.columns + x;
+        const std::uint8_t* pair = frame.Bytes().data() + number / 2 * 4;
+        return FromBrightnessAndColour(pair[number % 2], pair[2], pair[3]);
+    });
 }
 
 template <class Sample>
@@ -136,7 +138,7 @@ void ConvertColour(const PixelDescription& d, const TPixelBlock& frame, IImgBuff
     else if (d.photometricInterpretation == QLatin1String("YBR_FULL"))
         ConvertTriples<Sample>(d, frame, target, FromBrightnessAndColour);
     else
-        FillBlack(target);
+        FillColours(target, [](int, int) { return qRgb(0, 0, 0); });
 }
 
 template <class Sample>
@@ -185,7 +187,7 @@ std::int64_t GetStoredFrameSize(const PixelDescription& d, std::int64_t length)
 {
     const bool inPairs = d.photometricInterpretation == QLatin1String("YBR_FULL_422")
         && d.samplesPerPixel == 3 && d.bitsAllocated == 8 && length < d.FrameSize();
-    return inPairs ? d.PixelCount() * 2 : d.FrameSize();
+    return inPairs ? (d.PixelCount() + 1) / 2 * 4 : d.FrameSize();
 }
 
 bool ConvertPixels(const PixelDescription& d, const TPixelBlock& frame, const ColourPalette* palette,

@@ -14,9 +14,10 @@ namespace {
 
 constexpr int kLockTimeoutMs = 10000;
 
-bool SameName(const QString& a, const QString& b)
+// Blanks around a name are lost in the file.
+bool SameName(const QString& stored, const QString& asked)
 {
-    return a.compare(b, Qt::CaseInsensitive) == 0;
+    return QStringView(stored).compare(QStringView(asked).trimmed(), Qt::CaseInsensitive) == 0;
 }
 
 template <class Sections> auto FindSection(Sections& sections, const QString& name)
@@ -141,9 +142,9 @@ QStringList TIniFile::List(const QString& section, const QString& key) const
 
 void TIniFile::SetValue(const QString& section, const QString& key, const QString& value)
 {
-    const QString name = Storable(key);
+    const QString name = Storable(key).trimmed();
     const QString text = Storable(value);
-    std::vector<Line>& lines = LinesOf(Storable(section));
+    std::vector<Line>& lines = LinesOf(Storable(section).trimmed());
     if (const auto entry = FindEntry(lines, name); entry != lines.end()) {
         *entry = {entry->key + u'=' + text, entry->key, text};
         return;

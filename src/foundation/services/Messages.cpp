@@ -44,7 +44,7 @@ Answer Ask(
             answer = currentAnswers->Next(shown, buttons != QMessageBox::Ok);
             return;
         }
-        const QString heading = title.isEmpty() ? QCoreApplication::applicationName() : Readable(title);
+        const QString heading = title.isEmpty() ? QGuiApplication::applicationDisplayName() : Readable(title);
         QMessageBox box(icon, heading, {}, buttons, QApplication::activeWindow());
         box.setTextFormat(Qt::PlainText);
         box.setText(shown);

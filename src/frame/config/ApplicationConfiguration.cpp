@@ -45,7 +45,8 @@ void TApplicationConfiguration::EnsureLoaded()
     for (const auto& [config, name] : m_entries)
         if (QFile::exists(config.GetDefaultDataFile()))
             if (const QString error = config.Load(); !error.isEmpty())
-                ShowMessage(QStringLiteral("Failed to load %1. Error: %2").arg(name, error), MessageKind::Error);
+                ShowMessage(
+                    QStringLiteral("Failed to load %1. Error: %2").arg(name, error), MessageKind::Error);
 }
 
 TApplicationConfiguration& ApplicationConfiguration()

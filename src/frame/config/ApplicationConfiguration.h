@@ -2,8 +2,9 @@
 
 #include "frame/config/ConfigBase.h"
 
-// Loads the configuration objects that the viewer needs from its first moment on. Each object is reached through the
-// function beside its class, such as GUIConfig(). Whoever needs another one calls its EnsureLoaded first.
+// Loads the configuration objects that the viewer needs from its first moment on. Each object is reached
+// through the function beside its class, such as GUIConfig(). Whoever needs another one calls its
+// EnsureLoaded first.
 class TApplicationConfiguration
 {
 public:

@@ -46,8 +46,10 @@ TExportProfiles::TExportProfiles()
     AviExport = {6, QStringLiteral("Avi Export"), WholeImageUpright()};
 
     const BitmapExportProfile plainBitmap = {2, plain, WholeImageUpright()};
-    const BitmapExportOptions asDisplayed = {
-        .includePreprocessingFilter = true, .includeStandardFilter = true, .includeMeasurements = true, .zoomFactor = 1};
+    const BitmapExportOptions asDisplayed = {.includePreprocessingFilter = true,
+        .includeStandardFilter = true,
+        .includeMeasurements = true,
+        .zoomFactor = 1};
     BitmapPairA = {{{{1, processed, WholeImageFiltered(true)}, plainBitmap}}, 1};
     BitmapPairB = {{{{7, processed, asDisplayed}, plainBitmap}}, 1};
 
@@ -57,8 +59,8 @@ TExportProfiles::TExportProfiles()
             .includeMarkers = true,
             .includeMirrorRotate = true}};
     const DicomExportProfile plainDicom = {2, plain, {.includeMarkers = true}};
-    const DicomExportProfile mediumDicom
-        = {3, processed, {.includePreprocessingFilter = true, .includeMarkers = true}, true};
+    const DicomExportProfile mediumDicom = {
+        3, processed, {.includePreprocessingFilter = true, .includeMarkers = true}, true};
     DicomPairA = {{{processedDicom, plainDicom}}, 2};
     DicomPairB = {{{processedDicom, plainDicom}}, 1};
     DicomPairC = {{{mediumDicom, plainDicom}}, 1};

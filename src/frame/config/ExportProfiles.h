@@ -37,8 +37,8 @@ struct ImportProfile
 };
 DicomExportOptions MakeDicomExportOptions(const ImportProfile& profile);
 
-// The built-in profiles of all exports. Dialogs change which one of a pair is in force; that lasts as long as the program
-// runs.
+// The built-in profiles of all exports. Dialogs change which one of a pair is in force; that lasts as long as
+// the program runs.
 class TExportProfiles
 {
 public:

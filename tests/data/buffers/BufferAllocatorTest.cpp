@@ -6,6 +6,8 @@
 
 #include <thread>
 
+#include <QPainter>
+
 TEST(BufferAllocator, ReusesTheSmallestBufferThatFits)
 {
     TBufferAllocator allocator;

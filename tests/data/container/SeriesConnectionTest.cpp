@@ -10,6 +10,8 @@
 
 #include <gtest/gtest.h>
 
+#include <QRegularExpression>
+
 namespace {
 
 std::shared_ptr<TSeries> SeriesOf(const std::vector<int>& instanceNumbers, int key = 3)

@@ -211,6 +211,31 @@ TEST_F(DicomFrames, LookAsPydicomAndNumpyComputeThem)
     EXPECT_TRUE(reference.IsAtEnd());
 }
 
+TEST_F(DicomFrames, AreSharedByThreads)
+{
+    FileImage image(PydicomFile("rtdose.dcm"));
+    const int frameCount = image.item->GetFrameCount();
+    ASSERT_EQ(frameCount, 15);
+    std::vector<QByteArray> expected;
+    for (int frame = 0; frame < frameCount; ++frame)
+        expected.push_back(image.object.ReadFrameBytes(frame));
+
+    const auto work = [&](int start) {
+        for (int i = start; i < start + 300; ++i) {
+            const int frame = i % frameCount;
+            image.item->LoadBuffer(frame);
+            const auto pixels = image.item->AcquireBuffer(frame);
+            image.item->AdoptBuffer(frame);
+            ASSERT_TRUE(!pixels
+                || std::ranges::equal(pixels->Bytes(), expected[frame], {}, {},
+                    [](char byte) { return static_cast<std::uint8_t>(byte); }));
+        }
+    };
+    std::vector<std::jthread> threads;
+    for (int start = 0; start < 3; ++start)
+        threads.emplace_back(work, start);
+}
+
 namespace {
 
 // Takes what the test gives it as the picture of any stream.

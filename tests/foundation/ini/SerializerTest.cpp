@@ -119,7 +119,8 @@ TEST_F(Serializer, LeavesEverythingElseAsItStood)
         writer.WriteString("OLD", "2");
         writer.WriteStrings("Path", {"only"});
         writer.WriteString("New", "a\r\n[Other]\nb=3");
-        writer.SetSection("Added");
+        writer.SetSection(" Added ");
+        writer.WriteInteger("c ", 0);
         writer.WriteInteger("c", 1);
         writer.EraseSection("last");
     });

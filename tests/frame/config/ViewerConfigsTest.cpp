@@ -1,11 +1,11 @@
 #include "foundation/services/PluginServices.h"
-#include "frame/config/ApplicationConfiguration.h"
 #include "frame/config/viewer/ColorFontConfig.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/config/viewer/HangingProtocolConfig.h"
 #include "frame/config/viewer/MouseConfig.h"
 #include "frame/config/viewer/PatientListConfig.h"
 #include "frame/config/viewer/ScoutConfig.h"
+#include "frame/config/viewer/ViewerInternalConfig.h"
 #include "interfaces/Filter.h"
 #include "interfaces/FilterEventHandler.h"
 #include "support/ConfigFiles.h"
@@ -158,6 +158,20 @@ TEST(PatientListConfig, ReadsModalitiesAndRangesOfAllTimes)
     EXPECT_EQ(config.StudyDateRanges.Get(), (std::vector<TDateRange>{{"week", 7}, {"day", 1}}));
     EXPECT_EQ(config.Modalities.Get(), TPatientListConfig::BuiltInModalities());
     EXPECT_TRUE(files.Read("Display.ini").contains("Modalities=ALL/CR/")) << "the file gets what it lacks";
+}
+
+TEST(ViewerInternalConfig, TakesTheSkinAndTheToolThatAreThere)
+{
+    const ConfigFiles files;
+    TViewerInternalConfig config;
+    Load(config, files, "GlobalData.ini", "[ViewerInternal]\nSkinName=gone\nLastActiveTool=Scan\n");
+    EXPECT_EQ(config.SkinName.Get(), "WMP11");
+    EXPECT_EQ(config.LastActiveTool.Get(), "WindowLevel") << "the scan window isn't open yet";
+
+    ASSERT_TRUE(QDir().mkpath(config.SkinFolder + "/Night"));
+    EXPECT_EQ(config.Load(files.Path("GlobalData.ini")), "");
+    EXPECT_EQ(config.SkinName.Get(), "Night");
+    QDir(config.SkinFolder).removeRecursively();
 }
 
 TEST(GUIGeneralConfig, ReadsTheFilterCurveWithPointOrComma)

@@ -4,6 +4,7 @@
 #include "foundation/services/PluginServices.h"
 #include "frame/config/ConfigLists.h"
 #include "interfaces/RoutingRuleParser.h"
+#include "platform/DataFolder.h"
 
 namespace {
 
@@ -48,6 +49,11 @@ void ReportProblems(const IDataReader&, const QString& key, const std::optional<
 
 }
 
+TAutoroutingConfig::TAutoroutingConfig()
+    : TConfigBase(kAutoRoutingIni)
+{
+}
+
 QStringList RoutingRuleTexts::GetProblems() const
 {
     const auto parser = FindService<IRoutingRuleParser>();
@@ -77,4 +83,9 @@ ConfigRules<std::vector<RoutingRuleTexts>> TAutoroutingConfig::RuleKeys()
     return Numbered<RoutingRuleTexts>("Autoroutingrules",
         {.prefix = QStringLiteral("Rule#"), .read = ReadRule, .write = WriteRule, .loaded = ReportProblems},
         KeptByDefaults);
+}
+
+TAutoroutingConfig& AutoroutingConfig()
+{
+    return Config<TAutoroutingConfig>();
 }

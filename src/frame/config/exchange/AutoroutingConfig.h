@@ -1,7 +1,6 @@
 #pragma once
 
 #include "frame/config/ConfigBase.h"
-#include "platform/DataFolder.h"
 
 struct RoutingActionTexts
 {
@@ -31,10 +30,7 @@ struct RoutingRuleTexts
 class TAutoroutingConfig : public TConfigBase
 {
 public:
-    TAutoroutingConfig()
-        : TConfigBase(kAutoRoutingIni)
-    {
-    }
+    TAutoroutingConfig();
 
     ConfigValue<std::vector<RoutingRuleTexts>> Rules{this, "AUTOROUTING_RULES", "", {}, RuleKeys()};
 
@@ -49,7 +45,4 @@ private:
     static ConfigRules<std::vector<RoutingRuleTexts>> RuleKeys();
 };
 
-inline TAutoroutingConfig& AutoroutingConfig()
-{
-    return Config<TAutoroutingConfig>();
-}
+TAutoroutingConfig& AutoroutingConfig();

@@ -2,6 +2,11 @@
 
 #include "frame/config/ConfigLists.h"
 
+TDicomserviceConfig::TDicomserviceConfig()
+    : TConfigBase(kDicomServiceIni)
+{
+}
+
 ConfigRules<QString> TDicomserviceConfig::FolderWithSlash()
 {
     return {.flags = NotWritten, .limit = [](const QString& folder) {
@@ -15,4 +20,9 @@ ConfigRules<QStringList> TDicomserviceConfig::CommaText()
         .read = [](const IDataReader& file, const QString& key, const QStringList& missing) {
             return file.ValueExists(key) ? SplitDelimitedText(file.ReadString(key, {}), u',') : missing;
         }};
+}
+
+TDicomserviceConfig& DicomserviceConfig()
+{
+    return Config<TDicomserviceConfig>();
 }

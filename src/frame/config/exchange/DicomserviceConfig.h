@@ -7,10 +7,7 @@
 class TDicomserviceConfig : public TConfigBase
 {
 public:
-    TDicomserviceConfig()
-        : TConfigBase(kDicomServiceIni)
-    {
-    }
+    TDicomserviceConfig();
 
     ConfigValue<bool> CreateSMPsOnStartup{this, "Settings", "CreateSMPsOnStartup", false}; // thumbnails
     ConfigValue<QString> Username{this, "DICOM", "Username", {}, {KeptByDefaults}};
@@ -26,7 +23,8 @@ public:
     // The mammography CAD program
     ConfigValue<QString> CyclopusExePath{
         this, "DICOM", "CyclopusExePath", QStringLiteral("C:\\CyclopusCAD\\mkdsr.exe"), {NotWritten}};
-    ConfigValue<QString> CyclopusWorkingDir{// with a slash at the end
+    // With a slash at the end
+    ConfigValue<QString> CyclopusWorkingDir{
         this, "DICOM", "CyclopusWorkingDir", DataPath(QStringLiteral("Cyclopus/")), FolderWithSlash()};
     ConfigValue<QStringList> CyclopusAETitles{this, "DICOM", "CyclopusAETitles", {}, CommaText()};
 
@@ -44,7 +42,4 @@ private:
     static ConfigRules<QStringList> CommaText();
 };
 
-inline TDicomserviceConfig& DicomserviceConfig()
-{
-    return Config<TDicomserviceConfig>();
-}
+TDicomserviceConfig& DicomserviceConfig();

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "frame/config/ConfigBase.h"
-#include "platform/DataFolder.h"
 
 // The number of the GDT field that carries a value, where the practice's software doesn't use the usual one.
 class TFieldMappings
@@ -60,10 +59,7 @@ public:
 class TGDTConfig : public TConfigBase
 {
 public:
-    TGDTConfig()
-        : TGDTConfig(kIntegrationIni)
-    {
-    }
+    TGDTConfig();
 
     ConfigValue<QString> GDTId{
         this, "GDT_GENERAL", "GDT_ID", QStringLiteral("Kestrivo5.0"), {.limit = Trimmed}};
@@ -95,13 +91,7 @@ public:
     static QString FormatGDTTime(const QDateTime& value);
 
 protected:
-    explicit TGDTConfig(QLatin1String dataFile)
-        : TConfigBase(dataFile)
-    {
-    }
+    explicit TGDTConfig(QLatin1String dataFile);
 };
 
-inline TGDTConfig& GDTConfig()
-{
-    return Config<TGDTConfig>();
-}
+TGDTConfig& GDTConfig();

@@ -35,6 +35,16 @@ void ProvideFolder(const QString& folder, const QString& name)
 
 }
 
+TIntegrationConfig::TIntegrationConfig()
+    : TIntegrationConfig(kIntegrationIni)
+{
+}
+
+TIntegrationConfig::TIntegrationConfig(QLatin1String dataFile)
+    : TConfigBase(dataFile)
+{
+}
+
 ConfigRules<QString> TIntegrationConfig::Folder()
 {
     return {.limit = WithoutSlash,
@@ -83,4 +93,9 @@ void TIntegrationConfig::Complete(IDataReader&, IDataWriter& writer)
         writer.SetSection(QStringLiteral("AETITLE2GDTID"));
         writer.WriteString(QStringLiteral("STATIONAE"), QStringLiteral("STATIONID"));
     }
+}
+
+TIntegrationConfig& IntegrationConfig()
+{
+    return Config<TIntegrationConfig>();
 }

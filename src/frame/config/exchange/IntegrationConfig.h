@@ -8,10 +8,7 @@
 class TIntegrationConfig : public TConfigBase
 {
 public:
-    TIntegrationConfig()
-        : TIntegrationConfig(kIntegrationIni)
-    {
-    }
+    TIntegrationConfig();
 
     ConfigValue<QString> PatIDPrefix{this, "INTEGRATION_GENERAL", "PatIDPrefix", {}, {NotWritten}};
     // Folders, without a slash at the end
@@ -35,10 +32,7 @@ public:
     ConfigValue<QStringList> AETitleToStation{this, "AETITLE2GDTID", "", {}, SectionLines()};
 
 protected:
-    explicit TIntegrationConfig(QLatin1String dataFile)
-        : TConfigBase(dataFile)
-    {
-    }
+    explicit TIntegrationConfig(QLatin1String dataFile);
     void Complete(IDataReader& reader, IDataWriter& writer) override;
 
 private:
@@ -46,7 +40,4 @@ private:
     static ConfigRules<QString> DashWhenEmpty();
 };
 
-inline TIntegrationConfig& IntegrationConfig()
-{
-    return Config<TIntegrationConfig>();
-}
+TIntegrationConfig& IntegrationConfig();

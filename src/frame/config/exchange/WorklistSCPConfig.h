@@ -8,10 +8,7 @@
 class TWorklistSCPConfig : public TIntegrationConfig
 {
 public:
-    TWorklistSCPConfig()
-        : TIntegrationConfig(kWorklistScpIni)
-    {
-    }
+    TWorklistSCPConfig();
 
     ConfigValue<int> MaxWorklistItemAge{
         this, "WORKLIST_SCP_GENERAL", "MaxWorklistItemAge", 0, {.limit = Clamp(0, 30)}};
@@ -35,19 +32,13 @@ public:
         "RequestedProcedureDescriptionField", 0, {.flags = ReadOnly, .missing = 7000}};
 };
 
-inline TWorklistSCPConfig& WorklistSCPConfig()
-{
-    return Config<TWorklistSCPConfig>();
-}
+TWorklistSCPConfig& WorklistSCPConfig();
 
 // The GDT exchange of that provider, with what a worklist entry holds when the GDT file doesn't say.
 class TWorklistSCPGDTConfig : public TGDTConfig
 {
 public:
-    TWorklistSCPGDTConfig()
-        : TGDTConfig(kWorklistScpIni)
-    {
-    }
+    TWorklistSCPGDTConfig();
 
     ConfigValue<QString> ScheduledStationAE{this, "WORKLIST_SCP_DEFAULT", "ScheduledStationAE"};
     ConfigValue<QString> Modality{this, "WORKLIST_SCP_DEFAULT", "Modality"};
@@ -59,7 +50,4 @@ public:
     ConfigValue<QString> ReferringPhysician{this, "WORKLIST_SCP_DEFAULT", "ReferringPhysian"};
 };
 
-inline TWorklistSCPGDTConfig& WorklistSCPGDTConfig()
-{
-    return Config<TWorklistSCPGDTConfig>();
-}
+TWorklistSCPGDTConfig& WorklistSCPGDTConfig();

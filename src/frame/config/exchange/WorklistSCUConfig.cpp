@@ -1,6 +1,7 @@
 #include "frame/config/exchange/WorklistSCUConfig.h"
 
 #include "frame/config/ConfigLists.h"
+#include "platform/DataFolder.h"
 
 namespace {
 
@@ -21,8 +22,18 @@ void WriteProvider(IDataWriter& file, const QString& key, const TWorklistSCP& pr
 
 }
 
+TWorklistSCUConfig::TWorklistSCUConfig()
+    : TConfigBase(kWorklistScuIni)
+{
+}
+
 ConfigRules<std::vector<TWorklistSCP>> TWorklistSCUConfig::ProviderKeys()
 {
     return Numbered<TWorklistSCP>("SCU SCP-List",
         {.prefix = QStringLiteral("SCP#"), .read = ReadProvider, .write = WriteProvider}, KeptByDefaults);
+}
+
+TWorklistSCUConfig& WorklistSCUConfig()
+{
+    return Config<TWorklistSCUConfig>();
 }

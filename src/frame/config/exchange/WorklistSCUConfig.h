@@ -1,7 +1,6 @@
 #pragma once
 
 #include "frame/config/ConfigBase.h"
-#include "platform/DataFolder.h"
 
 // A worklist provider.
 struct TWorklistSCP
@@ -17,10 +16,7 @@ struct TWorklistSCP
 class TWorklistSCUConfig : public TConfigBase
 {
 public:
-    TWorklistSCUConfig()
-        : TConfigBase(kWorklistScuIni)
-    {
-    }
+    TWorklistSCUConfig();
 
     ConfigValue<std::vector<TWorklistSCP>> SCPs{this, "SCPList", "", {}, ProviderKeys()};
     ConfigValue<bool> PollingActive{this, "WORKLIST_SCU_GENERAL", "PollingActive", false};
@@ -39,7 +35,4 @@ private:
     }
 };
 
-inline TWorklistSCUConfig& WorklistSCUConfig()
-{
-    return Config<TWorklistSCUConfig>();
-}
+TWorklistSCUConfig& WorklistSCUConfig();

@@ -1,8 +1,14 @@
 #include "frame/config/folders/DatabasePreferences.h"
 
 #include "foundation/services/Log.h"
+#include "platform/DataFolder.h"
 
 #include <QFile>
+
+TDBPreferences::TDBPreferences()
+    : TConfigBase(kGlobalDataIni)
+{
+}
 
 QString TDBPreferences::InstalledPassword()
 {
@@ -18,4 +24,9 @@ QString TDBPreferences::InstalledPassword()
         return {};
     }
     return QString::fromUtf8(file.readLine()).remove(u'\n').remove(u'\r');
+}
+
+TDBPreferences& DBPreferences()
+{
+    return Config<TDBPreferences>();
 }

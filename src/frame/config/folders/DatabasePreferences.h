@@ -1,16 +1,12 @@
 #pragma once
 
 #include "frame/config/ConfigBase.h"
-#include "platform/DataFolder.h"
 
 // How the image database is reached. Start-up sets what holds as long as the file doesn't say otherwise.
 class TDBPreferences : public TConfigBase
 {
 public:
-    TDBPreferences()
-        : TConfigBase(kGlobalDataIni)
-    {
-    }
+    TDBPreferences();
 
     ConfigValue<QString> PicFolder{this, "DBPreferences", "PicFolder", {}, {.limit = Trimmed}};
     ConfigValue<QString> DBFile{this, "DBPreferences", "DBFile", {}, {.limit = Trimmed}};
@@ -32,7 +28,4 @@ public:
     static QString InstalledPassword();
 };
 
-inline TDBPreferences& DBPreferences()
-{
-    return Config<TDBPreferences>();
-}
+TDBPreferences& DBPreferences();

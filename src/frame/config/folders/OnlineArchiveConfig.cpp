@@ -1,6 +1,7 @@
 #include "frame/config/folders/OnlineArchiveConfig.h"
 
 #include "frame/config/ConfigLists.h"
+#include "platform/DataFolder.h"
 
 namespace {
 
@@ -23,6 +24,11 @@ void WriteArchive(IDataWriter& file, const QString& key, const TOnlineArchive& a
 
 }
 
+TOnlineArchiveConfig::TOnlineArchiveConfig()
+    : TConfigBase(kArchiveIni)
+{
+}
+
 std::optional<TOnlineArchive> TOnlineArchiveConfig::GetActiveArchive() const
 {
     const std::vector<TOnlineArchive> archives = Archives;
@@ -41,4 +47,9 @@ void TOnlineArchiveConfig::Complete(IDataReader&, IDataWriter&)
     const std::vector<TOnlineArchive> archives = Archives;
     if (!GetActiveArchive())
         ActiveArchive = archives.empty() ? QString() : archives.front().name;
+}
+
+TOnlineArchiveConfig& OnlineArchiveConfig()
+{
+    return Config<TOnlineArchiveConfig>();
 }

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "frame/config/ConfigBase.h"
-#include "platform/DataFolder.h"
 
 // A folder that took over the image files of old studies. The studies stay in the image database.
 struct TOnlineArchive
@@ -15,10 +14,7 @@ struct TOnlineArchive
 class TOnlineArchiveConfig : public TConfigBase
 {
 public:
-    TOnlineArchiveConfig()
-        : TConfigBase(kArchiveIni)
-    {
-    }
+    TOnlineArchiveConfig();
 
     ConfigValue<std::vector<TOnlineArchive>> Archives{
         this, "ONLINEARCHIVE_ARCHIVELIST", "", {}, ArchiveKeys()};
@@ -39,7 +35,4 @@ private:
     static ConfigRules<std::vector<TOnlineArchive>> ArchiveKeys();
 };
 
-inline TOnlineArchiveConfig& OnlineArchiveConfig()
-{
-    return Config<TOnlineArchiveConfig>();
-}
+TOnlineArchiveConfig& OnlineArchiveConfig();

@@ -62,3 +62,8 @@ void TColorFontConfig::Migrate(IDataReader& reader, IDataWriter& writer)
     LogInformation(
         QStringLiteral("Display.ini"), QStringLiteral("Section [setting] moved to [GUIPreferences]."));
 }
+
+TColorFontConfig& ColorFontConfig()
+{
+    return Config<TColorFontConfig>();
+}

@@ -37,7 +37,4 @@ private:
     ConfigValue<QColor> m_prior3Color{this, "GUIPreferences", "AnnotationColorPRIOR3", {}, {ReadOnly}};
 };
 
-inline TColorFontConfig& ColorFontConfig()
-{
-    return Config<TColorFontConfig>();
-}
+TColorFontConfig& ColorFontConfig();

@@ -3,6 +3,11 @@
 #include <QGuiApplication>
 #include <QScreen>
 
+TGUIGeneralConfig::TGUIGeneralConfig()
+    : TConfigBase(kDisplayIni)
+{
+}
+
 bool TGUIGeneralConfig::IsMammoModuleActive() const
 {
     return m_activeModules & 128;
@@ -45,4 +50,9 @@ void TGUIGeneralConfig::Complete(IDataReader&, IDataWriter&)
         for (const QScreen* screen : QGuiApplication::screens())
             widths.push_back(screen->physicalSize().width());
     m_monitorWidths = widths;
+}
+
+TGUIGeneralConfig& GUIConfig()
+{
+    return Config<TGUIGeneralConfig>();
 }

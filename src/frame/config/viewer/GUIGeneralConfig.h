@@ -11,10 +11,7 @@
 class TGUIGeneralConfig : public TConfigBase
 {
 public:
-    TGUIGeneralConfig()
-        : TConfigBase(kDisplayIni)
-    {
-    }
+    TGUIGeneralConfig();
 
     // What is shown, and what of the user's work on an image comes back
     ConfigValue<bool> MixPatientMode{this, "GUIPreferences", "MixPatientMode", false};
@@ -47,13 +44,15 @@ public:
         this, "GUIPreferences", "MammoBaseLayout", 0, {KeptByDefaults}}; // 0: 2 x 2, 1: 1 x 4
     ConfigValue<bool> AutoRotateMammoImages{
         this, "GUIPreferences", "AutoRotateMammoImages", false, {KeptByDefaults}};
-    ConfigValue<int> CyclopusCADThreshold{// percent
+    // From which probability in percent the CAD program's finds are shown
+    ConfigValue<int> CyclopusCADThreshold{
         this, "GUIPreferences", "CyclopusCADThreshold", 0, {.flags = KeptByDefaults, .limit = Clamp(0, 100)}};
     bool IsMammoModuleActive() const;
 
     // Windows
     ConfigValue<bool> UseLargeIcons{this, "GUIPreferences", "UseLargeIcons", false};
-    ConfigValue<int> ScalingFactor{// percent
+    // Of the user interface in percent
+    ConfigValue<int> ScalingFactor{
         this, "GUIPreferences", "ScalingFactor", 100, {.limit = Clamp(50, 200), .limitAt = LimitAt::Read}};
     ConfigValue<bool> QueryDialogStayOnTop{
         this, "GUIPreferences", "QueryDialogStayOnTop", true, {NotWritten}};
@@ -120,7 +119,4 @@ private:
     ConfigValue<std::vector<double>> m_monitorWidths{this, "", "", {}, {InMemory | NotAnnounced}};
 };
 
-inline TGUIGeneralConfig& GUIConfig()
-{
-    return Config<TGUIGeneralConfig>();
-}
+TGUIGeneralConfig& GUIConfig();

@@ -2,6 +2,7 @@
 
 #include "foundation/services/Log.h"
 #include "frame/config/ConfigLists.h"
+#include "platform/DataFolder.h"
 
 namespace {
 
@@ -76,6 +77,11 @@ void WarnOfBrokenProtocol(
 
 }
 
+THangingProtocolConfig::THangingProtocolConfig()
+    : TConfigBase(kDisplayIni)
+{
+}
+
 bool THPProtocol::HasSeriesAreaAssignments() const
 {
     return std::ranges::any_of(
@@ -111,4 +117,9 @@ ConfigRules<std::vector<THPProtocol>> THangingProtocolConfig::ProtocolKeys()
             .read = ReadProtocol,
             .write = WriteProtocol,
             .loaded = WarnOfBrokenProtocol});
+}
+
+THangingProtocolConfig& HangingProtocolConfig()
+{
+    return Config<THangingProtocolConfig>();
 }

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "frame/config/ConfigBase.h"
-#include "platform/DataFolder.h"
 
 #include <array>
 
@@ -35,10 +34,7 @@ public:
 class THangingProtocolConfig : public TConfigBase
 {
 public:
-    THangingProtocolConfig()
-        : TConfigBase(kDisplayIni)
-    {
-    }
+    THangingProtocolConfig();
 
     ConfigValue<std::vector<THPProtocol>> Protocols{
         this, "HangingProtocol", "HangingProtocol#", {}, ProtocolKeys()};
@@ -52,7 +48,4 @@ private:
     static ConfigRules<std::vector<THPProtocol>> ProtocolKeys();
 };
 
-inline THangingProtocolConfig& HangingProtocolConfig()
-{
-    return Config<THangingProtocolConfig>();
-}
+THangingProtocolConfig& HangingProtocolConfig();

@@ -69,3 +69,8 @@ void TMouseConfig::BindButtons() const
     for (const auto& [button, tool] : buttons)
         handler->BindMouseButton(RowOf(tool).filterID, RowOf(tool).mode, button, Qt::NoModifier);
 }
+
+TMouseConfig& MouseConfig()
+{
+    return Config<TMouseConfig>();
+}

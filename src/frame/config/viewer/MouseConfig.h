@@ -29,7 +29,4 @@ private:
     void BindButtons() const;
 };
 
-inline TMouseConfig& MouseConfig()
-{
-    return Config<TMouseConfig>();
-}
+TMouseConfig& MouseConfig();

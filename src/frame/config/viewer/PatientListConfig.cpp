@@ -3,6 +3,7 @@
 #include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/ConfigLists.h"
+#include "platform/DataFolder.h"
 
 namespace {
 
@@ -46,6 +47,11 @@ void WarnOfBrokenRange(const IDataReader& file, const QString& key, const std::o
                 .arg(key, file.ReadString(key + QStringLiteral(".Text"), {})));
 }
 
+}
+
+TPatientListConfig::TPatientListConfig()
+    : TConfigBase(kDisplayIni)
+{
 }
 
 bool TPatientListConfig::IsAllModalities(const QString& text)
@@ -110,4 +116,9 @@ void TPatientListConfig::Complete(IDataReader&, IDataWriter& writer)
         Modalities = BuiltInModalities();
         Modalities.Save(writer);
     }
+}
+
+TPatientListConfig& PatientListConfig()
+{
+    return Config<TPatientListConfig>();
 }

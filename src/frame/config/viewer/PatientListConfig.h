@@ -1,7 +1,6 @@
 #pragma once
 
 #include "frame/config/ConfigBase.h"
-#include "platform/DataFolder.h"
 
 // A choice of study dates that ends today.
 struct TDateRange
@@ -23,23 +22,22 @@ struct TDateRange
 class TPatientListConfig : public TConfigBase
 {
 public:
-    TPatientListConfig()
-        : TConfigBase(kDisplayIni)
-    {
-    }
+    TPatientListConfig();
 
     ConfigValue<bool> LoadByDblClick{this, "Patientlist", "LoadByDblClick", true};
     ConfigValue<bool> ClearBeforeLoad{this, "Patientlist", "ClearBeforeLoad", false};
     ConfigValue<bool> CloseAfterLoad{this, "Patientlist", "CloseAfterLoad", true};
 
-    ConfigValue<std::vector<TDateRange>> StudyDateRanges{this, "Patientlist", "", BuiltInRanges(), RangeKeys()};
+    ConfigValue<std::vector<TDateRange>> StudyDateRanges{
+        this, "Patientlist", "", BuiltInRanges(), RangeKeys()};
     ConfigValue<bool> UseBuildInStudyDateRanges{
         this, "Patientlist", "UseBuildInStudyDateRanges", true, {NotAnnounced}};
     ConfigValue<int> StudyRangeIndexUsedAtStartup{
         this, "Patientlist", "StudyRangeIndexUsedAtStartup", 0, {NotAnnounced}};
 
     // The entry for all modalities stands there in the user's language.
-    ConfigValue<QStringList> Modalities{this, "Patientlist", "Modalities", BuiltInModalities(), ModalityText()};
+    ConfigValue<QStringList> Modalities{
+        this, "Patientlist", "Modalities", BuiltInModalities(), ModalityText()};
     ConfigValue<bool> UseBuildInModalities{this, "Patientlist", "UseBuildInModalities", true, {NotAnnounced}};
     ConfigValue<int> ModalityIndexUsedAtStartup{
         this, "Patientlist", "ModalityIndexUsedAtStartup", 0, {.notice = ""}};
@@ -56,7 +54,4 @@ private:
     static ConfigRules<QStringList> ModalityText();
 };
 
-inline TPatientListConfig& PatientListConfig()
-{
-    return Config<TPatientListConfig>();
-}
+TPatientListConfig& PatientListConfig();

@@ -1,5 +1,12 @@
 #include "frame/config/viewer/PicIndexConfig.h"
 
+#include "platform/DataFolder.h"
+
+TPicIndexConfig::TPicIndexConfig()
+    : TConfigBase(kGlobalDataIni)
+{
+}
+
 // A file without lines means that the user wants none.
 ConfigRules<QStringList> TPicIndexConfig::Lines(const char* notice)
 {
@@ -19,4 +26,9 @@ ConfigRules<ConfigFont> TPicIndexConfig::FontKeys()
                 },
         .write = [](IDataWriter& file, const QString& key,
                      const ConfigFont& value) { file.WriteFont(key, value.font, value.color); }};
+}
+
+TPicIndexConfig& PicIndexConfig()
+{
+    return Config<TPicIndexConfig>();
 }

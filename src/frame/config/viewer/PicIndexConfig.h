@@ -1,7 +1,6 @@
 #pragma once
 
 #include "frame/config/ConfigBase.h"
-#include "platform/DataFolder.h"
 
 struct ConfigFont
 {
@@ -15,10 +14,7 @@ struct ConfigFont
 class TPicIndexConfig : public TConfigBase
 {
 public:
-    TPicIndexConfig()
-        : TConfigBase(kGlobalDataIni)
-    {
-    }
+    TPicIndexConfig();
 
     ConfigValue<int> FieldForStudySeperator{this, "PicIndex", "FieldForStudySeperator", 0};
     ConfigValue<QStringList> Infos{this, "PicIndex", "Infoline#",
@@ -31,7 +27,8 @@ public:
         Lines("HintLines")};
     ConfigValue<ConfigFont> InfoFont{
         this, "PicIndex", "InfoFont", {QFont(QStringLiteral("Arial"), 8), Qt::white}, FontKeys()};
-    ConfigValue<int> ProgressHeight{// pixels
+    // Of the bar in pixels
+    ConfigValue<int> ProgressHeight{
         this, "PicIndex", "ProgressHeight", 3, {.flags = KeptByDefaults, .limit = Clamp(3, 40)}};
 
 private:
@@ -39,7 +36,4 @@ private:
     static ConfigRules<ConfigFont> FontKeys();
 };
 
-inline TPicIndexConfig& PicIndexConfig()
-{
-    return Config<TPicIndexConfig>();
-}
+TPicIndexConfig& PicIndexConfig();

@@ -1,6 +1,12 @@
 #include "frame/config/viewer/ScoutConfig.h"
 
 #include "foundation/services/Log.h"
+#include "platform/DataFolder.h"
+
+TScoutConfig::TScoutConfig()
+    : TConfigBase(kDisplayIni)
+{
+}
 
 // The section was once called "Scouts".
 void TScoutConfig::Migrate(IDataReader& reader, IDataWriter& writer)
@@ -17,4 +23,9 @@ void TScoutConfig::Migrate(IDataReader& reader, IDataWriter& writer)
     writer.EraseSection(oldSection);
     LogInformation(
         QStringLiteral("Display.ini"), QStringLiteral("Display.ini [Scouts] renamed to [Scoutlines]"));
+}
+
+TScoutConfig& ScoutConfig()
+{
+    return Config<TScoutConfig>();
 }

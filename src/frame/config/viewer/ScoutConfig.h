@@ -1,7 +1,6 @@
 #pragma once
 
 #include "frame/config/ConfigBase.h"
-#include "platform/DataFolder.h"
 
 enum class ScoutLines
 {
@@ -15,10 +14,7 @@ enum class ScoutLines
 class TScoutConfig : public TConfigBase
 {
 public:
-    TScoutConfig()
-        : TConfigBase(kDisplayIni)
-    {
-    }
+    TScoutConfig();
 
     ConfigValue<ScoutLines> ScoutMode{this, "Scoutlines", "ScoutMode", ScoutLines::InFirstSeries};
     ConfigValue<bool> OnlySlicesOfFocusedSerie{this, "Scoutlines", "OnlySlicesOfFocusedSerie", false};
@@ -35,7 +31,4 @@ protected:
     void Migrate(IDataReader& reader, IDataWriter& writer) override;
 };
 
-inline TScoutConfig& ScoutConfig()
-{
-    return Config<TScoutConfig>();
-}
+TScoutConfig& ScoutConfig();

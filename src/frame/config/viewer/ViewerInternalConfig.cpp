@@ -2,6 +2,11 @@
 
 #include <QDir>
 
+TViewerInternalConfig::TViewerInternalConfig()
+    : TConfigBase(kGlobalDataIni)
+{
+}
+
 ConfigRules<QString> TViewerInternalConfig::ToolThatCanBeRestored()
 {
     return {.notice = "",
@@ -18,4 +23,9 @@ void TViewerInternalConfig::Complete(IDataReader&, IDataWriter&)
     const QStringList skins = QDir(SkinFolder).entryList(QDir::AllEntries | QDir::NoDotAndDotDot, QDir::Name);
     if (!skins.isEmpty())
         SkinName = skins.first();
+}
+
+TViewerInternalConfig& ViewerInternalConfig()
+{
+    return Config<TViewerInternalConfig>();
 }

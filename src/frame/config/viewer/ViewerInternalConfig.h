@@ -7,10 +7,7 @@
 class TViewerInternalConfig : public TConfigBase
 {
 public:
-    TViewerInternalConfig()
-        : TConfigBase(kGlobalDataIni)
-    {
-    }
+    TViewerInternalConfig();
 
     ConfigValue<bool> AddIPSuffixToAE{this, "ViewerInternal", "AddIPSuffixToAE", false};
     ConfigValue<QString> QueryServername{
@@ -65,7 +62,4 @@ private:
     static ConfigRules<QString> ToolThatCanBeRestored();
 };
 
-inline TViewerInternalConfig& ViewerInternalConfig()
-{
-    return Config<TViewerInternalConfig>();
-}
+TViewerInternalConfig& ViewerInternalConfig();

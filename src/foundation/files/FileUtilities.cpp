@@ -1,0 +1,91 @@
+#include "foundation/files/FileUtilities.h"
+
+#include "platform/Exception.h"
+#include "platform/Version.h"
+
+#include <QFile>
+#include <QFileInfo>
+#include <QLocale>
+#include <QRegularExpression>
+#include <QSaveFile>
+#include <QStandardPaths>
+
+#include <vector>
+
+QString GetMyDocumentsDir()
+{
+    return QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
+}
+
+bool IsExistingFile(const QString& path)
+{
+    const QFileInfo file(path);
+    return file.exists() && !file.isDir();
+}
+
+std::int64_t GetFileSize64(const QString& fileName)
+{
+    return IsExistingFile(fileName) ? QFileInfo(fileName).size() : 0;
+}
+
+bool CopyFileOver(const QString& source, const QString& target)
+{
+    constexpr qint64 kBlock = 1 << 20;
+    QFile from(source);
+    QSaveFile to(target);
+    if (!IsExistingFile(source) || !from.open(QFile::ReadOnly) || !to.open(QFile::WriteOnly))
+        return false;
+    while (!from.atEnd()) {
+        const QByteArray block = from.read(kBlock);
+        if (block.isEmpty() || to.write(block) != block.size())
+            return false;
+    }
+    to.setPermissions(from.permissions() | QFile::WriteOwner);
+    return to.commit();
+}
+
+std::optional<QDateTime> GetFileDateTime(const QString& fileName)
+{
+    const QFileInfo file(fileName);
+    if (!file.exists())
+        return QDateTime::currentDateTime();
+    const QDateTime time = file.lastModified();
+    return time.isValid() ? std::optional(time) : std::nullopt;
+}
+
+void SetFileDateTime(const QString& fileName, const QDateTime& time)
+{
+    QFile file(fileName);
+    if (!file.open(QFile::ReadWrite | QFile::ExistingOnly)
+        || !file.setFileTime(time, QFile::FileModificationTime))
+        throw EInOutError(
+            QStringLiteral("Can't set the time of the file %1: %2").arg(fileName, file.errorString()));
+}
+
+QString FormatFileSize(std::int64_t bytes)
+{
+    constexpr double kMegabyte = 1024.0 * 1024.0;
+    const QLocale locale;
+    if (bytes < static_cast<std::int64_t>(kMegabyte))
+        return QStringLiteral("%1 KB").arg(bytes / 1024);
+    if (bytes < static_cast<std::int64_t>(1024 * kMegabyte))
+        return locale.toString(static_cast<double>(bytes) / kMegabyte, 'f', 1) + QStringLiteral(" MB");
+    return locale.toString(static_cast<double>(bytes) / kMegabyte / 1024, 'f', 2) + QStringLiteral(" GB");
+}
+
+QString GetDicomSoftwareVersion()
+{
+    return QStringLiteral("YT%1.%2").arg(QLatin1String(kProgramVersion), QLatin1String(kProgramBuild));
+}
+
+bool IsVersionAtLeast(const QString& version, const QString& least)
+{
+    static const QRegularExpression separators(QStringLiteral("[ ,.:;]+"));
+    const auto numbers = [](const QString& text) {
+        std::vector<int> parts;
+        for (const QString& part : text.split(separators, Qt::SkipEmptyParts))
+            parts.push_back(part.toInt());
+        return parts;
+    };
+    return numbers(version) >= numbers(least);
+}

@@ -1,0 +1,31 @@
+// Files, folders and versions.
+#pragma once
+
+#include <QDateTime>
+#include <QString>
+
+#include <optional>
+
+QString GetMyDocumentsDir();
+
+// A file, and no folder.
+bool IsExistingFile(const QString& path);
+std::int64_t GetFileSize64(const QString& fileName); // 0 without such a file
+
+// Replaces the target only by a whole copy; false, and the target stays as it was, when that fails.
+[[nodiscard]] bool CopyFileOver(const QString& source, const QString& target);
+
+// When the file was last changed. A missing file gives the present moment, one whose time can't be read
+// nothing.
+std::optional<QDateTime> GetFileDateTime(const QString& fileName);
+// Raises EInOutError when the time can't be set.
+void SetFileDateTime(const QString& fileName, const QDateTime& time);
+
+// "980 KB", "3.2 MB", "1.50 GB"
+QString FormatFileSize(std::int64_t bytes);
+
+// "YT" and the program's version, for the objects that it makes.
+QString GetDicomSoftwareVersion();
+
+// Versions are numbers between blanks, points, commas, colons or semicolons; equal ones are enough.
+bool IsVersionAtLeast(const QString& version, const QString& least);

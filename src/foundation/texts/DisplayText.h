@@ -1,0 +1,14 @@
+// Dates and times as the user reads them.
+#pragma once
+
+#include <QDateTime>
+#include <QString>
+
+// In the order that the user's language has, with the whole year: birth dates go back a century.
+QString DateToDisplayText(QDate date);
+QString TimeToDisplayText(QTime time);
+
+// Of values as DICOM objects hold them. Texts that are no whole date or time come back as they are, without
+// the blanks around them.
+QString DicomDateToDisplayText(const QString& dicomDate);
+QString DicomTimeToDisplayText(const QString& dicomTime);

@@ -1,0 +1,20 @@
+// The hardware addresses by which workstations know each other's jobs.
+#pragma once
+
+#include <QString>
+
+#include <array>
+#include <cstdint>
+#include <optional>
+
+using TMACAddress = std::array<std::uint8_t, 6>;
+
+// Of the Ethernet adapters, in the system's order; nothing when there are fewer.
+std::optional<TMACAddress> GetMACAddress(int index = 0);
+bool HasMACAddress(const TMACAddress& address);
+
+// "00-1A-2B-3C-4D-5E"
+QString MACAddressToText(const TMACAddress& address);
+QString GetMACAddressText(); // of the first adapter; empty without one
+// Any character may stand between the bytes. Other texts raise EConvertError.
+TMACAddress StrToMACAddress(const QString& text);

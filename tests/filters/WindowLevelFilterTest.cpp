@@ -1,0 +1,229 @@
+#include "filters/windowlevel/WindowLevelFilter.h"
+
+#include "FakeView.h"
+#include "filters/framework/DualBuffer.h"
+#include "foundation/frames/ItemOverrides.h"
+#include "foundation/ini/Serializer.h"
+#include "support/ScopedService.h"
+#include "support/TestFiles.h"
+#include "support/TestImageItem.h"
+
+#include <QCoreApplication>
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+namespace {
+
+class Curves : public ILUTContainer
+{
+public:
+    QString GetServiceName() const override { return {}; }
+    ToneCurve GetLutPivots(int index) const override
+    {
+        ToneCurve curve;
+        curve.SetPivot(0, {0.1 * index, 0.5});
+        return curve;
+    }
+};
+
+// A view of 4 x 1 pixels with the values 0, 100, 1000 and 4000.
+class WindowLevel : public testing::Test
+{
+protected:
+    WindowLevel()
+    {
+        m_filter->SetID(0);
+        m_image->dataset = &m_header;
+        m_view->item = m_image;
+        m_view->viewPort = &m_viewPort;
+        m_viewPort.item = m_view;
+        m_viewPort.resize(100, 100);
+        std::ranges::copy(std::to_array<std::uint16_t>({0, 100, 1000, 4000}), m_source.GetWords(0).begin());
+        m_image->SetPixelRange(0, 4000);
+    }
+
+    std::shared_ptr<TWindowLevelFS> Setting()
+    {
+        return std::dynamic_pointer_cast<TWindowLevelFS>(m_view->FindFilterSetting(filterid::WindowLevel));
+    }
+    void Open() { m_filter->CreateFilterSetting()->Reset(*m_view); }
+    void SetHeaderWindow(const char* centre, const char* width)
+    {
+        m_header.SetString(tag::WindowCenter, centre);
+        m_header.SetString(tag::WindowWidth, width);
+    }
+    // The red part of the pixels.
+    std::vector<int> Render()
+    {
+        EXPECT_TRUE(m_filter->ApplyFilter(m_view.get(), &m_source, m_target, Setting().get()));
+        std::vector<int> levels;
+        for (int x = 0; x < 4; ++x)
+            levels.push_back(qRed(m_target.GetImage().pixel(x, 0)));
+        return levels;
+    }
+
+    TDataset m_header;
+    const std::shared_ptr<TWindowLevelFilter> m_filter = std::make_shared<TWindowLevelFilter>();
+    const std::shared_ptr<TestImageItem> m_image = std::make_shared<TestImageItem>(PixelDescription{.rows = 1,
+        .columns = 4,
+        .bitsAllocated = 16,
+        .bitsStored = 12,
+        .highBit = 11,
+        .photometricInterpretation = QStringLiteral("MONOCHROME2")});
+    std::shared_ptr<FakeView> m_view = std::make_shared<FakeView>();
+    TestSeriesArea m_area;
+    TestViewPort m_viewPort{&m_area};
+    TestBuffer m_source{4, 1, 2};
+    TestBuffer m_target{4, 1, 4};
+};
+
+using Levels = std::vector<int>;
+
+}
+
+TEST_F(WindowLevel, BeginsWithTheWindowOfTheHeader)
+{
+    struct Case
+    {
+        const char* centre;
+        const char* width;
+        int window;
+        int level;
+    };
+    const Case cases[] = {{"1000", "2000", 2000, 1000}, {"-600.5", "1600\\400", 1600, -600},
+        {"0", "200", 200, 0}, {"1000", "0", 0, 0}, {"", "200", 0, 0}};
+    for (const Case& c : cases) {
+        SetHeaderWindow(c.centre, c.width);
+        Open();
+        EXPECT_EQ(Setting()->GetValues().window, c.window) << c.centre << ' ' << c.width;
+        EXPECT_EQ(Setting()->GetValues().level, c.level) << c.centre << ' ' << c.width;
+    }
+}
+
+TEST_F(WindowLevel, ChoosesAWindowForImagesWithoutOne)
+{
+    Open();
+    EXPECT_EQ(Render(), (Levels{0, 6, 63, 255}));
+    EXPECT_EQ(Setting()->GetValues().window, 4000);
+    EXPECT_TRUE(m_view->IsUpToDate()) << "what it chose is what it shows";
+
+    m_header.SetString(tag::RescaleSlope, "-2");
+    m_header.SetString(tag::RescaleIntercept, "100");
+    m_filter->SetWindowFromRange(*m_view, 0, 100, SettingScope::View);
+    const WindowLevelValues values = Setting()->GetValues();
+    EXPECT_EQ(std::pair(values.window, values.level), std::pair(200, 0));
+    EXPECT_EQ(values.rangeHigh - values.rangeLow, 512);
+    EXPECT_EQ(Render(), (Levels{255, 0, 0, 0}));
+
+    m_image->SetPixelRange(0, 0);
+    Open();
+    Render();
+    EXPECT_TRUE(m_view->IsUpToDate()) << "an empty image isn't rendered again and again";
+}
+
+TEST_F(WindowLevel, MarginsAreBlackAlsoWhenInverted)
+{
+    SetHeaderWindow("2000", "4000");
+    Open();
+    m_view->transform = std::make_shared<TTransformInfo>(
+        TTransformInfo::Placement{.imageSize = {2, 1}, .viewSize = {4, 1}, .shown = QRect(1, 0, 2, 1)});
+    EditValues(*Setting(), nullptr, [](WindowLevelValues& v) { v.inverse = true; });
+    EXPECT_EQ(Render(), (Levels{0, 249, 192, 0}));
+}
+
+TEST_F(WindowLevel, ADragChangesWidthAndCentre)
+{
+    SetHeaderWindow("1000", "2000");
+    Open();
+    const auto before = Setting();
+    m_filter->MouseDown(m_viewPort, {{50, 50}, Qt::LeftButton, Qt::LeftButton, {}});
+    m_filter->MouseMove(m_viewPort, {{60, 45}, {}, Qt::LeftButton, {}});
+    EXPECT_EQ(Setting()->GetValues().window, 2010);
+    EXPECT_EQ(Setting()->GetValues().level, 995);
+    m_filter->MouseUp(m_viewPort, {{20, 90}, Qt::LeftButton, {}, {}});
+    EXPECT_EQ(Setting()->GetValues().window, 1970) << "the last place counts";
+    m_filter->MouseMove(m_viewPort, {{90, 90}, {}, {}, {}});
+    EXPECT_EQ(Setting()->GetValues().window, 1970);
+    EXPECT_EQ(before->GetValues().window, 2000) << "views that shared the old setting keep it";
+}
+
+TEST_F(WindowLevel, TheLastPictureShowsTheLastChange)
+{
+    const auto overlay = std::make_shared<TDualBuffer>(bufferkind::Overlay, false, QString());
+    const auto map = std::make_shared<TFilterCategoryMap>();
+    map->AddCategory(filtercategory::WindowLevel, nullptr, overlay);
+    m_view = std::make_shared<FakeView>(map);
+    m_view->item = m_image;
+    SetHeaderWindow("500", "1000");
+    Open();
+
+    std::atomic<bool> finished = false;
+    std::thread renderer([&] {
+        while (!finished || m_view->Settings().FirstPendingIndex() >= 0) {
+            overlay->ResetChangeCount();
+            for (const auto& setting : m_view->Settings().GetActiveSettings(filtercategory::WindowLevel)) {
+                const int count = setting->GetChangeCount();
+                EXPECT_TRUE(m_filter->ApplyFilter(m_view.get(), &m_source, m_target, setting.get()));
+                m_view->Settings().MarkApplied(*setting, count);
+            }
+        }
+    });
+    for (int level = 0; level <= 300; ++level) {
+        if (level % 10 == 0)
+            m_filter->SetWindowFromRange(*m_view, 0, 1000 + level, SettingScope::View);
+        EditValues(*Setting(), m_view.get(), [&](WindowLevelValues& v) {
+            v.window = 200;
+            v.level = level;
+        });
+    }
+    finished = true;
+    renderer.join();
+    EXPECT_EQ(qRed(m_target.GetImage().pixel(1, 0)), 0); // 100 is below 200 to 400
+    EditValues(*Setting(), nullptr, [&](WindowLevelValues& v) { v.level = 100; });
+    EXPECT_EQ(Render()[1], 127);
+}
+
+TEST_F(WindowLevel, AnUnstoredImageIsStoredWithItsWindow)
+{
+    SetHeaderWindow("1000", "2000");
+    Open();
+    Render();
+    QCoreApplication::processEvents();
+    EXPECT_FALSE(m_image->UserValue().has_value());
+    m_image->SetLoaded(false);
+    Render();
+    QCoreApplication::processEvents();
+    EXPECT_EQ(OverridesOf(*m_image).GetString(tag::WindowCenter), "1000");
+    EXPECT_EQ(OverridesOf(*m_image).GetString(tag::WindowWidth), "2000");
+}
+
+TEST_F(WindowLevel, IsStoredWithTheNumberOfItsCurve)
+{
+    const ScopedService<ILUTContainer> curves(std::make_shared<Curves>());
+    const QTemporaryDir folder;
+    TDataSerializer file(folder.filePath("view.ini"), QStringLiteral("Window"));
+    Open();
+    EditValues(*Setting(), nullptr, [](WindowLevelValues& v) {
+        v.window = 350;
+        v.level = -40;
+        v.lutNumber = 4;
+        v.dynamic = 0.5;
+        v.inverse = true;
+        v.voiLut = 1;
+    });
+    Setting()->WriteData(file.GetWriter());
+    const auto read = std::dynamic_pointer_cast<TWindowLevelFS>(m_filter->CreateFilterSetting());
+    read->ReadData(file.GetReader());
+    WindowLevelValues expected = Setting()->GetValues();
+    expected.curve.SetPivot(0, {0.4, 0.5});
+    expected.rangeLow = read->GetValues().rangeLow; // not stored
+    expected.rangeHigh = read->GetValues().rangeHigh;
+    EXPECT_EQ(read->GetValues(), expected);
+
+    EditValues(*Setting(), nullptr, [](WindowLevelValues& v) { v.lutNumber = 9; });
+    Setting()->WriteData(file.GetWriter());
+    read->ReadData(file.GetReader());
+    EXPECT_EQ(read->GetValues().curve, expected.curve);
+}
