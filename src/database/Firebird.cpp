@@ -145,31 +145,56 @@ void SetDatabaseReadOnly(const QString& path, bool readOnly)
     SetProperty(path, isc_dpb_set_db_readonly, readOnly);
 }
 
-// Every connection holds a shared lock on one byte of the file, far behind its end, whose position names the
-// lock folder. A lock on any other byte there comes from a program with another folder.
+namespace {
+
+// The engine uses locks of another kind on the file. These are on bytes far behind its end.
+constexpr off_t kStoreByte = off_t(1) << 61;
+constexpr off_t kFolderBytes = kStoreByte + 1;
+
+bool SetFileLock(int file, int command, short type, off_t start)
+{
+    struct flock lock = {};
+    lock.l_type = type;
+    lock.l_start = start;
+    lock.l_len = 1;
+    int result = 0;
+    do
+        result = fcntl(file, command, &lock);
+    while (result != 0 && errno == EINTR);
+    return result == 0;
+}
+
+bool IsLocked(int file, off_t start, off_t length)
+{
+    struct flock lock = {};
+    lock.l_type = F_WRLCK;
+    lock.l_start = start;
+    lock.l_len = length;
+    return fcntl(file, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
+}
+
+int OpenDatabaseFile(const QString& path)
+{
+    const QByteArray name = QFile::encodeName(path);
+    const int file = open(name.constData(), O_RDWR | O_CLOEXEC);
+    return file >= 0 ? file : open(name.constData(), O_RDONLY | O_CLOEXEC);
+}
+
+}
+
+// Every connection holds a shared lock on the byte whose position stands for its lock folder. A lock on
+// another byte there comes from a program with another folder.
 DatabaseFileGuard::DatabaseFileGuard(const QString& path)
-    : m_file(open(QFile::encodeName(path).constData(), O_RDONLY | O_CLOEXEC))
+    : m_file(OpenDatabaseFile(path))
 {
     struct stat folder = {};
     if (m_file < 0 || stat(QFile::encodeName(LockFolder()).constData(), &folder) != 0)
         return; // the engine will tell what is wrong
 
-    const off_t range = off_t(1) << 61;
-    const off_t own = range + ((off_t(folder.st_dev & 0xFFFFF) << 40) | (folder.st_ino & 0xFFFFFFFFFF));
-    struct flock mark = {};
-    mark.l_type = F_RDLCK;
-    mark.l_start = own;
-    mark.l_len = 1;
-    fcntl(m_file, F_OFD_SETLK, &mark);
-
-    const auto isHeld = [this](off_t start, off_t length) {
-        struct flock other = {};
-        other.l_type = F_WRLCK;
-        other.l_start = start;
-        other.l_len = length;
-        return fcntl(m_file, F_OFD_GETLK, &other) == 0 && other.l_type != F_UNLCK;
-    };
-    if (isHeld(range, own - range) || isHeld(own + 1, 0)) {
+    const off_t own =
+        kFolderBytes + ((off_t(folder.st_dev & 0xFFFFF) << 40) | (folder.st_ino & 0xFFFFFFFFFF));
+    SetFileLock(m_file, F_OFD_SETLK, F_RDLCK, own);
+    if (IsLocked(m_file, kFolderBytes, own - kFolderBytes) || IsLocked(m_file, own + 1, 0)) {
         close(m_file);
         throw EDataBaseError(QStringLiteral("The database is open in a workstation with another data folder. "
                                             "Both can only share it through a database server. (\"%1\")")
@@ -183,8 +208,19 @@ DatabaseFileGuard::~DatabaseFileGuard()
         close(m_file);
 }
 
+void DatabaseFileGuard::LockStore()
+{
+    if (!SetFileLock(m_file, F_OFD_SETLKW, F_WRLCK, kStoreByte))
+        throw EDataBaseError(QStringLiteral("The database file can't be locked: ") + qt_error_string(errno));
+}
+
+void DatabaseFileGuard::UnlockStore()
+{
+    SetFileLock(m_file, F_OFD_SETLK, F_UNLCK, kStoreByte);
+}
+
 // A transaction that reserves a table for itself. Nobody writes to that table, and nothing is written here.
-DatabaseLock::DatabaseLock(const QSqlDatabase& connection)
+ServerStoreLock::ServerStoreLock(const QSqlDatabase& connection)
 {
     static const char kTable[] = "STORELOCK";
     QByteArray parameters;
@@ -203,7 +239,7 @@ DatabaseLock::DatabaseLock(const QSqlDatabase& connection)
     m_transaction = transaction;
 }
 
-DatabaseLock::~DatabaseLock()
+ServerStoreLock::~ServerStoreLock()
 {
     isc_tr_handle transaction = m_transaction;
     Status status;

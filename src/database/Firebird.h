@@ -31,19 +31,24 @@ public:
     DatabaseFileGuard(const DatabaseFileGuard&) = delete;
     DatabaseFileGuard& operator=(const DatabaseFileGuard&) = delete;
 
+    // One holder at a time among all connections to the file. Waits. The lock of a killed program ends with
+    // it.
+    void LockStore();
+    void UnlockStore();
+
 private:
     int m_file;
 };
 
-// One holder at a time among all programs and machines that use the database. The constructor waits. It is
-// held beside the connection's transaction, which must begin later and end earlier.
-class DatabaseLock
+// The same for a database on a server: a transaction beside the connection's own, which must begin later and
+// end earlier.
+class ServerStoreLock
 {
 public:
-    explicit DatabaseLock(const QSqlDatabase& connection);
-    ~DatabaseLock();
-    DatabaseLock(const DatabaseLock&) = delete;
-    DatabaseLock& operator=(const DatabaseLock&) = delete;
+    explicit ServerStoreLock(const QSqlDatabase& connection);
+    ~ServerStoreLock();
+    ServerStoreLock(const ServerStoreLock&) = delete;
+    ServerStoreLock& operator=(const ServerStoreLock&) = delete;
 
 private:
     std::uint32_t m_transaction = 0;

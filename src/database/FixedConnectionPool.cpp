@@ -1,8 +1,8 @@
 #include "database/FixedConnectionPool.h"
 
-#include "database/DatabaseName.h"
 #include "database/Schema.h"
 #include "foundation/services/PluginServices.h"
+#include "frame/config/folders/DatabaseName.h"
 #include "interfaces/Application.h"
 
 #include <QCoreApplication>

@@ -35,13 +35,20 @@ bool HasWildcard(const QString& text, Wildcards wildcards)
 
 void TSqlFilter::Add(const QString& condition, const QVariant& value)
 {
-    m_conditions << condition.arg(QStringLiteral(":filter%1").arg(m_values.size()));
-    m_values.push_back(value);
+    const QString name = m_name + QString::number(m_values.size());
+    m_conditions << condition.arg(u':' + name);
+    m_values.emplace_back(name, value);
 }
 
 void TSqlFilter::Add(const QString& condition)
 {
     m_conditions << condition;
+}
+
+void TSqlFilter::AddNested(const QString& condition, const TSqlFilter& other)
+{
+    m_conditions << condition.arg(other.m_conditions.join(QStringLiteral(" AND ")));
+    m_values.insert(m_values.end(), other.m_values.begin(), other.m_values.end());
 }
 
 void TSqlFilter::AddText(const QString& column, const QString& pattern, Wildcards wildcards)
@@ -71,7 +78,7 @@ QString TSqlFilter::Where() const
 
 TSqlQuery& TSqlFilter::BindTo(TSqlQuery& query) const
 {
-    for (std::size_t i = 0; i < m_values.size(); ++i)
-        query.BindValue(QStringLiteral("filter%1").arg(i), m_values[i]);
+    for (const auto& [name, value] : m_values)
+        query.BindValue(name, value);
     return query;
 }

@@ -15,6 +15,12 @@ enum class Wildcards
 class TSqlFilter
 {
 public:
+    // Filters that are part of one statement need names of their own.
+    explicit TSqlFilter(const QString& name = QStringLiteral("filter"))
+        : m_name(name)
+    {
+    }
+
     // "%1" in the condition is the place of the value: Add("dicpatid = %1", 7).
     void Add(const QString& condition, const QVariant& value);
     void Add(const QString& condition);
@@ -23,11 +29,15 @@ public:
     // on UPPER(column); an empty one takes empty values.
     void AddText(const QString& column, const QString& pattern, Wildcards wildcards);
 
+    // "%1" is the place of the other conditions: "EXISTS (SELECT id FROM dicseries WHERE %1)".
+    void AddNested(const QString& condition, const TSqlFilter& other);
+
     bool IsEmpty() const { return m_conditions.isEmpty(); }
     QString Where() const; // empty, or " WHERE ... AND ..."
     TSqlQuery& BindTo(TSqlQuery& query) const;
 
 private:
+    QString m_name;
     QStringList m_conditions;
-    std::vector<QVariant> m_values;
+    std::vector<std::pair<QString, QVariant>> m_values;
 };

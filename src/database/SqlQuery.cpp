@@ -1,6 +1,5 @@
 #include "database/SqlQuery.h"
 
-#include <QRegularExpression>
 #include <QSqlError>
 #include <QSqlRecord>
 
@@ -15,11 +14,15 @@ namespace {
     throw raised;
 }
 
-bool StartsWith(const QString& statement, const char* words)
+// Whether the first word of the statement is one of them.
+bool StartsWith(const QString& statement, std::initializer_list<const char*> words)
 {
-    const QRegularExpression pattern(
-        QStringLiteral("^\\s*(%1)\\b").arg(QLatin1String(words)), QRegularExpression::CaseInsensitiveOption);
-    return pattern.match(statement).hasMatch();
+    const QStringView text = QStringView(statement).trimmed();
+    return std::ranges::any_of(words, [text](const char* word) {
+        const QLatin1String start(word);
+        return text.startsWith(start, Qt::CaseInsensitive)
+            && (text.size() == start.size() || !text.at(start.size()).isLetterOrNumber());
+    });
 }
 
 }
@@ -27,7 +30,7 @@ bool StartsWith(const QString& statement, const char* words)
 TSqlQuery::TSqlQuery(IConnection connection, const QString& statement)
     : m_connection(std::move(connection))
     , m_statement(statement)
-    , m_changesData(!StartsWith(statement, "SELECT|WITH"))
+    , m_changesData(!StartsWith(statement, {"SELECT", "WITH"}))
 {
 }
 
@@ -77,7 +80,7 @@ int TSqlQuery::Run()
     if (!m_query.exec())
         Raise();
     // The driver complains when it is asked for the rows of other statements.
-    return StartsWith(m_statement, "INSERT|UPDATE|DELETE|MERGE") ? m_query.numRowsAffected() : 0;
+    return StartsWith(m_statement, {"INSERT", "UPDATE", "DELETE", "MERGE"}) ? m_query.numRowsAffected() : 0;
 }
 
 void TSqlQuery::Prepare()

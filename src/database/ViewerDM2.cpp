@@ -1,8 +1,8 @@
 #include "database/ViewerDM2.h"
 
 #include "database/DataBaseError.h"
-#include "database/DatabaseName.h"
 #include "foundation/services/Log.h"
+#include "frame/config/folders/DatabaseName.h"
 
 #include <QSqlDriver>
 #include <QSqlError>

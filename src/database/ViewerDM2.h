@@ -33,6 +33,9 @@ public:
     const QString& GetDatabaseName() const { return m_databaseName; }
     const QSqlDatabase& GetSQLConnection() const { return m_connection; }
 
+    // Null for a database on a server.
+    DatabaseFileGuard* GetFileGuard() { return m_guard ? &*m_guard : nullptr; }
+
     // Hands the connection over between threads: the one that has it lets go, then the other takes it.
     void LeaveThread();
     void EnterThread();

@@ -10,18 +10,27 @@
 #include <functional>
 
 class IFullPath;
-class TDatabaseItem;
 class TDataset;
+
+// One of the image databases that the workstation knows.
+struct TDatabaseItem
+{
+    QString name;             // shown to the user
+    QString databaseFilepath; // also on a server: "host:path"
+    QString imageDirectory;   // holds the folders of the images and of the thumbnails
+
+    bool operator==(const TDatabaseItem&) const = default;
+};
 
 // What names a patient, a study, a series or an image. Name and ID are compared without regard to case. A
 // series may be named by the key of one that was parted from it.
 struct TImageKeys
 {
-    QString patientName;
-    QString patientID;
-    QString studyInstanceUID;
-    QString seriesInstanceUID;
-    QString sopInstanceUID;
+    QString patientName = {};
+    QString patientID = {};
+    QString studyInstanceUID = {};
+    QString seriesInstanceUID = {};
+    QString sopInstanceUID = {};
 };
 
 // What is known of an image after it was stored.
@@ -126,12 +135,12 @@ public:
 // Images to be sent by the DICOM service program: those that the keys select, or a file.
 struct TSendJobRequest
 {
-    TImageKeys images;
-    QString fileName;
-    QString priority; // "LOW", "MED" or "HIGH"
-    QString description;
-    QString aeTitle;
-    QString host;
+    TImageKeys images = {};
+    QString fileName = {};
+    QString priority = {}; // "LOW", "MED" or "HIGH"
+    QString description = {};
+    QString aeTitle = {};
+    QString host = {};
     int port = 0;
     int protocol = 0;
     int retries = 0;

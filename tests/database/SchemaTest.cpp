@@ -1,5 +1,5 @@
-#include "database/DatabaseName.h"
 #include "database/TestDatabase.h"
+#include "frame/config/folders/DatabaseName.h"
 
 class Schema : public DatabaseTest
 {
@@ -8,10 +8,10 @@ class Schema : public DatabaseTest
 TEST_F(Schema, NewDatabaseIsSoundAndLeftAloneWhenItIsThere)
 {
     Value("INSERT INTO dicpat (tag00100010) VALUES ('Doe') RETURNING id");
-    CreateImageDatabase(m_file);
+    CreateImageDatabase(m_path);
     EXPECT_EQ(Count("dicpat"), 1);
     EXPECT_EQ(QDir(m_folder.filePath("DB")).entryList(QDir::Files), QStringList("ViewerDB.gdb"));
-    ExpectSound(m_file);
+    ExpectSound(m_path);
 }
 
 TEST_F(Schema, OlderDatabaseGetsWhatItLacksAndKeepsItsRows)

@@ -4,7 +4,12 @@
 
 DatabaseTest::DatabaseTest()
 {
-    CreateImageDatabase(m_file);
+    CreateImageDatabase(m_path);
+    const QString server = qEnvironmentVariable("DATABASE_TEST_SERVER");
+    m_application = std::make_shared<TestApplication>(m_folder.path(), server);
+    m_service.emplace(m_application);
+    m_file = m_application->GetDatabaseFile();
+    SetDatabaseAccount({"SYSDBA", qEnvironmentVariable("DATABASE_TEST_PASSWORD")});
 }
 
 DatabaseTest::~DatabaseTest()

@@ -11,12 +11,14 @@
 
 #include <QTemporaryDir>
 
-// The folders of a workstation below one folder.
+// The folders of a workstation below one folder. The server, as in "127.0.0.1/3051:", stands before the
+// database file.
 class TestApplication : public IApplication
 {
 public:
-    explicit TestApplication(const QString& folder)
+    explicit TestApplication(const QString& folder, const QString& server = {})
         : m_folder(folder + u'/')
+        , m_server(server)
     {
     }
 
@@ -26,14 +28,17 @@ public:
     QString GetCriticalImagesDir() const override { return m_folder + "CriticalImages/"; }
     QString GetTempDir() const override { return m_folder + "Temp/"; }
     QString GetOfflineCacheDir() const override { return m_folder + "OfflineCache/"; }
-    QString GetDatabaseFile() const override { return m_folder + "DB/ViewerDB.gdb"; }
+    QString GetDatabaseFile() const override { return m_server + m_folder + "DB/ViewerDB.gdb"; }
     QString GetPicDir() const override { return m_folder + "PIC/"; }
     QString GetSmallPicDir() const override { return m_folder + "SMALLPIC/"; }
 
 private:
     QString m_folder;
+    QString m_server;
 };
 
+// Through the server that the environment names in DATABASE_TEST_SERVER, else with the engine inside the
+// program.
 class DatabaseTest : public testing::Test
 {
 protected:
@@ -48,7 +53,8 @@ protected:
     static void ExpectSound(const QString& file);
 
     QTemporaryDir m_folder;
-    std::shared_ptr<IApplication> m_application = std::make_shared<TestApplication>(m_folder.path());
-    ScopedService<IApplication> m_service{m_application};
-    QString m_file = m_application->GetDatabaseFile();
+    QString m_path = m_folder.filePath("DB/ViewerDB.gdb");
+    std::shared_ptr<IApplication> m_application;
+    std::optional<ScopedService<IApplication>> m_service;
+    QString m_file; // as the application names it
 };

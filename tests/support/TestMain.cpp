@@ -7,6 +7,12 @@
 
 #include <gtest/gtest.h>
 
+// Asked by the thread sanitizer: the C library guards its time zone with a lock that the sanitizer can't see.
+extern "C" const char* __tsan_default_suppressions()
+{
+    return "race:tzset_internal\n";
+}
+
 int main(int argc, char* argv[])
 {
     testing::InitGoogleTest(&argc, argv);

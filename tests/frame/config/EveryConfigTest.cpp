@@ -6,6 +6,7 @@
 #include "frame/config/exchange/WorklistSCPConfig.h"
 #include "frame/config/exchange/WorklistSCUConfig.h"
 #include "frame/config/folders/DatabasePreferences.h"
+#include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/config/folders/OnlineArchiveConfig.h"
 #include "frame/config/folders/Paths.h"
 #include "frame/config/viewer/ColorFontConfig.h"
@@ -49,6 +50,7 @@ const ConfigClass kClasses[] = {
     {"Servers", "Config/GlobalData.ini", Make<TServersConfig>},
     {"Paths", "Config/GlobalData.ini", Make<TPaths>},
     {"DBPreferences", "Config/GlobalData.ini", Make<TDBPreferences>},
+    {"MultiDatabase", "Config/Database.ini", Make<TMultiDatabaseConfig>},
     {"Institution", "Config/Institution.ini", Make<TInstitutionConfig>},
     {"OnlineArchive", "Config/Archive.ini", Make<TOnlineArchiveConfig>},
     {"Integration", "Config/Integration.ini", Make<TIntegrationConfig>},

@@ -3,6 +3,7 @@
 #include "foundation/services/PluginServices.h"
 #include "frame/config/folders/Paths.h"
 #include "frame/services/ServiceAccessors.h"
+#include "interfaces/ImageNames.h"
 
 #include <QCoreApplication>
 #include <QDirIterator>
@@ -44,18 +45,6 @@ bool CopyFile(const QString& from, const QString& to, const QDateTime& time)
     return target.flush() && target.setFileTime(time, QFile::FileModificationTime) && target.commit();
 }
 
-}
-
-bool IsImageFileName(const QString& fileName)
-{
-    const qsizetype extension = fileName.lastIndexOf(u'.');
-    return fileName.startsWith(u'I', Qt::CaseInsensitive)
-        && (extension < 0 ? fileName.size() : extension) == 8;
-}
-
-QString ImageSubFolder(const QString& fileName)
-{
-    return fileName.mid(6, 1) + u'/' + fileName.mid(7, 1) + u'/';
 }
 
 QString TOfflineCache::AddFile(const QString& fileName, int days)

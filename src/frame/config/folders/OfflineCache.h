@@ -4,10 +4,6 @@
 
 #include <QDateTime>
 
-// Files of the image store are named "I" and seven characters. The last two name the folders they lie in.
-bool IsImageFileName(const QString& fileName);
-QString ImageSubFolder(const QString& fileName); // "4/5/" of I0412345.001
-
 // Keeps copies of images from shares and removable media, so that they can be seen when the medium is gone.
 // The time stamp of a copy is the day on which it expires.
 class TOfflineCache

@@ -5,6 +5,7 @@
 #include "frame/config/folders/OfflineCache.h"
 #include "frame/config/folders/OnlineArchiveConfig.h"
 #include "frame/services/ServiceAccessors.h"
+#include "interfaces/ImageNames.h"
 #include "platform/DataFolder.h"
 #include "platform/Drive.h"
 

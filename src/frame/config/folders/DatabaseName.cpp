@@ -1,4 +1,4 @@
-#include "database/DatabaseName.h"
+#include "frame/config/folders/DatabaseName.h"
 
 #include "platform/DataFolder.h"
 

@@ -1,0 +1,139 @@
+#include "database/DBStore.h"
+
+#include "database/ImageRows.h"
+#include "database/StoreAccess.h"
+#include "database/StoredFile.h"
+#include "foundation/dicom/DicomObject.h"
+#include "foundation/services/Log.h"
+#include "interfaces/ImageNames.h"
+
+#include <QFileInfo>
+
+namespace {
+
+constexpr int kLongestUid = 64;
+
+void RequireNewImage(const TImageRows& rows, const QString& sopInstanceUID)
+{
+    if (rows.ImageExists())
+        throw EDBStoreSOPInstanceAlreadyExists(
+            QStringLiteral("The image is in the database already. (%1)").arg(sopInstanceUID));
+}
+
+// The server may have committed before the connection broke. Then the row counts, and needs its file.
+void CommitWith(TSqlTransaction& transaction, TStoredFile& copy)
+{
+    try {
+        transaction.Commit();
+    } catch (const EDataBaseError& error) {
+        if (error.IsConnectionLost())
+            copy.Keep();
+        throw;
+    }
+    copy.Keep();
+}
+
+}
+
+TDBStore::TDBStore(const QString& databaseFile, const QString& picDir, const QString& smallPicDir)
+    : m_databaseFile(databaseFile)
+    , m_picDir(picDir)
+    , m_smallPicDir(smallPicDir)
+{
+}
+
+void TDBStore::ReadImage(TDicomObject& image, const QString& fileName)
+{
+    image.LoadFromFile(fileName);
+    TDataset& data = image.Data();
+    data.SetString(tag::TransferSyntaxUID, image.GetTransferSyntax());
+
+    m_result.patientName = data.GetString(tag::PatientName);
+    m_result.patientID = data.GetString(tag::PatientID);
+    const struct
+    {
+        DicomTag tag;
+        QString& value;
+        const char* name;
+    } required[] = {
+        {tag::StudyInstanceUID, m_result.studyInstanceUID, "Study Instance UID"},
+        {tag::SeriesInstanceUID, m_result.seriesInstanceUID, "Series Instance UID"},
+        {tag::SOPInstanceUID, m_result.sopInstanceUID, "SOP Instance UID"},
+        {tag::SOPClassUID, m_result.sopClassUID, "SOP Class UID"},
+    };
+    for (const auto& identifier : required)
+        identifier.value = data.GetString(identifier.tag);
+    m_result.transferSyntaxUID = image.GetTransferSyntax();
+    for (const auto& [tag, value, name] : required) {
+        if (value.isEmpty())
+            throw EDBStore(
+                QStringLiteral("The file is no DICOM image: it has no %1.").arg(QLatin1String(name)));
+        if (value.size() > kLongestUid) // cut short it would be another one
+            throw EDBStore(
+                QStringLiteral("The image has an invalid %1. (%2)").arg(QLatin1String(name), value));
+    }
+}
+
+void TDBStore::Store(const QString& fileName)
+{
+    m_result = {};
+    m_result.databaseFile = m_databaseFile;
+    if (m_picDir.isEmpty())
+        throw EDBStore(QStringLiteral("The database has no folder for images. (\"%1\")").arg(m_databaseFile));
+
+    // The header is read from the copy, so that row and file belong together whatever happens to the source.
+    TStoredFile copy(fileName, m_picDir);
+    TDicomObject image;
+    ReadImage(image, copy.GetPath());
+    if (!image.IsComplete())
+        LogWarning(QStringLiteral("Database"),
+            QStringLiteral("%1 is damaged and stored as it is: %2").arg(fileName, image.GetReadError()));
+
+    ChangeImages(m_databaseFile, [&](const IConnection& connection, TSqlTransaction& transaction) {
+        const TImageRows rows(connection, image.Data());
+        RequireNewImage(rows, m_result.sopInstanceUID);
+        const int patient = rows.FindOrAddPatient();
+        const int study = rows.FindOrAddStudy(patient);
+        const SeriesRow series = rows.FindOrAddSeries(patient, study);
+
+        const QString folder = ImageSubFolder(series.fileName);
+        int number = series.lastNumber + 1;
+        while (!copy.MoveTo(folder + InstanceFileName(series.fileName, number)))
+            ++number; // left by a killed program, or newer than a restored database
+        rows.AddImage(patient, study, series, number, copy.GetSize());
+        copy.Flush();
+        CommitWith(transaction, copy);
+
+        m_result.smallPicPath = m_smallPicDir + folder
+            + InstanceFileName(CompanionFileName(series.fileName, Companion::Thumbnail), 1);
+    });
+    m_result.storagePath = copy.GetPath();
+}
+
+void TDBStore::StoreForArchive(const QString& fileName)
+{
+    m_result = {};
+    m_result.databaseFile = m_databaseFile;
+    const QFileInfo file(fileName);
+    const QString stem = file.completeBaseName();
+    bool isNumber = false;
+    const int number = file.suffix().toInt(&isNumber, 16);
+    if (!IsImageFileName(file.fileName()) || !isNumber)
+        throw EDBStore(QStringLiteral("The file has no name of a stored image. (%1)").arg(file.fileName()));
+
+    TDicomObject image;
+    ReadImage(image, fileName);
+    ChangeImages(m_databaseFile, [&](const IConnection& connection, TSqlTransaction& transaction) {
+        const TImageRows rows(connection, image.Data());
+        RequireNewImage(rows, m_result.sopInstanceUID);
+        const int patient = rows.FindOrAddPatient();
+        const int study = rows.FindOrAddStudy(patient);
+        const SeriesRow series = rows.FindOrAddSeries(patient, study, stem);
+        if (series.fileName != stem)
+            throw EDBStore(
+                QStringLiteral("The archive has the series under another name. (%1)").arg(series.fileName));
+        rows.AddImage(patient, study, series, number, file.size());
+        transaction.Commit();
+    });
+    m_result.storagePath = SeriesPathNumber(stem);
+}

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "interfaces/DataBase.h"
+
+class TDicomObject;
+
+class TDBStore : public IDBStore
+{
+public:
+    // Folders end in a slash. The database of an archive medium has none.
+    explicit TDBStore(
+        const QString& databaseFile, const QString& picDir = {}, const QString& smallPicDir = {});
+
+    void Store(const QString& fileName) override;
+    void StoreForArchive(const QString& fileName) override;
+    const TUIDSet& GetResult() const override { return m_result; }
+
+private:
+    void ReadImage(TDicomObject& image, const QString& fileName);
+
+    const QString m_databaseFile;
+    const QString m_picDir;
+    const QString m_smallPicDir;
+    TUIDSet m_result;
+};

@@ -1,0 +1,47 @@
+#include "database/ImageSelection.h"
+
+#include "foundation/identity/IDService.h"
+
+ImageLevel LevelOf(const TImageKeys& keys)
+{
+    if (!keys.sopInstanceUID.trimmed().isEmpty())
+        return ImageLevel::Image;
+    if (!keys.seriesInstanceUID.trimmed().isEmpty())
+        return ImageLevel::Series;
+    return keys.studyInstanceUID.trimmed().isEmpty() ? ImageLevel::Patient : ImageLevel::Study;
+}
+
+TSqlFilter SelectByKeys(const TImageKeys& keys, ImageLevel level)
+{
+    const QString name = keys.patientName.trimmed();
+    const QString patientID = keys.patientID.trimmed();
+    const QString uids[] = {name + patientID, keys.studyInstanceUID.trimmed(),
+        StripSeriesUIDSuffix(keys.seriesInstanceUID.trimmed()), keys.sopInstanceUID.trimmed()};
+    const char* const columns[] = {"", "stud.tag0020000D", "ser.tag0020000E", "inst.tag00080018"};
+
+    TSqlFilter filter;
+    const int deepest = static_cast<int>(level);
+    if (uids[deepest].isEmpty()) {
+        filter.Add(QStringLiteral("1 = 0"));
+        return filter;
+    }
+    for (int i = 1; i <= deepest; ++i)
+        if (!uids[i].isEmpty())
+            filter.Add(QLatin1String(columns[i]) + QStringLiteral(" = %1"), uids[i]);
+    // A patient is known by both together.
+    if (level == ImageLevel::Patient || !name.isEmpty())
+        filter.AddText(QStringLiteral("pat.tag00100010"), CutText(name, 255), Wildcards::None);
+    if (level == ImageLevel::Patient || !patientID.isEmpty())
+        filter.AddText(QStringLiteral("pat.tag00100020"), CutText(patientID, 64), Wildcards::None);
+    return filter;
+}
+
+QString JoinedTables(ImageLevel level)
+{
+    const char* const joins[] = {" FROM dicpat pat", " JOIN dicstud stud ON stud.dicpatid = pat.id",
+        " JOIN dicseries ser ON ser.dicstudid = stud.id", " JOIN dicinstance inst ON inst.dicserid = ser.id"};
+    QString tables;
+    for (int i = 0; i <= static_cast<int>(level); ++i)
+        tables += QLatin1String(joins[i]);
+    return tables;
+}

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "interfaces/DataBase.h"
+
+#include <mutex>
+
+// The image store of the program. Every call takes a connection of its own, so threads don't wait for each
+// other except while one stores or deletes.
+class TImageStore : public IDataBase
+{
+public:
+    QString GetServiceName() const override { return QStringLiteral("IDataBase"); }
+    void Initialize() override;
+
+    std::unique_ptr<IDBStore> OpenStore(const QString& databaseFile) override;
+    std::unique_ptr<IDBStore> OpenStoreOn(const TDatabaseItem* item) override;
+    TUIDSet ImportFile(const QString& fileName) override;
+
+    std::unique_ptr<IDataBaseFind> CreateFind(std::function<void()> onLimitReached) override;
+    std::unique_ptr<IDataBaseRetrieval> CreateRetrieval() override;
+    void SetMediaRequestor(std::function<bool(const std::shared_ptr<IFullPath>&)> requestor) override;
+
+    bool StudyExists(const TImageKeys& keys) override;
+    int DeletePatient(const TImageKeys& keys, bool manually) override;
+    int DeleteStudy(const TImageKeys& keys, bool manually) override;
+    int DeleteSeries(const TImageKeys& keys, bool manually) override;
+    int DeleteInstance(const TImageKeys& keys, bool manually) override;
+    int UpdateStudyState(const TImageKeys& keys, int state, bool onlyFromNew) override;
+
+    void ForEachImage(const TImageKeys& keys, const TImageCallback& callback) override;
+    void ListStoredFiles(int patientDBID, int studyDBID, const std::function<void(const QString&)>& callback,
+        bool reportMissing) override;
+    bool GetFirstSeriesFile(const QString& seriesUID, QString& file) override;
+
+    QString GetSeriesComment(const QString& seriesUID) override;
+    void SetSeriesComment(const QString& seriesUID, const QString& comment) override;
+    void AddSendJob(const TSendJobRequest& request) override;
+
+private:
+    std::function<bool(const std::shared_ptr<IFullPath>&)> GetMediaRequestor() const;
+
+    mutable std::mutex m_mutex;
+    std::function<bool(const std::shared_ptr<IFullPath>&)> m_mediaRequestor;
+};

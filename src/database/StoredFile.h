@@ -1,0 +1,32 @@
+#pragma once
+
+#include <QFile>
+
+// A copy of a file on its way into the picture folder. It is deleted unless it is kept.
+class TStoredFile
+{
+public:
+    // Copies the file into the folder under a name that nobody looks for. Raises EDBStore.
+    TStoredFile(const QString& source, const QString& folder);
+    ~TStoredFile();
+    TStoredFile(const TStoredFile&) = delete;
+    TStoredFile& operator=(const TStoredFile&) = delete;
+
+    // Gives the copy its name below the folder; false when a file of that name is there.
+    bool MoveTo(const QString& name);
+    // Waits until the disk has the copy under its name.
+    void Flush();
+    void Keep() { m_keep = true; }
+
+    const QString& GetPath() const { return m_path; }
+    qint64 GetSize() const { return m_file.size(); }
+
+    // Removes the copies that killed programs left in the folder.
+    static void RemoveLeftovers(const QString& folder);
+
+private:
+    QString m_folder;
+    QString m_path;
+    QFile m_file;
+    bool m_keep = false;
+};

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "frame/config/ConfigBase.h"
+#include "interfaces/DataBase.h"
+#include "platform/DataFolder.h"
+
+// The image databases that the user can choose between.
+class TMultiDatabaseConfig : public TConfigBase
+{
+public:
+    TMultiDatabaseConfig();
+
+    ConfigValue<QString> StandardName{
+        this, "StandardDatabase", "Name", QStringLiteral("Standard"), {.flags = ReadOnly}};
+    // At most ten, without the standard database
+    ConfigValue<std::vector<TDatabaseItem>> Databases{
+        this, "Databases", "", {}, {.flags = ReadOnly, .notice = "Databases", .read = ReadDatabases}};
+    // What the user chose; nothing stands for the standard database. Not stored.
+    ConfigValue<std::optional<TDatabaseItem>> CurrentDatabase{
+        this, "Databases", "CurrentDatabase", {}, {.flags = InMemory}};
+
+    // The one of this workstation
+    TDatabaseItem GetStandardDatabase() const;
+
+private:
+    static std::vector<TDatabaseItem> ReadDatabases(
+        const IDataReader& file, const QString& key, const std::vector<TDatabaseItem>& missing);
+};
+
+inline TMultiDatabaseConfig& MultiDatabaseConfig()
+{
+    return Config<TMultiDatabaseConfig>();
+}
+
+// Where a database has its images and its thumbnails, with a slash at the end.
+QString PicturesOf(const TDatabaseItem& item);
+QString SmallPicsOf(const TDatabaseItem& item);

@@ -1,0 +1,157 @@
+#include "database/StoreFixture.h"
+#include "foundation/dicom/DicomObject.h"
+#include "frame/config/folders/DatabasePreferences.h"
+
+class Finding : public StoreFixture
+{
+protected:
+    static constexpr DicomTag kModalities = 0x00080061;
+    static constexpr DicomTag kState = 0x79270100;
+};
+
+TEST_F(Finding, MatchesTextsDatesModalitiesAndStates)
+{
+    const QString jane = QString::fromUtf8("Müller^Jane");
+    Store({.patientName = jane,
+        .patientID = "A_1",
+        .study = "1",
+        .series = "1.1",
+        .instance = "1.1.1",
+        .others = {{tag::StudyDate, "20240110"}, {tag::Modality, "CT"}}});
+    Store({.patientName = jane,
+        .patientID = "A_1",
+        .study = "1",
+        .series = "1.2",
+        .instance = "1.2.1",
+        .others = {{tag::StudyDate, "20240110"}, {tag::Modality, "SR"}}});
+    Store({.patientName = jane,
+        .patientID = "A_1",
+        .study = "2",
+        .series = "2.1",
+        .instance = "2.1.1",
+        .others = {{tag::StudyDate, "20240220"}, {tag::Modality, "MR"}}});
+    Store({.patientName = "Roe",
+        .patientID = "AB1",
+        .study = "3",
+        .series = "3.1",
+        .instance = "3.1.1",
+        .others = {{tag::Modality, "CR"}}});
+    m_store.UpdateStudyState({.studyInstanceUID = "2"}, 3, false);
+
+    const struct
+    {
+        const char* level;
+        DicomTag tag;
+        QString value;
+        QString studies; // or patients, newest first
+    } cases[] = {
+        {"STUDY", tag::PatientName, "", "2 1 3"},
+        {"STUDY", tag::PatientName, "*", "2 1 3"},
+        {"STUDY", tag::PatientName, QString::fromUtf8("mÜLLER%"), "2 1"},
+        {"STUDY", tag::PatientName, "M%JA%", "2 1"},
+        {"STUDY", tag::PatientName, "R?e", "3"},
+        {"STUDY", tag::PatientName, "R", ""},
+        {"STUDY", tag::PatientID, "a_1", "2 1"},
+        {"STUDY", tag::PatientID, "A_?", "2 1"},
+        {"STUDY", tag::PatientID, "' OR 1=1 --", ""},
+        {"STUDY", tag::StudyDate, "20240110", "1"},
+        {"STUDY", tag::StudyDate, "20240110-20240220", "2 1"},
+        {"STUDY", tag::StudyDate, "20240111-", "2"},
+        {"STUDY", tag::StudyDate, "-20240219", "1"},
+        {"STUDY", tag::StudyDate, "soon", ""},
+        {"STUDY", kModalities, "SR", "1"},
+        {"STUDY", tag::Modality, "mr", "2"},
+        {"STUDY", kState, "3", "2"},
+        {"STUDY", kState, "0", "1 3"},
+        {"PATIENT", tag::StudyDate, "20240220", "A_1"},
+        {"PATIENT", tag::StudyDate, "20250101-", ""},
+        {"PATIENT", kModalities, "CR", "AB1"},
+    };
+    for (const auto& [level, tag, value, expected] : cases) {
+        const DicomTag shown = QString(level) == "STUDY" ? tag::StudyInstanceUID : tag::PatientID;
+        QStringList found;
+        for (const QString& answer : Find(level, {{shown, tag == shown ? value : ""}, {tag, value}}))
+            found << answer.section('/', 0, 0);
+        EXPECT_EQ(found.join(' '), expected) << level << " " << std::hex << tag << " " << value.toStdString();
+    }
+    // Both of one study
+    EXPECT_EQ(Find("PATIENT", {{tag::StudyDate, "20240110"}, {kModalities, "MR"}}), QStringList());
+    EXPECT_EQ(Find("PATIENT", {{tag::StudyDate, "20240220"}, {kModalities, "MR"}}).size(), 1);
+}
+
+TEST_F(Finding, AnswersWhatIsAskedOnEveryLevel)
+{
+    Store({.instance = "1.1", .others = {{tag::SeriesNumber, "10"}, {tag::InstanceNumber, "10"}}});
+    Store({.instance = "1.2", .others = {{tag::SeriesNumber, "10"}, {tag::InstanceNumber, "9"}}});
+    Store({.series = "1.2.3.9",
+        .instance = "1.3",
+        .others = {{tag::SeriesNumber, "9"}, {tag::Modality, "SR"}}});
+    // The second series is only on a disc.
+    const int job = Value("INSERT INTO archivejob (medialabel) VALUES ('0007') RETURNING id").toInt();
+    TSqlQuery(GetConnection(),
+        "UPDATE dicinstance SET archivestatus = 80, archivejobid = :job WHERE tag00080018 = '1.3'")
+        .Bind("job", job)
+        .Exec();
+
+    EXPECT_EQ(Find("PATIENT", {{tag::PatientName, ""}, {0x00201200, ""}, {0x00201202, ""}, {0x00201204, ""}}),
+        QStringList("Doe^Jane/1/2/3"));
+    EXPECT_EQ(Find("STUDY", {{tag::PatientID, ""}, {0x00201206, ""}, {0x00201208, ""}, {0x00101010, ""}}),
+        QStringList("7/2/3/"));
+    const QString study = Find("STUDY", {{0x79270001, ""}, {0x00080061, ""}}).value(0);
+    EXPECT_TRUE(study == "I0000001,I0000002@0007/CT\\SR" || study == "I0000002@0007,I0000001/CT\\SR")
+        << study.toStdString();
+    EXPECT_EQ(Find("SERIES", {{tag::SeriesNumber, ""}, {0x00201209, ""}, {0x79270002, ""}}),
+        QStringList({"9/1/I0000002@0007", "10/2/I0000001"}));
+    EXPECT_EQ(
+        Find("IMAGE", {{tag::SeriesInstanceUID, "1.2.3.4~3#2"}, {tag::InstanceNumber, ""}, {0x79270003, ""}}),
+        QStringList({"1.2.3.4/9/I0000001.002", "1.2.3.4/10/I0000001.001"}));
+}
+
+TEST_F(Finding, NamesThumbnailsAndBinaryValues)
+{
+    Store({.patientName = QString::fromUtf8("Жук"),
+        .instance = "1.1",
+        .others = {{tag::SeriesDescription, "Ä"}}});
+    m_store.UpdateStudyState({.studyInstanceUID = "1.2.3"}, 2, false);
+    TDataset request;
+    request.SetString(0x00080052, "STUDY");
+    request.MakeSequence(0x00880200);
+    const auto find = m_store.CreateFind({});
+    int answers = 0;
+    find->SetOnResponse([&](TDataset& answer, bool&) {
+        ++answers;
+        ASSERT_TRUE(answer.Find(0x79270100));
+        EXPECT_EQ(answer.Find(0x79270100)->GetVR(), VR::SL);
+        EXPECT_EQ(answer.GetInt(0x79270100), 2);
+        EXPECT_EQ(answer.GetCharacterSet(), "ISO_IR 192");
+        const TSequence* icons = answer.GetSequence(0x00880200);
+        ASSERT_TRUE(icons && icons->GetCount() == 1);
+        EXPECT_EQ(
+            icons->GetItem(0).GetString(0x00041500), m_application->GetSmallPicDir() + "0/1/S0000001.001");
+        EXPECT_EQ(icons->GetItem(0).GetString(tag::SeriesDescription), QString::fromUtf8("Ä"));
+    });
+    find->Execute(vkPatientStudyView, 0, request);
+    EXPECT_EQ(answers, 1);
+}
+
+TEST_F(Finding, StopsAtTheLimitAndWhenItIsCancelled)
+{
+    for (int i = 1; i <= 22; ++i)
+        TSqlQuery(GetConnection(), "INSERT INTO dicpat (tag00100010, tag00100020) VALUES ('Doe', :id)")
+            .Bind("id", i)
+            .Exec();
+    DBPreferences().MaxDBQueryResults = 20;
+    EXPECT_EQ(Find("PATIENT", {{tag::PatientID, ""}}).size(), 20);
+    EXPECT_EQ(m_limitReached, 1);
+    EXPECT_EQ(Find("PATIENT", {{tag::PatientID, "2*"}}).size(), 4);
+    EXPECT_EQ(Find("PATIENT", {{tag::PatientID, ""}}, 1).size(), 22);
+    EXPECT_EQ(m_limitReached, 1);
+
+    TDataset request;
+    request.SetString(0x00080052, "PATIENT");
+    const auto find = m_store.CreateFind({});
+    int answers = 0;
+    find->SetOnResponse([&](TDataset&, bool& cancel) { cancel = ++answers == 3; });
+    find->Execute(vkPatientView, 0, request);
+    EXPECT_EQ(answers, 3);
+}

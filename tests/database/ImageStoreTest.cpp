@@ -1,0 +1,262 @@
+#include "database/StoreFixture.h"
+#include "frame/config/folders/OnlineArchiveConfig.h"
+#include "frame/config/folders/Paths.h"
+#include "frame/services/ServiceAccessors.h"
+#include "interfaces/FullPath.h"
+#include "interfaces/ImageNames.h"
+
+class ImageStore : public StoreFixture
+{
+protected:
+    // Two studies of Jane with four images, and one of another patient.
+    void StoreSome()
+    {
+        Store({.study = "1", .series = "1.1", .instance = "1.1.1", .others = {{tag::StudyDate, "20240110"}}});
+        Store({.study = "1", .series = "1.1", .instance = "1.1.2"});
+        Store({.study = "1", .series = "1.2", .instance = "1.2.1"});
+        Store({.study = "2", .series = "2.1", .instance = "2.1.1"});
+        Store({.patientName = "Roe", .study = "3", .series = "3.1", .instance = "3.1.1"});
+        for (const QString image : {"0/1/I0000001.001", "0/4/I0000004.001"})
+            for (const char companion : {'P', 'M'})
+                Touch(m_application->GetPicDir() + image.left(4) + companion + image.mid(5));
+        for (const QString thumbnail : {"0/1/S0000001.001", "0/2/S0000002.001"})
+            Touch(m_application->GetSmallPicDir() + thumbnail);
+    }
+
+    static void Touch(const QString& path)
+    {
+        QDir().mkpath(QFileInfo(path).path());
+        QFile file(path);
+        ASSERT_TRUE(file.open(QFile::WriteOnly)) << path.toStdString();
+    }
+
+    QString Rows() const
+    {
+        QStringList counts;
+        for (const char* table : {"dicpat", "dicstud", "dicseries", "dicinstance", "deletelog"})
+            counts << QString::number(Count(table));
+        return counts.join(' ');
+    }
+};
+
+TEST_F(ImageStore, DeletesWhatTheKeysNameAndNothingElse)
+{
+    StoreSome();
+    ASSERT_EQ(Rows().toStdString(), "2 3 4 5 0");
+
+    // Without the identifier of the level nothing is meant.
+    EXPECT_EQ(m_store.DeletePatient({}, true), 0);
+    EXPECT_EQ(m_store.DeletePatient({.patientName = "Doe*", .patientID = "7"}, true), 0);
+    EXPECT_EQ(m_store.DeletePatient({.patientName = "Doe^Jane"}, true), 0) << "another patient of that name";
+    EXPECT_EQ(m_store.DeleteStudy({.patientName = "Doe^Jane", .patientID = "7"}, true), 0);
+    EXPECT_EQ(m_store.DeleteSeries({.studyInstanceUID = "1"}, true), 0);
+    EXPECT_EQ(m_store.DeleteInstance({.studyInstanceUID = "1", .seriesInstanceUID = "1.1"}, true), 0);
+    EXPECT_EQ(m_store.DeleteStudy({.patientName = "Roe", .studyInstanceUID = "1"}, true), 0);
+    ASSERT_EQ(Rows().toStdString(), "2 3 4 5 0");
+
+    EXPECT_EQ(m_store.DeleteInstance(
+                  {.studyInstanceUID = "1", .seriesInstanceUID = "1.1~2", .sopInstanceUID = "1.1.1"}, true),
+        1);
+    EXPECT_EQ(Rows().toStdString(), "2 3 4 4 1");
+    EXPECT_EQ(StoredFiles().join(' ').toStdString(),
+        "I0000001.002 I0000002.001 I0000003.001 I0000004.001 M0000004.001 P0000004.001 S0000001.001 "
+        "S0000002.001");
+
+    EXPECT_EQ(m_store.DeleteSeries({.seriesInstanceUID = "1.2#3"}, false), 2);
+    EXPECT_EQ(Rows().toStdString(), "2 3 3 3 2");
+    EXPECT_EQ(m_store.DeleteInstance({.sopInstanceUID = "1.1.2"}, true), 2)
+        << "the series goes with its last image";
+    EXPECT_EQ(m_store.DeleteStudy({.studyInstanceUID = "1"}, true), 1) << "a study without images";
+    EXPECT_EQ(m_store.DeleteStudy({.studyInstanceUID = "3"}, true), 4) << "and its patient";
+    EXPECT_EQ(m_store.DeletePatient({.patientName = "doe^jane ", .patientID = "7"}, true), 4);
+    EXPECT_EQ(Rows().toStdString(), "0 0 0 0 6");
+    EXPECT_EQ(StoredFiles(), QStringList());
+
+    TSqlQuery log(GetConnection(),
+        "SELECT patientname, studyinstanceuid, seriesinstanceuid, sopinstanceuid, manuallydeleted, "
+        "instancecount, info "
+        "FROM deletelog ORDER BY id");
+    QStringList lines;
+    for (log.Exec(); log.Next();) {
+        QStringList line;
+        for (int i = 0; i < 7; ++i)
+            line << log.GetText(i);
+        lines << line.join('|');
+    }
+    EXPECT_EQ(lines.value(0).toStdString(), "Doe^Jane|1|1.1|1.1.1|T|1|2024-01-10");
+    EXPECT_EQ(lines.value(1).toStdString(), "Doe^Jane|1|1.2||F|1|2024-01-10");
+    EXPECT_EQ(lines.value(5).toStdString(), "Doe^Jane||||T|1|");
+}
+
+TEST_F(ImageStore, DeletesFilesOfItsArchivesButNotOfTheUsersFolders)
+{
+    const QString own = Store({.instance = "1"});
+    const QString archived = Store({.instance = "2"});
+    const QString foreign = Store({.instance = "3"});
+    const auto moveTo = [this](const QString& file, const QString& folder) {
+        const QString target = m_folder.filePath(folder) + "/0/1/" + QFileInfo(file).fileName();
+        EXPECT_TRUE(QDir().mkpath(QFileInfo(target).path()) && QFile::rename(file, target));
+        return target;
+    };
+    const QString inArchive = moveTo(archived, "Archive");
+    const QString onShare = moveTo(foreign, "Share");
+    OnlineArchiveConfig().Archives = {{"Old", m_folder.filePath("Archive/")}};
+    GetPaths().SearchPaths = {TSearchPath(m_folder.filePath("Share"), false, Qt::blue, "Share")};
+    m_store.DeleteStudy({.studyInstanceUID = "1.2.3"}, true);
+    EXPECT_FALSE(QFile::exists(own));
+    EXPECT_FALSE(QFile::exists(inArchive));
+    EXPECT_TRUE(QFile::exists(onShare));
+}
+
+TEST_F(ImageStore, HandsOutImagesInOrderAndAsksForDiscsOnce)
+{
+    Store({.series = "2", .instance = "2.1", .others = {{tag::SeriesNumber, "10"}}});
+    Store({.series = "1",
+        .instance = "1.2",
+        .others = {{tag::SeriesNumber, "9"}, {tag::InstanceNumber, "10"}}});
+    Store(
+        {.series = "1", .instance = "1.1", .others = {{tag::SeriesNumber, "9"}, {tag::InstanceNumber, "9"}}});
+    Store({.study = "other", .series = "3", .instance = "3.1"});
+
+    QStringList calls;
+    const auto retrieve = [&](const std::vector<std::pair<DicomTag, QString>>& keys) {
+        calls.clear();
+        TDataset identifiers;
+        for (const auto& [tag, value] : keys)
+            identifiers.SetString(tag, value);
+        const auto retrieval = m_store.CreateRetrieval();
+        retrieval->SetOnLevelItem([&](const TDataset& item, int files) {
+            calls << QString("%1/%2/%3:%4")
+                         .arg(item.GetString(tag::PatientID), item.GetString(tag::StudyInstanceUID),
+                             item.GetString(tag::SeriesInstanceUID))
+                         .arg(files);
+        });
+        retrieval->SetOnFile([&](const QString& name, const std::shared_ptr<IFullPath>&) { calls << name; });
+        retrieval->SetOnRecord([&](const TImageRecord& record, const std::shared_ptr<IFullPath>& path) {
+            calls << record.sopInstanceUID + (path->IsResolved() ? "" : "?");
+        });
+        retrieval->SetOnEnd([&] { calls << "end"; });
+        retrieval->Execute(identifiers);
+        return retrieval->GetItemCount();
+    };
+
+    EXPECT_EQ(retrieve({{tag::StudyInstanceUID, "1.2.3"}}), 3);
+    EXPECT_EQ(
+        calls.join(' ').toStdString(), "7/1.2.3/:3 I0000002.002 1.1 I0000002.001 1.2 I0000001.001 2.1 end");
+    EXPECT_EQ(retrieve({{tag::SeriesInstanceUID, "2"}, {tag::StudyInstanceUID, "1.2.3"}}), 1);
+    EXPECT_EQ(calls.value(0).toStdString(), "7/1.2.3/2:1");
+    EXPECT_EQ(retrieve({{tag::PatientName, "Doe^Jane"}, {tag::PatientID, "7"}}), 4);
+    EXPECT_EQ(retrieve({}), 0);
+    EXPECT_EQ(calls.join(' ').toStdString(), "end");
+
+    // The second series is on a disc that isn't there.
+    const int job = Value("INSERT INTO archivejob (medialabel) VALUES ('0007') RETURNING id").toInt();
+    TSqlQuery(GetConnection(), "UPDATE dicinstance SET archivejobid = :job").Bind("job", job).Exec();
+    const QString drive = m_folder.filePath("drive/");
+    ASSERT_TRUE(
+        QDir().rename(m_application->GetPicDir() + "0/2", drive + "0/2") || QDir().mkpath(drive + "0"));
+    ASSERT_TRUE(QDir().rename(m_application->GetPicDir() + "0/2", drive + "0/2"));
+    int requests = 0;
+    m_store.SetMediaRequestor([&](const std::shared_ptr<IFullPath>& path) {
+        EXPECT_EQ(path->GetMediaInfo()->GetMediaLabel(), "0007");
+        return ++requests == 2;
+    });
+    EXPECT_THROW(retrieve({{tag::StudyInstanceUID, "1.2.3"}}), EMediaRequestAbortException);
+    EXPECT_EQ(retrieve({{tag::StudyInstanceUID, "1.2.3"}}), 3);
+    EXPECT_EQ(
+        calls.join(' ').toStdString(), "7/1.2.3/:3 I0000002.002 1.1? I0000002.001 1.2? I0000001.001 2.1 end");
+    EXPECT_EQ(requests, 2);
+    GetPaths().SearchPaths = {TSearchPath(drive, false, Qt::blue, "Drive")};
+    retrieve({{tag::StudyInstanceUID, "1.2.3"}});
+    EXPECT_FALSE(calls.join(' ').contains('?'));
+    EXPECT_EQ(requests, 2);
+}
+
+TEST_F(ImageStore, ListsFilesStatesAndComments)
+{
+    StoreSome();
+    const QString pictures = m_application->GetPicDir();
+    ASSERT_TRUE(QFile::remove(pictures + "0/1/I0000001.001"));
+
+    QStringList files;
+    const auto collect = [&files](const QString& file) { files << QFileInfo(file).fileName(); };
+    const int study = Value("SELECT id FROM dicstud WHERE tag0020000D = '1'").toInt();
+    m_store.ListStoredFiles(-1, study, collect, true);
+    EXPECT_EQ(files.join(' ').toStdString(), "I0000001.001 I0000001.002 I0000002.001");
+    files.clear();
+    m_store.ListStoredFiles(-1, study, collect, false);
+    EXPECT_EQ(files.join(' ').toStdString(), "I0000001.002 I0000002.001");
+    files.clear();
+    m_store.ListStoredFiles(-1, -1, collect, true);
+    EXPECT_EQ(files.size(), 0);
+
+    QStringList images;
+    m_store.ForEachImage({.seriesInstanceUID = "1.1"},
+        [&](const QString& file, const QString& sopClass, const QString& instance, const QString& syntax) {
+            images << QFileInfo(file).fileName() + ' ' + sopClass.right(1) + ' ' + instance + ' '
+                    + syntax.right(3);
+        });
+    EXPECT_EQ(images.join('|').toStdString(), "I0000001.001 2 1.1.1 2.1|I0000001.002 2 1.1.2 2.1")
+        << "missing ones too";
+    QString first;
+    EXPECT_TRUE(m_store.GetFirstSeriesFile("1.1~1", first));
+    EXPECT_EQ(first, pictures + "0/1/I0000001.002");
+    EXPECT_FALSE(m_store.GetFirstSeriesFile("9", first));
+
+    EXPECT_TRUE(m_store.StudyExists({.patientName = "DOE^jane", .patientID = "7", .studyInstanceUID = "1"}));
+    EXPECT_FALSE(m_store.StudyExists({.patientName = "Roe", .studyInstanceUID = "1"}));
+    EXPECT_FALSE(m_store.StudyExists({.patientName = "Doe^Jane", .patientID = "7"}));
+
+    EXPECT_EQ(m_store.UpdateStudyState({.studyInstanceUID = "1"}, 1, true), 1);
+    EXPECT_EQ(m_store.UpdateStudyState({.studyInstanceUID = "1"}, 2, false), 2);
+    EXPECT_EQ(m_store.UpdateStudyState({.studyInstanceUID = "1"}, 1, true), 2)
+        << "opened again, still reported";
+    EXPECT_EQ(m_store.UpdateStudyState({.studyInstanceUID = "9"}, 1, false), -1);
+    EXPECT_EQ(Value("SELECT SUM(tag79270100) FROM dicstud").toInt(), 2);
+
+    m_store.SetSeriesComment("1.1#2", QString::fromUtf8("Größe\nprüfen"));
+    EXPECT_EQ(m_store.GetSeriesComment("1.1"), QString::fromUtf8("Größe\nprüfen"));
+    EXPECT_EQ(m_store.GetSeriesComment("1.2"), "");
+    EXPECT_THROW(m_store.SetSeriesComment("9", "x"), Exception);
+}
+
+TEST_F(ImageStore, QueuesJobsForImagesAndFiles)
+{
+    StoreSome();
+    TSendJobRequest request{.images = {.patientName = "Doe^Jane", .patientID = "7", .studyInstanceUID = "1"},
+        .priority = "HIGH",
+        .description = BuildJobDescription("PACS", "Browser"),
+        .aeTitle = "PACS",
+        .host = "pacs",
+        .port = 104,
+        .retries = 3,
+        .delayMinutes = 5};
+    m_store.AddSendJob(request);
+    request.images = {.patientName = "Doe^Jane"};
+    request.fileName = m_path;
+    m_store.AddSendJob(request);
+    request.fileName = m_folder.filePath("none");
+    EXPECT_THROW(m_store.AddSendJob(request), Exception);
+    request.fileName.clear();
+    request.images = {.studyInstanceUID = "9"};
+    EXPECT_THROW(m_store.AddSendJob(request), Exception);
+
+    TSqlQuery jobs(GetConnection(),
+        "SELECT description, status, instances, maxretries, retries, interval, studydate, studyuid, "
+        "instanceuid, lastretried "
+        "FROM dicsendjob ORDER BY id");
+    ASSERT_TRUE(jobs.ExecFirst());
+    EXPECT_EQ(jobs.GetText(0), "Browser -> PACS");
+    EXPECT_EQ(jobs.GetText(1), "Pending");
+    EXPECT_EQ(jobs.GetInt(2), 3);
+    EXPECT_EQ(jobs.GetInt(3), 3);
+    EXPECT_EQ(jobs.GetInt(4), 0);
+    EXPECT_EQ(jobs.GetInt(5), 5);
+    EXPECT_EQ(jobs.GetDateTime(6).date(), QDate(2024, 1, 10));
+    EXPECT_EQ(jobs.GetText(7), "1");
+    EXPECT_TRUE(jobs.IsNull(9));
+    ASSERT_TRUE(jobs.Next());
+    EXPECT_EQ(jobs.GetInt(2), 1);
+    EXPECT_EQ(jobs.GetText(8), m_path);
+    EXPECT_FALSE(jobs.Next());
+}

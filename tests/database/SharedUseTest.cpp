@@ -1,0 +1,254 @@
+// Several programs work on one database: others that store at the same time, that are killed, or a server.
+#include "database/StoreFixture.h"
+#include "foundation/dicom/DicomObject.h"
+#include "platform/DataFolder.h"
+
+#include <QCoreApplication>
+#include <QProcess>
+#include <QTcpServer>
+#include <QTcpSocket>
+
+#include <future>
+#include <iostream>
+
+namespace {
+
+// Runs one of the disabled tests below in a program of its own, which has the data folder of this one.
+class OtherProgram
+{
+public:
+    OtherProgram(const QString& test, const QStringList& arguments)
+    {
+        Start("--gtest_filter=OtherProgram.DISABLED_" + test,
+            {{"TEST_ARGUMENTS", arguments.join('\n')}, {"TEST_DATA", GetExeDir()}});
+    }
+    OtherProgram(const QString& filter, const std::map<QString, QString>& environment)
+    {
+        Start(filter, environment);
+    }
+
+    QProcess process;
+
+private:
+    void Start(const QString& filter, const std::map<QString, QString>& environment)
+    {
+        QProcessEnvironment variables = QProcessEnvironment::systemEnvironment();
+        for (const auto& [name, value] : environment)
+            variables.insert(name, value);
+        process.setProcessEnvironment(variables);
+        process.setProcessChannelMode(QProcess::MergedChannels);
+        process.start(QCoreApplication::applicationFilePath(), {"--gtest_also_run_disabled_tests", filter});
+    }
+};
+
+QStringList ProgramArguments()
+{
+    qputenv("KORVU_DATA", qgetenv("TEST_DATA")); // before anything asks for it
+    return qEnvironmentVariable("TEST_ARGUMENTS").split('\n');
+}
+
+// Stores files with several threads at once; answers the errors.
+QStringList StoreFiles(const QStringList& files, int threads)
+{
+    TImageStore store;
+    std::vector<std::future<QStringList>> workers;
+    for (int first = 0; first < threads; ++first)
+        workers.push_back(std::async(std::launch::async, [&, first] {
+            QStringList errors;
+            for (int i = first; i < files.size(); i += threads) {
+                try {
+                    store.OpenStore(FindService<IApplication>()->GetDatabaseFile())->Store(files[i]);
+                    std::cout << "stored" << std::endl;
+                } catch (const EDBStoreSOPInstanceAlreadyExists&) {
+                } catch (const Exception& error) {
+                    errors << error.Message();
+                }
+            }
+            return errors;
+        }));
+    QStringList errors;
+    for (auto& worker : workers)
+        errors += worker.get();
+    return errors;
+}
+
+}
+
+// Arguments: the folder of the workstation, the number of threads, and the files to store.
+TEST(OtherProgram, DISABLED_StoresFiles)
+{
+    const QStringList arguments = ProgramArguments();
+    const ScopedService<IApplication> service(
+        std::make_shared<TestApplication>(arguments[0], qEnvironmentVariable("DATABASE_TEST_SERVER")));
+    SetDatabaseAccount({"SYSDBA", qEnvironmentVariable("DATABASE_TEST_PASSWORD")});
+    EXPECT_EQ(StoreFiles(arguments.mid(2), arguments[1].toInt()).join('\n').toStdString(), "");
+}
+
+class SharedUse : public StoreFixture
+{
+protected:
+    // Images of three patients, each with two studies of two series.
+    QStringList WriteImages(int count) const
+    {
+        QStringList files;
+        for (int i = 0; i < count; ++i) {
+            const QString study = QString::number(i % 6 + 1);
+            const QString series = study + '.' + QString::number(i % 12 + 1);
+            files << m_folder.filePath(QString::number(i));
+            TestImage{.patientName = "Patient",
+                .patientID = QString::number(i % 3),
+                .study = study,
+                .series = series,
+                .instance = series + '.' + QString::number(i)}
+                .Write(files.back());
+        }
+        return files;
+    }
+
+    // Every row has the file of its image.
+    void ExpectFilesOfRows(int count)
+    {
+        std::map<QString, QString> images;
+        for (const QString& patient : {QString("0"), QString("1"), QString("2")})
+            m_store.ForEachImage({.patientName = "Patient", .patientID = patient},
+                [&](const QString& file, const QString&, const QString& instance, const QString&) {
+                    images[instance] = file;
+                });
+        EXPECT_EQ(images.size(), std::size_t(count));
+        for (const auto& [instance, file] : images) {
+            TDicomObject object;
+            ASSERT_NO_THROW(object.LoadFromFile(file)) << file.toStdString();
+            EXPECT_EQ(object.Data().GetString(tag::SOPInstanceUID), instance);
+        }
+    }
+};
+
+TEST_F(SharedUse, TwoProgramsWithEightThreadsLoseNothingAndMakeNothingTwice)
+{
+    const QStringList files = WriteImages(96);
+    OtherProgram other(
+        "StoresFiles", QStringList{m_folder.path(), "8"} + files.mid(40)); // 16 are stored by both
+    EXPECT_EQ(StoreFiles(files.mid(0, 56), 8).join('\n').toStdString(), "");
+    ASSERT_TRUE(other.process.waitForFinished(120000));
+    EXPECT_EQ(other.process.exitCode(), 0) << other.process.readAll().constData();
+
+    EXPECT_EQ(Count("dicpat"), 3);
+    EXPECT_EQ(Count("dicstud"), 6);
+    EXPECT_EQ(Count("dicseries"), 12);
+    EXPECT_EQ(Count("dicinstance"), 96);
+    EXPECT_EQ(StoredFiles().size(), 96);
+    ExpectFilesOfRows(96);
+}
+
+TEST_F(SharedUse, KilledWhileStoringItLeavesASoundDatabase)
+{
+    constexpr int kKills = 5;
+    const QStringList files = WriteImages(60);
+    for (int kill = 1; kill <= kKills; ++kill) {
+        OtherProgram other("StoresFiles", QStringList{m_folder.path(), "3"} + files);
+        for (int stored = 0; stored < 7 + kill;) {
+            ASSERT_TRUE(other.process.waitForReadyRead(60000)) << other.process.readAll().constData();
+            while (other.process.canReadLine())
+                stored += other.process.readLine().startsWith("stored");
+        }
+        other.process.kill();
+        ASSERT_TRUE(other.process.waitForFinished());
+        const int rows = Count("dicinstance"); // nobody has to wait for the killed one
+        EXPECT_GE(rows, 8 * kill);
+        ExpectFilesOfRows(rows);
+    }
+    ExpectSound(m_path);
+    EXPECT_EQ(StoreFiles(files, 1).join('\n').toStdString(), "");
+    ExpectFilesOfRows(60);
+    EXPECT_LE(StoredFiles().size(), 60 + 3 * kKills) << "at most what the killed threads had in hand";
+}
+
+// Arguments: a database file.
+TEST(OtherProgram, DISABLED_IsRefused)
+{
+    const QString file = qEnvironmentVariable("TEST_ARGUMENTS"); // with a data folder of its own
+    EXPECT_THROW(TViewerDM2(file, {}), EViewerDB);
+}
+
+TEST_F(SharedUse, ProgramsWithAnotherLockFolderAreKeptOut)
+{
+    if (!qEnvironmentVariableIsEmpty("DATABASE_TEST_SERVER"))
+        GTEST_SKIP() << "for files that the program opens itself";
+    const IConnection connection = GetConnection();
+    OtherProgram other("IsRefused", QStringList(m_path));
+    ASSERT_TRUE(other.process.waitForFinished(60000));
+    EXPECT_EQ(other.process.exitCode(), 0) << other.process.readAll().constData();
+}
+
+// A database server on a free port of this machine, with a password of its own.
+class Server
+{
+public:
+    Server()
+    {
+        QTcpServer free;
+        free.listen(QHostAddress::LocalHost);
+        m_port = free.serverPort();
+        const QString security = m_folder.filePath("security.fdb");
+        QFile settings(m_folder.filePath("firebird.conf"));
+        if (settings.open(QFile::WriteOnly))
+            settings.write(
+                QString("RemoteBindAddress = 127.0.0.1\nRemoteServicePort = %1\nSecurityDatabase = %2\n")
+                    .arg(m_port)
+                    .arg(security)
+                    .toUtf8());
+        settings.close();
+        QDir(m_folder.path()).mkdir("lock");
+
+        QProcessEnvironment variables = QProcessEnvironment::systemEnvironment();
+        variables.insert("FIREBIRD", m_folder.path());
+        variables.insert("FIREBIRD_LOCK", m_folder.filePath("lock"));
+        QProcess setUp;
+        setUp.setProcessEnvironment(variables);
+        setUp.start("isql-fb", {"-q", "-user", "SYSDBA"});
+        setUp.write(QString("CREATE DATABASE '%1';\nCREATE USER SYSDBA PASSWORD 'secret';\nCOMMIT;\n")
+                        .arg(security)
+                        .toUtf8());
+        setUp.closeWriteChannel();
+        setUp.waitForFinished();
+
+        m_process.setProcessEnvironment(variables);
+        m_process.start(Program(), {"-p", QString::number(m_port)});
+    }
+    ~Server()
+    {
+        m_process.terminate();
+        m_process.waitForFinished();
+    }
+
+    static QString Program() { return "/usr/sbin/firebird"; }
+    QString Name() const { return QString("127.0.0.1/%1:").arg(m_port); }
+    bool Answers()
+    {
+        for (int tries = 0; tries < 100 && m_process.state() != QProcess::NotRunning; ++tries) {
+            QTcpSocket socket;
+            socket.connectToHost(QHostAddress::LocalHost, m_port);
+            if (socket.waitForConnected(1000))
+                return true;
+            m_process.waitForFinished(100);
+        }
+        return false;
+    }
+
+private:
+    QTemporaryDir m_folder;
+    QProcess m_process;
+    quint16 m_port = 0;
+};
+
+TEST(DatabaseServer, PassesTheTestsOfTheImageStoreToo)
+{
+    if (!QFile::exists(Server::Program()))
+        GTEST_SKIP() << "the database server is not installed (firebird3.0-server)";
+    Server server;
+    ASSERT_TRUE(server.Answers());
+    OtherProgram tests("--gtest_filter=Storing.*:Finding.*:ImageStore.*:Records.*:Sql.*:SharedUse.*",
+        {{"DATABASE_TEST_SERVER", server.Name()}, {"DATABASE_TEST_PASSWORD", "secret"}});
+    ASSERT_TRUE(tests.process.waitForFinished(280000));
+    EXPECT_EQ(tests.process.exitCode(), 0) << tests.process.readAll().constData();
+}

@@ -1,0 +1,78 @@
+#include "database/StoreFixture.h"
+
+#include "foundation/dicom/DicomObject.h"
+
+#include <QDirIterator>
+
+namespace {
+
+constexpr DicomTag kStudyState = 0x79270100;
+
+}
+
+void TestImage::Write(const QString& fileName) const
+{
+    TDicomObject object;
+    object.SetTransferSyntax(syntax::ExplicitLittleEndian);
+    TDataset& data = object.Data();
+    data.SetString(tag::SpecificCharacterSet, "ISO_IR 192");
+    data.SetString(tag::SOPClassUID, "1.2.840.10008.5.1.4.1.1.2");
+    data.SetString(tag::SOPInstanceUID, instance);
+    data.SetString(tag::PatientName, patientName);
+    data.SetString(tag::PatientID, patientID);
+    data.SetString(tag::StudyInstanceUID, study);
+    data.SetString(tag::SeriesInstanceUID, series);
+    data.SetString(tag::Modality, "CT");
+    data.SetInt(tag::Rows, 16);
+    data.SetInt(tag::Columns, 8);
+    for (const auto& [tag, value] : others)
+        data.SetString(tag, value);
+    object.SaveToFile(fileName);
+}
+
+QString StoreFixture::Store(const TestImage& image)
+{
+    const QString source = m_folder.filePath("source.dcm");
+    image.Write(source);
+    const auto store = m_store.OpenStore(m_file);
+    store->Store(source);
+    return store->GetResult().storagePath;
+}
+
+QStringList StoreFixture::Find(
+    const QString& level, const std::vector<std::pair<DicomTag, QString>>& request, int depth)
+{
+    TDataset asked;
+    asked.SetString(tag::SpecificCharacterSet, "ISO_IR 192");
+    asked.SetString(0x00080052, level);
+    for (const auto& [tag, value] : request) {
+        const VR vr = TagGroup(tag) == 0x7927 ? VR::LO : DicomDictVR(tag);
+        if (tag != kStudyState)
+            asked.Put(TElement::CreateFromString(tag, value, vr));
+        else if (!value.isEmpty())
+            asked.Put(TElement::CreateFromInteger(tag, value.toInt(), VR::SL));
+    }
+
+    QStringList answers;
+    const auto find = m_store.CreateFind([this] { ++m_limitReached; });
+    find->SetOnResponse([&](TDataset& answer, bool&) {
+        QStringList values;
+        for (const auto& [tag, value] : request)
+            values << answer.GetString(tag);
+        answers << values.join('/');
+    });
+    find->Execute(vkPatientView, depth, asked);
+    return answers;
+}
+
+QStringList StoreFixture::StoredFiles() const
+{
+    QStringList files;
+    for (const QString& folder : {m_application->GetPicDir(), m_application->GetSmallPicDir()}) {
+        QDirIterator walk(folder, QDir::Files, QDirIterator::Subdirectories);
+        while (walk.hasNext())
+            files << QFileInfo(walk.next()).fileName();
+    }
+    files.sort();
+    return files;
+}

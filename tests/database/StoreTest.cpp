@@ -1,0 +1,243 @@
+#include "database/ImageSelection.h"
+#include "database/StoreFixture.h"
+#include "foundation/dicom/DicomObject.h"
+#include "frame/config/folders/MultiDatabaseConfig.h"
+#include "interfaces/FullPath.h"
+#include "support/TestFiles.h"
+
+#include <QCryptographicHash>
+
+namespace {
+
+QByteArray Hash(const QString& path)
+{
+    QFile file(path);
+    EXPECT_TRUE(file.open(QFile::ReadOnly)) << path.toStdString();
+    return QCryptographicHash::hash(file.readAll(), QCryptographicHash::Sha1);
+}
+
+void WriteFile(const QString& path, const QByteArray& content)
+{
+    QFile file(path);
+    ASSERT_TRUE(file.open(QFile::WriteOnly)) << path.toStdString();
+    file.write(content);
+}
+
+}
+
+class Storing : public StoreFixture
+{
+};
+
+TEST_F(Storing, ImagesGetTheirPlacesAndKeepTheirNumbers)
+{
+    const QString pictures = m_application->GetPicDir();
+    EXPECT_EQ(Store({.instance = "1.1"}), pictures + "0/1/I0000001.001");
+    EXPECT_EQ(Store({.instance = "1.2"}), pictures + "0/1/I0000001.002");
+    EXPECT_EQ(Store({.series = "1.9", .instance = "1.3"}), pictures + "0/2/I0000002.001");
+    // The same patient in other letters, and two others.
+    Store({.patientName = "DOE^JANE ", .study = "2", .series = "2.1", .instance = "2.2"});
+    Store({.patientID = "8", .study = "3", .series = "3.1", .instance = "3.2"});
+    Store({.patientName = "D_e^Jane", .study = "4", .series = "4.1", .instance = "4.2"});
+    EXPECT_EQ(Count("dicpat"), 3);
+    EXPECT_EQ(Count("dicstud"), 4);
+
+    EXPECT_THROW(Store({.instance = "1.2"}), EDBStoreSOPInstanceAlreadyExists);
+    EXPECT_EQ(StoredFiles().size(), 6);
+
+    m_store.DeleteInstance({.sopInstanceUID = "1.2"}, true);
+    EXPECT_EQ(Store({.instance = "1.2"}), pictures + "0/1/I0000001.003") << "numbers are never given twice";
+
+    // A file that no row knows is newer than a restored database.
+    WriteFile(pictures + "0/1/I0000001.004", "precious");
+    EXPECT_EQ(Store({.instance = "1.5"}), pictures + "0/1/I0000001.005");
+}
+
+TEST_F(Storing, ValuesReachTheirColumnsWhateverAnImageHolds)
+{
+    Store({.patientName = QString::fromUtf8("Müller^Jörg") + QString(300, 'x'),
+        .instance = "1.1",
+        .others = {{tag::StudyDate, "20240229"}, {tag::StudyTime, "235958.123"}, {tag::SeriesNumber, " 12 "},
+            {tag::InstanceNumber, "one"}, {tag::PatientSex, "male"}, {tag::PatientBirthDate, "1975"},
+            {tag::StudyDescription, "a 'quoted' \\ text"}}});
+    TSqlQuery row(GetConnection(),
+        "SELECT tag00100010, tag00080020, tag00080030, tag00200011, tag00200013, tag00100040, tag00100030, "
+        "tag00081030, "
+        "tag00280010, tag00020010, archived, archivestatus, tag79270100"
+            + JoinedTables(ImageLevel::Image));
+    ASSERT_TRUE(row.ExecFirst());
+    EXPECT_EQ(row.GetText(0), QString::fromUtf8("Müller^Jörg") + QString(244, 'x'));
+    EXPECT_EQ(row.GetDateTime(1), QDateTime(QDate(2024, 2, 29), QTime(0, 0)));
+    EXPECT_EQ(row.GetText(2), "235958");
+    EXPECT_EQ(row.GetText(3), "12");
+    EXPECT_TRUE(row.IsNull(4)) << "queries sort by its value";
+    EXPECT_EQ(row.GetText(5), "M");
+    EXPECT_TRUE(row.IsNull(6));
+    EXPECT_EQ(row.GetText(7), "a 'quoted' \\ text");
+    EXPECT_EQ(row.GetInt(8), 16);
+    EXPECT_EQ(row.GetText(9), syntax::ExplicitLittleEndian);
+    EXPECT_EQ(row.GetText(10), "F");
+    EXPECT_FALSE(row.IsNull(11));
+    EXPECT_EQ(row.GetInt(12), 0);
+}
+
+TEST_F(Storing, WhatCannotBeStoredLeavesNothing)
+{
+    const QString source = m_folder.filePath("bad");
+    WriteFile(source, "no image");
+    const auto store = m_store.OpenStore(m_file);
+    EXPECT_THROW(store->Store(source), Exception);
+    EXPECT_THROW(store->Store(m_folder.filePath("none")), EDBStore);
+    TestImage{.series = ""}.Write(source);
+    EXPECT_THROW(store->Store(source), EDBStore);
+    EXPECT_EQ(store->GetResult().patientName, "Doe^Jane") << "known as far as it was read";
+    EXPECT_EQ(store->GetResult().storagePath, "");
+    TestImage{.instance = QString(65, '1')}.Write(source);
+    EXPECT_THROW(store->Store(source), EDBStore) << "an identifier cut short is another one";
+    // The picture folder can't take the file.
+    ASSERT_TRUE(QDir().mkpath(m_application->GetPicDir() + "0"));
+    WriteFile(m_application->GetPicDir() + "0/1", "in the way");
+    TestImage().Write(source);
+    EXPECT_THROW(store->Store(source), Exception);
+
+    EXPECT_EQ(StoredFiles(), QStringList("1"));
+    EXPECT_EQ(Count("dicpat") + Count("dicstud") + Count("dicseries") + Count("dicinstance"), 0);
+}
+
+TEST_F(Storing, OtherDatabasesHaveTheirOwnFolders)
+{
+    const TDatabaseItem item{"Other", m_folder.filePath("other.gdb"), m_folder.filePath("Other")};
+    CreateImageDatabase(item.databaseFilepath);
+    const QString source = m_folder.filePath("source.dcm");
+    TestImage().Write(source);
+
+    const auto store = m_store.OpenStoreOn(&item);
+    store->Store(source);
+    EXPECT_EQ(store->GetResult().storagePath, m_folder.filePath("Other/PIC/0/1/I0000001.001"));
+    EXPECT_EQ(Count("dicinstance"), 0);
+    EXPECT_THROW(m_store.OpenStoreOn(nullptr), Exception);
+
+    MultiDatabaseConfig().LoadFromFile([&] {
+        const QString file = m_folder.filePath("Database.ini");
+        WriteFile(file,
+            ("[Databases]\nDatabase#1.Name=Other\nDatabase#1.DatabaseFilepath=" + item.databaseFilepath
+                + "\nDatabase#1.ImageDirectory=" + item.imageDirectory + "\n")
+                .toUtf8());
+        return file;
+    }());
+    TestImage{.instance = "2"}.Write(source);
+    const auto byFile = m_store.OpenStore("localhost:" + item.databaseFilepath);
+    byFile->Store(source);
+    EXPECT_EQ(byFile->GetResult().storagePath, m_folder.filePath("Other/PIC/0/1/I0000001.002"));
+}
+
+TEST_F(Storing, ArchivesTakeRowsForFilesThatLieOnTheMedium)
+{
+    const QString archive = m_folder.filePath("Archive.gdb");
+    CreateImageDatabase(archive);
+    const QString file = m_folder.filePath("I0001267.01A");
+    const auto store = m_store.OpenStore(archive);
+    TestImage().Write(file);
+    EXPECT_THROW(store->Store(file), EDBStore) << "it has no picture folder";
+    store->StoreForArchive(file);
+    EXPECT_EQ(store->GetResult().storagePath, "\\6\\7");
+    EXPECT_THROW(store->StoreForArchive(file), EDBStoreSOPInstanceAlreadyExists);
+    EXPECT_THROW(store->StoreForArchive(m_folder.filePath("x.dcm")), EDBStore);
+
+    TSqlQuery row(GetConnection(archive),
+        "SELECT seriesfilename, seriespathnum, fileext" + JoinedTables(ImageLevel::Image));
+    ASSERT_TRUE(row.ExecFirst());
+    EXPECT_EQ(row.GetText(0), "I0001267");
+    EXPECT_EQ(row.GetText(1), "\\6\\7");
+    EXPECT_EQ(row.GetInt(2), 26);
+    EXPECT_TRUE(StoredFiles().isEmpty());
+}
+
+TEST_F(Storing, ImportedFilesGoWhenTheStoreHasThem)
+{
+    const QString source = m_folder.filePath("received.dcm");
+    TestImage().Write(source);
+    const QByteArray hash = Hash(source);
+    EXPECT_EQ(Hash(m_store.ImportFile(source).storagePath), hash);
+    EXPECT_FALSE(QFile::exists(source));
+
+    TestImage().Write(source);
+    EXPECT_EQ(Hash(m_store.ImportFile(source).storagePath), hash) << "sent twice";
+    EXPECT_FALSE(QFile::exists(source));
+
+    TestImage{.patientName = "Another"}.Write(source);
+    EXPECT_THROW(m_store.ImportFile(source), EDBStoreSOPInstanceAlreadyExists);
+    WriteFile(source, "no image");
+    EXPECT_THROW(m_store.ImportFile(source), Exception);
+    EXPECT_FALSE(QFile::exists(source));
+    EXPECT_EQ(QDir(DataPath(kCriticalImagesFolder)).entryList(QDir::Files),
+        QStringList({"received(2).dcm", "received.dcm"}));
+}
+
+// Every real file goes the whole way and leaves no trace.
+TEST_F(Storing, RealFilesAreStoredFoundHandedOutAndDeleted)
+{
+    struct Stored
+    {
+        QString source;
+        TUIDSet identity;
+    };
+    std::vector<Stored> images;
+    QSet<QString> identifiers;
+    for (const QString& source : SampleFiles() + PydicomFiles()) {
+        TDicomObject object;
+        try {
+            object.LoadFromFile(source);
+        } catch (const Exception&) {
+            continue;
+        }
+        const TDataset& data = object.Data();
+        const QString instance = data.GetString(tag::SOPInstanceUID);
+        const bool isImage = !instance.isEmpty() && data.HasValue(tag::SOPClassUID)
+            && data.HasValue(tag::StudyInstanceUID) && data.HasValue(tag::SeriesInstanceUID);
+        const QByteArray before = Hash(source);
+        const auto store = m_store.OpenStore(m_file);
+        if (!isImage) {
+            EXPECT_THROW(store->Store(source), Exception) << source.toStdString();
+        } else if (identifiers.contains(instance)) {
+            EXPECT_THROW(store->Store(source), EDBStoreSOPInstanceAlreadyExists) << source.toStdString();
+        } else {
+            ASSERT_NO_THROW(store->Store(source)) << source.toStdString();
+            images.push_back({source, store->GetResult()});
+            identifiers.insert(instance);
+            EXPECT_EQ(Hash(store->GetResult().storagePath), before) << source.toStdString();
+        }
+        EXPECT_EQ(Hash(source), before) << source.toStdString();
+    }
+    ASSERT_GT(images.size(), 50u);
+
+    for (const auto& [source, identity] : images) {
+        SCOPED_TRACE(source.toStdString());
+        TDicomObject object;
+        object.LoadFromFile(source);
+        const TDataset& data = object.Data();
+        const std::pair<DicomTag, QString> study(tag::StudyInstanceUID, identity.studyInstanceUID);
+        for (const std::pair<DicomTag, QString>& key :
+            std::initializer_list<std::pair<DicomTag, QString>>{{tag::PatientName, identity.patientName},
+                {tag::PatientID, identity.patientID}, {tag::StudyDate, data.GetString(tag::StudyDate)},
+                {0x00080061, data.GetString(tag::Modality)}, {0x79270100, "0"}})
+            EXPECT_EQ(Find("STUDY", {study, key}).size(), 1) << std::hex << key.first;
+
+        const auto retrieval = m_store.CreateRetrieval();
+        TDataset keys;
+        keys.SetString(tag::SOPInstanceUID, identity.sopInstanceUID);
+        QString path;
+        retrieval->SetOnRecord([&](const TImageRecord& record, const std::shared_ptr<IFullPath>& found) {
+            EXPECT_EQ(record.studyInstanceUID, identity.studyInstanceUID);
+            path = found->GetFullImagePath();
+        });
+        retrieval->Execute(keys);
+        EXPECT_EQ(path, identity.storagePath);
+    }
+
+    ExpectSound(m_path);
+    for (const auto& [source, identity] : images)
+        m_store.DeleteStudy({.studyInstanceUID = identity.studyInstanceUID}, true);
+    EXPECT_EQ(Count("dicpat") + Count("dicstud") + Count("dicseries") + Count("dicinstance"), 0);
+    EXPECT_EQ(StoredFiles(), QStringList());
+}
