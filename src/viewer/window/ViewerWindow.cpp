@@ -1,15 +1,16 @@
 #include "viewer/window/ViewerWindow.h"
 
 #include "foundation/services/Guarded.h"
-#include "foundation/texts/Texts.h"
 #include "frame/config/viewer/ColorFontConfig.h"
 #include "frame/config/viewer/InstitutionConfig.h"
 #include "frame/config/viewer/ScoutConfig.h"
 #include "frame/services/ServiceAccessors.h"
+#include "frame/startup/Edition.h"
 #include "viewer/grid/SeriesArea.h"
 #include "viewer/grid/SeriesGrid.h"
 
 #include <QCloseEvent>
+#include <QScreen>
 
 namespace {
 
@@ -19,7 +20,7 @@ QString Caption()
 {
     InstitutionConfig().EnsureLoaded();
     const QString suffix = InstitutionConfig().CaptionSuffix;
-    const QString title = Translated(QStringLiteral("#13390"));
+    const QString title = Edition().applicationTitle;
     return suffix.isEmpty() ? title : title + QString(9, ' ') + suffix;
 }
 
@@ -51,8 +52,10 @@ ISeriesGrid& TViewerWindow::GetSeriesGrid()
 
 void TViewerWindow::Show()
 {
-    if (!isVisible())
-        showMaximized();
+    if (isVisible())
+        return;
+    setGeometry(screen()->availableGeometry()); // also where no window manager makes it large
+    showMaximized();
 }
 
 void TViewerWindow::BringToFront()
