@@ -3,6 +3,7 @@
 #include "filters/framework/Filter.h"
 #include "filters/transform/TransformationSetting.h"
 #include "filters/windowlevel/WindowLevelSetting.h"
+#include "platform/DataFolder.h"
 #include "support/ScopedService.h"
 #include "support/TestImageItem.h"
 #include "support/TestViews.h"
@@ -11,6 +12,7 @@
 
 #include <QCoreApplication>
 #include <QDeadlineTimer>
+#include <QFile>
 #include <QPainter>
 
 #include <gtest/gtest.h>
@@ -148,6 +150,23 @@ protected:
 
 }
 
+// The screen of the tests is a small one.
+TEST(MonitorDPI, IsReplacedWhenTheScreenIsTooSmall)
+{
+    const std::pair<const char*, int> cases[] = {{"70", 70}, {"96", kMonitorDPI}, {"0", kMonitorDPI}};
+    for (const auto& [stored, dpi] : cases) {
+        QFile file(DataPath(kDisplayIni));
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write(QByteArray("[DISPLAY_CHARACTERISTIC]\r\nMonitorDPI=") + stored + "\r\n");
+        file.close();
+        EXPECT_EQ(ReadMonitorDPI(), dpi) << stored;
+        ASSERT_TRUE(file.open(QIODevice::ReadOnly));
+        EXPECT_TRUE(file.readAll().contains("MonitorDPI=" + QByteArray::number(dpi))) << stored;
+        file.close();
+        file.remove();
+    }
+}
+
 TEST_F(Views, ShowTheirFrameAndWhatChangesIt)
 {
     const auto view = Show(MakeImage(Description(20, 20), 3), viewPort);
@@ -163,8 +182,10 @@ TEST_F(Views, ShowTheirFrameAndWhatChangesIt)
 
     const auto window =
         std::dynamic_pointer_cast<TWindowLevelFS>(view->FindFilterSetting(filterid::WindowLevel));
+    const auto placed = view->GetTransformInfo();
     EditValues(*window, nullptr, [](WindowLevelValues& v) { v.inverse = true; });
     EXPECT_NEAR(Middle(Paint(*view)), 205, 1);
+    EXPECT_EQ(view->GetTransformInfo(), placed) << "the image wasn't placed again";
 
     viewPort.resize(60, 60);
     view->ViewPortChanged(viewPort);
@@ -321,7 +342,7 @@ TEST_F(Views, RenderInTheirThreadWhileTheUserWorks)
     std::vector<std::unique_ptr<RepaintingViewPort>> tiles;
     std::vector<std::shared_ptr<TDicomViewItem>> views;
     for (int i = 0; i < 4; ++i) {
-        const auto image = MakeImage(Description(1100, 60), 2);
+        const auto image = MakeImage(Description(1100, 300), 2);
         image->modality = "CR";
         tiles.push_back(std::make_unique<RepaintingViewPort>());
         views.push_back(Show(image, *tiles.back()));
@@ -336,6 +357,23 @@ TEST_F(Views, RenderInTheirThreadWhileTheUserWorks)
         std::this_thread::yield();
     EXPECT_GT(tiles[0]->repaints, 0) << "the picture is ready, and nobody paints it";
     EXPECT_TRUE(views[0]->IsUpToDate());
+
+    // Whatever it meets, a finished picture is one of the image.
+    const auto exportPicture = [](IViewItem& view) {
+        const auto target = FindService<IBufferAllocator>()->AllocBitmapBuffer(30, 20);
+        std::ranges::fill(target->GetMemory(), kLeftover);
+        const RenderResult result = view.FilterInto(*target, true, {}, 96);
+        if (result == RenderResult::PixelsMissing)
+            return; // just being decoded by another thread
+        EXPECT_EQ(result, RenderResult::Done);
+        const int grey = Middle(target->GetImage());
+        EXPECT_TRUE(std::abs(grey - 50) <= 1 || std::abs(grey - 90) <= 1) << grey;
+        EXPECT_FALSE(HasLeftovers(target->GetImage()));
+    };
+    std::jthread exporter([&, views = std::vector(views.begin() + 1, views.end())](std::stop_token stop) {
+        for (int i = 0; !stop.stop_requested(); ++i)
+            exportPicture(*views[i % views.size()]);
+    });
 
     const QDeadlineTimer end(1500);
     for (int i = 0; !end.hasExpired(); ++i) {
@@ -355,19 +393,18 @@ TEST_F(Views, RenderInTheirThreadWhileTheUserWorks)
         case 3:
             Paint(view);
             break;
-        default: {
-            const auto target = FindService<IBufferAllocator>()->AllocBitmapBuffer(30, 20);
-            EXPECT_EQ(view.FilterInto(*target, true, {}, 96), RenderResult::Done);
-        }
+        default:
+            exportPicture(view);
         }
         thread->Enqueue(views[i % views.size()]);
         if (i % 50 == 49) { // one goes while it may be rendered
             views[0]->InitDestroy();
-            const auto image = MakeImage(Description(1100, 60), 2);
+            const auto image = MakeImage(Description(1100, 300), 2);
             image->modality = "CR";
             views[0] = Show(image, *tiles[0]);
         }
     }
+    exporter = {};
     // In the end each shows its last state.
     for (const auto& view : views) {
         view->SetFrameIndex(1);
