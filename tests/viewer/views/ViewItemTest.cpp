@@ -220,6 +220,31 @@ TEST_F(Views, AreRenderedForOthersWithoutBeingChanged)
     }
 }
 
+TEST_F(Views, AreBlackBesideTheImage)
+{
+    PixelDescription inverted = Description(20, 20);
+    inverted.photometricInterpretation = "MONOCHROME1";
+    for (const PixelDescription& description : {Description(20, 20), inverted, Description(20, 20, 3)}) {
+        const auto view = Show(MakeImage(description), viewPort);
+        const auto transform =
+            std::dynamic_pointer_cast<TLTransformationFS>(view->FindFilterSetting(filterid::Transformation));
+        // In the middle, partly outside, and gone.
+        for (const double centre : {0.0, 0.5, 8.0, 1000.0}) {
+            EditValues(*transform, nullptr, [&](TransformationValues& v) {
+                v.zoomFactor = 0.5;
+                v.centre = {centre, centre};
+            });
+            FillPool(view->GetRenderSize());
+            view->ReleaseBuffers();
+            const QImage picture = Paint(*view);
+            EXPECT_FALSE(HasLeftovers(picture)) << centre;
+            EXPECT_EQ(picture.pixel(39, 0), qRgb(0, 0, 0)) << centre;
+            EXPECT_EQ(picture.pixel(20, 15) == qRgb(0, 0, 0), centre == 1000) << centre;
+        }
+        view->InitDestroy();
+    }
+}
+
 TEST_F(Views, MayBeChangedWhileTheyAreRendered)
 {
     FindService<TFilterThreadV2>()->Pause();
