@@ -7,6 +7,7 @@
 #include "interfaces/DataItem.h"
 #include "interfaces/FilterEventHandler.h"
 #include "viewer/grid/Colours.h"
+#include "viewer/grid/PixelValue.h"
 #include "viewer/grid/ViewPort.h"
 
 #include <QElapsedTimer>
@@ -407,6 +408,23 @@ void TSeriesArea::MouseDown(IViewPort& sender, const MouseInput& input)
         view->SetSelected(!view->GetSelected());
         view->Invalidate();
     }
+}
+
+void TSeriesArea::MouseMove(IViewPort& sender, const MouseInput& input)
+{
+    const auto view = sender.GetViewItem();
+    ShowDensity(view ? PixelValueAt(*view, input.position) : std::nullopt);
+}
+
+void TSeriesArea::MouseLeave(IViewPort&)
+{
+    ShowDensity({});
+}
+
+void TSeriesArea::ShowDensity(std::optional<int> density)
+{
+    if (IViewerWindow* window = m_grid ? m_grid->GetOwner() : nullptr)
+        window->ShowStatusValue(density);
 }
 
 void TSeriesArea::DeselectAll()

@@ -71,6 +71,8 @@ public:
     void SetOverrideView(const std::shared_ptr<IViewItem>& view);
 
     void MouseDown(IViewPort& sender, const MouseInput& input) override;
+    void MouseMove(IViewPort& sender, const MouseInput& input) override;
+    void MouseLeave(IViewPort& sender) override;
     void MouseWheelDown(IViewPort& sender, const MouseInput& input, bool& handled) override;
     void MouseWheelUp(IViewPort& sender, const MouseInput& input, bool& handled) override;
     void KeyDown(IViewPort& sender, QKeyEvent& event) override;
@@ -89,6 +91,7 @@ private:
     void RemoveViewPort();
     void PlaceTiles();
 
+    void ShowDensity(std::optional<int> density);
     void RebuildSoon();
     void SetPosition(int position);
     int HiddenRows() const; // of tiles, when the first ones are shown

@@ -13,11 +13,14 @@
 #include "viewer/grid/SeriesPlacement.h"
 
 #include <QCloseEvent>
+#include <QLabel>
 #include <QScreen>
+#include <QStatusBar>
 
 namespace {
 
 constexpr QSize kSmallestSize(800, 600);
+constexpr int kDensityWidth = 90;
 
 QString Caption()
 {
@@ -33,11 +36,15 @@ TViewerWindow::TViewerWindow(int tag, CloseEvent onClose)
     : m_tag(tag)
     , m_onClose(std::move(onClose))
     , m_grid(new TSeriesGrid(this, this))
+    , m_density(new QLabel(this))
 {
     setAttribute(Qt::WA_DeleteOnClose);
     setMinimumSize(kSmallestSize);
     setWindowTitle(Caption());
     setCentralWidget(m_grid);
+    m_density->setMinimumWidth(kDensityWidth);
+    statusBar()->addWidget(m_density);
+    statusBar()->setSizeGripEnabled(false);
     ColorFontConfig().Attach(this);
     Config<TScoutConfig>().Attach(this);
     if (const auto container = FindService<IDataContainer2>())
@@ -55,6 +62,11 @@ TViewerWindow::~TViewerWindow()
 ISeriesGrid& TViewerWindow::GetSeriesGrid()
 {
     return *m_grid;
+}
+
+void TViewerWindow::ShowStatusValue(std::optional<int> density)
+{
+    m_density->setText(density ? QStringLiteral("D = %1").arg(*density) : QString());
 }
 
 void TViewerWindow::Show()

@@ -7,6 +7,7 @@
 
 #include <QMainWindow>
 
+class QLabel;
 class TSeriesGrid;
 
 // One patient at a time, unless the user mixes them.
@@ -26,6 +27,7 @@ public:
     QString GetWindowName() const override { return m_name; }
     void SetWindowName(const QString& name) override { m_name = name; }
     int GetWindowTag() const override { return m_tag; }
+    void ShowStatusValue(std::optional<int> density) override;
     void Show() override;
     void BringToFront() override;
     void Close() override { close(); }
@@ -50,4 +52,5 @@ private:
     CloseEvent m_onClose;
     QString m_name;
     TSeriesGrid* m_grid;
+    QLabel* m_density; // in the status bar
 };

@@ -1,10 +1,12 @@
 #include "data/buffers/BufferAllocator.h"
 #include "data/container/SeriesConnection.h"
 #include "filters/StandardFilters.h"
+#include "foundation/dicom/Dataset.h"
 #include "foundation/services/PluginServices.h"
 #include "frame/config/viewer/ColorFontConfig.h"
 #include "frame/gui/GUIManager.h"
 #include "support/TestImageItem.h"
+#include "viewer/grid/PixelValue.h"
 #include "viewer/grid/SeriesArea.h"
 #include "viewer/grid/SeriesGrid.h"
 #include "viewer/grid/ViewPort.h"
@@ -334,4 +336,44 @@ TEST_F(Grid, FramesTheActiveAndTheSelectedViews)
     EXPECT_EQ(colours(viewPort), QList({selected}));
     EXPECT_EQ(colours(empty), QList({focus}));
     EXPECT_EQ(empty.GetWidget()->grab().toImage().pixel(9, 9), background);
+}
+
+TEST_F(Grid, TellsTheValueUnderTheMouse)
+{
+    const auto image = std::make_shared<TestImageItem>(PixelDescription{.rows = 2,
+        .columns = 2,
+        .samplesPerPixel = 1,
+        .bitsAllocated = 16,
+        .bitsStored = 16,
+        .highBit = 15,
+        .isSigned = true,
+        .photometricInterpretation = "MONOCHROME2"});
+    image->modality = "CT";
+    image->onLoadFrame = [](int, PixelBlockPtr& pixels) {
+        const std::int16_t values[] = {-10, 20, 30, 40};
+        pixels = std::make_shared<TPixelBlock>(sizeof values);
+        std::memcpy(pixels->Bytes().data(), values, sizeof values);
+        return TAcquisitionStatus::acqLoaded;
+    };
+    TDataset data;
+    data.SetFloat(tag::RescaleSlope, 2);
+    data.SetFloat(tag::RescaleIntercept, 5);
+    image->dataset = &data;
+    const auto series = std::make_shared<TSeries>(NodeKeys{.series = 3});
+    series->Add(std::make_shared<TInstance>(NodeKeys{.instance = 1}, image));
+    series->Connect(area);
+    QWidget* tile = area->GetViewPort(0)->GetWidget();
+    tile->grab(); // places the image
+
+    const QPoint middle = tile->rect().center();
+    const QPoint far(tile->width(), 0);
+    const std::pair<QPoint, std::optional<int>> cases[] = {
+        {middle + QPoint(-9, -9), -15},
+        {middle + QPoint(9, -9), 45},
+        {middle + QPoint(-9, 9), 65},
+        {middle + far, std::nullopt},
+        {middle - far, std::nullopt},
+    };
+    for (const auto& [point, value] : cases)
+        EXPECT_EQ(PixelValueAt(*area->GetViewPort(0)->GetViewItem(), point), value) << point.x();
 }

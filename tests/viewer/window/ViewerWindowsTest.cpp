@@ -58,7 +58,9 @@ protected:
         const auto identifiers =
             TDicomIdfrs::CreateForInstance(patient, patient, patient + "1", series, series + "1");
         const auto node = container->GetOrAddSeries(identifiers);
-        node->Add(std::make_shared<TInstance>(KeysOf(identifiers), std::make_shared<Image>(mammoView)));
+        const auto image = std::make_shared<Image>(mammoView);
+        image->identity.sopInstanceUID = series + "1";
+        node->Add(std::make_shared<TInstance>(KeysOf(identifiers), image));
         return node->GetStudy()->GetPatient();
     }
     // The UIDs of the series from area to area.
@@ -119,6 +121,8 @@ TEST_F(ViewerWindows, ShowThePatientThatWasAskedFor)
     GUIConfig().MixPatientMode = false;
     container->GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, other);
     EXPECT_EQ(Shown(window), "b1 b2 b3 b4");
+    EXPECT_EQ(FindViewItemBySOPInstanceUID("b31"), window.GetSeriesGrid().GetSeriesArea(2)->GetViews()[0]);
+    EXPECT_EQ(FindViewItemBySOPInstanceUID("a11"), nullptr);
 
     ShowSeries(window.GetSeriesGrid(), other->GetKey(), 2, true);
     EXPECT_EQ(Shown(window), "b3 b4 - -");
