@@ -1,6 +1,8 @@
 #include "database/DBStore.h"
 
+#include "database/FixedConnectionPool.h"
 #include "database/ImageRows.h"
+#include "database/Schema.h"
 #include "database/StoreAccess.h"
 #include "database/StoredFile.h"
 #include "foundation/dicom/DicomObject.h"
@@ -8,6 +10,8 @@
 #include "interfaces/ImageNames.h"
 
 #include <QFileInfo>
+
+#include <bit>
 
 namespace {
 
@@ -31,6 +35,19 @@ void CommitWith(TSqlTransaction& transaction, TStoredFile& copy)
         throw;
     }
     copy.Keep();
+}
+
+// Each time the number of images has doubled.
+void KeepStatistics(const QString& databaseFile, int image)
+{
+    constexpr int kFirst = 64;
+    if (image < kFirst || !std::has_single_bit(static_cast<unsigned>(image)))
+        return;
+    try {
+        UpdateStatistics(GetConnection(databaseFile));
+    } catch (const Exception& error) {
+        LogWarning(QStringLiteral("Database"), error.Message()); // searches are slower, nothing else
+    }
 }
 
 }
@@ -89,6 +106,7 @@ void TDBStore::Store(const QString& fileName)
         LogWarning(QStringLiteral("Database"),
             QStringLiteral("%1 is damaged and stored as it is: %2").arg(fileName, image.GetReadError()));
 
+    int id = 0;
     ChangeImages(m_databaseFile, [&](const IConnection& connection, TSqlTransaction& transaction) {
         const TImageRows rows(connection, image.Data());
         RequireNewImage(rows, m_result.sopInstanceUID);
@@ -100,7 +118,7 @@ void TDBStore::Store(const QString& fileName)
         int number = series.lastNumber + 1;
         while (!copy.MoveTo(folder + InstanceFileName(series.fileName, number)))
             ++number; // left by a killed program, or newer than a restored database
-        rows.AddImage(patient, study, series, number, copy.GetSize());
+        id = rows.AddImage(patient, study, series, number, copy.GetSize());
         copy.Flush();
         CommitWith(transaction, copy);
 
@@ -108,6 +126,7 @@ void TDBStore::Store(const QString& fileName)
             + InstanceFileName(CompanionFileName(series.fileName, Companion::Thumbnail), 1);
     });
     m_result.storagePath = copy.GetPath();
+    KeepStatistics(m_databaseFile, id);
 }
 
 void TDBStore::StoreForArchive(const QString& fileName)
@@ -123,6 +142,7 @@ void TDBStore::StoreForArchive(const QString& fileName)
 
     TDicomObject image;
     ReadImage(image, fileName);
+    int id = 0;
     ChangeImages(m_databaseFile, [&](const IConnection& connection, TSqlTransaction& transaction) {
         const TImageRows rows(connection, image.Data());
         RequireNewImage(rows, m_result.sopInstanceUID);
@@ -132,8 +152,9 @@ void TDBStore::StoreForArchive(const QString& fileName)
         if (series.fileName != stem)
             throw EDBStore(
                 QStringLiteral("The archive has the series under another name. (%1)").arg(series.fileName));
-        rows.AddImage(patient, study, series, number, file.size());
+        id = rows.AddImage(patient, study, series, number, file.size());
         transaction.Commit();
     });
     m_result.storagePath = SeriesPathNumber(stem);
+    KeepStatistics(m_databaseFile, id);
 }

@@ -22,7 +22,7 @@ void TDBStudy::LoadByStudyInstanceUID(const QString& uid, IConnection connection
     TSqlQuery query(connection ? connection : GetConnection(),
         "SELECT id, dicpatid, insertdate, tag00080050, tag00081030, tag00080090, tag00080020, tag00080030, "
         "tag00081010, "
-        "tag00200010, tag0020000D, tag79270100 FROM dicstud WHERE tag0020000D = :uid ORDER BY id");
+        "tag00200010, tag0020000D, tag79270100 FROM dicstud WHERE tag0020000D = :uid");
     if (!query.Bind("uid", uid).ExecFirst())
         throw EAbort(QStringLiteral("StudyInstanceUID not found"));
     id = query.GetInt(0);

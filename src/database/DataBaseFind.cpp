@@ -50,11 +50,13 @@ public:
 private:
     static QString StatementFor(ImageLevel level)
     {
-        const char* const selections[] = {"dicstudid IN (SELECT id FROM dicstud WHERE dicpatid = :id)",
-            "dicstudid = :id", "id = :id", "id = (SELECT dicserid FROM dicinstance WHERE id = :id)"};
+        const char* const selections[] = {
+            "JOIN dicstud stud ON stud.id = ser.dicstudid WHERE stud.dicpatid = :id",
+            "WHERE ser.dicstudid = :id", "WHERE ser.id = :id",
+            "JOIN dicinstance inst ON inst.dicserid = ser.id WHERE inst.id = :id"};
         return QStringLiteral(
-            "SELECT seriesfilename, smallpicfilename, tag0020000E, tag00080021, tag0008103E FROM dicseries "
-            "WHERE %1 ORDER BY id")
+            "SELECT ser.seriesfilename, ser.smallpicfilename, ser.tag0020000E, ser.tag00080021, "
+            "ser.tag0008103E FROM dicseries ser %1")
             .arg(QLatin1String(selections[static_cast<int>(level)]));
     }
 
@@ -81,7 +83,8 @@ void TDataBaseFind::Execute(TViewKind viewKind, int depth, const TDataset& reque
         const IConnection connection = GetConnection();
         TSqlTransaction transaction(connection);
         TSqlQuery query(connection, statement.Text(limit > 0 ? static_cast<int>(limit) + 1 : 0));
-        statement.Filter().BindTo(query).Exec();
+        statement.BindTo(query);
+        query.Exec();
         while (query.Next())
             answers.emplace_back(statement.ReadId(query), statement.ReadAnswer(query));
         if (request.Find(kIcons)) {

@@ -9,33 +9,27 @@
 
 namespace {
 
-constexpr DicomTag kLevel = 0x00080052;
 constexpr DicomTag kModalities = 0x00080061;
 constexpr DicomTag kIcons = 0x00880200;
 constexpr DicomTag kStudyState = 0x79270100;
 constexpr DicomTag kImageFile = 0x79270003;
-
-const char* const kAliases[] = {"pat", "stud", "ser", "inst"};
-const char* const kTables[] = {"dicpat", "dicstud", "dicseries", "dicinstance"};
 
 struct AttributeColumn
 {
     ImageLevel level;
     SchemaColumn column;
 
-    QString Name() const
-    {
-        return QLatin1String(kAliases[static_cast<int>(level)]) + u'.' + QLatin1String(column.name);
-    }
+    QString Name() const { return TableOf(level).alias + u'.' + QLatin1String(column.name); }
 };
 
 std::map<DicomTag, AttributeColumn> MakeColumns()
 {
     std::map<DicomTag, AttributeColumn> columns;
-    for (int level = 0; level < 4; ++level)
-        for (const SchemaColumn& column : FindSchemaTable(kTables[level]).columns)
+    for (const ImageLevel level :
+        {ImageLevel::Patient, ImageLevel::Study, ImageLevel::Series, ImageLevel::Image})
+        for (const SchemaColumn& column : FindSchemaTable(TableOf(level).name).columns)
             if (const auto tag = column.Tag())
-                columns.try_emplace(*tag, AttributeColumn{static_cast<ImageLevel>(level), column});
+                columns.try_emplace(*tag, AttributeColumn{level, column});
     columns.try_emplace(kModalities, columns.at(tag::Modality));
     return columns;
 }
@@ -152,6 +146,41 @@ void AddCondition(TSqlFilter& filter, const AttributeColumn& attribute, const TE
         filter.AddText(column, text, Wildcards::AnyAndOne);
 }
 
+struct Order
+{
+    QString key1;
+    QString key2;
+    QString direction;
+};
+
+const Order& OrderOf(ImageLevel level)
+{
+    static const Order orders[] = {{"pat.id", "pat.id", "DESC"},
+        {"stud.tag00080020", "stud.tag00080030", "DESC"},
+        {"CAST(NULLIF(TRIM(ser.tag00200011), '') AS INTEGER)", "ser.id", "ASC"},
+        {"CAST(NULLIF(TRIM(inst.tag00200013), '') AS INTEGER)", "inst.fileext", "ASC"}};
+    return orders[static_cast<int>(level)];
+}
+
+// "dicseries ser JOIN dicinstance inst ON ... WHERE ser.dicstudid = stud.id" for what lies below a study.
+QString TablesBelow(ImageLevel level, ImageLevel deepest)
+{
+    QString tables;
+    QString link;
+    for (int i = static_cast<int>(level) + 1; i <= static_cast<int>(deepest); ++i) {
+        const LevelTable& table = TableOf(static_cast<ImageLevel>(i));
+        const QString toParent =
+            QStringLiteral("%1.%2 = %3.id")
+                .arg(table.alias, table.parentColumn, TableOf(static_cast<ImageLevel>(i - 1)).alias);
+        if (link.isEmpty())
+            link = toParent;
+        tables += tables.isEmpty()
+            ? table.name + u' ' + table.alias
+            : QStringLiteral(" JOIN %1 %2 ON %3").arg(table.name, table.alias, toParent);
+    }
+    return tables + QStringLiteral(" WHERE ") + link;
+}
+
 VR AnswerVR(DicomTag tag)
 {
     if (TagGroup(tag) == 0x7927)
@@ -200,43 +229,59 @@ void TFindStatement::AddFields(const TDataset& request)
 
 void TFindStatement::AddConditions(const TDataset& request)
 {
-    // Those of lower levels must hold together: a study of that date with a series of that modality.
     TSqlFilter below(QStringLiteral("below"));
-    int deepest = static_cast<int>(m_level);
+    ImageLevel deepest = m_level;
     for (const auto& element : request) {
         const AttributeColumn* column = FindColumn(element->GetTag());
         if (!column || element->GetValueLength() == 0)
             continue;
-        AddCondition(column->level > m_level ? below : m_filter, *column, *element);
-        deepest = std::max(deepest, static_cast<int>(column->level));
+        TSqlFilter& filter = column->level > m_level ? below : column->level < m_level ? m_above : m_filter;
+        AddCondition(filter, *column, *element);
+        deepest = std::max(deepest, column->level);
     }
-    if (below.IsEmpty())
-        return;
+    // Those below the level must hold together: a study of that date with a series of that modality.
+    if (!below.IsEmpty())
+        m_filter.AddNested(
+            QStringLiteral("EXISTS (SELECT 1 FROM %1 AND ").arg(TablesBelow(m_level, deepest)) + "%1)",
+            below);
+}
 
-    static const char* const links[] = {
-        "", "stud.dicpatid = pat.id", "ser.dicstudid = stud.id", "inst.dicserid = ser.id"};
-    const int first = static_cast<int>(m_level) + 1;
-    QString tables =
-        QStringLiteral("%1 %2").arg(QLatin1String(kTables[first]), QLatin1String(kAliases[first]));
-    for (int i = first + 1; i <= deepest; ++i)
-        tables += QStringLiteral(" JOIN %1 %2 ON %3")
-                      .arg(QLatin1String(kTables[i]), QLatin1String(kAliases[i]), QLatin1String(links[i]));
-    m_filter.AddNested(
-        QStringLiteral("EXISTS (SELECT 1 FROM %1 WHERE %2 AND ").arg(tables, QLatin1String(links[first]))
-            + "%1)",
-        below);
+// The ids of the rows, with what they are sorted by. The engine sorts whole records of all tables that it
+// sees, and texts are long: so the tables above are behind a GROUP BY, and the rows are read when they are
+// chosen.
+QString TFindStatement::Selection(int limit) const
+{
+    const LevelTable& table = TableOf(m_level);
+    QString tables = table.name + u' ' + table.alias;
+    if (!m_above.IsEmpty())
+        tables = QStringLiteral("(SELECT %1.id%2%3 GROUP BY %1.id) above JOIN %4 ON %5.%6 = above.id")
+                     .arg(TableOf(Above(m_level)).alias, JoinedTables(Above(m_level)), m_above.Where(),
+                         tables, table.alias, table.parentColumn);
+    const auto& [key1, key2, direction] = OrderOf(m_level);
+    return QStringLiteral("SELECT %1 %2.id, %3 AS key1, %4 AS key2 FROM %5%6 ORDER BY %3 %7, %4 %7")
+        .arg(limit > 0 ? QStringLiteral("FIRST %1").arg(limit) : QString(), table.alias, key1, key2, tables,
+            m_filter.Where(), direction);
 }
 
 QString TFindStatement::Text(int limit) const
 {
-    const char* const orders[] = {"pat.id DESC", "stud.tag00080020 DESC, stud.tag00080030 DESC",
-        "CAST(NULLIF(TRIM(ser.tag00200011), '') AS INTEGER), ser.id",
-        "CAST(NULLIF(TRIM(inst.tag00200013), '') AS INTEGER), inst.fileext"};
-    const int level = static_cast<int>(m_level);
-    QStringList columns(QLatin1String(kAliases[level]) + QStringLiteral(".id"));
-    return QStringLiteral("SELECT ") + (limit > 0 ? QStringLiteral("FIRST %1 ").arg(limit) : QString())
-        + (columns + m_expressions).join(QStringLiteral(", ")) + JoinedTables(m_level) + m_filter.Where()
-        + QStringLiteral(" ORDER BY ") + QLatin1String(orders[level]);
+    // Outer joins keep the engine from beginning with another table.
+    QString tables;
+    QString child = QStringLiteral("top.id");
+    for (ImageLevel level = m_level; level >= ImageLevel::Patient; level = Above(level)) {
+        const LevelTable& table = TableOf(level);
+        tables += QStringLiteral(" LEFT JOIN %1 %2 ON %2.id = %3").arg(table.name, table.alias, child);
+        child = table.alias + u'.' + table.parentColumn;
+    }
+    return QStringLiteral("SELECT %1 FROM (%2) top%3 ORDER BY top.key1 %4, top.key2 %4")
+        .arg((QStringList(QStringLiteral("top.id")) + m_expressions).join(QStringLiteral(", ")),
+            Selection(limit), tables, OrderOf(m_level).direction);
+}
+
+void TFindStatement::BindTo(TSqlQuery& query) const
+{
+    m_above.BindTo(query);
+    m_filter.BindTo(query);
 }
 
 std::unique_ptr<TDataset> TFindStatement::ReadAnswer(const TSqlQuery& row) const

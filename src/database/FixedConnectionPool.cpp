@@ -71,6 +71,10 @@ struct TFixedConnectionPool::State
 
     void GiveBack(std::unique_ptr<TViewerDM2> connection)
     {
+        // When a server went away, the idle connections to it are lost too.
+        if (connection && connection->IsLost())
+            Remove([name = connection->GetDatabaseName()](
+                       const IdleConnection& item) { return item.connection->GetDatabaseName() == name; });
         {
             const std::lock_guard lock(mutex);
             --inUse;

@@ -112,8 +112,7 @@ int TImageRows::FindOrAddPatient() const
         QStringLiteral("tag00100010"), CutText(m_image.GetString(tag::PatientName), 255), Wildcards::None);
     filter.AddText(
         QStringLiteral("tag00100020"), CutText(m_image.GetString(tag::PatientID), 64), Wildcards::None);
-    TSqlQuery query(
-        m_connection, QStringLiteral("SELECT FIRST 1 id FROM dicpat%1 ORDER BY id").arg(filter.Where()));
+    TSqlQuery query(m_connection, QStringLiteral("SELECT FIRST 1 id FROM dicpat") + filter.Where());
     return filter.BindTo(query).ExecFirst() ? query.GetInt(0) : Add("dicpat", {});
 }
 
@@ -165,9 +164,9 @@ QString TImageRows::NewSeriesStem(int series) const
     return stemOf(last.GetText(0).mid(1).toInt(nullptr, 16) + 1);
 }
 
-void TImageRows::AddImage(int patient, int study, const SeriesRow& series, int number, qint64 fileSize) const
+int TImageRows::AddImage(int patient, int study, const SeriesRow& series, int number, qint64 fileSize) const
 {
-    Add("dicinstance",
+    return Add("dicinstance",
         {{"dicpatid", patient}, {"dicstudid", study}, {"dicserid", series.id}, {"fileext", number},
             {"filesize", fileSize}});
 }

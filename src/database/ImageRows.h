@@ -24,7 +24,7 @@ public:
     int FindOrAddStudy(int patient) const;
     // A new series takes the stem, or one of its own.
     SeriesRow FindOrAddSeries(int patient, int study, const QString& stem = {}) const;
-    void AddImage(int patient, int study, const SeriesRow& series, int number, qint64 fileSize) const;
+    int AddImage(int patient, int study, const SeriesRow& series, int number, qint64 fileSize) const;
 
 private:
     // Adds a row with the attributes of the image and the other values given.

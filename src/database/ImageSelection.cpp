@@ -2,6 +2,13 @@
 
 #include "foundation/identity/IDService.h"
 
+const LevelTable& TableOf(ImageLevel level)
+{
+    static const LevelTable tables[] = {{"dicpat", "pat", ""}, {"dicstud", "stud", "dicpatid"},
+        {"dicseries", "ser", "dicstudid"}, {"dicinstance", "inst", "dicserid"}};
+    return tables[static_cast<int>(level)];
+}
+
 ImageLevel LevelOf(const TImageKeys& keys)
 {
     if (!keys.sopInstanceUID.trimmed().isEmpty())
@@ -38,10 +45,10 @@ TSqlFilter SelectByKeys(const TImageKeys& keys, ImageLevel level)
 
 QString JoinedTables(ImageLevel level)
 {
-    const char* const joins[] = {" FROM dicpat pat", " JOIN dicstud stud ON stud.dicpatid = pat.id",
-        " JOIN dicseries ser ON ser.dicstudid = stud.id", " JOIN dicinstance inst ON inst.dicserid = ser.id"};
-    QString tables;
-    for (int i = 0; i <= static_cast<int>(level); ++i)
-        tables += QLatin1String(joins[i]);
-    return tables;
+    const LevelTable& table = TableOf(level);
+    if (level == ImageLevel::Patient)
+        return QStringLiteral(" FROM %1 %2").arg(table.name, table.alias);
+    return JoinedTables(Above(level))
+        + QStringLiteral(" JOIN %1 %2 ON %2.%3 = %4.id")
+              .arg(table.name, table.alias, table.parentColumn, TableOf(Above(level)).alias);
 }

@@ -11,6 +11,19 @@ enum class ImageLevel
     Image
 };
 
+struct LevelTable
+{
+    QString name;         // "dicstud"
+    QString alias;        // by which statements call it: pat, stud, ser and inst
+    QString parentColumn; // holds the id of the row above
+};
+
+const LevelTable& TableOf(ImageLevel level);
+inline ImageLevel Above(ImageLevel level)
+{
+    return static_cast<ImageLevel>(static_cast<int>(level) - 1);
+}
+
 // The level of the most specific identifier given.
 ImageLevel LevelOf(const TImageKeys& keys);
 

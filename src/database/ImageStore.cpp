@@ -6,11 +6,14 @@
 #include "database/DataBaseRetrieval.h"
 #include "database/FixedConnectionPool.h"
 #include "database/ImageDelete.h"
+#include "database/Schema.h"
 #include "database/SendJobs.h"
 #include "database/StoredFile.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/identity/IDService.h"
+#include "foundation/services/Log.h"
 #include "frame/config/folders/DatabaseName.h"
+#include "frame/config/folders/DatabasePreferences.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/config/folders/Paths.h"
 #include "frame/services/ServiceAccessors.h"
@@ -31,6 +34,14 @@ bool HaveSameContent(const QString& one, const QString& other)
     return true;
 }
 
+// Only the workstation's own: another one that is missing may be on a drive that isn't there yet.
+void CreateOwnDatabase()
+{
+    const DatabaseName current = ParseDatabaseName(GetApplication()->GetDatabaseFile());
+    if (current == ParseDatabaseName(DataPath(kDatabaseFile)) && !QFile::exists(current.path))
+        CreateImageDatabase(current.path);
+}
+
 // The stored file of an image; empty when it isn't there.
 QString StoredFileOf(const QString& sopInstanceUID)
 {
@@ -49,7 +60,14 @@ QString StoredFileOf(const QString& sopInstanceUID)
 
 void TImageStore::Initialize()
 {
-    TStoredFile::RemoveLeftovers(GetApplication()->GetPicDir());
+    SetDatabaseAccount({DBPreferences().Username, DBPreferences().Password});
+    // Without a database the workstation still shows images.
+    try {
+        CreateOwnDatabase();
+        TStoredFile::RemoveLeftovers(GetApplication()->GetPicDir());
+    } catch (const Exception& error) {
+        LogError(QStringLiteral("Database"), error.Message());
+    }
 }
 
 std::unique_ptr<IDBStore> TImageStore::OpenStore(const QString& databaseFile)
@@ -222,8 +240,7 @@ bool TImageStore::GetFirstSeriesFile(const QString& seriesUID, QString& file)
 
 QString TImageStore::GetSeriesComment(const QString& seriesUID)
 {
-    TSqlQuery query(
-        GetConnection(), "SELECT seriescomment FROM dicseries WHERE tag0020000E = :uid ORDER BY id");
+    TSqlQuery query(GetConnection(), "SELECT seriescomment FROM dicseries WHERE tag0020000E = :uid");
     return query.Bind("uid", StripSeriesUIDSuffix(seriesUID)).ExecFirst() ? query.GetText(0) : QString();
 }
 

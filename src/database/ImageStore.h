@@ -4,8 +4,8 @@
 
 #include <mutex>
 
-// The image store of the program. Every call takes a connection of its own, so threads don't wait for each
-// other except while one stores or deletes.
+// The image store of the program. Initialize makes the database at the first start. Every call takes a
+// connection of its own, so threads don't wait for each other except while one stores or deletes.
 class TImageStore : public IDataBase
 {
 public:

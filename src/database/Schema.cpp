@@ -29,10 +29,10 @@ struct SchemaIndex
 
 constexpr SchemaIndex kIndexes[] = {
     {"idx_dicpat_name", "", "dicpat", "COMPUTED BY (UPPER(tag00100010))"},
-    {"idx_dicpat_id", "", "dicpat", "(tag00100020)"},
+    {"idx_dicpat_id", "", "dicpat", "COMPUTED BY (UPPER(tag00100020))"},
     {"unq_dicstud_uid", "UNIQUE", "dicstud", "(dicpatid, tag0020000D)"},
     {"idx_dicstud_uid", "", "dicstud", "(tag0020000D)"},
-    {"idx_dicstud_date", "DESCENDING", "dicstud", "(tag00080020)"},
+    {"idx_dicstud_date", "DESCENDING", "dicstud", "(tag00080020, tag00080030)"},
     {"unq_dicseries_file", "UNIQUE", "dicseries", "(seriesfilename)"},
     {"unq_dicseries_uid", "UNIQUE", "dicseries", "(dicstudid, tag0020000E)"},
     {"idx_dicseries_uid", "", "dicseries", "(tag0020000E)"},
@@ -360,9 +360,10 @@ const std::vector<SchemaTable>& ImageDatabaseSchema()
     return tables;
 }
 
-const SchemaTable& FindSchemaTable(const char* name)
+const SchemaTable& FindSchemaTable(const QString& name)
 {
-    return *std::ranges::find(ImageDatabaseSchema(), std::string_view(name), &SchemaTable::name);
+    return *std::ranges::find_if(ImageDatabaseSchema(),
+        [&name](const SchemaTable& table) { return name == QLatin1String(table.name); });
 }
 
 std::optional<DicomTag> ParseTagColumnName(const QString& text)
@@ -396,6 +397,20 @@ void EnsureSchema(const IConnection& connection)
                 throw;
         }
     }
+}
+
+void UpdateStatistics(const IConnection& connection)
+{
+    TSqlQuery names(
+        connection, "SELECT TRIM(rdb$index_name) FROM rdb$indices WHERE COALESCE(rdb$system_flag, 0) = 0");
+    names.Exec();
+    QStringList indexes;
+    while (names.Next())
+        indexes << names.GetText(0);
+    TSqlTransaction transaction(connection);
+    for (const QString& index : indexes)
+        Run(connection, QStringLiteral("SET STATISTICS INDEX \"%1\"").arg(index));
+    transaction.Commit();
 }
 
 void EnsureSchemaOnce(const IConnection& connection)

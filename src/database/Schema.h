@@ -38,7 +38,7 @@ struct SchemaTable
 };
 
 const std::vector<SchemaTable>& ImageDatabaseSchema();
-const SchemaTable& FindSchemaTable(const char* name);
+const SchemaTable& FindSchemaTable(const QString& name);
 
 // Columns of attributes are named "tag" and the eight hexadecimal digits of the tag, in any case.
 std::optional<DicomTag> ParseTagColumnName(const QString& text);
@@ -48,6 +48,10 @@ QString TagColumnName(DicomTag tag);
 void EnsureSchema(const IConnection& connection);
 // The same, at the first connection of the process to that database.
 void EnsureSchemaOnce(const IConnection& connection);
+
+// The engine chooses its indexes by how many rows they told apart when this was last done. Needed as a
+// database grows.
+void UpdateStatistics(const IConnection& connection);
 
 // Makes a new database with all tables. The file appears when it is complete; one that is there is left
 // alone.

@@ -18,6 +18,8 @@
 //     while (query.Next())
 //         names << query.GetText(1);
 //
+// Don't order by "id" what an index finds: the engine then walks through the whole table in that order.
+//
 // Outside a TSqlTransaction, a statement that changes something is committed when Exec returns.
 class TSqlQuery
 {

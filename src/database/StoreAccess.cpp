@@ -23,16 +23,12 @@ TStoreAccess::TStoreAccess(const QString& databaseName)
     , m_guard(*m_mutex)
     , m_connection(::GetConnection(databaseName))
 {
-    if (DatabaseFileGuard* file = m_connection->GetFileGuard())
-        file->LockStore();
-    else
-        m_serverLock.emplace(m_connection->GetSQLConnection());
+    m_connection->LockStore();
 }
 
 TStoreAccess::~TStoreAccess()
 {
-    if (DatabaseFileGuard* file = m_connection->GetFileGuard())
-        file->UnlockStore();
+    m_connection->UnlockStore();
 }
 
 void ChangeImages(const QString& databaseName,
@@ -46,7 +42,7 @@ void ChangeImages(const QString& databaseName,
             change(access.GetConnection(), transaction);
             return;
         } catch (const EDataBaseError& error) {
-            if (tries == kTries || !(error.IsDuplicate() || error.IsConflict()))
+            if (tries == kTries || !(error.IsDuplicate() || error.IsConflict() || error.IsConnectionLost()))
                 throw;
         }
     }

@@ -22,10 +22,9 @@ private:
     std::unique_lock<std::mutex>
         m_guard; // threads of this program queue here and keep no connection meanwhile
     IConnection m_connection;
-    std::optional<ServerStoreLock> m_serverLock;
 };
 
-// Changes images with sole access, in a transaction that the function commits. Does it again when another
-// program or the user changed the same rows meanwhile.
+// Changes images with sole access, in a transaction that the function commits. Does it again when somebody
+// else changed the same rows meanwhile, or when the server was away.
 void ChangeImages(const QString& databaseName,
     const std::function<void(const IConnection& connection, TSqlTransaction& transaction)>& change);

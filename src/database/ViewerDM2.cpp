@@ -80,6 +80,28 @@ TViewerDM2::~TViewerDM2()
     QSqlDatabase::removeDatabase(connectionName);
 }
 
+void TViewerDM2::LockStore()
+{
+    if (m_guard) {
+        m_guard->LockStore();
+        return;
+    }
+    try {
+        m_serverLock.emplace(m_connection);
+    } catch (const EDataBaseError& error) {
+        if (error.IsConnectionLost())
+            SetLost();
+        throw;
+    }
+}
+
+void TViewerDM2::UnlockStore()
+{
+    if (m_guard)
+        m_guard->UnlockStore();
+    m_serverLock.reset();
+}
+
 void TViewerDM2::LeaveThread()
 {
     m_connection.driver()->moveToThread(nullptr);

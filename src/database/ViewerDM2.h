@@ -33,8 +33,10 @@ public:
     const QString& GetDatabaseName() const { return m_databaseName; }
     const QSqlDatabase& GetSQLConnection() const { return m_connection; }
 
-    // Null for a database on a server.
-    DatabaseFileGuard* GetFileGuard() { return m_guard ? &*m_guard : nullptr; }
+    // Only one connection to the database can have the lock, whatever program it belongs to. Waits. The
+    // transaction that it protects begins later and ends earlier.
+    void LockStore();
+    void UnlockStore();
 
     // Hands the connection over between threads: the one that has it lets go, then the other takes it.
     void LeaveThread();
@@ -53,7 +55,8 @@ private:
     void Connect(const DatabaseAccount& account);
 
     QString m_databaseName;
-    std::optional<DatabaseFileGuard> m_guard;
+    std::optional<DatabaseFileGuard> m_guard; // of a file that the program opens itself
+    std::optional<ServerStoreLock> m_serverLock;
     QSqlDatabase m_connection;
     int m_transaction = 0;
     int m_transactionCount = 0;

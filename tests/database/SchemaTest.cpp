@@ -1,5 +1,7 @@
+#include "database/ImageStore.h"
 #include "database/TestDatabase.h"
 #include "frame/config/folders/DatabaseName.h"
+#include "platform/DataFolder.h"
 
 class Schema : public DatabaseTest
 {
@@ -12,6 +14,15 @@ TEST_F(Schema, NewDatabaseIsSoundAndLeftAloneWhenItIsThere)
     EXPECT_EQ(Count("dicpat"), 1);
     EXPECT_EQ(QDir(m_folder.filePath("DB")).entryList(QDir::Files), QStringList("ViewerDB.gdb"));
     ExpectSound(m_path);
+}
+
+TEST_F(Schema, FirstStartMakesTheDatabase)
+{
+    const auto application = std::make_shared<TestApplication>(GetExeDir().chopped(1));
+    m_service.emplace(application);
+    TImageStore().Initialize();
+    EXPECT_EQ(Count("dicinstance"), 0);
+    ExpectSound(DataPath(kDatabaseFile));
 }
 
 TEST_F(Schema, OlderDatabaseGetsWhatItLacksAndKeepsItsRows)

@@ -1,4 +1,5 @@
 // Several programs work on one database: others that store at the same time, that are killed, or a server.
+#include "database/DBStore.h"
 #include "database/StoreFixture.h"
 #include "foundation/dicom/DicomObject.h"
 #include "platform/DataFolder.h"
@@ -213,9 +214,12 @@ public:
         setUp.waitForFinished();
 
         m_process.setProcessEnvironment(variables);
-        m_process.start(Program(), {"-p", QString::number(m_port)});
+        Start();
     }
-    ~Server()
+    ~Server() { Stop(); }
+
+    void Start() { m_process.start(Program(), {"-p", QString::number(m_port)}); }
+    void Stop()
     {
         m_process.terminate();
         m_process.waitForFinished();
@@ -241,14 +245,44 @@ private:
     quint16 m_port = 0;
 };
 
-TEST(DatabaseServer, PassesTheTestsOfTheImageStoreToo)
+class DatabaseServer : public StoreFixture
 {
-    if (!QFile::exists(Server::Program()))
-        GTEST_SKIP() << "the database server is not installed (firebird3.0-server)";
+protected:
+    void SetUp() override
+    {
+        if (!QFile::exists(Server::Program()))
+            GTEST_SKIP() << "the database server is not installed (firebird3.0-server)";
+    }
+};
+
+TEST_F(DatabaseServer, PassesTheTestsOfTheImageStoreToo)
+{
     Server server;
     ASSERT_TRUE(server.Answers());
     OtherProgram tests("--gtest_filter=Storing.*:Finding.*:ImageStore.*:Records.*:Sql.*:SharedUse.*",
         {{"DATABASE_TEST_SERVER", server.Name()}, {"DATABASE_TEST_PASSWORD", "secret"}});
     ASSERT_TRUE(tests.process.waitForFinished(280000));
     EXPECT_EQ(tests.process.exitCode(), 0) << tests.process.readAll().constData();
+}
+
+TEST_F(DatabaseServer, StoresOnAfterItWasStartedAgain)
+{
+    Server server;
+    ASSERT_TRUE(server.Answers());
+    SetDatabaseAccount({"SYSDBA", "secret"});
+    TDBStore store(server.Name() + m_path, m_application->GetPicDir());
+    const QString source = m_folder.filePath("source.dcm");
+    const auto storeImage = [&](const QString& instance) {
+        TestImage{.instance = instance}.Write(source);
+        store.Store(source);
+    };
+    storeImage("1");
+    const IConnection second = GetConnection(server.Name() + m_path);
+    GetConnection(server.Name() + m_path).reset(); // two connections that will be lost
+    server.Stop();
+    EXPECT_THROW(storeImage("2"), Exception);
+    server.Start();
+    ASSERT_TRUE(server.Answers());
+    storeImage("2");
+    EXPECT_EQ(StoredFiles().join(' ').toStdString(), "I0000001.001 I0000001.002");
 }

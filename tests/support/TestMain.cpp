@@ -7,10 +7,13 @@
 
 #include <gtest/gtest.h>
 
-// Asked by the thread sanitizer: the C library guards its time zone with a lock that the sanitizer can't see.
+// Asked by the thread sanitizer, which can't see the locks of Qt nor the one that guards the C library's time
+// zone.
 extern "C" const char* __tsan_default_suppressions()
 {
-    return "race:tzset_internal\n";
+    return "called_from_lib:libQt6Core.so\n"
+           "called_from_lib:libQt6Gui.so\n"
+           "race:tzset_internal\n";
 }
 
 #ifdef __SANITIZE_THREAD__

@@ -14,10 +14,12 @@
 
 #include <QGuiApplication>
 #include <QPainter>
+#include <QTimer>
 
 namespace {
 
-constexpr int kLargeImage = 1024; // pixels in either direction
+constexpr int kLargeImage = 1024;  // pixels in either direction
+constexpr int kRetryInterval = 20; // milliseconds
 
 bool IsColour(const PixelDescription& pixels)
 {
@@ -163,7 +165,17 @@ bool TDicomViewItem::LoadPixels(IImageItem& image)
     const TAcquisitionStatus status = image.GetAcquisitionStatus(frame);
     if (status != TAcquisitionStatus::acqUnloaded && status != TAcquisitionStatus::acqLoaded)
         RemoveFailedInstance(image, status);
+    else
+        PaintAgainSoon(); // another thread is decoding them
     return false;
+}
+
+void TDicomViewItem::PaintAgainSoon()
+{
+    QTimer::singleShot(kRetryInterval, [view = weak_from_this()] {
+        if (const auto self = std::static_pointer_cast<TDicomViewItem>(view.lock()))
+            self->InvalidateViewPort();
+    });
 }
 
 void TDicomViewItem::RemoveFailedInstance(const IImageItem& image, TAcquisitionStatus status)

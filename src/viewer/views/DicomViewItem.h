@@ -33,6 +33,7 @@ private:
     void InvalidateBuffers() override;
 
     bool LoadPixels(IImageItem& image);
+    void PaintAgainSoon();
     void RemoveFailedInstance(const IImageItem& image, TAcquisitionStatus status);
 
     const QSize m_imageSize;

@@ -178,6 +178,8 @@ RenderResult TViewItem::Render(bool force)
     ApplyPendingSize();
     const RenderResult result = m_destroying ? RenderResult::Destroying : m_chain->Filter();
     Unlock();
+    if (result == RenderResult::Done && UsesFilterThread())
+        InvalidateViewPort(); // the others are being painted right now
     return result;
 }
 

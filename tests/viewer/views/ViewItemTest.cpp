@@ -68,6 +68,12 @@ public:
     }
 };
 
+struct RepaintingViewPort : TestViewPort
+{
+    std::atomic<int> repaints = 0;
+    void Invalidate() override { ++repaints; }
+};
+
 class Views : public testing::Test
 {
 protected:
@@ -134,7 +140,7 @@ protected:
     }
 
     std::shared_ptr<TroubledFilter> troubled = std::make_shared<TroubledFilter>();
-    TestViewPort viewPort;
+    RepaintingViewPort viewPort;
 };
 
 }
@@ -207,13 +213,39 @@ TEST_F(Views, NeverShowAPictureThatFailed)
     EXPECT_FALSE(HasLeftovers(Paint(*view)));
 }
 
+TEST_F(Views, ArePaintedAgainWhenAnotherThreadHasDecodedThem)
+{
+    const auto image = MakeImage(Description(20, 20));
+    const auto view = Show(image, viewPort);
+    image->AdoptBuffer(0);
+    image->ClearBufferIntf(0);
+    ASSERT_EQ(image->AcquireBuffer(0), nullptr);
+
+    std::atomic<bool> isDecoding = false;
+    std::atomic<bool> goOn = false;
+    image->onLoadFrame = [&, decode = image->onLoadFrame](int frame, PixelBlockPtr& pixels) {
+        isDecoding = true;
+        goOn.wait(false);
+        return decode(frame, pixels);
+    };
+    std::jthread loader([&] { image->LoadBuffer(0); });
+    while (!isDecoding)
+        std::this_thread::yield();
+    EXPECT_EQ(Paint(*view).pixel(20, 15), qRgb(255, 0, 0)) << "nothing to paint yet";
+    goOn = true;
+    goOn.notify_all();
+    loader.join();
+
+    viewPort.repaints = 0;
+    const QDeadlineTimer deadline(20000);
+    while (viewPort.repaints == 0 && !deadline.hasExpired())
+        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 100);
+    EXPECT_GT(viewPort.repaints, 0);
+    EXPECT_NEAR(Middle(Paint(*view)), 50, 1);
+}
+
 TEST_F(Views, RenderInTheirThreadWhileTheUserWorks)
 {
-    struct RepaintingViewPort : TestViewPort
-    {
-        std::atomic<int> repaints = 0;
-        void Invalidate() override { ++repaints; }
-    };
     std::vector<std::unique_ptr<RepaintingViewPort>> tiles;
     std::vector<std::shared_ptr<TDicomViewItem>> views;
     for (int i = 0; i < 4; ++i) {
@@ -224,6 +256,14 @@ TEST_F(Views, RenderInTheirThreadWhileTheUserWorks)
         ASSERT_TRUE(views.back()->UsesFilterThread());
     }
     const auto thread = FindService<TFilterThreadV2>();
+
+    tiles[0]->repaints = 0;
+    thread->Enqueue(views[0]);
+    const QDeadlineTimer firstPicture(20000);
+    while (tiles[0]->repaints == 0 && !firstPicture.hasExpired())
+        std::this_thread::yield();
+    EXPECT_GT(tiles[0]->repaints, 0) << "the picture is ready, and nobody paints it";
+    EXPECT_TRUE(views[0]->IsUpToDate());
 
     const QDeadlineTimer end(1500);
     for (int i = 0; !end.hasExpired(); ++i) {
