@@ -110,20 +110,18 @@ void TDBStore::Store(const QString& fileName)
     ChangeImages(m_databaseFile, [&](const IConnection& connection, TSqlTransaction& transaction) {
         const TImageRows rows(connection, image.Data());
         RequireNewImage(rows, m_result.sopInstanceUID);
-        const int patient = rows.FindOrAddPatient();
-        const int study = rows.FindOrAddStudy(patient);
-        const SeriesRow series = rows.FindOrAddSeries(patient, study);
+        const ImagePlace place = rows.FindOrAddPlace();
 
-        const QString folder = ImageSubFolder(series.fileName);
-        int number = series.lastNumber + 1;
-        while (!copy.MoveTo(folder + InstanceFileName(series.fileName, number)))
+        const QString folder = ImageSubFolder(place.stem);
+        int number = place.lastNumber + 1;
+        while (!copy.MoveTo(folder + InstanceFileName(place.stem, number)))
             ++number; // left by a killed program, or newer than a restored database
-        id = rows.AddImage(patient, study, series, number, copy.GetSize());
+        id = rows.AddImage(place, number, copy.GetSize());
         copy.Flush();
         CommitWith(transaction, copy);
 
-        m_result.smallPicPath = m_smallPicDir + folder
-            + InstanceFileName(CompanionFileName(series.fileName, Companion::Thumbnail), 1);
+        m_result.smallPicPath =
+            m_smallPicDir + folder + InstanceFileName(CompanionFileName(place.stem, Companion::Thumbnail), 1);
     });
     m_result.storagePath = copy.GetPath();
     KeepStatistics(m_databaseFile, id);
@@ -146,13 +144,11 @@ void TDBStore::StoreForArchive(const QString& fileName)
     ChangeImages(m_databaseFile, [&](const IConnection& connection, TSqlTransaction& transaction) {
         const TImageRows rows(connection, image.Data());
         RequireNewImage(rows, m_result.sopInstanceUID);
-        const int patient = rows.FindOrAddPatient();
-        const int study = rows.FindOrAddStudy(patient);
-        const SeriesRow series = rows.FindOrAddSeries(patient, study, stem);
-        if (series.fileName != stem)
+        const ImagePlace place = rows.FindOrAddPlace(stem);
+        if (place.stem != stem)
             throw EDBStore(
-                QStringLiteral("The archive has the series under another name. (%1)").arg(series.fileName));
-        id = rows.AddImage(patient, study, series, number, file.size());
+                QStringLiteral("The archive has the series under another name. (%1)").arg(place.stem));
+        id = rows.AddImage(place, number, file.size());
         transaction.Commit();
     });
     m_result.storagePath = SeriesPathNumber(stem);

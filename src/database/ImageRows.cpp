@@ -1,7 +1,7 @@
 #include "database/ImageRows.h"
 
+#include "database/ImageSelection.h"
 #include "database/Schema.h"
-#include "database/SqlFilter.h"
 #include "foundation/dicom/DicomDateTime.h"
 #include "interfaces/ImageNames.h"
 
@@ -105,14 +105,58 @@ bool TImageRows::ImageExists() const
     return query.Bind("uid", m_image.GetString(tag::SOPInstanceUID)).ExecFirst();
 }
 
-int TImageRows::FindOrAddPatient() const
+TSqlFilter TImageRows::PatientFilter() const
 {
     TSqlFilter filter;
+    filter.AddText(QStringLiteral("pat.tag00100010"), CutText(m_image.GetString(tag::PatientName), 255),
+        Wildcards::None);
     filter.AddText(
-        QStringLiteral("tag00100010"), CutText(m_image.GetString(tag::PatientName), 255), Wildcards::None);
-    filter.AddText(
-        QStringLiteral("tag00100020"), CutText(m_image.GetString(tag::PatientID), 64), Wildcards::None);
-    TSqlQuery query(m_connection, QStringLiteral("SELECT FIRST 1 id FROM dicpat") + filter.Where());
+        QStringLiteral("pat.tag00100020"), CutText(m_image.GetString(tag::PatientID), 64), Wildcards::None);
+    return filter;
+}
+
+ImagePlace TImageRows::FindOrAddPlace(const QString& stem) const
+{
+    if (const auto found = FindPlace())
+        return *found;
+
+    ImagePlace place;
+    place.patient = FindOrAddPatient();
+    place.study = FindOrAddStudy(place.patient);
+    place.series = Add("dicseries", {{"dicpatid", place.patient}, {"dicstudid", place.study}});
+    place.stem = stem.isEmpty() ? NewSeriesStem(place.series) : stem;
+    TSqlQuery update(m_connection,
+        "UPDATE dicseries SET seriesfilename = :stem, seriespathnum = :path, smallpicfilename = :thumbnail, "
+        "smallpicpathnum = :path WHERE id = :id");
+    update.Bind("stem", place.stem)
+        .Bind("path", SeriesPathNumber(place.stem))
+        .Bind("thumbnail", InstanceFileName(CompanionFileName(place.stem, Companion::Thumbnail), 1))
+        .Bind("id", place.series)
+        .Exec();
+    return place;
+}
+
+std::optional<ImagePlace> TImageRows::FindPlace() const
+{
+    TSqlFilter filter = PatientFilter();
+    filter.Add(QStringLiteral("stud.tag0020000D = %1"), m_image.GetString(tag::StudyInstanceUID));
+    filter.Add(QStringLiteral("ser.tag0020000E = %1"), m_image.GetString(tag::SeriesInstanceUID));
+    TSqlQuery query(m_connection,
+        QStringLiteral(
+            "SELECT pat.id, stud.id, ser.id, ser.seriesfilename, MAXVALUE(COALESCE(ser.tag30080048, 0), "
+            "COALESCE((SELECT FIRST 1 fileext FROM dicinstance WHERE dicserid = ser.id "
+            "ORDER BY dicserid DESC, fileext DESC), 0))")
+            + JoinedTables(ImageLevel::Series) + filter.Where());
+    if (!filter.BindTo(query).ExecFirst())
+        return {};
+    return ImagePlace{query.GetInt(0), query.GetInt(1), query.GetInt(2), query.GetText(3), query.GetInt(4)};
+}
+
+int TImageRows::FindOrAddPatient() const
+{
+    const TSqlFilter filter = PatientFilter();
+    TSqlQuery query(m_connection,
+        QStringLiteral("SELECT FIRST 1 pat.id") + JoinedTables(ImageLevel::Patient) + filter.Where());
     return filter.BindTo(query).ExecFirst() ? query.GetInt(0) : Add("dicpat", {});
 }
 
@@ -121,32 +165,6 @@ int TImageRows::FindOrAddStudy(int patient) const
     TSqlQuery query(m_connection, "SELECT id FROM dicstud WHERE dicpatid = :patient AND tag0020000D = :uid");
     query.Bind("patient", patient).Bind("uid", m_image.GetString(tag::StudyInstanceUID));
     return query.ExecFirst() ? query.GetInt(0) : Add("dicstud", {{"dicpatid", patient}});
-}
-
-SeriesRow TImageRows::FindOrAddSeries(int patient, int study, const QString& stem) const
-{
-    TSqlQuery query(m_connection,
-        "SELECT id, seriesfilename, MAXVALUE(COALESCE(tag30080048, 0), COALESCE((SELECT FIRST 1 fileext FROM "
-        "dicinstance "
-        "WHERE dicserid = dicseries.id ORDER BY dicserid DESC, fileext DESC), 0)) "
-        "FROM dicseries WHERE dicstudid = :study AND tag0020000E = :uid");
-    query.Bind("study", study).Bind("uid", m_image.GetString(tag::SeriesInstanceUID));
-    if (query.ExecFirst())
-        return {query.GetInt(0), query.GetText(1), query.GetInt(2), false};
-
-    SeriesRow series;
-    series.isNew = true;
-    series.id = Add("dicseries", {{"dicpatid", patient}, {"dicstudid", study}});
-    series.fileName = stem.isEmpty() ? NewSeriesStem(series.id) : stem;
-    TSqlQuery update(m_connection,
-        "UPDATE dicseries SET seriesfilename = :stem, seriespathnum = :path, smallpicfilename = :thumbnail, "
-        "smallpicpathnum = :path WHERE id = :id");
-    update.Bind("stem", series.fileName)
-        .Bind("path", SeriesPathNumber(series.fileName))
-        .Bind("thumbnail", InstanceFileName(CompanionFileName(series.fileName, Companion::Thumbnail), 1))
-        .Bind("id", series.id)
-        .Exec();
-    return series;
 }
 
 // The series' own number. Only in a database that named its series otherwise before may it be taken.
@@ -164,9 +182,9 @@ QString TImageRows::NewSeriesStem(int series) const
     return stemOf(last.GetText(0).mid(1).toInt(nullptr, 16) + 1);
 }
 
-int TImageRows::AddImage(int patient, int study, const SeriesRow& series, int number, qint64 fileSize) const
+int TImageRows::AddImage(const ImagePlace& place, int number, qint64 fileSize) const
 {
     return Add("dicinstance",
-        {{"dicpatid", patient}, {"dicstudid", study}, {"dicserid", series.id}, {"fileext", number},
-            {"filesize", fileSize}});
+        {{"dicpatid", place.patient}, {"dicstudid", place.study}, {"dicserid", place.series},
+            {"fileext", number}, {"filesize", fileSize}});
 }

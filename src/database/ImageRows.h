@@ -1,14 +1,16 @@
 #pragma once
 
-#include "database/SqlQuery.h"
+#include "database/SqlFilter.h"
 #include "foundation/dicom/Dataset.h"
 
-struct SeriesRow
+// The rows above an image.
+struct ImagePlace
 {
-    int id = -1;
-    QString fileName;   // the stem of its images' names
-    int lastNumber = 0; // that an image of it has or had; never given again
-    bool isNew = false;
+    int patient = -1;
+    int study = -1;
+    int series = -1;
+    QString stem;       // of the names of the series' files
+    int lastNumber = 0; // that an image of the series has or had; never given again
 };
 
 // The rows of one image in the image database: those above it are found, or added when they are missing. Rows
@@ -19,14 +21,16 @@ public:
     TImageRows(IConnection connection, const TDataset& image);
 
     bool ImageExists() const;
-
-    int FindOrAddPatient() const;
-    int FindOrAddStudy(int patient) const;
     // A new series takes the stem, or one of its own.
-    SeriesRow FindOrAddSeries(int patient, int study, const QString& stem = {}) const;
-    int AddImage(int patient, int study, const SeriesRow& series, int number, qint64 fileSize) const;
+    ImagePlace FindOrAddPlace(const QString& stem = {}) const;
+    // Answers the id of the image's row.
+    int AddImage(const ImagePlace& place, int number, qint64 fileSize) const;
 
 private:
+    TSqlFilter PatientFilter() const;
+    std::optional<ImagePlace> FindPlace() const;
+    int FindOrAddPatient() const;
+    int FindOrAddStudy(int patient) const;
     // Adds a row with the attributes of the image and the other values given.
     int Add(const char* table, std::initializer_list<std::pair<const char*, QVariant>> values) const;
     QString NewSeriesStem(int series) const;

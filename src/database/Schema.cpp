@@ -37,7 +37,7 @@ constexpr SchemaIndex kIndexes[] = {
     {"unq_dicseries_uid", "UNIQUE", "dicseries", "(dicstudid, tag0020000E)"},
     {"idx_dicseries_uid", "", "dicseries", "(tag0020000E)"},
     {"unq_dicinstance_uid", "UNIQUE", "dicinstance", "(tag00080018)"},
-    {"unq_dicinstance_file", "UNIQUE", "dicinstance", "(dicserid, fileext)"},
+    {"unq_dicinstance_file", "UNIQUE DESCENDING", "dicinstance", "(dicserid, fileext)"},
     {"idx_dicinstance_study", "", "dicinstance", "(dicstudid)"},
     {"idx_dicinstance_job", "", "dicinstance", "(archivejobid)"},
     {"idx_dicsendjob_mac", "", "dicsendjob", "(mac)"},
