@@ -104,7 +104,8 @@ struct Chain
 void WholeChain(benchmark::State& state, QSize image, QSize view, const char* modality)
 {
     Chain chain(image, view, modality);
-    chain.Render(); // the first picture fills the pool of buffers
+    for (int i = 0; i < 3; ++i)
+        chain.Render(); // the first pictures fill the pool of buffers
     for (auto _ : state)
         chain.Render();
 }

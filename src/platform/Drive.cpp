@@ -1,12 +1,14 @@
 #include "platform/Drive.h"
 
+#include <QFile>
 #include <QFileInfo>
-#include <QHash>
 #include <QStorageInfo>
 
 #include <algorithm>
 #include <chrono>
 #include <mutex>
+#include <sys/stat.h>
+#include <unordered_map>
 
 namespace {
 
@@ -17,9 +19,9 @@ template <std::size_t N> bool IsOneOf(const QByteArray& type, const char* const 
     return std::ranges::any_of(types, [&](const char* one) { return type == one; });
 }
 
-DriveKind FindDriveKind(const QString& folder)
+DriveKind FindDriveKind(const QString& path)
 {
-    const QStorageInfo drive(folder);
+    const QStorageInfo drive(path);
     const QByteArray type = drive.fileSystemType();
     if (IsOneOf(type,
             {"nfs", "nfs4", "cifs", "smb3", "smbfs", "ncpfs", "afs", "9p", "ceph", "fuse.sshfs",
@@ -39,7 +41,7 @@ DriveKind FindDriveKind(const QString& folder)
 
 }
 
-DriveKind GetDriveKind(const QString& folder)
+DriveKind GetDriveKind(const QString& path)
 {
     struct Answer
     {
@@ -47,17 +49,20 @@ DriveKind GetDriveKind(const QString& folder)
         Clock::time_point time;
     };
     static std::mutex mutex;
-    static QHash<QString, Answer> answers;
+    static std::unordered_map<dev_t, Answer> answers;
 
+    struct stat place;
+    if (stat(QFile::encodeName(path).constData(), &place) != 0)
+        return DriveKind::Fixed;
     const Clock::time_point now = Clock::now();
     {
         const std::lock_guard lock(mutex);
-        const auto known = answers.constFind(folder);
-        if (known != answers.cend() && now - known->time < std::chrono::seconds(10))
-            return known->kind;
+        const auto known = answers.find(place.st_dev);
+        if (known != answers.end() && now - known->second.time < std::chrono::seconds(10))
+            return known->second.kind;
     }
-    const Answer answer{FindDriveKind(folder), now};
+    const Answer answer{FindDriveKind(path), now};
     const std::lock_guard lock(mutex);
-    answers.insert(folder, answer);
+    answers[place.st_dev] = answer;
     return answer.kind;
 }

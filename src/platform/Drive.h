@@ -1,4 +1,4 @@
-// What kind of drive a folder lies on.
+// What kind of drive a file or folder lies on.
 #pragma once
 
 #include <QString>
@@ -11,5 +11,5 @@ enum class DriveKind
     Optical
 };
 
-// Quick also when asked for every file: an answer holds for some seconds.
-DriveKind GetDriveKind(const QString& folder);
+// Quick enough to be asked for every file: the answer for a drive holds for some seconds.
+DriveKind GetDriveKind(const QString& path);

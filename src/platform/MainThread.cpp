@@ -4,7 +4,57 @@
 #include <QEvent>
 #include <QThread>
 
+#include <condition_variable>
+#include <deque>
 #include <exception>
+#include <mutex>
+
+namespace {
+
+// The calls that wait for the main thread. They pass through a lock of our own, which the thread sanitizer
+// sees, unlike those of Qt; Qt only wakes the main thread, once for each call.
+class TWaitingCalls : public QObject
+{
+public:
+    static TWaitingCalls& Instance()
+    {
+        static TWaitingCalls calls;
+        return calls;
+    }
+
+    void Add(std::function<void()> call)
+    {
+        {
+            const std::lock_guard lock(m_mutex);
+            m_calls.push_back(std::move(call));
+        }
+        QCoreApplication::postEvent(this, new QEvent(QEvent::User));
+    }
+    bool RunNext()
+    {
+        std::function<void()> call;
+        {
+            const std::lock_guard lock(m_mutex);
+            if (m_calls.empty())
+                return false;
+            call = std::move(m_calls.front());
+            m_calls.pop_front();
+        }
+        call();
+        return true;
+    }
+
+protected:
+    void customEvent(QEvent*) override { RunNext(); }
+
+private:
+    TWaitingCalls() { moveToThread(qApp->thread()); } // the first caller may be any thread
+
+    std::mutex m_mutex;
+    std::deque<std::function<void()>> m_calls;
+};
+
+}
 
 bool IsMainThread()
 {
@@ -14,7 +64,7 @@ bool IsMainThread()
 void RunInMainThread(std::function<void()> call)
 {
     if (qApp)
-        QMetaObject::invokeMethod(qApp, std::move(call), Qt::QueuedConnection);
+        TWaitingCalls::Instance().Add(std::move(call));
 }
 
 void Synchronize(const std::function<void()>& call)
@@ -23,23 +73,27 @@ void Synchronize(const std::function<void()>& call)
         call();
         return;
     }
+    std::mutex mutex;
+    std::condition_variable ended;
+    bool hasEnded = false;
     std::exception_ptr error;
-    QMetaObject::invokeMethod(
-        qApp,
-        [&] {
-            try {
-                call();
-            } catch (...) {
-                error = std::current_exception();
-            }
-        },
-        Qt::BlockingQueuedConnection);
+    TWaitingCalls::Instance().Add([&] {
+        try {
+            call();
+        } catch (...) {
+            error = std::current_exception();
+        }
+        const std::lock_guard lock(mutex);
+        hasEnded = true;
+        ended.notify_one(); // with the lock held: afterwards the waiting thread takes both along
+    });
+    std::unique_lock lock(mutex);
+    ended.wait(lock, [&] { return hasEnded; });
     if (error)
         std::rethrow_exception(error);
 }
 
 void ServeSynchronizedCalls()
 {
-    if (qApp)
-        QCoreApplication::sendPostedEvents(qApp, QEvent::MetaCall);
+    while (qApp && TWaitingCalls::Instance().RunNext()) { }
 }

@@ -1,6 +1,6 @@
 #include "platform/ParallelRows.h"
 
-#include <QThreadPool>
+#include "platform/Worker.h"
 
 #include <algorithm>
 #include <atomic>
@@ -8,10 +8,12 @@
 #include <latch>
 #include <memory>
 #include <mutex>
+#include <thread>
+#include <vector>
 
 namespace {
 
-constexpr std::int64_t kWorthSharing = 200'000; // pixels; below, waking threads costs more than it saves
+constexpr std::int64_t kWorthSharing = 500'000; // pixels; below, waking threads costs more than it saves
 constexpr int kMaxThreads = 8;
 
 // Shared with helpers that may only get a core when everything is done: those find no band left.
@@ -49,21 +51,32 @@ struct Bands
     std::exception_ptr error;
 };
 
+// Started when the first large picture comes, and kept.
+std::vector<std::unique_ptr<TWorker<std::shared_ptr<Bands>>>>& Helpers()
+{
+    static auto helpers = [] {
+        std::vector<std::unique_ptr<TWorker<std::shared_ptr<Bands>>>> workers;
+        const int count = std::min<int>(std::thread::hardware_concurrency(), kMaxThreads) - 1;
+        for (int i = 0; i < count; ++i)
+            workers.push_back(std::make_unique<TWorker<std::shared_ptr<Bands>>>(QStringLiteral("Rows"),
+                [](std::shared_ptr<Bands>& bands, std::stop_token) { bands->Run(); }));
+        return workers;
+    }();
+    return helpers;
+}
+
 }
 
 void ForRowBands(int rows, std::int64_t pixels, const std::function<void(int, int)>& work)
 {
-    const int threads = std::min({rows, kMaxThreads, QThreadPool::globalInstance()->maxThreadCount()});
-    if (pixels < kWorthSharing || threads < 2) {
+    if (pixels < kWorthSharing || rows < 2) {
         work(0, rows);
         return;
     }
-
     // More bands than threads, so that a thread that is held up keeps nobody waiting for long.
-    const auto bands = std::make_shared<Bands>(rows, std::min(rows, threads * 4), work);
-    for (int helper = 1; helper < threads; ++helper)
-        if (!QThreadPool::globalInstance()->tryStart([bands] { bands->Run(); }))
-            break;
+    const auto bands = std::make_shared<Bands>(rows, std::min(rows, kMaxThreads * 4), work);
+    for (const auto& helper : Helpers())
+        helper->Enqueue(bands);
     bands->Run();
     bands->pending.wait();
     if (bands->error)

@@ -110,7 +110,7 @@ private:
         }
         m_finished = true;
     }
-    std::optional<Job> Next(std::stop_token stop)
+    std::optional<Job> Next(const std::stop_token& stop)
     {
         std::unique_lock lock(m_mutex);
         if (!m_wake.wait(lock, stop, [this] { return !m_jobs.empty(); }) || stop.stop_requested())

@@ -7,6 +7,8 @@
 #include "support/TestFiles.h"
 #include "support/TestImageItem.h"
 
+#include <QScreen>
+
 #include <gtest/gtest.h>
 
 namespace {
@@ -166,6 +168,18 @@ TEST_F(Transformation, AZoomKeepsThePointWhereTheButtonWentDown)
         Release({50, 90});
     }
     EXPECT_NEAR(Render().GetScale(), 0.88, 1e-9);
+}
+
+TEST_F(Transformation, AZoomGoesOnBeyondTheEdgeOfTheMonitor)
+{
+    Render();
+    const int bottom = m_viewPort.screen()->geometry().bottom() - m_viewPort.mapToGlobal(QPoint()).y();
+    Press({50, bottom - 40}, Qt::RightButton);
+    MoveTo({50, bottom});
+    const QPoint pointer = m_viewPort.mapFromGlobal(QCursor::pos());
+    EXPECT_LT(pointer.y(), 10);
+    MoveTo(pointer + QPoint(0, 20));
+    EXPECT_NEAR(Values().zoomFactor, 0.8 * 0.9, 1e-9);
 }
 
 TEST_F(Transformation, AClickMovesNothing)

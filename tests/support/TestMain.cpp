@@ -7,6 +7,15 @@
 
 #include <gtest/gtest.h>
 
+// Asked by the thread sanitizer, which can't see the locks of Qt nor the one that guards the C library's time
+// zone.
+extern "C" const char* __tsan_default_suppressions()
+{
+    return "called_from_lib:libQt6Core.so\n"
+           "called_from_lib:libQt6Gui.so\n"
+           "race:tzset_internal\n";
+}
+
 int main(int argc, char* argv[])
 {
     testing::InitGoogleTest(&argc, argv);

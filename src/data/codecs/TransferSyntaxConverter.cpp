@@ -14,6 +14,7 @@
 #include "foundation/services/Log.h"
 #include "platform/ParallelRows.h"
 
+#include <QBuffer>
 #include <QFile>
 #include <QSaveFile>
 #include <QThread>
@@ -256,6 +257,48 @@ void MapStoredValues(TDataset& header, const PixelDescription& layout, int targe
     header.SetFloat(tag::RescaleIntercept, static_cast<double>(lowest) * slope + intercept);
 }
 
+// Icons may be compressed like the image itself. They become plain pixels, which every syntax allows.
+void ExpandIcon(TDataset& icon, const QString& transferSyntax)
+{
+    TDicomObject copy;
+    for (const auto& element : icon)
+        copy.Data().Add(element->Clone());
+    QBuffer buffer;
+    buffer.open(QIODevice::ReadWrite);
+    copy.SaveToStreamAs(buffer, transferSyntax);
+    buffer.seek(0);
+    copy.LoadFromStream(buffer);
+
+    PixelDescription layout = copy.GetPixelDescription();
+    layout.planarConfiguration = 0;
+    const PixelBlockPtr pixels =
+        DecodeFrame(*FindFrameCodec(transferSyntax), BytesOf(copy.ReadFrameBytes(0)), layout);
+    const QByteArray bytes(
+        reinterpret_cast<const char*>(pixels->Bytes().data()), static_cast<qsizetype>(pixels->Size()));
+    icon.Put(TElement::CreateFromData(tag::PixelData, bytes, layout.bitsAllocated > 8 ? VR::OW : VR::OB));
+    SetWhenPresent(icon, tag::PlanarConfiguration, 0);
+}
+
+void ExpandIcons(TDataset& dataset, const QString& transferSyntax)
+{
+    for (const auto& element : dataset) {
+        const TSequence* sequence = element->GetSequence();
+        for (int i = 0; sequence && i < sequence->GetCount(); ++i) {
+            TDataset& item = sequence->GetItem(i);
+            ExpandIcons(item, transferSyntax);
+            const TElement* pixels = item.Find(tag::PixelData);
+            if (!pixels || !pixels->IsEncapsulated())
+                continue;
+            try {
+                ExpandIcon(item, transferSyntax);
+            } catch (const ECodecError& error) {
+                LogWarning(QStringLiteral("ConvertTransferSyntax"), "An icon is lost: " + error.Message());
+                item.Remove(tag::PixelData);
+            }
+        }
+    }
+}
+
 // A stored value that needs more bits than the header says.
 struct NeedsWholeWords
 {
@@ -314,6 +357,7 @@ FrameConverter::FrameConverter(SourceImage& source, const QString& transferSynta
     if (IsLossy(m_syntax))
         PrepareLossy();
     PrepareHeader();
+    ExpandIcons(source.Header(), source.Syntax());
 }
 
 void FrameConverter::PrepareLossy()

@@ -2,6 +2,7 @@
 
 #include "data/container/LoadActions.h"
 #include "foundation/services/Log.h"
+#include "foundation/services/Messages.h"
 #include "foundation/services/PluginServices.h"
 #include "frame/config/folders/OfflineCache.h"
 #include "frame/config/folders/Paths.h"
@@ -27,8 +28,8 @@ QString Quoted(QString text)
 // Files of other machines are kept, so that they can be seen when the network is gone.
 void UseCachedCopy(LoadItem& item)
 {
-    const bool isRemote =
-        item.fileName.contains(QLatin1String("\\\\")) || GetDriveKind(item.fileName) == DriveKind::Remote;
+    const bool isRemote = item.fileName.contains(QLatin1String("\\\\"))
+        || GetDriveKind(QFileInfo(item.fileName).path()) == DriveKind::Remote;
     if (!isRemote || !GetPaths().UseOfflinecache)
         return;
     const QString copy = GetOfflineCache().AddFile(item.fileName);
@@ -143,9 +144,15 @@ void TDataLoader::SetOnItemLoaded(TItemFiler::ItemEvent event)
 
 void TDataLoader::LoadQueued(const LoadItem& item)
 {
-    LoadFile(item);
-    if (m_headers.Count() == 0)
-        Synchronize([this] { m_filer.ShowLastItem(); });
+    try {
+        LoadFile(item);
+        if (m_headers.Count() == 0)
+            Synchronize([this] { m_filer.ShowLastItem(); });
+    } catch (const std::exception& error) {
+        ShowMessage(
+            QStringLiteral("Fehler in THeaderLoaderThread.Execute - ") + QString::fromUtf8(error.what()),
+            MessageKind::Error);
+    }
 }
 
 TAcquisitionStatus TDataLoader::LoadFile(LoadItem item)

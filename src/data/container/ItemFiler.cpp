@@ -166,9 +166,11 @@ void TItemFiler::ShowLastItem()
 
     if (const auto patient = series->GetStudy()->GetPatient())
         m_owner.GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, patient);
+    if (const auto connection = series->GetConnection())
+        return MakeActive(*connection->GetSeriesArea());
     const auto gui = FindService<IGUIManager>();
     ISeriesArea* area = gui ? gui->GetActiveSeriesArea() : nullptr;
-    if (!area || (series->GetConnection() && area->GetConnection() == series->GetConnection()))
+    if (!area)
         return;
     series->Connect(area, true, true);
     area->Rebuild();

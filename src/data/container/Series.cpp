@@ -3,9 +3,11 @@
 #include "foundation/identity/IDService.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/PluginServices.h"
+#include "frame/config/viewer/ViewerInternalConfig.h"
 #include "interfaces/GUIManager.h"
 #include "interfaces/ViewItem.h"
 #include "interfaces/Viewer.h"
+#include "platform/SystemMemory.h"
 
 namespace {
 
@@ -20,6 +22,16 @@ void ResetActiveViewPort(ISeriesArea& area)
         area.GetViewPort(i)->SetViewItem(nullptr);
     gui->SetActiveViewPort(nullptr);
     gui->SetActiveViewPort(area.GetViewPort(0));
+}
+
+// Images that nobody shows keep their pixels as long as the program holds less than the configured part of
+// what the machine has left.
+bool IsMemoryShort()
+{
+    const SystemMemory memory = ReadSystemMemory();
+    const double use =
+        memory.available > 0 && memory.ownUse > 0 ? 100.0 * memory.ownUse / memory.available : 100;
+    return ViewerInternalConfig().MemoryReleaseThreshold < use;
 }
 
 void GiveUpPixels(IImageItem& image)
@@ -94,10 +106,11 @@ void TSeries::DropConnection()
     const auto connection = std::exchange(m_connection, nullptr);
     if (!connection)
         return;
+    const bool isMemoryShort = IsMemoryShort();
     for (const auto& view : connection->GetViews().GetReadAccess()) {
         try {
             view->SaveState();
-            if (const auto image = view->GetImageItem())
+            if (const auto image = isMemoryShort ? view->GetImageItem() : nullptr)
                 GiveUpPixels(*image);
         } catch (const std::exception& error) {
             LogWarning(QStringLiteral("TSeries"), QString::fromUtf8(error.what()));

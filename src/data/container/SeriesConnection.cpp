@@ -1,7 +1,9 @@
 #include "data/container/SeriesConnection.h"
 
+#include "data/items/DicomKinds.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/PluginServices.h"
+#include "frame/config/viewer/GUIGeneralConfig.h"
 #include "interfaces/ViewItem.h"
 #include "interfaces/Viewer.h"
 
@@ -49,6 +51,8 @@ void TSeries2SAConnection::AddSeriesViews()
 
 int TSeries2SAConnection::AddInstanceView(const TInstance& instance)
 {
+    if (!m_active && GUIConfig().SkipLocalizersInMR && !IsNotLocalizerImage(*instance.GetDataItem()))
+        return -1;
     const std::shared_ptr<IViewItem> view = MakeView(instance);
     return view ? m_views.AddView(instance.GetKey(), view) : -1;
 }

@@ -95,11 +95,9 @@ bool IsZoom(const MouseInput& input)
     const bool hasCursorButton = config.Middle == MouseTool::Cursor3D || config.Right == MouseTool::Cursor3D;
     if (hasCursorButton && input.modifiers & Qt::ShiftModifier)
         return config.Left != MouseTool::Zoom && config.Middle != MouseTool::Zoom;
-    if (config.Left == MouseTool::Zoom)
-        return input.buttons == Qt::LeftButton;
-    if (config.Middle == MouseTool::Zoom)
-        return input.buttons == Qt::MiddleButton;
-    return config.Right == MouseTool::Zoom && input.buttons == Qt::RightButton;
+    return (config.Left == MouseTool::Zoom && input.buttons == Qt::LeftButton)
+        || (config.Middle == MouseTool::Zoom && input.buttons == Qt::MiddleButton)
+        || (config.Right == MouseTool::Zoom && input.buttons == Qt::RightButton);
 }
 
 double PixelForPixelZoom(const IViewItem& view)
@@ -129,12 +127,14 @@ bool TLTransformationFilter::ApplyFilter(
         return false;
 
     const auto image = view->GetImageItem();
+    const int changeCount = own->GetChangeCount();
     const TransformationValues values = own->GetValues();
     auto placement = PlaceImage(values, *source, destination, image ? GetPixelAspect(*image) : QPointF(1, 1));
     if (TakeNaturalSizeMark(*view, placement)) {
         placement.scale = 1;
         EditValues(*own, nullptr, [&](TransformationValues& v) { v.zoomFactor = 1 / placement.fitScale; });
-        view->GetFilterSettings().MarkApplied(*own, own->GetChangeCount());
+        if (own->GetChangeCount() == changeCount + 1) // else the user changed something meanwhile
+            view->GetFilterSettings().MarkApplied(*own, changeCount + 1);
     }
 
     const bool isColour = source->GetBytesPerPixel() == 4;
@@ -259,7 +259,7 @@ void TLTransformationFilter::EndDrag(IViewItem* view)
     const auto drag = std::exchange(m_drag, std::nullopt);
     if (!drag || !drag->setting)
         return;
-    EditValues(*drag->setting, view, [](TransformationValues& v) { v.preview = false; });
+    EditValues(*drag->setting, nullptr, [](TransformationValues& v) { v.preview = false; });
     if (ISeriesArea* area = view ? view->GetOwner() : nullptr)
         area->RefreshViewItems();
     else

@@ -285,7 +285,6 @@ std::unique_ptr<TSequence> TSequence::Clone() const
 {
     auto copy = std::make_unique<TSequence>();
     copy->m_undefinedLength = m_undefinedLength;
-    copy->m_openEnd = m_openEnd;
     copy->m_items.reserve(m_items.size());
     for (const auto& item : m_items)
         copy->m_items.push_back(item->Clone());

@@ -106,5 +106,4 @@ private:
     std::vector<std::unique_ptr<TDataset>> m_items;
     TDataset* m_owner = nullptr; // the data set whose element holds this sequence
     bool m_undefinedLength = false;
-    bool m_openEnd = false; // read with undefined length and without a delimiter
 };

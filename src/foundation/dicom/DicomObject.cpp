@@ -1,7 +1,7 @@
 #include "foundation/dicom/DicomObject.h"
 
 #include "foundation/dicom/ByteOrder.h"
-#include "foundation/dicom/DicomFileSource.h"
+#include "foundation/dicom/DicomFileValue.h"
 #include "foundation/dicom/DicomReader.h"
 #include "foundation/dicom/DicomWriter.h"
 #include "foundation/services/Log.h"
@@ -25,14 +25,7 @@ void TDicomObject::Clear()
     m_transferSyntax = QLatin1String(syntax::ImplicitLittleEndian);
     m_readError.clear();
     m_preamble.clear();
-    m_pixels = {};
-    m_numberOfFrames = 0;
-    m_encapsulated = false;
-    m_compressed = false;
-    m_frames.clear();
-    m_pixelDataOffset = 0;
-    m_pixelDataSource.reset();
-    m_frameSwapSize = 1;
+    m_image = {};
 }
 
 void TDicomObject::LoadFromFile(const QString& fileName, const DicomReadOptions& options)
@@ -43,7 +36,12 @@ void TDicomObject::LoadFromFile(const QString& fileName, const DicomReadOptions&
         throw EStreamError(
             QStringLiteral("The file %1 can't be opened: %2").arg(fileName, file.errorString()));
     m_fileName = fileName;
-    TDicomReader(*this, file, fileName, options).Read();
+    try {
+        TDicomReader(*this, file, fileName, options).Read();
+    } catch (const Exception& error) {
+        m_readError = error.Message(); // so that the file is not replaced by what is here
+        throw;
+    }
     if (!IsComplete())
         LogWarning(QStringLiteral("DICOM"), QStringLiteral("%1 is damaged: %2").arg(fileName, m_readError));
 }
@@ -81,10 +79,18 @@ void TDicomObject::SaveToFileAs(
     if (!file.commit())
         throw EStreamError(
             QStringLiteral("The file %1 can't be written: %2").arg(fileName, file.errorString()));
-    const TElement* pixelData = m_dataset->Find(tag::PixelData);
-    if (isOwnSource
-        || (pixelData && !pixelData->IsLoaded() && target == QFileInfo(pixelData->m_source->GetFileName())))
-        TakeFileLayout(fileName);
+
+    // What is still in a replaced file has moved there.
+    TElement* pixelData = m_dataset->Find(tag::PixelData);
+    const bool isLeft = pixelData && !pixelData->IsLoaded();
+    if (!isOwnSource && !(isLeft && target == QFileInfo(pixelData->m_fileValue->fileName)))
+        return;
+    TDicomObject saved;
+    saved.LoadFromFile(fileName);
+    m_transferSyntax = saved.m_transferSyntax;
+    m_image = saved.m_image;
+    if (isLeft)
+        pixelData->m_fileValue = m_image.file;
 }
 
 void TDicomObject::SaveToStream(QIODevice& stream, const DicomWriteOptions& options)
@@ -104,35 +110,11 @@ void TDicomObject::SaveToStreamAs(
     writer.WriteTo(stream);
 }
 
-// After the file of the pixel data was replaced: its values have moved.
-void TDicomObject::TakeFileLayout(const QString& fileName)
-{
-    TDicomObject saved;
-    saved.LoadFromFile(fileName);
-    m_transferSyntax = saved.m_transferSyntax;
-    m_pixels = saved.m_pixels;
-    m_numberOfFrames = saved.m_numberOfFrames;
-    m_encapsulated = saved.m_encapsulated;
-    m_compressed = saved.m_compressed;
-    m_frames = std::move(saved.m_frames);
-    m_pixelDataOffset = saved.m_pixelDataOffset;
-    m_pixelDataSource = saved.m_pixelDataSource;
-    m_frameSwapSize = saved.m_frameSwapSize;
-
-    TElement* pixelData = m_dataset->Find(tag::PixelData);
-    const TElement* savedPixelData = saved.m_dataset->Find(tag::PixelData);
-    if (!pixelData || pixelData->IsLoaded() || !savedPixelData)
-        return;
-    pixelData->m_source = savedPixelData->m_source;
-    pixelData->m_fileOffset = savedPixelData->m_fileOffset;
-    pixelData->m_fileLength = savedPixelData->m_fileLength;
-}
-
 QByteArray TDicomObject::ReadFrameBytes(int frame) const
 {
-    if (frame < 0 || std::size_t(frame) >= m_frames.size())
+    if (frame < 0 || std::size_t(frame) >= m_image.frames.size())
         return {};
-    QByteArray bytes(m_frames[frame].Length(), Qt::Uninitialized);
+    QByteArray bytes(m_image.frames[frame].Length(), Qt::Uninitialized);
     const std::uint64_t size =
         ReadFrameBytes(frame, {reinterpret_cast<std::uint8_t*>(bytes.data()), std::size_t(bytes.size())});
     return size == std::uint64_t(bytes.size()) ? bytes : QByteArray();
@@ -140,39 +122,45 @@ QByteArray TDicomObject::ReadFrameBytes(int frame) const
 
 std::uint64_t TDicomObject::ReadFrameBytes(int frame, std::span<std::uint8_t> target) const
 {
-    if (frame < 0 || std::size_t(frame) >= m_frames.size())
-        return 0;
-
     std::uint64_t size = 0;
+    if (frame < 0 || std::size_t(frame) >= m_image.frames.size())
+        return size;
     try {
-        // Words of big-endian files may reach over the ends of odd frames: then all are turned round at once.
-        const FrameLocation& location = m_frames[frame];
-        const bool isAligned = std::ranges::all_of(location.ranges, [&](const ByteRange& range) {
-            return (range.offset - m_pixelDataOffset) % m_frameSwapSize == 0
-                && range.length % m_frameSwapSize == 0;
-        });
-        const bool fromFile = m_pixelDataSource && isAligned;
-        std::unique_ptr<QIODevice> device;
-        if (fromFile) {
-            device = m_pixelDataSource->Open(tag::PixelData, m_pixelDataOffset);
-        } else if (const TElement* element = m_dataset->Find(tag::PixelData)) {
-            const auto copy = element->Clone();
-            copy->GetRawData();
-            device = copy->OpenValue();
-        }
-        for (const ByteRange& range : location.ranges) {
-            const std::uint64_t wanted = std::min<std::uint64_t>(range.length, target.size() - size);
-            if (!device || !device->seek(range.offset - (fromFile ? 0 : m_pixelDataOffset)))
-                break;
-            const qint64 got = device->read(reinterpret_cast<char*>(target.data()) + size, wanted);
-            size += std::max<qint64>(got, 0);
-            if (got != qint64(wanted))
-                break;
-        }
-        if (fromFile)
-            SwapNumbers(reinterpret_cast<char*>(target.data()), size, m_frameSwapSize);
+        ReadFrame(m_image.frames[frame], target, size);
     } catch (const Exception& error) {
         LogWarning(QStringLiteral("DICOM"), error.Message());
     }
     return size;
+}
+
+void TDicomObject::ReadFrame(
+    const FrameLocation& frame, std::span<std::uint8_t> target, std::uint64_t& size) const
+{
+    // Words of big-endian files may reach over the ends of odd frames: then all are turned round at once.
+    const bool isAligned = std::ranges::all_of(frame.ranges, [&](const ByteRange& range) {
+        return (range.offset - m_image.offset) % m_image.swapSize == 0
+            && range.length % m_image.swapSize == 0;
+    });
+    const bool fromFile = m_image.file && isAligned;
+    std::unique_ptr<QIODevice> device;
+    if (fromFile) {
+        device = m_image.file->Open();
+    } else if (const TElement* element = m_dataset->Find(tag::PixelData)) {
+        const std::unique_ptr<TElement> copy = element->Clone();
+        copy->GetRawData();
+        device = copy->OpenValue();
+    }
+
+    char* const bytes = reinterpret_cast<char*>(target.data());
+    for (const ByteRange& range : frame.ranges) {
+        const std::uint64_t wanted = std::min<std::uint64_t>(range.length, target.size() - size);
+        if (!device || !device->seek(range.offset - (fromFile ? 0 : m_image.offset)))
+            break;
+        const qint64 got = std::max<qint64>(device->read(bytes + size, wanted), 0);
+        size += got;
+        if (std::uint64_t(got) < wanted)
+            break;
+    }
+    if (fromFile)
+        SwapNumbers(bytes, size, m_image.swapSize);
 }

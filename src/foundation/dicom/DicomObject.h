@@ -84,12 +84,12 @@ public:
 
     // The main image's description and frames, as found when the pixel data was read; no frames without pixel
     // data.
-    const PixelDescription& GetPixelDescription() const { return m_pixels; }
-    int GetNumberOfFrames() const { return m_numberOfFrames; }
-    const std::vector<FrameLocation>& GetFrames() const { return m_frames; }
-    bool IsEncapsulated() const { return m_encapsulated; }
+    const PixelDescription& GetPixelDescription() const { return m_image.pixels; }
+    int GetNumberOfFrames() const { return m_image.frameCount; }
+    const std::vector<FrameLocation>& GetFrames() const { return m_image.frames; }
+    bool IsEncapsulated() const { return m_image.isEncapsulated; }
     // The frames need a decoder: they are encapsulated, or shorter than the pixels that they stand for.
-    bool IsCompressed() const { return m_compressed; }
+    bool IsCompressed() const { return m_image.isCompressed; }
 
     // The stored bytes of a frame, fragments joined, from the file or from memory. Empty when they can't be
     // read.
@@ -101,23 +101,28 @@ private:
     friend class TDicomReader;
     friend class TDicomWriter;
 
+    // The main image as its file or stream holds it.
+    struct StoredImage
+    {
+        PixelDescription pixels;
+        int frameCount = 0;
+        bool isEncapsulated = false;
+        bool isCompressed = false;
+        std::vector<FrameLocation> frames;
+        std::uint64_t offset = 0;                   // of the pixel data that the frames are part of
+        std::shared_ptr<const DicomFileValue> file; // null when the pixel data was read into memory
+        int swapSize = 1;                           // of the numbers that are still to be turned round
+    };
+
     void Clear();
-    void TakeFileLayout(const QString& fileName);
+    void ReadFrame(const FrameLocation& frame, std::span<std::uint8_t> target, std::uint64_t& size) const;
 
     std::unique_ptr<TDataset> m_dataset;
     QString m_fileName;
     QString m_transferSyntax;
     QString m_readError;
     QByteArray m_preamble; // the first 132 bytes when the file had them
-    PixelDescription m_pixels;
-    int m_numberOfFrames = 0;
-    bool m_encapsulated = false;
-    bool m_compressed = false;
-    std::vector<FrameLocation> m_frames;
-    // The pixel data that the frames are part of: its place, and the file unless it was read into memory.
-    std::uint64_t m_pixelDataOffset = 0;
-    std::shared_ptr<const DicomFileSource> m_pixelDataSource;
-    int m_frameSwapSize = 1;
+    StoredImage m_image;
 };
 
 // As nearly all files of the program are written: with a new meta group, group lengths and in order.

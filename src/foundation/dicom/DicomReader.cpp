@@ -1,18 +1,19 @@
 #include "foundation/dicom/DicomReader.h"
 
 #include "foundation/dicom/ByteOrder.h"
-#include "foundation/dicom/DicomFileSource.h"
+#include "foundation/dicom/DatasetRules.h"
+#include "foundation/dicom/DicomFileValue.h"
 
 #include <QtEndian>
 
 #include <algorithm>
-#include <bitset>
 #include <span>
 
 namespace {
 
 constexpr std::uint32_t kUndefinedLength = 0xFFFFFFFF;
 constexpr int kMaxDepth = 9;
+constexpr std::uint16_t kDelimiterGroup = 0xFFFE;
 constexpr DicomTag kVeterinaryCreator = 0x301F0010;
 
 constexpr DicomReadChecks kNoChecks = {false, false, false, false, false, false, false, false};
@@ -42,78 +43,10 @@ constexpr LaterVR kLaterVRs[] = {
 };
 // clang-format on
 
-bool IsMultiplane(std::uint16_t group)
-{
-    return (group >= 0x5000 && group <= 0x501E) || (group >= 0x6000 && group <= 0x601E);
-}
-
-QString GroupLengthMessage(std::uint16_t group)
-{
-    return QString::asprintf("Grouplength Error (at Group %04X)!", group);
-}
-
 QString InvalidLengthMessage(DicomTag tag)
 {
     return QString::asprintf("(%04X,%04X) Invalid Element Length!", TagGroup(tag), TagElement(tag));
 }
-
-// The rules that concern more than one element of a data set. Each answers the message of a broken rule.
-class DatasetRules
-{
-public:
-    explicit DatasetRules(const DicomReadChecks& checks)
-        : m_checks(checks)
-    {
-    }
-
-    QString CheckNext(DicomTag tag, qint64 position)
-    {
-        const DicomTag previous = std::exchange(m_previous, tag);
-        if (previous == kNone || TagGroup(tag) > TagGroup(previous)) {
-            m_reserved.reset();
-            const bool wrongLength = m_groupEnd >= 0 && position != m_groupEnd;
-            m_groupEnd = -1;
-            return wrongLength ? GroupLengthMessage(TagGroup(previous)) : QString();
-        }
-        if (TagElement(tag) > TagElement(previous))
-            return {};
-        if (IsMultiplane(TagGroup(tag)))
-            m_reserved.reset();
-        else if (m_checks.order)
-            return QStringLiteral("Attribute out of order!");
-        return {};
-    }
-
-    QString CheckPrivateCreator(DicomTag tag)
-    {
-        const std::uint16_t element = TagElement(tag);
-        if (!m_checks.privateCreators || !IsPrivate(tag) || element == 0)
-            return {};
-        if (element >= 0x10 && element <= 0xFF) {
-            if (m_reserved.test(element))
-                return QStringLiteral("Private Data Element Group has already been reserved!");
-            m_reserved.set(element);
-            return {};
-        }
-        return m_reserved.test(element >> 8)
-            ? QString()
-            : QStringLiteral("Private Data Element Group has not been reserved!");
-    }
-
-    void ExpectGroupEnd(qint64 position)
-    {
-        if (m_checks.groupLengths)
-            m_groupEnd = position;
-    }
-
-private:
-    static constexpr DicomTag kNone = 0xFFFFFFFF;
-
-    const DicomReadChecks& m_checks;
-    DicomTag m_previous = kNone;
-    std::bitset<256> m_reserved;
-    qint64 m_groupEnd = -1;
-};
 
 int ToDimension(std::int64_t value)
 {
@@ -239,7 +172,7 @@ void TDicomReader::ReadByTrying(const QString& transferSyntax)
                 farthest = error;
         }
         m_object.Data().m_elements.resize(metaCount);
-        m_object.m_frames.clear();
+        m_object.m_image = {};
         m_stream.Seek(start);
     }
     throw *farthest;
@@ -256,14 +189,17 @@ void TDicomReader::ReadDataset(TDataset& dataset, Scope scope)
             return;
         const qint64 position = m_stream.GetPosition();
         const DicomTag tag = ReadTag(scope.encoding);
-        if (tag == tag::ItemDelimitation) {
-            if (!scope.undefinedLength || ReadUInt32(scope.encoding) != 0)
+        if (TagGroup(tag) == kDelimiterGroup) {
+            // Some writers end items and sequences of known length with a delimiter too.
+            const bool isEnd = tag == tag::ItemDelimitation && scope.undefinedLength;
+            if (ReadUInt32(scope.encoding) != 0 || (!isEnd && m_checks.sequenceEnds))
                 Fail(QStringLiteral("Item Delimitation Error!"));
-            return;
+            if (isEnd)
+                return;
+            continue;
         }
-        for (const QString& fault : {rules.CheckNext(tag, position), rules.CheckPrivateCreator(tag)})
-            if (!fault.isEmpty())
-                Fail(fault);
+        if (const QString fault = rules.CheckNext(tag, position); !fault.isEmpty())
+            Fail(fault);
 
         ReadElement(dataset, ReadHeader(tag, dataset, scope), scope);
         if (TagElement(tag) == 0)
@@ -360,8 +296,8 @@ void TDicomReader::ReadNativePixels(TDataset& dataset, const Header& header, con
     const TElement& element = AddValue(dataset, header, isCutOff ? available : header.length, scope);
     DescribePixels(dataset);
 
-    PixelDescription& pixels = m_object.m_pixels;
-    const std::int64_t share = header.length / m_object.m_numberOfFrames;
+    PixelDescription& pixels = m_object.m_image.pixels;
+    const std::int64_t share = header.length / m_object.m_image.frameCount;
     // Some writers allocate 16 bits for pixels of 8, but store the 8.
     if (pixels.bitsAllocated == 16 && pixels.bitsStored == 8 && share < pixels.FrameSize()) {
         pixels.bitsAllocated = 8;
@@ -372,12 +308,12 @@ void TDicomReader::ReadNativePixels(TDataset& dataset, const Header& header, con
     if (pixels.photometricInterpretation.endsWith(u"_422") && share < frameSize)
         frameSize = frameSize / 3 * 2;
 
-    auto& frames = m_object.m_frames;
-    frames = LocateNativeFrames({offset, header.length}, frameSize, m_object.m_numberOfFrames);
-    m_object.m_compressed = std::int64_t(frames.front().Length()) < frameSize;
-    m_object.m_pixelDataOffset = offset;
+    auto& frames = m_object.m_image.frames;
+    frames = LocateNativeFrames({offset, header.length}, frameSize, m_object.m_image.frameCount);
+    m_object.m_image.isCompressed = !frames.empty() && std::int64_t(frames.front().Length()) < frameSize;
+    m_object.m_image.offset = offset;
     if (header.encoding == DicomEncoding::ExplicitBig && !element.IsLoaded())
-        m_object.m_frameSwapSize = element.GetSwapSize();
+        m_object.m_image.swapSize = element.GetSwapSize();
 
     if (!isCutOff)
         return;
@@ -415,7 +351,6 @@ void TDicomReader::ReadSequence(TDataset& dataset, const Header& header, const S
         if (tag != tag::Item) {
             if (!undefinedLength || m_checks.sequenceEnds)
                 Fail(QStringLiteral("Sequence Error!"));
-            sequence.m_openEnd = true;
             return m_stream.Seek(position);
         }
 
@@ -427,7 +362,6 @@ void TDicomReader::ReadSequence(TDataset& dataset, const Header& header, const S
         const qint64 itemEnd = item.m_undefinedLength ? end : m_stream.GetPosition() + length;
         ReadDataset(item, {header.encoding, itemEnd, scope.depth + 1, item.m_undefinedLength});
     }
-    sequence.m_openEnd = undefinedLength;
 }
 
 void TDicomReader::ReadFragments(TDataset& dataset, const Header& header, const Scope& scope)
@@ -453,13 +387,13 @@ void TDicomReader::ReadFragments(TDataset& dataset, const Header& header, const 
     m_stream.Seek(start);
     AddValue(dataset, header, end - start, scope);
     if (isMainImage) {
-        const int frameCount = m_object.m_numberOfFrames;
+        const int frameCount = m_object.m_image.frameCount;
         if (m_checks.offsetTables && !IsOffsetTableValid(list, frameCount))
             Fail(QStringLiteral("Frame Offset Table is invalid"));
         list.startsPicture = [this](const ByteRange& fragment) { return StartsPicture(fragment); };
-        m_object.m_encapsulated = m_object.m_compressed = true;
-        m_object.m_pixelDataOffset = start;
-        m_object.m_frames = LocateCompressedFrames(list, frameCount);
+        m_object.m_image.isEncapsulated = m_object.m_image.isCompressed = true;
+        m_object.m_image.offset = start;
+        m_object.m_image.frames = LocateCompressedFrames(list, frameCount);
     }
     m_stream.Seek(next);
     if (fault)
@@ -483,10 +417,10 @@ void TDicomReader::WalkFragments(const Header& header, const Scope& scope, Fragm
         if (!isTable) {
             list.fragments.push_back({std::uint64_t(offset), item.length});
         } else if (header.tag == tag::PixelData && item.length > 0) {
-            const bool complete = item.length == std::uint64_t(m_object.m_numberOfFrames) * 4;
+            const bool complete = item.length == std::uint64_t(m_object.m_image.frameCount) * 4;
             if (!complete && m_checks.offsetTables)
                 Fail(InvalidLengthMessage(header.tag));
-            for (int i = 0; complete && i < m_object.m_numberOfFrames; ++i)
+            for (int i = 0; complete && i < m_object.m_image.frameCount; ++i)
                 list.frameOffsets.push_back(ReadUInt32(header.encoding));
         }
         m_stream.Seek(end);
@@ -511,10 +445,9 @@ TElement& TDicomReader::AddValue(TDataset& dataset, const Header& header, qint64
     const bool isMainImage = header.tag == tag::PixelData && scope.depth == 0;
 
     if (isMainImage && !m_fileName.isEmpty() && !m_options.loadPixelData) {
-        element->m_source = std::make_shared<DicomFileSource>(m_fileName, isBigEndian);
-        element->m_fileOffset = m_stream.GetPosition();
-        element->m_fileLength = length;
-        m_object.m_pixelDataSource = element->m_source;
+        element->m_fileValue = std::make_shared<DicomFileValue>(
+            m_fileName, header.tag, m_stream.GetPosition(), length, isBigEndian);
+        m_object.m_image.file = element->m_fileValue;
         m_stream.Seek(m_stream.GetPosition() + length);
     } else {
         const int swapSize = header.swapSize ? header.swapSize : element->GetSwapSize();
@@ -536,7 +469,7 @@ TElement& TDicomReader::AddValue(TDataset& dataset, const Header& header, qint64
 
 void TDicomReader::DescribePixels(const TDataset& dataset)
 {
-    PixelDescription& pixels = m_object.m_pixels;
+    PixelDescription& pixels = m_object.m_image.pixels;
     pixels.rows = ToDimension(dataset.GetInt(tag::Rows));
     pixels.columns = ToDimension(dataset.GetInt(tag::Columns));
     pixels.samplesPerPixel = ToDimension(dataset.GetInt(tag::SamplesPerPixel, 1));
@@ -546,7 +479,7 @@ void TDicomReader::DescribePixels(const TDataset& dataset)
     pixels.isSigned = dataset.GetInt(tag::PixelRepresentation) == 1;
     pixels.planarConfiguration = ToDimension(dataset.GetInt(tag::PlanarConfiguration));
     pixels.photometricInterpretation = dataset.GetString(tag::PhotometricInterpretation);
-    m_object.m_numberOfFrames = int(
+    m_object.m_image.frameCount = int(
         std::clamp<std::int64_t>(dataset.GetInt(tag::NumberOfFrames, 1), 1, std::numeric_limits<int>::max()));
 }
 

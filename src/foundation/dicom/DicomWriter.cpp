@@ -1,7 +1,7 @@
 #include "foundation/dicom/DicomWriter.h"
 
 #include "foundation/dicom/ByteOrder.h"
-#include "foundation/dicom/DicomFileSource.h"
+#include "foundation/dicom/DicomFileValue.h"
 #include "foundation/dicom/DicomUID.h"
 
 #include <QtEndian>
@@ -252,7 +252,7 @@ void TDicomWriter::WritePixels(QIODevice& device, const PixelValue& value)
 {
     const TElement& element = *value.element;
     const int swapSize = element.GetSwapSize();
-    const bool storedBig = element.m_source && element.m_source->IsBigEndian();
+    const bool storedBig = element.m_fileValue && element.m_fileValue->isBigEndian;
     const bool swap = storedBig != value.bigEndian;
     if (swap && element.IsEncapsulated()) {
         QByteArray bytes = element.GetRawData();

@@ -5,7 +5,7 @@
 #include "foundation/dicom/Dataset.h"
 #include "foundation/dicom/DicomDateTime.h"
 #include "foundation/dicom/DicomException.h"
-#include "foundation/dicom/DicomFileSource.h"
+#include "foundation/dicom/DicomFileValue.h"
 
 #include <QBuffer>
 #include <QtEndian>
@@ -165,11 +165,11 @@ std::unique_ptr<TElement> TElement::Clone() const
 {
     std::unique_ptr<TElement> copy(new TElement(m_tag, m_vr));
     copy->m_undefinedLength = m_undefinedLength;
-    copy->m_characterSet = m_owner ? m_owner->GetCharacterSet() : m_characterSet;
+    if (m_owner || m_characterSet)
+        copy->m_characterSet =
+            std::make_unique<QByteArray>(m_owner ? m_owner->GetCharacterSet() : *m_characterSet);
     copy->m_data = m_data;
-    copy->m_source = m_source;
-    copy->m_fileOffset = m_fileOffset;
-    copy->m_fileLength = m_fileLength;
+    copy->m_fileValue = m_fileValue;
     if (m_sequence)
         copy->m_sequence = m_sequence->Clone();
     return copy;
@@ -183,7 +183,7 @@ QString TElement::GetDescription() const
 
 std::uint64_t TElement::GetValueLength() const
 {
-    return m_source ? m_fileLength : m_data.size();
+    return m_fileValue ? m_fileValue->length : m_data.size();
 }
 
 int TElement::GetVM() const
@@ -199,28 +199,29 @@ int TElement::GetVM() const
 
 const QByteArray& TElement::GetRawData() const
 {
-    if (!m_source)
+    if (!m_fileValue)
         return m_data;
 
-    const std::unique_ptr<QFile> file = m_source->Open(m_tag, m_fileOffset);
-    QByteArray data = file->read(m_fileLength);
-    if (std::uint64_t(data.size()) != m_fileLength)
-        throw EStreamError(QStringLiteral("The file %1 ends too early.").arg(m_source->GetFileName()));
-    if (m_source->IsBigEndian()) {
+    QByteArray data = m_fileValue->Open()->read(m_fileValue->length);
+    if (std::uint64_t(data.size()) != m_fileValue->length)
+        throw EStreamError(QStringLiteral("The file %1 ends too early.").arg(m_fileValue->fileName));
+    if (m_fileValue->isBigEndian) {
         if (m_undefinedLength)
             SwapFragments(data, GetSwapSize(), true);
         else
             SwapNumbers(data.data(), data.size(), GetSwapSize());
     }
     m_data = std::move(data);
-    m_source.reset();
+    m_fileValue.reset();
     return m_data;
 }
 
 void TElement::SetRawData(QByteArray data)
 {
-    m_source.reset();
+    m_fileValue.reset();
     m_data = std::move(data);
+    // Decoded pixels may take the place of their fragments.
+    m_undefinedLength = m_undefinedLength && m_data.startsWith(TagBytes(tag::Item, false));
 }
 
 QByteArrayView TElement::GetStoredText() const
@@ -237,8 +238,9 @@ QString TElement::GetAsString() const
     const QByteArrayView text = GetStoredText();
     if (IsPlainText(text))
         return QString::fromLatin1(text);
-    return DecodeDicomText(
-        text, m_owner ? m_owner->GetCharacterSet() : m_characterSet.value_or(QByteArray()));
+    if (m_owner)
+        return DecodeDicomText(text, m_owner->GetCharacterSet());
+    return DecodeDicomText(text, m_characterSet ? *m_characterSet : QByteArray());
 }
 
 void TElement::SetAsString(const QString& text)
@@ -247,7 +249,7 @@ void TElement::SetAsString(const QString& text)
         Fail("Conversion Failure");
     if (!m_owner) {
         SetRawData(text.toUtf8());
-        m_characterSet = kUtf8CharacterSet;
+        m_characterSet = std::make_unique<QByteArray>(kUtf8CharacterSet);
     } else if (m_tag == tag::SpecificCharacterSet) {
         SetRawData(m_owner->ChangeCharacterSet(text.toLatin1()));
     } else {
@@ -456,8 +458,8 @@ void TElement::SetSequence(std::unique_ptr<TSequence> sequence)
 
 std::unique_ptr<QIODevice> TElement::OpenValue() const
 {
-    if (m_source)
-        return m_source->Open(m_tag, m_fileOffset);
+    if (m_fileValue)
+        return m_fileValue->Open();
     auto buffer = std::make_unique<QBuffer>();
     buffer->setData(m_data);
     buffer->open(QIODevice::ReadOnly);
@@ -477,13 +479,13 @@ int TElement::GetSwapSize() const
 void TElement::SetOwner(TDataset* owner)
 {
     if (m_owner && !owner)
-        m_characterSet = m_owner->GetCharacterSet();
+        m_characterSet = std::make_unique<QByteArray>(m_owner->GetCharacterSet());
     m_owner = owner;
     if (m_sequence)
         m_sequence->SetOwner(owner);
-    if (!owner || !m_characterSet || m_source || !IsTextVR(m_vr) || IsPlainText(m_data))
+    if (!owner || !m_characterSet)
         return;
-    if (*m_characterSet != owner->GetCharacterSet())
+    if (IsTextVR(m_vr) && !IsPlainText(m_data) && *m_characterSet != owner->GetCharacterSet())
         m_data = owner->EncodeText(DecodeDicomText(m_data, *m_characterSet));
     m_characterSet.reset();
 }

@@ -11,17 +11,16 @@
 #include <optional>
 #include <vector>
 
+class QIODevice;
 class TDataset;
 class TSequence;
-
-class DicomFileSource;
-class QIODevice;
+struct DicomFileValue;
 
 // Values are kept as the bytes of the file, numbers with their low byte first. Texts become QString by the
 // character set of the data set that holds the element. A value of several parts is reached by index.
 //
-// The Get...Value functions raise EDicomException when there is no such value; the As... functions answer
-// nothing.
+// The Get...Value functions raise EDicomException when there is no such value, and EConvertError for a text
+// that is no number; the As... functions answer nothing.
 class TElement
 {
 public:
@@ -51,7 +50,7 @@ public:
     // The value's bytes. Reads them now when they were left in the file; raises when it is gone or changed.
     const QByteArray& GetRawData() const;
     void SetRawData(QByteArray data);
-    bool IsLoaded() const { return !m_source; }
+    bool IsLoaded() const { return !m_fileValue; }
     // A sequence of compressed fragments in their item headers.
     bool IsEncapsulated() const { return m_undefinedLength && m_vr != VR::SQ; }
 
@@ -99,10 +98,8 @@ private:
     bool m_undefinedLength = false; // as read, and so written again: encapsulated pixel data
     std::unique_ptr<TSequence> m_sequence;
     TDataset* m_owner = nullptr;
-    std::optional<QByteArray> m_characterSet; // of a text that no data set holds
+    std::unique_ptr<QByteArray> m_characterSet; // of a text that no data set holds
 
     mutable QByteArray m_data;
-    mutable std::shared_ptr<const DicomFileSource> m_source; // set while the value is still in the file
-    std::uint64_t m_fileOffset = 0;
-    std::uint64_t m_fileLength = 0;
+    mutable std::shared_ptr<const DicomFileValue> m_fileValue; // while the value is still in the file
 };

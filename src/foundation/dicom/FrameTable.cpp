@@ -35,6 +35,8 @@ std::uint64_t FrameLocation::Length() const
 
 std::vector<FrameLocation> LocateNativeFrames(ByteRange value, std::uint64_t frameSize, int frameCount)
 {
+    if (value.length == 0)
+        return {};
     if (frameCount < 1 || frameCount > kMaxFrameCount || frameSize == 0
         || frameSize > value.length / frameCount)
         return {{{value}}};

@@ -7,6 +7,9 @@
 
 #include <QRgb>
 
+#include <mutex>
+#include <optional>
+
 namespace {
 
 constexpr int kSignedOffset = 32768;

@@ -232,12 +232,12 @@ private:
         else if constexpr (HasUsualForm<T>)
             WriteConfigValue(writer, key, Get());
     }
-    bool Store(const T& value)
+    bool Store(T value)
     {
         const std::lock_guard lock(m_mutex);
         if (value == m_value)
             return false;
-        m_value = value;
+        std::swap(m_value, value);
         return true;
     }
 

@@ -19,7 +19,8 @@ QString ChannelName()
 bool ConnectTo(QLocalSocket& socket)
 {
     socket.connectToServer(ChannelName());
-    return socket.waitForConnected(kWaitMilliseconds) && PeerIsSameUser(static_cast<int>(socket.socketDescriptor()));
+    return socket.waitForConnected(kWaitMilliseconds)
+        && PeerIsSameUser(static_cast<int>(socket.socketDescriptor()));
 }
 
 }

@@ -1,5 +1,5 @@
-// One workstation a user: a second start hands its request to the first and ends. Other programs of the same user send
-// requests the same way.
+// One workstation a user: a second start hands its request to the first and ends. Other programs of the same
+// user send requests the same way.
 #pragma once
 
 #include <QLocalServer>

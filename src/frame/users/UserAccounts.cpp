@@ -91,7 +91,9 @@ void TUserAccounts::LoadFromFile(const QString& fileName, const QString& section
     m_loginRequired = file.Value(section, kLoginRequired).value_or(QString()).toInt() != 0;
 
     for (int i = 0; file.Value(section, UserKey(i, "Username")); ++i) {
-        const auto value = [&](const char* key) { return file.Value(section, UserKey(i, key)).value_or(QString()); };
+        const auto value = [&](const char* key) {
+            return file.Value(section, UserKey(i, key)).value_or(QString());
+        };
         const QString name = value("Username");
         if (name.isEmpty() || UserExists(name))
             continue;

@@ -53,7 +53,8 @@ public:
     void SetLoginRequired(bool required);
     bool MayChangeAccounts() const;
 
-    // The list is that of the file afterwards, empty when there is none. Whoever was logged in is not any more.
+    // The list is that of the file afterwards, empty when there is none. Whoever was logged in is not any
+    // more.
     void LoadFromFile(const QString& fileName, const QString& section);
     // Passwords that an older file held in plain are stored as hashes.
     void SaveToFile(const QString& fileName, const QString& section);

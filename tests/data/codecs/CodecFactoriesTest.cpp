@@ -10,6 +10,9 @@
 #include "support/ScopedService.h"
 #include "support/TestImageItem.h"
 
+#include <QFile>
+#include <QTemporaryDir>
+
 #include <gtest/gtest.h>
 
 namespace {
@@ -117,7 +120,9 @@ TEST_F(CodecFactories, PictureFilesBecomeItems)
             colour, colourPixels, "1.2.840.10008.1.2.4.???"},
     };
     for (const auto& c : cases) {
-        const auto item = Create({.fileName = Write(c.name, c.file), .identity = {.patientID = "7"}});
+        ItemSource source{.fileName = Write(c.name, c.file)};
+        source.identity.patientID = "7";
+        const auto item = Create(source);
         ASSERT_TRUE(item) << c.name;
         const PixelDescription& layout = item->GetPixelDescription();
         EXPECT_EQ(layout.photometricInterpretation, c.layout.photometricInterpretation) << c.name;

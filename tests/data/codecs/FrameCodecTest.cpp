@@ -5,6 +5,8 @@
 #include "data/codecs/TestPictures.h"
 #include "support/TestFiles.h"
 
+#include <QtEndian>
+
 namespace {
 
 int GreatestError(const std::vector<PixelBlockPtr>& a, const std::vector<PixelBlockPtr>& b, bool words)

@@ -3,6 +3,7 @@
 #include "data/codecs/TestPictures.h"
 
 #include <QBuffer>
+#include <QFile>
 #include <QTemporaryDir>
 
 #include <gtest/gtest.h>

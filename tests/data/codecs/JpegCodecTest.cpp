@@ -123,6 +123,10 @@ TEST(JpegCodec, LossyPicturesStayClose)
         EXPECT_LE(GreatestError(back, pixels), c.greatestError)
             << c.samples << " samples of " << c.bits << " bits";
         EXPECT_LT(stream.size(), static_cast<qsizetype>(pixels.size()));
+        // Some writers swap the bytes of the end marker, or leave it out.
+        EXPECT_TRUE(
+            std::ranges::equal(Decode(stream.chopped(2) + "\xD9\xFF").pixels->Bytes(), back.pixels->Bytes()));
+        EXPECT_TRUE(std::ranges::equal(Decode(stream.chopped(2)).pixels->Bytes(), back.pixels->Bytes()));
     }
 }
 

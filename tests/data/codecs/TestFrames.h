@@ -6,6 +6,7 @@
 #include "foundation/dicom/DicomObject.h"
 
 #include <QProcess>
+#include <QTemporaryDir>
 
 #include <gtest/gtest.h>
 

@@ -251,6 +251,27 @@ for name, table in ('table', True), ('no_table', False):
             << name;
 }
 
+TEST_F(TransferSyntaxConverter, IconsFollowTheirImage)
+{
+    RunPython(R"(
+import sys, pydicom
+ds = pydicom.dcmread(pydicom.data.get_testdata_file('JPGExtended.dcm'))
+icon = pydicom.Dataset()
+for name in 'Rows Columns SamplesPerPixel PhotometricInterpretation BitsAllocated BitsStored HighBit PixelRepresentation PixelData'.split():
+    setattr(icon, name, getattr(ds, name))
+icon['PixelData'].VR = 'OB'
+icon['PixelData'].is_undefined_length = True
+ds.IconImageSequence = [icon]
+ds.save_as(sys.argv[1]))",
+        {Path("icon.dcm")});
+    TDicomObject object;
+    object.LoadFromFile(Convert(Path("icon.dcm"), syntax::ExplicitLittleEndian));
+    const PixelBlockPtr pixels = DecodeFrames(Path("icon.dcm"))[0];
+    const TElement* icon = object.Data().GetSequence(0x00880200)->GetItem(0).Find(tag::PixelData);
+    ASSERT_TRUE(icon);
+    EXPECT_TRUE(std::ranges::equal(BytesOf(icon->GetRawData()), pixels->Bytes()));
+}
+
 TEST_F(TransferSyntaxConverter, RefusesWhatItCantConvert)
 {
     const QString ct = PydicomFile("CT_small.dcm");

@@ -1,3 +1,4 @@
+#include "data/buffers/BufferAllocator.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
 
@@ -126,6 +127,7 @@ protected:
     std::shared_ptr<TestLog> m_log = std::make_shared<TestLog>();
     std::shared_ptr<TestWindows> m_windows = std::make_shared<TestWindows>(3);
     ScopedService<ILogMessage> m_logService{m_log};
+    ScopedService<IBufferAllocator> m_allocator{std::make_shared<TBufferAllocator>()};
     ScopedService<IDataItemFactory> m_factory{std::make_shared<TestFactory>()};
     ScopedService<IViewFactory> m_views{std::make_shared<TestViewFactory>()};
     ScopedService<IViewerWindows> m_windowsService{m_windows};
@@ -225,6 +227,15 @@ TEST_F(DataLoader, PixelsAreDecodedAheadWithinTheMemoryLimits)
 
 TEST_F(DataLoader, CancellingInTheMiddleLeavesWholeItemsAndAWorkingLoader)
 {
+    // Meanwhile the filter thread and others look at what is there.
+    const std::jthread reader([this](std::stop_token stop) {
+        while (!stop.stop_requested())
+            m_container->GetPatientsList().ForEachInstance([](const std::shared_ptr<TInstance>& instance) {
+                EXPECT_EQ(instance->GetIdentifiers().GetSOPInstanceUID(),
+                    instance->GetDataItem()->GetSOPInstanceUID());
+                Supports<IImageItem>(instance->GetDataItem())->GetImageBuffer(0);
+            });
+    });
     for (int round = 0; round < 5; ++round) {
         for (int i = 0; i < 300; ++i)
             m_loader.Load({.fileName = MakeFile("P S A " + QByteArray::number(i) + " frames")});
@@ -239,9 +250,14 @@ TEST_F(DataLoader, CancellingInTheMiddleLeavesWholeItemsAndAWorkingLoader)
     }
     Load({"P S A 1"});
     EXPECT_EQ(LoadedInstances(), QStringList("1"));
+}
 
+TEST_F(DataLoader, ClosingInTheMiddleEndsCleanly)
+{
     for (int i = 0; i < 300; ++i)
         m_loader.Load({.fileName = MakeFile("P S A " + QByteArray::number(i))});
+    while (LoadedInstances().size() < 20)
+        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 10);
     m_container.reset();
 }
 

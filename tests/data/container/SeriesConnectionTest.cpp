@@ -1,7 +1,9 @@
 #include "data/container/SeriesConnection.h"
 
 #include "data/container/Fakes.h"
+#include "foundation/dicom/Dataset.h"
 #include "foundation/identity/IDService.h"
+#include "frame/config/viewer/GUIGeneralConfig.h"
 #include "support/ScopedService.h"
 
 #include <QRegularExpression>
@@ -76,6 +78,24 @@ TEST_F(SeriesConnection, ASeriesIsInOneAreaAndAnAreaShowsOneSeries)
 
     other->ClearAll();
     EXPECT_EQ(m_otherArea.GetConnection(), nullptr);
+}
+
+TEST_F(SeriesConnection, LocalizersAreLeftOutWhereTheUserSkipsThem)
+{
+    TDataset data;
+    data.SetString(tag::Modality, "MR");
+    data.SetString(tag::SeriesDescription, "3-plane Survey");
+    const auto localizer = std::make_shared<NumberedImage>();
+    localizer->dataset = &data;
+    const auto series = SeriesOf({1});
+    series->Add(std::make_shared<TInstance>(NodeKeys{.instance = 7}, localizer));
+
+    GUIConfig().LocalizerKeywords = QStringList({"scout", " survey "});
+    EXPECT_EQ(series->Connect(&m_area, true, false)->GetViews().GetCount(), 2);
+    GUIConfig().SkipLocalizersInMR = true;
+    EXPECT_EQ(series->Connect(&m_otherArea, true, false)->GetViews().GetCount(), 1);
+    EXPECT_EQ(series->Connect(&m_area, true, true)->GetViews().GetCount(), 2);
+    GUIConfig().SkipLocalizersInMR = false;
 }
 
 TEST_F(SeriesConnection, ViewsAreSortedByImageNumber)

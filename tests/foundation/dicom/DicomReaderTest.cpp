@@ -155,7 +155,7 @@ TEST(DicomReader, HoldsStreamsToTheirRulesWhenAsked)
         {"Sequence Error!", "",
             "08004011 5351 0000 ffffffff 10002000 4c4f 0000"}, // a sequence without its end
         {"Sequence Error!", "Sequence Error!", "08004011 5351 0000 08000000 10002000 4c4f 0000"},
-        {"Item Delimitation Error!", "Item Delimitation Error!", "feff0de0 00000000"},
+        {"Item Delimitation Error!", "", "08006000 4353 0000 feffdde0 00000000 10002000 4c4f 0000"},
         {"Unknown Value Representation!", "Unknown Value Representation!", "08006000 5858 0000"},
         {"(0008,0060) Invalid Element Length!", "(0008,0060) Invalid Element Length!",
             "08006000 4353 0400 4354"},
@@ -252,4 +252,31 @@ TEST(DicomReader, MeetsUnusualMetaGroups)
     buffer.seek(0);
     object.LoadFromStream(buffer);
     EXPECT_FALSE(object.IsComplete());
+}
+
+TEST(DicomReader, LocatesFramesBeyondFourGigabytes)
+{
+    const QTemporaryDir folder;
+    QFile file(folder.filePath("film.dcm"));
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    file.write(QByteArray::fromHex("02001000 5549 1600") + "1.2.840.10008.1.2.4.50"
+        + QByteArray::fromHex("28000800 4953 0200 3220 e07f1000 4f42 0000 ffffffff feff00e0 00000000"));
+    // Two fragments of 3 GB that take no room on the disc, each with a mark at its end.
+    constexpr qint64 kLength = 0xC0000000;
+    for (const char* mark : {"ab", "cd"}) {
+        file.write(QByteArray::fromHex("feff00e0 000000c0"));
+        ASSERT_TRUE(file.seek(file.pos() + kLength - 2));
+        file.write(mark);
+    }
+    file.write(QByteArray::fromHex("feffdde0 00000000"));
+    file.close();
+
+    TDicomObject object;
+    object.LoadFromFile(file.fileName());
+    EXPECT_EQ(object.GetReadError(), "");
+    ASSERT_EQ(object.GetFrames().size(), 2u);
+    const ByteRange last = object.GetFrames()[1].ranges[0];
+    ASSERT_TRUE(file.open(QIODevice::ReadOnly));
+    ASSERT_TRUE(file.seek(last.offset + last.length - 2));
+    EXPECT_EQ(file.read(2), "cd");
 }

@@ -183,11 +183,17 @@ TEST(DicomWriter, LeavesTheOldFileWhenItFails)
 
     // What could not be read of the source would be lost.
     const QString damaged = folder.filePath("damaged.dcm");
-    ASSERT_TRUE(QFile::copy(PydicomFile("rtplan_truncated.dcm"), damaged));
-    object.LoadFromFile(damaged);
-    EXPECT_FALSE(object.IsComplete());
-    EXPECT_THROW(object.SaveToFile(damaged), EDicomException);
-    EXPECT_EQ(FileBytes(damaged), FileBytes(PydicomFile("rtplan_truncated.dcm")));
+    for (const char* name : {"no_meta.dcm", "rtplan_truncated.dcm"}) {
+        QFile::remove(damaged);
+        ASSERT_TRUE(QFile::copy(PydicomFile(name), damaged));
+        try {
+            object.LoadFromFile(damaged);
+        } catch (const EDicomException&) {
+        }
+        EXPECT_FALSE(object.IsComplete()) << name;
+        EXPECT_THROW(object.SaveToFile(damaged), EDicomException) << name;
+        EXPECT_EQ(FileBytes(damaged), FileBytes(PydicomFile(name))) << name;
+    }
     object.SaveToFile(target);
     EXPECT_NE(FileBytes(target), before);
     EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files).size(), 3);
@@ -270,6 +276,13 @@ TEST(DicomWriter, LaysOutValues)
             },
             "e07f1000 4f42 0000 ffffffff feff00e0 08000000 00000000 0c000000 feff00e0 04000000 61626300"
             "feff00e0 02000000 6465 feffdde0 00000000"},
+        {"pixels in place of their fragments", syntax::ExplicitLittleEndian,
+            [] {
+                auto element = TElement::CreateFromCompressedFrames({"abc"});
+                element->SetRawData("ab");
+                return element;
+            },
+            "e07f1000 4f42 0000 02000000 6162"},
         {"fragments between numbers turned round", syntax::ExplicitBigEndian,
             [] { return TElement::CreateFromCompressedFrames({"ab"}); },
             "7fe00010 4f42 0000 ffffffff fffee000 00000004 00000000 fffee000 00000002 6162 fffee0dd "

@@ -11,6 +11,8 @@
 #include <QStorageInfo>
 #include <QTimer>
 
+#include <filesystem>
+
 namespace {
 
 constexpr qint64 kSpaceToLeave = 200 * 1024 * 1024; // bytes
@@ -19,6 +21,14 @@ constexpr std::chrono::minutes kCleaningInterval(10);
 QString CacheFolder()
 {
     return GetApplication()->GetOfflineCacheDir();
+}
+
+// Without a way through local time, which costs more than the look at the file.
+bool ExpiresBefore(const QString& copy, std::filesystem::file_time_type time)
+{
+    std::error_code error;
+    const auto expires = std::filesystem::last_write_time(QFile::encodeName(copy).toStdString(), error);
+    return error || expires <= time;
 }
 
 bool CopyFile(const QString& from, const QString& to, const QDateTime& time)
@@ -62,7 +72,7 @@ std::optional<TOfflineCache::Copy> TOfflineCache::Plan(const QString& fileName, 
         return {};
     StartTimer();
     const int life = days > 0 ? days : GetPaths().MaxCacheFileAgeDays;
-    return Copy{fileName, target, QDateTime::currentDateTime().addDays(life)};
+    return Copy{fileName, target, QDateTime::currentDateTimeUtc().addDays(life)};
 }
 
 // Asked for every image, but the system only a few times a second.
@@ -79,16 +89,16 @@ bool TOfflineCache::HasSpace(const QString& folder)
 
 bool TOfflineCache::IsExpired(const QString& copy)
 {
-    return QFileInfo(copy).lastModified() <= QDateTime::currentDateTime();
+    return ExpiresBefore(copy, std::filesystem::file_time_type::clock::now());
 }
 
 void TOfflineCache::RemoveExpired(const QString& folder)
 {
-    const QDateTime dayAgo = QDateTime::currentDateTime().addDays(-1);
+    const auto dayAgo = std::filesystem::file_time_type::clock::now() - std::chrono::hours(24);
     QDirIterator files(folder, QDir::Files, QDirIterator::Subdirectories);
     while (files.hasNext()) {
         files.next();
-        if (IsImageFileName(files.fileName()) && files.fileInfo().lastModified() <= dayAgo)
+        if (IsImageFileName(files.fileName()) && ExpiresBefore(files.filePath(), dayAgo))
             QFile::remove(files.filePath());
     }
 }

@@ -44,6 +44,10 @@ public:
     ConfigValue<bool> GDT6627CompatibilityMode{
         this, "ViewerInternal", "GDT6627CompatibilityMode", false, {ReadOnly}};
 
+    // Percent of the free memory that the program may hold before images that nobody shows give up their pixels
+    ConfigValue<int> MemoryReleaseThreshold{
+        this, "ViewerInternal", "MemoryReleaseThreshold", 0, {.flags = ReadOnly, .limit = Clamp(0, 90)}};
+
     // The image database of the older product, for import
     ConfigValue<QString> QEL4DBFilePath{
         this, "ViewerInternal", "QEL4DBFilePath", QStringLiteral("C:\\Korvu\\Pic"), {ReadOnly}};

@@ -1,0 +1,85 @@
+#include "foundation/services/Guarded.h"
+#include "foundation/texts/Translation.h"
+#include "frame/startup/Edition.h"
+#include "frame/startup/InstanceChannel.h"
+#include "platform/Exception.h"
+#include "platform/Version.h"
+#include "workstation/MainForm.h"
+#include "workstation/StartUp.h"
+
+#include <QApplication>
+#include <QFileInfo>
+#include <QTextStream>
+
+namespace {
+
+// The last net: an exception that left a handler is shown, and the program goes on.
+class TApplication : public QApplication
+{
+public:
+    using QApplication::QApplication;
+
+    bool notify(QObject* receiver, QEvent* event) override
+    {
+        try {
+            return QApplication::notify(receiver, event);
+        } catch (...) {
+            ReportException();
+            return false;
+        }
+    }
+};
+
+// The words of the command line that aren't names of files.
+bool TakeSwitches(QStringList& arguments)
+{
+    if (arguments.removeAll(QStringLiteral("--version")) > 0) {
+        QTextStream(stdout) << "Korvu Diagnostic Workstation " << kProgramVersion << " Build "
+                            << kProgramBuild << "\n";
+        return false;
+    }
+    if (std::ranges::any_of(arguments,
+            [](const QString& a) { return a.contains(QLatin1String("translation"), Qt::CaseInsensitive); }))
+        TTranslation::SetTranslationMode(true);
+    arguments.removeIf([](const QString& a) {
+        return QString(a).remove('/').compare(QLatin1String("translation"), Qt::CaseInsensitive) == 0;
+    });
+    return true;
+}
+
+}
+
+int main(int argc, char* argv[])
+{
+    // One image pixel is one screen pixel; the program has a scale of its own.
+    qputenv("QT_ENABLE_HIGHDPI_SCALING", "0");
+    TApplication application(argc, argv);
+    TApplication::setApplicationDisplayName(Edition().applicationTitle);
+    TApplication::setQuitOnLastWindowClosed(false);
+
+    QStringList files = TApplication::arguments().mid(1);
+    if (!TakeSwitches(files))
+        return 0;
+    for (QString& file : files)
+        file = QFileInfo(file).absoluteFilePath();
+
+    try {
+        TInstanceChannel channel;
+        if (!channel.Listen())
+            return TInstanceChannel::Send(InstanceRequest::Open, files) ? 0 : 1;
+
+        TMainForm mainForm;
+        QObject::connect(&channel, &TInstanceChannel::Requested, &mainForm, &TMainForm::TakeRequest);
+        StepList steps = WorkstationSteps(mainForm);
+        steps.Start();
+        mainForm.OpenFiles(files);
+        const int result = TApplication::exec();
+        steps.Stop();
+        return result;
+    } catch (const EAbort&) {
+        return 0;
+    } catch (...) {
+        ReportException();
+        return 1;
+    }
+}

@@ -1,0 +1,7 @@
+// The colours of the whole user interface.
+#pragma once
+
+#include <QString>
+
+// "WMP11", in any case, is the dark one for reading rooms; every other name the light one.
+void ApplySkin(const QString& name);

@@ -1,0 +1,80 @@
+#include "frame/users/LoginDialog.h"
+
+#include "foundation/services/Guarded.h"
+#include "foundation/texts/Texts.h"
+#include "frame/startup/Edition.h"
+#include "frame/users/UserAccounts.h"
+#include "frame/users/UserDialogs.h"
+#include "platform/DataFolder.h"
+#include "platform/Version.h"
+
+#include <QDialogButtonBox>
+#include <QFormLayout>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPixmap>
+#include <QPushButton>
+#include <QVBoxLayout>
+
+TKVULoginDialog::TKVULoginDialog(QWidget* parent)
+    : QDialog(parent)
+    , m_name(new QLineEdit(this))
+    , m_password(new QLineEdit(this))
+    , m_message(new QLabel(this))
+{
+    const QString product = Edition().productName + QStringLiteral(" v") + QLatin1String(kProgramVersion);
+    setWindowTitle(product + QStringLiteral(" - Login"));
+    m_password->setEchoMode(QLineEdit::Password);
+
+    auto* header = new QLabel(product, this);
+    QFont bold = header->font();
+    bold.setBold(true);
+    header->setFont(bold);
+    header->setAlignment(Qt::AlignCenter);
+
+    auto* fields = new QFormLayout;
+    fields->addRow(QStringLiteral("#50010"), m_name);
+    fields->addRow(QStringLiteral("#50011"), m_password);
+
+    auto* buttons = new QDialogButtonBox(this);
+    QPushButton* login = buttons->addButton(QStringLiteral("#50012"), QDialogButtonBox::AcceptRole);
+    login->setDefault(true);
+    buttons->addButton(QStringLiteral("#50013"), QDialogButtonBox::RejectRole);
+    connect(buttons, &QDialogButtonBox::accepted, this, [this] { Guarded([this] { TryLogin(); }); });
+    connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
+
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(24, 20, 24, 16);
+    layout->setSpacing(12);
+    layout->addWidget(header);
+    if (const QPixmap picture(DataPath(Edition().loginPicture)); !picture.isNull()) {
+        auto* label = new QLabel(this);
+        label->setPixmap(picture.scaled(258, 132, Qt::KeepAspectRatio, Qt::SmoothTransformation));
+        layout->addWidget(label, 0, Qt::AlignCenter);
+    }
+    layout->addLayout(fields);
+    layout->addWidget(m_message);
+    layout->addWidget(buttons);
+    TranslateWindow(*this);
+    setMinimumWidth(340);
+}
+
+void TKVULoginDialog::TryLogin()
+{
+    if (GetUserAccounts()->Login(m_name->text(), m_password->text()) == LoginResult::LoggedIn)
+        return accept();
+    // Doesn't tell which of the two is wrong.
+    m_message->setText(Translated(QStringLiteral("#50014")));
+    m_password->clear();
+    m_password->setFocus();
+}
+
+bool LoginUser()
+{
+    const auto accounts = GetUserAccounts();
+    if (!accounts->IsLoginRequired())
+        return true;
+    if (accounts->GetUserCount() == 0 && !TNewUserDialog::AddFirstAdministrator())
+        return false;
+    return TKVULoginDialog().exec() == QDialog::Accepted;
+}

@@ -1,0 +1,131 @@
+#include "frame/users/UserDialogs.h"
+
+#include "foundation/services/Guarded.h"
+#include "foundation/services/Messages.h"
+#include "foundation/texts/Texts.h"
+#include "frame/users/UserAccounts.h"
+#include "platform/DataFolder.h"
+
+#include <QCheckBox>
+#include <QDialogButtonBox>
+#include <QFormLayout>
+#include <QHeaderView>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QRadioButton>
+#include <QSignalBlocker>
+#include <QTreeWidget>
+#include <QVBoxLayout>
+
+namespace {
+
+void SaveAccounts()
+{
+    GetUserAccounts()->SaveToFile(DataPath(kUserAccountsIni), QStringLiteral("UserAccounts"));
+}
+
+}
+
+TUserAccountsDlg::TUserAccountsDlg(QWidget* parent)
+    : QDialog(parent)
+    , m_list(new QTreeWidget(this))
+    , m_loginRequired(
+          new QCheckBox(QStringLiteral("Users must enter name and password to use this appplikation"), this))
+{
+    setWindowTitle(QStringLiteral("User Accounts"));
+    m_list->setHeaderLabels({QStringLiteral("User Name"), QStringLiteral("Group")});
+    m_list->setRootIsDecorated(false);
+    m_list->header()->setSectionResizeMode(0, QHeaderView::Stretch);
+
+    auto* buttons = new QDialogButtonBox(this);
+    auto* add = buttons->addButton(QStringLiteral("Add"), QDialogButtonBox::ActionRole);
+    add->setToolTip(QStringLiteral("#50015"));
+    buttons->addButton(QStringLiteral("#1"), QDialogButtonBox::AcceptRole);
+    connect(add, &QPushButton::clicked, this, [this] {
+        TNewUserDialog(this).exec();
+        Refresh();
+    });
+    connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
+    connect(m_loginRequired, &QCheckBox::toggled, this,
+        [this](bool required) { Guarded([&] { SetLoginRequired(required); }); });
+
+    auto* layout = new QVBoxLayout(this);
+    layout->addWidget(m_list);
+    layout->addWidget(m_loginRequired);
+    layout->addWidget(buttons);
+    TranslateWindow(*this);
+    resize(460, 340);
+    Refresh();
+}
+
+void TUserAccountsDlg::Refresh()
+{
+    const auto accounts = GetUserAccounts();
+    m_list->clear();
+    for (int i = 0; i < accounts->GetUserCount(); ++i) {
+        const TUser& user = accounts->GetUser(i);
+        new QTreeWidgetItem(m_list, {user.name, GroupToText(user.group)});
+    }
+    const QSignalBlocker blocker(m_loginRequired);
+    m_loginRequired->setChecked(accounts->IsLoginRequired());
+}
+
+void TUserAccountsDlg::SetLoginRequired(bool required)
+{
+    try {
+        GetUserAccounts()->SetLoginRequired(required);
+        SaveAccounts();
+    } catch (...) {
+        Refresh(); // the box shows what holds
+        throw;
+    }
+}
+
+TNewUserDialog::TNewUserDialog(QWidget* parent)
+    : QDialog(parent)
+    , m_name(new QLineEdit(this))
+    , m_password(new QLineEdit(this))
+    , m_confirmation(new QLineEdit(this))
+    , m_administrator(new QRadioButton(QStringLiteral("Administrator"), this))
+    , m_user(new QRadioButton(QStringLiteral("User"), this))
+{
+    setWindowTitle(QStringLiteral("Add New User"));
+    m_password->setEchoMode(QLineEdit::Password);
+    m_confirmation->setEchoMode(QLineEdit::Password);
+    m_user->setChecked(true);
+
+    auto* buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel, this);
+    connect(buttons, &QDialogButtonBox::accepted, this, [this] { Guarded([this] { AddUser(); }); });
+    connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
+
+    auto* layout = new QFormLayout(this);
+    layout->setContentsMargins(24, 20, 24, 16);
+    layout->addRow(QStringLiteral("Username:"), m_name);
+    layout->addRow(QStringLiteral("Password:"), m_password);
+    layout->addRow(QStringLiteral("confirm Password:"), m_confirmation);
+    layout->addRow(m_administrator);
+    layout->addRow(m_user);
+    layout->addRow(buttons);
+}
+
+void TNewUserDialog::AddUser()
+{
+    if (m_password->text() != m_confirmation->text()) {
+        ShowMessage(QStringLiteral("#50016"), MessageKind::Warning);
+        return;
+    }
+    GetUserAccounts()->AddUser(m_name->text(),
+        m_administrator->isChecked() ? UserGroup::Administrator : UserGroup::User, m_password->text());
+    SaveAccounts();
+    accept();
+}
+
+bool TNewUserDialog::AddFirstAdministrator()
+{
+    TNewUserDialog dialog;
+    dialog.m_name->setText(GroupToText(UserGroup::Administrator));
+    dialog.m_administrator->setChecked(true);
+    dialog.m_user->setEnabled(false);
+    dialog.m_password->setFocus();
+    return dialog.exec() == QDialog::Accepted;
+}

@@ -1,0 +1,42 @@
+// The list of user accounts, and the dialog that adds one.
+#pragma once
+
+#include <QDialog>
+
+class QCheckBox;
+class QLineEdit;
+class QRadioButton;
+class QTreeWidget;
+
+class TUserAccountsDlg : public QDialog
+{
+    Q_OBJECT
+public:
+    explicit TUserAccountsDlg(QWidget* parent = nullptr);
+
+private:
+    void Refresh();
+    void SetLoginRequired(bool required);
+
+    QTreeWidget* m_list;
+    QCheckBox* m_loginRequired;
+};
+
+class TNewUserDialog : public QDialog
+{
+    Q_OBJECT
+public:
+    explicit TNewUserDialog(QWidget* parent = nullptr);
+
+    // Before anybody can log in. False when the user gave up.
+    static bool AddFirstAdministrator();
+
+private:
+    void AddUser();
+
+    QLineEdit* m_name;
+    QLineEdit* m_password;
+    QLineEdit* m_confirmation;
+    QRadioButton* m_administrator;
+    QRadioButton* m_user;
+};

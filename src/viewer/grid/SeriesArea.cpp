@@ -1,0 +1,485 @@
+#include "viewer/grid/SeriesArea.h"
+
+#include "data/container/PatientTree.h"
+#include "foundation/services/Guarded.h"
+#include "frame/services/ServiceAccessors.h"
+#include "interfaces/DataContainer.h"
+#include "interfaces/DataItem.h"
+#include "interfaces/FilterEventHandler.h"
+#include "viewer/grid/ViewPort.h"
+
+#include <QElapsedTimer>
+#include <QPainter>
+#include <QScopedValueRollback>
+#include <QScrollBar>
+#include <QTimer>
+
+namespace {
+
+constexpr QColor kGapColour(44, 48, 56);
+constexpr int kReleaseInterval = 3000; // milliseconds
+
+// Narrow and without buttons: it lies beside images.
+const char kScrollBarStyle[] = "QScrollBar { background: #101010; border: none; width: 10px; }"
+                               "QScrollBar::handle { background: #3C414C; border-radius: 3px; margin: 2px;"
+                               " min-height: 24px; }"
+                               "QScrollBar::handle:hover { background: #5F6A87; }"
+                               "QScrollBar::add-line, QScrollBar::sub-line { height: 0; }"
+                               "QScrollBar::add-page, QScrollBar::sub-page { background: none; }";
+
+// Paging through a series leaves many buffers behind; they are given up now and then.
+void ReleaseCachedBuffers()
+{
+    static QElapsedTimer lastRelease;
+    if (lastRelease.isValid() && lastRelease.elapsed() <= kReleaseInterval)
+        return;
+    if (const auto allocator = FindService<IBufferAllocator>())
+        allocator->ReleaseCachedBuffers();
+    lastRelease.start();
+}
+
+// The filters get mouse and keys from the one that leads input to them.
+IUserEvents* FilterInput()
+{
+    return dynamic_cast<IUserEvents*>(FindService<IFilterEventHandler>().get());
+}
+
+void SetActiveViewPort(IViewPort* viewPort)
+{
+    if (const auto gui = FindService<IGUIManager>())
+        gui->SetActiveViewPort(viewPort);
+}
+
+bool IsMultiFrame(const IViewItem& view)
+{
+    const auto image = view.GetImageItem();
+    return image && image->IsMultiFrame();
+}
+
+}
+
+TSeriesArea::TSeriesArea(ISeriesGrid& grid, QWidget* parent)
+    : QWidget(parent)
+    , m_grid(&grid)
+    , m_scrollBar(new QScrollBar(Qt::Vertical, this))
+{
+    setAttribute(Qt::WA_OpaquePaintEvent);
+    m_scrollBar->hide();
+    m_scrollBar->setStyleSheet(QLatin1String(kScrollBarStyle));
+    m_scrollBar->setFocusPolicy(Qt::NoFocus);
+    connect(m_scrollBar, &QScrollBar::valueChanged, this,
+        [this](int row) { Guarded([&] { SetPosition(row * m_layout.GetColumns()); }); });
+    m_layout.SetOnChange([this] { TilesChanged(); });
+    TilesChanged();
+}
+
+TSeriesArea::~TSeriesArea()
+{
+    Detach();
+}
+
+void TSeriesArea::Detach()
+{
+    Clear();
+    m_layout.SetOnChange({});
+    while (!m_viewPorts.empty())
+        RemoveViewPort();
+    m_grid = nullptr;
+}
+
+IViewPort* TSeriesArea::GetViewPort(int index) const
+{
+    return index >= 0 && index < GetViewPortCount() ? m_viewPorts[index] : nullptr;
+}
+
+IViewPort* TSeriesArea::ActiveViewPort() const
+{
+    const auto gui = FindService<IGUIManager>();
+    IViewPort* active = gui ? gui->GetActiveViewPort() : nullptr;
+    return active && active->GetSeriesArea() == this ? active : nullptr;
+}
+
+TViewsList::Items TSeriesArea::Views() const
+{
+    return m_connection ? m_connection->GetViews().GetReadAccess() : TViewsList::Items();
+}
+
+std::vector<std::shared_ptr<IViewItem>> TSeriesArea::GetViews() const
+{
+    const auto views = Views();
+    return {views.begin(), views.end()};
+}
+
+void TSeriesArea::AttachConnection(const std::shared_ptr<ISeries2SAConnection>& connection)
+{
+    m_connection = connection;
+    m_selectionAnchor = 0;
+    SetPosition(0);
+}
+
+void TSeriesArea::ViewAdded(int index)
+{
+    UpdateScrollBar();
+    if (index < m_position + GetViewPortCount())
+        RebuildSoon();
+}
+
+void TSeriesArea::ViewRemoved(int index)
+{
+    const auto series = m_connection ? m_connection->GetSeries() : nullptr;
+    if (series && IsEmpty())
+        series->Disconnect(this);
+    UpdateScrollBar();
+    if (index < m_position + GetViewPortCount())
+        RebuildSoon();
+}
+
+void TSeriesArea::ViewsChanged()
+{
+    m_position = 0;
+    UpdateScrollBar();
+    RebuildSoon();
+}
+
+void TSeriesArea::ViewsCleared()
+{
+    UpdateScrollBar();
+    RebuildSoon();
+}
+
+void TSeriesArea::RebuildSoon()
+{
+    if (std::exchange(m_rebuildIsDue, true))
+        return;
+    QTimer::singleShot(0, this, [this] {
+        if (m_rebuildIsDue)
+            Guarded([this] { Rebuild(); });
+    });
+}
+
+void TSeriesArea::Rebuild()
+{
+    m_rebuildIsDue = false;
+    if (m_viewPorts.empty())
+        return;
+    if (m_overrideView)
+        return m_viewPorts.front()->SetViewItem(m_overrideView);
+    ReleaseCachedBuffers();
+    if (IsLocked())
+        return;
+
+    const auto views = Views();
+    if (m_position >= views.Count())
+        m_position = 0;
+    std::vector<std::shared_ptr<IViewItem>> former;
+    for (TViewPort* viewPort : m_viewPorts) {
+        const int index = m_position + viewPort->GetIndex();
+        former.push_back(viewPort->GetViewItem());
+        viewPort->SetViewItem(index < views.Count() ? views[index] : nullptr);
+    }
+    for (const auto& view : former)
+        if (view && !view->GetViewPort())
+            view->ReleaseBuffers();
+}
+
+void TSeriesArea::Unlock()
+{
+    if (!IsLocked())
+        throw Exception(QStringLiteral("Unlock without Lock."));
+    if (--m_lockCount == 0)
+        Rebuild();
+}
+
+void TSeriesArea::SetOverrideView(const std::shared_ptr<IViewItem>& view)
+{
+    if (view == m_overrideView)
+        return;
+    if (const auto former = std::exchange(m_overrideView, view)) {
+        former->SetOwner(nullptr);
+        former->SetViewPort(nullptr);
+        former->InitDestroy();
+    }
+    Rebuild();
+}
+
+void TSeriesArea::InvalidateViewPorts()
+{
+    for (TViewPort* viewPort : m_viewPorts)
+        viewPort->Invalidate();
+}
+
+void TSeriesArea::RefreshViewItems()
+{
+    InvalidateViewPorts(); // a view that isn't up to date renders when it is painted
+}
+
+void TSeriesArea::ResetViewBuffers()
+{
+    for (const auto& view : Views())
+        view->Invalidate();
+}
+
+void TSeriesArea::Clear()
+{
+    SetOverrideView(nullptr);
+    if (const auto series = m_connection ? m_connection->GetSeries() : nullptr)
+        series->Disconnect(this);
+}
+
+// Tiles
+
+void TSeriesArea::resizeEvent(QResizeEvent*)
+{
+    Guarded([this] { PlaceTiles(); });
+}
+
+void TSeriesArea::PlaceTiles()
+{
+    QRect bounds = rect();
+    if (!m_scrollBar->isHidden()) {
+        const int width = m_scrollBar->sizeHint().width();
+        m_scrollBar->setGeometry(bounds.right() + 1 - width, 0, width, bounds.height());
+        bounds.setWidth(bounds.width() - width);
+    }
+    m_layout.SetTileState(*this, bounds);
+}
+
+void TSeriesArea::TilesChanged()
+{
+    if (m_layout.GetTileCount() != GetViewPortCount() || m_position % m_layout.GetColumns() != 0)
+        ChangeViewPorts();
+    for (TViewPort* viewPort : m_viewPorts)
+        viewPort->setGeometry(m_layout.GetTiles()[viewPort->GetIndex()]);
+    update(); // the gaps
+}
+
+// The view that the user works on stays on the screen, and active.
+void TSeriesArea::ChangeViewPorts()
+{
+    const IViewPort* active = ActiveViewPort();
+    const int activeView = active ? m_position + active->GetIndex() : -1;
+    Stop();
+    while (GetViewPortCount() > m_layout.GetTileCount())
+        RemoveViewPort();
+    while (GetViewPortCount() < m_layout.GetTileCount())
+        AddViewPort();
+
+    const int firstView = activeView >= 0 && activeView < GetViewCount() ? activeView : m_position;
+    const int columns = m_layout.GetColumns();
+    m_position = firstView < GetViewPortCount() ? 0 : std::min(firstView / columns, HiddenRows()) * columns;
+    UpdateScrollBar();
+    Rebuild();
+
+    const auto gui = FindService<IGUIManager>();
+    if (!gui)
+        return;
+    if (activeView >= 0)
+        gui->SetActiveViewPort(GetViewPort(std::min(activeView - m_position, GetViewPortCount() - 1)));
+    else if (!gui->GetActiveViewPort())
+        gui->SetActiveViewPort(GetViewPort(0));
+    gui->NotifyViewsChanged(*this);
+}
+
+void TSeriesArea::AddViewPort()
+{
+    auto* viewPort = new TViewPort(*this, GetViewPortCount(), this);
+    m_viewPorts.push_back(viewPort);
+    IUserEventsObserver& events = viewPort->GetUserEvents();
+    events.AddListener(this, UserEventKind::All);
+    if (const auto gui = FindService<IGUIManager>())
+        events.AddListener(gui.get(), UserEventKind::MouseButtons);
+    if (IUserEvents* filters = FilterInput())
+        events.AddListener(filters, UserEventKind::All);
+    viewPort->show();
+}
+
+// It may be one that is handling an event right now.
+void TSeriesArea::RemoveViewPort()
+{
+    TViewPort* const viewPort = m_viewPorts.back();
+    m_viewPorts.pop_back();
+    if (viewPort->GetActive())
+        SetActiveViewPort(nullptr);
+    viewPort->Detach();
+    viewPort->hide();
+    viewPort->deleteLater();
+}
+
+void TSeriesArea::paintEvent(QPaintEvent* event)
+{
+    QPainter(this).fillRect(event->rect(), kGapColour);
+}
+
+// Scrolling
+
+void TSeriesArea::SetPosition(int position)
+{
+    m_position = position;
+    UpdateScrollBar();
+    Rebuild();
+}
+
+int TSeriesArea::HiddenRows() const
+{
+    const int columns = m_layout.GetColumns();
+    return std::max(0, (GetViewCount() + columns - 1) / columns - m_layout.GetRows());
+}
+
+void TSeriesArea::UpdateScrollBar()
+{
+    const int hiddenRows = HiddenRows();
+    {
+        const QSignalBlocker blocker(m_scrollBar);
+        m_scrollBar->setRange(0, hiddenRows);
+        m_scrollBar->setPageStep(m_layout.GetRows());
+        m_scrollBar->setValue(m_position / m_layout.GetColumns());
+    }
+    if (m_scrollBar->isHidden() == (hiddenRows > 0)) {
+        m_scrollBar->setVisible(hiddenRows > 0);
+        PlaceTiles();
+    }
+}
+
+void TSeriesArea::ScrollBy(int rows)
+{
+    const auto views = Views();
+    if (views.IsEmpty())
+        return;
+    const QScopedValueRollback stepping(m_isStepping, true);
+    if (IsMultiFrame(*views[0])) {
+        views[0]->SetFrameIndex(views[0]->GetFrameIndex() + rows);
+        return RefreshViewItems();
+    }
+    m_scrollBar->setValue(m_scrollBar->value() + rows);
+}
+
+void TSeriesArea::ScrollByPages(int pages)
+{
+    ScrollBy(pages * m_layout.GetRows());
+}
+
+void TSeriesArea::ShowView(int index)
+{
+    if (index < 0 || index >= GetViewCount())
+        return;
+    const int columns = m_layout.GetColumns();
+    const int row = index / columns;
+    const int firstRow = m_position / columns;
+    const int lastRow = firstRow + m_layout.GetRows() - 1;
+    if (row < firstRow)
+        SetPosition(row * columns);
+    else if (row > lastRow)
+        SetPosition((firstRow + row - lastRow) * columns);
+
+    IViewPort* const viewPort = GetViewPort(index - m_position);
+    SetActiveViewPort(viewPort);
+    viewPort->SetFocus();
+}
+
+// From the active view to another one; at the ends of the series to the last one there is.
+void TSeriesArea::StepActive(int views)
+{
+    const IViewPort* active = ActiveViewPort();
+    const int current = m_position + (active ? active->GetIndex() : 0);
+    const QScopedValueRollback stepping(m_isStepping, true);
+    ShowView(std::clamp(current + views, 0, std::max(0, GetViewCount() - 1)));
+}
+
+// Input
+
+void TSeriesArea::MouseDown(IViewPort& sender, const MouseInput& input)
+{
+    const auto view = sender.GetViewItem();
+    if (!input.buttons.testFlag(Qt::LeftButton) || !view || !m_connection)
+        return;
+    const int clicked = m_connection->GetViews().IndexOf(view.get());
+    const bool extends = input.modifiers.testFlag(Qt::ShiftModifier);
+    const bool toggles = input.modifiers.testFlag(Qt::ControlModifier);
+    if (extends && toggles)
+        return;
+    if (!toggles)
+        DeselectAll();
+    if (extends)
+        return SelectRange(m_selectionAnchor, clicked);
+    m_selectionAnchor = clicked;
+    if (toggles) {
+        view->SetSelected(!view->GetSelected());
+        view->Invalidate();
+    }
+}
+
+void TSeriesArea::DeselectAll()
+{
+    for (const auto& view : Views())
+        if (view->GetSelected()) {
+            view->SetSelected(false);
+            view->Invalidate();
+        }
+}
+
+void TSeriesArea::SelectRange(int first, int last)
+{
+    const auto views = Views();
+    const auto [from, to] = std::minmax(first, last);
+    if (from < 0 || to >= views.Count())
+        return;
+    for (int i = from; i <= to; ++i)
+        if (!views[i]->GetSelected()) {
+            views[i]->SetSelected(true);
+            views[i]->Invalidate();
+        }
+}
+
+void TSeriesArea::Wheel(IViewPort& sender, int rows, bool& handled)
+{
+    SetActiveViewPort(&sender);
+    sender.SetFocus();
+    ScrollBy(rows);
+    handled = true;
+}
+
+void TSeriesArea::MouseWheelDown(IViewPort& sender, const MouseInput&, bool& handled)
+{
+    Wheel(sender, 1, handled);
+}
+
+void TSeriesArea::MouseWheelUp(IViewPort& sender, const MouseInput&, bool& handled)
+{
+    Wheel(sender, -1, handled);
+}
+
+void TSeriesArea::KeyDown(IViewPort&, QKeyEvent& event)
+{
+    const auto views = Views();
+    const bool hasFrames = !views.IsEmpty() && IsMultiFrame(*views[0]);
+    const int columns = m_layout.GetColumns();
+    switch (event.key()) {
+    case Qt::Key_Left:
+        StepActive(-1);
+        break;
+    case Qt::Key_Right:
+        StepActive(1);
+        break;
+    case Qt::Key_Up:
+        hasFrames ? ScrollBy(-1) : StepActive(-columns);
+        break;
+    case Qt::Key_Down:
+        hasFrames ? ScrollBy(1) : StepActive(columns);
+        break;
+    case Qt::Key_PageUp:
+        ScrollByPages(-1);
+        break;
+    case Qt::Key_PageDown:
+        ScrollByPages(1);
+        break;
+    case Qt::Key_Home:
+        ShowView(0);
+        break;
+    case Qt::Key_End:
+        ShowView(GetViewCount() - 1);
+        break;
+    default:
+        return;
+    }
+    event.accept();
+}

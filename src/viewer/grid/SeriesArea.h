@@ -1,0 +1,113 @@
+// One series on the screen.
+#pragma once
+
+#include "data/container/ViewsList.h"
+#include "interfaces/UserEvents.h"
+#include "interfaces/Viewer.h"
+#include "viewer/grid/Layout.h"
+
+#include <QWidget>
+
+class QScrollBar;
+class TViewPort;
+
+// Shows the views of a series in a grid of viewports, from the position on. Several changes of the series
+// that come together place the views once.
+class TSeriesArea : public QWidget, public ISeriesArea, public IUserEvents
+{
+public:
+    TSeriesArea(ISeriesGrid& grid, QWidget* parent);
+    ~TSeriesArea() override;
+
+    QWidget* GetWidget() override { return this; }
+    ISeriesGrid* GetSeriesGrid() const override { return m_grid; }
+    int GetIndex() const override { return m_index; }
+    void SetIndex(int index) { m_index = index; }
+
+    int GetViewPortCount() const override { return static_cast<int>(m_viewPorts.size()); }
+    IViewPort* GetViewPort(int index) const override; // null outside the grid
+    std::vector<std::shared_ptr<IViewItem>> GetViews() const override;
+    int GetViewCount() const { return Views().Count(); }
+    bool IsEmpty() const override { return GetViewCount() == 0; }
+    int GetPosition() const { return m_position; } // of the view in the first tile
+
+    std::shared_ptr<ISeries2SAConnection> GetConnection() const override { return m_connection; }
+    void AttachConnection(const std::shared_ptr<ISeries2SAConnection>& connection) override;
+
+    void ViewAdded(int index) override;
+    void ViewRemoved(int index) override;
+    void ViewsChanged() override;
+    void ViewsCleared() override;
+
+    void SetLayout(int columns, int rows) override { m_layout.SetGrid(columns, rows); }
+    const TSimpleLayout& GetLayout() const { return m_layout; }
+    bool IsSingleTile() const { return m_layout.GetTileCount() == 1; }
+
+    void Rebuild() override;
+    // While locked the views keep their places. These nest; the last unlock places them anew.
+    void Lock() { ++m_lockCount; }
+    void Unlock();
+    bool IsLocked() const { return m_lockCount > 0; }
+    bool IsUpdating() const override { return m_isStepping; }
+
+    void InvalidateViewPorts();       // paints again
+    void RefreshViewItems() override; // renders what changed
+    void ResetViewBuffers();          // renders the texts and drawings of all views again
+
+    void Clear() override;
+    void Stop() override { } // nothing plays yet
+    // Gives up series and viewports for good.
+    void Detach();
+
+    // Both by rows of tiles; the frames of a multi-frame image count as rows.
+    void ScrollBy(int rows);
+    void ScrollByPages(int pages);
+    // Brings a view onto the screen and makes its viewport the active one.
+    void ShowView(int index);
+
+    void SelectAll() { SelectRange(0, GetViewCount() - 1); }
+    void DeselectAll();
+    void SelectRange(int first, int last); // in either order; does nothing when one is outside
+
+    // A single view instead of those of the series, for pictures made from all of them. Null ends it.
+    void SetOverrideView(const std::shared_ptr<IViewItem>& view);
+
+    void MouseDown(IViewPort& sender, const MouseInput& input) override;
+    void MouseWheelDown(IViewPort& sender, const MouseInput& input, bool& handled) override;
+    void MouseWheelUp(IViewPort& sender, const MouseInput& input, bool& handled) override;
+    void KeyDown(IViewPort& sender, QKeyEvent& event) override;
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+    void resizeEvent(QResizeEvent*) override;
+
+private:
+    TViewsList::Items Views() const;
+    IViewPort* ActiveViewPort() const; // null when it is elsewhere
+
+    void TilesChanged();
+    void ChangeViewPorts();
+    void AddViewPort();
+    void RemoveViewPort();
+    void PlaceTiles();
+
+    void RebuildSoon();
+    void SetPosition(int position);
+    int HiddenRows() const; // of tiles, when the first ones are shown
+    void UpdateScrollBar();
+    void Wheel(IViewPort& sender, int rows, bool& handled);
+    void StepActive(int views);
+
+    ISeriesGrid* m_grid;
+    int m_index = 0;
+    std::shared_ptr<ISeries2SAConnection> m_connection;
+    std::shared_ptr<IViewItem> m_overrideView;
+    std::vector<TViewPort*> m_viewPorts;
+    TMMSimpleLayout m_layout;
+    QScrollBar* m_scrollBar;
+    int m_position = 0;
+    int m_selectionAnchor = 0; // the view where a range selection begins
+    int m_lockCount = 0;
+    bool m_isStepping = false;
+    bool m_rebuildIsDue = false;
+};

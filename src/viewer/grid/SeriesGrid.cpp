@@ -1,0 +1,150 @@
+#include "viewer/grid/SeriesGrid.h"
+
+#include "foundation/services/Guarded.h"
+#include "foundation/services/Log.h"
+#include "foundation/services/PluginServices.h"
+#include "frame/config/viewer/HangingProtocolConfig.h"
+#include "interfaces/GUIManager.h"
+#include "interfaces/ViewItem.h"
+#include "viewer/grid/SeriesArea.h"
+
+#include <QPainter>
+#include <QScopedValueRollback>
+
+namespace {
+
+constexpr QColor kSeparatorColour(72, 80, 96);
+
+// Of the area that the user works in; -1 when that is elsewhere.
+int IndexOfActive(const std::vector<TSeriesArea*>& areas)
+{
+    const auto gui = FindService<IGUIManager>();
+    const ISeriesArea* active = gui ? gui->GetActiveSeriesArea() : nullptr;
+    const auto found =
+        std::ranges::find(areas, active, [](TSeriesArea* area) -> const ISeriesArea* { return area; });
+    return found == areas.end() ? -1 : static_cast<int>(found - areas.begin());
+}
+
+void Activate(const ISeriesArea& area)
+{
+    if (const auto gui = FindService<IGUIManager>())
+        gui->SetActiveViewPort(area.GetViewPort(0));
+}
+
+}
+
+TSeriesGrid::TSeriesGrid(IViewerWindow* owner, QWidget* parent)
+    : QWidget(parent)
+    , m_owner(owner)
+{
+    setAttribute(Qt::WA_OpaquePaintEvent);
+    m_layout.SetOnChange([this] { RearrangeSeriesAreas(); });
+    const auto protocol = HangingProtocolConfig().GetDefaultProtocol();
+    if (protocol)
+        m_layout.SetGrid(protocol->seriesAreaColumns, protocol->seriesAreaRows);
+    else
+        m_layout.SetGrid(2, 2);
+    RearrangeSeriesAreas();
+}
+
+TSeriesGrid::~TSeriesGrid()
+{
+    for (TSeriesArea* area : m_areas)
+        area->Detach();
+}
+
+ISeriesArea* TSeriesGrid::GetSeriesArea(int index) const
+{
+    return index >= 0 && index < GetSeriesAreaCount() ? m_areas[index] : nullptr;
+}
+
+ISeriesArea* TSeriesGrid::GetFirstEmptySeriesArea() const
+{
+    const auto found = std::ranges::find_if(m_areas, &TSeriesArea::IsEmpty);
+    return found == m_areas.end() ? nullptr : *found;
+}
+
+TSeriesArea* TSeriesGrid::GetFilledArea() const
+{
+    const auto found = std::ranges::find_if_not(m_areas, &TSeriesArea::IsEmpty);
+    return found == m_areas.end() ? nullptr : *found;
+}
+
+void TSeriesGrid::ClearAll()
+{
+    for (TSeriesArea* area : m_areas)
+        area->Clear();
+}
+
+void TSeriesGrid::FocusNextSeriesArea(bool forward)
+{
+    const int count = GetSeriesAreaCount();
+    const int step = forward ? 1 : count - 1;
+    const TSeriesArea& next = *m_areas[(std::max(0, IndexOfActive(m_areas)) + step) % count];
+    Activate(next);
+    next.GetViewPort(0)->SetFocus();
+}
+
+void TSeriesGrid::resizeEvent(QResizeEvent*)
+{
+    Guarded([this] { m_layout.SetTileState(*this, rect()); });
+}
+
+void TSeriesGrid::paintEvent(QPaintEvent* event)
+{
+    QPainter(this).fillRect(event->rect(), kSeparatorColour);
+}
+
+void TSeriesGrid::RearrangeSeriesAreas()
+{
+    if (m_isRearranging)
+        return;
+    const QScopedValueRollback busy(m_isRearranging, true);
+
+    bool activeIsGone = false;
+    while (GetSeriesAreaCount() > m_layout.GetTileCount()) {
+        const int last = GetSeriesAreaCount() - 1;
+        const int active = IndexOfActive(m_areas);
+        const int index = active == last ? 0 : last;
+        activeIsGone |= index == active;
+        RemoveSeriesArea(index);
+    }
+    for (int i = 0; i < GetSeriesAreaCount(); ++i)
+        m_areas[i]->SetIndex(i);
+    if (activeIsGone)
+        Activate(*m_areas[0]);
+    while (GetSeriesAreaCount() < m_layout.GetTileCount())
+        AddSeriesArea();
+
+    for (int i = 0; i < GetSeriesAreaCount(); ++i)
+        m_areas[i]->setGeometry(m_layout.GetTiles()[i]);
+    update();
+}
+
+// New areas are divided as the one that the user works in.
+void TSeriesGrid::AddSeriesArea()
+{
+    const auto gui = FindService<IGUIManager>();
+    const auto* active = gui && m_owner ? dynamic_cast<TSeriesArea*>(gui->GetActiveSeriesArea()) : nullptr;
+
+    auto* area = new TSeriesArea(*this, this);
+    area->SetIndex(GetSeriesAreaCount());
+    if (active)
+        area->SetLayout(active->GetLayout().GetColumns(), active->GetLayout().GetRows());
+    m_areas.push_back(area);
+    area->show();
+}
+
+// It may be one that is handling an event right now.
+void TSeriesGrid::RemoveSeriesArea(int index)
+{
+    TSeriesArea* const area = m_areas[index];
+    m_areas.erase(m_areas.begin() + index);
+    try {
+        area->Detach();
+    } catch (const std::exception& error) {
+        LogError(QStringLiteral("TSeriesGrid"), QString::fromUtf8(error.what()));
+    }
+    area->hide();
+    area->deleteLater();
+}

@@ -1,0 +1,47 @@
+// The series of a viewer window side by side.
+#pragma once
+
+#include "interfaces/Viewer.h"
+#include "viewer/grid/Layout.h"
+
+#include <QWidget>
+
+class TSeriesArea;
+
+class TSeriesGrid : public QWidget, public ISeriesGrid
+{
+public:
+    // A print preview has no owner.
+    TSeriesGrid(IViewerWindow* owner, QWidget* parent);
+    ~TSeriesGrid() override;
+
+    IViewerWindow* GetOwner() const override { return m_owner; }
+    int GetSeriesAreaCount() const override { return static_cast<int>(m_areas.size()); }
+    ISeriesArea* GetSeriesArea(int index) const override; // null outside the grid
+    ISeriesArea* GetFirstEmptySeriesArea() const override;
+    const std::vector<TSeriesArea*>& GetAreas() const { return m_areas; }
+
+    // When the active area would go, the first one goes in its place.
+    void SetLayout(int columns, int rows) override { m_layout.SetGrid(columns, rows); }
+    const TSimpleLayout& GetLayout() const { return m_layout; }
+    void ClearAll() override;
+    bool IsEmpty() const { return !GetFilledArea(); }
+
+    // Or to the one before; the last and the first are neighbours.
+    void FocusNextSeriesArea(bool forward = true);
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+    void resizeEvent(QResizeEvent*) override;
+
+private:
+    TSeriesArea* GetFilledArea() const;
+    void RearrangeSeriesAreas();
+    void AddSeriesArea();
+    void RemoveSeriesArea(int index);
+
+    IViewerWindow* m_owner;
+    std::vector<TSeriesArea*> m_areas;
+    TMMSimpleLayout m_layout;
+    bool m_isRearranging = false;
+};

@@ -1,0 +1,199 @@
+#include "viewer/grid/ViewPort.h"
+
+#include "foundation/services/Guarded.h"
+#include "foundation/services/Log.h"
+#include "frame/config/viewer/ColorFontConfig.h"
+#include "frame/services/ServiceAccessors.h"
+#include "platform/MainThread.h"
+#include "viewer/grid/StyledFrame.h"
+
+#include <QMouseEvent>
+#include <QPainter>
+
+namespace {
+
+constexpr QColor kBackground(16, 16, 16);
+constexpr int kWheelNotch = 120;
+
+MouseInput InputOf(const QMouseEvent& event)
+{
+    return {event.position().toPoint(), event.button(), event.buttons(), event.modifiers()};
+}
+
+}
+
+TViewPort::TViewPort(ISeriesArea& area, int index, QWidget* parent)
+    : QWidget(parent)
+    , m_area(&area)
+    , m_index(index)
+{
+    setAttribute(Qt::WA_OpaquePaintEvent);
+    setFocusPolicy(Qt::StrongFocus);
+    setMouseTracking(true);
+}
+
+TViewPort::~TViewPort()
+{
+    Detach();
+}
+
+void TViewPort::Detach()
+{
+    m_active = false;
+    SetViewItem(nullptr);
+    m_area = nullptr;
+}
+
+void TViewPort::SetViewItem(const std::shared_ptr<IViewItem>& item)
+{
+    if (item != m_item) {
+        const auto former = std::exchange(m_item, item);
+        if (former && former->GetViewPort() == this)
+            former->SetViewPort(nullptr);
+        if (m_active)
+            if (const auto gui = FindService<IGUIManager>())
+                gui->SetActiveViewPort(this);
+        Invalidate();
+    }
+    if (m_item)
+        m_item->SetViewPort(this);
+}
+
+bool TViewPort::IsSeriesAreaConnected() const
+{
+    const ISeriesGrid* grid = m_area ? m_area->GetSeriesGrid() : nullptr;
+    return grid && grid->GetOwner();
+}
+
+void TViewPort::Invalidate()
+{
+    if (IsMainThread())
+        update();
+    else
+        QMetaObject::invokeMethod(this, qOverload<>(&QWidget::update), Qt::QueuedConnection);
+}
+
+void TViewPort::paintEvent(QPaintEvent*)
+{
+    QPainter painter(this);
+    painter.fillRect(rect(), kBackground);
+    try {
+        if (const auto item = m_item)
+            item->Paint(painter);
+    } catch (const std::exception& error) { // a message box would only be painted over and over
+        LogError(QStringLiteral("TViewPort"), QString::fromUtf8(error.what()));
+    }
+    PaintFrame(painter);
+}
+
+void TViewPort::PaintFrame(QPainter& painter) const
+{
+    const TColorFontConfig& config = ColorFontConfig();
+    const bool isSelected = m_item && m_item->GetSelected();
+    if (m_active && isSelected) {
+        const int width = std::max(config.FocusWidth.Get(), config.SelectedWidth.Get());
+        DrawStyledFrame(
+            painter, rect(), QPen(config.FocusColor.Get(), width, Qt::DashLine), config.SelectedColor.Get());
+    } else if (m_active) {
+        DrawStyledFrame(painter, rect(),
+            QPen(config.FocusColor.Get(), config.FocusWidth.Get(), config.FocusStyle.Get()), kBackground);
+    } else if (isSelected) {
+        DrawStyledFrame(painter, rect(),
+            QPen(config.SelectedColor.Get(), config.SelectedWidth.Get(), config.SelectedStyle.Get()),
+            kBackground);
+    }
+}
+
+void TViewPort::resizeEvent(QResizeEvent*)
+{
+    Guarded([this] {
+        m_events.Resize(*this);
+        if (m_item)
+            m_item->ViewPortChanged(*this);
+    });
+}
+
+void TViewPort::hideEvent(QHideEvent*)
+{
+    if (m_area)
+        m_area->Stop();
+}
+
+void TViewPort::enterEvent(QEnterEvent*)
+{
+    Guarded([this] { m_events.MouseEnter(*this); });
+}
+
+void TViewPort::leaveEvent(QEvent*)
+{
+    Guarded([this] { m_events.MouseLeave(*this); });
+}
+
+void TViewPort::focusInEvent(QFocusEvent*)
+{
+    Guarded([this] { m_events.Enter(*this); });
+}
+
+void TViewPort::focusOutEvent(QFocusEvent*)
+{
+    Guarded([this] { m_events.Exit(*this); });
+}
+
+void TViewPort::mousePressEvent(QMouseEvent* event)
+{
+    Guarded([&] { m_events.MouseDown(*this, InputOf(*event)); });
+}
+
+void TViewPort::mouseMoveEvent(QMouseEvent* event)
+{
+    Guarded([&] { m_events.MouseMove(*this, InputOf(*event)); });
+}
+
+void TViewPort::mouseReleaseEvent(QMouseEvent* event)
+{
+    Guarded([&] {
+        m_events.MouseUp(*this, InputOf(*event));
+        if (event->button() == Qt::LeftButton && rect().contains(event->position().toPoint()))
+            m_events.Click(*this);
+    });
+}
+
+void TViewPort::mouseDoubleClickEvent(QMouseEvent* event)
+{
+    Guarded([&] {
+        m_events.MouseDown(*this, InputOf(*event));
+        if (event->button() == Qt::LeftButton)
+            m_events.DblClick(*this);
+    });
+}
+
+void TViewPort::wheelEvent(QWheelEvent* event)
+{
+    m_wheelDelta += event->angleDelta().y();
+    const int notches = m_wheelDelta / kWheelNotch;
+    m_wheelDelta %= kWheelNotch;
+    event->accept();
+
+    const MouseInput input{event->position().toPoint(), Qt::NoButton, event->buttons(), event->modifiers()};
+    Guarded([&] {
+        for (int i = 0; i < std::abs(notches); ++i) {
+            bool handled = false;
+            if (notches > 0)
+                m_events.MouseWheelUp(*this, input, handled);
+            else
+                m_events.MouseWheelDown(*this, input, handled);
+        }
+    });
+}
+
+void TViewPort::keyPressEvent(QKeyEvent* event)
+{
+    event->ignore();
+    Guarded([&] { m_events.KeyDown(*this, *event); });
+}
+
+void TViewPort::keyReleaseEvent(QKeyEvent* event)
+{
+    event->ignore();
+    Guarded([&] { m_events.KeyUp(*this, *event); });
+}

@@ -1,0 +1,147 @@
+#include "viewer/views/BufferChain.h"
+
+#include "filters/framework/DualBuffer.h"
+#include "filters/framework/FilterList.h"
+#include "foundation/services/Log.h"
+#include "interfaces/DataItem.h"
+
+namespace {
+
+// Stages that didn't finish must run again: their outputs count as changed.
+class PendingStages
+{
+public:
+    PendingStages(const TFilterCategoryMap& map, int first)
+        : m_map(map)
+        , m_next(first)
+    {
+        // Whatever changes from now on is seen by the next run.
+        for (int i = first; i < map.GetCount(); ++i)
+            map[i].destination->ResetChangeCount();
+    }
+    ~PendingStages()
+    {
+        for (int i = m_next; i < m_map.GetCount(); ++i)
+            m_map[i].destination->IncChangeCount();
+    }
+    PendingStages(const PendingStages&) = delete;
+    PendingStages& operator=(const PendingStages&) = delete;
+
+    void StageDone() { ++m_next; }
+
+private:
+    const TFilterCategoryMap& m_map;
+    int m_next;
+};
+
+bool CopyTo(IBitmapBuffer& target, IDualBuffer& picture)
+{
+    const auto copier = GetFilterList()->FindFilter(filterid::Null);
+    const BufferReader source(picture);
+    const WriteGuard guard(target.GetSync());
+    return copier && source && copier->ApplyFilter(nullptr, source.Get(), target, nullptr);
+}
+
+bool IsPicture(const std::shared_ptr<IDualBuffer>& buffer)
+{
+    return buffer && buffer->GetKind() == bufferkind::Overlay;
+}
+
+}
+
+RenderResult TBufferChain::Filter(const RenderTarget* target)
+{
+    const auto image = m_view.GetImageItem();
+    if (!image)
+        return RenderResult::NothingToDo;
+    if (!image->GetImageBuffer(m_view.GetFrameIndex()))
+        return RenderResult::PixelsMissing;
+    const int first = m_settings.FirstPendingIndex();
+    if (first < 0)
+        return RenderResult::NothingToDo;
+    try {
+        return RunStages(*image, first, target);
+    } catch (const std::exception& error) {
+        LogError(QStringLiteral("TBufferChain.Filter"),
+            QStringLiteral("Exception in ApplyFilter: ") + QString::fromUtf8(error.what()));
+        return RenderResult::Failed;
+    }
+}
+
+RenderResult TBufferChain::RunStages(IImageItem& image, int first, const RenderTarget* target)
+{
+    PendingStages pending(*m_map, first);
+    // Enhancement works in place: it must begin with the frame's own pixels, not with enhanced ones.
+    const auto& start = (*m_map)[first];
+    if (start.destination->GetKind() == bufferkind::Raw) {
+        start.destination->Invalidate();
+        start.destination->ResetChangeCount();
+    }
+
+    for (int i = first; i < m_map->GetCount(); ++i) {
+        if (m_view.IsDestroying())
+            return RenderResult::Destroying;
+        const auto& stage = (*m_map)[i];
+        if (target && target->withDrawings && IsPicture(stage.source) && !IsPicture(stage.destination))
+            return CopyTo(target->bitmap, *stage.source) ? RenderResult::Done : RenderResult::Failed;
+
+        bool filled = false;
+        if (!RunStage(image, stage, target, filled))
+            return stage.category == filtercategory::RawFetch ? RenderResult::PixelsMissing
+                                                              : RenderResult::Failed;
+        if (filled)
+            return RenderResult::Done;
+        pending.StageDone();
+    }
+    return target ? RenderResult::Failed : RenderResult::Done;
+}
+
+bool TBufferChain::RunStage(
+    IImageItem& image, const TFilterCategoryMap::Entry& stage, const RenderTarget* target, bool& filled)
+{
+    for (const auto& setting : m_settings.GetActiveSettings(stage.category)) {
+        const int changeCount = setting->GetChangeCount();
+        if (!Apply(image, stage, *setting))
+            return false;
+        m_settings.MarkApplied(*setting, changeCount);
+        if (target && !target->withDrawings && IsPicture(stage.destination))
+            return filled = CopyTo(target->bitmap, *stage.destination);
+    }
+    return true;
+}
+
+bool TBufferChain::Apply(IImageItem& image, const TFilterCategoryMap::Entry& stage, IFilterSetting& setting)
+{
+    BufferWriter destination(*stage.destination);
+    const auto apply = [&](IImgBuffer* source) {
+        const bool done = setting.GetFilter().ApplyFilter(&m_view, source, destination.Get(), &setting);
+        if (done)
+            destination.Publish();
+        return done;
+    };
+
+    const bool isFirstBuffer = !stage.source || stage.source->GetKind() == bufferkind::Raw;
+    if (!isFirstBuffer || (stage.source && stage.source->HasImage())) {
+        const BufferReader source(*stage.source);
+        return source && apply(source.Get());
+    }
+    // Nobody enhanced the image: the buffer that it keeps serves all its views.
+    const auto frame = image.GetImageBuffer(m_view.GetFrameIndex());
+    if (!frame)
+        return false;
+    const ReadGuard guard(frame->GetSync());
+    return apply(frame.get());
+}
+
+void TBufferChain::MarkChanged()
+{
+    for (const auto& stage : m_map->Entries())
+        stage.destination->IncChangeCount();
+}
+
+void TBufferChain::InvalidateFromKind(std::string_view kind)
+{
+    const int first = m_map->IndexOfLinkedCategory(kind);
+    for (int i = std::max(first, 0); i < m_map->GetCount(); ++i)
+        (*m_map)[i].destination->Invalidate();
+}

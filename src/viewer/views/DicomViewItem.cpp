@@ -1,0 +1,229 @@
+#include "viewer/views/DicomViewItem.h"
+
+#include "data/container/ViewsList.h"
+#include "filters/framework/DualBuffer.h"
+#include "filters/framework/FilterList.h"
+#include "foundation/identity/IDService.h"
+#include "foundation/services/Log.h"
+#include "frame/services/ServiceAccessors.h"
+#include "interfaces/DataContainer.h"
+#include "interfaces/DataItem.h"
+#include "interfaces/ResourceCtrl.h"
+#include "platform/MainThread.h"
+#include "viewer/views/FilterThread.h"
+
+#include <QGuiApplication>
+#include <QPainter>
+#include <QTimer>
+
+namespace {
+
+constexpr int kLargeImage = 1024;  // pixels in either direction
+constexpr int kRetryInterval = 20; // milliseconds
+
+bool IsColour(const PixelDescription& pixels)
+{
+    return pixels.samplesPerPixel > 1 || pixels.photometricInterpretation == QLatin1String("PALETTE COLOR");
+}
+
+// Slices are small and paged through quickly: they are rendered while they are painted.
+bool IsLarge(const IImageItem& image)
+{
+    const QString modality = image.GetModality();
+    return modality != QLatin1String("CT") && modality != QLatin1String("MR")
+        && std::max(image.GetWidth(), image.GetHeight()) > kLargeImage;
+}
+
+// The filters whose settings a new view has, in this order.
+struct StartFilter
+{
+    std::string_view id;
+    bool greyOnly = false;
+    bool startsActive = true;
+};
+constexpr StartFilter kStartFilters[] = {
+    {filterid::Transformation},
+    {filterid::WindowLevel, true},
+    {filterid::Null},
+    {filterid::Annotation},
+    {filterid::Magnifier, false, false},
+    {filterid::ImageOverlay},
+    {filterid::Measurements},
+    {filterid::ScoutLines},
+};
+
+}
+
+std::shared_ptr<TDicomViewItem> TDicomViewItem::Create(const std::shared_ptr<IDataItem>& item, int frame)
+{
+    const auto image = Supports<IImageItem>(item);
+    if (!image)
+        return nullptr;
+    const std::shared_ptr<TDicomViewItem> view(new TDicomViewItem(item, *image, frame));
+    view->CreateBuffers();
+    view->InitFilterSettings();
+    return view;
+}
+
+TDicomViewItem::TDicomViewItem(const std::shared_ptr<IDataItem>& item, const IImageItem& image, int frame)
+    : TViewItem(item, frame)
+    , m_imageSize(image.GetWidth(), image.GetHeight())
+    , m_isColour(IsColour(image.GetPixelDescription()))
+    , m_usesFilterThread(IsLarge(image))
+{
+}
+
+void TDicomViewItem::CreateBuffers()
+{
+    const auto make = [this](std::string_view kind, bool doubleBuffered, const char* name) {
+        auto buffer = std::make_shared<TDualBuffer>(kind, doubleBuffered, QLatin1String(name));
+        buffer->SetOnAllocBuffer([this](IDualBuffer& sender) { return AllocBuffer(sender); });
+        buffer->IncChangeCount(); // the first run makes it
+        return buffer;
+    };
+    TFilterCategoryMap& map = GetChain().GetCategoryMap();
+    m_overlay = make(bufferkind::Overlay, false, "DCM - Overlay");
+    m_backBuffer = make(bufferkind::BackBuffer, true, "DCM - BackBuffer");
+    if (m_isColour) {
+        map.AddCategory(filtercategory::Transformation, nullptr, m_overlay);
+    } else {
+        m_raw = make(bufferkind::Raw, true, "DCM - 16Bit(RAW)");
+        m_second16Bit = make(bufferkind::Second16Bit, true, "DCM - 16Bit2");
+        map.AddCategory(filtercategory::RawFetch, nullptr, m_raw);
+        map.AddCategory(filtercategory::Enhancement, m_raw, m_raw);
+        map.AddCategory(filtercategory::Transformation, m_raw, m_second16Bit);
+        map.AddCategory(filtercategory::WindowLevel, m_second16Bit, m_overlay);
+    }
+    map.AddCategory(filtercategory::Overlays, m_overlay, m_overlay);
+    map.AddCategory(filtercategory::Annotations, m_overlay, m_overlay);
+    map.AddCategory(filtercategory::FinalCopy, m_overlay, m_backBuffer);
+}
+
+void TDicomViewItem::InitFilterSettings()
+{
+    const auto filters = GetFilterList();
+    for (const StartFilter& start : kStartFilters) {
+        const auto filter = filters->FindFilter(start.id);
+        if (!filter || (start.greyOnly && m_isColour))
+            continue;
+        const auto setting = filter->CreateFilterSetting();
+        setting->Reset(*this);
+        setting->SetActive(start.startsActive);
+    }
+}
+
+std::shared_ptr<IImgBuffer> TDicomViewItem::AllocBuffer(const IDualBuffer& buffer) const
+{
+    const auto allocator = GetBufferAllocator();
+    const QSize size = buffer.GetKind() == bufferkind::Raw ? m_imageSize : GetRenderSize();
+    if (size.isEmpty())
+        return nullptr;
+
+    const bool is16Bit = &buffer == m_raw.get() || &buffer == m_second16Bit.get();
+    const std::shared_ptr<IImgBuffer> memory = is16Bit
+        ? allocator->AllocImgBuffer(size.width(), size.height(), 2)
+        : allocator->AllocBitmapBuffer(size.width(), size.height());
+    if (memory)
+        memory->SetName(QStringLiteral("%1 (View %2)").arg(buffer.GetName()).arg(GetID()));
+    return memory;
+}
+
+bool TDicomViewItem::IsUpToDate() const
+{
+    return m_backBuffer->HasImage() && !GetChain().GetSettings().HasPendingWork();
+}
+
+void TDicomViewItem::Paint(QPainter& painter)
+{
+    const auto image = GetImageItem();
+    if (!image || !LoadPixels(*image))
+        return;
+
+    if (!IsUpToDate()) {
+        if (!m_usesFilterThread)
+            Render(false);
+        else if (const auto thread = FindService<TFilterThreadV2>())
+            thread->Enqueue(shared_from_this()); // meanwhile the last picture stays
+    }
+    if (const BufferReader picture(*m_backBuffer); picture)
+        if (auto* bitmap = Supports<IBitmapBuffer>(picture.Get()))
+            painter.drawImage(0, 0, bitmap->GetImage());
+}
+
+bool TDicomViewItem::LoadPixels(IImageItem& image)
+{
+    const int frame = GetFrameIndex();
+    if (image.GetImageBuffer(frame))
+        return true;
+    if (!m_usesFilterThread || image.GetAcquisitionStatus(frame) == TAcquisitionStatus::acqUnloaded) {
+        QGuiApplication::setOverrideCursor(Qt::WaitCursor);
+        image.LoadBuffer(frame);
+        QGuiApplication::restoreOverrideCursor();
+        if (image.GetImageBuffer(frame))
+            return true;
+    }
+    const TAcquisitionStatus status = image.GetAcquisitionStatus(frame);
+    if (status != TAcquisitionStatus::acqUnloaded && status != TAcquisitionStatus::acqLoaded)
+        RemoveFailedInstance(image, status);
+    else
+        PaintAgainSoon(); // another thread is decoding them
+    return false;
+}
+
+void TDicomViewItem::PaintAgainSoon()
+{
+    QTimer::singleShot(kRetryInterval, [view = weak_from_this()] {
+        if (const auto self = std::static_pointer_cast<TDicomViewItem>(view.lock()))
+            self->InvalidateViewPort();
+    });
+}
+
+void TDicomViewItem::RemoveFailedInstance(const IImageItem& image, TAcquisitionStatus status)
+{
+    LogError(QStringLiteral("DataLoader"),
+        (status == TAcquisitionStatus::acqAccessFailure ? QStringLiteral("Unable to access Pixeldata. (")
+                                                        : QStringLiteral("Unable to decode Pixeldata. ("))
+            + image.GetFileName() + ')');
+
+    // The view is being painted: it goes afterwards.
+    RunInMainThread(
+        [view = weak_from_this(), key = GetIDService().GetInstanceKey(image.GetSOPInstanceUID())] {
+            const auto self = view.lock();
+            const auto connection = self && self->GetOwner() ? self->GetOwner()->GetConnection() : nullptr;
+            if (connection)
+                connection->GetViews().RemoveViewByKey(key);
+        });
+}
+
+void TDicomViewItem::ViewPortChanged(IViewPort& viewPort)
+{
+    SetRenderSize(viewPort.GetClientSize(), kMonitorDPI);
+}
+
+void TDicomViewItem::Invalidate()
+{
+    m_overlay->IncChangeCount();
+    InvalidateViewPort();
+}
+
+void TDicomViewItem::InvalidateBuffers()
+{
+    GetChain().InvalidateFromKind(m_isColour ? bufferkind::Overlay : bufferkind::Second16Bit);
+}
+
+void TDicomViewItem::ReleaseMemory()
+{
+    const auto resources = FindService<IResourceCtrl>();
+    if (!resources || resources->GetMemoryLoad() <= 95)
+        return;
+    if (const auto image = GetImageItem())
+        image->AdoptBuffer(GetFrameIndex());
+    GetChain().InvalidateFromKind({});
+}
+
+void TDicomViewItem::ReleaseBuffers()
+{
+    // A large image would take long to come back.
+    if (!m_usesFilterThread)
+        InvalidateBuffers();
+}

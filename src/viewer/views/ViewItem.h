@@ -1,0 +1,110 @@
+// The base of all displayed images.
+#pragma once
+
+#include "interfaces/TransformInfo.h"
+#include "interfaces/ViewItem.h"
+#include "viewer/views/BufferChain.h"
+
+#include <atomic>
+#include <mutex>
+
+// The lock of the view is that of its buffer chain: who renders or changes it holds it. The main thread
+// doesn't wait for a long rendering; a new size then takes effect when the lock is released.
+class TViewItem : public IViewItem, public std::enable_shared_from_this<TViewItem>
+{
+public:
+    TViewItem(std::shared_ptr<IDataItem> item, int frame);
+
+    int GetID() const override { return m_id; }
+    std::shared_ptr<IDataItem> GetDataItem() const override;
+    std::shared_ptr<IImageItem> GetImageItem() const override;
+    int GetFrameIndex() const override { return m_frame; }
+    void SetFrameIndex(int frame) override;
+
+    IViewPort* GetViewPort() const override;
+    void SetViewPort(IViewPort* viewPort) override;
+    ISeriesArea* GetOwner() const override { return m_owner; }
+    void SetOwner(ISeriesArea* owner) override { m_owner = owner; }
+    int GetSortKey() const override { return m_sortKey; }
+    void SetSortKey(int key) override;
+    bool GetSelected() const override { return m_selected; }
+    void SetSelected(bool selected) override { m_selected = selected; }
+
+    IFilterSettingsList& GetFilterSettings() const override { return m_chain->GetSettings(); }
+    std::shared_ptr<const TTransformInfo> GetTransformInfo() const override;
+    void SetTransformInfo(std::shared_ptr<const TTransformInfo> info) override;
+    bool GetHighlighted() const override { return m_highlighted && !m_rendersForOthers; }
+    void SetHighlighted(bool highlighted) override { m_highlighted = highlighted; }
+    bool GetStateLoaded() const override { return m_stateLoaded && !m_rendersForOthers; }
+    void SetStateLoaded(bool loaded) override { m_stateLoaded = loaded; }
+
+    QSize GetRenderSize() const override;
+    int GetRenderDPI() const override { return m_renderDPI; }
+    void SetRenderSize(QSize size, int dpi = kMonitorDPI) override;
+
+    RenderResult Render(bool force = false) override;
+    RenderResult FilterInto(IBitmapBuffer& target, bool withDrawings,
+        const std::vector<std::shared_ptr<IFilterSetting>>& settings, int dpi) override;
+
+    void Lock() override { m_sync.BeginWrite(); }
+    bool TryLock() override { return m_sync.TryBeginWrite(); }
+    void Unlock() override;
+
+    void InitDestroy() override;
+    bool IsDestroying() const override { return m_destroying; }
+
+protected:
+    TBufferChain& GetChain() const { return *m_chain; }
+    // Paints the viewport again, from any thread; does nothing while there is none.
+    void InvalidateViewPort();
+
+private:
+    struct RenderShape
+    {
+        QSize size{};
+        int dpi = 0;
+    };
+
+    // Buffers that follow the render size
+    virtual void InvalidateBuffers() = 0;
+    void ApplyPendingSize();
+
+    const int m_id;
+    const std::unique_ptr<TBufferChain> m_chain;
+    TMultiReadExclusiveWriteSync m_sync;
+
+    std::atomic<int> m_frame;
+    std::atomic<int> m_sortKey = -99999;
+    std::atomic<int> m_renderDPI;
+    std::atomic<bool> m_selected = false;
+    std::atomic<bool> m_highlighted = false;
+    std::atomic<bool> m_stateLoaded = true;
+    std::atomic<bool> m_rendersForOthers = false;
+    std::atomic<bool> m_destroying = false;
+    ISeriesArea* m_owner = nullptr; // main thread
+
+    mutable std::mutex
+        m_mutex; // guards what follows, never held while others are called but for repaint requests
+    std::shared_ptr<IDataItem> m_item;
+    IViewPort* m_viewPort = nullptr;
+    std::shared_ptr<const TTransformInfo> m_transform = std::make_shared<TTransformInfo>();
+    QSize m_renderSize;
+    std::optional<RenderShape> m_pendingShape;
+};
+
+// Holds a view while it lives.
+class ViewLock
+{
+public:
+    explicit ViewLock(IViewItem& view)
+        : m_view(view)
+    {
+        m_view.Lock();
+    }
+    ~ViewLock() { m_view.Unlock(); }
+    ViewLock(const ViewLock&) = delete;
+    ViewLock& operator=(const ViewLock&) = delete;
+
+private:
+    IViewItem& m_view;
+};

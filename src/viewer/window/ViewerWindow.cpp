@@ -1,0 +1,132 @@
+#include "viewer/window/ViewerWindow.h"
+
+#include "foundation/services/Guarded.h"
+#include "frame/config/viewer/ColorFontConfig.h"
+#include "frame/config/viewer/InstitutionConfig.h"
+#include "frame/config/viewer/ScoutConfig.h"
+#include "frame/services/ServiceAccessors.h"
+#include "frame/startup/Edition.h"
+#include "viewer/grid/SeriesArea.h"
+#include "viewer/grid/SeriesGrid.h"
+
+#include <QCloseEvent>
+#include <QScreen>
+
+namespace {
+
+constexpr QSize kSmallestSize(800, 600);
+
+QString Caption()
+{
+    InstitutionConfig().EnsureLoaded();
+    const QString suffix = InstitutionConfig().CaptionSuffix;
+    const QString title = Edition().applicationTitle;
+    return suffix.isEmpty() ? title : title + QString(9, ' ') + suffix;
+}
+
+}
+
+TViewerWindow::TViewerWindow(int tag, CloseEvent onClose)
+    : m_tag(tag)
+    , m_onClose(std::move(onClose))
+    , m_grid(new TSeriesGrid(this, this))
+{
+    setAttribute(Qt::WA_DeleteOnClose);
+    setMinimumSize(kSmallestSize);
+    setWindowTitle(Caption());
+    setCentralWidget(m_grid);
+    ColorFontConfig().Attach(this);
+    Config<TScoutConfig>().Attach(this);
+}
+
+TViewerWindow::~TViewerWindow()
+{
+    ColorFontConfig().Detach(this);
+    Config<TScoutConfig>().Detach(this);
+}
+
+ISeriesGrid& TViewerWindow::GetSeriesGrid()
+{
+    return *m_grid;
+}
+
+void TViewerWindow::Show()
+{
+    if (isVisible())
+        return;
+    setGeometry(screen()->availableGeometry()); // also where no window manager makes it large
+    showMaximized();
+}
+
+void TViewerWindow::BringToFront()
+{
+    setWindowState(windowState() & ~Qt::WindowMinimized);
+    raise();
+    activateWindow();
+}
+
+void TViewerWindow::closeEvent(QCloseEvent* event)
+{
+    event->accept();
+    Guarded([this] {
+        m_grid->ClearAll();
+        const auto gui = GetGUIManager();
+        if (const ISeriesArea* active = gui->GetActiveSeriesArea();
+            active && active->GetSeriesGrid() == m_grid)
+            gui->SetActiveViewPort(nullptr);
+        if (m_onClose)
+            m_onClose(*this);
+    });
+    if (const auto windows = FindService<IViewerWindows>())
+        windows->RemoveWindow(*this);
+}
+
+void TViewerWindow::keyPressEvent(QKeyEvent* event)
+{
+    if (!event->matches(QKeySequence::SelectAll))
+        return QMainWindow::keyPressEvent(event);
+    Guarded([] {
+        if (auto* area = dynamic_cast<TSeriesArea*>(GetGUIManager()->GetFocusedSeriesArea()))
+            area->SelectAll();
+    });
+}
+
+bool TViewerWindow::focusNextPrevChild(bool next)
+{
+    if (!m_grid->isAncestorOf(focusWidget()))
+        return QMainWindow::focusNextPrevChild(next);
+    Guarded([&] { m_grid->FocusNextSeriesArea(next); });
+    return true;
+}
+
+void TViewerWindow::InvalidateAllViewPorts()
+{
+    std::ranges::for_each(m_grid->GetAreas(), &TSeriesArea::InvalidateViewPorts);
+}
+
+void TViewerWindow::RefreshAllViewItems()
+{
+    std::ranges::for_each(m_grid->GetAreas(), &TSeriesArea::RefreshViewItems);
+}
+
+void TViewerWindow::ResetAllViewBuffers()
+{
+    std::ranges::for_each(m_grid->GetAreas(), &TSeriesArea::ResetViewBuffers);
+}
+
+void TViewerWindow::LockAllSeriesAreas()
+{
+    std::ranges::for_each(m_grid->GetAreas(), &TSeriesArea::Lock);
+}
+
+void TViewerWindow::UnlockAllSeriesAreas()
+{
+    std::ranges::for_each(m_grid->GetAreas(), &TSeriesArea::Unlock);
+}
+
+// Frames, annotations and scout lines look different now.
+void TViewerWindow::ConfigurationChanged(TConfigBase&, const QString&)
+{
+    ResetAllViewBuffers();
+    InvalidateAllViewPorts();
+}

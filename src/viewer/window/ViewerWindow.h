@@ -1,0 +1,47 @@
+// The window in which the user views images.
+#pragma once
+
+#include "frame/config/ConfigBase.h"
+#include "interfaces/Viewer.h"
+
+#include <QMainWindow>
+
+class TSeriesGrid;
+
+class TViewerWindow : public QMainWindow, public IViewerWindow, public IConfigChangeNotification
+{
+public:
+    using CloseEvent = std::function<void(IViewerWindow&)>;
+
+    TViewerWindow(int tag, CloseEvent onClose);
+    ~TViewerWindow() override;
+
+    QWidget* GetWidget() override { return this; }
+    ISeriesGrid& GetSeriesGrid() override;
+    QString GetWindowName() const override { return m_name; }
+    void SetWindowName(const QString& name) override { m_name = name; }
+    int GetWindowTag() const override { return m_tag; }
+    void Show() override;
+    void BringToFront() override;
+    void Close() override { close(); }
+
+    void InvalidateAllViewPorts(); // paints again
+    void RefreshAllViewItems();    // renders what changed
+    void ResetAllViewBuffers();    // renders texts and drawings again
+    void LockAllSeriesAreas();
+    void UnlockAllSeriesAreas();
+
+    void ConfigurationChanged(TConfigBase& sender, const QString& key) override;
+
+protected:
+    void closeEvent(QCloseEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+    // Tab goes from one series area to the next.
+    bool focusNextPrevChild(bool next) override;
+
+private:
+    const int m_tag;
+    CloseEvent m_onClose;
+    QString m_name;
+    TSeriesGrid* m_grid;
+};

@@ -1,0 +1,61 @@
+#include "viewer/window/ViewerWindows.h"
+
+#include "viewer/window/ViewerWindow.h"
+
+IViewerWindow& TViewerWindows::CreateViewerWindow(std::function<void(IViewerWindow&)> onClose)
+{
+    return *m_windows.emplace_back(new TViewerWindow(GetCount(), std::move(onClose)));
+}
+
+void TViewerWindows::RemoveWindow(IViewerWindow& window)
+{
+    std::erase(m_windows, &window);
+}
+
+IViewerWindow* TViewerWindows::GetWindow(int index) const
+{
+    return index >= 0 && index < GetCount() ? m_windows[index] : nullptr;
+}
+
+IViewerWindow* TViewerWindows::FindWindowByName(const QString& name) const
+{
+    const auto found = std::ranges::find(m_windows, name, &TViewerWindow::GetWindowName);
+    return found == m_windows.end() ? nullptr : *found;
+}
+
+void TViewerWindows::InvalidateAllWindows()
+{
+    std::ranges::for_each(m_windows, &TViewerWindow::InvalidateAllViewPorts);
+}
+
+void TViewerWindows::RefreshAllWindows()
+{
+    std::ranges::for_each(m_windows, &TViewerWindow::RefreshAllViewItems);
+}
+
+void TViewerWindows::ResetAllWindowBuffers()
+{
+    std::ranges::for_each(m_windows, &TViewerWindow::ResetAllViewBuffers);
+}
+
+void TViewerWindows::LockAllWindows()
+{
+    std::ranges::for_each(m_windows, &TViewerWindow::LockAllSeriesAreas);
+}
+
+void TViewerWindows::UnlockAllWindows()
+{
+    std::ranges::for_each(m_windows, &TViewerWindow::UnlockAllSeriesAreas);
+}
+
+void TViewerWindows::DisableAll()
+{
+    for (TViewerWindow* window : m_windows)
+        window->setEnabled(false);
+}
+
+void TViewerWindows::EnableAll()
+{
+    for (TViewerWindow* window : m_windows)
+        window->setEnabled(true);
+}

@@ -1,0 +1,33 @@
+// The registry of open viewer windows.
+#pragma once
+
+#include "interfaces/Viewer.h"
+
+#include <vector>
+
+class TViewerWindow;
+
+// A window lives until it is closed. Main thread only.
+class TViewerWindows : public IViewerWindows
+{
+public:
+    QString GetServiceName() const override { return QStringLiteral("ViewerWindows Manager"); }
+
+    IViewerWindow& CreateViewerWindow(std::function<void(IViewerWindow&)> onClose = {}) override;
+    void RemoveWindow(IViewerWindow& window) override;
+    int GetCount() const override { return static_cast<int>(m_windows.size()); }
+    IViewerWindow* GetWindow(int index) const override;
+    IViewerWindow* FindWindowByName(const QString& name) const override;
+
+    void InvalidateAllWindows() override;
+    void RefreshAllWindows() override;
+    void ResetAllWindowBuffers();
+    // In between, series areas keep the views that they show.
+    void LockAllWindows();
+    void UnlockAllWindows();
+    void DisableAll() override;
+    void EnableAll() override;
+
+private:
+    std::vector<TViewerWindow*> m_windows; // in the order in which they were opened
+};

@@ -1,0 +1,70 @@
+#include "workstation/Folders.h"
+
+#include "frame/config/folders/MultiDatabaseConfig.h"
+#include "platform/DataFolder.h"
+
+#include <QDir>
+
+namespace {
+
+TDatabaseItem CurrentDatabase()
+{
+    const TMultiDatabaseConfig& config = MultiDatabaseConfig();
+    const std::optional<TDatabaseItem> chosen = config.CurrentDatabase;
+    return chosen ? *chosen : config.GetStandardDatabase();
+}
+
+QString Folder(const QString& name)
+{
+    return DataPath(name) + '/';
+}
+
+}
+
+QString TApplicationFolders::GetMainDir() const
+{
+    return GetExeDir();
+}
+
+QString TApplicationFolders::GetConfigDir() const
+{
+    return Folder(kConfigFolder);
+}
+
+QString TApplicationFolders::GetCriticalImagesDir() const
+{
+    return Folder(kCriticalImagesFolder);
+}
+
+QString TApplicationFolders::GetTempDir() const
+{
+    return Folder(kTempFolder);
+}
+
+QString TApplicationFolders::GetOfflineCacheDir() const
+{
+    return Folder(kOfflineCacheFolder);
+}
+
+QString TApplicationFolders::GetDatabaseFile() const
+{
+    return CurrentDatabase().databaseFilepath;
+}
+
+QString TApplicationFolders::GetPicDir() const
+{
+    return PicturesOf(CurrentDatabase());
+}
+
+QString TApplicationFolders::GetSmallPicDir() const
+{
+    return SmallPicsOf(CurrentDatabase());
+}
+
+void RemoveOldTemporaryFiles(const QString& folder)
+{
+    const QDateTime limit = QDateTime::currentDateTime().addDays(-2);
+    for (const QFileInfo& file : QDir(folder).entryInfoList({QStringLiteral("*.~dcm")}, QDir::Files))
+        if (file.lastModified() <= limit)
+            QFile::remove(file.filePath());
+}

@@ -1,0 +1,122 @@
+#include "workstation/MainForm.h"
+
+#include "data/container/TreeLevel.h"
+#include "database/CriticalImages.h"
+#include "foundation/services/Log.h"
+#include "frame/services/ServiceAccessors.h"
+#include "interfaces/DataContainer.h"
+
+#include <QFileInfo>
+
+namespace {
+
+const QString kSource = QStringLiteral("Fileimport: ");
+const QString kCategory = QStringLiteral("Database");
+
+void LoadFor(const std::shared_ptr<TLoadAction>& action, const QString& file)
+{
+    if (const auto container = FindService<IDataContainer2>(); container && action && !action->GetStopped())
+        container->GetDataLoader().Load({.fileName = file, .action = action, .loaded = true});
+}
+
+}
+
+TMainForm::TMainForm(QObject* parent)
+    : QObject(parent)
+    , m_importer(QStringLiteral("File import"), [this](QString& file, std::stop_token) { Import(file); })
+{
+    connect(&m_serviceLink, &TPipeCom::MessageReceived, this, [this](const ServiceMessage& message) {
+        if (message.command == QLatin1String("NEWIMAGERECEIVED"))
+            ImageReceived(message.data.split('\r'));
+    });
+}
+
+void TMainForm::TakeRequest(InstanceRequest request, const QStringList& values)
+{
+    switch (request) {
+    case InstanceRequest::Open:
+        if (IViewerWindow* window = GetViewerWindows()->GetWindow(0))
+            window->BringToFront();
+        return OpenFiles(values);
+    case InstanceRequest::Import:
+        for (const QString& file : values)
+            ImportFile(file);
+        return;
+    case InstanceRequest::Received:
+        return ImageReceived(values);
+    }
+}
+
+void TMainForm::OpenFiles(const QStringList& files)
+{
+    QStringList present;
+    for (const QString& file : files) {
+        if (QFileInfo(file).isFile())
+            present << file;
+        else
+            LogWarning(kSource, QStringLiteral("There is no file \"%1\".").arg(file));
+    }
+    if (present.isEmpty())
+        return;
+    const auto action = TLoadAction::CreateForFiles(present.join('|'));
+    action->SetShowWhenLoaded(true);
+    GetLoadActions().Add(action);
+    IDataLoader& loader = RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader();
+    for (const QString& file : present)
+        loader.Load({.fileName = file, .action = action, .options = DataItemOption::OpenedFile});
+}
+
+void TMainForm::ImageReceived(QStringList fields)
+{
+    fields.resize(6);
+    const QString file = fields[5].remove('"').trimmed();
+    if (file.isEmpty())
+        return;
+    LoadFor(GetLoadActions().FindForIdentifiers(KeysOf(
+                TDicomIdfrs::CreateForInstance(fields[0], fields[1], fields[2], fields[3], fields[4]))),
+        file);
+}
+
+void TMainForm::ImportFile(const QString& file)
+{
+    if (QFileInfo(file).isFile())
+        m_importer.Enqueue(file);
+}
+
+void TMainForm::Import(const QString& file)
+{
+    TUIDSet stored;
+    try {
+        stored = GetDataBase()->ImportFile(file);
+    } catch (const std::exception& error) {
+        const QString aside = MoveToCriticalImages(file);
+        LogMessage(kSource, kCategory,
+            QStringLiteral("Failed - %1  Source: \"%2\"").arg(QString::fromUtf8(error.what()), file)
+                + (aside.isEmpty() ? QString() : QStringLiteral(" -> moved to criticalimages folder.")),
+            LogLevel::Error);
+        return;
+    }
+    QFile::remove(file);
+    RunInMainThread([stored] {
+        LoadFor(GetLoadActions().FindForIdentifiers(
+                    KeysOf(TDicomIdfrs::CreateForInstance(stored.patientID, stored.patientName,
+                        stored.studyInstanceUID, stored.seriesInstanceUID, stored.sopInstanceUID))),
+            stored.storagePath);
+    });
+}
+
+void TMainForm::StartServiceLink()
+{
+    m_serviceLink.Start();
+}
+
+void TMainForm::SendConfigurationChanged(const QString& name)
+{
+    m_serviceLink.SendText(QStringLiteral("<ConfigurationChanged>") + name);
+}
+
+void TMainForm::Stop()
+{
+    m_importer.Stop();
+    m_serviceLink.GetClient().Disconnect();
+}

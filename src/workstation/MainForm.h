@@ -1,0 +1,38 @@
+// The workstation's mailbox: takes files and notices from other programs.
+#pragma once
+
+#include "data/container/LoadActions.h"
+#include "frame/link/PipeCom.h"
+#include "frame/startup/InstanceChannel.h"
+#include "platform/Worker.h"
+
+// It has no window of its own. Everything comes in the main thread; files are stored in the background.
+class TMainForm : public QObject
+{
+    Q_OBJECT
+public:
+    explicit TMainForm(QObject* parent = nullptr);
+
+    // Shows these files. What isn't there is left out.
+    void OpenFiles(const QStringList& files);
+    // Files an image into the image database, and shows it when somebody waits for it. The file is deleted
+    // once it is stored; one that can't be stored is put aside.
+    void ImportFile(const QString& file);
+    // An image that was stored: patient ID and name, study, series and instance UID, file. Shown when
+    // somebody waits for it.
+    void ImageReceived(QStringList fields);
+
+    void TakeRequest(InstanceRequest request, const QStringList& values);
+    void StartServiceLink();
+    // Tells the DICOM service program to read one of its settings again.
+    void SendConfigurationChanged(const QString& name);
+
+    // Ends the background work.
+    void Stop();
+
+private:
+    void Import(const QString& file);
+
+    TPipeCom m_serviceLink;
+    TWorker<QString> m_importer;
+};

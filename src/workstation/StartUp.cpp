@@ -1,0 +1,147 @@
+#include "workstation/StartUp.h"
+
+#include "data/buffers/BufferAllocator.h"
+#include "data/codecs/CodecFactories.h"
+#include "data/container/DataContainer.h"
+#include "data/items/DicomDataFactory.h"
+#include "database/ImageStore.h"
+#include "filters/StandardFilters.h"
+#include "foundation/log/LogAdapter.h"
+#include "foundation/services/Log.h"
+#include "foundation/services/Messages.h"
+#include "foundation/services/PluginServices.h"
+#include "foundation/services/ResourceCtrl.h"
+#include "foundation/texts/Translation.h"
+#include "frame/config/ApplicationConfiguration.h"
+#include "frame/config/folders/DatabasePreferences.h"
+#include "frame/config/folders/OfflineCache.h"
+#include "frame/config/folders/Paths.h"
+#include "frame/config/viewer/ViewerInternalConfig.h"
+#include "frame/gui/GUIManager.h"
+#include "frame/services/ServiceAccessors.h"
+#include "frame/startup/Skin.h"
+#include "frame/users/LoginDialog.h"
+#include "frame/users/UserAccounts.h"
+#include "platform/DataFolder.h"
+#include "viewer/views/DicomViewFactory.h"
+#include "viewer/views/FilterThread.h"
+#include "viewer/window/ViewerWindows.h"
+#include "workstation/Folders.h"
+#include "workstation/MainForm.h"
+
+#include <QApplication>
+
+namespace {
+
+TPluginServices& Services()
+{
+    return TPluginServices::Instance();
+}
+
+void RegisterCoreServices()
+{
+    Services().Register<IApplication>(std::make_shared<TApplicationFolders>());
+    Services().Register<ILogMessage>(std::make_shared<TLogAdapter>());
+    Services().Register<IBufferAllocator>(std::make_shared<TBufferAllocator>());
+    Services().Register<IResourceCtrl>(std::make_shared<TResourceCtrl>());
+    Services().Register<IDataContainer2>(std::make_shared<TDataContainer2>());
+    Services().Register<IGUIManager>(std::make_shared<TGUIManager>());
+    Services().Register<IViewerWindows>(std::make_shared<TViewerWindows>());
+    Services().Register<TUserAccounts>(std::make_shared<TUserAccounts>());
+    Services().Register<TFilterThreadV2>(std::make_shared<TFilterThreadV2>());
+}
+
+void LoadTexts()
+{
+    const auto translation = std::make_shared<TTranslation>();
+    Services().Register<ITranslation>(translation);
+    if (!translation->LoadLanguage(DataPath(kLanguageFile)))
+        ShowMessage(QStringLiteral("Language.dat not found."), MessageKind::Warning);
+}
+
+// Settings that can't be read keep their defaults.
+void ReportLoad(const QString& error)
+{
+    if (!error.isEmpty())
+        LogWarning(QStringLiteral("Start-up"), error);
+}
+
+void LoadDatabasePreferences()
+{
+    TDBPreferences& preferences = DBPreferences();
+    ReportLoad(preferences.Load());
+    if (preferences.DBFile.Get().isEmpty())
+        preferences.DBFile = DataPath(kDatabaseFile);
+    if (preferences.PicFolder.Get().isEmpty())
+        preferences.PicFolder = GetExeDir();
+}
+
+// The order is that in which loaders ask the factories and views run their filters.
+void RegisterFactories()
+{
+    RegisterCodecFactories();
+    RegisterDicomDataFactory();
+    Services().Register<IViewFactory>(std::make_shared<TDicomViewFactory>());
+    RegisterStandardFilters(Services());
+}
+
+void LoadAccounts()
+{
+    const auto accounts = GetUserAccounts();
+    accounts->LoadFromFile(DataPath(kUserAccountsIni), QStringLiteral("UserAccounts"));
+    // No password is built in: without this one, whoever first has to log in chooses it.
+    const QString password = qEnvironmentVariable("KORVU_ADMIN_PASSWORD");
+    if (accounts->GetUserCount() == 0 && !password.isEmpty())
+        accounts->AddUser(GroupToText(UserGroup::Administrator), UserGroup::Administrator, password);
+}
+
+void Login()
+{
+    if (!LoginUser())
+        throw EAbort(QStringLiteral("Nobody logged in."));
+}
+
+void OpenFirstWindow()
+{
+    IViewerWindow& window =
+        GetViewerWindows()->CreateViewerWindow([](IViewerWindow&) { QApplication::quit(); });
+    window.SetWindowName(QStringLiteral("Window00"));
+    window.Show();
+}
+
+// Views go first, then the threads that work for them, then what they worked on.
+void CloseWindowsAndData()
+{
+    const auto windows = GetViewerWindows();
+    for (int i = 0; i < windows->GetCount(); ++i)
+        windows->GetWindow(i)->GetSeriesGrid().ClearAll();
+    const auto container = RequireService<IDataContainer2>("IDataContainer2");
+    container->GetDataLoader().Shutdown();
+    container->GetPatientsList().ClearAll();
+    while (windows->GetCount() > 0)
+        windows->GetWindow(windows->GetCount() - 1)->Close();
+    GetBufferAllocator()->ReleaseCachedBuffers();
+}
+
+}
+
+StepList WorkstationSteps(TMainForm& mainForm)
+{
+    return StepList({
+        {"Data folder", FillDataFolder},
+        {"Core services", RegisterCoreServices, [] { Services().Shutdown(); }},
+        {"Temporary files", [] { RemoveOldTemporaryFiles(DataPath(kTempFolder)); }},
+        {"Texts", LoadTexts},
+        {"Database preferences", LoadDatabasePreferences},
+        {"Search paths", [] { ReportLoad(GetPaths().Load()); }, [] { GetOfflineCache().Stop(); }},
+        {"Factories and filters", RegisterFactories},
+        {"Image store", [] { Services().Register<IDataBase>(std::make_shared<TImageStore>()); }},
+        {"User accounts", LoadAccounts},
+        {"Services", [] { Services().InitializeAll(); }},
+        {"Configuration", [] { ApplicationConfiguration().EnsureLoaded(); }},
+        {"Skin", [] { ApplySkin(Config<TViewerInternalConfig>().SkinName); }},
+        {"Login", Login},
+        {"Viewer window", OpenFirstWindow, CloseWindowsAndData},
+        {"Service program", [&] { mainForm.StartServiceLink(); }, [&] { mainForm.Stop(); }},
+    });
+}

@@ -1,0 +1,47 @@
+#include "platform/MainThread.h"
+
+#include "platform/Exception.h"
+
+#include <QCoreApplication>
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <thread>
+#include <vector>
+
+TEST(MainThread, CallsOfOtherThreadsRunInOrderAndGiveTheirErrorsBack)
+{
+    std::vector<int> order;
+    std::atomic<bool> ended = false;
+    std::jthread worker([&] {
+        EXPECT_FALSE(IsMainThread());
+        RunInMainThread([&] { order.push_back(1); });
+        Synchronize([&] {
+            EXPECT_TRUE(IsMainThread());
+            order.push_back(2);
+        });
+        EXPECT_EQ(order.size(), 2u);
+        EXPECT_THROW(Synchronize([] { throw EAbort(QStringLiteral("no")); }), EAbort);
+        ended = true;
+    });
+    while (!ended)
+        QCoreApplication::processEvents();
+    EXPECT_EQ(order, std::vector({1, 2}));
+}
+
+TEST(MainThread, ServesCallsWhileItWaitsForTheirThread)
+{
+    std::atomic<int> calls = 0;
+    std::atomic<bool> ended = false;
+    std::jthread worker([&] {
+        for (int i = 0; i < 100; ++i)
+            Synchronize([&] { ++calls; });
+        ended = true;
+    });
+    while (!ended)
+        ServeSynchronizedCalls();
+    EXPECT_EQ(calls, 100);
+    QCoreApplication::processEvents(); // what woke the thread finds nothing more to do
+    EXPECT_EQ(calls, 100);
+}

@@ -1,0 +1,303 @@
+#include "data/buffers/BufferAllocator.h"
+#include "data/container/SeriesConnection.h"
+#include "filters/StandardFilters.h"
+#include "foundation/services/PluginServices.h"
+#include "frame/gui/GUIManager.h"
+#include "support/TestImageItem.h"
+#include "viewer/grid/SeriesArea.h"
+#include "viewer/grid/SeriesGrid.h"
+#include "viewer/grid/ViewPort.h"
+#include "viewer/views/DicomViewFactory.h"
+#include "viewer/views/FilterThread.h"
+#include "viewer/window/ViewerWindows.h"
+
+#include <QApplication>
+#include <QMouseEvent>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+// Slice n has the grey value n modulo 250 all over, seen through a window of the whole range.
+std::shared_ptr<TestImageItem> MakeSlice(int number, int frames = 1)
+{
+    auto image = std::make_shared<TestImageItem>(PixelDescription{.rows = 32,
+                                                     .columns = 32,
+                                                     .samplesPerPixel = 1,
+                                                     .bitsAllocated = 8,
+                                                     .bitsStored = 8,
+                                                     .highBit = 7,
+                                                     .photometricInterpretation = "MONOCHROME2"},
+        frames);
+    image->modality = "CT";
+    image->onLoadFrame = [number](int frame, PixelBlockPtr& pixels) {
+        pixels = std::make_shared<TPixelBlock>(32 * 32);
+        std::ranges::fill(pixels->Bytes(), static_cast<std::uint8_t>((number + frame) % 250));
+        pixels->Bytes()[0] = 255;
+        pixels->Bytes()[1] = 0;
+        return TAcquisitionStatus::acqLoaded;
+    };
+    return image;
+}
+
+std::shared_ptr<TInstance> MakeInstance(int number)
+{
+    return std::make_shared<TInstance>(NodeKeys{.instance = 100 + number}, MakeSlice(number));
+}
+
+std::shared_ptr<TSeries> MakeSeries(int slices)
+{
+    auto series = std::make_shared<TSeries>(NodeKeys{.series = 3});
+    for (int i = 0; i < slices; ++i)
+        series->Add(MakeInstance(i));
+    return series;
+}
+
+class Grid : public testing::Test
+{
+protected:
+    Grid()
+    {
+        TPluginServices& services = TPluginServices::Instance();
+        services.Register<IBufferAllocator>(std::make_shared<TBufferAllocator>());
+        RegisterStandardFilters(services);
+        services.Register<TFilterThreadV2>(std::make_shared<TFilterThreadV2>());
+        services.Register<IViewFactory>(std::make_shared<TDicomViewFactory>());
+        services.Register<IGUIManager>(gui);
+        services.Register<IViewerWindows>(windows);
+        services.InitializeAll();
+        window = &windows->CreateViewerWindow();
+        window->GetWidget()->resize(1000, 800);
+        window->GetWidget()->show();
+        grid = dynamic_cast<TSeriesGrid*>(&window->GetSeriesGrid());
+        area = grid->GetAreas()[0];
+    }
+    ~Grid() override
+    {
+        while (windows->GetCount() > 0)
+            windows->GetWindow(0)->Close();
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        TPluginServices::Instance().Shutdown();
+    }
+
+    std::vector<int> Shown() const
+    {
+        std::vector<int> numbers;
+        for (int i = 0; i < area->GetViewPortCount(); ++i) {
+            const auto view = area->GetViewPort(i)->GetViewItem();
+            numbers.push_back(view ? area->GetConnection()->GetViews().IndexOf(view.get()) : -1);
+        }
+        return numbers;
+    }
+    int Active() const { return gui->GetActiveViewPort()->GetIndex(); }
+    void Press(Qt::Key key)
+    {
+        QWidget* target = gui->GetActiveViewPort()->GetWidget();
+        QKeyEvent event(QEvent::KeyPress, key, Qt::NoModifier);
+        QApplication::sendEvent(target, &event);
+    }
+    void Wheel(int delta)
+    {
+        QWidget* target = area->GetViewPort(0)->GetWidget();
+        QWheelEvent event({5, 5}, target->mapToGlobal(QPointF(5, 5)), {}, {0, delta}, Qt::NoButton,
+            Qt::NoModifier, Qt::NoScrollPhase, false);
+        QApplication::sendEvent(target, &event);
+    }
+
+    std::shared_ptr<TGUIManager> gui = std::make_shared<TGUIManager>();
+    std::shared_ptr<TViewerWindows> windows = std::make_shared<TViewerWindows>();
+    IViewerWindow* window = nullptr;
+    TSeriesGrid* grid = nullptr;
+    TSeriesArea* area = nullptr;
+};
+
+}
+
+TEST_F(Grid, ShowsTheRightSliceAndKeepsItWhileResized)
+{
+    const auto series = MakeSeries(500);
+    series->Connect(area);
+    area->ShowView(50);
+    for (const QSize size : {QSize(900, 700), QSize(1200, 1000), QSize(801, 601)}) {
+        window->GetWidget()->resize(size);
+        QCoreApplication::processEvents();
+        EXPECT_EQ(Shown(), std::vector({50}));
+        const QImage picture = area->GetViewPort(0)->GetWidget()->grab().toImage();
+        EXPECT_NEAR(qGreen(picture.pixel(picture.rect().center())), 50, 1) << size.width();
+    }
+}
+
+TEST_F(Grid, PagesThroughTheSeries)
+{
+    const auto series = MakeSeries(10);
+    series->Connect(area);
+    area->SetLayout(2, 2);
+    gui->SetActiveViewPort(area->GetViewPort(0));
+
+    struct Step
+    {
+        Qt::Key key;
+        std::vector<int> shown;
+        int active;
+    };
+    const Step steps[] = {
+        {Qt::Key_Left, {0, 1, 2, 3}, 0},
+        {Qt::Key_Right, {0, 1, 2, 3}, 1},
+        {Qt::Key_Down, {0, 1, 2, 3}, 3},
+        {Qt::Key_Right, {2, 3, 4, 5}, 2},
+        {Qt::Key_PageDown, {6, 7, 8, 9}, 2},
+        {Qt::Key_PageDown, {6, 7, 8, 9}, 2},
+        {Qt::Key_End, {6, 7, 8, 9}, 3},
+        {Qt::Key_PageUp, {2, 3, 4, 5}, 3},
+        {Qt::Key_Home, {0, 1, 2, 3}, 0},
+    };
+    for (const Step& step : steps) {
+        Press(step.key);
+        EXPECT_EQ(Shown(), step.shown) << step.key;
+        EXPECT_EQ(Active(), step.active) << step.key;
+    }
+
+    // Two half notches of a fine wheel are a whole one.
+    for (int i = 0; i < 2; ++i)
+        Wheel(-60);
+    EXPECT_EQ(Shown(), std::vector({2, 3, 4, 5}));
+    Wheel(120);
+    EXPECT_EQ(Shown(), std::vector({0, 1, 2, 3}));
+}
+
+TEST_F(Grid, PagesThroughTheFramesOfAnImage)
+{
+    const auto series = std::make_shared<TSeries>(NodeKeys{.series = 3});
+    series->Add(std::make_shared<TInstance>(NodeKeys{.instance = 1}, MakeSlice(0, 5)));
+    series->Connect(area);
+    gui->SetActiveViewPort(area->GetViewPort(0));
+    const auto view = area->GetViewPort(0)->GetViewItem();
+    Press(Qt::Key_Down);
+    Wheel(-120);
+    EXPECT_EQ(view->GetFrameIndex(), 2);
+    Press(Qt::Key_Up);
+    EXPECT_EQ(view->GetFrameIndex(), 1);
+}
+
+TEST_F(Grid, KeepsTheActiveViewWhenAnAreaIsDividedAnew)
+{
+    const auto series = MakeSeries(10);
+    series->Connect(area);
+    area->SetLayout(2, 2);
+    gui->SetActiveViewPort(area->GetViewPort(3));
+
+    struct Case
+    {
+        int columns, rows;
+        std::vector<int> shown;
+        int active;
+    };
+    const Case cases[] = {
+        {1, 1, {3}, 0},
+        {2, 1, {2, 3}, 1},
+        {1, 2, {2, 3}, 1}, // as many tiles as before
+        {3, 1, {3, 4, 5}, 0},
+        {3, 3, {0, 1, 2, 3, 4, 5, 6, 7, 8}, 3},
+    };
+    for (const Case& c : cases) {
+        area->SetLayout(c.columns, c.rows);
+        EXPECT_EQ(Shown(), c.shown) << c.columns << " x " << c.rows;
+        EXPECT_EQ(Active(), c.active) << c.columns << " x " << c.rows;
+    }
+    for (int i = 0; i < area->GetViewPortCount(); ++i)
+        EXPECT_EQ(area->GetViewPort(i)->GetViewItem()->GetViewPort(), area->GetViewPort(i));
+}
+
+TEST_F(Grid, FollowsASeriesThatGrowsAndGoes)
+{
+    struct CountingArea : TSeriesArea
+    {
+        using TSeriesArea::TSeriesArea;
+        int rebuilds = 0;
+        void Rebuild() override
+        {
+            ++rebuilds;
+            TSeriesArea::Rebuild();
+        }
+    } counting(*grid, nullptr);
+    area = &counting;
+    counting.SetLayout(5, 5);
+
+    const auto series = MakeSeries(1);
+    series->Connect(&counting);
+    counting.rebuilds = 0;
+    for (int i = 1; i < 2000; ++i)
+        series->Add(MakeInstance(i));
+    QCoreApplication::processEvents();
+    EXPECT_EQ(counting.rebuilds, 1);
+    EXPECT_EQ(Shown().back(), 24);
+
+    counting.Lock();
+    series->RemoveByKey(100);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(Shown().front(), -1) << "locked: still the removed view";
+    counting.Unlock();
+    EXPECT_EQ(Shown().front(), 0);
+    EXPECT_THROW(counting.Unlock(), Exception);
+
+    series->ClearAll();
+    EXPECT_EQ(counting.GetConnection(), nullptr);
+    EXPECT_EQ(counting.GetViewPort(0)->GetViewItem(), nullptr);
+}
+
+TEST_F(Grid, SelectsByMouse)
+{
+    const auto series = MakeSeries(9);
+    series->Connect(area);
+    area->SetLayout(3, 3);
+    struct Case
+    {
+        int viewPort;
+        Qt::KeyboardModifiers modifiers;
+        std::vector<int> selected;
+    };
+    const Case cases[] = {
+        {5, Qt::NoModifier, {}},
+        {2, Qt::ShiftModifier, {2, 3, 4, 5}},
+        {7, Qt::ControlModifier, {2, 3, 4, 5, 7}},
+        {3, Qt::ControlModifier, {2, 4, 5, 7}},
+        {8, Qt::ControlModifier | Qt::ShiftModifier, {2, 4, 5, 7}},
+        {4, Qt::ShiftModifier, {3, 4}},
+        {0, Qt::NoModifier, {}},
+    };
+    for (const Case& c : cases) {
+        QWidget* target = area->GetViewPort(c.viewPort)->GetWidget();
+        QMouseEvent press(QEvent::MouseButtonPress, {5, 5}, target->mapToGlobal(QPointF(5, 5)),
+            Qt::LeftButton, Qt::LeftButton, c.modifiers);
+        QApplication::sendEvent(target, &press);
+        std::vector<int> selected;
+        for (const auto& view : area->GetViews())
+            if (view->GetSelected())
+                selected.push_back(area->GetConnection()->GetViews().IndexOf(view.get()));
+        EXPECT_EQ(selected, c.selected) << c.viewPort;
+        EXPECT_EQ(Active(), c.viewPort);
+    }
+}
+
+TEST_F(Grid, KeepsTheActiveAreaWhenItShrinks)
+{
+    grid->SetLayout(3, 3);
+    area = grid->GetAreas()[8];
+    const auto series = MakeSeries(3);
+    series->Connect(area);
+    const auto other = std::make_shared<TSeries>(NodeKeys{.series = 4});
+    other->Add(MakeInstance(50));
+    other->Connect(grid->GetSeriesArea(0));
+    gui->SetActiveViewPort(area->GetViewPort(0));
+
+    grid->SetLayout(2, 2);
+    EXPECT_EQ(grid->GetSeriesArea(3), area);
+    EXPECT_EQ(area->GetIndex(), 3);
+    EXPECT_EQ(gui->GetActiveSeriesArea(), area);
+    EXPECT_EQ(other->GetConnection(), nullptr);
+
+    window->Close();
+    EXPECT_EQ(windows->GetCount(), 0);
+    EXPECT_EQ(series->GetConnection(), nullptr);
+    EXPECT_EQ(gui->GetActiveViewPort(), nullptr);
+}

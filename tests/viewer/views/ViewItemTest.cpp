@@ -1,0 +1,310 @@
+#include "data/buffers/BufferAllocator.h"
+#include "filters/StandardFilters.h"
+#include "filters/framework/Filter.h"
+#include "filters/transform/TransformationSetting.h"
+#include "filters/windowlevel/WindowLevelSetting.h"
+#include "support/ScopedService.h"
+#include "support/TestImageItem.h"
+#include "support/TestViews.h"
+#include "viewer/views/DicomViewItem.h"
+#include "viewer/views/FilterThread.h"
+
+#include <QCoreApplication>
+#include <QDeadlineTimer>
+#include <QPainter>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr std::uint8_t kLeftover = 0xA7; // in buffers that were used before
+
+PixelDescription Description(int columns, int rows, int samples = 1)
+{
+    return {.rows = rows,
+        .columns = columns,
+        .samplesPerPixel = samples,
+        .bitsAllocated = 8,
+        .bitsStored = 8,
+        .highBit = 7,
+        .photometricInterpretation = samples == 1 ? "MONOCHROME2" : "RGB"};
+}
+
+// Every frame has one grey value: 40 times its number plus 50.
+std::shared_ptr<TestImageItem> MakeImage(const PixelDescription& description, int frames = 1)
+{
+    auto image = std::make_shared<TestImageItem>(description, frames);
+    image->modality = "CT";
+    image->onLoadFrame = [size = description.FrameSize()](int frame, PixelBlockPtr& pixels) {
+        pixels = std::make_shared<TPixelBlock>(size);
+        std::ranges::fill(pixels->Bytes(), static_cast<std::uint8_t>(50 + 40 * frame));
+        return TAcquisitionStatus::acqLoaded;
+    };
+    return image;
+}
+
+// Fails or raises when told to, else draws a white dot.
+class TroubledFilter : public TFilter
+{
+public:
+    enum Trouble
+    {
+        None,
+        Fails,
+        Raises
+    };
+    std::atomic<Trouble> trouble = None;
+
+    TroubledFilter()
+        : TFilter(filterid::Annotation, filtercategory::Annotations, "Troubled Filter")
+    {
+    }
+    bool ApplyFilter(IViewItem*, IImgBuffer*, IImgBuffer& destination, IFilterSetting*) override
+    {
+        if (trouble == Raises)
+            throw Exception("Trouble");
+        std::ranges::fill(destination.GetScanLine(0).first(4), 255);
+        return trouble == None;
+    }
+};
+
+struct RepaintingViewPort : TestViewPort
+{
+    std::atomic<int> repaints = 0;
+    void Invalidate() override { ++repaints; }
+};
+
+class Views : public testing::Test
+{
+protected:
+    Views()
+    {
+        TPluginServices& services = TPluginServices::Instance();
+        services.Register<IBufferAllocator>(std::make_shared<TBufferAllocator>());
+        RegisterStandardFilters(services);
+        services.Register<IFilter>(troubled);
+        services.Register<TFilterThreadV2>(std::make_shared<TFilterThreadV2>());
+        services.InitializeAll();
+    }
+    ~Views() override { TPluginServices::Instance().Shutdown(); }
+
+    // A view in a tile, with the whole range of grey.
+    std::shared_ptr<TDicomViewItem> Show(const std::shared_ptr<TestImageItem>& image, TestViewPort& viewPort)
+    {
+        image->LoadBuffer(0);
+        auto view = TDicomViewItem::Create(image, 0);
+        if (const auto window =
+                std::dynamic_pointer_cast<TWindowLevelFS>(view->FindFilterSetting(filterid::WindowLevel)))
+            EditValues(*window, nullptr, [](WindowLevelValues& v) {
+                v.window = 256;
+                v.level = 128;
+            });
+        view->SetStateLoaded(false);
+        viewPort.resize(40, 30);
+        viewPort.item = view;
+        view->SetViewPort(&viewPort);
+        return view;
+    }
+    static QImage Paint(IViewItem& view)
+    {
+        QImage screen(view.GetRenderSize(), QImage::Format_RGB32);
+        screen.fill(Qt::red);
+        QPainter painter(&screen);
+        view.Paint(painter);
+        return screen;
+    }
+    static int Middle(const QImage& picture)
+    {
+        return qGreen(picture.pixel(picture.width() / 2, picture.height() / 2));
+    }
+
+    // The pool hands these bytes out again.
+    static void FillPool(QSize size)
+    {
+        const auto allocator = FindService<IBufferAllocator>();
+        std::vector<std::shared_ptr<IImgBuffer>> used;
+        for (int i = 0; i < 8; ++i) {
+            used.push_back(allocator->AllocImgBuffer(size.width(), size.height(), 2));
+            used.push_back(allocator->AllocBitmapBuffer(size.width(), size.height()));
+        }
+        for (const auto& buffer : used)
+            std::ranges::fill(buffer->GetMemory(), kLeftover);
+    }
+    static bool HasLeftovers(const QImage& picture)
+    {
+        for (int y = 0; y < picture.height(); ++y)
+            for (int x = 0; x < picture.width(); ++x)
+                if (qRed(picture.pixel(x, y)) == kLeftover && qGreen(picture.pixel(x, y)) == kLeftover)
+                    return true;
+        return false;
+    }
+
+    std::shared_ptr<TroubledFilter> troubled = std::make_shared<TroubledFilter>();
+    RepaintingViewPort viewPort;
+};
+
+}
+
+TEST_F(Views, ShowTheirFrameAndWhatChangesIt)
+{
+    const auto view = Show(MakeImage(Description(20, 20), 3), viewPort);
+    EXPECT_EQ(view->GetRenderSize(), QSize(40, 30));
+    EXPECT_NEAR(Middle(Paint(*view)), 50, 1);
+    EXPECT_EQ(view->Render(), RenderResult::NothingToDo);
+
+    const std::pair<int, int> frames[] = {{1, 90}, {-1, 130}, {3, 50}}; // past the end comes the first
+    for (const auto& [frame, grey] : frames) {
+        view->SetFrameIndex(frame);
+        EXPECT_NEAR(Middle(Paint(*view)), grey, 1) << frame;
+    }
+
+    const auto window =
+        std::dynamic_pointer_cast<TWindowLevelFS>(view->FindFilterSetting(filterid::WindowLevel));
+    EditValues(*window, nullptr, [](WindowLevelValues& v) { v.inverse = true; });
+    EXPECT_NEAR(Middle(Paint(*view)), 205, 1);
+
+    viewPort.resize(60, 60);
+    view->ViewPortChanged(viewPort);
+    EXPECT_EQ(Paint(*view).size(), QSize(60, 60));
+    EXPECT_NEAR(Middle(Paint(*view)), 205, 1);
+}
+
+TEST_F(Views, AreRenderedForOthersWithoutBeingChanged)
+{
+    for (const int samples : {1, 3}) {
+        const auto view = Show(MakeImage(Description(20, 20, samples)), viewPort);
+        const QImage before = Paint(*view);
+        const auto transform = view->GetTransformInfo();
+
+        // Also at the size that the view has already.
+        for (const QSize size : {QSize(200, 100), view->GetRenderSize()}) {
+            FillPool(size);
+            const auto target =
+                FindService<IBufferAllocator>()->AllocBitmapBuffer(size.width(), size.height());
+            for (const bool withDrawings : {false, true}) {
+                std::ranges::fill(target->GetMemory(), kLeftover);
+                EXPECT_EQ(view->FilterInto(*target, withDrawings, {}, 96), RenderResult::Done);
+                EXPECT_NEAR(Middle(target->GetImage()), 50, 1);
+                EXPECT_FALSE(HasLeftovers(target->GetImage()));
+                EXPECT_EQ(qGreen(target->GetImage().pixel(0, 0)) == 255, withDrawings);
+            }
+        }
+        EXPECT_EQ(view->GetRenderSize(), before.size());
+        EXPECT_EQ(view->GetTransformInfo(), transform);
+        EXPECT_EQ(Paint(*view), before);
+        view->InitDestroy();
+    }
+}
+
+TEST_F(Views, NeverShowAPictureThatFailed)
+{
+    const auto view = Show(MakeImage(Description(20, 20)), viewPort);
+    for (const auto trouble : {TroubledFilter::Fails, TroubledFilter::Raises}) {
+        troubled->trouble = trouble;
+        FillPool(view->GetRenderSize());
+        view->ReleaseBuffers();
+        EXPECT_EQ(view->Render(), RenderResult::Failed);
+        EXPECT_EQ(Paint(*view).pixel(20, 15), qRgb(255, 0, 0)) << "nothing is painted";
+        const auto target = FindService<IBufferAllocator>()->AllocBitmapBuffer(50, 50);
+        EXPECT_EQ(view->FilterInto(*target, true, {}, 96), RenderResult::Failed);
+    }
+    troubled->trouble = TroubledFilter::None;
+    EXPECT_NEAR(Middle(Paint(*view)), 50, 1);
+    EXPECT_FALSE(HasLeftovers(Paint(*view)));
+}
+
+TEST_F(Views, ArePaintedAgainWhenAnotherThreadHasDecodedThem)
+{
+    const auto image = MakeImage(Description(20, 20));
+    const auto view = Show(image, viewPort);
+    image->AdoptBuffer(0);
+    image->ClearBufferIntf(0);
+    ASSERT_EQ(image->AcquireBuffer(0), nullptr);
+
+    std::atomic<bool> isDecoding = false;
+    std::atomic<bool> goOn = false;
+    image->onLoadFrame = [&, decode = image->onLoadFrame](int frame, PixelBlockPtr& pixels) {
+        isDecoding = true;
+        goOn.wait(false);
+        return decode(frame, pixels);
+    };
+    std::jthread loader([&] { image->LoadBuffer(0); });
+    while (!isDecoding)
+        std::this_thread::yield();
+    EXPECT_EQ(Paint(*view).pixel(20, 15), qRgb(255, 0, 0)) << "nothing to paint yet";
+    goOn = true;
+    goOn.notify_all();
+    loader.join();
+
+    viewPort.repaints = 0;
+    const QDeadlineTimer deadline(20000);
+    while (viewPort.repaints == 0 && !deadline.hasExpired())
+        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 100);
+    EXPECT_GT(viewPort.repaints, 0);
+    EXPECT_NEAR(Middle(Paint(*view)), 50, 1);
+}
+
+TEST_F(Views, RenderInTheirThreadWhileTheUserWorks)
+{
+    std::vector<std::unique_ptr<RepaintingViewPort>> tiles;
+    std::vector<std::shared_ptr<TDicomViewItem>> views;
+    for (int i = 0; i < 4; ++i) {
+        const auto image = MakeImage(Description(1100, 60), 2);
+        image->modality = "CR";
+        tiles.push_back(std::make_unique<RepaintingViewPort>());
+        views.push_back(Show(image, *tiles.back()));
+        ASSERT_TRUE(views.back()->UsesFilterThread());
+    }
+    const auto thread = FindService<TFilterThreadV2>();
+
+    tiles[0]->repaints = 0;
+    thread->Enqueue(views[0]);
+    const QDeadlineTimer firstPicture(20000);
+    while (tiles[0]->repaints == 0 && !firstPicture.hasExpired())
+        std::this_thread::yield();
+    EXPECT_GT(tiles[0]->repaints, 0) << "the picture is ready, and nobody paints it";
+    EXPECT_TRUE(views[0]->IsUpToDate());
+
+    const QDeadlineTimer end(1500);
+    for (int i = 0; !end.hasExpired(); ++i) {
+        TDicomViewItem& view = *views[i % views.size()];
+        const auto transform =
+            std::dynamic_pointer_cast<TLTransformationFS>(view.FindFilterSetting(filterid::Transformation));
+        switch (i % 5) {
+        case 0:
+            view.SetRenderSize(QSize(40 + i % 7, 30), kMonitorDPI);
+            break;
+        case 1:
+            view.SetFrameIndex(i / 5 % 2);
+            break;
+        case 2:
+            EditValues(*transform, nullptr, [&](TransformationValues& v) { v.zoomFactor = 1 + i % 3; });
+            break;
+        case 3:
+            Paint(view);
+            break;
+        default: {
+            const auto target = FindService<IBufferAllocator>()->AllocBitmapBuffer(30, 20);
+            EXPECT_EQ(view.FilterInto(*target, true, {}, 96), RenderResult::Done);
+        }
+        }
+        thread->Enqueue(views[i % views.size()]);
+        if (i % 50 == 49) { // one goes while it may be rendered
+            views[0]->InitDestroy();
+            const auto image = MakeImage(Description(1100, 60), 2);
+            image->modality = "CR";
+            views[0] = Show(image, *tiles[0]);
+        }
+    }
+    // In the end each shows its last state.
+    for (const auto& view : views) {
+        view->SetFrameIndex(1);
+        const QDeadlineTimer deadline(20000);
+        while (!view->IsUpToDate() && !deadline.hasExpired()) {
+            thread->Enqueue(view);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        EXPECT_NEAR(Middle(Paint(*view)), 90, 1);
+        view->InitDestroy();
+    }
+}

@@ -1,0 +1,94 @@
+#include "data/container/LoadActions.h"
+#include "foundation/dicom/DicomObject.h"
+#include "foundation/services/Messages.h"
+#include "frame/services/ServiceAccessors.h"
+#include "interfaces/ViewItem.h"
+#include "platform/DataFolder.h"
+#include "support/TestFiles.h"
+#include "workstation/MainForm.h"
+#include "workstation/StartUp.h"
+
+#include <QApplication>
+#include <QDeadlineTimer>
+#include <QFile>
+#include <QTemporaryDir>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+bool WaitFor(const std::function<bool()>& condition)
+{
+    const QDeadlineTimer deadline(30000);
+    while (!condition()) {
+        if (deadline.hasExpired())
+            return false;
+        QCoreApplication::processEvents(QEventLoop::AllEvents, 10);
+    }
+    return true;
+}
+
+// Slices of one patient; each has an instance UID of its own.
+QStringList MakeSeries(const QTemporaryDir& folder, int series, int count)
+{
+    TDicomObject slice;
+    slice.LoadFromFile(PydicomFile("MR_small.dcm"));
+    QStringList files;
+    for (int i = 0; i < count; ++i) {
+        slice.Data().SetString(tag::SeriesInstanceUID, QStringLiteral("1.2.3.%1").arg(series));
+        slice.Data().SetString(tag::SOPInstanceUID, QStringLiteral("1.2.3.%1.%2").arg(series).arg(i));
+        slice.Data().SetString(tag::InstanceNumber, QString::number(i + 1));
+        files << folder.filePath(QStringLiteral("%1_%2.dcm").arg(series).arg(i));
+        slice.SaveToFile(files.back());
+    }
+    return files;
+}
+
+ISeriesGrid& Grid()
+{
+    return GetViewerWindows()->GetWindow(0)->GetSeriesGrid();
+}
+
+}
+
+TEST(Workstation, ShowsFilesStoresOthersAndEndsCleanly)
+{
+    const QTemporaryDir runtime;
+    qputenv("XDG_RUNTIME_DIR", runtime.path().toUtf8());
+    const QTemporaryDir folder;
+    const QStringList first = MakeSeries(folder, 1, 5);
+    const QStringList second = MakeSeries(folder, 2, 3);
+
+    for (int start = 0; start < 2; ++start) { // everything that one run leaves behind disturbs the next
+        TMainForm mainForm;
+        StepList steps = WorkstationSteps(mainForm);
+        steps.Start();
+
+        mainForm.OpenFiles(first + second + QStringList{folder.filePath("missing.dcm")});
+        const auto viewCount = [](int area) {
+            return static_cast<int>(Grid().GetSeriesArea(area)->GetViews().size());
+        };
+        EXPECT_TRUE(WaitFor([&] { return viewCount(0) == 5 && viewCount(1) == 3; }));
+        const auto shown = [] { return Grid().GetSeriesArea(0)->GetViewPort(0)->GetViewItem(); };
+        EXPECT_TRUE(WaitFor([&] { return shown() && shown()->IsUpToDate(); }));
+        EXPECT_EQ(GetLoadActions().FindByFileName(first[0])->GetLoadedCount(), 8);
+
+        // An image that is sent for import ends in the store, one that can't be stored is put aside.
+        const QString image = folder.filePath("import.dcm");
+        const QString damaged = folder.filePath("damaged.dcm");
+        QFile::copy(PydicomFile(start == 0 ? "CT_small.dcm" : "rtplan.dcm"), image);
+        QFile file(damaged);
+        ASSERT_TRUE(file.open(QFile::WriteOnly));
+        file.write("no image");
+        file.close();
+        mainForm.TakeRequest(InstanceRequest::Import, {image, damaged});
+        EXPECT_TRUE(WaitFor([&] { return !QFile::exists(image) && !QFile::exists(damaged); }));
+        EXPECT_TRUE(QFile::exists(GetApplication()->GetCriticalImagesDir() + "damaged.dcm"));
+
+        mainForm.Stop();
+        steps.Stop();
+        steps.Stop();
+        EXPECT_EQ(FindService<IViewerWindows>(), nullptr);
+        QFile::remove(GetExeDir() + "CriticalImages/damaged.dcm");
+    }
+}
