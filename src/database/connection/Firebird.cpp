@@ -12,6 +12,7 @@
 #include <ibase.h>
 
 #include <fcntl.h>
+#include <signal.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -29,6 +30,21 @@ QString LockFolder()
     return DataPath(kDatabaseFolder) + QStringLiteral("/Lock");
 }
 
+// The client library answers SIGTERM and SIGINT by closing its databases, and the program would live on. What
+// was there before comes back.
+void LoadClientLibrary()
+{
+    const int signals[] = {SIGTERM, SIGINT};
+    struct sigaction actions[std::size(signals)];
+    for (std::size_t i = 0; i < std::size(signals); ++i)
+        sigaction(signals[i], nullptr, &actions[i]);
+    isc_db_handle none = 0;
+    Status status;
+    isc_attach_database(status, 0, "/", &none, 0, nullptr); // the first call of this kind installs them
+    for (std::size_t i = 0; i < std::size(signals); ++i)
+        sigaction(signals[i], &actions[i], nullptr);
+}
+
 void SetUpEngine()
 {
     const QString settings = EngineFolder() + QStringLiteral("/firebird.conf");
@@ -40,6 +56,7 @@ void SetUpEngine()
     QDir().mkpath(LockFolder());
     qputenv("FIREBIRD", QFile::encodeName(EngineFolder()));
     qputenv("FIREBIRD_LOCK", QFile::encodeName(LockFolder()));
+    LoadClientLibrary();
     // The engine ends with the application, while its folders are surely there.
     qAddPostRoutine([] { fb_shutdown(0, fb_shutrsn_app_stopped); });
 }
