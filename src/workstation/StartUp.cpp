@@ -4,7 +4,7 @@
 #include "data/codecs/CodecFactories.h"
 #include "data/container/DataContainer.h"
 #include "data/items/DicomDataFactory.h"
-#include "database/ImageStore.h"
+#include "database/store/ImageStore.h"
 #include "filters/StandardFilters.h"
 #include "foundation/log/LogAdapter.h"
 #include "foundation/services/Log.h"
