@@ -6,6 +6,7 @@
 #include "interfaces/DataContainer.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/FilterEventHandler.h"
+#include "viewer/grid/Colours.h"
 #include "viewer/grid/ViewPort.h"
 
 #include <QElapsedTimer>
@@ -16,7 +17,6 @@
 
 namespace {
 
-constexpr QColor kGapColour(44, 48, 56);
 constexpr int kReleaseInterval = 3000; // milliseconds
 
 // Narrow and without buttons: it lies beside images.
@@ -305,9 +305,10 @@ void TSeriesArea::RemoveViewPort()
     viewPort->deleteLater();
 }
 
-void TSeriesArea::paintEvent(QPaintEvent* event)
+void TSeriesArea::paintEvent(QPaintEvent*)
 {
-    QPainter(this).fillRect(event->rect(), kGapColour);
+    QPainter painter(this);
+    m_layout.PaintSeparators(painter, rect(), kTileSeparator);
 }
 
 // Scrolling

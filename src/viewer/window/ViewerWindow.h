@@ -2,13 +2,18 @@
 #pragma once
 
 #include "frame/config/ConfigBase.h"
+#include "interfaces/DataContainer.h"
 #include "interfaces/Viewer.h"
 
 #include <QMainWindow>
 
 class TSeriesGrid;
 
-class TViewerWindow : public QMainWindow, public IViewerWindow, public IConfigChangeNotification
+// One patient at a time, unless the user mixes them.
+class TViewerWindow : public QMainWindow,
+                      public IViewerWindow,
+                      public IConfigChangeNotification,
+                      public IDataContainerEvents
 {
 public:
     using CloseEvent = std::function<void(IViewerWindow&)>;
@@ -32,6 +37,7 @@ public:
     void UnlockAllSeriesAreas();
 
     void ConfigurationChanged(TConfigBase& sender, const QString& key) override;
+    void PatientRequested(const std::shared_ptr<TPatient>& patient) override;
 
 protected:
     void closeEvent(QCloseEvent* event) override;

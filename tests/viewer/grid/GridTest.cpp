@@ -2,6 +2,7 @@
 #include "data/container/SeriesConnection.h"
 #include "filters/StandardFilters.h"
 #include "foundation/services/PluginServices.h"
+#include "frame/config/viewer/ColorFontConfig.h"
 #include "frame/gui/GUIManager.h"
 #include "support/TestImageItem.h"
 #include "viewer/grid/SeriesArea.h"
@@ -14,6 +15,7 @@
 #include <QApplication>
 #include <QMouseEvent>
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 namespace {
@@ -300,4 +302,33 @@ TEST_F(Grid, KeepsTheActiveAreaWhenItShrinks)
     EXPECT_EQ(windows->GetCount(), 0);
     EXPECT_EQ(series->GetConnection(), nullptr);
     EXPECT_EQ(gui->GetActiveViewPort(), nullptr);
+}
+
+TEST_F(Grid, FramesTheActiveAndTheSelectedViews)
+{
+    const auto series = MakeSeries(1);
+    series->Connect(area);
+    IViewPort& viewPort = *area->GetViewPort(0);
+    const auto colours = [&](IViewPort& tile) {
+        const QImage picture = tile.GetWidget()->grab().toImage();
+        QList<QRgb> found;
+        for (int x = 0; x < picture.width(); ++x)
+            if (!found.contains(picture.pixel(x, 1)))
+                found << picture.pixel(x, 1);
+        return found;
+    };
+    const QRgb focus = ColorFontConfig().FocusColor.Get().rgb();
+    const QRgb selected = ColorFontConfig().SelectedColor.Get().rgb();
+    constexpr QRgb background = qRgb(16, 16, 16);
+
+    gui->SetActiveViewPort(&viewPort);
+    EXPECT_EQ(colours(viewPort), QList({focus}));
+    viewPort.GetViewItem()->SetSelected(true);
+    EXPECT_THAT(colours(viewPort), testing::UnorderedElementsAre(focus, selected)) << "dashed";
+    IViewPort& empty = *grid->GetSeriesArea(1)->GetViewPort(0);
+    EXPECT_EQ(colours(empty), QList({background}));
+    gui->SetActiveViewPort(&empty);
+    EXPECT_EQ(colours(viewPort), QList({selected}));
+    EXPECT_EQ(colours(empty), QList({focus}));
+    EXPECT_EQ(empty.GetWidget()->grab().toImage().pixel(9, 9), background);
 }
