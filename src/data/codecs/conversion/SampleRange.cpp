@@ -1,4 +1,4 @@
-#include "data/codecs/SampleRange.h"
+#include "data/codecs/conversion/SampleRange.h"
 
 #include "interfaces/Geometry.h"
 

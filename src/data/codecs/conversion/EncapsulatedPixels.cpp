@@ -1,4 +1,4 @@
-#include "data/codecs/EncapsulatedPixels.h"
+#include "data/codecs/conversion/EncapsulatedPixels.h"
 
 #include "foundation/dicom/Tag.h"
 
