@@ -91,11 +91,22 @@ TEST(Workstation, ShowsFilesStoresOthersAndEndsCleanly)
         EXPECT_TRUE(WaitFor([&] { return !QFile::exists(image) && !QFile::exists(damaged); }));
         EXPECT_TRUE(QFile::exists(GetApplication()->GetCriticalImagesDir() + "damaged.dcm"));
 
-        mainForm.Stop();
+        // A received image is shown when somebody waits for its study, and only then.
+        const QStringList received = MakeSeries(folder, 3, 2);
+        const auto study = TDicomIdfrs::CreateForStudy("4MR1", "CompressedSamples^MR1", "1.2.9");
+        const auto notice = [&](const QString& file) {
+            return QStringList{"4MR1", "CompressedSamples^MR1", "1.2.9", "1.2.3.3", file, '"' + file + '"'};
+        };
+        mainForm.TakeRequest(InstanceRequest::Received, notice(received[0]));
+        GetLoadActions().Add(TLoadAction::CreateForStudy(study.GetStudyKey()));
+        mainForm.TakeRequest(InstanceRequest::Received, notice(received[1]));
+        EXPECT_TRUE(WaitFor([&] { return viewCount(2) == 1; }));
+
         steps.Stop();
         steps.Stop();
         EXPECT_EQ(FindService<IViewerWindows>(), nullptr);
         QFile::remove(GetExeDir() + "CriticalImages/damaged.dcm");
+        GetLoadActions().Clear();
     }
 }
 
@@ -131,7 +142,6 @@ TEST(Workstation, OpensNothingBeforeTheLoginSucceeds)
         StepList steps = WorkstationSteps(mainForm);
         steps.Start();
         const int windows = GetViewerWindows()->GetCount();
-        mainForm.Stop();
         return windows;
     };
     EXPECT_EQ(start({"wrong", "right"}), 1);
