@@ -169,8 +169,10 @@ void TSeriesArea::Rebuild()
         return;
 
     const auto views = Views();
-    if (m_position >= views.Count())
+    if (m_position > 0 && m_position >= views.Count()) {
         m_position = 0;
+        UpdateScrollBar();
+    }
     std::vector<std::shared_ptr<IViewItem>> former;
     for (TViewPort* viewPort : m_viewPorts) {
         const int index = m_position + viewPort->GetIndex();
@@ -343,20 +345,18 @@ void TSeriesArea::UpdateScrollBar()
 
 void TSeriesArea::ScrollBy(int rows)
 {
-    const auto views = Views();
-    if (views.IsEmpty())
-        return;
+    const int columns = m_layout.GetColumns();
+    const int row = std::clamp(m_position / columns + rows, 0, HiddenRows());
     const QScopedValueRollback stepping(m_isStepping, true);
-    if (IsMultiFrame(*views[0])) {
-        views[0]->SetFrameIndex(views[0]->GetFrameIndex() + rows);
-        return RefreshViewItems();
-    }
-    m_scrollBar->setValue(m_scrollBar->value() + rows);
+    if (row * columns != m_position)
+        SetPosition(row * columns);
 }
 
-void TSeriesArea::ScrollByPages(int pages)
+void TSeriesArea::StepFrames(IViewItem& view, int frames)
 {
-    ScrollBy(pages * m_layout.GetRows());
+    const QScopedValueRollback stepping(m_isStepping, true);
+    view.SetFrameIndex(view.GetFrameIndex() + frames);
+    RefreshViewItems();
 }
 
 void TSeriesArea::ShowView(int index)
@@ -435,7 +435,10 @@ void TSeriesArea::Wheel(IViewPort& sender, int rows, bool& handled)
 {
     SetActiveViewPort(&sender);
     sender.SetFocus();
-    ScrollBy(rows);
+    if (const auto view = sender.GetViewItem(); view && IsMultiFrame(*view))
+        StepFrames(*view, rows);
+    else
+        ScrollBy(rows);
     handled = true;
 }
 
@@ -449,10 +452,10 @@ void TSeriesArea::MouseWheelUp(IViewPort& sender, const MouseInput&, bool& handl
     Wheel(sender, -1, handled);
 }
 
-void TSeriesArea::KeyDown(IViewPort&, QKeyEvent& event)
+void TSeriesArea::KeyDown(IViewPort& sender, QKeyEvent& event)
 {
-    const auto views = Views();
-    const bool hasFrames = !views.IsEmpty() && IsMultiFrame(*views[0]);
+    const auto view = sender.GetViewItem();
+    const bool hasFrames = view && IsMultiFrame(*view);
     const int columns = m_layout.GetColumns();
     switch (event.key()) {
     case Qt::Key_Left:
@@ -462,16 +465,16 @@ void TSeriesArea::KeyDown(IViewPort&, QKeyEvent& event)
         StepActive(1);
         break;
     case Qt::Key_Up:
-        hasFrames ? ScrollBy(-1) : StepActive(-columns);
+        hasFrames ? StepFrames(*view, -1) : StepActive(-columns);
         break;
     case Qt::Key_Down:
-        hasFrames ? ScrollBy(1) : StepActive(columns);
+        hasFrames ? StepFrames(*view, 1) : StepActive(columns);
         break;
     case Qt::Key_PageUp:
-        ScrollByPages(-1);
+        ScrollBy(-m_layout.GetRows());
         break;
     case Qt::Key_PageDown:
-        ScrollByPages(1);
+        ScrollBy(m_layout.GetRows());
         break;
     case Qt::Key_Home:
         ShowView(0);

@@ -59,9 +59,7 @@ public:
     // Gives up series and viewports for good.
     void Detach();
 
-    // Both by rows of tiles; the frames of a multi-frame image count as rows.
-    void ScrollBy(int rows);
-    void ScrollByPages(int pages);
+    void ScrollBy(int rows); // of tiles; ends at the first and the last
     // Brings a view onto the screen and makes its viewport the active one.
     void ShowView(int index);
 
@@ -97,6 +95,7 @@ private:
     void UpdateScrollBar();
     void Wheel(IViewPort& sender, int rows, bool& handled);
     void StepActive(int views);
+    void StepFrames(IViewItem& view, int frames); // from the last to the first
 
     ISeriesGrid* m_grid;
     int m_index = 0;

@@ -171,6 +171,7 @@ TEST_F(Grid, PagesThroughTheFramesOfAnImage)
 {
     const auto series = std::make_shared<TSeries>(NodeKeys{.series = 3});
     series->Add(std::make_shared<TInstance>(NodeKeys{.instance = 1}, MakeSlice(0, 5)));
+    series->Add(std::make_shared<TInstance>(NodeKeys{.instance = 2}, MakeSlice(0, 5)));
     series->Connect(area);
     gui->SetActiveViewPort(area->GetViewPort(0));
     const auto view = area->GetViewPort(0)->GetViewItem();
@@ -179,6 +180,8 @@ TEST_F(Grid, PagesThroughTheFramesOfAnImage)
     EXPECT_EQ(view->GetFrameIndex(), 2);
     Press(Qt::Key_Up);
     EXPECT_EQ(view->GetFrameIndex(), 1);
+    Press(Qt::Key_PageDown);
+    EXPECT_EQ(Shown(), std::vector({1})) << "the next clip";
 }
 
 TEST_F(Grid, KeepsTheActiveViewWhenAnAreaIsDividedAnew)
