@@ -1,44 +1,21 @@
 // Real images against what pydicom and numpy make of them.
 
-#include "FakeView.h"
 #include "data/buffers/BufferAllocator.h"
-#include "filters/transform/TransformationFilter.h"
-#include "filters/windowlevel/WindowLevelFilter.h"
-#include "foundation/dicom/DicomObject.h"
-#include "support/ScopedService.h"
+#include "data/codecs/CodecFactories.h"
+#include "data/items/DicomDataFactory.h"
+#include "filters/StandardFilters.h"
+#include "filters/transform/TransformationSetting.h"
+#include "filters/windowlevel/WindowLevelSetting.h"
+#include "foundation/services/PluginServices.h"
 #include "support/TestFiles.h"
 #include "support/TestImageItem.h"
+#include "viewer/views/DicomViewItem.h"
+
+#include <QPainter>
 
 #include <gtest/gtest.h>
 
 namespace {
-
-class FileImage : public TestImageItem
-{
-public:
-    explicit FileImage(std::shared_ptr<TDicomObject> object)
-        : TestImageItem(object->GetPixelDescription(), object->GetNumberOfFrames())
-        , m_object(std::move(object))
-    {
-        modality = m_object->Data().GetString(tag::Modality);
-        dataset = &m_object->Data();
-        onLoadFrame = [this](int frame, PixelBlockPtr& pixels) {
-            pixels = std::make_shared<TPixelBlock>(GetPixelDescription().FrameSize());
-            m_object->ReadFrameBytes(frame, pixels->Bytes());
-            return TAcquisitionStatus::acqLoaded;
-        };
-    }
-
-private:
-    std::shared_ptr<TDicomObject> m_object;
-};
-
-template <class Filter> std::shared_ptr<Filter> MakeFilter(int id)
-{
-    auto filter = std::make_shared<Filter>();
-    filter->SetID(id);
-    return filter;
-}
 
 struct Case
 {
@@ -94,54 +71,45 @@ for i in range(1, len(sys.argv), 6):
     sys.stdout.buffer.write(np.ascontiguousarray(out).tobytes())
 )";
 
-// Runs the filters as a view of the size of the image does.
 class Pictures : public testing::Test
 {
 protected:
-    // The settings of a new view.
-    void Show(const Case& c, const QString& path)
+    Pictures()
     {
-        const auto object = std::make_shared<TDicomObject>();
-        object->LoadFromFile(path);
-        m_image = std::make_shared<FileImage>(object);
-        m_image->LoadBuffer(c.frame);
-        m_view.item = m_image;
-        m_view.frame = c.frame;
-        m_transform->CreateFilterSetting()->Reset(m_view);
-        m_window->CreateFilterSetting()->Reset(m_view);
-        EditValues(*WindowSetting(), nullptr, [&](WindowLevelValues& values) {
-            values.voiLut = c.voiLut;
-            values.inverse = c.inverse;
-        });
+        TPluginServices& services = TPluginServices::Instance();
+        services.Register<IBufferAllocator>(std::make_shared<TBufferAllocator>());
+        RegisterCodecFactories();
+        RegisterStandardFilters(services);
+        services.InitializeAll();
     }
-    std::shared_ptr<TWindowLevelFS> WindowSetting()
-    {
-        return std::dynamic_pointer_cast<TWindowLevelFS>(m_view.FindFilterSetting(filterid::WindowLevel));
-    }
+    ~Pictures() override { TPluginServices::Instance().Shutdown(); }
 
-    QImage Render()
+    static std::shared_ptr<TDicomViewItem> Open(const QString& path, int frame)
     {
-        const auto source = m_image->GetImageBuffer(m_view.frame);
-        if (!source)
-            return {};
-        const auto picture = m_allocator->AllocBitmapBuffer(m_image->GetWidth(), m_image->GetHeight());
-        const auto transformed = source->GetBytesPerPixel() == 4
-            ? std::shared_ptr<IImgBuffer>(picture)
-            : m_allocator->AllocImgBuffer(m_image->GetWidth(), m_image->GetHeight(), 2);
-        EXPECT_TRUE(m_transform->ApplyFilter(
-            &m_view, source.get(), *transformed, m_view.FindFilterSetting(filterid::Transformation).get()));
-        if (transformed == picture)
-            return picture->GetImage().copy();
-        EXPECT_TRUE(m_window->ApplyFilter(&m_view, transformed.get(), *picture, WindowSetting().get()));
-        return picture->GetImage().copy();
+        const auto item = TDicomDataFactory().CreateItem({.fileName = path});
+        auto view = TDicomViewItem::Create(item, frame);
+        const auto image = view->GetImageItem();
+        view->SetStateLoaded(false); // else a radiograph opens pixel for pixel in any view
+        view->SetRenderSize(QSize(image->GetWidth(), image->GetHeight()));
+        return view;
     }
-
-    const std::shared_ptr<TBufferAllocator> m_allocator = std::make_shared<TBufferAllocator>();
-    const ScopedService<IBufferAllocator> m_allocatorService{m_allocator};
-    const std::shared_ptr<TLTransformationFilter> m_transform = MakeFilter<TLTransformationFilter>(0);
-    const std::shared_ptr<TWindowLevelFilter> m_window = MakeFilter<TWindowLevelFilter>(1);
-    std::shared_ptr<FileImage> m_image;
-    FakeView m_view;
+    static std::shared_ptr<TWindowLevelFS> WindowOf(const IViewItem& view)
+    {
+        return std::dynamic_pointer_cast<TWindowLevelFS>(view.FindFilterSetting(filterid::WindowLevel));
+    }
+    static QImage Paint(IViewItem& view)
+    {
+        QImage screen(view.GetRenderSize(), QImage::Format_RGB32);
+        QPainter painter(&screen);
+        view.Paint(painter);
+        return screen;
+    }
+    static QImage RenderInto(IViewItem& view, QSize size)
+    {
+        const auto target = FindService<IBufferAllocator>()->AllocBitmapBuffer(size.width(), size.height());
+        EXPECT_EQ(view.FilterInto(*target, true), RenderResult::Done);
+        return target->GetImage().copy();
+    }
 };
 
 }
@@ -167,9 +135,19 @@ TEST_F(Pictures, AreThoseOfPydicomAndNumpy)
         const QString path = name.contains('/') ? SampleFile(name) : PydicomFile(name);
         if (path.isEmpty())
             continue; // the folder of sample files is not there
-        Show(c, path);
-        pictures.emplace_back(c.file, Render());
-        const WindowLevelValues values = WindowSetting()->GetValues();
+        const auto view = Open(path, c.frame);
+        const auto window = WindowOf(*view);
+        if (window)
+            EditValues(*window, nullptr, [&](WindowLevelValues& values) {
+                values.voiLut = c.voiLut;
+                values.inverse = c.inverse;
+            });
+        EXPECT_EQ(view->Render(true), RenderResult::Done) << c.file;
+        pictures.emplace_back(c.file, RenderInto(*view, view->GetRenderSize()));
+        EXPECT_EQ(view->Render(true), RenderResult::Done) << c.file;
+        EXPECT_EQ(Paint(*view), pictures.back().second) << c.file;
+        // An image without a window of its own has got one.
+        const WindowLevelValues values = window ? WindowOf(*view)->GetValues() : WindowLevelValues();
         arguments << path;
         for (const int number : {c.frame, values.window, values.level, c.voiLut, int{c.inverse}})
             arguments << QString::number(number);
@@ -189,4 +167,37 @@ TEST_F(Pictures, AreThoseOfPydicomAndNumpy)
         EXPECT_LE(largest, 1) << name;
     }
     EXPECT_EQ(next, expected.end());
+}
+
+TEST_F(Pictures, LieInAllOrientations)
+{
+    // No two pixels are the same.
+    const auto image = std::make_shared<TestImageItem>(PixelDescription{.rows = 3,
+        .columns = 5,
+        .bitsAllocated = 8,
+        .bitsStored = 8,
+        .highBit = 7,
+        .photometricInterpretation = "MONOCHROME2"});
+    image->modality = "CT";
+    image->onLoadFrame = [](int, PixelBlockPtr& pixels) {
+        pixels = std::make_shared<TPixelBlock>(15);
+        for (int i = 0; i < 15; ++i)
+            pixels->Bytes()[i] = static_cast<std::uint8_t>(i * 17);
+        return TAcquisitionStatus::acqLoaded;
+    };
+    const auto view = TDicomViewItem::Create(image, 0);
+    const QImage upright = RenderInto(*view, QSize(5, 3));
+    EXPECT_EQ(qGreen(upright.pixel(0, 0)), 0);
+    EXPECT_EQ(qGreen(upright.pixel(4, 2)), 255);
+
+    const auto setting =
+        std::dynamic_pointer_cast<TLTransformationFS>(view->FindFilterSetting(filterid::Transformation));
+    for (int state = 0; state < 8; ++state) {
+        EditValues(*setting, nullptr, [&](TransformationValues& v) { v.orientation = Orientation(state); });
+        // Turned upside down first, then by quarters clockwise.
+        const QImage expected =
+            upright.mirrored(false, state >= 4).transformed(QTransform().rotate(90 * (state % 4)));
+        EXPECT_EQ(RenderInto(*view, expected.size()), expected.convertToFormat(QImage::Format_RGB32))
+            << state;
+    }
 }
