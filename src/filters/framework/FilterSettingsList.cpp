@@ -7,6 +7,13 @@ TFilterSettingsList::TFilterSettingsList(std::shared_ptr<const TFilterCategoryMa
 {
 }
 
+TFilterSettingsList::TFilterSettingsList(const TFilterSettingsList& other)
+    : m_map(other.m_map)
+{
+    const std::lock_guard lock(other.m_mutex);
+    m_slots = other.m_slots;
+}
+
 std::shared_ptr<IFilterSetting> TFilterSettingsList::FindSetting(std::string_view filterID) const
 {
     const std::lock_guard lock(m_mutex);

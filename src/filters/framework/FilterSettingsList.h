@@ -12,6 +12,8 @@ class TFilterSettingsList : public IFilterSettingsList
 {
 public:
     explicit TFilterSettingsList(std::shared_ptr<const TFilterCategoryMap> map);
+    // Shares the settings, and knows what of them was applied.
+    TFilterSettingsList(const TFilterSettingsList& other);
 
     std::shared_ptr<IFilterSetting> FindSetting(std::string_view filterID) const override;
     void PutSetting(const std::shared_ptr<IFilterSetting>& setting) override;

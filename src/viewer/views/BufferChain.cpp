@@ -49,18 +49,37 @@ bool IsPicture(const std::shared_ptr<IDualBuffer>& buffer)
 
 }
 
-RenderResult TBufferChain::Filter(const RenderTarget* target)
+RenderResult TBufferChain::Filter()
 {
-    const auto image = m_view.GetImageItem();
-    if (!image)
-        return RenderResult::NothingToDo;
-    if (!image->GetImageBuffer(m_view.GetFrameIndex()))
-        return RenderResult::PixelsMissing;
-    const int first = m_settings.FirstPendingIndex();
-    if (first < 0)
-        return RenderResult::NothingToDo;
+    const RenderResult result = Run(m_settings, nullptr);
+    if (result == RenderResult::Failed)
+        m_map->Entries().back().destination->Invalidate();
+    return result;
+}
+
+RenderResult TBufferChain::FilterInto(const RenderTarget& target)
+{
+    InvalidateWork(target.settings);
+    const RenderResult result = Run(target.settings, &target);
+    InvalidateWork(target.settings);
+    return result;
+}
+
+bool TBufferChain::HasPicture() const
+{
+    return m_map->Entries().back().destination->HasImage();
+}
+
+RenderResult TBufferChain::Run(TFilterSettingsList& settings, const RenderTarget* target)
+{
     try {
-        return RunStages(*image, first, target);
+        const auto image = m_view.GetImageItem();
+        if (!image)
+            return RenderResult::NothingToDo;
+        if (!image->GetImageBuffer(m_view.GetFrameIndex()))
+            return RenderResult::PixelsMissing;
+        const int first = settings.FirstPendingIndex();
+        return first < 0 ? RenderResult::NothingToDo : RunStages(*image, settings, first, target);
     } catch (const std::exception& error) {
         LogError(QStringLiteral("TBufferChain.Filter"),
             QStringLiteral("Exception in ApplyFilter: ") + QString::fromUtf8(error.what()));
@@ -68,7 +87,8 @@ RenderResult TBufferChain::Filter(const RenderTarget* target)
     }
 }
 
-RenderResult TBufferChain::RunStages(IImageItem& image, int first, const RenderTarget* target)
+RenderResult TBufferChain::RunStages(
+    IImageItem& image, TFilterSettingsList& settings, int first, const RenderTarget* target)
 {
     PendingStages pending(*m_map, first);
     // Enhancement works in place: it must begin with the frame's own pixels, not with enhanced ones.
@@ -86,7 +106,7 @@ RenderResult TBufferChain::RunStages(IImageItem& image, int first, const RenderT
             return CopyTo(target->bitmap, *stage.source) ? RenderResult::Done : RenderResult::Failed;
 
         bool filled = false;
-        if (!RunStage(image, stage, target, filled))
+        if (!RunStage(image, settings, stage, target, filled))
             return stage.category == filtercategory::RawFetch ? RenderResult::PixelsMissing
                                                               : RenderResult::Failed;
         if (filled)
@@ -96,14 +116,14 @@ RenderResult TBufferChain::RunStages(IImageItem& image, int first, const RenderT
     return target ? RenderResult::Failed : RenderResult::Done;
 }
 
-bool TBufferChain::RunStage(
-    IImageItem& image, const TFilterCategoryMap::Entry& stage, const RenderTarget* target, bool& filled)
+bool TBufferChain::RunStage(IImageItem& image, TFilterSettingsList& settings,
+    const TFilterCategoryMap::Entry& stage, const RenderTarget* target, bool& filled)
 {
-    for (const auto& setting : m_settings.GetActiveSettings(stage.category)) {
+    for (const auto& setting : settings.GetActiveSettings(stage.category)) {
         const int changeCount = setting->GetChangeCount();
         if (!Apply(image, stage, *setting))
             return false;
-        m_settings.MarkApplied(*setting, changeCount);
+        settings.MarkApplied(*setting, changeCount);
         if (target && !target->withDrawings && IsPicture(stage.destination))
             return filled = CopyTo(target->bitmap, *stage.destination);
     }
@@ -137,6 +157,20 @@ void TBufferChain::MarkChanged()
 {
     for (const auto& stage : m_map->Entries())
         stage.destination->IncChangeCount();
+}
+
+// Another picture needs buffers of its own. An enhanced image serves both when the same settings made it.
+void TBufferChain::InvalidateWork(const TFilterSettingsList& settings)
+{
+    for (const auto& stage : m_map->Entries()) {
+        const auto kind = stage.destination->GetKind();
+        const bool isShared = kind == bufferkind::BackBuffer
+            || (kind == bufferkind::Raw
+                && settings.GetActiveSettings(stage.category)
+                    == m_settings.GetActiveSettings(stage.category));
+        if (!isShared)
+            stage.destination->Invalidate();
+    }
 }
 
 void TBufferChain::InvalidateFromKind(std::string_view kind)

@@ -9,7 +9,8 @@
 struct RenderTarget
 {
     IBitmapBuffer& bitmap;
-    bool withDrawings; // overlays, measurements and annotations too
+    bool withDrawings;             // overlays, measurements and annotations too
+    TFilterSettingsList& settings; // those of the view, or others
 };
 
 // Runs only from the first stage on whose output is out of date. The caller holds the view's lock.
@@ -26,8 +27,12 @@ public:
     TFilterCategoryMap& GetCategoryMap() { return *m_map; }
     TFilterSettingsList& GetSettings() { return m_settings; }
 
-    // With a target the run ends when the target is filled. Errors of filters are logged.
-    RenderResult Filter(const RenderTarget* target = nullptr);
+    // Errors of filters are logged. After a failure there is no picture: the last one may be of another
+    // frame.
+    RenderResult Filter();
+    // Ends when the target is filled. The view keeps its last picture until it is rendered again.
+    RenderResult FilterInto(const RenderTarget& target);
+    bool HasPicture() const;
 
     // All stages run again, keeping what they hold until it is replaced.
     void MarkChanged();
@@ -35,10 +40,13 @@ public:
     void InvalidateFromKind(std::string_view kind);
 
 private:
-    RenderResult RunStages(IImageItem& image, int first, const RenderTarget* target);
-    bool RunStage(
-        IImageItem& image, const TFilterCategoryMap::Entry& stage, const RenderTarget* target, bool& filled);
+    RenderResult Run(TFilterSettingsList& settings, const RenderTarget* target);
+    RenderResult RunStages(
+        IImageItem& image, TFilterSettingsList& settings, int first, const RenderTarget* target);
+    bool RunStage(IImageItem& image, TFilterSettingsList& settings, const TFilterCategoryMap::Entry& stage,
+        const RenderTarget* target, bool& filled);
     bool Apply(IImageItem& image, const TFilterCategoryMap::Entry& stage, IFilterSetting& setting);
+    void InvalidateWork(const TFilterSettingsList& settings);
 
     IViewItem& m_view;
     const std::shared_ptr<TFilterCategoryMap> m_map;

@@ -115,7 +115,7 @@ void TDicomViewItem::InitFilterSettings()
 std::shared_ptr<IImgBuffer> TDicomViewItem::AllocBuffer(const IDualBuffer& buffer) const
 {
     const auto allocator = GetBufferAllocator();
-    const QSize size = buffer.GetKind() == bufferkind::Raw ? m_imageSize : GetRenderSize();
+    const QSize size = buffer.GetKind() == bufferkind::Raw ? m_imageSize : GetPictureSize();
     if (size.isEmpty())
         return nullptr;
 
@@ -140,9 +140,10 @@ void TDicomViewItem::Paint(QPainter& painter)
         return;
 
     if (!IsUpToDate()) {
-        if (!m_usesFilterThread)
-            Render(false);
-        else if (const auto thread = FindService<TFilterThreadV2>())
+        if (!m_usesFilterThread) {
+            if (Render() == RenderResult::Busy)
+                PaintAgainSoon();
+        } else if (const auto thread = FindService<TFilterThreadV2>())
             thread->Enqueue(shared_from_this()); // meanwhile the last picture stays
     }
     if (const BufferReader picture(*m_backBuffer); picture)
@@ -214,16 +215,21 @@ void TDicomViewItem::InvalidateBuffers()
 void TDicomViewItem::ReleaseMemory()
 {
     const auto resources = FindService<IResourceCtrl>();
-    if (!resources || resources->GetMemoryLoad() <= 95)
+    if (!resources || resources->GetMemoryLoad() <= 95 || !TryLock())
         return;
-    if (const auto image = GetImageItem())
+    if (const auto image = GetImageItem()) {
         image->AdoptBuffer(GetFrameIndex());
+        image->ClearBufferIntf(GetFrameIndex());
+    }
     GetChain().InvalidateFromKind({});
+    Unlock();
 }
 
 void TDicomViewItem::ReleaseBuffers()
 {
     // A large image would take long to come back.
-    if (!m_usesFilterThread)
-        InvalidateBuffers();
+    if (m_usesFilterThread || !TryLock())
+        return;
+    InvalidateBuffers();
+    Unlock();
 }

@@ -1,11 +1,13 @@
 #include "viewer/views/ViewItem.h"
 
 #include "foundation/ini/IniFile.h"
+#include "foundation/services/Log.h"
 #include "foundation/services/PluginServices.h"
 #include "interfaces/DataItem.h"
 #include "platform/DataFolder.h"
 #include "viewer/views/FilterThread.h"
 
+#include <QFile>
 #include <QGuiApplication>
 #include <QScreen>
 
@@ -23,15 +25,28 @@ bool HasLargeScreen()
 }
 
 // Texts grow with the resolution that the settings name; on small screens that would leave no room for the
-// image.
+// image. What isn't used is replaced in the settings.
+int ReadMonitorDPI()
+{
+    const QString path = DataPath(kDisplayIni);
+    const QString section = QStringLiteral("DISPLAY_CHARACTERISTIC");
+    const QString key = QStringLiteral("MonitorDPI");
+    if (!QFile::exists(path))
+        return kMonitorDPI;
+    try {
+        const int dpi = TIniFile::Load(path).Value(section, key).value_or(QString()).toInt();
+        if (dpi > 0 && (dpi <= 80 || HasLargeScreen()))
+            return dpi;
+        UpdateIniFile(path, [&](TIniFile& ini) { ini.SetValue(section, key, QString::number(kMonitorDPI)); });
+    } catch (const std::exception& error) {
+        LogError(QStringLiteral("TViewItem"), QString::fromUtf8(error.what()));
+    }
+    return kMonitorDPI;
+}
+
 int MonitorDPI()
 {
-    static const int dpi = [] {
-        const auto value = TIniFile::Load(DataPath(kDisplayIni))
-                               .Value(QStringLiteral("DISPLAY_CHARACTERISTIC"), QStringLiteral("MonitorDPI"));
-        const int configured = value.value_or(QString()).toInt();
-        return configured > 0 && (configured <= 80 || HasLargeScreen()) ? configured : kMonitorDPI;
-    }();
+    static const int dpi = ReadMonitorDPI();
     return dpi;
 }
 
@@ -41,8 +56,8 @@ TViewItem::TViewItem(std::shared_ptr<IDataItem> item, int frame)
     : m_id(++lastID)
     , m_chain(std::make_unique<TBufferChain>(*this))
     , m_frame(frame)
-    , m_renderDPI(MonitorDPI())
     , m_item(std::move(item))
+    , m_shape{.dpi = MonitorDPI()}
 {
 }
 
@@ -67,8 +82,12 @@ void TViewItem::SetFrameIndex(int frame)
 
     const int count = image->GetFrameCount();
     const int next = frame < 0 ? count - 1 : frame < count ? frame : 0;
-    image->AdoptBuffer(m_frame.exchange(next));
-    image->LoadBuffer(next);
+    const int former = m_frame.exchange(next);
+    if (next == former)
+        return;
+    image->AdoptBuffer(former);
+    if (!image->GetImageBuffer(next)) // of a film they are often still there
+        image->LoadBuffer(next);
     m_chain->MarkChanged();
 }
 
@@ -104,22 +123,52 @@ void TViewItem::SetSortKey(int key)
         ReleaseMemory();
 }
 
+IFilterSettingsList& TViewItem::GetFilterSettings() const
+{
+    Guest* guest = FindGuest();
+    return guest ? guest->settings : m_chain->GetSettings();
+}
+
 std::shared_ptr<const TTransformInfo> TViewItem::GetTransformInfo() const
 {
+    if (const Guest* guest = FindGuest())
+        return guest->transform;
     const std::lock_guard lock(m_mutex);
     return m_transform;
 }
 
 void TViewItem::SetTransformInfo(std::shared_ptr<const TTransformInfo> info)
 {
+    if (Guest* guest = FindGuest()) {
+        guest->transform = std::move(info);
+        return;
+    }
     const std::lock_guard lock(m_mutex);
     m_transform = std::move(info);
 }
 
+QSize TViewItem::GetPictureSize() const
+{
+    if (const Guest* guest = FindGuest())
+        return guest->shape.size;
+    const std::lock_guard lock(m_mutex);
+    return m_shape.size;
+}
+
 QSize TViewItem::GetRenderSize() const
 {
+    if (const Guest* guest = FindGuest())
+        return guest->shape.size;
     const std::lock_guard lock(m_mutex);
-    return m_pendingShape ? m_pendingShape->size : m_renderSize;
+    return m_pendingShape.value_or(m_shape).size;
+}
+
+int TViewItem::GetRenderDPI() const
+{
+    if (const Guest* guest = FindGuest())
+        return guest->shape.dpi;
+    const std::lock_guard lock(m_mutex);
+    return m_pendingShape.value_or(m_shape).dpi;
 }
 
 void TViewItem::SetRenderSize(QSize size, int dpi)
@@ -132,34 +181,30 @@ void TViewItem::SetRenderSize(QSize size, int dpi)
         Unlock();
 }
 
-void TViewItem::ApplyPendingSize()
+bool TViewItem::ApplyPendingSize()
 {
-    bool changed = false;
     {
         const std::lock_guard lock(m_mutex);
         const auto shape = std::exchange(m_pendingShape, std::nullopt);
-        if (!shape)
-            return;
-        changed = shape->size != m_renderSize;
-        m_renderSize = shape->size;
-        m_renderDPI = shape->dpi;
+        if (!shape || std::exchange(m_shape, *shape).size == shape->size)
+            return false;
     }
-    if (changed)
-        InvalidateBuffers();
+    InvalidateBuffers();
+    return true;
 }
 
 void TViewItem::Unlock()
 {
+    const bool resized = ApplyPendingSize();
+    m_sync.EndWrite();
+    if (resized)
+        InvalidateViewPort();
+
+    // Somebody may have found the view locked in between.
     const auto isPending = [this] {
         const std::lock_guard lock(m_mutex);
         return m_pendingShape.has_value();
     };
-    const bool resized = isPending();
-    ApplyPendingSize();
-    m_sync.EndWrite();
-    if (resized)
-        InvalidateViewPort();
-    // Somebody may have found the view locked in between.
     if (isPending() && TryLock())
         Unlock();
 }
@@ -172,15 +217,40 @@ RenderResult TViewItem::Render(bool force)
         return RenderResult::NoSize;
     if ((!GetViewPort() && !force) || IsUpToDate())
         return RenderResult::NothingToDo;
+    if (const RenderResult pixels = FetchPixels(); pixels != RenderResult::Done)
+        return pixels;
     if (!TryLock())
         return RenderResult::Busy;
 
     ApplyPendingSize();
+    const bool hadPicture = m_chain->HasPicture();
     const RenderResult result = m_destroying ? RenderResult::Destroying : m_chain->Filter();
     Unlock();
-    if (result == RenderResult::Done && UsesFilterThread())
-        InvalidateViewPort(); // the others are being painted right now
+    // Those that render while they are painted are being painted right now.
+    const bool lostPicture = result == RenderResult::Failed && hadPicture;
+    if (UsesFilterThread() && (result == RenderResult::Done || lostPicture))
+        InvalidateViewPort();
     return result;
+}
+
+// Pixels may have been given up since the view asked to be rendered.
+RenderResult TViewItem::FetchPixels()
+{
+    const auto image = GetImageItem();
+    if (!image)
+        return RenderResult::Destroying;
+    const int frame = m_frame;
+    if (image->GetImageBuffer(frame))
+        return RenderResult::Done;
+    image->LoadBuffer(frame);
+    if (image->GetImageBuffer(frame))
+        return RenderResult::Done;
+    const TAcquisitionStatus status = image->GetAcquisitionStatus(frame);
+    if (status == TAcquisitionStatus::acqUnloaded || status == TAcquisitionStatus::acqLoaded)
+        return RenderResult::PixelsMissing; // another thread is decoding them
+    if (UsesFilterThread())
+        InvalidateViewPort(); // painting removes an image that can't be read
+    return RenderResult::Failed;
 }
 
 RenderResult TViewItem::FilterInto(IBitmapBuffer& target, bool withDrawings,
@@ -189,43 +259,20 @@ RenderResult TViewItem::FilterInto(IBitmapBuffer& target, bool withDrawings,
     const QSize size(target.GetWidth(), target.GetHeight());
     if (size.isEmpty())
         return RenderResult::Failed;
+    if (const RenderResult pixels = FetchPixels(); pixels != RenderResult::Done)
+        return pixels;
 
     const ViewLock lock(*this);
-    ApplyPendingSize();
-    const RenderShape ownShape{GetRenderSize(), GetRenderDPI()};
-    const auto ownTransform = GetTransformInfo();
-    IFilterSettingsList& list = GetFilterSettings();
-    std::vector<std::pair<std::string_view, std::shared_ptr<IFilterSetting>>> ownSettings;
+    Guest guest{{size, dpi == kMonitorDPI ? MonitorDPI() : dpi}, m_chain->GetSettings(), GetTransformInfo()};
+    for (const auto& setting : settings)
+        guest.settings.PutSetting(setting);
 
-    const auto show = [this](const RenderShape& shape) {
-        {
-            const std::lock_guard guard(m_mutex);
-            m_renderSize = shape.size;
-            m_renderDPI = shape.dpi;
-        }
-        InvalidateBuffers(); // also at the same size: the picture itself is another one
-    };
+    m_guest = &guest;
+    m_guestThread = std::this_thread::get_id();
+    const RenderResult result = m_chain->FilterInto({target, withDrawings, guest.settings});
+    m_guestThread = std::thread::id();
+    m_guest = nullptr;
 
-    m_rendersForOthers = true;
-    show({size, dpi == kMonitorDPI ? MonitorDPI() : dpi});
-    for (const auto& setting : settings) {
-        const std::string_view filter = setting->GetFilter().GetFilterID();
-        ownSettings.emplace_back(filter, list.FindSetting(filter));
-        list.PutSetting(setting);
-    }
-
-    const RenderTarget renderTarget{target, withDrawings};
-    const RenderResult result = m_chain->Filter(&renderTarget);
-
-    for (const auto& [filter, setting] : ownSettings) {
-        if (setting)
-            list.PutSetting(setting);
-        else
-            list.RemoveSetting(filter);
-    }
-    SetTransformInfo(ownTransform);
-    show(ownShape);
-    m_rendersForOthers = false;
     InvalidateViewPort();
     return result == RenderResult::NothingToDo ? RenderResult::Failed : result;
 }
@@ -241,6 +288,7 @@ void TViewItem::InitDestroy()
     const ViewLock lock(*this); // a running stage ends first
     m_chain->InvalidateFromKind({});
     m_owner = nullptr;
+    std::shared_ptr<IDataItem> item; // may go with the view
     const std::lock_guard guard(m_mutex);
-    m_item.reset();
+    item.swap(m_item);
 }

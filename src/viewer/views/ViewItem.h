@@ -7,9 +7,10 @@
 
 #include <atomic>
 #include <mutex>
+#include <thread>
 
-// The lock of the view is that of its buffer chain: who renders or changes it holds it. The main thread
-// doesn't wait for a long rendering; a new size then takes effect when the lock is released.
+// The lock of the view is that of its buffer chain: who renders it holds it. The main thread doesn't wait for
+// a long rendering; a new size then takes effect when the lock is released.
 class TViewItem : public IViewItem, public std::enable_shared_from_this<TViewItem>
 {
 public:
@@ -30,16 +31,16 @@ public:
     bool GetSelected() const override { return m_selected; }
     void SetSelected(bool selected) override { m_selected = selected; }
 
-    IFilterSettingsList& GetFilterSettings() const override { return m_chain->GetSettings(); }
+    IFilterSettingsList& GetFilterSettings() const override;
     std::shared_ptr<const TTransformInfo> GetTransformInfo() const override;
     void SetTransformInfo(std::shared_ptr<const TTransformInfo> info) override;
-    bool GetHighlighted() const override { return m_highlighted && !m_rendersForOthers; }
+    bool GetHighlighted() const override { return m_highlighted && !FindGuest(); }
     void SetHighlighted(bool highlighted) override { m_highlighted = highlighted; }
-    bool GetStateLoaded() const override { return m_stateLoaded && !m_rendersForOthers; }
+    bool GetStateLoaded() const override { return m_stateLoaded && !FindGuest(); }
     void SetStateLoaded(bool loaded) override { m_stateLoaded = loaded; }
 
     QSize GetRenderSize() const override;
-    int GetRenderDPI() const override { return m_renderDPI; }
+    int GetRenderDPI() const override;
     void SetRenderSize(QSize size, int dpi = kMonitorDPI) override;
 
     RenderResult Render(bool force = false) override;
@@ -55,6 +56,8 @@ public:
 
 protected:
     TBufferChain& GetChain() const { return *m_chain; }
+    // Of the picture that is being rendered; a newer size comes with the next one.
+    QSize GetPictureSize() const;
     // Paints the viewport again, from any thread; does nothing while there is none.
     void InvalidateViewPort();
 
@@ -64,10 +67,21 @@ private:
         QSize size{};
         int dpi = 0;
     };
+    // A picture for others, made with its own size and settings. Only the thread that renders it sees these:
+    // the user goes on working with the view meanwhile.
+    struct Guest
+    {
+        RenderShape shape;
+        TFilterSettingsList settings;
+        std::shared_ptr<const TTransformInfo> transform;
+    };
+
+    Guest* FindGuest() const { return m_guestThread == std::this_thread::get_id() ? m_guest : nullptr; }
 
     // Buffers that follow the render size
     virtual void InvalidateBuffers() = 0;
-    void ApplyPendingSize();
+    bool ApplyPendingSize(); // true when it changed
+    RenderResult FetchPixels();
 
     const int m_id;
     const std::unique_ptr<TBufferChain> m_chain;
@@ -75,20 +89,21 @@ private:
 
     std::atomic<int> m_frame;
     std::atomic<int> m_sortKey = -99999;
-    std::atomic<int> m_renderDPI;
     std::atomic<bool> m_selected = false;
     std::atomic<bool> m_highlighted = false;
     std::atomic<bool> m_stateLoaded = true;
-    std::atomic<bool> m_rendersForOthers = false;
     std::atomic<bool> m_destroying = false;
     ISeriesArea* m_owner = nullptr; // main thread
 
-    mutable std::mutex
-        m_mutex; // guards what follows, never held while others are called but for repaint requests
+    Guest* m_guest = nullptr; // used by its thread only
+    std::atomic<std::thread::id> m_guestThread;
+
+    // Guards what follows. Never held while others are called, but for repaint requests.
+    mutable std::mutex m_mutex;
     std::shared_ptr<IDataItem> m_item;
     IViewPort* m_viewPort = nullptr;
     std::shared_ptr<const TTransformInfo> m_transform = std::make_shared<TTransformInfo>();
-    QSize m_renderSize;
+    RenderShape m_shape;
     std::optional<RenderShape> m_pendingShape;
 };
 

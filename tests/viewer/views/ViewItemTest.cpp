@@ -54,6 +54,7 @@ public:
         Raises
     };
     std::atomic<Trouble> trouble = None;
+    std::function<void()> meanwhile; // what another thread does while a view is rendered
 
     TroubledFilter()
         : TFilter(filterid::Annotation, filtercategory::Annotations, "Troubled Filter")
@@ -63,6 +64,8 @@ public:
     {
         if (trouble == Raises)
             throw Exception("Trouble");
+        if (const auto work = std::exchange(meanwhile, nullptr))
+            std::jthread{work}.join();
         std::ranges::fill(destination.GetScanLine(0).first(4), 255);
         return trouble == None;
     }
@@ -196,20 +199,89 @@ TEST_F(Views, AreRenderedForOthersWithoutBeingChanged)
     }
 }
 
+TEST_F(Views, MayBeChangedWhileTheyAreRendered)
+{
+    FindService<TFilterThreadV2>()->Pause();
+    const auto image = MakeImage(Description(1100, 1100));
+    image->modality = "CR";
+    const auto view = Show(image, viewPort);
+    ASSERT_EQ(view->Render(), RenderResult::Done);
+    const QImage before = Paint(*view);
+    const auto window = view->FindFilterSetting(filterid::WindowLevel);
+    const auto transform = view->GetTransformInfo();
+
+    // The user sees nothing of a picture that is made for others, with a setting of its own.
+    const auto inverted = std::dynamic_pointer_cast<TWindowLevelFS>(window->Clone());
+    EditValues(*inverted, nullptr, [](WindowLevelValues& v) { v.inverse = true; });
+    const auto changed = std::dynamic_pointer_cast<TWindowLevelFS>(window->Clone());
+    EditValues(*changed, nullptr, [](WindowLevelValues& v) { v.level = 78; });
+    troubled->meanwhile = [&] {
+        EXPECT_EQ(view->FindFilterSetting(filterid::WindowLevel), window);
+        EXPECT_EQ(view->GetTransformInfo(), transform);
+        EXPECT_EQ(view->GetRenderSize(), before.size());
+        view->GetFilterSettings().PutSetting(changed);
+    };
+    const auto target = FindService<IBufferAllocator>()->AllocBitmapBuffer(90, 70);
+    EXPECT_EQ(view->FilterInto(*target, true, {inverted}, 96), RenderResult::Done);
+    EXPECT_NEAR(Middle(target->GetImage()), 205, 1);
+    EXPECT_EQ(Paint(*view), before) << "stays until the view is rendered again";
+    EXPECT_EQ(view->FindFilterSetting(filterid::WindowLevel), changed);
+
+    // A new size comes with the next picture.
+    troubled->meanwhile = [&] { view->SetRenderSize(QSize(60, 50), kMonitorDPI); };
+    EXPECT_EQ(view->Render(), RenderResult::Done);
+    EXPECT_EQ(view->Render(), RenderResult::Done);
+    EXPECT_EQ(Paint(*view).size(), QSize(60, 50));
+    EXPECT_NEAR(Middle(Paint(*view)), 100, 1);
+}
+
+TEST_F(Views, LoadPixelsThatWereGivenUp)
+{
+    const auto image = MakeImage(Description(1100, 60), 2);
+    image->modality = "CR";
+    const auto view = Show(image, viewPort);
+    const auto giveUp = [&](int frame) {
+        image->AdoptBuffer(frame);
+        image->ClearBufferIntf(frame);
+    };
+    giveUp(0);
+    EXPECT_EQ(view->Render(), RenderResult::Done);
+
+    // Frames that are still there aren't decoded again.
+    for (const int frame : {1, 0, 1}) {
+        view->SetFrameIndex(frame);
+        EXPECT_EQ(view->Render(), RenderResult::Done);
+    }
+    EXPECT_EQ(image->decodedFrames, 3);
+
+    // One that can't be read is painted, which takes it out of its series.
+    giveUp(1);
+    image->onLoadFrame = [](int, PixelBlockPtr&) { return TAcquisitionStatus::acqCodecFailure; };
+    view->Invalidate();
+    viewPort.repaints = 0;
+    EXPECT_EQ(view->Render(), RenderResult::Failed);
+    EXPECT_EQ(viewPort.repaints, 1);
+    EXPECT_EQ(Paint(*view).pixel(20, 15), qRgb(255, 0, 0)) << "nothing is painted";
+}
+
 TEST_F(Views, NeverShowAPictureThatFailed)
 {
-    const auto view = Show(MakeImage(Description(20, 20)), viewPort);
+    const auto view = Show(MakeImage(Description(20, 20), 2), viewPort);
     for (const auto trouble : {TroubledFilter::Fails, TroubledFilter::Raises}) {
+        troubled->trouble = TroubledFilter::None;
+        view->SetFrameIndex(0);
+        EXPECT_NEAR(Middle(Paint(*view)), 50, 1);
+
         troubled->trouble = trouble;
         FillPool(view->GetRenderSize());
-        view->ReleaseBuffers();
+        view->SetFrameIndex(1);
         EXPECT_EQ(view->Render(), RenderResult::Failed);
-        EXPECT_EQ(Paint(*view).pixel(20, 15), qRgb(255, 0, 0)) << "nothing is painted";
+        EXPECT_EQ(Paint(*view).pixel(20, 15), qRgb(255, 0, 0)) << "nothing is painted, nor the last frame";
         const auto target = FindService<IBufferAllocator>()->AllocBitmapBuffer(50, 50);
         EXPECT_EQ(view->FilterInto(*target, true, {}, 96), RenderResult::Failed);
     }
     troubled->trouble = TroubledFilter::None;
-    EXPECT_NEAR(Middle(Paint(*view)), 50, 1);
+    EXPECT_NEAR(Middle(Paint(*view)), 90, 1);
     EXPECT_FALSE(HasLeftovers(Paint(*view)));
 }
 
