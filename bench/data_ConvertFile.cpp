@@ -1,6 +1,6 @@
 // A file of several gigabytes is converted. The memory that this takes must not grow with the file.
-#include "data/codecs/EncapsulatedPixels.h"
 #include "data/codecs/TransferSyntaxConverter.h"
+#include "data/codecs/conversion/EncapsulatedPixels.h"
 #include "foundation/dicom/DicomObject.h"
 
 #include <QFile>

@@ -86,7 +86,8 @@ BENCHMARK(LoadMoreSlices)
     ->Arg(2000)
     ->Arg(kSlices - kSlicesAtOnce)
     ->Unit(benchmark::kMillisecond)
-    ->MeasureProcessCPUTime()->UseRealTime();
+    ->MeasureProcessCPUTime()
+    ->UseRealTime();
 
 }
 

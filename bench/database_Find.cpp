@@ -1,10 +1,10 @@
 // Patients and studies are found in a database that has seen many years.
 #include "../tests/support/ScopedService.h"
 #include "../tests/support/TestApplication.h"
-#include "database/FixedConnectionPool.h"
-#include "database/ImageStore.h"
-#include "database/Schema.h"
-#include "database/SqlQuery.h"
+#include "database/connection/FixedConnectionPool.h"
+#include "database/store/ImageStore.h"
+#include "database/connection/Schema.h"
+#include "database/connection/SqlQuery.h"
 #include "foundation/dicom/Dataset.h"
 
 #include <QCoreApplication>

@@ -1,9 +1,9 @@
 // CT slices are filed in the image store, one after another on one thread.
 #include "../tests/support/ScopedService.h"
 #include "../tests/support/TestApplication.h"
-#include "database/FixedConnectionPool.h"
-#include "database/ImageStore.h"
-#include "database/Schema.h"
+#include "database/connection/FixedConnectionPool.h"
+#include "database/store/ImageStore.h"
+#include "database/connection/Schema.h"
 #include "foundation/dicom/DicomObject.h"
 
 #include <QCoreApplication>

@@ -19,5 +19,5 @@ prepare_machine()
 # Configures (once) and builds the release preset.
 build_release()
 {
-    ( cd "$1" && { [ -f build/release/build.ninja ] || cmake --preset release; } && cmake --build --preset release "${@:2}" )
+    ( cd "$1" && { [ -f build/release/build.ninja ] || cmake --preset release >&2; } && cmake --build --preset release "${@:2}" )
 }

@@ -1,6 +1,5 @@
 #include "foundation/services/Guarded.h"
 #include "foundation/texts/Translation.h"
-#include "frame/startup/Edition.h"
 #include "frame/startup/InstanceChannel.h"
 #include "platform/Exception.h"
 #include "platform/Version.h"
@@ -54,7 +53,6 @@ int main(int argc, char* argv[])
     // One image pixel is one screen pixel; the program has a scale of its own.
     qputenv("QT_ENABLE_HIGHDPI_SCALING", "0");
     TApplication application(argc, argv);
-    TApplication::setApplicationDisplayName(Edition().applicationTitle);
     TApplication::setQuitOnLastWindowClosed(false);
 
     QStringList files = TApplication::arguments().mid(1);

@@ -45,7 +45,8 @@ public:
     }
 
 protected:
-    void customEvent(QEvent*) override { RunNext(); }
+    // By way of Instance, which another thread may have made.
+    void customEvent(QEvent*) override { Instance().RunNext(); }
 
 private:
     TWaitingCalls() { moveToThread(qApp->thread()); } // the first caller may be any thread

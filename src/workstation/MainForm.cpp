@@ -1,7 +1,7 @@
 #include "workstation/MainForm.h"
 
 #include "data/container/TreeLevel.h"
-#include "database/CriticalImages.h"
+#include "database/records/CriticalImages.h"
 #include "foundation/services/Log.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataContainer.h"

@@ -4,7 +4,7 @@
 #include "data/codecs/CodecFactories.h"
 #include "data/container/DataContainer.h"
 #include "data/items/DicomDataFactory.h"
-#include "database/ImageStore.h"
+#include "database/store/ImageStore.h"
 #include "filters/StandardFilters.h"
 #include "foundation/log/LogAdapter.h"
 #include "foundation/services/Log.h"
@@ -16,6 +16,7 @@
 #include "frame/config/folders/DatabasePreferences.h"
 #include "frame/config/folders/OfflineCache.h"
 #include "frame/config/folders/Paths.h"
+#include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/config/viewer/ViewerInternalConfig.h"
 #include "frame/gui/GUIManager.h"
 #include "frame/services/ServiceAccessors.h"
@@ -30,6 +31,8 @@
 #include "workstation/MainForm.h"
 
 #include <QApplication>
+
+#include <sched.h>
 
 namespace {
 
@@ -95,6 +98,22 @@ void LoadAccounts()
         accounts->AddUser(GroupToText(UserGroup::Administrator), UserGroup::Administrator, password);
 }
 
+// Leaves some processors to acquisition programs on the same machine.
+void LimitProcessors()
+{
+    const int mask = GUIConfig().ProcessAffinityMask;
+    if (mask <= 0)
+        return;
+    cpu_set_t processors;
+    CPU_ZERO(&processors);
+    for (int i = 0; i < 31; ++i)
+        if (mask & 1 << i)
+            CPU_SET(i, &processors);
+    if (sched_setaffinity(0, sizeof processors, &processors) != 0)
+        LogError(QStringLiteral("Start-up"),
+            QStringLiteral("Failed to Set ProcessAffinityMask to value %1.").arg(mask));
+}
+
 void Login()
 {
     if (!LoginUser())
@@ -120,6 +139,8 @@ void CloseWindowsAndData()
     container->GetPatientsList().ClearAll();
     while (windows->GetCount() > 0)
         windows->GetWindow(windows->GetCount() - 1)->Close();
+    // Closed windows are deleted later, but they must not outlive the services that they tell of their input.
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     GetBufferAllocator()->ReleaseCachedBuffers();
 }
 
@@ -140,6 +161,7 @@ StepList WorkstationSteps(TMainForm& mainForm)
         {"Services", [] { Services().InitializeAll(); }},
         {"Configuration", [] { ApplicationConfiguration().EnsureLoaded(); }},
         {"Skin", [] { ApplySkin(Config<TViewerInternalConfig>().SkinName); }},
+        {"Processors", LimitProcessors},
         {"Login", Login},
         {"Viewer window", OpenFirstWindow, CloseWindowsAndData},
         {"Service program", [&] { mainForm.StartServiceLink(); }, [&] { mainForm.Stop(); }},

@@ -2,6 +2,8 @@
 
 #include <future>
 
+#include <signal.h>
+
 using namespace std::chrono_literals;
 
 class Connections : public DatabaseTest
@@ -71,6 +73,16 @@ TEST_F(Connections, OutliveThePool)
     const IConnection connection = pool->GetConnection();
     pool.reset();
     EXPECT_GT(AttachmentNumber(connection), 0);
+}
+
+TEST_F(Connections, LeaveTheSignalsOfTheProgramAlone)
+{
+    EXPECT_GT(AttachmentNumber(GetConnection()), 0);
+    for (const int signal : {SIGTERM, SIGINT}) {
+        struct sigaction action = {};
+        ASSERT_EQ(sigaction(signal, nullptr, &action), 0);
+        EXPECT_EQ(action.sa_handler, SIG_DFL) << "signal " << signal << " wouldn't end the program";
+    }
 }
 
 class Sql : public DatabaseTest

@@ -1,8 +1,8 @@
-#include "database/CriticalImages.h"
-#include "database/DBPatient.h"
-#include "database/DBStudy.h"
-#include "database/PatientName.h"
 #include "database/TestDatabase.h"
+#include "database/records/CriticalImages.h"
+#include "database/records/DBPatient.h"
+#include "database/records/DBStudy.h"
+#include "database/records/PatientName.h"
 #include "platform/DataFolder.h"
 
 class Records : public DatabaseTest

@@ -1,5 +1,5 @@
-#include "database/ImageStore.h"
 #include "database/TestDatabase.h"
+#include "database/store/ImageStore.h"
 #include "frame/config/folders/DatabaseName.h"
 #include "platform/DataFolder.h"
 

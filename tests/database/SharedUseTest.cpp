@@ -1,6 +1,6 @@
 // Several programs work on one database: others that store at the same time, that are killed, or a server.
-#include "database/DBStore.h"
 #include "database/StoreFixture.h"
+#include "database/store/DBStore.h"
 #include "foundation/dicom/DicomObject.h"
 #include "platform/DataFolder.h"
 

@@ -1,8 +1,8 @@
 // An image store over a database and folders of its own, and images to put into it.
 #pragma once
 
-#include "database/ImageStore.h"
 #include "database/TestDatabase.h"
+#include "database/store/ImageStore.h"
 #include "foundation/dicom/Dataset.h"
 
 // A little image of the given identity.

@@ -1,5 +1,5 @@
-#include "database/ImageSelection.h"
 #include "database/StoreFixture.h"
+#include "database/store/ImageSelection.h"
 #include "foundation/dicom/DicomObject.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "interfaces/FullPath.h"

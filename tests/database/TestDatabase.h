@@ -1,9 +1,9 @@
 // An image database of its own for a test, which is then the current one.
 #pragma once
 
-#include "database/FixedConnectionPool.h"
-#include "database/Schema.h"
-#include "database/SqlQuery.h"
+#include "database/connection/FixedConnectionPool.h"
+#include "database/connection/Schema.h"
+#include "database/connection/SqlQuery.h"
 #include "support/ScopedService.h"
 #include "support/TestApplication.h"
 

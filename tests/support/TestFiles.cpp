@@ -6,6 +6,8 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 namespace {
 
 QStringList FilesBelow(const QString& folder)
@@ -57,11 +59,18 @@ QString PydicomFile(const QString& name)
 
 QByteArray RunPython(const QString& program, const QStringList& arguments)
 {
-    QProcess python;
-    // The system's own interpreter: others on the path lack pydicom.
-    python.start(QStringLiteral("/usr/bin/python3"), QStringList{"-W", "ignore", "-c", program} + arguments);
-    const bool ended = python.waitForFinished(120000);
-    if (!ended || python.exitStatus() != QProcess::NormalExit || python.exitCode() != 0)
-        ADD_FAILURE() << "Python failed: " << python.readAllStandardError().constData();
-    return python.readAllStandardOutput();
+    QByteArray output;
+    // The thread sanitizer no longer sees the locks of a thread that has started a process, and reports races
+    // that are none. So the process is started by a thread that does nothing else.
+    std::thread([&] {
+        QProcess python;
+        // The system's own interpreter: others on the path lack pydicom.
+        python.start(
+            QStringLiteral("/usr/bin/python3"), QStringList{"-W", "ignore", "-c", program} + arguments);
+        const bool ended = python.waitForFinished(120000);
+        if (!ended || python.exitStatus() != QProcess::NormalExit || python.exitCode() != 0)
+            ADD_FAILURE() << "Python failed: " << python.readAllStandardError().constData();
+        output = python.readAllStandardOutput();
+    }).join();
+    return output;
 }

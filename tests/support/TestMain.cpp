@@ -16,6 +16,14 @@ extern "C" const char* __tsan_default_suppressions()
            "race:tzset_internal\n";
 }
 
+#ifdef __SANITIZE_THREAD__
+// Tests start other programs while they have threads.
+extern "C" const char* __tsan_default_options()
+{
+    return "die_after_fork=0";
+}
+#endif
+
 int main(int argc, char* argv[])
 {
     testing::InitGoogleTest(&argc, argv);

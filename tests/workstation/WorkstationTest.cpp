@@ -2,6 +2,8 @@
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Messages.h"
 #include "frame/services/ServiceAccessors.h"
+#include "frame/users/LoginDialog.h"
+#include "frame/users/UserAccounts.h"
 #include "interfaces/ViewItem.h"
 #include "platform/DataFolder.h"
 #include "support/TestFiles.h"
@@ -10,8 +12,12 @@
 
 #include <QApplication>
 #include <QDeadlineTimer>
+#include <QDialogButtonBox>
 #include <QFile>
+#include <QLineEdit>
+#include <QPushButton>
 #include <QTemporaryDir>
+#include <QTimer>
 
 #include <gtest/gtest.h>
 
@@ -85,10 +91,60 @@ TEST(Workstation, ShowsFilesStoresOthersAndEndsCleanly)
         EXPECT_TRUE(WaitFor([&] { return !QFile::exists(image) && !QFile::exists(damaged); }));
         EXPECT_TRUE(QFile::exists(GetApplication()->GetCriticalImagesDir() + "damaged.dcm"));
 
-        mainForm.Stop();
+        // A received image is shown when somebody waits for its study, and only then.
+        const QStringList received = MakeSeries(folder, 3, 2);
+        const auto study = TDicomIdfrs::CreateForStudy("4MR1", "CompressedSamples^MR1", "1.2.9");
+        const auto notice = [&](const QString& file) {
+            return QStringList{"4MR1", "CompressedSamples^MR1", "1.2.9", "1.2.3.3", file, '"' + file + '"'};
+        };
+        mainForm.TakeRequest(InstanceRequest::Received, notice(received[0]));
+        GetLoadActions().Add(TLoadAction::CreateForStudy(study.GetStudyKey()));
+        mainForm.TakeRequest(InstanceRequest::Received, notice(received[1]));
+        EXPECT_TRUE(WaitFor([&] { return viewCount(2) == 1; }));
+
         steps.Stop();
         steps.Stop();
         EXPECT_EQ(FindService<IViewerWindows>(), nullptr);
         QFile::remove(GetExeDir() + "CriticalImages/damaged.dcm");
+        GetLoadActions().Clear();
     }
+}
+
+TEST(Workstation, OpensNothingBeforeTheLoginSucceeds)
+{
+    const QTemporaryDir runtime;
+    qputenv("XDG_RUNTIME_DIR", runtime.path().toUtf8());
+    FillDataFolder();
+    {
+        TUserAccounts accounts;
+        accounts.AddUser("Anna", UserGroup::Administrator, "right");
+        accounts.SetLoginRequired(true);
+        accounts.SaveToFile(DataPath(kUserAccountsIni), "UserAccounts");
+    }
+
+    // Works the login dialog: types each password in turn, then gives up.
+    const auto start = [](QStringList passwords) {
+        QTimer user;
+        QObject::connect(&user, &QTimer::timeout, [&] {
+            auto* dialog = qobject_cast<TKVULoginDialog*>(QApplication::activeModalWidget());
+            if (!dialog)
+                return;
+            EXPECT_EQ(GetViewerWindows()->GetCount(), 0);
+            if (passwords.isEmpty())
+                return dialog->reject();
+            const auto fields = dialog->findChildren<QLineEdit*>();
+            fields[0]->setText("anna");
+            fields[1]->setText(passwords.takeFirst());
+            dialog->findChild<QDialogButtonBox*>()->buttons().first()->click();
+        });
+        user.start(1);
+        TMainForm mainForm;
+        StepList steps = WorkstationSteps(mainForm);
+        steps.Start();
+        const int windows = GetViewerWindows()->GetCount();
+        return windows;
+    };
+    EXPECT_EQ(start({"wrong", "right"}), 1);
+    EXPECT_THROW(start({"wrong"}), EAbort);
+    QFile::remove(DataPath(kUserAccountsIni));
 }

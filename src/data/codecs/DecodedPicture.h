@@ -18,6 +18,11 @@ inline ByteSpan BytesOf(const QByteArray& bytes)
     return {reinterpret_cast<const std::uint8_t*>(bytes.constData()), static_cast<std::size_t>(bytes.size())};
 }
 
+inline QByteArray ToByteArray(ByteSpan bytes)
+{
+    return QByteArray(reinterpret_cast<const char*>(bytes.data()), static_cast<qsizetype>(bytes.size()));
+}
+
 // Samples lie interleaved, one byte each up to 8 bits, else two in host order.
 struct DecodedPicture
 {

@@ -54,6 +54,12 @@ std::optional<FrameCodec> FindFrameCodec(const QString& transferSyntax)
     return {};
 }
 
+bool IsLossySyntax(const QString& transferSyntax)
+{
+    constexpr const char* lossy[] = {syntax::JpegBaseline, syntax::JpegExtended, syntax::Jpeg2000};
+    return std::ranges::any_of(lossy, [&](const char* uid) { return transferSyntax == QLatin1String(uid); });
+}
+
 PixelBlockPtr DecodeFrame(FrameCodec codec, ByteSpan stream, const PixelDescription& expected, int threads)
 {
     switch (codec) {

@@ -24,6 +24,8 @@ enum class FrameCodec
 
 // Nothing for a syntax that we don't know.
 std::optional<FrameCodec> FindFrameCodec(const QString& transferSyntax);
+// Among those that we know.
+bool IsLossySyntax(const QString& transferSyntax);
 
 // The pixels of a frame, laid out as described. Raises ECodecError when they can't be.
 //

@@ -137,6 +137,12 @@ void KeepMessage(const char* text, void* data)
 using Codec = std::unique_ptr<opj_codec_t, decltype(&opj_destroy_codec)>;
 using Image = std::unique_ptr<opj_image_t, decltype(&opj_image_destroy)>;
 
+// One thread more would only wait for the other.
+bool SetThreads(const Codec& codec, int threads)
+{
+    return opj_codec_set_threads(codec.get(), threads > 1 ? threads : 0);
+}
+
 Image Decode(ByteSpan stream, int threads)
 {
     const Codec codec(
@@ -148,9 +154,8 @@ Image Decode(ByteSpan stream, int threads)
     opj_set_default_decoder_parameters(&parameters);
     const MemoryStream source(stream);
     opj_image_t* image = nullptr;
-    const bool decoded = opj_setup_decoder(codec.get(), &parameters)
-        && opj_codec_set_threads(codec.get(), threads) && opj_read_header(source.Get(), codec.get(), &image)
-        && opj_decode(codec.get(), source.Get(), image);
+    const bool decoded = opj_setup_decoder(codec.get(), &parameters) && SetThreads(codec, threads)
+        && opj_read_header(source.Get(), codec.get(), &image) && opj_decode(codec.get(), source.Get(), image);
     Image result(image, opj_image_destroy);
     if (!decoded || !image)
         throw ECodecError(QStringLiteral("JPEG 2000 image decoding failed: ") + message);
@@ -372,9 +377,8 @@ QByteArray CompressJPEG2KLossy(int quality, ByteSpan pixels, const PixelDescript
     opj_set_error_handler(codec.get(), KeepMessage, &message);
     MemoryStream target;
     const bool encoded = opj_setup_encoder(codec.get(), &parameters, image.get())
-        && opj_codec_set_threads(codec.get(), threads)
-        && opj_start_compress(codec.get(), image.get(), target.Get()) && opj_encode(codec.get(), target.Get())
-        && opj_end_compress(codec.get(), target.Get());
+        && SetThreads(codec, threads) && opj_start_compress(codec.get(), image.get(), target.Get())
+        && opj_encode(codec.get(), target.Get()) && opj_end_compress(codec.get(), target.Get());
     if (!encoded)
         throw ECodecError(QStringLiteral("JPEG 2000 image encoding failed"));
     return target.TakeBytes();

@@ -47,6 +47,7 @@ TPictureItem::TPictureItem(const ItemSource& source, const PixelDescription& lay
 {
     m_source.owner = nullptr; // both may go before the item does
     m_source.expected = nullptr;
+    LoadFromJPEGFile(source.thumbnailFileName);
 }
 
 TAcquisitionStatus TPictureItem::LoadFrame(int, PixelBlockPtr& pixels)

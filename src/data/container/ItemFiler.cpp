@@ -37,7 +37,7 @@ ISeriesArea* FindFreeArea(const ISeriesGrid& grid, int patientKey)
         return nullptr;
     for (int i = 0; i < grid.GetSeriesAreaCount(); ++i) {
         ISeriesArea* area = grid.GetSeriesArea(i);
-        if (!area->GetConnection() && !area->IsUpdating())
+        if (area->IsEmpty() && !area->IsUpdating())
             return area;
     }
     return nullptr;

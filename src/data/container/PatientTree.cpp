@@ -56,6 +56,13 @@ std::shared_ptr<TSeries> TStudy::MakeChild(int key) const
     return std::make_shared<TSeries>(keys);
 }
 
+// What isn't in the tree isn't shown.
+void TStudy::ChildRemoved(const std::shared_ptr<TSeries>& series)
+{
+    if (const auto connection = series->GetConnection())
+        series->Disconnect(connection->GetSeriesArea());
+}
+
 void TStudy::LeaveParent()
 {
     if (const auto patient = GetPatient())

@@ -90,6 +90,7 @@ public:
 private:
     friend class TTreeLevel<TStudy, TSeries>;
     std::shared_ptr<TSeries> MakeChild(int key) const;
+    void ChildRemoved(const std::shared_ptr<TSeries>& series);
     void LeaveParent();
 
     mutable std::mutex m_dateMutex;

@@ -19,8 +19,9 @@ std::shared_ptr<IViewItem> CreateViewItem(const std::shared_ptr<IDataItem>& item
     return accepting == factories.end() ? nullptr : (*accepting)->CreateViewItem(item, frame);
 }
 
-TSeries2SAConnection::TSeries2SAConnection(std::shared_ptr<TSeries> series, ISeriesArea* area, bool active)
-    : m_series(std::move(series))
+TSeries2SAConnection::TSeries2SAConnection(
+    const std::shared_ptr<TSeries>& series, ISeriesArea* area, bool active)
+    : m_series(series)
     , m_area(area)
     , m_active(active)
 {
@@ -45,8 +46,9 @@ void TSeries2SAConnection::Detach()
 void TSeries2SAConnection::AddSeriesViews()
 {
     const ViewsUpdate update(m_views);
-    for (const auto& instance : m_series->GetReadAccess())
-        AddInstanceView(*instance);
+    if (const auto series = GetSeries())
+        for (const auto& instance : series->GetReadAccess())
+            AddInstanceView(*instance);
 }
 
 int TSeries2SAConnection::AddInstanceView(const TInstance& instance)

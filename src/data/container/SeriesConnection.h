@@ -4,16 +4,15 @@
 #include "data/container/PatientTree.h"
 #include "data/container/ViewsList.h"
 
-// Made by TSeries::Connect. It makes a view for each instance and keeps series and area in life until both
-// are parted.
+// Made by TSeries::Connect. It makes a view for each instance.
 class TSeries2SAConnection : public ISeries2SAConnection,
                              public std::enable_shared_from_this<TSeries2SAConnection>
 {
 public:
-    TSeries2SAConnection(std::shared_ptr<TSeries> series, ISeriesArea* area, bool active);
+    TSeries2SAConnection(const std::shared_ptr<TSeries>& series, ISeriesArea* area, bool active);
 
     TViewsList& GetViews() override { return m_views; }
-    std::shared_ptr<TSeries> GetSeries() const override { return m_series; }
+    std::shared_ptr<TSeries> GetSeries() const override { return m_series.lock(); }
     ISeriesArea* GetSeriesArea() const override { return m_area; }
     bool GetActive() const override { return m_active; }
     void SetActive(bool active) override { m_active = active; }
@@ -31,7 +30,7 @@ private:
     std::shared_ptr<IViewItem> MakeView(const TInstance& instance) const;
 
     TViewsList m_views;
-    std::shared_ptr<TSeries> m_series;
+    std::weak_ptr<TSeries> m_series; // owns the connection
     ISeriesArea* m_area;
     bool m_active;
 };

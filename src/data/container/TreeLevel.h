@@ -99,9 +99,9 @@ public:
     {
         if (!child)
             throw Exception(QStringLiteral("Invalid Type"));
-        this->Put(index, child->GetKey(), child);
-        child->SetParent(this->shared_from_this());
+        child->SetParent(this->shared_from_this()); // first, since readers may find the child at once
         child->ParentChanged();
+        this->Put(index, child->GetKey(), child);
         WithRoot([&](auto& root) { root.Register(*child); });
         This().ChildAdded(child);
         WithRoot([&](auto& root) { root.Tell(Self::kAdded, child, index); });

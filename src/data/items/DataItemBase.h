@@ -1,13 +1,15 @@
 // What every loaded file has in common.
 #pragma once
 
+#include "data/items/SmallPic.h"
 #include "interfaces/DataItem.h"
 
 #include <mutex>
 
-// Keeps the texts and marks of an item. Base is IDataItem or a class that adds to it. Loaders, windows and
-// the filter thread use one item at once, so all of it may be read and set from any thread.
-template <class Base> class TDataItemBase : public Base
+// Keeps the texts, the marks and the thumbnail of an item. Base is IDataItem or a class that adds to it.
+// Loaders, windows and the filter thread use one item at once, so all of it may be read and set from any
+// thread.
+template <class Base> class TDataItemBase : public Base, public TSmallPic
 {
 public:
     template <class... Arguments>

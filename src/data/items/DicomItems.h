@@ -3,7 +3,6 @@
 
 #include "data/items/DataItemBase.h"
 #include "data/items/ImageFacts.h"
-#include "data/items/SmallPic.h"
 #include "foundation/frames/FrameDecoder.h"
 #include "foundation/frames/InterlockedObjects.h"
 
@@ -12,7 +11,7 @@ void DeleteIfTemporary(const QString& fileName);
 
 // What images and documents share. The item owns its object; a copy in the temporary folder lives as long as
 // the item.
-template <class Base> class TDicomItem : public TDataItemBase<Base>, public IDatasetObject, public TSmallPic
+template <class Base> class TDicomItem : public TDataItemBase<Base>, public IDatasetObject
 {
 public:
     // By reference, so that callers can read the object for the other arguments.

@@ -21,7 +21,8 @@ Numbers ReadNumbers(const TDataset& dataset, DicomTag tag, int bytesPerNumber)
         return Numbers(reinterpret_cast<const std::uint8_t*>(data.begin()),
             reinterpret_cast<const std::uint8_t*>(data.end()));
     Numbers numbers(data.size() / 2);
-    qFromLittleEndian<std::uint16_t>(data.constData(), std::ssize(numbers), numbers.data());
+    if (!numbers.empty())
+        qFromLittleEndian<std::uint16_t>(data.constData(), std::ssize(numbers), numbers.data());
     return numbers;
 }
 

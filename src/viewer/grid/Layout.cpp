@@ -2,8 +2,10 @@
 
 #include "foundation/ini/IniFile.h"
 #include "platform/DataFolder.h"
+#include "viewer/grid/Colours.h"
 
 #include <QGuiApplication>
+#include <QPainter>
 #include <QScreen>
 #include <QWidget>
 
@@ -74,6 +76,12 @@ void TLayout::SetTileRect(const QRect& bounds)
         return;
     m_bounds = bounds;
     Update();
+}
+
+void TLayout::PaintSeparators(QPainter& painter, const QRect& owner, const QColor& colour) const
+{
+    painter.fillRect(owner, kBackground);
+    painter.fillRect(m_tiles.front().united(m_tiles.back()), colour);
 }
 
 void TLayout::Update()

@@ -7,6 +7,7 @@
 #include <optional>
 #include <vector>
 
+class QPainter;
 class QWidget;
 
 // Holds the tiles of a rectangle and tells its owner when they changed. Main thread only.
@@ -25,6 +26,10 @@ public:
     const std::vector<QRect>& GetTiles() const { return m_tiles; }
     int GetTileCount() const { return static_cast<int>(m_tiles.size()); }
     virtual int GetColumns() const { return GetTileCount(); }
+
+    // Fills the owner's rectangle but shows the colour only between tiles, not where some pixels are left
+    // over.
+    void PaintSeparators(QPainter& painter, const QRect& owner, const QColor& colour) const;
 
 protected:
     virtual std::vector<QRect> CalculateTiles() const = 0;

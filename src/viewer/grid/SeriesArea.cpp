@@ -6,6 +6,8 @@
 #include "interfaces/DataContainer.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/FilterEventHandler.h"
+#include "viewer/grid/Colours.h"
+#include "viewer/grid/PixelValue.h"
 #include "viewer/grid/ViewPort.h"
 
 #include <QElapsedTimer>
@@ -16,7 +18,6 @@
 
 namespace {
 
-constexpr QColor kGapColour(44, 48, 56);
 constexpr int kReleaseInterval = 3000; // milliseconds
 
 // Narrow and without buttons: it lies beside images.
@@ -169,8 +170,10 @@ void TSeriesArea::Rebuild()
         return;
 
     const auto views = Views();
-    if (m_position >= views.Count())
+    if (m_position > 0 && m_position >= views.Count()) {
         m_position = 0;
+        UpdateScrollBar();
+    }
     std::vector<std::shared_ptr<IViewItem>> former;
     for (TViewPort* viewPort : m_viewPorts) {
         const int index = m_position + viewPort->GetIndex();
@@ -305,9 +308,10 @@ void TSeriesArea::RemoveViewPort()
     viewPort->deleteLater();
 }
 
-void TSeriesArea::paintEvent(QPaintEvent* event)
+void TSeriesArea::paintEvent(QPaintEvent*)
 {
-    QPainter(this).fillRect(event->rect(), kGapColour);
+    QPainter painter(this);
+    m_layout.PaintSeparators(painter, rect(), kTileSeparator);
 }
 
 // Scrolling
@@ -342,20 +346,18 @@ void TSeriesArea::UpdateScrollBar()
 
 void TSeriesArea::ScrollBy(int rows)
 {
-    const auto views = Views();
-    if (views.IsEmpty())
-        return;
+    const int columns = m_layout.GetColumns();
+    const int row = std::clamp(m_position / columns + rows, 0, HiddenRows());
     const QScopedValueRollback stepping(m_isStepping, true);
-    if (IsMultiFrame(*views[0])) {
-        views[0]->SetFrameIndex(views[0]->GetFrameIndex() + rows);
-        return RefreshViewItems();
-    }
-    m_scrollBar->setValue(m_scrollBar->value() + rows);
+    if (row * columns != m_position)
+        SetPosition(row * columns);
 }
 
-void TSeriesArea::ScrollByPages(int pages)
+void TSeriesArea::StepFrames(IViewItem& view, int frames)
 {
-    ScrollBy(pages * m_layout.GetRows());
+    const QScopedValueRollback stepping(m_isStepping, true);
+    view.SetFrameIndex(view.GetFrameIndex() + frames);
+    RefreshViewItems();
 }
 
 void TSeriesArea::ShowView(int index)
@@ -408,6 +410,23 @@ void TSeriesArea::MouseDown(IViewPort& sender, const MouseInput& input)
     }
 }
 
+void TSeriesArea::MouseMove(IViewPort& sender, const MouseInput& input)
+{
+    const auto view = sender.GetViewItem();
+    ShowDensity(view ? PixelValueAt(*view, input.position) : std::nullopt);
+}
+
+void TSeriesArea::MouseLeave(IViewPort&)
+{
+    ShowDensity({});
+}
+
+void TSeriesArea::ShowDensity(std::optional<int> density)
+{
+    if (IViewerWindow* window = m_grid ? m_grid->GetOwner() : nullptr)
+        window->ShowStatusValue(density);
+}
+
 void TSeriesArea::DeselectAll()
 {
     for (const auto& view : Views())
@@ -434,7 +453,10 @@ void TSeriesArea::Wheel(IViewPort& sender, int rows, bool& handled)
 {
     SetActiveViewPort(&sender);
     sender.SetFocus();
-    ScrollBy(rows);
+    if (const auto view = sender.GetViewItem(); view && IsMultiFrame(*view))
+        StepFrames(*view, rows);
+    else
+        ScrollBy(rows);
     handled = true;
 }
 
@@ -448,10 +470,10 @@ void TSeriesArea::MouseWheelUp(IViewPort& sender, const MouseInput&, bool& handl
     Wheel(sender, -1, handled);
 }
 
-void TSeriesArea::KeyDown(IViewPort&, QKeyEvent& event)
+void TSeriesArea::KeyDown(IViewPort& sender, QKeyEvent& event)
 {
-    const auto views = Views();
-    const bool hasFrames = !views.IsEmpty() && IsMultiFrame(*views[0]);
+    const auto view = sender.GetViewItem();
+    const bool hasFrames = view && IsMultiFrame(*view);
     const int columns = m_layout.GetColumns();
     switch (event.key()) {
     case Qt::Key_Left:
@@ -461,16 +483,16 @@ void TSeriesArea::KeyDown(IViewPort&, QKeyEvent& event)
         StepActive(1);
         break;
     case Qt::Key_Up:
-        hasFrames ? ScrollBy(-1) : StepActive(-columns);
+        hasFrames ? StepFrames(*view, -1) : StepActive(-columns);
         break;
     case Qt::Key_Down:
-        hasFrames ? ScrollBy(1) : StepActive(columns);
+        hasFrames ? StepFrames(*view, 1) : StepActive(columns);
         break;
     case Qt::Key_PageUp:
-        ScrollByPages(-1);
+        ScrollBy(-m_layout.GetRows());
         break;
     case Qt::Key_PageDown:
-        ScrollByPages(1);
+        ScrollBy(m_layout.GetRows());
         break;
     case Qt::Key_Home:
         ShowView(0);

@@ -59,9 +59,7 @@ public:
     // Gives up series and viewports for good.
     void Detach();
 
-    // Both by rows of tiles; the frames of a multi-frame image count as rows.
-    void ScrollBy(int rows);
-    void ScrollByPages(int pages);
+    void ScrollBy(int rows); // of tiles; ends at the first and the last
     // Brings a view onto the screen and makes its viewport the active one.
     void ShowView(int index);
 
@@ -73,6 +71,8 @@ public:
     void SetOverrideView(const std::shared_ptr<IViewItem>& view);
 
     void MouseDown(IViewPort& sender, const MouseInput& input) override;
+    void MouseMove(IViewPort& sender, const MouseInput& input) override;
+    void MouseLeave(IViewPort& sender) override;
     void MouseWheelDown(IViewPort& sender, const MouseInput& input, bool& handled) override;
     void MouseWheelUp(IViewPort& sender, const MouseInput& input, bool& handled) override;
     void KeyDown(IViewPort& sender, QKeyEvent& event) override;
@@ -91,12 +91,14 @@ private:
     void RemoveViewPort();
     void PlaceTiles();
 
+    void ShowDensity(std::optional<int> density);
     void RebuildSoon();
     void SetPosition(int position);
     int HiddenRows() const; // of tiles, when the first ones are shown
     void UpdateScrollBar();
     void Wheel(IViewPort& sender, int rows, bool& handled);
     void StepActive(int views);
+    void StepFrames(IViewItem& view, int frames); // from the last to the first
 
     ISeriesGrid* m_grid;
     int m_index = 0;

@@ -6,14 +6,13 @@
 #include "frame/config/viewer/HangingProtocolConfig.h"
 #include "interfaces/GUIManager.h"
 #include "interfaces/ViewItem.h"
+#include "viewer/grid/Colours.h"
 #include "viewer/grid/SeriesArea.h"
 
 #include <QPainter>
 #include <QScopedValueRollback>
 
 namespace {
-
-constexpr QColor kSeparatorColour(72, 80, 96);
 
 // Of the area that the user works in; -1 when that is elsewhere.
 int IndexOfActive(const std::vector<TSeriesArea*>& areas)
@@ -90,9 +89,10 @@ void TSeriesGrid::resizeEvent(QResizeEvent*)
     Guarded([this] { m_layout.SetTileState(*this, rect()); });
 }
 
-void TSeriesGrid::paintEvent(QPaintEvent* event)
+void TSeriesGrid::paintEvent(QPaintEvent*)
 {
-    QPainter(this).fillRect(event->rect(), kSeparatorColour);
+    QPainter painter(this);
+    m_layout.PaintSeparators(painter, rect(), kAreaSeparator);
 }
 
 void TSeriesGrid::RearrangeSeriesAreas()

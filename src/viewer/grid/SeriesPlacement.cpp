@@ -30,7 +30,7 @@ std::vector<ISeriesArea*> AreasOf(const ISeriesGrid& grid)
 bool HasImages(const TSeries& series)
 {
     return std::ranges::any_of(series.GetReadAccess(), [](const auto& instance) {
-        return DatasetOf(instance->GetDataItem().get()) && IsNotLocalizerImage(*instance->GetDataItem());
+        return Supports<IImageItem>(instance->GetDataItem()) && IsNotLocalizerImage(*instance->GetDataItem());
     });
 }
 

@@ -5,6 +5,7 @@
 #include "frame/config/viewer/ColorFontConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "platform/MainThread.h"
+#include "viewer/grid/Colours.h"
 #include "viewer/grid/StyledFrame.h"
 
 #include <QMouseEvent>
@@ -12,7 +13,6 @@
 
 namespace {
 
-constexpr QColor kBackground(16, 16, 16);
 constexpr int kWheelNotch = 120;
 
 MouseInput InputOf(const QMouseEvent& event)

@@ -1,20 +1,26 @@
 #include "viewer/window/ViewerWindow.h"
 
+#include "data/container/PatientTree.h"
 #include "foundation/services/Guarded.h"
 #include "frame/config/viewer/ColorFontConfig.h"
+#include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/config/viewer/InstitutionConfig.h"
 #include "frame/config/viewer/ScoutConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "frame/startup/Edition.h"
 #include "viewer/grid/SeriesArea.h"
 #include "viewer/grid/SeriesGrid.h"
+#include "viewer/grid/SeriesPlacement.h"
 
 #include <QCloseEvent>
+#include <QLabel>
 #include <QScreen>
+#include <QStatusBar>
 
 namespace {
 
 constexpr QSize kSmallestSize(800, 600);
+constexpr int kDensityWidth = 90;
 
 QString Caption()
 {
@@ -30,24 +36,37 @@ TViewerWindow::TViewerWindow(int tag, CloseEvent onClose)
     : m_tag(tag)
     , m_onClose(std::move(onClose))
     , m_grid(new TSeriesGrid(this, this))
+    , m_density(new QLabel(this))
 {
     setAttribute(Qt::WA_DeleteOnClose);
     setMinimumSize(kSmallestSize);
     setWindowTitle(Caption());
     setCentralWidget(m_grid);
+    m_density->setMinimumWidth(kDensityWidth);
+    statusBar()->addWidget(m_density);
+    statusBar()->setSizeGripEnabled(false);
     ColorFontConfig().Attach(this);
     Config<TScoutConfig>().Attach(this);
+    if (const auto container = FindService<IDataContainer2>())
+        container->AddEventSink(this);
 }
 
 TViewerWindow::~TViewerWindow()
 {
     ColorFontConfig().Detach(this);
     Config<TScoutConfig>().Detach(this);
+    if (const auto container = FindService<IDataContainer2>())
+        container->RemoveEventSink(this);
 }
 
 ISeriesGrid& TViewerWindow::GetSeriesGrid()
 {
     return *m_grid;
+}
+
+void TViewerWindow::ShowStatusValue(std::optional<int> density)
+{
+    m_density->setText(density ? QStringLiteral("D = %1").arg(*density) : QString());
 }
 
 void TViewerWindow::Show()
@@ -129,4 +148,18 @@ void TViewerWindow::ConfigurationChanged(TConfigBase&, const QString&)
 {
     ResetAllViewBuffers();
     InvalidateAllViewPorts();
+}
+
+// Loading fills the first window.
+void TViewerWindow::PatientRequested(const std::shared_ptr<TPatient>& patient)
+{
+    const auto windows = FindService<IViewerWindows>();
+    if (GUIConfig().MixPatientMode || !windows || windows->GetWindow(0) != this)
+        return;
+    const bool showsOthers = std::ranges::any_of(m_grid->GetAreas(), [&](const TSeriesArea* area) {
+        const auto series = area->GetConnection() ? area->GetConnection()->GetSeries() : nullptr;
+        return series && series->GetKeys().patient != patient->GetKey();
+    });
+    if (showsOthers)
+        ShowSeries(*m_grid, patient->GetKey(), 0, true);
 }

@@ -2,13 +2,19 @@
 #pragma once
 
 #include "frame/config/ConfigBase.h"
+#include "interfaces/DataContainer.h"
 #include "interfaces/Viewer.h"
 
 #include <QMainWindow>
 
+class QLabel;
 class TSeriesGrid;
 
-class TViewerWindow : public QMainWindow, public IViewerWindow, public IConfigChangeNotification
+// One patient at a time, unless the user mixes them.
+class TViewerWindow : public QMainWindow,
+                      public IViewerWindow,
+                      public IConfigChangeNotification,
+                      public IDataContainerEvents
 {
 public:
     using CloseEvent = std::function<void(IViewerWindow&)>;
@@ -21,6 +27,7 @@ public:
     QString GetWindowName() const override { return m_name; }
     void SetWindowName(const QString& name) override { m_name = name; }
     int GetWindowTag() const override { return m_tag; }
+    void ShowStatusValue(std::optional<int> density) override;
     void Show() override;
     void BringToFront() override;
     void Close() override { close(); }
@@ -32,6 +39,7 @@ public:
     void UnlockAllSeriesAreas();
 
     void ConfigurationChanged(TConfigBase& sender, const QString& key) override;
+    void PatientRequested(const std::shared_ptr<TPatient>& patient) override;
 
 protected:
     void closeEvent(QCloseEvent* event) override;
@@ -44,4 +52,5 @@ private:
     CloseEvent m_onClose;
     QString m_name;
     TSeriesGrid* m_grid;
+    QLabel* m_density; // in the status bar
 };

@@ -1,6 +1,25 @@
 #include "viewer/window/ViewerWindows.h"
 
+#include "frame/services/ServiceAccessors.h"
+#include "interfaces/DataItem.h"
+#include "interfaces/ViewItem.h"
 #include "viewer/window/ViewerWindow.h"
+
+std::shared_ptr<IViewItem> FindViewItemBySOPInstanceUID(const QString& uid)
+{
+    const auto windows = GetViewerWindows();
+    for (int w = 0; w < windows->GetCount(); ++w) {
+        const ISeriesGrid& grid = windows->GetWindow(w)->GetSeriesGrid();
+        for (int a = 0; a < grid.GetSeriesAreaCount(); ++a) {
+            const ISeriesArea* area = grid.GetSeriesArea(a);
+            for (int i = 0; i < area->GetViewPortCount(); ++i)
+                if (const auto view = area->GetViewPort(i)->GetViewItem();
+                    view && view->GetDataItem() && view->GetDataItem()->GetSOPInstanceUID() == uid)
+                    return view;
+        }
+    }
+    return nullptr;
+}
 
 IViewerWindow& TViewerWindows::CreateViewerWindow(std::function<void(IViewerWindow&)> onClose)
 {

@@ -5,7 +5,11 @@
 
 #include <vector>
 
+class IViewItem;
 class TViewerWindow;
+
+// Among the images that are on the screen; null when this one isn't.
+std::shared_ptr<IViewItem> FindViewItemBySOPInstanceUID(const QString& uid);
 
 // A window lives until it is closed. Main thread only.
 class TViewerWindows : public IViewerWindows

@@ -6,11 +6,15 @@
 #include "data/codecs/PrivateCompression.h"
 #include "data/codecs/TestPictures.h"
 #include "data/codecs/TiffReader.h"
+#include "data/items/DicomDataFactory.h"
 #include "foundation/services/PluginServices.h"
 #include "support/ScopedService.h"
+#include "support/TestBuffers.h"
+#include "support/TestFiles.h"
 #include "support/TestImageItem.h"
 
 #include <QFile>
+#include <QRegularExpression>
 #include <QTemporaryDir>
 
 #include <gtest/gtest.h>
@@ -178,6 +182,39 @@ TEST_F(CodecFactories, FramesAreDecodedForTheirOwner)
     }
     EXPECT_EQ(Create({.fileName = Write("whole.bzp", streams[0]), .owner = &owner}), nullptr)
         << "there are no such files";
+}
+
+TEST_F(CodecFactories, CompressedImagesAreShownLikeOthers)
+{
+    const ScopedService<IBufferAllocator> allocator(std::make_shared<TestBufferAllocator>());
+    const auto show = [](const QString& file) {
+        const auto item = Supports<IImageItem>(TDicomDataFactory().CreateItem({.fileName = file}));
+        item->LoadBuffer(0);
+        const auto buffer = item->GetImageBuffer(0);
+        EXPECT_TRUE(buffer) << file.toStdString();
+        const auto memory = buffer ? buffer->GetMemory() : std::span<std::uint8_t>();
+        return std::vector<std::uint8_t>(memory.begin(), memory.end());
+    };
+
+    // One picture of plain colours, with all the labels and marks that writers use.
+    const auto colours = show(PydicomFile("SC_rgb_jpeg_gdcm.dcm"));
+    for (const char* name :
+        {"SC_rgb_dcmtk_+eb+cr.dcm", "SC_rgb_dcmtk_+eb+cy+n1.dcm", "SC_rgb_dcmtk_+eb+cy+np.dcm",
+            "SC_rgb_dcmtk_+eb+cy+s4.dcm", "SC_rgb_jpeg_lossy_gdcm.dcm", "SC_rgb_gdcm_KY.dcm"}) {
+        const auto shown = show(PydicomFile(name));
+        ASSERT_EQ(shown.size(), colours.size()) << name;
+        std::size_t difference = 0;
+        for (std::size_t i = 0; i < shown.size(); ++i)
+            difference += std::abs(shown[i] - colours[i]);
+        EXPECT_LT(difference, shown.size() * 3) << name;
+    }
+    for (const char* name : {"MR1_JPLL", "MR1_J2KR", "RG3_JPLL", "US1_J2KR"}) {
+        const QString file = SampleFile(QString("compression/%1.dcm").arg(name));
+        if (!file.isEmpty()) {
+            EXPECT_EQ(show(file), show(QString(file).replace(QRegularExpression("_\\w+\\.dcm"), "_UNC.dcm")))
+                << name;
+        }
+    }
 }
 
 TEST_F(CodecFactories, TiffFilesOfManyWriters)

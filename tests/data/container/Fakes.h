@@ -1,6 +1,7 @@
 // Images, views and areas for tests of the patient tree.
 #pragma once
 
+#include "data/container/ViewsList.h"
 #include "support/TestImageItem.h"
 #include "support/TestViews.h"
 
@@ -52,7 +53,7 @@ class ConnectedArea : public TestSeriesArea
 public:
     QStringList events;
 
-    bool IsEmpty() const override { return !m_connection; }
+    bool IsEmpty() const override { return !m_connection || m_connection->GetViews().GetCount() == 0; }
     std::shared_ptr<ISeries2SAConnection> GetConnection() const override { return m_connection; }
     void AttachConnection(const std::shared_ptr<ISeries2SAConnection>& connection) override
     {

@@ -55,6 +55,7 @@ QString Describe(const std::shared_ptr<IDataItem>& item)
         EXPECT_TRUE(seriesUID.startsWith(image->GetStoredSeriesInstanceUID()));
         seriesUID = image->GetStoredSeriesInstanceUID();
     } else {
+        EXPECT_FALSE(Supports<ISmallPic>(item)->IsEmpty());
         facts << (IsDicomDirectory(*Supports<IDatasetObject>(item)->GetDatasetObject()) ? "directory"
                                                                                         : "document");
     }

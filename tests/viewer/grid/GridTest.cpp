@@ -1,9 +1,12 @@
 #include "data/buffers/BufferAllocator.h"
 #include "data/container/SeriesConnection.h"
 #include "filters/StandardFilters.h"
+#include "foundation/dicom/Dataset.h"
 #include "foundation/services/PluginServices.h"
+#include "frame/config/viewer/ColorFontConfig.h"
 #include "frame/gui/GUIManager.h"
 #include "support/TestImageItem.h"
+#include "viewer/grid/PixelValue.h"
 #include "viewer/grid/SeriesArea.h"
 #include "viewer/grid/SeriesGrid.h"
 #include "viewer/grid/ViewPort.h"
@@ -14,6 +17,7 @@
 #include <QApplication>
 #include <QMouseEvent>
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 namespace {
@@ -169,6 +173,7 @@ TEST_F(Grid, PagesThroughTheFramesOfAnImage)
 {
     const auto series = std::make_shared<TSeries>(NodeKeys{.series = 3});
     series->Add(std::make_shared<TInstance>(NodeKeys{.instance = 1}, MakeSlice(0, 5)));
+    series->Add(std::make_shared<TInstance>(NodeKeys{.instance = 2}, MakeSlice(0, 5)));
     series->Connect(area);
     gui->SetActiveViewPort(area->GetViewPort(0));
     const auto view = area->GetViewPort(0)->GetViewItem();
@@ -177,6 +182,8 @@ TEST_F(Grid, PagesThroughTheFramesOfAnImage)
     EXPECT_EQ(view->GetFrameIndex(), 2);
     Press(Qt::Key_Up);
     EXPECT_EQ(view->GetFrameIndex(), 1);
+    Press(Qt::Key_PageDown);
+    EXPECT_EQ(Shown(), std::vector({1})) << "the next clip";
 }
 
 TEST_F(Grid, KeepsTheActiveViewWhenAnAreaIsDividedAnew)
@@ -300,4 +307,73 @@ TEST_F(Grid, KeepsTheActiveAreaWhenItShrinks)
     EXPECT_EQ(windows->GetCount(), 0);
     EXPECT_EQ(series->GetConnection(), nullptr);
     EXPECT_EQ(gui->GetActiveViewPort(), nullptr);
+}
+
+TEST_F(Grid, FramesTheActiveAndTheSelectedViews)
+{
+    const auto series = MakeSeries(1);
+    series->Connect(area);
+    IViewPort& viewPort = *area->GetViewPort(0);
+    const auto colours = [&](IViewPort& tile) {
+        const QImage picture = tile.GetWidget()->grab().toImage();
+        QList<QRgb> found;
+        for (int x = 0; x < picture.width(); ++x)
+            if (!found.contains(picture.pixel(x, 1)))
+                found << picture.pixel(x, 1);
+        return found;
+    };
+    const QRgb focus = ColorFontConfig().FocusColor.Get().rgb();
+    const QRgb selected = ColorFontConfig().SelectedColor.Get().rgb();
+    constexpr QRgb background = qRgb(16, 16, 16);
+
+    gui->SetActiveViewPort(&viewPort);
+    EXPECT_EQ(colours(viewPort), QList({focus}));
+    viewPort.GetViewItem()->SetSelected(true);
+    EXPECT_THAT(colours(viewPort), testing::UnorderedElementsAre(focus, selected)) << "dashed";
+    IViewPort& empty = *grid->GetSeriesArea(1)->GetViewPort(0);
+    EXPECT_EQ(colours(empty), QList({background}));
+    gui->SetActiveViewPort(&empty);
+    EXPECT_EQ(colours(viewPort), QList({selected}));
+    EXPECT_EQ(colours(empty), QList({focus}));
+    EXPECT_EQ(empty.GetWidget()->grab().toImage().pixel(9, 9), background);
+}
+
+TEST_F(Grid, TellsTheValueUnderTheMouse)
+{
+    const auto image = std::make_shared<TestImageItem>(PixelDescription{.rows = 2,
+        .columns = 2,
+        .samplesPerPixel = 1,
+        .bitsAllocated = 16,
+        .bitsStored = 16,
+        .highBit = 15,
+        .isSigned = true,
+        .photometricInterpretation = "MONOCHROME2"});
+    image->modality = "CT";
+    image->onLoadFrame = [](int, PixelBlockPtr& pixels) {
+        const std::int16_t values[] = {-10, 20, 30, 40};
+        pixels = std::make_shared<TPixelBlock>(sizeof values);
+        std::memcpy(pixels->Bytes().data(), values, sizeof values);
+        return TAcquisitionStatus::acqLoaded;
+    };
+    TDataset data;
+    data.SetFloat(tag::RescaleSlope, 2);
+    data.SetFloat(tag::RescaleIntercept, 5);
+    image->dataset = &data;
+    const auto series = std::make_shared<TSeries>(NodeKeys{.series = 3});
+    series->Add(std::make_shared<TInstance>(NodeKeys{.instance = 1}, image));
+    series->Connect(area);
+    QWidget* tile = area->GetViewPort(0)->GetWidget();
+    tile->grab(); // places the image
+
+    const QPoint middle = tile->rect().center();
+    const QPoint far(tile->width(), 0);
+    const std::pair<QPoint, std::optional<int>> cases[] = {
+        {middle + QPoint(-9, -9), -15},
+        {middle + QPoint(9, -9), 45},
+        {middle + QPoint(-9, 9), 65},
+        {middle + far, std::nullopt},
+        {middle - far, std::nullopt},
+    };
+    for (const auto& [point, value] : cases)
+        EXPECT_EQ(PixelValueAt(*area->GetViewPort(0)->GetViewItem(), point), value) << point.x();
 }

@@ -434,10 +434,8 @@ TEST_F(Views, RenderInTheirThreadWhileTheUserWorks)
     for (const auto& view : views) {
         view->SetFrameIndex(1);
         const QDeadlineTimer deadline(20000);
-        while (!view->IsUpToDate() && !deadline.hasExpired()) {
-            thread->Enqueue(view);
+        while (std::abs(Middle(Paint(*view)) - 90) > 1 && !deadline.hasExpired())
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        }
         EXPECT_NEAR(Middle(Paint(*view)), 90, 1);
         view->InitDestroy();
     }

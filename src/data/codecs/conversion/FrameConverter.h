@@ -1,0 +1,43 @@
+// Turns the frames of a DICOM file into those of another transfer syntax.
+#pragma once
+
+#include "data/codecs/conversion/SourceImage.h"
+
+// A stored value that needs more bits than the header says.
+struct NeedsWholeWords
+{
+};
+
+class FrameConverter
+{
+public:
+    FrameConverter(SourceImage& source, const QString& transferSyntax, int quality);
+
+    const QString& Syntax() const { return m_syntax; }
+    // Of the written frames when they are decoded.
+    const PixelDescription& Layout() const { return m_layout; }
+
+    // The samples of JPEG 2000 pictures take all bits, not just those stored.
+    void UseWholeWords() { m_usesWholeWords = true; }
+    // Tries all ways of prediction on the first frame.
+    void FindBestPredictor();
+
+    // May be called by several threads at once.
+    QByteArray Convert(int index, int threads) const;
+
+private:
+    void PrepareHeader();
+    void PrepareLossy();
+    PixelBlockPtr MakePixels(int index, int threads) const;
+    QByteArray Encode(const TPixelBlock& pixels, int threads) const;
+    PixelDescription Jpeg2000Layout(const TPixelBlock& pixels) const;
+
+    SourceImage& m_source;
+    QString m_syntax;
+    FrameCodec m_codec;
+    int m_quality;
+    int m_jpegBits = 0; // of a sample of lossy JPEG, else 0
+    int m_predictor = 1;
+    bool m_usesWholeWords = false;
+    PixelDescription m_layout;
+};

@@ -1,0 +1,145 @@
+#include "data/codecs/conversion/HeaderChanges.h"
+
+#include "data/codecs/FrameCodec.h"
+#include "data/codecs/conversion/SampleRange.h"
+#include "foundation/dicom/DicomObject.h"
+#include "foundation/dicom/DicomUID.h"
+#include "foundation/services/Log.h"
+
+#include <QBuffer>
+
+namespace {
+
+constexpr DicomTag kLossyCompression = 0x00282110;
+constexpr DicomTag kLossyCompressionRatio = 0x00282112;
+constexpr DicomTag kLossyCompressionMethod = 0x00282114;
+constexpr DicomTag kModalityLut = 0x00283000;
+// Stored values: padding and its other end, smallest and largest of the image and of the series.
+constexpr DicomTag kStoredValues[] = {0x00280104, 0x00280105, 0x00280106, 0x00280107, 0x00280120, 0x00280121};
+
+void RemoveOverlayGroups(TDataset& header)
+{
+    for (int i = header.GetCount() - 1; i >= 0; --i)
+        if ((TagGroup(header.GetElement(i).GetTag()) & 0xFF00) == 0x6000)
+            header.Take(i);
+}
+
+// Each lossy compression adds a value.
+void AppendValue(TDataset& header, DicomTag tag, const QString& value)
+{
+    const QString earlier = header.GetString(tag);
+    header.SetString(tag, earlier.isEmpty() ? value : earlier + '\\' + value);
+}
+
+// The line that leads from stored values to their meaning, for values that now are (stored - lowest) / scale.
+struct ValueMapping
+{
+    double lowest;
+    double scale;
+
+    void Apply(TDataset& dataset) const
+    {
+        const double slope = dataset.GetFloat(tag::RescaleSlope, 1);
+        const double intercept = dataset.GetFloat(tag::RescaleIntercept, 0);
+        dataset.SetFloat(tag::RescaleSlope, slope * scale);
+        dataset.SetFloat(tag::RescaleIntercept, slope * lowest + intercept);
+    }
+    // Frames may have lines of their own. False when there are none.
+    bool ApplyToItems(const TDataset& dataset) const
+    {
+        bool isApplied = false;
+        for (const auto& element : dataset) {
+            const TSequence* sequence = element->GetSequence();
+            for (int i = 0; sequence && i < sequence->GetCount(); ++i) {
+                TDataset& item = sequence->GetItem(i);
+                const bool hasLine = item.HasValue(tag::RescaleSlope);
+                if (hasLine)
+                    Apply(item);
+                isApplied = ApplyToItems(item) || hasLine || isApplied;
+            }
+        }
+        return isApplied;
+    }
+};
+
+void ExpandIcon(TDataset& icon, const QString& transferSyntax)
+{
+    TDicomObject copy;
+    for (const auto& element : icon)
+        copy.Data().Add(element->Clone());
+    QBuffer buffer;
+    buffer.open(QIODevice::ReadWrite);
+    copy.SaveToStreamAs(buffer, transferSyntax);
+    buffer.seek(0);
+    copy.LoadFromStream(buffer);
+
+    PixelDescription layout = copy.GetPixelDescription();
+    layout.planarConfiguration = 0;
+    const PixelBlockPtr pixels =
+        DecodeFrame(*FindFrameCodec(transferSyntax), BytesOf(copy.ReadFrameBytes(0)), layout);
+    icon.Put(TElement::CreateFromData(
+        tag::PixelData, ToByteArray(pixels->Bytes()), layout.bitsAllocated > 8 ? VR::OW : VR::OB));
+    SetWhenPresent(icon, tag::PlanarConfiguration, 0);
+}
+
+}
+
+void SetWhenPresent(TDataset& header, DicomTag tag, std::int64_t value)
+{
+    if (header.HasValue(tag) && header.GetInt(tag) != value)
+        header.SetInt(tag, value);
+}
+
+void MarkAsLossy(TDataset& header, int quality, const QString& method)
+{
+    RemoveOverlayGroups(header); // some lie in the pixels' spare bits
+    header.SetString(kLossyCompression, QStringLiteral("01"));
+    AppendValue(header, kLossyCompressionRatio, QString::number(quality));
+    AppendValue(header, kLossyCompressionMethod, method);
+    header.SetString(tag::SOPInstanceUID, NewDicomUID());
+}
+
+void MapStoredValues(TDataset& header, const PixelDescription& layout, int targetBits)
+{
+    const std::int64_t lowest = MinSampleValue(layout.bitsStored, layout.isSigned);
+    const std::int64_t highest = MaxSampleValue(layout.bitsStored, layout.isSigned);
+    const std::int64_t targetHighest = MaxSampleValue(std::min(layout.bitsStored, targetBits), false);
+    if (lowest == 0 && highest == targetHighest)
+        return;
+    if (header.GetSequence(kModalityLut))
+        throw EAbort(QStringLiteral(
+            "The values of this image are given by a table, which lossy compression would break."));
+
+    for (const DicomTag tag : kStoredValues)
+        if (header.HasValue(tag))
+            header.Put(TElement::CreateFromInteger(tag,
+                RescaleSampleValue(layout.bitsStored, header.GetInt(tag), layout.isSigned, targetBits),
+                VR::US));
+    const ValueMapping mapping{static_cast<double>(lowest),
+        static_cast<double>(highest - lowest) / static_cast<double>(targetHighest)};
+    if (layout.samplesPerPixel != 1)
+        return;
+    const bool isApplied = mapping.ApplyToItems(header);
+    if (!isApplied || header.HasValue(tag::RescaleSlope))
+        mapping.Apply(header);
+}
+
+void ExpandIcons(TDataset& dataset, const QString& transferSyntax)
+{
+    for (const auto& element : dataset) {
+        const TSequence* sequence = element->GetSequence();
+        for (int i = 0; sequence && i < sequence->GetCount(); ++i) {
+            TDataset& item = sequence->GetItem(i);
+            ExpandIcons(item, transferSyntax);
+            const TElement* pixels = item.Find(tag::PixelData);
+            if (!pixels || !pixels->IsEncapsulated())
+                continue;
+            try {
+                ExpandIcon(item, transferSyntax);
+            } catch (const ECodecError& error) {
+                LogWarning(QStringLiteral("ConvertTransferSyntax"), "An icon is lost: " + error.Message());
+                item.Remove(tag::PixelData);
+            }
+        }
+    }
+}

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "database/connection/ViewerDM2.h"
+
+#include <QDateTime>
+
+class TSqlQuery;
+
+// A patient's row of the image database. Without a connection the operations take one to the current
+// database.
+class TDBPatient
+{
+public:
+    // Raises EAbort when there is no such row.
+    void LoadByID(int patientDBID, IConnection connection = {});
+    // "*" and "%" are wildcards. The patient of just that name and ID is preferred.
+    void LoadByNameAndID(const QString& name, const QString& patientID, IConnection connection = {});
+
+    // An empty text takes any value; "*" and "%" are wildcards.
+    static bool Exists(const QString& name, const QString& patientID, IConnection connection = {});
+
+    // Adds the row when the record has none yet, else changes it. Answers the row's id.
+    int Save(IConnection connection = {});
+
+    int id = -1;
+    QDateTime insertDate;
+    QString patientName;
+    QString patientID;
+    QDate birthDate;
+    QString birthTime; // only read
+    QChar sex = u' ';
+    QString address;
+
+private:
+    void Read(const TSqlQuery& row);
+};

@@ -1,0 +1,75 @@
+#include "database/records/DBStudy.h"
+
+#include "database/connection/FixedConnectionPool.h"
+#include "database/connection/SqlQuery.h"
+#include "foundation/dicom/DicomDateTime.h"
+
+namespace {
+
+QTime ReadTime(const QString& text)
+{
+    try {
+        return LooseDicomTimeToTime(text.trimmed());
+    } catch (const Exception&) {
+        return {};
+    }
+}
+
+}
+
+void TDBStudy::LoadByStudyInstanceUID(const QString& uid, IConnection connection)
+{
+    TSqlQuery query(connection ? connection : GetConnection(),
+        "SELECT id, dicpatid, insertdate, tag00080050, tag00081030, tag00080090, tag00080020, tag00080030, "
+        "tag00081010, "
+        "tag00200010, tag0020000D, tag79270100 FROM dicstud WHERE tag0020000D = :uid");
+    if (!query.Bind("uid", uid).ExecFirst())
+        throw EAbort(QStringLiteral("StudyInstanceUID not found"));
+    id = query.GetInt(0);
+    patientDBID = query.GetInt(1);
+    insertDate = query.GetDateTime(2);
+    accessionNumber = query.GetText(3);
+    studyDescription = query.GetText(4);
+    referringPhysician = query.GetText(5);
+    studyDate = query.GetDateTime(6).date();
+    studyTime = ReadTime(query.GetText(7));
+    stationName = query.GetText(8);
+    studyID = query.GetText(9);
+    studyInstanceUID = query.GetText(10);
+    status = std::clamp(query.GetInt(11), 0, 4);
+}
+
+int TDBStudy::Save(IConnection connection)
+{
+    const bool isNew = id < 0;
+    TSqlQuery query(connection ? connection : GetConnection(),
+        isNew ? "INSERT INTO dicstud (dicpatid, tag00080050, tag00081030, tag00080090, tag00080020, "
+                "tag00080030, "
+                "tag00081010, tag00200010, tag0020000D, tag79270100) VALUES (:patient, :accession, "
+                ":description, "
+                ":physician, :studydate, :studytime, :station, :studyid, :uid, :status) RETURNING id, "
+                "insertdate"
+              : "UPDATE dicstud SET tag00080050 = :accession, tag00081030 = :description, tag00080090 = "
+                ":physician, "
+                "tag00080020 = :studydate, tag00080030 = :studytime, tag00081010 = :station, tag00200010 = "
+                ":studyid, "
+                "tag0020000D = :uid, tag79270100 = :status WHERE id = :id");
+    query.Bind("accession", CutText(accessionNumber.trimmed(), 64))
+        .Bind("description", CutText(studyDescription.trimmed(), 255))
+        .Bind("physician", CutText(referringPhysician.trimmed(), 255))
+        .Bind("studydate", studyDate)
+        .Bind("studytime", TimeToDicomTime(studyTime))
+        .Bind("station", CutText(stationName.trimmed(), 64))
+        .Bind("studyid", CutText(studyID.trimmed(), 64))
+        .Bind("uid", studyInstanceUID.trimmed())
+        .Bind("status", status);
+    if (!isNew) {
+        query.Bind("id", id).Exec();
+        return id;
+    }
+    if (!query.Bind("patient", patientDBID).ExecFirst())
+        throw EDataBaseError(QStringLiteral("The new study got no id."));
+    id = query.GetInt(0);
+    insertDate = query.GetDateTime(1);
+    return id;
+}

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "database/connection/ViewerDM2.h"
+
+#include <QDateTime>
+
+// A study's row of the image database. Without a connection the operations take one to the current database.
+class TDBStudy
+{
+public:
+    explicit TDBStudy(int patientDBID = -1)
+        : patientDBID(patientDBID)
+    {
+    }
+
+    // Raises EAbort when there is no such study.
+    void LoadByStudyInstanceUID(const QString& uid, IConnection connection = {});
+
+    // Adds the row when the record has none yet, else changes it; the patient stays. Answers the row's id.
+    int Save(IConnection connection = {});
+
+    int patientDBID;
+    int id = -1;
+    QDateTime insertDate;
+    QString accessionNumber;
+    QString studyDescription;
+    QString referringPhysician;
+    QDate studyDate;
+    QTime studyTime;
+    QString stationName;
+    QString studyID;
+    QString studyInstanceUID;
+    int status = 0; // 0 new, 1 seen, 2 and 3 reported, 4 processed
+};

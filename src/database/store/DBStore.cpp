@@ -1,0 +1,156 @@
+#include "database/store/DBStore.h"
+
+#include "database/connection/FixedConnectionPool.h"
+#include "database/connection/Schema.h"
+#include "database/store/ImageRows.h"
+#include "database/store/StoreAccess.h"
+#include "database/store/StoredFile.h"
+#include "foundation/dicom/DicomObject.h"
+#include "foundation/services/Log.h"
+#include "interfaces/ImageNames.h"
+
+#include <QFileInfo>
+
+#include <bit>
+
+namespace {
+
+constexpr int kLongestUid = 64;
+
+void RequireNewImage(const TImageRows& rows, const QString& sopInstanceUID)
+{
+    if (rows.ImageExists())
+        throw EDBStoreSOPInstanceAlreadyExists(
+            QStringLiteral("The image is in the database already. (%1)").arg(sopInstanceUID));
+}
+
+// The server may have committed before the connection broke. Then the row counts, and needs its file.
+void CommitWith(TSqlTransaction& transaction, TStoredFile& copy)
+{
+    try {
+        transaction.Commit();
+    } catch (const EDataBaseError& error) {
+        if (error.IsConnectionLost())
+            copy.Keep();
+        throw;
+    }
+    copy.Keep();
+}
+
+// Each time the number of images has doubled.
+void KeepStatistics(const QString& databaseFile, int image)
+{
+    constexpr int kFirst = 64;
+    if (image < kFirst || !std::has_single_bit(static_cast<unsigned>(image)))
+        return;
+    try {
+        UpdateStatistics(GetConnection(databaseFile));
+    } catch (const Exception& error) {
+        LogWarning(QStringLiteral("Database"), error.Message()); // searches are slower, nothing else
+    }
+}
+
+}
+
+TDBStore::TDBStore(const QString& databaseFile, const QString& picDir, const QString& smallPicDir)
+    : m_databaseFile(databaseFile)
+    , m_picDir(picDir)
+    , m_smallPicDir(smallPicDir)
+{
+}
+
+void TDBStore::ReadImage(TDicomObject& image, const QString& fileName)
+{
+    image.LoadFromFile(fileName);
+    TDataset& data = image.Data();
+    data.SetString(tag::TransferSyntaxUID, image.GetTransferSyntax());
+
+    m_result.patientName = data.GetString(tag::PatientName);
+    m_result.patientID = data.GetString(tag::PatientID);
+    const struct
+    {
+        DicomTag tag;
+        QString& value;
+        const char* name;
+    } required[] = {
+        {tag::StudyInstanceUID, m_result.studyInstanceUID, "Study Instance UID"},
+        {tag::SeriesInstanceUID, m_result.seriesInstanceUID, "Series Instance UID"},
+        {tag::SOPInstanceUID, m_result.sopInstanceUID, "SOP Instance UID"},
+        {tag::SOPClassUID, m_result.sopClassUID, "SOP Class UID"},
+    };
+    for (const auto& identifier : required)
+        identifier.value = data.GetString(identifier.tag);
+    m_result.transferSyntaxUID = image.GetTransferSyntax();
+    for (const auto& [tag, value, name] : required) {
+        if (value.isEmpty())
+            throw EDBStore(
+                QStringLiteral("The file is no DICOM image: it has no %1.").arg(QLatin1String(name)));
+        if (value.size() > kLongestUid) // cut short it would be another one
+            throw EDBStore(
+                QStringLiteral("The image has an invalid %1. (%2)").arg(QLatin1String(name), value));
+    }
+}
+
+void TDBStore::Store(const QString& fileName)
+{
+    m_result = {};
+    m_result.databaseFile = m_databaseFile;
+    if (m_picDir.isEmpty())
+        throw EDBStore(QStringLiteral("The database has no folder for images. (\"%1\")").arg(m_databaseFile));
+
+    // The header is read from the copy, so that row and file belong together whatever happens to the source.
+    TStoredFile copy(fileName, m_picDir);
+    TDicomObject image;
+    ReadImage(image, copy.GetPath());
+    if (!image.IsComplete())
+        LogWarning(QStringLiteral("Database"),
+            QStringLiteral("%1 is damaged and stored as it is: %2").arg(fileName, image.GetReadError()));
+
+    int id = 0;
+    ChangeImages(m_databaseFile, [&](const IConnection& connection, TSqlTransaction& transaction) {
+        const TImageRows rows(connection, image.Data());
+        RequireNewImage(rows, m_result.sopInstanceUID);
+        const ImagePlace place = rows.FindOrAddPlace();
+
+        const QString folder = ImageSubFolder(place.stem);
+        int number = place.lastNumber + 1;
+        while (!copy.MoveTo(folder + InstanceFileName(place.stem, number)))
+            ++number; // left by a killed program, or newer than a restored database
+        id = rows.AddImage(place, number, copy.GetSize());
+        copy.Flush();
+        CommitWith(transaction, copy);
+
+        m_result.smallPicPath =
+            m_smallPicDir + folder + InstanceFileName(CompanionFileName(place.stem, Companion::Thumbnail), 1);
+    });
+    m_result.storagePath = copy.GetPath();
+    KeepStatistics(m_databaseFile, id);
+}
+
+void TDBStore::StoreForArchive(const QString& fileName)
+{
+    m_result = {};
+    m_result.databaseFile = m_databaseFile;
+    const QFileInfo file(fileName);
+    const QString stem = file.completeBaseName();
+    bool isNumber = false;
+    const int number = file.suffix().toInt(&isNumber, 16);
+    if (!IsImageFileName(file.fileName()) || !isNumber)
+        throw EDBStore(QStringLiteral("The file has no name of a stored image. (%1)").arg(file.fileName()));
+
+    TDicomObject image;
+    ReadImage(image, fileName);
+    int id = 0;
+    ChangeImages(m_databaseFile, [&](const IConnection& connection, TSqlTransaction& transaction) {
+        const TImageRows rows(connection, image.Data());
+        RequireNewImage(rows, m_result.sopInstanceUID);
+        const ImagePlace place = rows.FindOrAddPlace(stem);
+        if (place.stem != stem)
+            throw EDBStore(
+                QStringLiteral("The archive has the series under another name. (%1)").arg(place.stem));
+        id = rows.AddImage(place, number, file.size());
+        transaction.Commit();
+    });
+    m_result.storagePath = SeriesPathNumber(stem);
+    KeepStatistics(m_databaseFile, id);
+}

@@ -1,0 +1,50 @@
+#include "database/store/DataBaseRetrieval.h"
+
+#include "foundation/dicom/Dataset.h"
+
+namespace {
+
+// The identifiers as the database has them, down to the level.
+std::unique_ptr<TDataset> IdentifiersOf(const TImageRecord& record, ImageLevel level)
+{
+    auto identifiers = std::make_unique<TDataset>();
+    identifiers->SetString(tag::SpecificCharacterSet, QStringLiteral("ISO_IR 192"));
+    identifiers->SetString(tag::PatientName, record.patientName);
+    identifiers->SetString(tag::PatientID, record.patientID);
+    if (level >= ImageLevel::Study)
+        identifiers->SetString(tag::StudyInstanceUID, record.studyInstanceUID);
+    if (level >= ImageLevel::Series)
+        identifiers->SetString(tag::SeriesInstanceUID, record.seriesInstanceUID);
+    if (level == ImageLevel::Image)
+        identifiers->SetString(tag::SOPInstanceUID, record.sopInstanceUID);
+    return identifiers;
+}
+
+}
+
+TDataBaseRetrieval::TDataBaseRetrieval(MediaRequestor requestor)
+    : m_locator(std::move(requestor))
+{
+}
+
+void TDataBaseRetrieval::Execute(const TDataset& identifiers)
+{
+    const TImageKeys keys{identifiers.GetString(tag::PatientName), identifiers.GetString(tag::PatientID),
+        identifiers.GetString(tag::StudyInstanceUID), identifiers.GetString(tag::SeriesInstanceUID),
+        identifiers.GetString(tag::SOPInstanceUID)};
+    const ImageLevel level = LevelOf(keys);
+    const std::vector<FoundImage> images = FindImages(SelectByKeys(keys, level));
+    m_itemCount = static_cast<int>(images.size());
+
+    if (!images.empty() && m_onLevelItem)
+        m_onLevelItem(*IdentifiersOf(images.front().record, level), m_itemCount);
+    for (const FoundImage& image : images) {
+        const auto path = m_locator.Find(image);
+        if (m_onFile)
+            m_onFile(image.fileName, path);
+        if (m_onRecord)
+            m_onRecord(image.record, path);
+    }
+    if (m_onEnd)
+        m_onEnd();
+}

@@ -1,0 +1,74 @@
+#include "database/store/FoundImages.h"
+
+#include "database/connection/FixedConnectionPool.h"
+#include "frame/config/folders/Paths.h"
+#include "frame/services/ServiceAccessors.h"
+#include "interfaces/ImageNames.h"
+
+std::vector<FoundImage> FindImages(const TSqlFilter& filter)
+{
+    TSqlQuery query(GetConnection(),
+        QStringLiteral(
+            "SELECT pat.tag00100010, pat.tag00100020, pat.id, stud.tag0020000D, stud.id, stud.tag00081030, "
+            "stud.tag00080020, stud.tag00080030, ser.tag0020000E, ser.id, ser.tag0008103E, ser.tag00080021, "
+            "ser.tag00080060, ser.tag00200011, inst.tag00080018, inst.id, ser.seriesfilename, inst.fileext, "
+            "job.medialabel, inst.tag00080016, inst.tag00020010")
+            + JoinedTables(ImageLevel::Image)
+            + QStringLiteral(" LEFT JOIN archivejob job ON job.id = inst.archivejobid") + filter.Where()
+            + kImageOrder);
+    filter.BindTo(query).Exec();
+
+    std::vector<FoundImage> images;
+    while (query.Next()) {
+        FoundImage image;
+        TImageRecord& record = image.record;
+        record.patientName = query.GetText(0);
+        record.patientID = query.GetText(1);
+        record.patientDBID = query.GetInt(2);
+        record.studyInstanceUID = query.GetText(3);
+        record.studyDBID = query.GetInt(4);
+        record.studyDescription = query.GetText(5);
+        record.studyDate = query.GetDateTime(6).date();
+        record.studyTime = query.GetText(7);
+        record.seriesInstanceUID = query.GetText(8);
+        record.seriesDBID = query.GetInt(9);
+        record.seriesDescription = query.GetText(10);
+        record.seriesDate = query.GetDateTime(11).date();
+        record.modality = query.GetText(12);
+        record.seriesNumber = query.GetText(13);
+        record.sopInstanceUID = query.GetText(14);
+        record.instanceDBID = query.GetInt(15);
+        image.fileName = InstanceFileName(query.GetText(16), query.GetInt(17));
+        image.mediaLabel = query.GetText(18);
+        image.sopClassUID = query.GetText(19);
+        image.transferSyntaxUID = query.GetText(20);
+        images.push_back(std::move(image));
+    }
+    return images;
+}
+
+QString ExpectedPath(const QString& fileName)
+{
+    return GetApplication()->GetPicDir() + ImageSubFolder(fileName) + fileName;
+}
+
+TImageLocator::TImageLocator(MediaRequestor requestor)
+    : m_requestor(std::move(requestor))
+{
+}
+
+std::shared_ptr<IFullPath> TImageLocator::Find(const FoundImage& image)
+{
+    auto path = GetPaths().FindFullPath(image.fileName, true);
+    if (path->IsResolved() || image.mediaLabel.isEmpty())
+        return path;
+    path->SetMediaInfo(std::make_shared<TMediaInfo>(image.mediaLabel));
+    if (!m_requestor || m_requested.contains(image.mediaLabel))
+        return path;
+
+    m_requested.insert(image.mediaLabel);
+    if (!m_requestor(path))
+        throw EMediaRequestAbortException(QStringLiteral("Archivemediarequest aborted by User."));
+    auto found = GetPaths().FindFullPath(image.fileName, true);
+    return found->IsResolved() ? found : path;
+}

@@ -1,0 +1,190 @@
+#include "database/store/ImageRows.h"
+
+#include "database/connection/Schema.h"
+#include "database/store/ImageSelection.h"
+#include "foundation/dicom/DicomDateTime.h"
+#include "interfaces/ImageNames.h"
+
+namespace {
+
+// Set by the program, whatever an image says.
+constexpr DicomTag kStudyState = 0x79270100;
+constexpr DicomTag kCounter = 0x30080048;
+
+template <class Convert> QVariant Converted(const QString& text, Convert convert)
+{
+    try {
+        return convert(text);
+    } catch (const Exception&) {
+        return {}; // no value that the column could hold
+    }
+}
+
+QVariant DateValue(const QString& text)
+{
+    const QDate date = DicomDateToDate(text);
+    return date.isValid() ? QVariant(QDateTime(date, QTime(0, 0), Qt::UTC)) : QVariant();
+}
+
+QVariant NumberValue(const QString& text)
+{
+    bool isNumber = false;
+    const int number = text.toInt(&isNumber);
+    return isNumber ? QVariant(QString::number(number)) : QVariant();
+}
+
+QVariant SexValue(const QString& text)
+{
+    const QString letter = text.left(1).toUpper();
+    return letter.isEmpty() || !QLatin1String("FMO").contains(letter) ? QVariant() : QVariant(letter);
+}
+
+QVariant ValueOf(const TDataset& image, DicomTag tag, const SchemaColumn& column)
+{
+    const QString text = image.GetString(tag);
+    if (tag == tag::PatientSex)
+        return SexValue(text);
+    switch (column.type) {
+    case ColumnType::Number:
+        return NumberValue(text);
+    case ColumnType::Time:
+        return Converted(text, [](const QString& value) { return TimeToDicomTime(DicomTimeToTime(value)); });
+    case ColumnType::Date:
+        return Converted(text, DateValue);
+    case ColumnType::Integer:
+        return image.HasValue(tag) ? QVariant(static_cast<int>(image.GetInt(tag))) : QVariant();
+    default:
+        return text.isNull() ? QStringLiteral("") : CutText(text, column.size);
+    }
+}
+
+bool ComesFromImage(DicomTag tag)
+{
+    return tag != kStudyState && tag != kCounter;
+}
+
+}
+
+QString SeriesPathNumber(const QString& stem)
+{
+    return u'\\' + stem.sliced(6, 1) + u'\\' + stem.sliced(7, 1);
+}
+
+TImageRows::TImageRows(IConnection connection, const TDataset& image)
+    : m_connection(std::move(connection))
+    , m_image(image)
+{
+}
+
+int TImageRows::Add(const char* table, std::initializer_list<std::pair<const char*, QVariant>> values) const
+{
+    QStringList names;
+    std::vector<QVariant> bound;
+    for (const auto& [name, value] : values) {
+        names << QString::fromLatin1(name);
+        bound.push_back(value);
+    }
+    for (const SchemaColumn& column : FindSchemaTable(table).columns)
+        if (const auto tag = column.Tag(); tag && ComesFromImage(*tag)) {
+            names << QString::fromLatin1(column.name);
+            bound.push_back(ValueOf(m_image, *tag, column));
+        }
+    TSqlQuery insert(m_connection,
+        QStringLiteral("INSERT INTO %1 (%2) VALUES (:%3) RETURNING id")
+            .arg(QLatin1String(table), names.join(u','), names.join(QStringLiteral(",:"))));
+    for (std::size_t i = 0; i < bound.size(); ++i)
+        insert.BindValue(names[static_cast<qsizetype>(i)], bound[i]);
+    if (!insert.ExecFirst())
+        throw EDataBaseError(QStringLiteral("The new row got no id."));
+    return insert.GetInt(0);
+}
+
+bool TImageRows::ImageExists() const
+{
+    TSqlQuery query(m_connection, "SELECT id FROM dicinstance WHERE tag00080018 = :uid");
+    return query.Bind("uid", m_image.GetString(tag::SOPInstanceUID)).ExecFirst();
+}
+
+TSqlFilter TImageRows::PatientFilter() const
+{
+    TSqlFilter filter;
+    filter.AddText(QStringLiteral("pat.tag00100010"), CutText(m_image.GetString(tag::PatientName), 255),
+        Wildcards::None);
+    filter.AddText(
+        QStringLiteral("pat.tag00100020"), CutText(m_image.GetString(tag::PatientID), 64), Wildcards::None);
+    return filter;
+}
+
+ImagePlace TImageRows::FindOrAddPlace(const QString& stem) const
+{
+    if (const auto found = FindPlace())
+        return *found;
+
+    ImagePlace place;
+    place.patient = FindOrAddPatient();
+    place.study = FindOrAddStudy(place.patient);
+    place.series = Add("dicseries", {{"dicpatid", place.patient}, {"dicstudid", place.study}});
+    place.stem = stem.isEmpty() ? NewSeriesStem(place.series) : stem;
+    TSqlQuery update(m_connection,
+        "UPDATE dicseries SET seriesfilename = :stem, seriespathnum = :path, smallpicfilename = :thumbnail, "
+        "smallpicpathnum = :path WHERE id = :id");
+    update.Bind("stem", place.stem)
+        .Bind("path", SeriesPathNumber(place.stem))
+        .Bind("thumbnail", InstanceFileName(CompanionFileName(place.stem, Companion::Thumbnail), 1))
+        .Bind("id", place.series)
+        .Exec();
+    return place;
+}
+
+std::optional<ImagePlace> TImageRows::FindPlace() const
+{
+    TSqlFilter filter = PatientFilter();
+    filter.Add(QStringLiteral("stud.tag0020000D = %1"), m_image.GetString(tag::StudyInstanceUID));
+    filter.Add(QStringLiteral("ser.tag0020000E = %1"), m_image.GetString(tag::SeriesInstanceUID));
+    TSqlQuery query(m_connection,
+        QStringLiteral(
+            "SELECT pat.id, stud.id, ser.id, ser.seriesfilename, MAXVALUE(COALESCE(ser.tag30080048, 0), "
+            "COALESCE((SELECT FIRST 1 fileext FROM dicinstance WHERE dicserid = ser.id "
+            "ORDER BY dicserid DESC, fileext DESC), 0))")
+            + JoinedTables(ImageLevel::Series) + filter.Where());
+    if (!filter.BindTo(query).ExecFirst())
+        return {};
+    return ImagePlace{query.GetInt(0), query.GetInt(1), query.GetInt(2), query.GetText(3), query.GetInt(4)};
+}
+
+int TImageRows::FindOrAddPatient() const
+{
+    const TSqlFilter filter = PatientFilter();
+    TSqlQuery query(m_connection,
+        QStringLiteral("SELECT FIRST 1 pat.id") + JoinedTables(ImageLevel::Patient) + filter.Where());
+    return filter.BindTo(query).ExecFirst() ? query.GetInt(0) : Add("dicpat", {});
+}
+
+int TImageRows::FindOrAddStudy(int patient) const
+{
+    TSqlQuery query(m_connection, "SELECT id FROM dicstud WHERE dicpatid = :patient AND tag0020000D = :uid");
+    query.Bind("patient", patient).Bind("uid", m_image.GetString(tag::StudyInstanceUID));
+    return query.ExecFirst() ? query.GetInt(0) : Add("dicstud", {{"dicpatid", patient}});
+}
+
+// The series' own number. Only in a database that named its series otherwise before may it be taken.
+QString TImageRows::NewSeriesStem(int series) const
+{
+    const auto stemOf = [](int number) {
+        return u'I' + QStringLiteral("%1").arg(number, 7, 16, QLatin1Char('0')).toUpper();
+    };
+    TSqlQuery taken(m_connection, "SELECT id FROM dicseries WHERE seriesfilename = :stem");
+    if (!taken.Bind("stem", stemOf(series)).ExecFirst())
+        return stemOf(series);
+    TSqlQuery last(
+        m_connection, "SELECT MAX(seriesfilename) FROM dicseries WHERE seriesfilename STARTING WITH 'I0'");
+    last.ExecFirst();
+    return stemOf(last.GetText(0).mid(1).toInt(nullptr, 16) + 1);
+}
+
+int TImageRows::AddImage(const ImagePlace& place, int number, qint64 fileSize) const
+{
+    return Add("dicinstance",
+        {{"dicpatid", place.patient}, {"dicstudid", place.study}, {"dicserid", place.series},
+            {"fileext", number}, {"filesize", fileSize}});
+}

@@ -1,0 +1,42 @@
+#pragma once
+
+#include "database/connection/SqlFilter.h"
+#include "interfaces/DataBase.h"
+
+enum class ImageLevel
+{
+    Patient,
+    Study,
+    Series,
+    Image
+};
+
+struct LevelTable
+{
+    QString name;         // "dicstud"
+    QString alias;        // by which statements call it: pat, stud, ser and inst
+    QString parentColumn; // holds the id of the row above
+};
+
+const LevelTable& TableOf(ImageLevel level);
+inline ImageLevel Above(ImageLevel level)
+{
+    return static_cast<ImageLevel>(static_cast<int>(level) - 1);
+}
+
+// The level of the most specific identifier given.
+ImageLevel LevelOf(const TImageKeys& keys);
+
+// What the keys select on that level, as conditions on pat, stud, ser and inst. Without the identifier of the
+// level they select nothing. Those of the levels above only narrow when they are given: many callers know
+// just the study.
+TSqlFilter SelectByKeys(const TImageKeys& keys, ImageLevel level);
+
+// The tables joined down to a level, as "FROM dicpat pat JOIN dicstud stud ...".
+QString JoinedTables(ImageLevel level);
+
+// How images are sorted when they are handed out.
+inline constexpr QLatin1String kImageOrder(
+    " ORDER BY pat.tag00100010, pat.id, stud.tag00080020, stud.tag00080030, stud.id, "
+    "CAST(NULLIF(TRIM(ser.tag00200011), '') AS INTEGER), ser.id, "
+    "CAST(NULLIF(TRIM(inst.tag00200013), '') AS INTEGER), inst.fileext");

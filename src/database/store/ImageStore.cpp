@@ -1,0 +1,259 @@
+#include "database/store/ImageStore.h"
+
+#include "database/connection/FixedConnectionPool.h"
+#include "database/connection/Schema.h"
+#include "database/records/CriticalImages.h"
+#include "database/store/DBStore.h"
+#include "database/store/DataBaseFind.h"
+#include "database/store/DataBaseRetrieval.h"
+#include "database/store/ImageDelete.h"
+#include "database/store/SendJobs.h"
+#include "database/store/StoredFile.h"
+#include "foundation/dicom/DicomObject.h"
+#include "foundation/identity/IDService.h"
+#include "foundation/services/Log.h"
+#include "frame/config/folders/DatabaseName.h"
+#include "frame/config/folders/DatabasePreferences.h"
+#include "frame/config/folders/MultiDatabaseConfig.h"
+#include "frame/config/folders/Paths.h"
+#include "frame/services/ServiceAccessors.h"
+#include "interfaces/ImageNames.h"
+
+namespace {
+
+bool HaveSameContent(const QString& one, const QString& other)
+{
+    QFile first(one);
+    QFile second(other);
+    if (!first.open(QFile::ReadOnly) || !second.open(QFile::ReadOnly) || first.size() != second.size())
+        return false;
+    while (!first.atEnd())
+        if (const QByteArray block = first.read(1 << 20);
+            block.isEmpty() || block != second.read(block.size()))
+            return false;
+    return true;
+}
+
+// Only the workstation's own: another one that is missing may be on a drive that isn't there yet.
+void CreateOwnDatabase()
+{
+    const DatabaseName current = ParseDatabaseName(GetApplication()->GetDatabaseFile());
+    if (current == ParseDatabaseName(DataPath(kDatabaseFile)) && !QFile::exists(current.path))
+        CreateImageDatabase(current.path);
+}
+
+// The stored file of an image; empty when it isn't there.
+QString StoredFileOf(const QString& sopInstanceUID)
+{
+    TSqlQuery query(GetConnection(),
+        "SELECT ser.seriesfilename, inst.fileext FROM dicinstance inst JOIN dicseries ser ON ser.id = "
+        "inst.dicserid "
+        "WHERE inst.tag00080018 = :uid");
+    if (!query.Bind("uid", sopInstanceUID).ExecFirst())
+        return {};
+    return GetPaths()
+        .FindFullPath(InstanceFileName(query.GetText(0), query.GetInt(1)), false)
+        ->GetFullImagePath();
+}
+
+}
+
+void TImageStore::Initialize()
+{
+    SetDatabaseAccount({DBPreferences().Username, DBPreferences().Password});
+    // Without a database the workstation still shows images.
+    try {
+        CreateOwnDatabase();
+        TStoredFile::RemoveLeftovers(GetApplication()->GetPicDir());
+    } catch (const Exception& error) {
+        LogError(QStringLiteral("Database"), error.Message());
+    }
+}
+
+std::unique_ptr<IDBStore> TImageStore::OpenStore(const QString& databaseFile)
+{
+    // Where the images go is settled now: the user may change to another database before the last one is
+    // stored.
+    const DatabaseName name = ParseDatabaseName(databaseFile);
+    const auto application = GetApplication();
+    if (name == ParseDatabaseName(application->GetDatabaseFile()))
+        return std::make_unique<TDBStore>(
+            databaseFile, application->GetPicDir(), application->GetSmallPicDir());
+
+    std::vector<TDatabaseItem> items = MultiDatabaseConfig().Databases;
+    items.push_back(MultiDatabaseConfig().GetStandardDatabase());
+    for (const TDatabaseItem& item : items)
+        if (name == ParseDatabaseName(item.databaseFilepath))
+            return OpenStoreOn(&item);
+    return std::make_unique<TDBStore>(databaseFile); // of an archive medium
+}
+
+std::unique_ptr<IDBStore> TImageStore::OpenStoreOn(const TDatabaseItem* item)
+{
+    if (!item)
+        throw Exception(QStringLiteral("No database to store in."));
+    return std::make_unique<TDBStore>(item->databaseFilepath, PicturesOf(*item), SmallPicsOf(*item));
+}
+
+TUIDSet TImageStore::ImportFile(const QString& fileName)
+{
+    const auto store = OpenStore(GetApplication()->GetDatabaseFile());
+    try {
+        store->Store(fileName);
+    } catch (const EDBStoreSOPInstanceAlreadyExists&) {
+        // Sent twice. Another image under the same UID is one to look at.
+        TUIDSet stored = store->GetResult();
+        stored.storagePath = StoredFileOf(stored.sopInstanceUID);
+        if (!HaveSameContent(fileName, stored.storagePath)) {
+            MoveToCriticalImages(fileName);
+            throw;
+        }
+        QFile::remove(fileName);
+        return stored;
+    } catch (...) {
+        MoveToCriticalImages(fileName);
+        throw;
+    }
+    QFile::remove(fileName);
+    return store->GetResult();
+}
+
+std::unique_ptr<IDataBaseFind> TImageStore::CreateFind(std::function<void()> onLimitReached)
+{
+    return std::make_unique<TDataBaseFind>(std::move(onLimitReached));
+}
+
+std::unique_ptr<IDataBaseRetrieval> TImageStore::CreateRetrieval()
+{
+    return std::make_unique<TDataBaseRetrieval>(GetMediaRequestor());
+}
+
+void TImageStore::SetMediaRequestor(std::function<bool(const std::shared_ptr<IFullPath>&)> requestor)
+{
+    const std::lock_guard lock(m_mutex);
+    m_mediaRequestor = std::move(requestor);
+}
+
+std::function<bool(const std::shared_ptr<IFullPath>&)> TImageStore::GetMediaRequestor() const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_mediaRequestor;
+}
+
+bool TImageStore::StudyExists(const TImageKeys& keys)
+{
+    const TSqlFilter filter = SelectByKeys(keys, ImageLevel::Study);
+    TSqlQuery query(GetConnection(),
+        QStringLiteral("SELECT FIRST 1 stud.id") + JoinedTables(ImageLevel::Study) + filter.Where());
+    return filter.BindTo(query).ExecFirst();
+}
+
+int TImageStore::DeletePatient(const TImageKeys& keys, bool manually)
+{
+    return DeleteImages(keys, ImageLevel::Patient, manually);
+}
+
+int TImageStore::DeleteStudy(const TImageKeys& keys, bool manually)
+{
+    return DeleteImages(keys, ImageLevel::Study, manually);
+}
+
+int TImageStore::DeleteSeries(const TImageKeys& keys, bool manually)
+{
+    return DeleteImages(keys, ImageLevel::Series, manually);
+}
+
+int TImageStore::DeleteInstance(const TImageKeys& keys, bool manually)
+{
+    return DeleteImages(keys, ImageLevel::Image, manually);
+}
+
+int TImageStore::UpdateStudyState(const TImageKeys& keys, int state, bool onlyFromNew)
+{
+    const IConnection connection = GetConnection();
+    const TSqlFilter filter = SelectByKeys(keys, ImageLevel::Study);
+    TSqlQuery studies(connection,
+        QStringLiteral("SELECT stud.id, COALESCE(stud.tag79270100, 0)") + JoinedTables(ImageLevel::Study)
+            + filter.Where());
+    filter.BindTo(studies).Exec();
+    std::vector<std::pair<int, int>> found;
+    while (studies.Next())
+        found.emplace_back(studies.GetInt(0), studies.GetInt(1));
+
+    int result = -1;
+    for (const auto& [id, current] : found) {
+        TSqlQuery update(connection,
+            QStringLiteral("UPDATE dicstud SET tag79270100 = :state WHERE id = :id")
+                + (onlyFromNew ? QStringLiteral(" AND COALESCE(tag79270100, 0) = 0") : QString()));
+        result = update.Bind("state", state).Bind("id", id).Exec() > 0 ? state : current;
+    }
+    return result;
+}
+
+void TImageStore::ForEachImage(const TImageKeys& keys, const TImageCallback& callback)
+{
+    TImageLocator locator(GetMediaRequestor());
+    for (FoundImage& image : FindImages(SelectByKeys(keys, LevelOf(keys)))) {
+        const QString found = locator.Find(image)->GetFullImagePath();
+        if (image.sopClassUID.isEmpty() && !found.isEmpty()) {
+            TDicomObject header;
+            header.LoadFromFile(found);
+            image.sopClassUID = header.Data().GetString(tag::SOPClassUID);
+            image.transferSyntaxUID = header.GetTransferSyntax();
+        }
+        // A missing file is named too: who exports must not believe that all is there.
+        callback(found.isEmpty() ? ExpectedPath(image.fileName) : found, image.sopClassUID,
+            image.record.sopInstanceUID, image.transferSyntaxUID);
+    }
+}
+
+void TImageStore::ListStoredFiles(
+    int patientDBID, int studyDBID, const std::function<void(const QString&)>& callback, bool reportMissing)
+{
+    TSqlFilter filter;
+    if (patientDBID >= 0)
+        filter.Add(QStringLiteral("pat.id = %1"), patientDBID);
+    if (studyDBID >= 0)
+        filter.Add(QStringLiteral("stud.id = %1"), studyDBID);
+    if (filter.IsEmpty())
+        return;
+    for (const FoundImage& image : FindImages(filter)) {
+        const QString found = GetPaths().FindFullPath(image.fileName, false)->GetFullImagePath();
+        if (!found.isEmpty())
+            callback(found);
+        else if (reportMissing)
+            callback(ExpectedPath(image.fileName));
+    }
+}
+
+bool TImageStore::GetFirstSeriesFile(const QString& seriesUID, QString& file)
+{
+    TImageKeys keys;
+    keys.seriesInstanceUID = seriesUID;
+    for (const FoundImage& image : FindImages(SelectByKeys(keys, ImageLevel::Series))) {
+        file = GetPaths().FindFullPath(image.fileName, true)->GetFullImagePath();
+        if (!file.isEmpty())
+            return true;
+    }
+    return false;
+}
+
+QString TImageStore::GetSeriesComment(const QString& seriesUID)
+{
+    TSqlQuery query(GetConnection(), "SELECT seriescomment FROM dicseries WHERE tag0020000E = :uid");
+    return query.Bind("uid", StripSeriesUIDSuffix(seriesUID)).ExecFirst() ? query.GetText(0) : QString();
+}
+
+void TImageStore::SetSeriesComment(const QString& seriesUID, const QString& comment)
+{
+    TSqlQuery update(
+        GetConnection(), "UPDATE dicseries SET seriescomment = :comment WHERE tag0020000E = :uid");
+    if (update.Bind("comment", CutText(comment, 4000)).Bind("uid", StripSeriesUIDSuffix(seriesUID)).Exec()
+        == 0)
+        throw Exception(QStringLiteral("The series is not in the database. (%1)").arg(seriesUID));
+}
+
+void TImageStore::AddSendJob(const TSendJobRequest& request)
+{
+    AddSendJobRow(request);
+}

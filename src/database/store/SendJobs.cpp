@@ -1,0 +1,66 @@
+#include "database/store/SendJobs.h"
+
+#include "database/connection/FixedConnectionPool.h"
+#include "database/store/ImageSelection.h"
+#include "platform/NetworkAdapter.h"
+
+#include <QFileInfo>
+
+namespace {
+
+struct SelectedImages
+{
+    int count = 0;
+    QDateTime studyDate; // of the newest study
+};
+
+SelectedImages SelectImages(const IConnection& connection, const TImageKeys& keys)
+{
+    const TSqlFilter filter = SelectByKeys(keys, LevelOf(keys));
+    TSqlQuery query(connection,
+        QStringLiteral("SELECT COUNT(*), MAX(stud.tag00080020)") + JoinedTables(ImageLevel::Image)
+            + filter.Where());
+    filter.BindTo(query).ExecFirst();
+    return {query.GetInt(0), query.GetDateTime(1)};
+}
+
+}
+
+void AddSendJobRow(const TSendJobRequest& request)
+{
+    const IConnection connection = GetConnection();
+    const bool isFile = !request.fileName.isEmpty();
+    SelectedImages images;
+    if (!isFile)
+        images = SelectImages(connection, request.images);
+    else if (QFileInfo(request.fileName).isFile())
+        images.count = 1;
+    if (images.count == 0)
+        throw Exception(QStringLiteral("There is nothing to send to %1.").arg(request.aeTitle));
+
+    TSqlQuery(connection,
+        "INSERT INTO dicsendjob (description, alias, aetitle, port, host, status, priority, studydate, "
+        "created, interval, "
+        "retries, maxretries, errors, instances, patientname, patientid, studyuid, seriesuid, instanceuid, "
+        "protocol, mac) "
+        "VALUES (:description, '', :aetitle, :port, :host, 'Pending', :priority, :studydate, "
+        "CURRENT_TIMESTAMP, :delay, "
+        "0, :maxretries, 0, :instances, :name, :patientid, :study, :series, :instance, :protocol, :mac)")
+        .Bind("description", CutText(request.description, 255))
+        .Bind("aetitle", request.aeTitle)
+        .Bind("port", request.port)
+        .Bind("host", request.host)
+        .Bind("priority", request.priority)
+        .Bind("studydate", images.studyDate)
+        .Bind("delay", request.delayMinutes)
+        .Bind("maxretries", request.retries)
+        .Bind("instances", images.count)
+        .Bind("name", CutText(request.images.patientName, 255))
+        .Bind("patientid", CutText(request.images.patientID, 64))
+        .Bind("study", request.images.studyInstanceUID)
+        .Bind("series", request.images.seriesInstanceUID)
+        .Bind("instance", isFile ? request.fileName : request.images.sopInstanceUID)
+        .Bind("protocol", request.protocol)
+        .Bind("mac", GetMACAddressText())
+        .Exec();
+}

@@ -1,0 +1,49 @@
+#include "database/store/StoreAccess.h"
+
+#include "database/connection/FixedConnectionPool.h"
+#include "frame/config/folders/DatabaseName.h"
+
+namespace {
+
+std::shared_ptr<std::mutex> MutexOf(const QString& databaseName)
+{
+    static std::mutex mutex;
+    static std::map<QString, std::shared_ptr<std::mutex>> mutexes;
+    const std::lock_guard lock(mutex);
+    auto& found = mutexes[ParseDatabaseName(databaseName).Text()];
+    if (!found)
+        found = std::make_shared<std::mutex>();
+    return found;
+}
+
+}
+
+TStoreAccess::TStoreAccess(const QString& databaseName)
+    : m_mutex(MutexOf(databaseName))
+    , m_guard(*m_mutex)
+    , m_connection(::GetConnection(databaseName))
+{
+    m_connection->LockStore();
+}
+
+TStoreAccess::~TStoreAccess()
+{
+    m_connection->UnlockStore();
+}
+
+void ChangeImages(const QString& databaseName,
+    const std::function<void(const IConnection& connection, TSqlTransaction& transaction)>& change)
+{
+    constexpr int kTries = 3;
+    for (int tries = 1;; ++tries) {
+        try {
+            const TStoreAccess access(databaseName);
+            TSqlTransaction transaction(access.GetConnection());
+            change(access.GetConnection(), transaction);
+            return;
+        } catch (const EDataBaseError& error) {
+            if (tries == kTries || !(error.IsDuplicate() || error.IsConflict() || error.IsConnectionLost()))
+                throw;
+        }
+    }
+}

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "database/connection/SqlQuery.h"
+
+#include <functional>
+#include <mutex>
+
+// Sole access of a thread to the images of a database, among all threads, programs and machines that store or
+// delete them. Others go on reading. Keep it short: they wait.
+class TStoreAccess
+{
+public:
+    explicit TStoreAccess(const QString& databaseName);
+    ~TStoreAccess();
+    TStoreAccess(const TStoreAccess&) = delete;
+    TStoreAccess& operator=(const TStoreAccess&) = delete;
+
+    const IConnection& GetConnection() const { return m_connection; }
+
+private:
+    std::shared_ptr<std::mutex> m_mutex;
+    std::unique_lock<std::mutex>
+        m_guard; // threads of this program queue here and keep no connection meanwhile
+    IConnection m_connection;
+};
+
+// Changes images with sole access, in a transaction that the function commits. Does it again when somebody
+// else changed the same rows meanwhile, or when the server was away.
+void ChangeImages(const QString& databaseName,
+    const std::function<void(const IConnection& connection, TSqlTransaction& transaction)>& change);

@@ -1,0 +1,144 @@
+#include "viewer/window/ViewerWindows.h"
+#include "data/container/DataContainer.h"
+#include "data/container/PatientTree.h"
+#include "frame/config/viewer/GUIGeneralConfig.h"
+#include "frame/gui/GUIManager.h"
+#include "support/ScopedService.h"
+#include "support/TestImageItem.h"
+#include "support/TestViews.h"
+#include "viewer/grid/SeriesPlacement.h"
+
+#include <QCoreApplication>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+class PlainViewFactory : public IViewFactory
+{
+public:
+    QString GetServiceName() const override { return QStringLiteral("Plain views"); }
+    int Accepts(const IDataItem&) const override { return 1; }
+    std::shared_ptr<IViewItem> CreateViewItem(const std::shared_ptr<IDataItem>& item, int) override
+    {
+        auto view = std::make_shared<TestView>();
+        view->item = item;
+        return view;
+    }
+};
+
+class Image : public TestImageItem
+{
+public:
+    explicit Image(int mammoView)
+        : TestImageItem({.rows = 1, .columns = 1, .photometricInterpretation = "MONOCHROME2"})
+        , m_mammoView(mammoView)
+    {
+        modality = mammoView > 0 ? "MG" : "CT";
+    }
+    int GetMammoView() const override { return m_mammoView; }
+
+private:
+    int m_mammoView;
+};
+
+class ViewerWindows : public testing::Test
+{
+protected:
+    ~ViewerWindows() override
+    {
+        while (windows->GetCount() > 0)
+            windows->GetWindow(0)->Close();
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    }
+
+    // A series with one image.
+    std::shared_ptr<TPatient> Load(const QString& patient, const QString& series, int mammoView = 0)
+    {
+        const auto identifiers =
+            TDicomIdfrs::CreateForInstance(patient, patient, patient + "1", series, series + "1");
+        const auto node = container->GetOrAddSeries(identifiers);
+        const auto image = std::make_shared<Image>(mammoView);
+        image->identity.sopInstanceUID = series + "1";
+        node->Add(std::make_shared<TInstance>(KeysOf(identifiers), image));
+        return node->GetStudy()->GetPatient();
+    }
+    // The UIDs of the series from area to area.
+    QString Shown(IViewerWindow& window)
+    {
+        QStringList names;
+        const ISeriesGrid& grid = window.GetSeriesGrid();
+        for (int i = 0; i < grid.GetSeriesAreaCount(); ++i) {
+            const auto connection = grid.GetSeriesArea(i)->GetConnection();
+            names << (connection ? connection->GetSeries()->GetIdentifiers().GetSeriesInstanceUID() : "-");
+        }
+        return names.join(' ');
+    }
+
+    std::shared_ptr<TDataContainer2> container = std::make_shared<TDataContainer2>();
+    std::shared_ptr<TViewerWindows> windows = std::make_shared<TViewerWindows>();
+    ScopedService<IDataContainer2> m_container{container};
+    ScopedService<IViewerWindows> m_windows{windows};
+    ScopedService<IGUIManager> m_gui{std::make_shared<TGUIManager>()};
+    ScopedService<IViewFactory> m_factory{std::make_shared<PlainViewFactory>()};
+};
+
+}
+
+TEST_F(ViewerWindows, AreFoundUntilTheyClose)
+{
+    EXPECT_EQ(windows->GetWindow(0), nullptr);
+    int closed = 0;
+    IViewerWindow& first = windows->CreateViewerWindow([&](IViewerWindow&) { ++closed; });
+    IViewerWindow& second = windows->CreateViewerWindow();
+    second.SetWindowName("Window01");
+    EXPECT_EQ(first.GetWindowTag(), 0);
+    EXPECT_EQ(second.GetWindowTag(), 1);
+    EXPECT_EQ(windows->FindWindowByName("Window01"), &second);
+    EXPECT_EQ(windows->FindWindowByName("WINDOW01"), nullptr);
+    EXPECT_EQ(windows->GetWindow(2), nullptr);
+
+    first.Close();
+    EXPECT_EQ(closed, 1);
+    EXPECT_EQ(windows->GetWindow(0), &second);
+    second.Close();
+    EXPECT_EQ(windows->CreateViewerWindow().GetWindowTag(), 0);
+}
+
+TEST_F(ViewerWindows, ShowThePatientThatWasAskedFor)
+{
+    IViewerWindow& window = windows->CreateViewerWindow();
+    const auto shown = Load("A", "a1");
+    for (const char* series : {"b1", "b2", "b3"})
+        Load("B", series);
+    const auto other = Load("B", "b4");
+    ShowSeries(window.GetSeriesGrid(), shown->GetKey(), 0, false);
+    EXPECT_EQ(Shown(window), "a1 - - -");
+
+    GUIConfig().MixPatientMode = true;
+    container->GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, other);
+    EXPECT_EQ(Shown(window), "a1 - - -");
+    GUIConfig().MixPatientMode = false;
+    container->GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, other);
+    EXPECT_EQ(Shown(window), "b1 b2 b3 b4");
+    EXPECT_EQ(FindViewItemBySOPInstanceUID("b31"), window.GetSeriesGrid().GetSeriesArea(2)->GetViews()[0]);
+    EXPECT_EQ(FindViewItemBySOPInstanceUID("a11"), nullptr);
+
+    ShowSeries(window.GetSeriesGrid(), other->GetKey(), 2, true);
+    EXPECT_EQ(Shown(window), "b3 b4 - -");
+    window.GetSeriesGrid().ClearAll();
+    other->GetReadAccess()[0]->GetReadAccess()[1]->Connect(window.GetSeriesGrid().GetSeriesArea(1));
+    FillFollowingAreas(window.GetSeriesGrid());
+    EXPECT_EQ(Shown(window), "- b2 b3 b4");
+}
+
+TEST_F(ViewerWindows, HangMammogramsAsReadersExpectThem)
+{
+    IViewerWindow& window = windows->CreateViewerWindow();
+    window.GetSeriesGrid().SetLayout(3, 1);
+    for (const auto& [series, view] : {std::pair("LCC", 1), {"RCC", 2}, {"LMLO", 3}})
+        Load("M", series, view);
+    const auto patient = Load("M", "RMLO", 4);
+    ShowSeries(window.GetSeriesGrid(), patient->GetKey(), 0, true);
+    EXPECT_EQ(Shown(window), "RMLO LMLO RCC LCC");
+}
