@@ -73,6 +73,25 @@ public:
     }
 };
 
+// Makes every pixel brighter by 10.
+class BrighteningFilter : public TFilter
+{
+public:
+    bool fails = false;
+
+    explicit BrighteningFilter(std::string_view id)
+        : TFilter(id, filtercategory::Enhancement, "Brightening Filter")
+    {
+    }
+    bool ApplyFilter(IViewItem*, IImgBuffer* source, IImgBuffer& destination, IFilterSetting*) override
+    {
+        for (int y = 0; y < source->GetHeight(); ++y)
+            std::ranges::transform(source->GetWords(y), destination.GetWords(y).begin(),
+                [](int value) { return static_cast<std::uint16_t>(value + 10); });
+        return !fails;
+    }
+};
+
 struct RepaintingViewPort : TestViewPort
 {
     std::atomic<int> repaints = 0;
@@ -88,6 +107,8 @@ protected:
         services.Register<IBufferAllocator>(std::make_shared<TBufferAllocator>());
         RegisterStandardFilters(services);
         services.Register<IFilter>(troubled);
+        services.Register<IFilter>(brighter);
+        services.Register<IFilter>(brightest);
         services.Register<TFilterThreadV2>(std::make_shared<TFilterThreadV2>());
         services.InitializeAll();
     }
@@ -145,6 +166,8 @@ protected:
     }
 
     std::shared_ptr<TroubledFilter> troubled = std::make_shared<TroubledFilter>();
+    std::shared_ptr<BrighteningFilter> brighter = std::make_shared<BrighteningFilter>("{1}");
+    std::shared_ptr<BrighteningFilter> brightest = std::make_shared<BrighteningFilter>("{2}");
     RepaintingViewPort viewPort;
 };
 
@@ -218,6 +241,29 @@ TEST_F(Views, AreRenderedForOthersWithoutBeingChanged)
         EXPECT_EQ(Paint(*view), before);
         view->InitDestroy();
     }
+}
+
+TEST_F(Views, EnhanceThePixelsOfTheirFrameOnce)
+{
+    const auto view = Show(MakeImage(Description(20, 20), 2), viewPort);
+    const auto target = FindService<IBufferAllocator>()->AllocBitmapBuffer(20, 20);
+    const auto setting = brighter->CreateFilterSetting();
+    setting->Changed(nullptr);
+    EXPECT_EQ(view->FilterInto(*target, false, {setting}, 96), RenderResult::Done);
+    EXPECT_NEAR(Middle(target->GetImage()), 60, 1);
+    EXPECT_NEAR(Middle(Paint(*view)), 50, 1) << "that was for others";
+
+    brighter->CreateFilterSetting()->Reset(*view);
+    brightest->CreateFilterSetting()->Reset(*view);
+    EXPECT_NEAR(Middle(Paint(*view)), 70, 1);
+    EXPECT_EQ(view->FilterInto(*target, false, {}, 96), RenderResult::Done);
+    EXPECT_NEAR(Middle(target->GetImage()), 70, 1);
+
+    brightest->fails = true;
+    view->SetFrameIndex(1);
+    EXPECT_EQ(view->Render(), RenderResult::Failed);
+    brightest->fails = false;
+    EXPECT_NEAR(Middle(Paint(*view)), 110, 1);
 }
 
 TEST_F(Views, AreBlackBesideTheImage)
