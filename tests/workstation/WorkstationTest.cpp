@@ -18,6 +18,7 @@
 #include <QPushButton>
 #include <QTemporaryDir>
 #include <QTimer>
+#include <QToolButton>
 
 #include <gtest/gtest.h>
 
@@ -108,6 +109,38 @@ TEST(Workstation, ShowsFilesStoresOthersAndEndsCleanly)
         QFile::remove(GetExeDir() + "CriticalImages/damaged.dcm");
         GetLoadActions().Clear();
     }
+}
+
+TEST(Workstation, BringsTheFirstOfTheOpenedSeriesToTheFront)
+{
+    const QTemporaryDir runtime;
+    qputenv("XDG_RUNTIME_DIR", runtime.path().toUtf8());
+    const QTemporaryDir folder;
+    TMainForm mainForm;
+    StepList steps = WorkstationSteps(mainForm);
+    steps.Start();
+    const auto firstShown = [](const QStringList& files) {
+        const auto request = GetLoadActions().FindByFileName(files[0]);
+        EXPECT_TRUE(WaitFor([&] { return !request->IsPending(); }));
+        RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader().CancelAll(); // it has ended then
+        const auto views = Grid().GetSeriesArea(0)->GetViews();
+        return views.empty() ? QString() : views[0]->GetDataItem()->GetSOPInstanceUID();
+    };
+
+    // There is room for four series, and neither the dose map nor the report can be shown.
+    QStringList files;
+    for (int series = 1; series <= 5; ++series)
+        files += MakeSeries(folder, series, 1);
+    files << PydicomFile("rtdose.dcm") << PydicomFile("reportsi.dcm");
+    mainForm.OpenFiles(files);
+    EXPECT_EQ(firstShown(files), "1.2.3.1.0");
+    const auto* errors = GetViewerWindows()->GetWindow(0)->GetWidget()->findChild<QToolButton*>();
+    EXPECT_TRUE(WaitFor([&] { return errors->isVisible() && errors->text().contains("reportsi.dcm"); }));
+
+    const QStringList last = MakeSeries(folder, 6, 1);
+    mainForm.OpenFiles(last);
+    EXPECT_EQ(firstShown(last), "1.2.3.6.0");
+    GetLoadActions().Clear();
 }
 
 TEST(Workstation, OpensNothingBeforeTheLoginSucceeds)

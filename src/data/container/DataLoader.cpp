@@ -147,7 +147,7 @@ void TDataLoader::LoadQueued(const LoadItem& item)
     try {
         LoadFile(item);
         if (m_headers.Count() == 0)
-            Synchronize([this] { m_filer.ShowLastItem(); });
+            Synchronize([this] { m_filer.ShowWhatWasAskedFor(); });
     } catch (const std::exception& error) {
         ShowMessage(
             QStringLiteral("Fehler in THeaderLoaderThread.Execute - ") + QString::fromUtf8(error.what()),
