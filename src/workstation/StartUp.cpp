@@ -170,6 +170,6 @@ StepList WorkstationSteps(TMainForm& mainForm)
         {"Processors", LimitProcessors},
         {"Login", Login},
         {"Viewer window", OpenFirstWindow, CloseWindowsAndData},
-        {"Service program", [&] { mainForm.StartServiceLink(); }, [&] { mainForm.Stop(); }},
+        {"Requests of other programs", [&] { mainForm.Start(); }, [&] { mainForm.Stop(); }},
     });
 }

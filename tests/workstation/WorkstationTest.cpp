@@ -155,14 +155,20 @@ TEST(Workstation, OpensNothingBeforeTheLoginSucceeds)
         accounts.SaveToFile(DataPath(kUserAccountsIni), "UserAccounts");
     }
 
-    // Works the login dialog: types each password in turn, then gives up.
-    const auto start = [](QStringList passwords) {
+    // Works the login dialog: types each password in turn, then gives up. Meanwhile another program asks for a
+    // file.
+    const QString file = PydicomFile("CT_small.dcm");
+    const auto isOpened = [&] { return GetLoadActions().FindByFileName(file) != nullptr; };
+    const auto start = [&](QStringList passwords) {
+        TMainForm mainForm;
         QTimer user;
         QObject::connect(&user, &QTimer::timeout, [&] {
             auto* dialog = qobject_cast<TKVULoginDialog*>(QApplication::activeModalWidget());
             if (!dialog)
                 return;
+            mainForm.TakeRequest(InstanceRequest::Open, {file});
             EXPECT_EQ(GetViewerWindows()->GetCount(), 0);
+            EXPECT_FALSE(isOpened());
             if (passwords.isEmpty())
                 return dialog->reject();
             const auto fields = dialog->findChildren<QLineEdit*>();
@@ -171,13 +177,15 @@ TEST(Workstation, OpensNothingBeforeTheLoginSucceeds)
             dialog->findChild<QDialogButtonBox*>()->buttons().first()->click();
         });
         user.start(1);
-        TMainForm mainForm;
         StepList steps = WorkstationSteps(mainForm);
         steps.Start();
         const int windows = GetViewerWindows()->GetCount();
         return windows;
     };
-    EXPECT_EQ(start({"wrong", "right"}), 1);
     EXPECT_THROW(start({"wrong"}), EAbort);
+    EXPECT_FALSE(isOpened());
+    EXPECT_EQ(start({"wrong", "right"}), 1);
+    EXPECT_TRUE(isOpened());
+    GetLoadActions().Clear();
     QFile::remove(DataPath(kUserAccountsIni));
 }

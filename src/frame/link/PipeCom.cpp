@@ -21,6 +21,12 @@ void TPipeCom::Start()
     m_retry.start(5s);
 }
 
+void TPipeCom::Stop()
+{
+    m_retry.stop();
+    m_client.Disconnect();
+}
+
 bool TPipeCom::SendText(const QString& text)
 {
     return m_client.Connect() && m_client.Write(TextToAnsi(text));
