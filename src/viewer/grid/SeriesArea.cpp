@@ -310,6 +310,7 @@ void TSeriesArea::RemoveViewPort()
     if (viewPort->GetActive())
         SetActiveViewPort(nullptr);
     viewPort->Detach();
+    viewPort->clearFocus(); // else hiding it would lead the keys to the next area
     viewPort->hide();
     viewPort->deleteLater();
 }

@@ -16,6 +16,7 @@
 
 #include <QApplication>
 #include <QLabel>
+#include <QLineEdit>
 #include <QMouseEvent>
 #include <QStatusBar>
 
@@ -215,6 +216,29 @@ TEST_F(Grid, KeepsTheActiveViewWhenAnAreaIsDividedAnew)
     }
     for (int i = 0; i < area->GetViewPortCount(); ++i)
         EXPECT_EQ(area->GetViewPort(i)->GetViewItem()->GetViewPort(), area->GetViewPort(i));
+}
+
+TEST_F(Grid, KeysReachTheActiveViewPort)
+{
+    const auto focused = [&] { return window->GetWidget()->focusWidget(); };
+    const auto series = MakeSeries(10);
+    series->Connect(area);
+    area->SetLayout(2, 2);
+    area->ShowView(3);
+    EXPECT_EQ(focused(), area->GetViewPort(3)->GetWidget());
+    area->SetLayout(1, 1);
+    EXPECT_EQ(Shown(), std::vector({3}));
+    EXPECT_EQ(Active(), 0);
+    EXPECT_EQ(focused(), area->GetViewPort(0)->GetWidget()) << "the one before has gone";
+
+    IViewPort* other = grid->GetSeriesArea(2)->GetViewPort(0);
+    gui->SetActiveViewPort(other);
+    EXPECT_EQ(focused(), other->GetWidget());
+    QLineEdit field(window->GetWidget());
+    field.show();
+    field.setFocus();
+    gui->SetActiveViewPort(area->GetViewPort(0));
+    EXPECT_EQ(focused(), &field) << "somebody is typing";
 }
 
 TEST_F(Grid, FollowsASeriesThatGrowsAndGoes)
