@@ -7,11 +7,11 @@
 #include "interfaces/ViewItem.h"
 #include "platform/DataFolder.h"
 #include "support/TestFiles.h"
+#include "support/WaitFor.h"
 #include "workstation/MainForm.h"
 #include "workstation/StartUp.h"
 
 #include <QApplication>
-#include <QDeadlineTimer>
 #include <QDialogButtonBox>
 #include <QFile>
 #include <QLineEdit>
@@ -23,17 +23,6 @@
 #include <gtest/gtest.h>
 
 namespace {
-
-bool WaitFor(const std::function<bool()>& condition)
-{
-    const QDeadlineTimer deadline(30000);
-    while (!condition()) {
-        if (deadline.hasExpired())
-            return false;
-        QCoreApplication::processEvents(QEventLoop::AllEvents, 10);
-    }
-    return true;
-}
 
 // Slices of one patient; each has an instance UID of its own.
 QStringList MakeSeries(const QTemporaryDir& folder, int series, int count)
@@ -155,8 +144,8 @@ TEST(Workstation, OpensNothingBeforeTheLoginSucceeds)
         accounts.SaveToFile(DataPath(kUserAccountsIni), "UserAccounts");
     }
 
-    // Works the login dialog: types each password in turn, then gives up. Meanwhile another program asks for a
-    // file.
+    // Works the login dialog: types each password in turn, then gives up. Meanwhile another program asks for
+    // a file.
     const QString file = PydicomFile("CT_small.dcm");
     const auto isOpened = [&] { return GetLoadActions().FindByFileName(file) != nullptr; };
     const auto start = [&](QStringList passwords) {

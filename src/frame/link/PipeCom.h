@@ -19,7 +19,8 @@ class TPipeCom : public QObject
 public:
     explicit TPipeCom(QObject* parent = nullptr);
 
-    // Tries at once, and every few seconds while there is no connection, since the service program may start later.
+    // Tries at once, and every few seconds while there is no connection, since the service program may start
+    // later.
     void Start();
     void Stop();
 
