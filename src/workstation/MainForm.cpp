@@ -10,7 +10,7 @@
 
 namespace {
 
-const QString kSource = QStringLiteral("Fileimport: ");
+const QString kSource = QStringLiteral("Fileimport");
 const QString kCategory = QStringLiteral("Database");
 
 void LoadFor(const std::shared_ptr<TLoadAction>& action, const QString& file)
