@@ -108,10 +108,14 @@ TEST(Workstation, BringsTheFirstOfTheOpenedSeriesToTheFront)
     TMainForm mainForm;
     StepList steps = WorkstationSteps(mainForm);
     steps.Start();
-    const auto firstShown = [](const QStringList& files) {
+    const auto open = [&](const QStringList& files) {
+        GetLoadActions().Clear();
+        mainForm.OpenFiles(files);
         const auto request = GetLoadActions().FindByFileName(files[0]);
         EXPECT_TRUE(WaitFor([&] { return !request->IsPending(); }));
         RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader().CancelAll(); // it has ended then
+    };
+    const auto firstShown = [] {
         const auto views = Grid().GetSeriesArea(0)->GetViews();
         return views.empty() ? QString() : views[0]->GetDataItem()->GetSOPInstanceUID();
     };
@@ -121,14 +125,18 @@ TEST(Workstation, BringsTheFirstOfTheOpenedSeriesToTheFront)
     for (int series = 1; series <= 5; ++series)
         files += MakeSeries(folder, series, 1);
     files << PydicomFile("rtdose.dcm") << PydicomFile("reportsi.dcm");
-    mainForm.OpenFiles(files);
-    EXPECT_EQ(firstShown(files), "1.2.3.1.0");
+    open(files);
+    EXPECT_EQ(firstShown(), "1.2.3.1.0");
     const auto* errors = GetViewerWindows()->GetWindow(0)->GetWidget()->findChild<QToolButton*>();
     EXPECT_TRUE(WaitFor([&] { return errors->isVisible() && errors->text().contains("reportsi.dcm"); }));
 
-    const QStringList last = MakeSeries(folder, 6, 1);
-    mainForm.OpenFiles(last);
-    EXPECT_EQ(firstShown(last), "1.2.3.6.0");
+    // One slice, then the others of its series, then one of these
+    const QStringList slices = MakeSeries(folder, 6, 3);
+    open({slices[0]});
+    EXPECT_EQ(firstShown(), "1.2.3.6.0");
+    open(slices);
+    open({slices[2]});
+    EXPECT_EQ(GetGUIManager()->GetActiveViewItem()->GetDataItem()->GetSOPInstanceUID(), "1.2.3.6.2");
     GetLoadActions().Clear();
 }
 

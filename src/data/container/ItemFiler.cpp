@@ -174,19 +174,23 @@ void TItemFiler::RememberToShow(
 void TItemFiler::ShowWhatWasAskedFor()
 {
     const auto instance = std::exchange(m_toShow, {}).lock();
-    m_toShowRequest.reset();
+    const auto request = std::exchange(m_toShowRequest, {});
     const auto series = instance ? instance->GetSeries() : nullptr;
     if (!series || !series->GetRoot())
         return;
 
     if (const auto patient = series->GetStudy()->GetPatient())
         m_owner.GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, patient);
-    if (const auto connection = series->GetConnection())
-        return MakeActive(*connection->GetSeriesArea());
-    const auto gui = FindService<IGUIManager>();
-    ISeriesArea* area = gui ? gui->GetActiveSeriesArea() : nullptr;
-    if (!area)
+    auto connection = series->GetConnection();
+    if (!connection) {
+        const auto gui = FindService<IGUIManager>();
+        connection = series->Connect(gui ? gui->GetActiveSeriesArea() : nullptr, true, true);
+    }
+    if (!connection)
         return;
-    series->Connect(area, true, true);
-    area->Rebuild();
+    ISeriesArea& area = *connection->GetSeriesArea();
+    if (request->GetExpectedCount() == 1)
+        area.ShowView(connection->GetViews().IndexOfKey(instance->GetKey()));
+    else
+        MakeActive(area);
 }
