@@ -310,3 +310,27 @@ TEST_F(DataLoader, WhatTheUserAskedForComesToTheFront)
     m_container->RemoveEventSink(&listener);
     EXPECT_EQ(listener.requested.last(), "Q");
 }
+
+// As when the user closes the window at that moment.
+TEST_F(DataLoader, WhoIsToldOfTheLastImageMayCancel)
+{
+    struct Listener : IDataContainerEvents
+    {
+        IDataLoader* loader;
+        bool hasCancelled = false;
+        void PatientRequested(const std::shared_ptr<TPatient>&) override
+        {
+            loader->CancelAll();
+            hasCancelled = true;
+        }
+    } listener;
+    listener.loader = &m_loader;
+    m_container->AddEventSink(&listener);
+    const auto action = TLoadAction::CreateForFiles("a");
+    action->SetShowWhenLoaded(true);
+    m_loader.Load({.fileName = MakeFile("P S A 1"), .action = action});
+    while (!listener.hasCancelled)
+        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 10);
+    m_loader.CancelAll();
+    m_container->RemoveEventSink(&listener);
+}
