@@ -200,6 +200,18 @@ TEST_F(Transformation, AClickMovesNothing)
     EXPECT_EQ(Setting(), before);
 }
 
+TEST_F(Transformation, AnotherButtonDuringADragEndsItInFullQuality)
+{
+    Render();
+    for (const Qt::MouseButton second : {Qt::RightButton, Qt::MiddleButton}) {
+        Press({30, 40}, Qt::LeftButton);
+        MoveTo({60, 40});
+        Press({60, 40}, second);
+        Release({60, 40});
+        EXPECT_FALSE(Values().preview) << second;
+    }
+}
+
 TEST_F(Transformation, IsStoredAndDamagedFilesChangeNothing)
 {
     const QTemporaryDir folder;

@@ -214,8 +214,8 @@ void TLTransformationFilter::ZoomToRealSize(IViewItem& view)
 
 void TLTransformationFilter::MouseDown(IViewPort& viewPort, const MouseInput& input)
 {
-    m_drag.reset();
     const auto view = viewPort.GetViewItem();
+    EndDrag(view.get());
     if (!view || !view->FindFilterSetting(GetFilterID())
         || (input.button != Qt::LeftButton && input.button != Qt::RightButton))
         return;
