@@ -49,7 +49,7 @@ QString FindTemporaryFile(const QString& fileName)
 
 }
 
-FileReader::FileReader(const QString& fileName)
+FileInUse::FileInUse(const QString& fileName)
     : m_temporaryFile(FindTemporaryFile(fileName))
 {
     if (m_temporaryFile.isEmpty())
@@ -58,7 +58,7 @@ FileReader::FileReader(const QString& fileName)
     ++temporaryFileReaders[m_temporaryFile];
 }
 
-FileReader::~FileReader()
+FileInUse::~FileInUse()
 {
     if (m_temporaryFile.isEmpty())
         return;

@@ -6,15 +6,15 @@
 #include "foundation/frames/FrameDecoder.h"
 #include "foundation/frames/InterlockedObjects.h"
 
-// A file that is read. One that lies in the program's temporary folder is deleted by its last reader; all
+// A file that items read. One in the program's temporary folder is deleted when the last of them goes; all
 // others stay.
-class FileReader
+class FileInUse
 {
 public:
-    explicit FileReader(const QString& fileName);
-    ~FileReader();
-    FileReader(const FileReader&) = delete;
-    FileReader& operator=(const FileReader&) = delete;
+    explicit FileInUse(const QString& fileName);
+    ~FileInUse();
+    FileInUse(const FileInUse&) = delete;
+    FileInUse& operator=(const FileInUse&) = delete;
 
 private:
     QString m_temporaryFile; // empty for others
@@ -37,7 +37,7 @@ public:
     TDataset* GetDatasetObject() override { return &m_object->Data(); }
 
 private:
-    const FileReader m_file;
+    const FileInUse m_file;
 
 protected:
     const std::unique_ptr<TDicomObject> m_object;
