@@ -143,6 +143,30 @@ TEST_F(CodecFactories, PictureFilesBecomeItems)
     EXPECT_EQ(Create({.fileName = "missing.jpg"}), nullptr);
 }
 
+TEST_F(CodecFactories, AFileThatWasReplacedGivesNoPixels)
+{
+    const PixelDescription layout = DescribePicture(9, 7, 1, 12);
+    const PixelDescription other = DescribePicture(7, 18, 1, 12);
+    const struct
+    {
+        const char* name;
+        QByteArray before;
+        QByteArray after;
+    } cases[] = {
+        {"a.jpg", CompressJPGLossless(MakePixels(layout), layout, 1),
+            CompressJPGLossless(MakePixels(other), other, 1)},
+        {"b.jp2", CompressJPEG2KLossless(MakePixels(layout), layout),
+            CompressJPEG2KLossless(MakePixels(other), other)},
+    };
+    for (const auto& c : cases) {
+        const auto item = Create({.fileName = Write(c.name, c.before)});
+        ASSERT_TRUE(item) << c.name;
+        Write(c.name, c.after);
+        item->LoadBuffer(0);
+        EXPECT_EQ(item->AcquireBuffer(0), nullptr) << c.name;
+    }
+}
+
 TEST_F(CodecFactories, FramesAreDecodedForTheirOwner)
 {
     // 12 bits that the header calls signed.
