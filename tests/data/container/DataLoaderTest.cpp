@@ -240,7 +240,7 @@ TEST_F(DataLoader, CancellingInTheMiddleLeavesWholeItemsAndAWorkingLoader)
         for (int i = 0; i < 300; ++i)
             m_loader.Load({.fileName = MakeFile("P S A " + QByteArray::number(i) + " frames")});
         while (LoadedInstances().size() < 20 * round)
-            QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 10);
+            QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
         m_loader.CancelAll();
         const qsizetype loaded = LoadedInstances().size();
         EXPECT_LT(loaded, 300);
