@@ -34,6 +34,7 @@ PixelBlockPtr LoadFrame(FrameCodec codec, const ItemSource& source, const PixelD
 // A frame that turns out shorter than described shows what there is, on black.
 PixelBlockPtr LoadBzipFrame(const ItemSource& source, const PixelDescription& layout)
 {
+    RequireMemoryFor(layout);
     auto pixels = std::make_shared<TPixelBlock>(layout.FrameSize());
     ExpandBzipFrame(BytesOf(ReadSource(source)), pixels->Bytes());
     return pixels;

@@ -208,6 +208,13 @@ TEST_F(CodecFactories, FramesAreDecodedForTheirOwner)
             EXPECT_NE(failing->GetAcquisitionStatus(0), TAcquisitionStatus::acqLoaded);
         }
     }
+    // A few bytes that claim to fill the memory.
+    const PixelDescription endless = DescribePicture(30000, 50000, 1, 16);
+    const auto item = Create({.fileName = "a.dcm", .bytes = streams[0], .expected = &endless});
+    ASSERT_TRUE(item);
+    item->LoadBuffer(0);
+    EXPECT_EQ(item->AcquireBuffer(0), nullptr);
+
     EXPECT_EQ(Create({.fileName = Write("whole.bzp", streams[0]), .owner = &owner}), nullptr)
         << "there are no such files";
 }
