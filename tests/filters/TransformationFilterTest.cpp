@@ -179,6 +179,7 @@ TEST_F(Transformation, AZoomGoesOnBeyondTheEdgeOfTheMonitor)
     const QPoint pointer = m_viewPort.mapFromGlobal(QCursor::pos());
     EXPECT_LT(pointer.y(), 10);
     MoveTo(pointer + QPoint(0, 20));
+    Release(pointer + QPoint(0, 20));
     EXPECT_NEAR(Values().zoomFactor, 0.8 * 0.9, 1e-9);
 }
 
