@@ -16,7 +16,7 @@
 namespace {
 
 // Reads files that hold "patient study series instance" and optional words: "broken" pixels, a "MG" modality
-// with its view, several "frames".
+// with its view, several "frames", the study's date at the end.
 class TestFactory : public IDataItemFactory
 {
 public:
@@ -33,6 +33,7 @@ public:
         auto item = std::make_shared<Image>(words.contains("frames") ? 3 : 1, words.mid(4));
         item->identity = {words[0], words[0], words[1], words[2], words[3]};
         item->SetFileName(source.fileName);
+        item->SetStudyDate(QDateTime::fromString(words.last(), Qt::ISODate));
         if (words.contains("broken"))
             item->onLoadFrame = [](int, PixelBlockPtr&) { return TAcquisitionStatus::acqCodecFailure; };
         return item;
@@ -176,6 +177,12 @@ TEST_F(DataLoader, SeriesTakeFreeAreasOfTheirPatient)
     Load({"P S A 1", "Q S C 3"});
     GUIConfig().MixPatientMode = false;
     EXPECT_EQ(ShownSeries(), QStringList({"", "A", "C"}));
+}
+
+TEST_F(DataLoader, AStudyKeepsTheDateThatOneOfItsImagesTold)
+{
+    Load({"P S A 1 2020-05-06", "P S A 2"});
+    EXPECT_EQ(m_container->GetPatientsList().Get(0)->Get(0)->GetDateTime().date(), QDate(2020, 5, 6));
 }
 
 TEST_F(DataLoader, TheFirstShownImageMayLayOutTheWindow)
