@@ -230,7 +230,7 @@ void TLTransformationFilter::MouseMove(IViewPort& viewPort, const MouseInput& in
     const auto view = viewPort.GetViewItem();
     if (!m_drag)
         return;
-    if (m_drag->viewPort != &viewPort || !view) {
+    if (m_drag->viewPort != &viewPort || !view || !input.buttons) { // a message may take the release
         EndDrag(nullptr);
         return;
     }
