@@ -76,7 +76,8 @@ std::shared_ptr<TInstance> TItemFiler::FileImage(
     }
 
     const auto series = m_owner.GetOrAddSeries(identifiers);
-    series->GetStudy()->SetDateTime(image->GetStudyDate());
+    if (const QDateTime date = image->GetStudyDate(); date.isValid())
+        series->GetStudy()->SetDateTime(date);
     try {
         if (!series->GetConnection())
             FindPlace(request, image, *series);
