@@ -7,7 +7,6 @@
 #include <QCoreApplication>
 #include <QProcess>
 #include <QTcpServer>
-#include <QTcpSocket>
 
 #include <future>
 #include <iostream>
@@ -227,12 +226,17 @@ public:
 
     static QString Program() { return "/usr/sbin/firebird"; }
     QString Name() const { return QString("127.0.0.1/%1:").arg(m_port); }
+    // The port opens a moment before the server takes its first client: only a client's work is proof.
     bool Answers()
     {
         for (int tries = 0; tries < 100 && m_process.state() != QProcess::NotRunning; ++tries) {
-            QTcpSocket socket;
-            socket.connectToHost(QHostAddress::LocalHost, m_port);
-            if (socket.waitForConnected(1000))
+            QProcess client;
+            client.start("isql-fb", {"-q", "-user", "SYSDBA", "-password", "secret"});
+            client.write(QString("CREATE DATABASE '%1%2';\nDROP DATABASE;\n")
+                             .arg(Name(), m_folder.filePath("probe.fdb"))
+                             .toUtf8());
+            client.closeWriteChannel();
+            if (client.waitForFinished() && client.readAllStandardError().isEmpty())
                 return true;
             m_process.waitForFinished(100);
         }
