@@ -13,6 +13,9 @@
 namespace {
 
 constexpr int kLockTimeoutMs = 10000;
+// No program holds the lock for longer. One that was killed while it took the lock leaves it behind, and must
+// not keep the others waiting until they give up.
+constexpr int kStaleLockMs = 2000;
 
 // Blanks around a name are lost in the file.
 bool SameName(const QString& stored, const QString& asked)
@@ -206,6 +209,7 @@ std::vector<TIniFile::Line>& TIniFile::LinesOf(const QString& section)
 TIniFile UpdateIniFile(const QString& path, const std::function<void(TIniFile&)>& change)
 {
     QLockFile lock(path + QStringLiteral(".lock"));
+    lock.setStaleLockTime(kStaleLockMs);
     if (!lock.tryLock(kLockTimeoutMs))
         throw EInOutError(lock.error() == QLockFile::LockFailedError
                 ? QStringLiteral("The file %1 is in use by another program.").arg(path)
