@@ -158,6 +158,13 @@ TEST_F(Serializer, StoresAPassWholeOrNotAtAll)
     EXPECT_THROW(serializer.SetDatafile("other.ini"), Exception);
     outer.Commit();
     EXPECT_EQ(Content(), "[Section]\r\nKey=new\r\n");
+
+    {
+        const WritePass given(writer);
+        writer.WriteString("Key", "dropped");
+    }
+    EXPECT_EQ(serializer.GetReader().ReadString("Key", {}), "new")
+        << "the reader goes on with what is stored";
 }
 
 TEST_F(Serializer, TellsWhatWentWrong)
