@@ -276,6 +276,13 @@ TEST(DicomWriter, LaysOutValues)
             },
             "e07f1000 4f42 0000 ffffffff feff00e0 08000000 00000000 0c000000 feff00e0 04000000 61626300"
             "feff00e0 02000000 6465 feffdde0 00000000"},
+        {"a fragment of odd length gets nothing that its header doesn't count", syntax::ExplicitLittleEndian,
+            [] {
+                auto element = TElement::CreateFromCompressedFrames({"abcd"});
+                element->SetRawData(QByteArray::fromHex("feff00e0 00000000 feff00e0 01000000 61"));
+                return element;
+            },
+            "e07f1000 4f42 0000 ffffffff feff00e0 00000000 feff00e0 01000000 61 feffdde0 00000000"},
         {"pixels in place of their fragments", syntax::ExplicitLittleEndian,
             [] {
                 auto element = TElement::CreateFromCompressedFrames({"abc"});
