@@ -48,7 +48,6 @@ public:
     virtual int GetFrameIndex() const = 0;
     virtual void SetFrameIndex(int frame) = 0; // past the last: the first; below 0: the last
 
-    // Changes while the item is busy take effect when it is unlocked.
     virtual IViewPort* GetViewPort() const = 0;
     virtual void SetViewPort(IViewPort* viewPort) = 0;
     virtual ISeriesArea* GetOwner() const = 0;
@@ -79,6 +78,7 @@ public:
     virtual bool GetStateLoaded() const = 0;
     virtual void SetStateLoaded(bool loaded) = 0;
 
+    // A change while the item is busy takes effect when it is unlocked.
     virtual QSize GetRenderSize() const = 0;
     virtual int GetRenderDPI() const = 0;
     virtual void SetRenderSize(QSize size, int dpi = kMonitorDPI) = 0;

@@ -3,7 +3,6 @@
 #include "database/records/DBPatient.h"
 #include "database/records/DBStudy.h"
 #include "database/records/PatientName.h"
-#include "platform/DataFolder.h"
 
 class Records : public DatabaseTest
 {
@@ -143,6 +142,8 @@ TEST(PatientName, IsPutTogetherAndTakenApart)
 TEST(CriticalImages, TakeFilesUnderFreeNames)
 {
     const QTemporaryDir folder;
+    const auto application = std::make_shared<TestApplication>(folder.path());
+    const ScopedService<IApplication> service(application);
     const QString file = folder.filePath("x.dcm");
     for (const char* name : {"x.dcm", "x(2).dcm", "x(3).dcm"}) {
         QFile source(file);
@@ -150,7 +151,7 @@ TEST(CriticalImages, TakeFilesUnderFreeNames)
         source.write(name);
         source.close();
         EXPECT_EQ(MoveToCriticalImages(file), name);
-        QFile moved(DataPath(kCriticalImagesFolder) + u'/' + name);
+        QFile moved(application->GetCriticalImagesDir() + name);
         ASSERT_TRUE(moved.open(QFile::ReadOnly));
         EXPECT_EQ(moved.readAll(), name);
     }

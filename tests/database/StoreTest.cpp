@@ -170,7 +170,7 @@ TEST_F(Storing, ImportedFilesGoWhenTheStoreHasThem)
     WriteFile(source, "no image");
     EXPECT_THROW(m_store.ImportFile(source), Exception);
     EXPECT_FALSE(QFile::exists(source));
-    EXPECT_EQ(QDir(DataPath(kCriticalImagesFolder)).entryList(QDir::Files),
+    EXPECT_EQ(QDir(m_application->GetCriticalImagesDir()).entryList(QDir::Files),
         QStringList({"received(2).dcm", "received.dcm"}));
 }
 

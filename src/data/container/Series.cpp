@@ -108,14 +108,15 @@ void TSeries::DropConnection()
         return;
     const bool isMemoryShort = IsMemoryShort();
     for (const auto& view : connection->GetViews().GetReadAccess()) {
+        const auto image = view->GetImageItem();
         try {
             view->SaveState();
-            if (const auto image = isMemoryShort ? view->GetImageItem() : nullptr)
-                GiveUpPixels(*image);
         } catch (const std::exception& error) {
             LogWarning(QStringLiteral("TSeries"), QString::fromUtf8(error.what()));
         }
-        view->InitDestroy();
+        view->InitDestroy(); // ends a rendering, which would bring the pixels back
+        if (image && isMemoryShort)
+            GiveUpPixels(*image);
     }
     connection->Detach();
     if (const auto allocator = FindService<IBufferAllocator>())

@@ -1,9 +1,8 @@
 #include "database/connection/FixedConnectionPool.h"
 
 #include "database/connection/Schema.h"
-#include "foundation/services/PluginServices.h"
 #include "frame/config/folders/DatabaseName.h"
-#include "interfaces/Application.h"
+#include "frame/services/ServiceAccessors.h"
 
 #include <QCoreApplication>
 
@@ -36,10 +35,8 @@ DatabaseAccount Account()
 
 QString NameOf(const QString& databaseName)
 {
-    const bool isCurrent = databaseName.isEmpty();
-    const QString name =
-        isCurrent ? RequireService<IApplication>("IApplication")->GetDatabaseFile() : databaseName;
-    return ParseDatabaseName(name).Text();
+    return ParseDatabaseName(databaseName.isEmpty() ? GetApplication()->GetDatabaseFile() : databaseName)
+        .Text();
 }
 
 std::unique_ptr<TViewerDM2> Open(const QString& name)

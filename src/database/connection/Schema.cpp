@@ -422,7 +422,14 @@ void EnsureSchemaOnce(const IConnection& connection)
         const std::lock_guard lock(mutex);
         done = &databases[connection->GetDatabaseName()];
     }
-    std::call_once(*done, [&connection] { EnsureSchema(connection); });
+    std::call_once(*done, [&connection] {
+        try {
+            EnsureSchema(connection);
+        } catch (const EDataBaseError& error) {
+            // Who may not change the tables can still read them.
+            LogMessage(QString(), QStringLiteral("Database"), error.Message(), LogLevel::Error);
+        }
+    });
 }
 
 void CreateImageDatabase(const QString& path)

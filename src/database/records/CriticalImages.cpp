@@ -1,6 +1,6 @@
 #include "database/records/CriticalImages.h"
 
-#include "platform/DataFolder.h"
+#include "frame/services/ServiceAccessors.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -8,7 +8,7 @@
 QString MoveToCriticalImages(const QString& fileName)
 {
     const QFileInfo source(fileName);
-    const QDir folder(DataPath(kCriticalImagesFolder));
+    const QDir folder(GetApplication()->GetCriticalImagesDir());
     if (!source.isFile() || !folder.mkpath(QStringLiteral(".")))
         return {};
 

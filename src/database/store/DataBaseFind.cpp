@@ -9,16 +9,17 @@
 
 namespace {
 
-constexpr DicomTag kLevel = 0x00080052;
 constexpr DicomTag kReferencedFile = 0x00041500;
 constexpr DicomTag kIcons = 0x00880200;
 
 ImageLevel LevelOfRequest(TViewKind viewKind, int depth, const TDataset& request)
 {
-    const QStringList names = {"PATIENT", "STUDY", "SERIES", "IMAGE"};
-    const qsizetype named = names.indexOf(request.GetString(kLevel).toUpper());
-    const int level = named >= 0 ? static_cast<int>(named) : depth + (viewKind == vkPatientStudyView ? 1 : 0);
-    return static_cast<ImageLevel>(std::clamp(level, 0, 3));
+    const QString name = request.GetString(tag::QueryRetrieveLevel);
+    for (const ImageLevel level :
+        {ImageLevel::Patient, ImageLevel::Study, ImageLevel::Series, ImageLevel::Image})
+        if (name.compare(TableOf(level).levelName, Qt::CaseInsensitive) == 0)
+            return level;
+    return static_cast<ImageLevel>(std::clamp(depth + (viewKind == vkPatientStudyView ? 1 : 0), 0, 3));
 }
 
 // One item a series, without pixels: whoever shows them loads the thumbnail's file.

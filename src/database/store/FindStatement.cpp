@@ -298,10 +298,11 @@ std::unique_ptr<TDataset> TFindStatement::ReadAnswer(const TSqlQuery& row) const
 {
     auto answer = std::make_unique<TDataset>();
     answer->SetString(tag::SpecificCharacterSet, QStringLiteral("ISO_IR 192"));
+    answer->SetString(tag::QueryRetrieveLevel, TableOf(m_level).levelName);
     for (std::size_t i = 0; i < m_fields.size(); ++i)
         answer->Put(MakeElement(m_fields[i], row, static_cast<int>(i) + 1));
     for (const auto& [tag, vr] : m_unknown)
-        if (tag != tag::SpecificCharacterSet && tag != kIcons)
+        if (!answer->Find(tag) && tag != kIcons)
             answer->Put(TElement::CreateFromData(tag, {}, vr));
     return answer;
 }

@@ -12,10 +12,9 @@ std::vector<FoundImage> FindImages(const TSqlFilter& filter)
             "SELECT pat.tag00100010, pat.tag00100020, pat.id, stud.tag0020000D, stud.id, stud.tag00081030, "
             "stud.tag00080020, stud.tag00080030, ser.tag0020000E, ser.id, ser.tag0008103E, ser.tag00080021, "
             "ser.tag00080060, ser.tag00200011, inst.tag00080018, inst.id, ser.seriesfilename, inst.fileext, "
-            "job.medialabel, inst.tag00080016, inst.tag00020010")
+            "job.medialabel, inst.tag00080016, inst.tag00020010, inst.tag00200013")
             + JoinedTables(ImageLevel::Image)
-            + QStringLiteral(" LEFT JOIN archivejob job ON job.id = inst.archivejobid") + filter.Where()
-            + kImageOrder);
+            + QStringLiteral(" LEFT JOIN archivejob job ON job.id = inst.archivejobid") + filter.Where());
     filter.BindTo(query).Exec();
 
     std::vector<FoundImage> images;
@@ -38,12 +37,22 @@ std::vector<FoundImage> FindImages(const TSqlFilter& filter)
         record.seriesNumber = query.GetText(13);
         record.sopInstanceUID = query.GetText(14);
         record.instanceDBID = query.GetInt(15);
-        image.fileName = InstanceFileName(query.GetText(16), query.GetInt(17));
+        image.fileNumber = query.GetInt(17);
+        image.fileName = InstanceFileName(query.GetText(16), image.fileNumber);
         image.mediaLabel = query.GetText(18);
         image.sopClassUID = query.GetText(19);
         image.transferSyntaxUID = query.GetText(20);
+        image.instanceNumber = query.GetText(21).toInt();
         images.push_back(std::move(image));
     }
+    // Much quicker here than in the database, which sorts whole records.
+    std::ranges::sort(images, {}, [](const FoundImage& image) {
+        const TImageRecord& record = image.record;
+        using Key = std::tuple<const QString&, int, QDate, const QString&, int, int, int, int, int>;
+        return Key(record.patientName, record.patientDBID, record.studyDate, record.studyTime,
+            record.studyDBID, record.seriesNumber.toInt(), record.seriesDBID, image.instanceNumber,
+            image.fileNumber);
+    });
     return images;
 }
 

@@ -10,13 +10,16 @@
 struct FoundImage
 {
     TImageRecord record;
+    int instanceNumber = 0;
+    int fileNumber = 0;        // in the series
     QString sopClassUID;       // empty in rows of older programs
     QString transferSyntaxUID; // likewise
     QString fileName;
     QString mediaLabel; // of the disc that the image was written to, if any
 };
 
-// The images of the current database that meet the conditions, sorted as they are handed out.
+// The images of the current database that meet the conditions, by patient, date of the study, and numbers of
+// series and image.
 std::vector<FoundImage> FindImages(const TSqlFilter& filter);
 
 // Where the store would keep the file.

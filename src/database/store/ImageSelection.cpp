@@ -4,8 +4,9 @@
 
 const LevelTable& TableOf(ImageLevel level)
 {
-    static const LevelTable tables[] = {{"dicpat", "pat", ""}, {"dicstud", "stud", "dicpatid"},
-        {"dicseries", "ser", "dicstudid"}, {"dicinstance", "inst", "dicserid"}};
+    static const LevelTable tables[] = {{"PATIENT", "dicpat", "pat", ""},
+        {"STUDY", "dicstud", "stud", "dicpatid"}, {"SERIES", "dicseries", "ser", "dicstudid"},
+        {"IMAGE", "dicinstance", "inst", "dicserid"}};
     return tables[static_cast<int>(level)];
 }
 

@@ -13,6 +13,7 @@ enum class ImageLevel
 
 struct LevelTable
 {
+    QString levelName;    // "STUDY", as requests name it
     QString name;         // "dicstud"
     QString alias;        // by which statements call it: pat, stud, ser and inst
     QString parentColumn; // holds the id of the row above
@@ -34,9 +35,3 @@ TSqlFilter SelectByKeys(const TImageKeys& keys, ImageLevel level);
 
 // The tables joined down to a level, as "FROM dicpat pat JOIN dicstud stud ...".
 QString JoinedTables(ImageLevel level);
-
-// How images are sorted when they are handed out.
-inline constexpr QLatin1String kImageOrder(
-    " ORDER BY pat.tag00100010, pat.id, stud.tag00080020, stud.tag00080030, stud.id, "
-    "CAST(NULLIF(TRIM(ser.tag00200011), '') AS INTEGER), ser.id, "
-    "CAST(NULLIF(TRIM(inst.tag00200013), '') AS INTEGER), inst.fileext");

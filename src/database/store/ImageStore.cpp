@@ -61,6 +61,7 @@ QString StoredFileOf(const QString& sopInstanceUID)
 void TImageStore::Initialize()
 {
     SetDatabaseAccount({DBPreferences().Username, DBPreferences().Password});
+    MultiDatabaseConfig().EnsureLoaded();
     // Without a database the workstation still shows images.
     try {
         CreateOwnDatabase();
@@ -70,21 +71,20 @@ void TImageStore::Initialize()
     }
 }
 
+// Where the images go is settled now: the user may change to another database before the last one is stored.
 std::unique_ptr<IDBStore> TImageStore::OpenStore(const QString& databaseFile)
 {
-    // Where the images go is settled now: the user may change to another database before the last one is
-    // stored.
     const DatabaseName name = ParseDatabaseName(databaseFile);
-    const auto application = GetApplication();
-    if (name == ParseDatabaseName(application->GetDatabaseFile()))
-        return std::make_unique<TDBStore>(
-            databaseFile, application->GetPicDir(), application->GetSmallPicDir());
-
     std::vector<TDatabaseItem> items = MultiDatabaseConfig().Databases;
     items.push_back(MultiDatabaseConfig().GetStandardDatabase());
     for (const TDatabaseItem& item : items)
         if (name == ParseDatabaseName(item.databaseFilepath))
             return OpenStoreOn(&item);
+
+    const auto application = GetApplication();
+    if (name == ParseDatabaseName(application->GetDatabaseFile()))
+        return std::make_unique<TDBStore>(
+            databaseFile, application->GetPicDir(), application->GetSmallPicDir());
     return std::make_unique<TDBStore>(databaseFile); // of an archive medium
 }
 

@@ -42,6 +42,7 @@ inline constexpr DicomTag StudyTime = 0x00080030;
 inline constexpr DicomTag SeriesTime = 0x00080031;
 inline constexpr DicomTag ContentTime = 0x00080033;
 inline constexpr DicomTag AccessionNumber = 0x00080050;
+inline constexpr DicomTag QueryRetrieveLevel = 0x00080052;
 inline constexpr DicomTag Modality = 0x00080060;
 inline constexpr DicomTag StudyDescription = 0x00081030;
 inline constexpr DicomTag SeriesDescription = 0x0008103E;

@@ -5,6 +5,8 @@
 #include "foundation/services/Log.h"
 #include "interfaces/DataItem.h"
 
+#include <QScopeGuard>
+
 namespace {
 
 // Stages that didn't finish must run again: their outputs count as changed.
@@ -70,8 +72,16 @@ bool TBufferChain::HasPicture() const
     return m_map->Entries().back().destination->HasImage();
 }
 
+bool TBufferChain::IsUpToDate() const
+{
+    // In this order: a run that ends in between has made the picture.
+    return !m_settings.HasPendingWork() && !m_isRunning && HasPicture();
+}
+
 RenderResult TBufferChain::Run(TFilterSettingsList& settings, const RenderTarget* target)
 {
+    m_isRunning = true;
+    const auto ended = qScopeGuard([this] { m_isRunning = false; });
     try {
         const auto image = m_view.GetImageItem();
         if (!image)

@@ -5,6 +5,8 @@
 #include "filters/framework/FilterSettingsList.h"
 #include "interfaces/ViewItem.h"
 
+#include <atomic>
+
 // A picture that the caller wants to have besides the view's own.
 struct RenderTarget
 {
@@ -33,6 +35,7 @@ public:
     // Ends when the target is filled. The view keeps its last picture until it is rendered again.
     RenderResult FilterInto(const RenderTarget& target);
     bool HasPicture() const;
+    bool IsUpToDate() const; // from any thread
 
     // All stages run again, keeping what they hold until it is replaced.
     void MarkChanged();
@@ -51,4 +54,5 @@ private:
     IViewItem& m_view;
     const std::shared_ptr<TFilterCategoryMap> m_map;
     TFilterSettingsList m_settings;
+    std::atomic<bool> m_isRunning = false; // what is out of date then isn't marked as changed any more
 };

@@ -128,11 +128,6 @@ std::shared_ptr<IImgBuffer> TDicomViewItem::AllocBuffer(const IDualBuffer& buffe
     return memory;
 }
 
-bool TDicomViewItem::IsUpToDate() const
-{
-    return m_backBuffer->HasImage() && !GetChain().GetSettings().HasPendingWork();
-}
-
 void TDicomViewItem::Paint(QPainter& painter)
 {
     const auto image = GetImageItem();

@@ -12,7 +12,6 @@ public:
     static std::shared_ptr<TDicomViewItem> Create(const std::shared_ptr<IDataItem>& image, int frame);
 
     bool UsesFilterThread() const override { return m_usesFilterThread; }
-    bool IsUpToDate() const override;
 
     void Paint(QPainter& painter) override;
     void ViewPortChanged(IViewPort& viewPort) override;

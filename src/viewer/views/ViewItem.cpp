@@ -24,8 +24,14 @@ bool HasLargeScreen()
     });
 }
 
-// Texts grow with the resolution that the settings name; on small screens that would leave no room for the
-// image. What isn't used is replaced in the settings.
+int MonitorDPI()
+{
+    static const int dpi = ReadMonitorDPI();
+    return dpi;
+}
+
+}
+
 int ReadMonitorDPI()
 {
     const QString path = DataPath(kDisplayIni);
@@ -42,14 +48,6 @@ int ReadMonitorDPI()
         LogError(QStringLiteral("TViewItem"), QString::fromUtf8(error.what()));
     }
     return kMonitorDPI;
-}
-
-int MonitorDPI()
-{
-    static const int dpi = ReadMonitorDPI();
-    return dpi;
-}
-
 }
 
 TViewItem::TViewItem(std::shared_ptr<IDataItem> item, int frame)

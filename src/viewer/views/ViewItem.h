@@ -9,6 +9,10 @@
 #include <mutex>
 #include <thread>
 
+// The resolution that the settings name for this monitor. Texts grow with it; on small screens that would
+// leave no room for the image, so there the setting is replaced.
+int ReadMonitorDPI();
+
 // The lock of the view is that of its buffer chain: who renders it holds it. The main thread doesn't wait for
 // a long rendering; a new size then takes effect when the lock is released.
 class TViewItem : public IViewItem, public std::enable_shared_from_this<TViewItem>
@@ -44,6 +48,7 @@ public:
     void SetRenderSize(QSize size, int dpi = kMonitorDPI) override;
 
     RenderResult Render(bool force = false) override;
+    bool IsUpToDate() const override { return m_chain->IsUpToDate(); }
     RenderResult FilterInto(IBitmapBuffer& target, bool withDrawings,
         const std::vector<std::shared_ptr<IFilterSetting>>& settings, int dpi) override;
 

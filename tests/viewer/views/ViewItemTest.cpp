@@ -3,6 +3,7 @@
 #include "filters/framework/Filter.h"
 #include "filters/transform/TransformationSetting.h"
 #include "filters/windowlevel/WindowLevelSetting.h"
+#include "platform/DataFolder.h"
 #include "support/ScopedService.h"
 #include "support/TestImageItem.h"
 #include "support/TestViews.h"
@@ -11,6 +12,7 @@
 
 #include <QCoreApplication>
 #include <QDeadlineTimer>
+#include <QFile>
 #include <QPainter>
 
 #include <gtest/gtest.h>
@@ -71,6 +73,25 @@ public:
     }
 };
 
+// Makes every pixel brighter by 10.
+class BrighteningFilter : public TFilter
+{
+public:
+    bool fails = false;
+
+    explicit BrighteningFilter(std::string_view id)
+        : TFilter(id, filtercategory::Enhancement, "Brightening Filter")
+    {
+    }
+    bool ApplyFilter(IViewItem*, IImgBuffer* source, IImgBuffer& destination, IFilterSetting*) override
+    {
+        for (int y = 0; y < source->GetHeight(); ++y)
+            std::ranges::transform(source->GetWords(y), destination.GetWords(y).begin(),
+                [](int value) { return static_cast<std::uint16_t>(value + 10); });
+        return !fails;
+    }
+};
+
 struct RepaintingViewPort : TestViewPort
 {
     std::atomic<int> repaints = 0;
@@ -86,6 +107,8 @@ protected:
         services.Register<IBufferAllocator>(std::make_shared<TBufferAllocator>());
         RegisterStandardFilters(services);
         services.Register<IFilter>(troubled);
+        services.Register<IFilter>(brighter);
+        services.Register<IFilter>(brightest);
         services.Register<TFilterThreadV2>(std::make_shared<TFilterThreadV2>());
         services.InitializeAll();
     }
@@ -143,9 +166,28 @@ protected:
     }
 
     std::shared_ptr<TroubledFilter> troubled = std::make_shared<TroubledFilter>();
+    std::shared_ptr<BrighteningFilter> brighter = std::make_shared<BrighteningFilter>("{1}");
+    std::shared_ptr<BrighteningFilter> brightest = std::make_shared<BrighteningFilter>("{2}");
     RepaintingViewPort viewPort;
 };
 
+}
+
+// The screen of the tests is a small one.
+TEST(MonitorDPI, IsReplacedWhenTheScreenIsTooSmall)
+{
+    const std::pair<const char*, int> cases[] = {{"70", 70}, {"96", kMonitorDPI}, {"0", kMonitorDPI}};
+    for (const auto& [stored, dpi] : cases) {
+        QFile file(DataPath(kDisplayIni));
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write(QByteArray("[DISPLAY_CHARACTERISTIC]\r\nMonitorDPI=") + stored + "\r\n");
+        file.close();
+        EXPECT_EQ(ReadMonitorDPI(), dpi) << stored;
+        ASSERT_TRUE(file.open(QIODevice::ReadOnly));
+        EXPECT_TRUE(file.readAll().contains("MonitorDPI=" + QByteArray::number(dpi))) << stored;
+        file.close();
+        file.remove();
+    }
 }
 
 TEST_F(Views, ShowTheirFrameAndWhatChangesIt)
@@ -163,8 +205,10 @@ TEST_F(Views, ShowTheirFrameAndWhatChangesIt)
 
     const auto window =
         std::dynamic_pointer_cast<TWindowLevelFS>(view->FindFilterSetting(filterid::WindowLevel));
+    const auto placed = view->GetTransformInfo();
     EditValues(*window, nullptr, [](WindowLevelValues& v) { v.inverse = true; });
     EXPECT_NEAR(Middle(Paint(*view)), 205, 1);
+    EXPECT_EQ(view->GetTransformInfo(), placed) << "the image wasn't placed again";
 
     viewPort.resize(60, 60);
     view->ViewPortChanged(viewPort);
@@ -195,6 +239,54 @@ TEST_F(Views, AreRenderedForOthersWithoutBeingChanged)
         EXPECT_EQ(view->GetRenderSize(), before.size());
         EXPECT_EQ(view->GetTransformInfo(), transform);
         EXPECT_EQ(Paint(*view), before);
+        view->InitDestroy();
+    }
+}
+
+TEST_F(Views, EnhanceThePixelsOfTheirFrameOnce)
+{
+    const auto view = Show(MakeImage(Description(20, 20), 2), viewPort);
+    const auto target = FindService<IBufferAllocator>()->AllocBitmapBuffer(20, 20);
+    const auto setting = brighter->CreateFilterSetting();
+    setting->Changed(nullptr);
+    EXPECT_EQ(view->FilterInto(*target, false, {setting}, 96), RenderResult::Done);
+    EXPECT_NEAR(Middle(target->GetImage()), 60, 1);
+    EXPECT_NEAR(Middle(Paint(*view)), 50, 1) << "that was for others";
+
+    brighter->CreateFilterSetting()->Reset(*view);
+    brightest->CreateFilterSetting()->Reset(*view);
+    EXPECT_NEAR(Middle(Paint(*view)), 70, 1);
+    EXPECT_EQ(view->FilterInto(*target, false, {}, 96), RenderResult::Done);
+    EXPECT_NEAR(Middle(target->GetImage()), 70, 1);
+
+    brightest->fails = true;
+    view->SetFrameIndex(1);
+    EXPECT_EQ(view->Render(), RenderResult::Failed);
+    brightest->fails = false;
+    EXPECT_NEAR(Middle(Paint(*view)), 110, 1);
+}
+
+TEST_F(Views, AreBlackBesideTheImage)
+{
+    PixelDescription inverted = Description(20, 20);
+    inverted.photometricInterpretation = "MONOCHROME1";
+    for (const PixelDescription& description : {Description(20, 20), inverted, Description(20, 20, 3)}) {
+        const auto view = Show(MakeImage(description), viewPort);
+        const auto transform =
+            std::dynamic_pointer_cast<TLTransformationFS>(view->FindFilterSetting(filterid::Transformation));
+        // In the middle, partly outside, and gone.
+        for (const double centre : {0.0, 0.5, 8.0, 1000.0}) {
+            EditValues(*transform, nullptr, [&](TransformationValues& v) {
+                v.zoomFactor = 0.5;
+                v.centre = {centre, centre};
+            });
+            FillPool(view->GetRenderSize());
+            view->ReleaseBuffers();
+            const QImage picture = Paint(*view);
+            EXPECT_FALSE(HasLeftovers(picture)) << centre;
+            EXPECT_EQ(picture.pixel(39, 0), qRgb(0, 0, 0)) << centre;
+            EXPECT_EQ(picture.pixel(20, 15) == qRgb(0, 0, 0), centre == 1000) << centre;
+        }
         view->InitDestroy();
     }
 }
@@ -321,7 +413,7 @@ TEST_F(Views, RenderInTheirThreadWhileTheUserWorks)
     std::vector<std::unique_ptr<RepaintingViewPort>> tiles;
     std::vector<std::shared_ptr<TDicomViewItem>> views;
     for (int i = 0; i < 4; ++i) {
-        const auto image = MakeImage(Description(1100, 60), 2);
+        const auto image = MakeImage(Description(1100, 300), 2);
         image->modality = "CR";
         tiles.push_back(std::make_unique<RepaintingViewPort>());
         views.push_back(Show(image, *tiles.back()));
@@ -336,6 +428,23 @@ TEST_F(Views, RenderInTheirThreadWhileTheUserWorks)
         std::this_thread::yield();
     EXPECT_GT(tiles[0]->repaints, 0) << "the picture is ready, and nobody paints it";
     EXPECT_TRUE(views[0]->IsUpToDate());
+
+    // Whatever it meets, a finished picture is one of the image.
+    const auto exportPicture = [](IViewItem& view) {
+        const auto target = FindService<IBufferAllocator>()->AllocBitmapBuffer(30, 20);
+        std::ranges::fill(target->GetMemory(), kLeftover);
+        const RenderResult result = view.FilterInto(*target, true, {}, 96);
+        if (result == RenderResult::PixelsMissing)
+            return; // just being decoded by another thread
+        EXPECT_EQ(result, RenderResult::Done);
+        const int grey = Middle(target->GetImage());
+        EXPECT_TRUE(std::abs(grey - 50) <= 1 || std::abs(grey - 90) <= 1) << grey;
+        EXPECT_FALSE(HasLeftovers(target->GetImage()));
+    };
+    std::jthread exporter([&, views = std::vector(views.begin() + 1, views.end())](std::stop_token stop) {
+        for (int i = 0; !stop.stop_requested(); ++i)
+            exportPicture(*views[i % views.size()]);
+    });
 
     const QDeadlineTimer end(1500);
     for (int i = 0; !end.hasExpired(); ++i) {
@@ -355,19 +464,18 @@ TEST_F(Views, RenderInTheirThreadWhileTheUserWorks)
         case 3:
             Paint(view);
             break;
-        default: {
-            const auto target = FindService<IBufferAllocator>()->AllocBitmapBuffer(30, 20);
-            EXPECT_EQ(view.FilterInto(*target, true, {}, 96), RenderResult::Done);
-        }
+        default:
+            exportPicture(view);
         }
         thread->Enqueue(views[i % views.size()]);
         if (i % 50 == 49) { // one goes while it may be rendered
             views[0]->InitDestroy();
-            const auto image = MakeImage(Description(1100, 60), 2);
+            const auto image = MakeImage(Description(1100, 300), 2);
             image->modality = "CR";
             views[0] = Show(image, *tiles[0]);
         }
     }
+    exporter = {};
     // In the end each shows its last state.
     for (const auto& view : views) {
         view->SetFrameIndex(1);
