@@ -44,4 +44,10 @@ TEST(MainThread, ServesCallsWhileItWaitsForTheirThread)
     EXPECT_EQ(calls, 100);
     QCoreApplication::processEvents(); // what woke the thread finds nothing more to do
     EXPECT_EQ(calls, 100);
+
+    // Workers are waited for in destructors, which no exception may leave.
+    RunInMainThread([] { throw EAbort(QStringLiteral("no")); });
+    RunInMainThread([&] { ++calls; });
+    EXPECT_NO_THROW(ServeSynchronizedCalls());
+    EXPECT_EQ(calls, 101);
 }
