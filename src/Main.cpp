@@ -63,8 +63,8 @@ int main(int argc, char* argv[])
 
     try {
         TInstanceChannel channel;
-        if (!channel.Listen())
-            return TInstanceChannel::Send(InstanceRequest::Open, files) ? 0 : 1;
+        if (!channel.ListenOrSend(InstanceRequest::Open, files))
+            return 0;
 
         TMainForm mainForm;
         QObject::connect(&channel, &TInstanceChannel::Requested, &mainForm, &TMainForm::TakeRequest);

@@ -41,6 +41,8 @@ public:
 
     // Parts the area into equal tiles.
     virtual void SetLayout(int columns, int rows) = 0;
+    // Brings a view onto the screen and makes its viewport the active one.
+    virtual void ShowView(int index) = 0;
     virtual void Rebuild() = 0;
     virtual void RefreshViewItems() = 0;
     virtual void Clear() = 0;

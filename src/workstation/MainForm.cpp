@@ -10,7 +10,7 @@
 
 namespace {
 
-const QString kSource = QStringLiteral("Fileimport: ");
+const QString kSource = QStringLiteral("Fileimport");
 const QString kCategory = QStringLiteral("Database");
 
 void LoadFor(const std::shared_ptr<TLoadAction>& action, const QString& file)
@@ -33,6 +33,10 @@ TMainForm::TMainForm(QObject* parent)
 
 void TMainForm::TakeRequest(InstanceRequest request, const QStringList& values)
 {
+    if (!m_hasStarted) {
+        m_waiting.push_back({request, values});
+        return;
+    }
     switch (request) {
     case InstanceRequest::Open:
         if (IViewerWindow* window = GetViewerWindows()->GetWindow(0))
@@ -105,18 +109,25 @@ void TMainForm::Import(const QString& file)
     });
 }
 
-void TMainForm::StartServiceLink()
+void TMainForm::Start()
 {
+    m_hasStarted = true;
+    for (const Request& request : std::exchange(m_waiting, {}))
+        TakeRequest(request.kind, request.values);
     m_serviceLink.Start();
+}
+
+void TMainForm::Stop()
+{
+    m_serviceLink.Stop();
+    while (!m_importer.IsIdle()) {
+        ServeSynchronizedCalls();
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    m_importer.Stop();
 }
 
 void TMainForm::SendConfigurationChanged(const QString& name)
 {
     m_serviceLink.SendText(QStringLiteral("<ConfigurationChanged>") + name);
-}
-
-void TMainForm::Stop()
-{
-    m_importer.Stop();
-    m_serviceLink.GetClient().Disconnect();
 }

@@ -22,17 +22,28 @@ public:
     // somebody waits for it.
     void ImageReceived(QStringList fields);
 
+    // What comes before Start waits for it: nothing opens before the user has logged in.
     void TakeRequest(InstanceRequest request, const QStringList& values);
-    void StartServiceLink();
+
+    // Begins to work for other programs.
+    void Start();
+    // Ends that, after what they sent for import has been stored.
+    void Stop();
+
     // Tells the DICOM service program to read one of its settings again.
     void SendConfigurationChanged(const QString& name);
-
-    // Ends the background work.
-    void Stop();
 
 private:
     void Import(const QString& file);
 
+    struct Request
+    {
+        InstanceRequest kind;
+        QStringList values;
+    };
+
+    bool m_hasStarted = false;
+    std::vector<Request> m_waiting;
     TPipeCom m_serviceLink;
     TWorker<QString> m_importer;
 };

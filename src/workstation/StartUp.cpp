@@ -44,12 +44,18 @@ TPluginServices& Services()
 void RegisterCoreServices()
 {
     Services().Register<IApplication>(std::make_shared<TApplicationFolders>());
-    Services().Register<ILogMessage>(std::make_shared<TLogAdapter>());
+    const auto log = std::make_shared<TLogAdapter>();
+    Services().Register<ILogMessage>(log);
     Services().Register<IBufferAllocator>(std::make_shared<TBufferAllocator>());
     Services().Register<IResourceCtrl>(std::make_shared<TResourceCtrl>());
     Services().Register<IDataContainer2>(std::make_shared<TDataContainer2>());
     Services().Register<IGUIManager>(std::make_shared<TGUIManager>());
-    Services().Register<IViewerWindows>(std::make_shared<TViewerWindows>());
+    const auto windows = std::make_shared<TViewerWindows>();
+    Services().Register<IViewerWindows>(windows);
+    log->SetOnMessage([weak = std::weak_ptr(windows)] {
+        if (const auto open = weak.lock())
+            open->ShowErrors();
+    });
     Services().Register<TUserAccounts>(std::make_shared<TUserAccounts>());
     Services().Register<TFilterThreadV2>(std::make_shared<TFilterThreadV2>());
 }
@@ -164,6 +170,6 @@ StepList WorkstationSteps(TMainForm& mainForm)
         {"Processors", LimitProcessors},
         {"Login", Login},
         {"Viewer window", OpenFirstWindow, CloseWindowsAndData},
-        {"Service program", [&] { mainForm.StartServiceLink(); }, [&] { mainForm.Stop(); }},
+        {"Requests of other programs", [&] { mainForm.Start(); }, [&] { mainForm.Stop(); }},
     });
 }

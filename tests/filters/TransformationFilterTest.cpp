@@ -51,10 +51,15 @@ protected:
 
     void Press(QPoint point, Qt::MouseButton button)
     {
+        m_buttons = button;
         m_filter->MouseDown(m_viewPort, {point, button, button, {}});
     }
-    void MoveTo(QPoint point) { m_filter->MouseMove(m_viewPort, {point, Qt::NoButton, {}, {}}); }
-    void Release(QPoint point) { m_filter->MouseUp(m_viewPort, {point, {}, {}, {}}); }
+    void MoveTo(QPoint point) { m_filter->MouseMove(m_viewPort, {point, Qt::NoButton, m_buttons, {}}); }
+    void Release(QPoint point)
+    {
+        m_buttons = {};
+        m_filter->MouseUp(m_viewPort, {point, {}, {}, {}});
+    }
 
     const std::shared_ptr<TLTransformationFilter> m_filter = std::make_shared<TLTransformationFilter>();
     const std::shared_ptr<Image> m_image = std::make_shared<Image>(PixelDescription{.rows = 20,
@@ -65,6 +70,7 @@ protected:
         .photometricInterpretation = QStringLiteral("MONOCHROME2")});
     const std::shared_ptr<FakeView> m_view = std::make_shared<FakeView>();
     TestViewPort m_viewPort;
+    Qt::MouseButtons m_buttons;
     TestBuffer m_source{40, 20, 2};
     TestBuffer m_target{100, 100, 2};
 };
@@ -179,6 +185,7 @@ TEST_F(Transformation, AZoomGoesOnBeyondTheEdgeOfTheMonitor)
     const QPoint pointer = m_viewPort.mapFromGlobal(QCursor::pos());
     EXPECT_LT(pointer.y(), 10);
     MoveTo(pointer + QPoint(0, 20));
+    Release(pointer + QPoint(0, 20));
     EXPECT_NEAR(Values().zoomFactor, 0.8 * 0.9, 1e-9);
 }
 
@@ -198,6 +205,31 @@ TEST_F(Transformation, AClickMovesNothing)
     m_filter->MouseMove(other, {{90, 90}, {}, {}, {}});
     MoveTo({90, 90});
     EXPECT_EQ(Setting(), before);
+}
+
+TEST_F(Transformation, AnotherButtonDuringADragEndsItInFullQuality)
+{
+    Render();
+    for (const Qt::MouseButton second : {Qt::RightButton, Qt::MiddleButton}) {
+        Press({30, 40}, Qt::LeftButton);
+        MoveTo({60, 40});
+        Press({60, 40}, second);
+        Release({60, 40});
+        EXPECT_FALSE(Values().preview) << second;
+    }
+}
+
+// A message that opens during a drag takes the release.
+TEST_F(Transformation, ADragEndsWithTheButtonAlsoWhenItsReleaseIsLost)
+{
+    Render();
+    Press({30, 40}, Qt::LeftButton);
+    MoveTo({60, 40});
+    const QPointF centre = Values().centre;
+    m_buttons = {};
+    MoveTo({90, 90});
+    EXPECT_EQ(Values().centre, centre);
+    EXPECT_FALSE(Values().preview);
 }
 
 TEST_F(Transformation, IsStoredAndDamagedFilesChangeNothing)

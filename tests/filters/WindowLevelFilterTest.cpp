@@ -146,6 +146,9 @@ TEST_F(WindowLevel, ADragChangesWidthAndCentre)
     EXPECT_EQ(Setting()->GetValues().window, 1970) << "the last place counts";
     m_filter->MouseMove(m_viewPort, {{90, 90}, {}, {}, {}});
     EXPECT_EQ(Setting()->GetValues().window, 1970);
+    m_filter->MouseDown(m_viewPort, {{50, 50}, Qt::LeftButton, Qt::LeftButton, {}});
+    m_filter->MouseMove(m_viewPort, {{90, 90}, {}, {}, {}});
+    EXPECT_EQ(Setting()->GetValues().window, 1970) << "a message took the release";
     EXPECT_EQ(before->GetValues().window, 2000) << "views that shared the old setting keep it";
 }
 

@@ -20,6 +20,7 @@ public:
     };
     std::atomic<int> decodedFrames = 0;
     ItemIdentity identity;
+    int instanceNumber = 0;
     QString modality;
     TDataset* dataset = nullptr;
 
@@ -52,7 +53,7 @@ public:
     QString GetModality() const override { return modality; }
     QString GetFrameOfReferenceUID() const override { return {}; }
     QString GetTransferSyntaxUID() const override { return {}; }
-    int GetInstanceNumber() const override { return 0; }
+    int GetInstanceNumber() const override { return instanceNumber; }
     QString GetSeriesNumber() const override { return {}; }
     QString GetStoredSeriesInstanceUID() const override { return identity.seriesInstanceUID; }
     int GetMammoView() const override { return 0; }

@@ -97,6 +97,7 @@ public:
     void ViewsChanged() override { }
     void ViewsCleared() override { }
     void SetLayout(int, int) override { }
+    void ShowView(int) override { }
     void Rebuild() override { }
     void RefreshViewItems() override { }
     void Clear() override { }

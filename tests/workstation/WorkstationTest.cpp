@@ -7,32 +7,22 @@
 #include "interfaces/ViewItem.h"
 #include "platform/DataFolder.h"
 #include "support/TestFiles.h"
+#include "support/WaitFor.h"
 #include "workstation/MainForm.h"
 #include "workstation/StartUp.h"
 
 #include <QApplication>
-#include <QDeadlineTimer>
 #include <QDialogButtonBox>
 #include <QFile>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QTemporaryDir>
 #include <QTimer>
+#include <QToolButton>
 
 #include <gtest/gtest.h>
 
 namespace {
-
-bool WaitFor(const std::function<bool()>& condition)
-{
-    const QDeadlineTimer deadline(30000);
-    while (!condition()) {
-        if (deadline.hasExpired())
-            return false;
-        QCoreApplication::processEvents(QEventLoop::AllEvents, 10);
-    }
-    return true;
-}
 
 // Slices of one patient; each has an instance UID of its own.
 QStringList MakeSeries(const QTemporaryDir& folder, int series, int count)
@@ -110,6 +100,46 @@ TEST(Workstation, ShowsFilesStoresOthersAndEndsCleanly)
     }
 }
 
+TEST(Workstation, BringsTheFirstOfTheOpenedSeriesToTheFront)
+{
+    const QTemporaryDir runtime;
+    qputenv("XDG_RUNTIME_DIR", runtime.path().toUtf8());
+    const QTemporaryDir folder;
+    TMainForm mainForm;
+    StepList steps = WorkstationSteps(mainForm);
+    steps.Start();
+    const auto open = [&](const QStringList& files) {
+        GetLoadActions().Clear();
+        mainForm.OpenFiles(files);
+        const auto request = GetLoadActions().FindByFileName(files[0]);
+        EXPECT_TRUE(WaitFor([&] { return !request->IsPending(); }));
+        RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader().CancelAll(); // it has ended then
+    };
+    const auto firstShown = [] {
+        const auto views = Grid().GetSeriesArea(0)->GetViews();
+        return views.empty() ? QString() : views[0]->GetDataItem()->GetSOPInstanceUID();
+    };
+
+    // There is room for four series, and neither the dose map nor the report can be shown.
+    QStringList files;
+    for (int series = 1; series <= 5; ++series)
+        files += MakeSeries(folder, series, 1);
+    files << PydicomFile("rtdose.dcm") << PydicomFile("reportsi.dcm");
+    open(files);
+    EXPECT_EQ(firstShown(), "1.2.3.1.0");
+    const auto* errors = GetViewerWindows()->GetWindow(0)->GetWidget()->findChild<QToolButton*>();
+    EXPECT_TRUE(WaitFor([&] { return errors->isVisible() && errors->text().contains("reportsi.dcm"); }));
+
+    // One slice, then the others of its series, then one of these
+    const QStringList slices = MakeSeries(folder, 6, 3);
+    open({slices[0]});
+    EXPECT_EQ(firstShown(), "1.2.3.6.0");
+    open(slices);
+    open({slices[2]});
+    EXPECT_EQ(GetGUIManager()->GetActiveViewItem()->GetDataItem()->GetSOPInstanceUID(), "1.2.3.6.2");
+    GetLoadActions().Clear();
+}
+
 TEST(Workstation, OpensNothingBeforeTheLoginSucceeds)
 {
     const QTemporaryDir runtime;
@@ -122,14 +152,20 @@ TEST(Workstation, OpensNothingBeforeTheLoginSucceeds)
         accounts.SaveToFile(DataPath(kUserAccountsIni), "UserAccounts");
     }
 
-    // Works the login dialog: types each password in turn, then gives up.
-    const auto start = [](QStringList passwords) {
+    // Works the login dialog: types each password in turn, then gives up. Meanwhile another program asks for
+    // a file.
+    const QString file = PydicomFile("CT_small.dcm");
+    const auto isOpened = [&] { return GetLoadActions().FindByFileName(file) != nullptr; };
+    const auto start = [&](QStringList passwords) {
+        TMainForm mainForm;
         QTimer user;
         QObject::connect(&user, &QTimer::timeout, [&] {
             auto* dialog = qobject_cast<TKVULoginDialog*>(QApplication::activeModalWidget());
             if (!dialog)
                 return;
+            mainForm.TakeRequest(InstanceRequest::Open, {file});
             EXPECT_EQ(GetViewerWindows()->GetCount(), 0);
+            EXPECT_FALSE(isOpened());
             if (passwords.isEmpty())
                 return dialog->reject();
             const auto fields = dialog->findChildren<QLineEdit*>();
@@ -138,13 +174,15 @@ TEST(Workstation, OpensNothingBeforeTheLoginSucceeds)
             dialog->findChild<QDialogButtonBox*>()->buttons().first()->click();
         });
         user.start(1);
-        TMainForm mainForm;
         StepList steps = WorkstationSteps(mainForm);
         steps.Start();
         const int windows = GetViewerWindows()->GetCount();
         return windows;
     };
-    EXPECT_EQ(start({"wrong", "right"}), 1);
     EXPECT_THROW(start({"wrong"}), EAbort);
+    EXPECT_FALSE(isOpened());
+    EXPECT_EQ(start({"wrong", "right"}), 1);
+    EXPECT_TRUE(isOpened());
+    GetLoadActions().Clear();
     QFile::remove(DataPath(kUserAccountsIni));
 }

@@ -119,24 +119,36 @@ private:
     void TakeBack(std::unique_ptr<TImgBuffer> buffer)
     {
         m_bytesInUse -= buffer->Capacity();
-        const std::lock_guard lock(m_mutex);
-        m_cachedBytes += buffer->Capacity();
-        m_images.push_back(std::move(buffer));
+        Keep(m_images, std::move(buffer));
     }
 
     void TakeBack(std::unique_ptr<TBitmapBuffer> buffer)
     {
         m_bytesInUse -= buffer->Capacity();
-        std::int64_t cachedBitmapBytes = 0;
+        // Who holds a copy of the image would see what the next user draws.
+        if (buffer->GetImage().isDetached())
+            Keep(m_bitmaps, std::move(buffer));
+    }
+
+    template <class Buffer>
+    void Keep(std::vector<std::unique_ptr<Buffer>>& cache, std::unique_ptr<Buffer> buffer)
+    {
         {
             const std::lock_guard lock(m_mutex);
             m_cachedBytes += buffer->Capacity();
-            m_bitmaps.push_back(std::move(buffer));
-            for (const auto& bitmap : m_bitmaps)
-                cachedBitmapBytes += bitmap->Capacity();
+            cache.push_back(std::move(buffer));
+            if (m_cachedBytes <= kMaxCachedBytes && CachedBitmapBytes() <= kMaxCachedBitmapBytes)
+                return;
         }
-        if (cachedBitmapBytes > kMaxCachedBitmapBytes)
-            ReleaseCachedBuffers();
+        ReleaseCachedBuffers();
+    }
+
+    std::int64_t CachedBitmapBytes() const
+    {
+        std::int64_t bytes = 0;
+        for (const auto& bitmap : m_bitmaps)
+            bytes += bitmap->Capacity();
+        return bytes;
     }
 
     mutable std::mutex m_mutex;

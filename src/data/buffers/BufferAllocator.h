@@ -4,11 +4,12 @@
 #include "interfaces/Buffers.h"
 
 // Rendering needs the same few large blocks again and again. What a user lets go is kept and handed out for
-// the next picture of that size, until more than kMaxCachedBitmapBytes of bitmaps lie idle.
+// the next picture of that size, until too much of it lies idle: then all of that is freed.
 class TBufferAllocator : public IBufferAllocator
 {
 public:
     static constexpr std::int64_t kMaxCachedBitmapBytes = 30'000'000;
+    static constexpr std::int64_t kMaxCachedBytes = 256 << 20; // bitmaps and others
 
     TBufferAllocator();
     ~TBufferAllocator() override; // buffers still in use stay valid

@@ -1,6 +1,7 @@
 #include "data/codecs/CodecFactories.h"
 
 #include "data/codecs/FrameCodec.h"
+#include "data/codecs/FrameLayout.h"
 #include "data/codecs/Jpeg2000Codec.h"
 #include "data/codecs/JpegCodec.h"
 #include "data/codecs/PictureItem.h"
@@ -33,22 +34,30 @@ PixelBlockPtr LoadFrame(FrameCodec codec, const ItemSource& source, const PixelD
 // A frame that turns out shorter than described shows what there is, on black.
 PixelBlockPtr LoadBzipFrame(const ItemSource& source, const PixelDescription& layout)
 {
+    RequireMemoryFor(layout);
     auto pixels = std::make_shared<TPixelBlock>(layout.FrameSize());
     ExpandBzipFrame(BytesOf(ReadSource(source)), pixels->Bytes());
     return pixels;
 }
 
-PixelBlockPtr LoadJpegFile(const ItemSource& source, const PixelDescription&)
+// A picture file may have been replaced since its item was made.
+PixelBlockPtr LoadJpegFile(const ItemSource& source, const PixelDescription& layout)
 {
-    return DecompressJPGImage(BytesOf(ReadSource(source))).pixels;
+    return FitPicture(DecompressJPGImage(BytesOf(ReadSource(source))), layout);
 }
 
-PixelBlockPtr LoadJpeg2000File(const ItemSource& source, const PixelDescription&)
+PixelBlockPtr LoadJpeg2000File(const ItemSource& source, const PixelDescription& layout)
 {
     JPEG2KImageReader reader;
     if (!reader.CheckFile(source.fileName))
         throw ECodecError(reader.GetLastError());
-    return reader.TryLoad();
+    return FitPicture({reader.GetPixelDescription(), reader.TryLoad()}, layout);
+}
+
+PixelBlockPtr LoadTiffFile(const ItemSource& source, const PixelDescription& layout)
+{
+    const TiffImage image = ReadTiffFile(source.fileName);
+    return FitPicture({image.layout, image.pixels}, layout);
 }
 
 std::shared_ptr<IDataItem> MakeBzipItem(const ItemSource& source)
@@ -92,8 +101,7 @@ std::shared_ptr<IDataItem> MakeTiffItem(const ItemSource& source)
 {
     const PixelDescription layout = ReadTiffInfo(source.fileName).layout;
     auto item = std::make_shared<TPictureItem>(source, layout, QStringLiteral("1.2.840.10008.1.2.4.???"),
-        TAcquisitionStatus::acqUnloaded,
-        [](const ItemSource& from, const PixelDescription&) { return ReadTiffFile(from.fileName).pixels; });
+        TAcquisitionStatus::acqUnloaded, LoadTiffFile);
     item->SetPixelRange(0, 65535);
     return item;
 }

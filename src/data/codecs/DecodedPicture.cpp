@@ -14,3 +14,10 @@ PixelDescription DescribePicture(int columns, int rows, int samples, int precisi
                                                     : QStringLiteral("UNKNOWN");
     return layout;
 }
+
+void RequireMemoryFor(const PixelDescription& layout)
+{
+    constexpr std::int64_t kMostSamples = std::int64_t{1} << 28;
+    if (layout.PixelCount() * layout.samplesPerPixel > kMostSamples)
+        throw ECodecError(QStringLiteral("The compressed picture is too large."));
+}

@@ -50,6 +50,10 @@ public:
 // The description of a picture that a codec has made: nothing but size, samples and depth is known.
 PixelDescription DescribePicture(int columns, int rows, int samples, int precision);
 
+// Raises ECodecError for sizes that no picture has. For codecs whose streams may expand to anything: a few
+// damaged bytes must not take all memory.
+void RequireMemoryFor(const PixelDescription& layout);
+
 // What parse tells of the first bytes, of which it gets more as long as it misses some. Nothing when it
 // raises for another reason. read gives so many bytes from the start, or all that there are.
 template <class Read, class Parse>

@@ -64,6 +64,7 @@ PixelBlockPtr DecodeFrame(FrameCodec codec, ByteSpan stream, const PixelDescript
 {
     switch (codec) {
     case FrameCodec::Bzip: {
+        RequireMemoryFor(expected);
         auto pixels = std::make_shared<TPixelBlock>(expected.FrameSize());
         if (ExpandBzipFrame(stream, pixels->Bytes()) < pixels->Size())
             throw EStreamCutOff();

@@ -17,9 +17,6 @@ constexpr std::uint8_t kSignatureBox[] = {0, 0, 0, 12, 'j', 'P', ' ', ' '};
 constexpr std::uint8_t kStartOfCodeStream[] = {0xFF, 0x4F, 0xFF, 0x51};
 constexpr std::uint64_t kCodeStreamBox = 0x6A703263; // "jp2c"
 
-// Samples of a picture that only its own header vouches for. The library needs four bytes for each.
-constexpr std::int64_t kMostSamples = std::int64_t{1} << 28;
-
 template <std::size_t Size> bool BeginsWith(ByteSpan stream, const std::uint8_t (&bytes)[Size])
 {
     return stream.size() >= Size && std::memcmp(stream.data(), bytes, Size) == 0;
@@ -311,8 +308,7 @@ PixelDescription ReadJPEG2KHeader(ByteSpan stream)
 DecodedPicture DecompressJPEG2K(ByteSpan stream, int threads)
 {
     PixelDescription layout = ReadJPEG2KHeader(stream);
-    if (layout.PixelCount() * layout.samplesPerPixel > kMostSamples)
-        throw ECodecError(QStringLiteral("The JPEG 2000 picture is too large."));
+    RequireMemoryFor(layout);
     const Image image = Decode(stream, threads);
     RequireSupported(*image);
     layout.samplesPerPixel = static_cast<int>(image->numcomps);

@@ -20,6 +20,7 @@ enum TiffTag : std::uint16_t
     PhotometricInterpretation = 262,
     StripOffsets = 273,
     SamplesPerPixel = 277,
+    RowsPerStrip = 278,
     StripByteCounts = 279,
     XResolution = 282,
     YResolution = 283,
@@ -240,8 +241,10 @@ TiffInfo Describe(const TiffDirectory& directory, bool greyOnly)
     return info;
 }
 
-// The strips' bytes one after the other.
-std::vector<std::uint8_t> ReadStrips(const TiffDirectory& directory, std::size_t needed)
+// The strips' bytes one after the other. All strips but the last have the given size where the file tells
+// none, as some writers leave them out.
+std::vector<std::uint8_t> ReadStrips(
+    const TiffDirectory& directory, std::size_t needed, std::size_t stripSize)
 {
     const std::vector<std::uint32_t> offsets = directory.Values(StripOffsets);
     std::vector<std::uint32_t> sizes = directory.Values(StripByteCounts);
@@ -255,8 +258,7 @@ std::vector<std::uint8_t> ReadStrips(const TiffDirectory& directory, std::size_t
     std::vector<std::uint8_t> bytes(needed);
     std::size_t filled = 0;
     for (std::size_t i = 0; i < offsets.size() && filled < needed; ++i) {
-        // Some writers leave the sizes out: the strips are equal then.
-        const std::size_t size = sizes[i] > 0 ? sizes[i] : needed / offsets.size();
+        const std::size_t size = sizes[i] > 0 ? sizes[i] : stripSize;
         const std::size_t taken = std::min(size, needed - filled);
         directory.Read(offsets[i], std::span(bytes).subspan(filled, taken));
         filled += taken;
@@ -273,7 +275,11 @@ TiffImage ReadImage(const QString& fileName, bool greyOnly)
     const PixelDescription& layout = image.layout;
     const std::size_t rowSize =
         (static_cast<std::size_t>(layout.columns) * layout.samplesPerPixel * image.bitsPerSample + 7) / 8;
-    const std::vector<std::uint8_t> bytes = ReadStrips(directory, rowSize * layout.rows);
+    const bool isPlanar = layout.samplesPerPixel == 3 && directory.Value(PlanarConfiguration, 1) == 2;
+    const std::size_t rowsInStrip = std::clamp<std::size_t>(
+        directory.Value(RowsPerStrip, static_cast<std::uint32_t>(layout.rows)), 1, layout.rows);
+    const std::vector<std::uint8_t> bytes =
+        ReadStrips(directory, rowSize * layout.rows, rowSize / (isPlanar ? 3 : 1) * rowsInStrip);
 
     image.pixels = std::make_shared<TPixelBlock>(layout.FrameSize());
     if (image.bitsPerSample == 4) { // two pixels a byte, the left one in the high half
@@ -287,7 +293,7 @@ TiffImage ReadImage(const QString& fileName, bool greyOnly)
     if (image.bitsPerSample == 16 && directory.IsBigEndian() != (std::endian::native == std::endian::big))
         for (std::uint16_t& word : image.pixels->Words())
             word = qbswap(word);
-    if (layout.samplesPerPixel == 3 && directory.Value(PlanarConfiguration, 1) == 2)
+    if (isPlanar)
         image.pixels = InterleavePlanes(*image.pixels, 1);
     return image;
 }

@@ -120,7 +120,9 @@ void TDataLoader::CancelAll()
 {
     ++m_cancellations;
     // What the header loader waits for may be the very call that leads here.
-    const auto isIdle = [this] { return (m_headers.IsIdle() || m_isFiling) && m_pixels.IsIdle(); };
+    const auto isIdle = [this] {
+        return (m_headers.IsIdle() || (IsMainThread() && m_isCalled)) && m_pixels.IsIdle();
+    };
     do {
         ClearQueue();
         ClearPixelQueue();
@@ -147,11 +149,13 @@ void TDataLoader::LoadQueued(const LoadItem& item)
     try {
         LoadFile(item);
         if (m_headers.Count() == 0)
-            Synchronize([this] { m_filer.ShowLastItem(); });
+            CallMainThread([this] { m_filer.ShowWhatWasAskedFor(); });
     } catch (const std::exception& error) {
-        ShowMessage(
-            QStringLiteral("Fehler in THeaderLoaderThread.Execute - ") + QString::fromUtf8(error.what()),
-            MessageKind::Error);
+        const QString text = QString::fromUtf8(error.what());
+        CallMainThread([&] {
+            ShowMessage(
+                QStringLiteral("Fehler in THeaderLoaderThread.Execute - ") + text, MessageKind::Error);
+        });
     }
 }
 
@@ -181,7 +185,7 @@ TAcquisitionStatus TDataLoader::LoadFile(LoadItem item)
         }
         data->SetStudyRelation(item.studyRelation);
     }
-    Synchronize([&] { File(item, data); });
+    CallMainThread([&] { File(item, data); });
     return status;
 }
 
@@ -210,12 +214,22 @@ bool TDataLoader::HasRoomFor(int frame) const
 
 void TDataLoader::File(const LoadItem& request, const std::shared_ptr<IDataItem>& item)
 {
-    m_isFiling = true;
-    const auto done = qScopeGuard([this] { m_isFiling = false; });
     try {
         m_filer.File(request, item);
     } catch (const std::exception& error) {
         ReportFailure(
             request, Quoted(item->GetFileName()) + QStringLiteral(" - ") + QString::fromUtf8(error.what()));
     }
+}
+
+// Whatever the step leads to, CancelAll must not wait for the thread that waits for the step.
+void TDataLoader::CallMainThread(const std::function<void()>& step)
+{
+    if (IsMainThread())
+        return step();
+    Synchronize([&] {
+        const bool outer = std::exchange(m_isCalled, true);
+        const auto done = qScopeGuard([&] { m_isCalled = outer; });
+        step();
+    });
 }

@@ -41,11 +41,12 @@ private:
     std::shared_ptr<IDataItem> CreateItem(const LoadItem& item);
     bool HasRoomFor(int frame) const;
     void File(const LoadItem& request, const std::shared_ptr<IDataItem>& item);
+    void CallMainThread(const std::function<void()>& step);
 
     FactoryLookup m_factories;
     FactoryLookup m_singleFiles;
     TItemFiler m_filer;
-    bool m_isFiling = false; // main thread only
+    bool m_isCalled = false; // by CallMainThread; main thread only
     std::atomic<std::int64_t> m_physicalMemory;
     std::atomic<int> m_cancellations = 0;
 

@@ -5,6 +5,13 @@
 
 #include <algorithm>
 
+// 0 without an image.
+template <class Entry> int InstanceNumberOf(const Entry& entry)
+{
+    const auto image = Supports<IImageItem>(entry.GetDataItem());
+    return image ? image->GetInstanceNumber() : 0;
+}
+
 // By Instance Number (0020,0013), equal numbers as they were. Entries without an image keep their places.
 template <class Entry>
 void SortByInstanceNumber(std::vector<std::shared_ptr<Entry>>& entries, bool descending)

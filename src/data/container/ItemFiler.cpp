@@ -2,6 +2,7 @@
 
 #include "data/container/LoadActions.h"
 #include "data/container/PatientTree.h"
+#include "data/container/SeriesConnection.h"
 #include "data/items/DicomKinds.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/PluginServices.h"
@@ -54,9 +55,11 @@ void MakeActive(ISeriesArea& area)
 void TItemFiler::File(const LoadItem& request, const std::shared_ptr<IDataItem>& item)
 {
     const auto image = Supports<IImageItem>(item);
-    const auto instance = image ? FileImage(request, image) : FileDocument(request, item);
-    if (instance && request.action->GetShowWhenLoaded())
-        m_lastItem = instance;
+    if (!image)
+        return FileDocument(request, item);
+    const auto instance = FileImage(request, image);
+    if (request.action->GetShowWhenLoaded() && CanBeViewed(*image))
+        RememberToShow(request.action, instance);
 }
 
 std::shared_ptr<TInstance> TItemFiler::FileImage(
@@ -73,7 +76,8 @@ std::shared_ptr<TInstance> TItemFiler::FileImage(
     }
 
     const auto series = m_owner.GetOrAddSeries(identifiers);
-    series->GetStudy()->SetDateTime(image->GetStudyDate());
+    if (const QDateTime date = image->GetStudyDate(); date.isValid())
+        series->GetStudy()->SetDateTime(date);
     try {
         if (!series->GetConnection())
             FindPlace(request, image, *series);
@@ -86,17 +90,19 @@ std::shared_ptr<TInstance> TItemFiler::FileImage(
 }
 
 // Reports and documents stand in the tree and are opened from there.
-std::shared_ptr<TInstance> TItemFiler::FileDocument(
-    const LoadItem& request, const std::shared_ptr<IDataItem>& item)
+void TItemFiler::FileDocument(const LoadItem& request, const std::shared_ptr<IDataItem>& item)
 {
+    if (request.options.testFlag(DataItemOption::OpenedFile))
+        LogWarning(QStringLiteral("DataLoader"),
+            QStringLiteral("There is no image in '%1'").arg(item->GetFileName()));
     request.action->IncrementSkipped();
     request.action->IncrementLoaded();
     const auto object = Supports<IDatasetObject>(item);
     if (!object || !IsDocument(*object->GetDatasetObject()))
-        return nullptr;
+        return;
     const TDicomIdfrs identifiers = TDicomIdfrs::CreateForItem(*item);
-    const auto known = m_owner.FindInstance(identifiers);
-    return known ? known : Add(identifiers, item);
+    if (!m_owner.FindInstance(identifiers))
+        Add(identifiers, item);
 }
 
 std::shared_ptr<TInstance> TItemFiler::Add(
@@ -156,22 +162,36 @@ void TItemFiler::PlaceMammogram(ISeriesGrid& grid, bool isFirst, int view, TSeri
         series.Connect(grid.GetSeriesArea(area), true, true);
 }
 
-void TItemFiler::ShowLastItem()
+void TItemFiler::RememberToShow(
+    const std::shared_ptr<TLoadAction>& request, const std::shared_ptr<TInstance>& instance)
 {
-    const auto instance = m_lastItem.lock();
+    const auto first = m_toShow.lock();
+    if (first && m_toShowRequest == request && first->GetKeys().patient == instance->GetKeys().patient)
+        return;
+    m_toShow = instance;
+    m_toShowRequest = request;
+}
+
+void TItemFiler::ShowWhatWasAskedFor()
+{
+    const auto instance = std::exchange(m_toShow, {}).lock();
+    const auto request = std::exchange(m_toShowRequest, {});
     const auto series = instance ? instance->GetSeries() : nullptr;
-    m_lastItem.reset();
     if (!series || !series->GetRoot())
         return;
 
     if (const auto patient = series->GetStudy()->GetPatient())
         m_owner.GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, patient);
-    if (const auto connection = series->GetConnection())
-        return MakeActive(*connection->GetSeriesArea());
-    const auto gui = FindService<IGUIManager>();
-    ISeriesArea* area = gui ? gui->GetActiveSeriesArea() : nullptr;
-    if (!area)
+    auto connection = series->GetConnection();
+    if (!connection) {
+        const auto gui = FindService<IGUIManager>();
+        connection = series->Connect(gui ? gui->GetActiveSeriesArea() : nullptr, true, true);
+    }
+    if (!connection)
         return;
-    series->Connect(area, true, true);
-    area->Rebuild();
+    ISeriesArea& area = *connection->GetSeriesArea();
+    if (request->GetExpectedCount() == 1)
+        area.ShowView(connection->GetViews().IndexOfKey(instance->GetKey()));
+    else
+        MakeActive(area);
 }

@@ -21,18 +21,23 @@ public:
     // Counts the item as loaded or, when it is there already, as failed.
     void File(const LoadItem& request, const std::shared_ptr<IDataItem>& item);
 
-    // Everything has been loaded: brings the last image to the front whose request asks for it.
-    void ShowLastItem();
+    // Everything has been loaded: brings to the front what the last request asked to see. Of several series
+    // of a patient that is the first; the others stand beside it as far as there is room.
+    void ShowWhatWasAskedFor();
 
 private:
     std::shared_ptr<TInstance> FileImage(const LoadItem& request, const std::shared_ptr<IImageItem>& image);
-    std::shared_ptr<TInstance> FileDocument(const LoadItem& request, const std::shared_ptr<IDataItem>& item);
+    void FileDocument(const LoadItem& request, const std::shared_ptr<IDataItem>& item);
     std::shared_ptr<TInstance> Add(const TDicomIdfrs& identifiers, const std::shared_ptr<IDataItem>& item);
+
+    void RememberToShow(
+        const std::shared_ptr<TLoadAction>& request, const std::shared_ptr<TInstance>& instance);
 
     void FindPlace(const LoadItem& request, const std::shared_ptr<IImageItem>& image, TSeries& series);
     void PlaceMammogram(ISeriesGrid& grid, bool isFirst, int view, TSeries& series);
 
     IDataContainer2& m_owner;
     ItemEvent m_onItemLoaded;
-    std::weak_ptr<TInstance> m_lastItem;
+    std::weak_ptr<TInstance> m_toShow;
+    std::shared_ptr<TLoadAction> m_toShowRequest;
 };

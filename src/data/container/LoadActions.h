@@ -43,7 +43,7 @@ public:
     // A stopped action takes no more arriving images and lays out no windows.
     bool GetStopped() const { return m_stopped; }
     void SetStopped(bool stopped) { m_stopped = stopped; }
-    // When all is loaded, the series of its last image is brought to the front.
+    // When all is loaded, its first series is brought to the front.
     bool GetShowWhenLoaded() const { return m_showWhenLoaded; }
     void SetShowWhenLoaded(bool show) { m_showWhenLoaded = show; }
 

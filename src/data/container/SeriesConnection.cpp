@@ -7,16 +7,29 @@
 #include "interfaces/ViewItem.h"
 #include "interfaces/Viewer.h"
 
-std::shared_ptr<IViewItem> CreateViewItem(const std::shared_ptr<IDataItem>& item, int frame)
+namespace {
+
+std::shared_ptr<IViewFactory> FindViewFactory(const IDataItem& item)
 {
-    if (!item)
-        return nullptr;
     const auto factories = TPluginServices::Instance().All<IViewFactory>();
     if (factories.empty())
         throw Exception(QStringLiteral("No ViewFactories registered."));
     const auto accepting =
-        std::ranges::find_if(factories, [&](const auto& factory) { return factory->Accepts(*item) > 0; });
-    return accepting == factories.end() ? nullptr : (*accepting)->CreateViewItem(item, frame);
+        std::ranges::find_if(factories, [&](const auto& factory) { return factory->Accepts(item) > 0; });
+    return accepting == factories.end() ? nullptr : *accepting;
+}
+
+}
+
+bool CanBeViewed(const IDataItem& item)
+{
+    return FindViewFactory(item) != nullptr;
+}
+
+std::shared_ptr<IViewItem> CreateViewItem(const std::shared_ptr<IDataItem>& item, int frame)
+{
+    const auto factory = item ? FindViewFactory(*item) : nullptr;
+    return factory ? factory->CreateViewItem(item, frame) : nullptr;
 }
 
 TSeries2SAConnection::TSeries2SAConnection(

@@ -35,6 +35,9 @@ private:
     bool m_active;
 };
 
+// Whether some registered view factory accepts the item. Raises when there are no factories.
+bool CanBeViewed(const IDataItem& item);
+
 // Lets the registered view factories make a view; the first that accepts the item is taken. Null when none
 // does; raises when there are no factories.
 std::shared_ptr<IViewItem> CreateViewItem(const std::shared_ptr<IDataItem>& item, int frame = 0);

@@ -6,11 +6,22 @@
 
 int TViewsList::AddView(int instanceKey, const ViewPtr& view)
 {
-    const int index = GetCount();
+    const int index = PlaceOf(*view);
     Put(index, instanceKey, view);
     if (TellsNow())
         m_area->ViewAdded(index);
     return index;
+}
+
+int TViewsList::PlaceOf(const IViewItem& view) const
+{
+    const Items views = GetReadAccess();
+    if (m_sortType == ViewSortType::Loaded)
+        return views.Count();
+    const auto isBefore = [this](int a, int b) { return m_descending ? a > b : a < b; };
+    const auto next = std::ranges::upper_bound(views, InstanceNumberOf(view), isBefore,
+        [](const ViewPtr& other) { return InstanceNumberOf(*other); });
+    return static_cast<int>(next - views.begin());
 }
 
 void TViewsList::DeleteView(int index)

@@ -8,7 +8,7 @@ class IViewItem;
 
 enum class ViewSortType
 {
-    Loaded = 0,     // keeps the order
+    Loaded = 0,     // as they came
     ImageNumber = 1 // Instance Number (0020,0013)
 };
 
@@ -21,6 +21,7 @@ public:
     // Null ends the telling.
     void SetSeriesArea(ISeriesArea* area) { m_area = area; }
 
+    // At its place in the order; gives the index.
     int AddView(int instanceKey, const ViewPtr& view);
     void DeleteView(int index);
     // Give the former index, or -1.
@@ -29,6 +30,7 @@ public:
     void Clear();
 
     ViewSortType GetSortType() const { return m_sortType; }
+    // For views that are still to come; Sort puts the others in order.
     void SetSortType(ViewSortType type) { m_sortType = type; }
     bool GetDescending() const { return m_descending; }
     void SetDescending(bool descending);
@@ -39,11 +41,12 @@ public:
     void EndUpdate();
 
 private:
+    int PlaceOf(const IViewItem& view) const;
     void Changed();
     bool TellsNow();
 
     ISeriesArea* m_area = nullptr;
-    ViewSortType m_sortType = ViewSortType::Loaded;
+    ViewSortType m_sortType = ViewSortType::ImageNumber; // files come in any order
     bool m_descending = false;
     int m_updateCount = 0;
     bool m_changedInUpdate = false;

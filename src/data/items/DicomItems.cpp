@@ -8,6 +8,8 @@
 #include <QFile>
 #include <QFileInfo>
 
+#include <unordered_map>
+
 namespace {
 
 constexpr DicomTag kMimeType = 0x00420012;
@@ -33,14 +35,39 @@ int CountFrames(const TDicomObject& object)
     return std::max(1, std::min(object.GetNumberOfFrames(), located));
 }
 
-}
+std::mutex temporaryFilesMutex;
+std::unordered_map<QString, int> temporaryFileReaders;
 
-void DeleteIfTemporary(const QString& fileName)
+// The true name of a file in the program's temporary folder, nothing for other files.
+QString FindTemporaryFile(const QString& fileName)
 {
     const auto application = FindService<IApplication>();
     const QString folder = application ? QDir(application->GetTempDir()).canonicalPath() : QString();
-    if (!folder.isEmpty() && QFileInfo(fileName).canonicalFilePath().startsWith(folder + '/'))
-        QFile::remove(fileName);
+    const QString file = folder.isEmpty() ? QString() : QFileInfo(fileName).canonicalFilePath();
+    return file.startsWith(folder + '/') ? file : QString();
+}
+
+}
+
+FileInUse::FileInUse(const QString& fileName)
+    : m_temporaryFile(FindTemporaryFile(fileName))
+{
+    if (m_temporaryFile.isEmpty())
+        return;
+    const std::lock_guard lock(temporaryFilesMutex);
+    ++temporaryFileReaders[m_temporaryFile];
+}
+
+FileInUse::~FileInUse()
+{
+    if (m_temporaryFile.isEmpty())
+        return;
+    const std::lock_guard lock(temporaryFilesMutex);
+    const auto readers = temporaryFileReaders.find(m_temporaryFile);
+    if (--readers->second > 0)
+        return;
+    temporaryFileReaders.erase(readers);
+    QFile::remove(m_temporaryFile);
 }
 
 TDicomImageObject::TDicomImageObject(std::unique_ptr<TDicomObject> object, const SeriesSplitting& rules)

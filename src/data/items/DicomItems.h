@@ -6,11 +6,22 @@
 #include "foundation/frames/FrameDecoder.h"
 #include "foundation/frames/InterlockedObjects.h"
 
-// Deletes a file that lies in the program's temporary folder, and no other one.
-void DeleteIfTemporary(const QString& fileName);
+// A file that items read. One in the program's temporary folder is deleted when the last of them goes; all
+// others stay.
+class FileInUse
+{
+public:
+    explicit FileInUse(const QString& fileName);
+    ~FileInUse();
+    FileInUse(const FileInUse&) = delete;
+    FileInUse& operator=(const FileInUse&) = delete;
 
-// What images and documents share. The item owns its object; a copy in the temporary folder lives as long as
-// the item.
+private:
+    QString m_temporaryFile; // empty for others
+};
+
+// What images and documents share. The item owns its object and reads its frames from the file as long as it
+// lives.
 template <class Base> class TDicomItem : public TDataItemBase<Base>, public IDatasetObject
 {
 public:
@@ -18,12 +29,15 @@ public:
     template <class... Arguments>
     TDicomItem(std::unique_ptr<TDicomObject>&& object, const ItemIdentity& identity, Arguments&&... arguments)
         : TDataItemBase<Base>(object->GetFileName(), identity, std::forward<Arguments>(arguments)...)
+        , m_file(object->GetFileName())
         , m_object(std::move(object))
     {
     }
-    ~TDicomItem() override { DeleteIfTemporary(this->GetFileName()); }
 
     TDataset* GetDatasetObject() override { return &m_object->Data(); }
+
+private:
+    const FileInUse m_file;
 
 protected:
     const std::unique_ptr<TDicomObject> m_object;

@@ -214,8 +214,8 @@ void TLTransformationFilter::ZoomToRealSize(IViewItem& view)
 
 void TLTransformationFilter::MouseDown(IViewPort& viewPort, const MouseInput& input)
 {
-    m_drag.reset();
     const auto view = viewPort.GetViewItem();
+    EndDrag(view.get());
     if (!view || !view->FindFilterSetting(GetFilterID())
         || (input.button != Qt::LeftButton && input.button != Qt::RightButton))
         return;
@@ -230,7 +230,7 @@ void TLTransformationFilter::MouseMove(IViewPort& viewPort, const MouseInput& in
     const auto view = viewPort.GetViewItem();
     if (!m_drag)
         return;
-    if (m_drag->viewPort != &viewPort || !view) {
+    if (m_drag->viewPort != &viewPort || !view || !input.buttons) { // a message may take the release
         EndDrag(nullptr);
         return;
     }

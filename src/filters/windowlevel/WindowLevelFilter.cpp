@@ -191,6 +191,8 @@ void TWindowLevelFilter::MouseDown(IViewPort& viewPort, const MouseInput& input)
 void TWindowLevelFilter::MouseMove(IViewPort& viewPort, const MouseInput& input)
 {
     constexpr int kLeastInterval = 40; // ms
+    if (!input.buttons)                // a message may take the release
+        EndDrag();
     if (!m_drag || (m_drag->sinceLastChange.isValid() && m_drag->sinceLastChange.elapsed() <= kLeastInterval))
         return;
     m_drag->sinceLastChange.start();
@@ -203,6 +205,11 @@ void TWindowLevelFilter::MouseUp(IViewPort& viewPort, const MouseInput& input)
     if (!m_drag)
         return;
     ChangeWindow(viewPort, input.position);
+    EndDrag();
+}
+
+void TWindowLevelFilter::EndDrag()
+{
     m_drag.reset();
     m_cursor.Restore();
 }

@@ -42,6 +42,7 @@ private:
 
     WindowLevelValues ChooseValues(IViewItem& view, const TWindowLevelFS& setting);
     void ChangeWindow(IViewPort& viewPort, QPoint position);
+    void EndDrag();
 
     std::optional<Drag> m_drag;
     TCursorSaver m_cursor;

@@ -9,9 +9,10 @@ namespace {
 
 constexpr int kLeastRange = 512;
 
+// Within limits that leave room for the sums below, whatever a header says.
 int ToWholeUnits(double value)
 {
-    return RoundHalfUp(std::clamp(value, -1e9, 1e9));
+    return RoundHalfUp(std::clamp(value, -5e8, 5e8));
 }
 
 void SetRange(WindowLevelValues& values, int lowest, int highest, const Rescale& rescale)

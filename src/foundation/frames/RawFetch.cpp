@@ -1,6 +1,7 @@
 #include "foundation/frames/RawFetch.h"
 
 #include "foundation/frames/ColourPalette.h"
+#include "foundation/frames/SampleBits.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/PluginServices.h"
 #include "platform/ParallelRows.h"
@@ -18,23 +19,6 @@ bool IsPalette(const PixelDescription& d)
 {
     return d.photometricInterpretation == QLatin1String("PALETTE COLOR");
 }
-
-// Where the value lies in a stored sample.
-struct SampleBits
-{
-    explicit SampleBits(const PixelDescription& d)
-        : shift(std::max(d.highBit - d.bitsStored + 1, 0))
-        , mask((1 << d.bitsStored) - 1)
-        , half(d.isSigned ? 1 << (d.bitsStored - 1) : 0)
-    {
-    }
-
-    int Value(int stored) const { return (((stored >> shift) + half) & mask) - half; }
-
-    int shift;
-    int mask;
-    int half; // of the range when signed
-};
 
 template <class Sample> const Sample* SourceRow(const PixelDescription& d, const TPixelBlock& frame, int row)
 {
@@ -109,7 +93,7 @@ void ConvertTriples(
     const bool planar = d.planarConfiguration == 1;
     const std::int64_t nextPixel = planar ? 1 : 3;
     const std::int64_t nextSample = planar ? d.PixelCount() : 1;
-    const int shift = std::max(d.highBit - d.bitsStored + 1, 0);
+    const int shift = SampleBits(d).shift;
     const Sample* source = SourceRow<Sample>(d, frame, 0);
     FillColours(target, [=](int x, int y) {
         const Sample* pixel = source + (std::int64_t{y} * d.columns + x) * nextPixel;

@@ -24,6 +24,14 @@ bool IsSame(const std::weak_ptr<IViewItem>& a, const std::shared_ptr<IViewItem>&
     return !a.owner_before(b) && !b.owner_before(a);
 }
 
+// Keys go to where the user works, unless he types somewhere else.
+void TakeKeys(IViewPort& viewPort, const QWidget* formerWidget)
+{
+    const QWidget* focused = viewPort.GetWidget()->window()->focusWidget();
+    if (!focused || focused == formerWidget)
+        viewPort.SetFocus();
+}
+
 void Append(ViewItems& items, const ViewItems& more)
 {
     items.insert(items.end(), more.begin(), more.end());
@@ -43,11 +51,13 @@ void TGUIManager::SetActiveViewPort(IViewPort* viewPort)
             old->SetActive(false);
             old->Invalidate();
         }
+        const QWidget* formerWidget = m_widget;
         m_viewPort = viewPort;
         m_widget = viewPort ? viewPort->GetWidget() : nullptr;
         if (viewPort) {
             viewPort->SetActive(true);
             viewPort->Invalidate();
+            TakeKeys(*viewPort, formerWidget);
         }
     }
     m_viewItem = item;

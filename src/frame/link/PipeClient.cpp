@@ -34,15 +34,15 @@ int OpenSocket(const QString& name)
     if (handle < 0)
         return -1;
     const int on = 1;
-    if (::connect(handle, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0 && PeerIsSameUser(handle)
-        && ::setsockopt(handle, SOL_SOCKET, SO_PASSCRED, &on, sizeof on) == 0)
+    if (::connect(handle, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0
+        && PeerIsSameUser(handle) && ::setsockopt(handle, SOL_SOCKET, SO_PASSCRED, &on, sizeof on) == 0)
         return handle;
     ::close(handle);
     return -1;
 }
 
-// Nothing when there is no message yet. An empty message and the end of the connection both read as 0 bytes, but only a
-// message carries its sender's credentials.
+// Nothing when there is no message yet. An empty message and the end of the connection both read as 0 bytes,
+// but only a message carries its sender's credentials.
 constexpr qint64 kPeerClosed = -1;
 
 std::optional<qint64> NextMessageSize(int socket)

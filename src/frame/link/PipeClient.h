@@ -11,8 +11,8 @@
 class QIODevice;
 class QTemporaryFile;
 
-// A pipe message holds one payload of up to 65,534 bytes. A longer one travels as a start packet, chunks of 65,534
-// bytes and an end packet, and is put together again on receipt. Both ends rely on this.
+// A pipe message holds one payload of up to 65,534 bytes. A longer one travels as a start packet, chunks of
+// 65,534 bytes and an end packet, and is put together again on receipt. Both ends rely on this.
 //
 // Lives in one thread, whose event loop does all the work; only Write may be called from others.
 class TPipeClient : public QObject
@@ -29,7 +29,8 @@ public:
     bool Connected() const;
     void Disconnect();
 
-    // Queues a copy. False, and nothing is queued, without a connection or while the peer leaves too much unread.
+    // Queues a copy. False, and nothing is queued, without a connection or while the peer leaves too much
+    // unread.
     bool Write(const QByteArray& message);
 
 Q_SIGNALS:

@@ -10,8 +10,9 @@ TPipeCom::TPipeCom(QObject* parent)
     : QObject(parent)
 {
     m_client.SetPipeName(QStringLiteral("KORVUDCMSERVICE"));
-    connect(&m_client, &TPipeClient::Received, this,
-        [this](QIODevice& message) { Q_EMIT MessageReceived(ParseServiceMessage(AnsiToText(message.readAll()))); });
+    connect(&m_client, &TPipeClient::Received, this, [this](QIODevice& message) {
+        Q_EMIT MessageReceived(ParseServiceMessage(AnsiToText(message.readAll())));
+    });
     connect(&m_retry, &QTimer::timeout, this, [this] { m_client.Connect(); });
 }
 
@@ -21,13 +22,19 @@ void TPipeCom::Start()
     m_retry.start(5s);
 }
 
+void TPipeCom::Stop()
+{
+    m_retry.stop();
+    m_client.Disconnect();
+}
+
 bool TPipeCom::SendText(const QString& text)
 {
     return m_client.Connect() && m_client.Write(TextToAnsi(text));
 }
 
-// The command stands between the first brackets; what follows is data, in which brackets have no meaning and are left
-// out.
+// The command stands between the first brackets; what follows is data, in which brackets have no meaning and
+// are left out.
 ServiceMessage ParseServiceMessage(const QString& text)
 {
     ServiceMessage message;

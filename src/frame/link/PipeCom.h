@@ -19,13 +19,13 @@ class TPipeCom : public QObject
 public:
     explicit TPipeCom(QObject* parent = nullptr);
 
-    // Tries at once, and every few seconds while there is no connection, since the service program may start later.
+    // Tries at once, and every few seconds while there is no connection, since the service program may start
+    // later.
     void Start();
+    void Stop();
 
     // False when the service program can't be reached; the text is lost then.
     bool SendText(const QString& text);
-
-    TPipeClient& GetClient() { return m_client; }
 
 Q_SIGNALS:
     void MessageReceived(const ServiceMessage& message);

@@ -1,5 +1,6 @@
 #include "frame/startup/InstanceChannel.h"
 
+#include "platform/Exception.h"
 #include "platform/LocalSockets.h"
 
 #include <QDataStream>
@@ -9,6 +10,7 @@
 namespace {
 
 constexpr int kWaitMilliseconds = 3000;
+constexpr int kMostAttempts = 4;
 constexpr char kTaken = 1; // the answer to a request
 
 QString ChannelName()
@@ -42,6 +44,17 @@ bool TInstanceChannel::Listen()
         return false;
     QLocalServer::removeServer(ChannelName()); // left behind by a crash
     return m_server.listen(ChannelName());
+}
+
+bool TInstanceChannel::ListenOrSend(InstanceRequest request, const QStringList& values)
+{
+    for (int attempt = 0; attempt < kMostAttempts; ++attempt) {
+        if (Listen())
+            return true;
+        if (Send(request, values))
+            return false;
+    }
+    throw Exception(QStringLiteral("The workstation is running already, but it doesn't answer."));
 }
 
 bool TInstanceChannel::Send(InstanceRequest request, const QStringList& values)

@@ -21,6 +21,9 @@ public:
 
     // True when this is the first instance, which takes requests from now on.
     bool Listen();
+    // The same, but otherwise hands the request to the running instance. One that is just closing is waited
+    // for; raises when it doesn't answer.
+    bool ListenOrSend(InstanceRequest request, const QStringList& values);
 
     // Hands a request to the running instance. False when there is none or it doesn't take the request.
     static bool Send(InstanceRequest request, const QStringList& values);

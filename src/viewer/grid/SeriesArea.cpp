@@ -120,6 +120,9 @@ void TSeriesArea::AttachConnection(const std::shared_ptr<ISeries2SAConnection>& 
 
 void TSeriesArea::ViewAdded(int index)
 {
+    // An image that comes late doesn't push away the one that the user has paged to.
+    if (m_position > 0 && index <= m_position && m_layout.GetColumns() == 1)
+        ++m_position;
     UpdateScrollBar();
     if (index < m_position + GetViewPortCount())
         RebuildSoon();
@@ -177,8 +180,11 @@ void TSeriesArea::Rebuild()
     std::vector<std::shared_ptr<IViewItem>> former;
     for (TViewPort* viewPort : m_viewPorts) {
         const int index = m_position + viewPort->GetIndex();
+        const auto view = index < views.Count() ? views[index] : nullptr;
         former.push_back(viewPort->GetViewItem());
-        viewPort->SetViewItem(index < views.Count() ? views[index] : nullptr);
+        if (viewPort->underMouse() && view != former.back())
+            ShowDensity({}); // it was that of the former image
+        viewPort->SetViewItem(view);
     }
     for (const auto& view : former)
         if (view && !view->GetViewPort())
@@ -304,6 +310,7 @@ void TSeriesArea::RemoveViewPort()
     if (viewPort->GetActive())
         SetActiveViewPort(nullptr);
     viewPort->Detach();
+    viewPort->clearFocus(); // else hiding it would lead the keys to the next area
     viewPort->hide();
     viewPort->deleteLater();
 }
@@ -357,6 +364,7 @@ void TSeriesArea::StepFrames(IViewItem& view, int frames)
 {
     const QScopedValueRollback stepping(m_isStepping, true);
     view.SetFrameIndex(view.GetFrameIndex() + frames);
+    ShowDensity({});
     RefreshViewItems();
 }
 

@@ -60,8 +60,7 @@ public:
     void Detach();
 
     void ScrollBy(int rows); // of tiles; ends at the first and the last
-    // Brings a view onto the screen and makes its viewport the active one.
-    void ShowView(int index);
+    void ShowView(int index) override;
 
     void SelectAll() { SelectRange(0, GetViewCount() - 1); }
     void DeselectAll();

@@ -1,6 +1,7 @@
 #include "viewer/grid/SeriesPlacement.h"
 
 #include "data/container/PatientTree.h"
+#include "data/container/SeriesConnection.h"
 #include "data/items/DicomKinds.h"
 #include "foundation/services/Log.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
@@ -30,7 +31,7 @@ std::vector<ISeriesArea*> AreasOf(const ISeriesGrid& grid)
 bool HasImages(const TSeries& series)
 {
     return std::ranges::any_of(series.GetReadAccess(), [](const auto& instance) {
-        return Supports<IImageItem>(instance->GetDataItem()) && IsNotLocalizerImage(*instance->GetDataItem());
+        return CanBeViewed(*instance->GetDataItem()) && IsNotLocalizerImage(*instance->GetDataItem());
     });
 }
 

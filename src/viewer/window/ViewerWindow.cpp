@@ -11,6 +11,7 @@
 #include "viewer/grid/SeriesArea.h"
 #include "viewer/grid/SeriesGrid.h"
 #include "viewer/grid/SeriesPlacement.h"
+#include "viewer/window/ErrorIndicator.h"
 
 #include <QCloseEvent>
 #include <QLabel>
@@ -37,6 +38,7 @@ TViewerWindow::TViewerWindow(int tag, CloseEvent onClose)
     , m_onClose(std::move(onClose))
     , m_grid(new TSeriesGrid(this, this))
     , m_density(new QLabel(this))
+    , m_errors(new TErrorIndicator(this))
 {
     setAttribute(Qt::WA_DeleteOnClose);
     setMinimumSize(kSmallestSize);
@@ -44,6 +46,7 @@ TViewerWindow::TViewerWindow(int tag, CloseEvent onClose)
     setCentralWidget(m_grid);
     m_density->setMinimumWidth(kDensityWidth);
     statusBar()->addWidget(m_density);
+    statusBar()->addWidget(m_errors);
     statusBar()->setSizeGripEnabled(false);
     ColorFontConfig().Attach(this);
     Config<TScoutConfig>().Attach(this);
@@ -141,6 +144,11 @@ void TViewerWindow::LockAllSeriesAreas()
 void TViewerWindow::UnlockAllSeriesAreas()
 {
     std::ranges::for_each(m_grid->GetAreas(), &TSeriesArea::Unlock);
+}
+
+void TViewerWindow::ShowErrors()
+{
+    m_errors->Refresh();
 }
 
 // Frames, annotations and scout lines look different now.

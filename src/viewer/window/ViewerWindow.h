@@ -8,6 +8,7 @@
 #include <QMainWindow>
 
 class QLabel;
+class TErrorIndicator;
 class TSeriesGrid;
 
 // One patient at a time, unless the user mixes them.
@@ -37,6 +38,7 @@ public:
     void ResetAllViewBuffers();    // renders texts and drawings again
     void LockAllSeriesAreas();
     void UnlockAllSeriesAreas();
+    void ShowErrors(); // those that the log has and the user hasn't seen
 
     void ConfigurationChanged(TConfigBase& sender, const QString& key) override;
     void PatientRequested(const std::shared_ptr<TPatient>& patient) override;
@@ -52,5 +54,6 @@ private:
     CloseEvent m_onClose;
     QString m_name;
     TSeriesGrid* m_grid;
-    QLabel* m_density; // in the status bar
+    QLabel* m_density; // both in the status bar
+    TErrorIndicator* m_errors;
 };

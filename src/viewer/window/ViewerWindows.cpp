@@ -67,6 +67,11 @@ void TViewerWindows::UnlockAllWindows()
     std::ranges::for_each(m_windows, &TViewerWindow::UnlockAllSeriesAreas);
 }
 
+void TViewerWindows::ShowErrors()
+{
+    std::ranges::for_each(m_windows, &TViewerWindow::ShowErrors);
+}
+
 void TViewerWindows::DisableAll()
 {
     for (TViewerWindow* window : m_windows)

@@ -29,6 +29,7 @@ public:
     // In between, series areas keep the views that they show.
     void LockAllWindows();
     void UnlockAllWindows();
+    void ShowErrors(); // of the log, in the status bars
     void DisableAll() override;
     void EnableAll() override;
 

@@ -6,8 +6,6 @@
 
 #include <thread>
 
-#include <QPainter>
-
 TEST(BufferAllocator, ReusesTheSmallestBufferThatFits)
 {
     TBufferAllocator allocator;
@@ -58,6 +56,16 @@ TEST(BufferAllocator, KeepsBitmapsUntilTheyAreTooMany)
     EXPECT_EQ(allocator.GetBytesCached(), 0);
 }
 
+TEST(BufferAllocator, GivesTheMemoryOfAClosedStudyBack)
+{
+    TBufferAllocator allocator;
+    std::vector<std::shared_ptr<IImgBuffer>> images;
+    for (int i = 0; i < 20; ++i)
+        images.push_back(allocator.AllocImgBuffer(4096, 4096, 2));
+    images.clear();
+    EXPECT_LE(allocator.GetBytesCached(), TBufferAllocator::kMaxCachedBytes);
+}
+
 TEST(BufferAllocator, PaintedPicturesAreSeenInMemoryAndCopiesOutliveTheBuffer)
 {
     TBufferAllocator allocator;
@@ -68,7 +76,10 @@ TEST(BufferAllocator, PaintedPicturesAreSeenInMemoryAndCopiesOutliveTheBuffer)
     EXPECT_EQ(buffer->GetScanLine(3)[0], 255); // blue comes first
     EXPECT_EQ(buffer->GetScanLine(3)[2], 0);
 
+    const QImage last = buffer->GetImage();
     buffer.reset();
+    std::ranges::fill(allocator.AllocBitmapBuffer(8, 4)->GetMemory(), 0);
+    EXPECT_EQ(last.pixelColor(7, 3), QColor(Qt::blue)) << "the next user's picture";
     allocator.ReleaseCachedBuffers();
     EXPECT_EQ(copy.pixelColor(7, 3), QColor(Qt::red));
 }

@@ -59,7 +59,8 @@ private:
     QTemporaryDir m_folder;
 };
 
-// A TIFF file of one strip. Each entry is a tag with its 16-bit value.
+// A TIFF file of one strip, unless the entries tell where several lie. Each entry is a tag with its 16-bit
+// value, or with two of them, the second one in the high half.
 QByteArray MakeTiff(
     const QByteArray& pixels, std::vector<std::pair<int, int>> entries, bool bigEndian = false)
 {
@@ -69,13 +70,16 @@ QByteArray MakeTiff(
             bytes.append(static_cast<char>(value >> 8 * (bigEndian ? size - 1 - i : i)));
         return bytes;
     };
-    entries.push_back({273, 8}); // the strip's place and size
-    entries.push_back({279, static_cast<int>(pixels.size())});
+    if (std::ranges::find(entries, 273, &std::pair<int, int>::first) == entries.end()) {
+        entries.push_back({273, 8}); // the strip's place and size
+        entries.push_back({279, static_cast<int>(pixels.size())});
+    }
     QByteArray file = (bigEndian ? "MM" : "II") + number(42, 2)
         + number(8 + static_cast<int>(pixels.size()), 4) + pixels
         + number(static_cast<int>(entries.size()), 2);
     for (const auto& [tag, value] : entries)
-        file += number(tag, 2) + number(3, 2) + number(1, 4) + number(value, 2) + number(0, 2);
+        file += number(tag, 2) + number(3, 2) + number(value >> 16 ? 2 : 1, 4) + number(value & 0xFFFF, 2)
+            + number(value >> 16, 2);
     return file + number(0, 4);
 }
 
@@ -143,6 +147,30 @@ TEST_F(CodecFactories, PictureFilesBecomeItems)
     EXPECT_EQ(Create({.fileName = "missing.jpg"}), nullptr);
 }
 
+TEST_F(CodecFactories, AFileThatWasReplacedGivesNoPixels)
+{
+    const PixelDescription layout = DescribePicture(9, 7, 1, 12);
+    const PixelDescription other = DescribePicture(7, 18, 1, 12);
+    const struct
+    {
+        const char* name;
+        QByteArray before;
+        QByteArray after;
+    } cases[] = {
+        {"a.jpg", CompressJPGLossless(MakePixels(layout), layout, 1),
+            CompressJPGLossless(MakePixels(other), other, 1)},
+        {"b.jp2", CompressJPEG2KLossless(MakePixels(layout), layout),
+            CompressJPEG2KLossless(MakePixels(other), other)},
+    };
+    for (const auto& c : cases) {
+        const auto item = Create({.fileName = Write(c.name, c.before)});
+        ASSERT_TRUE(item) << c.name;
+        Write(c.name, c.after);
+        item->LoadBuffer(0);
+        EXPECT_EQ(item->AcquireBuffer(0), nullptr) << c.name;
+    }
+}
+
 TEST_F(CodecFactories, FramesAreDecodedForTheirOwner)
 {
     // 12 bits that the header calls signed.
@@ -180,6 +208,13 @@ TEST_F(CodecFactories, FramesAreDecodedForTheirOwner)
             EXPECT_NE(failing->GetAcquisitionStatus(0), TAcquisitionStatus::acqLoaded);
         }
     }
+    // A few bytes that claim to fill the memory.
+    const PixelDescription endless = DescribePicture(30000, 50000, 1, 16);
+    const auto item = Create({.fileName = "a.dcm", .bytes = streams[0], .expected = &endless});
+    ASSERT_TRUE(item);
+    item->LoadBuffer(0);
+    EXPECT_EQ(item->AcquireBuffer(0), nullptr);
+
     EXPECT_EQ(Create({.fileName = Write("whole.bzp", streams[0]), .owner = &owner}), nullptr)
         << "there are no such files";
 }
@@ -233,6 +268,10 @@ TEST_F(CodecFactories, TiffFilesOfManyWriters)
             QByteArray::fromHex("02010403"), "MONOCHROME2"},
         {"4 bits, odd width", MakeTiff(four, {{256, 3}, {257, 2}, {258, 4}, {262, 1}}),
             QByteArray::fromHex("000100000300"), "MONOCHROME2"},
+        {"strips of two rows, without their sizes",
+            MakeTiff(QByteArray::fromHex("01020304FFFF0506"),
+                {{256, 2}, {257, 3}, {258, 8}, {262, 1}, {273, 14 << 16 | 8}, {278, 2}}),
+            QByteArray::fromHex("010203040506"), "MONOCHROME2"},
         {"12 bits", MakeTiff(four, {{256, 2}, {257, 1}, {258, 12}, {262, 1}}), {}, ""},
         {"palette", MakeTiff(four, {{256, 2}, {257, 2}, {258, 8}, {262, 3}}), {}, ""},
         {"compressed", MakeTiff(four, {{256, 2}, {257, 2}, {258, 8}, {262, 1}, {259, 32773}}), {}, ""},

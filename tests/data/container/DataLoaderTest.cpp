@@ -16,7 +16,7 @@
 namespace {
 
 // Reads files that hold "patient study series instance" and optional words: "broken" pixels, a "MG" modality
-// with its view, several "frames".
+// with its view, several "frames", the study's date at the end.
 class TestFactory : public IDataItemFactory
 {
 public:
@@ -33,6 +33,7 @@ public:
         auto item = std::make_shared<Image>(words.contains("frames") ? 3 : 1, words.mid(4));
         item->identity = {words[0], words[0], words[1], words[2], words[3]};
         item->SetFileName(source.fileName);
+        item->SetStudyDate(QDateTime::fromString(words.last(), Qt::ISODate));
         if (words.contains("broken"))
             item->onLoadFrame = [](int, PixelBlockPtr&) { return TAcquisitionStatus::acqCodecFailure; };
         return item;
@@ -178,6 +179,12 @@ TEST_F(DataLoader, SeriesTakeFreeAreasOfTheirPatient)
     EXPECT_EQ(ShownSeries(), QStringList({"", "A", "C"}));
 }
 
+TEST_F(DataLoader, AStudyKeepsTheDateThatOneOfItsImagesTold)
+{
+    Load({"P S A 1 2020-05-06", "P S A 2"});
+    EXPECT_EQ(m_container->GetPatientsList().Get(0)->Get(0)->GetDateTime().date(), QDate(2020, 5, 6));
+}
+
 TEST_F(DataLoader, TheFirstShownImageMayLayOutTheWindow)
 {
     int calls = 0;
@@ -240,7 +247,7 @@ TEST_F(DataLoader, CancellingInTheMiddleLeavesWholeItemsAndAWorkingLoader)
         for (int i = 0; i < 300; ++i)
             m_loader.Load({.fileName = MakeFile("P S A " + QByteArray::number(i) + " frames")});
         while (LoadedInstances().size() < 20 * round)
-            QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 10);
+            QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
         m_loader.CancelAll();
         const qsizetype loaded = LoadedInstances().size();
         EXPECT_LT(loaded, 300);
@@ -309,4 +316,28 @@ TEST_F(DataLoader, WhatTheUserAskedForComesToTheFront)
     m_loader.CancelAll();
     m_container->RemoveEventSink(&listener);
     EXPECT_EQ(listener.requested.last(), "Q");
+}
+
+// As when the user closes the window at that moment.
+TEST_F(DataLoader, WhoIsToldOfTheLastImageMayCancel)
+{
+    struct Listener : IDataContainerEvents
+    {
+        IDataLoader* loader;
+        bool hasCancelled = false;
+        void PatientRequested(const std::shared_ptr<TPatient>&) override
+        {
+            loader->CancelAll();
+            hasCancelled = true;
+        }
+    } listener;
+    listener.loader = &m_loader;
+    m_container->AddEventSink(&listener);
+    const auto action = TLoadAction::CreateForFiles("a");
+    action->SetShowWhenLoaded(true);
+    m_loader.Load({.fileName = MakeFile("P S A 1"), .action = action});
+    while (!listener.hasCancelled)
+        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 10);
+    m_loader.CancelAll();
+    m_container->RemoveEventSink(&listener);
 }

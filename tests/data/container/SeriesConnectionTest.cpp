@@ -100,16 +100,24 @@ TEST_F(SeriesConnection, LocalizersAreLeftOutWhereTheUserSkipsThem)
 
 TEST_F(SeriesConnection, ViewsAreSortedByImageNumber)
 {
-    const auto connection = SeriesOf({3, 1, 2})->Connect(&m_area);
+    const auto add = [](TSeries& series, int number) {
+        series.Add(std::make_shared<TInstance>(
+            NodeKeys{.instance = number + 100}, std::make_shared<NumberedImage>(number)));
+    };
+    const auto series = SeriesOf({5, 1, 3});
+    const auto connection = series->Connect(&m_area);
     TViewsList& views = connection->GetViews();
-    views.Sort();
-    EXPECT_EQ(Numbers(views), std::vector({3, 1, 2}));
-    views.SetSortType(ViewSortType::ImageNumber);
-    views.Sort();
-    EXPECT_EQ(Numbers(views), std::vector({1, 2, 3}));
+    add(*series, 2);
+    EXPECT_EQ(Numbers(views), std::vector({1, 2, 3, 5}));
     views.SetDescending(true);
     views.Sort();
-    EXPECT_EQ(Numbers(views), std::vector({3, 2, 1}));
+    add(*series, 4);
+    EXPECT_EQ(Numbers(views), std::vector({5, 4, 3, 2, 1}));
+
+    views.SetSortType(ViewSortType::Loaded);
+    views.Sort();
+    add(*series, 6);
+    EXPECT_EQ(Numbers(views), std::vector({5, 4, 3, 2, 1, 6}));
 
     m_area.events.clear();
     {

@@ -156,3 +156,18 @@ TEST(DicomItems, OnlyFilesInTheTemporaryFolderGoWithTheirItem)
         QFile::remove(file);
     }
 }
+
+// The same image is asked for twice: one of the two items goes at once, the other one still reads its frames.
+TEST(DicomItems, ATemporaryFileStaysForTheLastItemThatReadsIt)
+{
+    const QTemporaryDir folder;
+    const ScopedService<IApplication> folders(std::make_shared<TestFolders>(folder.path()));
+    const QString file = folder.filePath("a.dcm");
+    ASSERT_TRUE(QFile::copy(PydicomFile("CT_small.dcm"), file));
+    TDicomDataFactory factory;
+    auto shown = factory.CreateItem({.fileName = file});
+    factory.CreateItem({.fileName = file}).reset();
+    EXPECT_TRUE(QFile::exists(file));
+    shown.reset();
+    EXPECT_FALSE(QFile::exists(file));
+}

@@ -1,9 +1,8 @@
 #include "frame/link/PipeCom.h"
 #include "frame/link/PipeException.h"
 #include "platform/LocalSockets.h"
+#include "support/WaitFor.h"
 
-#include <QCoreApplication>
-#include <QDeadlineTimer>
 #include <QFile>
 #include <QSocketNotifier>
 
@@ -15,17 +14,6 @@
 #include <unistd.h>
 
 namespace {
-
-bool WaitFor(const std::function<bool()>& condition)
-{
-    const QDeadlineTimer deadline(10000);
-    while (!condition()) {
-        if (deadline.hasExpired())
-            return false;
-        QCoreApplication::processEvents(QEventLoop::AllEvents, 10);
-    }
-    return true;
-}
 
 // The other end: speaks raw pipe messages, so that the framing itself is seen.
 class Peer

@@ -4,6 +4,8 @@
 #include <QCoreApplication>
 #include <QDeadlineTimer>
 #include <QFile>
+#include <QLocalServer>
+#include <QLocalSocket>
 #include <QTemporaryDir>
 
 #include <gtest/gtest.h>
@@ -22,19 +24,37 @@ TEST(InstanceChannel, OnlyTheFirstListensAndGetsWhatOthersAsk)
     TInstanceChannel first;
     ASSERT_TRUE(first.Listen());
     QStringList received;
-    QObject::connect(&first, &TInstanceChannel::Requested, [&](InstanceRequest request, const QStringList& values) {
-        EXPECT_EQ(request, InstanceRequest::Open);
-        received = values;
-    });
+    QObject::connect(
+        &first, &TInstanceChannel::Requested, [&](InstanceRequest request, const QStringList& values) {
+            EXPECT_EQ(request, InstanceRequest::Open);
+            received = values;
+        });
 
     QStringList files;
     for (int i = 0; i < 5000; ++i)
         files << QStringLiteral("/a folder/M\u00FCller;%1.dcm").arg(i);
-    auto second = std::async(std::launch::async,
-        [&] { return !TInstanceChannel().Listen() && TInstanceChannel::Send(InstanceRequest::Open, files); });
+    auto second = std::async(
+        std::launch::async, [&] { return !TInstanceChannel().ListenOrSend(InstanceRequest::Open, files); });
     const QDeadlineTimer deadline(10000);
-    while (second.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready && !deadline.hasExpired())
+    while (
+        second.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready && !deadline.hasExpired())
         QCoreApplication::processEvents();
     EXPECT_TRUE(second.get());
     EXPECT_EQ(received, files);
+}
+
+TEST(InstanceChannel, TakesThePlaceOfAnInstanceThatIsClosing)
+{
+    const QTemporaryDir runtime;
+    qputenv("XDG_RUNTIME_DIR", runtime.path().toUtf8());
+    auto closing = std::make_unique<QLocalServer>();
+    ASSERT_TRUE(closing->listen(SocketFolder() + "/QZV"));
+    auto next = std::async(
+        std::launch::async, [] { return TInstanceChannel().ListenOrSend(InstanceRequest::Open, {"a.dcm"}); });
+    for (const char* connection : {"is anybody there", "the request"}) {
+        EXPECT_TRUE(closing->waitForNewConnection(10000)) << connection;
+        closing->nextPendingConnection();
+    }
+    closing.reset();
+    EXPECT_TRUE(next.get());
 }

@@ -15,7 +15,10 @@
 #include "viewer/window/ViewerWindows.h"
 
 #include <QApplication>
+#include <QLabel>
+#include <QLineEdit>
 #include <QMouseEvent>
+#include <QStatusBar>
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -215,6 +218,29 @@ TEST_F(Grid, KeepsTheActiveViewWhenAnAreaIsDividedAnew)
         EXPECT_EQ(area->GetViewPort(i)->GetViewItem()->GetViewPort(), area->GetViewPort(i));
 }
 
+TEST_F(Grid, KeysReachTheActiveViewPort)
+{
+    const auto focused = [&] { return window->GetWidget()->focusWidget(); };
+    const auto series = MakeSeries(10);
+    series->Connect(area);
+    area->SetLayout(2, 2);
+    area->ShowView(3);
+    EXPECT_EQ(focused(), area->GetViewPort(3)->GetWidget());
+    area->SetLayout(1, 1);
+    EXPECT_EQ(Shown(), std::vector({3}));
+    EXPECT_EQ(Active(), 0);
+    EXPECT_EQ(focused(), area->GetViewPort(0)->GetWidget()) << "the one before has gone";
+
+    IViewPort* other = grid->GetSeriesArea(2)->GetViewPort(0);
+    gui->SetActiveViewPort(other);
+    EXPECT_EQ(focused(), other->GetWidget());
+    QLineEdit field(window->GetWidget());
+    field.show();
+    field.setFocus();
+    gui->SetActiveViewPort(area->GetViewPort(0));
+    EXPECT_EQ(focused(), &field) << "somebody is typing";
+}
+
 TEST_F(Grid, FollowsASeriesThatGrowsAndGoes)
 {
     struct CountingArea : TSeriesArea
@@ -250,6 +276,28 @@ TEST_F(Grid, FollowsASeriesThatGrowsAndGoes)
     series->ClearAll();
     EXPECT_EQ(counting.GetConnection(), nullptr);
     EXPECT_EQ(counting.GetViewPort(0)->GetViewItem(), nullptr);
+}
+
+TEST_F(Grid, KeepsTheShownImageWhenOthersComeLate)
+{
+    const auto series = std::make_shared<TSeries>(NodeKeys{.series = 3});
+    const auto add = [&](int number) {
+        const auto slice = MakeSlice(number);
+        slice->instanceNumber = number;
+        series->Add(std::make_shared<TInstance>(NodeKeys{.instance = number}, slice));
+        QCoreApplication::processEvents();
+    };
+    series->Connect(area);
+    for (const int number : {40, 20, 30})
+        add(number);
+    EXPECT_EQ(Shown(), std::vector({0}));
+    EXPECT_EQ(area->GetViewPort(0)->GetViewItem()->GetImageItem()->GetInstanceNumber(), 20);
+
+    area->ShowView(1);
+    for (const int number : {10, 25, 35})
+        add(number);
+    EXPECT_EQ(Shown(), std::vector({3}));
+    EXPECT_EQ(area->GetViewPort(0)->GetViewItem()->GetImageItem()->GetInstanceNumber(), 30);
 }
 
 TEST_F(Grid, SelectsByMouse)
@@ -376,4 +424,17 @@ TEST_F(Grid, TellsTheValueUnderTheMouse)
     };
     for (const auto& [point, value] : cases)
         EXPECT_EQ(PixelValueAt(*area->GetViewPort(0)->GetViewItem(), point), value) << point.x();
+
+    // The status bar tells it, but never that of an image which has gone.
+    QEnterEvent enter(middle, middle, tile->mapToGlobal(middle));
+    QApplication::sendEvent(tile, &enter);
+    QMouseEvent move(QEvent::MouseMove, middle + QPoint(9, 9), tile->mapToGlobal(middle + QPoint(9, 9)),
+        Qt::NoButton, Qt::NoButton, Qt::NoModifier);
+    QApplication::sendEvent(tile, &move);
+    const auto* status = window->GetWidget()->findChild<QStatusBar*>()->findChild<QLabel*>();
+    EXPECT_EQ(status->text(), "D = 85");
+    series->Add(MakeInstance(2));
+    Wheel(-120);
+    EXPECT_EQ(Shown(), std::vector({1}));
+    EXPECT_EQ(status->text(), "");
 }

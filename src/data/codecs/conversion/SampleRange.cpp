@@ -1,28 +1,12 @@
 #include "data/codecs/conversion/SampleRange.h"
 
+#include "foundation/frames/SampleBits.h"
 #include "interfaces/Geometry.h"
 
 #include <algorithm>
 #include <vector>
 
 namespace {
-
-// Takes the stored value out of a word.
-struct StoredBits
-{
-    explicit StoredBits(const PixelDescription& layout)
-        : shift(std::max(layout.highBit - layout.bitsStored + 1, 0))
-        , mask((1 << layout.bitsStored) - 1)
-        , half(layout.isSigned ? 1 << (layout.bitsStored - 1) : 0)
-    {
-    }
-
-    int Value(int word) const { return (((word >> shift) & mask) ^ half) - half; }
-
-    int shift;
-    int mask;
-    int half; // of the range when signed
-};
 
 // Replaces each sample by what map holds for it. The target may be the front of the source.
 template <class Source, class Target>
@@ -39,7 +23,7 @@ template <class MakeValue>
 void MapFrame(
     std::span<std::uint8_t> frame, const PixelDescription& layout, bool toBytes, MakeValue makeValue)
 {
-    const StoredBits bits(layout);
+    const SampleBits bits(layout);
     std::vector<std::uint16_t> map(layout.BytesPerSample() == 1 ? 0x100 : 0x10000);
     for (std::size_t word = 0; word < map.size(); ++word)
         map[word] = static_cast<std::uint16_t>(makeValue(bits.Value(static_cast<int>(word))));

@@ -45,7 +45,7 @@ const HuffmanDecoder::Entry& HuffmanDecoder::FindLong(std::uint64_t window) cons
 {
     const auto code = static_cast<std::uint32_t>(window >> 48);
     const auto found = std::ranges::upper_bound(m_long, code, {}, &LongCode::end);
-    if (found == m_long.end() || m_short.empty())
+    if (found == m_long.end())
         throw ECodecError(QStringLiteral("The JPEG data holds an impossible code."));
     return found->entry;
 }

@@ -44,7 +44,8 @@ public:
     ConfigValue<bool> GDT6627CompatibilityMode{
         this, "ViewerInternal", "GDT6627CompatibilityMode", false, {ReadOnly}};
 
-    // Percent of the free memory that the program may hold before images that nobody shows give up their pixels
+    // Percent of the free memory that the program may hold before images that nobody shows give up their
+    // pixels
     ConfigValue<int> MemoryReleaseThreshold{
         this, "ViewerInternal", "MemoryReleaseThreshold", 0, {.flags = ReadOnly, .limit = Clamp(0, 90)}};
 
