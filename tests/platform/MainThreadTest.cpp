@@ -1,6 +1,7 @@
 #include "platform/MainThread.h"
 
 #include "platform/Exception.h"
+#include "support/WaitFor.h"
 
 #include <QCoreApplication>
 
@@ -25,8 +26,7 @@ TEST(MainThread, CallsOfOtherThreadsRunInOrderAndGiveTheirErrorsBack)
         EXPECT_THROW(Synchronize([] { throw EAbort(QStringLiteral("no")); }), EAbort);
         ended = true;
     });
-    while (!ended)
-        QCoreApplication::processEvents();
+    EXPECT_TRUE(WaitFor([&] { return ended.load(); }));
     EXPECT_EQ(order, std::vector({1, 2}));
 }
 
