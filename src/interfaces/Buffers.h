@@ -37,7 +37,8 @@ public:
     // The pixels of a row of a 16-bit buffer.
     std::span<std::uint16_t> GetWords(int row)
     {
-        return {reinterpret_cast<std::uint16_t*>(GetScanLine(row).data()), static_cast<std::size_t>(GetWidth())};
+        return {
+            reinterpret_cast<std::uint16_t*>(GetScanLine(row).data()), static_cast<std::size_t>(GetWidth())};
     }
 };
 
@@ -54,7 +55,8 @@ class IBufferAllocator : public IRegisteredInterface
 public:
     static constexpr char IID[] = "{AD8DDD40-6E41-445E-87E5-87F2A35D14A5}";
 
-    // Null when memory is short. The bytes are those of an earlier use: a buffer is written whole before it is shown.
+    // Null when memory is short. The bytes are those of an earlier use: a buffer is written whole before it
+    // is shown.
     virtual std::shared_ptr<IImgBuffer> AllocImgBuffer(int width, int height, int bytesPerPixel) = 0;
     virtual std::shared_ptr<IBitmapBuffer> AllocBitmapBuffer(int width, int height) = 0;
 
@@ -76,7 +78,8 @@ public:
     // Makes the memory when it is needed.
     virtual void SetOnAllocBuffer(std::function<std::shared_ptr<IImgBuffer>(IDualBuffer&)> event) = 0;
 
-    // The buffer to write; ends with EndWrite, which shows it to readers, or with AbandonWrite, which drops it.
+    // The buffer to write; ends with EndWrite, which shows it to readers, or with AbandonWrite, which drops
+    // it.
     virtual std::shared_ptr<IImgBuffer> AcquireBuffers() = 0;
     virtual void EndWrite() = 0;
     virtual void AbandonWrite() = 0;
@@ -96,9 +99,11 @@ public:
 
 // The roles of a view's buffers.
 namespace bufferkind {
-inline constexpr std::string_view Raw = "{995DB2A2-9D41-4827-99CD-72C36DD27E6C}";      // 16 bits, image size
-inline constexpr std::string_view Second16Bit = "{F67DA773-3AB3-4EBD-9BA1-72AD419C4CA4}"; // 16 bits, view size
-inline constexpr std::string_view Rgb = "{6E57752A-1986-4E6A-B204-0CB6081569BE}";      // bitmap, image size
-inline constexpr std::string_view Overlay = "{69A312DC-6285-437B-98BE-F0849EF5C4D7}";  // bitmap, view size
-inline constexpr std::string_view BackBuffer = "{B10E356C-1C9D-44FD-87E1-619C1463F8A8}"; // what the viewport paints
+inline constexpr std::string_view Raw = "{995DB2A2-9D41-4827-99CD-72C36DD27E6C}"; // 16 bits, image size
+inline constexpr std::string_view Second16Bit =
+    "{F67DA773-3AB3-4EBD-9BA1-72AD419C4CA4}";                                         // 16 bits, view size
+inline constexpr std::string_view Rgb = "{6E57752A-1986-4E6A-B204-0CB6081569BE}";     // bitmap, image size
+inline constexpr std::string_view Overlay = "{69A312DC-6285-437B-98BE-F0849EF5C4D7}"; // bitmap, view size
+inline constexpr std::string_view BackBuffer =
+    "{B10E356C-1C9D-44FD-87E1-619C1463F8A8}"; // what the viewport paints
 }

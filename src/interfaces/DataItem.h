@@ -30,7 +30,7 @@ enum class TAcquisitionStatus : std::uint8_t
 // Where an item came from.
 enum class DataItemOption : std::uint8_t
 {
-    Scanned = 1 << 0,      // the file of an item with one of the first four is deleted with the item
+    Scanned = 1 << 0, // the file of an item with one of the first four is deleted with the item
     VideoFrame = 1 << 1,
     TemporaryFile = 1 << 2,
     TemporaryCopy = 1 << 3,
@@ -63,7 +63,8 @@ public:
     virtual QString GetPatientName() const = 0;
     virtual QString GetPatientID() const = 0;
     virtual QString GetStudyInstanceUID() const = 0;
-    // The key that decides where an image is shown: for images the UID with a suffix that parts a stored series.
+    // The key that decides where an image is shown: for images the UID with a suffix that parts a stored
+    // series.
     virtual QString GetSeriesInstanceUID() const = 0;
     virtual void SetSeriesInstanceUID(const QString& key) = 0;
     virtual QString GetSOPInstanceUID() const = 0;
@@ -114,16 +115,17 @@ public:
     // 0 none, 1 left and 2 right cranio-caudal, 3 left and 4 right medio-lateral oblique.
     virtual int GetMammoView() const = 0;
 
-    // The decoded pixels of a frame, laid out as GetPixelDescription says; null while they are not in memory. Holding
-    // the result keeps them there.
+    // The decoded pixels of a frame, laid out as GetPixelDescription says; null while they are not in memory.
+    // Holding the result keeps them there.
     virtual ConstPixelBlockPtr AcquireBuffer(int frame) const = 0;
-    // Brings the pixels into memory and keeps them. One caller decodes, others return at once and may find nothing.
+    // Brings the pixels into memory and keeps them. One caller decodes, others return at once and may find
+    // nothing.
     virtual void LoadBuffer(int frame) = 0;
     // Gives the pixels up: they go when the last holder lets go.
     virtual void AdoptBuffer(int frame) = 0;
 
-    // The frame as 16-bit grey values, or as a bitmap for colour, made from the decoded pixels and kept. Null while they
-    // are not in memory.
+    // The frame as 16-bit grey values, or as a bitmap for colour, made from the decoded pixels and kept. Null
+    // while they are not in memory.
     virtual std::shared_ptr<IImgBuffer> GetImageBuffer(int frame) = 0;
     virtual void ClearBufferIntf(int frame) = 0;
     virtual TAcquisitionStatus GetAcquisitionStatus(int frame) const = 0;
@@ -157,9 +159,9 @@ inline TDataset* DatasetOf(IDataItem* item)
 struct ItemSource
 {
     QString fileName;
-    std::vector<ByteRange> ranges = {}; // empty: the whole file
-    QByteArray bytes = {};              // the joined ranges, when the caller has them already
-    const IDataItem* owner = nullptr;   // the item whose frame is being decoded
+    std::vector<ByteRange> ranges = {};         // empty: the whole file
+    QByteArray bytes = {};                      // the joined ranges, when the caller has them already
+    const IDataItem* owner = nullptr;           // the item whose frame is being decoded
     const PixelDescription* expected = nullptr; // what the decoded frame must fit
     QString thumbnailFileName = {};
     ItemIdentity identity = {}; // as far as the caller knows it

@@ -7,8 +7,8 @@
 #include <cmath>
 #include <cstdint>
 
-// How an image stands on the screen: an optional exchange of top and bottom, then quarter turns clockwise. The number
-// (0 to 7) is what companion files and options hold: turns, plus 4 when mirrored.
+// How an image stands on the screen: an optional exchange of top and bottom, then quarter turns clockwise.
+// The number (0 to 7) is what companion files and options hold: turns, plus 4 when mirrored.
 class Orientation
 {
 public:
@@ -68,7 +68,10 @@ public:
     friend constexpr bool operator==(Orientation, Orientation) = default;
 
 private:
-    static constexpr Orientation Make(bool mirrored, int turns) { return Orientation((mirrored ? 4 : 0) + (turns & 3)); }
+    static constexpr Orientation Make(bool mirrored, int turns)
+    {
+        return Orientation((mirrored ? 4 : 0) + (turns & 3));
+    }
 
     std::uint8_t m_number = 0;
 };
@@ -80,7 +83,10 @@ struct Vector3
     double z = 0;
 
     double Dot(const Vector3& o) const { return x * o.x + y * o.y + z * o.z; }
-    Vector3 Cross(const Vector3& o) const { return {y * o.z - z * o.y, z * o.x - x * o.z, x * o.y - y * o.x}; }
+    Vector3 Cross(const Vector3& o) const
+    {
+        return {y * o.z - z * o.y, z * o.x - x * o.z, x * o.y - y * o.x};
+    }
     double Length() const { return std::sqrt(Dot(*this)); }
     // Unchanged when it has no length.
     Vector3 Normalized() const

@@ -18,9 +18,10 @@ class ILogMessage : public IRegisteredInterface
 public:
     static constexpr char IID[] = "{C76C402D-9EAC-407A-B9F2-F21AE4F4A292}";
 
-    // From any thread. The category names the channel of the log window; warnings and errors also reach the channel
-    // "Errors and Warnings" and the counters.
-    virtual void LogMessage(const QString& source, const QString& category, const QString& text, LogLevel level) = 0;
+    // From any thread. The category names the channel of the log window; warnings and errors also reach the
+    // channel "Errors and Warnings" and the counters.
+    virtual void LogMessage(
+        const QString& source, const QString& category, const QString& text, LogLevel level) = 0;
 
     virtual int GetErrorCount() const = 0;
     virtual int GetWarningCount() const = 0;

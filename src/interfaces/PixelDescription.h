@@ -20,4 +20,13 @@ struct PixelDescription
     int BytesPerSample() const { return (bitsAllocated + 7) / 8; }
     std::int64_t PixelCount() const { return std::int64_t{rows} * columns; }
     std::int64_t FrameSize() const { return PixelCount() * samplesPerPixel * BytesPerSample(); }
+
+    // What an uncompressed frame takes where there are length bytes for it: colours may be stored once for
+    // each two pixels.
+    std::int64_t StoredFrameSize(std::int64_t length) const
+    {
+        const bool inPairs = photometricInterpretation == QLatin1String("YBR_FULL_422")
+            && samplesPerPixel == 3 && bitsAllocated == 8 && length < FrameSize();
+        return inPairs ? (PixelCount() + 1) / 2 * 4 : FrameSize();
+    }
 };

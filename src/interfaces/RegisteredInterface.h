@@ -19,14 +19,12 @@ public:
 };
 
 // The object as another of its interfaces; null when it lacks it.
-template <class I, class T>
-std::shared_ptr<I> Supports(const std::shared_ptr<T>& object)
+template <class I, class T> std::shared_ptr<I> Supports(const std::shared_ptr<T>& object)
 {
     return std::dynamic_pointer_cast<I>(object);
 }
 
-template <class I, class T>
-I* Supports(T* object)
+template <class I, class T> I* Supports(T* object)
 {
     return dynamic_cast<I*>(object);
 }

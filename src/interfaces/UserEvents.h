@@ -8,7 +8,7 @@ class IViewPort;
 
 struct MouseInput
 {
-    QPoint position; // in the viewport
+    QPoint position;                       // in the viewport
     Qt::MouseButton button = Qt::NoButton; // the one that changed
     Qt::MouseButtons buttons;              // all that are down now
     Qt::KeyboardModifiers modifiers;

@@ -24,18 +24,19 @@ enum class RenderResult
 {
     Failed = 0,
     NoSize = 1,
-    Busy = 2,          // in use elsewhere: try again
+    Busy = 2, // in use elsewhere: try again
     Done = 3,
     PixelsMissing = 5, // asked for: try again
     NothingToDo = 6,
     Destroying = 7
 };
 
-// Resolution in dots an inch by which drawings scale their texts and lines; this one stands for the monitor's own.
+// Resolution in dots an inch by which drawings scale their texts and lines; this one stands for the monitor's
+// own.
 inline constexpr int kMonitorDPI = 75;
 
-// One frame of a data item with everything that turns it into the picture on screen. Used by the GUI thread and the
-// filter thread; whoever changes or renders it holds its lock.
+// One frame of a data item with everything that turns it into the picture on screen. Used by the GUI thread
+// and the filter thread; whoever changes or renders it holds its lock.
 class IViewItem
 {
 public:
@@ -72,7 +73,8 @@ public:
     // The next rendering shows one image pixel on one screen pixel, and clears the mark.
     virtual bool GetHighlighted() const = 0;
     virtual void SetHighlighted(bool highlighted) = 0;
-    // The same for radiographs that are smaller than the view. Set in a new item. Both wait while FilterInto runs.
+    // The same for radiographs that are smaller than the view. Set in a new item. Both wait while FilterInto
+    // runs.
     virtual bool GetStateLoaded() const = 0;
     virtual void SetStateLoaded(bool loaded) = 0;
 
@@ -85,15 +87,14 @@ public:
     virtual RenderResult Render(bool force = false) = 0;
     // Renders once into the caller's bitmap, with other settings when given, and leaves the view as it was.
     virtual RenderResult FilterInto(IBitmapBuffer& target, bool withDrawings,
-        const std::vector<std::shared_ptr<IFilterSetting>>& settings = {}, int dpi = kMonitorDPI)
-        = 0;
+        const std::vector<std::shared_ptr<IFilterSetting>>& settings = {}, int dpi = kMonitorDPI) = 0;
     virtual bool UsesFilterThread() const = 0;
     virtual bool IsUpToDate() const = 0;
 
     virtual void Paint(QPainter& painter) = 0; // in the viewport's paint event
     virtual void ViewPortChanged(IViewPort& viewPort) = 0;
-    virtual void Invalidate() = 0;    // draws again from the first drawing filter on
-    virtual void ReleaseMemory() = 0; // when memory is short
+    virtual void Invalidate() = 0;     // draws again from the first drawing filter on
+    virtual void ReleaseMemory() = 0;  // when memory is short
     virtual void ReleaseBuffers() = 0; // the view left the screen
 
     virtual void Lock() = 0;

@@ -18,5 +18,6 @@ inline QString AsciiUpper(QString text)
 
 inline bool SameAsciiText(const QString& a, const QString& b)
 {
-    return std::ranges::equal(a, b, {}, [](QChar c) { return AsciiUpper(c); }, [](QChar c) { return AsciiUpper(c); });
+    return std::ranges::equal(
+        a, b, {}, [](QChar c) { return AsciiUpper(c); }, [](QChar c) { return AsciiUpper(c); });
 }

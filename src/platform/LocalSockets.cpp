@@ -11,13 +11,14 @@
 
 QString SocketFolder()
 {
-    const QString folder = QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation) + QStringLiteral("/korvu");
+    const QString folder =
+        QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation) + QStringLiteral("/korvu");
     const QByteArray path = QFile::encodeName(folder);
     ::mkdir(path.constData(), 0700);
 
     struct stat info = {};
-    const bool own = ::lstat(path.constData(), &info) == 0 && S_ISDIR(info.st_mode) && info.st_uid == ::geteuid()
-        && (info.st_mode & 0077) == 0;
+    const bool own = ::lstat(path.constData(), &info) == 0 && S_ISDIR(info.st_mode)
+        && info.st_uid == ::geteuid() && (info.st_mode & 0077) == 0;
     if (!own)
         throw EInOutError(QStringLiteral("The folder for local connections is not safe: ") + folder);
     return folder;

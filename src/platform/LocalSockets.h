@@ -3,7 +3,8 @@
 
 #include <QString>
 
-// The user's own folder for sockets, made when missing; nobody else can enter it. Raises EInOutError without one.
+// The user's own folder for sockets, made when missing; nobody else can enter it. Raises EInOutError without
+// one.
 QString SocketFolder();
 
 // Whether the program at the other end of a connected local socket runs as this user.

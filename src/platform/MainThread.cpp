@@ -1,5 +1,7 @@
 #include "platform/MainThread.h"
 
+#include "platform/Worker.h"
+
 #include <QCoreApplication>
 #include <QEvent>
 #include <QThread>
@@ -96,5 +98,11 @@ void Synchronize(const std::function<void()>& call)
 
 void ServeSynchronizedCalls()
 {
-    while (qApp && TWaitingCalls::Instance().RunNext()) { }
+    for (bool isServing = true; qApp && isServing;) {
+        try {
+            isServing = TWaitingCalls::Instance().RunNext();
+        } catch (...) {
+            ReportWorkerError(QStringLiteral("Main thread"));
+        }
+    }
 }

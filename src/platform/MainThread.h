@@ -11,5 +11,6 @@ void RunInMainThread(std::function<void()> call);
 // Waits until the call is done and passes its exception on; direct when already in the main thread.
 void Synchronize(const std::function<void()>& call);
 
-// For the main thread while it waits for another thread: runs the calls that others wait for.
+// For the main thread while it waits for another thread: runs the calls that others wait for. Errors of calls
+// that nobody waits for go to the log of the system.
 void ServeSynchronizedCalls();

@@ -5,8 +5,7 @@
 #include <mutex>
 #include <vector>
 
-template <class Listener>
-class ObserverList
+template <class Listener> class ObserverList
 {
 public:
     void Add(Listener* listener)
@@ -26,9 +25,9 @@ public:
         return std::ranges::find(m_listeners, listener) != m_listeners.end();
     }
 
-    // Calls every listener outside the lock. One that leaves while the others are being told is not called any more.
-    template <class Call>
-    void Notify(Call call) const
+    // Calls every listener outside the lock. One that leaves while the others are being told is not called
+    // any more.
+    template <class Call> void Notify(Call call) const
     {
         std::vector<Listener*> listeners;
         {

@@ -10,8 +10,8 @@ namespace {
 
 std::atomic<std::int64_t> totalBytes = 0;
 
-// The first write to each page of fresh memory takes longer than the pixels themselves, so that a large radiograph would
-// open late. A hint: without large pages all goes on as before.
+// The first write to each page of fresh memory takes longer than the pixels themselves, so that a large
+// radiograph would open late. A hint: without large pages all goes on as before.
 void UseLargePages(std::uint8_t* bytes, std::size_t size)
 {
     constexpr std::uintptr_t kPage = 2 << 20;
@@ -24,7 +24,8 @@ void UseLargePages(std::uint8_t* bytes, std::size_t size)
 
 }
 
-// calloc gets untouched zero pages from the system for large blocks, which costs nothing until they are written.
+// calloc gets untouched zero pages from the system for large blocks, which costs nothing until they are
+// written.
 TPixelBlock::TPixelBlock(std::size_t size)
     : m_bytes(static_cast<std::uint8_t*>(std::calloc(size ? size : 1, 1)))
     , m_size(size)

@@ -6,8 +6,8 @@
 #include <mutex>
 #include <thread>
 
-// Many readers or one writer. A thread may nest its locks, read inside its own write, and write while all read locks
-// held are its own. EndWrite may come from another thread than BeginWrite.
+// Many readers or one writer. A thread may nest its locks, read inside its own write, and write while all
+// read locks held are its own. EndWrite may come from another thread than BeginWrite.
 class TMultiReadExclusiveWriteSync
 {
 public:

@@ -26,8 +26,7 @@ void PrepareWorkerThread(const QString& name, WorkerPriority priority);
 void ReportWorkerError(const QString& name);
 
 // Runs its handler on one job after another, in its own thread, until it is stopped or destroyed.
-template <class Job>
-class TWorker
+template <class Job> class TWorker
 {
 public:
     // The handler may look at the stop token during long jobs.
@@ -56,8 +55,7 @@ public:
         m_wake.notify_one();
     }
 
-    template <class Predicate>
-    std::size_t RemoveIf(Predicate predicate)
+    template <class Predicate> std::size_t RemoveIf(Predicate predicate)
     {
         const std::lock_guard lock(m_mutex);
         return std::erase_if(m_jobs, predicate);
@@ -79,7 +77,8 @@ public:
         return m_jobs.empty() && !m_busy;
     }
 
-    // Drops what waits and ends the thread after the running job. The main thread keeps serving that job's calls.
+    // Drops what waits and ends the thread after the running job. The main thread keeps serving that job's
+    // calls.
     void Stop()
     {
         if (!m_thread.joinable())

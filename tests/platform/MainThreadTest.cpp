@@ -1,6 +1,7 @@
 #include "platform/MainThread.h"
 
 #include "platform/Exception.h"
+#include "support/WaitFor.h"
 
 #include <QCoreApplication>
 
@@ -25,8 +26,7 @@ TEST(MainThread, CallsOfOtherThreadsRunInOrderAndGiveTheirErrorsBack)
         EXPECT_THROW(Synchronize([] { throw EAbort(QStringLiteral("no")); }), EAbort);
         ended = true;
     });
-    while (!ended)
-        QCoreApplication::processEvents();
+    EXPECT_TRUE(WaitFor([&] { return ended.load(); }));
     EXPECT_EQ(order, std::vector({1, 2}));
 }
 
@@ -44,4 +44,10 @@ TEST(MainThread, ServesCallsWhileItWaitsForTheirThread)
     EXPECT_EQ(calls, 100);
     QCoreApplication::processEvents(); // what woke the thread finds nothing more to do
     EXPECT_EQ(calls, 100);
+
+    // Workers are waited for in destructors, which no exception may leave.
+    RunInMainThread([] { throw EAbort(QStringLiteral("no")); });
+    RunInMainThread([&] { ++calls; });
+    EXPECT_NO_THROW(ServeSynchronizedCalls());
+    EXPECT_EQ(calls, 101);
 }

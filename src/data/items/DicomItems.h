@@ -49,7 +49,7 @@ class TDicomImageObject : public TDicomItem<TInterlockedObjects>
 public:
     TDicomImageObject(std::unique_ptr<TDicomObject> object, const SeriesSplitting& rules);
 
-    const PixelDescription& GetPixelDescription() const override { return m_decoder.GetPixelDescription(); }
+    const PixelDescription& GetPixelDescription() const override { return m_object->GetPixelDescription(); }
     double GetPixelSpacingX() const override { return m_spacing.width(); }
     double GetPixelSpacingY() const override { return m_spacing.height(); }
     std::optional<ImagePlane> GetImagePlane() const override;

@@ -132,6 +132,9 @@ std::vector<const CodeSet*> FindCodeSets(const QByteArray& characterSet)
     std::vector<const CodeSet*> sets;
     for (const QByteArray& term : characterSet.split('\\'))
         sets.push_back(&FindCodeSet(term));
+    // Pairs only stand behind escape sequences. Some writers forget the blank first set before them.
+    if (sets.front()->form == Form::DoubleLow)
+        sets.insert(sets.begin(), &kAscii);
     return sets;
 }
 
@@ -258,9 +261,8 @@ QString DecodeDicomText(QByteArrayView bytes, const QByteArray& characterSet)
 {
     if (IsPlainText(bytes))
         return QString::fromLatin1(bytes);
-    if (bytes.contains(kEscape))
-        return DecodeWithEscapes(bytes, FindCodeSet(characterSet.split('\\').first()));
-    return DecodeRun(bytes, FindCodeSet(characterSet.split('\\').first()));
+    const CodeSet& first = *FindCodeSets(characterSet).front();
+    return bytes.contains(kEscape) ? DecodeWithEscapes(bytes, first) : DecodeRun(bytes, first);
 }
 
 std::optional<QByteArray> EncodeDicomText(QStringView text, const QByteArray& characterSet)

@@ -298,15 +298,12 @@ void TDicomReader::ReadNativePixels(TDataset& dataset, const Header& header, con
 
     PixelDescription& pixels = m_object.m_image.pixels;
     const std::int64_t share = header.length / m_object.m_image.frameCount;
-    // Some writers allocate 16 bits for pixels of 8, but store the 8.
-    if (pixels.bitsAllocated == 16 && pixels.bitsStored == 8 && share < pixels.FrameSize()) {
+    // Some writers announce two bytes for samples that they store in one.
+    if (pixels.bitsAllocated == 16 && pixels.bitsStored <= 8 && share < pixels.FrameSize()) {
         pixels.bitsAllocated = 8;
-        pixels.highBit = 7;
+        pixels.highBit = std::min(pixels.highBit, 7);
     }
-    // Here two pixels share their colours.
-    std::int64_t frameSize = pixels.FrameSize();
-    if (pixels.photometricInterpretation.endsWith(u"_422") && share < frameSize)
-        frameSize = frameSize / 3 * 2;
+    const std::int64_t frameSize = pixels.StoredFrameSize(share);
 
     auto& frames = m_object.m_image.frames;
     frames = LocateNativeFrames({offset, header.length}, frameSize, m_object.m_image.frameCount);

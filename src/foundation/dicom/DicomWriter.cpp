@@ -149,7 +149,9 @@ void TDicomWriter::AddValue(const TElement& element, DicomEncoding encoding)
 
     const bool isSyntax = element.GetTag() == tag::TransferSyntaxUID;
     VR vr = ResolveVR(element.GetVR());
-    QByteArray value = PadValue(isSyntax ? m_transferSyntax.toLatin1() : element.GetRawData(), vr);
+    QByteArray value = isSyntax ? m_transferSyntax.toLatin1() : element.GetRawData();
+    if (!element.IsEncapsulated())
+        value = PadValue(std::move(value), vr);
     // A value that is too long for its representation becomes one of unknown representation.
     if (encoding != DicomEncoding::ImplicitLittle && !HasLongLength(vr) && value.size() > 0xFFFF)
         vr = VR::UN;
@@ -172,15 +174,16 @@ void TDicomWriter::AddPixelData(const TElement& element, DicomEncoding encoding)
 {
     const VR vr = ResolveVR(element.GetVR());
     const qint64 length = element.GetValueLength();
-    const qint64 paddedLength = length + length % 2;
-    if (paddedLength >= kUndefinedLength && !element.IsEncapsulated())
+    // Readers look for the delimiter right behind the last fragment, whatever its length.
+    const int padding = element.IsEncapsulated() ? 0 : int(length % 2);
+    if (length + padding >= kUndefinedLength && !element.IsEncapsulated())
         throw EDicomException(QStringLiteral("The pixel data is too long for a DICOM file."));
 
-    AddHeader(element.GetTag(), vr, element.IsEncapsulated() ? kUndefinedLength : paddedLength, encoding);
+    AddHeader(element.GetTag(), vr, element.IsEncapsulated() ? kUndefinedLength : length + padding, encoding);
     m_pixelValues.push_back(
         {m_bytes.size(), &element, encoding == DicomEncoding::ExplicitBig && vr != VR::UN});
     m_pixelSize += length;
-    m_bytes.append(length % 2, '\0');
+    m_bytes.append(padding, '\0');
     if (element.IsEncapsulated())
         AddDelimiter(tag::SequenceDelimitation, encoding);
 }

@@ -120,47 +120,6 @@ std::unique_ptr<TElement> TElement::CreateFromSequence(DicomTag tag, std::unique
     return element;
 }
 
-std::unique_ptr<TElement> TElement::CreateFromCompressedFrames(const std::vector<QByteArray>& frames)
-{
-    const auto append = [](QByteArray& bytes, std::uint32_t number) {
-        number = qToLittleEndian(number);
-        bytes.append(reinterpret_cast<const char*>(&number), sizeof number);
-    };
-    const QByteArray itemTag = TagBytes(tag::Item, false);
-    const auto paddedSize = [](const QByteArray& frame) {
-        return (std::uint64_t(frame.size()) + 1) & ~std::uint64_t{1};
-    };
-
-    std::uint64_t total = 0;
-    for (const QByteArray& frame : frames)
-        total += 8 + paddedSize(frame);
-
-    // An offset table can't reach beyond 4 GB; it may be empty.
-    const bool hasTable = total <= std::numeric_limits<std::uint32_t>::max();
-    QByteArray value;
-    value.reserve(qsizetype(total + 8 + 4 * frames.size()));
-    value.append(itemTag);
-    append(value, hasTable ? std::uint32_t(4 * frames.size()) : 0);
-    std::uint64_t offset = 0;
-    if (hasTable)
-        for (const QByteArray& frame : frames) {
-            append(value, std::uint32_t(offset));
-            offset += 8 + paddedSize(frame);
-        }
-    for (const QByteArray& frame : frames) {
-        value.append(itemTag);
-        append(value, CheckRange<std::uint32_t>(std::int64_t(paddedSize(frame))));
-        value.append(frame);
-        if (frame.size() % 2 != 0)
-            value.append('\0');
-    }
-
-    std::unique_ptr<TElement> element(new TElement(tag::PixelData, VR::OB));
-    element->m_undefinedLength = true;
-    element->m_data = std::move(value);
-    return element;
-}
-
 std::unique_ptr<TElement> TElement::Clone() const
 {
     std::unique_ptr<TElement> copy(new TElement(m_tag, m_vr));

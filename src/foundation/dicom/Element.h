@@ -9,7 +9,6 @@
 
 #include <memory>
 #include <optional>
-#include <vector>
 
 class QIODevice;
 class TDataset;
@@ -31,8 +30,6 @@ public:
     static std::unique_ptr<TElement> CreateFromInteger(
         DicomTag tag, std::int64_t value, std::optional<VR> vr = {});
     static std::unique_ptr<TElement> CreateFromSequence(DicomTag tag, std::unique_ptr<TSequence> sequence);
-    // Pixel data of compressed frames: an offset table, then one fragment for each.
-    static std::unique_ptr<TElement> CreateFromCompressedFrames(const std::vector<QByteArray>& frames);
 
     ~TElement();
     TElement(const TElement&) = delete;

@@ -19,33 +19,23 @@ std::shared_ptr<IImageItem> AskFactory(IDataItemFactory& factory, const ItemSour
 
 TFrameDecoder::TFrameDecoder(const TDicomObject& object)
     : m_object(object)
-    , m_description(object.GetPixelDescription())
 {
-    if (object.IsEncapsulated() || object.GetFrames().empty())
-        return;
-    const auto length = static_cast<std::int64_t>(object.GetFrames().front().Length());
-    // Some writers announce two bytes for samples that they store in one.
-    if (m_description.bitsAllocated == 16 && m_description.bitsStored <= 8
-        && length < m_description.FrameSize())
-        m_description.bitsAllocated = 8;
-    const std::int64_t size = GetStoredFrameSize(m_description, length);
-    if (length >= size)
-        m_storedSize = size;
 }
 
 TAcquisitionStatus TFrameDecoder::DecodeFrame(int frame, const IDataItem* owner, PixelBlockPtr& pixels)
 {
     if (frame < 0 || frame >= std::ssize(m_object.GetFrames()))
         return TAcquisitionStatus::acqAccessFailure;
-    return m_storedSize > 0 ? ReadFrame(frame, pixels) : DecompressFrame(frame, owner, pixels);
+    return m_object.IsCompressed() ? DecompressFrame(frame, owner, pixels) : ReadFrame(frame, pixels);
 }
 
 TAcquisitionStatus TFrameDecoder::ReadFrame(int frame, PixelBlockPtr& pixels) const
 {
-    auto block = std::make_shared<TPixelBlock>(m_storedSize);
-    if (m_object.ReadFrameBytes(frame, block->Bytes()) < block->Size())
+    const std::uint64_t length = m_object.GetFrames()[frame].Length();
+    const auto block = std::make_shared<TPixelBlock>(m_object.GetPixelDescription().StoredFrameSize(length));
+    if (m_object.ReadFrameBytes(frame, block->Bytes()) < std::min<std::uint64_t>(length, block->Size()))
         return TAcquisitionStatus::acqAccessFailure;
-    pixels = std::move(block);
+    pixels = block;
     return TAcquisitionStatus::acqLoaded;
 }
 
@@ -66,7 +56,7 @@ TAcquisitionStatus TFrameDecoder::DecompressFrame(int frame, const IDataItem* ow
         return last ? TAcquisitionStatus::acqCodecFailure : TAcquisitionStatus::acqCodecNotAvailableFailure;
     picture->LoadBuffer(0);
     const ConstPixelBlockPtr decoded = picture->AcquireBuffer(0);
-    if (!decoded || static_cast<std::int64_t>(decoded->Size()) < m_description.FrameSize()) {
+    if (!decoded || static_cast<std::int64_t>(decoded->Size()) < source.expected->FrameSize()) {
         LogError("DICOM", source.fileName + ": a frame doesn't decode to the size that its header says");
         return TAcquisitionStatus::acqCodecFailure;
     }

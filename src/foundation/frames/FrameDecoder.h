@@ -14,10 +14,8 @@ public:
     // The object stays with the caller, who reads it before.
     explicit TFrameDecoder(const TDicomObject& object);
 
-    // How the decoded frames are laid out: as the object says, or as it was meant.
-    const PixelDescription& GetPixelDescription() const { return m_description; }
-
-    // Owner is the item that the object belongs to.
+    // The pixels are laid out as the object says. Of a frame that was cut off with its file, the missing part
+    // is zero. Owner is the item that the object belongs to.
     TAcquisitionStatus DecodeFrame(int frame, const IDataItem* owner, PixelBlockPtr& pixels);
 
 private:
@@ -27,8 +25,6 @@ private:
     std::shared_ptr<IDataItemFactory> GetFactory() const;
 
     const TDicomObject& m_object;
-    PixelDescription m_description;
-    std::int64_t m_storedSize = 0; // bytes of an uncompressed frame, 0 when frames are compressed
     mutable std::mutex m_mutex;
     std::shared_ptr<IDataItemFactory> m_factory; // made the first picture, and makes all others
 };

@@ -4,7 +4,8 @@
 #include "foundation/dicom/Dataset.h"
 #include "interfaces/DataItem.h"
 
-// The data set that is merged into the object of an item when that is stored, made when missing. Main thread only.
+// The data set that is merged into the object of an item when that is stored, made when missing. Main thread
+// only.
 inline TDataset& OverridesOf(IDataItem& item)
 {
     using Owned = std::shared_ptr<TDataset>;

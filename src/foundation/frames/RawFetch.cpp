@@ -118,7 +118,7 @@ void ConvertColour(const PixelDescription& d, const TPixelBlock& frame, IImgBuff
     // The last three name how a stream was compressed: its decoder has made RGB of it.
     static constexpr QLatin1String kRgb[] = {QLatin1String("RGB"), QLatin1String("YBR_FULL_422"),
         QLatin1String("YBR_ICT"), QLatin1String("YBR_RCT")};
-    if (GetStoredFrameSize(d, frame.Size()) < d.FrameSize())
+    if (d.StoredFrameSize(frame.Size()) < d.FrameSize())
         ConvertPairs(d, frame, target);
     else if (std::ranges::find(kRgb, d.photometricInterpretation) != std::end(kRgb))
         ConvertTriples<Sample>(d, frame, target, [](int r, int g, int b) { return qRgb(r, g, b); });
@@ -170,13 +170,6 @@ DisplayFormat GetDisplayFormat(const PixelDescription& d)
     return d.samplesPerPixel == 3 && d.bitsStored == 8 ? DisplayFormat::Colour : DisplayFormat::None;
 }
 
-std::int64_t GetStoredFrameSize(const PixelDescription& d, std::int64_t length)
-{
-    const bool inPairs = d.photometricInterpretation == QLatin1String("YBR_FULL_422")
-        && d.samplesPerPixel == 3 && d.bitsAllocated == 8 && length < d.FrameSize();
-    return inPairs ? (d.PixelCount() + 1) / 2 * 4 : d.FrameSize();
-}
-
 bool ConvertPixels(const PixelDescription& d, const TPixelBlock& frame, const ColourPalette* palette,
     IImgBuffer& target, TPixelLevels* levels)
 {
@@ -185,7 +178,7 @@ bool ConvertPixels(const PixelDescription& d, const TPixelBlock& frame, const Co
     if (format == DisplayFormat::None || target.GetBytesPerPixel() != bytesPerPixel
         || target.GetWidth() != d.columns || target.GetHeight() != d.rows
         || IsPalette(d) != (palette != nullptr)
-        || static_cast<std::int64_t>(frame.Size()) < GetStoredFrameSize(d, frame.Size()))
+        || static_cast<std::int64_t>(frame.Size()) < d.StoredFrameSize(frame.Size()))
         return false;
 
     if (d.bitsAllocated == 16)

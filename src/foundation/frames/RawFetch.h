@@ -15,10 +15,6 @@ enum class DisplayFormat
 
 DisplayFormat GetDisplayFormat(const PixelDescription& description);
 
-// The bytes that an uncompressed frame takes when length bytes are there for it: colours may be stored once
-// for each two pixels.
-std::int64_t GetStoredFrameSize(const PixelDescription& description, std::int64_t length);
-
 // Writes every pixel of the target, which has the size of the frame and the format that GetDisplayFormat
 // names. Colours of an unknown kind become black. False, and nothing written, when the frame is shorter than
 // described, a palette is missing or the target doesn't fit. Levels gets the values written to a grey target.

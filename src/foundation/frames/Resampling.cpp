@@ -147,7 +147,8 @@ void FillColumns(const Target<Pixel>& target, int begin, int end, FillRow fillRo
 {
     constexpr int kAtOnce = 32;
     constexpr int kLine = 64 / sizeof(Pixel);
-    const int step = ((target.Width() / kLine + 1) | 1) * kLine; // an odd number of lines uses the whole cache
+    const int step =
+        ((target.Width() / kLine + 1) | 1) * kLine; // an odd number of lines uses the whole cache
     std::vector<Pixel> rows(std::size_t{kAtOnce} * step);
     for (int first = begin; first < end; first += kAtOnce) {
         const int count = std::min(kAtOnce, end - first);

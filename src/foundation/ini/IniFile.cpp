@@ -3,6 +3,7 @@
 #include "platform/AnsiText.h"
 #include "platform/Exception.h"
 
+#include <QDeadlineTimer>
 #include <QFile>
 #include <QLockFile>
 #include <QSaveFile>
@@ -13,6 +14,10 @@
 namespace {
 
 constexpr int kLockTimeoutMs = 10000;
+constexpr int kLockRetryMs = 20; // left to itself, the lock tries more and more seldom
+// No program holds the lock for longer. One that was killed while it took the lock leaves it behind, and must
+// not keep the others waiting until they give up.
+constexpr int kStaleLockMs = 2000;
 
 // Blanks around a name are lost in the file.
 bool SameName(const QString& stored, const QString& asked)
@@ -206,10 +211,14 @@ std::vector<TIniFile::Line>& TIniFile::LinesOf(const QString& section)
 TIniFile UpdateIniFile(const QString& path, const std::function<void(TIniFile&)>& change)
 {
     QLockFile lock(path + QStringLiteral(".lock"));
-    if (!lock.tryLock(kLockTimeoutMs))
-        throw EInOutError(lock.error() == QLockFile::LockFailedError
-                ? QStringLiteral("The file %1 is in use by another program.").arg(path)
-                : QStringLiteral("The file %1 can't be written.").arg(path));
+    lock.setStaleLockTime(kStaleLockMs);
+    const QDeadlineTimer deadline(kLockTimeoutMs);
+    while (!lock.tryLock(kLockRetryMs)) {
+        if (lock.error() != QLockFile::LockFailedError)
+            throw EInOutError(QStringLiteral("The file %1 can't be written.").arg(path));
+        if (deadline.hasExpired())
+            throw EInOutError(QStringLiteral("The file %1 is in use by another program.").arg(path));
+    }
 
     TIniFile ini = TIniFile::Load(path);
     const QByteArray before = ini.Content();

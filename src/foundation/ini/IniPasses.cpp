@@ -34,7 +34,8 @@ void TIniPasses::BeginWrite()
         throw Exception(QStringLiteral("Invalid File path. (%1)").arg(datafile));
     if (!m_ini)
         m_ini = TIniFile::Load(ResolvePath(datafile));
-    ++m_writes;
+    if (m_writes++ == 0)
+        m_stored = m_ini;
 }
 
 void TIniPasses::EndWrite()
@@ -46,7 +47,7 @@ void TIniPasses::EndWrite()
 
     const std::vector<Change> changes = std::exchange(m_changes, {});
     const bool cancelled = std::exchange(m_cancelled, false);
-    CloseWhenDone();
+    DropWritten();
     if (cancelled)
         throw Exception(
             QStringLiteral("Nothing was saved, since some of the settings could not be written."));
@@ -60,7 +61,7 @@ void TIniPasses::CancelWrite()
     if (m_cancelled)
         return;
     m_changes.clear();
-    m_ini.reset();
+    DropWritten();
 }
 
 const TIniFile& TIniPasses::Ini() const
@@ -83,6 +84,12 @@ const QString& TIniPasses::CheckSection() const
     if (section.isEmpty())
         throw Exception(QStringLiteral("Serializer.Section is not assigned."));
     return section;
+}
+
+void TIniPasses::DropWritten()
+{
+    m_ini = std::exchange(m_stored, std::nullopt);
+    CloseWhenDone();
 }
 
 void TIniPasses::CloseWhenDone()

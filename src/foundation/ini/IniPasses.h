@@ -28,10 +28,12 @@ public:
     QString section;
 
 private:
+    void DropWritten();
     void CloseWhenDone();
     void Store(const std::vector<Change>& changes);
 
-    std::optional<TIniFile> m_ini; // while a pass is open
+    std::optional<TIniFile> m_ini;    // while a pass is open
+    std::optional<TIniFile> m_stored; // the same without what the open writing passes have written
     std::vector<Change> m_changes;
     int m_reads = 0;
     int m_writes = 0;

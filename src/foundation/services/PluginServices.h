@@ -10,40 +10,36 @@
 #include <string_view>
 #include <vector>
 
-// A service is registered under an interface, named by the interface's IID (its GUID as text). Several services may
-// stand under one IID; they keep their order and a plain lookup gives the first.
+// A service is registered under an interface, named by the interface's IID (its GUID as text). Several
+// services may stand under one IID; they keep their order and a plain lookup gives the first.
 //
-// Start-up registers everything in the main thread. After that the set stays as it is until Shutdown, so lookups need
-// no lock and may come from any thread.
+// Start-up registers everything in the main thread. After that the set stays as it is until Shutdown, so
+// lookups need no lock and may come from any thread.
 class TPluginServices
 {
 public:
     static TPluginServices& Instance();
 
-    template <class I>
-    void Register(const std::shared_ptr<I>& service)
+    template <class I> void Register(const std::shared_ptr<I>& service)
     {
         if (service)
             Add(I::IID, Supports<IRegisteredInterface>(service), service);
     }
 
-    template <class I>
-    void Unregister(const std::shared_ptr<I>& service)
+    template <class I> void Unregister(const std::shared_ptr<I>& service)
     {
         Remove(I::IID, Supports<IRegisteredInterface>(service));
     }
 
     // The first service registered under the interface, or null.
-    template <class I>
-    std::shared_ptr<I> Find() const
+    template <class I> std::shared_ptr<I> Find() const
     {
         const Collection* collection = CollectionOf(I::IID);
         return collection ? std::static_pointer_cast<I>(collection->items.front().typed) : nullptr;
     }
 
     // Every service registered under the interface, in order.
-    template <class I>
-    std::vector<std::shared_ptr<I>> All() const
+    template <class I> std::vector<std::shared_ptr<I>> All() const
     {
         std::vector<std::shared_ptr<I>> result;
         if (const Collection* collection = CollectionOf(I::IID))
@@ -53,8 +49,7 @@ public:
     }
 
     // The first service of any kind that supports the interface.
-    template <class I>
-    std::shared_ptr<I> FindService() const
+    template <class I> std::shared_ptr<I> FindService() const
     {
         for (const Collection& collection : m_collections)
             for (const Item& item : collection.items)
@@ -63,7 +58,8 @@ public:
         return nullptr;
     }
 
-    // Every registered service once for each registration, in the order in which their interfaces were first used.
+    // Every registered service once for each registration, in the order in which their interfaces were first
+    // used.
     std::vector<std::shared_ptr<IRegisteredInterface>> AllServices() const;
 
     // A loaded module whose services are in the registry. Shutdown unloads it after the last of them is gone.
@@ -72,8 +68,8 @@ public:
     void InitializeAll();
     void FinalizeAll();
 
-    // Finalises the services, lets the modules release their instances, drops every service, unloads the modules.
-    // May be called twice; afterwards the registry is empty and can be filled again.
+    // Finalises the services, lets the modules release their instances, drops every service, unloads the
+    // modules. May be called twice; afterwards the registry is empty and can be filled again.
     void Shutdown();
 
 private:
@@ -88,7 +84,8 @@ private:
         std::vector<Item> items; // never empty
     };
 
-    void Add(std::string_view iid, std::shared_ptr<IRegisteredInterface> service, std::shared_ptr<void> typed);
+    void Add(
+        std::string_view iid, std::shared_ptr<IRegisteredInterface> service, std::shared_ptr<void> typed);
     void Remove(std::string_view iid, const std::shared_ptr<IRegisteredInterface>& service);
     const Collection* CollectionOf(std::string_view iid) const;
 
@@ -97,15 +94,13 @@ private:
     bool m_finalized = false;
 };
 
-template <class I>
-std::shared_ptr<I> FindService()
+template <class I> std::shared_ptr<I> FindService()
 {
     return TPluginServices::Instance().Find<I>();
 }
 
 // As FindService, but a missing service raises "<name> not registered.".
-template <class I>
-std::shared_ptr<I> RequireService(const char* name)
+template <class I> std::shared_ptr<I> RequireService(const char* name)
 {
     auto service = FindService<I>();
     if (!service)

@@ -70,6 +70,11 @@ TEST(CharacterSet, KnowsEscapesThatPydicomLacks)
     const QByteArray bytes = "Zhang^XiaoDong=\x1B$)A\xD5\xC5^\x1B$)A\xD0\xA1\xB6\xAB";
     EXPECT_EQ(EncodeDicomText(name, "\\ISO 2022 IR 58"), bytes);
     EXPECT_EQ(DecodeDicomText(bytes, "\\ISO 2022 IR 58"), name);
+
+    // Without the blank first set, as some writers name it.
+    const QByteArray japanese = "Yamada^Tarou=\x1B$B;3ED\x1B(B^\x1B$BB@O:\x1B(B";
+    EXPECT_EQ(DecodeDicomText(japanese, "ISO 2022 IR 87"), "Yamada^Tarou=山田^太郎");
+    EXPECT_EQ(EncodeDicomText(u"Yamada^Tarou=山田^太郎", "ISO 2022 IR 87"), japanese);
 }
 
 TEST(CharacterSet, RefusesWhatItLacks)

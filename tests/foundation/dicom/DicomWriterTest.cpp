@@ -54,6 +54,19 @@ QByteArray Write(TDicomObject& object, const char* transferSyntax, DicomWriteOpt
     return buffer.data();
 }
 
+// Pixel data whose value is made of items, as a file holds it.
+std::unique_ptr<TElement> ReadFragments(const QByteArray& items)
+{
+    QByteArray bytes = QByteArray::fromHex("e07f1000 4f42 0000 ffffffff" + items + "feffdde0 00000000");
+    QBuffer buffer(&bytes);
+    buffer.open(QIODevice::ReadOnly);
+    DicomReadOptions options;
+    options.transferSyntax = syntax::ExplicitLittleEndian;
+    TDicomObject object;
+    object.LoadFromStream(buffer, options);
+    return object.Data().Take(0);
+}
+
 }
 
 TEST(DicomWriter, KeepsRealObjectsInEveryEncoding)
@@ -271,20 +284,21 @@ TEST(DicomWriter, LaysOutValues)
         {"a sequence that only its form shows", syntax::ImplicitLittleEndian, sequence(0x00091001, 0),
             "09000110 ffffffff feffdde0 00000000"},
         {"fragments", syntax::ExplicitLittleEndian,
-            [] {
-                return TElement::CreateFromCompressedFrames({"abc", "de"});
-            },
-            "e07f1000 4f42 0000 ffffffff feff00e0 08000000 00000000 0c000000 feff00e0 04000000 61626300"
-            "feff00e0 02000000 6465 feffdde0 00000000"},
+            [] { return ReadFragments("feff00e0 00000000 feff00e0 02000000 6162 feff00e0 02000000 6364"); },
+            "e07f1000 4f42 0000 ffffffff feff00e0 00000000 feff00e0 02000000 6162 feff00e0 02000000 6364"
+            "feffdde0 00000000"},
+        {"a fragment of odd length gets nothing that its header doesn't count", syntax::ExplicitLittleEndian,
+            [] { return ReadFragments("feff00e0 00000000 feff00e0 01000000 61"); },
+            "e07f1000 4f42 0000 ffffffff feff00e0 00000000 feff00e0 01000000 61 feffdde0 00000000"},
         {"pixels in place of their fragments", syntax::ExplicitLittleEndian,
             [] {
-                auto element = TElement::CreateFromCompressedFrames({"abc"});
+                auto element = ReadFragments("feff00e0 00000000 feff00e0 02000000 6162");
                 element->SetRawData("ab");
                 return element;
             },
             "e07f1000 4f42 0000 02000000 6162"},
         {"fragments between numbers turned round", syntax::ExplicitBigEndian,
-            [] { return TElement::CreateFromCompressedFrames({"ab"}); },
+            [] { return ReadFragments("feff00e0 04000000 00000000 feff00e0 02000000 6162"); },
             "7fe00010 4f42 0000 ffffffff fffee000 00000004 00000000 fffee000 00000002 6162 fffee0dd "
             "00000000"},
     };

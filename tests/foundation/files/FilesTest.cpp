@@ -4,9 +4,9 @@
 #include "foundation/files/RollingFileBackup.h"
 #include "foundation/files/TextFileWriter.h"
 #include "platform/Exception.h"
+#include "support/WaitFor.h"
 
 #include <QCoreApplication>
-#include <QDeadlineTimer>
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
@@ -138,14 +138,9 @@ TEST_F(Files, DocumentsAreShownOnceAndDeleted)
     qputenv("XDG_DATA_HOME", Path("share").toUtf8());
     qputenv("XDG_CONFIG_HOME", Path("config").toUtf8());
 
-    const auto waitFor = [](const auto& condition) {
-        for (const QDeadlineTimer deadline(10000); !condition() && !deadline.hasExpired();)
-            QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents | QEventLoop::AllEvents, 50);
-        return condition();
-    };
     const QString report = Add("report; $(x).txt", "report");
     EXPECT_TRUE(TAppWatchAndDeleteFileAfter::Open(report, std::chrono::milliseconds(0)));
-    EXPECT_TRUE(waitFor([&] { return !QFileInfo::exists(report); }));
+    EXPECT_TRUE(WaitFor([&] { return !QFileInfo::exists(report); }));
     EXPECT_EQ(Content("shown copy"), "report");
 
     const QString script = Add("script.txt", "#!/bin/sh\necho\n");

@@ -99,7 +99,7 @@ struct FileImage
     {
         object.LoadFromFile(file);
         decoder.emplace(object);
-        item.emplace(decoder->GetPixelDescription(), static_cast<int>(object.GetFrames().size()));
+        item.emplace(object.GetPixelDescription(), static_cast<int>(object.GetFrames().size()));
         item->dataset = &object.Data();
         item->modality = object.Data().GetString(tag::Modality);
         item->SetFileName(file);
@@ -209,6 +209,19 @@ TEST_F(DicomFrames, LookAsPydicomAndNumpyComputeThem)
         }
     }
     EXPECT_TRUE(reference.IsAtEnd());
+}
+
+TEST_F(DicomFrames, OfCutOffFilesShowWhatIsThere)
+{
+    FileImage image(PydicomFile("MR_truncated.dcm"));
+    image.item->LoadBuffer(0);
+    const auto pixels = image.item->AcquireBuffer(0);
+    ASSERT_TRUE(pixels);
+    ASSERT_EQ(pixels->Size(), 64u * 64 * 2);
+    const QByteArray stored = image.object.ReadFrameBytes(0);
+    ASSERT_EQ(stored.size(), 8130);
+    EXPECT_EQ(std::memcmp(pixels->Bytes().data(), stored.constData(), stored.size()), 0);
+    EXPECT_TRUE(image.item->GetImageBuffer(0));
 }
 
 TEST_F(DicomFrames, AreSharedByThreads)

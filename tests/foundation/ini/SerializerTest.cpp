@@ -158,6 +158,13 @@ TEST_F(Serializer, StoresAPassWholeOrNotAtAll)
     EXPECT_THROW(serializer.SetDatafile("other.ini"), Exception);
     outer.Commit();
     EXPECT_EQ(Content(), "[Section]\r\nKey=new\r\n");
+
+    {
+        const WritePass given(writer);
+        writer.WriteString("Key", "dropped");
+    }
+    EXPECT_EQ(serializer.GetReader().ReadString("Key", {}), "new")
+        << "the reader goes on with what is stored";
 }
 
 TEST_F(Serializer, TellsWhatWentWrong)
@@ -197,6 +204,18 @@ TEST_F(Serializer, IsReadByPython)
                                       "sys.stdout.buffer.write(ini['Section']['name'].encode())",
         {path});
     EXPECT_EQ(QString::fromUtf8(name), QStringLiteral("M\u00FCller: 50%"));
+}
+
+// A program that is killed while it takes the lock leaves a file that doesn't say whose it is.
+TEST_F(Serializer, PassesOverTheLockOfAKilledProgram)
+{
+    QFile lock(path + ".lock");
+    ASSERT_TRUE(lock.open(QFile::WriteOnly));
+    ASSERT_TRUE(lock.setFileTime(QDateTime::currentDateTime().addSecs(-5), QFile::FileModificationTime));
+    lock.close();
+
+    Write([](IDataWriter& writer) { writer.WriteString("Key", "new"); });
+    EXPECT_EQ(Content(), "[Section]\r\nKey=new\r\n");
 }
 
 // Several processes write sections of their own at once, while others are killed in the middle of their work.

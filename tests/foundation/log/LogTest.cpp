@@ -1,6 +1,7 @@
 #include "foundation/log/LogAdapter.h"
 #include "foundation/log/LogForm.h"
 #include "platform/DataFolder.h"
+#include "support/WaitFor.h"
 
 #include <QApplication>
 #include <QClipboard>
@@ -70,8 +71,7 @@ TEST(Log, TakesMessagesFromManyThreads)
         });
     TLogForm window(log.Channels());
     window.show();
-    while (log.GetWarningCount() < 800)
-        QApplication::processEvents();
+    EXPECT_TRUE(WaitFor([&] { return log.GetWarningCount() == 800; }));
     threads.clear();
     QApplication::processEvents();
 
