@@ -38,6 +38,7 @@ bool TInstanceChannel::Listen()
 {
     // Of two programs that start at once, one becomes the first.
     QLockFile lock(ChannelName() + QStringLiteral(".lock"));
+    lock.setStaleLockTime(2000); // a program killed right here holds nobody up for long
     lock.lock();
     QLocalSocket running;
     if (ConnectTo(running))
