@@ -8,7 +8,6 @@
 #include <QCoreApplication>
 #include <QDirIterator>
 #include <QSaveFile>
-#include <QStorageInfo>
 #include <QTimer>
 
 #include <filesystem>
@@ -82,7 +81,9 @@ bool TOfflineCache::HasSpace(const QString& folder)
     const auto now = std::chrono::steady_clock::now();
     if (now - m_spaceChecked > std::chrono::milliseconds(200)) {
         m_spaceChecked = now;
-        m_hasSpace = QStorageInfo(folder).bytesAvailable() >= kSpaceToLeave;
+        std::error_code unknown; // counts as enough: a copy that doesn't fit is dropped anyway
+        m_hasSpace = std::filesystem::space(QFile::encodeName(folder).toStdString(), unknown).available
+            >= kSpaceToLeave;
     }
     return m_hasSpace;
 }
