@@ -2,9 +2,9 @@
 #include "../tests/support/ScopedService.h"
 #include "../tests/support/TestApplication.h"
 #include "database/connection/FixedConnectionPool.h"
-#include "database/store/ImageStore.h"
 #include "database/connection/Schema.h"
 #include "database/connection/SqlQuery.h"
+#include "database/store/ImageStore.h"
 #include "foundation/dicom/Dataset.h"
 
 #include <QCoreApplication>

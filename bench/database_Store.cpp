@@ -2,8 +2,8 @@
 #include "../tests/support/ScopedService.h"
 #include "../tests/support/TestApplication.h"
 #include "database/connection/FixedConnectionPool.h"
-#include "database/store/ImageStore.h"
 #include "database/connection/Schema.h"
+#include "database/store/ImageStore.h"
 #include "foundation/dicom/DicomObject.h"
 
 #include <QCoreApplication>
