@@ -31,6 +31,7 @@
 #include "workstation/MainForm.h"
 
 #include <QApplication>
+#include <QDir>
 
 #include <sched.h>
 
@@ -115,9 +116,12 @@ void LimitProcessors()
     for (int i = 0; i < 31; ++i)
         if (mask & 1 << i)
             CPU_SET(i, &processors);
-    if (sched_setaffinity(0, sizeof processors, &processors) != 0)
-        LogError(QStringLiteral("Start-up"),
-            QStringLiteral("Failed to Set ProcessAffinityMask to value %1.").arg(mask));
+    // Of every thread that runs already; later ones take it over.
+    for (const QString& thread :
+        QDir(QStringLiteral("/proc/self/task")).entryList(QDir::Dirs | QDir::NoDotAndDotDot))
+        if (sched_setaffinity(thread.toInt(), sizeof processors, &processors) != 0)
+            return LogError(QStringLiteral("Start-up"),
+                QStringLiteral("Failed to Set ProcessAffinityMask to value %1.").arg(mask));
 }
 
 void Login()
