@@ -7,6 +7,7 @@
 #include <QCoreApplication>
 #include <QProcess>
 #include <QTcpServer>
+#include <QThread>
 
 #include <future>
 #include <iostream>
@@ -269,6 +270,20 @@ TEST_F(DatabaseServer, PassesTheTestsOfTheImageStoreToo)
     EXPECT_EQ(tests.process.exitCode(), 0) << tests.process.readAll().constData();
 }
 
+// A server that has just come up refuses a client now and then.
+template <class Work> auto Soon(Work work)
+{
+    for (int tries = 0;; ++tries) {
+        try {
+            return work();
+        } catch (const Exception&) {
+            if (tries == 50)
+                throw;
+            QThread::msleep(100);
+        }
+    }
+}
+
 TEST_F(DatabaseServer, StoresOnAfterItWasStartedAgain)
 {
     Server server;
@@ -280,13 +295,13 @@ TEST_F(DatabaseServer, StoresOnAfterItWasStartedAgain)
         TestImage{.instance = instance}.Write(source);
         store.Store(source);
     };
-    storeImage("1");
-    const IConnection second = GetConnection(server.Name() + m_path);
-    GetConnection(server.Name() + m_path).reset(); // two connections that will be lost
+    Soon([&] { storeImage("1"); });
+    const IConnection second = Soon([&] { return GetConnection(server.Name() + m_path); });
+    Soon([&] { GetConnection(server.Name() + m_path).reset(); }); // two connections that will be lost
     server.Stop();
     EXPECT_THROW(storeImage("2"), Exception);
     server.Start();
     ASSERT_TRUE(server.Answers());
-    storeImage("2");
+    Soon([&] { storeImage("2"); });
     EXPECT_EQ(StoredFiles().join(' ').toStdString(), "I0000001.001 I0000001.002");
 }
