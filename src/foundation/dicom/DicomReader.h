@@ -34,6 +34,7 @@ private:
     };
 
     bool ReadMetaGroup();
+    void ReadDeflated();
     DicomEncoding FindEncoding(DicomEncoding declared);
     void ReadByTrying(const QString& transferSyntax);
     void ReadDataset(TDataset& dataset, Scope scope);

@@ -99,8 +99,6 @@ TEST(DicomDataFactory, RealFilesTellWhatPydicomReads)
         } catch (const Exception&) {
             // Counts as nothing, as it does for the loader.
         }
-        if (files[i].endsWith("image_dfl.dcm"))
-            continue; // deflated objects can't be read
         EXPECT_EQ(Describe(item).toStdString(), expected[i].toStdString()) << qPrintable(files[i]);
     }
 }

@@ -74,10 +74,9 @@ TEST(DicomReader, ReadsRealFilesLikePydicom)
     EXPECT_THAT(refused,
         testing::UnorderedElementsAre("README", "no_meta.dcm", "rtplan.dump", "rtstruct.dump", "test1.json",
             "test_PN.json", "zipMR.gz"));
-    // The third lacks 24 bytes in its middle; deflated objects are not supported.
+    // The third lacks 24 bytes in its middle.
     EXPECT_THAT(damaged,
-        testing::UnorderedElementsAre(
-            "MR_truncated.dcm", "rtplan_truncated.dcm", "DICOMDIR-nooffset", "image_dfl.dcm"));
+        testing::UnorderedElementsAre("MR_truncated.dcm", "rtplan_truncated.dcm", "DICOMDIR-nooffset"));
 }
 
 // Whatever the bytes say: an error or an object, and never more memory than the file is long.
