@@ -3,15 +3,13 @@
 #include "foundation/dicom/ByteOrder.h"
 #include "foundation/dicom/DatasetRules.h"
 #include "foundation/dicom/DicomFileValue.h"
+#include "foundation/dicom/Inflate.h"
 
 #include <QBuffer>
-#include <QScopeGuard>
 #include <QtEndian>
 
 #include <algorithm>
 #include <span>
-
-#include <zlib.h>
 
 namespace {
 
@@ -59,34 +57,6 @@ int ToDimension(std::int64_t value)
 
 }
 
-namespace {
-
-constexpr qint64 kLargestInflated = qint64{2} << 30; // a few bytes can claim to be gigabytes
-
-// Nothing when the data is damaged or too large.
-std::optional<QByteArray> Inflate(const QByteArray& deflated)
-{
-    z_stream stream = {};
-    if (deflated.size() > kLargestInflated || inflateInit2(&stream, -MAX_WBITS) != Z_OK) // without header
-        return {};
-    const auto end = qScopeGuard([&] { inflateEnd(&stream); });
-    stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(deflated.constData()));
-    stream.avail_in = static_cast<uInt>(deflated.size());
-
-    QByteArray result;
-    QByteArray block(1 << 20, Qt::Uninitialized);
-    int state = Z_OK;
-    while (state == Z_OK && result.size() < kLargestInflated) {
-        stream.next_out = reinterpret_cast<Bytef*>(block.data());
-        stream.avail_out = static_cast<uInt>(block.size());
-        state = inflate(&stream, Z_NO_FLUSH);
-        result.append(block.constData(), block.size() - stream.avail_out);
-    }
-    return state == Z_STREAM_END ? std::optional(result) : std::nullopt;
-}
-
-}
-
 TDicomReader::TDicomReader(
     TDicomObject& object, QIODevice& device, const QString& fileName, const DicomReadOptions& options)
     : m_object(object)
@@ -130,16 +100,16 @@ void TDicomReader::ReadDeflated()
 {
     QByteArray deflated(m_stream.GetSize() - m_stream.GetPosition(), Qt::Uninitialized);
     ReadExactly(deflated.data(), deflated.size());
-    const std::optional<QByteArray> inflated = Inflate(deflated);
-    if (!inflated)
-        Fail(QStringLiteral("The deflated data is damaged."));
+    const Inflated inflated = Inflate(deflated);
 
     m_object.m_transferSyntax = QLatin1String(syntax::ExplicitLittleEndian);
     QBuffer buffer;
-    buffer.setData(*inflated);
+    buffer.setData(inflated.data);
     buffer.open(QIODevice::ReadOnly);
     TDicomReader(m_object, buffer, {}, m_options)
-        .ReadDataset(m_object.Data(), {DicomEncoding::ExplicitLittle, inflated->size()});
+        .ReadDataset(m_object.Data(), {DicomEncoding::ExplicitLittle, inflated.data.size()});
+    if (!inflated.isWhole)
+        Fail(QStringLiteral("The deflated data is damaged."));
 }
 
 // Answers false, and leaves the stream where it was, when there is no group 0002 or when it breaks the rules.

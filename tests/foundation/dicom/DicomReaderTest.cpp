@@ -5,6 +5,7 @@
 
 #include <QBuffer>
 #include <QFileInfo>
+#include <QTemporaryDir>
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -278,4 +279,30 @@ TEST(DicomReader, LocatesFramesBeyondFourGigabytes)
     ASSERT_TRUE(file.open(QIODevice::ReadOnly));
     ASSERT_TRUE(file.seek(last.offset + last.length - 2));
     EXPECT_EQ(file.read(2), "cd");
+}
+
+TEST(DicomReader, DeflatedObjectsCanBeSavedAndKeepWhatIsLeftOfThem)
+{
+    const QTemporaryDir folder;
+    const QString path = folder.filePath("deflated.dcm");
+    ASSERT_TRUE(QFile::copy(PydicomFile("image_dfl.dcm"), path));
+    QFile file(path);
+    file.setPermissions(QFile::ReadOwner | QFile::WriteOwner);
+
+    TDicomObject object;
+    object.LoadFromFile(path);
+    const QByteArray pixels = object.Data().Find(tag::PixelData)->GetRawData();
+    object.SaveToFile(path); // over its own source, as a plain object
+    object.LoadFromFile(path);
+    EXPECT_TRUE(object.IsComplete());
+    EXPECT_EQ(object.Data().Find(tag::PixelData)->GetRawData(), pixels);
+
+    QFile whole(PydicomFile("image_dfl.dcm"));
+    ASSERT_TRUE(whole.open(QFile::ReadOnly) && file.open(QFile::WriteOnly));
+    file.write(whole.read(whole.size() * 3 / 4));
+    file.close();
+    object.LoadFromFile(path);
+    EXPECT_FALSE(object.IsComplete());
+    EXPECT_FALSE(object.Data().GetString(tag::SOPInstanceUID).isEmpty());
+    EXPECT_THROW(object.SaveToFile(path), Exception);
 }
