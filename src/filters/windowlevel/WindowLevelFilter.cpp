@@ -4,7 +4,6 @@
 #include "foundation/services/PluginServices.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/TransformInfo.h"
-#include "interfaces/Viewer.h"
 #include "platform/MainThread.h"
 #include "platform/ParallelRows.h"
 
@@ -115,7 +114,7 @@ void RecordWindow(const std::shared_ptr<IImageItem>& image, const WindowLevelVal
 }
 
 TWindowLevelFilter::TWindowLevelFilter()
-    : TUIFilter(filterid::WindowLevel, filtercategory::WindowLevel, QStringLiteral("Window Level Filter"))
+    : TFilter(filterid::WindowLevel, filtercategory::WindowLevel, QStringLiteral("Window Level Filter"))
 {
 }
 
@@ -174,72 +173,6 @@ void TWindowLevelFilter::SetWindowFromRange(IViewItem& view, int lowest, int hig
     const Rescale rescale = dataset ? ReadRescale(*dataset) : Rescale();
     ReplaceSetting<TWindowLevelFS>(
         *this, view, scope, [&](WindowLevelValues& values) { ShowRange(values, lowest, highest, rescale); });
-}
-
-void TWindowLevelFilter::MouseDown(IViewPort& viewPort, const MouseInput& input)
-{
-    const auto view = viewPort.GetViewItem();
-    if (input.button != Qt::LeftButton || !view || !view->FindFilterSetting(GetFilterID()))
-        return;
-    const auto setting = ReplaceSetting<TWindowLevelFS>(*this, *view,
-        viewPort.IsSeriesAreaConnected() ? SettingScope::Chosen : SettingScope::View,
-        [](WindowLevelValues&) {});
-    m_drag = Drag{setting, setting->GetValues(), input.position, PointerWrap(viewPort, input.position), {}};
-    m_cursor.Show(viewPort, MakeToolCursor(ToolCursor::WindowLevel));
-}
-
-void TWindowLevelFilter::MouseMove(IViewPort& viewPort, const MouseInput& input)
-{
-    constexpr int kLeastInterval = 40; // ms
-    if (!input.buttons)                // a message may take the release
-        EndDrag();
-    if (!m_drag || (m_drag->sinceLastChange.isValid() && m_drag->sinceLastChange.elapsed() <= kLeastInterval))
-        return;
-    m_drag->sinceLastChange.start();
-    ChangeWindow(viewPort, input.position);
-    m_drag->startPoint += m_drag->wrap.Move(viewPort, input.position);
-}
-
-void TWindowLevelFilter::MouseUp(IViewPort& viewPort, const MouseInput& input)
-{
-    if (!m_drag)
-        return;
-    ChangeWindow(viewPort, input.position);
-    EndDrag();
-}
-
-void TWindowLevelFilter::EndDrag()
-{
-    m_drag.reset();
-    m_cursor.Restore();
-}
-
-void TWindowLevelFilter::ChangeWindow(IViewPort& viewPort, QPoint position)
-{
-    const auto view = viewPort.GetViewItem();
-    const auto image = view ? view->GetImageItem() : nullptr;
-    const WindowLevelValues current = m_drag->setting->GetValues();
-    if (!image || current.window <= 0 || (current.rangeLow == 0 && current.rangeHigh == 0))
-        return;
-
-    const int extraBits = std::max(image->GetPixelDescription().bitsStored - 13, 0);
-    const double speed = std::max(
-        (double(current.rangeHigh) - current.rangeLow) * (1 << extraBits) / 4000, 1.0); // units a pixel
-    const QPoint moved = position - m_drag->startPoint;
-    const int level = std::min(m_drag->start.level + RoundHalfUp(moved.y() * speed), 65535);
-    const int window = std::max(m_drag->start.window + RoundHalfUp(moved.x() * speed), 1);
-    if (level == current.level && window == current.window)
-        return;
-    EditValues(*m_drag->setting, nullptr, [&](WindowLevelValues& values) {
-        values.level = level;
-        values.window = window;
-    });
-
-    ISeriesArea* area = viewPort.GetSeriesArea();
-    if (area && area->GetViewPortCount() == 1)
-        area->RefreshViewItems();
-    else
-        m_refresh.Start();
 }
 
 std::shared_ptr<TWindowLevelFilter> GetWindowLevelFilter()

@@ -49,7 +49,6 @@ struct Notices : IConfigChangeNotification
 
 struct SampleConfig : testing::Test
 {
-    SampleConfig() { config.Attach(&notices); }
 
     QString Load() { return config.Load(files.Path("Sample.ini")); }
     QString Save() { return config.Save(files.Path("Sample.ini")); }
@@ -57,6 +56,7 @@ struct SampleConfig : testing::Test
     ConfigFiles files;
     TSampleConfig config;
     Notices notices;
+    Subscription attached = config.Attach(&notices);
 };
 
 }
