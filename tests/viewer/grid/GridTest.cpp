@@ -18,6 +18,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QMouseEvent>
+#include <QScrollBar>
 #include <QStatusBar>
 
 #include <gmock/gmock.h>
@@ -201,18 +202,20 @@ TEST_F(Grid, KeepsTheActiveViewWhenAnAreaIsDividedAnew)
         int columns, rows;
         std::vector<int> shown;
         int active;
+        int hiddenRows;
     };
     const Case cases[] = {
-        {1, 1, {3}, 0},
-        {2, 1, {2, 3}, 1},
-        {1, 2, {2, 3}, 1}, // as many tiles as before
-        {3, 1, {3, 4, 5}, 0},
-        {3, 3, {0, 1, 2, 3, 4, 5, 6, 7, 8}, 3},
+        {1, 1, {3}, 0, 9},
+        {2, 1, {2, 3}, 1, 4},
+        {1, 2, {2, 3}, 1, 8}, // as many tiles as before
+        {3, 1, {3, 4, 5}, 0, 3},
+        {3, 3, {0, 1, 2, 3, 4, 5, 6, 7, 8}, 3, 1},
     };
     for (const Case& c : cases) {
         area->SetLayout(c.columns, c.rows);
         EXPECT_EQ(Shown(), c.shown) << c.columns << " x " << c.rows;
         EXPECT_EQ(Active(), c.active) << c.columns << " x " << c.rows;
+        EXPECT_EQ(area->findChild<QScrollBar*>()->maximum(), c.hiddenRows) << c.columns << " x " << c.rows;
     }
     for (int i = 0; i < area->GetViewPortCount(); ++i)
         EXPECT_EQ(area->GetViewPort(i)->GetViewItem()->GetViewPort(), area->GetViewPort(i));
@@ -278,7 +281,7 @@ TEST_F(Grid, FollowsASeriesThatGrowsAndGoes)
     EXPECT_EQ(counting.GetViewPort(0)->GetViewItem(), nullptr);
 }
 
-TEST_F(Grid, KeepsTheShownImageWhenOthersComeLate)
+TEST_F(Grid, KeepsTheShownImageWhenOthersComeAndGo)
 {
     const auto series = std::make_shared<TSeries>(NodeKeys{.series = 3});
     const auto add = [&](int number) {
@@ -297,6 +300,12 @@ TEST_F(Grid, KeepsTheShownImageWhenOthersComeLate)
     for (const int number : {10, 25, 35})
         add(number);
     EXPECT_EQ(Shown(), std::vector({3}));
+    EXPECT_EQ(area->GetViewPort(0)->GetViewItem()->GetImageItem()->GetInstanceNumber(), 30);
+
+    for (const int number : {20, 35, 10})
+        series->RemoveByKey(number);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(Shown(), std::vector({1}));
     EXPECT_EQ(area->GetViewPort(0)->GetViewItem()->GetImageItem()->GetInstanceNumber(), 30);
 }
 
