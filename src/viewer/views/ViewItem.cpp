@@ -89,8 +89,11 @@ void TViewItem::SetFrameIndex(int frame)
     m_chain->MarkChanged();
 }
 
+// A picture for others is shown nowhere.
 IViewPort* TViewItem::GetViewPort() const
 {
+    if (FindGuest())
+        return nullptr;
     const std::lock_guard lock(m_mutex);
     return m_viewPort;
 }

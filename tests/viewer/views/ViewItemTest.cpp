@@ -314,7 +314,10 @@ TEST_F(Views, MayBeChangedWhileTheyAreRendered)
         view->GetFilterSettings().PutSetting(changed);
     };
     const auto target = FindService<IBufferAllocator>()->AllocBitmapBuffer(90, 70);
+    image->SetLoaded(false); // new: it will be stored with the window that the user saw
     EXPECT_EQ(view->FilterInto(*target, true, {inverted}, 96), RenderResult::Done);
+    QCoreApplication::processEvents();
+    EXPECT_FALSE(image->UserValue().has_value());
     EXPECT_NEAR(Middle(target->GetImage()), 205, 1);
     EXPECT_EQ(Paint(*view), before) << "stays until the view is rendered again";
     EXPECT_EQ(view->FindFilterSetting(filterid::WindowLevel), changed);
