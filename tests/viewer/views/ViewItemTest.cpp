@@ -7,8 +7,10 @@
 #include "support/ScopedService.h"
 #include "support/TestImageItem.h"
 #include "support/TestViews.h"
+#include "viewer/views/DicomViewFactory.h"
 #include "viewer/views/DicomViewItem.h"
 #include "viewer/views/FilterThread.h"
+#include "viewer/views/ViewItemCloner.h"
 
 #include <QCoreApplication>
 #include <QDeadlineTimer>
@@ -357,6 +359,31 @@ TEST_F(Views, LoadPixelsThatWereGivenUp)
     EXPECT_EQ(view->Render(), RenderResult::Failed);
     EXPECT_EQ(viewPort.repaints, 1);
     EXPECT_EQ(Paint(*view).pixel(20, 15), qRgb(255, 0, 0)) << "nothing is painted";
+}
+
+TEST_F(Views, AreCopiedWithTheirSettings)
+{
+    const ScopedService<IViewFactory> factory(std::make_shared<TDicomViewFactory>());
+    const auto view = Show(MakeImage(Description(20, 20), 2), viewPort);
+    const auto windowOf = [](IViewItem& item) {
+        return std::dynamic_pointer_cast<TWindowLevelFS>(item.FindFilterSetting(filterid::WindowLevel));
+    };
+    EditValues(*windowOf(*view), nullptr, [](WindowLevelValues& v) { v.inverse = true; });
+    view->FindFilterSetting(filterid::Annotation)->SetActive(false);
+    const QImage before = Paint(*view);
+
+    const auto copy = TViewItemCloner::CloneViewItem(view);
+    EXPECT_EQ(copy->GetDataItem(), view->GetDataItem());
+    const auto target = FindService<IBufferAllocator>()->AllocBitmapBuffer(40, 30);
+    EXPECT_EQ(copy->FilterInto(*target, true), RenderResult::Done);
+    EXPECT_EQ(target->GetImage(), before);
+    EditValues(*windowOf(*copy), nullptr, [](WindowLevelValues& v) { v.inverse = false; });
+    copy->SetFrameIndex(1);
+    EXPECT_EQ(Paint(*view), before);
+
+    EXPECT_THROW(TViewItemCloner::CloneViewItem(nullptr), Exception);
+    view->InitDestroy();
+    EXPECT_THROW(TViewItemCloner::CloneViewItem(view), Exception);
 }
 
 TEST_F(Views, NeverShowAPictureThatFailed)
