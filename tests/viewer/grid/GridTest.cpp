@@ -2,6 +2,7 @@
 #include "data/container/SeriesConnection.h"
 #include "filters/StandardFilters.h"
 #include "foundation/dicom/Dataset.h"
+#include "foundation/identity/IDService.h"
 #include "foundation/services/PluginServices.h"
 #include "frame/config/viewer/ColorFontConfig.h"
 #include "frame/gui/GUIManager.h"
@@ -307,6 +308,36 @@ TEST_F(Grid, KeepsTheShownImageWhenOthersComeAndGo)
     QCoreApplication::processEvents();
     EXPECT_EQ(Shown(), std::vector({1}));
     EXPECT_EQ(area->GetViewPort(0)->GetViewItem()->GetImageItem()->GetInstanceNumber(), 30);
+}
+
+TEST_F(Grid, AFilmStaysWhenOneOfItsFramesCannotBeDecoded)
+{
+    const auto series = std::make_shared<TSeries>(NodeKeys{.series = 3});
+    for (const int frames : {5, 1}) {
+        const auto image = MakeSlice(0, frames);
+        image->identity.sopInstanceUID = QString::number(frames);
+        image->onLoadFrame = [decode = image->onLoadFrame](int frame, PixelBlockPtr& pixels) {
+            return frame == 0 ? TAcquisitionStatus::acqCodecFailure : decode(frame, pixels);
+        };
+        const int key = GetIDService().GetInstanceKey(image->identity.sopInstanceUID);
+        series->Add(std::make_shared<TInstance>(NodeKeys{.instance = key}, image));
+    }
+    series->Connect(area);
+    area->SetLayout(2, 1);
+    const auto shownGrey = [&] {
+        const QImage picture = area->GetViewPort(0)->GetWidget()->grab().toImage();
+        return qGreen(picture.pixel(picture.width() / 2, picture.height() / 4));
+    };
+    const auto film = area->GetViewPort(0)->GetViewItem();
+    film->SetFrameIndex(3);
+    EXPECT_NEAR(shownGrey(), 3, 1);
+    film->SetFrameIndex(0);
+    EXPECT_EQ(shownGrey(), 16) << "no picture, nor that of another frame";
+    area->GetViewPort(1)->GetWidget()->grab();
+    QCoreApplication::processEvents();
+    EXPECT_EQ(Shown(), std::vector({0, -1})) << "of a single image nothing is left to see";
+    film->SetFrameIndex(4);
+    EXPECT_NEAR(shownGrey(), 4, 1);
 }
 
 TEST_F(Grid, SelectsByMouse)
