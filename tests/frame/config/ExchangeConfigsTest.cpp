@@ -81,6 +81,7 @@ TEST(AutoroutingConfig, NamesTheRulesThatCantBeUsed)
         QStringList({"Failed to Parse: bad (?", "ActionClass not found: TFax", "Failed to Parse: bad ?"}));
     TPluginServices::Instance().Unregister<IRoutingRuleParser>(parser);
 
+    config.Rules.Edit([](auto& changed) { changed[0].active = false; });
     EXPECT_EQ(config.Save(files.Path("AutoRouting.ini")), "");
     const QStringList lines = files.Section("AutoRouting.ini", "AUTOROUTING_RULES");
     EXPECT_TRUE(lines.contains("Rule#2.Constraint=(?") && lines.contains("Rule#2.Action#2.Data=?"));
