@@ -37,8 +37,7 @@ TEST(IntegrationConfig, ProvidesItsFolders)
     EXPECT_TRUE(QDir(DataPath("Exchange/Out")).exists());
     EXPECT_EQ(config.StationToAETitle.Get(), QStringList("A=B/CT"));
     EXPECT_EQ(files.Section("Integration.ini", "AETITLE2GDTID"), QStringList("STATIONAE=STATIONID"));
-    EXPECT_TRUE(
-        files.Section("Integration.ini", "INTEGRATION_GENERAL").contains("ImportPath=" + config.ImportPath));
+    EXPECT_TRUE(files.Section("Integration.ini", "INTEGRATION_GENERAL").contains("ImportPath=GDT/Import"));
 
     config.ImportPath = "/in/";
     EXPECT_EQ(config.ImportPath.Get(), "/in");
