@@ -75,7 +75,7 @@ TEST(MouseConfig, KnowsTheToolsByTheirNames)
     config.Left = MouseTool::Zoom;
     EXPECT_EQ(config.Save(files.Path("GlobalData.ini")), "");
     EXPECT_EQ(files.Section("GlobalData.ini", "MouseConfiguration"),
-        QStringList({"Left=ZOOM", "Middle=3D-CURSOR", "Right=WINDOWLEVEL"}));
+        QStringList({"Left=ZOOM", "Middle=3d-Cursor", "Right=WindowLevel"}));
 }
 
 TEST(HangingProtocolConfig, FindsProtocolsAndKeepsThoseSwitchedOff)
