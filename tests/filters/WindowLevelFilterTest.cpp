@@ -41,7 +41,7 @@ protected:
         m_viewPort.item = m_view;
         m_viewPort.resize(100, 100);
         std::ranges::copy(std::to_array<std::uint16_t>({0, 100, 1000, 4000}), m_source.GetWords(0).begin());
-        m_image->SetPixelRange(0, 4000);
+        m_image->SetPixelRange(0, {0, 4000});
     }
 
     std::shared_ptr<TWindowLevelFS> Setting()
@@ -89,10 +89,10 @@ TEST_F(WindowLevel, BeginsWithTheWindowOfTheHeader)
     {
         const char* centre;
         const char* width;
-        int window;
-        int level;
+        double window;
+        double level;
     };
-    const Case cases[] = {{"1000", "2000", 2000, 1000}, {"-600.5", "1600\\400", 1600, -600},
+    const Case cases[] = {{"1000", "2000", 2000, 1000}, {"-600.5", "1600\\400", 1600, -600.5},
         {"0", "200", 200, 0}, {"1000", "0", 0, 0}, {"", "200", 0, 0}};
     for (const Case& c : cases) {
         SetHeaderWindow(c.centre, c.width);
@@ -111,13 +111,13 @@ TEST_F(WindowLevel, ChoosesAWindowForImagesWithoutOne)
 
     m_header.SetString(tag::RescaleSlope, "-2");
     m_header.SetString(tag::RescaleIntercept, "100");
-    m_filter->SetWindowFromRange(*m_view, 0, 100, SettingScope::View);
+    m_filter->SetWindowFromRange(*m_view, {0, 100}, SettingScope::View);
     const WindowLevelValues values = Setting()->GetValues();
-    EXPECT_EQ(std::pair(values.window, values.level), std::pair(200, 0));
+    EXPECT_EQ(std::pair(values.window, values.level), std::pair(200.0, 0.0));
     EXPECT_EQ(values.rangeHigh - values.rangeLow, 512);
     EXPECT_EQ(Render(), (Levels{255, 0, 0, 0}));
 
-    m_image->SetPixelRange(0, 0);
+    m_image->SetPixelRange(0, {0, 0});
     Open();
     Render();
     EXPECT_TRUE(m_view->IsUpToDate()) << "an empty image isn't rendered again and again";
@@ -175,7 +175,7 @@ TEST_F(WindowLevel, TheLastPictureShowsTheLastChange)
     });
     for (int level = 0; level <= 300; ++level) {
         if (level % 10 == 0)
-            m_filter->SetWindowFromRange(*m_view, 0, 1000 + level, SettingScope::View);
+            m_filter->SetWindowFromRange(*m_view, {0, 1000 + level}, SettingScope::View);
         EditValues(*Setting(), m_view.get(), [&](WindowLevelValues& v) {
             v.window = 200;
             v.level = level;

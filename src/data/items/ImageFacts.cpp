@@ -77,17 +77,6 @@ QString MRSuffix(const TDataset& data, const SeriesSplitting& rules)
     return echo.isEmpty() && rules.byTemporalPosition ? TemporalSuffix(data) : echo;
 }
 
-std::optional<Vector3> ReadVector(const TDataset& data, DicomTag tag, int first)
-{
-    const TElement* element = data.Find(tag);
-    if (!element)
-        return {};
-    const auto x = element->AsFloat(first);
-    const auto y = element->AsFloat(first + 1);
-    const auto z = element->AsFloat(first + 2);
-    return x && y && z ? std::optional(Vector3{*x, *y, *z}) : std::nullopt;
-}
-
 }
 
 QString GetSeriesKey(const TDataset& data, const SeriesSplitting& rules)
@@ -117,20 +106,4 @@ int GetMammoView(const TDataset& data, bool isMultiFrame)
     if (left == 0 || (side != QLatin1String("L") && side != QLatin1String("R")))
         return 0;
     return side == QLatin1String("L") ? left : left + 1;
-}
-
-PatientGeometry GetPatientGeometry(const TDataset& data)
-{
-    const auto position = ReadVector(data, tag::ImagePositionPatient, 0);
-    const auto row = ReadVector(data, tag::ImageOrientationPatient, 0);
-    const auto column = ReadVector(data, tag::ImageOrientationPatient, 3);
-
-    PatientGeometry result;
-    result.plane.position = position.value_or(Vector3());
-    if (row && column) {
-        result.plane.row = row->Normalized();
-        result.plane.column = column->Normalized();
-    }
-    result.isKnown = position && result.plane.Normal().Length() > 0;
-    return result;
 }

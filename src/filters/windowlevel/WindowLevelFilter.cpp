@@ -42,15 +42,15 @@ std::array<QRgb, 256> MakeRainbow(int shift)
 }
 
 // The colour of each value of a 16-bit buffer.
-std::vector<QRgb> MakeColours(IImageItem& image, const WindowLevelValues& values)
+std::vector<QRgb> MakeColours(IImageItem& image, int frame, const WindowLevelValues& values)
 {
     const PixelDescription& description = image.GetPixelDescription();
     const bool isMonochrome1 = description.photometricInterpretation == QLatin1String("MONOCHROME1");
     const TDataset* dataset = DatasetOf(&image);
     const auto voiLut = dataset ? ReadVoiLut(*dataset, values.voiLut, description.isSigned) : std::nullopt;
-    const auto levels = MakeGreyTable({.window = double(values.window),
-        .level = double(values.level),
-        .rescale = dataset ? ReadRescale(*dataset) : Rescale(),
+    const auto levels = MakeGreyTable({.window = values.window,
+        .level = values.level,
+        .rescale = image.GetFrameFacts(frame).rescale,
         .isSigned = description.isSigned,
         .inverted = isMonochrome1 != values.inverse,
         .curve = values.curve,
@@ -107,8 +107,8 @@ void RecordWindow(const std::shared_ptr<IImageItem>& image, const WindowLevelVal
         return;
     RunInMainThread([image, values] {
         TDataset& overrides = OverridesOf(*image);
-        overrides.SetString(tag::WindowCenter, QString::number(values.level));
-        overrides.SetString(tag::WindowWidth, QString::number(values.window));
+        overrides.SetFloat(tag::WindowCenter, values.level);
+        overrides.SetFloat(tag::WindowWidth, values.window);
     });
 }
 
@@ -141,7 +141,8 @@ bool TWindowLevelFilter::ApplyFilter(
 
     const WindowLevelValues values = ChooseValues(*view, *own);
     RecordWindow(image, values);
-    MapPixels(*source, destination, ShownPart(*view, *source), MakeColours(*image, values));
+    MapPixels(
+        *source, destination, ShownPart(*view, *source), MakeColours(*image, view->GetFrameIndex(), values));
     return true;
 }
 
@@ -162,18 +163,17 @@ WindowLevelValues TWindowLevelFilter::ChooseValues(IViewItem& view, const TWindo
 void TWindowLevelFilter::AutoWindow(IViewItem& view, SettingScope scope)
 {
     if (const auto image = view.GetImageItem())
-        SetWindowFromRange(view, image->GetMinPixelValue(), image->GetMaxPixelValue(), scope);
+        SetWindowFromRange(view, image->GetPixelRange(view.GetFrameIndex()), scope);
 }
 
-void TWindowLevelFilter::SetWindowFromRange(IViewItem& view, int lowest, int highest, SettingScope scope)
+void TWindowLevelFilter::SetWindowFromRange(IViewItem& view, PixelRange range, SettingScope scope)
 {
     const auto image = view.GetImageItem();
-    const TDataset* dataset = DatasetOf(image.get());
-    if (!image || (dataset && !IsGrey(image->GetPixelDescription())))
+    if (!image || (DatasetOf(image.get()) && !IsGrey(image->GetPixelDescription())))
         return;
-    const Rescale rescale = dataset ? ReadRescale(*dataset) : Rescale();
+    const Rescale rescale = image->GetFrameFacts(view.GetFrameIndex()).rescale;
     ReplaceSetting<TWindowLevelFS>(
-        *this, view, scope, [&](WindowLevelValues& values) { ShowRange(values, lowest, highest, rescale); });
+        *this, view, scope, [&](WindowLevelValues& values) { ShowRange(values, range, rescale); });
 }
 
 void TWindowLevelFilter::MouseDown(IViewPort& viewPort, const MouseInput& input)
@@ -223,11 +223,13 @@ void TWindowLevelFilter::ChangeWindow(IViewPort& viewPort, QPoint position)
         return;
 
     const int extraBits = std::max(image->GetPixelDescription().bitsStored - 13, 0);
-    const double speed = std::max(
-        (double(current.rangeHigh) - current.rangeLow) * (1 << extraBits) / 4000, 1.0); // units a pixel
+    const Rescale rescale = image->GetFrameFacts(view->GetFrameIndex()).rescale;
+    const double speed = std::max((current.rangeHigh - current.rangeLow) * (1 << extraBits) / 4000,
+        rescale.Precision()); // units a pixel
     const QPoint moved = position - m_drag->startPoint;
-    const int level = std::min(m_drag->start.level + RoundHalfUp(moved.y() * speed), 65535);
-    const int window = std::max(m_drag->start.window + RoundHalfUp(moved.x() * speed), 1);
+    const double level = std::min(rescale.Rounded(m_drag->start.level + moved.y() * speed), 65535.0);
+    const double window =
+        std::max(rescale.Rounded(m_drag->start.window + moved.x() * speed), rescale.Precision());
     if (level == current.level && window == current.window)
         return;
     EditValues(*m_drag->setting, nullptr, [&](WindowLevelValues& values) {

@@ -21,10 +21,10 @@ public:
     bool ApplyFilter(
         IViewItem* view, IImgBuffer* source, IImgBuffer& destination, IFilterSetting* setting) override;
 
-    // Chooses the window that shows all values of the image, or those from the lowest to the highest stored
-    // value. The views of the chosen scope follow when wanted. Any thread.
+    // Chooses the window that shows all values of the frame, or the stored values of the range. The views of
+    // the chosen scope follow when wanted. Any thread.
     void AutoWindow(IViewItem& view, SettingScope scope);
-    void SetWindowFromRange(IViewItem& view, int lowest, int highest, SettingScope scope);
+    void SetWindowFromRange(IViewItem& view, PixelRange range, SettingScope scope);
 
     void MouseDown(IViewPort& viewPort, const MouseInput& input) override;
     void MouseMove(IViewPort& viewPort, const MouseInput& input) override;

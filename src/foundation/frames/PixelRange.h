@@ -1,18 +1,12 @@
 // The lowest and highest value of grey pictures, and the range with which a new picture is shown.
 #pragma once
 
+#include "interfaces/FrameFacts.h"
+
 #include <algorithm>
 #include <array>
 #include <cstdint>
 #include <span>
-
-struct PixelRange
-{
-    int minimum = 0;
-    int maximum = 0;
-
-    friend bool operator==(const PixelRange&, const PixelRange&) = default;
-};
 
 // How the display range is estimated, as set up for the scanner. Zero switches a value off.
 struct DisplayRangeOptions

@@ -188,13 +188,13 @@ bool ConvertPixels(const PixelDescription& d, const TPixelBlock& frame, const Co
     return true;
 }
 
-bool FetchPixels(IImageItem& item, const TPixelBlock& frame, IImgBuffer& target)
+bool FetchPixels(IImageItem& item, int frame, const TPixelBlock& pixels, IImgBuffer& target)
 {
     const PixelDescription& description = item.GetPixelDescription();
     const std::optional<ColourPalette> palette = PaletteOf(item);
     const bool refine = !HasAbsoluteValues(item.GetModality());
     TPixelLevels levels(16, refine);
-    if (!ConvertPixels(description, frame, palette ? &*palette : nullptr, target, &levels)) {
+    if (!ConvertPixels(description, pixels, palette ? &*palette : nullptr, target, &levels)) {
         LogError("RawFetch", "The pixels of " + item.GetFileName() + " don't fit their description");
         return false;
     }
@@ -203,12 +203,12 @@ bool FetchPixels(IImageItem& item, const TPixelBlock& frame, IImgBuffer& target)
     if (settings && GetDisplayFormat(description) == DisplayFormat::Grey) {
         const PixelRange range = refine ? levels.EstimateDisplayRange() : levels.GetPlainRange();
         const int offset = description.isSigned ? kSignedOffset : 0;
-        settings->SetPixelRange(range.minimum - offset, range.maximum - offset);
+        settings->SetPixelRange(frame, {range.minimum - offset, range.maximum - offset});
     }
     return true;
 }
 
-RawFetchResult RawFetchData(IImageItem& item, const TPixelBlock& frame)
+RawFetchResult RawFetchData(IImageItem& item, int frame, const TPixelBlock& pixels)
 {
     const DisplayFormat format = GetDisplayFormat(item.GetPixelDescription());
     if (format == DisplayFormat::None)
@@ -225,7 +225,7 @@ RawFetchResult RawFetchData(IImageItem& item, const TPixelBlock& frame)
 
     buffer->SetName("DataItem.RawFetchData Instance: " + item.GetSOPInstanceUID() + "  Patient: '"
         + item.GetPatientName() + "'");
-    if (!FetchPixels(item, frame, *buffer))
+    if (!FetchPixels(item, frame, pixels, *buffer))
         return {nullptr, true};
     return {buffer, false};
 }

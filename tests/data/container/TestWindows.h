@@ -52,7 +52,7 @@ public:
     QString GetWindowName() const override { return {}; }
     void SetWindowName(const QString&) override { }
     int GetWindowTag() const override { return 0; }
-    void ShowStatusValue(std::optional<int>) override { }
+    void ShowStatusValue(std::optional<double>) override { }
     void Show() override { }
     void BringToFront() override { }
     void Close() override { }

@@ -100,24 +100,3 @@ TEST(ImageFacts, MammographyView)
     }
     EXPECT_EQ(GetMammoView(TDataset(), false), 0);
 }
-
-TEST(ImageFacts, SlicesLieAlongTheirNormal)
-{
-    const auto oblique = Dataset(
-        {{tag::ImagePositionPatient, "10\\20\\30"}, {tag::ImageOrientationPatient, "2\\0\\0\\0\\0\\-3"}});
-    const PatientGeometry geometry = GetPatientGeometry(*oblique);
-    EXPECT_TRUE(geometry.isKnown);
-    EXPECT_EQ(geometry.plane.row, (Vector3{1, 0, 0}));
-    EXPECT_EQ(geometry.plane.column, (Vector3{0, 0, -1}));
-    EXPECT_DOUBLE_EQ(geometry.SlicePosition(), 20);
-
-    const auto flat = Dataset(
-        {{tag::ImagePositionPatient, "10\\20\\30"}, {tag::ImageOrientationPatient, "0\\0\\0\\0\\5\\0"}});
-    const auto cut =
-        Dataset({{tag::ImagePositionPatient, "10\\20"}, {tag::ImageOrientationPatient, "1\\0\\0\\0\\1\\0"}});
-    for (const TDataset* data : {flat.get(), cut.get()}) {
-        EXPECT_FALSE(GetPatientGeometry(*data).isKnown);
-        EXPECT_EQ(GetPatientGeometry(*data).SlicePosition(), 0);
-    }
-    EXPECT_EQ(GetPatientGeometry(*flat).plane.column, (Vector3{0, 1, 0}));
-}

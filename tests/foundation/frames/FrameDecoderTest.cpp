@@ -195,8 +195,7 @@ TEST_F(DicomFrames, LookAsPydicomAndNumpyComputeThem)
             ASSERT_TRUE(buffer) << "frame " << frame;
             const int minimum = reference.Next<std::int32_t>();
             const int maximum = reference.Next<std::int32_t>();
-            EXPECT_EQ(image.item->GetMinPixelValue(), minimum);
-            EXPECT_EQ(image.item->GetMaxPixelValue(), maximum);
+            EXPECT_EQ(image.item->GetPixelRange(frame), (PixelRange{minimum, maximum}));
 
             const bool isGrey = buffer->GetBytesPerPixel() == 2;
             int largestDifference = 0;
