@@ -192,17 +192,20 @@ bool FetchPixels(IImageItem& item, int frame, const TPixelBlock& pixels, IImgBuf
 {
     const PixelDescription& description = item.GetPixelDescription();
     const std::optional<ColourPalette> palette = PaletteOf(item);
+    const int offset = description.isSigned ? kSignedOffset : 0;
     const bool refine = !HasAbsoluteValues(item.GetModality());
-    TPixelLevels levels(16, refine);
+    std::optional<PixelRange> padding = item.GetFrameFacts(frame).padding;
+    if (padding)
+        padding = PixelRange{padding->minimum + offset, padding->maximum + offset};
+    TPixelLevels levels(16, refine, padding);
     if (!ConvertPixels(description, pixels, palette ? &*palette : nullptr, target, &levels)) {
         LogError("RawFetch", "The pixels of " + item.GetFileName() + " don't fit their description");
         return false;
     }
 
     const auto settings = Supports<IImageItemEx>(&item);
-    if (settings && GetDisplayFormat(description) == DisplayFormat::Grey) {
+    if (settings && !levels.IsEmpty()) {
         const PixelRange range = refine ? levels.EstimateDisplayRange() : levels.GetPlainRange();
-        const int offset = description.isSigned ? kSignedOffset : 0;
         settings->SetPixelRange(frame, {range.minimum - offset, range.maximum - offset});
     }
     return true;
