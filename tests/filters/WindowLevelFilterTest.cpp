@@ -123,6 +123,39 @@ TEST_F(WindowLevel, ChoosesAWindowForImagesWithoutOne)
     EXPECT_TRUE(m_view->IsUpToDate()) << "an empty image isn't rendered again and again";
 }
 
+TEST_F(WindowLevel, ValuesBelowOneHaveAWindowToo)
+{
+    m_header.SetString(tag::RescaleSlope, "0.00025");
+    Open();
+    EXPECT_EQ(Render(), (Levels{0, 6, 63, 255}));
+    EXPECT_EQ(Setting()->GetValues().window, 1);
+    EXPECT_EQ(Setting()->GetValues().level, 0.5);
+
+    m_filter->MouseDown(m_viewPort, {{50, 50}, Qt::LeftButton, Qt::LeftButton, {}});
+    m_filter->MouseUp(m_viewPort, {{60, 46}, Qt::LeftButton, {}, {}});
+    EXPECT_EQ(Setting()->GetValues().window, 1.0025);
+    EXPECT_EQ(Setting()->GetValues().level, 0.499);
+}
+
+TEST_F(WindowLevel, FramesHaveTheWindowOfTheirHeaderUntilTheUserChoosesOne)
+{
+    for (const char* width : {"1000", "2000"}) {
+        TDataset& window = m_header.MakeSequence(0x52009230).Add().MakeSequence(0x00289132).Add();
+        window.SetString(tag::WindowCenter, "500");
+        window.SetString(tag::WindowWidth, width);
+    }
+    Open();
+    Render();
+    EXPECT_EQ(Setting()->GetValues().window, 1000);
+    m_view->frame = 1;
+    Render();
+    EXPECT_EQ(Setting()->GetValues().window, 2000);
+    EditValues(*Setting(), nullptr, [](WindowLevelValues& v) { v.window = 300; });
+    m_view->frame = 0;
+    Render();
+    EXPECT_EQ(Setting()->GetValues().window, 300);
+}
+
 TEST_F(WindowLevel, MarginsAreBlackAlsoWhenInverted)
 {
     SetHeaderWindow("2000", "4000");
@@ -210,7 +243,7 @@ TEST_F(WindowLevel, IsStoredWithTheNumberOfItsCurve)
     Open();
     EditValues(*Setting(), nullptr, [](WindowLevelValues& v) {
         v.window = 350;
-        v.level = -40;
+        v.level = -40.25;
         v.lutNumber = 4;
         v.dynamic = 0.5;
         v.inverse = true;
@@ -224,6 +257,10 @@ TEST_F(WindowLevel, IsStoredWithTheNumberOfItsCurve)
     expected.rangeLow = read->GetValues().rangeLow; // not stored
     expected.rangeHigh = read->GetValues().rangeHigh;
     EXPECT_EQ(read->GetValues(), expected);
+    {
+        const ReadPass pass(file.GetReader());
+        EXPECT_EQ(file.GetReader().ReadString("Window", {}), "350") << "whole numbers are written as such";
+    }
 
     EditValues(*Setting(), nullptr, [](WindowLevelValues& v) { v.lutNumber = 9; });
     Setting()->WriteData(file.GetWriter());

@@ -146,13 +146,23 @@ bool TWindowLevelFilter::ApplyFilter(
     return true;
 }
 
-// An image that has no window yet gets one of its own, which the picture then shows.
+// An image that has no window yet gets one of its own, which the picture then shows. Frames of a film are
+// shown as their headers say until the user chooses a window.
 WindowLevelValues TWindowLevelFilter::ChooseValues(IViewItem& view, const TWindowLevelFS& setting)
 {
     const WindowLevelValues values = setting.GetValues();
-    if (values.window > 0)
+    const auto image = view.GetImageItem();
+    const int frame = view.GetFrameIndex();
+    const FrameFacts facts = image->GetFrameFacts(frame);
+    const bool isOfHeader = values.window > 0 && GreyWindow{values.window, values.level} == values.header;
+    if (isOfHeader && facts.window && *facts.window != values.header)
+        ReplaceSetting<TWindowLevelFS>(*this, view, SettingScope::View, [&](WindowLevelValues& changed) {
+            ShowHeaderWindow(changed, facts, image->GetPixelRange(frame));
+        });
+    else if (values.window > 0)
         return values;
-    AutoWindow(view, SettingScope::View);
+    else
+        AutoWindow(view, SettingScope::View);
     const auto chosen = std::dynamic_pointer_cast<TWindowLevelFS>(view.FindFilterSetting(GetFilterID()));
     if (!chosen)
         return values;

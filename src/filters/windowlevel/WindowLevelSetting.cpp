@@ -29,12 +29,14 @@ void IncludeWindow(WindowLevelValues& values)
     values.rangeHigh = std::max(values.rangeHigh, values.level + values.window / 2);
 }
 
-void ReadHeader(WindowLevelValues& values, const FrameFacts& frame, PixelRange range)
+}
+
+void ShowHeaderWindow(WindowLevelValues& values, const FrameFacts& frame, PixelRange range)
 {
     const WindowLevelValues standard;
-    const GreyWindow window = frame.window.value_or(GreyWindow());
-    values.window = window.width;
-    values.level = window.centre;
+    values.header = frame.window.value_or(GreyWindow());
+    values.window = values.header.width;
+    values.level = values.header.centre;
     values.rangeLow = standard.rangeLow;
     values.rangeHigh = standard.rangeHigh;
     if (!frame.window)
@@ -43,8 +45,6 @@ void ReadHeader(WindowLevelValues& values, const FrameFacts& frame, PixelRange r
         SetRange(values, range, frame.rescale);
     IncludeWindow(values);
     Widen(values, frame.rescale);
-}
-
 }
 
 void ShowRange(WindowLevelValues& values, PixelRange range, const Rescale& rescale)
@@ -70,7 +70,7 @@ void TWindowLevelFS::Reset(IViewItem& view)
     const auto image = view.GetImageItem();
     if (DatasetOf(image.get())) {
         const int frame = view.GetFrameIndex();
-        ReadHeader(values, image->GetFrameFacts(frame), image->GetPixelRange(frame));
+        ShowHeaderWindow(values, image->GetFrameFacts(frame), image->GetPixelRange(frame));
         values.lutNumber = 0;
         values.curve = {};
     }

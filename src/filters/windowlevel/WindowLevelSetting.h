@@ -10,6 +10,7 @@ struct WindowLevelValues
 
     double window = 0; // width in units of the modality; 0 until one was chosen
     double level = 0;  // centre
+    GreyWindow header; // the last window that was taken from a header
     // The values that the image has; a drag over a wide range changes more.
     double rangeLow = -1000;
     double rangeHigh = 3000;
@@ -33,6 +34,9 @@ public:
     void ReadData(IDataReader& reader) override;
     void WriteData(IDataWriter& writer) override;
 };
+
+// Takes the window of a frame's header; the range is that of its stored values.
+void ShowHeaderWindow(WindowLevelValues& values, const FrameFacts& frame, PixelRange range);
 
 // Shows all stored values of the range. Both ends are 0 while they aren't known: then no window is chosen.
 void ShowRange(WindowLevelValues& values, PixelRange range, const Rescale& rescale);
