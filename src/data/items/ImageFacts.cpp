@@ -27,6 +27,22 @@ const TDataset* FirstItem(const TDataset* data, DicomTag tag)
     return sequence && sequence->GetCount() > 0 ? &sequence->GetItem(0) : nullptr;
 }
 
+struct ViewCode
+{
+    const char* scheme;
+    const char* code;
+    int leftView;
+};
+
+constexpr ViewCode kMammographyViews[] = {
+    {"SNM3", "R-10242", 1}, // cranio-caudal
+    {"SRT", "R-10242", 1},
+    {"SCT", "399162004", 1},
+    {"SNM3", "R-10226", 3}, // medio-lateral oblique
+    {"SRT", "R-10226", 3},
+    {"SCT", "399368009", 3},
+};
+
 bool IsShownAlone(const QString& modality, const SeriesSplitting& rules)
 {
     return modality == QLatin1String("MG") || modality == QLatin1String("CR")
@@ -93,17 +109,19 @@ QString GetSeriesKey(const TDataset& data, const SeriesSplitting& rules)
 int GetMammoView(const TDataset& data, bool isMultiFrame)
 {
     const TDataset* code = FirstItem(&data, kViewCodeSequence);
-    const QString scheme = code ? UpperText(*code, kCodingSchemeDesignator) : QString();
-    if (scheme != QLatin1String("SNM3") && scheme != QLatin1String("SRT")) // two names of one scheme
+    if (!code)
         return 0;
-    const QString value = UpperText(*code, kCodeValue);
-    const int left = value == QLatin1String("R-10242") ? 1 : value == QLatin1String("R-10226") ? 3 : 0;
+    const auto view = std::ranges::find_if(kMammographyViews,
+        [scheme = UpperText(*code, kCodingSchemeDesignator), value = UpperText(*code, kCodeValue)](
+            const ViewCode& known) {
+            return scheme == QLatin1String(known.scheme) && value == QLatin1String(known.code);
+        });
 
     const TDataset* anatomy =
         isMultiFrame ? FirstItem(FirstItem(&data, kSharedFunctionalGroups), kFrameAnatomySequence) : &data;
     const QString side =
         anatomy ? UpperText(*anatomy, isMultiFrame ? kFrameLaterality : kImageLaterality) : QString();
-    if (left == 0 || (side != QLatin1String("L") && side != QLatin1String("R")))
+    if (view == std::end(kMammographyViews) || (side != QLatin1String("L") && side != QLatin1String("R")))
         return 0;
-    return side == QLatin1String("L") ? left : left + 1;
+    return side == QLatin1String("L") ? view->leftView : view->leftView + 1;
 }
