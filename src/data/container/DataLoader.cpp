@@ -45,6 +45,19 @@ LoadItem WithAction(LoadItem item)
     return item;
 }
 
+void RemoveWhenDone(const std::shared_ptr<TLoadAction>& action)
+{
+    if (action->IsDone())
+        GetLoadActions().Remove(action);
+}
+
+// Some of what it waits for won't be loaded.
+void GiveUp(const std::shared_ptr<TLoadAction>& action)
+{
+    action->Finish();
+    RemoveWhenDone(action);
+}
+
 int FramesToDecode(const LoadItem& item, const IImageItem& image)
 {
     if (image.IsMultiFrame())
@@ -116,6 +129,14 @@ void TDataLoader::LoadPixels(const std::shared_ptr<IImageItem>& image, int frame
         m_pixels.Enqueue({image, frame});
 }
 
+void TDataLoader::ClearQueue()
+{
+    m_headers.RemoveIf([](const LoadItem& item) {
+        GiveUp(item.action);
+        return true;
+    });
+}
+
 void TDataLoader::CancelAll()
 {
     ++m_cancellations;
@@ -162,6 +183,7 @@ void TDataLoader::LoadQueued(const LoadItem& item)
 TAcquisitionStatus TDataLoader::LoadFile(LoadItem item)
 {
     const int cancellations = m_cancellations;
+    const auto counted = qScopeGuard([action = item.action] { RemoveWhenDone(action); });
     if (!QFileInfo(item.fileName).isFile()) {
         ReportFailure(item, QStringLiteral("File not found: - ") + Quoted(item.fileName));
         return TAcquisitionStatus::acqUnloaded;
@@ -174,8 +196,10 @@ TAcquisitionStatus TDataLoader::LoadFile(LoadItem item)
     TAcquisitionStatus status = TAcquisitionStatus::acqUnloaded;
     if (const auto image = Supports<IImageItem>(data); image && HasRoomFor(0)) {
         for (int frame = 0; frame < FramesToDecode(item, *image) && HasRoomFor(frame); ++frame) {
-            if (cancellations != m_cancellations)
+            if (cancellations != m_cancellations) {
+                GiveUp(item.action);
                 return status;
+            }
             image->LoadBuffer(frame);
             status = image->GetAcquisitionStatus(frame);
             if (status != TAcquisitionStatus::acqLoaded) {
