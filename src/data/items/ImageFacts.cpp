@@ -1,6 +1,6 @@
 #include "data/items/ImageFacts.h"
 
-#include "foundation/dicom/Dataset.h"
+#include "foundation/frames/FrameHeader.h"
 
 namespace {
 
@@ -9,22 +9,14 @@ constexpr DicomTag kEchoNumbers = 0x00180086;
 constexpr DicomTag kImageLaterality = 0x00200062;
 constexpr DicomTag kTemporalPosition = 0x00200100;
 constexpr DicomTag kNumberOfTemporalPositions = 0x00200105;
-constexpr DicomTag kFrameAnatomySequence = 0x00209071;
 constexpr DicomTag kFrameLaterality = 0x00209072;
 constexpr DicomTag kViewCodeSequence = 0x00540220;
 constexpr DicomTag kCodeValue = 0x00080100;
 constexpr DicomTag kCodingSchemeDesignator = 0x00080102;
-constexpr DicomTag kSharedFunctionalGroups = 0x52009229;
 
 QString UpperText(const TDataset& data, DicomTag tag)
 {
     return data.GetString(tag).toUpper();
-}
-
-const TDataset* FirstItem(const TDataset* data, DicomTag tag)
-{
-    const TSequence* sequence = data ? data->GetSequence(tag) : nullptr;
-    return sequence && sequence->GetCount() > 0 ? &sequence->GetItem(0) : nullptr;
 }
 
 struct ViewCode
@@ -108,19 +100,19 @@ QString GetSeriesKey(const TDataset& data, const SeriesSplitting& rules)
 
 int GetMammoView(const TDataset& data, bool isMultiFrame)
 {
-    const TDataset* code = FirstItem(&data, kViewCodeSequence);
-    if (!code)
+    const TSequence* codes = data.GetSequence(kViewCodeSequence);
+    if (!codes || codes->GetCount() == 0)
         return 0;
+    const TDataset& code = codes->GetItem(0);
     const auto view = std::ranges::find_if(kMammographyViews,
-        [scheme = UpperText(*code, kCodingSchemeDesignator), value = UpperText(*code, kCodeValue)](
+        [scheme = UpperText(code, kCodingSchemeDesignator), value = UpperText(code, kCodeValue)](
             const ViewCode& known) {
             return scheme == QLatin1String(known.scheme) && value == QLatin1String(known.code);
         });
 
-    const TDataset* anatomy =
-        isMultiFrame ? FirstItem(FirstItem(&data, kSharedFunctionalGroups), kFrameAnatomySequence) : &data;
-    const QString side =
-        anatomy ? UpperText(*anatomy, isMultiFrame ? kFrameLaterality : kImageLaterality) : QString();
+    const TElement* laterality =
+        isMultiFrame ? FindFrameElement(data, 0, kFrameLaterality) : data.Find(kImageLaterality);
+    const QString side = laterality ? laterality->GetAsString().trimmed().toUpper() : QString();
     if (view == std::end(kMammographyViews) || (side != QLatin1String("L") && side != QLatin1String("R")))
         return 0;
     return side == QLatin1String("L") ? view->leftView : view->leftView + 1;

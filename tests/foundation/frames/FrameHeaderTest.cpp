@@ -1,5 +1,7 @@
 #include "foundation/frames/FrameHeader.h"
 
+#include "support/TestHeader.h"
+
 #include <gtest/gtest.h>
 
 namespace {
@@ -10,26 +12,12 @@ constexpr DicomTag kPixelMeasures = 0x00289110;
 constexpr DicomTag kValueTransformation = 0x00289145;
 constexpr DicomTag kFrameWindow = 0x00289132;
 
-struct Value
-{
-    DicomTag tag;
-    const char* text;
-};
-
-std::unique_ptr<TDataset> Header(std::initializer_list<Value> values)
-{
-    auto header = std::make_unique<TDataset>();
-    for (const Value& value : values)
-        header->SetString(value.tag, value.text);
-    return header;
-}
-
 }
 
 TEST(FrameHeader, OwnGroupsComeBeforeSharedOnesAndTheTop)
 {
     const auto header =
-        Header({{tag::RescaleIntercept, "-5"}, {tag::WindowCenter, "1"}, {tag::WindowWidth, "2"}});
+        MakeHeader({{tag::RescaleIntercept, "-5"}, {tag::WindowCenter, "1"}, {tag::WindowWidth, "2"}});
     TDataset& shared = header->MakeSequence(kShared).Add();
     shared.MakeSequence(kPixelMeasures).Add().SetString(tag::PixelSpacing, "0.5\\0.25");
     shared.MakeSequence(kValueTransformation).Add().SetString(tag::RescaleSlope, "2");
@@ -67,14 +55,14 @@ TEST(FrameHeader, SpacingIsThatInThePatientWhenKnown)
     };
     for (const Case& c : kCases) {
         const auto header =
-            Header({{tag::PixelSpacing, c.inPatient}, {tag::ImagerPixelSpacing, c.atDetector}});
+            MakeHeader({{tag::PixelSpacing, c.inPatient}, {tag::ImagerPixelSpacing, c.atDetector}});
         EXPECT_EQ(ReadFrameFacts(*header, 0).pixelSpacing, c.spacing) << c.inPatient << ' ' << c.atDetector;
     }
 }
 
 TEST(FrameHeader, SlicesLieAlongTheirNormal)
 {
-    const auto oblique = Header(
+    const auto oblique = MakeHeader(
         {{tag::ImagePositionPatient, "10\\20\\30"}, {tag::ImageOrientationPatient, "2\\0\\0\\0\\0\\-3"}});
     const auto plane = ReadFrameFacts(*oblique, 0).plane;
     ASSERT_TRUE(plane);
@@ -82,10 +70,10 @@ TEST(FrameHeader, SlicesLieAlongTheirNormal)
     EXPECT_EQ(plane->column, (Vector3{0, 0, -1}));
     EXPECT_DOUBLE_EQ(plane->SlicePosition(), 20);
 
-    const auto flat = Header(
+    const auto flat = MakeHeader(
         {{tag::ImagePositionPatient, "10\\20\\30"}, {tag::ImageOrientationPatient, "0\\0\\0\\0\\5\\0"}});
-    const auto cut =
-        Header({{tag::ImagePositionPatient, "10\\20"}, {tag::ImageOrientationPatient, "1\\0\\0\\0\\1\\0"}});
+    const auto cut = MakeHeader(
+        {{tag::ImagePositionPatient, "10\\20"}, {tag::ImageOrientationPatient, "1\\0\\0\\0\\1\\0"}});
     for (const TDataset* header : {flat.get(), cut.get()})
         EXPECT_FALSE(ReadFrameFacts(*header, 0).plane);
 }
