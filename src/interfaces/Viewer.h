@@ -90,7 +90,7 @@ public:
     virtual void SetWindowName(const QString& name) = 0;
     virtual int GetWindowTag() const = 0; // the window's number, from 0
     // The value of the image under the mouse; nothing clears it.
-    virtual void ShowStatusValue(std::optional<int> density) = 0;
+    virtual void ShowStatusValue(std::optional<double> density) = 0;
     // In large letters over the images, for a moment.
     virtual void ShowStatusText(const QString& text) = 0;
 

@@ -21,8 +21,7 @@ class Image : public TestImageItem
 public:
     using TestImageItem::TestImageItem;
     QSizeF spacing;
-    double GetPixelSpacingX() const override { return spacing.width(); }
-    double GetPixelSpacingY() const override { return spacing.height(); }
+    FrameFacts GetFrameFacts(int) const override { return {.pixelSpacing = spacing}; }
 };
 
 // An image of 40 x 20 pixels in a view of 100 x 100.

@@ -9,29 +9,33 @@ void DragTool::MouseDown(IViewPort& viewPort, const MouseInput& input)
 
 void DragTool::MouseMove(IViewPort& viewPort, const MouseInput& input)
 {
+    if (Follow(viewPort, input) && m_wrapsPointer)
+        m_drag->wrapped += m_drag->wrap.Move(viewPort, input.position);
+}
+
+void DragTool::MouseUp(IViewPort& viewPort, const MouseInput& input)
+{
+    Follow(viewPort, input);
+    Finish();
+}
+
+bool DragTool::Follow(IViewPort& viewPort, const MouseInput& input)
+{
     if (!m_drag)
-        return;
+        return false;
     if (!m_drag->hasBegun) {
         const QPoint moved = input.position - m_drag->pressed;
         if (std::hypot(moved.x(), moved.y()) <= kClickDistance)
-            return;
+            return false;
         if (!Begin({viewPort, viewPort.GetViewItem(), m_drag->pressed, input.modifiers})) {
             m_drag.reset();
-            return;
+            return false;
         }
         m_drag->hasBegun = true;
         m_cursor.Show(viewPort, MakeToolCursor(m_toolCursor));
     }
     Move(input.position - m_drag->wrapped);
-    if (m_wrapsPointer)
-        m_drag->wrapped += m_drag->wrap.Move(viewPort, input.position);
-}
-
-void DragTool::MouseUp(IViewPort&, const MouseInput& input)
-{
-    if (IsDragging())
-        Move(input.position - m_drag->wrapped);
-    Finish();
+    return true;
 }
 
 void DragTool::Finish()

@@ -49,6 +49,7 @@ private:
         bool hasBegun = false;
     };
 
+    bool Follow(IViewPort& viewPort, const MouseInput& input); // true while dragging
     void Finish();
 
     const ToolCursor m_toolCursor;

@@ -115,7 +115,8 @@ bool TLTransformationFilter::ApplyFilter(
     const auto image = view->GetImageItem();
     const int changeCount = own->GetChangeCount();
     const TransformationValues values = own->GetValues();
-    auto placement = PlaceImage(values, *source, destination, image ? GetPixelAspect(*image) : QPointF(1, 1));
+    auto placement = PlaceImage(
+        values, *source, destination, image ? GetPixelAspect(*image, view->GetFrameIndex()) : QPointF(1, 1));
     if (TakeNaturalSizeMark(*view, placement, values.zoomFactor)) {
         placement.scale = 1;
         EditValues(*own, nullptr, [&](TransformationValues& v) { v.zoomFactor = 1 / placement.fitScale; });
@@ -188,12 +189,13 @@ bool TLTransformationFilter::ZoomToRealSize(IViewItem& view)
     if (!image || !viewPort)
         return false;
     const double screenPixel = ScreenPixelSize(*viewPort);
-    if (screenPixel <= 0 || image->GetPixelSpacingX() < kLeastSpacing) {
+    const int frame = view.GetFrameIndex();
+    const double spacing = image->GetPixelSpacingX(frame);
+    if (screenPixel <= 0 || spacing < kLeastSpacing) {
         ZoomToFit(view);
         return false;
     }
-    const double imagePixel =
-        image->GetPixelSpacingX() / GetPixelAspect(*image).x(); // of the side that isn't stretched
+    const double imagePixel = spacing / GetPixelAspect(*image, frame).x(); // of the side that isn't stretched
     ChangeTransform(view, SettingScope::Chosen,
         [&](TransformationValues& v) { v.zoomFactor = imagePixel / screenPixel * PixelForPixelZoom(view); });
     return true;
@@ -207,12 +209,11 @@ std::shared_ptr<TLTransformationFilter> GetLTransformFilter()
     return filter;
 }
 
-QPointF GetPixelAspect(IImageItem& image)
+QPointF GetPixelAspect(IImageItem& image, int frame)
 {
-    const double spacingX = image.GetPixelSpacingX();
-    const double spacingY = image.GetPixelSpacingY();
-    if (spacingX > 0 && spacingY > 0)
-        return QPointF(spacingX, spacingY) / std::min(spacingX, spacingY);
+    const QSizeF spacing = image.GetFrameFacts(frame).pixelSpacing;
+    if (!spacing.isEmpty())
+        return QPointF(spacing.width(), spacing.height()) / std::min(spacing.width(), spacing.height());
 
     const TDataset* dataset = DatasetOf(&image);
     const double height = dataset ? dataset->GetFloat(tag::PixelAspectRatio, 0, 0) : 0;

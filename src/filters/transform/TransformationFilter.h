@@ -35,5 +35,5 @@ private:
 // Raises when it isn't registered.
 std::shared_ptr<TLTransformationFilter> GetLTransformFilter();
 
-// How far an image must be stretched in each direction to show its pixels in their true shape.
-QPointF GetPixelAspect(IImageItem& image);
+// How far a frame must be stretched in each direction to show its pixels in their true shape.
+QPointF GetPixelAspect(IImageItem& image, int frame);

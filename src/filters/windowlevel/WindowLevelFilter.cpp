@@ -41,15 +41,15 @@ std::array<QRgb, 256> MakeRainbow(int shift)
 }
 
 // The colour of each value of a 16-bit buffer.
-std::vector<QRgb> MakeColours(IImageItem& image, const WindowLevelValues& values)
+std::vector<QRgb> MakeColours(IImageItem& image, int frame, const WindowLevelValues& values)
 {
     const PixelDescription& description = image.GetPixelDescription();
     const bool isMonochrome1 = description.photometricInterpretation == QLatin1String("MONOCHROME1");
     const TDataset* dataset = DatasetOf(&image);
     const auto voiLut = dataset ? ReadVoiLut(*dataset, values.voiLut, description.isSigned) : std::nullopt;
-    const auto levels = MakeGreyTable({.window = double(values.window),
-        .level = double(values.level),
-        .rescale = dataset ? ReadRescale(*dataset) : Rescale(),
+    const auto levels = MakeGreyTable({.window = values.window,
+        .level = values.level,
+        .rescale = image.GetFrameFacts(frame).rescale,
         .isSigned = description.isSigned,
         .inverted = isMonochrome1 != values.inverse,
         .curve = values.curve,
@@ -106,8 +106,8 @@ void RecordWindow(const std::shared_ptr<IImageItem>& image, const WindowLevelVal
         return;
     RunInMainThread([image, values] {
         TDataset& overrides = OverridesOf(*image);
-        overrides.SetString(tag::WindowCenter, QString::number(values.level));
-        overrides.SetString(tag::WindowWidth, QString::number(values.window));
+        overrides.SetFloat(tag::WindowCenter, values.level);
+        overrides.SetFloat(tag::WindowWidth, values.window);
     });
 }
 
@@ -141,17 +141,28 @@ bool TWindowLevelFilter::ApplyFilter(
     const WindowLevelValues values = ChooseValues(*view, *own);
     if (view->GetViewPort())
         RecordWindow(image, values);
-    MapPixels(*source, destination, ShownPart(*view, *source), MakeColours(*image, values));
+    MapPixels(
+        *source, destination, ShownPart(*view, *source), MakeColours(*image, view->GetFrameIndex(), values));
     return true;
 }
 
-// An image that has no window yet gets one of its own, which the picture then shows.
+// An image that has no window yet gets one of its own, which the picture then shows. Frames of a film are
+// shown as their headers say until the user chooses a window.
 WindowLevelValues TWindowLevelFilter::ChooseValues(IViewItem& view, const TWindowLevelFS& setting)
 {
     const WindowLevelValues values = setting.GetValues();
-    if (values.window > 0)
+    const auto image = view.GetImageItem();
+    const int frame = view.GetFrameIndex();
+    const FrameFacts facts = image->GetFrameFacts(frame);
+    const bool isOfHeader = values.window > 0 && GreyWindow{values.window, values.level} == values.header;
+    if (isOfHeader && facts.window && *facts.window != values.header)
+        ReplaceSetting<TWindowLevelFS>(*this, view, SettingScope::View, [&](WindowLevelValues& changed) {
+            ShowHeaderWindow(changed, facts, image->GetPixelRange(frame));
+        });
+    else if (values.window > 0)
         return values;
-    AutoWindow(view, SettingScope::View);
+    else
+        AutoWindow(view, SettingScope::View);
     const auto chosen = std::dynamic_pointer_cast<TWindowLevelFS>(view.FindFilterSetting(GetFilterID()));
     if (!chosen)
         return values;
@@ -162,18 +173,17 @@ WindowLevelValues TWindowLevelFilter::ChooseValues(IViewItem& view, const TWindo
 void TWindowLevelFilter::AutoWindow(IViewItem& view, SettingScope scope)
 {
     if (const auto image = view.GetImageItem())
-        SetWindowFromRange(view, image->GetMinPixelValue(), image->GetMaxPixelValue(), scope);
+        SetWindowFromRange(view, image->GetPixelRange(view.GetFrameIndex()), scope);
 }
 
-void TWindowLevelFilter::SetWindowFromRange(IViewItem& view, int lowest, int highest, SettingScope scope)
+void TWindowLevelFilter::SetWindowFromRange(IViewItem& view, PixelRange range, SettingScope scope)
 {
     const auto image = view.GetImageItem();
-    const TDataset* dataset = DatasetOf(image.get());
-    if (!image || (dataset && !IsGrey(image->GetPixelDescription())))
+    if (!image || (DatasetOf(image.get()) && !IsGrey(image->GetPixelDescription())))
         return;
-    const Rescale rescale = dataset ? ReadRescale(*dataset) : Rescale();
+    const Rescale rescale = image->GetFrameFacts(view.GetFrameIndex()).rescale;
     ReplaceSetting<TWindowLevelFS>(
-        *this, view, scope, [&](WindowLevelValues& values) { ShowRange(values, lowest, highest, rescale); });
+        *this, view, scope, [&](WindowLevelValues& values) { ShowRange(values, range, rescale); });
 }
 
 std::shared_ptr<TWindowLevelFilter> GetWindowLevelFilter()

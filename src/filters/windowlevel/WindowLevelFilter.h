@@ -15,10 +15,10 @@ public:
     bool ApplyFilter(
         IViewItem* view, IImgBuffer* source, IImgBuffer& destination, IFilterSetting* setting) override;
 
-    // Chooses the window that shows all values of the image, or those from the lowest to the highest stored
-    // value. The views of the chosen scope follow when wanted. Any thread.
+    // Chooses the window that shows all values of the frame, or the stored values of the range. The views of
+    // the chosen scope follow when wanted. Any thread.
     void AutoWindow(IViewItem& view, SettingScope scope);
-    void SetWindowFromRange(IViewItem& view, int lowest, int highest, SettingScope scope);
+    void SetWindowFromRange(IViewItem& view, PixelRange range, SettingScope scope);
 
 private:
     WindowLevelValues ChooseValues(IViewItem& view, const TWindowLevelFS& setting);

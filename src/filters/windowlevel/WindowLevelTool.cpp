@@ -16,7 +16,9 @@ bool TWindowLevelTool::Begin(const Start& start)
         return false;
 
     const int extraBits = std::max(image->GetPixelDescription().bitsStored - 13, 0);
-    m_speed = std::max((double(m_start.rangeHigh) - m_start.rangeLow) * (1 << extraBits) / 4000, 1.0);
+    m_rescale = image->GetFrameFacts(start.view->GetFrameIndex()).rescale;
+    m_speed =
+        std::max((m_start.rangeHigh - m_start.rangeLow) * (1 << extraBits) / 4000, m_rescale.Precision());
     m_pressed = start.position;
     m_setting = ReplaceSetting<TWindowLevelFS>(
         *GetWindowLevelFilter(), *start.view, ScopeOf(start.viewPort), [](WindowLevelValues&) {});
@@ -26,8 +28,9 @@ bool TWindowLevelTool::Begin(const Start& start)
 void TWindowLevelTool::Move(QPoint position)
 {
     const QPoint moved = position - m_pressed;
-    const int level = std::min(m_start.level + RoundHalfUp(moved.y() * m_speed), 65535);
-    const int window = std::max(m_start.window + RoundHalfUp(moved.x() * m_speed), 1);
+    const double level = std::min(m_rescale.Rounded(m_start.level + moved.y() * m_speed), 65535.0);
+    const double window =
+        std::max(m_rescale.Rounded(m_start.window + moved.x() * m_speed), m_rescale.Precision());
     const WindowLevelValues current = m_setting->GetValues();
     if (level == current.level && window == current.window)
         return;

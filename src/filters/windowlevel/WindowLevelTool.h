@@ -21,6 +21,7 @@ protected:
 private:
     QPoint m_pressed;
     double m_speed = 1; // units a pixel
+    Rescale m_rescale;
     WindowLevelValues m_start;
     std::shared_ptr<TWindowLevelFS> m_setting;
 };

@@ -423,7 +423,7 @@ void TSeriesArea::MouseLeave(IViewPort&)
     ShowDensity({});
 }
 
-void TSeriesArea::ShowDensity(std::optional<int> density)
+void TSeriesArea::ShowDensity(std::optional<double> density)
 {
     if (IViewerWindow* window = m_grid ? m_grid->GetOwner() : nullptr)
         window->ShowStatusValue(density);

@@ -89,7 +89,7 @@ private:
     void RemoveViewPort();
     void PlaceTiles();
 
-    void ShowDensity(std::optional<int> density);
+    void ShowDensity(std::optional<double> density);
     void RebuildSoon();
     void SetPosition(int position);
     int HiddenRows() const; // of tiles, when the first ones are shown

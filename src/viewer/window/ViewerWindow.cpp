@@ -11,6 +11,7 @@
 #include "frame/panels/ExtForm.h"
 #include "frame/services/ServiceAccessors.h"
 #include "frame/startup/Edition.h"
+#include "platform/ValueText.h"
 #include "viewer/grid/SeriesArea.h"
 #include "viewer/grid/SeriesGrid.h"
 #include "viewer/grid/SeriesPlacement.h"
@@ -118,9 +119,9 @@ ISeriesGrid& TViewerWindow::GetSeriesGrid()
     return *m_grid;
 }
 
-void TViewerWindow::ShowStatusValue(std::optional<int> density)
+void TViewerWindow::ShowStatusValue(std::optional<double> density)
 {
-    m_density->setText(density ? QStringLiteral("D = %1").arg(*density) : QString());
+    m_density->setText(density ? QStringLiteral("D = %1").arg(FloatToText(*density)) : QString());
 }
 
 void TViewerWindow::ShowStatusText(const QString& text)

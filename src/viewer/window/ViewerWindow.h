@@ -28,7 +28,7 @@ public:
     QString GetWindowName() const override { return m_name; }
     void SetWindowName(const QString& name) override { m_name = name; }
     int GetWindowTag() const override { return m_tag; }
-    void ShowStatusValue(std::optional<int> density) override;
+    void ShowStatusValue(std::optional<double> density) override;
     void ShowStatusText(const QString& text) override;
     QAction* FindAction(std::string_view command) const override;
     QDockWidget* FindPanel(std::string_view panel) const override;

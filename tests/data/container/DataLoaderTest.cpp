@@ -169,6 +169,26 @@ TEST_F(DataLoader, LoadNowFilesBeforeItReturns)
     EXPECT_EQ(m_loader.LoadNow({.fileName = "missing"}), TAcquisitionStatus::acqUnloaded);
 }
 
+TEST_F(DataLoader, RequestsLeaveTheListWhenTheyAreDone)
+{
+    const auto files = TLoadAction::CreateForFiles("a|b");
+    const auto dropped = TLoadAction::CreateForFiles("c|d");
+    const auto study = TLoadAction::CreateForStudy(1); // nobody knows how many images will come
+    for (const auto& action : {files, dropped, study})
+        GetLoadActions().Add(action);
+    m_loader.LoadNow({.fileName = "missing", .action = files});
+    m_loader.LoadNow({.fileName = MakeFile("P S A 1"), .action = study});
+    EXPECT_EQ(GetLoadActions().GetAll(), (std::vector{files, dropped, study}));
+    m_loader.LoadNow({.fileName = MakeFile("P S A 2"), .action = files});
+    EXPECT_EQ(GetLoadActions().GetAll(), (std::vector{dropped, study}));
+
+    for (int i = 3; i < 5; ++i)
+        m_loader.Load({.fileName = MakeFile("P S A " + QByteArray::number(i)), .action = dropped});
+    m_loader.CancelAll();
+    EXPECT_EQ(GetLoadActions().GetAll(), std::vector{study});
+    GetLoadActions().Clear();
+}
+
 TEST_F(DataLoader, SeriesTakeFreeAreasOfTheirPatient)
 {
     Load({"P S A 1", "P S B 2", "Q S C 3", "P S A 4", "P S D 5", "P S E 6"});
@@ -206,6 +226,14 @@ TEST_F(DataLoader, TheFirstShownImageMayLayOutTheWindow)
 TEST_F(DataLoader, MammogramsHangByTheirView)
 {
     Load({"P S A 1 MG 1", "P S B 2 MG 2", "P S C 3 MG 3", "P S D 4 MG 4", "P S E 5 MG 0"});
+    EXPECT_EQ(ShownSeries(), QStringList({"D", "C", "B", "A"}));
+
+    // An unknown view takes what is free, until the view comes that belongs there.
+    m_container->GetPatientsList().ClearAll();
+    Load({"P S E 5 MG 0", "P S A 1 MG 1", "P S D 4 MG 4", "P S B 2 MG 2"});
+    EXPECT_EQ(ShownSeries(), QStringList({"D", "E", "B", "A"}));
+    m_container->GetPatientsList().ClearAll();
+    Load({"P S E 5 MG 0", "P S A 1 MG 1", "P S D 4 MG 4", "P S B 2 MG 2", "P S C 3 MG 3"});
     EXPECT_EQ(ShownSeries(), QStringList({"D", "C", "B", "A"}));
 }
 

@@ -54,7 +54,7 @@ public:
     QString GetWindowName() const override { return {}; }
     void SetWindowName(const QString&) override { }
     int GetWindowTag() const override { return 0; }
-    void ShowStatusValue(std::optional<int>) override { }
+    void ShowStatusValue(std::optional<double>) override { }
     void ShowStatusText(const QString&) override { }
     QAction* FindAction(std::string_view) const override { return nullptr; }
     QDockWidget* FindPanel(std::string_view) const override { return nullptr; }

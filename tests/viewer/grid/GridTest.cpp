@@ -455,7 +455,7 @@ TEST_F(Grid, TellsTheValueUnderTheMouse)
 
     const QPoint middle = tile->rect().center();
     const QPoint far(tile->width(), 0);
-    const std::pair<QPoint, std::optional<int>> cases[] = {
+    const std::pair<QPoint, std::optional<double>> cases[] = {
         {middle + QPoint(-9, -9), -15},
         {middle + QPoint(9, -9), 45},
         {middle + QPoint(-9, 9), 65},
