@@ -50,8 +50,14 @@ void FrameConverter::PrepareLossy()
     m_layout.highBit = m_layout.bitsStored - 1;
     if (m_jpegBits == 0)
         return;
-    m_mapping = FindMapping();
-    MapStoredValues(header, m_source.Layout(), m_mapping);
+    const PixelDescription& source = m_source.Layout();
+    if (source.bitsStored > m_jpegBits && source.samplesPerPixel == 1) {
+        m_mapping = FindUsedRange();
+        RemoveUnusedPadding(header, m_mapping);
+    } else {
+        m_mapping = MapDeclaredRange(source.bitsStored, source.isSigned, m_jpegBits);
+    }
+    MapStoredValues(header, source, m_mapping);
     m_layout.isSigned = false;
     m_layout.bitsAllocated = m_jpegBits <= 8 ? 8 : 16;
     m_layout.bitsStored = m_jpegBits <= 8 ? 8 : kLossyBits;
@@ -59,12 +65,9 @@ void FrameConverter::PrepareLossy()
 }
 
 // Values that need more bits than JPEG has rarely use them all.
-SampleMapping FrameConverter::FindMapping() const
+SampleMapping FrameConverter::FindUsedRange() const
 {
     const PixelDescription& layout = m_source.Layout();
-    if (layout.bitsStored <= m_jpegBits || layout.samplesPerPixel != 1)
-        return MapDeclaredRange(layout.bitsStored, layout.isSigned, m_jpegBits);
-
     std::mutex mutex;
     std::pair<int, int> used(std::numeric_limits<int>::max(), std::numeric_limits<int>::min());
     ForRowBands(m_source.FrameCount(), layout.PixelCount() * m_source.FrameCount(), [&](int begin, int end) {

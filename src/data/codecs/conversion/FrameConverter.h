@@ -29,7 +29,7 @@ public:
 private:
     void PrepareHeader();
     void PrepareLossy();
-    SampleMapping FindMapping() const;
+    SampleMapping FindUsedRange() const;
     PixelBlockPtr MakePixels(int index, int threads) const;
     QByteArray Encode(const TPixelBlock& pixels, int threads) const;
     PixelDescription Jpeg2000Layout(const TPixelBlock& pixels) const;

@@ -38,19 +38,6 @@ QString FormatRatio(double ratio)
     return QString::number(ratio, 'f', 4).left(6);
 }
 
-// A padding value that no pixel has would become one that some have.
-void RemoveUnusedPadding(TDataset& header, const SampleMapping& mapping)
-{
-    if (!header.HasValue(kPadding))
-        return;
-    const std::int64_t value = header.GetInt(kPadding);
-    const auto [first, last] = std::minmax(value, header.GetInt(kPaddingEnd, value));
-    if (last >= mapping.lowest && first <= mapping.highest)
-        return;
-    header.Remove(kPadding);
-    header.Remove(kPaddingEnd);
-}
-
 // The line that leads from stored values to their meaning, for values that now are (stored - lowest) / scale.
 struct ValueMapping
 {
@@ -126,6 +113,18 @@ void SetCompressionRatio(TDataset& header, double ratio)
         kLossyCompressionRatio, ratios.first(ratios.lastIndexOf(u'\\') + 1) + FormatRatio(ratio));
 }
 
+void RemoveUnusedPadding(TDataset& header, const SampleMapping& usedRange)
+{
+    if (!header.HasValue(kPadding))
+        return;
+    const std::int64_t value = header.GetInt(kPadding);
+    const auto [first, last] = std::minmax({value, header.GetInt(kPaddingEnd, value)});
+    if (last >= usedRange.lowest && first <= usedRange.highest)
+        return;
+    header.Remove(kPadding);
+    header.Remove(kPaddingEnd);
+}
+
 void MapStoredValues(TDataset& header, const PixelDescription& layout, const SampleMapping& mapping)
 {
     if (mapping.lowest == 0 && mapping.highest == mapping.targetHighest)
@@ -134,7 +133,6 @@ void MapStoredValues(TDataset& header, const PixelDescription& layout, const Sam
         throw EAbort(QStringLiteral(
             "The values of this image are given by a table, which lossy compression would break."));
 
-    RemoveUnusedPadding(header, mapping);
     for (const DicomTag tag : kStoredValues)
         if (header.HasValue(tag))
             header.Put(

@@ -14,6 +14,9 @@ void MarkAsLossy(TDataset& header, const QString& method);
 // again when the frames are there.
 void SetCompressionRatio(TDataset& header, double ratio);
 
+// A padding value that no pixel has would become one that some have.
+void RemoveUnusedPadding(TDataset& header, const SampleMapping& usedRange);
+
 // Keeps the meaning of stored values that are mapped to others. Raises EAbort when that can't be told.
 void MapStoredValues(TDataset& header, const PixelDescription& layout, const SampleMapping& mapping);
 
