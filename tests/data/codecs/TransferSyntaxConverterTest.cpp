@@ -98,8 +98,8 @@ TEST_F(TransferSyntaxConverter, LosslessRoundTripsAreExact)
     QStringList files = {PydicomFile("CT_small.dcm"), PydicomFile("ExplVR_BigEnd.dcm"), Path("odd_frames"),
         Path("planar_frames"), Path("ybr"), Path("overlay_in_pixels"), Path("high_bits"), Path("8_in_16"),
         Path("signed_12"), Path("signed_8")};
-    for (const char* name :
-        {"compression/US1_UNC.dcm", "various/emri_small.dcm", "various/gdcm-US-ALOKA-16.dcm"})
+    for (const char* name : {"compression/US1_UNC.dcm", "various/emri_small.dcm",
+             "various/gdcm-US-ALOKA-16.dcm", "odd/byte_behind_pixels.dcm"})
         if (!SampleFile(name).isEmpty())
             files << SampleFile(name);
 
