@@ -254,7 +254,8 @@ TEST_F(WindowLevel, IsStoredWithTheNumberOfItsCurve)
     read->ReadData(file.GetReader());
     WindowLevelValues expected = Setting()->GetValues();
     expected.curve.SetPivot(0, {0.4, 0.5});
-    expected.rangeLow = read->GetValues().rangeLow; // not stored
+    expected.headerFrame = read->GetValues().headerFrame; // not stored
+    expected.rangeLow = read->GetValues().rangeLow;
     expected.rangeHigh = read->GetValues().rangeHigh;
     EXPECT_EQ(read->GetValues(), expected);
     {

@@ -100,6 +100,16 @@ QRect ShownPart(const IViewItem& view, const IImgBuffer& buffer)
     return transform->GetPlacement().shown.value_or(QRect(QPoint(), size));
 }
 
+// The window is still the one that the header gave to another frame, and this frame has one of its own.
+bool HasOtherHeaderWindow(const IImageItem& image, int frame, const WindowLevelValues& values)
+{
+    if (values.headerFrame < 0 || values.headerFrame == frame)
+        return false;
+    const GreyWindow current{values.window, values.level};
+    const auto own = image.GetFrameFacts(frame).window;
+    return own && own != current && image.GetFrameFacts(values.headerFrame).window == current;
+}
+
 // An image that isn't stored yet is stored with the window that it was last seen with.
 void RecordWindow(const std::shared_ptr<IImageItem>& image, const WindowLevelValues& values)
 {
@@ -140,7 +150,8 @@ bool TWindowLevelFilter::ApplyFilter(
         return false;
 
     const WindowLevelValues values = ChooseValues(*view, *own);
-    RecordWindow(image, values);
+    if (view->GetViewPort())
+        RecordWindow(image, values);
     MapPixels(
         *source, destination, ShownPart(*view, *source), MakeColours(*image, view->GetFrameIndex(), values));
     return true;
@@ -153,12 +164,9 @@ WindowLevelValues TWindowLevelFilter::ChooseValues(IViewItem& view, const TWindo
     const WindowLevelValues values = setting.GetValues();
     const auto image = view.GetImageItem();
     const int frame = view.GetFrameIndex();
-    const FrameFacts facts = image->GetFrameFacts(frame);
-    const bool isOfHeader = values.window > 0 && GreyWindow{values.window, values.level} == values.header;
-    if (isOfHeader && facts.window && *facts.window != values.header)
-        ReplaceSetting<TWindowLevelFS>(*this, view, SettingScope::View, [&](WindowLevelValues& changed) {
-            ShowHeaderWindow(changed, facts, image->GetPixelRange(frame));
-        });
+    if (HasOtherHeaderWindow(*image, frame, values))
+        ReplaceSetting<TWindowLevelFS>(*this, view, SettingScope::View,
+            [&](WindowLevelValues& changed) { ShowHeaderWindow(changed, *image, frame); });
     else if (values.window > 0)
         return values;
     else

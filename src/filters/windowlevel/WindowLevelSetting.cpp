@@ -31,20 +31,22 @@ void IncludeWindow(WindowLevelValues& values)
 
 }
 
-void ShowHeaderWindow(WindowLevelValues& values, const FrameFacts& frame, PixelRange range)
+void ShowHeaderWindow(WindowLevelValues& values, const IImageItem& image, int frame)
 {
     const WindowLevelValues standard;
-    values.header = frame.window.value_or(GreyWindow());
-    values.window = values.header.width;
-    values.level = values.header.centre;
+    const FrameFacts facts = image.GetFrameFacts(frame);
+    const GreyWindow window = facts.window.value_or(GreyWindow());
+    values.headerFrame = frame;
+    values.window = window.width;
+    values.level = window.centre;
     values.rangeLow = standard.rangeLow;
     values.rangeHigh = standard.rangeHigh;
-    if (!frame.window)
+    if (!facts.window)
         return;
-    if (range != PixelRange())
-        SetRange(values, range, frame.rescale);
+    if (const PixelRange range = image.GetPixelRange(frame); range != PixelRange())
+        SetRange(values, range, facts.rescale);
     IncludeWindow(values);
-    Widen(values, frame.rescale);
+    Widen(values, facts.rescale);
 }
 
 void ShowRange(WindowLevelValues& values, PixelRange range, const Rescale& rescale)
@@ -69,8 +71,7 @@ void TWindowLevelFS::Reset(IViewItem& view)
     values.voiLut = -1;
     const auto image = view.GetImageItem();
     if (DatasetOf(image.get())) {
-        const int frame = view.GetFrameIndex();
-        ShowHeaderWindow(values, image->GetFrameFacts(frame), image->GetPixelRange(frame));
+        ShowHeaderWindow(values, *image, view.GetFrameIndex());
         values.lutNumber = 0;
         values.curve = {};
     }

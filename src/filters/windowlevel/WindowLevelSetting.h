@@ -8,9 +8,9 @@ struct WindowLevelValues
 {
     static constexpr char kSettingName[] = "TWindowLevelFS";
 
-    double window = 0; // width in units of the modality; 0 until one was chosen
-    double level = 0;  // centre
-    GreyWindow header; // the last window that was taken from a header
+    double window = 0;    // width in units of the modality; 0 until one was chosen
+    double level = 0;     // centre
+    int headerFrame = -1; // whose header gave the last window that came from one
     // The values that the image has; a drag over a wide range changes more.
     double rangeLow = -1000;
     double rangeHigh = 3000;
@@ -35,8 +35,8 @@ public:
     void WriteData(IDataWriter& writer) override;
 };
 
-// Takes the window of a frame's header; the range is that of its stored values.
-void ShowHeaderWindow(WindowLevelValues& values, const FrameFacts& frame, PixelRange range);
+// Takes the window of a frame's header. Without one no window is chosen.
+void ShowHeaderWindow(WindowLevelValues& values, const IImageItem& image, int frame);
 
 // Shows all stored values of the range. Both ends are 0 while they aren't known: then no window is chosen.
 void ShowRange(WindowLevelValues& values, PixelRange range, const Rescale& rescale);
