@@ -5,8 +5,8 @@
 
 #include "data/container/TestWindows.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
-#include "interfaces/LogMessage.h"
 #include "support/ScopedService.h"
+#include "support/TestLog.h"
 
 #include <QCoreApplication>
 #include <QFile>
@@ -65,27 +65,6 @@ private:
     private:
         int m_view;
     };
-};
-
-class TestLog : public ILogMessage
-{
-public:
-    QStringList errors;
-
-    QString GetServiceName() const override { return QStringLiteral("Test log"); }
-    void LogMessage(const QString&, const QString&, const QString& text, LogLevel level) override
-    {
-        const std::lock_guard lock(m_mutex);
-        if (level == LogLevel::Error)
-            errors << text.section('-', 0, 0).trimmed();
-    }
-    int GetErrorCount() const override { return 0; }
-    int GetWarningCount() const override { return 0; }
-    void ResetCounters() override { }
-    void SetOnMessage(std::function<void()>) override { }
-
-private:
-    std::mutex m_mutex;
 };
 
 class DataLoader : public testing::Test
@@ -158,8 +137,10 @@ TEST_F(DataLoader, FilesAreFiledInOrderAndEachFailureIsCountedAndLoggedOnce)
     EXPECT_EQ(action->GetLoadedCount(), 2);
     EXPECT_EQ(action->GetFailedCount(), 4);
     EXPECT_EQ(LoadedInstances(), QStringList({"2", "1"}));
-    EXPECT_EQ(
-        m_log->errors, QStringList({"File not found:", "Unknown Fileformat", "Unable to decode Pixeldata"}));
+    QStringList errors;
+    for (const QString& error : m_log->errors)
+        errors << error.section('-', 0, 0).trimmed();
+    EXPECT_EQ(errors, QStringList({"File not found:", "Unknown Fileformat", "Unable to decode Pixeldata"}));
 }
 
 TEST_F(DataLoader, LoadNowFilesBeforeItReturns)
