@@ -2,10 +2,10 @@
 
 #include "../tests/support/TestImageItem.h"
 #include "data/buffers/BufferAllocator.h"
-#include "filters/StandardFilters.h"
 #include "filters/transform/TransformationSetting.h"
 #include "filters/windowlevel/WindowLevelSetting.h"
 #include "foundation/services/PluginServices.h"
+#include "support/StandardFilters.h"
 #include "viewer/views/DicomViewItem.h"
 
 #include <QGuiApplication>

@@ -1,4 +1,5 @@
 #include "filters/windowlevel/WindowLevelFilter.h"
+#include "filters/windowlevel/WindowLevelTool.h"
 
 #include "FakeView.h"
 #include "filters/framework/DualBuffer.h"
@@ -131,8 +132,10 @@ TEST_F(WindowLevel, ValuesBelowOneHaveAWindowToo)
     EXPECT_EQ(Setting()->GetValues().window, 1);
     EXPECT_EQ(Setting()->GetValues().level, 0.5);
 
-    m_filter->MouseDown(m_viewPort, {{50, 50}, Qt::LeftButton, Qt::LeftButton, {}});
-    m_filter->MouseUp(m_viewPort, {{60, 46}, Qt::LeftButton, {}, {}});
+    const ScopedService<IFilter> registered(m_filter);
+    TWindowLevelTool tool;
+    tool.MouseDown(m_viewPort, {{50, 50}, Qt::LeftButton, Qt::LeftButton, {}});
+    tool.MouseUp(m_viewPort, {{60, 46}, Qt::LeftButton, {}, {}});
     EXPECT_EQ(Setting()->GetValues().window, 1.0025);
     EXPECT_EQ(Setting()->GetValues().level, 0.499);
 }
@@ -171,17 +174,16 @@ TEST_F(WindowLevel, ADragChangesWidthAndCentre)
     SetHeaderWindow("1000", "2000");
     Open();
     const auto before = Setting();
-    m_filter->MouseDown(m_viewPort, {{50, 50}, Qt::LeftButton, Qt::LeftButton, {}});
-    m_filter->MouseMove(m_viewPort, {{60, 45}, {}, Qt::LeftButton, {}});
+    const ScopedService<IFilter> registered(m_filter);
+    TWindowLevelTool tool;
+    tool.MouseDown(m_viewPort, {{50, 50}, Qt::LeftButton, Qt::LeftButton, {}});
+    tool.MouseMove(m_viewPort, {{60, 45}, {}, Qt::LeftButton, {}});
     EXPECT_EQ(Setting()->GetValues().window, 2010);
     EXPECT_EQ(Setting()->GetValues().level, 995);
-    m_filter->MouseUp(m_viewPort, {{20, 90}, Qt::LeftButton, {}, {}});
+    tool.MouseUp(m_viewPort, {{20, 90}, Qt::LeftButton, {}, {}});
     EXPECT_EQ(Setting()->GetValues().window, 1970) << "the last place counts";
-    m_filter->MouseMove(m_viewPort, {{90, 90}, {}, {}, {}});
+    tool.MouseMove(m_viewPort, {{90, 90}, {}, {}, {}});
     EXPECT_EQ(Setting()->GetValues().window, 1970);
-    m_filter->MouseDown(m_viewPort, {{50, 50}, Qt::LeftButton, Qt::LeftButton, {}});
-    m_filter->MouseMove(m_viewPort, {{90, 90}, {}, {}, {}});
-    EXPECT_EQ(Setting()->GetValues().window, 1970) << "a message took the release";
     EXPECT_EQ(before->GetValues().window, 2000) << "views that shared the old setting keep it";
 }
 

@@ -4,7 +4,6 @@
 #include "foundation/services/PluginServices.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/TransformInfo.h"
-#include "interfaces/Viewer.h"
 #include "platform/MainThread.h"
 #include "platform/ParallelRows.h"
 
@@ -125,7 +124,7 @@ void RecordWindow(const std::shared_ptr<IImageItem>& image, const WindowLevelVal
 }
 
 TWindowLevelFilter::TWindowLevelFilter()
-    : TUIFilter(filterid::WindowLevel, filtercategory::WindowLevel, QStringLiteral("Window Level Filter"))
+    : TFilter(filterid::WindowLevel, filtercategory::WindowLevel, QStringLiteral("Window Level Filter"))
 {
 }
 
@@ -192,74 +191,6 @@ void TWindowLevelFilter::SetWindowFromRange(IViewItem& view, PixelRange range, S
     const Rescale rescale = image->GetFrameFacts(view.GetFrameIndex()).rescale;
     ReplaceSetting<TWindowLevelFS>(
         *this, view, scope, [&](WindowLevelValues& values) { ShowRange(values, range, rescale); });
-}
-
-void TWindowLevelFilter::MouseDown(IViewPort& viewPort, const MouseInput& input)
-{
-    const auto view = viewPort.GetViewItem();
-    if (input.button != Qt::LeftButton || !view || !view->FindFilterSetting(GetFilterID()))
-        return;
-    const auto setting = ReplaceSetting<TWindowLevelFS>(*this, *view,
-        viewPort.IsSeriesAreaConnected() ? SettingScope::Chosen : SettingScope::View,
-        [](WindowLevelValues&) {});
-    m_drag = Drag{setting, setting->GetValues(), input.position, PointerWrap(viewPort, input.position), {}};
-    m_cursor.Show(viewPort, MakeToolCursor(ToolCursor::WindowLevel));
-}
-
-void TWindowLevelFilter::MouseMove(IViewPort& viewPort, const MouseInput& input)
-{
-    constexpr int kLeastInterval = 40; // ms
-    if (!input.buttons)                // a message may take the release
-        EndDrag();
-    if (!m_drag || (m_drag->sinceLastChange.isValid() && m_drag->sinceLastChange.elapsed() <= kLeastInterval))
-        return;
-    m_drag->sinceLastChange.start();
-    ChangeWindow(viewPort, input.position);
-    m_drag->startPoint += m_drag->wrap.Move(viewPort, input.position);
-}
-
-void TWindowLevelFilter::MouseUp(IViewPort& viewPort, const MouseInput& input)
-{
-    if (!m_drag)
-        return;
-    ChangeWindow(viewPort, input.position);
-    EndDrag();
-}
-
-void TWindowLevelFilter::EndDrag()
-{
-    m_drag.reset();
-    m_cursor.Restore();
-}
-
-void TWindowLevelFilter::ChangeWindow(IViewPort& viewPort, QPoint position)
-{
-    const auto view = viewPort.GetViewItem();
-    const auto image = view ? view->GetImageItem() : nullptr;
-    const WindowLevelValues current = m_drag->setting->GetValues();
-    if (!image || current.window <= 0 || (current.rangeLow == 0 && current.rangeHigh == 0))
-        return;
-
-    const int extraBits = std::max(image->GetPixelDescription().bitsStored - 13, 0);
-    const Rescale rescale = image->GetFrameFacts(view->GetFrameIndex()).rescale;
-    const double speed = std::max((current.rangeHigh - current.rangeLow) * (1 << extraBits) / 4000,
-        rescale.Precision()); // units a pixel
-    const QPoint moved = position - m_drag->startPoint;
-    const double level = std::min(rescale.Rounded(m_drag->start.level + moved.y() * speed), 65535.0);
-    const double window =
-        std::max(rescale.Rounded(m_drag->start.window + moved.x() * speed), rescale.Precision());
-    if (level == current.level && window == current.window)
-        return;
-    EditValues(*m_drag->setting, nullptr, [&](WindowLevelValues& values) {
-        values.level = level;
-        values.window = window;
-    });
-
-    ISeriesArea* area = viewPort.GetSeriesArea();
-    if (area && area->GetViewPortCount() == 1)
-        area->RefreshViewItems();
-    else
-        m_refresh.Start();
 }
 
 std::shared_ptr<TWindowLevelFilter> GetWindowLevelFilter()

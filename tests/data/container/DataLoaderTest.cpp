@@ -326,7 +326,7 @@ TEST_F(DataLoader, WhatTheUserAskedForComesToTheFront)
             requested << patient->GetIdentifiers().GetPatientID();
         }
     } listener;
-    m_container->AddEventSink(&listener);
+    const Subscription subscription = m_container->AddEventSink(&listener);
     const auto action = TLoadAction::CreateForFiles("a|b");
     action->SetShowWhenLoaded(true);
     m_loader.Load({.fileName = MakeFile("P S A 1"), .action = action});
@@ -335,7 +335,6 @@ TEST_F(DataLoader, WhatTheUserAskedForComesToTheFront)
     while (listener.requested.isEmpty() || action->IsPending())
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 10);
     m_loader.CancelAll();
-    m_container->RemoveEventSink(&listener);
     EXPECT_EQ(listener.requested.last(), "Q");
 }
 
@@ -353,12 +352,11 @@ TEST_F(DataLoader, WhoIsToldOfTheLastImageMayCancel)
         }
     } listener;
     listener.loader = &m_loader;
-    m_container->AddEventSink(&listener);
+    const Subscription subscription = m_container->AddEventSink(&listener);
     const auto action = TLoadAction::CreateForFiles("a");
     action->SetShowWhenLoaded(true);
     m_loader.Load({.fileName = MakeFile("P S A 1"), .action = action});
     while (!listener.hasCancelled)
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 10);
     m_loader.CancelAll();
-    m_container->RemoveEventSink(&listener);
 }
