@@ -12,6 +12,7 @@ void SetRange(WindowLevelValues& values, PixelRange range, const Rescale& rescal
 {
     std::tie(values.rangeLow, values.rangeHigh) = std::minmax(
         {rescale.Rounded(rescale.ToUnits(range.minimum)), rescale.Rounded(rescale.ToUnits(range.maximum))});
+    values.isRangeKnown = true;
 }
 
 // A range of few stored values grows on both sides.
@@ -41,12 +42,18 @@ void ShowHeaderWindow(WindowLevelValues& values, const IImageItem& image, int fr
     values.level = window.centre;
     values.rangeLow = standard.rangeLow;
     values.rangeHigh = standard.rangeHigh;
-    if (!facts.window)
-        return;
+    values.isRangeKnown = false;
+    if (facts.window)
+        TakeRange(values, image, frame);
+}
+
+void TakeRange(WindowLevelValues& values, const IImageItem& image, int frame)
+{
+    const Rescale rescale = image.GetFrameFacts(frame).rescale;
     if (const PixelRange range = image.GetPixelRange(frame); range != PixelRange())
-        SetRange(values, range, facts.rescale);
+        SetRange(values, range, rescale);
     IncludeWindow(values);
-    Widen(values, facts.rescale);
+    Widen(values, rescale);
 }
 
 void ShowRange(WindowLevelValues& values, PixelRange range, const Rescale& rescale)
@@ -56,6 +63,7 @@ void ShowRange(WindowLevelValues& values, PixelRange range, const Rescale& resca
         values.level = 1000;
         values.rangeLow = WindowLevelValues().rangeLow;
         values.rangeHigh = WindowLevelValues().rangeHigh;
+        values.isRangeKnown = false;
         return;
     }
     SetRange(values, range, rescale);
