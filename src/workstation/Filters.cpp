@@ -2,7 +2,9 @@
 
 #include "filters/NullFilter.h"
 #include "filters/RawFetchFilter.h"
+#include "filters/annotation/AnnotationFilter.h"
 #include "filters/framework/FilterList.h"
+#include "filters/overlay/OverlayFilter.h"
 #include "filters/transform/TransformationFilter.h"
 #include "filters/windowlevel/WindowLevelFilter.h"
 #include "foundation/services/PluginServices.h"
@@ -16,5 +18,7 @@ void RegisterFilters()
     services.Register<IFilter>(std::make_shared<TRawFetchFilter>());
     services.Register<IFilter>(std::make_shared<TLTransformationFilter>());
     services.Register<IFilter>(std::make_shared<TWindowLevelFilter>());
+    services.Register<IFilter>(std::make_shared<TImgOverlayFilter>());
+    services.Register<IFilter>(std::make_shared<TAnnotationFilter>());
     services.Register<IFilter>(std::make_shared<TNULLFilter>());
 }
