@@ -39,12 +39,14 @@ QPen DrawingStyle::Pen(const QColor& colour, double width, Qt::PenStyle line) co
 }
 
 void DrawingStyle::DrawText(QPainter& painter, const QRectF& place, Qt::Alignment alignment,
-    const QString& text, const QColor& colour) const
+    const QString& text, const QColor& colour, bool withShadow) const
 {
     const int flags = static_cast<int>(alignment) | Qt::TextSingleLine | Qt::TextDontClip;
-    const double shadow = std::max(RoundHalfUp(m_scale), 1);
-    painter.setPen(Qt::black);
-    painter.drawText(place.translated(shadow, shadow), flags, text);
+    if (withShadow) {
+        const double distance = std::max(RoundHalfUp(m_scale), 1);
+        painter.setPen(Qt::black);
+        painter.drawText(place.translated(distance, distance), flags, text);
+    }
     painter.setPen(colour);
     painter.drawText(place, flags, text);
 }
