@@ -205,6 +205,8 @@ void TSeriesArea::Rebuild()
     for (const auto& view : former)
         if (view && !view->GetViewPort())
             view->ReleaseBuffers();
+    if (const auto gui = FindService<IGUIManager>())
+        gui->NotifyViewsChanged(*this);
     FetchAround();
 }
 
@@ -306,7 +308,6 @@ void TSeriesArea::ChangeViewPorts()
         gui->SetActiveViewPort(GetViewPort(std::min(activeView - m_position, GetViewPortCount() - 1)));
     else if (!gui->GetActiveViewPort())
         gui->SetActiveViewPort(GetViewPort(0));
-    gui->NotifyViewsChanged(*this);
 }
 
 void TSeriesArea::AddViewPort()

@@ -1,0 +1,52 @@
+#include "filters/drawing/DrawingStyle.h"
+
+#include "interfaces/ViewItem.h"
+
+namespace {
+
+struct Letters
+{
+    TextRole role;
+    int height; // pixels
+    QFont::Weight weight;
+};
+constexpr Letters kLetters[] = {
+    {TextRole::Corner, 12, QFont::Normal},
+    {TextRole::Letter, 16, QFont::Bold},
+    {TextRole::Ruler, 11, QFont::Normal},
+    {TextRole::Label, 12, QFont::Normal},
+};
+
+}
+
+DrawingStyle::DrawingStyle(const IViewItem& view)
+    : DrawingStyle(std::max(static_cast<double>(view.GetRenderDPI()) / kMonitorDPI, 1.0))
+{
+}
+
+QFont DrawingStyle::Font(TextRole role) const
+{
+    const Letters& letters = *std::ranges::find(kLetters, role, &Letters::role);
+    QFont font(QStringLiteral("DejaVu Sans"));
+    font.setPixelSize(std::max(RoundHalfUp(Length(letters.height)), 1));
+    font.setWeight(letters.weight);
+    return font;
+}
+
+QPen DrawingStyle::Pen(const QColor& colour, double width, Qt::PenStyle line) const
+{
+    return QPen(colour, std::max(RoundHalfUp(Length(width)), 1), line, Qt::FlatCap);
+}
+
+void DrawingStyle::DrawText(QPainter& painter, const QRectF& place, Qt::Alignment alignment,
+    const QString& text, const QColor& colour, bool withShadow) const
+{
+    const int flags = static_cast<int>(alignment) | Qt::TextSingleLine | Qt::TextDontClip;
+    if (withShadow) {
+        const double distance = std::max(RoundHalfUp(m_scale), 1);
+        painter.setPen(Qt::black);
+        painter.drawText(place.translated(distance, distance), flags, text);
+    }
+    painter.setPen(colour);
+    painter.drawText(place, flags, text);
+}
