@@ -50,14 +50,14 @@ TStackForm::TStackForm(QWidget* parent)
     m_configuration = GUIConfig().Attach(this);
     ReadSyncOptions();
 
-    // Playback ends for many reasons; the rate is worth a look now and then only.
-    constexpr int kRateInterval = 500; // milliseconds
+    // For what nobody tells of: images that arrive in the stack, and how fast it really plays.
+    constexpr int kInterval = 500; // milliseconds
     auto* timer = new QTimer(this);
     connect(timer, &QTimer::timeout, this, [this] {
         if (isVisible())
-            Guarded([this] { ShowCine(ActiveArea()); });
+            Guarded([this] { ShowView(nullptr); });
     });
-    timer->start(kRateInterval);
+    timer->start(kInterval);
 }
 
 QWidget* TStackForm::MakeStackGroup()

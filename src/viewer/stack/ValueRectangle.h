@@ -2,6 +2,7 @@
 #pragma once
 
 #include "filters/interaction/DragTool.h"
+#include "interfaces/FrameFacts.h"
 
 #include <QRubberBand>
 
