@@ -42,6 +42,7 @@ void TFilterAdapter::Finalize()
     LoseCapture();
     SetFilter(nullptr);
     m_subscription.End();
+    m_pressed = nullptr;
     m_tools.clear();
     m_bindings.clear();
 }
@@ -114,8 +115,15 @@ void TFilterAdapter::MouseDown(IViewPort& sender, const MouseInput& input)
     if (!handler)
         handler = FindButtonTool(input);
     m_capture = Capture{handler, input.button, view};
+    m_pressed = handler;
+    m_pressedButton = input.button;
     if (handler)
         handler->MouseDown(sender, input);
+}
+
+void TFilterAdapter::GoOnIn(const IViewPort& viewPort)
+{
+    m_capture = Capture{m_pressed, m_pressedButton, viewPort.GetViewItem()};
 }
 
 void TFilterAdapter::MouseMove(IViewPort& sender, const MouseInput& input)

@@ -22,6 +22,8 @@ public:
     void SetFilter(const std::shared_ptr<IFilter>& filter);
     std::shared_ptr<IFilter> GetFilter() const { return m_filter; }
 
+    // For the tool that is taking a press and by that removes the tile: its drag goes on in this one.
+    void GoOnIn(const IViewPort& viewPort);
     // The last press went to the picked tool or to a drawing, for which a click may mean something.
     bool HasUsedPress() const { return m_hasUsedPress; }
 
@@ -75,6 +77,8 @@ private:
     std::map<MouseTool, std::shared_ptr<IUserEvents>> m_tools;
     std::vector<Binding> m_bindings;
     std::optional<Capture> m_capture;
+    std::shared_ptr<IUserEvents> m_pressed; // who got the last press
+    Qt::MouseButton m_pressedButton = Qt::NoButton;
     bool m_hasUsedPress = false;
     Subscription m_subscription;
 };

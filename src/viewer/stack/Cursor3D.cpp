@@ -1,12 +1,15 @@
 #include "viewer/stack/Cursor3D.h"
 
 #include "filters/annotation/ReferenceMark.h"
+#include "filters/interaction/FilterAdapter.h"
 #include "frame/config/viewer/MouseConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/TransformInfo.h"
 #include "viewer/grid/SeriesArea.h"
 #include "viewer/stack/Stack.h"
+
+#include <QScopedValueRollback>
 
 namespace {
 
@@ -52,15 +55,23 @@ void TCursor3D::MouseDown(IViewPort& viewPort, const MouseInput& input)
         return m_otherwise->MouseDown(viewPort, input);
 
     Point(viewPort, input.position); // first: the tile may go now
-    for (TSeriesArea* other : AreasBeside(*area))
-        other->SetLayout(1, 1);
-    area->SetLayout(1, 1);
+    MakeSingleTiles(*area);
     IViewPort* const left = area->GetViewPort(0);
     if (left != &viewPort) {
         m_grabber = left->GetWidget();
         m_grabber->grabMouse();
+        if (const auto adapter = FindService<TFilterAdapter>())
+            adapter->GoOnIn(*left);
     }
     m_cursor.Show(*left, Qt::CrossCursor);
+}
+
+void TCursor3D::MakeSingleTiles(ISeriesArea& area)
+{
+    const QScopedValueRollback arranging(m_isArranging, true);
+    for (TSeriesArea* other : AreasBeside(area))
+        other->SetLayout(1, 1);
+    area.SetLayout(1, 1);
 }
 
 void TCursor3D::MouseMove(IViewPort& viewPort, const MouseInput& input)
@@ -81,6 +92,8 @@ void TCursor3D::MouseUp(IViewPort& viewPort, const MouseInput& input)
 
 void TCursor3D::MouseLost()
 {
+    if (m_isArranging)
+        return;
     if (m_isPointing)
         Finish();
     else

@@ -22,10 +22,12 @@ public:
 
 private:
     void Point(IViewPort& viewPort, QPoint position);
+    void MakeSingleTiles(ISeriesArea& area);
     void Finish();
 
     const std::shared_ptr<IUserEvents> m_otherwise;
     bool m_isPointing = false;
+    bool m_isArranging = false;  // the mouse seems to be lost then
     QPointer<QWidget> m_grabber; // gets the mouse when its tile went
     TCursorSaver m_cursor;
 };
