@@ -14,6 +14,7 @@ namespace {
 
 constexpr int kMeasured = 2000;    // milliseconds
 constexpr int kShowInterval = 500; // milliseconds
+constexpr int kRetryInterval = 4;  // milliseconds, while the next image is being decoded
 constexpr int kLongestWait = 1000; // milliseconds, for an image that nobody decodes ahead
 
 // In the status bar of every window; empty while nothing plays.
@@ -41,6 +42,7 @@ TCine::TCine(TSeriesArea& area)
     : m_area(area)
 {
     m_timer.setTimerType(Qt::PreciseTimer);
+    m_timer.setSingleShot(true);
     QObject::connect(&m_timer, &QTimer::timeout, [this] { Guarded([this] { Step(); }); });
 }
 
@@ -57,13 +59,16 @@ void TCine::StartCine()
     m_steps.clear();
     m_clock.start();
     m_lastShown = 0;
-    m_timer.start(1000 / m_frameRate);
+    m_due = 0;
+    m_isPlaying = true;
+    m_timer.start(0);
 }
 
 void TCine::StopCine()
 {
     if (!IsPlaying())
         return;
+    m_isPlaying = false;
     m_timer.stop();
     ShowCineRate({});
 }
@@ -71,8 +76,6 @@ void TCine::StopCine()
 void TCine::SetFrameRate(int imagesPerSecond)
 {
     m_frameRate = std::clamp(imagesPerSecond, 1, kFastest);
-    if (IsPlaying())
-        m_timer.start(1000 / m_frameRate);
 }
 
 int TCine::GetMeasuredFrameRate() const
@@ -97,7 +100,10 @@ void TCine::Step()
 {
     const qint64 now = m_clock.elapsed();
     if (!IsNextReady() && now - (m_steps.empty() ? 0 : m_steps.back()) < kLongestWait)
-        return;
+        return m_timer.start(kRetryInterval);
+    // A late step doesn't make the next ones late, nor are lost ones made up for.
+    m_due = std::max(m_due + 1000.0 / m_frameRate, static_cast<double>(now));
+    m_timer.start(static_cast<int>(m_due) - static_cast<int>(now));
     m_area.MoveThroughStack(1, true);
     m_steps.push_back(now);
     while (now - m_steps.front() > kMeasured)

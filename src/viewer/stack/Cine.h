@@ -21,7 +21,7 @@ public:
     bool CanPlay() const;
     void StartCine();
     void StopCine();
-    bool IsPlaying() const { return m_timer.isActive(); }
+    bool IsPlaying() const { return m_isPlaying; }
 
     int GetFrameRate() const { return m_frameRate; }
     void SetFrameRate(int imagesPerSecond); // within 1 and the fastest
@@ -34,8 +34,10 @@ private:
 
     TSeriesArea& m_area;
     QTimer m_timer;
+    bool m_isPlaying = false;
     int m_frameRate = kUsual;
     QElapsedTimer m_clock;
+    double m_due = 0;           // the next step, in milliseconds
     std::deque<qint64> m_steps; // milliseconds
     qint64 m_lastShown = 0;     // when the rate was shown
 };

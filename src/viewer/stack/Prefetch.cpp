@@ -102,7 +102,7 @@ std::optional<StackImage> TPrefetch::TakeNext()
 
 void TPrefetch::Run(const std::stop_token& stop)
 {
-    PrepareWorkerThread(QStringLiteral("Prefetch"), WorkerPriority::Low);
+    PrepareWorkerThread(QStringLiteral("Prefetch"), WorkerPriority::Normal);
     while (!stop.stop_requested()) {
         std::optional<StackImage> next;
         {
