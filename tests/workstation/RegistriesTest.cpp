@@ -179,7 +179,11 @@ private:
                 files << folder.filePath(name);
             m_mainForm.OpenFiles(files);
         }
-        ASSERT_TRUE(WaitFor([] { return IsShown() && AreViewsUpToDate(); }));
+        // Panels that grow with their texts would make the images smaller.
+        for (auto* dock : Window().GetWidget()->findChildren<QDockWidget*>())
+            dock->hide();
+        ASSERT_TRUE(
+            WaitFor([] { return IsShown() && AreViewsUpToDate() && GetLoadActions().GetAll().empty(); }));
     }
 
     const QTemporaryDir m_folder;
@@ -269,8 +273,8 @@ TEST_F(Registries, EveryPanel)
         ForEachImage([&] {
             QDockWidget* const dock = Window().FindPanel(panel.guid);
             ASSERT_TRUE(dock);
+            dock->setFixedSize(300, 400);
             dock->show();
-            dock->raise();
             ASSERT_TRUE(WaitFor([&] { return dock->widget()->isVisible(); }));
             for (const QPointer<QWidget> control : dock->widget()->findChildren<QWidget*>())
                 if (control && control->isVisible() && control->isEnabled())
