@@ -52,7 +52,7 @@ QString StoredFileOf(const QString& sopInstanceUID)
     if (!query.Bind("uid", sopInstanceUID).ExecFirst())
         return {};
     return GetPaths()
-        .FindFullPath(InstanceFileName(query.GetText(0), query.GetInt(1)), false)
+        .FindFullPath({InstanceFileName(query.GetText(0), query.GetInt(1)), sopInstanceUID}, false)
         ->GetFullImagePath();
 }
 
@@ -202,7 +202,7 @@ void TImageStore::ForEachImage(const TImageKeys& keys, const TImageCallback& cal
             image.transferSyntaxUID = header.GetTransferSyntax();
         }
         // A missing file is named too: who exports must not believe that all is there.
-        callback(found.isEmpty() ? ExpectedPath(image.fileName) : found, image.sopClassUID,
+        callback(found.isEmpty() ? ExpectedPath(image.file) : found, image.sopClassUID,
             image.record.sopInstanceUID, image.transferSyntaxUID);
     }
 }
@@ -218,11 +218,11 @@ void TImageStore::ListStoredFiles(
     if (filter.IsEmpty())
         return;
     for (const FoundImage& image : FindImages(filter)) {
-        const QString found = GetPaths().FindFullPath(image.fileName, false)->GetFullImagePath();
+        const QString found = GetPaths().FindFullPath(image.file, false)->GetFullImagePath();
         if (!found.isEmpty())
             callback(found);
         else if (reportMissing)
-            callback(ExpectedPath(image.fileName));
+            callback(ExpectedPath(image.file));
     }
 }
 
@@ -231,7 +231,7 @@ bool TImageStore::GetFirstSeriesFile(const QString& seriesUID, QString& file)
     TImageKeys keys;
     keys.seriesInstanceUID = seriesUID;
     for (const FoundImage& image : FindImages(SelectByKeys(keys, ImageLevel::Series))) {
-        file = GetPaths().FindFullPath(image.fileName, true)->GetFullImagePath();
+        file = GetPaths().FindFullPath(image.file, true)->GetFullImagePath();
         if (!file.isEmpty())
             return true;
     }
