@@ -6,6 +6,7 @@
 #include <QDataStream>
 #include <QLocalSocket>
 #include <QLockFile>
+#include <QPointer>
 
 namespace {
 
@@ -85,8 +86,12 @@ void TInstanceChannel::Accept()
             stream >> request >> values;
             if (!stream.commitTransaction())
                 return; // the rest is still to come
-            socket->putChar(kTaken);
-            socket->flush();
+            const auto answer = qScopeGuard([sender = QPointer(socket)] {
+                if (!sender)
+                    return;
+                sender->putChar(kTaken);
+                sender->flush();
+            });
             Q_EMIT Requested(request, values);
         });
     }
