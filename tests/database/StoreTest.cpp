@@ -204,6 +204,9 @@ TEST_F(Storing, CompleteImagesReplaceDamagedOnes)
     EXPECT_EQ(Hash(stored), Hash(whole));
     EXPECT_EQ(Value("SELECT filesize FROM dicinstance").toLongLong(), QFileInfo(whole).size());
     EXPECT_THROW(store->Store(whole), EDBStoreSOPInstanceAlreadyExists);
+    ASSERT_TRUE(QFile::remove(stored));
+    store->Store(whole);
+    EXPECT_EQ(Hash(stored), Hash(whole)) << "a lost file comes back";
     EXPECT_EQ(StoredFiles().size(), 1);
 }
 

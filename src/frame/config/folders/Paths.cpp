@@ -106,6 +106,17 @@ struct Place
     bool IsSlow() const { return isOwn ? IsRemote(path.GetPath()) : IsTransient(path.GetPath()); }
 };
 
+// In the order of the search.
+std::vector<Place> PlacesOf(const QString& pictures, const std::vector<TSearchPath>& searchPaths)
+{
+    std::vector<Place> places = {{{pictures, true, Qt::red, QStringLiteral("PicDir")}, true}};
+    for (const TOnlineArchive& archive : OnlineArchiveConfig().Archives.Get())
+        places.push_back({{archive.path, true, QColor(128, 0, 128), archive.name}});
+    for (const TSearchPath& path : searchPaths)
+        places.push_back({path});
+    return places;
+}
+
 // What to read for a file: itself, or its copy. Empty when it isn't there or holds another image.
 QString Choose(const Place& place, const QString& image, const QString& sopInstanceUID, bool withCache)
 {
@@ -147,12 +158,7 @@ std::shared_ptr<IFullPath> TPaths::FindFullPath(const ImageFile& file, bool useC
     const TSearchPath cache(
         application->GetOfflineCacheDir(), false, Qt::red, QStringLiteral("OfflineCache"));
     const bool withCache = useCache && UseOfflinecache;
-
-    std::vector<Place> places = {{{pictures, true, Qt::red, QStringLiteral("PicDir")}, true}};
-    for (const TOnlineArchive& archive : OnlineArchiveConfig().Archives.Get())
-        places.push_back({{archive.path, true, QColor(128, 0, 128), archive.name}});
-    for (const TSearchPath& path : SearchPaths.Get())
-        places.push_back({path});
+    const std::vector<Place> places = PlacesOf(pictures, SearchPaths);
 
     const auto answer = [&](const Candidate& candidate, const QString& image, const TSearchPath& place) {
         return std::make_shared<TFullPath>(
@@ -170,13 +176,15 @@ std::shared_ptr<IFullPath> TPaths::FindFullPath(const ImageFile& file, bool useC
             return answer(candidate, image, place.path);
         }
 
-    // Shares and media that are gone
-    for (const Place& place : withCache ? places : std::vector<Place>())
+    const auto nothing = std::make_shared<TFullPath>(file.name);
+    if (!withCache)
+        return nothing;
+    for (const Place& place : places) // the share or medium is gone
         for (const Candidate& candidate : CandidatesIn(place.path.GetPath(), file.name, smallPics))
             for (const QString& copy : TOfflineCache::FindCopiesOfMissing(candidate.image))
                 if (HoldsImage(copy, file.sopInstanceUID))
                     return answer(candidate, copy, cache);
-    return std::make_shared<TFullPath>(file.name);
+    return nothing;
 }
 
 TPaths& GetPaths()
