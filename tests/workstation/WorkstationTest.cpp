@@ -67,7 +67,7 @@ TEST(Workstation, ShowsFilesStoresOthersAndEndsCleanly)
         EXPECT_TRUE(WaitFor([&] { return viewCount(0) == 5 && viewCount(1) == 3; }));
         const auto shown = [] { return Grid().GetSeriesArea(0)->GetViewPort(0)->GetViewItem(); };
         EXPECT_TRUE(WaitFor([&] { return shown() && shown()->IsUpToDate(); }));
-        EXPECT_EQ(GetLoadActions().FindByFileName(first[0])->GetLoadedCount(), 8);
+        EXPECT_TRUE(WaitFor([&] { return GetLoadActions().GetAll().empty(); })) << "the request is done";
 
         // An image that is sent for import ends in the store, one that can't be stored is put aside.
         const QString image = folder.filePath("import.dcm");
@@ -204,7 +204,7 @@ TEST(Workstation, OpensNothingBeforeTheLoginSucceeds)
     // Works the login dialog: types each password in turn, then gives up. Meanwhile another program asks for
     // a file.
     const QString file = PydicomFile("CT_small.dcm");
-    const auto isOpened = [&] { return GetLoadActions().FindByFileName(file) != nullptr; };
+    const auto isAskedFor = [&] { return GetLoadActions().FindByFileName(file) != nullptr; };
     const auto start = [&](QStringList passwords) {
         TMainForm mainForm;
         QTimer user;
@@ -214,7 +214,7 @@ TEST(Workstation, OpensNothingBeforeTheLoginSucceeds)
                 return;
             mainForm.TakeRequest(InstanceRequest::Open, {file});
             EXPECT_EQ(GetViewerWindows()->GetCount(), 0);
-            EXPECT_FALSE(isOpened());
+            EXPECT_FALSE(isAskedFor());
             if (passwords.isEmpty())
                 return dialog->reject();
             const auto fields = dialog->findChildren<QLineEdit*>();
@@ -225,13 +225,11 @@ TEST(Workstation, OpensNothingBeforeTheLoginSucceeds)
         user.start(1);
         StepList steps = WorkstationSteps(mainForm);
         steps.Start();
-        const int windows = GetViewerWindows()->GetCount();
-        return windows;
+        return WaitFor([] { return !Grid().GetSeriesArea(0)->GetViews().empty(); });
     };
     EXPECT_THROW(start({"wrong"}), EAbort);
-    EXPECT_FALSE(isOpened());
-    EXPECT_EQ(start({"wrong", "right"}), 1);
-    EXPECT_TRUE(isOpened());
+    EXPECT_FALSE(isAskedFor());
+    EXPECT_TRUE(start({"wrong", "right"}));
     GetLoadActions().Clear();
     QFile::remove(DataPath(kUserAccountsIni));
 }

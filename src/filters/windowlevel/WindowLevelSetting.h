@@ -8,11 +8,12 @@ struct WindowLevelValues
 {
     static constexpr char kSettingName[] = "TWindowLevelFS";
 
-    int window = 0; // width in units of the modality; 0 until one was chosen
-    int level = 0;  // centre
+    double window = 0; // width in units of the modality; 0 until one was chosen
+    double level = 0;  // centre
+    GreyWindow header; // the last window that was taken from a header
     // The values that the image has; a drag over a wide range changes more.
-    int rangeLow = -1000;
-    int rangeHigh = 3000;
+    double rangeLow = -1000;
+    double rangeHigh = 3000;
     int lutNumber = 0; // of the curve among those of the LUT container
     ToneCurve curve{};
     double dynamic = 0; // bends the curve
@@ -34,6 +35,8 @@ public:
     void WriteData(IDataWriter& writer) override;
 };
 
-// Shows all stored values from the lowest to the highest. Both are 0 while they aren't known: then no window
-// is chosen.
-void ShowRange(WindowLevelValues& values, int lowest, int highest, const Rescale& rescale);
+// Takes the window of a frame's header; the range is that of its stored values.
+void ShowHeaderWindow(WindowLevelValues& values, const FrameFacts& frame, PixelRange range);
+
+// Shows all stored values of the range. Both ends are 0 while they aren't known: then no window is chosen.
+void ShowRange(WindowLevelValues& values, PixelRange range, const Rescale& rescale);
