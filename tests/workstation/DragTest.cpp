@@ -11,6 +11,7 @@
 #include <QApplication>
 #include <QMessageBox>
 #include <QPointer>
+#include <QTemporaryDir>
 #include <QTest>
 #include <QTimer>
 #include <QWheelEvent>
@@ -25,6 +26,7 @@ class Drag : public testing::Test
 protected:
     Drag()
     {
+        qputenv("XDG_RUNTIME_DIR", m_runtime.path().toUtf8());
         m_steps.Start();
         MouseConfig().Left = MouseTool::Pan;
         MouseConfig().Right = MouseTool::Zoom;
@@ -43,23 +45,23 @@ protected:
         return TDicomIdfrs::CreateForInstance(
             "P", "P", "S", seriesUID, seriesUID + '.' + QString::number(slice));
     }
-    static void AddSlice(int series, int slice)
+    static void AddSlice(int series, int slice, int size = 64, const char* modality = "CT")
     {
         const TDicomIdfrs identifiers = Identifiers(series, slice);
-        const auto image = std::make_shared<TestImageItem>(PixelDescription{.rows = 64,
-            .columns = 64,
+        const auto image = std::make_shared<TestImageItem>(PixelDescription{.rows = size,
+            .columns = size,
             .bitsAllocated = 16,
             .bitsStored = 12,
             .highBit = 11,
             .photometricInterpretation = "MONOCHROME2"});
-        image->modality = "CT";
+        image->modality = QLatin1String(modality);
         image->instanceNumber = slice;
         image->identity = {
             "P", "P", "S", identifiers.GetSeriesInstanceUID(), identifiers.GetSOPInstanceUID()};
-        image->onLoadFrame = [slice](int, PixelBlockPtr& pixels) {
-            pixels = std::make_shared<TPixelBlock>(64 * 64 * 2);
+        image->onLoadFrame = [slice, size](int, PixelBlockPtr& pixels) {
+            pixels = std::make_shared<TPixelBlock>(2 * size * size);
             for (std::size_t i = 0; i < pixels->Bytes().size(); ++i)
-                pixels->Bytes()[i] = static_cast<std::uint8_t>(i % 2 ? slice : i / 2 % 64 * 4);
+                pixels->Bytes()[i] = static_cast<std::uint8_t>(i % 2 ? slice : i / 32);
             return TAcquisitionStatus::acqLoaded;
         };
         SeriesOf(series)->Add(std::make_shared<TInstance>(KeysOf(identifiers), image));
@@ -99,15 +101,16 @@ protected:
     static QWindow* Window() { return GetViewerWindows()->GetWindow(0)->GetWidget()->windowHandle(); }
     static void Press(Qt::MouseButton button, QPoint at) { QTest::mousePress(Window(), button, {}, at); }
     static void Move(QPoint to) { QTest::mouseMove(Window(), to); }
-    static void TurnWheel(QWidget& tile)
+    static void TurnWheel(QWidget& tile, int notches = -1)
     {
-        QWheelEvent event({5, 5}, tile.mapToGlobal(QPointF(5, 5)), {}, {0, -120}, Qt::LeftButton, {},
+        QWheelEvent event({5, 5}, tile.mapToGlobal(QPointF(5, 5)), {}, {0, notches * 120}, Qt::LeftButton, {},
             Qt::NoScrollPhase, false);
         QApplication::sendEvent(&tile, &event);
     }
     static void Release(Qt::MouseButton button, QPoint at) { QTest::mouseRelease(Window(), button, {}, at); }
 
 private:
+    const QTemporaryDir m_runtime;
     TMainForm m_mainForm;
     StepList m_steps = WorkstationSteps(m_mainForm);
 };
@@ -183,4 +186,30 @@ TEST_F(Drag, EndsCleanlyWhateverHappens)
         EXPECT_EQ(setting->GetValues().centre, centre);
         Release(Qt::LeftButton, inSecondTile);
     }
+}
+
+TEST_F(Drag, GoesOnWhileImagesAreRendered)
+{
+    constexpr int kLarge = 1100; // rendered in the background
+    for (int image = 0; image < 6; ++image)
+        AddSlice(2, image, kLarge, "CR");
+    SeriesOf(2)->Connect(&Area(0));
+    const QDeadlineTimer end(1500);
+    for (int i = 0; !end.hasExpired(); ++i) {
+        const Qt::MouseButton button =
+            std::array{Qt::LeftButton, Qt::MiddleButton, Qt::RightButton}[static_cast<std::size_t>(i % 3)];
+        Press(button, At(10));
+        for (int way = 10; way < 60; way += 10) {
+            Move(At(10 + way, way));
+            QApplication::processEvents();
+        }
+        Release(button, At(60, 50));
+        TurnWheel(*Area(0).GetViewPort(0)->GetWidget(), i % 4 < 2 ? -1 : 1);
+        if (i % 5 == 4)
+            Area(0).SetLayout(1 + i % 2, 1 + i / 2 % 2);
+    }
+    EXPECT_TRUE(WaitFor([] {
+        const auto view = Area(0).GetViewPort(0)->GetViewItem();
+        return view && view->IsUpToDate();
+    }));
 }
