@@ -132,6 +132,14 @@ TEST_F(WindowLevel, ValuesBelowOneHaveAWindowToo)
     EXPECT_EQ(Setting()->GetValues().window, 1);
     EXPECT_EQ(Setting()->GetValues().level, 0.5);
 
+    // With a window of its own an image is opened before its pixels are known.
+    SetHeaderWindow("0.5", "1");
+    m_image->SetPixelRange(0, {});
+    Open();
+    m_image->SetPixelRange(0, {0, 4000});
+    EXPECT_EQ(Render(), (Levels{0, 6, 63, 255}));
+    EXPECT_TRUE(m_view->IsUpToDate());
+
     const ScopedService<IFilter> registered(m_filter);
     TWindowLevelTool tool;
     tool.MouseDown(m_viewPort, {{50, 50}, Qt::LeftButton, Qt::LeftButton, {}});
@@ -256,8 +264,10 @@ TEST_F(WindowLevel, IsStoredWithTheNumberOfItsCurve)
     read->ReadData(file.GetReader());
     WindowLevelValues expected = Setting()->GetValues();
     expected.curve.SetPivot(0, {0.4, 0.5});
-    expected.rangeLow = read->GetValues().rangeLow; // not stored
+    expected.headerFrame = read->GetValues().headerFrame; // not stored
+    expected.rangeLow = read->GetValues().rangeLow;
     expected.rangeHigh = read->GetValues().rangeHigh;
+    expected.isRangeKnown = read->GetValues().isRangeKnown;
     EXPECT_EQ(read->GetValues(), expected);
     {
         const ReadPass pass(file.GetReader());

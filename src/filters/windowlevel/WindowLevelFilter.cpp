@@ -99,6 +99,30 @@ QRect ShownPart(const IViewItem& view, const IImgBuffer& buffer)
     return transform->GetPlacement().shown.value_or(QRect(QPoint(), size));
 }
 
+// The window is still the one that the header gave to another frame, and this frame has one of its own.
+bool HasOtherHeaderWindow(const IImageItem& image, int frame, const WindowLevelValues& values)
+{
+    if (values.headerFrame < 0 || values.headerFrame == frame)
+        return false;
+    const GreyWindow current{values.window, values.level};
+    const auto own = image.GetFrameFacts(frame).window;
+    return own && own != current && image.GetFrameFacts(values.headerFrame).window == current;
+}
+
+// A setting is made before the pixels of its image are known. The first picture brings their range, which
+// doesn't change the picture.
+void LearnRange(IViewItem& view, const IImageItem& image, TWindowLevelFS& setting)
+{
+    const int frame = view.GetFrameIndex();
+    const int changeCount = setting.GetChangeCount();
+    const WindowLevelValues current = setting.GetValues();
+    if (current.window <= 0 || current.isRangeKnown || image.GetPixelRange(frame) == PixelRange())
+        return;
+    EditValues(setting, nullptr, [&](WindowLevelValues& values) { TakeRange(values, image, frame); });
+    if (setting.GetChangeCount() == changeCount + 1) // else the user changed something meanwhile
+        view.GetFilterSettings().MarkApplied(setting, changeCount + 1);
+}
+
 // An image that isn't stored yet is stored with the window that it was last seen with.
 void RecordWindow(const std::shared_ptr<IImageItem>& image, const WindowLevelValues& values)
 {
@@ -133,11 +157,12 @@ bool TWindowLevelFilter::ApplyFilter(
     IViewItem* view, IImgBuffer* source, IImgBuffer& destination, IFilterSetting* setting)
 {
     const auto image = view ? view->GetImageItem() : nullptr;
-    const auto* own = dynamic_cast<TWindowLevelFS*>(setting);
+    auto* own = dynamic_cast<TWindowLevelFS*>(setting);
     if (!image || !own || !source || source->GetBytesPerPixel() != 2 || destination.GetBytesPerPixel() != 4
         || source->GetWidth() != destination.GetWidth() || source->GetHeight() != destination.GetHeight())
         return false;
 
+    LearnRange(*view, *image, *own);
     const WindowLevelValues values = ChooseValues(*view, *own);
     if (view->GetViewPort())
         RecordWindow(image, values);
@@ -153,12 +178,9 @@ WindowLevelValues TWindowLevelFilter::ChooseValues(IViewItem& view, const TWindo
     const WindowLevelValues values = setting.GetValues();
     const auto image = view.GetImageItem();
     const int frame = view.GetFrameIndex();
-    const FrameFacts facts = image->GetFrameFacts(frame);
-    const bool isOfHeader = values.window > 0 && GreyWindow{values.window, values.level} == values.header;
-    if (isOfHeader && facts.window && *facts.window != values.header)
-        ReplaceSetting<TWindowLevelFS>(*this, view, SettingScope::View, [&](WindowLevelValues& changed) {
-            ShowHeaderWindow(changed, facts, image->GetPixelRange(frame));
-        });
+    if (HasOtherHeaderWindow(*image, frame, values))
+        ReplaceSetting<TWindowLevelFS>(*this, view, SettingScope::View,
+            [&](WindowLevelValues& changed) { ShowHeaderWindow(changed, *image, frame); });
     else if (values.window > 0)
         return values;
     else

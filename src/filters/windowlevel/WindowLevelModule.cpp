@@ -4,6 +4,7 @@
 #include "foundation/services/Guarded.h"
 #include "foundation/texts/Texts.h"
 #include "frame/services/ServiceAccessors.h"
+#include "interfaces/DataItem.h"
 
 #include <QCheckBox>
 #include <QDoubleSpinBox>
@@ -21,19 +22,39 @@ std::shared_ptr<TWindowLevelFS> SettingOf(const std::shared_ptr<IViewItem>& view
                 : nullptr;
 }
 
+// Writes whole numbers as such.
+class ValueBox : public QDoubleSpinBox
+{
+public:
+    using QDoubleSpinBox::QDoubleSpinBox;
+
+    QString textFromValue(double value) const override
+    {
+        QString text = QDoubleSpinBox::textFromValue(value);
+        if (decimals() > 0) {
+            while (text.endsWith('0'))
+                text.chop(1);
+            if (!text.back().isDigit())
+                text.chop(1);
+        }
+        return text;
+    }
+};
+
 QDoubleSpinBox* MakeValueBox(double least, QWidget* parent)
 {
-    auto* box = new QDoubleSpinBox(parent);
+    auto* box = new ValueBox(parent);
     box->setRange(least, kLargest);
-    box->setDecimals(0);
     box->setKeyboardTracking(false); // a number counts when it is complete
     box->setAccelerated(true);
     return box;
 }
 
-void ShowValue(QDoubleSpinBox& box, double value)
+void ShowValue(QDoubleSpinBox& box, double value, double precision)
 {
     const QSignalBlocker blocker(box);
+    box.setDecimals(RoundHalfUp(-std::log10(precision)) + 1); // headers also ask for halves
+    box.setSingleStep(std::min(10 * precision, 1.0));
     if (!box.hasFocus() || box.value() != value)
         box.setValue(value);
 }
@@ -78,8 +99,12 @@ void TWindowLevelModule::ShowView(const std::shared_ptr<IViewItem>& view)
     const WindowLevelValues values = setting ? setting->GetValues() : WindowLevelValues{};
     m_range->setText(
         setting ? QStringLiteral("%1 \u2026 %2").arg(values.rangeLow).arg(values.rangeHigh) : QString());
-    ShowValue(*m_window, values.window);
-    ShowValue(*m_level, values.level);
+    const auto image = setting ? view->GetImageItem() : nullptr;
+    const double precision =
+        (image ? image->GetFrameFacts(view->GetFrameIndex()).rescale : Rescale()).Precision();
+    m_window->setMinimum(precision);
+    ShowValue(*m_window, values.window, precision);
+    ShowValue(*m_level, values.level, precision);
     const QSignalBlocker blocker(m_inverse);
     m_inverse->setChecked(values.inverse);
 }

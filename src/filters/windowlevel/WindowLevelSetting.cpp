@@ -12,6 +12,7 @@ void SetRange(WindowLevelValues& values, PixelRange range, const Rescale& rescal
 {
     std::tie(values.rangeLow, values.rangeHigh) = std::minmax(
         {rescale.Rounded(rescale.ToUnits(range.minimum)), rescale.Rounded(rescale.ToUnits(range.maximum))});
+    values.isRangeKnown = true;
 }
 
 // A range of few stored values grows on both sides.
@@ -31,20 +32,28 @@ void IncludeWindow(WindowLevelValues& values)
 
 }
 
-void ShowHeaderWindow(WindowLevelValues& values, const FrameFacts& frame, PixelRange range)
+void ShowHeaderWindow(WindowLevelValues& values, const IImageItem& image, int frame)
 {
     const WindowLevelValues standard;
-    values.header = frame.window.value_or(GreyWindow());
-    values.window = values.header.width;
-    values.level = values.header.centre;
+    const FrameFacts facts = image.GetFrameFacts(frame);
+    const GreyWindow window = facts.window.value_or(GreyWindow());
+    values.headerFrame = frame;
+    values.window = window.width;
+    values.level = window.centre;
     values.rangeLow = standard.rangeLow;
     values.rangeHigh = standard.rangeHigh;
-    if (!frame.window)
-        return;
-    if (range != PixelRange())
-        SetRange(values, range, frame.rescale);
+    values.isRangeKnown = false;
+    if (facts.window)
+        TakeRange(values, image, frame);
+}
+
+void TakeRange(WindowLevelValues& values, const IImageItem& image, int frame)
+{
+    const Rescale rescale = image.GetFrameFacts(frame).rescale;
+    if (const PixelRange range = image.GetPixelRange(frame); range != PixelRange())
+        SetRange(values, range, rescale);
     IncludeWindow(values);
-    Widen(values, frame.rescale);
+    Widen(values, rescale);
 }
 
 void ShowRange(WindowLevelValues& values, PixelRange range, const Rescale& rescale)
@@ -54,6 +63,7 @@ void ShowRange(WindowLevelValues& values, PixelRange range, const Rescale& resca
         values.level = 1000;
         values.rangeLow = WindowLevelValues().rangeLow;
         values.rangeHigh = WindowLevelValues().rangeHigh;
+        values.isRangeKnown = false;
         return;
     }
     SetRange(values, range, rescale);
@@ -69,8 +79,7 @@ void TWindowLevelFS::Reset(IViewItem& view)
     values.voiLut = -1;
     const auto image = view.GetImageItem();
     if (DatasetOf(image.get())) {
-        const int frame = view.GetFrameIndex();
-        ShowHeaderWindow(values, image->GetFrameFacts(frame), image->GetPixelRange(frame));
+        ShowHeaderWindow(values, *image, view.GetFrameIndex());
         values.lutNumber = 0;
         values.curve = {};
     }

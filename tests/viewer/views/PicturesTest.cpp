@@ -134,6 +134,13 @@ TEST_F(Pictures, AreThoseOfPydicomAndNumpy)
         {"various/MR-SIEMENS-DICOM-WithOverlays.dcm"},
         {"various/emri_small.dcm", 5},
         {"odd/enhanced_ct.dcm", 1},
+        {"odd/byte_behind_pixels.dcm"},
+        {"odd/delimiter_with_length.dcm"},
+        {"odd/un_any_bytes.dcm"},
+        {"odd/un_undefined_length_explicit.dcm"},
+        {"odd/un_with_explicit_content.dcm"},
+        {"odd/unknown_vr.dcm"},
+        {"odd/wrong_length_in_sequence.dcm"},
         {"odd/fraction_0_1.dcm"},
         {"odd/fraction_0_1_no_window.dcm"},
         {"various/gdcm-US-ALOKA-16.dcm"}, // palette
