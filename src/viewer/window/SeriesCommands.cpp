@@ -4,8 +4,8 @@
 #include "data/container/SeriesConnection.h"
 #include "frame/actions/ConfigSwitch.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
+#include "frame/services/ServiceAccessors.h"
 #include "interfaces/ViewItem.h"
-#include "interfaces/Viewer.h"
 
 namespace {
 
@@ -32,8 +32,12 @@ void ShowNeighbour(const CommandContext& context, int step)
     const auto list = study->GetReadAccess();
     for (int i = study->IndexOf(shown.get()) + step; i >= 0 && i < list.Count(); i += step)
         if (!list[i]->GetConnection() && HasSomethingToShow(*list[i])) {
+            const auto gui = GetGUIManager();
+            IViewPort* const active = gui->GetActiveViewPort();
             list[i]->Connect(context.area);
-            return context.area->GetViewPort(0)->SetFocus();
+            if (active->GetViewItem()) // else the first one is active now
+                gui->SetActiveViewPort(active);
+            return;
         }
 }
 
