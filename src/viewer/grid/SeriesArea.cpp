@@ -515,12 +515,6 @@ void TSeriesArea::KeyDown(IViewPort& sender, QKeyEvent& event)
     case Qt::Key_Down:
         hasFrames ? StepFrames(*view, 1) : StepActive(columns);
         break;
-    case Qt::Key_PageUp:
-        ScrollBy(-m_layout.GetRows());
-        break;
-    case Qt::Key_PageDown:
-        ScrollBy(m_layout.GetRows());
-        break;
     case Qt::Key_Home:
         ShowView(0);
         break;

@@ -2,10 +2,14 @@
 
 #include "data/container/PatientTree.h"
 #include "data/container/SeriesConnection.h"
+#include "data/container/SplitByTime.h"
+#include "foundation/texts/Texts.h"
 #include "frame/actions/ConfigSwitch.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/ViewItem.h"
+
+#include <QInputDialog>
 
 namespace {
 
@@ -55,6 +59,24 @@ void RemoveSelected(const CommandContext& context)
             view->SaveState();
             view->InitDestroy();
         }
+}
+
+int splitLimit = 10; // seconds
+
+void SplitSeries(const CommandContext& context)
+{
+    const auto connection = context.area->GetConnection();
+    const auto series = connection ? connection->GetSeries() : nullptr;
+    if (!series)
+        return;
+    for (const auto& part : SplitByTime(*series, splitLimit))
+        part->Connect(context.area->GetSeriesGrid()->GetFirstEmptySeriesArea());
+}
+
+void AskForSplitLimit(const CommandContext& context)
+{
+    splitLimit = QInputDialog::getInt(context.window.GetWidget(), Translated(QStringLiteral("#10645")),
+        Translated(QStringLiteral("#10647")), splitLimit, 1, 10000);
 }
 
 // Sorting
@@ -121,7 +143,14 @@ std::vector<Command> SeriesCommands()
             .category = "GUI",
             .caption = 10645,
             .icon = "split",
-            .needs = CommandNeeds::Series},
+            .needs = CommandNeeds::Series,
+            .run = SplitSeries},
+        {.guid = "{8C827440-E388-428C-BEE5-DECEC59203FE}",
+            .name = "cmdSplitSerieLimit",
+            .category = "Serieshandling",
+            .caption = 50581,
+            .icon = "chronometer",
+            .run = AskForSplitLimit},
         {.guid = "{E0341FB0-7F8D-421C-B279-15022F8CAA34}",
             .name = "actSelectSAAll",
             .category = "GUI",

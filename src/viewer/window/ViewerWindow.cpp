@@ -22,6 +22,7 @@
 #include "viewer/window/DockLayout.h"
 #include "viewer/window/ErrorIndicator.h"
 #include "viewer/window/PanelDocks.h"
+#include "viewer/window/ProgressDisplay.h"
 #include "viewer/window/StatusText.h"
 
 #include <QCloseEvent>
@@ -62,6 +63,7 @@ TViewerWindow::TViewerWindow(int tag, CloseEvent onClose)
     m_density->setMinimumWidth(kDensityWidth);
     statusBar()->addWidget(m_density);
     statusBar()->addWidget(m_errors);
+    statusBar()->addPermanentWidget(new TProgressDisplay(this));
     statusBar()->setSizeGripEnabled(false);
     if (const auto manager = FindService<TPluginManager>()) {
         manager->CreateActions(*this, *m_grid);
@@ -73,6 +75,7 @@ TViewerWindow::TViewerWindow(int tag, CloseEvent onClose)
     }
     m_subscriptions.push_back(ColorFontConfig().Attach(this));
     m_subscriptions.push_back(Config<TScoutConfig>().Attach(this));
+    m_subscriptions.push_back(GUIConfig().Attach(this));
     if (const auto container = FindService<IDataContainer2>())
         m_subscriptions.push_back(container->AddEventSink(this));
 }
@@ -226,8 +229,13 @@ void TViewerWindow::ShowErrors()
 }
 
 // Frames, annotations and scout lines look different now.
-void TViewerWindow::ConfigurationChanged(TConfigBase&, const QString&)
+void TViewerWindow::ConfigurationChanged(TConfigBase& sender, const QString& key)
 {
+    if (&sender == &GUIConfig()) {
+        if (m_panels && (key == QLatin1String("ScalingFactor") || key == QLatin1String("UseLargeIcons")))
+            ScaleControls();
+        return;
+    }
     ResetAllViewBuffers();
     InvalidateAllViewPorts();
 }

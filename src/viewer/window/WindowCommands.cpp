@@ -8,6 +8,7 @@
 #include "frame/startup/AboutDialog.h"
 #include "frame/users/UserDialogs.h"
 #include "viewer/grid/ViewPort.h"
+#include "viewer/window/ContainerInfo.h"
 #include "viewer/window/ViewerWindow.h"
 
 #include <QDesktopServices>
@@ -149,7 +150,8 @@ std::vector<Command> WindowCommands()
             .name = "DataContainerInfo",
             .category = "GUI",
             .caption = 50562,
-            .icon = "view-list-tree"},
+            .icon = "view-list-tree",
+            .run = Execute<TContainerInfo>},
         OutsideFile(QStringLiteral("HelpPat-CD.chm"),
             {.guid = "{40C8B801-6C97-4224-A1A4-444EB7429BD0}",
                 .name = "btnShowHelp",
