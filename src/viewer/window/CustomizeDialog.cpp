@@ -74,6 +74,7 @@ TCustomizeDialog::TCustomizeDialog(const QMenuBar& menus, std::vector<TCommandBa
     , m_onBar(new QListWidget(this))
 {
     setWindowTitle(QStringLiteral("#7340"));
+    m_onBar->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     for (const TCommandBar* bar : m_bars) {
         m_barNames->addItem(bar->windowTitle());
         connect(bar, &TCommandBar::CommandsChanged, this, [this] { ShowBar(); });

@@ -25,6 +25,7 @@
 #include "viewer/window/ProgressDisplay.h"
 #include "viewer/window/StatusText.h"
 
+#include <QApplication>
 #include <QCloseEvent>
 #include <QLabel>
 #include <QMenu>
@@ -103,9 +104,9 @@ void TViewerWindow::ScaleControls()
     const int icon = GUIConfig().UseLargeIcons ? 2 * kIconSize : kIconSize;
     const double scale = GUIConfig().ScalingFactor / 100.0;
     setIconSize({icon, icon});
-    QFont font = menuBar()->font();
+    QFont font = QApplication::font(); // of menus, panels and dialogs
     font.setPointSize(qRound(scale * kFontSize));
-    menuBar()->setFont(font);
+    QApplication::setFont(font);
     m_panels->SetWidth(qRound(scale * kPanelWidth));
 }
 
