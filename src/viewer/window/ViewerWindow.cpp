@@ -120,12 +120,12 @@ void TViewerWindow::SetEditing(bool editing)
     if (editing) {
         m_customizeDialog = new TCustomizeDialog(*menuBar(), m_bars, this);
         m_customizeDialog->setAttribute(Qt::WA_DeleteOnClose);
-        connect(m_customizeDialog, &QDialog::finished, this, [this] { SetEditing(false); });
+        connect(
+            m_customizeDialog, &QDialog::finished, this, [this] { Guarded([this] { SetEditing(false); }); });
         m_customizeDialog->show();
         return;
     }
-    m_customizeDialog->close();
-    m_customizeDialog = nullptr;
+    std::exchange(m_customizeDialog, nullptr)->close();
     if (AskYesNo(QStringLiteral("Save Layout for \"Administrator\"?"))) {
         SaveBarLayout(m_bars);
         SaveDockLayout(*this);
@@ -181,8 +181,12 @@ void TViewerWindow::BringToFront()
 void TViewerWindow::closeEvent(QCloseEvent* event)
 {
     event->accept();
+    m_fullScreen->hide();
     if (FindService<TPluginManager>())
-        Guarded([this] { SaveDockLayout(*this); });
+        Guarded([this] {
+            SetEditing(false);
+            SaveDockLayout(*this);
+        });
     Guarded([this] {
         m_grid->ClearAll();
         const auto gui = GetGUIManager();
