@@ -19,13 +19,13 @@
 #include "frame/config/folders/OfflineCache.h"
 #include "frame/config/folders/Paths.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
-#include "frame/config/viewer/ViewerInternalConfig.h"
 #include "frame/gui/GUIManager.h"
 #include "frame/services/ServiceAccessors.h"
 #include "frame/startup/Skin.h"
 #include "frame/users/LoginDialog.h"
 #include "frame/users/UserAccounts.h"
 #include "platform/DataFolder.h"
+#include "viewer/RegisterViewer.h"
 #include "viewer/views/CompanionFiles.h"
 #include "viewer/views/DicomViewFactory.h"
 #include "viewer/views/FilterThread.h"
@@ -112,6 +112,7 @@ void RegisterFactories()
     Services().Register<IViewFactory>(std::make_shared<TDicomViewFactory>());
     RegisterFilters();
     RegisterFilterTools();
+    RegisterViewerCommands();
     Services().Register(std::make_shared<TViewRefresher>());
 }
 
@@ -191,7 +192,11 @@ StepList WorkstationSteps(TMainForm& mainForm)
         {"User accounts", LoadAccounts},
         {"Services", [] { Services().InitializeAll(); }},
         {"Configuration", [] { ApplicationConfiguration().EnsureLoaded(); }},
-        {"Skin", [] { ApplySkin(Config<TViewerInternalConfig>().SkinName); }},
+        {"Skin",
+            [] {
+                ApplySkin(
+                    GUIConfig().ReadStringValue(QStringLiteral("Config"), QStringLiteral("SkinName"), {}));
+            }},
         {"Processors", LimitProcessors},
         {"Login", Login},
         {"Viewer window", OpenFirstWindow, CloseWindowsAndData},
