@@ -33,6 +33,7 @@ QFont DrawingStyle::Font(TextRole role) const
     QFont font(QStringLiteral("DejaVu Sans"));
     font.setPixelSize(std::max(RoundHalfUp(Length(letters.height)), 1));
     font.setWeight(letters.weight);
+    font.setStyleStrategy(QFont::NoSubpixelAntialias); // images have no coloured edges
     return font;
 }
 
