@@ -95,7 +95,7 @@ std::shared_ptr<IViewItem> TSeries2SAConnection::MakeView(const TInstance& insta
             throw Exception(QStringLiteral("Cannot create View from Dataitem."));
         view->SetOwner(m_area);
         PlaceAsOthers(*view);
-        view->LoadState(); // an image that was left otherwise
+        view->LoadState(); // of an image that was left otherwise
         for (const auto& [filter, setting] : m_shared)
             GiveSetting(*view, setting);
         return view;

@@ -41,34 +41,37 @@ DrawingStyle FitLetters(const DrawingStyle& style, QSizeF size, const CornerText
     return DrawingStyle(style.GetScale() * std::clamp(fit, kSmallestLetters, 1.0));
 }
 
+// The lines of a block that end before the room does, and in any case the one at the edge.
+void DrawBlock(const Sheet& sheet, const DrawingStyle& style, const CornerTexts& texts, const Block& block,
+    double room, const QColor& colour)
+{
+    const QFontMetricsF metrics(sheet.painter.font());
+    const double lineHeight = std::ceil(metrics.height());
+    const double widest = sheet.size.width() / 2 - sheet.style.Length(20);
+    const bool isBesideRuler = block.isRight != sheet.isRulerLeft;
+    const double side = isBesideRuler ? sheet.PlaceBehindRuler() : sheet.edge + sheet.style.Length(7);
+
+    for (int line = 0; line < block.lines; ++line) {
+        const QString& text = texts[block.first + line];
+        const int fromEdge = block.isBottom ? block.lines - 1 - line : line;
+        const double distance = sheet.PlaceBehindRuler() + fromEdge * lineHeight;
+        if (text.isEmpty() || (fromEdge > 0 && distance + lineHeight > room))
+            continue;
+        const double top = block.isBottom ? sheet.size.height() - distance - lineHeight : distance;
+        style.DrawText(sheet.painter, {side, top, sheet.size.width() - 2 * side, lineHeight},
+            (block.isRight ? Qt::AlignRight : Qt::AlignLeft) | Qt::AlignVCenter,
+            metrics.elidedText(text, Qt::ElideRight, widest), colour);
+    }
+}
+
 }
 
 void DrawCornerTexts(const Sheet& sheet, CornerTexts texts, CornerPlaces places, const QColor& colour)
 {
     std::ranges::for_each(texts, Shorten);
     const DrawingStyle style = FitLetters(sheet.style, sheet.size, texts);
-    const QFont font = style.Font(TextRole::Corner);
-    const QFontMetricsF metrics(font);
-    const double lineHeight = std::ceil(metrics.height());
-    const double widest = sheet.size.width() / 2 - sheet.style.Length(20);
-    const double verticalMargin = sheet.PlaceBehindRuler();
-    sheet.painter.setFont(font);
-
-    for (const Block& block : BlocksOf(places, sheet.isRulerLeft)) {
-        const double room =
-            places == CornerPlaces::RulerSide ? sheet.size.height() / 2 : sheet.size.height() / 3;
-        const double margin = block.isRight != sheet.isRulerLeft ? sheet.PlaceBehindRuler()
-                                                                 : sheet.edge + sheet.style.Length(7);
-        for (int line = 0; line < block.lines; ++line) {
-            const int fromEdge = block.isBottom ? block.lines - 1 - line : line;
-            const QString& text = texts[block.first + line];
-            if (text.isEmpty() || (fromEdge > 0 && verticalMargin + (fromEdge + 1) * lineHeight > room))
-                continue;
-            const double distance = verticalMargin + fromEdge * lineHeight;
-            const double top = block.isBottom ? sheet.size.height() - distance - lineHeight : distance;
-            style.DrawText(sheet.painter, {margin, top, sheet.size.width() - 2 * margin, lineHeight},
-                (block.isRight ? Qt::AlignRight : Qt::AlignLeft) | Qt::AlignVCenter,
-                metrics.elidedText(text, Qt::ElideRight, widest), colour);
-        }
-    }
+    sheet.painter.setFont(style.Font(TextRole::Corner));
+    const double room = sheet.size.height() / (places == CornerPlaces::RulerSide ? 2 : 3);
+    for (const Block& block : BlocksOf(places, sheet.isRulerLeft))
+        DrawBlock(sheet, style, texts, block, room, colour);
 }

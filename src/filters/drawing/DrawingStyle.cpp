@@ -2,6 +2,9 @@
 
 #include "interfaces/ViewItem.h"
 
+#include <QStyle>
+#include <QTextLayout>
+
 namespace {
 
 struct Letters
@@ -30,6 +33,7 @@ QFont DrawingStyle::Font(TextRole role) const
     QFont font(QStringLiteral("DejaVu Sans"));
     font.setPixelSize(std::max(RoundHalfUp(Length(letters.height)), 1));
     font.setWeight(letters.weight);
+    font.setStyleStrategy(QFont::NoSubpixelAntialias); // images have no coloured edges
     return font;
 }
 
@@ -39,14 +43,25 @@ QPen DrawingStyle::Pen(const QColor& colour, double width, Qt::PenStyle line) co
 }
 
 void DrawingStyle::DrawText(QPainter& painter, const QRectF& place, Qt::Alignment alignment,
-    const QString& text, const QColor& colour, bool withShadow) const
+    const QString& text, const QColor& colour, bool withEdge) const
 {
-    const int flags = static_cast<int>(alignment) | Qt::TextSingleLine | Qt::TextDontClip;
-    if (withShadow) {
-        const double distance = std::max(RoundHalfUp(m_scale), 1);
+    QTextLayout layout(text, painter.font());
+    layout.beginLayout();
+    const QTextLine line = layout.createLine();
+    layout.endLayout();
+    if (!line.isValid())
+        return;
+    const QRectF size = line.naturalTextRect();
+    const QPointF corner =
+        QStyle::alignedRect(Qt::LeftToRight, alignment, size.size().toSize(), place.toAlignedRect()).topLeft()
+        - size.topLeft();
+
+    if (withEdge) {
+        const double width = std::max(RoundHalfUp(m_scale), 1);
         painter.setPen(Qt::black);
-        painter.drawText(place.translated(distance, distance), flags, text);
+        for (const QPointF side : {QPointF(-1, -1), QPointF(1, -1), QPointF(-1, 1), QPointF(1, 1)})
+            layout.draw(&painter, corner + side * width);
     }
     painter.setPen(colour);
-    painter.drawText(place, flags, text);
+    layout.draw(&painter, corner);
 }

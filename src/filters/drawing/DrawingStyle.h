@@ -33,9 +33,9 @@ public:
     // Lines are whole pixels wide, at least one.
     QPen Pen(const QColor& colour, double width = 1, Qt::PenStyle line = Qt::SolidLine) const;
 
-    // One line of text in the painter's font. The shadow keeps it readable on any grey.
+    // One line of text in the painter's font. The dark edge keeps it readable on any grey.
     void DrawText(QPainter& painter, const QRectF& place, Qt::Alignment alignment, const QString& text,
-        const QColor& colour, bool withShadow = true) const;
+        const QColor& colour, bool withEdge = true) const;
 
 private:
     double m_scale;

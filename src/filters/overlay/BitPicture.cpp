@@ -22,8 +22,12 @@ std::vector<Span> PlacePixels(int count, double first, double step, int screenLe
     std::vector<Span> spans(count);
     for (int i = 0; i < count; ++i) {
         const auto [low, high] = std::minmax({first + i * step, first + (i + 1) * step});
-        double begin = std::ceil(low - 0.5);
-        double end = std::ceil(high - 0.5);
+        // A middle right between two pixels belongs to the later one, as in the image.
+        const auto firstMiddle = [&](double edge) {
+            return step > 0 ? std::ceil(edge - 0.5) : std::floor(edge + 0.5);
+        };
+        double begin = firstMiddle(low);
+        double end = firstMiddle(high);
         if (begin == end) {
             begin = std::floor((low + high) / 2);
             end = begin + 1;

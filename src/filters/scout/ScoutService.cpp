@@ -6,6 +6,9 @@
 #include "frame/config/viewer/ViewerInternalConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/Viewer.h"
+#include "platform/DataFolder.h"
+
+#include <QFile>
 
 namespace {
 
@@ -50,6 +53,14 @@ bool ShowsLines(const ISeriesArea& area)
     return !study || !image || image->GetSeriesNumber().toInt() == LowestSeriesNumber(*study);
 }
 
+// For machines that give every series a frame of reference of its own.
+bool IgnoresFrameOfReference()
+{
+    return QFile::exists(DataPath(kGlobalDataIni))
+        && Config<TViewerInternalConfig>().ReadBoolValue(
+            QStringLiteral("Overrides"), QStringLiteral("IgnoreFrameOfReferenceUID"), false);
+}
+
 QString LabelOf(const SliceFrame& slice, int number)
 {
     const TScoutConfig& config = ScoutConfig();
@@ -65,8 +76,7 @@ QString LabelOf(const SliceFrame& slice, int number)
 
 TScoutService::TScoutService(std::shared_ptr<TScoutFilter> filter)
     : m_filter(std::move(filter))
-    , m_ignoresFrameOfReference(Config<TViewerInternalConfig>().ReadBoolValue(
-          QStringLiteral("Overrides"), QStringLiteral("IgnoreFrameOfReferenceUID"), false))
+    , m_ignoresFrameOfReference(IgnoresFrameOfReference())
     , m_update([this] { Guarded([this] { UpdateAll(); }); })
 {
 }

@@ -60,6 +60,8 @@ public:
     void Clear() override;
     void Stop() override { m_cine.StopCine(); }
     TCine& GetCine() { return m_cine; }
+    // A viewport that was shown elsewhere is in its place again.
+    void TakeBack(TViewPort& viewPort);
     // Gives up series and viewports for good.
     void Detach();
 
@@ -97,6 +99,7 @@ private:
 
     void TilesChanged();
     void ChangeViewPorts();
+    int PositionFor(int view) const; // with which a view is on the screen
     void AddViewPort();
     void RemoveViewPort();
     void PlaceTiles();

@@ -159,12 +159,12 @@ TEST_F(Scouts, ShowTheEndsOfAStackAndWhereTheUserIs)
     shows(*left, {});
     shows(*right, {});
     ScoutConfig().ScoutMode = ScoutLines::InAllSeries;
-    shows(*right, {"1: 0!"});
+    shows(*right, {"1: 100.5!"});
     ScoutConfig().ScoutMode = ScoutLines::None;
     shows(*right, {});
 
     ScoutConfig().ScoutMode = ScoutLines::InAllSeries;
-    shows(*right, {"1: 0!"});
+    shows(*right, {"1: 100.5!"});
     const auto image = left->GetViewPort(0)->GetViewItem()->GetImageItem();
     std::dynamic_pointer_cast<TestImageItem>(image)->frameOfReferenceUID.clear();
     ScoutConfig().ShowSeriesNo = true; // any change
