@@ -29,6 +29,8 @@ void TFilterSetting::Reset(IViewItem& view)
     ++m_changeCount;
     view.GetFilterSettings().PutSetting(shared_from_this());
     m_initialized = true;
+    if (view.GetViewPort())
+        m_filter->SettingChanged(shared_from_this());
 }
 
 std::shared_ptr<IFilterSetting> TFilterSetting::Clone() const
