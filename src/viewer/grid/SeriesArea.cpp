@@ -537,8 +537,17 @@ void TSeriesArea::SelectRange(int first, int last)
         }
 }
 
+// A tile that fills the screen can't show the others through which the area would page.
+bool TSeriesArea::IsStuck(IViewPort& viewPort) const
+{
+    const auto view = viewPort.GetViewItem();
+    return viewPort.GetWidget()->parentWidget() != this && !IsSingleTile() && !(view && IsMultiFrame(*view));
+}
+
 void TSeriesArea::Wheel(IViewPort& sender, int rows, bool& handled)
 {
+    if (IsStuck(sender))
+        return;
     SetActiveViewPort(&sender);
     sender.SetFocus();
     if (const auto view = sender.GetViewItem(); view && IsMultiFrame(*view))
@@ -562,6 +571,8 @@ void TSeriesArea::KeyDown(IViewPort& sender, QKeyEvent& event)
 {
     if (ChangeViewByKey(sender, event))
         return event.accept();
+    if (IsStuck(sender))
+        return;
     const auto view = sender.GetViewItem();
     const bool hasFrames = view && IsMultiFrame(*view);
     const auto stepRow = [&](int step) {

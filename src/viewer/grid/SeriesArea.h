@@ -109,6 +109,7 @@ private:
     void SetPosition(int position);
     int HiddenRows() const; // of tiles, when the first ones are shown
     void UpdateScrollBar();
+    bool IsStuck(IViewPort& viewPort) const;
     void Wheel(IViewPort& sender, int rows, bool& handled);
     void StepActive(int views);
     template <class Move> void MoveByUser(Move move);
