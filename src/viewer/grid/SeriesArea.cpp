@@ -537,7 +537,7 @@ void TSeriesArea::SelectRange(int first, int last)
         }
 }
 
-// A tile that fills the screen can't show the others through which the area would page.
+// Where one of several tiles fills the screen, paging would leave out the images of the others.
 bool TSeriesArea::IsStuck(IViewPort& viewPort) const
 {
     const auto view = viewPort.GetViewItem();

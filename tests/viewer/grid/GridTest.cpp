@@ -524,7 +524,7 @@ TEST_F(Grid, AnImageOnTheFullScreenComesBackWhateverHappens)
         EXPECT_NE(screen, window->GetWidget());
         EXPECT_EQ(viewPort->size(), screen->size());
         Press(Qt::Key_Right);
-        EXPECT_EQ(Shown(), std::vector({2, 3})) << "the series goes on";
+        EXPECT_EQ(Shown(), std::vector({0, 1})) << "a page further, one of two images would be left out";
         gui->SetActiveViewPort(viewPort);
 
         end();
