@@ -1,35 +1,7 @@
 #include "viewer/stack/ValueRectangle.h"
 
 #include "filters/windowlevel/WindowLevelFilter.h"
-#include "interfaces/DataItem.h"
-#include "interfaces/TransformInfo.h"
-
-std::optional<PixelRange> ValuesIn(const IViewItem& view, QRect rectangle)
-{
-    constexpr int kSignedOffset = 32768; // signed values are kept raised by it
-    const auto image = view.GetImageItem();
-    const auto buffer = image ? image->GetImageBuffer(view.GetFrameIndex()) : nullptr;
-    if (!buffer || buffer->GetBytesPerPixel() != 2)
-        return {};
-    const auto transform = view.GetTransformInfo();
-    const QRectF onImage = QRectF(transform->ScreenToImage(rectangle.topLeft()),
-        transform->ScreenToImage(rectangle.bottomRight() + QPoint(1, 1)))
-                               .normalized();
-    const QRect part = onImage.toAlignedRect() & QRect(0, 0, buffer->GetWidth(), buffer->GetHeight());
-    if (part.isEmpty())
-        return {};
-
-    const ReadGuard guard(buffer->GetSync());
-    int lowest = 0xFFFF;
-    int highest = 0;
-    for (int y = part.top(); y <= part.bottom(); ++y) {
-        const auto [low, high] = std::ranges::minmax(buffer->GetWords(y).subspan(part.left(), part.width()));
-        lowest = std::min<int>(lowest, low);
-        highest = std::max<int>(highest, high);
-    }
-    const int offset = image->GetPixelDescription().isSigned ? kSignedOffset : 0;
-    return PixelRange{lowest - offset, highest - offset};
-}
+#include "viewer/grid/PixelValue.h"
 
 bool TValueRectangle::Begin(const Start& start)
 {

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "filters/interaction/DragTool.h"
-#include "interfaces/FrameFacts.h"
 
 #include <QRubberBand>
 
@@ -25,6 +24,3 @@ private:
     QPoint m_pressed;
     QPointer<QRubberBand> m_frame; // belongs to the viewport
 };
-
-// Of the stored values in a rectangle of the screen; nothing beside the image, and for colours.
-std::optional<PixelRange> ValuesIn(const IViewItem& view, QRect rectangle);
