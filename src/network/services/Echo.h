@@ -1,6 +1,6 @@
 #pragma once
 
-#include "network/services/DicomNode.h"
+#include "network/DicomNode.h"
 
 #include <stop_token>
 

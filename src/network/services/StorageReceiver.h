@@ -4,8 +4,12 @@
 #include <QString>
 #include <QStringList>
 
+#include <atomic>
 #include <functional>
+#include <future>
 #include <memory>
+#include <thread>
+#include <vector>
 
 // Zeros and empty lists mean the default.
 struct ReceiverSettings
@@ -57,6 +61,8 @@ class TStorageReceiver
 public:
     explicit TStorageReceiver(StoreImage store);
     ~TStorageReceiver();
+    TStorageReceiver(const TStorageReceiver&) = delete;
+    TStorageReceiver& operator=(const TStorageReceiver&) = delete;
 
     // Begins, or goes on with other settings: connections that are open keep theirs. Raises Exception when
     // the port can't be opened; nothing is received then.
@@ -64,5 +70,21 @@ public:
     // Ends all connections. An image that is being stored is stored and answered first.
     void Stop();
 
-    int GetPort() const; // 0 while nothing is received
+    int GetPort() const { return m_port; } // 0 while nothing is received
+
+private:
+    struct Connection
+    {
+        std::atomic<bool> isDone = false;
+        std::jthread thread;
+    };
+
+    void Listen(const ReceiverSettings& settings, std::promise<int>& port, std::stop_token stop);
+    void Serve(const ReceiverSettings& settings, qintptr socket);
+    void StopListening();
+
+    const StoreImage m_store;
+    int m_port = 0;
+    std::vector<std::unique_ptr<Connection>> m_connections; // of the listening thread while it runs
+    std::jthread m_listener;
 };

@@ -1,9 +1,10 @@
 // A list of DICOM files that go to another node.
 #pragma once
 
-#include "network/services/DicomNode.h"
+#include "network/DicomNode.h"
 
 #include <QDateTime>
+#include <QSet>
 #include <QStringList>
 
 #include <functional>
@@ -33,6 +34,8 @@ public:
     QString patientID = QStringLiteral("UNKNOWN");
     QString birthDate = QStringLiteral("??.??.????");
     QDateTime creationTime = QDateTime::currentDateTime();
+    // Takes the transcript of a transfer, in the thread that sends.
+    std::function<void(const QString& jobText, const QString& message)> onMessage;
 
     // Reads the file when one of the UIDs is empty. A file that is listed already stays there once. Raises
     // EAbort for a missing or unreadable file, and counts it.
@@ -58,6 +61,7 @@ public:
 
 private:
     std::vector<TStoreItem> m_items;
+    QSet<QString> m_paths;
     QStringList m_folders;
     QStringList m_sopClasses;
     QStringList m_transferSyntaxes;

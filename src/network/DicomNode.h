@@ -3,9 +3,10 @@
 
 #include <QString>
 
+// Titles have at most 16 characters.
 struct DicomNode
 {
-    QString callingAETitle; // our own; titles have at most 16 characters
+    QString callingAETitle; // our own
     QString calledAETitle;
     QString host; // name or address
     std::uint16_t port = 104;
