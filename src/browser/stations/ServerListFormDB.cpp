@@ -7,7 +7,7 @@
 #include <QCheckBox>
 #include <QCloseEvent>
 #include <QComboBox>
-#include <QFormLayout>
+#include <QGridLayout>
 #include <QHeaderView>
 #include <QLabel>
 #include <QLineEdit>
@@ -27,7 +27,6 @@ QPushButton* MakeButton(QWidget* parent, const char* text, const char* toolTip)
 {
     auto* button = new QPushButton(QLatin1String(text), parent);
     button->setToolTip(QLatin1String(toolTip));
-    button->setAutoDefault(false);
     return button;
 }
 
@@ -53,12 +52,14 @@ void Choose(QComboBox* choice, int index)
     choice->setCurrentIndex(index < choice->count() ? std::max(index, 0) : 0);
 }
 
-QLayout* Beside(QWidget* left, QWidget* right)
+// Answers the label.
+QWidget* AddField(QGridLayout* grid, int row, int column, const char* text, QWidget* field)
 {
-    auto* row = new QHBoxLayout;
-    row->addWidget(left, 1);
-    row->addWidget(right);
-    return row;
+    auto* label = new QLabel(QLatin1String(text));
+    label->setBuddy(field);
+    grid->addWidget(label, row, column);
+    grid->addWidget(field, row, column + 1);
+    return label;
 }
 
 }
@@ -74,7 +75,7 @@ TServerListFormDB::TServerListFormDB(QWidget* parent)
     layout->addWidget(MakeFields());
     layout->addLayout(MakeFooter());
     TranslateWindow(*this);
-    resize(760, 560);
+    resize(820, 560);
 
     EndEdit();
     Refresh();
@@ -90,7 +91,8 @@ QWidget* TServerListFormDB::MakeList()
     m_list->setRootIsDecorated(false);
     m_list->setAllColumnsShowFocus(true);
     m_list->header()->setSectionResizeMode(QHeaderView::Stretch);
-    m_list->header()->setSectionResizeMode(3, QHeaderView::ResizeToContents);
+    m_list->header()->setSectionResizeMode(3, QHeaderView::Fixed);
+    m_list->header()->resizeSection(3, 64);
     m_add = MakeButton(panel, "#1220", "#50305");
     m_edit = MakeButton(panel, "#1222", "#50306");
     m_delete = MakeButton(panel, "#1224", "#50307");
@@ -99,7 +101,7 @@ QWidget* TServerListFormDB::MakeList()
         return [this, action] { Guarded([&] { (this->*action)(); }); };
     };
     connect(m_list, &QTreeWidget::itemSelectionChanged, this, &TServerListFormDB::UpdateButtons);
-    connect(m_list, &QTreeWidget::itemActivated, this, run(&TServerListFormDB::Edit));
+    connect(m_list, &QTreeWidget::itemDoubleClicked, this, run(&TServerListFormDB::Edit));
     connect(m_add, &QPushButton::clicked, this, run(&TServerListFormDB::Add));
     connect(m_edit, &QPushButton::clicked, this, run(&TServerListFormDB::Edit));
     connect(m_delete, &QPushButton::clicked, this, run(&TServerListFormDB::Delete));
@@ -141,19 +143,25 @@ QWidget* TServerListFormDB::MakeFields()
     m_anonymization = MakeChoice({QStringLiteral("#14010"), QStringLiteral("#14011")});
     m_anonymizeChoosable = new QCheckBox(QStringLiteral("#14012"));
 
-    auto* names = new QFormLayout;
-    names->addRow(QStringLiteral("#7265"), m_description);
-    names->addRow(QStringLiteral("#2751"), m_aeTitle);
-    names->addRow(QStringLiteral("#7255"), m_group);
-    names->addRow(QStringLiteral("#10189"), m_protocol);
-    m_addressRows = new QFormLayout;
-    m_addressRows->addRow(QStringLiteral("#2752"), m_hostname);
-    m_addressRows->addRow(QStringLiteral("#2753"), m_port);
-    m_addressRows->addRow(QStringLiteral("#13486"), m_email);
-    m_addressRows->addRow(QStringLiteral("#50303"), m_key);
-    m_addressRows->addRow(QStringLiteral("#50304"), m_encryption);
-    m_addressRows->addRow(QStringLiteral("#12006"), Beside(m_compression, m_compressionChoosable));
-    m_addressRows->addRow(QStringLiteral("#14009"), Beside(m_anonymization, m_anonymizeChoosable));
+    m_fields = new QWidget(this);
+    auto* grid = new QGridLayout(m_fields);
+    grid->setContentsMargins({});
+    grid->setColumnStretch(1, 3);
+    grid->setColumnMinimumWidth(2, 16);
+    grid->setColumnStretch(4, 2);
+    AddField(grid, 0, 0, "#7265", m_description);
+    AddField(grid, 1, 0, "#2751", m_aeTitle);
+    AddField(grid, 2, 0, "#7255", m_group);
+    AddField(grid, 3, 0, "#10189", m_protocol);
+    // What only one of the protocols needs takes turns at the same place.
+    m_dicomFields = {
+        m_hostname, AddField(grid, 0, 3, "#2752", m_hostname), m_port, AddField(grid, 1, 3, "#2753", m_port)};
+    m_emailFields = {m_email, AddField(grid, 0, 3, "#13486", m_email), m_key,
+        AddField(grid, 1, 3, "#50303", m_key), m_encryption, AddField(grid, 4, 3, "#50304", m_encryption)};
+    AddField(grid, 2, 3, "#12006", m_compression);
+    grid->addWidget(m_compressionChoosable, 2, 5);
+    AddField(grid, 3, 3, "#14009", m_anonymization);
+    grid->addWidget(m_anonymizeChoosable, 3, 5);
 
     const auto check = [this] { Check(); };
     for (QLineEdit* field : {m_description, m_aeTitle, m_hostname, m_email})
@@ -165,12 +173,6 @@ QWidget* TServerListFormDB::MakeFields()
         Check();
     });
 
-    m_fields = new QWidget(this);
-    auto* layout = new QHBoxLayout(m_fields);
-    layout->setContentsMargins({});
-    layout->setSpacing(24);
-    layout->addLayout(names, 1);
-    layout->addLayout(m_addressRows, 1);
     return m_fields;
 }
 
@@ -285,6 +287,8 @@ void TServerListFormDB::EndEdit()
 {
     m_editedID.reset();
     ShowStation({});
+    for (QComboBox* choice : {m_protocol, m_compression, m_anonymization})
+        choice->setCurrentIndex(-1);
     m_status->clear();
     m_fields->setEnabled(false);
     m_list->setEnabled(true);
@@ -355,16 +359,16 @@ void TServerListFormDB::UpdateButtons()
     m_cancel->setEnabled(isEditing);
     if (!isEditing)
         m_save->setEnabled(false);
-    m_save->setDefault(isEditing);
+    (isEditing ? m_save : m_edit)->setDefault(true); // what Enter does in the fields and in the list
 }
 
 void TServerListFormDB::UpdateProtocolFields()
 {
     const bool isEmail = m_protocol->currentIndex() == static_cast<int>(StationProtocol::DicomEmail);
-    for (QWidget* field : std::initializer_list<QWidget*>{m_hostname, m_port})
-        m_addressRows->setRowVisible(field, !isEmail);
-    for (QWidget* field : std::initializer_list<QWidget*>{m_email, m_key, m_encryption})
-        m_addressRows->setRowVisible(field, isEmail);
+    for (const auto& [fields, isShown] :
+        {std::pair(&m_dicomFields, !isEmail), std::pair(&m_emailFields, isEmail)})
+        for (QWidget* widget : *fields)
+            widget->setVisible(isShown);
 }
 
 void TServerListFormDB::reject()

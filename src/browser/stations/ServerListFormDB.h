@@ -6,7 +6,6 @@
 
 class QCheckBox;
 class QComboBox;
-class QFormLayout;
 class QLabel;
 class QLineEdit;
 class QPushButton;
@@ -63,7 +62,8 @@ private:
     QLabel* m_status;
 
     QWidget* m_fields;
-    QFormLayout* m_addressRows;
+    std::vector<QWidget*> m_dicomFields;
+    std::vector<QWidget*> m_emailFields;
     QLineEdit* m_description;
     QLineEdit* m_aeTitle;
     QComboBox* m_group;
