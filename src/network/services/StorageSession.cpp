@@ -103,9 +103,10 @@ void TStorageSession::AnswerContexts()
             context.result = ContextResult::UnknownTransferSyntaxes;
         else
             parameters.accepted.push_back(context);
-        // Without meaning in a refusal, but it must be there.
+        // A refusal names one too. Some senders give up unless it is their own.
         if (context.acceptedSyntax.isEmpty())
-            context.acceptedSyntax = QLatin1String(syntax::ImplicitLittleEndian);
+            context.acceptedSyntax =
+                context.proposedSyntaxes.value(0, QLatin1String(syntax::ImplicitLittleEndian));
     }
 }
 

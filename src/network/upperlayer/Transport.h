@@ -22,7 +22,7 @@ public:
     bool Attach(qintptr descriptor);
     bool IsOpen() const { return m_socket.state() == QAbstractSocket::ConnectedState; }
     QString GetError() const { return m_socket.errorString(); }
-    QString GetPeerAddress() const { return m_socket.peerAddress().toString(); }
+    QString GetPeerAddress() const;
 
     // Reads all bytes. The limit is that of the wait for the first one: ReadTimeout then, and nothing is
     // read.
