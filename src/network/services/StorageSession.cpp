@@ -180,12 +180,11 @@ StoreStatus TStorageSession::Store(TDicomStream& stream, const DatasetIdentity& 
     try {
         const QString fileName = stream.MoveToFile();
         TDicomObject object;
-        try {
-            object.LoadFromFile(fileName);
-        } catch (const EDicomException&) {
+        object.LoadFromFile(fileName);
+        const QString found = object.Data().GetString(tag::SOPInstanceUID);
+        if (found.isEmpty())
             return StoreStatus::CannotUnderstand;
-        }
-        if (object.Data().GetString(tag::SOPInstanceUID) != identity.sopInstanceUID
+        if (found != identity.sopInstanceUID
             || object.Data().GetString(tag::SOPClassUID) != identity.sopClassUID)
             return StoreStatus::WrongDataSet;
         return m_store({fileName, identity.sopClassUID, identity.sopInstanceUID, identity.transferSyntaxUID,
