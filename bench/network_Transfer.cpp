@@ -19,7 +19,7 @@ namespace {
 
 constexpr quint32 kPixelSize = 2'000'000'000;
 
-// The pixels are a hole in the file: the disk doesn't count.
+// The pixels are a hole in the file, read once: the disk doesn't count.
 QString WriteLargeImage(const QString& folder)
 {
     const QString path = folder + QStringLiteral("/large.dcm");
@@ -34,6 +34,11 @@ QString WriteLargeImage(const QString& folder)
     file.write(QByteArray("\xE0\x7F\x10\x00OW\0\0", 8));
     file.write(reinterpret_cast<const char*>(&kPixelSize), sizeof kPixelSize);
     file.resize(file.size() + kPixelSize);
+    file.close();
+    if (!file.open(QIODevice::ReadOnly | QIODevice::Unbuffered))
+        qFatal("The image can't be read.");
+    QByteArray block(1 << 20, Qt::Uninitialized);
+    while (file.read(block.data(), block.size()) > 0) { }
     return path;
 }
 
