@@ -52,13 +52,12 @@ TEST(Association, ADeafPeerEndsByTimeOrByAStop)
     services.DropAssociation();
 
     const TFakePeer other([](QTcpSocket& socket) { socket.waitForDisconnected(20000); });
-    std::stop_source stop;
-    const std::jthread user([&] {
-        std::this_thread::sleep_for(50ms);
-        stop.request_stop();
-    });
     const QDeadlineTimer limit(2s);
-    EXPECT_THROW(EchoNode(other.Node(), stop.get_token()), EAbort);
+    std::jthread user(
+        [&](const std::stop_token& stop) { EXPECT_THROW(EchoNode(other.Node(), stop), EAbort); });
+    std::this_thread::sleep_for(50ms);
+    user.request_stop();
+    user.join();
     EXPECT_FALSE(limit.hasExpired());
 }
 

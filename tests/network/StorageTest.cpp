@@ -186,6 +186,13 @@ TEST_F(Storage, WhatCannotBeStoredIsAnsweredOneByOne)
     EXPECT_EQ(m_received, QStringList("1.1"));
 }
 
+TEST_F(Storage, AnyCalledTitleIsWelcome)
+{
+    DicomNode node = m_images.node;
+    node.calledAETitle = " ";
+    EchoNode(node);
+}
+
 TEST_F(Storage, ADiskWithoutRoomIsAnsweredSo)
 {
     m_settings.temporaryFolder = WriteBytes("not a folder", {});
