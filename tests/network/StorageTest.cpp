@@ -186,6 +186,21 @@ TEST_F(Storage, WhatCannotBeStoredIsAnsweredOneByOne)
     EXPECT_EQ(m_received, QStringList("1.1"));
 }
 
+TEST_F(Storage, TheTranscriptTellsWhatWasSaid)
+{
+    QStringList lines;
+    m_images.onMessage = [&](const QString& job, const QString& line) {
+        EXPECT_EQ(job, QStringLiteral("KORVU@127.0.0.1@%1").arg(m_images.node.port));
+        lines += line;
+    };
+    m_images.AddFile(WriteImage("1.1"));
+    EXPECT_EQ(Send(), "");
+    for (const char* text : {"Requesting Association", "Outgoing C-STORE REQUEST", "PAT Patient Name",
+             "Incomming C-STORE RESPONSE", "CMD Status"})
+        EXPECT_EQ(lines.filter(text).size(), 1) << text;
+    EXPECT_EQ(lines.first().size(), 148);
+}
+
 TEST_F(Storage, AnyCalledTitleIsWelcome)
 {
     DicomNode node = m_images.node;
