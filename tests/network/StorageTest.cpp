@@ -120,6 +120,22 @@ TEST_F(Storage, AFullNodeEndsTheSending)
     EXPECT_EQ(m_received, QStringList({"1.1", "1.666"}));
 }
 
+TEST_F(Storage, ASendingEndsByTheUserOrByAStop)
+{
+    for (const char* uid : {"1.1", "1.2", "1.3"})
+        m_images.AddFile(WriteImage(uid));
+    m_images.SendAll([](const QString&, int index, int count) { return index + 2 < count; });
+    EXPECT_EQ(m_received, QStringList("1.1"));
+
+    std::stop_source stop;
+    const auto stopAtSecond = [&](const QString&, int index, int) {
+        return index == 0 || stop.request_stop();
+    };
+    EXPECT_THROW(m_images.SendAll(stopAtSecond, stop.get_token()), EAbort);
+    m_receiver.Stop();
+    EXPECT_EQ(m_received, QStringList({"1.1", "1.1"}));
+}
+
 // Files that must not go out as they lie. The receiver checks what comes.
 TEST_F(Storage, UnusualFilesGoOutAsTheirSyntaxSays)
 {
