@@ -1,12 +1,13 @@
 // A node that takes echoes and images: node provider.js PORT FOLDER STATUS
 //
-// Writes each data set as it comes, named by its SOP Instance UID, and answers with the status (hexadecimal). Port 0
+// Writes each data set as it comes, named by its number from 0 on, and answers with the status (hexadecimal). Port 0
 // takes a free one. Prints the port when it is ready.
 const fs = require('fs');
 const path = require('path');
 const { Server, Scp, log, responses, constants } = require('dcmjs-dimse');
 
 const [port, folder, status] = process.argv.slice(2);
+let count = 0;
 
 class Provider extends Scp {
   associationRequested(association) {
@@ -18,8 +19,7 @@ class Provider extends Scp {
   }
 
   createStoreWritableStream() {
-    this.file = path.join(folder, `incoming.${process.hrtime.bigint()}`);
-    return fs.createWriteStream(this.file);
+    return fs.createWriteStream(path.join(folder, String(count++)));
   }
 
   createDatasetFromStoreWritableStream(stream, context, callback) {
@@ -27,7 +27,6 @@ class Provider extends Scp {
   }
 
   cStoreRequest(request, callback) {
-    fs.renameSync(this.file, path.join(folder, request.getAffectedSopInstanceUid()));
     this.answer(responses.CStoreResponse.fromRequest(request), callback);
   }
 

@@ -103,9 +103,10 @@ void TStorageSession::AnswerContexts()
             context.result = ContextResult::UnknownTransferSyntaxes;
         else
             parameters.accepted.push_back(context);
-        // Without meaning in a refusal, but it must be there.
+        // A refusal names one too. Some senders give up unless it is their own.
         if (context.acceptedSyntax.isEmpty())
-            context.acceptedSyntax = QLatin1String(syntax::ImplicitLittleEndian);
+            context.acceptedSyntax =
+                context.proposedSyntaxes.value(0, QLatin1String(syntax::ImplicitLittleEndian));
     }
 }
 
@@ -142,7 +143,7 @@ bool TStorageSession::ServeStore(const TDimseMessage& request, std::uint8_t cont
     const DatasetIdentity identity = {request.Command().GetString(command::AffectedSOPClassUID),
         request.Command().GetString(command::AffectedSOPInstanceUID),
         context ? context->acceptedSyntax : QString()};
-    TDicomStream stream(kMemoryLimit, identity, m_settings.temporaryFolder);
+    auto stream = std::make_unique<TDicomStream>(kMemoryLimit, identity, m_settings.temporaryFolder);
 
     // Whatever is wrong with the image, all of it has to be read before the answer.
     StoreStatus status = StoreStatus::Success;
@@ -152,14 +153,12 @@ bool TStorageSession::ServeStore(const TDimseMessage& request, std::uint8_t cont
     const auto take = [&](QByteArrayView piece) {
         if (status != StoreStatus::Success)
             return true;
-        untilCheck -= piece.size();
-        if (untilCheck < 0) {
-            untilCheck = kDiskCheckStep;
-            if (!HasDiskSpace())
-                status = StoreStatus::OutOfResources;
-        }
-        if (stream.write(piece.data(), piece.size()) != piece.size())
+        const bool isCheckDue = untilCheck <= 0;
+        untilCheck = (isCheckDue ? kDiskCheckStep : untilCheck) - piece.size();
+        if ((isCheckDue && !HasDiskSpace()) || stream->write(piece.data(), piece.size()) != piece.size()) {
             status = StoreStatus::OutOfResources;
+            stream.reset();
+        }
         return true;
     };
     if (m_services.ReceiveDataSet(contextID, take, kSilence) != Condition::ServiceNormal) {
@@ -167,7 +166,7 @@ bool TStorageSession::ServeStore(const TDimseMessage& request, std::uint8_t cont
         return false;
     }
     if (status == StoreStatus::Success)
-        status = Store(stream, identity);
+        status = Store(*stream, identity);
     if (status == StoreStatus::Success)
         ++m_imageCount;
     return Answer(request, contextID, std::uint16_t(status));
@@ -179,12 +178,11 @@ StoreStatus TStorageSession::Store(TDicomStream& stream, const DatasetIdentity& 
     try {
         const QString fileName = stream.MoveToFile();
         TDicomObject object;
-        try {
-            object.LoadFromFile(fileName);
-        } catch (const EDicomException&) {
+        object.LoadFromFile(fileName);
+        const QString found = object.Data().GetString(tag::SOPInstanceUID);
+        if (found.isEmpty())
             return StoreStatus::CannotUnderstand;
-        }
-        if (object.Data().GetString(tag::SOPInstanceUID) != identity.sopInstanceUID
+        if (found != identity.sopInstanceUID
             || object.Data().GetString(tag::SOPClassUID) != identity.sopClassUID)
             return StoreStatus::WrongDataSet;
         return m_store({fileName, identity.sopClassUID, identity.sopInstanceUID, identity.transferSyntaxUID,
@@ -192,8 +190,8 @@ StoreStatus TStorageSession::Store(TDicomStream& stream, const DatasetIdentity& 
             m_services.GetPeerAddress()});
     } catch (const std::exception& error) {
         LogError(QStringLiteral("DICOM"),
-            QStringLiteral("An image from %1 can't be stored: %2")
-                .arg(WithoutControls(node.callingAETitle), QString::fromUtf8(error.what())));
+            WithoutControls(QStringLiteral("An image from %1 can't be stored: %2")
+                                .arg(node.callingAETitle, QString::fromUtf8(error.what()))));
         return StoreStatus::OutOfResources;
     }
 }

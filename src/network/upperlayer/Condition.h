@@ -27,14 +27,12 @@ enum class Condition : std::uint16_t
     ConnectionClosed = 0x1212,
     IllFormedPDU = 0x1222,
     StateMachineError = 0x1234,
-    NoPDVLeft = 0x1282,
     IllegalParameter = 0x1292,
     IllegalPDULength = 0x12B4,
     UnsupportedProtocol = 0x12D2,
     IllegalTransferSyntaxCount = 0x12E2,
 
     ServiceNormal = 0x8011,
-    UnsupportedSOPClass = 0x8022,
     ReadFailed = 0x8062,
     FragmentFailed = 0x8072,
     ObjectTooLarge = 0x8082,
@@ -44,12 +42,7 @@ enum class Condition : std::uint16_t
     ContextError = 0x8112,
     CommandParseFailed = 0x8122,
     UnsupportedCommand = 0x8132,
-    BuildFailed = 0x8182,
-    RequestFailed = 0x8192,
-    UnexpectedCommand = 0x81A2,
-    Cancelled = 0x8233,
     MessageTimeout = 0x8263,
-    PDVOutOfSequence = 0x8272,
 };
 
 constexpr bool ConditionSucceeded(Condition condition)

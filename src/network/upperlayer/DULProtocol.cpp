@@ -347,7 +347,8 @@ Condition TDULProtocol::WriteFragments(const PDV& pdv)
         fragment.bytes = pdv.bytes.sliced(start, std::min(size, pdv.bytes.size() - start));
         start += fragment.bytes.size();
         fragment.isLast = pdv.isLast && start == pdv.bytes.size();
-        if (!ConditionSucceeded(m_transport.Write(BuildDataHead(fragment), fragment.bytes)))
+        const bool isEnded = pdv.isData && m_transport.IsStopped(); // while a last answer still goes out
+        if (isEnded || !ConditionSucceeded(m_transport.Write(BuildDataHead(fragment), fragment.bytes)))
             return Report(
                 Condition::TransportError, {m_transport.GetError(), QStringLiteral("writeDataPDU")});
     } while (start < pdv.bytes.size());

@@ -39,10 +39,11 @@ QByteArray Item(std::uint8_t type, const QByteArray& content)
     return char(type) + QByteArray(1, '\0') + Bytes(quint16(content.size())) + content;
 }
 
-QByteArray Title(const QString& title, const QString& field)
+// An answer repeats the titles of the request, also those that we wouldn't ask with.
+QByteArray Title(const AssociatePDU& pdu, const QString& title, const QString& field)
 {
     const QByteArray text = title.toLatin1();
-    if (text.isEmpty() || text.size() > kTitleSize)
+    if ((text.isEmpty() && pdu.type == PDUType::AssociateRequest) || text.size() > kTitleSize)
         throw EPDUException(Condition::IllegalServiceParameter, {field});
     return text.leftJustified(kTitleSize, ' ');
 }
@@ -161,6 +162,7 @@ PresentationContext ParseContext(std::uint8_t itemType, TPDUReader& reader)
         else if (type == TransferSyntax)
             context.proposedSyntaxes += content.TakeName();
     });
+    context.proposedSyntaxes.removeAll(QString());
     return context;
 }
 
@@ -261,8 +263,8 @@ AssociatePDU MakeAssociateAccept(const TAssociateServiceParameters& parameters)
 QByteArray BuildAssociate(const AssociatePDU& pdu)
 {
     QByteArray body = Bytes(quint16(pdu.protocolVersion)) + QByteArray(2, '\0')
-        + Title(pdu.calledAETitle, QStringLiteral("calledAPTitle"))
-        + Title(pdu.callingAETitle, QStringLiteral("callingAPTitle")) + QByteArray(kReservedSize, '\0')
+        + Title(pdu, pdu.calledAETitle, QStringLiteral("calledAPTitle"))
+        + Title(pdu, pdu.callingAETitle, QStringLiteral("callingAPTitle")) + QByteArray(kReservedSize, '\0')
         + NameItem(ApplicationContext, pdu.applicationContext);
     for (const PresentationContext& context : pdu.contexts)
         body += ContextItem(pdu.type, context);
@@ -317,7 +319,6 @@ void TakeAssociateRequest(const AssociatePDU& pdu, TAssociateServiceParameters& 
 {
     parameters.node.calledAETitle = pdu.calledAETitle;
     parameters.node.callingAETitle = pdu.callingAETitle;
-    parameters.applicationContext = pdu.applicationContext;
     parameters.peerMaximumPDU = PeerMaximum(pdu);
     parameters.peerImplementation = pdu.implementation;
     parameters.requested = pdu.contexts;

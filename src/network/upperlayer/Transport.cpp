@@ -64,6 +64,14 @@ bool TTransport::Attach(qintptr descriptor)
     return true;
 }
 
+// One in the old form comes as a new one with zeros in front.
+QString TTransport::GetPeerAddress() const
+{
+    bool isOldForm = false;
+    const quint32 address = m_socket.peerAddress().toIPv4Address(&isOldForm);
+    return isOldForm ? QHostAddress(address).toString() : m_socket.peerAddress().toString();
+}
+
 void TTransport::SetOptions()
 {
     m_socket.setSocketOption(QAbstractSocket::LowDelayOption, 1);

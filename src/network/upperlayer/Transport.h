@@ -21,13 +21,14 @@ public:
     // Takes over a connection that a server has accepted.
     bool Attach(qintptr descriptor);
     bool IsOpen() const { return m_socket.state() == QAbstractSocket::ConnectedState; }
+    bool IsStopped() const { return m_stop.stop_requested(); }
     QString GetError() const { return m_socket.errorString(); }
-    QString GetPeerAddress() const { return m_socket.peerAddress().toString(); }
+    QString GetPeerAddress() const;
 
     // Reads all bytes. The limit is that of the wait for the first one: ReadTimeout then, and nothing is
     // read.
     Condition Read(char* target, qint64 size, const QDeadlineTimer& limit);
-    // Both are sent in one go.
+    // Both are sent in one go. A peer that takes them at once gets them also after a stop.
     Condition Write(const QByteArray& head, QByteArrayView bytes = {});
 
     // No wait for data lasts longer than this, until it is set again.
