@@ -86,13 +86,12 @@ void TDicomReader::Read()
     if (transferSyntax.isEmpty())
         return ReadByTrying({});
     m_object.m_transferSyntax = transferSyntax;
+    if (FindEncoding(EncodingOf(transferSyntax)) != EncodingOf(transferSyntax))
+        m_object.m_storedDataset.reset();
     try {
         if (transferSyntax == QLatin1String(syntax::DeflatedLittleEndian))
             return ReadDeflated();
-        const DicomEncoding encoding = FindEncoding(EncodingOf(transferSyntax));
-        if (encoding != EncodingOf(transferSyntax))
-            m_object.m_storedDataset.reset();
-        ReadDataset(m_object.Data(), {encoding, m_stream.GetSize()});
+        ReadDataset(m_object.Data(), {FindEncoding(EncodingOf(transferSyntax)), m_stream.GetSize()});
     } catch (const Exception& error) {
         m_object.m_readError = error.Message();
         if (m_options.raiseErrors)
