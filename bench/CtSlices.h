@@ -40,26 +40,35 @@ inline QStringList WriteSlices(const QString& folder)
     return files;
 }
 
-// Files them in the image store, one after another on one thread.
+// An image store over a database and folders of its own.
+struct EmptyStore
+{
+    EmptyStore() { CreateImageDatabase(application->GetDatabaseFile()); }
+    ~EmptyStore() { GetConnectionPool().DropIdleConnections(); }
+
+    const QTemporaryDir folder;
+    const std::shared_ptr<TestApplication> application = std::make_shared<TestApplication>(folder.path());
+    const std::shared_ptr<TImageStore> store = std::make_shared<TImageStore>();
+    const ScopedService<IApplication> applicationService{application};
+    const ScopedService<IDataBase> storeService{store};
+};
+
+// Files the slices one after another on one thread.
 inline void StoreSlices(benchmark::State& state)
 {
     const QTemporaryDir sources;
     const QStringList files = WriteSlices(sources.path());
     for (auto _ : state) {
         state.PauseTiming();
-        const QTemporaryDir folder;
-        const auto application = std::make_shared<TestApplication>(folder.path());
-        const ScopedService<IApplication> service(application);
-        CreateImageDatabase(application->GetDatabaseFile());
-        TImageStore store;
-        const auto target = store.OpenStore(application->GetDatabaseFile());
+        std::optional<EmptyStore> database(std::in_place);
+        const auto target = database->store->OpenStore(database->application->GetDatabaseFile());
         state.ResumeTiming();
 
         for (const QString& file : files)
             target->Store(file);
 
         state.PauseTiming();
-        GetConnectionPool().DropIdleConnections();
+        database.reset();
         state.ResumeTiming();
     }
     state.SetItemsProcessed(state.iterations() * kSlices);

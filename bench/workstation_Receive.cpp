@@ -16,13 +16,9 @@ void ReceiveSlices(benchmark::State& state)
     const QStringList files = WriteSlices(sources.path());
     for (auto _ : state) {
         state.PauseTiming();
-        const QTemporaryDir folder;
-        const auto application = std::make_shared<TestApplication>(folder.path());
-        const ScopedService<IApplication> service(application);
-        const ScopedService<IDataBase> store(std::make_shared<TImageStore>());
-        CreateImageDatabase(application->GetDatabaseFile());
-        DBPreferences().DBFile = application->GetDatabaseFile();
-        DBPreferences().PicFolder = folder.path();
+        std::optional<EmptyStore> database(std::in_place);
+        DBPreferences().DBFile = database->application->GetDatabaseFile();
+        DBPreferences().PicFolder = database->folder.path();
         DicomserviceConfig().ServerPort = ReceiverSettings::kAnyFreePort;
         TImageReceiver receiver([](const QStringList&) {});
         receiver.Start();
@@ -36,7 +32,7 @@ void ReceiveSlices(benchmark::State& state)
 
         state.PauseTiming();
         receiver.Stop();
-        GetConnectionPool().DropIdleConnections();
+        database.reset();
         state.ResumeTiming();
     }
     state.SetItemsProcessed(state.iterations() * kSlices);

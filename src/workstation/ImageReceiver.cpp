@@ -44,7 +44,8 @@ void LogRefused(const ReceivedImage& image, const QString& reason)
 {
     LogError(kSource,
         QStringLiteral("The image %1 from \"%2\" (%3) was refused: %4")
-            .arg(image.sopInstanceUID, image.callingAETitle, image.host, reason));
+            .arg(image.sopInstanceUID, image.callingAETitle, image.host, reason)
+            .simplified()); // the sender's texts make no lines of their own
 }
 
 }
