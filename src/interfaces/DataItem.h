@@ -155,6 +155,13 @@ inline TDataset* DatasetOf(IDataItem* item)
     return object ? object->GetDatasetObject() : nullptr;
 }
 
+// Why a factory can't read a file although it is of its kind.
+struct ItemRefusal
+{
+    QString factory;
+    QString reason;
+};
+
 // What an item is made from: a file, or some ranges of it that together are one picture stream.
 struct ItemSource
 {
@@ -165,6 +172,8 @@ struct ItemSource
     const PixelDescription* expected = nullptr; // what the decoded frame must fit
     QString thumbnailFileName = {};
     ItemIdentity identity = {}; // as far as the caller knows it
+    // Takes the refusals of a caller that asks others too. Without it they are logged at once.
+    std::vector<ItemRefusal>* refusals = nullptr;
 };
 
 class IDataItemFactory : public IRegisteredInterface

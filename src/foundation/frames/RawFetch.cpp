@@ -210,9 +210,18 @@ bool FetchPixels(IImageItem& item, const TPixelBlock& frame, IImgBuffer& target)
 
 RawFetchResult RawFetchData(IImageItem& item, const TPixelBlock& frame)
 {
-    const DisplayFormat format = GetDisplayFormat(item.GetPixelDescription());
-    if (format == DisplayFormat::None)
+    const PixelDescription& description = item.GetPixelDescription();
+    const DisplayFormat format = GetDisplayFormat(description);
+    if (format == DisplayFormat::None) {
+        LogError("RawFetch",
+            QStringLiteral(
+                "Images of this kind can't be shown: %1 samples of %2 bits, %3 of them used, %4 (%5)")
+                .arg(description.samplesPerPixel)
+                .arg(description.bitsAllocated)
+                .arg(description.bitsStored)
+                .arg(description.photometricInterpretation, item.GetFileName()));
         return {nullptr, true};
+    }
 
     const auto allocator = RequireService<IBufferAllocator>("IBufferAllocator");
     std::shared_ptr<IImgBuffer> buffer;

@@ -1,11 +1,12 @@
 #include "data/buffers/BufferAllocator.h"
+#include "data/buffers/FilmFrames.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
 
 #include "data/container/TestWindows.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
-#include "interfaces/LogMessage.h"
 #include "support/ScopedService.h"
+#include "support/TestLog.h"
 
 #include <QCoreApplication>
 #include <QFile>
@@ -15,8 +16,8 @@
 
 namespace {
 
-// Reads files that hold "patient study series instance" and optional words: "broken" pixels, a "MG" modality
-// with its view, several "frames", the study's date at the end.
+// Reads files that hold "patient study series instance" and optional words: "broken" pixels, a "torn" first
+// frame, a "MG" modality with its view, several "frames", the study's date at the end.
 class TestFactory : public IDataItemFactory
 {
 public:
@@ -36,6 +37,10 @@ public:
         item->SetStudyDate(QDateTime::fromString(words.last(), Qt::ISODate));
         if (words.contains("broken"))
             item->onLoadFrame = [](int, PixelBlockPtr&) { return TAcquisitionStatus::acqCodecFailure; };
+        if (words.contains("torn"))
+            item->onLoadFrame = [decode = item->onLoadFrame](int frame, PixelBlockPtr& pixels) {
+                return frame == 0 ? TAcquisitionStatus::acqCodecFailure : decode(frame, pixels);
+            };
         return item;
     }
 
@@ -60,27 +65,6 @@ private:
     private:
         int m_view;
     };
-};
-
-class TestLog : public ILogMessage
-{
-public:
-    QStringList errors;
-
-    QString GetServiceName() const override { return QStringLiteral("Test log"); }
-    void LogMessage(const QString&, const QString&, const QString& text, LogLevel level) override
-    {
-        const std::lock_guard lock(m_mutex);
-        if (level == LogLevel::Error)
-            errors << text.section('-', 0, 0).trimmed();
-    }
-    int GetErrorCount() const override { return 0; }
-    int GetWarningCount() const override { return 0; }
-    void ResetCounters() override { }
-    void SetOnMessage(std::function<void()>) override { }
-
-private:
-    std::mutex m_mutex;
 };
 
 class DataLoader : public testing::Test
@@ -153,8 +137,10 @@ TEST_F(DataLoader, FilesAreFiledInOrderAndEachFailureIsCountedAndLoggedOnce)
     EXPECT_EQ(action->GetLoadedCount(), 2);
     EXPECT_EQ(action->GetFailedCount(), 4);
     EXPECT_EQ(LoadedInstances(), QStringList({"2", "1"}));
-    EXPECT_EQ(
-        m_log->errors, QStringList({"File not found:", "Unknown Fileformat", "Unable to decode Pixeldata"}));
+    QStringList errors;
+    for (const QString& error : m_log->errors)
+        errors << error.section('-', 0, 0).trimmed();
+    EXPECT_EQ(errors, QStringList({"File not found:", "Unknown Fileformat", "Unable to decode Pixeldata"}));
 }
 
 TEST_F(DataLoader, LoadNowFilesBeforeItReturns)
@@ -218,8 +204,15 @@ TEST_F(DataLoader, PixelsAreDecodedAheadWithinTheMemoryLimits)
 
     GUIConfig().LoadMultiframeOnDemand = true;
     Load({"P S A 1 frames"});
-    GUIConfig().LoadMultiframeOnDemand = false;
     EXPECT_EQ(decodedFrames(), 1);
+    Load({"P S A 1 torn frames"});
+    EXPECT_EQ(decodedFrames(), 2) << "one that can be shown is enough";
+    GUIConfig().LoadMultiframeOnDemand = false;
+    {
+        const ScopedService<TFilmFrames> films(std::make_shared<TFilmFrames>(2 * 128));
+        Load({"P S A 1 frames"});
+        EXPECT_EQ(decodedFrames(), 2);
+    }
 
     auto& loader = static_cast<TDataLoader&>(m_loader);
     loader.SetPhysicalMemory(0);
