@@ -1,5 +1,7 @@
 #include "foundation/services/Guarded.h"
+#include "foundation/services/Messages.h"
 #include "foundation/texts/Translation.h"
+#include "frame/startup/Edition.h"
 #include "frame/startup/InstanceChannel.h"
 #include "platform/Exception.h"
 #include "platform/Version.h"
@@ -54,6 +56,7 @@ int main(int argc, char* argv[])
     qputenv("QT_ENABLE_HIGHDPI_SCALING", "0");
     TApplication application(argc, argv);
     TApplication::setQuitOnLastWindowClosed(false);
+    SetMessageTitle(Edition().applicationTitle);
 
     QStringList files = TApplication::arguments().mid(1);
     if (!TakeSwitches(files))

@@ -48,7 +48,7 @@ public:
     virtual int GetFrameIndex() const = 0;
     virtual void SetFrameIndex(int frame) = 0; // past the last: the first; below 0: the last
 
-    virtual IViewPort* GetViewPort() const = 0;
+    virtual IViewPort* GetViewPort() const = 0; // null in filters that work for FilterInto
     virtual void SetViewPort(IViewPort* viewPort) = 0;
     virtual ISeriesArea* GetOwner() const = 0;
     virtual void SetOwner(ISeriesArea* owner) = 0;

@@ -8,6 +8,7 @@
 #include <latch>
 #include <memory>
 #include <mutex>
+#include <system_error>
 #include <thread>
 #include <vector>
 
@@ -51,15 +52,18 @@ struct Bands
     std::exception_ptr error;
 };
 
-// Started when the first large picture comes, and kept.
+// Started when the first large picture comes, and kept. Where memory is short there may be fewer, or none.
 std::vector<std::unique_ptr<TWorker<std::shared_ptr<Bands>>>>& Helpers()
 {
     static auto helpers = [] {
         std::vector<std::unique_ptr<TWorker<std::shared_ptr<Bands>>>> workers;
         const int count = std::min<int>(std::thread::hardware_concurrency(), kMaxThreads) - 1;
-        for (int i = 0; i < count; ++i)
-            workers.push_back(std::make_unique<TWorker<std::shared_ptr<Bands>>>(QStringLiteral("Rows"),
-                [](std::shared_ptr<Bands>& bands, std::stop_token) { bands->Run(); }));
+        try {
+            for (int i = 0; i < count; ++i)
+                workers.push_back(std::make_unique<TWorker<std::shared_ptr<Bands>>>(QStringLiteral("Rows"),
+                    [](std::shared_ptr<Bands>& bands, std::stop_token) { bands->Run(); }));
+        } catch (const std::system_error&) {
+        }
         return workers;
     }();
     return helpers;

@@ -1,6 +1,5 @@
 #include "platform/PixelBlock.h"
 
-#include <atomic>
 #include <cstdlib>
 #include <new>
 
@@ -26,8 +25,19 @@ void UseLargePages(std::uint8_t* bytes, std::size_t size)
 
 // calloc gets untouched zero pages from the system for large blocks, which costs nothing until they are
 // written.
+std::uint8_t* TPixelBlock::Allocate(std::size_t size)
+{
+    const auto allocate = [size] { return static_cast<std::uint8_t*>(std::calloc(size ? size : 1, 1)); };
+    std::uint8_t* const bytes = allocate();
+    const auto release = s_onShortage.load();
+    if (bytes || !release)
+        return bytes;
+    release();
+    return allocate();
+}
+
 TPixelBlock::TPixelBlock(std::size_t size)
-    : m_bytes(static_cast<std::uint8_t*>(std::calloc(size ? size : 1, 1)))
+    : m_bytes(Allocate(size))
     , m_size(size)
 {
     if (!m_bytes)

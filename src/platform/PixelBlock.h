@@ -1,6 +1,7 @@
 // Owned pixel bytes that know their size. Pixels never travel as a bare address.
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -26,6 +27,10 @@ public:
         return {reinterpret_cast<const std::uint16_t*>(m_bytes.get()), m_size / 2};
     }
 
+    // Called in any thread that finds no memory for a new block, which is then tried once more. It gives back
+    // pixels that nobody looks at.
+    static void SetOnShortage(void (*release)()) { s_onShortage = release; }
+
     // Bytes held by all blocks of the process; the loaders keep below their limits by it.
     static std::int64_t TotalBytes();
 
@@ -34,6 +39,10 @@ private:
     {
         void operator()(std::uint8_t* bytes) const;
     };
+
+    static std::uint8_t* Allocate(std::size_t size);
+
+    static inline std::atomic<void (*)()> s_onShortage = nullptr;
 
     std::unique_ptr<std::uint8_t[], Free> m_bytes;
     std::size_t m_size;

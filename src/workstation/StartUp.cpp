@@ -1,6 +1,7 @@
 #include "workstation/StartUp.h"
 
 #include "data/buffers/BufferAllocator.h"
+#include "data/buffers/FilmFrames.h"
 #include "data/codecs/CodecFactories.h"
 #include "data/container/DataContainer.h"
 #include "data/items/DicomDataFactory.h"
@@ -42,12 +43,23 @@ TPluginServices& Services()
     return TPluginServices::Instance();
 }
 
+// So that a film can be paged through on a machine whose memory is full.
+void ReleaseUnusedPixels()
+{
+    if (const auto films = FindService<TFilmFrames>())
+        films->ReleaseOthers();
+    if (const auto allocator = FindService<IBufferAllocator>())
+        allocator->ReleaseCachedBuffers();
+}
+
 void RegisterCoreServices()
 {
     Services().Register<IApplication>(std::make_shared<TApplicationFolders>());
     const auto log = std::make_shared<TLogAdapter>();
     Services().Register<ILogMessage>(log);
     Services().Register<IBufferAllocator>(std::make_shared<TBufferAllocator>());
+    Services().Register<TFilmFrames>(std::make_shared<TFilmFrames>());
+    TPixelBlock::SetOnShortage(ReleaseUnusedPixels);
     Services().Register<IResourceCtrl>(std::make_shared<TResourceCtrl>());
     Services().Register<IDataContainer2>(std::make_shared<TDataContainer2>());
     Services().Register<IGUIManager>(std::make_shared<TGUIManager>());

@@ -114,6 +114,19 @@ TEST_F(Transformation, ShowsPixelForPixelWhenAsked)
     EXPECT_TRUE(isPixelForPixel());
 }
 
+TEST_F(Transformation, KeepsTheZoomOfARadiographWhoseViewGrows)
+{
+    m_image->modality = QStringLiteral("CR");
+    for (const double zoom : {1.0, 3.0}) {
+        m_view->SetStateLoaded(true);
+        EditValues(*Setting(), nullptr, [&](TransformationValues& v) { v.zoomFactor = zoom; });
+        TestBuffer small{30, 30, 2};
+        EXPECT_TRUE(m_filter->ApplyFilter(m_view.get(), &m_source, small, Setting().get()));
+        EXPECT_DOUBLE_EQ(m_view->GetTransformInfo()->GetScale(), zoom * 30 / 40);
+        EXPECT_DOUBLE_EQ(Render().GetScale(), zoom == 1 ? 1 : zoom * 100 / 40) << "zoom " << zoom;
+    }
+}
+
 TEST_F(Transformation, ShowsThePatientInTrueSizeWhenSizesAreKnown)
 {
     Render();

@@ -1,4 +1,4 @@
-// A data folder of its own for a test of settings.
+// Settings files for a test, in a folder of their own unless one is named.
 #pragma once
 
 #include "foundation/ini/IniFile.h"
@@ -11,6 +11,11 @@
 class ConfigFiles
 {
 public:
+    explicit ConfigFiles(const QString& folder = {})
+        : m_folder(folder.isEmpty() ? m_own.path() : folder)
+    {
+    }
+
     QString Path(const QString& name) const { return m_folder.filePath(name); }
 
     void Write(const QString& name, const QByteArray& content) const
@@ -32,5 +37,6 @@ public:
     }
 
 private:
-    QTemporaryDir m_folder;
+    QTemporaryDir m_own;
+    QDir m_folder;
 };

@@ -1,5 +1,6 @@
 #include "data/container/DataLoader.h"
 
+#include "data/buffers/FilmFrames.h"
 #include "data/container/LoadActions.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
@@ -173,20 +174,41 @@ TAcquisitionStatus TDataLoader::LoadFile(LoadItem item)
 
     TAcquisitionStatus status = TAcquisitionStatus::acqUnloaded;
     if (const auto image = Supports<IImageItem>(data); image && HasRoomFor(0)) {
-        for (int frame = 0; frame < FramesToDecode(item, *image) && HasRoomFor(frame); ++frame) {
-            if (cancellations != m_cancellations)
-                return status;
-            image->LoadBuffer(frame);
-            status = image->GetAcquisitionStatus(frame);
-            if (status != TAcquisitionStatus::acqLoaded) {
-                ReportFailure(item, FrameError(status, item.fileName));
-                return status;
-            }
+        const std::optional<TAcquisitionStatus> decoded = DecodeAhead(item, image);
+        status = decoded.value_or(status);
+        if (cancellations != m_cancellations)
+            return status;
+        if (decoded && status != TAcquisitionStatus::acqLoaded) {
+            ReportFailure(item, FrameError(status, item.fileName));
+            return status;
         }
         data->SetStudyRelation(item.studyRelation);
     }
     CallMainThread([&] { File(item, data); });
     return status;
+}
+
+std::optional<TAcquisitionStatus> TDataLoader::DecodeAhead(
+    const LoadItem& item, const std::shared_ptr<IImageItem>& image) const
+{
+    const int cancellations = m_cancellations;
+    const auto films = image->IsMultiFrame() ? FindService<TFilmFrames>() : nullptr;
+    std::optional<TAcquisitionStatus> result;
+    int count = FramesToDecode(item, *image);
+    for (int frame = 0; frame < count && HasRoomFor(frame) && cancellations == m_cancellations; ++frame) {
+        if (films) {
+            if (frame > 0 && !films->HasRoomFor(*image))
+                break;
+            films->HoldFrame(image, frame);
+        }
+        image->LoadBuffer(frame);
+        if (result == TAcquisitionStatus::acqLoaded)
+            continue;
+        result = image->GetAcquisitionStatus(frame);
+        if (result != TAcquisitionStatus::acqLoaded)
+            count = std::max(count, std::min(frame + 2, image->GetFrameCount())); // looks for another
+    }
+    return result;
 }
 
 std::shared_ptr<IDataItem> TDataLoader::CreateItem(const LoadItem& item)

@@ -46,8 +46,9 @@ TTransformInfo::Placement PlaceImage(const TransformationValues& values, const I
         .fitScale = fitScale};
 }
 
-// Marked views, and radiographs smaller than the view, open pixel for pixel.
-bool TakeNaturalSizeMark(IViewItem& view, const TTransformInfo::Placement& placement)
+// Marked views, and radiographs smaller than the view, open pixel for pixel. A zoom that the user has chosen
+// and seen holds from then on, however large the view becomes.
+bool TakeNaturalSizeMark(IViewItem& view, const TTransformInfo::Placement& placement, double zoomFactor)
 {
     static constexpr QLatin1String kRadiographs[] = {
         QLatin1String("CR"), QLatin1String("DR"), QLatin1String("DX")};
@@ -56,8 +57,11 @@ bool TakeNaturalSizeMark(IViewItem& view, const TTransformInfo::Placement& place
         && std::ranges::find(kRadiographs, image->GetModality()) != std::end(kRadiographs)
         && placement.imageSize.width() < placement.viewSize.width()
         && placement.imageSize.height() < placement.viewSize.height();
-    if (!view.GetHighlighted() && !(view.GetStateLoaded() && isSmallRadiograph))
+    if (!view.GetHighlighted() && !(view.GetStateLoaded() && isSmallRadiograph)) {
+        if (view.GetStateLoaded() && zoomFactor != 1)
+            view.SetStateLoaded(false);
         return false;
+    }
     view.SetHighlighted(false);
     view.SetStateLoaded(false);
     return true;
@@ -130,7 +134,7 @@ bool TLTransformationFilter::ApplyFilter(
     const int changeCount = own->GetChangeCount();
     const TransformationValues values = own->GetValues();
     auto placement = PlaceImage(values, *source, destination, image ? GetPixelAspect(*image) : QPointF(1, 1));
-    if (TakeNaturalSizeMark(*view, placement)) {
+    if (TakeNaturalSizeMark(*view, placement, values.zoomFactor)) {
         placement.scale = 1;
         EditValues(*own, nullptr, [&](TransformationValues& v) { v.zoomFactor = 1 / placement.fitScale; });
         if (own->GetChangeCount() == changeCount + 1) // else the user changed something meanwhile

@@ -140,7 +140,8 @@ bool TWindowLevelFilter::ApplyFilter(
         return false;
 
     const WindowLevelValues values = ChooseValues(*view, *own);
-    RecordWindow(image, values);
+    if (view->GetViewPort())
+        RecordWindow(image, values);
     MapPixels(*source, destination, ShownPart(*view, *source), MakeColours(*image, values));
     return true;
 }

@@ -43,26 +43,28 @@ std::array<QString, 2> NumberedKeys(const QString& key, int number)
     return {key + QString::number(number), QStringLiteral("Identifier%1").arg(number, 2, 10, QChar(u'0'))};
 }
 
+constexpr char kUtf8Mark[] = "\xEF\xBB\xBF";
+
 // As it can stand in one line of the file.
 QString Storable(QString text)
 {
     for (const QChar lineBreak : {u'\r', u'\n', u'\0'})
         text.replace(lineBreak, u' ');
-    if (!FitsAnsi(text))
-        throw EConvertError(QStringLiteral("\"%1\" holds characters that can't be stored.").arg(text));
     return text;
 }
 
 }
 
 TIniFile::TIniFile(const QByteArray& content)
+    : m_isUtf8(content.startsWith(kUtf8Mark))
 {
     if (content.isEmpty())
         return;
     if (!content.contains("\r\n"))
         m_lineEnd = QStringLiteral("\n");
 
-    QStringList lines = AnsiToText(content).split(u'\n');
+    const QString text = m_isUtf8 ? QString::fromUtf8(content) : AnsiToText(content);
+    QStringList lines = text.split(u'\n');
     if (lines.last().isEmpty())
         lines.removeLast();
     for (QString& line : lines) {
@@ -95,7 +97,7 @@ QByteArray TIniFile::Content() const
         for (const Line& line : section.lines)
             text += line.text + m_lineEnd;
     }
-    return TextToAnsi(text);
+    return m_isUtf8 || !FitsAnsi(text) ? kUtf8Mark + text.toUtf8() : TextToAnsi(text);
 }
 
 QStringList TIniFile::Sections() const

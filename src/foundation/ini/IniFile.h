@@ -10,6 +10,9 @@
 
 // Sections and keys are found in any case. Of several with one name the first counts. Comments, blank lines,
 // order and keys that nobody asks for stay as they are.
+//
+// Files are Windows-1252, like those of the other programs that use them. One that has to hold another
+// character becomes UTF-8, and is known by the mark at its beginning.
 class TIniFile
 {
 public:
@@ -28,8 +31,7 @@ public:
     // The list stored as key1, key2, ... up to the first gap.
     QStringList List(const QString& section, const QString& key) const;
 
-    // Line breaks in names and values become blanks: a value is never more than one line. A text outside the
-    // file's code page raises EConvertError.
+    // Line breaks in names and values become blanks: a value is never more than one line.
     void SetValue(const QString& section, const QString& key, const QString& value);
     void SetList(const QString& section, const QString& key, const QStringList& list);
     void RemoveKey(const QString& section, const QString& key);
@@ -54,6 +56,7 @@ private:
 
     std::vector<Section> m_sections = std::vector<Section>(1);
     QString m_lineEnd = QStringLiteral("\r\n");
+    bool m_isUtf8 = false;
 };
 
 // Reads the file afresh, lets the function change it and replaces it in one step, all under a lock that other

@@ -21,8 +21,8 @@ class TIniPasses;
 //         IDataWriter& writer = serializer.GetWriter();
 //         WritePass pass(writer);
 //         writer.SetSection("Config");
-//         writer.WriteString("SkinName", m_skin); // raises when the file can't hold the text
-//         pass.Commit();                          // stores, or raises when the file can't be written
+//         writer.WriteString("SkinName", m_skin);
+//         pass.Commit(); // stores, or raises when the file can't be written
 //     }
 //
 // Reader and writer share the section and, while passes are open, the content: what was written is read at

@@ -11,6 +11,7 @@
 namespace {
 
 TMessageAnswers* currentAnswers = nullptr;
+QString programTitle;
 
 // Texts that only begin like a number ("#3 is missing") are left alone.
 QString Readable(const QString& text)
@@ -44,7 +45,7 @@ Answer Ask(
             answer = currentAnswers->Next(shown, buttons != QMessageBox::Ok);
             return;
         }
-        const QString heading = title.isEmpty() ? QGuiApplication::applicationDisplayName() : Readable(title);
+        const QString heading = title.isEmpty() ? programTitle : Readable(title);
         QMessageBox box(icon, heading, {}, buttons, QApplication::activeWindow());
         box.setTextFormat(Qt::PlainText);
         box.setText(shown);
@@ -78,6 +79,11 @@ Answer AskYesNoCancel(const QString& question, const QString& title)
 bool AskOkCancel(const QString& question, const QString& title)
 {
     return Ask(question, title, QMessageBox::Question, QMessageBox::Ok | QMessageBox::Cancel) == Answer::Ok;
+}
+
+void SetMessageTitle(const QString& title)
+{
+    programTitle = title;
 }
 
 TMessageAnswers::TMessageAnswers(std::initializer_list<Answer> answers)

@@ -28,6 +28,9 @@ bool AskYesNo(const QString& question, const QString& title = {});
 Answer AskYesNoCancel(const QString& question, const QString& title = {});
 bool AskOkCancel(const QString& question, const QString& title = {});
 
+// Of all that have none of their own: the name under which the user knows the program.
+void SetMessageTitle(const QString& title);
+
 // For tests: answers in place of the user as long as it lives. The answers come in turn, and the last again
 // and again; a plain message needs none.
 class TMessageAnswers

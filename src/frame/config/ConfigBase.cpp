@@ -42,9 +42,26 @@ void ConfigEntry::Load(IDataReader& reader)
         return;
     reader.SetSection(m_section);
     Read(reader, m_key);
+    m_isWritten = false;
 }
 
-void ConfigEntry::Save(IDataWriter& writer) const
+void ConfigEntry::Save(IDataWriter& writer)
+{
+    if (HasFlag(NotWritten))
+        return;
+    writer.SetSection(m_section);
+    m_isWritten = WriteNews(writer.GetSerializer().GetReader(), writer, m_key);
+}
+
+void ConfigEntry::ConfirmSaved(IDataReader& reader)
+{
+    if (!std::exchange(m_isWritten, false))
+        return;
+    reader.SetSection(m_section);
+    Remember(reader, m_key);
+}
+
+void ConfigEntry::SaveCopy(IDataWriter& writer) const
 {
     if (HasFlag(NotWritten))
         return;
@@ -113,6 +130,11 @@ bool TConfigBase::SaveToDefaultFile()
 void TConfigBase::LoadFromFile(const QString& fileName)
 {
     RequireFile(fileName);
+    if (!IsOwnFile(fileName))
+        for (ConfigEntry* entry : m_entries)
+            entry->Forget();
+    m_file = fileName;
+
     m_loading = true;
     const auto done = qScopeGuard([this] {
         m_loading = false;
@@ -129,8 +151,13 @@ void TConfigBase::SaveToFile(const QString& fileName)
     for (const auto& [name, path] : files)
         RequireFile(path);
     for (const auto& [name, path] : files)
-        SaveValues(path, name);
+        SaveValues(path, name, IsOwnFile(fileName));
     ClearModified();
+}
+
+bool TConfigBase::IsOwnFile(const QString& fileName) const
+{
+    return fileName == (m_file.isEmpty() ? GetDefaultDataFile() : m_file);
 }
 
 void TConfigBase::LoadValues(const QString& path, const QString& name)
@@ -143,29 +170,40 @@ void TConfigBase::LoadValues(const QString& path, const QString& name)
 
     if (isOwnFile)
         Migrate(file.GetReader(), file.GetWriter());
-    for (ConfigEntry* entry : m_entries)
-        if (entry->GetFile() == name)
-            entry->Load(file.GetReader());
+    for (ConfigEntry* entry : EntriesOf(name))
+        entry->Load(file.GetReader());
     if (isOwnFile)
         Complete(file.GetReader(), file.GetWriter());
 
     try {
         changes.Commit();
+        for (ConfigEntry* entry : EntriesOf(name))
+            entry->ConfirmSaved(file.GetReader());
     } catch (const Exception& error) {
         // The values are in force all the same, and the next load tries again.
         LogWarning(QStringLiteral("Configuration"), error.Message());
     }
 }
 
-void TConfigBase::SaveValues(const QString& path, const QString& name)
+void TConfigBase::SaveValues(const QString& path, const QString& name, bool isOwnFile)
 {
     ProtectFile(path);
     TDataSerializer file(path);
+    const ReadPass reading(file.GetReader());
     WritePass pass(file.GetWriter());
-    for (const ConfigEntry* entry : m_entries)
-        if (entry->GetFile() == name)
-            entry->Save(file.GetWriter());
+    for (ConfigEntry* entry : EntriesOf(name))
+        isOwnFile ? entry->Save(file.GetWriter()) : entry->SaveCopy(file.GetWriter());
     pass.Commit();
+    for (ConfigEntry* entry : EntriesOf(name))
+        entry->ConfirmSaved(file.GetReader());
+}
+
+std::vector<ConfigEntry*> TConfigBase::EntriesOf(const QString& name) const
+{
+    std::vector<ConfigEntry*> entries;
+    std::ranges::copy_if(m_entries, std::back_inserter(entries),
+        [&](const ConfigEntry* entry) { return entry->GetFile() == name; });
+    return entries;
 }
 
 void TConfigBase::ProtectFile(const QString& path) const

@@ -43,8 +43,9 @@ public:
     QString GetDefaultDataFile() const;
 
     // Both answer what went wrong, as a text for the user, or an empty text. Without a name they work on the
-    // default file. Values that the file lacks stay as they are. Saving never creates a file: the
-    // installation brings them all.
+    // default file. Values that the file lacks stay as they are. Saving writes what has changed here since
+    // the last load or save, and everything into another file than the one loaded. It never creates a file:
+    // the installation brings them all.
     [[nodiscard]] QString Load(const QString& fileName = {});
     [[nodiscard]] QString Save(const QString& fileName = {});
 
@@ -95,13 +96,16 @@ private:
 
     std::map<QString, QString> FilesOf(const QString& fileName) const;
     void LoadValues(const QString& path, const QString& name);
-    void SaveValues(const QString& path, const QString& name);
+    void SaveValues(const QString& path, const QString& name, bool isOwnFile);
+    std::vector<ConfigEntry*> EntriesOf(const QString& name) const;
+    bool IsOwnFile(const QString& fileName) const;
     void ProtectFile(const QString& path) const;
 
     template <class Access> auto ReadDirectly(const QString& section, Access access) const;
     template <class Access> void WriteDirectly(const QString& section, Access access) const;
 
     const QLatin1String m_defaultDataFile;
+    QString m_file;                      // last loaded; the values remember what it held
     std::vector<ConfigEntry*> m_entries; // members of the derived class, in their order
     ObserverList<IConfigChangeNotification> m_observers;
     bool m_loading = false;

@@ -16,7 +16,7 @@ template <class T> struct NumberedKeys
     // The entry below "SCP#3"; none when something is missing. The file keeps that, and its number.
     std::function<std::optional<T>(const IDataReader&, const QString& key)> read;
     std::function<void(IDataWriter&, const QString& key, const T&)> write;
-    // Called for each entry of the file when it is loaded.
+    // Called for each entry of the file after a load.
     std::function<void(const IDataReader&, const QString& key, const std::optional<T>&)> loaded = {};
 };
 
@@ -30,13 +30,30 @@ template <class T> std::vector<T> ReadNumberedList(const IDataReader& file, cons
 {
     std::vector<T> list;
     for (const auto& [number, key] : FindNumberedKeys(file, keys.prefix)) {
-        const std::optional<T> entry = keys.read(file, key);
-        if (keys.loaded)
-            keys.loaded(file, key, entry);
-        if (entry)
+        if (const std::optional<T> entry = keys.read(file, key))
             list.push_back(*entry);
     }
     return list;
+}
+
+// The own list without the entries that are gone from the file, and with the new ones behind those they
+// follow there. An entry that was changed on both sides is there twice: the user sees both and drops one.
+template <class T>
+std::vector<T> MergeLists(const std::vector<T>& before, const std::vector<T>& own, const std::vector<T>& file)
+{
+    const auto contains = [](const std::vector<T>& list, const T& entry) {
+        return std::ranges::find(list, entry) != list.end();
+    };
+    std::vector<T> merged = own;
+    std::erase_if(merged, [&](const T& entry) { return contains(before, entry) && !contains(file, entry); });
+    auto place = merged.begin();
+    for (const T& entry : file) {
+        if (const auto found = std::ranges::find(merged, entry); found != merged.end())
+            place = found + 1;
+        else if (!contains(before, entry))
+            place = merged.insert(place, entry) + 1;
+    }
+    return merged;
 }
 
 // Touches what has changed and nothing else: an entry that stays at its place keeps also keys that only
@@ -85,7 +102,14 @@ ConfigRules<std::vector<T>> Numbered(const char* notice, const NumberedKeys<T>& 
         .read = [keys](const IDataReader& file, const QString&,
                     const std::vector<T>&) { return ReadNumberedList(file, keys); },
         .write = [keys](IDataWriter& file, const QString&,
-                     const std::vector<T>& list) { WriteNumberedList(file, keys, list); }};
+                     const std::vector<T>& list) { WriteNumberedList(file, keys, list); },
+        .merge = MergeLists<T>,
+        .loaded =
+            [keys](const IDataReader& file) {
+                if (keys.loaded)
+                    for (const auto& [number, key] : FindNumberedKeys(file, keys.prefix))
+                        keys.loaded(file, key, keys.read(file, key));
+            }};
 }
 
 // The rules of a value that is the "name=value" lines of its section, maintained in the file only.

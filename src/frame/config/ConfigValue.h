@@ -5,6 +5,9 @@
 //
 // It reads like its value, from any thread (`if (GUIConfig().StacksOnly)`). Assigning another value announces
 // the key.
+//
+// It remembers what its file held: loading takes over only what is new in the file, and saving writes only
+// what is new here. So neither undoes what the user or other programs have changed meanwhile.
 #pragma once
 
 #include "interfaces/Serializer.h"
@@ -131,6 +134,10 @@ template <class T> struct ConfigRules
     QLatin1String file = {};       // below the data folder, when it isn't the file of the object
     std::function<T(const IDataReader&, const QString& key, const T& missing)> read = {};
     std::function<void(IDataWriter&, const QString& key, const T&)> write = {};
+    // Joins two changes: the own value with what has changed in the file since `before`. Without it a load
+    // gives the value of the file, and a save the own one.
+    std::function<T(const T& before, const T& own, const T& file)> merge = {};
+    std::function<void(const IDataReader&)> loaded = {}; // called after each load
 };
 
 // The side of a value that its object works with.
@@ -144,7 +151,12 @@ public:
     QLatin1String GetFile() const { return m_file; } // empty for the file of the object
 
     void Load(IDataReader& reader);
-    void Save(IDataWriter& writer) const;
+    void Save(IDataWriter& writer);
+    void ConfirmSaved(IDataReader& reader); // after the pass of Save was stored
+
+    // For another file than that of the object, of which nothing is remembered.
+    void SaveCopy(IDataWriter& writer) const;
+    virtual void Forget() = 0;
 
     virtual void SetDefault() = 0;
     virtual void Keep() = 0;    // remembers the value
@@ -155,7 +167,9 @@ protected:
         QLatin1String file);
 
     virtual void Read(const IDataReader& reader, const QString& key) = 0;
+    virtual bool WriteNews(const IDataReader& reader, IDataWriter& writer, const QString& key) = 0;
     virtual void Write(IDataWriter& writer, const QString& key) const = 0;
+    virtual void Remember(const IDataReader& reader, const QString& key) = 0;
 
     bool HasFlag(ConfigFlag flag) const { return m_flags & flag; }
     void Announce();
@@ -167,6 +181,7 @@ private:
     const unsigned m_flags;
     const QLatin1String m_notice;
     const QLatin1String m_file;
+    bool m_isWritten = false; // in a pass that may still fail
 };
 
 template <class T> class ConfigValue final : public ConfigEntry
@@ -178,6 +193,7 @@ public:
         , m_rules(std::move(rules))
         , m_default(std::move(standard))
         , m_value(m_rules.initial.value_or(m_default))
+        , m_known({m_value, m_value})
     {
     }
 
@@ -214,16 +230,56 @@ public:
         if (Store(m_kept))
             Announce();
     }
+    void Forget() override { m_known.reset(); }
 
 private:
+    // The file and the own value when they last agreed. They may differ: what is read can have other limits.
+    struct Known
+    {
+        T inFile;
+        T own;
+    };
+
     void Read(const IDataReader& reader, const QString& key) override
     {
-        T value = m_rules.missing ? *m_rules.missing : Get();
+        const T inFile = ReadFile(reader, key, m_known ? m_known->inFile : Get());
+        if (!m_known || inFile != m_known->inFile) {
+            m_kept = Joined(m_kept, inFile);
+            Store(Joined(Get(), inFile));
+            m_known = {inFile, inFile};
+        }
+        if (m_rules.loaded)
+            m_rules.loaded(reader);
+    }
+    T ReadFile(const IDataReader& reader, const QString& key, T missing) const
+    {
+        T value = m_rules.missing ? *m_rules.missing : std::move(missing);
         if (m_rules.read)
             value = m_rules.read(reader, key, value);
         else if constexpr (HasUsualForm<T>)
             value = ReadConfigValue(reader, key, value);
-        Store(m_rules.limit && m_rules.limitAt != LimitAt::Set ? m_rules.limit(value) : value);
+        return m_rules.limit && m_rules.limitAt != LimitAt::Set ? m_rules.limit(value) : value;
+    }
+    T Joined(const T& own, const T& inFile) const
+    {
+        const bool bothChanged = m_known && own != m_known->own;
+        return bothChanged && m_rules.merge ? m_rules.merge(m_known->inFile, own, inFile) : inFile;
+    }
+
+    // False when there are none.
+    bool WriteNews(const IDataReader& reader, IDataWriter& writer, const QString& key) override
+    {
+        if (m_known && Get() == m_known->own)
+            return false;
+        if (m_known && m_rules.merge && Store(Joined(Get(), ReadFile(reader, key, Get()))))
+            Announce();
+        Write(writer, key);
+        return true;
+    }
+    void Remember(const IDataReader& reader, const QString& key) override
+    {
+        const T own = Get();
+        m_known = {ReadFile(reader, key, own), own};
     }
     void Write(IDataWriter& writer, const QString& key) const override
     {
@@ -246,4 +302,5 @@ private:
     mutable std::mutex m_mutex;
     T m_value;
     T m_kept = {};
+    std::optional<Known> m_known; // of a new object, its value counts as that of the file
 };

@@ -3,7 +3,6 @@
 #include "foundation/services/Guarded.h"
 #include "foundation/texts/Texts.h"
 #include "frame/startup/Edition.h"
-#include "frame/users/UserAccounts.h"
 #include "frame/users/UserDialogs.h"
 #include "platform/DataFolder.h"
 #include "platform/Version.h"
@@ -16,11 +15,12 @@
 #include <QPushButton>
 #include <QVBoxLayout>
 
-TKVULoginDialog::TKVULoginDialog(QWidget* parent)
+TKVULoginDialog::TKVULoginDialog(QWidget* parent, UserGroup group)
     : QDialog(parent)
+    , m_group(group)
     , m_name(new QLineEdit(this))
     , m_password(new QLineEdit(this))
-    , m_message(new QLabel(this))
+    , m_message(new QLabel(group == UserGroup::Administrator ? QStringLiteral("#50017") : QString(), this))
 {
     const QString product = Edition().productName + QStringLiteral(" v") + QLatin1String(kProgramVersion);
     setWindowTitle(product + QStringLiteral(" - Login"));
@@ -61,10 +61,13 @@ TKVULoginDialog::TKVULoginDialog(QWidget* parent)
 
 void TKVULoginDialog::TryLogin()
 {
-    if (GetUserAccounts()->Login(m_name->text(), m_password->text()) == LoginResult::LoggedIn)
+    const auto accounts = GetUserAccounts();
+    const bool isRight = accounts->Login(m_name->text(), m_password->text()) == LoginResult::LoggedIn;
+    if (isRight && (m_group == UserGroup::User || accounts->GetCurrentUser()->group == m_group))
         return accept();
+    accounts->Logout();
     // Doesn't tell which of the two is wrong.
-    m_message->setText(Translated(QStringLiteral("#50014")));
+    m_message->setText(Translated(isRight ? QStringLiteral("#50017") : QStringLiteral("#50014")));
     m_password->clear();
     m_password->setFocus();
 }
@@ -77,4 +80,15 @@ bool LoginUser()
     if (accounts->GetUserCount() == 0 && !TNewUserDialog::AddFirstAdministrator())
         return false;
     return TKVULoginDialog().exec() == QDialog::Accepted;
+}
+
+bool LoginAdministrator(QWidget* parent)
+{
+    const auto accounts = GetUserAccounts();
+    if (!accounts->HasAdministrator() && !TNewUserDialog::AddFirstAdministrator(parent))
+        return false;
+    if (const auto user = accounts->GetCurrentUser(); user && user->group == UserGroup::Administrator)
+        return true;
+    accounts->Logout();
+    return TKVULoginDialog(parent, UserGroup::Administrator).exec() == QDialog::Accepted;
 }

@@ -17,6 +17,26 @@ QString UserKey(int index, const char* value)
     return QStringLiteral("User#%1.%2").arg(index, 3, 10, QLatin1Char('0')).arg(QLatin1String(value));
 }
 
+std::optional<UserGroup> FindGroup(const QString& name)
+{
+    for (std::size_t i = 0; i < kGroupNames.size(); ++i)
+        if (SameAsciiText(name, QLatin1String(kGroupNames[i])))
+            return static_cast<UserGroup>(i);
+    return {};
+}
+
+// Where an account stands in the file, or the first free place.
+int IndexOf(const TIniFile& file, const QString& section, const TUser& user)
+{
+    for (int i = 0;; ++i) {
+        const std::optional<QString> name = file.Value(section, UserKey(i, "Username"));
+        if (!name
+            || (*name == user.name
+                && FindGroup(file.Value(section, UserKey(i, "Usergroup")).value_or(QString()))))
+            return i;
+    }
+}
+
 }
 
 QString GroupToText(UserGroup group)
@@ -26,15 +46,20 @@ QString GroupToText(UserGroup group)
 
 UserGroup TextToGroup(const QString& text)
 {
-    for (std::size_t i = 0; i < kGroupNames.size(); ++i)
-        if (SameAsciiText(text, QLatin1String(kGroupNames[i])))
-            return static_cast<UserGroup>(i);
+    if (const auto group = FindGroup(text))
+        return *group;
     throw Exception(QStringLiteral("Invalid Usergroup Parameter."));
 }
 
 bool TUserAccounts::UserExists(const QString& name) const
 {
     return std::ranges::any_of(m_users, [&](const auto& user) { return user->name == name; });
+}
+
+bool TUserAccounts::HasAdministrator() const
+{
+    return std::ranges::any_of(
+        m_users, [](const auto& user) { return user->group == UserGroup::Administrator; });
 }
 
 void TUserAccounts::AddUser(const QString& name, UserGroup group, const QString& password)
@@ -69,6 +94,8 @@ void TUserAccounts::SetLoginRequired(bool required)
     if (required == m_loginRequired)
         return;
     CheckMayChange();
+    if (required && !HasAdministrator())
+        throw Exception(QStringLiteral("Nobody can log in as an administrator yet."));
     m_loginRequired = required;
 }
 
@@ -95,14 +122,9 @@ void TUserAccounts::LoadFromFile(const QString& fileName, const QString& section
             return file.Value(section, UserKey(i, key)).value_or(QString());
         };
         const QString name = value("Username");
-        if (name.isEmpty() || UserExists(name))
-            continue;
-        try {
-            m_users.push_back(
-                std::make_shared<TUser>(TUser{name, TextToGroup(value("Usergroup")), value("Password")}));
-        } catch (const Exception&) {
-            // An entry with an unknown group is left out; the others count.
-        }
+        const auto group = FindGroup(value("Usergroup"));
+        if (group && !name.isEmpty() && !UserExists(name))
+            m_users.push_back(std::make_shared<TUser>(TUser{name, *group, value("Password")}));
     }
 }
 
@@ -114,10 +136,11 @@ void TUserAccounts::SaveToFile(const QString& fileName, const QString& section)
 
     UpdateIniFile(fileName, [&](TIniFile& file) {
         file.SetValue(section, kLoginRequired, QString::number(m_loginRequired));
-        for (int i = 0; i < GetUserCount(); ++i) {
-            file.SetValue(section, UserKey(i, "Username"), m_users[i]->name);
-            file.SetValue(section, UserKey(i, "Usergroup"), GroupToText(m_users[i]->group));
-            file.SetValue(section, UserKey(i, "Password"), m_users[i]->password);
+        for (const auto& user : m_users) {
+            const int i = IndexOf(file, section, *user);
+            file.SetValue(section, UserKey(i, "Username"), user->name);
+            file.SetValue(section, UserKey(i, "Usergroup"), GroupToText(user->group));
+            file.SetValue(section, UserKey(i, "Password"), user->password);
         }
     });
 }

@@ -40,6 +40,7 @@ public:
     int GetUserCount() const { return static_cast<int>(m_users.size()); }
     const TUser& GetUser(int index) const { return *m_users.at(index); }
     bool UserExists(const QString& name) const; // letter case counts
+    bool HasAdministrator() const;
     // Raises for a name that exists. With login required, only administrators may add accounts.
     void AddUser(const QString& name, UserGroup group, const QString& password);
 
@@ -48,7 +49,8 @@ public:
     void Logout() { m_current.reset(); }
     std::shared_ptr<const TUser> GetCurrentUser() const { return m_current; }
 
-    // Users must enter name and password before the program opens.
+    // Users must enter name and password before the program opens. Without an administrator nobody could
+    // change the accounts any more, so that raises.
     bool IsLoginRequired() const { return m_loginRequired; }
     void SetLoginRequired(bool required);
     bool MayChangeAccounts() const;
@@ -56,7 +58,8 @@ public:
     // The list is that of the file afterwards, empty when there is none. Whoever was logged in is not any
     // more.
     void LoadFromFile(const QString& fileName, const QString& section);
-    // Passwords that an older file held in plain are stored as hashes.
+    // Accounts of a group that only others know stay in the file. Passwords that an older file held in plain
+    // are stored as hashes.
     void SaveToFile(const QString& fileName, const QString& section);
 
 private:

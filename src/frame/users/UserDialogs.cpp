@@ -3,6 +3,7 @@
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
+#include "frame/users/LoginDialog.h"
 #include "frame/users/UserAccounts.h"
 #include "platform/DataFolder.h"
 
@@ -72,6 +73,9 @@ void TUserAccountsDlg::Refresh()
 
 void TUserAccountsDlg::SetLoginRequired(bool required)
 {
+    // Whoever locks the program knows a password that opens it.
+    if (required && !LoginAdministrator(this))
+        return Refresh();
     try {
         GetUserAccounts()->SetLoginRequired(required);
         SaveAccounts();
@@ -120,9 +124,9 @@ void TNewUserDialog::AddUser()
     accept();
 }
 
-bool TNewUserDialog::AddFirstAdministrator()
+bool TNewUserDialog::AddFirstAdministrator(QWidget* parent)
 {
-    TNewUserDialog dialog;
+    TNewUserDialog dialog(parent);
     dialog.m_name->setText(GroupToText(UserGroup::Administrator));
     dialog.m_administrator->setChecked(true);
     dialog.m_user->setEnabled(false);

@@ -29,7 +29,7 @@ public:
     explicit TNewUserDialog(QWidget* parent = nullptr);
 
     // Before anybody can log in. False when the user gave up.
-    static bool AddFirstAdministrator();
+    static bool AddFirstAdministrator(QWidget* parent = nullptr);
 
 private:
     void AddUser();

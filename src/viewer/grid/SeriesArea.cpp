@@ -133,6 +133,8 @@ void TSeriesArea::ViewRemoved(int index)
     const auto series = m_connection ? m_connection->GetSeries() : nullptr;
     if (series && IsEmpty())
         series->Disconnect(this);
+    if (index < m_position && m_layout.GetColumns() == 1)
+        --m_position; // the shown image stays
     UpdateScrollBar();
     if (index < m_position + GetViewPortCount())
         RebuildSoon();
@@ -257,6 +259,8 @@ void TSeriesArea::TilesChanged()
 {
     if (m_layout.GetTileCount() != GetViewPortCount() || m_position % m_layout.GetColumns() != 0)
         ChangeViewPorts();
+    else
+        UpdateScrollBar(); // the same tiles may stand in other rows
     for (TViewPort* viewPort : m_viewPorts)
         viewPort->setGeometry(m_layout.GetTiles()[viewPort->GetIndex()]);
     update(); // the gaps

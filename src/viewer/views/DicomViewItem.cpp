@@ -5,6 +5,7 @@
 #include "filters/framework/FilterList.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/services/Log.h"
+#include "foundation/texts/Texts.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataContainer.h"
 #include "interfaces/DataItem.h"
@@ -20,6 +21,7 @@ namespace {
 
 constexpr int kLargeImage = 1024;  // pixels in either direction
 constexpr int kRetryInterval = 20; // milliseconds
+constexpr QColor kNoteColour(150, 158, 172);
 
 bool IsColour(const PixelDescription& pixels)
 {
@@ -131,8 +133,10 @@ std::shared_ptr<IImgBuffer> TDicomViewItem::AllocBuffer(const IDualBuffer& buffe
 void TDicomViewItem::Paint(QPainter& painter)
 {
     const auto image = GetImageItem();
-    if (!image || !LoadPixels(*image))
+    if (!image)
         return;
+    if (!LoadPixels(*image))
+        return PaintWithoutPixels(painter, *image);
 
     if (!IsUpToDate()) {
         if (!m_usesFilterThread) {
@@ -155,15 +159,26 @@ bool TDicomViewItem::LoadPixels(IImageItem& image)
         QGuiApplication::setOverrideCursor(Qt::WaitCursor);
         image.LoadBuffer(frame);
         QGuiApplication::restoreOverrideCursor();
-        if (image.GetImageBuffer(frame))
-            return true;
     }
+    return image.GetImageBuffer(frame) != nullptr;
+}
+
+// The other frames of a film are still worth seeing.
+void TDicomViewItem::PaintWithoutPixels(QPainter& painter, const IImageItem& image)
+{
+    const int frame = GetFrameIndex();
     const TAcquisitionStatus status = image.GetAcquisitionStatus(frame);
-    if (status != TAcquisitionStatus::acqUnloaded && status != TAcquisitionStatus::acqLoaded)
-        RemoveFailedInstance(image, status);
-    else
-        PaintAgainSoon(); // another thread is decoding them
-    return false;
+    if (status == TAcquisitionStatus::acqUnloaded || status == TAcquisitionStatus::acqLoaded)
+        return PaintAgainSoon(); // another thread is decoding them
+    if (std::exchange(m_failedFrame, frame) != frame)
+        LogFailure(image, status);
+    if (!image.IsMultiFrame())
+        return RemoveFailedInstance(image);
+
+    const bool isUnreadable = status == TAcquisitionStatus::acqAccessFailure;
+    painter.setPen(kNoteColour);
+    painter.drawText(QRect(QPoint(), GetRenderSize()), Qt::AlignCenter | Qt::TextWordWrap,
+        Translated(isUnreadable ? QStringLiteral("#50401") : QStringLiteral("#50400")).arg(frame + 1));
 }
 
 void TDicomViewItem::PaintAgainSoon()
@@ -174,14 +189,17 @@ void TDicomViewItem::PaintAgainSoon()
     });
 }
 
-void TDicomViewItem::RemoveFailedInstance(const IImageItem& image, TAcquisitionStatus status)
+void TDicomViewItem::LogFailure(const IImageItem& image, TAcquisitionStatus status)
 {
     LogError(QStringLiteral("DataLoader"),
         (status == TAcquisitionStatus::acqAccessFailure ? QStringLiteral("Unable to access Pixeldata. (")
                                                         : QStringLiteral("Unable to decode Pixeldata. ("))
             + image.GetFileName() + ')');
+}
 
-    // The view is being painted: it goes afterwards.
+// The view is being painted: it goes afterwards.
+void TDicomViewItem::RemoveFailedInstance(const IImageItem& image)
+{
     RunInMainThread(
         [view = weak_from_this(), key = GetIDService().GetInstanceKey(image.GetSOPInstanceUID())] {
             const auto self = view.lock();

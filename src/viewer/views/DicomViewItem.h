@@ -32,8 +32,10 @@ private:
     void InvalidateBuffers() override;
 
     bool LoadPixels(IImageItem& image);
+    void PaintWithoutPixels(QPainter& painter, const IImageItem& image);
     void PaintAgainSoon();
-    void RemoveFailedInstance(const IImageItem& image, TAcquisitionStatus status);
+    void LogFailure(const IImageItem& image, TAcquisitionStatus status);
+    void RemoveFailedInstance(const IImageItem& image);
 
     const QSize m_imageSize;
     const bool m_isColour;
@@ -42,4 +44,5 @@ private:
     std::shared_ptr<IDualBuffer> m_second16Bit; // grey images only
     std::shared_ptr<IDualBuffer> m_overlay;
     std::shared_ptr<IDualBuffer> m_backBuffer;
+    int m_failedFrame = -1; // the last one that was logged
 };

@@ -1,5 +1,6 @@
 #include "viewer/views/ViewItem.h"
 
+#include "data/buffers/FilmFrames.h"
 #include "foundation/ini/IniFile.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/PluginServices.h"
@@ -57,6 +58,8 @@ TViewItem::TViewItem(std::shared_ptr<IDataItem> item, int frame)
     , m_item(std::move(item))
     , m_shape{.dpi = MonitorDPI()}
 {
+    if (const auto image = GetImageItem())
+        HoldFrame(image, frame);
 }
 
 std::shared_ptr<IDataItem> TViewItem::GetDataItem() const
@@ -84,13 +87,24 @@ void TViewItem::SetFrameIndex(int frame)
     if (next == former)
         return;
     image->AdoptBuffer(former);
+    HoldFrame(image, next);
     if (!image->GetImageBuffer(next)) // of a film they are often still there
         image->LoadBuffer(next);
     m_chain->MarkChanged();
 }
 
+void TViewItem::HoldFrame(const std::shared_ptr<IImageItem>& image, int frame)
+{
+    const auto films = image->IsMultiFrame() ? FindService<TFilmFrames>() : nullptr;
+    if (films)
+        m_filmFrame = films->HoldFrame(image, frame);
+}
+
+// A picture for others is shown nowhere.
 IViewPort* TViewItem::GetViewPort() const
 {
+    if (FindGuest())
+        return nullptr;
     const std::lock_guard lock(m_mutex);
     return m_viewPort;
 }
@@ -286,6 +300,7 @@ void TViewItem::InitDestroy()
     const ViewLock lock(*this); // a running stage ends first
     m_chain->InvalidateFromKind({});
     m_owner = nullptr;
+    m_filmFrame.reset();
     std::shared_ptr<IDataItem> item; // may go with the view
     const std::lock_guard guard(m_mutex);
     item.swap(m_item);

@@ -87,6 +87,7 @@ private:
     virtual void InvalidateBuffers() = 0;
     bool ApplyPendingSize(); // true when it changed
     RenderResult FetchPixels();
+    void HoldFrame(const std::shared_ptr<IImageItem>& image, int frame);
 
     const int m_id;
     const std::unique_ptr<TBufferChain> m_chain;
@@ -98,7 +99,8 @@ private:
     std::atomic<bool> m_highlighted = false;
     std::atomic<bool> m_stateLoaded = true;
     std::atomic<bool> m_destroying = false;
-    ISeriesArea* m_owner = nullptr; // main thread
+    ISeriesArea* m_owner = nullptr;          // main thread
+    std::shared_ptr<const void> m_filmFrame; // main thread; keeps the shown frame of a film in memory
 
     Guest* m_guest = nullptr; // used by its thread only
     std::atomic<std::thread::id> m_guestThread;

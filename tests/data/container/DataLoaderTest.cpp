@@ -1,4 +1,5 @@
 #include "data/buffers/BufferAllocator.h"
+#include "data/buffers/FilmFrames.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
 
@@ -15,8 +16,8 @@
 
 namespace {
 
-// Reads files that hold "patient study series instance" and optional words: "broken" pixels, a "MG" modality
-// with its view, several "frames", the study's date at the end.
+// Reads files that hold "patient study series instance" and optional words: "broken" pixels, a "torn" first
+// frame, a "MG" modality with its view, several "frames", the study's date at the end.
 class TestFactory : public IDataItemFactory
 {
 public:
@@ -36,6 +37,10 @@ public:
         item->SetStudyDate(QDateTime::fromString(words.last(), Qt::ISODate));
         if (words.contains("broken"))
             item->onLoadFrame = [](int, PixelBlockPtr&) { return TAcquisitionStatus::acqCodecFailure; };
+        if (words.contains("torn"))
+            item->onLoadFrame = [decode = item->onLoadFrame](int frame, PixelBlockPtr& pixels) {
+                return frame == 0 ? TAcquisitionStatus::acqCodecFailure : decode(frame, pixels);
+            };
         return item;
     }
 
@@ -218,8 +223,15 @@ TEST_F(DataLoader, PixelsAreDecodedAheadWithinTheMemoryLimits)
 
     GUIConfig().LoadMultiframeOnDemand = true;
     Load({"P S A 1 frames"});
-    GUIConfig().LoadMultiframeOnDemand = false;
     EXPECT_EQ(decodedFrames(), 1);
+    Load({"P S A 1 torn frames"});
+    EXPECT_EQ(decodedFrames(), 2) << "one that can be shown is enough";
+    GUIConfig().LoadMultiframeOnDemand = false;
+    {
+        const ScopedService<TFilmFrames> films(std::make_shared<TFilmFrames>(2 * 128));
+        Load({"P S A 1 frames"});
+        EXPECT_EQ(decodedFrames(), 2);
+    }
 
     auto& loader = static_cast<TDataLoader&>(m_loader);
     loader.SetPhysicalMemory(0);

@@ -130,6 +130,24 @@ TEST_F(Serializer, LeavesEverythingElseAsItStood)
         "Pathology=stays\r\nno entry\r\nNew=a  [Other] b=3\r\n\r\n[Added]\r\nc=1\r\n");
 }
 
+TEST_F(Serializer, BecomesUtf8WhereATextNeedsIt)
+{
+    const QString city = QStringLiteral("\u0141\u00F3d\u017A");
+    Fill("[Section]\nName=M\xFCller\n");
+    Write([](IDataWriter& writer) { writer.WriteString("Second", QStringLiteral("\u20AC")); });
+    EXPECT_EQ(Content(), "[Section]\nName=M\xFCller\nSecond=\x80\n") << "what fits changes nothing";
+
+    Write([&](IDataWriter& writer) { writer.WriteString("Second", city); });
+    EXPECT_EQ(Content(), QStringLiteral("\uFEFF[Section]\nName=M\u00FCller\nSecond=%1\n").arg(city).toUtf8());
+    Write([](IDataWriter& writer) { writer.WriteString("Second", "plain"); });
+
+    TDataSerializer serializer(path, "Section");
+    const IDataReader& reader = serializer.GetReader();
+    const ReadPass pass(serializer.GetReader());
+    EXPECT_EQ(reader.ReadString("Name", {}), QStringLiteral("M\u00FCller"));
+    EXPECT_EQ(reader.ReadString("Second", {}), "plain");
+}
+
 TEST_F(Serializer, StoresAPassWholeOrNotAtAll)
 {
     Write([](IDataWriter& writer) { writer.WriteString("Key", "old"); });
@@ -140,11 +158,13 @@ TEST_F(Serializer, StoresAPassWholeOrNotAtAll)
         {
             WritePass pass(writer);
             writer.WriteString("Key", "new");
-            writer.WriteString("Key", QStringLiteral("\u0416"));
+            writer.SetSection({});
+            writer.WriteString("Key", "nowhere");
             pass.Commit();
         },
-        EConvertError);
+        Exception);
     EXPECT_EQ(Content(), "[Section]\r\nKey=old\r\n");
+    writer.SetSection("Section");
 
     WritePass outer(writer);
     {

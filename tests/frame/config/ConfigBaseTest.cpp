@@ -1,5 +1,6 @@
 #include "frame/config/ConfigBase.h"
 #include "frame/config/ConfigLists.h"
+#include "platform/DataFolder.h"
 #include "support/ConfigFiles.h"
 
 #include <gtest/gtest.h>
@@ -151,7 +152,9 @@ TEST_F(SampleConfig, ListsRewriteOnlyTheirOwnKeys)
         QStringList lines; // sorted
     } cases[] = {
         {"unchanged", {"a", "b", "l"},
-            {"Name#01.Name=a", "Name#02.Name=b", "Name#02.Note=stays", "Name#04.Name=l"}},
+            {"Name#02.Name=b", "Name#02.Note=stays", "Name#1.Name=a", "Name#12.Name=l"}},
+        {"one more", {"a", "b", "l", "m"},
+            {"Name#01.Name=a", "Name#02.Name=b", "Name#02.Note=stays", "Name#04.Name=l", "Name#05.Name=m"}},
         {"one less", {"a", "b"}, {"Name#01.Name=a", "Name#02.Name=b", "Name#02.Note=stays"}},
         {"moved", {"b", "a"}, {"Name#01.Name=b", "Name#02.Name=a"}},
         {"empty", {}, {}},
@@ -171,6 +174,85 @@ TEST_F(SampleConfig, ListsRewriteOnlyTheirOwnKeys)
         lines.sort();
         EXPECT_EQ(lines, c.lines) << c.what << ": " << lines.join(" ").toStdString();
     }
+}
+
+// The object, the user and other programs work with one file.
+TEST(ConfigFile, KeepsWhatOthersChanged)
+{
+    enum Step
+    {
+        Load,
+        Save
+    };
+    const struct
+    {
+        const char* what;
+        QByteArray loaded; // nothing: the file was missing
+        const char* chosen;
+        QByteArray changed; // by another program
+        Step step;
+        const char* title;
+        QByteArray file;
+    } cases[] = {
+        {"saved without a load", "", "none", "Title=user\n", Save, "none", "Title=user\nSeconds=40\n"},
+        {"chosen without a load", "", "menu", "Title=user\n", Save, "menu", "Title=menu\nSeconds=40\n"},
+        {"saved after another", "Title=a\n", "a", "Title=b\n", Save, "a", "Title=b\nSeconds=40\n"},
+        {"loaded after another", "Title=a\n", "a", "Title=b\n", Load, "b", "Title=b\n"},
+        {"loaded after a choice", "Title=a\n", "menu", "Title=a\n", Load, "menu", "Title=a\n"},
+        {"loaded after both", "Title=a\n", "menu", "Title=b\n", Load, "b", "Title=b\n"},
+    };
+    for (const auto& c : cases) {
+        const ConfigFiles files(GetExeDir());
+        TSampleConfig config;
+        if (!c.loaded.isEmpty()) {
+            files.Write("Sample.ini", "[General]\n" + c.loaded);
+            EXPECT_EQ(config.Load(), "");
+        }
+        config.Title = c.chosen;
+        config.Seconds = 40;
+        files.Write("Sample.ini", "[General]\n" + c.changed);
+        files.Write("Config/Other.ini", "[Other]\nPlace=user\n");
+        EXPECT_EQ(c.step == Load ? config.Load() : config.Save(), "");
+        EXPECT_EQ(config.Title.Get(), c.title) << c.what;
+        EXPECT_EQ(config.Seconds, 40) << c.what;
+        EXPECT_EQ(files.Read("Sample.ini").toStdString(), "[General]\n" + c.file.toStdString()) << c.what;
+        EXPECT_EQ(files.Read("Config/Other.ini").toStdString(), "[Other]\nPlace=user\n") << c.what;
+    }
+}
+
+// Another program has dropped "b" and added "n" since the list was loaded.
+TEST_F(SampleConfig, ListsJoinTheEntriesOfBothSides)
+{
+    using Names = std::vector<QString>;
+    const auto write = [&](const char* names) {
+        QByteArray lines = "[Names]\n";
+        for (int i = 0; names[i]; ++i)
+            lines += "Name#0" + QByteArray::number(i + 1) + ".Name=" + names[i] + '\n';
+        files.Write("Sample.ini", lines);
+    };
+    files.Write("Config/Other.ini", "");
+
+    const std::pair<Names, Names> cases[] = {
+        {{"a", "b", "c", "d"}, {"a", "n", "c", "d"}},
+        {{"c", "b"}, {"n", "c"}},
+        {{}, {"n"}},
+    };
+    for (const auto& [own, joined] : cases)
+        for (const bool load : {false, true}) {
+            write("abc");
+            EXPECT_EQ(Load(), "");
+            config.Names = own;
+            write("anc");
+            if (load) {
+                EXPECT_EQ(Load(), "");
+                EXPECT_EQ(config.Names.Get(), joined);
+            }
+            EXPECT_EQ(Save(), "");
+            EXPECT_EQ(config.Names.Get(), joined);
+            TSampleConfig other;
+            EXPECT_EQ(other.Load(files.Path("Sample.ini")), "");
+            EXPECT_EQ(other.Names.Get(), joined);
+        }
 }
 
 TEST_F(SampleConfig, ValuesAreReadInOtherThreads)

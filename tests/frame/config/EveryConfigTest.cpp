@@ -114,12 +114,23 @@ QByteArray OldFile(const QString& name)
     return content.trimmed() + '\n';
 }
 
+QByteArray EmptyFile(const QString&)
+{
+    return {};
+}
+
 // One object with files of its own.
 struct Fixture
 {
-    explicit Fixture(const ConfigClass& config)
+    Fixture(const ConfigClass& config, QByteArray (*content)(const QString&))
         : config(config)
     {
+        Write({}, content);
+    }
+    void Write(const QString& folder, QByteArray (*content)(const QString&)) const
+    {
+        for (const QString& name : {QStringLiteral("Config/GlobalData.ini"), config.file})
+            files.Write(folder + name, content(name));
     }
     std::unique_ptr<TConfigBase> Loaded() const
     {
@@ -131,7 +142,13 @@ struct Fixture
     {
         EXPECT_EQ(object.Save(files.Path(config.file)).toStdString(), "");
     }
-    TIniFile File() const { return TIniFile::Load(files.Path(config.file)); }
+    // Another file, into which every value is written.
+    QByteArray Copy(TConfigBase& object, QByteArray (*content)(const QString&)) const
+    {
+        Write("Copy/", content);
+        EXPECT_EQ(object.Save(files.Path("Copy/" + config.file)).toStdString(), "");
+        return files.Read("Copy/" + config.file);
+    }
 
     const ConfigClass& config;
     ConfigFiles files;
@@ -166,12 +183,8 @@ TEST(EveryConfig, KeepsAllThatStandsInItsFile)
 {
     for (const ConfigClass& config : kClasses) {
         SCOPED_TRACE(config.name);
-        const Fixture fixture(config);
-        for (const QString& name : {QStringLiteral("Config/GlobalData.ini"), config.file})
-            fixture.files.Write(name, OldFile(name));
-        fixture.Save(*fixture.Loaded());
-
-        const QList<QByteArray> lines = fixture.files.Read(config.file).split('\n');
+        const Fixture fixture(config, OldFile);
+        const QList<QByteArray> lines = fixture.Copy(*fixture.Loaded(), OldFile).split('\n');
         qsizetype place = 0;
         for (const QByteArray& line : OldFile(config.file).split('\n')) {
             place = lines.indexOf(line, place) + 1;
@@ -184,21 +197,19 @@ TEST(EveryConfig, ReadsEachValueItWritesAndBringsItBackOnCancel)
 {
     for (const ConfigClass& config : kClasses) {
         SCOPED_TRACE(config.name);
-        const Fixture fixture(config);
-        for (const QString& name : {QStringLiteral("Config/GlobalData.ini"), config.file})
-            fixture.files.Write(name, "");
-
-        fixture.Save(*config.make());
-        const std::map<QString, QString> standard = ValuesOf(fixture.File());
-        TIniFile changed = fixture.File();
+        const Fixture fixture(config, EmptyFile);
+        const auto valuesOf = [&](TConfigBase& object) {
+            return ValuesOf(TIniFile(fixture.Copy(object, EmptyFile)));
+        };
+        const std::map<QString, QString> standard = valuesOf(*config.make());
+        TIniFile changed;
         for (const auto& [name, value] : standard)
             changed.SetValue(name.section('/', 0, 0), name.section('/', 1), Different(value));
         fixture.files.Write(config.file, changed.Content());
 
         const auto object = fixture.Loaded();
-        fixture.Save(*object);
-        const std::map<QString, QString> saved = ValuesOf(fixture.File());
-        for (const auto& [name, value] : saved)
+        const std::map<QString, QString> loaded = valuesOf(*object);
+        for (const auto& [name, value] : loaded)
             if (!kStayAsTheyAre.contains(name.section('/', 1)) && standard.contains(name)) {
                 EXPECT_NE(value, standard.at(name)) << name.toStdString() << " isn't read";
             }
@@ -208,6 +219,6 @@ TEST(EveryConfig, ReadsEachValueItWritesAndBringsItBackOnCancel)
         fixture.Save(*object);
         object->CancelEdit();
         fixture.Save(*object);
-        EXPECT_EQ(ValuesOf(fixture.File()), saved);
+        EXPECT_EQ(valuesOf(*fixture.Loaded()), loaded);
     }
 }

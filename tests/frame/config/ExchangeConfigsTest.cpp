@@ -37,8 +37,7 @@ TEST(IntegrationConfig, ProvidesItsFolders)
     EXPECT_TRUE(QDir(DataPath("Exchange/Out")).exists());
     EXPECT_EQ(config.StationToAETitle.Get(), QStringList("A=B/CT"));
     EXPECT_EQ(files.Section("Integration.ini", "AETITLE2GDTID"), QStringList("STATIONAE=STATIONID"));
-    EXPECT_TRUE(
-        files.Section("Integration.ini", "INTEGRATION_GENERAL").contains("ImportPath=" + config.ImportPath));
+    EXPECT_TRUE(files.Section("Integration.ini", "INTEGRATION_GENERAL").contains("ImportPath=GDT/Import"));
 
     config.ImportPath = "/in/";
     EXPECT_EQ(config.ImportPath.Get(), "/in");
@@ -81,6 +80,7 @@ TEST(AutoroutingConfig, NamesTheRulesThatCantBeUsed)
         QStringList({"Failed to Parse: bad (?", "ActionClass not found: TFax", "Failed to Parse: bad ?"}));
     TPluginServices::Instance().Unregister<IRoutingRuleParser>(parser);
 
+    config.Rules.Edit([](auto& changed) { changed[0].active = false; });
     EXPECT_EQ(config.Save(files.Path("AutoRouting.ini")), "");
     const QStringList lines = files.Section("AutoRouting.ini", "AUTOROUTING_RULES");
     EXPECT_TRUE(lines.contains("Rule#2.Constraint=(?") && lines.contains("Rule#2.Action#2.Data=?"));

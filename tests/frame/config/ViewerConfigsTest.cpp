@@ -97,7 +97,7 @@ TEST(MouseConfig, BindsTheButtonsAtOnce)
 
     EXPECT_EQ(config.Save(files.Path("GlobalData.ini")), "");
     EXPECT_EQ(files.Section("GlobalData.ini", "MouseConfiguration"),
-        QStringList({"Left=ZOOM", "Middle=3D-CURSOR", "Right=WINDOWLEVEL"}));
+        QStringList({"Left=ZOOM", "Middle=3d-Cursor", "Right=WindowLevel"}));
     TPluginServices::Instance().Unregister<IFilterEventHandler>(bindings);
 }
 

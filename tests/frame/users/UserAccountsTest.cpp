@@ -63,7 +63,10 @@ TEST_F(UserAccountsTest, FileKeepsAccountsAndNoPlainPassword)
     EXPECT_EQ(accounts.Login("old", "PLAIN"), LoginResult::LoggedIn);
 
     accounts.AddUser("New", UserGroup::User, "secret");
+    accounts.AddUser("Odd", UserGroup::User, "another of the name");
     accounts.SaveToFile(path, kSection);
+    EXPECT_TRUE(Read().contains("User#001.Username=Odd\r\nUser#001.Usergroup=Guest\r\n"))
+        << "a group that others know";
     EXPECT_FALSE(Read().contains("plain"));
     EXPECT_FALSE(Read().toLower().contains("secret"));
 
@@ -77,8 +80,9 @@ TEST_F(UserAccountsTest, FileKeepsAccountsAndNoPlainPassword)
 
 TEST_F(UserAccountsTest, OnlyAdministratorsChangeAccountsOnceLoginIsRequired)
 {
-    accounts.AddUser("Admin", UserGroup::Administrator, "a");
     accounts.AddUser("User", UserGroup::User, "u");
+    EXPECT_THROW(accounts.SetLoginRequired(true), Exception) << "nobody could undo it";
+    accounts.AddUser("Admin", UserGroup::Administrator, "a");
     accounts.SetLoginRequired(true);
     EXPECT_THROW(accounts.AddUser("X", UserGroup::User, "x"), Exception);
     accounts.Login("User", "u");

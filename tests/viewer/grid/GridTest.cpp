@@ -2,6 +2,7 @@
 #include "data/container/SeriesConnection.h"
 #include "filters/StandardFilters.h"
 #include "foundation/dicom/Dataset.h"
+#include "foundation/identity/IDService.h"
 #include "foundation/services/PluginServices.h"
 #include "frame/config/viewer/ColorFontConfig.h"
 #include "frame/gui/GUIManager.h"
@@ -18,6 +19,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QMouseEvent>
+#include <QScrollBar>
 #include <QStatusBar>
 
 #include <gmock/gmock.h>
@@ -201,18 +203,20 @@ TEST_F(Grid, KeepsTheActiveViewWhenAnAreaIsDividedAnew)
         int columns, rows;
         std::vector<int> shown;
         int active;
+        int hiddenRows;
     };
     const Case cases[] = {
-        {1, 1, {3}, 0},
-        {2, 1, {2, 3}, 1},
-        {1, 2, {2, 3}, 1}, // as many tiles as before
-        {3, 1, {3, 4, 5}, 0},
-        {3, 3, {0, 1, 2, 3, 4, 5, 6, 7, 8}, 3},
+        {1, 1, {3}, 0, 9},
+        {2, 1, {2, 3}, 1, 4},
+        {1, 2, {2, 3}, 1, 8}, // as many tiles as before
+        {3, 1, {3, 4, 5}, 0, 3},
+        {3, 3, {0, 1, 2, 3, 4, 5, 6, 7, 8}, 3, 1},
     };
     for (const Case& c : cases) {
         area->SetLayout(c.columns, c.rows);
         EXPECT_EQ(Shown(), c.shown) << c.columns << " x " << c.rows;
         EXPECT_EQ(Active(), c.active) << c.columns << " x " << c.rows;
+        EXPECT_EQ(area->findChild<QScrollBar*>()->maximum(), c.hiddenRows) << c.columns << " x " << c.rows;
     }
     for (int i = 0; i < area->GetViewPortCount(); ++i)
         EXPECT_EQ(area->GetViewPort(i)->GetViewItem()->GetViewPort(), area->GetViewPort(i));
@@ -278,7 +282,7 @@ TEST_F(Grid, FollowsASeriesThatGrowsAndGoes)
     EXPECT_EQ(counting.GetViewPort(0)->GetViewItem(), nullptr);
 }
 
-TEST_F(Grid, KeepsTheShownImageWhenOthersComeLate)
+TEST_F(Grid, KeepsTheShownImageWhenOthersComeAndGo)
 {
     const auto series = std::make_shared<TSeries>(NodeKeys{.series = 3});
     const auto add = [&](int number) {
@@ -298,6 +302,42 @@ TEST_F(Grid, KeepsTheShownImageWhenOthersComeLate)
         add(number);
     EXPECT_EQ(Shown(), std::vector({3}));
     EXPECT_EQ(area->GetViewPort(0)->GetViewItem()->GetImageItem()->GetInstanceNumber(), 30);
+
+    for (const int number : {20, 35, 10})
+        series->RemoveByKey(number);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(Shown(), std::vector({1}));
+    EXPECT_EQ(area->GetViewPort(0)->GetViewItem()->GetImageItem()->GetInstanceNumber(), 30);
+}
+
+TEST_F(Grid, AFilmStaysWhenOneOfItsFramesCannotBeDecoded)
+{
+    const auto series = std::make_shared<TSeries>(NodeKeys{.series = 3});
+    for (const int frames : {5, 1}) {
+        const auto image = MakeSlice(0, frames);
+        image->identity.sopInstanceUID = QString::number(frames);
+        image->onLoadFrame = [decode = image->onLoadFrame](int frame, PixelBlockPtr& pixels) {
+            return frame == 0 ? TAcquisitionStatus::acqCodecFailure : decode(frame, pixels);
+        };
+        const int key = GetIDService().GetInstanceKey(image->identity.sopInstanceUID);
+        series->Add(std::make_shared<TInstance>(NodeKeys{.instance = key}, image));
+    }
+    series->Connect(area);
+    area->SetLayout(2, 1);
+    const auto shownGrey = [&] {
+        const QImage picture = area->GetViewPort(0)->GetWidget()->grab().toImage();
+        return qGreen(picture.pixel(picture.width() / 2, picture.height() / 4));
+    };
+    const auto film = area->GetViewPort(0)->GetViewItem();
+    film->SetFrameIndex(3);
+    EXPECT_NEAR(shownGrey(), 3, 1);
+    film->SetFrameIndex(0);
+    EXPECT_EQ(shownGrey(), 16) << "no picture, nor that of another frame";
+    area->GetViewPort(1)->GetWidget()->grab();
+    QCoreApplication::processEvents();
+    EXPECT_EQ(Shown(), std::vector({0, -1})) << "of a single image nothing is left to see";
+    film->SetFrameIndex(4);
+    EXPECT_NEAR(shownGrey(), 4, 1);
 }
 
 TEST_F(Grid, SelectsByMouse)

@@ -1,4 +1,5 @@
 #include "data/buffers/BufferAllocator.h"
+#include "data/buffers/FilmFrames.h"
 #include "filters/StandardFilters.h"
 #include "filters/framework/Filter.h"
 #include "filters/transform/TransformationSetting.h"
@@ -7,8 +8,10 @@
 #include "support/ScopedService.h"
 #include "support/TestImageItem.h"
 #include "support/TestViews.h"
+#include "viewer/views/DicomViewFactory.h"
 #include "viewer/views/DicomViewItem.h"
 #include "viewer/views/FilterThread.h"
+#include "viewer/views/ViewItemCloner.h"
 
 #include <QCoreApplication>
 #include <QDeadlineTimer>
@@ -314,7 +317,10 @@ TEST_F(Views, MayBeChangedWhileTheyAreRendered)
         view->GetFilterSettings().PutSetting(changed);
     };
     const auto target = FindService<IBufferAllocator>()->AllocBitmapBuffer(90, 70);
+    image->SetLoaded(false); // new: it will be stored with the window that the user saw
     EXPECT_EQ(view->FilterInto(*target, true, {inverted}, 96), RenderResult::Done);
+    QCoreApplication::processEvents();
+    EXPECT_FALSE(image->UserValue().has_value());
     EXPECT_NEAR(Middle(target->GetImage()), 205, 1);
     EXPECT_EQ(Paint(*view), before) << "stays until the view is rendered again";
     EXPECT_EQ(view->FindFilterSetting(filterid::WindowLevel), changed);
@@ -346,14 +352,71 @@ TEST_F(Views, LoadPixelsThatWereGivenUp)
     }
     EXPECT_EQ(image->decodedFrames, 3);
 
-    // One that can't be read is painted, which takes it out of its series.
+    // The tile tells of one that can't be read.
     giveUp(1);
     image->onLoadFrame = [](int, PixelBlockPtr&) { return TAcquisitionStatus::acqCodecFailure; };
     view->Invalidate();
     viewPort.repaints = 0;
     EXPECT_EQ(view->Render(), RenderResult::Failed);
     EXPECT_EQ(viewPort.repaints, 1);
-    EXPECT_EQ(Paint(*view).pixel(20, 15), qRgb(255, 0, 0)) << "nothing is painted";
+    EXPECT_EQ(Paint(*view).pixel(0, 0), qRgb(255, 0, 0)) << "no picture is painted";
+}
+
+TEST_F(Views, KeepTheFramesOfAFilmThatWereSeenLast)
+{
+    constexpr int kFrameSize = 20 * 20 * 2;
+    const auto films = std::make_shared<TFilmFrames>(4 * kFrameSize);
+    const ScopedService<TFilmFrames> service(films);
+    const auto image = MakeImage(Description(20, 20), 5);
+    const auto inMemory = [&] {
+        std::vector<int> frames;
+        for (int frame = 0; frame < image->GetFrameCount(); ++frame)
+            if (image->GetImageBuffer(frame))
+                frames.push_back(frame);
+        return frames;
+    };
+    RepaintingViewPort otherTile;
+    const auto other = Show(image, otherTile); // stays at the first frame
+    Paint(*other);
+    const auto view = Show(image, viewPort);
+    image->decodedFrames = 0;
+    for (const int frame : {1, 2, 3, 4, 3}) {
+        view->SetFrameIndex(frame);
+        EXPECT_NEAR(Middle(Paint(*view)), 50 + 40 * frame, 1);
+    }
+    EXPECT_EQ(inMemory(), std::vector({0, 2, 3, 4}));
+    EXPECT_EQ(image->decodedFrames, 4);
+
+    films->ReleaseOthers();
+    EXPECT_EQ(inMemory(), std::vector({0, 3}));
+    other->InitDestroy();
+    films->ReleaseOthers();
+    EXPECT_EQ(inMemory(), std::vector({3}));
+}
+
+TEST_F(Views, AreCopiedWithTheirSettings)
+{
+    const ScopedService<IViewFactory> factory(std::make_shared<TDicomViewFactory>());
+    const auto view = Show(MakeImage(Description(20, 20), 2), viewPort);
+    const auto windowOf = [](IViewItem& item) {
+        return std::dynamic_pointer_cast<TWindowLevelFS>(item.FindFilterSetting(filterid::WindowLevel));
+    };
+    EditValues(*windowOf(*view), nullptr, [](WindowLevelValues& v) { v.inverse = true; });
+    view->FindFilterSetting(filterid::Annotation)->SetActive(false);
+    const QImage before = Paint(*view);
+
+    const auto copy = TViewItemCloner::CloneViewItem(view);
+    EXPECT_EQ(copy->GetDataItem(), view->GetDataItem());
+    const auto target = FindService<IBufferAllocator>()->AllocBitmapBuffer(40, 30);
+    EXPECT_EQ(copy->FilterInto(*target, true), RenderResult::Done);
+    EXPECT_EQ(target->GetImage(), before);
+    EditValues(*windowOf(*copy), nullptr, [](WindowLevelValues& v) { v.inverse = false; });
+    copy->SetFrameIndex(1);
+    EXPECT_EQ(Paint(*view), before);
+
+    EXPECT_THROW(TViewItemCloner::CloneViewItem(nullptr), Exception);
+    view->InitDestroy();
+    EXPECT_THROW(TViewItemCloner::CloneViewItem(view), Exception);
 }
 
 TEST_F(Views, NeverShowAPictureThatFailed)

@@ -1,6 +1,7 @@
 #include "frame/config/exchange/IntegrationConfig.h"
 
 #include "foundation/services/Log.h"
+#include "frame/config/ConfigPaths.h"
 
 #include <QDir>
 
@@ -10,12 +11,6 @@ QString WithoutSlash(const QString& folder)
 {
     return folder.size() > 1 && (folder.endsWith(u'/') || folder.endsWith(u'\\')) ? folder.chopped(1)
                                                                                   : folder;
-}
-
-// "C:\Import" or "\\server\import", from an installation on another system.
-bool IsForeign(const QString& folder)
-{
-    return folder.startsWith(QLatin1String("\\\\")) || folder.mid(1, 1) == u":";
 }
 
 void Report(const QString& text, LogLevel level)
@@ -29,7 +24,7 @@ void ProvideFolder(const QString& folder, const QString& name)
     if (QDir(folder).exists())
         return;
     Report(QStringLiteral("%1 ('%2') not found.").arg(name, folder), LogLevel::Warning);
-    if (IsForeign(folder) || !QDir().mkpath(folder))
+    if (IsForeignPath(folder) || !QDir().mkpath(folder))
         Report(QStringLiteral("Failed to create %1.").arg(name), LogLevel::Error);
 }
 
@@ -47,14 +42,7 @@ TIntegrationConfig::TIntegrationConfig(QLatin1String dataFile)
 
 ConfigRules<QString> TIntegrationConfig::Folder()
 {
-    return {.limit = WithoutSlash,
-        .limitAt = LimitAt::Set,
-        .read = [](const IDataReader& file, const QString& key, const QString& missing) {
-            const QString folder = file.ReadString(key, missing);
-            const bool isBelowDataFolder =
-                !folder.isEmpty() && QDir::isRelativePath(folder) && !IsForeign(folder);
-            return isBelowDataFolder ? DataPath(folder) : folder;
-        }};
+    return PathSetting({.limit = WithoutSlash, .limitAt = LimitAt::Set});
 }
 
 ConfigRules<QString> TIntegrationConfig::DashWhenEmpty()

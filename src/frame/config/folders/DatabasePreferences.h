@@ -1,6 +1,7 @@
 #pragma once
 
 #include "frame/config/ConfigBase.h"
+#include "frame/config/ConfigPaths.h"
 
 // How the image database is reached. Start-up sets what holds as long as the file doesn't say otherwise.
 class TDBPreferences : public TConfigBase
@@ -8,8 +9,8 @@ class TDBPreferences : public TConfigBase
 public:
     TDBPreferences();
 
-    ConfigValue<QString> PicFolder{this, "DBPreferences", "PicFolder", {}, {.limit = Trimmed}};
-    ConfigValue<QString> DBFile{this, "DBPreferences", "DBFile", {}, {.limit = Trimmed}};
+    ConfigValue<QString> PicFolder{this, "DBPreferences", "PicFolder", {}, PathSetting({.limit = Trimmed})};
+    ConfigValue<QString> DBFile{this, "DBPreferences", "DBFile", {}, PathSetting({.limit = Trimmed})};
     ConfigValue<QString> Username{
         this, "DBPreferences", "Username", QStringLiteral("SYSDBA"), {.limit = Trimmed}};
     // Never written in clear text, but read from files that hold it. Hand it to other programs by their

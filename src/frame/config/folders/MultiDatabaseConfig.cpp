@@ -1,6 +1,7 @@
 #include "frame/config/folders/MultiDatabaseConfig.h"
 
 #include "foundation/services/Log.h"
+#include "frame/config/ConfigPaths.h"
 #include "frame/config/folders/DatabaseName.h"
 #include "frame/config/folders/DatabasePreferences.h"
 
@@ -87,8 +88,8 @@ std::vector<TDatabaseItem> TMultiDatabaseConfig::ReadDatabases(
         if (!file.ValueExists(key + QStringLiteral("Name")))
             continue;
         TDatabaseItem item{file.ReadString(key + QStringLiteral("Name"), {}),
-            file.ReadString(key + QStringLiteral("DatabaseFilepath"), {}),
-            file.ReadString(key + QStringLiteral("ImageDirectory"), {})};
+            PathFromSetting(file.ReadString(key + QStringLiteral("DatabaseFilepath"), {})),
+            PathFromSetting(file.ReadString(key + QStringLiteral("ImageDirectory"), {}))};
         if (EntryCheck(number).Run(item))
             databases.push_back(item);
     }

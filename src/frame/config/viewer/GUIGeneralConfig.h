@@ -1,6 +1,7 @@
 #pragma once
 
 #include "frame/config/ConfigBase.h"
+#include "frame/config/ConfigPaths.h"
 #include "platform/DataFolder.h"
 
 #include <QPointF>
@@ -75,8 +76,8 @@ public:
     ConfigValue<bool> IngnoreFrameOfRefUID{this, "SyncScrolling", "IngnoreFrameOfRefUID", false};
 
     // Reports, mail and patient media
-    ConfigValue<QString> WordTemplatePath{
-        this, "GUIPreferences", "WordTemplatePath", DataPath(QStringLiteral("Reporttemplate.doc"))};
+    ConfigValue<QString> WordTemplatePath{this, "GUIPreferences", "WordTemplatePath",
+        DataPath(QStringLiteral("Reporttemplate.doc")), PathSetting()};
     ConfigValue<int> MaxWordExportImageSize{
         this, "GUIPreferences", "MaxWordExportImageSize", 512, {KeptByDefaults}};
     ConfigValue<int> MaxEmailExportImageSize{
@@ -84,8 +85,9 @@ public:
     ConfigValue<bool> CopyCDFolderToMedium{this, "GUIPreferences", "CopyCDFolderToMedium", true};
     ConfigValue<bool> ClearPatCDContent{this, "GUIPreferences", "ClearPatCDContent", false, {ReadOnly}};
     ConfigValue<bool> EncryptPatientMedium{this, "", "EncryptPatientMedium", false, {InMemory}};
-    ConfigValue<QString> ExportPath{this, "Export", "Path", {}, InGlobalData()};
-    ConfigValue<QString> CDRobotTempFolder{this, "Export", "CDRobotTempFolder", {}, InGlobalData()};
+    ConfigValue<QString> ExportPath{this, "Export", "Path", {}, PathSetting(InGlobalData())};
+    ConfigValue<QString> CDRobotTempFolder{
+        this, "Export", "CDRobotTempFolder", {}, PathSetting(InGlobalData())};
     ConfigValue<QString> CDCommand{this, "Export", "CD-Command", {}, InGlobalData()};
 
     // Raw images that other programs leave in a folder

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "frame/config/ConfigBase.h"
+#include "frame/config/ConfigPaths.h"
 #include "platform/DataFolder.h"
 
 // Last choices of the viewer, and switches that are set in the file only.
@@ -15,7 +16,7 @@ public:
     ConfigValue<QString> LastActiveTool{
         this, "ViewerInternal", "LastActiveTool", QStringLiteral("WindowLevel"), ToolThatCanBeRestored()};
     ConfigValue<QString> LastDicomDirDirectory{
-        this, "ViewerInternal", "LastDicomDirDirectory", {}, {KeptByDefaults}};
+        this, "ViewerInternal", "LastDicomDirDirectory", {}, PathSetting({KeptByDefaults})};
     ConfigValue<bool> CopyLatestFilterMakroDataToPatientCDTemplateFolder{
         this, "ViewerInternal", "CopyLatestFilterMakroDataToPatientCDTemplateFolder", true, {KeptByDefaults}};
     ConfigValue<bool> Dcm4cheDICOMDIR{this, "ViewerInternal", "dcm4cheDICOMDIR", false, {KeptByDefaults}};
