@@ -13,6 +13,8 @@
 
 #include <benchmark/benchmark.h>
 
+#include <unistd.h>
+
 inline constexpr int kSlices = 1000;
 
 // 512 x 512 pixels of 16 bits, in four series.
@@ -37,6 +39,7 @@ inline QStringList WriteSlices(const QString& folder)
         files << folder + QStringLiteral("/%1.dcm").arg(i);
         slice.SaveToFile(files.back());
     }
+    ::sync(); // else the disk is busy with them while time counts
     return files;
 }
 
