@@ -100,7 +100,7 @@ std::shared_ptr<IDataItem> MakeTiffItem(const ItemSource& source)
     const PixelDescription layout = ReadTiffInfo(source.fileName).layout;
     auto item = std::make_shared<TPictureItem>(source, layout, QStringLiteral("1.2.840.10008.1.2.4.???"),
         TAcquisitionStatus::acqUnloaded, LoadTiffFile);
-    item->SetPixelRange(0, 65535);
+    item->SetPixelRange(0, {0, 65535});
     return item;
 }
 

@@ -322,7 +322,7 @@ TEST_F(CodecFactories, TiffFilesOfManyWriters)
         if (!item)
             continue;
         EXPECT_EQ(item->GetPixelDescription().photometricInterpretation, c.photometric) << c.name;
-        EXPECT_EQ(item->GetMaxPixelValue(), 65535);
+        EXPECT_EQ(item->GetPixelRange(0).maximum, 65535);
         item->LoadBuffer(0);
         const ConstPixelBlockPtr pixels = item->AcquireBuffer(0);
         ASSERT_EQ(pixels != nullptr, !c.pixels.isEmpty()) << c.name;

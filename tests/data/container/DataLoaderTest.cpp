@@ -150,6 +150,26 @@ TEST_F(DataLoader, LoadNowFilesBeforeItReturns)
     EXPECT_EQ(m_loader.LoadNow({.fileName = "missing"}), TAcquisitionStatus::acqUnloaded);
 }
 
+TEST_F(DataLoader, RequestsLeaveTheListWhenTheyAreDone)
+{
+    const auto files = TLoadAction::CreateForFiles("a|b");
+    const auto dropped = TLoadAction::CreateForFiles("c|d");
+    const auto study = TLoadAction::CreateForStudy(1); // nobody knows how many images will come
+    for (const auto& action : {files, dropped, study})
+        GetLoadActions().Add(action);
+    m_loader.LoadNow({.fileName = "missing", .action = files});
+    m_loader.LoadNow({.fileName = MakeFile("P S A 1"), .action = study});
+    EXPECT_EQ(GetLoadActions().GetAll(), (std::vector{files, dropped, study}));
+    m_loader.LoadNow({.fileName = MakeFile("P S A 2"), .action = files});
+    EXPECT_EQ(GetLoadActions().GetAll(), (std::vector{dropped, study}));
+
+    for (int i = 3; i < 5; ++i)
+        m_loader.Load({.fileName = MakeFile("P S A " + QByteArray::number(i)), .action = dropped});
+    m_loader.CancelAll();
+    EXPECT_EQ(GetLoadActions().GetAll(), std::vector{study});
+    GetLoadActions().Clear();
+}
+
 TEST_F(DataLoader, SeriesTakeFreeAreasOfTheirPatient)
 {
     Load({"P S A 1", "P S B 2", "Q S C 3", "P S A 4", "P S D 5", "P S E 6"});
@@ -187,6 +207,14 @@ TEST_F(DataLoader, TheFirstShownImageMayLayOutTheWindow)
 TEST_F(DataLoader, MammogramsHangByTheirView)
 {
     Load({"P S A 1 MG 1", "P S B 2 MG 2", "P S C 3 MG 3", "P S D 4 MG 4", "P S E 5 MG 0"});
+    EXPECT_EQ(ShownSeries(), QStringList({"D", "C", "B", "A"}));
+
+    // An unknown view takes what is free, until the view comes that belongs there.
+    m_container->GetPatientsList().ClearAll();
+    Load({"P S E 5 MG 0", "P S A 1 MG 1", "P S D 4 MG 4", "P S B 2 MG 2"});
+    EXPECT_EQ(ShownSeries(), QStringList({"D", "E", "B", "A"}));
+    m_container->GetPatientsList().ClearAll();
+    Load({"P S E 5 MG 0", "P S A 1 MG 1", "P S D 4 MG 4", "P S B 2 MG 2", "P S C 3 MG 3"});
     EXPECT_EQ(ShownSeries(), QStringList({"D", "C", "B", "A"}));
 }
 
@@ -298,7 +326,7 @@ TEST_F(DataLoader, WhatTheUserAskedForComesToTheFront)
             requested << patient->GetIdentifiers().GetPatientID();
         }
     } listener;
-    m_container->AddEventSink(&listener);
+    const Subscription subscription = m_container->AddEventSink(&listener);
     const auto action = TLoadAction::CreateForFiles("a|b");
     action->SetShowWhenLoaded(true);
     m_loader.Load({.fileName = MakeFile("P S A 1"), .action = action});
@@ -307,7 +335,6 @@ TEST_F(DataLoader, WhatTheUserAskedForComesToTheFront)
     while (listener.requested.isEmpty() || action->IsPending())
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 10);
     m_loader.CancelAll();
-    m_container->RemoveEventSink(&listener);
     EXPECT_EQ(listener.requested.last(), "Q");
 }
 
@@ -325,12 +352,11 @@ TEST_F(DataLoader, WhoIsToldOfTheLastImageMayCancel)
         }
     } listener;
     listener.loader = &m_loader;
-    m_container->AddEventSink(&listener);
+    const Subscription subscription = m_container->AddEventSink(&listener);
     const auto action = TLoadAction::CreateForFiles("a");
     action->SetShowWhenLoaded(true);
     m_loader.Load({.fileName = MakeFile("P S A 1"), .action = action});
     while (!listener.hasCancelled)
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 10);
     m_loader.CancelAll();
-    m_container->RemoveEventSink(&listener);
 }
