@@ -155,7 +155,7 @@ void TSeriesArea::ViewRemoved(int index)
         RebuildSoon();
 }
 
-// The active view stays on the screen, and active.
+// The active view stays on the screen, and active; when it went, the place in the series.
 void TSeriesArea::ViewsChanged()
 {
     const auto series = m_connection ? m_connection->GetSeries() : nullptr;
@@ -164,7 +164,7 @@ void TSeriesArea::ViewsChanged()
     const IViewPort* active = ActiveViewPort();
     const int view =
         active && m_connection ? m_connection->GetViews().IndexOf(active->GetViewItem().get()) : -1;
-    m_position = PositionFor(std::max(0, view));
+    m_position = PositionFor(view >= 0 ? view : m_position);
     UpdateScrollBar();
     if (view < 0)
         return RebuildSoon();

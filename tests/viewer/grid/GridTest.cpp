@@ -496,6 +496,13 @@ TEST_F(Grid, KeepsTheActiveImageWhenTheSeriesIsSorted)
         EXPECT_EQ(gui->GetActiveViewItem(), view);
         EXPECT_TRUE(view->GetViewPort());
     }
+    area->ShowView(15);
+    {
+        const ViewsUpdate update(views);
+        views.RemoveView(*gui->GetActiveViewItem());
+    }
+    QCoreApplication::processEvents();
+    EXPECT_EQ(Shown(), std::vector({14, 15})) << "the place of the one that went";
 }
 
 TEST_F(Grid, AnImageOnTheFullScreenComesBackWhateverHappens)
