@@ -30,6 +30,9 @@ public:
     // views of the chosen scope when a view is given, and tells the filter's listeners in the main thread.
     virtual void Changed(IViewItem* view) = 0;
     virtual int GetChangeCount() const = 0;
+    // Another number after each change that the user made; copies keep it. What filters find out while they
+    // render, as a first window, leaves it.
+    virtual int GetUserRevision() const = 0;
 
     // Takes the start values from the view's image and becomes the view's setting.
     virtual void Reset(IViewItem& view) = 0;
@@ -63,13 +66,17 @@ public:
     virtual void ApplyToScope(IViewItem& view, const std::shared_ptr<IFilterSetting>& setting) = 0;
 };
 
-// Settings and view items that are stored in companion files.
+// Settings that stay with an image: the next view of it has them, and its companion files hold them.
 class IDataReadWrite
 {
 public:
     virtual ~IDataReadWrite() = default;
+    // The section is chosen. What lies in others of the file is the setting's own business.
     virtual void ReadData(IDataReader& reader) = 0;
+    // In any thread, while the setting may be changed. What isn't written anew stays in the file.
     virtual void WriteData(IDataWriter& writer) = 0;
+    // Empty: that named after the filter's GUID.
+    virtual QString GetSection() const { return {}; }
 };
 
 // Tool windows that show a filter's state; called in the main thread.

@@ -26,6 +26,7 @@
 #include "frame/users/LoginDialog.h"
 #include "frame/users/UserAccounts.h"
 #include "platform/DataFolder.h"
+#include "viewer/views/CompanionFiles.h"
 #include "viewer/views/DicomViewFactory.h"
 #include "viewer/views/FilterThread.h"
 #include "viewer/views/ViewRefresher.h"
@@ -75,6 +76,7 @@ void RegisterCoreServices()
     Services().Register<TPluginManager>(std::make_shared<TPluginManager>());
     Services().Register<TUserAccounts>(std::make_shared<TUserAccounts>());
     Services().Register<TFilterThreadV2>(std::make_shared<TFilterThreadV2>());
+    Services().Register<TCompanionFiles>(std::make_shared<TCompanionFiles>());
 }
 
 void LoadTexts()
@@ -162,6 +164,7 @@ void CloseWindowsAndData()
     const auto windows = GetViewerWindows();
     for (int i = 0; i < windows->GetCount(); ++i)
         windows->GetWindow(i)->GetSeriesGrid().ClearAll();
+    RequireService<TCompanionFiles>("TCompanionFiles")->Finalize(); // while it can still log
     const auto container = RequireService<IDataContainer2>("IDataContainer2");
     container->GetDataLoader().Shutdown();
     container->GetPatientsList().ClearAll();

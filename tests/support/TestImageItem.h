@@ -23,6 +23,7 @@ public:
     ItemIdentity identity;
     int instanceNumber = 0;
     QString modality;
+    QString pictureFolder;
     TDataset* dataset = nullptr;
 
     QString GetFileName() const override { return m_fileName; }
@@ -40,6 +41,8 @@ public:
     std::any& UserValue() override { return m_userValue; }
     std::any GetOwnerLink() const override { return m_ownerLink; }
     void SetOwnerLink(std::any link) override { m_ownerLink = std::move(link); }
+    ViewSettings& LastViewSettings() override { return m_lastViewSettings; }
+    QString GetPictureFolder() const override { return pictureFolder; }
     std::shared_ptr<IFullPath> GetFullPath() const override { return {}; }
     void SetFullPath(std::shared_ptr<IFullPath>) override { }
     QDateTime GetStudyDate() const override { return m_studyDate; }
@@ -76,6 +79,7 @@ private:
     DataItemOptions m_options;
     std::any m_userValue;
     std::any m_ownerLink;
+    ViewSettings m_lastViewSettings;
     QDateTime m_studyDate;
     QString m_studyRelation;
 };

@@ -80,14 +80,14 @@ std::shared_ptr<IViewItem> TSeries2SAConnection::MakeView(const TInstance& insta
         if (!view)
             throw Exception(QStringLiteral("Cannot create View from Dataitem."));
         view->SetOwner(m_area);
-        view->LoadState();
 
-        // All views of a series start as the first one lies in its tile.
+        // All views of a series start as the first one lies in its tile, unless they were left otherwise.
         const auto views = m_views.GetReadAccess();
         const auto placement =
             views.IsEmpty() ? nullptr : views[0]->FindFilterSetting(filterid::Transformation);
         if (placement)
             view->GetFilterSettings().PutSetting(placement->Clone());
+        view->LoadState();
         return view;
     } catch (const std::exception& error) {
         LogWarning(QStringLiteral("TSeries2SAConnection"), QString::fromUtf8(error.what()));

@@ -9,13 +9,12 @@
 
 void TIniPasses::BeginRead()
 {
-    if (datafile.isEmpty())
+    if (!content && datafile.isEmpty())
         throw Exception(QStringLiteral("Serializer.Datafile is empty."));
     if (!m_ini) {
-        const QString path = ResolvePath(datafile);
-        if (!QFileInfo(path).isFile())
+        if (!content && !QFileInfo(ResolvePath(datafile)).isFile())
             throw Exception(QStringLiteral("IniFile not found. (%1)").arg(datafile));
-        m_ini = TIniFile::Load(path);
+        m_ini = LoadContent();
     }
     ++m_reads;
 }
@@ -30,10 +29,10 @@ void TIniPasses::EndRead()
 
 void TIniPasses::BeginWrite()
 {
-    if (datafile.isEmpty())
+    if (!content && datafile.isEmpty())
         throw Exception(QStringLiteral("Invalid File path. (%1)").arg(datafile));
     if (!m_ini)
-        m_ini = TIniFile::Load(ResolvePath(datafile));
+        m_ini = LoadContent();
     if (m_writes++ == 0)
         m_stored = m_ini;
 }
@@ -86,6 +85,11 @@ const QString& TIniPasses::CheckSection() const
     return section;
 }
 
+TIniFile TIniPasses::LoadContent() const
+{
+    return content ? *content : TIniFile::Load(ResolvePath(datafile));
+}
+
 void TIniPasses::DropWritten()
 {
     m_ini = std::exchange(m_stored, std::nullopt);
@@ -100,10 +104,13 @@ void TIniPasses::CloseWhenDone()
 
 void TIniPasses::Store(const std::vector<Change>& changes)
 {
-    TIniFile stored = UpdateIniFile(ResolvePath(datafile), [&](TIniFile& fresh) {
+    const auto makeChanges = [&](TIniFile& fresh) {
         for (const Change& change : changes)
             change(fresh);
-    });
+    };
+    if (content)
+        makeChanges(*content);
+    TIniFile stored = content ? *content : UpdateIniFile(ResolvePath(datafile), makeChanges);
     if (m_ini)
         m_ini = std::move(stored);
 }

@@ -24,10 +24,12 @@ public:
     // Raises when no section is chosen.
     const QString& CheckSection() const;
 
+    TIniFile* content = nullptr; // used in place of the file
     QString datafile;
     QString section;
 
 private:
+    TIniFile LoadContent() const;
     void DropWritten();
     void CloseWhenDone();
     void Store(const std::vector<Change>& changes);

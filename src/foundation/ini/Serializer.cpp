@@ -14,6 +14,12 @@ TDataSerializer::TDataSerializer(const QString& datafile, const QString& section
     m_passes->section = section;
 }
 
+TDataSerializer::TDataSerializer(TIniFile& content)
+    : TDataSerializer()
+{
+    m_passes->content = &content;
+}
+
 TDataSerializer::~TDataSerializer() = default;
 
 void TDataSerializer::SetDatafile(const QString& path)

@@ -6,6 +6,7 @@
 #include <functional>
 #include <memory>
 
+class TIniFile;
 class TIniPasses;
 
 // Made for one load or save, or as the base of an object that is loaded and saved itself:
@@ -32,6 +33,8 @@ class TDataSerializer
 {
 public:
     explicit TDataSerializer(const QString& datafile = {}, const QString& section = {});
+    // Works on the content in place of a file. The content must live as long.
+    explicit TDataSerializer(TIniFile& content);
     virtual ~TDataSerializer();
     TDataSerializer(const TDataSerializer&) = delete;
     TDataSerializer& operator=(const TDataSerializer&) = delete;

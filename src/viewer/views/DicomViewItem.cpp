@@ -3,6 +3,7 @@
 #include "data/container/ViewsList.h"
 #include "filters/framework/DualBuffer.h"
 #include "filters/framework/FilterList.h"
+#include "filters/framework/FilterSetting.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
@@ -11,6 +12,7 @@
 #include "interfaces/DataItem.h"
 #include "interfaces/ResourceCtrl.h"
 #include "platform/MainThread.h"
+#include "viewer/views/CompanionFiles.h"
 #include "viewer/views/FilterThread.h"
 
 #include <QGuiApplication>
@@ -85,8 +87,31 @@ void TDicomViewItem::CreateBuffers()
 
 void TDicomViewItem::InitFilterSettings()
 {
+    const AutomaticChanges automatic;
     for (const auto& filter : GetFilterList()->Filters())
         filter->StartSetting(*this);
+}
+
+void TDicomViewItem::LoadState()
+{
+    if (const auto files = FindService<TCompanionFiles>())
+        files->Load(*this);
+    m_savedRevisions.clear();
+    for (const auto& setting : GetLastingSettings(*this))
+        m_savedRevisions.push_back(setting->GetUserRevision());
+}
+
+void TDicomViewItem::SaveState()
+{
+    FilterSettings changed = GetLastingSettings(*this);
+    std::erase_if(changed, [this](const auto& setting) {
+        const int revision = setting->GetUserRevision();
+        return revision == 0 || std::ranges::find(m_savedRevisions, revision) != m_savedRevisions.end();
+    });
+    if (const auto files = FindService<TCompanionFiles>())
+        files->Save(*this, changed);
+    for (const auto& setting : changed)
+        m_savedRevisions.push_back(setting->GetUserRevision());
 }
 
 std::shared_ptr<IImgBuffer> TDicomViewItem::AllocBuffer(const IDualBuffer& buffer) const
