@@ -1,6 +1,8 @@
 #include "filters/RegisterFilters.h"
 
+#include "filters/DrawingCommands.h"
 #include "filters/interaction/FilterAdapter.h"
+#include "filters/transform/OrientationCommands.h"
 #include "filters/transform/TransformTool.h"
 #include "filters/transform/ZoomCommands.h"
 #include "filters/windowlevel/WindowLevelModule.h"
@@ -20,5 +22,7 @@ void RegisterFilterTools()
 
     const auto manager = GetPluginManager();
     manager->AddCommands(ZoomCommands());
+    manager->AddCommands(OrientationCommands());
+    manager->AddCommands(DrawingCommands());
     manager->AddPanels({WindowLevelPanel()});
 }

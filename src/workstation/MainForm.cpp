@@ -1,5 +1,6 @@
 #include "workstation/MainForm.h"
 
+#include "data/container/OpenFiles.h"
 #include "data/container/TreeLevel.h"
 #include "database/records/CriticalImages.h"
 #include "foundation/services/Log.h"
@@ -49,25 +50,6 @@ void TMainForm::TakeRequest(InstanceRequest request, const QStringList& values)
     case InstanceRequest::Received:
         return ImageReceived(values);
     }
-}
-
-void TMainForm::OpenFiles(const QStringList& files)
-{
-    QStringList present;
-    for (const QString& file : files) {
-        if (QFileInfo(file).isFile())
-            present << file;
-        else
-            LogWarning(kSource, QStringLiteral("There is no file \"%1\".").arg(file));
-    }
-    if (present.isEmpty())
-        return;
-    const auto action = TLoadAction::CreateForFiles(present.join('|'));
-    action->SetShowWhenLoaded(true);
-    GetLoadActions().Add(action);
-    IDataLoader& loader = RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader();
-    for (const QString& file : present)
-        loader.Load({.fileName = file, .action = action, .options = DataItemOption::OpenedFile});
 }
 
 void TMainForm::ImageReceived(QStringList fields)

@@ -13,8 +13,6 @@ class TMainForm : public QObject
 public:
     explicit TMainForm(QObject* parent = nullptr);
 
-    // Shows these files. What isn't there is left out.
-    void OpenFiles(const QStringList& files);
     // Files an image into the image database, and shows it when somebody waits for it. The file is deleted
     // once it is stored; one that can't be stored is put aside.
     void ImportFile(const QString& file);

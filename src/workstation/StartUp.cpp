@@ -27,6 +27,7 @@
 #include "frame/users/UserAccounts.h"
 #include "platform/DataFolder.h"
 #include "viewer/views/CompanionFiles.h"
+#include "viewer/RegisterViewer.h"
 #include "viewer/views/DicomViewFactory.h"
 #include "viewer/views/FilterThread.h"
 #include "viewer/views/ViewRefresher.h"
@@ -112,6 +113,7 @@ void RegisterFactories()
     Services().Register<IViewFactory>(std::make_shared<TDicomViewFactory>());
     RegisterFilters();
     RegisterFilterTools();
+    RegisterViewerCommands();
     Services().Register(std::make_shared<TViewRefresher>());
 }
 

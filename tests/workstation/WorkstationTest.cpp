@@ -1,4 +1,5 @@
 #include "data/container/LoadActions.h"
+#include "data/container/OpenFiles.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Messages.h"
 #include "frame/services/ServiceAccessors.h"
@@ -60,7 +61,7 @@ TEST(Workstation, ShowsFilesStoresOthersAndEndsCleanly)
         StepList steps = WorkstationSteps(mainForm);
         steps.Start();
 
-        mainForm.OpenFiles(first + second + QStringList{folder.filePath("missing.dcm")});
+        OpenFiles(first + second + QStringList{folder.filePath("missing.dcm")});
         const auto viewCount = [](int area) {
             return static_cast<int>(Grid().GetSeriesArea(area)->GetViews().size());
         };
@@ -110,7 +111,7 @@ TEST(Workstation, BringsTheFirstOfTheOpenedSeriesToTheFront)
     steps.Start();
     const auto open = [&](const QStringList& files) {
         GetLoadActions().Clear();
-        mainForm.OpenFiles(files);
+        OpenFiles(files);
         const auto request = GetLoadActions().FindByFileName(files[0]);
         EXPECT_TRUE(WaitFor([&] { return !request->IsPending(); }));
         RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader().CancelAll(); // it has ended then

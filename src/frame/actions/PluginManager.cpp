@@ -2,19 +2,19 @@
 
 #include "foundation/services/Guarded.h"
 #include "foundation/texts/Texts.h"
+#include "frame/actions/CommandIcon.h"
 #include "frame/config/ApplicationConfiguration.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/ViewItem.h"
 
-#include <QIcon>
 #include <QShortcutEvent>
 
 namespace {
 
-QString TextOf(int number)
+QString TextOf(int number, const char* argument = "")
 {
-    return Translated('#' + QString::number(number));
+    return Translated('#' + QString::number(number)).replace(QLatin1String("%1"), QLatin1String(argument));
 }
 
 // What is active belongs to all windows; a command is given in one of them.
@@ -61,9 +61,9 @@ public:
         , m_window(window)
     {
         setObjectName(QLatin1String(command.name));
-        setText(TextOf(command.caption));
-        setToolTip(TextOf(command.hint));
-        setIcon(QIcon::fromTheme(QLatin1String(command.icon), QIcon(QLatin1String(command.icon))));
+        setText(TextOf(command.caption, command.argument));
+        setToolTip(TextOf(command.hint != 0 ? command.hint : command.caption, command.argument));
+        setIcon(CommandIcon(QLatin1String(command.icon)));
         setShortcuts(QKeySequence::listFromString(QLatin1String(command.keys)));
         setAutoRepeat(false);
         setCheckable(command.isChecked != nullptr);

@@ -15,6 +15,7 @@
 #include "viewer/grid/SeriesArea.h"
 #include "viewer/grid/SeriesGrid.h"
 #include "viewer/grid/SeriesPlacement.h"
+#include "viewer/window/CommandPlaces.h"
 #include "viewer/window/DockLayout.h"
 #include "viewer/window/ErrorIndicator.h"
 #include "viewer/window/StatusText.h"
@@ -22,6 +23,7 @@
 #include <QCloseEvent>
 #include <QDockWidget>
 #include <QLabel>
+#include <QMenu>
 #include <QMenuBar>
 #include <QScreen>
 #include <QStatusBar>
@@ -70,21 +72,14 @@ TViewerWindow::TViewerWindow(int tag, CloseEvent onClose)
         m_subscriptions.push_back(container->AddEventSink(this));
 }
 
-// A menu and a tool bar for each category of commands.
 void TViewerWindow::CreateMenusAndBars()
 {
-    std::map<std::string_view, std::pair<QMenu*, QToolBar*>> categories;
-    for (const Command& command : GetPluginManager()->GetCommands()) {
-        auto& [menu, bar] = categories[command.category];
-        if (!menu) {
-            const QString name = QLatin1String(command.category);
-            menu = menuBar()->addMenu(name);
-            bar = addToolBar(name);
-            bar->setObjectName(name);
-        }
-        QAction* const action = FindAction(command.guid);
-        menu->addAction(action);
-        bar->addAction(action);
+    FillMenuBar(*menuBar(), *this);
+    m_popupMenu = MakePopupMenu(*this, this);
+    for (const CommandPlace& place : CommandBars()) {
+        QToolBar* const bar = addToolBar(Translated('#' + QString::number(place.title)));
+        bar->setObjectName(QLatin1String(place.name));
+        ShowCommands(*bar, *this, QString::fromLatin1(place.commands).split(' '));
     }
 }
 
@@ -160,16 +155,6 @@ void TViewerWindow::closeEvent(QCloseEvent* event)
     });
     if (const auto windows = FindService<IViewerWindows>())
         windows->RemoveWindow(*this);
-}
-
-void TViewerWindow::keyPressEvent(QKeyEvent* event)
-{
-    if (!event->matches(QKeySequence::SelectAll))
-        return QMainWindow::keyPressEvent(event);
-    Guarded([] {
-        if (ISeriesArea* area = GetGUIManager()->GetFocusedSeriesArea())
-            area->SelectAll();
-    });
 }
 
 bool TViewerWindow::focusNextPrevChild(bool next)

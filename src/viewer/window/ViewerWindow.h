@@ -32,6 +32,7 @@ public:
     void ShowStatusText(const QString& text) override;
     QAction* FindAction(std::string_view command) const override;
     QDockWidget* FindPanel(std::string_view panel) const override;
+    QMenu* GetPopupMenu() const override { return m_popupMenu; }
     void Show() override;
     void BringToFront() override;
     void Close() override { close(); }
@@ -47,7 +48,6 @@ public:
 
 protected:
     void closeEvent(QCloseEvent* event) override;
-    void keyPressEvent(QKeyEvent* event) override;
     // Tab goes from one series area to the next.
     bool focusNextPrevChild(bool next) override;
 
@@ -62,5 +62,6 @@ private:
     TStatusText* m_statusText;
     QLabel* m_density; // both in the status bar
     TErrorIndicator* m_errors;
+    QMenu* m_popupMenu = nullptr;
     std::vector<Subscription> m_subscriptions;
 };
