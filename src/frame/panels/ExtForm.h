@@ -18,12 +18,12 @@ protected:
     virtual void ShowView(const std::shared_ptr<IViewItem>& view) = 0;
 
     void showEvent(QShowEvent* event) override;
+    void Refresh();
 
 private:
     QString GetListenerName() const override { return objectName(); }
     void ActiveViewPortChanged(IViewPort*, IViewPort*) override { Refresh(); }
     void ActiveSettingsChanged() override { Refresh(); }
-    void Refresh();
 
     Subscription m_subscription;
 };
