@@ -1,6 +1,7 @@
 // What the enhancement filters make of the pixels.
 
 #include "FakeView.h"
+#include "data/codecs/CodecFactories.h"
 #include "data/items/DicomDataFactory.h"
 #include "filters/enhancement/ContextVisionFilter.h"
 #include "filters/enhancement/HighPassFilter.h"
@@ -12,6 +13,8 @@
 #include "support/TestFiles.h"
 #include "support/TestImageItem.h"
 #include "support/TestLog.h"
+
+#include <QScopeGuard>
 
 #include <gtest/gtest.h>
 
@@ -61,11 +64,14 @@ std::shared_ptr<IImgBuffer> LoadPicture(const QString& path)
 
 TEST(UnsharpMask, EqualsAPlainReference)
 {
-    const ScopedService<IBufferAllocator> allocator(std::make_shared<TestBufferAllocator>());
+    TPluginServices::Instance().Register<IBufferAllocator>(std::make_shared<TestBufferAllocator>());
+    RegisterCodecFactories();
+    const auto ended = qScopeGuard([] { TPluginServices::Instance().Shutdown(); });
     const QString radiograph = SampleFile("compression/RG3_UNC.dcm");
     REQUIRE_SAMPLE(radiograph);
     const auto row = std::make_shared<TestBuffer>(7, 1, 2);
-    std::ranges::copy(std::to_array<std::uint16_t>({0, 9, 65535, 65535, 40, 40, 9}), row->GetWords(0).begin());
+    std::ranges::copy(
+        std::to_array<std::uint16_t>({0, 9, 65535, 65535, 40, 40, 9}), row->GetWords(0).begin());
     const struct
     {
         const char* name;
@@ -82,7 +88,8 @@ TEST(UnsharpMask, EqualsAPlainReference)
     };
     for (const auto& c : cases) {
         TestBuffer sharpened(c.source->GetWidth(), c.source->GetHeight(), 2);
-        ApplyUnsharpMask({.kernel = c.kernel, .gain = c.gain, .limit = double(c.limit)}, *c.source, sharpened);
+        ApplyUnsharpMask(
+            {.kernel = c.kernel, .gain = c.gain, .limit = double(c.limit)}, *c.source, sharpened);
         const auto expected = SharpenPlainly(*c.source, c.kernel, c.gain, c.limit);
         const auto* words = reinterpret_cast<const std::uint16_t*>(sharpened.GetMemory().data());
         EXPECT_TRUE(std::equal(expected.begin(), expected.end(), words)) << c.name;
@@ -141,7 +148,8 @@ TEST(FilterProperties, AreStoredAsMacrosHoldThem)
         WritePass pass(file.GetWriter());
         WriteProperties(file.GetWriter(), "F", properties);
         pass.Commit();
-        EXPECT_EQ(files.Section("macro.ini", "m"), QStringList(QString("F.Enhancement=") + c.written)) << c.name;
+        EXPECT_EQ(files.Section("macro.ini", "m"), QStringList(QString("F.Enhancement=") + c.written))
+            << c.name;
     }
 }
 
@@ -160,11 +168,14 @@ TEST(ContextVision, PassesImagesUnchangedWhenSomethingFails)
     const ScopedService<ILogMessage> logging(log);
     const ConfigFiles program;
     FakeView view;
-    view.item = std::make_shared<TestImageItem>(PixelDescription{.rows = 1, .columns = 2, .bitsStored = 12});
+    PixelDescription pixels;
+    pixels.bitsStored = 12;
+    view.item = std::make_shared<TestImageItem>(pixels);
     TestBuffer source(2, 1, 2);
     std::ranges::copy(std::to_array<std::uint16_t>({1, 4000}), source.GetWords(0).begin());
     const auto enhance = [&](TContextVisionFilter& filter, const char* parameterFile) {
-        const auto setting = std::dynamic_pointer_cast<TContextVisionFilterSetting>(filter.CreateFilterSetting());
+        const auto setting =
+            std::dynamic_pointer_cast<TContextVisionFilterSetting>(filter.CreateFilterSetting());
         setting->SetValues({parameterFile});
         TestBuffer result(2, 1, 2);
         EXPECT_TRUE(filter.ApplyFilter(&view, &source, result, setting.get()));

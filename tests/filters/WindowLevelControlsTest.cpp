@@ -6,6 +6,7 @@
 #include "filters/windowlevel/WindowLevelPresets.h"
 #include "support/ConfigFiles.h"
 
+#include <QCoreApplication>
 #include <QMouseEvent>
 
 #include <gtest/gtest.h>
@@ -65,7 +66,8 @@ TEST(WindowLevelBar, HasSmallStepsInSmallRanges)
     TWindowLevelBar bar(nullptr);
     bar.resize(44, 332);
     GreyWindow shown;
-    QObject::connect(&bar, &TWindowLevelBar::WindowChanged, [&](const GreyWindow& window) { shown = window; });
+    QObject::connect(
+        &bar, &TWindowLevelBar::WindowChanged, [&](const GreyWindow& window) { shown = window; });
     bar.SetValues({.low = 0, .high = 1, .window = {0.5, 0.5}, .leastWidth = 0.001});
     Drag(bar, {30, 3}, {30, 3});
     EXPECT_DOUBLE_EQ(shown.centre, 0.51);
@@ -100,8 +102,8 @@ TEST(WindowLevelPresets, AreReadWhateverTheirNumbers)
         "Preset#007.Caption=Part\r\nPreset#007.Window=0,5\r\nPreset#007.Center=0.25\r\n");
     TWindowLevelPresets presets;
     presets.LoadFromFile(files.Path("presets.ini"));
-    EXPECT_EQ(presets.Presets.Get(),
-        (std::vector<TPresetItem>{{"Lung", {1500, -600}}, {"Part", {0.5, 0.25}}}));
+    EXPECT_EQ(
+        presets.Presets.Get(), (std::vector<TPresetItem>{{"Lung", {1500, -600}}, {"Part", {0.5, 0.25}}}));
 
     presets.Presets = {};
     presets.SaveToFile(files.Path("presets.ini"));

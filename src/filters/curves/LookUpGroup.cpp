@@ -1,5 +1,6 @@
 #include "filters/curves/LookUpGroup.h"
 
+#include "filters/ChosenButton.h"
 #include "filters/ToolWindow.h"
 #include "filters/curves/LutForm.h"
 #include "filters/windowlevel/ActiveWindow.h"
@@ -19,6 +20,8 @@ namespace {
 
 constexpr int kDynamicSteps = 32; // of the slider, for each doubling of the bend
 constexpr int kColumns = 8;
+constexpr int kMargin = 6;
+constexpr int kSpacing = 4;
 constexpr DicomTag kLutExplanation = 0x00283003;
 
 void Change(const std::function<void(WindowLevelValues&)>& change)
@@ -52,6 +55,8 @@ TLookUpGroup::TLookUpGroup(QWidget* parent)
     , m_tables(new QComboBox(this))
 {
     auto* grid = new QGridLayout(this);
+    grid->setContentsMargins(kMargin, kMargin, kMargin, kMargin);
+    grid->setSpacing(kSpacing);
     AddCurves(*grid);
     AddDynamic(*grid);
     m_tables->setToolTip(QStringLiteral("#10206"));
@@ -118,7 +123,7 @@ void TLookUpGroup::ShowView(const std::shared_ptr<IViewItem>& view)
     const bool usesCurve = setting && !UsesTable();
     for (QAbstractButton* button : m_curves->buttons()) {
         button->setEnabled(usesCurve);
-        button->setChecked(m_curves->id(button) == values.lutNumber);
+        ShowChosen(static_cast<QToolButton&>(*button), m_curves->id(button) == values.lutNumber);
     }
     const int position = qRound(values.dynamic * kDynamicSteps);
     const QSignalBlocker blocker(m_dynamic);
@@ -141,7 +146,7 @@ void TLookUpGroup::ShowTables(const std::shared_ptr<IViewItem>& view, int chosen
         m_tables->addItems(names);
     }
     m_tables->setCurrentIndex(chosen < names.size() ? chosen : 0);
-    m_tables->setEnabled(names.size() > 1);
+    m_tables->setVisible(names.size() > 1);
 }
 
 // The straight line can't be changed: the first curve takes its place.

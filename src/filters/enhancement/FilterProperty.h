@@ -24,7 +24,7 @@ struct FilterProperty
     };
 
     QString name; // in files
-    QString caption;
+    QString caption{};
     bool isWhole = false; // a whole number
     double value = 0;
     double minimum = 0;

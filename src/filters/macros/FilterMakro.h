@@ -16,7 +16,7 @@ struct FilterMakro
     QString sectionName; // its key
     QString name;
     QString hint{};
-    QString category{};   // the page of its button
+    QString category{}; // the page of its button
     int lutNumber = -1; // of the curve that goes with it; others than 1 to 8: the straight line
     std::vector<Step> steps{};
 };

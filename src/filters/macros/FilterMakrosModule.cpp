@@ -17,7 +17,7 @@ TFilterMakrosModule::TFilterMakrosModule(QWidget* parent)
     , m_lookUp(new TLookUpGroup(this))
 {
     setObjectName(QStringLiteral("FilterMakrosModule"));
-    auto* layout = new QVBoxLayout(this);
+    auto* layout = new QVBoxLayout(AddScrolledContent());
     layout->addWidget(m_pages);
     layout->addLayout(m_strengths);
     layout->addWidget(m_lookUp);

@@ -1,5 +1,6 @@
 #include "filters/macros/MakroPages.h"
 
+#include "filters/ChosenButton.h"
 #include "filters/macros/FilterMakroConfig.h"
 #include "filters/macros/FilterMakroFilter.h"
 #include "foundation/services/Guarded.h"
@@ -17,7 +18,6 @@ namespace {
 constexpr int kColumns = 2;
 constexpr int kSpacing = 3;
 constexpr int kButtonHeight = 27;
-constexpr QColor kShownColour(255, 222, 110);
 const QString kStandardMark = QStringLiteral("* ");
 
 std::vector<std::shared_ptr<IViewItem>> ViewsToChange()
@@ -135,18 +135,12 @@ void TMakroPages::UpdateButtons()
     for (const Button& button : m_buttons) {
         const auto makro = GetFilterMakroList()->FindBySectionName(button.sectionName);
         const bool isStandard = makro && IsStandard(*makro);
-        const bool isShown = button.sectionName == m_shown;
         if (isStandard)
             standardPage = button.widget->parentWidget();
         QFont style = font();
-        style.setBold(isShown || isStandard);
-        style.setItalic(isShown);
+        style.setBold(isStandard);
         button.widget->setFont(style);
-        QPalette colours = palette();
-        if (isShown)
-            colours.setColor(QPalette::ButtonText, kShownColour);
-        button.widget->setPalette(colours);
-        button.widget->setChecked(isShown);
+        ShowChosen(*button.widget, button.sectionName == m_shown);
     }
     for (int i = 0; i < count(); ++i)
         setTabText(i, (widget(i) == standardPage ? kStandardMark : QString()) + widget(i)->objectName());

@@ -77,7 +77,7 @@ TWindowLevelModule::TWindowLevelModule(QWidget* parent)
     , m_presetsChanged(WindowLevelPresets().Attach(this))
 {
     setObjectName(QStringLiteral("WindowLevelModule"));
-    auto* layout = new QGridLayout(this);
+    auto* layout = new QGridLayout(AddScrolledContent());
     layout->addWidget(MakeBar(), 0, 0);
     layout->addWidget(MakeWindowFields(), 0, 1);
     layout->addWidget(m_lookUp, 1, 0, 1, 2);
@@ -205,8 +205,8 @@ void TWindowLevelModule::ShowValues(const IViewItem& view, const WindowLevelValu
     const bool isMonochrome1 =
         image->GetPixelDescription().photometricInterpretation == QLatin1String("MONOCHROME1");
     m_bar->SetValues({low, high, m_shown, precision, isMonochrome1 != values.inverse});
-    m_highest->setText(QString::number(high));
-    m_lowest->setText(QString::number(low));
+    m_highest->setText(QString::number(m_rescale.Rounded(high)));
+    m_lowest->setText(QString::number(m_rescale.Rounded(low)));
     m_window->setMinimum(precision);
     ShowValue(*m_window, values.window, precision);
     ShowValue(*m_level, values.level, precision);

@@ -22,7 +22,8 @@ int CVIESetProgressCallback(void*, int (*progress)(double))
     return progress(0) == 1 ? 0 : 1;
 }
 
-int CVIEEnhance(void*, const std::uint16_t* source, std::uint16_t* destination, int width, int height, int, int, int)
+int CVIEEnhance(
+    void*, const std::uint16_t* source, std::uint16_t* destination, int width, int height, int, int, int)
 {
     for (int i = 0; i < width * height; ++i)
         destination[i] = static_cast<std::uint16_t>(~source[i]);

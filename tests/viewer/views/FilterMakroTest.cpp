@@ -6,10 +6,13 @@
 #include "filters/enhancement/HighPassFilter.h"
 #include "filters/enhancement/NoiseReductionFilter.h"
 #include "filters/macros/FilterMakroFilter.h"
+#include "filters/macros/MakroPages.h"
 #include "filters/windowlevel/WindowLevelSetting.h"
+#include "frame/gui/GUIManager.h"
 #include "support/ConfigFiles.h"
 #include "support/StandardFilters.h"
 #include "support/TestFiles.h"
+#include "support/TestViews.h"
 #include "viewer/views/DicomViewItem.h"
 #include "viewer/views/StateFiles.h"
 
@@ -43,6 +46,7 @@ protected:
     {
         TPluginServices& services = TPluginServices::Instance();
         services.Register<IBufferAllocator>(std::make_shared<TBufferAllocator>());
+        services.Register<IGUIManager>(std::make_shared<TGUIManager>());
         services.Register<ILUTContainer>(m_curves);
         services.Register<IFilter>(std::make_shared<THighPassFilter>());
         services.Register<IFilter>(std::make_shared<TNoiseReductionFilter>());
@@ -155,11 +159,16 @@ TEST_F(FilterMakros, FollowTheirSliders)
     const QImage usual = Render(*view);
     auto stronger = std::make_shared<FilterMakro>(*sharpen);
     stronger->steps.front().properties.back().relative->percent = 50;
-    TuneFilterMakro(*view, stronger);
+    TestViewPort viewPort;
+    viewPort.item = view;
+    FindService<IGUIManager>()->SetActiveViewPort(&viewPort);
+    TuneActiveMakro(stronger);
     EXPECT_NE(Render(*view), usual);
+    EXPECT_EQ(m_makros->FindByName("Sharpen"), stronger);
 
     const auto other = Open();
-    TuneFilterMakro(*other, stronger);
+    viewPort.item = other;
+    TuneActiveMakro(sharpen);
     EXPECT_FALSE(GetFilterMakro(*other)) << "only views that have it";
 }
 
