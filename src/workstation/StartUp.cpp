@@ -19,7 +19,6 @@
 #include "frame/config/folders/OfflineCache.h"
 #include "frame/config/folders/Paths.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
-#include "frame/config/viewer/ViewerInternalConfig.h"
 #include "frame/gui/GUIManager.h"
 #include "frame/services/ServiceAccessors.h"
 #include "frame/startup/Skin.h"
@@ -193,7 +192,11 @@ StepList WorkstationSteps(TMainForm& mainForm)
         {"User accounts", LoadAccounts},
         {"Services", [] { Services().InitializeAll(); }},
         {"Configuration", [] { ApplicationConfiguration().EnsureLoaded(); }},
-        {"Skin", [] { ApplySkin(Config<TViewerInternalConfig>().SkinName); }},
+        {"Skin",
+            [] {
+                ApplySkin(
+                    GUIConfig().ReadStringValue(QStringLiteral("Config"), QStringLiteral("SkinName"), {}));
+            }},
         {"Processors", LimitProcessors},
         {"Login", Login},
         {"Viewer window", OpenFirstWindow, CloseWindowsAndData},

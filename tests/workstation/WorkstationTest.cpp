@@ -79,8 +79,9 @@ TEST(Workstation, ShowsFilesStoresOthersAndEndsCleanly)
         file.write("no image");
         file.close();
         mainForm.TakeRequest(InstanceRequest::Import, {image, damaged});
-        EXPECT_TRUE(WaitFor([&] { return !QFile::exists(image) && !QFile::exists(damaged); }));
-        EXPECT_TRUE(QFile::exists(GetApplication()->GetCriticalImagesDir() + "damaged.dcm"));
+        EXPECT_TRUE(
+            WaitFor([&] { return QFile::exists(GetApplication()->GetCriticalImagesDir() + "damaged.dcm"); }));
+        EXPECT_FALSE(QFile::exists(image) || QFile::exists(damaged));
 
         // A received image is shown when somebody waits for its study, and only then.
         const QStringList received = MakeSeries(folder, 3, 2);
@@ -99,6 +100,54 @@ TEST(Workstation, ShowsFilesStoresOthersAndEndsCleanly)
         QFile::remove(GetExeDir() + "CriticalImages/damaged.dcm");
         GetLoadActions().Clear();
     }
+}
+
+// Other programs write the next image over the last as soon as that one is taken, on any drive, and also
+// while the workstation starts.
+TEST(Workstation, StoresEveryImageThatIsSentUnderAReusedName)
+{
+    const QTemporaryDir runtime;
+    qputenv("XDG_RUNTIME_DIR", runtime.path().toUtf8());
+    const QTemporaryDir folder;
+    const QTemporaryDir otherDrive("/dev/shm/test_workstation-XXXXXX");
+    const QStringList images = MakeSeries(folder, 7, 60);
+
+    TMainForm mainForm;
+    TInstanceChannel channel;
+    ASSERT_TRUE(channel.Listen());
+    QObject::connect(&channel, &TInstanceChannel::Requested, &mainForm, &TMainForm::TakeRequest);
+    const auto send = [&](const QStringList& files, const QString& reused) {
+        std::atomic<bool> hasEnded = false;
+        std::jthread sender([&] {
+            for (const QString& file : files) {
+                QFile source(file);
+                QFile target(reused);
+                EXPECT_TRUE(source.open(QFile::ReadOnly) && target.open(QFile::WriteOnly));
+                target.write(source.readAll());
+                target.close();
+                EXPECT_TRUE(TInstanceChannel::Send(InstanceRequest::Import, {reused}));
+            }
+            hasEnded = true;
+        });
+        EXPECT_TRUE(WaitFor([&] { return hasEnded.load(); }));
+    };
+    StepList steps = WorkstationSteps(mainForm);
+    send(images.mid(0, 20), folder.filePath("image.dcm"));
+    steps.Start();
+    send(images.mid(20, 20), folder.filePath("image.dcm"));
+    send(images.mid(40), otherDrive.filePath("image.dcm"));
+
+    const auto countStored = [] {
+        int count = 0;
+        GetDataBase()->ForEachImage({.seriesInstanceUID = "1.2.3.7"},
+            [&](const QString& file, const QString&, const QString&, const QString&) {
+                count += QFile::exists(file);
+            });
+        return count;
+    };
+    EXPECT_TRUE(WaitFor([&] { return countStored() == images.size(); })) << countStored();
+    steps.Stop();
+    EXPECT_TRUE(QDir(DataPath(kImportFolder)).isEmpty() && QDir(otherDrive.path()).isEmpty());
 }
 
 TEST(Workstation, BringsTheFirstOfTheOpenedSeriesToTheFront)

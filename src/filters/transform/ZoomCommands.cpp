@@ -58,11 +58,5 @@ std::vector<Command> ZoomCommands()
             .icon = "zoom-select",
             .needs = CommandNeeds::Image,
             .run = ShowTrueSize},
-        {.guid = "{086EA02B-D5A5-4F7D-9409-56B530D00A58}",
-            .name = "actFullScreen",
-            .category = "Zoom",
-            .caption = 7385,
-            .hint = 7386,
-            .icon = "view-fullscreen"},
     };
 }

@@ -7,6 +7,7 @@
 #include "interfaces/DataContainer.h"
 #include "interfaces/DataItem.h"
 #include "viewer/grid/Colours.h"
+#include "viewer/grid/FullScreen.h"
 #include "viewer/grid/PixelValue.h"
 #include "viewer/grid/ViewPort.h"
 
@@ -134,11 +135,21 @@ void TSeriesArea::ViewRemoved(int index)
         RebuildSoon();
 }
 
+// The active view stays on the screen, and active.
 void TSeriesArea::ViewsChanged()
 {
-    m_position = 0;
+    const auto series = m_connection ? m_connection->GetSeries() : nullptr;
+    if (series && IsEmpty())
+        series->Disconnect(this);
+    const IViewPort* active = ActiveViewPort();
+    const int view =
+        active && m_connection ? m_connection->GetViews().IndexOf(active->GetViewItem().get()) : -1;
+    m_position = PositionFor(std::max(0, view));
     UpdateScrollBar();
-    RebuildSoon();
+    if (view < 0)
+        return RebuildSoon();
+    Rebuild();
+    SetActiveViewPort(GetViewPort(view - m_position));
 }
 
 void TSeriesArea::ViewsCleared()
@@ -251,8 +262,23 @@ void TSeriesArea::TilesChanged()
     else
         UpdateScrollBar(); // the same tiles may stand in other rows
     for (TViewPort* viewPort : m_viewPorts)
-        viewPort->setGeometry(m_layout.GetTiles()[viewPort->GetIndex()]);
+        if (viewPort->parentWidget() == this)
+            viewPort->setGeometry(m_layout.GetTiles()[viewPort->GetIndex()]);
     update(); // the gaps
+}
+
+void TSeriesArea::TakeBack(TViewPort& viewPort)
+{
+    viewPort.setParent(this);
+    viewPort.setGeometry(m_layout.GetTiles()[std::min(viewPort.GetIndex(), m_layout.GetTileCount() - 1)]);
+    viewPort.show();
+    viewPort.setFocus();
+}
+
+int TSeriesArea::PositionFor(int view) const
+{
+    const int columns = m_layout.GetColumns();
+    return view < GetViewPortCount() ? 0 : std::min(view / columns, HiddenRows()) * columns;
 }
 
 // The view that the user works on stays on the screen, and active.
@@ -266,9 +292,7 @@ void TSeriesArea::ChangeViewPorts()
     while (GetViewPortCount() < m_layout.GetTileCount())
         AddViewPort();
 
-    const int firstView = activeView >= 0 && activeView < GetViewCount() ? activeView : m_position;
-    const int columns = m_layout.GetColumns();
-    m_position = firstView < GetViewPortCount() ? 0 : std::min(firstView / columns, HiddenRows()) * columns;
+    m_position = PositionFor(activeView >= 0 && activeView < GetViewCount() ? activeView : m_position);
     UpdateScrollBar();
     Rebuild();
 
@@ -299,6 +323,7 @@ void TSeriesArea::RemoveViewPort()
 {
     TViewPort* const viewPort = m_viewPorts.back();
     m_viewPorts.pop_back();
+    TFullScreen::GiveBack(*viewPort);
     if (viewPort->GetActive())
         SetActiveViewPort(nullptr);
     viewPort->Detach();
@@ -489,12 +514,6 @@ void TSeriesArea::KeyDown(IViewPort& sender, QKeyEvent& event)
         break;
     case Qt::Key_Down:
         hasFrames ? StepFrames(*view, 1) : StepActive(columns);
-        break;
-    case Qt::Key_PageUp:
-        ScrollBy(-m_layout.GetRows());
-        break;
-    case Qt::Key_PageDown:
-        ScrollBy(m_layout.GetRows());
         break;
     case Qt::Key_Home:
         ShowView(0);

@@ -55,6 +55,8 @@ public:
 
     void Clear() override;
     void Stop() override { } // nothing plays yet
+    // A viewport that was shown elsewhere is in its place again.
+    void TakeBack(TViewPort& viewPort);
     // Gives up series and viewports for good.
     void Detach();
 
@@ -85,6 +87,7 @@ private:
 
     void TilesChanged();
     void ChangeViewPorts();
+    int PositionFor(int view) const; // with which a view is on the screen
     void AddViewPort();
     void RemoveViewPort();
     void PlaceTiles();

@@ -78,6 +78,15 @@ void TViewPort::Invalidate()
         QMetaObject::invokeMethod(this, qOverload<>(&QWidget::update), Qt::QueuedConnection);
 }
 
+// The keypad moves the image; without this its digits would be the keys of commands.
+bool TViewPort::event(QEvent* event)
+{
+    if (event->type() == QEvent::ShortcutOverride
+        && static_cast<QKeyEvent*>(event)->modifiers().testFlag(Qt::KeypadModifier))
+        event->accept();
+    return QWidget::event(event);
+}
+
 void TViewPort::paintEvent(QPaintEvent*)
 {
     QPainter painter(this);

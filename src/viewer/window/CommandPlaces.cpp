@@ -3,12 +3,11 @@
 #include "foundation/texts/Texts.h"
 #include "frame/actions/PluginManager.h"
 #include "interfaces/Viewer.h"
+#include "viewer/window/CommandBar.h"
 
 #include <QMenuBar>
 
 namespace {
-
-const QString kNewGroup = QStringLiteral("|");
 
 constexpr CommandPlace kMenus[] = {
     {"mmiFile", 1014,
@@ -35,7 +34,7 @@ constexpr CommandPlace kMenus[] = {
         "actShowStack actShowMeasurements actShowFilterMakro actShowScan actShowVideo actShowCyclopus |",
         "Measurements"},
     {"mmiSystem", 1026,
-        "actSetup actUserAccountsDlg | actLog actLogfile DataContainerInfo | actDBDeleteLog"
+        "actSetup actUserAccountsDlg | actLog DataContainerInfo | actDBDeleteLog"
         " cmdDBIntegrityCheck",
         "GUI Windows"},
     {"mmiHelp", 1048, "btnShowHelp btnOnlineSupport | btnAbout"},
@@ -88,14 +87,6 @@ QString TitleOf(const CommandPlace& place)
 QStringList CommandsOf(const CommandPlace& place)
 {
     return QString::fromLatin1(place.commands).split(' ', Qt::SkipEmptyParts);
-}
-
-const Command* FindCommand(const QString& name)
-{
-    const auto& commands = GetPluginManager()->GetCommands();
-    const auto found = std::ranges::find_if(commands,
-        [&](const Command& c) { return name == QLatin1String(c.name) || name == QLatin1String(c.guid); });
-    return found == commands.end() ? nullptr : &*found;
 }
 
 const CommandPlace* FindSubmenu(const QString& name)
@@ -159,7 +150,7 @@ void FillMenu(QMenu& menu, const CommandPlace& place, const IViewerWindow& windo
             auto* child = new QMenu(TitleOf(*submenu), &menu);
             FillMenu(*child, *submenu, window);
             actions.Add(child->menuAction());
-        } else if (const Command* command = FindCommand(name)) {
+        } else if (const Command* command = GetPluginManager()->FindCommand(name)) {
             actions.Add(window.FindAction(command->guid));
         }
     }
@@ -186,32 +177,21 @@ QMenu* MakePopupMenu(const IViewerWindow& window, QWidget* parent)
     auto* menu = new QMenu(parent);
     QObject::connect(menu, &QMenu::aboutToShow, menu, [menu, &window] {
         menu->clear();
-        GroupedActions actions(*menu);
-        for (const QString& name : CommandsOf(kPopup)) {
-            const Command* command = FindCommand(name);
-            QAction* action = command ? window.FindAction(command->guid) : nullptr;
-            if (name == kNewGroup)
-                actions.BeginGroup();
-            else if (action && action->isEnabled())
-                actions.Add(action);
-        }
+        AddActions(*menu, window, CommandsOf(kPopup),
+            [&](const Command& command) { return window.FindAction(command.guid)->isEnabled(); });
     });
     return menu;
 }
 
-void ShowCommands(QWidget& bar, const IViewerWindow& window, const QStringList& commands)
+void AddActions(QWidget& widget, const IViewerWindow& window, const QStringList& commands,
+    const std::function<bool(const Command&)>& condition)
 {
-    for (QAction* action : bar.actions()) {
-        bar.removeAction(action);
-        if (action->isSeparator())
-            action->deleteLater();
-    }
-    GroupedActions actions(bar);
+    GroupedActions actions(widget);
     for (const QString& name : commands) {
-        const Command* command = FindCommand(name);
+        const Command* command = GetPluginManager()->FindCommand(name);
         if (name == kNewGroup)
             actions.BeginGroup();
-        else if (command && command->run)
+        else if (command && condition(*command))
             actions.Add(window.FindAction(command->guid));
     }
 }

@@ -1,10 +1,11 @@
 // Which command stands in which menu and on which bar of a viewer window.
 #pragma once
 
+#include "frame/actions/Command.h"
+
 #include <QStringList>
 
 #include <span>
-#include <string_view>
 
 class IViewerWindow;
 class QMenu;
@@ -29,6 +30,6 @@ void FillMenuBar(QMenuBar& bar, const IViewerWindow& window);
 // For the right click on an image: what can be done with it now.
 QMenu* MakePopupMenu(const IViewerWindow& window, QWidget* parent);
 
-// The widget shows these commands in place of those it has: names or GUIDs, and "|" before a new group.
-// Unknown ones and those without function are left out.
-void ShowCommands(QWidget& bar, const IViewerWindow& window, const QStringList& commands);
+// Adds commands, given by name or GUID, that fulfil the condition. "|" begins a group; none is empty.
+void AddActions(QWidget& widget, const IViewerWindow& window, const QStringList& commands,
+    const std::function<bool(const Command&)>& condition);

@@ -4,6 +4,7 @@
 #include "interfaces/Viewer.h"
 #include "viewer/grid/HangingProtocol.h"
 #include "viewer/grid/SeriesPlacement.h"
+#include "viewer/window/LayoutDialog.h"
 
 #include <QGuiApplication>
 
@@ -157,6 +158,7 @@ std::vector<Command> LayoutCommands()
         .name = "actLayoutDlg",
         .category = "Layout",
         .caption = 7552,
-        .icon = "view-group"});
+        .icon = "view-group",
+        .run = [](const CommandContext& c) { TLayoutDialog(c.window).exec(); }});
     return commands;
 }

@@ -86,3 +86,11 @@ std::vector<Command> PanelCommands()
     std::ranges::transform(kPanels, std::back_inserter(commands), CommandOf);
     return commands;
 }
+
+std::string_view LastToolPanel()
+{
+    const QString tool = ViewerInternalConfig().LastActiveTool;
+    const auto row = std::ranges::find_if(
+        kPanels, [&](const PanelRow& panel) { return tool == QLatin1String(panel.tool); });
+    return row == std::end(kPanels) ? std::string_view() : row->panel;
+}

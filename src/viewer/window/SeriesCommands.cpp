@@ -2,10 +2,14 @@
 
 #include "data/container/PatientTree.h"
 #include "data/container/SeriesConnection.h"
+#include "data/container/SplitByTime.h"
+#include "foundation/texts/Texts.h"
 #include "frame/actions/ConfigSwitch.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
+#include "frame/services/ServiceAccessors.h"
 #include "interfaces/ViewItem.h"
-#include "interfaces/Viewer.h"
+
+#include <QInputDialog>
 
 namespace {
 
@@ -32,8 +36,12 @@ void ShowNeighbour(const CommandContext& context, int step)
     const auto list = study->GetReadAccess();
     for (int i = study->IndexOf(shown.get()) + step; i >= 0 && i < list.Count(); i += step)
         if (!list[i]->GetConnection() && HasSomethingToShow(*list[i])) {
+            const auto gui = GetGUIManager();
+            IViewPort* const active = gui->GetActiveViewPort();
             list[i]->Connect(context.area);
-            return context.area->GetViewPort(0)->SetFocus();
+            if (active->GetViewItem()) // else the first one is active now
+                gui->SetActiveViewPort(active);
+            return;
         }
 }
 
@@ -51,6 +59,24 @@ void RemoveSelected(const CommandContext& context)
             view->SaveState();
             view->InitDestroy();
         }
+}
+
+int splitLimit = 10; // seconds
+
+void SplitSeries(const CommandContext& context)
+{
+    const auto connection = context.area->GetConnection();
+    const auto series = connection ? connection->GetSeries() : nullptr;
+    if (!series)
+        return;
+    for (const auto& part : SplitByTime(*series, splitLimit))
+        part->Connect(context.area->GetSeriesGrid()->GetFirstEmptySeriesArea());
+}
+
+void AskForSplitLimit(const CommandContext& context)
+{
+    splitLimit = QInputDialog::getInt(context.window.GetWidget(), Translated(QStringLiteral("#10645")),
+        Translated(QStringLiteral("#10647")), splitLimit, 1, 10000);
 }
 
 // Sorting
@@ -117,7 +143,14 @@ std::vector<Command> SeriesCommands()
             .category = "GUI",
             .caption = 10645,
             .icon = "split",
-            .needs = CommandNeeds::Series},
+            .needs = CommandNeeds::Series,
+            .run = SplitSeries},
+        {.guid = "{8C827440-E388-428C-BEE5-DECEC59203FE}",
+            .name = "cmdSplitSerieLimit",
+            .category = "Serieshandling",
+            .caption = 50581,
+            .icon = "chronometer",
+            .run = AskForSplitLimit},
         {.guid = "{E0341FB0-7F8D-421C-B279-15022F8CAA34}",
             .name = "actSelectSAAll",
             .category = "GUI",

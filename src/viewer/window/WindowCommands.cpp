@@ -7,6 +7,9 @@
 #include "frame/services/ServiceAccessors.h"
 #include "frame/startup/AboutDialog.h"
 #include "frame/users/UserDialogs.h"
+#include "viewer/grid/ViewPort.h"
+#include "viewer/window/ContainerInfo.h"
+#include "viewer/window/ViewerWindow.h"
 
 #include <QDesktopServices>
 #include <QFileDialog>
@@ -18,6 +21,11 @@ namespace {
 
 const char kFileKinds[] = "All (*);;Dicom (*.dcm);;JPEG (*.jpg *.jpeg);;JPEG2000 (*.jp2 *.j2k);;"
                           "TIF (*.tif *.tiff);;BMP (*.bmp)";
+
+TViewerWindow& WindowOf(const CommandContext& context)
+{
+    return dynamic_cast<TViewerWindow&>(context.window);
+}
 
 void ChooseFiles(const CommandContext& context)
 {
@@ -37,6 +45,15 @@ void OpenWindow(const CommandContext&)
     IViewerWindow& window = windows->CreateViewerWindow();
     window.SetWindowName(QStringLiteral("Window%1").arg(window.GetWindowTag(), 2, 10, QLatin1Char('0')));
     window.Show();
+}
+
+// In the window that the active image belongs to
+void ShowFullScreen(const CommandContext& context)
+{
+    IViewPort* const viewPort = context.view->GetViewPort();
+    const ISeriesGrid* grid = viewPort ? viewPort->GetSeriesArea()->GetSeriesGrid() : nullptr;
+    if (auto* window = grid ? dynamic_cast<TViewerWindow*>(grid->GetOwner()) : nullptr)
+        window->ShowFullScreen(dynamic_cast<TViewPort&>(*viewPort));
 }
 
 // The first window ends the program.
@@ -101,11 +118,21 @@ std::vector<Command> WindowCommands()
             .icon = "application-exit",
             .keys = "Ctrl+Q",
             .run = Exit},
+        {.guid = "{086EA02B-D5A5-4F7D-9409-56B530D00A58}",
+            .name = "actFullScreen",
+            .category = "Zoom",
+            .caption = 7385,
+            .hint = 7386,
+            .icon = "view-fullscreen",
+            .needs = CommandNeeds::Image,
+            .run = ShowFullScreen},
         {.guid = "{9EFB0163-264F-43A7-97DF-A0CC666E2A8F}",
             .name = "actCustomize",
             .category = "GUI",
             .caption = 7340,
-            .icon = "configure-toolbars"},
+            .icon = "configure-toolbars",
+            .run = [](const CommandContext& c) { WindowOf(c).SetEditing(!WindowOf(c).IsEditing()); },
+            .isChecked = [](const CommandContext& c) { return WindowOf(c).IsEditing(); }},
         {.guid = "{A4916DCA-4F70-410F-808A-C40E8A731210}",
             .name = "actUserAccountsDlg",
             .category = "GUI",
@@ -119,18 +146,12 @@ std::vector<Command> WindowCommands()
             .hint = 50560,
             .icon = "viewlog",
             .run = ShowLog},
-        {.guid = "{82201445-CAA9-4B48-881B-854DC0A340D5}",
-            .name = "actLogfile",
-            .category = "GUI",
-            .caption = 50561,
-            .hint = 50560,
-            .icon = "viewlog",
-            .run = ShowLog},
         {.guid = "{B1E0D927-9613-4467-A557-96E263F99A34}",
             .name = "DataContainerInfo",
             .category = "GUI",
             .caption = 50562,
-            .icon = "view-list-tree"},
+            .icon = "view-list-tree",
+            .run = Execute<TContainerInfo>},
         OutsideFile(QStringLiteral("HelpPat-CD.chm"),
             {.guid = "{40C8B801-6C97-4224-A1A4-444EB7429BD0}",
                 .name = "btnShowHelp",
