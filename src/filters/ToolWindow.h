@@ -12,6 +12,10 @@ template <class Form> void ShowToolWindow(QWidget& owner)
         form = new Form(owner.window());
         form->setWindowFlag(Qt::Tool);
         form->setAttribute(Qt::WA_DeleteOnClose);
+        if (!form->testAttribute(Qt::WA_Moved)) {
+            form->adjustSize();
+            form->move(owner.window()->geometry().center() - form->rect().center());
+        }
     }
     form->show();
     form->raise();

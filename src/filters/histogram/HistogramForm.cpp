@@ -205,7 +205,7 @@ void THistogramForm::UpdateScrollBar()
         : std::max(m_range.high - m_range.low + 1 - m_box->width(), 0);
     m_scroll->setRange(0, hidden);
     m_scroll->setPageStep(m_box->width());
-    m_scroll->setEnabled(hidden > 0);
+    m_scroll->setVisible(hidden > 0);
 }
 
 void THistogramForm::PaintColumns(QPainter& painter, QSize size) const

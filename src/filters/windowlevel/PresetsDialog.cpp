@@ -151,7 +151,7 @@ void TWLPresetsDlg::EndEdit()
     m_isEditing = false;
     m_edited = -1;
     m_name->clear();
-    m_window->setValue(m_window->minimum());
+    m_window->setValue(1);
     m_centre->setValue(0);
     UpdateButtons();
     m_list->setFocus();

@@ -100,7 +100,7 @@ std::vector<Command> WindowLevelCommands()
         {.guid = "{BCA1741A-3F80-42EE-B4C7-6B59197A9C82}",
             .name = "actPresetsDlg",
             .category = "WindowLevel",
-            .caption = 1230,
+            .caption = 1262,
             .icon = "view-list-details",
             .run = [](const CommandContext& c) { TWLPresetsDlg(c.window.GetWidget()).exec(); }},
         {.guid = "{F5A2D15D-443B-4DF7-B21C-EC6F228BC76B}",
