@@ -123,7 +123,7 @@ void TLookUpGroup::ShowView(const std::shared_ptr<IViewItem>& view)
     const bool usesCurve = setting && !UsesTable();
     for (QAbstractButton* button : m_curves->buttons()) {
         button->setEnabled(usesCurve);
-        ShowChosen(static_cast<QToolButton&>(*button), m_curves->id(button) == values.lutNumber);
+        ShowChosen(static_cast<QToolButton&>(*button), usesCurve && m_curves->id(button) == values.lutNumber);
     }
     const int position = qRound(values.dynamic * kDynamicSteps);
     const QSignalBlocker blocker(m_dynamic);

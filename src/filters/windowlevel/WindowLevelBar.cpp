@@ -33,6 +33,11 @@ TWindowLevelBar::TWindowLevelBar(QWidget* parent)
 void TWindowLevelBar::SetValues(const Values& values)
 {
     m_values = values;
+    if (m_pressed >= Part::Slider) { // else the slider would lag behind the mouse
+        m_values.low = m_start.low;
+        m_values.high = m_start.high;
+        return update();
+    }
     const double half = values.window.width / 2;
     m_values.low = std::min(values.low, values.window.centre - half);
     m_values.high = std::max({values.high, values.window.centre + half, m_values.low + values.leastWidth});
@@ -169,7 +174,8 @@ void TWindowLevelBar::mouseReleaseEvent(QMouseEvent*)
 {
     m_repeat.stop();
     m_pressed = Part::None;
-    update();
+    SetValues(m_values);
+    Q_EMIT RangeChanged();
 }
 
 void TWindowLevelBar::keyPressEvent(QKeyEvent* event)
@@ -242,6 +248,7 @@ void TWindowLevelBar::paintEvent(QPaintEvent*)
         return;
 
     PaintRamp(painter, QRect(0, kMargin, kRampWidth, TrackLength()));
+    painter.setClipRect(track.adjusted(0, kMargin, 0, -kMargin));
     const Span span = SliderSpan();
     const QRect slider(track.left() + 2, span.top, track.width() - 4, span.bottom - span.top);
     painter.setBrush(

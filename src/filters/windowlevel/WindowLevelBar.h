@@ -14,7 +14,7 @@ class TWindowLevelBar : public QWidget
 public:
     struct Values
     {
-        double low = 0; // the range grows where the window leaves it
+        double low = 0; // the range grows where the window leaves it, after a drag
         double high = 1;
         GreyWindow window{};
         double leastWidth = 1; // of the window
@@ -24,12 +24,14 @@ public:
     explicit TWindowLevelBar(QWidget* parent);
 
     void SetValues(const Values& values);
+    const Values& GetValues() const { return m_values; }
 
     QSize sizeHint() const override { return {44, 180}; }
     QSize minimumSizeHint() const override { return {44, 120}; }
 
 Q_SIGNALS:
     void WindowChanged(const GreyWindow& window); // by the user
+    void RangeChanged();                          // it grew
 
 protected:
     void paintEvent(QPaintEvent* event) override;

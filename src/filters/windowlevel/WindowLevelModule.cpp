@@ -92,6 +92,7 @@ TWindowLevelModule::TWindowLevelModule(QWidget* parent)
             m_rescale.Rounded(window.centre)};
         Change([&](WindowLevelValues& values) { ShowWindow(values, rounded); });
     });
+    connect(m_bar, &TWindowLevelBar::RangeChanged, this, &TWindowLevelModule::ShowRange);
     connect(m_window, &QDoubleSpinBox::valueChanged, this,
         [](double value) { Change([&](WindowLevelValues& values) { values.window = value; }); });
     connect(m_level, &QDoubleSpinBox::valueChanged, this,
@@ -205,8 +206,7 @@ void TWindowLevelModule::ShowValues(const IViewItem& view, const WindowLevelValu
     const bool isMonochrome1 =
         image->GetPixelDescription().photometricInterpretation == QLatin1String("MONOCHROME1");
     m_bar->SetValues({low, high, m_shown, precision, isMonochrome1 != values.inverse});
-    m_highest->setText(QString::number(m_rescale.Rounded(high)));
-    m_lowest->setText(QString::number(m_rescale.Rounded(low)));
+    ShowRange();
     m_window->setMinimum(precision);
     ShowValue(*m_window, values.window, precision);
     ShowValue(*m_level, values.level, precision);
@@ -217,6 +217,12 @@ void TWindowLevelModule::ShowValues(const IViewItem& view, const WindowLevelValu
     m_colours->setValue(values.colourShift);
     for (QWidget* control : m_windowControls)
         control->setEnabled(!m_lookUp->UsesTable());
+}
+
+void TWindowLevelModule::ShowRange()
+{
+    m_highest->setText(QString::number(m_rescale.Rounded(m_bar->GetValues().high)));
+    m_lowest->setText(QString::number(m_rescale.Rounded(m_bar->GetValues().low)));
 }
 
 // The list stands on the preset that is shown, however it was chosen.

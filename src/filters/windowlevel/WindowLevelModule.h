@@ -31,6 +31,7 @@ private:
 
     void ConfigurationChanged(TConfigBase&, const QString&) override { ShowPresets(); }
     void ShowPresets();
+    void ShowRange();
     void OpenPresets();
     void ShowValues(const IViewItem& view, const WindowLevelValues& values);
 
