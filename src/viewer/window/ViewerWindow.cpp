@@ -74,6 +74,8 @@ TViewerWindow::TViewerWindow(int tag, CloseEvent onClose)
         LoadDockLayout(*this);
         m_panels->RaiseLastTool();
     }
+    if (const auto scope = FindService<IScopeService>())
+        scope->SetScope(ViewScope::Series);
     m_subscriptions.push_back(ColorFontConfig().Attach(this));
     m_subscriptions.push_back(Config<TScoutConfig>().Attach(this));
     m_subscriptions.push_back(GUIConfig().Attach(this));
