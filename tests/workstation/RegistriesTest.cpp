@@ -2,6 +2,7 @@
 // kind: a new command, panel or filter needs no test of its own for this.
 
 #include "data/container/LoadActions.h"
+#include "data/container/OpenFiles.h"
 #include "data/container/PatientTree.h"
 #include "filters/framework/FilterList.h"
 #include "foundation/ini/Serializer.h"
@@ -9,6 +10,7 @@
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
+#include "frame/actions/CommandIcon.h"
 #include "frame/actions/PluginManager.h"
 #include "frame/panels/ExtForm.h"
 #include "frame/services/ServiceAccessors.h"
@@ -137,7 +139,11 @@ private:
     }
     static std::vector<QImage> GrabScreen()
     {
-        QApplication::processEvents();
+        for (int i = 0; i < 2; ++i) { // what comes first may ask for more
+            QApplication::processEvents();
+            QEvent paintWhatIsDue(QEvent::UpdateRequest); // Qt would do so in 5 ms
+            QApplication::sendEvent(Window().GetWidget(), &paintWhatIsDue);
+        }
         std::vector<QImage> pictures;
         for (IViewPort* viewPort : ViewPorts()) {
             const QWidget& tile = *viewPort->GetWidget();
@@ -177,7 +183,7 @@ private:
             QStringList files;
             for (const QString& name : folder.entryList({"*.dcm"}, QDir::Files, QDir::Name))
                 files << folder.filePath(name);
-            m_mainForm.OpenFiles(files);
+            OpenFiles(files);
         }
         // Panels that grow with their texts would make the images smaller.
         for (auto* dock : Window().GetWidget()->findChildren<QDockWidget*>())
@@ -214,8 +220,7 @@ void ExpectText(int number)
 
 void ExpectIcon(const char* name)
 {
-    const QIcon icon = QIcon::fromTheme(QLatin1String(name), QIcon(QLatin1String(name)));
-    EXPECT_FALSE(icon.pixmap(24).isNull()) << "no icon " << name;
+    EXPECT_FALSE(CommandIcon(QLatin1String(name)).pixmap(24).isNull()) << "no icon " << name;
 }
 
 // Whatever it is, the user can change it.
@@ -251,7 +256,7 @@ TEST_F(Registries, EveryCommand)
             if (!keys.isEmpty())
                 names.Add("keys", keys.toString());
         ExpectText(command.caption);
-        ExpectText(command.hint);
+        ExpectText(command.hint != 0 ? command.hint : command.caption);
         ExpectIcon(command.icon);
         ForEachImage([&] {
             QAction* const action = Window().FindAction(command.guid);

@@ -78,7 +78,8 @@ constexpr CommandPlace kPopup{"Popup", 50574,
 constexpr CommandPlace kBars[] = {
     {"Images", 1038,
         "actOpenFiles actShowQueryDialog | actPreviousSerie actNextSerie | actSeries1x1 actSeries2x1"
-        " actSeries2x2 | actUnzoom act1To1 actFullScreen | actRotLeft actRotRight actMirrorH actMirrorV |"
+        " actSeries2x2 | actUnzoom act1To1 actTrueSize actFullScreen | actRotLeft actRotRight actMirrorH "
+        "actMirrorV |"
         " actAnnotationsEnabled actMeasurementsEnabled actScoutsEnabled"},
     {"ToolWindows", 1054,
         "actShowPicIndex actShowWindowLevel actShowStack actShowMeasurements actShowFilterMakro actShowScan"

@@ -1,5 +1,6 @@
 #include "viewer/window/LayoutCommands.h"
 
+#include "foundation/texts/Texts.h"
 #include "frame/config/viewer/HangingProtocolConfig.h"
 #include "interfaces/Viewer.h"
 #include "viewer/grid/HangingProtocol.h"
@@ -123,7 +124,8 @@ Command HotkeyCommand(const KeyRow& row)
         .icon = "view-grid",
         .keys = row.key,
         .run = [row](const CommandContext& c) {
-            ApplyProtocolByHotkey(c.window.GetSeriesGrid(), QLatin1String(row.key));
+            if (!ApplyProtocolByHotkey(c.window.GetSeriesGrid(), QLatin1String(row.key)))
+                c.window.ShowStatusText(Translated(QStringLiteral("#50582")).arg(QLatin1String(row.key)));
         }};
 }
 

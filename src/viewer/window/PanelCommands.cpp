@@ -44,6 +44,21 @@ bool IsInFront(const QDockWidget& dock)
     return dock.isVisible() && !dock.visibleRegion().isEmpty();
 }
 
+// The names of all panels in the same place. Qt forgets them while they are hidden.
+QStringList GroupOf(const QMainWindow& frame, QDockWidget& dock)
+{
+    constexpr char kGroup[] = "group";
+    if (IsInFront(dock)) {
+        QStringList names(dock.objectName());
+        for (const QDockWidget* other : frame.tabifiedDockWidgets(&dock))
+            names << other->objectName();
+        for (const QString& name : names)
+            frame.findChild<QDockWidget*>(name)->setProperty(kGroup, names);
+    }
+    const QStringList known = dock.property(kGroup).toStringList();
+    return known.isEmpty() ? QStringList(dock.objectName()) : known;
+}
+
 // Panels in the same place come and go together.
 void Toggle(IViewerWindow& window, const PanelRow& row)
 {
@@ -51,12 +66,12 @@ void Toggle(IViewerWindow& window, const PanelRow& row)
     const auto* frame = qobject_cast<QMainWindow*>(window.GetWidget());
     if (!dock || !frame)
         return;
-    const bool show = !IsInFront(*dock);
-    for (QDockWidget* other : frame->tabifiedDockWidgets(dock))
-        other->setVisible(show);
-    dock->setVisible(show);
-    if (show)
-        dock->raise();
+    if (dock->isHidden() || IsInFront(*dock)) {
+        const bool show = dock->isHidden();
+        for (const QString& name : GroupOf(*frame, *dock))
+            frame->findChild<QDockWidget*>(name)->setVisible(show);
+    }
+    dock->raise();
     if (*row.tool) {
         ViewerInternalConfig().LastActiveTool = QLatin1String(row.tool);
         ViewerInternalConfig().SaveToDefaultFile();
