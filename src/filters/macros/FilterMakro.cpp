@@ -1,5 +1,6 @@
 #include "filters/macros/FilterMakro.h"
 
+#include "filters/macros/FilterMakroFilter.h"
 #include "foundation/ini/Serializer.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/PluginServices.h"
@@ -28,8 +29,8 @@ void ReadSteps(const IDataReader& reader, FilterMakro& makro)
     const QString guid = QStringLiteral(".GUID");
     for (int number = 0; reader.ValueExists(KeyOf(number) + guid); ++number) {
         const auto filter = FindPropertiesFilter(QUuid(reader.ReadString(KeyOf(number) + guid, {})));
-        if (!filter)
-            continue; // of another version, or not to be tuned
+        if (!filter || filter->GetFilterID() == TFilterMakroFilter::kID)
+            continue; // of another version, or no single enhancement
         FilterMakro::Step step{number, filter, filter->GetProperties()};
         ReadProperties(reader, KeyOf(number), step.properties);
         makro.steps.push_back(std::move(step));

@@ -37,6 +37,7 @@ Filter#000.Noise Reduction=4
 Filter#002.GUID={40E932B2-F26A-46B9-AB8A-EB6AB0271A00}
 
 [3]
+Filter#000.GUID={322D40DE-BDAF-4F2A-8B3D-DBD7D7EEAB09}
 )";
 
 class FilterMakros : public testing::Test
@@ -103,7 +104,9 @@ TEST_F(FilterMakros, AreReadAsFarAsTheyAreKnown)
     EXPECT_EQ(smooth->hint, "Smooth");
     EXPECT_EQ(smooth->category, "NoCategory");
     EXPECT_EQ(smooth->steps.size(), 1u) << "numbers end at a gap";
-    EXPECT_TRUE(m_makros->FindByName("No Name (3)"));
+    const auto nameless = m_makros->FindByName("No Name (3)");
+    ASSERT_TRUE(nameless);
+    EXPECT_TRUE(nameless->steps.empty()) << "a macro is no part of a macro";
     EXPECT_FALSE(m_makros->FindByName("sharpen"));
 
     auto stronger = *sharpen;
