@@ -282,9 +282,13 @@ void TDicomViewItem::ReleaseMemory()
 
 void TDicomViewItem::ReleaseBuffers()
 {
-    // A large image would take long to come back.
-    if (m_usesFilterThread || !TryLock())
+    // The picture of a large image would take long to come back.
+    const bool isEnhanced = m_raw && m_raw->HasImage();
+    if ((m_usesFilterThread && !isEnhanced) || !TryLock())
         return;
-    InvalidateBuffers();
+    if (isEnhanced)
+        m_raw->Invalidate();
+    if (!m_usesFilterThread)
+        InvalidateBuffers();
     Unlock();
 }

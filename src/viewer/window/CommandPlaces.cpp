@@ -29,7 +29,10 @@ constexpr CommandPlace kMenus[] = {
         "mmiSeriesGrid mmiTiles mmiHotkeys | actTilesIndividual actLayoutDlg | actShowHPManagerForm"
         " actEasyCaptureHPLayout cmdPreviousHPLayout cmdNextHPLayout | actCustomize",
         "Layout"},
-    {"mmiWindowLevel", 1053, "actShowWindowLevel actShowHistogramInspector actShowLutForm |", "WindowLevel"},
+    {"mmiWindowLevel", 1053,
+        "actShowWindowLevel actShowHistogramInspector actShowLutForm | actAuto actReset actInverse | "
+        "mmiPresets",
+        "WindowLevel"},
     {"mmiTools", 1054,
         "actShowStack actShowMeasurements actShowFilterMakro actShowScan actShowVideo actShowCyclopus |",
         "Measurements"},
@@ -42,6 +45,9 @@ constexpr CommandPlace kMenus[] = {
 
 constexpr CommandPlace kSubmenus[] = {
     {"mmiZoom", 1052, "actUnzoom act1To1 actTrueSize | actFullScreen", "Zoom"},
+    {"mmiPresets", 1230,
+        "actPresetsDlg | actPreset1 actPreset2 actPreset3 actPreset4 actPreset5 actPreset6 actPreset7"
+        " actPreset8"},
     {"mmiDrawings", 50572,
         "actAnnotationsEnabled actMeasurementsEnabled actOverlaysEnabled actScoutsEnabled |"
         " actToggleMeasurementGrid"},

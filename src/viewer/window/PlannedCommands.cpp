@@ -37,9 +37,6 @@ std::vector<Command> PlannedCommands()
         // The active image
         {"{5EC4DE2B-A853-4031-9880-E8B8EF602D3E}", "actShowHeaderInspector", "Windows", 10630, "documentinfo",
             Image},
-        {"{8A549168-2759-4C1C-A7A2-70DBA55F4D37}", "actShowHistogramInspector", "Windows", 10631,
-            "view-object-histogram-linear", Image},
-        {"{F5A2D15D-443B-4DF7-B21C-EC6F228BC76B}", "actShowLutForm", "GUI", 10615, "adjustcurves"},
         {"{7A40B71B-FDFB-4503-982B-2F96023F1446}", "actResetMPR", "GUI", 10474, "view-refresh", Image},
 
         // Hanging protocols
