@@ -33,6 +33,8 @@ TMainForm::TMainForm(QObject* parent)
 
 void TMainForm::TakeRequest(InstanceRequest request, const QStringList& values)
 {
+    if (m_hasStopped)
+        return;
     if (!m_hasStarted) {
         m_waiting.push_back({request, values});
         return;
@@ -119,6 +121,7 @@ void TMainForm::Start()
 
 void TMainForm::Stop()
 {
+    m_hasStopped = true;
     m_serviceLink.Stop();
     while (!m_importer.IsIdle()) {
         ServeSynchronizedCalls();

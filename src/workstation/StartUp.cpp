@@ -29,10 +29,12 @@
 #include "viewer/views/FilterThread.h"
 #include "viewer/window/ViewerWindows.h"
 #include "workstation/Folders.h"
+#include "workstation/ImageReceiver.h"
 #include "workstation/MainForm.h"
 
 #include <QApplication>
 #include <QDir>
+#include <QPointer>
 
 #include <sched.h>
 
@@ -170,6 +172,11 @@ void CloseWindowsAndData()
 
 StepList WorkstationSteps(TMainForm& mainForm)
 {
+    const auto receiver =
+        std::make_shared<TImageReceiver>([form = QPointer(&mainForm)](const QStringList& image) {
+            if (form)
+                form->TakeRequest(InstanceRequest::Received, image);
+        });
     return StepList({
         {"Data folder", FillDataFolder},
         {"Core services", RegisterCoreServices, [] { Services().Shutdown(); }},
@@ -184,6 +191,7 @@ StepList WorkstationSteps(TMainForm& mainForm)
         {"Configuration", [] { ApplicationConfiguration().EnsureLoaded(); }},
         {"Skin", [] { ApplySkin(Config<TViewerInternalConfig>().SkinName); }},
         {"Processors", LimitProcessors},
+        {"Image receiver", [receiver] { receiver->Start(); }, [receiver] { receiver->Stop(); }},
         {"Login", Login},
         {"Viewer window", OpenFirstWindow, CloseWindowsAndData},
         {"Requests of other programs", [&] { mainForm.Start(); }, [&] { mainForm.Stop(); }},

@@ -24,6 +24,7 @@ void TDicomObject::Clear()
     m_fileName.clear();
     m_transferSyntax = QLatin1String(syntax::ImplicitLittleEndian);
     m_readError.clear();
+    m_storedDataset.reset();
     m_preamble.clear();
     m_image = {};
 }

@@ -82,6 +82,10 @@ public:
     const QString& GetTransferSyntax() const { return m_transferSyntax; }
     void SetTransferSyntax(const QString& uid) { m_transferSyntax = uid; }
 
+    // Where the data set begins in the file or stream, when its bytes there can be passed on as they are: nothing
+    // when they are encoded otherwise than the transfer syntax says.
+    std::optional<std::uint64_t> GetStoredDataset() const { return m_storedDataset; }
+
     // The main image's description and frames, as found when the pixel data was read; no frames without pixel
     // data.
     const PixelDescription& GetPixelDescription() const { return m_image.pixels; }
@@ -121,6 +125,7 @@ private:
     QString m_fileName;
     QString m_transferSyntax;
     QString m_readError;
+    std::optional<std::uint64_t> m_storedDataset;
     QByteArray m_preamble; // the first 132 bytes when the file had them
     StoredImage m_image;
 };

@@ -77,7 +77,9 @@ void TDicomReader::Read()
     else
         m_stream.Seek(start);
 
-    if (!ReadMetaGroup())
+    const bool hasMetaGroup = ReadMetaGroup();
+    m_object.m_storedDataset = m_stream.GetPosition();
+    if (!hasMetaGroup)
         return ReadByTrying(m_options.transferSyntax);
 
     const QString transferSyntax = m_object.Data().GetString(tag::TransferSyntaxUID);
@@ -87,7 +89,10 @@ void TDicomReader::Read()
     try {
         if (transferSyntax == QLatin1String(syntax::DeflatedLittleEndian))
             return ReadDeflated();
-        ReadDataset(m_object.Data(), {FindEncoding(EncodingOf(transferSyntax)), m_stream.GetSize()});
+        const DicomEncoding encoding = FindEncoding(EncodingOf(transferSyntax));
+        if (encoding != EncodingOf(transferSyntax))
+            m_object.m_storedDataset.reset();
+        ReadDataset(m_object.Data(), {encoding, m_stream.GetSize()});
     } catch (const Exception& error) {
         m_object.m_readError = error.Message();
         if (m_options.raiseErrors)
@@ -103,6 +108,7 @@ void TDicomReader::ReadDeflated()
     const Inflated inflated = Inflate(deflated);
 
     m_object.m_transferSyntax = QLatin1String(syntax::ExplicitLittleEndian);
+    m_object.m_storedDataset.reset();
     QBuffer buffer;
     buffer.setData(inflated.data);
     buffer.open(QIODevice::ReadOnly);
