@@ -6,12 +6,10 @@
 #include "frame/config/folders/Paths.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/ImageNames.h"
+#include "platform/UserName.h"
 
 #include <QDir>
 #include <QSysInfo>
-
-#include <pwd.h>
-#include <unistd.h>
 
 namespace {
 
@@ -106,12 +104,6 @@ int RemoveRows(const IConnection& connection, const TSqlFilter& filter, ImageLev
     return rows;
 }
 
-QString UserName()
-{
-    const passwd* user = getpwuid(geteuid());
-    return user ? QString::fromLocal8Bit(user->pw_name) : QString();
-}
-
 void AddToLog(const IConnection& connection, const TImageKeys& keys, const TSqlFilter& filter,
     ImageLevel level, int instances, bool manually)
 {
@@ -143,7 +135,7 @@ void AddToLog(const IConnection& connection, const TImageKeys& keys, const TSqlF
         .Bind("instances", instances)
         .Bind("info", info.join(QStringLiteral(", ")))
         .Bind("machine", CutText(QSysInfo::machineHostName(), 64))
-        .Bind("user", CutText(UserName(), 64))
+        .Bind("user", CutText(SystemUserName(), 64))
         .Exec();
 }
 

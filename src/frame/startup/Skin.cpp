@@ -1,6 +1,7 @@
 #include "frame/startup/Skin.h"
 
 #include <QApplication>
+#include <QIcon>
 #include <QPalette>
 #include <QStyleFactory>
 
@@ -46,6 +47,9 @@ QPalette MakePalette(const SkinColours& c)
 void ApplySkin(const QString& name)
 {
     const bool isDark = name.compare(QLatin1String("WMP11"), Qt::CaseInsensitive) == 0;
+    // Without a display Qt would look for icons in its resources only.
+    QIcon::setThemeSearchPaths({QStringLiteral("/usr/share/icons"), QStringLiteral(":/icons")});
+    QIcon::setThemeName(isDark ? QStringLiteral("breeze-dark") : QStringLiteral("breeze"));
     QApplication::setStyle(QStyleFactory::create(QStringLiteral("Fusion")));
     QApplication::setPalette(MakePalette(isDark ? kDark : kLight));
 }
