@@ -127,8 +127,9 @@ int TDicomDirSource::GetRowLimit() const
 
 QByteArray TDicomDirSource::ReadFile() const
 {
-    QFile file(TMediumFiles(m_folder).Find(QStringLiteral("DICOMDIR")));
-    if (!file.open(QFile::ReadOnly))
+    const QString name = TMediumFiles(m_folder).Find(QStringLiteral("DICOMDIR"));
+    QFile file(name);
+    if (name.isEmpty() || !file.open(QFile::ReadOnly))
         throw EInOutError(Translated(QStringLiteral("#50510")).arg(m_folder));
     const QByteArray content = file.readAll();
     if (file.error() != QFile::NoError || content.size() < file.size())

@@ -42,16 +42,26 @@ TDicomDirTree::TDicomDirTree(TDataset& directory)
 
     AddChain(GetDirectoryLink(directory, kFirstRootRecord), Patient, -1);
     for (int level = Patient; level <= Image; ++level)
-        for (int i = 0; i < static_cast<int>(m_records.size()); ++i)
-            if (m_records[i].level == level && m_records[i].node < 0) {
-                int parent = -1;
-                if (level != Patient) {
-                    parent = FindParentBefore(i);
-                    if (parent < 0)
-                        parent = AddUnnamed(level - 1);
-                }
-                AddChain(i, level, parent);
-            }
+        AddUnreached(level);
+}
+
+// Records that no link leads to belong to the one of the level above that comes before them. Where that one
+// is damaged or missing, they stand together under an unnamed one: never under another patient.
+void TDicomDirTree::AddUnreached(int level)
+{
+    int parent = -1;
+    for (int i = 0; i < static_cast<int>(m_records.size()); ++i) {
+        const Record& record = m_records[i];
+        if (record.level == level - 1) {
+            parent = record.node;
+        } else if (record.level < level) {
+            parent = -1;
+        } else if (record.level == level && record.node < 0) {
+            if (parent < 0 && level != Patient)
+                parent = AddUnnamed(level - 1);
+            AddChain(i, level, parent);
+        }
+    }
 }
 
 int TDicomDirTree::AddNode(int record, int level, int parent)
@@ -86,26 +96,6 @@ void TDicomDirTree::AddChain(int record, int level, int parent)
     if (level < Image)
         for (const int above : added)
             AddChain(m_records[above].lower, level + 1, m_records[above].node);
-}
-
-// -1 when the record above is missing or damaged.
-int TDicomDirTree::FindParentBefore(int record) const
-{
-    const int level = m_records[record].level;
-    for (int i = record - 1; i >= 0; --i) {
-        const Record& before = m_records[i];
-        if (before.level == level - 1)
-            return before.node;
-        // A damaged patient between a study and another patient: the study isn't the other's.
-        // Several without the one above stay together.
-        const int other = before.level == level && before.node >= 0 ? m_nodes[before.node].parent : -1;
-        if (other >= 0 && !m_nodes[other].record)
-            return other;
-        const bool isPassed = before.level == level || (before.level < 0 && level != Study);
-        if (!isPassed)
-            break;
-    }
-    return -1;
 }
 
 int TDicomDirTree::AddUnnamed(int level)

@@ -43,7 +43,7 @@ private:
 
     int AddNode(int record, int level, int parent);
     void AddChain(int record, int level, int parent);
-    int FindParentBefore(int record) const;
+    void AddUnreached(int level);
     int AddUnnamed(int level);
 
     const TSequence* m_sequence;
