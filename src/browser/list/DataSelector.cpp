@@ -70,11 +70,7 @@ TDataSelector::TDataSelector(
     m_store.setInterval(kStoreDelay);
     connect(&m_store, &QTimer::timeout, this, &TDataSelector::StoreLayout);
     m_blink.setInterval(kBlinkInterval);
-    connect(&m_blink, &QTimer::timeout, this, [this, isShown = true]() mutable {
-        isShown = !isShown;
-        m_delegate->SetBlinkPhase(isShown);
-        m_tree->viewport()->update();
-    });
+    connect(&m_blink, &QTimer::timeout, this, &TDataSelector::Blink);
 
     const std::optional<BrowserLayout> stored =
         id == BrowserID::None ? std::nullopt : LoadLayout(static_cast<int>(id));
@@ -110,8 +106,10 @@ void TDataSelector::MakeTitle()
     m_notice->setWordWrap(true);
     m_notice->setContentsMargins(8, 4, 8, 4);
     m_notice->setAutoFillBackground(true);
-    m_notice->setBackgroundRole(QPalette::Highlight);
-    m_notice->setForegroundRole(QPalette::HighlightedText);
+    QPalette warning = m_notice->palette(); // unlike a selected row
+    warning.setColor(QPalette::Window, QColor(0x7A, 0x52, 0x14));
+    warning.setColor(QPalette::WindowText, Qt::white);
+    m_notice->setPalette(warning);
     m_notice->hide();
 }
 
@@ -398,6 +396,8 @@ void TDataSelector::UpdateState()
     m_count->setText(
         u'(' + (m_rows->HasMoreRows() ? Translated(QStringLiteral("#50516")).arg(number) : number) + u')');
     m_activity->setVisible(m_rows->IsSearching());
+    if (!m_blink.isActive() && (m_rows->IsSearching() || m_rows->IsRetrieving()))
+        m_blink.start();
 
     const FindState state = m_rows->GetFindState();
     if (state == FindState::Failed && count > 0)
@@ -410,6 +410,16 @@ void TDataSelector::UpdateState()
     else if (count == 0 && state == FindState::Failed)
         message = m_rows->GetProblem();
     m_message->setText(message);
+}
+
+// The icons of rows that are at work.
+void TDataSelector::Blink()
+{
+    const bool isWorking = m_rows->IsSearching() || m_rows->IsRetrieving();
+    m_delegate->SetBlinkPhase(!isWorking || !m_delegate->GetBlinkPhase());
+    m_tree->viewport()->update();
+    if (!isWorking)
+        m_blink.stop();
 }
 
 void TDataSelector::ShowNotice(const QString& text)

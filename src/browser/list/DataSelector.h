@@ -38,6 +38,8 @@ public:
     // the keyboard unless the user has gone elsewhere meanwhile.
     void Query(const TQueryItems& conditions = {});
     void Clear();
+    // What Escape does in the list. False when neither a search nor a retrieve ran.
+    bool Cancel() { return m_rows->Cancel(); }
 
     // Of the selected rows. A row stands for all below it.
     void MoveSelected(MoveTarget target = MoveTarget::Viewer, const TImageCallback& onImage = {});
@@ -83,6 +85,7 @@ private:
     void StoreLayout();
 
     void UpdateState();
+    void Blink();
     void ShowNotice(const QString& text);
     void SelectionChanged();
     void RowFolded(const QModelIndex& row);

@@ -16,6 +16,19 @@ int TextHeight(const QFont& font)
     return std::max(QFontMetrics(font).height(), kUsualTextHeight);
 }
 
+// On the highlight the lines of icons have the colour of the texts.
+void PaintIcon(QPainter& painter, const QRect& place, const QIcon& icon, const QStyleOptionViewItem& option)
+{
+    QPixmap picture = icon.pixmap(place.size());
+    if (option.state.testFlag(QStyle::State_Selected)) {
+        QPainter tint(&picture);
+        tint.setCompositionMode(QPainter::CompositionMode_SourceIn);
+        tint.fillRect(picture.rect(), option.palette.color(QPalette::HighlightedText));
+    }
+    painter.drawPixmap(place.left() + (place.width() - picture.width()) / 2,
+        place.top() + (place.height() - picture.height()) / 2, picture);
+}
+
 struct Cell
 {
     QRect rect;
@@ -94,7 +107,8 @@ QColor TRowDelegate::TextColour(const TQuerySet& row, const QStyleOptionViewItem
     return option.palette.color(isDimmed ? QPalette::PlaceholderText : QPalette::Text);
 }
 
-void TRowDelegate::PaintIcon(QPainter& painter, const QRect& place, const TQuerySet& row, bool isOpen) const
+void TRowDelegate::PaintLevel(
+    QPainter& painter, const QRect& place, const TQuerySet& row, const QStyleOptionViewItem& option) const
 {
     if (!m_isBlinkShown && (row.moveState == msPending || row.findState == FindState::Running))
         return;
@@ -103,8 +117,9 @@ void TRowDelegate::PaintIcon(QPainter& painter, const QRect& place, const TQuery
         {"view-list-icons", "view-list-icons"}, {"image-x-generic", "image-x-generic"}};
     // The study stands for the whole where patients have no rows of their own.
     const bool isTopStudy = m_rows.GetLayout().viewKind == vkPatientStudyView && !row.parent->parent;
-    const QIcon icon = QIcon::fromTheme(QLatin1String(kIcons[isTopStudy ? 1 : level][isOpen]));
-    icon.paint(&painter, place);
+    const QIcon icon = QIcon::fromTheme(
+        QLatin1String(kIcons[isTopStudy ? 1 : level][option.state.testFlag(QStyle::State_Open)]));
+    PaintIcon(painter, place, icon, option);
     if (row.findState == FindState::Failed) {
         const QRect corner = place.adjusted(place.width() / 2, place.height() / 2, 0, 0);
         painter.save();
@@ -124,9 +139,9 @@ void TRowDelegate::paint(
     style->drawPrimitive(QStyle::PE_PanelItemViewItem, &option, painter, option.widget);
 
     const int iconSize = IconSize(option.font);
-    PaintIcon(*painter,
+    PaintLevel(*painter,
         {option.rect.left(), option.rect.top() + (option.rect.height() - iconSize) / 2, iconSize, iconSize},
-        row, option.state.testFlag(QStyle::State_Open));
+        row, option);
 
     const QFont font = FontOf(row, option.font);
     const QFontMetrics metrics(font);

@@ -22,6 +22,7 @@ public:
     void SetCurrentHeader(THeaderIndex header) { m_currentHeader = header; }
     // Icons of rows that are at work come and go.
     void SetBlinkPhase(bool isShown) { m_isBlinkShown = isShown; }
+    bool GetBlinkPhase() const { return m_isBlinkShown; }
 
     void paint(
         QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const override;
@@ -33,7 +34,9 @@ private:
     const TTagItems& ColumnsOf(const TQuerySet& row) const;
     QFont FontOf(const TQuerySet& row, const QFont& font) const;
     QColor TextColour(const TQuerySet& row, const QStyleOptionViewItem& option) const;
-    void PaintIcon(QPainter& painter, const QRect& place, const TQuerySet& row, bool isOpen) const;
+    // Its icon, and whether something is going on or went wrong below it.
+    void PaintLevel(QPainter& painter, const QRect& place, const TQuerySet& row,
+        const QStyleOptionViewItem& option) const;
 
     const TStudyRows& m_rows;
     THeaderIndex m_currentHeader = PatientStudyHeader;

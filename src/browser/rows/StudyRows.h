@@ -62,6 +62,7 @@ public:
     int GetTopRowCount() const { return static_cast<int>(m_root->children.size()); }
     bool HasMoreRows() const { return m_hasMoreRows; } // than the source may bring
     bool IsSearching() const { return !m_searches.empty(); }
+    bool IsRetrieving() const { return !m_retrieves.empty(); }
 
     TQuerySet* GetRow(const QModelIndex& index) const; // the root for an invalid one
     QModelIndex IndexOf(const TQuerySet& row) const;

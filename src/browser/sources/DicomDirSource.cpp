@@ -114,7 +114,7 @@ void AddPictures(
 }
 
 TDicomDirSource::TDicomDirSource(const QString& folder, bool doFileSorting)
-    : m_folder(QFileInfo(folder).isDir() ? folder : QFileInfo(folder).path())
+    : m_folder(QFileInfo(folder).isFile() ? QFileInfo(folder).path() : folder)
     , m_doFileSorting(doFileSorting)
 {
 }
