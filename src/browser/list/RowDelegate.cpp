@@ -20,7 +20,7 @@ int TextHeight(const QFont& font)
 void PaintIcon(QPainter& painter, const QRect& place, const QIcon& icon, const QStyleOptionViewItem& option)
 {
     QPixmap picture = icon.pixmap(place.size());
-    if (option.state.testFlag(QStyle::State_Selected)) {
+    if (option.state.testFlag(QStyle::State_Selected) && !picture.isNull()) {
         QPainter tint(&picture);
         tint.setCompositionMode(QPainter::CompositionMode_SourceIn);
         tint.fillRect(picture.rect(), option.palette.color(QPalette::HighlightedText));

@@ -20,11 +20,6 @@ QString TextOf(const std::exception& error)
     return own ? own->Message() : QString::fromLocal8Bit(error.what());
 }
 
-template <class Item> void Erase(std::vector<std::shared_ptr<Item>>& list, const std::shared_ptr<Item>& item)
-{
-    std::erase(list, item);
-}
-
 bool IsBelow(const TQuerySet* row, const TQuerySet& ancestor)
 {
     while (row && row != &ancestor)
@@ -174,35 +169,39 @@ void TStudyRows::Find(TQuerySet& row, FindRequest request)
     // Only the main thread ever makes the weak pointer a strong one: while it can, this list is there too.
     const std::weak_ptr<Search> weak = search;
     const int limit = request.depth == 0 ? m_source->GetRowLimit() : std::numeric_limits<int>::max();
-    search->stop = m_threads.Start(QStringLiteral("find"),
-        [this, weak, limit, source = m_source, answers = search->answers, request = std::move(request)](
-            std::stop_token stop) {
-            std::stop_source enough;
-            const std::stop_callback passOn(stop, [&] { enough.request_stop(); });
-            int count = 0;
-            const auto add = [&](FoundRow found) {
-                const std::lock_guard lock(answers->mutex);
-                if (++count > limit) {
-                    answers->isCut = true;
-                    enough.request_stop();
-                } else {
-                    answers->rows.push_back(std::move(found));
-                }
-            };
-            QString problem;
-            try {
-                source->Find(request, add, enough.get_token());
-            } catch (const std::exception& error) {
-                if (!enough.stop_requested())
-                    problem = TextOf(error).isEmpty() ? QStringLiteral("#50508") : TextOf(error);
+    const auto find = [this, weak, limit, source = m_source, answers = search->answers,
+                          request = std::move(request)](std::stop_token stop) {
+        std::stop_source enough;
+        const std::stop_callback passOn(stop, [&] { enough.request_stop(); });
+        int count = 0;
+        const auto add = [&](FoundRow found) {
+            const std::lock_guard lock(answers->mutex);
+            if (++count > limit) {
+                answers->isCut = true;
+                enough.request_stop();
+            } else {
+                answers->rows.push_back(std::move(found));
             }
-            RunInMainThread([this, weak, problem] {
-                if (const auto ended = weak.lock())
-                    EndFind(ended, problem);
-            });
+        };
+        QString problem;
+        try {
+            source->Find(request, add, enough.get_token());
+        } catch (const std::exception& error) {
+            if (!enough.stop_requested())
+                problem = TextOf(error).isEmpty() ? QStringLiteral("#50508") : TextOf(error);
+        }
+        RunInMainThread([this, weak, problem] {
+            if (const auto ended = weak.lock())
+                EndFind(ended, problem);
         });
+    };
     RowChanged(row);
     Q_EMIT StateChanged();
+    try {
+        search->stop = m_threads.Start(QStringLiteral("find"), find);
+    } catch (const std::system_error& error) { // there are too many threads
+        EndFind(search, TextOf(error));
+    }
 }
 
 void TStudyRows::TakeAnswers(Search& search)
@@ -233,7 +232,7 @@ void TStudyRows::TakeAnswers(Search& search)
 
 void TStudyRows::EndFind(const std::shared_ptr<Search>& search, const QString& problem)
 {
-    Erase(m_searches, search);
+    std::erase(m_searches, search);
     TakeAnswers(*search);
     TQuerySet& row = search->row;
     row.findState = problem.isEmpty() ? FindState::Done : FindState::Failed;
@@ -390,44 +389,49 @@ bool TStudyRows::Move(const std::vector<Choice>& rows, MoveTarget target, const 
     Q_EMIT MoveStarted();
 
     const std::weak_ptr<Retrieve> weak = retrieve;
-    retrieve->stop = m_threads.Start(QStringLiteral("retrieve"),
-        [this, weak, source = m_source, progress = retrieve->progress, requests = std::move(requests)](
-            std::stop_token stop) {
-            bool isChanged = false;
-            for (std::size_t i = 0; i < requests.size(); ++i) {
-                const auto tell = [&](auto change) {
-                    const std::lock_guard lock(progress->mutex);
-                    change(progress->rows[i]);
-                };
-                TMoveState state = msFinished;
-                QString problem;
-                try {
-                    if (!stop.stop_requested() && !isChanged)
-                        source->Move(
-                            requests[i],
-                            [&](const MoveCounts& counts) {
-                                tell([&](Progress::Row& row) { row.counts = counts; });
-                            },
-                            stop);
-                } catch (const EMoveCancelled&) {
-                    state = msCancelled;
-                } catch (const std::exception& error) {
-                    isChanged |= dynamic_cast<const ESourceChanged*>(&error) != nullptr;
-                    state = msFailure;
-                    problem = TextOf(error);
-                }
-                if (stop.stop_requested())
-                    state = msCancelled;
-                tell([&](Progress::Row& row) {
-                    row.state = state;
-                    row.problem = problem;
-                });
+    const auto move = [this, weak, source = m_source, progress = retrieve->progress,
+                          requests = std::move(requests)](std::stop_token stop) {
+        bool isChanged = false;
+        for (std::size_t i = 0; i < requests.size(); ++i) {
+            const auto tell = [&](auto change) {
+                const std::lock_guard lock(progress->mutex);
+                change(progress->rows[i]);
+            };
+            TMoveState state = msFinished;
+            QString problem;
+            try {
+                if (!stop.stop_requested() && !isChanged)
+                    source->Move(
+                        requests[i],
+                        [&](const MoveCounts& counts) {
+                            tell([&](Progress::Row& row) { row.counts = counts; });
+                        },
+                        stop);
+            } catch (const EMoveCancelled&) {
+                state = msCancelled;
+            } catch (const std::exception& error) {
+                isChanged |= dynamic_cast<const ESourceChanged*>(&error) != nullptr;
+                state = msFailure;
+                problem = TextOf(error);
             }
-            RunInMainThread([this, weak, isChanged] {
-                if (const auto ended = weak.lock())
-                    EndMove(ended, isChanged);
+            if (stop.stop_requested())
+                state = msCancelled;
+            tell([&](Progress::Row& row) {
+                row.state = state;
+                row.problem = problem;
             });
+        }
+        RunInMainThread([this, weak, isChanged] {
+            if (const auto ended = weak.lock())
+                EndMove(ended, isChanged);
         });
+    };
+    try {
+        retrieve->stop = m_threads.Start(QStringLiteral("retrieve"), move);
+    } catch (const std::system_error& error) {
+        std::ranges::fill(retrieve->progress->rows, Progress::Row{msFailure, {}, TextOf(error)});
+        EndMove(retrieve, false);
+    }
     return true;
 }
 
@@ -465,11 +469,14 @@ void TStudyRows::UpdateMoved(const Retrieve& retrieve)
 
 void TStudyRows::EndMove(const std::shared_ptr<Retrieve>& retrieve, bool isChanged)
 {
-    Erase(m_retrieves, retrieve);
+    std::erase(m_retrieves, retrieve);
     UpdateMoved(*retrieve);
     QStringList problems;
-    for (const Progress::Row& row : retrieve->progress->rows)
-        problems << row.problem;
+    {
+        const std::lock_guard lock(retrieve->progress->mutex); // a cancelled thread may still run
+        for (const Progress::Row& row : retrieve->progress->rows)
+            problems << row.problem;
+    }
     problems.removeAll(QString());
     problems.removeDuplicates();
     if (isChanged)
@@ -481,12 +488,14 @@ void TStudyRows::EndMove(const std::shared_ptr<Retrieve>& retrieve, bool isChang
 
 bool TStudyRows::Cancel()
 {
-    const auto searches = std::exchange(m_searches, {});
-    const auto retrieves = std::exchange(m_retrieves, {});
-    for (const auto& search : searches) {
-        search->stop.request_stop();
-        EndFind(search, QStringLiteral("#50509"));
-    }
+    const auto searches = m_searches;
+    const auto retrieves = m_retrieves;
+    // Who hears of an end may clear the list, which forgets the others.
+    for (const auto& search : searches)
+        if (std::ranges::find(m_searches, search) != m_searches.end()) {
+            search->stop.request_stop();
+            EndFind(search, QStringLiteral("#50509"));
+        }
     for (const auto& retrieve : retrieves) {
         retrieve->stop.request_stop();
         {
@@ -495,8 +504,7 @@ bool TStudyRows::Cancel()
                 if (row.state == msPending)
                     row.state = msCancelled;
         }
-        UpdateMoved(*retrieve);
-        Q_EMIT MoveEnded();
+        EndMove(retrieve, false);
     }
     return !searches.empty() || !retrieves.empty();
 }
