@@ -69,14 +69,14 @@ void LoadMoreSlices(benchmark::State& state)
         state.PauseTiming();
         TDataContainer2 container;
         Watcher watcher;
-        container.AddEventSink(&watcher);
+        Subscription subscription = container.AddEventSink(&watcher);
         Load(container.GetDataLoader(), folder, 0, loadedBefore);
         state.ResumeTiming();
         Load(container.GetDataLoader(), folder, loadedBefore, kSlicesAtOnce);
         state.PauseTiming();
         state.counters["pixel MB"] = static_cast<double>(TPixelBlock::TotalBytes()) / 1e6;
         container.GetPatientsList().ClearAll();
-        container.RemoveEventSink(&watcher);
+        subscription.End();
         state.ResumeTiming();
     }
     state.SetItemsProcessed(state.iterations() * kSlicesAtOnce);

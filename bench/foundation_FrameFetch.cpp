@@ -34,7 +34,7 @@ void FetchMammogram(benchmark::State& state, bool isSigned, int highBit, const c
     const PixelBlockPtr pixels = MakeMammogram(description);
     TestBuffer buffer(description.columns, description.rows, 2); // as from the pool: its memory is there
     for (auto _ : state)
-        FetchPixels(image, *pixels, buffer);
+        FetchPixels(image, 0, *pixels, buffer);
 }
 
 }

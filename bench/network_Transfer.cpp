@@ -1,4 +1,4 @@
-// A file of 2 GB goes over loopback: to a node that drops it, and to the storage receiver.
+// Images go over loopback: one of 2 GB to a node that drops it and to the storage receiver, and many slices.
 
 #include "network/messages/DIMSEServices.h"
 #include "network/services/StorageReceiver.h"
@@ -93,19 +93,57 @@ void SendToNodeThatDrops(benchmark::State& state)
 }
 BENCHMARK(SendToNodeThatDrops)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(1);
 
+// Writes what comes into the folder, and drops it then.
+class TDroppingReceiver
+{
+public:
+    explicit TDroppingReceiver(const QString& folder)
+    {
+        ReceiverSettings settings;
+        settings.port = ReceiverSettings::kAnyFreePort;
+        settings.maxDiskUsage = 100;
+        settings.temporaryFolder = folder;
+        m_receiver.Start(settings);
+    }
+    int GetPort() const { return m_receiver.GetPort(); }
+
+private:
+    TStorageReceiver m_receiver{[](const ReceivedImage&) { return StoreStatus::Success; }};
+};
+
 void SendToReceiver(benchmark::State& state)
 {
     const QTemporaryDir folder;
     const QString file = WriteLargeImage(folder.path());
-    TStorageReceiver receiver([](const ReceivedImage&) { return StoreStatus::Success; });
-    ReceiverSettings settings;
-    settings.port = ReceiverSettings::kAnyFreePort;
-    settings.maxDiskUsage = 100;
-    settings.temporaryFolder = folder.path();
-    receiver.Start(settings);
+    const TDroppingReceiver receiver(folder.path());
     Send(state, file, receiver.GetPort());
 }
 BENCHMARK(SendToReceiver)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(1);
+
+// 1,000 slices of 0.5 MB, each answered before the next one.
+void SendSlices(benchmark::State& state)
+{
+    constexpr int kSlices = 1000;
+    const QTemporaryDir folder;
+    const TDroppingReceiver receiver(folder.path());
+    TStoreImages images;
+    images.node = {QStringLiteral("BENCH"), QStringLiteral("PEER"), QStringLiteral("127.0.0.1"),
+        std::uint16_t(receiver.GetPort())};
+    TDicomObject slice;
+    slice.SetTransferSyntax(QLatin1String(syntax::ExplicitLittleEndian));
+    slice.Data().SetString(tag::SOPClassUID, QStringLiteral("1.2.840.10008.5.1.4.1.1.2"));
+    slice.Data().Put(TElement::CreateFromData(tag::PixelData, QByteArray(512 * 512 * 2, 'x'), VR::OW));
+    for (int i = 0; i < kSlices; ++i) {
+        slice.Data().SetString(tag::SOPInstanceUID, QStringLiteral("1.2.%1").arg(i + 1));
+        const QString file = folder.filePath(QString::number(i));
+        slice.SaveToFile(file);
+        images.AddFile(file);
+    }
+    for (auto _ : state)
+        images.SendAll();
+    state.SetItemsProcessed(state.iterations() * kSlices);
+}
+BENCHMARK(SendSlices)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(3);
 
 }
 

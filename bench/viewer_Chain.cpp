@@ -2,10 +2,10 @@
 
 #include "../tests/support/TestImageItem.h"
 #include "data/buffers/BufferAllocator.h"
-#include "filters/StandardFilters.h"
 #include "filters/transform/TransformationSetting.h"
 #include "filters/windowlevel/WindowLevelSetting.h"
 #include "foundation/services/PluginServices.h"
+#include "support/StandardFilters.h"
 #include "viewer/views/DicomViewItem.h"
 
 #include <QGuiApplication>
@@ -124,7 +124,7 @@ void WindowDrag(benchmark::State& state, const Case& c)
     view.Show(state);
     for (auto _ : state) {
         view.Change<WindowLevelValues>(
-            filterid::WindowLevel, [](auto& values) { values.level = (values.level + 7) % 2000; });
+            filterid::WindowLevel, [](auto& values) { values.level = std::fmod(values.level + 7, 2000); });
         view.Show(state);
     }
 }

@@ -1,7 +1,7 @@
 #include "filters/NullFilter.h"
 
 TNULLFilter::TNULLFilter()
-    : TUIFilter(filterid::Null, filtercategory::FinalCopy, QStringLiteral("Null Filter"))
+    : TFilter(filterid::Null, filtercategory::FinalCopy, QStringLiteral("Null Filter"))
 {
 }
 

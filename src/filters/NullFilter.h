@@ -4,7 +4,7 @@
 #include "filters/framework/Filter.h"
 
 // The last stage of every view: the next picture can be drawn while this one is on the screen.
-class TNULLFilter : public TUIFilter
+class TNULLFilter : public TFilter
 {
 public:
     TNULLFilter();

@@ -23,7 +23,7 @@ bool TRawFetchFilter::ApplyFilter(IViewItem* view, IImgBuffer*, IImgBuffer& dest
         return false;
     }
 
-    const bool fetched = FetchPixels(*image, *pixels, destination);
+    const bool fetched = FetchPixels(*image, frame, *pixels, destination);
     // The frames of a film are wanted again soon; the pixels of a single image live on in the buffer.
     if (image->IsMultiFrame())
         image->LoadBuffer(frame);

@@ -8,6 +8,7 @@ class TRawFetchFilter : public TFilter
 {
 public:
     TRawFetchFilter();
+    std::shared_ptr<IFilterSetting> StartSetting(IViewItem&) override { return nullptr; }
     // Asks for pixels that aren't in memory and gives false until they are.
     bool ApplyFilter(
         IViewItem* view, IImgBuffer* source, IImgBuffer& destination, IFilterSetting* setting) override;

@@ -54,10 +54,16 @@ class EDBStoreInvalidImage : public EDBStore
     using EDBStore::EDBStore;
 };
 
-// An image with that UID is in the database already.
+// An image with that UID is in the database already. The result of the store tells its file.
 class EDBStoreSOPInstanceAlreadyExists : public EDBStore
 {
     using EDBStore::EDBStore;
+};
+
+// It belongs to another patient, study or series.
+class EDBStoreSOPInstanceOfAnother : public EDBStoreSOPInstanceAlreadyExists
+{
+    using EDBStoreSOPInstanceAlreadyExists::EDBStoreSOPInstanceAlreadyExists;
 };
 
 // The user doesn't insert the disc that holds an image.
@@ -72,8 +78,8 @@ class IDBStore
 public:
     virtual ~IDBStore() = default;
 
-    // Copies the file into the store and never changes it. Raises EDBStore when that fails; nothing is left
-    // then.
+    // Copies the file into the store and never changes it. A whole image takes the place of a damaged or lost
+    // one, as a transfer that was cut off leaves it. Raises EDBStore when that fails; nothing is left then.
     virtual void Store(const QString& fileName) = 0;
     // Adds an image to the database of an archive medium, where it lies under the same name. Copies nothing.
     virtual void StoreForArchive(const QString& fileName) = 0;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "interfaces/DataItem.h"
+#include "platform/ObserverList.h"
 
 #include <functional>
 #include <memory>
@@ -112,9 +113,7 @@ public:
     virtual TPatientsList& GetPatientsList() = 0;
     virtual IDataLoader& GetDataLoader() = 0;
 
-    // Listeners are not owned.
-    virtual void AddEventSink(IDataContainerEvents* listener) = 0;
-    virtual void RemoveEventSink(IDataContainerEvents* listener) = 0;
+    virtual Subscription AddEventSink(IDataContainerEvents* listener) = 0;
 
     // By the keys of the identifiers. What is missing is added, respectively null.
     virtual std::shared_ptr<TPatient> GetOrAddPatient(const TDicomIdfrs& identifiers) = 0;

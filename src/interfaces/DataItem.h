@@ -3,7 +3,7 @@
 
 #include "interfaces/Buffers.h"
 #include "interfaces/ByteRange.h"
-#include "interfaces/Geometry.h"
+#include "interfaces/FrameFacts.h"
 #include "interfaces/PixelDescription.h"
 #include "interfaces/RegisteredInterface.h"
 #include "platform/PixelBlock.h"
@@ -76,6 +76,9 @@ public:
 
     // A value that a user of the item keeps with it.
     virtual std::any& UserValue() = 0;
+    // What another user of the item knows of it; any thread.
+    virtual std::any GetOwnerLink() const = 0;
+    virtual void SetOwnerLink(std::any link) = 0;
 
     virtual std::shared_ptr<IFullPath> GetFullPath() const = 0;
     virtual void SetFullPath(std::shared_ptr<IFullPath> path) = 0;
@@ -98,13 +101,14 @@ public:
     virtual int GetFrameCount() const = 0;
     bool IsMultiFrame() const { return GetFrameCount() > 1; }
 
-    // The range of pixel values, 0 and 0 until the frame was fetched.
-    virtual int GetMinPixelValue() const = 0;
-    virtual int GetMaxPixelValue() const = 0;
+    // The range of a frame's stored values without padding, 0 and 0 until it was fetched.
+    virtual PixelRange GetPixelRange(int frame) const = 0;
 
-    virtual double GetPixelSpacingX() const = 0; // millimetres between columns, 0 when unknown
-    virtual double GetPixelSpacingY() const = 0; // millimetres between rows
-    virtual std::optional<ImagePlane> GetImagePlane() const = 0;
+    // The frames of one image may differ in all of it. Any thread.
+    virtual FrameFacts GetFrameFacts(int frame) const = 0;
+    double GetPixelSpacingX(int frame) const { return GetFrameFacts(frame).pixelSpacing.width(); }
+    double GetPixelSpacingY(int frame) const { return GetFrameFacts(frame).pixelSpacing.height(); }
+    std::optional<ImagePlane> GetImagePlane(int frame) const { return GetFrameFacts(frame).plane; }
 
     virtual QString GetModality() const = 0; // upper case
     virtual QString GetFrameOfReferenceUID() const = 0;
@@ -136,8 +140,9 @@ class IImageItemEx
 {
 public:
     virtual ~IImageItemEx() = default;
-    virtual void SetPixelRange(int minimum, int maximum) = 0;
-    virtual double GetSlicePosition() const = 0; // along the image normal, -1 when unknown
+    virtual void SetPixelRange(int frame, PixelRange range) = 0;
+    // Along the image normal; -1 for pictures that aren't DICOM objects.
+    virtual double GetSlicePosition(int frame) const = 0;
 };
 
 // Items made from a DICOM object.
@@ -155,6 +160,13 @@ inline TDataset* DatasetOf(IDataItem* item)
     return object ? object->GetDatasetObject() : nullptr;
 }
 
+// Why a factory can't read a file although it is of its kind.
+struct ItemRefusal
+{
+    QString factory;
+    QString reason;
+};
+
 // What an item is made from: a file, or some ranges of it that together are one picture stream.
 struct ItemSource
 {
@@ -165,6 +177,8 @@ struct ItemSource
     const PixelDescription* expected = nullptr; // what the decoded frame must fit
     QString thumbnailFileName = {};
     ItemIdentity identity = {}; // as far as the caller knows it
+    // Takes the refusals of a caller that asks others too. Without it they are logged at once.
+    std::vector<ItemRefusal>* refusals = nullptr;
 };
 
 class IDataItemFactory : public IRegisteredInterface

@@ -3,14 +3,14 @@
 
 #include "interfaces/Buffers.h"
 #include "interfaces/RegisteredInterface.h"
-
-#include <QPoint>
+#include "platform/ObserverList.h"
 
 class IDataReader;
 class IDataWriter;
 class IFilter;
 class IViewItem;
 class IViewPort;
+struct MouseInput;
 
 // The state of one filter for one view. Filters read it in the filter thread while the user changes it, so
 // both hold its lock: readers a ReadGuard on GetSync, writers an EditSetting (below).
@@ -77,6 +77,7 @@ class IFilterEvents
 {
 public:
     virtual ~IFilterEvents() = default;
+    // Null: the filter itself was switched on or off.
     virtual void FilterChanged(const std::shared_ptr<IFilterSetting>& setting) = 0;
 };
 
@@ -94,27 +95,28 @@ public:
     virtual void SetID(int id) = 0;
 
     virtual bool GetEnabled() const = 0;
-    virtual bool SetEnabled(bool enabled) = 0; // returns the former value
-    virtual bool GetActive() const = 0;        // the tool that input goes to
+    // Drawings are left out while it is false. Returns the former value.
+    virtual bool SetEnabled(bool enabled) = 0;
+    virtual bool GetActive() const = 0; // the tool that the user picked
     virtual void SetActive(bool active) = 0;
 
     virtual std::shared_ptr<IFilterSetting> CreateFilterSetting() = 0;
+    // With which a new view begins; it is in the view's settings then. Null: none, which leaves the filter
+    // out of the view.
+    virtual std::shared_ptr<IFilterSetting> StartSetting(IViewItem& view) = 0;
 
     // Works on this view at all.
     virtual bool CanHandle(IViewItem& view) const = 0;
-    // Takes a mouse press at that point.
-    virtual bool IsApplicable(IViewPort& viewPort, QPoint point) const = 0;
-    // A view became the active one.
-    virtual void Prepare(IFilterSetting& setting) = 0;
+    // Takes a mouse press at that point in place of the tool of the mouse button: it is the tool that the
+    // user picked, or one of its drawings has a handle there.
+    virtual bool IsApplicable(IViewPort& viewPort, const MouseInput& input) const = 0;
 
     // Reads source and writes every pixel of destination. For drawing filters both are the same picture.
     // False: nothing usable was written. Both are locked by the caller.
     virtual bool ApplyFilter(
         IViewItem* view, IImgBuffer* source, IImgBuffer& destination, IFilterSetting* setting) = 0;
 
-    // Listeners are not owned.
-    virtual void AddListener(IFilterEvents* listener) = 0;
-    virtual void RemoveListener(IFilterEvents* listener) = 0;
+    virtual Subscription AddListener(IFilterEvents* listener) = 0;
     virtual void SettingChanged(const std::shared_ptr<IFilterSetting>& setting) = 0;
 };
 

@@ -3,7 +3,9 @@
 
 #include "interfaces/RegisteredInterface.h"
 #include "interfaces/UserEvents.h"
+#include "platform/ObserverList.h"
 
+#include <memory>
 #include <vector>
 
 class ISeriesArea;
@@ -11,17 +13,30 @@ class IViewItem;
 class IViewPort;
 class IViewerWindow;
 
+// What the user worked on at one moment. It never changes, so any thread may keep it. Area and window are for
+// comparisons there: they may be gone by then.
+struct ActiveView
+{
+    std::weak_ptr<IViewItem> view;
+    ISeriesArea* area = nullptr;
+    IViewerWindow* window = nullptr;
+};
+
 class IGUIListener
 {
 public:
     virtual ~IGUIListener() = default;
 
     virtual QString GetListenerName() const = 0;
-    // Old and new are the same viewport when it shows another view now; either may be null.
+    // Old and new are the same viewport when it shows another view or frame now; either may be null.
     virtual void ActiveViewPortChanged(IViewPort* /*oldViewPort*/, IViewPort* /*newViewPort*/) { }
+    // Settings of the active view changed, or a filter was switched on or off. Bursts are told now and then,
+    // and once they have ended.
+    virtual void ActiveSettingsChanged() { }
     // A series area has placed its views anew.
     virtual void ViewsChanged(ISeriesArea& /*area*/) { }
-    // Wants to hear of a new active viewport also while its series area steps through images.
+    // Wants to hear of each step while a series area pages through images; others hear of the image on which
+    // it comes to rest.
     virtual bool FollowsUpdates() const { return false; }
 };
 
@@ -34,6 +49,7 @@ public:
     virtual IViewPort* GetActiveViewPort() const = 0;
     virtual std::shared_ptr<IViewItem> GetActiveViewItem() const = 0;
     virtual ISeriesArea* GetActiveSeriesArea() const = 0;
+    virtual std::shared_ptr<const ActiveView> GetActive() const = 0; // from any thread; never null
 
     // The same, but nothing when the active viewport belongs to no viewer window.
     virtual IViewPort* GetFocusedViewPort() const = 0;
@@ -51,8 +67,6 @@ public:
     virtual int BeginUpdate() = 0;
     virtual int EndUpdate() = 0;
 
-    // Listeners are not owned.
-    virtual void AddObserver(IGUIListener* listener) = 0;
-    virtual void RemoveObserver(IGUIListener* listener) = 0;
+    virtual Subscription AddObserver(IGUIListener* listener) = 0;
     virtual void NotifyViewsChanged(ISeriesArea& area) = 0;
 };

@@ -1,6 +1,8 @@
 // Input on a viewport, as every listener gets it.
 #pragma once
 
+#include "platform/ObserverList.h"
+
 #include <QKeyEvent>
 #include <QPoint>
 
@@ -13,6 +15,9 @@ struct MouseInput
     Qt::MouseButtons buttons;              // all that are down now
     Qt::KeyboardModifiers modifiers;
 };
+
+// A pointer that moved no further than this between press and release has clicked.
+inline constexpr int kClickDistance = 3; // pixels
 
 // Handlers do nothing unless a listener overrides them.
 class IUserEvents
@@ -27,11 +32,13 @@ public:
     virtual void MouseDown(IViewPort&, const MouseInput&) { }
     virtual void MouseMove(IViewPort&, const MouseInput&) { }
     virtual void MouseUp(IViewPort&, const MouseInput&) { }
+    // For whoever took a press: its release will never come, or the image under it has gone.
+    virtual void MouseLost() { }
     // Later listeners see what earlier ones left in handled.
     virtual void MouseWheelDown(IViewPort&, const MouseInput&, bool& /*handled*/) { }
     virtual void MouseWheelUp(IViewPort&, const MouseInput&, bool& /*handled*/) { }
-    virtual void Click(IViewPort&) { }
-    virtual void DblClick(IViewPort&) { }
+    virtual void Click(IViewPort&, const MouseInput&) { } // of any button; follows the release
+    virtual void DblClick(IViewPort&, const MouseInput&) { }
     virtual void KeyDown(IViewPort&, QKeyEvent&) { } // an accepted event is handled
     virtual void KeyUp(IViewPort&, QKeyEvent&) { }
     virtual void Resize(IViewPort&) { }
@@ -53,7 +60,5 @@ class IUserEventsObserver
 {
 public:
     virtual ~IUserEventsObserver() = default;
-    // Listeners are not owned: they leave before they go.
-    virtual void AddListener(IUserEvents* listener, UserEventKinds kinds) = 0;
-    virtual void RemoveListener(IUserEvents* listener) = 0;
+    virtual Subscription AddListener(IUserEvents* listener, UserEventKinds kinds) = 0;
 };

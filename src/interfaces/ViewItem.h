@@ -43,6 +43,9 @@ public:
     virtual ~IViewItem() = default;
 
     virtual int GetID() const = 0; // from 1
+    // For settings that need their view. Settings are shared by whole series: a strong pointer in one would
+    // keep images in memory for ever.
+    virtual std::weak_ptr<IViewItem> GetWeak() = 0;
     virtual std::shared_ptr<IDataItem> GetDataItem() const = 0;
     virtual std::shared_ptr<IImageItem> GetImageItem() const = 0; // null when it shows no image
     virtual int GetFrameIndex() const = 0;
@@ -57,7 +60,9 @@ public:
 
     virtual bool GetSelected() const = 0;
     virtual void SetSelected(bool selected) = 0;
-    bool IsViewPortActive() const;
+    // The user works on it; any thread may ask. Set by the GUI manager.
+    virtual bool IsViewPortActive() const = 0;
+    virtual void SetViewPortActive(bool active) = 0;
 
     // The view's settings, one a filter.
     virtual IFilterSettingsList& GetFilterSettings() const = 0;
@@ -136,12 +141,6 @@ public:
 
     virtual IUserEventsObserver& GetUserEvents() = 0;
 };
-
-inline bool IViewItem::IsViewPortActive() const
-{
-    const IViewPort* viewPort = GetViewPort();
-    return viewPort && viewPort->GetActive();
-}
 
 // Makes view items for the data items it knows.
 class IViewFactory : public IRegisteredInterface

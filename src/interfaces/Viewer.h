@@ -3,6 +3,8 @@
 
 #include "interfaces/RegisteredInterface.h"
 
+#include <QSize>
+
 #include <functional>
 #include <optional>
 #include <vector>
@@ -12,6 +14,8 @@ class ISeriesGrid;
 class IViewItem;
 class IViewPort;
 class IViewerWindow;
+class QAction;
+class QDockWidget;
 class QWidget;
 
 // One cell of a series grid: shows the views of one series in a grid of viewports. Main thread only.
@@ -41,10 +45,22 @@ public:
 
     // Parts the area into equal tiles.
     virtual void SetLayout(int columns, int rows) = 0;
+    virtual QSize GetTiles() const = 0;  // columns and rows
+    virtual int GetPosition() const = 0; // of the view in the first tile
+    virtual void ScrollBy(int rows) = 0; // of tiles; ends at the first and the last
     // Brings a view onto the screen and makes its viewport the active one.
     virtual void ShowView(int index) = 0;
     virtual void Rebuild() = 0;
-    virtual void RefreshViewItems() = 0;
+    // While locked the views keep their places. These nest; the last unlock places them anew.
+    virtual void Lock() = 0;
+    virtual void Unlock() = 0;
+    virtual void InvalidateViewPorts() = 0; // paints again, and renders what isn't up to date
+    virtual void ResetViewBuffers() = 0;    // renders the texts and drawings of all views again
+
+    virtual void SelectAll() = 0;
+    virtual void DeselectAll() = 0;
+    virtual void SelectRange(int first, int last) = 0; // in either order; nothing when one is outside
+
     virtual void Clear() = 0;
     virtual void Stop() = 0; // ends cine playback
 };
@@ -74,7 +90,14 @@ public:
     virtual void SetWindowName(const QString& name) = 0;
     virtual int GetWindowTag() const = 0; // the window's number, from 0
     // The value of the image under the mouse; nothing clears it.
-    virtual void ShowStatusValue(std::optional<int> density) = 0;
+    virtual void ShowStatusValue(std::optional<double> density) = 0;
+    // In large letters over the images, for a moment.
+    virtual void ShowStatusText(const QString& text) = 0;
+
+    // By GUID; null when there is no such command or panel.
+    virtual QAction* FindAction(std::string_view command) const = 0;
+    virtual QDockWidget* FindPanel(std::string_view panel) const = 0;
+
     virtual void Show() = 0;
     virtual void BringToFront() = 0;
     virtual void Close() = 0;
@@ -92,8 +115,11 @@ public:
     virtual IViewerWindow* GetWindow(int index) const = 0; // null outside the list
     virtual IViewerWindow* FindWindowByName(const QString& name) const = 0;
 
-    virtual void InvalidateAllWindows() = 0; // paints again
-    virtual void RefreshAllWindows() = 0;    // renders again
+    virtual void InvalidateAllWindows() = 0;  // paints again, and renders what isn't up to date
+    virtual void ResetAllWindowBuffers() = 0; // renders texts and drawings again
+    // In between, series areas keep the views that they show.
+    virtual void LockAllWindows() = 0;
+    virtual void UnlockAllWindows() = 0;
     virtual void DisableAll() = 0;
     virtual void EnableAll() = 0;
 };

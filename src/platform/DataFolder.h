@@ -10,6 +10,7 @@ inline constexpr QLatin1String kLogFolder("Logs");
 inline constexpr QLatin1String kTempFolder("Temp");
 inline constexpr QLatin1String kOfflineCacheFolder("OfflineCache");
 inline constexpr QLatin1String kCriticalImagesFolder("CriticalImages");
+inline constexpr QLatin1String kImportFolder("Import");
 inline constexpr QLatin1String kSkinFolder("Skins");
 inline constexpr QLatin1String kHangingProtocolFolder("Config/Hanging Protocols");
 

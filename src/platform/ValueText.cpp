@@ -37,7 +37,10 @@ std::optional<double> FloatFromText(QStringView text)
 
 QString FloatToText(double value)
 {
-    return QString::number(value, 'g', QLocale::FloatingPointShortest);
+    constexpr double kExact = 1e15; // whole numbers up to here are written with all their digits
+    return std::abs(value) < kExact && value == std::trunc(value)
+        ? QString::number(static_cast<qint64>(value))
+        : QString::number(value, 'g', QLocale::FloatingPointShortest);
 }
 
 double StrToFloatAnySeparator(const QString& text)

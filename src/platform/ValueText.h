@@ -17,7 +17,7 @@ std::optional<int> IntegerFromText(QStringView text);
 
 // With a point or a comma before the decimals. Infinite values and the like are no numbers.
 std::optional<double> FloatFromText(QStringView text);
-// The shortest text that reads back as the same number, with a point.
+// The shortest text that reads back as the same number, with a point; whole numbers as such.
 QString FloatToText(double value);
 
 // As FloatFromText, but a text that is no number raises EConvertError.

@@ -1,6 +1,5 @@
 #include "workstation/ImageReceiver.h"
 
-#include "database/store/StoredImage.h"
 #include "foundation/services/Log.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
@@ -44,7 +43,8 @@ void LogRefused(const ReceivedImage& image, const QString& reason)
 {
     LogError(kSource,
         QStringLiteral("The image %1 from \"%2\" (%3) was refused: %4")
-            .arg(image.sopInstanceUID, image.callingAETitle, image.host, reason));
+            .arg(image.sopInstanceUID, image.callingAETitle, image.host, reason)
+            .simplified()); // the sender's texts make no lines of their own
 }
 
 }
@@ -96,25 +96,19 @@ StoreStatus TImageReceiver::Store(const ReceivedImage& image) const
 {
     const TDatabaseItem database = MultiDatabaseConfig().GetStandardDatabase();
     const auto store = GetDataBase()->OpenStoreOn(&database);
-    TUIDSet stored;
     bool isNew = true;
     try {
         store->Store(image.fileName);
-        stored = store->GetResult();
-    } catch (const EDBStoreSOPInstanceAlreadyExists&) {
-        const std::optional<TUIDSet> found = FindStoredImage(database, image.sopInstanceUID);
-        if (!found)
-            return StoreStatus::OutOfResources; // deleted just now: sent again, it is new
-        if (!IsSamePlace(*found, store->GetResult())) {
-            LogRefused(image, QStringLiteral("it belongs to another patient, study or series already."));
-            return StoreStatus::CannotUnderstand;
-        }
-        stored = *found;
-        isNew = false;
+    } catch (const EDBStoreSOPInstanceOfAnother& error) {
+        LogRefused(image, error.Message());
+        return StoreStatus::CannotUnderstand;
     } catch (const EDBStoreInvalidImage& error) {
         LogRefused(image, error.Message());
         return StoreStatus::CannotUnderstand;
+    } catch (const EDBStoreSOPInstanceAlreadyExists&) {
+        isNew = false;
     }
+    const TUIDSet& stored = store->GetResult();
     RunInMainThread(
         [notice = m_onReceived,
             fields = QStringList{stored.patientID, stored.patientName, stored.studyInstanceUID,

@@ -1,10 +1,10 @@
 #include "workstation/MainForm.h"
 
 #include "data/container/TreeLevel.h"
-#include "database/records/CriticalImages.h"
 #include "foundation/services/Log.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataContainer.h"
+#include "workstation/ImportFolder.h"
 
 #include <QFileInfo>
 
@@ -12,6 +12,12 @@ namespace {
 
 const QString kSource = QStringLiteral("Fileimport");
 const QString kCategory = QStringLiteral("Database");
+
+void LogFailure(const QString& reason, const QString& file, const QString& consequence = {})
+{
+    LogMessage(kSource, kCategory,
+        QStringLiteral("Failed - %1  Source: \"%2\"").arg(reason, file) + consequence, LogLevel::Error);
+}
 
 void LoadFor(const std::shared_ptr<TLoadAction>& action, const QString& file)
 {
@@ -33,9 +39,10 @@ TMainForm::TMainForm(QObject* parent)
 
 void TMainForm::TakeRequest(InstanceRequest request, const QStringList& values)
 {
-    if (m_hasStopped)
+    // Files for import are taken over at any time: their sender may use the names again.
+    if (m_hasStopped && request != InstanceRequest::Import)
         return;
-    if (!m_hasStarted) {
+    if (!m_hasStarted && request != InstanceRequest::Import) {
         m_waiting.push_back({request, values});
         return;
     }
@@ -85,24 +92,28 @@ void TMainForm::ImageReceived(QStringList fields)
 
 void TMainForm::ImportFile(const QString& file)
 {
-    if (QFileInfo(file).isFile())
-        m_importer.Enqueue(file);
+    if (!QFileInfo(file).isFile())
+        return;
+    const QString entry = AddToImportFolder(file);
+    if (entry.isEmpty())
+        LogFailure(QStringLiteral("The import folder can't be written."), file);
+    else if (m_hasStarted)
+        m_importer.Enqueue(entry);
 }
 
-void TMainForm::Import(const QString& file)
+void TMainForm::Import(const QString& entry)
 {
+    const auto done = qScopeGuard([&] { RemoveImportEntry(entry); });
+    const QString file = FileOfImportEntry(entry);
     TUIDSet stored;
     try {
         stored = GetDataBase()->ImportFile(file);
     } catch (const std::exception& error) {
-        const QString aside = MoveToCriticalImages(file);
-        LogMessage(kSource, kCategory,
-            QStringLiteral("Failed - %1  Source: \"%2\"").arg(QString::fromUtf8(error.what()), file)
-                + (aside.isEmpty() ? QString() : QStringLiteral(" -> moved to criticalimages folder.")),
-            LogLevel::Error);
+        const bool isAside = !QFileInfo::exists(file);
+        LogFailure(QString::fromUtf8(error.what()), file,
+            isAside ? QStringLiteral(" -> moved to criticalimages folder.") : QString());
         return;
     }
-    QFile::remove(file);
     RunInMainThread([stored] {
         LoadFor(GetLoadActions().FindForIdentifiers(
                     KeysOf(TDicomIdfrs::CreateForInstance(stored.patientID, stored.patientName,
@@ -113,6 +124,8 @@ void TMainForm::Import(const QString& file)
 
 void TMainForm::Start()
 {
+    for (const QString& entry : EntriesOfImportFolder())
+        m_importer.Enqueue(entry);
     m_hasStarted = true;
     for (const Request& request : std::exchange(m_waiting, {}))
         TakeRequest(request.kind, request.values);

@@ -15,8 +15,9 @@ public:
 
     // Shows these files. What isn't there is left out.
     void OpenFiles(const QStringList& files);
-    // Files an image into the image database, and shows it when somebody waits for it. The file is deleted
-    // once it is stored; one that can't be stored is put aside.
+    // Files an image into the image database, and shows it when somebody waits for it. The file is taken away
+    // at once, so that its name is free for the next one. One that can't be stored is put aside. What isn't
+    // stored when the program ends comes first at the next start.
     void ImportFile(const QString& file);
     // An image that was stored: patient ID and name, study, series and instance UID, file. Shown when
     // somebody waits for it.
@@ -35,7 +36,7 @@ public:
     void SendConfigurationChanged(const QString& name);
 
 private:
-    void Import(const QString& file);
+    void Import(const QString& entry);
 
     struct Request
     {
@@ -47,5 +48,5 @@ private:
     bool m_hasStopped = false;
     std::vector<Request> m_waiting;
     TPipeCom m_serviceLink;
-    TWorker<QString> m_importer;
+    TWorker<QString> m_importer; // of entries of the import folder
 };

@@ -6,13 +6,14 @@
 #include "data/container/DataContainer.h"
 #include "data/items/DicomDataFactory.h"
 #include "database/store/ImageStore.h"
-#include "filters/StandardFilters.h"
+#include "filters/RegisterFilters.h"
 #include "foundation/log/LogAdapter.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "foundation/services/PluginServices.h"
 #include "foundation/services/ResourceCtrl.h"
 #include "foundation/texts/Translation.h"
+#include "frame/actions/PluginManager.h"
 #include "frame/config/ApplicationConfiguration.h"
 #include "frame/config/folders/DatabasePreferences.h"
 #include "frame/config/folders/OfflineCache.h"
@@ -27,7 +28,9 @@
 #include "platform/DataFolder.h"
 #include "viewer/views/DicomViewFactory.h"
 #include "viewer/views/FilterThread.h"
+#include "viewer/views/ViewRefresher.h"
 #include "viewer/window/ViewerWindows.h"
+#include "workstation/Filters.h"
 #include "workstation/Folders.h"
 #include "workstation/ImageReceiver.h"
 #include "workstation/MainForm.h"
@@ -71,6 +74,7 @@ void RegisterCoreServices()
         if (const auto open = weak.lock())
             open->ShowErrors();
     });
+    Services().Register<TPluginManager>(std::make_shared<TPluginManager>());
     Services().Register<TUserAccounts>(std::make_shared<TUserAccounts>());
     Services().Register<TFilterThreadV2>(std::make_shared<TFilterThreadV2>());
 }
@@ -100,13 +104,15 @@ void LoadDatabasePreferences()
         preferences.PicFolder = GetExeDir();
 }
 
-// The order is that in which loaders ask the factories and views run their filters.
+// The order is that in which loaders ask the factories.
 void RegisterFactories()
 {
     RegisterCodecFactories();
     RegisterDicomDataFactory();
     Services().Register<IViewFactory>(std::make_shared<TDicomViewFactory>());
-    RegisterStandardFilters(Services());
+    RegisterFilters();
+    RegisterFilterTools();
+    Services().Register(std::make_shared<TViewRefresher>());
 }
 
 void LoadAccounts()

@@ -1,4 +1,6 @@
 #include "database/StoreFixture.h"
+#include "foundation/dicom/DicomObject.h"
+#include "frame/config/folders/OfflineCache.h"
 #include "frame/config/folders/OnlineArchiveConfig.h"
 #include "frame/config/folders/Paths.h"
 #include "frame/services/ServiceAccessors.h"
@@ -106,6 +108,81 @@ TEST_F(ImageStore, DeletesFilesOfItsArchivesButNotOfTheUsersFolders)
     EXPECT_FALSE(QFile::exists(own));
     EXPECT_FALSE(QFile::exists(inArchive));
     EXPECT_TRUE(QFile::exists(onShare));
+}
+
+// Every database begins with I0000001.001. Both workstations have their pictures on a share; cache and
+// archive are common to them.
+TEST_F(ImageStore, DatabasesSideBySideNeverTouchEachOthersFiles)
+{
+    struct Workstation : TestApplication
+    {
+        Workstation(const QString& folder, const QString& cache)
+            : TestApplication(folder)
+            , cache(cache)
+        {
+        }
+        QString GetOfflineCacheDir() const override { return cache; }
+        QString cache;
+    };
+    if (!qEnvironmentVariableIsEmpty("DATABASE_TEST_SERVER"))
+        GTEST_SKIP() << "for files that the program opens itself";
+    const auto workAt = [&](const QString& name) {
+        m_application =
+            std::make_shared<Workstation>(m_folder.filePath(name), m_folder.filePath("OfflineCache/"));
+        m_service.reset();
+        m_service.emplace(m_application);
+        m_file = m_application->GetDatabaseFile();
+        if (!QFile::exists(m_file))
+            CreateImageDatabase(m_file);
+    };
+    // Whose picture a look at the only image of the database shows.
+    const auto shown = [&](const QString& instance) {
+        QString patient = "no file";
+        const auto retrieval = m_store.CreateRetrieval();
+        retrieval->SetOnRecord([&](const TImageRecord&, const std::shared_ptr<IFullPath>& path) {
+            if (!path->IsResolved())
+                return;
+            GetOfflineCache().AddFile(path->GetFullImagePath()); // as the loader does
+            TDicomObject image;
+            image.LoadFromFile(path->GetFullImagePath());
+            patient = image.Data().GetString(tag::PatientName);
+        });
+        TDataset keys;
+        keys.SetString(tag::SOPInstanceUID, instance);
+        retrieval->Execute(keys);
+        return patient.toStdString();
+    };
+    const QString archive = m_folder.filePath("Archive/");
+    OnlineArchiveConfig().Archives = {{"Old", archive}};
+    const auto done = qScopeGuard([] { OnlineArchiveConfig().Archives = {}; });
+
+    workAt("\\\\A");
+    const QString fileOfA = Store({.patientName = "A", .study = "1", .instance = "1.1"});
+    EXPECT_EQ(shown("1.1"), "A");
+    workAt("\\\\B");
+    const QString fileOfB = Store({.patientName = "B", .study = "2", .instance = "2.1"});
+    ASSERT_EQ(QFileInfo(fileOfA).fileName(), QFileInfo(fileOfB).fileName());
+    EXPECT_EQ(shown("2.1"), "B") << "not the copy of the other's image";
+    EXPECT_EQ(shown("2.1"), "B");
+
+    TestImage{.patientName = "B corrected", .study = "2", .instance = "2.1"}.Write(fileOfB);
+    EXPECT_EQ(shown("2.1"), "B corrected") << "not the copy of its old state";
+    const QString away = m_folder.filePath("away");
+    ASSERT_TRUE(QDir().rename(m_folder.filePath("\\\\B/PIC"), away));
+    EXPECT_EQ(shown("2.1"), "B corrected") << "the share is gone, the copy is not";
+    ASSERT_TRUE(QDir().rename(away, m_folder.filePath("\\\\B/PIC")));
+
+    // The other's image is in the common archive, and this one's file got lost.
+    const QString archived = archive + "0/1/" + QFileInfo(fileOfA).fileName();
+    ASSERT_TRUE(QDir().mkpath(archive + "0/1") && QFile::rename(fileOfA, archived));
+    ASSERT_TRUE(QFile::remove(fileOfB) && QDir(m_application->GetOfflineCacheDir()).removeRecursively());
+    EXPECT_EQ(shown("2.1"), "no file");
+    m_store.DeleteStudy({.studyInstanceUID = "2"}, true);
+    EXPECT_TRUE(QFile::exists(archived));
+    workAt("\\\\A");
+    EXPECT_EQ(shown("1.1"), "A");
+    m_store.DeleteStudy({.studyInstanceUID = "1"}, true);
+    EXPECT_FALSE(QFile::exists(archived));
 }
 
 TEST_F(ImageStore, HandsOutImagesInOrderAndAsksForDiscsOnce)

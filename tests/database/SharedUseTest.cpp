@@ -181,6 +181,18 @@ TEST_F(SharedUse, ProgramsWithAnotherLockFolderAreKeptOut)
     EXPECT_EQ(other.process.exitCode(), 0) << other.process.readAll().constData();
 }
 
+TEST_F(SharedUse, DatabasesOpenWhateverTheLocaleSaysOfFileNames)
+{
+    if (!qEnvironmentVariableIsEmpty("DATABASE_TEST_SERVER"))
+        GTEST_SKIP() << "for files that the program opens itself";
+    const QString folder = m_folder.filePath(QString::fromUtf8("Müller Łódź"));
+    ASSERT_TRUE(QDir().mkdir(folder));
+    OtherProgram other("--gtest_filter=Storing.ImagesGetTheirPlacesAndKeepTheirNumbers",
+        {{"LC_ALL", "C"}, {"TMPDIR", folder}});
+    ASSERT_TRUE(other.process.waitForFinished(60000));
+    EXPECT_EQ(other.process.exitCode(), 0) << other.process.readAll().constData();
+}
+
 // A database server on a free port of this machine, with a password of its own.
 class Server
 {

@@ -174,6 +174,42 @@ TEST_F(Storing, ImportedFilesGoWhenTheStoreHasThem)
         QStringList({"received(2).dcm", "received.dcm"}));
 }
 
+// What arrives after a cut-off transfer of an image.
+TEST_F(Storing, CompleteImagesReplaceDamagedOnes)
+{
+    const QString source = m_folder.filePath("source.dcm");
+    const QString whole = m_folder.filePath("whole.dcm");
+    QFile::copy(PydicomFile("CT_small.dcm"), whole);
+    const auto writePart = [&](qint64 size) {
+        QFile file(whole);
+        ASSERT_TRUE(file.open(QFile::ReadOnly));
+        WriteFile(source, file.read(size));
+    };
+    const auto store = m_store.OpenStore(m_file);
+    writePart(20000);
+    store->Store(source);
+    const QString stored = store->GetResult().storagePath;
+    writePart(15000);
+    EXPECT_THROW(store->Store(source), EDBStoreSOPInstanceAlreadyExists) << "damaged too";
+
+    TDicomObject other;
+    other.LoadFromFile(whole);
+    other.Data().SetString(tag::PatientName, "Another");
+    other.SaveToFile(source);
+    EXPECT_THROW(store->Store(source), EDBStoreSOPInstanceAlreadyExists) << "of another patient";
+    EXPECT_EQ(QFileInfo(stored).size(), 20000);
+
+    store->Store(whole);
+    EXPECT_EQ(store->GetResult().storagePath, stored) << "its companions belong to that name";
+    EXPECT_EQ(Hash(stored), Hash(whole));
+    EXPECT_EQ(Value("SELECT filesize FROM dicinstance").toLongLong(), QFileInfo(whole).size());
+    EXPECT_THROW(store->Store(whole), EDBStoreSOPInstanceAlreadyExists);
+    ASSERT_TRUE(QFile::remove(stored));
+    store->Store(whole);
+    EXPECT_EQ(Hash(stored), Hash(whole)) << "a lost file comes back";
+    EXPECT_EQ(StoredFiles().size(), 1);
+}
+
 // Every real file goes the whole way and leaves no trace.
 TEST_F(Storing, RealFilesAreStoredFoundHandedOutAndDeleted)
 {
@@ -183,7 +219,7 @@ TEST_F(Storing, RealFilesAreStoredFoundHandedOutAndDeleted)
         TUIDSet identity;
     };
     std::vector<Stored> images;
-    QSet<QString> identifiers;
+    QHash<QString, bool> isWhole; // by SOP Instance UID
     for (const QString& source : SampleFiles() + PydicomFiles()) {
         TDicomObject object;
         try {
@@ -199,12 +235,15 @@ TEST_F(Storing, RealFilesAreStoredFoundHandedOutAndDeleted)
         const auto store = m_store.OpenStore(m_file);
         if (!isImage) {
             EXPECT_THROW(store->Store(source), Exception) << source.toStdString();
-        } else if (identifiers.contains(instance)) {
+        } else if (object.IsComplete() && !isWhole.value(instance, true)) {
+            EXPECT_NO_THROW(store->Store(source)) << source.toStdString();
+            isWhole[instance] = true;
+        } else if (isWhole.contains(instance)) {
             EXPECT_THROW(store->Store(source), EDBStoreSOPInstanceAlreadyExists) << source.toStdString();
         } else {
             ASSERT_NO_THROW(store->Store(source)) << source.toStdString();
             images.push_back({source, store->GetResult()});
-            identifiers.insert(instance);
+            isWhole[instance] = object.IsComplete();
             EXPECT_EQ(Hash(store->GetResult().storagePath), before) << source.toStdString();
         }
         EXPECT_EQ(Hash(source), before) << source.toStdString();

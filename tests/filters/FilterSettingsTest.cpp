@@ -46,8 +46,9 @@ protected:
     void RenderAll()
     {
         m_view.Settings().FirstPendingIndex();
-        for (const auto& setting : m_view.Settings().GetSettings())
-            m_view.Settings().MarkApplied(*setting, setting->GetChangeCount());
+        for (const auto& stage : m_map->Entries())
+            for (const auto& setting : m_view.Settings().BeginStage(stage.category))
+                m_view.Settings().MarkApplied(*setting, setting->GetChangeCount());
         m_raw->ResetChangeCount();
         m_overlay->ResetChangeCount();
     }
@@ -106,12 +107,22 @@ TEST_F(FilterSettings, AChangeStartsRenderingAtTheStageThatWritesItsBuffer)
     EXPECT_FALSE(m_raw->HasImage());
     RenderAll();
 
-    // An inactive setting is skipped until it is switched on again.
-    window->SetActive(false);
-    Touch(*window);
-    EXPECT_EQ(m_view.Settings().FirstPendingIndex(), -1);
-    window->SetActive(true);
-    EXPECT_EQ(m_view.Settings().FirstPendingIndex(), 2);
+    // What was switched off or removed is still in the picture; then it is skipped until it comes back.
+    const std::pair<std::function<void()>, std::function<void()>> switches[] = {
+        {[&] { window->SetActive(false); }, [&] { window->SetActive(true); }},
+        {[&] { m_window->SetEnabled(false); }, [&] { m_window->SetEnabled(true); }},
+        {[&] { m_view.Settings().RemoveSetting("window"); }, [&] { m_view.Settings().PutSetting(window); }}};
+    for (const auto& [off, on] : switches) {
+        off();
+        EXPECT_EQ(m_view.Settings().FirstPendingIndex(), 2);
+        RenderAll();
+        Touch(*window);
+        EXPECT_EQ(m_view.Settings().FirstPendingIndex(), -1);
+        on();
+        EXPECT_EQ(m_view.Settings().FirstPendingIndex(), 2);
+        RenderAll();
+        EXPECT_EQ(m_view.Settings().FirstPendingIndex(), -1);
+    }
 }
 
 TEST_F(FilterSettings, AChangeDuringRenderingIsNotLost)
@@ -146,8 +157,8 @@ TEST_F(FilterSettings, FiltersOfAStageRunInTheirOrder)
 TEST_F(FilterSettings, AnEditIsCountedSharedAndToldInTheMainThreadAlsoWhenItFails)
 {
     Recorder listener;
-    m_window->AddListener(&listener);
-    m_window->AddListener(&listener);
+    Subscription first = m_window->AddListener(&listener);
+    Subscription second = m_window->AddListener(&listener);
     const auto setting = m_window->CreateFilterSetting();
 
     EXPECT_THROW(EditSetting(*setting, &m_view, [](IFilterSetting&) { throw EAbort(QString()); }), EAbort);
@@ -160,9 +171,12 @@ TEST_F(FilterSettings, AnEditIsCountedSharedAndToldInTheMainThreadAlsoWhenItFail
     std::async(std::launch::async, [&] { Touch(*setting); }).get();
     QCoreApplication::processEvents();
     EXPECT_EQ(listener.settings.size(), 2u);
-    m_window->RemoveListener(&listener);
+    first.End();
     Touch(*setting);
-    EXPECT_EQ(listener.settings.size(), 2u);
+    EXPECT_EQ(listener.settings.size(), 3u);
+    second.End();
+    Touch(*setting);
+    EXPECT_EQ(listener.settings.size(), 3u);
 }
 
 TEST_F(FilterSettings, CopiesNeverLowerTheChangeCount)

@@ -1,9 +1,12 @@
 #include "filters/transform/TransformationFilter.h"
+#include "filters/interaction/FilterAdapter.h"
+#include "filters/transform/TransformTool.h"
 
 #include "FakeView.h"
 #include "foundation/ini/Serializer.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "support/ConfigFiles.h"
+#include "support/ScopedService.h"
 #include "support/TestFiles.h"
 #include "support/TestImageItem.h"
 
@@ -18,8 +21,7 @@ class Image : public TestImageItem
 public:
     using TestImageItem::TestImageItem;
     QSizeF spacing;
-    double GetPixelSpacingX() const override { return spacing.width(); }
-    double GetPixelSpacingY() const override { return spacing.height(); }
+    FrameFacts GetFrameFacts(int) const override { return {.pixelSpacing = spacing}; }
 };
 
 // An image of 40 x 20 pixels in a view of 100 x 100.
@@ -34,6 +36,8 @@ protected:
         m_view->item = m_image;
         m_view->viewPort = &m_viewPort;
         m_filter->CreateFilterSetting()->Reset(*m_view);
+        m_input.AddTool(MouseTool::Pan, std::make_shared<TTransformTool>(TTransformTool::Pan));
+        m_input.AddTool(MouseTool::Zoom, std::make_shared<TTransformTool>(TTransformTool::Zoom));
     }
 
     std::shared_ptr<TLTransformationFS> Setting()
@@ -51,17 +55,20 @@ protected:
 
     void Press(QPoint point, Qt::MouseButton button)
     {
-        m_buttons = button;
-        m_filter->MouseDown(m_viewPort, {point, button, button, {}});
+        m_buttons |= button;
+        m_input.MouseDown(m_viewPort, {point, button, m_buttons, {}});
     }
-    void MoveTo(QPoint point) { m_filter->MouseMove(m_viewPort, {point, Qt::NoButton, m_buttons, {}}); }
-    void Release(QPoint point)
+    void MoveTo(QPoint point) { m_input.MouseMove(m_viewPort, {point, Qt::NoButton, m_buttons, {}}); }
+    void Release(QPoint point, Qt::MouseButton button)
     {
-        m_buttons = {};
-        m_filter->MouseUp(m_viewPort, {point, {}, {}, {}});
+        m_buttons &= ~Qt::MouseButtons(button);
+        m_input.MouseUp(m_viewPort, {point, button, m_buttons, {}});
     }
 
     const std::shared_ptr<TLTransformationFilter> m_filter = std::make_shared<TLTransformationFilter>();
+    const ScopedService<IFilter> m_registered{m_filter};
+    TFilterAdapter
+        m_input; // with the buttons of a new installation: pans with the left, zooms with the right
     const std::shared_ptr<Image> m_image = std::make_shared<Image>(PixelDescription{.rows = 20,
         .columns = 40,
         .bitsAllocated = 16,
@@ -157,8 +164,7 @@ TEST_F(Transformation, APanMovesTheImageWithThePointerInEveryOrientation)
         Press({30, 40}, Qt::LeftButton);
         MoveTo({45, 40});
         EXPECT_TRUE(Values().preview);
-        MoveTo({45, 33});
-        Release({45, 33});
+        Release({45, 33}, Qt::LeftButton);
         EXPECT_FALSE(Values().preview);
         const QPointF now = Render().ImageToScreen(grabbed);
         EXPECT_NEAR(now.x(), 45, 1e-9) << "orientation " << state;
@@ -175,7 +181,7 @@ TEST_F(Transformation, AZoomKeepsThePointWhereTheButtonWentDown)
         Press({30, 40}, Qt::RightButton);
         MoveTo({30, 20});
         MoveTo({35, 10});
-        Release({35, 10});
+        Release({35, 10}, Qt::RightButton);
         EXPECT_NEAR(Values().zoomFactor, 1.1 * 1.05, 1e-9);
         const QPointF now = Render().ImageToScreen(pressed);
         EXPECT_NEAR(now.x(), 30, 1e-9) << "orientation " << state;
@@ -184,7 +190,7 @@ TEST_F(Transformation, AZoomKeepsThePointWhereTheButtonWentDown)
     for (int i = 0; i < 10; ++i) {
         Press({50, 10}, Qt::RightButton);
         MoveTo({50, 90});
-        Release({50, 90});
+        Release({50, 90}, Qt::RightButton);
     }
     EXPECT_NEAR(Render().GetScale(), 0.88, 1e-9);
 }
@@ -198,7 +204,7 @@ TEST_F(Transformation, AZoomGoesOnBeyondTheEdgeOfTheMonitor)
     const QPoint pointer = m_viewPort.mapFromGlobal(QCursor::pos());
     EXPECT_LT(pointer.y(), 10);
     MoveTo(pointer + QPoint(0, 20));
-    Release(pointer + QPoint(0, 20));
+    Release(pointer + QPoint(0, 20), Qt::RightButton);
     EXPECT_NEAR(Values().zoomFactor, 0.8 * 0.9, 1e-9);
 }
 
@@ -208,28 +214,26 @@ TEST_F(Transformation, AClickMovesNothing)
     const auto before = Setting();
     Press({30, 40}, Qt::LeftButton);
     MoveTo({33, 40});
-    Release({33, 40});
+    Release({33, 40}, Qt::LeftButton);
     MoveTo({80, 80});
-    EXPECT_EQ(Setting(), before);
-
-    TestViewPort other;
-    other.item = m_view;
-    Press({30, 40}, Qt::LeftButton);
-    m_filter->MouseMove(other, {{90, 90}, {}, {}, {}});
-    MoveTo({90, 90});
     EXPECT_EQ(Setting(), before);
 }
 
-TEST_F(Transformation, AnotherButtonDuringADragEndsItInFullQuality)
+TEST_F(Transformation, TheFirstButtonKeepsTheMouseUntilItGoesUp)
 {
     Render();
-    for (const Qt::MouseButton second : {Qt::RightButton, Qt::MiddleButton}) {
-        Press({30, 40}, Qt::LeftButton);
-        MoveTo({60, 40});
-        Press({60, 40}, second);
-        Release({60, 40});
-        EXPECT_FALSE(Values().preview) << second;
-    }
+    Press({30, 40}, Qt::LeftButton);
+    MoveTo({60, 40});
+    Press({60, 40}, Qt::RightButton);
+    MoveTo({60, 20});
+    Release({60, 20}, Qt::RightButton);
+    EXPECT_EQ(Values().zoomFactor, 1);
+    EXPECT_TRUE(Values().preview);
+    Release({60, 20}, Qt::LeftButton);
+    EXPECT_FALSE(Values().preview);
+    const QPointF centre = Values().centre;
+    MoveTo({90, 90});
+    EXPECT_EQ(Values().centre, centre);
 }
 
 // A message that opens during a drag takes the release.

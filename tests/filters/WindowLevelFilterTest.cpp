@@ -1,4 +1,5 @@
 #include "filters/windowlevel/WindowLevelFilter.h"
+#include "filters/windowlevel/WindowLevelTool.h"
 
 #include "FakeView.h"
 #include "filters/framework/DualBuffer.h"
@@ -41,7 +42,7 @@ protected:
         m_viewPort.item = m_view;
         m_viewPort.resize(100, 100);
         std::ranges::copy(std::to_array<std::uint16_t>({0, 100, 1000, 4000}), m_source.GetWords(0).begin());
-        m_image->SetPixelRange(0, 4000);
+        m_image->SetPixelRange(0, {0, 4000});
     }
 
     std::shared_ptr<TWindowLevelFS> Setting()
@@ -89,10 +90,10 @@ TEST_F(WindowLevel, BeginsWithTheWindowOfTheHeader)
     {
         const char* centre;
         const char* width;
-        int window;
-        int level;
+        double window;
+        double level;
     };
-    const Case cases[] = {{"1000", "2000", 2000, 1000}, {"-600.5", "1600\\400", 1600, -600},
+    const Case cases[] = {{"1000", "2000", 2000, 1000}, {"-600.5", "1600\\400", 1600, -600.5},
         {"0", "200", 200, 0}, {"1000", "0", 0, 0}, {"", "200", 0, 0}};
     for (const Case& c : cases) {
         SetHeaderWindow(c.centre, c.width);
@@ -111,16 +112,59 @@ TEST_F(WindowLevel, ChoosesAWindowForImagesWithoutOne)
 
     m_header.SetString(tag::RescaleSlope, "-2");
     m_header.SetString(tag::RescaleIntercept, "100");
-    m_filter->SetWindowFromRange(*m_view, 0, 100, SettingScope::View);
+    m_filter->SetWindowFromRange(*m_view, {0, 100}, SettingScope::View);
     const WindowLevelValues values = Setting()->GetValues();
-    EXPECT_EQ(std::pair(values.window, values.level), std::pair(200, 0));
+    EXPECT_EQ(std::pair(values.window, values.level), std::pair(200.0, 0.0));
     EXPECT_EQ(values.rangeHigh - values.rangeLow, 512);
     EXPECT_EQ(Render(), (Levels{255, 0, 0, 0}));
 
-    m_image->SetPixelRange(0, 0);
+    m_image->SetPixelRange(0, {0, 0});
     Open();
     Render();
     EXPECT_TRUE(m_view->IsUpToDate()) << "an empty image isn't rendered again and again";
+}
+
+TEST_F(WindowLevel, ValuesBelowOneHaveAWindowToo)
+{
+    m_header.SetString(tag::RescaleSlope, "0.00025");
+    Open();
+    EXPECT_EQ(Render(), (Levels{0, 6, 63, 255}));
+    EXPECT_EQ(Setting()->GetValues().window, 1);
+    EXPECT_EQ(Setting()->GetValues().level, 0.5);
+
+    // With a window of its own an image is opened before its pixels are known.
+    SetHeaderWindow("0.5", "1");
+    m_image->SetPixelRange(0, {});
+    Open();
+    m_image->SetPixelRange(0, {0, 4000});
+    EXPECT_EQ(Render(), (Levels{0, 6, 63, 255}));
+    EXPECT_TRUE(m_view->IsUpToDate());
+
+    const ScopedService<IFilter> registered(m_filter);
+    TWindowLevelTool tool;
+    tool.MouseDown(m_viewPort, {{50, 50}, Qt::LeftButton, Qt::LeftButton, {}});
+    tool.MouseUp(m_viewPort, {{60, 46}, Qt::LeftButton, {}, {}});
+    EXPECT_EQ(Setting()->GetValues().window, 1.0025);
+    EXPECT_EQ(Setting()->GetValues().level, 0.499);
+}
+
+TEST_F(WindowLevel, FramesHaveTheWindowOfTheirHeaderUntilTheUserChoosesOne)
+{
+    for (const char* width : {"1000", "2000"}) {
+        TDataset& window = m_header.MakeSequence(0x52009230).Add().MakeSequence(0x00289132).Add();
+        window.SetString(tag::WindowCenter, "500");
+        window.SetString(tag::WindowWidth, width);
+    }
+    Open();
+    Render();
+    EXPECT_EQ(Setting()->GetValues().window, 1000);
+    m_view->frame = 1;
+    Render();
+    EXPECT_EQ(Setting()->GetValues().window, 2000);
+    EditValues(*Setting(), nullptr, [](WindowLevelValues& v) { v.window = 300; });
+    m_view->frame = 0;
+    Render();
+    EXPECT_EQ(Setting()->GetValues().window, 300);
 }
 
 TEST_F(WindowLevel, MarginsAreBlackAlsoWhenInverted)
@@ -138,17 +182,16 @@ TEST_F(WindowLevel, ADragChangesWidthAndCentre)
     SetHeaderWindow("1000", "2000");
     Open();
     const auto before = Setting();
-    m_filter->MouseDown(m_viewPort, {{50, 50}, Qt::LeftButton, Qt::LeftButton, {}});
-    m_filter->MouseMove(m_viewPort, {{60, 45}, {}, Qt::LeftButton, {}});
+    const ScopedService<IFilter> registered(m_filter);
+    TWindowLevelTool tool;
+    tool.MouseDown(m_viewPort, {{50, 50}, Qt::LeftButton, Qt::LeftButton, {}});
+    tool.MouseMove(m_viewPort, {{60, 45}, {}, Qt::LeftButton, {}});
     EXPECT_EQ(Setting()->GetValues().window, 2010);
     EXPECT_EQ(Setting()->GetValues().level, 995);
-    m_filter->MouseUp(m_viewPort, {{20, 90}, Qt::LeftButton, {}, {}});
+    tool.MouseUp(m_viewPort, {{20, 90}, Qt::LeftButton, {}, {}});
     EXPECT_EQ(Setting()->GetValues().window, 1970) << "the last place counts";
-    m_filter->MouseMove(m_viewPort, {{90, 90}, {}, {}, {}});
+    tool.MouseMove(m_viewPort, {{90, 90}, {}, {}, {}});
     EXPECT_EQ(Setting()->GetValues().window, 1970);
-    m_filter->MouseDown(m_viewPort, {{50, 50}, Qt::LeftButton, Qt::LeftButton, {}});
-    m_filter->MouseMove(m_viewPort, {{90, 90}, {}, {}, {}});
-    EXPECT_EQ(Setting()->GetValues().window, 1970) << "a message took the release";
     EXPECT_EQ(before->GetValues().window, 2000) << "views that shared the old setting keep it";
 }
 
@@ -175,7 +218,7 @@ TEST_F(WindowLevel, TheLastPictureShowsTheLastChange)
     });
     for (int level = 0; level <= 300; ++level) {
         if (level % 10 == 0)
-            m_filter->SetWindowFromRange(*m_view, 0, 1000 + level, SettingScope::View);
+            m_filter->SetWindowFromRange(*m_view, {0, 1000 + level}, SettingScope::View);
         EditValues(*Setting(), m_view.get(), [&](WindowLevelValues& v) {
             v.window = 200;
             v.level = level;
@@ -210,7 +253,7 @@ TEST_F(WindowLevel, IsStoredWithTheNumberOfItsCurve)
     Open();
     EditValues(*Setting(), nullptr, [](WindowLevelValues& v) {
         v.window = 350;
-        v.level = -40;
+        v.level = -40.25;
         v.lutNumber = 4;
         v.dynamic = 0.5;
         v.inverse = true;
@@ -221,9 +264,15 @@ TEST_F(WindowLevel, IsStoredWithTheNumberOfItsCurve)
     read->ReadData(file.GetReader());
     WindowLevelValues expected = Setting()->GetValues();
     expected.curve.SetPivot(0, {0.4, 0.5});
-    expected.rangeLow = read->GetValues().rangeLow; // not stored
+    expected.headerFrame = read->GetValues().headerFrame; // not stored
+    expected.rangeLow = read->GetValues().rangeLow;
     expected.rangeHigh = read->GetValues().rangeHigh;
+    expected.isRangeKnown = read->GetValues().isRangeKnown;
     EXPECT_EQ(read->GetValues(), expected);
+    {
+        const ReadPass pass(file.GetReader());
+        EXPECT_EQ(file.GetReader().ReadString("Window", {}), "350") << "whole numbers are written as such";
+    }
 
     EditValues(*Setting(), nullptr, [](WindowLevelValues& v) { v.lutNumber = 9; });
     Setting()->WriteData(file.GetWriter());

@@ -5,6 +5,8 @@
 
 #include <QBuffer>
 
+#include <filesystem>
+
 using namespace std::chrono_literals;
 
 namespace {
@@ -33,6 +35,16 @@ void Prepare(TDIMSEServices& services, const DicomNode& node)
 {
     services.Parameters().node = node;
     services.RequestServiceClass(kVerificationClass, {kImplicit});
+}
+
+int CountSockets()
+{
+    int count = 0;
+    for (const auto& file : std::filesystem::directory_iterator("/proc/self/fd")) {
+        std::error_code closed;
+        count += std::filesystem::read_symlink(file.path(), closed).string().starts_with("socket:");
+    }
+    return count;
 }
 
 void SendEcho(TDIMSEServices& services)
@@ -133,6 +145,7 @@ TEST(Association, PeersThatBreakTheRulesEndTheCall)
                                 "00"),
             Condition::FragmentFailed},
     };
+    const int socketCount = CountSockets();
     for (const Case& c : cases) {
         SCOPED_TRACE(c.name);
         const TFakePeer peer([&](QTcpSocket& socket) {
@@ -143,11 +156,13 @@ TEST(Association, PeersThatBreakTheRulesEndTheCall)
         TDIMSEServices services(5s);
         Prepare(services, peer.Node());
         ASSERT_EQ(services.RequestAssociation(), Condition::Normal);
+        EXPECT_GT(CountSockets(), socketCount);
         SendEcho(services);
         const auto answer = services.ReceiveCommand();
         EXPECT_EQ(answer.condition, c.result) << std::hex << int(answer.condition);
         EXPECT_EQ(answer.message, nullptr);
     }
+    EXPECT_EQ(CountSockets(), socketCount);
 }
 
 TEST(Association, AnAnswerCanBeAwaitedInSteps)

@@ -24,6 +24,13 @@ QStringList FilesBelow(const QString& folder)
     return files;
 }
 
+bool IsFaulty(const QString& sample)
+{
+    const QFileInfo file(sample);
+    return file.dir().dirName() == u"odd" && !file.fileName().startsWith(u"enhanced")
+        && !file.fileName().startsWith(u"fraction");
+}
+
 QString PydicomFolder()
 {
     return QStringLiteral("/usr/lib/python3/dist-packages/pydicom/data/test_files");
@@ -39,7 +46,16 @@ QString SampleFile(const QString& name)
 
 QStringList SampleFiles()
 {
-    return FilesBelow(QStringLiteral(KORVU_SAMPLES));
+    QStringList files = FilesBelow(QStringLiteral(KORVU_SAMPLES));
+    files.removeIf(IsFaulty);
+    return files;
+}
+
+QStringList FaultySampleFiles()
+{
+    QStringList files = FilesBelow(QStringLiteral(KORVU_SAMPLES));
+    files.removeIf([](const QString& file) { return !IsFaulty(file); });
+    return files;
 }
 
 QString SourceFile(const QString& name)

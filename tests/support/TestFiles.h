@@ -8,6 +8,9 @@
 // A real DICOM file below the samples folder ("various/emri_small.dcm"); empty when the folder isn't there.
 QString SampleFile(const QString& name);
 QStringList SampleFiles();
+// The samples that pydicom can't read or reads otherwise: copies of its CT_small.dcm with one fault each,
+// most of them in an added element (0008,1140).
+QStringList FaultySampleFiles();
 
 // A file or folder of the project itself ("resources/LANGUAGE.DAT").
 QString SourceFile(const QString& name);

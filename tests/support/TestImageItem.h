@@ -1,6 +1,7 @@
 // An image made of plain numbers, for tests of code that works on image items.
 #pragma once
 
+#include "foundation/frames/FrameHeader.h"
 #include "foundation/frames/InterlockedObjects.h"
 
 class TestImageItem : public TInterlockedObjects, public IDatasetObject
@@ -37,6 +38,8 @@ public:
     DataItemOptions GetOptions() const override { return m_options; }
     void SetOptions(DataItemOptions options) override { m_options = options; }
     std::any& UserValue() override { return m_userValue; }
+    std::any GetOwnerLink() const override { return m_ownerLink; }
+    void SetOwnerLink(std::any link) override { m_ownerLink = std::move(link); }
     std::shared_ptr<IFullPath> GetFullPath() const override { return {}; }
     void SetFullPath(std::shared_ptr<IFullPath>) override { }
     QDateTime GetStudyDate() const override { return m_studyDate; }
@@ -47,9 +50,10 @@ public:
     TDataset* GetDatasetObject() override { return dataset; }
 
     const PixelDescription& GetPixelDescription() const override { return m_description; }
-    double GetPixelSpacingX() const override { return 0; }
-    double GetPixelSpacingY() const override { return 0; }
-    std::optional<ImagePlane> GetImagePlane() const override { return {}; }
+    FrameFacts GetFrameFacts(int frame) const override
+    {
+        return dataset ? ReadFrameFacts(*dataset, frame) : FrameFacts();
+    }
     QString GetModality() const override { return modality; }
     QString GetFrameOfReferenceUID() const override { return {}; }
     QString GetTransferSyntaxUID() const override { return {}; }
@@ -71,6 +75,7 @@ private:
     bool m_loaded = true;
     DataItemOptions m_options;
     std::any m_userValue;
+    std::any m_ownerLink;
     QDateTime m_studyDate;
     QString m_studyRelation;
 };

@@ -9,7 +9,7 @@
 
 #include <QWidget>
 
-class TestView : public IViewItem, public IFilterSettingsList
+class TestView : public IViewItem, public IFilterSettingsList, public std::enable_shared_from_this<TestView>
 {
 public:
     std::shared_ptr<IDataItem> item;
@@ -17,6 +17,7 @@ public:
     IViewPort* viewPort = nullptr;
     ISeriesArea* owner = nullptr;
     bool selected = false;
+    bool viewPortActive = false;
     std::shared_ptr<const TTransformInfo> transform = std::make_shared<TTransformInfo>();
     bool highlighted = false;
     bool stateLoaded = false;
@@ -35,6 +36,9 @@ public:
     void SetSortKey(int) override { }
     bool GetSelected() const override { return selected; }
     void SetSelected(bool isSelected) override { selected = isSelected; }
+    std::weak_ptr<IViewItem> GetWeak() override { return weak_from_this(); }
+    bool IsViewPortActive() const override { return viewPortActive; }
+    void SetViewPortActive(bool isActive) override { viewPortActive = isActive; }
     IFilterSettingsList& GetFilterSettings() const override { return const_cast<TestView&>(*this); }
     std::shared_ptr<const TTransformInfo> GetTransformInfo() const override { return transform; }
     void SetTransformInfo(std::shared_ptr<const TTransformInfo> info) override
@@ -99,7 +103,16 @@ public:
     void SetLayout(int, int) override { }
     void ShowView(int) override { }
     void Rebuild() override { }
-    void RefreshViewItems() override { }
+    QSize GetTiles() const override { return {1, 1}; }
+    int GetPosition() const override { return 0; }
+    void ScrollBy(int) override { }
+    void Lock() override { }
+    void Unlock() override { }
+    void InvalidateViewPorts() override { }
+    void ResetViewBuffers() override { }
+    void SelectAll() override { }
+    void DeselectAll() override { }
+    void SelectRange(int, int) override { }
     void Clear() override { }
     void Stop() override { }
 };

@@ -1,10 +1,12 @@
 #include "data/container/LoadActions.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Messages.h"
+#include "frame/config/exchange/DicomserviceConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "frame/users/LoginDialog.h"
 #include "frame/users/UserAccounts.h"
 #include "interfaces/ViewItem.h"
+#include "network/services/StoreImages.h"
 #include "platform/DataFolder.h"
 #include "support/TestFiles.h"
 #include "support/WaitFor.h"
@@ -16,6 +18,7 @@
 #include <QFile>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QTcpServer>
 #include <QTemporaryDir>
 #include <QTimer>
 #include <QToolButton>
@@ -67,7 +70,7 @@ TEST(Workstation, ShowsFilesStoresOthersAndEndsCleanly)
         EXPECT_TRUE(WaitFor([&] { return viewCount(0) == 5 && viewCount(1) == 3; }));
         const auto shown = [] { return Grid().GetSeriesArea(0)->GetViewPort(0)->GetViewItem(); };
         EXPECT_TRUE(WaitFor([&] { return shown() && shown()->IsUpToDate(); }));
-        EXPECT_EQ(GetLoadActions().FindByFileName(first[0])->GetLoadedCount(), 8);
+        EXPECT_TRUE(WaitFor([&] { return GetLoadActions().GetAll().empty(); })) << "the request is done";
 
         // An image that is sent for import ends in the store, one that can't be stored is put aside.
         const QString image = folder.filePath("import.dcm");
@@ -78,8 +81,9 @@ TEST(Workstation, ShowsFilesStoresOthersAndEndsCleanly)
         file.write("no image");
         file.close();
         mainForm.TakeRequest(InstanceRequest::Import, {image, damaged});
-        EXPECT_TRUE(WaitFor([&] { return !QFile::exists(image) && !QFile::exists(damaged); }));
-        EXPECT_TRUE(QFile::exists(GetApplication()->GetCriticalImagesDir() + "damaged.dcm"));
+        EXPECT_TRUE(
+            WaitFor([&] { return QFile::exists(GetApplication()->GetCriticalImagesDir() + "damaged.dcm"); }));
+        EXPECT_FALSE(QFile::exists(image) || QFile::exists(damaged));
 
         // A received image is shown when somebody waits for its study, and only then.
         const QStringList received = MakeSeries(folder, 3, 2);
@@ -98,6 +102,54 @@ TEST(Workstation, ShowsFilesStoresOthersAndEndsCleanly)
         QFile::remove(GetExeDir() + "CriticalImages/damaged.dcm");
         GetLoadActions().Clear();
     }
+}
+
+// Other programs write the next image over the last as soon as that one is taken, on any drive, and also
+// while the workstation starts.
+TEST(Workstation, StoresEveryImageThatIsSentUnderAReusedName)
+{
+    const QTemporaryDir runtime;
+    qputenv("XDG_RUNTIME_DIR", runtime.path().toUtf8());
+    const QTemporaryDir folder;
+    const QTemporaryDir otherDrive("/dev/shm/test_workstation-XXXXXX");
+    const QStringList images = MakeSeries(folder, 7, 60);
+
+    TMainForm mainForm;
+    TInstanceChannel channel;
+    ASSERT_TRUE(channel.Listen());
+    QObject::connect(&channel, &TInstanceChannel::Requested, &mainForm, &TMainForm::TakeRequest);
+    const auto send = [&](const QStringList& files, const QString& reused) {
+        std::atomic<bool> hasEnded = false;
+        std::jthread sender([&] {
+            for (const QString& file : files) {
+                QFile source(file);
+                QFile target(reused);
+                EXPECT_TRUE(source.open(QFile::ReadOnly) && target.open(QFile::WriteOnly));
+                target.write(source.readAll());
+                target.close();
+                EXPECT_TRUE(TInstanceChannel::Send(InstanceRequest::Import, {reused}));
+            }
+            hasEnded = true;
+        });
+        EXPECT_TRUE(WaitFor([&] { return hasEnded.load(); }));
+    };
+    StepList steps = WorkstationSteps(mainForm);
+    send(images.mid(0, 20), folder.filePath("image.dcm"));
+    steps.Start();
+    send(images.mid(20, 20), folder.filePath("image.dcm"));
+    send(images.mid(40), otherDrive.filePath("image.dcm"));
+
+    const auto countStored = [] {
+        int count = 0;
+        GetDataBase()->ForEachImage({.seriesInstanceUID = "1.2.3.7"},
+            [&](const QString& file, const QString&, const QString&, const QString&) {
+                count += QFile::exists(file);
+            });
+        return count;
+    };
+    EXPECT_TRUE(WaitFor([&] { return countStored() == images.size(); })) << countStored();
+    steps.Stop();
+    EXPECT_TRUE(QDir(DataPath(kImportFolder)).isEmpty() && QDir(otherDrive.path()).isEmpty());
 }
 
 TEST(Workstation, BringsTheFirstOfTheOpenedSeriesToTheFront)
@@ -140,6 +192,40 @@ TEST(Workstation, BringsTheFirstOfTheOpenedSeriesToTheFront)
     GetLoadActions().Clear();
 }
 
+TEST(Workstation, ShowsImagesFromTheNetworkThatAreWaitedFor)
+{
+    const QTemporaryDir runtime;
+    qputenv("XDG_RUNTIME_DIR", runtime.path().toUtf8());
+    const QTemporaryDir folder;
+    const QStringList files = MakeSeries(folder, 7, 2);
+    QTcpServer probe;
+    ASSERT_TRUE(probe.listen());
+    const quint16 port = probe.serverPort();
+    probe.close();
+    DicomserviceConfig().EnsureLoaded();
+    DicomserviceConfig().ServerPort = port;
+
+    TMainForm mainForm;
+    StepList steps = WorkstationSteps(mainForm);
+    steps.Start();
+    GetLoadActions().Add(TLoadAction::CreateForSeries(TDicomIdfrs::CreateForSeries(
+        "4MR1", "CompressedSamples^MR1", "1.3.6.1.4.1.5962.1.2.4.20040826185059.5457", "1.2.3.7")
+                                                          .GetSeriesKey()));
+    TStoreImages images;
+    images.node = {"MR", "KORVU", "127.0.0.1", port};
+    for (const QString& file : files)
+        images.AddFile(file);
+    images.SendAll();
+    EXPECT_TRUE(WaitFor([] { return Grid().GetSeriesArea(0)->GetViews().size() == 2; }));
+
+    steps.Stop();
+    EXPECT_THROW(images.SendAll(), EAbort);
+    mainForm.TakeRequest(InstanceRequest::Open, files);
+    EXPECT_EQ(GetLoadActions().FindByFileName(files[0]), nullptr);
+    GetLoadActions().Clear();
+    DicomserviceConfig().ServerPort = 0;
+}
+
 TEST(Workstation, OpensNothingBeforeTheLoginSucceeds)
 {
     const QTemporaryDir runtime;
@@ -155,7 +241,7 @@ TEST(Workstation, OpensNothingBeforeTheLoginSucceeds)
     // Works the login dialog: types each password in turn, then gives up. Meanwhile another program asks for
     // a file.
     const QString file = PydicomFile("CT_small.dcm");
-    const auto isOpened = [&] { return GetLoadActions().FindByFileName(file) != nullptr; };
+    const auto isAskedFor = [&] { return GetLoadActions().FindByFileName(file) != nullptr; };
     const auto start = [&](QStringList passwords) {
         TMainForm mainForm;
         QTimer user;
@@ -165,7 +251,7 @@ TEST(Workstation, OpensNothingBeforeTheLoginSucceeds)
                 return;
             mainForm.TakeRequest(InstanceRequest::Open, {file});
             EXPECT_EQ(GetViewerWindows()->GetCount(), 0);
-            EXPECT_FALSE(isOpened());
+            EXPECT_FALSE(isAskedFor());
             if (passwords.isEmpty())
                 return dialog->reject();
             const auto fields = dialog->findChildren<QLineEdit*>();
@@ -176,13 +262,11 @@ TEST(Workstation, OpensNothingBeforeTheLoginSucceeds)
         user.start(1);
         StepList steps = WorkstationSteps(mainForm);
         steps.Start();
-        const int windows = GetViewerWindows()->GetCount();
-        return windows;
+        return WaitFor([] { return !Grid().GetSeriesArea(0)->GetViews().empty(); });
     };
     EXPECT_THROW(start({"wrong"}), EAbort);
-    EXPECT_FALSE(isOpened());
-    EXPECT_EQ(start({"wrong", "right"}), 1);
-    EXPECT_TRUE(isOpened());
+    EXPECT_FALSE(isAskedFor());
+    EXPECT_TRUE(start({"wrong", "right"}));
     GetLoadActions().Clear();
     QFile::remove(DataPath(kUserAccountsIni));
 }

@@ -7,6 +7,7 @@
 #include "data/codecs/PictureItem.h"
 #include "data/codecs/PrivateCompression.h"
 #include "data/codecs/TiffReader.h"
+#include "data/items/FactoryLookup.h"
 #include "foundation/services/PluginServices.h"
 
 #include <QThread>
@@ -72,27 +73,24 @@ std::shared_ptr<IDataItem> MakeBzipItem(const ItemSource& source)
 
 std::shared_ptr<IDataItem> MakeJpeg2000Item(const ItemSource& source)
 {
-    std::optional<PixelDescription> header =
-        ParseSource(source, [](ByteSpan begin) { return ReadJPEG2KHeader(begin); });
-    if (!header || (header->samplesPerPixel != 1 && header->samplesPerPixel != 3))
-        return nullptr;
-    header->isSigned = false; // the reader of files raises signed samples
+    PixelDescription header = ParseSource(source, [](ByteSpan begin) { return ReadJPEG2KHeader(begin); });
+    if (header.samplesPerPixel != 1 && header.samplesPerPixel != 3)
+        throw ECodecError(QStringLiteral("JPEG 2000 pictures with %1 samples per pixel are not supported.")
+                              .arg(header.samplesPerPixel));
+    header.isSigned = false; // the reader of files raises signed samples
     const PixelDescription* expected = FindExpectedLayout(source);
-    return std::make_shared<TPictureItem>(source, expected ? *expected : *header, syntax::Jpeg2000Lossless,
+    return std::make_shared<TPictureItem>(source, expected ? *expected : header, syntax::Jpeg2000Lossless,
         TAcquisitionStatus::acqUnloaded,
         expected ? std::bind_front(LoadFrame, FrameCodec::Jpeg2000) : TPictureItem::Loader(LoadJpeg2000File));
 }
 
 std::shared_ptr<IDataItem> MakeJpegItem(const ItemSource& source)
 {
-    const std::optional<JpegHeader> header =
-        ParseSource(source, [](ByteSpan begin) { return ReadJPEGHeaderInfo(begin); });
-    if (!header)
-        return nullptr;
+    const JpegHeader header = ParseSource(source, [](ByteSpan begin) { return ReadJPEGHeaderInfo(begin); });
     const PixelDescription* expected = FindExpectedLayout(source);
     return std::make_shared<TPictureItem>(source,
         expected ? *expected
-                 : DescribePicture(header->width, header->height, header->components, header->precision),
+                 : DescribePicture(header.width, header.height, header.components, header.precision),
         QStringLiteral("1.2.840.10008.1.2.4.JPG"), TAcquisitionStatus::acqAccessFailure,
         expected ? std::bind_front(LoadFrame, FrameCodec::Jpeg) : TPictureItem::Loader(LoadJpegFile));
 }
@@ -102,7 +100,7 @@ std::shared_ptr<IDataItem> MakeTiffItem(const ItemSource& source)
     const PixelDescription layout = ReadTiffInfo(source.fileName).layout;
     auto item = std::make_shared<TPictureItem>(source, layout, QStringLiteral("1.2.840.10008.1.2.4.???"),
         TAcquisitionStatus::acqUnloaded, LoadTiffFile);
-    item->SetPixelRange(0, 65535);
+    item->SetPixelRange(0, {0, 65535});
     return item;
 }
 
@@ -112,6 +110,7 @@ struct PictureKind
     QStringList extensions;
     bool isImageFactory;
     std::shared_ptr<IDataItem> (*makeItem)(const ItemSource& source); // may raise when it can't
+    QList<QByteArray> beginnings; // of files whose refusal is worth telling
 };
 
 class TPictureFactory : public IDataItemFactory
@@ -132,12 +131,25 @@ public:
     {
         try {
             return m_kind.makeItem(source);
-        } catch (const Exception&) {
+        } catch (const Exception& error) {
+            if (IsOfKind(source))
+                RefuseItem(source, GetServiceName(), error.Message());
             return nullptr;
         }
     }
 
 private:
+    bool IsOfKind(const ItemSource& source) const
+    {
+        try {
+            const QByteArray begin = ReadSource(source, 16);
+            return std::ranges::any_of(
+                m_kind.beginnings, [&](const QByteArray& bytes) { return begin.startsWith(bytes); });
+        } catch (const Exception&) {
+            return false;
+        }
+    }
+
     PictureKind m_kind;
 };
 
@@ -146,10 +158,11 @@ private:
 void RegisterCodecFactories()
 {
     const PictureKind kinds[] = {
-        {"CODEC BZIP", {".bzp"}, true, MakeBzipItem},
-        {"CODEC JPEG 2000", {".jp2", ".j2k"}, true, MakeJpeg2000Item},
-        {"CODEC JPEG Lossless", {".jpg"}, true, MakeJpegItem},
-        {"CODEC TIFF", {".tif"}, false, MakeTiffItem},
+        {"CODEC BZIP", {".bzp"}, true, MakeBzipItem, {}},
+        {"CODEC JPEG 2000", {".jp2", ".j2k"}, true, MakeJpeg2000Item,
+            {QByteArray("\0\0\0\x0CjP", 6), "\xFF\x4F\xFF\x51"}},
+        {"CODEC JPEG Lossless", {".jpg"}, true, MakeJpegItem, {"\xFF\xD8\xFF"}},
+        {"CODEC TIFF", {".tif"}, false, MakeTiffItem, {QByteArray("II*\0", 4), QByteArray("MM\0*", 4)}},
     };
     for (const PictureKind& kind : kinds)
         TPluginServices::Instance().Register<IDataItemFactory>(std::make_shared<TPictureFactory>(kind));

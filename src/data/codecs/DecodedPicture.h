@@ -54,10 +54,9 @@ PixelDescription DescribePicture(int columns, int rows, int samples, int precisi
 // damaged bytes must not take all memory.
 void RequireMemoryFor(const PixelDescription& layout);
 
-// What parse tells of the first bytes, of which it gets more as long as it misses some. Nothing when it
-// raises for another reason. read gives so many bytes from the start, or all that there are.
-template <class Read, class Parse>
-auto ParseBegin(Read read, Parse parse) -> std::optional<decltype(parse(ByteSpan()))>
+// What parse tells of the first bytes, of which it gets more as long as it misses some. read gives so many
+// bytes from the start, or all that there are.
+template <class Read, class Parse> auto ParseBegin(Read read, Parse parse)
 {
     for (qint64 size = 0x1000;; size *= 16) {
         const QByteArray begin = read(size);
@@ -65,9 +64,7 @@ auto ParseBegin(Read read, Parse parse) -> std::optional<decltype(parse(ByteSpan
             return parse(BytesOf(begin));
         } catch (const EStreamCutOff&) {
             if (begin.size() < size)
-                return {};
-        } catch (const ECodecError&) {
-            return {};
+                throw;
         }
     }
 }

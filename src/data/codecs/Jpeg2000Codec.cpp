@@ -280,8 +280,12 @@ float CompressionRatio(int quality, const PixelDescription& layout)
 
 std::optional<PixelDescription> ReadJPEG2KHeader(QIODevice& stream)
 {
-    return ParseBegin([&](qint64 size) { return stream.peek(size); },
-        [](ByteSpan begin) { return ReadJPEG2KHeader(begin); });
+    try {
+        return ParseBegin([&](qint64 size) { return stream.peek(size); },
+            [](ByteSpan begin) { return ReadJPEG2KHeader(begin); });
+    } catch (const ECodecError&) {
+        return {};
+    }
 }
 
 PixelDescription ReadJPEG2KHeader(ByteSpan stream)

@@ -48,8 +48,12 @@ constexpr int kLongestSide = 65500; // what decoders in use accept
 
 std::optional<JpegHeader> ReadJPEGHeaderInfo(QIODevice& stream)
 {
-    return ParseBegin([&](qint64 size) { return stream.peek(size); },
-        [](ByteSpan begin) { return ReadJPEGHeaderInfo(begin); });
+    try {
+        return ParseBegin([&](qint64 size) { return stream.peek(size); },
+            [](ByteSpan begin) { return ReadJPEGHeaderInfo(begin); });
+    } catch (const ECodecError&) {
+        return {};
+    }
 }
 
 JpegHeader ReadJPEGHeaderInfo(ByteSpan stream)

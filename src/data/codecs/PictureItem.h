@@ -27,9 +27,6 @@ public:
     QString GetTransferSyntaxUID() const override { return m_transferSyntax; }
 
     // A picture knows nothing of these.
-    double GetPixelSpacingX() const override { return 0; }
-    double GetPixelSpacingY() const override { return 0; }
-    std::optional<ImagePlane> GetImagePlane() const override { return {}; }
     QString GetModality() const override { return {}; }
     QString GetFrameOfReferenceUID() const override { return {}; }
     int GetInstanceNumber() const override { return 0; }

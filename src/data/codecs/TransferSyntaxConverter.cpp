@@ -2,6 +2,7 @@
 
 #include "data/codecs/conversion/EncapsulatedPixels.h"
 #include "data/codecs/conversion/FrameConverter.h"
+#include "data/codecs/conversion/HeaderChanges.h"
 #include "platform/ParallelRows.h"
 
 #include <QFile>
@@ -57,12 +58,30 @@ void WriteNativeFrames(QIODevice& device, const FrameConverter& converter, int f
         WriteBytes(device, std::to_array<std::uint8_t>({0}));
 }
 
-void WriteCompressedFrames(QIODevice& device, const FrameConverter& converter, const SourceImage& source)
+// Answers how much smaller the frames are.
+double WriteCompressedFrames(QIODevice& device, const FrameConverter& converter, const SourceImage& source)
 {
+    const std::int64_t frameSize = source.Layout().FrameSize();
+    qint64 written = 0;
     EncapsulatedPixelWriter writer(device, source.FrameCount());
-    ForEachFrame(converter, source.FrameCount(), source.Layout().FrameSize(),
-        [&](const QByteArray& frame) { writer.Append(frame); });
+    ForEachFrame(converter, source.FrameCount(), frameSize, [&](const QByteArray& frame) {
+        writer.Append(frame);
+        written += frame.size();
+    });
     writer.Finish();
+    return static_cast<double>(frameSize) * source.FrameCount() / static_cast<double>(written);
+}
+
+void WriteCompressed(QIODevice& device, const FrameConverter& converter, SourceImage& source)
+{
+    const double ratio = WriteCompressedFrames(device, converter, source);
+    if (!IsLossySyntax(converter.Syntax()))
+        return;
+    const qint64 end = device.pos();
+    SetCompressionRatio(source.Header(), ratio);
+    SeekTo(device, 0);
+    source.WriteHeader(device, converter.Syntax());
+    SeekTo(device, end);
 }
 
 // Nothing is left of a file that can't be finished.
@@ -76,7 +95,7 @@ void WriteFile(const QString& fileName, const FrameConverter& converter, SourceI
     if (FindFrameCodec(converter.Syntax()) == FrameCodec::None)
         WriteNativeFrames(file, converter, source.FrameCount());
     else
-        WriteCompressedFrames(file, converter, source);
+        WriteCompressed(file, converter, source);
     source.WriteTrailer(file, converter.Syntax());
     if (!file.commit())
         throw EStreamError(

@@ -39,14 +39,9 @@ QString TDataContainer2::GetServiceName() const
     return QStringLiteral("Data ContainerV2");
 }
 
-void TDataContainer2::AddEventSink(IDataContainerEvents* listener)
+Subscription TDataContainer2::AddEventSink(IDataContainerEvents* listener)
 {
-    m_patients->GetEvents().Add(listener);
-}
-
-void TDataContainer2::RemoveEventSink(IDataContainerEvents* listener)
-{
-    m_patients->GetEvents().Remove(listener);
+    return m_patients->GetEvents().Add(listener);
 }
 
 std::shared_ptr<TPatient> TDataContainer2::GetOrAddPatient(const TDicomIdfrs& identifiers)

@@ -16,8 +16,7 @@ public:
     TPatientsList& GetPatientsList() override { return *m_patients; }
     IDataLoader& GetDataLoader() override { return m_loader; }
 
-    void AddEventSink(IDataContainerEvents* listener) override;
-    void RemoveEventSink(IDataContainerEvents* listener) override;
+    Subscription AddEventSink(IDataContainerEvents* listener) override;
 
     std::shared_ptr<TPatient> GetOrAddPatient(const TDicomIdfrs& identifiers) override;
     std::shared_ptr<TStudy> GetOrAddStudy(const TDicomIdfrs& identifiers) override;

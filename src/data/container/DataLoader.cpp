@@ -46,6 +46,19 @@ LoadItem WithAction(LoadItem item)
     return item;
 }
 
+void RemoveWhenDone(const std::shared_ptr<TLoadAction>& action)
+{
+    if (action->IsDone())
+        GetLoadActions().Remove(action);
+}
+
+// Some of what it waits for won't be loaded.
+void GiveUp(const std::shared_ptr<TLoadAction>& action)
+{
+    action->Finish();
+    RemoveWhenDone(action);
+}
+
 int FramesToDecode(const LoadItem& item, const IImageItem& image)
 {
     if (image.IsMultiFrame())
@@ -117,6 +130,14 @@ void TDataLoader::LoadPixels(const std::shared_ptr<IImageItem>& image, int frame
         m_pixels.Enqueue({image, frame});
 }
 
+void TDataLoader::ClearQueue()
+{
+    m_headers.RemoveIf([](const LoadItem& item) {
+        GiveUp(item.action);
+        return true;
+    });
+}
+
 void TDataLoader::CancelAll()
 {
     ++m_cancellations;
@@ -163,6 +184,7 @@ void TDataLoader::LoadQueued(const LoadItem& item)
 TAcquisitionStatus TDataLoader::LoadFile(LoadItem item)
 {
     const int cancellations = m_cancellations;
+    const auto counted = qScopeGuard([action = item.action] { RemoveWhenDone(action); });
     if (!QFileInfo(item.fileName).isFile()) {
         ReportFailure(item, QStringLiteral("File not found: - ") + Quoted(item.fileName));
         return TAcquisitionStatus::acqUnloaded;
@@ -176,8 +198,10 @@ TAcquisitionStatus TDataLoader::LoadFile(LoadItem item)
     if (const auto image = Supports<IImageItem>(data); image && HasRoomFor(0)) {
         const std::optional<TAcquisitionStatus> decoded = DecodeAhead(item, image);
         status = decoded.value_or(status);
-        if (cancellations != m_cancellations)
+        if (cancellations != m_cancellations) {
+            GiveUp(item.action);
             return status;
+        }
         if (decoded && status != TAcquisitionStatus::acqLoaded) {
             ReportFailure(item, FrameError(status, item.fileName));
             return status;

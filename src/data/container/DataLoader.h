@@ -19,7 +19,7 @@ public:
     std::shared_ptr<IDataItem> CreateDataItem(const QString& fileName) override;
     void LoadPixels(const std::shared_ptr<IImageItem>& image, int frame) override;
 
-    void ClearQueue() override { m_headers.Clear(); }
+    void ClearQueue() override;
     void ClearPixelQueue() override { m_pixels.Clear(); }
     void CancelAll() override;
     void Shutdown() override;

@@ -44,6 +44,47 @@ ISeriesArea* FindFreeArea(const ISeriesGrid& grid, int patientKey)
     return nullptr;
 }
 
+void LayOutMammography(ISeriesGrid& grid)
+{
+    if (GUIConfig().MammoBaseLayout)
+        grid.SetLayout(4, 1);
+    else
+        grid.SetLayout(2, 2);
+    for (int i = 0; i < grid.GetSeriesAreaCount(); ++i)
+        grid.GetSeriesArea(i)->SetLayout(1, 1);
+}
+
+// Right breast on the left, oblique views first. Null for unknown views, which have no place of their own.
+ISeriesArea* AreaOfView(const ISeriesGrid& grid, int view)
+{
+    const int area = 4 - view;
+    return view > 0 && area < grid.GetSeriesAreaCount() ? grid.GetSeriesArea(area) : nullptr;
+}
+
+// The mammogram that the area shows for want of a better place.
+std::shared_ptr<TSeries> FindGuest(const ISeriesGrid& grid, const ISeriesArea* area, int patientKey)
+{
+    const auto connection = area ? area->GetConnection() : nullptr;
+    const auto series = connection ? connection->GetSeries() : nullptr;
+    if (!series || series->GetKeys().patient != patientKey || series->GetCount() == 0)
+        return nullptr;
+    const auto image = Supports<IImageItem>(series->Get(0)->GetDataItem());
+    const bool isMammogram = image && image->GetModality() == QLatin1String("MG");
+    return isMammogram && AreaOfView(grid, image->GetMammoView()) != area ? series : nullptr;
+}
+
+// A view without a place of its own goes to a free area, and leaves it to the view that belongs there.
+void PlaceMammogram(const ISeriesGrid& grid, int view, TSeries& series)
+{
+    const int patientKey = series.GetKeys().patient;
+    ISeriesArea* own = AreaOfView(grid, view);
+    ISeriesArea* free = FindFreeArea(grid, patientKey);
+    if (const auto guest = FindGuest(grid, own, patientKey); guest && free)
+        guest->Connect(free, true, true);
+    if (ISeriesArea* area = own ? own : free)
+        series.Connect(area, true, true);
+}
+
 void MakeActive(ISeriesArea& area)
 {
     if (const auto gui = FindService<IGUIManager>())
@@ -117,7 +158,12 @@ void TItemFiler::FindPlace(const LoadItem& request, const std::shared_ptr<IImage
 {
     const int patientKey = series.GetKeys().patient;
     ISeriesGrid* grid = FirstGrid();
-    if (!grid || !FindFreeArea(*grid, patientKey))
+    const bool isMammogram = image->GetModality() == QLatin1String("MG") && GUIConfig().IsMammoModuleActive();
+    const auto hasRoom = [&] {
+        return FindFreeArea(*grid, patientKey)
+            || (isMammogram && FindGuest(*grid, AreaOfView(*grid, image->GetMammoView()), patientKey));
+    };
+    if (!grid || !hasRoom())
         return;
 
     TLoadAction& action = *request.action;
@@ -125,8 +171,10 @@ void TItemFiler::FindPlace(const LoadItem& request, const std::shared_ptr<IImage
         action.IncrementSkipped();
         return;
     }
-    if (image->GetModality() == QLatin1String("MG") && GUIConfig().IsMammoModuleActive()) {
-        PlaceMammogram(*grid, action.GetLoadedCount() == 0, image->GetMammoView(), series);
+    if (isMammogram) {
+        if (action.GetLoadedCount() == 0)
+            LayOutMammography(*grid);
+        PlaceMammogram(*grid, image->GetMammoView(), series);
         return;
     }
 
@@ -143,23 +191,6 @@ void TItemFiler::FindPlace(const LoadItem& request, const std::shared_ptr<IImage
     if (isLocalizer && grid->GetSeriesAreaCount() > 1)
         MakeActive(*grid->GetSeriesArea(1)); // the images come there
     series.Connect(area, true, false);
-}
-
-void TItemFiler::PlaceMammogram(ISeriesGrid& grid, bool isFirst, int view, TSeries& series)
-{
-    if (isFirst) {
-        if (GUIConfig().MammoBaseLayout)
-            grid.SetLayout(4, 1);
-        else
-            grid.SetLayout(2, 2);
-        for (int i = 0; i < grid.GetSeriesAreaCount(); ++i)
-            grid.GetSeriesArea(i)->SetLayout(1, 1);
-    }
-    // Right breast on the left, oblique views first
-    constexpr int kAreaOfView[] = {-1, 3, 2, 1, 0};
-    const int area = kAreaOfView[view];
-    if (area >= 0 && area < grid.GetSeriesAreaCount())
-        series.Connect(grid.GetSeriesArea(area), true, true);
 }
 
 void TItemFiler::RememberToShow(

@@ -34,7 +34,6 @@ private:
         const std::shared_ptr<TLoadAction>& request, const std::shared_ptr<TInstance>& instance);
 
     void FindPlace(const LoadItem& request, const std::shared_ptr<IImageItem>& image, TSeries& series);
-    void PlaceMammogram(ISeriesGrid& grid, bool isFirst, int view, TSeries& series);
 
     IDataContainer2& m_owner;
     ItemEvent m_onItemLoaded;

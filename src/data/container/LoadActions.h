@@ -39,6 +39,8 @@ public:
     // Some of what it waits for is still missing.
     bool IsPending() const;
     void Finish() { m_finished = true; }
+    // Nothing more will come for it. Never so while the number of images isn't known.
+    bool IsDone() const { return m_expectedCount >= 0 && !IsPending(); }
 
     // A stopped action takes no more arriving images and lays out no windows.
     bool GetStopped() const { return m_stopped; }

@@ -35,6 +35,8 @@ public:
     DataItemOptions GetOptions() const override { return Read(m_options); }
     void SetOptions(DataItemOptions options) override { Write(m_options, options); }
     std::any& UserValue() override { return m_userValue; } // belongs to those who use it
+    std::any GetOwnerLink() const override { return Read(m_ownerLink); }
+    void SetOwnerLink(std::any link) override { Write(m_ownerLink, link); }
 
     std::shared_ptr<IFullPath> GetFullPath() const override { return Read(m_fullPath); }
     void SetFullPath(std::shared_ptr<IFullPath> path) override { Write(m_fullPath, path); }
@@ -61,6 +63,7 @@ private:
     bool m_loaded = true;
     DataItemOptions m_options;
     std::any m_userValue;
+    std::any m_ownerLink;
     std::shared_ptr<IFullPath> m_fullPath;
     QDateTime m_studyDate;
     QString m_studyRelation;

@@ -3,7 +3,7 @@
 #include "data/items/DicomDirectory.h"
 #include "data/items/DicomItems.h"
 #include "data/items/DicomKinds.h"
-#include "foundation/services/Log.h"
+#include "data/items/FactoryLookup.h"
 #include "foundation/services/PluginServices.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 
@@ -20,12 +20,6 @@ SeriesSplitting ConfiguredSplitting()
         .keepMRLocalizers = config.SkipLocalizersInMR,
         .byXBoneEcho = config.XBONEAlwaysAsOwnSerie,
         .byTemporalPosition = config.SplitMRByTempPos};
-}
-
-void LogFileError(const QString& fileName, const QString& text)
-{
-    LogMessage(QStringLiteral("TDicomDataFactory.CreateItem"), QStringLiteral("File Access"),
-        '\'' + QFileInfo(fileName).fileName() + QStringLiteral("' ") + text, LogLevel::Error);
 }
 
 std::shared_ptr<IDataItem> MakeItem(std::unique_ptr<TDicomObject> object, const QString& thumbnailFileName)
@@ -51,19 +45,23 @@ std::shared_ptr<IDataItem> TDicomDataFactory::CreateItem(const ItemSource& sourc
 {
     if (!QFileInfo(source.fileName).isFile())
         return nullptr;
+    const auto refuse = [&](const QString& reason) {
+        RefuseItem(source, QStringLiteral("TDicomDataFactory.CreateItem"), reason);
+    };
     try {
         auto object = std::make_unique<TDicomObject>();
         object->LoadFromFile(source.fileName);
         if (auto item = MakeItem(std::move(object), source.thumbnailFileName))
             return item;
-        LogFileError(source.fileName, QStringLiteral("is not a DICOM Object!"));
+        refuse(QStringLiteral("is not a DICOM Object!"));
     } catch (const EDicomException& error) {
         // Who fails earlier is no DICOM file at all, and another factory may read it.
         if (error.Position() > 20)
-            LogFileError(source.fileName,
-                QStringLiteral("%1 (Position: $%2)")
-                    .arg(error.Message())
-                    .arg(error.Position(), 8, 16, QLatin1Char('0')));
+            refuse(QStringLiteral("%1 (Position: $%2)")
+                       .arg(error.Message())
+                       .arg(error.Position(), 8, 16, QLatin1Char('0')));
+    } catch (const EStreamError& error) {
+        refuse(error.Message());
     }
     return nullptr;
 }

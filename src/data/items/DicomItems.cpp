@@ -1,6 +1,7 @@
 #include "data/items/DicomItems.h"
 
 #include "data/items/DicomKinds.h"
+#include "foundation/frames/FrameHeader.h"
 #include "foundation/services/PluginServices.h"
 #include "interfaces/Application.h"
 
@@ -20,12 +21,12 @@ ItemIdentity ReadIdentity(const TDataset& data, const QString& seriesKey)
         data.GetString(tag::StudyInstanceUID), seriesKey, data.GetString(tag::SOPInstanceUID)};
 }
 
-// Columns first, in the file it is the other way round.
-QSizeF ReadSpacing(const TDataset& data)
+std::vector<FrameFacts> ReadAllFrameFacts(const TDataset& header, int frameCount)
 {
-    const DicomTag source =
-        data.HasValue(tag::ImagerPixelSpacing) ? tag::ImagerPixelSpacing : tag::PixelSpacing;
-    return {data.GetFloat(source, 0, 1), data.GetFloat(source, 0, 0)};
+    std::vector<FrameFacts> facts(HasFrameGroups(header) ? frameCount : 1);
+    for (int frame = 0; frame < std::ssize(facts); ++frame)
+        facts[frame] = ReadFrameFacts(header, frame);
+    return facts;
 }
 
 // As many as are there, when the file was cut short.
@@ -74,8 +75,7 @@ TDicomImageObject::TDicomImageObject(std::unique_ptr<TDicomObject> object, const
     : TDicomItem(std::move(object), ReadIdentity(object->Data(), GetSeriesKey(object->Data(), rules)),
         CountFrames(*object))
     , m_decoder(*m_object)
-    , m_geometry(GetPatientGeometry(m_object->Data()))
-    , m_spacing(ReadSpacing(m_object->Data()))
+    , m_frameFacts(ReadAllFrameFacts(m_object->Data(), GetFrameCount()))
     , m_modality(m_object->Data().GetString(tag::Modality).toUpper())
     , m_frameOfReferenceUID(m_object->Data().GetString(tag::FrameOfReferenceUID))
     , m_instanceNumber(static_cast<int>(m_object->Data().GetInt(tag::InstanceNumber, 1)))
@@ -94,9 +94,15 @@ TAcquisitionStatus TDicomImageObject::LoadFrame(int frame, PixelBlockPtr& pixels
     return m_decoder.DecodeFrame(frame, this, pixels);
 }
 
-std::optional<ImagePlane> TDicomImageObject::GetImagePlane() const
+FrameFacts TDicomImageObject::GetFrameFacts(int frame) const
 {
-    return m_geometry.isKnown ? std::optional(m_geometry.plane) : std::nullopt;
+    return m_frameFacts[std::clamp(frame, 0, static_cast<int>(m_frameFacts.size()) - 1)];
+}
+
+double TDicomImageObject::GetSlicePosition(int frame) const
+{
+    const auto plane = GetImagePlane(frame);
+    return plane ? plane->SlicePosition() : 0;
 }
 
 TDicomDataSetObject::TDicomDataSetObject(

@@ -50,10 +50,8 @@ public:
     TDicomImageObject(std::unique_ptr<TDicomObject> object, const SeriesSplitting& rules);
 
     const PixelDescription& GetPixelDescription() const override { return m_object->GetPixelDescription(); }
-    double GetPixelSpacingX() const override { return m_spacing.width(); }
-    double GetPixelSpacingY() const override { return m_spacing.height(); }
-    std::optional<ImagePlane> GetImagePlane() const override;
-    double GetSlicePosition() const override { return m_geometry.SlicePosition(); }
+    FrameFacts GetFrameFacts(int frame) const override;
+    double GetSlicePosition(int frame) const override;
 
     QString GetModality() const override { return m_modality; }
     QString GetFrameOfReferenceUID() const override { return m_frameOfReferenceUID; }
@@ -69,8 +67,7 @@ protected:
 private:
     TFrameDecoder m_decoder;
     // Read once: the data set may be asked in another thread at any time.
-    const PatientGeometry m_geometry;
-    const QSizeF m_spacing;
+    const std::vector<FrameFacts> m_frameFacts; // one for all frames when they don't differ
     const QString m_modality;
     const QString m_frameOfReferenceUID;
     const int m_instanceNumber;

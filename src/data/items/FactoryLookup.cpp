@@ -3,6 +3,8 @@
 #include "foundation/services/Log.h"
 #include "foundation/services/PluginServices.h"
 
+#include <QFileInfo>
+
 namespace {
 
 std::shared_ptr<IDataItem> Ask(IDataItemFactory& factory, const ItemSource& source)
@@ -16,6 +18,12 @@ std::shared_ptr<IDataItem> Ask(IDataItemFactory& factory, const ItemSource& sour
     }
 }
 
+void LogRefusal(const QString& fileName, const ItemRefusal& refusal)
+{
+    LogMessage(refusal.factory, QStringLiteral("File Access"),
+        '\'' + QFileInfo(fileName).fileName() + QStringLiteral("' ") + refusal.reason, LogLevel::Error);
+}
+
 bool IsUsual(const IDataItemFactory& factory)
 {
     return factory.IsImageFactory() || factory.IsDicomFactory();
@@ -23,8 +31,19 @@ bool IsUsual(const IDataItemFactory& factory)
 
 }
 
+void RefuseItem(const ItemSource& source, const QString& factory, const QString& reason)
+{
+    if (source.refusals)
+        source.refusals->push_back({factory, reason});
+    else
+        LogRefusal(source.fileName, {factory, reason});
+}
+
 std::shared_ptr<IDataItem> FactoryLookup::CreateItem(const ItemSource& source, Scope scope)
 {
+    std::vector<ItemRefusal> refusals;
+    ItemSource asked = source;
+    asked.refusals = &refusals;
     auto factories = TPluginServices::Instance().All<IDataItemFactory>();
     if (scope == Scope::Usual)
         std::erase_if(factories, [](const auto& factory) { return !IsUsual(*factory); });
@@ -36,9 +55,11 @@ std::shared_ptr<IDataItem> FactoryLookup::CreateItem(const ItemSource& source, S
     });
 
     for (const auto& factory : factories)
-        if (auto item = Ask(*factory, source)) {
+        if (auto item = Ask(*factory, asked)) {
             m_last = factory.get();
             return item;
         }
+    for (const ItemRefusal& refusal : refusals)
+        LogRefusal(source.fileName, refusal);
     return nullptr;
 }

@@ -5,6 +5,9 @@
 
 #include <atomic>
 
+// For factories: the file is of their kind, but can't be read.
+void RefuseItem(const ItemSource& source, const QString& factory, const QString& reason);
+
 // Asks the registered factories for an item, first the one that made the last item: files of one kind come
 // together. May be used from any thread.
 class FactoryLookup
@@ -16,7 +19,8 @@ public:
         All    // other picture files too
     };
 
-    // Null when nobody can read the source. A factory that raises counts as one that can't.
+    // Null when nobody can read the source; then the log tells why. A factory that raises counts as one that
+    // can't.
     std::shared_ptr<IDataItem> CreateItem(const ItemSource& source, Scope scope);
 
 private:

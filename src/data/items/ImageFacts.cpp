@@ -1,6 +1,6 @@
 #include "data/items/ImageFacts.h"
 
-#include "foundation/dicom/Dataset.h"
+#include "foundation/frames/FrameHeader.h"
 
 namespace {
 
@@ -9,23 +9,31 @@ constexpr DicomTag kEchoNumbers = 0x00180086;
 constexpr DicomTag kImageLaterality = 0x00200062;
 constexpr DicomTag kTemporalPosition = 0x00200100;
 constexpr DicomTag kNumberOfTemporalPositions = 0x00200105;
-constexpr DicomTag kFrameAnatomySequence = 0x00209071;
 constexpr DicomTag kFrameLaterality = 0x00209072;
 constexpr DicomTag kViewCodeSequence = 0x00540220;
 constexpr DicomTag kCodeValue = 0x00080100;
 constexpr DicomTag kCodingSchemeDesignator = 0x00080102;
-constexpr DicomTag kSharedFunctionalGroups = 0x52009229;
 
 QString UpperText(const TDataset& data, DicomTag tag)
 {
     return data.GetString(tag).toUpper();
 }
 
-const TDataset* FirstItem(const TDataset* data, DicomTag tag)
+struct ViewCode
 {
-    const TSequence* sequence = data ? data->GetSequence(tag) : nullptr;
-    return sequence && sequence->GetCount() > 0 ? &sequence->GetItem(0) : nullptr;
-}
+    const char* scheme;
+    const char* code;
+    int leftView;
+};
+
+constexpr ViewCode kMammographyViews[] = {
+    {"SNM3", "R-10242", 1}, // cranio-caudal
+    {"SRT", "R-10242", 1},
+    {"SCT", "399162004", 1},
+    {"SNM3", "R-10226", 3}, // medio-lateral oblique
+    {"SRT", "R-10226", 3},
+    {"SCT", "399368009", 3},
+};
 
 bool IsShownAlone(const QString& modality, const SeriesSplitting& rules)
 {
@@ -77,17 +85,6 @@ QString MRSuffix(const TDataset& data, const SeriesSplitting& rules)
     return echo.isEmpty() && rules.byTemporalPosition ? TemporalSuffix(data) : echo;
 }
 
-std::optional<Vector3> ReadVector(const TDataset& data, DicomTag tag, int first)
-{
-    const TElement* element = data.Find(tag);
-    if (!element)
-        return {};
-    const auto x = element->AsFloat(first);
-    const auto y = element->AsFloat(first + 1);
-    const auto z = element->AsFloat(first + 2);
-    return x && y && z ? std::optional(Vector3{*x, *y, *z}) : std::nullopt;
-}
-
 }
 
 QString GetSeriesKey(const TDataset& data, const SeriesSplitting& rules)
@@ -103,34 +100,20 @@ QString GetSeriesKey(const TDataset& data, const SeriesSplitting& rules)
 
 int GetMammoView(const TDataset& data, bool isMultiFrame)
 {
-    const TDataset* code = FirstItem(&data, kViewCodeSequence);
-    const QString scheme = code ? UpperText(*code, kCodingSchemeDesignator) : QString();
-    if (scheme != QLatin1String("SNM3") && scheme != QLatin1String("SRT")) // two names of one scheme
+    const TSequence* codes = data.GetSequence(kViewCodeSequence);
+    if (!codes || codes->GetCount() == 0)
         return 0;
-    const QString value = UpperText(*code, kCodeValue);
-    const int left = value == QLatin1String("R-10242") ? 1 : value == QLatin1String("R-10226") ? 3 : 0;
+    const TDataset& code = codes->GetItem(0);
+    const auto view = std::ranges::find_if(kMammographyViews,
+        [scheme = UpperText(code, kCodingSchemeDesignator), value = UpperText(code, kCodeValue)](
+            const ViewCode& known) {
+            return scheme == QLatin1String(known.scheme) && value == QLatin1String(known.code);
+        });
 
-    const TDataset* anatomy =
-        isMultiFrame ? FirstItem(FirstItem(&data, kSharedFunctionalGroups), kFrameAnatomySequence) : &data;
-    const QString side =
-        anatomy ? UpperText(*anatomy, isMultiFrame ? kFrameLaterality : kImageLaterality) : QString();
-    if (left == 0 || (side != QLatin1String("L") && side != QLatin1String("R")))
+    const TElement* laterality =
+        isMultiFrame ? FindFrameElement(data, 0, kFrameLaterality) : data.Find(kImageLaterality);
+    const QString side = laterality ? laterality->GetAsString().trimmed().toUpper() : QString();
+    if (view == std::end(kMammographyViews) || (side != QLatin1String("L") && side != QLatin1String("R")))
         return 0;
-    return side == QLatin1String("L") ? left : left + 1;
-}
-
-PatientGeometry GetPatientGeometry(const TDataset& data)
-{
-    const auto position = ReadVector(data, tag::ImagePositionPatient, 0);
-    const auto row = ReadVector(data, tag::ImageOrientationPatient, 0);
-    const auto column = ReadVector(data, tag::ImageOrientationPatient, 3);
-
-    PatientGeometry result;
-    result.plane.position = position.value_or(Vector3());
-    if (row && column) {
-        result.plane.row = row->Normalized();
-        result.plane.column = column->Normalized();
-    }
-    result.isKnown = position && result.plane.Normal().Length() > 0;
-    return result;
+    return side == QLatin1String("L") ? view->leftView : view->leftView + 1;
 }

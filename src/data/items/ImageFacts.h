@@ -1,11 +1,7 @@
 // What is read once from the data set of an image.
 #pragma once
 
-#include "interfaces/Geometry.h"
-
 #include <QString>
-
-#include <optional>
 
 class TDataset;
 
@@ -26,13 +22,3 @@ QString GetSeriesKey(const TDataset& data, const SeriesSplitting& rules);
 
 // 0 none, 1 left and 2 right cranio-caudal, 3 left and 4 right medio-lateral oblique.
 int GetMammoView(const TDataset& data, bool isMultiFrame);
-
-// Unit vectors and the position; a vector without length stays zero, and so does what can't be read.
-struct PatientGeometry
-{
-    ImagePlane plane;
-    bool isKnown = false; // all of it was there
-
-    double SlicePosition() const { return plane.position.Dot(plane.Normal().Normalized()); }
-};
-PatientGeometry GetPatientGeometry(const TDataset& data);

@@ -12,6 +12,7 @@
 #include <ibase.h>
 
 #include <fcntl.h>
+#include <locale.h>
 #include <signal.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -31,16 +32,24 @@ QString LockFolder()
 }
 
 // The client library answers SIGTERM and SIGINT by closing its databases, and the program would live on. What
-// was there before comes back.
+// was there before comes back. It also looks once how this system encodes file names: always in UTF-8, as Qt
+// does.
 void LoadClientLibrary()
 {
     const int signals[] = {SIGTERM, SIGINT};
     struct sigaction actions[std::size(signals)];
     for (std::size_t i = 0; i < std::size(signals); ++i)
         sigaction(signals[i], nullptr, &actions[i]);
+    const locale_t utf8 = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+    const locale_t usual = uselocale(utf8);
+
     isc_db_handle none = 0;
     Status status;
-    isc_attach_database(status, 0, "/", &none, 0, nullptr); // the first call of this kind installs them
+    isc_attach_database(status, 0, "/", &none, 0, nullptr); // the first call of this kind does both
+
+    uselocale(usual);
+    if (utf8)
+        freelocale(utf8);
     for (std::size_t i = 0; i < std::size(signals); ++i)
         sigaction(signals[i], &actions[i], nullptr);
 }

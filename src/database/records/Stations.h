@@ -17,15 +17,15 @@ enum class StationProtocol
 
 struct TServerEntryDB
 {
-    int id = -1;         // of its row; a new station has none yet
-    QString description; // names it, without regard to case; so does the title
-    QString aeTitle;
-    QString hostname; // an address of four numbers
+    int id = -1;              // of its row; a new station has none yet
+    QString description = {}; // names it, without regard to case; so does the title
+    QString aeTitle = {};
+    QString hostname = {}; // an address of four numbers
     int port = 104;
-    QString groupID; // "Servers", "Workstations", "Printers" or any other text
+    QString groupID = {}; // "Servers", "Workstations", "Printers" or any other text
     StationProtocol protocol = StationProtocol::Dicom;
-    QString email;
-    QString pgpKey;
+    QString email = {};
+    QString pgpKey = {};
     QString encryption = QStringLiteral("none"); // or "PGP"
 
     // How images are sent there, and whether the user may decide otherwise

@@ -7,6 +7,7 @@
 #include "database/store/StoredFile.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Log.h"
+#include "frame/config/folders/Paths.h"
 #include "interfaces/ImageNames.h"
 
 #include <QFileInfo>
@@ -17,11 +18,30 @@ namespace {
 
 constexpr int kLongestUid = 64;
 
-void RequireNewImage(const TImageRows& rows, const QString& sopInstanceUID)
+[[noreturn]] void RaiseExists(const ImageRow& stored, const QString& sopInstanceUID)
 {
-    if (rows.ImageExists())
-        throw EDBStoreSOPInstanceAlreadyExists(
-            QStringLiteral("The image is in the database already. (%1)").arg(sopInstanceUID));
+    if (!stored.isSameImage)
+        throw EDBStoreSOPInstanceOfAnother(
+            QStringLiteral("The UID of the image belongs to another patient, study or series. (%1)")
+                .arg(sopInstanceUID));
+    throw EDBStoreSOPInstanceAlreadyExists(
+        QStringLiteral("The image is in the database already. (%1)").arg(sopInstanceUID));
+}
+
+// A file that can't be opened just now may be whole.
+bool IsWhole(const QString& fileName)
+{
+    if (fileName.isEmpty())
+        return false;
+    TDicomObject image;
+    try {
+        image.LoadFromFile(fileName);
+    } catch (const EDicomException&) {
+        return false;
+    } catch (const Exception&) {
+        return true;
+    }
+    return image.IsComplete();
 }
 
 // The server may have committed before the connection broke. Then the row counts, and needs its file.
@@ -35,6 +55,21 @@ void CommitWith(TSqlTransaction& transaction, TStoredFile& copy)
         throw;
     }
     copy.Keep();
+}
+
+// The copy takes the name of a damaged file, to which view settings and measurements belong. A program that
+// is killed after the commit leaves the damaged file, and the next transfer replaces it.
+void ReplaceFile(const IFullPath& damaged, TStoredFile& copy, TSqlTransaction& transaction)
+{
+    copy.Flush();
+    transaction.Commit();
+    copy.Replace(ImageSubFolder(damaged.GetFileName()) + damaged.GetFileName());
+    copy.Keep();
+    copy.Flush();
+    const bool isArchived = damaged.IsResolved() && damaged.GetSearchPath()->GetFlag()
+        && damaged.GetFullImagePath() != copy.GetPath();
+    if (isArchived)
+        QFile::remove(damaged.GetFullImagePath());
 }
 
 // Each time the number of images has doubled.
@@ -91,6 +126,12 @@ void TDBStore::ReadImage(TDicomObject& image, const QString& fileName)
     }
 }
 
+QString TDBStore::ThumbnailOf(const QString& fileName) const
+{
+    const QString stem = CompanionFileName(fileName.first(8), Companion::Thumbnail);
+    return m_smallPicDir + ImageSubFolder(stem) + InstanceFileName(stem, 1);
+}
+
 void TDBStore::Store(const QString& fileName)
 {
     m_result = {};
@@ -109,7 +150,17 @@ void TDBStore::Store(const QString& fileName)
     int id = 0;
     ChangeImages(m_databaseFile, [&](const IConnection& connection, TSqlTransaction& transaction) {
         const TImageRows rows(connection, image.Data());
-        RequireNewImage(rows, m_result.sopInstanceUID);
+        if (const auto stored = rows.FindImage()) {
+            const auto file = GetPaths().FindFullPath(
+                {stored->fileName, m_result.sopInstanceUID, m_picDir, m_smallPicDir}, false);
+            m_result.storagePath = file->GetFullImagePath();
+            if (!stored->isSameImage || !image.IsComplete() || IsWhole(m_result.storagePath))
+                RaiseExists(*stored, m_result.sopInstanceUID);
+            rows.UpdateImage(stored->id, copy.GetSize());
+            ReplaceFile(*file, copy, transaction);
+            m_result.smallPicPath = ThumbnailOf(stored->fileName);
+            return;
+        }
         const ImagePlace place = rows.FindOrAddPlace();
 
         const QString folder = ImageSubFolder(place.stem);
@@ -120,8 +171,7 @@ void TDBStore::Store(const QString& fileName)
         copy.Flush();
         CommitWith(transaction, copy);
 
-        m_result.smallPicPath =
-            m_smallPicDir + folder + InstanceFileName(CompanionFileName(place.stem, Companion::Thumbnail), 1);
+        m_result.smallPicPath = ThumbnailOf(place.stem);
     });
     m_result.storagePath = copy.GetPath();
     KeepStatistics(m_databaseFile, id);
@@ -143,7 +193,8 @@ void TDBStore::StoreForArchive(const QString& fileName)
     int id = 0;
     ChangeImages(m_databaseFile, [&](const IConnection& connection, TSqlTransaction& transaction) {
         const TImageRows rows(connection, image.Data());
-        RequireNewImage(rows, m_result.sopInstanceUID);
+        if (const auto stored = rows.FindImage())
+            RaiseExists(*stored, m_result.sopInstanceUID);
         const ImagePlace place = rows.FindOrAddPlace(stem);
         if (place.stem != stem)
             throw EDBStore(

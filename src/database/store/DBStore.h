@@ -17,6 +17,7 @@ public:
 
 private:
     void ReadImage(TDicomObject& image, const QString& fileName);
+    QString ThumbnailOf(const QString& fileName) const; // of the series that an image or stem belongs to
 
     const QString m_databaseFile;
     const QString m_picDir;

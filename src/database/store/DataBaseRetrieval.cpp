@@ -41,7 +41,7 @@ void TDataBaseRetrieval::Execute(const TDataset& identifiers)
     for (const FoundImage& image : images) {
         const auto path = m_locator.Find(image);
         if (m_onFile)
-            m_onFile(image.fileName, path);
+            m_onFile(image.file.name, path);
         if (m_onRecord)
             m_onRecord(image.record, path);
     }

@@ -1,13 +1,24 @@
 #include "database/store/FoundImages.h"
 
 #include "database/connection/FixedConnectionPool.h"
-#include "frame/config/folders/Paths.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/ImageNames.h"
 
+CurrentDatabase GetCurrentDatabase()
+{
+    const auto application = GetApplication();
+    for (;;) {
+        const CurrentDatabase database{
+            application->GetDatabaseFile(), application->GetPicDir(), application->GetSmallPicDir()};
+        if (database.file == application->GetDatabaseFile())
+            return database;
+    }
+}
+
 std::vector<FoundImage> FindImages(const TSqlFilter& filter)
 {
-    TSqlQuery query(GetConnection(),
+    const CurrentDatabase database = GetCurrentDatabase();
+    TSqlQuery query(GetConnection(database.file),
         QStringLiteral(
             "SELECT pat.tag00100010, pat.tag00100020, pat.id, stud.tag0020000D, stud.id, stud.tag00081030, "
             "stud.tag00080020, stud.tag00080030, ser.tag0020000E, ser.id, ser.tag0008103E, ser.tag00080021, "
@@ -38,7 +49,8 @@ std::vector<FoundImage> FindImages(const TSqlFilter& filter)
         record.sopInstanceUID = query.GetText(14);
         record.instanceDBID = query.GetInt(15);
         image.fileNumber = query.GetInt(17);
-        image.fileName = InstanceFileName(query.GetText(16), image.fileNumber);
+        image.file =
+            database.FileOf(InstanceFileName(query.GetText(16), image.fileNumber), record.sopInstanceUID);
         image.mediaLabel = query.GetText(18);
         image.sopClassUID = query.GetText(19);
         image.transferSyntaxUID = query.GetText(20);
@@ -56,9 +68,9 @@ std::vector<FoundImage> FindImages(const TSqlFilter& filter)
     return images;
 }
 
-QString ExpectedPath(const QString& fileName)
+QString ExpectedPath(const ImageFile& file)
 {
-    return GetApplication()->GetPicDir() + ImageSubFolder(fileName) + fileName;
+    return file.pictures + ImageSubFolder(file.name) + file.name;
 }
 
 TImageLocator::TImageLocator(MediaRequestor requestor)
@@ -68,7 +80,7 @@ TImageLocator::TImageLocator(MediaRequestor requestor)
 
 std::shared_ptr<IFullPath> TImageLocator::Find(const FoundImage& image)
 {
-    auto path = GetPaths().FindFullPath(image.fileName, true);
+    auto path = GetPaths().FindFullPath(image.file, true);
     if (path->IsResolved() || image.mediaLabel.isEmpty())
         return path;
     path->SetMediaInfo(std::make_shared<TMediaInfo>(image.mediaLabel));
@@ -78,6 +90,6 @@ std::shared_ptr<IFullPath> TImageLocator::Find(const FoundImage& image)
     m_requested.insert(image.mediaLabel);
     if (!m_requestor(path))
         throw EMediaRequestAbortException(QStringLiteral("Archivemediarequest aborted by User."));
-    auto found = GetPaths().FindFullPath(image.fileName, true);
+    auto found = GetPaths().FindFullPath(image.file, true);
     return found->IsResolved() ? found : path;
 }

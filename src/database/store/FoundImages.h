@@ -1,11 +1,26 @@
 #pragma once
 
 #include "database/store/ImageSelection.h"
-#include "interfaces/FullPath.h"
+#include "frame/config/folders/Paths.h"
 
 #include <QSet>
 
 #include <functional>
+
+// The database that the user looks at, with its folders. Asked for once in a piece of work: the user may
+// change to another one meanwhile, whose files have the same names.
+struct CurrentDatabase
+{
+    QString file;
+    QString pictures;
+    QString smallPics;
+
+    ImageFile FileOf(const QString& name, const QString& sopInstanceUID) const
+    {
+        return {name, sopInstanceUID, pictures, smallPics};
+    }
+};
+CurrentDatabase GetCurrentDatabase();
 
 struct FoundImage
 {
@@ -14,7 +29,7 @@ struct FoundImage
     int fileNumber = 0;        // in the series
     QString sopClassUID;       // empty in rows of older programs
     QString transferSyntaxUID; // likewise
-    QString fileName;
+    ImageFile file;
     QString mediaLabel; // of the disc that the image was written to, if any
 };
 
@@ -23,7 +38,7 @@ struct FoundImage
 std::vector<FoundImage> FindImages(const TSqlFilter& filter);
 
 // Where the store would keep the file.
-QString ExpectedPath(const QString& fileName);
+QString ExpectedPath(const ImageFile& file);
 
 using MediaRequestor = std::function<bool(const std::shared_ptr<IFullPath>&)>;
 

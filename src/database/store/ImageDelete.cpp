@@ -1,10 +1,9 @@
 #include "database/store/ImageDelete.h"
 
+#include "database/store/FoundImages.h"
 #include "database/store/StoreAccess.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/services/Log.h"
-#include "frame/config/folders/Paths.h"
-#include "frame/services/ServiceAccessors.h"
 #include "interfaces/ImageNames.h"
 #include "platform/UserName.h"
 
@@ -19,6 +18,7 @@ struct StoredImage
     int number;
     int series;
     QString stem;
+    QString sopInstanceUID;
 };
 
 // The images found in the database, and the stems of the series that are gone with them.
@@ -28,15 +28,16 @@ struct DeletedFiles
     QSet<QString> series;
 };
 
-std::vector<StoredImage> FindImages(const IConnection& connection, const TSqlFilter& filter)
+std::vector<StoredImage> FindStoredImages(const IConnection& connection, const TSqlFilter& filter)
 {
     TSqlQuery query(connection,
-        QStringLiteral("SELECT inst.id, inst.fileext, ser.id, ser.seriesfilename")
+        QStringLiteral("SELECT inst.id, inst.fileext, ser.id, ser.seriesfilename, inst.tag00080018")
             + JoinedTables(ImageLevel::Image) + filter.Where());
     filter.BindTo(query).Exec();
     std::vector<StoredImage> images;
     while (query.Next())
-        images.push_back({query.GetInt(0), query.GetInt(1), query.GetInt(2), query.GetText(3)});
+        images.push_back(
+            {query.GetInt(0), query.GetInt(1), query.GetInt(2), query.GetText(3), query.GetText(4)});
     return images;
 }
 
@@ -146,17 +147,16 @@ void RemoveFile(const QString& path)
             QStringLiteral("Can't delete the file %1.").arg(path), LogLevel::Warning);
 }
 
-void RemoveFiles(const DeletedFiles& files)
+void RemoveFiles(const DeletedFiles& files, const CurrentDatabase& database)
 {
-    const QString picDir = GetApplication()->GetPicDir();
     for (const StoredImage& image : files.images) {
         const QString name = InstanceFileName(image.stem, image.number);
-        const auto found = GetPaths().FindFullPath(name, false);
+        const auto found = GetPaths().FindFullPath(database.FileOf(name, image.sopInstanceUID), false);
         // The user's own folders and discs are not the store's.
         const bool isOurs = found->IsResolved() && found->GetSearchPath()->GetFlag();
         if (isOurs)
             RemoveFile(found->GetFullImagePath());
-        QSet<QString> folders = {picDir + ImageSubFolder(name)};
+        QSet<QString> folders = {database.pictures + ImageSubFolder(name)};
         if (isOurs)
             folders << QFileInfo(found->GetFullImagePath()).path() + u'/';
         for (const QString& folder : folders)
@@ -164,7 +164,7 @@ void RemoveFiles(const DeletedFiles& files)
                 RemoveFile(folder + CompanionFileName(name, companion));
     }
     for (const QString& stem : files.series) {
-        const QDir folder(GetApplication()->GetSmallPicDir() + ImageSubFolder(stem));
+        const QDir folder(database.smallPics + ImageSubFolder(stem));
         for (const QString& name :
             folder.entryList({CompanionFileName(stem, Companion::Thumbnail) + QStringLiteral(".*")}))
             RemoveFile(folder.filePath(name));
@@ -176,15 +176,15 @@ void RemoveFiles(const DeletedFiles& files)
 int DeleteImages(const TImageKeys& keys, ImageLevel level, bool manually)
 {
     const TSqlFilter filter = SelectByKeys(keys, level);
+    const CurrentDatabase database = GetCurrentDatabase();
     DeletedFiles files;
     int rows = 0;
-    ChangeImages(GetApplication()->GetDatabaseFile(),
-        [&](const IConnection& connection, TSqlTransaction& transaction) {
-            files = {FindImages(connection, filter), {}};
-            AddToLog(connection, keys, filter, level, static_cast<int>(files.images.size()), manually);
-            rows = RemoveRows(connection, filter, level, files);
-            transaction.Commit();
-        });
-    RemoveFiles(files);
+    ChangeImages(database.file, [&](const IConnection& connection, TSqlTransaction& transaction) {
+        files = {FindStoredImages(connection, filter), {}};
+        AddToLog(connection, keys, filter, level, static_cast<int>(files.images.size()), manually);
+        rows = RemoveRows(connection, filter, level, files);
+        transaction.Commit();
+    });
+    RemoveFiles(files, database);
     return rows;
 }

@@ -76,33 +76,41 @@ TImageRows::TImageRows(IConnection connection, const TDataset& image)
 {
 }
 
-int TImageRows::Add(const char* table, std::initializer_list<std::pair<const char*, QVariant>> values) const
+TImageRows::Values TImageRows::AttributesFor(const char* table) const
 {
-    QStringList names;
-    std::vector<QVariant> bound;
-    for (const auto& [name, value] : values) {
-        names << QString::fromLatin1(name);
-        bound.push_back(value);
-    }
+    Values values;
     for (const SchemaColumn& column : FindSchemaTable(table).columns)
-        if (const auto tag = column.Tag(); tag && ComesFromImage(*tag)) {
-            names << QString::fromLatin1(column.name);
-            bound.push_back(ValueOf(m_image, *tag, column));
-        }
+        if (const auto tag = column.Tag(); tag && ComesFromImage(*tag))
+            values.emplace_back(QString::fromLatin1(column.name), ValueOf(m_image, *tag, column));
+    return values;
+}
+
+int TImageRows::Add(const char* table, Values values) const
+{
+    std::ranges::move(AttributesFor(table), std::back_inserter(values));
+    QStringList names;
+    for (const auto& [name, value] : values)
+        names << name;
     TSqlQuery insert(m_connection,
         QStringLiteral("INSERT INTO %1 (%2) VALUES (:%3) RETURNING id")
             .arg(QLatin1String(table), names.join(u','), names.join(QStringLiteral(",:"))));
-    for (std::size_t i = 0; i < bound.size(); ++i)
-        insert.BindValue(names[static_cast<qsizetype>(i)], bound[i]);
+    for (const auto& [name, value] : values)
+        insert.BindValue(name, value);
     if (!insert.ExecFirst())
         throw EDataBaseError(QStringLiteral("The new row got no id."));
     return insert.GetInt(0);
 }
 
-bool TImageRows::ImageExists() const
+std::optional<ImageRow> TImageRows::FindImage() const
 {
-    TSqlQuery query(m_connection, "SELECT id FROM dicinstance WHERE tag00080018 = :uid");
-    return query.Bind("uid", m_image.GetString(tag::SOPInstanceUID)).ExecFirst();
+    TSqlQuery query(m_connection,
+        "SELECT inst.id, ser.seriesfilename, inst.fileext, inst.dicserid FROM dicinstance inst "
+        "JOIN dicseries ser ON ser.id = inst.dicserid WHERE inst.tag00080018 = :uid");
+    if (!query.Bind("uid", m_image.GetString(tag::SOPInstanceUID)).ExecFirst())
+        return {};
+    const auto place = FindPlace();
+    return ImageRow{query.GetInt(0), InstanceFileName(query.GetText(1), query.GetInt(2)),
+        place && place->series == query.GetInt(3)};
 }
 
 TSqlFilter TImageRows::PatientFilter() const
@@ -187,4 +195,18 @@ int TImageRows::AddImage(const ImagePlace& place, int number, qint64 fileSize) c
     return Add("dicinstance",
         {{"dicpatid", place.patient}, {"dicstudid", place.study}, {"dicserid", place.series},
             {"fileext", number}, {"filesize", fileSize}});
+}
+
+void TImageRows::UpdateImage(int id, qint64 fileSize) const
+{
+    Values values = AttributesFor("dicinstance");
+    values.emplace_back("filesize", fileSize);
+    QStringList changes;
+    for (const auto& [name, value] : values)
+        changes << name + QStringLiteral(" = :") + name;
+    TSqlQuery update(
+        m_connection, QStringLiteral("UPDATE dicinstance SET %1 WHERE id = :id").arg(changes.join(u',')));
+    for (const auto& [name, value] : values)
+        update.BindValue(name, value);
+    update.Bind("id", id).Exec();
 }

@@ -13,6 +13,14 @@ struct ImagePlace
     int lastNumber = 0; // that an image of the series has or had; never given again
 };
 
+// The row that has an image's SOP Instance UID.
+struct ImageRow
+{
+    int id = 0;
+    QString fileName;
+    bool isSameImage = false; // of the same patient, study and series
+};
+
 // The rows of one image in the image database: those above it are found, or added when they are missing. Rows
 // that are there stay as they are.
 class TImageRows
@@ -20,19 +28,23 @@ class TImageRows
 public:
     TImageRows(IConnection connection, const TDataset& image);
 
-    bool ImageExists() const;
+    std::optional<ImageRow> FindImage() const;
     // A new series takes the stem, or one of its own.
     ImagePlace FindOrAddPlace(const QString& stem = {}) const;
     // Answers the id of the image's row.
     int AddImage(const ImagePlace& place, int number, qint64 fileSize) const;
+    // Takes over the values of an image whose file is replaced.
+    void UpdateImage(int id, qint64 fileSize) const;
 
 private:
     TSqlFilter PatientFilter() const;
     std::optional<ImagePlace> FindPlace() const;
     int FindOrAddPatient() const;
     int FindOrAddStudy(int patient) const;
+    using Values = std::vector<std::pair<QString, QVariant>>;
     // Adds a row with the attributes of the image and the other values given.
-    int Add(const char* table, std::initializer_list<std::pair<const char*, QVariant>> values) const;
+    int Add(const char* table, Values values) const;
+    Values AttributesFor(const char* table) const;
     QString NewSeriesStem(int series) const;
 
     IConnection m_connection;

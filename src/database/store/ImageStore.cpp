@@ -17,7 +17,6 @@
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/config/folders/Paths.h"
 #include "frame/services/ServiceAccessors.h"
-#include "interfaces/ImageNames.h"
 
 namespace {
 
@@ -40,20 +39,6 @@ void CreateOwnDatabase()
     const DatabaseName current = ParseDatabaseName(GetApplication()->GetDatabaseFile());
     if (current == ParseDatabaseName(DataPath(kDatabaseFile)) && !QFile::exists(current.path))
         CreateImageDatabase(current.path);
-}
-
-// The stored file of an image; empty when it isn't there.
-QString StoredFileOf(const QString& sopInstanceUID)
-{
-    TSqlQuery query(GetConnection(),
-        "SELECT ser.seriesfilename, inst.fileext FROM dicinstance inst JOIN dicseries ser ON ser.id = "
-        "inst.dicserid "
-        "WHERE inst.tag00080018 = :uid");
-    if (!query.Bind("uid", sopInstanceUID).ExecFirst())
-        return {};
-    return GetPaths()
-        .FindFullPath(InstanceFileName(query.GetText(0), query.GetInt(1)), false)
-        ->GetFullImagePath();
 }
 
 }
@@ -102,14 +87,10 @@ TUIDSet TImageStore::ImportFile(const QString& fileName)
         store->Store(fileName);
     } catch (const EDBStoreSOPInstanceAlreadyExists&) {
         // Sent twice. Another image under the same UID is one to look at.
-        TUIDSet stored = store->GetResult();
-        stored.storagePath = StoredFileOf(stored.sopInstanceUID);
-        if (!HaveSameContent(fileName, stored.storagePath)) {
+        if (!HaveSameContent(fileName, store->GetResult().storagePath)) {
             MoveToCriticalImages(fileName);
             throw;
         }
-        QFile::remove(fileName);
-        return stored;
     } catch (...) {
         MoveToCriticalImages(fileName);
         throw;
@@ -202,7 +183,7 @@ void TImageStore::ForEachImage(const TImageKeys& keys, const TImageCallback& cal
             image.transferSyntaxUID = header.GetTransferSyntax();
         }
         // A missing file is named too: who exports must not believe that all is there.
-        callback(found.isEmpty() ? ExpectedPath(image.fileName) : found, image.sopClassUID,
+        callback(found.isEmpty() ? ExpectedPath(image.file) : found, image.sopClassUID,
             image.record.sopInstanceUID, image.transferSyntaxUID);
     }
 }
@@ -218,11 +199,11 @@ void TImageStore::ListStoredFiles(
     if (filter.IsEmpty())
         return;
     for (const FoundImage& image : FindImages(filter)) {
-        const QString found = GetPaths().FindFullPath(image.fileName, false)->GetFullImagePath();
+        const QString found = GetPaths().FindFullPath(image.file, false)->GetFullImagePath();
         if (!found.isEmpty())
             callback(found);
         else if (reportMissing)
-            callback(ExpectedPath(image.fileName));
+            callback(ExpectedPath(image.file));
     }
 }
 
@@ -231,7 +212,7 @@ bool TImageStore::GetFirstSeriesFile(const QString& seriesUID, QString& file)
     TImageKeys keys;
     keys.seriesInstanceUID = seriesUID;
     for (const FoundImage& image : FindImages(SelectByKeys(keys, ImageLevel::Series))) {
-        file = GetPaths().FindFullPath(image.fileName, true)->GetFullImagePath();
+        file = GetPaths().FindFullPath(image.file, true)->GetFullImagePath();
         if (!file.isEmpty())
             return true;
     }

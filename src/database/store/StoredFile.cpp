@@ -70,6 +70,15 @@ bool TStoredFile::MoveTo(const QString& name)
     return true;
 }
 
+void TStoredFile::Replace(const QString& name)
+{
+    const QString path = m_folder + name;
+    QDir().mkpath(QFileInfo(path).path());
+    if (std::rename(QFile::encodeName(m_path).constData(), QFile::encodeName(path).constData()) != 0)
+        throw EDBStore(QStringLiteral("Can't write the file %1: %2").arg(path, qt_error_string(errno)));
+    m_path = path;
+}
+
 void TStoredFile::Flush()
 {
     if (fsync(m_file.handle()) != 0)

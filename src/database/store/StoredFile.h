@@ -14,6 +14,8 @@ public:
 
     // Gives the copy its name below the folder; false when a file of that name is there.
     bool MoveTo(const QString& name);
+    // The same, in place of a file that may be there.
+    void Replace(const QString& name);
     // Waits until the disk has the copy under its name.
     void Flush();
     void Keep() { m_keep = true; }

@@ -16,6 +16,14 @@ void TFilter::SetID(int id)
     m_id.compare_exchange_strong(unset, id);
 }
 
+bool TFilter::SetEnabled(bool enabled)
+{
+    const bool former = m_enabled.exchange(enabled);
+    if (former != enabled)
+        SettingChanged(nullptr);
+    return former;
+}
+
 void TFilter::SetActive(bool active)
 {
     if (m_active.exchange(active) == active)
@@ -29,6 +37,17 @@ void TFilter::SetActive(bool active)
 std::shared_ptr<IFilterSetting> TFilter::CreateFilterSetting()
 {
     return std::make_shared<TFilterSetting>(shared_from_this());
+}
+
+std::shared_ptr<IFilterSetting> TFilter::StartSetting(IViewItem& view)
+{
+    if (!CanHandle(view))
+        return nullptr;
+    const auto setting = CreateFilterSetting();
+    if (m_categoryID == filtercategory::Enhancement)
+        setting->SetActive(false); // until the user asks for it
+    setting->Reset(view);
+    return setting;
 }
 
 void TFilter::SettingChanged(const std::shared_ptr<IFilterSetting>& setting)

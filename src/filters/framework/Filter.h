@@ -2,8 +2,6 @@
 #pragma once
 
 #include "interfaces/Filter.h"
-#include "interfaces/UserEvents.h"
-#include "platform/ObserverList.h"
 
 #include <atomic>
 
@@ -22,19 +20,19 @@ public:
     void SetID(int id) override;
 
     bool GetEnabled() const override { return m_enabled; }
-    bool SetEnabled(bool enabled) override { return m_enabled.exchange(enabled); }
+    bool SetEnabled(bool enabled) override;
     bool GetActive() const override { return m_active; }
     void SetActive(bool active) override;
 
     std::shared_ptr<IFilterSetting> CreateFilterSetting() override;
 
+    std::shared_ptr<IFilterSetting> StartSetting(IViewItem& view) override;
+
     bool CanHandle(IViewItem&) const override { return true; }
-    bool IsApplicable(IViewPort&, QPoint) const override { return true; }
-    void Prepare(IFilterSetting&) override { }
+    bool IsApplicable(IViewPort&, const MouseInput&) const override { return GetActive(); }
     bool ApplyFilter(IViewItem*, IImgBuffer*, IImgBuffer&, IFilterSetting*) override { return false; }
 
-    void AddListener(IFilterEvents* listener) override { m_listeners.Add(listener); }
-    void RemoveListener(IFilterEvents* listener) override { m_listeners.Remove(listener); }
+    Subscription AddListener(IFilterEvents* listener) override { return m_listeners.Add(listener); }
     void SettingChanged(const std::shared_ptr<IFilterSetting>& setting) override;
 
 protected:
@@ -50,11 +48,4 @@ private:
     std::atomic<bool> m_enabled = true;
     std::atomic<bool> m_active = false;
     ObserverList<IFilterEvents> m_listeners;
-};
-
-// A filter that the user works with in the viewports.
-class TUIFilter : public TFilter, public IUserEvents
-{
-public:
-    using TFilter::TFilter;
 };

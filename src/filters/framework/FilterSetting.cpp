@@ -5,8 +5,10 @@
 
 void TFilterSetting::SetActive(bool active)
 {
-    if (m_active.exchange(active) != active)
-        ++m_changeCount;
+    if (m_active.exchange(active) == active)
+        return;
+    ++m_changeCount;
+    m_filter->SettingChanged(shared_from_this());
 }
 
 void TFilterSetting::Changed(IViewItem* view)

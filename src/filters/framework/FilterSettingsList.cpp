@@ -2,6 +2,16 @@
 
 #include <algorithm>
 
+bool TFilterSettingsList::Slot::Runs() const
+{
+    return setting && setting->GetActive() && setting->GetFilter().GetEnabled();
+}
+
+bool TFilterSettingsList::Slot::Runs(std::string_view category) const
+{
+    return Runs() && setting->GetFilter().GetCategoryID() == category;
+}
+
 TFilterSettingsList::TFilterSettingsList(std::shared_ptr<const TFilterCategoryMap> map)
     : m_map(std::move(map))
 {
@@ -31,15 +41,22 @@ void TFilterSettingsList::PutSetting(const std::shared_ptr<IFilterSetting>& sett
     const std::lock_guard lock(m_mutex);
     if (id >= static_cast<int>(m_slots.size()))
         m_slots.resize(id + 1);
-    m_slots[id] = {setting, 0};
+    m_slots[id].setting = setting;
+    m_slots[id].appliedCount = 0;
 }
 
 void TFilterSettingsList::RemoveSetting(std::string_view filterID)
 {
-    const std::lock_guard lock(m_mutex);
-    for (Slot& slot : m_slots)
-        if (slot.setting && slot.setting->GetFilter().GetFilterID() == filterID)
-            slot = {};
+    const auto removed = FindSetting(filterID);
+    if (!removed)
+        return;
+    {
+        const std::lock_guard lock(m_mutex);
+        for (Slot& slot : m_slots)
+            if (slot.setting == removed)
+                slot.setting = nullptr;
+    }
+    removed->GetFilter().SettingChanged(removed);
 }
 
 std::vector<std::shared_ptr<IFilterSetting>> TFilterSettingsList::GetSettings() const
@@ -57,16 +74,36 @@ void TFilterSettingsList::MarkApplied(const IFilterSetting& setting, int changeC
     const std::lock_guard lock(m_mutex);
     // The setting may have been replaced while its filter ran.
     const auto slot = std::ranges::find(m_slots, &setting, [](const Slot& s) { return s.setting.get(); });
-    if (slot != m_slots.end())
-        slot->appliedCount = std::max(slot->appliedCount, changeCount);
+    if (slot == m_slots.end())
+        return;
+    slot->appliedCount = std::max(slot->appliedCount, changeCount);
+    slot->stage = setting.GetFilter().GetCategoryID();
 }
 
 std::vector<std::shared_ptr<IFilterSetting>> TFilterSettingsList::GetActiveSettings(
     std::string_view category) const
 {
-    auto settings = GetSettings();
-    std::erase_if(settings,
-        [&](const auto& s) { return !s->GetActive() || s->GetFilter().GetCategoryID() != category; });
+    std::vector<std::shared_ptr<IFilterSetting>> settings;
+    const std::lock_guard lock(m_mutex);
+    for (const Slot& slot : m_slots)
+        if (slot.Runs(category))
+            settings.push_back(slot.setting);
+    return settings;
+}
+
+std::vector<std::shared_ptr<IFilterSetting>> TFilterSettingsList::BeginStage(std::string_view category)
+{
+    std::vector<std::shared_ptr<IFilterSetting>> settings;
+    const std::lock_guard lock(m_mutex);
+    for (Slot& slot : m_slots) {
+        if (slot.Runs(category)) {
+            settings.push_back(slot.setting);
+            slot.stage = category;
+        } else if (slot.stage == category) {
+            slot.stage = {};
+            slot.appliedCount = -1; // when it comes back there is work, though nothing changed
+        }
+    }
     return settings;
 }
 
@@ -75,16 +112,21 @@ void TFilterSettingsList::RemoveCategory(std::string_view category)
     const std::lock_guard lock(m_mutex);
     for (Slot& slot : m_slots)
         if (slot.setting && slot.setting->GetFilter().GetCategoryID() == category)
-            slot = {};
+            slot.setting = nullptr;
 }
 
 std::vector<std::string_view> TFilterSettingsList::PendingCategories() const
 {
     std::vector<std::string_view> categories;
     const std::lock_guard lock(m_mutex);
-    for (const Slot& slot : m_slots)
-        if (slot.setting && slot.setting->GetActive() && slot.appliedCount < slot.setting->GetChangeCount())
+    for (const Slot& slot : m_slots) {
+        if (!slot.Runs()) {
+            if (!slot.stage.empty())
+                categories.push_back(slot.stage); // it stopped since
+        } else if (slot.appliedCount < slot.setting->GetChangeCount()) {
             categories.push_back(slot.setting->GetFilter().GetCategoryID());
+        }
+    }
     return categories;
 }
 

@@ -21,13 +21,14 @@ public:
     std::vector<std::shared_ptr<IFilterSetting>> GetSettings() const override;
     void MarkApplied(const IFilterSetting& setting, int changeCount) override;
 
-    // The settings by which the filters of a stage run.
+    // The settings by which the filters of a stage run: active ones of filters that are enabled.
     std::vector<std::shared_ptr<IFilterSetting>> GetActiveSettings(std::string_view category) const;
+    // The same, for whoever runs the stage now: what stops from then on leaves its output out of date.
+    std::vector<std::shared_ptr<IFilterSetting>> BeginStage(std::string_view category);
     void RemoveCategory(std::string_view category);
 
     // Marks the buffers that changed settings write as changed, and gives the stage of the category map from
-    // which the view must be rendered; -1 when all is up to date. A setting that was switched off isn't seen:
-    // who does that marks the buffer.
+    // which the view must be rendered; -1 when all is up to date.
     int FirstPendingIndex();
     bool HasPendingWork() const;
 
@@ -36,6 +37,10 @@ private:
     {
         std::shared_ptr<IFilterSetting> setting;
         int appliedCount = 0;
+        std::string_view stage = {}; // whose output holds the filter's work; empty: none does
+
+        bool Runs() const;
+        bool Runs(std::string_view category) const;
     };
 
     std::vector<std::string_view> PendingCategories() const;

@@ -3,7 +3,6 @@
 #include "foundation/services/PluginServices.h"
 #include "interfaces/GUIManager.h"
 #include "interfaces/ViewItem.h"
-#include "interfaces/Viewer.h"
 
 void TPropertiesFilter::PropertiesChanged()
 {
@@ -18,6 +17,4 @@ void TPropertiesFilter::PropertiesChanged()
             setting.Assign(*current);
         ApplyProperties(setting);
     });
-    if (const auto windows = FindService<IViewerWindows>())
-        windows->RefreshAllWindows();
 }

@@ -54,6 +54,12 @@ enum class SettingScope
     Chosen // all views of the scope that the user chose
 };
 
+// In a viewer window the scope that the user chose; a preview changes nothing but itself.
+inline SettingScope ScopeOf(const IViewPort& viewPort)
+{
+    return viewPort.IsSeriesAreaConnected() ? SettingScope::Chosen : SettingScope::View;
+}
+
 // Gives the view a changed copy of its setting, so that views which shared the old one keep it unless they
 // are in the scope.
 template <class Setting, class Change>

@@ -12,12 +12,6 @@ TransformDrag::TransformDrag(const TTransformInfo& transform, QPoint pressed, bo
         m_placement.fitScale = 1;
 }
 
-bool TransformDrag::IsBeyondClick(QPoint position) const
-{
-    const QPoint moved = position - m_pressed;
-    return RoundHalfUp(std::hypot(moved.x(), moved.y())) > 3;
-}
-
 void TransformDrag::Move(TransformationValues& values, QPoint position)
 {
     const QPoint moved = position - m_last;

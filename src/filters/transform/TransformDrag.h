@@ -11,12 +11,7 @@ class TransformDrag
 public:
     TransformDrag(const TTransformInfo& transform, QPoint pressed, bool zooms);
 
-    // The pointer went further than a click that shakes.
-    bool IsBeyondClick(QPoint position) const;
     void Move(TransformationValues& values, QPoint position);
-    // The pointer was put elsewhere, which is no movement of the user.
-    void Shift(QPoint distance) { m_last += distance; }
-    bool Zooms() const { return m_zooms; }
 
 private:
     TTransformInfo Place(const TransformationValues& values) const;

@@ -3,7 +3,6 @@
 #include "foundation/dicom/Dataset.h"
 #include "foundation/services/PluginServices.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
-#include "frame/config/viewer/MouseConfig.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/Viewer.h"
 
@@ -77,11 +76,6 @@ std::uint32_t BackgroundOf(const IImageItem* image, bool isColour)
     return isInverted ? 0xFFFF : 0;
 }
 
-SettingScope ScopeOf(const IViewPort& viewPort)
-{
-    return viewPort.IsSeriesAreaConnected() ? SettingScope::Chosen : SettingScope::View;
-}
-
 // Millimetres; 0 when the size of the monitor isn't known.
 double ScreenPixelSize(IViewPort& viewPort)
 {
@@ -90,18 +84,6 @@ double ScreenPixelSize(IViewPort& viewPort)
         return 0;
     const int index = static_cast<int>(QGuiApplication::screens().indexOf(screen));
     return GUIConfig().GetMonitorValue(index) / screen->geometry().width();
-}
-
-// The buttons held tell, since whoever hands input on may report another one.
-bool IsZoom(const MouseInput& input)
-{
-    const TMouseConfig& config = MouseConfig();
-    const bool hasCursorButton = config.Middle == MouseTool::Cursor3D || config.Right == MouseTool::Cursor3D;
-    if (hasCursorButton && input.modifiers & Qt::ShiftModifier)
-        return config.Left != MouseTool::Zoom && config.Middle != MouseTool::Zoom;
-    return (config.Left == MouseTool::Zoom && input.buttons == Qt::LeftButton)
-        || (config.Middle == MouseTool::Zoom && input.buttons == Qt::MiddleButton)
-        || (config.Right == MouseTool::Zoom && input.buttons == Qt::RightButton);
 }
 
 double PixelForPixelZoom(const IViewItem& view)
@@ -113,7 +95,7 @@ double PixelForPixelZoom(const IViewItem& view)
 }
 
 TLTransformationFilter::TLTransformationFilter()
-    : TUIFilter(filterid::Transformation, filtercategory::Transformation,
+    : TFilter(filterid::Transformation, filtercategory::Transformation,
         QStringLiteral("Linear Transformation Filter"))
 {
 }
@@ -133,7 +115,8 @@ bool TLTransformationFilter::ApplyFilter(
     const auto image = view->GetImageItem();
     const int changeCount = own->GetChangeCount();
     const TransformationValues values = own->GetValues();
-    auto placement = PlaceImage(values, *source, destination, image ? GetPixelAspect(*image) : QPointF(1, 1));
+    auto placement = PlaceImage(
+        values, *source, destination, image ? GetPixelAspect(*image, view->GetFrameIndex()) : QPointF(1, 1));
     if (TakeNaturalSizeMark(*view, placement, values.zoomFactor)) {
         placement.scale = 1;
         EditValues(*own, nullptr, [&](TransformationValues& v) { v.zoomFactor = 1 / placement.fitScale; });
@@ -198,76 +181,24 @@ void TLTransformationFilter::ZoomToFit(IViewItem& view)
             [&](TransformationValues& v) { v.zoomFactor = PixelForPixelZoom(view); });
 }
 
-void TLTransformationFilter::ZoomToRealSize(IViewItem& view)
+bool TLTransformationFilter::ZoomToRealSize(IViewItem& view)
 {
     constexpr double kLeastSpacing = 1e-6;
     const auto image = view.GetImageItem();
     IViewPort* viewPort = view.GetViewPort();
     if (!image || !viewPort)
-        return;
+        return false;
     const double screenPixel = ScreenPixelSize(*viewPort);
-    if (screenPixel <= 0 || image->GetPixelSpacingX() < kLeastSpacing) {
+    const int frame = view.GetFrameIndex();
+    const double spacing = image->GetPixelSpacingX(frame);
+    if (screenPixel <= 0 || spacing < kLeastSpacing) {
         ZoomToFit(view);
-        return;
+        return false;
     }
-    const double imagePixel =
-        image->GetPixelSpacingX() / GetPixelAspect(*image).x(); // of the side that isn't stretched
+    const double imagePixel = spacing / GetPixelAspect(*image, frame).x(); // of the side that isn't stretched
     ChangeTransform(view, SettingScope::Chosen,
         [&](TransformationValues& v) { v.zoomFactor = imagePixel / screenPixel * PixelForPixelZoom(view); });
-}
-
-void TLTransformationFilter::MouseDown(IViewPort& viewPort, const MouseInput& input)
-{
-    const auto view = viewPort.GetViewItem();
-    EndDrag(view.get());
-    if (!view || !view->FindFilterSetting(GetFilterID())
-        || (input.button != Qt::LeftButton && input.button != Qt::RightButton))
-        return;
-    m_drag = Drag{&viewPort, TransformDrag(*view->GetTransformInfo(), input.position, IsZoom(input)),
-        PointerWrap(viewPort, input.position), nullptr};
-    m_cursor.Show(
-        viewPort, MakeToolCursor(m_drag->movement.Zooms() ? ToolCursor::Zoom : ToolCursor::GrabbedHand));
-}
-
-void TLTransformationFilter::MouseMove(IViewPort& viewPort, const MouseInput& input)
-{
-    const auto view = viewPort.GetViewItem();
-    if (!m_drag)
-        return;
-    if (m_drag->viewPort != &viewPort || !view || !input.buttons) { // a message may take the release
-        EndDrag(nullptr);
-        return;
-    }
-    if (!m_drag->setting) {
-        if (!m_drag->movement.IsBeyondClick(input.position))
-            return;
-        m_drag->setting = ReplaceSetting<TLTransformationFS>(
-            *this, *view, ScopeOf(viewPort), [](TransformationValues& v) { v.preview = true; });
-    }
-    EditValues(*m_drag->setting, nullptr,
-        [&](TransformationValues& v) { m_drag->movement.Move(v, input.position); });
-    if (m_drag->movement.Zooms())
-        m_drag->movement.Shift(m_drag->wrap.Move(viewPort, input.position));
-    m_refresh.Start();
-}
-
-void TLTransformationFilter::MouseUp(IViewPort& viewPort, const MouseInput&)
-{
-    EndDrag(viewPort.GetViewItem().get());
-}
-
-// The last picture of a drag is made in full quality.
-void TLTransformationFilter::EndDrag(IViewItem* view)
-{
-    m_cursor.Restore();
-    const auto drag = std::exchange(m_drag, std::nullopt);
-    if (!drag || !drag->setting)
-        return;
-    EditValues(*drag->setting, nullptr, [](TransformationValues& v) { v.preview = false; });
-    if (ISeriesArea* area = view ? view->GetOwner() : nullptr)
-        area->RefreshViewItems();
-    else
-        m_refresh.Start();
+    return true;
 }
 
 std::shared_ptr<TLTransformationFilter> GetLTransformFilter()
@@ -278,12 +209,11 @@ std::shared_ptr<TLTransformationFilter> GetLTransformFilter()
     return filter;
 }
 
-QPointF GetPixelAspect(IImageItem& image)
+QPointF GetPixelAspect(IImageItem& image, int frame)
 {
-    const double spacingX = image.GetPixelSpacingX();
-    const double spacingY = image.GetPixelSpacingY();
-    if (spacingX > 0 && spacingY > 0)
-        return QPointF(spacingX, spacingY) / std::min(spacingX, spacingY);
+    const QSizeF spacing = image.GetFrameFacts(frame).pixelSpacing;
+    if (!spacing.isEmpty())
+        return QPointF(spacing.width(), spacing.height()) / std::min(spacing.width(), spacing.height());
 
     const TDataset* dataset = DatasetOf(&image);
     const double height = dataset ? dataset->GetFloat(tag::PixelAspectRatio, 0, 0) : 0;

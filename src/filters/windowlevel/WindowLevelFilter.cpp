@@ -4,7 +4,6 @@
 #include "foundation/services/PluginServices.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/TransformInfo.h"
-#include "interfaces/Viewer.h"
 #include "platform/MainThread.h"
 #include "platform/ParallelRows.h"
 
@@ -42,15 +41,15 @@ std::array<QRgb, 256> MakeRainbow(int shift)
 }
 
 // The colour of each value of a 16-bit buffer.
-std::vector<QRgb> MakeColours(IImageItem& image, const WindowLevelValues& values)
+std::vector<QRgb> MakeColours(IImageItem& image, int frame, const WindowLevelValues& values)
 {
     const PixelDescription& description = image.GetPixelDescription();
     const bool isMonochrome1 = description.photometricInterpretation == QLatin1String("MONOCHROME1");
     const TDataset* dataset = DatasetOf(&image);
     const auto voiLut = dataset ? ReadVoiLut(*dataset, values.voiLut, description.isSigned) : std::nullopt;
-    const auto levels = MakeGreyTable({.window = double(values.window),
-        .level = double(values.level),
-        .rescale = dataset ? ReadRescale(*dataset) : Rescale(),
+    const auto levels = MakeGreyTable({.window = values.window,
+        .level = values.level,
+        .rescale = image.GetFrameFacts(frame).rescale,
         .isSigned = description.isSigned,
         .inverted = isMonochrome1 != values.inverse,
         .curve = values.curve,
@@ -100,6 +99,30 @@ QRect ShownPart(const IViewItem& view, const IImgBuffer& buffer)
     return transform->GetPlacement().shown.value_or(QRect(QPoint(), size));
 }
 
+// The window is still the one that the header gave to another frame, and this frame has one of its own.
+bool HasOtherHeaderWindow(const IImageItem& image, int frame, const WindowLevelValues& values)
+{
+    if (values.headerFrame < 0 || values.headerFrame == frame)
+        return false;
+    const GreyWindow current{values.window, values.level};
+    const auto own = image.GetFrameFacts(frame).window;
+    return own && own != current && image.GetFrameFacts(values.headerFrame).window == current;
+}
+
+// A setting is made before the pixels of its image are known. The first picture brings their range, which
+// doesn't change the picture.
+void LearnRange(IViewItem& view, const IImageItem& image, TWindowLevelFS& setting)
+{
+    const int frame = view.GetFrameIndex();
+    const int changeCount = setting.GetChangeCount();
+    const WindowLevelValues current = setting.GetValues();
+    if (current.window <= 0 || current.isRangeKnown || image.GetPixelRange(frame) == PixelRange())
+        return;
+    EditValues(setting, nullptr, [&](WindowLevelValues& values) { TakeRange(values, image, frame); });
+    if (setting.GetChangeCount() == changeCount + 1) // else the user changed something meanwhile
+        view.GetFilterSettings().MarkApplied(setting, changeCount + 1);
+}
+
 // An image that isn't stored yet is stored with the window that it was last seen with.
 void RecordWindow(const std::shared_ptr<IImageItem>& image, const WindowLevelValues& values)
 {
@@ -107,15 +130,15 @@ void RecordWindow(const std::shared_ptr<IImageItem>& image, const WindowLevelVal
         return;
     RunInMainThread([image, values] {
         TDataset& overrides = OverridesOf(*image);
-        overrides.SetString(tag::WindowCenter, QString::number(values.level));
-        overrides.SetString(tag::WindowWidth, QString::number(values.window));
+        overrides.SetFloat(tag::WindowCenter, values.level);
+        overrides.SetFloat(tag::WindowWidth, values.window);
     });
 }
 
 }
 
 TWindowLevelFilter::TWindowLevelFilter()
-    : TUIFilter(filterid::WindowLevel, filtercategory::WindowLevel, QStringLiteral("Window Level Filter"))
+    : TFilter(filterid::WindowLevel, filtercategory::WindowLevel, QStringLiteral("Window Level Filter"))
 {
 }
 
@@ -134,25 +157,34 @@ bool TWindowLevelFilter::ApplyFilter(
     IViewItem* view, IImgBuffer* source, IImgBuffer& destination, IFilterSetting* setting)
 {
     const auto image = view ? view->GetImageItem() : nullptr;
-    const auto* own = dynamic_cast<TWindowLevelFS*>(setting);
+    auto* own = dynamic_cast<TWindowLevelFS*>(setting);
     if (!image || !own || !source || source->GetBytesPerPixel() != 2 || destination.GetBytesPerPixel() != 4
         || source->GetWidth() != destination.GetWidth() || source->GetHeight() != destination.GetHeight())
         return false;
 
+    LearnRange(*view, *image, *own);
     const WindowLevelValues values = ChooseValues(*view, *own);
     if (view->GetViewPort())
         RecordWindow(image, values);
-    MapPixels(*source, destination, ShownPart(*view, *source), MakeColours(*image, values));
+    MapPixels(
+        *source, destination, ShownPart(*view, *source), MakeColours(*image, view->GetFrameIndex(), values));
     return true;
 }
 
-// An image that has no window yet gets one of its own, which the picture then shows.
+// An image that has no window yet gets one of its own, which the picture then shows. Frames of a film are
+// shown as their headers say until the user chooses a window.
 WindowLevelValues TWindowLevelFilter::ChooseValues(IViewItem& view, const TWindowLevelFS& setting)
 {
     const WindowLevelValues values = setting.GetValues();
-    if (values.window > 0)
+    const auto image = view.GetImageItem();
+    const int frame = view.GetFrameIndex();
+    if (HasOtherHeaderWindow(*image, frame, values))
+        ReplaceSetting<TWindowLevelFS>(*this, view, SettingScope::View,
+            [&](WindowLevelValues& changed) { ShowHeaderWindow(changed, *image, frame); });
+    else if (values.window > 0)
         return values;
-    AutoWindow(view, SettingScope::View);
+    else
+        AutoWindow(view, SettingScope::View);
     const auto chosen = std::dynamic_pointer_cast<TWindowLevelFS>(view.FindFilterSetting(GetFilterID()));
     if (!chosen)
         return values;
@@ -163,84 +195,17 @@ WindowLevelValues TWindowLevelFilter::ChooseValues(IViewItem& view, const TWindo
 void TWindowLevelFilter::AutoWindow(IViewItem& view, SettingScope scope)
 {
     if (const auto image = view.GetImageItem())
-        SetWindowFromRange(view, image->GetMinPixelValue(), image->GetMaxPixelValue(), scope);
+        SetWindowFromRange(view, image->GetPixelRange(view.GetFrameIndex()), scope);
 }
 
-void TWindowLevelFilter::SetWindowFromRange(IViewItem& view, int lowest, int highest, SettingScope scope)
+void TWindowLevelFilter::SetWindowFromRange(IViewItem& view, PixelRange range, SettingScope scope)
 {
     const auto image = view.GetImageItem();
-    const TDataset* dataset = DatasetOf(image.get());
-    if (!image || (dataset && !IsGrey(image->GetPixelDescription())))
+    if (!image || (DatasetOf(image.get()) && !IsGrey(image->GetPixelDescription())))
         return;
-    const Rescale rescale = dataset ? ReadRescale(*dataset) : Rescale();
+    const Rescale rescale = image->GetFrameFacts(view.GetFrameIndex()).rescale;
     ReplaceSetting<TWindowLevelFS>(
-        *this, view, scope, [&](WindowLevelValues& values) { ShowRange(values, lowest, highest, rescale); });
-}
-
-void TWindowLevelFilter::MouseDown(IViewPort& viewPort, const MouseInput& input)
-{
-    const auto view = viewPort.GetViewItem();
-    if (input.button != Qt::LeftButton || !view || !view->FindFilterSetting(GetFilterID()))
-        return;
-    const auto setting = ReplaceSetting<TWindowLevelFS>(*this, *view,
-        viewPort.IsSeriesAreaConnected() ? SettingScope::Chosen : SettingScope::View,
-        [](WindowLevelValues&) {});
-    m_drag = Drag{setting, setting->GetValues(), input.position, PointerWrap(viewPort, input.position), {}};
-    m_cursor.Show(viewPort, MakeToolCursor(ToolCursor::WindowLevel));
-}
-
-void TWindowLevelFilter::MouseMove(IViewPort& viewPort, const MouseInput& input)
-{
-    constexpr int kLeastInterval = 40; // ms
-    if (!input.buttons)                // a message may take the release
-        EndDrag();
-    if (!m_drag || (m_drag->sinceLastChange.isValid() && m_drag->sinceLastChange.elapsed() <= kLeastInterval))
-        return;
-    m_drag->sinceLastChange.start();
-    ChangeWindow(viewPort, input.position);
-    m_drag->startPoint += m_drag->wrap.Move(viewPort, input.position);
-}
-
-void TWindowLevelFilter::MouseUp(IViewPort& viewPort, const MouseInput& input)
-{
-    if (!m_drag)
-        return;
-    ChangeWindow(viewPort, input.position);
-    EndDrag();
-}
-
-void TWindowLevelFilter::EndDrag()
-{
-    m_drag.reset();
-    m_cursor.Restore();
-}
-
-void TWindowLevelFilter::ChangeWindow(IViewPort& viewPort, QPoint position)
-{
-    const auto view = viewPort.GetViewItem();
-    const auto image = view ? view->GetImageItem() : nullptr;
-    const WindowLevelValues current = m_drag->setting->GetValues();
-    if (!image || current.window <= 0 || (current.rangeLow == 0 && current.rangeHigh == 0))
-        return;
-
-    const int extraBits = std::max(image->GetPixelDescription().bitsStored - 13, 0);
-    const double speed = std::max(
-        (double(current.rangeHigh) - current.rangeLow) * (1 << extraBits) / 4000, 1.0); // units a pixel
-    const QPoint moved = position - m_drag->startPoint;
-    const int level = std::min(m_drag->start.level + RoundHalfUp(moved.y() * speed), 65535);
-    const int window = std::max(m_drag->start.window + RoundHalfUp(moved.x() * speed), 1);
-    if (level == current.level && window == current.window)
-        return;
-    EditValues(*m_drag->setting, nullptr, [&](WindowLevelValues& values) {
-        values.level = level;
-        values.window = window;
-    });
-
-    ISeriesArea* area = viewPort.GetSeriesArea();
-    if (area && area->GetViewPortCount() == 1)
-        area->RefreshViewItems();
-    else
-        m_refresh.Start();
+        *this, view, scope, [&](WindowLevelValues& values) { ShowRange(values, range, rescale); });
 }
 
 std::shared_ptr<TWindowLevelFilter> GetWindowLevelFilter()

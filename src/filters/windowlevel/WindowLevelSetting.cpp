@@ -1,81 +1,75 @@
 #include "filters/windowlevel/WindowLevelSetting.h"
 
-#include "foundation/dicom/Dataset.h"
 #include "foundation/services/PluginServices.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/Serializer.h"
 
 namespace {
 
-constexpr int kLeastRange = 512;
+constexpr double kLeastRange = 512;
 
-// Within limits that leave room for the sums below, whatever a header says.
-int ToWholeUnits(double value)
+void SetRange(WindowLevelValues& values, PixelRange range, const Rescale& rescale)
 {
-    return RoundHalfUp(std::clamp(value, -5e8, 5e8));
+    std::tie(values.rangeLow, values.rangeHigh) = std::minmax(
+        {rescale.Rounded(rescale.ToUnits(range.minimum)), rescale.Rounded(rescale.ToUnits(range.maximum))});
+    values.isRangeKnown = true;
 }
 
-void SetRange(WindowLevelValues& values, int lowest, int highest, const Rescale& rescale)
+// A range of few stored values grows on both sides.
+void Widen(WindowLevelValues& values, const Rescale& rescale)
 {
-    std::tie(values.rangeLow, values.rangeHigh) =
-        std::minmax({ToWholeUnits(rescale.ToUnits(lowest)), ToWholeUnits(rescale.ToUnits(highest))});
-}
-
-// A range narrower than the least one grows on both sides.
-void Widen(WindowLevelValues& values)
-{
-    const int missing = std::max(kLeastRange - (values.rangeHigh - values.rangeLow), 0);
+    const double least = kLeastRange * std::min(std::abs(rescale.slope), 1.0);
+    const double missing = std::max(least - (values.rangeHigh - values.rangeLow), 0.0);
     values.rangeLow -= missing / 2;
     values.rangeHigh += missing / 2;
 }
 
-// A range that ends within the window grows beyond it.
 void IncludeWindow(WindowLevelValues& values)
 {
-    const int low = values.level - values.window / 2;
-    const int high = values.level + values.window / 2;
-    if (low < values.rangeLow)
-        values.rangeLow = low - 1;
-    if (high > values.rangeHigh)
-        values.rangeHigh = high + 1;
+    values.rangeLow = std::min(values.rangeLow, values.level - values.window / 2);
+    values.rangeHigh = std::max(values.rangeHigh, values.level + values.window / 2);
 }
 
-void ReadHeader(WindowLevelValues& values, const TDataset& dataset, const IImageItem& image)
+}
+
+void ShowHeaderWindow(WindowLevelValues& values, const IImageItem& image, int frame)
 {
     const WindowLevelValues standard;
-    values.window = 0;
-    values.level = 0;
+    const FrameFacts facts = image.GetFrameFacts(frame);
+    const GreyWindow window = facts.window.value_or(GreyWindow());
+    values.headerFrame = frame;
+    values.window = window.width;
+    values.level = window.centre;
     values.rangeLow = standard.rangeLow;
     values.rangeHigh = standard.rangeHigh;
-    const int width = ToWholeUnits(dataset.GetFloat(tag::WindowWidth));
-    if (width < 1 || !dataset.HasValue(tag::WindowCenter))
-        return;
-
-    values.window = width;
-    values.level = ToWholeUnits(dataset.GetFloat(tag::WindowCenter));
-    if (image.GetMinPixelValue() != 0 || image.GetMaxPixelValue() != 0) {
-        SetRange(values, image.GetMinPixelValue(), image.GetMaxPixelValue(), ReadRescale(dataset));
-    }
-    IncludeWindow(values);
-    Widen(values);
+    values.isRangeKnown = false;
+    if (facts.window)
+        TakeRange(values, image, frame);
 }
 
-}
-
-void ShowRange(WindowLevelValues& values, int lowest, int highest, const Rescale& rescale)
+void TakeRange(WindowLevelValues& values, const IImageItem& image, int frame)
 {
-    if (lowest == 0 && highest == 0) {
+    const Rescale rescale = image.GetFrameFacts(frame).rescale;
+    if (const PixelRange range = image.GetPixelRange(frame); range != PixelRange())
+        SetRange(values, range, rescale);
+    IncludeWindow(values);
+    Widen(values, rescale);
+}
+
+void ShowRange(WindowLevelValues& values, PixelRange range, const Rescale& rescale)
+{
+    if (range == PixelRange()) {
         values.window = 0;
         values.level = 1000;
         values.rangeLow = WindowLevelValues().rangeLow;
         values.rangeHigh = WindowLevelValues().rangeHigh;
+        values.isRangeKnown = false;
         return;
     }
-    SetRange(values, lowest, highest, rescale);
+    SetRange(values, range, rescale);
     values.window = values.rangeHigh - values.rangeLow;
-    values.level = (values.rangeLow + values.rangeHigh) / 2;
-    IncludeWindow(values);
-    Widen(values);
+    values.level = rescale.Rounded((values.rangeLow + values.rangeHigh) / 2);
+    Widen(values, rescale);
 }
 
 void TWindowLevelFS::Reset(IViewItem& view)
@@ -84,8 +78,8 @@ void TWindowLevelFS::Reset(IViewItem& view)
     values.colourShift = 0;
     values.voiLut = -1;
     const auto image = view.GetImageItem();
-    if (const TDataset* dataset = DatasetOf(image.get())) {
-        ReadHeader(values, *dataset, *image);
+    if (DatasetOf(image.get())) {
+        ShowHeaderWindow(values, *image, view.GetFrameIndex());
         values.lutNumber = 0;
         values.curve = {};
     }
@@ -98,8 +92,8 @@ void TWindowLevelFS::ReadData(IDataReader& reader)
     WindowLevelValues values = GetValues();
     {
         const ReadPass pass(reader);
-        values.window = std::max(reader.ReadInteger(QStringLiteral("Window"), values.window), 0);
-        values.level = reader.ReadInteger(QStringLiteral("Level"), values.level);
+        values.window = std::max(reader.ReadFloat(QStringLiteral("Window"), values.window), 0.0);
+        values.level = reader.ReadFloat(QStringLiteral("Level"), values.level);
         values.lutNumber = reader.ReadInteger(QStringLiteral("LUTNumber"), values.lutNumber);
         const double dynamic = reader.ReadFloat(QStringLiteral("Dynamic"), values.dynamic);
         if (std::isfinite(dynamic))
@@ -117,8 +111,8 @@ void TWindowLevelFS::WriteData(IDataWriter& writer)
 {
     const WindowLevelValues values = GetValues();
     WritePass pass(writer);
-    writer.WriteInteger(QStringLiteral("Window"), values.window);
-    writer.WriteInteger(QStringLiteral("Level"), values.level);
+    writer.WriteFloat(QStringLiteral("Window"), values.window);
+    writer.WriteFloat(QStringLiteral("Level"), values.level);
     writer.WriteInteger(QStringLiteral("LUTNumber"), values.lutNumber);
     writer.WriteFloat(QStringLiteral("Dynamic"), values.dynamic);
     writer.WriteInteger(QStringLiteral("VOILut"), values.voiLut);

@@ -8,11 +8,14 @@ struct WindowLevelValues
 {
     static constexpr char kSettingName[] = "TWindowLevelFS";
 
-    int window = 0; // width in units of the modality; 0 until one was chosen
-    int level = 0;  // centre
-    // The values that the image has; a drag over a wide range changes more.
-    int rangeLow = -1000;
-    int rangeHigh = 3000;
+    double window = 0;    // width in units of the modality; 0 until one was chosen
+    double level = 0;     // centre
+    int headerFrame = -1; // whose header gave the last window that came from one
+    // The values that the image has, or usual ones until they are known; a drag over a wide range changes
+    // more.
+    double rangeLow = -1000;
+    double rangeHigh = 3000;
+    bool isRangeKnown = false;
     int lutNumber = 0; // of the curve among those of the LUT container
     ToneCurve curve{};
     double dynamic = 0; // bends the curve
@@ -34,6 +37,11 @@ public:
     void WriteData(IDataWriter& writer) override;
 };
 
-// Shows all stored values from the lowest to the highest. Both are 0 while they aren't known: then no window
-// is chosen.
-void ShowRange(WindowLevelValues& values, int lowest, int highest, const Rescale& rescale);
+// Takes the window of a frame's header. Without one no window is chosen.
+void ShowHeaderWindow(WindowLevelValues& values, const IImageItem& image, int frame);
+
+// Takes the range of a frame's values when its pixels are known.
+void TakeRange(WindowLevelValues& values, const IImageItem& image, int frame);
+
+// Shows all stored values of the range. Both ends are 0 while they aren't known: then no window is chosen.
+void ShowRange(WindowLevelValues& values, PixelRange range, const Rescale& rescale);

@@ -1,6 +1,5 @@
 #include "foundation/dicom/DicomFileValue.h"
 
-#include "foundation/dicom/ByteOrder.h"
 #include "platform/Exception.h"
 
 std::unique_ptr<QFile> DicomFileValue::Open() const
@@ -9,12 +8,8 @@ std::unique_ptr<QFile> DicomFileValue::Open() const
     if (!file->open(QIODevice::ReadOnly | QIODevice::Unbuffered))
         throw EStreamError(
             QStringLiteral("The file %1 can't be opened: %2").arg(fileName, file->errorString()));
-
-    // The header before the value has 8 or 12 bytes. Another program may have written the file anew.
-    const qint64 start = std::max<qint64>(qint64(offset) - 12, 0);
-    const QByteArray header = file->seek(start) ? file->read(qint64(offset) - start) : QByteArray();
-    const QByteArray expected = TagBytes(tag, isBigEndian);
-    if (header.size() < 8 || (header.last(8).first(4) != expected && header.first(4) != expected))
+    // Another program may have put the image of another patient there.
+    if (!mark.IsSameFile(*file) || !file->seek(offset))
         throw EStreamError(QStringLiteral("The file %1 has changed since it was opened.").arg(fileName));
     return file;
 }

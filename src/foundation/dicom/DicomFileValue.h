@@ -1,7 +1,7 @@
 // A value that was left in the file when its object was read.
 #pragma once
 
-#include "foundation/dicom/Tag.h"
+#include "foundation/files/FileMark.h"
 
 #include <QFile>
 
@@ -10,11 +10,11 @@
 struct DicomFileValue
 {
     QString fileName;
-    DicomTag tag;
+    TFileMark mark;
     std::uint64_t offset;
     std::uint64_t length;
     bool isBigEndian;
 
-    // The file at the value. Raises EStreamError when the element isn't there any more.
+    // The file at the value. Raises EStreamError when it is gone or isn't the one that was read.
     std::unique_ptr<QFile> Open() const;
 };

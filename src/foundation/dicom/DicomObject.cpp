@@ -38,7 +38,7 @@ void TDicomObject::LoadFromFile(const QString& fileName, const DicomReadOptions&
             QStringLiteral("The file %1 can't be opened: %2").arg(fileName, file.errorString()));
     m_fileName = fileName;
     try {
-        TDicomReader(*this, file, fileName, options).Read();
+        TDicomReader(*this, file, &file, options).Read();
     } catch (const Exception& error) {
         m_readError = error.Message(); // so that the file is not replaced by what is here
         throw;
@@ -51,11 +51,11 @@ void TDicomObject::LoadFromStream(QIODevice& stream, const DicomReadOptions& opt
 {
     Clear();
     if (!stream.isSequential())
-        return TDicomReader(*this, stream, {}, options).Read();
+        return TDicomReader(*this, stream, nullptr, options).Read();
     QByteArray bytes = stream.readAll();
     QBuffer buffer(&bytes);
     buffer.open(QIODevice::ReadOnly);
-    TDicomReader(*this, buffer, {}, options).Read();
+    TDicomReader(*this, buffer, nullptr, options).Read();
 }
 
 void TDicomObject::SaveToFile(const QString& fileName, const DicomWriteOptions& options)

@@ -82,8 +82,8 @@ public:
     const QString& GetTransferSyntax() const { return m_transferSyntax; }
     void SetTransferSyntax(const QString& uid) { m_transferSyntax = uid; }
 
-    // Where the data set begins in the file or stream, when its bytes there can be passed on as they are: nothing
-    // when they are encoded otherwise than the transfer syntax says.
+    // Where the data set begins in the file or stream, when its bytes there can be passed on as they are:
+    // nothing when they are encoded otherwise than the transfer syntax says.
     std::optional<std::uint64_t> GetStoredDataset() const { return m_storedDataset; }
 
     // The main image's description and frames, as found when the pixel data was read; no frames without pixel

@@ -58,12 +58,13 @@ int ToDimension(std::int64_t value)
 }
 
 TDicomReader::TDicomReader(
-    TDicomObject& object, QIODevice& device, const QString& fileName, const DicomReadOptions& options)
+    TDicomObject& object, QIODevice& device, QFile* file, const DicomReadOptions& options)
     : m_object(object)
     , m_stream(device)
-    , m_fileName(fileName)
+    , m_file(file)
     , m_options(options)
     , m_checks(options.lenient ? kNoChecks : options.checks)
+    , m_keepsUnreadable(options.lenient)
 {
 }
 
@@ -86,13 +87,12 @@ void TDicomReader::Read()
     if (transferSyntax.isEmpty())
         return ReadByTrying({});
     m_object.m_transferSyntax = transferSyntax;
+    if (FindEncoding(EncodingOf(transferSyntax)) != EncodingOf(transferSyntax))
+        m_object.m_storedDataset.reset();
     try {
         if (transferSyntax == QLatin1String(syntax::DeflatedLittleEndian))
             return ReadDeflated();
-        const DicomEncoding encoding = FindEncoding(EncodingOf(transferSyntax));
-        if (encoding != EncodingOf(transferSyntax))
-            m_object.m_storedDataset.reset();
-        ReadDataset(m_object.Data(), {encoding, m_stream.GetSize()});
+        ReadObject(FindEncoding(EncodingOf(transferSyntax)));
     } catch (const Exception& error) {
         m_object.m_readError = error.Message();
         if (m_options.raiseErrors)
@@ -112,8 +112,7 @@ void TDicomReader::ReadDeflated()
     QBuffer buffer;
     buffer.setData(inflated.data);
     buffer.open(QIODevice::ReadOnly);
-    TDicomReader(m_object, buffer, {}, m_options)
-        .ReadDataset(m_object.Data(), {DicomEncoding::ExplicitLittle, inflated.data.size()});
+    TDicomReader(m_object, buffer, nullptr, m_options).ReadObject(DicomEncoding::ExplicitLittle);
     if (!inflated.isWhole)
         Fail(QStringLiteral("The deflated data is damaged."));
 }
@@ -185,22 +184,53 @@ void TDicomReader::ReadByTrying(const QString& transferSyntax)
         candidates = {QLatin1String(syntax::ImplicitLittleEndian),
             QLatin1String(syntax::ExplicitLittleEndian), QLatin1String(syntax::ExplicitBigEndian)};
 
-    const qint64 start = m_stream.GetPosition();
     const int metaCount = m_object.Data().GetCount();
     std::optional<EDicomException> farthest;
+    QString likeliest;
+    m_keepsUnreadable = false; // else a wrong syntax might pass
     for (const QString& candidate : candidates) {
-        m_object.m_transferSyntax = candidate;
-        try {
-            return ReadDataset(m_object.Data(), {EncodingOf(candidate), m_stream.GetSize()});
-        } catch (const EDicomException& error) {
-            if (!farthest || error.Position() > farthest->Position())
-                farthest = error;
+        const auto fault = Try(candidate, metaCount);
+        if (!fault)
+            return;
+        if (!farthest || fault->Position() > farthest->Position()) {
+            farthest = fault;
+            likeliest = candidate;
         }
+    }
+    m_keepsUnreadable = m_options.lenient;
+    if (m_keepsUnreadable && !Try(likeliest, metaCount))
+        return;
+    throw *farthest;
+}
+
+// Answers the fault, and is back at the start then.
+std::optional<EDicomException> TDicomReader::Try(const QString& transferSyntax, int metaCount)
+{
+    const qint64 start = m_stream.GetPosition();
+    m_object.m_transferSyntax = transferSyntax;
+    try {
+        ReadObject(EncodingOf(transferSyntax));
+        return {};
+    } catch (const EDicomException& error) {
         m_object.Data().m_elements.resize(metaCount);
         m_object.m_image = {};
         m_stream.Seek(start);
+        return error;
     }
-    throw *farthest;
+}
+
+// What can't be read behind a whole image was added by transport or storage: nothing of the image is missing.
+void TDicomReader::ReadObject(DicomEncoding encoding)
+{
+    TDataset& dataset = m_object.Data();
+    m_hasWholeImage = false;
+    try {
+        ReadDataset(dataset, {encoding, m_stream.GetSize()});
+    } catch (const EDicomException&) {
+        const bool isBehindImage = m_hasWholeImage && dataset.m_elements.back()->GetTag() >= tag::PixelData;
+        if (!m_options.lenient || !isBehindImage)
+            throw;
+    }
 }
 
 void TDicomReader::ReadDataset(TDataset& dataset, Scope scope)
@@ -213,20 +243,18 @@ void TDicomReader::ReadDataset(TDataset& dataset, Scope scope)
         if (scope.depth == 0 && SkipPadding(dataset, scope.end))
             return;
         const qint64 position = m_stream.GetPosition();
+        if (scope.isBounded && scope.end - position < 8 - GetItemOverrun(scope))
+            Fail(QStringLiteral("Unexpected End of File!")); // what is left can't hold an element
         const DicomTag tag = ReadTag(scope.encoding);
         if (TagGroup(tag) == kDelimiterGroup) {
-            // Some writers end items and sequences of known length with a delimiter too.
-            const bool isEnd = tag == tag::ItemDelimitation && scope.undefinedLength;
-            if (ReadUInt32(scope.encoding) != 0 || (!isEnd && m_checks.sequenceEnds))
-                Fail(QStringLiteral("Item Delimitation Error!"));
-            if (isEnd)
+            if (EndsItem(tag, position, scope))
                 return;
             continue;
         }
         if (const QString fault = rules.CheckNext(tag, position); !fault.isEmpty())
             Fail(fault);
 
-        ReadElement(dataset, ReadHeader(tag, dataset, scope), scope);
+        ReadOrKeepElement(dataset, ReadHeader(tag, dataset, scope), scope);
         if (TagElement(tag) == 0)
             rules.ExpectGroupEnd(m_stream.GetPosition() + dataset.m_elements.back()->AsInt().value_or(0));
         if (tag == kVeterinaryCreator) {
@@ -234,6 +262,28 @@ void TDicomReader::ReadDataset(TDataset& dataset, Scope scope)
             scope.veterinary = creator == u"Veterinary Private Tags" || creator == u"Molvek Private Tags";
         }
     }
+    // An item that nothing ends has taken in what stands behind its sequence.
+    if (scope.undefinedLength && !scope.isBounded)
+        Fail(QStringLiteral("Unexpected End of File!"));
+}
+
+// A tag of group FFFE where an element could stand.
+bool TDicomReader::EndsItem(DicomTag tag, qint64 position, const Scope& scope)
+{
+    const bool isItemEnd = tag == tag::ItemDelimitation && scope.undefinedLength;
+    const bool isEmpty = ReadUInt32(scope.encoding) == 0;
+    if (m_checks.sequenceEnds && (!isEmpty || !isItemEnd))
+        Fail(QStringLiteral("Item Delimitation Error!"));
+    if (isItemEnd)
+        return true;
+    if (scope.undefinedLength) {
+        // The next item, or the end of the sequence: the item lacks its own end.
+        m_stream.Seek(position);
+        return true;
+    }
+    if (!isEmpty && tag != tag::ItemDelimitation && tag != tag::SequenceDelimitation)
+        Fail(QStringLiteral("Item Delimitation Error!"));
+    return false; // some writers end items and sequences of known length with a delimiter too
 }
 
 TDicomReader::Header TDicomReader::ReadHeader(DicomTag tag, const TDataset& dataset, const Scope& scope)
@@ -260,17 +310,59 @@ TDicomReader::Header TDicomReader::ReadHeader(DicomTag tag, const TDataset& data
         header.vr = GetKnownVR(tag, dataset, scope);
         longLength = HasLongLength(header.vr);
     } else {
-        Fail(QStringLiteral("Unknown Value Representation!"));
+        longLength = HasLongLengthField(scope);
+        header.isUnknown = true;
     }
 
     const std::uint16_t shortLength = ReadUInt16(scope.encoding);
     header.length = longLength ? ReadUInt32(scope.encoding) : shortLength;
-    if (name == "UN") {
-        // The value is in implicit encoding, and the dictionary may know what it is.
+    if (name == "UN" || header.isUnknown) {
+        // The value should be in implicit encoding, and the dictionary may know what it is.
+        header.isUnknown = true;
         header.encoding = DicomEncoding::ImplicitLittle;
         header.vr = GetKnownVR(tag, dataset, scope);
     }
     return header;
+}
+
+// Behind a representation that nobody knows, both forms of the length occur. The right one leads to the next
+// element.
+bool TDicomReader::HasLongLengthField(const Scope& scope)
+{
+    const qint64 start = m_stream.GetPosition();
+    const std::uint16_t shortLength = ReadUInt16(scope.encoding);
+    bool isLong = false;
+    if (shortLength == 0 && scope.end - start >= 6) {
+        const std::uint32_t length = ReadUInt32(scope.encoding);
+        isLong = ContinuesAt(start + 6 + (length == kUndefinedLength ? 0 : length), scope);
+    }
+    m_stream.Seek(start);
+    if (!m_keepsUnreadable || (!isLong && !ContinuesAt(start + 2 + shortLength, scope)))
+        Fail(QStringLiteral("Unknown Value Representation!"));
+    return isLong;
+}
+
+// Whether the scope ends there, or what follows looks like an element or a delimiter.
+bool TDicomReader::ContinuesAt(qint64 position, const Scope& scope)
+{
+    if (position == scope.end)
+        return true;
+    if (scope.end - position < 8)
+        return false;
+    const qint64 start = m_stream.GetPosition();
+    m_stream.Seek(position);
+    const DicomTag tag = ReadTag(scope.encoding);
+    char letters[2];
+    ReadExactly(letters, 2);
+    m_stream.Seek(position + 4);
+    const std::uint32_t length = ReadUInt32(scope.encoding);
+    m_stream.Seek(start);
+    if (tag == tag::Item || tag == tag::ItemDelimitation || tag == tag::SequenceDelimitation)
+        return true;
+    if (scope.encoding == DicomEncoding::ImplicitLittle)
+        return DicomDictLookup(tag) && (length == kUndefinedLength || length <= scope.end - position - 8);
+    const std::string_view name(letters, 2);
+    return FindVR(name) || std::ranges::find(kLaterVRs, name, &LaterVR::name) != std::end(kLaterVRs);
 }
 
 // The representation where the stream doesn't tell it.
@@ -294,6 +386,32 @@ VR TDicomReader::GetKnownVR(DicomTag tag, const TDataset& dataset, const Scope& 
         return bits > 0 && bits <= 8 ? VR::OB : VR::OW;
     }
     return ResolveVR(vr);
+}
+
+// An element that can't be read keeps its bytes, and what stands behind it can be read all the same.
+void TDicomReader::ReadOrKeepElement(TDataset& dataset, const Header& header, const Scope& scope)
+{
+    const qint64 start = m_stream.GetPosition();
+    const std::size_t count = dataset.m_elements.size();
+    try {
+        return ReadElement(dataset, header, scope);
+    } catch (const EDicomException&) {
+        const bool isTooLong = scope.isBounded && start + header.length > scope.end;
+        const qint64 end = isTooLong ? scope.end : start + header.length;
+        if (!m_keepsUnreadable || header.length == kUndefinedLength || end > m_stream.GetSize()
+            || end < start)
+            throw;
+        // Without a representation, a tag that nobody knows is likelier no tag at all.
+        if (isTooLong && scope.encoding == DicomEncoding::ImplicitLittle && !DicomDictLookup(header.tag))
+            throw;
+        // With nothing behind it, the items that could be read are worth more.
+        const TSequence* sequence = dataset.GetSequence(header.tag);
+        if (end == m_stream.GetSize() && sequence && sequence->GetCount() > 1)
+            throw;
+        dataset.m_elements.resize(count);
+        m_stream.Seek(start);
+        AddValue(dataset, {header.tag, VR::UN, header.length, header.encoding}, end - start, scope);
+    }
 }
 
 void TDicomReader::ReadElement(TDataset& dataset, const Header& header, const Scope& scope)
@@ -337,6 +455,7 @@ void TDicomReader::ReadNativePixels(TDataset& dataset, const Header& header, con
     if (header.encoding == DicomEncoding::ExplicitBig && !element.IsLoaded())
         m_object.m_image.swapSize = element.GetSwapSize();
 
+    m_hasWholeImage = !isCutOff;
     if (!isCutOff)
         return;
     std::erase_if(
@@ -366,7 +485,7 @@ void TDicomReader::ReadSequence(TDataset& dataset, const Header& header, const S
         const qint64 position = m_stream.GetPosition();
         const DicomTag tag = ReadTag(header.encoding);
         if (undefinedLength && tag == tag::SequenceDelimitation) {
-            if (ReadUInt32(header.encoding) != 0)
+            if (ReadUInt32(header.encoding) != 0 && m_checks.sequenceEnds)
                 Fail(QStringLiteral("Item Delimitation Error!"));
             return;
         }
@@ -381,8 +500,13 @@ void TDicomReader::ReadSequence(TDataset& dataset, const Header& header, const S
         item.m_parent = &dataset;
         item.m_filePosition = position;
         item.m_undefinedLength = length == kUndefinedLength;
-        const qint64 itemEnd = item.m_undefinedLength ? end : m_stream.GetPosition() + length;
-        ReadDataset(item, {header.encoding, itemEnd, scope.depth + 1, item.m_undefinedLength});
+        const qint64 itemEnd = m_stream.GetPosition() + length;
+        ReadDataset(item,
+            {.encoding = header.isUnknown ? FindEncoding(header.encoding) : header.encoding,
+                .end = item.m_undefinedLength || (!undefinedLength && itemEnd > end) ? end : itemEnd,
+                .depth = scope.depth + 1,
+                .undefinedLength = item.m_undefinedLength,
+                .isBounded = !item.m_undefinedLength || !undefinedLength || scope.isBounded});
     }
 }
 
@@ -405,7 +529,7 @@ void TDicomReader::ReadFragments(TDataset& dataset, const Header& header, const 
         fault = error;
     }
 
-    const qint64 next = m_stream.GetPosition();
+    qint64 next = m_stream.GetPosition();
     m_stream.Seek(start);
     AddValue(dataset, header, end - start, scope);
     if (isMainImage) {
@@ -416,6 +540,11 @@ void TDicomReader::ReadFragments(TDataset& dataset, const Header& header, const 
         m_object.m_image.isEncapsulated = m_object.m_image.isCompressed = true;
         m_object.m_image.offset = start;
         m_object.m_image.frames = LocateCompressedFrames(list, frameCount);
+        if (fault && m_options.lenient && HasAllFrames(list)) {
+            fault.reset(); // only the delimiter is missing
+            next = end;
+        }
+        m_hasWholeImage = !fault;
     }
     m_stream.Seek(next);
     if (fault)
@@ -428,7 +557,7 @@ void TDicomReader::WalkFragments(const Header& header, const Scope& scope, Fragm
     for (bool isTable = true;; isTable = false) {
         const DicomTag tag = ReadTag(header.encoding);
         const Header item = {header.tag, VR::OB, ReadUInt32(header.encoding), header.encoding};
-        if (tag == tag::SequenceDelimitation && item.length == 0)
+        if (tag == tag::SequenceDelimitation && (item.length == 0 || !m_checks.sequenceEnds))
             return;
         if (tag != tag::Item)
             Fail(QStringLiteral("Invalid Stream!"));
@@ -458,6 +587,25 @@ bool TDicomReader::StartsPicture(const ByteRange& fragment)
     return bytes.startsWith("\xFF\xD8") || bytes.startsWith("\xFF\x4F\xFF\x51"); // JPEG, JPEG 2000
 }
 
+bool TDicomReader::EndsPicture(const ByteRange& fragment)
+{
+    QByteArray tail(std::min<qint64>(fragment.length, 4), Qt::Uninitialized);
+    m_stream.Seek(fragment.offset + fragment.length - tail.size());
+    ReadExactly(tail.data(), tail.size());
+    while (tail.endsWith('\0'))
+        tail.chop(1);
+    return tail.endsWith("\xFF\xD9"); // JPEG of all kinds
+}
+
+// What there is of a value that ends without its delimiter.
+bool TDicomReader::HasAllFrames(const FragmentList& list)
+{
+    const auto frameCount = static_cast<std::size_t>(m_object.m_image.frameCount);
+    return m_object.m_image.frames.size() == frameCount
+        && (StartsPicture(list.fragments.front()) ? EndsPicture(list.fragments.back())
+                                                  : list.fragments.size() == frameCount);
+}
+
 TElement& TDicomReader::AddValue(TDataset& dataset, const Header& header, qint64 length, const Scope& scope)
 {
     std::unique_ptr<TElement> element(new TElement(header.tag, header.vr));
@@ -466,9 +614,10 @@ TElement& TDicomReader::AddValue(TDataset& dataset, const Header& header, qint64
     const bool isBigEndian = header.encoding == DicomEncoding::ExplicitBig;
     const bool isMainImage = header.tag == tag::PixelData && scope.depth == 0;
 
-    if (isMainImage && !m_fileName.isEmpty() && !m_options.loadPixelData) {
+    if (isMainImage && m_file && !m_options.loadPixelData) {
+        const qint64 offset = m_stream.GetPosition();
         element->m_fileValue = std::make_shared<DicomFileValue>(
-            m_fileName, header.tag, m_stream.GetPosition(), length, isBigEndian);
+            m_file->fileName(), TFileMark(*m_file, offset), offset, length, isBigEndian);
         m_object.m_image.file = element->m_fileValue;
         m_stream.Seek(m_stream.GetPosition() + length);
     } else {
@@ -505,13 +654,20 @@ void TDicomReader::DescribePixels(const TDataset& dataset)
         std::clamp<std::int64_t>(dataset.GetInt(tag::NumberOfFrames, 1), 1, std::numeric_limits<int>::max()));
 }
 
-void TDicomReader::CheckLength(const Header& header, const Scope& scope) const
+// How many bytes of its last element an item may lack: some writers count too few.
+int TDicomReader::GetItemOverrun(const Scope& scope) const
 {
-    const qint64 position = m_stream.GetPosition();
-    const int overrun = scope.depth > 0 && !m_checks.itemEnds ? 4 : 0;
+    return scope.depth > 0 && !m_checks.itemEnds ? 4 : 0;
+}
+
+void TDicomReader::CheckLength(const Header& header, const Scope& scope)
+{
     if (header.length % 2 != 0 && m_checks.evenLengths)
         Fail(QStringLiteral("Uneven Element Length!"));
-    if (header.length > std::min(scope.end + overrun, m_stream.GetSize()) - position)
+    const qint64 end = m_stream.GetPosition() + header.length;
+    const bool isItemTooShort = end > scope.end && end <= scope.end + GetItemOverrun(scope)
+        && !ContinuesAt(scope.end, {scope.encoding, m_stream.GetSize()});
+    if (end > m_stream.GetSize() || (end > scope.end && !isItemTooShort))
         Fail(InvalidLengthMessage(header.tag));
 }
 

@@ -4,12 +4,13 @@
 #include "foundation/dicom/BufferedFileStream.h"
 #include "foundation/dicom/DicomObject.h"
 
+#include <QFile>
+
 class TDicomReader
 {
 public:
-    // Pixel data is left in the file when one is named.
-    TDicomReader(
-        TDicomObject& object, QIODevice& device, const QString& fileName, const DicomReadOptions& options);
+    // Pixel data is left in the file when the device is one that stays.
+    TDicomReader(TDicomObject& object, QIODevice& device, QFile* file, const DicomReadOptions& options);
 
     void Read();
 
@@ -22,6 +23,7 @@ private:
         std::uint32_t length = 0;
         DicomEncoding encoding; // of the value
         int swapSize = 0;       // of its numbers, where the representation doesn't tell
+        bool isUnknown = false; // no representation that we know was given
     };
     // The data set or item that is being read.
     struct Scope
@@ -30,6 +32,7 @@ private:
         qint64 end;
         int depth = 0;
         bool undefinedLength = false;
+        bool isBounded = false;  // the end is that of a length, not just of the stream
         bool veterinary = false; // its private elements of group 301F are known
     };
 
@@ -37,9 +40,15 @@ private:
     void ReadDeflated();
     DicomEncoding FindEncoding(DicomEncoding declared);
     void ReadByTrying(const QString& transferSyntax);
+    std::optional<EDicomException> Try(const QString& transferSyntax, int metaCount);
+    void ReadObject(DicomEncoding encoding);
     void ReadDataset(TDataset& dataset, Scope scope);
     Header ReadHeader(DicomTag tag, const TDataset& dataset, const Scope& scope);
+    bool EndsItem(DicomTag tag, qint64 position, const Scope& scope);
+    bool HasLongLengthField(const Scope& scope);
+    bool ContinuesAt(qint64 position, const Scope& scope);
     VR GetKnownVR(DicomTag tag, const TDataset& dataset, const Scope& scope) const;
+    void ReadOrKeepElement(TDataset& dataset, const Header& header, const Scope& scope);
     void ReadElement(TDataset& dataset, const Header& header, const Scope& scope);
     void ReadNativePixels(TDataset& dataset, const Header& header, const Scope& scope);
     void ReadSequence(TDataset& dataset, const Header& header, const Scope& scope);
@@ -48,7 +57,10 @@ private:
     TElement& AddValue(TDataset& dataset, const Header& header, qint64 length, const Scope& scope);
     void DescribePixels(const TDataset& dataset);
     bool StartsPicture(const ByteRange& fragment);
-    void CheckLength(const Header& header, const Scope& scope) const;
+    bool EndsPicture(const ByteRange& fragment);
+    bool HasAllFrames(const FragmentList& list);
+    int GetItemOverrun(const Scope& scope) const;
+    void CheckLength(const Header& header, const Scope& scope);
     bool SkipPadding(const TDataset& dataset, qint64 end);
 
     void ReadExactly(char* target, qint64 count);
@@ -59,7 +71,9 @@ private:
 
     TDicomObject& m_object;
     TBufferedFileStream m_stream;
-    const QString m_fileName;
+    QFile* const m_file;
     const DicomReadOptions m_options;
     const DicomReadChecks m_checks;
+    bool m_keepsUnreadable;       // elements that can't be read are kept as bytes
+    bool m_hasWholeImage = false; // the main image was read to its end
 };

@@ -25,6 +25,14 @@ bool IsFolder(const QFileInfo& entry)
     return entry.isDir() && !entry.isSymLink();
 }
 
+// The folder itself, or one below it, by whatever way its name leads there.
+bool IsInside(const QString& path, const QString& folder)
+{
+    const QString outer = QFileInfo(folder).canonicalFilePath();
+    const QString inner = QFileInfo(path).canonicalFilePath();
+    return inner == outer || inner.startsWith(outer.endsWith('/') ? outer : outer + '/');
+}
+
 }
 
 DirectoryCounts TDirectoryHelper::CountDirectory(const QString& folder, bool recursive)
@@ -84,7 +92,7 @@ void TDirectoryHelper::DeleteDirectory(const QString& folder, bool recursive)
 
 bool TDirectoryHelper::CopyDirectory(const QString& source, const QString& target, bool recursive)
 {
-    if (!QFileInfo(source).isDir() || !QFileInfo(target).isDir())
+    if (!QFileInfo(source).isDir() || !QFileInfo(target).isDir() || IsInside(target, source))
         return false;
     bool all = true;
     for (const QFileInfo& entry : EntriesOf(source)) {

@@ -27,6 +27,7 @@ public:
     static void DeleteDirectory(const QString& folder, bool recursive);
 
     // Copies what is in the folder into another that exists, over files of the same names. A file that can't
-    // be copied doesn't hold up the others; the answer tells whether all were.
+    // be copied doesn't hold up the others; the answer tells whether all were. Into itself a folder isn't
+    // copied.
     [[nodiscard]] static bool CopyDirectory(const QString& source, const QString& target, bool recursive);
 };

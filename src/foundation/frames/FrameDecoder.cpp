@@ -52,6 +52,9 @@ TAcquisitionStatus TFrameDecoder::DecompressFrame(int frame, const IDataItem* ow
 
     const std::shared_ptr<IDataItemFactory> last = GetFactory();
     const std::shared_ptr<IImageItem> picture = last ? AskFactory(*last, source) : AskAllFactories(source);
+    if (!picture && !last)
+        LogError("DICOM",
+            source.fileName + ": nothing decodes frames of transfer syntax " + m_object.GetTransferSyntax());
     if (!picture)
         return last ? TAcquisitionStatus::acqCodecFailure : TAcquisitionStatus::acqCodecNotAvailableFailure;
     picture->LoadBuffer(0);

@@ -1,7 +1,6 @@
 #include "foundation/frames/GreyTable.h"
 
 #include "foundation/dicom/Dataset.h"
-#include "interfaces/Geometry.h"
 
 #include <algorithm>
 #include <cmath>
@@ -182,15 +181,6 @@ std::vector<std::uint8_t> MakeVoiLutTable(const GreyMapping& m)
     return table;
 }
 
-}
-
-Rescale ReadRescale(const TDataset& dataset)
-{
-    constexpr double kLeastSlope = 1e-6;
-    const Rescale standard;
-    const double slope = dataset.GetFloat(tag::RescaleSlope, standard.slope);
-    return {std::abs(slope) < kLeastSlope ? standard.slope : slope,
-        dataset.GetFloat(tag::RescaleIntercept, standard.intercept)};
 }
 
 std::optional<VoiLut> ReadVoiLut(const TDataset& dataset, int index, bool isSigned)

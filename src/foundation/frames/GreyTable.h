@@ -1,26 +1,13 @@
 // From the 16-bit values of a grey picture to the grey levels of the screen.
 #pragma once
 
+#include "interfaces/FrameFacts.h"
 #include "interfaces/ToneCurve.h"
 
 #include <cstdint>
-#include <optional>
 #include <vector>
 
 class TDataset;
-
-// From stored values to the units of the modality, as Hounsfield units.
-struct Rescale
-{
-    double slope = 1; // never 0
-    double intercept = 0;
-
-    double ToUnits(double stored) const { return stored * slope + intercept; }
-    double ToStored(double units) const { return (units - intercept) / slope; }
-};
-
-// A missing or useless value leaves what a new Rescale has.
-Rescale ReadRescale(const TDataset& dataset);
 
 // A table that the image itself brings.
 struct VoiLut

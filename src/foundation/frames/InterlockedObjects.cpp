@@ -83,7 +83,7 @@ std::shared_ptr<IImgBuffer> TInterlockedObjects::GetImageBuffer(int index)
     if (!pixels)
         return nullptr;
 
-    const RawFetchResult made = RawFetchData(*this, *pixels);
+    const RawFetchResult made = RawFetchData(*this, index, *pixels);
 
     const std::lock_guard lock(frame->mutex);
     if (made.unsuitable)
@@ -117,10 +117,22 @@ TAcquisitionStatus TInterlockedObjects::GetAcquisitionStatus(int index) const
     return frame->status;
 }
 
-void TInterlockedObjects::SetPixelRange(int minimum, int maximum)
+PixelRange TInterlockedObjects::GetPixelRange(int index) const
 {
-    m_minimum = minimum;
-    m_maximum = maximum;
+    const Frame* frame = FindFrame(index);
+    if (!frame)
+        return {};
+    const std::lock_guard lock(frame->mutex);
+    return frame->range;
+}
+
+void TInterlockedObjects::SetPixelRange(int index, PixelRange range)
+{
+    Frame* frame = FindFrame(index);
+    if (!frame)
+        return;
+    const std::lock_guard lock(frame->mutex);
+    frame->range = range;
 }
 
 void TInterlockedObjects::Frame::Adopt()

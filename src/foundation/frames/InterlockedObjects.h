@@ -3,7 +3,6 @@
 
 #include "interfaces/DataItem.h"
 
-#include <atomic>
 #include <mutex>
 #include <vector>
 
@@ -26,10 +25,12 @@ public:
     void ClearBufferIntf(int frame) override;
     TAcquisitionStatus GetAcquisitionStatus(int frame) const override;
 
-    int GetMinPixelValue() const override { return m_minimum; }
-    int GetMaxPixelValue() const override { return m_maximum; }
-    void SetPixelRange(int minimum, int maximum) override;
-    double GetSlicePosition() const override { return -1; }
+    PixelRange GetPixelRange(int frame) const override;
+    void SetPixelRange(int frame, PixelRange range) override;
+
+    // Pictures without a header tell nothing.
+    FrameFacts GetFrameFacts(int) const override { return {}; }
+    double GetSlicePosition(int) const override { return -1; }
 
 protected:
     // Decodes a frame into a new block, laid out as GetPixelDescription says. Called without a lock, by one
@@ -44,6 +45,7 @@ private:
         ConstPixelBlockPtr pinned;
         std::weak_ptr<const TPixelBlock> managed;
         std::shared_ptr<IImgBuffer> display;
+        PixelRange range;
         TAcquisitionStatus status = TAcquisitionStatus::acqUnloaded;
         bool loading = false;
 
@@ -56,6 +58,4 @@ private:
     TAcquisitionStatus LoadFrameGuarded(int index, PixelBlockPtr& pixels);
 
     std::vector<Frame> m_frames;
-    std::atomic<int> m_minimum = 0;
-    std::atomic<int> m_maximum = 0;
 };

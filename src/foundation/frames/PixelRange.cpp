@@ -64,13 +64,25 @@ DisplayRangeOptions GetDisplayRangeOptions()
     return rangeOptions;
 }
 
-TPixelLevels::TPixelLevels(int bitsStored, bool withHistogram)
+TPixelLevels::TPixelLevels(int bitsStored, bool withHistogram, std::optional<PixelRange> padding)
     : m_bitsStored(std::clamp(bitsStored, 0, 16))
     , m_withHistogram(withHistogram)
+    , m_padding(padding)
 {
 }
 
 void TPixelLevels::Add(std::span<const std::uint16_t> values)
+{
+    if (!m_padding)
+        return Count(values);
+    std::vector<std::uint16_t> image;
+    image.reserve(values.size());
+    std::ranges::copy_if(values, std::back_inserter(image),
+        [&](int value) { return value < m_padding->minimum || value > m_padding->maximum; });
+    Count(image);
+}
+
+void TPixelLevels::Count(std::span<const std::uint16_t> values)
 {
     m_count += static_cast<std::int64_t>(values.size());
     const auto mask = static_cast<std::uint16_t>((1u << m_bitsStored) - 1);

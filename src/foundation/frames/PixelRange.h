@@ -1,18 +1,12 @@
 // The lowest and highest value of grey pictures, and the range with which a new picture is shown.
 #pragma once
 
+#include "interfaces/FrameFacts.h"
+
 #include <algorithm>
 #include <array>
 #include <cstdint>
 #include <span>
-
-struct PixelRange
-{
-    int minimum = 0;
-    int maximum = 0;
-
-    friend bool operator==(const PixelRange&, const PixelRange&) = default;
-};
 
 // How the display range is estimated, as set up for the scanner. Zero switches a value off.
 struct DisplayRangeOptions
@@ -32,13 +26,15 @@ DisplayRangeOptions GetDisplayRangeOptions();
 class TPixelLevels
 {
 public:
-    // Only the lowest bits count for the plain range. Without a histogram there is no estimate.
-    TPixelLevels(int bitsStored, bool withHistogram);
+    // Only the lowest bits count for the plain range. Without a histogram there is no estimate. Padding isn't
+    // counted.
+    TPixelLevels(int bitsStored, bool withHistogram, std::optional<PixelRange> padding = {});
 
     void Add(std::span<const std::uint16_t> values);
     // For a part of the picture that is counted by another thread, and for adding it.
-    TPixelLevels MakeEmpty() const { return {m_bitsStored, m_withHistogram}; }
+    TPixelLevels MakeEmpty() const { return {m_bitsStored, m_withHistogram, m_padding}; }
     void Add(const TPixelLevels& part);
+    bool IsEmpty() const { return m_count == 0; }
 
     // The lowest and highest value. Without any value the minimum is the largest number.
     PixelRange GetPlainRange() const;
@@ -52,9 +48,11 @@ private:
         4; // neighbours are often equal: counted apart they don't wait for each other
 
     int Shift() const { return std::max(m_bitsStored - 10, 0); }
+    void Count(std::span<const std::uint16_t> values);
 
     int m_bitsStored;
     bool m_withHistogram;
+    std::optional<PixelRange> m_padding;
     std::uint16_t m_minimum = 0xFFFF;
     std::uint16_t m_maximum = 0;
     std::int64_t m_count = 0;

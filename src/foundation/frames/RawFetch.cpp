@@ -188,31 +188,43 @@ bool ConvertPixels(const PixelDescription& d, const TPixelBlock& frame, const Co
     return true;
 }
 
-bool FetchPixels(IImageItem& item, const TPixelBlock& frame, IImgBuffer& target)
+bool FetchPixels(IImageItem& item, int frame, const TPixelBlock& pixels, IImgBuffer& target)
 {
     const PixelDescription& description = item.GetPixelDescription();
     const std::optional<ColourPalette> palette = PaletteOf(item);
+    const int offset = description.isSigned ? kSignedOffset : 0;
     const bool refine = !HasAbsoluteValues(item.GetModality());
-    TPixelLevels levels(16, refine);
-    if (!ConvertPixels(description, frame, palette ? &*palette : nullptr, target, &levels)) {
+    std::optional<PixelRange> padding = item.GetFrameFacts(frame).padding;
+    if (padding)
+        padding = PixelRange{padding->minimum + offset, padding->maximum + offset};
+    TPixelLevels levels(16, refine, padding);
+    if (!ConvertPixels(description, pixels, palette ? &*palette : nullptr, target, &levels)) {
         LogError("RawFetch", "The pixels of " + item.GetFileName() + " don't fit their description");
         return false;
     }
 
     const auto settings = Supports<IImageItemEx>(&item);
-    if (settings && GetDisplayFormat(description) == DisplayFormat::Grey) {
+    if (settings && !levels.IsEmpty()) {
         const PixelRange range = refine ? levels.EstimateDisplayRange() : levels.GetPlainRange();
-        const int offset = description.isSigned ? kSignedOffset : 0;
-        settings->SetPixelRange(range.minimum - offset, range.maximum - offset);
+        settings->SetPixelRange(frame, {range.minimum - offset, range.maximum - offset});
     }
     return true;
 }
 
-RawFetchResult RawFetchData(IImageItem& item, const TPixelBlock& frame)
+RawFetchResult RawFetchData(IImageItem& item, int frame, const TPixelBlock& pixels)
 {
-    const DisplayFormat format = GetDisplayFormat(item.GetPixelDescription());
-    if (format == DisplayFormat::None)
+    const PixelDescription& description = item.GetPixelDescription();
+    const DisplayFormat format = GetDisplayFormat(description);
+    if (format == DisplayFormat::None) {
+        LogError("RawFetch",
+            QStringLiteral(
+                "Images of this kind can't be shown: %1 samples of %2 bits, %3 of them used, %4 (%5)")
+                .arg(description.samplesPerPixel)
+                .arg(description.bitsAllocated)
+                .arg(description.bitsStored)
+                .arg(description.photometricInterpretation, item.GetFileName()));
         return {nullptr, true};
+    }
 
     const auto allocator = RequireService<IBufferAllocator>("IBufferAllocator");
     std::shared_ptr<IImgBuffer> buffer;
@@ -225,7 +237,7 @@ RawFetchResult RawFetchData(IImageItem& item, const TPixelBlock& frame)
 
     buffer->SetName("DataItem.RawFetchData Instance: " + item.GetSOPInstanceUID() + "  Patient: '"
         + item.GetPatientName() + "'");
-    if (!FetchPixels(item, frame, *buffer))
+    if (!FetchPixels(item, frame, pixels, *buffer))
         return {nullptr, true};
     return {buffer, false};
 }

@@ -21,9 +21,9 @@ DisplayFormat GetDisplayFormat(const PixelDescription& description);
 bool ConvertPixels(const PixelDescription& description, const TPixelBlock& frame,
     const ColourPalette* palette, IImgBuffer& target, TPixelLevels* levels = nullptr);
 
-// ConvertPixels for a frame of an item, with what the item's data set tells. The item gets the range of its
-// values.
-bool FetchPixels(IImageItem& item, const TPixelBlock& frame, IImgBuffer& target);
+// ConvertPixels for a frame of an item, with what the item's data set tells. The item gets the range of the
+// frame's values.
+bool FetchPixels(IImageItem& item, int frame, const TPixelBlock& pixels, IImgBuffer& target);
 
 struct RawFetchResult
 {
@@ -32,4 +32,4 @@ struct RawFetchResult
 };
 
 // FetchPixels into a new buffer.
-RawFetchResult RawFetchData(IImageItem& item, const TPixelBlock& frame);
+RawFetchResult RawFetchData(IImageItem& item, int frame, const TPixelBlock& pixels);

@@ -29,11 +29,7 @@ int TIDService::GetStudyKey(const QString& studyInstanceUID)
 
 int TIDService::GetSeriesKey(const QString& seriesInstanceUID)
 {
-    if (seriesInstanceUID.isNull())
-        return kUnknown;
-    const QString uid = seriesInstanceUID.trimmed();
-    const QString key = uid.toLower();
-    return m_series.NumberOf(uid, key, QString(key).replace("~l", "~"));
+    return NumberOf(m_series, seriesInstanceUID);
 }
 
 QString TIDService::FindSeriesUID(const QString& baseUID) const

@@ -30,7 +30,6 @@ public:
     int GetStudyKey(const QString& studyInstanceUID);
     QString GetStudyUID(int key) const { return m_studies.ValueOf(key); }
 
-    // The localizers of a parted series ("~L3") have the key of its images ("~3") when these came first.
     int GetSeriesKey(const QString& seriesInstanceUID);
     QString GetSeriesUID(int key) const { return m_series.ValueOf(key); }
     // The latest series made from the stored one with that UID; the UID itself when there is none.

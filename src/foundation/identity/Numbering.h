@@ -13,18 +13,15 @@
 template <class Value> class Numbering
 {
 public:
-    int NumberOf(const Value& value, const Value& key) { return NumberOf(value, key, key); }
-
-    // A value with an unknown key gets the number of the other key, if that is known, else a new one.
-    int NumberOf(const Value& value, const Value& key, const Value& otherKey)
+    int NumberOf(const Value& value, const Value& key)
     {
         {
             const std::shared_lock lock(m_mutex);
-            if (const int known = Find(key, otherKey); known >= 0)
+            if (const int known = m_numbers.value(key, -1); known >= 0)
                 return known;
         }
         const std::unique_lock lock(m_mutex);
-        if (const int known = Find(key, otherKey); known >= 0)
+        if (const int known = m_numbers.value(key, -1); known >= 0)
             return known;
         const int number = static_cast<int>(m_values.size());
         m_values.push_back(value);
@@ -48,12 +45,6 @@ public:
     }
 
 private:
-    int Find(const Value& key, const Value& otherKey) const
-    {
-        const auto found = m_numbers.constFind(key);
-        return found != m_numbers.cend() ? *found : m_numbers.value(otherKey, -1);
-    }
-
     mutable std::shared_mutex m_mutex;
     QHash<Value, int> m_numbers; // by key
     std::vector<Value> m_values;

@@ -33,6 +33,14 @@ void TApplicationConfiguration::LoadAtStart(TConfigBase& config, const QString& 
     m_entries.push_back({config, name});
 }
 
+std::vector<TConfigBase*> TApplicationConfiguration::GetConfigurations() const
+{
+    std::vector<TConfigBase*> configurations;
+    for (const Entry& entry : m_entries)
+        configurations.push_back(&entry.config);
+    return configurations;
+}
+
 void TApplicationConfiguration::EnsureLoaded()
 {
     if (std::exchange(m_loaded, true))

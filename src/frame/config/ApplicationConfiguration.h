@@ -13,6 +13,8 @@ public:
     // For rooms with such objects of their own. Only for files that are there.
     void LoadAtStart(TConfigBase& config, const QString& name);
 
+    std::vector<TConfigBase*> GetConfigurations() const;
+
     // The first call loads. Failures are shown and never stop the start.
     void EnsureLoaded();
 

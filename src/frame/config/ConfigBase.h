@@ -64,10 +64,7 @@ public:
     bool IsModified() const { return m_modified; }
     void ClearModified() { m_modified = false; }
 
-    // Observers are not owned.
-    void Attach(IConfigChangeNotification* observer) { m_observers.Add(observer); }
-    void Detach(IConfigChangeNotification* observer) { m_observers.Remove(observer); }
-    bool IsAttached(IConfigChangeNotification* observer) const { return m_observers.Contains(observer); }
+    Subscription Attach(IConfigChangeNotification* observer) { return m_observers.Add(observer); }
 
     // Changes made in between are in force at once. Cancelling brings every value back.
     void BeginEdit();

@@ -1,5 +1,6 @@
 #include "frame/gui/GUIManager.h"
 
+#include "foundation/services/Guarded.h"
 #include "foundation/services/PluginServices.h"
 #include "interfaces/ViewItem.h"
 #include "interfaces/Viewer.h"
@@ -39,11 +40,42 @@ void Append(ViewItems& items, const ViewItems& more)
 
 }
 
+TGUIManager::TGUIManager()
+    : m_settingsChanged(
+        [this] { m_listeners.Notify([](IGUIListener& listener) { listener.ActiveSettingsChanged(); }); })
+{
+    constexpr int kRest = 150; // milliseconds without a step
+    m_rest.setSingleShot(true);
+    m_rest.setInterval(kRest);
+    QObject::connect(&m_rest, &QTimer::timeout, [this] { Guarded([this] { NotifyRest(); }); });
+}
+
+void TGUIManager::Initialize()
+{
+    for (const auto& filter : TPluginServices::Instance().All<IFilter>())
+        m_filters.push_back(filter->AddListener(this));
+}
+
+void TGUIManager::Finalize()
+{
+    m_filters.clear();
+    m_settingsChanged.Cancel();
+    m_rest.stop();
+}
+
+void TGUIManager::FilterChanged(const std::shared_ptr<IFilterSetting>& setting)
+{
+    const auto view = GetActiveViewItem();
+    if (view && (!setting || view->FindFilterSetting(setting->GetFilter().GetFilterID()) == setting))
+        m_settingsChanged.Request();
+}
+
 void TGUIManager::SetActiveViewPort(IViewPort* viewPort)
 {
     IViewPort* const old = GetActiveViewPort();
     const std::shared_ptr<IViewItem> item = ViewItemOf(viewPort);
-    if (viewPort == old && IsSame(m_viewItem, item))
+    const int frame = item ? item->GetFrameIndex() : 0;
+    if (viewPort == old && IsSame(m_viewItem, item) && frame == m_frame)
         return;
 
     if (viewPort != old) {
@@ -60,8 +92,22 @@ void TGUIManager::SetActiveViewPort(IViewPort* viewPort)
             TakeKeys(*viewPort, formerWidget);
         }
     }
-    m_viewItem = item;
+    m_frame = frame;
+    Publish(item);
     NotifyActiveChanged(old, viewPort);
+}
+
+void TGUIManager::Publish(const std::shared_ptr<IViewItem>& item)
+{
+    if (const auto former = m_viewItem.lock(); former && former != item)
+        former->SetViewPortActive(false);
+    if (item)
+        item->SetViewPortActive(true);
+    m_viewItem = item;
+
+    ISeriesArea* const area = GetActiveSeriesArea();
+    const ISeriesGrid* const grid = area ? area->GetSeriesGrid() : nullptr;
+    m_active = std::make_shared<const ActiveView>(item, area, grid ? grid->GetOwner() : nullptr);
 }
 
 IViewPort* TGUIManager::GetActiveViewPort() const
@@ -152,9 +198,23 @@ void TGUIManager::NotifyActiveChanged(IViewPort* oldViewPort, IViewPort* newView
     if (m_updateCount > 0)
         return;
     const ISeriesArea* area = SeriesAreaOf(oldViewPort);
-    const bool onlyFollowers = area && area->IsUpdating();
+    const bool isStep = area && area->IsUpdating();
+    if (isStep)
+        m_rest.start();
+    else
+        m_rest.stop();
     m_listeners.Notify([&](IGUIListener& listener) {
-        if (!onlyFollowers || listener.FollowsUpdates())
+        if (!isStep || listener.FollowsUpdates())
             listener.ActiveViewPortChanged(oldViewPort, newViewPort);
+    });
+}
+
+// Those who didn't follow the steps hear where they ended.
+void TGUIManager::NotifyRest()
+{
+    IViewPort* const viewPort = GetActiveViewPort();
+    m_listeners.Notify([&](IGUIListener& listener) {
+        if (!listener.FollowsUpdates())
+            listener.ActiveViewPortChanged(viewPort, viewPort);
     });
 }

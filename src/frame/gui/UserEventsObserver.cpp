@@ -6,18 +6,11 @@ const UserEventKinds kEveryone = {};
 
 }
 
-void TUserEventsObserver::AddListener(IUserEvents* listener, UserEventKinds kinds)
+Subscription TUserEventsObserver::AddListener(IUserEvents* listener, UserEventKinds kinds)
 {
-    if (m_listeners.Contains(listener))
-        return;
-    m_kinds[listener] = kinds;
-    m_listeners.Add(listener);
-}
-
-void TUserEventsObserver::RemoveListener(IUserEvents* listener)
-{
-    m_listeners.Remove(listener);
-    m_kinds.erase(listener);
+    if (!m_listeners.Contains(listener))
+        m_kinds[listener] = kinds;
+    return m_listeners.Add(listener);
 }
 
 template <auto Event, class... Arguments>
@@ -74,14 +67,14 @@ void TUserEventsObserver::MouseWheelUp(IViewPort& sender, const MouseInput& inpu
     Forward<&IUserEvents::MouseWheelUp>(UserEventKind::Wheel, sender, input, handled);
 }
 
-void TUserEventsObserver::Click(IViewPort& sender)
+void TUserEventsObserver::Click(IViewPort& sender, const MouseInput& input)
 {
-    Forward<&IUserEvents::Click>(UserEventKind::MouseButtons, sender);
+    Forward<&IUserEvents::Click>(UserEventKind::MouseButtons, sender, input);
 }
 
-void TUserEventsObserver::DblClick(IViewPort& sender)
+void TUserEventsObserver::DblClick(IViewPort& sender, const MouseInput& input)
 {
-    Forward<&IUserEvents::DblClick>(UserEventKind::MouseButtons, sender);
+    Forward<&IUserEvents::DblClick>(UserEventKind::MouseButtons, sender, input);
 }
 
 void TUserEventsObserver::KeyDown(IViewPort& sender, QKeyEvent& event)

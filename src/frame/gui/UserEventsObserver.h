@@ -2,7 +2,6 @@
 #pragma once
 
 #include "interfaces/UserEvents.h"
-#include "platform/ObserverList.h"
 
 #include <map>
 
@@ -12,8 +11,7 @@
 class TUserEventsObserver : public IUserEventsObserver, public IUserEvents
 {
 public:
-    void AddListener(IUserEvents* listener, UserEventKinds kinds) override;
-    void RemoveListener(IUserEvents* listener) override;
+    Subscription AddListener(IUserEvents* listener, UserEventKinds kinds) override;
 
     void MouseEnter(IViewPort& sender) override;
     void MouseLeave(IViewPort& sender) override;
@@ -24,8 +22,8 @@ public:
     void MouseUp(IViewPort& sender, const MouseInput& input) override;
     void MouseWheelDown(IViewPort& sender, const MouseInput& input, bool& handled) override;
     void MouseWheelUp(IViewPort& sender, const MouseInput& input, bool& handled) override;
-    void Click(IViewPort& sender) override;
-    void DblClick(IViewPort& sender) override;
+    void Click(IViewPort& sender, const MouseInput& input) override;
+    void DblClick(IViewPort& sender, const MouseInput& input) override;
     void KeyDown(IViewPort& sender, QKeyEvent& event) override;
     void KeyUp(IViewPort& sender, QKeyEvent& event) override;
     void Resize(IViewPort& sender) override;

@@ -6,6 +6,7 @@
 #include <QDataStream>
 #include <QLocalSocket>
 #include <QLockFile>
+#include <QPointer>
 
 namespace {
 
@@ -85,8 +86,14 @@ void TInstanceChannel::Accept()
             stream >> request >> values;
             if (!stream.commitTransaction())
                 return; // the rest is still to come
-            socket->putChar(kTaken);
-            socket->flush();
+            std::optional answer(qScopeGuard([sender = QPointer(socket)] {
+                if (!sender)
+                    return;
+                sender->putChar(kTaken);
+                sender->flush();
+            }));
+            if (request != InstanceRequest::Import)
+                answer.reset(); // what follows may take longer than the sender waits
             Q_EMIT Requested(request, values);
         });
     }

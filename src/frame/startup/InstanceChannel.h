@@ -31,6 +31,7 @@ public:
     static bool Send(InstanceRequest request, const QStringList& values);
 
 Q_SIGNALS:
+    // Who sends files for import has the answer after this, and may then use their names again.
     void Requested(InstanceRequest request, const QStringList& values);
 
 private:

@@ -16,7 +16,6 @@ constexpr std::chrono::seconds kRequestLimit = 30s;
 constexpr std::chrono::seconds kSilence = 180s;
 constexpr std::uint32_t kDefaultPDU = 65536;
 constexpr int kDefaultDiskUsage = 95;
-constexpr qint64 kMemoryLimit = 1024 * 1024;
 constexpr qint64 kDiskCheckStep = 16 * 1024 * 1024;
 
 constexpr AssociationRejection kBusy = {2, 3, 2};
@@ -143,7 +142,8 @@ bool TStorageSession::ServeStore(const TDimseMessage& request, std::uint8_t cont
     const DatasetIdentity identity = {request.Command().GetString(command::AffectedSOPClassUID),
         request.Command().GetString(command::AffectedSOPInstanceUID),
         context ? context->acceptedSyntax : QString()};
-    auto stream = std::make_unique<TDicomStream>(kMemoryLimit, identity, m_settings.temporaryFolder);
+    // Who stores the image needs a file: it is written while the rest still comes.
+    auto stream = std::make_unique<TDicomStream>(0, identity, m_settings.temporaryFolder);
 
     // Whatever is wrong with the image, all of it has to be read before the answer.
     StoreStatus status = StoreStatus::Success;

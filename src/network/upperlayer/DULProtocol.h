@@ -14,8 +14,7 @@ class TDULProtocol
 public:
     static constexpr std::chrono::seconds kDefaultTimeout{180};
 
-    // The time-out is that of a release, and of a silence in the middle of a PDU. A stop ends every call
-    // soon.
+    // The time-out is that of a release, and of a silence inside a PDU. A stop ends every call soon.
     explicit TDULProtocol(std::chrono::seconds timeout = kDefaultTimeout, std::stop_token stop = {});
     ~TDULProtocol();
     TDULProtocol(const TDULProtocol&) = delete;
@@ -50,8 +49,7 @@ public:
 protected:
     // In as many PDUs as the peer's maximum asks for; the last one is marked as the piece is.
     Condition WritePDV(const PDV& pdv);
-    // Takes the next PDU: DataArrived, PeerRequestedRelease, PeerAborted... ReadTimeout when none begins
-    // within the limit.
+    // Takes the next PDU: DataArrived, PeerRequestedRelease, PeerAborted... or ReadTimeout after the limit.
     Condition ReadPDU(const QDeadlineTimer& limit);
     // The next piece of the last PDU, valid until another one is read; nothing when all were handed out.
     std::optional<PDV> GetPDV();

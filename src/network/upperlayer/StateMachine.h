@@ -1,5 +1,4 @@
-// The protocol machine of the DICOM upper layer as a table: what is done when something happens, and what
-// comes next.
+// The protocol machine of the DICOM upper layer as a table: what is done at an event, and what comes next.
 #pragma once
 
 #include <cstdint>
@@ -15,7 +14,7 @@ enum class ProtocolState : std::uint8_t
     Established = 6,
     AwaitingRelease = 7,
     AwaitingLocalRelease = 8,
-    CollisionRequestorLocal = 9, // both sides asked for release at the same time: the last four but one
+    CollisionRequestorLocal = 9, // both sides have asked for release: this one and the next three
     CollisionAcceptorPeer = 10,
     CollisionRequestorPeer = 11,
     CollisionAcceptorLocal = 12,
@@ -47,38 +46,16 @@ enum class ProtocolEvent : std::uint8_t
 };
 
 // By their names in the standard. ReleaseTimeout is our own.
+// clang-format off
 enum class ProtocolAction : std::uint8_t
 {
-    AE1,
-    AE2,
-    AE3,
-    AE4,
-    AE5,
-    AE6,
-    AE7,
-    AE8,
-    DT1,
-    DT2,
-    AA1,
-    AA2,
-    AA3,
-    AA4,
-    AA5,
-    AA6,
-    AA7,
-    AA8,
-    AR1,
-    AR2,
-    AR3,
-    AR4,
-    AR5,
-    AR6,
-    AR7,
-    AR8,
-    AR9,
-    AR10,
+    AE1, AE2, AE3, AE4, AE5, AE6, AE7, AE8,
+    DT1, DT2,
+    AA1, AA2, AA3, AA4, AA5, AA6, AA7, AA8,
+    AR1, AR2, AR3, AR4, AR5, AR6, AR7, AR8, AR9, AR10,
     ReleaseTimeout
 };
+// clang-format on
 
 struct ProtocolTransition
 {

@@ -25,8 +25,7 @@ public:
     QString GetError() const { return m_socket.errorString(); }
     QString GetPeerAddress() const;
 
-    // Reads all bytes. The limit is that of the wait for the first one: ReadTimeout then, and nothing is
-    // read.
+    // Reads all bytes. ReadTimeout when the first one doesn't come within the limit.
     Condition Read(char* target, qint64 size, const QDeadlineTimer& limit);
     // Both are sent in one go. A peer that takes them at once gets them also after a stop.
     Condition Write(const QByteArray& head, QByteArrayView bytes = {});

@@ -1,13 +1,12 @@
 #include "viewer/grid/PixelValue.h"
 
-#include "foundation/frames/GreyTable.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/TransformInfo.h"
 #include "interfaces/ViewItem.h"
 
 #include <cmath>
 
-std::optional<int> PixelValueAt(const IViewItem& view, QPoint point)
+std::optional<double> PixelValueAt(const IViewItem& view, QPoint point)
 {
     constexpr int kSignedOffset = 32768; // signed values are kept raised by it
     const auto image = view.GetImageItem();
@@ -23,6 +22,6 @@ std::optional<int> PixelValueAt(const IViewItem& view, QPoint point)
 
     const ReadGuard guard(buffer->GetSync());
     const int stored = buffer->GetWords(y)[x] - (image->GetPixelDescription().isSigned ? kSignedOffset : 0);
-    const TDataset* dataset = DatasetOf(image.get());
-    return RoundHalfUp((dataset ? ReadRescale(*dataset) : Rescale()).ToUnits(stored));
+    const Rescale rescale = image->GetFrameFacts(view.GetFrameIndex()).rescale;
+    return rescale.Rounded(rescale.ToUnits(stored));
 }

@@ -9,4 +9,4 @@ class IViewItem;
 
 // The value under a point of the view's tile in the units of the modality, as Hounsfield units. Nothing
 // beside the image, and for colours.
-std::optional<int> PixelValueAt(const IViewItem& view, QPoint point);
+std::optional<double> PixelValueAt(const IViewItem& view, QPoint point);

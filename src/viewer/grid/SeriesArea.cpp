@@ -1,11 +1,11 @@
 #include "viewer/grid/SeriesArea.h"
 
 #include "data/container/PatientTree.h"
+#include "filters/interaction/FilterAdapter.h"
 #include "foundation/services/Guarded.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataContainer.h"
 #include "interfaces/DataItem.h"
-#include "interfaces/FilterEventHandler.h"
 #include "viewer/grid/Colours.h"
 #include "viewer/grid/PixelValue.h"
 #include "viewer/grid/ViewPort.h"
@@ -37,12 +37,6 @@ void ReleaseCachedBuffers()
     if (const auto allocator = FindService<IBufferAllocator>())
         allocator->ReleaseCachedBuffers();
     lastRelease.start();
-}
-
-// The filters get mouse and keys from the one that leads input to them.
-IUserEvents* FilterInput()
-{
-    return dynamic_cast<IUserEvents*>(FindService<IFilterEventHandler>().get());
 }
 
 void SetActiveViewPort(IViewPort* viewPort)
@@ -219,11 +213,6 @@ void TSeriesArea::InvalidateViewPorts()
         viewPort->Invalidate();
 }
 
-void TSeriesArea::RefreshViewItems()
-{
-    InvalidateViewPorts(); // a view that isn't up to date renders when it is painted
-}
-
 void TSeriesArea::ResetViewBuffers()
 {
     for (const auto& view : Views())
@@ -297,12 +286,11 @@ void TSeriesArea::AddViewPort()
 {
     auto* viewPort = new TViewPort(*this, GetViewPortCount(), this);
     m_viewPorts.push_back(viewPort);
-    IUserEventsObserver& events = viewPort->GetUserEvents();
-    events.AddListener(this, UserEventKind::All);
+    viewPort->SendInputTo(this, UserEventKind::All);
     if (const auto gui = FindService<IGUIManager>())
-        events.AddListener(gui.get(), UserEventKind::MouseButtons);
-    if (IUserEvents* filters = FilterInput())
-        events.AddListener(filters, UserEventKind::All);
+        viewPort->SendInputTo(gui.get(), UserEventKind::MouseButtons);
+    if (const auto tools = FindService<TFilterAdapter>())
+        viewPort->SendInputTo(tools.get(), UserEventKind::All);
     viewPort->show();
 }
 
@@ -369,7 +357,9 @@ void TSeriesArea::StepFrames(IViewItem& view, int frames)
     const QScopedValueRollback stepping(m_isStepping, true);
     view.SetFrameIndex(view.GetFrameIndex() + frames);
     ShowDensity({});
-    RefreshViewItems();
+    InvalidateViewPorts();
+    if (view.IsViewPortActive())
+        SetActiveViewPort(view.GetViewPort()); // tells of the new frame
 }
 
 void TSeriesArea::ShowView(int index)
@@ -433,7 +423,7 @@ void TSeriesArea::MouseLeave(IViewPort&)
     ShowDensity({});
 }
 
-void TSeriesArea::ShowDensity(std::optional<int> density)
+void TSeriesArea::ShowDensity(std::optional<double> density)
 {
     if (IViewerWindow* window = m_grid ? m_grid->GetOwner() : nullptr)
         window->ShowStatusValue(density);

@@ -29,7 +29,7 @@ public:
     std::vector<std::shared_ptr<IViewItem>> GetViews() const override;
     int GetViewCount() const { return Views().Count(); }
     bool IsEmpty() const override { return GetViewCount() == 0; }
-    int GetPosition() const { return m_position; } // of the view in the first tile
+    int GetPosition() const override { return m_position; }
 
     std::shared_ptr<ISeries2SAConnection> GetConnection() const override { return m_connection; }
     void AttachConnection(const std::shared_ptr<ISeries2SAConnection>& connection) override;
@@ -40,31 +40,30 @@ public:
     void ViewsCleared() override;
 
     void SetLayout(int columns, int rows) override { m_layout.SetGrid(columns, rows); }
+    QSize GetTiles() const override { return {m_layout.GetColumns(), m_layout.GetRows()}; }
     const TSimpleLayout& GetLayout() const { return m_layout; }
     bool IsSingleTile() const { return m_layout.GetTileCount() == 1; }
 
     void Rebuild() override;
-    // While locked the views keep their places. These nest; the last unlock places them anew.
-    void Lock() { ++m_lockCount; }
-    void Unlock();
+    void Lock() override { ++m_lockCount; }
+    void Unlock() override;
     bool IsLocked() const { return m_lockCount > 0; }
     bool IsUpdating() const override { return m_isStepping; }
 
-    void InvalidateViewPorts();       // paints again
-    void RefreshViewItems() override; // renders what changed
-    void ResetViewBuffers();          // renders the texts and drawings of all views again
+    void InvalidateViewPorts() override;
+    void ResetViewBuffers() override;
 
     void Clear() override;
     void Stop() override { } // nothing plays yet
     // Gives up series and viewports for good.
     void Detach();
 
-    void ScrollBy(int rows); // of tiles; ends at the first and the last
+    void ScrollBy(int rows) override;
     void ShowView(int index) override;
 
-    void SelectAll() { SelectRange(0, GetViewCount() - 1); }
-    void DeselectAll();
-    void SelectRange(int first, int last); // in either order; does nothing when one is outside
+    void SelectAll() override { SelectRange(0, GetViewCount() - 1); }
+    void DeselectAll() override;
+    void SelectRange(int first, int last) override;
 
     // A single view instead of those of the series, for pictures made from all of them. Null ends it.
     void SetOverrideView(const std::shared_ptr<IViewItem>& view);
@@ -90,7 +89,7 @@ private:
     void RemoveViewPort();
     void PlaceTiles();
 
-    void ShowDensity(std::optional<int> density);
+    void ShowDensity(std::optional<double> density);
     void RebuildSoon();
     void SetPosition(int position);
     int HiddenRows() const; // of tiles, when the first ones are shown

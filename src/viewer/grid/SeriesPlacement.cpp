@@ -88,6 +88,9 @@ void ShowSeries(ISeriesGrid& grid, int patientKey, int firstSeries, bool clearFi
     if (const auto patient = container ? container->GetPatientsList().Find(patientKey) : nullptr) {
         if (clearFirst && GUIConfig().IsMammoModuleActive() && HasMammographyStudy(*patient)) {
             PlaceMammograms(grid, *patient);
+            SeriesList others = SeriesOf(*patient);
+            std::erase_if(others, [](const auto& series) { return series->GetConnection() != nullptr; });
+            PlaceInFreeAreas(grid, others);
         } else {
             SeriesList list = SeriesOf(*patient);
             list.erase(

@@ -37,6 +37,11 @@ TViewPort::~TViewPort()
     Detach();
 }
 
+void TViewPort::SendInputTo(IUserEvents* listener, UserEventKinds kinds)
+{
+    m_listeners.push_back(m_events.AddListener(listener, kinds));
+}
+
 void TViewPort::Detach()
 {
     m_active = false;
@@ -141,20 +146,25 @@ void TViewPort::focusOutEvent(QFocusEvent*)
 
 void TViewPort::mousePressEvent(QMouseEvent* event)
 {
+    m_pressed = event->position().toPoint();
     Guarded([&] { m_events.MouseDown(*this, InputOf(*event)); });
 }
 
 void TViewPort::mouseMoveEvent(QMouseEvent* event)
 {
+    const QPointF moved = event->position() - m_pressed.value_or(QPoint());
+    if (m_pressed && std::hypot(moved.x(), moved.y()) > kClickDistance)
+        m_pressed.reset();
     Guarded([&] { m_events.MouseMove(*this, InputOf(*event)); });
 }
 
 void TViewPort::mouseReleaseEvent(QMouseEvent* event)
 {
     Guarded([&] {
+        const bool hasClicked = std::exchange(m_pressed, std::nullopt).has_value();
         m_events.MouseUp(*this, InputOf(*event));
-        if (event->button() == Qt::LeftButton && rect().contains(event->position().toPoint()))
-            m_events.Click(*this);
+        if (hasClicked)
+            m_events.Click(*this, InputOf(*event));
     });
 }
 
@@ -163,7 +173,7 @@ void TViewPort::mouseDoubleClickEvent(QMouseEvent* event)
     Guarded([&] {
         m_events.MouseDown(*this, InputOf(*event));
         if (event->button() == Qt::LeftButton)
-            m_events.DblClick(*this);
+            m_events.DblClick(*this, InputOf(*event));
     });
 }
 

@@ -33,6 +33,8 @@ public:
     QCursor GetCursor() const override { return cursor(); }
     IUserEventsObserver& GetUserEvents() override { return m_events; }
 
+    // As long as the viewport lives.
+    void SendInputTo(IUserEvents* listener, UserEventKinds kinds);
     // Leaves its area and its view; it may live on while an event of it is being handled.
     void Detach();
 
@@ -60,6 +62,8 @@ private:
     std::shared_ptr<IViewItem> m_item;
     bool m_active = false;
     bool m_selected = false;
-    int m_wheelDelta = 0; // what is left of fine wheel movements
+    std::optional<QPoint> m_pressed; // while the pointer has gone no further than a click
+    int m_wheelDelta = 0;            // what is left of fine wheel movements
     TUserEventsObserver m_events;
+    std::vector<Subscription> m_listeners;
 };

@@ -44,6 +44,12 @@ bool CopyTo(IBitmapBuffer& target, IDualBuffer& picture)
     return copier && source && copier->ApplyFilter(nullptr, source.Get(), target, nullptr);
 }
 
+// What lies on the image, which can be read without it.
+bool IsDrawing(std::string_view category)
+{
+    return category == filtercategory::Overlays || category == filtercategory::Annotations;
+}
+
 bool IsPicture(const std::shared_ptr<IDualBuffer>& buffer)
 {
     return buffer && buffer->GetKind() == bufferkind::Overlay;
@@ -129,9 +135,11 @@ RenderResult TBufferChain::RunStages(
 bool TBufferChain::RunStage(IImageItem& image, TFilterSettingsList& settings,
     const TFilterCategoryMap::Entry& stage, const RenderTarget* target, bool& filled)
 {
-    for (const auto& setting : settings.GetActiveSettings(stage.category)) {
+    for (const auto& setting : settings.BeginStage(stage.category)) {
         const int changeCount = setting->GetChangeCount();
-        if (!Apply(image, stage, *setting))
+        if (!target && IsDrawing(stage.category))
+            Draw(image, stage, *setting);
+        else if (!Apply(image, stage, *setting))
             return false;
         settings.MarkApplied(*setting, changeCount);
         if (target && !target->withDrawings && IsPicture(stage.destination))
@@ -140,13 +148,33 @@ bool TBufferChain::RunStage(IImageItem& image, TFilterSettingsList& settings,
     return true;
 }
 
+void TBufferChain::Draw(IImageItem& image, const TFilterCategoryMap::Entry& stage, IFilterSetting& setting)
+{
+    QString failure;
+    try {
+        if (!Apply(image, stage, setting))
+            failure = QStringLiteral("nothing was drawn");
+    } catch (const std::exception& error) {
+        failure = QString::fromUtf8(error.what());
+    }
+    const IFilter& filter = setting.GetFilter();
+    QString& logged = m_failedDrawings[filter.GetFilterID()];
+    if (std::exchange(logged, failure) != failure && !failure.isEmpty())
+        LogError(QStringLiteral("TBufferChain.Filter"),
+            QStringLiteral("Exception in ApplyFilter: %1 (%2)").arg(failure, filter.GetServiceName()));
+}
+
 bool TBufferChain::Apply(IImageItem& image, const TFilterCategoryMap::Entry& stage, IFilterSetting& setting)
 {
     BufferWriter destination(*stage.destination);
+    bool isGood = IsDrawing(stage.category); // the image under a drawing that fails is
+    const auto ended = qScopeGuard([&] {
+        if (isGood)
+            destination.Publish();
+    });
     const auto apply = [&](IImgBuffer* source) {
         const bool done = setting.GetFilter().ApplyFilter(&m_view, source, destination.Get(), &setting);
-        if (done)
-            destination.Publish();
+        isGood |= done;
         return done;
     };
 

@@ -6,6 +6,7 @@
 #include "interfaces/ViewItem.h"
 
 #include <atomic>
+#include <map>
 
 // A picture that the caller wants to have besides the view's own.
 struct RenderTarget
@@ -30,7 +31,7 @@ public:
     TFilterSettingsList& GetSettings() { return m_settings; }
 
     // Errors of filters are logged. After a failure there is no picture: the last one may be of another
-    // frame.
+    // frame. Drawings that fail are left out, and not tried again before something changes.
     RenderResult Filter();
     // Ends when the target is filled. The view keeps its last picture until it is rendered again.
     RenderResult FilterInto(const RenderTarget& target);
@@ -49,10 +50,12 @@ private:
     bool RunStage(IImageItem& image, TFilterSettingsList& settings, const TFilterCategoryMap::Entry& stage,
         const RenderTarget* target, bool& filled);
     bool Apply(IImageItem& image, const TFilterCategoryMap::Entry& stage, IFilterSetting& setting);
+    void Draw(IImageItem& image, const TFilterCategoryMap::Entry& stage, IFilterSetting& setting);
     void InvalidateWork(const TFilterSettingsList& settings);
 
     IViewItem& m_view;
     const std::shared_ptr<TFilterCategoryMap> m_map;
     TFilterSettingsList m_settings;
+    std::map<std::string_view, QString> m_failedDrawings; // by filter, with what was logged
     std::atomic<bool> m_isRunning = false; // what is out of date then isn't marked as changed any more
 };

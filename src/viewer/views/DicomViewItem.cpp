@@ -36,24 +36,6 @@ bool IsLarge(const IImageItem& image)
         && std::max(image.GetWidth(), image.GetHeight()) > kLargeImage;
 }
 
-// The filters whose settings a new view has, in this order.
-struct StartFilter
-{
-    std::string_view id;
-    bool greyOnly = false;
-    bool startsActive = true;
-};
-constexpr StartFilter kStartFilters[] = {
-    {filterid::Transformation},
-    {filterid::WindowLevel, true},
-    {filterid::Null},
-    {filterid::Annotation},
-    {filterid::Magnifier, false, false},
-    {filterid::ImageOverlay},
-    {filterid::Measurements},
-    {filterid::ScoutLines},
-};
-
 }
 
 std::shared_ptr<TDicomViewItem> TDicomViewItem::Create(const std::shared_ptr<IDataItem>& item, int frame)
@@ -103,15 +85,8 @@ void TDicomViewItem::CreateBuffers()
 
 void TDicomViewItem::InitFilterSettings()
 {
-    const auto filters = GetFilterList();
-    for (const StartFilter& start : kStartFilters) {
-        const auto filter = filters->FindFilter(start.id);
-        if (!filter || (start.greyOnly && m_isColour))
-            continue;
-        const auto setting = filter->CreateFilterSetting();
-        setting->Reset(*this);
-        setting->SetActive(start.startsActive);
-    }
+    for (const auto& filter : GetFilterList()->Filters())
+        filter->StartSetting(*this);
 }
 
 std::shared_ptr<IImgBuffer> TDicomViewItem::AllocBuffer(const IDualBuffer& buffer) const

@@ -21,6 +21,7 @@ public:
     TViewItem(std::shared_ptr<IDataItem> item, int frame);
 
     int GetID() const override { return m_id; }
+    std::weak_ptr<IViewItem> GetWeak() override { return weak_from_this(); }
     std::shared_ptr<IDataItem> GetDataItem() const override;
     std::shared_ptr<IImageItem> GetImageItem() const override;
     int GetFrameIndex() const override { return m_frame; }
@@ -34,6 +35,8 @@ public:
     void SetSortKey(int key) override;
     bool GetSelected() const override { return m_selected; }
     void SetSelected(bool selected) override { m_selected = selected; }
+    bool IsViewPortActive() const override { return m_viewPortActive; }
+    void SetViewPortActive(bool active) override { m_viewPortActive = active; }
 
     IFilterSettingsList& GetFilterSettings() const override;
     std::shared_ptr<const TTransformInfo> GetTransformInfo() const override;
@@ -96,6 +99,7 @@ private:
     std::atomic<int> m_frame;
     std::atomic<int> m_sortKey = -99999;
     std::atomic<bool> m_selected = false;
+    std::atomic<bool> m_viewPortActive = false;
     std::atomic<bool> m_highlighted = false;
     std::atomic<bool> m_stateLoaded = true;
     std::atomic<bool> m_destroying = false;

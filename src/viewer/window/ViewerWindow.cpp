@@ -2,21 +2,30 @@
 
 #include "data/container/PatientTree.h"
 #include "foundation/services/Guarded.h"
+#include "foundation/texts/Texts.h"
+#include "frame/actions/PluginManager.h"
 #include "frame/config/viewer/ColorFontConfig.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/config/viewer/InstitutionConfig.h"
 #include "frame/config/viewer/ScoutConfig.h"
+#include "frame/panels/ExtForm.h"
 #include "frame/services/ServiceAccessors.h"
 #include "frame/startup/Edition.h"
+#include "platform/ValueText.h"
 #include "viewer/grid/SeriesArea.h"
 #include "viewer/grid/SeriesGrid.h"
 #include "viewer/grid/SeriesPlacement.h"
+#include "viewer/window/DockLayout.h"
 #include "viewer/window/ErrorIndicator.h"
+#include "viewer/window/StatusText.h"
 
 #include <QCloseEvent>
+#include <QDockWidget>
 #include <QLabel>
+#include <QMenuBar>
 #include <QScreen>
 #include <QStatusBar>
+#include <QToolBar>
 
 namespace {
 
@@ -37,6 +46,7 @@ TViewerWindow::TViewerWindow(int tag, CloseEvent onClose)
     : m_tag(tag)
     , m_onClose(std::move(onClose))
     , m_grid(new TSeriesGrid(this, this))
+    , m_statusText(new TStatusText(m_grid))
     , m_density(new QLabel(this))
     , m_errors(new TErrorIndicator(this))
 {
@@ -48,18 +58,60 @@ TViewerWindow::TViewerWindow(int tag, CloseEvent onClose)
     statusBar()->addWidget(m_density);
     statusBar()->addWidget(m_errors);
     statusBar()->setSizeGripEnabled(false);
-    ColorFontConfig().Attach(this);
-    Config<TScoutConfig>().Attach(this);
+    if (const auto manager = FindService<TPluginManager>()) {
+        manager->CreateActions(*this, *m_grid);
+        CreateMenusAndBars();
+        CreatePanels();
+        LoadDockLayout(*this);
+    }
+    m_subscriptions.push_back(ColorFontConfig().Attach(this));
+    m_subscriptions.push_back(Config<TScoutConfig>().Attach(this));
     if (const auto container = FindService<IDataContainer2>())
-        container->AddEventSink(this);
+        m_subscriptions.push_back(container->AddEventSink(this));
 }
 
-TViewerWindow::~TViewerWindow()
+// A menu and a tool bar for each category of commands.
+void TViewerWindow::CreateMenusAndBars()
 {
-    ColorFontConfig().Detach(this);
-    Config<TScoutConfig>().Detach(this);
-    if (const auto container = FindService<IDataContainer2>())
-        container->RemoveEventSink(this);
+    std::map<std::string_view, std::pair<QMenu*, QToolBar*>> categories;
+    for (const Command& command : GetPluginManager()->GetCommands()) {
+        auto& [menu, bar] = categories[command.category];
+        if (!menu) {
+            const QString name = QLatin1String(command.category);
+            menu = menuBar()->addMenu(name);
+            bar = addToolBar(name);
+            bar->setObjectName(name);
+        }
+        QAction* const action = FindAction(command.guid);
+        menu->addAction(action);
+        bar->addAction(action);
+    }
+}
+
+void TViewerWindow::CreatePanels()
+{
+    for (const Panel& panel : GetPluginManager()->GetPanels()) {
+        auto* dock = new QDockWidget(Translated('#' + QString::number(panel.title)), this);
+        dock->setObjectName(QLatin1String(panel.name));
+        dock->setAllowedAreas(panel.allowed);
+        dock->setWidget(panel.make(dock));
+        addDockWidget(panel.place, dock);
+    }
+}
+
+QAction* TViewerWindow::FindAction(std::string_view command) const
+{
+    const auto manager = FindService<TPluginManager>();
+    return manager ? manager->FindAction(*this, command) : nullptr;
+}
+
+QDockWidget* TViewerWindow::FindPanel(std::string_view panel) const
+{
+    const auto manager = FindService<TPluginManager>();
+    if (!manager)
+        return nullptr;
+    const auto row = std::ranges::find(manager->GetPanels(), panel, &Panel::guid);
+    return row == manager->GetPanels().end() ? nullptr : findChild<QDockWidget*>(QLatin1String(row->name));
 }
 
 ISeriesGrid& TViewerWindow::GetSeriesGrid()
@@ -67,9 +119,14 @@ ISeriesGrid& TViewerWindow::GetSeriesGrid()
     return *m_grid;
 }
 
-void TViewerWindow::ShowStatusValue(std::optional<int> density)
+void TViewerWindow::ShowStatusValue(std::optional<double> density)
 {
-    m_density->setText(density ? QStringLiteral("D = %1").arg(*density) : QString());
+    m_density->setText(density ? QStringLiteral("D = %1").arg(FloatToText(*density)) : QString());
+}
+
+void TViewerWindow::ShowStatusText(const QString& text)
+{
+    m_statusText->ShowText(text);
 }
 
 void TViewerWindow::Show()
@@ -90,6 +147,8 @@ void TViewerWindow::BringToFront()
 void TViewerWindow::closeEvent(QCloseEvent* event)
 {
     event->accept();
+    if (FindService<TPluginManager>())
+        Guarded([this] { SaveDockLayout(*this); });
     Guarded([this] {
         m_grid->ClearAll();
         const auto gui = GetGUIManager();
@@ -108,7 +167,7 @@ void TViewerWindow::keyPressEvent(QKeyEvent* event)
     if (!event->matches(QKeySequence::SelectAll))
         return QMainWindow::keyPressEvent(event);
     Guarded([] {
-        if (auto* area = dynamic_cast<TSeriesArea*>(GetGUIManager()->GetFocusedSeriesArea()))
+        if (ISeriesArea* area = GetGUIManager()->GetFocusedSeriesArea())
             area->SelectAll();
     });
 }
@@ -124,11 +183,6 @@ bool TViewerWindow::focusNextPrevChild(bool next)
 void TViewerWindow::InvalidateAllViewPorts()
 {
     std::ranges::for_each(m_grid->GetAreas(), &TSeriesArea::InvalidateViewPorts);
-}
-
-void TViewerWindow::RefreshAllViewItems()
-{
-    std::ranges::for_each(m_grid->GetAreas(), &TSeriesArea::RefreshViewItems);
 }
 
 void TViewerWindow::ResetAllViewBuffers()

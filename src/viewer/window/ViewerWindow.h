@@ -10,6 +10,7 @@
 class QLabel;
 class TErrorIndicator;
 class TSeriesGrid;
+class TStatusText;
 
 // One patient at a time, unless the user mixes them.
 class TViewerWindow : public QMainWindow,
@@ -21,20 +22,21 @@ public:
     using CloseEvent = std::function<void(IViewerWindow&)>;
 
     TViewerWindow(int tag, CloseEvent onClose);
-    ~TViewerWindow() override;
 
     QWidget* GetWidget() override { return this; }
     ISeriesGrid& GetSeriesGrid() override;
     QString GetWindowName() const override { return m_name; }
     void SetWindowName(const QString& name) override { m_name = name; }
     int GetWindowTag() const override { return m_tag; }
-    void ShowStatusValue(std::optional<int> density) override;
+    void ShowStatusValue(std::optional<double> density) override;
+    void ShowStatusText(const QString& text) override;
+    QAction* FindAction(std::string_view command) const override;
+    QDockWidget* FindPanel(std::string_view panel) const override;
     void Show() override;
     void BringToFront() override;
     void Close() override { close(); }
 
     void InvalidateAllViewPorts(); // paints again
-    void RefreshAllViewItems();    // renders what changed
     void ResetAllViewBuffers();    // renders texts and drawings again
     void LockAllSeriesAreas();
     void UnlockAllSeriesAreas();
@@ -50,10 +52,15 @@ protected:
     bool focusNextPrevChild(bool next) override;
 
 private:
+    void CreateMenusAndBars();
+    void CreatePanels();
+
     const int m_tag;
     CloseEvent m_onClose;
     QString m_name;
     TSeriesGrid* m_grid;
+    TStatusText* m_statusText;
     QLabel* m_density; // both in the status bar
     TErrorIndicator* m_errors;
+    std::vector<Subscription> m_subscriptions;
 };

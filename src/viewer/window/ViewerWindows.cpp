@@ -47,11 +47,6 @@ void TViewerWindows::InvalidateAllWindows()
     std::ranges::for_each(m_windows, &TViewerWindow::InvalidateAllViewPorts);
 }
 
-void TViewerWindows::RefreshAllWindows()
-{
-    std::ranges::for_each(m_windows, &TViewerWindow::RefreshAllViewItems);
-}
-
 void TViewerWindows::ResetAllWindowBuffers()
 {
     std::ranges::for_each(m_windows, &TViewerWindow::ResetAllViewBuffers);

@@ -24,11 +24,9 @@ public:
     IViewerWindow* FindWindowByName(const QString& name) const override;
 
     void InvalidateAllWindows() override;
-    void RefreshAllWindows() override;
-    void ResetAllWindowBuffers();
-    // In between, series areas keep the views that they show.
-    void LockAllWindows();
-    void UnlockAllWindows();
+    void ResetAllWindowBuffers() override;
+    void LockAllWindows() override;
+    void UnlockAllWindows() override;
     void ShowErrors(); // of the log, in the status bars
     void DisableAll() override;
     void EnableAll() override;

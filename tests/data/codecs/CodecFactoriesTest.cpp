@@ -7,11 +7,13 @@
 #include "data/codecs/TestPictures.h"
 #include "data/codecs/TiffReader.h"
 #include "data/items/DicomDataFactory.h"
+#include "data/items/FactoryLookup.h"
 #include "foundation/services/PluginServices.h"
 #include "support/ScopedService.h"
 #include "support/TestBuffers.h"
 #include "support/TestFiles.h"
 #include "support/TestImageItem.h"
+#include "support/TestLog.h"
 
 #include <QFile>
 #include <QRegularExpression>
@@ -145,6 +147,38 @@ TEST_F(CodecFactories, PictureFilesBecomeItems)
     }
     EXPECT_EQ(Create({.fileName = Write("e.jpg", "no picture at all")}), nullptr);
     EXPECT_EQ(Create({.fileName = "missing.jpg"}), nullptr);
+}
+
+TEST_F(CodecFactories, RefusalsAreLoggedOnlyWhenNobodyTakesTheFile)
+{
+    const ScopedService<IDataItemFactory> dicom(std::make_shared<TDicomDataFactory>());
+    const auto log = std::make_shared<TestLog>();
+    const ScopedService<ILogMessage> service(log);
+    const std::vector<std::pair<int, int>> grey = {{256, 2}, {257, 2}, {258, 8}, {262, 1}};
+    const std::vector<std::pair<int, int>> palette = {{256, 2}, {257, 2}, {258, 8}, {262, 3}};
+    QByteArray progressive =
+        CompressJPGLossless(MakePixels(DescribePicture(9, 7, 1, 8)), DescribePicture(9, 7, 1, 8), 1);
+    progressive.replace("\xFF\xC3", "\xFF\xC2");
+    QFile ct(PydicomFile("rtplan.dcm"));
+    ASSERT_TRUE(ct.open(QFile::ReadOnly));
+    const struct
+    {
+        const char* name;
+        QByteArray file;
+        const char* logged; // a part of the last error
+    } cases[] = {
+        {"a.tif", MakeTiff("1234", grey), ""},
+        {"b.tif", MakeTiff("1234", palette), "'b.tif' TIFF Palette-color Images are not supported!"},
+        {"c.jpg", progressive, "'c.jpg' This kind of JPEG is not supported."},
+        {"d.dcm", ct.readAll(), "'d.dcm' is not a DICOM Object!"},
+    };
+    for (const auto& c : cases) {
+        log->errors.clear();
+        const auto item =
+            FactoryLookup().CreateItem({.fileName = Write(c.name, c.file)}, FactoryLookup::Scope::All);
+        EXPECT_EQ(item == nullptr, *c.logged != 0) << c.name;
+        EXPECT_EQ(log->errors.isEmpty() ? "" : log->errors.last().toStdString(), c.logged);
+    }
 }
 
 TEST_F(CodecFactories, AFileThatWasReplacedGivesNoPixels)
@@ -288,7 +322,7 @@ TEST_F(CodecFactories, TiffFilesOfManyWriters)
         if (!item)
             continue;
         EXPECT_EQ(item->GetPixelDescription().photometricInterpretation, c.photometric) << c.name;
-        EXPECT_EQ(item->GetMaxPixelValue(), 65535);
+        EXPECT_EQ(item->GetPixelRange(0).maximum, 65535);
         item->LoadBuffer(0);
         const ConstPixelBlockPtr pixels = item->AcquireBuffer(0);
         ASSERT_EQ(pixels != nullptr, !c.pixels.isEmpty()) << c.name;

@@ -28,7 +28,8 @@ def make(name, pixels, stored, signed=0, high=None, label='MONOCHROME2', frames=
     data = pixels.tobytes()
     ds.PixelData = data + b'\0' * (len(data) % 2)
     ds['PixelData'].VR = 'OB' if pixels.itemsize == 1 else 'OW'
-    if 'smallest' in more: ds.add_new(0x00280106, 'SS', more.pop('smallest'))
+    for key, tag in ('smallest', 0x00280106), ('padding', 0x00280120):
+        if key in more: ds.add_new(tag, 'SS', more.pop(key))
     for key, value in more.items(): setattr(ds, key, value)
     ds.save_as(folder + name)
 
@@ -42,6 +43,8 @@ make('signed_12', (np.arange(4096, dtype=np.int16) - 2048).reshape(64, 64), 12, 
 make('signed_8', random.integers(0, 256, (16, 18), dtype=np.uint8), 8, signed=1)
 make('signed_16', np.linspace(-30000, 30000, 64 * 64).astype(np.int16).reshape(64, 64), 16, signed=1,
      RescaleSlope='-1', RescaleIntercept='-1', smallest=0)
+make('narrow_16', np.stack([np.full((32, 32), 1000), np.arange(1024).reshape(32, 32) - 1001]).astype(np.int16), 16,
+     signed=1, frames=2, RescaleSlope='0.5', RescaleIntercept='-524', padding=-2000)
 )";
 
 constexpr const char* kLosslessSyntaxes[] = {syntax::PrivateBzip, syntax::JpegLossless,
@@ -95,8 +98,8 @@ TEST_F(TransferSyntaxConverter, LosslessRoundTripsAreExact)
     QStringList files = {PydicomFile("CT_small.dcm"), PydicomFile("ExplVR_BigEnd.dcm"), Path("odd_frames"),
         Path("planar_frames"), Path("ybr"), Path("overlay_in_pixels"), Path("high_bits"), Path("8_in_16"),
         Path("signed_12"), Path("signed_8")};
-    for (const char* name :
-        {"compression/US1_UNC.dcm", "various/emri_small.dcm", "various/gdcm-US-ALOKA-16.dcm"})
+    for (const char* name : {"compression/US1_UNC.dcm", "various/emri_small.dcm",
+             "various/gdcm-US-ALOKA-16.dcm", "odd/byte_behind_pixels.dcm"})
         if (!SampleFile(name).isEmpty())
             files << SampleFile(name);
 
@@ -166,7 +169,8 @@ TEST_F(TransferSyntaxConverter, LossyValuesKeepTheirMeaning)
     };
     const Case cases[] = {
         {Path("signed_12"), syntax::JpegBaseline, syntax::JpegExtended, 4093.0 / 4095, -2047, 12},
-        {Path("signed_16"), syntax::JpegExtended, syntax::JpegExtended, -65533.0 / 4095, 32766, 12},
+        {Path("signed_16"), syntax::JpegExtended, syntax::JpegExtended, -60000.0 / 4095, 29999, 12},
+        {Path("narrow_16"), syntax::JpegExtended, syntax::JpegExtended, 0.5, -1024.5, 12},
         {Path("signed_8"), syntax::JpegExtended, syntax::JpegBaseline, 253.0 / 255, -127, 8},
         {Path("odd_frames"), syntax::JpegExtended, syntax::JpegBaseline, 0, 0, 8},
         {Path("signed_12"), syntax::Jpeg2000, syntax::Jpeg2000, 0, 0, 12},
@@ -207,6 +211,8 @@ TEST_F(TransferSyntaxConverter, LossyValuesKeepTheirMeaning)
     TDicomObject mapped;
     mapped.LoadFromFile(Convert(Path("signed_16"), syntax::JpegExtended));
     EXPECT_EQ(mapped.Data().GetInt(0x00280106), 2048) << "the smallest value was 0";
+    mapped.LoadFromFile(Convert(Path("narrow_16"), syntax::JpegExtended));
+    EXPECT_FALSE(mapped.Data().HasValue(0x00280120)) << "no pixel is padding, and none may become it";
 }
 
 TEST_F(TransferSyntaxConverter, LossyFilesAreMarked)
@@ -224,11 +230,14 @@ TEST_F(TransferSyntaxConverter, LossyFilesAreMarked)
     EXPECT_EQ(uid, first.Data().GetString(tag::MediaStorageSOPInstanceUID));
     EXPECT_EQ(first.Data().Find(0x60003000), nullptr);
     EXPECT_EQ(first.Data().GetString(0x00282110), "01");
-    EXPECT_EQ(first.Data().GetString(0x00282112), "80");
+    const double ratio = 2.0 * 128 * 128 / static_cast<double>(first.ReadFrameBytes(0).size());
+    EXPECT_NEAR(first.Data().GetFloat(0x00282112), ratio, 0.01);
 
     TDicomObject second;
     second.LoadFromFile(Convert(first.GetFileName(), syntax::Jpeg2000, 70));
-    EXPECT_EQ(second.Data().Find(0x00282112)->GetAsString().trimmed(), "80\\70");
+    EXPECT_EQ(second.Data().GetFloat(0x00282112), first.Data().GetFloat(0x00282112));
+    EXPECT_NEAR(second.Data().GetFloat(0x00282112, 0, 1),
+        2.0 * 128 * 128 / static_cast<double>(second.ReadFrameBytes(0).size()), 0.01);
     EXPECT_NE(second.Data().GetString(tag::SOPInstanceUID), uid);
 }
 

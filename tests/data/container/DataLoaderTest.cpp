@@ -5,8 +5,8 @@
 
 #include "data/container/TestWindows.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
-#include "interfaces/LogMessage.h"
 #include "support/ScopedService.h"
+#include "support/TestLog.h"
 
 #include <QCoreApplication>
 #include <QFile>
@@ -65,27 +65,6 @@ private:
     private:
         int m_view;
     };
-};
-
-class TestLog : public ILogMessage
-{
-public:
-    QStringList errors;
-
-    QString GetServiceName() const override { return QStringLiteral("Test log"); }
-    void LogMessage(const QString&, const QString&, const QString& text, LogLevel level) override
-    {
-        const std::lock_guard lock(m_mutex);
-        if (level == LogLevel::Error)
-            errors << text.section('-', 0, 0).trimmed();
-    }
-    int GetErrorCount() const override { return 0; }
-    int GetWarningCount() const override { return 0; }
-    void ResetCounters() override { }
-    void SetOnMessage(std::function<void()>) override { }
-
-private:
-    std::mutex m_mutex;
 };
 
 class DataLoader : public testing::Test
@@ -158,8 +137,10 @@ TEST_F(DataLoader, FilesAreFiledInOrderAndEachFailureIsCountedAndLoggedOnce)
     EXPECT_EQ(action->GetLoadedCount(), 2);
     EXPECT_EQ(action->GetFailedCount(), 4);
     EXPECT_EQ(LoadedInstances(), QStringList({"2", "1"}));
-    EXPECT_EQ(
-        m_log->errors, QStringList({"File not found:", "Unknown Fileformat", "Unable to decode Pixeldata"}));
+    QStringList errors;
+    for (const QString& error : m_log->errors)
+        errors << error.section('-', 0, 0).trimmed();
+    EXPECT_EQ(errors, QStringList({"File not found:", "Unknown Fileformat", "Unable to decode Pixeldata"}));
 }
 
 TEST_F(DataLoader, LoadNowFilesBeforeItReturns)
@@ -167,6 +148,26 @@ TEST_F(DataLoader, LoadNowFilesBeforeItReturns)
     EXPECT_EQ(m_loader.LoadNow({.fileName = MakeFile("P S A 1")}), TAcquisitionStatus::acqLoaded);
     EXPECT_EQ(LoadedInstances(), QStringList("1"));
     EXPECT_EQ(m_loader.LoadNow({.fileName = "missing"}), TAcquisitionStatus::acqUnloaded);
+}
+
+TEST_F(DataLoader, RequestsLeaveTheListWhenTheyAreDone)
+{
+    const auto files = TLoadAction::CreateForFiles("a|b");
+    const auto dropped = TLoadAction::CreateForFiles("c|d");
+    const auto study = TLoadAction::CreateForStudy(1); // nobody knows how many images will come
+    for (const auto& action : {files, dropped, study})
+        GetLoadActions().Add(action);
+    m_loader.LoadNow({.fileName = "missing", .action = files});
+    m_loader.LoadNow({.fileName = MakeFile("P S A 1"), .action = study});
+    EXPECT_EQ(GetLoadActions().GetAll(), (std::vector{files, dropped, study}));
+    m_loader.LoadNow({.fileName = MakeFile("P S A 2"), .action = files});
+    EXPECT_EQ(GetLoadActions().GetAll(), (std::vector{dropped, study}));
+
+    for (int i = 3; i < 5; ++i)
+        m_loader.Load({.fileName = MakeFile("P S A " + QByteArray::number(i)), .action = dropped});
+    m_loader.CancelAll();
+    EXPECT_EQ(GetLoadActions().GetAll(), std::vector{study});
+    GetLoadActions().Clear();
 }
 
 TEST_F(DataLoader, SeriesTakeFreeAreasOfTheirPatient)
@@ -206,6 +207,14 @@ TEST_F(DataLoader, TheFirstShownImageMayLayOutTheWindow)
 TEST_F(DataLoader, MammogramsHangByTheirView)
 {
     Load({"P S A 1 MG 1", "P S B 2 MG 2", "P S C 3 MG 3", "P S D 4 MG 4", "P S E 5 MG 0"});
+    EXPECT_EQ(ShownSeries(), QStringList({"D", "C", "B", "A"}));
+
+    // An unknown view takes what is free, until the view comes that belongs there.
+    m_container->GetPatientsList().ClearAll();
+    Load({"P S E 5 MG 0", "P S A 1 MG 1", "P S D 4 MG 4", "P S B 2 MG 2"});
+    EXPECT_EQ(ShownSeries(), QStringList({"D", "E", "B", "A"}));
+    m_container->GetPatientsList().ClearAll();
+    Load({"P S E 5 MG 0", "P S A 1 MG 1", "P S D 4 MG 4", "P S B 2 MG 2", "P S C 3 MG 3"});
     EXPECT_EQ(ShownSeries(), QStringList({"D", "C", "B", "A"}));
 }
 
@@ -317,7 +326,7 @@ TEST_F(DataLoader, WhatTheUserAskedForComesToTheFront)
             requested << patient->GetIdentifiers().GetPatientID();
         }
     } listener;
-    m_container->AddEventSink(&listener);
+    const Subscription subscription = m_container->AddEventSink(&listener);
     const auto action = TLoadAction::CreateForFiles("a|b");
     action->SetShowWhenLoaded(true);
     m_loader.Load({.fileName = MakeFile("P S A 1"), .action = action});
@@ -326,7 +335,6 @@ TEST_F(DataLoader, WhatTheUserAskedForComesToTheFront)
     while (listener.requested.isEmpty() || action->IsPending())
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 10);
     m_loader.CancelAll();
-    m_container->RemoveEventSink(&listener);
     EXPECT_EQ(listener.requested.last(), "Q");
 }
 
@@ -344,12 +352,11 @@ TEST_F(DataLoader, WhoIsToldOfTheLastImageMayCancel)
         }
     } listener;
     listener.loader = &m_loader;
-    m_container->AddEventSink(&listener);
+    const Subscription subscription = m_container->AddEventSink(&listener);
     const auto action = TLoadAction::CreateForFiles("a");
     action->SetShowWhenLoaded(true);
     m_loader.Load({.fileName = MakeFile("P S A 1"), .action = action});
     while (!listener.hasCancelled)
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 10);
     m_loader.CancelAll();
-    m_container->RemoveEventSink(&listener);
 }

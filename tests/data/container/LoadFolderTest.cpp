@@ -98,11 +98,10 @@ TEST(LoadFolder, RealFilesAreAnnouncedInOrderAndTheBrokenOnesCounted)
         const SliceFolder folder(qEnvironmentVariableIntValue("KORVU_SLICES") ?: 300);
         TDataContainer2 container;
         Announced announced;
-        container.AddEventSink(&announced);
+        const Subscription subscription = container.AddEventSink(&announced);
         const auto action = Queue(folder.files, container.GetDataLoader());
         while (action->IsPending())
             QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
-        container.RemoveEventSink(&announced);
 
         EXPECT_EQ(announced.instances, folder.slices);
         EXPECT_EQ(action->GetLoadedCount(), folder.slices.size());

@@ -72,7 +72,7 @@ TEST(PatientTree, AnEmptiedBranchLeavesTheTreeFromTheInside)
     Listener listener;
     tree.series->Add(NewInstance(4));
     tree.series->Add(NewInstance(5));
-    tree.patients->GetEvents().Add(&listener);
+    const Subscription subscription = tree.patients->GetEvents().Add(&listener);
 
     EXPECT_EQ(tree.series->RemoveByKey(4), 0);
     EXPECT_EQ(tree.series->RemoveByKey(5), 0);
@@ -91,7 +91,7 @@ TEST(PatientTree, ClearingTellsOnceForEachLevelThatHeldSomething)
     tree.series->Add(NewInstance(5));
     patient->Get(0)->GetOrAdd(30);
     Listener listener;
-    tree.patients->GetEvents().Add(&listener);
+    const Subscription subscription = tree.patients->GetEvents().Add(&listener);
 
     patient->ClearAll();
     const int changes = patient->GetChangeCount();
@@ -126,19 +126,17 @@ TEST(PatientTree, AListenerMayFailOrLeaveWhileItIsTold)
     } failing;
     struct Leaving : IDataContainerEvents
     {
-        TPatientsList* patients = nullptr;
-        void SeriesAdded(const std::shared_ptr<TSeries>&, int) override
-        {
-            patients->GetEvents().Remove(this);
-        }
+        Subscription subscription;
+        void SeriesAdded(const std::shared_ptr<TSeries>&, int) override { subscription.End(); }
     } leaving;
     Listener last;
 
     const Tree tree;
-    leaving.patients = tree.patients.get();
-    for (IDataContainerEvents* listener :
-        std::initializer_list<IDataContainerEvents*>{&failing, &leaving, &last, &last})
-        tree.patients->GetEvents().Add(listener);
+    auto& events = tree.patients->GetEvents();
+    const Subscription first = events.Add(&failing);
+    leaving.subscription = events.Add(&leaving);
+    const Subscription third = events.Add(&last);
+    const Subscription again = events.Add(&last);
     tree.patients->Get(0)->Get(0)->GetOrAdd(8);
     EXPECT_EQ(last.events, QStringList({"+series 8 at 1"}));
 }

@@ -43,7 +43,9 @@ public:
     }
     IViewerWindow* FindWindowByName(const QString&) const override { return nullptr; }
     void InvalidateAllWindows() override { }
-    void RefreshAllWindows() override { }
+    void ResetAllWindowBuffers() override { }
+    void LockAllWindows() override { }
+    void UnlockAllWindows() override { }
     void DisableAll() override { }
     void EnableAll() override { }
 
@@ -52,7 +54,10 @@ public:
     QString GetWindowName() const override { return {}; }
     void SetWindowName(const QString&) override { }
     int GetWindowTag() const override { return 0; }
-    void ShowStatusValue(std::optional<int>) override { }
+    void ShowStatusValue(std::optional<double>) override { }
+    void ShowStatusText(const QString&) override { }
+    QAction* FindAction(std::string_view) const override { return nullptr; }
+    QDockWidget* FindPanel(std::string_view) const override { return nullptr; }
     void Show() override { }
     void BringToFront() override { }
     void Close() override { }

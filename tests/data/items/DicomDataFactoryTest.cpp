@@ -3,6 +3,7 @@
 #include "data/items/DicomDirectory.h"
 #include "data/items/DicomItems.h"
 #include "interfaces/Application.h"
+#include "support/HeaderFacts.h"
 #include "support/ScopedService.h"
 #include "support/TestFiles.h"
 
@@ -17,8 +18,8 @@ constexpr char kDescribeFiles[] = R"(
 import sys, numpy, pydicom
 reports = ('88.11', '88.22', '88.33', '88.50', '88.59', '104.1')
 def geometry(ds):
-    position = ds.get('ImagePositionPatient')
-    axes = ds.get('ImageOrientationPatient')
+    position = fact(ds, 0, 'ImagePositionPatient', None)
+    axes = fact(ds, 0, 'ImageOrientationPatient', None)
     if not position or not axes: return 0.0
     normal = numpy.cross([float(v) for v in axes[:3]], [float(v) for v in axes[3:]])
     return float(numpy.dot([float(v) for v in position], normal / numpy.linalg.norm(normal)))
@@ -28,7 +29,7 @@ for name in sys.argv[1:]:
     text = lambda key: str('' if ds.get(key) is None else ds.get(key)).strip()
     frames = text('NumberOfFrames')
     if 'PixelData' in ds:
-        spacing = ds.get('ImagerPixelSpacing') or ds.get('PixelSpacing') or [0, 0]
+        spacing = fact(ds, 0, 'PixelSpacing', None) or fact(ds, 0, 'ImagerPixelSpacing', None) or [0, 0]
         facts = ['image', ds.get('Modality') or '', '%dx%d' % (ds.get('Columns', 0), ds.get('Rows', 0)), max(1, int(frames)) if frames.isdigit() else 1,
             '%g/%g' % (spacing[1], spacing[0]), text('StudyDate').replace('.', ''), text('SeriesNumber'), '%.3f' % (geometry(ds) + 0.0)]
     elif 'DirectoryRecordSequence' in ds: facts = ['directory']
@@ -49,9 +50,9 @@ QString Describe(const std::shared_ptr<IDataItem>& item)
         facts << "image" << image->GetModality()
               << QStringLiteral("%1x%2").arg(image->GetWidth()).arg(image->GetHeight())
               << QString::number(image->GetFrameCount())
-              << QStringLiteral("%1/%2").arg(image->GetPixelSpacingX()).arg(image->GetPixelSpacingY())
+              << QStringLiteral("%1/%2").arg(image->GetPixelSpacingX(0)).arg(image->GetPixelSpacingY(0))
               << image->GetStudyDate().toString("yyyyMMdd") << image->GetSeriesNumber()
-              << QString::number(Supports<IImageItemEx>(item)->GetSlicePosition() + 0.0, 'f', 3);
+              << QString::number(Supports<IImageItemEx>(item)->GetSlicePosition(0) + 0.0, 'f', 3);
         EXPECT_TRUE(seriesUID.startsWith(image->GetStoredSeriesInstanceUID()));
         seriesUID = image->GetStoredSeriesInstanceUID();
     } else {
@@ -90,7 +91,8 @@ private:
 TEST(DicomDataFactory, RealFilesTellWhatPydicomReads)
 {
     const QStringList files = PydicomFiles() + SampleFiles();
-    const QStringList expected = QString::fromUtf8(RunPython(kDescribeFiles, files)).split('\n');
+    const QStringList expected =
+        QString::fromUtf8(RunPython(QLatin1String(kPythonFact) + kDescribeFiles, files)).split('\n');
     TDicomDataFactory factory;
     for (qsizetype i = 0; i < files.size(); ++i) {
         std::shared_ptr<IDataItem> item;

@@ -1,24 +1,10 @@
 #include "data/items/ImageFacts.h"
 
-#include "foundation/dicom/Dataset.h"
+#include "support/TestHeader.h"
 
 #include <gtest/gtest.h>
 
 namespace {
-
-struct Value
-{
-    DicomTag tag;
-    const char* text;
-};
-
-std::unique_ptr<TDataset> Dataset(std::initializer_list<Value> values)
-{
-    auto data = std::make_unique<TDataset>();
-    for (const Value& value : values)
-        data->SetString(value.tag, value.text);
-    return data;
-}
 
 constexpr DicomTag kSequenceName = 0x00180024;
 constexpr DicomTag kEchoNumbers = 0x00180086;
@@ -33,7 +19,7 @@ TEST(ImageFacts, SeriesArePartedForDisplay)
     {
         const char* name;
         const char* modality;
-        std::initializer_list<Value> values;
+        std::initializer_list<HeaderValue> values;
         SeriesSplitting rules;
         const char* suffix;
     };
@@ -60,7 +46,7 @@ TEST(ImageFacts, SeriesArePartedForDisplay)
         {"one position is none", "MR", {{kTemporalPosition, "4"}, {kTemporalPositions, "1"}}, kMRRules, ""},
     };
     for (const Case& c : kCases) {
-        const auto data = Dataset(c.values);
+        const auto data = MakeHeader(c.values);
         data->SetString(tag::Modality, c.modality);
         data->SetString(tag::SeriesInstanceUID, "1.2.3");
         EXPECT_EQ(GetSeriesKey(*data, c.rules), QLatin1String("1.2.3") + c.suffix) << c.name;
@@ -82,12 +68,15 @@ TEST(ImageFacts, MammographyView)
         {"snm3", "r-10242", "r", 2},
         {"SRT", "R-10226", "L", 3},
         {"SNM3", "R-10226", "R", 4},
+        {"SCT", "399162004", "L", 1},
+        {"SCT", "399368009", "R", 4},
         {"SCT", "R-10226", "R", 0},
         {"SNM3", "R-10224", "R", 0},
         {"SNM3", "R-10226", "B", 0},
+        {"SNM3", "R-10226", "", 0},
     };
     for (const Case& c : kCases) {
-        const auto data = Dataset({{kLaterality, c.side}});
+        const auto data = MakeHeader({{kLaterality, c.side}});
         TDataset& view = data->MakeSequence(0x00540220).Add();
         view.SetString(0x00080102, c.scheme);
         view.SetString(0x00080100, c.code);
@@ -99,25 +88,4 @@ TEST(ImageFacts, MammographyView)
         EXPECT_EQ(GetMammoView(*data, true), c.view) << c.scheme << c.code << c.side;
     }
     EXPECT_EQ(GetMammoView(TDataset(), false), 0);
-}
-
-TEST(ImageFacts, SlicesLieAlongTheirNormal)
-{
-    const auto oblique = Dataset(
-        {{tag::ImagePositionPatient, "10\\20\\30"}, {tag::ImageOrientationPatient, "2\\0\\0\\0\\0\\-3"}});
-    const PatientGeometry geometry = GetPatientGeometry(*oblique);
-    EXPECT_TRUE(geometry.isKnown);
-    EXPECT_EQ(geometry.plane.row, (Vector3{1, 0, 0}));
-    EXPECT_EQ(geometry.plane.column, (Vector3{0, 0, -1}));
-    EXPECT_DOUBLE_EQ(geometry.SlicePosition(), 20);
-
-    const auto flat = Dataset(
-        {{tag::ImagePositionPatient, "10\\20\\30"}, {tag::ImageOrientationPatient, "0\\0\\0\\0\\5\\0"}});
-    const auto cut =
-        Dataset({{tag::ImagePositionPatient, "10\\20"}, {tag::ImageOrientationPatient, "1\\0\\0\\0\\1\\0"}});
-    for (const TDataset* data : {flat.get(), cut.get()}) {
-        EXPECT_FALSE(GetPatientGeometry(*data).isKnown);
-        EXPECT_EQ(GetPatientGeometry(*data).SlicePosition(), 0);
-    }
-    EXPECT_EQ(GetPatientGeometry(*flat).plane.column, (Vector3{0, 1, 0}));
 }

@@ -37,6 +37,20 @@ QString Load(TDicomObject& object, QByteArray bytes, const DicomReadOptions& opt
     return object.GetReadError();
 }
 
+// "tag representation value, ..." with the items of a sequence in brackets.
+QString Describe(const TDataset& dataset)
+{
+    QStringList elements;
+    for (const auto& element : dataset) {
+        QString value = QString::fromLatin1(element->GetRawData().toHex());
+        if (const TSequence* sequence = element->GetSequence())
+            for (const auto& item : *sequence)
+                value += '[' + Describe(*item) + ']';
+        elements << QString::asprintf("%08x %s ", element->GetTag(), VRName(element->GetVR()).data()) + value;
+    }
+    return elements.join(", ");
+}
+
 // Nested sequences of undefined length, in implicit encoding.
 QByteArray Nested(int depth)
 {
@@ -75,9 +89,22 @@ TEST(DicomReader, ReadsRealFilesLikePydicom)
     EXPECT_THAT(refused,
         testing::UnorderedElementsAre("README", "no_meta.dcm", "rtplan.dump", "rtstruct.dump", "test1.json",
             "test_PN.json", "zipMR.gz"));
-    // The third lacks 24 bytes in its middle.
-    EXPECT_THAT(damaged,
-        testing::UnorderedElementsAre("MR_truncated.dcm", "rtplan_truncated.dcm", "DICOMDIR-nooffset"));
+    EXPECT_THAT(damaged, testing::UnorderedElementsAre("MR_truncated.dcm", "rtplan_truncated.dcm"));
+}
+
+TEST(DicomReader, ReadsAllThatFollowsAFault)
+{
+    const auto read = [](const QString& file) {
+        TDicomObject object;
+        object.LoadFromFile(file);
+        EXPECT_EQ(object.GetReadError(), "") << file.toStdString();
+        QStringList dump = Dump(object);
+        dump.removeIf([](const QString& line) { return line.startsWith("00081140"); });
+        return dump.join('\n').toStdString();
+    };
+    const std::string original = read(PydicomFile("CT_small.dcm"));
+    for (const QString& file : FaultySampleFiles())
+        EXPECT_EQ(read(file), original) << file.toStdString();
 }
 
 // Whatever the bytes say: an error or an object, and never more memory than the file is long.
@@ -154,9 +181,11 @@ TEST(DicomReader, HoldsStreamsToTheirRulesWhenAsked)
         {"Data Size error!", "", "28001000 554c 0200 0300"},
         {"Sequence Error!", "",
             "08004011 5351 0000 ffffffff 10002000 4c4f 0000"}, // a sequence without its end
-        {"Sequence Error!", "Sequence Error!", "08004011 5351 0000 08000000 10002000 4c4f 0000"},
+        {"Sequence Error!", "", "08004011 5351 0000 08000000 10002000 4c4f 0000"},
         {"Item Delimitation Error!", "", "08006000 4353 0000 feffdde0 00000000 10002000 4c4f 0000"},
-        {"Unknown Value Representation!", "Unknown Value Representation!", "08006000 5858 0000"},
+        {"Unknown Value Representation!", "", "08006000 5858 0000"},
+        {"Unknown Value Representation!", "Unknown Value Representation!",
+            "08006000 5858 0000 0102"}, // no length leads on
         {"(0008,0060) Invalid Element Length!", "(0008,0060) Invalid Element Length!",
             "08006000 4353 0400 4354"},
         {"Unexpected End of File!", "Unexpected End of File!", "08006000 43"},
@@ -218,6 +247,157 @@ TEST(DicomReader, FindsTheRepresentationOfValues)
         EXPECT_EQ(VRName(last.GetVR()), VRName(c.vr)) << c.what;
         EXPECT_EQ(last.GetRawData().toHex(), c.value) << c.what;
     }
+}
+
+TEST(DicomReader, KeepsWhatItCantReadAndGoesOn)
+{
+    struct Case
+    {
+        const char* what;
+        const char* bytes; // explicit little endian; an element of another group follows
+        const char* read;
+    };
+    const Case cases[] = {
+        {"unknown, with items in explicit encoding",
+            "08004011 554e 0000 14000000 feff00e0 0c000000 08005011 5549 0400 312e3200",
+            "00081140 SQ [00081150 UI 312e3200]"},
+        {"the same of undefined length",
+            "08004011 554e 0000 ffffffff feff00e0 0c000000 08005011 5549 0400 312e3200 feffdde0 00000000",
+            "00081140 SQ [00081150 UI 312e3200]"},
+        {"unknown, with anything in it", "08004011 554e 0000 08000000 6761726261676521",
+            "00081140 UN 6761726261676521"},
+        {"a representation that nobody knows", "08004011 5858 0400 61626364", "00081140 UN 61626364"},
+        {"the same with a long length", "08004011 5858 0000 04000000 61626364", "00081140 UN 61626364"},
+        {"question marks for a representation", "08003010 3f3f 0400 61626364", "00081030 LO 61626364"},
+        {"delimiters with a length",
+            "08004011 5351 0000 ffffffff feff00e0 ffffffff 08005011 5549 0000 feff0de0 08000000"
+            "feffdde0 04000000",
+            "00081140 SQ [00081150 UI ]"},
+        {"items that lack their delimiters",
+            "08004011 5351 0000 ffffffff feff00e0 ffffffff 08005011 5549 0000"
+            "feff00e0 ffffffff 08005511 5549 0000 feffdde0 00000000",
+            "00081140 SQ [00081150 UI ][00081155 UI ]"},
+        {"an element that reaches far beyond its item",
+            "08004011 5351 0000 14000000 feff00e0 0c000000 08005011 5549 2800 312e3200",
+            "00081140 SQ [00081150 UN 312e3200]"},
+        {"one that reaches a little beyond it",
+            "08004011 5351 0000 14000000 feff00e0 0c000000 08005011 5549 0600 312e3200",
+            "00081140 SQ [00081150 UN 312e3200]"},
+        {"one that ends too early",
+            "08004011 5351 0000 14000000 feff00e0 0c000000 08005011 5549 0200 312e3200",
+            "00081140 UN feff00e00c0000000800501155490200312e3200"},
+        {"an item that reaches beyond its sequence",
+            "08004011 5351 0000 14000000 feff00e0 20000000 08005011 5549 0400 312e3200",
+            "00081140 SQ [00081150 UI 312e3200]"},
+    };
+    DicomReadOptions options;
+    options.transferSyntax = syntax::ExplicitLittleEndian;
+    for (const Case& c : cases) {
+        TDicomObject object;
+        EXPECT_EQ(Load(object, QByteArray::fromHex(c.bytes) + QByteArray::fromHex("10002000 4c4f 0200 3720"),
+                      options),
+            "")
+            << c.what;
+        EXPECT_EQ(Describe(object.Data()).toStdString(), std::string(c.read) + ", 00100020 LO 3720")
+            << c.what;
+    }
+
+    // With both delimiters missing nobody can tell where the item ends: the object counts as damaged.
+    TDicomObject object;
+    EXPECT_NE(
+        Load(object, QByteArray::fromHex("08004011 5351 0000 ffffffff feff00e0 ffffffff 10002000 4c4f 0000"),
+            options),
+        "");
+}
+
+TEST(DicomReader, AWholeImageIsWholeWhateverFollowsIt)
+{
+    const QByteArray meta = QByteArray::fromHex("02001000 5549 1400") + "1.2.840.10008.1.2.1" + '\0';
+    const QByteArray film = meta
+        + QByteArray::fromHex("28000800 4953 0200 3220 28001000 5553 0200 0100"
+                              "28001100 5553 0200 0200 28000001 5553 0200 0800");
+    const QByteArray native = film + QByteArray::fromHex("e07f1000 4f42 0000 04000000 01020304");
+    const QByteArray jpeg = film
+        + QByteArray::fromHex("e07f1000 4f42 0000 ffffffff feff00e0 00000000"
+                              "feff00e0 04000000 ffd8ffd9");
+    const QByteArray frame = QByteArray::fromHex("feff00e0 06000000 ffd801ffd900");
+    const struct
+    {
+        const char* what;
+        QByteArray bytes;
+        bool isWhole;
+    } cases[] = {
+        {"a stray byte", native + '\n', true},
+        {"the end of a network message", native + "\r\n--boundary--\r\n", true},
+        {"a cut-off element", native + QByteArray::fromHex("fcfffcff 4f42 0000 80000000 00"), true},
+        {"a missing pixel", native.chopped(1), false},
+        {"no delimiter", jpeg + frame, true},
+        {"half a delimiter", jpeg + frame + QByteArray::fromHex("feffdde0"), true},
+        {"a missing frame", jpeg, false},
+        {"a cut-off frame", jpeg + frame.chopped(1), false},
+        {"a frame whose second half is missing", jpeg + QByteArray::fromHex("feff00e0 04000000 ffd80102"),
+            false},
+    };
+    DicomReadOptions anyMetaGroup;
+    anyMetaGroup.anyMetaGroup = true;
+    for (const auto& c : cases) {
+        TDicomObject object;
+        EXPECT_EQ(Load(object, c.bytes, anyMetaGroup).isEmpty(), c.isWhole) << c.what;
+        if (c.isWhole) {
+            EXPECT_EQ(object.GetFrames().size(), 2u) << c.what;
+        }
+    }
+}
+
+// A file is only known by its name while its image is on the screen.
+TEST(DicomReader, NeverShowsThePixelsOfAnotherFile)
+{
+    const QTemporaryDir folder;
+    const QString shown = folder.filePath("shown.dcm");
+    const QString other = folder.filePath("other.dcm");
+    const auto run = [&](const char* command) {
+        return std::system(qPrintable(QStringLiteral("cd '%1' && %2").arg(folder.path(), command)));
+    };
+    const struct
+    {
+        const char* what;
+        const char* command;
+        bool isSame;
+    } cases[] = {
+        {"another patient's image is written over it", "cat other.dcm > shown.dcm", false},
+        {"with its time too", "cp -p other.dcm shown.dcm", false},
+        {"or takes its place", "mv other.dcm shown.dcm", false},
+        {"the image itself is written to",
+            "printf x | dd of=shown.dcm bs=1 seek=20000 conv=notrunc status=none", false},
+        {"the file gets other rights", "chmod 600 shown.dcm", true},
+        {"a copy takes its place", "cp shown.dcm copy && mv copy shown.dcm", true},
+    };
+    for (const auto& c : cases) {
+        TDicomObject source;
+        source.LoadFromFile(PydicomFile("CT_small.dcm"));
+        for (const QString& file : {shown, other}) {
+            source.Data().SetString(tag::PatientName, file == shown ? "A^A" : "B^B");
+            source.SaveToFile(file);
+        }
+        ASSERT_EQ(run("touch -d 2020-01-01 shown.dcm other.dcm"), 0);
+        TDicomObject object;
+        object.LoadFromFile(shown);
+        const QByteArray pixels = source.ReadFrameBytes(0);
+        ASSERT_EQ(object.ReadFrameBytes(0), pixels);
+        ASSERT_EQ(run(c.command), 0);
+        EXPECT_EQ(object.ReadFrameBytes(0), c.isSame ? pixels : QByteArray()) << c.what;
+        if (!c.isSame) {
+            EXPECT_THROW(object.Data().Find(tag::PixelData)->GetRawData(), Exception) << c.what;
+            EXPECT_THROW(object.SaveToFile(folder.filePath("copy")), Exception) << c.what;
+        }
+    }
+    // What the program itself saves goes on with its new file.
+    TDicomObject object;
+    object.LoadFromFile(shown);
+    const QByteArray pixels = object.ReadFrameBytes(0);
+    object.Data().SetString(tag::PatientName, "Longer^Name");
+    object.SaveToFile(shown);
+    EXPECT_EQ(object.ReadFrameBytes(0), pixels);
 }
 
 TEST(DicomReader, MeetsUnusualMetaGroups)

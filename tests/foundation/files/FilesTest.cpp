@@ -66,6 +66,11 @@ TEST_F(Files, FoldersAreCountedCopiedAndDeletedWithoutFollowingLinks)
     EXPECT_EQ(Content("copy/a.txt"), "12345");
     EXPECT_EQ(Content("copy/sub/b.dcm"), "123");
 
+    ASSERT_TRUE(QFile::link(Path("tree/sub"), Path("way")));
+    for (const char* target : {"tree", "tree/sub", "way"})
+        EXPECT_FALSE(TDirectoryHelper::CopyDirectory(Path("tree"), Path(target), true)) << target;
+    EXPECT_EQ(TDirectoryHelper::CountDirectory(Path("tree"), true).files, all.files);
+
     EXPECT_THROW(TDirectoryHelper::DeleteDirectory(Path("tree"), false), EInOutError);
     TDirectoryHelper::DeleteDirectory(Path("tree"), true);
     EXPECT_FALSE(QFileInfo::exists(Path("tree")));

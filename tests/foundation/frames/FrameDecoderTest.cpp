@@ -15,7 +15,7 @@ const char* const kMakeFiles = R"(
 import sys, numpy as np, pydicom
 def make(name, pixels, stored, high, signed=0, interpretation='MONOCHROME2', planar=None, frames=1):
     ds = pydicom.dcmread(pydicom.data.get_testdata_file('CT_small.dcm'))
-    ds.Modality = 'OT'
+    ds.Modality = 'CT' if name == 'padded' else 'OT'
     ds.Rows, ds.Columns = pixels.shape[-2:] if planar != 0 else pixels.shape[-3:-1]
     ds.SamplesPerPixel = 1 if planar is None else 3
     if planar is not None: ds.PlanarConfiguration = planar
@@ -32,6 +32,7 @@ words = random.integers(0, 65536, (40, 33), dtype=np.uint16)
 make('high_bits', words, 12, 15)
 make('high_bits_signed', words, 12, 15, 1)
 make('low_bits_signed', words, 10, 9, 1)
+make('padded', np.where(words % 2, -2000, words % 1000).astype(np.int16), 16, 15, 1)
 make('8_in_16', words, 8, 7)
 make('8_announced_as_16', words.astype(np.uint8), 8, 7)
 make('odd_frames', random.integers(0, 256, (3, 255, 255), dtype=np.uint8), 8, 7, frames=3)
@@ -69,7 +70,11 @@ def grey(ds, frame):
     offset = 32768 if ds.PixelRepresentation else 0
     if offset: values = np.where(values >> bits - 1, values - (1 << bits), values) + offset
     plain = ds.Modality in ('CT', 'MR', 'US')
-    low, high = (values.min(), values.max()) if plain else display_range(values)
+    image = values
+    if 'PixelPaddingValue' in ds:
+        padding = [ds.PixelPaddingValue, ds.get('PixelPaddingRangeLimit', ds.PixelPaddingValue)]
+        image = values[(values < min(padding) + offset) | (values > max(padding) + offset)]
+    low, high = (image.min(), image.max()) if plain else display_range(image)
     return (low - offset, high - offset), values.astype('<u2')
 
 def colour(ds, frame):
@@ -181,7 +186,7 @@ TEST_F(DicomFrames, LookAsPydicomAndNumpyComputeThem)
     QStringList files;
     for (const QString& name : QDir(folder.path()).entryList(QDir::Files))
         files << folder.filePath(name);
-    ASSERT_EQ(files.size(), 8);
+    ASSERT_EQ(files.size(), 9);
     files += PydicomFiles() + SampleFiles();
     files.removeIf([](const QString& file) { return !IsShownUncompressed(file); });
 
@@ -195,8 +200,7 @@ TEST_F(DicomFrames, LookAsPydicomAndNumpyComputeThem)
             ASSERT_TRUE(buffer) << "frame " << frame;
             const int minimum = reference.Next<std::int32_t>();
             const int maximum = reference.Next<std::int32_t>();
-            EXPECT_EQ(image.item->GetMinPixelValue(), minimum);
-            EXPECT_EQ(image.item->GetMaxPixelValue(), maximum);
+            EXPECT_EQ(image.item->GetPixelRange(frame), (PixelRange{minimum, maximum}));
 
             const bool isGrey = buffer->GetBytesPerPixel() == 2;
             int largestDifference = 0;

@@ -36,9 +36,8 @@ TEST(IDService, PartedSeriesAreFoundByTheStoredOne)
 {
     TIDService service;
     const int images = service.GetSeriesKey("1.2.3~4");
-    EXPECT_EQ(service.GetSeriesKey("1.2.3~L4"), images);
-    EXPECT_NE(service.GetSeriesKey("1.2.3~L5"), images);
-    EXPECT_EQ(service.FindSeriesUID("1.2.3"), "1.2.3~L5");
+    EXPECT_NE(service.GetSeriesKey("1.2.3~L4"), images) << "localizers stand alone also when they come last";
+    EXPECT_EQ(service.FindSeriesUID("1.2.3"), "1.2.3~L4");
     EXPECT_EQ(service.FindSeriesUID("1.2"), "1.2");
     EXPECT_EQ(StripSeriesUIDSuffix("1.2.3#2~x"), "1.2.3");
     EXPECT_EQ(StripSeriesUIDSuffix("1.2.3split4"), "1.2.3");

@@ -50,7 +50,6 @@ struct Notices : IConfigChangeNotification
 
 struct SampleConfig : testing::Test
 {
-    SampleConfig() { config.Attach(&notices); }
 
     QString Load() { return config.Load(files.Path("Sample.ini")); }
     QString Save() { return config.Save(files.Path("Sample.ini")); }
@@ -58,6 +57,7 @@ struct SampleConfig : testing::Test
     ConfigFiles files;
     TSampleConfig config;
     Notices notices;
+    Subscription attached = config.Attach(&notices);
 };
 
 }

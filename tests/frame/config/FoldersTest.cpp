@@ -48,14 +48,19 @@ struct Folders : testing::Test
     // The file found, without the folder of the test.
     std::string Find(const QString& name, bool useCache = true) const
     {
-        const auto found = paths.FindFullPath(name, useCache);
+        const auto found = paths.FindFullPath({name}, useCache);
         EXPECT_EQ(found->GetFileName(), name);
         EXPECT_EQ(found->IsResolved(), found->GetSearchPath() != nullptr);
         return found->GetFullImagePath().mid(files.Path("").size() + 1).toStdString();
     }
-    void SetTime(const QString& name, const QDateTime& time) const
+    static QByteArray ReadFile(const QString& path)
     {
-        QFile file(files.Path(name));
+        QFile file(path);
+        return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray("no file");
+    }
+    static void SetTime(const QString& path, const QDateTime& time)
+    {
+        QFile file(path);
         ASSERT_TRUE(file.open(QFile::ReadWrite) && file.setFileTime(time, QFile::FileModificationTime));
     }
 
@@ -84,29 +89,57 @@ TEST_F(Folders, FindsImagesWhereverAnInstallationKeepsThem)
     };
     for (const auto& [name, file, smallPic] : cases)
         files.Write(file, "image");
-    SetTime("OfflineCache/4/7/I0412347.dcm", now.addDays(1));
 
     for (const auto& [name, file, smallPic] : cases) {
         EXPECT_EQ(Find(name), file.toStdString());
-        EXPECT_EQ(paths.FindFullPath(name, true)->GetFullSmallPicPath(), files.Path(smallPic));
+        EXPECT_EQ(paths.FindFullPath({name}, true)->GetFullSmallPicPath(), files.Path(smallPic));
     }
     EXPECT_EQ(Find("I0412347.dcm", false), "") << "without the cache";
     EXPECT_EQ(Find("I0000000.001"), "");
     EXPECT_THROW(Find(""), Exception);
 }
 
-TEST_F(Folders, ServesCopiesOnlyUntilTheyExpire)
+// Copies stand in for files of a share: in their present state as long as the share can be reached.
+TEST_F(Folders, ServesCopiesOfAShareUntilTheyExpire)
 {
-    files.Write("Pic/4/5/I0412345.001", "new");
-    files.Write("OfflineCache/4/5/I0412345.001", "copy");
-    SetTime("OfflineCache/4/5/I0412345.001", now.addDays(1));
-    EXPECT_EQ(Find("I0412345.001"), "Pic/4/5/I0412345.001");
+    TOfflineCache cache;
+    const QString image = "\\\\server/4/5/I0412345.001"; // two backslashes: a share
+    application->pictures = "\\\\server/";
+    files.Write(image, "image");
+    const QString copy = cache.AddFile(files.Path(image));
+    ASSERT_EQ(ReadFile(copy), "image");
+    EXPECT_EQ(files.Path("").toStdString() + "/" + Find("I0412345.001"), copy.toStdString());
+    EXPECT_EQ(Find("I0412345.001", false), image.toStdString());
 
-    application->pictures = "\\\\server/"; // two backslashes: a share
-    files.Write("\\\\server/4/5/I0412345.001", "new");
-    EXPECT_EQ(Find("I0412345.001"), "OfflineCache/4/5/I0412345.001");
-    SetTime("OfflineCache/4/5/I0412345.001", now.addSecs(-1));
-    EXPECT_EQ(Find("I0412345.001"), "\\\\server/4/5/I0412345.001");
+    files.Write(image, "another");
+    EXPECT_EQ(Find("I0412345.001"), image.toStdString());
+    const QString newer = cache.AddFile(files.Path(image));
+    EXPECT_EQ(ReadFile(newer), "another");
+    EXPECT_EQ(ReadFile(copy), "image") << "a view may still read it";
+
+    ASSERT_TRUE(QFile::remove(files.Path(image)));
+    EXPECT_EQ(files.Path("").toStdString() + "/" + Find("I0412345.001"), newer.toStdString());
+    SetTime(newer, now.addSecs(-1));
+    SetTime(copy, now.addSecs(-1));
+    EXPECT_EQ(Find("I0412345.001"), "");
+    application->pictures = "\\\\other/";
+    EXPECT_EQ(Find("I0412345.001"), "");
+}
+
+// Routing rules copy images to where all copies used to lie.
+TEST_F(Folders, ServesWhatRoutingRulesPutIntoTheCache)
+{
+    const QString image = "\\\\server/4/5/I0412345.001";
+    const QString routed = "OfflineCache/4/5/I0412345.001";
+    application->pictures = "\\\\server/";
+    files.Write(image, "image");
+    files.Write(routed, "image");
+    SetTime(files.Path(image), now.addDays(-3));
+    EXPECT_EQ(Find("I0412345.001"), routed.toStdString());
+    SetTime(files.Path(image), now.addDays(1));
+    EXPECT_EQ(Find("I0412345.001"), image.toStdString()) << "changed since";
+    ASSERT_TRUE(QFile::remove(files.Path(image)));
+    EXPECT_EQ(Find("I0412345.001"), routed.toStdString());
 }
 
 TEST_F(Folders, CacheCopiesImagesWithTheirDayOfExpiry)
@@ -115,25 +148,28 @@ TEST_F(Folders, CacheCopiesImagesWithTheirDayOfExpiry)
     files.Write("CD/I0412345.001", "image");
     files.Write("CD/report.pdf", "report");
     const QString copy = cache.AddFile(files.Path("CD/I0412345.001"), 3);
-    EXPECT_EQ(copy, files.Path("OfflineCache/4/5/I0412345.001"));
-    EXPECT_EQ(files.Read("OfflineCache/4/5/I0412345.001"), "image");
+    EXPECT_EQ(ReadFile(copy), "image");
     EXPECT_NEAR(QFileInfo(copy).lastModified().toSecsSinceEpoch(), now.addDays(3).toSecsSinceEpoch(), 60);
 
     EXPECT_EQ(cache.AddFile(files.Path("CD/I0412345.001"), 3), "") << "it is there";
     EXPECT_EQ(cache.AddFile(files.Path("CD/report.pdf"), 3), "") << "no image";
     EXPECT_EQ(cache.AddFile(files.Path("CD/I9999999.001"), 3), "") << "no file";
-
-    files.Write("CD/I0412345.001", "newer");
-    SetTime("OfflineCache/4/5/I0412345.001", now.addSecs(-1));
+    SetTime(copy, now.addSecs(-1));
     EXPECT_EQ(cache.AddFile(files.Path("CD/I0412345.001"), 3), copy);
-    EXPECT_EQ(files.Read("OfflineCache/4/5/I0412345.001"), "newer");
 
-    files.Write("OfflineCache/4/6/I0412346.001", "old");
-    SetTime("OfflineCache/4/6/I0412346.001", now.addDays(-2));
+    files.Write("CD/I0412347.001", "old");
+    const QString old = cache.AddFile(files.Path("CD/I0412347.001"));
+    const std::pair<QString, int> ages[] = {{old, 2}, {files.Path("OfflineCache/4/6/I0412346.001"), 4},
+        {files.Path("OfflineCache/4/6/I0412346.002"), 2}, {files.Path("OfflineCache/notes.txt"), 9}};
+    files.Write("OfflineCache/4/6/I0412346.001", "routed");
+    files.Write("OfflineCache/4/6/I0412346.002", "routed");
     files.Write("OfflineCache/notes.txt", "mine");
-    SetTime("OfflineCache/notes.txt", now.addDays(-2));
-    TOfflineCache::RemoveExpired(files.Path("OfflineCache"));
+    for (const auto& [file, days] : ages)
+        SetTime(file, now.addDays(-days));
+    TOfflineCache::RemoveExpired(files.Path("OfflineCache"), 2);
+    EXPECT_FALSE(QFileInfo(old).dir().exists());
     EXPECT_FALSE(QFile::exists(files.Path("OfflineCache/4/6/I0412346.001")));
+    EXPECT_TRUE(QFile::exists(files.Path("OfflineCache/4/6/I0412346.002")));
     EXPECT_TRUE(QFile::exists(copy) && QFile::exists(files.Path("OfflineCache/notes.txt")));
 }
 
@@ -143,9 +179,8 @@ TEST_F(Folders, FoundImagesOfAShareStayAvailable)
     paths.SearchPaths = {{files.Path("\\\\share/"), false, Qt::green, "Share"}};
     files.Write("\\\\share/I0412345.001", "image");
     EXPECT_EQ(Find("I0412345.001"), "\\\\share/I0412345.001");
-    const QString copy = "OfflineCache/4/5/I0412345.001";
-    for (int i = 0; i < 500 && !QFile::exists(files.Path(copy)); ++i)
+    for (int i = 0; i < 500 && !Find("I0412345.001").starts_with("OfflineCache"); ++i)
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     ASSERT_TRUE(QDir(files.Path("\\\\share")).removeRecursively());
-    EXPECT_EQ(Find("I0412345.001"), copy.toStdString());
+    EXPECT_EQ(ReadFile(files.Path(QString::fromStdString(Find("I0412345.001")))), "image");
 }

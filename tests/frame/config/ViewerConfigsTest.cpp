@@ -6,8 +6,6 @@
 #include "frame/config/viewer/PatientListConfig.h"
 #include "frame/config/viewer/ScoutConfig.h"
 #include "frame/config/viewer/ViewerInternalConfig.h"
-#include "interfaces/Filter.h"
-#include "interfaces/FilterEventHandler.h"
 #include "support/ConfigFiles.h"
 
 #include <gtest/gtest.h>
@@ -20,18 +18,6 @@ void Load(T& config, const ConfigFiles& files, const QString& name, const QByteA
     files.Write(name, content);
     EXPECT_EQ(config.Load(files.Path(name)).toStdString(), "");
 }
-
-struct Bindings : IFilterEventHandler
-{
-    QString GetServiceName() const override { return "Bindings"; }
-    void BindMouseButton(
-        std::string_view filterID, bool mode, Qt::MouseButton button, Qt::KeyboardModifiers) override
-    {
-        bound[button] = {filterID, mode};
-    }
-
-    std::map<Qt::MouseButton, std::pair<std::string_view, bool>> bound;
-};
 
 }
 
@@ -77,28 +63,19 @@ TEST(ScoutConfig, RenamesItsOldSection)
     EXPECT_FALSE(files.Read("Display.ini").contains("Scouts]"));
 }
 
-TEST(MouseConfig, BindsTheButtonsAtOnce)
+TEST(MouseConfig, KnowsTheToolsByTheirNames)
 {
-    const auto bindings = std::make_shared<Bindings>();
-    TPluginServices::Instance().Register<IFilterEventHandler>(bindings);
     const ConfigFiles files;
     TMouseConfig config;
-    const std::pair<std::string_view, bool> pan(filterid::Transformation, false),
-        zoom(filterid::Transformation, true), window(filterid::WindowLevel, false);
-    EXPECT_EQ(bindings->bound[Qt::LeftButton], pan);
-
     Load(config, files, "GlobalData.ini",
         "[MouseConfiguration]\nLeft=3d-cursor\nMiddle=3d-Cursor\nRight=WindowLevel\n");
     EXPECT_EQ(config.Left, MouseTool::Pan);
     EXPECT_EQ(config.Middle, MouseTool::Cursor3D);
-    EXPECT_EQ(bindings->bound[Qt::RightButton], window);
+    EXPECT_EQ(config.Right, MouseTool::WindowLevel);
     config.Left = MouseTool::Zoom;
-    EXPECT_EQ(bindings->bound[Qt::LeftButton], zoom);
-
     EXPECT_EQ(config.Save(files.Path("GlobalData.ini")), "");
     EXPECT_EQ(files.Section("GlobalData.ini", "MouseConfiguration"),
         QStringList({"Left=ZOOM", "Middle=3d-Cursor", "Right=WindowLevel"}));
-    TPluginServices::Instance().Unregister<IFilterEventHandler>(bindings);
 }
 
 TEST(HangingProtocolConfig, FindsProtocolsAndKeepsThoseSwitchedOff)

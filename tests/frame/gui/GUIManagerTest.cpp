@@ -37,13 +37,12 @@ private:
 class ActiveViewPort : public testing::Test
 {
 protected:
-    ActiveViewPort() { m_manager.AddObserver(&m_listener); }
-
     TestSeriesArea m_area;
     TestViewPort m_first{&m_area};
     TestViewPort m_second{&m_area};
     TGUIManager m_manager;
     Listener m_listener;
+    Subscription m_subscription = m_manager.AddObserver(&m_listener);
 };
 
 }
@@ -80,7 +79,7 @@ TEST_F(ActiveViewPort, IsNotAnnouncedBetweenBeginAndEnd)
 TEST_F(ActiveViewPort, WhileAnAreaStepsThroughImagesOnlyItsFollowersHear)
 {
     Listener follower(true);
-    m_manager.AddObserver(&follower);
+    const Subscription following = m_manager.AddObserver(&follower);
     m_manager.SetActiveViewPort(&m_first);
     m_area.updating = true;
     m_manager.SetActiveViewPort(&m_second);
@@ -113,10 +112,10 @@ TEST_F(ActiveViewPort, InAPreviewIsNotFocused)
 TEST_F(ActiveViewPort, ListenersMayLeaveWhileTheyAreTold)
 {
     Listener last;
-    m_manager.AddObserver(&last);
+    Subscription lastSubscription = m_manager.AddObserver(&last);
     m_listener.onChange = [&] {
-        m_manager.RemoveObserver(&m_listener);
-        m_manager.RemoveObserver(&last);
+        m_subscription.End();
+        lastSubscription.End();
     };
     m_manager.SetActiveViewPort(&m_first);
     m_manager.SetActiveViewPort(&m_second);
@@ -132,7 +131,7 @@ TEST(GUIManager, CollectsSelectedAndActiveViews)
     const auto selected = std::make_shared<TestView>();
     const auto active = std::make_shared<TestView>();
     selected->selected = true;
-    active->viewPort = &viewPort;
+    viewPort.item = active;
     area.views = {plain, selected, active};
 
     TGUIManager manager;
@@ -155,7 +154,7 @@ public:
         events << QStringLiteral("down %1").arg(input.position.x());
     }
     void MouseMove(IViewPort&, const MouseInput&) override { events << "move"; }
-    void DblClick(IViewPort&) override { events << "double"; }
+    void DblClick(IViewPort&, const MouseInput&) override { events << "double"; }
     void MouseWheelUp(IViewPort&, const MouseInput&, bool& handled) override
     {
         events << (handled ? "handled wheel" : "wheel");
@@ -184,9 +183,10 @@ TEST(UserEventsObserver, ListenersGetTheKindsTheyAskedFor)
     };
     TUserEventsObserver observer;
     std::vector<InputLog> logs(std::size(cases));
+    std::vector<Subscription> subscriptions;
     for (std::size_t i = 0; i < logs.size(); ++i) {
-        observer.AddListener(&logs[i], cases[i].kinds);
-        observer.AddListener(&logs[i], All); // the first kinds stay
+        subscriptions.push_back(observer.AddListener(&logs[i], cases[i].kinds));
+        subscriptions.push_back(observer.AddListener(&logs[i], All)); // the first kinds stay
     }
 
     TestViewPort viewPort;
@@ -197,7 +197,7 @@ TEST(UserEventsObserver, ListenersGetTheKindsTheyAskedFor)
     observer.Enter(viewPort);
     observer.MouseDown(viewPort, input);
     observer.MouseMove(viewPort, input);
-    observer.DblClick(viewPort);
+    observer.DblClick(viewPort, input);
     observer.MouseWheelUp(viewPort, input, handled);
     observer.KeyDown(viewPort, key);
     observer.Resize(viewPort);

@@ -1,11 +1,11 @@
 #include "data/buffers/BufferAllocator.h"
 #include "data/container/SeriesConnection.h"
-#include "filters/StandardFilters.h"
 #include "foundation/dicom/Dataset.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/services/PluginServices.h"
 #include "frame/config/viewer/ColorFontConfig.h"
 #include "frame/gui/GUIManager.h"
+#include "support/StandardFilters.h"
 #include "support/TestImageItem.h"
 #include "viewer/grid/PixelValue.h"
 #include "viewer/grid/SeriesArea.h"
@@ -455,7 +455,7 @@ TEST_F(Grid, TellsTheValueUnderTheMouse)
 
     const QPoint middle = tile->rect().center();
     const QPoint far(tile->width(), 0);
-    const std::pair<QPoint, std::optional<int>> cases[] = {
+    const std::pair<QPoint, std::optional<double>> cases[] = {
         {middle + QPoint(-9, -9), -15},
         {middle + QPoint(9, -9), 45},
         {middle + QPoint(-9, 9), 65},

@@ -3,10 +3,12 @@
 #include "data/buffers/BufferAllocator.h"
 #include "data/codecs/CodecFactories.h"
 #include "data/items/DicomDataFactory.h"
-#include "filters/StandardFilters.h"
 #include "filters/transform/TransformationSetting.h"
 #include "filters/windowlevel/WindowLevelSetting.h"
 #include "foundation/services/PluginServices.h"
+#include "platform/ValueText.h"
+#include "support/HeaderFacts.h"
+#include "support/StandardFilters.h"
 #include "support/TestFiles.h"
 #include "support/TestImageItem.h"
 #include "viewer/views/DicomViewItem.h"
@@ -46,9 +48,16 @@ def displayed(p):
     dark, bright = np.interp([monitor[0], monitor[-1]], luminance(steps), steps)
     return np.interp(luminance(dark + p / p.max() * (bright - dark)), monitor, np.linspace(0, 255, 64))
 
+def number(d, frame, name, missing):
+    value = fact(d, int(frame), name, missing)
+    return float(value[0] if isinstance(value, pydicom.multival.MultiValue) else value)
+
+# The window is that of the header when it has one.
 def picture(path, frame, window, level, voi, inverse):
     d = pydicom.dcmread(path)
     a = d.pixel_array
+    window = number(d, frame, 'WindowWidth', window)
+    level = number(d, frame, 'WindowCenter', level)
     if int(d.get('NumberOfFrames', 1) or 1) > 1:
         a = a[int(frame)]
     if d.PhotometricInterpretation == 'PALETTE COLOR':
@@ -60,8 +69,8 @@ def picture(path, frame, window, level, voi, inverse):
     if int(voi) >= 0:
         grey = displayed(apply_voi_lut(a, d, int(voi)).astype(float))
     else:
-        value = a * float(d.get('RescaleSlope', 1)) + float(d.get('RescaleIntercept', 0))
-        grey = np.clip((value - (float(level) - float(window) / 2)) * 255 / float(window), 0, 255)
+        value = a * number(d, frame, 'RescaleSlope', 1) + number(d, frame, 'RescaleIntercept', 0)
+        grey = np.clip((value - (level - window / 2)) * 255 / window, 0, 255)
     if (d.PhotometricInterpretation == 'MONOCHROME1') != (inverse == '1'):
         grey = 255 - grey
     return np.repeat(grey[:, :, None], 3, 2)
@@ -124,6 +133,16 @@ TEST_F(Pictures, AreThoseOfPydicomAndNumpy)
         {"compression/RG3_UNC.dcm"}, // MONOCHROME1
         {"various/MR-SIEMENS-DICOM-WithOverlays.dcm"},
         {"various/emri_small.dcm", 5},
+        {"odd/enhanced_ct.dcm", 1},
+        {"odd/byte_behind_pixels.dcm"},
+        {"odd/delimiter_with_length.dcm"},
+        {"odd/un_any_bytes.dcm"},
+        {"odd/un_undefined_length_explicit.dcm"},
+        {"odd/un_with_explicit_content.dcm"},
+        {"odd/unknown_vr.dcm"},
+        {"odd/wrong_length_in_sequence.dcm"},
+        {"odd/fraction_0_1.dcm"},
+        {"odd/fraction_0_1_no_window.dcm"},
         {"various/gdcm-US-ALOKA-16.dcm"}, // palette
         {"various/SC_ybr_full_uncompressed.dcm"},
         {"various/vlut_04.dcm", 0, 0},
@@ -149,11 +168,12 @@ TEST_F(Pictures, AreThoseOfPydicomAndNumpy)
         // An image without a window of its own has got one.
         const WindowLevelValues values = window ? WindowOf(*view)->GetValues() : WindowLevelValues();
         arguments << path;
-        for (const int number : {c.frame, values.window, values.level, c.voiLut, int{c.inverse}})
-            arguments << QString::number(number);
+        for (const double number :
+            {double(c.frame), values.window, values.level, double(c.voiLut), double(c.inverse)})
+            arguments << FloatToText(number);
     }
 
-    const QByteArray expected = RunPython(kReference, arguments);
+    const QByteArray expected = RunPython(QLatin1String(kPythonFact) + kReference, arguments);
     auto next = expected.begin();
     for (const auto& [name, picture] : pictures) {
         ASSERT_GE(expected.end() - next, qsizetype{picture.width()} * picture.height() * 3) << name;

@@ -1,11 +1,11 @@
 #include "data/buffers/BufferAllocator.h"
 #include "data/buffers/FilmFrames.h"
-#include "filters/StandardFilters.h"
 #include "filters/framework/Filter.h"
 #include "filters/transform/TransformationSetting.h"
 #include "filters/windowlevel/WindowLevelSetting.h"
 #include "platform/DataFolder.h"
 #include "support/ScopedService.h"
+#include "support/StandardFilters.h"
 #include "support/TestImageItem.h"
 #include "support/TestViews.h"
 #include "viewer/views/DicomViewFactory.h"
@@ -61,12 +61,15 @@ public:
     std::atomic<Trouble> trouble = None;
     std::function<void()> meanwhile; // what another thread does while a view is rendered
 
-    TroubledFilter()
-        : TFilter(filterid::Annotation, filtercategory::Annotations, "Troubled Filter")
+    std::atomic<int> runs = 0;
+
+    explicit TroubledFilter(std::string_view category = filtercategory::Annotations)
+        : TFilter(filterid::Annotation, category, "Troubled Filter")
     {
     }
     bool ApplyFilter(IViewItem*, IImgBuffer*, IImgBuffer& destination, IFilterSetting*) override
     {
+        ++runs;
         if (trouble == Raises)
             throw Exception("Trouble");
         if (const auto work = std::exchange(meanwhile, nullptr))
@@ -422,12 +425,15 @@ TEST_F(Views, AreCopiedWithTheirSettings)
 TEST_F(Views, NeverShowAPictureThatFailed)
 {
     const auto view = Show(MakeImage(Description(20, 20), 2), viewPort);
+    const auto broken = std::make_shared<TroubledFilter>(filtercategory::WindowLevel);
+    broken->SetID(GetFilterList()->GetCount());
+    broken->CreateFilterSetting()->Reset(*view);
     for (const auto trouble : {TroubledFilter::Fails, TroubledFilter::Raises}) {
-        troubled->trouble = TroubledFilter::None;
+        broken->trouble = TroubledFilter::None;
         view->SetFrameIndex(0);
         EXPECT_NEAR(Middle(Paint(*view)), 50, 1);
 
-        troubled->trouble = trouble;
+        broken->trouble = trouble;
         FillPool(view->GetRenderSize());
         view->SetFrameIndex(1);
         EXPECT_EQ(view->Render(), RenderResult::Failed);
@@ -435,9 +441,25 @@ TEST_F(Views, NeverShowAPictureThatFailed)
         const auto target = FindService<IBufferAllocator>()->AllocBitmapBuffer(50, 50);
         EXPECT_EQ(view->FilterInto(*target, true, {}, 96), RenderResult::Failed);
     }
-    troubled->trouble = TroubledFilter::None;
+    broken->trouble = TroubledFilter::None;
     EXPECT_NEAR(Middle(Paint(*view)), 90, 1);
     EXPECT_FALSE(HasLeftovers(Paint(*view)));
+}
+
+TEST_F(Views, ShowTheirImageWhenADrawingFails)
+{
+    const auto view = Show(MakeImage(Description(20, 20), 2), viewPort);
+    for (const auto trouble : {TroubledFilter::Fails, TroubledFilter::Raises}) {
+        troubled->trouble = trouble;
+        view->Invalidate();
+        const int runs = troubled->runs;
+        EXPECT_EQ(view->Render(), RenderResult::Done);
+        EXPECT_NEAR(Middle(Paint(*view)), 50, 1);
+        EXPECT_TRUE(view->IsUpToDate());
+        EXPECT_EQ(troubled->runs, runs + 1) << "not tried again for the same picture";
+        const auto target = FindService<IBufferAllocator>()->AllocBitmapBuffer(50, 50);
+        EXPECT_EQ(view->FilterInto(*target, true, {}, 96), RenderResult::Failed);
+    }
 }
 
 TEST_F(Views, ArePaintedAgainWhenAnotherThreadHasDecodedThem)

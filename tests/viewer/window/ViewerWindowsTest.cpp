@@ -34,12 +34,12 @@ public:
         : TestImageItem({.rows = 1, .columns = 1, .photometricInterpretation = "MONOCHROME2"})
         , m_mammoView(mammoView)
     {
-        modality = mammoView > 0 ? "MG" : "CT";
+        modality = mammoView != 0 ? "MG" : "CT";
     }
-    int GetMammoView() const override { return m_mammoView; }
+    int GetMammoView() const override { return std::max(m_mammoView, 0); }
 
 private:
-    int m_mammoView;
+    int m_mammoView; // -1: of an unknown view
 };
 
 class ViewerWindows : public testing::Test
@@ -136,9 +136,9 @@ TEST_F(ViewerWindows, HangMammogramsAsReadersExpectThem)
 {
     IViewerWindow& window = windows->CreateViewerWindow();
     window.GetSeriesGrid().SetLayout(3, 1);
-    for (const auto& [series, view] : {std::pair("LCC", 1), {"RCC", 2}, {"LMLO", 3}})
+    for (const auto& [series, view] : {std::pair("LCC", 1), {"RML", -1}, {"LMLO", 3}})
         Load("M", series, view);
     const auto patient = Load("M", "RMLO", 4);
     ShowSeries(window.GetSeriesGrid(), patient->GetKey(), 0, true);
-    EXPECT_EQ(Shown(window), "RMLO LMLO RCC LCC");
+    EXPECT_EQ(Shown(window), "RMLO LMLO RML LCC");
 }

@@ -17,18 +17,18 @@ std::uint32_t RequireLength(qint64 length)
     return static_cast<std::uint32_t>(length);
 }
 
-void Seek(QIODevice& device, qint64 position)
-{
-    if (!device.seek(position))
-        throw EStreamError(QStringLiteral("The file can't be written: %1").arg(device.errorString()));
-}
-
 }
 
 void WriteBytes(QIODevice& device, ByteSpan bytes)
 {
     const auto size = static_cast<qint64>(bytes.size());
     if (device.write(reinterpret_cast<const char*>(bytes.data()), size) != size)
+        throw EStreamError(QStringLiteral("The file can't be written: %1").arg(device.errorString()));
+}
+
+void SeekTo(QIODevice& device, qint64 position)
+{
+    if (!device.seek(position))
         throw EStreamError(QStringLiteral("The file can't be written: %1").arg(device.errorString()));
 }
 
@@ -80,10 +80,10 @@ void EncapsulatedPixelWriter::Finish()
     WriteTag(m_device, tag::SequenceDelimitation);
     WriteUInt32(m_device, 0);
     const qint64 end = m_device.pos();
-    Seek(m_device, m_groupStart - 4);
+    SeekTo(m_device, m_groupStart - 4);
     WriteUInt32(m_device, RequireLength(end - m_groupStart));
-    Seek(m_device, m_tableStart);
+    SeekTo(m_device, m_tableStart);
     for (const std::uint32_t offset : m_offsets)
         WriteUInt32(m_device, offset);
-    Seek(m_device, end);
+    SeekTo(m_device, end);
 }

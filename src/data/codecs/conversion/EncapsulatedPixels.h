@@ -11,6 +11,7 @@
 // more.
 void WriteBytes(QIODevice& device, ByteSpan bytes);
 void WriteUInt32(QIODevice& device, std::uint32_t number, bool bigEndian = false);
+void SeekTo(QIODevice& device, qint64 position);
 void WriteTag(QIODevice& device, std::uint32_t tag, bool bigEndian = false);
 
 class EncapsulatedPixelWriter

@@ -6,10 +6,12 @@
 #include "data/codecs/JpegCodec.h"
 #include "data/codecs/PrivateCompression.h"
 #include "data/codecs/conversion/HeaderChanges.h"
-#include "data/codecs/conversion/SampleRange.h"
 #include "foundation/dicom/ByteOrder.h"
 #include "foundation/services/Log.h"
 #include "platform/ParallelRows.h"
+
+#include <limits>
+#include <mutex>
 
 namespace {
 
@@ -44,16 +46,38 @@ void FrameConverter::PrepareLossy()
         m_layout.photometricInterpretation = QStringLiteral("RGB");
 
     TDataset& header = m_source.Header();
-    MarkAsLossy(
-        header, m_quality, m_jpegBits > 0 ? QStringLiteral("ISO_10918_1") : QStringLiteral("ISO_15444_1"));
+    MarkAsLossy(header, m_jpegBits > 0 ? QStringLiteral("ISO_10918_1") : QStringLiteral("ISO_15444_1"));
     m_layout.highBit = m_layout.bitsStored - 1;
     if (m_jpegBits == 0)
         return;
-    MapStoredValues(header, m_source.Layout(), m_jpegBits);
+    const PixelDescription& source = m_source.Layout();
+    if (source.bitsStored > m_jpegBits && source.samplesPerPixel == 1) {
+        m_mapping = FindUsedRange();
+        RemoveUnusedPadding(header, m_mapping);
+    } else {
+        m_mapping = MapDeclaredRange(source.bitsStored, source.isSigned, m_jpegBits);
+    }
+    MapStoredValues(header, source, m_mapping);
     m_layout.isSigned = false;
     m_layout.bitsAllocated = m_jpegBits <= 8 ? 8 : 16;
     m_layout.bitsStored = m_jpegBits <= 8 ? 8 : kLossyBits;
     m_layout.highBit = m_layout.bitsStored - 1;
+}
+
+// Values that need more bits than JPEG has rarely use them all.
+SampleMapping FrameConverter::FindUsedRange() const
+{
+    const PixelDescription& layout = m_source.Layout();
+    std::mutex mutex;
+    std::pair<int, int> used(std::numeric_limits<int>::max(), std::numeric_limits<int>::min());
+    ForRowBands(m_source.FrameCount(), layout.PixelCount() * m_source.FrameCount(), [&](int begin, int end) {
+        for (int frame = begin; frame < end; ++frame) {
+            const auto [lowest, highest] = FindUsedValues(m_source.ReadFrame(frame, 1)->Bytes(), layout);
+            const std::lock_guard lock(mutex);
+            used = {std::min(used.first, lowest), std::max(used.second, highest)};
+        }
+    });
+    return MapUsedRange(used.first, used.second, m_jpegBits);
 }
 
 // What the header says is true for the frames as they are written.
@@ -81,7 +105,7 @@ PixelBlockPtr FrameConverter::MakePixels(int index, int threads) const
         return pixels;
 
     if (m_jpegBits > 0)
-        ReduceFrameBits(pixels->Bytes(), source, m_jpegBits);
+        ReduceFrameBits(pixels->Bytes(), source, m_mapping, m_jpegBits);
     else
         CleanSamples(pixels->Bytes(), source);
     if (source.photometricInterpretation == u"YBR_FULL") {

@@ -1,6 +1,7 @@
 // Turns the frames of a DICOM file into those of another transfer syntax.
 #pragma once
 
+#include "data/codecs/conversion/SampleRange.h"
 #include "data/codecs/conversion/SourceImage.h"
 
 // A stored value that needs more bits than the header says.
@@ -28,6 +29,7 @@ public:
 private:
     void PrepareHeader();
     void PrepareLossy();
+    SampleMapping FindUsedRange() const;
     PixelBlockPtr MakePixels(int index, int threads) const;
     QByteArray Encode(const TPixelBlock& pixels, int threads) const;
     PixelDescription Jpeg2000Layout(const TPixelBlock& pixels) const;
@@ -36,7 +38,8 @@ private:
     QString m_syntax;
     FrameCodec m_codec;
     int m_quality;
-    int m_jpegBits = 0; // of a sample of lossy JPEG, else 0
+    int m_jpegBits = 0;      // of a sample of lossy JPEG, else 0
+    SampleMapping m_mapping; // to such samples
     int m_predictor = 1;
     bool m_usesWholeWords = false;
     PixelDescription m_layout;

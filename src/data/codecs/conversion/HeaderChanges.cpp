@@ -1,7 +1,6 @@
 #include "data/codecs/conversion/HeaderChanges.h"
 
 #include "data/codecs/FrameCodec.h"
-#include "data/codecs/conversion/SampleRange.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/dicom/DicomUID.h"
 #include "foundation/services/Log.h"
@@ -14,8 +13,10 @@ constexpr DicomTag kLossyCompression = 0x00282110;
 constexpr DicomTag kLossyCompressionRatio = 0x00282112;
 constexpr DicomTag kLossyCompressionMethod = 0x00282114;
 constexpr DicomTag kModalityLut = 0x00283000;
+constexpr DicomTag kPadding = 0x00280120;
+constexpr DicomTag kPaddingEnd = 0x00280121;
 // Stored values: padding and its other end, smallest and largest of the image and of the series.
-constexpr DicomTag kStoredValues[] = {0x00280104, 0x00280105, 0x00280106, 0x00280107, 0x00280120, 0x00280121};
+constexpr DicomTag kStoredValues[] = {0x00280104, 0x00280105, 0x00280106, 0x00280107, kPadding, kPaddingEnd};
 
 void RemoveOverlayGroups(TDataset& header)
 {
@@ -29,6 +30,12 @@ void AppendValue(TDataset& header, DicomTag tag, const QString& value)
 {
     const QString earlier = header.GetString(tag);
     header.SetString(tag, earlier.isEmpty() ? value : earlier + '\\' + value);
+}
+
+// Always as many characters.
+QString FormatRatio(double ratio)
+{
+    return QString::number(ratio, 'f', 4).left(6);
 }
 
 // The line that leads from stored values to their meaning, for values that now are (stored - lowest) / scale.
@@ -90,21 +97,37 @@ void SetWhenPresent(TDataset& header, DicomTag tag, std::int64_t value)
         header.SetInt(tag, value);
 }
 
-void MarkAsLossy(TDataset& header, int quality, const QString& method)
+void MarkAsLossy(TDataset& header, const QString& method)
 {
     RemoveOverlayGroups(header); // some lie in the pixels' spare bits
     header.SetString(kLossyCompression, QStringLiteral("01"));
-    AppendValue(header, kLossyCompressionRatio, QString::number(quality));
+    AppendValue(header, kLossyCompressionRatio, FormatRatio(1));
     AppendValue(header, kLossyCompressionMethod, method);
     header.SetString(tag::SOPInstanceUID, NewDicomUID());
 }
 
-void MapStoredValues(TDataset& header, const PixelDescription& layout, int targetBits)
+void SetCompressionRatio(TDataset& header, double ratio)
 {
-    const std::int64_t lowest = MinSampleValue(layout.bitsStored, layout.isSigned);
-    const std::int64_t highest = MaxSampleValue(layout.bitsStored, layout.isSigned);
-    const std::int64_t targetHighest = MaxSampleValue(std::min(layout.bitsStored, targetBits), false);
-    if (lowest == 0 && highest == targetHighest)
+    const QString ratios = header.GetString(kLossyCompressionRatio);
+    header.SetString(
+        kLossyCompressionRatio, ratios.first(ratios.lastIndexOf(u'\\') + 1) + FormatRatio(ratio));
+}
+
+void RemoveUnusedPadding(TDataset& header, const SampleMapping& usedRange)
+{
+    if (!header.HasValue(kPadding))
+        return;
+    const std::int64_t value = header.GetInt(kPadding);
+    const auto [first, last] = std::minmax({value, header.GetInt(kPaddingEnd, value)});
+    if (last >= usedRange.lowest && first <= usedRange.highest)
+        return;
+    header.Remove(kPadding);
+    header.Remove(kPaddingEnd);
+}
+
+void MapStoredValues(TDataset& header, const PixelDescription& layout, const SampleMapping& mapping)
+{
+    if (mapping.lowest == 0 && mapping.highest == mapping.targetHighest)
         return;
     if (header.GetSequence(kModalityLut))
         throw EAbort(QStringLiteral(
@@ -112,16 +135,14 @@ void MapStoredValues(TDataset& header, const PixelDescription& layout, int targe
 
     for (const DicomTag tag : kStoredValues)
         if (header.HasValue(tag))
-            header.Put(TElement::CreateFromInteger(tag,
-                RescaleSampleValue(layout.bitsStored, header.GetInt(tag), layout.isSigned, targetBits),
-                VR::US));
-    const ValueMapping mapping{static_cast<double>(lowest),
-        static_cast<double>(highest - lowest) / static_cast<double>(targetHighest)};
+            header.Put(
+                TElement::CreateFromInteger(tag, RescaleSampleValue(mapping, header.GetInt(tag)), VR::US));
     if (layout.samplesPerPixel != 1)
         return;
-    const bool isApplied = mapping.ApplyToItems(header);
+    const ValueMapping values{static_cast<double>(mapping.lowest), mapping.Step()};
+    const bool isApplied = values.ApplyToItems(header);
     if (!isApplied || header.HasValue(tag::RescaleSlope))
-        mapping.Apply(header);
+        values.Apply(header);
 }
 
 void ExpandIcons(TDataset& dataset, const QString& transferSyntax)

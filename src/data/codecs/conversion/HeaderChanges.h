@@ -1,6 +1,7 @@
 // What changes in the header of an image when its frames are written in another way.
 #pragma once
 
+#include "data/codecs/conversion/SampleRange.h"
 #include "foundation/dicom/Dataset.h"
 #include "interfaces/PixelDescription.h"
 
@@ -8,11 +9,16 @@
 void SetWhenPresent(TDataset& header, DicomTag tag, std::int64_t value);
 
 // The image becomes a new one that tells what happened to it.
-void MarkAsLossy(TDataset& header, int quality, const QString& method);
+void MarkAsLossy(TDataset& header, const QString& method);
+// How much smaller the frames of such an image became. The header keeps its length, so that it can be written
+// again when the frames are there.
+void SetCompressionRatio(TDataset& header, double ratio);
 
-// Keeps the meaning of stored values when their range is mapped to the one that lossy JPEG holds. Raises
-// EAbort when that can't be told.
-void MapStoredValues(TDataset& header, const PixelDescription& layout, int targetBits);
+// A padding value that no pixel has would become one that some have.
+void RemoveUnusedPadding(TDataset& header, const SampleMapping& usedRange);
+
+// Keeps the meaning of stored values that are mapped to others. Raises EAbort when that can't be told.
+void MapStoredValues(TDataset& header, const PixelDescription& layout, const SampleMapping& mapping);
 
 // Icons may be compressed like the image itself. They become plain pixels, which every syntax allows.
 void ExpandIcons(TDataset& dataset, const QString& transferSyntax);

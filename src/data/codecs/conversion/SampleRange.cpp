@@ -4,6 +4,7 @@
 #include "interfaces/Geometry.h"
 
 #include <algorithm>
+#include <limits>
 #include <vector>
 
 namespace {
@@ -48,18 +49,50 @@ std::int64_t MaxSampleValue(int bits, bool isSigned)
     return isSigned ? (std::int64_t{1} << (bits - 1)) - 2 : (std::int64_t{1} << bits) - 1;
 }
 
-int RescaleSampleValue(int bits, std::int64_t value, bool isSigned, int targetBits)
+SampleMapping MapDeclaredRange(int bits, bool isSigned, int targetBits)
 {
-    const double lowest = static_cast<double>(MinSampleValue(bits, isSigned));
-    const double highest = static_cast<double>(MaxSampleValue(bits, isSigned));
-    const double target = static_cast<double>(MaxSampleValue(std::min(bits, targetBits), false));
-    return RoundHalfEven(std::clamp(target * (value - lowest) / (highest - lowest), 0.0, target));
+    return {MinSampleValue(bits, isSigned), MaxSampleValue(bits, isSigned),
+        MaxSampleValue(std::min(bits, targetBits), false)};
 }
 
-void ReduceFrameBits(std::span<std::uint8_t> frame, const PixelDescription& layout, int targetBits)
+SampleMapping MapUsedRange(int lowest, int highest, int targetBits)
 {
-    MapFrame(frame, layout, targetBits <= 8,
-        [&](int value) { return RescaleSampleValue(layout.bitsStored, value, layout.isSigned, targetBits); });
+    const std::int64_t steps = std::max(highest - lowest, 1);
+    return {lowest, lowest + steps, std::min(steps, MaxSampleValue(targetBits, false))};
+}
+
+int RescaleSampleValue(const SampleMapping& mapping, std::int64_t value)
+{
+    const auto target = static_cast<double>(mapping.targetHighest);
+    const auto range = static_cast<double>(mapping.highest - mapping.lowest);
+    return RoundHalfEven(
+        std::clamp(target * static_cast<double>(value - mapping.lowest) / range, 0.0, target));
+}
+
+std::pair<int, int> FindUsedValues(std::span<std::uint8_t> frame, const PixelDescription& layout)
+{
+    const SampleBits bits(layout);
+    std::vector<std::uint8_t> isUsed(0x10000);
+    const auto mark = [&]<class Word>(Word) {
+        const auto* words = reinterpret_cast<const Word*>(frame.data());
+        for (std::size_t i = 0; i < frame.size() / sizeof(Word); ++i)
+            isUsed[words[i]] = true;
+    };
+    layout.BytesPerSample() == 1 ? mark(std::uint8_t()) : mark(std::uint16_t());
+
+    std::pair range(std::numeric_limits<int>::max(), std::numeric_limits<int>::min());
+    for (std::size_t word = 0; word < isUsed.size(); ++word)
+        if (isUsed[word]) {
+            const int value = bits.Value(static_cast<int>(word));
+            range = {std::min(range.first, value), std::max(range.second, value)};
+        }
+    return range;
+}
+
+void ReduceFrameBits(std::span<std::uint8_t> frame, const PixelDescription& layout,
+    const SampleMapping& mapping, int targetBits)
+{
+    MapFrame(frame, layout, targetBits <= 8, [&](int value) { return RescaleSampleValue(mapping, value); });
 }
 
 void CleanSamples(std::span<std::uint8_t> frame, const PixelDescription& layout)

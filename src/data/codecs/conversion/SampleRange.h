@@ -5,16 +5,36 @@
 
 #include <cstdint>
 #include <span>
+#include <utility>
 
 // The ends of the range that is mapped. The outermost signed values are left out.
 std::int64_t MinSampleValue(int bits, bool isSigned);
 std::int64_t MaxSampleValue(int bits, bool isSigned);
 
-// A value of so many bits in the range of the target. Halves go to the even neighbour.
-int RescaleSampleValue(int bits, std::int64_t value, bool isSigned, int targetBits);
+// The values from lowest to highest become those from 0 to targetHighest.
+struct SampleMapping
+{
+    std::int64_t lowest = 0;
+    std::int64_t highest = 0;
+    std::int64_t targetHighest = 0;
+
+    double Step() const { return static_cast<double>(highest - lowest) / static_cast<double>(targetHighest); }
+};
+
+// Of all values that can be stored in so many bits.
+SampleMapping MapDeclaredRange(int bits, bool isSigned, int targetBits);
+// Of the values in use, which keep their steps when the target holds as many.
+SampleMapping MapUsedRange(int lowest, int highest, int targetBits);
+
+// Halves go to the even neighbour.
+int RescaleSampleValue(const SampleMapping& mapping, std::int64_t value);
+
+// The lowest and the highest value of a frame.
+std::pair<int, int> FindUsedValues(std::span<std::uint8_t> frame, const PixelDescription& layout);
 
 // Rewrites the samples in place. Up to 8 target bits they take one byte each and fill the front of the frame.
-void ReduceFrameBits(std::span<std::uint8_t> frame, const PixelDescription& layout, int targetBits);
+void ReduceFrameBits(std::span<std::uint8_t> frame, const PixelDescription& layout,
+    const SampleMapping& mapping, int targetBits);
 
 // The values of all samples in the lowest bits of their words, without what other programs keep above.
 void CleanSamples(std::span<std::uint8_t> frame, const PixelDescription& layout);

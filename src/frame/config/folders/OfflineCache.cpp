@@ -6,6 +6,7 @@
 #include "interfaces/ImageNames.h"
 
 #include <QCoreApplication>
+#include <QCryptographicHash>
 #include <QDirIterator>
 #include <QSaveFile>
 #include <QTimer>
@@ -14,34 +15,75 @@
 
 namespace {
 
+using FileClock = std::filesystem::file_time_type::clock;
+
 constexpr qint64 kSpaceToLeave = 200 * 1024 * 1024; // bytes
 constexpr std::chrono::minutes kCleaningInterval(10);
+constexpr std::chrono::hours kDay(24);
 
 QString CacheFolder()
 {
     return GetApplication()->GetOfflineCacheDir();
 }
 
-// Without a way through local time, which costs more than the look at the file.
-bool ExpiresBefore(const QString& copy, std::filesystem::file_time_type time)
+std::filesystem::path SystemPath(const QString& path)
 {
-    std::error_code error;
-    const auto expires = std::filesystem::last_write_time(QFile::encodeName(copy).toStdString(), error);
-    return error || expires <= time;
+    return QFile::encodeName(path).toStdString();
 }
 
-bool CopyFile(const QString& from, const QString& to, const QDateTime& time)
+// Tells a file from what it was before.
+struct FileState
 {
-    QFile source(from);
-    QSaveFile target(to);
-    if (!source.open(QFile::ReadOnly) || !target.open(QFile::WriteOnly))
-        return false;
-    while (!source.atEnd()) {
-        const QByteArray part = source.read(1 << 20);
-        if (part.isEmpty() || target.write(part) != part.size())
-            return false;
+    std::uintmax_t size;
+    FileClock::time_point time;
+
+    QString Text() const
+    {
+        return QStringLiteral("%1-%2").arg(size).arg(qint64(time.time_since_epoch().count()));
     }
-    return target.flush() && target.setFileTime(time, QFile::FileModificationTime) && target.commit();
+};
+
+// Nothing when the file can't be reached. Without a way through local time, which costs more than the look at
+// the file.
+std::optional<FileState> StateOf(const QString& file)
+{
+    const std::filesystem::path path = SystemPath(file);
+    std::error_code noSize;
+    std::error_code noTime;
+    const FileState state{file_size(path, noSize), last_write_time(path, noTime)};
+    return noSize || noTime ? std::nullopt : std::optional(state);
+}
+
+bool IsValid(const QString& copy)
+{
+    const auto state = StateOf(copy);
+    return state && state->time > FileClock::now();
+}
+
+// Holds the copies of all states of a file. Settings write paths in any case and with backslashes; how the
+// folder really writes itself is unknown while it can't be reached.
+QString FolderOfCopies(const QString& fileName)
+{
+    const QFileInfo file(fileName);
+    const QString source = QDir::cleanPath(file.path().replace(u'\\', u'/')).toLower();
+    const QByteArray place = QCryptographicHash::hash(source.toUtf8(), QCryptographicHash::Sha1);
+    return CacheFolder() + QString::fromLatin1(place.first(10).toHex()) + u'/' + file.fileName() + u'/';
+}
+
+QString CopyOf(const QString& fileName, const FileState& state)
+{
+    return FolderOfCopies(fileName) + state.Text() + u'/' + QFileInfo(fileName).fileName();
+}
+
+// Where routing rules put an image.
+QString RoutedCopy(const QString& name)
+{
+    return CacheFolder() + ImageSubFolder(name) + name;
+}
+
+bool IsRouted(const QString& copy, const QString& folder)
+{
+    return QDir(folder).relativeFilePath(copy).indexOf(u'/') == 1;
 }
 
 }
@@ -49,29 +91,72 @@ bool CopyFile(const QString& from, const QString& to, const QDateTime& time)
 QString TOfflineCache::AddFile(const QString& fileName, int days)
 {
     const std::optional<Copy> copy = Plan(fileName, days);
-    return copy && CopyFile(copy->source, copy->target, copy->expires) ? copy->target : QString();
+    return copy && Make(*copy) ? copy->target : QString();
 }
 
 void TOfflineCache::AddLater(const QString& fileName)
 {
     if (const std::optional<Copy> copy = Plan(fileName, 0))
-        m_worker.Enqueue([copy] { CopyFile(copy->source, copy->target, copy->expires); });
+        m_worker.Enqueue([copy] { Make(*copy); });
 }
 
-std::optional<TOfflineCache::Copy> TOfflineCache::Plan(const QString& fileName, int days)
+QString TOfflineCache::FindCopy(const QString& fileName)
+{
+    const QString name = QFileInfo(fileName).fileName();
+    const auto source = IsImageFileName(name) ? StateOf(fileName) : std::nullopt;
+    if (!source)
+        return {};
+    if (const QString copy = CopyOf(fileName, *source); IsValid(copy))
+        return copy;
+    const auto routed = StateOf(RoutedCopy(name));
+    return routed && routed->size == source->size && routed->time >= source->time ? RoutedCopy(name)
+                                                                                  : QString();
+}
+
+QStringList TOfflineCache::FindCopiesOfMissing(const QString& fileName)
 {
     const QString name = QFileInfo(fileName).fileName();
     if (!IsImageFileName(name))
         return {};
-    const QString folder = CacheFolder() + ImageSubFolder(name);
-    const QString target = folder + name;
-    if (QFile::exists(target) && !IsExpired(target))
+    const QDir folder(FolderOfCopies(fileName));
+    QStringList copies;
+    for (const QString& state : folder.entryList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Time))
+        if (const QString copy = folder.filePath(state + u'/' + name); IsValid(copy))
+            copies << copy;
+    if (StateOf(RoutedCopy(name)))
+        copies << RoutedCopy(name);
+    return copies;
+}
+
+std::optional<TOfflineCache::Copy> TOfflineCache::Plan(const QString& fileName, int days)
+{
+    const auto source = IsImageFileName(QFileInfo(fileName).fileName()) ? StateOf(fileName) : std::nullopt;
+    if (!source)
         return {};
-    if (!QDir().mkpath(folder) || !HasSpace(folder))
+    const QString target = CopyOf(fileName, *source);
+    if (IsValid(target) || !QDir().mkpath(CacheFolder()) || !HasSpace(CacheFolder()))
         return {};
     StartTimer();
     const int life = days > 0 ? days : GetPaths().MaxCacheFileAgeDays;
     return Copy{fileName, target, QDateTime::currentDateTimeUtc().addDays(life)};
+}
+
+// What changes meanwhile is no copy of the state that the target is named after.
+bool TOfflineCache::Make(const Copy& copy)
+{
+    QDir().mkpath(QFileInfo(copy.target).path());
+    QFile source(copy.source);
+    QSaveFile target(copy.target);
+    if (!source.open(QFile::ReadOnly) || !target.open(QFile::WriteOnly))
+        return false;
+    while (!source.atEnd()) {
+        const QByteArray part = source.read(1 << 20);
+        if (part.isEmpty() || target.write(part) != part.size())
+            return false;
+    }
+    const auto state = StateOf(copy.source);
+    return state && CopyOf(copy.source, *state) == copy.target && target.flush()
+        && target.setFileTime(copy.expires, QFile::FileModificationTime) && target.commit();
 }
 
 // Asked for every image, but the system only a few times a second.
@@ -82,25 +167,25 @@ bool TOfflineCache::HasSpace(const QString& folder)
     if (now - m_spaceChecked > std::chrono::milliseconds(200)) {
         m_spaceChecked = now;
         std::error_code unknown; // counts as enough: a copy that doesn't fit is dropped anyway
-        m_hasSpace = std::filesystem::space(QFile::encodeName(folder).toStdString(), unknown).available
-            >= kSpaceToLeave;
+        m_hasSpace = std::filesystem::space(SystemPath(folder), unknown).available >= kSpaceToLeave;
     }
     return m_hasSpace;
 }
 
-bool TOfflineCache::IsExpired(const QString& copy)
+void TOfflineCache::RemoveExpired(const QString& folder, int days)
 {
-    return ExpiresBefore(copy, std::filesystem::file_time_type::clock::now());
-}
-
-void TOfflineCache::RemoveExpired(const QString& folder)
-{
-    const auto dayAgo = std::filesystem::file_time_type::clock::now() - std::chrono::hours(24);
+    const auto now = FileClock::now();
     QDirIterator files(folder, QDir::Files, QDirIterator::Subdirectories);
     while (files.hasNext()) {
-        files.next();
-        if (IsImageFileName(files.fileName()) && ExpiresBefore(files.filePath(), dayAgo))
-            QFile::remove(files.filePath());
+        const QString path = files.next();
+        const auto state = IsImageFileName(files.fileName()) ? StateOf(path) : std::nullopt;
+        const int life = IsRouted(path, folder) ? days : 0; // other copies bear their last day
+        if (!state || now - state->time < kDay * (life + 1))
+            continue;
+        QFile::remove(path);
+        // The folders of a copy go with it. The first that holds another stays.
+        for (QString parent = QFileInfo(path).path(); parent.size() > folder.size() && QDir().rmdir(parent);)
+            parent = QFileInfo(parent).path();
     }
 }
 
@@ -109,8 +194,11 @@ void TOfflineCache::StartTimer()
     std::call_once(m_timerStarted, [this] {
         RunInMainThread([this] {
             auto* timer = new QTimer(qApp);
-            QObject::connect(timer, &QTimer::timeout, qApp,
-                [this] { m_worker.Enqueue([folder = CacheFolder()] { RemoveExpired(folder); }); });
+            QObject::connect(timer, &QTimer::timeout, qApp, [this] {
+                m_worker.Enqueue([folder = CacheFolder(), days = GetPaths().MaxCacheFileAgeDays.Get()] {
+                    RemoveExpired(folder, days);
+                });
+            });
             timer->start(kCleaningInterval);
         });
     });

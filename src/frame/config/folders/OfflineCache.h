@@ -5,7 +5,11 @@
 #include <QDateTime>
 
 // Keeps copies of images from shares and removable media, so that they can be seen when the medium is gone.
-// The time stamp of a copy is the day on which it expires.
+// Images of several databases have the same name: a copy lies in a folder that stands for the folder and the
+// state of its source. Its time stamp is the day on which it expires.
+//
+// Routing rules put images there too, as OfflineCache/4/5/I0412345.001. Their time stamp is the day on which
+// they came.
 class TOfflineCache
 {
 public:
@@ -15,10 +19,14 @@ public:
     // The same in the background.
     void AddLater(const QString& fileName);
 
-    static bool IsExpired(const QString& copy);
+    // The copy of a file as it is now; empty when there is none.
+    static QString FindCopy(const QString& fileName);
+    // The copies of a file that can't be reached, the newest first.
+    static QStringList FindCopiesOfMissing(const QString& fileName);
+
     // Deletes the copies below a folder that expired a day ago: an open study may still read from younger
-    // ones.
-    static void RemoveExpired(const QString& folder);
+    // ones. Those of routing rules expire after so many days.
+    static void RemoveExpired(const QString& folder, int days);
 
     // Ends the background work. Part of shut-down.
     void Stop();
@@ -31,6 +39,7 @@ private:
         QDateTime expires;
     };
 
+    static bool Make(const Copy& copy);
     std::optional<Copy> Plan(const QString& fileName, int days);
     bool HasSpace(const QString& folder);
     void StartTimer();

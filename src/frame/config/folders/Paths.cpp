@@ -1,5 +1,6 @@
 #include "frame/config/folders/Paths.h"
 
+#include "foundation/dicom/DicomObject.h"
 #include "foundation/services/PluginServices.h"
 #include "frame/config/ConfigLists.h"
 #include "frame/config/folders/OfflineCache.h"
@@ -9,6 +10,7 @@
 #include "platform/DataFolder.h"
 #include "platform/Drive.h"
 
+#include <QBuffer>
 #include <QFileInfo>
 
 namespace {
@@ -54,6 +56,79 @@ QString FirstDigitsFolder(const QString& fileName)
     return digits.left(1) + u'/' + digits.mid(1, 1) + u'/';
 }
 
+// A path where a file may lie, and that of its thumbnail.
+struct Candidate
+{
+    QString image;
+    QString smallPic;
+};
+
+std::vector<Candidate> CandidatesIn(const QString& folder, const QString& fileName, const QString& smallRoot)
+{
+    const QString root = folder.contains(u'\\') ? ResolvePath(folder) : folder;
+    const QString name = fileName.contains(u'.') ? fileName : fileName + QStringLiteral(".001");
+    if (!IsImageFileName(fileName))
+        return {{root + name, root}};
+
+    const QString smallName = CompanionFileName(name, Companion::Thumbnail);
+    const QString newer = ImageSubFolder(fileName);
+    const QString oldest = FirstDigitsFolder(fileName);
+    return {{root + newer + name, smallRoot + newer + smallName}, {root + name, root + smallName},
+        {root + oldest + name, smallRoot + oldest + smallName}};
+}
+
+// An image tells at its start which one it is, so that a film on a share isn't read for it.
+bool HoldsImage(const QString& path, const QString& sopInstanceUID)
+{
+    if (sopInstanceUID.isEmpty())
+        return true;
+    QFile file(path);
+    if (!file.open(QFile::ReadOnly))
+        return false;
+    QByteArray start = file.read(16 * 1024);
+    QBuffer buffer(&start);
+    buffer.open(QBuffer::ReadOnly);
+    TDicomObject image;
+    try {
+        image.LoadFromStream(buffer);
+    } catch (const Exception&) {
+        return false;
+    }
+    return image.Data().GetString(tag::SOPInstanceUID) == sopInstanceUID;
+}
+
+struct Place
+{
+    TSearchPath path;
+    bool isOwn = false; // the picture folder of the database
+
+    // Copies are quicker. Only to be asked of a place that answers.
+    bool IsSlow() const { return isOwn ? IsRemote(path.GetPath()) : IsTransient(path.GetPath()); }
+};
+
+// In the order of the search.
+std::vector<Place> PlacesOf(const QString& pictures, const std::vector<TSearchPath>& searchPaths)
+{
+    std::vector<Place> places = {{{pictures, true, Qt::red, QStringLiteral("PicDir")}, true}};
+    for (const TOnlineArchive& archive : OnlineArchiveConfig().Archives.Get())
+        places.push_back({{archive.path, true, QColor(128, 0, 128), archive.name}});
+    for (const TSearchPath& path : searchPaths)
+        places.push_back({path});
+    return places;
+}
+
+// What to read for a file: itself, or its copy. Empty when it isn't there or holds another image.
+QString Choose(const Place& place, const QString& image, const QString& sopInstanceUID, bool withCache)
+{
+    if (!IsFile(image))
+        return {};
+    if (withCache && place.IsSlow())
+        if (const QString copy = TOfflineCache::FindCopy(image);
+            !copy.isEmpty() && HoldsImage(copy, sopInstanceUID))
+            return copy;
+    return place.isOwn || HoldsImage(image, sopInstanceUID) ? image : QString();
+}
+
 }
 
 TPaths::TPaths()
@@ -73,75 +148,43 @@ void TPaths::Complete(IDataReader&, IDataWriter&)
     OnlineArchiveConfig().EnsureLoaded();
 }
 
-std::shared_ptr<IFullPath> TPaths::Resolve(const TSearchPath& searchPath, const QString& fileName)
+std::shared_ptr<IFullPath> TPaths::FindFullPath(const ImageFile& file, bool useCache) const
 {
-    if (fileName.isEmpty())
+    if (file.name.isEmpty())
         throw Exception(QStringLiteral("Filename is Empty."));
-
-    const QString root =
-        searchPath.GetPath().contains(u'\\') ? ResolvePath(searchPath.GetPath()) : searchPath.GetPath();
-    const QString name = fileName.contains(u'.') ? fileName : fileName + QStringLiteral(".001");
-    const auto found = [&](const QString& image, const QString& smallPic) {
-        return std::make_shared<TFullPath>(
-            fileName, image, smallPic, std::make_shared<TSearchPath>(searchPath));
-    };
-
-    if (!IsImageFileName(fileName)) {
-        if (IsFile(root + name))
-            return found(root + name, root);
-        return std::make_shared<TFullPath>(fileName);
-    }
-
-    const QString smallRoot = GetApplication()->GetSmallPicDir();
-    const QString smallName = u'S' + name.mid(1);
-    const std::pair<QString, QString> places[] = {
-        {ImageSubFolder(fileName), smallRoot},
-        {{}, root},
-        {FirstDigitsFolder(fileName), smallRoot},
-    };
-    for (const auto& [folder, smallFolder] : places)
-        if (IsFile(root + folder + name))
-            return found(root + folder + name, smallFolder + folder + smallName);
-    return std::make_shared<TFullPath>(fileName);
-}
-
-std::shared_ptr<IFullPath> TPaths::FindFullPath(const QString& fileName, bool useCache) const
-{
-    enum class Kind
-    {
-        Own,
-        Cache,
-        User
-    };
-    struct Place
-    {
-        Kind kind;
-        TSearchPath path;
-    };
     const auto application = GetApplication();
-    const QString pictures = application->GetPicDir();
+    const QString pictures = file.pictures.isEmpty() ? application->GetPicDir() : file.pictures;
+    const QString smallPics = file.smallPics.isEmpty() ? application->GetSmallPicDir() : file.smallPics;
+    const TSearchPath cache(
+        application->GetOfflineCacheDir(), false, Qt::red, QStringLiteral("OfflineCache"));
+    const bool withCache = useCache && UseOfflinecache;
+    const std::vector<Place> places = PlacesOf(pictures, SearchPaths);
 
-    std::vector<Place> places = {{Kind::Own, {pictures, true, Qt::red, QStringLiteral("PicDir")}}};
-    for (const TOnlineArchive& archive : OnlineArchiveConfig().Archives.Get())
-        places.push_back({Kind::Own, {archive.path, true, QColor(128, 0, 128), archive.name}});
-    // A copy is quicker than a share, and slower than a folder of this computer.
-    if (useCache && UseOfflinecache)
-        places.insert(IsRemote(pictures) ? places.begin() : places.end(),
-            {Kind::Cache,
-                {application->GetOfflineCacheDir(), false, Qt::red, QStringLiteral("OfflineCache")}});
-    for (const TSearchPath& path : SearchPaths.Get())
-        places.push_back({Kind::User, path});
+    const auto answer = [&](const Candidate& candidate, const QString& image, const TSearchPath& place) {
+        return std::make_shared<TFullPath>(
+            file.name, image, candidate.smallPic, std::make_shared<TSearchPath>(place));
+    };
+    for (const Place& place : places)
+        for (const Candidate& candidate : CandidatesIn(place.path.GetPath(), file.name, smallPics)) {
+            const QString image = Choose(place, candidate.image, file.sopInstanceUID, withCache);
+            if (image.isEmpty())
+                continue;
+            if (image != candidate.image)
+                return answer(candidate, image, cache);
+            if (!place.path.GetFlag() && UseOfflinecache && place.IsSlow())
+                GetOfflineCache().AddLater(image);
+            return answer(candidate, image, place.path);
+        }
 
-    for (const auto& [kind, path] : places) {
-        auto found = Resolve(path, fileName);
-        if (!found->IsResolved()
-            || (kind == Kind::Cache && TOfflineCache::IsExpired(found->GetFullImagePath())))
-            continue;
-        if (kind == Kind::User && UseOfflinecache && IsTransient(path.GetPath()))
-            GetOfflineCache().AddLater(found->GetFullImagePath());
-        return found;
-    }
-    return std::make_shared<TFullPath>(fileName);
+    const auto nothing = std::make_shared<TFullPath>(file.name);
+    if (!withCache)
+        return nothing;
+    for (const Place& place : places) // the share or medium is gone
+        for (const Candidate& candidate : CandidatesIn(place.path.GetPath(), file.name, smallPics))
+            for (const QString& copy : TOfflineCache::FindCopiesOfMissing(candidate.image))
+                if (HoldsImage(copy, file.sopInstanceUID))
+                    return answer(candidate, copy, cache);
+    return nothing;
 }
 
 TPaths& GetPaths()

@@ -3,6 +3,17 @@
 #include "frame/config/ConfigBase.h"
 #include "frame/config/folders/SearchPath.h"
 
+// A file as a row of an image database names it. All databases use the same names, so a file that lies
+// elsewhere than in the database's own folder is only taken when it holds the image of the row.
+struct ImageFile
+{
+    QString name;
+    QString sopInstanceUID = {}; // empty: no row names the file, and any image will do
+    // Folders of the database, with a slash at the end; empty: of the current one
+    QString pictures = {};
+    QString smallPics = {};
+};
+
 // The folders in which image files are looked for.
 class TPaths : public TConfigBase
 {
@@ -15,12 +26,10 @@ public:
     ConfigValue<int> MaxCacheFileAgeDays{this, "SearchPaths", "MaxCacheFileAgeDays", 1,
         {.flags = NotWritten, .limit = [](int days) { return std::max(days, 1); }}};
 
-    // Looks in the picture folder, the online archives, the offline cache and the search paths, and stops at
-    // the first hit. From any thread. Without a hit the answer holds only the name.
-    std::shared_ptr<IFullPath> FindFullPath(const QString& fileName, bool useCache) const;
-
-    // Looks in one of them.
-    static std::shared_ptr<IFullPath> Resolve(const TSearchPath& searchPath, const QString& fileName);
+    // Looks in the picture folder, the online archives and the search paths, and stops at the first hit. The
+    // offline cache stands in for what lies on a share or a medium. From any thread. Without a hit the answer
+    // holds only the name.
+    std::shared_ptr<IFullPath> FindFullPath(const ImageFile& file, bool useCache) const;
 
 protected:
     void Complete(IDataReader& reader, IDataWriter& writer) override;

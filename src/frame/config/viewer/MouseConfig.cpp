@@ -1,8 +1,5 @@
 #include "frame/config/viewer/MouseConfig.h"
 
-#include "foundation/services/PluginServices.h"
-#include "interfaces/Filter.h"
-#include "interfaces/FilterEventHandler.h"
 #include "platform/DataFolder.h"
 
 namespace {
@@ -11,14 +8,12 @@ struct ToolRow
 {
     MouseTool tool;
     const char* name; // in the file
-    std::string_view filterID;
-    bool mode;
 };
 const ToolRow kTools[] = {
-    {MouseTool::WindowLevel, "WINDOWLEVEL", filterid::WindowLevel, false},
-    {MouseTool::Zoom, "ZOOM", filterid::Transformation, true},
-    {MouseTool::Pan, "PAN", filterid::Transformation, false},
-    {MouseTool::Cursor3D, "3D-CURSOR", filterid::Transformation, true},
+    {MouseTool::WindowLevel, "WINDOWLEVEL"},
+    {MouseTool::Zoom, "ZOOM"},
+    {MouseTool::Pan, "PAN"},
+    {MouseTool::Cursor3D, "3D-CURSOR"},
 };
 
 const ToolRow& RowOf(MouseTool tool)
@@ -31,7 +26,6 @@ const ToolRow& RowOf(MouseTool tool)
 TMouseConfig::TMouseConfig()
     : TConfigBase(kGlobalDataIni)
 {
-    BindButtons();
 }
 
 // An unknown name leaves the button as it is.
@@ -52,22 +46,6 @@ ConfigRules<MouseTool> TMouseConfig::ToolNames(bool isLeft)
             },
         .write = [](IDataWriter& file, const QString& key,
                      MouseTool tool) { file.WriteString(key, QLatin1String(RowOf(tool).name)); }};
-}
-
-void TMouseConfig::AfterNotify(const QString&)
-{
-    BindButtons();
-}
-
-void TMouseConfig::BindButtons() const
-{
-    const auto handler = FindService<IFilterEventHandler>();
-    if (!handler)
-        return;
-    const std::pair<Qt::MouseButton, MouseTool> buttons[] = {
-        {Qt::LeftButton, Left}, {Qt::RightButton, Right}, {Qt::MiddleButton, Middle}};
-    for (const auto& [button, tool] : buttons)
-        handler->BindMouseButton(RowOf(tool).filterID, RowOf(tool).mode, button, Qt::NoModifier);
 }
 
 TMouseConfig& MouseConfig()

@@ -10,7 +10,7 @@ enum class MouseTool
     Cursor3D = 4 // of the middle and the right button only
 };
 
-// What the mouse buttons do on an image. A change is in force at once.
+// What the mouse buttons do on an image, from the next press on.
 class TMouseConfig : public TConfigBase
 {
 public:
@@ -21,12 +21,8 @@ public:
         this, "MouseConfiguration", "Middle", MouseTool::WindowLevel, ToolNames(false)};
     ConfigValue<MouseTool> Right{this, "MouseConfiguration", "Right", MouseTool::Zoom, ToolNames(false)};
 
-protected:
-    void AfterNotify(const QString& key) override;
-
 private:
     static ConfigRules<MouseTool> ToolNames(bool isLeft);
-    void BindButtons() const;
 };
 
 TMouseConfig& MouseConfig();

@@ -1,4 +1,5 @@
-#include "filters/StandardFilters.h"
+// The filters that every view needs, for tests and benchmarks of rooms that don't see all of them.
+#pragma once
 
 #include "filters/NullFilter.h"
 #include "filters/RawFetchFilter.h"
@@ -7,11 +8,9 @@
 #include "filters/windowlevel/WindowLevelFilter.h"
 #include "foundation/services/PluginServices.h"
 
-void RegisterStandardFilters(TPluginServices& services)
+inline void RegisterStandardFilters(TPluginServices& services)
 {
     services.Register(std::make_shared<TFilterList>());
-
-    // The order is that in which the filters of one stage run, and their number in every view's settings.
     services.Register<IFilter>(std::make_shared<TRawFetchFilter>());
     services.Register<IFilter>(std::make_shared<TLTransformationFilter>());
     services.Register<IFilter>(std::make_shared<TWindowLevelFilter>());

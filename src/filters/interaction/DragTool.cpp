@@ -1,0 +1,47 @@
+#include "filters/interaction/DragTool.h"
+
+void DragTool::MouseDown(IViewPort& viewPort, const MouseInput& input)
+{
+    Finish();
+    if (viewPort.GetViewItem())
+        m_drag = Drag{input.position, PointerWrap(viewPort, input.position)};
+}
+
+void DragTool::MouseMove(IViewPort& viewPort, const MouseInput& input)
+{
+    if (Follow(viewPort, input) && m_wrapsPointer)
+        m_drag->wrapped += m_drag->wrap.Move(viewPort, input.position);
+}
+
+void DragTool::MouseUp(IViewPort& viewPort, const MouseInput& input)
+{
+    Follow(viewPort, input);
+    Finish();
+}
+
+bool DragTool::Follow(IViewPort& viewPort, const MouseInput& input)
+{
+    if (!m_drag)
+        return false;
+    if (!m_drag->hasBegun) {
+        const QPoint moved = input.position - m_drag->pressed;
+        if (std::hypot(moved.x(), moved.y()) <= kClickDistance)
+            return false;
+        if (!Begin({viewPort, viewPort.GetViewItem(), m_drag->pressed, input.modifiers})) {
+            m_drag.reset();
+            return false;
+        }
+        m_drag->hasBegun = true;
+        m_cursor.Show(viewPort, MakeToolCursor(m_toolCursor));
+    }
+    Move(input.position - m_drag->wrapped);
+    return true;
+}
+
+void DragTool::Finish()
+{
+    const auto drag = std::exchange(m_drag, std::nullopt);
+    m_cursor.Restore();
+    if (drag && drag->hasBegun)
+        End();
+}

@@ -1,0 +1,208 @@
+#include "filters/interaction/FilterAdapter.h"
+
+#include "filters/framework/FilterList.h"
+#include "frame/services/ServiceAccessors.h"
+
+#include <ranges>
+
+namespace {
+
+// Several keys together are as good as none.
+Qt::KeyboardModifier KeyOf(Qt::KeyboardModifiers modifiers)
+{
+    const auto keys = modifiers & (Qt::ShiftModifier | Qt::AltModifier | Qt::ControlModifier);
+    for (const auto key : {Qt::ShiftModifier, Qt::AltModifier, Qt::ControlModifier})
+        if (keys == key)
+            return key;
+    return Qt::NoModifier;
+}
+
+MouseTool ToolOf(Qt::MouseButton button)
+{
+    const TMouseConfig& config = MouseConfig();
+    return button == Qt::LeftButton ? config.Left : button == Qt::RightButton ? config.Right : config.Middle;
+}
+
+bool Draws(const IFilter& filter)
+{
+    return filter.GetCategoryID() == filtercategory::Overlays
+        || filter.GetCategoryID() == filtercategory::Annotations;
+}
+
+}
+
+void TFilterAdapter::Initialize()
+{
+    if (const auto gui = FindService<IGUIManager>())
+        m_subscription = gui->AddObserver(this);
+}
+
+void TFilterAdapter::Finalize()
+{
+    LoseCapture();
+    SetFilter(nullptr);
+    m_subscription.End();
+    m_tools.clear();
+    m_bindings.clear();
+}
+
+void TFilterAdapter::SetFilter(const std::shared_ptr<IFilter>& filter)
+{
+    if (filter == m_filter)
+        return;
+    LoseCapture();
+    if (const auto former = std::exchange(m_filter, filter))
+        former->SetActive(false);
+    if (filter)
+        filter->SetActive(true);
+}
+
+void TFilterAdapter::AddTool(MouseTool tool, std::shared_ptr<IUserEvents> handler)
+{
+    m_tools[tool] = std::move(handler);
+}
+
+void TFilterAdapter::Bind(
+    std::shared_ptr<IUserEvents> handler, Qt::MouseButton button, Qt::KeyboardModifier key)
+{
+    std::erase_if(m_bindings, [&](const Binding& b) { return b.button == button && b.key == key; });
+    m_bindings.push_back({button, key, std::move(handler)});
+}
+
+// The picked tool first, then what lies on top.
+std::shared_ptr<IUserEvents> TFilterAdapter::FindDrawing(IViewPort& viewPort, const MouseInput& input) const
+{
+    if (m_filter && m_filter->IsApplicable(viewPort, input))
+        return Supports<IUserEvents>(m_filter);
+    const auto list = FindService<TFilterList>();
+    if (!list)
+        return nullptr;
+    for (const auto& filter : list->Filters() | std::views::reverse)
+        if (filter != m_filter && Draws(*filter) && filter->GetEnabled()
+            && filter->IsApplicable(viewPort, input))
+            return Supports<IUserEvents>(filter);
+    return nullptr;
+}
+
+std::shared_ptr<IUserEvents> TFilterAdapter::FindButtonTool(const MouseInput& input) const
+{
+    const Qt::KeyboardModifier key = KeyOf(input.modifiers);
+    for (const Binding& binding : m_bindings)
+        if (binding.button == input.button && binding.key == key)
+            return binding.handler;
+    const bool isPlain = key == Qt::NoModifier
+        && (input.button == Qt::LeftButton || input.button == Qt::RightButton
+            || input.button == Qt::MiddleButton);
+    const auto tool = isPlain ? m_tools.find(ToolOf(input.button)) : m_tools.end();
+    return tool == m_tools.end() ? nullptr : tool->second;
+}
+
+void TFilterAdapter::MouseDown(IViewPort& sender, const MouseInput& input)
+{
+    const auto view = sender.GetViewItem();
+    if (m_capture || !view)
+        return;
+    auto handler = FindDrawing(sender, input);
+    if (!handler)
+        handler = FindButtonTool(input);
+    m_capture = Capture{handler, input.button, view};
+    if (handler)
+        handler->MouseDown(sender, input);
+}
+
+void TFilterAdapter::MouseMove(IViewPort& sender, const MouseInput& input)
+{
+    if (m_capture && !input.buttons.testFlag(m_capture->button))
+        LoseCapture(); // a message may take the release
+    if (!sender.GetViewItem())
+        return;
+    const auto handler = m_capture ? m_capture->handler : FindDrawing(sender, input);
+    if (handler)
+        handler->MouseMove(sender, input);
+}
+
+void TFilterAdapter::MouseUp(IViewPort& sender, const MouseInput& input)
+{
+    if (!m_capture || input.button != m_capture->button)
+        return;
+    const auto capture = std::exchange(m_capture, std::nullopt);
+    if (capture->handler)
+        capture->handler->MouseUp(sender, input);
+}
+
+void TFilterAdapter::LoseCapture()
+{
+    const auto capture = std::exchange(m_capture, std::nullopt);
+    if (capture && capture->handler)
+        capture->handler->MouseLost();
+}
+
+// Another image came into the tile, or the tile went.
+void TFilterAdapter::ActiveViewPortChanged(IViewPort*, IViewPort* newViewPort)
+{
+    const auto view = newViewPort ? newViewPort->GetViewItem() : nullptr;
+    if (m_capture && m_capture->view.lock() != view)
+        LoseCapture();
+}
+
+template <auto Event, class... Arguments> void TFilterAdapter::ToPickedTool(Arguments&... arguments)
+{
+    if (const auto tool = Supports<IUserEvents>(m_filter))
+        (tool.get()->*Event)(arguments...);
+}
+
+void TFilterAdapter::MouseEnter(IViewPort& sender)
+{
+    ToPickedTool<&IUserEvents::MouseEnter>(sender);
+}
+
+void TFilterAdapter::MouseLeave(IViewPort& sender)
+{
+    ToPickedTool<&IUserEvents::MouseLeave>(sender);
+}
+
+void TFilterAdapter::Enter(IViewPort& sender)
+{
+    ToPickedTool<&IUserEvents::Enter>(sender);
+}
+
+void TFilterAdapter::Exit(IViewPort& sender)
+{
+    LoseCapture();
+    ToPickedTool<&IUserEvents::Exit>(sender);
+}
+
+void TFilterAdapter::MouseWheelDown(IViewPort& sender, const MouseInput& input, bool& handled)
+{
+    ToPickedTool<&IUserEvents::MouseWheelDown>(sender, input, handled);
+}
+
+void TFilterAdapter::MouseWheelUp(IViewPort& sender, const MouseInput& input, bool& handled)
+{
+    ToPickedTool<&IUserEvents::MouseWheelUp>(sender, input, handled);
+}
+
+void TFilterAdapter::Click(IViewPort& sender, const MouseInput& input)
+{
+    ToPickedTool<&IUserEvents::Click>(sender, input);
+}
+
+void TFilterAdapter::DblClick(IViewPort& sender, const MouseInput& input)
+{
+    ToPickedTool<&IUserEvents::DblClick>(sender, input);
+}
+
+void TFilterAdapter::KeyDown(IViewPort& sender, QKeyEvent& event)
+{
+    ToPickedTool<&IUserEvents::KeyDown>(sender, event);
+}
+
+void TFilterAdapter::KeyUp(IViewPort& sender, QKeyEvent& event)
+{
+    ToPickedTool<&IUserEvents::KeyUp>(sender, event);
+}
+
+void TFilterAdapter::Resize(IViewPort& sender)
+{
+    ToPickedTool<&IUserEvents::Resize>(sender);
+}

@@ -1,0 +1,74 @@
+// Leads the input on images to the tools.
+#pragma once
+
+#include "frame/config/viewer/MouseConfig.h"
+#include "interfaces/Filter.h"
+#include "interfaces/GUIManager.h"
+#include "interfaces/ViewItem.h"
+
+// Hears the input of all viewports. A press goes to the tool that the user picked, else to a drawing that has
+// a handle under the pointer, else to what the settings give the mouse button. Whoever takes it keeps the
+// mouse until that button goes up. Main thread only.
+class TFilterAdapter : public IRegisteredInterface, public IUserEvents, private IGUIListener
+{
+public:
+    static constexpr char IID[] = "{B9B35C4F-B10C-4B26-9AE9-28015C46639B}";
+
+    QString GetServiceName() const override { return QStringLiteral("Filter Adapter"); }
+    void Initialize() override;
+    void Finalize() override;
+
+    // The picked tool; it also gets wheel, keys, clicks and whatever else happens on an image. Null: none.
+    void SetFilter(const std::shared_ptr<IFilter>& filter);
+    std::shared_ptr<IFilter> GetFilter() const { return m_filter; }
+
+    // What TMouseConfig can give a button.
+    void AddTool(MouseTool tool, std::shared_ptr<IUserEvents> handler);
+    // For a button pressed together with one of Shift, Alt and Ctrl. Takes the place of a former binding.
+    void Bind(std::shared_ptr<IUserEvents> handler, Qt::MouseButton button, Qt::KeyboardModifier key);
+
+    void MouseEnter(IViewPort& sender) override;
+    void MouseLeave(IViewPort& sender) override;
+    void Enter(IViewPort& sender) override;
+    void Exit(IViewPort& sender) override;
+    void MouseDown(IViewPort& sender, const MouseInput& input) override;
+    void MouseMove(IViewPort& sender, const MouseInput& input) override;
+    void MouseUp(IViewPort& sender, const MouseInput& input) override;
+    void MouseWheelDown(IViewPort& sender, const MouseInput& input, bool& handled) override;
+    void MouseWheelUp(IViewPort& sender, const MouseInput& input, bool& handled) override;
+    void Click(IViewPort& sender, const MouseInput& input) override;
+    void DblClick(IViewPort& sender, const MouseInput& input) override;
+    void KeyDown(IViewPort& sender, QKeyEvent& event) override;
+    void KeyUp(IViewPort& sender, QKeyEvent& event) override;
+    void Resize(IViewPort& sender) override;
+
+private:
+    struct Binding
+    {
+        Qt::MouseButton button;
+        Qt::KeyboardModifier key;
+        std::shared_ptr<IUserEvents> handler;
+    };
+    // Of the mouse, from a press on.
+    struct Capture
+    {
+        std::shared_ptr<IUserEvents> handler; // null: nobody took the press
+        Qt::MouseButton button;
+        std::weak_ptr<IViewItem> view;
+    };
+
+    QString GetListenerName() const override { return QStringLiteral("FilterAdapter"); }
+    bool FollowsUpdates() const override { return true; }
+    void ActiveViewPortChanged(IViewPort* oldViewPort, IViewPort* newViewPort) override;
+
+    std::shared_ptr<IUserEvents> FindDrawing(IViewPort& viewPort, const MouseInput& input) const;
+    std::shared_ptr<IUserEvents> FindButtonTool(const MouseInput& input) const;
+    void LoseCapture();
+    template <auto Event, class... Arguments> void ToPickedTool(Arguments&... arguments);
+
+    std::shared_ptr<IFilter> m_filter;
+    std::map<MouseTool, std::shared_ptr<IUserEvents>> m_tools;
+    std::vector<Binding> m_bindings;
+    std::optional<Capture> m_capture;
+    Subscription m_subscription;
+};

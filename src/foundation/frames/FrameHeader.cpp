@@ -1,0 +1,133 @@
+#include "foundation/frames/FrameHeader.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr DicomTag kPixelPaddingValue = 0x00280120;
+constexpr DicomTag kPixelPaddingRangeLimit = 0x00280121;
+constexpr DicomTag kSharedFunctionalGroups = 0x52009229;
+constexpr DicomTag kPerFrameFunctionalGroups = 0x52009230;
+
+// The groups are sequences of one item each. Makers add their own, which may hold anything.
+const TElement* FindInGroups(const TDataset& header, DicomTag groups, int index, DicomTag tag)
+{
+    const TSequence* items = header.GetSequence(groups);
+    if (!items || index >= items->GetCount())
+        return nullptr;
+    for (const auto& group : items->GetItem(index)) {
+        const TSequence* sequence = IsPrivate(group->GetTag()) ? nullptr : group->GetSequence();
+        if (sequence && sequence->GetCount() > 0 && sequence->GetItem(0).HasValue(tag))
+            return sequence->GetItem(0).Find(tag);
+    }
+    return nullptr;
+}
+
+// The values of one element, as far as they can be read.
+class FrameReader
+{
+public:
+    FrameReader(const TDataset& header, int frame)
+        : m_header(header)
+        , m_frame(frame)
+    {
+    }
+
+    std::optional<double> Float(DicomTag tag, int index = 0) const
+    {
+        const TElement* element = FindFrameElement(m_header, m_frame, tag);
+        return element ? element->AsFloat(index) : std::nullopt;
+    }
+    std::optional<Vector3> Vector(DicomTag tag, int first = 0) const
+    {
+        const auto x = Float(tag, first);
+        const auto y = Float(tag, first + 1);
+        const auto z = Float(tag, first + 2);
+        return x && y && z ? std::optional(Vector3{*x, *y, *z}) : std::nullopt;
+    }
+
+private:
+    const TDataset& m_header;
+    int m_frame;
+};
+
+// Pixel Spacing is corrected for magnification where the size of a pixel at the detector isn't.
+QSizeF ReadSpacing(const FrameReader& frame)
+{
+    for (const DicomTag tag : {tag::PixelSpacing, tag::ImagerPixelSpacing}) {
+        const double rows = frame.Float(tag, 0).value_or(0);
+        const double columns = frame.Float(tag, 1).value_or(0);
+        if (rows > 0 && columns > 0)
+            return {columns, rows};
+    }
+    return {0, 0};
+}
+
+std::optional<ImagePlane> ReadPlane(const FrameReader& frame)
+{
+    const auto position = frame.Vector(tag::ImagePositionPatient);
+    const auto row = frame.Vector(tag::ImageOrientationPatient, 0);
+    const auto column = frame.Vector(tag::ImageOrientationPatient, 3);
+    if (!position || !row || !column)
+        return {};
+    const ImagePlane plane{*position, row->Normalized(), column->Normalized()};
+    return plane.Normal().Length() > 0 ? std::optional(plane) : std::nullopt;
+}
+
+Rescale ReadRescale(const FrameReader& frame)
+{
+    Rescale rescale;
+    if (const auto slope = frame.Float(tag::RescaleSlope); slope && *slope != 0)
+        rescale.slope = *slope;
+    rescale.intercept = frame.Float(tag::RescaleIntercept).value_or(rescale.intercept);
+    return rescale;
+}
+
+std::optional<GreyWindow> ReadWindow(const FrameReader& frame)
+{
+    const auto width = frame.Float(tag::WindowWidth);
+    const auto centre = frame.Float(tag::WindowCenter);
+    return width && centre && *width > 0 ? std::optional(GreyWindow{*width, *centre}) : std::nullopt;
+}
+
+// One value, or all up to a limit. It may be written without the sign that the pixels have.
+std::optional<PixelRange> ReadPadding(const TDataset& header)
+{
+    if (!header.HasValue(kPixelPaddingValue))
+        return {};
+    const int bits = std::clamp(static_cast<int>(header.GetInt(tag::BitsStored, 16)), 1, 16);
+    const int half = header.GetInt(tag::PixelRepresentation) == 1 ? 1 << (bits - 1) : 0;
+    const auto toPixelValue = [&](std::int64_t value) {
+        return static_cast<int>((value + half) & ((1 << bits) - 1)) - half;
+    };
+    const std::int64_t value = header.GetInt(kPixelPaddingValue);
+    const auto [low, high] =
+        std::minmax({toPixelValue(value), toPixelValue(header.GetInt(kPixelPaddingRangeLimit, value))});
+    return PixelRange{low, high};
+}
+
+}
+
+const TElement* FindFrameElement(const TDataset& header, int frame, DicomTag tag)
+{
+    if (const TElement* own = FindInGroups(header, kPerFrameFunctionalGroups, frame, tag))
+        return own;
+    if (const TElement* shared = FindInGroups(header, kSharedFunctionalGroups, 0, tag))
+        return shared;
+    return header.HasValue(tag) ? header.Find(tag) : nullptr;
+}
+
+bool HasFrameGroups(const TDataset& header)
+{
+    return header.HasValue(kPerFrameFunctionalGroups);
+}
+
+FrameFacts ReadFrameFacts(const TDataset& header, int frame)
+{
+    const FrameReader reader(header, frame);
+    return {.pixelSpacing = ReadSpacing(reader),
+        .plane = ReadPlane(reader),
+        .rescale = ReadRescale(reader),
+        .window = ReadWindow(reader),
+        .padding = ReadPadding(header)};
+}

@@ -1,0 +1,15 @@
+// Reads what a header says of one frame.
+#pragma once
+
+#include "foundation/dicom/Dataset.h"
+#include "interfaces/FrameFacts.h"
+
+// The element that holds for a frame: of the frame's functional groups, else of those that all frames share,
+// else of the header itself. Null when none has a value.
+const TElement* FindFrameElement(const TDataset& header, int frame, DicomTag tag);
+
+// Frames of a header without groups of their own don't differ.
+bool HasFrameGroups(const TDataset& header);
+
+// A missing or useless value leaves what new facts have.
+FrameFacts ReadFrameFacts(const TDataset& header, int frame);

@@ -1,0 +1,45 @@
+// What the user can do in a viewer window, from a menu, a tool bar or by a key.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string_view>
+
+class ISeriesArea;
+class IViewerWindow;
+class IViewItem;
+
+// What must be there for a command to have an effect. Without it the command is greyed.
+enum class CommandNeeds
+{
+    Nothing,
+    Image,      // in the active tile
+    GreyImage,  // the same, with one value a pixel
+    Series,     // in the active series area
+    StoredStudy // the active image is in the image store
+};
+
+// Where a command was given, and what is active.
+struct CommandContext
+{
+    IViewerWindow& window;
+    ISeriesArea* area = nullptr;
+    std::shared_ptr<IViewItem> view = {};
+};
+
+// A row of a table. Tables lie in the room that their commands work on.
+struct Command
+{
+    std::string_view guid; // names it in stored layouts
+    const char* name;
+    const char* category;
+    int caption; // number of its text
+    int hint;
+    const char* icon;      // of the icon theme, or a resource
+    const char* keys = ""; // "Ctrl+O"; several stand with "; " between them
+    CommandNeeds needs = CommandNeeds::Nothing;
+    std::function<void(const CommandContext&)> run = {}; // none: greyed
+    // None: it has no check mark. Asked again after each change of the active view, its settings, or the
+    // configuration.
+    std::function<bool(const CommandContext&)> isChecked = {};
+};

@@ -1,0 +1,182 @@
+#include "frame/actions/PluginManager.h"
+
+#include "foundation/services/Guarded.h"
+#include "foundation/texts/Texts.h"
+#include "frame/config/ApplicationConfiguration.h"
+#include "frame/services/ServiceAccessors.h"
+#include "interfaces/DataItem.h"
+#include "interfaces/ViewItem.h"
+
+#include <QIcon>
+#include <QShortcutEvent>
+
+namespace {
+
+QString TextOf(int number)
+{
+    return Translated('#' + QString::number(number));
+}
+
+// What is active belongs to all windows; a command is given in one of them.
+CommandContext ContextIn(IViewerWindow& window)
+{
+    CommandContext context{window};
+    if (const auto gui = FindService<IGUIManager>()) {
+        context.area = gui->GetActiveSeriesArea();
+        context.view = gui->GetActiveViewItem();
+    }
+    return context;
+}
+
+bool Satisfies(const CommandContext& context, CommandNeeds needs)
+{
+    const auto image = context.view ? context.view->GetImageItem() : nullptr;
+    switch (needs) {
+    case CommandNeeds::Nothing:
+        return true;
+    case CommandNeeds::Image:
+        return image != nullptr;
+    case CommandNeeds::GreyImage:
+        return image && image->GetPixelDescription().samplesPerPixel == 1;
+    case CommandNeeds::Series:
+        return context.area && !context.area->IsEmpty();
+    case CommandNeeds::StoredStudy:
+        return image && image->GetLoaded();
+    }
+    return false;
+}
+
+bool WorksWhileTyping(const QKeySequence& keys)
+{
+    return keys[0].keyboardModifiers() & (Qt::ControlModifier | Qt::AltModifier);
+}
+
+// A command in one window.
+class TKorvuAction : public QAction
+{
+public:
+    TKorvuAction(const Command& command, IViewerWindow& window)
+        : QAction(window.GetWidget())
+        , m_command(command)
+        , m_window(window)
+    {
+        setObjectName(QLatin1String(command.name));
+        setText(TextOf(command.caption));
+        setToolTip(TextOf(command.hint));
+        setIcon(QIcon::fromTheme(QLatin1String(command.icon), QIcon(QLatin1String(command.icon))));
+        setShortcuts(QKeySequence::listFromString(QLatin1String(command.keys)));
+        setAutoRepeat(false);
+        setCheckable(command.isChecked != nullptr);
+        connect(this, &QAction::triggered, this, [this] { Run(); });
+        Update();
+    }
+
+    const Command& GetCommand() const { return m_command; }
+    const IViewerWindow& GetWindow() const { return m_window; }
+
+    void Update()
+    {
+        const CommandContext context = ContextIn(m_window);
+        setEnabled(m_command.run && Satisfies(context, m_command.needs));
+        if (m_command.isChecked)
+            setChecked(isEnabled() && m_command.isChecked(context));
+    }
+
+protected:
+    bool event(QEvent* event) override
+    {
+        const bool isKey =
+            event->type() == QEvent::Shortcut && !static_cast<QShortcutEvent*>(event)->isAmbiguous();
+        if (isKey && isEnabled())
+            AnnounceRun();
+        return QAction::event(event);
+    }
+
+private:
+    // A key gives no other sign of what it did. First, so that the command may say more.
+    void AnnounceRun()
+    {
+        constexpr int kOn = 50450;
+        constexpr int kOff = 50451;
+        const QString state = isCheckable() ? ' ' + TextOf(isChecked() ? kOff : kOn) : QString();
+        m_window.ShowStatusText(text() + state);
+    }
+
+    void Run()
+    {
+        Guarded([this] {
+            const QPointer<TKorvuAction> self(this); // the command may close the window
+            m_command.run(ContextIn(m_window));
+            if (self)
+                Update();
+        });
+    }
+
+    const Command& m_command;
+    IViewerWindow& m_window;
+};
+
+}
+
+void TPluginManager::Initialize()
+{
+    if (const auto gui = FindService<IGUIManager>())
+        m_subscriptions.push_back(gui->AddObserver(this));
+    for (TConfigBase* config : ApplicationConfiguration().GetConfigurations())
+        m_subscriptions.push_back(config->Attach(this));
+}
+
+void TPluginManager::Finalize()
+{
+    m_subscriptions.clear();
+}
+
+// Actions keep references to the rows.
+void TPluginManager::AddCommands(std::vector<Command> commands)
+{
+    if (!m_actions.empty())
+        throw Exception(QStringLiteral("Commands come before the first window."));
+    std::ranges::move(commands, std::back_inserter(m_commands));
+}
+
+void TPluginManager::AddPanels(std::vector<Panel> panels)
+{
+    std::ranges::move(panels, std::back_inserter(m_panels));
+}
+
+void TPluginManager::CreateActions(IViewerWindow& window, QWidget& images)
+{
+    std::erase_if(m_actions, [](const auto& action) { return !action; });
+    for (const Command& command : m_commands) {
+        auto* action = new TKorvuAction(command, window);
+        m_actions.push_back(action);
+        const QKeySequence keys = action->shortcut();
+        if (keys.isEmpty() || WorksWhileTyping(keys)) {
+            window.GetWidget()->addAction(action);
+        } else {
+            action->setShortcutContext(Qt::WidgetWithChildrenShortcut);
+            images.addAction(action);
+        }
+    }
+}
+
+QAction* TPluginManager::FindAction(const IViewerWindow& window, std::string_view guid) const
+{
+    for (const auto& action : m_actions)
+        if (auto* own = static_cast<TKorvuAction*>(action.get());
+            own && &own->GetWindow() == &window && own->GetCommand().guid == guid)
+            return own;
+    return nullptr;
+}
+
+void TPluginManager::UpdateActions()
+{
+    for (const auto& action : m_actions)
+        if (action)
+            static_cast<TKorvuAction*>(action.get())->Update();
+}
+
+std::shared_ptr<TPluginManager> GetPluginManager()
+{
+    return RequireService<TPluginManager>("PluginManager");
+}

@@ -1,0 +1,49 @@
+// The commands and panels of the viewer windows.
+#pragma once
+
+#include "frame/actions/Command.h"
+#include "frame/config/ConfigBase.h"
+#include "frame/panels/Panel.h"
+#include "interfaces/GUIManager.h"
+
+#include <QAction>
+#include <QPointer>
+
+// Start-up fills it with the tables of all rooms; after that it makes the actions of each window and keeps
+// them greyed and checked as they should be. Main thread only.
+class TPluginManager : public IRegisteredInterface, private IGUIListener, private IConfigChangeNotification
+{
+public:
+    static constexpr char IID[] = "{639482E8-0747-484E-BCDC-C7285AEA90C1}";
+
+    QString GetServiceName() const override { return QStringLiteral("PluginManager"); }
+    void Initialize() override;
+    void Finalize() override;
+
+    void AddCommands(std::vector<Command> commands);
+    void AddPanels(std::vector<Panel> panels);
+    const std::vector<Command>& GetCommands() const { return m_commands; }
+    const std::vector<Panel>& GetPanels() const { return m_panels; }
+
+    // One action a command, named as the command and owned by the window's widget. Keys without Ctrl or Alt
+    // work while the focus is in the widget of the images, so that typing elsewhere stays typing.
+    void CreateActions(IViewerWindow& window, QWidget& images);
+    // Null when there is none.
+    QAction* FindAction(const IViewerWindow& window, std::string_view guid) const;
+
+    // For changes of which no event tells.
+    void UpdateActions();
+
+private:
+    QString GetListenerName() const override { return GetServiceName(); }
+    void ActiveViewPortChanged(IViewPort*, IViewPort*) override { UpdateActions(); }
+    void ActiveSettingsChanged() override { UpdateActions(); }
+    void ConfigurationChanged(TConfigBase&, const QString&) override { UpdateActions(); }
+
+    std::vector<Command> m_commands;
+    std::vector<Panel> m_panels;
+    std::vector<QPointer<QAction>> m_actions; // of all windows
+    std::vector<Subscription> m_subscriptions;
+};
+
+std::shared_ptr<TPluginManager> GetPluginManager();

@@ -1,0 +1,22 @@
+// A tool window that docks beside the images.
+#pragma once
+
+#include <qnamespace.h>
+
+#include <functional>
+#include <string_view>
+
+class TExtForm;
+class QWidget;
+
+// A row of a table. Tables lie in the room that their panels work on.
+struct Panel
+{
+    std::string_view guid;
+    const char* name; // in stored layouts
+    int title;        // number of its text
+    const char* icon; // of the icon theme, or a resource
+    std::function<TExtForm*(QWidget* parent)> make;
+    Qt::DockWidgetArea place = Qt::RightDockWidgetArea; // in a new layout
+    Qt::DockWidgetAreas allowed = Qt::LeftDockWidgetArea | Qt::RightDockWidgetArea;
+};

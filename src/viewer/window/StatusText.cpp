@@ -1,0 +1,32 @@
+#include "viewer/window/StatusText.h"
+
+namespace {
+
+constexpr int kDuration = 750; // milliseconds
+constexpr int kDistanceFromEdge = 30;
+
+}
+
+TStatusText::TStatusText(QWidget* images)
+    : QLabel(images)
+{
+    setAttribute(Qt::WA_TransparentForMouseEvents);
+    setTextFormat(Qt::PlainText);
+    setStyleSheet(QStringLiteral("color: #E6E8EC; background: rgba(22, 24, 28, 190); border-radius: 6px;"
+                                 " padding: 4px 16px; font-size: 32px;"));
+    hide();
+    m_end.setSingleShot(true);
+    m_end.setInterval(kDuration);
+    connect(&m_end, &QTimer::timeout, this, &QWidget::hide);
+}
+
+void TStatusText::ShowText(const QString& text)
+{
+    setText(text);
+    adjustSize();
+    const QSize room = parentWidget()->size();
+    move((room.width() - width()) / 2, room.height() - height() - kDistanceFromEdge);
+    raise();
+    show();
+    m_end.start();
+}

@@ -1,0 +1,4 @@
+// The filters of all rooms, in their order.
+#pragma once
+
+void RegisterFilters();

@@ -1,0 +1,18 @@
+// Files that wait for their import, each in a folder of its own, since many have the same name. Those that
+// the program doesn't get to are there at its next start.
+#pragma once
+
+#include <QStringList>
+
+// Takes a file away from its place, so that its name is free, and answers its entry in the import folder.
+// Nothing is copied: a file on another drive waits beside its old place, or on a read-only one just there,
+// and the entry is a link to it. Empty when the folder can't be written.
+QString AddToImportFolder(const QString& file);
+
+// The entries in the order in which they came.
+QStringList EntriesOfImportFolder();
+
+// The file that an entry stands for.
+QString FileOfImportEntry(const QString& entry);
+// Removes what is left of an entry whose file went.
+void RemoveImportEntry(const QString& entry);

@@ -1,0 +1,106 @@
+#include "foundation/frames/FrameHeader.h"
+
+#include "support/TestHeader.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr DicomTag kShared = 0x52009229;
+constexpr DicomTag kPerFrame = 0x52009230;
+constexpr DicomTag kPixelMeasures = 0x00289110;
+constexpr DicomTag kValueTransformation = 0x00289145;
+constexpr DicomTag kFrameWindow = 0x00289132;
+
+}
+
+TEST(FrameHeader, OwnGroupsComeBeforeSharedOnesAndTheTop)
+{
+    const auto header =
+        MakeHeader({{tag::RescaleIntercept, "-5"}, {tag::WindowCenter, "1"}, {tag::WindowWidth, "2"}});
+    TDataset& shared = header->MakeSequence(kShared).Add();
+    shared.MakeSequence(kPixelMeasures).Add().SetString(tag::PixelSpacing, "0.5\\0.25");
+    shared.MakeSequence(kValueTransformation).Add().SetString(tag::RescaleSlope, "2");
+    header->MakeSequence(kPerFrame).Add();
+    TDataset& second = header->GetSequence(kPerFrame)->Add();
+    second.MakeSequence(kValueTransformation).Add().SetString(tag::RescaleSlope, "3");
+    TDataset& window = second.MakeSequence(kFrameWindow).Add();
+    window.SetString(tag::WindowCenter, "40");
+    window.SetString(tag::WindowWidth, "400.5");
+
+    const FrameFacts first = ReadFrameFacts(*header, 0);
+    EXPECT_EQ(first.pixelSpacing, QSizeF(0.25, 0.5));
+    EXPECT_EQ(first.rescale.ToUnits(10), 15);
+    EXPECT_EQ(first.window, (GreyWindow{2, 1}));
+    const FrameFacts last = ReadFrameFacts(*header, 1);
+    EXPECT_EQ(last.pixelSpacing, QSizeF(0.25, 0.5));
+    EXPECT_EQ(last.rescale.ToUnits(10), 25);
+    EXPECT_EQ(last.window, (GreyWindow{400.5, 40}));
+    EXPECT_EQ(ReadFrameFacts(*header, 2).rescale.ToUnits(10), 15) << "a frame without groups";
+}
+
+TEST(FrameHeader, SpacingIsThatInThePatientWhenKnown)
+{
+    struct Case
+    {
+        const char* inPatient;
+        const char* atDetector;
+        QSizeF spacing;
+    };
+    const Case kCases[] = {
+        {"0.1\\0.2", "0.15\\0.3", {0.2, 0.1}},
+        {"", "0.15\\0.3", {0.3, 0.15}},
+        {"0\\0", "0.15\\0.3", {0.3, 0.15}},
+        {"0.1", "", {0, 0}},
+    };
+    for (const Case& c : kCases) {
+        const auto header =
+            MakeHeader({{tag::PixelSpacing, c.inPatient}, {tag::ImagerPixelSpacing, c.atDetector}});
+        EXPECT_EQ(ReadFrameFacts(*header, 0).pixelSpacing, c.spacing) << c.inPatient << ' ' << c.atDetector;
+    }
+}
+
+TEST(FrameHeader, SlicesLieAlongTheirNormal)
+{
+    const auto oblique = MakeHeader(
+        {{tag::ImagePositionPatient, "10\\20\\30"}, {tag::ImageOrientationPatient, "2\\0\\0\\0\\0\\-3"}});
+    const auto plane = ReadFrameFacts(*oblique, 0).plane;
+    ASSERT_TRUE(plane);
+    EXPECT_EQ(plane->row, (Vector3{1, 0, 0}));
+    EXPECT_EQ(plane->column, (Vector3{0, 0, -1}));
+    EXPECT_DOUBLE_EQ(plane->SlicePosition(), 20);
+
+    const auto flat = MakeHeader(
+        {{tag::ImagePositionPatient, "10\\20\\30"}, {tag::ImageOrientationPatient, "0\\0\\0\\0\\5\\0"}});
+    const auto cut = MakeHeader(
+        {{tag::ImagePositionPatient, "10\\20"}, {tag::ImageOrientationPatient, "1\\0\\0\\0\\1\\0"}});
+    for (const TDataset* header : {flat.get(), cut.get()})
+        EXPECT_FALSE(ReadFrameFacts(*header, 0).plane);
+}
+
+TEST(FrameHeader, PaddingHasTheSignOfThePixels)
+{
+    struct Case
+    {
+        int isSigned;
+        int bitsStored;
+        int value;
+        int limit;
+        std::optional<PixelRange> padding;
+    };
+    const Case kCases[] = {
+        {1, 16, 0xF830, 0xF830, PixelRange{-2000, -2000}},
+        {0, 16, 0xF830, 0xF830, PixelRange{63536, 63536}},
+        {1, 16, 0xF830, 0xFC00, PixelRange{-2000, -1024}},
+        {0, 12, 4095, 4000, PixelRange{4000, 4095}},
+    };
+    for (const Case& c : kCases) {
+        TDataset header;
+        EXPECT_FALSE(ReadFrameFacts(header, 0).padding);
+        header.SetInt(tag::PixelRepresentation, c.isSigned);
+        header.SetInt(tag::BitsStored, c.bitsStored);
+        header.Put(TElement::CreateFromInteger(0x00280120, c.value, VR::US));
+        header.Put(TElement::CreateFromInteger(0x00280121, c.limit, VR::US));
+        EXPECT_EQ(ReadFrameFacts(header, 0).padding, c.padding) << c.value;
+    }
+}
