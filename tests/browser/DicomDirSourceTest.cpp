@@ -233,6 +233,10 @@ TEST(DicomDirSource, ListsDamagedDirectories)
     EXPECT_THROW(source.Find(TopRequest(vkPatientView), [&](const FoundRow&) { ++count; }, {}), EStreamError);
     EXPECT_GT(count, 0);
 
+    ASSERT_TRUE(file.open(QFile::WriteOnly) && file.write("This is no directory.") > 0);
+    file.close();
+    EXPECT_THROW(source.Find(TopRequest(vkPatientView), [](const FoundRow&) { }, {}), Exception);
+
     ASSERT_TRUE(file.remove());
     EXPECT_THROW(ListAll(disc.Folder(), vkPatientView), EInOutError);
 }

@@ -12,7 +12,8 @@ class FakeSource : public TDicomSource
 public:
     ~FakeSource() override { Release(); }
 
-    void Find(const FindRequest& request, const std::function<void(FoundRow)>& add, std::stop_token) override
+    FindResult Find(
+        const FindRequest& request, const std::function<void(FoundRow)>& add, std::stop_token) override
     {
         for (int i = 0; i < rowCount; ++i) {
             FoundRow row;
@@ -28,6 +29,7 @@ public:
         Wait();
         if (!problem.isEmpty())
             throw Exception(problem);
+        return findResult;
     }
     void Move(const MoveRequest& request, const std::function<void(const MoveCounts&)>& notify,
         std::stop_token) override
@@ -54,6 +56,7 @@ public:
     }
 
     int rowCount = 3;
+    FindResult findResult = FindResult::All;
     QString problem;
     MoveCounts counts;
     DeleteResult deleteResult = DeleteResult::Deleted;

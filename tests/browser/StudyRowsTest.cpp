@@ -63,6 +63,10 @@ TEST_F(StudyRows, TellsWhenRowsAreMissing)
     EXPECT_EQ(m_rows->GetFindState(), FindState::Done);
 
     m_source->rowCount = 2;
+    m_source->findResult = FindResult::MoreExist;
+    Query();
+    EXPECT_TRUE(m_rows->HasMoreRows());
+
     m_source->problem = "Association lost";
     Query();
     EXPECT_EQ(m_rows->GetTopRowCount(), 2);

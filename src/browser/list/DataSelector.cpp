@@ -155,10 +155,13 @@ void TDataSelector::MakeList()
         ShowLevelHeader(*HeaderOfDepth(m_rows->GetLayout().viewKind, 0));
         m_tree->horizontalScrollBar()->setValue(0);
     });
-    connect(m_rows, &TStudyRows::FindEnded, this, [this](const QModelIndex& row) {
-        if (m_rows->GetRow(row)->children.empty())
-            m_tree->collapse(row);
+    connect(m_rows, &TStudyRows::FindEnded, this, [this](const QModelIndex& index) {
+        const TQuerySet& row = *m_rows->GetRow(index);
+        if (row.children.empty())
+            m_tree->collapse(index);
         m_tree->doItemsLayout(); // it may have nothing to unfold
+        if (row.findState == FindState::Failed)
+            ShowNotice(row.problem);
     });
     connect(m_rows, &TStudyRows::Failed, this, &TDataSelector::ShowNotice);
     connect(m_rows, &TStudyRows::MoveStarted, this, &TDataSelector::MoveStarted);
@@ -400,8 +403,12 @@ void TDataSelector::UpdateState()
         m_blink.start();
 
     const FindState state = m_rows->GetFindState();
+    QStringList notices(m_lastProblem);
     if (state == FindState::Failed && count > 0)
-        ShowNotice(Translated(QStringLiteral("#50517")).arg(m_rows->GetProblem()));
+        notices.prepend(Translated(QStringLiteral("#50517")).arg(m_rows->GetProblem()));
+    notices.removeAll(QString());
+    m_notice->setText(notices.join(u'\n'));
+    m_notice->setVisible(!notices.isEmpty());
     QString message;
     if (count == 0 && state == FindState::Running)
         message = Translated(QStringLiteral("#50515")).arg(m_caption->text());
@@ -424,8 +431,8 @@ void TDataSelector::Blink()
 
 void TDataSelector::ShowNotice(const QString& text)
 {
-    m_notice->setText(text);
-    m_notice->setVisible(!text.isEmpty());
+    m_lastProblem = text;
+    UpdateState();
 }
 
 void TDataSelector::SelectionChanged()

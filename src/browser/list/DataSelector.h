@@ -107,6 +107,7 @@ private:
     THeaderCtrl* m_header;
     QLabel* m_message; // in place of rows
 
+    QString m_lastProblem;
     TQueryItems m_remembered; // what names the top row that was selected last
     bool m_selectsAfterQuery = true;
     QPointer<QWidget> m_focusAtQuery; // who had the keyboard then

@@ -168,28 +168,9 @@ void TStudyRows::Find(TQuerySet& row, FindRequest request)
 
     // Only the main thread ever makes the weak pointer a strong one: while it can, this list is there too.
     const std::weak_ptr<Search> weak = search;
-    const int limit = request.depth == 0 ? m_source->GetRowLimit() : std::numeric_limits<int>::max();
-    const auto find = [this, weak, limit, source = m_source, answers = search->answers,
+    const auto find = [this, weak, source = m_source, answers = search->answers,
                           request = std::move(request)](std::stop_token stop) {
-        std::stop_source enough;
-        const std::stop_callback passOn(stop, [&] { enough.request_stop(); });
-        int count = 0;
-        const auto add = [&](FoundRow found) {
-            const std::lock_guard lock(answers->mutex);
-            if (++count > limit) {
-                answers->isCut = true;
-                enough.request_stop();
-            } else {
-                answers->rows.push_back(std::move(found));
-            }
-        };
-        QString problem;
-        try {
-            source->Find(request, add, enough.get_token());
-        } catch (const std::exception& error) {
-            if (!enough.stop_requested())
-                problem = TextOf(error).isEmpty() ? QStringLiteral("#50508") : TextOf(error);
-        }
+        const QString problem = RunFind(*source, request, *answers, stop);
         RunInMainThread([this, weak, problem] {
             if (const auto ended = weak.lock())
                 EndFind(ended, problem);
@@ -202,6 +183,34 @@ void TStudyRows::Find(TQuerySet& row, FindRequest request)
     } catch (const std::system_error& error) { // there are too many threads
         EndFind(search, TextOf(error));
     }
+}
+
+// In the thread of a search. Answers what went wrong.
+QString TStudyRows::RunFind(
+    TDicomSource& source, const FindRequest& request, Answers& answers, const std::stop_token& stop)
+{
+    std::stop_source enough;
+    const std::stop_callback passOn(stop, [&] { enough.request_stop(); });
+    const int limit = request.depth == 0 ? source.GetRowLimit() : std::numeric_limits<int>::max();
+    int count = 0;
+    const auto add = [&](FoundRow found) {
+        const std::lock_guard lock(answers.mutex);
+        if (++count > limit) {
+            answers.isCut = true;
+            enough.request_stop();
+        } else {
+            answers.rows.push_back(std::move(found));
+        }
+    };
+    try {
+        const FindResult result = source.Find(request, add, enough.get_token());
+        const std::lock_guard lock(answers.mutex);
+        answers.isCut |= result == FindResult::MoreExist;
+    } catch (const std::exception& error) {
+        if (!enough.stop_requested())
+            return TextOf(error).isEmpty() ? QStringLiteral("#50508") : TextOf(error);
+    }
+    return {};
 }
 
 void TStudyRows::TakeAnswers(Search& search)
@@ -391,36 +400,7 @@ bool TStudyRows::Move(const std::vector<Choice>& rows, MoveTarget target, const 
     const std::weak_ptr<Retrieve> weak = retrieve;
     const auto move = [this, weak, source = m_source, progress = retrieve->progress,
                           requests = std::move(requests)](std::stop_token stop) {
-        bool isChanged = false;
-        for (std::size_t i = 0; i < requests.size(); ++i) {
-            const auto tell = [&](auto change) {
-                const std::lock_guard lock(progress->mutex);
-                change(progress->rows[i]);
-            };
-            TMoveState state = msFinished;
-            QString problem;
-            try {
-                if (!stop.stop_requested() && !isChanged)
-                    source->Move(
-                        requests[i],
-                        [&](const MoveCounts& counts) {
-                            tell([&](Progress::Row& row) { row.counts = counts; });
-                        },
-                        stop);
-            } catch (const EMoveCancelled&) {
-                state = msCancelled;
-            } catch (const std::exception& error) {
-                isChanged |= dynamic_cast<const ESourceChanged*>(&error) != nullptr;
-                state = msFailure;
-                problem = TextOf(error);
-            }
-            if (stop.stop_requested())
-                state = msCancelled;
-            tell([&](Progress::Row& row) {
-                row.state = state;
-                row.problem = problem;
-            });
-        }
+        const bool isChanged = RunMoves(*source, requests, *progress, stop);
         RunInMainThread([this, weak, isChanged] {
             if (const auto ended = weak.lock())
                 EndMove(ended, isChanged);
@@ -433,6 +413,37 @@ bool TStudyRows::Move(const std::vector<Choice>& rows, MoveTarget target, const 
         EndMove(retrieve, false);
     }
     return true;
+}
+
+// In the thread of a retrieve. True when the source holds something else than is listed: then nothing more is
+// retrieved.
+bool TStudyRows::RunMoves(TDicomSource& source, const std::vector<MoveRequest>& requests, Progress& progress,
+    const std::stop_token& stop)
+{
+    bool isChanged = false;
+    for (std::size_t i = 0; i < requests.size(); ++i) {
+        Progress::Row& row = progress.rows[i];
+        const auto notify = [&](const MoveCounts& counts) {
+            const std::lock_guard lock(progress.mutex);
+            row.counts = counts;
+        };
+        TMoveState state = msFinished;
+        QString problem;
+        try {
+            if (!stop.stop_requested() && !isChanged)
+                source.Move(requests[i], notify, stop);
+        } catch (const EMoveCancelled&) {
+            state = msCancelled;
+        } catch (const std::exception& error) {
+            isChanged |= dynamic_cast<const ESourceChanged*>(&error) != nullptr;
+            state = msFailure;
+            problem = TextOf(error);
+        }
+        const std::lock_guard lock(progress.mutex);
+        row.state = stop.stop_requested() ? msCancelled : state;
+        row.problem = problem;
+    }
+    return isChanged;
 }
 
 void TStudyRows::UpdateMoved(const Retrieve& retrieve)

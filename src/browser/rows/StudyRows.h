@@ -91,6 +91,8 @@ private:
     struct Retrieve;
 
     void Find(TQuerySet& row, FindRequest request);
+    static QString RunFind(
+        TDicomSource& source, const FindRequest& request, Answers& answers, const std::stop_token& stop);
     void TakeAnswers(Search& search);
     void EndFind(const std::shared_ptr<Search>& search, const QString& problem);
     void Insert(TQuerySet& parent, std::vector<std::unique_ptr<TQuerySet>> rows);
@@ -101,6 +103,8 @@ private:
     void Forget(const TQuerySet& below);
 
     MoveRequest MakeRequest(const Choice& choice) const;
+    static bool RunMoves(TDicomSource& source, const std::vector<MoveRequest>& requests, Progress& progress,
+        const std::stop_token& stop);
     void UpdateMoved(const Retrieve& retrieve);
     void EndMove(const std::shared_ptr<Retrieve>& retrieve, bool isChanged);
     void DeliverNews();

@@ -4,6 +4,7 @@
 #include "browser/sources/MediumFiles.h"
 #include "browser/sources/RowText.h"
 #include "data/container/LoadActions.h"
+#include "data/items/DicomDirectory.h"
 #include "foundation/services/Messages.h"
 #include "foundation/services/PluginServices.h"
 #include "foundation/texts/Texts.h"
@@ -157,18 +158,20 @@ TDicomDirSource::DirectoryPtr TDicomDirSource::Refresh()
     DicomReadOptions options;
     options.loadPixelData = true; // the icons
     directory->object.LoadFromStream(buffer, options);
+    if (!IsDicomDirectory(directory->object.Data()))
+        throw EStreamError(Translated(QStringLiteral("#50511")).arg(m_folder));
     directory->tree = std::make_unique<TDicomDirTree>(directory->object.Data());
     const std::lock_guard lock(m_mutex);
     m_directory = directory;
     return directory;
 }
 
-void TDicomDirSource::Find(
+FindResult TDicomDirSource::Find(
     const FindRequest& request, const std::function<void(FoundRow)>& add, std::stop_token stop)
 {
     const DirectoryPtr directory = request.depth == 0 ? Refresh() : GetDirectory();
     if (!directory)
-        return;
+        return FindResult::All;
     const TDicomDirTree& tree = *directory->tree;
 
     std::vector<int> nodes;
@@ -187,7 +190,7 @@ void TDicomDirSource::Find(
 
     for (const int node : nodes) {
         if (stop.stop_requested())
-            return;
+            return FindResult::All;
         FoundRow row = MakeRow(tree, node, request);
         if (request.depth == 0) {
             const auto pictures = std::make_shared<TJPEGList>();
@@ -198,6 +201,7 @@ void TDicomDirSource::Find(
     }
     if (request.depth == 0 && !directory->object.IsComplete())
         throw EStreamError(Translated(QStringLiteral("#50511")).arg(m_folder));
+    return FindResult::All;
 }
 
 QStringList TDicomDirSource::CollectFiles(const TDicomDirTree& tree, const MoveRequest& request) const

@@ -11,12 +11,12 @@
 class TDicomDirSource : public TDicomSource
 {
 public:
-    // The folder that holds the file DICOMDIR, or the file itself. The disc may come later. Sorted by instance number the images are loaded so, else in
-    // the order of the directory.
+    // The folder that holds the file DICOMDIR, or the file itself. The disc may come later. Sorted by
+    // instance number the images are loaded so, else in the order of the directory.
     explicit TDicomDirSource(const QString& folder, bool doFileSorting = false);
 
     int GetRowLimit() const override;
-    void Find(
+    FindResult Find(
         const FindRequest& request, const std::function<void(FoundRow)>& add, std::stop_token stop) override;
     // Hands the files to the data loader. When another disc was put in, raises ESourceChanged and loads
     // nothing.

@@ -47,6 +47,12 @@ struct FoundRow
     std::shared_ptr<const TJPEGList> thumbnails = {};
 };
 
+enum class FindResult
+{
+    All,
+    MoreExist // the source has left out rows
+};
+
 // What becomes of the images of a retrieve.
 enum class MoveTarget
 {
@@ -105,7 +111,7 @@ public:
     // How many top rows a search may bring; of more, the user is told that there are more.
     virtual int GetRowLimit() const { return 500; }
 
-    virtual void Find(
+    virtual FindResult Find(
         const FindRequest& request, const std::function<void(FoundRow)>& add, std::stop_token stop) = 0;
     // Notify may be called as often as there is news.
     virtual void Move(const MoveRequest& request, const std::function<void(const MoveCounts&)>& notify,

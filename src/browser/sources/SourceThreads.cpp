@@ -24,7 +24,8 @@ TSourceThreads::~TSourceThreads()
     for (std::stop_source call : calls)
         call.request_stop();
     lock.lock();
-    m_running->changed.wait_for(lock, std::chrono::seconds(1), [&] { return m_running->calls.empty(); });
+    m_running->changed.wait_for(
+        lock, std::chrono::milliseconds(500), [&] { return m_running->calls.empty(); });
 }
 
 std::stop_source TSourceThreads::Start(const QString& name, std::function<void(std::stop_token)> call)

@@ -12,8 +12,8 @@ class TSourceThreads
 {
 public:
     TSourceThreads();
-    // Asks all calls to stop and gives them a second. Those that hang are left behind: a call must not refer
-    // to anything that it doesn't keep alive itself.
+    // Asks all calls to stop and gives them half a second. Those that hang are left behind: a call must not
+    // refer to anything that it doesn't keep alive itself.
     ~TSourceThreads();
     TSourceThreads(const TSourceThreads&) = delete;
     TSourceThreads& operator=(const TSourceThreads&) = delete;
