@@ -66,13 +66,13 @@ TImageReceiver::~TImageReceiver()
 void TImageReceiver::Start()
 {
     DicomserviceConfig().EnsureLoaded();
-    DicomserviceConfig().Attach(this);
+    m_configuration = DicomserviceConfig().Attach(this);
     ApplySettings();
 }
 
 void TImageReceiver::Stop()
 {
-    DicomserviceConfig().Detach(this);
+    m_configuration.End();
     m_settingsChanged.stop();
     m_receiver.Stop();
 }

@@ -29,6 +29,7 @@ private:
     StoreStatus Store(const ReceivedImage& image) const;
 
     const Notice m_onReceived;
+    Subscription m_configuration;
     QTimer m_settingsChanged; // several settings change at once
     TStorageReceiver m_receiver;
 };

@@ -24,7 +24,7 @@ public:
     void ImageReceived(QStringList fields);
 
     // What comes before Start waits for it: nothing opens before the user has logged in. What comes after
-    // Stop is dropped.
+    // Stop is dropped, but for files for import, which wait for the next start.
     void TakeRequest(InstanceRequest request, const QStringList& values);
 
     // Begins to work for other programs.

@@ -1,5 +1,6 @@
 #include "workstation/StartUp.h"
 
+#include "browser/RegisterBrowser.h"
 #include "data/buffers/BufferAllocator.h"
 #include "data/buffers/FilmFrames.h"
 #include "data/codecs/CodecFactories.h"
@@ -112,6 +113,7 @@ void RegisterFactories()
     Services().Register<IViewFactory>(std::make_shared<TDicomViewFactory>());
     RegisterFilters();
     RegisterFilterTools();
+    RegisterBrowser();
     Services().Register(std::make_shared<TViewRefresher>());
 }
 
