@@ -29,6 +29,16 @@ QLabel* MakeTextLabel(QWidget* parent)
     return label;
 }
 
+// Columns have come that nobody asked for when the rows were searched.
+bool NeedsOtherValues(const BrowserLayout& before, const BrowserLayout& now)
+{
+    for (std::size_t i = 0; i < now.headers.size(); ++i)
+        for (const TTagItem& column : now.headers[i])
+            if (std::ranges::find(before.headers[i], column.tag, &TTagItem::tag) == before.headers[i].end())
+                return true;
+    return before.viewKind != now.viewKind;
+}
+
 TQueryItems NamesOf(const TQuerySet& top)
 {
     TQueryItems names;
@@ -272,17 +282,20 @@ void TDataSelector::ShowEditorButton(bool isShown)
 void TDataSelector::ShowHeaderEditor()
 {
     const BrowserLayout before = m_rows->GetLayout();
+    const bool hasRows = m_rows->GetTopRowCount() > 0;
     THeaderEditor editor(m_caption->text(), before, m_designed, m_currentHeader, this);
     connect(&editor, &THeaderEditor::Changed, this, [&] {
         m_currentHeader = editor.GetHeader();
         ApplyLayout(editor.GetLayout());
     });
     const THeaderIndex header = m_currentHeader;
-    if (editor.exec() != QDialog::Accepted)
-        ApplyLayout(before);
-    else if (m_rows->GetLayout() != before)
+    const bool isAccepted = editor.exec() == QDialog::Accepted;
+    m_currentHeader = header;
+    ApplyLayout(isAccepted ? editor.GetLayout() : before);
+    if (m_rows->GetLayout() != before)
         StoreLayout();
-    ShowLevelHeader(header);
+    if (hasRows && NeedsOtherValues(before, m_rows->GetLayout()))
+        m_rows->Repeat();
 }
 
 bool TDataSelector::eventFilter(QObject* watched, QEvent* event)

@@ -5,6 +5,7 @@
 
 #include <QCheckBox>
 #include <QComboBox>
+#include <QCompleter>
 #include <QDialogButtonBox>
 #include <QFormLayout>
 #include <QGroupBox>
@@ -136,6 +137,7 @@ QWidget* THeaderEditor::MakeProperties()
     m_description->setEditable(true);
     m_description->setInsertPolicy(QComboBox::NoInsert);
     m_description->setMaxVisibleItems(12);
+    m_description->completer()->setCompletionMode(QCompleter::PopupCompletion); // the text stays as typed
     m_group = new QLineEdit;
     m_element = new QLineEdit;
     m_vr = new QComboBox;
