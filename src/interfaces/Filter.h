@@ -53,13 +53,23 @@ template <class Setting, class Change> void EditSetting(Setting& setting, IViewI
     setting.Changed(view);
 }
 
-// Gives a changed setting to every view of the scope that the user chose (patient, study, series or
-// instance), the given view included.
+// The views that a change of one view reaches.
+enum class ViewScope : std::uint8_t
+{
+    Instance = 0,
+    Patient = 2,
+    Study = 3,
+    Series = 4
+};
+
+// Gives a changed setting to every view of the scope, the given view included. Main thread only.
 class IScopeService : public IRegisteredInterface
 {
 public:
     static constexpr char IID[] = "{E101E549-9D75-4C7C-8204-AA5D6D8443D0}";
 
+    virtual ViewScope GetScope() const = 0;
+    virtual void SetScope(ViewScope scope) = 0;
     virtual void ApplyToScope(IViewItem& view, const std::shared_ptr<IFilterSetting>& setting) = 0;
 };
 

@@ -5,6 +5,7 @@
 #include "data/buffers/FilmFrames.h"
 #include "data/codecs/CodecFactories.h"
 #include "data/container/DataContainer.h"
+#include "data/container/ScopeService.h"
 #include "data/items/DicomDataFactory.h"
 #include "database/store/ImageStore.h"
 #include "filters/RegisterFilters.h"
@@ -27,6 +28,7 @@
 #include "frame/users/LoginDialog.h"
 #include "frame/users/UserAccounts.h"
 #include "platform/DataFolder.h"
+#include "viewer/grid/SeriesPlacement.h"
 #include "viewer/views/DicomViewFactory.h"
 #include "viewer/views/FilterThread.h"
 #include "viewer/views/ViewRefresher.h"
@@ -68,6 +70,8 @@ void RegisterCoreServices()
     TPixelBlock::SetOnShortage(ReleaseUnusedPixels);
     Services().Register<IResourceCtrl>(std::make_shared<TResourceCtrl>());
     Services().Register<IDataContainer2>(std::make_shared<TDataContainer2>());
+    Services().Register<IScopeService>(std::make_shared<TScopeService>());
+    Services().Register<ISeriesPlacement>(std::make_shared<TSeriesPlacement>());
     Services().Register<IGUIManager>(std::make_shared<TGUIManager>());
     const auto windows = std::make_shared<TViewerWindows>();
     Services().Register<IViewerWindows>(windows);

@@ -110,6 +110,7 @@ TEST_F(Transformation, ShowsPixelForPixelWhenAsked)
     m_filter->ResetTransform(*m_view);
     EXPECT_FALSE(isPixelForPixel());
 
+    Setting()->Reset(*m_view); // a new view
     m_view->SetStateLoaded(true);
     EXPECT_FALSE(isPixelForPixel());
     m_image->modality = QStringLiteral("CR");
@@ -117,6 +118,8 @@ TEST_F(Transformation, ShowsPixelForPixelWhenAsked)
     EXPECT_TRUE(m_view->IsUpToDate());
     m_filter->ResetTransform(*m_view);
     EXPECT_FALSE(isPixelForPixel()) << "the user decides from then on";
+    m_view->SetStateLoaded(true);
+    EXPECT_FALSE(isPixelForPixel()) << "also for images that come later";
     m_view->SetHighlighted(true);
     EXPECT_TRUE(isPixelForPixel());
 }

@@ -7,6 +7,7 @@
 #include <QDateTime>
 
 class IDataItem;
+class IFilterSetting;
 class ISeriesArea;
 class TSeries2SAConnection;
 
@@ -52,6 +53,8 @@ public:
     bool Disconnect(ISeriesArea* area);
     // Null while no area shows the series.
     std::shared_ptr<ISeries2SAConnection> GetConnection() const;
+    // Gives it to all views of the area, also to those that come later.
+    void ShareSetting(const std::shared_ptr<IFilterSetting>& setting);
 
     // Moves the instances first to last, in either order, into a new series of its own key, which becomes the
     // last one of the study. When nothing is left here, this series leaves the tree.

@@ -101,6 +101,12 @@ std::shared_ptr<ISeries2SAConnection> TSeries::GetConnection() const
     return m_connection;
 }
 
+void TSeries::ShareSetting(const std::shared_ptr<IFilterSetting>& setting)
+{
+    if (m_connection)
+        m_connection->ShareSetting(setting);
+}
+
 void TSeries::DropConnection()
 {
     const auto connection = std::exchange(m_connection, nullptr);

@@ -19,6 +19,13 @@ std::shared_ptr<IViewFactory> FindViewFactory(const IDataItem& item)
     return accepting == factories.end() ? nullptr : *accepting;
 }
 
+// A colour picture among grey ones has no window.
+void GiveSetting(IViewItem& view, const std::shared_ptr<IFilterSetting>& setting)
+{
+    if (setting->GetFilter().CanHandle(view))
+        view.GetFilterSettings().PutSetting(setting);
+}
+
 }
 
 bool CanBeViewed(const IDataItem& item)
@@ -72,6 +79,13 @@ int TSeries2SAConnection::AddInstanceView(const TInstance& instance)
     return view ? m_views.AddView(instance.GetKey(), view) : -1;
 }
 
+void TSeries2SAConnection::ShareSetting(const std::shared_ptr<IFilterSetting>& setting)
+{
+    m_shared[setting->GetFilter().GetFilterID()] = setting;
+    for (const auto& view : m_views.GetReadAccess())
+        GiveSetting(*view, setting);
+}
+
 // An instance that can't be shown stays in the tree without a view.
 std::shared_ptr<IViewItem> TSeries2SAConnection::MakeView(const TInstance& instance) const
 {
@@ -81,16 +95,21 @@ std::shared_ptr<IViewItem> TSeries2SAConnection::MakeView(const TInstance& insta
             throw Exception(QStringLiteral("Cannot create View from Dataitem."));
         view->SetOwner(m_area);
         view->LoadState();
-
-        // All views of a series start as the first one lies in its tile.
-        const auto views = m_views.GetReadAccess();
-        const auto placement =
-            views.IsEmpty() ? nullptr : views[0]->FindFilterSetting(filterid::Transformation);
-        if (placement)
-            view->GetFilterSettings().PutSetting(placement->Clone());
+        PlaceAsOthers(*view);
+        for (const auto& [filter, setting] : m_shared)
+            GiveSetting(*view, setting);
         return view;
     } catch (const std::exception& error) {
         LogWarning(QStringLiteral("TSeries2SAConnection"), QString::fromUtf8(error.what()));
         return nullptr;
     }
+}
+
+// All views of a series start as the first one lies in its tile.
+void TSeries2SAConnection::PlaceAsOthers(IViewItem& view) const
+{
+    const auto views = m_views.GetReadAccess();
+    const auto placement = views.IsEmpty() ? nullptr : views[0]->FindFilterSetting(filterid::Transformation);
+    if (placement)
+        view.GetFilterSettings().PutSetting(placement->Clone());
 }

@@ -4,6 +4,8 @@
 #include "data/container/PatientTree.h"
 #include "data/container/ViewsList.h"
 
+#include <map>
+
 // Made by TSeries::Connect. It makes a view for each instance.
 class TSeries2SAConnection : public ISeries2SAConnection,
                              public std::enable_shared_from_this<TSeries2SAConnection>
@@ -26,13 +28,18 @@ public:
     // Gives the view's index, or -1 when the instance gets none.
     int AddInstanceView(const TInstance& instance);
 
+    // All views have the same setting from now on, also those that come later.
+    void ShareSetting(const std::shared_ptr<IFilterSetting>& setting);
+
 private:
     std::shared_ptr<IViewItem> MakeView(const TInstance& instance) const;
+    void PlaceAsOthers(IViewItem& view) const;
 
     TViewsList m_views;
     std::weak_ptr<TSeries> m_series; // owns the connection
     ISeriesArea* m_area;
     bool m_active;
+    std::map<std::string_view, std::shared_ptr<IFilterSetting>> m_shared; // the last ones, by filter
 };
 
 // Whether some registered view factory accepts the item. Raises when there are no factories.

@@ -2,6 +2,7 @@
 
 #include "foundation/services/PluginServices.h"
 #include "interfaces/ViewItem.h"
+#include "platform/MainThread.h"
 
 void TFilterSetting::SetActive(bool active)
 {
@@ -29,6 +30,9 @@ void TFilterSetting::Reset(IViewItem& view)
     ++m_changeCount;
     view.GetFilterSettings().PutSetting(shared_from_this());
     m_initialized = true;
+    // Told later, since the caller may hold the lock. Nobody waits for views that aren't shown.
+    if (view.GetViewPort())
+        RunInMainThread([self = shared_from_this()] { self->m_filter->SettingChanged(self); });
 }
 
 std::shared_ptr<IFilterSetting> TFilterSetting::Clone() const

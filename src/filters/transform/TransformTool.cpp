@@ -7,8 +7,11 @@ bool TTransformTool::Begin(const Start& start)
     if (!start.view || !start.view->FindFilterSetting(filterid::Transformation))
         return false;
     m_movement.emplace(*start.view->GetTransformInfo(), start.position, m_kind == Zoom);
-    m_setting = ReplaceSetting<TLTransformationFS>(*GetLTransformFilter(), *start.view,
-        ScopeOf(start.viewPort), [](TransformationValues& values) { values.preview = true; });
+    m_setting = ReplaceSetting<TLTransformationFS>(
+        *GetLTransformFilter(), *start.view, ScopeOf(start.viewPort), [](TransformationValues& values) {
+            values.isChosen = true;
+            values.preview = true;
+        });
     return true;
 }
 

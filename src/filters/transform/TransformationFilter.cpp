@@ -45,19 +45,22 @@ TTransformInfo::Placement PlaceImage(const TransformationValues& values, const I
         .fitScale = fitScale};
 }
 
-// Marked views, and radiographs smaller than the view, open pixel for pixel. A zoom that the user has chosen
-// and seen holds from then on, however large the view becomes.
-bool TakeNaturalSizeMark(IViewItem& view, const TTransformInfo::Placement& placement, double zoomFactor)
+// Marked views, and radiographs smaller than the view, open pixel for pixel, unless the user has chosen how
+// their series lies. A zoom that was seen once holds from then on, however large the view becomes.
+bool TakeNaturalSizeMark(
+    IViewItem& view, const TTransformInfo::Placement& placement, const TransformationValues& values)
 {
     static constexpr QLatin1String kRadiographs[] = {
         QLatin1String("CR"), QLatin1String("DR"), QLatin1String("DX")};
+    if (values.isChosen)
+        view.SetStateLoaded(false);
     const auto image = view.GetImageItem();
     const bool isSmallRadiograph = image
         && std::ranges::find(kRadiographs, image->GetModality()) != std::end(kRadiographs)
         && placement.imageSize.width() < placement.viewSize.width()
         && placement.imageSize.height() < placement.viewSize.height();
     if (!view.GetHighlighted() && !(view.GetStateLoaded() && isSmallRadiograph)) {
-        if (view.GetStateLoaded() && zoomFactor != 1)
+        if (view.GetStateLoaded() && values.zoomFactor != 1)
             view.SetStateLoaded(false);
         return false;
     }
@@ -117,7 +120,7 @@ bool TLTransformationFilter::ApplyFilter(
     const TransformationValues values = own->GetValues();
     auto placement = PlaceImage(
         values, *source, destination, image ? GetPixelAspect(*image, view->GetFrameIndex()) : QPointF(1, 1));
-    if (TakeNaturalSizeMark(*view, placement, values.zoomFactor)) {
+    if (TakeNaturalSizeMark(*view, placement, values)) {
         placement.scale = 1;
         EditValues(*own, nullptr, [&](TransformationValues& v) { v.zoomFactor = 1 / placement.fitScale; });
         if (own->GetChangeCount() == changeCount + 1) // else the user changed something meanwhile
@@ -137,7 +140,10 @@ template <class Change>
 void TLTransformationFilter::ChangeTransform(IViewItem& view, SettingScope scope, Change change)
 {
     if (view.GetViewPort() && view.FindFilterSetting(GetFilterID()))
-        ReplaceSetting<TLTransformationFS>(*this, view, scope, change);
+        ReplaceSetting<TLTransformationFS>(*this, view, scope, [&](TransformationValues& values) {
+            values.isChosen = true;
+            change(values);
+        });
 }
 
 void TLTransformationFilter::RotateLeft(IViewItem& view)

@@ -9,6 +9,7 @@ void TLTransformationFS::Reset(IViewItem& view)
         values.zoomFactor = 1;
         values.centre = {};
         values.orientation = {};
+        values.isChosen = false;
         SetValues(values);
     }
     TValueSetting::Reset(view);

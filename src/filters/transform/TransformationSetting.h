@@ -12,7 +12,8 @@ struct TransformationValues
     double zoomFactor = 1; // 1 shows the whole image
     QPointF centre{};      // pan, in image pixels from the middle of the image
     Orientation orientation{};
-    bool preview = false; // a drag is going on: quick before beautiful
+    bool isChosen = false; // by the user, for every image that has the setting
+    bool preview = false;  // a drag is going on: quick before beautiful
     // For enlarged images. Previews are interpolated as colours.
     Interpolation greyInterpolation = Interpolation::Bicubic;
     Interpolation colourInterpolation = Interpolation::Bilinear;

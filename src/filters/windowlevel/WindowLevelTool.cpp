@@ -20,8 +20,8 @@ bool TWindowLevelTool::Begin(const Start& start)
     m_speed =
         std::max((m_start.rangeHigh - m_start.rangeLow) * (1 << extraBits) / 4000, m_rescale.Precision());
     m_pressed = start.position;
-    m_setting = ReplaceSetting<TWindowLevelFS>(
-        *GetWindowLevelFilter(), *start.view, ScopeOf(start.viewPort), [](WindowLevelValues&) {});
+    m_setting = ReplaceSetting<TWindowLevelFS>(*GetWindowLevelFilter(), *start.view, ScopeOf(start.viewPort),
+        [](WindowLevelValues& values) { values.headerFrame = -1; }); // from now on it holds for all frames
     return true;
 }
 

@@ -125,12 +125,12 @@ void TSeriesGrid::RearrangeSeriesAreas()
 void TSeriesGrid::AddSeriesArea()
 {
     const auto gui = FindService<IGUIManager>();
-    const auto* active = gui && m_owner ? dynamic_cast<TSeriesArea*>(gui->GetActiveSeriesArea()) : nullptr;
+    const ISeriesArea* active = gui && m_owner ? gui->GetActiveSeriesArea() : nullptr;
 
     auto* area = new TSeriesArea(*this, this);
     area->SetIndex(GetSeriesAreaCount());
     if (active)
-        area->SetLayout(active->GetLayout().GetColumns(), active->GetLayout().GetRows());
+        area->SetLayout(active->GetTiles().width(), active->GetTiles().height());
     m_areas.push_back(area);
     area->show();
 }

@@ -35,11 +35,16 @@ bool HasImages(const TSeries& series)
     });
 }
 
+bool IsMammogram(const IImageItem& image)
+{
+    return image.GetModality() == QLatin1String("MG");
+}
+
 bool IsMammographySeries(const std::shared_ptr<TSeries>& series)
 {
     const auto instances = series->GetReadAccess();
     const auto image = instances.IsEmpty() ? nullptr : Supports<IImageItem>(instances[0]->GetDataItem());
-    return image && image->GetModality() == QLatin1String("MG");
+    return image && IsMammogram(*image);
 }
 
 bool HasMammographyStudy(const TPatient& patient)
@@ -50,19 +55,33 @@ bool HasMammographyStudy(const TPatient& patient)
     });
 }
 
-// Right breast on the left, oblique views above the cranio-caudal ones.
+void LayOutMammography(ISeriesGrid& grid)
+{
+    if (GUIConfig().MammoBaseLayout)
+        grid.SetLayout(4, 1);
+    else
+        grid.SetLayout(2, 2);
+    for (ISeriesArea* area : AreasOf(grid))
+        area->SetLayout(1, 1);
+}
+
+// Right breast on the left, oblique views first. Null for unknown views, which have no place of their own.
+ISeriesArea* AreaOfView(const ISeriesGrid& grid, int view)
+{
+    const int area = 4 - view;
+    return view > 0 && area < grid.GetSeriesAreaCount() ? grid.GetSeriesArea(area) : nullptr;
+}
+
 void PlaceMammograms(ISeriesGrid& grid, const TPatient& patient)
 {
-    grid.SetLayout(2, 2);
-    const auto areas = AreasOf(grid);
-    for (ISeriesArea* area : areas)
-        area->SetLayout(1, 1);
+    LayOutMammography(grid);
     for (const auto& series : SeriesOf(patient))
         for (const auto& instance : series->GetReadAccess()) {
             const auto image = Supports<IImageItem>(instance->GetDataItem());
-            const int view = image && image->GetModality() == QLatin1String("MG") ? image->GetMammoView() : 0;
-            if (view > 0 && areas[4 - view]->IsEmpty())
-                series->Connect(areas[4 - view]);
+            ISeriesArea* area =
+                image && IsMammogram(*image) ? AreaOfView(grid, image->GetMammoView()) : nullptr;
+            if (area && area->IsEmpty())
+                series->Connect(area);
         }
 }
 
@@ -78,6 +97,97 @@ void PlaceInFreeAreas(const ISeriesGrid& grid, const SeriesList& list)
     }
 }
 
+ISeriesGrid* FirstGrid()
+{
+    const auto windows = FindService<IViewerWindows>();
+    IViewerWindow* window = windows ? windows->GetWindow(0) : nullptr;
+    return window ? &window->GetSeriesGrid() : nullptr;
+}
+
+int ShownPatient(const ISeriesGrid& grid)
+{
+    for (const ISeriesArea* area : AreasOf(grid))
+        if (const auto connection = area->GetConnection())
+            if (const auto series = connection->GetSeries())
+                return series->GetKeys().patient;
+    return -1;
+}
+
+// Patients are mixed in one window only when the user wants it.
+ISeriesArea* FindFreeArea(const ISeriesGrid& grid, int patientKey)
+{
+    const int shown = GUIConfig().MixPatientMode ? -1 : ShownPatient(grid);
+    if (shown >= 0 && shown != patientKey)
+        return nullptr;
+    const auto areas = AreasOf(grid);
+    const auto free = std::ranges::find_if(
+        areas, [](const ISeriesArea* area) { return area->IsEmpty() && !area->IsUpdating(); });
+    return free == areas.end() ? nullptr : *free;
+}
+
+// The mammogram that the area shows for want of a better place.
+std::shared_ptr<TSeries> FindGuest(const ISeriesGrid& grid, const ISeriesArea* area, int patientKey)
+{
+    const auto connection = area ? area->GetConnection() : nullptr;
+    const auto series = connection ? connection->GetSeries() : nullptr;
+    if (!series || series->GetKeys().patient != patientKey || !IsMammographySeries(series))
+        return nullptr;
+    const auto image = Supports<IImageItem>(series->Get(0)->GetDataItem());
+    return AreaOfView(grid, image->GetMammoView()) != area ? series : nullptr;
+}
+
+// A view without a place of its own goes to a free area, and leaves it to the view that belongs there.
+void PlaceMammogram(const ISeriesGrid& grid, int view, TSeries& series)
+{
+    const int patientKey = series.GetKeys().patient;
+    ISeriesArea* own = AreaOfView(grid, view);
+    ISeriesArea* free = FindFreeArea(grid, patientKey);
+    if (const auto guest = FindGuest(grid, own, patientKey); guest && free)
+        guest->Connect(free, true, true);
+    if (ISeriesArea* area = own ? own : free)
+        series.Connect(area, true, true);
+}
+
+bool HangsByView(const IImageItem& image)
+{
+    return IsMammogram(image) && GUIConfig().IsMammoModuleActive();
+}
+
+}
+
+bool TSeriesPlacement::HasRoom(const TSeries& series, const IImageItem& firstImage) const
+{
+    const ISeriesGrid* grid = FirstGrid();
+    const int patientKey = series.GetKeys().patient;
+    return grid
+        && (FindFreeArea(*grid, patientKey)
+            || (HangsByView(firstImage)
+                && FindGuest(*grid, AreaOfView(*grid, firstImage.GetMammoView()), patientKey)));
+}
+
+bool TSeriesPlacement::LayOut(const IImageItem& image)
+{
+    ISeriesGrid* grid = FirstGrid();
+    if (!grid || !HangsByView(image))
+        return false;
+    LayOutMammography(*grid);
+    return true;
+}
+
+void TSeriesPlacement::Place(TSeries& series, const IImageItem& firstImage)
+{
+    const ISeriesGrid* grid = FirstGrid();
+    if (!grid)
+        return;
+    if (HangsByView(firstImage))
+        return PlaceMammogram(*grid, firstImage.GetMammoView(), series);
+    ISeriesArea* area = FindFreeArea(*grid, series.GetKeys().patient);
+    if (!area)
+        return;
+    const bool isLocalizer = firstImage.GetSeriesInstanceUID().contains(QLatin1String("~L"));
+    if (isLocalizer && grid->GetSeriesAreaCount() > 1)
+        GetGUIManager()->SetActiveViewPort(grid->GetSeriesArea(1)->GetViewPort(0)); // the images come there
+    series.Connect(area, true, false);
 }
 
 void ShowSeries(ISeriesGrid& grid, int patientKey, int firstSeries, bool clearFirst)

@@ -1,7 +1,21 @@
 // Which series stands in which area of a viewer window.
 #pragma once
 
+#include "interfaces/SeriesPlacement.h"
+
 class ISeriesGrid;
+
+// Patients are mixed in a window only when the user wants it. With the mammography module, mammograms take
+// the places that readers expect.
+class TSeriesPlacement : public ISeriesPlacement
+{
+public:
+    QString GetServiceName() const override { return QStringLiteral("Series Placement"); }
+
+    bool HasRoom(const TSeries& series, const IImageItem& firstImage) const override;
+    bool LayOut(const IImageItem& image) override;
+    void Place(TSeries& series, const IImageItem& firstImage) override;
+};
 
 // Shows the patient's series, counted over all studies, from the given one on in the areas that are free.
 // Those with nothing but MR localizers are left out. With the mammography module, mammograms take the places

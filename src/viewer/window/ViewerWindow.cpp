@@ -64,6 +64,8 @@ TViewerWindow::TViewerWindow(int tag, CloseEvent onClose)
         CreatePanels();
         LoadDockLayout(*this);
     }
+    if (const auto scope = FindService<IScopeService>())
+        scope->SetScope(ViewScope::Series);
     m_subscriptions.push_back(ColorFontConfig().Attach(this));
     m_subscriptions.push_back(Config<TScoutConfig>().Attach(this));
     if (const auto container = FindService<IDataContainer2>())

@@ -17,7 +17,7 @@
 namespace {
 
 // Reads files that hold "patient study series instance" and optional words: "broken" pixels, a "torn" first
-// frame, a "MG" modality with its view, several "frames", the study's date at the end.
+// frame, several "frames", the study's date at the end.
 class TestFactory : public IDataItemFactory
 {
 public:
@@ -31,7 +31,14 @@ public:
             file.open(QFile::ReadOnly) ? QString(file.readAll()).split(' ') : QStringList();
         if (words.size() < 4)
             throw Exception(QStringLiteral("no image"));
-        auto item = std::make_shared<Image>(words.contains("frames") ? 3 : 1, words.mid(4));
+        auto item = std::make_shared<TestImageItem>(PixelDescription{.rows = 8,
+                                                        .columns = 8,
+                                                        .bitsAllocated = 16,
+                                                        .bitsStored = 16,
+                                                        .highBit = 15,
+                                                        .photometricInterpretation = "MONOCHROME2"},
+            words.contains("frames") ? 3 : 1);
+        item->modality = "CT";
         item->identity = {words[0], words[0], words[1], words[2], words[3]};
         item->SetFileName(source.fileName);
         item->SetStudyDate(QDateTime::fromString(words.last(), Qt::ISODate));
@@ -43,28 +50,6 @@ public:
             };
         return item;
     }
-
-private:
-    class Image : public TestImageItem
-    {
-    public:
-        Image(int frames, const QStringList& words)
-            : TestImageItem({.rows = 8,
-                                .columns = 8,
-                                .bitsAllocated = 16,
-                                .bitsStored = 16,
-                                .highBit = 15,
-                                .photometricInterpretation = "MONOCHROME2"},
-                frames)
-            , m_view(words.value(1).toInt())
-        {
-            modality = words.value(0) == "MG" ? "MG" : "CT";
-        }
-        int GetMammoView() const override { return m_view; }
-
-    private:
-        int m_view;
-    };
 };
 
 class DataLoader : public testing::Test
@@ -116,6 +101,7 @@ protected:
     ScopedService<IDataItemFactory> m_factory{std::make_shared<TestFactory>()};
     ScopedService<IViewFactory> m_views{std::make_shared<TestViewFactory>()};
     ScopedService<IViewerWindows> m_windowsService{m_windows};
+    ScopedService<ISeriesPlacement> m_placement{std::make_shared<TestPlacement>(m_windows->grid)};
     std::shared_ptr<TDataContainer2> m_container = std::make_shared<TDataContainer2>();
     IDataLoader& m_loader = m_container->GetDataLoader();
 };
@@ -170,19 +156,13 @@ TEST_F(DataLoader, RequestsLeaveTheListWhenTheyAreDone)
     GetLoadActions().Clear();
 }
 
-TEST_F(DataLoader, SeriesTakeFreeAreasOfTheirPatient)
+TEST_F(DataLoader, SeriesAreShownAsFarAsThereIsRoom)
 {
-    Load({"P S A 1", "P S B 2", "Q S C 3", "P S A 4", "P S D 5", "P S E 6"});
-    EXPECT_EQ(ShownSeries(), QStringList({"A", "B", "D"}));
-    EXPECT_EQ(LoadedInstances().size(), 6);
-
+    Load({"P S A 1", "P S B 2", "P S A 3", "P S C 4", "P S D 5"});
+    EXPECT_EQ(ShownSeries(), QStringList({"A", "B", "C"}));
+    EXPECT_EQ(LoadedInstances().size(), 5);
     m_container->GetPatientsList().ClearAll();
     EXPECT_EQ(ShownSeries(), QStringList({"", "", ""}));
-    GUIConfig().MixPatientMode = true;
-    m_windows->grid.areas[0]->updating = true;
-    Load({"P S A 1", "Q S C 3"});
-    GUIConfig().MixPatientMode = false;
-    EXPECT_EQ(ShownSeries(), QStringList({"", "A", "C"}));
 }
 
 TEST_F(DataLoader, AStudyKeepsTheDateThatOneOfItsImagesTold)
@@ -202,20 +182,6 @@ TEST_F(DataLoader, TheFirstShownImageMayLayOutTheWindow)
     Load({"P S A 1", "P S B 2"});
     EXPECT_EQ(calls, 1);
     EXPECT_EQ(ShownSeries(), QStringList("A"));
-}
-
-TEST_F(DataLoader, MammogramsHangByTheirView)
-{
-    Load({"P S A 1 MG 1", "P S B 2 MG 2", "P S C 3 MG 3", "P S D 4 MG 4", "P S E 5 MG 0"});
-    EXPECT_EQ(ShownSeries(), QStringList({"D", "C", "B", "A"}));
-
-    // An unknown view takes what is free, until the view comes that belongs there.
-    m_container->GetPatientsList().ClearAll();
-    Load({"P S E 5 MG 0", "P S A 1 MG 1", "P S D 4 MG 4", "P S B 2 MG 2"});
-    EXPECT_EQ(ShownSeries(), QStringList({"D", "E", "B", "A"}));
-    m_container->GetPatientsList().ClearAll();
-    Load({"P S E 5 MG 0", "P S A 1 MG 1", "P S D 4 MG 4", "P S B 2 MG 2", "P S C 3 MG 3"});
-    EXPECT_EQ(ShownSeries(), QStringList({"D", "C", "B", "A"}));
 }
 
 TEST_F(DataLoader, PixelsAreDecodedAheadWithinTheMemoryLimits)

@@ -2,6 +2,8 @@
 #pragma once
 
 #include "data/container/Fakes.h"
+#include "data/container/PatientTree.h"
+#include "interfaces/SeriesPlacement.h"
 
 class TestGrid : public ISeriesGrid
 {
@@ -61,4 +63,29 @@ public:
     void Show() override { }
     void BringToFront() override { }
     void Close() override { }
+};
+
+// Series take one area after the other.
+class TestPlacement : public ISeriesPlacement
+{
+public:
+    explicit TestPlacement(TestGrid& grid)
+        : m_grid(grid)
+    {
+    }
+
+    QString GetServiceName() const override { return QStringLiteral("Test placement"); }
+    bool HasRoom(const TSeries&, const IImageItem&) const override { return FreeArea() != nullptr; }
+    bool LayOut(const IImageItem&) override { return false; }
+    void Place(TSeries& series, const IImageItem&) override { series.Connect(FreeArea()); }
+
+private:
+    ISeriesArea* FreeArea() const
+    {
+        const auto free =
+            std::ranges::find_if(m_grid.areas, [](const auto& area) { return area->IsEmpty(); });
+        return free == m_grid.areas.end() ? nullptr : free->get();
+    }
+
+    TestGrid& m_grid;
 };

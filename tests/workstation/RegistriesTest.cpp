@@ -1,0 +1,322 @@
+// Whatever the rooms offer is tried here as start-up registers it, without an image and on images of each
+// kind: a new command, panel or filter needs no test of its own for this.
+
+#include "data/container/LoadActions.h"
+#include "data/container/PatientTree.h"
+#include "filters/framework/FilterList.h"
+#include "foundation/ini/Serializer.h"
+#include "foundation/log/LogAdapter.h"
+#include "foundation/services/Log.h"
+#include "foundation/services/Messages.h"
+#include "foundation/texts/Texts.h"
+#include "frame/actions/PluginManager.h"
+#include "frame/panels/ExtForm.h"
+#include "frame/services/ServiceAccessors.h"
+#include "interfaces/ViewItem.h"
+#include "support/ConfigFiles.h"
+#include "support/TestFiles.h"
+#include "support/WaitFor.h"
+#include "viewer/window/StatusText.h"
+#include "workstation/MainForm.h"
+#include "workstation/StartUp.h"
+
+#include <QAbstractButton>
+#include <QAbstractSlider>
+#include <QAbstractSpinBox>
+#include <QApplication>
+#include <QComboBox>
+#include <QDockWidget>
+#include <QScreen>
+#include <QTimer>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+// Three series of one patient: grey slices, a colour picture, and a film.
+constexpr char kMakeFiles[] = R"(
+import sys, pydicom
+grey, colour, folder = sys.argv[1:]
+def save(source, series, number, frames=1):
+    image = pydicom.dcmread(source)
+    image.PatientID = image.PatientName = 'Registries'
+    image.StudyInstanceUID = '1.2.9'
+    image.SeriesInstanceUID = '1.2.9.%d' % series
+    image.SOPInstanceUID = image.file_meta.MediaStorageSOPInstanceUID = '1.2.9.%d.%d' % (series, number)
+    image.InstanceNumber = number
+    if frames > 1:
+        image.NumberOfFrames = frames
+        image.PixelData = image.PixelData * frames
+    image.save_as('%s/%d_%d.dcm' % (folder, series, number))
+save(grey, 1, 1)
+save(grey, 1, 2)
+save(colour, 2, 1)
+save(grey, 3, 1, 4)
+)";
+
+constexpr const char* kShown[] = {"on grey slices", "on a colour picture", "on a film", "without an image"};
+
+class Registries : public testing::Test
+{
+protected:
+    Registries()
+    {
+        qputenv("XDG_RUNTIME_DIR", m_folder.path().toUtf8());
+        RunPython(
+            kMakeFiles, {PydicomFile("MR_small.dcm"), PydicomFile("SC_rgb_jpeg_dcmtk.dcm"), m_folder.path()});
+        // Closes the dialogs that commands open and wait for.
+        QObject::connect(&m_user, &QTimer::timeout, [] {
+            for (QWidget* open : {QApplication::activePopupWidget(), QApplication::activeModalWidget()})
+                if (open)
+                    open->close();
+        });
+        m_user.start(10);
+        m_steps.Start();
+    }
+    ~Registries() override { GetLoadActions().Clear(); }
+
+    static IViewerWindow& Window() { return *GetViewerWindows()->GetWindow(0); }
+
+    // Makes one area after the other the active one, each with what its name in kShown says.
+    template <class Try> void ForEachImage(Try attempt)
+    {
+        for (int i = 0; i < 4 && !HasFatalFailure(); ++i) {
+            SCOPED_TRACE(kShown[i]);
+            ASSERT_NO_FATAL_FAILURE(ShowImages());
+            GetGUIManager()->SetActiveViewPort(Window().GetSeriesGrid().GetSeriesArea(i)->GetViewPort(0));
+            QApplication::processEvents(); // else painting the new frame would hide that nobody paints the
+                                           // image
+            attempt();
+            ExpectNoErrors();
+            ExpectNewPictures();
+        }
+    }
+
+    void ExpectNoErrors()
+    {
+        const auto log = std::dynamic_pointer_cast<TLogAdapter>(GetLogMessage());
+        const auto channel = log->Channels()->GetOrAdd(kErrorChannel);
+        for (const LogLine& line : channel->GetLines(0, channel->GetCount()))
+            EXPECT_TRUE(line.kind != LineKind::Error) << line.text.toStdString();
+        channel->Clear();
+    }
+
+    // What is on the screen by itself is what a view that is rendered anew gives.
+    void ExpectNewPictures()
+    {
+        ASSERT_TRUE(WaitFor(AreViewsUpToDate)) << "an old picture stays on the screen";
+        for (auto* text : Window().GetWidget()->findChildren<TStatusText*>())
+            text->hide();
+        const auto shown = GrabScreen();
+        for (const IViewPort* viewPort : ViewPorts())
+            if (const auto view = viewPort->GetViewItem()) {
+                const QSize size = view->GetRenderSize();
+                view->SetRenderSize(size + QSize(1, 1)); // lets the buffers go
+                view->SetRenderSize(size);
+            }
+        ASSERT_TRUE(WaitFor(AreViewsUpToDate));
+        EXPECT_EQ(shown, GrabScreen()) << "an old picture stayed on the screen";
+    }
+
+private:
+    static std::vector<IViewPort*> ViewPorts()
+    {
+        std::vector<IViewPort*> viewPorts;
+        const ISeriesGrid& grid = Window().GetSeriesGrid();
+        for (int area = 0; area < grid.GetSeriesAreaCount(); ++area)
+            for (int i = 0; i < grid.GetSeriesArea(area)->GetViewPortCount(); ++i)
+                viewPorts.push_back(grid.GetSeriesArea(area)->GetViewPort(i));
+        return viewPorts;
+    }
+    static bool AreViewsUpToDate()
+    {
+        return std::ranges::all_of(ViewPorts(), [](const IViewPort* viewPort) {
+            const auto view = viewPort->GetViewItem();
+            return !view || view->IsUpToDate();
+        });
+    }
+    static std::vector<QImage> GrabScreen()
+    {
+        QApplication::processEvents();
+        std::vector<QImage> pictures;
+        for (IViewPort* viewPort : ViewPorts()) {
+            const QWidget& tile = *viewPort->GetWidget();
+            const QPoint place = tile.mapTo(tile.window(), QPoint());
+            pictures.push_back(
+                tile.screen()
+                    ->grabWindow(tile.window()->winId(), place.x(), place.y(), tile.width(), tile.height())
+                    .toImage());
+        }
+        return pictures;
+    }
+
+    static bool IsShown()
+    {
+        const ISeriesGrid& grid = Window().GetSeriesGrid();
+        const auto frames = [&](int area) {
+            const auto views = grid.GetSeriesArea(area)->GetViews();
+            const auto image = views.empty() ? nullptr : views[0]->GetImageItem();
+            return image ? image->GetFrameCount() * static_cast<int>(views.size()) : 0;
+        };
+        return grid.GetSeriesAreaCount() == 4 && frames(0) == 2 && frames(1) == 1 && frames(2) == 4
+            && frames(3) == 0;
+    }
+    // The last command may have closed the window, or what it shows.
+    void ShowImages()
+    {
+        if (GetViewerWindows()->GetCount() == 0)
+            GetViewerWindows()->CreateViewerWindow().Show();
+        if (!IsShown()) {
+            const auto container = RequireService<IDataContainer2>("IDataContainer2");
+            container->GetDataLoader().CancelAll();
+            container->GetPatientsList().ClearAll();
+            Window().GetSeriesGrid().SetLayout(2, 2);
+            for (int i = 0; i < 4; ++i)
+                Window().GetSeriesGrid().GetSeriesArea(i)->SetLayout(1, 1);
+            const QDir folder(m_folder.path());
+            QStringList files;
+            for (const QString& name : folder.entryList({"*.dcm"}, QDir::Files, QDir::Name))
+                files << folder.filePath(name);
+            m_mainForm.OpenFiles(files);
+        }
+        // Panels that grow with their texts would make the images smaller.
+        for (auto* dock : Window().GetWidget()->findChildren<QDockWidget*>())
+            dock->hide();
+        ASSERT_TRUE(
+            WaitFor([] { return IsShown() && AreViewsUpToDate() && GetLoadActions().GetAll().empty(); }));
+    }
+
+    const QTemporaryDir m_folder;
+    QTimer m_user;
+    TMainForm m_mainForm;
+    StepList m_steps = WorkstationSteps(m_mainForm);
+};
+
+// Each of them names a row: two rows with the same one could not be told apart.
+class UniqueNames
+{
+public:
+    void Add(const char* kind, const QString& name)
+    {
+        EXPECT_FALSE(name.isEmpty()) << kind;
+        EXPECT_TRUE(m_names.insert({kind, name}).second) << kind << ' ' << name.toStdString();
+    }
+
+private:
+    std::set<std::pair<std::string, QString>> m_names;
+};
+
+void ExpectText(int number)
+{
+    const QString text = Translated('#' + QString::number(number));
+    EXPECT_FALSE(text.isEmpty() || text.startsWith('#')) << "no text " << number;
+}
+
+void ExpectIcon(const char* name)
+{
+    const QIcon icon = QIcon::fromTheme(QLatin1String(name), QIcon(QLatin1String(name)));
+    EXPECT_FALSE(icon.pixmap(24).isNull()) << "no icon " << name;
+}
+
+// Whatever it is, the user can change it.
+void Work(QWidget& control)
+{
+    if (auto* button = qobject_cast<QAbstractButton*>(&control))
+        button->click();
+    else if (auto* numbers = qobject_cast<QAbstractSpinBox*>(&control))
+        numbers->stepUp();
+    else if (auto* slider = qobject_cast<QAbstractSlider*>(&control))
+        slider->triggerAction(QAbstractSlider::SliderSingleStepAdd);
+    else if (auto* box = qobject_cast<QComboBox*>(&control); box && box->count() > 0)
+        box->setCurrentIndex((box->currentIndex() + 1) % box->count());
+}
+
+bool IsOptional(const IFilter& filter)
+{
+    return filter.GetCategoryID() == filtercategory::Enhancement
+        || filter.GetCategoryID() == filtercategory::Overlays
+        || filter.GetCategoryID() == filtercategory::Annotations;
+}
+
+}
+
+TEST_F(Registries, EveryCommand)
+{
+    UniqueNames names;
+    for (const Command& command : GetPluginManager()->GetCommands()) {
+        SCOPED_TRACE(command.name);
+        names.Add("GUID", QString::fromLatin1(command.guid).toUpper());
+        names.Add("name", QLatin1String(command.name));
+        for (const QKeySequence& keys : QKeySequence::listFromString(QLatin1String(command.keys)))
+            if (!keys.isEmpty())
+                names.Add("keys", keys.toString());
+        ExpectText(command.caption);
+        ExpectText(command.hint);
+        ExpectIcon(command.icon);
+        ForEachImage([&] {
+            QAction* const action = Window().FindAction(command.guid);
+            ASSERT_TRUE(action);
+            action->trigger();
+        });
+    }
+}
+
+TEST_F(Registries, EveryPanel)
+{
+    UniqueNames names;
+    for (const Panel& panel : GetPluginManager()->GetPanels()) {
+        SCOPED_TRACE(panel.name);
+        names.Add("GUID", QString::fromLatin1(panel.guid).toUpper());
+        names.Add("name", QLatin1String(panel.name));
+        ExpectText(panel.title);
+        ExpectIcon(panel.icon);
+        ForEachImage([&] {
+            QDockWidget* const dock = Window().FindPanel(panel.guid);
+            ASSERT_TRUE(dock);
+            dock->setFixedSize(300, 400);
+            dock->show();
+            ASSERT_TRUE(WaitFor([&] { return dock->widget()->isVisible(); }));
+            for (const QPointer<QWidget> control : dock->widget()->findChildren<QWidget*>())
+                if (control && control->isVisible() && control->isEnabled())
+                    Work(*control);
+        });
+    }
+}
+
+TEST_F(Registries, EveryFilter)
+{
+    UniqueNames names;
+    const ConfigFiles files;
+    for (const auto& filter : GetFilterList()->Filters()) {
+        SCOPED_TRACE(filter->GetServiceName().toStdString());
+        names.Add("GUID", QString::fromLatin1(filter->GetFilterID()).toUpper());
+        ForEachImage([&] {
+            const auto view = GetGUIManager()->GetActiveViewItem();
+            const auto setting = view ? view->FindFilterSetting(filter->GetFilterID()) : nullptr;
+            if (!setting)
+                return;
+            if (IsOptional(*filter)) {
+                setting->SetActive(!setting->GetActive());
+                ExpectNewPictures();
+                filter->SetEnabled(false);
+                ExpectNewPictures();
+                filter->SetEnabled(true);
+                ExpectNewPictures();
+            }
+            // What is stored comes back.
+            if (const auto stored = Supports<IDataReadWrite>(setting)) {
+                const auto write = [&](const QString& name, IDataReadWrite& data) {
+                    TDataSerializer serializer(files.Path(name), "Setting");
+                    data.WriteData(serializer.GetWriter());
+                    return files.Read(name);
+                };
+                const QByteArray written = write("1.ini", *stored);
+                const auto copy = filter->CreateFilterSetting();
+                TDataSerializer serializer(files.Path("1.ini"), "Setting");
+                Supports<IDataReadWrite>(copy)->ReadData(serializer.GetReader());
+                EXPECT_EQ(written, write("2.ini", *Supports<IDataReadWrite>(copy)));
+            }
+            setting->Clone()->Reset(*view);
+        });
+    }
+}
