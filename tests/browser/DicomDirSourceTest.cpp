@@ -168,11 +168,10 @@ public:
 class DirectoryMove : public testing::Test
 {
 protected:
-    // Of the first top row.
-    MoveRequest RequestFor(TDicomSource& source) const
+    MoveRequest RequestFor(TDicomSource& source, int study = 0) const
     {
         MoveRequest request;
-        request.keys = FindRows(source, TopRequest(vkPatientStudyView)).at(0);
+        request.keys = FindRows(source, TopRequest(vkPatientStudyView)).at(study);
         return request;
     }
     QStringList Loaded(const Disc& disc) const
@@ -235,7 +234,7 @@ TEST(DicomDirSource, ListsDamagedDirectories)
 
     ASSERT_TRUE(file.open(QFile::WriteOnly) && file.write("This is no directory.") > 0);
     file.close();
-    EXPECT_THROW(source.Find(TopRequest(vkPatientView), [](const FoundRow&) { }, {}), Exception);
+    EXPECT_THROW(source.Find(TopRequest(vkPatientView), [](const FoundRow&) {}, {}), Exception);
 
     ASSERT_TRUE(file.remove());
     EXPECT_THROW(ListAll(disc.Folder(), vkPatientView), EInOutError);
@@ -263,6 +262,12 @@ TEST_F(DirectoryMove, LoadsTheFilesOfARow)
     request.keys.push_back({tag::SeriesInstanceUID, VR::UI, pictures->at(1).seriesUID});
     source.Move(request, m_notify, {});
     EXPECT_EQ(Loaded(disc), QStringList("77654033/CR2/6247"));
+
+    m_container->loader.items.clear();
+    TDicomDirSource byNumber(disc.Folder(), true);
+    byNumber.Move(RequestFor(byNumber, 5), m_notify, {});
+    EXPECT_EQ(Loaded(disc).first(4),
+        (QStringList{"98892003/MR1/5641", "98892003/MR2/6935", "98892003/MR700/4558", "98892003/MR2/6605"}));
 }
 
 TEST_F(DirectoryMove, NeverTakesAnotherDiscForTheListedOne)
