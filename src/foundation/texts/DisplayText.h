@@ -8,6 +8,11 @@
 QString DateToDisplayText(QDate date);
 QString TimeToDisplayText(QTime time);
 
+// What values of DICOM objects stand for, also in the forms of old files and programs. Invalid when they are
+// no whole date or time.
+QDate DateOfDicomText(const QString& dicomDate);
+QTime TimeOfDicomText(const QString& dicomTime);
+
 // Of values as DICOM objects hold them. Texts that are no whole date or time come back as they are, without
 // the blanks around them.
 QString DicomDateToDisplayText(const QString& dicomDate);
