@@ -2,12 +2,14 @@
 
 #include "data/container/OpenFiles.h"
 #include "data/container/TreeLevel.h"
+#include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Log.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataContainer.h"
 #include "workstation/ImportFolder.h"
 
 #include <QFileInfo>
+#include <QTimer>
 
 namespace {
 
@@ -24,6 +26,24 @@ void LoadFor(const std::shared_ptr<TLoadAction>& action, const QString& file)
 {
     if (const auto container = FindService<IDataContainer2>(); container && action && !action->GetStopped())
         container->GetDataLoader().Load({.fileName = file, .action = action, .loaded = true});
+}
+
+// Some programs name a file before they have written its end. Then it is no whole image yet, but grows.
+bool IsStillWritten(const QString& file)
+{
+    constexpr int kSecondsOfRest = 10;
+    const qint64 age = QFileInfo(file).lastModified().secsTo(QDateTime::currentDateTime());
+    if (std::abs(age) >= kSecondsOfRest)
+        return false;
+    try {
+        TDicomObject image;
+        image.LoadFromFile(file);
+        return !image.IsComplete();
+    } catch (const EDicomException&) {
+        return true;
+    } catch (const Exception&) {
+        return false; // it can't be opened
+    }
 }
 
 }
@@ -85,8 +105,12 @@ void TMainForm::ImportFile(const QString& file)
 
 void TMainForm::Import(const QString& entry)
 {
-    const auto done = qScopeGuard([&] { RemoveImportEntry(entry); });
     const QString file = FileOfImportEntry(entry);
+    if (IsStillWritten(file)) {
+        QMetaObject::invokeMethod(this, [this, entry] { ImportLater(entry); });
+        return;
+    }
+    const auto done = qScopeGuard([&] { RemoveImportEntry(entry); });
     TUIDSet stored;
     try {
         stored = GetDataBase()->ImportFile(file);
@@ -104,6 +128,14 @@ void TMainForm::Import(const QString& entry)
     });
 }
 
+void TMainForm::ImportLater(const QString& entry)
+{
+    QTimer::singleShot(std::chrono::seconds(1), this, [this, entry] {
+        if (m_hasStarted)
+            m_importer.Enqueue(entry);
+    });
+}
+
 void TMainForm::Start()
 {
     for (const QString& entry : EntriesOfImportFolder())
@@ -117,6 +149,7 @@ void TMainForm::Start()
 void TMainForm::Stop()
 {
     m_hasStopped = true;
+    m_hasStarted = false;
     m_serviceLink.Stop();
     while (!m_importer.IsIdle()) {
         ServeSynchronizedCalls();

@@ -35,6 +35,7 @@ public:
 
 private:
     void Import(const QString& entry);
+    void ImportLater(const QString& entry);
 
     struct Request
     {

@@ -130,7 +130,7 @@ void LoadAccounts()
     accounts->LoadFromFile(DataPath(kUserAccountsIni), QStringLiteral("UserAccounts"));
     // No password is built in: without this one, whoever first has to log in chooses it.
     const QString password = qEnvironmentVariable("KORVU_ADMIN_PASSWORD");
-    if (accounts->GetUserCount() == 0 && !password.isEmpty())
+    if (accounts->IsEmpty() && !password.isEmpty())
         accounts->AddUser(GroupToText(UserGroup::Administrator), UserGroup::Administrator, password);
 }
 

@@ -210,6 +210,26 @@ TEST_F(Storing, CompleteImagesReplaceDamagedOnes)
     EXPECT_EQ(StoredFiles().size(), 1);
 }
 
+// A transfer may end between two elements. What the header lacked then comes with the whole image.
+TEST_F(Storing, CompleteImagesFillTheGapsOfCutOffHeaders)
+{
+    QFile file(PydicomFile("CT_small.dcm"));
+    ASSERT_TRUE(file.open(QFile::ReadOnly));
+    const QByteArray whole = file.readAll();
+    const QString source = m_folder.filePath("source.dcm");
+    for (const char* firstMissing : {"20001000", "e07f1000"}) { // the study's ID, the pixels
+        WriteFile(source, whole.first(whole.lastIndexOf(QByteArray::fromHex(firstMissing))));
+        const auto store = m_store.OpenStore(m_file);
+        store->Store(source);
+        WriteFile(source, whole);
+        ASSERT_NO_THROW(store->Store(source)) << firstMissing;
+        EXPECT_EQ(Hash(store->GetResult().storagePath), Hash(source));
+        EXPECT_EQ(Value("SELECT tag00200010 FROM dicstud"), "1CT1");
+        EXPECT_EQ(Value("SELECT tag00200011 FROM dicseries"), "1");
+        m_store.DeleteInstance({.sopInstanceUID = store->GetResult().sopInstanceUID}, true);
+    }
+}
+
 // Every real file goes the whole way and leaves no trace.
 TEST_F(Storing, RealFilesAreStoredFoundHandedOutAndDeleted)
 {

@@ -1,7 +1,7 @@
 #include "foundation/ini/IniPasses.h"
 
+#include "foundation/ini/Serializer.h"
 #include "platform/DataFolder.h"
-#include "platform/Exception.h"
 
 #include <QFileInfo>
 
@@ -45,13 +45,14 @@ void TIniPasses::EndWrite()
         return;
 
     const std::vector<Change> changes = std::exchange(m_changes, {});
+    const TIniFile known = *m_stored;
     const bool cancelled = std::exchange(m_cancelled, false);
     DropWritten();
     if (cancelled)
         throw Exception(
             QStringLiteral("Nothing was saved, since some of the settings could not be written."));
     if (!changes.empty())
-        Store(changes);
+        Store(changes, known);
 }
 
 void TIniPasses::CancelWrite()
@@ -102,9 +103,11 @@ void TIniPasses::CloseWhenDone()
         m_ini.reset();
 }
 
-void TIniPasses::Store(const std::vector<Change>& changes)
+void TIniPasses::Store(const std::vector<Change>& changes, const TIniFile& known)
 {
     const auto makeChanges = [&](TIniFile& fresh) {
+        if (refusesNews && fresh.Content() != known.Content())
+            throw EIniFileChanged(QStringLiteral("Another program has changed the file. (%1)").arg(datafile));
         for (const Change& change : changes)
             change(fresh);
     };
