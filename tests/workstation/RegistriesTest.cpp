@@ -5,6 +5,7 @@
 #include "data/container/OpenFiles.h"
 #include "data/container/PatientTree.h"
 #include "filters/framework/FilterList.h"
+#include "foundation/dicom/DicomObject.h"
 #include "foundation/ini/Serializer.h"
 #include "foundation/log/LogAdapter.h"
 #include "foundation/services/Log.h"
@@ -35,26 +36,25 @@
 
 namespace {
 
-// Three series of one patient: grey slices, a colour picture, and a film.
-constexpr char kMakeFiles[] = R"(
-import sys, pydicom
-grey, colour, folder = sys.argv[1:]
-def save(source, series, number, frames=1):
-    image = pydicom.dcmread(source)
-    image.PatientID = image.PatientName = 'Registries'
-    image.StudyInstanceUID = '1.2.9'
-    image.SeriesInstanceUID = '1.2.9.%d' % series
-    image.SOPInstanceUID = image.file_meta.MediaStorageSOPInstanceUID = '1.2.9.%d.%d' % (series, number)
-    image.InstanceNumber = number
-    if frames > 1:
-        image.NumberOfFrames = frames
-        image.PixelData = image.PixelData * frames
-    image.save_as('%s/%d_%d.dcm' % (folder, series, number))
-save(grey, 1, 1)
-save(grey, 1, 2)
-save(colour, 2, 1)
-save(grey, 3, 1, 4)
-)";
+// An image of the one patient.
+void SaveImage(const QTemporaryDir& folder, const char* source, int series, int number, int frames = 1)
+{
+    TDicomObject image;
+    image.LoadFromFile(PydicomFile(source), {.loadPixelData = true});
+    TDataset& data = image.Data();
+    data.SetString(tag::PatientID, "P");
+    data.SetString(tag::PatientName, "P");
+    data.SetString(tag::StudyInstanceUID, "1.2.9");
+    data.SetString(tag::SeriesInstanceUID, QStringLiteral("1.2.9.%1").arg(series));
+    data.SetString(tag::SOPInstanceUID, QStringLiteral("1.2.9.%1.%2").arg(series).arg(number));
+    data.SetInt(tag::InstanceNumber, number);
+    if (frames > 1) {
+        TElement& pixels = *data.Find(tag::PixelData);
+        pixels.SetRawData(pixels.GetRawData().repeated(frames));
+        data.SetInt(tag::NumberOfFrames, frames);
+    }
+    image.SaveToFile(folder.filePath(QStringLiteral("%1_%2.dcm").arg(series).arg(number)));
+}
 
 constexpr const char* kShown[] = {"on grey slices", "on a colour picture", "on a film", "without an image"};
 
@@ -64,8 +64,10 @@ protected:
     Registries()
     {
         qputenv("XDG_RUNTIME_DIR", m_folder.path().toUtf8());
-        RunPython(
-            kMakeFiles, {PydicomFile("MR_small.dcm"), PydicomFile("SC_rgb_jpeg_dcmtk.dcm"), m_folder.path()});
+        SaveImage(m_folder, "MR_small.dcm", 1, 1);
+        SaveImage(m_folder, "MR_small.dcm", 1, 2);
+        SaveImage(m_folder, "SC_rgb_jpeg_dcmtk.dcm", 2, 1);
+        SaveImage(m_folder, "MR_small.dcm", 3, 1, 4);
         // Closes the dialogs that commands open and wait for.
         QObject::connect(&m_user, &QTimer::timeout, [] {
             for (QWidget* open : {QApplication::activePopupWidget(), QApplication::activeModalWidget()})
