@@ -1,5 +1,6 @@
 #include "workstation/StartUp.h"
 
+#include "browser/RegisterBrowser.h"
 #include "data/buffers/BufferAllocator.h"
 #include "data/buffers/FilmFrames.h"
 #include "data/codecs/CodecFactories.h"
@@ -34,10 +35,12 @@
 #include "viewer/window/ViewerWindows.h"
 #include "workstation/Filters.h"
 #include "workstation/Folders.h"
+#include "workstation/ImageReceiver.h"
 #include "workstation/MainForm.h"
 
 #include <QApplication>
 #include <QDir>
+#include <QPointer>
 
 #include <sched.h>
 
@@ -114,6 +117,7 @@ void RegisterFactories()
     Services().Register<IViewFactory>(std::make_shared<TDicomViewFactory>());
     RegisterFilters();
     RegisterFilterTools();
+    RegisterBrowser();
     Services().Register(std::make_shared<TViewRefresher>());
 }
 
@@ -180,6 +184,11 @@ void CloseWindowsAndData()
 
 StepList WorkstationSteps(TMainForm& mainForm)
 {
+    const auto receiver =
+        std::make_shared<TImageReceiver>([form = QPointer(&mainForm)](const QStringList& image) {
+            if (form)
+                form->TakeRequest(InstanceRequest::Received, image);
+        });
     return StepList({
         {"Data folder", FillDataFolder},
         {"Core services", RegisterCoreServices, [] { Services().Shutdown(); }},
@@ -194,6 +203,7 @@ StepList WorkstationSteps(TMainForm& mainForm)
         {"Configuration", [] { ApplicationConfiguration().EnsureLoaded(); }},
         {"Skin", [] { ApplySkin(Config<TViewerInternalConfig>().SkinName); }},
         {"Processors", LimitProcessors},
+        {"Image receiver", [receiver] { receiver->Start(); }, [receiver] { receiver->Stop(); }},
         {"Login", Login},
         {"Viewer window", OpenFirstWindow, CloseWindowsAndData},
         {"Requests of other programs", [&] { mainForm.Start(); }, [&] { mainForm.Stop(); }},
