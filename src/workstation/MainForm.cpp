@@ -31,7 +31,7 @@ void LoadFor(const std::shared_ptr<TLoadAction>& action, const QString& file)
 // Some programs name a file before they have written its end. Then it is no whole image yet, but grows.
 bool IsStillWritten(const QString& file)
 {
-    constexpr int kSecondsOfRest = 10;
+    constexpr int kSecondsOfRest = 30;
     const qint64 age = QFileInfo(file).lastModified().secsTo(QDateTime::currentDateTime());
     if (std::abs(age) >= kSecondsOfRest)
         return false;
@@ -130,7 +130,7 @@ void TMainForm::Import(const QString& entry)
 
 void TMainForm::ImportLater(const QString& entry)
 {
-    QTimer::singleShot(std::chrono::seconds(1), this, [this, entry] {
+    QTimer::singleShot(std::chrono::seconds(2), this, [this, entry] {
         if (m_hasStarted)
             m_importer.Enqueue(entry);
     });
@@ -148,8 +148,8 @@ void TMainForm::Start()
 
 void TMainForm::Stop()
 {
-    m_hasStopped = true;
     m_hasStarted = false;
+    m_hasStopped = true;
     m_serviceLink.Stop();
     while (!m_importer.IsIdle()) {
         ServeSynchronizedCalls();

@@ -164,6 +164,10 @@ TEST_F(Storing, ImportedFilesGoWhenTheStoreHasThem)
     TestImage().Write(source);
     EXPECT_EQ(Hash(m_store.ImportFile(source).storagePath), hash) << "sent twice";
     EXPECT_FALSE(QFile::exists(source));
+    TestImage().Write(source);
+    QFile::resize(source, QFileInfo(source).size() - 10);
+    EXPECT_EQ(Hash(m_store.ImportFile(source).storagePath), hash) << "cut off the second time";
+    EXPECT_FALSE(QFile::exists(source));
 
     TestImage{.patientName = "Another"}.Write(source);
     EXPECT_THROW(m_store.ImportFile(source), EDBStoreSOPInstanceAlreadyExists);
@@ -213,10 +217,13 @@ TEST_F(Storing, CompleteImagesReplaceDamagedOnes)
 // A transfer may end between two elements. What the header lacked then comes with the whole image.
 TEST_F(Storing, CompleteImagesFillTheGapsOfCutOffHeaders)
 {
-    QFile file(PydicomFile("CT_small.dcm"));
+    const QString source = m_folder.filePath("source.dcm");
+    TDicomObject image;
+    image.LoadFromFile(PydicomFile("CT_small.dcm"));
+    image.SaveToFile(source);
+    QFile file(source);
     ASSERT_TRUE(file.open(QFile::ReadOnly));
     const QByteArray whole = file.readAll();
-    const QString source = m_folder.filePath("source.dcm");
     for (const char* firstMissing : {"20001000", "e07f1000"}) { // the study's ID, the pixels
         WriteFile(source, whole.first(whole.lastIndexOf(QByteArray::fromHex(firstMissing))));
         const auto store = m_store.OpenStore(m_file);

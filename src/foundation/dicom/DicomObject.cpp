@@ -37,8 +37,9 @@ bool TDicomObject::LacksPixels() const
     if (!m_dataset->HasValue(tag::SOPClassUID) || m_dataset->Find(kPixelDataProviderURL))
         return false;
     const auto isContent = [](const auto& element) {
-        const std::uint16_t group = TagGroup(element->GetTag());
-        return group == kPixels || group == kSpectroscopy;
+        const DicomTag tag = element->GetTag();
+        const bool isGroupLength = TagElement(tag) == 0;
+        return !isGroupLength && (TagGroup(tag) == kPixels || TagGroup(tag) == kSpectroscopy);
     };
     if (std::ranges::any_of(m_dataset->m_elements, isContent))
         return false;
