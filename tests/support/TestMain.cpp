@@ -17,6 +17,12 @@ extern "C" const char* __tsan_default_suppressions()
            "race:tzset_internal\n";
 }
 
+// What the database's own client library keeps to its end is no fault of the program.
+extern "C" const char* __lsan_default_suppressions()
+{
+    return "leak:libfbclient\nleak:libEngine12\n";
+}
+
 #ifdef __SANITIZE_THREAD__
 // Tests start other programs while they have threads.
 extern "C" const char* __tsan_default_options()

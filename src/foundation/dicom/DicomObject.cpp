@@ -111,6 +111,15 @@ void TDicomObject::SaveToStreamAs(
     writer.WriteTo(stream);
 }
 
+bool TDicomObject::IsSourceIntact() const
+{
+    try {
+        return !m_image.file || m_image.file->Open();
+    } catch (const EStreamError&) {
+        return false;
+    }
+}
+
 QByteArray TDicomObject::ReadFrameBytes(int frame) const
 {
     if (frame < 0 || std::size_t(frame) >= m_image.frames.size())

@@ -95,6 +95,8 @@ public:
     // The frames need a decoder: they are encapsulated, or shorter than the pixels that they stand for.
     bool IsCompressed() const { return m_image.isCompressed; }
 
+    // The pixels can be read: they are in memory, or the file is still the one that was opened.
+    bool IsSourceIntact() const;
     // The stored bytes of a frame, fragments joined, from the file or from memory. Empty when they can't be
     // read.
     QByteArray ReadFrameBytes(int frame) const;

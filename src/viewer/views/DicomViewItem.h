@@ -35,6 +35,7 @@ private:
     void PaintWithoutPixels(QPainter& painter, const IImageItem& image);
     void PaintAgainSoon();
     void LogFailure(const IImageItem& image, TAcquisitionStatus status);
+    static bool ReloadChangedImage(const IImageItem& image);
     void RemoveFailedInstance(const IImageItem& image);
 
     const QSize m_imageSize;
@@ -44,5 +45,6 @@ private:
     std::shared_ptr<IDualBuffer> m_second16Bit; // grey images only
     std::shared_ptr<IDualBuffer> m_overlay;
     std::shared_ptr<IDualBuffer> m_backBuffer;
-    int m_failedFrame = -1; // the last one that was logged
+    int m_failedFrame = -1;    // the last one that was logged
+    bool m_isReloaded = false; // another view will take the place of this one
 };
