@@ -81,7 +81,7 @@ TEST_F(DataSelector, WorksByKeyboardAlone)
     Press(Tree(), Qt::Key_Down, Qt::ShiftModifier);
     EXPECT_EQ(Selected(), (QStringList{"1.1.0", "1.1.1"}));
     Press(Tree(), Qt::Key_Return);
-    ASSERT_TRUE(WaitFor([&] { return m_source->moved.size() == 2; }));
+    ASSERT_TRUE(WaitFor([&] { return !m_browser->GetRows().IsRetrieving(); }));
     EXPECT_EQ(m_source->moved, (QStringList{"P0021.1.0", "P0021.1.1"}));
 
     // The same study is selected after another search.
@@ -151,7 +151,8 @@ TEST_F(DataSelector, StripRetrievesSingleSeries)
 
     strip.selectionModel()->select(strip.model()->index(1, 0), QItemSelectionModel::Select);
     Press(strip, Qt::Key_Return);
-    ASSERT_TRUE(WaitFor([&] { return top->moveState == msFinished; }));
+    ASSERT_TRUE(WaitFor([&] { return !m_browser->GetRows().IsRetrieving(); }));
+    EXPECT_EQ(top->moveState, msFinished);
     EXPECT_EQ(m_source->moved, QStringList("P0011.2"));
     Press(strip, Qt::Key_Delete);
     EXPECT_EQ(m_source->deleted, QStringList("P0011.2"));

@@ -34,7 +34,10 @@ public:
     void Move(const MoveRequest& request, const std::function<void(const MoveCounts&)>& notify,
         std::stop_token) override
     {
-        moved << ValueOf(request.keys, tag::PatientName) + ValueOf(request.keys, tag::SeriesInstanceUID);
+        {
+            const std::lock_guard lock(m_mutex); // several retrieves run at once
+            moved << ValueOf(request.keys, tag::PatientName) + ValueOf(request.keys, tag::SeriesInstanceUID);
+        }
         notify(counts);
         Wait();
         if (!problem.isEmpty())

@@ -163,6 +163,16 @@ TEST_F(StudyRows, DeletesOnlyWhatTheSourceDeleted)
     EXPECT_EQ(m_source->deleted.last(), "P0021.1.1");
     ASSERT_EQ(m_rows->GetTopRowCount(), 2);
     EXPECT_EQ(ValueOf(Row(1).items, tag::PatientName), "P003");
+
+    // While a search runs below it
+    const QModelIndex last = m_rows->index(1, 0);
+    m_rows->FindChildren(last);
+    ASSERT_TRUE(WaitFor([&] { return Row(1).findState == FindState::Done; }));
+    m_source->Hang();
+    m_rows->FindChildren(m_rows->index(0, 0, last));
+    m_rows->Delete({row(1)});
+    EXPECT_EQ(m_rows->GetTopRowCount(), 1);
+    EXPECT_FALSE(m_rows->IsSearching());
 }
 
 TEST(RowOrder, ComparesByRepresentation)

@@ -48,6 +48,11 @@ TPicList::TPicList(TDataSelector& browser, QWidget* parent)
     });
 }
 
+TPicList::~TPicList()
+{
+    m_loading.request_stop(); // pictures may be on their way from a thread that has ended
+}
+
 void TPicList::ShowSeries()
 {
     const TQuerySet* top = m_browser.GetFocusedTopRow();

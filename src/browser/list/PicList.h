@@ -13,6 +13,7 @@ class TPicList : public QListView
 public:
     // Follows the browser, which must outlive it.
     explicit TPicList(TDataSelector& browser, QWidget* parent = nullptr);
+    ~TPicList() override;
 
     void MoveSelectedSeries(MoveTarget target = MoveTarget::Viewer, const TImageCallback& onImage = {});
     void DeleteSelectedSeries();
