@@ -1,71 +1,7 @@
 // CT slices are filed in the image store, one after another on one thread.
-#include "../tests/support/ScopedService.h"
-#include "../tests/support/TestApplication.h"
-#include "database/connection/FixedConnectionPool.h"
-#include "database/connection/Schema.h"
-#include "database/store/ImageStore.h"
-#include "foundation/dicom/DicomObject.h"
+#include "CtSlices.h"
 
 #include <QCoreApplication>
-#include <QDir>
-#include <QTemporaryDir>
-
-#include <benchmark/benchmark.h>
-
-namespace {
-
-constexpr int kSlices = 1000;
-
-// 512 x 512 pixels of 16 bits, in four series.
-QStringList WriteSlices(const QString& folder)
-{
-    TDicomObject slice;
-    slice.SetTransferSyntax(syntax::ExplicitLittleEndian);
-    TDataset& data = slice.Data();
-    data.SetString(tag::SOPClassUID, "1.2.840.10008.5.1.4.1.1.2");
-    data.SetString(tag::PatientName, "Doe^Jane");
-    data.SetString(tag::PatientID, "7");
-    data.SetString(tag::StudyInstanceUID, "1.2.3");
-    data.SetString(tag::Modality, "CT");
-    data.SetInt(tag::Rows, 512);
-    data.SetInt(tag::Columns, 512);
-    data.Put(TElement::CreateFromData(tag::PixelData, QByteArray(512 * 512 * 2, 'x'), VR::OW));
-    QStringList files;
-    for (int i = 0; i < kSlices; ++i) {
-        data.SetString(tag::SeriesInstanceUID, QStringLiteral("1.2.3.%1").arg(i / 250));
-        data.SetString(tag::SOPInstanceUID, QStringLiteral("1.2.3.%1.%2").arg(i / 250).arg(i));
-        data.SetString(tag::InstanceNumber, QString::number(i % 250 + 1));
-        files << folder + QStringLiteral("/%1.dcm").arg(i);
-        slice.SaveToFile(files.back());
-    }
-    return files;
-}
-
-void StoreSlices(benchmark::State& state)
-{
-    const QTemporaryDir sources;
-    const QStringList files = WriteSlices(sources.path());
-    for (auto _ : state) {
-        state.PauseTiming();
-        const QTemporaryDir folder;
-        const auto application = std::make_shared<TestApplication>(folder.path());
-        const ScopedService<IApplication> service(application);
-        CreateImageDatabase(application->GetDatabaseFile());
-        TImageStore store;
-        const auto target = store.OpenStore(application->GetDatabaseFile());
-        state.ResumeTiming();
-
-        for (const QString& file : files)
-            target->Store(file);
-
-        state.PauseTiming();
-        GetConnectionPool().DropIdleConnections();
-        state.ResumeTiming();
-    }
-    state.SetItemsProcessed(state.iterations() * kSlices);
-}
-
-}
 
 // Waits for the disk count.
 BENCHMARK(StoreSlices)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(1);

@@ -1,19 +1,33 @@
 # Installs what packages.txt names and this machine lacks. Sourced by run and test.
 prepare_machine()
 {
-    local missing sudo=()
-    missing=$(grep -v '^#' "$1/packages.txt" | while read -r package; do
+    install_packages $(grep -v '^#' "$1/packages.txt" | while read -r package; do
         [ -z "$package" ] && continue
         dpkg-query -W -f '${Status}' "$package" 2>/dev/null | grep -q 'ok installed' || echo "$package"
     done)
-    [ -z "$missing" ] && return 0
+}
 
+# Installs the DICOM nodes that tests talk to. Some Node.js bring their own npm, beside which Debian's can't be
+# installed: so these two aren't in packages.txt.
+prepare_peers()
+{
+    local peers="$1/tests/peers" missing=()
+    command -v node >/dev/null || missing+=(nodejs)
+    command -v npm >/dev/null || missing+=(npm)
+    install_packages "${missing[@]}"
+    [ "$peers/node_modules/.package-lock.json" -nt "$peers/package-lock.json" ] \
+        || npm ci --prefix "$peers" --ignore-scripts --no-audit --no-fund --silent
+}
+
+install_packages()
+{
+    local sudo=()
+    [ $# -eq 0 ] && return 0
     [ "$(id -u)" -eq 0 ] || sudo=(sudo)
-    echo "Installing: $(echo $missing)"
+    echo "Installing: $*"
     "${sudo[@]}" apt-get update -qq
-    # shellcheck disable=SC2086
     "${sudo[@]}" env DEBIAN_FRONTEND=noninteractive \
-        apt-get install -y -qq --no-install-recommends $missing >/dev/null
+        apt-get install -y -qq --no-install-recommends "$@" >/dev/null
 }
 
 # Configures (once) and builds the release preset.

@@ -48,6 +48,12 @@ class EDBStore : public EAbort
     using EAbort::EAbort;
 };
 
+// The file is no DICOM image, or lacks what names its patient's study: trying again doesn't help.
+class EDBStoreInvalidImage : public EDBStore
+{
+    using EDBStore::EDBStore;
+};
+
 // An image with that UID is in the database already. The result of the store tells its file.
 class EDBStoreSOPInstanceAlreadyExists : public EDBStore
 {

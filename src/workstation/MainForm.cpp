@@ -40,7 +40,9 @@ TMainForm::TMainForm(QObject* parent)
 
 void TMainForm::TakeRequest(InstanceRequest request, const QStringList& values)
 {
-    // Files for import are taken over at once: their sender may use the names again.
+    // Files for import are taken over at any time: their sender may use the names again.
+    if (m_hasStopped && request != InstanceRequest::Import)
+        return;
     if (!m_hasStarted && request != InstanceRequest::Import) {
         m_waiting.push_back({request, values});
         return;
@@ -114,6 +116,7 @@ void TMainForm::Start()
 
 void TMainForm::Stop()
 {
+    m_hasStopped = true;
     m_serviceLink.Stop();
     while (!m_importer.IsIdle()) {
         ServeSynchronizedCalls();

@@ -21,7 +21,8 @@ public:
     // somebody waits for it.
     void ImageReceived(QStringList fields);
 
-    // What comes before Start waits for it: nothing opens before the user has logged in.
+    // What comes before Start waits for it: nothing opens before the user has logged in. What comes after
+    // Stop is dropped, but for files for import, which wait for the next start.
     void TakeRequest(InstanceRequest request, const QStringList& values);
 
     // Begins to work for other programs.
@@ -42,6 +43,7 @@ private:
     };
 
     bool m_hasStarted = false;
+    bool m_hasStopped = false;
     std::vector<Request> m_waiting;
     TPipeCom m_serviceLink;
     TWorker<QString> m_importer; // of entries of the import folder

@@ -1,5 +1,6 @@
 #include "workstation/StartUp.h"
 
+#include "browser/RegisterBrowser.h"
 #include "data/buffers/BufferAllocator.h"
 #include "data/buffers/FilmFrames.h"
 #include "data/codecs/CodecFactories.h"
@@ -35,10 +36,12 @@
 #include "viewer/window/ViewerWindows.h"
 #include "workstation/Filters.h"
 #include "workstation/Folders.h"
+#include "workstation/ImageReceiver.h"
 #include "workstation/MainForm.h"
 
 #include <QApplication>
 #include <QDir>
+#include <QPointer>
 
 #include <sched.h>
 
@@ -117,6 +120,7 @@ void RegisterFactories()
     RegisterFilters();
     RegisterFilterTools();
     RegisterViewerCommands();
+    RegisterBrowser();
     Services().Register(std::make_shared<TViewRefresher>());
 }
 
@@ -184,6 +188,11 @@ void CloseWindowsAndData()
 
 StepList WorkstationSteps(TMainForm& mainForm)
 {
+    const auto receiver =
+        std::make_shared<TImageReceiver>([form = QPointer(&mainForm)](const QStringList& image) {
+            if (form)
+                form->TakeRequest(InstanceRequest::Received, image);
+        });
     return StepList({
         {"Data folder", FillDataFolder},
         {"Core services", RegisterCoreServices, [] { Services().Shutdown(); }},
@@ -202,6 +211,7 @@ StepList WorkstationSteps(TMainForm& mainForm)
                     GUIConfig().ReadStringValue(QStringLiteral("Config"), QStringLiteral("SkinName"), {}));
             }},
         {"Processors", LimitProcessors},
+        {"Image receiver", [receiver] { receiver->Start(); }, [receiver] { receiver->Stop(); }},
         {"Login", Login},
         {"Viewer window", OpenFirstWindow, CloseWindowsAndData},
         {"Requests of other programs", [&] { mainForm.Start(); }, [&] { mainForm.Stop(); }},

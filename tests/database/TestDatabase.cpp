@@ -2,12 +2,6 @@
 
 #include <QProcess>
 
-// What the database's own client library keeps to its end is no fault of the program.
-extern "C" const char* __lsan_default_suppressions()
-{
-    return "leak:libfbclient\nleak:libEngine12\n";
-}
-
 DatabaseTest::DatabaseTest()
 {
     CreateImageDatabase(m_path);

@@ -3,6 +3,7 @@
 #include "foundation/services/Messages.h"
 
 #include <QApplication>
+#include <QFile>
 #include <QTemporaryDir>
 
 #include <gtest/gtest.h>
@@ -14,6 +15,12 @@ extern "C" const char* __tsan_default_suppressions()
     return "called_from_lib:libQt6Core.so\n"
            "called_from_lib:libQt6Gui.so\n"
            "race:tzset_internal\n";
+}
+
+// What the database's own client library keeps to its end is no fault of the program.
+extern "C" const char* __lsan_default_suppressions()
+{
+    return "leak:libfbclient\nleak:libEngine12\n";
 }
 
 #ifdef __SANITIZE_THREAD__
@@ -29,6 +36,11 @@ int main(int argc, char* argv[])
     testing::InitGoogleTest(&argc, argv);
     const QTemporaryDir dataFolder;
     qputenv("KORVU_DATA", dataFolder.path().toUtf8());
+    // Tests run side by side, and beside a workstation: none receives images at its port.
+    QFile receiver(dataFolder.filePath("DicomService.ini"));
+    if (!receiver.open(QFile::WriteOnly) || receiver.write("[DICOM]\nServerPort=0\n") < 0)
+        return 1;
+    receiver.close();
     if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM"))
         qputenv("QT_QPA_PLATFORM", "offscreen");
     const QApplication application(argc, argv);

@@ -2,10 +2,12 @@
 #include "data/container/OpenFiles.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Messages.h"
+#include "frame/config/exchange/DicomserviceConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "frame/users/LoginDialog.h"
 #include "frame/users/UserAccounts.h"
 #include "interfaces/ViewItem.h"
+#include "network/services/StoreImages.h"
 #include "platform/DataFolder.h"
 #include "support/TestFiles.h"
 #include "support/WaitFor.h"
@@ -17,6 +19,7 @@
 #include <QFile>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QTcpServer>
 #include <QTemporaryDir>
 #include <QTimer>
 #include <QToolButton>
@@ -188,6 +191,40 @@ TEST(Workstation, BringsTheFirstOfTheOpenedSeriesToTheFront)
     open({slices[2]});
     EXPECT_EQ(GetGUIManager()->GetActiveViewItem()->GetDataItem()->GetSOPInstanceUID(), "1.2.3.6.2");
     GetLoadActions().Clear();
+}
+
+TEST(Workstation, ShowsImagesFromTheNetworkThatAreWaitedFor)
+{
+    const QTemporaryDir runtime;
+    qputenv("XDG_RUNTIME_DIR", runtime.path().toUtf8());
+    const QTemporaryDir folder;
+    const QStringList files = MakeSeries(folder, 7, 2);
+    QTcpServer probe;
+    ASSERT_TRUE(probe.listen());
+    const quint16 port = probe.serverPort();
+    probe.close();
+    DicomserviceConfig().EnsureLoaded();
+    DicomserviceConfig().ServerPort = port;
+
+    TMainForm mainForm;
+    StepList steps = WorkstationSteps(mainForm);
+    steps.Start();
+    GetLoadActions().Add(TLoadAction::CreateForSeries(TDicomIdfrs::CreateForSeries(
+        "4MR1", "CompressedSamples^MR1", "1.3.6.1.4.1.5962.1.2.4.20040826185059.5457", "1.2.3.7")
+                                                          .GetSeriesKey()));
+    TStoreImages images;
+    images.node = {"MR", "KORVU", "127.0.0.1", port};
+    for (const QString& file : files)
+        images.AddFile(file);
+    images.SendAll();
+    EXPECT_TRUE(WaitFor([] { return Grid().GetSeriesArea(0)->GetViews().size() == 2; }));
+
+    steps.Stop();
+    EXPECT_THROW(images.SendAll(), EAbort);
+    mainForm.TakeRequest(InstanceRequest::Open, files);
+    EXPECT_EQ(GetLoadActions().FindByFileName(files[0]), nullptr);
+    GetLoadActions().Clear();
+    DicomserviceConfig().ServerPort = 0;
 }
 
 TEST(Workstation, OpensNothingBeforeTheLoginSucceeds)

@@ -45,14 +45,27 @@ TPictureItem::TPictureItem(const ItemSource& source, const PixelDescription& lay
     , m_undecodable(undecodable)
     , m_load(std::move(load))
 {
+    constexpr int kHeadSize = 64 << 10;
+    if (QFile file(source.fileName);
+        source.ranges.empty() && source.bytes.isEmpty() && file.open(QIODevice::ReadOnly))
+        m_mark.emplace(file, kHeadSize);
     m_source.owner = nullptr; // both may go before the item does
     m_source.expected = nullptr;
     LoadFromJPEGFile(source.thumbnailFileName);
 }
 
+bool TPictureItem::IsIntact() const
+{
+    QFile file(m_source.fileName);
+    return !m_mark || (file.open(QIODevice::ReadOnly) && m_mark->IsSameFile(file));
+}
+
 TAcquisitionStatus TPictureItem::LoadFrame(int, PixelBlockPtr& pixels)
 {
     try {
+        if (!IsIntact() && QFile::exists(m_source.fileName)) // one that has gone may come back
+            throw EInOutError(
+                QStringLiteral("The file %1 has changed since it was opened.").arg(m_source.fileName));
         pixels = m_load(m_source, m_layout);
         return TAcquisitionStatus::acqLoaded;
     } catch (const EInOutError& error) {

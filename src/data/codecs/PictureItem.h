@@ -3,7 +3,9 @@
 
 #include "data/codecs/DecodedPicture.h"
 #include "data/items/DataItemBase.h"
+#include "foundation/files/FileMark.h"
 #include "foundation/frames/InterlockedObjects.h"
+#include "interfaces/SourceFile.h"
 
 // The joined bytes of the source, or as many of them as asked for. Raises EInOutError when the file can't be
 // read.
@@ -13,7 +15,7 @@ QByteArray ReadSource(const ItemSource& source, qint64 limit = std::numeric_limi
 const PixelDescription* FindExpectedLayout(const ItemSource& source);
 
 // A picture of one frame. Its file is read when the pixels are asked for.
-class TPictureItem : public TDataItemBase<TInterlockedObjects>
+class TPictureItem : public TDataItemBase<TInterlockedObjects>, public ISourceFile
 {
 public:
     // Raises EInOutError when the file can't be read and ECodecError when the pixels can't be decoded.
@@ -22,6 +24,8 @@ public:
     // undecodable: the status of a frame that can't be decoded. acqCodecFailure is final.
     TPictureItem(const ItemSource& source, const PixelDescription& layout, const QString& transferSyntax,
         TAcquisitionStatus undecodable, Loader load);
+
+    bool IsIntact() const override;
 
     const PixelDescription& GetPixelDescription() const override { return m_layout; }
     QString GetTransferSyntaxUID() const override { return m_transferSyntax; }
@@ -39,6 +43,7 @@ protected:
 
 private:
     ItemSource m_source;
+    std::optional<TFileMark> m_mark; // of a file that is read again for the pixels
     PixelDescription m_layout;
     QString m_transferSyntax;
     TAcquisitionStatus m_undecodable;

@@ -9,11 +9,18 @@
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "interfaces/GUIManager.h"
 #include "interfaces/SeriesPlacement.h"
+#include "interfaces/SourceFile.h"
 #include "interfaces/Viewer.h"
 
 #include <QFileInfo>
 
 namespace {
+
+bool IsOnScreen(const TStudy& study)
+{
+    return std::ranges::any_of(
+        study.GetReadAccess(), [](const auto& series) { return series->GetConnection() != nullptr; });
+}
 
 void MakeActive(ISeriesArea& area)
 {
@@ -38,6 +45,10 @@ std::shared_ptr<TInstance> TItemFiler::FileImage(
 {
     const TDicomIdfrs identifiers = TDicomIdfrs::CreateForItem(*image);
     if (auto known = m_owner.FindInstance(identifiers)) {
+        if (const auto source = Supports<ISourceFile>(known->GetDataItem()); source && !source->IsIntact()) {
+            request.action->IncrementLoaded();
+            return Replace(*known, identifiers, image);
+        }
         request.action->IncrementFailed();
         LogInformation(QStringLiteral("DataLoader"),
             QStringLiteral("Instance already loaded - '%1'").arg(image->GetFileName()));
@@ -58,6 +69,18 @@ std::shared_ptr<TInstance> TItemFiler::FileImage(
     }
     request.action->IncrementLoaded();
     return Add(identifiers, image);
+}
+
+std::shared_ptr<TInstance> TItemFiler::Replace(
+    const TInstance& former, const TDicomIdfrs& identifiers, const std::shared_ptr<IImageItem>& image)
+{
+    const auto connection = former.GetSeries()->GetConnection();
+    ISeriesArea* const area = connection ? connection->GetSeriesArea() : nullptr;
+    m_owner.RemoveInstance(identifiers);
+    const auto instance = Add(identifiers, image);
+    if (area && !instance->GetSeries()->GetConnection()) // it was the only image there
+        instance->GetSeries()->Connect(area);
+    return instance;
 }
 
 // Reports and documents stand in the tree and are opened from there.
@@ -121,6 +144,8 @@ void TItemFiler::ShowWhatWasAskedFor()
     if (const auto patient = series->GetStudy()->GetPatient())
         m_owner.GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, patient);
     auto connection = series->GetConnection();
+    if (!connection && request->GetExpectedCount() > 1 && IsOnScreen(*series->GetStudy()))
+        return; // its other images have taken the places
     if (!connection) {
         const auto gui = FindService<IGUIManager>();
         connection = series->Connect(gui ? gui->GetActiveSeriesArea() : nullptr, true, true);

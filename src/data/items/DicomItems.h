@@ -5,6 +5,7 @@
 #include "data/items/ImageFacts.h"
 #include "foundation/frames/FrameDecoder.h"
 #include "foundation/frames/InterlockedObjects.h"
+#include "interfaces/SourceFile.h"
 
 // A file that items read. One in the program's temporary folder is deleted when the last of them goes; all
 // others stay.
@@ -44,10 +45,12 @@ protected:
 };
 
 // An object with pixel data.
-class TDicomImageObject : public TDicomItem<TInterlockedObjects>
+class TDicomImageObject : public TDicomItem<TInterlockedObjects>, public ISourceFile
 {
 public:
     TDicomImageObject(std::unique_ptr<TDicomObject> object, const SeriesSplitting& rules);
+
+    bool IsIntact() const override { return m_object->IsSourceIntact(); }
 
     const PixelDescription& GetPixelDescription() const override { return m_object->GetPixelDescription(); }
     FrameFacts GetFrameFacts(int frame) const override;

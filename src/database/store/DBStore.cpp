@@ -118,10 +118,10 @@ void TDBStore::ReadImage(TDicomObject& image, const QString& fileName)
     m_result.transferSyntaxUID = image.GetTransferSyntax();
     for (const auto& [tag, value, name] : required) {
         if (value.isEmpty())
-            throw EDBStore(
+            throw EDBStoreInvalidImage(
                 QStringLiteral("The file is no DICOM image: it has no %1.").arg(QLatin1String(name)));
         if (value.size() > kLongestUid) // cut short it would be another one
-            throw EDBStore(
+            throw EDBStoreInvalidImage(
                 QStringLiteral("The image has an invalid %1. (%2)").arg(QLatin1String(name), value));
     }
 }

@@ -24,6 +24,7 @@ void TDicomObject::Clear()
     m_fileName.clear();
     m_transferSyntax = QLatin1String(syntax::ImplicitLittleEndian);
     m_readError.clear();
+    m_storedDataset.reset();
     m_preamble.clear();
     m_image = {};
 }
@@ -108,6 +109,15 @@ void TDicomObject::SaveToStreamAs(
         writer.AddPreamble(m_preamble);
     writer.AddDataset(*m_dataset);
     writer.WriteTo(stream);
+}
+
+bool TDicomObject::IsSourceIntact() const
+{
+    try {
+        return !m_image.file || m_image.file->Open();
+    } catch (const EStreamError&) {
+        return false;
+    }
 }
 
 QByteArray TDicomObject::ReadFrameBytes(int frame) const

@@ -82,6 +82,10 @@ public:
     const QString& GetTransferSyntax() const { return m_transferSyntax; }
     void SetTransferSyntax(const QString& uid) { m_transferSyntax = uid; }
 
+    // Where the data set begins in the file or stream, when its bytes there can be passed on as they are:
+    // nothing when they are encoded otherwise than the transfer syntax says.
+    std::optional<std::uint64_t> GetStoredDataset() const { return m_storedDataset; }
+
     // The main image's description and frames, as found when the pixel data was read; no frames without pixel
     // data.
     const PixelDescription& GetPixelDescription() const { return m_image.pixels; }
@@ -91,6 +95,8 @@ public:
     // The frames need a decoder: they are encapsulated, or shorter than the pixels that they stand for.
     bool IsCompressed() const { return m_image.isCompressed; }
 
+    // The pixels can be read: they are in memory, or the file is still the one that was opened.
+    bool IsSourceIntact() const;
     // The stored bytes of a frame, fragments joined, from the file or from memory. Empty when they can't be
     // read.
     QByteArray ReadFrameBytes(int frame) const;
@@ -121,6 +127,7 @@ private:
     QString m_fileName;
     QString m_transferSyntax;
     QString m_readError;
+    std::optional<std::uint64_t> m_storedDataset;
     QByteArray m_preamble; // the first 132 bytes when the file had them
     StoredImage m_image;
 };

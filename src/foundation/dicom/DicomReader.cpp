@@ -78,13 +78,17 @@ void TDicomReader::Read()
     else
         m_stream.Seek(start);
 
-    if (!ReadMetaGroup())
+    const bool hasMetaGroup = ReadMetaGroup();
+    m_object.m_storedDataset = m_stream.GetPosition();
+    if (!hasMetaGroup)
         return ReadByTrying(m_options.transferSyntax);
 
     const QString transferSyntax = m_object.Data().GetString(tag::TransferSyntaxUID);
     if (transferSyntax.isEmpty())
         return ReadByTrying({});
     m_object.m_transferSyntax = transferSyntax;
+    if (FindEncoding(EncodingOf(transferSyntax)) != EncodingOf(transferSyntax))
+        m_object.m_storedDataset.reset();
     try {
         if (transferSyntax == QLatin1String(syntax::DeflatedLittleEndian))
             return ReadDeflated();
@@ -104,6 +108,7 @@ void TDicomReader::ReadDeflated()
     const Inflated inflated = Inflate(deflated);
 
     m_object.m_transferSyntax = QLatin1String(syntax::ExplicitLittleEndian);
+    m_object.m_storedDataset.reset();
     QBuffer buffer;
     buffer.setData(inflated.data);
     buffer.open(QIODevice::ReadOnly);

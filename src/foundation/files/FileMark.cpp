@@ -29,7 +29,8 @@ bool TFileMark::IsSameFile(QFileDevice& file) const
     if (now == m_state)
         return true;
     const bool isSamePlace = now.device == m_state.device && now.number == m_state.number;
-    if (now.size != m_state.size || (isSamePlace && now.modified != m_state.modified))
+    const bool isInHead = m_state.size <= m_headSize;
+    if (now.size != m_state.size || (isSamePlace && now.modified != m_state.modified && !isInHead))
         return false;
     // Renamed, copied back, or on a share that was mounted anew. But another file of equal size may have been
     // copied here together with its time.

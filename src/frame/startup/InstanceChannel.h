@@ -8,9 +8,11 @@
 // What another program asks for.
 enum class InstanceRequest : quint8
 {
-    Open = 1,    // show these files
-    Import = 2,  // file these files into the image database
-    Received = 3 // a stored image: patient ID and name, study, series and instance UID, file
+    Open = 1,   // show these files
+    Import = 2, // file these files into the image database
+    // A stored image: patient ID and name, study, series and instance UID, file. Of one from the network also
+    // the sender's title, the title that it called, and "1" when the image is new.
+    Received = 3
 };
 
 class TInstanceChannel : public QObject

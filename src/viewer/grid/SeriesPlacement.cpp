@@ -136,13 +136,17 @@ std::shared_ptr<TSeries> FindGuest(const ISeriesGrid& grid, const ISeriesArea* a
     return AreaOfView(grid, image->GetMammoView()) != area ? series : nullptr;
 }
 
-// A view without a place of its own goes to a free area, and leaves it to the view that belongs there.
+// A view without a place of its own, or whose place another image of that view has, goes to a free area and
+// leaves it to the view that belongs there.
 void PlaceMammogram(const ISeriesGrid& grid, int view, TSeries& series)
 {
     const int patientKey = series.GetKeys().patient;
     ISeriesArea* own = AreaOfView(grid, view);
     ISeriesArea* free = FindFreeArea(grid, patientKey);
-    if (const auto guest = FindGuest(grid, own, patientKey); guest && free)
+    const auto guest = FindGuest(grid, own, patientKey);
+    if (own && !own->IsEmpty() && !guest)
+        own = nullptr;
+    if (guest && free)
         guest->Connect(free, true, true);
     if (ISeriesArea* area = own ? own : free)
         series.Connect(area, true, true);

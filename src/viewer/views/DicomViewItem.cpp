@@ -1,5 +1,7 @@
 #include "viewer/views/DicomViewItem.h"
 
+#include "data/container/LoadActions.h"
+#include "data/container/TreeLevel.h"
 #include "data/container/ViewsList.h"
 #include "filters/framework/DualBuffer.h"
 #include "filters/framework/FilterList.h"
@@ -11,6 +13,7 @@
 #include "interfaces/DataContainer.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/ResourceCtrl.h"
+#include "interfaces/SourceFile.h"
 #include "platform/MainThread.h"
 #include "viewer/views/CompanionFiles.h"
 #include "viewer/views/FilterThread.h"
@@ -170,8 +173,12 @@ void TDicomViewItem::PaintWithoutPixels(QPainter& painter, const IImageItem& ima
     const TAcquisitionStatus status = image.GetAcquisitionStatus(frame);
     if (status == TAcquisitionStatus::acqUnloaded || status == TAcquisitionStatus::acqLoaded)
         return PaintAgainSoon(); // another thread is decoding them
-    if (std::exchange(m_failedFrame, frame) != frame)
+    if (std::exchange(m_failedFrame, frame) != frame) {
         LogFailure(image, status);
+        m_isReloaded = m_isReloaded || ReloadChangedImage(image);
+    }
+    if (m_isReloaded)
+        return;
     if (!image.IsMultiFrame())
         return RemoveFailedInstance(image);
 
@@ -195,6 +202,25 @@ void TDicomViewItem::LogFailure(const IImageItem& image, TAcquisitionStatus stat
         (status == TAcquisitionStatus::acqAccessFailure ? QStringLiteral("Unable to access Pixeldata. (")
                                                         : QStringLiteral("Unable to decode Pixeldata. ("))
             + image.GetFileName() + ')');
+}
+
+// Its file was written again, perhaps corrected. The image is read anew and takes the place of this one; what
+// another image has put under the name is not shown.
+bool TDicomViewItem::ReloadChangedImage(const IImageItem& image)
+{
+    const auto* source = dynamic_cast<const ISourceFile*>(&image);
+    const auto container = FindService<IDataContainer2>();
+    if (!container || !source || source->IsIntact())
+        return false;
+    IDataLoader& loader = container->GetDataLoader();
+    const auto now = loader.CreateDataItem(image.GetFileName());
+    if (!now || KeysOf(TDicomIdfrs::CreateForItem(*now)) != KeysOf(TDicomIdfrs::CreateForItem(image)))
+        return false;
+    loader.Load({.fileName = image.GetFileName(),
+        .action = TLoadAction::CreateForFiles(image.GetFileName()),
+        .options = image.GetOptions(),
+        .loaded = image.GetLoaded()});
+    return true;
 }
 
 // The view is being painted: it goes afterwards.

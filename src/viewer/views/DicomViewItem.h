@@ -34,6 +34,7 @@ private:
     void PaintWithoutPixels(QPainter& painter, const IImageItem& image);
     void PaintAgainSoon();
     void LogFailure(const IImageItem& image, TAcquisitionStatus status);
+    static bool ReloadChangedImage(const IImageItem& image);
     void RemoveFailedInstance(const IImageItem& image);
 
     const QSize m_imageSize;
@@ -43,7 +44,8 @@ private:
     std::shared_ptr<IDualBuffer> m_second16Bit; // grey images only
     std::shared_ptr<IDualBuffer> m_overlay;
     std::shared_ptr<IDualBuffer> m_backBuffer;
-    int m_failedFrame = -1; // the last one that was logged
     // Of the settings as they were opened or saved. Main thread.
     std::vector<int> m_savedRevisions;
+    int m_failedFrame = -1;    // the last one that was logged
+    bool m_isReloaded = false; // another view will take the place of this one
 };

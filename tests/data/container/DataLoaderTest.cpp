@@ -5,6 +5,7 @@
 
 #include "data/container/TestWindows.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
+#include "interfaces/SourceFile.h"
 #include "support/ScopedService.h"
 #include "support/TestLog.h"
 
@@ -16,8 +17,16 @@
 
 namespace {
 
+// Its file was written again since.
+class ReplacedImage : public TestImageItem, public ISourceFile
+{
+public:
+    using TestImageItem::TestImageItem;
+    bool IsIntact() const override { return false; }
+};
+
 // Reads files that hold "patient study series instance" and optional words: "broken" pixels, a "torn" first
-// frame, several "frames", the study's date at the end.
+// frame, several "frames", a file "replaced" later, the study's date at the end.
 class TestFactory : public IDataItemFactory
 {
 public:
@@ -31,13 +40,16 @@ public:
             file.open(QFile::ReadOnly) ? QString(file.readAll()).split(' ') : QStringList();
         if (words.size() < 4)
             throw Exception(QStringLiteral("no image"));
-        auto item = std::make_shared<TestImageItem>(PixelDescription{.rows = 8,
-                                                        .columns = 8,
-                                                        .bitsAllocated = 16,
-                                                        .bitsStored = 16,
-                                                        .highBit = 15,
-                                                        .photometricInterpretation = "MONOCHROME2"},
-            words.contains("frames") ? 3 : 1);
+        const PixelDescription pixels{.rows = 8,
+            .columns = 8,
+            .bitsAllocated = 16,
+            .bitsStored = 16,
+            .highBit = 15,
+            .photometricInterpretation = "MONOCHROME2"};
+        const int frames = words.contains("frames") ? 3 : 1;
+        std::shared_ptr<TestImageItem> item = words.contains("replaced")
+            ? std::make_shared<ReplacedImage>(pixels, frames)
+            : std::make_shared<TestImageItem>(pixels, frames);
         item->modality = "CT";
         item->identity = {words[0], words[0], words[1], words[2], words[3]};
         item->SetFileName(source.fileName);
@@ -106,6 +118,18 @@ protected:
     IDataLoader& m_loader = m_container->GetDataLoader();
 };
 
+}
+
+TEST_F(DataLoader, AnImageWhoseFileWasWrittenAgainGivesItsPlaceToTheNewOne)
+{
+    Load({"P S A 1 replaced", "P S B 2", "P S B 3 replaced"});
+    const auto again = Load({"P S A 1", "P S B 2", "P S B 3"});
+    EXPECT_EQ(again->GetLoadedCount(), 2);
+    EXPECT_EQ(LoadedInstances().size(), 3);
+    EXPECT_EQ(ShownSeries(), QStringList({"A", "B", ""}));
+    m_container->GetPatientsList().ForEachInstance([](const std::shared_ptr<TInstance>& instance) {
+        EXPECT_FALSE(Supports<ISourceFile>(instance->GetDataItem()));
+    });
 }
 
 TEST_F(DataLoader, FilesAreFiledInOrderAndEachFailureIsCountedAndLoggedOnce)

@@ -74,6 +74,7 @@ const struct
         "TUnknownAction\n"
         "Rule#1.Action#1.Data=a,b\nRule#1.Priority=7\nRule#3.Name=no constraint\n"},
     {"[WORKLIST_SCU_GENERAL]", "LastSCUPollingInfo=ok\n"},
+    {"[TRANSFERSYNTAXES]", "1.2.840.10008.1.2.5=Enabled, \"RLE Lossless\",10\n1.2.3=Enabled, \"a, b\"\n"},
     {"[SCPList]", "SCP#1.AETitle=A\nSCP#1.Node=host\nSCP#1.Port=104\nSCP#2.AETitle=no host\n"},
     {"[HangingProtocol]",
         "HangingProtocol#00.Modality=CT\nHangingProtocol#00.SeriesAreaColumns=2\nHangingProtocol#00."
@@ -171,6 +172,8 @@ QString Different(const QString& value)
     bool isNumber = false;
     if (const int number = value.toInt(&isNumber); isNumber)
         return QString::number(number < 2 ? !number : number + 2);
+    if (value.startsWith("Enabled"))
+        return QString(value).replace("Enabled", "Disabled");
     static const std::map<QString, QString> others = {{"", "01.02.2031"}, {"02:00:00", "04:05:06"},
         {"03:00:00", "04:05:06"}, {"PAN", "ZOOM"}, {"ZOOM", "PAN"}, {"WINDOWLEVEL", "PAN"}};
     const auto other = others.find(value);

@@ -104,6 +104,44 @@ TEST(DicomserviceConfig, KeepsItsPasswordToItself)
     EXPECT_EQ(config.CyclopusAETitles.Get(), QStringList({"A", "B", "C D"}));
 }
 
+TEST(DicomserviceConfig, KeepsListsOfWhatIsAccepted)
+{
+    const ConfigFiles files;
+    const auto load = [&](TDicomserviceConfig& config, const QByteArray& lines) {
+        files.Write("DicomService.ini", "[TRANSFERSYNTAXES]\n" + lines);
+        EXPECT_EQ(config.Load(files.Path("DicomService.ini")), "");
+    };
+    const auto find = [](const AcceptedUIDs& list, const QString& uid) {
+        const auto found = std::ranges::find(list, uid, &AcceptedUID::uid);
+        return found == list.end() ? std::optional<AcceptedUID>() : *found;
+    };
+    TDicomserviceConfig config;
+    load(config, "");
+    const AcceptedUIDs standard = config.TransferSyntaxes;
+    EXPECT_EQ(standard.size(), 6u);
+
+    load(config,
+        "1.2.840.10008.1.2=Disabled, \"\"\n1.2.840.10008.1.2.5=Enabled, \"my, name\",10\n"
+        "1.2.3=Enabled, \"own, \",\n1.2.4=Disabled, \"x\"\n1.2.5=enabled\n");
+    const AcceptedUIDs list = config.TransferSyntaxes;
+    EXPECT_EQ(find(list, "1.2.840.10008.1.2"),
+        (AcceptedUID{"1.2.840.10008.1.2", false, "Implicit VR Little Endian"}));
+    EXPECT_EQ(
+        find(list, "1.2.840.10008.1.2.5"), (AcceptedUID{"1.2.840.10008.1.2.5", true, "RLE Lossless", 10}));
+    EXPECT_EQ(find(list, "1.2.3"), (AcceptedUID{"1.2.3", true, "own,"}));
+    EXPECT_EQ(list.size(), standard.size() + 2);
+
+    config.TransferSyntaxes.Edit([](AcceptedUIDs& changed) {
+        SetAcceptedUID(changed, KnownTransferSyntaxes(), {"1.2.3", false});
+        SetAcceptedUID(changed, KnownTransferSyntaxes(), {"1.2.840.10008.1.2.1", false});
+    });
+    EXPECT_EQ(config.Save(files.Path("DicomService.ini")), "");
+    const QStringList lines = files.Section("DicomService.ini", "TRANSFERSYNTAXES");
+    EXPECT_TRUE(lines.contains("1.2.840.10008.1.2.5=Enabled, \"RLE Lossless\",10"));
+    EXPECT_TRUE(lines.contains("1.2.840.10008.1.2.1=Disabled, \"Explicit VR Little Endian\""));
+    EXPECT_EQ(lines.size(), 7);
+}
+
 TEST(DBPreferences, TakeThePasswordOfTheInstallation)
 {
     QFile file(DataPath("Config/Database.password"));

@@ -90,6 +90,8 @@ TEST_F(Placement, HangsMammogramsByTheirView)
         // An unknown view takes what is free, until the view comes that belongs there.
         {{{"E", 0}, {"A", 1}, {"D", 4}, {"B", 2}}, "D E B A"},
         {{{"E", 0}, {"A", 1}, {"D", 4}, {"B", 2}, {"C", 3}}, "D C B A"},
+        // So does the second image of a view.
+        {{{"A", 1}, {"F", 1}, {"D", 4}, {"B", 2}}, "D F B A"},
     };
     for (const Case& c : cases) {
         for (const auto& [series, view] : c.series)

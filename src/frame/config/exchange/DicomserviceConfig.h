@@ -1,9 +1,10 @@
 #pragma once
 
 #include "frame/config/ConfigBase.h"
+#include "frame/config/exchange/AcceptedUIDs.h"
 #include "platform/DataFolder.h"
 
-// Settings of the DICOM service program that are edited here. It reads them from the same file.
+// How images are received from the network. A DICOM service program reads the same file.
 class TDicomserviceConfig : public TConfigBase
 {
 public:
@@ -19,6 +20,11 @@ public:
     ConfigValue<int> RefuseOnPercentageUsed{
         this, "DICOM", "RefuseOnPercentageUsed", 0, {KeptByDefaults}}; // of the disk
     ConfigValue<bool> AcceptAllSOPClasses{this, "DICOM", "AcceptAllSOPClasses", false, {KeptByDefaults}};
+    ConfigValue<AcceptedUIDs> SOPClasses{this, "STORAGECLASSUIDS", "", StandardUIDs(KnownStorageClasses()),
+        AcceptedUIDRules("SOPCLASSLIST", KnownStorageClasses())};
+    ConfigValue<AcceptedUIDs> TransferSyntaxes{this, "TRANSFERSYNTAXES", "",
+        StandardUIDs(KnownTransferSyntaxes()),
+        AcceptedUIDRules("TransferSyntaxList", KnownTransferSyntaxes())};
 
     // The mammography CAD program
     ConfigValue<QString> CyclopusExePath{

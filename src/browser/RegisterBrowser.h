@@ -1,0 +1,4 @@
+// What the room of the browser brings to the program.
+#pragma once
+
+void RegisterBrowser();

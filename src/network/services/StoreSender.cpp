@@ -1,0 +1,198 @@
+#include "network/services/StoreSender.h"
+
+#include "foundation/services/Log.h"
+#include "network/services/OpenAssociation.h"
+
+#include <QFile>
+
+#include <set>
+
+namespace {
+
+constexpr int kMaxTitle = 16;
+
+// No use to try the next image: the connection is lost, or the node has no room left.
+class ETransferEnded : public EAbort
+{
+    using EAbort::EAbort;
+};
+
+bool IsWarning(std::uint16_t status)
+{
+    return (status & 0xF000) == 0xB000; // stored, with something changed
+}
+
+bool IsOutOfResources(std::uint16_t status)
+{
+    return (status & 0xFF00) == 0xA700;
+}
+
+// Another program may have put another image in place of the listed one.
+void CheckFile(const TDicomObject& object, const QString& path, const QString& sopInstanceUID,
+    const QString& transferSyntax)
+{
+    const auto check = [&](const char* name, const QString& found, const QString& expected) {
+        if (found != expected)
+            throw EAbort(QStringLiteral("File: %1 has invalid %2: %3 (should be %4)")
+                             .arg(path, QLatin1String(name), found, expected));
+    };
+    if (object.Data().HasValue(tag::TransferSyntaxUID))
+        check("TransferSyntaxUID", object.GetTransferSyntax(), transferSyntax);
+    check("SOPInstanceUID", object.Data().GetString(tag::SOPInstanceUID), sopInstanceUID);
+}
+
+// The data set of the file, where it begins. Peers break off when one has an odd length or another encoding
+// than was agreed on: such a data set is written anew.
+std::unique_ptr<QIODevice> OpenDataset(
+    const QString& path, const TStoreItem& item, const QString& transferSyntax)
+{
+    auto file = std::make_unique<QFile>(path);
+    if (!file->open(QIODevice::ReadOnly | QIODevice::Unbuffered))
+        throw EAbort(QStringLiteral("Could not open File %1!").arg(path));
+    DicomReadOptions options;
+    options.anyMetaGroup = true;
+    TDicomObject object;
+    object.LoadFromFile(path, options);
+    CheckFile(object, path, item.sopInstanceUID, transferSyntax);
+
+    const std::optional<std::uint64_t> start = object.GetStoredDataset();
+    if (start && object.GetTransferSyntax() == transferSyntax && (file->size() - *start) % 2 == 0) {
+        file->seek(*start);
+        return file;
+    }
+    auto stream = std::make_unique<TDicomStream>();
+    WriteDataset(object.Data(), transferSyntax, *stream);
+    stream->seek(0);
+    return stream;
+}
+
+}
+
+TStoreSender::TStoreSender(const TStoreImages& images, std::stop_token stop)
+    : m_images(images)
+    , m_place(QStringLiteral("%1 Port %2").arg(images.node.host).arg(images.node.port))
+    , m_services(TDULProtocol::kDefaultTimeout, std::move(stop))
+{
+    TAssociateServiceParameters& parameters = m_services.Parameters();
+    parameters.node = images.node;
+    parameters.node.callingAETitle.truncate(kMaxTitle);
+    parameters.node.calledAETitle.truncate(kMaxTitle);
+    parameters.maximumPDU = images.maxPDULength;
+    if (images.onMessage) {
+        const QString jobText =
+            QStringLiteral("%1@%2@%3").arg(images.node.calledAETitle, images.node.host).arg(images.node.port);
+        m_services.SetOnTrace(
+            [this, jobText](const QString&, const QString& line) { m_images.onMessage(jobText, line); });
+    }
+}
+
+TStoreSender::~TStoreSender()
+{
+    CloseAssociation(m_services, m_isBetweenMessages);
+}
+
+void TStoreSender::Send(const StoreProgress& progress)
+{
+    RequestContexts();
+    OpenAssociation(m_services);
+    CheckContexts();
+
+    QString firstError;
+    for (int i = 0; i < m_images.GetCount(); ++i) {
+        const QString path = m_images.GetFilePath(i);
+        if (progress && !progress(path, i, m_images.GetCount()))
+            return;
+        try {
+            SendFile(path, m_images.Items()[i]);
+        } catch (const ETransferEnded&) {
+            throw;
+        } catch (const Exception& error) {
+            if (firstError.isEmpty())
+                firstError = error.Message();
+        }
+    }
+    if (!firstError.isEmpty())
+        throw EAbort(firstError);
+}
+
+// One for each pair of class and transfer syntax.
+void TStoreSender::RequestContexts()
+{
+    std::set<std::pair<int, int>> requested;
+    for (const TStoreItem& item : m_images.Items()) {
+        const QString& sopClass = m_images.SOPClasses()[item.sopClassIndex];
+        const QString& syntax = m_images.TransferSyntaxes()[item.transferSyntaxIndex];
+        if (sopClass.isEmpty() || syntax.isEmpty()
+            || !requested.emplace(item.sopClassIndex, item.transferSyntaxIndex).second)
+            continue;
+        if (!ConditionSucceeded(m_services.RequestServiceClass(sopClass, {syntax})))
+            throw EAbort(
+                QStringLiteral("SOP Class %1 and TransferSyntax %2 not Supported!").arg(sopClass, syntax));
+    }
+    if (requested.empty())
+        throw EAbort(QStringLiteral("No requestable Presentation Context available!"));
+}
+
+void TStoreSender::CheckContexts() const
+{
+    const TAssociateServiceParameters& parameters = m_services.Parameters();
+    if (parameters.accepted.empty())
+        throw EAbort(QStringLiteral("No Presentation Contexts accepted!"));
+    if (parameters.accepted.size() < parameters.requested.size())
+        throw EAbort(QStringLiteral("Some Presentation Contexts where not accepted"));
+}
+
+void TStoreSender::SendFile(const QString& path, const TStoreItem& item)
+{
+    const QString& sopClass = m_images.SOPClasses()[item.sopClassIndex];
+    const QString& syntax = m_images.TransferSyntaxes()[item.transferSyntaxIndex];
+    const std::unique_ptr<QIODevice> dataset = OpenDataset(path, item, syntax);
+    const auto& contexts = m_services.Parameters().accepted;
+    const auto context = std::ranges::find_if(contexts, [&](const PresentationContext& candidate) {
+        return candidate.abstractSyntax == sopClass && candidate.acceptedSyntax == syntax;
+    });
+    if (context == contexts.end())
+        throw EAbort(
+            QStringLiteral("No accepted presentation context found for SOP Class %1 and TransferSyntax %2")
+                .arg(sopClass, syntax));
+
+    TDimseMessage request(CommandField::StoreRequest);
+    request.AnnounceDataSet();
+    TDataset& command = request.Command();
+    command.SetString(command::AffectedSOPClassUID, sopClass);
+    command.SetString(command::AffectedSOPInstanceUID, item.sopInstanceUID);
+    command.SetInt(command::Priority, 0);
+    command.SetInt(command::MessageID, m_services.GetNextMessageID());
+    command.SetString(command::MoveOriginatorAETitle, m_services.Parameters().node.callingAETitle);
+    command.SetInt(command::MoveOriginatorMessageID, 0);
+
+    m_isBetweenMessages = false;
+    if (!ConditionSucceeded(m_services.SendCommand(context->id, request)))
+        throw ETransferEnded(QStringLiteral("Failed to send C-STORE-Request to ") + m_place);
+    if (!ConditionSucceeded(m_services.SendDataSet(context->id, *dataset)))
+        throw ETransferEnded(QStringLiteral("Failed to send Dataset for C-STORE-Request to ") + m_place);
+    TakeAnswer(path);
+}
+
+void TStoreSender::TakeAnswer(const QString& path)
+{
+    const auto answer = m_services.ReceiveCommand();
+    if (!answer.message)
+        throw ETransferEnded(QStringLiteral("Failed to receive C-STORE-Response from ") + m_place);
+    if (answer.message->GetField() != ResponseTo(CommandField::StoreRequest))
+        throw ETransferEnded(QStringLiteral("Received unexpected command from ") + m_place);
+    m_isBetweenMessages = true;
+
+    const std::optional<std::uint16_t> status = answer.message->GetStatus();
+    if (status == 0)
+        return;
+    if (!status)
+        throw EAbort(QStringLiteral("The answer for %1 has no status.").arg(path));
+    const QString text = QString::asprintf("Failure Status : $%04X", *status);
+    if (IsOutOfResources(*status))
+        throw ETransferEnded(text);
+    if (!IsWarning(*status))
+        throw EAbort(text);
+    LogWarning(QStringLiteral("DICOM"),
+        QString::asprintf("Warning $%04X for ", *status) + path + QStringLiteral(", stored by ") + m_place);
+}

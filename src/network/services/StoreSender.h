@@ -1,0 +1,27 @@
+#pragma once
+
+#include "network/messages/DIMSEServices.h"
+#include "network/services/StoreImages.h"
+
+// Sends a list of files over one association. Raises EAbort with a text for the user.
+class TStoreSender
+{
+public:
+    TStoreSender(const TStoreImages& images, std::stop_token stop);
+    ~TStoreSender();
+    TStoreSender(const TStoreSender&) = delete;
+    TStoreSender& operator=(const TStoreSender&) = delete;
+
+    void Send(const StoreProgress& progress);
+
+private:
+    void RequestContexts();
+    void CheckContexts() const;
+    void SendFile(const QString& path, const TStoreItem& item);
+    void TakeAnswer(const QString& path);
+
+    const TStoreImages& m_images;
+    const QString m_place; // "host Port 104", for texts
+    TDIMSEServices m_services;
+    bool m_isBetweenMessages = true;
+};

@@ -1,0 +1,118 @@
+#include "workstation/ImageReceiver.h"
+
+#include "foundation/services/Log.h"
+#include "frame/config/exchange/DicomserviceConfig.h"
+#include "frame/config/folders/MultiDatabaseConfig.h"
+#include "frame/services/ServiceAccessors.h"
+#include "platform/MainThread.h"
+
+namespace {
+
+const QString kSource = QStringLiteral("DICOM receiver");
+
+// The preferred ones first.
+QStringList Enabled(AcceptedUIDs list)
+{
+    std::erase_if(list, [](const AcceptedUID& entry) { return !entry.enabled; });
+    std::ranges::stable_sort(list, {}, [](const AcceptedUID& entry) {
+        return entry.priority > 0 ? entry.priority : std::numeric_limits<int>::max();
+    });
+    QStringList uids;
+    for (const AcceptedUID& entry : list)
+        uids << entry.uid;
+    return uids;
+}
+
+ReceiverSettings ConfiguredSettings()
+{
+    const TDicomserviceConfig& config = DicomserviceConfig();
+    return {
+        .port = config.ServerPort,
+        .maxPDU = config.PDUSize,
+        .maxConnections = config.Maxconnections,
+        .maxDiskUsage = config.RefuseOnPercentageUsed,
+        .acceptAllSOPClasses = config.AcceptAllSOPClasses,
+        .sopClasses = Enabled(config.SOPClasses),
+        .transferSyntaxes = Enabled(config.TransferSyntaxes),
+        .temporaryFolder = GetApplication()->GetTempDir(),
+        .imageFolder = PicturesOf(MultiDatabaseConfig().GetStandardDatabase()),
+    };
+}
+
+void LogRefused(const ReceivedImage& image, const QString& reason)
+{
+    LogError(kSource,
+        QStringLiteral("The image %1 from \"%2\" (%3) was refused: %4")
+            .arg(image.sopInstanceUID, image.callingAETitle, image.host, reason)
+            .simplified()); // the sender's texts make no lines of their own
+}
+
+}
+
+TImageReceiver::TImageReceiver(Notice onReceived)
+    : m_onReceived(std::move(onReceived))
+    , m_receiver([this](const ReceivedImage& image) { return Store(image); })
+{
+    m_settingsChanged.setSingleShot(true);
+    m_settingsChanged.setInterval(1000);
+    m_settingsChanged.callOnTimeout([this] { ApplySettings(); });
+}
+
+TImageReceiver::~TImageReceiver()
+{
+    Stop();
+}
+
+void TImageReceiver::Start()
+{
+    DicomserviceConfig().EnsureLoaded();
+    m_configuration = DicomserviceConfig().Attach(this);
+    ApplySettings();
+}
+
+void TImageReceiver::Stop()
+{
+    m_configuration.End();
+    m_settingsChanged.stop();
+    m_receiver.Stop();
+}
+
+void TImageReceiver::ConfigurationChanged(TConfigBase& /*sender*/, const QString& /*key*/)
+{
+    m_settingsChanged.start();
+}
+
+// Without a port the workstation still does everything else.
+void TImageReceiver::ApplySettings()
+{
+    try {
+        m_receiver.Start(ConfiguredSettings());
+    } catch (const Exception& error) {
+        LogError(kSource, error.Message());
+    }
+}
+
+StoreStatus TImageReceiver::Store(const ReceivedImage& image) const
+{
+    const TDatabaseItem database = MultiDatabaseConfig().GetStandardDatabase();
+    const auto store = GetDataBase()->OpenStoreOn(&database);
+    bool isNew = true;
+    try {
+        store->Store(image.fileName);
+    } catch (const EDBStoreSOPInstanceOfAnother& error) {
+        LogRefused(image, error.Message());
+        return StoreStatus::CannotUnderstand;
+    } catch (const EDBStoreInvalidImage& error) {
+        LogRefused(image, error.Message());
+        return StoreStatus::CannotUnderstand;
+    } catch (const EDBStoreSOPInstanceAlreadyExists&) {
+        isNew = false;
+    }
+    const TUIDSet& stored = store->GetResult();
+    RunInMainThread(
+        [notice = m_onReceived,
+            fields = QStringList{stored.patientID, stored.patientName, stored.studyInstanceUID,
+                stored.seriesInstanceUID, stored.sopInstanceUID, stored.storagePath, image.callingAETitle,
+                image.calledAETitle, QString::number(isNew)}] { notice(fields); });
+    return StoreStatus::Success;
+}

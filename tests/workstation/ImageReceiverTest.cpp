@@ -1,0 +1,123 @@
+#include "workstation/ImageReceiver.h"
+#include "database/connection/FixedConnectionPool.h"
+#include "database/connection/Schema.h"
+#include "database/connection/SqlQuery.h"
+#include "database/store/ImageStore.h"
+#include "foundation/dicom/DicomObject.h"
+#include "frame/config/exchange/DicomserviceConfig.h"
+#include "frame/config/folders/DatabasePreferences.h"
+#include "frame/config/folders/MultiDatabaseConfig.h"
+#include "network/services/StoreImages.h"
+#include "support/ScopedService.h"
+#include "support/TestApplication.h"
+#include "support/TestFiles.h"
+#include "support/WaitFor.h"
+
+#include <QFile>
+#include <QTemporaryDir>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+// A receiver with a database and folders of its own. The user looks at another database.
+class ImageReceiver : public testing::Test
+{
+protected:
+    ImageReceiver()
+    {
+        CreateImageDatabase(m_database);
+        DBPreferences().DBFile = m_database;
+        DBPreferences().PicFolder = m_folder.path();
+        MultiDatabaseConfig().CurrentDatabase = TDatabaseItem{"Other", "/nowhere.gdb", "/nowhere"};
+        DicomserviceConfig().EnsureLoaded();
+        DicomserviceConfig().ServerPort = ReceiverSettings::kAnyFreePort;
+        m_receiver.Start();
+    }
+    ~ImageReceiver() override
+    {
+        m_receiver.Stop();
+        DicomserviceConfig().ServerPort = 0;
+        MultiDatabaseConfig().CurrentDatabase = std::nullopt;
+        DBPreferences().DBFile = QString();
+        DBPreferences().PicFolder = QString();
+        GetConnectionPool().DropIdleConnections();
+    }
+
+    // A small CT slice with other values; answers the error of the sending.
+    QString Send(std::initializer_list<std::pair<DicomTag, QString>> values)
+    {
+        TDicomObject image;
+        image.LoadFromFile(PydicomFile("CT_small.dcm"));
+        for (const auto& [tag, value] : values)
+            image.Data().SetString(tag, value);
+        const QString file = m_folder.filePath("sent.dcm");
+        image.SaveToFile(file);
+
+        TStoreImages images;
+        images.node = {"SCANNER", "READER", "127.0.0.1", std::uint16_t(m_receiver.GetPort())};
+        images.AddFile(file);
+        try {
+            images.SendAll();
+        } catch (const EAbort& error) {
+            return error.Message();
+        }
+        return {};
+    }
+    int ImageCount() const
+    {
+        TSqlQuery query(GetConnection(m_database), "SELECT COUNT(*) FROM dicinstance");
+        return query.ExecFirst() ? query.GetInt(0) : -1;
+    }
+
+    QTemporaryDir m_folder;
+    QString m_database = m_folder.filePath("Own.gdb");
+    ScopedService<IApplication> m_application{std::make_shared<TestApplication>(m_folder.path())};
+    ScopedService<IDataBase> m_store{std::make_shared<TImageStore>()};
+    std::vector<QStringList> m_notices;
+    TImageReceiver m_receiver{[this](const QStringList& notice) { m_notices.push_back(notice); }};
+};
+
+}
+
+TEST_F(ImageReceiver, StoresEachImageOnceAndTellsOfItEachTime)
+{
+    ASSERT_EQ(Send({{tag::SOPInstanceUID, "1.2.3"}}), "");
+    EXPECT_EQ(ImageCount(), 1);
+    ASSERT_EQ(Send({{tag::SOPInstanceUID, "1.2.3"}}), "");
+    EXPECT_EQ(ImageCount(), 1);
+
+    ASSERT_TRUE(WaitFor([&] { return m_notices.size() == 2; }));
+    QStringList notice = m_notices[0];
+    ASSERT_EQ(notice.size(), 9);
+    EXPECT_EQ(notice[0], "1CT1");
+    EXPECT_EQ(notice[4], "1.2.3");
+    EXPECT_TRUE(notice[5].startsWith(m_folder.path()) && QFile::exists(notice[5])) << notice[5].toStdString();
+    EXPECT_EQ(notice.mid(6), (QStringList{"SCANNER", "READER", "1"}));
+    notice[8] = "0";
+    EXPECT_EQ(m_notices[1], notice);
+    EXPECT_EQ(QDir(m_folder.filePath("Temp")).entryList(QDir::Files), QStringList());
+}
+
+TEST_F(ImageReceiver, RefusesWhatWouldLandWithTheWrongPatientOrNowhere)
+{
+    ASSERT_EQ(Send({{tag::SOPInstanceUID, "1.2.3"}}), "");
+    EXPECT_NE(Send({{tag::SOPInstanceUID, "1.2.3"}, {tag::PatientID, "another"}}), "");
+    EXPECT_NE(Send({{tag::SOPInstanceUID, "1.2.3"}, {tag::SeriesInstanceUID, "1.9"}}), "");
+    EXPECT_NE(Send({{tag::SOPInstanceUID, "1.2.4"}, {tag::StudyInstanceUID, ""}}), "");
+    EXPECT_EQ(ImageCount(), 1);
+
+    DBPreferences().DBFile = m_folder.filePath("gone.gdb");
+    EXPECT_NE(Send({{tag::SOPInstanceUID, "1.2.5"}}), "");
+    DBPreferences().DBFile = m_database;
+    EXPECT_EQ(Send({{tag::SOPInstanceUID, "1.2.5"}}), "") << "the sender tries again";
+    EXPECT_TRUE(WaitFor([&] { return m_notices.size() == 2; }));
+}
+
+TEST_F(ImageReceiver, FollowsItsSettings)
+{
+    ASSERT_NE(m_receiver.GetPort(), 0);
+    DicomserviceConfig().ServerPort = 0;
+    EXPECT_TRUE(WaitFor([&] { return m_receiver.GetPort() == 0; }));
+    EXPECT_NE(Send({{tag::SOPInstanceUID, "1.2.3"}}), "");
+}
