@@ -44,8 +44,7 @@ private:
     std::shared_ptr<IDualBuffer> m_second16Bit; // grey images only
     std::shared_ptr<IDualBuffer> m_overlay;
     std::shared_ptr<IDualBuffer> m_backBuffer;
-    // Of the settings as they were opened or saved. Main thread.
-    std::vector<int> m_savedRevisions;
-    int m_failedFrame = -1;    // the last one that was logged
-    bool m_isReloaded = false; // another view will take the place of this one
+    int m_failedFrame = -1;            // the last one that was logged
+    bool m_isReloaded = false;         // another view will take the place of this one
+    std::vector<int> m_savedRevisions; // of the settings as they were opened or saved; main thread
 };
