@@ -3,7 +3,7 @@
 #include "foundation/services/PluginServices.h"
 #include "frame/actions/ConfigSwitch.h"
 #include "frame/config/viewer/ScoutConfig.h"
-#include "interfaces/Filter.h"
+#include "interfaces/ViewItem.h"
 
 namespace {
 
@@ -101,6 +101,16 @@ std::vector<Command> DrawingCommands()
             .category = "GUI",
             .caption = 13656,
             .icon = "view-grid",
-            .needs = CommandNeeds::Image},
+            .needs = CommandNeeds::Image,
+            .run =
+                [](const CommandContext& c) {
+                    if (const auto grid = c.view->FindFilterSetting(filterid::Grid))
+                        grid->SetActive(!grid->GetActive());
+                },
+            .isChecked =
+                [](const CommandContext& c) {
+                    const auto grid = c.view ? c.view->FindFilterSetting(filterid::Grid) : nullptr;
+                    return grid && grid->GetActive();
+                }},
     };
 }

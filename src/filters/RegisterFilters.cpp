@@ -52,10 +52,8 @@ void RegisterMakros()
 void RegisterFilterTools()
 {
     const auto adapter = std::make_shared<TFilterAdapter>();
-    const auto zoom = std::make_shared<TTransformTool>(TTransformTool::Zoom);
     adapter->AddTool(MouseTool::Pan, std::make_shared<TTransformTool>(TTransformTool::Pan));
-    adapter->AddTool(MouseTool::Zoom, zoom);
-    adapter->AddTool(MouseTool::Cursor3D, zoom); // over images that have no such cursor
+    adapter->AddTool(MouseTool::Zoom, std::make_shared<TTransformTool>(TTransformTool::Zoom));
     adapter->AddTool(MouseTool::WindowLevel, std::make_shared<TWindowLevelTool>());
     TPluginServices::Instance().Register(adapter);
 

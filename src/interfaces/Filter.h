@@ -176,4 +176,9 @@ inline constexpr std::string_view Magnifier = "{A908C9DA-87C8-41EE-A3C8-36060F80
 inline constexpr std::string_view ImageOverlay = "{C4AFB7D4-3D15-486D-9E48-B149987F7E02}";
 inline constexpr std::string_view Measurements = "{DAF1AD79-3C46-4267-BF6D-3C5A594A7C9F}";
 inline constexpr std::string_view ScoutLines = "{A85231CB-278D-4C5D-998F-800F2309567F}";
+// Its setting is inactive until the user wants to see it.
+inline constexpr std::string_view Grid = "{E16738F1-E867-4CA9-8A33-94B81D580624}";
+// Of the 3D cursor.
+inline constexpr std::string_view ReferenceMark = "{49899126-E972-4781-A253-CC697E63588A}";
+inline constexpr std::string_view CADFindings = "{1875B7E4-D50C-4852-AFAB-E68C76179B9C}";
 }

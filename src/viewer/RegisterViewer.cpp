@@ -1,6 +1,7 @@
 #include "viewer/RegisterViewer.h"
 
 #include "frame/actions/PluginManager.h"
+#include "viewer/stack/RegisterStack.h"
 #include "viewer/window/LayoutCommands.h"
 #include "viewer/window/PanelCommands.h"
 #include "viewer/window/PlannedCommands.h"
@@ -12,4 +13,5 @@ void RegisterViewerCommands()
     const auto manager = GetPluginManager();
     for (const auto table : {WindowCommands, SeriesCommands, LayoutCommands, PanelCommands, PlannedCommands})
         manager->AddCommands(table());
+    RegisterStack();
 }

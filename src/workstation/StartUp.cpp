@@ -119,8 +119,8 @@ void RegisterFactories()
     Services().Register<IViewFactory>(std::make_shared<TDicomViewFactory>());
     RegisterFilters();
     RegisterFilterTools();
-    RegisterViewerCommands();
     RegisterBrowser();
+    RegisterViewerCommands();
     Services().Register(std::make_shared<TViewRefresher>());
 }
 

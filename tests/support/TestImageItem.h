@@ -23,6 +23,8 @@ public:
     ItemIdentity identity;
     int instanceNumber = 0;
     QString modality;
+    QString seriesNumber;
+    QString frameOfReferenceUID;
     QString pictureFolder;
     TDataset* dataset = nullptr;
 
@@ -58,10 +60,10 @@ public:
         return dataset ? ReadFrameFacts(*dataset, frame) : FrameFacts();
     }
     QString GetModality() const override { return modality; }
-    QString GetFrameOfReferenceUID() const override { return {}; }
+    QString GetFrameOfReferenceUID() const override { return frameOfReferenceUID; }
     QString GetTransferSyntaxUID() const override { return {}; }
     int GetInstanceNumber() const override { return instanceNumber; }
-    QString GetSeriesNumber() const override { return {}; }
+    QString GetSeriesNumber() const override { return seriesNumber; }
     QString GetStoredSeriesInstanceUID() const override { return identity.seriesInstanceUID; }
     int GetMammoView() const override { return 0; }
 

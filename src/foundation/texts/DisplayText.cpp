@@ -32,3 +32,17 @@ QString DicomTimeToDisplayText(const QString& dicomTime)
     const QTime time = withColons.isValid() ? withColons : QTime::fromString(text.left(6), u"hhmmss");
     return time.isValid() ? TimeToDisplayText(time) : text;
 }
+
+QString NumberToDisplayText(double number)
+{
+    QLocale locale;
+    locale.setNumberOptions(QLocale::OmitGroupSeparator);
+    return locale.toString(number == 0 ? 0 : number, 'f', QLocale::FloatingPointShortest); // never "-0"
+}
+
+QString ValueInWindowText(double value, double windowWidth)
+{
+    const double wanted = windowWidth > 0 ? std::ceil(2 - std::log10(windowWidth)) : 0;
+    const double steps = std::pow(10, std::clamp(wanted, 0.0, 6.0));
+    return NumberToDisplayText(std::round(value * steps) / steps);
+}

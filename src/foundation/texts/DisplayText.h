@@ -1,4 +1,4 @@
-// Dates and times as the user reads them.
+// Dates, times and values as the user reads them.
 #pragma once
 
 #include <QDateTime>
@@ -12,3 +12,9 @@ QString TimeToDisplayText(QTime time);
 // the blanks around them.
 QString DicomDateToDisplayText(const QString& dicomDate);
 QString DicomTimeToDisplayText(const QString& dicomTime);
+
+// With as many decimals as it has.
+QString NumberToDisplayText(double number);
+// A value of an image that is shown through a window of that width: whole, or with the decimals that tell a
+// hundredth of the window.
+QString ValueInWindowText(double value, double windowWidth);

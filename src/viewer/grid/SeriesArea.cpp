@@ -10,6 +10,9 @@
 #include "viewer/grid/FullScreen.h"
 #include "viewer/grid/PixelValue.h"
 #include "viewer/grid/ViewPort.h"
+#include "viewer/stack/Prefetch.h"
+#include "viewer/stack/ScrollSync.h"
+#include "viewer/stack/ViewKeys.h"
 
 #include <QElapsedTimer>
 #include <QPainter>
@@ -63,8 +66,13 @@ TSeriesArea::TSeriesArea(ISeriesGrid& grid, QWidget* parent)
     m_scrollBar->hide();
     m_scrollBar->setStyleSheet(QLatin1String(kScrollBarStyle));
     m_scrollBar->setFocusPolicy(Qt::NoFocus);
-    connect(m_scrollBar, &QScrollBar::valueChanged, this,
-        [this](int row) { Guarded([&] { SetPosition(row * m_layout.GetColumns()); }); });
+    connect(m_scrollBar, &QScrollBar::valueChanged, this, [this](int row) {
+        Guarded([&] {
+            MoveByUser([&] { SetPosition(row * m_layout.GetColumns()); });
+            if (!ActiveViewPort())
+                SetActiveViewPort(GetViewPort(0));
+        });
+    });
     m_layout.SetOnChange([this] { TilesChanged(); });
     TilesChanged();
 }
@@ -76,7 +84,10 @@ TSeriesArea::~TSeriesArea()
 
 void TSeriesArea::Detach()
 {
+    Stop();
     Clear();
+    if (const auto prefetch = FindService<TPrefetch>())
+        prefetch->Forget(*this);
     m_layout.SetOnChange({});
     while (!m_viewPorts.empty())
         RemoveViewPort();
@@ -95,19 +106,28 @@ IViewPort* TSeriesArea::ActiveViewPort() const
     return active && active->GetSeriesArea() == this ? active : nullptr;
 }
 
-TViewsList::Items TSeriesArea::Views() const
+TViewsList::Items TSeriesArea::GetViewList() const
 {
     return m_connection ? m_connection->GetViews().GetReadAccess() : TViewsList::Items();
 }
 
+std::shared_ptr<IViewItem> TSeriesArea::GetCurrentView() const
+{
+    const IViewPort* active = ActiveViewPort();
+    if (!active || !active->GetViewItem())
+        active = GetViewPort(0);
+    return active && !m_overrideView ? active->GetViewItem() : nullptr;
+}
+
 std::vector<std::shared_ptr<IViewItem>> TSeriesArea::GetViews() const
 {
-    const auto views = Views();
+    const auto views = GetViewList();
     return {views.begin(), views.end()};
 }
 
 void TSeriesArea::AttachConnection(const std::shared_ptr<ISeries2SAConnection>& connection)
 {
+    Stop();
     m_connection = connection;
     m_selectionAnchor = 0;
     SetPosition(0);
@@ -135,7 +155,7 @@ void TSeriesArea::ViewRemoved(int index)
         RebuildSoon();
 }
 
-// The active view stays on the screen, and active.
+// The active view stays on the screen, and active; when it went, the place in the series.
 void TSeriesArea::ViewsChanged()
 {
     const auto series = m_connection ? m_connection->GetSeries() : nullptr;
@@ -144,7 +164,7 @@ void TSeriesArea::ViewsChanged()
     const IViewPort* active = ActiveViewPort();
     const int view =
         active && m_connection ? m_connection->GetViews().IndexOf(active->GetViewItem().get()) : -1;
-    m_position = PositionFor(std::max(0, view));
+    m_position = PositionFor(view >= 0 ? view : m_position);
     UpdateScrollBar();
     if (view < 0)
         return RebuildSoon();
@@ -179,7 +199,7 @@ void TSeriesArea::Rebuild()
     if (IsLocked())
         return;
 
-    const auto views = Views();
+    const auto views = GetViewList();
     if (m_position > 0 && m_position >= views.Count()) {
         m_position = 0;
         UpdateScrollBar();
@@ -196,6 +216,15 @@ void TSeriesArea::Rebuild()
     for (const auto& view : former)
         if (view && !view->GetViewPort())
             view->ReleaseBuffers();
+    if (const auto gui = FindService<IGUIManager>())
+        gui->NotifyViewsChanged(*this);
+    FetchAround();
+}
+
+void TSeriesArea::FetchAround()
+{
+    if (const auto prefetch = FindService<TPrefetch>())
+        prefetch->FetchAround(*this);
 }
 
 void TSeriesArea::Unlock()
@@ -226,7 +255,7 @@ void TSeriesArea::InvalidateViewPorts()
 
 void TSeriesArea::ResetViewBuffers()
 {
-    for (const auto& view : Views())
+    for (const auto& view : GetViewList())
         view->Invalidate();
 }
 
@@ -303,7 +332,6 @@ void TSeriesArea::ChangeViewPorts()
         gui->SetActiveViewPort(GetViewPort(std::min(activeView - m_position, GetViewPortCount() - 1)));
     else if (!gui->GetActiveViewPort())
         gui->SetActiveViewPort(GetViewPort(0));
-    gui->NotifyViewsChanged(*this);
 }
 
 void TSeriesArea::AddViewPort()
@@ -372,22 +400,57 @@ void TSeriesArea::ScrollBy(int rows)
 {
     const int columns = m_layout.GetColumns();
     const int row = std::clamp(m_position / columns + rows, 0, HiddenRows());
-    const QScopedValueRollback stepping(m_isStepping, true);
     if (row * columns != m_position)
         SetPosition(row * columns);
 }
 
-void TSeriesArea::StepFrames(IViewItem& view, int frames)
+void TSeriesArea::ShowFrame(IViewItem& film, int frame)
+{
+    film.SetFrameIndex(frame);
+    ShowDensity({});
+    if (IViewPort* viewPort = film.GetViewPort()) {
+        viewPort->Invalidate();
+        if (film.IsViewPortActive())
+            SetActiveViewPort(viewPort); // tells of the new frame
+    }
+    FetchAround();
+}
+
+// Series that scroll together follow by as many images as this one really went.
+template <class Move> void TSeriesArea::MoveByUser(Move move)
 {
     const QScopedValueRollback stepping(m_isStepping, true);
-    view.SetFrameIndex(view.GetFrameIndex() + frames);
-    ShowDensity({});
-    InvalidateViewPorts();
-    if (view.IsViewPortActive())
-        SetActiveViewPort(view.GetViewPort()); // tells of the new frame
+    const TStack from(*this);
+    move();
+    if (const TStack to(*this); to.IsSameAs(from))
+        ScrollOthers(*this, to.GetIndex() - from.GetIndex());
+}
+
+void TSeriesArea::MoveThroughStack(int images, bool wraps)
+{
+    const TStack stack(*this);
+    const int count = stack.GetCount();
+    const int target = stack.GetIndex() + images;
+    if (count > 0)
+        MoveToImage(wraps ? (target % count + count) % count : target);
+}
+
+void TSeriesArea::MoveToImage(int index)
+{
+    MoveByUser([&] { TStack(*this).GoTo(index); });
 }
 
 void TSeriesArea::ShowView(int index)
+{
+    ScrollToIndex(index);
+    if (IViewPort* viewPort =
+            index >= 0 && index < GetViewCount() ? GetViewPort(index - m_position) : nullptr) {
+        SetActiveViewPort(viewPort);
+        viewPort->SetFocus();
+    }
+}
+
+void TSeriesArea::ScrollToIndex(int index)
 {
     if (index < 0 || index >= GetViewCount())
         return;
@@ -400,9 +463,8 @@ void TSeriesArea::ShowView(int index)
     else if (row > lastRow)
         SetPosition((firstRow + row - lastRow) * columns);
 
-    IViewPort* const viewPort = GetViewPort(index - m_position);
-    SetActiveViewPort(viewPort);
-    viewPort->SetFocus();
+    if (ActiveViewPort())
+        SetActiveViewPort(GetViewPort(index - m_position));
 }
 
 // From the active view to another one; at the ends of the series to the last one there is.
@@ -410,7 +472,6 @@ void TSeriesArea::StepActive(int views)
 {
     const IViewPort* active = ActiveViewPort();
     const int current = m_position + (active ? active->GetIndex() : 0);
-    const QScopedValueRollback stepping(m_isStepping, true);
     ShowView(std::clamp(current + views, 0, std::max(0, GetViewCount() - 1)));
 }
 
@@ -456,7 +517,7 @@ void TSeriesArea::ShowDensity(std::optional<double> density)
 
 void TSeriesArea::DeselectAll()
 {
-    for (const auto& view : Views())
+    for (const auto& view : GetViewList())
         if (view->GetSelected()) {
             view->SetSelected(false);
             view->Invalidate();
@@ -465,7 +526,7 @@ void TSeriesArea::DeselectAll()
 
 void TSeriesArea::SelectRange(int first, int last)
 {
-    const auto views = Views();
+    const auto views = GetViewList();
     const auto [from, to] = std::minmax(first, last);
     if (from < 0 || to >= views.Count())
         return;
@@ -476,14 +537,23 @@ void TSeriesArea::SelectRange(int first, int last)
         }
 }
 
+// Where one of several tiles fills the screen, paging would leave out the images of the others.
+bool TSeriesArea::IsStuck(IViewPort& viewPort) const
+{
+    const auto view = viewPort.GetViewItem();
+    return viewPort.GetWidget()->parentWidget() != this && !IsSingleTile() && !(view && IsMultiFrame(*view));
+}
+
 void TSeriesArea::Wheel(IViewPort& sender, int rows, bool& handled)
 {
+    if (IsStuck(sender))
+        return;
     SetActiveViewPort(&sender);
     sender.SetFocus();
     if (const auto view = sender.GetViewItem(); view && IsMultiFrame(*view))
-        StepFrames(*view, rows);
+        MoveThroughStack(rows, true);
     else
-        ScrollBy(rows);
+        MoveByUser([&] { ScrollBy(rows); });
     handled = true;
 }
 
@@ -499,30 +569,51 @@ void TSeriesArea::MouseWheelUp(IViewPort& sender, const MouseInput&, bool& handl
 
 void TSeriesArea::KeyDown(IViewPort& sender, QKeyEvent& event)
 {
+    if (ChangeViewByKey(sender, event))
+        return event.accept();
+    if (IsStuck(sender))
+        return;
     const auto view = sender.GetViewItem();
     const bool hasFrames = view && IsMultiFrame(*view);
-    const int columns = m_layout.GetColumns();
+    const auto stepRow = [&](int step) {
+        hasFrames ? MoveThroughStack(step, true)
+                  : MoveByUser([&] { StepActive(step * m_layout.GetColumns()); });
+    };
     switch (event.key()) {
     case Qt::Key_Left:
-        StepActive(-1);
+        MoveByUser([&] { StepActive(-1); });
         break;
     case Qt::Key_Right:
-        StepActive(1);
+        MoveByUser([&] { StepActive(1); });
         break;
     case Qt::Key_Up:
-        hasFrames ? StepFrames(*view, -1) : StepActive(-columns);
+        stepRow(-1);
         break;
     case Qt::Key_Down:
-        hasFrames ? StepFrames(*view, 1) : StepActive(columns);
+        stepRow(1);
         break;
     case Qt::Key_Home:
-        ShowView(0);
+        MoveByUser([&] { ShowView(0); });
         break;
     case Qt::Key_End:
-        ShowView(GetViewCount() - 1);
+        MoveByUser([&] { ShowView(GetViewCount() - 1); });
         break;
     default:
         return;
     }
     event.accept();
+}
+
+// At the left and right edge of a tile a click turns the page, unless a tool has used it.
+void TSeriesArea::Click(IViewPort& sender, const MouseInput& input)
+{
+    constexpr int kEdge = 30;
+    const auto tools = FindService<TFilterAdapter>();
+    if (input.button != Qt::LeftButton || input.modifiers != Qt::NoModifier || m_layout.GetColumns() != 1
+        || (tools && tools->HasUsedPress()))
+        return;
+    if (input.position.x() < kEdge)
+        MoveByUser([&] { StepActive(-1); });
+    else if (input.position.x() > sender.GetClientSize().width() - kEdge)
+        MoveByUser([&] { StepActive(1); });
 }

@@ -18,6 +18,7 @@
 #include "viewer/views/CompanionFiles.h"
 #include "viewer/views/FilterThread.h"
 
+#include <QDeadlineTimer>
 #include <QGuiApplication>
 #include <QPainter>
 #include <QTimer>
@@ -26,11 +27,19 @@ namespace {
 
 constexpr int kLargeImage = 1024;  // pixels in either direction
 constexpr int kRetryInterval = 20; // milliseconds
+constexpr int kLongestWait = 100;  // milliseconds
 constexpr QColor kNoteColour(150, 158, 172);
 
 bool IsColour(const PixelDescription& pixels)
 {
     return pixels.samplesPerPixel > 1 || pixels.photometricInterpretation == QLatin1String("PALETTE COLOR");
+}
+
+// Another thread is decoding the frame, or has done so just now.
+bool IsUnderway(const IImageItem& image, int frame)
+{
+    const TAcquisitionStatus status = image.GetAcquisitionStatus(frame);
+    return status == TAcquisitionStatus::acqUnloaded || status == TAcquisitionStatus::acqLoaded;
 }
 
 // Slices are small and paged through quickly: they are rendered while they are painted.
@@ -161,6 +170,13 @@ bool TDicomViewItem::LoadPixels(IImageItem& image)
     if (!m_usesFilterThread || image.GetAcquisitionStatus(frame) == TAcquisitionStatus::acqUnloaded) {
         QGuiApplication::setOverrideCursor(Qt::WaitCursor);
         image.LoadBuffer(frame);
+        // Where it is being decoded ahead a slice is there in a moment; a black one in between would flash.
+        const QDeadlineTimer deadline(kLongestWait);
+        while (!m_usesFilterThread && !image.GetImageBuffer(frame) && IsUnderway(image, frame)
+            && !deadline.hasExpired()) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            image.LoadBuffer(frame);
+        }
         QGuiApplication::restoreOverrideCursor();
     }
     return image.GetImageBuffer(frame) != nullptr;
@@ -171,8 +187,8 @@ void TDicomViewItem::PaintWithoutPixels(QPainter& painter, const IImageItem& ima
 {
     const int frame = GetFrameIndex();
     const TAcquisitionStatus status = image.GetAcquisitionStatus(frame);
-    if (status == TAcquisitionStatus::acqUnloaded || status == TAcquisitionStatus::acqLoaded)
-        return PaintAgainSoon(); // another thread is decoding them
+    if (IsUnderway(image, frame))
+        return PaintAgainSoon();
     if (std::exchange(m_failedFrame, frame) != frame) {
         LogFailure(image, status);
         m_isReloaded = m_isReloaded || ReloadChangedImage(image);

@@ -159,6 +159,52 @@ TEST_F(CompanionFiles, KeepWhatTheUserDidNotWantToSee)
     EXPECT_EQ(files.Read("PIC/6/7/P0001267.001"), stored);
 }
 
+TEST_F(CompanionFiles, AreLeftOutWhereTheSettingsSaySo)
+{
+    TGUIGeneralConfig& config = GUIConfig();
+    struct Case
+    {
+        const char* name;
+        ConfigValue<bool>* setting;
+        int instanceNumber;
+        const char* modality;
+        bool isWritten;
+    };
+    const Case cases[] = {
+        {"none at all", &config.DoNotWritePFiles, 1, "CT", false},
+        {"the first slice", &config.OnlyWritePFilesForCTorMRFirstImage, 1, "CT", true},
+        {"another slice", &config.OnlyWritePFilesForCTorMRFirstImage, 2, "MR", false},
+        {"another radiograph", &config.OnlyWritePFilesForCTorMRFirstImage, 2, "CR", true},
+    };
+    for (int i = 0; const Case& c : cases) {
+        const QString name = InstanceFileName(QStringLiteral("PIC/6/7/I0001267"), ++i);
+        const auto image = MakeImage(name);
+        image->instanceNumber = c.instanceNumber;
+        image->modality = QLatin1String(c.modality);
+        *c.setting = true;
+        const auto view = Open(image);
+        Choose(*view, 350);
+        view->SaveState();
+        EXPECT_EQ(WindowOf(*Open(MakeImage(name))) == 350, c.isWritten) << c.name;
+        *c.setting = false;
+    }
+}
+
+TEST_F(CompanionFiles, CarryAViewUnderAnyName)
+{
+    const auto view = Open(MakeImage("Temp/a.dcm"));
+    Choose(*view, 350);
+    const QString file = files.Path("Disc/P0000001.001");
+    SaveFilterSettingsFile(view.get(), file);
+    const auto other = Open(MakeImage("Temp/b.dcm"));
+    LoadFilterSettingsFile(other.get(), files.Path("Disc/missing.001"));
+    EXPECT_EQ(WindowOf(*other), 0);
+    LoadFilterSettingsFile(other.get(), file);
+    EXPECT_EQ(WindowOf(*other), 350);
+    EXPECT_THROW(SaveFilterSettingsFile(nullptr, file), Exception);
+    EXPECT_THROW(SaveMeasurementsFile(other.get(), file), Exception) << "this program has no measurements";
+}
+
 // Wherever its file lies.
 TEST_F(CompanionFiles, AreNotNeededWhileTheImageIsLoaded)
 {
