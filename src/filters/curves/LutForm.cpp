@@ -9,7 +9,6 @@
 #include "foundation/texts/Texts.h"
 
 #include <QHBoxLayout>
-#include <QKeyEvent>
 #include <QLabel>
 #include <QPushButton>
 
@@ -79,12 +78,4 @@ void TLutForm::Reset()
 {
     UseFile([](TLutContainer& curves) { curves.Load(); }, "Could not load Lut-Parameters!");
     ChangeCurve(GetLUTContainer()->GetLutPivots(m_number));
-}
-
-void TLutForm::keyPressEvent(QKeyEvent* event)
-{
-    if (event->key() == Qt::Key_Escape)
-        close();
-    else
-        TExtForm::keyPressEvent(event);
 }

@@ -16,7 +16,6 @@ public:
 
 protected:
     void ShowView(const std::shared_ptr<IViewItem>& view) override;
-    void keyPressEvent(QKeyEvent* event) override;
 
 private:
     void ChangeCurve(const ToneCurve& curve);

@@ -12,7 +12,6 @@
 
 #include <QComboBox>
 #include <QGridLayout>
-#include <QKeyEvent>
 #include <QLabel>
 #include <QLocale>
 #include <QPainter>
@@ -123,14 +122,6 @@ void THistogramForm::closeEvent(QCloseEvent* event)
             DataPath(kFormPlacementIni), [&](TIniFile& file) { file.SetValue(kSection, kGeometry, place); });
     });
     TExtForm::closeEvent(event);
-}
-
-void THistogramForm::keyPressEvent(QKeyEvent* event)
-{
-    if (event->key() == Qt::Key_Escape)
-        close();
-    else
-        TExtForm::keyPressEvent(event);
 }
 
 void THistogramForm::resizeEvent(QResizeEvent* event)

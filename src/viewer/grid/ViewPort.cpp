@@ -12,6 +12,7 @@
 #include "viewer/grid/StyledFrame.h"
 
 #include <QMouseEvent>
+#include <QPaintEvent>
 #include <QPainter>
 
 namespace {
@@ -102,8 +103,13 @@ bool TViewPort::event(QEvent* event)
     return QWidget::event(event);
 }
 
-void TViewPort::paintEvent(QPaintEvent*)
+void TViewPort::paintEvent(QPaintEvent* event)
 {
+    // Something over a part of the image has gone or come. When the image changed meanwhile, painting that
+    // part renders it, and nobody would know any more that the rest is old.
+    if (m_item && !m_item->IsUpToDate() && event->region() != QRegion(rect()))
+        update();
+
     QPainter painter(this);
     painter.fillRect(rect(), kBackground);
     try {
