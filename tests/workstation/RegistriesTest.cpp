@@ -89,6 +89,8 @@ protected:
             QApplication::processEvents(); // else painting the new frame would hide that nobody paints the
                                            // image
             attempt();
+            for (int area = 0; area < Window().GetSeriesGrid().GetSeriesAreaCount(); ++area)
+                Window().GetSeriesGrid().GetSeriesArea(area)->Stop(); // a film that plays has no last picture
             ExpectNoErrors();
             ExpectNewPictures();
         }
