@@ -112,7 +112,7 @@ private:
     bool IsStuck(IViewPort& viewPort) const;
     void Wheel(IViewPort& sender, int rows, bool& handled);
     void StepActive(int views);
-    template <class Move> void MoveByUser(Move move);
+    void MoveByUser(const std::function<void()>& move);
     void FetchAround();
 
     ISeriesGrid* m_grid;

@@ -48,7 +48,7 @@ std::vector<Command> StackCommands(const std::shared_ptr<TMagnifierFilter>& magn
             .category = "Zoom",
             .caption = 50650,
             .hint = 50651,
-            .icon = "page-zoom",
+            .icon = "edit-find",
             .needs = CommandNeeds::Image,
             .run = [magnifier](const CommandContext&) { PickMagnifier(magnifier); },
             .isChecked = [magnifier](const CommandContext&) { return magnifier->GetActive(); }},
