@@ -98,11 +98,12 @@ TEST_F(WindowLayout, IsTheSameTheNextDay)
         window.SetEditing(false);
         EXPECT_EQ(answers.Texts().size(), 1);
     }
+    const int warnings = log->GetWarningCount(); // of settings that this test has no files for
     TViewerWindow& window = Open();
     EXPECT_EQ(Bar(window).GetCommands(), QStringList({kNextSeries, "|", "{of-a-later-version}"}));
     EXPECT_EQ(Bar(window).actions().size(), 1);
     EXPECT_EQ(window.dockWidgetArea(window.FindPanel(kWindowLevel)), Qt::LeftDockWidgetArea);
-    EXPECT_EQ(log->GetWarningCount(), 0);
+    EXPECT_EQ(log->GetWarningCount(), warnings);
 }
 
 TEST_F(WindowLayout, FilesThatCannotBeReadGiveTheDefaultAndALineInTheLog)
