@@ -1,3 +1,4 @@
+#include "data/container/OpenFiles.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Translation.h"
@@ -73,7 +74,7 @@ int main(int argc, char* argv[])
         QObject::connect(&channel, &TInstanceChannel::Requested, &mainForm, &TMainForm::TakeRequest);
         StepList steps = WorkstationSteps(mainForm);
         steps.Start();
-        mainForm.OpenFiles(files);
+        OpenFiles(files);
         const int result = TApplication::exec();
         steps.Stop();
         return result;

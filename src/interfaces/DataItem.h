@@ -14,6 +14,7 @@
 #include <any>
 #include <vector>
 
+class IFilterSetting;
 class IFullPath;
 class TDataset;
 
@@ -82,6 +83,12 @@ public:
 
     virtual std::shared_ptr<IFullPath> GetFullPath() const = 0;
     virtual void SetFullPath(std::shared_ptr<IFullPath> path) = 0;
+
+    // With which the last view of the item was left: the next one begins with them. Main thread only.
+    using ViewSettings = std::vector<std::shared_ptr<IFilterSetting>>;
+    virtual ViewSettings& LastViewSettings() = 0;
+    // Of the image database that was chosen when the item was loaded; ends in a slash.
+    virtual QString GetPictureFolder() const = 0;
 
     virtual std::int64_t GetPixelMemorySize() const = 0;
     virtual QDateTime GetStudyDate() const = 0;

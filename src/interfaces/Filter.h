@@ -30,6 +30,9 @@ public:
     // views of the chosen scope when a view is given, and tells the filter's listeners in the main thread.
     virtual void Changed(IViewItem* view) = 0;
     virtual int GetChangeCount() const = 0;
+    // Another number after each change that the user made; copies keep it. What filters find out while they
+    // render, as a first window, leaves it.
+    virtual int GetUserRevision() const = 0;
 
     // Takes the start values from the view's image and becomes the view's setting.
     virtual void Reset(IViewItem& view) = 0;
@@ -73,13 +76,17 @@ public:
     virtual void ApplyToScope(IViewItem& view, const std::shared_ptr<IFilterSetting>& setting) = 0;
 };
 
-// Settings and view items that are stored in companion files.
+// Settings that stay with an image: the next view of it has them, and its companion files hold them.
 class IDataReadWrite
 {
 public:
     virtual ~IDataReadWrite() = default;
+    // The section is chosen. What lies in others of the file is the setting's own business.
     virtual void ReadData(IDataReader& reader) = 0;
+    // In any thread, while the setting may be changed. What isn't written anew stays in the file.
     virtual void WriteData(IDataWriter& writer) = 0;
+    // Empty: that named after the filter's GUID.
+    virtual QString GetSection() const { return {}; }
 };
 
 // Tool windows that show a filter's state; called in the main thread.
@@ -169,4 +176,9 @@ inline constexpr std::string_view Magnifier = "{A908C9DA-87C8-41EE-A3C8-36060F80
 inline constexpr std::string_view ImageOverlay = "{C4AFB7D4-3D15-486D-9E48-B149987F7E02}";
 inline constexpr std::string_view Measurements = "{DAF1AD79-3C46-4267-BF6D-3C5A594A7C9F}";
 inline constexpr std::string_view ScoutLines = "{A85231CB-278D-4C5D-998F-800F2309567F}";
+// Its setting is inactive until the user wants to see it.
+inline constexpr std::string_view Grid = "{E16738F1-E867-4CA9-8A33-94B81D580624}";
+// Of the 3D cursor.
+inline constexpr std::string_view ReferenceMark = "{49899126-E972-4781-A253-CC697E63588A}";
+inline constexpr std::string_view CADFindings = "{1875B7E4-D50C-4852-AFAB-E68C76179B9C}";
 }

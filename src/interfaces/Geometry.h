@@ -107,9 +107,26 @@ struct ImagePlane
     Vector3 position; // of the centre of the first pixel
     Vector3 row;      // unit vector along a row, to the right on the image
     Vector3 column;   // unit vector down a column
+    QSizeF spacing{}; // between columns and between rows, 0 when unknown
 
     Vector3 Normal() const { return row.Cross(column); }
     double SlicePosition() const { return position.Dot(Normal()); }
+    // How far a point lies from the plane.
+    double DistanceTo(const Vector3& point) const { return std::abs((point - position).Dot(Normal())); }
+
+    // Image points count in pixels from the top left corner of the image, so that the centre of the first
+    // pixel is (0.5, 0.5). Both ways need the spacing; the way back gives the point of the plane that is
+    // nearest.
+    Vector3 ToPatient(QPointF imagePoint) const
+    {
+        return position + row * ((imagePoint.x() - 0.5) * spacing.width())
+            + column * ((imagePoint.y() - 0.5) * spacing.height());
+    }
+    QPointF ToImage(const Vector3& point) const
+    {
+        const Vector3 d = point - position;
+        return {d.Dot(row) / spacing.width() + 0.5, d.Dot(column) / spacing.height() + 0.5};
+    }
 };
 
 // Halves go up, also below zero: -2.5 becomes -2.

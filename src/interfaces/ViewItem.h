@@ -93,6 +93,8 @@ public:
     // Renders once into the caller's bitmap, with other settings when given, and leaves the view as it was.
     virtual RenderResult FilterInto(IBitmapBuffer& target, bool withDrawings,
         const std::vector<std::shared_ptr<IFilterSetting>>& settings = {}, int dpi = kMonitorDPI) = 0;
+    // Drawings ask how they are to look: false in filters that work for FilterInto, as for paper or a file.
+    virtual bool IsForScreen() const = 0;
     virtual bool UsesFilterThread() const = 0;
     virtual bool IsUpToDate() const = 0;
 

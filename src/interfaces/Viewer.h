@@ -16,6 +16,7 @@ class IViewPort;
 class IViewerWindow;
 class QAction;
 class QDockWidget;
+class QMenu;
 class QWidget;
 
 // One cell of a series grid: shows the views of one series in a grid of viewports. Main thread only.
@@ -97,6 +98,8 @@ public:
     // By GUID; null when there is no such command or panel.
     virtual QAction* FindAction(std::string_view command) const = 0;
     virtual QDockWidget* FindPanel(std::string_view panel) const = 0;
+    // For the right click on an image; it shows what can be done with the active one.
+    virtual QMenu* GetPopupMenu() const = 0;
 
     virtual void Show() = 0;
     virtual void BringToFront() = 0;

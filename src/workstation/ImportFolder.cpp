@@ -30,6 +30,19 @@ QDir MakeFolder()
     return {root.filePath(QString::number(number))};
 }
 
+// Into a folder beside its old place, named like that of the entry.
+bool MoveAside(const QFileInfo& file, const QString& entry)
+{
+    const QDir beside(file.absoluteDir().filePath(QFileInfo(entry).dir().dirName()));
+    const QString moved = beside.filePath(file.fileName());
+    // The link comes first: whenever the program ends, the file is either here or still there.
+    if (beside.mkpath(QStringLiteral(".")) && QFile::link(moved, entry) && Move(file.filePath(), moved))
+        return true;
+    QFile::remove(entry);
+    QDir().rmdir(beside.path());
+    return false;
+}
+
 }
 
 QString AddToImportFolder(const QString& file)
@@ -37,18 +50,13 @@ QString AddToImportFolder(const QString& file)
     const QDir folder = MakeFolder();
     const QFileInfo source(file);
     const QString entry = folder.filePath(source.fileName());
-    if (Move(file, entry))
+    if (!source.isSymLink() && (Move(file, entry) || MoveAside(source, entry)))
         return entry;
-
-    // The link comes first: whenever the program ends, the file is either here or still there.
-    const QDir beside(source.absoluteDir().filePath(folder.dirName()));
-    const QString moved = beside.filePath(source.fileName());
-    if (beside.mkpath(QStringLiteral(".")) && QFile::link(moved, entry) && Move(file, moved))
+    if (QFile::copy(file, entry)) {
+        if (source.isSymLink())
+            QFile::remove(file);
         return entry;
-    QFile::remove(entry);
-    QDir().rmdir(beside.path());
-    if (QFile::link(source.absoluteFilePath(), entry))
-        return entry;
+    }
     QDir().rmdir(folder.path());
     return {};
 }
@@ -58,7 +66,7 @@ QStringList EntriesOfImportFolder()
     QStringList entries;
     const QDir root(DataPath(kImportFolder));
     for (const QString& folder : root.entryList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name))
-        for (const QFileInfo& entry : QDir(root.filePath(folder)).entryInfoList(QDir::Files))
+        for (const QFileInfo& entry : QDir(root.filePath(folder)).entryInfoList(QDir::Files | QDir::Hidden))
             entries << entry.filePath();
     return entries;
 }
@@ -71,12 +79,9 @@ QString FileOfImportEntry(const QString& entry)
 
 void RemoveImportEntry(const QString& entry)
 {
-    const QDir folder = QFileInfo(entry).dir();
-    if (QFileInfo(entry).isSymLink()) {
-        const QDir place = QFileInfo(FileOfImportEntry(entry)).dir();
-        QFile::remove(entry);
-        if (place.dirName() == folder.dirName()) // made for the file
-            QDir().rmdir(place.path());
-    }
-    QDir().rmdir(folder.path());
+    // Of the file's own folder, which is still there when the file is, and out of reach when its drive is.
+    if (!QDir().rmdir(QFileInfo(FileOfImportEntry(entry)).path()))
+        return;
+    QFile::remove(entry);
+    QDir().rmdir(QFileInfo(entry).path());
 }

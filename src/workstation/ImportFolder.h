@@ -5,8 +5,9 @@
 #include <QStringList>
 
 // Takes a file away from its place, so that its name is free, and answers its entry in the import folder.
-// Nothing is copied: a file on another drive waits beside its old place, or on a read-only one just there,
-// and the entry is a link to it. Empty when the folder can't be written.
+// A file on another drive waits beside its old place, and the entry is a link to it. What a link of the
+// sender leads to, and what can't be taken away, stays where it is: a copy waits for the import. Empty when
+// the folder can't be written.
 QString AddToImportFolder(const QString& file);
 
 // The entries in the order in which they came.
@@ -14,5 +15,5 @@ QStringList EntriesOfImportFolder();
 
 // The file that an entry stands for.
 QString FileOfImportEntry(const QString& entry);
-// Removes what is left of an entry whose file went.
+// Removes what is left of an entry whose file went. One that could neither be stored nor put aside stays.
 void RemoveImportEntry(const QString& entry);

@@ -1,12 +1,15 @@
 #include "workstation/MainForm.h"
 
+#include "data/container/OpenFiles.h"
 #include "data/container/TreeLevel.h"
+#include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Log.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataContainer.h"
 #include "workstation/ImportFolder.h"
 
 #include <QFileInfo>
+#include <QTimer>
 
 namespace {
 
@@ -23,6 +26,24 @@ void LoadFor(const std::shared_ptr<TLoadAction>& action, const QString& file)
 {
     if (const auto container = FindService<IDataContainer2>(); container && action && !action->GetStopped())
         container->GetDataLoader().Load({.fileName = file, .action = action, .loaded = true});
+}
+
+// Some programs name a file before they have written its end. Then it is no whole image yet, but grows.
+bool IsStillWritten(const QString& file)
+{
+    constexpr int kSecondsOfRest = 30;
+    const qint64 age = QFileInfo(file).lastModified().secsTo(QDateTime::currentDateTime());
+    if (std::abs(age) >= kSecondsOfRest)
+        return false;
+    try {
+        TDicomObject image;
+        image.LoadFromFile(file);
+        return !image.IsComplete();
+    } catch (const EDicomException&) {
+        return true;
+    } catch (const Exception&) {
+        return false; // it can't be opened
+    }
 }
 
 }
@@ -60,25 +81,6 @@ void TMainForm::TakeRequest(InstanceRequest request, const QStringList& values)
     }
 }
 
-void TMainForm::OpenFiles(const QStringList& files)
-{
-    QStringList present;
-    for (const QString& file : files) {
-        if (QFileInfo(file).isFile())
-            present << file;
-        else
-            LogWarning(kSource, QStringLiteral("There is no file \"%1\".").arg(file));
-    }
-    if (present.isEmpty())
-        return;
-    const auto action = TLoadAction::CreateForFiles(present.join('|'));
-    action->SetShowWhenLoaded(true);
-    GetLoadActions().Add(action);
-    IDataLoader& loader = RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader();
-    for (const QString& file : present)
-        loader.Load({.fileName = file, .action = action, .options = DataItemOption::OpenedFile});
-}
-
 void TMainForm::ImageReceived(QStringList fields)
 {
     fields.resize(6);
@@ -103,8 +105,12 @@ void TMainForm::ImportFile(const QString& file)
 
 void TMainForm::Import(const QString& entry)
 {
-    const auto done = qScopeGuard([&] { RemoveImportEntry(entry); });
     const QString file = FileOfImportEntry(entry);
+    if (IsStillWritten(file)) {
+        QMetaObject::invokeMethod(this, [this, entry] { ImportLater(entry); });
+        return;
+    }
+    const auto done = qScopeGuard([&] { RemoveImportEntry(entry); });
     TUIDSet stored;
     try {
         stored = GetDataBase()->ImportFile(file);
@@ -122,6 +128,14 @@ void TMainForm::Import(const QString& entry)
     });
 }
 
+void TMainForm::ImportLater(const QString& entry)
+{
+    QTimer::singleShot(std::chrono::seconds(2), this, [this, entry] {
+        if (m_hasStarted)
+            m_importer.Enqueue(entry);
+    });
+}
+
 void TMainForm::Start()
 {
     for (const QString& entry : EntriesOfImportFolder())
@@ -134,6 +148,7 @@ void TMainForm::Start()
 
 void TMainForm::Stop()
 {
+    m_hasStarted = false;
     m_hasStopped = true;
     m_serviceLink.Stop();
     while (!m_importer.IsIdle()) {

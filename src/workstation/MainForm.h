@@ -13,8 +13,6 @@ class TMainForm : public QObject
 public:
     explicit TMainForm(QObject* parent = nullptr);
 
-    // Shows these files. What isn't there is left out.
-    void OpenFiles(const QStringList& files);
     // Files an image into the image database, and shows it when somebody waits for it. The file is taken away
     // at once, so that its name is free for the next one. One that can't be stored is put aside. What isn't
     // stored when the program ends comes first at the next start.
@@ -37,6 +35,7 @@ public:
 
 private:
     void Import(const QString& entry);
+    void ImportLater(const QString& entry);
 
     struct Request
     {

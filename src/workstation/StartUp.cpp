@@ -21,14 +21,15 @@
 #include "frame/config/folders/OfflineCache.h"
 #include "frame/config/folders/Paths.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
-#include "frame/config/viewer/ViewerInternalConfig.h"
 #include "frame/gui/GUIManager.h"
 #include "frame/services/ServiceAccessors.h"
 #include "frame/startup/Skin.h"
 #include "frame/users/LoginDialog.h"
 #include "frame/users/UserAccounts.h"
 #include "platform/DataFolder.h"
+#include "viewer/RegisterViewer.h"
 #include "viewer/grid/SeriesPlacement.h"
+#include "viewer/views/CompanionFiles.h"
 #include "viewer/views/DicomViewFactory.h"
 #include "viewer/views/FilterThread.h"
 #include "viewer/views/ViewRefresher.h"
@@ -82,6 +83,7 @@ void RegisterCoreServices()
     Services().Register<TPluginManager>(std::make_shared<TPluginManager>());
     Services().Register<TUserAccounts>(std::make_shared<TUserAccounts>());
     Services().Register<TFilterThreadV2>(std::make_shared<TFilterThreadV2>());
+    Services().Register<TCompanionFiles>(std::make_shared<TCompanionFiles>());
 }
 
 void LoadTexts()
@@ -118,6 +120,7 @@ void RegisterFactories()
     RegisterFilters();
     RegisterFilterTools();
     RegisterBrowser();
+    RegisterViewerCommands();
     Services().Register(std::make_shared<TViewRefresher>());
 }
 
@@ -127,7 +130,7 @@ void LoadAccounts()
     accounts->LoadFromFile(DataPath(kUserAccountsIni), QStringLiteral("UserAccounts"));
     // No password is built in: without this one, whoever first has to log in chooses it.
     const QString password = qEnvironmentVariable("KORVU_ADMIN_PASSWORD");
-    if (accounts->GetUserCount() == 0 && !password.isEmpty())
+    if (accounts->IsEmpty() && !password.isEmpty())
         accounts->AddUser(GroupToText(UserGroup::Administrator), UserGroup::Administrator, password);
 }
 
@@ -170,6 +173,7 @@ void CloseWindowsAndData()
     const auto windows = GetViewerWindows();
     for (int i = 0; i < windows->GetCount(); ++i)
         windows->GetWindow(i)->GetSeriesGrid().ClearAll();
+    RequireService<TCompanionFiles>("TCompanionFiles")->Finalize(); // while it can still log
     const auto container = RequireService<IDataContainer2>("IDataContainer2");
     container->GetDataLoader().Shutdown();
     container->GetPatientsList().ClearAll();
@@ -201,7 +205,11 @@ StepList WorkstationSteps(TMainForm& mainForm)
         {"User accounts", LoadAccounts},
         {"Services", [] { Services().InitializeAll(); }},
         {"Configuration", [] { ApplicationConfiguration().EnsureLoaded(); }},
-        {"Skin", [] { ApplySkin(Config<TViewerInternalConfig>().SkinName); }},
+        {"Skin",
+            [] {
+                ApplySkin(
+                    GUIConfig().ReadStringValue(QStringLiteral("Config"), QStringLiteral("SkinName"), {}));
+            }},
         {"Processors", LimitProcessors},
         {"Image receiver", [receiver] { receiver->Start(); }, [receiver] { receiver->Stop(); }},
         {"Login", Login},

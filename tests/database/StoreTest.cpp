@@ -164,6 +164,10 @@ TEST_F(Storing, ImportedFilesGoWhenTheStoreHasThem)
     TestImage().Write(source);
     EXPECT_EQ(Hash(m_store.ImportFile(source).storagePath), hash) << "sent twice";
     EXPECT_FALSE(QFile::exists(source));
+    TestImage().Write(source);
+    QFile::resize(source, QFileInfo(source).size() - 10);
+    EXPECT_EQ(Hash(m_store.ImportFile(source).storagePath), hash) << "cut off the second time";
+    EXPECT_FALSE(QFile::exists(source));
 
     TestImage{.patientName = "Another"}.Write(source);
     EXPECT_THROW(m_store.ImportFile(source), EDBStoreSOPInstanceAlreadyExists);
@@ -208,6 +212,29 @@ TEST_F(Storing, CompleteImagesReplaceDamagedOnes)
     store->Store(whole);
     EXPECT_EQ(Hash(stored), Hash(whole)) << "a lost file comes back";
     EXPECT_EQ(StoredFiles().size(), 1);
+}
+
+// A transfer may end between two elements. What the header lacked then comes with the whole image.
+TEST_F(Storing, CompleteImagesFillTheGapsOfCutOffHeaders)
+{
+    const QString source = m_folder.filePath("source.dcm");
+    TDicomObject image;
+    image.LoadFromFile(PydicomFile("CT_small.dcm"));
+    image.SaveToFile(source);
+    QFile file(source);
+    ASSERT_TRUE(file.open(QFile::ReadOnly));
+    const QByteArray whole = file.readAll();
+    for (const char* firstMissing : {"20001000", "e07f1000"}) { // the study's ID, the pixels
+        WriteFile(source, whole.first(whole.lastIndexOf(QByteArray::fromHex(firstMissing))));
+        const auto store = m_store.OpenStore(m_file);
+        store->Store(source);
+        WriteFile(source, whole);
+        ASSERT_NO_THROW(store->Store(source)) << firstMissing;
+        EXPECT_EQ(Hash(store->GetResult().storagePath), Hash(source));
+        EXPECT_EQ(Value("SELECT tag00200010 FROM dicstud"), "1CT1");
+        EXPECT_EQ(Value("SELECT tag00200011 FROM dicseries"), "1");
+        m_store.DeleteInstance({.sopInstanceUID = store->GetResult().sopInstanceUID}, true);
+    }
 }
 
 // Every real file goes the whole way and leaves no trace.

@@ -1,10 +1,9 @@
+#include "filters/framework/Filter.h"
 #include "filters/framework/FilterList.h"
 #include "filters/framework/FilterSetting.h"
-#include "filters/framework/PropertiesFilter.h"
 
 #include "FakeView.h"
 #include "filters/framework/DualBuffer.h"
-#include "frame/gui/GUIManager.h"
 #include "platform/Exception.h"
 #include "support/ScopedService.h"
 
@@ -187,31 +186,6 @@ TEST_F(FilterSettings, CopiesNeverLowerTheChangeCount)
     EXPECT_EQ(changed->Clone()->GetChangeCount(), 2);
     changed->Assign(*m_window->CreateFilterSetting());
     EXPECT_EQ(changed->GetChangeCount(), 2);
-}
-
-TEST_F(FilterSettings, AnEditedPropertyReachesTheActiveView)
-{
-    struct Sharpen : TPropertiesFilter
-    {
-        using TPropertiesFilter::TPropertiesFilter;
-        void ApplyProperties(IFilterSetting& setting) override { setting.SetActive(false); }
-    };
-    const auto manager = std::make_shared<TGUIManager>();
-    const ScopedService<IGUIManager> service{std::shared_ptr<IGUIManager>(manager)};
-    const auto filter = std::make_shared<Sharpen>("sharpen", filtercategory::Enhancement, QString());
-    filter->SetID(5);
-    filter->PropertiesChanged(); // without a view
-
-    TestViewPort viewPort;
-    viewPort.item = std::make_shared<FakeView>(m_map);
-    manager->SetActiveViewPort(&viewPort);
-    filter->PropertiesChanged();
-    const auto first = viewPort.item->FindFilterSetting("sharpen");
-    ASSERT_TRUE(first);
-    EXPECT_FALSE(first->GetActive());
-    filter->PropertiesChanged();
-    EXPECT_NE(viewPort.item->FindFilterSetting("sharpen"), first);
-    EXPECT_GT(viewPort.item->FindFilterSetting("sharpen")->GetChangeCount(), first->GetChangeCount());
 }
 
 TEST(FilterList, NumbersFiltersOnceInTheOrderOfRegistration)

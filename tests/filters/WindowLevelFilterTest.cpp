@@ -124,6 +124,38 @@ TEST_F(WindowLevel, ChoosesAWindowForImagesWithoutOne)
     EXPECT_TRUE(m_view->IsUpToDate()) << "an empty image isn't rendered again and again";
 }
 
+TEST_F(WindowLevel, ResetGivesEachImageItsOwnWindow)
+{
+    TDataset otherHeader;
+    otherHeader.SetString(tag::WindowCenter, "-500");
+    otherHeader.SetString(tag::WindowWidth, "1500");
+    const auto other = std::make_shared<TestImageItem>(m_image->GetPixelDescription());
+    other->dataset = &otherHeader;
+    SetHeaderWindow("1000", "2000");
+    Open();
+    EditValues(*Setting(), nullptr, [](WindowLevelValues& v) {
+        v.window = 7;
+        v.lutNumber = 3;
+        v.colourShift = 9;
+        v.inverse = true;
+    });
+    m_filter->ResetWindow(*m_view);
+    const auto shared = Setting();
+    const auto windowOf = [&](const std::shared_ptr<TestImageItem>& image) {
+        m_view->item = image;
+        m_view->Settings().PutSetting(shared);
+        Render();
+        return Setting()->GetValues();
+    };
+    EXPECT_EQ(windowOf(other).window, 1500);
+    const WindowLevelValues own = windowOf(m_image);
+    EXPECT_EQ(own.window, 2000);
+    EXPECT_EQ(own.level, 1000);
+    EXPECT_EQ(own.lutNumber, 0);
+    EXPECT_EQ(own.colourShift, 0);
+    EXPECT_TRUE(own.inverse);
+}
+
 TEST_F(WindowLevel, ValuesBelowOneHaveAWindowToo)
 {
     m_header.SetString(tag::RescaleSlope, "0.00025");

@@ -23,6 +23,9 @@ public:
     ItemIdentity identity;
     int instanceNumber = 0;
     QString modality;
+    QString seriesNumber;
+    QString frameOfReferenceUID;
+    QString pictureFolder;
     TDataset* dataset = nullptr;
 
     QString GetFileName() const override { return m_fileName; }
@@ -40,6 +43,8 @@ public:
     std::any& UserValue() override { return m_userValue; }
     std::any GetOwnerLink() const override { return m_ownerLink; }
     void SetOwnerLink(std::any link) override { m_ownerLink = std::move(link); }
+    ViewSettings& LastViewSettings() override { return m_lastViewSettings; }
+    QString GetPictureFolder() const override { return pictureFolder; }
     std::shared_ptr<IFullPath> GetFullPath() const override { return {}; }
     void SetFullPath(std::shared_ptr<IFullPath>) override { }
     QDateTime GetStudyDate() const override { return m_studyDate; }
@@ -55,10 +60,10 @@ public:
         return dataset ? ReadFrameFacts(*dataset, frame) : FrameFacts();
     }
     QString GetModality() const override { return modality; }
-    QString GetFrameOfReferenceUID() const override { return {}; }
+    QString GetFrameOfReferenceUID() const override { return frameOfReferenceUID; }
     QString GetTransferSyntaxUID() const override { return {}; }
     int GetInstanceNumber() const override { return instanceNumber; }
-    QString GetSeriesNumber() const override { return {}; }
+    QString GetSeriesNumber() const override { return seriesNumber; }
     QString GetStoredSeriesInstanceUID() const override { return identity.seriesInstanceUID; }
     int GetMammoView() const override { return 0; }
 
@@ -76,6 +81,7 @@ private:
     DataItemOptions m_options;
     std::any m_userValue;
     std::any m_ownerLink;
+    ViewSettings m_lastViewSettings;
     QDateTime m_studyDate;
     QString m_studyRelation;
 };

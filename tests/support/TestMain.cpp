@@ -8,13 +8,16 @@
 
 #include <gtest/gtest.h>
 
-// Asked by the thread sanitizer, which can't see the locks of Qt nor the one that guards the C library's time
-// zone.
+// Asked by the thread sanitizer, which can't see the locks of Qt, GLib and the database engine, nor those
+// that guard the C library's time zone and the memory of its threads.
 extern "C" const char* __tsan_default_suppressions()
 {
     return "called_from_lib:libQt6Core.so\n"
            "called_from_lib:libQt6Gui.so\n"
-           "race:tzset_internal\n";
+           "race:libglib-2.0.so\n"
+           "race:libEngine12.so\n"
+           "race:tzset_internal\n"
+           "race:_dl_deallocate_tls\n";
 }
 
 // What the database's own client library keeps to its end is no fault of the program.

@@ -22,6 +22,8 @@ public:
     bool highlighted = false;
     bool stateLoaded = false;
     QSize renderSize;
+    int renderDPI = kMonitorDPI;
+    bool forScreen = true;
 
     int GetID() const override { return 1; }
     std::shared_ptr<IDataItem> GetDataItem() const override { return item; }
@@ -50,7 +52,7 @@ public:
     bool GetStateLoaded() const override { return stateLoaded; }
     void SetStateLoaded(bool isLoaded) override { stateLoaded = isLoaded; }
     QSize GetRenderSize() const override { return renderSize; }
-    int GetRenderDPI() const override { return kMonitorDPI; }
+    int GetRenderDPI() const override { return renderDPI; }
     void SetRenderSize(QSize size, int) override { renderSize = size; }
     RenderResult Render(bool) override { return RenderResult::NothingToDo; }
     RenderResult FilterInto(
@@ -58,6 +60,7 @@ public:
     {
         return RenderResult::Failed;
     }
+    bool IsForScreen() const override { return forScreen; }
     bool UsesFilterThread() const override { return false; }
     bool IsUpToDate() const override { return true; }
     void Paint(QPainter&) override { }

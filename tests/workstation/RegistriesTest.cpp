@@ -2,13 +2,16 @@
 // kind: a new command, panel or filter needs no test of its own for this.
 
 #include "data/container/LoadActions.h"
+#include "data/container/OpenFiles.h"
 #include "data/container/PatientTree.h"
 #include "filters/framework/FilterList.h"
+#include "foundation/dicom/DicomObject.h"
 #include "foundation/ini/Serializer.h"
 #include "foundation/log/LogAdapter.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
+#include "frame/actions/CommandIcon.h"
 #include "frame/actions/PluginManager.h"
 #include "frame/panels/ExtForm.h"
 #include "frame/services/ServiceAccessors.h"
@@ -33,26 +36,25 @@
 
 namespace {
 
-// Three series of one patient: grey slices, a colour picture, and a film.
-constexpr char kMakeFiles[] = R"(
-import sys, pydicom
-grey, colour, folder = sys.argv[1:]
-def save(source, series, number, frames=1):
-    image = pydicom.dcmread(source)
-    image.PatientID = image.PatientName = 'Registries'
-    image.StudyInstanceUID = '1.2.9'
-    image.SeriesInstanceUID = '1.2.9.%d' % series
-    image.SOPInstanceUID = image.file_meta.MediaStorageSOPInstanceUID = '1.2.9.%d.%d' % (series, number)
-    image.InstanceNumber = number
-    if frames > 1:
-        image.NumberOfFrames = frames
-        image.PixelData = image.PixelData * frames
-    image.save_as('%s/%d_%d.dcm' % (folder, series, number))
-save(grey, 1, 1)
-save(grey, 1, 2)
-save(colour, 2, 1)
-save(grey, 3, 1, 4)
-)";
+// An image of the one patient.
+void SaveImage(const QTemporaryDir& folder, const char* source, int series, int number, int frames = 1)
+{
+    TDicomObject image;
+    image.LoadFromFile(PydicomFile(source), {.loadPixelData = true});
+    TDataset& data = image.Data();
+    data.SetString(tag::PatientID, "P");
+    data.SetString(tag::PatientName, "P");
+    data.SetString(tag::StudyInstanceUID, "1.2.9");
+    data.SetString(tag::SeriesInstanceUID, QStringLiteral("1.2.9.%1").arg(series));
+    data.SetString(tag::SOPInstanceUID, QStringLiteral("1.2.9.%1.%2").arg(series).arg(number));
+    data.SetInt(tag::InstanceNumber, number);
+    if (frames > 1) {
+        TElement& pixels = *data.Find(tag::PixelData);
+        pixels.SetRawData(pixels.GetRawData().repeated(frames));
+        data.SetInt(tag::NumberOfFrames, frames);
+    }
+    image.SaveToFile(folder.filePath(QStringLiteral("%1_%2.dcm").arg(series).arg(number)));
+}
 
 constexpr const char* kShown[] = {"on grey slices", "on a colour picture", "on a film", "without an image"};
 
@@ -62,8 +64,10 @@ protected:
     Registries()
     {
         qputenv("XDG_RUNTIME_DIR", m_folder.path().toUtf8());
-        RunPython(
-            kMakeFiles, {PydicomFile("MR_small.dcm"), PydicomFile("SC_rgb_jpeg_dcmtk.dcm"), m_folder.path()});
+        SaveImage(m_folder, "MR_small.dcm", 1, 1);
+        SaveImage(m_folder, "MR_small.dcm", 1, 2);
+        SaveImage(m_folder, "SC_rgb_jpeg_dcmtk.dcm", 2, 1);
+        SaveImage(m_folder, "MR_small.dcm", 3, 1, 4);
         // Closes the dialogs that commands open and wait for.
         QObject::connect(&m_user, &QTimer::timeout, [] {
             for (QWidget* open : {QApplication::activePopupWidget(), QApplication::activeModalWidget()})
@@ -87,6 +91,8 @@ protected:
             QApplication::processEvents(); // else painting the new frame would hide that nobody paints the
                                            // image
             attempt();
+            for (int area = 0; area < Window().GetSeriesGrid().GetSeriesAreaCount(); ++area)
+                Window().GetSeriesGrid().GetSeriesArea(area)->Stop(); // a film that plays has no last picture
             ExpectNoErrors();
             ExpectNewPictures();
         }
@@ -104,6 +110,8 @@ protected:
     // What is on the screen by itself is what a view that is rendered anew gives.
     void ExpectNewPictures()
     {
+        for (const IViewPort* viewPort : ViewPorts())
+            viewPort->GetSeriesArea()->Stop(); // what plays shows another image any moment
         ASSERT_TRUE(WaitFor(AreViewsUpToDate)) << "an old picture stays on the screen";
         for (auto* text : Window().GetWidget()->findChildren<TStatusText*>())
             text->hide();
@@ -137,7 +145,11 @@ private:
     }
     static std::vector<QImage> GrabScreen()
     {
-        QApplication::processEvents();
+        for (int i = 0; i < 2; ++i) { // what comes first may ask for more
+            QApplication::processEvents();
+            QEvent paintWhatIsDue(QEvent::UpdateRequest); // Qt would do so in 5 ms
+            QApplication::sendEvent(Window().GetWidget(), &paintWhatIsDue);
+        }
         std::vector<QImage> pictures;
         for (IViewPort* viewPort : ViewPorts()) {
             const QWidget& tile = *viewPort->GetWidget();
@@ -177,7 +189,7 @@ private:
             QStringList files;
             for (const QString& name : folder.entryList({"*.dcm"}, QDir::Files, QDir::Name))
                 files << folder.filePath(name);
-            m_mainForm.OpenFiles(files);
+            OpenFiles(files);
         }
         // Panels that grow with their texts would make the images smaller.
         for (auto* dock : Window().GetWidget()->findChildren<QDockWidget*>())
@@ -214,8 +226,7 @@ void ExpectText(int number)
 
 void ExpectIcon(const char* name)
 {
-    const QIcon icon = QIcon::fromTheme(QLatin1String(name), QIcon(QLatin1String(name)));
-    EXPECT_FALSE(icon.pixmap(24).isNull()) << "no icon " << name;
+    EXPECT_FALSE(CommandIcon(QLatin1String(name)).pixmap(24).isNull()) << "no icon " << name;
 }
 
 // Whatever it is, the user can change it.
@@ -251,7 +262,7 @@ TEST_F(Registries, EveryCommand)
             if (!keys.isEmpty())
                 names.Add("keys", keys.toString());
         ExpectText(command.caption);
-        ExpectText(command.hint);
+        ExpectText(command.hint != 0 ? command.hint : command.caption);
         ExpectIcon(command.icon);
         ForEachImage([&] {
             QAction* const action = Window().FindAction(command.guid);

@@ -1,4 +1,5 @@
 #include "data/container/LoadActions.h"
+#include "data/container/OpenFiles.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Messages.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
@@ -24,6 +25,8 @@
 #include <QToolButton>
 
 #include <gtest/gtest.h>
+
+#include <filesystem>
 
 namespace {
 
@@ -63,7 +66,7 @@ TEST(Workstation, ShowsFilesStoresOthersAndEndsCleanly)
         StepList steps = WorkstationSteps(mainForm);
         steps.Start();
 
-        mainForm.OpenFiles(first + second + QStringList{folder.filePath("missing.dcm")});
+        OpenFiles(first + second + QStringList{folder.filePath("missing.dcm")});
         const auto viewCount = [](int area) {
             return static_cast<int>(Grid().GetSeriesArea(area)->GetViews().size());
         };
@@ -79,6 +82,8 @@ TEST(Workstation, ShowsFilesStoresOthersAndEndsCleanly)
         QFile file(damaged);
         ASSERT_TRUE(file.open(QFile::WriteOnly));
         file.write("no image");
+        file.flush();
+        file.setFileTime(QDateTime::currentDateTime().addDays(-1), QFile::FileModificationTime);
         file.close();
         mainForm.TakeRequest(InstanceRequest::Import, {image, damaged});
         EXPECT_TRUE(
@@ -152,6 +157,54 @@ TEST(Workstation, StoresEveryImageThatIsSentUnderAReusedName)
     EXPECT_TRUE(QDir(DataPath(kImportFolder)).isEmpty() && QDir(otherDrive.path()).isEmpty());
 }
 
+// Links lead to files that the sender keeps. Some senders name a file while they are still writing it.
+TEST(Workstation, LosesNoFileThatIsSentForImport)
+{
+    const QTemporaryDir runtime;
+    qputenv("XDG_RUNTIME_DIR", runtime.path().toUtf8());
+    const QTemporaryDir folder;
+    const QStringList images = MakeSeries(folder, 8, 5);
+    const QString hidden = folder.filePath(".hidden");
+    const QString link = folder.filePath("link");
+    const QString relativeLink = folder.filePath("relative link");
+    const QString growing = folder.filePath("growing");
+    ASSERT_TRUE(QFile::rename(images[0], hidden) && QFile::link(images[1], link));
+    std::filesystem::create_symlink(
+        QFileInfo(images[2]).fileName().toStdString(), relativeLink.toStdString());
+    QFile whole(images[3]);
+    QFile target(growing);
+    ASSERT_TRUE(whole.open(QFile::ReadOnly) && target.open(QFile::WriteOnly | QFile::Unbuffered));
+    target.write(whole.read(whole.size() / 2));
+
+    TMainForm mainForm;
+    mainForm.TakeRequest(InstanceRequest::Import, {hidden});
+    StepList steps = WorkstationSteps(mainForm);
+    steps.Start();
+    const auto areStored = [](int count) {
+        return WaitFor([&] {
+            int stored = 0;
+            GetDataBase()->ForEachImage({.seriesInstanceUID = "1.2.3.8"},
+                [&](const QString& file, const QString&, const QString&, const QString&) {
+                    stored += QFile::exists(file);
+                });
+            return stored == count;
+        });
+    };
+    mainForm.TakeRequest(InstanceRequest::Import, {growing, link, relativeLink, images[4]});
+    EXPECT_TRUE(areStored(4)) << "all but the one that grows";
+    EXPECT_TRUE(QFile::exists(images[1]) && QFile::exists(images[2]));
+    EXPECT_FALSE(QFile::exists(link) || QFile::exists(relativeLink));
+    target.write(whole.readAll());
+    target.close();
+    EXPECT_TRUE(areStored(5));
+    GetDataBase()->ForEachImage({.sopInstanceUID = "1.2.3.8.3"},
+        [&](const QString& file, const QString&, const QString&, const QString&) {
+            EXPECT_EQ(QFileInfo(file).size(), whole.size());
+        });
+    steps.Stop();
+    EXPECT_TRUE(QDir(DataPath(kImportFolder)).isEmpty());
+}
+
 TEST(Workstation, BringsTheFirstOfTheOpenedSeriesToTheFront)
 {
     const QTemporaryDir runtime;
@@ -162,7 +215,7 @@ TEST(Workstation, BringsTheFirstOfTheOpenedSeriesToTheFront)
     steps.Start();
     const auto open = [&](const QStringList& files) {
         GetLoadActions().Clear();
-        mainForm.OpenFiles(files);
+        OpenFiles(files);
         const auto request = GetLoadActions().FindByFileName(files[0]);
         EXPECT_TRUE(WaitFor([&] { return !request->IsPending(); }));
         RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader().CancelAll(); // it has ended then

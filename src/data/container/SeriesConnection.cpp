@@ -94,8 +94,8 @@ std::shared_ptr<IViewItem> TSeries2SAConnection::MakeView(const TInstance& insta
         if (!view)
             throw Exception(QStringLiteral("Cannot create View from Dataitem."));
         view->SetOwner(m_area);
-        view->LoadState();
         PlaceAsOthers(*view);
+        view->LoadState(); // of an image that was left otherwise
         for (const auto& [filter, setting] : m_shared)
             GiveSetting(*view, setting);
         return view;

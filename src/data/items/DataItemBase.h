@@ -2,6 +2,8 @@
 #pragma once
 
 #include "data/items/SmallPic.h"
+#include "foundation/services/PluginServices.h"
+#include "interfaces/Application.h"
 #include "interfaces/DataItem.h"
 
 #include <mutex>
@@ -18,6 +20,8 @@ public:
         , m_fileName(fileName)
         , m_identity(identity)
     {
+        if (const auto application = FindService<IApplication>())
+            m_pictureFolder = application->GetPicDir();
     }
 
     QString GetFileName() const override { return Read(m_fileName); }
@@ -37,6 +41,9 @@ public:
     std::any& UserValue() override { return m_userValue; } // belongs to those who use it
     std::any GetOwnerLink() const override { return Read(m_ownerLink); }
     void SetOwnerLink(std::any link) override { Write(m_ownerLink, link); }
+
+    IDataItem::ViewSettings& LastViewSettings() override { return m_lastViewSettings; }
+    QString GetPictureFolder() const override { return m_pictureFolder; }
 
     std::shared_ptr<IFullPath> GetFullPath() const override { return Read(m_fullPath); }
     void SetFullPath(std::shared_ptr<IFullPath> path) override { Write(m_fullPath, path); }
@@ -64,6 +71,8 @@ private:
     DataItemOptions m_options;
     std::any m_userValue;
     std::any m_ownerLink;
+    IDataItem::ViewSettings m_lastViewSettings;
+    QString m_pictureFolder; // never changes
     std::shared_ptr<IFullPath> m_fullPath;
     QDateTime m_studyDate;
     QString m_studyRelation;

@@ -145,7 +145,7 @@ void TDBStore::Store(const QString& fileName)
     ReadImage(image, copy.GetPath());
     if (!image.IsComplete())
         LogWarning(QStringLiteral("Database"),
-            QStringLiteral("%1 is damaged and stored as it is: %2").arg(fileName, image.GetReadError()));
+            QStringLiteral("%1 is damaged and stored as it is. %2").arg(fileName, image.GetReadError()));
 
     int id = 0;
     ChangeImages(m_databaseFile, [&](const IConnection& connection, TSqlTransaction& transaction) {

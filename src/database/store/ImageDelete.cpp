@@ -5,12 +5,10 @@
 #include "foundation/identity/IDService.h"
 #include "foundation/services/Log.h"
 #include "interfaces/ImageNames.h"
+#include "platform/UserName.h"
 
 #include <QDir>
 #include <QSysInfo>
-
-#include <pwd.h>
-#include <unistd.h>
 
 namespace {
 
@@ -107,12 +105,6 @@ int RemoveRows(const IConnection& connection, const TSqlFilter& filter, ImageLev
     return rows;
 }
 
-QString UserName()
-{
-    const passwd* user = getpwuid(geteuid());
-    return user ? QString::fromLocal8Bit(user->pw_name) : QString();
-}
-
 void AddToLog(const IConnection& connection, const TImageKeys& keys, const TSqlFilter& filter,
     ImageLevel level, int instances, bool manually)
 {
@@ -144,7 +136,7 @@ void AddToLog(const IConnection& connection, const TImageKeys& keys, const TSqlF
         .Bind("instances", instances)
         .Bind("info", info.join(QStringLiteral(", ")))
         .Bind("machine", CutText(QSysInfo::machineHostName(), 64))
-        .Bind("user", CutText(UserName(), 64))
+        .Bind("user", CutText(SystemUserName(), 64))
         .Exec();
 }
 

@@ -209,4 +209,21 @@ void TImageRows::UpdateImage(int id, qint64 fileSize) const
     for (const auto& [name, value] : values)
         update.BindValue(name, value);
     update.Bind("id", id).Exec();
+
+    if (const auto place = FindPlace()) {
+        FillGaps("dicpat", place->patient);
+        FillGaps("dicstud", place->study);
+        FillGaps("dicseries", place->series);
+    }
+}
+
+void TImageRows::FillGaps(const char* table, int id) const
+{
+    for (const auto& [name, value] : AttributesFor(table)) {
+        TSqlQuery update(m_connection,
+            QStringLiteral("UPDATE %1 SET %2 = :value WHERE id = :id AND COALESCE(%2 || '', '') = ''")
+                .arg(QLatin1String(table), name));
+        update.BindValue("value", value);
+        update.Bind("id", id).Exec();
+    }
 }

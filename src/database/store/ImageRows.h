@@ -33,7 +33,7 @@ public:
     ImagePlace FindOrAddPlace(const QString& stem = {}) const;
     // Answers the id of the image's row.
     int AddImage(const ImagePlace& place, int number, qint64 fileSize) const;
-    // Takes over the values of an image whose file is replaced.
+    // Takes over the values of an image whose damaged file is replaced. The rows above it get what they lack.
     void UpdateImage(int id, qint64 fileSize) const;
 
 private:
@@ -45,6 +45,7 @@ private:
     // Adds a row with the attributes of the image and the other values given.
     int Add(const char* table, Values values) const;
     Values AttributesFor(const char* table) const;
+    void FillGaps(const char* table, int id) const;
     QString NewSeriesStem(int series) const;
 
     IConnection m_connection;

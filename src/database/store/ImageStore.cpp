@@ -20,11 +20,12 @@
 
 namespace {
 
-bool HaveSameContent(const QString& one, const QString& other)
+// The other file is the same, or goes on where the first one was cut off.
+bool IsContainedIn(const QString& one, const QString& other)
 {
     QFile first(one);
     QFile second(other);
-    if (!first.open(QFile::ReadOnly) || !second.open(QFile::ReadOnly) || first.size() != second.size())
+    if (!first.open(QFile::ReadOnly) || !second.open(QFile::ReadOnly) || first.size() > second.size())
         return false;
     while (!first.atEnd())
         if (const QByteArray block = first.read(1 << 20);
@@ -87,7 +88,7 @@ TUIDSet TImageStore::ImportFile(const QString& fileName)
         store->Store(fileName);
     } catch (const EDBStoreSOPInstanceAlreadyExists&) {
         // Sent twice. Another image under the same UID is one to look at.
-        if (!HaveSameContent(fileName, store->GetResult().storagePath)) {
+        if (!IsContainedIn(fileName, store->GetResult().storagePath)) {
             MoveToCriticalImages(fileName);
             throw;
         }

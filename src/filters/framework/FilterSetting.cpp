@@ -4,17 +4,25 @@
 #include "interfaces/ViewItem.h"
 #include "platform/MainThread.h"
 
+void TFilterSetting::CountChange()
+{
+    static std::atomic<int> lastRevision = 0;
+    if (!AutomaticChanges::AreMade())
+        m_userRevision = ++lastRevision;
+    ++m_changeCount;
+}
+
 void TFilterSetting::SetActive(bool active)
 {
     if (m_active.exchange(active) == active)
         return;
-    ++m_changeCount;
+    CountChange();
     m_filter->SettingChanged(shared_from_this());
 }
 
 void TFilterSetting::Changed(IViewItem* view)
 {
-    ++m_changeCount;
+    CountChange();
     const auto self = shared_from_this();
     if (view) {
         if (const auto scope = FindService<IScopeService>())
@@ -27,7 +35,7 @@ void TFilterSetting::Changed(IViewItem* view)
 
 void TFilterSetting::Reset(IViewItem& view)
 {
-    ++m_changeCount;
+    CountChange();
     view.GetFilterSettings().PutSetting(shared_from_this());
     m_initialized = true;
     // Told later, since the caller may hold the lock. Nobody waits for views that aren't shown.
@@ -49,4 +57,5 @@ void TFilterSetting::Assign(const IFilterSetting& source)
     while (own < source.GetChangeCount()
         && !m_changeCount.compare_exchange_weak(own, source.GetChangeCount())) { }
     m_initialized = source.IsInitialized();
+    m_userRevision = source.GetUserRevision();
 }

@@ -5,6 +5,21 @@
 
 #include <atomic>
 
+// While it lives, what this thread changes in settings is not the user's doing.
+class AutomaticChanges
+{
+public:
+    AutomaticChanges() { ++m_depth; }
+    ~AutomaticChanges() { --m_depth; }
+    AutomaticChanges(const AutomaticChanges&) = delete;
+    AutomaticChanges& operator=(const AutomaticChanges&) = delete;
+
+    static bool AreMade() { return m_depth > 0; }
+
+private:
+    static inline thread_local int m_depth = 0;
+};
+
 // Concrete settings add their values and override Reset and Assign, which call those of this class last.
 class TFilterSetting : public IFilterSetting, public std::enable_shared_from_this<TFilterSetting>
 {
@@ -22,6 +37,7 @@ public:
 
     void Changed(IViewItem* view) override;
     int GetChangeCount() const override { return m_changeCount; }
+    int GetUserRevision() const override { return m_userRevision; }
 
     void Reset(IViewItem& view) override;
     bool IsInitialized() const override { return m_initialized; }
@@ -30,9 +46,12 @@ public:
     void Assign(const IFilterSetting& source) override;
 
 private:
+    void CountChange();
+
     const std::shared_ptr<IFilter> m_filter;
     mutable TMultiReadExclusiveWriteSync m_sync;
     std::atomic<bool> m_active = true;
     std::atomic<bool> m_initialized = false;
     std::atomic<int> m_changeCount = 0;
+    std::atomic<int> m_userRevision = 0;
 };

@@ -42,6 +42,7 @@ void TFilterAdapter::Finalize()
     LoseCapture();
     SetFilter(nullptr);
     m_subscription.End();
+    m_pressed = nullptr;
     m_tools.clear();
     m_bindings.clear();
 }
@@ -84,13 +85,18 @@ std::shared_ptr<IUserEvents> TFilterAdapter::FindDrawing(IViewPort& viewPort, co
     return nullptr;
 }
 
-std::shared_ptr<IUserEvents> TFilterAdapter::FindButtonTool(const MouseInput& input) const
+std::shared_ptr<IUserEvents> TFilterAdapter::FindBinding(const MouseInput& input) const
 {
     const Qt::KeyboardModifier key = KeyOf(input.modifiers);
     for (const Binding& binding : m_bindings)
         if (binding.button == input.button && binding.key == key)
             return binding.handler;
-    const bool isPlain = key == Qt::NoModifier
+    return nullptr;
+}
+
+std::shared_ptr<IUserEvents> TFilterAdapter::FindButtonTool(const MouseInput& input) const
+{
+    const bool isPlain = KeyOf(input.modifiers) == Qt::NoModifier
         && (input.button == Qt::LeftButton || input.button == Qt::RightButton
             || input.button == Qt::MiddleButton);
     const auto tool = isPlain ? m_tools.find(ToolOf(input.button)) : m_tools.end();
@@ -102,12 +108,22 @@ void TFilterAdapter::MouseDown(IViewPort& sender, const MouseInput& input)
     const auto view = sender.GetViewItem();
     if (m_capture || !view)
         return;
-    auto handler = FindDrawing(sender, input);
+    auto handler = FindBinding(input);
+    if (!handler)
+        handler = FindDrawing(sender, input);
+    m_hasUsedPress = handler != nullptr;
     if (!handler)
         handler = FindButtonTool(input);
     m_capture = Capture{handler, input.button, view};
+    m_pressed = handler;
+    m_pressedButton = input.button;
     if (handler)
         handler->MouseDown(sender, input);
+}
+
+void TFilterAdapter::GoOnIn(const IViewPort& viewPort)
+{
+    m_capture = Capture{m_pressed, m_pressedButton, viewPort.GetViewItem()};
 }
 
 void TFilterAdapter::MouseMove(IViewPort& sender, const MouseInput& input)

@@ -22,9 +22,15 @@ public:
     void SetFilter(const std::shared_ptr<IFilter>& filter);
     std::shared_ptr<IFilter> GetFilter() const { return m_filter; }
 
+    // For the tool that is taking a press and by that removes the tile: its drag goes on in this one.
+    void GoOnIn(const IViewPort& viewPort);
+    // The last press went to the picked tool or to a drawing, for which a click may mean something.
+    bool HasUsedPress() const { return m_hasUsedPress; }
+
     // What TMouseConfig can give a button.
     void AddTool(MouseTool tool, std::shared_ptr<IUserEvents> handler);
-    // For a button pressed together with one of Shift, Alt and Ctrl. Takes the place of a former binding.
+    // For a button pressed together with one of Shift, Alt and Ctrl, whatever tool is picked. Takes the place
+    // of a former binding.
     void Bind(std::shared_ptr<IUserEvents> handler, Qt::MouseButton button, Qt::KeyboardModifier key);
 
     void MouseEnter(IViewPort& sender) override;
@@ -62,6 +68,7 @@ private:
     void ActiveViewPortChanged(IViewPort* oldViewPort, IViewPort* newViewPort) override;
 
     std::shared_ptr<IUserEvents> FindDrawing(IViewPort& viewPort, const MouseInput& input) const;
+    std::shared_ptr<IUserEvents> FindBinding(const MouseInput& input) const;
     std::shared_ptr<IUserEvents> FindButtonTool(const MouseInput& input) const;
     void LoseCapture();
     template <auto Event, class... Arguments> void ToPickedTool(Arguments&... arguments);
@@ -70,5 +77,8 @@ private:
     std::map<MouseTool, std::shared_ptr<IUserEvents>> m_tools;
     std::vector<Binding> m_bindings;
     std::optional<Capture> m_capture;
+    std::shared_ptr<IUserEvents> m_pressed; // who got the last press
+    Qt::MouseButton m_pressedButton = Qt::NoButton;
+    bool m_hasUsedPress = false;
     Subscription m_subscription;
 };

@@ -12,6 +12,8 @@
 namespace {
 
 constexpr double kLeastScale = 1e-4; // below: never rendered
+constexpr double kMostZoom = 512;
+constexpr double kZoomStep = 0.1;
 
 bool IsPixelForPixel(const TTransformInfo::Placement& placement)
 {
@@ -178,6 +180,22 @@ void TLTransformationFilter::ResetTransform(IViewItem& view)
             v.centre = {};
             v.orientation = {};
         });
+}
+
+void TLTransformationFilter::ZoomIn(IViewItem& view)
+{
+    ChangeTransform(view, SettingScope::Chosen, [](TransformationValues& v) {
+        if (v.zoomFactor < kMostZoom)
+            v.zoomFactor += kZoomStep;
+    });
+}
+
+void TLTransformationFilter::ZoomOut(IViewItem& view)
+{
+    ChangeTransform(view, SettingScope::Chosen, [](TransformationValues& v) {
+        if (v.zoomFactor >= 1 + kZoomStep)
+            v.zoomFactor -= kZoomStep;
+    });
 }
 
 void TLTransformationFilter::ZoomToFit(IViewItem& view)

@@ -23,6 +23,8 @@ public:
     void FlipHorizontal(IViewItem& view); // exchanges top and bottom
     void FlipVertical(IViewItem& view);   // exchanges left and right
     void ResetTransform(IViewItem& view); // the whole image, as it was taken
+    void ZoomIn(IViewItem& view);         // by a tenth of the whole image
+    void ZoomOut(IViewItem& view);
     void ZoomToFit(IViewItem& view);      // one image pixel on one screen pixel
     // As large as the patient. False: pixel for pixel, since the size of the screen or of the pixels isn't
     // known.

@@ -99,9 +99,12 @@ QRect ShownPart(const IViewItem& view, const IImgBuffer& buffer)
     return transform->GetPlacement().shown.value_or(QRect(QPoint(), size));
 }
 
-// The window is still the one that the header gave to another frame, and this frame has one of its own.
-bool HasOtherHeaderWindow(const IImageItem& image, int frame, const WindowLevelValues& values)
+// No window was chosen yet, or it is still the one that the header gave to another frame, and this frame has
+// one of its own.
+bool TakesHeaderWindow(const IImageItem& image, int frame, const WindowLevelValues& values)
 {
+    if (values.window <= 0)
+        return image.GetFrameFacts(frame).window.has_value();
     if (values.headerFrame < 0 || values.headerFrame == frame)
         return false;
     const GreyWindow current{values.window, values.level};
@@ -178,7 +181,7 @@ WindowLevelValues TWindowLevelFilter::ChooseValues(IViewItem& view, const TWindo
     const WindowLevelValues values = setting.GetValues();
     const auto image = view.GetImageItem();
     const int frame = view.GetFrameIndex();
-    if (HasOtherHeaderWindow(*image, frame, values))
+    if (TakesHeaderWindow(*image, frame, values))
         ReplaceSetting<TWindowLevelFS>(*this, view, SettingScope::View,
             [&](WindowLevelValues& changed) { ShowHeaderWindow(changed, *image, frame); });
     else if (values.window > 0)
@@ -206,6 +209,14 @@ void TWindowLevelFilter::SetWindowFromRange(IViewItem& view, PixelRange range, S
     const Rescale rescale = image->GetFrameFacts(view.GetFrameIndex()).rescale;
     ReplaceSetting<TWindowLevelFS>(
         *this, view, scope, [&](WindowLevelValues& values) { ShowRange(values, range, rescale); });
+}
+
+void TWindowLevelFilter::ResetWindow(IViewItem& view)
+{
+    ReplaceSetting<TWindowLevelFS>(*this, view, SettingScope::Chosen, [](WindowLevelValues& values) {
+        values.window = 0; // each view finds its own
+        UseNoCurve(values);
+    });
 }
 
 std::shared_ptr<TWindowLevelFilter> GetWindowLevelFilter()

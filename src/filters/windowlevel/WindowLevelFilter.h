@@ -19,6 +19,8 @@ public:
     // the chosen scope follow when wanted. Any thread.
     void AutoWindow(IViewItem& view, SettingScope scope);
     void SetWindowFromRange(IViewItem& view, PixelRange range, SettingScope scope);
+    // Every image of the scope that the user chose is shown as its own header says.
+    void ResetWindow(IViewItem& view);
 
 private:
     WindowLevelValues ChooseValues(IViewItem& view, const TWindowLevelFS& setting);

@@ -1,53 +1,32 @@
 #include "filters/windowlevel/WindowLevelModule.h"
 
+#include "filters/curves/LookUpGroup.h"
+#include "filters/windowlevel/ActiveWindow.h"
+#include "filters/windowlevel/PresetsDialog.h"
+#include "filters/windowlevel/ValueBox.h"
+#include "filters/windowlevel/WindowLevelBar.h"
 #include "filters/windowlevel/WindowLevelFilter.h"
+#include "filters/windowlevel/WindowLevelPresets.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/texts/Texts.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataItem.h"
 
 #include <QCheckBox>
-#include <QDoubleSpinBox>
-#include <QFormLayout>
+#include <QComboBox>
+#include <QGridLayout>
 #include <QLabel>
 #include <QSignalBlocker>
+#include <QSlider>
+#include <QToolButton>
 
 namespace {
 
-constexpr double kLargest = 1e7;
+constexpr int kColourSteps = 127; // of the slider to each side
 
-std::shared_ptr<TWindowLevelFS> SettingOf(const std::shared_ptr<IViewItem>& view)
+void Change(const std::function<void(WindowLevelValues&)>& change)
 {
-    return view ? std::dynamic_pointer_cast<TWindowLevelFS>(view->FindFilterSetting(filterid::WindowLevel))
-                : nullptr;
-}
-
-// Writes whole numbers as such.
-class ValueBox : public QDoubleSpinBox
-{
-public:
-    using QDoubleSpinBox::QDoubleSpinBox;
-
-    QString textFromValue(double value) const override
-    {
-        QString text = QDoubleSpinBox::textFromValue(value);
-        if (decimals() > 0) {
-            while (text.endsWith('0'))
-                text.chop(1);
-            if (!text.back().isDigit())
-                text.chop(1);
-        }
-        return text;
-    }
-};
-
-QDoubleSpinBox* MakeValueBox(double least, QWidget* parent)
-{
-    auto* box = new ValueBox(parent);
-    box->setRange(least, kLargest);
-    box->setKeyboardTracking(false); // a number counts when it is complete
-    box->setAccelerated(true);
-    return box;
+    Guarded([&] { ChangeActiveWindow(change); });
 }
 
 void ShowValue(QDoubleSpinBox& box, double value, double precision)
@@ -59,54 +38,220 @@ void ShowValue(QDoubleSpinBox& box, double value, double precision)
         box.setValue(value);
 }
 
+// What the pixels can hold. Of more than 12 bits most images use a small part only: there it is the range
+// that the image has.
+std::pair<double, double> RangeOf(
+    const IImageItem& image, const WindowLevelValues& values, const Rescale& rescale)
+{
+    const PixelDescription& pixels = image.GetPixelDescription();
+    if (pixels.bitsStored > 12)
+        return {values.rangeLow, values.rangeHigh};
+    const int count = 1 << pixels.bitsStored;
+    const int lowest = pixels.isSigned ? -(count - 1) / 2 : 0;
+    const int highest = pixels.isSigned ? count / 2 : count;
+    return std::minmax({rescale.ToUnits(lowest), rescale.ToUnits(highest)});
+}
+
+QToolButton* MakeButton(QWidget* parent, const char* icon, const char* text, const char* hint)
+{
+    auto* button = new QToolButton(parent);
+    button->setIcon(QIcon::fromTheme(QLatin1String(icon)));
+    button->setText(QLatin1String(text));
+    button->setToolTip(QLatin1String(hint));
+    return button;
+}
+
 }
 
 TWindowLevelModule::TWindowLevelModule(QWidget* parent)
     : TExtForm(parent)
-    , m_range(new QLabel(this))
-    , m_window(MakeValueBox(1, this))
-    , m_level(MakeValueBox(-kLargest, this))
+    , m_highest(new QLabel(this))
+    , m_bar(new TWindowLevelBar(this))
+    , m_lowest(new QLabel(this))
+    , m_presets(new QComboBox(this))
+    , m_window(new ValueBox(1, this))
+    , m_level(new ValueBox(-ValueBox::kLargest, this))
     , m_inverse(new QCheckBox(QStringLiteral("#1236"), this))
+    , m_lookUp(new TLookUpGroup(this))
+    , m_colours(new QSlider(Qt::Horizontal, this))
+    , m_presetsChanged(WindowLevelPresets().Attach(this))
 {
     setObjectName(QStringLiteral("WindowLevelModule"));
-    auto* layout = new QFormLayout(this);
-    layout->addRow(new QLabel(QStringLiteral("#50452"), this), m_range);
-    layout->addRow(new QLabel(QStringLiteral("#1228"), this), m_window);
-    layout->addRow(new QLabel(QStringLiteral("#1226"), this), m_level);
-    layout->addRow(m_inverse);
+    auto* layout = new QGridLayout(AddScrolledContent());
+    layout->addWidget(MakeBar(), 0, 0);
+    layout->addWidget(MakeWindowFields(), 0, 1);
+    layout->addWidget(m_lookUp, 1, 0, 1, 2);
+    layout->addWidget(MakeColours(), 2, 0, 1, 2);
+    layout->setColumnStretch(1, 1);
+    layout->setRowStretch(3, 1);
     TranslateWindow(*this);
+    ShowPresets();
 
+    connect(m_bar, &TWindowLevelBar::WindowChanged, this, [this](const GreyWindow& window) {
+        const GreyWindow rounded{std::max(m_rescale.Rounded(window.width), m_rescale.Precision()),
+            m_rescale.Rounded(window.centre)};
+        Change([&](WindowLevelValues& values) { ShowWindow(values, rounded); });
+    });
+    connect(m_bar, &TWindowLevelBar::RangeChanged, this, &TWindowLevelModule::ShowRange);
     connect(m_window, &QDoubleSpinBox::valueChanged, this,
-        [this](double value) { ChangeValues([&](WindowLevelValues& v) { v.window = value; }); });
+        [](double value) { Change([&](WindowLevelValues& values) { values.window = value; }); });
     connect(m_level, &QDoubleSpinBox::valueChanged, this,
-        [this](double value) { ChangeValues([&](WindowLevelValues& v) { v.level = value; }); });
+        [](double value) { Change([&](WindowLevelValues& values) { values.level = value; }); });
     connect(m_inverse, &QCheckBox::toggled, this,
-        [this](bool inverse) { ChangeValues([&](WindowLevelValues& v) { v.inverse = inverse; }); });
+        [](bool inverse) { Change([&](WindowLevelValues& values) { values.inverse = inverse; }); });
+    connect(m_colours, &QSlider::valueChanged, this,
+        [](int shift) { Change([&](WindowLevelValues& values) { values.colourShift = shift; }); });
+    connect(m_presets, &QComboBox::activated, this, [](int index) {
+        const std::vector<TPresetItem> presets = WindowLevelPresets().Presets;
+        if (index > 0 && index <= std::ssize(presets))
+            Change([&](WindowLevelValues& values) { ShowWindow(values, presets[index - 1].window); });
+    });
 }
 
-template <class Change> void TWindowLevelModule::ChangeValues(Change change)
+QWidget* TWindowLevelModule::MakeBar()
 {
-    Guarded([&] {
-        if (const auto view = GetGUIManager()->GetActiveViewItem(); SettingOf(view))
-            ReplaceSetting<TWindowLevelFS>(*GetWindowLevelFilter(), *view, SettingScope::Chosen, change);
-    });
+    auto* column = new QWidget(this);
+    auto* layout = new QVBoxLayout(column);
+    layout->setContentsMargins({});
+    for (QLabel* label : {m_highest, m_lowest})
+        label->setAlignment(Qt::AlignHCenter);
+    layout->addWidget(m_highest);
+    layout->addWidget(m_bar, 1, Qt::AlignHCenter);
+    layout->addWidget(m_lowest);
+    column->setFixedWidth(64);
+    return column;
+}
+
+QWidget* TWindowLevelModule::MakeWindowFields()
+{
+    auto* fields = new QWidget(this);
+    auto* grid = new QGridLayout(fields);
+    grid->setContentsMargins({});
+    auto* edit = MakeButton(fields, "document-edit", "#1230", "#1262");
+    auto* automatic = MakeButton(fields, "", "#9004", "#9005");
+    auto* reset = MakeButton(fields, "", "#1252", "#1253");
+    for (QToolButton* button : {automatic, reset})
+        button->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+    m_presets->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
+
+    grid->addWidget(new QLabel(QStringLiteral("#1230"), fields), 0, 0, 1, 2);
+    grid->addWidget(m_presets, 1, 0, 1, 3);
+    grid->addWidget(edit, 1, 3);
+    grid->addWidget(new QLabel(QStringLiteral("#1228"), fields), 2, 0);
+    grid->addWidget(m_window, 2, 1, 1, 3);
+    grid->addWidget(new QLabel(QStringLiteral("#1226"), fields), 3, 0);
+    grid->addWidget(m_level, 3, 1, 1, 3);
+    auto* row = new QHBoxLayout;
+    row->addWidget(automatic);
+    row->addWidget(reset);
+    grid->addLayout(row, 4, 0, 1, 4);
+    grid->addWidget(m_inverse, 5, 0, 1, 4);
+    grid->setColumnStretch(1, 1);
+    grid->setRowStretch(6, 1);
+
+    connect(edit, &QToolButton::clicked, this, [this] { Guarded([this] { OpenPresets(); }); });
+    const auto onActiveView = [this](QToolButton* button, auto run) {
+        connect(button, &QToolButton::clicked, this, [run] {
+            Guarded([&] {
+                if (const auto view = GetGUIManager()->GetActiveViewItem())
+                    run(*GetWindowLevelFilter(), *view);
+            });
+        });
+    };
+    onActiveView(automatic,
+        [](TWindowLevelFilter& filter, IViewItem& view) { filter.AutoWindow(view, SettingScope::Chosen); });
+    onActiveView(reset, [](TWindowLevelFilter& filter, IViewItem& view) { filter.ResetWindow(view); });
+    m_windowControls = {m_bar, m_presets, edit, m_window, m_level, automatic};
+    return fields;
+}
+
+QWidget* TWindowLevelModule::MakeColours()
+{
+    auto* row = new QWidget(this);
+    auto* layout = new QHBoxLayout(row);
+    layout->setContentsMargins({});
+    auto* reset = MakeButton(row, "edit-reset", "", "#1252");
+    m_colours->setRange(-kColourSteps, kColourSteps);
+    layout->addWidget(new QLabel(QStringLiteral("#1442"), row));
+    layout->addWidget(m_colours);
+    layout->addWidget(reset);
+    connect(reset, &QToolButton::clicked, m_colours, [this] { m_colours->setValue(0); });
+    return row;
 }
 
 void TWindowLevelModule::ShowView(const std::shared_ptr<IViewItem>& view)
 {
-    const auto setting = SettingOf(view);
+    const auto setting = FindWindowLevel(view);
     setEnabled(setting != nullptr);
-    const WindowLevelValues values = setting ? setting->GetValues() : WindowLevelValues{};
-    m_range->setText(
-        setting ? QStringLiteral("%1 \u2026 %2").arg(values.rangeLow).arg(values.rangeHigh) : QString());
-    const auto image = setting ? view->GetImageItem() : nullptr;
-    const double precision =
-        (image ? image->GetFrameFacts(view->GetFrameIndex()).rescale : Rescale()).Precision();
+    m_lookUp->ShowView(view);
+    if (!setting) {
+        m_highest->clear();
+        m_lowest->clear();
+        return;
+    }
+    const WindowLevelValues values = setting->GetValues();
+    if (values.window > 0) // else the first picture brings it
+        ShowValues(*view, values);
+}
+
+void TWindowLevelModule::ShowValues(const IViewItem& view, const WindowLevelValues& values)
+{
+    const auto image = view.GetImageItem();
+    if (!image)
+        return;
+    m_rescale = image->GetFrameFacts(view.GetFrameIndex()).rescale;
+    m_shown = {values.window, values.level};
+    const auto [low, high] = RangeOf(*image, values, m_rescale);
+    const double precision = m_rescale.Precision();
+    const bool isMonochrome1 =
+        image->GetPixelDescription().photometricInterpretation == QLatin1String("MONOCHROME1");
+    m_bar->SetValues({low, high, m_shown, precision, isMonochrome1 != values.inverse});
+    ShowRange();
     m_window->setMinimum(precision);
     ShowValue(*m_window, values.window, precision);
     ShowValue(*m_level, values.level, precision);
-    const QSignalBlocker blocker(m_inverse);
+    ShowPresets();
+
+    const QSignalBlocker blockers[] = {QSignalBlocker(m_inverse), QSignalBlocker(m_colours)};
     m_inverse->setChecked(values.inverse);
+    m_colours->setValue(values.colourShift);
+    for (QWidget* control : m_windowControls)
+        control->setEnabled(!m_lookUp->UsesTable());
+}
+
+void TWindowLevelModule::ShowRange()
+{
+    m_highest->setText(QString::number(m_rescale.Rounded(m_bar->GetValues().high)));
+    m_lowest->setText(QString::number(m_rescale.Rounded(m_bar->GetValues().low)));
+}
+
+// The list stands on the preset that is shown, however it was chosen.
+void TWindowLevelModule::ShowPresets()
+{
+    const std::vector<TPresetItem> presets = WindowLevelPresets().Presets;
+    QStringList names{Translated(QStringLiteral("#10918"))};
+    for (const TPresetItem& preset : presets)
+        names << preset.caption;
+    if (names != std::exchange(m_presetNames, names)) {
+        m_presets->clear();
+        m_presets->addItems(names);
+    }
+    const int current = m_presets->currentIndex();
+    if (current > 0 && presets[current - 1].window == m_shown)
+        return;
+    const auto shown = std::ranges::find(presets, m_shown, &TPresetItem::window);
+    m_presets->setCurrentIndex(shown == presets.end() ? 0 : 1 + static_cast<int>(shown - presets.begin()));
+}
+
+// The preset that was shown is shown with its new values.
+void TWindowLevelModule::OpenPresets()
+{
+    const QString name = m_presets->currentIndex() > 0 ? m_presets->currentText() : QString();
+    TWLPresetsDlg(window()).exec();
+    const std::vector<TPresetItem> presets = WindowLevelPresets().Presets;
+    const auto chosen = std::ranges::find(presets, name, &TPresetItem::caption);
+    if (chosen != presets.end())
+        ChangeActiveWindow([&](WindowLevelValues& values) { ShowWindow(values, chosen->window); });
 }
 
 Panel WindowLevelPanel()

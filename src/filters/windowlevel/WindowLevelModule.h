@@ -2,14 +2,21 @@
 #pragma once
 
 #include "filters/windowlevel/WindowLevelSetting.h"
+#include "frame/config/ConfigBase.h"
 #include "frame/panels/ExtForm.h"
 #include "frame/panels/Panel.h"
 
 class QCheckBox;
+class QComboBox;
 class QDoubleSpinBox;
+class QGridLayout;
 class QLabel;
+class QSlider;
+class QToolButton;
+class TLookUpGroup;
+class TWindowLevelBar;
 
-class TWindowLevelModule : public TExtForm
+class TWindowLevelModule : public TExtForm, private IConfigChangeNotification
 {
 public:
     explicit TWindowLevelModule(QWidget* parent);
@@ -18,12 +25,30 @@ protected:
     void ShowView(const std::shared_ptr<IViewItem>& view) override;
 
 private:
-    template <class Change> void ChangeValues(Change change);
+    QWidget* MakeBar();
+    QWidget* MakeWindowFields();
+    QWidget* MakeColours();
 
-    QLabel* m_range;
+    void ConfigurationChanged(TConfigBase&, const QString&) override { ShowPresets(); }
+    void ShowPresets();
+    void ShowRange();
+    void OpenPresets();
+    void ShowValues(const IViewItem& view, const WindowLevelValues& values);
+
+    QLabel* m_highest;
+    TWindowLevelBar* m_bar;
+    QLabel* m_lowest;
+    QComboBox* m_presets;
+    QStringList m_presetNames;
     QDoubleSpinBox* m_window;
     QDoubleSpinBox* m_level;
     QCheckBox* m_inverse;
+    TLookUpGroup* m_lookUp;
+    QSlider* m_colours;
+    std::vector<QWidget*> m_windowControls; // without effect while a table of the image is used
+    GreyWindow m_shown;
+    Rescale m_rescale;
+    Subscription m_presetsChanged;
 };
 
 Panel WindowLevelPanel();

@@ -1,6 +1,7 @@
 #include "filters/windowlevel/WindowLevelSetting.h"
 
 #include "foundation/services/PluginServices.h"
+#include "frame/config/viewer/ViewerInternalConfig.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/Serializer.h"
 
@@ -72,17 +73,30 @@ void ShowRange(WindowLevelValues& values, PixelRange range, const Rescale& resca
     Widen(values, rescale);
 }
 
+void ChooseCurve(WindowLevelValues& values, int number)
+{
+    if (number < 0 || number >= ILUTContainer::kCurveCount)
+        return;
+    values.lutNumber = number;
+    if (const auto curves = FindService<ILUTContainer>())
+        values.curve = curves->GetLutPivots(number);
+}
+
+void UseNoCurve(WindowLevelValues& values)
+{
+    values.lutNumber = 0;
+    values.curve = {};
+    values.colourShift = 0;
+    values.voiLut = ViewerInternalConfig().UseFirstLut ? 0 : -1;
+}
+
 void TWindowLevelFS::Reset(IViewItem& view)
 {
     WindowLevelValues values = GetValues();
-    values.colourShift = 0;
-    values.voiLut = -1;
+    UseNoCurve(values);
     const auto image = view.GetImageItem();
-    if (DatasetOf(image.get())) {
+    if (DatasetOf(image.get()))
         ShowHeaderWindow(values, *image, view.GetFrameIndex());
-        values.lutNumber = 0;
-        values.curve = {};
-    }
     SetValues(values);
     TValueSetting::Reset(view);
 }
@@ -94,16 +108,13 @@ void TWindowLevelFS::ReadData(IDataReader& reader)
         const ReadPass pass(reader);
         values.window = std::max(reader.ReadFloat(QStringLiteral("Window"), values.window), 0.0);
         values.level = reader.ReadFloat(QStringLiteral("Level"), values.level);
-        values.lutNumber = reader.ReadInteger(QStringLiteral("LUTNumber"), values.lutNumber);
+        ChooseCurve(values, reader.ReadInteger(QStringLiteral("LUTNumber"), values.lutNumber));
         const double dynamic = reader.ReadFloat(QStringLiteral("Dynamic"), values.dynamic);
         if (std::isfinite(dynamic))
             values.dynamic = dynamic;
         values.voiLut = reader.ReadInteger(QStringLiteral("VOILut"), values.voiLut);
         values.inverse = reader.ReadBool(QStringLiteral("Inverse"), values.inverse);
     }
-    const auto curves = FindService<ILUTContainer>();
-    if (curves && values.lutNumber >= 0 && values.lutNumber < ILUTContainer::kCurveCount)
-        values.curve = curves->GetLutPivots(values.lutNumber);
     SetValues(values);
 }
 

@@ -45,3 +45,9 @@ void TakeRange(WindowLevelValues& values, const IImageItem& image, int frame);
 
 // Shows all stored values of the range. Both ends are 0 while they aren't known: then no window is chosen.
 void ShowRange(WindowLevelValues& values, PixelRange range, const Rescale& rescale);
+
+// The start values of everything that bends or colours the grey levels.
+void UseNoCurve(WindowLevelValues& values);
+
+// One of the curves that the user can choose from. An unknown number leaves the curve.
+void ChooseCurve(WindowLevelValues& values, int number);

@@ -29,6 +29,24 @@ void TDicomObject::Clear()
     m_image = {};
 }
 
+bool TDicomObject::LacksPixels() const
+{
+    constexpr DicomTag kPixelDataProviderURL = 0x00287FE0;
+    constexpr std::uint16_t kSpectroscopy = 0x5600;
+    constexpr std::uint16_t kPixels = 0x7FE0;
+    if (!m_dataset->HasValue(tag::SOPClassUID) || m_dataset->Find(kPixelDataProviderURL))
+        return false;
+    const auto isContent = [](const auto& element) {
+        const DicomTag tag = element->GetTag();
+        const bool isGroupLength = TagElement(tag) == 0;
+        return !isGroupLength && (TagGroup(tag) == kPixels || TagGroup(tag) == kSpectroscopy);
+    };
+    if (std::ranges::any_of(m_dataset->m_elements, isContent))
+        return false;
+    // What other objects hold instead stands behind the description of pixels.
+    return m_dataset->Find(tag::Rows) || m_dataset->m_elements.back()->GetTag() < tag::Rows;
+}
+
 void TDicomObject::LoadFromFile(const QString& fileName, const DicomReadOptions& options)
 {
     Clear();
@@ -43,7 +61,7 @@ void TDicomObject::LoadFromFile(const QString& fileName, const DicomReadOptions&
         m_readError = error.Message(); // so that the file is not replaced by what is here
         throw;
     }
-    if (!IsComplete())
+    if (!m_readError.isEmpty())
         LogWarning(QStringLiteral("DICOM"), QStringLiteral("%1 is damaged: %2").arg(fileName, m_readError));
 }
 
@@ -68,7 +86,7 @@ void TDicomObject::SaveToFileAs(
 {
     const QFileInfo target(fileName);
     const bool isOwnSource = !m_fileName.isEmpty() && target == QFileInfo(m_fileName);
-    if (isOwnSource && !IsComplete())
+    if (isOwnSource && !m_readError.isEmpty())
         throw EDicomException(
             QStringLiteral("%1 is damaged. Saving it would destroy what could not be read.").arg(fileName));
 

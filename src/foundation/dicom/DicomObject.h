@@ -60,10 +60,11 @@ public:
     void LoadFromFile(const QString& fileName, const DicomReadOptions& options = {});
     void LoadFromStream(QIODevice& stream, const DicomReadOptions& options = {});
 
-    // The fault that ended reading early, empty for a whole object. The elements before it are there. Saving
+    // The fault that ended reading early, empty when there was none. The elements before it are there. Saving
     // such an object over its own source would destroy the rest, so SaveToFile refuses.
     const QString& GetReadError() const { return m_readError; }
-    bool IsComplete() const { return m_readError.isEmpty(); }
+    // Nothing is missing. An image that was cut off between two elements reads well, but lacks its pixels.
+    bool IsComplete() const { return m_readError.isEmpty() && !LacksPixels(); }
 
     // Writes beside the target and replaces it when all is written; raises and leaves the target as it was
     // otherwise. Pixel data that is still in the source file is copied from there, also when the target is
@@ -121,6 +122,7 @@ private:
     };
 
     void Clear();
+    bool LacksPixels() const;
     void ReadFrame(const FrameLocation& frame, std::span<std::uint8_t> target, std::uint64_t& size) const;
 
     std::unique_ptr<TDataset> m_dataset;

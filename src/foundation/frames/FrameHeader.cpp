@@ -63,14 +63,14 @@ QSizeF ReadSpacing(const FrameReader& frame)
     return {0, 0};
 }
 
-std::optional<ImagePlane> ReadPlane(const FrameReader& frame)
+std::optional<ImagePlane> ReadPlane(const FrameReader& frame, QSizeF spacing)
 {
     const auto position = frame.Vector(tag::ImagePositionPatient);
     const auto row = frame.Vector(tag::ImageOrientationPatient, 0);
     const auto column = frame.Vector(tag::ImageOrientationPatient, 3);
     if (!position || !row || !column)
         return {};
-    const ImagePlane plane{*position, row->Normalized(), column->Normalized()};
+    const ImagePlane plane{*position, row->Normalized(), column->Normalized(), spacing};
     return plane.Normal().Length() > 0 ? std::optional(plane) : std::nullopt;
 }
 
@@ -125,8 +125,9 @@ bool HasFrameGroups(const TDataset& header)
 FrameFacts ReadFrameFacts(const TDataset& header, int frame)
 {
     const FrameReader reader(header, frame);
-    return {.pixelSpacing = ReadSpacing(reader),
-        .plane = ReadPlane(reader),
+    const QSizeF spacing = ReadSpacing(reader);
+    return {.pixelSpacing = spacing,
+        .plane = ReadPlane(reader, spacing),
         .rescale = ReadRescale(reader),
         .window = ReadWindow(reader),
         .padding = ReadPadding(header)};

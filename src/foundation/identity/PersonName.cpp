@@ -82,3 +82,12 @@ QString NormalizeDicomPersonName(const QString& text)
         result = Join(result, part);
     return result;
 }
+
+QString PersonNameToDisplayText(const QString& text)
+{
+    QStringList spellings;
+    for (const QString& spelling : text.split('='))
+        spellings << NormalizeDicomPersonName(spelling);
+    spellings.removeAll(QString());
+    return spellings.join(' ');
+}

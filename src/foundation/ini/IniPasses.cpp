@@ -1,7 +1,7 @@
 #include "foundation/ini/IniPasses.h"
 
+#include "foundation/ini/Serializer.h"
 #include "platform/DataFolder.h"
-#include "platform/Exception.h"
 
 #include <QFileInfo>
 
@@ -9,13 +9,12 @@
 
 void TIniPasses::BeginRead()
 {
-    if (datafile.isEmpty())
+    if (!content && datafile.isEmpty())
         throw Exception(QStringLiteral("Serializer.Datafile is empty."));
     if (!m_ini) {
-        const QString path = ResolvePath(datafile);
-        if (!QFileInfo(path).isFile())
+        if (!content && !QFileInfo(ResolvePath(datafile)).isFile())
             throw Exception(QStringLiteral("IniFile not found. (%1)").arg(datafile));
-        m_ini = TIniFile::Load(path);
+        m_ini = LoadContent();
     }
     ++m_reads;
 }
@@ -30,10 +29,10 @@ void TIniPasses::EndRead()
 
 void TIniPasses::BeginWrite()
 {
-    if (datafile.isEmpty())
+    if (!content && datafile.isEmpty())
         throw Exception(QStringLiteral("Invalid File path. (%1)").arg(datafile));
     if (!m_ini)
-        m_ini = TIniFile::Load(ResolvePath(datafile));
+        m_ini = LoadContent();
     if (m_writes++ == 0)
         m_stored = m_ini;
 }
@@ -46,13 +45,14 @@ void TIniPasses::EndWrite()
         return;
 
     const std::vector<Change> changes = std::exchange(m_changes, {});
+    const TIniFile known = *m_stored;
     const bool cancelled = std::exchange(m_cancelled, false);
     DropWritten();
     if (cancelled)
         throw Exception(
             QStringLiteral("Nothing was saved, since some of the settings could not be written."));
     if (!changes.empty())
-        Store(changes);
+        Store(changes, known);
 }
 
 void TIniPasses::CancelWrite()
@@ -86,6 +86,11 @@ const QString& TIniPasses::CheckSection() const
     return section;
 }
 
+TIniFile TIniPasses::LoadContent() const
+{
+    return content ? *content : TIniFile::Load(ResolvePath(datafile));
+}
+
 void TIniPasses::DropWritten()
 {
     m_ini = std::exchange(m_stored, std::nullopt);
@@ -98,12 +103,17 @@ void TIniPasses::CloseWhenDone()
         m_ini.reset();
 }
 
-void TIniPasses::Store(const std::vector<Change>& changes)
+void TIniPasses::Store(const std::vector<Change>& changes, const TIniFile& known)
 {
-    TIniFile stored = UpdateIniFile(ResolvePath(datafile), [&](TIniFile& fresh) {
+    const auto makeChanges = [&](TIniFile& fresh) {
+        if (refusesNews && fresh.Content() != known.Content())
+            throw EIniFileChanged(QStringLiteral("Another program has changed the file. (%1)").arg(datafile));
         for (const Change& change : changes)
             change(fresh);
-    });
+    };
+    if (content)
+        makeChanges(*content);
+    TIniFile stored = content ? *content : UpdateIniFile(ResolvePath(datafile), makeChanges);
     if (m_ini)
         m_ini = std::move(stored);
 }

@@ -24,13 +24,16 @@ public:
     // Raises when no section is chosen.
     const QString& CheckSection() const;
 
+    TIniFile* content = nullptr; // used in place of the file
     QString datafile;
     QString section;
+    bool refusesNews = false; // of others since the first writing pass began
 
 private:
+    TIniFile LoadContent() const;
     void DropWritten();
     void CloseWhenDone();
-    void Store(const std::vector<Change>& changes);
+    void Store(const std::vector<Change>& changes, const TIniFile& known);
 
     std::optional<TIniFile> m_ini;    // while a pass is open
     std::optional<TIniFile> m_stored; // the same without what the open writing passes have written

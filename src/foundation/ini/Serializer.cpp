@@ -3,7 +3,6 @@
 #include "foundation/ini/IniFileReader.h"
 #include "foundation/ini/IniFileWriter.h"
 #include "foundation/ini/IniPasses.h"
-#include "platform/Exception.h"
 
 TDataSerializer::TDataSerializer(const QString& datafile, const QString& section)
     : m_passes(std::make_unique<TIniPasses>())
@@ -12,6 +11,12 @@ TDataSerializer::TDataSerializer(const QString& datafile, const QString& section
 {
     m_passes->datafile = datafile;
     m_passes->section = section;
+}
+
+TDataSerializer::TDataSerializer(TIniFile& content)
+    : TDataSerializer()
+{
+    m_passes->content = &content;
 }
 
 TDataSerializer::~TDataSerializer() = default;
@@ -38,6 +43,11 @@ void TDataSerializer::SetSection(const QString& name)
 QString TDataSerializer::GetSection() const
 {
     return m_passes->section;
+}
+
+void TDataSerializer::RefuseNews()
+{
+    m_passes->refusesNews = true;
 }
 
 IDataReader& TDataSerializer::GetReader()

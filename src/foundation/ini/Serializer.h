@@ -2,11 +2,18 @@
 #pragma once
 
 #include "interfaces/Serializer.h"
+#include "platform/Exception.h"
 
 #include <functional>
 #include <memory>
 
+class TIniFile;
 class TIniPasses;
+
+class EIniFileChanged : public EInOutError
+{
+    using EInOutError::EInOutError;
+};
 
 // Made for one load or save, or as the base of an object that is loaded and saved itself:
 //
@@ -32,6 +39,8 @@ class TDataSerializer
 {
 public:
     explicit TDataSerializer(const QString& datafile = {}, const QString& section = {});
+    // Works on the content in place of a file. The content must live as long.
+    explicit TDataSerializer(TIniFile& content);
     virtual ~TDataSerializer();
     TDataSerializer(const TDataSerializer&) = delete;
     TDataSerializer& operator=(const TDataSerializer&) = delete;
@@ -41,6 +50,9 @@ public:
     QString GetDatafile() const;
     void SetSection(const QString& name);
     QString GetSection() const;
+    // For values that are made from what the file holds. Storing then raises EIniFileChanged, and leaves the
+    // file as it is, when it isn't the one that was read any more.
+    void RefuseNews();
 
     IDataReader& GetReader();
     IDataWriter& GetWriter();

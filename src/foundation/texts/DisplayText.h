@@ -1,4 +1,4 @@
-// Dates and times as the user reads them.
+// Dates, times and values as the user reads them.
 #pragma once
 
 #include <QDateTime>
@@ -8,7 +8,18 @@
 QString DateToDisplayText(QDate date);
 QString TimeToDisplayText(QTime time);
 
+// What values of DICOM objects stand for, also in the forms of old files and programs. Invalid when they are
+// no whole date or time.
+QDate DateOfDicomText(const QString& dicomDate);
+QTime TimeOfDicomText(const QString& dicomTime);
+
 // Of values as DICOM objects hold them. Texts that are no whole date or time come back as they are, without
 // the blanks around them.
 QString DicomDateToDisplayText(const QString& dicomDate);
 QString DicomTimeToDisplayText(const QString& dicomTime);
+
+// With as many decimals as it has.
+QString NumberToDisplayText(double number);
+// A value of an image that is shown through a window of that width: whole, or with the decimals that tell a
+// hundredth of the window.
+QString ValueInWindowText(double value, double windowWidth);

@@ -32,11 +32,12 @@ struct Command
 {
     std::string_view guid; // names it in stored layouts
     const char* name;
-    const char* category;
-    int caption; // number of its text
-    int hint;
-    const char* icon;      // of the icon theme, or a resource
-    const char* keys = ""; // "Ctrl+O"; several stand with "; " between them
+    const char* category = "";
+    int caption;               // number of its text
+    int hint = 0;              // none: the caption
+    const char* argument = ""; // stands for %1 in both
+    const char* icon;          // of the icon theme, a resource, or "tiles 2x3": columns and rows
+    const char* keys = "";     // "Ctrl+O"; several stand with "; " between them
     CommandNeeds needs = CommandNeeds::Nothing;
     std::function<void(const CommandContext&)> run = {}; // none: greyed
     // None: it has no check mark. Asked again after each change of the active view, its settings, or the

@@ -2,19 +2,19 @@
 
 #include "foundation/services/Guarded.h"
 #include "foundation/texts/Texts.h"
+#include "frame/actions/CommandIcon.h"
 #include "frame/config/ApplicationConfiguration.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/ViewItem.h"
 
-#include <QIcon>
 #include <QShortcutEvent>
 
 namespace {
 
-QString TextOf(int number)
+QString TextOf(int number, const char* argument = "")
 {
-    return Translated('#' + QString::number(number));
+    return Translated('#' + QString::number(number)).replace(QLatin1String("%1"), QLatin1String(argument));
 }
 
 // What is active belongs to all windows; a command is given in one of them.
@@ -61,22 +61,20 @@ public:
         , m_window(window)
     {
         setObjectName(QLatin1String(command.name));
-        setText(TextOf(command.caption));
-        setToolTip(TextOf(command.hint));
-        setIcon(QIcon::fromTheme(QLatin1String(command.icon), QIcon(QLatin1String(command.icon))));
+        setText(TextOf(command.caption, command.argument));
+        setToolTip(CommandText(command));
+        setIcon(CommandIcon(QLatin1String(command.icon)));
         setShortcuts(QKeySequence::listFromString(QLatin1String(command.keys)));
         setAutoRepeat(false);
         setCheckable(command.isChecked != nullptr);
         connect(this, &QAction::triggered, this, [this] { Run(); });
-        Update();
     }
 
     const Command& GetCommand() const { return m_command; }
-    const IViewerWindow& GetWindow() const { return m_window; }
+    IViewerWindow& GetWindow() const { return m_window; }
 
-    void Update()
+    void Update(const CommandContext& context)
     {
-        const CommandContext context = ContextIn(m_window);
         setEnabled(m_command.run && Satisfies(context, m_command.needs));
         if (m_command.isChecked)
             setChecked(isEnabled() && m_command.isChecked(context));
@@ -105,10 +103,9 @@ private:
     void Run()
     {
         Guarded([this] {
-            const QPointer<TKorvuAction> self(this); // the command may close the window
-            m_command.run(ContextIn(m_window));
-            if (self)
-                Update();
+            m_command.run(ContextIn(m_window)); // it may close the window
+            if (const auto manager = FindService<TPluginManager>())
+                manager->UpdateActions();
         });
     }
 
@@ -139,6 +136,14 @@ void TPluginManager::AddCommands(std::vector<Command> commands)
     std::ranges::move(commands, std::back_inserter(m_commands));
 }
 
+const Command* TPluginManager::FindCommand(const QString& nameOrGuid) const
+{
+    const auto found = std::ranges::find_if(m_commands, [&](const Command& command) {
+        return nameOrGuid == QLatin1String(command.name) || nameOrGuid == QLatin1String(command.guid);
+    });
+    return found == m_commands.end() ? nullptr : &*found;
+}
+
 void TPluginManager::AddPanels(std::vector<Panel> panels)
 {
     std::ranges::move(panels, std::back_inserter(m_panels));
@@ -158,6 +163,7 @@ void TPluginManager::CreateActions(IViewerWindow& window, QWidget& images)
             images.addAction(action);
         }
     }
+    UpdateActions();
 }
 
 QAction* TPluginManager::FindAction(const IViewerWindow& window, std::string_view guid) const
@@ -171,12 +177,23 @@ QAction* TPluginManager::FindAction(const IViewerWindow& window, std::string_vie
 
 void TPluginManager::UpdateActions()
 {
-    for (const auto& action : m_actions)
-        if (action)
-            static_cast<TKorvuAction*>(action.get())->Update();
+    std::optional<CommandContext> context;
+    for (const auto& pointer : m_actions) {
+        auto* const action = static_cast<TKorvuAction*>(pointer.get());
+        if (!action)
+            continue;
+        if (!context || &context->window != &action->GetWindow())
+            context.emplace(ContextIn(action->GetWindow()));
+        action->Update(*context);
+    }
 }
 
 std::shared_ptr<TPluginManager> GetPluginManager()
 {
     return RequireService<TPluginManager>("PluginManager");
+}
+
+QString CommandText(const Command& command)
+{
+    return TextOf(command.hint != 0 ? command.hint : command.caption, command.argument);
 }

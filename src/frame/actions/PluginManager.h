@@ -23,6 +23,7 @@ public:
     void AddCommands(std::vector<Command> commands);
     void AddPanels(std::vector<Panel> panels);
     const std::vector<Command>& GetCommands() const { return m_commands; }
+    const Command* FindCommand(const QString& nameOrGuid) const; // null when there is none
     const std::vector<Panel>& GetPanels() const { return m_panels; }
 
     // One action a command, named as the command and owned by the window's widget. Keys without Ctrl or Alt
@@ -47,3 +48,6 @@ private:
 };
 
 std::shared_ptr<TPluginManager> GetPluginManager();
+
+// What a command does, in the user's language.
+QString CommandText(const Command& command);

@@ -151,7 +151,7 @@ void TConfigBase::SaveToFile(const QString& fileName)
     for (const auto& [name, path] : files)
         RequireFile(path);
     for (const auto& [name, path] : files)
-        SaveValues(path, name, IsOwnFile(fileName));
+        while (!SaveValues(path, name, IsOwnFile(fileName))) { }
     ClearModified();
 }
 
@@ -185,17 +185,25 @@ void TConfigBase::LoadValues(const QString& path, const QString& name)
     }
 }
 
-void TConfigBase::SaveValues(const QString& path, const QString& name, bool isOwnFile)
+// False when another program was quicker: lists are to be joined with what it wrote, and their numbers
+// changed.
+bool TConfigBase::SaveValues(const QString& path, const QString& name, bool isOwnFile)
 {
     ProtectFile(path);
     TDataSerializer file(path);
+    file.RefuseNews();
     const ReadPass reading(file.GetReader());
     WritePass pass(file.GetWriter());
     for (ConfigEntry* entry : EntriesOf(name))
         isOwnFile ? entry->Save(file.GetWriter()) : entry->SaveCopy(file.GetWriter());
-    pass.Commit();
+    try {
+        pass.Commit();
+    } catch (const EIniFileChanged&) {
+        return false;
+    }
     for (ConfigEntry* entry : EntriesOf(name))
         entry->ConfirmSaved(file.GetReader());
+    return true;
 }
 
 std::vector<ConfigEntry*> TConfigBase::EntriesOf(const QString& name) const

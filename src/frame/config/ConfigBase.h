@@ -93,7 +93,7 @@ private:
 
     std::map<QString, QString> FilesOf(const QString& fileName) const;
     void LoadValues(const QString& path, const QString& name);
-    void SaveValues(const QString& path, const QString& name, bool isOwnFile);
+    bool SaveValues(const QString& path, const QString& name, bool isOwnFile);
     std::vector<ConfigEntry*> EntriesOf(const QString& name) const;
     bool IsOwnFile(const QString& fileName) const;
     void ProtectFile(const QString& path) const;

@@ -3,11 +3,50 @@
 #include "foundation/services/Guarded.h"
 #include "frame/services/ServiceAccessors.h"
 
+#include <QScrollArea>
+#include <QScrollBar>
+#include <QVBoxLayout>
+
+namespace {
+
+// As wide as its content.
+class Column : public QScrollArea
+{
+public:
+    using QScrollArea::QScrollArea;
+
+    QSize sizeHint() const override { return widget()->sizeHint() + QSize(ScrollBarWidth(), 0); }
+    QSize minimumSizeHint() const override
+    {
+        constexpr int kLeastHeight = 120;
+        return {widget()->minimumSizeHint().width() + ScrollBarWidth(), kLeastHeight};
+    }
+
+private:
+    int ScrollBarWidth() const { return verticalScrollBar()->sizeHint().width(); }
+};
+
+}
+
 TExtForm::TExtForm(QWidget* parent)
     : QWidget(parent)
 {
     if (const auto gui = FindService<IGUIManager>())
         m_subscription = gui->AddObserver(this);
+}
+
+QWidget* TExtForm::AddScrolledContent()
+{
+    auto* column = new Column(this);
+    auto* content = new QWidget(column);
+    column->setFrameShape(QFrame::NoFrame);
+    column->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    column->setWidgetResizable(true);
+    column->setWidget(content);
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins({});
+    layout->addWidget(column);
+    return content;
 }
 
 void TExtForm::showEvent(QShowEvent* event)

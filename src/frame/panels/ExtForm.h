@@ -17,13 +17,17 @@ protected:
     // and for changes of its settings.
     virtual void ShowView(const std::shared_ptr<IViewItem>& view) = 0;
 
+    // For panels whose height changes: where their controls go. They are scrolled when there is too little
+    // room, so that nothing under the mouse moves away.
+    QWidget* AddScrolledContent();
+
     void showEvent(QShowEvent* event) override;
+    void Refresh();
 
 private:
     QString GetListenerName() const override { return objectName(); }
     void ActiveViewPortChanged(IViewPort*, IViewPort*) override { Refresh(); }
     void ActiveSettingsChanged() override { Refresh(); }
-    void Refresh();
 
     Subscription m_subscription;
 };

@@ -2,7 +2,9 @@
 
 #include <QApplication>
 #include <QIcon>
+#include <QPainter>
 #include <QPalette>
+#include <QProxyStyle>
 #include <QStyleFactory>
 
 namespace {
@@ -15,6 +17,12 @@ constexpr SkinColours kDark{
     0xFF1E2025, 0xFF16181C, 0xFF2A2D35, 0xFFD3D6DC, 0xFF767B87, 0xFF5F6A87, 0xFFFFFFFF, 0xFF0E0F12};
 constexpr SkinColours kLight{
     0xFFEEEEEE, 0xFFFFFFFF, 0xFFE0E0E0, 0xFF202020, 0xFF808080, 0xFF1B4BA5, 0xFFFFFFFF, 0xFFB1B1B1};
+
+// Menus, tool bars and tabs
+constexpr SkinColours kDarkBars{
+    0xFF3F4658, 0xFF3F4658, 0xFF3F4658, 0xFFFFFFFF, 0xFF8892AA, 0xFF5F6A87, 0xFFFFFFFF, 0xFF0E0F12};
+constexpr SkinColours kLightBars{
+    0xFFE0E0E0, 0xFFEEEEEE, 0xFFE0E0E0, 0xFF000000, 0xFF808080, 0xFFB7BFD4, 0xFF000000, 0xFFB1B1B1};
 
 QPalette MakePalette(const SkinColours& c)
 {
@@ -42,6 +50,36 @@ QPalette MakePalette(const SkinColours& c)
     return palette;
 }
 
+// Icons of commands that can't be given now are faint on dark bars too.
+class TSkinStyle : public QProxyStyle
+{
+public:
+    TSkinStyle()
+        : QProxyStyle(QStyleFactory::create(QStringLiteral("Fusion")))
+    {
+    }
+
+    int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
+        QStyleHintReturn* data) const override
+    {
+        return hint == SH_EtchDisabledText ? 0 : QProxyStyle::styleHint(hint, option, widget, data);
+    }
+
+    QPixmap generatedIconPixmap(
+        QIcon::Mode mode, const QPixmap& pixmap, const QStyleOption* option) const override
+    {
+        if (mode != QIcon::Disabled)
+            return QProxyStyle::generatedIconPixmap(mode, pixmap, option);
+        QPixmap faint(pixmap.size());
+        faint.setDevicePixelRatio(pixmap.devicePixelRatio());
+        faint.fill(Qt::transparent);
+        QPainter painter(&faint);
+        painter.setOpacity(0.35);
+        painter.drawPixmap(0, 0, pixmap);
+        return faint;
+    }
+};
+
 }
 
 void ApplySkin(const QString& name)
@@ -50,6 +88,9 @@ void ApplySkin(const QString& name)
     // Without a display Qt would look for icons in its resources only.
     QIcon::setThemeSearchPaths({QStringLiteral("/usr/share/icons"), QStringLiteral(":/icons")});
     QIcon::setThemeName(isDark ? QStringLiteral("breeze-dark") : QStringLiteral("breeze"));
-    QApplication::setStyle(QStyleFactory::create(QStringLiteral("Fusion")));
+    QApplication::setStyle(new TSkinStyle);
     QApplication::setPalette(MakePalette(isDark ? kDark : kLight));
+    const QPalette bars = MakePalette(isDark ? kDarkBars : kLightBars);
+    for (const char* name : {"QMenuBar", "QMenu", "QToolBar", "QTabBar"})
+        QApplication::setPalette(bars, name);
 }

@@ -77,7 +77,7 @@ bool LoginUser()
     const auto accounts = GetUserAccounts();
     if (!accounts->IsLoginRequired())
         return true;
-    if (accounts->GetUserCount() == 0 && !TNewUserDialog::AddFirstAdministrator())
+    if (accounts->IsEmpty() && !TNewUserDialog::AddFirstAdministrator())
         return false;
     return TKVULoginDialog().exec() == QDialog::Accepted;
 }

@@ -25,6 +25,11 @@ std::optional<UserGroup> FindGroup(const QString& name)
     return {};
 }
 
+bool ReadLoginRequired(const TIniFile& file, const QString& section)
+{
+    return file.Value(section, kLoginRequired).value_or(QString()).toInt() != 0;
+}
+
 // Where an account stands in the file, or the first free place.
 int IndexOf(const TIniFile& file, const QString& section, const TUser& user)
 {
@@ -101,7 +106,7 @@ void TUserAccounts::SetLoginRequired(bool required)
 
 bool TUserAccounts::MayChangeAccounts() const
 {
-    return !m_loginRequired || m_users.empty() || (m_current && m_current->group == UserGroup::Administrator);
+    return !m_loginRequired || IsEmpty() || (m_current && m_current->group == UserGroup::Administrator);
 }
 
 void TUserAccounts::CheckMayChange() const
@@ -115,7 +120,8 @@ void TUserAccounts::LoadFromFile(const QString& fileName, const QString& section
     m_users.clear();
     m_current.reset();
     const TIniFile file = TIniFile::Load(fileName);
-    m_loginRequired = file.Value(section, kLoginRequired).value_or(QString()).toInt() != 0;
+    m_loginRequired = m_loginRequiredInFile = ReadLoginRequired(file, section);
+    m_hasForeignUsers = false;
 
     for (int i = 0; file.Value(section, UserKey(i, "Username")); ++i) {
         const auto value = [&](const char* key) {
@@ -123,6 +129,7 @@ void TUserAccounts::LoadFromFile(const QString& fileName, const QString& section
         };
         const QString name = value("Username");
         const auto group = FindGroup(value("Usergroup"));
+        m_hasForeignUsers |= !group;
         if (group && !name.isEmpty() && !UserExists(name))
             m_users.push_back(std::make_shared<TUser>(TUser{name, *group, value("Password")}));
     }
@@ -135,6 +142,8 @@ void TUserAccounts::SaveToFile(const QString& fileName, const QString& section)
             user->password = HashPassword(user->password);
 
     UpdateIniFile(fileName, [&](TIniFile& file) {
+        if (m_loginRequired == m_loginRequiredInFile)
+            m_loginRequired = ReadLoginRequired(file, section);
         file.SetValue(section, kLoginRequired, QString::number(m_loginRequired));
         for (const auto& user : m_users) {
             const int i = IndexOf(file, section, *user);
@@ -143,6 +152,7 @@ void TUserAccounts::SaveToFile(const QString& fileName, const QString& section)
             file.SetValue(section, UserKey(i, "Password"), user->password);
         }
     });
+    m_loginRequiredInFile = m_loginRequired;
 }
 
 std::shared_ptr<TUserAccounts> GetUserAccounts()

@@ -37,6 +37,8 @@ public:
 
     QString GetServiceName() const override { return QStringLiteral("UserAccounts"); }
 
+    // Also an account of a group that only others know is one.
+    bool IsEmpty() const { return m_users.empty() && !m_hasForeignUsers; }
     int GetUserCount() const { return static_cast<int>(m_users.size()); }
     const TUser& GetUser(int index) const { return *m_users.at(index); }
     bool UserExists(const QString& name) const; // letter case counts
@@ -58,8 +60,8 @@ public:
     // The list is that of the file afterwards, empty when there is none. Whoever was logged in is not any
     // more.
     void LoadFromFile(const QString& fileName, const QString& section);
-    // Accounts of a group that only others know stay in the file. Passwords that an older file held in plain
-    // are stored as hashes.
+    // Accounts of a group that only others know stay in the file. A login that another program requires since
+    // the load stays required. Passwords that an older file held in plain are stored as hashes.
     void SaveToFile(const QString& fileName, const QString& section);
 
 private:
@@ -68,6 +70,8 @@ private:
     std::vector<std::shared_ptr<TUser>> m_users;
     std::shared_ptr<const TUser> m_current;
     bool m_loginRequired = false;
+    bool m_loginRequiredInFile = false; // at the last load or save
+    bool m_hasForeignUsers = false;
 };
 
 // Raises when the service is missing.

@@ -4,24 +4,49 @@
 #include "interfaces/TransformInfo.h"
 #include "interfaces/ViewItem.h"
 
-#include <cmath>
+namespace {
 
-std::optional<double> PixelValueAt(const IViewItem& view, QPoint point)
+// Of pixels of the image; those beside it don't count.
+std::optional<PixelRange> RangeOf(const IViewItem& view, const QRect& pixels)
 {
     constexpr int kSignedOffset = 32768; // signed values are kept raised by it
     const auto image = view.GetImageItem();
     const auto buffer = image ? image->GetImageBuffer(view.GetFrameIndex()) : nullptr;
     if (!buffer || buffer->GetBytesPerPixel() != 2)
         return {};
-
-    const QPointF place = view.GetTransformInfo()->ScreenToImage(point + QPointF(0.5, 0.5));
-    const int x = static_cast<int>(std::floor(place.x()));
-    const int y = static_cast<int>(std::floor(place.y()));
-    if (!QRect(0, 0, buffer->GetWidth(), buffer->GetHeight()).contains(x, y))
+    const QRect part = pixels & QRect(0, 0, buffer->GetWidth(), buffer->GetHeight());
+    if (part.isEmpty())
         return {};
 
     const ReadGuard guard(buffer->GetSync());
-    const int stored = buffer->GetWords(y)[x] - (image->GetPixelDescription().isSigned ? kSignedOffset : 0);
-    const Rescale rescale = image->GetFrameFacts(view.GetFrameIndex()).rescale;
-    return rescale.Rounded(rescale.ToUnits(stored));
+    int lowest = 0xFFFF;
+    int highest = 0;
+    for (int y = part.top(); y <= part.bottom(); ++y) {
+        const auto [low, high] = std::ranges::minmax(buffer->GetWords(y).subspan(part.left(), part.width()));
+        lowest = std::min<int>(lowest, low);
+        highest = std::max<int>(highest, high);
+    }
+    const int offset = image->GetPixelDescription().isSigned ? kSignedOffset : 0;
+    return PixelRange{lowest - offset, highest - offset};
+}
+
+}
+
+std::optional<double> PixelValueAt(const IViewItem& view, QPoint point)
+{
+    const QPointF place = view.GetTransformInfo()->ScreenToImage(point + QPointF(0.5, 0.5));
+    const QPoint pixel(static_cast<int>(std::floor(place.x())), static_cast<int>(std::floor(place.y())));
+    const auto stored = RangeOf(view, QRect(pixel, QSize(1, 1)));
+    if (!stored)
+        return {};
+    const Rescale rescale = view.GetImageItem()->GetFrameFacts(view.GetFrameIndex()).rescale;
+    return rescale.Rounded(rescale.ToUnits(stored->minimum));
+}
+
+std::optional<PixelRange> ValuesIn(const IViewItem& view, QRect rectangle)
+{
+    const auto transform = view.GetTransformInfo();
+    const QRectF onImage(transform->ScreenToImage(rectangle.topLeft()),
+        transform->ScreenToImage(rectangle.bottomRight() + QPoint(1, 1)));
+    return RangeOf(view, onImage.normalized().toAlignedRect());
 }

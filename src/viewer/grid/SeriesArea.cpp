@@ -7,8 +7,10 @@
 #include "interfaces/DataContainer.h"
 #include "interfaces/DataItem.h"
 #include "viewer/grid/Colours.h"
-#include "viewer/grid/PixelValue.h"
+#include "viewer/grid/FullScreen.h"
 #include "viewer/grid/ViewPort.h"
+#include "viewer/stack/Prefetch.h"
+#include "viewer/stack/ScrollSync.h"
 
 #include <QElapsedTimer>
 #include <QPainter>
@@ -45,12 +47,6 @@ void SetActiveViewPort(IViewPort* viewPort)
         gui->SetActiveViewPort(viewPort);
 }
 
-bool IsMultiFrame(const IViewItem& view)
-{
-    const auto image = view.GetImageItem();
-    return image && image->IsMultiFrame();
-}
-
 }
 
 TSeriesArea::TSeriesArea(ISeriesGrid& grid, QWidget* parent)
@@ -62,8 +58,13 @@ TSeriesArea::TSeriesArea(ISeriesGrid& grid, QWidget* parent)
     m_scrollBar->hide();
     m_scrollBar->setStyleSheet(QLatin1String(kScrollBarStyle));
     m_scrollBar->setFocusPolicy(Qt::NoFocus);
-    connect(m_scrollBar, &QScrollBar::valueChanged, this,
-        [this](int row) { Guarded([&] { SetPosition(row * m_layout.GetColumns()); }); });
+    connect(m_scrollBar, &QScrollBar::valueChanged, this, [this](int row) {
+        Guarded([&] {
+            MoveByUser([&] { SetPosition(row * m_layout.GetColumns()); });
+            if (!ActiveViewPort())
+                SetActiveViewPort(GetViewPort(0));
+        });
+    });
     m_layout.SetOnChange([this] { TilesChanged(); });
     TilesChanged();
 }
@@ -75,7 +76,10 @@ TSeriesArea::~TSeriesArea()
 
 void TSeriesArea::Detach()
 {
+    Stop();
     Clear();
+    if (const auto prefetch = FindService<TPrefetch>())
+        prefetch->Forget(*this);
     m_layout.SetOnChange({});
     while (!m_viewPorts.empty())
         RemoveViewPort();
@@ -94,19 +98,28 @@ IViewPort* TSeriesArea::ActiveViewPort() const
     return active && active->GetSeriesArea() == this ? active : nullptr;
 }
 
-TViewsList::Items TSeriesArea::Views() const
+TViewsList::Items TSeriesArea::GetViewList() const
 {
     return m_connection ? m_connection->GetViews().GetReadAccess() : TViewsList::Items();
 }
 
+std::shared_ptr<IViewItem> TSeriesArea::GetCurrentView() const
+{
+    const IViewPort* active = ActiveViewPort();
+    if (!active || !active->GetViewItem())
+        active = GetViewPort(0);
+    return active && !m_overrideView ? active->GetViewItem() : nullptr;
+}
+
 std::vector<std::shared_ptr<IViewItem>> TSeriesArea::GetViews() const
 {
-    const auto views = Views();
+    const auto views = GetViewList();
     return {views.begin(), views.end()};
 }
 
 void TSeriesArea::AttachConnection(const std::shared_ptr<ISeries2SAConnection>& connection)
 {
+    Stop();
     m_connection = connection;
     m_selectionAnchor = 0;
     SetPosition(0);
@@ -134,11 +147,21 @@ void TSeriesArea::ViewRemoved(int index)
         RebuildSoon();
 }
 
+// The active view stays on the screen, and active; when it went, the place in the series.
 void TSeriesArea::ViewsChanged()
 {
-    m_position = 0;
+    const auto series = m_connection ? m_connection->GetSeries() : nullptr;
+    if (series && IsEmpty())
+        series->Disconnect(this);
+    const IViewPort* active = ActiveViewPort();
+    const int view =
+        active && m_connection ? m_connection->GetViews().IndexOf(active->GetViewItem().get()) : -1;
+    m_position = PositionFor(view >= 0 ? view : m_position);
     UpdateScrollBar();
-    RebuildSoon();
+    if (view < 0)
+        return RebuildSoon();
+    Rebuild();
+    SetActiveViewPort(GetViewPort(view - m_position));
 }
 
 void TSeriesArea::ViewsCleared()
@@ -168,7 +191,7 @@ void TSeriesArea::Rebuild()
     if (IsLocked())
         return;
 
-    const auto views = Views();
+    const auto views = GetViewList();
     if (m_position > 0 && m_position >= views.Count()) {
         m_position = 0;
         UpdateScrollBar();
@@ -185,6 +208,15 @@ void TSeriesArea::Rebuild()
     for (const auto& view : former)
         if (view && !view->GetViewPort())
             view->ReleaseBuffers();
+    if (const auto gui = FindService<IGUIManager>())
+        gui->NotifyViewsChanged(*this);
+    FetchAround();
+}
+
+void TSeriesArea::FetchAround()
+{
+    if (const auto prefetch = FindService<TPrefetch>())
+        prefetch->FetchAround(*this);
 }
 
 void TSeriesArea::Unlock()
@@ -215,7 +247,7 @@ void TSeriesArea::InvalidateViewPorts()
 
 void TSeriesArea::ResetViewBuffers()
 {
-    for (const auto& view : Views())
+    for (const auto& view : GetViewList())
         view->Invalidate();
 }
 
@@ -251,8 +283,23 @@ void TSeriesArea::TilesChanged()
     else
         UpdateScrollBar(); // the same tiles may stand in other rows
     for (TViewPort* viewPort : m_viewPorts)
-        viewPort->setGeometry(m_layout.GetTiles()[viewPort->GetIndex()]);
+        if (viewPort->parentWidget() == this)
+            viewPort->setGeometry(m_layout.GetTiles()[viewPort->GetIndex()]);
     update(); // the gaps
+}
+
+void TSeriesArea::TakeBack(TViewPort& viewPort)
+{
+    viewPort.setParent(this);
+    viewPort.setGeometry(m_layout.GetTiles()[std::min(viewPort.GetIndex(), m_layout.GetTileCount() - 1)]);
+    viewPort.show();
+    viewPort.setFocus();
+}
+
+int TSeriesArea::PositionFor(int view) const
+{
+    const int columns = m_layout.GetColumns();
+    return view < GetViewPortCount() ? 0 : std::min(view / columns, HiddenRows()) * columns;
 }
 
 // The view that the user works on stays on the screen, and active.
@@ -266,9 +313,7 @@ void TSeriesArea::ChangeViewPorts()
     while (GetViewPortCount() < m_layout.GetTileCount())
         AddViewPort();
 
-    const int firstView = activeView >= 0 && activeView < GetViewCount() ? activeView : m_position;
-    const int columns = m_layout.GetColumns();
-    m_position = firstView < GetViewPortCount() ? 0 : std::min(firstView / columns, HiddenRows()) * columns;
+    m_position = PositionFor(activeView >= 0 && activeView < GetViewCount() ? activeView : m_position);
     UpdateScrollBar();
     Rebuild();
 
@@ -279,7 +324,6 @@ void TSeriesArea::ChangeViewPorts()
         gui->SetActiveViewPort(GetViewPort(std::min(activeView - m_position, GetViewPortCount() - 1)));
     else if (!gui->GetActiveViewPort())
         gui->SetActiveViewPort(GetViewPort(0));
-    gui->NotifyViewsChanged(*this);
 }
 
 void TSeriesArea::AddViewPort()
@@ -299,6 +343,7 @@ void TSeriesArea::RemoveViewPort()
 {
     TViewPort* const viewPort = m_viewPorts.back();
     m_viewPorts.pop_back();
+    TFullScreen::GiveBack(*viewPort);
     if (viewPort->GetActive())
         SetActiveViewPort(nullptr);
     viewPort->Detach();
@@ -347,22 +392,57 @@ void TSeriesArea::ScrollBy(int rows)
 {
     const int columns = m_layout.GetColumns();
     const int row = std::clamp(m_position / columns + rows, 0, HiddenRows());
-    const QScopedValueRollback stepping(m_isStepping, true);
     if (row * columns != m_position)
         SetPosition(row * columns);
 }
 
-void TSeriesArea::StepFrames(IViewItem& view, int frames)
+void TSeriesArea::ShowFrame(IViewItem& film, int frame)
+{
+    film.SetFrameIndex(frame);
+    ShowDensity({});
+    if (IViewPort* viewPort = film.GetViewPort()) {
+        viewPort->Invalidate();
+        if (film.IsViewPortActive())
+            SetActiveViewPort(viewPort); // tells of the new frame
+    }
+    FetchAround();
+}
+
+// Series that scroll together follow by as many images as this one really went.
+void TSeriesArea::MoveByUser(const std::function<void()>& move)
 {
     const QScopedValueRollback stepping(m_isStepping, true);
-    view.SetFrameIndex(view.GetFrameIndex() + frames);
-    ShowDensity({});
-    InvalidateViewPorts();
-    if (view.IsViewPortActive())
-        SetActiveViewPort(view.GetViewPort()); // tells of the new frame
+    const TStack from(*this);
+    move();
+    if (const TStack to(*this); to.IsSameAs(from))
+        ScrollOthers(*this, to.GetIndex() - from.GetIndex());
+}
+
+void TSeriesArea::MoveThroughStack(int images, bool wraps)
+{
+    const TStack stack(*this);
+    const int count = stack.GetCount();
+    const int target = stack.GetIndex() + images;
+    if (count > 0)
+        MoveToImage(wraps ? (target % count + count) % count : target);
+}
+
+void TSeriesArea::MoveToImage(int index)
+{
+    MoveByUser([&] { TStack(*this).GoTo(index); });
 }
 
 void TSeriesArea::ShowView(int index)
+{
+    ScrollToIndex(index);
+    if (IViewPort* viewPort =
+            index >= 0 && index < GetViewCount() ? GetViewPort(index - m_position) : nullptr) {
+        SetActiveViewPort(viewPort);
+        viewPort->SetFocus();
+    }
+}
+
+void TSeriesArea::ScrollToIndex(int index)
 {
     if (index < 0 || index >= GetViewCount())
         return;
@@ -375,9 +455,8 @@ void TSeriesArea::ShowView(int index)
     else if (row > lastRow)
         SetPosition((firstRow + row - lastRow) * columns);
 
-    IViewPort* const viewPort = GetViewPort(index - m_position);
-    SetActiveViewPort(viewPort);
-    viewPort->SetFocus();
+    if (ActiveViewPort())
+        SetActiveViewPort(GetViewPort(index - m_position));
 }
 
 // From the active view to another one; at the ends of the series to the last one there is.
@@ -385,125 +464,5 @@ void TSeriesArea::StepActive(int views)
 {
     const IViewPort* active = ActiveViewPort();
     const int current = m_position + (active ? active->GetIndex() : 0);
-    const QScopedValueRollback stepping(m_isStepping, true);
     ShowView(std::clamp(current + views, 0, std::max(0, GetViewCount() - 1)));
-}
-
-// Input
-
-void TSeriesArea::MouseDown(IViewPort& sender, const MouseInput& input)
-{
-    const auto view = sender.GetViewItem();
-    if (!input.buttons.testFlag(Qt::LeftButton) || !view || !m_connection)
-        return;
-    const int clicked = m_connection->GetViews().IndexOf(view.get());
-    const bool extends = input.modifiers.testFlag(Qt::ShiftModifier);
-    const bool toggles = input.modifiers.testFlag(Qt::ControlModifier);
-    if (extends && toggles)
-        return;
-    if (!toggles)
-        DeselectAll();
-    if (extends)
-        return SelectRange(m_selectionAnchor, clicked);
-    m_selectionAnchor = clicked;
-    if (toggles) {
-        view->SetSelected(!view->GetSelected());
-        view->Invalidate();
-    }
-}
-
-void TSeriesArea::MouseMove(IViewPort& sender, const MouseInput& input)
-{
-    const auto view = sender.GetViewItem();
-    ShowDensity(view ? PixelValueAt(*view, input.position) : std::nullopt);
-}
-
-void TSeriesArea::MouseLeave(IViewPort&)
-{
-    ShowDensity({});
-}
-
-void TSeriesArea::ShowDensity(std::optional<double> density)
-{
-    if (IViewerWindow* window = m_grid ? m_grid->GetOwner() : nullptr)
-        window->ShowStatusValue(density);
-}
-
-void TSeriesArea::DeselectAll()
-{
-    for (const auto& view : Views())
-        if (view->GetSelected()) {
-            view->SetSelected(false);
-            view->Invalidate();
-        }
-}
-
-void TSeriesArea::SelectRange(int first, int last)
-{
-    const auto views = Views();
-    const auto [from, to] = std::minmax(first, last);
-    if (from < 0 || to >= views.Count())
-        return;
-    for (int i = from; i <= to; ++i)
-        if (!views[i]->GetSelected()) {
-            views[i]->SetSelected(true);
-            views[i]->Invalidate();
-        }
-}
-
-void TSeriesArea::Wheel(IViewPort& sender, int rows, bool& handled)
-{
-    SetActiveViewPort(&sender);
-    sender.SetFocus();
-    if (const auto view = sender.GetViewItem(); view && IsMultiFrame(*view))
-        StepFrames(*view, rows);
-    else
-        ScrollBy(rows);
-    handled = true;
-}
-
-void TSeriesArea::MouseWheelDown(IViewPort& sender, const MouseInput&, bool& handled)
-{
-    Wheel(sender, 1, handled);
-}
-
-void TSeriesArea::MouseWheelUp(IViewPort& sender, const MouseInput&, bool& handled)
-{
-    Wheel(sender, -1, handled);
-}
-
-void TSeriesArea::KeyDown(IViewPort& sender, QKeyEvent& event)
-{
-    const auto view = sender.GetViewItem();
-    const bool hasFrames = view && IsMultiFrame(*view);
-    const int columns = m_layout.GetColumns();
-    switch (event.key()) {
-    case Qt::Key_Left:
-        StepActive(-1);
-        break;
-    case Qt::Key_Right:
-        StepActive(1);
-        break;
-    case Qt::Key_Up:
-        hasFrames ? StepFrames(*view, -1) : StepActive(-columns);
-        break;
-    case Qt::Key_Down:
-        hasFrames ? StepFrames(*view, 1) : StepActive(columns);
-        break;
-    case Qt::Key_PageUp:
-        ScrollBy(-m_layout.GetRows());
-        break;
-    case Qt::Key_PageDown:
-        ScrollBy(m_layout.GetRows());
-        break;
-    case Qt::Key_Home:
-        ShowView(0);
-        break;
-    case Qt::Key_End:
-        ShowView(GetViewCount() - 1);
-        break;
-    default:
-        return;
-    }
-    event.accept();
 }

@@ -5,6 +5,7 @@
 #include "interfaces/UserEvents.h"
 #include "interfaces/Viewer.h"
 #include "viewer/grid/Layout.h"
+#include "viewer/stack/Cine.h"
 
 #include <QWidget>
 
@@ -27,7 +28,10 @@ public:
     int GetViewPortCount() const override { return static_cast<int>(m_viewPorts.size()); }
     IViewPort* GetViewPort(int index) const override; // null outside the grid
     std::vector<std::shared_ptr<IViewItem>> GetViews() const override;
-    int GetViewCount() const { return Views().Count(); }
+    TViewsList::Items GetViewList() const;
+    int GetViewCount() const { return GetViewList().Count(); }
+    // The active view when it is in this area, else that of the first tile; null when the area is empty.
+    std::shared_ptr<IViewItem> GetCurrentView() const;
     bool IsEmpty() const override { return GetViewCount() == 0; }
     int GetPosition() const override { return m_position; }
 
@@ -54,12 +58,22 @@ public:
     void ResetViewBuffers() override;
 
     void Clear() override;
-    void Stop() override { } // nothing plays yet
+    void Stop() override { m_cine.StopCine(); }
+    TCine& GetCine() { return m_cine; }
+    // A viewport that was shown elsewhere is in its place again.
+    void TakeBack(TViewPort& viewPort);
     // Gives up series and viewports for good.
     void Detach();
 
     void ScrollBy(int rows) override;
     void ShowView(int index) override;
+    // Brings a view onto the screen; it becomes the active one when the user works in this area.
+    void ScrollToIndex(int index);
+    void ShowFrame(IViewItem& film, int frame);
+    // By images of the stack, as the user does it: series that scroll together follow. Beyond its end it
+    // stays there, or goes on at the other one.
+    void MoveThroughStack(int images, bool wraps = false);
+    void MoveToImage(int index);
 
     void SelectAll() override { SelectRange(0, GetViewCount() - 1); }
     void DeselectAll() override;
@@ -73,6 +87,7 @@ public:
     void MouseLeave(IViewPort& sender) override;
     void MouseWheelDown(IViewPort& sender, const MouseInput& input, bool& handled) override;
     void MouseWheelUp(IViewPort& sender, const MouseInput& input, bool& handled) override;
+    void Click(IViewPort& sender, const MouseInput& input) override;
     void KeyDown(IViewPort& sender, QKeyEvent& event) override;
 
 protected:
@@ -80,11 +95,11 @@ protected:
     void resizeEvent(QResizeEvent*) override;
 
 private:
-    TViewsList::Items Views() const;
     IViewPort* ActiveViewPort() const; // null when it is elsewhere
 
     void TilesChanged();
     void ChangeViewPorts();
+    int PositionFor(int view) const; // with which a view is on the screen
     void AddViewPort();
     void RemoveViewPort();
     void PlaceTiles();
@@ -94,9 +109,11 @@ private:
     void SetPosition(int position);
     int HiddenRows() const; // of tiles, when the first ones are shown
     void UpdateScrollBar();
+    bool IsStuck(IViewPort& viewPort) const;
     void Wheel(IViewPort& sender, int rows, bool& handled);
     void StepActive(int views);
-    void StepFrames(IViewItem& view, int frames); // from the last to the first
+    void MoveByUser(const std::function<void()>& move);
+    void FetchAround();
 
     ISeriesGrid* m_grid;
     int m_index = 0;
@@ -107,6 +124,7 @@ private:
     QScrollBar* m_scrollBar;
     int m_position = 0;
     int m_selectionAnchor = 0; // the view where a range selection begins
+    TCine m_cine{*this};
     int m_lockCount = 0;
     bool m_isStepping = false;
     bool m_rebuildIsDue = false;

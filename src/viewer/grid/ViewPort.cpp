@@ -3,12 +3,16 @@
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
 #include "frame/config/viewer/ColorFontConfig.h"
+#include "frame/config/viewer/ViewerInternalConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "platform/MainThread.h"
 #include "viewer/grid/Colours.h"
+#include "viewer/grid/ImageMenu.h"
+#include "viewer/grid/SeriesDrop.h"
 #include "viewer/grid/StyledFrame.h"
 
 #include <QMouseEvent>
+#include <QPaintEvent>
 #include <QPainter>
 
 namespace {
@@ -20,16 +24,28 @@ MouseInput InputOf(const QMouseEvent& event)
     return {event.position().toPoint(), event.button(), event.buttons(), event.modifiers()};
 }
 
+// A quick turn of the wheel goes far in a long series, when the user wants that.
+int StepsFor(int notches, const ISeriesArea* area)
+{
+    constexpr int kViewsPerStep = 33;
+    if (!area || std::abs(notches) < 2 || !ViewerInternalConfig().EnableAcceleratedScrolling)
+        return notches;
+    return notches * std::max(1, static_cast<int>(area->GetViews().size()) / kViewsPerStep);
+}
+
 }
 
 TViewPort::TViewPort(ISeriesArea& area, int index, QWidget* parent)
     : QWidget(parent)
     , m_area(&area)
     , m_index(index)
+    , m_rightButton([this](const MouseInput& input) { Press(input); },
+          [this](const MouseInput& input) { OpenMenu(input); })
 {
     setAttribute(Qt::WA_OpaquePaintEvent);
     setFocusPolicy(Qt::StrongFocus);
     setMouseTracking(true);
+    setAcceptDrops(true);
 }
 
 TViewPort::~TViewPort()
@@ -78,8 +94,22 @@ void TViewPort::Invalidate()
         QMetaObject::invokeMethod(this, qOverload<>(&QWidget::update), Qt::QueuedConnection);
 }
 
-void TViewPort::paintEvent(QPaintEvent*)
+// The keypad moves the image; without this its digits would be the keys of commands.
+bool TViewPort::event(QEvent* event)
 {
+    if (event->type() == QEvent::ShortcutOverride
+        && static_cast<QKeyEvent*>(event)->modifiers().testFlag(Qt::KeypadModifier))
+        event->accept();
+    return QWidget::event(event);
+}
+
+void TViewPort::paintEvent(QPaintEvent* event)
+{
+    // Something over a part of the image has gone or come. When the image changed meanwhile, painting that
+    // part renders it, and nobody would know any more that the rest is old.
+    if (m_item && !m_item->IsUpToDate() && event->region() != QRegion(rect()))
+        update();
+
     QPainter painter(this);
     painter.fillRect(rect(), kBackground);
     try {
@@ -147,7 +177,23 @@ void TViewPort::focusOutEvent(QFocusEvent*)
 void TViewPort::mousePressEvent(QMouseEvent* event)
 {
     m_pressed = event->position().toPoint();
-    Guarded([&] { m_events.MouseDown(*this, InputOf(*event)); });
+    const MouseInput input = InputOf(*event);
+    if (!m_rightButton.TakesPress(input))
+        Press(input);
+}
+
+void TViewPort::Press(const MouseInput& input)
+{
+    Guarded([&] { m_events.MouseDown(*this, input); });
+}
+
+void TViewPort::OpenMenu(const MouseInput& input)
+{
+    Guarded([&] {
+        if (const auto gui = FindService<IGUIManager>())
+            gui->SetActiveViewPort(this);
+        ShowImageMenu(*this, input.position);
+    });
 }
 
 void TViewPort::mouseMoveEvent(QMouseEvent* event)
@@ -155,13 +201,18 @@ void TViewPort::mouseMoveEvent(QMouseEvent* event)
     const QPointF moved = event->position() - m_pressed.value_or(QPoint());
     if (m_pressed && std::hypot(moved.x(), moved.y()) > kClickDistance)
         m_pressed.reset();
-    Guarded([&] { m_events.MouseMove(*this, InputOf(*event)); });
+    const MouseInput input = InputOf(*event);
+    m_rightButton.Move(input);
+    Guarded([&] { m_events.MouseMove(*this, input); });
 }
 
 void TViewPort::mouseReleaseEvent(QMouseEvent* event)
 {
+    const bool isMenu = m_rightButton.TakesRelease(InputOf(*event));
+    const bool hasClicked = std::exchange(m_pressed, std::nullopt).has_value();
+    if (isMenu)
+        return;
     Guarded([&] {
-        const bool hasClicked = std::exchange(m_pressed, std::nullopt).has_value();
         m_events.MouseUp(*this, InputOf(*event));
         if (hasClicked)
             m_events.Click(*this, InputOf(*event));
@@ -180,15 +231,15 @@ void TViewPort::mouseDoubleClickEvent(QMouseEvent* event)
 void TViewPort::wheelEvent(QWheelEvent* event)
 {
     m_wheelDelta += event->angleDelta().y();
-    const int notches = m_wheelDelta / kWheelNotch;
+    const int steps = StepsFor(m_wheelDelta / kWheelNotch, m_area);
     m_wheelDelta %= kWheelNotch;
     event->accept();
 
     const MouseInput input{event->position().toPoint(), Qt::NoButton, event->buttons(), event->modifiers()};
     Guarded([&] {
-        for (int i = 0; i < std::abs(notches); ++i) {
+        for (int i = 0; i < std::abs(steps); ++i) {
             bool handled = false;
-            if (notches > 0)
+            if (steps > 0)
                 m_events.MouseWheelUp(*this, input, handled);
             else
                 m_events.MouseWheelDown(*this, input, handled);
@@ -206,4 +257,19 @@ void TViewPort::keyReleaseEvent(QKeyEvent* event)
 {
     event->ignore();
     Guarded([&] { m_events.KeyUp(*this, *event); });
+}
+
+void TViewPort::dragEnterEvent(QDragEnterEvent* event)
+{
+    if (IsSeriesAreaConnected() && CanBeDropped(*event->mimeData()))
+        event->acceptProposedAction();
+}
+
+void TViewPort::dropEvent(QDropEvent* event)
+{
+    event->acceptProposedAction();
+    Guarded([&] {
+        if (m_area)
+            DropOn(*m_area, *event->mimeData());
+    });
 }

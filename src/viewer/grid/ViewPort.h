@@ -3,6 +3,7 @@
 
 #include "frame/gui/UserEventsObserver.h"
 #include "interfaces/ViewItem.h"
+#include "viewer/grid/RightButton.h"
 
 #include <QWidget>
 
@@ -39,6 +40,7 @@ public:
     void Detach();
 
 protected:
+    bool event(QEvent* event) override;
     void paintEvent(QPaintEvent*) override;
     void resizeEvent(QResizeEvent*) override;
     void hideEvent(QHideEvent*) override;
@@ -53,8 +55,12 @@ protected:
     void wheelEvent(QWheelEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
     void keyReleaseEvent(QKeyEvent* event) override;
+    void dragEnterEvent(QDragEnterEvent* event) override;
+    void dropEvent(QDropEvent* event) override;
 
 private:
+    void Press(const MouseInput& input);
+    void OpenMenu(const MouseInput& input);
     void PaintFrame(QPainter& painter) const;
 
     ISeriesArea* m_area;
@@ -63,7 +69,8 @@ private:
     bool m_active = false;
     bool m_selected = false;
     std::optional<QPoint> m_pressed; // while the pointer has gone no further than a click
-    int m_wheelDelta = 0;            // what is left of fine wheel movements
+    TRightButton m_rightButton;
+    int m_wheelDelta = 0; // what is left of fine wheel movements
     TUserEventsObserver m_events;
     std::vector<Subscription> m_listeners;
 };

@@ -5,6 +5,7 @@
 #include "data/container/ViewsList.h"
 #include "filters/framework/DualBuffer.h"
 #include "filters/framework/FilterList.h"
+#include "filters/framework/FilterSetting.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
@@ -14,8 +15,10 @@
 #include "interfaces/ResourceCtrl.h"
 #include "interfaces/SourceFile.h"
 #include "platform/MainThread.h"
+#include "viewer/views/CompanionFiles.h"
 #include "viewer/views/FilterThread.h"
 
+#include <QDeadlineTimer>
 #include <QGuiApplication>
 #include <QPainter>
 #include <QTimer>
@@ -24,11 +27,19 @@ namespace {
 
 constexpr int kLargeImage = 1024;  // pixels in either direction
 constexpr int kRetryInterval = 20; // milliseconds
+constexpr int kLongestWait = 100;  // milliseconds
 constexpr QColor kNoteColour(150, 158, 172);
 
 bool IsColour(const PixelDescription& pixels)
 {
     return pixels.samplesPerPixel > 1 || pixels.photometricInterpretation == QLatin1String("PALETTE COLOR");
+}
+
+// Another thread is decoding the frame, or has done so just now.
+bool IsUnderway(const IImageItem& image, int frame)
+{
+    const TAcquisitionStatus status = image.GetAcquisitionStatus(frame);
+    return status == TAcquisitionStatus::acqUnloaded || status == TAcquisitionStatus::acqLoaded;
 }
 
 // Slices are small and paged through quickly: they are rendered while they are painted.
@@ -88,8 +99,31 @@ void TDicomViewItem::CreateBuffers()
 
 void TDicomViewItem::InitFilterSettings()
 {
+    const AutomaticChanges automatic;
     for (const auto& filter : GetFilterList()->Filters())
         filter->StartSetting(*this);
+}
+
+void TDicomViewItem::LoadState()
+{
+    if (const auto files = FindService<TCompanionFiles>())
+        files->Load(*this);
+    m_savedRevisions.clear();
+    for (const auto& setting : GetLastingSettings(*this))
+        m_savedRevisions.push_back(setting->GetUserRevision());
+}
+
+void TDicomViewItem::SaveState()
+{
+    FilterSettings changed = GetLastingSettings(*this);
+    std::erase_if(changed, [this](const auto& setting) {
+        const int revision = setting->GetUserRevision();
+        return revision == 0 || std::ranges::find(m_savedRevisions, revision) != m_savedRevisions.end();
+    });
+    if (const auto files = FindService<TCompanionFiles>())
+        files->Save(*this, changed);
+    for (const auto& setting : changed)
+        m_savedRevisions.push_back(setting->GetUserRevision());
 }
 
 std::shared_ptr<IImgBuffer> TDicomViewItem::AllocBuffer(const IDualBuffer& buffer) const
@@ -136,6 +170,13 @@ bool TDicomViewItem::LoadPixels(IImageItem& image)
     if (!m_usesFilterThread || image.GetAcquisitionStatus(frame) == TAcquisitionStatus::acqUnloaded) {
         QGuiApplication::setOverrideCursor(Qt::WaitCursor);
         image.LoadBuffer(frame);
+        // Where it is being decoded ahead a slice is there in a moment; a black one in between would flash.
+        const QDeadlineTimer deadline(kLongestWait);
+        while (!m_usesFilterThread && !image.GetImageBuffer(frame) && IsUnderway(image, frame)
+            && !deadline.hasExpired()) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            image.LoadBuffer(frame);
+        }
         QGuiApplication::restoreOverrideCursor();
     }
     return image.GetImageBuffer(frame) != nullptr;
@@ -146,8 +187,8 @@ void TDicomViewItem::PaintWithoutPixels(QPainter& painter, const IImageItem& ima
 {
     const int frame = GetFrameIndex();
     const TAcquisitionStatus status = image.GetAcquisitionStatus(frame);
-    if (status == TAcquisitionStatus::acqUnloaded || status == TAcquisitionStatus::acqLoaded)
-        return PaintAgainSoon(); // another thread is decoding them
+    if (IsUnderway(image, frame))
+        return PaintAgainSoon();
     if (std::exchange(m_failedFrame, frame) != frame) {
         LogFailure(image, status);
         m_isReloaded = m_isReloaded || ReloadChangedImage(image);
@@ -241,9 +282,13 @@ void TDicomViewItem::ReleaseMemory()
 
 void TDicomViewItem::ReleaseBuffers()
 {
-    // A large image would take long to come back.
-    if (m_usesFilterThread || !TryLock())
+    // The picture of a large image would take long to come back.
+    const bool isEnhanced = m_raw && m_raw->HasImage();
+    if ((m_usesFilterThread && !isEnhanced) || !TryLock())
         return;
-    InvalidateBuffers();
+    if (isEnhanced)
+        m_raw->Invalidate();
+    if (!m_usesFilterThread)
+        InvalidateBuffers();
     Unlock();
 }

@@ -19,9 +19,8 @@ public:
     void ReleaseMemory() override;
     void ReleaseBuffers() override;
 
-    // Settings and measurements aren't kept beside the image yet.
-    void SaveState() override { }
-    void LoadState() override { }
+    void SaveState() override;
+    void LoadState() override;
 
 private:
     TDicomViewItem(const std::shared_ptr<IDataItem>& item, const IImageItem& image, int frame);
@@ -45,6 +44,7 @@ private:
     std::shared_ptr<IDualBuffer> m_second16Bit; // grey images only
     std::shared_ptr<IDualBuffer> m_overlay;
     std::shared_ptr<IDualBuffer> m_backBuffer;
-    int m_failedFrame = -1;    // the last one that was logged
-    bool m_isReloaded = false; // another view will take the place of this one
+    int m_failedFrame = -1;            // the last one that was logged
+    bool m_isReloaded = false;         // another view will take the place of this one
+    std::vector<int> m_savedRevisions; // of the settings as they were opened or saved; main thread
 };

@@ -1,6 +1,7 @@
 #include "viewer/views/ViewItem.h"
 
 #include "data/buffers/FilmFrames.h"
+#include "filters/framework/FilterSetting.h"
 #include "foundation/ini/IniFile.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/PluginServices.h"
@@ -235,6 +236,7 @@ RenderResult TViewItem::Render(bool force)
         return RenderResult::Busy;
 
     ApplyPendingSize();
+    const AutomaticChanges automatic;
     const bool hadPicture = m_chain->HasPicture();
     const RenderResult result = m_destroying ? RenderResult::Destroying : m_chain->Filter();
     Unlock();
@@ -274,6 +276,7 @@ RenderResult TViewItem::FilterInto(IBitmapBuffer& target, bool withDrawings,
     if (const RenderResult pixels = FetchPixels(); pixels != RenderResult::Done)
         return pixels;
 
+    const AutomaticChanges automatic;
     const ViewLock lock(*this);
     Guest guest{{size, dpi == kMonitorDPI ? MonitorDPI() : dpi}, m_chain->GetSettings(), GetTransformInfo()};
     for (const auto& setting : settings)

@@ -51,6 +51,7 @@ public:
     void SetRenderSize(QSize size, int dpi = kMonitorDPI) override;
 
     RenderResult Render(bool force = false) override;
+    bool IsForScreen() const override { return !FindGuest(); }
     bool IsUpToDate() const override { return m_chain->IsUpToDate(); }
     RenderResult FilterInto(IBitmapBuffer& target, bool withDrawings,
         const std::vector<std::shared_ptr<IFilterSetting>>& settings, int dpi) override;

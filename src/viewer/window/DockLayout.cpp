@@ -2,24 +2,63 @@
 
 #include "foundation/ini/IniFile.h"
 #include "foundation/services/Log.h"
-#include "foundation/services/PluginServices.h"
-#include "frame/users/UserAccounts.h"
 #include "platform/DataFolder.h"
+#include "platform/Exception.h"
+#include "viewer/window/CommandBar.h"
 #include "viewer/window/ViewerWindow.h"
 
-#include <QUrl>
+#include <QFile>
 
 namespace {
 
 const QString kState = QStringLiteral("State");
+const QString kBars = QStringLiteral("Bars");
+const QString kEnd = QStringLiteral("End"); // the last key: a file without it was cut off
 
-QString FileOfUser()
+QString LayoutFile(QLatin1String name)
 {
-    const auto accounts = FindService<TUserAccounts>();
-    const auto user = accounts ? accounts->GetCurrentUser() : nullptr;
-    const QString name = user ? user->name : GroupToText(UserGroup::Administrator);
-    const QByteArray plain = QUrl::toPercentEncoding(name, " "); // no name leads to another folder
-    return DataPath(kConfigFolder + '/' + QString::fromLatin1(plain) + QStringLiteral("DockLayout.ini"));
+    return DataPath(kConfigFolder + QLatin1String("/Administrator") + name);
+}
+
+QString BarFile()
+{
+    return LayoutFile(QLatin1String("BarLayout.ini"));
+}
+
+QString DockFile()
+{
+    return LayoutFile(QLatin1String("DockLayout.ini"));
+}
+
+void LogLayout(const QString& text)
+{
+    LogMessage(QStringLiteral("Application"), QStringLiteral("Layout"), text, LogLevel::Warning);
+}
+
+// Null when there is none, or none that this program has written.
+std::optional<TIniFile> LoadLayout(const QString& path, const QString& kind)
+{
+    if (!QFile::exists(path))
+        return {};
+    try {
+        TIniFile file = TIniFile::Load(path);
+        const QStringList sections = file.Sections();
+        const auto isForeign = [&](const QString& section) {
+            return file.Value(section, QStringLiteral("ItemName")).has_value();
+        };
+        if (!std::ranges::any_of(sections, isForeign))
+            return file;
+        LogLayout(QStringLiteral("Version of %1 Configuration File not compatible with current Version.")
+                      .arg(kind));
+    } catch (const Exception& error) {
+        LogLayout(error.Message());
+    }
+    return {};
+}
+
+void LogFailure()
+{
+    LogLayout(QStringLiteral("Failed to load Toolbar Configuration."));
 }
 
 QString SectionOf(const TViewerWindow& window)
@@ -29,15 +68,41 @@ QString SectionOf(const TViewerWindow& window)
 
 }
 
+void LoadBarLayout(const std::vector<TCommandBar*>& bars)
+{
+    const auto file = LoadLayout(BarFile(), QStringLiteral("Toolbar"));
+    if (!file)
+        return;
+    if (!file->Value(kBars, kEnd))
+        return LogFailure();
+    for (TCommandBar* bar : bars)
+        if (const auto commands = file->Value(kBars, bar->objectName()))
+            bar->SetCommands(commands->split(' ', Qt::SkipEmptyParts));
+}
+
+void SaveBarLayout(const std::vector<TCommandBar*>& bars)
+{
+    UpdateIniFile(BarFile(), [&](TIniFile& file) {
+        file = {};
+        for (const TCommandBar* bar : bars)
+            file.SetValue(kBars, bar->objectName(), bar->GetCommands().join(' '));
+        file.SetValue(kBars, kEnd, QStringLiteral("1"));
+    });
+}
+
 void LoadDockLayout(TViewerWindow& window)
 {
-    const auto state = TIniFile::Load(FileOfUser()).Value(SectionOf(window), kState);
-    if (state && !window.restoreState(QByteArray::fromBase64(state->toLatin1())))
-        LogWarning(QStringLiteral("Layout"), QStringLiteral("Failed to load Toolbar Configuration."));
+    const auto file = LoadLayout(DockFile(), QStringLiteral("Docking"));
+    if (!file)
+        return;
+    const auto state = file->Value(SectionOf(window), kState);
+    const bool isNewWindow = !state && !file->Sections().isEmpty();
+    if (!isNewWindow && !window.restoreState(QByteArray::fromBase64(state.value_or(QString()).toLatin1())))
+        LogFailure();
 }
 
 void SaveDockLayout(const TViewerWindow& window)
 {
     const QString state = QString::fromLatin1(window.saveState().toBase64());
-    UpdateIniFile(FileOfUser(), [&](TIniFile& file) { file.SetValue(SectionOf(window), kState, state); });
+    UpdateIniFile(DockFile(), [&](TIniFile& file) { file.SetValue(SectionOf(window), kState, state); });
 }

@@ -1,9 +1,13 @@
-// Where each user has put bars and panels.
+// Where the user has put bars and panels, and what stands on the bars.
 #pragma once
 
+#include <vector>
+
+class TCommandBar;
 class TViewerWindow;
 
-// In a file for each user, with a section for each window. A layout that can't be read leaves the window as
-// it is.
+// Layouts that can't be read leave window and bars as they are, and a line in the log.
+void LoadBarLayout(const std::vector<TCommandBar*>& bars);
+void SaveBarLayout(const std::vector<TCommandBar*>& bars);
 void LoadDockLayout(TViewerWindow& window);
 void SaveDockLayout(const TViewerWindow& window);

@@ -7,8 +7,8 @@ constexpr int kDistanceFromEdge = 30;
 
 }
 
-TStatusText::TStatusText(QWidget* images)
-    : QLabel(images)
+TStatusText::TStatusText(QWidget* parent)
+    : QLabel(parent)
 {
     setAttribute(Qt::WA_TransparentForMouseEvents);
     setTextFormat(Qt::PlainText);
@@ -20,11 +20,13 @@ TStatusText::TStatusText(QWidget* images)
     connect(&m_end, &QTimer::timeout, this, &QWidget::hide);
 }
 
-void TStatusText::ShowText(const QString& text)
+void TStatusText::ShowText(QWidget& images, const QString& text)
 {
+    if (parentWidget() != &images)
+        setParent(&images);
     setText(text);
     adjustSize();
-    const QSize room = parentWidget()->size();
+    const QSize room = images.size();
     move((room.width() - width()) / 2, room.height() - height() - kDistanceFromEdge);
     raise();
     show();

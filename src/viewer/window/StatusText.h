@@ -4,13 +4,14 @@
 #include <QLabel>
 #include <QTimer>
 
-// Large letters above the lower edge of the images that go by themselves. The mouse doesn't notice them.
+// Large letters that go by themselves. The mouse doesn't notice them.
 class TStatusText : public QLabel
 {
 public:
-    explicit TStatusText(QWidget* images);
+    explicit TStatusText(QWidget* parent);
 
-    void ShowText(const QString& text);
+    // Above the lower edge of that widget.
+    void ShowText(QWidget& images, const QString& text);
 
 private:
     QTimer m_end;

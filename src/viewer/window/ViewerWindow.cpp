@@ -2,30 +2,36 @@
 
 #include "data/container/PatientTree.h"
 #include "foundation/services/Guarded.h"
+#include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
 #include "frame/actions/PluginManager.h"
 #include "frame/config/viewer/ColorFontConfig.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/config/viewer/InstitutionConfig.h"
 #include "frame/config/viewer/ScoutConfig.h"
-#include "frame/panels/ExtForm.h"
 #include "frame/services/ServiceAccessors.h"
 #include "frame/startup/Edition.h"
 #include "platform/ValueText.h"
+#include "viewer/grid/FullScreen.h"
 #include "viewer/grid/SeriesArea.h"
 #include "viewer/grid/SeriesGrid.h"
 #include "viewer/grid/SeriesPlacement.h"
+#include "viewer/window/CommandBar.h"
+#include "viewer/window/CommandPlaces.h"
+#include "viewer/window/CustomizeDialog.h"
 #include "viewer/window/DockLayout.h"
 #include "viewer/window/ErrorIndicator.h"
+#include "viewer/window/PanelDocks.h"
+#include "viewer/window/ProgressDisplay.h"
 #include "viewer/window/StatusText.h"
 
+#include <QApplication>
 #include <QCloseEvent>
-#include <QDockWidget>
 #include <QLabel>
+#include <QMenu>
 #include <QMenuBar>
 #include <QScreen>
 #include <QStatusBar>
-#include <QToolBar>
 
 namespace {
 
@@ -46,6 +52,7 @@ TViewerWindow::TViewerWindow(int tag, CloseEvent onClose)
     : m_tag(tag)
     , m_onClose(std::move(onClose))
     , m_grid(new TSeriesGrid(this, this))
+    , m_fullScreen(new TFullScreen(this))
     , m_statusText(new TStatusText(m_grid))
     , m_density(new QLabel(this))
     , m_errors(new TErrorIndicator(this))
@@ -57,47 +64,73 @@ TViewerWindow::TViewerWindow(int tag, CloseEvent onClose)
     m_density->setMinimumWidth(kDensityWidth);
     statusBar()->addWidget(m_density);
     statusBar()->addWidget(m_errors);
+    statusBar()->addPermanentWidget(new TProgressDisplay(this));
     statusBar()->setSizeGripEnabled(false);
     if (const auto manager = FindService<TPluginManager>()) {
         manager->CreateActions(*this, *m_grid);
         CreateMenusAndBars();
-        CreatePanels();
+        m_panels = new TPanelDocks(*this);
+        ScaleControls();
         LoadDockLayout(*this);
+        m_panels->RaiseLastTool();
     }
     if (const auto scope = FindService<IScopeService>())
         scope->SetScope(ViewScope::Series);
     m_subscriptions.push_back(ColorFontConfig().Attach(this));
     m_subscriptions.push_back(Config<TScoutConfig>().Attach(this));
+    m_subscriptions.push_back(GUIConfig().Attach(this));
     if (const auto container = FindService<IDataContainer2>())
         m_subscriptions.push_back(container->AddEventSink(this));
 }
 
-// A menu and a tool bar for each category of commands.
 void TViewerWindow::CreateMenusAndBars()
 {
-    std::map<std::string_view, std::pair<QMenu*, QToolBar*>> categories;
-    for (const Command& command : GetPluginManager()->GetCommands()) {
-        auto& [menu, bar] = categories[command.category];
-        if (!menu) {
-            const QString name = QLatin1String(command.category);
-            menu = menuBar()->addMenu(name);
-            bar = addToolBar(name);
-            bar->setObjectName(name);
-        }
-        QAction* const action = FindAction(command.guid);
-        menu->addAction(action);
-        bar->addAction(action);
+    FillMenuBar(*menuBar(), *this);
+    m_popupMenu = MakePopupMenu(*this, this);
+    for (const CommandPlace& place : CommandBars()) {
+        const QString title = Translated('#' + QString::number(place.title));
+        auto* bar = new TCommandBar(*this, QLatin1String(place.name), title, this);
+        bar->SetCommands(QString::fromLatin1(place.commands).split(' '));
+        addToolBar(bar);
+        m_bars.push_back(bar);
     }
+    LoadBarLayout(m_bars);
 }
 
-void TViewerWindow::CreatePanels()
+// Icons and texts as large as the user wants them.
+void TViewerWindow::ScaleControls()
 {
-    for (const Panel& panel : GetPluginManager()->GetPanels()) {
-        auto* dock = new QDockWidget(Translated('#' + QString::number(panel.title)), this);
-        dock->setObjectName(QLatin1String(panel.name));
-        dock->setAllowedAreas(panel.allowed);
-        dock->setWidget(panel.make(dock));
-        addDockWidget(panel.place, dock);
+    constexpr int kIconSize = 24;
+    constexpr int kFontSize = 9;
+    constexpr int kPanelWidth = 212;
+    const int icon = GUIConfig().UseLargeIcons ? 2 * kIconSize : kIconSize;
+    const double scale = GUIConfig().ScalingFactor / 100.0;
+    setIconSize({icon, icon});
+    QFont font = QApplication::font(); // of menus, panels and dialogs
+    font.setPointSize(qRound(scale * kFontSize));
+    QApplication::setFont(font);
+    m_panels->SetWidth(qRound(scale * kPanelWidth));
+}
+
+void TViewerWindow::SetEditing(bool editing)
+{
+    if (editing == IsEditing())
+        return;
+    for (TCommandBar* bar : m_bars)
+        bar->SetEditing(editing);
+    m_panels->SetEditing(editing);
+    if (editing) {
+        m_customizeDialog = new TCustomizeDialog(*menuBar(), m_bars, this);
+        m_customizeDialog->setAttribute(Qt::WA_DeleteOnClose);
+        connect(
+            m_customizeDialog, &QDialog::finished, this, [this] { Guarded([this] { SetEditing(false); }); });
+        m_customizeDialog->show();
+        return;
+    }
+    std::exchange(m_customizeDialog, nullptr)->close();
+    if (AskYesNo(QStringLiteral("Save Layout for \"Administrator\"?"))) {
+        SaveBarLayout(m_bars);
+        SaveDockLayout(*this);
     }
 }
 
@@ -109,11 +142,7 @@ QAction* TViewerWindow::FindAction(std::string_view command) const
 
 QDockWidget* TViewerWindow::FindPanel(std::string_view panel) const
 {
-    const auto manager = FindService<TPluginManager>();
-    if (!manager)
-        return nullptr;
-    const auto row = std::ranges::find(manager->GetPanels(), panel, &Panel::guid);
-    return row == manager->GetPanels().end() ? nullptr : findChild<QDockWidget*>(QLatin1String(row->name));
+    return m_panels ? m_panels->Find(panel) : nullptr;
 }
 
 ISeriesGrid& TViewerWindow::GetSeriesGrid()
@@ -128,7 +157,12 @@ void TViewerWindow::ShowStatusValue(std::optional<double> density)
 
 void TViewerWindow::ShowStatusText(const QString& text)
 {
-    m_statusText->ShowText(text);
+    m_statusText->ShowText(m_fullScreen->isVisible() ? *m_fullScreen : static_cast<QWidget&>(*m_grid), text);
+}
+
+void TViewerWindow::ShowFullScreen(TViewPort& viewPort)
+{
+    m_fullScreen->ShowViewPort(viewPort);
 }
 
 void TViewerWindow::Show()
@@ -149,8 +183,12 @@ void TViewerWindow::BringToFront()
 void TViewerWindow::closeEvent(QCloseEvent* event)
 {
     event->accept();
+    m_fullScreen->hide();
     if (FindService<TPluginManager>())
-        Guarded([this] { SaveDockLayout(*this); });
+        Guarded([this] {
+            SetEditing(false);
+            SaveDockLayout(*this);
+        });
     Guarded([this] {
         m_grid->ClearAll();
         const auto gui = GetGUIManager();
@@ -162,16 +200,6 @@ void TViewerWindow::closeEvent(QCloseEvent* event)
     });
     if (const auto windows = FindService<IViewerWindows>())
         windows->RemoveWindow(*this);
-}
-
-void TViewerWindow::keyPressEvent(QKeyEvent* event)
-{
-    if (!event->matches(QKeySequence::SelectAll))
-        return QMainWindow::keyPressEvent(event);
-    Guarded([] {
-        if (ISeriesArea* area = GetGUIManager()->GetFocusedSeriesArea())
-            area->SelectAll();
-    });
 }
 
 bool TViewerWindow::focusNextPrevChild(bool next)
@@ -208,8 +236,13 @@ void TViewerWindow::ShowErrors()
 }
 
 // Frames, annotations and scout lines look different now.
-void TViewerWindow::ConfigurationChanged(TConfigBase&, const QString&)
+void TViewerWindow::ConfigurationChanged(TConfigBase& sender, const QString& key)
 {
+    if (&sender == &GUIConfig()) {
+        if (m_panels && (key == QLatin1String("ScalingFactor") || key == QLatin1String("UseLargeIcons")))
+            ScaleControls();
+        return;
+    }
     ResetAllViewBuffers();
     InvalidateAllViewPorts();
 }

@@ -5,12 +5,18 @@
 #include "interfaces/DataContainer.h"
 #include "interfaces/Viewer.h"
 
+#include <QDialog>
 #include <QMainWindow>
+#include <QPointer>
 
 class QLabel;
+class TCommandBar;
 class TErrorIndicator;
+class TFullScreen;
+class TPanelDocks;
 class TSeriesGrid;
 class TStatusText;
+class TViewPort;
 
 // One patient at a time, unless the user mixes them.
 class TViewerWindow : public QMainWindow,
@@ -32,6 +38,7 @@ public:
     void ShowStatusText(const QString& text) override;
     QAction* FindAction(std::string_view command) const override;
     QDockWidget* FindPanel(std::string_view panel) const override;
+    QMenu* GetPopupMenu() const override { return m_popupMenu; }
     void Show() override;
     void BringToFront() override;
     void Close() override { close(); }
@@ -40,6 +47,10 @@ public:
     void ResetAllViewBuffers();    // renders texts and drawings again
     void LockAllSeriesAreas();
     void UnlockAllSeriesAreas();
+    void ShowFullScreen(TViewPort& viewPort);
+    // Bars and panels can be rearranged in between. Ending asks whether to keep the arrangement.
+    void SetEditing(bool editing);
+    bool IsEditing() const { return m_customizeDialog != nullptr; }
     void ShowErrors(); // those that the log has and the user hasn't seen
 
     void ConfigurationChanged(TConfigBase& sender, const QString& key) override;
@@ -47,20 +58,25 @@ public:
 
 protected:
     void closeEvent(QCloseEvent* event) override;
-    void keyPressEvent(QKeyEvent* event) override;
     // Tab goes from one series area to the next.
     bool focusNextPrevChild(bool next) override;
 
 private:
     void CreateMenusAndBars();
-    void CreatePanels();
+    void ScaleControls();
 
     const int m_tag;
     CloseEvent m_onClose;
     QString m_name;
     TSeriesGrid* m_grid;
+    TFullScreen* m_fullScreen;
     TStatusText* m_statusText;
     QLabel* m_density; // both in the status bar
     TErrorIndicator* m_errors;
+    // All null, and no bars, in a program without commands
+    QMenu* m_popupMenu = nullptr;
+    std::vector<TCommandBar*> m_bars;
+    TPanelDocks* m_panels = nullptr;
+    QPointer<QDialog> m_customizeDialog; // while the window is being edited
     std::vector<Subscription> m_subscriptions;
 };

@@ -60,6 +60,7 @@ public:
     void ShowStatusText(const QString&) override { }
     QAction* FindAction(std::string_view) const override { return nullptr; }
     QDockWidget* FindPanel(std::string_view) const override { return nullptr; }
+    QMenu* GetPopupMenu() const override { return nullptr; }
     void Show() override { }
     void BringToFront() override { }
     void Close() override { }

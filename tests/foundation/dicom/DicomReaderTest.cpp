@@ -76,7 +76,7 @@ TEST(DicomReader, ReadsRealFilesLikePydicom)
             continue;
         }
         const QStringList dump = Dump(object);
-        if (object.IsComplete()) {
+        if (object.GetReadError().isEmpty()) {
             EXPECT_EQ(dump.join('\n').toStdString(), expected[file].join('\n').toStdString())
                 << file.toStdString();
             continue;

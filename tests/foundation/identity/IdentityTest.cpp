@@ -103,4 +103,6 @@ TEST(PersonName, AsShown)
     };
     for (const auto& [stored, shown] : cases)
         EXPECT_EQ(NormalizeDicomPersonName(stored), shown) << stored.toStdString();
+    EXPECT_EQ(PersonNameToDisplayText("YAMADA^TAROU=\u5C71\u7530^\u592A\u90CE="),
+        "Yamada, Tarou \u5C71\u7530, \u592A\u90CE");
 }

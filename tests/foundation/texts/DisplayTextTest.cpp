@@ -20,3 +20,18 @@ TEST(DisplayText, FollowsTheUsersLanguage)
     EXPECT_EQ(DicomDateToDisplayText("19230228"), "2/28/1923") << "a child and its great-grandmother differ";
     QLocale::setDefault(before);
 }
+
+TEST(DisplayText, ShowsValuesAsFineAsTheirWindow)
+{
+    struct Case
+    {
+        double value;
+        double window;
+        const char* text;
+    };
+    const Case cases[] = {{400, 400, "400"}, {40.4, 400, "40"}, {-0.2, 400, "0"}, {1, 1, "1"},
+        {0.5, 1, "0.5"}, {0.4999, 1, "0.5"}, {0.00125, 0.0025, "0.00125"}, {12345.6, 60000, "12346"},
+        {3, 0, "3"}};
+    for (const Case& c : cases)
+        EXPECT_EQ(ValueInWindowText(c.value, c.window), c.text) << c.value;
+}

@@ -3,7 +3,7 @@
 #include "platform/DataFolder.h"
 #include "support/ConfigFiles.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <thread>
 
@@ -15,8 +15,12 @@ std::optional<QString> ReadName(const IDataReader& file, const QString& key)
     return name.isEmpty() ? std::nullopt : std::optional(name);
 }
 
+std::function<void()> g_whileWriting; // once
+
 void WriteName(IDataWriter& file, const QString& key, const QString& name)
 {
+    if (const auto work = std::exchange(g_whileWriting, {}))
+        work();
     file.WriteString(key + ".Name", name);
 }
 
@@ -253,6 +257,23 @@ TEST_F(SampleConfig, ListsJoinTheEntriesOfBothSides)
             EXPECT_EQ(other.Load(files.Path("Sample.ini")), "");
             EXPECT_EQ(other.Names.Get(), joined);
         }
+}
+
+TEST_F(SampleConfig, ListsKeepWhatAnotherProgramSavesAtTheSameTime)
+{
+    files.Write("Sample.ini", "[Names]\nName#01.Name=a\n");
+    files.Write("Config/Other.ini", "");
+    TSampleConfig other;
+    EXPECT_EQ(other.Load(files.Path("Sample.ini")), "");
+    EXPECT_EQ(Load(), "");
+    config.Names = {"a", "own"};
+    g_whileWriting = [&] {
+        other.Names = {"a", "other"};
+        EXPECT_EQ(other.Save(files.Path("Sample.ini")), "");
+    };
+    EXPECT_EQ(Save(), "");
+    EXPECT_EQ(other.Load(files.Path("Sample.ini")), "");
+    EXPECT_THAT(other.Names.Get(), testing::UnorderedElementsAre("a", "own", "other"));
 }
 
 TEST_F(SampleConfig, ValuesAreReadInOtherThreads)

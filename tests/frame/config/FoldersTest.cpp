@@ -1,9 +1,11 @@
+#include "foundation/dicom/DicomObject.h"
 #include "foundation/services/PluginServices.h"
 #include "frame/config/folders/OfflineCache.h"
 #include "frame/config/folders/OnlineArchiveConfig.h"
 #include "frame/config/folders/Paths.h"
 #include "interfaces/Application.h"
 #include "support/ConfigFiles.h"
+#include "support/TestFiles.h"
 
 #include <gtest/gtest.h>
 
@@ -97,6 +99,20 @@ TEST_F(Folders, FindsImagesWhereverAnInstallationKeepsThem)
     EXPECT_EQ(Find("I0412347.dcm", false), "") << "without the cache";
     EXPECT_EQ(Find("I0000000.001"), "");
     EXPECT_THROW(Find(""), Exception);
+}
+
+// Databases use the same names, so what lies outside the picture folder must be the image itself.
+TEST_F(Folders, KnowsImagesByTheirUID)
+{
+    for (const QString& source : {PydicomFile("CT_small.dcm"),
+             SampleFile("various/OT-PAL-8-face.dcm")}) { // with and without meta group
+        TDicomObject image;
+        image.LoadFromFile(source);
+        const QString uid = image.Data().GetString(tag::SOPInstanceUID);
+        files.Write("Archive/4/6/I0412346.00A", ReadFile(source));
+        EXPECT_TRUE(paths.FindFullPath({"I0412346.00A", uid}, false)->IsResolved()) << source.toStdString();
+        EXPECT_FALSE(paths.FindFullPath({"I0412346.00A", uid + "1"}, false)->IsResolved());
+    }
 }
 
 // Copies stand in for files of a share: in their present state as long as the share can be reached.

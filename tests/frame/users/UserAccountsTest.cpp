@@ -78,6 +78,25 @@ TEST_F(UserAccountsTest, FileKeepsAccountsAndNoPlainPassword)
     EXPECT_EQ(loaded.Login("new", "Secret"), LoginResult::LoggedIn);
 }
 
+TEST_F(UserAccountsTest, SavingKeepsTheLoginThatAnotherProgramRequires)
+{
+    Write("User#000.Username=Admin\r\nUser#000.Usergroup=Administrator\r\n");
+    accounts.LoadFromFile(path, kSection);
+    Write("LoginRequired=1\r\nUser#000.Username=Admin\r\nUser#000.Usergroup=Administrator\r\n");
+    accounts.AddUser("New", UserGroup::User, "n");
+    accounts.SaveToFile(path, kSection);
+    EXPECT_TRUE(accounts.IsLoginRequired());
+    EXPECT_TRUE(Read().contains("LoginRequired=1"));
+}
+
+TEST_F(UserAccountsTest, NobodyIsTheFirstAmongAccountsThatOnlyOthersKnow)
+{
+    Write("LoginRequired=1\r\nUser#000.Username=Chief\r\nUser#000.Usergroup=Supervisor\r\n");
+    accounts.LoadFromFile(path, kSection);
+    EXPECT_FALSE(accounts.IsEmpty());
+    EXPECT_THROW(accounts.AddUser("Me", UserGroup::Administrator, "m"), Exception);
+}
+
 TEST_F(UserAccountsTest, OnlyAdministratorsChangeAccountsOnceLoginIsRequired)
 {
     accounts.AddUser("User", UserGroup::User, "u");

@@ -6,6 +6,7 @@
 #include <QApplication>
 #include <QCheckBox>
 #include <QDialogButtonBox>
+#include <QFile>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QTimer>
@@ -61,8 +62,9 @@ TEST(UserAccountsDlg, RequiresALoginOnlyWhenAnAdministratorCanLogIn)
         {"another user isn't enough", true, {{"User", "u"}}, false},
         {"the second try counts", true, {{"User", "u"}, {"Admin", "a"}}, true},
     };
-    FillDataFolder();
     for (const auto& c : cases) {
+        QFile::remove(DataPath(kUserAccountsIni));
+        FillDataFolder();
         const auto accounts = std::make_shared<TUserAccounts>();
         const ScopedService<TUserAccounts> service(accounts);
         accounts->AddUser("User", UserGroup::User, "u");

@@ -13,6 +13,7 @@
 #include "viewer/grid/ViewPort.h"
 #include "viewer/views/DicomViewFactory.h"
 #include "viewer/views/FilterThread.h"
+#include "viewer/window/ViewerWindow.h"
 #include "viewer/window/ViewerWindows.h"
 
 #include <QApplication>
@@ -154,14 +155,16 @@ TEST_F(Grid, PagesThroughTheSeries)
         {Qt::Key_Right, {0, 1, 2, 3}, 1},
         {Qt::Key_Down, {0, 1, 2, 3}, 3},
         {Qt::Key_Right, {2, 3, 4, 5}, 2},
-        {Qt::Key_PageDown, {6, 7, 8, 9}, 2},
-        {Qt::Key_PageDown, {6, 7, 8, 9}, 2},
         {Qt::Key_End, {6, 7, 8, 9}, 3},
-        {Qt::Key_PageUp, {2, 3, 4, 5}, 3},
+        {Qt::Key_Up, {6, 7, 8, 9}, 1},
+        {Qt::Key_Up, {4, 5, 6, 7}, 1},
         {Qt::Key_Home, {0, 1, 2, 3}, 0},
     };
     for (const Step& step : steps) {
-        Press(step.key);
+        if (step.key == Qt::Key_PageDown || step.key == Qt::Key_PageUp)
+            area->ScrollBy(step.key == Qt::Key_PageDown ? 2 : -2); // the keys are those of the next series
+        else
+            Press(step.key);
         EXPECT_EQ(Shown(), step.shown) << step.key;
         EXPECT_EQ(Active(), step.active) << step.key;
     }
@@ -187,7 +190,7 @@ TEST_F(Grid, PagesThroughTheFramesOfAnImage)
     EXPECT_EQ(view->GetFrameIndex(), 2);
     Press(Qt::Key_Up);
     EXPECT_EQ(view->GetFrameIndex(), 1);
-    Press(Qt::Key_PageDown);
+    Press(Qt::Key_Right);
     EXPECT_EQ(Shown(), std::vector({1})) << "the next clip";
 }
 
@@ -477,4 +480,68 @@ TEST_F(Grid, TellsTheValueUnderTheMouse)
     Wheel(-120);
     EXPECT_EQ(Shown(), std::vector({1}));
     EXPECT_EQ(status->text(), "");
+}
+
+TEST_F(Grid, KeepsTheActiveImageWhenTheSeriesIsSorted)
+{
+    const auto series = MakeSeries(20);
+    series->Connect(area);
+    area->SetLayout(2, 1);
+    area->ShowView(3);
+    const auto view = gui->GetActiveViewItem();
+    TViewsList& views = area->GetConnection()->GetViews();
+    for (const bool descending : {true, false}) {
+        views.SetDescending(descending);
+        views.Sort();
+        EXPECT_EQ(gui->GetActiveViewItem(), view);
+        EXPECT_TRUE(view->GetViewPort());
+    }
+    area->ShowView(15);
+    {
+        const ViewsUpdate update(views);
+        views.RemoveView(*gui->GetActiveViewItem());
+    }
+    QCoreApplication::processEvents();
+    EXPECT_EQ(Shown(), std::vector({14, 15})) << "the place of the one that went";
+}
+
+TEST_F(Grid, AnImageOnTheFullScreenComesBackWhateverHappens)
+{
+    const std::pair<const char*, std::function<void()>> kEnds[] = {
+        {"Escape", [&] { Press(Qt::Key_Escape); }},
+        {"its tile goes", [&] { area->SetLayout(1, 1); }},
+        {"its area goes",
+            [&] {
+                gui->SetActiveViewPort(grid->GetAreas()[0]->GetViewPort(0));
+                grid->SetLayout(1, 1);
+            }},
+        {"its patient goes", [&] { area->Clear(); }},
+    };
+    for (const auto& [name, end] : kEnds) {
+        grid->SetLayout(2, 1);
+        area = grid->GetAreas()[1];
+        const auto series = MakeSeries(20);
+        series->Connect(area);
+        area->SetLayout(2, 1);
+        area->ShowView(1);
+
+        const QPointer<TViewPort> viewPort = dynamic_cast<TViewPort*>(gui->GetActiveViewPort());
+        dynamic_cast<TViewerWindow&>(*window).ShowFullScreen(*viewPort);
+        const QPointer<QWidget> screen = viewPort->window();
+        EXPECT_NE(screen, window->GetWidget());
+        EXPECT_EQ(viewPort->size(), screen->size());
+        Press(Qt::Key_Right);
+        EXPECT_EQ(Shown(), std::vector({0, 1})) << "a page further, one of two images would be left out";
+        gui->SetActiveViewPort(viewPort);
+
+        end();
+        QCoreApplication::processEvents();
+        EXPECT_TRUE(screen->isHidden()) << name;
+        EXPECT_TRUE(!viewPort || !viewPort->isVisible() || viewPort->parentWidget() == area) << name;
+    }
+    // The fixture closes the window while an image is shown so.
+    const auto series = MakeSeries(2);
+    series->Connect(grid->GetAreas()[0]);
+    dynamic_cast<TViewerWindow&>(*window).ShowFullScreen(
+        dynamic_cast<TViewPort&>(*grid->GetAreas()[0]->GetViewPort(0)));
 }

@@ -62,14 +62,16 @@ public:
     std::function<void()> meanwhile; // what another thread does while a view is rendered
 
     std::atomic<int> runs = 0;
+    std::atomic<bool> drewForScreen = false;
 
     explicit TroubledFilter(std::string_view category = filtercategory::Annotations)
         : TFilter(filterid::Annotation, category, "Troubled Filter")
     {
     }
-    bool ApplyFilter(IViewItem*, IImgBuffer*, IImgBuffer& destination, IFilterSetting*) override
+    bool ApplyFilter(IViewItem* view, IImgBuffer*, IImgBuffer& destination, IFilterSetting*) override
     {
         ++runs;
+        drewForScreen = view->IsForScreen();
         if (trouble == Raises)
             throw Exception("Trouble");
         if (const auto work = std::exchange(meanwhile, nullptr))
@@ -241,10 +243,12 @@ TEST_F(Views, AreRenderedForOthersWithoutBeingChanged)
                 EXPECT_FALSE(HasLeftovers(target->GetImage()));
                 EXPECT_EQ(qGreen(target->GetImage().pixel(0, 0)) == 255, withDrawings);
             }
+            EXPECT_FALSE(troubled->drewForScreen);
         }
         EXPECT_EQ(view->GetRenderSize(), before.size());
         EXPECT_EQ(view->GetTransformInfo(), transform);
         EXPECT_EQ(Paint(*view), before);
+        EXPECT_TRUE(troubled->drewForScreen);
         view->InitDestroy();
     }
 }

@@ -90,7 +90,11 @@ bool HoldsImage(const QString& path, const QString& sopInstanceUID)
     buffer.open(QBuffer::ReadOnly);
     TDicomObject image;
     try {
-        image.LoadFromStream(buffer);
+        try {
+            image.LoadFromStream(buffer);
+        } catch (const EDicomException&) {
+            image.LoadFromFile(path); // without a file meta group only a whole one can be read
+        }
     } catch (const Exception&) {
         return false;
     }

@@ -1,14 +1,8 @@
 #pragma once
 
+#include "foundation/frames/Resampling.h"
 #include "frame/config/ConfigBase.h"
 #include "platform/DataFolder.h"
-
-enum class Interpolation
-{
-    NearestNeighbour = 0,
-    Bilinear = 1,
-    Bicubic = 2
-};
 
 // The magnifier under the mouse.
 class TMagnifierConfig : public TConfigBase
@@ -23,7 +17,7 @@ public:
     ConfigValue<int> Height{this, "Magnifier", "Height", 200, {.limit = Clamp(50, 400)}};
     ConfigValue<double> Zoom{this, "Magnifier", "Zoom", 2, {.limit = Clamp(0.1, 64.0)}};
     ConfigValue<Interpolation> Quality{this, "Magnifier", "Quality", Interpolation::Bilinear,
-        {.limit = Clamp(Interpolation::NearestNeighbour, Interpolation::Bicubic)}};
+        {.limit = Clamp(Interpolation::Nearest, Interpolation::Bicubic)}};
     ConfigValue<int> Value{this, "Magnifier", "Value", 4, {.flags = NotWritten, .limit = Clamp(0, 10)}};
 };
 

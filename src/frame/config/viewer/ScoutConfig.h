@@ -5,8 +5,8 @@
 enum class ScoutLines
 {
     InAllSeries = 0,
-    InFirstSeries = 1, // the focused one
-    Custom = 2,
+    InFirstSeries = 1, // of a study
+    Custom = 2,        // the same as all
     None = 3
 };
 

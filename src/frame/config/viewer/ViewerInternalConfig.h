@@ -17,6 +17,8 @@ public:
         this, "ViewerInternal", "LastActiveTool", QStringLiteral("WindowLevel"), ToolThatCanBeRestored()};
     ConfigValue<QString> LastDicomDirDirectory{
         this, "ViewerInternal", "LastDicomDirDirectory", {}, PathSetting({KeptByDefaults})};
+    ConfigValue<QString> LastOpenDirectory{
+        this, "ViewerInternal", "LastOpenDirectory", {}, PathSetting({KeptByDefaults})};
     ConfigValue<bool> CopyLatestFilterMakroDataToPatientCDTemplateFolder{
         this, "ViewerInternal", "CopyLatestFilterMakroDataToPatientCDTemplateFolder", true, {KeptByDefaults}};
     ConfigValue<bool> Dcm4cheDICOMDIR{this, "ViewerInternal", "dcm4cheDICOMDIR", false, {KeptByDefaults}};

@@ -1,0 +1,116 @@
+// The study browser: a list in which users search, unfold, sort, select, retrieve and delete studies.
+#pragma once
+
+#include "browser/rows/StudyRows.h"
+
+#include <QPointer>
+#include <QWidget>
+
+class QLabel;
+class QProgressBar;
+class QToolButton;
+class QTreeView;
+class THeaderCtrl;
+class TRowDelegate;
+
+// The number of a browser, by which its columns are stored.
+enum class BrowserID
+{
+    None = -1, // not stored
+    Database = 0,
+    Nodes = 1,
+    Directory = 2
+};
+
+class TDataSelector : public QWidget
+{
+    Q_OBJECT
+public:
+    // Begins with the given columns, unless the user has left others.
+    TDataSelector(
+        const QString& caption, BrowserID id, const BrowserLayout& designed, QWidget* parent = nullptr);
+    ~TDataSelector() override;
+
+    void SetCaption(const QString& caption);
+    // Clears the list. Each node and each disc is a source of its own.
+    void SetSource(std::shared_ptr<TDicomSource> source);
+    // When rows have come, the one that was selected last is selected again, else the first. The list takes
+    // the keyboard unless the user has gone elsewhere meanwhile.
+    void Query(const TQueryItems& conditions = {});
+    void Clear();
+    // What Escape does in the list. False when neither a search nor a retrieve ran.
+    bool Cancel() { return m_rows->Cancel(); }
+
+    // Of the selected rows. A row stands for all below it.
+    void MoveSelected(MoveTarget target = MoveTarget::Viewer, const TImageCallback& onImage = {});
+    void DeleteSelected();
+    void SetStudyState(int state, const std::function<int(const TImageKeys&)>& store);
+    std::vector<TStudyRows::Choice> GetSelected() const;
+    // The focused row, and the top row above it; null without one.
+    const TQuerySet* GetFocusedRow() const;
+    TQuerySet* GetFocusedTopRow() const;
+
+    // A study that was just entered. It gets selected.
+    void AddPatientStudy(const TDBPatient& patient, const TDBStudy& study);
+
+    // The button that opens the column editor.
+    void ShowEditorButton(bool isShown);
+    void ShowHeaderEditor();
+
+    // For the thumbnail strip, which retrieves and deletes single series.
+    TStudyRows& GetRows() { return *m_rows; }
+    void MoveRows(const std::vector<TStudyRows::Choice>& rows, MoveTarget target = MoveTarget::Viewer,
+        const TImageCallback& onImage = {});
+    void DeselectOthers(); // leaves only the focused row selected
+
+Q_SIGNALS:
+    void FocusChanged(); // another row, or another selection
+    void MoveStarted();
+    void MoveEnded();
+
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override;
+    void changeEvent(QEvent* event) override;
+
+private:
+    void MakeTitle();
+    void MakeList();
+    bool HandleKey(int key);
+
+    void ApplyLayout(const BrowserLayout& layout);
+    void ShowLevelHeader(THeaderIndex header);
+    void UpdateSizes();
+    void AlignHeader();
+    void LayoutChanged();
+    void StoreLayout();
+
+    void UpdateState();
+    void Blink();
+    void ShowNotice(const QString& text);
+    void SelectionChanged();
+    void RowFolded(const QModelIndex& row);
+    void RestoreSelection();
+    void Select(const QModelIndex& row);
+
+    const BrowserID m_id;
+    const BrowserLayout m_designed;
+    TStudyRows* m_rows;
+    TRowDelegate* m_delegate;
+    THeaderIndex m_currentHeader = PatientStudyHeader;
+
+    QLabel* m_caption;
+    QLabel* m_count;
+    QProgressBar* m_activity;
+    QToolButton* m_editColumns;
+    QLabel* m_notice; // what the user should know of the list
+    QTreeView* m_tree;
+    THeaderCtrl* m_header;
+    QLabel* m_message; // in place of rows
+
+    QString m_lastProblem;
+    TQueryItems m_remembered; // what names the top row that was selected last
+    bool m_selectsAfterQuery = true;
+    QPointer<QWidget> m_focusAtQuery; // who had the keyboard then
+    QTimer m_store;
+    QTimer m_blink;
+};

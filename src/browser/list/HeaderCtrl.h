@@ -1,0 +1,36 @@
+// The headers above the rows of a study browser.
+#pragma once
+
+#include "browser/rows/Columns.h"
+
+#include <QHeaderView>
+#include <QStandardItemModel>
+
+// Shows one set of columns. A click on a column changes its order from none to ascending to descending;
+// columns are dragged to another place or width.
+class THeaderCtrl : public QHeaderView
+{
+    Q_OBJECT
+public:
+    explicit THeaderCtrl(QWidget* parent);
+
+    void ShowColumns(const TTagItems& columns, TDSOptions options);
+    // As the user has left them.
+    const TTagItems& GetColumns() const { return m_columns; }
+
+Q_SIGNALS:
+    void ColumnsChanged();
+
+protected:
+    void initStyleOptionForIndex(QStyleOptionHeader* option, int logicalIndex) const override;
+
+private:
+    void Resize(int column, int width);
+    void MoveColumn(int oldPlace, int newPlace);
+    void ChangeOrder(int column);
+
+    TTagItems m_columns;
+    TDSOptions m_options;
+    QStandardItemModel m_captions;
+    bool m_isFilling = false;
+};

@@ -1,0 +1,128 @@
+#include "browser/list/PicList.h"
+
+#include "foundation/services/Guarded.h"
+#include "foundation/texts/DisplayText.h"
+#include "platform/MainThread.h"
+
+#include <QKeyEvent>
+#include <QPainter>
+
+namespace {
+
+constexpr int kPictureSize = 96;
+constexpr int kMargin = 6;
+
+QPixmap PlaceHolder(const QPalette& palette)
+{
+    QPixmap picture(kPictureSize, kPictureSize);
+    picture.fill(palette.color(QPalette::Button));
+    QPainter painter(&picture);
+    QIcon::fromTheme(QStringLiteral("view-list-icons"))
+        .paint(&painter, picture.rect().adjusted(32, 32, -32, -32));
+    return picture;
+}
+
+}
+
+TPicList::TPicList(TDataSelector& browser, QWidget* parent)
+    : QListView(parent)
+    , m_browser(browser)
+{
+    setModel(&m_items);
+    setViewMode(IconMode);
+    setMovement(Static);
+    setResizeMode(Adjust);
+    setUniformItemSizes(true);
+    setSelectionMode(MultiSelection);
+    setEditTriggers(NoEditTriggers);
+    setWordWrap(false);
+    setTextElideMode(Qt::ElideRight);
+    setIconSize({kPictureSize, kPictureSize});
+    setGridSize({kPictureSize + 4 * kMargin, kPictureSize + 3 * kMargin + 2 * fontMetrics().height()});
+    connect(&browser, &TDataSelector::FocusChanged, this, &TPicList::ShowSeries);
+    connect(this, &QListView::clicked, this, [this] { m_browser.DeselectOthers(); });
+    connect(this, &QListView::doubleClicked, this, [this](const QModelIndex& series) {
+        selectionModel()->select(series, QItemSelectionModel::Select);
+        Guarded([this] { MoveSelectedSeries(); });
+        selectionModel()->select(series, QItemSelectionModel::Deselect);
+    });
+}
+
+TPicList::~TPicList()
+{
+    m_loading.request_stop(); // pictures may be on their way from a thread that has ended
+}
+
+void TPicList::ShowSeries()
+{
+    const TQuerySet* top = m_browser.GetFocusedTopRow();
+    const auto pictures = top ? top->thumbnails : nullptr;
+    if (pictures == m_pictures)
+        return;
+    m_pictures = pictures;
+    m_loading.request_stop();
+    m_items.clear();
+    if (!pictures)
+        return;
+    for (const SeriesPicture& series : *pictures) {
+        auto* item = new QStandardItem(PlaceHolder(palette()),
+            DicomDateToDisplayText(series.seriesDate) + u'\n' + series.seriesDescription);
+        item->setToolTip(series.seriesDescription.toHtmlEscaped());
+        m_items.appendRow(item);
+    }
+    LoadPictures();
+}
+
+void TPicList::LoadPictures()
+{
+    m_loading =
+        m_threads.Start(QStringLiteral("thumbnails"), [this, pictures = m_pictures](std::stop_token stop) {
+            for (std::size_t i = 0; i < pictures->size() && !stop.stop_requested(); ++i) {
+                const QImage picture = (*pictures)[i].load ? (*pictures)[i].load() : QImage();
+                if (picture.isNull())
+                    continue;
+                const QImage scaled =
+                    picture.scaled(kPictureSize, kPictureSize, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+                RunInMainThread([this, stop, i, scaled] {
+                    if (!stop.stop_requested())
+                        m_items.item(static_cast<int>(i))->setIcon(QPixmap::fromImage(scaled));
+                });
+            }
+        });
+}
+
+std::vector<TStudyRows::Choice> TPicList::GetSelected() const
+{
+    std::vector<TStudyRows::Choice> series;
+    TQuerySet* top = m_browser.GetFocusedTopRow();
+    for (int i = 0; top && i < m_items.rowCount(); ++i)
+        if (selectionModel()->isSelected(m_items.index(i, 0)))
+            series.push_back({top, (*m_pictures)[i].seriesUID});
+    return series;
+}
+
+int TPicList::GetSelectedCount() const
+{
+    return static_cast<int>(selectionModel()->selectedIndexes().size());
+}
+
+void TPicList::MoveSelectedSeries(MoveTarget target, const TImageCallback& onImage)
+{
+    m_browser.MoveRows(GetSelected(), target, onImage);
+}
+
+void TPicList::DeleteSelectedSeries()
+{
+    m_browser.GetRows().Delete(GetSelected());
+    ShowSeries();
+}
+
+void TPicList::keyPressEvent(QKeyEvent* event)
+{
+    if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)
+        Guarded([this] { MoveSelectedSeries(); });
+    else if (event->key() == Qt::Key_Delete)
+        Guarded([this] { DeleteSelectedSeries(); });
+    else
+        QListView::keyPressEvent(event);
+}

@@ -1,0 +1,682 @@
+#include "browser/rows/StudyRows.h"
+
+#include "database/records/DBPatient.h"
+#include "database/records/DBStudy.h"
+#include "foundation/dicom/DicomDateTime.h"
+#include "foundation/services/Log.h"
+#include "foundation/texts/Texts.h"
+#include "platform/MainThread.h"
+
+#include <map>
+#include <mutex>
+
+namespace {
+
+constexpr std::chrono::milliseconds kNewsInterval(60);
+
+QString TextOf(const std::exception& error)
+{
+    const auto* own = dynamic_cast<const Exception*>(&error);
+    return own ? own->Message() : QString::fromLocal8Bit(error.what());
+}
+
+bool IsBelow(const TQuerySet* row, const TQuerySet& ancestor)
+{
+    while (row && row != &ancestor)
+        row = row->parent;
+    return row;
+}
+
+TQuerySet* FindSeriesRow(const TQuerySet& above, const QString& uid)
+{
+    for (const auto& child : above.children) {
+        if (ValueOf(child->items, tag::SeriesInstanceUID) == uid)
+            return child.get();
+        if (TQuerySet* found = FindSeriesRow(*child, uid))
+            return found;
+    }
+    return nullptr;
+}
+
+}
+
+// What a search has found and the main thread hasn't taken yet.
+struct TStudyRows::Answers
+{
+    std::mutex mutex;
+    std::vector<FoundRow> rows;
+    bool isCut = false;
+};
+
+struct TStudyRows::Search
+{
+    TQuerySet& row; // whose children are searched
+    TQueryItems columns;
+    RowOrder order;
+    bool areLeaves;
+    std::shared_ptr<Answers> answers = std::make_shared<Answers>();
+    std::stop_source stop = std::stop_source(std::nostopstate);
+};
+
+// What has come of each row of a retrieve.
+struct TStudyRows::Progress
+{
+    struct Row
+    {
+        TMoveState state = msPending;
+        MoveCounts counts;
+        QString problem;
+    };
+    std::mutex mutex;
+    std::vector<Row> rows;
+};
+
+struct TStudyRows::Retrieve
+{
+    std::vector<TQuerySet*> rows; // null for those that have left the list
+    std::shared_ptr<Progress> progress = std::make_shared<Progress>();
+    std::stop_source stop = std::stop_source(std::nostopstate);
+};
+
+TStudyRows::TStudyRows(QObject* parent)
+    : QAbstractItemModel(parent)
+{
+    m_news.setInterval(kNewsInterval);
+    connect(&m_news, &QTimer::timeout, this, &TStudyRows::DeliverNews);
+}
+
+TStudyRows::~TStudyRows() = default;
+
+void TStudyRows::SetSource(std::shared_ptr<TDicomSource> source)
+{
+    Clear();
+    m_source = std::move(source);
+}
+
+void TStudyRows::SetLayout(const BrowserLayout& layout)
+{
+    const BrowserLayout old = std::exchange(m_layout, layout);
+    if (old.viewKind != layout.viewKind) {
+        Clear();
+        return;
+    }
+    const auto order = [](const TTagItems& columns) {
+        std::vector<std::tuple<DicomTag, VR, TSortOrder>> sorted;
+        for (const TTagItem& column : columns)
+            if (column.sortOrder != soNone)
+                sorted.emplace_back(column.tag, column.vr, column.sortOrder);
+        return sorted;
+    };
+    for (std::size_t i = 0; i < layout.headers.size(); ++i)
+        if (order(old.headers[i]) != order(layout.headers[i]))
+            SortLevel(static_cast<THeaderIndex>(i));
+}
+
+void TStudyRows::Query(const TQueryItems& conditions)
+{
+    Clear();
+    m_conditions = conditions;
+    if (!m_source)
+        return;
+    FindRequest request;
+    request.viewKind = m_layout.viewKind;
+    for (const TTagItem& column : m_layout.headers[*HeaderOfDepth(m_layout.viewKind, 0)])
+        request.columns.push_back({column.tag, column.vr, ValueOf(conditions, column.tag)});
+    for (const TQueryItem& condition : conditions)
+        if (!FindItem(request.columns, condition.tag))
+            request.columns.push_back(condition);
+    Q_EMIT QueryStarted();
+    Find(*m_root, std::move(request));
+}
+
+void TStudyRows::Clear()
+{
+    beginResetModel();
+    Forget(*m_root);
+    m_root = std::make_unique<TQuerySet>();
+    m_hasMoreRows = false;
+    endResetModel();
+    Q_EMIT StateChanged();
+}
+
+void TStudyRows::FindChildren(const QModelIndex& index)
+{
+    TQuerySet& row = *GetRow(index);
+    if (!m_source || !row.parent || row.isLeaf || row.findState == FindState::Running
+        || row.findState == FindState::Done)
+        return;
+    Remove(row, 0, static_cast<int>(row.children.size()));
+    FindRequest request;
+    request.viewKind = m_layout.viewKind;
+    request.depth = RowDepth(row);
+    for (const TQuerySet* above = &row; above->parent; above = above->parent)
+        request.rows.insert(request.rows.begin(), above->items);
+    for (const TTagItem& column : m_layout.headers[*HeaderOfDepth(m_layout.viewKind, request.depth)])
+        request.columns.push_back({column.tag, column.vr, {}});
+    Find(row, std::move(request));
+}
+
+void TStudyRows::Find(TQuerySet& row, FindRequest request)
+{
+    const auto search = std::make_shared<Search>(Search{row, request.columns,
+        RowOrder(m_layout.headers[*HeaderOfDepth(m_layout.viewKind, request.depth)]),
+        !HeaderOfDepth(m_layout.viewKind, request.depth + 1)});
+    row.findState = FindState::Running;
+    row.problem.clear();
+    m_searches.push_back(search);
+    m_news.start();
+
+    // Only the main thread ever makes the weak pointer a strong one: while it can, this list is there too.
+    const std::weak_ptr<Search> weak = search;
+    const auto find = [this, weak, source = m_source, answers = search->answers,
+                          request = std::move(request)](std::stop_token stop) {
+        const QString problem = RunFind(*source, request, *answers, stop);
+        RunInMainThread([this, weak, problem] {
+            if (const auto ended = weak.lock())
+                EndFind(ended, problem);
+        });
+    };
+    RowChanged(row);
+    Q_EMIT StateChanged();
+    try {
+        search->stop = m_threads.Start(QStringLiteral("find"), find);
+    } catch (const std::system_error& error) { // there are too many threads
+        EndFind(search, TextOf(error));
+    }
+}
+
+// In the thread of a search. Answers what went wrong.
+QString TStudyRows::RunFind(
+    TDicomSource& source, const FindRequest& request, Answers& answers, const std::stop_token& stop)
+{
+    std::stop_source enough;
+    const std::stop_callback passOn(stop, [&] { enough.request_stop(); });
+    const int limit = request.depth == 0 ? source.GetRowLimit() : std::numeric_limits<int>::max();
+    int count = 0;
+    const auto add = [&](FoundRow found) {
+        const std::lock_guard lock(answers.mutex);
+        if (++count > limit) {
+            answers.isCut = true;
+            enough.request_stop();
+        } else {
+            answers.rows.push_back(std::move(found));
+        }
+    };
+    try {
+        const FindResult result = source.Find(request, add, enough.get_token());
+        const std::lock_guard lock(answers.mutex);
+        answers.isCut |= result == FindResult::MoreExist;
+    } catch (const std::exception& error) {
+        if (!enough.stop_requested())
+            return TextOf(error).isEmpty() ? QStringLiteral("#50508") : TextOf(error);
+    }
+    return {};
+}
+
+void TStudyRows::TakeAnswers(Search& search)
+{
+    std::vector<FoundRow> found;
+    {
+        const std::lock_guard lock(search.answers->mutex);
+        found.swap(search.answers->rows);
+        m_hasMoreRows |= search.answers->isCut;
+    }
+    if (found.empty())
+        return;
+    std::vector<std::unique_ptr<TQuerySet>> rows;
+    rows.reserve(found.size());
+    for (FoundRow& answer : found) {
+        auto row = std::make_unique<TQuerySet>();
+        answer.values.resize(search.columns.size());
+        row->items = search.columns;
+        for (std::size_t i = 0; i < row->items.size(); ++i)
+            row->items[i].value = std::move(answer.values[i]);
+        row->sortKeys = search.order.MakeKeys(row->items);
+        row->thumbnails = std::move(answer.thumbnails);
+        row->isLeaf = search.areLeaves;
+        rows.push_back(std::move(row));
+    }
+    Insert(search.row, std::move(rows));
+}
+
+void TStudyRows::EndFind(const std::shared_ptr<Search>& search, const QString& problem)
+{
+    std::erase(m_searches, search);
+    TakeAnswers(*search);
+    TQuerySet& row = search->row;
+    row.findState = problem.isEmpty() ? FindState::Done : FindState::Failed;
+    row.problem = Translated(problem);
+    row.isLeaf = row.parent && row.children.empty() && problem.isEmpty();
+    if (!problem.isEmpty())
+        LogWarning(QStringLiteral("TStudyRows.Find"), row.problem);
+    RowChanged(row);
+    Q_EMIT StateChanged();
+    if (row.parent)
+        Q_EMIT FindEnded(IndexOf(row));
+    else
+        Q_EMIT QueryEnded();
+}
+
+void TStudyRows::Insert(TQuerySet& parent, std::vector<std::unique_ptr<TQuerySet>> rows)
+{
+    const RowOrder order(m_layout.headers[*HeaderOfDepth(m_layout.viewKind, RowDepth(parent))]);
+    const auto isBefore = [&](const auto& a, const auto& b) { return order.IsBefore(*a, *b); };
+    std::ranges::stable_sort(rows, isBefore);
+
+    // Those that belong between the same two rows come in one step.
+    auto& children = parent.children;
+    for (auto first = rows.begin(); first != rows.end();) {
+        const auto place = std::ranges::upper_bound(children, *first, isBefore);
+        const auto last = place == children.end()
+            ? rows.end()
+            : std::find_if(first, rows.end(), [&](const auto& row) { return !isBefore(row, *place); });
+        const int index = static_cast<int>(place - children.begin());
+        beginInsertRows(IndexOf(parent), index, index + static_cast<int>(last - first) - 1);
+        children.insert(place, std::make_move_iterator(first), std::make_move_iterator(last));
+        for (std::size_t i = index; i < children.size(); ++i) {
+            children[i]->index = static_cast<int>(i);
+            children[i]->parent = &parent;
+        }
+        endInsertRows();
+        first = last;
+    }
+}
+
+void TStudyRows::SortLevel(THeaderIndex header)
+{
+    const int depth = DepthOfHeader(m_layout.viewKind, header);
+    if (HeaderOfDepth(m_layout.viewKind, depth) != header)
+        return;
+    const RowOrder order(m_layout.headers[header]);
+    Q_EMIT layoutAboutToBeChanged();
+    const QModelIndexList before = persistentIndexList();
+    const std::function<void(TQuerySet&, int)> sortBelow = [&](TQuerySet& parent, int level) {
+        if (level < depth) {
+            for (const auto& child : parent.children)
+                sortBelow(*child, level + 1);
+            return;
+        }
+        for (const auto& child : parent.children)
+            child->sortKeys = order.MakeKeys(child->items);
+        std::ranges::stable_sort(
+            parent.children, [&](const auto& a, const auto& b) { return order.IsBefore(*a, *b); });
+        for (std::size_t i = 0; i < parent.children.size(); ++i)
+            parent.children[i]->index = static_cast<int>(i);
+    };
+    sortBelow(*m_root, 0);
+    for (const auto& search : m_searches)
+        if (RowDepth(search->row) == depth)
+            search->order = order;
+    QModelIndexList after;
+    for (const QModelIndex& index : before)
+        after << IndexOf(*GetRow(index));
+    changePersistentIndexList(before, after);
+    Q_EMIT layoutChanged();
+}
+
+// Searches below the row end; retrieves go on without their rows.
+void TStudyRows::Forget(const TQuerySet& below)
+{
+    std::erase_if(m_searches, [&](const std::shared_ptr<Search>& search) {
+        if (!IsBelow(&search->row, below))
+            return false;
+        search->stop.request_stop();
+        return true;
+    });
+    for (const auto& retrieve : m_retrieves)
+        for (TQuerySet*& row : retrieve->rows)
+            if (IsBelow(row, below))
+                row = nullptr;
+}
+
+void TStudyRows::Remove(TQuerySet& parent, int first, int count)
+{
+    if (count == 0)
+        return;
+    auto& children = parent.children;
+    beginRemoveRows(IndexOf(parent), first, first + count - 1);
+    for (int i = first; i < first + count; ++i)
+        Forget(*children[i]);
+    children.erase(children.begin() + first, children.begin() + first + count);
+    for (std::size_t i = first; i < children.size(); ++i)
+        children[i]->index = static_cast<int>(i);
+    endRemoveRows();
+}
+
+void TStudyRows::RemoveWithEmptyParents(TQuerySet& row)
+{
+    TQuerySet& parent = *row.parent;
+    Remove(parent, row.index, 1);
+    if (parent.parent && parent.children.empty())
+        RemoveWithEmptyParents(parent);
+}
+
+void TStudyRows::RemoveSeries(TQuerySet& top, const QString& uid)
+{
+    if (top.thumbnails) {
+        auto left = std::make_shared<TJPEGList>(*top.thumbnails);
+        std::erase_if(*left, [&](const SeriesPicture& picture) { return picture.seriesUID == uid; });
+        top.thumbnails = std::move(left);
+    }
+    if (TQuerySet* series = FindSeriesRow(top, uid))
+        RemoveWithEmptyParents(*series);
+}
+
+MoveRequest TStudyRows::MakeRequest(const Choice& choice) const
+{
+    MoveRequest request;
+    request.viewKind = m_layout.viewKind;
+    request.depth = RowDepth(*choice.row) - 1;
+    request.keys = RowKeys(*choice.row, m_layout);
+    if (!choice.seriesUID.isEmpty()) {
+        request.depth = DepthOfHeader(m_layout.viewKind, SeriesHeader);
+        request.keys.push_back({tag::SeriesInstanceUID, VR::UI, choice.seriesUID});
+    }
+    return request;
+}
+
+bool TStudyRows::Move(const std::vector<Choice>& rows, MoveTarget target, const TImageCallback& onImage)
+{
+    const auto retrieve = std::make_shared<Retrieve>();
+    std::vector<MoveRequest> requests;
+    for (const Choice& choice : rows)
+        if (choice.row->moveState != msPending) {
+            retrieve->rows.push_back(choice.row);
+            requests.push_back(MakeRequest(choice));
+            requests.back().target = target;
+            requests.back().onImage = onImage;
+        }
+    if (requests.empty() || !m_source)
+        return true;
+    if (m_retrieves.size() >= kMostRetrieves)
+        return false;
+
+    retrieve->progress->rows.resize(requests.size());
+    m_retrieves.push_back(retrieve);
+    m_news.start();
+    UpdateMoved(*retrieve);
+    Q_EMIT MoveStarted();
+
+    const std::weak_ptr<Retrieve> weak = retrieve;
+    const auto move = [this, weak, source = m_source, progress = retrieve->progress,
+                          requests = std::move(requests)](std::stop_token stop) {
+        const bool isChanged = RunMoves(*source, requests, *progress, stop);
+        RunInMainThread([this, weak, isChanged] {
+            if (const auto ended = weak.lock())
+                EndMove(ended, isChanged);
+        });
+    };
+    try {
+        retrieve->stop = m_threads.Start(QStringLiteral("retrieve"), move);
+    } catch (const std::system_error& error) {
+        std::ranges::fill(retrieve->progress->rows, Progress::Row{msFailure, {}, TextOf(error)});
+        EndMove(retrieve, false);
+    }
+    return true;
+}
+
+// In the thread of a retrieve. True when the source holds something else than is listed: then nothing more is
+// retrieved.
+bool TStudyRows::RunMoves(TDicomSource& source, const std::vector<MoveRequest>& requests, Progress& progress,
+    const std::stop_token& stop)
+{
+    bool isChanged = false;
+    for (std::size_t i = 0; i < requests.size(); ++i) {
+        Progress::Row& row = progress.rows[i];
+        const auto notify = [&](const MoveCounts& counts) {
+            const std::lock_guard lock(progress.mutex);
+            row.counts = counts;
+        };
+        TMoveState state = msFinished;
+        QString problem;
+        try {
+            if (!stop.stop_requested() && !isChanged)
+                source.Move(requests[i], notify, stop);
+        } catch (const EMoveCancelled&) {
+            state = msCancelled;
+        } catch (const std::exception& error) {
+            isChanged |= dynamic_cast<const ESourceChanged*>(&error) != nullptr;
+            state = msFailure;
+            problem = TextOf(error);
+        }
+        const std::lock_guard lock(progress.mutex);
+        row.state = stop.stop_requested() ? msCancelled : state;
+        row.problem = problem;
+    }
+    return isChanged;
+}
+
+void TStudyRows::UpdateMoved(const Retrieve& retrieve)
+{
+    // Several series of one row count together: it is at work while one is, and has failed when one has.
+    std::map<TQuerySet*, Progress::Row> news;
+    {
+        const std::lock_guard lock(retrieve.progress->mutex);
+        for (std::size_t i = 0; i < retrieve.rows.size(); ++i) {
+            const Progress::Row& part = retrieve.progress->rows[i];
+            const auto [entry, isFirst] = news.try_emplace(retrieve.rows[i], part);
+            if (isFirst)
+                continue;
+            Progress::Row& whole = entry->second;
+            constexpr TMoveState kWeightiest[] = {msPending, msFailure, msCancelled, msFinished};
+            whole.state = *std::ranges::find_if(
+                kWeightiest, [&](TMoveState state) { return state == whole.state || state == part.state; });
+            whole.counts.remaining += part.counts.remaining;
+            whole.counts.completed += part.counts.completed;
+            whole.counts.failed += part.counts.failed;
+            whole.counts.warning += part.counts.warning;
+            whole.problem = whole.problem.isEmpty() ? part.problem : whole.problem;
+        }
+    }
+    news.erase(nullptr);
+    for (const auto& [row, now] : news)
+        if (row->moveState != now.state || row->counts != now.counts) {
+            row->moveState = now.state;
+            row->counts = now.counts;
+            row->problem = now.problem;
+            RowChanged(*row);
+        }
+}
+
+void TStudyRows::EndMove(const std::shared_ptr<Retrieve>& retrieve, bool isChanged)
+{
+    std::erase(m_retrieves, retrieve);
+    UpdateMoved(*retrieve);
+    QStringList problems;
+    {
+        const std::lock_guard lock(retrieve->progress->mutex); // a cancelled thread may still run
+        for (const Progress::Row& row : retrieve->progress->rows)
+            problems << row.problem;
+    }
+    problems.removeAll(QString());
+    problems.removeDuplicates();
+    if (isChanged)
+        Repeat();
+    Q_EMIT MoveEnded();
+    if (!problems.isEmpty())
+        Q_EMIT Failed(problems.join(u'\n'));
+}
+
+bool TStudyRows::Cancel()
+{
+    const auto searches = m_searches;
+    const auto retrieves = m_retrieves;
+    // Who hears of an end may clear the list, which forgets the others.
+    for (const auto& search : searches)
+        if (std::ranges::find(m_searches, search) != m_searches.end()) {
+            search->stop.request_stop();
+            EndFind(search, QStringLiteral("#50509"));
+        }
+    for (const auto& retrieve : retrieves) {
+        retrieve->stop.request_stop();
+        {
+            const std::lock_guard lock(retrieve->progress->mutex);
+            for (Progress::Row& row : retrieve->progress->rows)
+                if (row.state == msPending)
+                    row.state = msCancelled;
+        }
+        EndMove(retrieve, false);
+    }
+    return !searches.empty() || !retrieves.empty();
+}
+
+void TStudyRows::DeliverNews()
+{
+    for (const auto& search : std::vector(m_searches))
+        TakeAnswers(*search);
+    for (const auto& retrieve : m_retrieves)
+        UpdateMoved(*retrieve);
+    if (m_searches.empty() && m_retrieves.empty())
+        m_news.stop();
+    Q_EMIT StateChanged();
+}
+
+void TStudyRows::Delete(const std::vector<Choice>& rows)
+{
+    if (!m_source)
+        return;
+    // The source may ask the user, and the list may change meanwhile.
+    std::vector<std::pair<QPersistentModelIndex, MoveRequest>> requests;
+    for (const Choice& choice : rows)
+        if (choice.row->moveState != msPending && choice.row->findState != FindState::Running)
+            requests.emplace_back(IndexOf(*choice.row), MakeRequest(choice));
+
+    bool isFirst = true;
+    bool isDeleted = false;
+    for (const auto& [index, request] : requests) {
+        if (!index.isValid())
+            continue;
+        const DeleteResult result = m_source->Delete(request, std::exchange(isFirst, false));
+        if (result == DeleteResult::Cancelled)
+            break;
+        isDeleted |= result == DeleteResult::Deleted;
+        if (!index.isValid())
+            continue;
+        TQuerySet& row = *GetRow(index);
+        if (result == DeleteResult::Refused) {
+            row.moveState = msFailure;
+            row.counts = {};
+            RowChanged(row);
+            continue;
+        }
+        TQuerySet* top = &row;
+        while (top->parent->parent)
+            top = top->parent;
+        if (request.depth == DepthOfHeader(m_layout.viewKind, SeriesHeader))
+            RemoveSeries(*top, ValueOf(request.keys, tag::SeriesInstanceUID));
+        else
+            RemoveWithEmptyParents(row);
+    }
+    if (isDeleted) {
+        Q_EMIT StateChanged();
+        Q_EMIT Deleted();
+    }
+}
+
+QModelIndex TStudyRows::AddPatientStudy(const TDBPatient& patient, const TDBStudy& study)
+{
+    if (m_layout.viewKind != vkPatientStudyView)
+        return {};
+    auto row = std::make_unique<TQuerySet>();
+    row->items = {
+        {tag::PatientName, VR::PN, patient.patientName},
+        {tag::PatientID, VR::LO, patient.patientID},
+        {tag::PatientBirthDate, VR::DA, DateToDicomDate(patient.birthDate)},
+        {0x00100032, VR::TM, patient.birthTime},
+        {tag::PatientSex, VR::CS, patient.sex},
+        {0x00101040, VR::LO, patient.address},
+        {tag::AccessionNumber, VR::SH, study.accessionNumber},
+        {tag::StudyDescription, VR::LO, study.studyDescription},
+        {0x00080090, VR::PN, study.referringPhysician},
+        {tag::StudyDate, VR::DA, DateToDicomDate(study.studyDate)},
+        {tag::StudyTime, VR::TM, TimeToDicomTime(study.studyTime)},
+        {tag::StudyID, VR::SH, study.studyID},
+        {tag::StudyInstanceUID, VR::UI, study.studyInstanceUID},
+    };
+    row->sortKeys = RowOrder(m_layout.headers[PatientStudyHeader]).MakeKeys(row->items);
+    row->parent = m_root.get();
+    row->index = GetTopRowCount();
+    beginInsertRows({}, row->index, row->index);
+    m_root->children.push_back(std::move(row));
+    endInsertRows();
+    Q_EMIT StateChanged();
+    return IndexOf(*m_root->children.back());
+}
+
+void TStudyRows::SetStudyState(
+    const std::vector<Choice>& rows, int state, const std::function<int(const TImageKeys&)>& store)
+{
+    for (const Choice& choice : rows) {
+        std::vector<TQuerySet*> chain; // the row and those above it
+        TQueryItems items;
+        for (TQuerySet* row = choice.row; row->parent; row = row->parent) {
+            chain.push_back(row);
+            items.insert(items.end(), row->items.begin(), row->items.end());
+        }
+        const TImageKeys keys{.patientName = ValueOf(items, tag::PatientName),
+            .patientID = ValueOf(items, tag::PatientID),
+            .studyInstanceUID = ValueOf(items, tag::StudyInstanceUID)};
+        if (choice.row->moveState == msPending || keys.studyInstanceUID.isEmpty()
+            || (keys.patientID.isEmpty() && keys.patientName.isEmpty()) || store(keys) < 0)
+            continue;
+        for (TQuerySet* row : chain)
+            for (TQueryItem& item : row->items)
+                if (item.tag == kStudyState) {
+                    item.value = QString::number(state);
+                    RowChanged(*row);
+                }
+    }
+}
+
+TQuerySet* TStudyRows::GetRow(const QModelIndex& index) const
+{
+    return index.isValid() ? static_cast<TQuerySet*>(index.internalPointer()) : m_root.get();
+}
+
+QModelIndex TStudyRows::IndexOf(const TQuerySet& row) const
+{
+    return row.parent ? createIndex(row.index, 0, &row) : QModelIndex();
+}
+
+void TStudyRows::RowChanged(const TQuerySet& row)
+{
+    if (row.parent)
+        Q_EMIT dataChanged(IndexOf(row), IndexOf(row));
+}
+
+QModelIndex TStudyRows::index(int row, int column, const QModelIndex& parent) const
+{
+    const auto& children = GetRow(parent)->children;
+    return column == 0 && row >= 0 && row < static_cast<int>(children.size()) ? IndexOf(*children[row])
+                                                                              : QModelIndex();
+}
+
+QModelIndex TStudyRows::parent(const QModelIndex& index) const
+{
+    return index.isValid() ? IndexOf(*GetRow(index)->parent) : QModelIndex();
+}
+
+int TStudyRows::rowCount(const QModelIndex& parent) const
+{
+    return static_cast<int>(GetRow(parent)->children.size());
+}
+
+bool TStudyRows::hasChildren(const QModelIndex& parent) const
+{
+    const TQuerySet& row = *GetRow(parent);
+    return row.parent ? !row.isLeaf : !row.children.empty();
+}
+
+QVariant TStudyRows::data(const QModelIndex& index, int role) const
+{
+    if (role != Qt::DisplayRole && role != Qt::AccessibleTextRole)
+        return {};
+    // The first column is what the user can type to find a row.
+    const TQuerySet& row = *GetRow(index);
+    QStringList texts;
+    for (const TTagItem& column : m_layout.headers[*HeaderOfDepth(m_layout.viewKind, RowDepth(row) - 1)])
+        if (column.visible && (role == Qt::AccessibleTextRole || texts.isEmpty()))
+            texts << CellText(row, column);
+    texts.removeAll(QString());
+    return texts.join(QStringLiteral(", "));
+}

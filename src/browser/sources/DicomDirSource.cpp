@@ -1,0 +1,262 @@
+#include "browser/sources/DicomDirSource.h"
+
+#include "browser/rows/Columns.h"
+#include "browser/sources/MediumFiles.h"
+#include "browser/sources/RowText.h"
+#include "data/container/LoadActions.h"
+#include "data/items/DicomDirectory.h"
+#include "foundation/services/Messages.h"
+#include "foundation/services/PluginServices.h"
+#include "foundation/texts/Texts.h"
+#include "interfaces/DataContainer.h"
+#include "platform/ValueText.h"
+
+#include <QBuffer>
+#include <QCryptographicHash>
+#include <QFile>
+#include <QFileInfo>
+
+namespace {
+
+constexpr DicomTag kReferencedFileID = 0x00041500;
+constexpr DicomTag kIconImageSequence = 0x00880200;
+
+bool IsRecordColumn(DicomTag tag)
+{
+    return tag >= kPatientStudyRecord && tag <= kImageRecord;
+}
+
+// The columns that name the records of a level.
+bool NamesLevel(DicomTag tag, TDicomDirTree::Level level)
+{
+    switch (tag) {
+    case kPatientRecord:
+        return level == TDicomDirTree::Patient;
+    case kPatientStudyRecord:
+    case kStudyRecord:
+        return level == TDicomDirTree::Study;
+    case kSeriesRecord:
+        return level == TDicomDirTree::Series;
+    default:
+        return level == TDicomDirTree::Image;
+    }
+}
+
+// The deepest record that the values name; -1 for none.
+int FindNode(const TDicomDirTree& tree, const TQueryItems& items)
+{
+    DicomTag deepest = 0;
+    int node = -1;
+    for (const TQueryItem& item : items)
+        if (IsRecordColumn(item.tag) && item.tag >= deepest && !item.value.isEmpty()) {
+            deepest = item.tag;
+            node = IntegerFromText(item.value).value_or(-1);
+        }
+    return node < tree.GetCount() ? node : -1;
+}
+
+// Texts of a row from its own record, and of a top row from that of its patient too.
+FoundRow MakeRow(const TDicomDirTree& tree, int node, const FindRequest& request)
+{
+    FoundRow row;
+    const TDicomDirTree::Node& own = tree.GetNode(node);
+    const TDataset* patient =
+        request.depth == 0 && own.parent >= 0 ? tree.GetNode(own.parent).record : nullptr;
+    for (const TQueryItem& column : request.columns) {
+        QString& value = row.values.emplace_back();
+        if (IsRecordColumn(column.tag)) {
+            if (NamesLevel(column.tag, own.level))
+                value = QStringLiteral("$%1").arg(node, 8, 16, QLatin1Char('0'));
+            continue;
+        }
+        for (const TDataset* record : {own.record, patient})
+            if (const TElement* element = record ? record->Find(column.tag) : nullptr) {
+                value = RowTextOf(*element);
+                break;
+            }
+    }
+    return row;
+}
+
+const TDataset* FindIcon(const TDataset* record)
+{
+    const TSequence* icons = record ? record->GetSequence(kIconImageSequence) : nullptr;
+    return icons && icons->GetCount() > 0 ? &icons->GetItem(0) : nullptr;
+}
+
+// Of all series below a patient or study; the icon of a series may stand with its first image. The pictures
+// keep the owner of the records alive.
+void AddPictures(
+    const TDicomDirTree& tree, int node, const std::shared_ptr<const void>& owner, TJPEGList& list)
+{
+    const TDicomDirTree::Node& current = tree.GetNode(node);
+    if (current.level != TDicomDirTree::Series) {
+        for (const int child : current.children)
+            AddPictures(tree, child, owner, list);
+        return;
+    }
+    if (!current.record)
+        return;
+    SeriesPicture picture;
+    picture.seriesUID = current.record->GetString(tag::SeriesInstanceUID);
+    picture.seriesDate = current.record->GetString(tag::SeriesDate);
+    picture.seriesDescription = current.record->GetString(tag::SeriesDescription);
+    if (picture.seriesDescription.isEmpty())
+        picture.seriesDescription =
+            current.record->GetString(tag::Modality) + u' ' + current.record->GetString(tag::SeriesNumber);
+    const TDataset* icon = FindIcon(current.record);
+    if (!icon && !current.children.empty())
+        icon = FindIcon(tree.GetNode(current.children.front()).record);
+    if (icon)
+        picture.load = [owner, icon] { return DecodeIcon(*icon); };
+    list.push_back(std::move(picture));
+}
+
+}
+
+TDicomDirSource::TDicomDirSource(const QString& folder, bool doFileSorting)
+    : m_folder(QFileInfo(folder).isFile() ? QFileInfo(folder).path() : folder)
+    , m_doFileSorting(doFileSorting)
+{
+}
+
+// A disc shows all that is on it.
+int TDicomDirSource::GetRowLimit() const
+{
+    return std::numeric_limits<int>::max();
+}
+
+QByteArray TDicomDirSource::ReadFile() const
+{
+    const QString name = TMediumFiles(m_folder).Find(QStringLiteral("DICOMDIR"));
+    QFile file(name);
+    if (name.isEmpty() || !file.open(QFile::ReadOnly))
+        throw EInOutError(Translated(QStringLiteral("#50510")).arg(m_folder));
+    const QByteArray content = file.readAll();
+    if (file.error() != QFile::NoError || content.size() < file.size())
+        throw EInOutError(Translated(QStringLiteral("#50511")).arg(m_folder));
+    return content;
+}
+
+TDicomDirSource::DirectoryPtr TDicomDirSource::GetDirectory() const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_directory;
+}
+
+TDicomDirSource::DirectoryPtr TDicomDirSource::Refresh()
+{
+    QByteArray content = ReadFile();
+    const QByteArray hash = QCryptographicHash::hash(content, QCryptographicHash::Sha1);
+    if (const DirectoryPtr known = GetDirectory(); known && known->hash == hash)
+        return known;
+
+    const auto directory = std::make_shared<Directory>();
+    directory->hash = hash;
+    QBuffer buffer(&content);
+    buffer.open(QBuffer::ReadOnly);
+    DicomReadOptions options;
+    options.loadPixelData = true; // the icons
+    directory->object.LoadFromStream(buffer, options);
+    if (!IsDicomDirectory(directory->object.Data()))
+        throw EStreamError(Translated(QStringLiteral("#50511")).arg(m_folder));
+    directory->tree = std::make_unique<TDicomDirTree>(directory->object.Data());
+    const std::lock_guard lock(m_mutex);
+    m_directory = directory;
+    return directory;
+}
+
+FindResult TDicomDirSource::Find(
+    const FindRequest& request, const std::function<void(FoundRow)>& add, std::stop_token stop)
+{
+    const DirectoryPtr directory = request.depth == 0 ? Refresh() : GetDirectory();
+    if (!directory)
+        return FindResult::All;
+    const TDicomDirTree& tree = *directory->tree;
+
+    std::vector<int> nodes;
+    if (request.depth > 0) {
+        TQueryItems above;
+        for (const TQueryItems& row : request.rows)
+            above.insert(above.end(), row.begin(), row.end());
+        if (const int node = FindNode(tree, above); node >= 0)
+            nodes = tree.GetNode(node).children;
+    } else if (request.viewKind == vkPatientView) {
+        nodes = tree.GetPatients();
+    } else {
+        for (const int patient : tree.GetPatients())
+            std::ranges::copy(tree.GetNode(patient).children, std::back_inserter(nodes));
+    }
+
+    for (const int node : nodes) {
+        if (stop.stop_requested())
+            return FindResult::All;
+        FoundRow row = MakeRow(tree, node, request);
+        if (request.depth == 0) {
+            const auto pictures = std::make_shared<TJPEGList>();
+            AddPictures(tree, node, directory, *pictures);
+            row.thumbnails = pictures;
+        }
+        add(std::move(row));
+    }
+    if (request.depth == 0 && !directory->object.IsComplete())
+        throw EStreamError(Translated(QStringLiteral("#50511")).arg(m_folder));
+    return FindResult::All;
+}
+
+QStringList TDicomDirSource::CollectFiles(const TDicomDirTree& tree, const MoveRequest& request) const
+{
+    const int node = FindNode(tree, request.keys);
+    if (node < 0)
+        return {};
+    std::vector<int> images = tree.CollectImages(node);
+    // A single series of a study, from its thumbnail.
+    const QString series = ValueOf(request.keys, tag::SeriesInstanceUID);
+    if (!series.isEmpty() && tree.GetNode(node).level < TDicomDirTree::Series)
+        std::erase_if(images, [&](int image) {
+            const TDataset* record = tree.GetNode(tree.GetNode(image).parent).record;
+            return !record || record->GetString(tag::SeriesInstanceUID) != series;
+        });
+    if (m_doFileSorting)
+        std::ranges::stable_sort(
+            images, {}, [&](int image) { return tree.GetNode(image).record->GetInt(tag::InstanceNumber); });
+    QStringList files;
+    for (const int image : images)
+        files << tree.GetNode(image).record->GetString(kReferencedFileID);
+    return files;
+}
+
+void TDicomDirSource::Move(
+    const MoveRequest& request, const std::function<void(const MoveCounts&)>& notify, std::stop_token stop)
+{
+    const DirectoryPtr directory = GetDirectory();
+    if (!directory || QCryptographicHash::hash(ReadFile(), QCryptographicHash::Sha1) != directory->hash)
+        throw ESourceChanged(Translated(QStringLiteral("#50512")));
+
+    MoveCounts counts;
+    QStringList files;
+    TMediumFiles medium(m_folder);
+    for (const QString& name : CollectFiles(*directory->tree, request)) {
+        if (stop.stop_requested())
+            return;
+        if (const QString file = medium.Find(name); !file.isEmpty())
+            files << file;
+        else
+            ++counts.failed;
+    }
+    if (files.isEmpty())
+        throw EInOutError(Translated(QStringLiteral("#50513")));
+    if (counts.failed > 0 && !AskOkCancel(QStringLiteral("#50514")))
+        throw EMoveCancelled(QStringLiteral("Files of a disc are missing."));
+    if (stop.stop_requested())
+        return;
+
+    const auto action = TLoadAction::CreateForFiles(files.join(u'|'));
+    action->SetShowWhenLoaded(true);
+    GetLoadActions().Add(action);
+    IDataLoader& loader = RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader();
+    for (const QString& file : files)
+        loader.Load({.fileName = file, .action = action, .options = DataItemOption::FromMedium});
+    counts.completed = static_cast<int>(files.size());
+    notify(counts);
+}

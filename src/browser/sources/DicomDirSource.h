@@ -1,0 +1,44 @@
+// The patients, studies and images that the DICOMDIR of a disc or folder lists.
+#pragma once
+
+#include "browser/sources/DicomDirTree.h"
+#include "browser/sources/DicomSource.h"
+#include "foundation/dicom/DicomObject.h"
+
+#include <mutex>
+
+// Reads the directory with each search for top rows, unless it is still the same.
+class TDicomDirSource : public TDicomSource
+{
+public:
+    // The folder that holds the file DICOMDIR, or the file itself. The disc may come later. Sorted by
+    // instance number the images are loaded so, else in the order of the directory.
+    explicit TDicomDirSource(const QString& folder, bool doFileSorting = false);
+
+    int GetRowLimit() const override;
+    FindResult Find(
+        const FindRequest& request, const std::function<void(FoundRow)>& add, std::stop_token stop) override;
+    // Hands the files to the data loader. When another disc was put in, raises ESourceChanged and loads
+    // nothing.
+    void Move(const MoveRequest& request, const std::function<void(const MoveCounts&)>& notify,
+        std::stop_token stop) override;
+
+private:
+    struct Directory
+    {
+        QByteArray hash; // of the file's content
+        TDicomObject object;
+        std::unique_ptr<TDicomDirTree> tree;
+    };
+    using DirectoryPtr = std::shared_ptr<const Directory>;
+
+    QByteArray ReadFile() const;
+    DirectoryPtr Refresh();
+    DirectoryPtr GetDirectory() const;
+    QStringList CollectFiles(const TDicomDirTree& tree, const MoveRequest& request) const;
+
+    const QString m_folder;
+    const bool m_doFileSorting;
+    mutable std::mutex m_mutex;
+    DirectoryPtr m_directory;
+};

@@ -1,0 +1,125 @@
+// Where the study browser's rows come from: an image database, another node, a disc.
+#pragma once
+
+#include "browser/sources/SeriesPictures.h"
+#include "foundation/dicom/Dictionary.h"
+#include "interfaces/DataBase.h"
+#include "platform/Exception.h"
+
+#include <functional>
+#include <stop_token>
+
+// One attribute of a row.
+struct TQueryItem
+{
+    DicomTag tag;
+    VR vr;
+    QString value; // as DICOM writes it
+
+    bool operator==(const TQueryItem&) const = default;
+};
+using TQueryItems = std::vector<TQueryItem>;
+
+inline const TQueryItem* FindItem(const TQueryItems& items, DicomTag tag)
+{
+    for (const TQueryItem& item : items)
+        if (item.tag == tag)
+            return &item;
+    return nullptr;
+}
+inline QString ValueOf(const TQueryItems& items, DicomTag tag)
+{
+    const TQueryItem* item = FindItem(items, tag);
+    return item ? item->value.trimmed() : QString();
+}
+
+struct FindRequest
+{
+    TViewKind viewKind = vkPatientStudyView;
+    int depth = 0;                 // of the rows asked for; 0 are the top rows
+    std::vector<TQueryItems> rows; // those above, from the top down: as many as the depth says
+    TQueryItems columns;           // asked for; a value must match
+};
+
+struct FoundRow
+{
+    std::vector<QString> values; // one for each column asked for
+    std::shared_ptr<const TJPEGList> thumbnails = {};
+};
+
+enum class FindResult
+{
+    All,
+    MoreExist // the source has left out rows
+};
+
+// What becomes of the images of a retrieve.
+enum class MoveTarget
+{
+    Viewer,
+    Database,
+    Callback // each is handed to the function of the request
+};
+
+struct MoveRequest
+{
+    TViewKind viewKind = vkPatientStudyView;
+    int depth = 0;    // of the row; a series of the thumbnail strip counts as a row of its own
+    TQueryItems keys; // of the row and of those above it, from the top down
+    MoveTarget target = MoveTarget::Viewer;
+    TImageCallback onImage = {};
+};
+
+// Images.
+struct MoveCounts
+{
+    int remaining = 0;
+    int completed = 0;
+    int failed = 0;
+    int warning = 0;
+
+    bool operator==(const MoveCounts&) const = default;
+};
+
+enum class DeleteResult
+{
+    Deleted,
+    Refused,
+    Cancelled // by the user, who wants no further row deleted either
+};
+
+// Raised by a retrieve when the rows no longer tell what the source holds: the browser lists it anew.
+class ESourceChanged : public Exception
+{
+    using Exception::Exception;
+};
+
+// Raised by a retrieve when the user doesn't want it any more.
+class EMoveCancelled : public EAbort
+{
+    using EAbort::EAbort;
+};
+
+// Searches and retrieves run in threads, several at once, and may outlive the browser when they hang. So a
+// source never changes: for another node or disc the browser gets another source. What fails raises, with a
+// text that tells the user why. When the token asks to stop, it doesn't matter any more how the call ends.
+class TDicomSource
+{
+public:
+    virtual ~TDicomSource() = default;
+
+    // How many top rows a search may bring; of more, the user is told that there are more.
+    virtual int GetRowLimit() const { return 500; }
+
+    virtual FindResult Find(
+        const FindRequest& request, const std::function<void(FoundRow)>& add, std::stop_token stop) = 0;
+    // Notify may be called as often as there is news.
+    virtual void Move(const MoveRequest& request, const std::function<void(const MoveCounts&)>& notify,
+        std::stop_token stop) = 0;
+
+    // Main thread, once for each selected row; isFirst is the time to ask the user.
+    virtual DeleteResult Delete(const MoveRequest& /*request*/, bool /*isFirst*/)
+    {
+        return DeleteResult::Refused;
+    }
+};

@@ -1,0 +1,45 @@
+#include "browser/sources/SeriesPictures.h"
+
+#include "foundation/dicom/Dataset.h"
+#include "foundation/frames/ColourPalette.h"
+
+namespace {
+
+constexpr DicomTag kPixelData = 0x7FE00010;
+
+QImage DecodePixels(const TDataset& icon, const QByteArray& pixels)
+{
+    const auto width = icon.GetInt(tag::Columns);
+    const auto height = icon.GetInt(tag::Rows);
+    if (width <= 0 || height <= 0 || icon.GetInt(tag::BitsAllocated, 8) != 8
+        || icon.GetInt(tag::SamplesPerPixel, 1) != 1 || pixels.size() < width * height)
+        return {};
+
+    const std::optional<ColourPalette> palette = ReadColourPalette(icon);
+    const QString kind = icon.GetString(tag::PhotometricInterpretation);
+    QList<QRgb> colours(256);
+    for (int i = 0; i < 256; ++i) {
+        const int grey = kind == QLatin1String("MONOCHROME1") ? 255 - i : i;
+        colours[i] = kind == QLatin1String("PALETTE COLOR") && palette ? palette->At(i) | 0xFF000000
+                                                                       : qRgb(grey, grey, grey);
+    }
+    QImage image(reinterpret_cast<const uchar*>(pixels.constData()), static_cast<int>(width),
+        static_cast<int>(height), width, QImage::Format_Indexed8);
+    image.setColorTable(colours);
+    return image.convertToFormat(QImage::Format_RGB32); // with pixels of its own
+}
+
+}
+
+QImage DecodeIcon(const TDataset& icon)
+{
+    const TElement* element = icon.Find(kPixelData);
+    if (!element)
+        return {};
+    const QByteArray& pixels = element->GetRawData();
+    const qsizetype stream = pixels.indexOf("\xFF\xD8\xFF"); // behind the headers of fragments
+    if (stream >= 0 && (stream == 0 || element->IsEncapsulated()))
+        if (const QImage image = QImage::fromData(pixels.mid(stream), "JPEG"); !image.isNull())
+            return image;
+    return DecodePixels(icon, pixels);
+}

@@ -1,0 +1,21 @@
+// The pictures of a patient's series, as the thumbnail strip shows them.
+#pragma once
+
+#include <QImage>
+
+#include <functional>
+#include <vector>
+
+class TDataset;
+
+struct SeriesPicture
+{
+    QString seriesUID;
+    QString seriesDate; // as DICOM writes it
+    QString seriesDescription;
+    std::function<QImage()> load; // runs once, in a thread; null when there is no picture
+};
+using TJPEGList = std::vector<SeriesPicture>;
+
+// The picture of an item of an Icon Image Sequence: plain pixels or a JPEG stream. Null when there is none.
+QImage DecodeIcon(const TDataset& icon);

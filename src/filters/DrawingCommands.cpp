@@ -1,0 +1,116 @@
+#include "filters/DrawingCommands.h"
+
+#include "foundation/services/PluginServices.h"
+#include "frame/actions/ConfigSwitch.h"
+#include "frame/config/viewer/ScoutConfig.h"
+#include "interfaces/ViewItem.h"
+
+namespace {
+
+std::shared_ptr<IFilter> FindFilter(std::string_view id)
+{
+    for (const auto& filter : TPluginServices::Instance().All<IFilter>())
+        if (filter->GetFilterID() == id)
+            return filter;
+    return nullptr;
+}
+
+Command SwitchOf(std::string_view filterID, Command command)
+{
+    const std::weak_ptr<IFilter> filter = FindFilter(filterID);
+    command.category = "GUI";
+    if (filter.expired())
+        return command;
+    command.run = [filter](const CommandContext&) {
+        if (const auto drawing = filter.lock())
+            drawing->SetEnabled(!drawing->GetEnabled());
+    };
+    command.isChecked = [filter](const CommandContext&) {
+        const auto drawing = filter.lock();
+        return drawing && drawing->GetEnabled();
+    };
+    return command;
+}
+
+Command ScoutMode(ScoutLines mode, Command command)
+{
+    command.category = "GUI";
+    if (!FindFilter(filterid::ScoutLines))
+        return command;
+    command.run = [mode](const CommandContext&) { ScoutConfig().ScoutMode = mode; };
+    command.isChecked = [mode](const CommandContext&) { return ScoutConfig().ScoutMode == mode; };
+    return command;
+}
+
+Command OnlySlicesOfActiveSeries()
+{
+    const Command command{.guid = "{B0939D60-8390-4E10-9574-6BF0E1FB82C9}",
+        .name = "actScoutOnlySlicesOfFocusedSerie",
+        .category = "GUI",
+        .caption = 10490,
+        .icon = "view-filter"};
+    return FindFilter(filterid::ScoutLines)
+        ? ConfigSwitch(ScoutConfig(), ScoutConfig().OnlySlicesOfFocusedSerie, command)
+        : command;
+}
+
+}
+
+std::vector<Command> DrawingCommands()
+{
+    return {
+        SwitchOf(filterid::ScoutLines,
+            {.guid = "{9C8910B4-A0C6-44D6-8CBE-B5A62B43D646}",
+                .name = "actScoutsEnabled",
+                .caption = 7310,
+                .icon = "distribute-vertical"}),
+        SwitchOf(filterid::Annotation,
+            {.guid = "{92CBEDE6-2066-4FFB-9A68-4F4B0F963A4A}",
+                .name = "actAnnotationsEnabled",
+                .caption = 7315,
+                .icon = "text-field",
+                .keys = "T"}),
+        SwitchOf(filterid::Measurements,
+            {.guid = "{77B510C6-3690-4A77-8C32-3D44E92C5F24}",
+                .name = "actMeasurementsEnabled",
+                .caption = 7320,
+                .icon = "measure"}),
+        SwitchOf(filterid::ImageOverlay,
+            {.guid = "{6B8B8AA1-7581-4ECA-9E21-6237292EDC9E}",
+                .name = "actOverlaysEnabled",
+                .caption = 7325,
+                .icon = "view-presentation"}),
+        ScoutMode(ScoutLines::InAllSeries,
+            {.guid = "{7C81C622-E626-44CA-82B2-C6E64F9FDC3C}",
+                .name = "actScoutModeAll",
+                .caption = 10480,
+                .icon = "format-justify-fill"}),
+        ScoutMode(ScoutLines::InFirstSeries,
+            {.guid = "{02306FB9-78DA-4EA9-A277-A697FDDA5919}",
+                .name = "actScoutModeFirst",
+                .caption = 10484,
+                .icon = "format-line-spacing-triple"}),
+        ScoutMode(ScoutLines::None,
+            {.guid = "{35205FE9-56F1-4051-B262-CE8F0DBC1DFD}",
+                .name = "actScoutModeNone",
+                .caption = 10482,
+                .icon = "edit-none"}),
+        OnlySlicesOfActiveSeries(),
+        {.guid = "{1FCC992F-8976-4CEE-BB16-4B976DE3DC01}",
+            .name = "actToggleMeasurementGrid",
+            .category = "GUI",
+            .caption = 13656,
+            .icon = "view-grid",
+            .needs = CommandNeeds::Image,
+            .run =
+                [](const CommandContext& c) {
+                    if (const auto grid = c.view->FindFilterSetting(filterid::Grid))
+                        grid->SetActive(!grid->GetActive());
+                },
+            .isChecked =
+                [](const CommandContext& c) {
+                    const auto grid = c.view ? c.view->FindFilterSetting(filterid::Grid) : nullptr;
+                    return grid && grid->GetActive();
+                }},
+    };
+}

@@ -1,0 +1,91 @@
+#include "filters/annotation/AnnotationFilter.h"
+
+#include "filters/annotation/CornerTexts.h"
+#include "filters/annotation/FieldText.h"
+#include "filters/annotation/OrientationLetters.h"
+#include "filters/annotation/Ruler.h"
+#include "foundation/ini/IniFile.h"
+#include "foundation/services/Log.h"
+#include "frame/config/viewer/ColorFontConfig.h"
+#include "interfaces/DataItem.h"
+#include "interfaces/TransformInfo.h"
+#include "interfaces/ViewItem.h"
+#include "platform/DataFolder.h"
+
+namespace {
+
+AnnotationLayouts ReadLayouts()
+{
+    try {
+        return AnnotationLayouts(TIniFile::Load(DataPath(kDisplayIni)));
+    } catch (const std::exception& error) {
+        LogError(QStringLiteral("TAnnotationFilter"), QString::fromUtf8(error.what()));
+        return {};
+    }
+}
+
+DrawingStyle StyleOf(const IViewItem& view)
+{
+    const DrawingStyle style(view);
+    return view.IsForScreen() ? style : DrawingStyle(style.GetScale() * ColorFontConfig().AnnotationScale);
+}
+
+// The chest wall of a right breast is at the right edge of its image, that of a left one at the left.
+bool IsTissueLeft(const IImageItem& image, Orientation orientation)
+{
+    const bool isLeftBreast = image.GetMammoView() % 2 == 1;
+    const bool isTurnedRound = orientation.MapDirection({1, 0}).x() < 0;
+    return isLeftBreast != isTurnedRound;
+}
+
+// Millimetres; 0 when unknown.
+double PixelSizeOnScreen(const FrameFacts& frame, const TTransformInfo& transform)
+{
+    const double onScreen = transform.GetScale() * transform.GetPlacement().pixelAspect.x();
+    return frame.pixelSpacing.isEmpty() || onScreen <= 0 ? 0 : frame.pixelSpacing.width() / onScreen;
+}
+
+}
+
+TAnnotationFilter::TAnnotationFilter()
+    : TFilter(filterid::Annotation, filtercategory::Annotations, QStringLiteral("Annotation Filter"))
+    , m_layouts(ReadLayouts())
+{
+}
+
+bool TAnnotationFilter::ApplyFilter(IViewItem* view, IImgBuffer*, IImgBuffer& destination, IFilterSetting*)
+{
+    auto* bitmap = Supports<IBitmapBuffer>(&destination);
+    const auto image = view ? view->GetImageItem() : nullptr;
+    if (!bitmap || !image)
+        return false;
+
+    const auto transform = view->GetTransformInfo();
+    const FrameFacts frame = image->GetFrameFacts(view->GetFrameIndex());
+    const bool isMammogram = image->GetMammoView() != 0;
+    const DrawingStyle style = StyleOf(*view);
+    QPainter painter(&bitmap->GetImage());
+    const Sheet sheet{.painter = painter,
+        .style = style,
+        .size = bitmap->GetImage().size(),
+        .edge = style.Length(ColorFontConfig().FocusWidth),
+        .isRulerLeft = !isMammogram || !IsTissueLeft(*image, transform->GetOrientation())};
+
+    DrawRulers(sheet, PixelSizeOnScreen(frame, *transform));
+    if (frame.plane)
+        DrawOrientationLetters(sheet, LettersOfSides(*frame.plane, transform->GetOrientation()));
+    if (!DatasetOf(image.get()))
+        return true; // a picture that says nothing of a patient
+
+    const QString modality = image->GetModality();
+    const auto lines = m_layouts.GetLines(modality.isEmpty() ? QStringLiteral("CT") : modality);
+    CornerTexts texts;
+    for (int i = 0; i < kCornerLines; ++i)
+        if (lines[i])
+            texts[i] = GetFieldText(*lines[i], *view);
+    const bool isPrint = isMammogram && !view->IsForScreen();
+    DrawCornerTexts(sheet, texts, isPrint ? CornerPlaces::RulerSide : CornerPlaces::FourCorners,
+        isPrint ? ColorFontConfig().AnnotationColor
+                : ColorFontConfig().GetAnnotationColor(image->GetStudyRelation()));
+    return true;
+}

@@ -1,0 +1,45 @@
+// Which facts of an image stand in the corners of its picture.
+#pragma once
+
+#include "foundation/dicom/Tag.h"
+
+#include <QString>
+
+#include <array>
+#include <vector>
+
+class TIniFile;
+
+// Lines 1 to 6 stand top left, 7 to 12 bottom left, 13 to 18 top right, 19 to 24 bottom right, each from top
+// to bottom.
+inline constexpr int kCornerLines = 24;
+
+struct AnnotationItem
+{
+    DicomTag tag = 0;
+    QString caption{}; // in front of the value
+};
+
+// The layouts that an administrator wrote into Display.ini: each section with a modality, one line a fact
+// ("1=16,16,Name:" is Patient's Name).
+class AnnotationLayouts
+{
+public:
+    using Lines = std::array<const AnnotationItem*, kCornerLines>; // null: nothing stands there
+
+    AnnotationLayouts() = default;
+    explicit AnnotationLayouts(const TIniFile& file);
+
+    // A line that the modality has no layout for is that of the layout "default".
+    Lines GetLines(const QString& modality) const;
+
+private:
+    struct Entry
+    {
+        QString modality;
+        int line; // from 1
+        AnnotationItem item;
+    };
+
+    std::vector<Entry> m_entries;
+};

@@ -1,0 +1,106 @@
+#include "filters/annotation/CADFindings.h"
+
+#include "filters/drawing/DrawingStyle.h"
+#include "foundation/texts/Texts.h"
+#include "frame/config/viewer/GUIGeneralConfig.h"
+#include "interfaces/DataItem.h"
+#include "interfaces/TransformInfo.h"
+#include "interfaces/ViewItem.h"
+
+namespace {
+
+constexpr int kNoResult = 12211;
+constexpr int kNoFindings = 12216;
+constexpr double kRings[] = {1, 2, 3, 4, 8, 9}; // radii around a calcification
+constexpr double kMargin = 10;
+
+QColor ColourOf(double probability)
+{
+    const double red = std::clamp(probability, 0.0, 100.0) / 100;
+    return QColor(RoundHalfUp(255 * red), 0, RoundHalfUp(255 * (1 - red)));
+}
+
+class FindingsPainter
+{
+public:
+    FindingsPainter(QImage& picture, const IViewItem& view)
+        : m_painter(&picture)
+        , m_style(view)
+        , m_transform(view.GetTransformInfo())
+    {
+        m_painter.setRenderHint(QPainter::Antialiasing);
+    }
+
+    void Draw(const CADFinding& finding)
+    {
+        m_painter.setPen(m_style.Pen(ColourOf(finding.probability), 2));
+        if (finding.isCluster && finding.centreGraphic != CADGraphic::Polyline)
+            return DrawRings(finding.outline);
+        if (finding.isCluster || finding.outlineGraphic == CADGraphic::Polyline)
+            DrawOutline(finding.outline);
+        if (!finding.isCluster && finding.centreGraphic == CADGraphic::Polyline)
+            DrawOutline(finding.centre);
+    }
+    void DrawNote(int text, const QColor& colour)
+    {
+        m_painter.setFont(m_style.Font(TextRole::Label));
+        const double margin = m_style.Length(kMargin);
+        const QRectF room(m_painter.viewport());
+        m_style.DrawText(m_painter, room.adjusted(margin, margin, -margin, -margin),
+            Qt::AlignHCenter | Qt::AlignBottom, Translated(QStringLiteral("#%1").arg(text)), colour);
+    }
+
+private:
+    QPolygonF ToScreen(const std::vector<QPointF>& points) const
+    {
+        QPolygonF polygon;
+        for (const QPointF point : points)
+            polygon << m_transform->ImageToScreen(point);
+        return polygon;
+    }
+    void DrawOutline(const std::vector<QPointF>& points) { m_painter.drawPolygon(ToScreen(points)); }
+    void DrawRings(const std::vector<QPointF>& points)
+    {
+        for (const QPointF point : ToScreen(points))
+            for (const double radius : kRings)
+                m_painter.drawEllipse(point, m_style.Length(radius), m_style.Length(radius));
+    }
+
+    QPainter m_painter;
+    const DrawingStyle m_style;
+    const std::shared_ptr<const TTransformInfo> m_transform;
+};
+
+}
+
+TCADFindingsFilter::TCADFindingsFilter()
+    : TFilter(filterid::CADFindings, filtercategory::Annotations, QStringLiteral("CAD Findings Filter"))
+{
+}
+
+bool TCADFindingsFilter::CanHandle(IViewItem& view) const
+{
+    const auto image = view.GetImageItem();
+    return image && image->GetModality() == QLatin1String("MG");
+}
+
+bool TCADFindingsFilter::ApplyFilter(IViewItem* view, IImgBuffer*, IImgBuffer& destination, IFilterSetting*)
+{
+    auto* bitmap = Supports<IBitmapBuffer>(&destination);
+    const auto image = view ? view->GetImageItem() : nullptr;
+    if (!bitmap || !image)
+        return false;
+
+    FindingsPainter painter(bitmap->GetImage(), *view);
+    const std::any link = image->GetOwnerLink();
+    const auto* result = std::any_cast<CADReportedImagePtr>(&link);
+    if (!result || !*result)
+        painter.DrawNote(kNoResult, Qt::red);
+    else if ((*result)->findings.empty())
+        painter.DrawNote(kNoFindings, QColor(0, 128, 0));
+    else
+        for (const CADFinding& finding : (*result)->findings)
+            if (finding.probability >= GUIConfig().CyclopusCADThreshold)
+                painter.Draw(finding);
+    return true;
+}

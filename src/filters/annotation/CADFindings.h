@@ -1,0 +1,42 @@
+// What a program that searches mammograms has found.
+#pragma once
+
+#include "filters/framework/Filter.h"
+
+#include <QPointF>
+
+enum class CADGraphic
+{
+    Other,
+    Point,
+    Polyline
+};
+
+struct CADFinding
+{
+    double probability = 0; // percent
+    bool isCluster = false; // of calcifications, each a point of the outline
+    CADGraphic centreGraphic = CADGraphic::Other;
+    CADGraphic outlineGraphic = CADGraphic::Other;
+    std::vector<QPointF> centre{}; // in image points
+    std::vector<QPointF> outline{};
+};
+
+// The owner link of a mammogram that a report describes.
+struct CADReportedImage
+{
+    std::vector<CADFinding> findings;
+};
+using CADReportedImagePtr = std::shared_ptr<const CADReportedImage>;
+
+// Outlines the findings from blue to red by their probability, and says where there are none. Enabled by
+// whoever reads such reports.
+class TCADFindingsFilter : public TFilter
+{
+public:
+    TCADFindingsFilter();
+
+    bool CanHandle(IViewItem& view) const override; // mammograms
+    bool ApplyFilter(
+        IViewItem* view, IImgBuffer* source, IImgBuffer& destination, IFilterSetting* setting) override;
+};

@@ -1,0 +1,77 @@
+#include "filters/annotation/CornerTexts.h"
+
+#include <QFontMetricsF>
+
+namespace {
+
+constexpr int kLongestText = 36;
+constexpr int kShortenedText = 32;
+constexpr double kSmallestLetters = 10.0 / 12; // of the usual ones: 10 pixels on the screen
+
+struct Block
+{
+    int first; // line
+    int lines;
+    bool isRight;
+    bool isBottom;
+};
+
+std::vector<Block> BlocksOf(CornerPlaces places, bool isRulerLeft)
+{
+    if (places == CornerPlaces::RulerSide)
+        return {{0, 12, !isRulerLeft, false}, {12, 12, !isRulerLeft, true}};
+    return {{0, 6, false, false}, {6, 6, false, true}, {12, 6, true, false}, {18, 6, true, true}};
+}
+
+void Shorten(QString& text)
+{
+    if (text.size() > kLongestText)
+        text = text.left(kShortenedText) + QStringLiteral("...");
+}
+
+// Six lines are to stay in the upper and lower third, and a text in the left and right one.
+DrawingStyle FitLetters(const DrawingStyle& style, QSizeF size, const CornerTexts& texts)
+{
+    const QFontMetricsF metrics(style.Font(TextRole::Corner));
+    double width = 1;
+    for (const QString& text : texts)
+        if (!text.isEmpty())
+            width = std::max(width, metrics.horizontalAdvance(text));
+    const double fit = std::min(size.width() / 3 / width, size.height() / 3 / (6.5 * metrics.height()));
+    return DrawingStyle(style.GetScale() * std::clamp(fit, kSmallestLetters, 1.0));
+}
+
+// The lines of a block that end before the room does, and in any case the one at the edge.
+void DrawBlock(const Sheet& sheet, const DrawingStyle& style, const CornerTexts& texts, const Block& block,
+    double room, const QColor& colour)
+{
+    const QFontMetricsF metrics(sheet.painter.font());
+    const double lineHeight = std::ceil(metrics.height());
+    const double widest = sheet.size.width() / 2 - sheet.style.Length(20);
+    const bool isBesideRuler = block.isRight != sheet.isRulerLeft;
+    const double side = isBesideRuler ? sheet.PlaceBehindRuler() : sheet.edge + sheet.style.Length(7);
+
+    for (int line = 0; line < block.lines; ++line) {
+        const QString& text = texts[block.first + line];
+        const int fromEdge = block.isBottom ? block.lines - 1 - line : line;
+        const double distance = sheet.PlaceBehindRuler() + fromEdge * lineHeight;
+        if (text.isEmpty() || (fromEdge > 0 && distance + lineHeight > room))
+            continue;
+        const double top = block.isBottom ? sheet.size.height() - distance - lineHeight : distance;
+        style.DrawText(sheet.painter, {side, top, sheet.size.width() - 2 * side, lineHeight},
+            (block.isRight ? Qt::AlignRight : Qt::AlignLeft) | Qt::AlignVCenter,
+            metrics.elidedText(text, Qt::ElideRight, widest), colour);
+    }
+}
+
+}
+
+void DrawCornerTexts(const Sheet& sheet, CornerTexts texts, CornerPlaces places, const QColor& colour)
+{
+    std::ranges::for_each(texts, Shorten);
+    const DrawingStyle style = FitLetters(sheet.style, sheet.size, texts);
+    sheet.painter.setFont(style.Font(TextRole::Corner));
+    const double room = sheet.size.height() / (places == CornerPlaces::RulerSide ? 2 : 3);
+    for (const Block& block : BlocksOf(places, sheet.isRulerLeft))
+        DrawBlock(sheet, style, texts, block, room, colour);
+}

@@ -1,0 +1,46 @@
+// The mark of the 3D cursor.
+#pragma once
+
+#include "filters/framework/ValueSetting.h"
+
+struct ReferencePoint
+{
+    Vector3 point; // in the patient
+    QString frameOfReferenceUID;
+
+    friend bool operator==(const ReferencePoint&, const ReferencePoint&) = default;
+};
+
+struct ReferenceMarkValues
+{
+    static constexpr char kSettingName[] = "TReferenceMarkFS";
+
+    std::optional<ReferencePoint> point;
+};
+using TReferenceMarkFS = TValueSetting<ReferenceMarkValues>;
+
+// A large cross in the slices that the point lies in, a small one in others of the same frame of reference.
+// All views have one setting in common.
+class TReferenceMarkFilter : public TFilter
+{
+public:
+    TReferenceMarkFilter();
+
+    // Moves the mark in all views; nothing hides it. Main thread only.
+    void SetPoint(const std::optional<ReferencePoint>& point);
+    std::optional<ReferencePoint> GetPoint();
+
+    std::shared_ptr<IFilterSetting> CreateFilterSetting() override;
+    // None for images that lie in no frame of reference.
+    std::shared_ptr<IFilterSetting> StartSetting(IViewItem& view) override;
+    bool ApplyFilter(
+        IViewItem* view, IImgBuffer* source, IImgBuffer& destination, IFilterSetting* setting) override;
+
+private:
+    TReferenceMarkFS& SharedSetting();
+
+    std::shared_ptr<TReferenceMarkFS> m_setting;
+};
+
+// Raises when it isn't registered.
+std::shared_ptr<TReferenceMarkFilter> GetReferenceMarkFilter();

@@ -1,0 +1,17 @@
+// How large things are in the patient.
+#pragma once
+
+#include "filters/annotation/Sheet.h"
+
+// The distance between two ticks.
+struct RulerStep
+{
+    double pixels = 0; // 0: nothing to draw
+    QString text{};    // what that is in the patient: "5cm/LE"
+};
+
+// The longest round distance of which the picture has room for enough. A pixel's size is in millimetres.
+RulerStep ChooseRulerStep(QSizeF picture, double pixelSize);
+
+// One at the upper edge, one at the side.
+void DrawRulers(const Sheet& sheet, double pixelSize);

@@ -1,0 +1,81 @@
+#include "filters/curves/LutForm.h"
+
+#include "filters/curves/CurveBox.h"
+#include "filters/curves/LutContainer.h"
+#include "filters/windowlevel/ActiveWindow.h"
+#include "foundation/services/Guarded.h"
+#include "foundation/services/Log.h"
+#include "foundation/services/Messages.h"
+#include "foundation/texts/Texts.h"
+
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QPushButton>
+
+namespace {
+
+// Settings that can't be stored or read leave the curves as they are.
+template <class Access> void UseFile(Access access, const char* failure)
+{
+    try {
+        access(*GetLUTContainer());
+    } catch (const std::exception& error) {
+        LogError(QStringLiteral("LutContainer"), QString::fromUtf8(error.what()));
+        ShowMessage(QLatin1String(failure), MessageKind::Error, QStringLiteral("Error"));
+    }
+}
+
+}
+
+TLutForm::TLutForm(QWidget* parent)
+    : TExtForm(parent)
+    , m_title(new QLabel(this))
+    , m_box(new TCurveBox(this))
+{
+    setObjectName(QStringLiteral("LutForm"));
+    setWindowTitle(QStringLiteral("LUT"));
+    auto* buttons = new QHBoxLayout;
+    const auto addButton = [&](const char* text, auto press) {
+        auto* button = new QPushButton(QLatin1String(text), this);
+        connect(button, &QPushButton::clicked, this, [press] { Guarded(press); });
+        buttons->addWidget(button);
+    };
+    addButton("#7526", [this] { ChangeCurve({}); });
+    addButton("#1252", [this] { Reset(); });
+    addButton("#1394", [this] { Save(); });
+    addButton("#1", [this] { close(); });
+    auto* layout = new QVBoxLayout(this);
+    layout->addWidget(m_box);
+    layout->addWidget(m_title);
+    layout->addLayout(buttons);
+    connect(m_box, &TCurveBox::CurveChanged, this,
+        [this](const ToneCurve& curve) { Guarded([&] { ChangeCurve(curve); }); });
+    TranslateWindow(*this);
+}
+
+void TLutForm::ShowView(const std::shared_ptr<IViewItem>& view)
+{
+    if (const auto setting = FindWindowLevel(view))
+        m_number = setting->GetValues().lutNumber;
+    m_box->SetCurve(GetLUTContainer()->GetLutPivots(m_number), m_number == 0);
+    const QString number = m_number > 0 ? QString::number(m_number) : QString();
+    m_title->setText(Translated(QStringLiteral("#7524")) + QStringLiteral(": ") + number);
+}
+
+void TLutForm::ChangeCurve(const ToneCurve& curve)
+{
+    GetLUTContainer()->SetLutPivots(m_number, curve);
+    m_box->SetCurve(GetLUTContainer()->GetLutPivots(m_number), m_number == 0);
+    ChangeActiveWindow([this](WindowLevelValues& values) { ChooseCurve(values, m_number); });
+}
+
+void TLutForm::Save()
+{
+    UseFile([](const TLutContainer& curves) { curves.Save(); }, "Could not save Lut-Parameters!");
+}
+
+void TLutForm::Reset()
+{
+    UseFile([](TLutContainer& curves) { curves.Load(); }, "Could not load Lut-Parameters!");
+    ChangeCurve(GetLUTContainer()->GetLutPivots(m_number));
+}

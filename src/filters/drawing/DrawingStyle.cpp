@@ -1,0 +1,67 @@
+#include "filters/drawing/DrawingStyle.h"
+
+#include "interfaces/ViewItem.h"
+
+#include <QStyle>
+#include <QTextLayout>
+
+namespace {
+
+struct Letters
+{
+    TextRole role;
+    int height; // pixels
+    QFont::Weight weight;
+};
+constexpr Letters kLetters[] = {
+    {TextRole::Corner, 12, QFont::Normal},
+    {TextRole::Letter, 16, QFont::Bold},
+    {TextRole::Ruler, 11, QFont::Normal},
+    {TextRole::Label, 12, QFont::Normal},
+};
+
+}
+
+DrawingStyle::DrawingStyle(const IViewItem& view)
+    : DrawingStyle(std::max(static_cast<double>(view.GetRenderDPI()) / kMonitorDPI, 1.0))
+{
+}
+
+QFont DrawingStyle::Font(TextRole role) const
+{
+    const Letters& letters = *std::ranges::find(kLetters, role, &Letters::role);
+    QFont font(QStringLiteral("DejaVu Sans"));
+    font.setPixelSize(std::max(RoundHalfUp(Length(letters.height)), 1));
+    font.setWeight(letters.weight);
+    font.setStyleStrategy(QFont::NoSubpixelAntialias); // images have no coloured edges
+    return font;
+}
+
+QPen DrawingStyle::Pen(const QColor& colour, double width, Qt::PenStyle line) const
+{
+    return QPen(colour, std::max(RoundHalfUp(Length(width)), 1), line, Qt::FlatCap);
+}
+
+void DrawingStyle::DrawText(QPainter& painter, const QRectF& place, Qt::Alignment alignment,
+    const QString& text, const QColor& colour, bool withEdge) const
+{
+    QTextLayout layout(text, painter.font());
+    layout.beginLayout();
+    const QTextLine line = layout.createLine();
+    layout.endLayout();
+    if (!line.isValid())
+        return;
+    const QRectF size = line.naturalTextRect();
+    const QPointF corner =
+        QStyle::alignedRect(Qt::LeftToRight, alignment, size.size().toSize(), place.toAlignedRect()).topLeft()
+        - size.topLeft();
+
+    if (withEdge) {
+        const double width = std::max(RoundHalfUp(m_scale), 1);
+        painter.setPen(Qt::black);
+        for (const QPointF side : {QPointF(-1, -1), QPointF(1, -1), QPointF(-1, 1), QPointF(1, 1)})
+            layout.draw(&painter, corner + side * width);
+    }
+    painter.setPen(colour);
+    layout.draw(&painter, corner);
+}

@@ -1,0 +1,33 @@
+// A slider for a number of a filter.
+#pragma once
+
+#include "filters/enhancement/FilterProperty.h"
+
+#include <QWidget>
+
+class QLabel;
+class QSlider;
+
+class TPropertyEditor : public QWidget
+{
+    Q_OBJECT
+public:
+    explicit TPropertyEditor(QWidget* parent);
+
+    // From outside. While the user drags the slider it stays under his hand.
+    void SetProperty(const FilterProperty& property);
+    const FilterProperty& GetProperty() const { return m_property; }
+
+Q_SIGNALS:
+    void Changed();  // by the user, also while he drags
+    void Finished(); // he has let go
+
+private:
+    void TakePosition(int position);
+    void ShowValue();
+
+    FilterProperty m_property;
+    QLabel* m_caption;
+    QLabel* m_value;
+    QSlider* m_slider;
+};

@@ -1,0 +1,161 @@
+#include "filters/macros/FilterMakroFilter.h"
+
+#include "filters/windowlevel/WindowLevelFilter.h"
+#include "foundation/services/PluginServices.h"
+#include "interfaces/Serializer.h"
+
+namespace {
+
+const QString kName = QStringLiteral("MakroName");
+const QString kGuid = QStringLiteral("MakroGUID");
+const QString kSectionName = QStringLiteral("MakroSectionName");
+
+std::shared_ptr<TFilterMakroFS> FindSetting(const IViewItem& view)
+{
+    return std::dynamic_pointer_cast<TFilterMakroFS>(view.FindFilterSetting(TFilterMakroFilter::kID));
+}
+
+// The number of the curve that goes with a macro.
+int CurveOf(const FilterMakro& makro)
+{
+    const bool isCurve = makro.lutNumber > 0 && makro.lutNumber < ILUTContainer::kCurveCount;
+    return isCurve ? makro.lutNumber : 0;
+}
+
+// Changes the curve of the view and gives the one that it had.
+template <class Change> FilterMakroValues::Curve ChangeCurve(IViewItem& view, Change change)
+{
+    const auto current =
+        std::dynamic_pointer_cast<TWindowLevelFS>(view.FindFilterSetting(filterid::WindowLevel));
+    if (!current)
+        return {};
+    const WindowLevelValues former = current->GetValues();
+    WindowLevelValues changed = former;
+    change(changed);
+    if (changed != former)
+        ReplaceSetting<TWindowLevelFS>(*GetWindowLevelFilter(), view, SettingScope::View,
+            [&](WindowLevelValues& values) { values = changed; });
+    return {former.lutNumber, former.curve};
+}
+
+FilterMakroValues::Curve PutCurve(IViewItem& view, const FilterMakro& makro)
+{
+    return ChangeCurve(view, [&](WindowLevelValues& values) { ChooseCurve(values, CurveOf(makro)); });
+}
+
+// Another curve that the user chose meanwhile stays.
+void RemoveCurve(IViewItem& view, const FilterMakroValues& values)
+{
+    if (values.makro)
+        ChangeCurve(view, [&](WindowLevelValues& window) {
+            if (window.lutNumber == CurveOf(*values.makro)) {
+                window.lutNumber = values.formerCurve.number;
+                window.curve = values.formerCurve.pivots;
+            }
+        });
+}
+
+}
+
+bool TFilterMakroFS::GetActive() const
+{
+    const FilterMakroPtr makro = GetValues().makro;
+    return makro && !makro->steps.empty();
+}
+
+void TFilterMakroFS::Reset(IViewItem& view)
+{
+    m_view = view.GetWeak();
+    SetValues({});
+    TValueSetting::Reset(view);
+}
+
+void TFilterMakroFS::ReadData(IDataReader& reader)
+{
+    FilterMakroValues values;
+    {
+        const ReadPass pass(reader);
+        values.name = reader.ReadString(kName, {});
+        values.sectionName = reader.ReadString(kSectionName, {});
+        values.guid = QUuid(reader.ReadString(kGuid, {}));
+    }
+    const auto makros = FindService<TFilterMakroList>();
+    if (makros)
+        values.makro = values.sectionName.isEmpty() ? makros->FindByName(values.name)
+                                                    : makros->FindBySectionName(values.sectionName);
+    if (const auto view = m_view.lock(); view && values.makro)
+        values.formerCurve = PutCurve(*view, *values.makro);
+    SetValues(values);
+}
+
+void TFilterMakroFS::WriteData(IDataWriter& writer)
+{
+    const FilterMakroValues values = GetValues();
+    WritePass pass(writer);
+    writer.WriteString(kName, values.name);
+    writer.WriteGUID(kGuid, values.guid);
+    writer.WriteString(kSectionName, values.sectionName);
+    pass.Commit();
+}
+
+TFilterMakroFilter::TFilterMakroFilter()
+    : TPropertiesFilter(kID, QStringLiteral("Filter macro"))
+{
+}
+
+std::shared_ptr<IFilterSetting> TFilterMakroFilter::CreateFilterSetting()
+{
+    return std::make_shared<TFilterMakroFS>(shared_from_this());
+}
+
+std::shared_ptr<IFilterSetting> TFilterMakroFilter::StartSetting(IViewItem& view)
+{
+    return TFilter::StartSetting(view);
+}
+
+bool TFilterMakroFilter::ApplyFilter(
+    IViewItem* view, IImgBuffer* source, IImgBuffer& destination, IFilterSetting* setting)
+{
+    const auto* own = dynamic_cast<TFilterMakroFS*>(setting);
+    const auto makro = own ? own->GetValues().makro : nullptr;
+    if (!makro || !source || source->GetBytesPerPixel() != 2)
+        return false;
+    return ApplyInTurn(static_cast<int>(makro->steps.size()), *source, destination,
+        [&](int i, IImgBuffer& from, IImgBuffer& to) {
+            const FilterMakro::Step& step = makro->steps[i];
+            const auto strength = step.filter->CreateFilterSetting();
+            step.filter->ApplyProperties(*strength, step.properties);
+            return step.filter->ApplyFilter(view, &from, to, strength.get());
+        });
+}
+
+void ApplyFilterMakro(IViewItem& view, const FilterMakroPtr& makro)
+{
+    const auto current = FindSetting(view);
+    if (!current || (!makro && !current->GetValues().makro))
+        return;
+    RemoveCurve(view, current->GetValues());
+    FilterMakroValues values;
+    if (makro)
+        values = {.makro = makro,
+            .name = makro->name,
+            .sectionName = makro->sectionName,
+            .formerCurve = PutCurve(view, *makro)};
+    ReplaceSetting<TFilterMakroFS>(dynamic_cast<TFilter&>(current->GetFilter()), view, SettingScope::View,
+        [&](FilterMakroValues& changed) { changed = values; });
+}
+
+void TuneFilterMakro(IViewItem& view, const FilterMakroPtr& makro)
+{
+    const auto current = FindSetting(view);
+    const auto former = current ? current->GetValues().makro : nullptr;
+    if (former && former->sectionName == makro->sectionName)
+        ReplaceSetting<TFilterMakroFS>(dynamic_cast<TFilter&>(current->GetFilter()), view, SettingScope::View,
+            [&](FilterMakroValues& values) { values.makro = makro; });
+}
+
+FilterMakroPtr GetFilterMakro(const IViewItem& view)
+{
+    const auto setting = FindSetting(view);
+    return setting ? setting->GetValues().makro : nullptr;
+}

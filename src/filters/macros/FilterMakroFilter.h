@@ -1,0 +1,64 @@
+// The macro that is applied to a view.
+#pragma once
+
+#include "filters/framework/ValueSetting.h"
+#include "filters/macros/FilterMakro.h"
+#include "interfaces/ToneCurve.h"
+
+#include <QUuid>
+
+struct FilterMakroValues
+{
+    static constexpr char kSettingName[] = "TFilterMakroFS";
+
+    struct Curve
+    {
+        int number = 0;
+        ToneCurve pivots{};
+    };
+
+    FilterMakroPtr makro{}; // null: none, or one that this workstation doesn't have
+    QString name{};         // as it is stored with the image
+    QString sectionName{};
+    QUuid guid{};
+    Curve formerCurve{}; // comes back when the macro goes
+};
+
+// Belongs to one view. What goes with an image is the name of the macro; its strengths are those of the
+// workstation.
+class TFilterMakroFS : public TValueSetting<FilterMakroValues>, public IDataReadWrite
+{
+public:
+    using TValueSetting::TValueSetting;
+
+    bool GetActive() const override; // without a macro there is nothing to do
+    void Reset(IViewItem& view) override;
+
+    QString GetSection() const override { return QStringLiteral("FilterMakroSettings"); }
+    void ReadData(IDataReader& reader) override; // brings the curve of the macro to the view
+    void WriteData(IDataWriter& writer) override;
+
+private:
+    std::weak_ptr<IViewItem> m_view;
+};
+
+// Runs the filters of the view's macro.
+class TFilterMakroFilter : public TPropertiesFilter
+{
+public:
+    static constexpr std::string_view kID = "{322D40DE-BDAF-4F2A-8B3D-DBD7D7EEAB09}";
+
+    TFilterMakroFilter();
+
+    std::shared_ptr<IFilterSetting> CreateFilterSetting() override;
+    std::shared_ptr<IFilterSetting> StartSetting(IViewItem& view) override;
+    bool ApplyFilter(
+        IViewItem* view, IImgBuffer* source, IImgBuffer& destination, IFilterSetting* setting) override;
+};
+
+// Every macro starts from the image as it was without one; null brings that back. Other images than grey ones
+// have none. Main thread.
+void ApplyFilterMakro(IViewItem& view, const FilterMakroPtr& makro);
+// Gives a view that has the same macro its new strengths.
+void TuneFilterMakro(IViewItem& view, const FilterMakroPtr& makro);
+FilterMakroPtr GetFilterMakro(const IViewItem& view);

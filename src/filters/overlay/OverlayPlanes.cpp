@@ -1,0 +1,114 @@
+#include "filters/overlay/OverlayPlanes.h"
+
+#include "foundation/dicom/Dataset.h"
+#include "interfaces/DataItem.h"
+
+namespace {
+
+constexpr int kPlaneCount = 16;
+
+// Of the first plane; the groups of the others follow in steps of 2.
+constexpr DicomTag kRows = 0x60000010;
+constexpr DicomTag kColumns = 0x60000011;
+constexpr DicomTag kNumberOfFrames = 0x60000015;
+constexpr DicomTag kOrigin = 0x60000050;
+constexpr DicomTag kImageFrameOrigin = 0x60000051;
+constexpr DicomTag kBitsAllocated = 0x60000100;
+constexpr DicomTag kBitPosition = 0x60000102;
+constexpr DicomTag kData = 0x60003000;
+
+// Only a bit that is no part of the image's own values.
+bool IsEmbedded(const PixelDescription& pixels, QSize size, int bitsAllocated, int bit)
+{
+    return pixels.bitsAllocated == 16 && bitsAllocated == 16 && pixels.samplesPerPixel == 1
+        && size.width() <= pixels.columns && size.height() <= pixels.rows && bit >= 0 && bit < 16
+        && (bit > pixels.highBit || bit <= pixels.highBit - pixels.bitsStored);
+}
+
+std::optional<OverlayPlane> ReadPlane(const TDataset& dataset, const PixelDescription& pixels, DicomTag group)
+{
+    const auto number = [&](DicomTag tag, int missing, int index = 0) {
+        return static_cast<int>(
+            std::clamp<std::int64_t>(dataset.GetInt(group + tag, missing, index), -0x10000, 0x10000));
+    };
+    OverlayPlane plane{.size = {number(kColumns, 0), number(kRows, 0)},
+        .place = {number(kOrigin, 1, 1) - 1, number(kOrigin, 1, 0) - 1},
+        .embeddedBit = number(kBitPosition, -1),
+        .firstFrame = number(kImageFrameOrigin, 1) - 1,
+        .frameCount = number(kNumberOfFrames, 0)};
+    if (plane.size.isEmpty())
+        return std::nullopt;
+    if (const TElement* data = dataset.Find(group + kData))
+        plane.bits = data->GetRawData();
+    const std::int64_t needed = std::int64_t{plane.size.width()} * plane.size.height();
+    if (plane.bits.size() * std::int64_t{8} >= needed)
+        return plane;
+    plane.bits.clear();
+    return IsEmbedded(pixels, plane.size, number(kBitsAllocated, 0), plane.embeddedBit) ? std::optional(plane)
+                                                                                        : std::nullopt;
+}
+
+// The display has no use for the pixels any more once it has its grey values: they are decoded again.
+ConstPixelBlockPtr FetchPixels(IImageItem& image, int frame)
+{
+    if (auto pixels = image.AcquireBuffer(frame))
+        return pixels;
+    image.LoadBuffer(frame);
+    auto pixels = image.AcquireBuffer(frame);
+    image.AdoptBuffer(frame);
+    return pixels;
+}
+
+BitPicture TakeEmbeddedBits(const OverlayPlane& plane, const TPixelBlock& pixels, QSize imageSize)
+{
+    BitPicture picture(plane.size);
+    const QRect shared = QRect(plane.place, plane.size) & QRect(QPoint(), imageSize);
+    const auto words = pixels.Words();
+    for (int y = shared.top(); y <= shared.bottom(); ++y)
+        for (int x = shared.left(); x <= shared.right(); ++x)
+            if (words[static_cast<std::size_t>(y) * imageSize.width() + x] >> plane.embeddedBit & 1)
+                picture.Set(x - plane.place.x(), y - plane.place.y());
+    return picture;
+}
+
+}
+
+std::shared_ptr<TOverlayPlanes> TOverlayPlanes::Read(IImageItem& image)
+{
+    const TDataset* dataset = DatasetOf(&image);
+    std::vector<OverlayPlane> planes;
+    for (int i = 0; dataset && i < kPlaneCount; ++i)
+        if (auto plane = ReadPlane(*dataset, image.GetPixelDescription(), MakeTag(2 * i, 0)))
+            planes.push_back(std::move(*plane));
+    return planes.empty() ? nullptr : std::make_shared<TOverlayPlanes>(std::move(planes));
+}
+
+TOverlayPlanes::Pictures TOverlayPlanes::GetPictures(IImageItem& image, int frame)
+{
+    const std::lock_guard lock(m_mutex);
+    if (!m_pictures || m_frame != frame) {
+        m_pictures = MakePictures(image, frame);
+        m_frame = frame;
+    }
+    return m_pictures;
+}
+
+TOverlayPlanes::Pictures TOverlayPlanes::MakePictures(IImageItem& image, int frame) const
+{
+    auto pictures = std::make_shared<std::vector<Picture>>();
+    for (const OverlayPlane& plane : m_planes) {
+        const int ownFrame = plane.frameCount > 0 ? frame - plane.firstFrame : 0;
+        if (ownFrame < 0 || ownFrame >= std::max(plane.frameCount, 1))
+            continue;
+        if (!plane.bits.isEmpty()) {
+            const std::int64_t frameBits = std::int64_t{plane.size.width()} * plane.size.height();
+            pictures->push_back({plane.place, BitPicture(plane.size, plane.bits, ownFrame * frameBits)});
+        } else if (const auto pixels = FetchPixels(image, frame)) {
+            pictures->push_back(
+                {plane.place, TakeEmbeddedBits(plane, *pixels, {image.GetWidth(), image.GetHeight()})});
+        } else {
+            return nullptr; // comes with the next picture
+        }
+    }
+    return pictures;
+}

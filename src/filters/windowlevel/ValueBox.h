@@ -1,0 +1,46 @@
+// A field for a number in units of the modality.
+#pragma once
+
+#include <QDoubleSpinBox>
+#include <QKeyEvent>
+#include <QLineEdit>
+
+// Writes whole numbers as such. A minus sign turns the number that stands there into its opposite.
+class ValueBox : public QDoubleSpinBox
+{
+public:
+    static constexpr double kLargest = 1e7;
+
+    ValueBox(double least, QWidget* parent)
+        : QDoubleSpinBox(parent)
+    {
+        setRange(least, kLargest);
+        setKeyboardTracking(false); // a number counts when it is complete
+        setAccelerated(true);
+    }
+
+    QString textFromValue(double value) const override
+    {
+        QString text = QDoubleSpinBox::textFromValue(value);
+        if (decimals() > 0) {
+            while (text.endsWith('0'))
+                text.chop(1);
+            if (!text.back().isDigit())
+                text.chop(1);
+        }
+        return text;
+    }
+
+protected:
+    void keyPressEvent(QKeyEvent* event) override
+    {
+        const bool changesSign =
+            event->key() == Qt::Key_Minus && !cleanText().isEmpty() && !lineEdit()->hasSelectedText();
+        if (changesSign)
+            interpretText();
+        if (changesSign && value() != 0 && -value() >= minimum())
+            setValue(-value());
+        else
+            QDoubleSpinBox::keyPressEvent(event);
+    }
+};

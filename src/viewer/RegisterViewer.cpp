@@ -1,0 +1,17 @@
+#include "viewer/RegisterViewer.h"
+
+#include "frame/actions/PluginManager.h"
+#include "viewer/stack/RegisterStack.h"
+#include "viewer/window/LayoutCommands.h"
+#include "viewer/window/PanelCommands.h"
+#include "viewer/window/PlannedCommands.h"
+#include "viewer/window/SeriesCommands.h"
+#include "viewer/window/WindowCommands.h"
+
+void RegisterViewerCommands()
+{
+    const auto manager = GetPluginManager();
+    for (const auto table : {WindowCommands, SeriesCommands, LayoutCommands, PanelCommands, PlannedCommands})
+        manager->AddCommands(table());
+    RegisterStack();
+}

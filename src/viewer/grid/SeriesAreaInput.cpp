@@ -1,0 +1,161 @@
+// What mouse and keys do in a series area, besides the tools.
+#include "data/container/ViewsList.h"
+#include "filters/interaction/FilterAdapter.h"
+#include "frame/services/ServiceAccessors.h"
+#include "interfaces/DataContainer.h"
+#include "interfaces/DataItem.h"
+#include "viewer/grid/PixelValue.h"
+#include "viewer/grid/SeriesArea.h"
+#include "viewer/stack/ViewKeys.h"
+
+namespace {
+
+bool IsMultiFrame(const IViewItem& view)
+{
+    const auto image = view.GetImageItem();
+    return image && image->IsMultiFrame();
+}
+
+}
+
+void TSeriesArea::MouseDown(IViewPort& sender, const MouseInput& input)
+{
+    const auto view = sender.GetViewItem();
+    if (!input.buttons.testFlag(Qt::LeftButton) || !view || !m_connection)
+        return;
+    const int clicked = m_connection->GetViews().IndexOf(view.get());
+    const bool extends = input.modifiers.testFlag(Qt::ShiftModifier);
+    const bool toggles = input.modifiers.testFlag(Qt::ControlModifier);
+    if (extends && toggles)
+        return;
+    if (!toggles)
+        DeselectAll();
+    if (extends)
+        return SelectRange(m_selectionAnchor, clicked);
+    m_selectionAnchor = clicked;
+    if (toggles) {
+        view->SetSelected(!view->GetSelected());
+        view->Invalidate();
+    }
+}
+
+void TSeriesArea::MouseMove(IViewPort& sender, const MouseInput& input)
+{
+    const auto view = sender.GetViewItem();
+    ShowDensity(view ? PixelValueAt(*view, input.position) : std::nullopt);
+}
+
+void TSeriesArea::MouseLeave(IViewPort&)
+{
+    ShowDensity({});
+}
+
+void TSeriesArea::ShowDensity(std::optional<double> density)
+{
+    if (IViewerWindow* window = m_grid ? m_grid->GetOwner() : nullptr)
+        window->ShowStatusValue(density);
+}
+
+void TSeriesArea::DeselectAll()
+{
+    for (const auto& view : GetViewList())
+        if (view->GetSelected()) {
+            view->SetSelected(false);
+            view->Invalidate();
+        }
+}
+
+void TSeriesArea::SelectRange(int first, int last)
+{
+    const auto views = GetViewList();
+    const auto [from, to] = std::minmax(first, last);
+    if (from < 0 || to >= views.Count())
+        return;
+    for (int i = from; i <= to; ++i)
+        if (!views[i]->GetSelected()) {
+            views[i]->SetSelected(true);
+            views[i]->Invalidate();
+        }
+}
+
+// Where one of several tiles fills the screen, paging would leave out the images of the others.
+bool TSeriesArea::IsStuck(IViewPort& viewPort) const
+{
+    const auto view = viewPort.GetViewItem();
+    return viewPort.GetWidget()->parentWidget() != this && !IsSingleTile() && !(view && IsMultiFrame(*view));
+}
+
+void TSeriesArea::Wheel(IViewPort& sender, int rows, bool& handled)
+{
+    if (IsStuck(sender))
+        return;
+    if (const auto gui = FindService<IGUIManager>())
+        gui->SetActiveViewPort(&sender);
+    sender.SetFocus();
+    if (const auto view = sender.GetViewItem(); view && IsMultiFrame(*view))
+        MoveThroughStack(rows, true);
+    else
+        MoveByUser([&] { ScrollBy(rows); });
+    handled = true;
+}
+
+void TSeriesArea::MouseWheelDown(IViewPort& sender, const MouseInput&, bool& handled)
+{
+    Wheel(sender, 1, handled);
+}
+
+void TSeriesArea::MouseWheelUp(IViewPort& sender, const MouseInput&, bool& handled)
+{
+    Wheel(sender, -1, handled);
+}
+
+void TSeriesArea::KeyDown(IViewPort& sender, QKeyEvent& event)
+{
+    if (ChangeViewByKey(sender, event))
+        return event.accept();
+    if (IsStuck(sender))
+        return;
+    const auto view = sender.GetViewItem();
+    const bool hasFrames = view && IsMultiFrame(*view);
+    const auto stepRow = [&](int step) {
+        hasFrames ? MoveThroughStack(step, true)
+                  : MoveByUser([&] { StepActive(step * m_layout.GetColumns()); });
+    };
+    switch (event.key()) {
+    case Qt::Key_Left:
+        MoveByUser([&] { StepActive(-1); });
+        break;
+    case Qt::Key_Right:
+        MoveByUser([&] { StepActive(1); });
+        break;
+    case Qt::Key_Up:
+        stepRow(-1);
+        break;
+    case Qt::Key_Down:
+        stepRow(1);
+        break;
+    case Qt::Key_Home:
+        MoveByUser([&] { ShowView(0); });
+        break;
+    case Qt::Key_End:
+        MoveByUser([&] { ShowView(GetViewCount() - 1); });
+        break;
+    default:
+        return;
+    }
+    event.accept();
+}
+
+// At the left and right edge of a tile a click turns the page, unless a tool has used it.
+void TSeriesArea::Click(IViewPort& sender, const MouseInput& input)
+{
+    constexpr int kEdge = 30;
+    const auto tools = FindService<TFilterAdapter>();
+    if (input.button != Qt::LeftButton || input.modifiers != Qt::NoModifier || m_layout.GetColumns() != 1
+        || (tools && tools->HasUsedPress()))
+        return;
+    if (input.position.x() < kEdge)
+        MoveByUser([&] { StepActive(-1); });
+    else if (input.position.x() > sender.GetClientSize().width() - kEdge)
+        MoveByUser([&] { StepActive(1); });
+}

@@ -1,0 +1,66 @@
+#include "viewer/grid/SeriesDrop.h"
+
+#include "data/container/OpenFiles.h"
+#include "data/container/PatientTree.h"
+#include "data/container/ViewsList.h"
+#include "foundation/services/PluginServices.h"
+#include "interfaces/DataContainer.h"
+#include "interfaces/Viewer.h"
+
+#include <QCoreApplication>
+#include <QMimeData>
+#include <QUrl>
+
+namespace {
+
+const QString kInstanceFormat = QStringLiteral("application/x-korvu-instance");
+
+QStringList LocalFiles(const QMimeData& data)
+{
+    QStringList files;
+    for (const QUrl& url : data.urls())
+        if (url.isLocalFile())
+            files << url.toLocalFile();
+    return files;
+}
+
+// Keys mean something in one run of the program only.
+QByteArray ThisRun()
+{
+    return QByteArray::number(QCoreApplication::applicationPid()) + ' ';
+}
+
+std::shared_ptr<TInstance> FindDragged(const QMimeData& data)
+{
+    const QByteArray dragged = data.data(kInstanceFormat);
+    const auto container = FindService<IDataContainer2>();
+    if (!container || !dragged.startsWith(ThisRun()))
+        return nullptr;
+    return container->GetPatientsList().FindInstance(dragged.mid(ThisRun().size()).toInt());
+}
+
+}
+
+std::unique_ptr<QMimeData> MakeSeriesDrag(const TInstance& instance)
+{
+    auto data = std::make_unique<QMimeData>();
+    data->setData(kInstanceFormat, ThisRun() + QByteArray::number(instance.GetKey()));
+    return data;
+}
+
+bool CanBeDropped(const QMimeData& data)
+{
+    return data.hasFormat(kInstanceFormat) || !LocalFiles(data).isEmpty();
+}
+
+void DropOn(ISeriesArea& area, const QMimeData& data)
+{
+    if (!data.hasFormat(kInstanceFormat))
+        return OpenFiles(LocalFiles(data));
+    const auto instance = FindDragged(data);
+    const auto series = instance ? instance->GetSeries() : nullptr;
+    if (!series || (area.GetConnection() && area.GetConnection() == series->GetConnection()))
+        return;
+    if (const auto connection = series->Connect(&area))
+        area.ShowView(connection->GetViews().IndexOfKey(instance->GetKey()));
+}

@@ -1,0 +1,4 @@
+#pragma once
+
+// What moves through images: threads that decode ahead, tools of the mouse, commands and the panel "Stack".
+void RegisterStack();

@@ -1,0 +1,47 @@
+// Where the user is among the images of a series area.
+#pragma once
+
+#include "data/container/ViewsList.h"
+#include "interfaces/DataItem.h"
+
+class TSeriesArea;
+
+// A single image: a view, or a frame of a film.
+struct StackImage
+{
+    std::shared_ptr<IImageItem> item;
+    int frame = 0;
+
+    std::optional<ImagePlane> GetPlane() const { return item ? item->GetImagePlane(frame) : std::nullopt; }
+};
+
+// The images through which wheel, sliders and playback go: the views of the area or, where a film is shown,
+// its frames. Of several tiles the active one counts, else the first. Keeps what it found when it was made;
+// main thread only.
+class TStack
+{
+public:
+    explicit TStack(TSeriesArea& area);
+
+    int GetCount() const;
+    int GetIndex() const { return m_index; } // -1 when the area is empty
+    StackImage GetImage(int index) const;
+    StackImage GetShown() const { return GetImage(m_index); }
+
+    // Outside the stack the nearest end.
+    void GoTo(int index) const;
+
+    bool IsFilm() const { return m_film != nullptr; }
+    bool IsSameAs(const TStack& other) const { return &m_area == &other.m_area && m_film == other.m_film; }
+
+private:
+    TSeriesArea& m_area;
+    TViewsList::Items m_views;
+    std::shared_ptr<IViewItem> m_film;
+    int m_index = -1;
+};
+
+// Shows the image, or the frame of a film, whose plane is nearest to the point. Images that the condition
+// refuses, and those without a plane, are left out; without any the area stays as it is.
+void ShowNearestImage(
+    TSeriesArea& area, const Vector3& point, const std::function<bool(const IImageItem&)>& condition);

@@ -1,0 +1,186 @@
+#include "viewer/views/CompanionFiles.h"
+
+#include "foundation/ini/IniFile.h"
+#include "foundation/services/Log.h"
+#include "frame/config/folders/OnlineArchiveConfig.h"
+#include "frame/config/viewer/GUIGeneralConfig.h"
+#include "frame/services/ServiceAccessors.h"
+#include "interfaces/DataItem.h"
+#include "platform/DataFolder.h"
+
+#include <QDir>
+#include <QFileInfo>
+
+namespace {
+
+bool IsBelow(const QString& fileName, const QString& folder)
+{
+    const QString resolved = folder.contains(u'\\') ? ResolvePath(folder) : folder;
+    return !folder.isEmpty() && fileName.startsWith(QDir::cleanPath(resolved) + u'/');
+}
+
+bool IsBelowArchive(const QString& fileName)
+{
+    return std::ranges::any_of(OnlineArchiveConfig().Archives.Get(),
+        [&](const TOnlineArchive& archive) { return IsBelow(fileName, archive.path); });
+}
+
+// What the user doesn't want to come back isn't stored either: it would replace what nobody has read.
+bool IsKept(const IFilterSetting& setting, const IImageItem& image)
+{
+    const TGUIGeneralConfig& config = GUIConfig();
+    const std::string_view filter = setting.GetFilter().GetFilterID();
+    if (filter == filterid::Measurements)
+        return config.LoadUserMeasurements;
+    if (filter == filterid::WindowLevel)
+        return config.LoadUserWindowLevel;
+    if (filter == filterid::Transformation)
+        return config.LoadUserMoveZoom && image.GetMammoView() == 0; // mammograms lie as their layout wants
+    return config.LoadUserMoveZoom || config.LoadUserWindowLevel;
+}
+
+bool IsWritten(Companion companion, const IImageItem& image)
+{
+    const TGUIGeneralConfig& config = GUIConfig();
+    if (companion == Companion::Measurements)
+        return !config.DoNotWriteMFiles;
+    const QString modality = image.GetModality();
+    const bool isSlice = modality == QLatin1String("CT") || modality == QLatin1String("MR");
+    const bool isFirst = image.GetInstanceNumber() < 2;
+    return !config.DoNotWritePFiles && (!config.OnlyWritePFilesForCTorMRFirstImage || !isSlice || isFirst);
+}
+
+Companion CompanionOf(const IFilterSetting& setting)
+{
+    return IsMeasurement(setting) ? Companion::Measurements : Companion::ViewSettings;
+}
+
+}
+
+std::optional<QString> CompanionPath(const IDataItem& item, Companion companion)
+{
+    const QFileInfo file(QDir::cleanPath(item.GetFileName()));
+    const QString pictures = item.GetPictureFolder();
+    const auto application = FindService<IApplication>();
+    if (!application || pictures.isEmpty() || !IsImageFileName(file.fileName()))
+        return {};
+    const QString name = CompanionFileName(file.fileName(), companion);
+    if (IsBelow(file.filePath(), pictures))
+        return file.path() + u'/' + name;
+    if (IsBelow(file.filePath(), application->GetOfflineCacheDir()) || IsBelowArchive(file.filePath()))
+        return pictures + ImageSubFolder(name) + name;
+    return {};
+}
+
+void TCompanionFiles::Load(IViewItem& view)
+{
+    const auto image = view.GetImageItem();
+    if (!image)
+        return;
+    const auto& last = image->LastViewSettings();
+    std::map<Companion, std::optional<TIniFile>> files;
+    const auto fileOf = [&](Companion companion) -> std::optional<TIniFile>& {
+        const auto [place, isNew] = files.try_emplace(companion);
+        if (isNew)
+            place->second = ReadFile(*image, companion);
+        return place->second;
+    };
+
+    for (const auto& setting : GetLastingSettings(view)) {
+        const std::string_view filter = setting->GetFilter().GetFilterID();
+        const auto left = std::ranges::find(
+            last, filter, [](const auto& known) { return known->GetFilter().GetFilterID(); });
+        if (left != last.end()) {
+            const auto own = (*left)->Clone();
+            own->SetActive((*left)->GetActive());
+            view.GetFilterSettings().PutSetting(own);
+        } else {
+            auto* file = IsKept(*setting, *image) ? &fileOf(CompanionOf(*setting)) : nullptr;
+            if (!file || !*file || !ReadSetting(**file, view, *setting))
+                continue;
+        }
+        if (filter == filterid::Transformation)
+            view.SetStateLoaded(false); // the user has chosen a size
+    }
+}
+
+std::optional<TIniFile> TCompanionFiles::ReadFile(const IDataItem& item, Companion companion)
+{
+    QStringList places;
+    if (const auto kept = CompanionPath(item, companion)) {
+        while (!m_worker.IsIdle() && WriteNext(*kept)) { }
+        places << *kept;
+    }
+    // Patient discs carry them there.
+    const QFileInfo image(item.GetFileName());
+    if (const QString name = CompanionFileName(image.fileName(), companion); name != image.fileName())
+        places << image.path() + u'/' + name;
+
+    for (const QString& place : places) {
+        try {
+            if (QFileInfo(place).isFile())
+                return TIniFile::Load(place);
+        } catch (const std::exception& error) {
+            LogWarning(GetServiceName(), QString::fromUtf8(error.what()));
+        }
+    }
+    return {};
+}
+
+void TCompanionFiles::Save(const IViewItem& view, const FilterSettings& changed)
+{
+    const auto image = view.GetImageItem();
+    if (!image)
+        return;
+    auto& last = image->LastViewSettings();
+    last = GetLastingSettings(view);
+    std::erase_if(last, [](const auto& setting) { return setting->GetUserRevision() == 0; });
+
+    for (const Companion companion : {Companion::ViewSettings, Companion::Measurements}) {
+        FilterSettings settings = changed;
+        std::erase_if(settings, [&](const auto& setting) {
+            return CompanionOf(*setting) != companion || !IsKept(*setting, *image);
+        });
+        if (!settings.empty() && IsWritten(companion, *image))
+            Enqueue(*image, companion, settings);
+    }
+}
+
+void TCompanionFiles::Enqueue(const IDataItem& item, Companion companion, const FilterSettings& settings)
+{
+    const auto fileName = CompanionPath(item, companion);
+    if (!fileName)
+        return;
+    {
+        const std::lock_guard lock(m_mutex);
+        m_jobs.push_back({*fileName, settings});
+    }
+    m_worker.Enqueue(0);
+}
+
+bool TCompanionFiles::WriteNext(const QString& fileName)
+{
+    const std::lock_guard writing(m_writing);
+    Job job;
+    {
+        const std::lock_guard lock(m_mutex);
+        const auto next = std::ranges::find_if(
+            m_jobs, [&](const Job& waiting) { return fileName.isEmpty() || waiting.fileName == fileName; });
+        if (next == m_jobs.end())
+            return false;
+        job = std::move(*next);
+        m_jobs.erase(next);
+    }
+    try {
+        WriteSettings(job.fileName, job.settings);
+    } catch (const std::exception& error) {
+        LogError(GetServiceName(), QString::fromUtf8(error.what()));
+    }
+    return true;
+}
+
+void TCompanionFiles::Finalize()
+{
+    while (WriteNext()) { }
+    m_worker.Stop();
+}

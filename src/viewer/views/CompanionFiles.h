@@ -1,0 +1,45 @@
+// Images open as they were left.
+#pragma once
+
+#include "interfaces/ImageNames.h"
+#include "platform/Worker.h"
+#include "viewer/views/StateFiles.h"
+
+// Keeps what the user did to images. As long as an image is loaded, the settings of its last view stay with
+// its data item; those of stored images also in files beside them, which are written in the background.
+class TCompanionFiles : public IRegisteredInterface
+{
+public:
+    static constexpr char IID[] = "{7B0D4C7E-54C5-4C0B-9B7E-2C5E0A7D0B19}";
+
+    QString GetServiceName() const override { return QStringLiteral("Companion Files"); }
+    void Finalize() override; // writes what waits
+
+    // Main thread. The view begins as the image was left; settings that the user wants to begin anew don't
+    // come from files.
+    void Load(IViewItem& view);
+    // Main thread: these settings of the view have changed since it was opened.
+    void Save(const IViewItem& view, const FilterSettings& changed);
+
+private:
+    struct Job
+    {
+        QString fileName;
+        FilterSettings settings;
+    };
+
+    void Enqueue(const IDataItem& item, Companion companion, const FilterSettings& settings);
+    // Writes the oldest job, or the oldest of one file; false when none waits.
+    bool WriteNext(const QString& fileName = {});
+    std::optional<TIniFile> ReadFile(const IDataItem& item, Companion companion);
+
+    std::mutex m_writing; // held while a job is taken and done: whoever reads a file waits for it
+    std::mutex m_mutex;   // guards the jobs
+    std::deque<Job> m_jobs;
+    TWorker<int> m_worker{
+        QStringLiteral("CompanionFiles"), [this](int, std::stop_token) { WriteNext(); }, WorkerPriority::Low};
+};
+
+// Where a companion file of a stored image is kept: beside the image or, for images of an archive and copies
+// in the offline cache, in the picture folder to which they belong. Nothing for other images.
+std::optional<QString> CompanionPath(const IDataItem& item, Companion companion);

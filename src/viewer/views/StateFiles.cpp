@@ -1,0 +1,118 @@
+#include "viewer/views/StateFiles.h"
+
+#include "foundation/ini/IniFile.h"
+#include "foundation/ini/Serializer.h"
+#include "foundation/services/Log.h"
+#include "platform/Exception.h"
+
+#include <QDir>
+#include <QFileInfo>
+
+namespace {
+
+QString SectionOf(const IFilterSetting& setting)
+{
+    const auto* data = dynamic_cast<const IDataReadWrite*>(&setting);
+    const QString own = data ? data->GetSection() : QString();
+    return own.isEmpty() ? QString::fromLatin1(setting.GetFilter().GetFilterID()) : own;
+}
+
+void WriteSetting(TIniFile& file, IFilterSetting& setting)
+{
+    TDataSerializer serializer(file);
+    IDataWriter& writer = serializer.GetWriter();
+    WritePass pass(writer);
+    writer.SetSection(SectionOf(setting));
+    if (!IsMeasurement(setting))
+        writer.WriteString(QStringLiteral("Filtername"), setting.GetFilter().GetServiceName());
+    dynamic_cast<IDataReadWrite&>(setting).WriteData(writer);
+    pass.Commit();
+}
+
+void CheckView(const IViewItem* view)
+{
+    if (!view)
+        throw Exception(QStringLiteral("View is not assigned"));
+}
+
+std::shared_ptr<IFilterSetting> RequireMeasurements(const IViewItem* view)
+{
+    CheckView(view);
+    const auto setting = view->FindFilterSetting(filterid::Measurements);
+    if (!Supports<IDataReadWrite>(setting))
+        throw Exception(QStringLiteral("IMeasurementsFS not found on ViewItem."));
+    return setting;
+}
+
+}
+
+FilterSettings GetLastingSettings(const IViewItem& view)
+{
+    FilterSettings settings = view.GetFilterSettings().GetSettings();
+    std::erase_if(settings, [](const auto& setting) { return !Supports<IDataReadWrite>(setting); });
+    return settings;
+}
+
+void WriteSettings(const QString& fileName, const FilterSettings& settings)
+{
+    QDir().mkpath(QFileInfo(fileName).path());
+    const TIniFile written = UpdateIniFile(fileName, [&](TIniFile& file) {
+        for (const auto& setting : settings)
+            WriteSetting(file, *setting);
+    });
+    if (written.Sections().isEmpty())
+        QFile::remove(fileName);
+}
+
+bool ReadSetting(TIniFile& file, IViewItem& view, const IFilterSetting& current)
+{
+    const QString section = SectionOf(current);
+    if (!IsMeasurement(current) && !file.HasSection(section))
+        return false;
+    const auto former = view.FindFilterSetting(current.GetFilter().GetFilterID());
+    try {
+        const auto setting = current.GetFilter().CreateFilterSetting();
+        setting->Reset(view);
+        TDataSerializer serializer(file);
+        IDataReader& reader = serializer.GetReader();
+        const ReadPass pass(reader);
+        reader.SetSection(section);
+        dynamic_cast<IDataReadWrite&>(*setting).ReadData(reader);
+        return true;
+    } catch (const std::exception& error) {
+        view.GetFilterSettings().PutSetting(former);
+        LogWarning(QStringLiteral("Companion files"),
+            QStringLiteral("%1: %2").arg(
+                current.GetFilter().GetServiceName(), QString::fromUtf8(error.what())));
+        return false;
+    }
+}
+
+void SaveFilterSettingsFile(IViewItem* view, const QString& fileName)
+{
+    CheckView(view);
+    FilterSettings settings = GetLastingSettings(*view);
+    std::erase_if(settings, [](const auto& setting) { return IsMeasurement(*setting); });
+    WriteSettings(fileName, settings);
+}
+
+void LoadFilterSettingsFile(IViewItem* view, const QString& fileName)
+{
+    CheckView(view);
+    TIniFile file = TIniFile::Load(fileName);
+    for (const auto& setting : GetLastingSettings(*view))
+        if (!IsMeasurement(*setting))
+            ReadSetting(file, *view, *setting);
+}
+
+void SaveMeasurementsFile(IViewItem* view, const QString& fileName)
+{
+    WriteSettings(fileName, {RequireMeasurements(view)});
+}
+
+void LoadMeasurementsFile(IViewItem* view, const QString& fileName)
+{
+    const auto setting = RequireMeasurements(view);
+    TIniFile file = TIniFile::Load(fileName);
+    ReadSetting(file, *view, *setting);
+}

@@ -1,0 +1,33 @@
+// Filter settings of a view in small ini files, one section a filter.
+#pragma once
+
+#include "interfaces/ViewItem.h"
+
+class TIniFile;
+
+using FilterSettings = std::vector<std::shared_ptr<IFilterSetting>>;
+
+// The settings that stay with an image, in filter order.
+FilterSettings GetLastingSettings(const IViewItem& view);
+
+// Measurements have a file of their own.
+inline bool IsMeasurement(const IFilterSetting& setting)
+{
+    return setting.GetFilter().GetFilterID() == filterid::Measurements;
+}
+
+// Changes their sections in the file and leaves the others; makes missing folders. A file in which nothing is
+// left goes. Raises when it can't be written: then it is as it was.
+void WriteSettings(const QString& fileName, const FilterSettings& settings);
+
+// Gives the view a setting as the file has it; false when it has none. One that can't be read leaves the view
+// as it was.
+bool ReadSetting(TIniFile& file, IViewItem& view, const IFilterSetting& current);
+
+// The whole state of a view under a name of the caller's choice, whatever the user wants to be kept. They
+// raise for a null view, and for one without measurements. A missing file changes no filter setting, and
+// leaves no measurement.
+void SaveFilterSettingsFile(IViewItem* view, const QString& fileName);
+void LoadFilterSettingsFile(IViewItem* view, const QString& fileName);
+void SaveMeasurementsFile(IViewItem* view, const QString& fileName);
+void LoadMeasurementsFile(IViewItem* view, const QString& fileName);

@@ -1,0 +1,204 @@
+#include "viewer/window/CommandPlaces.h"
+
+#include "foundation/texts/Texts.h"
+#include "frame/actions/PluginManager.h"
+#include "interfaces/Viewer.h"
+#include "viewer/window/CommandBar.h"
+
+#include <QMenuBar>
+
+namespace {
+
+constexpr CommandPlace kMenus[] = {
+    {"mmiFile", 1014,
+        "actOpenFiles actImportDirectory | actExportSelected btnExportFocusAsAvi actShowEmailForm"
+        " actSendFilteredImagesDirectly | actExportToAku actCreateAkuWordReport | actNewWindow actExit",
+        "ImportExport"},
+    {"mmiPatients", 1034,
+        "actShowQueryDialog actShowPicIndex actShowStationList | actShowRJournal cmdShowSRCreateForm"
+        " actShowPasswordList",
+        "PicIndex"},
+    {"btnImages", 1038,
+        "actSelectSAAll actClearSelected | actRotLeft actRotRight actMirrorH actMirrorV | mmiZoom mmiDrawings"
+        " | actShowHeaderInspector actResetMPR"},
+    {"btnSeries", 7370,
+        "actPreviousSerie actNextSerie | mmiSort mmiScoutMode mmiSyncScroll | actSplitSerieByImgTime"
+        " cmdSplitSerieLimit | actClearSA",
+        "Serieshandling Stack"},
+    {"mmiLayout", 7375,
+        "mmiSeriesGrid mmiTiles mmiHotkeys | actTilesIndividual actLayoutDlg | actShowHPManagerForm"
+        " actEasyCaptureHPLayout cmdPreviousHPLayout cmdNextHPLayout | actCustomize",
+        "Layout"},
+    {"mmiWindowLevel", 1053,
+        "actShowWindowLevel actShowHistogramInspector actShowLutForm | actAuto actReset actInverse | "
+        "mmiPresets",
+        "WindowLevel"},
+    {"mmiTools", 1054,
+        "actShowStack actShowMeasurements actShowFilterMakro actShowScan actShowVideo actShowCyclopus |",
+        "Measurements"},
+    {"mmiSystem", 1026,
+        "actSetup actUserAccountsDlg | actLog DataContainerInfo | actDBDeleteLog"
+        " cmdDBIntegrityCheck",
+        "GUI Windows"},
+    {"mmiHelp", 1048, "btnShowHelp btnOnlineSupport | btnAbout"},
+};
+
+constexpr CommandPlace kSubmenus[] = {
+    {"mmiZoom", 1052, "actUnzoom act1To1 actTrueSize | actFullScreen", "Zoom"},
+    {"mmiPresets", 1230,
+        "actPresetsDlg | actPreset1 actPreset2 actPreset3 actPreset4 actPreset5 actPreset6 actPreset7"
+        " actPreset8"},
+    {"mmiDrawings", 50572,
+        "actAnnotationsEnabled actMeasurementsEnabled actOverlaysEnabled actScoutsEnabled |"
+        " actToggleMeasurementGrid"},
+    {"mmiSort", 10470,
+        "actSortDirectionAscending actSortDirectionDescending | actSortTypeImagenumber actSortTypeLoaded |"
+        " actSort"},
+    {"mmiScoutMode", 10605,
+        "actScoutModeAll actScoutModeFirst actScoutModeNone | actScoutOnlySlicesOfFocusedSerie"},
+    {"mmiSyncScroll", 50573,
+        "actSyncScrollStacksOnly actSyncScrollParalellSeriesOnly actSyncScrollIngnoreFrameOfRefUID",
+        "SyncScrolling"},
+    {"mmiSeriesGrid", 7560,
+        "actSeries1x1 actSeries1x2 actSeries2x1 actSeries2x2 | actSeries2x3 actSeries3x2 actSeries3x3 |"
+        " actSeries2x4 actSeries3x4 actSeries4x3 actSeries4x4 actSeries5x5"},
+    {"mmiTiles", 7562,
+        "actTiles1x1 actTiles1x2 actTiles2x1 actTiles2x2 | actTiles2x3 actTiles3x2 actTiles3x3 |"
+        " actTiles3x4 actTiles4x3 actTiles4x4"},
+    {"mmiHotkeys", 10595,
+        "actHotkeyDummy1 actHotkeyDummy2 actHotkeyDummy3 actHotkeyDummy4 actHotkeyDummy5 actHotkeyDummy6"
+        " actHotkeyDummy7 actHotkeyDummy8 actHotkeyDummy9 actHotkeyDummy0"},
+};
+
+constexpr CommandPlace kPopup{"Popup", 50574,
+    "actFullScreen | actRotLeft actRotRight actMirrorH actMirrorV | actSortDirectionAscending"
+    " actSortDirectionDescending | actSplitSerieByImgTime cmdSplitSerieLimit | actResetMPR"
+    " btnExportFocusAsAvi"};
+
+constexpr CommandPlace kBars[] = {
+    {"Images", 1038,
+        "actOpenFiles actShowQueryDialog | actPreviousSerie actNextSerie | actSeries1x1 actSeries2x1"
+        " actSeries2x2 | actUnzoom act1To1 actTrueSize actFullScreen | actRotLeft actRotRight actMirrorH "
+        "actMirrorV |"
+        " actAnnotationsEnabled actMeasurementsEnabled actScoutsEnabled"},
+    {"ToolWindows", 1054,
+        "actShowPicIndex actShowWindowLevel actShowStack actShowMeasurements actShowFilterMakro actShowScan"
+        " actShowVideo actShowCyclopus"},
+};
+
+QString TitleOf(const CommandPlace& place)
+{
+    return Translated('#' + QString::number(place.title));
+}
+
+QStringList CommandsOf(const CommandPlace& place)
+{
+    return QString::fromLatin1(place.commands).split(' ', Qt::SkipEmptyParts);
+}
+
+const CommandPlace* FindSubmenu(const QString& name)
+{
+    const auto found = std::ranges::find_if(
+        kSubmenus, [&](const CommandPlace& place) { return name == QLatin1String(place.name); });
+    return found == std::end(kSubmenus) ? nullptr : found;
+}
+
+bool IsNamedByMenu(const Command& command)
+{
+    const auto names = [&](const CommandPlace& place) {
+        return CommandsOf(place).contains(QLatin1String(command.name));
+    };
+    return std::ranges::any_of(kMenus, names) || std::ranges::any_of(kSubmenus, names);
+}
+
+// Commands of a category that no table knows are tools.
+bool TakesCategory(const CommandPlace& place, const Command& command)
+{
+    const auto has = [&](const CommandPlace& other) {
+        return QString::fromLatin1(other.categories).split(' ').contains(QLatin1String(command.category));
+    };
+    return has(place)
+        || (std::string_view(place.name) == "mmiTools" && std::ranges::none_of(kMenus, has)
+            && std::ranges::none_of(kSubmenus, has));
+}
+
+// Adds a separator before an action when a new group is due, so that none stands at an end.
+class GroupedActions
+{
+public:
+    explicit GroupedActions(QWidget& widget)
+        : m_widget(widget)
+    {
+    }
+
+    void BeginGroup() { m_isGroupDue = !m_widget.actions().isEmpty(); }
+    void Add(QAction* action)
+    {
+        if (std::exchange(m_isGroupDue, false)) {
+            auto* separator = new QAction(&m_widget);
+            separator->setSeparator(true);
+            m_widget.addAction(separator);
+        }
+        m_widget.addAction(action);
+    }
+
+private:
+    QWidget& m_widget;
+    bool m_isGroupDue = false;
+};
+
+void FillMenu(QMenu& menu, const CommandPlace& place, const IViewerWindow& window)
+{
+    GroupedActions actions(menu);
+    for (const QString& name : CommandsOf(place)) {
+        if (name == kNewGroup) {
+            actions.BeginGroup();
+        } else if (const CommandPlace* submenu = FindSubmenu(name)) {
+            auto* child = new QMenu(TitleOf(*submenu), &menu);
+            FillMenu(*child, *submenu, window);
+            actions.Add(child->menuAction());
+        } else if (const Command* command = GetPluginManager()->FindCommand(name)) {
+            actions.Add(window.FindAction(command->guid));
+        }
+    }
+    for (const Command& command : GetPluginManager()->GetCommands())
+        if (TakesCategory(place, command) && !IsNamedByMenu(command))
+            actions.Add(window.FindAction(command.guid));
+}
+
+}
+
+std::span<const CommandPlace> CommandBars()
+{
+    return kBars;
+}
+
+void FillMenuBar(QMenuBar& bar, const IViewerWindow& window)
+{
+    for (const CommandPlace& place : kMenus)
+        FillMenu(*bar.addMenu(TitleOf(place)), place, window);
+}
+
+QMenu* MakePopupMenu(const IViewerWindow& window, QWidget* parent)
+{
+    auto* menu = new QMenu(parent);
+    QObject::connect(menu, &QMenu::aboutToShow, menu, [menu, &window] {
+        menu->clear();
+        AddActions(*menu, window, CommandsOf(kPopup),
+            [&](const Command& command) { return window.FindAction(command.guid)->isEnabled(); });
+    });
+    return menu;
+}
+
+void AddActions(QWidget& widget, const IViewerWindow& window, const QStringList& commands,
+    const std::function<bool(const Command&)>& condition)
+{
+    GroupedActions actions(widget);
+    for (const QString& name : commands) {
+        const Command* command = GetPluginManager()->FindCommand(name);
+        if (name == kNewGroup)
+            actions.BeginGroup();
+        else if (command && condition(*command))
+            actions.Add(window.FindAction(command->guid));
+    }
+}

@@ -1,0 +1,35 @@
+// Which command stands in which menu and on which bar of a viewer window.
+#pragma once
+
+#include "frame/actions/Command.h"
+
+#include <QStringList>
+
+#include <span>
+
+class IViewerWindow;
+class QMenu;
+class QMenuBar;
+class QWidget;
+
+// A row of a table.
+struct CommandPlace
+{
+    const char* name; // in stored layouts, and for the menu that has it as a submenu
+    int title;        // number of its text
+    // Names of commands and submenus, in their order; "|" begins a group.
+    const char* commands;
+    // Commands of these categories that no menu names stand at the end.
+    const char* categories = "";
+};
+
+std::span<const CommandPlace> CommandBars();
+
+// All commands, also those that are still without function.
+void FillMenuBar(QMenuBar& bar, const IViewerWindow& window);
+// For the right click on an image: what can be done with it now.
+QMenu* MakePopupMenu(const IViewerWindow& window, QWidget* parent);
+
+// Adds commands, given by name or GUID, that fulfil the condition. "|" begins a group; none is empty.
+void AddActions(QWidget& widget, const IViewerWindow& window, const QStringList& commands,
+    const std::function<bool(const Command&)>& condition);

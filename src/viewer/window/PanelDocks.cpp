@@ -1,0 +1,116 @@
+#include "viewer/window/PanelDocks.h"
+
+#include "foundation/texts/Texts.h"
+#include "frame/actions/CommandIcon.h"
+#include "frame/actions/PluginManager.h"
+#include "frame/panels/ExtForm.h"
+#include "viewer/window/PanelCommands.h"
+
+#include <QDockWidget>
+#include <QEvent>
+#include <QMainWindow>
+#include <QTabBar>
+
+namespace {
+
+QString TitleOf(const Panel& panel)
+{
+    return Translated('#' + QString::number(panel.title));
+}
+
+const std::vector<Panel>& Panels()
+{
+    return GetPluginManager()->GetPanels();
+}
+
+}
+
+TPanelDocks::TPanelDocks(QMainWindow& window)
+    : QObject(&window)
+    , m_window(window)
+{
+    std::map<Qt::DockWidgetArea, QDockWidget*> first;
+    for (const Panel& panel : Panels()) {
+        auto* dock = new QDockWidget(&window);
+        dock->setObjectName(QLatin1String(panel.name));
+        dock->setAccessibleName(TitleOf(panel));
+        dock->setAllowedAreas(panel.allowed);
+        dock->setWidget(panel.make(dock));
+        window.addDockWidget(panel.place, dock);
+        if (QDockWidget*& front = first[panel.place])
+            window.tabifyDockWidget(front, dock);
+        else
+            front = dock;
+        m_docks.push_back(dock);
+        UpdateTitle(*dock);
+        connect(dock, &QDockWidget::topLevelChanged, this, [this, dock] { UpdateTitle(*dock); });
+        // Later, when the layout shows which panel is in front; not when the window goes.
+        connect(
+            dock, &QDockWidget::visibilityChanged, this, [] { GetPluginManager()->UpdateActions(); },
+            Qt::QueuedConnection);
+    }
+    for (const auto& [place, dock] : first)
+        dock->raise();
+    window.installEventFilter(this);
+}
+
+QDockWidget* TPanelDocks::Find(std::string_view panel) const
+{
+    const auto row = std::ranges::find(Panels(), panel, &Panel::guid);
+    return row == Panels().end() ? nullptr : m_docks[row - Panels().begin()];
+}
+
+void TPanelDocks::SetEditing(bool editing)
+{
+    m_isEditing = editing;
+    for (QDockWidget* dock : m_docks)
+        UpdateTitle(*dock);
+}
+
+// Qt puts the title on the tab too; without one there is only its icon.
+void TPanelDocks::UpdateTitle(QDockWidget& dock) const
+{
+    const bool hasTitle = m_isEditing || dock.isFloating();
+    QWidget* const former = dock.titleBarWidget();
+    if (hasTitle != (former == nullptr)) {
+        dock.setTitleBarWidget(hasTitle ? nullptr : new QWidget(&dock));
+        delete former;
+    }
+    dock.setWindowTitle(hasTitle ? dock.accessibleName() : QString());
+}
+
+void TPanelDocks::SetWidth(int pixels)
+{
+    m_window.resizeDocks({m_docks.begin(), m_docks.end()},
+        QList<int>(static_cast<qsizetype>(m_docks.size()), pixels), Qt::Horizontal);
+}
+
+void TPanelDocks::RaiseLastTool()
+{
+    if (QDockWidget* dock = Find(LastToolPanel()))
+        dock->raise();
+}
+
+bool TPanelDocks::eventFilter(QObject* object, QEvent* event)
+{
+    // Qt forgets icons whenever a panel is shown, docked or restored.
+    if (object == &m_window && event->type() == QEvent::LayoutRequest)
+        QMetaObject::invokeMethod(
+            this, [this] { UpdateTabs(); }, Qt::QueuedConnection);
+    return false;
+}
+
+void TPanelDocks::UpdateTabs() const
+{
+    for (QTabBar* tabs : m_window.findChildren<QTabBar*>(Qt::FindDirectChildrenOnly))
+        for (int i = 0; i < tabs->count(); ++i) {
+            // Where Qt notes which panel a tab belongs to
+            const auto panel = tabs->tabData(i).value<quintptr>();
+            const auto dock = std::ranges::find(
+                m_docks, panel, [](const QDockWidget* d) { return reinterpret_cast<quintptr>(d); });
+            if (dock == m_docks.end() || !tabs->tabIcon(i).isNull())
+                continue;
+            tabs->setTabIcon(i, CommandIcon(QLatin1String(Panels()[dock - m_docks.begin()].icon)));
+            tabs->setTabToolTip(i, (*dock)->accessibleName());
+        }
+}

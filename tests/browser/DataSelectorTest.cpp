@@ -1,0 +1,184 @@
+#include "browser/list/DataSelector.h"
+#include "browser/FakeSource.h"
+#include "browser/list/HeaderCtrl.h"
+#include "browser/list/HeaderEditor.h"
+#include "browser/list/PicList.h"
+#include "database/records/DBPatient.h"
+#include "database/records/DBStudy.h"
+#include "platform/DataFolder.h"
+
+#include <QApplication>
+#include <QDir>
+#include <QFile>
+#include <QKeyEvent>
+#include <QLineEdit>
+#include <QTreeView>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+void Press(QWidget& widget, int key, Qt::KeyboardModifiers modifiers = Qt::NoModifier)
+{
+    for (const QEvent::Type type : {QEvent::KeyPress, QEvent::KeyRelease}) {
+        QKeyEvent event(type, key, modifiers);
+        QApplication::sendEvent(&widget, &event);
+    }
+}
+
+class DataSelector : public testing::Test
+{
+protected:
+    DataSelector()
+    {
+        QDir().mkpath(DataPath(kConfigFolder));
+        Open();
+    }
+    ~DataSelector() override { QFile::remove(DataPath(kDataSelectorIni)); }
+
+    void Open()
+    {
+        m_browser.reset(); // before the next one reads what this one stores
+        m_browser = std::make_unique<TDataSelector>("Patients", BrowserID::Database, DatabaseLayout());
+        m_browser->SetSource(m_source);
+        m_browser->resize(800, 600);
+        m_browser->show();
+    }
+    void Query()
+    {
+        m_browser->Query();
+        Wait();
+    }
+    void Wait() const
+    {
+        ASSERT_TRUE(WaitFor([&] { return !m_browser->GetRows().IsSearching(); }));
+    }
+    QTreeView& Tree() const { return *m_browser->findChild<QTreeView*>(); }
+    THeaderCtrl& Header() const { return *m_browser->findChild<THeaderCtrl*>(); }
+    QStringList Selected() const
+    {
+        QStringList names;
+        for (const auto& choice : m_browser->GetSelected())
+            names << ValueOf(choice.row->items, tag::PatientName)
+                    + ValueOf(choice.row->items, tag::SeriesInstanceUID);
+        return names;
+    }
+
+    std::shared_ptr<FakeSource> m_source = std::make_shared<FakeSource>();
+    std::unique_ptr<TDataSelector> m_browser;
+};
+
+}
+
+TEST_F(DataSelector, WorksByKeyboardAlone)
+{
+    Query();
+    EXPECT_EQ(Selected(), QStringList("P001"));
+    Press(Tree(), Qt::Key_Down);
+    Press(Tree(), Qt::Key_Right);
+    Wait();
+    Press(Tree(), Qt::Key_Down);
+    Press(Tree(), Qt::Key_Down, Qt::ShiftModifier);
+    EXPECT_EQ(Selected(), (QStringList{"1.1.0", "1.1.1"}));
+    Press(Tree(), Qt::Key_Return);
+    ASSERT_TRUE(WaitFor([&] { return !m_browser->GetRows().IsRetrieving(); }));
+    EXPECT_EQ(m_source->moved, (QStringList{"P0021.1.0", "P0021.1.1"}));
+
+    // The same study is selected after another search.
+    Query();
+    EXPECT_EQ(Selected(), QStringList("P002"));
+
+    m_source->Hang();
+    m_browser->Query();
+    Press(Tree(), Qt::Key_Escape);
+    EXPECT_FALSE(m_browser->GetRows().IsSearching());
+}
+
+TEST_F(DataSelector, DeletesNothingThatIsNotSeen)
+{
+    Query();
+    Press(Tree(), Qt::Key_Right);
+    Wait();
+    Tree().selectAll();
+    EXPECT_EQ(Tree().selectionModel()->selectedRows().size(), 6);
+    Tree().collapse(Tree().model()->index(0, 0));
+    Tree().selectionModel()->select(Tree().model()->index(0, 0), QItemSelectionModel::Deselect);
+    EXPECT_EQ(Selected(), (QStringList{"P002", "P003"}));
+
+    Press(Tree(), Qt::Key_Delete);
+    EXPECT_EQ(m_source->deleted, (QStringList{"P002", "P003"}));
+    Press(Tree(), Qt::Key_Delete);
+    EXPECT_EQ(m_source->deleted.size(), 2) << "the next patient isn't selected";
+}
+
+TEST_F(DataSelector, KeepsTheColumnsOfEachLevel)
+{
+    Query();
+    Header().resizeSection(0, 333);
+    Press(Tree(), Qt::Key_Right);
+    Wait();
+    Press(Tree(), Qt::Key_Down);
+    Header().moveSection(0, 2);
+    QCoreApplication::processEvents();
+    const BrowserLayout layout = m_browser->GetRows().GetLayout();
+    EXPECT_EQ(layout.headers[PatientStudyHeader][0].headerWidth, 333);
+    EXPECT_EQ(layout.headers[SeriesHeader][2].tag, tag::Modality);
+
+    Open();
+    EXPECT_TRUE(m_browser->GetRows().GetLayout() == layout);
+    QFile::remove(DataPath(kDataSelectorIni));
+    Open();
+    EXPECT_FALSE(QFile::exists(DataPath(kDataSelectorIni))) << "nobody has changed anything";
+}
+
+TEST_F(DataSelector, StripRetrievesSingleSeries)
+{
+    TPicList strip(*m_browser);
+    m_browser->AddPatientStudy(TDBPatient(), TDBStudy()); // without pictures
+    EXPECT_EQ(strip.model()->rowCount(), 0);
+    Query();
+    TQuerySet* top = m_browser->GetFocusedTopRow();
+    QImage red(4, 4, QImage::Format_RGB32);
+    red.fill(Qt::red);
+    top->thumbnails = std::make_shared<TJPEGList>(
+        TJPEGList{{"1.1", "20240131", "Axial", [red] { return red; }}, {"1.2", "", "Sagittal", nullptr}});
+    Q_EMIT m_browser->FocusChanged();
+    ASSERT_EQ(strip.model()->rowCount(), 2);
+    EXPECT_TRUE(WaitFor([&] {
+        const auto icon = strip.model()->index(0, 0).data(Qt::DecorationRole).value<QIcon>();
+        return icon.pixmap(96, 96).toImage().pixelColor(40, 40) == Qt::red;
+    }));
+
+    strip.selectionModel()->select(strip.model()->index(1, 0), QItemSelectionModel::Select);
+    Press(strip, Qt::Key_Return);
+    ASSERT_TRUE(WaitFor([&] { return !m_browser->GetRows().IsRetrieving(); }));
+    EXPECT_EQ(top->moveState, msFinished);
+    EXPECT_EQ(m_source->moved, QStringList("P0011.2"));
+    Press(strip, Qt::Key_Delete);
+    EXPECT_EQ(m_source->deleted, QStringList("P0011.2"));
+    EXPECT_EQ(strip.model()->rowCount(), 1);
+    EXPECT_EQ(m_browser->GetRows().GetTopRowCount(), 3) << "the study has another series";
+}
+
+TEST(HeaderEditor, TypingErrorLeavesTheTag)
+{
+    BrowserLayout layout;
+    layout.headers[SeriesHeader] = {{.tag = 0x00080070, .description = "Maker"}};
+    THeaderEditor editor("Patients", layout, layout, SeriesHeader, nullptr);
+    int changes = 0;
+    QObject::connect(&editor, &THeaderEditor::Changed, &editor, [&] { ++changes; });
+    QLineEdit* group = nullptr;
+    for (QLineEdit* field : editor.findChildren<QLineEdit*>())
+        if (field->text() == "$0008")
+            group = field;
+    ASSERT_TRUE(group);
+    const auto type = [&](const QString& text) {
+        group->setText(text);
+        Press(*group, Qt::Key_Return);
+        return editor.GetLayout().headers[SeriesHeader][0].tag;
+    };
+    EXPECT_EQ(type("$00G8"), 0x00080070u);
+    EXPECT_EQ(group->text(), "$0008");
+    EXPECT_EQ(type(" 18"), 0x00180070u);
+    EXPECT_GT(changes, 0);
+}

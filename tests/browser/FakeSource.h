@@ -1,0 +1,86 @@
+// A source whose answers a test decides.
+#pragma once
+
+#include "browser/rows/StudyRows.h"
+#include "support/WaitFor.h"
+
+#include <condition_variable>
+#include <mutex>
+
+class FakeSource : public TDicomSource
+{
+public:
+    ~FakeSource() override { Release(); }
+
+    FindResult Find(
+        const FindRequest& request, const std::function<void(FoundRow)>& add, std::stop_token) override
+    {
+        for (int i = 0; i < rowCount; ++i) {
+            FoundRow row;
+            for (const TQueryItem& column : request.columns)
+                row.values.push_back(column.tag == tag::PatientName
+                        ? QString("P%1").arg(rowCount - i, 3, 10, QChar('0'))
+                        : column.tag == tag::PatientID || column.tag == tag::SeriesNumber ? QString::number(i)
+                        : column.tag == tag::StudyInstanceUID || column.tag == tag::SeriesInstanceUID
+                        ? QString("1.%1.%2").arg(request.depth).arg(i)
+                        : QString());
+            add(std::move(row));
+        }
+        Wait();
+        if (!problem.isEmpty())
+            throw Exception(problem);
+        return findResult;
+    }
+    void Move(const MoveRequest& request, const std::function<void(const MoveCounts&)>& notify,
+        std::stop_token) override
+    {
+        {
+            const std::lock_guard lock(m_mutex); // several retrieves run at once
+            moved << ValueOf(request.keys, tag::PatientName) + ValueOf(request.keys, tag::SeriesInstanceUID);
+        }
+        notify(counts);
+        Wait();
+        if (!problem.isEmpty())
+            throw Exception(problem);
+    }
+    DeleteResult Delete(const MoveRequest& request, bool) override
+    {
+        deleted << ValueOf(request.keys, tag::PatientName) + ValueOf(request.keys, tag::SeriesInstanceUID);
+        return deleteResult;
+    }
+
+    // As a node that fell silent: calls don't return before the release.
+    void Hang() { m_hangs = true; }
+    void Release()
+    {
+        const std::lock_guard lock(m_mutex);
+        m_hangs = false;
+        m_released.notify_all();
+    }
+
+    int rowCount = 3;
+    FindResult findResult = FindResult::All;
+    QString problem;
+    MoveCounts counts;
+    DeleteResult deleteResult = DeleteResult::Deleted;
+    QStringList moved;
+    QStringList deleted;
+
+private:
+    void Wait()
+    {
+        std::unique_lock lock(m_mutex);
+        m_released.wait(lock, [this] { return !m_hangs; });
+    }
+
+    std::mutex m_mutex;
+    std::condition_variable m_released;
+    bool m_hangs = false;
+};
+
+inline BrowserLayout DatabaseLayout()
+{
+    BrowserLayout layout;
+    layout.headers = DatabaseColumns();
+    return layout;
+}

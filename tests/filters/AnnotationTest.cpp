@@ -1,0 +1,186 @@
+#include "filters/annotation/AnnotationFilter.h"
+#include "filters/annotation/CornerTexts.h"
+#include "filters/annotation/FieldText.h"
+#include "filters/annotation/OrientationLetters.h"
+#include "filters/annotation/Ruler.h"
+
+#include "FakeView.h"
+#include "filters/windowlevel/WindowLevelFilter.h"
+#include "foundation/ini/IniFile.h"
+#include "support/TestHeader.h"
+#include "support/TestImageItem.h"
+
+#include <QLocale>
+
+#include <gtest/gtest.h>
+
+TEST(AnnotationLayouts, OwnLinesComeBeforeTheDefault)
+{
+    const AnnotationLayouts layouts(
+        TIniFile("[Config]\n1=5\n"
+                 "[Rest]\nmodality=default\n1=16,16,Name:\n2=$0010,$0020;ID:;\n3= \n"
+                 "24=40,49\n25=1,1\n"
+                 "[CT]\nmodality=CT\n1=16,48\n2=abc,16,X\n[Again]\nmodality=CT\n1=16,64,Sex\n"));
+    struct Case
+    {
+        const char* modality;
+        int line;
+        DicomTag tag; // 0xFFFFFFFF: nothing stands there
+        const char* caption;
+    };
+    const Case cases[] = {{"MR", 1, tag::PatientName, "Name:"}, {"MR", 2, tag::PatientID, "ID:"},
+        {"MR", 3, 0xFFFFFFFF, ""}, {"CT", 1, tag::PatientSex, "Sex"}, {"CT", 2, 0x00000010, "X"},
+        {"CT", 24, 0x00280031, ""}, {"ct", 1, tag::PatientName, "Name:"}};
+    for (const Case& c : cases) {
+        const AnnotationItem* item = layouts.GetLines(c.modality)[c.line - 1];
+        EXPECT_EQ(item ? item->tag : 0xFFFFFFFF, c.tag) << c.modality << c.line;
+        EXPECT_EQ(item ? item->caption : "", c.caption) << c.modality << c.line;
+    }
+}
+
+TEST(Annotations, TellTheFactsOfTheShownFrame)
+{
+    constexpr DicomTag kPerFrame = 0x52009230;
+    constexpr DicomTag kKilovolts = 0x00180060;
+    constexpr DicomTag kSliceLocation = 0x00201041;
+    const QLocale before;
+    QLocale::setDefault(QLocale(QLocale::English, QLocale::UnitedStates));
+    const auto header = MakeHeader({{tag::PatientName, "ROE^JANE"}, {tag::PatientBirthDate, "19700102"},
+        {tag::StudyTime, "late"}, {tag::PixelSpacing, "0.5\\0.25"}, {kKilovolts, "120.00"},
+        {kSliceLocation, "top"}, {tag::StudyDescription, "Head \r\n and neck "}, {tag::PatientID, " "}});
+    header->Add(TElement::CreateFromInteger(0x00280106, -7, VR::SS)); // smallest value
+    for (const char* location : {"1.5", "2.50"})
+        header->MakeSequence(kPerFrame)
+            .Add()
+            .MakeSequence(0x00209113)
+            .Add()
+            .SetString(kSliceLocation, location);
+
+    PixelDescription description;
+    description.rows = 256;
+    description.columns = 512;
+    const auto image = std::make_shared<TestImageItem>(description, 40);
+    image->dataset = header.get();
+    const auto view = std::make_shared<FakeView>();
+    view->item = image;
+    view->frame = 1;
+    view->transform = std::make_shared<TTransformInfo>(TTransformInfo::Placement{.scale = 1.236});
+    const auto window = std::make_shared<TWindowLevelFilter>();
+    window->SetID(0);
+    const auto setting = std::make_shared<TWindowLevelFS>(window);
+    EditValues(*setting, nullptr, [](WindowLevelValues& values) {
+        values.window = 1;
+        values.level = 0.5;
+    });
+    view->Settings().PutSetting(setting);
+
+    const std::pair<AnnotationItem, const char*> cases[] = {
+        {{tag::PatientName, "Name:"}, "Name: Roe, Jane"},
+        {{tag::PatientName}, "Roe, Jane"},
+        {{tag::PatientID, "ID:"}, ""},
+        {{tag::PatientSex, "Sex:"}, ""},
+        {{tag::PatientBirthDate}, "1/2/1970"},
+        {{tag::StudyTime}, "late"},
+        {{tag::StudyDescription}, "Head and neck"},
+        {{tag::PixelSpacing}, "0.5\\0.25"},
+        {{kKilovolts, "kV:"}, "kV: 120"},
+        {{kSliceLocation}, "2.5"},
+        {{0x00280106}, "-7"},
+        {{tag::InstanceNumber, "Img:"}, "Img: 2/40"},
+        {{tag::Columns, "Size:"}, "Size: 512 x 256"},
+        {{0x00280031, "Zoom:"}, "Zoom: 1.24"},
+        {{tag::WindowWidth}, "W: 1 C: 0.5"},
+    };
+    for (const auto& [item, text] : cases)
+        EXPECT_EQ(GetFieldText(item, *view), text);
+    QLocale::setDefault(before);
+}
+
+TEST(Ruler, HasRoundStepsThatFit)
+{
+    struct Case
+    {
+        QSizeF picture;
+        double pixelSize; // millimetres
+        const char* text;
+        double pixels;
+    };
+    const Case cases[] = {
+        {{300, 200}, 1, "5cm/LE", 50},
+        {{299, 200}, 1, "", 0},
+        {{300, 199}, 1, "", 0},
+        {{300, 200}, 0, "", 0},
+        {{1200, 800}, 0.5, "4cm/LE", 80},
+        {{1200, 800}, 4, "3dm/LE", 75},
+        {{1200, 800}, 40, "3m/LE", 75},
+        {{1200, 800}, 0.03, "2mm/LE", 2 / 0.03},
+        {{1200, 800}, 0.000007, "500nm/LE", 0.0005 / 0.000007},
+    };
+    for (const Case& c : cases) {
+        const RulerStep step = ChooseRulerStep(c.picture, c.pixelSize);
+        EXPECT_EQ(step.text, c.text) << c.pixelSize;
+        EXPECT_NEAR(step.pixels, c.pixels, 1e-6) << c.pixelSize;
+    }
+}
+
+// Letters of left, top, right and bottom.
+TEST(OrientationLetters, FollowThePicture)
+{
+    const ImagePlane axial{{}, {1, 0, 0}, {0, 1, 0}};
+    const ImagePlane sagittal{{}, {0, 1, 0}, {0, 0, -1}};
+    const double diagonal = 0.707107; // 45 degrees, as headers hold it
+    struct Case
+    {
+        const char* name;
+        ImagePlane plane;
+        int orientation;
+        const char* letters;
+    };
+    const Case cases[] = {
+        {"as taken", axial, 0, "R A L P"},
+        {"turned right", axial, 1, "P R A L"},
+        {"upside down", axial, 2, "L P R A"},
+        {"turned left", axial, 3, "A L P R"},
+        {"top and bottom exchanged", axial, 4, "R P L A"},
+        {"left and right exchanged", axial, 6, "L A R P"},
+        {"sagittal", sagittal, 0, "A H P F"},
+        {"30 degrees between two axes", {{}, {0.866, 0.5, 0}, {0, 0, -1}}, 0, "R H L F"},
+        {"right between two", {{}, {diagonal, diagonal, 0}, {0, 0, -1}}, 0, "RA H LP F"},
+        {"near to none", {{}, {0.6, 0.6, 0.529}, {0, 0, -1}}, 0, " H  F"},
+    };
+    for (const Case& c : cases) {
+        const SideLetters letters = LettersOfSides(c.plane, Orientation(c.orientation));
+        EXPECT_EQ(
+            (QStringList{letters.left, letters.top, letters.right, letters.bottom}.join(' ')), c.letters)
+            << c.name;
+    }
+}
+
+// Everything in a small tile would lie over the image.
+TEST(CornerTexts, LeaveTheMiddleFree)
+{
+    CornerTexts texts;
+    texts.fill("Somebody with quite a long name");
+    for (const QSize size : {QSize(160, 110), QSize(300, 200), QSize(1200, 900)}) {
+        QImage picture(size, QImage::Format_RGB32);
+        picture.fill(Qt::black);
+        QPainter painter(&picture);
+        DrawCornerTexts({.painter = painter, .style = DrawingStyle(), .size = size}, texts,
+            CornerPlaces::FourCorners, Qt::white);
+        painter.end();
+
+        const auto hasText = [&](QRect part) {
+            const QImage copy = picture.copy(part);
+            QImage empty = copy;
+            empty.fill(Qt::black);
+            return copy != empty;
+        };
+        const int w = size.width();
+        const int h = size.height();
+        EXPECT_FALSE(hasText({0, h / 3, w, h / 3})) << w;
+        EXPECT_FALSE(hasText({w / 2 - 5, 0, 10, h})) << w;
+        for (const QRect corner : {QRect(0, 0, w / 2, h / 3), QRect(w / 2, 0, w / 2, h / 3),
+                 QRect(0, 2 * h / 3, w / 2, h / 3), QRect(w / 2, 2 * h / 3, w / 2, h / 3)})
+            EXPECT_TRUE(hasText(corner)) << w;
+    }
+}

@@ -1,0 +1,327 @@
+#include "viewer/stack/Stack.h"
+
+#include "data/buffers/BufferAllocator.h"
+#include "data/container/DataContainer.h"
+#include "data/container/PatientTree.h"
+#include "filters/annotation/ReferenceMark.h"
+#include "filters/interaction/FilterAdapter.h"
+#include "frame/config/viewer/GUIGeneralConfig.h"
+#include "frame/gui/GUIManager.h"
+#include "support/StandardFilters.h"
+#include "support/TestImageItem.h"
+#include "support/WaitFor.h"
+#include "viewer/grid/PixelValue.h"
+#include "viewer/grid/RightButton.h"
+#include "viewer/grid/SeriesArea.h"
+#include "viewer/grid/SeriesDrop.h"
+#include "viewer/grid/SeriesGrid.h"
+#include "viewer/stack/Cursor3D.h"
+#include "viewer/stack/Prefetch.h"
+
+#include "viewer/views/DicomViewFactory.h"
+#include "viewer/views/FilterThread.h"
+#include "viewer/window/ViewerWindows.h"
+
+#include <QApplication>
+#include <QMimeData>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr Vector3 kX{1, 0, 0};
+constexpr Vector3 kY{0, 1, 0};
+constexpr Vector3 kZ{0, 0, 1};
+
+// Slices whose pixels are twice as high as wide; the value of a pixel is its column.
+class Slices : public TestImageItem
+{
+public:
+    Slices(const ImagePlane& first, Vector3 step, int frames = 1)
+        : TestImageItem({.rows = 20,
+                            .columns = 40,
+                            .bitsAllocated = 16,
+                            .bitsStored = 16,
+                            .highBit = 15,
+                            .photometricInterpretation = "MONOCHROME2"},
+            frames)
+        , m_first(first)
+        , m_step(step)
+    {
+        modality = "CT";
+        identity.studyInstanceUID = "1.2";
+        onLoadFrame = [](int, PixelBlockPtr& pixels) {
+            pixels = std::make_shared<TPixelBlock>(2 * 20 * 40);
+            for (int i = 0; std::uint16_t & pixel : pixels->Words())
+                pixel = static_cast<std::uint16_t>(i++ % 40);
+            return TAcquisitionStatus::acqLoaded;
+        };
+    }
+    FrameFacts GetFrameFacts(int frame) const override
+    {
+        ImagePlane plane = m_first;
+        plane.position = plane.position + m_step * frame;
+        return {.pixelSpacing = plane.spacing, .plane = plane};
+    }
+    QString GetFrameOfReferenceUID() const override { return "1.2.3"; }
+
+private:
+    const ImagePlane m_first;
+    const Vector3 m_step;
+};
+
+const ImagePlane kAxial{{}, kX, kY, {1, 2}};
+
+class Stacks : public testing::Test
+{
+protected:
+    Stacks()
+    {
+        TPluginServices& services = TPluginServices::Instance();
+        services.Register<IBufferAllocator>(std::make_shared<TBufferAllocator>());
+        RegisterStandardFilters(services);
+        services.Register<IFilter>(std::make_shared<TReferenceMarkFilter>());
+        services.Register<TFilterThreadV2>(std::make_shared<TFilterThreadV2>());
+        services.Register<IViewFactory>(std::make_shared<TDicomViewFactory>());
+        services.Register<IDataContainer2>(container);
+        services.Register<IGUIManager>(gui);
+        services.Register<IViewerWindows>(windows);
+        services.Register(adapter);
+        services.InitializeAll();
+        window = &windows->CreateViewerWindow();
+        window->GetSeriesGrid().SetLayout(2, 2);
+        window->GetWidget()->resize(1000, 800);
+        window->GetWidget()->show();
+    }
+    ~Stacks() override
+    {
+        GUIConfig().ScrollSynchronized = false;
+        GUIConfig().SyncBySlicePosition = false;
+        while (windows->GetCount() > 0)
+            windows->GetWindow(0)->Close();
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        container->GetPatientsList().ClearAll();
+        TPluginServices::Instance().Shutdown();
+    }
+
+    TSeriesArea& Area(int index) const
+    {
+        return dynamic_cast<TSeriesArea&>(*window->GetSeriesGrid().GetSeriesArea(index));
+    }
+    // Slices at equal distances along a direction.
+    std::shared_ptr<TSeries> Show(int area, const ImagePlane& first, Vector3 step, int count, int frames = 1)
+    {
+        const auto identifiers =
+            TDicomIdfrs::CreateForInstance("P", "P", "1.2", QString::number(area + 1), "0");
+        const auto series = container->GetOrAddSeries(identifiers);
+        for (int i = 0; i < count; ++i) {
+            ImagePlane plane = first;
+            plane.position = plane.position + step * i;
+            NodeKeys keys = KeysOf(identifiers);
+            keys.instance = 100 * area + i + 1;
+            series->Add(std::make_shared<TInstance>(keys, std::make_shared<Slices>(plane, step, frames)));
+        }
+        series->Connect(&Area(area));
+        return series;
+    }
+    int Place(int area) const { return TStack(Area(area)).GetIndex(); }
+    static MouseInput Input(QPoint position, Qt::MouseButton button, Qt::KeyboardModifiers keys = {})
+    {
+        return {position, button, button, keys};
+    }
+    void Press(int key, Qt::KeyboardModifiers keys = {})
+    {
+        QKeyEvent event(QEvent::KeyPress, key, keys);
+        QApplication::sendEvent(gui->GetActiveViewPort()->GetWidget(), &event);
+    }
+
+    std::shared_ptr<TDataContainer2> container = std::make_shared<TDataContainer2>();
+    std::shared_ptr<TGUIManager> gui = std::make_shared<TGUIManager>();
+    std::shared_ptr<TViewerWindows> windows = std::make_shared<TViewerWindows>();
+    std::shared_ptr<TFilterAdapter> adapter = std::make_shared<TFilterAdapter>();
+    IViewerWindow* window = nullptr;
+};
+
+}
+
+TEST_F(Stacks, ScrollTogether)
+{
+    Show(0, kAxial, kZ * 2, 10);
+    Show(1, kAxial, kZ * 3, 8);
+    Show(2, {{}, kY, kZ, {2, 1}}, kX, 20); // sagittal
+    Show(3, kAxial, kZ * 2, 1, 10);        // a film
+    gui->SetActiveViewPort(Area(0).GetViewPort(0));
+    GUIConfig().ScrollSynchronized = true;
+    const auto places = [&] { return std::vector{Place(0), Place(1), Place(2), Place(3)}; };
+
+    Area(0).MoveThroughStack(4);
+    EXPECT_EQ(places(), std::vector({4, 4, 0, 4}));
+    Area(0).MoveThroughStack(20);
+    EXPECT_EQ(places(), std::vector({9, 7, 0, 9})) << "the others go as far as they can";
+    Area(0).MoveThroughStack(1);
+    EXPECT_EQ(places(), std::vector({9, 7, 0, 9})) << "none goes on alone";
+    Area(3).MoveThroughStack(1, true);
+    EXPECT_EQ(places(), std::vector({0, 0, 0, 0})) << "a film begins anew";
+
+    GUIConfig().SyncBySlicePosition = true;
+    Area(0).MoveThroughStack(6); // to 12 mm
+    EXPECT_EQ(places(), std::vector({6, 4, 0, 6}));
+    Area(1).SetLayout(2, 2);
+    Area(0).MoveThroughStack(-3);
+    EXPECT_EQ(places(), std::vector({3, 4, 0, 3})) << "several tiles stay";
+}
+
+TEST_F(Stacks, ShowTheSpotUnderTheCursor)
+{
+    Show(0, kAxial, kZ * 2, 10);
+    Show(1, {{}, kY, kZ, {2, 1}}, kX, 40); // sagittal
+    Show(2, kAxial, kZ * 2, 1, 10);
+    Area(0).SetLayout(2, 2);
+    Area(0).ShowView(3);
+    QCoreApplication::processEvents();
+    Area(0).GetViewPort(3)->GetWidget()->grab(); // places the image
+    IViewPort& pressed = *Area(0).GetViewPort(3);
+    const auto transform = pressed.GetViewItem()->GetTransformInfo();
+    const QPoint spot = transform->ImageToScreen({30.5, 5.5}).toPoint();
+
+    adapter->Bind(std::make_shared<TCursor3D>(nullptr), Qt::RightButton, Qt::ShiftModifier);
+    adapter->MouseDown(pressed, Input(spot, Qt::RightButton, Qt::ShiftModifier));
+    EXPECT_EQ(Area(0).GetViewPortCount(), 1);
+    EXPECT_EQ(Place(0), 3);
+    EXPECT_EQ(Place(1), 30);
+    EXPECT_EQ(Place(2), 3);
+    const auto marked = GetReferenceMarkFilter()->GetPoint();
+    ASSERT_TRUE(marked);
+    EXPECT_LT((marked->point - Vector3{30, 10, 6}).Length(), 0.5);
+
+    // The tile that is left goes on with the drag.
+    IViewPort& left = *Area(0).GetViewPort(0);
+    left.GetWidget()->grab();
+    const QPoint next = left.GetViewItem()->GetTransformInfo()->ImageToScreen({10.5, 5.5}).toPoint();
+    adapter->MouseMove(left, Input(next, Qt::RightButton));
+    EXPECT_EQ(Place(1), 10);
+    adapter->MouseUp(left, Input(next, Qt::RightButton));
+    EXPECT_FALSE(GetReferenceMarkFilter()->GetPoint());
+    EXPECT_EQ(QWidget::mouseGrabber(), nullptr);
+}
+
+TEST_F(Stacks, PlayRoundAndRound)
+{
+    Show(0, kAxial, kZ, 3);
+    TCine& cine = Area(0).GetCine();
+    Area(0).SetLayout(2, 1);
+    EXPECT_FALSE(cine.CanPlay());
+    Area(0).SetLayout(1, 1);
+    for (const auto& view : Area(0).GetViewList())
+        view->GetImageItem()->LoadBuffer(0);
+    cine.SetFrameRate(1000);
+    EXPECT_EQ(cine.GetFrameRate(), TCine::kFastest);
+    cine.StartCine();
+    EXPECT_TRUE(WaitFor([&] { return Place(0) == 2; }));
+    EXPECT_TRUE(WaitFor([&] { return Place(0) == 0; }));
+    EXPECT_GT(cine.GetMeasuredFrameRate(), 0);
+    Area(0).Clear();
+    EXPECT_FALSE(cine.IsPlaying());
+}
+
+// As seen on the screen, also when the image is turned.
+TEST_F(Stacks, KeysMoveTheImageTowardsThem)
+{
+    Show(0, kAxial, kZ, 1);
+    gui->SetActiveViewPort(Area(0).GetViewPort(0));
+    IViewPort& tile = *Area(0).GetViewPort(0);
+    const QPointF corner(1, 1);
+    const auto cornerOnScreen = [&] {
+        tile.GetWidget()->grab();
+        return tile.GetViewItem()->GetTransformInfo()->ImageToScreen(corner);
+    };
+    for (int turns = 0; turns < 4; ++turns) {
+        const QPointF before = cornerOnScreen();
+        const double fitted = tile.GetViewItem()->GetTransformInfo()->GetScale();
+        Press(Qt::Key_6, Qt::KeypadModifier);
+        const QPointF moved = cornerOnScreen() - before;
+        EXPECT_GT(moved.x(), 1) << turns;
+        EXPECT_NEAR(moved.y(), 0, 1e-6) << turns;
+        Press(Qt::Key_7, Qt::KeypadModifier | Qt::ControlModifier);
+        const QPointF enlarged = cornerOnScreen();
+        EXPECT_TRUE(turns > 0 || QRectF(tile.GetWidget()->rect()).contains(enlarged)) << "top left";
+        const double zoom = tile.GetViewItem()->GetTransformInfo()->GetScale();
+        EXPECT_GT(zoom, 2 * fitted) << turns;
+        Press(Qt::Key_0, Qt::KeypadModifier | Qt::ControlModifier);
+        EXPECT_LT((cornerOnScreen() - before).manhattanLength(), 1e-6) << turns;
+        GetLTransformFilter()->RotateRight(*tile.GetViewItem());
+    }
+}
+
+TEST_F(Stacks, TellTheValuesInARectangle)
+{
+    Show(0, kAxial, kZ, 1);
+    IViewPort& tile = *Area(0).GetViewPort(0);
+    tile.GetWidget()->grab();
+    const IViewItem& view = *tile.GetViewItem();
+    const auto at = [&](double x, double y) {
+        return view.GetTransformInfo()->ImageToScreen({x, y}).toPoint();
+    };
+    EXPECT_EQ(ValuesIn(view, QRect(at(5.5, 3.5), at(12.5, 8.5))), (PixelRange{5, 12}));
+    EXPECT_EQ(ValuesIn(view, QRect(at(12.5, 8.5), QSize(1, 1))), (PixelRange{12, 12}));
+    EXPECT_EQ(ValuesIn(view, QRect(at(-5, -5), at(-2, -2))), std::nullopt);
+}
+
+TEST_F(Stacks, AreDroppedOnAreas)
+{
+    const auto series = Show(0, kAxial, kZ, 5);
+    Area(0).ShowView(2);
+    const auto dragged = MakeSeriesDrag(*series->Get(4));
+    EXPECT_TRUE(CanBeDropped(*dragged));
+    DropOn(Area(0), *dragged);
+    EXPECT_EQ(Place(0), 2) << "it is shown there already";
+    DropOn(Area(1), *dragged);
+    EXPECT_EQ(Place(1), 4);
+    EXPECT_TRUE(Area(0).IsEmpty());
+    EXPECT_FALSE(CanBeDropped(QMimeData()));
+}
+
+TEST_F(Stacks, AreDecodedAhead)
+{
+    const auto prefetch = std::make_shared<TPrefetch>();
+    Show(0, kAxial, kZ, 100);
+    Show(1, kAxial, kZ, 1, 10);
+    const auto isDecoded = [&](int area, int image) {
+        const StackImage wanted = TStack(Area(area)).GetImage(image);
+        return wanted.item->GetImageBuffer(wanted.frame) != nullptr;
+    };
+    Area(0).ShowView(30);
+    prefetch->FetchAround(Area(0));
+    prefetch->FetchAround(Area(1));
+    EXPECT_TRUE(WaitFor([&] { return isDecoded(0, 70) && isDecoded(0, 25) && isDecoded(1, 9); }));
+    EXPECT_FALSE(isDecoded(0, 24));
+    EXPECT_FALSE(isDecoded(0, 71));
+    prefetch->Finalize();
+}
+
+TEST(RightButton, IsAMenuAndATool)
+{
+    int presses = 0;
+    int clicks = 0;
+    TRightButton button([&](const MouseInput&) { ++presses; }, [&](const MouseInput&) { ++clicks; });
+    MouseInput input{{10, 10}, Qt::RightButton, Qt::RightButton, {}};
+
+    EXPECT_TRUE(button.TakesPress(input));
+    input.position = {12, 12};
+    button.Move(input);
+    EXPECT_TRUE(button.TakesRelease(input));
+    EXPECT_EQ(std::pair(presses, clicks), std::pair(0, 1));
+
+    EXPECT_TRUE(button.TakesPress(input));
+    input.position = {16, 12};
+    button.Move(input);
+    EXPECT_FALSE(button.TakesRelease(input));
+    EXPECT_EQ(std::pair(presses, clicks), std::pair(1, 1)) << "a drag";
+
+    EXPECT_TRUE(button.TakesPress(input));
+    EXPECT_TRUE(WaitFor([&] { return presses == 2; })) << "held";
+    EXPECT_FALSE(button.TakesRelease(input));
+
+    input.modifiers = Qt::ControlModifier;
+    EXPECT_FALSE(button.TakesPress(input)) << "a tool at once";
+}

@@ -1,0 +1,134 @@
+#include "filters/RegisterFilters.h"
+#include "foundation/log/LogAdapter.h"
+#include "foundation/services/Messages.h"
+#include "foundation/services/PluginServices.h"
+#include "frame/actions/PluginManager.h"
+#include "frame/gui/GUIManager.h"
+#include "platform/DataFolder.h"
+#include "support/ConfigFiles.h"
+#include "viewer/RegisterViewer.h"
+#include "viewer/window/CommandBar.h"
+#include "viewer/window/ViewerWindow.h"
+#include "viewer/window/ViewerWindows.h"
+
+#include <QApplication>
+#include <QDockWidget>
+#include <QMenu>
+#include <QMenuBar>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+const QString kNextSeries = "{D112E3D5-81A6-46BE-9C2D-42DDA82C7921}";
+const char kWindowLevel[] = "{BBDEDCA3-62F8-42B6-A304-1AEF28CC6F98}";
+
+class WindowLayout : public testing::Test
+{
+protected:
+    WindowLayout()
+    {
+        TPluginServices& services = TPluginServices::Instance();
+        services.Register<ILogMessage>(log);
+        services.Register<IGUIManager>(std::make_shared<TGUIManager>());
+        services.Register<IViewerWindows>(windows);
+        services.Register<TPluginManager>(std::make_shared<TPluginManager>());
+        RegisterFilterTools();
+        RegisterViewerCommands();
+        services.InitializeAll();
+        QDir().mkpath(DataPath(kConfigFolder));
+        for (const char* name : {kBarFile, kDockFile})
+            QFile::remove(files.Path(name));
+    }
+    ~WindowLayout() override
+    {
+        Close();
+        TPluginServices::Instance().Shutdown();
+    }
+
+    TViewerWindow& Open()
+    {
+        Close();
+        IViewerWindow& window = windows->CreateViewerWindow();
+        window.Show();
+        QCoreApplication::processEvents();
+        return dynamic_cast<TViewerWindow&>(window);
+    }
+    void Close()
+    {
+        while (windows->GetCount() > 0)
+            windows->GetWindow(0)->Close();
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    }
+    static TCommandBar& Bar(const TViewerWindow& window) { return *window.findChild<TCommandBar*>("Images"); }
+
+    static constexpr char kBarFile[] = "AdministratorBarLayout.ini";
+    static constexpr char kDockFile[] = "AdministratorDockLayout.ini";
+    const ConfigFiles files{DataPath(kConfigFolder)};
+    const std::shared_ptr<TLogAdapter> log = std::make_shared<TLogAdapter>();
+    const std::shared_ptr<TViewerWindows> windows = std::make_shared<TViewerWindows>();
+};
+
+// How often each command is in the menu and those below it.
+void Count(const QMenu& menu, std::map<QString, int>& counts)
+{
+    for (const QAction* action : menu.actions())
+        action->menu() ? Count(*action->menu(), counts) : void(++counts[action->objectName()]);
+}
+
+}
+
+TEST_F(WindowLayout, EveryCommandStandsInOneMenu)
+{
+    std::map<QString, int> counts;
+    for (const QAction* menu : Open().menuBar()->actions())
+        Count(*menu->menu(), counts);
+    for (const Command& command : GetPluginManager()->GetCommands())
+        EXPECT_EQ(counts[command.name], 1) << command.name;
+}
+
+TEST_F(WindowLayout, IsTheSameTheNextDay)
+{
+    {
+        TViewerWindow& window = Open();
+        const TMessageAnswers answers({Answer::Yes});
+        window.SetEditing(true);
+        Bar(window).SetCommands({kNextSeries, "|", "{of-a-later-version}"});
+        window.addDockWidget(Qt::LeftDockWidgetArea, window.FindPanel(kWindowLevel));
+        window.SetEditing(false);
+        EXPECT_EQ(answers.Texts().size(), 1);
+    }
+    const int warnings = log->GetWarningCount(); // of settings that this test has no files for
+    TViewerWindow& window = Open();
+    EXPECT_EQ(Bar(window).GetCommands(), QStringList({kNextSeries, "|", "{of-a-later-version}"}));
+    EXPECT_EQ(Bar(window).actions().size(), 1);
+    EXPECT_EQ(window.dockWidgetArea(window.FindPanel(kWindowLevel)), Qt::LeftDockWidgetArea);
+    EXPECT_EQ(log->GetWarningCount(), warnings);
+}
+
+TEST_F(WindowLayout, FilesThatCannotBeReadGiveTheDefaultAndALineInTheLog)
+{
+    const QStringList standard = Bar(Open()).GetCommands();
+    struct Case
+    {
+        const char* name;
+        QByteArray bars;
+        QByteArray docks;
+    };
+    const QByteArray foreign = "[Item1]\r\nItemName=BI_Query\r\n[Bars]\r\nImages=\r\nEnd=1\r\n";
+    const Case kCases[] = {
+        {"empty", "", ""},
+        {"cut off", "[Bars]\r\nImages={D112E3D5-81A6-46B", "[Window00]\r\nState=AAAA/wAAAAD9AAAAAQA"},
+        {"of another program", foreign, foreign},
+    };
+    for (const auto& [name, bars, docks] : kCases) {
+        Close(); // writes where the panels were
+        files.Write(kBarFile, bars);
+        files.Write(kDockFile, docks);
+        log->ResetCounters();
+        TViewerWindow& window = Open();
+        EXPECT_EQ(Bar(window).GetCommands(), standard) << name;
+        EXPECT_EQ(window.dockWidgetArea(window.FindPanel(kWindowLevel)), Qt::RightDockWidgetArea) << name;
+        EXPECT_EQ(log->GetWarningCount(), 2) << name;
+    }
+}
