@@ -9,7 +9,6 @@
 #include "interfaces/GUIManager.h"
 
 class ISeriesGrid;
-class TScoutConfig;
 
 // A view shows where the outermost slices of the other series beside it cut its image, and the slice that the
 // user looks at. The lines go into the view's setting, which repaints it, when they differ from those that it
@@ -29,7 +28,7 @@ public:
     void Finalize() override;
 
 private:
-    // Another series than the view's own, with its slices
+    // That views of other series may show as a line
     struct Candidate
     {
         SliceFrame slice;
