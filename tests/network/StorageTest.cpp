@@ -101,6 +101,11 @@ TEST_F(Storage, AFaultyFileDoesNotKeepTheOthersBack)
 {
     for (const char* uid : {"1.1", "1.2", "1.3", "1.4", "1.5"})
         m_images.AddFile(WriteImage(uid));
+    for (const int missing : {3, 4}) { // an odd length can't go out as it lies, an even one could
+        const QString cut = WriteImage(QStringLiteral("1.6%1").arg(missing));
+        QFile::resize(cut, QFileInfo(cut).size() - missing);
+        m_images.AddFile(cut);
+    }
     QFile::remove(m_images.GetFilePath(0));
     QFile::remove(m_images.GetFilePath(1));
     QFile::rename(WriteImage("1.99"), m_images.GetFilePath(1)); // another image took its place

@@ -54,6 +54,8 @@ std::unique_ptr<QIODevice> OpenDataset(
     TDicomObject object;
     object.LoadFromFile(path, options);
     CheckFile(object, path, item.sopInstanceUID, transferSyntax);
+    if (!object.IsComplete()) // the node would count a part as the whole image, or break off
+        throw EAbort(QStringLiteral("File %1 is damaged: %2").arg(path, object.GetReadError()));
 
     const std::optional<std::uint64_t> start = object.GetStoredDataset();
     if (start && object.GetTransferSyntax() == transferSyntax && (file->size() - *start) % 2 == 0) {
