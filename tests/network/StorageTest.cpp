@@ -113,6 +113,11 @@ TEST_F(Storage, AFaultyFileDoesNotKeepTheOthersBack)
         {"1.3", StoreStatus::CannotUnderstand}, {"1.4", StoreStatus(0xB007)}}; // the second one is stored
     EXPECT_EQ(Send(), "Could not open File " + m_images.GetFilePath(0) + "!");
     EXPECT_EQ(m_received, QStringList({"1.3", "1.4", "1.5"}));
+
+    m_received.clear();
+    m_images.AddFile(WriteImage("1.7"), "1.2.3", "1.7", kExplicit); // of a class that the receiver refuses
+    EXPECT_EQ(Send(), "Some Presentation Contexts where not accepted");
+    EXPECT_EQ(m_received, QStringList({"1.3", "1.4", "1.5"}));
     m_receiver.Stop();
     EXPECT_TRUE(QDir(m_settings.temporaryFolder).isEmpty());
 }

@@ -97,9 +97,7 @@ void TStoreSender::Send(const StoreProgress& progress)
 {
     RequestContexts();
     OpenAssociation(m_services);
-    CheckContexts();
-
-    QString firstError;
+    QString firstError = CheckContexts();
     for (int i = 0; i < m_images.GetCount(); ++i) {
         const QString path = m_images.GetFilePath(i);
         if (progress && !progress(path, i, m_images.GetCount()))
@@ -109,6 +107,8 @@ void TStoreSender::Send(const StoreProgress& progress)
         } catch (const ETransferEnded&) {
             throw;
         } catch (const Exception& error) {
+            LogError(QStringLiteral("DICOM"),
+                QStringLiteral("%1 was not sent to %2: %3").arg(path, m_place, error.Message()));
             if (firstError.isEmpty())
                 firstError = error.Message();
         }
@@ -135,13 +135,15 @@ void TStoreSender::RequestContexts()
         throw EAbort(QStringLiteral("No requestable Presentation Context available!"));
 }
 
-void TStoreSender::CheckContexts() const
+// Answers what is wrong when only some were accepted: the images of the others can go all the same.
+QString TStoreSender::CheckContexts() const
 {
     const TAssociateServiceParameters& parameters = m_services.Parameters();
     if (parameters.accepted.empty())
         throw EAbort(QStringLiteral("No Presentation Contexts accepted!"));
     if (parameters.accepted.size() < parameters.requested.size())
-        throw EAbort(QStringLiteral("Some Presentation Contexts where not accepted"));
+        return QStringLiteral("Some Presentation Contexts where not accepted");
+    return {};
 }
 
 void TStoreSender::SendFile(const QString& path, const TStoreItem& item)
