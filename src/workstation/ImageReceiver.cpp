@@ -6,16 +6,27 @@
 #include "frame/services/ServiceAccessors.h"
 #include "platform/MainThread.h"
 
+#include <QRegularExpression>
+
 namespace {
 
 const QString kSource = QStringLiteral("DICOM receiver");
 
-// The preferred ones first.
+// Many a sender offers a lossy syntax beside a lossless one, and lets the receiver choose what arrives.
+bool MayBeLossy(const QString& transferSyntax)
+{
+    static const QRegularExpression lossy(
+        QStringLiteral("^1\\.2\\.840\\.10008\\.1\\.2\\.4\\.(5[0-6]|59|6[0-4]|81|91)$"));
+    return lossy.match(transferSyntax).hasMatch();
+}
+
+// The preferred ones first; those without a number come last, and lossy syntaxes last of all.
 QStringList Enabled(AcceptedUIDs list)
 {
     std::erase_if(list, [](const AcceptedUID& entry) { return !entry.enabled; });
     std::ranges::stable_sort(list, {}, [](const AcceptedUID& entry) {
-        return entry.priority > 0 ? entry.priority : std::numeric_limits<int>::max();
+        const int priority = entry.priority > 0 ? entry.priority : std::numeric_limits<int>::max();
+        return std::pair(priority, MayBeLossy(entry.uid));
     });
     QStringList uids;
     for (const AcceptedUID& entry : list)
