@@ -15,6 +15,7 @@
 #include "support/WaitFor.h"
 
 #include <QFile>
+#include <QTcpServer>
 #include <QTemporaryDir>
 
 #include <gtest/gtest.h>
@@ -121,6 +122,17 @@ TEST_F(ImageReceiver, FollowsItsSettings)
     DicomserviceConfig().ServerPort = 0;
     EXPECT_TRUE(WaitFor([&] { return m_receiver.GetPort() == 0; }));
     EXPECT_NE(Send({{tag::SOPInstanceUID, "1.2.3"}}), "");
+
+    // Another program has the port, and frees it later.
+    QTcpServer other;
+    ASSERT_TRUE(other.listen());
+    const int port = other.serverPort();
+    m_receiver.Stop();
+    DicomserviceConfig().ServerPort = port;
+    m_receiver.Start();
+    EXPECT_EQ(m_receiver.GetPort(), 0);
+    other.close();
+    EXPECT_TRUE(WaitFor([&] { return m_receiver.GetPort() == port; }));
 }
 
 TEST_F(ImageReceiver, TakesTheLosslessOneOfSeveralSyntaxes)
