@@ -9,6 +9,7 @@
 
 #include <QBuffer>
 #include <QDir>
+#include <QTcpSocket>
 #include <QTemporaryDir>
 
 using namespace std::chrono_literals;
@@ -267,6 +268,14 @@ TEST_F(Storage, TheReceiverCountsItsGuestsAndSendsThemHome)
     m_receiver.Stop();
     EXPECT_FALSE(limit.hasExpired());
     EXPECT_EQ(guest.ReceiveCommand(10s).condition, Condition::PeerAborted);
+}
+
+TEST_F(Storage, WhoSaysNothingSoonMakesRoom)
+{
+    QTcpSocket silent;
+    silent.connectToHost("127.0.0.1", m_images.node.port);
+    ASSERT_TRUE(silent.waitForConnected());
+    EXPECT_TRUE(silent.waitForDisconnected(15000));
 }
 
 TEST_F(Storage, AListNamesEachFileOnce)
