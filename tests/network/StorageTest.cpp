@@ -190,6 +190,8 @@ TEST_F(Storage, WhatCannotBeStoredIsAnsweredOneByOne)
         {"another image than announced", 1, CommandField::StoreRequest, "1.2", DatasetBytes("1.1", kExplicit),
             0xA900},
         {"no data set", 1, CommandField::StoreRequest, "1.2", "this is no DICOM!", 0xC000},
+        {"cut short", 1, CommandField::StoreRequest, "1.1", DatasetBytes("1.1", kExplicit).chopped(4),
+            0xC000},
         {"unknown service", 5, CommandField::FindRequest, "", "query", 0x0211},
         {"a good one after all that", 1, CommandField::StoreRequest, "1.1", DatasetBytes("1.1", kExplicit),
             0},
