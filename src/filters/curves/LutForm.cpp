@@ -2,6 +2,7 @@
 
 #include "filters/curves/CurveBox.h"
 #include "filters/curves/LutContainer.h"
+#include "filters/macros/FilterMakroFilter.h"
 #include "filters/windowlevel/ActiveWindow.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
@@ -55,8 +56,11 @@ TLutForm::TLutForm(QWidget* parent)
 
 void TLutForm::ShowView(const std::shared_ptr<IViewItem>& view)
 {
-    if (const auto setting = FindWindowLevel(view))
-        m_number = setting->GetValues().lutNumber;
+    if (const auto setting = FindWindowLevel(view)) {
+        WindowLevelValues values = setting->GetValues();
+        ShowMakroCurve(*view, values);
+        m_number = values.lutNumber;
+    }
     m_box->SetCurve(GetLUTContainer()->GetLutPivots(m_number), m_number == 0);
     const QString number = m_number > 0 ? QString::number(m_number) : QString();
     m_title->setText(Translated(QStringLiteral("#7524")) + QStringLiteral(": ") + number);

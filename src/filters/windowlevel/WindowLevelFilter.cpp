@@ -1,5 +1,6 @@
 #include "filters/windowlevel/WindowLevelFilter.h"
 
+#include "filters/macros/FilterMakroFilter.h"
 #include "foundation/frames/ItemOverrides.h"
 #include "foundation/services/PluginServices.h"
 #include "interfaces/DataItem.h"
@@ -166,7 +167,8 @@ bool TWindowLevelFilter::ApplyFilter(
         return false;
 
     LearnRange(*view, *image, *own);
-    const WindowLevelValues values = ChooseValues(*view, *own);
+    WindowLevelValues values = ChooseValues(*view, *own);
+    ShowMakroCurve(*view, values);
     if (view->GetViewPort())
         RecordWindow(image, values);
     MapPixels(

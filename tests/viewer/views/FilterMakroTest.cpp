@@ -78,11 +78,15 @@ protected:
         EXPECT_EQ(view.FilterInto(*target, true), RenderResult::Done);
         return target->GetImage().copy();
     }
+    static std::shared_ptr<TWindowLevelFS> WindowOf(const IViewItem& view)
+    {
+        return std::dynamic_pointer_cast<TWindowLevelFS>(view.FindFilterSetting(filterid::WindowLevel));
+    }
     static int CurveOf(const IViewItem& view)
     {
-        return std::dynamic_pointer_cast<TWindowLevelFS>(view.FindFilterSetting(filterid::WindowLevel))
-            ->GetValues()
-            .lutNumber;
+        WindowLevelValues values = WindowOf(view)->GetValues();
+        ShowMakroCurve(view, values);
+        return values.lutNumber;
     }
 
     const ConfigFiles m_files;
@@ -140,16 +144,28 @@ TEST_F(FilterMakros, LeaveTheCurveThatTheUserChose)
 {
     const auto view = Open();
     const auto choose = [&](int number) {
-        const auto setting =
-            std::dynamic_pointer_cast<TWindowLevelFS>(view->FindFilterSetting(filterid::WindowLevel));
-        EditValues(*setting, nullptr, [&](WindowLevelValues& values) { ChooseCurve(values, number); });
+        EditValues(
+            *WindowOf(*view), nullptr, [&](WindowLevelValues& values) { ChooseCurve(values, number); });
     };
     choose(5);
     ApplyFilterMakro(*view, m_makros->FindByName("Sharpen"));
-    ApplyFilterMakro(*view, nullptr);
-    EXPECT_EQ(CurveOf(*view), 5);
+    EXPECT_EQ(CurveOf(*view), 3);
+    const auto neighbour = Open();
+    neighbour->GetFilterSettings().PutSetting(WindowOf(*view)); // as a drag for the whole series does
+    EXPECT_EQ(CurveOf(*neighbour), 5);
+    const QString file = m_files.Path("view.ini");
+    SaveFilterSettingsFile(view.get(), file);
+    const auto again = Open();
+    LoadFilterSettingsFile(again.get(), file);
+    EXPECT_EQ(CurveOf(*again), 3);
+    for (const auto& changed : {view, again}) {
+        ApplyFilterMakro(*changed, nullptr);
+        EXPECT_EQ(CurveOf(*changed), 5);
+    }
+
     ApplyFilterMakro(*view, m_makros->FindByName("Sharpen"));
     choose(7);
+    EXPECT_EQ(CurveOf(*view), 7);
     ApplyFilterMakro(*view, nullptr);
     EXPECT_EQ(CurveOf(*view), 7);
 }
