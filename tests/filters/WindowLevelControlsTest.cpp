@@ -2,6 +2,7 @@
 
 #include "filters/curves/CurveBox.h"
 #include "filters/curves/LutContainer.h"
+#include "filters/windowlevel/ValueBox.h"
 #include "filters/windowlevel/WindowLevelBar.h"
 #include "filters/windowlevel/WindowLevelPresets.h"
 #include "support/ConfigFiles.h"
@@ -71,6 +72,19 @@ TEST(WindowLevelBar, HasSmallStepsInSmallRanges)
     bar.SetValues({.low = 0, .high = 1, .window = {0.5, 0.5}, .leastWidth = 0.001});
     Drag(bar, {30, 3}, {30, 3});
     EXPECT_DOUBLE_EQ(shown.centre, 0.51);
+}
+
+TEST(ValueBox, TakesPointAndCommaBeforeTheDecimals)
+{
+    for (const QLocale::Language language : {QLocale::English, QLocale::German}) {
+        for (const char* text : {"0.5", "0,5"}) {
+            ValueBox box(0, nullptr);
+            box.setLocale(language);
+            box.findChild<QLineEdit*>()->setText(text);
+            box.interpretText();
+            EXPECT_EQ(box.value(), 0.5) << text << " in language " << language;
+        }
+    }
 }
 
 TEST(CurveBox, KeepsThePivotsInOrder)
