@@ -282,13 +282,28 @@ void TDicomViewItem::ReleaseMemory()
 
 void TDicomViewItem::ReleaseBuffers()
 {
-    // The picture of a large image would take long to come back.
-    const bool isEnhanced = m_raw && m_raw->HasImage();
-    if ((m_usesFilterThread && !isEnhanced) || !TryLock())
-        return;
-    if (isEnhanced)
-        m_raw->Invalidate();
-    if (!m_usesFilterThread)
-        InvalidateBuffers();
+    m_isReleasePending = true;
+    if (!TryLock())
+        return; // who renders the view releases them
+    ReleasePendingBuffers();
     Unlock();
+}
+
+void TDicomViewItem::Unlock()
+{
+    if (!GetViewPort()) // else it came back meanwhile
+        ReleasePendingBuffers();
+    TViewItem::Unlock();
+    if (m_isReleasePending && !GetViewPort() && TryLock())
+        Unlock(); // it left the screen in between
+}
+
+void TDicomViewItem::ReleasePendingBuffers()
+{
+    if (!m_isReleasePending.exchange(false))
+        return;
+    if (m_raw && m_raw->HasImage())
+        m_raw->Invalidate();
+    if (!m_usesFilterThread) // the picture of a large image would take long to come back
+        InvalidateBuffers();
 }

@@ -214,12 +214,18 @@ TEST_F(FilterMakros, ComeBackWithTheirImages)
 TEST_F(FilterMakros, HoldNoMemoryForImagesThatLeftTheScreen)
 {
     const auto allocator = FindService<IBufferAllocator>();
-    const auto used = [&](const FilterMakroPtr& makro) {
+    const auto used = [&](const FilterMakroPtr& makro, bool isBusy) {
         const auto view = Open();
         ApplyFilterMakro(*view, makro);
         EXPECT_EQ(view->Render(true), RenderResult::Done);
-        view->ReleaseBuffers();
+        if (isBusy)
+            view->Lock();
+        std::thread([&] { view->ReleaseBuffers(); }).join();
+        if (isBusy)
+            view->Unlock();
         return allocator->GetBytesInUse();
     };
-    EXPECT_EQ(used(m_makros->FindByName("Sharpen")), used(nullptr));
+    const auto plain = used(nullptr, false);
+    EXPECT_EQ(used(m_makros->FindByName("Sharpen"), false), plain);
+    EXPECT_EQ(used(m_makros->FindByName("Sharpen"), true), plain) << "left while it was rendered";
 }
