@@ -75,7 +75,8 @@ public:
 
     void Update(const CommandContext& context)
     {
-        setEnabled(m_command.run && Satisfies(context, m_command.needs));
+        setEnabled(m_command.run && Satisfies(context, m_command.needs)
+            && (!m_command.isPossible || m_command.isPossible(context)));
         if (m_command.isChecked)
             setChecked(isEnabled() && m_command.isChecked(context));
     }
