@@ -144,7 +144,7 @@ bool TLookUpGroup::UsesTable() const
 void TLookUpGroup::ShowTables(const std::shared_ptr<IViewItem>& view, int chosen)
 {
     const QStringList names = TablesOf(view);
-    if (names.size() != m_tables->count() || names.last() != m_tables->itemText(m_tables->count() - 1)) {
+    if (names != std::exchange(m_tableNames, names)) {
         m_tables->clear();
         m_tables->addItems(names);
     }
