@@ -144,4 +144,16 @@ TEST(LutContainer, ReadsNumbersWithPointOrComma)
     EXPECT_EQ(stored.size(), 65) << "64 of eight curves, and what nobody here knows";
     EXPECT_TRUE(stored.contains("Pivot#3.2.X=0.25"));
     EXPECT_TRUE(stored.contains("Pivot#9.1.X=1"));
+
+    TLutContainer other;
+    other.Load();
+    ToneCurve bright;
+    bright.SetPivot(0, {0.25, 0.75});
+    other.SetLutPivots(5, bright);
+    other.Save();
+    curves.SetLutPivots(6, bright);
+    curves.Save();
+    other.Load();
+    EXPECT_EQ(other.GetLutPivots(5), bright) << "saved by another program meanwhile";
+    EXPECT_EQ(other.GetLutPivots(6), bright);
 }

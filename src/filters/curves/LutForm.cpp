@@ -75,7 +75,7 @@ void TLutForm::ChangeCurve(const ToneCurve& curve)
 
 void TLutForm::Save()
 {
-    UseFile([](const TLutContainer& curves) { curves.Save(); }, "Could not save Lut-Parameters!");
+    UseFile([](TLutContainer& curves) { curves.Save(); }, "Could not save Lut-Parameters!");
 }
 
 void TLutForm::Reset()
