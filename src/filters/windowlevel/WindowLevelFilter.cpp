@@ -154,7 +154,7 @@ std::shared_ptr<IFilterSetting> TWindowLevelFilter::CreateFilterSetting()
 bool TWindowLevelFilter::CanHandle(IViewItem& view) const
 {
     const auto image = view.GetImageItem();
-    return image && image->GetPixelDescription().samplesPerPixel == 1;
+    return image && !image->GetPixelDescription().IsColour();
 }
 
 bool TWindowLevelFilter::ApplyFilter(

@@ -14,7 +14,7 @@ enum class CommandNeeds
 {
     Nothing,
     Image,      // in the active tile
-    GreyImage,  // the same, with one value a pixel
+    GreyImage,  // the same, with grey levels
     Series,     // in the active series area
     StoredStudy // the active image is in the image store
 };

@@ -37,7 +37,7 @@ bool Satisfies(const CommandContext& context, CommandNeeds needs)
     case CommandNeeds::Image:
         return image != nullptr;
     case CommandNeeds::GreyImage:
-        return image && image->GetPixelDescription().samplesPerPixel == 1;
+        return image && !image->GetPixelDescription().IsColour();
     case CommandNeeds::Series:
         return context.area && !context.area->IsEmpty();
     case CommandNeeds::StoredStudy:

@@ -30,11 +30,6 @@ constexpr int kRetryInterval = 20; // milliseconds
 constexpr int kLongestWait = 100;  // milliseconds
 constexpr QColor kNoteColour(150, 158, 172);
 
-bool IsColour(const PixelDescription& pixels)
-{
-    return pixels.samplesPerPixel > 1 || pixels.photometricInterpretation == QLatin1String("PALETTE COLOR");
-}
-
 // Another thread is decoding the frame, or has done so just now.
 bool IsUnderway(const IImageItem& image, int frame)
 {
@@ -66,7 +61,7 @@ std::shared_ptr<TDicomViewItem> TDicomViewItem::Create(const std::shared_ptr<IDa
 TDicomViewItem::TDicomViewItem(const std::shared_ptr<IDataItem>& item, const IImageItem& image, int frame)
     : TViewItem(item, frame)
     , m_imageSize(image.GetWidth(), image.GetHeight())
-    , m_isColour(IsColour(image.GetPixelDescription()))
+    , m_isColour(image.GetPixelDescription().IsColour())
     , m_usesFilterThread(IsLarge(image))
 {
 }
