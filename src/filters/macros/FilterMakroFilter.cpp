@@ -99,17 +99,26 @@ bool TFilterMakroFilter::ApplyFilter(
         });
 }
 
-void ApplyFilterMakro(IViewItem& view, const FilterMakroPtr& makro)
+void ApplyFilterMakro(const std::vector<std::shared_ptr<IViewItem>>& views, const FilterMakroPtr& makro)
 {
-    const auto current = FindSetting(view);
-    if (!current || (!makro && !current->GetValues().makro))
-        return;
     FilterMakroValues values;
     if (makro)
         values = {.name = makro->name, .sectionName = makro->sectionName};
     PutMakro(values, makro);
-    ReplaceSetting<TFilterMakroFS>(dynamic_cast<TFilter&>(current->GetFilter()), view, SettingScope::View,
-        [&](FilterMakroValues& changed) { changed = values; });
+    for (const auto& view : views) {
+        const auto current = FindSetting(*view);
+        if (current && (makro || current->GetValues().makro))
+            ReplaceSetting<TFilterMakroFS>(dynamic_cast<TFilter&>(current->GetFilter()), *view,
+                SettingScope::View, [&](FilterMakroValues& changed) { changed = values; });
+    }
+}
+
+bool HaveMakroInCommon(const IViewItem& one, const IViewItem& other)
+{
+    const auto setting = FindSetting(one);
+    const auto second = FindSetting(other);
+    const FilterMakroValues values = setting ? setting->GetValues() : FilterMakroValues();
+    return values.makro && second && second->GetValues().curve.choice == values.curve.choice;
 }
 
 void TuneFilterMakro(IViewItem& view, const FilterMakroPtr& makro)

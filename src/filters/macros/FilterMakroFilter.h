@@ -49,7 +49,9 @@ public:
 
 // Every macro starts from the image as it was without one; null brings that back. Other images than grey ones
 // have none. Main thread.
-void ApplyFilterMakro(IViewItem& view, const FilterMakroPtr& makro);
+void ApplyFilterMakro(const std::vector<std::shared_ptr<IViewItem>>& views, const FilterMakroPtr& makro);
+// True when both got their macro at once.
+bool HaveMakroInCommon(const IViewItem& one, const IViewItem& other);
 // Gives a view that has the same macro its new strengths.
 void TuneFilterMakro(IViewItem& view, const FilterMakroPtr& makro);
 FilterMakroPtr GetFilterMakro(const IViewItem& view);

@@ -126,17 +126,17 @@ TEST_F(FilterMakros, StartFromTheImageAsItWas)
     const auto view = Open();
     const QImage plain = Render(*view);
     const auto alone = Open();
-    ApplyFilterMakro(*alone, m_makros->FindByName("Smooth"));
+    ApplyFilterMakro({alone}, m_makros->FindByName("Smooth"));
     const QImage smooth = Render(*alone);
     EXPECT_NE(smooth, plain);
 
-    ApplyFilterMakro(*view, nullptr); // there is none
-    ApplyFilterMakro(*view, m_makros->FindByName("Sharpen"));
+    ApplyFilterMakro({view}, nullptr); // there is none
+    ApplyFilterMakro({view}, m_makros->FindByName("Sharpen"));
     EXPECT_EQ(CurveOf(*view), 3);
     EXPECT_NE(Render(*view), plain);
-    ApplyFilterMakro(*view, m_makros->FindByName("Smooth"));
+    ApplyFilterMakro({view}, m_makros->FindByName("Smooth"));
     EXPECT_EQ(Render(*view), smooth);
-    ApplyFilterMakro(*view, nullptr);
+    ApplyFilterMakro({view}, nullptr);
     EXPECT_EQ(Render(*view), plain);
 }
 
@@ -148,7 +148,7 @@ TEST_F(FilterMakros, LeaveTheCurveThatTheUserChose)
             *WindowOf(*view), nullptr, [&](WindowLevelValues& values) { ChooseCurve(values, number); });
     };
     choose(5);
-    ApplyFilterMakro(*view, m_makros->FindByName("Sharpen"));
+    ApplyFilterMakro({view}, m_makros->FindByName("Sharpen"));
     EXPECT_EQ(CurveOf(*view), 3);
     const auto neighbour = Open();
     neighbour->GetFilterSettings().PutSetting(WindowOf(*view)); // as a drag for the whole series does
@@ -159,14 +159,14 @@ TEST_F(FilterMakros, LeaveTheCurveThatTheUserChose)
     LoadFilterSettingsFile(again.get(), file);
     EXPECT_EQ(CurveOf(*again), 3);
     for (const auto& changed : {view, again}) {
-        ApplyFilterMakro(*changed, nullptr);
+        ApplyFilterMakro({changed}, nullptr);
         EXPECT_EQ(CurveOf(*changed), 5);
     }
 
-    ApplyFilterMakro(*view, m_makros->FindByName("Sharpen"));
+    ApplyFilterMakro({view}, m_makros->FindByName("Sharpen"));
     choose(7);
     EXPECT_EQ(CurveOf(*view), 7);
-    ApplyFilterMakro(*view, nullptr);
+    ApplyFilterMakro({view}, nullptr);
     EXPECT_EQ(CurveOf(*view), 7);
 }
 
@@ -174,7 +174,7 @@ TEST_F(FilterMakros, FollowTheirSliders)
 {
     const auto view = Open();
     const auto sharpen = m_makros->FindByName("Sharpen");
-    ApplyFilterMakro(*view, sharpen);
+    ApplyFilterMakro({view}, sharpen);
     const QImage usual = Render(*view);
     auto stronger = std::make_shared<FilterMakro>(*sharpen);
     stronger->steps.front().properties.back().relative->percent = 50;
@@ -195,7 +195,7 @@ TEST_F(FilterMakros, ComeBackWithTheirImages)
 {
     const QString file = m_files.Path("view.ini");
     const auto view = Open();
-    ApplyFilterMakro(*view, m_makros->FindByName("Sharpen"));
+    ApplyFilterMakro({view}, m_makros->FindByName("Sharpen"));
     SaveFilterSettingsFile(view.get(), file);
     const auto again = Open();
     LoadFilterSettingsFile(again.get(), file);
@@ -216,7 +216,7 @@ TEST_F(FilterMakros, HoldNoMemoryForImagesThatLeftTheScreen)
     const auto allocator = FindService<IBufferAllocator>();
     const auto used = [&](const FilterMakroPtr& makro, bool isBusy) {
         const auto view = Open();
-        ApplyFilterMakro(*view, makro);
+        ApplyFilterMakro({view}, makro);
         EXPECT_EQ(view->Render(true), RenderResult::Done);
         if (isBusy)
             view->Lock();
