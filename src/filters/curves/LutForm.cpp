@@ -56,12 +56,14 @@ TLutForm::TLutForm(QWidget* parent)
 
 void TLutForm::ShowView(const std::shared_ptr<IViewItem>& view)
 {
+    ToneCurve curve = GetLUTContainer()->GetLutPivots(m_number);
     if (const auto setting = FindWindowLevel(view)) {
         WindowLevelValues values = setting->GetValues();
         ShowMakroCurve(*view, values);
         m_number = values.lutNumber;
+        curve = values.curve; // the one of that number may have been changed since for another image
     }
-    m_box->SetCurve(GetLUTContainer()->GetLutPivots(m_number), m_number == 0);
+    m_box->SetCurve(curve, m_number == 0);
     const QString number = m_number > 0 ? QString::number(m_number) : QString();
     m_title->setText(Translated(QStringLiteral("#7524")) + QStringLiteral(": ") + number);
 }
@@ -75,6 +77,7 @@ void TLutForm::ChangeCurve(const ToneCurve& curve)
 
 void TLutForm::Save()
 {
+    GetLUTContainer()->SetLutPivots(m_number, m_box->GetCurve());
     UseFile([](TLutContainer& curves) { curves.Save(); }, "Could not save Lut-Parameters!");
 }
 
