@@ -2,6 +2,7 @@
 #include "browser/rows/Columns.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
+#include "data/items/DicomDataFactory.h"
 #include "data/items/DicomDirectory.h"
 #include "foundation/services/Messages.h"
 #include "support/ScopedService.h"
@@ -277,7 +278,20 @@ TEST_F(DirectoryMove, NeverTakesAnotherDiscForTheListedOne)
     const MoveRequest request = RequestFor(source);
     disc.Put("DICOMDIR-reordered"); // as large as the first
     EXPECT_THROW(source.Move(request, m_notify, {}), ESourceChanged);
+    const MoveRequest ofTheNewDisc = RequestFor(source); // which was listed meanwhile
+    EXPECT_THROW(source.Move(request, m_notify, {}), ESourceChanged);
     EXPECT_TRUE(m_container->loader.items.empty());
+
+    // Files are read later, when another disc may have files of the same names.
+    source.Move(ofTheNewDisc, m_notify, {});
+    const ScopedService<IDataItemFactory> factory(std::make_shared<TDicomDataFactory>());
+    TDataContainer2 container;
+    LoadItem item = m_container->loader.items.at(0);
+    item.fileName = m_container->loader.items.at(1).fileName;
+    container.GetDataLoader().LoadNow(item);
+    EXPECT_EQ(container.GetPatientsList().GetCount(), 0);
+    container.GetDataLoader().LoadNow(m_container->loader.items.at(1));
+    EXPECT_EQ(container.GetPatientsList().GetCount(), 1);
 }
 
 TEST_F(DirectoryMove, AsksWhenFilesAreMissing)

@@ -19,7 +19,13 @@
 namespace {
 
 constexpr DicomTag kReferencedFileID = 0x00041500;
+constexpr DicomTag kReferencedSOPInstanceUID = 0x00041511;
 constexpr DicomTag kIconImageSequence = 0x00880200;
+
+QString HashOf(const QByteArray& content)
+{
+    return QString::fromLatin1(QCryptographicHash::hash(content, QCryptographicHash::Sha1).toHex());
+}
 
 bool IsRecordColumn(DicomTag tag)
 {
@@ -42,21 +48,30 @@ bool NamesLevel(DicomTag tag, TDicomDirTree::Level level)
     }
 }
 
-// The deepest record that the values name; -1 for none.
-int FindNode(const TDicomDirTree& tree, const TQueryItems& items)
+// Other discs have records of the same numbers, so the directory is named too.
+QString RecordName(int node, const QString& hash)
 {
-    DicomTag deepest = 0;
-    int node = -1;
+    return QStringLiteral("$%1@%2").arg(node, 8, 16, QLatin1Char('0')).arg(hash);
+}
+
+// The deepest record that the values name; -1 for none. Raises ESourceChanged when it is one of another
+// directory.
+int FindNode(const TDicomDirTree& tree, const QString& hash, const TQueryItems& items)
+{
+    const TQueryItem* deepest = nullptr;
     for (const TQueryItem& item : items)
-        if (IsRecordColumn(item.tag) && item.tag >= deepest && !item.value.isEmpty()) {
-            deepest = item.tag;
-            node = IntegerFromText(item.value).value_or(-1);
-        }
+        if (IsRecordColumn(item.tag) && !item.value.isEmpty() && (!deepest || item.tag >= deepest->tag))
+            deepest = &item;
+    if (!deepest)
+        return -1;
+    if (deepest->value.section(u'@', 1) != hash)
+        throw ESourceChanged(Translated(QStringLiteral("#50512")));
+    const int node = IntegerFromText(deepest->value.section(u'@', 0, 0)).value_or(-1);
     return node < tree.GetCount() ? node : -1;
 }
 
 // Texts of a row from its own record, and of a top row from that of its patient too.
-FoundRow MakeRow(const TDicomDirTree& tree, int node, const FindRequest& request)
+FoundRow MakeRow(const TDicomDirTree& tree, const QString& hash, int node, const FindRequest& request)
 {
     FoundRow row;
     const TDicomDirTree::Node& own = tree.GetNode(node);
@@ -66,7 +81,7 @@ FoundRow MakeRow(const TDicomDirTree& tree, int node, const FindRequest& request
         QString& value = row.values.emplace_back();
         if (IsRecordColumn(column.tag)) {
             if (NamesLevel(column.tag, own.level))
-                value = QStringLiteral("$%1").arg(node, 8, 16, QLatin1Char('0'));
+                value = RecordName(node, hash);
             continue;
         }
         for (const TDataset* record : {own.record, patient})
@@ -147,7 +162,7 @@ TDicomDirSource::DirectoryPtr TDicomDirSource::GetDirectory() const
 TDicomDirSource::DirectoryPtr TDicomDirSource::Refresh()
 {
     QByteArray content = ReadFile();
-    const QByteArray hash = QCryptographicHash::hash(content, QCryptographicHash::Sha1);
+    const QString hash = HashOf(content);
     if (const DirectoryPtr known = GetDirectory(); known && known->hash == hash)
         return known;
 
@@ -179,7 +194,7 @@ FindResult TDicomDirSource::Find(
         TQueryItems above;
         for (const TQueryItems& row : request.rows)
             above.insert(above.end(), row.begin(), row.end());
-        if (const int node = FindNode(tree, above); node >= 0)
+        if (const int node = FindNode(tree, directory->hash, above); node >= 0)
             nodes = tree.GetNode(node).children;
     } else if (request.viewKind == vkPatientView) {
         nodes = tree.GetPatients();
@@ -191,7 +206,7 @@ FindResult TDicomDirSource::Find(
     for (const int node : nodes) {
         if (stop.stop_requested())
             return FindResult::All;
-        FoundRow row = MakeRow(tree, node, request);
+        FoundRow row = MakeRow(tree, directory->hash, node, request);
         if (request.depth == 0) {
             const auto pictures = std::make_shared<TJPEGList>();
             AddPictures(tree, node, directory, *pictures);
@@ -204,9 +219,11 @@ FindResult TDicomDirSource::Find(
     return FindResult::All;
 }
 
-QStringList TDicomDirSource::CollectFiles(const TDicomDirTree& tree, const MoveRequest& request) const
+std::vector<const TDataset*> TDicomDirSource::CollectImages(
+    const Directory& directory, const MoveRequest& request) const
 {
-    const int node = FindNode(tree, request.keys);
+    const TDicomDirTree& tree = *directory.tree;
+    const int node = FindNode(tree, directory.hash, request.keys);
     if (node < 0)
         return {};
     std::vector<int> images = tree.CollectImages(node);
@@ -217,46 +234,66 @@ QStringList TDicomDirSource::CollectFiles(const TDicomDirTree& tree, const MoveR
             const TDataset* record = tree.GetNode(tree.GetNode(image).parent).record;
             return !record || record->GetString(tag::SeriesInstanceUID) != series;
         });
+    std::vector<const TDataset*> records;
+    for (const int image : images)
+        records.push_back(tree.GetNode(image).record);
     if (m_doFileSorting)
         std::ranges::stable_sort(
-            images, {}, [&](int image) { return tree.GetNode(image).record->GetInt(tag::InstanceNumber); });
-    QStringList files;
-    for (const int image : images)
-        files << tree.GetNode(image).record->GetString(kReferencedFileID);
-    return files;
+            records, {}, [](const TDataset* record) { return record->GetInt(tag::InstanceNumber); });
+    return records;
+}
+
+void TDicomDirSource::RequireDisc(const Directory& directory) const
+{
+    if (HashOf(ReadFile()) != directory.hash)
+        throw ESourceChanged(Translated(QStringLiteral("#50512")));
 }
 
 void TDicomDirSource::Move(
     const MoveRequest& request, const std::function<void(const MoveCounts&)>& notify, std::stop_token stop)
 {
     const DirectoryPtr directory = GetDirectory();
-    if (!directory || QCryptographicHash::hash(ReadFile(), QCryptographicHash::Sha1) != directory->hash)
+    if (!directory)
         throw ESourceChanged(Translated(QStringLiteral("#50512")));
+    RequireDisc(*directory);
 
     MoveCounts counts;
-    QStringList files;
+    std::vector<LoadItem> items;
     TMediumFiles medium(m_folder);
-    for (const QString& name : CollectFiles(*directory->tree, request)) {
+    for (const TDataset* record : CollectImages(*directory, request)) {
         if (stop.stop_requested())
             return;
-        if (const QString file = medium.Find(name); !file.isEmpty())
-            files << file;
-        else
+        const QString file = medium.Find(record->GetString(kReferencedFileID));
+        if (file.isEmpty()) {
             ++counts.failed;
+            continue;
+        }
+        LoadItem& item = items.emplace_back(LoadItem{.fileName = file});
+        item.options = DataItemOption::FromMedium;
+        // The file is read later, when another disc may hold one of the same name.
+        item.identity.sopInstanceUID = record->GetString(kReferencedSOPInstanceUID);
     }
-    if (files.isEmpty())
+    if (items.empty())
         throw EInOutError(Translated(QStringLiteral("#50513")));
-    if (counts.failed > 0 && !AskOkCancel(QStringLiteral("#50514")))
-        throw EMoveCancelled(QStringLiteral("Files of a disc are missing."));
+    if (counts.failed > 0) {
+        if (!AskOkCancel(QStringLiteral("#50514")))
+            throw EMoveCancelled(QStringLiteral("Files of a disc are missing."));
+        RequireDisc(*directory); // the user had time to change it
+    }
     if (stop.stop_requested())
         return;
 
+    QStringList files;
+    for (const LoadItem& item : items)
+        files << item.fileName;
     const auto action = TLoadAction::CreateForFiles(files.join(u'|'));
     action->SetShowWhenLoaded(true);
     GetLoadActions().Add(action);
     IDataLoader& loader = RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader();
-    for (const QString& file : files)
-        loader.Load({.fileName = file, .action = action, .options = DataItemOption::FromMedium});
-    counts.completed = static_cast<int>(files.size());
+    for (LoadItem& item : items) {
+        item.action = action;
+        loader.Load(item);
+    }
+    counts.completed = static_cast<int>(items.size());
     notify(counts);
 }

@@ -26,7 +26,7 @@ public:
 private:
     struct Directory
     {
-        QByteArray hash; // of the file's content
+        QString hash; // of the file's content
         TDicomObject object;
         std::unique_ptr<TDicomDirTree> tree;
     };
@@ -35,7 +35,9 @@ private:
     QByteArray ReadFile() const;
     DirectoryPtr Refresh();
     DirectoryPtr GetDirectory() const;
-    QStringList CollectFiles(const TDicomDirTree& tree, const MoveRequest& request) const;
+    // Raises ESourceChanged when another one is in the drive.
+    void RequireDisc(const Directory& directory) const;
+    std::vector<const TDataset*> CollectImages(const Directory& directory, const MoveRequest& request) const;
 
     const QString m_folder;
     const bool m_doFileSorting;
