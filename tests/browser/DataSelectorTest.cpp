@@ -140,10 +140,11 @@ TEST_F(DataSelector, StripRetrievesSingleSeries)
     TQuerySet* top = m_browser->GetFocusedTopRow();
     QImage red(4, 4, QImage::Format_RGB32);
     red.fill(Qt::red);
-    top->thumbnails = std::make_shared<TJPEGList>(
-        TJPEGList{{"1.1", "20240131", "Axial", [red] { return red; }}, {"1.2", "", "Sagittal", nullptr}});
+    top->thumbnails =
+        std::make_shared<TJPEGList>(TJPEGList{{"1.1", "20240131", "Axial", [red] { return red; }},
+            {"1.2", "", "Sagittal", nullptr}, {"", "", "Without UID", nullptr}});
     Q_EMIT m_browser->FocusChanged();
-    ASSERT_EQ(strip.model()->rowCount(), 2);
+    ASSERT_EQ(strip.model()->rowCount(), 3);
     EXPECT_TRUE(WaitFor([&] {
         const auto icon = strip.model()->index(0, 0).data(Qt::DecorationRole).value<QIcon>();
         return icon.pixmap(96, 96).toImage().pixelColor(40, 40) == Qt::red;
@@ -156,7 +157,10 @@ TEST_F(DataSelector, StripRetrievesSingleSeries)
     EXPECT_EQ(m_source->moved, QStringList("P0011.2"));
     Press(strip, Qt::Key_Delete);
     EXPECT_EQ(m_source->deleted, QStringList("P0011.2"));
-    EXPECT_EQ(strip.model()->rowCount(), 1);
+    ASSERT_EQ(strip.model()->rowCount(), 2);
+    strip.selectionModel()->select(strip.model()->index(1, 0), QItemSelectionModel::Select);
+    Press(strip, Qt::Key_Delete);
+    EXPECT_EQ(m_source->deleted.size(), 1) << "what has no name must not stand for its study";
     EXPECT_EQ(m_browser->GetRows().GetTopRowCount(), 3) << "the study has another series";
 }
 

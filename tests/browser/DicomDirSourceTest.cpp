@@ -4,6 +4,7 @@
 #include "data/container/LoadActions.h"
 #include "data/items/DicomDataFactory.h"
 #include "data/items/DicomDirectory.h"
+#include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Messages.h"
 #include "support/ScopedService.h"
 #include "support/TestFiles.h"
@@ -260,7 +261,7 @@ TEST_F(DirectoryMove, LoadsTheFilesOfARow)
     std::shared_ptr<const TJPEGList> pictures;
     source.Find(series, [&](const FoundRow& row) { pictures = pictures ? pictures : row.thumbnails; }, {});
     ASSERT_EQ(pictures->size(), 3u);
-    request.keys.push_back({tag::SeriesInstanceUID, VR::UI, pictures->at(1).seriesUID});
+    request.keys.push_back({kSeriesRecord, VR::SQ, pictures->at(1).record});
     source.Move(request, m_notify, {});
     EXPECT_EQ(Loaded(disc), QStringList("77654033/CR2/6247"));
 

@@ -368,9 +368,11 @@ MoveRequest TStudyRows::MakeRequest(const Choice& choice) const
     request.viewKind = m_layout.viewKind;
     request.depth = RowDepth(*choice.row) - 1;
     request.keys = RowKeys(*choice.row, m_layout);
-    if (!choice.seriesUID.isEmpty()) {
+    if (choice.series) {
         request.depth = DepthOfHeader(m_layout.viewKind, SeriesHeader);
-        request.keys.push_back({tag::SeriesInstanceUID, VR::UI, choice.seriesUID});
+        request.keys.push_back({tag::SeriesInstanceUID, VR::UI, choice.series->seriesUID});
+        if (!choice.series->record.isEmpty())
+            request.keys.push_back({kSeriesRecord, ColumnVR(kSeriesRecord), choice.series->record});
     }
     return request;
 }

@@ -40,7 +40,7 @@ public:
     struct Choice
     {
         TQuerySet* row;
-        QString seriesUID = {};
+        const SeriesPicture* series = nullptr;
     };
     // Rows that are being retrieved are left out. False when as many retrieves run as may.
     bool Move(const std::vector<Choice>& rows, MoveTarget target = MoveTarget::Viewer,

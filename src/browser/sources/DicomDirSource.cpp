@@ -1,10 +1,12 @@
 #include "browser/sources/DicomDirSource.h"
 
 #include "browser/rows/Columns.h"
+#include "browser/sources/DicomDirTree.h"
 #include "browser/sources/MediumFiles.h"
 #include "browser/sources/RowText.h"
 #include "data/container/LoadActions.h"
 #include "data/items/DicomDirectory.h"
+#include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Messages.h"
 #include "foundation/services/PluginServices.h"
 #include "foundation/texts/Texts.h"
@@ -15,6 +17,13 @@
 #include <QCryptographicHash>
 #include <QFile>
 #include <QFileInfo>
+
+struct TListedDirectory
+{
+    QString hash; // of the file's content
+    TDicomObject object;
+    std::unique_ptr<TDicomDirTree> tree;
+};
 
 namespace {
 
@@ -49,14 +58,14 @@ bool NamesLevel(DicomTag tag, TDicomDirTree::Level level)
 }
 
 // Other discs have records of the same numbers, so the directory is named too.
-QString RecordName(int node, const QString& hash)
+QString RecordName(const TListedDirectory& directory, int node)
 {
-    return QStringLiteral("$%1@%2").arg(node, 8, 16, QLatin1Char('0')).arg(hash);
+    return QStringLiteral("$%1@%2").arg(node, 8, 16, QLatin1Char('0')).arg(directory.hash);
 }
 
 // The deepest record that the values name; -1 for none. Raises ESourceChanged when it is one of another
 // directory.
-int FindNode(const TDicomDirTree& tree, const QString& hash, const TQueryItems& items)
+int FindNode(const TListedDirectory& directory, const TQueryItems& items)
 {
     const TQueryItem* deepest = nullptr;
     for (const TQueryItem& item : items)
@@ -64,16 +73,17 @@ int FindNode(const TDicomDirTree& tree, const QString& hash, const TQueryItems& 
             deepest = &item;
     if (!deepest)
         return -1;
-    if (deepest->value.section(u'@', 1) != hash)
+    if (deepest->value.section(u'@', 1) != directory.hash)
         throw ESourceChanged(Translated(QStringLiteral("#50512")));
     const int node = IntegerFromText(deepest->value.section(u'@', 0, 0)).value_or(-1);
-    return node < tree.GetCount() ? node : -1;
+    return node < directory.tree->GetCount() ? node : -1;
 }
 
 // Texts of a row from its own record, and of a top row from that of its patient too.
-FoundRow MakeRow(const TDicomDirTree& tree, const QString& hash, int node, const FindRequest& request)
+FoundRow MakeRow(const TListedDirectory& directory, int node, const FindRequest& request)
 {
     FoundRow row;
+    const TDicomDirTree& tree = *directory.tree;
     const TDicomDirTree::Node& own = tree.GetNode(node);
     const TDataset* patient =
         request.depth == 0 && own.parent >= 0 ? tree.GetNode(own.parent).record : nullptr;
@@ -81,7 +91,7 @@ FoundRow MakeRow(const TDicomDirTree& tree, const QString& hash, int node, const
         QString& value = row.values.emplace_back();
         if (IsRecordColumn(column.tag)) {
             if (NamesLevel(column.tag, own.level))
-                value = RecordName(node, hash);
+                value = RecordName(directory, node);
             continue;
         }
         for (const TDataset* record : {own.record, patient})
@@ -100,20 +110,21 @@ const TDataset* FindIcon(const TDataset* record)
 }
 
 // Of all series below a patient or study; the icon of a series may stand with its first image. The pictures
-// keep the owner of the records alive.
-void AddPictures(
-    const TDicomDirTree& tree, int node, const std::shared_ptr<const void>& owner, TJPEGList& list)
+// keep the directory alive.
+void AddPictures(const std::shared_ptr<const TListedDirectory>& directory, int node, TJPEGList& list)
 {
+    const TDicomDirTree& tree = *directory->tree;
     const TDicomDirTree::Node& current = tree.GetNode(node);
     if (current.level != TDicomDirTree::Series) {
         for (const int child : current.children)
-            AddPictures(tree, child, owner, list);
+            AddPictures(directory, child, list);
         return;
     }
     if (!current.record)
         return;
     SeriesPicture picture;
     picture.seriesUID = current.record->GetString(tag::SeriesInstanceUID);
+    picture.record = RecordName(*directory, node);
     picture.seriesDate = current.record->GetString(tag::SeriesDate);
     picture.seriesDescription = current.record->GetString(tag::SeriesDescription);
     if (picture.seriesDescription.isEmpty())
@@ -123,7 +134,7 @@ void AddPictures(
     if (!icon && !current.children.empty())
         icon = FindIcon(tree.GetNode(current.children.front()).record);
     if (icon)
-        picture.load = [owner, icon] { return DecodeIcon(*icon); };
+        picture.load = [directory, icon] { return DecodeIcon(*icon); };
     list.push_back(std::move(picture));
 }
 
@@ -166,7 +177,7 @@ TDicomDirSource::DirectoryPtr TDicomDirSource::Refresh()
     if (const DirectoryPtr known = GetDirectory(); known && known->hash == hash)
         return known;
 
-    const auto directory = std::make_shared<Directory>();
+    const auto directory = std::make_shared<TListedDirectory>();
     directory->hash = hash;
     QBuffer buffer(&content);
     buffer.open(QBuffer::ReadOnly);
@@ -194,7 +205,7 @@ FindResult TDicomDirSource::Find(
         TQueryItems above;
         for (const TQueryItems& row : request.rows)
             above.insert(above.end(), row.begin(), row.end());
-        if (const int node = FindNode(tree, directory->hash, above); node >= 0)
+        if (const int node = FindNode(*directory, above); node >= 0)
             nodes = tree.GetNode(node).children;
     } else if (request.viewKind == vkPatientView) {
         nodes = tree.GetPatients();
@@ -206,10 +217,10 @@ FindResult TDicomDirSource::Find(
     for (const int node : nodes) {
         if (stop.stop_requested())
             return FindResult::All;
-        FoundRow row = MakeRow(tree, directory->hash, node, request);
+        FoundRow row = MakeRow(*directory, node, request);
         if (request.depth == 0) {
             const auto pictures = std::make_shared<TJPEGList>();
-            AddPictures(tree, node, directory, *pictures);
+            AddPictures(directory, node, *pictures);
             row.thumbnails = pictures;
         }
         add(std::move(row));
@@ -220,22 +231,14 @@ FindResult TDicomDirSource::Find(
 }
 
 std::vector<const TDataset*> TDicomDirSource::CollectImages(
-    const Directory& directory, const MoveRequest& request) const
+    const TListedDirectory& directory, const MoveRequest& request) const
 {
     const TDicomDirTree& tree = *directory.tree;
-    const int node = FindNode(tree, directory.hash, request.keys);
+    const int node = FindNode(directory, request.keys);
     if (node < 0)
         return {};
-    std::vector<int> images = tree.CollectImages(node);
-    // A single series of a study, from its thumbnail.
-    const QString series = ValueOf(request.keys, tag::SeriesInstanceUID);
-    if (!series.isEmpty() && tree.GetNode(node).level < TDicomDirTree::Series)
-        std::erase_if(images, [&](int image) {
-            const TDataset* record = tree.GetNode(tree.GetNode(image).parent).record;
-            return !record || record->GetString(tag::SeriesInstanceUID) != series;
-        });
     std::vector<const TDataset*> records;
-    for (const int image : images)
+    for (const int image : tree.CollectImages(node))
         records.push_back(tree.GetNode(image).record);
     if (m_doFileSorting)
         std::ranges::stable_sort(
@@ -243,7 +246,7 @@ std::vector<const TDataset*> TDicomDirSource::CollectImages(
     return records;
 }
 
-void TDicomDirSource::RequireDisc(const Directory& directory) const
+void TDicomDirSource::RequireDisc(const TListedDirectory& directory) const
 {
     if (HashOf(ReadFile()) != directory.hash)
         throw ESourceChanged(Translated(QStringLiteral("#50512")));

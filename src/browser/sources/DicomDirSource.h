@@ -1,11 +1,12 @@
 // The patients, studies and images that the DICOMDIR of a disc or folder lists.
 #pragma once
 
-#include "browser/sources/DicomDirTree.h"
 #include "browser/sources/DicomSource.h"
-#include "foundation/dicom/DicomObject.h"
 
 #include <mutex>
+
+class TDataset;
+struct TListedDirectory;
 
 // Reads the directory with each search for top rows, unless it is still the same.
 class TDicomDirSource : public TDicomSource
@@ -24,20 +25,15 @@ public:
         std::stop_token stop) override;
 
 private:
-    struct Directory
-    {
-        QString hash; // of the file's content
-        TDicomObject object;
-        std::unique_ptr<TDicomDirTree> tree;
-    };
-    using DirectoryPtr = std::shared_ptr<const Directory>;
+    using DirectoryPtr = std::shared_ptr<const TListedDirectory>;
 
     QByteArray ReadFile() const;
     DirectoryPtr Refresh();
     DirectoryPtr GetDirectory() const;
     // Raises ESourceChanged when another one is in the drive.
-    void RequireDisc(const Directory& directory) const;
-    std::vector<const TDataset*> CollectImages(const Directory& directory, const MoveRequest& request) const;
+    void RequireDisc(const TListedDirectory& directory) const;
+    std::vector<const TDataset*> CollectImages(
+        const TListedDirectory& directory, const MoveRequest& request) const;
 
     const QString m_folder;
     const bool m_doFileSorting;
