@@ -101,8 +101,14 @@ TEST_F(DataSelector, DeletesNothingThatIsNotSeen)
     Wait();
     Tree().selectAll();
     EXPECT_EQ(Tree().selectionModel()->selectedRows().size(), 6);
-    Tree().collapse(Tree().model()->index(0, 0));
-    Tree().selectionModel()->select(Tree().model()->index(0, 0), QItemSelectionModel::Deselect);
+    const QModelIndex study = Tree().model()->index(0, 0);
+    Tree().collapse(study);
+    EXPECT_EQ(Selected(), (QStringList{"P001", "P002", "P003"}));
+    Tree().expand(study);
+    Tree().selectAll();
+    Tree().selectionModel()->select(Tree().model()->index(1, 0, study), QItemSelectionModel::Toggle);
+    EXPECT_EQ(Selected(), (QStringList{"1.1.0", "1.1.2", "P002", "P003"})) << "without the study around";
+    Tree().collapse(study);
     EXPECT_EQ(Selected(), (QStringList{"P002", "P003"}));
 
     Press(Tree(), Qt::Key_Delete);

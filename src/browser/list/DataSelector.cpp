@@ -39,6 +39,26 @@ bool NeedsOtherValues(const BrowserLayout& before, const BrowserLayout& now)
     return before.viewKind != now.viewKind;
 }
 
+// A row stands for all below it: when the user takes one out of the selection, those above it go out too.
+class TRowSelection : public QItemSelectionModel
+{
+public:
+    using QItemSelectionModel::QItemSelectionModel;
+    void select(const QItemSelection& rows, SelectionFlags command) override
+    {
+        QItemSelectionModel::select(rows, command);
+        if (!(command & (Toggle | Deselect)))
+            return;
+        QItemSelection above;
+        for (const QItemSelectionRange& range : rows)
+            if (!std::ranges::all_of(
+                    range.indexes(), [&](const QModelIndex& row) { return isSelected(row); }))
+                for (QModelIndex parent = range.parent(); parent.isValid(); parent = parent.parent())
+                    above.select(parent, parent);
+        QItemSelectionModel::select(above, Deselect);
+    }
+};
+
 TQueryItems NamesOf(const TQuerySet& top)
 {
     TQueryItems names;
@@ -130,6 +150,8 @@ void TDataSelector::MakeList()
 
     m_tree = new QTreeView(this);
     m_tree->setModel(m_rows);
+    delete m_tree->selectionModel();
+    m_tree->setSelectionModel(new TRowSelection(m_rows, m_tree));
     m_tree->setItemDelegate(m_delegate);
     m_tree->setHeaderHidden(true);
     m_tree->header()->setStretchLastSection(false);
@@ -473,7 +495,7 @@ void TDataSelector::RowFolded(const QModelIndex& row)
     for (const QItemSelectionRange& range : selection.selection())
         if (isBelow(range.parent()))
             hidden << range;
-    selection.select(hidden, QItemSelectionModel::Deselect);
+    selection.QItemSelectionModel::select(hidden, QItemSelectionModel::Deselect); // but not the row itself
     if (isBelow(m_tree->currentIndex().parent()))
         selection.setCurrentIndex(row, QItemSelectionModel::NoUpdate);
 }
