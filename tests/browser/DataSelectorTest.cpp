@@ -117,6 +117,17 @@ TEST_F(DataSelector, DeletesNothingThatIsNotSeen)
     EXPECT_EQ(m_source->deleted.size(), 2) << "the next patient isn't selected";
 }
 
+TEST_F(DataSelector, SelectsNobodyOnAnotherDisc)
+{
+    Query();
+    m_source->isChanged = true;
+    Press(Tree(), Qt::Key_Return);
+    ASSERT_TRUE(WaitFor([&] { return !m_browser->GetRows().IsRetrieving(); }));
+    Wait();
+    EXPECT_EQ(m_browser->GetRows().GetTopRowCount(), 3);
+    EXPECT_EQ(Selected(), QStringList());
+}
+
 TEST_F(DataSelector, KeepsTheColumnsOfEachLevel)
 {
     Query();

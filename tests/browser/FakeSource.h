@@ -40,6 +40,8 @@ public:
         }
         notify(counts);
         Wait();
+        if (isChanged)
+            throw ESourceChanged("Another disc");
         if (!problem.isEmpty())
             throw Exception(problem);
     }
@@ -61,6 +63,7 @@ public:
     int rowCount = 3;
     FindResult findResult = FindResult::All;
     QString problem;
+    bool isChanged = false;
     MoveCounts counts;
     DeleteResult deleteResult = DeleteResult::Deleted;
     QStringList moved;

@@ -183,6 +183,7 @@ void TDataSelector::MakeList()
     connect(m_rows, &TStudyRows::StateChanged, this, &TDataSelector::UpdateState);
     connect(m_rows, &TStudyRows::QueryEnded, this, &TDataSelector::RestoreSelection);
     connect(m_rows, &TStudyRows::QueryStarted, this, [this] {
+        m_selectsAfterQuery = false; // nobody may have asked for it: another disc was put in
         ShowNotice({});
         ShowLevelHeader(*HeaderOfDepth(m_rows->GetLayout().viewKind, 0));
         m_tree->horizontalScrollBar()->setValue(0);
@@ -221,8 +222,8 @@ void TDataSelector::SetSource(std::shared_ptr<TDicomSource> source)
 void TDataSelector::Query(const TQueryItems& conditions)
 {
     m_focusAtQuery = QApplication::focusWidget();
-    m_selectsAfterQuery = true;
     m_rows->Query(conditions);
+    m_selectsAfterQuery = true;
 }
 
 void TDataSelector::Clear()
@@ -316,8 +317,10 @@ void TDataSelector::ShowHeaderEditor()
     ApplyLayout(isAccepted ? editor.GetLayout() : before);
     if (m_rows->GetLayout() != before)
         StoreLayout();
-    if (hasRows && NeedsOtherValues(before, m_rows->GetLayout()))
+    if (hasRows && NeedsOtherValues(before, m_rows->GetLayout())) {
         m_rows->Repeat();
+        m_selectsAfterQuery = true;
+    }
 }
 
 bool TDataSelector::eventFilter(QObject* watched, QEvent* event)
