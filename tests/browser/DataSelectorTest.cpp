@@ -178,7 +178,7 @@ TEST_F(DataSelector, StripRetrievesSingleSeries)
     strip.selectionModel()->select(strip.model()->index(1, 0), QItemSelectionModel::Select);
     Press(strip, Qt::Key_Delete);
     EXPECT_EQ(m_source->deleted.size(), 1) << "what has no name must not stand for its study";
-    EXPECT_EQ(m_browser->GetRows().GetTopRowCount(), 3) << "the study has another series";
+    EXPECT_EQ(m_browser->GetRows().GetTopRowCount(), 3) << "the study has other series";
 }
 
 TEST(HeaderEditor, TypingErrorLeavesTheTag)

@@ -21,7 +21,8 @@ public:
                 row.values.push_back(column.tag == tag::PatientName
                         ? QString("P%1").arg(rowCount - i, 3, 10, QChar('0'))
                         : column.tag == tag::PatientID || column.tag == tag::SeriesNumber ? QString::number(i)
-                        : column.tag == tag::StudyInstanceUID || column.tag == tag::SeriesInstanceUID
+                        : column.tag == tag::StudyInstanceUID
+                            || (column.tag == tag::SeriesInstanceUID && hasSeriesUIDs)
                         ? QString("1.%1.%2").arg(request.depth).arg(i)
                         : QString());
             add(std::move(row));
@@ -61,6 +62,7 @@ public:
     }
 
     int rowCount = 3;
+    bool hasSeriesUIDs = true;
     FindResult findResult = FindResult::All;
     QString problem;
     bool isChanged = false;

@@ -175,6 +175,31 @@ TEST_F(StudyRows, DeletesOnlyWhatTheSourceDeleted)
     EXPECT_FALSE(m_rows->IsSearching());
 }
 
+TEST_F(StudyRows, TheDeletedSeriesLeavesTheList)
+{
+    // Two studies of a patient have series of the same UIDs, and some have none.
+    BrowserLayout layout = DatabaseLayout();
+    layout.viewKind = vkPatientView;
+    m_rows->SetLayout(layout);
+    for (const bool hasUIDs : {true, false}) {
+        m_source->hasSeriesUIDs = hasUIDs;
+        Query();
+        const QModelIndex patient = m_rows->index(0, 0);
+        const auto find = [&](const QModelIndex& row) {
+            m_rows->FindChildren(row);
+            EXPECT_TRUE(WaitFor([&] { return !m_rows->IsSearching(); }));
+        };
+        find(patient);
+        for (int study = 0; study < 2; ++study)
+            find(m_rows->index(study, 0, patient));
+        const QModelIndex second = m_rows->index(1, 0, patient);
+        m_rows->Delete({{m_rows->GetRow(m_rows->index(2, 0, second))}});
+        EXPECT_EQ(m_rows->rowCount(patient), 3);
+        EXPECT_EQ(m_rows->rowCount(m_rows->index(0, 0, patient)), 3);
+        EXPECT_EQ(m_rows->rowCount(second), 2);
+    }
+}
+
 TEST(RowOrder, ComparesByRepresentation)
 {
     struct Case

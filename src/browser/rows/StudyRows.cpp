@@ -351,15 +351,28 @@ void TStudyRows::RemoveWithEmptyParents(TQuerySet& row)
         RemoveWithEmptyParents(parent);
 }
 
+void TStudyRows::ForgetPictures(TQuerySet& top, const QString& seriesUID)
+{
+    if (!top.thumbnails)
+        return;
+    auto left = std::make_shared<TJPEGList>(*top.thumbnails);
+    std::erase_if(*left, [&](const SeriesPicture& picture) { return picture.seriesUID == seriesUID; });
+    top.thumbnails = std::move(left);
+}
+
+// All series of the UID: the strip doesn't tell studies of one patient apart. With the last one the top row
+// goes.
 void TStudyRows::RemoveSeries(TQuerySet& top, const QString& uid)
 {
-    if (top.thumbnails) {
-        auto left = std::make_shared<TJPEGList>(*top.thumbnails);
-        std::erase_if(*left, [&](const SeriesPicture& picture) { return picture.seriesUID == uid; });
-        top.thumbnails = std::move(left);
-    }
-    if (TQuerySet* series = FindSeriesRow(top, uid))
+    const QPersistentModelIndex index = IndexOf(top);
+    while (index.isValid()) {
+        TQuerySet* series = FindSeriesRow(top, uid);
+        if (!series)
+            break;
         RemoveWithEmptyParents(*series);
+    }
+    if (index.isValid() && top.children.empty() && top.thumbnails->empty())
+        RemoveWithEmptyParents(top);
 }
 
 MoveRequest TStudyRows::MakeRequest(const Choice& choice) const
@@ -538,14 +551,20 @@ void TStudyRows::Delete(const std::vector<Choice>& rows)
     if (!m_source)
         return;
     // The source may ask the user, and the list may change meanwhile.
-    std::vector<std::pair<QPersistentModelIndex, MoveRequest>> requests;
+    struct Deletion
+    {
+        QPersistentModelIndex index;
+        MoveRequest request;
+        bool isWholeRow;
+    };
+    std::vector<Deletion> deletions;
     for (const Choice& choice : rows)
         if (choice.row->moveState != msPending && choice.row->findState != FindState::Running)
-            requests.emplace_back(IndexOf(*choice.row), MakeRequest(choice));
+            deletions.push_back({IndexOf(*choice.row), MakeRequest(choice), !choice.series});
 
     bool isFirst = true;
     bool isDeleted = false;
-    for (const auto& [index, request] : requests) {
+    for (const auto& [index, request, isWholeRow] : deletions) {
         if (!index.isValid())
             continue;
         const DeleteResult result = m_source->Delete(request, std::exchange(isFirst, false));
@@ -564,10 +583,13 @@ void TStudyRows::Delete(const std::vector<Choice>& rows)
         TQuerySet* top = &row;
         while (top->parent->parent)
             top = top->parent;
-        if (request.depth == DepthOfHeader(m_layout.viewKind, SeriesHeader))
-            RemoveSeries(*top, ValueOf(request.keys, tag::SeriesInstanceUID));
-        else
+        const QString series = ValueOf(request.keys, tag::SeriesInstanceUID);
+        if (request.depth == DepthOfHeader(m_layout.viewKind, SeriesHeader) && !series.isEmpty())
+            ForgetPictures(*top, series);
+        if (isWholeRow)
             RemoveWithEmptyParents(row);
+        else
+            RemoveSeries(*top, series);
     }
     if (isDeleted) {
         Q_EMIT StateChanged();

@@ -98,6 +98,7 @@ private:
     void Insert(TQuerySet& parent, std::vector<std::unique_ptr<TQuerySet>> rows);
     void Remove(TQuerySet& parent, int first, int count);
     void RemoveWithEmptyParents(TQuerySet& row);
+    void ForgetPictures(TQuerySet& top, const QString& seriesUID);
     void RemoveSeries(TQuerySet& top, const QString& uid);
     void SortLevel(THeaderIndex header);
     void Forget(const TQuerySet& below);
