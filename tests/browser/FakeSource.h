@@ -49,6 +49,8 @@ public:
     DeleteResult Delete(const MoveRequest& request, bool) override
     {
         deleted << ValueOf(request.keys, tag::PatientName) + ValueOf(request.keys, tag::SeriesInstanceUID);
+        if (onDelete)
+            onDelete();
         return deleteResult;
     }
 
@@ -68,6 +70,7 @@ public:
     bool isChanged = false;
     MoveCounts counts;
     DeleteResult deleteResult = DeleteResult::Deleted;
+    std::function<void()> onDelete; // while the source asks the user
     QStringList moved;
     QStringList deleted;
 

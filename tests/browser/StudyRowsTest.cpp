@@ -200,6 +200,29 @@ TEST_F(StudyRows, TheDeletedSeriesLeavesTheList)
     }
 }
 
+TEST_F(StudyRows, MayGetAnotherSourceOrCloseWhileTheOldOneAsks)
+{
+    Query();
+    std::weak_ptr<FakeSource> old = m_source;
+    m_source->onDelete = [&] {
+        m_rows->SetSource(std::make_shared<FakeSource>());
+        EXPECT_FALSE(old.expired());
+    };
+    const auto deleteTwo = [&] {
+        m_rows->Delete({{m_rows->GetRow(m_rows->index(0, 0))}, {m_rows->GetRow(m_rows->index(1, 0))}});
+    };
+    m_source.reset();
+    deleteTwo();
+    EXPECT_TRUE(old.expired());
+
+    m_source = std::make_shared<FakeSource>();
+    m_rows->SetSource(m_source);
+    Query();
+    m_source->onDelete = [&] { m_rows.reset(); };
+    deleteTwo();
+    EXPECT_EQ(m_source->deleted, QStringList("P001"));
+}
+
 TEST(RowOrder, ComparesByRepresentation)
 {
     struct Case

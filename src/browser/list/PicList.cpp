@@ -115,8 +115,10 @@ void TPicList::MoveSelectedSeries(MoveTarget target, const TImageCallback& onIma
 
 void TPicList::DeleteSelectedSeries()
 {
+    const QPointer<TPicList> self(this); // the source may ask the user, who may close the window
     m_browser.GetRows().Delete(GetSelected());
-    ShowSeries();
+    if (self)
+        ShowSeries();
 }
 
 void TPicList::keyPressEvent(QKeyEvent* event)

@@ -7,6 +7,8 @@
 #include "foundation/texts/Texts.h"
 #include "platform/MainThread.h"
 
+#include <QPointer>
+
 #include <map>
 #include <mutex>
 
@@ -550,7 +552,7 @@ void TStudyRows::Delete(const std::vector<Choice>& rows)
 {
     if (!m_source)
         return;
-    // The source may ask the user, and the list may change meanwhile.
+    // The source may ask the user. Meanwhile the list may change, get another source or be closed.
     struct Deletion
     {
         QPersistentModelIndex index;
@@ -562,12 +564,16 @@ void TStudyRows::Delete(const std::vector<Choice>& rows)
         if (choice.row->moveState != msPending && choice.row->findState != FindState::Running)
             deletions.push_back({IndexOf(*choice.row), MakeRequest(choice), !choice.series});
 
+    const auto source = m_source;
+    const QPointer<TStudyRows> self(this);
     bool isFirst = true;
     bool isDeleted = false;
     for (const auto& [index, request, isWholeRow] : deletions) {
         if (!index.isValid())
             continue;
-        const DeleteResult result = m_source->Delete(request, std::exchange(isFirst, false));
+        const DeleteResult result = source->Delete(request, std::exchange(isFirst, false));
+        if (!self)
+            return;
         if (result == DeleteResult::Cancelled)
             break;
         isDeleted |= result == DeleteResult::Deleted;
