@@ -117,6 +117,21 @@ TEST_F(DataSelector, DeletesNothingThatIsNotSeen)
     EXPECT_EQ(m_source->deleted.size(), 2) << "the next patient isn't selected";
 }
 
+TEST_F(DataSelector, DoubleClickRetrievesTheClickedRowAlone)
+{
+    BrowserLayout layout = m_browser->GetRows().GetLayout();
+    layout.options |= dsLoadOnDblClick;
+    m_browser->GetRows().SetLayout(layout);
+    Query(); // selects the first
+    const QModelIndex third = Tree().model()->index(2, 0);
+    Q_EMIT Tree().doubleClicked(third);
+    EXPECT_FALSE(m_browser->GetRows().IsRetrieving());
+    Tree().setCurrentIndex(third);
+    Q_EMIT Tree().doubleClicked(third);
+    EXPECT_TRUE(WaitFor([&] { return !m_browser->GetRows().IsRetrieving(); }));
+    EXPECT_EQ(m_source->moved, QStringList("P003"));
+}
+
 TEST_F(DataSelector, SelectsNobodyOnAnotherDisc)
 {
     Query();

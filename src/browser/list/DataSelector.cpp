@@ -175,8 +175,10 @@ void TDataSelector::MakeList()
     connect(m_tree, &QTreeView::expanded, this,
         [this](const QModelIndex& row) { Guarded([&] { m_rows->FindChildren(row); }); });
     connect(m_tree, &QTreeView::collapsed, this, &TDataSelector::RowFolded);
-    connect(m_tree, &QTreeView::doubleClicked, this, [this](const QModelIndex&) {
-        if (m_rows->GetLayout().options.testFlag(dsLoadOnDblClick) && GetSelected().size() == 1)
+    connect(m_tree, &QTreeView::doubleClicked, this, [this](const QModelIndex& row) {
+        const auto selected = GetSelected(); // another row, when the click took this one out
+        if (m_rows->GetLayout().options.testFlag(dsLoadOnDblClick) && selected.size() == 1
+            && selected[0].row == m_rows->GetRow(row))
             MoveSelected();
     });
 
