@@ -141,6 +141,13 @@ TEST_F(DataSelector, SelectsNobodyOnAnotherDisc)
     Wait();
     EXPECT_EQ(m_browser->GetRows().GetTopRowCount(), 3);
     EXPECT_EQ(Selected(), QStringList());
+
+    // What the old source tells doesn't search the new one.
+    Query();
+    Press(Tree(), Qt::Key_Return);
+    m_browser->SetSource(std::make_shared<FakeSource>());
+    ASSERT_TRUE(WaitFor([&] { return !m_browser->GetRows().IsRetrieving(); }));
+    EXPECT_EQ(m_browser->GetRows().GetFindState(), FindState::None);
 }
 
 TEST_F(DataSelector, KeepsTheColumnsOfEachLevel)

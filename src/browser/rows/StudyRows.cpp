@@ -507,7 +507,8 @@ void TStudyRows::EndMove(const std::shared_ptr<Retrieve>& retrieve, bool isChang
     }
     problems.removeAll(QString());
     problems.removeDuplicates();
-    if (isChanged)
+    const bool isListed = std::ranges::any_of(retrieve->rows, [](const TQuerySet* row) { return row; });
+    if (isChanged && isListed) // else the list shows something else already
         Repeat();
     Q_EMIT MoveEnded();
     if (!problems.isEmpty())
