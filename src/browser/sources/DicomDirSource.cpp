@@ -2,7 +2,6 @@
 
 #include "browser/rows/Columns.h"
 #include "browser/sources/DicomDirTree.h"
-#include "browser/sources/MediumFiles.h"
 #include "browser/sources/RowText.h"
 #include "data/container/LoadActions.h"
 #include "data/items/DicomDirectory.h"
@@ -10,7 +9,6 @@
 #include "foundation/services/Messages.h"
 #include "foundation/services/PluginServices.h"
 #include "foundation/texts/Texts.h"
-#include "interfaces/DataContainer.h"
 #include "platform/ValueText.h"
 
 #include <QBuffer>
@@ -30,6 +28,8 @@ namespace {
 constexpr DicomTag kReferencedFileID = 0x00041500;
 constexpr DicomTag kReferencedSOPInstanceUID = 0x00041511;
 constexpr DicomTag kIconImageSequence = 0x00880200;
+
+constexpr std::chrono::seconds kDiscChange(1); // nobody changes a disc sooner
 
 QString HashOf(const QByteArray& content)
 {
@@ -143,6 +143,7 @@ void AddPictures(const std::shared_ptr<const TListedDirectory>& directory, int n
 TDicomDirSource::TDicomDirSource(const QString& folder, bool doFileSorting)
     : m_folder(QFileInfo(folder).isFile() ? QFileInfo(folder).path() : folder)
     , m_doFileSorting(doFileSorting)
+    , m_medium(m_folder)
 {
 }
 
@@ -252,30 +253,43 @@ void TDicomDirSource::RequireDisc(const TListedDirectory& directory) const
         throw ESourceChanged(Translated(QStringLiteral("#50512")));
 }
 
+std::vector<LoadItem> TDicomDirSource::FindFiles(const TListedDirectory& directory,
+    const std::vector<const TDataset*>& records, const std::stop_token& stop)
+{
+    const std::lock_guard lock(m_mediumMutex);
+    if (m_mediumHash != directory.hash || std::chrono::steady_clock::now() - m_mediumUse > kDiscChange) {
+        RequireDisc(directory);
+        m_medium = TMediumFiles(m_folder);
+        m_mediumHash = directory.hash;
+    }
+    std::vector<LoadItem> items;
+    for (const TDataset* record : records) {
+        if (stop.stop_requested())
+            break;
+        const QString file = m_medium.Find(record->GetString(kReferencedFileID));
+        if (file.isEmpty())
+            continue;
+        LoadItem& item = items.emplace_back(LoadItem{.fileName = file});
+        item.options = DataItemOption::FromMedium;
+        // The file is read later, when another disc may hold one of the same name.
+        item.identity.sopInstanceUID = record->GetString(kReferencedSOPInstanceUID);
+    }
+    m_mediumUse = std::chrono::steady_clock::now();
+    return items;
+}
+
 void TDicomDirSource::Move(
     const MoveRequest& request, const std::function<void(const MoveCounts&)>& notify, std::stop_token stop)
 {
     const DirectoryPtr directory = GetDirectory();
     if (!directory)
         throw ESourceChanged(Translated(QStringLiteral("#50512")));
-    RequireDisc(*directory);
-
+    const std::vector<const TDataset*> records = CollectImages(*directory, request);
+    std::vector<LoadItem> items = FindFiles(*directory, records, stop);
+    if (stop.stop_requested())
+        return;
     MoveCounts counts;
-    std::vector<LoadItem> items;
-    TMediumFiles medium(m_folder);
-    for (const TDataset* record : CollectImages(*directory, request)) {
-        if (stop.stop_requested())
-            return;
-        const QString file = medium.Find(record->GetString(kReferencedFileID));
-        if (file.isEmpty()) {
-            ++counts.failed;
-            continue;
-        }
-        LoadItem& item = items.emplace_back(LoadItem{.fileName = file});
-        item.options = DataItemOption::FromMedium;
-        // The file is read later, when another disc may hold one of the same name.
-        item.identity.sopInstanceUID = record->GetString(kReferencedSOPInstanceUID);
-    }
+    counts.failed = static_cast<int>(records.size() - items.size());
     if (items.empty())
         throw EInOutError(Translated(QStringLiteral("#50513")));
     if (counts.failed > 0) {

@@ -2,7 +2,10 @@
 #pragma once
 
 #include "browser/sources/DicomSource.h"
+#include "browser/sources/MediumFiles.h"
+#include "interfaces/DataContainer.h"
 
+#include <chrono>
 #include <mutex>
 
 class TDataset;
@@ -34,9 +37,18 @@ private:
     void RequireDisc(const TListedDirectory& directory) const;
     std::vector<const TDataset*> CollectImages(
         const TListedDirectory& directory, const MoveRequest& request) const;
+    // Those that are there.
+    std::vector<LoadItem> FindFiles(const TListedDirectory& directory,
+        const std::vector<const TDataset*>& records, const std::stop_token& stop);
 
     const QString m_folder;
     const bool m_doFileSorting;
     mutable std::mutex m_mutex;
     DirectoryPtr m_directory;
+
+    // The rows of a retrieve follow each other at once: the disc isn't read again for each.
+    std::mutex m_mediumMutex;
+    TMediumFiles m_medium;
+    QString m_mediumHash; // of its directory
+    std::chrono::steady_clock::time_point m_mediumUse;
 };
