@@ -12,6 +12,8 @@
 #include <QFile>
 #include <QKeyEvent>
 #include <QLineEdit>
+#include <QRadioButton>
+#include <QTimer>
 #include <QTreeView>
 
 #include <gtest/gtest.h>
@@ -168,6 +170,25 @@ TEST_F(DataSelector, KeepsTheColumnsOfEachLevel)
     QFile::remove(DataPath(kDataSelectorIni));
     Open();
     EXPECT_FALSE(QFile::exists(DataPath(kDataSelectorIni))) << "nobody has changed anything";
+}
+
+TEST_F(DataSelector, ListIsThereAfterTheColumnEditorWasCancelled)
+{
+    Query();
+    QTimer::singleShot(0, &*m_browser, [this] {
+        auto* editor = m_browser->findChild<THeaderEditor*>();
+        for (auto* button : editor->findChildren<QRadioButton*>())
+            button->click(); // each kind of view
+        EXPECT_EQ(m_browser->GetRows().GetTopRowCount(), 0);
+        editor->reject();
+    });
+    m_browser->ShowHeaderEditor();
+    Wait();
+    EXPECT_EQ(Selected(), QStringList("P001"));
+
+    QTimer::singleShot(0, &*m_browser, [this] { m_browser.reset(); });
+    m_browser->ShowHeaderEditor();
+    EXPECT_FALSE(m_browser);
 }
 
 TEST_F(DataSelector, StripRetrievesSingleSeries)

@@ -307,19 +307,25 @@ void TDataSelector::ShowEditorButton(bool isShown)
 void TDataSelector::ShowHeaderEditor()
 {
     const BrowserLayout before = m_rows->GetLayout();
-    const bool hasRows = m_rows->GetTopRowCount() > 0;
-    THeaderEditor editor(m_caption->text(), before, m_designed, m_currentHeader, this);
-    connect(&editor, &THeaderEditor::Changed, this, [&] {
-        m_currentHeader = editor.GetHeader();
-        ApplyLayout(editor.GetLayout());
-    });
     const THeaderIndex header = m_currentHeader;
-    const bool isAccepted = editor.exec() == QDialog::Accepted;
+    const bool isSearched = m_rows->GetFindState() != FindState::None;
+    const QPointer<THeaderEditor> editor =
+        new THeaderEditor(m_caption->text(), before, m_designed, header, this);
+    connect(editor, &THeaderEditor::Changed, this, [&] {
+        m_currentHeader = editor->GetHeader();
+        ApplyLayout(editor->GetLayout());
+    });
+    const bool isAccepted = editor->exec() == QDialog::Accepted;
+    if (!editor) // closed with the browser around it
+        return;
     m_currentHeader = header;
-    ApplyLayout(isAccepted ? editor.GetLayout() : before);
+    ApplyLayout(isAccepted ? editor->GetLayout() : before);
+    delete editor;
     if (m_rows->GetLayout() != before)
         StoreLayout();
-    if (hasRows && NeedsOtherValues(before, m_rows->GetLayout())) {
+    // Another kind of view has cleared the list, even if the user took it back.
+    const bool isCleared = m_rows->GetFindState() == FindState::None;
+    if (isSearched && (isCleared || NeedsOtherValues(before, m_rows->GetLayout()))) {
         m_rows->Repeat();
         m_selectsAfterQuery = true;
     }
