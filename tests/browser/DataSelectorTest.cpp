@@ -160,10 +160,12 @@ TEST_F(DataSelector, KeepsTheColumnsOfEachLevel)
     Wait();
     Press(Tree(), Qt::Key_Down);
     Header().moveSection(0, 2);
-    QCoreApplication::processEvents();
+    Press(Tree(), Qt::Key_Up); // to the columns of another level
     const BrowserLayout layout = m_browser->GetRows().GetLayout();
     EXPECT_EQ(layout.headers[PatientStudyHeader][0].headerWidth, 333);
     EXPECT_EQ(layout.headers[SeriesHeader][2].tag, tag::Modality);
+    Press(Tree(), Qt::Key_Down);
+    EXPECT_TRUE(Header().GetColumns() == layout.headers[SeriesHeader]);
 
     Open();
     EXPECT_TRUE(m_browser->GetRows().GetLayout() == layout);
