@@ -239,7 +239,10 @@ TEST(DicomDirSource, ListsDamagedDirectories)
     EXPECT_THROW(source.Find(TopRequest(vkPatientView), [](const FoundRow&) {}, {}), Exception);
 
     ASSERT_TRUE(file.remove());
-    EXPECT_THROW(ListAll(disc.Folder(), vkPatientView), EInOutError);
+    TDicomDirSource early(disc.File("DICOMDIR"));
+    EXPECT_THROW(early.Find(TopRequest(vkPatientView), [](const FoundRow&) {}, {}), EInOutError);
+    disc.Put("DICOMDIR"); // the disc comes
+    EXPECT_EQ(FindRows(early, TopRequest(vkPatientView)).size(), 2u);
 }
 
 TEST_F(DirectoryMove, LoadsTheFilesOfARow)

@@ -36,6 +36,13 @@ QString HashOf(const QByteArray& content)
     return QString::fromLatin1(QCryptographicHash::hash(content, QCryptographicHash::Sha1).toHex());
 }
 
+// By its name: the disc may not be there yet.
+bool IsDirectoryFile(const QString& path)
+{
+    const QFileInfo file(path);
+    return !file.isDir() && file.fileName().compare(QLatin1String("DICOMDIR"), Qt::CaseInsensitive) == 0;
+}
+
 bool IsRecordColumn(DicomTag tag)
 {
     return tag >= kPatientStudyRecord && tag <= kImageRecord;
@@ -141,7 +148,7 @@ void AddPictures(const std::shared_ptr<const TListedDirectory>& directory, int n
 }
 
 TDicomDirSource::TDicomDirSource(const QString& folder, bool doFileSorting)
-    : m_folder(QFileInfo(folder).isFile() ? QFileInfo(folder).path() : folder)
+    : m_folder(IsDirectoryFile(folder) ? QFileInfo(folder).path() : folder)
     , m_doFileSorting(doFileSorting)
     , m_medium(m_folder)
 {
