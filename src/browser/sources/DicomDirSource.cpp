@@ -311,6 +311,7 @@ void TDicomDirSource::Move(
     for (const LoadItem& item : items)
         files << item.fileName;
     const auto action = TLoadAction::CreateForFiles(files.join(u'|'));
+    action->SetExpectedCount(static_cast<int>(items.size())); // a folder's name may hold a "|"
     action->SetShowWhenLoaded(true);
     GetLoadActions().Add(action);
     IDataLoader& loader = RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader();
