@@ -43,6 +43,8 @@ public:
         Wait();
         if (isChanged)
             throw ESourceChanged("Another disc");
+        if (isCancelled)
+            throw EMoveCancelled("Files are missing");
         if (!problem.isEmpty())
             throw Exception(problem);
     }
@@ -68,6 +70,7 @@ public:
     FindResult findResult = FindResult::All;
     QString problem;
     bool isChanged = false;
+    bool isCancelled = false;
     MoveCounts counts;
     DeleteResult deleteResult = DeleteResult::Deleted;
     std::function<void()> onDelete; // while the source asks the user

@@ -122,6 +122,12 @@ TEST_F(StudyRows, ShowsWhatBecameOfARetrieve)
     EXPECT_EQ(Progress(1), "#50502");
     EXPECT_EQ(m_source->moved, (QStringList{"P001", "P001", "P002"}));
 
+    m_source->isCancelled = true; // by the user, who isn't asked again
+    move({{&first}, {&second}});
+    EXPECT_EQ(second.moveState, msCancelled);
+    EXPECT_EQ(m_source->moved.size(), 4);
+    m_source->isCancelled = false;
+
     m_source->Hang();
     EXPECT_TRUE(m_rows->Move({{&first}, {&second}}));
     EXPECT_EQ(first.moveState, msPending);

@@ -432,27 +432,31 @@ bool TStudyRows::Move(const std::vector<Choice>& rows, MoveTarget target, const 
     return true;
 }
 
-// In the thread of a retrieve. True when the source holds something else than is listed: then nothing more is
-// retrieved.
+// In the thread of a retrieve. True when the source holds something else than is listed. Then nothing more is
+// retrieved, nor when the user has cancelled a row.
 bool TStudyRows::RunMoves(TDicomSource& source, const std::vector<MoveRequest>& requests, Progress& progress,
     const std::stop_token& stop)
 {
     bool isChanged = false;
+    TMoveState rest = msFinished; // else what becomes of the rows that follow
     for (std::size_t i = 0; i < requests.size(); ++i) {
         Progress::Row& row = progress.rows[i];
         const auto notify = [&](const MoveCounts& counts) {
             const std::lock_guard lock(progress.mutex);
             row.counts = counts;
         };
-        TMoveState state = msFinished;
+        TMoveState state = rest;
         QString problem;
         try {
-            if (!stop.stop_requested() && !isChanged)
+            if (!stop.stop_requested() && rest == msFinished)
                 source.Move(requests[i], notify, stop);
         } catch (const EMoveCancelled&) {
-            state = msCancelled;
+            state = rest = msCancelled;
+        } catch (const ESourceChanged& error) {
+            isChanged = true;
+            state = rest = msFailure;
+            problem = TextOf(error);
         } catch (const std::exception& error) {
-            isChanged |= dynamic_cast<const ESourceChanged*>(&error) != nullptr;
             state = msFailure;
             problem = TextOf(error);
         }
