@@ -157,14 +157,24 @@ TEST_F(StudyRows, DeletesOnlyWhatTheSourceDeleted)
     EXPECT_EQ(m_source->deleted, QStringList("P001"));
     EXPECT_EQ(Row(0).moveState, msNone);
     m_source->deleteResult = DeleteResult::Refused;
+    QStringList told;
+    QObject::connect(&*m_rows, &TStudyRows::Failed, [&](const QString& problem) { told << problem; });
     m_rows->Delete({row(0)});
     EXPECT_EQ(Row(0).moveState, msFailure);
+    EXPECT_EQ(told, QStringList("#50524"));
 
     // With the last series the study goes.
     m_source->deleteResult = DeleteResult::Deleted;
     m_source->rowCount = 2;
     m_rows->FindChildren(m_rows->index(1, 0));
     ASSERT_TRUE(WaitFor([&] { return Row(1).findState == FindState::Done; }));
+    m_source->Hang(); // while one is being retrieved
+    m_rows->Move({{Row(1).children[0].get()}});
+    m_rows->Delete({row(1)});
+    EXPECT_EQ(m_source->deleted.size(), 2);
+    EXPECT_EQ(told.size(), 2);
+    m_source->Release();
+    ASSERT_TRUE(WaitFor([&] { return !m_rows->IsRetrieving(); }));
     m_rows->Delete({{Row(1).children[0].get()}, {Row(1).children[1].get()}});
     EXPECT_EQ(m_source->deleted.last(), "P0021.1.1");
     ASSERT_EQ(m_rows->GetTopRowCount(), 2);

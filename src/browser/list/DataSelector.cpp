@@ -204,6 +204,7 @@ void TDataSelector::MakeList()
     connect(m_rows, &TStudyRows::modelReset, this, &TDataSelector::FocusChanged);
     // The next row isn't selected: a second press of Delete must not take it.
     connect(m_rows, &TStudyRows::Deleted, this, [this] {
+        ShowNotice({});
         m_tree->clearSelection();
         m_selectsAfterQuery = false;
         if (m_rows->HasMoreRows())

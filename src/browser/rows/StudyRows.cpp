@@ -553,6 +553,18 @@ void TStudyRows::DeliverNews()
     Q_EMIT StateChanged();
 }
 
+// Itself, or one above or below it.
+bool TStudyRows::IsInUse(const TQuerySet& row) const
+{
+    return row.findState == FindState::Running
+        || std::ranges::any_of(m_retrieves, [&](const std::shared_ptr<Retrieve>& retrieve) {
+               return std::ranges::any_of(retrieve->rows, [&](const TQuerySet* moved) {
+                   return moved && moved->moveState == msPending
+                       && (IsBelow(moved, row) || IsBelow(&row, *moved));
+               });
+           });
+}
+
 void TStudyRows::Delete(const std::vector<Choice>& rows)
 {
     if (!m_source)
@@ -566,13 +578,14 @@ void TStudyRows::Delete(const std::vector<Choice>& rows)
     };
     std::vector<Deletion> deletions;
     for (const Choice& choice : rows)
-        if (choice.row->moveState != msPending && choice.row->findState != FindState::Running)
+        if (!IsInUse(*choice.row))
             deletions.push_back({IndexOf(*choice.row), MakeRequest(choice), !choice.series});
 
     const auto source = m_source;
     const QPointer<TStudyRows> self(this);
     bool isFirst = true;
     bool isDeleted = false;
+    bool isRefused = deletions.size() < rows.size();
     for (const auto& [index, request, isWholeRow] : deletions) {
         if (!index.isValid())
             continue;
@@ -586,6 +599,7 @@ void TStudyRows::Delete(const std::vector<Choice>& rows)
             continue;
         TQuerySet& row = *GetRow(index);
         if (result == DeleteResult::Refused) {
+            isRefused = true;
             row.moveState = msFailure;
             row.counts = {};
             RowChanged(row);
@@ -606,6 +620,8 @@ void TStudyRows::Delete(const std::vector<Choice>& rows)
         Q_EMIT StateChanged();
         Q_EMIT Deleted();
     }
+    if (isRefused)
+        Q_EMIT Failed(Translated(QStringLiteral("#50524")));
 }
 
 QModelIndex TStudyRows::AddPatientStudy(const TDBPatient& patient, const TDBStudy& study)

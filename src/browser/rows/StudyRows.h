@@ -103,6 +103,7 @@ private:
     void SortLevel(THeaderIndex header);
     void Forget(const TQuerySet& below);
 
+    bool IsInUse(const TQuerySet& row) const;
     MoveRequest MakeRequest(const Choice& choice) const;
     static bool RunMoves(TDicomSource& source, const std::vector<MoveRequest>& requests, Progress& progress,
         const std::stop_token& stop);
