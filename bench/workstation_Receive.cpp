@@ -40,16 +40,20 @@ void ReceiveSlices(benchmark::State& state)
 
 }
 
-// Waits for the disk count.
-BENCHMARK(StoreSlices)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(1)->Repetitions(3);
-BENCHMARK(ReceiveSlices)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(1)->Repetitions(3);
-
 int main(int argc, char* argv[])
 {
     const QTemporaryDir dataFolder;
     qputenv("KORVU_DATA", dataFolder.path().toUtf8());
     const QCoreApplication application(argc, argv);
     benchmark::Initialize(&argc, argv);
+    const auto add = [](const char* name, void (*run)(benchmark::State&)) {
+        benchmark::RegisterBenchmark(name, run)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(1);
+    };
+    // In turns, since the disk isn't equally fast all the time. Waits for it count.
+    for (int turn = 0; turn < 3; ++turn) {
+        add("StoreSlices", StoreSlices);
+        add("ReceiveSlices", ReceiveSlices);
+    }
     benchmark::RunSpecifiedBenchmarks();
     return 0;
 }

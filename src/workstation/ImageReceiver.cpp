@@ -6,16 +6,32 @@
 #include "frame/services/ServiceAccessors.h"
 #include "platform/MainThread.h"
 
+#include <QRegularExpression>
+
 namespace {
+
+using namespace std::chrono_literals;
 
 const QString kSource = QStringLiteral("DICOM receiver");
 
-// The preferred ones first.
+constexpr std::chrono::seconds kSettingsPause = 1s; // several settings change at once
+constexpr std::chrono::seconds kNextTry = 5s;
+
+// Many a sender offers a lossy syntax beside a lossless one, and lets the receiver choose what arrives.
+bool MayBeLossy(const QString& transferSyntax)
+{
+    static const QRegularExpression lossy(
+        QStringLiteral("^1\\.2\\.840\\.10008\\.1\\.2\\.4\\.(5[0-6]|59|6[0-4]|81|91)$"));
+    return lossy.match(transferSyntax).hasMatch();
+}
+
+// The preferred ones first; those without a number come last, and lossy syntaxes last of all.
 QStringList Enabled(AcceptedUIDs list)
 {
     std::erase_if(list, [](const AcceptedUID& entry) { return !entry.enabled; });
     std::ranges::stable_sort(list, {}, [](const AcceptedUID& entry) {
-        return entry.priority > 0 ? entry.priority : std::numeric_limits<int>::max();
+        const int priority = entry.priority > 0 ? entry.priority : std::numeric_limits<int>::max();
+        return std::pair(priority, MayBeLossy(entry.uid));
     });
     QStringList uids;
     for (const AcceptedUID& entry : list)
@@ -53,9 +69,8 @@ TImageReceiver::TImageReceiver(Notice onReceived)
     : m_onReceived(std::move(onReceived))
     , m_receiver([this](const ReceivedImage& image) { return Store(image); })
 {
-    m_settingsChanged.setSingleShot(true);
-    m_settingsChanged.setInterval(1000);
-    m_settingsChanged.callOnTimeout([this] { ApplySettings(); });
+    m_nextStart.setSingleShot(true);
+    m_nextStart.callOnTimeout([this] { ApplySettings(); });
 }
 
 TImageReceiver::~TImageReceiver()
@@ -73,23 +88,27 @@ void TImageReceiver::Start()
 void TImageReceiver::Stop()
 {
     m_configuration.End();
-    m_settingsChanged.stop();
+    m_nextStart.stop();
     m_receiver.Stop();
 }
 
 void TImageReceiver::ConfigurationChanged(TConfigBase& /*sender*/, const QString& /*key*/)
 {
-    m_settingsChanged.start();
+    m_nextStart.start(kSettingsPause);
 }
 
-// Without a port the workstation still does everything else.
+// Without a port the workstation still does everything else. Another program may free the port.
 void TImageReceiver::ApplySettings()
 {
+    QString fault;
     try {
         m_receiver.Start(ConfiguredSettings());
     } catch (const Exception& error) {
-        LogError(kSource, error.Message());
+        fault = error.Message();
+        m_nextStart.start(kNextTry);
     }
+    if (std::exchange(m_fault, fault) != fault && !fault.isEmpty())
+        LogError(kSource, fault);
 }
 
 StoreStatus TImageReceiver::Store(const ReceivedImage& image) const

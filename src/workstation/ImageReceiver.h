@@ -30,6 +30,7 @@ private:
 
     const Notice m_onReceived;
     Subscription m_configuration;
-    QTimer m_settingsChanged; // several settings change at once
+    QTimer m_nextStart;
+    QString m_fault; // that keeps the port closed; the log has it once
     TStorageReceiver m_receiver;
 };

@@ -94,18 +94,29 @@ TEST_F(StationsDialog, KeepsTheTypingWhenAnotherWorkstationWasFaster)
     Button("Edit")->click();
     Type("Archive 2", "PACS2", "10.0.0.2");
 
-    // Meanwhile another one takes the name, then only deletes the station.
+    // Meanwhile another one takes the name, then changes the station, then deletes it.
     TServerEntryDB rival{.description = "archive 2", .aeTitle = "RIVAL", .hostname = "10.0.0.3"};
     SaveStation(rival);
     Button("Save")->click();
     EXPECT_EQ(FindStation("Archive 2"), rival);
     EXPECT_FALSE(Button("Save")->isEnabled());
     DeleteStation(rival);
-    DeleteStation(station);
+    const TServerEntryDB before = station;
+    station.port = 11112;
+    SaveStation(station, before);
     Type("Archive 3", "PACS3", "10.0.0.2");
     const TMessageAnswers answers;
     Button("Save")->click();
-    EXPECT_TRUE(answers.Texts().value(0).contains("deleted this station"));
+    EXPECT_TRUE(answers.Texts().value(0).contains("changed this station"));
+    EXPECT_EQ(LoadStations(), std::vector{station});
+    Button("Save")->click();
+    EXPECT_EQ(GetStationList("ALL"), QStringList("Archive 3"));
+
+    Button("Edit")->click();
+    Type("Archive 3", "PACS3", "10.0.0.2");
+    DeleteStation(station);
+    Button("Save")->click();
+    EXPECT_TRUE(answers.Texts().value(1).contains("deleted this station"));
     EXPECT_EQ(LineCount(), 0);
 
     Button("Save")->click();

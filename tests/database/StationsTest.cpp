@@ -30,6 +30,7 @@ TEST_F(Stations, AreSavedFoundChangedAndDeleted)
     TServerEntryDB archive = Save("Archive", "PACS", "Servers");
     const TServerEntryDB printer = Save("Film printer", "FILM", "Printers");
 
+    const TServerEntryDB before = archive;
     archive.protocol = StationProtocol::DicomEmail;
     archive.email = "pacs@example.org";
     archive.pgpKey = "key";
@@ -37,10 +38,13 @@ TEST_F(Stations, AreSavedFoundChangedAndDeleted)
     archive.compression = 6;
     archive.anonymization = true;
     archive.anonymizeChoosable = true;
-    SaveStation(archive);
+    SaveStation(archive, before);
     // 1 for e-mail, the compression from the second bit on, anonymised, which may be changed
     EXPECT_EQ(Value("SELECT protocol FROM dicstations WHERE aetitle = 'PACS'").toInt(), 1 + 6 * 2 + 32 + 64);
 
+    TServerEntryDB late = before; // of a workstation that began earlier and saves later
+    late.port = 11112;
+    EXPECT_THROW(SaveStation(late, before), EStationChanged);
     EXPECT_EQ(LoadStations(), (std::vector{archive, printer}));
     EXPECT_EQ(FindStation("ARCHIVE"), archive);
     EXPECT_FALSE(FindStation("Arch%"));

@@ -67,6 +67,12 @@ TEST(Pdu, ARequestHasTheLayoutOfTheStandard)
                    "\x55\0\0\x10"
                    "KESTRIVODICOM3V5",
             153));
+
+    // Some callers leave anything in the byte that holds the result in an answer.
+    QByteArray careless = BodyOf(bytes);
+    careless[99] = '\xff';
+    EXPECT_EQ(
+        ParseAssociate(PDUType::AssociateRequest, careless).contexts[0].result, ContextResult::Accepted);
 }
 
 TEST(Pdu, AnAnswerSettlesTheContexts)

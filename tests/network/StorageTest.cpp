@@ -9,6 +9,7 @@
 
 #include <QBuffer>
 #include <QDir>
+#include <QTcpSocket>
 #include <QTemporaryDir>
 
 using namespace std::chrono_literals;
@@ -25,6 +26,7 @@ void FillImage(TDicomObject& object, const QString& uid)
     object.Data().SetString(tag::SOPClassUID, kCT);
     object.Data().SetString(tag::SOPInstanceUID, uid);
     object.Data().SetString(tag::PatientName, "Doe^Jane");
+    object.Data().Put(TElement::CreateFromData(tag::PixelData, QByteArray(8, 'x'), VR::OW));
 }
 
 QByteArray DatasetBytes(const QString& uid, const QString& transferSyntax)
@@ -101,12 +103,22 @@ TEST_F(Storage, AFaultyFileDoesNotKeepTheOthersBack)
 {
     for (const char* uid : {"1.1", "1.2", "1.3", "1.4", "1.5"})
         m_images.AddFile(WriteImage(uid));
+    for (const int missing : {3, 4}) { // an odd length can't go out as it lies, an even one could
+        const QString cut = WriteImage(QStringLiteral("1.6%1").arg(missing));
+        QFile::resize(cut, QFileInfo(cut).size() - missing);
+        m_images.AddFile(cut);
+    }
     QFile::remove(m_images.GetFilePath(0));
     QFile::remove(m_images.GetFilePath(1));
     QFile::rename(WriteImage("1.99"), m_images.GetFilePath(1)); // another image took its place
     m_answers = {
         {"1.3", StoreStatus::CannotUnderstand}, {"1.4", StoreStatus(0xB007)}}; // the second one is stored
     EXPECT_EQ(Send(), "Could not open File " + m_images.GetFilePath(0) + "!");
+    EXPECT_EQ(m_received, QStringList({"1.3", "1.4", "1.5"}));
+
+    m_received.clear();
+    m_images.AddFile(WriteImage("1.7"), "1.2.3", "1.7", kExplicit); // of a class that the receiver refuses
+    EXPECT_EQ(Send(), "Some Presentation Contexts where not accepted");
     EXPECT_EQ(m_received, QStringList({"1.3", "1.4", "1.5"}));
     m_receiver.Stop();
     EXPECT_TRUE(QDir(m_settings.temporaryFolder).isEmpty());
@@ -179,6 +191,8 @@ TEST_F(Storage, WhatCannotBeStoredIsAnsweredOneByOne)
         {"another image than announced", 1, CommandField::StoreRequest, "1.2", DatasetBytes("1.1", kExplicit),
             0xA900},
         {"no data set", 1, CommandField::StoreRequest, "1.2", "this is no DICOM!", 0xC000},
+        {"cut short", 1, CommandField::StoreRequest, "1.1", DatasetBytes("1.1", kExplicit).chopped(4),
+            0xC000},
         {"unknown service", 5, CommandField::FindRequest, "", "query", 0x0211},
         {"a good one after all that", 1, CommandField::StoreRequest, "1.1", DatasetBytes("1.1", kExplicit),
             0},
@@ -257,6 +271,14 @@ TEST_F(Storage, TheReceiverCountsItsGuestsAndSendsThemHome)
     m_receiver.Stop();
     EXPECT_FALSE(limit.hasExpired());
     EXPECT_EQ(guest.ReceiveCommand(10s).condition, Condition::PeerAborted);
+}
+
+TEST_F(Storage, WhoSaysNothingSoonMakesRoom)
+{
+    QTcpSocket silent;
+    silent.connectToHost("127.0.0.1", m_images.node.port);
+    ASSERT_TRUE(silent.waitForConnected());
+    EXPECT_TRUE(silent.waitForDisconnected(15000));
 }
 
 TEST_F(Storage, AListNamesEachFileOnce)

@@ -7,6 +7,7 @@
 #include "frame/config/exchange/DicomserviceConfig.h"
 #include "frame/config/folders/DatabasePreferences.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
+#include "network/services/OpenAssociation.h"
 #include "network/services/StoreImages.h"
 #include "support/ScopedService.h"
 #include "support/TestApplication.h"
@@ -14,6 +15,7 @@
 #include "support/WaitFor.h"
 
 #include <QFile>
+#include <QTcpServer>
 #include <QTemporaryDir>
 
 #include <gtest/gtest.h>
@@ -120,4 +122,30 @@ TEST_F(ImageReceiver, FollowsItsSettings)
     DicomserviceConfig().ServerPort = 0;
     EXPECT_TRUE(WaitFor([&] { return m_receiver.GetPort() == 0; }));
     EXPECT_NE(Send({{tag::SOPInstanceUID, "1.2.3"}}), "");
+
+    // Another program has the port, and frees it later.
+    QTcpServer other;
+    ASSERT_TRUE(other.listen());
+    const int port = other.serverPort();
+    m_receiver.Stop();
+    DicomserviceConfig().ServerPort = port;
+    m_receiver.Start();
+    EXPECT_EQ(m_receiver.GetPort(), 0);
+    other.close();
+    EXPECT_TRUE(WaitFor([&] { return m_receiver.GetPort() == port; }));
+}
+
+TEST_F(ImageReceiver, TakesTheLosslessOneOfSeveralSyntaxes)
+{
+    const QString lossy = "1.2.840.10008.1.2.4.50";
+    const QString lossless = "1.2.840.10008.1.2.4.70";
+    TDIMSEServices services;
+    services.Parameters().node = {"SCANNER", "READER", "127.0.0.1", std::uint16_t(m_receiver.GetPort())};
+    services.RequestServiceClass("1.2.840.10008.5.1.4.1.1.2", {lossy, lossless});
+    services.RequestServiceClass("1.2.840.10008.5.1.4.1.1.2", {lossy});
+    OpenAssociation(services);
+    const auto& accepted = services.Parameters().accepted;
+    ASSERT_EQ(accepted.size(), 2U);
+    EXPECT_EQ(accepted[0].acceptedSyntax, lossless);
+    EXPECT_EQ(accepted[1].acceptedSyntax, lossy);
 }

@@ -110,8 +110,6 @@ protected:
     // What is on the screen by itself is what a view that is rendered anew gives.
     void ExpectNewPictures()
     {
-        for (const IViewPort* viewPort : ViewPorts())
-            viewPort->GetSeriesArea()->Stop(); // what plays shows another image any moment
         ASSERT_TRUE(WaitFor(AreViewsUpToDate)) << "an old picture stays on the screen";
         for (auto* text : Window().GetWidget()->findChildren<TStatusText*>())
             text->hide();

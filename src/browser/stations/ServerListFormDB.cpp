@@ -256,9 +256,12 @@ void TServerListFormDB::Save()
     if (!Check())
         return;
     try {
-        SaveStation(station);
+        SaveStation(station, *m_edited);
     } catch (const EStationGone&) {
-        m_editedID = -1;
+        m_edited->id = -1;
+        throw;
+    } catch (const EStationChanged&) {
+        m_edited = *GetSelected(); // saved again, it replaces what the user now knows of
         throw;
     }
     EndEdit();
@@ -274,7 +277,7 @@ void TServerListFormDB::Cancel()
 
 void TServerListFormDB::BeginEdit(const TServerEntryDB& station)
 {
-    m_editedID = station.id;
+    m_edited = station;
     m_list->setEnabled(false);
     m_fields->setEnabled(true);
     ShowStation(station);
@@ -285,7 +288,7 @@ void TServerListFormDB::BeginEdit(const TServerEntryDB& station)
 
 void TServerListFormDB::EndEdit()
 {
-    m_editedID.reset();
+    m_edited.reset();
     ShowStation({});
     for (QComboBox* choice : {m_protocol, m_compression, m_anonymization})
         choice->setCurrentIndex(-1);
@@ -324,7 +327,7 @@ void TServerListFormDB::ShowStation(const TServerEntryDB& station)
 TServerEntryDB TServerListFormDB::GetInput() const
 {
     TServerEntryDB station;
-    station.id = m_editedID.value_or(-1);
+    station.id = m_edited ? m_edited->id : -1;
     station.description = m_description->text().trimmed();
     station.aeTitle = m_aeTitle->text().trimmed();
     station.hostname = NormalizeIPv4(m_hostname->text()).value_or(m_hostname->text().trimmed());
@@ -343,16 +346,16 @@ TServerEntryDB TServerListFormDB::GetInput() const
 
 bool TServerListFormDB::Check()
 {
-    const QString problem = m_editedID ? StationProblem(GetInput(), m_stations) : QString();
+    const QString problem = m_edited ? StationProblem(GetInput(), m_stations) : QString();
     m_status->setText(Translated(problem));
     UpdateButtons();
-    m_save->setEnabled(m_editedID && problem.isEmpty());
+    m_save->setEnabled(m_edited && problem.isEmpty());
     return problem.isEmpty();
 }
 
 void TServerListFormDB::UpdateButtons()
 {
-    const bool isEditing = m_editedID.has_value();
+    const bool isEditing = m_edited.has_value();
     m_add->setEnabled(!isEditing && m_stations.size() < kMostStations);
     m_edit->setEnabled(!isEditing && GetSelected());
     m_delete->setEnabled(!isEditing && GetSelected());
@@ -373,7 +376,7 @@ void TServerListFormDB::UpdateProtocolFields()
 
 void TServerListFormDB::reject()
 {
-    if (m_editedID)
+    if (m_edited)
         Cancel();
     else
         QDialog::reject();

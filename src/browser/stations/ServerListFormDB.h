@@ -51,7 +51,7 @@ private:
     void UpdateProtocolFields();
 
     std::vector<TServerEntryDB> m_stations;
-    std::optional<int> m_editedID; // -1 for a new station; nothing while no one is edited
+    std::optional<TServerEntryDB> m_edited; // as it was before; nothing while no one is edited
 
     QTreeWidget* m_list;
     QPushButton* m_add;

@@ -71,6 +71,15 @@ QStringList ReadTexts(TSqlQuery& query)
     return texts;
 }
 
+void CheckUnchanged(const IConnection& connection, int id, const TServerEntryDB& before)
+{
+    TSqlQuery query(connection, "SELECT * FROM dicstations WHERE id = :id");
+    if (!query.Bind("id", id).ExecFirst())
+        throw EStationGone(Translated(QStringLiteral("#50300")));
+    if (ReadStation(query) != before)
+        throw EStationChanged(Translated(QStringLiteral("#50311")));
+}
+
 bool IsSameText(const QString& one, const QString& other)
 {
     return one.trimmed().compare(other.trimmed(), Qt::CaseInsensitive) == 0;
@@ -112,10 +121,14 @@ std::vector<TServerEntryDB> LoadStations()
     return stations;
 }
 
-void SaveStation(TServerEntryDB& station)
+void SaveStation(TServerEntryDB& station, const TServerEntryDB& before)
 {
     const bool isNew = station.id < 0;
-    TSqlQuery query(OwnDatabase(),
+    const IConnection connection = OwnDatabase();
+    TSqlTransaction transaction(connection);
+    if (!isNew)
+        CheckUnchanged(connection, station.id, before);
+    TSqlQuery query(connection,
         isNew ? "INSERT INTO dicstations (description, aetitle, hostname, port, groupid, protocol, email, "
                 "pgpkey, encryption) VALUES (:description, :aetitle, :hostname, :port, :groupid, :protocol, "
                 ":email, :pgpkey, :encryption) RETURNING id"
@@ -131,14 +144,13 @@ void SaveStation(TServerEntryDB& station)
         .Bind("email", station.email)
         .Bind("pgpkey", station.pgpKey)
         .Bind("encryption", station.encryption);
-    if (!isNew) {
-        if (query.Bind("id", station.id).Exec() == 0)
-            throw EStationGone(Translated(QStringLiteral("#50300")));
-        return;
-    }
-    if (!query.ExecFirst())
+    if (!isNew)
+        query.Bind("id", station.id).Exec();
+    else if (!query.ExecFirst())
         throw EDataBaseError(QStringLiteral("The new station got no id."));
-    station.id = query.GetInt(0);
+    const int id = isNew ? query.GetInt(0) : station.id;
+    transaction.Commit();
+    station.id = id;
 }
 
 void DeleteStation(const TServerEntryDB& station)

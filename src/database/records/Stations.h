@@ -45,14 +45,21 @@ class EStationGone : public Exception
     using Exception::Exception;
 };
 
+// Another workstation has changed the station meanwhile.
+class EStationChanged : public Exception
+{
+    using Exception::Exception;
+};
+
 std::optional<TServerEntryDB> FindStation(const QString& description);
 // The descriptions of a group's stations; "ALL" stands for every group.
 QStringList GetStationList(const QString& groupID);
 QStringList GetGroupList();
 
 std::vector<TServerEntryDB> LoadStations();
-// Both are in force for all workstations at once, and raise EStationGone.
-void SaveStation(TServerEntryDB& station);
+// Both are in force for all workstations at once, and raise EStationGone. What is there of the station must
+// still be as it was before the change: otherwise nothing is saved, and EStationChanged raised.
+void SaveStation(TServerEntryDB& station, const TServerEntryDB& before = {});
 void DeleteStation(const TServerEntryDB& station);
 
 // What keeps the station from being saved beside the others, as a text number; empty when nothing does. The

@@ -26,6 +26,8 @@ class TReferenceMarkFilter : public TFilter
 public:
     TReferenceMarkFilter();
 
+    void Finalize() override { m_setting = nullptr; } // they hold each other
+
     // Moves the mark in all views; nothing hides it. Main thread only.
     void SetPoint(const std::optional<ReferencePoint>& point);
     std::optional<ReferencePoint> GetPoint();

@@ -185,6 +185,13 @@ StoreStatus TStorageSession::Store(TDicomStream& stream, const DatasetIdentity& 
         if (found != identity.sopInstanceUID
             || object.Data().GetString(tag::SOPClassUID) != identity.sopClassUID)
             return StoreStatus::WrongDataSet;
+        // After a success the sender may delete the only whole copy.
+        if (!object.IsComplete()) {
+            LogError(QStringLiteral("DICOM"),
+                WithoutControls(QStringLiteral("The image %1 from %2 came incomplete and was refused.")
+                                    .arg(found, node.callingAETitle)));
+            return StoreStatus::CannotUnderstand;
+        }
         return m_store({fileName, identity.sopClassUID, identity.sopInstanceUID, identity.transferSyntaxUID,
             WithoutControls(node.callingAETitle), WithoutControls(node.calledAETitle),
             m_services.GetPeerAddress()});

@@ -54,6 +54,8 @@ std::unique_ptr<QIODevice> OpenDataset(
     TDicomObject object;
     object.LoadFromFile(path, options);
     CheckFile(object, path, item.sopInstanceUID, transferSyntax);
+    if (!object.IsComplete()) // the node would count a part as the whole image, or break off
+        throw EAbort(QStringLiteral("File %1 is incomplete.").arg(path));
 
     const std::optional<std::uint64_t> start = object.GetStoredDataset();
     if (start && object.GetTransferSyntax() == transferSyntax && (file->size() - *start) % 2 == 0) {
@@ -95,9 +97,7 @@ void TStoreSender::Send(const StoreProgress& progress)
 {
     RequestContexts();
     OpenAssociation(m_services);
-    CheckContexts();
-
-    QString firstError;
+    QString firstError = CheckContexts();
     for (int i = 0; i < m_images.GetCount(); ++i) {
         const QString path = m_images.GetFilePath(i);
         if (progress && !progress(path, i, m_images.GetCount()))
@@ -107,6 +107,8 @@ void TStoreSender::Send(const StoreProgress& progress)
         } catch (const ETransferEnded&) {
             throw;
         } catch (const Exception& error) {
+            LogError(QStringLiteral("DICOM"),
+                QStringLiteral("%1 was not sent to %2: %3").arg(path, m_place, error.Message()));
             if (firstError.isEmpty())
                 firstError = error.Message();
         }
@@ -133,13 +135,15 @@ void TStoreSender::RequestContexts()
         throw EAbort(QStringLiteral("No requestable Presentation Context available!"));
 }
 
-void TStoreSender::CheckContexts() const
+// Answers what is wrong when only some were accepted: the images of the others can go all the same.
+QString TStoreSender::CheckContexts() const
 {
     const TAssociateServiceParameters& parameters = m_services.Parameters();
     if (parameters.accepted.empty())
         throw EAbort(QStringLiteral("No Presentation Contexts accepted!"));
     if (parameters.accepted.size() < parameters.requested.size())
-        throw EAbort(QStringLiteral("Some Presentation Contexts where not accepted"));
+        return QStringLiteral("Some Presentation Contexts where not accepted");
+    return {};
 }
 
 void TStoreSender::SendFile(const QString& path, const TStoreItem& item)

@@ -16,7 +16,7 @@ public:
 
 private:
     void RequestContexts();
-    void CheckContexts() const;
+    QString CheckContexts() const;
     void SendFile(const QString& path, const TStoreItem& item);
     void TakeAnswer(const QString& path);
 

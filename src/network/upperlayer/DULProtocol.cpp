@@ -8,7 +8,8 @@ namespace {
 
 constexpr std::chrono::seconds kAnswerLimit = 10s;
 constexpr std::chrono::seconds kCloseLimit = 2s;
-constexpr std::uint32_t kMaxAssociate = 512 * 1024; // 128 contexts with many long names
+constexpr std::chrono::seconds kFirstByteLimit = 5s; // a caller that says nothing keeps others out
+constexpr std::uint32_t kMaxAssociate = 512 * 1024;  // 128 contexts with many long names
 constexpr std::uint32_t kMaxShort = 128;
 
 constexpr std::uint8_t kServiceUser = 0;
@@ -122,7 +123,7 @@ Condition TDULProtocol::ReceiveRequest(qintptr socket, const QDeadlineTimer& lim
         return Report(Condition::InitializationError, {QStringLiteral("ReceiveRequest")});
     m_transport.SetTimer(limit);
     Dispatch(ProtocolEvent::ConnectionReceived);
-    const Condition result = ReadPDU(limit);
+    const Condition result = ReadPDU(std::min(limit, QDeadlineTimer(kFirstByteLimit)));
     m_transport.SetTimer(QDeadlineTimer::Forever);
     if (result == Condition::ReadTimeout)
         Dispatch(ProtocolEvent::TimerExpired);

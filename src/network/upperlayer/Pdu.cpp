@@ -152,9 +152,11 @@ PresentationContext ParseContext(std::uint8_t itemType, TPDUReader& reader)
     PresentationContext context;
     context.id = reader.TakeNumber<quint8>();
     reader.Take(1);
-    context.result = ContextResult(reader.TakeNumber<quint8>());
+    const auto result = ContextResult(reader.TakeNumber<quint8>());
     reader.Take(1);
-    if (itemType == AcceptedContext && context.result != ContextResult::Accepted)
+    if (itemType == AcceptedContext) // in a request the byte has no meaning
+        context.result = result;
+    if (context.result != ContextResult::Accepted)
         return context; // what stands there means nothing
     ForEachItem(reader, [&](std::uint8_t type, TPDUReader& content) {
         if (type == AbstractSyntax)
