@@ -226,6 +226,24 @@ TEST_F(DataSelector, StripRetrievesSingleSeries)
     EXPECT_EQ(m_browser->GetRows().GetTopRowCount(), 3) << "the study has other series";
 }
 
+TEST_F(DataSelector, StripMayCloseBeforeItsPicturesCome)
+{
+    Query();
+    std::atomic<bool> isLoaded = false;
+    m_browser->GetFocusedTopRow()->thumbnails =
+        std::make_shared<TJPEGList>(TJPEGList{{"1.1", "", "Axial", [&] {
+                                                   isLoaded = true;
+                                                   return QImage(4, 4, QImage::Format_RGB32);
+                                               }}});
+    auto strip = std::make_unique<TPicList>(*m_browser);
+    Q_EMIT m_browser->FocusChanged();
+    while (!isLoaded)
+        std::this_thread::yield();
+    std::this_thread::sleep_for(std::chrono::milliseconds(50)); // its thread ends
+    strip.reset();
+    QCoreApplication::processEvents();
+}
+
 TEST(HeaderEditor, TypingErrorLeavesTheTag)
 {
     BrowserLayout layout;
