@@ -246,6 +246,13 @@ std::shared_ptr<IDataItem> TDataLoader::CreateItem(const LoadItem& item)
                                             : QStringLiteral("No DataItemFactories registered!"));
         return nullptr;
     }
+    // The disc may have been changed since the file was asked for.
+    if (const QString& uid = item.identity.sopInstanceUID;
+        !uid.isEmpty() && data->GetSOPInstanceUID() != uid) {
+        ReportFailure(
+            item, QStringLiteral("Holds another image than was asked for - ") + Quoted(item.fileName));
+        return nullptr;
+    }
     data->SetFullPath(item.fullPath);
     data->SetOptions(item.options);
     data->SetLoaded(item.loaded);
