@@ -394,6 +394,11 @@ TEST_F(Grid, KeepsTheActiveAreaWhenItShrinks)
     EXPECT_EQ(gui->GetActiveSeriesArea(), area);
     EXPECT_EQ(other->GetConnection(), nullptr);
 
+    gui->SetActiveViewPort(grid->GetSeriesArea(1)->GetViewPort(0));
+    grid->SetLayout(1, 1);
+    EXPECT_EQ(grid->GetSeriesArea(0), area) << "the only one with images, not the empty one";
+    EXPECT_EQ(gui->GetActiveSeriesArea(), area);
+
     window->Close();
     EXPECT_EQ(windows->GetCount(), 0);
     EXPECT_EQ(series->GetConnection(), nullptr);
@@ -507,11 +512,13 @@ TEST_F(Grid, KeepsTheActiveImageWhenTheSeriesIsSorted)
 
 TEST_F(Grid, AnImageOnTheFullScreenComesBackWhateverHappens)
 {
+    const auto other = MakeSeries(1);
     const std::pair<const char*, std::function<void()>> kEnds[] = {
         {"Escape", [&] { Press(Qt::Key_Escape); }},
         {"its tile goes", [&] { area->SetLayout(1, 1); }},
         {"its area goes",
             [&] {
+                other->Connect(grid->GetAreas()[0]); // an empty one would go first
                 gui->SetActiveViewPort(grid->GetAreas()[0]->GetViewPort(0));
                 grid->SetLayout(1, 1);
             }},
