@@ -247,11 +247,16 @@ void TViewerWindow::ConfigurationChanged(TConfigBase& sender, const QString& key
     InvalidateAllViewPorts();
 }
 
-// Loading fills the first window.
 void TViewerWindow::PatientRequested(const std::shared_ptr<TPatient>& patient)
 {
     const auto windows = FindService<IViewerWindows>();
-    if (GUIConfig().MixPatientMode || !windows || windows->GetWindow(0) != this)
+    if (!windows || windows->GetLoadingWindow() != this)
+        return;
+    const auto gui = GetGUIManager();
+    const ISeriesArea* active = gui->GetActiveSeriesArea();
+    if (!active || active->GetSeriesGrid() != m_grid) // a series without a free place takes the active area
+        gui->SetActiveViewPort(m_grid->GetSeriesArea(0)->GetViewPort(0));
+    if (GUIConfig().MixPatientMode)
         return;
     const bool showsOthers = std::ranges::any_of(m_grid->GetAreas(), [&](const TSeriesArea* area) {
         const auto series = area->GetConnection() ? area->GetConnection()->GetSeries() : nullptr;

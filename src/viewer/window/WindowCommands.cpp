@@ -36,7 +36,7 @@ void ChooseFiles(const CommandContext& context)
         return;
     config.LastOpenDirectory = QFileInfo(files.first()).path();
     config.SaveToDefaultFile();
-    OpenFiles(files);
+    OpenFiles(files, &context.window);
 }
 
 void OpenWindow(const CommandContext&)
