@@ -175,6 +175,7 @@ void TViewerWindow::Show()
 
 void TViewerWindow::BringToFront()
 {
+    m_fullScreen->hide(); // it would lie behind, out of reach of the keys
     setWindowState(windowState() & ~Qt::WindowMinimized);
     raise();
     activateWindow();
