@@ -160,9 +160,12 @@ void TViewerWindow::ShowStatusText(const QString& text)
     m_statusText->ShowText(m_fullScreen->isVisible() ? *m_fullScreen : static_cast<QWidget&>(*m_grid), text);
 }
 
-void TViewerWindow::ShowFullScreen(TViewPort& viewPort)
+void TViewerWindow::SwitchFullScreen(TViewPort& viewPort)
 {
-    m_fullScreen->ShowViewPort(viewPort);
+    if (m_fullScreen->isVisible())
+        m_fullScreen->hide();
+    else
+        m_fullScreen->ShowViewPort(viewPort);
 }
 
 void TViewerWindow::Show()

@@ -47,7 +47,7 @@ public:
     void ResetAllViewBuffers();    // renders texts and drawings again
     void LockAllSeriesAreas();
     void UnlockAllSeriesAreas();
-    void ShowFullScreen(TViewPort& viewPort);
+    void SwitchFullScreen(TViewPort& viewPort); // on, or off again
     // Bars and panels can be rearranged in between. Ending asks whether to keep the arrangement.
     void SetEditing(bool editing);
     bool IsEditing() const { return m_customizeDialog != nullptr; }

@@ -515,6 +515,12 @@ TEST_F(Grid, AnImageOnTheFullScreenComesBackWhateverHappens)
     const auto other = MakeSeries(1);
     const std::pair<const char*, std::function<void()>> kEnds[] = {
         {"Escape", [&] { Press(Qt::Key_Escape); }},
+        {"the same command",
+            [&] {
+                dynamic_cast<TViewerWindow&>(*window).SwitchFullScreen(
+                    dynamic_cast<TViewPort&>(*gui->GetActiveViewPort()));
+            }},
+        {"its window comes to the front", [&] { window->BringToFront(); }},
         {"its tile goes", [&] { area->SetLayout(1, 1); }},
         {"its area goes",
             [&] {
@@ -533,7 +539,7 @@ TEST_F(Grid, AnImageOnTheFullScreenComesBackWhateverHappens)
         area->ShowView(1);
 
         const QPointer<TViewPort> viewPort = dynamic_cast<TViewPort*>(gui->GetActiveViewPort());
-        dynamic_cast<TViewerWindow&>(*window).ShowFullScreen(*viewPort);
+        dynamic_cast<TViewerWindow&>(*window).SwitchFullScreen(*viewPort);
         const QPointer<QWidget> screen = viewPort->window();
         EXPECT_NE(screen, window->GetWidget());
         EXPECT_EQ(viewPort->size(), screen->size());
@@ -549,6 +555,6 @@ TEST_F(Grid, AnImageOnTheFullScreenComesBackWhateverHappens)
     // The fixture closes the window while an image is shown so.
     const auto series = MakeSeries(2);
     series->Connect(grid->GetAreas()[0]);
-    dynamic_cast<TViewerWindow&>(*window).ShowFullScreen(
+    dynamic_cast<TViewerWindow&>(*window).SwitchFullScreen(
         dynamic_cast<TViewPort&>(*grid->GetAreas()[0]->GetViewPort(0)));
 }
