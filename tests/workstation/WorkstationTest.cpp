@@ -274,6 +274,17 @@ TEST(Workstation, WorksInTheWindowThatTheUserTurnsTo)
     clear->trigger();
     EXPECT_EQ(viewCount(second), 0);
     EXPECT_EQ(viewCount(first), 2);
+
+    ISeriesArea* const last = first.GetSeriesGrid().GetSeriesArea(3);
+    GetGUIManager()->SetActiveViewPort(last->GetViewPort(0));
+    for (IViewerWindow* window : {&first, &second, &first}) {
+        window->BringToFront();
+        const auto isActive = [&] {
+            return window->GetWidget()->isActiveWindow() && GetGUIManager()->GetActive()->window == window;
+        };
+        EXPECT_TRUE(WaitFor(isActive)) << "panels work there too";
+    }
+    EXPECT_EQ(GetGUIManager()->GetActiveSeriesArea(), last) << "where the user was";
     steps.Stop();
     GetLoadActions().Clear();
 }

@@ -16,6 +16,7 @@
 #include "viewer/grid/SeriesArea.h"
 #include "viewer/grid/SeriesGrid.h"
 #include "viewer/grid/SeriesPlacement.h"
+#include "viewer/grid/ViewPort.h"
 #include "viewer/window/CommandBar.h"
 #include "viewer/window/CommandPlaces.h"
 #include "viewer/window/CustomizeDialog.h"
@@ -79,6 +80,8 @@ TViewerWindow::TViewerWindow(int tag, CloseEvent onClose)
     m_subscriptions.push_back(ColorFontConfig().Attach(this));
     m_subscriptions.push_back(Config<TScoutConfig>().Attach(this));
     m_subscriptions.push_back(GUIConfig().Attach(this));
+    if (const auto gui = FindService<IGUIManager>())
+        m_subscriptions.push_back(gui->AddObserver(this));
     if (const auto container = FindService<IDataContainer2>())
         m_subscriptions.push_back(container->AddEventSink(this));
 }
@@ -206,6 +209,30 @@ void TViewerWindow::closeEvent(QCloseEvent* event)
         windows->RemoveWindow(*this);
 }
 
+void TViewerWindow::changeEvent(QEvent* event)
+{
+    QMainWindow::changeEvent(event);
+    if (event->type() == QEvent::ActivationChange && isActiveWindow())
+        Guarded([this] { TakeActive(); });
+}
+
+void TViewerWindow::ActiveViewPortChanged(IViewPort*, IViewPort* newViewPort)
+{
+    const ISeriesArea* area = newViewPort ? newViewPort->GetSeriesArea() : nullptr;
+    if (area && area->GetSeriesGrid() == m_grid)
+        m_lastActive = dynamic_cast<TViewPort*>(newViewPort);
+}
+
+void TViewerWindow::TakeActive()
+{
+    const auto gui = FindService<IGUIManager>();
+    const ISeriesArea* active = gui ? gui->GetActiveSeriesArea() : nullptr;
+    if (!gui || (active && active->GetSeriesGrid() == m_grid))
+        return;
+    const bool isStillThere = m_lastActive && m_lastActive->GetSeriesArea();
+    gui->SetActiveViewPort(isStillThere ? m_lastActive : m_grid->GetSeriesArea(0)->GetViewPort(0));
+}
+
 bool TViewerWindow::focusNextPrevChild(bool next)
 {
     if (!m_grid->isAncestorOf(focusWidget()))
@@ -256,10 +283,7 @@ void TViewerWindow::PatientRequested(const std::shared_ptr<TPatient>& patient)
     const auto windows = FindService<IViewerWindows>();
     if (!windows || windows->GetLoadingWindow() != this)
         return;
-    const auto gui = GetGUIManager();
-    const ISeriesArea* active = gui->GetActiveSeriesArea();
-    if (!active || active->GetSeriesGrid() != m_grid) // a series without a free place takes the active area
-        gui->SetActiveViewPort(m_grid->GetSeriesArea(0)->GetViewPort(0));
+    TakeActive(); // a series without a free place comes to the active area
     if (GUIConfig().MixPatientMode)
         return;
     const bool showsOthers = std::ranges::any_of(m_grid->GetAreas(), [&](const TSeriesArea* area) {
