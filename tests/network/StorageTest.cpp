@@ -26,6 +26,7 @@ void FillImage(TDicomObject& object, const QString& uid)
     object.Data().SetString(tag::SOPClassUID, kCT);
     object.Data().SetString(tag::SOPInstanceUID, uid);
     object.Data().SetString(tag::PatientName, "Doe^Jane");
+    object.Data().Put(TElement::CreateFromData(tag::PixelData, QByteArray(8, 'x'), VR::OW));
 }
 
 QByteArray DatasetBytes(const QString& uid, const QString& transferSyntax)

@@ -16,8 +16,12 @@
 
 namespace {
 
-bool IsOnScreen(const TStudy& study)
+// Mammograms have places of their own: what is left over doesn't take one from another image of its study.
+bool IsLeftOver(const TInstance& instance, const TStudy& study)
 {
+    const auto image = Supports<IImageItem>(instance.GetDataItem());
+    if (!image || image->GetModality() != QLatin1String("MG") || !GUIConfig().IsMammoModuleActive())
+        return false;
     return std::ranges::any_of(
         study.GetReadAccess(), [](const auto& series) { return series->GetConnection() != nullptr; });
 }
@@ -52,6 +56,7 @@ std::shared_ptr<TInstance> TItemFiler::FileImage(
         request.action->IncrementFailed();
         LogInformation(QStringLiteral("DataLoader"),
             QStringLiteral("Instance already loaded - '%1'").arg(image->GetFileName()));
+        BringBack(request, image, *known); // the user may have taken it off the screen
         // Those who show the series may have missed it.
         m_owner.GetPatientsList().Tell(&IDataContainerEvents::InstancesChanged, *known->GetSeries());
         return known;
@@ -60,13 +65,7 @@ std::shared_ptr<TInstance> TItemFiler::FileImage(
     const auto series = m_owner.GetOrAddSeries(identifiers);
     if (const QDateTime date = image->GetStudyDate(); date.isValid())
         series->GetStudy()->SetDateTime(date);
-    try {
-        if (!series->GetConnection())
-            FindPlace(request, image, *series);
-    } catch (const std::exception& error) {
-        LogError(QStringLiteral("OnItemLoaded"),
-            QStringLiteral("dcseries.Connect(freeSA) ") + QString::fromUtf8(error.what()));
-    }
+    FindPlace(request, image, *series);
     request.action->IncrementLoaded();
     return Add(identifiers, image);
 }
@@ -107,7 +106,28 @@ std::shared_ptr<TInstance> TItemFiler::Add(
     return instance;
 }
 
+void TItemFiler::BringBack(
+    const LoadItem& request, const std::shared_ptr<IImageItem>& image, const TInstance& known)
+{
+    const auto series = known.GetSeries();
+    if (series->GetConnection())
+        series->ShowInstance(known);
+    else
+        FindPlace(request, image, *series);
+}
+
 void TItemFiler::FindPlace(const LoadItem& request, const std::shared_ptr<IImageItem>& image, TSeries& series)
+{
+    try {
+        if (!series.GetConnection())
+            Place(request, image, series);
+    } catch (const std::exception& error) {
+        LogError(QStringLiteral("OnItemLoaded"),
+            QStringLiteral("dcseries.Connect(freeSA) ") + QString::fromUtf8(error.what()));
+    }
+}
+
+void TItemFiler::Place(const LoadItem& request, const std::shared_ptr<IImageItem>& image, TSeries& series)
 {
     const auto placement = FindService<ISeriesPlacement>();
     if (!placement || !placement->HasRoom(series, *image))
@@ -144,8 +164,8 @@ void TItemFiler::ShowWhatWasAskedFor()
     if (const auto patient = series->GetStudy()->GetPatient())
         m_owner.GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, patient);
     auto connection = series->GetConnection();
-    if (!connection && request->GetExpectedCount() > 1 && IsOnScreen(*series->GetStudy()))
-        return; // its other images have taken the places
+    if (!connection && request->GetExpectedCount() > 1 && IsLeftOver(*instance, *series->GetStudy()))
+        return;
     if (!connection) {
         const auto gui = FindService<IGUIManager>();
         connection = series->Connect(gui ? gui->GetActiveSeriesArea() : nullptr, true, true);

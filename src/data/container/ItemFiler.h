@@ -36,7 +36,10 @@ private:
     void RememberToShow(
         const std::shared_ptr<TLoadAction>& request, const std::shared_ptr<TInstance>& instance);
 
+    void BringBack(const LoadItem& request, const std::shared_ptr<IImageItem>& image, const TInstance& known);
+    // For a series that isn't on the screen.
     void FindPlace(const LoadItem& request, const std::shared_ptr<IImageItem>& image, TSeries& series);
+    void Place(const LoadItem& request, const std::shared_ptr<IImageItem>& image, TSeries& series);
 
     IDataContainer2& m_owner;
     ItemEvent m_onItemLoaded;

@@ -51,6 +51,8 @@ public:
     // The views keep their state in their companion files and go; pixels are given up when memory is short.
     // False when the area shows something else.
     bool Disconnect(ISeriesArea* area);
+    // Brings an image back that was taken off the area.
+    void ShowInstance(const TInstance& instance);
     // Null while no area shows the series.
     std::shared_ptr<ISeries2SAConnection> GetConnection() const;
     // Gives it to all views of the area, also to those that come later.

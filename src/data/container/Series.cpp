@@ -96,6 +96,12 @@ bool TSeries::Disconnect(ISeriesArea* area)
     return shown;
 }
 
+void TSeries::ShowInstance(const TInstance& instance)
+{
+    if (m_connection && m_connection->GetViews().IndexOfKey(instance.GetKey()) < 0)
+        m_connection->AddInstanceView(instance);
+}
+
 std::shared_ptr<ISeries2SAConnection> TSeries::GetConnection() const
 {
     return m_connection;

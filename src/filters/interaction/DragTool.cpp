@@ -4,7 +4,8 @@ void DragTool::MouseDown(IViewPort& viewPort, const MouseInput& input)
 {
     Finish();
     if (viewPort.GetViewItem())
-        m_drag = Drag{input.position, PointerWrap(viewPort, input.position)};
+        m_drag = Drag{input.position, viewPort.GetWidget()->mapToGlobal(input.position),
+            PointerWrap(viewPort, input.position)};
 }
 
 void DragTool::MouseMove(IViewPort& viewPort, const MouseInput& input)
@@ -23,8 +24,9 @@ bool DragTool::Follow(IViewPort& viewPort, const MouseInput& input)
 {
     if (!m_drag)
         return false;
+    const QPoint moved =
+        viewPort.GetWidget()->mapToGlobal(input.position) - m_drag->pressedOnScreen - m_drag->wrapped;
     if (!m_drag->hasBegun) {
-        const QPoint moved = input.position - m_drag->pressed;
         if (std::hypot(moved.x(), moved.y()) <= kClickDistance)
             return false;
         if (!Begin({viewPort, viewPort.GetViewItem(), m_drag->pressed, input.modifiers})) {
@@ -34,7 +36,7 @@ bool DragTool::Follow(IViewPort& viewPort, const MouseInput& input)
         m_drag->hasBegun = true;
         m_cursor.Show(viewPort, MakeToolCursor(m_toolCursor));
     }
-    Move(input.position - m_drag->wrapped);
+    Move(m_drag->pressed + moved);
     return true;
 }
 

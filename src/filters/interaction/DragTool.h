@@ -44,6 +44,7 @@ private:
     struct Drag
     {
         QPoint pressed;
+        QPoint pressedOnScreen; // the tile may move under the pointer
         PointerWrap wrap;
         QPoint wrapped{}; // how far the pointer was put back
         bool hasBegun = false;

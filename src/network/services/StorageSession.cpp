@@ -188,8 +188,8 @@ StoreStatus TStorageSession::Store(TDicomStream& stream, const DatasetIdentity& 
         // After a success the sender may delete the only whole copy.
         if (!object.IsComplete()) {
             LogError(QStringLiteral("DICOM"),
-                WithoutControls(QStringLiteral("The image %1 from %2 came damaged and was refused: %3")
-                                    .arg(found, node.callingAETitle, object.GetReadError())));
+                WithoutControls(QStringLiteral("The image %1 from %2 came incomplete and was refused.")
+                                    .arg(found, node.callingAETitle)));
             return StoreStatus::CannotUnderstand;
         }
         return m_store({fileName, identity.sopClassUID, identity.sopInstanceUID, identity.transferSyntaxUID,

@@ -54,9 +54,10 @@ public:
     int GetErrorCount() const { return m_errorCount; }
     const QString& GetLastError() const { return m_lastError; }
 
-    // Sends every file over one association, in the calling thread. A file that is missing or refused doesn't
-    // keep the others back; the first error is raised (EAbort, with a text for the user) when all were tried.
-    // A lost connection or a node out of resources ends it at once. So does a stop, with an error.
+    // Sends every file over one association, in the calling thread. A file that is missing, damaged or
+    // refused doesn't keep the others back; the first error is raised (EAbort, with a text for the user) when
+    // all were tried. A lost connection or a node out of resources ends it at once. So does a stop, with an
+    // error.
     void SendAll(const StoreProgress& progress = {}, std::stop_token stop = {});
 
 private:

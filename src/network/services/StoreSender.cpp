@@ -55,7 +55,7 @@ std::unique_ptr<QIODevice> OpenDataset(
     object.LoadFromFile(path, options);
     CheckFile(object, path, item.sopInstanceUID, transferSyntax);
     if (!object.IsComplete()) // the node would count a part as the whole image, or break off
-        throw EAbort(QStringLiteral("File %1 is damaged: %2").arg(path, object.GetReadError()));
+        throw EAbort(QStringLiteral("File %1 is incomplete.").arg(path));
 
     const std::optional<std::uint64_t> start = object.GetStoredDataset();
     if (start && object.GetTransferSyntax() == transferSyntax && (file->size() - *start) % 2 == 0) {

@@ -4,6 +4,7 @@
 #include "data/container/LoadActions.h"
 
 #include "data/container/TestWindows.h"
+#include "foundation/identity/IDService.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "interfaces/SourceFile.h"
 #include "support/ScopedService.h"
@@ -130,6 +131,18 @@ TEST_F(DataLoader, AnImageWhoseFileWasWrittenAgainGivesItsPlaceToTheNewOne)
     m_container->GetPatientsList().ForEachInstance([](const std::shared_ptr<TInstance>& instance) {
         EXPECT_FALSE(Supports<ISourceFile>(instance->GetDataItem()));
     });
+}
+
+TEST_F(DataLoader, WhatWasTakenOffTheScreenComesBackWhenItIsOpenedAgain)
+{
+    Load({"P S A 1", "P S A 2", "P S B 3"});
+    const auto& areas = m_windows->grid.areas;
+    areas[0]->GetConnection()->GetViews().RemoveViewByKey(GetIDService().GetInstanceKey("1"));
+    areas[1]->GetConnection()->GetSeries()->Disconnect(areas[1].get());
+    EXPECT_EQ(ShownSeries(), QStringList({"A", "", ""}));
+    Load({"P S A 1", "P S B 3"});
+    EXPECT_EQ(areas[0]->GetConnection()->GetViews().GetCount(), 2);
+    EXPECT_EQ(ShownSeries(), QStringList({"A", "B", ""}));
 }
 
 TEST_F(DataLoader, FilesAreFiledInOrderAndEachFailureIsCountedAndLoggedOnce)
