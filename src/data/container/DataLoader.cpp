@@ -8,6 +8,7 @@
 #include "frame/config/folders/OfflineCache.h"
 #include "frame/config/folders/Paths.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
+#include "interfaces/Viewer.h"
 #include "platform/Drive.h"
 #include "platform/MainThread.h"
 #include "platform/SystemMemory.h"
@@ -268,6 +269,8 @@ bool TDataLoader::HasRoomFor(int frame) const
 void TDataLoader::File(const LoadItem& request, const std::shared_ptr<IDataItem>& item)
 {
     try {
+        if (const auto windows = FindService<IViewerWindows>())
+            windows->SetLoadingWindow(request.action->GetWindowTag());
         m_filer.File(request, item);
     } catch (const std::exception& error) {
         ReportFailure(
