@@ -48,7 +48,7 @@ bool Satisfies(const CommandContext& context, CommandNeeds needs)
     case CommandNeeds::Image:
         return image != nullptr;
     case CommandNeeds::GreyImage:
-        return image && image->GetPixelDescription().samplesPerPixel == 1;
+        return image && !image->GetPixelDescription().IsColour();
     case CommandNeeds::Series:
         return context.area && !context.area->IsEmpty();
     case CommandNeeds::StoredStudy:
@@ -86,7 +86,8 @@ public:
 
     void Update(const CommandContext& context)
     {
-        setEnabled(m_command.run && Satisfies(context, m_command.needs));
+        setEnabled(m_command.run && Satisfies(context, m_command.needs)
+            && (!m_command.isPossible || m_command.isPossible(context)));
         if (m_command.isChecked)
             setChecked(isEnabled() && m_command.isChecked(context));
     }
