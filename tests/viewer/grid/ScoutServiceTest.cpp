@@ -182,3 +182,12 @@ TEST_F(Scouts, FollowTheFrameOfAFilmThatIsNotActive)
     dynamic_cast<TSeriesArea&>(*left).ShowFrame(*left->GetViewPort(0)->GetViewItem(), 1);
     Expect(*left, {"20: 81", "1: 5", "5: 21!"});
 }
+
+TEST_F(Scouts, ASeriesWithoutNumberIsNotTheFirst)
+{
+    AddImage(5, 1, AxialPlane(0));
+    const auto image = Series(5)->Get(0)->GetDataItem();
+    std::dynamic_pointer_cast<TestImageItem>(image)->seriesNumber.clear();
+    right->ShowView(5);
+    Expect(*left, {"20: 86", "1: 10", "6: 30!"});
+}
