@@ -111,7 +111,9 @@ void TCompanionFiles::Load(IViewItem& view)
             own->SetActive((*left)->GetActive());
             view.GetFilterSettings().PutSetting(own);
         } else {
-            auto* file = IsKept(*setting, *image) ? &fileOf(CompanionOf(*setting)) : nullptr;
+            // What the files had is among the last settings: the main thread doesn't wait for writing.
+            const bool isRead = last.empty() && IsKept(*setting, *image);
+            auto* file = isRead ? &fileOf(CompanionOf(*setting)) : nullptr;
             if (!file || !*file || !ReadSetting(**file, view, *setting))
                 continue;
         }
