@@ -221,13 +221,9 @@ bool TDicomViewItem::ReloadChangedImage(const IImageItem& image)
 {
     const auto* source = dynamic_cast<const ISourceFile*>(&image);
     const auto container = FindService<IDataContainer2>();
-    if (!container || !source || source->IsIntact())
+    if (!container || !source || source->IsIntact() || !IsStillInItsFile(image))
         return false;
-    IDataLoader& loader = container->GetDataLoader();
-    const auto now = loader.CreateDataItem(image.GetFileName());
-    if (!now || KeysOf(TDicomIdfrs::CreateForItem(*now)) != KeysOf(TDicomIdfrs::CreateForItem(image)))
-        return false;
-    loader.Load({.fileName = image.GetFileName(),
+    container->GetDataLoader().Load({.fileName = image.GetFileName(),
         .action = TLoadAction::CreateForFiles(image.GetFileName()),
         .options = image.GetOptions(),
         .loaded = image.GetLoaded()});
