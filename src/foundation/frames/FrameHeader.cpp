@@ -4,6 +4,7 @@
 
 namespace {
 
+constexpr DicomTag kGridFrameOffsetVector = 0x3004000C;
 constexpr DicomTag kPixelPaddingValue = 0x00280120;
 constexpr DicomTag kPixelPaddingRangeLimit = 0x00280121;
 constexpr DicomTag kSharedFunctionalGroups = 0x52009229;
@@ -45,6 +46,17 @@ public:
         const auto z = Float(tag, first + 2);
         return x && y && z ? std::optional(Vector3{*x, *y, *z}) : std::nullopt;
     }
+    // A position of the header itself is that of the first frame. Where the others lie is told by distances
+    // along the normal, or by nothing.
+    std::optional<double> OffsetFromPosition() const
+    {
+        const TElement* position = FindFrameElement(m_header, m_frame, tag::ImagePositionPatient);
+        if (m_frame == 0 || position != m_header.Find(tag::ImagePositionPatient))
+            return 0;
+        const auto first = Float(kGridFrameOffsetVector, 0);
+        const auto own = Float(kGridFrameOffsetVector, m_frame);
+        return first && own ? std::optional(*own - *first) : std::nullopt;
+    }
 
 private:
     const TDataset& m_header;
@@ -70,8 +82,14 @@ std::optional<ImagePlane> ReadPlane(const FrameReader& frame, QSizeF spacing)
     const auto column = frame.Vector(tag::ImageOrientationPatient, 3);
     if (!position || !row || !column)
         return {};
-    const ImagePlane plane{*position, row->Normalized(), column->Normalized(), spacing};
-    return plane.Normal().Length() > 0 ? std::optional(plane) : std::nullopt;
+    ImagePlane plane{*position, row->Normalized(), column->Normalized(), spacing};
+    if (plane.Normal().Length() <= 0)
+        return {};
+    const auto offset = frame.OffsetFromPosition();
+    if (!offset)
+        return {};
+    plane.position = plane.position + plane.Normal().Normalized() * *offset;
+    return plane;
 }
 
 Rescale ReadRescale(const FrameReader& frame)
@@ -117,9 +135,9 @@ const TElement* FindFrameElement(const TDataset& header, int frame, DicomTag tag
     return header.HasValue(tag) ? header.Find(tag) : nullptr;
 }
 
-bool HasFrameGroups(const TDataset& header)
+bool DoFramesDiffer(const TDataset& header)
 {
-    return header.HasValue(kPerFrameFunctionalGroups);
+    return header.HasValue(kPerFrameFunctionalGroups) || header.HasValue(tag::ImagePositionPatient);
 }
 
 FrameFacts ReadFrameFacts(const TDataset& header, int frame)

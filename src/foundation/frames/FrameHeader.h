@@ -8,8 +8,8 @@
 // else of the header itself. Null when none has a value.
 const TElement* FindFrameElement(const TDataset& header, int frame, DicomTag tag);
 
-// Frames of a header without groups of their own don't differ.
-bool HasFrameGroups(const TDataset& header);
+// Else the facts of one frame are those of all.
+bool DoFramesDiffer(const TDataset& header);
 
 // A missing or useless value leaves what new facts have.
 FrameFacts ReadFrameFacts(const TDataset& header, int frame);
