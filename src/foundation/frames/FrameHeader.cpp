@@ -1,9 +1,12 @@
 #include "foundation/frames/FrameHeader.h"
 
 #include <algorithm>
+#include <map>
 
 namespace {
 
+constexpr DicomTag kAnatomicalOrientationType = 0x00102210;
+constexpr DicomTag kPatientOrientation = 0x00200020;
 constexpr DicomTag kGridFrameOffsetVector = 0x3004000C;
 constexpr DicomTag kPixelPaddingValue = 0x00280120;
 constexpr DicomTag kPixelPaddingRangeLimit = 0x00280121;
@@ -124,6 +127,23 @@ std::optional<PixelRange> ReadPadding(const TDataset& header)
     return PixelRange{low, high};
 }
 
+// "A" is to the front, "FR" to the feet and a little to the right.
+Vector3 DirectionOf(const QString& letters)
+{
+    static const std::map<QChar, Vector3> kDirections = {{u'L', {1, 0, 0}}, {u'R', {-1, 0, 0}},
+        {u'P', {0, 1, 0}}, {u'A', {0, -1, 0}}, {u'H', {0, 0, 1}}, {u'F', {0, 0, -1}}};
+    Vector3 sum;
+    double weight = 1;
+    for (const QChar letter : letters.left(2)) {
+        const auto direction = kDirections.find(letter);
+        if (direction == kDirections.end())
+            return {};
+        sum = sum + direction->second * weight;
+        weight = 0.99999; // the first letter stays the first
+    }
+    return sum.Normalized();
+}
+
 }
 
 const TElement* FindFrameElement(const TDataset& header, int frame, DicomTag tag)
@@ -138,6 +158,22 @@ const TElement* FindFrameElement(const TDataset& header, int frame, DicomTag tag
 bool DoFramesDiffer(const TDataset& header)
 {
     return header.HasValue(kPerFrameFunctionalGroups) || header.HasValue(tag::ImagePositionPatient);
+}
+
+PatientAxes ReadPatientAxes(const TDataset& header, int frame)
+{
+    const FrameReader reader(header, frame);
+    const auto row = reader.Vector(tag::ImageOrientationPatient, 0);
+    const auto column = reader.Vector(tag::ImageOrientationPatient, 3);
+    if (row && column)
+        return {row->Normalized(), column->Normalized()};
+    // Animals on four legs have other letters.
+    const TElement* sides = FindFrameElement(header, frame, kPatientOrientation);
+    if (!sides || header.GetString(kAnatomicalOrientationType) == QLatin1String("QUADRUPED"))
+        return {};
+    const QString letters = sides->GetAsString().toUpper();
+    return {DirectionOf(letters.section(u'\\', 0, 0).trimmed()),
+        DirectionOf(letters.section(u'\\', 1, 1).trimmed())};
 }
 
 FrameFacts ReadFrameFacts(const TDataset& header, int frame)

@@ -11,5 +11,14 @@ const TElement* FindFrameElement(const TDataset& header, int frame, DicomTag tag
 // Else the facts of one frame are those of all.
 bool DoFramesDiffer(const TDataset& header);
 
+// Where rows and columns of a frame lead in the patient. Without length where unknown.
+struct PatientAxes
+{
+    Vector3 row;
+    Vector3 column;
+};
+// Also of images that tell no more than the sides they were taken from, as radiographs.
+PatientAxes ReadPatientAxes(const TDataset& header, int frame);
+
 // A missing or useless value leaves what new facts have.
 FrameFacts ReadFrameFacts(const TDataset& header, int frame);
