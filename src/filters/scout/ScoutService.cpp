@@ -1,5 +1,6 @@
 #include "filters/scout/ScoutService.h"
 
+#include "data/container/PatientTree.h"
 #include "filters/scout/SliceLines.h"
 #include "foundation/services/Guarded.h"
 #include "frame/config/viewer/ScoutConfig.h"
@@ -131,8 +132,8 @@ std::vector<TScoutService::Candidate> TScoutService::CollectSlices(
 {
     std::vector<Candidate> slices;
     for (int i = 0; i < grid.GetSeriesAreaCount(); ++i)
-        if (const auto series = SeriesOf(*grid.GetSeriesArea(i)))
-            for (const SliceFrame& end : m_ends.GetEnds(series))
+        if (const auto connection = grid.GetSeriesArea(i)->GetConnection())
+            for (const SliceFrame& end : m_ends.GetEnds(connection))
                 if (end != focused)
                     slices.push_back({end, false});
     if (focused.image)
