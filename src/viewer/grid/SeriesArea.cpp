@@ -143,8 +143,7 @@ void TSeriesArea::ViewRemoved(int index)
     if (index < m_position && m_layout.GetColumns() == 1)
         --m_position; // the shown image stays
     UpdateScrollBar();
-    if (index < m_position + GetViewPortCount())
-        RebuildSoon();
+    RebuildSoon(); // also for images out of sight: others may show where they lie
 }
 
 // The active view stays on the screen, and active; when it went, the place in the series.
