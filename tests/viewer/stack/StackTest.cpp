@@ -18,6 +18,7 @@
 #include "viewer/stack/Cursor3D.h"
 #include "viewer/stack/Prefetch.h"
 
+#include "viewer/views/CompanionFiles.h"
 #include "viewer/views/DicomViewFactory.h"
 #include "viewer/views/FilterThread.h"
 #include "viewer/window/ViewerWindows.h"
@@ -225,6 +226,31 @@ TEST_F(Stacks, PlayRoundAndRound)
     EXPECT_GT(cine.GetMeasuredFrameRate(), 0);
     Area(0).Clear();
     EXPECT_FALSE(cine.IsPlaying());
+}
+
+TEST_F(Stacks, OpenEachImageAsItWasLeft)
+{
+    TPluginServices::Instance().Register(std::make_shared<TCompanionFiles>());
+    const auto series = Show(0, kAxial, kZ, 3);
+    const auto turned = [&] {
+        std::vector<bool> result;
+        for (const auto& view : Area(0).GetViewList())
+            result.push_back(std::dynamic_pointer_cast<TLTransformationFS>(
+                                 view->FindFilterSetting(filterid::Transformation))
+                                 ->GetValues()
+                                 .orientation
+                != Orientation());
+        return result;
+    };
+    GetLTransformFilter()->RotateRight(*Area(0).GetViewList()[0]);
+    ConfigValue<bool>& firstStands = GUIConfig().OnlyWritePFilesForCTorMRFirstImage;
+    for (const bool stands : {false, true}) {
+        series->Disconnect(&Area(0));
+        firstStands = stands;
+        series->Connect(&Area(0));
+        EXPECT_EQ(turned(), std::vector({true, stands, stands}));
+    }
+    firstStands = false;
 }
 
 TEST_F(Stacks, KeepTheToolWhileTheyPlay)
