@@ -33,7 +33,7 @@ public:
     // Settings of the active view changed, or a filter was switched on or off. Bursts are told now and then,
     // and once they have ended.
     virtual void ActiveSettingsChanged() { }
-    // A series area has placed its views anew.
+    // A series area has placed its views anew, or shows another frame of one that isn't active.
     virtual void ViewsChanged(ISeriesArea& /*area*/) { }
     // Wants to hear of each step while a series area pages through images; others hear of the image on which
     // it comes to rest.

@@ -96,6 +96,24 @@ TEST(Annotations, TellTheFactsOfTheShownFrame)
     QLocale::setDefault(before);
 }
 
+TEST(Annotations, TellTheSideWhereverItStands)
+{
+    constexpr DicomTag kImageLaterality = 0x00200062;
+    const auto image = std::make_shared<TestImageItem>(PixelDescription(), 2);
+    const auto view = std::make_shared<FakeView>();
+    view->item = image;
+    view->frame = 1;
+    const auto side = [&](TDataset& header) {
+        image->dataset = &header;
+        return GetFieldText({kImageLaterality}, *view);
+    };
+    EXPECT_EQ(side(*MakeHeader({{kImageLaterality, "L"}, {0x00200060, "R"}})), "L");
+    EXPECT_EQ(side(*MakeHeader({{kImageLaterality, ""}, {0x00200060, "R"}})), "R") << "of the series";
+    TDataset tomosynthesis;
+    tomosynthesis.MakeSequence(0x52009229).Add().MakeSequence(0x00209071).Add().SetString(0x00209072, "R");
+    EXPECT_EQ(side(tomosynthesis), "R");
+}
+
 TEST(Ruler, HasRoundStepsThatFit)
 {
     struct Case

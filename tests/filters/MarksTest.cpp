@@ -1,6 +1,7 @@
 #include "filters/annotation/CADFindings.h"
 #include "filters/annotation/GridFilter.h"
 #include "filters/annotation/ReferenceMark.h"
+#include "filters/scout/ScoutFilter.h"
 
 #include "FakeView.h"
 #include "support/TestHeader.h"
@@ -81,6 +82,29 @@ TEST_F(Marks, ThePointOfTheCursorIsLargeInItsSlices)
     filter->SetPoint(ReferencePoint{{30, 60, 0}, {}});
     EXPECT_EQ(Draw(*filter, *setting).pixelColor(120, 240), kGrey) << "two images that name none share none";
     EXPECT_FALSE(filter->StartSetting(*view));
+}
+
+TEST_F(Marks, NumbersOfScoutLinesAreWholeAtTheEdges)
+{
+    const auto filter = std::make_shared<TScoutFilter>();
+    filter->SetID(0);
+    const auto setting = std::make_shared<TScoutFS>(filter);
+    const auto letters = [&](QPointF start) { // pixels of the label
+        EditValues(*setting, nullptr, [&](ScoutValues& values) {
+            values.lines = {{QLineF(start, {50, 25}), Qt::blue, "14"}};
+        });
+        const QImage picture = Draw(*filter, *setting);
+        int count = 0;
+        for (int y = 0; y < picture.height(); ++y)
+            for (int x = 0; x < picture.width(); ++x)
+                count += picture.pixelColor(x, y) == Qt::red;
+        return count;
+    };
+    const int whole = letters({30, 10});
+    EXPECT_GT(whole, 0);
+    for (const QPointF start :
+        {QPointF(-0.5, 25), QPointF(99.5, 25), QPointF(50, -0.5), QPointF(99.5, 49.5), QPointF(-200, 25)})
+        EXPECT_EQ(letters(start), whole) << start.x() << ' ' << start.y();
 }
 
 TEST_F(Marks, TheGridMeasuresBothDirections)

@@ -12,6 +12,10 @@
 namespace {
 
 constexpr DicomTag kZoomFactor = 0x00280031;
+constexpr DicomTag kViewPosition = 0x00185101;
+constexpr DicomTag kLaterality = 0x00200060;
+constexpr DicomTag kImageLaterality = 0x00200062;
+constexpr DicomTag kFrameLaterality = 0x00209072;
 constexpr int kFloatDigits = 7; // what a number of 32 bits can tell
 const QString kUnreadable = QStringLiteral("??");
 
@@ -63,13 +67,38 @@ QString WindowText(const IViewItem& view)
         .arg(ValueInWindowText(values.window, values.window), ValueInWindowText(values.level, values.window));
 }
 
+QString ElementText(DicomTag tag, const IViewItem& view, IImageItem& image)
+{
+    const TDataset* dataset = DatasetOf(&image);
+    const TElement* element = dataset ? FindFrameElement(*dataset, view.GetFrameIndex(), tag) : nullptr;
+    return element ? ValueText(*element) : QString();
+}
+
+// Each kind of image tells its side elsewhere.
+QString SideText(const IViewItem& view, IImageItem& image)
+{
+    for (const DicomTag tag : {kImageLaterality, kFrameLaterality, kLaterality})
+        if (const QString side = ElementText(tag, view, image); !side.isEmpty())
+            return side;
+    return {};
+}
+
+// Tomosyntheses have only the code of their view.
+QString ViewPositionText(const IViewItem& view, IImageItem& image)
+{
+    const QString position = ElementText(kViewPosition, view, image);
+    const int mammoView = image.GetMammoView();
+    if (!position.isEmpty() || mammoView == 0)
+        return position;
+    return mammoView <= 2 ? QStringLiteral("CC") : QStringLiteral("MLO");
+}
+
 QString FactText(DicomTag tag, const IViewItem& view, IImageItem& image)
 {
-    const int frame = view.GetFrameIndex();
     switch (tag) {
     case tag::InstanceNumber:
         if (image.IsMultiFrame())
-            return QStringLiteral("%1/%2").arg(frame + 1).arg(image.GetFrameCount());
+            return QStringLiteral("%1/%2").arg(view.GetFrameIndex() + 1).arg(image.GetFrameCount());
         break;
     case kZoomFactor:
         return QLocale().toString(view.GetTransformInfo()->GetScale(), 'f', 2);
@@ -79,10 +108,12 @@ QString FactText(DicomTag tag, const IViewItem& view, IImageItem& image)
     case tag::Rows:
     case tag::Columns:
         return QStringLiteral("%1 x %2").arg(image.GetWidth()).arg(image.GetHeight());
+    case kImageLaterality:
+        return SideText(view, image);
+    case kViewPosition:
+        return ViewPositionText(view, image);
     }
-    const TDataset* dataset = DatasetOf(&image);
-    const TElement* element = dataset ? FindFrameElement(*dataset, frame, tag) : nullptr;
-    return element ? ValueText(*element) : QString();
+    return ElementText(tag, view, image);
 }
 
 }

@@ -23,16 +23,23 @@ std::shared_ptr<TSeries> SeriesOf(const ISeriesArea& area)
     return connection ? connection->GetSeries() : nullptr;
 }
 
-// Usually that of the localizer.
-int LowestSeriesNumber(const TStudy& study)
+// Nothing where the images have none.
+std::optional<int> SeriesNumberOf(const TSeries& series)
 {
-    int lowest = std::numeric_limits<int>::max();
-    for (const auto& series : study.GetReadAccess()) {
-        const auto instances = series->GetReadAccess();
-        const auto image = instances.IsEmpty() ? nullptr : Supports<IImageItem>(instances[0]->GetDataItem());
-        if (image)
-            lowest = std::min(lowest, image->GetSeriesNumber().toInt());
-    }
+    const auto instances = series.GetReadAccess();
+    const auto image = instances.IsEmpty() ? nullptr : Supports<IImageItem>(instances[0]->GetDataItem());
+    bool isNumber = false;
+    const int number = image ? image->GetSeriesNumber().toInt(&isNumber) : 0;
+    return isNumber ? std::optional(number) : std::nullopt;
+}
+
+// Usually that of the localizer.
+std::optional<int> LowestSeriesNumber(const TStudy& study)
+{
+    std::optional<int> lowest;
+    for (const auto& series : study.GetReadAccess())
+        if (const auto number = SeriesNumberOf(*series); number && (!lowest || *number < *lowest))
+            lowest = number;
     return lowest;
 }
 
@@ -48,9 +55,7 @@ bool ShowsLines(const ISeriesArea& area)
     }
     const auto series = SeriesOf(area);
     const auto study = series ? series->GetStudy() : nullptr;
-    const auto instances = series ? series->GetReadAccess() : TSeries::Items();
-    const auto image = instances.IsEmpty() ? nullptr : Supports<IImageItem>(instances[0]->GetDataItem());
-    return !study || !image || image->GetSeriesNumber().toInt() == LowestSeriesNumber(*study);
+    return !study || SeriesNumberOf(*series) == LowestSeriesNumber(*study);
 }
 
 // For machines that give every series a frame of reference of its own.

@@ -90,7 +90,9 @@ std::optional<GreyWindow> ReadWindow(const FrameReader& frame)
     return width && centre && *width > 0 ? std::optional(GreyWindow{*width, *centre}) : std::nullopt;
 }
 
-// One value, or all up to a limit. It may be written without the sign that the pixels have.
+}
+
+// It may be written without the sign that the pixels have.
 std::optional<PixelRange> ReadPadding(const TDataset& header)
 {
     if (!header.HasValue(kPixelPaddingValue))
@@ -104,8 +106,6 @@ std::optional<PixelRange> ReadPadding(const TDataset& header)
     const auto [low, high] =
         std::minmax({toPixelValue(value), toPixelValue(header.GetInt(kPixelPaddingRangeLimit, value))});
     return PixelRange{low, high};
-}
-
 }
 
 const TElement* FindFrameElement(const TDataset& header, int frame, DicomTag tag)

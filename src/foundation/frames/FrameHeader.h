@@ -11,5 +11,8 @@ const TElement* FindFrameElement(const TDataset& header, int frame, DicomTag tag
 // Frames of a header without groups of their own don't differ.
 bool HasFrameGroups(const TDataset& header);
 
+// Stored values that aren't image: one, or all up to a limit.
+std::optional<PixelRange> ReadPadding(const TDataset& header);
+
 // A missing or useless value leaves what new facts have.
 FrameFacts ReadFrameFacts(const TDataset& header, int frame);

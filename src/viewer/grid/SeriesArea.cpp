@@ -405,6 +405,8 @@ void TSeriesArea::ShowFrame(IViewItem& film, int frame)
         viewPort->Invalidate();
         if (film.IsViewPortActive())
             SetActiveViewPort(viewPort); // tells of the new frame
+        else if (const auto gui = FindService<IGUIManager>())
+            gui->NotifyViewsChanged(*this);
     }
     FetchAround();
 }

@@ -99,6 +99,11 @@ protected:
         return lines;
     }
 
+    void Expect(ISeriesArea& area, const QStringList& lines)
+    {
+        EXPECT_TRUE(WaitFor([&] { return Lines(area) == lines; })) << Lines(area).join(", ").toStdString();
+    }
+
     std::shared_ptr<TDataContainer2> container = std::make_shared<TDataContainer2>();
     std::shared_ptr<TGUIManager> gui = std::make_shared<TGUIManager>();
     std::shared_ptr<TViewerWindows> windows = std::make_shared<TViewerWindows>();
@@ -139,34 +144,50 @@ private:
 
 TEST_F(Scouts, ShowTheEndsOfAStackAndWhereTheUserIs)
 {
-    const auto shows = [&](ISeriesArea& area, const QStringList& lines) {
-        EXPECT_TRUE(WaitFor([&] { return Lines(area) == lines; })) << Lines(area).join(", ").toStdString();
-    };
-    shows(*left, {"20: 86", "1: 10", "5: 26!"});
-    shows(*right, {});
+    Expect(*left, {"20: 86", "1: 10", "5: 26!"});
+    Expect(*right, {});
     right->ShowView(19);
-    shows(*left, {"1: 10", "20: 86!"});
+    Expect(*left, {"1: 10", "20: 86!"});
 
     // The frames of a film are slices like others.
     Series(3)->Connect(right);
     right->ShowView(0);
-    shows(*left, {"20: 86", "1: 10!"});
+    Expect(*left, {"20: 86", "1: 10!"});
     right->GetViewPort(0)->GetViewItem()->SetFrameIndex(4);
     gui->SetActiveViewPort(right->GetViewPort(0));
-    shows(*left, {"20: 86", "1: 10", "5: 26!"});
+    Expect(*left, {"20: 86", "1: 10", "5: 26!"});
 
     left->ShowView(0);
-    shows(*left, {});
-    shows(*right, {});
+    Expect(*left, {});
+    Expect(*right, {});
     ScoutConfig().ScoutMode = ScoutLines::InAllSeries;
-    shows(*right, {"1: 100.5!"});
+    Expect(*right, {"1: 100.5!"});
     ScoutConfig().ScoutMode = ScoutLines::None;
-    shows(*right, {});
+    Expect(*right, {});
 
     ScoutConfig().ScoutMode = ScoutLines::InAllSeries;
-    shows(*right, {"1: 100.5!"});
+    Expect(*right, {"1: 100.5!"});
     const auto image = left->GetViewPort(0)->GetViewItem()->GetImageItem();
     std::dynamic_pointer_cast<TestImageItem>(image)->frameOfReferenceUID.clear();
     ScoutConfig().ShowSeriesNo = true; // any change
-    shows(*right, {});
+    Expect(*right, {});
+}
+
+TEST_F(Scouts, FollowTheFrameOfAFilmThatIsNotActive)
+{
+    ScoutConfig().ScoutMode = ScoutLines::InAllSeries;
+    AddFilm(4, {{"0\\-49.5\\99.5", "0\\1\\0\\0\\0\\-1"}, {"0\\-49.5\\94.5", "0\\1\\0\\0\\0\\-1"}});
+    Series(4)->Connect(left);
+    Expect(*left, {"20: 86", "1: 10", "5: 26!"});
+    dynamic_cast<TSeriesArea&>(*left).ShowFrame(*left->GetViewPort(0)->GetViewItem(), 1);
+    Expect(*left, {"20: 81", "1: 5", "5: 21!"});
+}
+
+TEST_F(Scouts, ASeriesWithoutNumberIsNotTheFirst)
+{
+    AddImage(5, 1, AxialPlane(0));
+    const auto image = Series(5)->Get(0)->GetDataItem();
+    std::dynamic_pointer_cast<TestImageItem>(image)->seriesNumber.clear();
+    right->ShowView(5);
+    Expect(*left, {"20: 86", "1: 10", "6: 30!"});
 }
