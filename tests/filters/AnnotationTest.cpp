@@ -144,13 +144,16 @@ TEST(Ruler, HasRoundStepsThatFit)
 // Letters of left, top, right and bottom.
 TEST(OrientationLetters, FollowThePicture)
 {
-    const ImagePlane axial{{}, {1, 0, 0}, {0, 1, 0}};
-    const ImagePlane sagittal{{}, {0, 1, 0}, {0, 0, -1}};
+    const PatientAxes axial{{1, 0, 0}, {0, 1, 0}};
+    const PatientAxes sagittal{{0, 1, 0}, {0, 0, -1}};
+    const auto radiograph = [](const char* sides) {
+        return ReadPatientAxes(*MakeHeader({{0x00200020, sides}}), 0);
+    };
     const double diagonal = 0.707107; // 45 degrees, as headers hold it
     struct Case
     {
         const char* name;
-        ImagePlane plane;
+        PatientAxes axes;
         int orientation;
         const char* letters;
     };
@@ -162,12 +165,16 @@ TEST(OrientationLetters, FollowThePicture)
         {"top and bottom exchanged", axial, 4, "R P L A"},
         {"left and right exchanged", axial, 6, "L A R P"},
         {"sagittal", sagittal, 0, "A H P F"},
-        {"30 degrees between two axes", {{}, {0.866, 0.5, 0}, {0, 0, -1}}, 0, "R H L F"},
-        {"right between two", {{}, {diagonal, diagonal, 0}, {0, 0, -1}}, 0, "RA H LP F"},
-        {"near to none", {{}, {0.6, 0.6, 0.529}, {0, 0, -1}}, 0, " H  F"},
+        {"30 degrees between two axes", {{0.866, 0.5, 0}, {0, 0, -1}}, 0, "R H L F"},
+        {"right between two", {{diagonal, diagonal, 0}, {0, 0, -1}}, 0, "RA H LP F"},
+        {"near to none", {{0.6, 0.6, 0.529}, {0, 0, -1}}, 0, " H  F"},
+        {"a radiograph", radiograph("L\\F"), 0, "R H L F"},
+        {"a radiograph, left and right exchanged", radiograph("L\\F"), 6, "L H R F"},
+        {"an oblique mammogram", radiograph("P\\FL"), 0, "A HR P FL"},
+        {"a radiograph of unknown sides", radiograph("X\\"), 0, "   "},
     };
     for (const Case& c : cases) {
-        const SideLetters letters = LettersOfSides(c.plane, Orientation(c.orientation));
+        const SideLetters letters = LettersOfSides(c.axes, Orientation(c.orientation));
         EXPECT_EQ(
             (QStringList{letters.left, letters.top, letters.right, letters.bottom}.join(' ')), c.letters)
             << c.name;

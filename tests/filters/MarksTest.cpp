@@ -4,6 +4,7 @@
 #include "filters/scout/ScoutFilter.h"
 
 #include "FakeView.h"
+#include "foundation/identity/DicomIdfrs.h"
 #include "support/TestHeader.h"
 #include "support/TestImageItem.h"
 
@@ -56,6 +57,7 @@ TEST_F(Marks, ThePointOfTheCursorIsLargeInItsSlices)
     filter->SetID(0);
     const auto setting = filter->StartSetting(*view);
     ASSERT_TRUE(setting);
+    const int patient = GetPatientKey(*image);
 
     struct Case
     {
@@ -65,10 +67,11 @@ TEST_F(Marks, ThePointOfTheCursorIsLargeInItsSlices)
         QColor eightPixelsAway;
     };
     const Case cases[] = {
-        {"in the slice", ReferencePoint{{30, 60, 0}, kReference}, Qt::yellow, Qt::yellow},
-        {"near it", ReferencePoint{{30, 60, -19.9}, kReference}, Qt::yellow, Qt::yellow},
-        {"elsewhere", ReferencePoint{{30, 60, 20.1}, kReference}, Qt::black, kGrey},
-        {"in another frame of reference", ReferencePoint{{30, 60, 0}, "1.2.4"}, kGrey, kGrey},
+        {"in the slice", ReferencePoint{{30, 60, 0}, kReference, patient}, Qt::yellow, Qt::yellow},
+        {"near it", ReferencePoint{{30, 60, -19.9}, kReference, patient}, Qt::yellow, Qt::yellow},
+        {"elsewhere", ReferencePoint{{30, 60, 20.1}, kReference, patient}, Qt::black, kGrey},
+        {"in another frame of reference", ReferencePoint{{30, 60, 0}, "1.2.4", patient}, kGrey, kGrey},
+        {"in another patient", ReferencePoint{{30, 60, 0}, kReference, patient + 1}, kGrey, kGrey},
         {"nowhere", std::nullopt, kGrey, kGrey},
     };
     for (const Case& c : cases) {
@@ -79,7 +82,7 @@ TEST_F(Marks, ThePointOfTheCursorIsLargeInItsSlices)
     }
 
     image->frameOfReferenceUID.clear();
-    filter->SetPoint(ReferencePoint{{30, 60, 0}, {}});
+    filter->SetPoint(ReferencePoint{{30, 60, 0}, {}, patient});
     EXPECT_EQ(Draw(*filter, *setting).pixelColor(120, 240), kGrey) << "two images that name none share none";
     EXPECT_FALSE(filter->StartSetting(*view));
 }

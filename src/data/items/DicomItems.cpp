@@ -23,7 +23,7 @@ ItemIdentity ReadIdentity(const TDataset& data, const QString& seriesKey)
 
 std::vector<FrameFacts> ReadAllFrameFacts(const TDataset& header, int frameCount)
 {
-    std::vector<FrameFacts> facts(HasFrameGroups(header) ? frameCount : 1);
+    std::vector<FrameFacts> facts(DoFramesDiffer(header) ? frameCount : 1);
     for (int frame = 0; frame < std::ssize(facts); ++frame)
         facts[frame] = ReadFrameFacts(header, frame);
     return facts;

@@ -72,10 +72,11 @@ bool TAnnotationFilter::ApplyFilter(IViewItem* view, IImgBuffer*, IImgBuffer& de
         .isRulerLeft = !isMammogram || !IsTissueLeft(*image, transform->GetOrientation())};
 
     DrawRulers(sheet, PixelSizeOnScreen(frame, *transform));
-    if (frame.plane)
-        DrawOrientationLetters(sheet, LettersOfSides(*frame.plane, transform->GetOrientation()));
-    if (!DatasetOf(image.get()))
+    const TDataset* header = DatasetOf(image.get());
+    if (!header)
         return true; // a picture that says nothing of a patient
+    DrawOrientationLetters(
+        sheet, LettersOfSides(ReadPatientAxes(*header, view->GetFrameIndex()), transform->GetOrientation()));
 
     const QString modality = image->GetModality();
     const auto lines = m_layouts.GetLines(modality.isEmpty() ? QStringLiteral("CT") : modality);

@@ -23,6 +23,20 @@ std::vector<Block> BlocksOf(CornerPlaces places, bool isRulerLeft)
     return {{0, 6, false, false}, {6, 6, false, true}, {12, 6, true, false}, {18, 6, true, true}};
 }
 
+// Chinese, Japanese and Korean: fewer pixels than usual don't hold their strokes.
+bool IsDense(QChar letter)
+{
+    switch (letter.script()) {
+    case QChar::Script_Han:
+    case QChar::Script_Hiragana:
+    case QChar::Script_Katakana:
+    case QChar::Script_Hangul:
+        return true;
+    default:
+        return false;
+    }
+}
+
 void Shorten(QString& text)
 {
     if (text.size() > kLongestText)
@@ -37,8 +51,10 @@ DrawingStyle FitLetters(const DrawingStyle& style, QSizeF size, const CornerText
     for (const QString& text : texts)
         if (!text.isEmpty())
             width = std::max(width, metrics.horizontalAdvance(text));
+    const bool isDense =
+        std::ranges::any_of(texts, [](const QString& text) { return std::ranges::any_of(text, IsDense); });
     const double fit = std::min(size.width() / 3 / width, size.height() / 3 / (6.5 * metrics.height()));
-    return DrawingStyle(style.GetScale() * std::clamp(fit, kSmallestLetters, 1.0));
+    return DrawingStyle(style.GetScale() * std::clamp(fit, isDense ? 1.0 : kSmallestLetters, 1.0));
 }
 
 // The lines of a block that end before the room does, and in any case the one at the edge.
@@ -47,9 +63,9 @@ void DrawBlock(const Sheet& sheet, const DrawingStyle& style, const CornerTexts&
 {
     const QFontMetricsF metrics(sheet.painter.font());
     const double lineHeight = std::ceil(metrics.height());
-    const double widest = sheet.size.width() / 2 - sheet.style.Length(20);
     const bool isBesideRuler = block.isRight != sheet.isRulerLeft;
     const double side = isBesideRuler ? sheet.PlaceBehindRuler() : sheet.edge + sheet.style.Length(7);
+    const double widest = sheet.size.width() / 2 - side - sheet.style.Length(12); // beside the letter
 
     for (int line = 0; line < block.lines; ++line) {
         const QString& text = texts[block.first + line];

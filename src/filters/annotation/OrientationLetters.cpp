@@ -22,11 +22,11 @@ QString LettersOfDirection(const Vector3& direction)
     return letters;
 }
 
-SideLetters LettersOfSides(const ImagePlane& plane, Orientation orientation)
+SideLetters LettersOfSides(const PatientAxes& axes, Orientation orientation)
 {
     const auto letters = [&](QPointF onScreen) {
         const QPointF onImage = orientation.Inverse().MapDirection(onScreen);
-        return LettersOfDirection(plane.row * onImage.x() + plane.column * onImage.y());
+        return LettersOfDirection(axes.row * onImage.x() + axes.column * onImage.y());
     };
     return {.left = letters({-1, 0}),
         .top = letters({0, -1}),

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "filters/annotation/Sheet.h"
-#include "interfaces/Geometry.h"
+#include "foundation/frames/FrameHeader.h"
 
 // "L" and "R" for left and right, "A" and "P" for the front and the back, "H" and "F" for head and feet. Both
 // letters of a direction right between two; nothing for one that is near to none.
@@ -16,6 +16,6 @@ struct SideLetters
     QString bottom;
 };
 
-SideLetters LettersOfSides(const ImagePlane& plane, Orientation orientation);
+SideLetters LettersOfSides(const PatientAxes& axes, Orientation orientation);
 
 void DrawOrientationLetters(const Sheet& sheet, const SideLetters& letters);

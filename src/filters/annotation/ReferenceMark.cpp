@@ -1,6 +1,7 @@
 #include "filters/annotation/ReferenceMark.h"
 
 #include "filters/drawing/DrawingStyle.h"
+#include "foundation/identity/DicomIdfrs.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/TransformInfo.h"
@@ -81,7 +82,8 @@ bool TReferenceMarkFilter::ApplyFilter(
     const auto reference = own->GetValues().point;
     const auto plane = image->GetImagePlane(view->GetFrameIndex());
     if (!reference || !plane || plane->spacing.isEmpty() || reference->frameOfReferenceUID.isEmpty()
-        || reference->frameOfReferenceUID != image->GetFrameOfReferenceUID())
+        || reference->frameOfReferenceUID != image->GetFrameOfReferenceUID()
+        || reference->patientKey != GetPatientKey(*image))
         return true;
     const double near = kNear * std::max(plane->spacing.width(), plane->spacing.height());
     const QPointF middle = view->GetTransformInfo()->ImageToScreen(plane->ToImage(reference->point));

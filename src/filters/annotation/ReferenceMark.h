@@ -7,6 +7,7 @@ struct ReferencePoint
 {
     Vector3 point; // in the patient
     QString frameOfReferenceUID;
+    int patientKey = -1; // some devices give all patients the same frame of reference
 
     friend bool operator==(const ReferencePoint&, const ReferencePoint&) = default;
 };
@@ -19,8 +20,8 @@ struct ReferenceMarkValues
 };
 using TReferenceMarkFS = TValueSetting<ReferenceMarkValues>;
 
-// A large cross in the slices that the point lies in, a small one in others of the same frame of reference.
-// All views have one setting in common.
+// A large cross in the slices that the point lies in, a small one in others of the same patient and frame of
+// reference. All views have one setting in common.
 class TReferenceMarkFilter : public TFilter
 {
 public:

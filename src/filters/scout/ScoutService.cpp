@@ -1,6 +1,8 @@
 #include "filters/scout/ScoutService.h"
 
+#include "data/container/PatientTree.h"
 #include "filters/scout/SliceLines.h"
+#include "foundation/identity/DicomIdfrs.h"
 #include "foundation/services/Guarded.h"
 #include "frame/config/viewer/ScoutConfig.h"
 #include "frame/config/viewer/ViewerInternalConfig.h"
@@ -131,8 +133,8 @@ std::vector<TScoutService::Candidate> TScoutService::CollectSlices(
 {
     std::vector<Candidate> slices;
     for (int i = 0; i < grid.GetSeriesAreaCount(); ++i)
-        if (const auto series = SeriesOf(*grid.GetSeriesArea(i)))
-            for (const SliceFrame& end : m_ends.GetEnds(series))
+        if (const auto connection = grid.GetSeriesArea(i)->GetConnection())
+            for (const SliceFrame& end : m_ends.GetEnds(connection))
                 if (end != focused)
                     slices.push_back({end, false});
     if (focused.image)
@@ -150,6 +152,7 @@ std::vector<ScoutLine> TScoutService::MakeLines(
     const QString series = shown.image->GetStoredSeriesInstanceUID();
     const QString study = shown.image->GetStudyInstanceUID();
     const QString reference = shown.image->GetFrameOfReferenceUID();
+    const int patient = GetPatientKey(*shown.image);
     const TScoutConfig& config = ScoutConfig();
     const QString onlySeries = config.OnlySlicesOfFocusedSerie && slices.back().isFocused
         ? slices.back().slice.image->GetStoredSeriesInstanceUID()
@@ -161,8 +164,8 @@ std::vector<ScoutLine> TScoutService::MakeLines(
         const QString otherSeries = image.GetStoredSeriesInstanceUID();
         const bool isComparable = m_ignoresFrameOfReference
             || (!reference.isEmpty() && image.GetFrameOfReferenceUID() == reference);
-        if (otherSeries == series || image.GetStudyInstanceUID() != study || !isComparable
-            || (!onlySeries.isEmpty() && otherSeries != onlySeries))
+        if (otherSeries == series || image.GetStudyInstanceUID() != study || GetPatientKey(image) != patient
+            || !isComparable || (!onlySeries.isEmpty() && otherSeries != onlySeries))
             continue;
         const auto otherPlane = image.GetImagePlane(slice.frame);
         const auto line =

@@ -1,10 +1,19 @@
 #include "filters/scout/StackEnds.h"
 
-std::vector<SliceFrame> TStackEnds::GetEnds(const std::shared_ptr<TSeries>& series)
+#include "data/container/ViewsList.h"
+#include "interfaces/ViewItem.h"
+
+std::vector<SliceFrame> TStackEnds::GetEnds(const std::shared_ptr<ISeries2SAConnection>& shown)
 {
     std::erase_if(m_stacks, [](const auto& entry) { return entry.first.expired(); });
-    Stack& stack = m_stacks[series];
-    stack.Update(*series);
+    Stack& stack = m_stacks[shown];
+    const TViewsList& views = shown->GetViews();
+    if (const int changes = views.GetChangeCount(); changes != stack.changeCount) {
+        stack = {.changeCount = changes};
+        for (const auto& view : views.GetReadAccess())
+            if (const auto image = view->GetImageItem())
+                stack.Add(image);
+    }
 
     std::vector<SliceFrame> ends;
     for (const End& end : {stack.first, stack.last}) {
@@ -13,24 +22,6 @@ std::vector<SliceFrame> TStackEnds::GetEnds(const std::shared_ptr<TSeries>& seri
             ends.push_back(slice);
     }
     return ends;
-}
-
-void TStackEnds::Stack::Update(const TSeries& series)
-{
-    const int changes = series.GetChangeCount();
-    if (changes == changeCount)
-        return;
-    const auto instances = series.GetReadAccess();
-    const bool onlyAdded =
-        newest && changes - changeCount == instances.Count() - count && instances[count - 1].get() == newest;
-    if (!onlyAdded)
-        *this = {};
-    for (int i = count; i < instances.Count(); ++i)
-        if (const auto image = Supports<IImageItem>(instances[i]->GetDataItem()))
-            Add(image);
-    changeCount = changes;
-    count = instances.Count();
-    newest = count > 0 ? instances[count - 1].get() : nullptr;
 }
 
 void TStackEnds::Stack::Add(const std::shared_ptr<IImageItem>& image)

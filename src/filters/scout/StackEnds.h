@@ -1,7 +1,7 @@
-// The first and the last slice of a series.
+// The first and the last slice of a series that is shown.
 #pragma once
 
-#include "data/container/PatientTree.h"
+#include "interfaces/DataContainer.h"
 #include "interfaces/DataItem.h"
 
 #include <map>
@@ -15,13 +15,13 @@ struct SliceFrame
     friend bool operator==(const SliceFrame&, const SliceFrame&) = default;
 };
 
-// Finds the outermost slices along the stack, whatever their order in the series is. Images that come are
-// looked at once, so that asking costs the same for series of any length. Main thread only.
+// Finds the outermost slices among the views of an area, whatever their order is. They are looked at only
+// when views have come or gone. Main thread only.
 class TStackEnds
 {
 public:
     // Two; one for a single slice, none where no image has a plane.
-    std::vector<SliceFrame> GetEnds(const std::shared_ptr<TSeries>& series);
+    std::vector<SliceFrame> GetEnds(const std::shared_ptr<ISeries2SAConnection>& shown);
 
 private:
     struct End
@@ -32,17 +32,13 @@ private:
     };
     struct Stack
     {
-        std::optional<Vector3> normal; // of the first slice
-        End first;
-        End last;
-        // What was looked at
-        int changeCount = 0;
-        int count = 0;
-        const TInstance* newest = nullptr;
+        int changeCount = -1;            // of the views that were looked at
+        std::optional<Vector3> normal{}; // of the first slice
+        End first{};
+        End last{};
 
-        void Update(const TSeries& series);
         void Add(const std::shared_ptr<IImageItem>& image);
     };
 
-    std::map<std::weak_ptr<TSeries>, Stack, std::owner_less<>> m_stacks;
+    std::map<std::weak_ptr<ISeries2SAConnection>, Stack, std::owner_less<>> m_stacks;
 };

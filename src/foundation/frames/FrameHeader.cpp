@@ -1,9 +1,13 @@
 #include "foundation/frames/FrameHeader.h"
 
 #include <algorithm>
+#include <map>
 
 namespace {
 
+constexpr DicomTag kAnatomicalOrientationType = 0x00102210;
+constexpr DicomTag kPatientOrientation = 0x00200020;
+constexpr DicomTag kGridFrameOffsetVector = 0x3004000C;
 constexpr DicomTag kPixelPaddingValue = 0x00280120;
 constexpr DicomTag kPixelPaddingRangeLimit = 0x00280121;
 constexpr DicomTag kSharedFunctionalGroups = 0x52009229;
@@ -45,6 +49,17 @@ public:
         const auto z = Float(tag, first + 2);
         return x && y && z ? std::optional(Vector3{*x, *y, *z}) : std::nullopt;
     }
+    // A position of the header itself is that of the first frame. Where the others lie is told by distances
+    // along the normal, or by nothing.
+    std::optional<double> OffsetFromPosition() const
+    {
+        const TElement* position = FindFrameElement(m_header, m_frame, tag::ImagePositionPatient);
+        if (m_frame == 0 || position != m_header.Find(tag::ImagePositionPatient))
+            return 0;
+        const auto first = Float(kGridFrameOffsetVector, 0);
+        const auto own = Float(kGridFrameOffsetVector, m_frame);
+        return first && own ? std::optional(*own - *first) : std::nullopt;
+    }
 
 private:
     const TDataset& m_header;
@@ -70,8 +85,14 @@ std::optional<ImagePlane> ReadPlane(const FrameReader& frame, QSizeF spacing)
     const auto column = frame.Vector(tag::ImageOrientationPatient, 3);
     if (!position || !row || !column)
         return {};
-    const ImagePlane plane{*position, row->Normalized(), column->Normalized(), spacing};
-    return plane.Normal().Length() > 0 ? std::optional(plane) : std::nullopt;
+    ImagePlane plane{*position, row->Normalized(), column->Normalized(), spacing};
+    if (plane.Normal().Length() <= 0)
+        return {};
+    const auto offset = frame.OffsetFromPosition();
+    if (!offset)
+        return {};
+    plane.position = plane.position + plane.Normal().Normalized() * *offset;
+    return plane;
 }
 
 Rescale ReadRescale(const FrameReader& frame)
@@ -88,6 +109,23 @@ std::optional<GreyWindow> ReadWindow(const FrameReader& frame)
     const auto width = frame.Float(tag::WindowWidth);
     const auto centre = frame.Float(tag::WindowCenter);
     return width && centre && *width > 0 ? std::optional(GreyWindow{*width, *centre}) : std::nullopt;
+}
+
+// "A" is to the front, "FR" to the feet and a little to the right.
+Vector3 DirectionOf(const QString& letters)
+{
+    static const std::map<QChar, Vector3> kDirections = {{u'L', {1, 0, 0}}, {u'R', {-1, 0, 0}},
+        {u'P', {0, 1, 0}}, {u'A', {0, -1, 0}}, {u'H', {0, 0, 1}}, {u'F', {0, 0, -1}}};
+    Vector3 sum;
+    double weight = 1;
+    for (const QChar letter : letters.left(2)) {
+        const auto direction = kDirections.find(letter);
+        if (direction == kDirections.end())
+            return {};
+        sum = sum + direction->second * weight;
+        weight = 0.99999; // the first letter stays the first
+    }
+    return sum.Normalized();
 }
 
 }
@@ -117,9 +155,25 @@ const TElement* FindFrameElement(const TDataset& header, int frame, DicomTag tag
     return header.HasValue(tag) ? header.Find(tag) : nullptr;
 }
 
-bool HasFrameGroups(const TDataset& header)
+bool DoFramesDiffer(const TDataset& header)
 {
-    return header.HasValue(kPerFrameFunctionalGroups);
+    return header.HasValue(kPerFrameFunctionalGroups) || header.HasValue(tag::ImagePositionPatient);
+}
+
+PatientAxes ReadPatientAxes(const TDataset& header, int frame)
+{
+    const FrameReader reader(header, frame);
+    const auto row = reader.Vector(tag::ImageOrientationPatient, 0);
+    const auto column = reader.Vector(tag::ImageOrientationPatient, 3);
+    if (row && column)
+        return {row->Normalized(), column->Normalized()};
+    // Animals on four legs have other letters.
+    const TElement* sides = FindFrameElement(header, frame, kPatientOrientation);
+    if (!sides || header.GetString(kAnatomicalOrientationType) == QLatin1String("QUADRUPED"))
+        return {};
+    const QString letters = sides->GetAsString().toUpper();
+    return {DirectionOf(letters.section(u'\\', 0, 0).trimmed()),
+        DirectionOf(letters.section(u'\\', 1, 1).trimmed())};
 }
 
 FrameFacts ReadFrameFacts(const TDataset& header, int frame)

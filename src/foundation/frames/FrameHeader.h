@@ -8,8 +8,17 @@
 // else of the header itself. Null when none has a value.
 const TElement* FindFrameElement(const TDataset& header, int frame, DicomTag tag);
 
-// Frames of a header without groups of their own don't differ.
-bool HasFrameGroups(const TDataset& header);
+// Else the facts of one frame are those of all.
+bool DoFramesDiffer(const TDataset& header);
+
+// Where rows and columns of a frame lead in the patient. Without length where unknown.
+struct PatientAxes
+{
+    Vector3 row;
+    Vector3 column;
+};
+// Also of images that tell no more than the sides they were taken from, as radiographs.
+PatientAxes ReadPatientAxes(const TDataset& header, int frame);
 
 // Stored values that aren't image: one, or all up to a limit.
 std::optional<PixelRange> ReadPadding(const TDataset& header);

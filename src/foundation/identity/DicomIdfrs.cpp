@@ -3,6 +3,21 @@
 #include "foundation/identity/IDService.h"
 #include "interfaces/DataItem.h"
 
+namespace {
+
+// A text that was never set would stand for any.
+QString Known(const QString& text)
+{
+    return text.isNull() ? QStringLiteral("") : text;
+}
+
+}
+
+int GetPatientKey(const IDataItem& item)
+{
+    return GetIDService().GetPatientKey(Known(item.GetPatientID()), Known(item.GetPatientName()));
+}
+
 TDicomIdfrs TDicomIdfrs::CreateForStudy(
     const QString& patientID, const QString& patientName, const QString& studyInstanceUID)
 {
@@ -30,11 +45,10 @@ TDicomIdfrs TDicomIdfrs::CreateForInstance(const QString& patientID, const QStri
 
 TDicomIdfrs TDicomIdfrs::CreateForItem(const IDataItem& item)
 {
-    const auto known = [](const QString& text) { return text.isNull() ? QStringLiteral("") : text; };
     const QString uid = item.GetSOPInstanceUID();
-    return CreateForInstance(known(item.GetPatientID()), known(item.GetPatientName()),
-        known(item.GetStudyInstanceUID()), known(item.GetSeriesInstanceUID()),
-        uid.isEmpty() ? known(item.GetFileName()) : uid);
+    return CreateForInstance(Known(item.GetPatientID()), Known(item.GetPatientName()),
+        Known(item.GetStudyInstanceUID()), Known(item.GetSeriesInstanceUID()),
+        uid.isEmpty() ? Known(item.GetFileName()) : uid);
 }
 
 void TDicomIdfrs::SetPatient(const QString& patientID, const QString& patientName)

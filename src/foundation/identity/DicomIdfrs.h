@@ -51,3 +51,6 @@ private:
     QString m_seriesInstanceUID;
     QString m_sopInstanceUID;
 };
+
+// Of the patient that an item belongs to, by ID and name.
+int GetPatientKey(const IDataItem& item);

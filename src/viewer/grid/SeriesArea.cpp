@@ -122,6 +122,7 @@ void TSeriesArea::AttachConnection(const std::shared_ptr<ISeries2SAConnection>& 
     Stop();
     m_connection = connection;
     m_selectionAnchor = 0;
+    ForgetExcess();
     SetPosition(0);
 }
 
@@ -143,8 +144,7 @@ void TSeriesArea::ViewRemoved(int index)
     if (index < m_position && m_layout.GetColumns() == 1)
         --m_position; // the shown image stays
     UpdateScrollBar();
-    if (index < m_position + GetViewPortCount())
-        RebuildSoon();
+    RebuildSoon(); // also for images out of sight: others may show where they lie
 }
 
 // The active view stays on the screen, and active; when it went, the place in the series.
@@ -432,6 +432,14 @@ void TSeriesArea::MoveThroughStack(int images, bool wraps)
 void TSeriesArea::MoveToImage(int index)
 {
     MoveByUser([&] { TStack(*this).GoTo(index); });
+}
+
+void TSeriesArea::FollowBy(int images)
+{
+    const TStack stack(*this);
+    const int target = stack.GetIndex() + m_excess + images;
+    stack.GoTo(target);
+    m_excess = target - std::clamp(target, 0, std::max(0, stack.GetCount() - 1));
 }
 
 void TSeriesArea::ShowView(int index)

@@ -2,6 +2,7 @@
 
 #include "filters/annotation/ReferenceMark.h"
 #include "filters/interaction/FilterAdapter.h"
+#include "foundation/identity/DicomIdfrs.h"
 #include "frame/config/viewer/MouseConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataItem.h"
@@ -31,7 +32,8 @@ std::optional<Spot> SpotAt(const IViewItem& view, QPoint position)
     if (!plane || plane->spacing.isEmpty() || frameOfReference.isEmpty())
         return {};
     const QPointF onImage = view.GetTransformInfo()->ScreenToImage(position + QPointF(0.5, 0.5));
-    return Spot{{plane->ToPatient(onImage), frameOfReference}, image->GetStudyInstanceUID()};
+    return Spot{
+        {plane->ToPatient(onImage), frameOfReference, GetPatientKey(*image)}, image->GetStudyInstanceUID()};
 }
 
 std::vector<TSeriesArea*> AreasBeside(const ISeriesArea& area)
@@ -109,7 +111,8 @@ void TCursor3D::Point(IViewPort& viewPort, QPoint position)
     GetReferenceMarkFilter()->SetPoint(spot->point);
     const auto liesThere = [&](const IImageItem& image) {
         return image.GetStudyInstanceUID() == spot->study
-            && image.GetFrameOfReferenceUID() == spot->point.frameOfReferenceUID;
+            && image.GetFrameOfReferenceUID() == spot->point.frameOfReferenceUID
+            && GetPatientKey(image) == spot->point.patientKey;
     };
     for (TSeriesArea* other : AreasBeside(*viewPort.GetSeriesArea()))
         ShowNearestImage(*other, spot->point.point, liesThere);

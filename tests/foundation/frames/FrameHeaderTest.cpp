@@ -78,6 +78,31 @@ TEST(FrameHeader, SlicesLieAlongTheirNormal)
         EXPECT_FALSE(ReadFrameFacts(*header, 0).plane);
 }
 
+TEST(FrameHeader, OnePositionIsThatOfTheFirstFrame)
+{
+    const auto header = MakeHeader(
+        {{tag::ImagePositionPatient, "10\\20\\30"}, {tag::ImageOrientationPatient, "1\\0\\0\\0\\1\\0"}});
+    const auto height = [&](int frame) {
+        const auto plane = ReadFrameFacts(*header, frame).plane;
+        return plane ? plane->position.z : -1;
+    };
+    EXPECT_EQ(height(0), 30);
+    EXPECT_EQ(height(2), -1) << "it may lie anywhere";
+    for (const char* offsets : {"0\\2.5\\5", "30\\32.5\\35"}) { // from the first one, or from the origin
+        header->SetString(0x3004000C, offsets);
+        EXPECT_EQ(height(0), 30);
+        EXPECT_EQ(height(2), 35);
+        EXPECT_EQ(height(3), -1);
+    }
+    // All frames of a film may share one.
+    header->MakeSequence(kShared)
+        .Add()
+        .MakeSequence(0x00209113)
+        .Add()
+        .SetString(tag::ImagePositionPatient, "10\\20\\40");
+    EXPECT_EQ(height(3), 40);
+}
+
 TEST(FrameHeader, PaddingHasTheSignOfThePixels)
 {
     struct Case

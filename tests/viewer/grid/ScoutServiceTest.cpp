@@ -191,3 +191,10 @@ TEST_F(Scouts, ASeriesWithoutNumberIsNotTheFirst)
     right->ShowView(5);
     Expect(*left, {"20: 86", "1: 10", "6: 30!"});
 }
+
+TEST_F(Scouts, ForgetImagesThatWereTakenOffTheArea)
+{
+    Expect(*left, {"20: 86", "1: 10", "5: 26!"});
+    right->GetConnection()->GetViews().DeleteView(19);
+    Expect(*left, {"19: 82", "1: 10", "5: 26!"});
+}
