@@ -16,6 +16,9 @@ public:
     void MouseMove(IViewPort& viewPort, const MouseInput& input) override;
     void MouseUp(IViewPort& viewPort, const MouseInput& input) override;
     void MouseLost() override { Finish(); }
+    // The user turns to other images.
+    void MouseWheelDown(IViewPort&, const MouseInput&, bool&) override { Finish(); }
+    void MouseWheelUp(IViewPort&, const MouseInput&, bool&) override { Finish(); }
 
     bool IsDragging() const { return m_drag && m_drag->hasBegun; }
 

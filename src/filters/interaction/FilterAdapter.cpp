@@ -205,11 +205,15 @@ void TFilterAdapter::Exit(IViewPort& sender)
 
 void TFilterAdapter::MouseWheelDown(IViewPort& sender, const MouseInput& input, bool& handled)
 {
+    if (const auto handler = HeldBy(); handler && handler != Supports<IUserEvents>(m_filter))
+        handler->MouseWheelDown(sender, input, handled);
     ToPickedTool<&IUserEvents::MouseWheelDown>(sender, input, handled);
 }
 
 void TFilterAdapter::MouseWheelUp(IViewPort& sender, const MouseInput& input, bool& handled)
 {
+    if (const auto handler = HeldBy(); handler && handler != Supports<IUserEvents>(m_filter))
+        handler->MouseWheelUp(sender, input, handled);
     ToPickedTool<&IUserEvents::MouseWheelUp>(sender, input, handled);
 }
 

@@ -75,6 +75,7 @@ private:
     std::shared_ptr<IUserEvents> FindButtonTool(const MouseInput& input) const;
     void CaptureFor(const IViewPort& viewPort);
     bool GoesOnIn(const IViewPort* viewPort) const;
+    std::shared_ptr<IUserEvents> HeldBy() const { return m_capture ? m_capture->handler : nullptr; }
     void LoseCapture();
     template <auto Event, class... Arguments> void ToPickedTool(Arguments&... arguments);
 
