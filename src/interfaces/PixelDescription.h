@@ -17,6 +17,12 @@ struct PixelDescription
     int planarConfiguration = 0; // 1: one plane a sample
     QString photometricInterpretation;
 
+    // Several values a pixel, or one that is the number of a colour.
+    bool IsColour() const
+    {
+        return samplesPerPixel > 1 || photometricInterpretation == QLatin1String("PALETTE COLOR");
+    }
+
     int BytesPerSample() const { return (bitsAllocated + 7) / 8; }
     std::int64_t PixelCount() const { return std::int64_t{rows} * columns; }
     std::int64_t FrameSize() const { return PixelCount() * samplesPerPixel * BytesPerSample(); }

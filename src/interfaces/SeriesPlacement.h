@@ -6,8 +6,8 @@
 class IImageItem;
 class TSeries;
 
-// Knows the places in the first viewer window. It is asked before the first image of a series is filed. Main
-// thread only.
+// Knows the places in the window that shows what is being loaded. It is asked before the first image of a
+// series is filed. Main thread only.
 class ISeriesPlacement : public IRegisteredInterface
 {
 public:

@@ -118,6 +118,10 @@ public:
     virtual IViewerWindow* GetWindow(int index) const = 0; // null outside the list
     virtual IViewerWindow* FindWindowByName(const QString& name) const = 0;
 
+    // The window that shows what is being loaded: the one with this number, else the first.
+    virtual IViewerWindow* GetLoadingWindow() const = 0; // null when there is none
+    virtual void SetLoadingWindow(int tag) = 0;
+
     virtual void InvalidateAllWindows() = 0;  // paints again, and renders what isn't up to date
     virtual void ResetAllWindowBuffers() = 0; // renders texts and drawings again
     // In between, series areas keep the views that they show.

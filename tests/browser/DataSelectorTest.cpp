@@ -12,6 +12,8 @@
 #include <QFile>
 #include <QKeyEvent>
 #include <QLineEdit>
+#include <QRadioButton>
+#include <QTimer>
 #include <QTreeView>
 
 #include <gtest/gtest.h>
@@ -101,14 +103,53 @@ TEST_F(DataSelector, DeletesNothingThatIsNotSeen)
     Wait();
     Tree().selectAll();
     EXPECT_EQ(Tree().selectionModel()->selectedRows().size(), 6);
-    Tree().collapse(Tree().model()->index(0, 0));
-    Tree().selectionModel()->select(Tree().model()->index(0, 0), QItemSelectionModel::Deselect);
+    const QModelIndex study = Tree().model()->index(0, 0);
+    Tree().collapse(study);
+    EXPECT_EQ(Selected(), (QStringList{"P001", "P002", "P003"}));
+    Tree().expand(study);
+    Tree().selectAll();
+    Tree().selectionModel()->select(Tree().model()->index(1, 0, study), QItemSelectionModel::Toggle);
+    EXPECT_EQ(Selected(), (QStringList{"1.1.0", "1.1.2", "P002", "P003"})) << "without the study around";
+    Tree().collapse(study);
     EXPECT_EQ(Selected(), (QStringList{"P002", "P003"}));
 
     Press(Tree(), Qt::Key_Delete);
     EXPECT_EQ(m_source->deleted, (QStringList{"P002", "P003"}));
     Press(Tree(), Qt::Key_Delete);
     EXPECT_EQ(m_source->deleted.size(), 2) << "the next patient isn't selected";
+}
+
+TEST_F(DataSelector, DoubleClickRetrievesTheClickedRowAlone)
+{
+    BrowserLayout layout = m_browser->GetRows().GetLayout();
+    layout.options |= dsLoadOnDblClick;
+    m_browser->GetRows().SetLayout(layout);
+    Query(); // selects the first
+    const QModelIndex third = Tree().model()->index(2, 0);
+    Q_EMIT Tree().doubleClicked(third);
+    EXPECT_FALSE(m_browser->GetRows().IsRetrieving());
+    Tree().setCurrentIndex(third);
+    Q_EMIT Tree().doubleClicked(third);
+    EXPECT_TRUE(WaitFor([&] { return !m_browser->GetRows().IsRetrieving(); }));
+    EXPECT_EQ(m_source->moved, QStringList("P003"));
+}
+
+TEST_F(DataSelector, SelectsNobodyOnAnotherDisc)
+{
+    Query();
+    m_source->isChanged = true;
+    Press(Tree(), Qt::Key_Return);
+    ASSERT_TRUE(WaitFor([&] { return !m_browser->GetRows().IsRetrieving(); }));
+    Wait();
+    EXPECT_EQ(m_browser->GetRows().GetTopRowCount(), 3);
+    EXPECT_EQ(Selected(), QStringList());
+
+    // What the old source tells doesn't search the new one.
+    Query();
+    Press(Tree(), Qt::Key_Return);
+    m_browser->SetSource(std::make_shared<FakeSource>());
+    ASSERT_TRUE(WaitFor([&] { return !m_browser->GetRows().IsRetrieving(); }));
+    EXPECT_EQ(m_browser->GetRows().GetFindState(), FindState::None);
 }
 
 TEST_F(DataSelector, KeepsTheColumnsOfEachLevel)
@@ -119,16 +160,37 @@ TEST_F(DataSelector, KeepsTheColumnsOfEachLevel)
     Wait();
     Press(Tree(), Qt::Key_Down);
     Header().moveSection(0, 2);
-    QCoreApplication::processEvents();
+    Press(Tree(), Qt::Key_Up); // to the columns of another level
     const BrowserLayout layout = m_browser->GetRows().GetLayout();
     EXPECT_EQ(layout.headers[PatientStudyHeader][0].headerWidth, 333);
     EXPECT_EQ(layout.headers[SeriesHeader][2].tag, tag::Modality);
+    Press(Tree(), Qt::Key_Down);
+    EXPECT_TRUE(Header().GetColumns() == layout.headers[SeriesHeader]);
 
     Open();
     EXPECT_TRUE(m_browser->GetRows().GetLayout() == layout);
     QFile::remove(DataPath(kDataSelectorIni));
     Open();
     EXPECT_FALSE(QFile::exists(DataPath(kDataSelectorIni))) << "nobody has changed anything";
+}
+
+TEST_F(DataSelector, ListIsThereAfterTheColumnEditorWasCancelled)
+{
+    Query();
+    QTimer::singleShot(0, &*m_browser, [this] {
+        auto* editor = m_browser->findChild<THeaderEditor*>();
+        for (auto* button : editor->findChildren<QRadioButton*>())
+            button->click(); // each kind of view
+        EXPECT_EQ(m_browser->GetRows().GetTopRowCount(), 0);
+        editor->reject();
+    });
+    m_browser->ShowHeaderEditor();
+    Wait();
+    EXPECT_EQ(Selected(), QStringList("P001"));
+
+    QTimer::singleShot(0, &*m_browser, [this] { m_browser.reset(); });
+    m_browser->ShowHeaderEditor();
+    EXPECT_FALSE(m_browser);
 }
 
 TEST_F(DataSelector, StripRetrievesSingleSeries)
@@ -140,10 +202,11 @@ TEST_F(DataSelector, StripRetrievesSingleSeries)
     TQuerySet* top = m_browser->GetFocusedTopRow();
     QImage red(4, 4, QImage::Format_RGB32);
     red.fill(Qt::red);
-    top->thumbnails = std::make_shared<TJPEGList>(
-        TJPEGList{{"1.1", "20240131", "Axial", [red] { return red; }}, {"1.2", "", "Sagittal", nullptr}});
+    top->thumbnails =
+        std::make_shared<TJPEGList>(TJPEGList{{"1.1", "20240131", "Axial", [red] { return red; }},
+            {"1.2", "", "Sagittal", nullptr}, {"", "", "Without UID", nullptr}});
     Q_EMIT m_browser->FocusChanged();
-    ASSERT_EQ(strip.model()->rowCount(), 2);
+    ASSERT_EQ(strip.model()->rowCount(), 3);
     EXPECT_TRUE(WaitFor([&] {
         const auto icon = strip.model()->index(0, 0).data(Qt::DecorationRole).value<QIcon>();
         return icon.pixmap(96, 96).toImage().pixelColor(40, 40) == Qt::red;
@@ -156,8 +219,29 @@ TEST_F(DataSelector, StripRetrievesSingleSeries)
     EXPECT_EQ(m_source->moved, QStringList("P0011.2"));
     Press(strip, Qt::Key_Delete);
     EXPECT_EQ(m_source->deleted, QStringList("P0011.2"));
-    EXPECT_EQ(strip.model()->rowCount(), 1);
-    EXPECT_EQ(m_browser->GetRows().GetTopRowCount(), 3) << "the study has another series";
+    ASSERT_EQ(strip.model()->rowCount(), 2);
+    strip.selectionModel()->select(strip.model()->index(1, 0), QItemSelectionModel::Select);
+    Press(strip, Qt::Key_Delete);
+    EXPECT_EQ(m_source->deleted.size(), 1) << "what has no name must not stand for its study";
+    EXPECT_EQ(m_browser->GetRows().GetTopRowCount(), 3) << "the study has other series";
+}
+
+TEST_F(DataSelector, StripMayCloseBeforeItsPicturesCome)
+{
+    Query();
+    std::atomic<bool> isLoaded = false;
+    m_browser->GetFocusedTopRow()->thumbnails =
+        std::make_shared<TJPEGList>(TJPEGList{{"1.1", "", "Axial", [&] {
+                                                   isLoaded = true;
+                                                   return QImage(4, 4, QImage::Format_RGB32);
+                                               }}});
+    auto strip = std::make_unique<TPicList>(*m_browser);
+    Q_EMIT m_browser->FocusChanged();
+    while (!isLoaded)
+        std::this_thread::yield();
+    std::this_thread::sleep_for(std::chrono::milliseconds(50)); // its thread ends
+    strip.reset();
+    QCoreApplication::processEvents();
 }
 
 TEST(HeaderEditor, TypingErrorLeavesTheTag)

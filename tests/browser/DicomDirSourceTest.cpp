@@ -2,7 +2,9 @@
 #include "browser/rows/Columns.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
+#include "data/items/DicomDataFactory.h"
 #include "data/items/DicomDirectory.h"
+#include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Messages.h"
 #include "support/ScopedService.h"
 #include "support/TestFiles.h"
@@ -237,7 +239,10 @@ TEST(DicomDirSource, ListsDamagedDirectories)
     EXPECT_THROW(source.Find(TopRequest(vkPatientView), [](const FoundRow&) {}, {}), Exception);
 
     ASSERT_TRUE(file.remove());
-    EXPECT_THROW(ListAll(disc.Folder(), vkPatientView), EInOutError);
+    TDicomDirSource early(disc.File("DICOMDIR"));
+    EXPECT_THROW(early.Find(TopRequest(vkPatientView), [](const FoundRow&) {}, {}), EInOutError);
+    disc.Put("DICOMDIR"); // the disc comes
+    EXPECT_EQ(FindRows(early, TopRequest(vkPatientView)).size(), 2u);
 }
 
 TEST_F(DirectoryMove, LoadsTheFilesOfARow)
@@ -259,7 +264,7 @@ TEST_F(DirectoryMove, LoadsTheFilesOfARow)
     std::shared_ptr<const TJPEGList> pictures;
     source.Find(series, [&](const FoundRow& row) { pictures = pictures ? pictures : row.thumbnails; }, {});
     ASSERT_EQ(pictures->size(), 3u);
-    request.keys.push_back({tag::SeriesInstanceUID, VR::UI, pictures->at(1).seriesUID});
+    request.keys.push_back({kSeriesRecord, VR::SQ, pictures->at(1).record});
     source.Move(request, m_notify, {});
     EXPECT_EQ(Loaded(disc), QStringList("77654033/CR2/6247"));
 
@@ -277,7 +282,20 @@ TEST_F(DirectoryMove, NeverTakesAnotherDiscForTheListedOne)
     const MoveRequest request = RequestFor(source);
     disc.Put("DICOMDIR-reordered"); // as large as the first
     EXPECT_THROW(source.Move(request, m_notify, {}), ESourceChanged);
+    const MoveRequest ofTheNewDisc = RequestFor(source); // which was listed meanwhile
+    EXPECT_THROW(source.Move(request, m_notify, {}), ESourceChanged);
     EXPECT_TRUE(m_container->loader.items.empty());
+
+    // Files are read later, when another disc may have files of the same names.
+    source.Move(ofTheNewDisc, m_notify, {});
+    const ScopedService<IDataItemFactory> factory(std::make_shared<TDicomDataFactory>());
+    TDataContainer2 container;
+    LoadItem item = m_container->loader.items.at(0);
+    item.fileName = m_container->loader.items.at(1).fileName;
+    container.GetDataLoader().LoadNow(item);
+    EXPECT_EQ(container.GetPatientsList().GetCount(), 0);
+    container.GetDataLoader().LoadNow(m_container->loader.items.at(1));
+    EXPECT_EQ(container.GetPatientsList().GetCount(), 1);
 }
 
 TEST_F(DirectoryMove, AsksWhenFilesAreMissing)

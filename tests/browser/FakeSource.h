@@ -21,7 +21,8 @@ public:
                 row.values.push_back(column.tag == tag::PatientName
                         ? QString("P%1").arg(rowCount - i, 3, 10, QChar('0'))
                         : column.tag == tag::PatientID || column.tag == tag::SeriesNumber ? QString::number(i)
-                        : column.tag == tag::StudyInstanceUID || column.tag == tag::SeriesInstanceUID
+                        : column.tag == tag::StudyInstanceUID
+                            || (column.tag == tag::SeriesInstanceUID && hasSeriesUIDs)
                         ? QString("1.%1.%2").arg(request.depth).arg(i)
                         : QString());
             add(std::move(row));
@@ -40,12 +41,18 @@ public:
         }
         notify(counts);
         Wait();
+        if (isChanged)
+            throw ESourceChanged("Another disc");
+        if (isCancelled)
+            throw EMoveCancelled("Files are missing");
         if (!problem.isEmpty())
             throw Exception(problem);
     }
     DeleteResult Delete(const MoveRequest& request, bool) override
     {
         deleted << ValueOf(request.keys, tag::PatientName) + ValueOf(request.keys, tag::SeriesInstanceUID);
+        if (onDelete)
+            onDelete();
         return deleteResult;
     }
 
@@ -59,10 +66,14 @@ public:
     }
 
     int rowCount = 3;
+    bool hasSeriesUIDs = true;
     FindResult findResult = FindResult::All;
     QString problem;
+    bool isChanged = false;
+    bool isCancelled = false;
     MoveCounts counts;
     DeleteResult deleteResult = DeleteResult::Deleted;
+    std::function<void()> onDelete; // while the source asks the user
     QStringList moved;
     QStringList deleted;
 

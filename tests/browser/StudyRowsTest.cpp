@@ -122,6 +122,12 @@ TEST_F(StudyRows, ShowsWhatBecameOfARetrieve)
     EXPECT_EQ(Progress(1), "#50502");
     EXPECT_EQ(m_source->moved, (QStringList{"P001", "P001", "P002"}));
 
+    m_source->isCancelled = true; // by the user, who isn't asked again
+    move({{&first}, {&second}});
+    EXPECT_EQ(second.moveState, msCancelled);
+    EXPECT_EQ(m_source->moved.size(), 4);
+    m_source->isCancelled = false;
+
     m_source->Hang();
     EXPECT_TRUE(m_rows->Move({{&first}, {&second}}));
     EXPECT_EQ(first.moveState, msPending);
@@ -151,14 +157,24 @@ TEST_F(StudyRows, DeletesOnlyWhatTheSourceDeleted)
     EXPECT_EQ(m_source->deleted, QStringList("P001"));
     EXPECT_EQ(Row(0).moveState, msNone);
     m_source->deleteResult = DeleteResult::Refused;
+    QStringList told;
+    QObject::connect(&*m_rows, &TStudyRows::Failed, [&](const QString& problem) { told << problem; });
     m_rows->Delete({row(0)});
     EXPECT_EQ(Row(0).moveState, msFailure);
+    EXPECT_EQ(told, QStringList("#50524"));
 
     // With the last series the study goes.
     m_source->deleteResult = DeleteResult::Deleted;
     m_source->rowCount = 2;
     m_rows->FindChildren(m_rows->index(1, 0));
     ASSERT_TRUE(WaitFor([&] { return Row(1).findState == FindState::Done; }));
+    m_source->Hang(); // while one is being retrieved
+    m_rows->Move({{Row(1).children[0].get()}});
+    m_rows->Delete({row(1)});
+    EXPECT_EQ(m_source->deleted.size(), 2);
+    EXPECT_EQ(told.size(), 2);
+    m_source->Release();
+    ASSERT_TRUE(WaitFor([&] { return !m_rows->IsRetrieving(); }));
     m_rows->Delete({{Row(1).children[0].get()}, {Row(1).children[1].get()}});
     EXPECT_EQ(m_source->deleted.last(), "P0021.1.1");
     ASSERT_EQ(m_rows->GetTopRowCount(), 2);
@@ -173,6 +189,54 @@ TEST_F(StudyRows, DeletesOnlyWhatTheSourceDeleted)
     m_rows->Delete({row(1)});
     EXPECT_EQ(m_rows->GetTopRowCount(), 1);
     EXPECT_FALSE(m_rows->IsSearching());
+}
+
+TEST_F(StudyRows, TheDeletedSeriesLeavesTheList)
+{
+    // Two studies of a patient have series of the same UIDs, and some have none.
+    BrowserLayout layout = DatabaseLayout();
+    layout.viewKind = vkPatientView;
+    m_rows->SetLayout(layout);
+    for (const bool hasUIDs : {true, false}) {
+        m_source->hasSeriesUIDs = hasUIDs;
+        Query();
+        const QModelIndex patient = m_rows->index(0, 0);
+        const auto find = [&](const QModelIndex& row) {
+            m_rows->FindChildren(row);
+            EXPECT_TRUE(WaitFor([&] { return !m_rows->IsSearching(); }));
+        };
+        find(patient);
+        for (int study = 0; study < 2; ++study)
+            find(m_rows->index(study, 0, patient));
+        const QModelIndex second = m_rows->index(1, 0, patient);
+        m_rows->Delete({{m_rows->GetRow(m_rows->index(2, 0, second))}});
+        EXPECT_EQ(m_rows->rowCount(patient), 3);
+        EXPECT_EQ(m_rows->rowCount(m_rows->index(0, 0, patient)), 3);
+        EXPECT_EQ(m_rows->rowCount(second), 2);
+    }
+}
+
+TEST_F(StudyRows, MayGetAnotherSourceOrCloseWhileTheOldOneAsks)
+{
+    Query();
+    std::weak_ptr<FakeSource> old = m_source;
+    m_source->onDelete = [&] {
+        m_rows->SetSource(std::make_shared<FakeSource>());
+        EXPECT_FALSE(old.expired());
+    };
+    const auto deleteTwo = [&] {
+        m_rows->Delete({{m_rows->GetRow(m_rows->index(0, 0))}, {m_rows->GetRow(m_rows->index(1, 0))}});
+    };
+    m_source.reset();
+    deleteTwo();
+    EXPECT_TRUE(old.expired());
+
+    m_source = std::make_shared<FakeSource>();
+    m_rows->SetSource(m_source);
+    Query();
+    m_source->onDelete = [&] { m_rows.reset(); };
+    deleteTwo();
+    EXPECT_EQ(m_source->deleted, QStringList("P001"));
 }
 
 TEST(RowOrder, ComparesByRepresentation)

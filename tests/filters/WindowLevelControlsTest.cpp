@@ -2,6 +2,7 @@
 
 #include "filters/curves/CurveBox.h"
 #include "filters/curves/LutContainer.h"
+#include "filters/windowlevel/ValueBox.h"
 #include "filters/windowlevel/WindowLevelBar.h"
 #include "filters/windowlevel/WindowLevelPresets.h"
 #include "support/ConfigFiles.h"
@@ -73,6 +74,19 @@ TEST(WindowLevelBar, HasSmallStepsInSmallRanges)
     EXPECT_DOUBLE_EQ(shown.centre, 0.51);
 }
 
+TEST(ValueBox, TakesPointAndCommaBeforeTheDecimals)
+{
+    for (const QLocale::Language language : {QLocale::English, QLocale::German}) {
+        for (const char* text : {"0.5", "0,5"}) {
+            ValueBox box(0, nullptr);
+            box.setLocale(language);
+            box.findChild<QLineEdit*>()->setText(text);
+            box.interpretText();
+            EXPECT_EQ(box.value(), 0.5) << text << " in language " << language;
+        }
+    }
+}
+
 TEST(CurveBox, KeepsThePivotsInOrder)
 {
     TCurveBox box(nullptr);
@@ -130,4 +144,16 @@ TEST(LutContainer, ReadsNumbersWithPointOrComma)
     EXPECT_EQ(stored.size(), 65) << "64 of eight curves, and what nobody here knows";
     EXPECT_TRUE(stored.contains("Pivot#3.2.X=0.25"));
     EXPECT_TRUE(stored.contains("Pivot#9.1.X=1"));
+
+    TLutContainer other;
+    other.Load();
+    ToneCurve bright;
+    bright.SetPivot(0, {0.25, 0.75});
+    other.SetLutPivots(5, bright);
+    other.Save();
+    curves.SetLutPivots(6, bright);
+    curves.Save();
+    other.Load();
+    EXPECT_EQ(other.GetLutPivots(5), bright) << "saved by another program meanwhile";
+    EXPECT_EQ(other.GetLutPivots(6), bright);
 }

@@ -14,6 +14,7 @@
 #include "workstation/MainForm.h"
 #include "workstation/StartUp.h"
 
+#include <QAction>
 #include <QApplication>
 #include <QDialogButtonBox>
 #include <QFile>
@@ -242,6 +243,49 @@ TEST(Workstation, BringsTheFirstOfTheOpenedSeriesToTheFront)
     open(slices);
     open({slices[2]});
     EXPECT_EQ(GetGUIManager()->GetActiveViewItem()->GetDataItem()->GetSOPInstanceUID(), "1.2.3.6.2");
+    GetLoadActions().Clear();
+}
+
+TEST(Workstation, WorksInTheWindowThatTheUserTurnsTo)
+{
+    const QTemporaryDir runtime;
+    qputenv("XDG_RUNTIME_DIR", runtime.path().toUtf8());
+    const QTemporaryDir folder;
+    TMainForm mainForm;
+    StepList steps = WorkstationSteps(mainForm);
+    steps.Start();
+    const auto viewCount = [](IViewerWindow& window) {
+        return static_cast<int>(window.GetSeriesGrid().GetSeriesArea(0)->GetViews().size());
+    };
+    IViewerWindow& first = *GetViewerWindows()->GetWindow(0);
+    OpenFiles(MakeSeries(folder, 1, 2));
+    EXPECT_TRUE(WaitFor([&] { return viewCount(first) == 2 && GetLoadActions().GetAll().empty(); }));
+
+    IViewerWindow& second = GetViewerWindows()->CreateViewerWindow();
+    second.Show();
+    QAction* const clear = second.FindAction("{98D44923-447C-43EF-BB40-AFECAE8D9F98}");
+    EXPECT_FALSE(clear->isEnabled()) << "nothing is shown here";
+
+    OpenFiles({PydicomFile("CT_small.dcm")}, &second);
+    EXPECT_TRUE(WaitFor([&] { return viewCount(second) == 1 && clear->isEnabled(); }));
+    EXPECT_EQ(viewCount(first), 2) << "keeps its patient";
+
+    GetGUIManager()->SetActiveViewPort(first.GetSeriesGrid().GetSeriesArea(0)->GetViewPort(0));
+    clear->trigger();
+    EXPECT_EQ(viewCount(second), 0);
+    EXPECT_EQ(viewCount(first), 2);
+
+    ISeriesArea* const last = first.GetSeriesGrid().GetSeriesArea(3);
+    GetGUIManager()->SetActiveViewPort(last->GetViewPort(0));
+    for (IViewerWindow* window : {&first, &second, &first}) {
+        window->BringToFront();
+        const auto isActive = [&] {
+            return window->GetWidget()->isActiveWindow() && GetGUIManager()->GetActive()->window == window;
+        };
+        EXPECT_TRUE(WaitFor(isActive)) << "panels work there too";
+    }
+    EXPECT_EQ(GetGUIManager()->GetActiveSeriesArea(), last) << "where the user was";
+    steps.Stop();
     GetLoadActions().Clear();
 }
 

@@ -39,6 +39,26 @@ bool NeedsOtherValues(const BrowserLayout& before, const BrowserLayout& now)
     return before.viewKind != now.viewKind;
 }
 
+// A row stands for all below it: when the user takes one out of the selection, those above it go out too.
+class TRowSelection : public QItemSelectionModel
+{
+public:
+    using QItemSelectionModel::QItemSelectionModel;
+    void select(const QItemSelection& rows, SelectionFlags command) override
+    {
+        QItemSelectionModel::select(rows, command);
+        if (!(command & (Toggle | Deselect)))
+            return;
+        QItemSelection above;
+        for (const QItemSelectionRange& range : rows)
+            if (!std::ranges::all_of(
+                    range.indexes(), [&](const QModelIndex& row) { return isSelected(row); }))
+                for (QModelIndex parent = range.parent(); parent.isValid(); parent = parent.parent())
+                    above.select(parent, parent);
+        QItemSelectionModel::select(above, Deselect);
+    }
+};
+
 TQueryItems NamesOf(const TQuerySet& top)
 {
     TQueryItems names;
@@ -130,6 +150,8 @@ void TDataSelector::MakeList()
 
     m_tree = new QTreeView(this);
     m_tree->setModel(m_rows);
+    delete m_tree->selectionModel();
+    m_tree->setSelectionModel(new TRowSelection(m_rows, m_tree));
     m_tree->setItemDelegate(m_delegate);
     m_tree->setHeaderHidden(true);
     m_tree->header()->setStretchLastSection(false);
@@ -153,14 +175,17 @@ void TDataSelector::MakeList()
     connect(m_tree, &QTreeView::expanded, this,
         [this](const QModelIndex& row) { Guarded([&] { m_rows->FindChildren(row); }); });
     connect(m_tree, &QTreeView::collapsed, this, &TDataSelector::RowFolded);
-    connect(m_tree, &QTreeView::doubleClicked, this, [this](const QModelIndex&) {
-        if (m_rows->GetLayout().options.testFlag(dsLoadOnDblClick) && GetSelected().size() == 1)
+    connect(m_tree, &QTreeView::doubleClicked, this, [this](const QModelIndex& row) {
+        const auto selected = GetSelected(); // another row, when the click took this one out
+        if (m_rows->GetLayout().options.testFlag(dsLoadOnDblClick) && selected.size() == 1
+            && selected[0].row == m_rows->GetRow(row))
             MoveSelected();
     });
 
     connect(m_rows, &TStudyRows::StateChanged, this, &TDataSelector::UpdateState);
     connect(m_rows, &TStudyRows::QueryEnded, this, &TDataSelector::RestoreSelection);
     connect(m_rows, &TStudyRows::QueryStarted, this, [this] {
+        m_selectsAfterQuery = false; // nobody may have asked for it: another disc was put in
         ShowNotice({});
         ShowLevelHeader(*HeaderOfDepth(m_rows->GetLayout().viewKind, 0));
         m_tree->horizontalScrollBar()->setValue(0);
@@ -179,6 +204,7 @@ void TDataSelector::MakeList()
     connect(m_rows, &TStudyRows::modelReset, this, &TDataSelector::FocusChanged);
     // The next row isn't selected: a second press of Delete must not take it.
     connect(m_rows, &TStudyRows::Deleted, this, [this] {
+        ShowNotice({});
         m_tree->clearSelection();
         m_selectsAfterQuery = false;
         if (m_rows->HasMoreRows())
@@ -199,8 +225,8 @@ void TDataSelector::SetSource(std::shared_ptr<TDicomSource> source)
 void TDataSelector::Query(const TQueryItems& conditions)
 {
     m_focusAtQuery = QApplication::focusWidget();
-    m_selectsAfterQuery = true;
     m_rows->Query(conditions);
+    m_selectsAfterQuery = true;
 }
 
 void TDataSelector::Clear()
@@ -282,20 +308,28 @@ void TDataSelector::ShowEditorButton(bool isShown)
 void TDataSelector::ShowHeaderEditor()
 {
     const BrowserLayout before = m_rows->GetLayout();
-    const bool hasRows = m_rows->GetTopRowCount() > 0;
-    THeaderEditor editor(m_caption->text(), before, m_designed, m_currentHeader, this);
-    connect(&editor, &THeaderEditor::Changed, this, [&] {
-        m_currentHeader = editor.GetHeader();
-        ApplyLayout(editor.GetLayout());
-    });
     const THeaderIndex header = m_currentHeader;
-    const bool isAccepted = editor.exec() == QDialog::Accepted;
+    const bool isSearched = m_rows->GetFindState() != FindState::None;
+    const QPointer<THeaderEditor> editor =
+        new THeaderEditor(m_caption->text(), before, m_designed, header, this);
+    connect(editor, &THeaderEditor::Changed, this, [&] {
+        m_currentHeader = editor->GetHeader();
+        ApplyLayout(editor->GetLayout());
+    });
+    const bool isAccepted = editor->exec() == QDialog::Accepted;
+    if (!editor) // closed with the browser around it
+        return;
     m_currentHeader = header;
-    ApplyLayout(isAccepted ? editor.GetLayout() : before);
+    ApplyLayout(isAccepted ? editor->GetLayout() : before);
+    delete editor;
     if (m_rows->GetLayout() != before)
         StoreLayout();
-    if (hasRows && NeedsOtherValues(before, m_rows->GetLayout()))
+    // Another kind of view has cleared the list, even if the user took it back.
+    const bool isCleared = m_rows->GetFindState() == FindState::None;
+    if (isSearched && (isCleared || NeedsOtherValues(before, m_rows->GetLayout()))) {
         m_rows->Repeat();
+        m_selectsAfterQuery = true;
+    }
 }
 
 bool TDataSelector::eventFilter(QObject* watched, QEvent* event)
@@ -473,7 +507,7 @@ void TDataSelector::RowFolded(const QModelIndex& row)
     for (const QItemSelectionRange& range : selection.selection())
         if (isBelow(range.parent()))
             hidden << range;
-    selection.select(hidden, QItemSelectionModel::Deselect);
+    selection.QItemSelectionModel::select(hidden, QItemSelectionModel::Deselect); // but not the row itself
     if (isBelow(m_tree->currentIndex().parent()))
         selection.setCurrentIndex(row, QItemSelectionModel::NoUpdate);
 }

@@ -109,7 +109,7 @@ private:
 
     QString m_lastProblem;
     TQueryItems m_remembered; // what names the top row that was selected last
-    bool m_selectsAfterQuery = true;
+    bool m_selectsAfterQuery = false;
     QPointer<QWidget> m_focusAtQuery; // who had the keyboard then
     QTimer m_store;
     QTimer m_blink;

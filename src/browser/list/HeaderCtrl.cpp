@@ -15,10 +15,7 @@ THeaderCtrl::THeaderCtrl(QWidget* parent)
     connect(this, &QHeaderView::sectionResized, this,
         [this](int column, int, int width) { Resize(column, width); });
     connect(this, &QHeaderView::sectionClicked, this, &THeaderCtrl::ChangeOrder);
-    // Later: the header is still busy with the mouse.
-    connect(
-        this, &QHeaderView::sectionMoved, this,
-        [this](int, int oldPlace, int newPlace) { MoveColumn(oldPlace, newPlace); }, Qt::QueuedConnection);
+    connect(this, &QHeaderView::sectionMoved, this, &THeaderCtrl::ColumnsChanged);
 }
 
 void THeaderCtrl::ShowColumns(const TTagItems& columns, TDSOptions options)
@@ -48,16 +45,12 @@ void THeaderCtrl::Resize(int column, int width)
     Q_EMIT ColumnsChanged();
 }
 
-void THeaderCtrl::MoveColumn(int oldPlace, int newPlace)
+TTagItems THeaderCtrl::GetColumns() const
 {
-    if (m_isFilling || oldPlace == newPlace)
-        return;
-    TTagItems columns = m_columns;
-    const TTagItem moved = columns[oldPlace];
-    columns.erase(columns.begin() + oldPlace);
-    columns.insert(columns.begin() + newPlace, moved);
-    ShowColumns(columns, m_options);
-    Q_EMIT ColumnsChanged();
+    TTagItems columns;
+    for (int place = 0; place < count(); ++place)
+        columns.push_back(m_columns[logicalIndex(place)]);
+    return columns;
 }
 
 void THeaderCtrl::ChangeOrder(int column)

@@ -16,7 +16,7 @@ public:
 
     void ShowColumns(const TTagItems& columns, TDSOptions options);
     // As the user has left them.
-    const TTagItems& GetColumns() const { return m_columns; }
+    TTagItems GetColumns() const;
 
 Q_SIGNALS:
     void ColumnsChanged();
@@ -26,10 +26,9 @@ protected:
 
 private:
     void Resize(int column, int width);
-    void MoveColumn(int oldPlace, int newPlace);
     void ChangeOrder(int column);
 
-    TTagItems m_columns;
+    TTagItems m_columns; // in the order in which they were shown first
     TDSOptions m_options;
     QStandardItemModel m_captions;
     bool m_isFilling = false;

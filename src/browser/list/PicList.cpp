@@ -67,6 +67,8 @@ void TPicList::ShowSeries()
     for (const SeriesPicture& series : *pictures) {
         auto* item = new QStandardItem(PlaceHolder(palette()),
             DicomDateToDisplayText(series.seriesDate) + u'\n' + series.seriesDescription);
+        // What nothing names can't be told from the rest of its study.
+        item->setSelectable(!series.seriesUID.isEmpty() || !series.record.isEmpty());
         item->setToolTip(series.seriesDescription.toHtmlEscaped());
         m_items.appendRow(item);
     }
@@ -97,7 +99,7 @@ std::vector<TStudyRows::Choice> TPicList::GetSelected() const
     TQuerySet* top = m_browser.GetFocusedTopRow();
     for (int i = 0; top && i < m_items.rowCount(); ++i)
         if (selectionModel()->isSelected(m_items.index(i, 0)))
-            series.push_back({top, (*m_pictures)[i].seriesUID});
+            series.push_back({top, &(*m_pictures)[i]});
     return series;
 }
 
@@ -113,8 +115,10 @@ void TPicList::MoveSelectedSeries(MoveTarget target, const TImageCallback& onIma
 
 void TPicList::DeleteSelectedSeries()
 {
+    const QPointer<TPicList> self(this); // the source may ask the user, who may close the window
     m_browser.GetRows().Delete(GetSelected());
-    ShowSeries();
+    if (self)
+        ShowSeries();
 }
 
 void TPicList::keyPressEvent(QKeyEvent* event)

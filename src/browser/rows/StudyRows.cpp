@@ -7,6 +7,8 @@
 #include "foundation/texts/Texts.h"
 #include "platform/MainThread.h"
 
+#include <QPointer>
+
 #include <map>
 #include <mutex>
 
@@ -351,15 +353,28 @@ void TStudyRows::RemoveWithEmptyParents(TQuerySet& row)
         RemoveWithEmptyParents(parent);
 }
 
+void TStudyRows::ForgetPictures(TQuerySet& top, const QString& seriesUID)
+{
+    if (!top.thumbnails)
+        return;
+    auto left = std::make_shared<TJPEGList>(*top.thumbnails);
+    std::erase_if(*left, [&](const SeriesPicture& picture) { return picture.seriesUID == seriesUID; });
+    top.thumbnails = std::move(left);
+}
+
+// All series of the UID: the strip doesn't tell studies of one patient apart. With the last one the top row
+// goes.
 void TStudyRows::RemoveSeries(TQuerySet& top, const QString& uid)
 {
-    if (top.thumbnails) {
-        auto left = std::make_shared<TJPEGList>(*top.thumbnails);
-        std::erase_if(*left, [&](const SeriesPicture& picture) { return picture.seriesUID == uid; });
-        top.thumbnails = std::move(left);
-    }
-    if (TQuerySet* series = FindSeriesRow(top, uid))
+    const QPersistentModelIndex index = IndexOf(top);
+    while (index.isValid()) {
+        TQuerySet* series = FindSeriesRow(top, uid);
+        if (!series)
+            break;
         RemoveWithEmptyParents(*series);
+    }
+    if (index.isValid() && top.children.empty() && top.thumbnails->empty())
+        RemoveWithEmptyParents(top);
 }
 
 MoveRequest TStudyRows::MakeRequest(const Choice& choice) const
@@ -368,9 +383,11 @@ MoveRequest TStudyRows::MakeRequest(const Choice& choice) const
     request.viewKind = m_layout.viewKind;
     request.depth = RowDepth(*choice.row) - 1;
     request.keys = RowKeys(*choice.row, m_layout);
-    if (!choice.seriesUID.isEmpty()) {
+    if (choice.series) {
         request.depth = DepthOfHeader(m_layout.viewKind, SeriesHeader);
-        request.keys.push_back({tag::SeriesInstanceUID, VR::UI, choice.seriesUID});
+        request.keys.push_back({tag::SeriesInstanceUID, VR::UI, choice.series->seriesUID});
+        if (!choice.series->record.isEmpty())
+            request.keys.push_back({kSeriesRecord, ColumnVR(kSeriesRecord), choice.series->record});
     }
     return request;
 }
@@ -415,27 +432,31 @@ bool TStudyRows::Move(const std::vector<Choice>& rows, MoveTarget target, const 
     return true;
 }
 
-// In the thread of a retrieve. True when the source holds something else than is listed: then nothing more is
-// retrieved.
+// In the thread of a retrieve. True when the source holds something else than is listed. Then nothing more is
+// retrieved, nor when the user has cancelled a row.
 bool TStudyRows::RunMoves(TDicomSource& source, const std::vector<MoveRequest>& requests, Progress& progress,
     const std::stop_token& stop)
 {
     bool isChanged = false;
+    TMoveState rest = msFinished; // else what becomes of the rows that follow
     for (std::size_t i = 0; i < requests.size(); ++i) {
         Progress::Row& row = progress.rows[i];
         const auto notify = [&](const MoveCounts& counts) {
             const std::lock_guard lock(progress.mutex);
             row.counts = counts;
         };
-        TMoveState state = msFinished;
+        TMoveState state = rest;
         QString problem;
         try {
-            if (!stop.stop_requested() && !isChanged)
+            if (!stop.stop_requested() && rest == msFinished)
                 source.Move(requests[i], notify, stop);
         } catch (const EMoveCancelled&) {
-            state = msCancelled;
+            state = rest = msCancelled;
+        } catch (const ESourceChanged& error) {
+            isChanged = true;
+            state = rest = msFailure;
+            problem = TextOf(error);
         } catch (const std::exception& error) {
-            isChanged |= dynamic_cast<const ESourceChanged*>(&error) != nullptr;
             state = msFailure;
             problem = TextOf(error);
         }
@@ -490,7 +511,8 @@ void TStudyRows::EndMove(const std::shared_ptr<Retrieve>& retrieve, bool isChang
     }
     problems.removeAll(QString());
     problems.removeDuplicates();
-    if (isChanged)
+    const bool isListed = std::ranges::any_of(retrieve->rows, [](const TQuerySet* row) { return row; });
+    if (isChanged && isListed) // else the list shows something else already
         Repeat();
     Q_EMIT MoveEnded();
     if (!problems.isEmpty())
@@ -531,22 +553,45 @@ void TStudyRows::DeliverNews()
     Q_EMIT StateChanged();
 }
 
+// Itself, or one above or below it.
+bool TStudyRows::IsInUse(const TQuerySet& row) const
+{
+    return row.findState == FindState::Running
+        || std::ranges::any_of(m_retrieves, [&](const std::shared_ptr<Retrieve>& retrieve) {
+               return std::ranges::any_of(retrieve->rows, [&](const TQuerySet* moved) {
+                   return moved && moved->moveState == msPending
+                       && (IsBelow(moved, row) || IsBelow(&row, *moved));
+               });
+           });
+}
+
 void TStudyRows::Delete(const std::vector<Choice>& rows)
 {
     if (!m_source)
         return;
-    // The source may ask the user, and the list may change meanwhile.
-    std::vector<std::pair<QPersistentModelIndex, MoveRequest>> requests;
+    // The source may ask the user. Meanwhile the list may change, get another source or be closed.
+    struct Deletion
+    {
+        QPersistentModelIndex index;
+        MoveRequest request;
+        bool isWholeRow;
+    };
+    std::vector<Deletion> deletions;
     for (const Choice& choice : rows)
-        if (choice.row->moveState != msPending && choice.row->findState != FindState::Running)
-            requests.emplace_back(IndexOf(*choice.row), MakeRequest(choice));
+        if (!IsInUse(*choice.row))
+            deletions.push_back({IndexOf(*choice.row), MakeRequest(choice), !choice.series});
 
+    const auto source = m_source;
+    const QPointer<TStudyRows> self(this);
     bool isFirst = true;
     bool isDeleted = false;
-    for (const auto& [index, request] : requests) {
+    bool isRefused = deletions.size() < rows.size();
+    for (const auto& [index, request, isWholeRow] : deletions) {
         if (!index.isValid())
             continue;
-        const DeleteResult result = m_source->Delete(request, std::exchange(isFirst, false));
+        const DeleteResult result = source->Delete(request, std::exchange(isFirst, false));
+        if (!self)
+            return;
         if (result == DeleteResult::Cancelled)
             break;
         isDeleted |= result == DeleteResult::Deleted;
@@ -554,6 +599,7 @@ void TStudyRows::Delete(const std::vector<Choice>& rows)
             continue;
         TQuerySet& row = *GetRow(index);
         if (result == DeleteResult::Refused) {
+            isRefused = true;
             row.moveState = msFailure;
             row.counts = {};
             RowChanged(row);
@@ -562,15 +608,20 @@ void TStudyRows::Delete(const std::vector<Choice>& rows)
         TQuerySet* top = &row;
         while (top->parent->parent)
             top = top->parent;
-        if (request.depth == DepthOfHeader(m_layout.viewKind, SeriesHeader))
-            RemoveSeries(*top, ValueOf(request.keys, tag::SeriesInstanceUID));
-        else
+        const QString series = ValueOf(request.keys, tag::SeriesInstanceUID);
+        if (request.depth == DepthOfHeader(m_layout.viewKind, SeriesHeader) && !series.isEmpty())
+            ForgetPictures(*top, series);
+        if (isWholeRow)
             RemoveWithEmptyParents(row);
+        else
+            RemoveSeries(*top, series);
     }
     if (isDeleted) {
         Q_EMIT StateChanged();
         Q_EMIT Deleted();
     }
+    if (isRefused)
+        Q_EMIT Failed(Translated(QStringLiteral("#50524")));
 }
 
 QModelIndex TStudyRows::AddPatientStudy(const TDBPatient& patient, const TDBStudy& study)

@@ -40,7 +40,7 @@ public:
     struct Choice
     {
         TQuerySet* row;
-        QString seriesUID = {};
+        const SeriesPicture* series = nullptr;
     };
     // Rows that are being retrieved are left out. False when as many retrieves run as may.
     bool Move(const std::vector<Choice>& rows, MoveTarget target = MoveTarget::Viewer,
@@ -98,10 +98,12 @@ private:
     void Insert(TQuerySet& parent, std::vector<std::unique_ptr<TQuerySet>> rows);
     void Remove(TQuerySet& parent, int first, int count);
     void RemoveWithEmptyParents(TQuerySet& row);
+    void ForgetPictures(TQuerySet& top, const QString& seriesUID);
     void RemoveSeries(TQuerySet& top, const QString& uid);
     void SortLevel(THeaderIndex header);
     void Forget(const TQuerySet& below);
 
+    bool IsInUse(const TQuerySet& row) const;
     MoveRequest MakeRequest(const Choice& choice) const;
     static bool RunMoves(TDicomSource& source, const std::vector<MoveRequest>& requests, Progress& progress,
         const std::stop_token& stop);

@@ -1,14 +1,14 @@
 #include "browser/sources/DicomDirSource.h"
 
 #include "browser/rows/Columns.h"
-#include "browser/sources/MediumFiles.h"
+#include "browser/sources/DicomDirTree.h"
 #include "browser/sources/RowText.h"
 #include "data/container/LoadActions.h"
 #include "data/items/DicomDirectory.h"
+#include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Messages.h"
 #include "foundation/services/PluginServices.h"
 #include "foundation/texts/Texts.h"
-#include "interfaces/DataContainer.h"
 #include "platform/ValueText.h"
 
 #include <QBuffer>
@@ -16,10 +16,32 @@
 #include <QFile>
 #include <QFileInfo>
 
+struct TListedDirectory
+{
+    QString hash; // of the file's content
+    TDicomObject object;
+    std::unique_ptr<TDicomDirTree> tree;
+};
+
 namespace {
 
 constexpr DicomTag kReferencedFileID = 0x00041500;
+constexpr DicomTag kReferencedSOPInstanceUID = 0x00041511;
 constexpr DicomTag kIconImageSequence = 0x00880200;
+
+constexpr std::chrono::seconds kDiscChange(1); // nobody changes a disc sooner
+
+QString HashOf(const QByteArray& content)
+{
+    return QString::fromLatin1(QCryptographicHash::hash(content, QCryptographicHash::Sha1).toHex());
+}
+
+// By its name: the disc may not be there yet.
+bool IsDirectoryFile(const QString& path)
+{
+    const QFileInfo file(path);
+    return !file.isDir() && file.fileName().compare(QLatin1String("DICOMDIR"), Qt::CaseInsensitive) == 0;
+}
 
 bool IsRecordColumn(DicomTag tag)
 {
@@ -42,23 +64,33 @@ bool NamesLevel(DicomTag tag, TDicomDirTree::Level level)
     }
 }
 
-// The deepest record that the values name; -1 for none.
-int FindNode(const TDicomDirTree& tree, const TQueryItems& items)
+// Other discs have records of the same numbers, so the directory is named too.
+QString RecordName(const TListedDirectory& directory, int node)
 {
-    DicomTag deepest = 0;
-    int node = -1;
+    return QStringLiteral("$%1@%2").arg(node, 8, 16, QLatin1Char('0')).arg(directory.hash);
+}
+
+// The deepest record that the values name; -1 for none. Raises ESourceChanged when it is one of another
+// directory.
+int FindNode(const TListedDirectory& directory, const TQueryItems& items)
+{
+    const TQueryItem* deepest = nullptr;
     for (const TQueryItem& item : items)
-        if (IsRecordColumn(item.tag) && item.tag >= deepest && !item.value.isEmpty()) {
-            deepest = item.tag;
-            node = IntegerFromText(item.value).value_or(-1);
-        }
-    return node < tree.GetCount() ? node : -1;
+        if (IsRecordColumn(item.tag) && !item.value.isEmpty() && (!deepest || item.tag >= deepest->tag))
+            deepest = &item;
+    if (!deepest)
+        return -1;
+    if (deepest->value.section(u'@', 1) != directory.hash)
+        throw ESourceChanged(Translated(QStringLiteral("#50512")));
+    const int node = IntegerFromText(deepest->value.section(u'@', 0, 0)).value_or(-1);
+    return node < directory.tree->GetCount() ? node : -1;
 }
 
 // Texts of a row from its own record, and of a top row from that of its patient too.
-FoundRow MakeRow(const TDicomDirTree& tree, int node, const FindRequest& request)
+FoundRow MakeRow(const TListedDirectory& directory, int node, const FindRequest& request)
 {
     FoundRow row;
+    const TDicomDirTree& tree = *directory.tree;
     const TDicomDirTree::Node& own = tree.GetNode(node);
     const TDataset* patient =
         request.depth == 0 && own.parent >= 0 ? tree.GetNode(own.parent).record : nullptr;
@@ -66,7 +98,7 @@ FoundRow MakeRow(const TDicomDirTree& tree, int node, const FindRequest& request
         QString& value = row.values.emplace_back();
         if (IsRecordColumn(column.tag)) {
             if (NamesLevel(column.tag, own.level))
-                value = QStringLiteral("$%1").arg(node, 8, 16, QLatin1Char('0'));
+                value = RecordName(directory, node);
             continue;
         }
         for (const TDataset* record : {own.record, patient})
@@ -85,20 +117,21 @@ const TDataset* FindIcon(const TDataset* record)
 }
 
 // Of all series below a patient or study; the icon of a series may stand with its first image. The pictures
-// keep the owner of the records alive.
-void AddPictures(
-    const TDicomDirTree& tree, int node, const std::shared_ptr<const void>& owner, TJPEGList& list)
+// keep the directory alive.
+void AddPictures(const std::shared_ptr<const TListedDirectory>& directory, int node, TJPEGList& list)
 {
+    const TDicomDirTree& tree = *directory->tree;
     const TDicomDirTree::Node& current = tree.GetNode(node);
     if (current.level != TDicomDirTree::Series) {
         for (const int child : current.children)
-            AddPictures(tree, child, owner, list);
+            AddPictures(directory, child, list);
         return;
     }
     if (!current.record)
         return;
     SeriesPicture picture;
     picture.seriesUID = current.record->GetString(tag::SeriesInstanceUID);
+    picture.record = RecordName(*directory, node);
     picture.seriesDate = current.record->GetString(tag::SeriesDate);
     picture.seriesDescription = current.record->GetString(tag::SeriesDescription);
     if (picture.seriesDescription.isEmpty())
@@ -108,15 +141,16 @@ void AddPictures(
     if (!icon && !current.children.empty())
         icon = FindIcon(tree.GetNode(current.children.front()).record);
     if (icon)
-        picture.load = [owner, icon] { return DecodeIcon(*icon); };
+        picture.load = [directory, icon] { return DecodeIcon(*icon); };
     list.push_back(std::move(picture));
 }
 
 }
 
 TDicomDirSource::TDicomDirSource(const QString& folder, bool doFileSorting)
-    : m_folder(QFileInfo(folder).isFile() ? QFileInfo(folder).path() : folder)
+    : m_folder(IsDirectoryFile(folder) ? QFileInfo(folder).path() : folder)
     , m_doFileSorting(doFileSorting)
+    , m_medium(m_folder)
 {
 }
 
@@ -147,11 +181,11 @@ TDicomDirSource::DirectoryPtr TDicomDirSource::GetDirectory() const
 TDicomDirSource::DirectoryPtr TDicomDirSource::Refresh()
 {
     QByteArray content = ReadFile();
-    const QByteArray hash = QCryptographicHash::hash(content, QCryptographicHash::Sha1);
+    const QString hash = HashOf(content);
     if (const DirectoryPtr known = GetDirectory(); known && known->hash == hash)
         return known;
 
-    const auto directory = std::make_shared<Directory>();
+    const auto directory = std::make_shared<TListedDirectory>();
     directory->hash = hash;
     QBuffer buffer(&content);
     buffer.open(QBuffer::ReadOnly);
@@ -179,7 +213,7 @@ FindResult TDicomDirSource::Find(
         TQueryItems above;
         for (const TQueryItems& row : request.rows)
             above.insert(above.end(), row.begin(), row.end());
-        if (const int node = FindNode(tree, above); node >= 0)
+        if (const int node = FindNode(*directory, above); node >= 0)
             nodes = tree.GetNode(node).children;
     } else if (request.viewKind == vkPatientView) {
         nodes = tree.GetPatients();
@@ -191,10 +225,10 @@ FindResult TDicomDirSource::Find(
     for (const int node : nodes) {
         if (stop.stop_requested())
             return FindResult::All;
-        FoundRow row = MakeRow(tree, node, request);
+        FoundRow row = MakeRow(*directory, node, request);
         if (request.depth == 0) {
             const auto pictures = std::make_shared<TJPEGList>();
-            AddPictures(tree, node, directory, *pictures);
+            AddPictures(directory, node, *pictures);
             row.thumbnails = pictures;
         }
         add(std::move(row));
@@ -204,59 +238,87 @@ FindResult TDicomDirSource::Find(
     return FindResult::All;
 }
 
-QStringList TDicomDirSource::CollectFiles(const TDicomDirTree& tree, const MoveRequest& request) const
+std::vector<const TDataset*> TDicomDirSource::CollectImages(
+    const TListedDirectory& directory, const MoveRequest& request) const
 {
-    const int node = FindNode(tree, request.keys);
+    const TDicomDirTree& tree = *directory.tree;
+    const int node = FindNode(directory, request.keys);
     if (node < 0)
         return {};
-    std::vector<int> images = tree.CollectImages(node);
-    // A single series of a study, from its thumbnail.
-    const QString series = ValueOf(request.keys, tag::SeriesInstanceUID);
-    if (!series.isEmpty() && tree.GetNode(node).level < TDicomDirTree::Series)
-        std::erase_if(images, [&](int image) {
-            const TDataset* record = tree.GetNode(tree.GetNode(image).parent).record;
-            return !record || record->GetString(tag::SeriesInstanceUID) != series;
-        });
+    std::vector<const TDataset*> records;
+    for (const int image : tree.CollectImages(node))
+        records.push_back(tree.GetNode(image).record);
     if (m_doFileSorting)
         std::ranges::stable_sort(
-            images, {}, [&](int image) { return tree.GetNode(image).record->GetInt(tag::InstanceNumber); });
-    QStringList files;
-    for (const int image : images)
-        files << tree.GetNode(image).record->GetString(kReferencedFileID);
-    return files;
+            records, {}, [](const TDataset* record) { return record->GetInt(tag::InstanceNumber); });
+    return records;
+}
+
+void TDicomDirSource::RequireDisc(const TListedDirectory& directory) const
+{
+    if (HashOf(ReadFile()) != directory.hash)
+        throw ESourceChanged(Translated(QStringLiteral("#50512")));
+}
+
+std::vector<LoadItem> TDicomDirSource::FindFiles(const TListedDirectory& directory,
+    const std::vector<const TDataset*>& records, const std::stop_token& stop)
+{
+    const std::lock_guard lock(m_mediumMutex);
+    if (m_mediumHash != directory.hash || std::chrono::steady_clock::now() - m_mediumUse > kDiscChange) {
+        RequireDisc(directory);
+        m_medium = TMediumFiles(m_folder);
+        m_mediumHash = directory.hash;
+    }
+    std::vector<LoadItem> items;
+    for (const TDataset* record : records) {
+        if (stop.stop_requested())
+            break;
+        const QString file = m_medium.Find(record->GetString(kReferencedFileID));
+        if (file.isEmpty())
+            continue;
+        LoadItem& item = items.emplace_back(LoadItem{.fileName = file});
+        item.options = DataItemOption::FromMedium;
+        // The file is read later, when another disc may hold one of the same name.
+        item.identity.sopInstanceUID = record->GetString(kReferencedSOPInstanceUID);
+    }
+    m_mediumUse = std::chrono::steady_clock::now();
+    return items;
 }
 
 void TDicomDirSource::Move(
     const MoveRequest& request, const std::function<void(const MoveCounts&)>& notify, std::stop_token stop)
 {
     const DirectoryPtr directory = GetDirectory();
-    if (!directory || QCryptographicHash::hash(ReadFile(), QCryptographicHash::Sha1) != directory->hash)
+    if (!directory)
         throw ESourceChanged(Translated(QStringLiteral("#50512")));
-
+    const std::vector<const TDataset*> records = CollectImages(*directory, request);
+    std::vector<LoadItem> items = FindFiles(*directory, records, stop);
+    if (stop.stop_requested())
+        return;
     MoveCounts counts;
-    QStringList files;
-    TMediumFiles medium(m_folder);
-    for (const QString& name : CollectFiles(*directory->tree, request)) {
-        if (stop.stop_requested())
-            return;
-        if (const QString file = medium.Find(name); !file.isEmpty())
-            files << file;
-        else
-            ++counts.failed;
-    }
-    if (files.isEmpty())
+    counts.failed = static_cast<int>(records.size() - items.size());
+    if (items.empty())
         throw EInOutError(Translated(QStringLiteral("#50513")));
-    if (counts.failed > 0 && !AskOkCancel(QStringLiteral("#50514")))
-        throw EMoveCancelled(QStringLiteral("Files of a disc are missing."));
+    if (counts.failed > 0) {
+        if (!AskOkCancel(QStringLiteral("#50514")))
+            throw EMoveCancelled(QStringLiteral("Files of a disc are missing."));
+        RequireDisc(*directory); // the user had time to change it
+    }
     if (stop.stop_requested())
         return;
 
+    QStringList files;
+    for (const LoadItem& item : items)
+        files << item.fileName;
     const auto action = TLoadAction::CreateForFiles(files.join(u'|'));
+    action->SetExpectedCount(static_cast<int>(items.size())); // a folder's name may hold a "|"
     action->SetShowWhenLoaded(true);
     GetLoadActions().Add(action);
     IDataLoader& loader = RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader();
-    for (const QString& file : files)
-        loader.Load({.fileName = file, .action = action, .options = DataItemOption::FromMedium});
-    counts.completed = static_cast<int>(files.size());
+    for (LoadItem& item : items) {
+        item.action = action;
+        loader.Load(item);
+    }
+    counts.completed = static_cast<int>(items.size());
     notify(counts);
 }

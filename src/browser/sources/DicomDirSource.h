@@ -1,11 +1,15 @@
 // The patients, studies and images that the DICOMDIR of a disc or folder lists.
 #pragma once
 
-#include "browser/sources/DicomDirTree.h"
 #include "browser/sources/DicomSource.h"
-#include "foundation/dicom/DicomObject.h"
+#include "browser/sources/MediumFiles.h"
+#include "interfaces/DataContainer.h"
 
+#include <chrono>
 #include <mutex>
+
+class TDataset;
+struct TListedDirectory;
 
 // Reads the directory with each search for top rows, unless it is still the same.
 class TDicomDirSource : public TDicomSource
@@ -24,21 +28,27 @@ public:
         std::stop_token stop) override;
 
 private:
-    struct Directory
-    {
-        QByteArray hash; // of the file's content
-        TDicomObject object;
-        std::unique_ptr<TDicomDirTree> tree;
-    };
-    using DirectoryPtr = std::shared_ptr<const Directory>;
+    using DirectoryPtr = std::shared_ptr<const TListedDirectory>;
 
     QByteArray ReadFile() const;
     DirectoryPtr Refresh();
     DirectoryPtr GetDirectory() const;
-    QStringList CollectFiles(const TDicomDirTree& tree, const MoveRequest& request) const;
+    // Raises ESourceChanged when another one is in the drive.
+    void RequireDisc(const TListedDirectory& directory) const;
+    std::vector<const TDataset*> CollectImages(
+        const TListedDirectory& directory, const MoveRequest& request) const;
+    // Those that are there.
+    std::vector<LoadItem> FindFiles(const TListedDirectory& directory,
+        const std::vector<const TDataset*>& records, const std::stop_token& stop);
 
     const QString m_folder;
     const bool m_doFileSorting;
     mutable std::mutex m_mutex;
     DirectoryPtr m_directory;
+
+    // The rows of a retrieve follow each other at once: the disc isn't read again for each.
+    std::mutex m_mediumMutex;
+    TMediumFiles m_medium;
+    QString m_mediumHash; // of its directory
+    std::chrono::steady_clock::time_point m_mediumUse;
 };

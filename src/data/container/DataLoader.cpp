@@ -8,6 +8,7 @@
 #include "frame/config/folders/OfflineCache.h"
 #include "frame/config/folders/Paths.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
+#include "interfaces/Viewer.h"
 #include "platform/Drive.h"
 #include "platform/MainThread.h"
 #include "platform/SystemMemory.h"
@@ -246,6 +247,13 @@ std::shared_ptr<IDataItem> TDataLoader::CreateItem(const LoadItem& item)
                                             : QStringLiteral("No DataItemFactories registered!"));
         return nullptr;
     }
+    // The disc may have been changed since the file was asked for.
+    if (const QString& uid = item.identity.sopInstanceUID;
+        !uid.isEmpty() && data->GetSOPInstanceUID() != uid) {
+        ReportFailure(
+            item, QStringLiteral("Holds another image than was asked for - ") + Quoted(item.fileName));
+        return nullptr;
+    }
     data->SetFullPath(item.fullPath);
     data->SetOptions(item.options);
     data->SetLoaded(item.loaded);
@@ -261,6 +269,8 @@ bool TDataLoader::HasRoomFor(int frame) const
 void TDataLoader::File(const LoadItem& request, const std::shared_ptr<IDataItem>& item)
 {
     try {
+        if (const auto windows = FindService<IViewerWindows>())
+            windows->SetLoadingWindow(request.action->GetWindowTag());
         m_filer.File(request, item);
     } catch (const std::exception& error) {
         ReportFailure(

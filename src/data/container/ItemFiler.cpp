@@ -76,6 +76,7 @@ std::shared_ptr<TInstance> TItemFiler::Replace(
     const auto connection = former.GetSeries()->GetConnection();
     ISeriesArea* const area = connection ? connection->GetSeriesArea() : nullptr;
     m_owner.RemoveInstance(identifiers);
+    image->LastViewSettings() = former.GetDataItem()->LastViewSettings();
     const auto instance = Add(identifiers, image);
     if (area && !instance->GetSeries()->GetConnection()) // it was the only image there
         instance->GetSeries()->Connect(area);

@@ -48,6 +48,9 @@ public:
     // When all is loaded, its first series is brought to the front.
     bool GetShowWhenLoaded() const { return m_showWhenLoaded; }
     void SetShowWhenLoaded(bool show) { m_showWhenLoaded = show; }
+    // The number of the window in which it was asked for; -1: the first one.
+    int GetWindowTag() const { return m_windowTag; }
+    void SetWindowTag(int tag) { m_windowTag = tag; }
 
 protected:
     TLoadAction(const NodeKeys& keys, int expectedCount, const QString& fileList = {});
@@ -65,6 +68,7 @@ private:
     std::atomic<bool> m_finished = false;
     std::atomic<bool> m_stopped = false;
     std::atomic<bool> m_showWhenLoaded = false;
+    std::atomic<int> m_windowTag = -1;
 };
 
 // The requests that wait, in the order in which they came. May be used from any thread.

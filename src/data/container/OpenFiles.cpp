@@ -4,10 +4,11 @@
 #include "foundation/services/Log.h"
 #include "foundation/services/PluginServices.h"
 #include "interfaces/DataContainer.h"
+#include "interfaces/Viewer.h"
 
 #include <QFileInfo>
 
-void OpenFiles(const QStringList& files)
+void OpenFiles(const QStringList& files, const IViewerWindow* window)
 {
     QStringList present;
     for (const QString& file : files) {
@@ -20,6 +21,8 @@ void OpenFiles(const QStringList& files)
         return;
     const auto action = TLoadAction::CreateForFiles(present.join('|'));
     action->SetShowWhenLoaded(true);
+    if (window)
+        action->SetWindowTag(window->GetWindowTag());
     GetLoadActions().Add(action);
     IDataLoader& loader = RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader();
     for (const QString& file : present)

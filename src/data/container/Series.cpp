@@ -34,6 +34,17 @@ bool IsMemoryShort()
     return ViewerInternalConfig().MemoryReleaseThreshold < use;
 }
 
+// For good: what the user did stays with the image.
+void EndView(IViewItem& view)
+{
+    try {
+        view.SaveState();
+    } catch (const std::exception& error) {
+        LogWarning(QStringLiteral("TSeries"), QString::fromUtf8(error.what()));
+    }
+    view.InitDestroy(); // ends a rendering, which would bring the pixels back
+}
+
 void GiveUpPixels(IImageItem& image)
 {
     for (int frame = 0; frame < image.GetFrameCount(); ++frame) {
@@ -121,12 +132,7 @@ void TSeries::DropConnection()
     const bool isMemoryShort = IsMemoryShort();
     for (const auto& view : connection->GetViews().GetReadAccess()) {
         const auto image = view->GetImageItem();
-        try {
-            view->SaveState();
-        } catch (const std::exception& error) {
-            LogWarning(QStringLiteral("TSeries"), QString::fromUtf8(error.what()));
-        }
-        view->InitDestroy(); // ends a rendering, which would bring the pixels back
+        EndView(*view);
         if (image && isMemoryShort)
             GiveUpPixels(*image);
     }
@@ -180,7 +186,10 @@ void TSeries::ChildAdded(const std::shared_ptr<TInstance>& instance)
 void TSeries::ChildRemoved(const std::shared_ptr<TInstance>& instance)
 {
     if (const auto connection = m_connection)
-        connection->GetViews().RemoveViewByKey(instance->GetKey());
+        if (const auto view = connection->GetViews().Find(instance->GetKey())) {
+            connection->GetViews().RemoveView(*view);
+            EndView(*view);
+        }
     if (GetCount() == 0)
         ChildrenCleared();
 }

@@ -13,6 +13,7 @@ public:
     explicit TCurveBox(QWidget* parent);
 
     void SetCurve(const ToneCurve& curve, bool isFixed);
+    const ToneCurve& GetCurve() const { return m_curve; }
 
     QSize sizeHint() const override { return {300, 300}; }
     QSize minimumSizeHint() const override { return {160, 160}; }

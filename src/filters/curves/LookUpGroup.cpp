@@ -3,6 +3,7 @@
 #include "filters/ChosenButton.h"
 #include "filters/ToolWindow.h"
 #include "filters/curves/LutForm.h"
+#include "filters/macros/FilterMakroFilter.h"
 #include "filters/windowlevel/ActiveWindow.h"
 #include "foundation/dicom/Dataset.h"
 #include "foundation/services/Guarded.h"
@@ -117,7 +118,9 @@ void TLookUpGroup::AddDynamic(QGridLayout& grid)
 void TLookUpGroup::ShowView(const std::shared_ptr<IViewItem>& view)
 {
     const auto setting = FindWindowLevel(view);
-    const WindowLevelValues values = setting ? setting->GetValues() : WindowLevelValues();
+    WindowLevelValues values = setting ? setting->GetValues() : WindowLevelValues();
+    if (view)
+        ShowMakroCurve(*view, values);
     ShowTables(view, values.voiLut + 1);
 
     const bool usesCurve = setting && !UsesTable();
@@ -141,7 +144,7 @@ bool TLookUpGroup::UsesTable() const
 void TLookUpGroup::ShowTables(const std::shared_ptr<IViewItem>& view, int chosen)
 {
     const QStringList names = TablesOf(view);
-    if (names.size() != m_tables->count() || names.last() != m_tables->itemText(m_tables->count() - 1)) {
+    if (names != std::exchange(m_tableNames, names)) {
         m_tables->clear();
         m_tables->addItems(names);
     }

@@ -35,4 +35,5 @@ private:
     QLabel* m_dynamicValue;
     QToolButton* m_dynamicReset;
     QComboBox* m_tables; // of the image
+    QStringList m_tableNames;
 };

@@ -18,11 +18,19 @@ QString KeyOf(int curve, int pivot)
 
 void TLutContainer::SetLutPivots(int index, const ToneCurve& curve)
 {
-    if (index > 0)
-        m_curves.at(index) = curve;
+    if (index <= 0 || m_curves.at(index) == curve)
+        return;
+    m_curves.at(index) = curve;
+    m_changed.set(index);
 }
 
 void TLutContainer::Load()
+{
+    Read({});
+    m_changed.reset();
+}
+
+void TLutContainer::Read(const std::bitset<kCurveCount>& kept)
 {
     TDataSerializer serializer(DataPath(kGlobalDataIni), kSection);
     IDataReader& reader = serializer.GetReader();
@@ -31,7 +39,7 @@ void TLutContainer::Load()
         return std::clamp(reader.ReadFloat(key, current), 0.0, 1.0);
     };
     for (int i = 1; i < kCurveCount; ++i) {
-        for (int k = 0; k < ToneCurve::kPivotCount; ++k) {
+        for (int k = 0; k < ToneCurve::kPivotCount && !kept.test(i); ++k) {
             const QPointF current = m_curves[i].GetPivot(k);
             const QString key = KeyOf(i, k);
             m_curves[i].SetPivot(k,
@@ -41,8 +49,9 @@ void TLutContainer::Load()
     }
 }
 
-void TLutContainer::Save() const
+void TLutContainer::Save()
 {
+    Read(m_changed);
     TDataSerializer serializer(DataPath(kGlobalDataIni), kSection);
     IDataWriter& writer = serializer.GetWriter();
     WritePass pass(writer);
@@ -54,6 +63,7 @@ void TLutContainer::Save() const
         }
     }
     pass.Commit();
+    m_changed.reset();
 }
 
 std::shared_ptr<TLutContainer> GetLUTContainer()

@@ -2,6 +2,7 @@
 
 #include "filters/curves/CurveBox.h"
 #include "filters/curves/LutContainer.h"
+#include "filters/macros/FilterMakroFilter.h"
 #include "filters/windowlevel/ActiveWindow.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
@@ -55,9 +56,14 @@ TLutForm::TLutForm(QWidget* parent)
 
 void TLutForm::ShowView(const std::shared_ptr<IViewItem>& view)
 {
-    if (const auto setting = FindWindowLevel(view))
-        m_number = setting->GetValues().lutNumber;
-    m_box->SetCurve(GetLUTContainer()->GetLutPivots(m_number), m_number == 0);
+    ToneCurve curve = GetLUTContainer()->GetLutPivots(m_number);
+    if (const auto setting = FindWindowLevel(view)) {
+        WindowLevelValues values = setting->GetValues();
+        ShowMakroCurve(*view, values);
+        m_number = values.lutNumber;
+        curve = values.curve; // the one of that number may have been changed since for another image
+    }
+    m_box->SetCurve(curve, m_number == 0);
     const QString number = m_number > 0 ? QString::number(m_number) : QString();
     m_title->setText(Translated(QStringLiteral("#7524")) + QStringLiteral(": ") + number);
 }
@@ -71,7 +77,8 @@ void TLutForm::ChangeCurve(const ToneCurve& curve)
 
 void TLutForm::Save()
 {
-    UseFile([](const TLutContainer& curves) { curves.Save(); }, "Could not save Lut-Parameters!");
+    GetLUTContainer()->SetLutPivots(m_number, m_box->GetCurve());
+    UseFile([](TLutContainer& curves) { curves.Save(); }, "Could not save Lut-Parameters!");
 }
 
 void TLutForm::Reset()

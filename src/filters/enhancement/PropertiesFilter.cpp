@@ -14,7 +14,7 @@ TPropertiesFilter::TPropertiesFilter(
 bool TPropertiesFilter::CanHandle(IViewItem& view) const
 {
     const auto image = view.GetImageItem();
-    return image && image->GetPixelDescription().samplesPerPixel == 1;
+    return image && !image->GetPixelDescription().IsColour();
 }
 
 void CopyPixels(IImgBuffer& source, IImgBuffer& destination)

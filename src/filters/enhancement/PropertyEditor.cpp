@@ -1,7 +1,9 @@
 #include "filters/enhancement/PropertyEditor.h"
 
+#include <QCoreApplication>
 #include <QGridLayout>
 #include <QLabel>
+#include <QMouseEvent>
 #include <QSignalBlocker>
 #include <QSlider>
 
@@ -60,6 +62,16 @@ void TPropertyEditor::SetProperty(const FilterProperty& property)
     }
     m_slider->setPageStep(std::max((m_slider->maximum() - m_slider->minimum()) / 10, 1));
     ShowValue();
+}
+
+void TPropertyEditor::EndDrag()
+{
+    if (!m_slider->isSliderDown())
+        return;
+    const QPointF place = m_slider->rect().center();
+    QMouseEvent release(QEvent::MouseButtonRelease, place, m_slider->mapToGlobal(place), Qt::LeftButton,
+        Qt::NoButton, Qt::NoModifier);
+    QCoreApplication::sendEvent(m_slider, &release);
 }
 
 void TPropertyEditor::TakePosition(int position)

@@ -17,6 +17,8 @@ public:
     // From outside. While the user drags the slider it stays under his hand.
     void SetProperty(const FilterProperty& property);
     const FilterProperty& GetProperty() const { return m_property; }
+    // Lets go for the user, as his drag can't go on with what comes next.
+    void EndDrag();
 
 Q_SIGNALS:
     void Changed();  // by the user, also while he drags

@@ -1,6 +1,5 @@
 #include "filters/macros/FilterMakroFilter.h"
 
-#include "filters/windowlevel/WindowLevelFilter.h"
 #include "foundation/services/PluginServices.h"
 #include "interfaces/Serializer.h"
 
@@ -22,50 +21,22 @@ int CurveOf(const FilterMakro& makro)
     return isCurve ? makro.lutNumber : 0;
 }
 
-// Changes the curve of the view and gives the one that it had.
-template <class Change> FilterMakroValues::Curve ChangeCurve(IViewItem& view, Change change)
+void PutMakro(FilterMakroValues& values, const FilterMakroPtr& makro)
 {
-    const auto current =
-        std::dynamic_pointer_cast<TWindowLevelFS>(view.FindFilterSetting(filterid::WindowLevel));
-    if (!current)
-        return {};
-    const WindowLevelValues former = current->GetValues();
-    WindowLevelValues changed = former;
-    change(changed);
-    if (changed != former)
-        ReplaceSetting<TWindowLevelFS>(*GetWindowLevelFilter(), view, SettingScope::View,
-            [&](WindowLevelValues& values) { values = changed; });
-    return {former.lutNumber, former.curve};
-}
-
-FilterMakroValues::Curve PutCurve(IViewItem& view, const FilterMakro& makro)
-{
-    return ChangeCurve(view, [&](WindowLevelValues& values) { ChooseCurve(values, CurveOf(makro)); });
-}
-
-// Another curve that the user chose meanwhile stays.
-void RemoveCurve(IViewItem& view, const FilterMakroValues& values)
-{
-    if (values.makro)
-        ChangeCurve(view, [&](WindowLevelValues& window) {
-            if (window.lutNumber == CurveOf(*values.makro)) {
-                window.lutNumber = values.formerCurve.number;
-                window.curve = values.formerCurve.pivots;
-            }
-        });
+    values.makro = makro;
+    if (makro)
+        ChooseCurve(values.curve, CurveOf(*makro));
 }
 
 }
 
 bool TFilterMakroFS::GetActive() const
 {
-    const FilterMakroPtr makro = GetValues().makro;
-    return makro && !makro->steps.empty();
+    return GetValues().makro != nullptr;
 }
 
 void TFilterMakroFS::Reset(IViewItem& view)
 {
-    m_view = view.GetWeak();
     SetValues({});
     TValueSetting::Reset(view);
 }
@@ -81,10 +52,9 @@ void TFilterMakroFS::ReadData(IDataReader& reader)
     }
     const auto makros = FindService<TFilterMakroList>();
     if (makros)
-        values.makro = values.sectionName.isEmpty() ? makros->FindByName(values.name)
-                                                    : makros->FindBySectionName(values.sectionName);
-    if (const auto view = m_view.lock(); view && values.makro)
-        values.formerCurve = PutCurve(*view, *values.makro);
+        PutMakro(values,
+            values.sectionName.isEmpty() ? makros->FindByName(values.name)
+                                         : makros->FindBySectionName(values.sectionName));
     SetValues(values);
 }
 
@@ -129,20 +99,26 @@ bool TFilterMakroFilter::ApplyFilter(
         });
 }
 
-void ApplyFilterMakro(IViewItem& view, const FilterMakroPtr& makro)
+void ApplyFilterMakro(const std::vector<std::shared_ptr<IViewItem>>& views, const FilterMakroPtr& makro)
 {
-    const auto current = FindSetting(view);
-    if (!current || (!makro && !current->GetValues().makro))
-        return;
-    RemoveCurve(view, current->GetValues());
     FilterMakroValues values;
     if (makro)
-        values = {.makro = makro,
-            .name = makro->name,
-            .sectionName = makro->sectionName,
-            .formerCurve = PutCurve(view, *makro)};
-    ReplaceSetting<TFilterMakroFS>(dynamic_cast<TFilter&>(current->GetFilter()), view, SettingScope::View,
-        [&](FilterMakroValues& changed) { changed = values; });
+        values = {.name = makro->name, .sectionName = makro->sectionName};
+    PutMakro(values, makro);
+    for (const auto& view : views) {
+        const auto current = FindSetting(*view);
+        if (current && (makro || current->GetValues().makro))
+            ReplaceSetting<TFilterMakroFS>(dynamic_cast<TFilter&>(current->GetFilter()), *view,
+                SettingScope::View, [&](FilterMakroValues& changed) { changed = values; });
+    }
+}
+
+bool HaveMakroInCommon(const IViewItem& one, const IViewItem& other)
+{
+    const auto setting = FindSetting(one);
+    const auto second = FindSetting(other);
+    const FilterMakroValues values = setting ? setting->GetValues() : FilterMakroValues();
+    return values.makro && second && second->GetValues().curve.choice == values.curve.choice;
 }
 
 void TuneFilterMakro(IViewItem& view, const FilterMakroPtr& makro)
@@ -158,4 +134,12 @@ FilterMakroPtr GetFilterMakro(const IViewItem& view)
 {
     const auto setting = FindSetting(view);
     return setting ? setting->GetValues().makro : nullptr;
+}
+
+void ShowMakroCurve(const IViewItem& view, WindowLevelValues& values)
+{
+    const auto setting = FindSetting(view);
+    const FilterMakroValues own = setting ? setting->GetValues() : FilterMakroValues();
+    if (own.makro && own.curve.choice > values.choice)
+        static_cast<ChosenCurve&>(values) = own.curve;
 }

@@ -3,7 +3,7 @@
 
 #include "filters/framework/ValueSetting.h"
 #include "filters/macros/FilterMakro.h"
-#include "interfaces/ToneCurve.h"
+#include "filters/windowlevel/WindowLevelSetting.h"
 
 #include <QUuid>
 
@@ -11,17 +11,11 @@ struct FilterMakroValues
 {
     static constexpr char kSettingName[] = "TFilterMakroFS";
 
-    struct Curve
-    {
-        int number = 0;
-        ToneCurve pivots{};
-    };
-
     FilterMakroPtr makro{}; // null: none, or one that this workstation doesn't have
     QString name{};         // as it is stored with the image
     QString sectionName{};
     QUuid guid{};
-    Curve formerCurve{}; // comes back when the macro goes
+    ChosenCurve curve{}; // goes with the macro
 };
 
 // Belongs to one view. What goes with an image is the name of the macro; its strengths are those of the
@@ -35,11 +29,8 @@ public:
     void Reset(IViewItem& view) override;
 
     QString GetSection() const override { return QStringLiteral("FilterMakroSettings"); }
-    void ReadData(IDataReader& reader) override; // brings the curve of the macro to the view
+    void ReadData(IDataReader& reader) override;
     void WriteData(IDataWriter& writer) override;
-
-private:
-    std::weak_ptr<IViewItem> m_view;
 };
 
 // Runs the filters of the view's macro.
@@ -58,7 +49,11 @@ public:
 
 // Every macro starts from the image as it was without one; null brings that back. Other images than grey ones
 // have none. Main thread.
-void ApplyFilterMakro(IViewItem& view, const FilterMakroPtr& makro);
+void ApplyFilterMakro(const std::vector<std::shared_ptr<IViewItem>>& views, const FilterMakroPtr& makro);
+// True when both got their macro at once.
+bool HaveMakroInCommon(const IViewItem& one, const IViewItem& other);
 // Gives a view that has the same macro its new strengths.
 void TuneFilterMakro(IViewItem& view, const FilterMakroPtr& makro);
 FilterMakroPtr GetFilterMakro(const IViewItem& view);
+// A macro brings a curve. It is shown in place of the window's own one, until the user chooses another.
+void ShowMakroCurve(const IViewItem& view, WindowLevelValues& values);

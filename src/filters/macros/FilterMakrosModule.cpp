@@ -29,7 +29,11 @@ TFilterMakrosModule::TFilterMakrosModule(QWidget* parent)
 void TFilterMakrosModule::ShowView(const std::shared_ptr<IViewItem>& view)
 {
     setEnabled(FindWindowLevel(view) != nullptr);
-    m_makro = view ? GetFilterMakro(*view) : nullptr;
+    const FilterMakroPtr makro = view ? GetFilterMakro(*view) : nullptr;
+    if (m_makro && (!makro || makro->sectionName != m_makro->sectionName))
+        for (TPropertyEditor* editor : m_editors)
+            editor->EndDrag(); // which saves the strengths of the former macro
+    m_makro = makro;
     m_pages->ShowMakro(m_makro);
     m_lookUp->ShowView(view);
     ShowStrengths(m_makro);

@@ -38,12 +38,17 @@ void Toggle(const QString& sectionName)
         const auto own = GetFilterMakro(view);
         return own && own->sectionName == sectionName;
     };
-    const bool removes = active && hasMakro(*active);
-    for (const auto& view : ViewsToChange())
-        if (!removes)
-            ApplyFilterMakro(*view, makro);
-        else if (hasMakro(*view))
-            ApplyFilterMakro(*view, nullptr);
+    if (!active || !hasMakro(*active))
+        return ApplyFilterMakro(ViewsToChange(), makro);
+
+    // What went on at once comes off at once, whatever the configuration says by now.
+    const ISeriesArea* area = GetGUIManager()->GetActiveSeriesArea();
+    auto views = area ? area->GetViews() : std::vector{active};
+    std::erase_if(views, [&](const auto& view) {
+        return !HaveMakroInCommon(*active, *view)
+            && !(GUIConfig().ApplyFiltermakrosToSeries && hasMakro(*view));
+    });
+    ApplyFilterMakro(views, nullptr);
 }
 
 bool IsStandard(const FilterMakro& makro)

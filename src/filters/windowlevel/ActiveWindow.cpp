@@ -1,12 +1,24 @@
 #include "filters/windowlevel/ActiveWindow.h"
 
 #include "filters/windowlevel/WindowLevelFilter.h"
+#include "foundation/dicom/Dataset.h"
 #include "frame/services/ServiceAccessors.h"
+#include "interfaces/DataItem.h"
 
 std::shared_ptr<TWindowLevelFS> FindWindowLevel(const std::shared_ptr<IViewItem>& view)
 {
     return view ? std::dynamic_pointer_cast<TWindowLevelFS>(view->FindFilterSetting(filterid::WindowLevel))
                 : nullptr;
+}
+
+bool UsesTable(const std::shared_ptr<IViewItem>& view)
+{
+    const auto setting = FindWindowLevel(view);
+    const auto image = setting ? view->GetImageItem() : nullptr;
+    const TDataset* dataset = DatasetOf(image.get());
+    const TSequence* tables = dataset ? dataset->GetSequence(tag::VOILUTSequence) : nullptr;
+    const int chosen = setting ? setting->GetValues().voiLut : -1;
+    return tables && chosen >= 0 && chosen < tables->GetCount();
 }
 
 void ChangeActiveWindow(const std::function<void(WindowLevelValues&)>& change)

@@ -6,6 +6,9 @@
 // Null when the view has none, as colour images.
 std::shared_ptr<TWindowLevelFS> FindWindowLevel(const std::shared_ptr<IViewItem>& view);
 
+// A table of the image takes the place of window and curve.
+bool UsesTable(const std::shared_ptr<IViewItem>& view);
+
 // Changes the active view and those of the scope that the user chose. Without an active grey image nothing
 // happens.
 void ChangeActiveWindow(const std::function<void(WindowLevelValues&)>& change);

@@ -4,8 +4,10 @@
 #include <QDoubleSpinBox>
 #include <QKeyEvent>
 #include <QLineEdit>
+#include <QRegularExpression>
 
-// Writes whole numbers as such. A minus sign turns the number that stands there into its opposite.
+// Takes a point and a comma before the decimals; writes whole numbers as such. A minus sign turns the number
+// that stands there into its opposite.
 class ValueBox : public QDoubleSpinBox
 {
 public:
@@ -29,6 +31,12 @@ public:
                 text.chop(1);
         }
         return text;
+    }
+
+    QValidator::State validate(QString& input, int& position) const override
+    {
+        input.replace(QRegularExpression(QStringLiteral("[.,]")), locale().decimalPoint());
+        return QDoubleSpinBox::validate(input, position);
     }
 
 protected:

@@ -17,6 +17,11 @@ bool IsInverse(const CommandContext& context)
     return setting && setting->GetValues().inverse;
 }
 
+bool UsesWindow(const CommandContext& context)
+{
+    return !UsesTable(context.view);
+}
+
 void ChoosePreset(const CommandContext& context, int index)
 {
     const std::vector<TPresetItem> presets = WindowLevelPresets().Presets;
@@ -57,7 +62,8 @@ std::vector<Command> PresetCommands()
             .keys = row.keys,
             .needs = CommandNeeds::GreyImage,
             .run = [index = static_cast<int>(commands.size())](
-                       const CommandContext& c) { ChoosePreset(c, index); }});
+                       const CommandContext& c) { ChoosePreset(c, index); },
+            .isPossible = UsesWindow});
     return commands;
 }
 
@@ -76,7 +82,8 @@ std::vector<Command> WindowLevelCommands()
             .run =
                 [](const CommandContext& c) {
                     GetWindowLevelFilter()->AutoWindow(*c.view, SettingScope::Chosen);
-                }},
+                },
+            .isPossible = UsesWindow},
         {.guid = "{C4811AD2-7349-4B37-9CCD-A028409EBDE0}",
             .name = "actReset",
             .category = "WindowLevel",

@@ -1,5 +1,6 @@
 #include "filters/windowlevel/WindowLevelFilter.h"
 
+#include "filters/macros/FilterMakroFilter.h"
 #include "foundation/frames/ItemOverrides.h"
 #include "foundation/services/PluginServices.h"
 #include "interfaces/DataItem.h"
@@ -153,7 +154,7 @@ std::shared_ptr<IFilterSetting> TWindowLevelFilter::CreateFilterSetting()
 bool TWindowLevelFilter::CanHandle(IViewItem& view) const
 {
     const auto image = view.GetImageItem();
-    return image && image->GetPixelDescription().samplesPerPixel == 1;
+    return image && !image->GetPixelDescription().IsColour();
 }
 
 bool TWindowLevelFilter::ApplyFilter(
@@ -166,7 +167,8 @@ bool TWindowLevelFilter::ApplyFilter(
         return false;
 
     LearnRange(*view, *image, *own);
-    const WindowLevelValues values = ChooseValues(*view, *own);
+    WindowLevelValues values = ChooseValues(*view, *own);
+    ShowMakroCurve(*view, values);
     if (view->GetViewPort())
         RecordWindow(image, values);
     MapPixels(

@@ -11,7 +11,7 @@ public:
     TWindowLevelFilter();
 
     std::shared_ptr<IFilterSetting> CreateFilterSetting() override;
-    bool CanHandle(IViewItem& view) const override; // images with one sample a pixel
+    bool CanHandle(IViewItem& view) const override; // grey images
     bool ApplyFilter(
         IViewItem* view, IImgBuffer* source, IImgBuffer& destination, IFilterSetting* setting) override;
 

@@ -25,6 +25,12 @@ void Widen(WindowLevelValues& values, const Rescale& rescale)
     values.rangeHigh += missing / 2;
 }
 
+int NextChoice()
+{
+    static std::atomic<int> last = 0;
+    return ++last;
+}
+
 void IncludeWindow(WindowLevelValues& values)
 {
     values.rangeLow = std::min(values.rangeLow, values.level - values.window / 2);
@@ -73,11 +79,12 @@ void ShowRange(WindowLevelValues& values, PixelRange range, const Rescale& resca
     Widen(values, rescale);
 }
 
-void ChooseCurve(WindowLevelValues& values, int number)
+void ChooseCurve(ChosenCurve& values, int number)
 {
     if (number < 0 || number >= ILUTContainer::kCurveCount)
         return;
     values.lutNumber = number;
+    values.choice = NextChoice();
     if (const auto curves = FindService<ILUTContainer>())
         values.curve = curves->GetLutPivots(number);
 }
@@ -86,6 +93,7 @@ void UseNoCurve(WindowLevelValues& values)
 {
     values.lutNumber = 0;
     values.curve = {};
+    values.choice = NextChoice();
     values.colourShift = 0;
     values.voiLut = ViewerInternalConfig().UseFirstLut ? 0 : -1;
 }
@@ -109,6 +117,7 @@ void TWindowLevelFS::ReadData(IDataReader& reader)
         values.window = std::max(reader.ReadFloat(QStringLiteral("Window"), values.window), 0.0);
         values.level = reader.ReadFloat(QStringLiteral("Level"), values.level);
         ChooseCurve(values, reader.ReadInteger(QStringLiteral("LUTNumber"), values.lutNumber));
+        values.choice = 0; // a macro that was stored with it comes after it
         const double dynamic = reader.ReadFloat(QStringLiteral("Dynamic"), values.dynamic);
         if (std::isfinite(dynamic))
             values.dynamic = dynamic;

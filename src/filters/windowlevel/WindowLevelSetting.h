@@ -4,7 +4,16 @@
 #include "filters/framework/ValueSetting.h"
 #include "foundation/frames/GreyTable.h"
 
-struct WindowLevelValues
+struct ChosenCurve
+{
+    int lutNumber = 0; // among the curves of the LUT container
+    ToneCurve curve{};
+    int choice = 0; // grows with every choice that is made in the program
+
+    friend bool operator==(const ChosenCurve&, const ChosenCurve&) = default;
+};
+
+struct WindowLevelValues : ChosenCurve
 {
     static constexpr char kSettingName[] = "TWindowLevelFS";
 
@@ -16,8 +25,6 @@ struct WindowLevelValues
     double rangeLow = -1000;
     double rangeHigh = 3000;
     bool isRangeKnown = false;
-    int lutNumber = 0; // of the curve among those of the LUT container
-    ToneCurve curve{};
     double dynamic = 0; // bends the curve
     int voiLut = -1;    // the table of the image that is used in place of window and curve
     bool inverse = false;
@@ -50,4 +57,4 @@ void ShowRange(WindowLevelValues& values, PixelRange range, const Rescale& resca
 void UseNoCurve(WindowLevelValues& values);
 
 // One of the curves that the user can choose from. An unknown number leaves the curve.
-void ChooseCurve(WindowLevelValues& values, int number);
+void ChooseCurve(ChosenCurve& values, int number);

@@ -111,22 +111,6 @@ std::optional<GreyWindow> ReadWindow(const FrameReader& frame)
     return width && centre && *width > 0 ? std::optional(GreyWindow{*width, *centre}) : std::nullopt;
 }
 
-// One value, or all up to a limit. It may be written without the sign that the pixels have.
-std::optional<PixelRange> ReadPadding(const TDataset& header)
-{
-    if (!header.HasValue(kPixelPaddingValue))
-        return {};
-    const int bits = std::clamp(static_cast<int>(header.GetInt(tag::BitsStored, 16)), 1, 16);
-    const int half = header.GetInt(tag::PixelRepresentation) == 1 ? 1 << (bits - 1) : 0;
-    const auto toPixelValue = [&](std::int64_t value) {
-        return static_cast<int>((value + half) & ((1 << bits) - 1)) - half;
-    };
-    const std::int64_t value = header.GetInt(kPixelPaddingValue);
-    const auto [low, high] =
-        std::minmax({toPixelValue(value), toPixelValue(header.GetInt(kPixelPaddingRangeLimit, value))});
-    return PixelRange{low, high};
-}
-
 // "A" is to the front, "FR" to the feet and a little to the right.
 Vector3 DirectionOf(const QString& letters)
 {
@@ -144,6 +128,22 @@ Vector3 DirectionOf(const QString& letters)
     return sum.Normalized();
 }
 
+}
+
+// It may be written without the sign that the pixels have.
+std::optional<PixelRange> ReadPadding(const TDataset& header)
+{
+    if (!header.HasValue(kPixelPaddingValue))
+        return {};
+    const int bits = std::clamp(static_cast<int>(header.GetInt(tag::BitsStored, 16)), 1, 16);
+    const int half = header.GetInt(tag::PixelRepresentation) == 1 ? 1 << (bits - 1) : 0;
+    const auto toPixelValue = [&](std::int64_t value) {
+        return static_cast<int>((value + half) & ((1 << bits) - 1)) - half;
+    };
+    const std::int64_t value = header.GetInt(kPixelPaddingValue);
+    const auto [low, high] =
+        std::minmax({toPixelValue(value), toPixelValue(header.GetInt(kPixelPaddingRangeLimit, value))});
+    return PixelRange{low, high};
 }
 
 const TElement* FindFrameElement(const TDataset& header, int frame, DicomTag tag)

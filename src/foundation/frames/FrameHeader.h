@@ -20,5 +20,8 @@ struct PatientAxes
 // Also of images that tell no more than the sides they were taken from, as radiographs.
 PatientAxes ReadPatientAxes(const TDataset& header, int frame);
 
+// Stored values that aren't image: one, or all up to a limit.
+std::optional<PixelRange> ReadPadding(const TDataset& header);
+
 // A missing or useless value leaves what new facts have.
 FrameFacts ReadFrameFacts(const TDataset& header, int frame);

@@ -14,7 +14,7 @@ enum class CommandNeeds
 {
     Nothing,
     Image,      // in the active tile
-    GreyImage,  // the same, with one value a pixel
+    GreyImage,  // the same, with grey levels
     Series,     // in the active series area
     StoredStudy // the active image is in the image store
 };
@@ -40,6 +40,8 @@ struct Command
     const char* keys = "";     // "Ctrl+O"; several stand with "; " between them
     CommandNeeds needs = CommandNeeds::Nothing;
     std::function<void(const CommandContext&)> run = {}; // none: greyed
+    // None: what it needs is enough. Asked again as isChecked is.
+    std::function<bool(const CommandContext&)> isPossible = {};
     // None: it has no check mark. Asked again after each change of the active view, its settings, or the
     // configuration.
     std::function<bool(const CommandContext&)> isChecked = {};

@@ -17,15 +17,26 @@ QString TextOf(int number, const char* argument = "")
     return Translated('#' + QString::number(number)).replace(QLatin1String("%1"), QLatin1String(argument));
 }
 
-// What is active belongs to all windows; a command is given in one of them.
+// What is active belongs to all windows; a command works in the one where it is given.
 CommandContext ContextIn(IViewerWindow& window)
 {
-    CommandContext context{window};
-    if (const auto gui = FindService<IGUIManager>()) {
-        context.area = gui->GetActiveSeriesArea();
-        context.view = gui->GetActiveViewItem();
+    const ISeriesGrid& grid = window.GetSeriesGrid();
+    const auto gui = FindService<IGUIManager>();
+    const IViewPort* viewPort = gui ? gui->GetActiveViewPort() : nullptr;
+    ISeriesArea* area = viewPort ? viewPort->GetSeriesArea() : nullptr;
+    if (!area || area->GetSeriesGrid() != &grid) {
+        area = grid.GetSeriesArea(0);
+        viewPort = area ? area->GetViewPort(0) : nullptr;
     }
-    return context;
+    return {window, area, viewPort ? viewPort->GetViewItem() : nullptr};
+}
+
+// Panels and tools that follow the active view work there too.
+void Activate(const ISeriesArea& area)
+{
+    const auto gui = FindService<IGUIManager>();
+    if (gui && gui->GetActiveSeriesArea() != &area)
+        gui->SetActiveViewPort(area.GetViewPort(0));
 }
 
 bool Satisfies(const CommandContext& context, CommandNeeds needs)
@@ -37,7 +48,7 @@ bool Satisfies(const CommandContext& context, CommandNeeds needs)
     case CommandNeeds::Image:
         return image != nullptr;
     case CommandNeeds::GreyImage:
-        return image && image->GetPixelDescription().samplesPerPixel == 1;
+        return image && !image->GetPixelDescription().IsColour();
     case CommandNeeds::Series:
         return context.area && !context.area->IsEmpty();
     case CommandNeeds::StoredStudy:
@@ -75,7 +86,8 @@ public:
 
     void Update(const CommandContext& context)
     {
-        setEnabled(m_command.run && Satisfies(context, m_command.needs));
+        setEnabled(m_command.run && Satisfies(context, m_command.needs)
+            && (!m_command.isPossible || m_command.isPossible(context)));
         if (m_command.isChecked)
             setChecked(isEnabled() && m_command.isChecked(context));
     }
@@ -103,7 +115,11 @@ private:
     void Run()
     {
         Guarded([this] {
-            m_command.run(ContextIn(m_window)); // it may close the window
+            const CommandContext context = ContextIn(m_window);
+            if (context.area)
+                Activate(*context.area);
+            if (Satisfies(context, m_command.needs)) // what it needs may have gone from another window
+                m_command.run(context);              // it may close the window
             if (const auto manager = FindService<TPluginManager>())
                 manager->UpdateActions();
         });

@@ -56,7 +56,7 @@ bool CanBeDropped(const QMimeData& data)
 void DropOn(ISeriesArea& area, const QMimeData& data)
 {
     if (!data.hasFormat(kInstanceFormat))
-        return OpenFiles(LocalFiles(data));
+        return OpenFiles(LocalFiles(data), area.GetSeriesGrid()->GetOwner());
     const auto instance = FindDragged(data);
     const auto series = instance ? instance->GetSeries() : nullptr;
     if (!series || (area.GetConnection() && area.GetConnection() == series->GetConnection()))

@@ -95,6 +95,15 @@ void TSeriesGrid::paintEvent(QPaintEvent*)
     m_layout.PaintSeparators(painter, rect(), kAreaSeparator);
 }
 
+int TSeriesGrid::IndexToKeep() const
+{
+    const int active = IndexOfActive(m_areas);
+    if (active >= 0 && !m_areas[active]->IsEmpty())
+        return active;
+    const auto filled = std::ranges::find_if_not(m_areas, &TSeriesArea::IsEmpty);
+    return filled == m_areas.end() ? active : static_cast<int>(filled - m_areas.begin());
+}
+
 void TSeriesGrid::RearrangeSeriesAreas()
 {
     if (m_isRearranging)
@@ -104,9 +113,8 @@ void TSeriesGrid::RearrangeSeriesAreas()
     bool activeIsGone = false;
     while (GetSeriesAreaCount() > m_layout.GetTileCount()) {
         const int last = GetSeriesAreaCount() - 1;
-        const int active = IndexOfActive(m_areas);
-        const int index = active == last ? 0 : last;
-        activeIsGone |= index == active;
+        const int index = IndexToKeep() == last ? 0 : last;
+        activeIsGone |= index == IndexOfActive(m_areas);
         RemoveSeriesArea(index);
     }
     for (int i = 0; i < GetSeriesAreaCount(); ++i)

@@ -21,7 +21,8 @@ public:
     ISeriesArea* GetFirstEmptySeriesArea() const override;
     const std::vector<TSeriesArea*>& GetAreas() const { return m_areas; }
 
-    // When the active area would go, the first one goes in its place.
+    // When the active area would go, the first one goes in its place. An empty one gives way to the first
+    // that shows something.
     void SetLayout(int columns, int rows) override { m_layout.SetGrid(columns, rows); }
     const TSimpleLayout& GetLayout() const { return m_layout; }
     void ClearAll() override;
@@ -36,6 +37,7 @@ protected:
 
 private:
     TSeriesArea* GetFilledArea() const;
+    int IndexToKeep() const; // when the grid shrinks
     void RearrangeSeriesAreas();
     void AddSeriesArea();
     void RemoveSeriesArea(int index);

@@ -97,10 +97,10 @@ void PlaceInFreeAreas(const ISeriesGrid& grid, const SeriesList& list)
     }
 }
 
-ISeriesGrid* FirstGrid()
+ISeriesGrid* LoadingGrid()
 {
     const auto windows = FindService<IViewerWindows>();
-    IViewerWindow* window = windows ? windows->GetWindow(0) : nullptr;
+    IViewerWindow* window = windows ? windows->GetLoadingWindow() : nullptr;
     return window ? &window->GetSeriesGrid() : nullptr;
 }
 
@@ -161,7 +161,7 @@ bool HangsByView(const IImageItem& image)
 
 bool TSeriesPlacement::HasRoom(const TSeries& series, const IImageItem& firstImage) const
 {
-    const ISeriesGrid* grid = FirstGrid();
+    const ISeriesGrid* grid = LoadingGrid();
     const int patientKey = series.GetKeys().patient;
     return grid
         && (FindFreeArea(*grid, patientKey)
@@ -171,7 +171,7 @@ bool TSeriesPlacement::HasRoom(const TSeries& series, const IImageItem& firstIma
 
 bool TSeriesPlacement::LayOut(const IImageItem& image)
 {
-    ISeriesGrid* grid = FirstGrid();
+    ISeriesGrid* grid = LoadingGrid();
     if (!grid || !HangsByView(image))
         return false;
     LayOutMammography(*grid);
@@ -180,7 +180,7 @@ bool TSeriesPlacement::LayOut(const IImageItem& image)
 
 void TSeriesPlacement::Place(TSeries& series, const IImageItem& firstImage)
 {
-    const ISeriesGrid* grid = FirstGrid();
+    const ISeriesGrid* grid = LoadingGrid();
     if (!grid)
         return;
     if (HangsByView(firstImage))

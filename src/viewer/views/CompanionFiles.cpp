@@ -1,11 +1,15 @@
 #include "viewer/views/CompanionFiles.h"
 
+#include "data/container/LoadActions.h"
+#include "data/container/TreeLevel.h"
 #include "foundation/ini/IniFile.h"
 #include "foundation/services/Log.h"
 #include "frame/config/folders/OnlineArchiveConfig.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/services/ServiceAccessors.h"
+#include "interfaces/DataContainer.h"
 #include "interfaces/DataItem.h"
+#include "interfaces/SourceFile.h"
 #include "platform/DataFolder.h"
 
 #include <QDir>
@@ -57,6 +61,18 @@ Companion CompanionOf(const IFilterSetting& setting)
 
 }
 
+bool IsStillInItsFile(const IDataItem& item)
+{
+    const auto* source = dynamic_cast<const ISourceFile*>(&item);
+    if (!source || source->IsIntact())
+        return true;
+    const auto container = FindService<IDataContainer2>();
+    if (!container || !QFileInfo::exists(item.GetFileName()))
+        return false;
+    const auto now = container->GetDataLoader().CreateDataItem(item.GetFileName());
+    return now && KeysOf(TDicomIdfrs::CreateForItem(*now)) == KeysOf(TDicomIdfrs::CreateForItem(item));
+}
+
 std::optional<QString> CompanionPath(const IDataItem& item, Companion companion)
 {
     const QFileInfo file(QDir::cleanPath(item.GetFileName()));
@@ -95,7 +111,9 @@ void TCompanionFiles::Load(IViewItem& view)
             own->SetActive((*left)->GetActive());
             view.GetFilterSettings().PutSetting(own);
         } else {
-            auto* file = IsKept(*setting, *image) ? &fileOf(CompanionOf(*setting)) : nullptr;
+            // What the files had is among the last settings: the main thread doesn't wait for writing.
+            const bool isRead = last.empty() && IsKept(*setting, *image);
+            auto* file = isRead ? &fileOf(CompanionOf(*setting)) : nullptr;
             if (!file || !*file || !ReadSetting(**file, view, *setting))
                 continue;
         }
@@ -118,8 +136,10 @@ std::optional<TIniFile> TCompanionFiles::ReadFile(const IDataItem& item, Compani
 
     for (const QString& place : places) {
         try {
-            if (QFileInfo(place).isFile())
-                return TIniFile::Load(place);
+            if (!QFileInfo(place).isFile())
+                continue;
+            if (TIniFile file = TIniFile::Load(place); !BelongsToAnother(file, item.GetSOPInstanceUID()))
+                return file;
         } catch (const std::exception& error) {
             LogWarning(GetServiceName(), QString::fromUtf8(error.what()));
         }
@@ -141,7 +161,7 @@ void TCompanionFiles::Save(const IViewItem& view, const FilterSettings& changed)
         std::erase_if(settings, [&](const auto& setting) {
             return CompanionOf(*setting) != companion || !IsKept(*setting, *image);
         });
-        if (!settings.empty() && IsWritten(companion, *image))
+        if (!settings.empty() && IsWritten(companion, *image) && IsStillInItsFile(*image))
             Enqueue(*image, companion, settings);
     }
 }
@@ -153,7 +173,7 @@ void TCompanionFiles::Enqueue(const IDataItem& item, Companion companion, const 
         return;
     {
         const std::lock_guard lock(m_mutex);
-        m_jobs.push_back({*fileName, settings});
+        m_jobs.push_back({*fileName, item.GetSOPInstanceUID(), settings});
     }
     m_worker.Enqueue(0);
 }
@@ -172,7 +192,7 @@ bool TCompanionFiles::WriteNext(const QString& fileName)
         m_jobs.erase(next);
     }
     try {
-        WriteSettings(job.fileName, job.settings);
+        WriteSettings(job.fileName, job.settings, job.image);
     } catch (const std::exception& error) {
         LogError(GetServiceName(), QString::fromUtf8(error.what()));
     }

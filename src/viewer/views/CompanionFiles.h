@@ -25,6 +25,7 @@ private:
     struct Job
     {
         QString fileName;
+        QString image; // whose settings they are
         FilterSettings settings;
     };
 
@@ -39,6 +40,9 @@ private:
     TWorker<int> m_worker{
         QStringLiteral("CompanionFiles"), [this](int, std::stop_token) { WriteNext(); }, WorkerPriority::Low};
 };
+
+// Whether its file still holds the item, be it written again. Another image may have got the name since.
+bool IsStillInItsFile(const IDataItem& item);
 
 // Where a companion file of a stored image is kept: beside the image or, for images of an archive and copies
 // in the offline cache, in the picture folder to which they belong. Nothing for other images.

@@ -30,11 +30,6 @@ constexpr int kRetryInterval = 20; // milliseconds
 constexpr int kLongestWait = 100;  // milliseconds
 constexpr QColor kNoteColour(150, 158, 172);
 
-bool IsColour(const PixelDescription& pixels)
-{
-    return pixels.samplesPerPixel > 1 || pixels.photometricInterpretation == QLatin1String("PALETTE COLOR");
-}
-
 // Another thread is decoding the frame, or has done so just now.
 bool IsUnderway(const IImageItem& image, int frame)
 {
@@ -66,7 +61,7 @@ std::shared_ptr<TDicomViewItem> TDicomViewItem::Create(const std::shared_ptr<IDa
 TDicomViewItem::TDicomViewItem(const std::shared_ptr<IDataItem>& item, const IImageItem& image, int frame)
     : TViewItem(item, frame)
     , m_imageSize(image.GetWidth(), image.GetHeight())
-    , m_isColour(IsColour(image.GetPixelDescription()))
+    , m_isColour(image.GetPixelDescription().IsColour())
     , m_usesFilterThread(IsLarge(image))
 {
 }
@@ -226,13 +221,9 @@ bool TDicomViewItem::ReloadChangedImage(const IImageItem& image)
 {
     const auto* source = dynamic_cast<const ISourceFile*>(&image);
     const auto container = FindService<IDataContainer2>();
-    if (!container || !source || source->IsIntact())
+    if (!container || !source || source->IsIntact() || !IsStillInItsFile(image))
         return false;
-    IDataLoader& loader = container->GetDataLoader();
-    const auto now = loader.CreateDataItem(image.GetFileName());
-    if (!now || KeysOf(TDicomIdfrs::CreateForItem(*now)) != KeysOf(TDicomIdfrs::CreateForItem(image)))
-        return false;
-    loader.Load({.fileName = image.GetFileName(),
+    container->GetDataLoader().Load({.fileName = image.GetFileName(),
         .action = TLoadAction::CreateForFiles(image.GetFileName()),
         .options = image.GetOptions(),
         .loaded = image.GetLoaded()});
@@ -282,13 +273,28 @@ void TDicomViewItem::ReleaseMemory()
 
 void TDicomViewItem::ReleaseBuffers()
 {
-    // The picture of a large image would take long to come back.
-    const bool isEnhanced = m_raw && m_raw->HasImage();
-    if ((m_usesFilterThread && !isEnhanced) || !TryLock())
-        return;
-    if (isEnhanced)
-        m_raw->Invalidate();
-    if (!m_usesFilterThread)
-        InvalidateBuffers();
+    m_isReleasePending = true;
+    if (!TryLock())
+        return; // who renders the view releases them
+    ReleasePendingBuffers();
     Unlock();
+}
+
+void TDicomViewItem::Unlock()
+{
+    if (!GetViewPort()) // else it came back meanwhile
+        ReleasePendingBuffers();
+    TViewItem::Unlock();
+    if (m_isReleasePending && !GetViewPort() && TryLock())
+        Unlock(); // it left the screen in between
+}
+
+void TDicomViewItem::ReleasePendingBuffers()
+{
+    if (!m_isReleasePending.exchange(false))
+        return;
+    if (m_raw && m_raw->HasImage())
+        m_raw->Invalidate();
+    if (!m_usesFilterThread) // the picture of a large image would take long to come back
+        InvalidateBuffers();
 }

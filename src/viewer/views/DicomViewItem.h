@@ -18,6 +18,7 @@ public:
     void Invalidate() override;
     void ReleaseMemory() override;
     void ReleaseBuffers() override;
+    void Unlock() override;
 
     void SaveState() override;
     void LoadState() override;
@@ -29,6 +30,7 @@ private:
     void InitFilterSettings();
     std::shared_ptr<IImgBuffer> AllocBuffer(const IDualBuffer& buffer) const;
     void InvalidateBuffers() override;
+    void ReleasePendingBuffers();
 
     bool LoadPixels(IImageItem& image);
     void PaintWithoutPixels(QPainter& painter, const IImageItem& image);
@@ -44,6 +46,7 @@ private:
     std::shared_ptr<IDualBuffer> m_second16Bit; // grey images only
     std::shared_ptr<IDualBuffer> m_overlay;
     std::shared_ptr<IDualBuffer> m_backBuffer;
+    std::atomic<bool> m_isReleasePending = false;
     int m_failedFrame = -1;            // the last one that was logged
     bool m_isReloaded = false;         // another view will take the place of this one
     std::vector<int> m_savedRevisions; // of the settings as they were opened or saved; main thread

@@ -10,6 +10,15 @@
 
 namespace {
 
+const QString kGeneral = QStringLiteral("General");
+const QString kImage = QStringLiteral("SOPInstanceUID");
+
+bool IsEmpty(const TIniFile& file)
+{
+    return std::ranges::all_of(
+        file.Sections(), [&](const QString& section) { return file.Entries(section).isEmpty(); });
+}
+
 QString SectionOf(const IFilterSetting& setting)
 {
     const auto* data = dynamic_cast<const IDataReadWrite*>(&setting);
@@ -53,14 +62,25 @@ FilterSettings GetLastingSettings(const IViewItem& view)
     return settings;
 }
 
-void WriteSettings(const QString& fileName, const FilterSettings& settings)
+bool BelongsToAnother(const TIniFile& file, const QString& image)
+{
+    const QString owner = file.Value(kGeneral, kImage).value_or(QString());
+    return !owner.isEmpty() && !image.isEmpty() && owner != image;
+}
+
+void WriteSettings(const QString& fileName, const FilterSettings& settings, const QString& image)
 {
     QDir().mkpath(QFileInfo(fileName).path());
     const TIniFile written = UpdateIniFile(fileName, [&](TIniFile& file) {
+        if (BelongsToAnother(file, image))
+            file = TIniFile();
+        file.RemoveKey(kGeneral, kImage);
         for (const auto& setting : settings)
             WriteSetting(file, *setting);
+        if (!image.isEmpty() && !IsEmpty(file))
+            file.SetValue(kGeneral, kImage, image);
     });
-    if (written.Sections().isEmpty())
+    if (IsEmpty(written))
         QFile::remove(fileName);
 }
 

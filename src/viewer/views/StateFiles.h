@@ -17,8 +17,11 @@ inline bool IsMeasurement(const IFilterSetting& setting)
 }
 
 // Changes their sections in the file and leaves the others; makes missing folders. A file in which nothing is
-// left goes. Raises when it can't be written: then it is as it was.
-void WriteSettings(const QString& fileName, const FilterSettings& settings);
+// left goes. Raises when it can't be written: then it is as it was. With the SOP Instance UID of an image the
+// file says whose it is, and what it held for another image goes.
+void WriteSettings(const QString& fileName, const FilterSettings& settings, const QString& image = {});
+// Files of other programs don't say whose they are.
+bool BelongsToAnother(const TIniFile& file, const QString& image);
 
 // Gives the view a setting as the file has it; false when it has none. One that can't be read leaves the view
 // as it was.

@@ -96,7 +96,10 @@ void LoadDockLayout(TViewerWindow& window)
     if (!file)
         return;
     const auto state = file->Value(SectionOf(window), kState);
-    const bool isNewWindow = !state && !file->Sections().isEmpty();
+    const QStringList sections = file->Sections();
+    const bool isNewWindow = !state && std::ranges::any_of(sections, [&](const QString& section) {
+        return file->Value(section, kState).has_value(); // of another window
+    });
     if (!isNewWindow && !window.restoreState(QByteArray::fromBase64(state.value_or(QString()).toLatin1())))
         LogFailure();
 }

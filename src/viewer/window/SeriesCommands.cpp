@@ -39,10 +39,11 @@ void ShowNeighbour(const CommandContext& context, int step)
             const auto gui = GetGUIManager();
             IViewPort* const active = gui->GetActiveViewPort();
             list[i]->Connect(context.area);
-            if (active->GetViewItem()) // else the first one is active now
+            if (active && active->GetViewItem()) // else the first one is active now
                 gui->SetActiveViewPort(active);
             return;
         }
+    context.window.ShowStatusText(Translated(QStringLiteral("#50583")));
 }
 
 // The selected images and the active one leave the area; they stay loaded.

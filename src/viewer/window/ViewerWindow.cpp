@@ -16,6 +16,7 @@
 #include "viewer/grid/SeriesArea.h"
 #include "viewer/grid/SeriesGrid.h"
 #include "viewer/grid/SeriesPlacement.h"
+#include "viewer/grid/ViewPort.h"
 #include "viewer/window/CommandBar.h"
 #include "viewer/window/CommandPlaces.h"
 #include "viewer/window/CustomizeDialog.h"
@@ -79,6 +80,8 @@ TViewerWindow::TViewerWindow(int tag, CloseEvent onClose)
     m_subscriptions.push_back(ColorFontConfig().Attach(this));
     m_subscriptions.push_back(Config<TScoutConfig>().Attach(this));
     m_subscriptions.push_back(GUIConfig().Attach(this));
+    if (const auto gui = FindService<IGUIManager>())
+        m_subscriptions.push_back(gui->AddObserver(this));
     if (const auto container = FindService<IDataContainer2>())
         m_subscriptions.push_back(container->AddEventSink(this));
 }
@@ -160,9 +163,12 @@ void TViewerWindow::ShowStatusText(const QString& text)
     m_statusText->ShowText(m_fullScreen->isVisible() ? *m_fullScreen : static_cast<QWidget&>(*m_grid), text);
 }
 
-void TViewerWindow::ShowFullScreen(TViewPort& viewPort)
+void TViewerWindow::SwitchFullScreen(TViewPort& viewPort)
 {
-    m_fullScreen->ShowViewPort(viewPort);
+    if (m_fullScreen->isVisible())
+        m_fullScreen->hide();
+    else
+        m_fullScreen->ShowViewPort(viewPort);
 }
 
 void TViewerWindow::Show()
@@ -175,6 +181,7 @@ void TViewerWindow::Show()
 
 void TViewerWindow::BringToFront()
 {
+    m_fullScreen->hide(); // it would lie behind, out of reach of the keys
     setWindowState(windowState() & ~Qt::WindowMinimized);
     raise();
     activateWindow();
@@ -200,6 +207,30 @@ void TViewerWindow::closeEvent(QCloseEvent* event)
     });
     if (const auto windows = FindService<IViewerWindows>())
         windows->RemoveWindow(*this);
+}
+
+void TViewerWindow::changeEvent(QEvent* event)
+{
+    QMainWindow::changeEvent(event);
+    if (event->type() == QEvent::ActivationChange && isActiveWindow())
+        Guarded([this] { TakeActive(); });
+}
+
+void TViewerWindow::ActiveViewPortChanged(IViewPort*, IViewPort* newViewPort)
+{
+    const ISeriesArea* area = newViewPort ? newViewPort->GetSeriesArea() : nullptr;
+    if (area && area->GetSeriesGrid() == m_grid)
+        m_lastActive = dynamic_cast<TViewPort*>(newViewPort);
+}
+
+void TViewerWindow::TakeActive()
+{
+    const auto gui = FindService<IGUIManager>();
+    const ISeriesArea* active = gui ? gui->GetActiveSeriesArea() : nullptr;
+    if (!gui || (active && active->GetSeriesGrid() == m_grid))
+        return;
+    const bool isStillThere = m_lastActive && m_lastActive->GetSeriesArea();
+    gui->SetActiveViewPort(isStillThere ? m_lastActive : m_grid->GetSeriesArea(0)->GetViewPort(0));
 }
 
 bool TViewerWindow::focusNextPrevChild(bool next)
@@ -247,11 +278,13 @@ void TViewerWindow::ConfigurationChanged(TConfigBase& sender, const QString& key
     InvalidateAllViewPorts();
 }
 
-// Loading fills the first window.
 void TViewerWindow::PatientRequested(const std::shared_ptr<TPatient>& patient)
 {
     const auto windows = FindService<IViewerWindows>();
-    if (GUIConfig().MixPatientMode || !windows || windows->GetWindow(0) != this)
+    if (!windows || windows->GetLoadingWindow() != this)
+        return;
+    TakeActive(); // a series without a free place comes to the active area
+    if (GUIConfig().MixPatientMode)
         return;
     const bool showsOthers = std::ranges::any_of(m_grid->GetAreas(), [&](const TSeriesArea* area) {
         const auto series = area->GetConnection() ? area->GetConnection()->GetSeries() : nullptr;

@@ -3,6 +3,7 @@
 
 #include "frame/config/ConfigBase.h"
 #include "interfaces/DataContainer.h"
+#include "interfaces/GUIManager.h"
 #include "interfaces/Viewer.h"
 
 #include <QDialog>
@@ -22,7 +23,8 @@ class TViewPort;
 class TViewerWindow : public QMainWindow,
                       public IViewerWindow,
                       public IConfigChangeNotification,
-                      public IDataContainerEvents
+                      public IDataContainerEvents,
+                      private IGUIListener
 {
 public:
     using CloseEvent = std::function<void(IViewerWindow&)>;
@@ -47,7 +49,7 @@ public:
     void ResetAllViewBuffers();    // renders texts and drawings again
     void LockAllSeriesAreas();
     void UnlockAllSeriesAreas();
-    void ShowFullScreen(TViewPort& viewPort);
+    void SwitchFullScreen(TViewPort& viewPort); // on, or off again
     // Bars and panels can be rearranged in between. Ending asks whether to keep the arrangement.
     void SetEditing(bool editing);
     bool IsEditing() const { return m_customizeDialog != nullptr; }
@@ -58,17 +60,23 @@ public:
 
 protected:
     void closeEvent(QCloseEvent* event) override;
+    void changeEvent(QEvent* event) override;
     // Tab goes from one series area to the next.
     bool focusNextPrevChild(bool next) override;
 
 private:
     void CreateMenusAndBars();
     void ScaleControls();
+    // Panels, and all else that follows the active viewport, work in the window that the user turns to.
+    void TakeActive();
+    QString GetListenerName() const override { return QStringLiteral("ViewerWindow"); }
+    void ActiveViewPortChanged(IViewPort*, IViewPort* newViewPort) override;
 
     const int m_tag;
     CloseEvent m_onClose;
     QString m_name;
     TSeriesGrid* m_grid;
+    QPointer<TViewPort> m_lastActive; // also while another window has the active one
     TFullScreen* m_fullScreen;
     TStatusText* m_statusText;
     QLabel* m_density; // both in the status bar

@@ -23,7 +23,10 @@ std::shared_ptr<IViewItem> FindViewItemBySOPInstanceUID(const QString& uid)
 
 IViewerWindow& TViewerWindows::CreateViewerWindow(std::function<void(IViewerWindow&)> onClose)
 {
-    return *m_windows.emplace_back(new TViewerWindow(GetCount(), std::move(onClose)));
+    int tag = 0; // the first free one, so that windows find their arrangement again
+    while (FindWindowByTag(tag))
+        ++tag;
+    return *m_windows.emplace_back(new TViewerWindow(tag, std::move(onClose)));
 }
 
 void TViewerWindows::RemoveWindow(IViewerWindow& window)
@@ -40,6 +43,18 @@ IViewerWindow* TViewerWindows::FindWindowByName(const QString& name) const
 {
     const auto found = std::ranges::find(m_windows, name, &TViewerWindow::GetWindowName);
     return found == m_windows.end() ? nullptr : *found;
+}
+
+TViewerWindow* TViewerWindows::FindWindowByTag(int tag) const
+{
+    const auto found = std::ranges::find(m_windows, tag, &TViewerWindow::GetWindowTag);
+    return found == m_windows.end() ? nullptr : *found;
+}
+
+IViewerWindow* TViewerWindows::GetLoadingWindow() const
+{
+    IViewerWindow* const window = FindWindowByTag(m_loadingWindow);
+    return window ? window : GetWindow(0);
 }
 
 void TViewerWindows::InvalidateAllWindows()

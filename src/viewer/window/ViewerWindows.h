@@ -22,6 +22,8 @@ public:
     int GetCount() const override { return static_cast<int>(m_windows.size()); }
     IViewerWindow* GetWindow(int index) const override;
     IViewerWindow* FindWindowByName(const QString& name) const override;
+    IViewerWindow* GetLoadingWindow() const override;
+    void SetLoadingWindow(int tag) override { m_loadingWindow = tag; }
 
     void InvalidateAllWindows() override;
     void ResetAllWindowBuffers() override;
@@ -32,5 +34,8 @@ public:
     void EnableAll() override;
 
 private:
+    TViewerWindow* FindWindowByTag(int tag) const;
+
     std::vector<TViewerWindow*> m_windows; // in the order in which they were opened
+    int m_loadingWindow = -1;
 };

@@ -36,7 +36,7 @@ void ChooseFiles(const CommandContext& context)
         return;
     config.LastOpenDirectory = QFileInfo(files.first()).path();
     config.SaveToDefaultFile();
-    OpenFiles(files);
+    OpenFiles(files, &context.window);
 }
 
 void OpenWindow(const CommandContext&)
@@ -48,12 +48,12 @@ void OpenWindow(const CommandContext&)
 }
 
 // In the window that the active image belongs to
-void ShowFullScreen(const CommandContext& context)
+void SwitchFullScreen(const CommandContext& context)
 {
     IViewPort* const viewPort = context.view->GetViewPort();
     const ISeriesGrid* grid = viewPort ? viewPort->GetSeriesArea()->GetSeriesGrid() : nullptr;
     if (auto* window = grid ? dynamic_cast<TViewerWindow*>(grid->GetOwner()) : nullptr)
-        window->ShowFullScreen(dynamic_cast<TViewPort&>(*viewPort));
+        window->SwitchFullScreen(dynamic_cast<TViewPort&>(*viewPort));
 }
 
 // The first window ends the program.
@@ -125,7 +125,7 @@ std::vector<Command> WindowCommands()
             .hint = 7386,
             .icon = "view-fullscreen",
             .needs = CommandNeeds::Image,
-            .run = ShowFullScreen},
+            .run = SwitchFullScreen},
         {.guid = "{9EFB0163-264F-43A7-97DF-A0CC666E2A8F}",
             .name = "actCustomize",
             .category = "GUI",

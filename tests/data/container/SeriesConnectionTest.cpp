@@ -155,7 +155,7 @@ TEST_F(SeriesConnection, SplitInstancesKeepTheirOrderAndTheStudyInTheTree)
         const int key = GetIDService().GetSeriesKey("1.2.3~4Split: 01");
         const auto series = SeriesOf({1, 2, 3, 4, 5, 6}, key);
         study->Add(series);
-        series->Connect(&m_area);
+        const auto views = series->Connect(&m_area)->GetViews().GetReadAccess();
         EXPECT_THROW(series->SplitSeries(0, 6), Exception);
 
         const auto split = series->SplitSeries(c.first, c.last);
@@ -165,6 +165,7 @@ TEST_F(SeriesConnection, SplitInstancesKeepTheirOrderAndTheStudyInTheTree)
         EXPECT_EQ(split->Get(0)->GetKeys().series, split->GetKey()) << c.name;
         EXPECT_EQ(study->GetCount(), c.staying.empty() ? 1 : 2) << c.name;
         EXPECT_EQ(patients->GetCount(), 1) << c.name;
+        EXPECT_EQ(static_cast<StatefulView&>(*views[3]).savedStates, 1) << "what the user did stays";
         EXPECT_EQ(m_area.GetConnection() == nullptr, c.staying.empty()) << c.name;
         const QString uid = split->Get(0)->GetDataItem()->GetSeriesInstanceUID();
         EXPECT_EQ(QString(uid).remove(QRegularExpression("\\d\\d$")), "1.2.3~4Split: ") << c.name;

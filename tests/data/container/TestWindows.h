@@ -44,6 +44,8 @@ public:
         return index == 0 ? const_cast<TestWindows*>(this) : nullptr;
     }
     IViewerWindow* FindWindowByName(const QString&) const override { return nullptr; }
+    IViewerWindow* GetLoadingWindow() const override { return GetWindow(0); }
+    void SetLoadingWindow(int) override { }
     void InvalidateAllWindows() override { }
     void ResetAllWindowBuffers() override { }
     void LockAllWindows() override { }

@@ -394,6 +394,11 @@ TEST_F(Grid, KeepsTheActiveAreaWhenItShrinks)
     EXPECT_EQ(gui->GetActiveSeriesArea(), area);
     EXPECT_EQ(other->GetConnection(), nullptr);
 
+    gui->SetActiveViewPort(grid->GetSeriesArea(1)->GetViewPort(0));
+    grid->SetLayout(1, 1);
+    EXPECT_EQ(grid->GetSeriesArea(0), area) << "the only one with images, not the empty one";
+    EXPECT_EQ(gui->GetActiveSeriesArea(), area);
+
     window->Close();
     EXPECT_EQ(windows->GetCount(), 0);
     EXPECT_EQ(series->GetConnection(), nullptr);
@@ -507,11 +512,19 @@ TEST_F(Grid, KeepsTheActiveImageWhenTheSeriesIsSorted)
 
 TEST_F(Grid, AnImageOnTheFullScreenComesBackWhateverHappens)
 {
+    const auto other = MakeSeries(1);
     const std::pair<const char*, std::function<void()>> kEnds[] = {
         {"Escape", [&] { Press(Qt::Key_Escape); }},
+        {"the same command",
+            [&] {
+                dynamic_cast<TViewerWindow&>(*window).SwitchFullScreen(
+                    dynamic_cast<TViewPort&>(*gui->GetActiveViewPort()));
+            }},
+        {"its window comes to the front", [&] { window->BringToFront(); }},
         {"its tile goes", [&] { area->SetLayout(1, 1); }},
         {"its area goes",
             [&] {
+                other->Connect(grid->GetAreas()[0]); // an empty one would go first
                 gui->SetActiveViewPort(grid->GetAreas()[0]->GetViewPort(0));
                 grid->SetLayout(1, 1);
             }},
@@ -526,7 +539,7 @@ TEST_F(Grid, AnImageOnTheFullScreenComesBackWhateverHappens)
         area->ShowView(1);
 
         const QPointer<TViewPort> viewPort = dynamic_cast<TViewPort*>(gui->GetActiveViewPort());
-        dynamic_cast<TViewerWindow&>(*window).ShowFullScreen(*viewPort);
+        dynamic_cast<TViewerWindow&>(*window).SwitchFullScreen(*viewPort);
         const QPointer<QWidget> screen = viewPort->window();
         EXPECT_NE(screen, window->GetWidget());
         EXPECT_EQ(viewPort->size(), screen->size());
@@ -542,6 +555,6 @@ TEST_F(Grid, AnImageOnTheFullScreenComesBackWhateverHappens)
     // The fixture closes the window while an image is shown so.
     const auto series = MakeSeries(2);
     series->Connect(grid->GetAreas()[0]);
-    dynamic_cast<TViewerWindow&>(*window).ShowFullScreen(
+    dynamic_cast<TViewerWindow&>(*window).SwitchFullScreen(
         dynamic_cast<TViewPort&>(*grid->GetAreas()[0]->GetViewPort(0)));
 }

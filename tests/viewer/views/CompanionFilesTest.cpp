@@ -5,6 +5,7 @@
 #include "filters/windowlevel/WindowLevelSetting.h"
 #include "frame/config/folders/OnlineArchiveConfig.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
+#include "interfaces/SourceFile.h"
 #include "support/ConfigFiles.h"
 #include "support/StandardFilters.h"
 #include "support/TestApplication.h"
@@ -120,6 +121,41 @@ TEST_F(CompanionFiles, OpenImagesAsTheyWereLeft)
     }
     FinishWriting();
     EXPECT_EQ(log->errors, QStringList());
+}
+
+// A file name may pass on to another image, while the first is open or later.
+TEST_F(CompanionFiles, StayWithTheirImage)
+{
+    struct StoredImage : TestImageItem, ISourceFile
+    {
+        using TestImageItem::TestImageItem;
+        bool IsIntact() const override { return isIntact; }
+        bool isIntact = true;
+    };
+    const QString name = "PIC/6/7/I0001267.001";
+    const auto open = [&](const char* uid, bool isIntact = true) {
+        const auto image = std::make_shared<StoredImage>(MakeImage(name)->GetPixelDescription());
+        image->SetFileName(files.Path(name));
+        image->pictureFolder = Root() + "/PIC/";
+        image->identity.sopInstanceUID = uid;
+        image->isIntact = isIntact;
+        return Open(image);
+    };
+    const auto first = open("1.1");
+    Choose(*first, 350);
+    first->SaveState();
+    EXPECT_EQ(WindowOf(*open("1.1")), 350);
+    EXPECT_EQ(WindowOf(*open("1.2")), 0);
+
+    const auto second = open("1.2");
+    Choose(*second, 200);
+    second->SaveState();
+    EXPECT_EQ(WindowOf(*open("1.1")), 0);
+
+    const auto replaced = open("1.1", false);
+    Choose(*replaced, 100);
+    replaced->SaveState();
+    EXPECT_EQ(WindowOf(*open("1.2")), 200) << "the file is another's now";
 }
 
 // Written by programs of a country with commas; beside the image, as on a patient disc.

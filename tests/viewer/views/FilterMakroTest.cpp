@@ -78,11 +78,15 @@ protected:
         EXPECT_EQ(view.FilterInto(*target, true), RenderResult::Done);
         return target->GetImage().copy();
     }
+    static std::shared_ptr<TWindowLevelFS> WindowOf(const IViewItem& view)
+    {
+        return std::dynamic_pointer_cast<TWindowLevelFS>(view.FindFilterSetting(filterid::WindowLevel));
+    }
     static int CurveOf(const IViewItem& view)
     {
-        return std::dynamic_pointer_cast<TWindowLevelFS>(view.FindFilterSetting(filterid::WindowLevel))
-            ->GetValues()
-            .lutNumber;
+        WindowLevelValues values = WindowOf(view)->GetValues();
+        ShowMakroCurve(view, values);
+        return values.lutNumber;
     }
 
     const ConfigFiles m_files;
@@ -122,17 +126,17 @@ TEST_F(FilterMakros, StartFromTheImageAsItWas)
     const auto view = Open();
     const QImage plain = Render(*view);
     const auto alone = Open();
-    ApplyFilterMakro(*alone, m_makros->FindByName("Smooth"));
+    ApplyFilterMakro({alone}, m_makros->FindByName("Smooth"));
     const QImage smooth = Render(*alone);
     EXPECT_NE(smooth, plain);
 
-    ApplyFilterMakro(*view, nullptr); // there is none
-    ApplyFilterMakro(*view, m_makros->FindByName("Sharpen"));
+    ApplyFilterMakro({view}, nullptr); // there is none
+    ApplyFilterMakro({view}, m_makros->FindByName("Sharpen"));
     EXPECT_EQ(CurveOf(*view), 3);
     EXPECT_NE(Render(*view), plain);
-    ApplyFilterMakro(*view, m_makros->FindByName("Smooth"));
+    ApplyFilterMakro({view}, m_makros->FindByName("Smooth"));
     EXPECT_EQ(Render(*view), smooth);
-    ApplyFilterMakro(*view, nullptr);
+    ApplyFilterMakro({view}, nullptr);
     EXPECT_EQ(Render(*view), plain);
 }
 
@@ -140,17 +144,29 @@ TEST_F(FilterMakros, LeaveTheCurveThatTheUserChose)
 {
     const auto view = Open();
     const auto choose = [&](int number) {
-        const auto setting =
-            std::dynamic_pointer_cast<TWindowLevelFS>(view->FindFilterSetting(filterid::WindowLevel));
-        EditValues(*setting, nullptr, [&](WindowLevelValues& values) { ChooseCurve(values, number); });
+        EditValues(
+            *WindowOf(*view), nullptr, [&](WindowLevelValues& values) { ChooseCurve(values, number); });
     };
     choose(5);
-    ApplyFilterMakro(*view, m_makros->FindByName("Sharpen"));
-    ApplyFilterMakro(*view, nullptr);
-    EXPECT_EQ(CurveOf(*view), 5);
-    ApplyFilterMakro(*view, m_makros->FindByName("Sharpen"));
+    ApplyFilterMakro({view}, m_makros->FindByName("Sharpen"));
+    EXPECT_EQ(CurveOf(*view), 3);
+    const auto neighbour = Open();
+    neighbour->GetFilterSettings().PutSetting(WindowOf(*view)); // as a drag for the whole series does
+    EXPECT_EQ(CurveOf(*neighbour), 5);
+    const QString file = m_files.Path("view.ini");
+    SaveFilterSettingsFile(view.get(), file);
+    const auto again = Open();
+    LoadFilterSettingsFile(again.get(), file);
+    EXPECT_EQ(CurveOf(*again), 3);
+    for (const auto& changed : {view, again}) {
+        ApplyFilterMakro({changed}, nullptr);
+        EXPECT_EQ(CurveOf(*changed), 5);
+    }
+
+    ApplyFilterMakro({view}, m_makros->FindByName("Sharpen"));
     choose(7);
-    ApplyFilterMakro(*view, nullptr);
+    EXPECT_EQ(CurveOf(*view), 7);
+    ApplyFilterMakro({view}, nullptr);
     EXPECT_EQ(CurveOf(*view), 7);
 }
 
@@ -158,7 +174,7 @@ TEST_F(FilterMakros, FollowTheirSliders)
 {
     const auto view = Open();
     const auto sharpen = m_makros->FindByName("Sharpen");
-    ApplyFilterMakro(*view, sharpen);
+    ApplyFilterMakro({view}, sharpen);
     const QImage usual = Render(*view);
     auto stronger = std::make_shared<FilterMakro>(*sharpen);
     stronger->steps.front().properties.back().relative->percent = 50;
@@ -179,7 +195,7 @@ TEST_F(FilterMakros, ComeBackWithTheirImages)
 {
     const QString file = m_files.Path("view.ini");
     const auto view = Open();
-    ApplyFilterMakro(*view, m_makros->FindByName("Sharpen"));
+    ApplyFilterMakro({view}, m_makros->FindByName("Sharpen"));
     SaveFilterSettingsFile(view.get(), file);
     const auto again = Open();
     LoadFilterSettingsFile(again.get(), file);
@@ -198,12 +214,18 @@ TEST_F(FilterMakros, ComeBackWithTheirImages)
 TEST_F(FilterMakros, HoldNoMemoryForImagesThatLeftTheScreen)
 {
     const auto allocator = FindService<IBufferAllocator>();
-    const auto used = [&](const FilterMakroPtr& makro) {
+    const auto used = [&](const FilterMakroPtr& makro, bool isBusy) {
         const auto view = Open();
-        ApplyFilterMakro(*view, makro);
+        ApplyFilterMakro({view}, makro);
         EXPECT_EQ(view->Render(true), RenderResult::Done);
-        view->ReleaseBuffers();
+        if (isBusy)
+            view->Lock();
+        std::thread([&] { view->ReleaseBuffers(); }).join();
+        if (isBusy)
+            view->Unlock();
         return allocator->GetBytesInUse();
     };
-    EXPECT_EQ(used(m_makros->FindByName("Sharpen")), used(nullptr));
+    const auto plain = used(nullptr, false);
+    EXPECT_EQ(used(m_makros->FindByName("Sharpen"), false), plain);
+    EXPECT_EQ(used(m_makros->FindByName("Sharpen"), true), plain) << "left while it was rendered";
 }

@@ -101,6 +101,9 @@ TEST_F(ViewerWindows, AreFoundUntilTheyClose)
     first.Close();
     EXPECT_EQ(closed, 1);
     EXPECT_EQ(windows->GetWindow(0), &second);
+    IViewerWindow& third = windows->CreateViewerWindow();
+    EXPECT_EQ(third.GetWindowTag(), 0) << "no number twice";
+    third.Close();
     second.Close();
     EXPECT_EQ(windows->CreateViewerWindow().GetWindowTag(), 0);
 }
@@ -130,6 +133,29 @@ TEST_F(ViewerWindows, ShowThePatientThatWasAskedFor)
     other->GetReadAccess()[0]->GetReadAccess()[1]->Connect(window.GetSeriesGrid().GetSeriesArea(1));
     FillFollowingAreas(window.GetSeriesGrid());
     EXPECT_EQ(Shown(window), "- b2 b3 b4");
+}
+
+TEST_F(ViewerWindows, ShowWhatIsLoadedForThemAndLeaveTheOthersAlone)
+{
+    IViewerWindow& first = windows->CreateViewerWindow();
+    windows->CreateViewerWindow().Close();
+    IViewerWindow& second = windows->CreateViewerWindow();
+    ShowSeries(first.GetSeriesGrid(), Load("A", "a1")->GetKey(), 0, false);
+    TSeriesPlacement placement;
+    const auto load = [&](const IViewerWindow& window, const char* patientName, const char* seriesName) {
+        windows->SetLoadingWindow(window.GetWindowTag());
+        const auto patient = Load(patientName, seriesName);
+        const auto series = patient->GetReadAccess()[0]->GetReadAccess()[0];
+        placement.Place(*series, *Supports<IImageItem>(series->Get(0)->GetDataItem()));
+        container->GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, patient);
+    };
+    load(second, "B", "b1");
+    EXPECT_EQ(Shown(first), "a1 - - -");
+    EXPECT_EQ(Shown(second), "b1 - - -");
+    EXPECT_EQ(FindService<IGUIManager>()->GetActiveSeriesArea(), second.GetSeriesGrid().GetSeriesArea(0));
+    second.Close();
+    load(second, "C", "c1");
+    EXPECT_EQ(Shown(first), "c1 - - -") << "the window has gone";
 }
 
 TEST_F(ViewerWindows, HangMammogramsAsReadersExpectThem)

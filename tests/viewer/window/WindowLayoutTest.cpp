@@ -120,6 +120,7 @@ TEST_F(WindowLayout, FilesThatCannotBeReadGiveTheDefaultAndALineInTheLog)
         {"empty", "", ""},
         {"cut off", "[Bars]\r\nImages={D112E3D5-81A6-46B", "[Window00]\r\nState=AAAA/wAAAAD9AAAAAQA"},
         {"of another program", foreign, foreign},
+        {"of yet another one", "[Something]\r\nFoo=bar\r\n", "[Something]\r\nFoo=bar\r\n"},
     };
     for (const auto& [name, bars, docks] : kCases) {
         Close(); // writes where the panels were

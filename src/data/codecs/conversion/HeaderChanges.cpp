@@ -3,6 +3,7 @@
 #include "data/codecs/FrameCodec.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/dicom/DicomUID.h"
+#include "foundation/frames/FrameHeader.h"
 #include "foundation/services/Log.h"
 
 #include <QBuffer>
@@ -115,11 +116,8 @@ void SetCompressionRatio(TDataset& header, double ratio)
 
 void RemoveUnusedPadding(TDataset& header, const SampleMapping& usedRange)
 {
-    if (!header.HasValue(kPadding))
-        return;
-    const std::int64_t value = header.GetInt(kPadding);
-    const auto [first, last] = std::minmax({value, header.GetInt(kPaddingEnd, value)});
-    if (last >= usedRange.lowest && first <= usedRange.highest)
+    const auto padding = ReadPadding(header);
+    if (!padding || (padding->maximum >= usedRange.lowest && padding->minimum <= usedRange.highest))
         return;
     header.Remove(kPadding);
     header.Remove(kPaddingEnd);
@@ -133,10 +131,16 @@ void MapStoredValues(TDataset& header, const PixelDescription& layout, const Sam
         throw EAbort(QStringLiteral(
             "The values of this image are given by a table, which lossy compression would break."));
 
+    // Some programs write them without the sign that the pixels have.
+    const auto storedValue = [&](DicomTag tag) {
+        const std::int64_t value = header.GetInt(tag);
+        const std::int64_t range = std::int64_t{1} << layout.bitsAllocated;
+        return layout.isSigned && value >= range / 2 ? value - range : value;
+    };
     for (const DicomTag tag : kStoredValues)
         if (header.HasValue(tag))
             header.Put(
-                TElement::CreateFromInteger(tag, RescaleSampleValue(mapping, header.GetInt(tag)), VR::US));
+                TElement::CreateFromInteger(tag, RescaleSampleValue(mapping, storedValue(tag)), VR::US));
     if (layout.samplesPerPixel != 1)
         return;
     const ValueMapping values{static_cast<double>(mapping.lowest), mapping.Step()};
