@@ -2,6 +2,7 @@
 #include "browser/list/DataSelector.h"
 #include "browser/sources/DicomDirSource.h"
 #include "data/items/DicomDirectory.h"
+#include "foundation/dicom/DicomObject.h"
 #include "platform/DataFolder.h"
 
 #include <QApplication>

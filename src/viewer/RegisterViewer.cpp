@@ -10,8 +10,8 @@
 
 void RegisterViewerCommands()
 {
+    RegisterStack(); // the commands for panels ask which there are
     const auto manager = GetPluginManager();
     for (const auto table : {WindowCommands, SeriesCommands, LayoutCommands, PanelCommands, PlannedCommands})
         manager->AddCommands(table());
-    RegisterStack();
 }

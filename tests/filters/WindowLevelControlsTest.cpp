@@ -113,11 +113,17 @@ TEST(WindowLevelPresets, AreReadWhateverTheirNumbers)
         "[Other]\r\nKey=1\r\n[WindowLevelPresets]\r\n"
         "Preset#000.Caption=Lung\r\nPreset#000.Window=1500\r\nPreset#000.Center=-600\r\n"
         "Preset#001.Caption=Damaged\r\nPreset#001.Window=-99999\r\nPreset#001.Center=0\r\n"
-        "Preset#007.Caption=Part\r\nPreset#007.Window=0,5\r\nPreset#007.Center=0.25\r\n");
+        "Preset#007.Caption=Part\r\nPreset#007.Window=0,5\r\nPreset#007.Center=0.25\r\nPreset#007.Key="
+        "F5\r\n");
     TWindowLevelPresets presets;
     presets.LoadFromFile(files.Path("presets.ini"));
     EXPECT_EQ(
         presets.Presets.Get(), (std::vector<TPresetItem>{{"Lung", {1500, -600}}, {"Part", {0.5, 0.25}}}));
+
+    presets.Presets = std::vector<TPresetItem>{{"Part", {0.5, 0.25}}};
+    presets.SaveToFile(files.Path("presets.ini"));
+    EXPECT_TRUE(files.Section("presets.ini", "WindowLevelPresets").contains("Preset#000.Key=F5"))
+        << "what nobody here knows goes with its preset";
 
     presets.Presets = {};
     presets.SaveToFile(files.Path("presets.ini"));

@@ -296,7 +296,8 @@ TEST_F(WindowLevel, IsStoredWithTheNumberOfItsCurve)
     read->ReadData(file.GetReader());
     WindowLevelValues expected = Setting()->GetValues();
     expected.curve.SetPivot(0, {0.4, 0.5});
-    expected.headerFrame = read->GetValues().headerFrame; // not stored
+    expected.choice = read->GetValues().choice; // not stored, nor is what follows
+    expected.headerFrame = read->GetValues().headerFrame;
     expected.rangeLow = read->GetValues().rangeLow;
     expected.rangeHigh = read->GetValues().rangeHigh;
     expected.isRangeKnown = read->GetValues().isRangeKnown;

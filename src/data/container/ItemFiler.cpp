@@ -162,6 +162,8 @@ void TItemFiler::ShowWhatWasAskedFor()
     if (!series || !series->GetRoot())
         return;
 
+    if (const auto windows = FindService<IViewerWindows>())
+        windows->SetLoadingWindow(request->GetWindowTag());
     if (const auto patient = series->GetStudy()->GetPatient())
         m_owner.GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, patient);
     auto connection = series->GetConnection();

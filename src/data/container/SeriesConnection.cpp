@@ -105,9 +105,15 @@ std::shared_ptr<IViewItem> TSeries2SAConnection::MakeView(const TInstance& insta
     }
 }
 
-// All views of a series start as the first one lies in its tile.
+// Where only the first slice's settings are stored they stand for the series. Otherwise each image opens as
+// it was left: one that nobody mirrored must not be mirrored.
 void TSeries2SAConnection::PlaceAsOthers(IViewItem& view) const
 {
+    const auto image = view.GetImageItem();
+    const QString modality = image ? image->GetModality() : QString();
+    if (!GUIConfig().OnlyWritePFilesForCTorMRFirstImage
+        || (modality != QLatin1String("CT") && modality != QLatin1String("MR")))
+        return;
     const auto views = m_views.GetReadAccess();
     const auto placement = views.IsEmpty() ? nullptr : views[0]->FindFilterSetting(filterid::Transformation);
     if (placement)

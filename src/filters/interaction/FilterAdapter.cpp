@@ -105,8 +105,7 @@ std::shared_ptr<IUserEvents> TFilterAdapter::FindButtonTool(const MouseInput& in
 
 void TFilterAdapter::MouseDown(IViewPort& sender, const MouseInput& input)
 {
-    const auto view = sender.GetViewItem();
-    if (m_capture || !view)
+    if (m_capture || !sender.GetViewItem())
         return;
     auto handler = FindBinding(input);
     if (!handler)
@@ -114,16 +113,23 @@ void TFilterAdapter::MouseDown(IViewPort& sender, const MouseInput& input)
     m_hasUsedPress = handler != nullptr;
     if (!handler)
         handler = FindButtonTool(input);
-    m_capture = Capture{handler, input.button, view};
     m_pressed = handler;
     m_pressedButton = input.button;
+    CaptureFor(sender);
     if (handler)
         handler->MouseDown(sender, input);
 }
 
 void TFilterAdapter::GoOnIn(const IViewPort& viewPort)
 {
-    m_capture = Capture{m_pressed, m_pressedButton, viewPort.GetViewItem()};
+    CaptureFor(viewPort);
+}
+
+void TFilterAdapter::CaptureFor(const IViewPort& viewPort)
+{
+    const ISeriesArea* area = viewPort.GetSeriesArea();
+    m_capture = Capture{m_pressed, m_pressedButton, viewPort.GetViewItem(), &viewPort,
+        area ? area->GetConnection() : nullptr};
 }
 
 void TFilterAdapter::MouseMove(IViewPort& sender, const MouseInput& input)
@@ -153,11 +159,20 @@ void TFilterAdapter::LoseCapture()
         capture->handler->MouseLost();
 }
 
-// Another image came into the tile, or the tile went.
+// The images of a series share their settings: a tool works on while the series plays.
+bool TFilterAdapter::GoesOnIn(const IViewPort* viewPort) const
+{
+    const auto view = viewPort ? viewPort->GetViewItem() : nullptr;
+    if (!view || m_capture->view.lock() == view)
+        return view != nullptr;
+    const ISeriesArea* area = viewPort->GetSeriesArea();
+    const auto series = m_capture->series.lock();
+    return viewPort == m_capture->viewPort && series && area && area->GetConnection() == series;
+}
+
 void TFilterAdapter::ActiveViewPortChanged(IViewPort*, IViewPort* newViewPort)
 {
-    const auto view = newViewPort ? newViewPort->GetViewItem() : nullptr;
-    if (m_capture && m_capture->view.lock() != view)
+    if (m_capture && !GoesOnIn(newViewPort))
         LoseCapture();
 }
 

@@ -5,6 +5,7 @@
 #include "interfaces/Filter.h"
 #include "interfaces/GUIManager.h"
 #include "interfaces/ViewItem.h"
+#include "interfaces/Viewer.h"
 
 // Hears the input of all viewports. A press goes to the tool that the user picked, else to a drawing that has
 // a handle under the pointer, else to what the settings give the mouse button. Whoever takes it keeps the
@@ -61,6 +62,8 @@ private:
         std::shared_ptr<IUserEvents> handler; // null: nobody took the press
         Qt::MouseButton button;
         std::weak_ptr<IViewItem> view;
+        const IViewPort* viewPort;
+        std::weak_ptr<ISeries2SAConnection> series;
     };
 
     QString GetListenerName() const override { return QStringLiteral("FilterAdapter"); }
@@ -70,6 +73,8 @@ private:
     std::shared_ptr<IUserEvents> FindDrawing(IViewPort& viewPort, const MouseInput& input) const;
     std::shared_ptr<IUserEvents> FindBinding(const MouseInput& input) const;
     std::shared_ptr<IUserEvents> FindButtonTool(const MouseInput& input) const;
+    void CaptureFor(const IViewPort& viewPort);
+    bool GoesOnIn(const IViewPort* viewPort) const;
     void LoseCapture();
     template <auto Event, class... Arguments> void ToPickedTool(Arguments&... arguments);
 

@@ -38,6 +38,15 @@ QString NumberedKey(const QString& prefix, int number, int digits)
     return prefix + QString::number(number).rightJustified(digits, u'0');
 }
 
+QStringList ReadNumberedLines(const IDataReader& file, const QString& prefix, int number)
+{
+    QStringList lines;
+    for (const QString& line : file.ReadSectionValues())
+        if (const auto numbered = ParseLine(line, prefix); numbered && numbered->number == number)
+            lines << line.mid(numbered->key.size());
+    return lines;
+}
+
 void DeleteNumberedKeys(IDataWriter& file, const QString& prefix, int number)
 {
     for (const QString& line : file.GetSerializer().GetReader().ReadSectionValues())

@@ -23,6 +23,8 @@ template <class T> struct NumberedKeys
 // The numbers present in the current section, each with its key as the file spells it: 3 -> "SCP#03".
 std::map<int, QString> FindNumberedKeys(const IDataReader& file, const QString& prefix);
 QString NumberedKey(const QString& prefix, int number, int digits = 1);
+// The lines below that number without it, however it is spelled: ".Node=..."
+QStringList ReadNumberedLines(const IDataReader& file, const QString& prefix, int number);
 // Deletes everything below that number, however it is spelled.
 void DeleteNumberedKeys(IDataWriter& file, const QString& prefix, int number);
 
@@ -56,8 +58,8 @@ std::vector<T> MergeLists(const std::vector<T>& before, const std::vector<T>& ow
     return merged;
 }
 
-// Touches what has changed and nothing else: an entry that stays at its place keeps also keys that only
-// others know. An entry that couldn't be read back is left out.
+// Touches what has changed and nothing else: an entry that stays the same, also at another place, keeps the
+// keys that only others know. An entry that couldn't be read back is left out.
 template <class T>
 void WriteNumberedList(IDataWriter& file, const NumberedKeys<T>& keys, const std::vector<T>& list)
 {
@@ -65,11 +67,21 @@ void WriteNumberedList(IDataWriter& file, const NumberedKeys<T>& keys, const std
     {
         QString key;
         std::optional<T> entry;
+        QStringList lines;
     };
     const IDataReader& reader = file.GetSerializer().GetReader();
     std::map<int, Stored> stored;
     for (const auto& [number, key] : FindNumberedKeys(reader, keys.prefix))
-        stored[number] = {key, keys.read(reader, key)};
+        stored[number] = {key, keys.read(reader, key), ReadNumberedLines(reader, keys.prefix, number)};
+    const auto before = stored;
+    const auto bringLines = [&](const T& entry, const QString& key) {
+        for (const auto& [number, old] : before)
+            if (old.entry == entry) {
+                for (const QString& line : old.lines)
+                    file.WriteString(key + line.section(u'=', 0, 0), line.section(u'=', 1));
+                return;
+            }
+    };
     const auto isUnreadable = [&](int number) { return stored.contains(number) && !stored[number].entry; };
 
     int number = keys.first;
@@ -80,6 +92,7 @@ void WriteNumberedList(IDataWriter& file, const NumberedKeys<T>& keys, const std
         const auto old = stored.extract(number);
         if (!old || old.mapped().entry != entry || old.mapped().key != key) {
             DeleteNumberedKeys(file, keys.prefix, number);
+            bringLines(entry, key);
             keys.write(file, key, entry);
             if (!keys.read(reader, key)) {
                 DeleteNumberedKeys(file, keys.prefix, number);

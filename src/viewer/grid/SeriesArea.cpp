@@ -122,6 +122,7 @@ void TSeriesArea::AttachConnection(const std::shared_ptr<ISeries2SAConnection>& 
     Stop();
     m_connection = connection;
     m_selectionAnchor = 0;
+    ForgetExcess();
     SetPosition(0);
 }
 
@@ -431,6 +432,14 @@ void TSeriesArea::MoveThroughStack(int images, bool wraps)
 void TSeriesArea::MoveToImage(int index)
 {
     MoveByUser([&] { TStack(*this).GoTo(index); });
+}
+
+void TSeriesArea::FollowBy(int images)
+{
+    const TStack stack(*this);
+    const int target = stack.GetIndex() + m_excess + images;
+    stack.GoTo(target);
+    m_excess = target - std::clamp(target, 0, std::max(0, stack.GetCount() - 1));
 }
 
 void TSeriesArea::ShowView(int index)

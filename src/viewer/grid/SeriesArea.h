@@ -74,6 +74,10 @@ public:
     // stays there, or goes on at the other one.
     void MoveThroughStack(int images, bool wraps = false);
     void MoveToImage(int index);
+    // As another series moved. What goes beyond the end counts when that one comes back, until the user moves
+    // this one.
+    void FollowBy(int images);
+    void ForgetExcess() { m_excess = 0; }
 
     void SelectAll() override { SelectRange(0, GetViewCount() - 1); }
     void DeselectAll() override;
@@ -123,6 +127,7 @@ private:
     TMMSimpleLayout m_layout;
     QScrollBar* m_scrollBar;
     int m_position = 0;
+    int m_excess = 0;          // images by which the series would be beyond its end
     int m_selectionAnchor = 0; // the view where a range selection begins
     TCine m_cine{*this};
     int m_lockCount = 0;

@@ -221,6 +221,7 @@ void TViewPort::mouseReleaseEvent(QMouseEvent* event)
 
 void TViewPort::mouseDoubleClickEvent(QMouseEvent* event)
 {
+    m_pressed = event->position().toPoint(); // of two quick clicks both count
     Guarded([&] {
         m_events.MouseDown(*this, InputOf(*event));
         if (event->button() == Qt::LeftButton)

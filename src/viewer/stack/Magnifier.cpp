@@ -30,17 +30,45 @@ std::shared_ptr<IViewItem> MakeGlassView(const std::shared_ptr<IViewItem>& sourc
 
 TMagnifier::TMagnifier(IViewPort& viewPort, const std::shared_ptr<IViewItem>& view)
     : QWidget(viewPort.GetWidget()->window())
+    , m_viewPort(viewPort)
     , m_source(view)
-    , m_tile(viewPort.GetWidget())
     , m_view(MakeGlassView(view, {MagnifierConfig().Width, MagnifierConfig().Height}))
 {
     setAttribute(Qt::WA_TransparentForMouseEvents);
     setAttribute(Qt::WA_OpaquePaintEvent);
     resize(m_view->GetRenderSize());
+    viewPort.GetWidget()->installEventFilter(this);
+}
+
+bool TMagnifier::IsUpToDate() const
+{
+    const auto shown = m_viewPort.GetViewItem();
+    return !shown || (shown == m_source && shown->GetFrameIndex() == m_view->GetFrameIndex());
+}
+
+void TMagnifier::TakeImage()
+{
+    const auto shown = m_viewPort.GetViewItem();
+    if (shown && shown != m_source) {
+        m_source = shown;
+        m_view = MakeGlassView(shown, size());
+    }
+    m_view->SetFrameIndex(m_source->GetFrameIndex());
+}
+
+// The next image comes while the pointer rests, as in a film that plays.
+bool TMagnifier::eventFilter(QObject*, QEvent* event)
+{
+    if (event->type() == QEvent::Paint && !IsUpToDate())
+        QMetaObject::invokeMethod(
+            this, [this] { ShowPoint(m_position); }, Qt::QueuedConnection);
+    return false;
 }
 
 void TMagnifier::ShowPoint(QPoint position)
 {
+    m_position = position;
+    TakeImage();
     const auto shown = m_source->GetTransformInfo();
     const auto setting =
         std::dynamic_pointer_cast<TLTransformationFS>(m_view->FindFilterSetting(filterid::Transformation));
@@ -58,7 +86,7 @@ void TMagnifier::ShowPoint(QPoint position)
     m_view->Render(true);
 
     QRect place = rect();
-    place.moveCenter(m_tile->mapTo(window(), position));
+    place.moveCenter(m_viewPort.GetWidget()->mapTo(window(), position));
     const QRect room = window()->rect();
     place.moveLeft(std::clamp(place.left(), room.left(), std::max(0, room.right() + 1 - place.width())));
     place.moveTop(std::clamp(place.top(), room.top(), std::max(0, room.bottom() + 1 - place.height())));

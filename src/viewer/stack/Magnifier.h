@@ -15,12 +15,17 @@ public:
     void ShowPoint(QPoint position); // in the viewport
 
 protected:
+    bool eventFilter(QObject* tile, QEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
 
 private:
-    const std::shared_ptr<IViewItem> m_source;
-    QWidget* const m_tile;
-    const std::shared_ptr<IViewItem> m_view; // the same image, shown nowhere else
+    bool IsUpToDate() const;
+    void TakeImage(); // that the viewport shows now
+
+    IViewPort& m_viewPort;
+    std::shared_ptr<IViewItem> m_source;
+    std::shared_ptr<IViewItem> m_view; // the same image, shown nowhere else
+    QPoint m_position;
 };
 
 // Holds the glass while a button is down. It draws nothing on the views.

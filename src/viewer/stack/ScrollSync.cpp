@@ -37,11 +37,10 @@ bool ScrollsAlong(TSeriesArea& area, const StackImage& reference)
 
 void Follow(TSeriesArea& other, const StackImage& shown, int images)
 {
-    const TStack stack(other);
-    const auto plane = shown.GetPlane();
     if (!GUIConfig().SyncBySlicePosition)
-        stack.GoTo(stack.GetIndex() + images);
-    else if (plane)
+        return other.FollowBy(images);
+    other.ForgetExcess();
+    if (const auto plane = shown.GetPlane())
         ShowNearestImage(other,
             plane->ToPatient(QPointF(shown.item->GetWidth(), shown.item->GetHeight()) / 2),
             [](const IImageItem&) { return true; });
@@ -68,7 +67,10 @@ std::vector<TSeriesArea*> CollectSyncSeriesAreas(TSeriesArea& area)
 void ScrollOthers(TSeriesArea& area, int images)
 {
     static bool isScrolling = false;
-    if (images == 0 || isScrolling || !GUIConfig().ScrollSynchronized || !area.IsSingleTile())
+    if (images == 0 || isScrolling)
+        return;
+    area.ForgetExcess();
+    if (!GUIConfig().ScrollSynchronized || !area.IsSingleTile())
         return;
     const QScopedValueRollback scrolling(isScrolling, true);
     const StackImage shown = TStack(area).GetShown();

@@ -191,16 +191,46 @@ bool TCompanionFiles::WriteNext(const QString& fileName)
         job = std::move(*next);
         m_jobs.erase(next);
     }
+    Write(job);
+    return true;
+}
+
+void TCompanionFiles::Write(const Job& job) const
+{
     try {
         WriteSettings(job.fileName, job.settings, job.image);
     } catch (const std::exception& error) {
         LogError(GetServiceName(), QString::fromUtf8(error.what()));
     }
-    return true;
 }
 
+// The user waits for the end of the program, and each file for the disk: many are written at once.
 void TCompanionFiles::Finalize()
 {
-    while (WriteNext()) { }
+    constexpr std::size_t kThreads = 16;
     m_worker.Stop();
+    std::map<QString, std::vector<Job>> byFile; // those of one file stay in order
+    for (Job& job : std::exchange(m_jobs, {}))
+        byFile[job.fileName].push_back(std::move(job));
+
+    std::mutex mutex;
+    const auto write = [&] {
+        while (true) {
+            std::unique_lock lock(mutex);
+            const auto next = byFile.empty() ? decltype(byFile)::node_type() : byFile.extract(byFile.begin());
+            lock.unlock();
+            if (!next)
+                return;
+            for (const Job& job : next.mapped())
+                Write(job);
+        }
+    };
+    const std::size_t threads = std::min(kThreads, byFile.size());
+    std::vector<std::jthread> helpers;
+    try {
+        for (std::size_t i = 1; i < threads; ++i)
+            helpers.emplace_back(write);
+    } catch (const std::system_error&) { // those that there are do it
+    }
+    write();
 }

@@ -29,6 +29,7 @@ private:
         FilterSettings settings;
     };
 
+    void Write(const Job& job) const;
     void Enqueue(const IDataItem& item, Companion companion, const FilterSettings& settings);
     // Writes the oldest job, or the oldest of one file; false when none waits.
     bool WriteNext(const QString& fileName = {});

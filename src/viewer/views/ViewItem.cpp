@@ -234,6 +234,10 @@ RenderResult TViewItem::Render(bool force)
         return pixels;
     if (!TryLock())
         return RenderResult::Busy;
+    if (!GetViewPort() && !force) { // it left the screen while its pixels were fetched
+        Unlock();
+        return RenderResult::NothingToDo;
+    }
 
     ApplyPendingSize();
     const AutomaticChanges automatic;

@@ -160,9 +160,10 @@ TEST_F(SampleConfig, ListsRewriteOnlyTheirOwnKeys)
         {"one more", {"a", "b", "l", "m"},
             {"Name#01.Name=a", "Name#02.Name=b", "Name#02.Note=stays", "Name#04.Name=l", "Name#05.Name=m"}},
         {"one less", {"a", "b"}, {"Name#01.Name=a", "Name#02.Name=b", "Name#02.Note=stays"}},
-        {"moved", {"b", "a"}, {"Name#01.Name=b", "Name#02.Name=a"}},
+        {"moved", {"b", "a"}, {"Name#01.Name=b", "Name#01.Note=stays", "Name#02.Name=a"}},
         {"empty", {}, {}},
-        {"one that can't be read back", {"a", "", "b"}, {"Name#01.Name=a", "Name#02.Name=b"}},
+        {"one that can't be read back", {"a", "", "b"},
+            {"Name#01.Name=a", "Name#02.Name=b", "Name#02.Note=stays"}},
     };
     for (const auto& c : cases) {
         files.Write("Sample.ini", start);

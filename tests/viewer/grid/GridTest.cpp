@@ -377,6 +377,23 @@ TEST_F(Grid, SelectsByMouse)
     }
 }
 
+// The second of two quick clicks comes as a double click.
+TEST_F(Grid, TurnsAPageWithEveryClickAtTheEdge)
+{
+    const auto series = MakeSeries(9);
+    series->Connect(area);
+    area->SetLayout(1, 1);
+    QWidget* target = area->GetViewPort(0)->GetWidget();
+    const QPointF edge(target->width() - 5, 5);
+    for (const auto press : {QEvent::MouseButtonPress, QEvent::MouseButtonDblClick})
+        for (const auto type : {press, QEvent::MouseButtonRelease}) {
+            QMouseEvent event(type, edge, target->mapToGlobal(edge), Qt::LeftButton,
+                type == press ? Qt::LeftButton : Qt::NoButton, Qt::NoModifier);
+            QApplication::sendEvent(target, &event);
+        }
+    EXPECT_EQ(Shown(), std::vector({2}));
+}
+
 TEST_F(Grid, KeepsTheActiveAreaWhenItShrinks)
 {
     grid->SetLayout(3, 3);

@@ -18,6 +18,7 @@
 #include "viewer/stack/Cursor3D.h"
 #include "viewer/stack/Prefetch.h"
 
+#include "viewer/views/CompanionFiles.h"
 #include "viewer/views/DicomViewFactory.h"
 #include "viewer/views/FilterThread.h"
 #include "viewer/window/ViewerWindows.h"
@@ -160,6 +161,9 @@ TEST_F(Stacks, ScrollTogether)
     EXPECT_EQ(places(), std::vector({9, 7, 0, 9})) << "the others go as far as they can";
     Area(0).MoveThroughStack(1);
     EXPECT_EQ(places(), std::vector({9, 7, 0, 9})) << "none goes on alone";
+    Area(0).MoveThroughStack(-4);
+    EXPECT_EQ(places(), std::vector({5, 5, 0, 5})) << "together again";
+    Area(0).MoveThroughStack(4);
     Area(3).MoveThroughStack(1, true);
     EXPECT_EQ(places(), std::vector({0, 0, 0, 0})) << "a film begins anew";
 
@@ -222,6 +226,53 @@ TEST_F(Stacks, PlayRoundAndRound)
     EXPECT_GT(cine.GetMeasuredFrameRate(), 0);
     Area(0).Clear();
     EXPECT_FALSE(cine.IsPlaying());
+}
+
+TEST_F(Stacks, OpenEachImageAsItWasLeft)
+{
+    TPluginServices::Instance().Register(std::make_shared<TCompanionFiles>());
+    const auto series = Show(0, kAxial, kZ, 3);
+    const auto turned = [&] {
+        std::vector<bool> result;
+        for (const auto& view : Area(0).GetViewList())
+            result.push_back(std::dynamic_pointer_cast<TLTransformationFS>(
+                                 view->FindFilterSetting(filterid::Transformation))
+                                 ->GetValues()
+                                 .orientation
+                != Orientation());
+        return result;
+    };
+    GetLTransformFilter()->RotateRight(*Area(0).GetViewList()[0]);
+    ConfigValue<bool>& firstStands = GUIConfig().OnlyWritePFilesForCTorMRFirstImage;
+    for (const bool stands : {false, true}) {
+        series->Disconnect(&Area(0));
+        firstStands = stands;
+        series->Connect(&Area(0));
+        EXPECT_EQ(turned(), std::vector({true, stands, stands}));
+    }
+    firstStands = false;
+}
+
+TEST_F(Stacks, KeepTheToolWhileTheyPlay)
+{
+    struct Tool : IUserEvents
+    {
+        void MouseLost() override { ++losses; }
+        int losses = 0;
+    };
+    const auto tool = std::make_shared<Tool>();
+    adapter->Bind(tool, Qt::LeftButton, Qt::ControlModifier);
+    Show(0, kAxial, kZ, 3);
+    const auto other = Show(1, kAxial, kZ, 3);
+    IViewPort& tile = *Area(0).GetViewPort(0);
+    gui->SetActiveViewPort(&tile);
+    adapter->MouseDown(tile, Input({5, 5}, Qt::LeftButton, Qt::ControlModifier));
+    Area(0).MoveToImage(1);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(tool->losses, 0);
+    other->Connect(&Area(0));
+    QCoreApplication::processEvents();
+    EXPECT_EQ(tool->losses, 1) << "another series";
 }
 
 // As seen on the screen, also when the image is turned.

@@ -87,6 +87,12 @@ TEST_F(WindowLayout, EveryCommandStandsInOneMenu)
         EXPECT_EQ(counts[command.name], 1) << command.name;
 }
 
+TEST_F(WindowLayout, EveryPanelHasACommand)
+{
+    for (const char* name : {"actShowWindowLevel", "actShowStack"})
+        EXPECT_TRUE(GetPluginManager()->FindCommand(name)->run) << name;
+}
+
 TEST_F(WindowLayout, IsTheSameTheNextDay)
 {
     {
