@@ -86,6 +86,20 @@ TEST_F(DataSelector, WorksByKeyboardAlone)
     ASSERT_TRUE(WaitFor([&] { return !m_browser->GetRows().IsRetrieving(); }));
     EXPECT_EQ(m_source->moved, (QStringList{"P0021.1.0", "P0021.1.1"}));
 
+    // Columns are sorted and made wider.
+    auto& header = *m_browser->findChild<THeaderCtrl*>();
+    const TTagItems before = header.GetColumns();
+    header.setFocus();
+    Press(header, Qt::Key_Right);
+    Press(header, Qt::Key_Space);
+    Press(header, Qt::Key_Right, Qt::ControlModifier);
+    const TTagItems columns = header.GetColumns();
+    bool isChanged = false;
+    for (std::size_t i = 0; i < columns.size(); ++i)
+        isChanged |=
+            columns[i].sortOrder != before[i].sortOrder && columns[i].headerWidth > before[i].headerWidth;
+    EXPECT_TRUE(isChanged);
+
     // The same study is selected after another search.
     Query();
     EXPECT_EQ(Selected(), QStringList("P002"));

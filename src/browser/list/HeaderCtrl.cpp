@@ -2,13 +2,14 @@
 
 #include "browser/list/RowDelegate.h"
 
+#include <QKeyEvent>
 #include <QScopedValueRollback>
 
 THeaderCtrl::THeaderCtrl(QWidget* parent)
     : QHeaderView(Qt::Horizontal, parent)
 {
     setModel(&m_captions);
-    setFocusPolicy(Qt::NoFocus);
+    setFocusPolicy(Qt::TabFocus);
     setDefaultAlignment(Qt::AlignLeft | Qt::AlignVCenter);
     setHighlightSections(false);
     setMinimumSectionSize(5);
@@ -35,6 +36,50 @@ void THeaderCtrl::ShowColumns(const TTagItems& columns, TDSOptions options)
     setSectionsMovable(options.testFlag(dsDragReorder));
     setSectionsClickable(options.testFlag(dsAllowSorting));
     setSectionResizeMode(options.testFlag(dsColumnSizing) ? Interactive : Fixed);
+}
+
+void THeaderCtrl::focusInEvent(QFocusEvent* event)
+{
+    QHeaderView::focusInEvent(event);
+    if (m_place >= count() || isSectionHidden(logicalIndex(m_place)))
+        m_place = -1;
+    if (m_place < 0)
+        GoToNext(1);
+}
+
+// Over hidden columns; at the last one it stays.
+void THeaderCtrl::GoToNext(int step)
+{
+    int place = m_place + step;
+    while (place >= 0 && place < count() && isSectionHidden(logicalIndex(place)))
+        place += step;
+    if (place >= 0 && place < count())
+        m_place = place;
+    viewport()->update();
+}
+
+void THeaderCtrl::keyPressEvent(QKeyEvent* event)
+{
+    constexpr int kWidthStep = 10; // pixels
+    const int step = event->key() == Qt::Key_Left ? -1 : event->key() == Qt::Key_Right ? 1 : 0;
+    const int column = logicalIndex(m_place);
+    if (column < 0 || (step == 0 && event->key() != Qt::Key_Space))
+        return QHeaderView::keyPressEvent(event);
+    if (step == 0) {
+        if (sectionsClickable())
+            ChangeOrder(column);
+    } else if (event->modifiers().testFlag(Qt::ControlModifier)) {
+        if (sectionResizeMode(column) == Interactive)
+            resizeSection(column, std::max(minimumSectionSize(), sectionSize(column) + step * kWidthStep));
+    } else if (event->modifiers().testFlag(Qt::ShiftModifier)) {
+        const int from = m_place;
+        GoToNext(step);
+        if (sectionsMovable() && m_place != from)
+            moveSection(from, m_place);
+    } else {
+        GoToNext(step);
+    }
+    event->accept();
 }
 
 void THeaderCtrl::Resize(int column, int width)
@@ -64,6 +109,8 @@ void THeaderCtrl::ChangeOrder(int column)
 void THeaderCtrl::initStyleOptionForIndex(QStyleOptionHeader* option, int logicalIndex) const
 {
     QHeaderView::initStyleOptionForIndex(option, logicalIndex);
+    if (hasFocus() && visualIndex(logicalIndex) == m_place)
+        option->state |= QStyle::State_Sunken;
     const TSortOrder order = m_columns[logicalIndex].sortOrder;
     option->sortIndicator = order == soAscending ? QStyleOptionHeader::SortDown
         : order == soDescending                  ? QStyleOptionHeader::SortUp

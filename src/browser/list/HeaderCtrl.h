@@ -22,14 +22,20 @@ Q_SIGNALS:
     void ColumnsChanged();
 
 protected:
+    // Arrows go from column to column and Space sorts; with Ctrl arrows change the width, with Shift the
+    // place.
+    void keyPressEvent(QKeyEvent* event) override;
+    void focusInEvent(QFocusEvent* event) override;
     void initStyleOptionForIndex(QStyleOptionHeader* option, int logicalIndex) const override;
 
 private:
+    void GoToNext(int step);
     void Resize(int column, int width);
     void ChangeOrder(int column);
 
     TTagItems m_columns; // in the order in which they were shown first
     TDSOptions m_options;
     QStandardItemModel m_captions;
+    int m_place = 0; // of the column that the keyboard works on
     bool m_isFilling = false;
 };
