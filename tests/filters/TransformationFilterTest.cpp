@@ -239,6 +239,20 @@ TEST_F(Transformation, TheFirstButtonKeepsTheMouseUntilItGoesUp)
     EXPECT_EQ(Values().centre, centre);
 }
 
+TEST_F(Transformation, AButtonDoesWhatTheSettingsSayFromThatMomentOn)
+{
+    Render();
+    MouseConfig().Left = MouseTool::Zoom;
+    Press({30, 40}, Qt::LeftButton);
+    Release({30, 20}, Qt::LeftButton);
+    EXPECT_NE(Values().zoomFactor, 1);
+    const double zoom = Values().zoomFactor;
+    MouseConfig().Left = MouseTool::Pan;
+    Press({30, 40}, Qt::LeftButton);
+    Release({30, 20}, Qt::LeftButton);
+    EXPECT_EQ(Values().zoomFactor, zoom);
+}
+
 // A message that opens during a drag takes the release.
 TEST_F(Transformation, ADragEndsWithTheButtonAlsoWhenItsReleaseIsLost)
 {

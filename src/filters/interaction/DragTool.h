@@ -20,8 +20,6 @@ public:
     void MouseWheelDown(IViewPort&, const MouseInput&, bool&) override { Finish(); }
     void MouseWheelUp(IViewPort&, const MouseInput&, bool&) override { Finish(); }
 
-    bool IsDragging() const { return m_drag && m_drag->hasBegun; }
-
 protected:
     struct Start
     {
