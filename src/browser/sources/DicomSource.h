@@ -4,6 +4,7 @@
 #include "browser/sources/SeriesPictures.h"
 #include "foundation/dicom/Dictionary.h"
 #include "interfaces/DataBase.h"
+#include "network/services/QueryRetrieve.h"
 #include "platform/Exception.h"
 
 #include <functional>
@@ -68,17 +69,6 @@ struct MoveRequest
     TQueryItems keys; // of the row and of those above it, from the top down
     MoveTarget target = MoveTarget::Viewer;
     TImageCallback onImage = {};
-};
-
-// Images.
-struct MoveCounts
-{
-    int remaining = 0;
-    int completed = 0;
-    int failed = 0;
-    int warning = 0;
-
-    bool operator==(const MoveCounts&) const = default;
 };
 
 enum class DeleteResult
