@@ -60,6 +60,11 @@ public:
     ConfigValue<int> MemoryReleaseThreshold{
         this, "ViewerInternal", "MemoryReleaseThreshold", 0, {.flags = ReadOnly, .limit = Clamp(0, 90)}};
 
+    // Percent of the machine's memory up to which the images of whole studies are decoded before somebody
+    // looks at them
+    ConfigValue<int> MaxMemoryUsageInPercent{
+        this, "ViewerInternal", "MaxMemoryUsageInPercent", 65, {.flags = ReadOnly, .limit = Clamp(50, 90)}};
+
     // The image database of the older product, for import
     ConfigValue<QString> QEL4DBFilePath{
         this, "ViewerInternal", "QEL4DBFilePath", QStringLiteral("C:\\Korvu\\Pic"), {ReadOnly}};
