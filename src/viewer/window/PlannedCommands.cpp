@@ -38,12 +38,6 @@ std::vector<Command> PlannedCommands()
             Image},
         {"{7A40B71B-FDFB-4503-982B-2F96023F1446}", "actResetMPR", "GUI", 10474, "view-refresh", Image},
 
-        // Hanging protocols
-        {"{83C9DFF9-8469-4A1C-AA1F-E9B99151051F}", "actShowHPManagerForm", "GUI", 10595, "view-media-config"},
-        {"{39EC6C82-B0AB-4516-A687-AB9BBF9F0C4C}", "actEasyCaptureHPLayout", "GUI", 50568, "view-group"},
-        {"{47BB6AA9-2716-4407-8DA1-542055C5910F}", "cmdPreviousHPLayout", "GUI", 50569, "go-first-view"},
-        {"{609E5CEA-D802-4345-B69C-1D24A8D5537D}", "cmdNextHPLayout", "GUI", 50570, "go-last-view"},
-
         // The program
         {"{723A2A1E-F733-4DBD-B00B-B11EFDC65BAA}", "actSetup", "GUI", 1427, "configure"},
         {"{77F430BA-0C52-4E00-814F-9E97DBFE2ABE}", "actDBDeleteLog", "GUI", 10900, "edit-clear-history"},
