@@ -39,6 +39,7 @@ void TItemFiler::File(const LoadItem& request, const std::shared_ptr<IDataItem>&
     const auto image = Supports<IImageItem>(item);
     if (!image)
         return FileDocument(request, item);
+    request.action->TellFirstItem(*item);
     const auto instance = FileImage(request, image);
     if (request.action->GetShowWhenLoaded() && CanBeViewed(*image))
         RememberToShow(request.action, instance);
@@ -94,6 +95,7 @@ void TItemFiler::FileDocument(const LoadItem& request, const std::shared_ptr<IDa
     const auto object = Supports<IDatasetObject>(item);
     if (!object || !IsDocument(*object->GetDatasetObject()))
         return;
+    request.action->TellFirstItem(*item);
     const TDicomIdfrs identifiers = TDicomIdfrs::CreateForItem(*item);
     if (!m_owner.FindInstance(identifiers))
         Add(identifiers, item);

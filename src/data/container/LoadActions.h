@@ -6,6 +6,7 @@
 #include <QString>
 
 #include <atomic>
+#include <functional>
 #include <shared_mutex>
 #include <vector>
 
@@ -48,6 +49,14 @@ public:
     // When all is loaded, its first series is brought to the front.
     bool GetShowWhenLoaded() const { return m_showWhenLoaded; }
     void SetShowWhenLoaded(bool show) { m_showWhenLoaded = show; }
+    // Main thread: called once, before the first item gets its place in the tree and on the screen.
+    using ItemEvent = std::function<void(const IDataItem& first)>;
+    void SetOnFirstItem(ItemEvent event) { m_onFirstItem = std::move(event); }
+    void TellFirstItem(const IDataItem& item)
+    {
+        if (const ItemEvent event = std::exchange(m_onFirstItem, {}))
+            event(item);
+    }
     // The number of the window in which it was asked for; -1: the first one.
     int GetWindowTag() const { return m_windowTag; }
     void SetWindowTag(int tag) { m_windowTag = tag; }
@@ -69,6 +78,7 @@ private:
     std::atomic<bool> m_stopped = false;
     std::atomic<bool> m_showWhenLoaded = false;
     std::atomic<int> m_windowTag = -1;
+    ItemEvent m_onFirstItem; // set before anything is loaded
 };
 
 // The requests that wait, in the order in which they came. May be used from any thread.

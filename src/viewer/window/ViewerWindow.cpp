@@ -18,6 +18,7 @@
 #include "viewer/grid/SeriesPlacement.h"
 #include "viewer/grid/ViewPort.h"
 #include "viewer/protocols/ProtocolLabels.h"
+#include "viewer/studies/UnsavedImages.h"
 #include "viewer/window/CommandBar.h"
 #include "viewer/window/CommandPlaces.h"
 #include "viewer/window/CustomizeDialog.h"
@@ -189,9 +190,22 @@ void TViewerWindow::BringToFront()
     activateWindow();
 }
 
+// The last thing that a program does: images that aren't stored would go with it.
+bool TViewerWindow::MayClose()
+{
+    bool mayClose = false; // also when asking fails
+    Guarded([&] {
+        const auto container = m_onClose ? FindService<IDataContainer2>() : nullptr;
+        mayClose = !container || MayGo(container->GetUnsavedInstances(), this);
+    });
+    return mayClose;
+}
+
 void TViewerWindow::closeEvent(QCloseEvent* event)
 {
-    event->accept();
+    event->setAccepted(MayClose());
+    if (!event->isAccepted())
+        return;
     m_fullScreen->hide();
     if (FindService<TPluginManager>())
         Guarded([this] {
