@@ -23,8 +23,8 @@ bool ConfirmDeletion()
     QDialog dialog(QApplication::activeWindow());
     dialog.setWindowTitle(Translated(QStringLiteral("#51046")));
     // A word of their own is known to those who may delete.
-    auto* text = new QLabel(
-        Translated(word == usual ? QStringLiteral("#51047") : QStringLiteral("#51048")), &dialog);
+    auto* text =
+        new QLabel(Translated(word == usual ? QStringLiteral("#51047") : QStringLiteral("#51048")), &dialog);
     auto* field = new QLineEdit(&dialog);
     field->setEchoMode(QLineEdit::Password);
     auto* buttons = new QDialogButtonBox(&dialog);

@@ -39,6 +39,9 @@ QStringList SplitDigits(const QString& digits, const QString& order)
 
 QDate ParseTypedDate(const QString& text)
 {
+    // The usual form may name the month: "1 Feb 1970".
+    if (const QDate date = QLocale().toDate(text.trimmed(), DisplayDateFormat()); date.isValid())
+        return date;
     static const QRegularExpression signs(QStringLiteral("\\D+"));
     QString order = OrderOfParts();
     QStringList parts = text.split(signs, Qt::SkipEmptyParts);
@@ -57,10 +60,7 @@ QDate ParseTypedDate(const QString& text)
 TDateField::TDateField(QWidget* parent)
     : QLineEdit(parent)
 {
-    QString example = DateToDisplayText(QDate(2000, 12, 31));
-    setPlaceholderText(example.replace(QStringLiteral("2000"), QStringLiteral("yyyy"))
-                           .replace(QStringLiteral("12"), QStringLiteral("mm"))
-                           .replace(QStringLiteral("31"), QStringLiteral("dd")));
+    setPlaceholderText(DisplayDateFormat().toLower());
     QAction* calendar = addAction(QIcon::fromTheme(QStringLiteral("view-calendar")), TrailingPosition);
     calendar->setToolTip(Translated(QStringLiteral("#51050")));
     connect(calendar, &QAction::triggered, this, &TDateField::ShowCalendar);

@@ -17,8 +17,7 @@ constexpr std::chrono::seconds kInterval(1);
 
 }
 
-TMediaRequestorForm::TMediaRequestorForm(
-    const QString& label, std::function<bool()> isThere, QWidget* parent)
+TMediaRequestorForm::TMediaRequestorForm(const QString& label, std::function<bool()> isThere, QWidget* parent)
     : QDialog(parent)
     , m_isThere(std::move(isThere))
 {

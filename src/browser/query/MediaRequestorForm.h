@@ -11,8 +11,7 @@ class TMediaRequestorForm : public QDialog
 {
     Q_OBJECT
 public:
-    TMediaRequestorForm(
-        const QString& label, std::function<bool()> isThere, QWidget* parent = nullptr);
+    TMediaRequestorForm(const QString& label, std::function<bool()> isThere, QWidget* parent = nullptr);
 
 private:
     // In a thread: a drive may take its time.

@@ -10,8 +10,8 @@
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
+#include "frame/config/ServersConfig.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
-#include "frame/config/exchange/ServersConfig.h"
 #include "frame/config/folders/DatabasePreferences.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/config/viewer/PatientListConfig.h"
@@ -126,7 +126,8 @@ TQueryDlgForm::TQueryDlgForm(IViewerWindow& window, QWidget* parent)
     MakeDiscPage();
     resize(kUsualSize.boundedTo(screen()->availableSize() * 0.95));
 
-    ShowFields(ViewerInternalConfig().QueryDialogStyle.Get().compare(QLatin1String("SIMPLE"), Qt::CaseInsensitive)
+    ShowFields(
+        ViewerInternalConfig().QueryDialogStyle.Get().compare(QLatin1String("SIMPLE"), Qt::CaseInsensitive)
                 == 0
             ? FieldSet::Simple
             : FieldSet::Full);
@@ -463,7 +464,7 @@ void TQueryDlgForm::Search()
         ShowStatus(Text(51066));
         return;
     }
-    const SearchTarget target = index == Local ? SearchTarget::Database
+    const SearchTarget target = index == Local             ? SearchTarget::Database
         : ViewerInternalConfig().ForceDelimiterInDICOMFind ? SearchTarget::NodeWithDelimiter
                                                            : SearchTarget::Node;
     m_isDatabaseSearched |= index == Local;
@@ -476,8 +477,8 @@ void TQueryDlgForm::SearchEnded(PageIndex index)
     const TDataSelector& list = *m_pages[index].list;
     const TStudyRows& rows = m_pages[index].list->GetRows();
     if (index == Local && rows.HasMoreRows())
-        ShowStatus(Text(12236).replace(QLatin1String("%s"),
-            QString::number(DBPreferences().MaxDBQueryResults), Qt::CaseInsensitive));
+        ShowStatus(Text(12236).replace(
+            QLatin1String("%s"), QString::number(DBPreferences().MaxDBQueryResults), Qt::CaseInsensitive));
     // Nothing to choose from: the user goes on typing.
     if (rows.GetTopRowCount() == 0 && index != Disc && list.isAncestorOf(QApplication::focusWidget()))
         m_fields->FocusFirst();
@@ -495,8 +496,8 @@ void TQueryDlgForm::OpenDatabase()
 {
     const std::optional<TDatabaseItem> current = MultiDatabaseConfig().CurrentDatabase;
     m_databases->setCurrentIndex(std::max(current ? m_databases->findText(current->name) : 0, 0));
-    m_pages[Local].list->SetSource(std::make_shared<TDicomDBSource>(
-        [opener = QPointer(m_opener)](const TStudyTree& tree) {
+    m_pages[Local].list->SetSource(
+        std::make_shared<TDicomDBSource>([opener = QPointer(m_opener)](const TStudyTree& tree) {
             if (opener)
                 opener->Gather(tree);
         }));
@@ -546,17 +547,15 @@ void TQueryDlgForm::LoadStations()
 void TQueryDlgForm::OpenStation()
 {
     const Page& page = m_pages[Remote];
-    const std::optional<TServerEntryDB> station = m_stations->currentIndex() < 0
-        ? std::nullopt
-        : FindStation(m_stations->currentText());
+    const std::optional<TServerEntryDB> station =
+        m_stations->currentIndex() < 0 ? std::nullopt : FindStation(m_stations->currentText());
     page.list->SetCaption(station ? station->description : Text(7572));
     ShowStatus(station ? QString() : Text(51066));
     if (!station)
         return page.list->SetSource(nullptr);
     const DicomNode node{DicomserviceConfig().ServerAeTitle, station->aeTitle, station->hostname,
         static_cast<std::uint16_t>(station->port)};
-    page.list->SetSource(
-        std::make_shared<TDicomQRSource>(node, m_opener->PreparerFor(page.closesLoaded)));
+    page.list->SetSource(std::make_shared<TDicomQRSource>(node, m_opener->PreparerFor(page.closesLoaded)));
 }
 
 void TQueryDlgForm::EditStations()

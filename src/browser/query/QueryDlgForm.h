@@ -1,5 +1,5 @@
-// The patient list of a viewer window: finds studies in the image database, on other DICOM nodes and on discs,
-// and opens them in that window.
+// The patient list of a viewer window: finds studies in the image database, on other DICOM nodes and on
+// discs, and opens them in that window.
 #pragma once
 
 #include "browser/list/DataSelector.h"

@@ -28,8 +28,12 @@ QGridLayout* MakeGrid(QWidget* page)
     grid->setContentsMargins({});
     grid->setHorizontalSpacing(8);
     grid->setVerticalSpacing(6);
+    const int labelWidth = page->fontMetrics().horizontalAdvance(Text(10010));
     for (int i = 0; i < kFieldColumns; ++i) {
-        grid->setColumnStretch(3 * i + 1, 1);
+        // The last one has the sexes, which need more room than the others, but no stretching.
+        grid->setColumnStretch(3 * i + 1, i < kFieldColumns - 1);
+        if (i < 2)
+            grid->setColumnMinimumWidth(3 * i, labelWidth);
         if (i > 0)
             grid->setColumnMinimumWidth(3 * i - 1, kGap);
     }

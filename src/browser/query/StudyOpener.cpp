@@ -10,6 +10,8 @@
 
 #include <QCheckBox>
 
+#include <set>
+
 namespace {
 
 // Files that were merely opened are still there when they go.
@@ -22,8 +24,8 @@ bool MayCloseLoaded(QWidget* parent)
 {
     const auto container = FindService<IDataContainer2>();
     return !container
-        || MayGo(container->SelectInstances([](const TInstance& image) { return !IsOpenedFile(image); }),
-            parent);
+        || MayGo(
+            container->SelectInstances([](const TInstance& image) { return !IsOpenedFile(image); }), parent);
 }
 
 }

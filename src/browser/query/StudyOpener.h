@@ -29,7 +29,8 @@ public:
 
 private:
     struct Closing;
-    void Prepare(const std::shared_ptr<TLoadAction>& request, const std::stop_token& retrieve, bool closesLoaded);
+    void Prepare(
+        const std::shared_ptr<TLoadAction>& request, const std::stop_token& retrieve, bool closesLoaded);
 
     IViewerWindow& m_window;
     QWidget* m_list;

@@ -151,6 +151,7 @@ void TStudyRows::FindChildren(const QModelIndex& index)
     FindRequest request;
     request.viewKind = m_layout.viewKind;
     request.depth = RowDepth(row);
+    request.conditions = m_conditions;
     for (const TQuerySet* above = &row; above->parent; above = above->parent)
         request.rows.insert(request.rows.begin(), above->items);
     for (const TTagItem& column : m_layout.headers[*HeaderOfDepth(m_layout.viewKind, request.depth)])

@@ -93,7 +93,8 @@ void LoadArchivedFiles(const MoveRequest& request, const std::vector<ArchivedFil
         for (int part = 2; item && !stop.stop_requested(); ++part) {
             items.push_back(std::move(*item));
             ++counts.completed;
-            item = isSeries && part <= kMostParts ? FindImage(InstanceFileName(name, part), keys) : std::nullopt;
+            item =
+                isSeries && part <= kMostParts ? FindImage(InstanceFileName(name, part), keys) : std::nullopt;
         }
         if (stop.stop_requested())
             return;

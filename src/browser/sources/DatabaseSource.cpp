@@ -32,6 +32,18 @@ std::unique_ptr<TDataset> IdentifiersOf(const TQueryItems& keys)
     return identifiers;
 }
 
+// Who searched studies of one modality sees only its series in them.
+FindRequest WithModality(FindRequest request)
+{
+    constexpr DicomTag kModalitiesInStudy = 0x00080061;
+    const QString modality = ValueOf(request.conditions, kModalitiesInStudy);
+    if (LevelOfRow(request.viewKind, request.depth) == RowLevel::Series && modality.size() == 2)
+        for (TQueryItem& column : request.columns)
+            if (column.tag == tag::Modality)
+                column.value = modality;
+    return request;
+}
+
 using Instances = std::vector<std::shared_ptr<TInstance>>;
 
 // The loaded images of the row, also those of series that were parted from a stored one.
@@ -40,11 +52,13 @@ Instances FindLoaded(const IDataContainer2& container, RowLevel level, const TIm
     TIDService& ids = GetIDService();
     switch (level) {
     case RowLevel::Patient:
-        return container.SelectInstances([key = ids.GetPatientKey(keys.patientID, keys.patientName)](
-                                             const TInstance& image) { return image.GetKeys().patient == key; });
+        return container.SelectInstances(
+            [key = ids.GetPatientKey(keys.patientID, keys.patientName)](
+                const TInstance& image) { return image.GetKeys().patient == key; });
     case RowLevel::Study:
-        return container.SelectInstances([key = ids.GetStudyKey(keys.studyInstanceUID)](
-                                             const TInstance& image) { return image.GetKeys().study == key; });
+        return container.SelectInstances(
+            [key = ids.GetStudyKey(keys.studyInstanceUID)](
+                const TInstance& image) { return image.GetKeys().study == key; });
     case RowLevel::Series:
         return container.SelectInstances([&](const TInstance& image) {
             return StripSeriesUIDSuffix(ids.GetSeriesUID(image.GetKeys().series)) == keys.seriesInstanceUID;
@@ -115,7 +129,7 @@ int TDicomDBSource::GetRowLimit() const
 FindResult TDicomDBSource::Find(
     const FindRequest& request, const std::function<void(FoundRow)>& add, std::stop_token stop)
 {
-    const std::unique_ptr<TDataset> identifiers = MakeFindRequest(request, {});
+    const std::unique_ptr<TDataset> identifiers = MakeFindRequest(WithModality(request), {});
     if (!identifiers)
         return FindResult::All;
     const QString smallPics = GetApplication()->GetSmallPicDir();

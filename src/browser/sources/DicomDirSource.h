@@ -18,8 +18,7 @@ class TDicomDirSource : public TDicomSource
 public:
     // The folder that holds the file DICOMDIR, or the file itself. The disc may come later. Sorted by
     // instance number the images are loaded so, else in the order of the directory.
-    explicit TDicomDirSource(
-        const QString& folder, bool doFileSorting = false, PrepareRequest prepare = {});
+    explicit TDicomDirSource(const QString& folder, bool doFileSorting = false, PrepareRequest prepare = {});
 
     int GetRowLimit() const override;
     FindResult Find(

@@ -40,6 +40,7 @@ struct FindRequest
     int depth = 0;                 // of the rows asked for; 0 are the top rows
     std::vector<TQueryItems> rows; // those above, from the top down: as many as the depth says
     TQueryItems columns;           // asked for; a value must match
+    TQueryItems conditions = {};   // that the top rows met
 };
 
 struct FoundRow

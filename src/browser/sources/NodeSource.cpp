@@ -71,7 +71,8 @@ FindResult TDicomQRSource::Find(
             .arg(m_node.callingAETitle, m_node.calledAETitle, m_node.host)
             .arg(m_node.port),
         LogLevel::Information);
-    const QString patientID = request.rows.empty() ? QString() : ValueOf(request.rows.front(), tag::PatientID);
+    const QString patientID =
+        request.rows.empty() ? QString() : ValueOf(request.rows.front(), tag::PatientID);
     FindOnNode(
         m_node, ModelFor(request.viewKind, request.depth, patientID),
         [&](const DicomImplementation& peer) {
@@ -152,8 +153,7 @@ void TDicomQRSource::MoveNamed(const MoveRequest& request,
     for (int above = 0; above <= static_cast<int>(level); ++above)
         if (const DicomTag tag = KeyOfLevel(RowLevel(above)); !ValueOf(request.keys, tag).isEmpty())
             identifiers.SetString(tag, ValueOf(request.keys, tag));
-    const QueryModel model =
-        ModelFor(request.viewKind, request.depth, ValueOf(request.keys, tag::PatientID));
+    const QueryModel model = ModelFor(request.viewKind, request.depth, ValueOf(request.keys, tag::PatientID));
 
     std::shared_ptr<TLoadAction> action;
     const auto ended = qScopeGuard([&] {

@@ -18,10 +18,10 @@ constexpr std::uint16_t kBrowserGroup = 0x7777; // columns that nobody else know
 constexpr DicomTag kPatientKeys[] = {tag::PatientName, tag::PatientID};
 constexpr DicomTag kStudyKeys[] = {tag::PatientName, tag::PatientID, tag::StudyDate, tag::StudyTime,
     tag::AccessionNumber, tag::StudyID, tag::StudyInstanceUID};
-constexpr DicomTag kSeriesKeys[] = {tag::PatientID, tag::StudyInstanceUID, tag::Modality, tag::SeriesNumber,
-    tag::SeriesInstanceUID};
-constexpr DicomTag kImageKeys[] = {tag::PatientID, tag::StudyInstanceUID, tag::SeriesInstanceUID,
-    tag::InstanceNumber, tag::SOPInstanceUID};
+constexpr DicomTag kSeriesKeys[] = {
+    tag::PatientID, tag::StudyInstanceUID, tag::Modality, tag::SeriesNumber, tag::SeriesInstanceUID};
+constexpr DicomTag kImageKeys[] = {
+    tag::PatientID, tag::StudyInstanceUID, tag::SeriesInstanceUID, tag::InstanceNumber, tag::SOPInstanceUID};
 constexpr std::span<const DicomTag> kKeys[] = {kPatientKeys, kStudyKeys, kSeriesKeys, kImageKeys};
 
 bool IsPrivate(DicomTag tag)
@@ -114,8 +114,9 @@ QString ReadValue(const TDataset& answer, const TQueryItem& column)
     if (!element || element->GetSequence())
         return {};
     if (IsFilenameColumn(column.tag)) // any number of them
-        return IsTextVR(element->GetVR()) ? element->GetAsString().trimmed()
-                                          : QString::fromLatin1(element->GetRawData()).remove(QChar(0)).trimmed();
+        return IsTextVR(element->GetVR())
+            ? element->GetAsString().trimmed()
+            : QString::fromLatin1(element->GetRawData()).remove(QChar(0)).trimmed();
     if (column.tag == kStudyState && element->GetVR() == VR::UN) {
         const QByteArray& bytes = element->GetRawData();
         return bytes.size() == 4 ? QString::number(qFromLittleEndian<qint32>(bytes.constData())) : QString();

@@ -48,7 +48,8 @@ public:
     // Raises the text, with the name of the node as its first part.
     template <class... Parts> [[noreturn]] void Fail(const char* text, const Parts&... parts) const
     {
-        throw EAbort(Translated(QLatin1String(text)).arg(m_services.Parameters().node.calledAETitle, parts...));
+        throw EAbort(
+            Translated(QLatin1String(text)).arg(m_services.Parameters().node.calledAETitle, parts...));
     }
     // With the status and what the node itself says of it.
     [[noreturn]] void FailWithStatus(const char* text, const TDimseMessage& answer) const
@@ -159,7 +160,9 @@ private:
 MoveCounts CountsOf(const TDimseMessage& answer, const MoveCounts& before)
 {
     const TDataset& values = answer.Command();
-    const auto read = [&](DicomTag tag, int missing) { return static_cast<int>(values.GetInt(tag, missing)); };
+    const auto read = [&](DicomTag tag, int missing) {
+        return static_cast<int>(values.GetInt(tag, missing));
+    };
     return {.remaining = read(command::RemainingSubOperations, 0),
         .completed = read(command::CompletedSubOperations, before.completed),
         .failed = read(command::FailedSubOperations, before.failed),
@@ -218,7 +221,7 @@ void MoveFromNode(const DicomNode& node, QueryModel model, TDataset& identifiers
         if (counts.failed > 0 && (status == 0 || status == kSomeFailed))
             talk.Fail("#51041", QString::number(counts.failed),
                 QString::number(counts.completed + counts.failed + counts.warning));
-        if (status != 0 && status != kSomeFailed)
+        if (status != 0 && (status != kSomeFailed || counts.warning == 0))
             talk.FailWithStatus("#51040", *answer);
         return;
     }
