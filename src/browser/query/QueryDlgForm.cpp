@@ -183,6 +183,7 @@ QWidget* TQueryDlgForm::MakeFields()
     layout->setSpacing(2 * kMargin);
     layout->addWidget(m_fields, 1);
     auto* buttons = new QVBoxLayout;
+    buttons->setSpacing(kMargin / 2);
     buttons->addWidget(search);
     buttons->addWidget(m_clear);
     buttons->addStretch();
