@@ -11,7 +11,8 @@ namespace {
 
 constexpr CommandPlace kMenus[] = {
     {"mmiFile", 1014,
-        "actOpenFiles actImportDirectory | actExportSelected btnExportFocusAsAvi actShowEmailForm"
+        "actOpenFiles actImportDirectory | actSaveFocused actSaveAll | actExportSelected btnExportFocusAsAvi "
+        "actShowEmailForm"
         " actSendFilteredImagesDirectly | actExportToAku actCreateAkuWordReport | actNewWindow actExit",
         "ImportExport"},
     {"mmiPatients", 1034,

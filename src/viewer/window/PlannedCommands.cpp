@@ -20,6 +20,9 @@ std::vector<Command> PlannedCommands()
             Image},
 
         // Images in and out
+        {"{2700CC8A-015F-4153-8A56-190256258BA3}", "actSaveFocused", "QueryDialogs", 7345, "document-save",
+            Image},
+        {"{77AFEB23-C6E9-4688-A2D0-231AF869F475}", "actSaveAll", "QueryDialogs", 1813, "document-save-all"},
         {"{62AC4263-41B8-48F9-B2AC-4F736C28A2B1}", "actImportDirectory", "ImportExport", 10508,
             "document-import"},
         {"{DD34C53F-9722-4FEA-A062-DD74ABD63F16}", "actExportSelected", "GUI", 2533, "document-export",
