@@ -1,6 +1,7 @@
 #include "viewer/RegisterViewer.h"
 
 #include "frame/actions/PluginManager.h"
+#include "viewer/index/PicIndexForm.h"
 #include "viewer/stack/RegisterStack.h"
 #include "viewer/window/LayoutCommands.h"
 #include "viewer/window/PanelCommands.h"
@@ -10,6 +11,7 @@
 
 void RegisterViewerCommands()
 {
+    RegisterPicIndex();
     RegisterStack(); // the commands for panels ask which there are
     const auto manager = GetPluginManager();
     for (const auto table : {WindowCommands, SeriesCommands, LayoutCommands, PanelCommands, PlannedCommands})

@@ -36,10 +36,13 @@ void MakeActive(ISeriesArea& area)
 
 void TItemFiler::File(const LoadItem& request, const std::shared_ptr<IDataItem>& item)
 {
+    TLoadAction& action = *request.action;
+    if (action.GetStopped() || action.Refuses(KeysOf(TDicomIdfrs::CreateForItem(*item))))
+        return action.IncrementFailed();
     const auto image = Supports<IImageItem>(item);
     if (!image)
         return FileDocument(request, item);
-    request.action->TellFirstItem(*item);
+    action.TellFirstItem(*item);
     const auto instance = FileImage(request, image);
     if (request.action->GetShowWhenLoaded() && CanBeViewed(*image))
         RememberToShow(request.action, instance);
