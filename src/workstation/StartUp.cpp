@@ -177,6 +177,7 @@ void StartThumbnails(std::jthread& walk)
         std::make_shared<TThumbnails>(GUIConfig().ReadIntegerValue(section, QStringLiteral("SMPSIZE"), 150),
             GUIConfig().ReadIntegerValue(section, QStringLiteral("SMPQuality"), 90));
     Services().Register(thumbnails);
+    Services().Register<IThumbnailFiles>(thumbnails);
     thumbnails->Initialize();
     if (DicomserviceConfig().CreateSMPsOnStartup)
         walk = std::jthread([](std::stop_token stop) {

@@ -4,7 +4,7 @@
 #include "foundation/services/Log.h"
 #include "foundation/services/PluginServices.h"
 #include "interfaces/ImageNames.h"
-#include "viewer/studies/Thumbnails.h"
+#include "interfaces/ThumbnailFiles.h"
 
 #include <QFileInfo>
 #include <QImageReader>
@@ -98,7 +98,7 @@ void LogCounts(const WalkCounts& counts)
 
 void MakeThumbnail(const QString& imageFile, const QString& thumbnailFile)
 {
-    if (const auto thumbnails = FindService<TThumbnails>())
+    if (const auto thumbnails = FindService<IThumbnailFiles>())
         thumbnails->MakeFile(imageFile, thumbnailFile);
 }
 
@@ -112,7 +112,7 @@ void RenewThumbnail(const CurrentDatabase& database, int seriesID, const QString
 
 void MakeMissingThumbnails(std::stop_token stop)
 {
-    const auto thumbnails = RequireService<TThumbnails>("TThumbnails");
+    const auto thumbnails = RequireService<IThumbnailFiles>("IThumbnailFiles");
     const CurrentDatabase database = GetCurrentDatabase();
     WalkCounts counts;
     int lastID = 0;

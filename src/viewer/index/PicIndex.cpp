@@ -104,6 +104,7 @@ void TPicIndex::Arrange()
     m_style = MakeStyle();
     m_hovered = {};
     m_rows.clear();
+    std::erase_if(m_drawn, [](const auto& image) { return !image->GetRoot(); }); // closed
     int top = 0;
     const auto container = FindService<IDataContainer2>();
     if (const auto patient = container ? container->GetPatientsList().Find(m_patientKey) : nullptr)
@@ -170,12 +171,10 @@ void TPicIndex::UpdateThumbnails()
     if (near == m_drawn)
         return;
     const std::set<std::shared_ptr<TInstance>> kept(near.begin(), near.end());
-    for (const auto& image : std::exchange(m_drawn, near)) {
-        const auto& item = image->GetDataItem();
-        if (const auto picture = Supports<ISmallPic>(item);
-            !kept.contains(image) && Supports<IImageItem>(item))
-            picture->Clear();
-    }
+    for (const auto& image : std::exchange(m_drawn, near))
+        if (!kept.contains(image) && Supports<IImageItem>(image->GetDataItem())) // others can't be drawn anew
+            if (const auto picture = Supports<ISmallPic>(image->GetDataItem()))
+                picture->Clear();
     seen.insert(seen.end(), near.begin(), near.end());
     thumbnails->Draw(this, seen);
 }

@@ -303,6 +303,7 @@ void RegisterPicIndex()
         .run = [](const CommandContext& c) { CloseAllPatients(c.window.GetWidget()); },
         .isPossible =
             [](const CommandContext&) {
-                return !GetDataContainer2().GetPatientsList().GetReadAccess().IsEmpty();
+                const auto container = FindService<IDataContainer2>();
+                return container && container->GetPatientsList().GetCount() > 0;
             }}});
 }

@@ -3,6 +3,7 @@
 
 #include "data/items/FactoryLookup.h"
 #include "interfaces/GUIManager.h"
+#include "interfaces/ThumbnailFiles.h"
 #include "platform/Worker.h"
 #include "viewer/studies/SmallPicRenderer.h"
 
@@ -22,7 +23,7 @@ public:
 // One thread draws the thumbnails of loaded images, and after them those that are stored with each series, so
 // that the study browser shows it without opening it. Unsaved images get a new one when the user has changed
 // them.
-class TThumbnails : public IRegisteredInterface,
+class TThumbnails : public IThumbnailFiles,
                     public std::enable_shared_from_this<TThumbnails>,
                     private IGUIListener
 {
@@ -41,10 +42,8 @@ public:
     void Draw(const void* asker, const std::vector<std::shared_ptr<TInstance>>& images);
     Subscription AddListener(IThumbnailListener* listener) { return m_listeners.Add(listener); }
 
-    // Any thread: makes the thumbnail file of a series from that image, unless it is there. An image that
-    // can't be shown gets none.
-    void MakeFile(const QString& imageFile, const QString& thumbnailFile);
-    bool IsIdle() const { return m_worker.IsIdle(); }
+    void MakeFile(const QString& imageFile, const QString& thumbnailFile) override;
+    bool IsIdle() const override { return m_worker.IsIdle(); }
 
 private:
     struct Job
