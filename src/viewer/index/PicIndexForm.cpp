@@ -34,6 +34,13 @@ std::vector<std::shared_ptr<TSeries>> SeriesOf(int patientKey)
     return list;
 }
 
+QString NameOf(const TDicomIdfrs& patient)
+{
+    const QString name = PersonNameToDisplayText(patient.GetPatientName());
+    const QString& id = patient.GetPatientID();
+    return !name.isEmpty() ? name : !id.isEmpty() ? id : QStringLiteral("?");
+}
+
 // Images that were made here and aren't stored yet hold their patient on the screen; opened files are still
 // there afterwards.
 std::vector<std::shared_ptr<TInstance>> AcquiredImages()
@@ -131,8 +138,7 @@ void TPicIndexForm::ListPatients()
         const QSignalBlocker blocker(m_patients);
         m_patients->clear();
         for (const auto& patient : patients)
-            m_patients->addItem(
-                PersonNameToDisplayText(patient->GetIdentifiers().GetPatientName()), patient->GetKey());
+            m_patients->addItem(NameOf(patient->GetIdentifiers()), patient->GetKey());
     }
     if (m_patients->findData(m_index->GetPatientKey()) < 0) // it was closed, or is the first one
         m_index->SetPatient(patients.IsEmpty() ? -1 : patients[0]->GetKey());
