@@ -30,6 +30,7 @@ constexpr int kSmallestWithIcon = 48; // pixels of a picture
 
 constexpr QColor kProgress(179, 191, 206);
 constexpr QColor kNoPicture(24, 26, 30);
+constexpr QColor kIconGround(0, 0, 0, 140);
 
 QString StudyText(const IDataItem& item)
 {
@@ -66,9 +67,11 @@ void PaintPicture(QPainter& painter, const QRect& place, const std::shared_ptr<I
         painter.drawPixmap(place.topLeft(), ScaledPicture(thumbnail->GetBitmap(), place.width()));
     else
         painter.fillRect(place, kNoPicture);
-    if (IsUnsaved(*item) && place.width() > kSmallestWithIcon)
-        QIcon::fromTheme(QStringLiteral("document-save"))
-            .paint(&painter, QRect(place.right() - 22, place.bottom() - 22, 20, 20));
+    if (IsUnsaved(*item) && place.width() > kSmallestWithIcon) {
+        const QRect icon(place.right() - 22, place.bottom() - 22, 20, 20);
+        painter.fillRect(icon, kIconGround);
+        QIcon::fromTheme(QStringLiteral("document-save")).paint(&painter, icon);
+    }
 }
 
 void PaintMark(QPainter& painter, const QRect& place)
