@@ -1,6 +1,7 @@
 #include "viewer/RegisterViewer.h"
 
 #include "frame/actions/PluginManager.h"
+#include "viewer/index/PicIndexForm.h"
 #include "viewer/protocols/ProtocolCommands.h"
 #include "viewer/stack/RegisterStack.h"
 #include "viewer/window/LayoutCommands.h"
@@ -11,6 +12,7 @@
 
 void RegisterViewerCommands()
 {
+    RegisterPicIndex();
     RegisterStack(); // the commands for panels ask which there are
     const auto manager = GetPluginManager();
     for (const auto table :
