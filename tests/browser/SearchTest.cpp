@@ -23,11 +23,12 @@ QString Describe(const TDataset& dataset)
 {
     QStringList texts;
     for (const auto& element : dataset)
-        texts << QString("%1=%2")
-                     .arg(element->GetTag(), 8, 16, QChar('0'))
-                     .arg(element->GetSequence()          ? "[]"
-                             : IsTextVR(element->GetVR()) ? element->GetAsString().trimmed()
-                                                          : QString::number(element->GetIntValue()));
+        if (element->GetTag() != tag::SpecificCharacterSet)
+            texts << QString("%1=%2")
+                         .arg(element->GetTag(), 8, 16, QChar('0'))
+                         .arg(element->GetSequence()          ? "[]"
+                                 : IsTextVR(element->GetVR()) ? element->GetAsString().trimmed()
+                                                              : QString::number(element->GetIntValue()));
     return texts.join(' ');
 }
 

@@ -15,6 +15,7 @@
 namespace {
 
 constexpr int kFieldColumns = 4; // each with its label
+constexpr int kFieldRows = 4;
 constexpr int kGap = 16;
 
 QString Text(int number)
@@ -28,6 +29,7 @@ QGridLayout* MakeGrid(QWidget* page)
     grid->setContentsMargins({});
     grid->setHorizontalSpacing(8);
     grid->setVerticalSpacing(6);
+    grid->setRowStretch(kFieldRows, 1);
     for (int i = 0; i < kFieldColumns; ++i) {
         grid->setColumnStretch(3 * i + 1, 1);
         if (i > 0)
