@@ -8,6 +8,7 @@
 #include "database/StoreFixture.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/identity/IDService.h"
+#include "frame/config/folders/Paths.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "network/Provider.h"
 #include "network/services/StorageReceiver.h"
@@ -129,6 +130,41 @@ TEST_F(DatabaseSource, ImagesStayLoadedUntilTheDatabaseHasDeletedThem)
     EXPECT_FALSE(IsLoaded(kJohn));
     EXPECT_TRUE(IsLoaded(kOtherJohn));
     EXPECT_EQ(StoredFiles(), QStringList());
+}
+
+// Every workstation names its files alike.
+TEST_F(DatabaseSource, FilesThatAnotherWorkstationNamesAreLookedAtFirst)
+{
+    const QString name = "I0000001.001";
+    Store(kOtherJohn); // has that name here
+    TPaths& paths = GetPaths();
+    std::vector<TSearchPath> shares;
+    for (const auto& [folder, image] : {std::pair("Share1", kOtherJohn), std::pair("Share2", kJohn)}) {
+        QDir().mkpath(m_folder.filePath(folder));
+        image.Write(m_folder.filePath(folder) + '/' + name);
+        shares.emplace_back(m_folder.filePath(folder), false, Qt::blue, folder);
+    }
+    paths.SearchPaths = shares;
+    paths.UsePathsForQR = true;
+    QStringList requested;
+    TDicomQRSource source({"KORVU", "PEER", "127.0.0.1", 1},
+        [&](const std::shared_ptr<TLoadAction>& request, const std::stop_token&) {
+            requested << request->GetFileList();
+        });
+    MoveRequest study{.keys = {{tag::StudyInstanceUID, VR::UI, "1"}, {kStudyFilenames, VR::LO, "I0000001"}}};
+    MoveCounts counts;
+    const auto notify = [&](const MoveCounts& news) { counts = news; };
+    source.Move(study, notify, {});
+    EXPECT_EQ(requested, QStringList(m_folder.filePath("Share2/") + name));
+    EXPECT_EQ(counts, (MoveCounts{.completed = 1}));
+
+    study.keys.back().value = "I0000001.001, I0000002.001, I0000003.001";
+    source.Move(study, notify, {});
+    EXPECT_EQ(counts, (MoveCounts{.completed = 1, .failed = 2}));
+    m_container->GetDataLoader().Shutdown();
+    GetLoadActions().Clear();
+    paths.SearchPaths = {};
+    paths.UsePathsForQR = false;
 }
 
 TEST_F(DatabaseSource, ANodeSendsOnlyWhatBelongsToThePatient)

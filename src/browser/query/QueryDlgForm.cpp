@@ -140,12 +140,7 @@ TQueryDlgForm::TQueryDlgForm(IViewerWindow& window, QWidget* parent)
 
 TQueryDlgForm::~TQueryDlgForm()
 {
-    TViewerInternalConfig& config = ViewerInternalConfig();
-    if (!config.UseSmallPicsInPatList)
-        return;
-    config.PatListLocalSMPPanelHeight = m_pages[Local].splitter->sizes().value(1);
-    config.PatListRemoteSMPPanelHeight = m_pages[Remote].splitter->sizes().value(1);
-    config.SaveToDefaultFile();
+    ViewerInternalConfig().SaveToDefaultFile(); // the heights of the strips
 }
 
 QWidget* TQueryDlgForm::MakeTop()
@@ -221,6 +216,12 @@ void TQueryDlgForm::MakePage(PageIndex index, int caption, BrowserID id, const s
     page.splitter->setSizes({kUsualSize.height(),
         index == Remote ? ViewerInternalConfig().PatListRemoteSMPPanelHeight
                         : ViewerInternalConfig().PatListLocalSMPPanelHeight});
+
+    connect(page.splitter, &QSplitter::splitterMoved, this, [index, splitter = page.splitter] {
+        TViewerInternalConfig& config = ViewerInternalConfig();
+        (index == Remote ? config.PatListRemoteSMPPanelHeight : config.PatListLocalSMPPanelHeight) =
+            splitter->sizes().value(1);
+    });
 
     page.closesLoaded = new QCheckBox(Text(7210));
     page.closesLoaded->setToolTip(Text(51056));
