@@ -7,6 +7,7 @@
 #include "filters/windowlevel/PresetsDialog.h"
 #include "filters/windowlevel/WindowLevelFilter.h"
 #include "filters/windowlevel/WindowLevelPresets.h"
+#include "frame/config/viewer/GUIGeneralConfig.h"
 #include "interfaces/Viewer.h"
 
 namespace {
@@ -31,9 +32,10 @@ void ChoosePreset(const CommandContext& context, int index)
     context.window.ShowStatusText(presets[index].caption);
 }
 
-// The first presets have keys.
+// The first presets have keys, but for those that hang mammograms.
 std::vector<Command> PresetCommands()
 {
+    const bool areKeysFree = !GUIConfig().IsMammoModuleActive();
     struct Row
     {
         std::string_view guid;
@@ -59,7 +61,7 @@ std::vector<Command> PresetCommands()
             .caption = 50750,
             .argument = row.number,
             .icon = "contrast",
-            .keys = row.keys,
+            .keys = areKeysFree || row.keys[0] != 'F' ? row.keys : "",
             .needs = CommandNeeds::GreyImage,
             .run = [index = static_cast<int>(commands.size())](
                        const CommandContext& c) { ChoosePreset(c, index); },

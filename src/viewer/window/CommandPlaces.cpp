@@ -26,7 +26,8 @@ constexpr CommandPlace kMenus[] = {
         " cmdSplitSerieLimit | actClearSA",
         "Serieshandling Stack"},
     {"mmiLayout", 7375,
-        "mmiSeriesGrid mmiTiles mmiHotkeys | actTilesIndividual actLayoutDlg | actShowHPManagerForm"
+        "mmiSeriesGrid mmiTiles mmiHotkeys mmiMammography | actTilesIndividual actLayoutDlg | "
+        "actShowHPManagerForm"
         " actEasyCaptureHPLayout cmdPreviousHPLayout cmdNextHPLayout | actCustomize",
         "Layout"},
     {"mmiWindowLevel", 1053,
@@ -65,6 +66,7 @@ constexpr CommandPlace kSubmenus[] = {
     {"mmiTiles", 7562,
         "actTiles1x1 actTiles1x2 actTiles2x1 actTiles2x2 | actTiles2x3 actTiles3x2 actTiles3x3 |"
         " actTiles3x4 actTiles4x3 actTiles4x4"},
+    {"mmiMammography", 50996, "", "Mammography"},
     {"mmiHotkeys", 10595,
         "actHotkeyDummy1 actHotkeyDummy2 actHotkeyDummy3 actHotkeyDummy4 actHotkeyDummy5 actHotkeyDummy6"
         " actHotkeyDummy7 actHotkeyDummy8 actHotkeyDummy9 actHotkeyDummy0"},

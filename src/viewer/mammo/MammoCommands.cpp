@@ -1,0 +1,26 @@
+#include "viewer/mammo/MammoCommands.h"
+
+#include "frame/config/viewer/GUIGeneralConfig.h"
+#include "viewer/mammo/MammographyHelper.h"
+
+std::vector<Command> MammoCommands()
+{
+    std::vector<Command> commands;
+    for (const MammoLayout& layout : MammoLayouts())
+        commands.push_back({.guid = layout.guid,
+            .name = layout.name,
+            .category = "Mammography",
+            .caption = layout.caption,
+            .argument = layout.argument,
+            .icon = "view-grid",
+            .keys = GUIConfig().IsMammoModuleActive() ? layout.keys : "",
+            .needs = CommandNeeds::Image,
+            .run =
+                [&layout](const CommandContext& c) {
+                    const bool isFourViews = &layout == &MammoLayouts().front();
+                    TMammographyHelper::Of(c.window).ApplyMammoLayout(
+                        isFourViews ? FourViewLayout() : layout, *c.view);
+                },
+            .isPossible = [](const CommandContext& c) { return IsMammogramToHang(*c.view); }});
+    return commands;
+}
