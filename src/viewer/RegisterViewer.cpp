@@ -1,6 +1,7 @@
 #include "viewer/RegisterViewer.h"
 
 #include "frame/actions/PluginManager.h"
+#include "viewer/exchange/ExchangeCommands.h"
 #include "viewer/mammo/MammoCommands.h"
 #include "viewer/protocols/ProtocolCommands.h"
 #include "viewer/stack/RegisterStack.h"
@@ -15,6 +16,6 @@ void RegisterViewerCommands()
     RegisterStack(); // the commands for panels ask which there are
     const auto manager = GetPluginManager();
     for (const auto table : {WindowCommands, SeriesCommands, LayoutCommands, ProtocolCommands, MammoCommands,
-             PanelCommands, PlannedCommands})
+             ExchangeCommands, PanelCommands, PlannedCommands})
         manager->AddCommands(table());
 }

@@ -11,8 +11,10 @@ namespace {
 
 constexpr CommandPlace kMenus[] = {
     {"mmiFile", 1014,
-        "actOpenFiles actImportDirectory | actExportSelected btnExportFocusAsAvi actShowEmailForm"
-        " actSendFilteredImagesDirectly | actExportToAku actCreateAkuWordReport | actNewWindow actExit",
+        "actOpenFiles actImportDirectory actRawImageAutoImport | actExportFocusImage actExportSelected"
+        " btnExportFocusAsAvi actShowEmailForm actSendFilteredImagesDirectly actAddImageToPatientCD | "
+        "actStiching"
+        " mmiWordProcessor actExportToAku actCreateAkuWordReport | actNewWindow actExit",
         "ImportExport"},
     {"mmiPatients", 1034,
         "actShowQueryDialog actShowPicIndex actShowStationList | actShowRJournal cmdShowSRCreateForm"
@@ -46,6 +48,10 @@ constexpr CommandPlace kMenus[] = {
 
 constexpr CommandPlace kSubmenus[] = {
     {"mmiZoom", 1052, "actUnzoom act1To1 actTrueSize | actFullScreen", "Zoom"},
+    {"mmiWordProcessor", 50998,
+        "actWordInsertPatientname actWordInsertPatientId actWordInsertDateOfBirth"
+        " actWordInsertStudyDescription actWordInsertSeriesDescription actWordInsertSeriesComment |"
+        " actAcceptImageData"},
     {"mmiPresets", 1230,
         "actPresetsDlg | actPreset1 actPreset2 actPreset3 actPreset4 actPreset5 actPreset6 actPreset7"
         " actPreset8"},
