@@ -32,10 +32,16 @@ void ChoosePreset(const CommandContext& context, int index)
     context.window.ShowStatusText(presets[index].caption);
 }
 
-// The first presets have keys, but for those that hang mammograms.
+// Where function keys hang mammograms.
+bool IsMammogram(const CommandContext& context)
+{
+    const auto image = context.view ? context.view->GetImageItem() : nullptr;
+    return image && image->GetMammoView() != 0 && GUIConfig().IsMammoModuleActive();
+}
+
+// The first presets have keys.
 std::vector<Command> PresetCommands()
 {
-    const bool areKeysFree = !GUIConfig().IsMammoModuleActive();
     struct Row
     {
         std::string_view guid;
@@ -61,11 +67,12 @@ std::vector<Command> PresetCommands()
             .caption = 50750,
             .argument = row.number,
             .icon = "contrast",
-            .keys = areKeysFree || row.keys[0] != 'F' ? row.keys : "",
+            .keys = row.keys,
             .needs = CommandNeeds::GreyImage,
             .run = [index = static_cast<int>(commands.size())](
                        const CommandContext& c) { ChoosePreset(c, index); },
-            .isPossible = UsesWindow});
+            .isPossible = UsesWindow,
+            .hasKeys = [](const CommandContext& c) { return !IsMammogram(c); }});
     return commands;
 }
 

@@ -1,6 +1,5 @@
 #include "viewer/mammo/MammoCommands.h"
 
-#include "frame/config/viewer/GUIGeneralConfig.h"
 #include "viewer/mammo/MammographyHelper.h"
 
 std::vector<Command> MammoCommands()
@@ -13,7 +12,7 @@ std::vector<Command> MammoCommands()
             .caption = layout.caption,
             .argument = layout.argument,
             .icon = "view-grid",
-            .keys = GUIConfig().IsMammoModuleActive() ? layout.keys : "",
+            .keys = layout.keys,
             .needs = CommandNeeds::Image,
             .run =
                 [&layout](const CommandContext& c) {

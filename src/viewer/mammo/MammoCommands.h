@@ -4,5 +4,5 @@
 
 #include <vector>
 
-// They have their keys only while the module for mammography is on: some of them choose windows otherwise.
+// For mammograms, while their module is on. Some of their keys choose windows of other images.
 std::vector<Command> MammoCommands();

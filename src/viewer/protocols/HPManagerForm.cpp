@@ -96,7 +96,7 @@ THPManagerForm::THPManagerForm(IViewerWindow& window)
             {"edit-delete", "#50955", &THPManagerForm::DeleteProtocol, &THPManagerForm::m_forProtocol}});
     m_layouts = AddList(*right, "#50952",
         {{"list-add", "#50956", &THPManagerForm::LayoutFromScreen, &THPManagerForm::m_forProtocol},
-            {"view-grid", "#50957", &THPManagerForm::ApplyLayoutToScreen, &THPManagerForm::m_forLayout},
+            {"dialog-ok-apply", "#50957", &THPManagerForm::ApplyLayoutToScreen, &THPManagerForm::m_forLayout},
             {"document-edit", "#50958", &THPManagerForm::EditLayout, &THPManagerForm::m_forLayout},
             {"edit-delete", "#50959", &THPManagerForm::DeleteLayout, &THPManagerForm::m_forLayout}});
     TranslateWindow(*this);
@@ -117,10 +117,12 @@ THPManagerForm::THPManagerForm(IViewerWindow& window)
 QListWidget* THPManagerForm::AddList(
     QVBoxLayout& column, const char* title, std::initializer_list<Button> buttons)
 {
+    column.setSpacing(8);
     auto* caption = new QLabel(QLatin1String(title), this);
     auto* list = new QListWidget(this);
     caption->setBuddy(list);
     auto* row = new QHBoxLayout;
+    row->setSpacing(4);
     for (const Button& button : buttons) {
         auto* tool = new QToolButton(this);
         tool->setIcon(QIcon::fromTheme(QLatin1String(button.icon)));
