@@ -1,4 +1,5 @@
 #include "data/container/LoadActions.h"
+#include "data/container/OpenFiles.h"
 #include "data/container/PatientTree.h"
 #include "data/container/StudyLoader.h"
 #include "filters/transform/TransformationFilter.h"
@@ -171,4 +172,104 @@ TEST_F(Hanging, BringsBackWhatWasCaptured)
         Open(c.patient);
         EXPECT_EQ(Shown(), expected.join(' ').toStdString()) << c.patient << ": from the database";
     }
+}
+
+namespace {
+
+constexpr char kFourViews[] = "{A4A02090-57BB-4A70-8C29-2BF0037BB98D}";
+constexpr char kLeftWithPrior[] = "{C7920CB2-C0E5-4590-B7BE-533AF3FD0F5F}";
+
+// The four views of a study; their instances are named by year, side and view.
+QStringList MakeMammograms(const QTemporaryDir& folder, const char* year, const char* spacing)
+{
+    QStringList files;
+    TDicomObject object;
+    object.LoadFromFile(PydicomFile("CT_small.dcm"));
+    TDataset& data = object.Data();
+    data.SetString(tag::Modality, "MG");
+    data.SetString(tag::StudyInstanceUID, QString("1.4.%1").arg(year));
+    data.SetString(tag::StudyDate, QString(year) + "0101");
+    data.SetString(tag::PixelSpacing, QString("%1\\%1").arg(spacing));
+    TDataset& view = data.MakeSequence(DicomTag(0x00540220)).Add();
+    view.SetString(DicomTag(0x00080102), "SCT");
+    for (const char* code : {"399162004", "399368009"}) // cranio-caudal, oblique
+        for (const char* side : {"L", "R"}) {
+            const QString name = QString("1.4.%1.%2").arg(year).arg(files.size() + 1);
+            view.SetString(DicomTag(0x00080100), code);
+            data.SetString(DicomTag(0x00200062), side);
+            data.SetString(tag::SeriesInstanceUID, name);
+            data.SetString(tag::SOPInstanceUID, name + ".1");
+            files << folder.filePath(name);
+            object.SaveToFile(files.back());
+        }
+    return files;
+}
+
+void Press(const char* command)
+{
+    GetViewerWindows()->GetWindow(0)->FindAction(command)->trigger();
+    for (int i = 0; i < Grid().GetSeriesAreaCount(); ++i)
+        EXPECT_TRUE(WaitFor([&] { return !ViewIn(i) || ViewIn(i)->IsUpToDate(); }));
+}
+
+// Screen pixels a millimetre.
+double SizeIn(int area)
+{
+    const auto view = ViewIn(area);
+    return view->GetTransformInfo()->GetScale() / view->GetImageItem()->GetPixelSpacingX(0);
+}
+
+// Of the left or the right edge of the image, from the edge of its area in the middle of a pair.
+double GapIn(int area)
+{
+    const auto transform = ViewIn(area)->GetTransformInfo();
+    const QRectF image(QPointF(), transform->GetPlacement().imageSize);
+    const double a = transform->ImageToScreen(image.topLeft()).x();
+    const double b = transform->ImageToScreen(image.topRight()).x();
+    return area % 2 == 0 ? transform->GetPlacement().viewSize.width() - std::max(a, b) : std::min(a, b);
+}
+
+double WindowIn(int area)
+{
+    const auto setting = FindWindowLevel(ViewIn(area));
+    return setting ? setting->GetValues().window : 0;
+}
+
+}
+
+TEST_F(Hanging, MammogramsMeetInTheMiddleAndMoveTogether)
+{
+    GUIConfig().EnableMammoSync = true;
+    GUIConfig().AutoRotateMammoImages = true;
+    const QStringList prior = MakeMammograms(m_folder, "2024", "0.7");
+    OpenFiles(prior + MakeMammograms(m_folder, "2026", "0.5"));
+    EXPECT_TRUE(WaitFor([] { return GetLoadActions().GetAll().empty(); }));
+    const std::string fourViews = "1.4.2026.4.1 1.4.2026.3.1 1.4.2026.2.1 1.4.2026.1.1";
+    EXPECT_EQ(Shown(), fourViews) << "the prior study came first and had to leave";
+
+    Press(kLeftWithPrior);
+    EXPECT_EQ(Shown(), "1.4.2024.3.1 1.4.2026.3.1 1.4.2024.1.1 1.4.2026.1.1");
+    for (int area = 0; area < 4; ++area)
+        EXPECT_NEAR(GapIn(area), 0, 1) << area;
+    EXPECT_NEAR(SizeIn(0), SizeIn(1), 0.01) << "detectors of two kinds";
+    EXPECT_TRUE(ViewIn(0)->GetTransformInfo()->GetOrientation().IsMirrored());
+
+    GetLTransformFilter()->ZoomIn(*ViewIn(1));
+    EXPECT_TRUE(WaitFor([] { return ViewIn(0)->IsUpToDate() && ViewIn(1)->IsUpToDate(); }));
+    EXPECT_NEAR(SizeIn(0), SizeIn(1), 0.01);
+    EXPECT_GT(SizeIn(0), 1.05 * SizeIn(2)) << "the other pair stays";
+
+    const auto chooseWindow = [](int area, double window) {
+        GetGUIManager()->SetActiveViewPort(Grid().GetSeriesArea(area)->GetViewPort(0));
+        ChangeActiveWindow([&](WindowLevelValues& values) { values.window = window; });
+    };
+    chooseWindow(1, 111);
+    EXPECT_NE(WindowIn(3), 111) << "not beside a prior";
+    Press(kFourViews);
+    EXPECT_EQ(Shown(), fourViews);
+    chooseWindow(0, 222);
+    for (int area = 0; area < 4; ++area)
+        EXPECT_EQ(WindowIn(area), 222) << area;
+    GUIConfig().EnableMammoSync = false;
+    GUIConfig().AutoRotateMammoImages = false;
 }

@@ -8,6 +8,8 @@
 #include "filters/windowlevel/WindowLevelFilter.h"
 #include "filters/windowlevel/WindowLevelPresets.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
+#include "interfaces/DataItem.h"
+#include "interfaces/ViewItem.h"
 #include "interfaces/Viewer.h"
 
 namespace {
@@ -72,7 +74,8 @@ std::vector<Command> PresetCommands()
             .run = [index = static_cast<int>(commands.size())](
                        const CommandContext& c) { ChoosePreset(c, index); },
             .isPossible = UsesWindow,
-            .hasKeys = [](const CommandContext& c) { return !IsMammogram(c); }});
+            .hasKeys = [isFree = row.keys[0] != 'F'](
+                           const CommandContext& c) { return isFree || !IsMammogram(c); }});
     return commands;
 }
 
