@@ -17,6 +17,7 @@
 #include "viewer/grid/SeriesGrid.h"
 #include "viewer/grid/SeriesPlacement.h"
 #include "viewer/grid/ViewPort.h"
+#include "viewer/protocols/ProtocolLabels.h"
 #include "viewer/studies/UnsavedImages.h"
 #include "viewer/window/CommandBar.h"
 #include "viewer/window/CommandPlaces.h"
@@ -66,6 +67,7 @@ TViewerWindow::TViewerWindow(int tag, CloseEvent onClose)
     m_density->setMinimumWidth(kDensityWidth);
     statusBar()->addWidget(m_density);
     statusBar()->addWidget(m_errors);
+    AddProtocolLabels(*statusBar(), *this);
     statusBar()->addPermanentWidget(new TProgressDisplay(this));
     statusBar()->setSizeGripEnabled(false);
     if (const auto manager = FindService<TPluginManager>()) {

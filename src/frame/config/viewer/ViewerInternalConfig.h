@@ -31,6 +31,8 @@ public:
         this, "ViewerInternal", "UseHangingProtocolManager", false, {ReadOnly}};
     ConfigValue<bool> UseLeftRigthArrowKeysForHPNavigation{
         this, "ViewerInternal", "UseLeftRigthArrowKeysForHPNavigation", false, {ReadOnly}};
+    ConfigValue<bool> OrderHangingProtocolsByQuality{
+        this, "ViewerInternal", "OrderHangingProtocolsByQuality", false, {ReadOnly}};
     ConfigValue<bool> EnableAcceleratedScrolling{
         this, "ViewerInternal", "EnableAcceleratedScrolling", false, {ReadOnly}};
     ConfigValue<bool> UseFirstLut{this, "ViewerInternal", "UseFirstLut", false, {ReadOnly}};
