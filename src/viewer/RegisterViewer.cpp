@@ -2,6 +2,7 @@
 
 #include "frame/actions/PluginManager.h"
 #include "viewer/exchange/ExchangeCommands.h"
+#include "viewer/index/PicIndexForm.h"
 #include "viewer/mammo/MammoCommands.h"
 #include "viewer/protocols/ProtocolCommands.h"
 #include "viewer/stack/RegisterStack.h"
@@ -13,6 +14,7 @@
 
 void RegisterViewerCommands()
 {
+    RegisterPicIndex();
     RegisterStack(); // the commands for panels ask which there are
     const auto manager = GetPluginManager();
     for (const auto table : {WindowCommands, SeriesCommands, LayoutCommands, ProtocolCommands, MammoCommands,

@@ -36,10 +36,13 @@ void MakeActive(ISeriesArea& area)
 
 void TItemFiler::File(const LoadItem& request, const std::shared_ptr<IDataItem>& item)
 {
+    TLoadAction& action = *request.action;
+    if (action.GetStopped() || action.Refuses(KeysOf(TDicomIdfrs::CreateForItem(*item))))
+        return action.IncrementFailed();
     const auto image = Supports<IImageItem>(item);
     if (!image)
         return FileDocument(request, item);
-    request.action->TellFirstItem(*item);
+    action.TellFirstItem(*item);
     const auto instance = FileImage(request, image);
     if (request.action->GetShowWhenLoaded() && CanBeViewed(*image))
         RememberToShow(request.action, instance);
@@ -87,14 +90,15 @@ std::shared_ptr<TInstance> TItemFiler::Replace(
 // Reports and documents stand in the tree and are opened from there.
 void TItemFiler::FileDocument(const LoadItem& request, const std::shared_ptr<IDataItem>& item)
 {
-    if (request.options.testFlag(DataItemOption::OpenedFile))
-        LogWarning(QStringLiteral("DataLoader"),
-            QStringLiteral("There is no image in '%1'").arg(item->GetFileName()));
     request.action->IncrementSkipped();
     request.action->IncrementLoaded();
     const auto object = Supports<IDatasetObject>(item);
-    if (!object || !IsDocument(*object->GetDatasetObject()))
+    if (!object || !IsDocument(*object->GetDatasetObject())) {
+        if (request.options.testFlag(DataItemOption::OpenedFile))
+            LogWarning(QStringLiteral("DataLoader"),
+                QStringLiteral("There is no image in '%1'").arg(item->GetFileName()));
         return;
+    }
     request.action->TellFirstItem(*item);
     const TDicomIdfrs identifiers = TDicomIdfrs::CreateForItem(*item);
     if (!m_owner.FindInstance(identifiers))

@@ -3,6 +3,7 @@
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/Schema.h"
 #include "database/store/ImageRows.h"
+#include "database/store/SeriesThumbnails.h"
 #include "database/store/StoreAccess.h"
 #include "database/store/StoredFile.h"
 #include "foundation/dicom/DicomObject.h"
@@ -174,6 +175,7 @@ void TDBStore::Store(const QString& fileName)
         m_result.smallPicPath = ThumbnailOf(place.stem);
     });
     m_result.storagePath = copy.GetPath();
+    MakeThumbnail(m_result.storagePath, m_result.smallPicPath);
     KeepStatistics(m_databaseFile, id);
 }
 

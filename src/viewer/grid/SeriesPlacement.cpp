@@ -31,13 +31,6 @@ std::vector<ISeriesArea*> AreasOf(const ISeriesGrid& grid)
     return areas;
 }
 
-bool HasImages(const TSeries& series)
-{
-    return std::ranges::any_of(series.GetReadAccess(), [](const auto& instance) {
-        return CanBeViewed(*instance->GetDataItem()) && IsNotLocalizerImage(*instance->GetDataItem());
-    });
-}
-
 bool IsMammogram(const IImageItem& image)
 {
     return image.GetModality() == QLatin1String("MG");
@@ -187,6 +180,13 @@ bool HangsByView(const IImageItem& image)
     return IsMammogram(image) && GUIConfig().IsMammoModuleActive();
 }
 
+}
+
+bool HasImages(const TSeries& series)
+{
+    return std::ranges::any_of(series.GetReadAccess(), [](const auto& instance) {
+        return CanBeViewed(*instance->GetDataItem()) && IsNotLocalizerImage(*instance->GetDataItem());
+    });
 }
 
 bool TSeriesPlacement::HasRoom(const TSeries& series, IImageItem& firstImage) const

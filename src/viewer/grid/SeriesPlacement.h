@@ -17,6 +17,9 @@ public:
     void Place(TSeries& series, IImageItem& firstImage) override;
 };
 
+// The series has something to show other than MR localizers.
+bool HasImages(const TSeries& series);
+
 // Shows the patient's series, counted over all studies, from the given one on in the areas that are free.
 // Those with nothing but MR localizers are left out. With the mammography module, mammograms take the places
 // that readers expect.

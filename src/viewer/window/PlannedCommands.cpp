@@ -56,8 +56,6 @@ std::vector<Command> PlannedCommands()
             "insert-image", Image},
 
         // The active image
-        {"{5EC4DE2B-A853-4031-9880-E8B8EF602D3E}", "actShowHeaderInspector", "Windows", 10630, "documentinfo",
-            Image},
         {"{7A40B71B-FDFB-4503-982B-2F96023F1446}", "actResetMPR", "GUI", 10474, "view-refresh", Image},
 
         // The program
