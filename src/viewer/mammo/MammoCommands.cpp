@@ -13,13 +13,14 @@ std::vector<Command> MammoCommands()
             .argument = layout.argument,
             .icon = "view-grid",
             .keys = layout.keys,
-            .needs = CommandNeeds::Image,
             .run =
                 [&layout](const CommandContext& c) {
                     const bool isFourViews = &layout == &MammoLayouts().front();
-                    TMammographyHelper::Of(c.window).ApplyMammoLayout(
-                        isFourViews ? FourViewLayout() : layout, *c.view);
+                    if (const auto view = FindMammogram(c.window, c.view))
+                        TMammographyHelper::Of(c.window).ApplyMammoLayout(
+                            isFourViews ? FourViewLayout() : layout, *view);
                 },
-            .isPossible = [](const CommandContext& c) { return IsMammogramToHang(*c.view); }});
+            .isPossible =
+                [](const CommandContext& c) { return FindMammogram(c.window, c.view) != nullptr; }});
     return commands;
 }

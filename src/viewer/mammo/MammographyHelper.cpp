@@ -71,10 +71,16 @@ void TakeWindow(WindowLevelValues& values, const WindowLevelValues& from)
 
 }
 
-bool IsMammogramToHang(const IViewItem& view)
+std::shared_ptr<IViewItem> FindMammogram(IViewerWindow& window, const std::shared_ptr<IViewItem>& active)
 {
-    const auto image = view.GetImageItem();
-    return GUIConfig().IsMammoModuleActive() && image && image->GetMammoView() != 0;
+    if (!GUIConfig().IsMammoModuleActive())
+        return nullptr;
+    std::shared_ptr<IViewItem> view = active;
+    const ISeriesGrid& grid = window.GetSeriesGrid();
+    for (int i = 0; !view && i < grid.GetSeriesAreaCount(); ++i)
+        view = grid.GetSeriesArea(i)->GetViewPort(0)->GetViewItem();
+    const auto image = view ? view->GetImageItem() : nullptr;
+    return image && image->GetMammoView() != 0 ? view : nullptr;
 }
 
 TMammographyHelper::TMammographyHelper(IViewerWindow& window)

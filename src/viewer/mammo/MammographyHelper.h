@@ -56,5 +56,6 @@ private:
     std::vector<Subscription> m_filters;
 };
 
-// Whether the function keys are those of mammography, and the view shows a mammogram.
-bool IsMammogramToHang(const IViewItem& view);
+// The mammogram that tells whose images a function key hangs: the active one or, where the active area is
+// empty, the first of the window. Null when it is another image, or mammography is switched off.
+std::shared_ptr<IViewItem> FindMammogram(IViewerWindow& window, const std::shared_ptr<IViewItem>& active);

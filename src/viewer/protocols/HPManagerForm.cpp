@@ -4,6 +4,7 @@
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
+#include "frame/config/viewer/ViewerInternalConfig.h"
 #include "viewer/grid/SeriesArea.h"
 #include "viewer/grid/SeriesGrid.h"
 #include "viewer/protocols/HangingProtocolCapture.h"
@@ -143,9 +144,14 @@ QListWidget* THPManagerForm::AddList(
     return list;
 }
 
+THPManagerForm* THPManagerForm::FindFor(IViewerWindow& window)
+{
+    return window.GetWidget()->findChild<THPManagerForm*>({}, Qt::FindDirectChildrenOnly);
+}
+
 void THPManagerForm::ShowFor(IViewerWindow& window)
 {
-    auto* form = window.GetWidget()->findChild<THPManagerForm*>({}, Qt::FindDirectChildrenOnly);
+    THPManagerForm* form = FindFor(window);
     if (!form) {
         form = new THPManagerForm(window);
         form->setAttribute(Qt::WA_DeleteOnClose);
@@ -170,6 +176,10 @@ void THPManagerForm::QuickCapture(IViewerWindow& window)
     protocol.layouts.push_back(layout);
     const THangingProtocol& saved = manager.SaveProtocol(std::move(protocol));
     TLayoutManager::Of(window).ApplyLayout(saved, saved.layouts.back());
+    if (THPManagerForm* form = FindFor(window)) {
+        form->SelectProtocol(saved.fileName);
+        form->SelectLayout(saved.layouts.back().section);
+    }
 }
 
 // With the same selection as far as it is still there.
@@ -274,7 +284,9 @@ void THPManagerForm::LayoutFromScreen()
 void THPManagerForm::ApplyLayoutToScreen()
 {
     TLayoutManager& manager = TLayoutManager::Of(m_window);
-    if (manager.GetStudies().empty())
+    if (!ViewerInternalConfig().UseHangingProtocolManager)
+        ShowMessage(QStringLiteral("#50989"));
+    else if (manager.GetStudies().empty())
         ShowMessage(QStringLiteral("#50973"));
     else if (!manager.ApplyLayout(*GetSelectedProtocol(), *GetSelectedLayout()))
         ShowMessage(QStringLiteral("#50974"));

@@ -185,7 +185,7 @@ void TLayoutManager::FollowNone(const QString& modality)
 bool TLayoutManager::ApplyLayout(const THangingProtocol& protocol, const THangingProtocolLayout& layout)
 {
     ISeriesGrid& grid = m_window.GetSeriesGrid();
-    const auto patient = ShownPatient(grid);
+    const auto patient = FollowsProtocols() ? ShownPatient(grid) : nullptr;
     if (!patient)
         return false;
     const HangableStudies studies = GetLoadedStudies(*patient);
@@ -225,8 +225,6 @@ std::vector<const THangingProtocolLayout*> TLayoutManager::LayoutsFrom(int direc
 
 bool TLayoutManager::Step(int direction)
 {
-    if (!FollowsProtocols())
-        return false;
     for (const THangingProtocolLayout* layout : LayoutsFrom(direction))
         if (ApplyLayout(*GetCurrentProtocol(), *layout))
             return true;

@@ -32,7 +32,8 @@ public:
     void Open(const TStudyTree& tree);
     void Add(const TStudyTree& tree);
 
-    // False, and nothing changes, when the layout fits nothing that is loaded.
+    // False, and nothing changes, when the layout fits nothing that is loaded, or the user has switched
+    // hanging protocols off.
     bool ApplyLayout(const THangingProtocol& protocol, const THangingProtocolLayout& layout);
     // Steps through the layouts of the protocol, over those that fit nothing and from the last to the first.
     // Without a protocol the one that fits best begins. False when none does.
