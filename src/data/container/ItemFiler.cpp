@@ -152,9 +152,12 @@ void TItemFiler::Place(const LoadItem& request, const std::shared_ptr<IImageItem
 void TItemFiler::RememberToShow(
     const std::shared_ptr<TLoadAction>& request, const std::shared_ptr<TInstance>& instance)
 {
+    const auto isShown = [](const TInstance& i) { return i.GetSeries() && i.GetSeries()->GetConnection(); };
     const auto first = m_toShow.lock();
-    if (first && m_toShowRequest == request && first->GetKeys().patient == instance->GetKeys().patient)
-        return;
+    const bool isOfSameRequest =
+        first && m_toShowRequest == request && first->GetKeys().patient == instance->GetKeys().patient;
+    if (isOfSameRequest && (isShown(*first) || !isShown(*instance)))
+        return; // else a mammogram may have given its place to a newer one
     m_toShow = instance;
     m_toShowRequest = request;
 }
