@@ -33,6 +33,7 @@
 #include "platform/DataFolder.h"
 #include "viewer/RegisterViewer.h"
 #include "viewer/grid/SeriesPlacement.h"
+#include "viewer/studies/RequestLayout.h"
 #include "viewer/studies/Thumbnails.h"
 #include "viewer/views/CompanionFiles.h"
 #include "viewer/views/DicomViewFactory.h"
@@ -173,6 +174,7 @@ void Login()
 
 void OpenFirstWindow()
 {
+    GetDataContainer2().GetDataLoader().SetOnItemLoaded(LayOutForRequest);
     IViewerWindow& window =
         GetViewerWindows()->CreateViewerWindow([](IViewerWindow&) { QApplication::quit(); });
     window.SetWindowName(QStringLiteral("Window00"));

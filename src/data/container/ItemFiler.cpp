@@ -90,15 +90,14 @@ std::shared_ptr<TInstance> TItemFiler::Replace(
 // Reports and documents stand in the tree and are opened from there.
 void TItemFiler::FileDocument(const LoadItem& request, const std::shared_ptr<IDataItem>& item)
 {
+    if (request.options.testFlag(DataItemOption::OpenedFile))
+        LogWarning(QStringLiteral("DataLoader"),
+            QStringLiteral("There is no image in '%1'").arg(item->GetFileName()));
     request.action->IncrementSkipped();
     request.action->IncrementLoaded();
     const auto object = Supports<IDatasetObject>(item);
-    if (!object || !IsDocument(*object->GetDatasetObject())) {
-        if (request.options.testFlag(DataItemOption::OpenedFile))
-            LogWarning(QStringLiteral("DataLoader"),
-                QStringLiteral("There is no image in '%1'").arg(item->GetFileName()));
+    if (!object || !IsDocument(*object->GetDatasetObject()))
         return;
-    }
     request.action->TellFirstItem(*item);
     const TDicomIdfrs identifiers = TDicomIdfrs::CreateForItem(*item);
     if (!m_owner.FindInstance(identifiers))
@@ -153,9 +152,12 @@ void TItemFiler::Place(const LoadItem& request, const std::shared_ptr<IImageItem
 void TItemFiler::RememberToShow(
     const std::shared_ptr<TLoadAction>& request, const std::shared_ptr<TInstance>& instance)
 {
+    const auto isShown = [](const TInstance& i) { return i.GetSeries() && i.GetSeries()->GetConnection(); };
     const auto first = m_toShow.lock();
-    if (first && m_toShowRequest == request && first->GetKeys().patient == instance->GetKeys().patient)
-        return;
+    const bool isOfSameRequest =
+        first && m_toShowRequest == request && first->GetKeys().patient == instance->GetKeys().patient;
+    if (isOfSameRequest && (isShown(*first) || !isShown(*instance)))
+        return; // else a mammogram may have given its place to a newer one
     m_toShow = instance;
     m_toShowRequest = request;
 }

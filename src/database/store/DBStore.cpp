@@ -5,7 +5,6 @@
 #include "database/store/ImageRows.h"
 #include "database/store/SeriesThumbnails.h"
 #include "database/store/StoreAccess.h"
-#include "database/store/StoredFile.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Log.h"
 #include "frame/config/folders/Paths.h"
@@ -133,7 +132,7 @@ QString TDBStore::ThumbnailOf(const QString& fileName) const
     return m_smallPicDir + ImageSubFolder(stem) + InstanceFileName(stem, 1);
 }
 
-void TDBStore::Store(const QString& fileName)
+void TDBStore::StoreFrom(const QString& fileName, FileOwner owner)
 {
     m_result = {};
     m_result.databaseFile = m_databaseFile;
@@ -141,7 +140,7 @@ void TDBStore::Store(const QString& fileName)
         throw EDBStore(QStringLiteral("The database has no folder for images. (\"%1\")").arg(m_databaseFile));
 
     // The header is read from the copy, so that row and file belong together whatever happens to the source.
-    TStoredFile copy(fileName, m_picDir);
+    TStoredFile copy(fileName, m_picDir, owner);
     TDicomObject image;
     ReadImage(image, copy.GetPath());
     if (!image.IsComplete())
