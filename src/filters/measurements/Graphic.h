@@ -61,6 +61,8 @@ struct GraphicKind
     GraphicFigure (*draw)(const GraphicContext& context, const Graphic& graphic);
     // The user writes the text; else it is the result.
     bool hasOwnText = false;
+    // Its length is known to the user, who can tell the size of the pixels by it.
+    bool calibrates = false;
     // Where the middle of the label lies at first, from the second point, in pixels of an ordinary screen.
     // None: it has no label beside it.
     std::optional<QPointF> labelOffset{};

@@ -39,7 +39,11 @@ GraphicFigure DrawTextLabel(const GraphicContext&, const Graphic& graphic)
 }
 
 constexpr GraphicKind kKinds[] = {
-    {.className = "TKVUDistance", .points = 2, .draw = DrawDistance, .labelOffset = QPointF(55, 40)},
+    {.className = "TKVUDistance",
+        .points = 2,
+        .draw = DrawDistance,
+        .calibrates = true,
+        .labelOffset = QPointF(55, 40)},
     {.className = "TKVUAngle", .points = 3, .draw = DrawAngle, .labelOffset = QPointF(-40, -5)},
     {.className = "TKVULabel", .points = 0, .draw = DrawTextLabel, .hasOwnText = true},
 };
