@@ -5,7 +5,9 @@
 #include "filters/measurements/PixelSizeForm.h"
 #include "filters/transform/TransformationFilter.h"
 #include "foundation/services/Messages.h"
+#include "foundation/services/PluginServices.h"
 #include "foundation/texts/Texts.h"
+#include "frame/actions/PluginManager.h"
 #include "frame/config/viewer/ViewerInternalConfig.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/TransformInfo.h"
@@ -32,6 +34,12 @@ GraphicContext ContextOf(IViewItem& view, const MeasurementValues& values, const
     return MakeGraphicContext(view, values.calibration, graphic.frame);
 }
 
+// Pixels of the screen are pointed at in their middle.
+QPointF MiddleOf(QPoint pixel)
+{
+    return pixel + QPointF(0.5, 0.5);
+}
+
 std::optional<FoundGraphic> FindGraphicAt(const std::shared_ptr<IViewItem>& view, QPoint position)
 {
     const auto setting = view ? FindMeasurements(*view) : nullptr;
@@ -42,7 +50,7 @@ std::optional<FoundGraphic> FindGraphicAt(const std::shared_ptr<IViewItem>& view
         const Graphic& graphic = values.graphics[i];
         if (!IsShown(graphic, *view))
             continue;
-        if (const auto hit = HitTest(ContextOf(*view, values, graphic), graphic, position))
+        if (const auto hit = HitTest(ContextOf(*view, values, graphic), graphic, MiddleOf(position)))
             return FoundGraphic{i, *hit};
     }
     return {};
@@ -135,8 +143,11 @@ bool TMeasurementTool::Place::IsShownIn(const IViewPort& viewPort) const
 void TMeasurementTool::Take(const GraphicKind* kind)
 {
     ForgetDraft();
-    m_kind = kind;
     m_cursor.Restore();
+    if (std::exchange(m_kind, kind) == kind)
+        return;
+    if (const auto commands = FindService<TPluginManager>())
+        commands->UpdateActions(); // they show what is in hand
 }
 
 bool TMeasurementTool::HasUseFor(IViewPort& viewPort, const MouseInput& input) const
@@ -168,7 +179,7 @@ void TMeasurementTool::MouseMove(IViewPort& viewPort, const MouseInput& input)
     if (m_draft)
         EditHand(*viewPort.GetViewItem(), [&](MeasurementValues& values) {
             values.draft->points.back() =
-                viewPort.GetViewItem()->GetTransformInfo()->ScreenToImage(input.position);
+                viewPort.GetViewItem()->GetTransformInfo()->ScreenToImage(MiddleOf(input.position));
         });
     else if (m_drag)
         MoveTo(viewPort, input.position);
@@ -220,7 +231,7 @@ void TMeasurementTool::PlacePoint(IViewPort& viewPort, QPoint position)
         return;
     if (m_draft && !m_draft->IsShownIn(viewPort))
         ForgetDraft();
-    const QPointF point = view->GetTransformInfo()->ScreenToImage(position);
+    const QPointF point = view->GetTransformInfo()->ScreenToImage(MiddleOf(position));
     if (m_kind->points == 0)
         return EditText(viewPort, point);
 

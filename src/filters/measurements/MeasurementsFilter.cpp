@@ -1,7 +1,6 @@
 #include "filters/measurements/MeasurementsFilter.h"
 
 #include "filters/interaction/FilterAdapter.h"
-#include "foundation/services/Log.h"
 #include "frame/services/ServiceAccessors.h"
 
 TMeasurementsFilter::TMeasurementsFilter()
@@ -28,14 +27,21 @@ bool TMeasurementsFilter::ApplyFilter(
     const bool isForScreen = view->IsForScreen();
     const GraphicContext context = MakeGraphicContext(*view, values.calibration);
     QPainter painter(&bitmap->GetImage());
+    std::exception_ptr failure; // told when the others are drawn
+    const auto paint = [&](const Graphic& graphic, GraphicLook look) {
+        try {
+            if (graphic.frame.value_or(context.frame) == context.frame)
+                PaintGraphic(painter, context, graphic, isForScreen ? look : GraphicLook::Printed);
+        } catch (const std::exception&) {
+            failure = std::current_exception();
+        }
+    };
     for (std::size_t i = 0; i < values.graphics.size(); ++i)
-        if (values.graphics[i].frame.value_or(context.frame) == context.frame)
-            PaintGraphic(painter, context, values.graphics[i],
-                !isForScreen               ? GraphicLook::Printed
-                    : i == values.selected ? GraphicLook::Selected
-                                           : GraphicLook::Shown);
+        paint(values.graphics[i], i == values.selected ? GraphicLook::Selected : GraphicLook::Shown);
     if (values.draft && isForScreen)
-        PaintGraphic(painter, context, *values.draft, GraphicLook::Shown);
+        paint(*values.draft, GraphicLook::Shown);
+    if (failure)
+        std::rethrow_exception(failure);
     return true;
 }
 

@@ -1,5 +1,6 @@
 #include "filters/measurements/MeasurementsPanel.h"
 
+#include "filters/ChosenButton.h"
 #include "filters/measurements/GraphicPropertiesForm.h"
 #include "filters/measurements/MeasurementCommands.h"
 #include "foundation/services/Guarded.h"
@@ -9,7 +10,6 @@
 
 #include <QGroupBox>
 #include <QPushButton>
-#include <QToolButton>
 #include <QVBoxLayout>
 
 TMeasureForm::TMeasureForm(QWidget* parent)
@@ -41,7 +41,9 @@ void TMeasureForm::AddButtons(QVBoxLayout& layout, int title, const char* comman
         if (!command)
             continue;
         auto* button = new QToolButton(group);
-        button->setDefaultAction(viewer->FindAction(command->guid));
+        QAction* const action = viewer->FindAction(command->guid);
+        button->setDefaultAction(action);
+        connect(action, &QAction::toggled, button, [button](bool chosen) { ShowChosen(*button, chosen); });
         button->setIconSize({24, 24});
         const int place = grid->count();
         grid->addWidget(button, place / kInRow, place % kInRow);
