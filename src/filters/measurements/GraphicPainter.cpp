@@ -56,32 +56,56 @@ QLineF ConnectorTo(const QRectF& label, QPointF anchor)
     return shortest;
 }
 
-// Everything is drawn twice: a broader black line below keeps the other one readable on white bone.
-class StrokePainter
+using Lines = std::vector<QPolygonF>;
+
+QPolygonF Outline(const QRectF& rect)
 {
-public:
-    StrokePainter(QPainter& painter, const DrawingStyle& style)
-        : m_painter(painter)
-        , m_style(style)
-    {
-    }
+    return {rect.topLeft(), rect.topRight(), rect.bottomRight(), rect.bottomLeft(), rect.topLeft()};
+}
 
-    template <class Draw> void Stroke(const QColor& colour, double width, Draw draw, bool dashed = false)
-    {
-        for (const auto& [ink, broader] : {std::pair(QColor(Qt::black), 2), std::pair(colour, 0)}) {
-            QPen pen = m_style.Pen(ink, width + broader);
-            if (dashed) // counted in widths of the pen
-                pen.setDashPattern(QList<qreal>(2, m_style.Length(kDash) / pen.widthF()));
-            pen.setJoinStyle(Qt::MiterJoin);
-            m_painter.setPen(pen);
-            draw(m_painter);
+// Qt is quick with broad lines only when they come one by one.
+void DrawLines(QPainter& painter, const Lines& lines)
+{
+    for (const QPolygonF& line : lines) {
+        if (painter.pen().widthF() <= 1) {
+            painter.drawPolyline(line);
+            continue;
         }
+        for (qsizetype i = 1; i < line.size(); ++i)
+            painter.drawLine(line[i - 1], line[i]);
     }
+}
 
-private:
-    QPainter& m_painter;
-    const DrawingStyle& m_style;
-};
+// Draws twice: a broader black line below keeps the other one readable on white bone.
+void Stroke(QPainter& painter, const DrawingStyle& style, const Lines& lines, const QColor& colour,
+    double width, bool isDashed = false)
+{
+    for (const auto& [ink, broader] : {std::pair(QColor(Qt::black), 2), std::pair(colour, 0)}) {
+        QPen pen = style.Pen(ink, width + broader);
+        if (isDashed) // counted in widths of the pen
+            pen.setDashPattern(QList<qreal>(2, style.Length(kDash) / pen.widthF()));
+        else
+            pen.setCapStyle(Qt::SquareCap); // leaves no gap at corners
+        painter.setPen(pen);
+        DrawLines(painter, lines);
+    }
+}
+
+void PaintPoint(QPainter& painter, const DrawingStyle& style, QPointF point, bool withHandle)
+{
+    const auto around = [middle = PixelMiddle(point), &style](double half) {
+        const double reach = std::round(style.Length(half));
+        return QRectF(middle - QPointF(reach, reach), middle + QPointF(reach, reach));
+    };
+    if (withHandle)
+        Stroke(painter, style, {Outline(around(kHandle))}, MeasureobjectsConfig().LinePenColor, 1);
+    const QRectF cross = around(kCross);
+    const QPointF middle = cross.center();
+    Stroke(painter, style,
+        {{{cross.left(), middle.y()}, {cross.right(), middle.y()}},
+            {{middle.x(), cross.top()}, {middle.x(), cross.bottom()}}},
+        Qt::white, 1);
+}
 
 void PaintLabel(QPainter& painter, const DrawingStyle& style, const GraphicLayout& layout)
 {
@@ -131,39 +155,21 @@ void PaintGraphic(QPainter& painter, const GraphicContext& context, const Graphi
     const DrawingStyle& style = context.style;
     const QColor colour = MeasureobjectsConfig().LinePenColor;
     const int width = MeasureobjectsConfig().LinePenWidth;
-    StrokePainter strokes(painter, style);
-
     painter.setRenderHint(QPainter::Antialiasing);
-    painter.setBrush(Qt::NoBrush);
-    strokes.Stroke(colour, width, [&](QPainter& p) {
-        for (QPolygonF line : layout.figure.lines) {
-            std::ranges::transform(line, line.begin(), PixelMiddle);
-            p.drawPolyline(line);
-        }
-    });
-    if (!layout.connector.isNull())
-        strokes.Stroke(
-            colour, width, [&](QPainter& p) { p.drawLine(layout.connector); }, true);
 
-    for (const QPointF point : layout.points) {
-        const QPointF middle = PixelMiddle(point);
-        const auto square = [&](double half) {
-            const double side = std::round(style.Length(half));
-            return QRectF(middle - QPointF(side, side), middle + QPointF(side, side));
-        };
-        if (look == GraphicLook::Selected)
-            strokes.Stroke(colour, 1, [&](QPainter& p) { p.drawRect(square(kHandle)); });
-        const QRectF cross = square(kCross);
-        strokes.Stroke(Qt::white, 1, [&](QPainter& p) {
-            p.drawLine(QPointF(cross.left(), middle.y()), QPointF(cross.right(), middle.y()));
-            p.drawLine(QPointF(middle.x(), cross.top()), QPointF(middle.x(), cross.bottom()));
-        });
-    }
+    Lines lines = layout.figure.lines;
+    for (QPolygonF& line : lines)
+        std::ranges::transform(line, line.begin(), PixelMiddle);
+    Stroke(painter, style, lines, colour, width);
+    if (!layout.connector.isNull())
+        Stroke(painter, style, {{layout.connector.p1(), layout.connector.p2()}}, colour, width, true);
+    for (const QPointF point : layout.points)
+        PaintPoint(painter, style, point, look == GraphicLook::Selected);
     if (layout.label.isNull())
         return;
     if (look != GraphicLook::Printed)
-        strokes.Stroke(colour, look == GraphicLook::Selected ? 2 * width : width,
-            [&](QPainter& p) { p.drawRect(layout.label); });
+        Stroke(painter, style, {Outline(layout.label)}, colour,
+            look == GraphicLook::Selected ? 2 * width : width);
     PaintLabel(painter, style, layout);
 }
 
