@@ -1,15 +1,18 @@
 #include "filters/measurements/GraphicPainter.h"
 #include "filters/measurements/MeasurementsFilter.h"
+#include "filters/measurements/ViewScale.h"
 
 #include "FakeView.h"
-#include "filters/transform/TransformationFilter.h"
 #include "foundation/ini/IniFile.h"
 #include "foundation/ini/Serializer.h"
+#include "foundation/services/Messages.h"
 #include "support/TestHeader.h"
 #include "support/TestImageItem.h"
 
+#include <QApplication>
 #include <QLineEdit>
 #include <QTest>
+#include <QTimer>
 
 #include <gtest/gtest.h>
 
@@ -236,5 +239,92 @@ TEST_F(Measurements, LengthsAreThoseInThePatient)
             Click((m_view->transform->ImageToScreen(point) - QPointF(0.5, 0.5)).toPoint());
         ASSERT_EQ(Graphics().size(), 1);
         EXPECT_EQ(Graphics()[0].text, "3.61 mm") << orientation; // hypot(30 * 0.1, 10 * 0.2)
+    }
+}
+
+TEST_F(Measurements, WhatIsBegunStaysWhereItWas)
+{
+    const auto text = [](const std::vector<Graphic>& graphics) {
+        return graphics.size() == 1 ? graphics[0].text : QString::number(graphics.size());
+    };
+    const GraphicKind* const distance = FindGraphicKind("TKVUDistance");
+    ShowSlice();
+    m_filter->Take(distance);
+    Click({100, 100});
+
+    const auto next = std::make_shared<FakeView>(); // the user turns the wheel
+    next->item = m_image;
+    next->transform = m_view->transform;
+    const auto setting = std::dynamic_pointer_cast<TMeasurementsFS>(m_filter->StartSetting(*next));
+    m_viewPort.item = next;
+    Click({100, 100});
+    EXPECT_FALSE(m_setting->GetValues().draft);
+    EXPECT_TRUE(setting->GetValues().graphics.empty());
+    m_filter->DblClick(m_viewPort, Input({100, 100}, Qt::LeftButton)); // hits nothing, and sets no point
+    Click({100, 100});
+    EXPECT_TRUE(setting->GetValues().graphics.empty());
+    Click({200, 100});
+    EXPECT_EQ(text(setting->GetValues().graphics), "2.5 mm");
+    EXPECT_TRUE(Graphics().empty());
+
+    m_filter->Take(distance);
+    Click({10, 10});
+    QKeyEvent escape(QEvent::KeyPress, Qt::Key_Escape, {});
+    m_filter->KeyDown(m_viewPort, escape);
+    EXPECT_FALSE(m_filter->GetKind());
+    EXPECT_FALSE(setting->GetValues().draft);
+    EXPECT_EQ(setting->GetValues().graphics.size(), 1);
+}
+
+TEST_F(Measurements, TheUserKnowsALengthBetter)
+{
+    ShowSlice();
+    m_filter->Take(FindGraphicKind("TKVUDistance"));
+    Click({100, 100});
+    Click({200, 100});
+    const auto calibrate = [&](const char* length) {
+        QTimer::singleShot(0, [length] {
+            QWidget* const dialog = QApplication::activeModalWidget();
+            ASSERT_TRUE(dialog);
+            auto* const field = dialog->findChild<QLineEdit*>();
+            field->setText(length);
+            QTest::keyClick(field, Qt::Key_Return);
+            dialog->close(); // when it refused the number
+        });
+        m_filter->DblClick(m_viewPort, Input({150, 100}, Qt::LeftButton));
+        return Graphics()[0].text;
+    };
+    {
+        const TMessageAnswers user;
+        m_filter->DblClick(m_viewPort, Input({150, 100}, Qt::LeftButton));
+        EXPECT_EQ(user.Texts().size(), 1) << "the pixels aren't square";
+    }
+    m_header->SetString(tag::PixelSpacing, "0.1\\0.1");
+    EXPECT_EQ(calibrate("12,5"), "12.5 mm");
+    EXPECT_EQ(calibrate("-1"), "12.5 mm");
+    EXPECT_EQ(calibrate("wide"), "12.5 mm");
+    EXPECT_EQ(calibrate("0"), "2.5 mm") << "as the image says";
+}
+
+TEST(ScaledSize, KeepsItsProportionToTheImage)
+{
+    struct Case
+    {
+        QSize image;
+        double zoom;
+        int dpi;
+        double size;
+        int scaled;
+    };
+    const Case cases[] = {
+        {{512, 512}, 1, 125, 2.5, 2}, {{512, 512}, 1, 125, 3.5, 4}, {{1024, 2048}, 0.5, 300, 10, 36}};
+    FakeView view;
+    EXPECT_THROW(ScaledSize(&view, 75, 1), Exception);
+    for (const Case& c : cases) {
+        view.item = std::make_shared<TestImageItem>(PixelDescription{.rows = c.image.height(),
+            .columns = c.image.width(),
+            .photometricInterpretation = "MONOCHROME2"});
+        view.transform = std::make_shared<TTransformInfo>(TTransformInfo::Placement{.scale = c.zoom});
+        EXPECT_EQ(ScaledSize(&view, c.dpi, c.size), c.scaled) << c.size;
     }
 }

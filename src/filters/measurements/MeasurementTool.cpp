@@ -115,19 +115,36 @@ void Move(Graphic& graphic, const GraphicHit& hit, QPointF by)
 
 }
 
+std::optional<std::size_t> FindSelectedGraphic(const IViewItem& view)
+{
+    const auto setting = FindMeasurements(view);
+    const MeasurementValues values = setting ? setting->GetValues() : MeasurementValues();
+    const bool isShown = values.selected && *values.selected < values.graphics.size()
+        && IsShown(values.graphics[*values.selected], view);
+    return isShown ? values.selected : std::nullopt;
+}
+
 void DeleteSelectedGraphic(IViewItem& view)
 {
-    EditGraphics(view, [](MeasurementValues& values) {
-        if (const auto index = std::exchange(values.selected, std::nullopt);
-            index && *index < values.graphics.size())
-            values.graphics.erase(values.graphics.begin() + static_cast<std::ptrdiff_t>(*index));
+    if (const auto selected = FindSelectedGraphic(view))
+        EditGraphics(view, [&](MeasurementValues& values) {
+            values.graphics.erase(values.graphics.begin() + static_cast<std::ptrdiff_t>(*selected));
+            values.selected.reset();
+        });
+}
+
+bool HasGraphics(const IViewItem& view)
+{
+    const auto setting = FindMeasurements(view);
+    return setting && std::ranges::any_of(setting->GetValues().graphics, [&](const Graphic& graphic) {
+        return IsShown(graphic, view);
     });
 }
 
 void DeleteAllGraphics(IViewItem& view)
 {
-    EditGraphics(view, [](MeasurementValues& values) {
-        values.graphics.clear();
+    EditGraphics(view, [&](MeasurementValues& values) {
+        std::erase_if(values.graphics, [&](const Graphic& graphic) { return IsShown(graphic, view); });
         values.selected.reset();
     });
 }
@@ -178,8 +195,9 @@ void TMeasurementTool::MouseMove(IViewPort& viewPort, const MouseInput& input)
         m_cursor.Show(viewPort, Qt::CrossCursor);
     if (m_draft)
         EditHand(*viewPort.GetViewItem(), [&](MeasurementValues& values) {
-            values.draft->points.back() =
-                viewPort.GetViewItem()->GetTransformInfo()->ScreenToImage(MiddleOf(input.position));
+            if (values.draft)
+                values.draft->points.back() =
+                    viewPort.GetViewItem()->GetTransformInfo()->ScreenToImage(MiddleOf(input.position));
         });
     else if (m_drag)
         MoveTo(viewPort, input.position);
@@ -279,12 +297,12 @@ void TMeasurementTool::MouseLeave(IViewPort&)
         m_cursor.Restore();
 }
 
-// A menu, a message or another program leave the user at his work.
+// A menu, a message or another program leave the user at his work, and in another tile he begins anew.
 void TMeasurementTool::Exit(IViewPort& viewPort)
 {
     const QWidget* const tile = viewPort.GetWidget();
     const QWidget* const next = QApplication::focusWidget();
-    if (m_draft && next && next != tile && next->window() == tile->window())
+    if (m_draft && next && next->window() == tile->window() && !dynamic_cast<const IViewPort*>(next))
         Take(nullptr);
 }
 
@@ -317,13 +335,13 @@ void TMeasurementTool::KeyDown(IViewPort& viewPort, QKeyEvent& event)
         Take(nullptr);
         return event.accept();
     }
-    const auto setting = view ? FindMeasurements(*view) : nullptr;
-    if (event.key() != Qt::Key_F2 || !setting)
+    const auto selected = view ? FindSelectedGraphic(*view) : std::nullopt;
+    if (event.key() != Qt::Key_F2 || !selected)
         return;
-    const MeasurementValues values = setting->GetValues();
-    if (!values.selected || !values.graphics[*values.selected].kind->hasOwnText)
+    const Graphic graphic = FindMeasurements(*view)->GetValues().graphics[*selected];
+    if (!graphic.kind->hasOwnText || !graphic.label)
         return;
-    EditText(viewPort, values.graphics[*values.selected].label.value_or(QPointF()), values.selected);
+    EditText(viewPort, *graphic.label, selected);
     event.accept();
 }
 
@@ -389,8 +407,7 @@ void TMeasurementTool::EditText(IViewPort& viewPort, QPointF place, std::optiona
 void TMeasurementTool::FillMenu(QMenu& menu, IViewPort& viewPort)
 {
     const auto view = viewPort.GetViewItem();
-    const auto setting = view ? FindMeasurements(*view) : nullptr;
-    if (!setting)
+    if (!view)
         return;
     if (const auto found = FindGraphicAt(view, viewPort.GetWidget()->mapFromGlobal(QCursor::pos())))
         Select(*view, found->index);
@@ -402,7 +419,6 @@ void TMeasurementTool::FillMenu(QMenu& menu, IViewPort& viewPort)
                 remove(*edited);
         });
     };
-    const MeasurementValues values = setting->GetValues();
-    add("#7000", DeleteSelectedGraphic, values.selected.has_value());
-    add("#7005", DeleteAllGraphics, !values.graphics.empty());
+    add("#7000", DeleteSelectedGraphic, FindSelectedGraphic(*view).has_value());
+    add("#7005", DeleteAllGraphics, HasGraphics(*view));
 }

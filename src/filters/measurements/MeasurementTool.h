@@ -72,6 +72,8 @@ private:
     TCursorSaver m_cursor;
 };
 
-// Of the graphics that the view shows.
+// Of the graphics that the view shows; those of other frames stay.
+bool HasGraphics(const IViewItem& view);
+std::optional<std::size_t> FindSelectedGraphic(const IViewItem& view);
 void DeleteSelectedGraphic(IViewItem& view);
 void DeleteAllGraphics(IViewItem& view);
