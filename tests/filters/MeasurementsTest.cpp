@@ -224,6 +224,9 @@ TEST_F(Measurements, EveryTool)
         const auto stored = MakeSetting();
         Read(*stored, file);
         EXPECT_EQ(stored->GetValues().graphics, Graphics());
+        const auto copy = std::dynamic_pointer_cast<TMeasurementsFS>(m_setting->Clone()); // for the next view
+        EXPECT_EQ(copy->GetValues().graphics, Graphics());
+        EXPECT_FALSE(copy->GetValues().selected);
 
         DeleteSelectedGraphic(*m_view);
         EXPECT_TRUE(Graphics().empty()) << "it was selected by the drag";

@@ -10,7 +10,7 @@ namespace {
 
 // Pixels of an ordinary screen
 constexpr double kCross = 3;       // half of its length
-constexpr double kHandle = 4;      // half of its side
+constexpr double kHandle = 5;      // half of its side
 constexpr double kNear = 8;        // from a line
 constexpr double kLabelMargin = 3; // around the text
 constexpr double kDash = 5;
@@ -97,14 +97,14 @@ void PaintPoint(QPainter& painter, const DrawingStyle& style, QPointF point, boo
         const double reach = std::round(style.Length(half));
         return QRectF(middle - QPointF(reach, reach), middle + QPointF(reach, reach));
     };
-    if (withHandle)
-        Stroke(painter, style, {Outline(around(kHandle))}, MeasureobjectsConfig().LinePenColor, 1);
     const QRectF cross = around(kCross);
     const QPointF middle = cross.center();
     Stroke(painter, style,
         {{{cross.left(), middle.y()}, {cross.right(), middle.y()}},
             {{middle.x(), cross.top()}, {middle.x(), cross.bottom()}}},
         Qt::white, 1);
+    if (withHandle)
+        Stroke(painter, style, {Outline(around(kHandle))}, MeasureobjectsConfig().LinePenColor, 1);
 }
 
 void PaintLabel(QPainter& painter, const DrawingStyle& style, const GraphicLayout& layout)
@@ -169,7 +169,7 @@ void PaintGraphic(QPainter& painter, const GraphicContext& context, const Graphi
         return;
     if (look != GraphicLook::Printed)
         Stroke(painter, style, {Outline(layout.label)}, colour,
-            look == GraphicLook::Selected ? 2 * width : width);
+            look == GraphicLook::Selected ? width + 2 : width);
     PaintLabel(painter, style, layout);
 }
 
