@@ -149,8 +149,6 @@ void DeleteAllGraphics(IViewItem& view)
     });
 }
 
-TMeasurementTool::~TMeasurementTool() = default;
-
 bool TMeasurementTool::Place::IsShownIn(const IViewPort& viewPort) const
 {
     const auto shown = viewPort.GetViewItem();
@@ -399,8 +397,7 @@ void TMeasurementTool::EditText(IViewPort& viewPort, QPointF place, std::optiona
             QInputDialog::getText(viewPort.GetWidget()->window(), Translated(QStringLiteral("#50800")),
                 Translated(QStringLiteral("#50801")), QLineEdit::Normal, graphic.text)
                 .trimmed());
-    m_editor =
-        new TLabelEditor(viewPort, view->GetTransformInfo()->ImageToScreen(place), graphic.text, accept);
+    new TLabelEditor(viewPort, view->GetTransformInfo()->ImageToScreen(place), graphic.text, accept);
 }
 
 // For what lies under the pointer.
