@@ -40,9 +40,16 @@ QPointF MiddleOf(QPoint pixel)
     return pixel + QPointF(0.5, 0.5);
 }
 
+// Null while the user doesn't want to see measurements.
+std::shared_ptr<TMeasurementsFS> FindVisible(const IViewItem& view)
+{
+    const auto setting = FindMeasurements(view);
+    return setting && setting->GetFilter().GetEnabled() ? setting : nullptr;
+}
+
 std::optional<FoundGraphic> FindGraphicAt(const std::shared_ptr<IViewItem>& view, QPoint position)
 {
-    const auto setting = view ? FindMeasurements(*view) : nullptr;
+    const auto setting = view ? FindVisible(*view) : nullptr;
     if (!setting)
         return {};
     const MeasurementValues values = setting->GetValues();
@@ -85,6 +92,14 @@ void Select(IViewItem& view, std::optional<std::size_t> index)
         EditHand(view, [&](MeasurementValues& values) { values.selected = index; });
 }
 
+// Of a film it belongs to the frame that is shown.
+Graphic BeginGraphic(const GraphicKind* kind, const IViewItem& view)
+{
+    const auto image = view.GetImageItem();
+    const bool isFilm = image && image->GetFrameCount() > 1;
+    return {.kind = kind, .frame = isFilm ? std::optional(view.GetFrameIndex()) : std::nullopt};
+}
+
 // On the usual side of the graphic, or on the other when there is no room.
 QPointF PlaceLabel(const GraphicContext& context, const Graphic& graphic)
 {
@@ -117,7 +132,7 @@ void Move(Graphic& graphic, const GraphicHit& hit, QPointF by)
 
 std::optional<std::size_t> FindSelectedGraphic(const IViewItem& view)
 {
-    const auto setting = FindMeasurements(view);
+    const auto setting = FindVisible(view);
     const MeasurementValues values = setting ? setting->GetValues() : MeasurementValues();
     const bool isShown = values.selected && *values.selected < values.graphics.size()
         && IsShown(values.graphics[*values.selected], view);
@@ -135,7 +150,7 @@ void DeleteSelectedGraphic(IViewItem& view)
 
 bool HasGraphics(const IViewItem& view)
 {
-    const auto setting = FindMeasurements(view);
+    const auto setting = FindVisible(view);
     return setting && std::ranges::any_of(setting->GetValues().graphics, [&](const Graphic& graphic) {
         return IsShown(graphic, view);
     });
@@ -199,7 +214,7 @@ void TMeasurementTool::MouseMove(IViewPort& viewPort, const MouseInput& input)
         });
     else if (m_drag)
         MoveTo(viewPort, input.position);
-    else if (const auto found = FindGraphicAt(viewPort.GetViewItem(), input.position); found && !m_kind)
+    else if (const auto found = m_kind ? std::nullopt : FindGraphicAt(viewPort.GetViewItem(), input.position))
         m_cursor.Show(
             viewPort, found->hit.part == GraphicHit::Point ? Qt::PointingHandCursor : Qt::SizeAllCursor);
 }
@@ -226,8 +241,10 @@ void TMeasurementTool::MoveTo(IViewPort& viewPort, QPoint position)
     Graphic graphic = m_drag->start;
     Move(graphic, m_drag->hit, view.GetTransformInfo()->ScreenToImageDirection(moved));
     EditGraphics(view, [&](MeasurementValues& values) {
-        if (m_drag->index < values.graphics.size())
-            values.graphics[m_drag->index] = graphic;
+        const bool isThere = m_drag->index < values.graphics.size()
+            && values.graphics[m_drag->index] == m_drag->current; // a key may have deleted it
+        if (isThere)
+            values.graphics[m_drag->index] = m_drag->current = graphic;
     });
 }
 
@@ -251,8 +268,9 @@ void TMeasurementTool::PlacePoint(IViewPort& viewPort, QPoint position)
     if (m_kind->points == 0)
         return EditText(viewPort, point);
 
-    Graphic graphic = setting->GetValues().draft.value_or(Graphic{.kind = m_kind});
-    if (m_draft) {
+    const auto draft = m_draft ? setting->GetValues().draft : std::nullopt;
+    Graphic graphic = draft.value_or(BeginGraphic(m_kind, *view));
+    if (draft) {
         graphic.points.back() = point;
     } else {
         graphic.points.push_back(point);
@@ -270,9 +288,6 @@ void TMeasurementTool::PlacePoint(IViewPort& viewPort, QPoint position)
 void TMeasurementTool::Finish(IViewItem& view, Graphic graphic)
 {
     Take(nullptr);
-    const auto image = view.GetImageItem();
-    if (image && image->GetFrameCount() > 1)
-        graphic.frame = view.GetFrameIndex();
     EditGraphics(view, [&](MeasurementValues& values) {
         if (graphic.kind->labelOffset)
             graphic.label = PlaceLabel(ContextOf(view, values, graphic), graphic);
@@ -371,10 +386,8 @@ void TMeasurementTool::EditText(IViewPort& viewPort, QPointF place, std::optiona
 {
     const auto view = viewPort.GetViewItem();
     const MeasurementValues values = FindMeasurements(*view)->GetValues();
-    Graphic graphic = index ? values.graphics[*index] : Graphic{.kind = m_kind, .label = place};
-    const auto image = view->GetImageItem();
-    if (!index && image && image->GetFrameCount() > 1)
-        graphic.frame = view->GetFrameIndex();
+    Graphic graphic = index ? values.graphics[*index] : BeginGraphic(m_kind, *view);
+    graphic.label = place;
     Take(nullptr);
 
     // Without a text there is nothing to show: a new one doesn't come, an old one stays as it was.

@@ -46,6 +46,7 @@ private:
         std::size_t index;
         GraphicHit hit;
         Graphic start;
+        Graphic current = start;
         bool hasBegun = false;
     };
 
