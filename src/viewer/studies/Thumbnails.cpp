@@ -5,6 +5,7 @@
 #include "data/items/SmallPic.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/PluginServices.h"
+#include "interfaces/FullPath.h"
 #include "interfaces/Viewer.h"
 #include "platform/MainThread.h"
 
@@ -75,12 +76,24 @@ void TThumbnails::Finalize()
     m_worker.Stop();
 }
 
+// Series that were stored before there were thumbnails get theirs when they are looked at.
+void TThumbnails::MakeFileOf(const IDataItem& item)
+{
+    const auto path = item.GetLoaded() ? item.GetFullPath() : nullptr;
+    const auto folder = path ? path->GetSearchPath() : nullptr;
+    const bool isFirst = path && path->GetFileName().endsWith(QLatin1String(".001"));
+    if (isFirst && folder && folder->GetFlag())
+        MakeFile(path->GetFullImagePath(), path->GetFullSmallPicPath());
+}
+
 void TThumbnails::Draw(const void* asker, const std::vector<std::shared_ptr<TInstance>>& images)
 {
     m_worker.RemoveIf([=](const Job& job) { return job.asker == asker; });
     for (auto image = images.rbegin(); image != images.rend(); ++image)
-        if (const auto& item = (*image)->GetDataItem(); !HasThumbnail(*item))
+        if (const auto& item = (*image)->GetDataItem(); !HasThumbnail(*item)) {
             m_worker.EnqueueFirst({.item = item, .settings = SettingsOf(**image), .asker = asker});
+            MakeFileOf(*item);
+        }
 }
 
 void TThumbnails::MakeFile(const QString& imageFile, const QString& thumbnailFile)

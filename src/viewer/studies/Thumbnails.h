@@ -60,6 +60,7 @@ private:
     QString GetListenerName() const override { return GetServiceName(); }
     void ActiveSettingsChanged() override { m_settled.start(); }
     void RenewActiveSeries();
+    void MakeFileOf(const IDataItem& item);
 
     void Run(Job& job, const std::stop_token& stop);
     void DrawItem(const Job& job);
