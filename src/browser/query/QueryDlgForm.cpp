@@ -539,7 +539,10 @@ void TQueryDlgForm::LoadStations()
 {
     const QString shown = m_stations->currentText();
     m_stations->clear();
-    m_stations->addItems(GetStationList(m_groups->currentData().toString()));
+    const QString group = m_groups->currentData().toString();
+    for (const TServerEntryDB& station : ::LoadStations())
+        if (station.protocol == StationProtocol::Dicom && (group == kAllGroups || group == station.groupID))
+            m_stations->addItem(station.description);
     const int last = m_stations->findText(ServersConfig().LastQueryStation);
     m_stations->setCurrentIndex(last >= 0 || m_stations->count() == 0 ? last : 0);
     if (m_stations->currentText() != shown || shown.isEmpty())
