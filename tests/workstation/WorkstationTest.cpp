@@ -332,7 +332,7 @@ TEST(Workstation, StudiesAreFoundAndOpenedByKeyboard)
     TMainForm mainForm;
     StepList steps = WorkstationSteps(mainForm);
     steps.Start();
-    for (const QString& file : MakeSeries(folder, 8, 3)) {
+    for (const QString& file : MakeSeries(folder, 8000, 3)) {
         TDicomObject slice;
         slice.LoadFromFile(file);
         slice.Data().SetString(tag::PatientName, "Typed^Ann");
