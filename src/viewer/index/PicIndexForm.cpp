@@ -19,7 +19,6 @@
 #include <QBoxLayout>
 #include <QComboBox>
 #include <QMenu>
-#include <QSignalBlocker>
 #include <QToolButton>
 
 namespace {
@@ -134,16 +133,36 @@ void TPicIndexForm::ListPatients()
     if (!container)
         return;
     const auto patients = container->GetPatientsList().GetReadAccess();
-    {
-        const QSignalBlocker blocker(m_patients);
+    const bool isSame = patients.Count() == m_patients->count()
+        && std::ranges::all_of(
+            patients, [&](const auto& patient) { return m_patients->findData(patient->GetKey()) >= 0; });
+    if (!isSame) { // else the list may be open
         m_patients->clear();
         for (const auto& patient : patients)
             m_patients->addItem(NameOf(patient->GetIdentifiers()), patient->GetKey());
     }
-    if (m_patients->findData(m_index->GetPatientKey()) < 0) // it was closed, or is the first one
+    if (m_patients->findData(m_index->GetPatientKey()) < 0) {
+        const bool wasClosed = m_index->GetPatientKey() >= 0; // else this is the first one
         m_index->SetPatient(patients.IsEmpty() ? -1 : patients[0]->GetKey());
+        if (wasClosed) // later: others may be closed with it
+            QMetaObject::invokeMethod(
+                this, [this] { Guarded([this] { FillEmptyWindow(); }); }, Qt::QueuedConnection);
+    }
     m_patients->setCurrentIndex(m_patients->findData(m_index->GetPatientKey()));
     UpdateButtons();
+}
+
+void TPicIndexForm::FillEmptyWindow()
+{
+    IViewerWindow* const window = WindowOf(this);
+    const auto container = FindService<IDataContainer2>();
+    if (!window || !container || !container->GetPatientsList().ContainsKey(m_index->GetPatientKey()))
+        return;
+    ISeriesGrid& grid = window->GetSeriesGrid();
+    for (int i = 0; i < grid.GetSeriesAreaCount(); ++i)
+        if (!grid.GetSeriesArea(i)->IsEmpty())
+            return;
+    ShowSeries(grid, m_index->GetPatientKey(), 0, true);
 }
 
 void TPicIndexForm::UpdateButtons()

@@ -27,6 +27,7 @@ private:
     QToolButton* AddButton(QLayout& row, const char* icon, int hint, void (TPicIndexForm::*press)());
     void ListPatients();
     void UpdateButtons();
+    void FillEmptyWindow(); // with the patient who follows a closed one
 
     // By the user: the window follows.
     void ChoosePatient(int row);

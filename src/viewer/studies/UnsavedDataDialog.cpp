@@ -49,6 +49,9 @@ TUnsavedDataDialog::TUnsavedDataDialog(const Images& images, QWidget* parent)
     m_list->setHeaderLabels(
         {QString(), QStringLiteral("#13804"), QStringLiteral("#10003"), QStringLiteral("#10000")});
     m_list->setRootIsDecorated(false);
+    QPalette colours = m_list->palette(); // the style takes the frames of check boxes from this one
+    colours.setColor(QPalette::Window, colours.color(QPalette::Text));
+    m_list->setPalette(colours);
     m_list->setColumnWidth(0, 30);
     m_list->setColumnWidth(1, 90);
     m_list->setColumnWidth(2, 120);

@@ -94,8 +94,10 @@ void TPanelDocks::UpdateTitle(QDockWidget& dock) const
 
 void TPanelDocks::SetWidth(int pixels)
 {
-    m_window.resizeDocks({m_docks.begin(), m_docks.end()},
-        QList<int>(static_cast<qsizetype>(m_docks.size()), pixels), Qt::Horizontal);
+    QList<int> widths;
+    for (const Panel& panel : Panels())
+        widths << (panel.hasOwnColumn ? pixels * 3 / 4 : pixels); // the images need the room
+    m_window.resizeDocks({m_docks.begin(), m_docks.end()}, widths, Qt::Horizontal);
 }
 
 void TPanelDocks::RaiseLastTool()
