@@ -141,6 +141,10 @@ TQueryDlgForm::TQueryDlgForm(IViewerWindow& window, QWidget* parent)
 TQueryDlgForm::~TQueryDlgForm()
 {
     ViewerInternalConfig().SaveToDefaultFile(); // the heights of the strips
+    for (const Page& page : m_pages) {
+        page.list->disconnect(this);
+        page.list->GetRows().disconnect(this);
+    }
 }
 
 QWidget* TQueryDlgForm::MakeTop()
