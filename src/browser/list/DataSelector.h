@@ -116,7 +116,7 @@ private:
     TQueryItems m_remembered; // what names the top row that was selected last
     MoveTarget m_usualTarget = MoveTarget::Viewer;
     bool m_selectsAfterQuery = false;
-    QElapsedTimer m_earlyEnter; // since Enter was pressed before the rows were there
+    QElapsedTimer m_earlyEnter;       // since Enter was pressed before the rows were there
     QPointer<QWidget> m_focusAtQuery; // who had the keyboard then
     QTimer m_store;
     QTimer m_blink;
