@@ -17,6 +17,7 @@
 #include "filters/transform/TransformationFilter.h"
 #include "filters/windowlevel/WindowLevelFilter.h"
 #include "foundation/services/PluginServices.h"
+#include "viewer/mpr/MPROverlayFilter.h"
 
 #include <QCoreApplication>
 
@@ -37,6 +38,7 @@ void RegisterFilters()
     services.Register<IFilter>(std::make_shared<TImgOverlayFilter>());
     const auto scouts = std::make_shared<TScoutFilter>();
     services.Register<IFilter>(scouts);
+    services.Register<IFilter>(std::make_shared<TMPROverlayFilter>());
     services.Register<IFilter>(std::make_shared<TGridFilter>());
     services.Register<IFilter>(std::make_shared<TAnnotationFilter>());
     services.Register<IFilter>(std::make_shared<TReferenceMarkFilter>());

@@ -5,7 +5,7 @@
 
 TStack::TStack(TSeriesArea& area)
     : m_area(area)
-    , m_views(area.GetViewList())
+    , m_views(area.GetPictures() ? TViewsList::Items() : area.GetViewList())
 {
     const auto shown = area.GetCurrentView();
     const auto image = shown ? shown->GetImageItem() : nullptr;
@@ -47,7 +47,7 @@ void ShowNearestImage(
     double smallest = std::numeric_limits<double>::max();
     int nearestView = -1;
     int nearestFrame = 0;
-    const auto views = area.GetViewList();
+    const auto views = area.GetPictures() ? TViewsList::Items() : area.GetViewList();
     for (int i = 0; i < views.Count(); ++i) {
         const auto image = views[i]->GetImageItem();
         if (!image || !condition(*image))

@@ -1,0 +1,241 @@
+#include "viewer/mpr/MPRInstance.h"
+
+#include "filters/framework/FilterList.h"
+#include "filters/interaction/FilterAdapter.h"
+#include "filters/transform/TransformationFilter.h"
+#include "filters/windowlevel/WindowLevelFilter.h"
+#include "filters/windowlevel/WindowLevelSetting.h"
+#include "interfaces/GUIManager.h"
+#include "interfaces/TransformInfo.h"
+#include "viewer/mpr/MPRImageObject.h"
+#include "viewer/mpr/MPROverlayFilter.h"
+#include "viewer/views/DicomViewItem.h"
+
+namespace {
+
+constexpr double kSamePlace = 1e-6; // millimetres
+
+bool LiesAs(const ImagePlane& a, const ImagePlane& b)
+{
+    return (a.position - b.position).Length() < kSamePlace && (a.row - b.row).Length() < kSamePlace
+        && (a.column - b.column).Length() < kSamePlace;
+}
+
+// Each plane meets the volume.
+CrossPlanes KeptInside(CrossPlanes planes, const Volume& volume)
+{
+    for (const PlaneKind kind : kPlaneKinds) {
+        const Vector3 normal = planes.Of(kind).Normal();
+        const Extent extent = ExtentOf(volume, normal);
+        const double place = planes.GetCentre().Dot(normal);
+        planes.SetCentre(planes.GetCentre() + normal * (std::clamp(place, extent.from, extent.to) - place));
+    }
+    return planes;
+}
+
+// Changes a setting of the view when that makes a difference.
+template <class Setting, class Change>
+void Adjust(const IViewItem& view, std::string_view filter, Change change)
+{
+    const auto setting = std::dynamic_pointer_cast<Setting>(view.FindFilterSetting(filter));
+    if (!setting)
+        return;
+    auto values = setting->GetValues();
+    const auto former = values;
+    change(values);
+    if (!(values == former))
+        EditValues(*setting, nullptr, [&](auto& current) { current = values; });
+}
+
+QCursor CursorFor(CrossHandle handle, const CrossValues& cross, const TTransformInfo& transform)
+{
+    if (handle == CrossHandle::Ring)
+        return MakeToolCursor(ToolCursor::Turn);
+    if (handle == CrossHandle::Crossing)
+        return MakeToolCursor(ToolCursor::OpenHand);
+    const QPointF line = transform.ImageToScreenDirection(cross.lines[handle == CrossHandle::SecondLine]);
+    return std::abs(line.x()) > std::abs(line.y()) ? Qt::SizeVerCursor : Qt::SizeHorCursor;
+}
+
+}
+
+TMPRInstance::TMPRInstance(std::shared_ptr<const Volume> volume, const IViewItem& source)
+    : m_volume(std::move(volume))
+    , m_picture(*m_volume)
+    , m_crossPlanes(MiddleOf(*m_volume))
+{
+    const auto crossFilter = GetFilterList()->FindFilter(TMPROverlayFilter::kFilterID);
+    const auto window = source.FindFilterSetting(filterid::WindowLevel);
+    for (const PlaneKind kind : kPlaneKinds) {
+        const auto image = std::make_shared<TMPRImageObject>(
+            m_volume, *source.GetImageItem(), m_picture.GetSide(), m_picture.GetContentSize());
+        const auto view = TDicomViewItem::Create(image, 0);
+        if (window)
+            view->GetFilterSettings().PutSetting(window->Clone());
+        if (crossFilter)
+            crossFilter->CreateFilterSetting()->Reset(*view);
+        m_planes.push_back({kind, image, view});
+        m_views.push_back(view);
+    }
+    MovePlanes(m_crossPlanes);
+    m_filters.push_back(GetLTransformFilter()->AddListener(this));
+    m_filters.push_back(GetWindowLevelFilter()->AddListener(this));
+}
+
+const TMPRInstance::Plane* TMPRInstance::FindPlane(const IViewItem& view) const
+{
+    const auto found =
+        std::ranges::find_if(m_planes, [&](const Plane& plane) { return plane.view.get() == &view; });
+    return found == m_planes.end() ? nullptr : &*found;
+}
+
+void TMPRInstance::MovePlanes(CrossPlanes planes)
+{
+    m_crossPlanes = KeptInside(planes, *m_volume);
+    for (const Plane& plane : m_planes) {
+        const ImagePlane place = m_picture.Place(m_crossPlanes, plane.kind);
+        if (LiesAs(place, plane.image->GetPlane()))
+            continue;
+        {
+            const ViewLock lock(*plane.view);
+            plane.image->SetPlane(place);
+        }
+        plane.view->PixelsChanged();
+        // They measured what was seen there.
+        if (const auto measurements = plane.view->FindFilterSetting(filterid::Measurements))
+            measurements->GetFilter().StartSetting(*plane.view);
+    }
+    UpdateCrosses();
+    ISeriesArea* const area = m_views.front()->GetOwner();
+    if (const auto gui = area ? FindService<IGUIManager>() : nullptr)
+        gui->NotifyViewsChanged(*area); // other series show where the planes lie
+}
+
+CrossValues TMPRInstance::MakeCross(const Plane& plane) const
+{
+    const ImagePlane place = plane.image->GetPlane();
+    CrossValues cross;
+    cross.centre = place.ToImage(m_crossPlanes.GetCentre());
+    const auto others = OthersOf(plane.kind);
+    for (int i = 0; i < 2; ++i) {
+        const Vector3 line = place.Normal().Cross(m_crossPlanes.Of(others[i]).Normal());
+        cross.lines[i] = QPointF(line.Dot(place.row), line.Dot(place.column));
+    }
+    if (m_hotPlane == &plane) {
+        cross.hot = m_hotHandle;
+        cross.showsRing = true;
+    }
+    return cross;
+}
+
+void TMPRInstance::UpdateCrosses()
+{
+    for (const Plane& plane : m_planes)
+        Adjust<TMPROverlayFS>(
+            *plane.view, TMPROverlayFilter::kFilterID, [&](CrossValues& cross) { cross = MakeCross(plane); });
+}
+
+void TMPRInstance::Page(IViewItem& view, int steps)
+{
+    const Plane* plane = FindPlane(view);
+    if (!plane)
+        return;
+    const Vector3 normal = m_crossPlanes.Of(plane->kind).Normal();
+    CrossPlanes moved = m_crossPlanes;
+    moved.SetCentre(moved.GetCentre() + normal * (steps * VoxelSize(*m_volume, normal)));
+    MovePlanes(moved);
+}
+
+void TMPRInstance::ResetMPR()
+{
+    for (const Plane& plane : m_planes)
+        GetLTransformFilter()->ResetTransform(*plane.view);
+    MovePlanes(CrossPlanes(MiddleOf(*m_volume)));
+}
+
+// The cross
+
+CrossHandle TMPRInstance::FindHandle(const IViewItem& view, QPoint position) const
+{
+    const Plane* plane = FindPlane(view);
+    return plane ? HandleAt(view, MakeCross(*plane), position + QPointF(0.5, 0.5)) : CrossHandle::None;
+}
+
+Vector3 TMPRInstance::PointUnder(const Plane& plane, QPoint position) const
+{
+    return plane.image->GetPlane().ToPatient(
+        plane.view->GetTransformInfo()->ScreenToImage(position + QPointF(0.5, 0.5)));
+}
+
+bool TMPRInstance::BeginDrag(const IViewItem& view, QPoint position)
+{
+    const CrossHandle handle = FindHandle(view, position);
+    if (handle == CrossHandle::None)
+        return false;
+    const Plane* plane = FindPlane(view);
+    m_movement.emplace(Movement{*plane, {m_crossPlanes, plane->kind, handle, PointUnder(*plane, position)}});
+    return true;
+}
+
+void TMPRInstance::Drag(QPoint position)
+{
+    if (m_movement)
+        MovePlanes(m_movement->drag.To(PointUnder(m_movement->plane, position)));
+}
+
+// A tool that the user picked gets the press, also on a handle.
+void TMPRInstance::PointAt(IViewPort& viewPort, const MouseInput& input)
+{
+    const auto view = viewPort.GetViewItem();
+    const Plane* plane = view ? FindPlane(*view) : nullptr;
+    if (!plane)
+        return PointAway();
+    const auto tools = FindService<TFilterAdapter>();
+    const bool isTaken = tools && tools->GetFilter();
+    const CrossHandle handle = isTaken ? CrossHandle::None : FindHandle(*view, input.position);
+    if (handle == CrossHandle::None)
+        m_cursor.Restore();
+    else
+        m_cursor.Show(viewPort, CursorFor(handle, MakeCross(*plane), *view->GetTransformInfo()));
+    SetHot(plane, handle);
+}
+
+void TMPRInstance::PointAway()
+{
+    m_cursor.Restore();
+    SetHot(nullptr, CrossHandle::None);
+}
+
+void TMPRInstance::SetHot(const Plane* plane, CrossHandle handle)
+{
+    if (m_movement || (plane == m_hotPlane && handle == m_hotHandle))
+        return;
+    m_hotPlane = plane;
+    m_hotHandle = handle;
+    UpdateCrosses();
+}
+
+// What the planes have in common
+
+void TMPRInstance::FilterChanged(const std::shared_ptr<IFilterSetting>& setting)
+{
+    const std::string_view filter = setting ? setting->GetFilter().GetFilterID() : std::string_view();
+    const auto source = std::ranges::find_if(
+        m_views, [&](const auto& view) { return setting && view->FindFilterSetting(filter) == setting; });
+    if (source == m_views.end())
+        return;
+    for (const auto& view : m_views) {
+        if (view == *source)
+            continue;
+        if (const auto* zoom = dynamic_cast<const TLTransformationFS*>(setting.get()))
+            Adjust<TLTransformationFS>(*view, filter, [&](TransformationValues& values) {
+                const TransformationValues changed = zoom->GetValues();
+                values.zoomFactor = changed.zoomFactor;
+                values.preview = changed.preview;
+                values.isChosen = changed.isChosen;
+            });
+        else if (const auto* window = dynamic_cast<const TWindowLevelFS*>(setting.get()))
+            Adjust<TWindowLevelFS>(
+                *view, filter, [&](WindowLevelValues& values) { values = window->GetValues(); });
+    }
+}
