@@ -224,18 +224,30 @@ void TMPRInstance::FilterChanged(const std::shared_ptr<IFilterSetting>& setting)
         m_views, [&](const auto& view) { return setting && view->FindFilterSetting(filter) == setting; });
     if (source == m_views.end())
         return;
-    for (const auto& view : m_views) {
-        if (view == *source)
+    for (const Plane& plane : m_planes) {
+        if (plane.view == *source)
             continue;
         if (const auto* zoom = dynamic_cast<const TLTransformationFS*>(setting.get()))
-            Adjust<TLTransformationFS>(*view, filter, [&](TransformationValues& values) {
-                const TransformationValues changed = zoom->GetValues();
-                values.zoomFactor = changed.zoomFactor;
-                values.preview = changed.preview;
-                values.isChosen = changed.isChosen;
-            });
+            Adjust<TLTransformationFS>(*plane.view, filter,
+                [&](TransformationValues& values) { TakeZoom(values, zoom->GetValues(), plane); });
         else if (const auto* window = dynamic_cast<const TWindowLevelFS*>(setting.get()))
             Adjust<TWindowLevelFS>(
-                *view, filter, [&](WindowLevelValues& values) { values = window->GetValues(); });
+                *plane.view, filter, [&](WindowLevelValues& values) { values = window->GetValues(); });
     }
+}
+
+// The point where the planes meet stays in its place on the screen.
+void TMPRInstance::TakeZoom(
+    TransformationValues& values, const TransformationValues& changed, const Plane& plane) const
+{
+    const double side = m_picture.GetSide();
+    const QPointF meeting = MakeCross(plane).centre - QPointF(side, side) / 2;
+    const bool isWhole = changed.zoomFactor == 1 && changed.centre.isNull();
+    if (values.zoomFactor != changed.zoomFactor)
+        values.centre = isWhole
+            ? QPointF()
+            : meeting - (meeting - values.centre) * (values.zoomFactor / changed.zoomFactor);
+    values.zoomFactor = changed.zoomFactor;
+    values.preview = changed.preview;
+    values.isChosen = changed.isChosen;
 }

@@ -11,8 +11,8 @@
 
 class TDicomViewItem;
 class TMPRImageObject;
-class TMPROverlayFilter;
 struct CrossValues;
+struct TransformationValues;
 
 // Holds the volume and the views of its planes. Zoom and window of one plane go to the others. Measurements
 // stay on a plane until it is moved. Main thread only.
@@ -49,6 +49,8 @@ private:
         CrossDrag drag;
     };
 
+    void TakeZoom(
+        TransformationValues& values, const TransformationValues& changed, const Plane& plane) const;
     void FilterChanged(const std::shared_ptr<IFilterSetting>& setting) override;
 
     const Plane* FindPlane(const IViewItem& view) const;

@@ -29,7 +29,7 @@ bool IsUnderway(const IImageItem& image)
 
 Exception UnreadableImage(const IImageItem& image)
 {
-    return Exception(Translated(QStringLiteral("#50900")).arg(image.GetFileName()));
+    return Exception(Translated(QStringLiteral("#50900")) + ' ' + image.GetFileName());
 }
 
 ConstPixelBlockPtr FetchPixels(IImageItem& image, const std::stop_token& stop)
