@@ -3,9 +3,14 @@
 #include "foundation/frames/SampleBits.h"
 #include "foundation/texts/Texts.h"
 #include "platform/Exception.h"
+#include "platform/ParallelRows.h"
+
+#include <QScopeGuard>
 
 #include <array>
+#include <atomic>
 #include <map>
+#include <mutex>
 #include <thread>
 #include <tuple>
 
@@ -50,6 +55,12 @@ ConstPixelBlockPtr FetchPixels(IImageItem& image, const std::stop_token& stop)
     }
 }
 
+Rescale RescaleOfWords(const IImageItem& reference)
+{
+    const Rescale rescale = reference.GetFrameFacts(0).rescale;
+    return {rescale.slope, rescale.intercept - ZeroWord(reference.GetPixelDescription()) * rescale.slope};
+}
+
 // Reads slices in the grey values of the reference.
 class SliceReader
 {
@@ -69,23 +80,21 @@ public:
         UseTableFor(d, image.GetFrameFacts(0).rescale);
 
         auto words = std::make_shared<TPixelBlock>(static_cast<std::size_t>(d.PixelCount()) * 2);
-        const auto translate = [&](auto stored) {
-            std::ranges::transform(stored.first(words->Words().size()), words->Words().begin(),
-                [this](auto value) { return m_table[value]; });
-        };
         if (d.bitsAllocated == 8)
-            translate(pixels->Bytes());
+            Translate(pixels->Bytes(), words->Words());
         else
-            translate(pixels->Words());
+            Translate(pixels->Words(), words->Words());
         return words;
     }
 
-    Rescale RescaleOfWords() const
+private:
+    template <class Stored> void Translate(std::span<const Stored> from, std::span<std::uint16_t> to) const
     {
-        return {m_rescale.slope, m_rescale.intercept - m_zero * m_rescale.slope};
+        const std::uint16_t* const table = m_table.data();
+        for (std::size_t i = 0; i < to.size(); ++i)
+            to[i] = table[from[i]];
     }
 
-private:
     // Most stacks need only one.
     void UseTableFor(const PixelDescription& d, const Rescale& own)
     {
@@ -158,47 +167,75 @@ void Interpolate(const std::array<ConstPixelBlockPtr, 4>& sources, const std::ar
     }
 }
 
-// Source slices are read once, and only those around the current place are kept.
-class SlidingStack
+// Makes slices of the volume, best one after another: what it read for one it keeps for the next.
+class SliceMaker
 {
 public:
-    SlidingStack(const SliceStack& stack, const IImageItem& reference, const std::stop_token& stop)
+    SliceMaker(const SliceStack& stack, const IImageItem& reference, const StackRange& range,
+        const std::stop_token& stop)
         : m_stack(stack)
+        , m_range(range)
+        , m_start(stack[range.first].position)
+        , m_spacing((stack[range.last].position - m_start) / (range.sliceCount - 1))
+        , m_typicalDistance(TypicalDistance(stack))
         , m_stop(stop)
         , m_reader(reference)
     {
     }
 
-    ConstPixelBlockPtr Get(int index)
+    // Null where nobody scanned.
+    ConstPixelBlockPtr Make(int index)
     {
-        auto& slice = m_slices[index];
+        const double place = m_start + m_spacing * index;
+        const auto next = std::ranges::upper_bound(m_stack, place, {}, &StackSlice::position);
+        const int before =
+            std::clamp(static_cast<int>(next - m_stack.begin()) - 1, m_range.first, m_range.last - 1);
+        m_read.erase(m_read.begin(), m_read.lower_bound(before - 1));
+
+        const double toBefore = place - m_stack[before].position;
+        const double toAfter = m_stack[before + 1].position - place;
+        if (std::min(toBefore, toAfter) <= std::min(kSnap, m_spacing / 100))
+            return Read(toBefore <= toAfter ? before : before + 1);
+        if (IsGap(toBefore + toAfter, m_typicalDistance))
+            return nullptr;
+        const Neighbours around = FindNeighbours(m_stack, before, place, m_typicalDistance, m_spacing);
+        std::array<ConstPixelBlockPtr, 4> slices;
+        std::ranges::transform(around.slices, slices.begin(), [this](int i) { return Read(i); });
+        const auto slice = std::make_shared<TPixelBlock>(slices[0]->Size());
+        Interpolate(slices, around.weights, slice->Words());
+        return slice;
+    }
+
+private:
+    ConstPixelBlockPtr Read(int index)
+    {
+        if (m_stop.stop_requested())
+            throw EAbort(QString());
+        auto& slice = m_read[index];
         if (!slice)
             slice = m_reader.Read(*m_stack[index].image, m_stop);
         return slice;
     }
-    void ForgetBefore(int index) { m_slices.erase(m_slices.begin(), m_slices.lower_bound(index)); }
-    Rescale RescaleOfWords() const { return m_reader.RescaleOfWords(); }
 
-private:
     const SliceStack& m_stack;
+    const StackRange m_range;
+    const double m_start;
+    const double m_spacing;
+    const double m_typicalDistance;
     const std::stop_token& m_stop;
     SliceReader m_reader;
-    std::map<int, ConstPixelBlockPtr> m_slices;
+    std::map<int, ConstPixelBlockPtr> m_read;
 };
 
-// A word that no voxel has, as near to the darkest one as can be: a bright edge around the volume would come
-// of any other when the picture is enlarged.
-std::uint16_t ChooseNothing(const Volume& volume, bool isDarkHigh)
+PixelRange WordsOf(const TPixelBlock& slice)
 {
-    int lowest = kHighestWord;
-    int highest = kLowestWord;
-    for (const auto& slice : volume.slices)
-        if (slice) {
-            const auto [low, high] = std::ranges::minmax(slice->Words());
-            lowest = std::min<int>(lowest, low);
-            highest = std::max<int>(highest, high);
-        }
-    return static_cast<std::uint16_t>(isDarkHigh ? highest + 1 : lowest - 1);
+    std::uint16_t lowest = kHighestWord;
+    std::uint16_t highest = kLowestWord;
+    for (const std::uint16_t word : slice.Words()) {
+        lowest = std::min(lowest, word);
+        highest = std::max(highest, word);
+    }
+    return {lowest, highest};
 }
 
 void PlaceVolume(Volume& volume, const StackSlice& first, const StackSlice& last)
@@ -222,43 +259,34 @@ std::shared_ptr<const Volume> BuildVolume(const SliceStack& stack, const IImageI
     const StackRange& range, const std::function<void(double)>& progress, const std::stop_token& stop)
 {
     const PixelDescription& description = reference.GetPixelDescription();
-    const double start = stack[range.first].position;
-    const double length = stack[range.last].position - start;
-    const double spacing = length / (range.sliceCount - 1);
-    const double gap = TypicalDistance(stack);
-
     auto volume = std::make_shared<Volume>();
     volume->columns = description.columns;
     volume->rows = description.rows;
-    SlidingStack sources(stack, reference, stop);
-    int before = range.first; // the source slice at or before the place
-    for (int i = 0; i < range.sliceCount; ++i) {
-        if (stop.stop_requested())
-            throw EAbort(QString());
-        const double place = start + length * i / (range.sliceCount - 1);
-        while (before + 1 < range.last && stack[before + 1].position <= place)
-            ++before;
-        sources.ForgetBefore(before - 1);
+    volume->slices.resize(range.sliceCount);
 
-        const double toBefore = place - stack[before].position;
-        const double toAfter = stack[before + 1].position - place;
-        if (std::min(toBefore, toAfter) <= std::min(kSnap, spacing / 100)) {
-            volume->slices.push_back(sources.Get(toBefore <= toAfter ? before : before + 1));
-        } else if (IsGap(toBefore + toAfter, gap)) {
-            volume->slices.push_back(nullptr);
-        } else {
-            const Neighbours around = FindNeighbours(stack, before, place, gap, spacing);
-            std::array<ConstPixelBlockPtr, 4> slices;
-            std::ranges::transform(around.slices, slices.begin(), [&](int k) { return sources.Get(k); });
-            const auto slice = std::make_shared<TPixelBlock>(slices[0]->Size());
-            Interpolate(slices, around.weights, slice->Words());
-            volume->slices.push_back(slice);
+    std::mutex mutex; // guards what follows
+    PixelRange words{kHighestWord, kLowestWord};
+    int finished = 0;
+    std::atomic<bool> hasFailed = false;
+    ForRowBands(range.sliceCount, description.PixelCount() * range.sliceCount, [&](int begin, int end) {
+        SliceMaker maker(stack, reference, range, stop);
+        auto failure = qScopeGuard([&] { hasFailed = true; }); // the others needn't go on
+        for (int i = begin; i < end && !hasFailed; ++i) {
+            const ConstPixelBlockPtr slice = volume->slices[i] = maker.Make(i);
+            const PixelRange own = slice ? WordsOf(*slice) : PixelRange{kHighestWord, kLowestWord};
+            const std::lock_guard lock(mutex);
+            words = {std::min(words.minimum, own.minimum), std::max(words.maximum, own.maximum)};
+            progress(double(++finished) / range.sliceCount);
         }
-        progress(double(i + 1) / range.sliceCount);
-    }
+        failure.dismiss();
+    });
+
     PlaceVolume(*volume, stack[range.first], stack[range.last]);
-    volume->rescale = sources.RescaleOfWords();
+    volume->rescale = RescaleOfWords(reference);
+    // A word that no voxel has, as near to the darkest one as can be: any other would give the volume a
+    // bright edge where the picture is enlarged.
     const bool isInverted = description.photometricInterpretation == QLatin1String("MONOCHROME1");
-    volume->nothing = ChooseNothing(*volume, isInverted != (volume->rescale.slope < 0));
+    const bool isDarkHigh = isInverted != (volume->rescale.slope < 0);
+    volume->nothing = static_cast<std::uint16_t>(isDarkHigh ? words.maximum + 1 : words.minimum - 1);
     return volume;
 }

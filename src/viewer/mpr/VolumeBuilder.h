@@ -19,6 +19,6 @@ std::int64_t VolumeBytes(const SliceStack& stack, int sliceCount);
 
 // Makes evenly spaced slices, in the grey values of the reference. Raises an exception that names the image
 // when one can't be read, and EAbort when it is stopped. Pixels that nobody had in memory are given up again.
-// Progress gets the finished part of the work, from 0 to 1.
+// Progress gets the finished part of the work, from 0 to 1; several threads call it, one at a time.
 std::shared_ptr<const Volume> BuildVolume(const SliceStack& stack, const IImageItem& reference,
     const StackRange& range, const std::function<void(double)>& progress, const std::stop_token& stop);
