@@ -3,8 +3,8 @@
 #include "foundation/dicom/Dataset.h"
 #include "foundation/services/PluginServices.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
-#include "interfaces/ContentSize.h"
 #include "interfaces/DataItem.h"
+#include "interfaces/MadePicture.h"
 #include "interfaces/Viewer.h"
 
 #include <QGuiApplication>
@@ -35,8 +35,8 @@ TTransformInfo::Placement PlaceImage(const TransformationValues& values, const I
     const IImgBuffer& destination, QPointF pixelAspect, const IImageItem* image)
 {
     const QSize imageSize(source.GetWidth(), source.GetHeight());
-    const auto* content = dynamic_cast<const IContentSize*>(image);
-    const QSizeF whole = content ? content->GetContentSize() : QSizeF(imageSize);
+    const auto* made = dynamic_cast<const IMadePicture*>(image);
+    const QSizeF whole = made ? made->GetContentSize() : QSizeF(imageSize);
     const QSize viewSize(destination.GetWidth(), destination.GetHeight());
     const QSizeF shape =
         values.orientation.Map(QSizeF(whole.width() * pixelAspect.x(), whole.height() * pixelAspect.y()));

@@ -52,13 +52,12 @@ std::vector<std::shared_ptr<IImageItem>> ImagesOf(const TSeries& series)
 }
 
 // Machines that name no frame of reference may have moved the table in between.
-void AskForFrameOfReference(const IImageItem& image)
+bool AllowsMissingFrameOfReference(const IImageItem& image)
 {
-    if (image.GetFrameOfReferenceUID().isEmpty()
-        && !AskYesNo(QStringLiteral("No Frame of Refence UID provided! This potentially\r\n"
-                                    "creates the risk of misleading reconstructions.\r\n"
-                                    "Would you like to proceed anyway?")))
-        throw Exception(QStringLiteral("#11087"));
+    return !image.GetFrameOfReferenceUID().isEmpty()
+        || AskYesNo(QStringLiteral("No Frame of Refence UID provided! This potentially\r\n"
+                                   "creates the risk of misleading reconstructions.\r\n"
+                                   "Would you like to proceed anyway?"));
 }
 
 void Start(const CommandContext& context)
@@ -71,8 +70,9 @@ void Start(const CommandContext& context)
         return;
     SliceStack stack = SelectStack(ImagesOf(*series), image);
     if (stack.size() < 2)
-        throw Exception(QStringLiteral("Not enough images to create a MPR volume!"));
-    AskForFrameOfReference(*image);
+        return ShowMessage(QStringLiteral("Not enough images to create a MPR volume!"), MessageKind::Error);
+    if (!AllowsMissingFrameOfReference(*image))
+        return ShowMessage(QStringLiteral("#11087"), MessageKind::Error);
     RequireMemory(VolumeBytes(stack, static_cast<int>(stack.size())));
 
     const auto isWanted = [area = QPointer(&area), shown = std::weak_ptr(connection)] {

@@ -94,6 +94,14 @@ void TMPRImageObject::SetPlane(const ImagePlane& plane)
     ClearBufferIntf(0);
 }
 
+std::shared_ptr<IDataItem> TMPRImageObject::MakeCopy()
+{
+    const auto copy =
+        std::make_shared<TMPRImageObject>(m_volume, *this, m_description.columns, m_contentSize);
+    copy->SetPlane(GetPlane());
+    return copy;
+}
+
 ImagePlane TMPRImageObject::GetPlane() const
 {
     const std::lock_guard lock(m_planeMutex);

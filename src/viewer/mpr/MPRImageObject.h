@@ -4,13 +4,13 @@
 #include "data/items/DataItemBase.h"
 #include "foundation/dicom/Dataset.h"
 #include "foundation/frames/InterlockedObjects.h"
-#include "interfaces/ContentSize.h"
+#include "interfaces/MadePicture.h"
 #include "viewer/mpr/Volume.h"
 
 // Belongs to the patient, study and series of the image that it was made from, but is one of its own, which
 // is stored nowhere. The plane is cut when somebody wants to see it. It is moved in the main thread, while no
 // view of it is being rendered.
-class TMPRImageObject : public TDataItemBase<TInterlockedObjects>, public IDatasetObject, public IContentSize
+class TMPRImageObject : public TDataItemBase<TInterlockedObjects>, public IDatasetObject, public IMadePicture
 {
 public:
     // A square picture.
@@ -22,6 +22,7 @@ public:
 
     TDataset* GetDatasetObject() override { return &m_header; }
     QSizeF GetContentSize() const override { return m_contentSize; }
+    std::shared_ptr<IDataItem> MakeCopy() override;
 
     const PixelDescription& GetPixelDescription() const override { return m_description; }
     FrameFacts GetFrameFacts(int frame) const override;

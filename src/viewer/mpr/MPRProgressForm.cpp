@@ -145,6 +145,7 @@ void TfrmMPRProgress::accept()
         hide();
         setWindowModality(Qt::NonModal); // the user works on meanwhile
         show();
+        activateWindow();
         m_worker = std::make_unique<TWorker<StackRange>>(QStringLiteral("VolumeBuilder"),
             [this](const StackRange& range, const std::stop_token& stop) { Build(range, stop); });
         m_worker->Enqueue(m_part.range);

@@ -41,14 +41,22 @@ void TSliceScale::paintEvent(QPaintEvent*)
     painter.fillRect(
         QRectF(xOf(m_from), scale.top(), xOf(m_to) - xOf(m_from), scale.height()), palette().highlight());
 
+    // Those of a long stack run into each other: faint ones let the chosen part shine through.
+    constexpr double kRoom = 4; // pixels for each
+    const double opacity = std::clamp(scale.width() / (kRoom * std::ssize(m_places)), 0.3, 1.0);
     painter.setRenderHint(QPainter::Antialiasing, false);
+    painter.setOpacity(opacity);
+    int last = -1;
     for (const double place : m_places) {
+        const int x = qRound(xOf(place));
+        if (x == std::exchange(last, x))
+            continue;
         const bool isInside = place >= m_from && place <= m_to;
         painter.setPen(isInside ? palette().color(QPalette::HighlightedText)
                                 : palette().color(QPalette::PlaceholderText));
-        const int x = qRound(xOf(place));
         painter.drawLine(x, qRound(scale.top() + 14), x, qRound(scale.bottom() - 14));
     }
+    painter.setOpacity(1);
 
     painter.setRenderHint(QPainter::Antialiasing);
     painter.setPen(Qt::NoPen);

@@ -9,11 +9,13 @@
 #include "support/StandardFilters.h"
 #include "support/TestHeader.h"
 #include "support/TestImageItem.h"
+#include "support/WaitFor.h"
 #include "viewer/grid/PixelValue.h"
 #include "viewer/grid/SeriesArea.h"
 #include "viewer/grid/SeriesGrid.h"
 #include "viewer/mpr/MPRInstance.h"
 #include "viewer/mpr/MPROverlayFilter.h"
+#include "viewer/mpr/MPRProgressForm.h"
 #include "viewer/mpr/VolumeBuilder.h"
 #include "viewer/views/DicomViewFactory.h"
 #include "viewer/views/FilterThread.h"
@@ -21,6 +23,9 @@
 
 #include <QApplication>
 #include <QMouseEvent>
+#include <QPointer>
+#include <QProgressBar>
+#include <QPushButton>
 
 namespace {
 
@@ -219,6 +224,41 @@ TEST_F(Reconstruction, LeavesTheAreaAsItWas)
     EXPECT_EQ(gui->GetActiveViewPort()->GetIndex(), active);
     QCoreApplication::processEvents();
     EXPECT_TRUE(volume.expired());
+}
+
+TEST_F(Reconstruction, GrowsWhileTheUserWorksOn)
+{
+    SliceStack stack;
+    for (const auto& instance : series->GetReadAccess()) {
+        const auto image = std::dynamic_pointer_cast<TestImageItem>(instance->GetDataItem());
+        image->AdoptBuffer(0);
+        image->onLoadFrame = [decode = image->onLoadFrame](int frame, PixelBlockPtr& pixels) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            return decode(frame, pixels);
+        };
+        stack.push_back({image, double(stack.size())});
+    }
+    std::shared_ptr<const Volume> built;
+    const auto open = [&] {
+        auto* form = new TfrmMPRProgress(
+            {stack, stack[0].image, [] { return true; }, [&](const auto& volume) { built = volume; }},
+            window->GetWidget());
+        form->open();
+        form->findChildren<QPushButton*>().front()->click(); // all of it
+        return QPointer(form);
+    };
+
+    const auto cancelled = open();
+    ASSERT_TRUE(WaitFor([&] { return cancelled->findChild<QProgressBar*>()->value() > 0; }));
+    cancelled->reject();
+    ASSERT_TRUE(WaitFor([&] { return !cancelled; }));
+    QCoreApplication::processEvents();
+    EXPECT_FALSE(built);
+
+    const auto finished = open();
+    ASSERT_TRUE(WaitFor([&] { return built != nullptr; }));
+    EXPECT_EQ(built->GetSliceCount(), kSlices);
+    ASSERT_TRUE(WaitFor([&] { return !finished; }));
 }
 
 TEST_F(Reconstruction, EndsWithItsSeries)
