@@ -7,6 +7,7 @@
 class IViewItem;
 class IViewPort;
 struct MouseInput;
+struct Vector3;
 
 // A series area shows them in place of the images. They live as long as it does so; main thread only.
 class IAreaPictures
@@ -18,6 +19,7 @@ public:
     virtual const std::vector<std::shared_ptr<IViewItem>>& GetViews() const = 0;
     // By wheel or key, as from image to image.
     virtual void Page(IViewItem& view, int steps) = 0;
+    virtual void ShowPoint(const Vector3& point) = 0; // of the patient
     // The mouse is over one of them, without a button.
     virtual void PointAt(IViewPort& viewPort, const MouseInput& input) = 0;
     virtual void PointAway() = 0;

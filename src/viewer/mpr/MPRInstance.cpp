@@ -146,6 +146,13 @@ void TMPRInstance::Page(IViewItem& view, int steps)
     MovePlanes(moved);
 }
 
+void TMPRInstance::ShowPoint(const Vector3& point)
+{
+    CrossPlanes moved = m_crossPlanes;
+    moved.SetCentre(point);
+    MovePlanes(moved);
+}
+
 void TMPRInstance::ResetMPR()
 {
     for (const Plane& plane : m_planes)

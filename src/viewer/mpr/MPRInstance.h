@@ -25,6 +25,7 @@ public:
     const std::vector<std::shared_ptr<IViewItem>>& GetViews() const override { return m_views; }
     // By one voxel a step, away from who looks at it.
     void Page(IViewItem& view, int steps) override;
+    void ShowPoint(const Vector3& point) override;
     void PointAt(IViewPort& viewPort, const MouseInput& input) override;
     void PointAway() override;
 
