@@ -4,8 +4,7 @@
 #include "foundation/services/PluginServices.h"
 #include "frame/gui/GUIManager.h"
 #include "support/StandardFilters.h"
-#include "support/TestHeader.h"
-#include "support/TestImageItem.h"
+#include "support/TestSlice.h"
 #include "viewer/grid/SeriesArea.h"
 #include "viewer/mpr/MPRInstance.h"
 #include "viewer/mpr/MPROverlayFilter.h"
@@ -23,51 +22,35 @@ namespace {
 constexpr int kSlices = 500;
 constexpr int kSide = 512;
 
-struct LongSeries
+SliceStack MakeLongSeries()
 {
-    LongSeries()
-    {
-        for (int i = 0; i < kSlices; ++i) {
-            headers.push_back(MakeHeader({{tag::ImageOrientationPatient, "1\\0\\0\\0\\1\\0"},
-                {tag::PixelSpacing, "0.7\\0.7"}, {tag::WindowCenter, "1500"}, {tag::WindowWidth, "3000"}}));
-            headers.back()->SetString(
-                tag::ImagePositionPatient, QStringLiteral("-180\\-180\\%1").arg(i * 0.8));
-            auto image = std::make_shared<TestImageItem>(PixelDescription{.rows = kSide,
-                .columns = kSide,
-                .bitsAllocated = 16,
-                .bitsStored = 12,
-                .highBit = 11,
-                .photometricInterpretation = "MONOCHROME2"});
-            image->dataset = headers.back().get();
-            image->modality = "CT";
-            image->onLoadFrame = [i](int, PixelBlockPtr& pixels) {
-                pixels = std::make_shared<TPixelBlock>(std::size_t{2} * kSide * kSide);
-                unsigned noise = i;
-                for (std::uint16_t& pixel : pixels->Words()) {
-                    noise = noise * 1664525 + 1013904223;
-                    pixel = static_cast<std::uint16_t>(1000 + (noise >> 22));
-                }
-                return TAcquisitionStatus::acqLoaded;
-            };
-            image->LoadBuffer(0);
-            stack.push_back({image, i * 0.8});
-        }
-    }
-
-    std::vector<std::unique_ptr<TDataset>> headers;
     SliceStack stack;
-};
+    for (int i = 0; i < kSlices; ++i) {
+        auto image = std::make_shared<TestSlice>(kSide, 0.7, i * 0.8);
+        image->onLoadFrame = [i](int, PixelBlockPtr& pixels) {
+            pixels = std::make_shared<TPixelBlock>(std::size_t{2} * kSide * kSide);
+            unsigned noise = i;
+            for (std::uint16_t& pixel : pixels->Words()) {
+                noise = noise * 1664525 + 1013904223;
+                pixel = static_cast<std::uint16_t>(1000 + (noise >> 22));
+            }
+            return TAcquisitionStatus::acqLoaded;
+        };
+        image->LoadBuffer(0);
+        stack.push_back({image, i * 0.8});
+    }
+    return stack;
+}
 
-LongSeries& Series()
+const SliceStack& Series()
 {
-    static LongSeries series;
+    static const SliceStack series = MakeLongSeries();
     return series;
 }
 
 std::shared_ptr<const Volume> Build(int sliceCount)
 {
-    const SliceStack& stack = Series().stack;
-    return BuildVolume(stack, *stack[0].image, {0, kSlices - 1, sliceCount}, [](double) {}, {});
+    return BuildVolume(Series(), *Series()[0].image, {0, kSlices - 1, sliceCount}, [](double) {}, {});
 }
 
 // From decoded slices: as they are, and interpolated.
@@ -90,7 +73,7 @@ void DragCrossing(benchmark::State& state)
     window.GetWidget()->resize(1290, 900);
     window.GetWidget()->show();
     auto& area = dynamic_cast<TSeriesArea&>(*window.GetSeriesGrid().GetSeriesArea(0));
-    const auto source = CreateViewItem(Series().stack[0].image);
+    const auto source = CreateViewItem(Series()[0].image);
     const auto planes = std::make_shared<TMPRInstance>(Build(kSlices), *source);
     area.ShowPictures(planes, {2, 2});
     QCoreApplication::processEvents();

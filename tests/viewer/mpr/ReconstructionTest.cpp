@@ -7,8 +7,7 @@
 #include "foundation/services/PluginServices.h"
 #include "frame/gui/GUIManager.h"
 #include "support/StandardFilters.h"
-#include "support/TestHeader.h"
-#include "support/TestImageItem.h"
+#include "support/TestSlice.h"
 #include "support/WaitFor.h"
 #include "viewer/grid/PixelValue.h"
 #include "viewer/grid/SeriesArea.h"
@@ -35,19 +34,7 @@ constexpr int kSide = 64;
 // Slice n lies n millimetres above the first one and has the value 100 n everywhere.
 std::shared_ptr<TestImageItem> MakeSlice(int number)
 {
-    auto image = std::make_shared<TestImageItem>(PixelDescription{.rows = kSide,
-        .columns = kSide,
-        .bitsAllocated = 16,
-        .bitsStored = 12,
-        .highBit = 11,
-        .photometricInterpretation = "MONOCHROME2"});
-    static std::vector<std::unique_ptr<TDataset>> headers;
-    headers.push_back(MakeHeader({{tag::ImageOrientationPatient, "1\\0\\0\\0\\1\\0"},
-        {tag::PixelSpacing, "1\\1"}, {tag::WindowCenter, "1500"}, {tag::WindowWidth, "3000"}}));
-    headers.back()->SetString(tag::ImagePositionPatient, QStringLiteral("0\\0\\%1").arg(number));
-    image->dataset = headers.back().get();
-    image->modality = "CT";
-    image->frameOfReferenceUID = "1.5";
+    auto image = std::make_shared<TestSlice>(kSide, 1, number);
     image->instanceNumber = number;
     image->onLoadFrame = [number](int, PixelBlockPtr& pixels) {
         pixels = std::make_shared<TPixelBlock>(kSide * kSide * 2);
