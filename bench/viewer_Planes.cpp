@@ -74,7 +74,7 @@ void DragCrossing(benchmark::State& state)
     window.GetWidget()->show();
     auto& area = dynamic_cast<TSeriesArea&>(*window.GetSeriesGrid().GetSeriesArea(0));
     const auto source = CreateViewItem(Series()[0].image);
-    const auto planes = std::make_shared<TMPRInstance>(Build(kSlices), *source);
+    const auto planes = std::make_shared<TMPRInstance>(Build(kSlices), *source, Vector3());
     area.ShowPictures(planes, {2, 2});
     QCoreApplication::processEvents();
     const QSize tile = area.GetViewPort(0)->GetClientSize();

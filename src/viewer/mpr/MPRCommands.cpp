@@ -51,6 +51,17 @@ std::vector<std::shared_ptr<IImageItem>> ImagesOf(const TSeries& series)
     return images;
 }
 
+// From the first to the last image, as the user pages through them.
+Vector3 OrderOf(const TViewsList::Items& views)
+{
+    const auto placeOf = [](const std::shared_ptr<IViewItem>& view) {
+        const auto image = view->GetImageItem();
+        const auto plane = image ? image->GetImagePlane(0) : std::nullopt;
+        return plane ? plane->position : Vector3();
+    };
+    return views.IsEmpty() ? Vector3() : placeOf(views[views.Count() - 1]) - placeOf(views[0]);
+}
+
 // Machines that name no frame of reference may have moved the table in between.
 bool AllowsMissingFrameOfReference(const IImageItem& image)
 {
@@ -79,7 +90,8 @@ void Start(const CommandContext& context)
         return area && !shown.expired() && area->GetConnection() == shown.lock() && !area->GetPictures();
     };
     const auto show = [area = QPointer(&area), view = context.view](const auto& volume) {
-        area->ShowPictures(std::make_shared<TMPRInstance>(volume, *view), {2, 2});
+        const Vector3 order = OrderOf(area->GetViewList());
+        area->ShowPictures(std::make_shared<TMPRInstance>(volume, *view, order), {2, 2});
     };
     auto* form = new TfrmMPRProgress({std::move(stack), image, isWanted, show}, context.window.GetWidget());
     form->open();

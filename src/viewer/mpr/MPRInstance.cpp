@@ -59,9 +59,11 @@ QCursor CursorFor(CrossHandle handle, const CrossValues& cross, const TTransform
 
 }
 
-TMPRInstance::TMPRInstance(std::shared_ptr<const Volume> volume, const IViewItem& source)
+TMPRInstance::TMPRInstance(
+    std::shared_ptr<const Volume> volume, const IViewItem& source, const Vector3& order)
     : m_volume(std::move(volume))
     , m_picture(*m_volume)
+    , m_order(order.Normalized())
     , m_crossPlanes(MiddleOf(*m_volume))
 {
     const auto crossFilter = GetFilterList()->FindFilter(TMPROverlayFilter::kFilterID);
@@ -140,9 +142,11 @@ void TMPRInstance::Page(IViewItem& view, int steps)
     const Plane* plane = FindPlane(view);
     if (!plane)
         return;
+    constexpr double kAgainst = -0.7; // within 45 degrees
     const Vector3 normal = m_crossPlanes.Of(plane->kind).Normal();
+    const Vector3 onwards = normal.Dot(m_order) < kAgainst ? normal * -1 : normal;
     CrossPlanes moved = m_crossPlanes;
-    moved.SetCentre(moved.GetCentre() + normal * (steps * VoxelSize(*m_volume, normal)));
+    moved.SetCentre(moved.GetCentre() + onwards * (steps * VoxelSize(*m_volume, normal)));
     MovePlanes(moved);
 }
 

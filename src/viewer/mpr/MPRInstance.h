@@ -19,11 +19,12 @@ struct TransformationValues;
 class TMPRInstance : public IAreaPictures, private IFilterEvents
 {
 public:
-    // Begins with the window of the view.
-    TMPRInstance(std::shared_ptr<const Volume> volume, const IViewItem& source);
+    // Begins with the window of the view. Order is the direction from the first to the last image of the
+    // series.
+    TMPRInstance(std::shared_ptr<const Volume> volume, const IViewItem& source, const Vector3& order);
 
     const std::vector<std::shared_ptr<IViewItem>>& GetViews() const override { return m_views; }
-    // By one voxel a step, away from who looks at it.
+    // By one voxel a step: away from who looks at it, or as the series goes where it lies as its images do.
     void Page(IViewItem& view, int steps) override;
     void ShowPoint(const Vector3& point) override;
     void PointAt(IViewPort& viewPort, const MouseInput& input) override;
@@ -63,6 +64,7 @@ private:
 
     const std::shared_ptr<const Volume> m_volume;
     const PlanePicture m_picture;
+    const Vector3 m_order;
     CrossPlanes m_crossPlanes;
     std::vector<Plane> m_planes;
     std::vector<std::shared_ptr<IViewItem>> m_views;

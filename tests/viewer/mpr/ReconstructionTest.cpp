@@ -81,7 +81,7 @@ protected:
     }
 
     // Gives the volume, which nobody else holds.
-    std::weak_ptr<const Volume> ShowPlanes()
+    std::weak_ptr<const Volume> ShowPlanes(const Vector3& order = {0, 0, 1})
     {
         SliceStack stack;
         for (const auto& instance : series->GetReadAccess())
@@ -89,7 +89,7 @@ protected:
         auto volume = BuildVolume(stack, *stack[0].image, {0, kSlices - 1, kSlices}, [](double) {}, {});
         const std::weak_ptr<const Volume> watched = volume;
         const auto source = area->GetViewPort(0)->GetViewItem();
-        area->ShowPictures(std::make_shared<TMPRInstance>(std::move(volume), *source), {2, 2});
+        area->ShowPictures(std::make_shared<TMPRInstance>(std::move(volume), *source, order), {2, 2});
         Render();
         return watched;
     }
@@ -158,6 +158,7 @@ TEST_F(Reconstruction, IsMovedByWheelAndMouse)
         Wheel(0, -120);
     EXPECT_NEAR(Height(), kSlices - 1, 1e-6) << "the last slice can be seen";
     Wheel(0, 120);
+    EXPECT_NEAR(Height(), kSlices - 2, 1e-6);
 
     // The crossing on the view from the left goes towards the feet, and the view from the feet follows.
     const double scale = View(1)->GetTransformInfo()->GetScale();
@@ -167,6 +168,10 @@ TEST_F(Reconstruction, IsMovedByWheelAndMouse)
     Drag(1, crossing.toPoint(), crossing.toPoint() + QPoint(0, qRound(10 * scale)));
     EXPECT_NEAR(Height(), 18, 1);
     EXPECT_EQ(PlaneOf(1).position, own.position) << "its own picture stands still";
+
+    ShowPlanes({0, 0, -1});
+    Wheel(0, -120);
+    EXPECT_NEAR(Height(), 13, 1e-6) << "as through the series";
 }
 
 TEST_F(Reconstruction, SharesZoomAndWindowButNotThePan)
