@@ -36,9 +36,9 @@ void RegisterFilters()
     services.Register<IFilter>(std::make_shared<TLTransformationFilter>());
     services.Register<IFilter>(std::make_shared<TWindowLevelFilter>());
     services.Register<IFilter>(std::make_shared<TImgOverlayFilter>());
+    services.Register<IFilter>(std::make_shared<TMPROverlayFilter>()); // measurements on it win the mouse
     const auto scouts = std::make_shared<TScoutFilter>();
     services.Register<IFilter>(scouts);
-    services.Register<IFilter>(std::make_shared<TMPROverlayFilter>());
     services.Register<IFilter>(std::make_shared<TGridFilter>());
     services.Register<IFilter>(std::make_shared<TAnnotationFilter>());
     services.Register<IFilter>(std::make_shared<TReferenceMarkFilter>());

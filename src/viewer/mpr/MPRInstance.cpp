@@ -47,6 +47,18 @@ void Adjust(const IViewItem& view, std::string_view filter, Change change)
         EditValues(*setting, nullptr, [&](auto& current) { current = values; });
 }
 
+// A press there goes to the tool that the user picked, or to a measurement.
+bool IsForOthers(IViewPort& viewPort, MouseInput press)
+{
+    press.button = Qt::LeftButton;
+    press.buttons = Qt::LeftButton;
+    const auto tools = FindService<TFilterAdapter>();
+    const std::shared_ptr<IFilter> others[] = {
+        tools ? tools->GetFilter() : nullptr, GetFilterList()->FindFilter(filterid::Measurements)};
+    return std::ranges::any_of(
+        others, [&](const auto& filter) { return filter && filter->IsApplicable(viewPort, press); });
+}
+
 QCursor CursorFor(CrossHandle handle, const CrossValues& cross, const TTransformInfo& transform)
 {
     if (handle == CrossHandle::Ring)
@@ -194,16 +206,14 @@ void TMPRInstance::Drag(QPoint position)
         MovePlanes(m_movement->drag.To(PointUnder(m_movement->plane, position)));
 }
 
-// A tool that the user picked gets the press, also on a handle.
 void TMPRInstance::PointAt(IViewPort& viewPort, const MouseInput& input)
 {
     const auto view = viewPort.GetViewItem();
     const Plane* plane = view ? FindPlane(*view) : nullptr;
     if (!plane)
         return PointAway();
-    const auto tools = FindService<TFilterAdapter>();
-    const bool isTaken = tools && tools->GetFilter();
-    const CrossHandle handle = isTaken ? CrossHandle::None : FindHandle(*view, input.position);
+    const CrossHandle handle =
+        IsForOthers(viewPort, input) ? CrossHandle::None : FindHandle(*view, input.position);
     if (handle == CrossHandle::None)
         m_cursor.Restore();
     else
