@@ -35,8 +35,8 @@ void RegisterFilters()
     services.Register<IFilter>(std::make_shared<TFilterMakroFilter>());
     services.Register<IFilter>(std::make_shared<TLTransformationFilter>());
     services.Register<IFilter>(std::make_shared<TWindowLevelFilter>());
-    services.Register<IFilter>(std::make_shared<TImgOverlayFilter>());
     services.Register<IFilter>(std::make_shared<TMPROverlayFilter>()); // measurements on it win the mouse
+    services.Register<IFilter>(std::make_shared<TImgOverlayFilter>());
     const auto scouts = std::make_shared<TScoutFilter>();
     services.Register<IFilter>(scouts);
     services.Register<IFilter>(std::make_shared<TGridFilter>());
