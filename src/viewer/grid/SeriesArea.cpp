@@ -133,6 +133,8 @@ void TSeriesArea::AttachConnection(const std::shared_ptr<ISeries2SAConnection>& 
 {
     Stop();
     m_connection = connection; // first: the images of the former one don't come back for a moment
+    if (m_areTilesChosen)
+        m_formerPlace.tiles = GetTiles(); // they may be meant for the new series
     EndPictures();
     m_selectionAnchor = 0;
     ForgetExcess();
@@ -258,7 +260,8 @@ void TSeriesArea::ShowPictures(std::shared_ptr<IAreaPictures> pictures, QSize ti
     m_pictures = std::move(pictures);
     for (const auto& view : m_pictures->GetViews())
         view->SetOwner(this);
-    SetLayout(tiles.width(), tiles.height());
+    m_layout.SetGrid(tiles.width(), tiles.height());
+    m_areTilesChosen = false;
     SetPosition(0);
     if (isActive)
         SetActiveViewPort(GetViewPort(0));
@@ -275,7 +278,7 @@ void TSeriesArea::EndPictures()
     }
     const bool isActive = ActiveViewPort() != nullptr;
     m_selectionAnchor = 0;
-    SetLayout(m_formerPlace.tiles.width(), m_formerPlace.tiles.height());
+    m_layout.SetGrid(m_formerPlace.tiles.width(), m_formerPlace.tiles.height());
     SetPosition(std::max(0, IndexOf(m_formerPlace.first.lock().get())));
     const int active = IndexOf(m_formerPlace.active.lock().get()) - m_position;
     if (isActive)
@@ -302,6 +305,12 @@ void TSeriesArea::Clear()
 }
 
 // Tiles
+
+void TSeriesArea::SetLayout(int columns, int rows)
+{
+    m_areTilesChosen = true;
+    m_layout.SetGrid(columns, rows);
+}
 
 void TSeriesArea::resizeEvent(QResizeEvent*)
 {

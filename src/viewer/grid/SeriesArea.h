@@ -46,7 +46,7 @@ public:
     void ViewsChanged() override;
     void ViewsCleared() override;
 
-    void SetLayout(int columns, int rows) override { m_layout.SetGrid(columns, rows); }
+    void SetLayout(int columns, int rows) override;
     QSize GetTiles() const override { return {m_layout.GetColumns(), m_layout.GetRows()}; }
     const TSimpleLayout& GetLayout() const { return m_layout; }
     bool IsSingleTile() const { return m_layout.GetTileCount() == 1; }
@@ -139,7 +139,8 @@ private:
     int m_index = 0;
     std::shared_ptr<ISeries2SAConnection> m_connection;
     std::shared_ptr<IAreaPictures> m_pictures;
-    Place m_formerPlace; // while there are pictures
+    Place m_formerPlace;           // while there are pictures
+    bool m_areTilesChosen = false; // since the pictures came
     std::vector<TViewPort*> m_viewPorts;
     TMMSimpleLayout m_layout;
     QScrollBar* m_scrollBar;

@@ -86,8 +86,9 @@ void Start(const CommandContext& context)
         return ShowMessage(QStringLiteral("#11087"), MessageKind::Error);
     RequireMemory(VolumeBytes(stack, static_cast<int>(stack.size())));
 
-    const auto isWanted = [area = QPointer(&area), shown = std::weak_ptr(connection)] {
-        return area && !shown.expired() && area->GetConnection() == shown.lock() && !area->GetPictures();
+    const auto isWanted = [area = QPointer(&area), shown = std::weak_ptr(connection), view = context.view] {
+        return area && !shown.expired() && area->GetConnection() == shown.lock() && !area->GetPictures()
+            && view->GetImageItem();
     };
     const auto show = [area = QPointer(&area), view = context.view](const auto& volume) {
         const Vector3 order = OrderOf(area->GetViewList());

@@ -265,6 +265,12 @@ TEST_F(Reconstruction, EndsWithItsSeries)
     EXPECT_EQ(area->GetTiles(), QSize(1, 1));
 
     series->Connect(area);
+    ShowPlanes();
+    area->SetLayout(3, 1); // for what comes next
+    other->Connect(area);
+    EXPECT_EQ(area->GetTiles(), QSize(3, 1));
+
+    series->Connect(area);
     volume = ShowPlanes();
     series->ClearAll();
     QCoreApplication::processEvents();
