@@ -53,6 +53,8 @@ protected:
         services.Register<IBufferAllocator>(std::make_shared<TBufferAllocator>());
         RegisterStandardFilters(services);
         services.Register<IFilter>(std::make_shared<TMPROverlayFilter>());
+        services.Register<IFilter>(std::make_shared<TFilter>(
+            filterid::Measurements, filtercategory::Overlays, QStringLiteral("Measurements")));
         services.Register(std::make_shared<TFilterThreadV2>());
         services.Register<IViewFactory>(std::make_shared<TDicomViewFactory>());
         services.Register<IGUIManager>(gui);
@@ -196,6 +198,19 @@ TEST_F(Reconstruction, SharesZoomAndWindowButNotThePan)
     EXPECT_EQ(window(2)->GetValues().window, 3000) << "that of the series";
     EditValues(*window(2), nullptr, [](WindowLevelValues& values) { values.window = 450; });
     EXPECT_EQ(window(0)->GetValues().window, 450);
+}
+
+// They measure what was seen when they were placed.
+TEST_F(Reconstruction, GivesUpTheMeasurementsOfPlanesThatMove)
+{
+    ShowPlanes();
+    const auto measured = [&](int tile) { return View(tile)->FindFilterSetting(filterid::Measurements); };
+    const auto axial = measured(0);
+    const auto sagittal = measured(1);
+    ASSERT_TRUE(axial && sagittal);
+    Wheel(0, -120);
+    EXPECT_NE(measured(0), axial);
+    EXPECT_EQ(measured(1), sagittal);
 }
 
 TEST_F(Reconstruction, LeavesTheAreaAsItWas)
