@@ -1,5 +1,6 @@
 #include "viewer/mpr/VolumeBuilder.h"
 
+#include "foundation/frames/PixelRange.h"
 #include "foundation/frames/SampleBits.h"
 #include "foundation/texts/Texts.h"
 #include "platform/Exception.h"
@@ -227,17 +228,6 @@ private:
     std::map<int, ConstPixelBlockPtr> m_read;
 };
 
-PixelRange WordsOf(const TPixelBlock& slice)
-{
-    std::uint16_t lowest = kHighestWord;
-    std::uint16_t highest = kLowestWord;
-    for (const std::uint16_t word : slice.Words()) {
-        lowest = std::min(lowest, word);
-        highest = std::max(highest, word);
-    }
-    return {lowest, highest};
-}
-
 void PlaceVolume(Volume& volume, const StackSlice& first, const StackSlice& last)
 {
     const ImagePlane plane = *first.image->GetImagePlane(0);
@@ -273,7 +263,8 @@ std::shared_ptr<const Volume> BuildVolume(const SliceStack& stack, const IImageI
         auto failure = qScopeGuard([&] { hasFailed = true; }); // the others needn't go on
         for (int i = begin; i < end && !hasFailed; ++i) {
             const ConstPixelBlockPtr slice = volume->slices[i] = maker.Make(i);
-            const PixelRange own = slice ? WordsOf(*slice) : PixelRange{kHighestWord, kLowestWord};
+            const PixelRange own = slice ? GetMinMaxPixelValue(slice->Words(), 16, false)
+                                         : PixelRange{kHighestWord, kLowestWord};
             const std::lock_guard lock(mutex);
             words = {std::min(words.minimum, own.minimum), std::max(words.maximum, own.maximum)};
             progress(double(++finished) / range.sliceCount);
