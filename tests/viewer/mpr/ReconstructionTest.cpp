@@ -152,6 +152,11 @@ TEST_F(Reconstruction, IsMovedByWheelAndMouse)
     ShowPlanes();
     EXPECT_NEAR(Height(), 14, 1e-6);
     EXPECT_EQ(PixelValueAt(*View(0), Middle(0)), 1400);
+    const QSize tile = area->GetViewPort(0)->GetClientSize();
+    for (const int plane : {0, 1, 2})
+        EXPECT_NEAR(View(plane)->GetTransformInfo()->GetScale(),
+            double(std::min(tile.width(), tile.height())) / kSide, 0.05)
+            << "the largest face fills its tile";
 
     Wheel(0, -120);
     EXPECT_NEAR(Height(), 15, 1e-6);
