@@ -4,6 +4,7 @@
 #include "viewer/exchange/ExchangeCommands.h"
 #include "viewer/index/PicIndexForm.h"
 #include "viewer/mammo/MammoCommands.h"
+#include "viewer/mpr/MPRCommands.h"
 #include "viewer/protocols/ProtocolCommands.h"
 #include "viewer/stack/RegisterStack.h"
 #include "viewer/window/LayoutCommands.h"
@@ -18,6 +19,6 @@ void RegisterViewerCommands()
     RegisterStack(); // the commands for panels ask which there are
     const auto manager = GetPluginManager();
     for (const auto table : {WindowCommands, SeriesCommands, LayoutCommands, ProtocolCommands, MammoCommands,
-             ExchangeCommands, PanelCommands, PlannedCommands})
+             ExchangeCommands, PanelCommands, MPRCommands, PlannedCommands})
         manager->AddCommands(table());
 }

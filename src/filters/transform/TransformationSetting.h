@@ -29,6 +29,8 @@ struct TransformationValues
     // For enlarged images. Previews are interpolated as colours.
     Interpolation greyInterpolation = Interpolation::Bicubic;
     Interpolation colourInterpolation = Interpolation::Bilinear;
+
+    friend bool operator==(const TransformationValues&, const TransformationValues&) = default;
 };
 
 // The image point in the middle of a view whose placement is known but for its pan.

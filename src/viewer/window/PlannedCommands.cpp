@@ -57,9 +57,6 @@ std::vector<Command> PlannedCommands()
         {"{3FCA9258-125E-4337-AD5B-11183A5DD6F9}", "actAcceptImageData", "ImportExport", 13650,
             "insert-image", Image},
 
-        // The active image
-        {"{7A40B71B-FDFB-4503-982B-2F96023F1446}", "actResetMPR", "GUI", 10474, "view-refresh", Image},
-
         // The program
         {"{723A2A1E-F733-4DBD-B00B-B11EFDC65BAA}", "actSetup", "GUI", 1427, "configure"},
         {"{77F430BA-0C52-4E00-814F-9E97DBFE2ABE}", "actDBDeleteLog", "GUI", 10900, "edit-clear-history"},
