@@ -227,13 +227,10 @@ Directory ReadFiles(const TStoreImages& files, const QDir& folder, DicomDirResul
     return directory;
 }
 
-// What an entry of the summary can hold: a line break in a text would begin a section of its own.
-QString Line(const char* key, QString value)
+// A line break in a text would begin a section of its own.
+QString Line(const char* key, const QString& value)
 {
-    for (QChar& character : value)
-        if (character.category() == QChar::Other_Control)
-            character = u' ';
-    return QLatin1String(key) + u'=' + value;
+    return QLatin1String(key) + u'=' + OneLine(value);
 }
 
 QStringList DescribePatient(const std::vector<Node>& patients)

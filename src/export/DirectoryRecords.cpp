@@ -11,6 +11,8 @@ constexpr DicomTag kRecordType = 0x00041430;
 constexpr DicomTag kAcquisitionDate = 0x00080022;
 constexpr DicomTag kContentSequence = 0x0040A730;
 constexpr DicomTag kRelationship = 0x0040A010;
+constexpr DicomTag kVerificationTime = 0x0040A030;
+constexpr DicomTag kVerifyingObservers = 0x0040A073;
 
 struct RecordElement
 {
@@ -37,7 +39,7 @@ constexpr RecordElement kSeries[] = {{tag::SeriesDate, true}, {tag::SeriesTime, 
 constexpr RecordElement kImage[] = {{tag::ImageType}, {tag::ContentDate}, {tag::ContentTime},
     {tag::InstanceNumber, true, "0"}, {0x00204000, true}};
 constexpr RecordElement kReport[] = {{tag::ContentDate, true}, {tag::ContentTime, true, "000000"},
-    {tag::InstanceNumber, true, "0"}, {0x0040A030}, {0x0040A043, true}, {0x0040A491, true, "COMPLETE"},
+    {tag::InstanceNumber, true, "0"}, {0x0040A043, true}, {0x0040A491, true, "COMPLETE"},
     {0x0040A493, true, "UNVERIFIED"}, {kContentSequence}};
 constexpr RecordElement kKeyObjects[] = {{tag::ContentDate, true}, {tag::ContentTime, true, "000000"},
     {tag::InstanceNumber, true, "0"}, {0x0040A043, true}, {kContentSequence}};
@@ -110,6 +112,25 @@ void KeepTitle(TDataset& record)
         record.Remove(kContentSequence);
 }
 
+void PutOneLine(TDataset& record, std::unique_ptr<TElement> element)
+{
+    TElement& added = record.Put(std::move(element));
+    const bool hasLines = added.GetVR() == VR::LT || !IsTextVR(added.GetVR());
+    if (!hasLines && std::ranges::any_of(added.GetRawData(), [](char c) { return c > 0 && c < ' '; }))
+        added.SetAsString(OneLine(added.GetAsString()));
+}
+
+// The last of those who verified a report.
+void PutVerificationTime(const TDataset& report, TDataset& record)
+{
+    const TSequence* observers = report.GetSequence(kVerifyingObservers);
+    QString last;
+    for (int i = 0; observers && i < observers->GetCount(); ++i)
+        last = std::max(last, observers->GetItem(i).GetString(kVerificationTime));
+    if (!last.isEmpty())
+        record.SetString(kVerificationTime, last);
+}
+
 // Not every modality fills in when the study was.
 QString FindDate(const TDataset& object)
 {
@@ -119,6 +140,14 @@ QString FindDate(const TDataset& object)
     return {};
 }
 
+}
+
+QString OneLine(QString text)
+{
+    for (QChar& character : text)
+        if (character.category() == QChar::Other_Control)
+            character = u' ';
+    return text;
 }
 
 std::unique_ptr<TDataset> MakeDirectoryRecord(const TDataset& object, RecordLevel level)
@@ -133,12 +162,15 @@ std::unique_ptr<TDataset> MakeDirectoryRecord(const TDataset& object, RecordLeve
     record->SetString(kRecordType, QLatin1String(type.name));
     for (const RecordElement& element : type.elements) {
         if (object.HasValue(element.tag))
-            record->Put(object.Find(element.tag)->Clone());
+            PutOneLine(*record, object.Find(element.tag)->Clone());
         else if (element.always)
             record->Put(TElement::CreateFromData(element.tag, element.missing));
     }
     if (level == RecordLevel::Study)
         record->SetString(tag::StudyDate, FindDate(object));
-    KeepTitle(*record);
+    if (level == RecordLevel::File) {
+        KeepTitle(*record);
+        PutVerificationTime(object, *record);
+    }
     return record;
 }

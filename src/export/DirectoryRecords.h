@@ -11,6 +11,9 @@ enum class RecordLevel
     File
 };
 
+// Line breaks and other control characters become blanks.
+QString OneLine(QString text);
+
 // The type of a file's record follows from its SOP class. Readers expect some values even where the object
 // has none; those that the standard doesn't allow to be empty are made up as far as that harms nobody.
 std::unique_ptr<TDataset> MakeDirectoryRecord(const TDataset& object, RecordLevel level);
