@@ -28,7 +28,7 @@ class TDicomExporter
 public:
     // Whether an export with these options renders new pixels. Then the image needs a series UID of its own
     // (TUidMapper); else it keeps the source's.
-    static bool PixelDataNeedsModification(IViewItem& view, const DicomExportOptions& options);
+    static bool PixelDataNeedsModification(const IViewItem& view, const DicomExportOptions& options);
 
     // Raises with a text for the user when the view can't be exported. An empty series UID, and one for
     // pixels that need no change, leave that of the source.

@@ -252,15 +252,65 @@ TEST_F(DicomExporter, LeavesTheRestOfTheViewToCompanionFiles)
         values = {{}, 4000, 2000};
         values.inverse = true;
     });
+    Draw(*view,
+        {{.kind = FindGraphicKind("TKVUDistance"),
+            .points = {{66, 16}, {76, 20}},
+            .label = QPointF(68, 24)}});
+    DicomExportOptions options = kEverything;
+    options.includeMeasurementsOverlay = false;
     for (int i = 0; i < 8; ++i) {
         EditValues(*PlaceOf(*view), nullptr, [&](TransformationValues& values) {
             values = {.zoomFactor = 4, .centre = {20, -5}, .orientation = Orientation(i)};
         });
-        const auto exported = Open(Export(view));
+        const auto exported = Open(Export(view, options));
         files.Write("P", result.viewSettings);
+        files.Write("M", result.measurements);
         LoadFilterSettingsFile(exported.get(), files.Path("P"));
+        LoadMeasurementsFile(exported.get(), files.Path("M"));
+        Show(*view, {96, 96}).save("/tmp/v" + QString::number(i) + ".png");
         EXPECT_LE(Difference(Show(*exported, {96, 96}), Show(*view, {96, 96})), 2) << i;
     }
+}
+
+// A thin line over certain pixels, known by their values, lies over the same ones in every export.
+TEST_F(DicomExporter, DrawsMeasurementsOnTheirStructure)
+{
+    constexpr char kOverlays[] = R"(
+import sys, numpy as np, pydicom
+a = pydicom.dcmread(sys.argv[1]).pixel_array
+line, beside = a[12:38, 20], a[12:38, 15]
+for path in sys.argv[2:]:
+    d = pydicom.dcmread(path)
+    drawn = d.overlay_array(0x6000) > 0
+    print(drawn[np.isin(d.pixel_array, line)].all() and not drawn[np.isin(d.pixel_array, beside)].any())
+)";
+    const QString path = WriteImage(files, {"drawn", 14}, "0.5\\0.25");
+    const auto view = Open(path);
+    Draw(*view,
+        {{.kind = FindGraphicKind("TKVUDistance"),
+            .points = {{20.5, 10.5}, {20.5, 40.5}},
+            .label = QPointF(70, 24)}});
+    DicomExportOptions options{.includeMeasurementsOverlay = true, .includeMirrorRotate = true};
+    QStringList paths{path};
+    for (int i = 0; i < 8; ++i) {
+        Turn(*view, Orientation(i));
+        paths << Export(view, options);
+        QFile::copy(paths.back(), "/tmp/ov" + QString::number(i) + ".dcm");
+        EXPECT_FALSE(result.measurements.contains("TKVUDistance")) << "it would be drawn twice";
+    }
+    EXPECT_EQ(RunPython(kOverlays, paths), QByteArray("True\n").repeated(8));
+    EXPECT_EQ(FindMeasurements(*view)->GetValues().graphics.size(), 1u);
+
+    // An image whose overlays are all in use has no room for them.
+    TDicomObject full;
+    full.LoadFromFile(path);
+    for (DicomTag group = 0x60000000; group < 0x60200000; group += 0x00020000)
+        full.Data().Put(TElement::CreateFromData(group + 0x3000, QByteArray(576, '\0'), VR::OW));
+    full.SaveToFile(files.Path("full.dcm"));
+    const auto crowded = Open(files.Path("full.dcm"));
+    Draw(*crowded, FindMeasurements(*view)->GetValues().graphics);
+    Export(crowded, options);
+    EXPECT_TRUE(result.measurements.contains("TKVUDistance"));
 }
 
 TEST_F(DicomExporter, SaysWhatItCantRender)

@@ -5,6 +5,7 @@
 #include "data/codecs/CodecFactories.h"
 #include "data/items/DicomDataFactory.h"
 #include "export/DicomExporter.h"
+#include "filters/measurements/MeasurementsFilter.h"
 #include "filters/transform/TransformationSetting.h"
 #include "filters/windowlevel/WindowLevelSetting.h"
 #include "foundation/services/PluginServices.h"
@@ -25,6 +26,7 @@ protected:
         RegisterCodecFactories();
         services.Register<IViewFactory>(std::make_shared<TDicomViewFactory>());
         RegisterStandardFilters(services);
+        services.Register<IFilter>(std::make_shared<TMeasurementsFilter>());
         services.InitializeAll();
     }
     ~ExportFixture() override { TPluginServices::Instance().Shutdown(); }
@@ -50,6 +52,11 @@ protected:
     {
         EditValues(
             *PlaceOf(view), nullptr, [&](TransformationValues& values) { values.orientation = orientation; });
+    }
+    static void Draw(const IViewItem& view, const std::vector<Graphic>& graphics)
+    {
+        EditValues(
+            *FindMeasurements(view), nullptr, [&](MeasurementValues& values) { values.graphics = graphics; });
     }
     static QImage Show(IViewItem& view, QSize size)
     {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "filters/drawing/DrawingStyle.h"
+#include "interfaces/Geometry.h"
 
 #include <QPointF>
 #include <QPolygonF>
@@ -70,3 +71,6 @@ struct GraphicKind
 
 std::span<const GraphicKind> GraphicKinds();
 const GraphicKind* FindGraphicKind(const QString& className); // null when unknown
+
+// Lies on the turned image as it lay on the image of that size.
+void TurnGraphic(Graphic& graphic, Orientation orientation, QSizeF imageSize);

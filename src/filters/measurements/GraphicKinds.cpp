@@ -62,6 +62,14 @@ const GraphicKind* FindGraphicKind(const QString& className)
     return found == std::end(kKinds) ? nullptr : found;
 }
 
+void TurnGraphic(Graphic& graphic, Orientation orientation, QSizeF imageSize)
+{
+    for (QPointF& point : graphic.points)
+        point = orientation.MapPoint(point, imageSize);
+    if (graphic.label)
+        graphic.label = orientation.MapPoint(*graphic.label, imageSize);
+}
+
 QPointF GraphicContext::ToScreen(QPointF point) const
 {
     return transform->ImageToScreen(point);

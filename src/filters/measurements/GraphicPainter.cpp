@@ -60,15 +60,18 @@ QLineF ConnectorTo(const QRectF& label, QPointF anchor)
 class StrokePainter
 {
 public:
-    StrokePainter(QPainter& painter, const DrawingStyle& style)
+    StrokePainter(QPainter& painter, const DrawingStyle& style, bool withEdge)
         : m_painter(painter)
         , m_style(style)
+        , m_withEdge(withEdge)
     {
     }
 
     template <class Draw> void Stroke(const QColor& colour, double width, Draw draw, bool dashed = false)
     {
         for (const auto& [ink, broader] : {std::pair(QColor(Qt::black), 2), std::pair(colour, 0)}) {
+            if (broader > 0 && !m_withEdge)
+                continue;
             QPen pen = m_style.Pen(ink, width + broader);
             if (dashed) // counted in widths of the pen
                 pen.setDashPattern(QList<qreal>(2, m_style.Length(kDash) / pen.widthF()));
@@ -81,20 +84,25 @@ public:
 private:
     QPainter& m_painter;
     const DrawingStyle& m_style;
+    const bool m_withEdge;
 };
 
-void PaintLabel(QPainter& painter, const DrawingStyle& style, const GraphicLayout& layout)
+void PaintLabel(
+    QPainter& painter, const DrawingStyle& style, const GraphicLayout& layout, const QColor& colour)
 {
     const double margin = style.Length(kLabelMargin);
     const QRectF room = layout.label.adjusted(margin, margin, -margin, -margin);
     const QStringList lines = layout.figure.text.split(u'\n');
     const double height = room.height() / static_cast<double>(lines.size());
     const Qt::Alignment side = lines.size() > 1 ? Qt::AlignLeft : Qt::AlignHCenter;
-    painter.setFont(GraphicFont(style));
+    QFont font = GraphicFont(style);
+    if (!painter.testRenderHint(QPainter::Antialiasing))
+        font.setStyleStrategy(QFont::NoAntialias);
+    painter.setFont(font);
     for (qsizetype i = 0; i < lines.size(); ++i)
         style.DrawText(painter,
             {room.left(), room.top() + height * static_cast<double>(i), room.width(), height},
-            side | Qt::AlignVCenter, lines[i], MeasureobjectsConfig().FontColor);
+            side | Qt::AlignVCenter, lines[i], colour);
 }
 
 }
@@ -129,11 +137,12 @@ void PaintGraphic(QPainter& painter, const GraphicContext& context, const Graphi
 {
     const GraphicLayout layout = LayOut(context, graphic);
     const DrawingStyle& style = context.style;
-    const QColor colour = MeasureobjectsConfig().LinePenColor;
+    const bool isMask = look == GraphicLook::Mask;
+    const QColor colour = isMask ? QColor(Qt::white) : MeasureobjectsConfig().LinePenColor;
     const int width = MeasureobjectsConfig().LinePenWidth;
-    StrokePainter strokes(painter, style);
+    StrokePainter strokes(painter, style, !isMask);
 
-    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setRenderHint(QPainter::Antialiasing, !isMask);
     painter.setBrush(Qt::NoBrush);
     strokes.Stroke(colour, width, [&](QPainter& p) {
         for (QPolygonF line : layout.figure.lines) {
@@ -161,10 +170,10 @@ void PaintGraphic(QPainter& painter, const GraphicContext& context, const Graphi
     }
     if (layout.label.isNull())
         return;
-    if (look != GraphicLook::Printed)
+    if (look == GraphicLook::Shown || look == GraphicLook::Selected)
         strokes.Stroke(colour, look == GraphicLook::Selected ? 2 * width : width,
             [&](QPainter& p) { p.drawRect(layout.label); });
-    PaintLabel(painter, style, layout);
+    PaintLabel(painter, style, layout, isMask ? QColor(Qt::white) : MeasureobjectsConfig().FontColor);
 }
 
 std::optional<GraphicHit> HitTest(const GraphicContext& context, const Graphic& graphic, QPointF position)

@@ -17,6 +17,7 @@ GraphicLayout LayOut(const GraphicContext& context, const Graphic& graphic);
 
 enum class GraphicLook
 {
+    Mask,    // white without shades, for pictures of one bit a pixel
     Printed, // without what only serves the mouse
     Shown,
     Selected

@@ -1,0 +1,19 @@
+// Graphics as planes of one bit a pixel.
+#pragma once
+
+#include "filters/measurements/Graphic.h"
+#include "interfaces/Geometry.h"
+
+#include <QImage>
+
+class IViewItem;
+class TDataset;
+
+// In the size of the turned image, white on black.
+QImage DrawGraphics(IViewItem& view, const std::vector<Graphic>& graphics, Orientation orientation);
+
+// Takes the first overlay group that is free; false when there is none.
+bool PutOverlay(TDataset& image, const QImage& drawing);
+
+// Gives the value to all 16-bit pixels that the moved drawing covers.
+void BurnIn(TDataset& image, const QImage& drawing, QPoint shift, std::uint16_t value);
