@@ -267,7 +267,6 @@ TEST_F(DicomExporter, LeavesTheRestOfTheViewToCompanionFiles)
         files.Write("M", result.measurements);
         LoadFilterSettingsFile(exported.get(), files.Path("P"));
         LoadMeasurementsFile(exported.get(), files.Path("M"));
-        Show(*view, {96, 96}).save("/tmp/v" + QString::number(i) + ".png");
         EXPECT_LE(Difference(Show(*exported, {96, 96}), Show(*view, {96, 96})), 2) << i;
     }
 }
@@ -295,7 +294,6 @@ for path in sys.argv[2:]:
     for (int i = 0; i < 8; ++i) {
         Turn(*view, Orientation(i));
         paths << Export(view, options);
-        QFile::copy(paths.back(), "/tmp/ov" + QString::number(i) + ".dcm");
         EXPECT_FALSE(result.measurements.contains("TKVUDistance")) << "it would be drawn twice";
     }
     EXPECT_EQ(RunPython(kOverlays, paths), QByteArray("True\n").repeated(8));
