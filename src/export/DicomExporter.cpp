@@ -2,6 +2,7 @@
 
 #include "export/ViewRenderer.h"
 #include "foundation/dicom/DicomUID.h"
+#include "foundation/files/FileUtilities.h"
 #include "foundation/frames/FrameHeader.h"
 #include "interfaces/DataItem.h"
 #include "platform/Exception.h"
@@ -29,7 +30,7 @@ QString FindObstacle(const IViewItem* view)
     const QString file = item->GetFileName();
     if (file.isEmpty())
         return QStringLiteral("No storage location defined for source view.");
-    if (!QFile::exists(file))
+    if (!IsExistingFile(file))
         return QStringLiteral("File not found at defined storage location '%1'.").arg(file);
     if (!Supports<IImageItem>(item))
         return QStringLiteral("Data item of source view item is not a image.");

@@ -54,7 +54,7 @@ public:
     void Render()
     {
         MarkAsDerived();
-        KeepEmbeddedOverlays();
+        SeparateOverlays(m_object);
         const auto values = MakeValues();
         PutPixels(RenderGreyPixels(m_view, m_frame, m_parts.enhancements, values));
         TurnImage(m_data, m_parts.orientation);
@@ -89,45 +89,6 @@ private:
         m_data.SetFloat(kLossyCompressionRatio, m_object.GetPixelDescription().FrameSize() / size);
         m_data.SetString(
             kLossyCompressionMethod, isJpeg ? QStringLiteral("ISO_10918_1") : QStringLiteral("ISO_15444_1"));
-    }
-
-    // Overlays may lie in bits of the pixels that the new ones don't have.
-    void KeepEmbeddedOverlays()
-    {
-        for (DicomTag group = 0x60000000; group < 0x60200000; group += 0x00020000) {
-            const bool isEmbedded = m_data.GetInt(group + 0x0100) == 16 && !m_data.HasValue(group + 0x3000);
-            if (!isEmbedded)
-                continue;
-            const int bit = static_cast<int>(m_data.GetInt(group + 0x0102));
-            const bool isWhole = m_data.GetInt(group + 0x0010) == m_image.GetHeight()
-                && m_data.GetInt(group + 0x0011) == m_image.GetWidth() && bit >= 0 && bit < 16;
-            if (!isWhole || m_object.IsCompressed()) {
-                RemoveGroup(group);
-                continue;
-            }
-            m_data.SetInt(group + 0x0100, 1);
-            m_data.SetInt(group + 0x0102, 0);
-            m_data.Put(
-                TElement::CreateFromData(group + 0x3000, TakeBits(m_object.ReadFrameBytes(0), bit), VR::OW));
-        }
-    }
-
-    static QByteArray TakeBits(const QByteArray& pixels, int bit)
-    {
-        const auto* words = reinterpret_cast<const std::uint16_t*>(pixels.constData());
-        const qsizetype count = pixels.size() / 2;
-        QByteArray bits((count + 15) / 16 * 2, '\0');
-        for (qsizetype i = 0; i < count; ++i)
-            if (words[i] >> bit & 1)
-                bits[i / 8] = static_cast<char>(bits[i / 8] | 1 << i % 8);
-        return bits;
-    }
-
-    void RemoveGroup(DicomTag group)
-    {
-        for (int i = m_data.GetCount() - 1; i >= 0; --i)
-            if (TagGroup(m_data.GetElement(i).GetTag()) == TagGroup(group))
-                m_data.Take(i);
     }
 
     // What the pixels can hold, as values of the buffer.
