@@ -81,6 +81,8 @@ std::unique_ptr<TDicomObject> LoadSource(IDataItem& item)
     if (object->GetFrames().empty())
         throw Exception(QStringLiteral("The pixels of %1 can't be read. %2")
                             .arg(item.GetFileName(), object->GetReadError()));
+    if (object->Data().GetString(tag::SOPInstanceUID) != item.GetSOPInstanceUID())
+        throw Exception(QStringLiteral("%1 holds another image now.").arg(item.GetFileName()));
     ApplyOverrides(item, object->Data());
     return object;
 }

@@ -203,6 +203,8 @@ private:
     void PutPixels(const QByteArray& pixels)
     {
         const int bitsStored = m_image.GetPixelDescription().bitsStored;
+        m_data.SetInt(tag::Rows, m_image.GetHeight());
+        m_data.SetInt(tag::Columns, m_image.GetWidth());
         m_data.SetInt(tag::BitsAllocated, 16);
         m_data.SetInt(tag::BitsStored, bitsStored);
         m_data.SetInt(tag::HighBit, bitsStored - 1);

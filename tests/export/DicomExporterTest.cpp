@@ -336,6 +336,12 @@ TEST_F(DicomExporter, SaysWhatItCantRender)
             EXPECT_EQ(error.Message(), c.message);
         }
     }
+
+    // The file that a view came from may have been replaced since.
+    const auto former = Open(WriteImage(files, {"replaced"}));
+    ASSERT_TRUE(QFile::remove(files.Path("replaced.dcm")));
+    ASSERT_TRUE(QFile::copy(PydicomFile("CT_small.dcm"), files.Path("replaced.dcm")));
+    EXPECT_THROW(Export(former), Exception);
     EXPECT_EQ(TDicomExporter::ValidateViewItem(nullptr), "Source view item is not assigned.");
 }
 
