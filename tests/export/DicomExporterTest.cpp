@@ -247,7 +247,7 @@ TEST_F(DicomExporter, MarksNewPixelsAsDerived)
 // A zoomed and moved view looks the same when the export is opened with its companion file.
 TEST_F(DicomExporter, LeavesTheRestOfTheViewToCompanionFiles)
 {
-    const auto view = Open(WriteImage(files, {"moved"}));
+    const auto view = Open(WriteImage(files, {"moved"}, "0.5\\0.25"));
     EditValues(*WindowOf(*view), nullptr, [](WindowLevelValues& values) {
         values = {{}, 4000, 2000};
         values.inverse = true;
@@ -309,6 +309,45 @@ for path in sys.argv[2:]:
     Draw(*crowded, FindMeasurements(*view)->GetValues().graphics);
     Export(crowded, options);
     EXPECT_TRUE(result.measurements.contains("TKVUDistance"));
+}
+
+// A bright letter with a dark shadow, upright in its corner, whatever values are bright.
+TEST_F(DicomExporter, WritesSideMarkersIntoThePixels)
+{
+    const GraphicKind marker{.className = "TKVULRMarker",
+        .points = 1,
+        .draw = [](const GraphicContext&, const Graphic&) { return GraphicFigure{.text = "L"}; },
+        .labelOffset = QPointF()};
+    const QPointF place(80, 12);
+    for (const Source& source : {Source{"bright_is_high"}, Source{"bright_is_low", 12, false, "MONOCHROME1"},
+             Source{"signed_slope", 12, true, "MONOCHROME2", -1, 10}}) {
+        const auto view = Open(WriteImage(files, source));
+        const double centre = source.isSigned ? 10.5 : 2047.5;
+        for (int i = 0; i < 8; ++i) {
+            SCOPED_TRACE(testing::Message() << source.name << ", " << i);
+            EditValues(*WindowOf(*view), nullptr, [&](WindowLevelValues& values) {
+                values.window = 4095;
+                values.level = centre;
+            });
+            Turn(*view, Orientation(i));
+            const QSize size = Orientation(i).Map(QSize(96, 48)).toSize();
+            const QImage plain = Show(*view, size);
+            Draw(*view, {{.kind = &marker, .points = {place}, .label = place}});
+            const QImage marked = Show(*Open(Export(view)), size);
+            Draw(*view, {});
+            QRect changed;
+            std::set<int> levels;
+            for (int y = 0; y < size.height(); ++y)
+                for (int x = 0; x < size.width(); ++x)
+                    if (std::abs(qRed(marked.pixel(x, y)) - qRed(plain.pixel(x, y))) > 1) {
+                        changed |= QRect(x, y, 1, 1);
+                        levels.insert(qRed(marked.pixel(x, y)));
+                    }
+            const QPointF expected = Orientation(i).MapPoint(place, QSizeF(96, 48));
+            EXPECT_LE((QRectF(changed).center() - expected).manhattanLength(), 6);
+            EXPECT_EQ(levels, (std::set{0, 255}));
+        }
+    }
 }
 
 TEST_F(DicomExporter, SaysWhatItCantRender)
