@@ -31,7 +31,7 @@ struct Graphic
     friend bool operator==(const Graphic&, const Graphic&) = default;
 };
 
-// The picture that a graphic lies on. While one is measured nothing else is asked.
+// The picture that a graphic lies on: all that is known when it is drawn and measured.
 struct GraphicContext
 {
     std::shared_ptr<IImageItem> image; // may be null

@@ -10,7 +10,7 @@ namespace {
 
 // Pixels of an ordinary screen
 constexpr double kCross = 3;       // half of its length
-constexpr double kHandle = 4;      // half of its side
+constexpr double kHandle = 5;      // half of its side
 constexpr double kNear = 8;        // from a line
 constexpr double kLabelMargin = 3; // around the text
 constexpr double kDash = 5;
@@ -56,39 +56,66 @@ QLineF ConnectorTo(const QRectF& label, QPointF anchor)
     return shortest;
 }
 
-// Everything is drawn twice: a broader black line below keeps the other one readable on white bone.
-class StrokePainter
+using Lines = std::vector<QPolygonF>;
+
+// Pictures of one bit a pixel know neither shades nor colours.
+bool IsMask(const QPainter& painter)
 {
-public:
-    StrokePainter(QPainter& painter, const DrawingStyle& style, bool withEdge)
-        : m_painter(painter)
-        , m_style(style)
-        , m_withEdge(withEdge)
-    {
-    }
+    return !painter.testRenderHint(QPainter::Antialiasing);
+}
 
-    template <class Draw> void Stroke(const QColor& colour, double width, Draw draw, bool dashed = false)
-    {
-        for (const auto& [ink, broader] : {std::pair(QColor(Qt::black), 2), std::pair(colour, 0)}) {
-            if (broader > 0 && !m_withEdge)
-                continue;
-            QPen pen = m_style.Pen(ink, width + broader);
-            if (dashed) // counted in widths of the pen
-                pen.setDashPattern(QList<qreal>(2, m_style.Length(kDash) / pen.widthF()));
-            pen.setJoinStyle(Qt::MiterJoin);
-            m_painter.setPen(pen);
-            draw(m_painter);
+QPolygonF Outline(const QRectF& rect)
+{
+    return {rect.topLeft(), rect.topRight(), rect.bottomRight(), rect.bottomLeft(), rect.topLeft()};
+}
+
+// Qt is quick with broad lines only when they come one by one.
+void DrawLines(QPainter& painter, const Lines& lines)
+{
+    for (const QPolygonF& line : lines) {
+        if (painter.pen().widthF() <= 1) {
+            painter.drawPolyline(line);
+            continue;
         }
+        for (qsizetype i = 1; i < line.size(); ++i)
+            painter.drawLine(line[i - 1], line[i]);
     }
+}
 
-private:
-    QPainter& m_painter;
-    const DrawingStyle& m_style;
-    const bool m_withEdge;
-};
+// Draws twice: a broader black line below keeps the other one readable on white bone.
+void Stroke(QPainter& painter, const DrawingStyle& style, const Lines& lines, const QColor& colour,
+    double width, bool isDashed = false)
+{
+    for (const auto& [ink, broader] : {std::pair(QColor(Qt::black), 2), std::pair(colour, 0)}) {
+        if (IsMask(painter) && broader > 0)
+            continue;
+        QPen pen = style.Pen(IsMask(painter) ? Qt::white : ink, width + broader);
+        if (isDashed) // counted in widths of the pen
+            pen.setDashPattern(QList<qreal>(2, style.Length(kDash) / pen.widthF()));
+        else
+            pen.setCapStyle(Qt::SquareCap); // leaves no gap at corners
+        painter.setPen(pen);
+        DrawLines(painter, lines);
+    }
+}
 
-void PaintLabel(
-    QPainter& painter, const DrawingStyle& style, const GraphicLayout& layout, const QColor& colour)
+void PaintPoint(QPainter& painter, const DrawingStyle& style, QPointF point, bool withHandle)
+{
+    const auto around = [middle = PixelMiddle(point), &style](double half) {
+        const double reach = std::round(style.Length(half));
+        return QRectF(middle - QPointF(reach, reach), middle + QPointF(reach, reach));
+    };
+    const QRectF cross = around(kCross);
+    const QPointF middle = cross.center();
+    Stroke(painter, style,
+        {{{cross.left(), middle.y()}, {cross.right(), middle.y()}},
+            {{middle.x(), cross.top()}, {middle.x(), cross.bottom()}}},
+        Qt::white, 1);
+    if (withHandle)
+        Stroke(painter, style, {Outline(around(kHandle))}, MeasureobjectsConfig().LinePenColor, 1);
+}
+
+void PaintLabel(QPainter& painter, const DrawingStyle& style, const GraphicLayout& layout)
 {
     const double margin = style.Length(kLabelMargin);
     const QRectF room = layout.label.adjusted(margin, margin, -margin, -margin);
@@ -96,8 +123,9 @@ void PaintLabel(
     const double height = room.height() / static_cast<double>(lines.size());
     const Qt::Alignment side = lines.size() > 1 ? Qt::AlignLeft : Qt::AlignHCenter;
     QFont font = GraphicFont(style);
-    if (!painter.testRenderHint(QPainter::Antialiasing))
+    if (IsMask(painter))
         font.setStyleStrategy(QFont::NoAntialias);
+    const QColor colour = IsMask(painter) ? QColor(Qt::white) : MeasureobjectsConfig().FontColor;
     painter.setFont(font);
     for (qsizetype i = 0; i < lines.size(); ++i)
         style.DrawText(painter,
@@ -137,43 +165,24 @@ void PaintGraphic(QPainter& painter, const GraphicContext& context, const Graphi
 {
     const GraphicLayout layout = LayOut(context, graphic);
     const DrawingStyle& style = context.style;
-    const bool isMask = look == GraphicLook::Mask;
-    const QColor colour = isMask ? QColor(Qt::white) : MeasureobjectsConfig().LinePenColor;
+    const QColor colour = MeasureobjectsConfig().LinePenColor;
     const int width = MeasureobjectsConfig().LinePenWidth;
-    StrokePainter strokes(painter, style, !isMask);
+    painter.setRenderHint(QPainter::Antialiasing, look != GraphicLook::Mask);
 
-    painter.setRenderHint(QPainter::Antialiasing, !isMask);
-    painter.setBrush(Qt::NoBrush);
-    strokes.Stroke(colour, width, [&](QPainter& p) {
-        for (QPolygonF line : layout.figure.lines) {
-            std::ranges::transform(line, line.begin(), PixelMiddle);
-            p.drawPolyline(line);
-        }
-    });
+    Lines lines = layout.figure.lines;
+    for (QPolygonF& line : lines)
+        std::ranges::transform(line, line.begin(), PixelMiddle);
+    Stroke(painter, style, lines, colour, width);
     if (!layout.connector.isNull())
-        strokes.Stroke(
-            colour, width, [&](QPainter& p) { p.drawLine(layout.connector); }, true);
-
-    for (const QPointF point : layout.points) {
-        const QPointF middle = PixelMiddle(point);
-        const auto square = [&](double half) {
-            const double side = std::round(style.Length(half));
-            return QRectF(middle - QPointF(side, side), middle + QPointF(side, side));
-        };
-        if (look == GraphicLook::Selected)
-            strokes.Stroke(colour, 1, [&](QPainter& p) { p.drawRect(square(kHandle)); });
-        const QRectF cross = square(kCross);
-        strokes.Stroke(Qt::white, 1, [&](QPainter& p) {
-            p.drawLine(QPointF(cross.left(), middle.y()), QPointF(cross.right(), middle.y()));
-            p.drawLine(QPointF(middle.x(), cross.top()), QPointF(middle.x(), cross.bottom()));
-        });
-    }
+        Stroke(painter, style, {{layout.connector.p1(), layout.connector.p2()}}, colour, width, true);
+    for (const QPointF point : layout.points)
+        PaintPoint(painter, style, point, look == GraphicLook::Selected);
     if (layout.label.isNull())
         return;
     if (look == GraphicLook::Shown || look == GraphicLook::Selected)
-        strokes.Stroke(colour, look == GraphicLook::Selected ? 2 * width : width,
-            [&](QPainter& p) { p.drawRect(layout.label); });
-    PaintLabel(painter, style, layout, isMask ? QColor(Qt::white) : MeasureobjectsConfig().FontColor);
+        Stroke(painter, style, {Outline(layout.label)}, colour,
+            look == GraphicLook::Selected ? width + 2 : width);
+    PaintLabel(painter, style, layout);
 }
 
 std::optional<GraphicHit> HitTest(const GraphicContext& context, const Graphic& graphic, QPointF position)

@@ -94,7 +94,8 @@ std::optional<Graphic> ParseGraphic(IDataReader& reader)
         graphic.points.push_back(*point);
     }
     graphic.label = entries.TakePoint(kLabelPlace);
-    graphic.text = entries.Take(kText).value_or(QString());
+    graphic.text =
+        entries.Take(kText).value_or(graphic.kind->hasOwnText ? QStringLiteral("Error") : QString());
     if (const auto frame = entries.Take(kFrame))
         graphic.frame = IntegerFromText(*frame);
     graphic.details = entries.Left();
@@ -119,6 +120,7 @@ std::vector<int> SectionNumbers(const IDataReader& reader)
             numbers.push_back(number);
     }
     std::ranges::sort(numbers);
+    numbers.erase(std::unique(numbers.begin(), numbers.end()), numbers.end());
     return numbers;
 }
 

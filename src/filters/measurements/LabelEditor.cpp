@@ -31,9 +31,10 @@ TLabelEditor::~TLabelEditor()
 
 void TLabelEditor::FitText()
 {
+    constexpr int kCovered = 6; // of the frame of the label below
     const QWidget& tile = *parentWidget();
     const int width = fontMetrics().horizontalAdvance(text() + QStringLiteral("XXXX"));
-    resize(std::clamp(width, 60, std::max(60, tile.width())), sizeHint().height());
+    resize(std::clamp(width, 60, std::max(60, tile.width())), sizeHint().height() + kCovered);
     QRect place = rect();
     place.moveCenter(m_middle.toPoint());
     place.moveLeft(std::clamp(place.left(), 0, std::max(0, tile.width() - width)));
@@ -77,10 +78,9 @@ void TLabelEditor::End(bool isAccepted)
     const auto accept = std::exchange(m_accept, nullptr);
     if (!accept)
         return;
-    const bool hadFocus = hasFocus();
+    if (hasFocus())
+        m_viewPort.SetFocus(); // before it is hidden, or another tile would get it
     hide();
-    if (hadFocus)
-        m_viewPort.SetFocus();
     deleteLater();
     if (isAccepted)
         Guarded([&] { accept(text().trimmed()); });

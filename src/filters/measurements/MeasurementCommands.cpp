@@ -32,18 +32,6 @@ Command ToolOf(const char* className, Command command)
     return command;
 }
 
-bool HasSelected(const CommandContext& context)
-{
-    const auto setting = context.view ? FindMeasurements(*context.view) : nullptr;
-    return setting && setting->GetValues().selected;
-}
-
-bool HasAny(const CommandContext& context)
-{
-    const auto setting = context.view ? FindMeasurements(*context.view) : nullptr;
-    return setting && !setting->GetValues().graphics.empty();
-}
-
 }
 
 std::vector<Command> MeasurementCommands()
@@ -78,7 +66,7 @@ std::vector<Command> MeasurementCommands()
             .keys = "Del",
             .needs = CommandNeeds::Image,
             .run = [](const CommandContext& c) { DeleteSelectedGraphic(*c.view); },
-            .isPossible = HasSelected},
+            .isPossible = [](const CommandContext& c) { return FindSelectedGraphic(*c.view).has_value(); }},
         {.guid = "{9AA87D7A-F82F-4CD5-9E8D-F242D4A963F1}",
             .name = "actDeleteAll",
             .category = "Measurements",
@@ -87,6 +75,6 @@ std::vector<Command> MeasurementCommands()
             .icon = "edit-clear-all",
             .needs = CommandNeeds::Image,
             .run = [](const CommandContext& c) { DeleteAllGraphics(*c.view); },
-            .isPossible = HasAny},
+            .isPossible = [](const CommandContext& c) { return HasGraphics(*c.view); }},
     };
 }

@@ -40,9 +40,16 @@ QPointF MiddleOf(QPoint pixel)
     return pixel + QPointF(0.5, 0.5);
 }
 
+// Null while the user doesn't want to see measurements.
+std::shared_ptr<TMeasurementsFS> FindVisible(const IViewItem& view)
+{
+    const auto setting = FindMeasurements(view);
+    return setting && setting->GetFilter().GetEnabled() ? setting : nullptr;
+}
+
 std::optional<FoundGraphic> FindGraphicAt(const std::shared_ptr<IViewItem>& view, QPoint position)
 {
-    const auto setting = view ? FindMeasurements(*view) : nullptr;
+    const auto setting = view ? FindVisible(*view) : nullptr;
     if (!setting)
         return {};
     const MeasurementValues values = setting->GetValues();
@@ -85,6 +92,14 @@ void Select(IViewItem& view, std::optional<std::size_t> index)
         EditHand(view, [&](MeasurementValues& values) { values.selected = index; });
 }
 
+// Of a film it belongs to the frame that is shown.
+Graphic BeginGraphic(const GraphicKind* kind, const IViewItem& view)
+{
+    const auto image = view.GetImageItem();
+    const bool isFilm = image && image->GetFrameCount() > 1;
+    return {.kind = kind, .frame = isFilm ? std::optional(view.GetFrameIndex()) : std::nullopt};
+}
+
 // On the usual side of the graphic, or on the other when there is no room.
 QPointF PlaceLabel(const GraphicContext& context, const Graphic& graphic)
 {
@@ -115,24 +130,39 @@ void Move(Graphic& graphic, const GraphicHit& hit, QPointF by)
 
 }
 
+std::optional<std::size_t> FindSelectedGraphic(const IViewItem& view)
+{
+    const auto setting = FindVisible(view);
+    const MeasurementValues values = setting ? setting->GetValues() : MeasurementValues();
+    const bool isShown = values.selected && *values.selected < values.graphics.size()
+        && IsShown(values.graphics[*values.selected], view);
+    return isShown ? values.selected : std::nullopt;
+}
+
 void DeleteSelectedGraphic(IViewItem& view)
 {
-    EditGraphics(view, [](MeasurementValues& values) {
-        if (const auto index = std::exchange(values.selected, std::nullopt);
-            index && *index < values.graphics.size())
-            values.graphics.erase(values.graphics.begin() + static_cast<std::ptrdiff_t>(*index));
+    if (const auto selected = FindSelectedGraphic(view))
+        EditGraphics(view, [&](MeasurementValues& values) {
+            values.graphics.erase(values.graphics.begin() + static_cast<std::ptrdiff_t>(*selected));
+            values.selected.reset();
+        });
+}
+
+bool HasGraphics(const IViewItem& view)
+{
+    const auto setting = FindVisible(view);
+    return setting && std::ranges::any_of(setting->GetValues().graphics, [&](const Graphic& graphic) {
+        return IsShown(graphic, view);
     });
 }
 
 void DeleteAllGraphics(IViewItem& view)
 {
-    EditGraphics(view, [](MeasurementValues& values) {
-        values.graphics.clear();
+    EditGraphics(view, [&](MeasurementValues& values) {
+        std::erase_if(values.graphics, [&](const Graphic& graphic) { return IsShown(graphic, view); });
         values.selected.reset();
     });
 }
-
-TMeasurementTool::~TMeasurementTool() = default;
 
 bool TMeasurementTool::Place::IsShownIn(const IViewPort& viewPort) const
 {
@@ -178,12 +208,13 @@ void TMeasurementTool::MouseMove(IViewPort& viewPort, const MouseInput& input)
         m_cursor.Show(viewPort, Qt::CrossCursor);
     if (m_draft)
         EditHand(*viewPort.GetViewItem(), [&](MeasurementValues& values) {
-            values.draft->points.back() =
-                viewPort.GetViewItem()->GetTransformInfo()->ScreenToImage(MiddleOf(input.position));
+            if (values.draft)
+                values.draft->points.back() =
+                    viewPort.GetViewItem()->GetTransformInfo()->ScreenToImage(MiddleOf(input.position));
         });
     else if (m_drag)
         MoveTo(viewPort, input.position);
-    else if (const auto found = FindGraphicAt(viewPort.GetViewItem(), input.position); found && !m_kind)
+    else if (const auto found = m_kind ? std::nullopt : FindGraphicAt(viewPort.GetViewItem(), input.position))
         m_cursor.Show(
             viewPort, found->hit.part == GraphicHit::Point ? Qt::PointingHandCursor : Qt::SizeAllCursor);
 }
@@ -210,8 +241,10 @@ void TMeasurementTool::MoveTo(IViewPort& viewPort, QPoint position)
     Graphic graphic = m_drag->start;
     Move(graphic, m_drag->hit, view.GetTransformInfo()->ScreenToImageDirection(moved));
     EditGraphics(view, [&](MeasurementValues& values) {
-        if (m_drag->index < values.graphics.size())
-            values.graphics[m_drag->index] = graphic;
+        const bool isThere = m_drag->index < values.graphics.size()
+            && values.graphics[m_drag->index] == m_drag->current; // a key may have deleted it
+        if (isThere)
+            values.graphics[m_drag->index] = m_drag->current = graphic;
     });
 }
 
@@ -235,8 +268,9 @@ void TMeasurementTool::PlacePoint(IViewPort& viewPort, QPoint position)
     if (m_kind->points == 0)
         return EditText(viewPort, point);
 
-    Graphic graphic = setting->GetValues().draft.value_or(Graphic{.kind = m_kind});
-    if (m_draft) {
+    const auto draft = m_draft ? setting->GetValues().draft : std::nullopt;
+    Graphic graphic = draft.value_or(BeginGraphic(m_kind, *view));
+    if (draft) {
         graphic.points.back() = point;
     } else {
         graphic.points.push_back(point);
@@ -254,9 +288,6 @@ void TMeasurementTool::PlacePoint(IViewPort& viewPort, QPoint position)
 void TMeasurementTool::Finish(IViewItem& view, Graphic graphic)
 {
     Take(nullptr);
-    const auto image = view.GetImageItem();
-    if (image && image->GetFrameCount() > 1)
-        graphic.frame = view.GetFrameIndex();
     EditGraphics(view, [&](MeasurementValues& values) {
         if (graphic.kind->labelOffset)
             graphic.label = PlaceLabel(ContextOf(view, values, graphic), graphic);
@@ -279,12 +310,12 @@ void TMeasurementTool::MouseLeave(IViewPort&)
         m_cursor.Restore();
 }
 
-// A menu, a message or another program leave the user at his work.
+// A menu, a message or another program leave the user at his work, and in another tile he begins anew.
 void TMeasurementTool::Exit(IViewPort& viewPort)
 {
     const QWidget* const tile = viewPort.GetWidget();
     const QWidget* const next = QApplication::focusWidget();
-    if (m_draft && next && next != tile && next->window() == tile->window())
+    if (m_draft && next && next->window() == tile->window() && !dynamic_cast<const IViewPort*>(next))
         Take(nullptr);
 }
 
@@ -317,13 +348,13 @@ void TMeasurementTool::KeyDown(IViewPort& viewPort, QKeyEvent& event)
         Take(nullptr);
         return event.accept();
     }
-    const auto setting = view ? FindMeasurements(*view) : nullptr;
-    if (event.key() != Qt::Key_F2 || !setting)
+    const auto selected = view ? FindSelectedGraphic(*view) : std::nullopt;
+    if (event.key() != Qt::Key_F2 || !selected)
         return;
-    const MeasurementValues values = setting->GetValues();
-    if (!values.selected || !values.graphics[*values.selected].kind->hasOwnText)
+    const Graphic graphic = FindMeasurements(*view)->GetValues().graphics[*selected];
+    if (!graphic.kind->hasOwnText || !graphic.label)
         return;
-    EditText(viewPort, values.graphics[*values.selected].label.value_or(QPointF()), values.selected);
+    EditText(viewPort, *graphic.label, selected);
     event.accept();
 }
 
@@ -355,10 +386,8 @@ void TMeasurementTool::EditText(IViewPort& viewPort, QPointF place, std::optiona
 {
     const auto view = viewPort.GetViewItem();
     const MeasurementValues values = FindMeasurements(*view)->GetValues();
-    Graphic graphic = index ? values.graphics[*index] : Graphic{.kind = m_kind, .label = place};
-    const auto image = view->GetImageItem();
-    if (!index && image && image->GetFrameCount() > 1)
-        graphic.frame = view->GetFrameIndex();
+    Graphic graphic = index ? values.graphics[*index] : BeginGraphic(m_kind, *view);
+    graphic.label = place;
     Take(nullptr);
 
     // Without a text there is nothing to show: a new one doesn't come, an old one stays as it was.
@@ -381,16 +410,14 @@ void TMeasurementTool::EditText(IViewPort& viewPort, QPointF place, std::optiona
             QInputDialog::getText(viewPort.GetWidget()->window(), Translated(QStringLiteral("#50800")),
                 Translated(QStringLiteral("#50801")), QLineEdit::Normal, graphic.text)
                 .trimmed());
-    m_editor =
-        new TLabelEditor(viewPort, view->GetTransformInfo()->ImageToScreen(place), graphic.text, accept);
+    new TLabelEditor(viewPort, view->GetTransformInfo()->ImageToScreen(place), graphic.text, accept);
 }
 
 // For what lies under the pointer.
 void TMeasurementTool::FillMenu(QMenu& menu, IViewPort& viewPort)
 {
     const auto view = viewPort.GetViewItem();
-    const auto setting = view ? FindMeasurements(*view) : nullptr;
-    if (!setting)
+    if (!view)
         return;
     if (const auto found = FindGraphicAt(view, viewPort.GetWidget()->mapFromGlobal(QCursor::pos())))
         Select(*view, found->index);
@@ -402,7 +429,6 @@ void TMeasurementTool::FillMenu(QMenu& menu, IViewPort& viewPort)
                 remove(*edited);
         });
     };
-    const MeasurementValues values = setting->GetValues();
-    add("#7000", DeleteSelectedGraphic, values.selected.has_value());
-    add("#7005", DeleteAllGraphics, !values.graphics.empty());
+    add("#7000", DeleteSelectedGraphic, FindSelectedGraphic(*view).has_value());
+    add("#7005", DeleteAllGraphics, HasGraphics(*view));
 }

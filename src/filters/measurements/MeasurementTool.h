@@ -7,17 +7,11 @@
 #include "interfaces/FilterMenu.h"
 #include "interfaces/UserEvents.h"
 
-#include <QPointer>
-
-class TLabelEditor;
-
 // Selects and drags what is there. With a kind of graphic in hand the next clicks place one of that kind.
 // Main thread only.
 class TMeasurementTool : public IUserEvents, public IFilterMenu
 {
 public:
-    ~TMeasurementTool() override;
-
     // Null: selects. What is being placed is forgotten.
     void Take(const GraphicKind* kind);
     const GraphicKind* GetKind() const { return m_kind; }
@@ -52,6 +46,7 @@ private:
         std::size_t index;
         GraphicHit hit;
         Graphic start;
+        Graphic current = start;
         bool hasBegun = false;
     };
 
@@ -68,10 +63,11 @@ private:
     std::optional<Place> m_draft; // where one is being placed
     bool m_isSecondClick = false; // of a double click, which sets one point
     std::optional<Drag> m_drag;
-    QPointer<TLabelEditor> m_editor;
     TCursorSaver m_cursor;
 };
 
-// Of the graphics that the view shows.
+// Of the graphics that the view shows; those of other frames stay.
+bool HasGraphics(const IViewItem& view);
+std::optional<std::size_t> FindSelectedGraphic(const IViewItem& view);
 void DeleteSelectedGraphic(IViewItem& view);
 void DeleteAllGraphics(IViewItem& view);
