@@ -187,7 +187,7 @@ private:
     {
         if (!m_image.HasValue(kFieldOfViewRotation))
             return;
-        Orientation onDetector(int(m_image.GetInt(kFieldOfViewRotation) / 90));
+        Orientation onDetector(RoundHalfUp(m_image.GetFloat(kFieldOfViewRotation) / 90));
         if (m_image.GetString(kFieldOfViewFlip) == QLatin1String("YES"))
             onDetector = onDetector.FlippedLeftRight();
         onDetector = onDetector.Then(m_orientation);

@@ -152,15 +152,17 @@ def places(path):
     top, bottom, left, right = (int(d.get(name)) - 1 for name in ['ShutterUpperHorizontalEdge',
         'ShutterLowerHorizontalEdge', 'ShutterLeftVerticalEdge', 'ShutterRightVerticalEdge'])
     centre = [int(n) - 1 for n in d.CenterOfCircularShutter]
+    on_detector = np.fliplr(a) if d.FieldOfViewHorizontalFlip == 'YES' else a
+    on_detector = np.rot90(on_detector, int(d.FieldOfViewRotation) // 90)
     return [patient(v) for v in marks], a[y, x], sorted(a[[top, top, bottom, bottom],
-        [left, right, left, right]]), a[tuple(centre)]
+        [left, right, left, right]]), a[tuple(centre)], on_detector
 
 marks = pydicom.dcmread(sys.argv[1]).pixel_array.flat[[0, 1000, 4607]]
 source = places(sys.argv[1])
 for path in sys.argv[2:]:
     here = places(path)
     print(np.allclose(source[0], here[0], atol=1e-6) and source[1] == here[1] and source[2] == here[2]
-        and source[3] == here[3])
+        and source[3] == here[3] and np.array_equal(source[4], here[4]))
 )";
     const QString plain = WriteImage(files, {"places", 14}, "0.5\\0.25");
     TDicomObject object;
@@ -182,6 +184,8 @@ for path in sys.argv[2:]:
     data.SetString(0x00181608, "40");
     data.SetString(0x00181610, "11\\70");
     data.SetString(0x00181612, "9");
+    data.SetString(0x00187032, "90");
+    data.SetString(0x00187034, "NO");
     const QString path = files.Path("source.dcm");
     object.SaveToFile(path);
 
