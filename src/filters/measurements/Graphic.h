@@ -58,7 +58,8 @@ struct GraphicKind
 {
     const char* className; // in files
     int points;            // so many clicks place it; 0: one click places its label
-    // Pure. While the graphic is being placed it has fewer points, the last of which follows the pointer.
+    // Pure, and quick: also asked when the pointer moves over the image. While the graphic is being placed
+    // it has fewer points, the last of which follows the pointer.
     GraphicFigure (*draw)(const GraphicContext& context, const Graphic& graphic);
     // The user writes the text; else it is the result.
     bool hasOwnText = false;

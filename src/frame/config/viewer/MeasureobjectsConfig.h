@@ -11,7 +11,8 @@ public:
     ConfigValue<QString> FontName{this, "Measureobjects", "FontName", QStringLiteral("Arial")};
     ConfigValue<int> FontSize{this, "Measureobjects", "FontSize", 10, {.limit = Clamp(6, 72)}}; // points
     ConfigValue<QColor> FontColor{this, "Measureobjects", "FontColor", QColor(153, 249, 47)};
-    ConfigValue<int> LinePenWidth{this, "Measureobjects", "LinePenWidth", 1, {.limit = Clamp(1, 20)}};
+    // In pixels; 0 is drawn like 1
+    ConfigValue<int> LinePenWidth{this, "Measureobjects", "LinePenWidth", 1, {.limit = Clamp(0, 20)}};
     ConfigValue<QColor> LinePenColor{this, "Measureobjects", "LinePenColor", QColor(153, 249, 47)};
 };
 
