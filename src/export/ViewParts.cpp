@@ -2,6 +2,7 @@
 
 #include "filters/enhancement/ContextVisionFilter.h"
 #include "filters/macros/FilterMakroFilter.h"
+#include "filters/measurements/SideMarker.h"
 #include "filters/transform/TransformationSetting.h"
 #include "interfaces/DataItem.h"
 
@@ -15,11 +16,6 @@ std::shared_ptr<TLTransformationFS> FindPlace(const IViewItem& view)
 std::shared_ptr<TWindowLevelFS> FindWindow(const IViewItem& view)
 {
     return std::dynamic_pointer_cast<TWindowLevelFS>(view.FindFilterSetting(filterid::WindowLevel));
-}
-
-bool IsSideMarker(const Graphic& graphic)
-{
-    return QLatin1String(graphic.kind->className) == QLatin1String("TKVULRMarker");
 }
 
 std::vector<std::shared_ptr<IFilterSetting>> ChooseEnhancements(
@@ -79,8 +75,9 @@ ViewParts ChooseParts(const IViewItem& view, const DicomExportOptions& options)
                                                             : place->GetValues().orientation;
     if (const auto drawn = FindMeasurements(view))
         for (const Graphic& graphic : drawn->GetValues().graphics) {
-            if (IsSideMarker(graphic) ? options.includeMarkers : options.includeMeasurementsOverlay)
-                (IsSideMarker(graphic) ? parts.markers : parts.measurements).push_back(graphic);
+            const bool isMarker = graphic.kind == SideMarkerKind();
+            if (isMarker ? options.includeMarkers : options.includeMeasurementsOverlay)
+                (isMarker ? parts.markers : parts.measurements).push_back(graphic);
         }
     return parts;
 }

@@ -1,6 +1,7 @@
 #include "ExportFixture.h"
 
 #include "data/codecs/TransferSyntaxConverter.h"
+#include "filters/measurements/SideMarker.h"
 #include "foundation/frames/ItemOverrides.h"
 #include "support/TestHeader.h"
 #include "viewer/views/StateFiles.h"
@@ -318,11 +319,8 @@ for path in sys.argv[2:]:
 // A bright letter with a dark shadow, upright in its corner, whatever values are bright.
 TEST_F(DicomExporter, WritesSideMarkersIntoThePixels)
 {
-    const GraphicKind marker{.className = "TKVULRMarker",
-        .points = 1,
-        .draw = [](const GraphicContext&, const Graphic&) { return GraphicFigure{.text = "L"}; },
-        .labelOffset = QPointF()};
-    const QPointF place(80, 12);
+    const Graphic marker{
+        .kind = SideMarkerKind(), .label = QPointF(80, 12), .details = SideMarkerDetails(SideMarker::Left)};
     for (const Source& source : {Source{"bright_is_high"}, Source{"bright_is_low", 12, false, "MONOCHROME1"},
              Source{"signed_slope", 12, true, "MONOCHROME2", -1, 10}}) {
         const auto view = Open(WriteImage(files, source));
@@ -336,7 +334,7 @@ TEST_F(DicomExporter, WritesSideMarkersIntoThePixels)
             Turn(*view, Orientation(i));
             const QSize size = Orientation(i).Map(QSize(96, 48)).toSize();
             const QImage plain = Show(*view, size);
-            Draw(*view, {{.kind = &marker, .points = {place}, .label = place}});
+            Draw(*view, {marker});
             const QImage marked = Show(*Open(Export(view)), size);
             Draw(*view, {});
             QRect changed;
@@ -347,7 +345,7 @@ TEST_F(DicomExporter, WritesSideMarkersIntoThePixels)
                         changed |= QRect(x, y, 1, 1);
                         levels.insert(qRed(marked.pixel(x, y)));
                     }
-            const QPointF expected = Orientation(i).MapPoint(place, QSizeF(96, 48));
+            const QPointF expected = Orientation(i).MapPoint(*marker.label, QSizeF(96, 48));
             EXPECT_LE((QRectF(changed).center() - expected).manhattanLength(), 6);
             EXPECT_EQ(levels, (std::set{0, 255}));
         }

@@ -1,5 +1,6 @@
 #include "filters/measurements/GraphicPainter.h"
 #include "filters/measurements/MeasurementsFilter.h"
+#include "filters/measurements/SideMarker.h"
 #include "filters/measurements/ViewScale.h"
 
 #include "FakeView.h"
@@ -203,7 +204,7 @@ TEST_F(Measurements, EveryTool)
         }
         ASSERT_EQ(Graphics().size(), 1);
         EXPECT_FALSE(m_filter->GetKind()) << "the next click selects";
-        EXPECT_FALSE(Graphics()[0].text.isEmpty());
+        EXPECT_EQ(Graphics()[0].text.isEmpty(), !kind.labelOffset && !kind.hasOwnText);
 
         const int onScreen = CountDrawnPixels(75);
         EXPECT_GT(onScreen, before);
@@ -231,6 +232,22 @@ TEST_F(Measurements, EveryTool)
         DeleteSelectedGraphic(*m_view);
         EXPECT_TRUE(Graphics().empty()) << "it was selected by the drag";
     }
+}
+
+TEST_F(Measurements, ASideIsMarkedOnce)
+{
+    ShowSlice();
+    const auto mark = [&](SideMarker marker, QPoint at) {
+        m_filter->Take(SideMarkerKind(), SideMarkerDetails(marker));
+        Click(at);
+    };
+    mark(SideMarker::Left, {200, 200});
+    mark(SideMarker::Right, {100, 200});
+    mark(SideMarker::Left, {399, 399});
+    ASSERT_EQ(Graphics().size(), 2);
+    EXPECT_TRUE(IsSameSideMarker(Graphics()[0], {.details = SideMarkerDetails(SideMarker::Right)}));
+    const QRectF marker = LayOut(MakeGraphicContext(*m_view, 0), Graphics()[1]).label;
+    EXPECT_TRUE(QRectF(0, 0, 401, 401).contains(marker)) << "it lies inside the image";
 }
 
 TEST_F(Measurements, LengthsAreThoseInThePatient)

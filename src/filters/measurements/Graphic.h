@@ -50,6 +50,7 @@ struct GraphicFigure
 {
     std::vector<QPolygonF> lines{};  // open ones; circles and arcs have many points
     QString text{};                  // may have several lines; empty: no label
+    double letterHeight = 0;         // of a text that grows with the image; 0: it is written as all others
     std::optional<QPointF> anchor{}; // from where a dashed line leads to the label
 };
 
@@ -68,6 +69,12 @@ struct GraphicKind
     // Where the middle of the label lies at first, from the second point, in pixels of an ordinary screen.
     // None: it has no label beside it.
     std::optional<QPointF> labelOffset{};
+    // Holds for the whole film, not for the frame on which it was drawn.
+    bool isForAllFrames = false;
+    // Tells of two of them on one image that the new one takes the place of the other.
+    bool (*replaces)(const Graphic& graphic, const Graphic& former) = nullptr;
+    // Puts it right after the user has placed or dragged it.
+    void (*settle)(const GraphicContext& context, Graphic& graphic) = nullptr;
 };
 
 std::span<const GraphicKind> GraphicKinds();

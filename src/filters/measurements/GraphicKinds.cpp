@@ -1,5 +1,6 @@
 #include "filters/measurements/Graphic.h"
 #include "filters/measurements/GraphicGeometry.h"
+#include "filters/measurements/SideMarker.h"
 #include "interfaces/TransformInfo.h"
 
 namespace {
@@ -46,6 +47,12 @@ constexpr GraphicKind kKinds[] = {
         .labelOffset = QPointF(55, 40)},
     {.className = "TKVUAngle", .points = 3, .draw = DrawAngle, .labelOffset = QPointF(-40, -5)},
     {.className = "TKVULabel", .points = 0, .draw = DrawTextLabel, .hasOwnText = true},
+    {.className = "TKVULRMarker",
+        .points = 0,
+        .draw = DrawSideMarker,
+        .isForAllFrames = true,
+        .replaces = IsSameSideMarker,
+        .settle = KeepSideMarkerInside},
 };
 
 }

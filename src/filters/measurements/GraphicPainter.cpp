@@ -15,17 +15,27 @@ constexpr double kNear = 8;        // from a line
 constexpr double kLabelMargin = 3; // around the text
 constexpr double kDash = 5;
 
+constexpr QColor kCream(255, 251, 240); // of letters that grow with the image
+
 // Lines of one pixel stay sharp.
 QPointF PixelMiddle(QPointF point)
 {
     return {std::floor(point.x()) + 0.5, std::floor(point.y()) + 0.5};
 }
 
-QSizeF LabelSize(const DrawingStyle& style, const QString& text)
+QFont FontOf(const DrawingStyle& style, const GraphicFigure& figure)
 {
-    const QFontMetricsF metrics(GraphicFont(style));
+    QFont font = GraphicFont(style);
+    if (figure.letterHeight > 0)
+        font.setPixelSize(std::max(RoundHalfUp(figure.letterHeight), 1));
+    return font;
+}
+
+QSizeF LabelSize(const DrawingStyle& style, const GraphicFigure& figure)
+{
+    const QFontMetricsF metrics(FontOf(style, figure));
     double width = 0;
-    const QStringList lines = text.split(u'\n');
+    const QStringList lines = figure.text.split(u'\n');
     for (const QString& line : lines)
         width = std::max(width, metrics.horizontalAdvance(line));
     const double margins = 2 * style.Length(kLabelMargin);
@@ -122,10 +132,12 @@ void PaintLabel(QPainter& painter, const DrawingStyle& style, const GraphicLayou
     const QStringList lines = layout.figure.text.split(u'\n');
     const double height = room.height() / static_cast<double>(lines.size());
     const Qt::Alignment side = lines.size() > 1 ? Qt::AlignLeft : Qt::AlignHCenter;
-    QFont font = GraphicFont(style);
-    if (IsMask(painter))
+    QFont font = FontOf(style, layout.figure);
+    QColor colour = layout.figure.letterHeight > 0 ? kCream : MeasureobjectsConfig().FontColor;
+    if (IsMask(painter)) {
         font.setStyleStrategy(QFont::NoAntialias);
-    const QColor colour = IsMask(painter) ? QColor(Qt::white) : MeasureobjectsConfig().FontColor;
+        colour = Qt::white;
+    }
     painter.setFont(font);
     for (qsizetype i = 0; i < lines.size(); ++i)
         style.DrawText(painter,
@@ -153,7 +165,7 @@ GraphicLayout LayOut(const GraphicContext& context, const Graphic& graphic)
         layout.points << context.ToScreen(point);
     if (layout.figure.text.isEmpty())
         return layout;
-    layout.label.setSize(LabelSize(context.style, layout.figure.text));
+    layout.label.setSize(LabelSize(context.style, layout.figure));
     layout.label.moveCenter(LabelPlace(context, graphic, layout.points));
     layout.label.moveTopLeft(PixelMiddle(layout.label.topLeft()));
     if (layout.figure.anchor)
@@ -179,7 +191,9 @@ void PaintGraphic(QPainter& painter, const GraphicContext& context, const Graphi
         PaintPoint(painter, style, point, look == GraphicLook::Selected);
     if (layout.label.isNull())
         return;
-    if (look == GraphicLook::Shown || look == GraphicLook::Selected)
+    const bool hasFrame =
+        look == GraphicLook::Selected || (look == GraphicLook::Shown && layout.figure.letterHeight == 0);
+    if (hasFrame)
         Stroke(painter, style, {Outline(layout.label)}, colour,
             look == GraphicLook::Selected ? width + 2 : width);
     PaintLabel(painter, style, layout);

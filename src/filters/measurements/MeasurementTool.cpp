@@ -81,8 +81,14 @@ template <class Change> void EditGraphics(IViewItem& view, Change change)
 void UpdateResults(IViewItem& view, MeasurementValues& values)
 {
     for (Graphic& graphic : values.graphics)
-        if (!graphic.kind->hasOwnText)
+        if (graphic.kind->labelOffset && !graphic.kind->hasOwnText)
             graphic.text = graphic.kind->draw(ContextOf(view, values, graphic), graphic).text;
+}
+
+void Settle(IViewItem& view, const MeasurementValues& values, Graphic& graphic)
+{
+    if (graphic.kind->settle)
+        graphic.kind->settle(ContextOf(view, values, graphic), graphic);
 }
 
 void Select(IViewItem& view, std::optional<std::size_t> index)
@@ -93,11 +99,13 @@ void Select(IViewItem& view, std::optional<std::size_t> index)
 }
 
 // Of a film it belongs to the frame that is shown.
-Graphic BeginGraphic(const GraphicKind* kind, const IViewItem& view)
+Graphic BeginGraphic(const GraphicKind* kind, const QStringList& details, const IViewItem& view)
 {
     const auto image = view.GetImageItem();
-    const bool isFilm = image && image->GetFrameCount() > 1;
-    return {.kind = kind, .frame = isFilm ? std::optional(view.GetFrameIndex()) : std::nullopt};
+    const bool hasFrame = image && image->GetFrameCount() > 1 && !kind->isForAllFrames;
+    return {.kind = kind,
+        .frame = hasFrame ? std::optional(view.GetFrameIndex()) : std::nullopt,
+        .details = details};
 }
 
 // On the usual side of the graphic, or on the other when there is no room.
@@ -170,9 +178,10 @@ bool TMeasurementTool::Place::IsShownIn(const IViewPort& viewPort) const
     return shown && shown == view.lock() && shown->GetFrameIndex() == frame;
 }
 
-void TMeasurementTool::Take(const GraphicKind* kind)
+void TMeasurementTool::Take(const GraphicKind* kind, const QStringList& details)
 {
     ForgetDraft();
+    m_details = details;
     m_cursor.Restore();
     if (std::exchange(m_kind, kind) == kind)
         return;
@@ -253,7 +262,12 @@ void TMeasurementTool::EndDrag()
     const auto drag = std::exchange(m_drag, std::nullopt);
     const auto view = drag && drag->hasBegun ? drag->place.view.lock() : nullptr;
     if (view)
-        EditGraphics(*view, [&](MeasurementValues& values) { UpdateResults(*view, values); });
+        EditGraphics(*view, [&](MeasurementValues& values) {
+            for (Graphic& graphic : values.graphics)
+                if (graphic == drag->current)
+                    Settle(*view, values, graphic);
+            UpdateResults(*view, values);
+        });
 }
 
 void TMeasurementTool::PlacePoint(IViewPort& viewPort, QPoint position)
@@ -265,11 +279,15 @@ void TMeasurementTool::PlacePoint(IViewPort& viewPort, QPoint position)
     if (m_draft && !m_draft->IsShownIn(viewPort))
         ForgetDraft();
     const QPointF point = view->GetTransformInfo()->ScreenToImage(MiddleOf(position));
-    if (m_kind->points == 0)
+    if (m_kind->hasOwnText)
         return EditText(viewPort, point);
 
     const auto draft = m_draft ? setting->GetValues().draft : std::nullopt;
-    Graphic graphic = draft.value_or(BeginGraphic(m_kind, *view));
+    Graphic graphic = draft.value_or(BeginGraphic(m_kind, m_details, *view));
+    if (m_kind->points == 0) {
+        graphic.label = point;
+        return Finish(*view, graphic);
+    }
     if (draft) {
         graphic.points.back() = point;
     } else {
@@ -291,6 +309,11 @@ void TMeasurementTool::Finish(IViewItem& view, Graphic graphic)
     EditGraphics(view, [&](MeasurementValues& values) {
         if (graphic.kind->labelOffset)
             graphic.label = PlaceLabel(ContextOf(view, values, graphic), graphic);
+        Settle(view, values, graphic);
+        if (graphic.kind->replaces)
+            std::erase_if(values.graphics, [&](const Graphic& former) {
+                return former.kind == graphic.kind && graphic.kind->replaces(graphic, former);
+            });
         values.selected = values.graphics.size();
         values.graphics.push_back(graphic);
         UpdateResults(view, values);
@@ -386,7 +409,7 @@ void TMeasurementTool::EditText(IViewPort& viewPort, QPointF place, std::optiona
 {
     const auto view = viewPort.GetViewItem();
     const MeasurementValues values = FindMeasurements(*view)->GetValues();
-    Graphic graphic = index ? values.graphics[*index] : BeginGraphic(m_kind, *view);
+    Graphic graphic = index ? values.graphics[*index] : BeginGraphic(m_kind, m_details, *view);
     graphic.label = place;
     Take(nullptr);
 

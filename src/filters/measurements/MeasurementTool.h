@@ -12,8 +12,8 @@
 class TMeasurementTool : public IUserEvents, public IFilterMenu
 {
 public:
-    // Null: selects. What is being placed is forgotten.
-    void Take(const GraphicKind* kind);
+    // Null: selects. What is being placed is forgotten. New graphics get the details.
+    void Take(const GraphicKind* kind, const QStringList& details = {});
     const GraphicKind* GetKind() const { return m_kind; }
     // Has a use for a press, or for the pointer, at that point.
     bool HasUseFor(IViewPort& viewPort, const MouseInput& input) const;
@@ -60,6 +60,7 @@ private:
     void EditText(IViewPort& viewPort, QPointF place, std::optional<std::size_t> index = {});
 
     const GraphicKind* m_kind = nullptr;
+    QStringList m_details;        // of the next graphic
     std::optional<Place> m_draft; // where one is being placed
     bool m_isSecondClick = false; // of a double click, which sets one point
     std::optional<Drag> m_drag;
