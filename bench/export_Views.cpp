@@ -6,6 +6,7 @@
 #include "export/DicomDir.h"
 #include "export/DicomExporter.h"
 #include "filters/measurements/MeasurementsFilter.h"
+#include "filters/measurements/SideMarker.h"
 #include "filters/transform/TransformationSetting.h"
 #include "filters/windowlevel/WindowLevelSetting.h"
 #include "viewer/views/DicomViewFactory.h"
@@ -50,7 +51,7 @@ void WriteImage(const QString& fileName, QSize size, int number)
     object.SaveToFile(fileName);
 }
 
-// On screen, with a curve, a drawing and turned by a quarter; saved as a file.
+// On screen, with a curve, a side marker and turned by a quarter; saved as a file.
 void ExportRadiograph(benchmark::State& state)
 {
     TPluginServices& services = TPluginServices::Instance();
@@ -73,8 +74,7 @@ void ExportRadiograph(benchmark::State& state)
         EditValues(*std::dynamic_pointer_cast<TWindowLevelFS>(view->FindFilterSetting(filterid::WindowLevel)),
             nullptr, [](WindowLevelValues& values) { values.dynamic = 0.5; });
         EditValues(*FindMeasurements(*view), nullptr, [](MeasurementValues& values) {
-            values.graphics = {{.kind = FindGraphicKind(QStringLiteral("TKVUDistance")),
-                .points = {{100, 100}, {2000, 3000}}}};
+            values.graphics = {{.kind = SideMarkerKind(), .label = QPointF(400, 400)}};
         });
         for (auto _ : state) {
             const auto result = TDicomExporter::ExportImage(view, {},

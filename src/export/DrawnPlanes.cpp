@@ -100,17 +100,22 @@ bool PutOverlay(TDataset& image, const QImage& drawing)
     return true;
 }
 
-void BurnIn(TDataset& image, const QImage& drawing, QPoint shift, std::uint16_t value)
+void BurnIn(TDataset& image, const QImage& drawing, std::uint16_t value, int edge, std::uint16_t edgeValue)
 {
     TElement& element = *image.Find(tag::PixelData);
     QByteArray pixels = element.GetRawData();
     auto* const words = reinterpret_cast<std::uint16_t*>(pixels.data());
-    const QRect shown = drawing.rect() & drawing.rect().translated(shift);
-    for (int y = shown.top(); y <= shown.bottom(); ++y) {
-        const uchar* row = drawing.constScanLine(y - shift.y());
-        for (int x = shown.left(); x <= shown.right(); ++x)
-            if (row[x - shift.x()] > 127)
-                words[std::int64_t{y} * drawing.width() + x] = value;
-    }
+    const auto fill = [&](QPoint shift, std::uint16_t ink) {
+        const QRect shown = drawing.rect() & drawing.rect().translated(shift);
+        for (int y = shown.top(); y <= shown.bottom(); ++y) {
+            const uchar* row = drawing.constScanLine(y - shift.y());
+            for (int x = shown.left(); x <= shown.right(); ++x)
+                if (row[x - shift.x()] > 127)
+                    words[std::int64_t{y} * drawing.width() + x] = ink;
+        }
+    };
+    for (const QPoint side : {QPoint(-1, -1), QPoint(1, -1), QPoint(-1, 1), QPoint(1, 1)})
+        fill(side * edge, edgeValue);
+    fill({}, value);
     element.SetRawData(std::move(pixels));
 }

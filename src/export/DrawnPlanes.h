@@ -20,5 +20,5 @@ void SeparateOverlays(TDicomObject& image);
 // Takes the first overlay group that is free; false when there is none.
 bool PutOverlay(TDataset& image, const QImage& drawing);
 
-// Gives the value to all 16-bit pixels that the moved drawing covers.
-void BurnIn(TDataset& image, const QImage& drawing, QPoint shift, std::uint16_t value);
+// Writes the drawing into the 16-bit pixels, with an edge of so many pixels around it.
+void BurnIn(TDataset& image, const QImage& drawing, std::uint16_t value, int edge, std::uint16_t edgeValue);

@@ -183,7 +183,7 @@ private:
         return shared ? shared->MakeSequence(kFrameVoiLut).Add() : m_data;
     }
 
-    // Bright letters on a dark shadow, whatever grey is below them.
+    // Bright letters with a dark edge, whatever grey is below them.
     void BurnMarkers()
     {
         const PixelRange possible = PossibleValues();
@@ -195,9 +195,8 @@ private:
         if (!isHighBright)
             std::swap(bright, dark);
         const QImage letters = DrawGraphics(m_view, m_parts.markers, m_parts.orientation);
-        const int shift = std::max(2, (letters.width() + letters.height()) / 1024);
-        BurnIn(m_data, letters, QPoint(shift, shift), static_cast<std::uint16_t>(dark));
-        BurnIn(m_data, letters, QPoint(-shift, -shift), static_cast<std::uint16_t>(bright));
+        const int edge = std::max(2, (letters.width() + letters.height()) / 1024);
+        BurnIn(m_data, letters, static_cast<std::uint16_t>(bright), edge, static_cast<std::uint16_t>(dark));
     }
 
     void PutPixels(const QByteArray& pixels)

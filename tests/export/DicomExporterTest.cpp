@@ -316,7 +316,7 @@ for path in sys.argv[2:]:
     EXPECT_TRUE(result.measurements.contains("TKVUDistance"));
 }
 
-// A bright letter with a dark shadow, upright in its corner, whatever values are bright.
+// A bright letter with a dark edge, upright in its corner, whatever values are bright.
 TEST_F(DicomExporter, WritesSideMarkersIntoThePixels)
 {
     const Graphic marker{
