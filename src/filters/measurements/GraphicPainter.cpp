@@ -2,7 +2,7 @@
 
 #include "filters/measurements/GraphicGeometry.h"
 #include "frame/config/viewer/MeasureobjectsConfig.h"
-#include "interfaces/Geometry.h"
+#include "interfaces/TransformInfo.h"
 
 #include <QFontMetricsF>
 
@@ -14,6 +14,8 @@ constexpr double kHandle = 5;      // half of its side
 constexpr double kNear = 8;        // from a line
 constexpr double kLabelMargin = 3; // around the text
 constexpr double kDash = 5;
+
+constexpr int kCurve = 12; // lines with so many points are no straight ones
 
 constexpr QColor kCream(255, 251, 240); // of letters that grow with the image
 
@@ -48,6 +50,20 @@ QPointF LabelPlace(const GraphicContext& context, const Graphic& graphic, const 
         return context.ToScreen(*graphic.label);
     const QPointF from = points.value(1, points.value(0));
     return from + graphic.kind->labelOffset.value_or(QPointF()) * context.style.GetScale();
+}
+
+// To its right, or to its left when there is no room; within the picture in any case.
+QPointF PlaceBeside(const QRectF& figure, QSizeF label, const GraphicContext& context)
+{
+    constexpr double kGap = 25;
+    const double away = context.style.Length(kGap) + label.width() / 2;
+    const QSizeF view(context.transform->GetPlacement().viewSize);
+    const QPointF half(label.width() / 2, label.height() / 2);
+    QPointF middle(figure.right() + away, figure.center().y());
+    if (middle.x() + half.x() > view.width() && figure.left() - away > half.x())
+        middle.setX(figure.left() - away);
+    return {std::max(std::min(middle.x(), view.width() - half.x()), half.x()),
+        std::max(std::min(middle.y(), view.height() - half.y()), half.y())};
 }
 
 // To the middle of the nearest side of the label.
@@ -101,6 +117,28 @@ void Stroke(QPainter& painter, const DrawingStyle& style, const Lines& lines, co
     }
 }
 
+void Fill(QPainter& painter, const Lines& areas, const QColor& colour)
+{
+    painter.setPen(Qt::NoPen);
+    painter.setBrush(colour);
+    for (const QPolygonF& area : areas)
+        painter.drawPolygon(area);
+    painter.setBrush(Qt::NoBrush);
+}
+
+void PaintNotes(
+    QPainter& painter, const DrawingStyle& style, const GraphicFigure& figure, const QColor& colour)
+{
+    for (const GraphicFigure::Note& note : figure.notes) {
+        QRectF place({}, LabelSize(style, {.text = note.text}));
+        place.moveCenter(note.middle);
+        if (const QLineF connector = ConnectorTo(place, note.anchor); !connector.isNull())
+            Stroke(painter, style, {{connector.p1(), connector.p2()}}, colour, 1, true);
+        painter.setFont(GraphicFont(style));
+        style.DrawText(painter, place, Qt::AlignCenter, note.text, MeasureobjectsConfig().FontColor);
+    }
+}
+
 void PaintPoint(QPainter& painter, const DrawingStyle& style, QPointF point, bool withHandle)
 {
     const auto around = [middle = PixelMiddle(point), &style](double half) {
@@ -148,12 +186,14 @@ QFont GraphicFont(const DrawingStyle& style)
 GraphicLayout LayOut(const GraphicContext& context, const Graphic& graphic)
 {
     GraphicLayout layout{.figure = graphic.kind->draw(context, graphic)};
-    for (const QPointF point : graphic.points)
+    for (const QPointF point : HandlesOf(graphic))
         layout.points << context.ToScreen(point);
     if (layout.figure.text.isEmpty())
         return layout;
     layout.label.setSize(LabelSize(context.style, layout.figure));
-    layout.label.moveCenter(LabelPlace(context, graphic, layout.points));
+    layout.label.moveCenter(layout.figure.beside && !graphic.label
+            ? PlaceBeside(*layout.figure.beside, layout.label.size(), context)
+            : LabelPlace(context, graphic, layout.points));
     layout.label.moveTopLeft(PixelMiddle(layout.label.topLeft()));
     if (layout.figure.anchor)
         layout.connector = ConnectorTo(layout.label, *layout.figure.anchor);
@@ -164,18 +204,26 @@ void PaintGraphic(QPainter& painter, const GraphicContext& context, const Graphi
 {
     const GraphicLayout layout = LayOut(context, graphic);
     const DrawingStyle& style = context.style;
-    const QColor colour = MeasureobjectsConfig().LinePenColor;
+    const bool isRectangle = graphic.kind->rectangle;
+    if (isRectangle && look == GraphicLook::Printed)
+        return;
+    const QColor colour = layout.figure.isWrong ? QColor(Qt::red)
+        : isRectangle                           ? QColor(Qt::gray)
+                                                : MeasureobjectsConfig().LinePenColor;
     const int width = MeasureobjectsConfig().LinePenWidth;
     painter.setRenderHint(QPainter::Antialiasing);
 
     Lines lines = layout.figure.lines;
     for (QPolygonF& line : lines)
-        std::ranges::transform(line, line.begin(), PixelMiddle);
+        if (line.size() < kCurve)
+            std::ranges::transform(line, line.begin(), PixelMiddle);
     Stroke(painter, style, lines, colour, width);
+    Fill(painter, layout.figure.filled, colour);
+    PaintNotes(painter, style, layout.figure, colour);
     if (!layout.connector.isNull())
         Stroke(painter, style, {{layout.connector.p1(), layout.connector.p2()}}, colour, width, true);
     for (const QPointF point : layout.points)
-        PaintPoint(painter, style, point, look == GraphicLook::Selected);
+        PaintPoint(painter, style, point, look == GraphicLook::Selected || isRectangle);
     if (layout.label.isNull())
         return;
     const bool hasFrame =
@@ -188,12 +236,15 @@ void PaintGraphic(QPainter& painter, const GraphicContext& context, const Graphi
 
 std::optional<GraphicHit> HitTest(const GraphicContext& context, const Graphic& graphic, QPointF position)
 {
-    const GraphicLayout layout = LayOut(context, graphic);
+    GraphicContext quick = context;
+    quick.isMeasured = false;
+    const GraphicLayout layout = LayOut(quick, graphic);
     const double handle = context.style.Length(kHandle);
     for (int i = 0; i < layout.points.size(); ++i) {
         const QPointF away = position - layout.points[i];
         if (std::max(std::abs(away.x()), std::abs(away.y())) <= handle)
-            return GraphicHit{GraphicHit::Point, i};
+            return i == 0 && graphic.kind->hasMiddle ? GraphicHit{GraphicHit::Lines}
+                                                     : GraphicHit{GraphicHit::Point, i};
     }
     if (layout.label.contains(position))
         return GraphicHit{GraphicHit::Label};
