@@ -9,12 +9,6 @@
 
 namespace {
 
-bool HasTool(const GraphicKind* kind)
-{
-    const auto filter = FindFilter<TMeasurementsFilter>();
-    return filter && filter->GetActive() && filter->GetKind() == kind;
-}
-
 // Places a graphic of the kind; null selects what is there.
 Command ToolOf(const char* className, Command command, const QStringList& details = {})
 {
@@ -22,7 +16,7 @@ Command ToolOf(const char* className, Command command, const QStringList& detail
     command.category = "Measurements";
     command.needs = CommandNeeds::Image;
     command.run = [=](const CommandContext&) { PickMeasuringTool(kind, details); };
-    command.isChecked = [kind](const CommandContext&) { return HasTool(kind); };
+    command.isChecked = [kind](const CommandContext&) { return HasMeasuringTool(kind); };
     return command;
 }
 
@@ -56,6 +50,12 @@ void PickMeasuringTool(
     filter->SetEnabled(true); // the user wants to see what he draws
     RequireService<TFilterAdapter>("FilterAdapter")->SetFilter(filter);
     filter->Take(kind, details, std::move(receiver));
+}
+
+bool HasMeasuringTool(const GraphicKind* kind)
+{
+    const auto filter = FindFilter<TMeasurementsFilter>();
+    return filter && filter->GetActive() && filter->GetKind() == kind;
 }
 
 std::vector<Command> MeasurementCommands()
@@ -140,7 +140,7 @@ std::vector<Command> MeasurementCommands()
                 },
             .isChecked =
                 [](const CommandContext& c) {
-                    return HasTool(ShutterKind()) || (c.view && HasShutter(*c.view));
+                    return HasMeasuringTool(ShutterKind()) || (c.view && HasShutter(*c.view));
                 }},
         {.guid = "{13801C26-26ED-44C5-AE98-07BC52759765}",
             .name = "actDeleteSelected",

@@ -13,3 +13,4 @@ std::vector<Command> MeasurementCommands();
 void PickMeasuringTool(
     const GraphicKind* kind, const QStringList& details = {}, TMeasurementTool::Receiver receiver = {});
 Panel MeasurementsPanel();
+bool HasMeasuringTool(const GraphicKind* kind);
