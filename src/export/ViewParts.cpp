@@ -75,6 +75,8 @@ ViewParts ChooseParts(const IViewItem& view, const DicomExportOptions& options)
                                                             : place->GetValues().orientation;
     if (const auto drawn = FindMeasurements(view))
         for (const Graphic& graphic : drawn->GetValues().graphics) {
+            if (graphic.kind->rectangle) // shutters go on covering the image, and can be taken away
+                continue;
             const bool isMarker = graphic.kind == SideMarkerKind();
             if (isMarker ? options.includeMarkers : options.includeMeasurementsOverlay)
                 (isMarker ? parts.markers : parts.measurements).push_back(graphic);

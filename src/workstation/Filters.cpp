@@ -12,6 +12,7 @@
 #include "filters/framework/FilterList.h"
 #include "filters/macros/FilterMakroFilter.h"
 #include "filters/measurements/MeasurementsFilter.h"
+#include "filters/measurements/Shutter.h"
 #include "filters/overlay/OverlayFilter.h"
 #include "filters/scout/ScoutFilter.h"
 #include "filters/scout/ScoutService.h"
@@ -36,6 +37,7 @@ void RegisterFilters()
     services.Register<IFilter>(std::make_shared<TLTransformationFilter>());
     services.Register<IFilter>(std::make_shared<TWindowLevelFilter>());
     services.Register<IFilter>(std::make_shared<TImgOverlayFilter>());
+    services.Register<IFilter>(std::make_shared<TShutterFilter>());
     services.Register<IFilter>(std::make_shared<TMeasurementsFilter>());
     const auto scouts = std::make_shared<TScoutFilter>();
     services.Register<IFilter>(scouts);

@@ -1,6 +1,7 @@
 #include "ExportFixture.h"
 
 #include "data/codecs/TransferSyntaxConverter.h"
+#include "filters/measurements/Shutter.h"
 #include "filters/measurements/SideMarker.h"
 #include "foundation/frames/ItemOverrides.h"
 #include "support/TestHeader.h"
@@ -292,17 +293,19 @@ for path in sys.argv[2:]:
     const auto view = Open(path);
     Draw(*view,
         {{.kind = FindGraphicKind("TKVUDistance"),
-            .points = {{20.5, 10.5}, {20.5, 40.5}},
-            .label = QPointF(70, 24)}});
+             .points = {{20.5, 10.5}, {20.5, 40.5}},
+             .label = QPointF(70, 24)},
+            {.kind = ShutterKind(), .points = {{10, 5}, {90, 45}}}});
     DicomExportOptions options{.includeMeasurementsOverlay = true, .includeMirrorRotate = true};
     QStringList paths{path};
     for (int i = 0; i < 8; ++i) {
         Turn(*view, Orientation(i));
         paths << Export(view, options);
         EXPECT_FALSE(result.measurements.contains("TKVUDistance")) << "it would be drawn twice";
+        EXPECT_TRUE(result.measurements.contains("TRectangularShutter"));
     }
     EXPECT_EQ(RunPython(kOverlays, paths), QByteArray("True\n").repeated(8));
-    EXPECT_EQ(FindMeasurements(*view)->GetValues().graphics.size(), 1u);
+    EXPECT_EQ(FindMeasurements(*view)->GetValues().graphics.size(), 2u);
 
     // An image whose overlays are all in use has no room for them.
     TDicomObject full;

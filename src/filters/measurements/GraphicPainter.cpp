@@ -2,7 +2,7 @@
 
 #include "filters/measurements/GraphicGeometry.h"
 #include "frame/config/viewer/MeasureobjectsConfig.h"
-#include "interfaces/Geometry.h"
+#include "interfaces/TransformInfo.h"
 
 #include <QFontMetricsF>
 
@@ -14,6 +14,8 @@ constexpr double kHandle = 5;      // half of its side
 constexpr double kNear = 8;        // from a line
 constexpr double kLabelMargin = 3; // around the text
 constexpr double kDash = 5;
+
+constexpr int kCurve = 12; // lines with so many points are no straight ones
 
 constexpr QColor kCream(255, 251, 240); // of letters that grow with the image
 
@@ -50,6 +52,20 @@ QPointF LabelPlace(const GraphicContext& context, const Graphic& graphic, const 
     return from + graphic.kind->labelOffset.value_or(QPointF()) * context.style.GetScale();
 }
 
+// To its right, or to its left when there is no room; within the picture in any case.
+QPointF PlaceBeside(const QRectF& figure, QSizeF label, const GraphicContext& context)
+{
+    constexpr double kGap = 25;
+    const double away = context.style.Length(kGap) + label.width() / 2;
+    const QSizeF view(context.transform->GetPlacement().viewSize);
+    const QPointF half(label.width() / 2, label.height() / 2);
+    QPointF middle(figure.right() + away, figure.center().y());
+    if (middle.x() + half.x() > view.width() && figure.left() - away > half.x())
+        middle.setX(figure.left() - away);
+    return {std::max(std::min(middle.x(), view.width() - half.x()), half.x()),
+        std::max(std::min(middle.y(), view.height() - half.y()), half.y())};
+}
+
 // To the middle of the nearest side of the label.
 QLineF ConnectorTo(const QRectF& label, QPointF anchor)
 {
@@ -72,6 +88,18 @@ using Lines = std::vector<QPolygonF>;
 bool IsMask(const QPainter& painter)
 {
     return !painter.testRenderHint(QPainter::Antialiasing);
+}
+
+QColor InkFor(const QPainter& painter, const QColor& colour)
+{
+    return IsMask(painter) ? QColor(Qt::white) : colour;
+}
+
+void SetFont(QPainter& painter, QFont font)
+{
+    if (IsMask(painter))
+        font.setStyleStrategy(QFont::NoAntialias);
+    painter.setFont(font);
 }
 
 QPolygonF Outline(const QRectF& rect)
@@ -99,13 +127,36 @@ void Stroke(QPainter& painter, const DrawingStyle& style, const Lines& lines, co
     for (const auto& [ink, broader] : {std::pair(QColor(Qt::black), 2), std::pair(colour, 0)}) {
         if (IsMask(painter) && broader > 0)
             continue;
-        QPen pen = style.Pen(IsMask(painter) ? Qt::white : ink, width + broader);
+        QPen pen = style.Pen(InkFor(painter, ink), width + broader);
         if (isDashed) // counted in widths of the pen
             pen.setDashPattern(QList<qreal>(2, style.Length(kDash) / pen.widthF()));
         else
             pen.setCapStyle(Qt::SquareCap); // leaves no gap at corners
         painter.setPen(pen);
         DrawLines(painter, lines);
+    }
+}
+
+void Fill(QPainter& painter, const Lines& areas, const QColor& colour)
+{
+    painter.setPen(Qt::NoPen);
+    painter.setBrush(InkFor(painter, colour));
+    for (const QPolygonF& area : areas)
+        painter.drawPolygon(area);
+    painter.setBrush(Qt::NoBrush);
+}
+
+void PaintNotes(
+    QPainter& painter, const DrawingStyle& style, const GraphicFigure& figure, const QColor& colour)
+{
+    for (const GraphicFigure::Note& note : figure.notes) {
+        QRectF place({}, LabelSize(style, {.text = note.text}));
+        place.moveCenter(note.middle);
+        if (const QLineF connector = ConnectorTo(place, note.anchor); !connector.isNull())
+            Stroke(painter, style, {{connector.p1(), connector.p2()}}, colour, 1, true);
+        SetFont(painter, GraphicFont(style));
+        style.DrawText(
+            painter, place, Qt::AlignCenter, note.text, InkFor(painter, MeasureobjectsConfig().FontColor));
     }
 }
 
@@ -132,13 +183,9 @@ void PaintLabel(QPainter& painter, const DrawingStyle& style, const GraphicLayou
     const QStringList lines = layout.figure.text.split(u'\n');
     const double height = room.height() / static_cast<double>(lines.size());
     const Qt::Alignment side = lines.size() > 1 ? Qt::AlignLeft : Qt::AlignHCenter;
-    QFont font = FontOf(style, layout.figure);
-    QColor colour = layout.figure.letterHeight > 0 ? kCream : MeasureobjectsConfig().FontColor;
-    if (IsMask(painter)) {
-        font.setStyleStrategy(QFont::NoAntialias);
-        colour = Qt::white;
-    }
-    painter.setFont(font);
+    SetFont(painter, FontOf(style, layout.figure));
+    const QColor colour =
+        InkFor(painter, layout.figure.letterHeight > 0 ? kCream : MeasureobjectsConfig().FontColor);
     for (qsizetype i = 0; i < lines.size(); ++i)
         style.DrawText(painter,
             {room.left(), room.top() + height * static_cast<double>(i), room.width(), height},
@@ -161,12 +208,14 @@ QFont GraphicFont(const DrawingStyle& style)
 GraphicLayout LayOut(const GraphicContext& context, const Graphic& graphic)
 {
     GraphicLayout layout{.figure = graphic.kind->draw(context, graphic)};
-    for (const QPointF point : graphic.points)
+    for (const QPointF point : HandlesOf(graphic))
         layout.points << context.ToScreen(point);
     if (layout.figure.text.isEmpty())
         return layout;
     layout.label.setSize(LabelSize(context.style, layout.figure));
-    layout.label.moveCenter(LabelPlace(context, graphic, layout.points));
+    layout.label.moveCenter(layout.figure.beside && !graphic.label
+            ? PlaceBeside(*layout.figure.beside, layout.label.size(), context)
+            : LabelPlace(context, graphic, layout.points));
     layout.label.moveTopLeft(PixelMiddle(layout.label.topLeft()));
     if (layout.figure.anchor)
         layout.connector = ConnectorTo(layout.label, *layout.figure.anchor);
@@ -177,18 +226,26 @@ void PaintGraphic(QPainter& painter, const GraphicContext& context, const Graphi
 {
     const GraphicLayout layout = LayOut(context, graphic);
     const DrawingStyle& style = context.style;
-    const QColor colour = MeasureobjectsConfig().LinePenColor;
+    const bool isRectangle = graphic.kind->rectangle;
+    if (isRectangle && look == GraphicLook::Printed)
+        return;
+    const QColor colour = layout.figure.isWrong ? QColor(Qt::red)
+        : isRectangle                           ? QColor(Qt::gray)
+                                                : MeasureobjectsConfig().LinePenColor;
     const int width = MeasureobjectsConfig().LinePenWidth;
     painter.setRenderHint(QPainter::Antialiasing, look != GraphicLook::Mask);
 
     Lines lines = layout.figure.lines;
     for (QPolygonF& line : lines)
-        std::ranges::transform(line, line.begin(), PixelMiddle);
+        if (line.size() < kCurve)
+            std::ranges::transform(line, line.begin(), PixelMiddle);
     Stroke(painter, style, lines, colour, width);
+    Fill(painter, layout.figure.filled, colour);
+    PaintNotes(painter, style, layout.figure, colour);
     if (!layout.connector.isNull())
         Stroke(painter, style, {{layout.connector.p1(), layout.connector.p2()}}, colour, width, true);
     for (const QPointF point : layout.points)
-        PaintPoint(painter, style, point, look == GraphicLook::Selected);
+        PaintPoint(painter, style, point, look == GraphicLook::Selected || isRectangle);
     if (layout.label.isNull())
         return;
     const bool hasFrame =
@@ -201,12 +258,15 @@ void PaintGraphic(QPainter& painter, const GraphicContext& context, const Graphi
 
 std::optional<GraphicHit> HitTest(const GraphicContext& context, const Graphic& graphic, QPointF position)
 {
-    const GraphicLayout layout = LayOut(context, graphic);
+    GraphicContext quick = context;
+    quick.isMeasured = false;
+    const GraphicLayout layout = LayOut(quick, graphic);
     const double handle = context.style.Length(kHandle);
     for (int i = 0; i < layout.points.size(); ++i) {
         const QPointF away = position - layout.points[i];
         if (std::max(std::abs(away.x()), std::abs(away.y())) <= handle)
-            return GraphicHit{GraphicHit::Point, i};
+            return i == 0 && graphic.kind->hasMiddle ? GraphicHit{GraphicHit::Lines}
+                                                     : GraphicHit{GraphicHit::Point, i};
     }
     if (layout.label.contains(position))
         return GraphicHit{GraphicHit::Label};
