@@ -77,7 +77,7 @@ QImage DrawGraphics(IViewItem& view, const std::vector<Graphic>& graphics, Orien
     drawing.fill(Qt::black);
     QPainter painter(&drawing);
     for (const Graphic& graphic : graphics)
-        PaintGraphic(painter, context, graphic, GraphicLook::Mask);
+        PaintGraphic(painter, context, graphic, GraphicLook::Printed);
     return drawing;
 }
 

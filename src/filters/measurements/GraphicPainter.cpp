@@ -84,10 +84,10 @@ QLineF ConnectorTo(const QRectF& label, QPointF anchor)
 
 using Lines = std::vector<QPolygonF>;
 
-// Pictures of one bit a pixel know neither shades nor colours.
+// A picture without colours becomes one of one bit a pixel, which knows no shades either.
 bool IsMask(const QPainter& painter)
 {
-    return !painter.testRenderHint(QPainter::Antialiasing);
+    return painter.device()->depth() <= 8;
 }
 
 QColor InkFor(const QPainter& painter, const QColor& colour)
@@ -120,19 +120,32 @@ void DrawLines(QPainter& painter, const Lines& lines)
     }
 }
 
+Lines Dashes(const QLineF& line, double length)
+{
+    constexpr int kMost = 2000; // else it reaches far beyond the picture
+    const int count = static_cast<int>(std::min(line.length() / (2 * length), 1.0 * kMost)) + 1;
+    if (count > kMost)
+        return {{line.p1(), line.p2()}};
+    Lines dashes;
+    for (int i = 0; i < count; ++i) {
+        const double start = 2 * length * i / line.length();
+        dashes.push_back({line.pointAt(start), line.pointAt(std::min(start + length / line.length(), 1.0))});
+    }
+    return dashes;
+}
+
 // Draws twice: a broader black line below keeps the other one readable on white bone.
-void Stroke(QPainter& painter, const DrawingStyle& style, const Lines& lines, const QColor& colour,
-    double width, bool isDashed = false)
+void Stroke(
+    QPainter& painter, const DrawingStyle& style, const Lines& lines, const QColor& colour, double width)
 {
     for (const auto& [ink, broader] : {std::pair(QColor(Qt::black), 2), std::pair(colour, 0)}) {
         if (IsMask(painter) && broader > 0)
             continue;
         QPen pen = style.Pen(InkFor(painter, ink), width + broader);
-        if (isDashed) // counted in widths of the pen
-            pen.setDashPattern(QList<qreal>(2, style.Length(kDash) / pen.widthF()));
-        else
-            pen.setCapStyle(Qt::SquareCap); // leaves no gap at corners
+        pen.setCapStyle(Qt::SquareCap); // leaves no gap at corners
         painter.setPen(pen);
+        // Smooth edges take most of the time of broad lines, and are hardly seen on these.
+        painter.setRenderHint(QPainter::Antialiasing, broader == 0 && !IsMask(painter));
         DrawLines(painter, lines);
     }
 }
@@ -153,7 +166,7 @@ void PaintNotes(
         QRectF place({}, LabelSize(style, {.text = note.text}));
         place.moveCenter(note.middle);
         if (const QLineF connector = ConnectorTo(place, note.anchor); !connector.isNull())
-            Stroke(painter, style, {{connector.p1(), connector.p2()}}, colour, 1, true);
+            Stroke(painter, style, Dashes(connector, style.Length(kDash)), colour, 1);
         SetFont(painter, GraphicFont(style));
         style.DrawText(
             painter, place, Qt::AlignCenter, note.text, InkFor(painter, MeasureobjectsConfig().FontColor));
@@ -233,7 +246,6 @@ void PaintGraphic(QPainter& painter, const GraphicContext& context, const Graphi
         : isRectangle                           ? QColor(Qt::gray)
                                                 : MeasureobjectsConfig().LinePenColor;
     const int width = MeasureobjectsConfig().LinePenWidth;
-    painter.setRenderHint(QPainter::Antialiasing, look != GraphicLook::Mask);
 
     Lines lines = layout.figure.lines;
     for (QPolygonF& line : lines)
@@ -243,7 +255,7 @@ void PaintGraphic(QPainter& painter, const GraphicContext& context, const Graphi
     Fill(painter, layout.figure.filled, colour);
     PaintNotes(painter, style, layout.figure, colour);
     if (!layout.connector.isNull())
-        Stroke(painter, style, {{layout.connector.p1(), layout.connector.p2()}}, colour, width, true);
+        Stroke(painter, style, Dashes(layout.connector, style.Length(kDash)), colour, width);
     for (const QPointF point : layout.points)
         PaintPoint(painter, style, point, look == GraphicLook::Selected || isRectangle);
     if (layout.label.isNull())

@@ -17,11 +17,11 @@ GraphicLayout LayOut(const GraphicContext& context, const Graphic& graphic);
 
 enum class GraphicLook
 {
-    Mask,    // white without shades, for pictures of one bit a pixel
     Printed, // without what only serves the mouse
     Shown,
     Selected
 };
+// On a picture without colours all is white and sharp.
 void PaintGraphic(QPainter& painter, const GraphicContext& context, const Graphic& graphic, GraphicLook look);
 
 struct GraphicHit
