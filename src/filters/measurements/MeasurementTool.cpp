@@ -118,7 +118,10 @@ Graphic BeginGraphic(const GraphicKind* kind, const QStringList& details, const 
 // On the usual side of the graphic, or on the other when there is no room.
 QPointF PlaceLabel(const GraphicContext& context, const Graphic& graphic)
 {
-    const GraphicLayout layout = LayOut(context, graphic);
+    Graphic labelled = graphic;
+    if (labelled.kind->hasOwnText && labelled.text.isEmpty())
+        labelled.text = QStringLiteral("?"); // it is still to be written
+    const GraphicLayout layout = LayOut(context, labelled);
     if (layout.figure.beside)
         return context.transform->ScreenToImage(layout.label.center());
     const QSizeF room(context.transform->GetPlacement().viewSize);
