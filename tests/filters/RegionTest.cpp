@@ -25,6 +25,8 @@ class Region : public testing::Test
 protected:
     Region()
     {
+        m_header->SetInt(tag::PixelRepresentation, 1);
+        m_header->SetInt(0x00280120, kPadding);
         m_image->dataset = m_header.get();
         m_image->onLoadFrame = [](int, PixelBlockPtr& pixels) {
             pixels = std::make_shared<TPixelBlock>(2 * kColumns * kRows);
@@ -42,7 +44,8 @@ protected:
         return {.image = m_image,
             .pixelSize = {0.5, 0.5},
             .transform = std::make_shared<TTransformInfo>(TTransformInfo::Placement{
-                .imageSize = {kColumns, kRows}, .viewSize = {300, 200}, .scale = zoom})};
+                .imageSize = {kColumns, kRows}, .viewSize = {300, 200}, .scale = zoom}),
+            .style = DrawingStyle()};
     }
     static QStringList Measure(const GraphicContext& context, const char* kind, std::vector<QPointF> points)
     {
@@ -54,8 +57,8 @@ protected:
     }
 
     const ScopedService<IBufferAllocator> m_buffers{std::make_shared<TestBufferAllocator>()};
-    const std::unique_ptr<TDataset> m_header = MakeHeader({{tag::RescaleSlope, "1"},
-        {tag::RescaleIntercept, "-1024"}, {tag::PixelRepresentation, "1"}, {0x00280120, "-2000"}});
+    const std::unique_ptr<TDataset> m_header =
+        MakeHeader({{tag::RescaleSlope, "1"}, {tag::RescaleIntercept, "-1024"}});
     const std::shared_ptr<TestImageItem> m_image =
         std::make_shared<TestImageItem>(PixelDescription{.rows = kRows,
             .columns = kColumns,

@@ -95,7 +95,8 @@ GraphicFigure DrawArea(const GraphicContext& context, const Graphic& graphic)
     if (!context.isMeasured)
         return figure;
     const QPolygonF polygon(graphic.points.begin(), graphic.points.end());
-    const double area = PolygonArea(polygon) * context.pixelSize.width() * context.pixelSize.height();
+    const QSizeF pixel = context.pixelSize.isEmpty() ? QSizeF(0, 0) : context.pixelSize;
+    const double area = PolygonArea(polygon) * pixel.width() * pixel.height();
     figure.text = figure.isWrong ? RegionText(context, 0, {}, MeasureText)
                                  : RegionText(context, area, PolygonRegion(polygon), MeasureText);
     return figure;
