@@ -87,9 +87,10 @@ double OrientedAngle(QPointF vertex, QPointF a, QPointF b)
 
 QPolygonF ArcLine(QPointF centre, double radius, QPointF start, double sweep)
 {
-    constexpr double kStep = 3; // degrees
+    constexpr double kError = 0.1; // of the line from the circle, in pixels
+    const double step = 2 * std::acos(1 - std::min(kError / radius, 1.0)) * kDegrees;
     const double first = std::atan2(start.y() - centre.y(), start.x() - centre.x());
-    const int count = std::max(1, static_cast<int>(std::ceil(std::abs(sweep) / kStep)));
+    const int count = std::max(1, static_cast<int>(std::ceil(std::abs(sweep) / step)));
     QPolygonF arc;
     for (int i = 0; i <= count; ++i) {
         const double angle = first + sweep / kDegrees * i / count;

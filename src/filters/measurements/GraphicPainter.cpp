@@ -102,17 +102,30 @@ void DrawLines(QPainter& painter, const Lines& lines)
     }
 }
 
+Lines Dashes(const QLineF& line, double length)
+{
+    constexpr int kMost = 2000; // else it reaches far beyond the picture
+    const int count = static_cast<int>(std::min(line.length() / (2 * length), 1.0 * kMost)) + 1;
+    if (count > kMost)
+        return {{line.p1(), line.p2()}};
+    Lines dashes;
+    for (int i = 0; i < count; ++i) {
+        const double start = 2 * length * i / line.length();
+        dashes.push_back({line.pointAt(start), line.pointAt(std::min(start + length / line.length(), 1.0))});
+    }
+    return dashes;
+}
+
 // Draws twice: a broader black line below keeps the other one readable on white bone.
-void Stroke(QPainter& painter, const DrawingStyle& style, const Lines& lines, const QColor& colour,
-    double width, bool isDashed = false)
+void Stroke(
+    QPainter& painter, const DrawingStyle& style, const Lines& lines, const QColor& colour, double width)
 {
     for (const auto& [ink, broader] : {std::pair(QColor(Qt::black), 2), std::pair(colour, 0)}) {
         QPen pen = style.Pen(ink, width + broader);
-        if (isDashed) // counted in widths of the pen
-            pen.setDashPattern(QList<qreal>(2, style.Length(kDash) / pen.widthF()));
-        else
-            pen.setCapStyle(Qt::SquareCap); // leaves no gap at corners
+        pen.setCapStyle(Qt::SquareCap); // leaves no gap at corners
         painter.setPen(pen);
+        // Smooth edges take most of the time of broad lines, and are hardly seen on these.
+        painter.setRenderHint(QPainter::Antialiasing, broader == 0);
         DrawLines(painter, lines);
     }
 }
@@ -211,7 +224,6 @@ void PaintGraphic(QPainter& painter, const GraphicContext& context, const Graphi
         : isRectangle                           ? QColor(Qt::gray)
                                                 : MeasureobjectsConfig().LinePenColor;
     const int width = MeasureobjectsConfig().LinePenWidth;
-    painter.setRenderHint(QPainter::Antialiasing);
 
     Lines lines = layout.figure.lines;
     for (QPolygonF& line : lines)
@@ -221,7 +233,7 @@ void PaintGraphic(QPainter& painter, const GraphicContext& context, const Graphi
     Fill(painter, layout.figure.filled, colour);
     PaintNotes(painter, style, layout.figure, colour);
     if (!layout.connector.isNull())
-        Stroke(painter, style, {{layout.connector.p1(), layout.connector.p2()}}, colour, width, true);
+        Stroke(painter, style, Dashes(layout.connector, style.Length(kDash)), colour, width);
     for (const QPointF point : layout.points)
         PaintPoint(painter, style, point, look == GraphicLook::Selected || isRectangle);
     if (layout.label.isNull())
