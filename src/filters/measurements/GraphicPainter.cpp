@@ -146,7 +146,7 @@ void PaintNotes(
         QRectF place({}, LabelSize(style, {.text = note.text}));
         place.moveCenter(note.middle);
         if (const QLineF connector = ConnectorTo(place, note.anchor); !connector.isNull())
-            Stroke(painter, style, {{connector.p1(), connector.p2()}}, colour, 1, true);
+            Stroke(painter, style, Dashes(connector, style.Length(kDash)), colour, 1);
         painter.setFont(GraphicFont(style));
         style.DrawText(painter, place, Qt::AlignCenter, note.text, MeasureobjectsConfig().FontColor);
     }
