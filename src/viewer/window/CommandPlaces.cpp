@@ -51,7 +51,7 @@ constexpr CommandPlace kSubmenus[] = {
     {"mmiDrawings", 50572,
         "actAnnotationsEnabled actMeasurementsEnabled actOverlaysEnabled actScoutsEnabled |"
         " actToggleMeasurementGrid"},
-    {"mmiMeasurements", 1176,
+    {"mmiMeasurements", 51175,
         "actPointer | actDistance actAngle actAngle4 actPolyline actArea actDensityCircle | actLine"
         " actArrowNoLabel actArrow actTextLabel | actDeleteSelected actDeleteAll",
         "Measurements"},
