@@ -1,5 +1,6 @@
 #include "viewer/grid/PixelValue.h"
 
+#include "filters/measurements/RegionValues.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/TransformInfo.h"
 #include "interfaces/ViewItem.h"
@@ -9,25 +10,10 @@ namespace {
 // Of pixels of the image; those beside it don't count.
 std::optional<PixelRange> RangeOf(const IViewItem& view, const QRect& pixels)
 {
-    constexpr int kSignedOffset = 32768; // signed values are kept raised by it
     const auto image = view.GetImageItem();
-    const auto buffer = image ? image->GetImageBuffer(view.GetFrameIndex()) : nullptr;
-    if (!buffer || buffer->GetBytesPerPixel() != 2)
-        return {};
-    const QRect part = pixels & QRect(0, 0, buffer->GetWidth(), buffer->GetHeight());
-    if (part.isEmpty())
-        return {};
-
-    const ReadGuard guard(buffer->GetSync());
-    int lowest = 0xFFFF;
-    int highest = 0;
-    for (int y = part.top(); y <= part.bottom(); ++y) {
-        const auto [low, high] = std::ranges::minmax(buffer->GetWords(y).subspan(part.left(), part.width()));
-        lowest = std::min<int>(lowest, low);
-        highest = std::max<int>(highest, high);
-    }
-    const int offset = image->GetPixelDescription().isSigned ? kSignedOffset : 0;
-    return PixelRange{lowest - offset, highest - offset};
+    const auto sums =
+        image ? SumValues(*image, view.GetFrameIndex(), PolygonRegion(QRectF(pixels))) : std::nullopt;
+    return sums && sums->count > 0 ? std::optional(sums->range) : std::nullopt;
 }
 
 }
