@@ -1,6 +1,7 @@
 #include "viewer/RegisterViewer.h"
 
 #include "frame/actions/PluginManager.h"
+#include "viewer/cutter/CutterTool.h"
 #include "viewer/exchange/ExchangeCommands.h"
 #include "viewer/index/PicIndexForm.h"
 #include "viewer/mammo/MammoCommands.h"
@@ -18,7 +19,10 @@ void RegisterViewerCommands()
     RegisterPicIndex();
     RegisterStack(); // the commands for panels ask which there are
     const auto manager = GetPluginManager();
-    for (const auto table : {WindowCommands, SeriesCommands, LayoutCommands, ProtocolCommands, MammoCommands,
-             ExchangeCommands, PanelCommands, MPRCommands, PlannedCommands})
+    for (const auto table : {
+             WindowCommands, SeriesCommands, LayoutCommands, ProtocolCommands, MammoCommands,
+             ExchangeCommands, PanelCommands, CutterCommands, MPRCommands,
+             PlannedCommands, // last: those still to come
+         })
         manager->AddCommands(table());
 }
