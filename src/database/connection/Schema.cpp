@@ -41,6 +41,7 @@ constexpr SchemaIndex kIndexes[] = {
     {"idx_dicinstance_study", "", "dicinstance", "(dicstudid)"},
     {"idx_dicinstance_job", "", "dicinstance", "(archivejobid)"},
     {"idx_dicsendjob_mac", "", "dicsendjob", "(mac)"},
+    {"idx_dicsendjob_status", "", "dicsendjob", "(status)"},
 };
 
 QString TypeText(const SchemaColumn& column)
@@ -316,6 +317,21 @@ const std::vector<SchemaTable>& ImageDatabaseSchema()
             {"instanceuid", Text, 255},
             {"protocol", Integer, 0, kZero},
             {"mac", Text, 32},
+            {"lastsent", Integer, 0, kZero},
+            {"unsent", Text, 1024},
+            {"uidkey", Text, 64},
+        }},
+        {"routing", {
+            kInsertDate,
+            {"mac", Text, 32},
+            {"patientname", Text, 255},
+            {"patientid", Text, 64},
+            {"studyuid", Text, 64},
+            {"callingtitle", Text, 64},
+            {"calledtitle", Text, 64},
+            {"rulename", Text, 255},
+            {"actiontype", Text, 64},
+            {"actiondata", Text, 2000},
         }},
         {"worklistscu", {
             kInsertDate,
