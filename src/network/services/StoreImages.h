@@ -40,7 +40,7 @@ public:
     int priority = 1; // 0 low, 1 medium, 2 high
     QString patientName = QStringLiteral("UNKNOWN");
     QString patientID = QStringLiteral("UNKNOWN");
-    QString birthDate = QStringLiteral("??.??.????");
+    QString studyDate = QStringLiteral("??.??.????"); // as the user reads it
     QDateTime creationTime = QDateTime::currentDateTime();
     // Takes the transcript of a transfer, in the thread that sends.
     std::function<void(const QString& jobText, const QString& message)> onMessage;

@@ -1,15 +1,11 @@
 #include "routing/queue/JobSender.h"
 
-#include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
-#include "network/services/StoreImages.h"
 #include "routing/anonymous/Anonymizer.h"
-#include "routing/queue/Compression.h"
+#include "routing/queue/ImageSender.h"
 #include "routing/queue/JobQueue.h"
-
-#include <QFileInfo>
 
 namespace {
 
@@ -18,37 +14,12 @@ using namespace std::chrono_literals;
 const QString kSource = QStringLiteral("Send queue");
 
 constexpr std::chrono::seconds kSavePause = 1s;
-constexpr qint64 kMostCopies = 512 << 20; // bytes that wait on the disk for their turn
 constexpr int kLongestPause = 60;         // minutes
 
 // 1, 2, 4 ... minutes
 int PauseAfter(int retries)
 {
     return std::min(1 << std::clamp(retries - 1, 0, 6), kLongestPause);
-}
-
-// As many as may be copied at once, at least one.
-std::size_t CountOfPart(const OutgoingForm& form, std::span<const JobImage> images)
-{
-    if (form.IsAsStored())
-        return images.size();
-    qint64 size = 0;
-    std::size_t count = 0;
-    while (count < images.size() && (count == 0 || size < kMostCopies))
-        size += QFileInfo(images[count++].path).size();
-    return count;
-}
-
-// Files of all databases have the same names: another patient's image may lie where this one was. The sender
-// looks at those whose UIDs it is told.
-void CheckIdentity(const JobImage& image, bool isSenderTold)
-{
-    if (isSenderTold || image.sopInstanceUID.isEmpty())
-        return;
-    TDicomObject header;
-    header.LoadFromFile(image.path);
-    if (header.Data().GetString(tag::SOPInstanceUID) != image.sopInstanceUID)
-        throw EAbort(QStringLiteral("%1 holds another image.").arg(image.path));
 }
 
 QString Text(const char* number)
@@ -70,9 +41,9 @@ void TJobSender::Run(std::stop_token stop)
         try {
             result = Send(stop);
         } catch (const EAbort& error) {
-            NoteError(error.Message());
+            m_error = error.Message();
         } catch (const Exception& error) { // of the database
-            NoteError(error.Message());
+            m_error = error.Message();
             result = Result::TryAgain;
         }
         if (stop.stop_requested() && result != Result::Sent)
@@ -112,92 +83,26 @@ TJobSender::Result TJobSender::SendImages(const JobImages& found, const std::sto
     m_total = found.total;
     m_sentBefore = found.total - int(found.ids.size());
 
-    const CompressionChoice& compression = CompressionOf(m_job.protocol.compression);
-    OutgoingForm form{QLatin1String(compression.transferSyntax), compression.quality,
-        m_job.protocol.anonymize ? m_job.uidKey : QString()};
-    std::vector<JobImage> refused = SendAs(form, found.images, stop);
-    // Every node takes this one.
-    form.transferSyntax = QLatin1String(syntax::ImplicitLittleEndian);
-    if (!refused.empty() && !stop.stop_requested()) {
-        m_error.clear();
-        refused = SendAs(form, refused, stop);
-    }
-    SaveProgress();
-
-    if (found.missing + found.onDiscs > 0) {
-        m_isHopeless = true;
-        m_error = Text("#51102").arg(found.missing).arg(found.onDiscs).arg(found.total) + u' ' + m_error;
-    }
-    if (m_sent.size() == m_ids.size())
-        return Result::Sent;
-    NoteError(Text("#51103"));
-    return m_isHopeless ? Result::Failed : Result::TryAgain;
-}
-
-std::vector<JobImage> TJobSender::SendAs(
-    const OutgoingForm& form, std::span<const JobImage> images, const std::stop_token& stop)
-{
-    std::vector<JobImage> refused;
-    while (!images.empty() && !m_isNodeLost && !stop.stop_requested()) {
-        const std::size_t count = CountOfPart(form, images);
-        const std::vector<JobImage> others = SendPart(form, images.first(count), stop);
-        refused.insert(refused.end(), others.begin(), others.end());
-        images = images.subspan(count);
-    }
-    return refused;
-}
-
-std::vector<JobImage> TJobSender::SendPart(
-    const OutgoingForm& form, std::span<const JobImage> images, const std::stop_token& stop)
-{
-    TStoreImages list;
-    list.node = {DicomserviceConfig().ServerAeTitle, m_job.aeTitle, m_job.host, std::uint16_t(m_job.port)};
-    std::vector<std::unique_ptr<TOutgoingCopy>> copies;
-    std::vector<const JobImage*> listed;
-    for (const JobImage& image : images) {
-        if (stop.stop_requested())
-            return {};
-        try {
-            const bool isKnown = !image.sopClassUID.isEmpty() && !image.transferSyntaxUID.isEmpty();
-            CheckIdentity(image, isKnown && form.IsAsStored());
-            if (form.IsAsStored()) {
-                list.AddFile(image.path, image.sopClassUID, image.sopInstanceUID, image.transferSyntaxUID);
-            } else {
-                copies.push_back(std::make_unique<TOutgoingCopy>(image.path, form));
-                list.AddFile(copies.back()->GetPath());
-            }
-            if (list.GetCount() > int(listed.size()))
-                listed.push_back(&image);
-        } catch (const Exception& error) {
-            m_isHopeless = true;
-            NoteError(error.Message());
-        }
-    }
-
-    std::vector<JobImage> refused;
-    std::size_t tried = 0;
-    list.onOutcome = [&](int index, StoreOutcome outcome) {
-        ++tried;
-        if (outcome == StoreOutcome::Stored)
-            m_sent.insert(listed[index]->id);
-        else if (outcome == StoreOutcome::SyntaxRefused)
-            refused.push_back(*listed[index]);
+    TImageSender sender({DicomserviceConfig().ServerAeTitle, m_job.aeTitle, m_job.host, std::uint16_t(m_job.port)},
+        m_job.protocol, m_job.uidKey);
+    sender.onSent = [this](const JobImage& image) {
+        m_sent.insert(image.id);
         if (std::chrono::steady_clock::now() - m_saved > kSavePause)
             SaveProgress();
     };
-    try {
-        list.SendAll({}, stop);
-    } catch (const EAbort& error) {
-        NoteError(error.Message());
-    }
-    m_isNodeLost = tried < listed.size();
-    return refused;
-}
+    sender.Send(found.images, stop);
+    SaveProgress();
+    if (m_sent.size() == m_ids.size())
+        return Result::Sent;
 
-void TJobSender::NoteError(const QString& text)
-{
-    if (m_error.trimmed().isEmpty())
-        m_error = text;
+    m_error = sender.GetError();
+    if (sender.IsNodeLost())
+        return Result::TryAgain;
+    if (found.missing + found.onDiscs > 0) {
+        m_error = Text("#51102").arg(found.missing).arg(found.onDiscs).arg(found.total) + u' ' + m_error;
+        return Result::Failed;
+    }
+    return sender.IsHopeless() ? Result::Failed : Result::TryAgain;
 }
 
 void TJobSender::SaveProgress()

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "routing/queue/JobImages.h"
-#include "routing/queue/OutgoingCopy.h"
 
 #include <chrono>
 #include <stop_token>
@@ -26,12 +25,6 @@ private:
 
     Result Send(const std::stop_token& stop);
     Result SendImages(const JobImages& found, const std::stop_token& stop);
-    // Answers those that the node wants in another transfer syntax.
-    std::vector<JobImage> SendAs(
-        const OutgoingForm& form, std::span<const JobImage> images, const std::stop_token& stop);
-    std::vector<JobImage> SendPart(
-        const OutgoingForm& form, std::span<const JobImage> images, const std::stop_token& stop);
-    void NoteError(const QString& text);
     void SaveProgress();
     void End(Result result);
 
@@ -40,8 +33,6 @@ private:
     std::set<int> m_sent;   // of them
     int m_total = 0;        // images of the job
     int m_sentBefore = 0;
-    QString m_error;          // the first one
-    bool m_isHopeless = false; // images are missing or can't be prepared: another try won't help
-    bool m_isNodeLost = false;
+    QString m_error;
     std::chrono::steady_clock::time_point m_saved;
 };

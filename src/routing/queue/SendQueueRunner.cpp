@@ -126,7 +126,11 @@ void TSendQueueRunner::Begin(const TSendJob& job)
     Sending& sending = m_sending.emplace_back();
     sending.thread = std::jthread([&sending, job](std::stop_token stop) {
         PrepareWorkerThread(QStringLiteral("Send"), WorkerPriority::Low);
-        TJobSender(job).Run(std::move(stop));
+        try {
+            TJobSender(job).Run(std::move(stop));
+        } catch (...) {
+            ReportWorkerError(QStringLiteral("Send"));
+        }
         sending.isDone = true;
     });
 }

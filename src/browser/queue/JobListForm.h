@@ -1,0 +1,63 @@
+#pragma once
+
+#include "browser/queue/JobListModel.h"
+#include "browser/sources/SourceThreads.h"
+#include "routing/queue/SendJob.h"
+
+#include <QWidget>
+
+#include <map>
+
+class QPushButton;
+class QTabWidget;
+class TStoreImages;
+
+// Sends lists of files that no queue can hold: those of discs and of databases that can't be written to. At
+// most four at a time, and as long as the program runs.
+class TJobListForm : public QWidget
+{
+    Q_OBJECT
+public:
+    static constexpr int kMostThreads = 4;
+    static constexpr int kMostDone = 50;
+
+    TJobListForm();
+
+    // Shows the window and sends the list when its turn comes: the most urgent first, then the oldest. Raises
+    // Exception outside the main thread.
+    void AddJob(std::unique_ptr<TStoreImages> images, const JobProtocol& protocol = {});
+
+private:
+    struct Job
+    {
+        std::shared_ptr<TStoreImages> images;
+        JobProtocol protocol;
+        JobStatus status = JobStatus::Pending;
+        QString message = {};
+    };
+
+    // Of the waiting ones, unless one is named.
+    void StartNextJob(int id = 0);
+    int FindNextJob() const;
+    void Send(int id);
+    void End(int id, const QString& error);
+    void ShowJob(int id);
+    void Remove(const std::function<bool(int id)>& condition);
+
+    void SendSelected();
+    void DeleteSelected();
+    void DeleteFailed();
+    void ResumeFailed();
+    void UpdateButtons();
+    int GetSelected() const; // that isn't being sent; 0: none
+
+    std::map<int, Job> m_jobs; // not sent yet, by their numbers
+    int m_lastNumber = 0;
+    int m_running = 0;
+    TJobListModel m_waiting{this};
+    TJobListModel m_done{this};
+    QTabWidget* m_pages;
+    QTreeView* m_waitingList;
+    std::vector<QPushButton*> m_buttons; // for the jobs that aren't sent
+    TSourceThreads m_threads;            // last: ends first
+};

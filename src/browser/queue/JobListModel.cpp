@@ -1,0 +1,117 @@
+#include "browser/queue/JobListModel.h"
+
+#include "foundation/texts/Texts.h"
+
+#include <QHeaderView>
+#include <QTreeView>
+
+namespace {
+
+struct Column
+{
+    const char* caption;
+    int width;
+};
+
+constexpr Column kColumns[JobListRow::kColumns] = {{"#10031", 80}, {"#11091", 120}, {"#10151", 70},
+    {"#10000", 180}, {"#10003", 130}, {"#10005", 90}, {"#11092", 130}, {"#7562", 60}, {"#7512", 400}};
+constexpr int kImages = 7;
+
+}
+
+void TJobListModel::Show(std::vector<JobListRow> rows)
+{
+    QHash<int, int> places;
+    places.reserve(qsizetype(m_rows.size()));
+    for (int i = 0; i < int(m_rows.size()); ++i)
+        places.insert(m_rows[i].id, i);
+
+    std::vector<JobListRow> added;
+    for (JobListRow& row : rows) {
+        const int place = places.value(row.id, -1);
+        if (place < 0) {
+            added.push_back(std::move(row));
+        } else if (m_rows[place] != row) {
+            m_rows[place] = std::move(row);
+            Q_EMIT dataChanged(index(place, 0), index(place, JobListRow::kColumns - 1));
+        }
+    }
+    if (added.empty())
+        return;
+    beginInsertRows({}, 0, int(added.size()) - 1);
+    m_rows.insert(
+        m_rows.begin(), std::move_iterator(added.rbegin()), std::move_iterator(added.rend()));
+    endInsertRows();
+}
+
+void TJobListModel::RemoveIf(const std::function<bool(const JobListRow&)>& condition)
+{
+    for (int end = int(m_rows.size()); end > 0;) {
+        int first = end;
+        while (first > 0 && condition(m_rows[first - 1]))
+            --first;
+        if (first < end) {
+            beginRemoveRows({}, first, end - 1);
+            m_rows.erase(m_rows.begin() + first, m_rows.begin() + end);
+            endRemoveRows();
+        }
+        end = first - 1;
+    }
+}
+
+void TJobListModel::Clear()
+{
+    beginResetModel();
+    m_rows.clear();
+    endResetModel();
+}
+
+int TJobListModel::rowCount(const QModelIndex& parent) const
+{
+    return parent.isValid() ? 0 : int(m_rows.size());
+}
+
+int TJobListModel::columnCount(const QModelIndex& parent) const
+{
+    return parent.isValid() ? 0 : JobListRow::kColumns;
+}
+
+QVariant TJobListModel::data(const QModelIndex& index, int role) const
+{
+    if (role == Qt::DisplayRole || role == Qt::ToolTipRole)
+        return m_rows[index.row()].texts[index.column()];
+    if (role == Qt::TextAlignmentRole && index.column() == kImages)
+        return QVariant(Qt::AlignRight | Qt::AlignVCenter);
+    return {};
+}
+
+QVariant TJobListModel::headerData(int section, Qt::Orientation orientation, int role) const
+{
+    if (orientation == Qt::Horizontal && role == Qt::DisplayRole)
+        return Translated(QLatin1String(kColumns[section].caption));
+    return {};
+}
+
+QTreeView* MakeJobList(TJobListModel& model, QWidget* parent)
+{
+    auto* list = new QTreeView(parent);
+    list->setRootIsDecorated(false);
+    list->setUniformRowHeights(true);
+    list->setAllColumnsShowFocus(true);
+    list->setModel(&model);
+    for (int i = 0; i < JobListRow::kColumns; ++i)
+        list->header()->resizeSection(i, kColumns[i].width);
+    return list;
+}
+
+std::vector<int> SelectedJobs(const QTreeView& list)
+{
+    const auto& model = static_cast<const TJobListModel&>(*list.model());
+    std::vector<int> rows;
+    for (const QModelIndex& index : list.selectionModel()->selectedRows())
+        rows.push_back(index.row());
+    std::ranges::sort(rows, std::greater());
+    for (int& row : rows)
+        row = model.GetRow(row).id;
+    return rows;
+}
