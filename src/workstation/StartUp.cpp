@@ -1,6 +1,7 @@
 #include "workstation/StartUp.h"
 
 #include "browser/RegisterBrowser.h"
+#include "browser/queue/SendStudies.h"
 #include "data/buffers/BufferAllocator.h"
 #include "data/buffers/FilmFrames.h"
 #include "data/codecs/CodecFactories.h"
@@ -27,6 +28,9 @@
 #include "frame/users/LoginDialog.h"
 #include "frame/users/UserAccounts.h"
 #include "platform/DataFolder.h"
+#include "routing/RegisterRouting.h"
+#include "routing/queue/SendQueueRunner.h"
+#include "routing/rules/RuleRunner.h"
 #include "viewer/RegisterViewer.h"
 #include "viewer/grid/SeriesPlacement.h"
 #include "viewer/views/CompanionFiles.h"
@@ -119,6 +123,7 @@ void RegisterFactories()
     Services().Register<IViewFactory>(std::make_shared<TDicomViewFactory>());
     RegisterFilters();
     RegisterFilterTools();
+    RegisterRouting();
     RegisterBrowser();
     RegisterViewerCommands();
     Services().Register(std::make_shared<TViewRefresher>());
@@ -177,6 +182,7 @@ void CloseWindowsAndData()
     const auto container = RequireService<IDataContainer2>("IDataContainer2");
     container->GetDataLoader().Shutdown();
     container->GetPatientsList().ClearAll();
+    CloseSendWindows();
     while (windows->GetCount() > 0)
         windows->GetWindow(windows->GetCount() - 1)->Close();
     // Closed windows are deleted later, but they must not outlive the services that they tell of their input.
@@ -188,11 +194,17 @@ void CloseWindowsAndData()
 
 StepList WorkstationSteps(TMainForm& mainForm)
 {
+    const auto queue = std::make_shared<TSendQueueRunner>();
+    const auto rules = std::make_shared<TRuleRunner>();
     const auto receiver =
-        std::make_shared<TImageReceiver>([form = QPointer(&mainForm)](const QStringList& image) {
-            if (form)
-                form->TakeRequest(InstanceRequest::Received, image);
-        });
+        std::make_shared<TImageReceiver>(
+            [form = QPointer(&mainForm)](const QStringList& image) {
+                if (form)
+                    form->TakeRequest(InstanceRequest::Received, image);
+            },
+            [rules](const TUIDSet& image, const ReceivedImage& received) {
+                rules->ImageArrived(image, {received.callingAETitle, received.calledAETitle});
+            });
     return StepList({
         {"Data folder", FillDataFolder},
         {"Core services", RegisterCoreServices, [] { Services().Shutdown(); }},
@@ -212,6 +224,8 @@ StepList WorkstationSteps(TMainForm& mainForm)
             }},
         {"Processors", LimitProcessors},
         {"Image receiver", [receiver] { receiver->Start(); }, [receiver] { receiver->Stop(); }},
+        {"Routing rules", [rules] { rules->Start(); }, [rules] { rules->Stop(); }},
+        {"Send queue", [queue] { queue->Start(); }, [queue] { queue->Stop(); }},
         {"Login", Login},
         {"Viewer window", OpenFirstWindow, CloseWindowsAndData},
         {"Requests of other programs", [&] { mainForm.Start(); }, [&] { mainForm.Stop(); }},

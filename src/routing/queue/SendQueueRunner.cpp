@@ -4,6 +4,7 @@
 #include "platform/DataFolder.h"
 #include "platform/Worker.h"
 #include "routing/Databases.h"
+#include "routing/Pause.h"
 #include "routing/queue/JobQueue.h"
 #include "routing/queue/JobSender.h"
 
@@ -25,13 +26,6 @@ std::unique_ptr<QLockFile> QueueLock()
         DataPath(QStringLiteral("{20CE77EE-D99F-4971-B2F5-642628A3B87B}.lock")));
     lock->setStaleLockTime(0); // only the end of its holder frees it
     return lock;
-}
-
-void Wait(const std::stop_token& stop, std::chrono::milliseconds pause)
-{
-    std::mutex mutex;
-    std::unique_lock lock(mutex);
-    std::condition_variable_any().wait_for(lock, stop, pause, [] { return false; });
 }
 
 }
@@ -61,7 +55,7 @@ void TSendQueueRunner::Run(std::stop_token stop)
 {
     PrepareWorkerThread(QStringLiteral("SendQueue"), WorkerPriority::Low);
     const std::unique_ptr<QLockFile> lock = QueueLock();
-    for (; !stop.stop_requested(); Wait(stop, kLookPause)) {
+    for (; !stop.stop_requested(); Pause(stop, kLookPause)) {
         if (!lock->isLocked() && !lock->tryLock(0))
             continue;
         std::erase_if(m_sending, [](const Sending& job) { return job.isDone.load(); });
