@@ -126,8 +126,8 @@ void TJobListForm::Send(int id)
     job.message.clear();
     ++m_running;
     ShowJob(id);
-    m_threads.Start(
-        QStringLiteral("Send"), [form = QPointer(this), id, images = job.images, protocol = job.protocol](std::stop_token stop) {
+    m_threads.Start(QStringLiteral("Send"),
+        [form = QPointer(this), id, images = job.images, protocol = job.protocol](std::stop_token stop) {
             const QString error = SendList(*images, protocol, stop);
             if (!stop.stop_requested())
                 RunInMainThread([form, id, error] {

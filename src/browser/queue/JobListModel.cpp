@@ -39,8 +39,7 @@ void TJobListModel::Show(std::vector<JobListRow> rows)
     if (added.empty())
         return;
     beginInsertRows({}, 0, int(added.size()) - 1);
-    m_rows.insert(
-        m_rows.begin(), std::move_iterator(added.rbegin()), std::move_iterator(added.rend()));
+    m_rows.insert(m_rows.begin(), std::move_iterator(added.rbegin()), std::move_iterator(added.rend()));
     endInsertRows();
 }
 

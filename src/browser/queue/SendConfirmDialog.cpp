@@ -73,8 +73,7 @@ QLayout* TSendConfirmDialog::MakeFields()
 {
     m_group = MakeChoice({});
     m_station = MakeChoice({});
-    m_priority =
-        MakeChoice({QStringLiteral("#7590"), QStringLiteral("#7592"), QStringLiteral("#7594")});
+    m_priority = MakeChoice({QStringLiteral("#7590"), QStringLiteral("#7592"), QStringLiteral("#7594")});
     m_priority->setCurrentIndex(1);
     m_compressionLabel = new QLabel(QStringLiteral("#12006"));
     m_compression = MakeChoice(CompressionTexts());
@@ -168,7 +167,8 @@ void TSendConfirmDialog::ShowGroup()
 void TSendConfirmDialog::ShowStation()
 {
     m_send->setFocus();
-    const auto station = std::ranges::find(m_stations, m_station->currentText(), &TServerEntryDB::description);
+    const auto station =
+        std::ranges::find(m_stations, m_station->currentText(), &TServerEntryDB::description);
     const bool isKnown = station != m_stations.end();
     m_send->setEnabled(isKnown && station->protocol == StationProtocol::Dicom);
     if (!isKnown)

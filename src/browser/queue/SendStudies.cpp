@@ -34,22 +34,23 @@ void SendStudies(const std::vector<TImageKeys>& selection, QWidget* parent)
     QStringList problems;
     for (const TImageKeys& images : selection) {
         try {
-            AddSendJobRow({.images = images,
-                              .priority = ToText(dialog.GetPriority()),
-                              .description =
-                                  BuildJobDescription(station.description, QStringLiteral("Study browser")),
-                              .aeTitle = station.aeTitle,
-                              .host = station.hostname,
-                              .port = station.port,
-                              .protocol = dialog.GetProtocol().Pack(),
-                              .retries = kTries},
+            AddSendJobRow(
+                {.images = images,
+                    .priority = ToText(dialog.GetPriority()),
+                    .description = BuildJobDescription(station.description, QStringLiteral("Study browser")),
+                    .aeTitle = station.aeTitle,
+                    .host = station.hostname,
+                    .port = station.port,
+                    .protocol = dialog.GetProtocol().Pack(),
+                    .retries = kTries},
                 connection);
         } catch (const Exception& error) {
             problems << images.patientName + QStringLiteral(": ") + error.Message();
         }
     }
     if (!problems.isEmpty())
-        ShowMessage(Translated(QStringLiteral("#51111")) + u'\n' + problems.join(u'\n'), MessageKind::Warning);
+        ShowMessage(
+            Translated(QStringLiteral("#51111")) + u'\n' + problems.join(u'\n'), MessageKind::Warning);
 }
 
 void SendFiles(std::vector<std::unique_ptr<TStoreImages>> lists, QWidget* parent)

@@ -28,8 +28,8 @@ void Send(const Views& views, const TSendConfirmDialog& choice, QWidget* parent)
         {choice.GetStation(), choice.GetPriority(), choice.GetProtocol(), choice.GetExportOptions()}, parent);
     sending.exec();
     if (!sending.GetProblems().isEmpty())
-        ShowMessage(
-            Translated(QStringLiteral("#51111")) + u'\n' + sending.GetProblems().join(u'\n'), MessageKind::Warning);
+        ShowMessage(Translated(QStringLiteral("#51111")) + u'\n' + sending.GetProblems().join(u'\n'),
+            MessageKind::Warning);
 }
 
 }

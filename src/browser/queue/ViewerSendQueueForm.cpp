@@ -22,8 +22,7 @@ using namespace std::chrono_literals;
 JobListRow RowOf(const TSendJob& job)
 {
     return {job.id,
-        {ToText(job.status), job.aeTitle,
-            ToText(job.priority),
+        {ToText(job.status), job.aeTitle, ToText(job.priority),
             job.protocol.Marks() + NormalizeDicomPersonName(job.images.patientName), job.images.patientID,
             DateToDisplayText(job.studyDate.date()),
             DateToDisplayText(job.created.date()) + u' ' + TimeToDisplayText(job.created.time()),

@@ -85,8 +85,8 @@ bool IsToChange(const TElement& element)
 {
     const VR vr = element.GetVR();
     return FindProfileAction(element.GetTag()) || IsPrivate(element.GetTag())
-        || IsCurveOrOverlay(element.GetTag()) || vr == VR::UN || vr == VR::Unknown || vr == VR::PN || vr == VR::DA || vr == VR::DT
-        || vr == VR::TM;
+        || IsCurveOrOverlay(element.GetTag()) || vr == VR::UN || vr == VR::Unknown || vr == VR::PN
+        || vr == VR::DA || vr == VR::DT || vr == VR::TM;
 }
 
 // The words by which the patient may be named in free texts.
@@ -98,7 +98,7 @@ QRegularExpression FindMentions(const TDataset& data)
             words << QRegularExpression::escape(text);
     };
     for (const QString& part : data.GetString(tag::PatientName)
-             .split(QRegularExpression(QStringLiteral("[\\^= ,]")), Qt::SkipEmptyParts))
+                                   .split(QRegularExpression(QStringLiteral("[\\^= ,]")), Qt::SkipEmptyParts))
         add(part, 3);
     add(data.GetString(tag::PatientID), 3);
     add(data.GetString(tag::PatientBirthDate), 8);
@@ -173,7 +173,8 @@ void Anonymize(TDataset& data, const QString& key)
     const QString patient = data.GetString(tag::PatientName) + u'\\' + data.GetString(tag::PatientID);
     Profile(key, FindMentions(data)).Apply(data);
 
-    const QString name = QStringLiteral("ANON-") + QString::fromLatin1(Mix(patient, key).first(5).toHex()).toUpper();
+    const QString name =
+        QStringLiteral("ANON-") + QString::fromLatin1(Mix(patient, key).first(5).toHex()).toUpper();
     data.SetString(tag::PatientName, name);
     data.SetString(tag::PatientID, name);
     data.SetString(kPatientIdentityRemoved, QStringLiteral("YES"));

@@ -7,33 +7,33 @@ using enum ProfileAction;
 // In the order of their tags. Of the actions that the profile allows, the one that keeps the object valid.
 constexpr ProfileRow kRows[] = {
     {0x00001000, Remove}, // Affected SOP Instance UID
-    {0x00080012, Empty}, // Instance Creation Date
-    {0x00080013, Empty}, // Instance Creation Time
-    {0x00080020, Empty}, // Study Date
-    {0x00080021, Dummy}, // Series Date
-    {0x00080022, Empty}, // Acquisition Date
-    {0x00080023, Dummy}, // Content Date
+    {0x00080012, Empty},  // Instance Creation Date
+    {0x00080013, Empty},  // Instance Creation Time
+    {0x00080020, Empty},  // Study Date
+    {0x00080021, Dummy},  // Series Date
+    {0x00080022, Empty},  // Acquisition Date
+    {0x00080023, Dummy},  // Content Date
     {0x00080024, Remove}, // Overlay Date
     {0x00080025, Remove}, // Curve Date
-    {0x0008002A, Dummy}, // Acquisition DateTime
-    {0x00080030, Empty}, // Study Time
-    {0x00080031, Dummy}, // Series Time
-    {0x00080032, Empty}, // Acquisition Time
-    {0x00080033, Dummy}, // Content Time
+    {0x0008002A, Dummy},  // Acquisition DateTime
+    {0x00080030, Empty},  // Study Time
+    {0x00080031, Dummy},  // Series Time
+    {0x00080032, Empty},  // Acquisition Time
+    {0x00080033, Dummy},  // Content Time
     {0x00080034, Remove}, // Overlay Time
     {0x00080035, Remove}, // Curve Time
-    {0x00080050, Empty}, // Accession Number
-    {0x00080080, Dummy}, // Institution Name
+    {0x00080050, Empty},  // Accession Number
+    {0x00080080, Dummy},  // Institution Name
     {0x00080081, Remove}, // Institution Address
     {0x00080082, Remove}, // Institution Code Sequence
-    {0x00080090, Empty}, // Referring Physician's Name
+    {0x00080090, Empty},  // Referring Physician's Name
     {0x00080092, Remove}, // Referring Physician's Address
     {0x00080094, Remove}, // Referring Physician's Telephone Numbers
     {0x00080096, Remove}, // Referring Physician Identification Sequence
-    {0x0008009C, Empty}, // Consulting Physician's Name
-    {0x0008009D, Empty}, // Consulting Physician Identification Sequence
+    {0x0008009C, Empty},  // Consulting Physician's Name
+    {0x0008009D, Empty},  // Consulting Physician Identification Sequence
     {0x00080201, Remove}, // Timezone Offset From UTC
-    {0x00081010, Dummy}, // Station Name
+    {0x00081010, Dummy},  // Station Name
     {0x00081030, Remove}, // Study Description
     {0x0008103E, Remove}, // Series Description
     {0x00081040, Remove}, // Institutional Department Name
@@ -44,27 +44,27 @@ constexpr ProfileRow kRows[] = {
     {0x00081052, Remove}, // Performing Physician Identification Sequence
     {0x00081060, Remove}, // Name of Physician(s) Reading Study
     {0x00081062, Remove}, // Physician(s) Reading Study Identification Sequence
-    {0x00081070, Dummy}, // Operators' Name
+    {0x00081070, Dummy},  // Operators' Name
     {0x00081072, Remove}, // Operator Identification Sequence
     {0x00081080, Remove}, // Admitting Diagnoses Description
     {0x00081084, Remove}, // Admitting Diagnoses Code Sequence
-    {0x00081110, Empty}, // Referenced Study Sequence
-    {0x00081111, Empty}, // Referenced Performed Procedure Step Sequence
+    {0x00081110, Empty},  // Referenced Study Sequence
+    {0x00081111, Empty},  // Referenced Performed Procedure Step Sequence
     {0x00081120, Remove}, // Referenced Patient Sequence
     {0x00082111, Remove}, // Derivation Description
     {0x00084000, Remove}, // Identifying Comments
-    {0x00100010, Dummy}, // Patient's Name
-    {0x00100020, Dummy}, // Patient ID
+    {0x00100010, Dummy},  // Patient's Name
+    {0x00100020, Dummy},  // Patient ID
     {0x00100021, Remove}, // Issuer of Patient ID
     {0x00100024, Remove}, // Issuer of Patient ID Qualifiers Sequence
     {0x00100026, Remove}, // Source Patient Group Identification Sequence
     {0x00100027, Remove}, // Group of Patients Identification Sequence
-    {0x00100030, Empty}, // Patient's Birth Date
+    {0x00100030, Empty},  // Patient's Birth Date
     {0x00100032, Remove}, // Patient's Birth Time
     {0x00100033, Remove}, // Patient's Birth Date in Alternative Calendar
     {0x00100034, Remove}, // Patient's Death Date in Alternative Calendar
     {0x00100035, Remove}, // Patient's Alternative Calendar
-    {0x00100040, Empty}, // Patient's Sex
+    {0x00100040, Empty},  // Patient's Sex
     {0x00100050, Remove}, // Patient's Insurance Plan Code Sequence
     {0x00100101, Remove}, // Patient's Primary Language Code Sequence
     {0x00101000, Remove}, // Other Patient IDs
@@ -94,7 +94,7 @@ constexpr ProfileRow kRows[] = {
     {0x001021C0, Remove}, // Pregnancy Status
     {0x001021D0, Remove}, // Last Menstrual Date
     {0x001021F0, Remove}, // Patient's Religious Preference
-    {0x00102203, Empty}, // Patient's Sex Neutered
+    {0x00102203, Empty},  // Patient's Sex Neutered
     {0x00102294, Remove}, // Breed Registration Sequence
     {0x00102297, Remove}, // Responsible Person
     {0x00102298, Remove}, // Responsible Person Role
@@ -102,24 +102,24 @@ constexpr ProfileRow kRows[] = {
     {0x00104000, Remove}, // Patient Comments
     {0x0016002B, Remove}, // Maker Note
     {0x0016004B, Remove}, // Device Setting Description
-    {0x00180010, Dummy}, // Contrast/Bolus Agent
-    {0x00181000, Dummy}, // Device Serial Number
+    {0x00180010, Dummy},  // Contrast/Bolus Agent
+    {0x00181000, Dummy},  // Device Serial Number
     {0x00181004, Remove}, // Plate ID
     {0x00181005, Remove}, // Generator ID
     {0x00181007, Remove}, // Cassette ID
     {0x00181008, Remove}, // Gantry ID
     {0x00181012, Remove}, // Date of Secondary Capture
     {0x00181014, Remove}, // Time of Secondary Capture
-    {0x00181030, Dummy}, // Protocol Name
+    {0x00181030, Dummy},  // Protocol Name
     {0x001811BB, Remove}, // Acquisition Field of View Label
-    {0x00181400, Dummy}, // Acquisition Device Processing Description
+    {0x00181400, Dummy},  // Acquisition Device Processing Description
     {0x00184000, Remove}, // Acquisition Comments
-    {0x0018700A, Dummy}, // Detector ID
+    {0x0018700A, Dummy},  // Detector ID
     {0x0018937F, Remove}, // Decomposition Description
     {0x00189424, Remove}, // Acquisition Protocol Description
     {0x0018A001, Remove}, // Contributing Equipment Sequence
     {0x0018A003, Remove}, // Contribution Description
-    {0x00200010, Empty}, // Study ID
+    {0x00200010, Empty},  // Study ID
     {0x00203401, Remove}, // Modifying Device ID
     {0x00203404, Remove}, // Modifying Device Manufacturer
     {0x00203406, Remove}, // Modified Image Description
@@ -133,7 +133,7 @@ constexpr ProfileRow kRows[] = {
     {0x00321031, Remove}, // Requesting Physician Identification Sequence
     {0x00321032, Remove}, // Requesting Physician
     {0x00321033, Remove}, // Requesting Service
-    {0x00321060, Empty}, // Requested Procedure Description
+    {0x00321060, Empty},  // Requested Procedure Description
     {0x00321070, Remove}, // Requested Contrast Agent
     {0x00324000, Remove}, // Study Comments
     {0x00380004, Remove}, // Referenced Patient Alias Sequence
@@ -177,10 +177,10 @@ constexpr ProfileRow kRows[] = {
     {0x00400280, Remove}, // Comments on the Performed Procedure Step
     {0x00400310, Remove}, // Comments on Radiation Dose
     {0x0040050A, Remove}, // Specimen Accession Number
-    {0x00400512, Dummy}, // Container Identifier
+    {0x00400512, Dummy},  // Container Identifier
     {0x0040051A, Remove}, // Container Description
-    {0x00400551, Empty}, // Specimen Identifier
-    {0x00400555, Empty}, // Acquisition Context Sequence
+    {0x00400551, Empty},  // Specimen Identifier
+    {0x00400555, Empty},  // Acquisition Context Sequence
     {0x00400600, Remove}, // Specimen Short Description
     {0x00400602, Remove}, // Specimen Detailed Description
     {0x00401001, Remove}, // Requested Procedure ID
@@ -202,8 +202,8 @@ constexpr ProfileRow kRows[] = {
     {0x00402009, Remove}, // Order Enterer's Location
     {0x00402010, Remove}, // Order Callback Phone Number
     {0x00402011, Remove}, // Order Callback Telecom Information
-    {0x00402016, Empty}, // Placer Order Number / Imaging Service Request
-    {0x00402017, Empty}, // Filler Order Number / Imaging Service Request
+    {0x00402016, Empty},  // Placer Order Number / Imaging Service Request
+    {0x00402017, Empty},  // Filler Order Number / Imaging Service Request
     {0x00402400, Remove}, // Imaging Service Request Comments
     {0x00403001, Remove}, // Confidentiality Constraint on Patient Data Description
     {0x00404028, Remove}, // Performed Station Name Code Sequence
@@ -214,17 +214,17 @@ constexpr ProfileRow kRows[] = {
     {0x00404037, Remove}, // Human Performer's Name
     {0x0040A027, Remove}, // Verifying Organization
     {0x0040A073, Remove}, // Verifying Observer Sequence
-    {0x0040A075, Dummy}, // Verifying Observer Name
+    {0x0040A075, Dummy},  // Verifying Observer Name
     {0x0040A078, Remove}, // Author Observer Sequence
     {0x0040A07A, Remove}, // Participant Sequence
     {0x0040A07C, Remove}, // Custodial Organization Sequence
-    {0x0040A088, Empty}, // Verifying Observer Identification Code Sequence
-    {0x0040A123, Dummy}, // Person Name
+    {0x0040A088, Empty},  // Verifying Observer Identification Code Sequence
+    {0x0040A123, Dummy},  // Person Name
     {0x0040A307, Remove}, // Current Observer (Trial)
     {0x0040A353, Remove}, // Address (Trial)
     {0x00500020, Remove}, // Device Description
     {0x00700001, Remove}, // Graphic Annotation Sequence
-    {0x00700084, Empty}, // Content Creator's Name
+    {0x00700084, Empty},  // Content Creator's Name
     {0x00700086, Remove}, // Content Creator's Identification Code Sequence
     {0x00880200, Remove}, // Icon Image Sequence
     {0x00880904, Remove}, // Topic Title
@@ -241,8 +241,8 @@ constexpr ProfileRow kRows[] = {
     {0x300A00C3, Remove}, // Beam Description
     {0x300A00DD, Remove}, // Bolus Description
     {0x300A02EB, Remove}, // Compensator Description
-    {0x300E0008, Empty}, // Reviewer Name
-    {0x3010002D, Dummy}, // Device Label
+    {0x300E0008, Empty},  // Reviewer Name
+    {0x3010002D, Dummy},  // Device Label
     {0x40000010, Remove}, // Arbitrary
     {0x40004000, Remove}, // Text Comments
     {0x40080042, Remove}, // Results ID Issuer

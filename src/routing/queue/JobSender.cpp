@@ -14,7 +14,7 @@ using namespace std::chrono_literals;
 const QString kSource = QStringLiteral("Send queue");
 
 constexpr std::chrono::seconds kSavePause = 1s;
-constexpr int kLongestPause = 60;         // minutes
+constexpr int kLongestPause = 60; // minutes
 
 // 1, 2, 4 ... minutes
 int PauseAfter(int retries)
@@ -83,7 +83,8 @@ TJobSender::Result TJobSender::SendImages(const JobImages& found, const std::sto
     m_total = found.total;
     m_sentBefore = found.total - int(found.ids.size());
 
-    TImageSender sender({DicomserviceConfig().ServerAeTitle, m_job.aeTitle, m_job.host, std::uint16_t(m_job.port)},
+    TImageSender sender(
+        {DicomserviceConfig().ServerAeTitle, m_job.aeTitle, m_job.host, std::uint16_t(m_job.port)},
         m_job.protocol, m_job.uidKey);
     sender.onSent = [this](const JobImage& image) {
         m_sent.insert(image.id);

@@ -6,8 +6,7 @@ const QString kStatusTexts[] = {QStringLiteral("Pending"), QStringLiteral("Sendi
     QStringLiteral("Failed"), QStringLiteral("Finished")};
 const QString kPriorityTexts[] = {QStringLiteral("LOW"), QStringLiteral("MED"), QStringLiteral("HIGH")};
 
-template <class Value, std::size_t N>
-void Read(const QString& text, const QString (&texts)[N], Value& value)
+template <class Value, std::size_t N> void Read(const QString& text, const QString (&texts)[N], Value& value)
 {
     const auto found = std::ranges::find(texts, text.trimmed());
     if (found != std::end(texts))

@@ -22,8 +22,8 @@ constexpr std::chrono::seconds kFaultPause = 30s;
 // Held by whoever works off the queue.
 std::unique_ptr<QLockFile> QueueLock()
 {
-    auto lock = std::make_unique<QLockFile>(
-        DataPath(QStringLiteral("{20CE77EE-D99F-4971-B2F5-642628A3B87B}.lock")));
+    auto lock =
+        std::make_unique<QLockFile>(DataPath(QStringLiteral("{20CE77EE-D99F-4971-B2F5-642628A3B87B}.lock")));
     lock->setStaleLockTime(0); // only the end of its holder frees it
     return lock;
 }

@@ -76,8 +76,9 @@ QString DisplayValue(const RoutingAction& action, const ActionParameter& paramet
 
 QString RoutingAction::Get(const char* name) const
 {
-    const auto value = std::ranges::find_if(
-        values, [name](const auto& entry) { return entry.first.compare(QLatin1String(name), Qt::CaseInsensitive) == 0; });
+    const auto value = std::ranges::find_if(values, [name](const auto& entry) {
+        return entry.first.compare(QLatin1String(name), Qt::CaseInsensitive) == 0;
+    });
     return value == values.end() ? QString() : value->second;
 }
 
@@ -144,8 +145,9 @@ Description Describe(const RoutingAction& action)
         if (parameter.type == ParameterType::None)
             continue;
         const QString value = DisplayValue(action, parameter);
-        parameters.push_back({value.isEmpty() ? Translated(QStringLiteral("#%1").arg(parameter.label)) : value,
-            parameter.type, i, !value.isEmpty()});
+        parameters.push_back(
+            {value.isEmpty() ? Translated(QStringLiteral("#%1").arg(parameter.label)) : value, parameter.type,
+                i, !value.isEmpty()});
     }
     return Describe(kind->text, std::move(parameters));
 }
@@ -157,12 +159,14 @@ std::optional<QTime> GetScheduledTime(const RoutingAction& action)
     const bool isAfternoon = text.endsWith(QLatin1String("PM"));
     if (isAfternoon || text.endsWith(QLatin1String("AM"))) {
         text = text.chopped(2).trimmed();
-        const QTime time = QTime::fromString(text, text.count(u':') == 2 ? QStringLiteral("h:m:s") : QStringLiteral("h:m"));
+        const QTime time =
+            QTime::fromString(text, text.count(u':') == 2 ? QStringLiteral("h:m:s") : QStringLiteral("h:m"));
         if (time.isValid())
             return QTime(time.hour() % 12 + (isAfternoon ? 12 : 0), time.minute(), time.second());
         return {};
     }
-    const QTime time = QTime::fromString(text, text.count(u':') == 2 ? QStringLiteral("H:m:s") : QStringLiteral("H:m"));
+    const QTime time =
+        QTime::fromString(text, text.count(u':') == 2 ? QStringLiteral("H:m:s") : QStringLiteral("H:m"));
     return time.isValid() ? std::optional(time) : std::nullopt;
 }
 
@@ -170,7 +174,8 @@ void SetScheduledTime(RoutingAction& action, std::optional<QTime> time)
 {
     // Midnight has always meant at once.
     const bool isScheduled = time && *time != QTime(0, 0);
-    action.Set(kScheduledTime, isScheduled ? time->toString(QStringLiteral("HH:mm:ss")) : QStringLiteral("-1"));
+    action.Set(
+        kScheduledTime, isScheduled ? time->toString(QStringLiteral("HH:mm:ss")) : QStringLiteral("-1"));
 }
 
 int MinutesUntil(QTime time, QTime now)

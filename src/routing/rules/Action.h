@@ -9,8 +9,8 @@
 
 struct RoutingAction
 {
-    QString type;                                     // the name of its row
-    std::vector<std::pair<QString, QString>> values;  // of its parameters, by their names
+    QString type;                                    // the name of its row
+    std::vector<std::pair<QString, QString>> values; // of its parameters, by their names
 
     QString Get(const char* name) const; // empty when it isn't there
     void Set(const char* name, const QString& value);
@@ -30,8 +30,8 @@ struct ActionParameter
 {
     const char* name;
     ParameterType type;
-    int label;          // number of the text that stands for a missing value
-    const char* value;  // of a new action
+    int label;         // number of the text that stands for a missing value
+    const char* value; // of a new action
 };
 
 struct ActionKind

@@ -238,26 +238,25 @@ bool Matches(const Constraint& constraint, const TDataset& image, const Associat
     }
     if (const auto* title = std::get_if<TitleMatch>(&constraint.value))
         return WildcardMatch(title->isCalling ? titles.calling : titles.called, title->pattern);
-    LogMessage({}, QStringLiteral("Autorouting"), QStringLiteral("Constraint: ") + ToText(Describe(constraint)),
-        LogLevel::Information);
+    LogMessage({}, QStringLiteral("Autorouting"),
+        QStringLiteral("Constraint: ") + ToText(Describe(constraint)), LogLevel::Information);
     return MatchesTag(std::get<TagMatch>(constraint.value), image);
 }
 
 Description Describe(const Constraint& constraint)
 {
-    return std::visit(
-        Overloaded{
-            [](const TagMatch& match) {
-                return Describe(13440,
-                    {Parameter(TagToText(match.tag), 13480, ParameterType::Tag, 0),
-                        Parameter(match.pattern, 13482, ParameterType::TagValue, 1)});
-            },
-            [](const TitleMatch& match) {
-                return Describe(match.isCalling ? 13442 : 13444,
-                    {Parameter(match.pattern, 13482, ParameterType::Value, 1)});
-            },
-            [](const JoinedConstraints& joined) { return DescribeJoined(joined); },
-        },
+    return std::visit(Overloaded{
+                          [](const TagMatch& match) {
+                              return Describe(13440,
+                                  {Parameter(TagToText(match.tag), 13480, ParameterType::Tag, 0),
+                                      Parameter(match.pattern, 13482, ParameterType::TagValue, 1)});
+                          },
+                          [](const TitleMatch& match) {
+                              return Describe(match.isCalling ? 13442 : 13444,
+                                  {Parameter(match.pattern, 13482, ParameterType::Value, 1)});
+                          },
+                          [](const JoinedConstraints& joined) { return DescribeJoined(joined); },
+                      },
         constraint.value);
 }
 

@@ -1,9 +1,9 @@
 // When a routing rule applies: a tree of conditions on an image and on how it came.
 #pragma once
 
+#include "foundation/dicom/Tag.h"
 #include "platform/Exception.h"
 #include "routing/rules/Description.h"
-#include "foundation/dicom/Tag.h"
 
 #include <memory>
 #include <variant>

@@ -28,8 +28,7 @@ QString TagToText(DicomTag tag)
     if (tag == 0)
         return {};
     const auto row = std::ranges::find(RoutingTags(), tag, &RoutingTag::tag);
-    return row != RoutingTags().end() ? QString::fromLatin1(row->name)
-                                      : QString::asprintf("$%08X", tag);
+    return row != RoutingTags().end() ? QString::fromLatin1(row->name) : QString::asprintf("$%08X", tag);
 }
 
 DicomTag TagFromText(const QString& text)

@@ -70,6 +70,11 @@ void AddTask(const IConnection& connection, const TImageKeys& study, const QStri
         .Exec();
 }
 
+void LogStart(const RoutingAction& action)
+{
+    LogMessage({}, kSource, QStringLiteral("Executing: ") + ToText(Describe(action)), LogLevel::Information);
+}
+
 void RemoveRow(const IConnection& connection, int id)
 {
     TSqlQuery(connection, "DELETE FROM routing WHERE id = :id").Bind("id", id).Exec();
@@ -78,9 +83,13 @@ void RemoveRow(const IConnection& connection, int id)
 void NoteRulesCheck()
 {
     RunInMainThread([] {
-        AutoroutingConfig().WriteStringValue(QStringLiteral("AUTOROUTING_GENERAL"),
-            QStringLiteral("LastAutoroutingrulesCheck"),
-            QDateTime::currentDateTime().toString(QStringLiteral("yyyy-MM-dd HH:mm:ss")));
+        try {
+            AutoroutingConfig().WriteStringValue(QStringLiteral("AUTOROUTING_GENERAL"),
+                QStringLiteral("LastAutoroutingrulesCheck"),
+                QDateTime::currentDateTime().toString(QStringLiteral("yyyy-MM-dd HH:mm:ss")));
+        } catch (const Exception& error) {
+            LogWarning(kSource, error.Message());
+        }
     });
 }
 
@@ -94,7 +103,9 @@ void TRuleRunner::Start()
     m_copier = std::make_unique<TWorker<Task>>(
         QStringLiteral("RoutingCopy"),
         [this, begin](const Task& task, const std::stop_token& stop) {
-            Pause(stop, std::chrono::duration_cast<std::chrono::milliseconds>(begin - std::chrono::steady_clock::now()));
+            Pause(stop,
+                std::chrono::duration_cast<std::chrono::milliseconds>(
+                    begin - std::chrono::steady_clock::now()));
             if (!stop.stop_requested())
                 Copy(task, stop);
         },
@@ -180,7 +191,7 @@ void TRuleRunner::StartTasks(const ImageDatabase& database, const std::stop_toke
         // Both or neither: a study that was queued isn't queued again.
         TSqlTransaction transaction(connection);
         try {
-            LogInformation(kSource, QStringLiteral("Executing: ") + ToText(Describe(task.action)));
+            LogStart(task.action);
             if (kind)
                 kind->run(task.action, task.study, connection, stop);
         } catch (const EDataBaseError&) {
@@ -200,7 +211,7 @@ void TRuleRunner::StartTasks(const ImageDatabase& database, const std::stop_toke
 void TRuleRunner::Copy(const Task& task, const std::stop_token& stop)
 {
     try {
-        LogInformation(kSource, QStringLiteral("Executing: ") + ToText(Describe(task.action)));
+        LogStart(task.action);
         FindActionKind(task.action.type)->run(task.action, task.study, nullptr, stop);
         RemoveRow(GetConnection(task.study.database.file), task.id);
     } catch (const Exception& error) {
@@ -226,5 +237,6 @@ void TRuleRunner::Postpone(int task)
     const std::lock_guard lock(m_mutex);
     Waiting& waiting = m_waiting[task];
     waiting.isRunning = false;
-    waiting.next = std::chrono::steady_clock::now() + std::min(1min * (1 << std::min(waiting.tries++, 6)), 60min);
+    waiting.next =
+        std::chrono::steady_clock::now() + std::min(1min * (1 << std::min(waiting.tries++, 6)), 60min);
 }

@@ -15,7 +15,8 @@ public:
     struct Times
     {
         std::chrono::milliseconds quiet = std::chrono::minutes(1); // without a new image: the study is whole
-        std::chrono::milliseconds copyDelay = std::chrono::seconds(30); // after the start, which needs the disk
+        std::chrono::milliseconds copyDelay =
+            std::chrono::seconds(30); // after the start, which needs the disk
         std::chrono::milliseconds look = std::chrono::seconds(2);
     };
 

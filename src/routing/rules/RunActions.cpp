@@ -161,7 +161,8 @@ void SendStudy(const RoutingAction& action, const RoutedStudy& study, const ICon
         job.host = station->hostname;
         job.port = station->port;
         if (station->protocol == StationProtocol::DicomEmail) {
-            Log(QStringLiteral("DICOM EMail send job added for Station: %1 = %2").arg(name, station->hostname));
+            Log(QStringLiteral("DICOM EMail send job added for Station: %1 = %2")
+                    .arg(name, station->hostname));
             job.host = station->email;
             job.protocol = JobProtocol{.isEmail = true}.Pack();
             job.retries = 1;
@@ -188,8 +189,8 @@ void CopyStudyToFolder(const RoutingAction& action, const RoutedStudy& study,
         const QString file = FindFile(image);
         if (!file.isEmpty())
             CopyImageFile(file,
-                TargetFolder(directory,
-                    SubFolderOf(pattern, image.file.name, TextsOf(image, file, study.date))));
+                TargetFolder(
+                    directory, SubFolderOf(pattern, image.file.name, TextsOf(image, file, study.date))));
     }
 }
 
@@ -198,8 +199,7 @@ void CopyStudyToDatabase(const RoutingAction& action, const RoutedStudy& study,
 {
     const std::vector<FoundImage> images = ImagesOf(study);
     if (images.empty())
-        return Log(
-            QStringLiteral("Study not found or Study containes zero SopInstances."), LogLevel::Error);
+        return Log(QStringLiteral("Study not found or Study containes zero SopInstances."), LogLevel::Error);
     const std::vector<TDatabaseItem> databases = MultiDatabaseConfig().Databases;
     const auto target = std::ranges::find(databases, action.Get("Database"), &TDatabaseItem::name);
     bool isToRepeat = false;
@@ -217,10 +217,10 @@ void CopyStudyToDatabase(const RoutingAction& action, const RoutedStudy& study,
 void ShowDebugNotification(const RoutingAction& /*action*/, const RoutedStudy& study,
     const IConnection& /*connection*/, const std::stop_token& /*stop*/)
 {
-    const QString text = QStringLiteral("Rule: %1 matches...\nParams: \ntag00100010=%2\ntag00100020=%3\n"
-                                        "tag0020000D=%4")
-                             .arg(study.rule, study.keys.patientName, study.keys.patientID,
-                                 study.keys.studyInstanceUID);
+    const QString text =
+        QStringLiteral("Rule: %1 matches...\nParams: \ntag00100010=%2\ntag00100020=%3\n"
+                       "tag0020000D=%4")
+            .arg(study.rule, study.keys.patientName, study.keys.patientID, study.keys.studyInstanceUID);
     RunInMainThread(
         [text] { ShowMessage(text, MessageKind::Information, QStringLiteral("DebugNotification")); });
 }

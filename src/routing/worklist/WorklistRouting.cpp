@@ -62,9 +62,9 @@ std::vector<TWorklistSCURoutingJob> LoadWorklistJobs(const IConnection& connecti
         .Exec();
     std::vector<TWorklistSCURoutingJob> jobs;
     while (query.Next())
-        jobs.push_back({query.GetInt(0), query.GetDateTime(1), query.GetText(2), query.GetText(3),
-            query.GetText(4), query.GetText(5), query.GetText(6), query.GetInt(7),
-            query.GetText(8) == QLatin1String("T")});
+        jobs.push_back(
+            {query.GetInt(0), query.GetDateTime(1), query.GetText(2), query.GetText(3), query.GetText(4),
+                query.GetText(5), query.GetText(6), query.GetInt(7), query.GetText(8) == QLatin1String("T")});
     return jobs;
 }
 
