@@ -16,17 +16,21 @@ protected:
     RuleRunner()
     {
         CreateImageDatabase(m_second.databaseFilepath);
+        MultiDatabaseConfig().Databases = std::vector{m_second};
         AutoroutingConfig().Rules = std::vector<RoutingRuleTexts>{
             {"CTs", true, "((Tag00080060 = 'MR') AND (CallingAETITLE = CT1))",
                 {{"TARDicomSendAction", QString("DICOMAddress=PEER@127.0.0.1:%1").arg(m_peer.GetPort())},
                     {"TARCopyToFolderAction",
-                        QString("Directory=%1,SubFolder=\\%tag00100010\\%0\\%1")
-                            .arg(m_folder.filePath("Copies"))},
+                        "Directory=" + m_folder.filePath("Copies") + ",SubFolder=\\%tag00100010\\%0\\%1"},
                     {"TARCopyToDatabaseAction", "Database=Second"}}},
             {"Off", false, "(Tag00080060 = 'CT')", {{"TARDicomSendAction", "DICOMAddress=X@127.0.0.1:1"}}},
         };
     }
-    ~RuleRunner() override { AutoroutingConfig().Rules = std::vector<RoutingRuleTexts>(); }
+    ~RuleRunner() override
+    {
+        AutoroutingConfig().Rules = std::vector<RoutingRuleTexts>();
+        MultiDatabaseConfig().Databases = std::vector<TDatabaseItem>();
+    }
 
     void Receive(TRuleRunner& runner, const TestImage& image)
     {

@@ -106,7 +106,9 @@ void TViewerSendQueueForm::Refresh()
 TViewerSendQueueForm::Answer TViewerSendQueueForm::Read(
     const QString& database, const QDateTime& finishedSince)
 {
-    Answer answer{.database = database, .finishedSince = finishedSince};
+    Answer answer;
+    answer.database = database;
+    answer.finishedSince = finishedSince;
     try {
         for (TSendJob& job : LoadJobs(database, finishedSince)) {
             if (job.status == JobStatus::Finished) {
