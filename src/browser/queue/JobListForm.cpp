@@ -11,6 +11,7 @@
 
 #include <QPointer>
 #include <QPushButton>
+#include <QScreen>
 #include <QTabWidget>
 #include <QTreeView>
 #include <QVBoxLayout>
@@ -82,6 +83,7 @@ TJobListForm::TJobListForm()
     layout->addLayout(buttons);
     TranslateWindow(*this);
     resize(1180, 480);
+    move(screen()->availableGeometry().center() - rect().center());
 
     connect(close, &QPushButton::clicked, this, &QWidget::hide);
     connect(m_pages, &QTabWidget::currentChanged, this, &TJobListForm::UpdateButtons);

@@ -11,6 +11,7 @@
 #include <QLabel>
 #include <QPointer>
 #include <QPushButton>
+#include <QScreen>
 #include <QTabWidget>
 #include <QTreeView>
 #include <QVBoxLayout>
@@ -63,6 +64,7 @@ TViewerSendQueueForm::TViewerSendQueueForm()
     layout->addLayout(buttons);
     TranslateWindow(*this);
     resize(1180, 480);
+    move(screen()->availableGeometry().center() - rect().center());
 
     connect(m_send, &QPushButton::clicked, this, [this] { ChangeSelected(RestartJob); });
     connect(m_delete, &QPushButton::clicked, this, [this] { ChangeSelected(DeleteJob); });
