@@ -18,12 +18,13 @@
 
 namespace {
 
-JobListRow RowOf(int id, const TStoreImages& images, const QString& status, const QString& message)
+std::shared_ptr<const JobListRow> RowOf(
+    int id, const TStoreImages& images, const QString& status, const QString& message)
 {
-    return {id,
+    return std::make_shared<const JobListRow>(JobListRow{id,
         {status, images.node.calledAETitle, ToText(static_cast<JobPriority>(images.priority)),
             NormalizeDicomPersonName(images.patientName), images.patientID, images.studyDate,
-            TimeToDisplayText(images.creationTime.time()), QString::number(images.GetCount()), message}};
+            TimeToDisplayText(images.creationTime.time()), QString::number(images.GetCount()), message}});
 }
 
 std::vector<JobImage> ImagesOf(const TStoreImages& list)

@@ -19,27 +19,27 @@ constexpr int kImages = 7;
 
 }
 
-void TJobListModel::Show(std::vector<JobListRow> rows)
+void TJobListModel::Show(const JobListRows& rows)
 {
     QHash<int, int> places;
     places.reserve(qsizetype(m_rows.size()));
     for (int i = 0; i < int(m_rows.size()); ++i)
-        places.insert(m_rows[i].id, i);
+        places.insert(m_rows[i]->id, i);
 
-    std::vector<JobListRow> added;
-    for (JobListRow& row : rows) {
-        const int place = places.value(row.id, -1);
+    JobListRows added;
+    for (const auto& row : rows) {
+        const int place = places.value(row->id, -1);
         if (place < 0) {
-            added.push_back(std::move(row));
-        } else if (m_rows[place] != row) {
-            m_rows[place] = std::move(row);
+            added.push_back(row);
+        } else if (*m_rows[place] != *row) {
+            m_rows[place] = row;
             Q_EMIT dataChanged(index(place, 0), index(place, JobListRow::kColumns - 1));
         }
     }
     if (added.empty())
         return;
     beginInsertRows({}, 0, int(added.size()) - 1);
-    m_rows.insert(m_rows.begin(), std::move_iterator(added.rbegin()), std::move_iterator(added.rend()));
+    m_rows.insert(m_rows.begin(), added.rbegin(), added.rend());
     endInsertRows();
 }
 
@@ -47,7 +47,7 @@ void TJobListModel::RemoveIf(const std::function<bool(const JobListRow&)>& condi
 {
     for (int end = int(m_rows.size()); end > 0;) {
         int first = end;
-        while (first > 0 && condition(m_rows[first - 1]))
+        while (first > 0 && condition(*m_rows[first - 1]))
             --first;
         if (first < end) {
             beginRemoveRows({}, first, end - 1);
@@ -78,7 +78,7 @@ int TJobListModel::columnCount(const QModelIndex& parent) const
 QVariant TJobListModel::data(const QModelIndex& index, int role) const
 {
     if (role == Qt::DisplayRole || role == Qt::ToolTipRole)
-        return m_rows[index.row()].texts[index.column()];
+        return m_rows[index.row()]->texts[index.column()];
     if (role == Qt::TextAlignmentRole && index.column() == kImages)
         return QVariant(Qt::AlignRight | Qt::AlignVCenter);
     return {};

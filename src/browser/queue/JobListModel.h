@@ -16,6 +16,8 @@ struct JobListRow
 
     bool operator==(const JobListRow&) const = default;
 };
+// Made in a thread, they change hands quickly however many there are.
+using JobListRows = std::vector<std::shared_ptr<const JobListRow>>;
 
 // Jobs as lists show them. New ones come at the top.
 class TJobListModel : public QAbstractTableModel
@@ -25,12 +27,12 @@ public:
     using QAbstractTableModel::QAbstractTableModel;
 
     // Rows that are there are changed, the others come one after the other at the top.
-    void Show(std::vector<JobListRow> rows);
+    void Show(const JobListRows& rows);
     // Removes those that the condition holds for.
     void RemoveIf(const std::function<bool(const JobListRow&)>& condition);
     void Clear();
 
-    const JobListRow& GetRow(int index) const { return m_rows[index]; }
+    const JobListRow& GetRow(int index) const { return *m_rows[index]; }
 
     int rowCount(const QModelIndex& parent = {}) const override;
     int columnCount(const QModelIndex& parent = {}) const override;
@@ -38,7 +40,7 @@ public:
     QVariant headerData(int section, Qt::Orientation orientation, int role) const override;
 
 private:
-    std::vector<JobListRow> m_rows;
+    JobListRows m_rows;
 };
 
 // A list of jobs with its columns.

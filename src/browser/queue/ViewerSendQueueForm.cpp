@@ -20,14 +20,14 @@ namespace {
 
 using namespace std::chrono_literals;
 
-JobListRow RowOf(const TSendJob& job)
+std::shared_ptr<const JobListRow> RowOf(const TSendJob& job)
 {
-    return {job.id,
+    return std::make_shared<const JobListRow>(JobListRow{job.id,
         {ToText(job.status), job.aeTitle, ToText(job.priority),
             job.protocol.Marks() + NormalizeDicomPersonName(job.images.patientName), job.images.patientID,
             DateToDisplayText(job.studyDate.date()),
             DateToDisplayText(job.created.date()) + u' ' + TimeToDisplayText(job.created.time()),
-            QString::number(job.instances), job.message}};
+            QString::number(job.instances), job.message}});
 }
 
 }
@@ -142,8 +142,8 @@ void TViewerSendQueueForm::Show(Answer& answer)
     m_jobs = std::move(answer.jobs);
     m_finishedSince = answer.finishedSince;
     m_waiting.RemoveIf([this](const JobListRow& row) { return !m_jobs.contains(row.id); });
-    m_waiting.Show(std::move(answer.waiting));
-    m_finished.Show(std::move(answer.finished));
+    m_waiting.Show(answer.waiting);
+    m_finished.Show(answer.finished);
     SelectSomething();
 }
 

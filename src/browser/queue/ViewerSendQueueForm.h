@@ -29,8 +29,8 @@ private:
     {
         QString database;
         std::map<int, TSendJob> jobs; // those that wait
-        std::vector<JobListRow> waiting;
-        std::vector<JobListRow> finished;
+        JobListRows waiting;
+        JobListRows finished;
         QDateTime finishedSince;
         QString fault;
     };
