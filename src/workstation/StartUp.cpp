@@ -1,6 +1,7 @@
 #include "workstation/StartUp.h"
 
 #include "browser/RegisterBrowser.h"
+#include "browser/query/MediaRequestorForm.h"
 #include "browser/queue/SendStudies.h"
 #include "data/buffers/BufferAllocator.h"
 #include "data/buffers/FilmFrames.h"
@@ -27,6 +28,7 @@
 #include "frame/startup/Skin.h"
 #include "frame/users/LoginDialog.h"
 #include "frame/users/UserAccounts.h"
+#include "interfaces/PatientLists.h"
 #include "platform/DataFolder.h"
 #include "routing/RegisterRouting.h"
 #include "routing/queue/SendQueueRunner.h"
@@ -129,6 +131,13 @@ void RegisterFactories()
     Services().Register(std::make_shared<TViewRefresher>());
 }
 
+void RegisterImageStore()
+{
+    const auto store = std::make_shared<TImageStore>();
+    store->SetMediaRequestor(RequestMedium);
+    Services().Register<IDataBase>(store);
+}
+
 void LoadAccounts()
 {
     const auto accounts = GetUserAccounts();
@@ -196,15 +205,14 @@ StepList WorkstationSteps(TMainForm& mainForm)
 {
     const auto queue = std::make_shared<TSendQueueRunner>();
     const auto rules = std::make_shared<TRuleRunner>();
-    const auto receiver =
-        std::make_shared<TImageReceiver>(
-            [form = QPointer(&mainForm)](const QStringList& image) {
-                if (form)
-                    form->TakeRequest(InstanceRequest::Received, image);
-            },
-            [rules](const TUIDSet& image, const ReceivedImage& received) {
-                rules->ImageArrived(image, {received.callingAETitle, received.calledAETitle});
-            });
+    const auto receiver = std::make_shared<TImageReceiver>(
+        [form = QPointer(&mainForm)](const QStringList& image) {
+            if (form)
+                form->TakeRequest(InstanceRequest::Received, image);
+        },
+        [rules](const TUIDSet& image, const ReceivedImage& received) {
+            rules->ImageArrived(image, {received.callingAETitle, received.calledAETitle});
+        });
     return StepList({
         {"Data folder", FillDataFolder},
         {"Core services", RegisterCoreServices, [] { Services().Shutdown(); }},
@@ -213,7 +221,7 @@ StepList WorkstationSteps(TMainForm& mainForm)
         {"Database preferences", LoadDatabasePreferences},
         {"Search paths", [] { ReportLoad(GetPaths().Load()); }, [] { GetOfflineCache().Stop(); }},
         {"Factories and filters", RegisterFactories},
-        {"Image store", [] { Services().Register<IDataBase>(std::make_shared<TImageStore>()); }},
+        {"Image store", RegisterImageStore},
         {"User accounts", LoadAccounts},
         {"Services", [] { Services().InitializeAll(); }},
         {"Configuration", [] { ApplicationConfiguration().EnsureLoaded(); }},
@@ -230,4 +238,14 @@ StepList WorkstationSteps(TMainForm& mainForm)
         {"Viewer window", OpenFirstWindow, CloseWindowsAndData},
         {"Requests of other programs", [&] { mainForm.Start(); }, [&] { mainForm.Stop(); }},
     });
+}
+
+void ShowPatientList()
+{
+    const auto lists = RequireService<IPatientLists>("IPatientLists");
+    IViewerWindow& window = *GetViewerWindows()->GetWindow(0);
+    if (QFileInfo::exists(GetApplication()->GetMainDir() + QStringLiteral("/DICOMDIR")))
+        lists->ShowDisc(window);
+    else
+        lists->ShowAndSearch(window);
 }

@@ -4,6 +4,7 @@
 #include "browser/list/HeaderEditor.h"
 #include "browser/list/RowDelegate.h"
 #include "browser/rows/LayoutStore.h"
+#include "browser/sources/RowTranslator.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
@@ -21,6 +22,7 @@ namespace {
 
 constexpr std::chrono::milliseconds kBlinkInterval(150);
 constexpr std::chrono::milliseconds kStoreDelay(500); // a drag brings many widths
+constexpr int kEarlyEnterLimit = 500;                 // milliseconds; later the user didn't mean these rows
 
 QLabel* MakeTextLabel(QWidget* parent)
 {
@@ -225,6 +227,7 @@ void TDataSelector::SetSource(std::shared_ptr<TDicomSource> source)
 void TDataSelector::Query(const TQueryItems& conditions)
 {
     m_focusAtQuery = QApplication::focusWidget();
+    m_earlyEnter.invalidate();
     m_rows->Query(conditions);
     m_selectsAfterQuery = true;
 }
@@ -276,8 +279,17 @@ void TDataSelector::MoveRows(
     const std::vector<TStudyRows::Choice>& rows, MoveTarget target, const TImageCallback& onImage)
 {
     ShowNotice({});
+    if (target == MoveTarget::Viewer)
+        target = m_usualTarget;
     if (!m_rows->Move(rows, target, onImage))
         ShowNotice(Translated(QStringLiteral("#50518")));
+}
+
+void TDataSelector::SetLoadOnDoubleClick(bool loads)
+{
+    BrowserLayout layout = m_rows->GetLayout();
+    layout.options.setFlag(dsLoadOnDblClick, loads);
+    ApplyLayout(layout);
 }
 
 void TDataSelector::DeleteSelected()
@@ -288,6 +300,14 @@ void TDataSelector::DeleteSelected()
 void TDataSelector::SetStudyState(int state, const std::function<int(const TImageKeys&)>& store)
 {
     m_rows->SetStudyState(GetSelected(), state, store);
+}
+
+std::vector<TImageKeys> TDataSelector::GetSelectedKeys() const
+{
+    std::vector<TImageKeys> keys;
+    for (const TStudyRows::Choice& choice : GetSelected())
+        keys.push_back(ImageKeysOf(RowKeys(*choice.row, m_rows->GetLayout())));
+    return keys;
 }
 
 void TDataSelector::AddPatientStudy(const TDBPatient& patient, const TDBStudy& study)
@@ -348,7 +368,10 @@ bool TDataSelector::HandleKey(int key)
     switch (key) {
     case Qt::Key_Return:
     case Qt::Key_Enter:
-        MoveSelected();
+        if (m_selectsAfterQuery && m_rows->GetFindState() == FindState::Running && GetSelected().empty())
+            m_earlyEnter.start();
+        else
+            MoveSelected();
         return true;
     case Qt::Key_Escape: // with nothing to end it closes the window around
         return m_rows->Cancel();
@@ -525,6 +548,8 @@ void TDataSelector::RestoreSelection()
     Select(found);
     if (QApplication::focusWidget() == m_focusAtQuery)
         m_tree->setFocus();
+    if (m_earlyEnter.isValid() && !m_earlyEnter.hasExpired(kEarlyEnterLimit) && m_tree->hasFocus())
+        MoveSelected();
 }
 
 void TDataSelector::Select(const QModelIndex& row)

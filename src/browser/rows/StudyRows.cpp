@@ -151,6 +151,7 @@ void TStudyRows::FindChildren(const QModelIndex& index)
     FindRequest request;
     request.viewKind = m_layout.viewKind;
     request.depth = RowDepth(row);
+    request.conditions = m_conditions;
     for (const TQuerySet* above = &row; above->parent; above = above->parent)
         request.rows.insert(request.rows.begin(), above->items);
     for (const TTagItem& column : m_layout.headers[*HeaderOfDepth(m_layout.viewKind, request.depth)])
@@ -504,17 +505,20 @@ void TStudyRows::EndMove(const std::shared_ptr<Retrieve>& retrieve, bool isChang
     std::erase(m_retrieves, retrieve);
     UpdateMoved(*retrieve);
     QStringList problems;
+    bool isComplete = true;
     {
         const std::lock_guard lock(retrieve->progress->mutex); // a cancelled thread may still run
-        for (const Progress::Row& row : retrieve->progress->rows)
+        for (const Progress::Row& row : retrieve->progress->rows) {
             problems << row.problem;
+            isComplete &= row.state == msFinished && row.counts.failed == 0;
+        }
     }
     problems.removeAll(QString());
     problems.removeDuplicates();
     const bool isListed = std::ranges::any_of(retrieve->rows, [](const TQuerySet* row) { return row; });
     if (isChanged && isListed) // else the list shows something else already
         Repeat();
-    Q_EMIT MoveEnded();
+    Q_EMIT MoveEnded(isComplete);
     if (!problems.isEmpty())
         Q_EMIT Failed(problems.join(u'\n'));
 }

@@ -39,6 +39,7 @@ void TItemFiler::File(const LoadItem& request, const std::shared_ptr<IDataItem>&
     const auto image = Supports<IImageItem>(item);
     if (!image)
         return FileDocument(request, item);
+    request.action->TellFirstItem(*item);
     const auto instance = FileImage(request, image);
     if (request.action->GetShowWhenLoaded() && CanBeViewed(*image))
         RememberToShow(request.action, instance);
@@ -94,6 +95,7 @@ void TItemFiler::FileDocument(const LoadItem& request, const std::shared_ptr<IDa
     const auto object = Supports<IDatasetObject>(item);
     if (!object || !IsDocument(*object->GetDatasetObject()))
         return;
+    request.action->TellFirstItem(*item);
     const TDicomIdfrs identifiers = TDicomIdfrs::CreateForItem(*item);
     if (!m_owner.FindInstance(identifiers))
         Add(identifiers, item);
@@ -161,6 +163,7 @@ void TItemFiler::ShowWhatWasAskedFor()
     const auto series = instance ? instance->GetSeries() : nullptr;
     if (!series || !series->GetRoot())
         return;
+    request->SetShowWhenLoaded(false); // its later images don't take the focus again
 
     if (const auto windows = FindService<IViewerWindows>())
         windows->SetLoadingWindow(request->GetWindowTag());

@@ -6,6 +6,7 @@
 #include <QString>
 
 #include <atomic>
+#include <functional>
 #include <shared_mutex>
 #include <vector>
 
@@ -29,6 +30,9 @@ public:
 
     int GetExpectedCount() const { return m_expectedCount; } // -1: unknown
     void SetExpectedCount(int count) { m_expectedCount = count; }
+    // Images from the network that were handed to the loader for it.
+    int GetRequestedCount() const { return m_requestedCount; }
+    void IncrementRequested() { ++m_requestedCount; }
     int GetLoadedCount() const { return m_loadedCount; }
     int GetFailedCount() const { return m_failedCount; }
     int GetSkippedCount() const { return m_skippedCount; } // loaded, but not shown at once
@@ -48,6 +52,14 @@ public:
     // When all is loaded, its first series is brought to the front.
     bool GetShowWhenLoaded() const { return m_showWhenLoaded; }
     void SetShowWhenLoaded(bool show) { m_showWhenLoaded = show; }
+    // Main thread: called once, before the first item gets its place in the tree and on the screen.
+    using ItemEvent = std::function<void(const IDataItem& first)>;
+    void SetOnFirstItem(ItemEvent event) { m_onFirstItem = std::move(event); }
+    void TellFirstItem(const IDataItem& item)
+    {
+        if (const ItemEvent event = std::exchange(m_onFirstItem, {}))
+            event(item);
+    }
     // The number of the window in which it was asked for; -1: the first one.
     int GetWindowTag() const { return m_windowTag; }
     void SetWindowTag(int tag) { m_windowTag = tag; }
@@ -62,6 +74,7 @@ private:
     const QString m_fileList;
     const NodeKeys m_keys;
     std::atomic<int> m_expectedCount;
+    std::atomic<int> m_requestedCount = 0;
     std::atomic<int> m_loadedCount = 0;
     std::atomic<int> m_failedCount = 0;
     std::atomic<int> m_skippedCount = 0;
@@ -69,6 +82,7 @@ private:
     std::atomic<bool> m_stopped = false;
     std::atomic<bool> m_showWhenLoaded = false;
     std::atomic<int> m_windowTag = -1;
+    ItemEvent m_onFirstItem; // set before anything is loaded
 };
 
 // The requests that wait, in the order in which they came. May be used from any thread.

@@ -11,17 +11,6 @@
 
 namespace {
 
-SeriesSplitting ConfiguredSplitting()
-{
-    const TGUIGeneralConfig& config = GUIConfig();
-    return {.singleUltrasound = config.USAlwaysAsOwnSerie,
-        .singleAngiograms = config.XAAlwaysAsOwnSerie,
-        .singleFluoroscopy = config.RFAlwaysAsOwnSerie,
-        .keepMRLocalizers = config.SkipLocalizersInMR,
-        .byXBoneEcho = config.XBONEAlwaysAsOwnSerie,
-        .byTemporalPosition = config.SplitMRByTempPos};
-}
-
 std::shared_ptr<IDataItem> MakeItem(std::unique_ptr<TDicomObject> object, const QString& thumbnailFileName)
 {
     TDataset& data = object->Data();
@@ -34,6 +23,17 @@ std::shared_ptr<IDataItem> MakeItem(std::unique_ptr<TDicomObject> object, const 
     return std::make_shared<TDicomDataSetObject>(std::move(object), thumbnailFileName);
 }
 
+}
+
+SeriesSplitting ConfiguredSplitting()
+{
+    const TGUIGeneralConfig& config = GUIConfig();
+    return {.singleUltrasound = config.USAlwaysAsOwnSerie,
+        .singleAngiograms = config.XAAlwaysAsOwnSerie,
+        .singleFluoroscopy = config.RFAlwaysAsOwnSerie,
+        .keepMRLocalizers = config.SkipLocalizersInMR,
+        .byXBoneEcho = config.XBONEAlwaysAsOwnSerie,
+        .byTemporalPosition = config.SplitMRByTempPos};
 }
 
 QString TDicomDataFactory::GetServiceName() const

@@ -162,12 +162,6 @@ void CompleteIndexes(const IConnection& connection)
     }
 }
 
-bool IsReadOnly(const IConnection& connection)
-{
-    TSqlQuery query(connection, "SELECT mon$read_only FROM mon$database");
-    return query.ExecFirst() && query.GetInt(0) != 0;
-}
-
 }
 
 std::optional<DicomTag> SchemaColumn::Tag() const
@@ -395,6 +389,12 @@ std::optional<DicomTag> ParseTagColumnName(const QString& text)
 QString TagColumnName(DicomTag tag)
 {
     return QStringLiteral("tag") + QStringLiteral("%1").arg(tag, 8, 16, QLatin1Char('0')).toUpper();
+}
+
+bool IsReadOnly(const IConnection& connection)
+{
+    TSqlQuery query(connection, "SELECT mon$read_only FROM mon$database");
+    return query.ExecFirst() && query.GetInt(0) != 0;
 }
 
 void EnsureSchema(const IConnection& connection)

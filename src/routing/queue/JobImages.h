@@ -7,10 +7,10 @@
 struct JobImage
 {
     int id = 0; // of its row; 0 for a file
-    QString path;
-    QString sopClassUID; // empty when the row doesn't have it
-    QString sopInstanceUID;
-    QString transferSyntaxUID; // likewise
+    QString path = {};
+    QString sopClassUID = {}; // empty when the row doesn't have it
+    QString sopInstanceUID = {};
+    QString transferSyntaxUID = {}; // likewise
 };
 
 struct JobImages

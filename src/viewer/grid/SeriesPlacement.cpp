@@ -6,6 +6,7 @@
 #include "foundation/services/Log.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/services/ServiceAccessors.h"
+#include "viewer/protocols/LayoutManager.h"
 
 namespace {
 
@@ -97,11 +98,29 @@ void PlaceInFreeAreas(const ISeriesGrid& grid, const SeriesList& list)
     }
 }
 
-ISeriesGrid* LoadingGrid()
+IViewerWindow* LoadingWindow()
 {
     const auto windows = FindService<IViewerWindows>();
-    IViewerWindow* window = windows ? windows->GetLoadingWindow() : nullptr;
+    return windows ? windows->GetLoadingWindow() : nullptr;
+}
+
+ISeriesGrid* LoadingGrid()
+{
+    IViewerWindow* window = LoadingWindow();
     return window ? &window->GetSeriesGrid() : nullptr;
+}
+
+const TLayoutManager* FindLayoutManager()
+{
+    IViewerWindow* window = LoadingWindow();
+    return window ? TLayoutManager::Find(*window) : nullptr;
+}
+
+// By the layout that the window follows; nothing when it has no say about the series.
+std::optional<TLayoutManager::Position> FindPosition(const TSeries& series, IImageItem& firstImage)
+{
+    const TLayoutManager* manager = FindLayoutManager();
+    return manager ? manager->FindPosition(series, firstImage) : std::nullopt;
 }
 
 int ShownPatient(const ISeriesGrid& grid)
@@ -159,9 +178,11 @@ bool HangsByView(const IImageItem& image)
 
 }
 
-bool TSeriesPlacement::HasRoom(const TSeries& series, const IImageItem& firstImage) const
+bool TSeriesPlacement::HasRoom(const TSeries& series, IImageItem& firstImage) const
 {
     const ISeriesGrid* grid = LoadingGrid();
+    if (const auto position = FindPosition(series, firstImage))
+        return position->area >= 0 && grid->GetSeriesArea(position->area)->IsEmpty();
     const int patientKey = series.GetKeys().patient;
     return grid
         && (FindFreeArea(*grid, patientKey)
@@ -171,6 +192,8 @@ bool TSeriesPlacement::HasRoom(const TSeries& series, const IImageItem& firstIma
 
 bool TSeriesPlacement::LayOut(const IImageItem& image)
 {
+    if (const TLayoutManager* manager = FindLayoutManager(); manager && manager->DecidesAbout(image))
+        return true; // it has divided the window already
     ISeriesGrid* grid = LoadingGrid();
     if (!grid || !HangsByView(image))
         return false;
@@ -178,11 +201,15 @@ bool TSeriesPlacement::LayOut(const IImageItem& image)
     return true;
 }
 
-void TSeriesPlacement::Place(TSeries& series, const IImageItem& firstImage)
+void TSeriesPlacement::Place(TSeries& series, IImageItem& firstImage)
 {
     const ISeriesGrid* grid = LoadingGrid();
     if (!grid)
         return;
+    if (const auto position = FindPosition(series, firstImage)) {
+        series.Connect(grid->GetSeriesArea(position->area), true, false);
+        return;
+    }
     if (HangsByView(firstImage))
         return PlaceMammogram(*grid, firstImage.GetMammoView(), series);
     ISeriesArea* area = FindFreeArea(*grid, series.GetKeys().patient);

@@ -14,7 +14,6 @@ std::vector<Command> PlannedCommands()
     };
     static constexpr Row kRows[] = {
         // Patients and studies
-        {"{515E976E-5226-4E29-82A8-512685364918}", "actShowQueryDialog", "Windows", 1304, "view-list-tree"},
         {"{5D7AE429-BBC9-4832-AF51-561EC23B34CA}", "actShowRJournal", "Windows", 12200, "view-pim-journal"},
         {"{E7643C9B-04E2-4FB2-8B58-7AE8DF29618B}", "actShowPasswordList", "Windows", 13626, "password-copy"},
         {"{76DC6090-67F6-411C-B370-AE11A8722AF7}", "cmdShowSRCreateForm", "Windows", 5028, "office-report",
@@ -36,12 +35,6 @@ std::vector<Command> PlannedCommands()
         {"{5EC4DE2B-A853-4031-9880-E8B8EF602D3E}", "actShowHeaderInspector", "Windows", 10630, "documentinfo",
             Image},
         {"{7A40B71B-FDFB-4503-982B-2F96023F1446}", "actResetMPR", "GUI", 10474, "view-refresh", Image},
-
-        // Hanging protocols
-        {"{83C9DFF9-8469-4A1C-AA1F-E9B99151051F}", "actShowHPManagerForm", "GUI", 10595, "view-media-config"},
-        {"{39EC6C82-B0AB-4516-A687-AB9BBF9F0C4C}", "actEasyCaptureHPLayout", "GUI", 50568, "view-group"},
-        {"{47BB6AA9-2716-4407-8DA1-542055C5910F}", "cmdPreviousHPLayout", "GUI", 50569, "go-first-view"},
-        {"{609E5CEA-D802-4345-B69C-1D24A8D5537D}", "cmdNextHPLayout", "GUI", 50570, "go-last-view"},
 
         // The program
         {"{723A2A1E-F733-4DBD-B00B-B11EFDC65BAA}", "actSetup", "GUI", 1427, "configure"},
