@@ -23,11 +23,24 @@ QComboBox* MakeChoice(const QStringList& items)
     return choice;
 }
 
+QStandardItem* ItemOf(QComboBox* choice, int index)
+{
+    return static_cast<QStandardItemModel*>(choice->model())->item(index);
+}
+
+// The item, unless it can't be chosen.
+void Choose(QComboBox* choice, int index)
+{
+    for (int i = 0; i < choice->count() && !ItemOf(choice, index)->isEnabled(); ++i)
+        index = i;
+    choice->setCurrentIndex(index);
+}
+
 // The second one unless the text is in the list.
 void Choose(QComboBox* choice, const QString& text)
 {
     const int found = choice->findText(text, Qt::MatchExactly | Qt::MatchCaseSensitive);
-    choice->setCurrentIndex(found >= 0 ? found : std::min(1, choice->count() - 1));
+    Choose(choice, found >= 0 ? found : std::min(1, choice->count() - 1));
 }
 
 QStringList CompressionTexts()
@@ -156,11 +169,10 @@ void TSendConfirmDialog::ShowGroup()
                 continue;
             m_station->addItem(station.description);
             if (station.protocol == StationProtocol::DicomEmail)
-                static_cast<QStandardItemModel*>(m_station->model())
-                    ->item(m_station->count() - 1)
-                    ->setEnabled(false);
+                ItemOf(m_station, m_station->count() - 1)->setEnabled(false);
         }
     }
+    Choose(m_station, 0);
     m_send->setFocus();
 }
 

@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr qint64 kMostCopies = 512 << 20; // bytes that wait on the disk for their turn
+constexpr qint64 kMostCopies = 128 << 20; // bytes that wait on the disk for their turn
 
 // As many as may be copied at once, at least one.
 std::size_t CountOfPart(const OutgoingForm& form, std::span<const JobImage> images)
