@@ -83,6 +83,9 @@ public:
     // Copies the file into the store and never changes it. A whole image takes the place of a damaged or lost
     // one, as a transfer that was cut off leaves it. Raises EDBStore when that fails; nothing is left then.
     virtual void Store(const QString& fileName) = 0;
+    // The same for a temporary file of the program, which nobody writes to any more. It may become the stored
+    // one instead of a copy; its own name stays, and is deleted by the caller.
+    virtual void StoreTemporary(const QString& fileName) = 0;
     // Adds an image to the database of an archive medium, where it lies under the same name. Copies nothing.
     virtual void StoreForArchive(const QString& fileName) = 0;
     // Of the last image; filled as far as known also after a failure.

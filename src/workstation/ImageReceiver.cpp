@@ -118,7 +118,7 @@ StoreStatus TImageReceiver::Store(const ReceivedImage& image) const
     const auto store = GetDataBase()->OpenStoreOn(&database);
     bool isNew = true;
     try {
-        store->Store(image.fileName);
+        store->StoreTemporary(image.fileName);
     } catch (const EDBStoreSOPInstanceOfAnother& error) {
         LogRefused(image, error.Message());
         return StoreStatus::CannotUnderstand;

@@ -7,6 +7,8 @@
 
 #include <QCryptographicHash>
 
+#include <sys/stat.h>
+
 namespace {
 
 QByteArray Hash(const QString& path)
@@ -179,6 +181,36 @@ TEST_F(Storing, ImportedFilesGoWhenTheStoreHasThem)
 }
 
 // What arrives after a cut-off transfer of an image.
+TEST_F(Storing, TemporaryFilesBecomeStoredOnesButFilesOfTheUserNever)
+{
+    const auto statusOf = [](const QString& path) {
+        struct stat status = {};
+        EXPECT_EQ(stat(QFile::encodeName(path).constData(), &status), 0) << path.toStdString();
+        return status;
+    };
+    const QString file = m_folder.filePath("arrived");
+    const auto store = m_store.OpenStore(m_file);
+    const auto write = [&](const QString& instance) {
+        TestImage{.instance = instance}.Write(file);
+        QFile::setPermissions(file, QFile::ReadOwner | QFile::WriteOwner);
+    };
+    write("1.1");
+    store->Store(file);
+    const struct stat copied = statusOf(store->GetResult().storagePath);
+    EXPECT_NE(copied.st_ino, statusOf(file).st_ino);
+
+    QFile::remove(file);
+    write("1.2");
+    store->StoreTemporary(file);
+    const struct stat taken = statusOf(store->GetResult().storagePath);
+    EXPECT_EQ(taken.st_ino, statusOf(file).st_ino);
+    EXPECT_EQ(taken.st_mode, copied.st_mode) << "other users of the folder can read it as well";
+
+    EXPECT_THROW(store->StoreTemporary(file), EDBStoreSOPInstanceAlreadyExists);
+    EXPECT_TRUE(QFile::remove(file));
+    EXPECT_EQ(StoredFiles(), (QStringList{"I0000001.001", "I0000001.002"}));
+}
+
 TEST_F(Storing, CompleteImagesReplaceDamagedOnes)
 {
     const QString source = m_folder.filePath("source.dcm");

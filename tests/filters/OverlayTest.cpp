@@ -88,14 +88,25 @@ TEST(ImageOverlays, StandWherePydicomHasThem)
         view->frame = frame;
         view->transform =
             std::make_shared<TTransformInfo>(TTransformInfo::Placement{.imageSize = size, .viewSize = size});
-        const auto setting = filter->StartSetting(*view);
-        ASSERT_TRUE(setting) << name;
-        TestBuffer buffer(size.width(), size.height(), 4);
-        EXPECT_TRUE(filter->ApplyFilter(view.get(), &buffer, buffer, setting.get()));
+        QFile file(folder.filePath(QStringLiteral("%1.%2").arg(name).arg(frame)));
+        ASSERT_TRUE(file.open(QFile::ReadOnly));
+        const QByteArray mask = file.readAll();
+        ASSERT_TRUE(filter->StartSetting(*view)) << name;
 
-        QFile mask(folder.filePath(QStringLiteral("%1.%2").arg(name).arg(frame)));
-        ASSERT_TRUE(mask.open(QFile::ReadOnly));
-        EXPECT_TRUE(WhitePixels(buffer.GetImage()) == mask.readAll()) << name << frame;
+        // Several views show the image, in threads that all want its pixels.
+        std::atomic<int> goodCount = 0;
+        const auto draw = [&] {
+            const auto setting = filter->StartSetting(*view);
+            TestBuffer buffer(size.width(), size.height(), 4);
+            goodCount += filter->ApplyFilter(view.get(), &buffer, buffer, setting.get())
+                && WhitePixels(buffer.GetImage()) == mask;
+        };
+        constexpr int kRounds = 20;
+        for (int round = 0; round < kRounds; ++round) {
+            const std::jthread other(draw);
+            draw();
+        }
+        EXPECT_EQ(goodCount, 2 * kRounds) << name << frame;
     }
 
     const auto view = std::make_shared<FakeView>();

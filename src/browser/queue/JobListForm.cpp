@@ -10,11 +10,6 @@
 #include "routing/queue/ImageSender.h"
 
 #include <QPointer>
-#include <QPushButton>
-#include <QScreen>
-#include <QTabWidget>
-#include <QTreeView>
-#include <QVBoxLayout>
 
 namespace {
 
@@ -53,41 +48,12 @@ QString SendList(const TStoreImages& list, const JobProtocol& protocol, const st
 }
 
 TJobListForm::TJobListForm()
+    : TJobWindow(QStringLiteral("#51108"))
 {
-    setWindowTitle(QStringLiteral("#51108"));
-    m_pages = new QTabWidget(this);
-    m_waitingList = MakeJobList(m_waiting, m_pages);
-    m_pages->addTab(m_waitingList, QStringLiteral("#10100"));
-    m_pages->addTab(MakeJobList(m_done, m_pages), QStringLiteral("#10101"));
-
-    auto* buttons = new QHBoxLayout;
-    const auto add = [&](const char* text, const char* toolTip, void (TJobListForm::*action)()) {
-        auto* button = new QPushButton(QLatin1String(text), this);
-        button->setToolTip(QLatin1String(toolTip));
-        connect(button, &QPushButton::clicked, this, action);
-        buttons->addWidget(button);
-        m_buttons.push_back(button);
-    };
-    add("#10105", "#51105", &TJobListForm::SendSelected);
-    add("#10104", "#51106", &TJobListForm::DeleteSelected);
-    add("#10102", "#51109", &TJobListForm::DeleteFailed);
-    add("#10103", "#51110", &TJobListForm::ResumeFailed);
-    buttons->addStretch();
-    auto* close = new QPushButton(QStringLiteral("#10106"), this);
-    close->setToolTip(QStringLiteral("#51107"));
-    buttons->addWidget(close);
-
-    auto* layout = new QVBoxLayout(this);
-    layout->setContentsMargins(16, 16, 16, 16);
-    layout->setSpacing(12);
-    layout->addWidget(m_pages);
-    layout->addLayout(buttons);
-    TranslateWindow(*this);
-    resize(1180, 480);
-    move(screen()->availableGeometry().center() - rect().center());
-
-    connect(close, &QPushButton::clicked, this, &QWidget::hide);
-    connect(m_pages, &QTabWidget::currentChanged, this, &TJobListForm::UpdateButtons);
+    AddButton("#10105", "#51105", [this] { SendSelected(); });
+    AddButton("#10104", "#51106", [this] { DeleteSelected(); });
+    AddButton("#10102", "#51109", [this] { DeleteFailed(); });
+    AddButton("#10103", "#51110", [this] { ResumeFailed(); });
 }
 
 void TJobListForm::AddJob(std::unique_ptr<TStoreImages> images, const JobProtocol& protocol)
@@ -145,10 +111,10 @@ void TJobListForm::End(int id, const QString& error)
     --m_running;
     Job& job = m_jobs.at(id);
     if (error.isEmpty()) {
-        m_done.Show({RowOf(id, *job.images, QStringLiteral("Sent"), {})});
-        if (m_done.rowCount() > kMostDone) {
-            const int oldest = m_done.GetRow(kMostDone).id;
-            m_done.RemoveIf([oldest](const JobListRow& row) { return row.id == oldest; });
+        m_sent.Show({RowOf(id, *job.images, QStringLiteral("Sent"), {})});
+        if (m_sent.rowCount() > kMostDone) {
+            const int oldest = m_sent.GetRow(kMostDone).id;
+            m_sent.RemoveIf([oldest](const JobListRow& row) { return row.id == oldest; });
         }
         Remove([id](int other) { return other == id; });
     } else {
@@ -171,28 +137,27 @@ void TJobListForm::Remove(const std::function<bool(int id)>& condition)
     std::erase_if(m_jobs, [&](const auto& entry) { return condition(entry.first); });
 }
 
-int TJobListForm::GetSelected() const
+std::vector<int> TJobListForm::GetIdleSelected() const
 {
-    const std::vector<int> selected = SelectedJobs(*m_waitingList);
-    return selected.empty() || m_jobs.at(selected.front()).status == JobStatus::Sending ? 0
-                                                                                        : selected.front();
+    std::vector<int> selected = GetSelected();
+    std::erase_if(selected, [this](int id) { return m_jobs.at(id).status == JobStatus::Sending; });
+    return selected;
 }
 
-// While four others run it waits for its turn.
+// While four others run they wait for their turn.
 void TJobListForm::SendSelected()
 {
-    const int id = GetSelected();
-    if (id == 0)
-        return;
-    m_jobs.at(id).status = JobStatus::Pending;
-    ShowJob(id);
-    StartNextJob(id);
+    for (const int id : GetIdleSelected()) {
+        m_jobs.at(id).status = JobStatus::Pending;
+        ShowJob(id);
+        StartNextJob(id);
+    }
 }
 
 void TJobListForm::DeleteSelected()
 {
-    if (const int selected = GetSelected())
-        Remove([selected](int id) { return id == selected; });
+    const std::vector<int> selected = GetIdleSelected();
+    Remove([&selected](int id) { return std::ranges::find(selected, id) != selected.end(); });
 }
 
 void TJobListForm::DeleteFailed()
@@ -211,10 +176,4 @@ void TJobListForm::ResumeFailed()
         StartNextJob();
     }
     StartNextJob();
-}
-
-void TJobListForm::UpdateButtons()
-{
-    for (QPushButton* button : m_buttons)
-        button->setEnabled(m_pages->currentWidget() == m_waitingList);
 }

@@ -1,20 +1,16 @@
 #pragma once
 
-#include "browser/queue/JobListModel.h"
+#include "browser/queue/JobWindow.h"
 #include "browser/sources/SourceThreads.h"
 #include "routing/queue/SendJob.h"
 
-#include <QWidget>
-
 #include <map>
 
-class QPushButton;
-class QTabWidget;
 class TStoreImages;
 
 // Sends lists of files that no queue can hold: those of discs and of databases that can't be written to. At
 // most four at a time, and as long as the program runs.
-class TJobListForm : public QWidget
+class TJobListForm : public TJobWindow
 {
     Q_OBJECT
 public:
@@ -48,16 +44,10 @@ private:
     void DeleteSelected();
     void DeleteFailed();
     void ResumeFailed();
-    void UpdateButtons();
-    int GetSelected() const; // that isn't being sent; 0: none
+    std::vector<int> GetIdleSelected() const; // without those that are being sent
 
     std::map<int, Job> m_jobs; // not sent yet, by their numbers
     int m_lastNumber = 0;
     int m_running = 0;
-    TJobListModel m_waiting{this};
-    TJobListModel m_done{this};
-    QTabWidget* m_pages;
-    QTreeView* m_waitingList;
-    std::vector<QPushButton*> m_buttons; // for the jobs that aren't sent
-    TSourceThreads m_threads;            // last: ends first
+    TSourceThreads m_threads; // last: ends first
 };

@@ -2,19 +2,10 @@
 
 #include "foundation/texts/Texts.h"
 
-#include <QHeaderView>
-#include <QTreeView>
-
 namespace {
 
-struct Column
-{
-    const char* caption;
-    int width;
-};
-
-constexpr Column kColumns[JobListRow::kColumns] = {{"#10031", 80}, {"#11091", 110}, {"#10151", 60},
-    {"#10000", 170}, {"#10003", 120}, {"#10005", 90}, {"#11092", 155}, {"#7562", 60}, {"#7512", 240}};
+constexpr const char* kCaptions[JobListRow::kColumns] = {
+    "#10031", "#11091", "#10151", "#10000", "#10003", "#10005", "#11092", "#7562", "#7512"};
 constexpr int kImages = 7;
 
 }
@@ -87,30 +78,6 @@ QVariant TJobListModel::data(const QModelIndex& index, int role) const
 QVariant TJobListModel::headerData(int section, Qt::Orientation orientation, int role) const
 {
     if (orientation == Qt::Horizontal && role == Qt::DisplayRole)
-        return Translated(QLatin1String(kColumns[section].caption));
+        return Translated(QLatin1String(kCaptions[section]));
     return {};
-}
-
-QTreeView* MakeJobList(TJobListModel& model, QWidget* parent)
-{
-    auto* list = new QTreeView(parent);
-    list->setRootIsDecorated(false);
-    list->setUniformRowHeights(true);
-    list->setAllColumnsShowFocus(true);
-    list->setModel(&model);
-    for (int i = 0; i < JobListRow::kColumns; ++i)
-        list->header()->resizeSection(i, kColumns[i].width);
-    return list;
-}
-
-std::vector<int> SelectedJobs(const QTreeView& list)
-{
-    const auto& model = static_cast<const TJobListModel&>(*list.model());
-    std::vector<int> rows;
-    for (const QModelIndex& index : list.selectionModel()->selectedRows())
-        rows.push_back(index.row());
-    std::ranges::sort(rows, std::greater());
-    for (int& row : rows)
-        row = model.GetRow(row).id;
-    return rows;
 }

@@ -4,8 +4,6 @@
 
 #include <array>
 
-class QTreeView;
-
 struct JobListRow
 {
     static constexpr int kColumns = 9;
@@ -42,7 +40,3 @@ public:
 private:
     JobListRows m_rows;
 };
-
-// A list of jobs with its columns.
-QTreeView* MakeJobList(TJobListModel& model, QWidget* parent);
-std::vector<int> SelectedJobs(const QTreeView& list); // ids, from the last row to the first

@@ -10,11 +10,6 @@
 
 #include <QLabel>
 #include <QPointer>
-#include <QPushButton>
-#include <QScreen>
-#include <QTabWidget>
-#include <QTreeView>
-#include <QVBoxLayout>
 
 namespace {
 
@@ -33,43 +28,11 @@ std::shared_ptr<const JobListRow> RowOf(const TSendJob& job)
 }
 
 TViewerSendQueueForm::TViewerSendQueueForm()
+    : TJobWindow(QStringLiteral("#7598"))
 {
-    setWindowTitle(QStringLiteral("#7598"));
     setWindowFlag(Qt::WindowStaysOnTopHint);
-    setMinimumSize(710, 320);
-
-    m_pages = new QTabWidget(this);
-    m_waitingList = MakeJobList(m_waiting, m_pages);
-    m_waitingList->setSelectionMode(QAbstractItemView::ExtendedSelection);
-    m_finishedList = MakeJobList(m_finished, m_pages);
-    m_pages->addTab(m_waitingList, QStringLiteral("#10100"));
-    m_pages->addTab(m_finishedList, QStringLiteral("#10101"));
-    m_fault = new QLabel(this);
-    m_send = new QPushButton(QStringLiteral("#10105"), this);
-    m_send->setToolTip(QStringLiteral("#51105"));
-    m_delete = new QPushButton(QStringLiteral("#10104"), this);
-    m_delete->setToolTip(QStringLiteral("#51106"));
-    auto* close = new QPushButton(QStringLiteral("#10106"), this);
-    close->setToolTip(QStringLiteral("#51107"));
-
-    auto* buttons = new QHBoxLayout;
-    buttons->addWidget(m_send);
-    buttons->addWidget(m_delete);
-    buttons->addWidget(m_fault, 1);
-    buttons->addWidget(close);
-    auto* layout = new QVBoxLayout(this);
-    layout->setContentsMargins(16, 16, 16, 16);
-    layout->setSpacing(12);
-    layout->addWidget(m_pages);
-    layout->addLayout(buttons);
-    TranslateWindow(*this);
-    resize(1180, 480);
-    move(screen()->availableGeometry().center() - rect().center());
-
-    connect(m_send, &QPushButton::clicked, this, [this] { ChangeSelected(RestartJob); });
-    connect(m_delete, &QPushButton::clicked, this, [this] { ChangeSelected(DeleteJob); });
-    connect(close, &QPushButton::clicked, this, &QWidget::hide);
-    connect(m_pages, &QTabWidget::currentChanged, this, &TViewerSendQueueForm::UpdateButtons);
+    AddButton("#10105", "#51105", [this] { ChangeSelected(RestartJob); });
+    AddButton("#10104", "#51106", [this] { ChangeSelected(DeleteJob); });
     m_timer.callOnTimeout(this, &TViewerSendQueueForm::Refresh);
 }
 
@@ -77,7 +40,6 @@ void TViewerSendQueueForm::showEvent(QShowEvent* event)
 {
     QWidget::showEvent(event);
     Refresh();
-    UpdateButtons();
     m_timer.start(1s);
 }
 
@@ -90,7 +52,7 @@ void TViewerSendQueueForm::Refresh()
     const QString database = GetCurrentDatabase().file;
     if (std::exchange(m_database, database) != database) {
         m_waiting.Clear();
-        m_finished.Clear();
+        m_sent.Clear();
         m_jobs.clear();
         m_finishedSince = {};
     }
@@ -132,8 +94,8 @@ void TViewerSendQueueForm::Show(Answer& answer)
     m_isReading = false;
     if (answer.database != m_database)
         return;
-    if (m_fault->text() != answer.fault) {
-        m_fault->setText(answer.fault);
+    if (m_message->text() != answer.fault) {
+        m_message->setText(answer.fault);
         if (!answer.fault.isEmpty())
             LogError(QStringLiteral("Send queue"), answer.fault);
     }
@@ -143,28 +105,14 @@ void TViewerSendQueueForm::Show(Answer& answer)
     m_finishedSince = answer.finishedSince;
     m_waiting.RemoveIf([this](const JobListRow& row) { return !m_jobs.contains(row.id); });
     m_waiting.Show(answer.waiting);
-    m_finished.Show(answer.finished);
+    m_sent.Show(answer.finished);
     SelectSomething();
-}
-
-void TViewerSendQueueForm::SelectSomething()
-{
-    for (QTreeView* list : {m_waitingList, m_finishedList})
-        if (list->model()->rowCount() > 0 && !list->selectionModel()->hasSelection())
-            list->setCurrentIndex(list->model()->index(0, 0));
-}
-
-void TViewerSendQueueForm::UpdateButtons()
-{
-    const bool isWaiting = m_pages->currentWidget() == m_waitingList;
-    m_send->setEnabled(isWaiting);
-    m_delete->setEnabled(isWaiting);
 }
 
 void TViewerSendQueueForm::ChangeSelected(bool (*change)(const TSendJob& job))
 {
     std::vector<TSendJob> selected;
-    for (const int id : SelectedJobs(*m_waitingList))
+    for (const int id : GetSelected())
         if (const TSendJob& job = m_jobs.at(id); job.status != JobStatus::Sending)
             selected.push_back(job);
     m_threads.Start(

@@ -1,21 +1,16 @@
 #pragma once
 
-#include "browser/queue/JobListModel.h"
+#include "browser/queue/JobWindow.h"
 #include "browser/sources/SourceThreads.h"
 #include "routing/queue/SendJob.h"
 
 #include <QTimer>
-#include <QWidget>
 
 #include <map>
 
-class QLabel;
-class QPushButton;
-class QTabWidget;
-
 // Shows this workstation's jobs in the database in use, as they are being sent. The database is read and
 // changed in threads: a server that is away holds nobody up.
-class TViewerSendQueueForm : public QWidget
+class TViewerSendQueueForm : public TJobWindow
 {
     Q_OBJECT
 public:
@@ -38,24 +33,13 @@ private:
     static Answer Read(const QString& database, const QDateTime& finishedSince);
     void Refresh();
     void Show(Answer& answer);
-    void SelectSomething();
-    void UpdateButtons();
     // Does it with each selected job, in a thread.
     void ChangeSelected(bool (*change)(const TSendJob& job));
 
-    TJobListModel m_waiting{this};
-    TJobListModel m_finished{this};
     std::map<int, TSendJob> m_jobs; // those that wait, by their ids
     QString m_database;             // which they are in
     QDateTime m_finishedSince;      // all before are shown
     bool m_isReading = false;
     QTimer m_timer;
-
-    QTabWidget* m_pages;
-    QTreeView* m_waitingList;
-    QTreeView* m_finishedList;
-    QLabel* m_fault;
-    QPushButton* m_send;
-    QPushButton* m_delete;
     TSourceThreads m_threads; // last: ends first
 };

@@ -4,7 +4,6 @@
 #include "database/connection/Schema.h"
 #include "database/store/ImageRows.h"
 #include "database/store/StoreAccess.h"
-#include "database/store/StoredFile.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Log.h"
 #include "frame/config/folders/Paths.h"
@@ -132,7 +131,7 @@ QString TDBStore::ThumbnailOf(const QString& fileName) const
     return m_smallPicDir + ImageSubFolder(stem) + InstanceFileName(stem, 1);
 }
 
-void TDBStore::Store(const QString& fileName)
+void TDBStore::StoreFrom(const QString& fileName, FileOwner owner)
 {
     m_result = {};
     m_result.databaseFile = m_databaseFile;
@@ -140,7 +139,7 @@ void TDBStore::Store(const QString& fileName)
         throw EDBStore(QStringLiteral("The database has no folder for images. (\"%1\")").arg(m_databaseFile));
 
     // The header is read from the copy, so that row and file belong together whatever happens to the source.
-    TStoredFile copy(fileName, m_picDir);
+    TStoredFile copy(fileName, m_picDir, owner);
     TDicomObject image;
     ReadImage(image, copy.GetPath());
     if (!image.IsComplete())

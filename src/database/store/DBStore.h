@@ -1,5 +1,6 @@
 #pragma once
 
+#include "database/store/StoredFile.h"
 #include "interfaces/DataBase.h"
 
 class TDicomObject;
@@ -11,11 +12,13 @@ public:
     explicit TDBStore(
         const QString& databaseFile, const QString& picDir = {}, const QString& smallPicDir = {});
 
-    void Store(const QString& fileName) override;
+    void Store(const QString& fileName) override { StoreFrom(fileName, FileOwner::User); }
+    void StoreTemporary(const QString& fileName) override { StoreFrom(fileName, FileOwner::Program); }
     void StoreForArchive(const QString& fileName) override;
     const TUIDSet& GetResult() const override { return m_result; }
 
 private:
+    void StoreFrom(const QString& fileName, FileOwner owner);
     void ReadImage(TDicomObject& image, const QString& fileName);
     QString ThumbnailOf(const QString& fileName) const; // of the series that an image or stem belongs to
 

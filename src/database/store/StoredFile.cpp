@@ -8,6 +8,8 @@
 
 #include <fcntl.h>
 #include <sys/sendfile.h>
+#include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 namespace {
@@ -26,9 +28,29 @@ void Copy(const QFile& source, const QFile& target)
             QStringLiteral("Can't copy the file %1: %2").arg(source.fileName(), qt_error_string(errno)));
 }
 
+// Puts the source itself in place of the new, empty target. False where that can't be, or where other users
+// of the folder couldn't read the file as they could a copy.
+bool LinkInPlace(const QFile& source, const QFile& target)
+{
+    struct stat from, to;
+    if (fstat(source.handle(), &from) != 0 || fstat(target.handle(), &to) != 0)
+        return false;
+    const bool hasAccessList = fgetxattr(target.handle(), "system.posix_acl_access", nullptr, 0) > 0;
+    if (from.st_dev != to.st_dev || from.st_uid != to.st_uid || from.st_gid != to.st_gid || hasAccessList)
+        return false;
+    const QByteArray path = QFile::encodeName(target.fileName());
+    const QByteArray link = path + '+';
+    if (::link(QFile::encodeName(source.fileName()).constData(), link.constData()) != 0)
+        return false;
+    if (fchmod(source.handle(), to.st_mode) == 0 && std::rename(link.constData(), path.constData()) == 0)
+        return true;
+    unlink(link.constData());
+    return false;
 }
 
-TStoredFile::TStoredFile(const QString& source, const QString& folder)
+}
+
+TStoredFile::TStoredFile(const QString& source, const QString& folder, FileOwner owner)
     : m_folder(folder)
     , m_path(folder + kUnfinished + QUuid::createUuid().toString(QUuid::Id128))
     , m_file(m_path)
@@ -40,7 +62,13 @@ TStoredFile::TStoredFile(const QString& source, const QString& folder)
     if (!m_file.open(QFile::ReadWrite | QFile::NewOnly | QFile::Unbuffered))
         throw EDBStore(m_file.errorString());
     try {
-        Copy(original, m_file);
+        if (owner == FileOwner::Program && LinkInPlace(original, m_file)) {
+            m_file.close();
+            if (!m_file.open(QFile::ReadWrite | QFile::ExistingOnly | QFile::Unbuffered))
+                throw EDBStore(m_file.errorString());
+        } else {
+            Copy(original, m_file);
+        }
     } catch (...) {
         m_file.remove();
         throw;

@@ -2,12 +2,19 @@
 
 #include <QFile>
 
+enum class FileOwner
+{
+    User,
+    Program // a temporary file that nobody writes to any more
+};
+
 // A copy of a file on its way into the picture folder. It is deleted unless it is kept.
 class TStoredFile
 {
 public:
-    // Copies the file into the folder under a name that nobody looks for. Raises EDBStore.
-    TStoredFile(const QString& source, const QString& folder);
+    // Copies the file into the folder under a name that nobody looks for. The program's own gets a second
+    // name there instead, where that comes to the same. Raises EDBStore.
+    TStoredFile(const QString& source, const QString& folder, FileOwner owner);
     ~TStoredFile();
     TStoredFile(const TStoredFile&) = delete;
     TStoredFile& operator=(const TStoredFile&) = delete;

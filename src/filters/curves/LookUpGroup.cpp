@@ -20,7 +20,7 @@
 namespace {
 
 constexpr int kDynamicSteps = 32; // of the slider, for each doubling of the bend
-constexpr int kColumns = 8;
+constexpr int kColumns = 4;
 constexpr int kMargin = 6;
 constexpr int kSpacing = 4;
 constexpr DicomTag kLutExplanation = 0x00283003;
@@ -63,7 +63,7 @@ TLookUpGroup::TLookUpGroup(QWidget* parent)
     m_tables->setToolTip(QStringLiteral("#10206"));
     m_tables->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
     m_tables->setMinimumContentsLength(8);
-    grid->addWidget(m_tables, 3, 0, 1, kColumns);
+    grid->addWidget(m_tables, 4, 0, 1, kColumns);
     connect(m_tables, &QComboBox::activated, this,
         [](int index) { Change([&](WindowLevelValues& values) { values.voiLut = index - 1; }); });
 }
@@ -77,14 +77,14 @@ void TLookUpGroup::AddCurves(QGridLayout& grid)
         button->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
         m_curves->addButton(button, number);
         if (number == 0)
-            grid.addWidget(button, 0, 0, 1, kColumns - 2);
+            grid.addWidget(button, 0, 0, 1, kColumns - 1);
         else
-            grid.addWidget(button, 1, number - 1);
+            grid.addWidget(button, 1 + (number - 1) / kColumns, (number - 1) % kColumns);
     }
     m_editor->setText(QStringLiteral("\u2026"));
     m_editor->setToolTip(QStringLiteral("#50751"));
     m_editor->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
-    grid.addWidget(m_editor, 0, kColumns - 2, 1, 2);
+    grid.addWidget(m_editor, 0, kColumns - 1);
     connect(m_curves, &QButtonGroup::idClicked, this,
         [](int number) { Change([&](WindowLevelValues& values) { ChooseCurve(values, number); }); });
     connect(m_editor, &QToolButton::clicked, this, &TLookUpGroup::OpenEditor);
@@ -102,7 +102,7 @@ void TLookUpGroup::AddDynamic(QGridLayout& grid)
     row->addWidget(m_dynamic);
     row->addWidget(m_dynamicValue);
     row->addWidget(m_dynamicReset);
-    grid.addLayout(row, 2, 0, 1, kColumns);
+    grid.addLayout(row, 3, 0, 1, kColumns);
 
     connect(m_dynamic, &QSlider::valueChanged, this, [](int position) {
         Change([&](WindowLevelValues& values) { values.dynamic = double(position) / kDynamicSteps; });

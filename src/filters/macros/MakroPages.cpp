@@ -15,7 +15,6 @@
 
 namespace {
 
-constexpr int kColumns = 2;
 constexpr int kSpacing = 3;
 constexpr int kButtonHeight = 27;
 const QString kStandardMark = QStringLiteral("* ");
@@ -73,6 +72,7 @@ TMakroPages::TMakroPages(QWidget* parent)
 {
     for (const FilterMakroPtr& makro : GetFilterMakroList()->GetMakros())
         AddButton(*makro);
+    PlaceButtons(1);
     setCurrentIndex(FilterMakroConfig().LastActivePage);
     UpdateButtons();
     connect(this, &QTabWidget::currentChanged, this, [](int index) {
@@ -99,7 +99,6 @@ QWidget* TMakroPages::PageOf(const QString& category)
 void TMakroPages::AddButton(const FilterMakro& makro)
 {
     auto* page = PageOf(makro.category);
-    auto* grid = static_cast<QGridLayout*>(page->layout());
     auto* button = new QToolButton(page);
     button->setText(makro.name);
     button->setToolTip(makro.hint);
@@ -107,10 +106,6 @@ void TMakroPages::AddButton(const FilterMakro& makro)
     button->setFixedHeight(kButtonHeight);
     button->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
     button->setContextMenuPolicy(Qt::CustomContextMenu);
-    const int place = grid->count();
-    grid->addWidget(button, place / kColumns, place % kColumns);
-    for (int column = 0; column < kColumns; ++column)
-        grid->setColumnStretch(column, 1);
     m_buttons.push_back({button, makro.sectionName});
 
     connect(button, &QToolButton::clicked, this, [this, section = makro.sectionName] {
@@ -120,6 +115,31 @@ void TMakroPages::AddButton(const FilterMakro& makro)
     connect(button, &QToolButton::customContextMenuRequested, this,
         [this, button, section = makro.sectionName](
             QPoint position) { ShowMenu(section, button->mapToGlobal(position)); });
+}
+
+void TMakroPages::PlaceButtons(int columns)
+{
+    if (columns == std::exchange(m_columns, columns))
+        return;
+    std::map<const QWidget*, int> counts;
+    for (const Button& button : m_buttons) {
+        const QWidget* page = button.widget->parentWidget();
+        const int place = counts[page]++;
+        auto* grid = static_cast<QGridLayout*>(page->layout());
+        grid->addWidget(button.widget, place / columns, place % columns);
+        grid->setColumnStretch(0, 1);
+        grid->setColumnStretch(1, columns - 1);
+    }
+}
+
+// Two stand side by side where their names fit.
+void TMakroPages::resizeEvent(QResizeEvent* event)
+{
+    QTabWidget::resizeEvent(event);
+    int widest = 0;
+    for (const Button& button : m_buttons)
+        widest = std::max(widest, button.widget->sizeHint().width());
+    PlaceButtons(2 * widest + 5 * kSpacing <= width() ? 2 : 1);
 }
 
 void TMakroPages::ShowMakro(const FilterMakroPtr& makro)

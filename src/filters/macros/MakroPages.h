@@ -19,6 +19,9 @@ public:
     // The macro that the active view has, or null.
     void ShowMakro(const FilterMakroPtr& makro);
 
+protected:
+    void resizeEvent(QResizeEvent* event) override;
+
 private:
     struct Button
     {
@@ -28,11 +31,13 @@ private:
 
     void AddButton(const FilterMakro& makro);
     QWidget* PageOf(const QString& category);
+    void PlaceButtons(int columns);
     void ConfigurationChanged(TConfigBase&, const QString&) override { UpdateButtons(); }
     void UpdateButtons();
     void ShowMenu(const QString& sectionName, QPoint position);
 
     std::vector<Button> m_buttons;
+    int m_columns = 0;
     QString m_shown; // section of the macro that the active view has
     Subscription m_standardChanged;
 };

@@ -3,9 +3,14 @@
 #include "foundation/dicom/Dataset.h"
 #include "interfaces/DataItem.h"
 
+#include <QDeadlineTimer>
+
+#include <thread>
+
 namespace {
 
 constexpr int kPlaneCount = 16;
+constexpr int kLongestWait = 2000; // milliseconds
 
 // Of the first plane; the groups of the others follow in steps of 2.
 constexpr DicomTag kRows = 0x60000010;
@@ -48,15 +53,26 @@ std::optional<OverlayPlane> ReadPlane(const TDataset& dataset, const PixelDescri
                                                                                         : std::nullopt;
 }
 
-// The display has no use for the pixels any more once it has its grey values: they are decoded again.
+// The display has no use for the pixels any more once it has its grey values: they are decoded again. Another
+// thread may be doing so, or let go of them just now. Then they are there in a moment.
 ConstPixelBlockPtr FetchPixels(IImageItem& image, int frame)
 {
     if (auto pixels = image.AcquireBuffer(frame))
         return pixels;
-    image.LoadBuffer(frame);
-    auto pixels = image.AcquireBuffer(frame);
-    image.AdoptBuffer(frame);
-    return pixels;
+    const QDeadlineTimer deadline(kLongestWait);
+    while (true) {
+        image.LoadBuffer(frame);
+        if (auto pixels = image.AcquireBuffer(frame)) {
+            image.AdoptBuffer(frame);
+            return pixels;
+        }
+        const TAcquisitionStatus status = image.GetAcquisitionStatus(frame);
+        const bool isUnderway =
+            status == TAcquisitionStatus::acqUnloaded || status == TAcquisitionStatus::acqLoaded;
+        if (!isUnderway || deadline.hasExpired())
+            return nullptr;
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
 }
 
 BitPicture TakeEmbeddedBits(const OverlayPlane& plane, const TPixelBlock& pixels, QSize imageSize)

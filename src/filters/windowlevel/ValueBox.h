@@ -19,6 +19,16 @@ public:
         setRange(least, kLargest);
         setKeyboardTracking(false); // a number counts when it is complete
         setAccelerated(true);
+        setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+    }
+
+    // Few images have values as long as the range allows.
+    QSize minimumSizeHint() const override
+    {
+        const auto width = [this](const char* text) {
+            return fontMetrics().horizontalAdvance(QLatin1String(text));
+        };
+        return QDoubleSpinBox::minimumSizeHint() - QSize(width("-10000000") - width("-1024.5"), 0);
     }
 
     QString textFromValue(double value) const override

@@ -134,20 +134,21 @@ QWidget* TWindowLevelModule::MakeWindowFields()
         button->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     m_presets->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
 
+    // Captions stand above their fields: large or long ones would make the panel wide.
     grid->addWidget(new QLabel(QStringLiteral("#1230"), fields), 0, 0, 1, 2);
-    grid->addWidget(m_presets, 1, 0, 1, 3);
-    grid->addWidget(edit, 1, 3);
-    grid->addWidget(new QLabel(QStringLiteral("#1228"), fields), 2, 0);
-    grid->addWidget(m_window, 2, 1, 1, 3);
-    grid->addWidget(new QLabel(QStringLiteral("#1226"), fields), 3, 0);
-    grid->addWidget(m_level, 3, 1, 1, 3);
+    grid->addWidget(m_presets, 1, 0);
+    grid->addWidget(edit, 1, 1);
+    grid->addWidget(new QLabel(QStringLiteral("#1228"), fields), 2, 0, 1, 2);
+    grid->addWidget(m_window, 3, 0, 1, 2);
+    grid->addWidget(new QLabel(QStringLiteral("#1226"), fields), 4, 0, 1, 2);
+    grid->addWidget(m_level, 5, 0, 1, 2);
     auto* row = new QHBoxLayout;
     row->addWidget(automatic);
     row->addWidget(reset);
-    grid->addLayout(row, 4, 0, 1, 4);
-    grid->addWidget(m_inverse, 5, 0, 1, 4);
-    grid->setColumnStretch(1, 1);
-    grid->setRowStretch(6, 1);
+    grid->addLayout(row, 6, 0, 1, 2);
+    grid->addWidget(m_inverse, 7, 0, 1, 2);
+    grid->setColumnStretch(0, 1);
+    grid->setRowStretch(8, 1);
 
     connect(edit, &QToolButton::clicked, this, [this] { Guarded([this] { OpenPresets(); }); });
     const auto onActiveView = [this](QToolButton* button, auto run) {

@@ -9,7 +9,7 @@
 
 namespace {
 
-// As wide as its content.
+// As wide as its content, but not at the cost of the images: texts may be large or long.
 class Column : public QScrollArea
 {
 public:
@@ -18,8 +18,9 @@ public:
     QSize sizeHint() const override { return widget()->sizeHint() + QSize(ScrollBarWidth(), 0); }
     QSize minimumSizeHint() const override
     {
-        constexpr int kLeastHeight = 120;
-        return {widget()->minimumSizeHint().width() + ScrollBarWidth(), kLeastHeight};
+        constexpr QSize kEnough(240, 120);
+        return {std::min(widget()->minimumSizeHint().width() + ScrollBarWidth(), kEnough.width()),
+            kEnough.height()};
     }
 
 private:
@@ -40,7 +41,6 @@ QWidget* TExtForm::AddScrolledContent()
     auto* column = new Column(this);
     auto* content = new QWidget(column);
     column->setFrameShape(QFrame::NoFrame);
-    column->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     column->setWidgetResizable(true);
     column->setWidget(content);
     auto* layout = new QVBoxLayout(this);

@@ -17,8 +17,8 @@ protected:
     // and for changes of its settings.
     virtual void ShowView(const std::shared_ptr<IViewItem>& view) = 0;
 
-    // For panels whose height changes: where their controls go. They are scrolled when there is too little
-    // room, so that nothing under the mouse moves away.
+    // Where the controls go. They are scrolled when there is too little room, so that nothing under the mouse
+    // moves away and the images keep their place.
     QWidget* AddScrolledContent();
 
     void showEvent(QShowEvent* event) override;

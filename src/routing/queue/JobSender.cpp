@@ -3,6 +3,7 @@
 #include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
+#include "routing/Pause.h"
 #include "routing/anonymous/Anonymizer.h"
 #include "routing/queue/ImageSender.h"
 #include "routing/queue/JobQueue.h"
@@ -14,6 +15,7 @@ using namespace std::chrono_literals;
 const QString kSource = QStringLiteral("Send queue");
 
 constexpr std::chrono::seconds kSavePause = 1s;
+constexpr std::chrono::seconds kDatabasePause = 10s;
 constexpr int kLongestPause = 60; // minutes
 
 // 1, 2, 4 ... minutes
@@ -36,22 +38,26 @@ TJobSender::TJobSender(TSendJob job)
 
 void TJobSender::Run(std::stop_token stop)
 {
+    Result result = Result::Failed;
     try {
-        Result result = Result::Failed;
+        result = Send(stop);
+    } catch (const EAbort& error) {
+        m_error = error.Message();
+    } catch (const Exception& error) { // of the database
+        m_error = error.Message();
+        result = Result::TryAgain;
+    }
+    const std::function<void()> write = Conclude(result, stop.stop_requested());
+    // A job that stays "Sending" could neither be restarted nor deleted. The next start would release it.
+    for (bool isWritten = false; !isWritten;) {
         try {
-            result = Send(stop);
-        } catch (const EAbort& error) {
-            m_error = error.Message();
-        } catch (const Exception& error) { // of the database
-            m_error = error.Message();
-            result = Result::TryAgain;
+            write();
+            isWritten = true;
+        } catch (const Exception& error) {
+            LogError(kSource, error.Message());
+            Pause(stop, kDatabasePause);
+            isWritten = stop.stop_requested();
         }
-        if (stop.stop_requested() && result != Result::Sent)
-            PostponeJob(m_job, 0);
-        else
-            End(result);
-    } catch (const Exception& error) {
-        LogError(kSource, error.Message()); // the row is released at the next start
     }
 }
 
@@ -114,17 +120,18 @@ void TJobSender::SaveProgress()
     SaveJobProgress(m_job);
 }
 
-void TJobSender::End(Result result)
+std::function<void()> TJobSender::Conclude(Result result, bool isStopped)
 {
     if (result == Result::Sent) {
         m_job.message.clear();
-        return FinishJob(m_job);
+        return [this] { FinishJob(m_job); };
     }
+    if (isStopped)
+        return [this] { PostponeJob(m_job, 0); };
     m_job.message = m_error.trimmed();
     LogWarning(kSource, QStringLiteral("%1: %2").arg(m_job.description, m_job.message));
     ++m_job.retries;
     if (result == Result::Failed || m_job.retries >= m_job.maxRetries)
-        FailJob(m_job);
-    else
-        PostponeJob(m_job, PauseAfter(m_job.retries));
+        return [this] { FailJob(m_job); };
+    return [this] { PostponeJob(m_job, PauseAfter(m_job.retries)); };
 }

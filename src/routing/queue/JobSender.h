@@ -26,7 +26,8 @@ private:
     Result Send(const std::stop_token& stop);
     Result SendImages(const JobImages& found, const std::stop_token& stop);
     void SaveProgress();
-    void End(Result result);
+    // What the row says from now on.
+    std::function<void()> Conclude(Result result, bool isStopped);
 
     TSendJob m_job;
     std::vector<int> m_ids; // of the images that this try began with

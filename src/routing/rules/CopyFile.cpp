@@ -61,7 +61,7 @@ void CopyImageFile(const QString& source, const QString& folder)
         if (isTaken && found == Found::AnotherFile)
             continue;
         if (!copy)
-            copy.emplace(source, folder);
+            copy.emplace(source, folder, FileOwner::User);
         if (found == Found::PartOfIt) {
             copy->Replace(name);
             return finish();

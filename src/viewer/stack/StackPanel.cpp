@@ -17,6 +17,8 @@
 
 namespace {
 
+constexpr int kMargin = 4; // for long captions in large letters
+
 TSeriesArea* ActiveArea()
 {
     const auto gui = FindService<IGUIManager>();
@@ -42,7 +44,8 @@ TStackForm::TStackForm(QWidget* parent)
     : TExtForm(parent)
 {
     setObjectName(QStringLiteral("StackModule"));
-    auto* layout = new QVBoxLayout(this);
+    auto* layout = new QVBoxLayout(AddScrolledContent());
+    layout->setContentsMargins(kMargin, kMargin, kMargin, kMargin);
     layout->addWidget(MakeStackGroup(), 1);
     layout->addWidget(MakeCineGroup());
     layout->addWidget(MakeSyncGroup());

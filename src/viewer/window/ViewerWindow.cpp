@@ -109,13 +109,15 @@ void TViewerWindow::ScaleControls()
     constexpr int kIconSize = 24;
     constexpr int kFontSize = 9;
     constexpr int kPanelWidth = 212;
+    constexpr double kWidestPanel = 0.19; // of the screen: the images need the rest
     const int icon = GUIConfig().UseLargeIcons ? 2 * kIconSize : kIconSize;
     const double scale = GUIConfig().ScalingFactor / 100.0;
     setIconSize({icon, icon});
     QFont font = QApplication::font(); // of menus, panels and dialogs
     font.setPointSize(qRound(scale * kFontSize));
     QApplication::setFont(font);
-    m_panels->SetWidth(qRound(scale * kPanelWidth));
+    m_panels->SetWidth(
+        qRound(std::min(scale * kPanelWidth, kWidestPanel * screen()->availableGeometry().width())));
 }
 
 void TViewerWindow::SetEditing(bool editing)

@@ -1,6 +1,7 @@
 #include "data/codecs/TransferSyntaxConverter.h"
 
 #include "data/codecs/TestFrames.h"
+#include "foundation/frames/FrameHeader.h"
 #include "platform/Exception.h"
 #include "support/TestFiles.h"
 
@@ -45,6 +46,14 @@ make('signed_16', np.linspace(-30000, 30000, 64 * 64).astype(np.int16).reshape(6
      RescaleSlope='-1', RescaleIntercept='-1', smallest=0)
 make('narrow_16', np.stack([np.full((32, 32), 1000), np.arange(1024).reshape(32, 32) - 1001]).astype(np.int16), 16,
      signed=1, frames=2, RescaleSlope='0.5', RescaleIntercept='-524', padding=-2000)
+
+def make_round(name, padding, lowest, highest, **more):
+    y, x = np.mgrid[-32:32, -32:32]
+    body = np.linspace(lowest, highest, 64 * 64).reshape(64, 64)
+    make(name, np.where(x * x + y * y < 900, body, padding).astype(np.int16), padding=padding, **more)
+make_round('padded_ct', -2000, -1000, 1200, stored=16, signed=1)
+make_round('padded_at_0', 0, 1000, 4095, stored=16, signed=1)
+make_round('padded_with_black', 4095, 0, 3000, stored=12, label='MONOCHROME1')
 )";
 
 constexpr const char* kLosslessSyntaxes[] = {syntax::PrivateBzip, syntax::JpegLossless,
@@ -213,6 +222,31 @@ TEST_F(TransferSyntaxConverter, LossyValuesKeepTheirMeaning)
     EXPECT_EQ(mapped.Data().GetInt(0x00280106), 2048) << "the smallest value was 0";
     mapped.LoadFromFile(Convert(Path("narrow_16"), syntax::JpegExtended));
     EXPECT_FALSE(mapped.Data().HasValue(0x00280120)) << "no pixel is padding, and none may become it";
+}
+
+TEST_F(TransferSyntaxConverter, LossesDoNotTurnPaddingIntoImage)
+{
+    MakeFiles();
+    for (const char* name : {"padded_ct", "padded_at_0", "padded_with_black"})
+        for (const char* target : {syntax::JpegExtended, syntax::Jpeg2000}) {
+            SCOPED_TRACE(std::string(name) + " to " + target);
+            const QString converted = Convert(Path(name), target, 80);
+            EXPECT_EQ(NewErrors(converted, Path(name)), QStringList());
+            TDicomObject before, after;
+            before.LoadFromFile(Path(name));
+            after.LoadFromFile(converted);
+            const auto wasPadding = [&](std::uint16_t word) {
+                return word == std::uint16_t(before.Data().GetInt(0x00280120));
+            };
+            const auto padding = ReadPadding(after.Data());
+            ASSERT_TRUE(padding);
+            const auto isPadding = [&](std::uint16_t word) {
+                const int value = after.GetPixelDescription().isSigned ? std::int16_t(word) : word;
+                return value >= padding->minimum && value <= padding->maximum;
+            };
+            EXPECT_TRUE(std::ranges::equal(DecodeFrames(Path(name))[0]->Words(),
+                DecodeFrames(converted)[0]->Words(), {}, wasPadding, isPadding));
+        }
 }
 
 TEST_F(TransferSyntaxConverter, LossyFilesAreMarked)

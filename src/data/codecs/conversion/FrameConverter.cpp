@@ -7,10 +7,10 @@
 #include "data/codecs/PrivateCompression.h"
 #include "data/codecs/conversion/HeaderChanges.h"
 #include "foundation/dicom/ByteOrder.h"
+#include "foundation/frames/FrameHeader.h"
 #include "foundation/services/Log.h"
 #include "platform/ParallelRows.h"
 
-#include <limits>
 #include <mutex>
 
 namespace {
@@ -48,36 +48,43 @@ void FrameConverter::PrepareLossy()
     TDataset& header = m_source.Header();
     MarkAsLossy(header, m_jpegBits > 0 ? QStringLiteral("ISO_10918_1") : QStringLiteral("ISO_15444_1"));
     m_layout.highBit = m_layout.bitsStored - 1;
-    if (m_jpegBits == 0)
-        return;
+
     const PixelDescription& source = m_source.Layout();
-    if (source.bitsStored > m_jpegBits && source.samplesPerPixel == 1) {
-        m_mapping = FindUsedRange();
-        RemoveUnusedPadding(header, m_mapping);
-    } else {
-        m_mapping = MapDeclaredRange(source.bitsStored, source.isSigned, m_jpegBits);
-    }
-    MapStoredValues(header, source, m_mapping);
+    const bool isGrey = source.samplesPerPixel == 1;
+    const std::optional<PixelRange> padding = isGrey ? ReadPadding(header) : std::nullopt;
+    // Values that need more bits than JPEG has rarely use them all.
+    const bool needsRange = isGrey && m_jpegBits > 0 && source.bitsStored > m_jpegBits;
+    const UsedValues used = needsRange || padding ? FindUsed(padding) : UsedValues();
+    if (padding)
+        SetPadding(header, source, used);
+    if (m_jpegBits > 0)
+        MapToJpeg(needsRange ? MapUsedRange(used.All(), m_jpegBits)
+                             : MapDeclaredRange(source.bitsStored, source.isSigned, m_jpegBits));
+}
+
+void FrameConverter::MapToJpeg(const SampleMapping& mapping)
+{
+    m_mapping = mapping;
+    MapStoredValues(m_source.Header(), m_source.Layout(), m_mapping);
     m_layout.isSigned = false;
     m_layout.bitsAllocated = m_jpegBits <= 8 ? 8 : 16;
     m_layout.bitsStored = m_jpegBits <= 8 ? 8 : kLossyBits;
     m_layout.highBit = m_layout.bitsStored - 1;
 }
 
-// Values that need more bits than JPEG has rarely use them all.
-SampleMapping FrameConverter::FindUsedRange() const
+UsedValues FrameConverter::FindUsed(const std::optional<PixelRange>& padding) const
 {
     const PixelDescription& layout = m_source.Layout();
     std::mutex mutex;
-    std::pair<int, int> used(std::numeric_limits<int>::max(), std::numeric_limits<int>::min());
+    UsedValues used;
     ForRowBands(m_source.FrameCount(), layout.PixelCount() * m_source.FrameCount(), [&](int begin, int end) {
         for (int frame = begin; frame < end; ++frame) {
-            const auto [lowest, highest] = FindUsedValues(m_source.ReadFrame(frame, 1)->Bytes(), layout);
+            const UsedValues found = FindUsedValues(m_source.ReadFrame(frame, 1)->Bytes(), layout, padding);
             const std::lock_guard lock(mutex);
-            used = {std::min(used.first, lowest), std::max(used.second, highest)};
+            used.Add(found);
         }
     });
-    return MapUsedRange(used.first, used.second, m_jpegBits);
+    return used;
 }
 
 // What the header says is true for the frames as they are written.

@@ -29,7 +29,8 @@ public:
 private:
     void PrepareHeader();
     void PrepareLossy();
-    SampleMapping FindUsedRange() const;
+    UsedValues FindUsed(const std::optional<PixelRange>& padding) const;
+    void MapToJpeg(const SampleMapping& mapping);
     PixelBlockPtr MakePixels(int index, int threads) const;
     QByteArray Encode(const TPixelBlock& pixels, int threads) const;
     PixelDescription Jpeg2000Layout(const TPixelBlock& pixels) const;

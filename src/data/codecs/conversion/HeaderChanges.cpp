@@ -3,7 +3,6 @@
 #include "data/codecs/FrameCodec.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/dicom/DicomUID.h"
-#include "foundation/frames/FrameHeader.h"
 #include "foundation/services/Log.h"
 
 #include <QBuffer>
@@ -114,20 +113,34 @@ void SetCompressionRatio(TDataset& header, double ratio)
         kLossyCompressionRatio, ratios.first(ratios.lastIndexOf(u'\\') + 1) + FormatRatio(ratio));
 }
 
-void RemoveUnusedPadding(TDataset& header, const SampleMapping& usedRange)
+void SetPadding(TDataset& header, const PixelDescription& layout, const UsedValues& used)
 {
-    const auto padding = ReadPadding(header);
-    if (!padding || (padding->maximum >= usedRange.lowest && padding->minimum <= usedRange.highest))
+    const auto& [image, padding] = used;
+    if (padding == UsedValues::kNone) {
+        header.Remove(kPadding);
+        header.Remove(kPaddingEnd);
         return;
-    header.Remove(kPadding);
-    header.Remove(kPaddingEnd);
+    }
+    const bool isBelow = padding.maximum < image.minimum;
+    const bool isAbove = padding.minimum > image.maximum;
+    if (image == UsedValues::kNone || isBelow == isAbove)
+        return; // the image has values on both sides
+    const int noise = (isBelow ? image.minimum - padding.maximum : padding.minimum - image.maximum) / 2;
+    const int half = layout.isSigned ? 1 << (layout.bitsStored - 1) : 0;
+    const int lowest = std::max(padding.minimum - noise, -half);
+    const int highest = std::min(padding.maximum + noise, (1 << layout.bitsStored) - 1 - half);
+
+    // The limit is the end on the side of white.
+    const bool isInverse = layout.photometricInterpretation == u"MONOCHROME1";
+    const VR vr = layout.isSigned ? VR::SS : VR::US;
+    header.Put(TElement::CreateFromInteger(kPadding, isInverse ? highest : lowest, vr));
+    header.Put(TElement::CreateFromInteger(kPaddingEnd, isInverse ? lowest : highest, vr));
 }
 
 void MapStoredValues(TDataset& header, const PixelDescription& layout, const SampleMapping& mapping)
 {
-    if (mapping.lowest == 0 && mapping.highest == mapping.targetHighest)
-        return;
-    if (header.GetSequence(kModalityLut))
+    const bool isSame = mapping.lowest == 0 && mapping.highest == mapping.targetHighest;
+    if (!isSame && header.GetSequence(kModalityLut))
         throw EAbort(QStringLiteral(
             "The values of this image are given by a table, which lossy compression would break."));
 
@@ -141,7 +154,7 @@ void MapStoredValues(TDataset& header, const PixelDescription& layout, const Sam
         if (header.HasValue(tag))
             header.Put(
                 TElement::CreateFromInteger(tag, RescaleSampleValue(mapping, storedValue(tag)), VR::US));
-    if (layout.samplesPerPixel != 1)
+    if (isSame || layout.samplesPerPixel != 1)
         return;
     const ValueMapping values{static_cast<double>(mapping.lowest), mapping.Step()};
     const bool isApplied = values.ApplyToItems(header);

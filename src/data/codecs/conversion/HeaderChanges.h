@@ -14,8 +14,9 @@ void MarkAsLossy(TDataset& header, const QString& method);
 // again when the frames are there.
 void SetCompressionRatio(TDataset& header, double ratio);
 
-// A padding value that no pixel has would become one that some have.
-void RemoveUnusedPadding(TDataset& header, const SampleMapping& usedRange);
+// Losses leave noise around the padding. It becomes padding too, up to half the way to the values of the
+// image. Without any padding in the pixels the header says nothing of it, else some would become padding.
+void SetPadding(TDataset& header, const PixelDescription& layout, const UsedValues& used);
 
 // Keeps the meaning of stored values that are mapped to others. Raises EAbort when that can't be told.
 void MapStoredValues(TDataset& header, const PixelDescription& layout, const SampleMapping& mapping);

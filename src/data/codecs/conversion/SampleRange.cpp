@@ -4,7 +4,6 @@
 #include "interfaces/Geometry.h"
 
 #include <algorithm>
-#include <limits>
 #include <vector>
 
 namespace {
@@ -37,6 +36,11 @@ void MapFrame(
         MapSamples<std::uint16_t, std::uint16_t>(frame, map);
 }
 
+PixelRange Joined(const PixelRange& one, const PixelRange& other)
+{
+    return {std::min(one.minimum, other.minimum), std::max(one.maximum, other.maximum)};
+}
+
 }
 
 std::int64_t MinSampleValue(int bits, bool isSigned)
@@ -55,10 +59,10 @@ SampleMapping MapDeclaredRange(int bits, bool isSigned, int targetBits)
         MaxSampleValue(std::min(bits, targetBits), false)};
 }
 
-SampleMapping MapUsedRange(int lowest, int highest, int targetBits)
+SampleMapping MapUsedRange(const PixelRange& used, int targetBits)
 {
-    const std::int64_t steps = std::max(highest - lowest, 1);
-    return {lowest, lowest + steps, std::min(steps, MaxSampleValue(targetBits, false))};
+    const std::int64_t steps = std::max(used.maximum - used.minimum, 1);
+    return {used.minimum, used.minimum + steps, std::min(steps, MaxSampleValue(targetBits, false))};
 }
 
 int RescaleSampleValue(const SampleMapping& mapping, std::int64_t value)
@@ -69,7 +73,19 @@ int RescaleSampleValue(const SampleMapping& mapping, std::int64_t value)
         std::clamp(target * static_cast<double>(value - mapping.lowest) / range, 0.0, target));
 }
 
-std::pair<int, int> FindUsedValues(std::span<std::uint8_t> frame, const PixelDescription& layout)
+PixelRange UsedValues::All() const
+{
+    return Joined(image, padding);
+}
+
+void UsedValues::Add(const UsedValues& others)
+{
+    image = Joined(image, others.image);
+    padding = Joined(padding, others.padding);
+}
+
+UsedValues FindUsedValues(
+    std::span<std::uint8_t> frame, const PixelDescription& layout, const std::optional<PixelRange>& padding)
 {
     const SampleBits bits(layout);
     std::vector<std::uint8_t> isUsed(0x10000);
@@ -80,13 +96,15 @@ std::pair<int, int> FindUsedValues(std::span<std::uint8_t> frame, const PixelDes
     };
     layout.BytesPerSample() == 1 ? mark(std::uint8_t()) : mark(std::uint16_t());
 
-    std::pair range(std::numeric_limits<int>::max(), std::numeric_limits<int>::min());
+    UsedValues used;
     for (std::size_t word = 0; word < isUsed.size(); ++word)
         if (isUsed[word]) {
             const int value = bits.Value(static_cast<int>(word));
-            range = {std::min(range.first, value), std::max(range.second, value)};
+            const bool isPadding = padding && value >= padding->minimum && value <= padding->maximum;
+            PixelRange& range = isPadding ? used.padding : used.image;
+            range = Joined(range, {value, value});
         }
-    return range;
+    return used;
 }
 
 void ReduceFrameBits(std::span<std::uint8_t> frame, const PixelDescription& layout,

@@ -1,11 +1,12 @@
 // Maps the values of a frame to the smaller, unsigned range that lossy JPEG can hold.
 #pragma once
 
+#include "interfaces/FrameFacts.h"
 #include "interfaces/PixelDescription.h"
 
 #include <cstdint>
+#include <limits>
 #include <span>
-#include <utility>
 
 // The ends of the range that is mapped. The outermost signed values are left out.
 std::int64_t MinSampleValue(int bits, bool isSigned);
@@ -24,13 +25,24 @@ struct SampleMapping
 // Of all values that can be stored in so many bits.
 SampleMapping MapDeclaredRange(int bits, bool isSigned, int targetBits);
 // Of the values in use, which keep their steps when the target holds as many.
-SampleMapping MapUsedRange(int lowest, int highest, int targetBits);
+SampleMapping MapUsedRange(const PixelRange& used, int targetBits);
 
 // Halves go to the even neighbour.
 int RescaleSampleValue(const SampleMapping& mapping, std::int64_t value);
 
-// The lowest and the highest value of a frame.
-std::pair<int, int> FindUsedValues(std::span<std::uint8_t> frame, const PixelDescription& layout);
+// The values that pixels have.
+struct UsedValues
+{
+    static constexpr PixelRange kNone = {std::numeric_limits<int>::max(), std::numeric_limits<int>::min()};
+
+    PixelRange image = kNone;
+    PixelRange padding = kNone;
+
+    PixelRange All() const;
+    void Add(const UsedValues& others);
+};
+UsedValues FindUsedValues(
+    std::span<std::uint8_t> frame, const PixelDescription& layout, const std::optional<PixelRange>& padding);
 
 // Rewrites the samples in place. Up to 8 target bits they take one byte each and fill the front of the frame.
 void ReduceFrameBits(std::span<std::uint8_t> frame, const PixelDescription& layout,
