@@ -1,6 +1,7 @@
 #include "routing/queue/JobQueue.h"
 
 #include "database/connection/FixedConnectionPool.h"
+#include "database/connection/Schema.h"
 #include "routing/OwnRows.h"
 #include "routing/queue/JobFile.h"
 
@@ -93,6 +94,8 @@ constexpr const char* kIsSending = "status = 'Sending'";
 
 std::vector<TSendJob> LoadJobs(const QString& database, const QDateTime& finishedSince)
 {
+    if (IsReadOnly(GetConnection(database)))
+        return {};
     TSqlFilter filter;
     AddOwnRows(filter, database);
     if (finishedSince.isValid())

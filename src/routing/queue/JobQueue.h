@@ -4,7 +4,8 @@
 
 #include "routing/queue/SendJob.h"
 
-// This workstation's jobs, the newest first. Of those that are finished, only the ones since that time.
+// This workstation's jobs, the newest first; none in a database that can't be written to. Of those that are
+// finished, only the ones since that time.
 std::vector<TSendJob> LoadJobs(const QString& database, const QDateTime& finishedSince = {});
 
 // Sends it again, at once. False when it is just being sent, finished or gone.

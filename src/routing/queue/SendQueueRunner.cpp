@@ -1,5 +1,7 @@
 #include "routing/queue/SendQueueRunner.h"
 
+#include "database/connection/FixedConnectionPool.h"
+#include "database/connection/Schema.h"
 #include "foundation/services/Log.h"
 #include "platform/DataFolder.h"
 #include "platform/Worker.h"
@@ -101,9 +103,14 @@ std::optional<TSendJob> TSendQueueRunner::FindNextJob(const QString& database, Q
     if (std::chrono::steady_clock::now() < queue.nextLook)
         return {};
     try {
-        if (!queue.isReleased)
+        if (!queue.isReleased) {
+            if (IsReadOnly(GetConnection(database))) {
+                queue.nextLook = std::chrono::steady_clock::now() + kFaultPause;
+                return {};
+            }
             ReleaseInterruptedJobs(database);
-        queue.isReleased = true;
+            queue.isReleased = true;
+        }
         std::optional<TSendJob> job = FindDueJob(database);
         queue.fault.clear();
         return job;
