@@ -2,6 +2,7 @@
 
 #include "../tests/support/TestImageItem.h"
 #include "data/buffers/BufferAllocator.h"
+#include "filters/measurements/MeasurementsFilter.h"
 #include "filters/transform/TransformationSetting.h"
 #include "filters/windowlevel/WindowLevelSetting.h"
 #include "foundation/services/PluginServices.h"
@@ -129,6 +130,30 @@ void WindowDrag(benchmark::State& state, const Case& c)
     }
 }
 
+// A point among twenty measurements follows the mouse.
+void PointDrag(benchmark::State& state, const Case& c)
+{
+    OpenView view(c);
+    view.Change<MeasurementValues>(filterid::Measurements, [&](MeasurementValues& values) {
+        const QPointF size(c.image.width(), c.image.height());
+        const auto at = [&](double x, double y) { return QPointF(size.x() * x, size.y() * y); };
+        for (int i = 0; i < 20; ++i) {
+            const double y = 0.1 + i * 0.04;
+            values.graphics.push_back({.kind = &GraphicKinds()[i % 2],
+                .points = {at(0.3, y), at(0.45, y + 0.05), at(0.4, y - 0.05)},
+                .label = at(0.5, y)});
+        }
+    });
+    view.Show(state);
+    for (auto _ : state) {
+        view.Change<MeasurementValues>(filterid::Measurements, [](MeasurementValues& values) {
+            double& x = values.graphics[0].points[0].rx();
+            x = std::fmod(x + 7, 300) + 100;
+        });
+        view.Show(state);
+    }
+}
+
 #define BENCHMARK_VIEW(what)                                                                                 \
     BENCHMARK_CAPTURE(what, Ct, kCT)->UseRealTime()->Unit(benchmark::kMillisecond);                          \
     BENCHMARK_CAPTURE(what, Mammogram, kMammogram)->UseRealTime()->Unit(benchmark::kMillisecond)
@@ -137,6 +162,7 @@ BENCHMARK_VIEW(FirstPicture);
 BENCHMARK_VIEW(WholeChain);
 BENCHMARK_VIEW(Zoom);
 BENCHMARK_VIEW(WindowDrag);
+BENCHMARK_VIEW(PointDrag);
 
 }
 
@@ -147,6 +173,7 @@ int main(int argc, char* argv[])
     TPluginServices& services = TPluginServices::Instance();
     services.Register<IBufferAllocator>(std::make_shared<TBufferAllocator>());
     RegisterStandardFilters(services);
+    services.Register<IFilter>(std::make_shared<TMeasurementsFilter>());
     services.InitializeAll();
     benchmark::Initialize(&argc, argv);
     benchmark::RunSpecifiedBenchmarks();

@@ -4,6 +4,7 @@
 #include "filters/curves/LutContainer.h"
 #include "filters/interaction/FilterAdapter.h"
 #include "filters/macros/FilterMakrosModule.h"
+#include "filters/measurements/MeasurementCommands.h"
 #include "filters/transform/OrientationCommands.h"
 #include "filters/transform/TransformTool.h"
 #include "filters/transform/ZoomCommands.h"
@@ -64,5 +65,6 @@ void RegisterFilterTools()
     manager->AddCommands(OrientationCommands());
     manager->AddCommands(DrawingCommands());
     manager->AddCommands(WindowLevelCommands());
-    manager->AddPanels({WindowLevelPanel(), FilterMakrosPanel()});
+    manager->AddCommands(MeasurementCommands());
+    manager->AddPanels({WindowLevelPanel(), FilterMakrosPanel(), MeasurementsPanel()});
 }

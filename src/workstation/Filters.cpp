@@ -11,6 +11,7 @@
 #include "filters/enhancement/NoiseReductionFilter.h"
 #include "filters/framework/FilterList.h"
 #include "filters/macros/FilterMakroFilter.h"
+#include "filters/measurements/MeasurementsFilter.h"
 #include "filters/overlay/OverlayFilter.h"
 #include "filters/scout/ScoutFilter.h"
 #include "filters/scout/ScoutService.h"
@@ -35,6 +36,7 @@ void RegisterFilters()
     services.Register<IFilter>(std::make_shared<TLTransformationFilter>());
     services.Register<IFilter>(std::make_shared<TWindowLevelFilter>());
     services.Register<IFilter>(std::make_shared<TImgOverlayFilter>());
+    services.Register<IFilter>(std::make_shared<TMeasurementsFilter>());
     const auto scouts = std::make_shared<TScoutFilter>();
     services.Register<IFilter>(scouts);
     services.Register<IFilter>(std::make_shared<TGridFilter>());

@@ -43,6 +43,7 @@ void TFilterAdapter::Finalize()
     SetFilter(nullptr);
     m_subscription.End();
     m_pressed = nullptr;
+    m_hovered = nullptr;
     m_tools.clear();
     m_bindings.clear();
 }
@@ -139,6 +140,8 @@ void TFilterAdapter::MouseMove(IViewPort& sender, const MouseInput& input)
     if (!sender.GetViewItem())
         return;
     const auto handler = m_capture ? m_capture->handler : FindDrawing(sender, input);
+    if (const auto former = std::exchange(m_hovered, handler); former && former != handler)
+        former->MouseLeave(sender);
     if (handler)
         handler->MouseMove(sender, input);
 }
@@ -189,6 +192,9 @@ void TFilterAdapter::MouseEnter(IViewPort& sender)
 
 void TFilterAdapter::MouseLeave(IViewPort& sender)
 {
+    if (const auto former = std::exchange(m_hovered, nullptr);
+        former && former != Supports<IUserEvents>(m_filter))
+        former->MouseLeave(sender);
     ToPickedTool<&IUserEvents::MouseLeave>(sender);
 }
 

@@ -83,6 +83,7 @@ private:
     std::map<MouseTool, std::shared_ptr<IUserEvents>> m_tools;
     std::vector<Binding> m_bindings;
     std::optional<Capture> m_capture;
+    std::shared_ptr<IUserEvents> m_hovered; // who got the last movement
     std::shared_ptr<IUserEvents> m_pressed; // who got the last press
     Qt::MouseButton m_pressedButton = Qt::NoButton;
     bool m_hasUsedPress = false;

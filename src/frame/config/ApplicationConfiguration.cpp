@@ -6,6 +6,7 @@
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/config/viewer/HangingProtocolConfig.h"
 #include "frame/config/viewer/MagnifierConfig.h"
+#include "frame/config/viewer/MeasureobjectsConfig.h"
 #include "frame/config/viewer/MouseConfig.h"
 #include "frame/config/viewer/PatientListConfig.h"
 #include "frame/config/viewer/PicIndexConfig.h"
@@ -22,6 +23,7 @@ TApplicationConfiguration::TApplicationConfiguration()
     LoadAtStart(ScoutConfig(), QStringLiteral("Scoutlines configurations"));
     LoadAtStart(GUIConfig(), QStringLiteral("GUIGeneral configurations"));
     LoadAtStart(MagnifierConfig(), QStringLiteral("MagnifierConfig configurations"));
+    LoadAtStart(MeasureobjectsConfig(), QStringLiteral("Measureobjects configurations"));
     LoadAtStart(PicIndexConfig(), QStringLiteral("PicIndex configurations"));
     LoadAtStart(MouseConfig(), QStringLiteral("Mouse configurations"));
     LoadAtStart(ViewerInternalConfig(), QStringLiteral("Viewer configurations"));

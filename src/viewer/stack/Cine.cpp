@@ -1,5 +1,6 @@
 #include "viewer/stack/Cine.h"
 
+#include "filters/measurements/MeasurementsFilter.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/texts/Texts.h"
 #include "frame/services/ServiceAccessors.h"
@@ -60,7 +61,7 @@ void TCine::StartCine()
     m_clock.start();
     m_lastShown = 0;
     m_due = 0;
-    m_isPlaying = true;
+    SetPlaying(true);
     m_timer.start(0);
 }
 
@@ -68,9 +69,16 @@ void TCine::StopCine()
 {
     if (!IsPlaying())
         return;
-    m_isPlaying = false;
+    SetPlaying(false);
     m_timer.stop();
     ShowCineRate({});
+}
+
+void TCine::SetPlaying(bool isPlaying)
+{
+    m_isPlaying = isPlaying;
+    if (const auto measurements = FindFilter<TMeasurementsFilter>())
+        measurements->SetPlaying(m_area, isPlaying);
 }
 
 void TCine::SetFrameRate(int imagesPerSecond)

@@ -29,6 +29,7 @@ public:
     int GetMeasuredFrameRate() const;
 
 private:
+    void SetPlaying(bool isPlaying);
     void Step();
     bool IsNextReady();
 

@@ -127,7 +127,9 @@ void LoadFilterSettingsFile(IViewItem* view, const QString& fileName)
 
 void SaveMeasurementsFile(IViewItem* view, const QString& fileName)
 {
-    WriteSettings(fileName, {RequireMeasurements(view)});
+    const auto setting = RequireMeasurements(view);
+    QFile::remove(fileName); // else measurements of an earlier state would stay in it
+    WriteSettings(fileName, {setting});
 }
 
 void LoadMeasurementsFile(IViewItem* view, const QString& fileName)

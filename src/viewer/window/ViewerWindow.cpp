@@ -8,6 +8,7 @@
 #include "frame/config/viewer/ColorFontConfig.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/config/viewer/InstitutionConfig.h"
+#include "frame/config/viewer/MeasureobjectsConfig.h"
 #include "frame/config/viewer/ScoutConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "frame/startup/Edition.h"
@@ -82,6 +83,7 @@ TViewerWindow::TViewerWindow(int tag, CloseEvent onClose)
         scope->SetScope(ViewScope::Series);
     m_subscriptions.push_back(ColorFontConfig().Attach(this));
     m_subscriptions.push_back(Config<TScoutConfig>().Attach(this));
+    m_subscriptions.push_back(MeasureobjectsConfig().Attach(this));
     m_subscriptions.push_back(GUIConfig().Attach(this));
     if (const auto gui = FindService<IGUIManager>())
         m_subscriptions.push_back(gui->AddObserver(this));

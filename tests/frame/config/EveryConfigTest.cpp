@@ -14,6 +14,7 @@
 #include "frame/config/viewer/HangingProtocolConfig.h"
 #include "frame/config/viewer/InstitutionConfig.h"
 #include "frame/config/viewer/MagnifierConfig.h"
+#include "frame/config/viewer/MeasureobjectsConfig.h"
 #include "frame/config/viewer/MouseConfig.h"
 #include "frame/config/viewer/PatientListConfig.h"
 #include "frame/config/viewer/PicIndexConfig.h"
@@ -44,6 +45,7 @@ const ConfigClass kClasses[] = {
     {"Scout", "Display.ini", Make<TScoutConfig>},
     {"GUIGeneral", "Display.ini", Make<TGUIGeneralConfig>},
     {"Magnifier", "Display.ini", Make<TMagnifierConfig>},
+    {"Measureobjects", "Config/GlobalData.ini", Make<TMeasureobjectsConfig>},
     {"PicIndex", "Config/GlobalData.ini", Make<TPicIndexConfig>},
     {"Mouse", "Config/GlobalData.ini", Make<TMouseConfig>},
     {"ViewerInternal", "Config/GlobalData.ini", Make<TViewerInternalConfig>},

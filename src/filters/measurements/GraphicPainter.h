@@ -1,0 +1,39 @@
+// Where lines and texts of graphics lie on a picture, for painting and for the mouse alike. Any thread.
+#pragma once
+
+#include "filters/measurements/Graphic.h"
+
+#include <QLineF>
+
+// In pixels of the picture.
+struct GraphicLayout
+{
+    GraphicFigure figure;
+    QPolygonF points{};
+    QRectF label{};     // null: it has none
+    QLineF connector{}; // from the figure to the label; null: none
+};
+GraphicLayout LayOut(const GraphicContext& context, const Graphic& graphic);
+
+enum class GraphicLook
+{
+    Printed, // without what only serves the mouse
+    Shown,
+    Selected
+};
+void PaintGraphic(QPainter& painter, const GraphicContext& context, const Graphic& graphic, GraphicLook look);
+
+struct GraphicHit
+{
+    enum Part
+    {
+        Point,
+        Label,
+        Lines
+    };
+    Part part;
+    int point = 0; // the one that was hit
+};
+std::optional<GraphicHit> HitTest(const GraphicContext& context, const Graphic& graphic, QPointF position);
+
+QFont GraphicFont(const DrawingStyle& style);

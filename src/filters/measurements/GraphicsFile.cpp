@@ -1,0 +1,269 @@
+#include "filters/measurements/GraphicsFile.h"
+
+#include "foundation/ini/Serializer.h"
+#include "platform/ValueText.h"
+
+namespace {
+
+const QString kClassName = QStringLiteral("Classname");
+const QString kIsChild = QStringLiteral("isChild");
+const QString kText = QStringLiteral("Text");
+const QString kFrame = QStringLiteral("Frame");
+const QString kLabelPlace = QStringLiteral("CLCenter");
+const QString kLabelClass = QStringLiteral("TKVULabel");
+const QString kSectionStart = QStringLiteral("Object#");
+
+QString Numbered(const QString& name, int number)
+{
+    return name + QStringLiteral("%1").arg(number, 3, 10, QChar(u'0'));
+}
+
+QString SectionName(int number)
+{
+    return Numbered(kSectionStart, number);
+}
+
+// As the file holds it: there every label has a place.
+Graphic Placed(Graphic graphic)
+{
+    if (graphic.kind->labelOffset && !graphic.label)
+        graphic.label = graphic.points[1] + *graphic.kind->labelOffset;
+    return graphic;
+}
+
+// One that is the same in any language of the user.
+Graphic WithoutResult(const Graphic& graphic)
+{
+    Graphic stored = Placed(graphic);
+    if (!graphic.kind->hasOwnText)
+        stored.text.clear();
+    return stored;
+}
+
+// One section as it stands in the file, and what it means.
+struct StoredSection
+{
+    int number;             // of its label, when it has one
+    bool isReached = false; // what stands behind a missing number isn't read
+    QStringList entries{};
+    std::optional<Graphic> graphic{}; // nothing: not understood
+};
+
+// The entries of the section that the reader has chosen.
+class SectionEntries
+{
+public:
+    explicit SectionEntries(IDataReader& reader)
+        : m_reader(reader)
+        , m_left(reader.ReadSectionValues())
+    {
+    }
+
+    std::optional<QString> Take(const QString& key)
+    {
+        m_left.removeIf(
+            [&](const QString& entry) { return entry.startsWith(key + u'=', Qt::CaseInsensitive); });
+        return m_reader.ValueExists(key) ? std::optional(m_reader.ReadString(key, {})) : std::nullopt;
+    }
+    std::optional<QPointF> TakePoint(const QString& name)
+    {
+        Take(name + QStringLiteral(".isVarPoint"));
+        const auto x = FloatFromText(Take(name + QStringLiteral(".X")).value_or(QString()));
+        const auto y = FloatFromText(Take(name + QStringLiteral(".Y")).value_or(QString()));
+        return x && y ? std::optional(QPointF(*x, *y)) : std::nullopt;
+    }
+    bool Has(const QString& key) const { return m_reader.ValueExists(key); }
+    const QStringList& Left() const { return m_left; }
+
+private:
+    IDataReader& m_reader;
+    QStringList m_left;
+};
+
+std::optional<Graphic> ParseGraphic(IDataReader& reader)
+{
+    SectionEntries entries(reader);
+    Graphic graphic{.kind = FindGraphicKind(entries.Take(kClassName).value_or(QString()))};
+    if (!graphic.kind || reader.ReadBool(kIsChild, false))
+        return {};
+    entries.Take(kIsChild);
+    for (int i = 0; entries.Has(Numbered(QStringLiteral("Point#"), i) + QStringLiteral(".X")); ++i) {
+        const auto point = entries.TakePoint(Numbered(QStringLiteral("Point#"), i));
+        if (!point)
+            return {};
+        graphic.points.push_back(*point);
+    }
+    graphic.label = entries.TakePoint(kLabelPlace);
+    graphic.text =
+        entries.Take(kText).value_or(graphic.kind->hasOwnText ? QStringLiteral("Error") : QString());
+    if (const auto frame = entries.Take(kFrame))
+        graphic.frame = IntegerFromText(*frame);
+    graphic.details = entries.Left();
+    const bool isWhole = graphic.kind->points == 0 ? graphic.label.has_value()
+                                                   : std::ssize(graphic.points) == graphic.kind->points;
+    return isWhole ? std::optional(graphic) : std::nullopt;
+}
+
+bool IsLabelOfAnother(const IDataReader& reader)
+{
+    return reader.ReadString(kClassName, {}) == kLabelClass && reader.ReadBool(kIsChild, false);
+}
+
+std::vector<int> SectionNumbers(const IDataReader& reader)
+{
+    std::vector<int> numbers;
+    for (const QString& name : reader.ReadSections()) {
+        bool isNumber = false;
+        const int number = name.mid(kSectionStart.size()).toInt(&isNumber);
+        if (name.startsWith(kSectionStart, Qt::CaseInsensitive) && isNumber
+            && reader.SectionExists(SectionName(number)))
+            numbers.push_back(number);
+    }
+    std::ranges::sort(numbers);
+    numbers.erase(std::unique(numbers.begin(), numbers.end()), numbers.end());
+    return numbers;
+}
+
+// A graphic and the label behind it become one.
+std::vector<StoredSection> ReadSections(IDataReader& reader)
+{
+    std::vector<StoredSection> sections;
+    const std::vector<int> numbers = SectionNumbers(reader);
+    for (std::size_t i = 0; i < numbers.size(); ++i) {
+        reader.SetSection(SectionName(numbers[i]));
+        StoredSection* former = sections.empty() ? nullptr : &sections.back();
+        const bool isNext = former && former->number + 1 == numbers[i];
+        if (isNext && former->graphic && former->graphic->kind->labelOffset && !former->graphic->label
+            && IsLabelOfAnother(reader)) {
+            SectionEntries label(reader);
+            former->number = numbers[i];
+            former->graphic->label = label.TakePoint(kLabelPlace);
+            former->graphic->text = label.Take(kText).value_or(QString());
+            continue;
+        }
+        sections.push_back({.number = numbers[i],
+            .isReached = numbers[i] == static_cast<int>(i),
+            .entries = reader.ReadSectionValues(),
+            .graphic = ParseGraphic(reader)});
+    }
+    return sections;
+}
+
+class SectionWriter
+{
+public:
+    explicit SectionWriter(IDataWriter& writer)
+        : m_writer(writer)
+    {
+    }
+
+    void SkipTo(int number) { m_next = std::max(m_next, number); }
+    int Next() const { return m_next; }
+
+    void Write(const Graphic& own)
+    {
+        const Graphic graphic = Placed(own);
+        const GraphicKind& kind = *graphic.kind;
+        Begin(QLatin1String(kind.className), false);
+        if (kind.points == 0)
+            WriteLabel(graphic, kind.hasOwnText);
+        for (std::size_t i = 0; i < graphic.points.size(); ++i) {
+            const QString name = Numbered(QStringLiteral("Point#"), static_cast<int>(i));
+            WritePoint(name, graphic.points[i]);
+            m_writer.WriteBool(name + QStringLiteral(".isVarPoint"), true);
+        }
+        if (graphic.frame)
+            m_writer.WriteInteger(kFrame, *graphic.frame);
+        WriteEntries(graphic.details);
+        if (kind.labelOffset) {
+            Begin(kLabelClass, true);
+            WriteLabel(graphic, true);
+        }
+    }
+    void WriteSection(const QStringList& entries)
+    {
+        m_writer.SetSection(SectionName(m_next++));
+        WriteEntries(entries);
+    }
+
+private:
+    void Begin(const QString& className, bool isChild)
+    {
+        m_writer.SetSection(SectionName(m_next++));
+        m_writer.WriteString(kClassName, className);
+        m_writer.WriteBool(kIsChild, isChild);
+    }
+    void WritePoint(const QString& name, QPointF point)
+    {
+        m_writer.WriteFloat(name + QStringLiteral(".X"), point.x());
+        m_writer.WriteFloat(name + QStringLiteral(".Y"), point.y());
+    }
+    void WriteLabel(const Graphic& graphic, bool withText)
+    {
+        if (withText)
+            m_writer.WriteString(kText, graphic.text);
+        WritePoint(kLabelPlace, *graphic.label);
+    }
+    void WriteEntries(const QStringList& entries)
+    {
+        for (const QString& entry : entries)
+            m_writer.WriteString(entry.section(u'=', 0, 0), entry.section(u'=', 1));
+    }
+
+    IDataWriter& m_writer;
+    int m_next = 0;
+};
+
+}
+
+std::vector<Graphic> TGraphicsFile::Read(IDataReader& reader)
+{
+    const ReadPass pass(reader);
+    std::vector<Graphic> graphics;
+    for (const StoredSection& section : ReadSections(reader))
+        if (section.isReached && section.graphic)
+            graphics.push_back(*section.graphic);
+    const std::lock_guard lock(m_mutex);
+    Remember(graphics);
+    return graphics;
+}
+
+void TGraphicsFile::Write(IDataWriter& writer, const std::vector<Graphic>& graphics)
+{
+    const std::lock_guard lock(m_mutex);
+    WritePass pass(writer);
+    IDataReader& reader = writer.GetSerializer().GetReader();
+    const std::vector<StoredSection> former = ReadSections(reader);
+    for (const int number : SectionNumbers(reader))
+        writer.EraseSection(SectionName(number));
+
+    SectionWriter sections(writer);
+    for (const Graphic& graphic : graphics)
+        sections.Write(graphic);
+    bool hasGap = false;
+    for (const StoredSection& section : former) {
+        if (section.graphic && IsKnown(*section.graphic))
+            continue;
+        if (!section.isReached)
+            sections.SkipTo(std::max(section.number, sections.Next() + (hasGap ? 0 : 1)));
+        hasGap |= !section.isReached;
+        if (section.graphic)
+            sections.Write(*section.graphic);
+        else
+            sections.WriteSection(section.entries);
+    }
+    pass.Commit();
+    Remember(graphics);
+}
+
+void TGraphicsFile::Remember(const std::vector<Graphic>& graphics)
+{
+    for (const Graphic& graphic : graphics)
+        if (!IsKnown(graphic))
+            m_known.push_back(WithoutResult(graphic));
+}
+
+bool TGraphicsFile::IsKnown(const Graphic& graphic) const
+{
+    return std::ranges::find(m_known, WithoutResult(graphic)) != m_known.end();
+}

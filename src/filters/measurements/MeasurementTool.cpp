@@ -1,0 +1,434 @@
+#include "filters/measurements/MeasurementTool.h"
+
+#include "filters/framework/FilterSetting.h"
+#include "filters/measurements/LabelEditor.h"
+#include "filters/measurements/PixelSizeForm.h"
+#include "filters/transform/TransformationFilter.h"
+#include "foundation/services/Messages.h"
+#include "foundation/services/PluginServices.h"
+#include "foundation/texts/Texts.h"
+#include "frame/actions/PluginManager.h"
+#include "frame/config/viewer/ViewerInternalConfig.h"
+#include "interfaces/DataItem.h"
+#include "interfaces/TransformInfo.h"
+
+#include <QApplication>
+#include <QInputDialog>
+#include <QMenu>
+
+namespace {
+
+struct FoundGraphic
+{
+    std::size_t index;
+    GraphicHit hit;
+};
+
+bool IsShown(const Graphic& graphic, const IViewItem& view)
+{
+    return graphic.frame.value_or(view.GetFrameIndex()) == view.GetFrameIndex();
+}
+
+GraphicContext ContextOf(IViewItem& view, const MeasurementValues& values, const Graphic& graphic)
+{
+    return MakeGraphicContext(view, values.calibration, graphic.frame);
+}
+
+// Pixels of the screen are pointed at in their middle.
+QPointF MiddleOf(QPoint pixel)
+{
+    return pixel + QPointF(0.5, 0.5);
+}
+
+// Null while the user doesn't want to see measurements.
+std::shared_ptr<TMeasurementsFS> FindVisible(const IViewItem& view)
+{
+    const auto setting = FindMeasurements(view);
+    return setting && setting->GetFilter().GetEnabled() ? setting : nullptr;
+}
+
+std::optional<FoundGraphic> FindGraphicAt(const std::shared_ptr<IViewItem>& view, QPoint position)
+{
+    const auto setting = view ? FindVisible(*view) : nullptr;
+    if (!setting)
+        return {};
+    const MeasurementValues values = setting->GetValues();
+    for (std::size_t i = 0; i < values.graphics.size(); ++i) {
+        const Graphic& graphic = values.graphics[i];
+        if (!IsShown(graphic, *view))
+            continue;
+        if (const auto hit = HitTest(ContextOf(*view, values, graphic), graphic, MiddleOf(position)))
+            return FoundGraphic{i, *hit};
+    }
+    return {};
+}
+
+// What the user has in hand is no change of his measurements.
+template <class Change> void EditHand(IViewItem& view, Change change)
+{
+    const AutomaticChanges automatic;
+    if (const auto setting = FindMeasurements(view))
+        EditValues(*setting, nullptr, change);
+}
+
+template <class Change> void EditGraphics(IViewItem& view, Change change)
+{
+    if (const auto setting = FindMeasurements(view))
+        EditValues(*setting, nullptr, change);
+}
+
+// Whoever reads the file finds the results beside the lines.
+void UpdateResults(IViewItem& view, MeasurementValues& values)
+{
+    for (Graphic& graphic : values.graphics)
+        if (!graphic.kind->hasOwnText)
+            graphic.text = graphic.kind->draw(ContextOf(view, values, graphic), graphic).text;
+}
+
+void Select(IViewItem& view, std::optional<std::size_t> index)
+{
+    const auto setting = FindMeasurements(view);
+    if (setting && setting->GetValues().selected != index)
+        EditHand(view, [&](MeasurementValues& values) { values.selected = index; });
+}
+
+// Of a film it belongs to the frame that is shown.
+Graphic BeginGraphic(const GraphicKind* kind, const IViewItem& view)
+{
+    const auto image = view.GetImageItem();
+    const bool isFilm = image && image->GetFrameCount() > 1;
+    return {.kind = kind, .frame = isFilm ? std::optional(view.GetFrameIndex()) : std::nullopt};
+}
+
+// On the usual side of the graphic, or on the other when there is no room.
+QPointF PlaceLabel(const GraphicContext& context, const Graphic& graphic)
+{
+    const GraphicLayout layout = LayOut(context, graphic);
+    const QSizeF room(context.transform->GetPlacement().viewSize);
+    QPointF middle = layout.label.center();
+    const QPointF from = layout.points.value(1);
+    if (layout.label.left() < 0 || layout.label.right() > room.width())
+        middle.setX(2 * from.x() - middle.x());
+    if (layout.label.top() < 0 || layout.label.bottom() > room.height())
+        middle.setY(2 * from.y() - middle.y());
+    return context.transform->ScreenToImage(middle);
+}
+
+// Points keep to the pointer; labels and whole graphics move along with it.
+void Move(Graphic& graphic, const GraphicHit& hit, QPointF by)
+{
+    if (hit.part == GraphicHit::Point) {
+        graphic.points[hit.point] += by;
+        return;
+    }
+    if (graphic.label)
+        *graphic.label += by;
+    if (hit.part == GraphicHit::Lines)
+        for (QPointF& point : graphic.points)
+            point += by;
+}
+
+}
+
+std::optional<std::size_t> FindSelectedGraphic(const IViewItem& view)
+{
+    const auto setting = FindVisible(view);
+    const MeasurementValues values = setting ? setting->GetValues() : MeasurementValues();
+    const bool isShown = values.selected && *values.selected < values.graphics.size()
+        && IsShown(values.graphics[*values.selected], view);
+    return isShown ? values.selected : std::nullopt;
+}
+
+void DeleteSelectedGraphic(IViewItem& view)
+{
+    if (const auto selected = FindSelectedGraphic(view))
+        EditGraphics(view, [&](MeasurementValues& values) {
+            values.graphics.erase(values.graphics.begin() + static_cast<std::ptrdiff_t>(*selected));
+            values.selected.reset();
+        });
+}
+
+bool HasGraphics(const IViewItem& view)
+{
+    const auto setting = FindVisible(view);
+    return setting && std::ranges::any_of(setting->GetValues().graphics, [&](const Graphic& graphic) {
+        return IsShown(graphic, view);
+    });
+}
+
+void DeleteAllGraphics(IViewItem& view)
+{
+    EditGraphics(view, [&](MeasurementValues& values) {
+        std::erase_if(values.graphics, [&](const Graphic& graphic) { return IsShown(graphic, view); });
+        values.selected.reset();
+    });
+}
+
+bool TMeasurementTool::Place::IsShownIn(const IViewPort& viewPort) const
+{
+    const auto shown = viewPort.GetViewItem();
+    return shown && shown == view.lock() && shown->GetFrameIndex() == frame;
+}
+
+void TMeasurementTool::Take(const GraphicKind* kind)
+{
+    ForgetDraft();
+    m_cursor.Restore();
+    if (std::exchange(m_kind, kind) == kind)
+        return;
+    if (const auto commands = FindService<TPluginManager>())
+        commands->UpdateActions(); // they show what is in hand
+}
+
+bool TMeasurementTool::HasUseFor(IViewPort& viewPort, const MouseInput& input) const
+{
+    const auto view = viewPort.GetViewItem();
+    if (!view || !FindMeasurements(*view) || (input.button != Qt::LeftButton && input.button != Qt::NoButton))
+        return false;
+    return m_kind || FindGraphicAt(view, input.position);
+}
+
+void TMeasurementTool::MouseDown(IViewPort& viewPort, const MouseInput& input)
+{
+    const auto view = viewPort.GetViewItem();
+    const auto found = m_kind ? std::nullopt : FindGraphicAt(view, input.position);
+    if (!found)
+        return;
+    Select(*view, found->index);
+    if (input.modifiers == Qt::NoModifier)
+        m_drag = Drag{{view, view->GetFrameIndex()}, input.position, found->index, found->hit,
+            FindMeasurements(*view)->GetValues().graphics[found->index]};
+}
+
+void TMeasurementTool::MouseMove(IViewPort& viewPort, const MouseInput& input)
+{
+    if (m_draft && !m_draft->IsShownIn(viewPort))
+        ForgetDraft();
+    if (m_kind)
+        m_cursor.Show(viewPort, Qt::CrossCursor);
+    if (m_draft)
+        EditHand(*viewPort.GetViewItem(), [&](MeasurementValues& values) {
+            if (values.draft)
+                values.draft->points.back() =
+                    viewPort.GetViewItem()->GetTransformInfo()->ScreenToImage(MiddleOf(input.position));
+        });
+    else if (m_drag)
+        MoveTo(viewPort, input.position);
+    else if (const auto found = m_kind ? std::nullopt : FindGraphicAt(viewPort.GetViewItem(), input.position))
+        m_cursor.Show(
+            viewPort, found->hit.part == GraphicHit::Point ? Qt::PointingHandCursor : Qt::SizeAllCursor);
+}
+
+void TMeasurementTool::MouseUp(IViewPort& viewPort, const MouseInput& input)
+{
+    if (m_drag) {
+        MoveTo(viewPort, input.position);
+        EndDrag();
+    } else if (m_kind && !std::exchange(m_isSecondClick, false)) {
+        PlacePoint(viewPort, input.position);
+    }
+}
+
+void TMeasurementTool::MoveTo(IViewPort& viewPort, QPoint position)
+{
+    if (!m_drag->place.IsShownIn(viewPort))
+        return EndDrag();
+    const QPointF moved = position - m_drag->pressed;
+    m_drag->hasBegun |= std::hypot(moved.x(), moved.y()) > kClickDistance;
+    if (!m_drag->hasBegun)
+        return;
+    IViewItem& view = *viewPort.GetViewItem();
+    Graphic graphic = m_drag->start;
+    Move(graphic, m_drag->hit, view.GetTransformInfo()->ScreenToImageDirection(moved));
+    EditGraphics(view, [&](MeasurementValues& values) {
+        const bool isThere = m_drag->index < values.graphics.size()
+            && values.graphics[m_drag->index] == m_drag->current; // a key may have deleted it
+        if (isThere)
+            values.graphics[m_drag->index] = m_drag->current = graphic;
+    });
+}
+
+void TMeasurementTool::EndDrag()
+{
+    const auto drag = std::exchange(m_drag, std::nullopt);
+    const auto view = drag && drag->hasBegun ? drag->place.view.lock() : nullptr;
+    if (view)
+        EditGraphics(*view, [&](MeasurementValues& values) { UpdateResults(*view, values); });
+}
+
+void TMeasurementTool::PlacePoint(IViewPort& viewPort, QPoint position)
+{
+    const auto view = viewPort.GetViewItem();
+    const auto setting = view ? FindMeasurements(*view) : nullptr;
+    if (!setting)
+        return;
+    if (m_draft && !m_draft->IsShownIn(viewPort))
+        ForgetDraft();
+    const QPointF point = view->GetTransformInfo()->ScreenToImage(MiddleOf(position));
+    if (m_kind->points == 0)
+        return EditText(viewPort, point);
+
+    const auto draft = m_draft ? setting->GetValues().draft : std::nullopt;
+    Graphic graphic = draft.value_or(BeginGraphic(m_kind, *view));
+    if (draft) {
+        graphic.points.back() = point;
+    } else {
+        graphic.points.push_back(point);
+        m_draft = Place{view, view->GetFrameIndex()};
+    }
+    if (std::ssize(graphic.points) == m_kind->points)
+        return Finish(*view, graphic);
+    graphic.points.push_back(point);
+    EditHand(*view, [&](MeasurementValues& values) {
+        values.selected.reset();
+        values.draft = graphic;
+    });
+}
+
+void TMeasurementTool::Finish(IViewItem& view, Graphic graphic)
+{
+    Take(nullptr);
+    EditGraphics(view, [&](MeasurementValues& values) {
+        if (graphic.kind->labelOffset)
+            graphic.label = PlaceLabel(ContextOf(view, values, graphic), graphic);
+        values.selected = values.graphics.size();
+        values.graphics.push_back(graphic);
+        UpdateResults(view, values);
+    });
+}
+
+void TMeasurementTool::ForgetDraft()
+{
+    const auto draft = std::exchange(m_draft, std::nullopt);
+    if (const auto view = draft ? draft->view.lock() : nullptr)
+        EditHand(*view, [](MeasurementValues& values) { values.draft.reset(); });
+}
+
+void TMeasurementTool::MouseLeave(IViewPort&)
+{
+    if (!m_drag)
+        m_cursor.Restore();
+}
+
+// A menu, a message or another program leave the user at his work, and in another tile he begins anew.
+void TMeasurementTool::Exit(IViewPort& viewPort)
+{
+    const QWidget* const tile = viewPort.GetWidget();
+    const QWidget* const next = QApplication::focusWidget();
+    if (m_draft && next && next->window() == tile->window() && !dynamic_cast<const IViewPort*>(next))
+        Take(nullptr);
+}
+
+void TMeasurementTool::Click(IViewPort& viewPort, const MouseInput& input)
+{
+    const auto view = viewPort.GetViewItem();
+    if (view && !m_kind && input.button == Qt::LeftButton && !FindGraphicAt(view, input.position))
+        Select(*view, std::nullopt);
+}
+
+void TMeasurementTool::DblClick(IViewPort& viewPort, const MouseInput& input)
+{
+    m_isSecondClick = m_draft.has_value();
+    const auto view = viewPort.GetViewItem();
+    const auto found = m_kind ? std::nullopt : FindGraphicAt(view, input.position);
+    if (!found)
+        return;
+    m_drag.reset();
+    const Graphic graphic = FindMeasurements(*view)->GetValues().graphics[found->index];
+    if (graphic.kind->calibrates)
+        Calibrate(viewPort, found->index);
+    else if (graphic.kind->hasOwnText && graphic.label)
+        EditText(viewPort, *graphic.label, found->index);
+}
+
+void TMeasurementTool::KeyDown(IViewPort& viewPort, QKeyEvent& event)
+{
+    const auto view = viewPort.GetViewItem();
+    if (event.key() == Qt::Key_Escape && m_kind) {
+        Take(nullptr);
+        return event.accept();
+    }
+    const auto selected = view ? FindSelectedGraphic(*view) : std::nullopt;
+    if (event.key() != Qt::Key_F2 || !selected)
+        return;
+    const Graphic graphic = FindMeasurements(*view)->GetValues().graphics[*selected];
+    if (!graphic.kind->hasOwnText || !graphic.label)
+        return;
+    EditText(viewPort, *graphic.label, selected);
+    event.accept();
+}
+
+void TMeasurementTool::Calibrate(IViewPort& viewPort, std::size_t index)
+{
+    constexpr double kLeastDifference = 1e-5;
+    const auto view = viewPort.GetViewItem();
+    const auto image = view->GetImageItem();
+    const MeasurementValues values = FindMeasurements(*view)->GetValues();
+    const Graphic graphic = values.graphics[index];
+    GraphicContext context = ContextOf(*view, values, graphic);
+    const QPointF aspect = image ? GetPixelAspect(*image, context.frame) : QPointF(1, 1);
+    if (std::abs(aspect.x() - aspect.y()) > kLeastDifference)
+        return ShowMessage(QStringLiteral("#13590"));
+
+    const double measured = context.Distance(graphic.points[0], graphic.points[1]);
+    context.pixelSize = {};
+    const double pixels = context.Distance(graphic.points[0], graphic.points[1]);
+    const auto length = pixels > 0 ? AskTrueLength(viewPort.GetWidget()->window(), measured) : std::nullopt;
+    if (!length)
+        return;
+    EditGraphics(*view, [&](MeasurementValues& edited) {
+        edited.calibration = *length / pixels;
+        UpdateResults(*view, edited);
+    });
+}
+
+void TMeasurementTool::EditText(IViewPort& viewPort, QPointF place, std::optional<std::size_t> index)
+{
+    const auto view = viewPort.GetViewItem();
+    const MeasurementValues values = FindMeasurements(*view)->GetValues();
+    Graphic graphic = index ? values.graphics[*index] : BeginGraphic(m_kind, *view);
+    graphic.label = place;
+    Take(nullptr);
+
+    // Without a text there is nothing to show: a new one doesn't come, an old one stays as it was.
+    const auto accept = [weak = std::weak_ptr(view), graphic, isNew = !index](const QString& text) {
+        const auto edited = weak.lock();
+        if (!edited || text.isEmpty() || text == graphic.text)
+            return;
+        EditGraphics(*edited, [&](MeasurementValues& now) {
+            if (isNew)
+                now.graphics.push_back(graphic);
+            const auto place = std::ranges::find(now.graphics, graphic);
+            if (place == now.graphics.end())
+                return; // it was deleted meanwhile
+            place->text = text;
+            now.selected = place - now.graphics.begin();
+        });
+    };
+    if (ViewerInternalConfig().TextLabelInputViaInputBox)
+        return accept(
+            QInputDialog::getText(viewPort.GetWidget()->window(), Translated(QStringLiteral("#50800")),
+                Translated(QStringLiteral("#50801")), QLineEdit::Normal, graphic.text)
+                .trimmed());
+    new TLabelEditor(viewPort, view->GetTransformInfo()->ImageToScreen(place), graphic.text, accept);
+}
+
+// For what lies under the pointer.
+void TMeasurementTool::FillMenu(QMenu& menu, IViewPort& viewPort)
+{
+    const auto view = viewPort.GetViewItem();
+    if (!view)
+        return;
+    if (const auto found = FindGraphicAt(view, viewPort.GetWidget()->mapFromGlobal(QCursor::pos())))
+        Select(*view, found->index);
+    const auto add = [&](const char* text, void (*remove)(IViewItem&), bool isPossible) {
+        QAction* action = menu.addAction(Translated(QLatin1String(text)));
+        action->setEnabled(isPossible);
+        QObject::connect(action, &QAction::triggered, &menu, [weak = std::weak_ptr(view), remove] {
+            if (const auto edited = weak.lock())
+                remove(*edited);
+        });
+    };
+    add("#7000", DeleteSelectedGraphic, FindSelectedGraphic(*view).has_value());
+    add("#7005", DeleteAllGraphics, HasGraphics(*view));
+}

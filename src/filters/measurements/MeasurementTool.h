@@ -1,0 +1,73 @@
+// Draws graphics on images and changes them, by mouse and keyboard.
+#pragma once
+
+#include "filters/interaction/ToolCursors.h"
+#include "filters/measurements/GraphicPainter.h"
+#include "filters/measurements/MeasurementSetting.h"
+#include "interfaces/FilterMenu.h"
+#include "interfaces/UserEvents.h"
+
+// Selects and drags what is there. With a kind of graphic in hand the next clicks place one of that kind.
+// Main thread only.
+class TMeasurementTool : public IUserEvents, public IFilterMenu
+{
+public:
+    // Null: selects. What is being placed is forgotten.
+    void Take(const GraphicKind* kind);
+    const GraphicKind* GetKind() const { return m_kind; }
+    // Has a use for a press, or for the pointer, at that point.
+    bool HasUseFor(IViewPort& viewPort, const MouseInput& input) const;
+
+    void MouseDown(IViewPort& viewPort, const MouseInput& input) override;
+    void MouseMove(IViewPort& viewPort, const MouseInput& input) override;
+    void MouseUp(IViewPort& viewPort, const MouseInput& input) override;
+    void MouseLost() override { EndDrag(); }
+    void MouseLeave(IViewPort& viewPort) override;
+    void Exit(IViewPort& viewPort) override;
+    void Click(IViewPort& viewPort, const MouseInput& input) override;
+    void DblClick(IViewPort& viewPort, const MouseInput& input) override;
+    void KeyDown(IViewPort& viewPort, QKeyEvent& event) override;
+
+    void FillMenu(QMenu& menu, IViewPort& viewPort) override;
+
+private:
+    // The frame of an image that was in the tile when the user began.
+    struct Place
+    {
+        std::weak_ptr<IViewItem> view;
+        int frame = 0;
+
+        bool IsShownIn(const IViewPort& viewPort) const;
+    };
+    struct Drag
+    {
+        Place place;
+        QPoint pressed;
+        std::size_t index;
+        GraphicHit hit;
+        Graphic start;
+        Graphic current = start;
+        bool hasBegun = false;
+    };
+
+    void PlacePoint(IViewPort& viewPort, QPoint position);
+    void Finish(IViewItem& view, Graphic graphic);
+    void ForgetDraft();
+    void MoveTo(IViewPort& viewPort, QPoint position);
+    void EndDrag();
+    void Calibrate(IViewPort& viewPort, std::size_t index);
+    // Without an index the text is a new one.
+    void EditText(IViewPort& viewPort, QPointF place, std::optional<std::size_t> index = {});
+
+    const GraphicKind* m_kind = nullptr;
+    std::optional<Place> m_draft; // where one is being placed
+    bool m_isSecondClick = false; // of a double click, which sets one point
+    std::optional<Drag> m_drag;
+    TCursorSaver m_cursor;
+};
+
+// Of the graphics that the view shows; those of other frames stay.
+bool HasGraphics(const IViewItem& view);
+std::optional<std::size_t> FindSelectedGraphic(const IViewItem& view);
+void DeleteSelectedGraphic(IViewItem& view);
+void DeleteAllGraphics(IViewItem& view);

@@ -1,0 +1,60 @@
+#include "filters/measurements/MeasurementsPanel.h"
+
+#include "filters/ChosenButton.h"
+#include "filters/measurements/GraphicPropertiesForm.h"
+#include "filters/measurements/MeasurementCommands.h"
+#include "foundation/services/Guarded.h"
+#include "foundation/texts/Texts.h"
+#include "frame/actions/PluginManager.h"
+#include "frame/services/ServiceAccessors.h"
+
+#include <QGroupBox>
+#include <QPushButton>
+#include <QVBoxLayout>
+
+TMeasureForm::TMeasureForm(QWidget* parent)
+    : TExtForm(parent)
+{
+    setObjectName(QStringLiteral("MeasurementsModule"));
+    auto* layout = new QVBoxLayout(AddScrolledContent());
+    AddButtons(*layout, 1176, "actPointer actDistance actAngle actTextLabel");
+    AddButtons(*layout, 1198, "actDeleteSelected actDeleteAll");
+    auto* properties = new QPushButton(QStringLiteral("#50810"), this);
+    connect(properties, &QPushButton::clicked, this,
+        [this] { Guarded([this] { EditGraphicProperties(window()); }); });
+    layout->addWidget(properties);
+    layout->addStretch();
+    TranslateWindow(*this);
+}
+
+void TMeasureForm::AddButtons(QVBoxLayout& layout, int title, const char* commands)
+{
+    constexpr int kInRow = 5;
+    auto* group = new QGroupBox('#' + QString::number(title), this);
+    auto* grid = new QGridLayout(group);
+    grid->setColumnStretch(kInRow, 1);
+    layout.addWidget(group);
+    const auto* viewer = dynamic_cast<const IViewerWindow*>(window());
+    const auto manager = FindService<TPluginManager>();
+    for (const QString& name : QString::fromLatin1(commands).split(' ')) {
+        const Command* command = viewer && manager ? manager->FindCommand(name) : nullptr;
+        if (!command)
+            continue;
+        auto* button = new QToolButton(group);
+        QAction* const action = viewer->FindAction(command->guid);
+        button->setDefaultAction(action);
+        connect(action, &QAction::toggled, button, [button](bool chosen) { ShowChosen(*button, chosen); });
+        button->setIconSize({24, 24});
+        const int place = grid->count();
+        grid->addWidget(button, place / kInRow, place % kInRow);
+    }
+}
+
+Panel MeasurementsPanel()
+{
+    return {.guid = "{8BD56C87-C8E7-413F-9C26-ABB395AB4F81}",
+        .name = "Measurements",
+        .title = 1176,
+        .icon = "tool-measure",
+        .make = [](QWidget* parent) { return new TMeasureForm(parent); }};
+}

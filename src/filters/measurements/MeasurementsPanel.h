@@ -1,0 +1,19 @@
+// The panel "Measurements".
+#pragma once
+
+#include "frame/panels/ExtForm.h"
+
+class QVBoxLayout;
+
+// All tools of measuring as buttons, in groups.
+class TMeasureForm : public TExtForm
+{
+public:
+    explicit TMeasureForm(QWidget* parent);
+
+protected:
+    void ShowView(const std::shared_ptr<IViewItem>&) override { } // the commands know what is possible
+
+private:
+    void AddButtons(QVBoxLayout& layout, int title, const char* commands);
+};

@@ -1,0 +1,13 @@
+#include "frame/config/viewer/MeasureobjectsConfig.h"
+
+#include "platform/DataFolder.h"
+
+TMeasureobjectsConfig::TMeasureobjectsConfig()
+    : TConfigBase(kGlobalDataIni)
+{
+}
+
+TMeasureobjectsConfig& MeasureobjectsConfig()
+{
+    return Config<TMeasureobjectsConfig>();
+}

@@ -1,0 +1,333 @@
+#include "filters/measurements/GraphicPainter.h"
+#include "filters/measurements/MeasurementsFilter.h"
+#include "filters/measurements/ViewScale.h"
+
+#include "FakeView.h"
+#include "foundation/ini/IniFile.h"
+#include "foundation/ini/Serializer.h"
+#include "foundation/services/Messages.h"
+#include "support/TestHeader.h"
+#include "support/TestImageItem.h"
+
+#include <QApplication>
+#include <QLineEdit>
+#include <QTest>
+#include <QTimer>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+// A distance on a view that was calibrated to 0.2 mm a pixel.
+const QByteArray kFile = "[Object#000]\r\n"
+                         "Classname=TKVUDistance\r\n"
+                         "isChild=0\r\n"
+                         "Point#000.X=120.5\r\n"
+                         "Point#000.Y=88\r\n"
+                         "Point#000.isVarPoint=1\r\n"
+                         "Point#001.X=240\r\n"
+                         "Point#001.Y=91.25\r\n"
+                         "Point#001.isVarPoint=1\r\n"
+                         "[Object#001]\r\n"
+                         "Classname=TKVULabel\r\n"
+                         "isChild=1\r\n"
+                         "Text=23.91 mm\r\n"
+                         "CLCenter.X=295\r\n"
+                         "CLCenter.Y=135.5\r\n"
+                         "[General]\r\n"
+                         "PixelSize=0.2\r\n";
+
+Graphic Text(const QString& text, QPointF place)
+{
+    return {.kind = FindGraphicKind(QStringLiteral("TKVULabel")), .label = place, .text = text};
+}
+
+class Measurements : public testing::Test
+{
+protected:
+    Measurements() { m_filter->SetID(0); }
+
+    std::shared_ptr<TMeasurementsFS> MakeSetting()
+    {
+        return std::dynamic_pointer_cast<TMeasurementsFS>(m_filter->CreateFilterSetting());
+    }
+    static void Read(TMeasurementsFS& setting, TIniFile& file)
+    {
+        TDataSerializer serializer(file);
+        const ReadPass pass(serializer.GetReader());
+        serializer.SetSection(setting.GetSection());
+        setting.ReadData(serializer.GetReader());
+    }
+    static void Write(TMeasurementsFS& setting, TIniFile& file)
+    {
+        TDataSerializer serializer(file);
+        WritePass pass(serializer.GetWriter());
+        serializer.SetSection(setting.GetSection());
+        setting.WriteData(serializer.GetWriter());
+        pass.Commit();
+    }
+    static QStringList ClassNames(const TIniFile& file)
+    {
+        QStringList names;
+        for (const QString& section : file.Sections())
+            if (const auto name = file.Value(section, "Classname"))
+                names << section.mid(7) + ' ' + *name;
+        return names;
+    }
+
+    // A slice of 100 x 50 pixels, each 0.1 mm wide and 0.2 mm high, that fills the tile.
+    void ShowSlice(Orientation orientation = {})
+    {
+        m_image->dataset = m_header.get();
+        m_view->item = m_image;
+        m_view->transform = std::make_shared<TTransformInfo>(TTransformInfo::Placement{.imageSize = {100, 50},
+            .viewSize = {400, 400},
+            .orientation = orientation,
+            .scale = 4,
+            .pixelAspect = {1, 2}});
+        m_viewPort.item = m_view;
+        m_viewPort.resize(400, 400);
+        m_view->viewPort = &m_viewPort;
+        m_setting = std::dynamic_pointer_cast<TMeasurementsFS>(m_filter->StartSetting(*m_view));
+    }
+    static MouseInput Input(QPoint position, Qt::MouseButton button = {}, Qt::MouseButtons buttons = {})
+    {
+        return {position, button, buttons, {}};
+    }
+    void Drag(QPoint from, QPoint to)
+    {
+        m_filter->MouseDown(m_viewPort, Input(from, Qt::LeftButton, Qt::LeftButton));
+        m_filter->MouseMove(m_viewPort, Input(to, Qt::NoButton, Qt::LeftButton));
+        m_filter->MouseUp(m_viewPort, Input(to, Qt::LeftButton));
+    }
+    void Click(QPoint at) { Drag(at, at); }
+    std::vector<Graphic> Graphics() const { return m_setting->GetValues().graphics; }
+    int CountDrawnPixels(int dpi)
+    {
+        TestBuffer buffer(400, 400, 4);
+        buffer.GetImage().fill(Qt::gray);
+        m_view->renderDPI = dpi;
+        EXPECT_TRUE(m_filter->ApplyFilter(m_view.get(), &buffer, buffer, m_setting.get()));
+        int count = 0;
+        for (int y = 0; y < 400; ++y)
+            for (int x = 0; x < 400; ++x)
+                count += buffer.GetImage().pixelColor(x, y) != QColor(Qt::gray);
+        return count;
+    }
+
+    const std::unique_ptr<TDataset> m_header = MakeHeader({{tag::PixelSpacing, "0.2\\0.1"}});
+    const std::shared_ptr<TestImageItem> m_image = std::make_shared<TestImageItem>(
+        PixelDescription{.rows = 50, .columns = 100, .photometricInterpretation = "MONOCHROME2"});
+    const std::shared_ptr<FakeView> m_view = std::make_shared<FakeView>();
+    TestViewPort m_viewPort;
+    std::shared_ptr<TMeasurementsFS> m_setting;
+    const std::shared_ptr<TMeasurementsFilter> m_filter = std::make_shared<TMeasurementsFilter>();
+};
+
+}
+
+TEST_F(Measurements, AreReadAndWrittenKeyForKey)
+{
+    TIniFile file(kFile);
+    const auto setting = MakeSetting();
+    Read(*setting, file);
+    const MeasurementValues values = setting->GetValues();
+    ASSERT_EQ(values.graphics.size(), 1);
+    EXPECT_EQ(values.graphics[0].points, (std::vector{QPointF(120.5, 88), QPointF(240, 91.25)}));
+    EXPECT_EQ(values.graphics[0].label, QPointF(295, 135.5));
+    EXPECT_EQ(values.calibration, 0.2);
+
+    Write(*setting, file);
+    const TIniFile original(kFile);
+    for (const QString& section : original.Sections())
+        EXPECT_EQ(file.Entries(section), original.Entries(section));
+    EXPECT_EQ(file.Sections().size(), original.Sections().size());
+}
+
+TEST_F(Measurements, WhatAFileHoldsBesidesIsKept)
+{
+    TIniFile file(
+        "[Object#000]\nClassname=TKVUDistance\nPoint#000.X=1\nPoint#000.Y=2\nPoint#001.X=3\nPoint#001.Y="
+        "oops\n"
+        "[Object#001]\nClassname=TNew\nKey=Value\n"
+        "[Object#002]\nClassname=TKVULabel\nisChild=1\nText=of the new one\nCLCenter.X=1\nCLCenter.Y=1\n"
+        "[Object#003]\nClassname=TKVUAngle\nPoint#000.X=1\nPoint#000.Y=2\nPoint#001.X=3\nPoint#001.Y=4\n"
+        "Point#002.X=5\nPoint#002.Y=6\nExtra=7\n"
+        "[Object#004]\nClassname=TKVULabel\nText=free\nCLCenter.X=8\nCLCenter.Y=9\n"
+        "[Object#006]\nClassname=TKVULabel\nText=behind a gap\nCLCenter.X=8\nCLCenter.Y=9\n");
+    const auto setting = MakeSetting();
+    Read(*setting, file);
+    auto graphics = setting->GetValues().graphics;
+    ASSERT_EQ(graphics.size(), 2);
+    EXPECT_FALSE(graphics[0].label) << "the next section is a text of its own";
+    EXPECT_EQ(graphics[1].text, "free");
+
+    EditValues(*setting, nullptr, [](MeasurementValues& values) {
+        values.graphics.pop_back();
+        values.graphics.push_back(Text("new", {1, 1}));
+    });
+    const QStringList kept{"000 TKVUAngle", "001 TKVULabel", "002 TKVULabel", "003 TKVUDistance", "004 TNew",
+        "005 TKVULabel", "007 TKVULabel"};
+    for (int i = 0; i < 2; ++i) {
+        Write(*setting, file);
+        EXPECT_EQ(ClassNames(file), kept);
+    }
+    EXPECT_EQ(file.Value("Object#000", "Extra"), "7");
+    EXPECT_EQ(file.Value("Object#002", "Text"), "new");
+    EXPECT_EQ(file.Value("Object#005", "Text"), "of the new one");
+
+    const auto unread = MakeSetting(); // of a view that couldn't read its file
+    EditValues(*unread, nullptr, [](MeasurementValues& values) { values.graphics = {Text("mine", {2, 2})}; });
+    Write(*unread, file);
+    EXPECT_EQ(ClassNames(file).size(), kept.size() + 1);
+    EditValues(*unread, nullptr, [](MeasurementValues& values) { values.graphics.clear(); });
+    Write(*unread, file);
+    EXPECT_EQ(ClassNames(file).size(), kept.size());
+}
+
+TEST_F(Measurements, EveryTool)
+{
+    const QPoint clicks[] = {
+        {100, 100}, {200, 120}, {150, 220}, {90, 250}, {60, 200}, {250, 60}, {300, 100}, {310, 200}};
+    for (const GraphicKind& kind : GraphicKinds()) {
+        SCOPED_TRACE(kind.className);
+        ShowSlice();
+        const int before = CountDrawnPixels(75);
+        m_filter->Take(&kind);
+        for (int i = 0; i < std::max(kind.points, 1); ++i)
+            Click(clicks[i]);
+        if (auto* editor = m_viewPort.findChild<QLineEdit*>()) {
+            QTest::keyClicks(editor, "a text");
+            QTest::keyClick(editor, Qt::Key_Return);
+            delete editor;
+        }
+        ASSERT_EQ(Graphics().size(), 1);
+        EXPECT_FALSE(m_filter->GetKind()) << "the next click selects";
+        EXPECT_FALSE(Graphics()[0].text.isEmpty());
+
+        const int onScreen = CountDrawnPixels(75);
+        EXPECT_GT(onScreen, before);
+        EXPECT_GT(CountDrawnPixels(300), 2 * onScreen);
+        CountDrawnPixels(75);
+
+        const Graphic placed = Graphics()[0];
+        ASSERT_TRUE(m_filter->HasUseFor(m_viewPort, Input(clicks[0])));
+        EXPECT_FALSE(m_filter->HasUseFor(m_viewPort, Input({395, 395})));
+        Drag(clicks[0], clicks[0] + QPoint(20, 40));
+        const auto place = [](const Graphic& graphic) {
+            return graphic.points.empty() ? *graphic.label : graphic.points[0];
+        };
+        EXPECT_EQ(place(Graphics()[0]) - place(placed), QPointF(5, 5));
+
+        TIniFile file;
+        Write(*m_setting, file);
+        const auto stored = MakeSetting();
+        Read(*stored, file);
+        EXPECT_EQ(stored->GetValues().graphics, Graphics());
+        const auto copy = std::dynamic_pointer_cast<TMeasurementsFS>(m_setting->Clone()); // for the next view
+        EXPECT_EQ(copy->GetValues().graphics, Graphics());
+        EXPECT_FALSE(copy->GetValues().selected);
+
+        DeleteSelectedGraphic(*m_view);
+        EXPECT_TRUE(Graphics().empty()) << "it was selected by the drag";
+    }
+}
+
+TEST_F(Measurements, LengthsAreThoseInThePatient)
+{
+    for (int orientation = 0; orientation < 8; ++orientation) {
+        ShowSlice(Orientation(orientation));
+        m_filter->Take(FindGraphicKind("TKVUDistance"));
+        for (const QPointF point : {QPointF(30.125, 20.0625), QPointF(60.125, 30.0625)})
+            Click((m_view->transform->ImageToScreen(point) - QPointF(0.5, 0.5)).toPoint());
+        ASSERT_EQ(Graphics().size(), 1);
+        EXPECT_EQ(Graphics()[0].text, "3.61 mm") << orientation; // hypot(30 * 0.1, 10 * 0.2)
+    }
+}
+
+TEST_F(Measurements, WhatIsBegunStaysWhereItWas)
+{
+    const auto text = [](const std::vector<Graphic>& graphics) {
+        return graphics.size() == 1 ? graphics[0].text : QString::number(graphics.size());
+    };
+    const GraphicKind* const distance = FindGraphicKind("TKVUDistance");
+    ShowSlice();
+    m_filter->Take(distance);
+    Click({100, 100});
+
+    const auto next = std::make_shared<FakeView>(); // the user turns the wheel
+    next->item = m_image;
+    next->transform = m_view->transform;
+    const auto setting = std::dynamic_pointer_cast<TMeasurementsFS>(m_filter->StartSetting(*next));
+    m_viewPort.item = next;
+    Click({100, 100});
+    EXPECT_FALSE(m_setting->GetValues().draft);
+    EXPECT_TRUE(setting->GetValues().graphics.empty());
+    m_filter->DblClick(m_viewPort, Input({100, 100}, Qt::LeftButton)); // hits nothing, and sets no point
+    Click({100, 100});
+    EXPECT_TRUE(setting->GetValues().graphics.empty());
+    Click({200, 100});
+    EXPECT_EQ(text(setting->GetValues().graphics), "2.5 mm");
+    EXPECT_TRUE(Graphics().empty());
+
+    m_filter->Take(distance);
+    Click({10, 10});
+    QKeyEvent escape(QEvent::KeyPress, Qt::Key_Escape, {});
+    m_filter->KeyDown(m_viewPort, escape);
+    EXPECT_FALSE(m_filter->GetKind());
+    EXPECT_FALSE(setting->GetValues().draft);
+    EXPECT_EQ(setting->GetValues().graphics.size(), 1);
+}
+
+TEST_F(Measurements, TheUserKnowsALengthBetter)
+{
+    ShowSlice();
+    m_filter->Take(FindGraphicKind("TKVUDistance"));
+    Click({100, 100});
+    Click({200, 100});
+    const auto calibrate = [&](const char* length) {
+        QTimer::singleShot(0, [length] {
+            QWidget* const dialog = QApplication::activeModalWidget();
+            ASSERT_TRUE(dialog);
+            auto* const field = dialog->findChild<QLineEdit*>();
+            field->setText(length);
+            QTest::keyClick(field, Qt::Key_Return);
+            dialog->close(); // when it refused the number
+        });
+        m_filter->DblClick(m_viewPort, Input({150, 100}, Qt::LeftButton));
+        return Graphics()[0].text;
+    };
+    {
+        const TMessageAnswers user;
+        m_filter->DblClick(m_viewPort, Input({150, 100}, Qt::LeftButton));
+        EXPECT_EQ(user.Texts().size(), 1) << "the pixels aren't square";
+    }
+    m_header->SetString(tag::PixelSpacing, "0.1\\0.1");
+    EXPECT_EQ(calibrate("12,5"), "12.5 mm");
+    EXPECT_EQ(calibrate("-1"), "12.5 mm");
+    EXPECT_EQ(calibrate("wide"), "12.5 mm");
+    EXPECT_EQ(calibrate("0"), "2.5 mm") << "as the image says";
+}
+
+TEST(ScaledSize, KeepsItsProportionToTheImage)
+{
+    struct Case
+    {
+        QSize image;
+        double zoom;
+        int dpi;
+        double size;
+        int scaled;
+    };
+    const Case cases[] = {
+        {{512, 512}, 1, 125, 2.5, 2}, {{512, 512}, 1, 125, 3.5, 4}, {{1024, 2048}, 0.5, 300, 10, 36}};
+    FakeView view;
+    EXPECT_THROW(ScaledSize(&view, 75, 1), Exception);
+    for (const Case& c : cases) {
+        view.item = std::make_shared<TestImageItem>(PixelDescription{.rows = c.image.height(),
+            .columns = c.image.width(),
+            .photometricInterpretation = "MONOCHROME2"});
+        view.transform = std::make_shared<TTransformInfo>(TTransformInfo::Placement{.scale = c.zoom});
+        EXPECT_EQ(ScaledSize(&view, c.dpi, c.size), c.scaled) << c.size;
+    }
+}
