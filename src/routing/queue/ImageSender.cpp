@@ -105,7 +105,7 @@ std::vector<JobImage> TImageSender::SendPart(
     };
     try {
         list.SendAll({}, stop);
-    } catch (const EAbort& error) {
+    } catch (const Exception& error) {
         NoteError(error.Message());
     }
     m_isNodeLost = tried < listed.size();
