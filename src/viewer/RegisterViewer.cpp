@@ -1,6 +1,9 @@
 #include "viewer/RegisterViewer.h"
 
 #include "frame/actions/PluginManager.h"
+#include "viewer/exchange/ExchangeCommands.h"
+#include "viewer/index/PicIndexForm.h"
+#include "viewer/mammo/MammoCommands.h"
 #include "viewer/protocols/ProtocolCommands.h"
 #include "viewer/stack/RegisterStack.h"
 #include "viewer/window/LayoutCommands.h"
@@ -11,9 +14,10 @@
 
 void RegisterViewerCommands()
 {
+    RegisterPicIndex();
     RegisterStack(); // the commands for panels ask which there are
     const auto manager = GetPluginManager();
-    for (const auto table :
-        {WindowCommands, SeriesCommands, LayoutCommands, ProtocolCommands, PanelCommands, PlannedCommands})
+    for (const auto table : {WindowCommands, SeriesCommands, LayoutCommands, ProtocolCommands, MammoCommands,
+             ExchangeCommands, PanelCommands, PlannedCommands})
         manager->AddCommands(table());
 }

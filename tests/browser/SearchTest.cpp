@@ -23,9 +23,12 @@ QString Describe(const TDataset& dataset)
 {
     QStringList texts;
     for (const auto& element : dataset)
-        texts << QString("%1=%2")
-                     .arg(element->GetTag(), 8, 16, QChar('0'))
-                     .arg(element->GetSequence() ? "[]" : dataset.GetString(element->GetTag()));
+        if (element->GetTag() != tag::SpecificCharacterSet)
+            texts << QString("%1=%2")
+                         .arg(element->GetTag(), 8, 16, QChar('0'))
+                         .arg(element->GetSequence()          ? "[]"
+                                 : IsTextVR(element->GetVR()) ? element->GetAsString().trimmed()
+                                                              : QString::number(element->GetIntValue()));
     return texts.join(' ');
 }
 
@@ -133,8 +136,9 @@ TEST(Search, RequestsNameWhatLiesAboveAndNeverAskForEverything)
     for (const Case& c : cases) {
         const auto identifiers = MakeFindRequest(c.request, c.rules);
         ASSERT_EQ(identifiers != nullptr, c.identifiers != nullptr) << c.name;
-        if (identifiers)
+        if (identifiers) {
             EXPECT_EQ(Describe(*identifiers).toStdString(), c.identifiers) << c.name;
+        }
     }
 }
 

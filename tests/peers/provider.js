@@ -65,8 +65,9 @@ class Provider extends Scp {
     const rows = new Map(found.map(({ values }) => [textOf(values[key]), values]));
     const answers = [...rows.values()].map((values) => {
       const names = Object.keys(wanted).filter((name) => values[name] !== undefined && name[0] !== '_');
+      const row = Object.fromEntries(names.map((name) => [name, values[name]]));
       const response = responses.CFindResponse.fromRequest(request);
-      response.setDataset(new Dataset(Object.fromEntries(names.map((name) => [name, values[name]]))));
+      response.setDataset(new Dataset({ ...row, SpecificCharacterSet: 'ISO_IR 192' }));
       response.setStatus(constants.Status.Pending);
       return response;
     });

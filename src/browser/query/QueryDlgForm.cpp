@@ -141,12 +141,7 @@ TQueryDlgForm::TQueryDlgForm(IViewerWindow& window, QWidget* parent)
 
 TQueryDlgForm::~TQueryDlgForm()
 {
-    TViewerInternalConfig& config = ViewerInternalConfig();
-    if (!config.UseSmallPicsInPatList)
-        return;
-    config.PatListLocalSMPPanelHeight = m_pages[Local].splitter->sizes().value(1);
-    config.PatListRemoteSMPPanelHeight = m_pages[Remote].splitter->sizes().value(1);
-    config.SaveToDefaultFile();
+    ViewerInternalConfig().SaveToDefaultFile(); // the heights of the strips
 }
 
 QWidget* TQueryDlgForm::MakeTop()
@@ -184,6 +179,7 @@ QWidget* TQueryDlgForm::MakeFields()
     layout->setSpacing(2 * kMargin);
     layout->addWidget(m_fields, 1);
     auto* buttons = new QVBoxLayout;
+    buttons->setSpacing(kMargin / 2);
     buttons->addWidget(search);
     buttons->addWidget(m_clear);
     buttons->addStretch();
@@ -221,6 +217,12 @@ void TQueryDlgForm::MakePage(PageIndex index, int caption, BrowserID id, const s
     page.splitter->setSizes({kUsualSize.height(),
         index == Remote ? ViewerInternalConfig().PatListRemoteSMPPanelHeight
                         : ViewerInternalConfig().PatListLocalSMPPanelHeight});
+
+    connect(page.splitter, &QSplitter::splitterMoved, this, [index, splitter = page.splitter] {
+        TViewerInternalConfig& config = ViewerInternalConfig();
+        (index == Remote ? config.PatListRemoteSMPPanelHeight : config.PatListLocalSMPPanelHeight) =
+            splitter->sizes().value(1);
+    });
 
     page.closesLoaded = new QCheckBox(Text(7210));
     page.closesLoaded->setToolTip(Text(51056));
@@ -545,7 +547,10 @@ void TQueryDlgForm::LoadStations()
 {
     const QString shown = m_stations->currentText();
     m_stations->clear();
-    m_stations->addItems(GetStationList(m_groups->currentData().toString()));
+    const QString group = m_groups->currentData().toString();
+    for (const TServerEntryDB& station : ::LoadStations())
+        if (station.protocol == StationProtocol::Dicom && (group == kAllGroups || group == station.groupID))
+            m_stations->addItem(station.description);
     const int last = m_stations->findText(ServersConfig().LastQueryStation);
     m_stations->setCurrentIndex(last >= 0 || m_stations->count() == 0 ? last : 0);
     if (m_stations->currentText() != shown || shown.isEmpty())

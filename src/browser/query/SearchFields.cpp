@@ -15,6 +15,7 @@
 namespace {
 
 constexpr int kFieldColumns = 4; // each with its label
+constexpr int kFieldRows = 4;
 constexpr int kGap = 16;
 
 QString Text(int number)
@@ -28,12 +29,9 @@ QGridLayout* MakeGrid(QWidget* page)
     grid->setContentsMargins({});
     grid->setHorizontalSpacing(8);
     grid->setVerticalSpacing(6);
-    const int labelWidth = page->fontMetrics().horizontalAdvance(Text(10010));
+    grid->setRowStretch(kFieldRows, 1);
     for (int i = 0; i < kFieldColumns; ++i) {
-        // The last one has the sexes, which need more room than the others, but no stretching.
-        grid->setColumnStretch(3 * i + 1, i < kFieldColumns - 1);
-        if (i < 2)
-            grid->setColumnMinimumWidth(3 * i, labelWidth);
+        grid->setColumnStretch(3 * i + 1, 1);
         if (i > 0)
             grid->setColumnMinimumWidth(3 * i - 1, kGap);
     }
@@ -134,13 +132,14 @@ QWidget* TSearchFields::MakeFull()
     m_full.lastName = AddText(grid, 0, 0, 5004);
     m_full.firstName = AddText(grid, 0, 1, 10032);
     m_full.patientID = AddText(grid, 0, 2, 10003);
-    AddField(grid, 0, 3, new QLabel(Text(10001)), MakeSexes());
+    m_full.modality = AddChoice(grid, 0, 3, 10013);
     m_birthDates = AddDates(grid, 1, 5007);
-    m_full.modality = AddChoice(grid, 1, 3, 10013);
+    m_full.state = AddChoice(grid, 1, 3, 10031);
     m_studyDates = AddDates(grid, 2, 7200);
-    m_full.state = AddChoice(grid, 2, 3, 10031);
-    m_accessionNumber = AddText(grid, 3, 0, 10008);
-    m_referringPhysician = AddText(grid, 3, 1, 10010);
+    m_accessionNumber = AddText(grid, 2, 3, 10008);
+    m_referringPhysician = AddText(grid, 3, 0, 10010);
+    grid.addWidget(new QLabel(Text(10001)), 3, 3, Qt::AlignRight | Qt::AlignVCenter);
+    grid.addWidget(MakeSexes(), 3, 4, 1, -1);
 
     AddStates(*m_full.state);
     for (const int range : {10430, 10435, 10436, 10437, 10438})

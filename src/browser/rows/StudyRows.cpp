@@ -15,6 +15,7 @@
 namespace {
 
 constexpr std::chrono::milliseconds kNewsInterval(60);
+constexpr char kCancelled[] = "#50509"; // the problem of a search that the user has ended
 
 QString TextOf(const std::exception& error)
 {
@@ -250,7 +251,7 @@ void TStudyRows::EndFind(const std::shared_ptr<Search>& search, const QString& p
     row.findState = problem.isEmpty() ? FindState::Done : FindState::Failed;
     row.problem = Translated(problem);
     row.isLeaf = row.parent && row.children.empty() && problem.isEmpty();
-    if (!problem.isEmpty())
+    if (!problem.isEmpty() && problem != QLatin1String(kCancelled))
         LogWarning(QStringLiteral("TStudyRows.Find"), row.problem);
     RowChanged(row);
     Q_EMIT StateChanged();
@@ -531,7 +532,7 @@ bool TStudyRows::Cancel()
     for (const auto& search : searches)
         if (std::ranges::find(m_searches, search) != m_searches.end()) {
             search->stop.request_stop();
-            EndFind(search, QStringLiteral("#50509"));
+            EndFind(search, QLatin1String(kCancelled));
         }
     for (const auto& retrieve : retrieves) {
         retrieve->stop.request_stop();

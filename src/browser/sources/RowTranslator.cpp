@@ -145,8 +145,10 @@ std::unique_ptr<TDataset> MakeFindRequest(const FindRequest& request, const Requ
         return nullptr;
     const RowLevel level = LevelOfRow(request.viewKind, request.depth);
     auto dataset = std::make_unique<TDataset>();
-    if (!HasOnlyPlainTexts(request))
-        dataset->SetString(tag::SpecificCharacterSet, QStringLiteral("ISO_IR 100")); // UTF-8 when need be
+    // Many nodes answer in the character set of the request, which then should hold any name. But few old
+    // ones would find a name in UTF-8.
+    dataset->SetString(tag::SpecificCharacterSet,
+        HasOnlyPlainTexts(request) ? QStringLiteral("ISO_IR 192") : QStringLiteral("ISO_IR 100"));
     dataset->SetString(tag::QueryRetrieveLevel, NameOfLevel(level));
     for (const TQueryItem& column : request.columns)
         AddColumn(*dataset, column, rules);

@@ -81,6 +81,16 @@ void ReportFailure(const LoadItem& item, const QString& text)
     LogError(QStringLiteral("Dataloader"), text);
 }
 
+// The user has closed it meanwhile. Without an identity only its file tells what it is.
+bool IsUnwanted(const LoadItem& item)
+{
+    const ItemIdentity& id = item.identity;
+    return item.action->GetStopped()
+        || (!id.sopInstanceUID.isEmpty()
+            && item.action->Refuses(KeysOf(TDicomIdfrs::CreateForInstance(id.patientID, id.patientName,
+                id.studyInstanceUID, id.seriesInstanceUID, id.sopInstanceUID))));
+}
+
 QString FrameError(TAcquisitionStatus status, const QString& fileName)
 {
     const bool isCodec = status == TAcquisitionStatus::acqCodecFailure
@@ -194,6 +204,10 @@ TAcquisitionStatus TDataLoader::LoadFile(LoadItem item)
 {
     const int cancellations = m_cancellations;
     const auto counted = qScopeGuard([action = item.action] { RemoveWhenDone(action); });
+    if (IsUnwanted(item)) {
+        item.action->IncrementFailed();
+        return TAcquisitionStatus::acqUnloaded;
+    }
     if (!QFileInfo(item.fileName).isFile()) {
         ReportFailure(item, QStringLiteral("File not found: - ") + Quoted(item.fileName));
         return TAcquisitionStatus::acqUnloaded;

@@ -46,7 +46,10 @@ public:
     // Nothing more will come for it. Never so while the number of images isn't known.
     bool IsDone() const { return m_expectedCount >= 0 && !IsPending(); }
 
-    // A stopped action takes no more arriving images and lays out no windows.
+    // The user has closed what these keys name while it was being loaded: the rest of it isn't wanted.
+    void Refuse(const NodeKeys& closed);
+    bool Refuses(const NodeKeys& image) const;
+    // A stopped action takes no more images and lays out no windows.
     bool GetStopped() const { return m_stopped; }
     void SetStopped(bool stopped) { m_stopped = stopped; }
     // When all is loaded, its first series is brought to the front.
@@ -83,6 +86,8 @@ private:
     std::atomic<bool> m_showWhenLoaded = false;
     std::atomic<int> m_windowTag = -1;
     ItemEvent m_onFirstItem; // set before anything is loaded
+    mutable std::mutex m_mutex;
+    std::vector<NodeKeys> m_refused;
 };
 
 // The requests that wait, in the order in which they came. May be used from any thread.
@@ -100,24 +105,25 @@ public:
     // The first action that asks for it; null when none does.
     ActionPtr FindByInstance(int key, bool onlyPending = false) const
     {
-        return FindByKey(&NodeKeys::instance, key, onlyPending);
+        return FindByKey(&NodeKeys::instance, {.instance = key}, onlyPending);
     }
-    ActionPtr FindBySeries(int key) const { return FindByKey(&NodeKeys::series, key, false); }
+    ActionPtr FindBySeries(int key) const { return FindByKey(&NodeKeys::series, {.series = key}, false); }
     ActionPtr FindByStudy(int key, bool onlyPending = false) const
     {
-        return FindByKey(&NodeKeys::study, key, onlyPending);
+        return FindByKey(&NodeKeys::study, {.study = key}, onlyPending);
     }
     ActionPtr FindByPatient(int key, bool onlyPending = false) const
     {
-        return FindByKey(&NodeKeys::patient, key, onlyPending);
+        return FindByKey(&NodeKeys::patient, {.patient = key}, onlyPending);
     }
     ActionPtr FindByFileName(const QString& fileName, bool onlyPending = false) const;
+    void Refuse(const NodeKeys& closed);
     // The one that an arriving image belongs to: asked for by itself, by its series, its study or its
-    // patient.
+    // patient, and not closed since.
     ActionPtr FindForIdentifiers(const NodeKeys& keys, bool onlyPending = false) const;
 
 private:
-    ActionPtr FindByKey(int NodeKeys::*level, int key, bool onlyPending) const;
+    ActionPtr FindByKey(int NodeKeys::*level, const NodeKeys& keys, bool onlyPending) const;
     template <class Predicate> ActionPtr FindFirst(bool onlyPending, Predicate matches) const;
 
     mutable std::shared_mutex m_mutex;

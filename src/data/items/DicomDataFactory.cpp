@@ -14,7 +14,7 @@ namespace {
 std::shared_ptr<IDataItem> MakeItem(std::unique_ptr<TDicomObject> object, const QString& thumbnailFileName)
 {
     TDataset& data = object->Data();
-    if (data.Find(tag::PixelData))
+    if (data.Find(tag::PixelData) && !IsVideo(data))
         return std::make_shared<TDicomImageObject>(std::move(object), ConfiguredSplitting());
     if (IsDicomDirectory(data))
         ResolveDirectoryLinks(data);

@@ -4,6 +4,7 @@
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
+#include "frame/config/viewer/ViewerInternalConfig.h"
 #include "viewer/grid/SeriesArea.h"
 #include "viewer/grid/SeriesGrid.h"
 #include "viewer/protocols/HangingProtocolCapture.h"
@@ -96,7 +97,7 @@ THPManagerForm::THPManagerForm(IViewerWindow& window)
             {"edit-delete", "#50955", &THPManagerForm::DeleteProtocol, &THPManagerForm::m_forProtocol}});
     m_layouts = AddList(*right, "#50952",
         {{"list-add", "#50956", &THPManagerForm::LayoutFromScreen, &THPManagerForm::m_forProtocol},
-            {"view-grid", "#50957", &THPManagerForm::ApplyLayoutToScreen, &THPManagerForm::m_forLayout},
+            {"dialog-ok-apply", "#50957", &THPManagerForm::ApplyLayoutToScreen, &THPManagerForm::m_forLayout},
             {"document-edit", "#50958", &THPManagerForm::EditLayout, &THPManagerForm::m_forLayout},
             {"edit-delete", "#50959", &THPManagerForm::DeleteLayout, &THPManagerForm::m_forLayout}});
     TranslateWindow(*this);
@@ -117,10 +118,12 @@ THPManagerForm::THPManagerForm(IViewerWindow& window)
 QListWidget* THPManagerForm::AddList(
     QVBoxLayout& column, const char* title, std::initializer_list<Button> buttons)
 {
+    column.setSpacing(8);
     auto* caption = new QLabel(QLatin1String(title), this);
     auto* list = new QListWidget(this);
     caption->setBuddy(list);
     auto* row = new QHBoxLayout;
+    row->setSpacing(4);
     for (const Button& button : buttons) {
         auto* tool = new QToolButton(this);
         tool->setIcon(QIcon::fromTheme(QLatin1String(button.icon)));
@@ -141,9 +144,14 @@ QListWidget* THPManagerForm::AddList(
     return list;
 }
 
+THPManagerForm* THPManagerForm::FindFor(IViewerWindow& window)
+{
+    return window.GetWidget()->findChild<THPManagerForm*>({}, Qt::FindDirectChildrenOnly);
+}
+
 void THPManagerForm::ShowFor(IViewerWindow& window)
 {
-    auto* form = window.GetWidget()->findChild<THPManagerForm*>({}, Qt::FindDirectChildrenOnly);
+    THPManagerForm* form = FindFor(window);
     if (!form) {
         form = new THPManagerForm(window);
         form->setAttribute(Qt::WA_DeleteOnClose);
@@ -168,6 +176,10 @@ void THPManagerForm::QuickCapture(IViewerWindow& window)
     protocol.layouts.push_back(layout);
     const THangingProtocol& saved = manager.SaveProtocol(std::move(protocol));
     TLayoutManager::Of(window).ApplyLayout(saved, saved.layouts.back());
+    if (THPManagerForm* form = FindFor(window)) {
+        form->SelectProtocol(saved.fileName);
+        form->SelectLayout(saved.layouts.back().section);
+    }
 }
 
 // With the same selection as far as it is still there.
@@ -272,7 +284,9 @@ void THPManagerForm::LayoutFromScreen()
 void THPManagerForm::ApplyLayoutToScreen()
 {
     TLayoutManager& manager = TLayoutManager::Of(m_window);
-    if (manager.GetStudies().empty())
+    if (!ViewerInternalConfig().UseHangingProtocolManager)
+        ShowMessage(QStringLiteral("#50989"));
+    else if (manager.GetStudies().empty())
         ShowMessage(QStringLiteral("#50973"));
     else if (!manager.ApplyLayout(*GetSelectedProtocol(), *GetSelectedLayout()))
         ShowMessage(QStringLiteral("#50974"));

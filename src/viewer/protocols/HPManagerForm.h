@@ -23,6 +23,8 @@ public:
     static void QuickCapture(IViewerWindow& window);
 
 private:
+    static THPManagerForm* FindFor(IViewerWindow& window); // null when it is closed
+
     struct Button;
     QListWidget* AddList(QVBoxLayout& column, const char* title, std::initializer_list<Button> buttons);
 

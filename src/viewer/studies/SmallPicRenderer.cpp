@@ -2,49 +2,89 @@
 
 #include "data/container/SeriesConnection.h"
 #include "data/items/SmallPic.h"
-#include "foundation/services/Log.h"
+#include "filters/transform/TransformationSetting.h"
+#include "foundation/files/TextFileWriter.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataItem.h"
-#include "interfaces/ViewItem.h"
+#include "platform/DataFolder.h"
+
+#include <QDir>
 
 namespace {
 
-QImage Render(const std::shared_ptr<IDataItem>& item)
+std::shared_ptr<IBitmapBuffer> MakeBitmap()
 {
-    const std::shared_ptr<IViewItem> view = CreateViewItem(item);
-    if (!view)
-        throw Exception(QStringLiteral("No view can show it."));
-    const auto end = qScopeGuard([&] { view->InitDestroy(); });
     const int size = GetThumbnailSize();
     const auto bitmap = GetBufferAllocator()->AllocBitmapBuffer(size, size);
     if (!bitmap)
-        throw Exception(QStringLiteral("There is no memory left."));
-    if (view->FilterInto(*bitmap, false) != RenderResult::Done)
-        throw Exception(QStringLiteral("Its pixels can't be read."));
-    return bitmap->GetImage().copy();
+        throw ERenderLater(QStringLiteral("There is no memory left."));
+    return bitmap;
 }
 
 }
 
-QImage TryRenderSmallPic(const std::shared_ptr<IDataItem>& item)
+QImage RenderSmallPic(const std::shared_ptr<IDataItem>& item, const FilterSettings& settings)
 {
     const auto image = Supports<IImageItem>(item);
     if (!image) {
         const auto own = Supports<ISmallPic>(item);
-        return own && !own->IsEmpty() ? own->GetBitmap() : QImage();
+        return own ? own->GetBitmap() : QImage();
     }
+    const std::shared_ptr<IViewItem> view = CreateViewItem(item);
+    if (!view)
+        throw Exception(QStringLiteral("Images of this kind can't be shown."));
     const bool hadPixels = image->AcquireBuffer(0) != nullptr;
     const auto end = qScopeGuard([&] {
+        view->InitDestroy();
         if (hadPixels)
             return;
         image->AdoptBuffer(0);
         image->ClearBufferIntf(0);
     });
+
+    const auto bitmap = MakeBitmap();
+    switch (view->FilterInto(*bitmap, false, settings)) {
+    case RenderResult::Done:
+        return bitmap->GetImage().copy();
+    case RenderResult::Busy:
+    case RenderResult::PixelsMissing:
+        throw ERenderLater(QStringLiteral("Its pixels are in use elsewhere."));
+    default:
+        throw Exception(QStringLiteral("Its pixels can't be read."));
+    }
+}
+
+QImage TryRenderSmallPic(const std::shared_ptr<IDataItem>& item, const FilterSettings& settings)
+{
     try {
-        return Render(item);
+        return RenderSmallPic(item, settings);
     } catch (const std::exception& error) {
-        LogWarning(QStringLiteral("Thumbnails"),
-            QStringLiteral("'%1' -> %2").arg(item->GetFileName(), QString::fromUtf8(error.what())));
+        LogSmallPicError(item->GetFileName(), QString::fromUtf8(error.what()));
         return {};
     }
+}
+
+void LogSmallPicError(const QString& fileName, const QString& reason)
+{
+    const QString folder = DataPath(kLogFolder);
+    QDir().mkpath(folder);
+    TTextFileWriter::AppendTimedLine(folder + QStringLiteral("/SmallpicGeneration.log"),
+        QStringLiteral("'%1' -> %2").arg(fileName, reason));
+}
+
+FilterSettings SettingsForSmallPic(const FilterSettings& settings)
+{
+    FilterSettings result;
+    for (const auto& setting : settings) {
+        if (setting->GetUserRevision() == 0 || IsMeasurement(*setting))
+            continue;
+        result.push_back(setting->Clone());
+        if (const auto placed = std::dynamic_pointer_cast<TLTransformationFS>(result.back())) {
+            TransformationValues values = placed->GetValues();
+            values.zoomFactor = 1;
+            values.centre = {};
+            placed->SetValues(values);
+        }
+    }
+    return result;
 }

@@ -56,7 +56,10 @@ void TUnsavedImage::Store() const
     }
     const auto store = GetDataBase()->OpenStore(GetApplication()->GetDatabaseFile());
     try {
-        store->Store(fileName);
+        if (fileName == m_fileName)
+            store->Store(fileName);
+        else
+            store->StoreTemporary(fileName);
     } catch (const EDBStoreSOPInstanceOfAnother&) {
         throw;
     } catch (const EDBStoreSOPInstanceAlreadyExists&) {

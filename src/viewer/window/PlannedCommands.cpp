@@ -20,6 +20,9 @@ std::vector<Command> PlannedCommands()
             Image},
 
         // Images in and out
+        {"{2700CC8A-015F-4153-8A56-190256258BA3}", "actSaveFocused", "QueryDialogs", 7345, "document-save",
+            Image},
+        {"{77AFEB23-C6E9-4688-A2D0-231AF869F475}", "actSaveAll", "QueryDialogs", 1813, "document-save-all"},
         {"{62AC4263-41B8-48F9-B2AC-4F736C28A2B1}", "actImportDirectory", "ImportExport", 10508,
             "document-import"},
         {"{DD34C53F-9722-4FEA-A062-DD74ABD63F16}", "actExportSelected", "GUI", 2533, "document-export",
@@ -31,9 +34,28 @@ std::vector<Command> PlannedCommands()
         {"{CC990E6B-091A-4A58-AAA4-57A8ECC532C8}", "actCreateAkuWordReport", "ImportExport", 11610,
             "documentation", Image},
 
+        {"{DFAC7DBF-8114-4CAD-8337-2C0604FC03A1}", "actRawImageAutoImport", "ImportExport", 10569,
+            "document-import"},
+        {"{60155AEB-71B7-4F62-A080-024F578FC10E}", "actAddImageToPatientCD", "Windows", 11095,
+            "media-optical", Image},
+
+        // Into the document of a word processor that takes commands from outside
+        {"{3CD63883-A159-4854-943A-EA76C89A6AB4}", "actWordInsertPatientname", "ImportExport", 10000,
+            "insert-text", Image},
+        {"{411A7E31-4640-4BC5-917B-6253383B9DC6}", "actWordInsertPatientId", "ImportExport", 10003,
+            "insert-text", Image},
+        {"{CE45DC64-37C1-41C7-9FAA-B35EED717C3A}", "actWordInsertDateOfBirth", "ImportExport", 10002,
+            "insert-text", Image},
+        {"{0FC15FCC-9323-4B02-A0BA-C0EE9177253D}", "actWordInsertStudyDescription", "ImportExport", 10007,
+            "insert-text", Image},
+        {"{3F30A2C2-997A-40A0-827A-B46FB2458E43}", "actWordInsertSeriesDescription", "ImportExport", 10015,
+            "insert-text", Image},
+        {"{E9C970E9-A010-4D4F-8EB9-84B7BEA666FB}", "actWordInsertSeriesComment", "ImportExport", 10351,
+            "insert-text", Image},
+        {"{3FCA9258-125E-4337-AD5B-11183A5DD6F9}", "actAcceptImageData", "ImportExport", 13650,
+            "insert-image", Image},
+
         // The active image
-        {"{5EC4DE2B-A853-4031-9880-E8B8EF602D3E}", "actShowHeaderInspector", "Windows", 10630, "documentinfo",
-            Image},
         {"{7A40B71B-FDFB-4503-982B-2F96023F1446}", "actResetMPR", "GUI", 10474, "view-refresh", Image},
 
         // The program

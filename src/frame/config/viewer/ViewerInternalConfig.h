@@ -24,9 +24,9 @@ public:
         this, "ViewerInternal", "QueryDialogStyle", QStringLiteral("Full"), {KeptByDefaults}};
     ConfigValue<bool> UseSmallPicsInPatList{this, "ViewerInternal", "UseSmallPicsInPatList", true, {ReadOnly}};
     ConfigValue<int> PatListLocalSMPPanelHeight{
-        this, "ViewerInternal", "PatListLocalSMPPanelHeight", 140, {KeptByDefaults}};
+        this, "ViewerInternal", "PatListLocalSMPPanelHeight", 152, {KeptByDefaults}};
     ConfigValue<int> PatListRemoteSMPPanelHeight{
-        this, "ViewerInternal", "PatListRemoteSMPPanelHeight", 140, {KeptByDefaults}};
+        this, "ViewerInternal", "PatListRemoteSMPPanelHeight", 152, {KeptByDefaults}};
     ConfigValue<bool> CopyLatestFilterMakroDataToPatientCDTemplateFolder{
         this, "ViewerInternal", "CopyLatestFilterMakroDataToPatientCDTemplateFolder", true, {KeptByDefaults}};
     ConfigValue<bool> Dcm4cheDICOMDIR{this, "ViewerInternal", "dcm4cheDICOMDIR", false, {KeptByDefaults}};
