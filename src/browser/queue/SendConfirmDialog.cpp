@@ -228,5 +228,7 @@ bool TSendConfirmDialog::SendSelectedOnly() const
 
 DicomExportOptions TSendConfirmDialog::GetExportOptions() const
 {
-    return ExportProfiles().DicomPairA.Selected().options;
+    DicomExportOptions options = ExportProfiles().DicomPairA.Selected().options;
+    options.includeMeasurementsOverlay = options.includeStandardFilter; // they are part of what is displayed
+    return options;
 }
