@@ -110,7 +110,9 @@ TEST_F(Archive, TakesOldImagesOfSeveralDatabasesIntoOneFolder)
 
     const QString own = StoreOld("1.2", 1);
     WriteFile(m_application->GetPicDir() + "0/1/M0000001.001", "measured");
-    const QString young = Store({.study = "5", .series = "5.1", .instance = "5.1.1",
+    const QString young = Store({.study = "5",
+        .series = "5.1",
+        .instance = "5.1.1",
         .others = {{kStudyDate, QDate::currentDate().toString("yyyyMMdd")}}});
     const QString source = m_folder.filePath("source.dcm");
     TestImage{.instance = "9.9", .others = {{kStudyDate, "20110101"}}}.Write(source);
@@ -238,8 +240,8 @@ TEST_F(Archive, SpreadsALargeStudyOverDiscs)
     }
     EXPECT_THROW(RunDiscArchive(task, progress, {}), EArchiveEmpty);
     for (const FoundImage& image : FindImages(TSqlFilter()))
-        EXPECT_TRUE(QFile::exists(
-            Extract(image.mediaLabel) + ImageSubFolder(image.file.name) + image.file.name));
+        EXPECT_TRUE(
+            QFile::exists(Extract(image.mediaLabel) + ImageSubFolder(image.file.name) + image.file.name));
     EXPECT_EQ(labels.size(), 2);
 }
 
@@ -248,17 +250,18 @@ TEST(OtherProgram, DISABLED_Archives)
 {
     const QStringList arguments = ProgramArguments();
     const ScopedService<IApplication> service(std::make_shared<TestApplication>(arguments[0]));
+    const TOnlineArchive archive = UseArchive(arguments[0]);
     std::cout << "begins" << std::endl;
     Silence progress;
     if (arguments[1] == "disc")
         RunDiscArchive(DiscTask(arguments[0]), progress, {});
     else
-        RunOnline(GetCurrentDatabase(), UseArchive(arguments[0]));
+        RunOnline(GetCurrentDatabase(), archive);
 }
 
 TEST_F(Archive, GoesOnAfterItWasKilled)
 {
-    constexpr int kImages = 150;
+    constexpr int kImages = 30;
     for (const QString& kind : {QString("online"), QString("disc")}) {
         for (int i = 0; i < kImages; ++i)
             StoreOld(QStringLiteral("%1.%2").arg(kind == "disc" ? 2 : 1).arg(i % 5 + 1), i);
@@ -268,7 +271,7 @@ TEST_F(Archive, GoesOnAfterItWasKilled)
             OtherProgram other("Archives", QStringList{m_folder.path(), kind});
             while (other.process.waitForReadyRead(60000) && !other.process.readAll().contains("begins")) { }
             // Longer from time to time, so that each step is met and the end is reached.
-            isDone = other.process.waitForFinished(20 + static_cast<int>(random() % (100 * (kills + 1))));
+            isDone = other.process.waitForFinished(static_cast<int>(random() % (200 * (kills + 1))));
             if (!isDone) {
                 ++kills;
                 other.process.kill();

@@ -45,8 +45,8 @@ std::vector<OldStudy> FindOldStudies(const QString& databaseFile, QDate before, 
     while (query.Next())
         studies.push_back({query.GetInt(0), query.GetInt(1), query.GetText(2), query.GetText(3),
             query.GetText(4), query.GetText(5), query.GetDateTime(6).date()});
-    std::ranges::sort(
-        studies, {}, [](const OldStudy& study) { return std::tuple(study.date, study.patientDBID, study.id); });
+    std::ranges::sort(studies, {},
+        [](const OldStudy& study) { return std::tuple(study.date, study.patientDBID, study.id); });
     return studies;
 }
 
@@ -74,7 +74,8 @@ bool IsStudyLoaded(const QString& studyInstanceUID)
         const auto container = FindService<IDataContainer2>();
         const int key = GetIDService().GetStudyKey(studyInstanceUID);
         isLoaded = container
-            && !container->SelectInstances([key](const TInstance& image) { return image.GetKeys().study == key; })
+            && !container
+                    ->SelectInstances([key](const TInstance& image) { return image.GetKeys().study == key; })
                     .empty();
     });
     return isLoaded;

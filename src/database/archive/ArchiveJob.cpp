@@ -113,8 +113,7 @@ void StoreJob(ArchiveJob& job, const CurrentDatabase& database, const QString& a
             .Bind("label", job.label)
             .Bind("status", static_cast<int>(job.status));
         if (!insert.ExecFirst())
-            throw EArchiveException(
-                QStringLiteral("Failed to insert ArchiveJob into archivejob table."));
+            throw EArchiveException(QStringLiteral("Failed to insert ArchiveJob into archivejob table."));
         job.id = insert.GetInt(0);
         transaction.Commit();
     });
@@ -172,7 +171,8 @@ std::vector<OldImage> FindJobImages(const QString& databaseFile, const ArchiveJo
 int MoveOn(const ArchiveJob& job, ImageState from, ImageState to, const IConnection& connection)
 {
     return TSqlQuery(connection,
-        "UPDATE dicinstance SET archivestatus = :target WHERE archivejobid = :job AND archivestatus = :source")
+        "UPDATE dicinstance SET archivestatus = :target WHERE archivejobid = :job AND archivestatus = "
+        ":source")
         .Bind("target", static_cast<int>(to))
         .Bind("job", job.id)
         .Bind("source", static_cast<int>(from))
@@ -182,7 +182,8 @@ int MoveOn(const ArchiveJob& job, ImageState from, ImageState to, const IConnect
 void Release(const ArchiveJob& job, const std::vector<int>& images, const IConnection& connection)
 {
     TSqlQuery release(connection,
-        "UPDATE dicinstance SET archivestatus = 0, archivejobid = NULL WHERE id = :id AND archivejobid = :job");
+        "UPDATE dicinstance SET archivestatus = 0, archivejobid = NULL WHERE id = :id AND archivejobid = "
+        ":job");
     for (const int image : images)
         release.Bind("id", image).Bind("job", job.id).Exec();
 }

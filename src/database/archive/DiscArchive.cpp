@@ -29,12 +29,16 @@ constexpr int kBatch = 64;
 constexpr qint64 kImageOverhead = 6 << 10;
 constexpr qint64 kDiscOverhead = 12 << 20;
 
-const QString kToDisc =
-    QStringLiteral("inst.archivejobid IS NULL AND COALESCE(inst.archivestatus, 0) < 10");
+const QString kToDisc = QStringLiteral("inst.archivejobid IS NULL AND COALESCE(inst.archivestatus, 0) < 10");
 
 QString Text(int number)
 {
     return Translated(QStringLiteral("#%1").arg(number));
+}
+
+QDate BeforeDay(int minAgeInDays)
+{
+    return QDate::currentDate().addDays(1 - minAgeInDays);
 }
 
 // An image as it will lie on the disc.
@@ -154,6 +158,8 @@ void DiscRun::StartJob()
     if (const auto unfinished = FindUnfinishedJob(m_task.database.file)) {
         m_job = *unfinished;
         Report(QStringLiteral("The job is taken up again."));
+    } else if (FindOldStudies(m_task.database.file, BeforeDay(m_task.minAgeInDays), kToDisc).empty()) {
+        throw EArchiveEmpty(Text(12110)); // it would take a number for nothing
     } else {
         m_job.settings.useCompression = m_task.useCompression;
         m_job.settings.mediaSizeInMB = m_task.mediaSizeInMB;
@@ -222,7 +228,7 @@ void DiscRun::Fill()
 {
     ShowStep(12104);
     TakeUpFill();
-    const QDate before = QDate::currentDate().addDays(1 - m_job.settings.minContentAge);
+    const QDate before = BeforeDay(m_job.settings.minContentAge);
     bool isFull = false;
     for (const OldStudy& study : FindOldStudies(m_task.database.file, before, kToDisc)) {
         CheckStop();
@@ -268,8 +274,7 @@ bool DiscRun::AddStudy(const OldStudy& study)
             .Exec();
         transaction.Commit();
     });
-    const std::vector<OldImage> images =
-        FindJobImages(m_task.database.file, m_job, ImageState::Assigned);
+    const std::vector<OldImage> images = FindJobImages(m_task.database.file, m_job, ImageState::Assigned);
     const std::vector<Prepared> prepared = Prepare(images);
 
     qint64 total = 0;
@@ -319,8 +324,9 @@ std::vector<Prepared> DiscRun::Prepare(const std::vector<OldImage>& images)
 
 Prepared DiscRun::PrepareImage(const OldImage& image) const
 {
-    const QString source =
-        GetPaths().FindFullPath(m_task.database.FileOf(image.name, image.sopInstanceUID), false)->GetFullImagePath();
+    const QString source = GetPaths()
+                               .FindFullPath(m_task.database.FileOf(image.name, image.sopInstanceUID), false)
+                               ->GetFullImagePath();
     if (source.isEmpty()) {
         Report(QStringLiteral("Skipped file \"%1\" because File was not found in PicDir, Onlinearchives or "
                               "Searchpaths.")
@@ -340,8 +346,9 @@ Prepared DiscRun::PrepareImage(const OldImage& image) const
         }
     }
     if (!isCompressed && !CopyFileOver(source, target))
-        throw EArchiveException(QStringLiteral("Failed to move file from PicDir or Temp to Archive Directory. "
-                                               "Archive Directory = ")
+        throw EArchiveException(
+            QStringLiteral("Failed to move file from PicDir or Temp to Archive Directory. "
+                           "Archive Directory = ")
             + target);
     // By its time the original is known again before it goes.
     const QFileInfo original(source);

@@ -118,7 +118,8 @@ OnlineArchiveResult OnlineArchiveRun::Run()
                .arg(m_task.minAgeInDays));
     m_log.emplace(DataPath(kLogFolder) + QStringLiteral("/OnlineArchive/"));
     m_log->WriteJobHeader(m_task.isScheduled, m_task.database.pictures,
-        QStringLiteral("Archive oldest Studies first."), m_task.archive.name + QStringLiteral("/ ") + m_folder);
+        QStringLiteral("Archive oldest Studies first."),
+        m_task.archive.name + QStringLiteral("/ ") + m_folder);
 
     int patient = -1;
     for (int i = 0; i < static_cast<int>(studies.size()) && MayGoOn(); ++i) {
@@ -177,8 +178,8 @@ Transfer OnlineArchiveRun::Copy(const OldImage& image) const
 {
     Transfer transfer{.image = image};
     try {
-        const auto found = GetPaths().FindFullPath(
-            m_task.database.FileOf(image.name, image.sopInstanceUID), false);
+        const auto found =
+            GetPaths().FindFullPath(m_task.database.FileOf(image.name, image.sopInstanceUID), false);
         const QString path = found->GetFullImagePath();
         if (path.startsWith(m_task.database.pictures)) {
             const QFileInfo file(path);
@@ -203,8 +204,8 @@ void OnlineArchiveRun::CopyFile(Transfer& transfer) const
     if (!QFile::exists(transfer.copy)) {
         TStoredFile copy(transfer.source, m_folder, FileOwner::User);
         if (!IsSameOnDisk(transfer.source, copy.GetPath()))
-            throw EArchiveException(QStringLiteral("Filecopy failed - from %1 to %2")
-                                        .arg(transfer.source, transfer.copy));
+            throw EArchiveException(
+                QStringLiteral("Filecopy failed - from %1 to %2").arg(transfer.source, transfer.copy));
         if (copy.MoveTo(ImageSubFolder(transfer.image.name) + transfer.image.name)) {
             copy.Flush();
             copy.Keep();

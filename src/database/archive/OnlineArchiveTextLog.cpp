@@ -16,8 +16,7 @@ QString Now()
 }
 
 TOnlineArchiveTextLog::TOnlineArchiveTextLog(const QString& folder)
-    : m_file(folder
-          + SanitizeFileName(QStringLiteral("OnlineArchive %1.log").arg(Now().replace(u':', u'.'))))
+    : m_file(folder + SanitizeFileName(QStringLiteral("OnlineArchive %1.log").arg(Now().replace(u':', u'.'))))
 {
     if (!QDir().mkpath(folder))
         throw Exception(QStringLiteral("Failed to create Directory - ") + folder);

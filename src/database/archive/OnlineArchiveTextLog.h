@@ -10,7 +10,8 @@ public:
     // In a new file of the folder. Raises Exception when that can't be made.
     explicit TOnlineArchiveTextLog(const QString& folder);
 
-    void WriteJobHeader(bool scheduled, const QString& source, const QString& rule, const QString& destination);
+    void WriteJobHeader(
+        bool scheduled, const QString& source, const QString& rule, const QString& destination);
     void WritePatientHeader(const QString& name, const QString& id);
     void WriteStudyLine(const QString& description, QDate date);
     void WriteLine(const QString& text = {});
