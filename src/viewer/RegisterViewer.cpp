@@ -1,6 +1,7 @@
 #include "viewer/RegisterViewer.h"
 
 #include "frame/actions/PluginManager.h"
+#include "viewer/mpr/MPRCommands.h"
 #include "viewer/stack/RegisterStack.h"
 #include "viewer/window/LayoutCommands.h"
 #include "viewer/window/PanelCommands.h"
@@ -12,6 +13,7 @@ void RegisterViewerCommands()
 {
     RegisterStack(); // the commands for panels ask which there are
     const auto manager = GetPluginManager();
-    for (const auto table : {WindowCommands, SeriesCommands, LayoutCommands, PanelCommands, PlannedCommands})
+    for (const auto table :
+        {WindowCommands, SeriesCommands, LayoutCommands, PanelCommands, MPRCommands, PlannedCommands})
         manager->AddCommands(table());
 }

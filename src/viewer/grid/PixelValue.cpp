@@ -18,16 +18,21 @@ std::optional<PixelRange> RangeOf(const IViewItem& view, const QRect& pixels)
     if (part.isEmpty())
         return {};
 
-    const ReadGuard guard(buffer->GetSync());
-    int lowest = 0xFFFF;
-    int highest = 0;
-    for (int y = part.top(); y <= part.bottom(); ++y) {
-        const auto [low, high] = std::ranges::minmax(buffer->GetWords(y).subspan(part.left(), part.width()));
-        lowest = std::min<int>(lowest, low);
-        highest = std::max<int>(highest, high);
-    }
     const int offset = image->GetPixelDescription().isSigned ? kSignedOffset : 0;
-    return PixelRange{lowest - offset, highest - offset};
+    const auto padding = image->GetFrameFacts(view.GetFrameIndex()).padding;
+    const auto belongsToImage = [&](int word) {
+        return !padding || word - offset < padding->minimum || word - offset > padding->maximum;
+    };
+    const ReadGuard guard(buffer->GetSync());
+    std::optional<PixelRange> range;
+    for (int y = part.top(); y <= part.bottom(); ++y)
+        for (const int word : buffer->GetWords(y).subspan(part.left(), part.width()))
+            if (belongsToImage(word)) {
+                const int value = word - offset;
+                range = range ? PixelRange{std::min(range->minimum, value), std::max(range->maximum, value)}
+                              : PixelRange{value, value};
+            }
+    return range;
 }
 
 }
