@@ -1,6 +1,7 @@
 #include "workstation/StartUp.h"
 
 #include "browser/RegisterBrowser.h"
+#include "browser/archive/ArchiveRuns.h"
 #include "data/buffers/BufferAllocator.h"
 #include "data/buffers/FilmFrames.h"
 #include "data/codecs/CodecFactories.h"
@@ -193,6 +194,7 @@ StepList WorkstationSteps(TMainForm& mainForm)
             if (form)
                 form->TakeRequest(InstanceRequest::Received, image);
         });
+    const auto nightly = std::make_shared<TNightlyArchive>();
     return StepList({
         {"Data folder", FillDataFolder},
         {"Core services", RegisterCoreServices, [] { Services().Shutdown(); }},
@@ -213,6 +215,7 @@ StepList WorkstationSteps(TMainForm& mainForm)
         {"Processors", LimitProcessors},
         {"Image receiver", [receiver] { receiver->Start(); }, [receiver] { receiver->Stop(); }},
         {"Login", Login},
+        {"Nightly archive", [nightly] { nightly->Start(); }, [nightly] { nightly->Stop(); }},
         {"Viewer window", OpenFirstWindow, CloseWindowsAndData},
         {"Requests of other programs", [&] { mainForm.Start(); }, [&] { mainForm.Stop(); }},
     });

@@ -15,7 +15,7 @@ constexpr CommandPlace kMenus[] = {
         " actSendFilteredImagesDirectly | actExportToAku actCreateAkuWordReport | actNewWindow actExit",
         "ImportExport"},
     {"mmiPatients", 1034,
-        "actShowQueryDialog actShowPicIndex actShowStationList | actShowRJournal cmdShowSRCreateForm"
+        "actShowQueryDialog actShowPicIndex actShowStationList cmdMoveToDatabase | actShowRJournal cmdShowSRCreateForm"
         " actShowPasswordList",
         "PicIndex"},
     {"btnImages", 1038,
@@ -37,8 +37,8 @@ constexpr CommandPlace kMenus[] = {
         "actShowStack actShowMeasurements actShowFilterMakro actShowScan actShowVideo actShowCyclopus |",
         "Measurements"},
     {"mmiSystem", 1026,
-        "actSetup actUserAccountsDlg | actLog DataContainerInfo | actDBDeleteLog"
-        " cmdDBIntegrityCheck",
+        "actSetup actUserAccountsDlg | actLog DataContainerInfo | cmdShowArchiveForm"
+        " actDBDeleteLog cmdDBIntegrityCheck",
         "GUI Windows"},
     {"mmiHelp", 1048, "btnShowHelp btnOnlineSupport | btnAbout"},
 };
