@@ -14,7 +14,6 @@
 #include "frame/config/folders/ArchiveConfig.h"
 #include "platform/MainThread.h"
 
-#include <QCloseEvent>
 #include <QComboBox>
 #include <QDir>
 #include <QFormLayout>
@@ -170,6 +169,7 @@ QWidget* TArchiveForm::MakeDiscPage()
     m_label = MakeValue();
     m_folder = MakeValue();
     m_status = MakeValue();
+    m_status->setWordWrap(true);
     m_compressed = new QRadioButton(Text(12046));
     m_uncompressed = new QRadioButton(Text(12048));
     auto* compression = new QHBoxLayout;
@@ -207,7 +207,7 @@ QWidget* TArchiveForm::MakeOnlinePage()
     form->addRow(Text(13508), m_age);
     form->addRow(Text(13502), m_schedule);
     form->addRow(Text(51252), m_free);
-    form->addRow(Text(11628), m_study);
+    form->addRow(Text(12014), m_study);
     return MakePage(form, m_onlineProgress, m_onlineStart);
 }
 
@@ -274,7 +274,7 @@ void TArchiveForm::Begin(
             m_running = Kind::None;
             UpdateButtons();
             if (m_closesAfterRun)
-                close();
+                reject();
             else
                 Guarded([&] { ended(error); });
         });
@@ -336,7 +336,7 @@ void TArchiveForm::DiscEnded(const QString& error)
     const bool goesOn = AskYesNo(result + QStringLiteral("\n\n") + Text(12126));
     PrepareDiscPage();
     if (!goesOn)
-        close();
+        reject();
 }
 
 void TArchiveForm::StartOnline()
@@ -372,11 +372,10 @@ void TArchiveForm::ShowStudy(const OldStudy& study, int index, int count)
                          .join(QStringLiteral(", ")));
 }
 
-void TArchiveForm::closeEvent(QCloseEvent* event)
+void TArchiveForm::reject()
 {
     if (m_running == Kind::None)
-        return QDialog::closeEvent(event);
+        return QDialog::reject();
     m_closesAfterRun = true;
     StopRun();
-    event->ignore();
 }

@@ -25,8 +25,7 @@ public:
     ~TArchiveForm() override;
 
 protected:
-    void closeEvent(QCloseEvent* event) override; // ends a run first
-    void reject() override { close(); }
+    void reject() override; // ends a run first
 
 private:
     enum class Kind

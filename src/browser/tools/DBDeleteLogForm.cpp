@@ -125,7 +125,7 @@ void TDBDeleteLogForm::Update()
         const Column* known = FindColumn(m_rows.GetColumnName(column));
         m_table->setColumnHidden(column, !known || !known->title);
         if (known && known->title)
-            m_table->setColumnWidth(column, (known->width + 3) * fontMetrics().averageCharWidth());
+            m_table->setColumnWidth(column, std::max(known->width + 5, 9) * fontMetrics().averageCharWidth());
     }
 }
 

@@ -1,5 +1,6 @@
 #include "browser/tools/InteractiveSQLForm.h"
 
+#include "database/connection/DataBaseError.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/Schema.h"
 #include "foundation/dicom/Dictionary.h"
@@ -9,11 +10,13 @@
 #include "frame/users/PasswordHash.h"
 #include "frame/users/UserAccounts.h"
 #include "platform/DataFolder.h"
+#include "platform/MainThread.h"
 
 #include <QApplication>
 #include <QComboBox>
 #include <QDialogButtonBox>
 #include <QElapsedTimer>
+#include <QEventLoop>
 #include <QFileDialog>
 #include <QFontDatabase>
 #include <QFormLayout>
@@ -25,10 +28,13 @@
 #include <QPushButton>
 #include <QSaveFile>
 #include <QSplitter>
+#include <QSqlError>
 #include <QToolBar>
 #include <QToolButton>
 #include <QTreeWidget>
 #include <QVBoxLayout>
+
+#include <future>
 
 namespace {
 
@@ -48,6 +54,31 @@ QString TitleOf(const QString& column)
     const auto entry = DicomDictLookup(*tag);
     return entry && !entry->name.empty() ? QString::fromLatin1(entry->name.data(), entry->name.size())
                                          : column;
+}
+
+// Colons belong to the statement: EXECUTE BLOCK has variables of its own.
+int RunAsItIs(const QString& statement)
+{
+    const IConnection connection = GetConnection();
+    TSqlTransaction transaction(connection);
+    QSqlQuery query(connection->GetSQLConnection());
+    if (!query.exec(statement))
+        throw EDataBaseError(query.lastError().databaseText());
+    const int rows = query.numRowsAffected();
+    transaction.Commit();
+    return std::max(rows, 0);
+}
+
+// In a thread of its own, so that the windows go on painting.
+int RunInBackground(const QString& statement)
+{
+    QEventLoop loop;
+    std::future<int> rows = std::async(std::launch::async, [&] {
+        const auto atEnd = qScopeGuard([&loop] { RunInMainThread([&loop] { loop.quit(); }); });
+        return RunAsItIs(statement);
+    });
+    loop.exec(QEventLoop::ExcludeUserInputEvents);
+    return rows.get();
 }
 
 class WaitCursor
@@ -103,6 +134,7 @@ TInteractiveSQLForm::TInteractiveSQLForm(QWidget* parent)
 {
     setWindowTitle(QStringLiteral("Interactive SQL"));
     m_rows.SetTitles(TitleOf);
+    m_rows.ShowNull();
     m_pages->addTab(MakeResultPage(), QStringLiteral("SQL Result"));
     m_pages->addTab(MakeTestPage(), QStringLiteral("Tests"));
     auto* layout = new QVBoxLayout(this);
@@ -288,7 +320,7 @@ void TInteractiveSQLForm::RunStatement(const QString& statement)
     QElapsedTimer timer;
     timer.start();
     try {
-        const int rows = TSqlQuery(GetConnection(), statement).Exec();
+        const int rows = RunInBackground(statement);
         ShowState(QStringLiteral("SQL completed."), QString::number(rows), timer.elapsed());
     } catch (const Exception& error) {
         ShowState(QStringLiteral("SQL completed with Errors."), QStringLiteral("0"), timer.elapsed());

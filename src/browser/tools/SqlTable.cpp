@@ -82,7 +82,7 @@ QVariant TSqlTableModel::data(const QModelIndex& index, int role) const
 {
     const QVariant& value = m_rows.at(index.row()).at(index.column());
     if (role == Qt::DisplayRole)
-        return value.isNull() ? QStringLiteral("<NULL>") : SqlValueText(value);
+        return value.isNull() && m_showsNull ? QStringLiteral("<NULL>") : SqlValueText(value);
     if (role == Qt::ForegroundRole && value.isNull())
         return QPalette().color(QPalette::Link);
     return {};

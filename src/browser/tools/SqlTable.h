@@ -32,6 +32,9 @@ public:
     // In place of names: by column, or computed.
     void SetTitles(std::function<QString(const QString& column)> titles) { m_titles = std::move(titles); }
 
+    // For those who know what it means; else nothing stands in place of no value.
+    void ShowNull() { m_showsNull = true; }
+
     int rowCount(const QModelIndex& parent = {}) const override;
     int columnCount(const QModelIndex& parent = {}) const override;
     QVariant data(const QModelIndex& index, int role) const override;
@@ -51,6 +54,7 @@ private:
     QStringList m_names;
     std::vector<std::vector<QVariant>> m_rows;
     std::function<QString(const QString&)> m_titles;
+    bool m_showsNull = false;
 };
 
 // Sorts by a click on a title; a menu over the titles shows and hides columns.

@@ -188,8 +188,8 @@ Transfer OnlineArchiveRun::Copy(const OldImage& image) const
             transfer.changed = file.lastModified();
             transfer.copy = m_folder + ImageSubFolder(image.name) + image.name;
             CopyFile(transfer);
-        } else if (path.startsWith(m_folder)) {
-            transfer.copy = path; // a run that was killed had come so far
+        } else if (found->IsResolved() && found->GetSearchPath()->GetFlag()) {
+            transfer.copy = path; // in an archive: a run that was killed had come so far
         } else {
             transfer.error = QStringLiteral("File not found - ") + image.name;
         }
