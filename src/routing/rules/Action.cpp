@@ -172,10 +172,7 @@ std::optional<QTime> GetScheduledTime(const RoutingAction& action)
 
 void SetScheduledTime(RoutingAction& action, std::optional<QTime> time)
 {
-    // Midnight has always meant at once.
-    const bool isScheduled = time && *time != QTime(0, 0);
-    action.Set(
-        kScheduledTime, isScheduled ? time->toString(QStringLiteral("HH:mm:ss")) : QStringLiteral("-1"));
+    action.Set(kScheduledTime, time ? time->toString(QStringLiteral("HH:mm:ss")) : QStringLiteral("-1"));
 }
 
 int MinutesUntil(QTime time, QTime now)
