@@ -84,6 +84,24 @@ QLineF ConnectorTo(const QRectF& label, QPointF anchor)
 
 using Lines = std::vector<QPolygonF>;
 
+// A picture without colours becomes one of one bit a pixel, which knows no shades either.
+bool IsMask(const QPainter& painter)
+{
+    return painter.device()->depth() <= 8;
+}
+
+QColor InkFor(const QPainter& painter, const QColor& colour)
+{
+    return IsMask(painter) ? QColor(Qt::white) : colour;
+}
+
+void SetFont(QPainter& painter, QFont font)
+{
+    if (IsMask(painter))
+        font.setStyleStrategy(QFont::NoAntialias);
+    painter.setFont(font);
+}
+
 QPolygonF Outline(const QRectF& rect)
 {
     return {rect.topLeft(), rect.topRight(), rect.bottomRight(), rect.bottomLeft(), rect.topLeft()};
@@ -121,11 +139,13 @@ void Stroke(
     QPainter& painter, const DrawingStyle& style, const Lines& lines, const QColor& colour, double width)
 {
     for (const auto& [ink, broader] : {std::pair(QColor(Qt::black), 2), std::pair(colour, 0)}) {
-        QPen pen = style.Pen(ink, width + broader);
+        if (IsMask(painter) && broader > 0)
+            continue;
+        QPen pen = style.Pen(InkFor(painter, ink), width + broader);
         pen.setCapStyle(Qt::SquareCap); // leaves no gap at corners
         painter.setPen(pen);
         // Smooth edges take most of the time of broad lines, and are hardly seen on these.
-        painter.setRenderHint(QPainter::Antialiasing, broader == 0);
+        painter.setRenderHint(QPainter::Antialiasing, broader == 0 && !IsMask(painter));
         DrawLines(painter, lines);
     }
 }
@@ -133,7 +153,7 @@ void Stroke(
 void Fill(QPainter& painter, const Lines& areas, const QColor& colour)
 {
     painter.setPen(Qt::NoPen);
-    painter.setBrush(colour);
+    painter.setBrush(InkFor(painter, colour));
     for (const QPolygonF& area : areas)
         painter.drawPolygon(area);
     painter.setBrush(Qt::NoBrush);
@@ -147,8 +167,9 @@ void PaintNotes(
         place.moveCenter(note.middle);
         if (const QLineF connector = ConnectorTo(place, note.anchor); !connector.isNull())
             Stroke(painter, style, Dashes(connector, style.Length(kDash)), colour, 1);
-        painter.setFont(GraphicFont(style));
-        style.DrawText(painter, place, Qt::AlignCenter, note.text, MeasureobjectsConfig().FontColor);
+        SetFont(painter, GraphicFont(style));
+        style.DrawText(
+            painter, place, Qt::AlignCenter, note.text, InkFor(painter, MeasureobjectsConfig().FontColor));
     }
 }
 
@@ -175,8 +196,9 @@ void PaintLabel(QPainter& painter, const DrawingStyle& style, const GraphicLayou
     const QStringList lines = layout.figure.text.split(u'\n');
     const double height = room.height() / static_cast<double>(lines.size());
     const Qt::Alignment side = lines.size() > 1 ? Qt::AlignLeft : Qt::AlignHCenter;
-    painter.setFont(FontOf(style, layout.figure));
-    const QColor colour = layout.figure.letterHeight > 0 ? kCream : MeasureobjectsConfig().FontColor;
+    SetFont(painter, FontOf(style, layout.figure));
+    const QColor colour =
+        InkFor(painter, layout.figure.letterHeight > 0 ? kCream : MeasureobjectsConfig().FontColor);
     for (qsizetype i = 0; i < lines.size(); ++i)
         style.DrawText(painter,
             {room.left(), room.top() + height * static_cast<double>(i), room.width(), height},
