@@ -2,6 +2,7 @@
 
 #include "frame/actions/PluginManager.h"
 #include "viewer/cutter/CutterTool.h"
+#include "viewer/mpr/MPRCommands.h"
 #include "viewer/stack/RegisterStack.h"
 #include "viewer/window/LayoutCommands.h"
 #include "viewer/window/PanelCommands.h"
@@ -13,7 +14,7 @@ void RegisterViewerCommands()
 {
     RegisterStack(); // the commands for panels ask which there are
     const auto manager = GetPluginManager();
-    for (const auto table :
-        {WindowCommands, SeriesCommands, LayoutCommands, PanelCommands, CutterCommands, PlannedCommands})
+    for (const auto table : {WindowCommands, SeriesCommands, LayoutCommands, PanelCommands, CutterCommands,
+             MPRCommands, PlannedCommands})
         manager->AddCommands(table());
 }

@@ -19,6 +19,7 @@
 #include "filters/transform/TransformationFilter.h"
 #include "filters/windowlevel/WindowLevelFilter.h"
 #include "foundation/services/PluginServices.h"
+#include "viewer/mpr/MPROverlayFilter.h"
 
 #include <QCoreApplication>
 
@@ -36,6 +37,7 @@ void RegisterFilters()
     services.Register<IFilter>(std::make_shared<TFilterMakroFilter>());
     services.Register<IFilter>(std::make_shared<TLTransformationFilter>());
     services.Register<IFilter>(std::make_shared<TWindowLevelFilter>());
+    services.Register<IFilter>(std::make_shared<TMPROverlayFilter>()); // measurements on it win the mouse
     services.Register<IFilter>(std::make_shared<TImgOverlayFilter>());
     services.Register<IFilter>(std::make_shared<TShutterFilter>());
     services.Register<IFilter>(std::make_shared<TMeasurementsFilter>());

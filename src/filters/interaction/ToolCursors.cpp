@@ -40,6 +40,14 @@ void DrawContrast(QPainter& painter)
     painter.setBrush(Qt::NoBrush);
 }
 
+// Three quarters of a circle with an arrow at its end.
+void DrawTurn(QPainter& painter)
+{
+    painter.drawArc(QRect(7, 7, 18, 18), 0, 270 * 16);
+    painter.drawLine(25, 16, 21, 12);
+    painter.drawLine(25, 16, 29, 12);
+}
+
 }
 
 QCursor MakeToolCursor(ToolCursor cursor)
@@ -53,6 +61,8 @@ QCursor MakeToolCursor(ToolCursor cursor)
         return DrawCursor({13, 13}, DrawMagnifyingGlass);
     case ToolCursor::WindowLevel:
         return DrawCursor({16, 16}, DrawContrast);
+    case ToolCursor::Turn:
+        return DrawCursor({16, 16}, DrawTurn);
     }
     return {};
 }

@@ -11,7 +11,8 @@ enum class ToolCursor
     GrabbedHand,
     OpenHand,
     Zoom,
-    WindowLevel
+    WindowLevel,
+    Turn
 };
 
 QCursor MakeToolCursor(ToolCursor cursor);

@@ -74,7 +74,7 @@ QString LabelOf(const SliceFrame& slice, int number)
     QStringList parts;
     if (config.ShowSeriesNo)
         parts << QString::number(slice.image->GetSeriesNumber().toInt());
-    if (config.ShowImageNo)
+    if (config.ShowImageNo && number > 0) // a picture made from a series has none
         parts << QString::number(number);
     return parts.join('/');
 }

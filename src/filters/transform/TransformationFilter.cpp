@@ -4,6 +4,7 @@
 #include "foundation/services/PluginServices.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "interfaces/DataItem.h"
+#include "interfaces/MadePicture.h"
 #include "interfaces/Viewer.h"
 
 #include <QGuiApplication>
@@ -31,12 +32,14 @@ Interpolation ChooseInterpolation(
 }
 
 TTransformInfo::Placement PlaceImage(const TransformationValues& values, const IImgBuffer& source,
-    const IImgBuffer& destination, QPointF pixelAspect)
+    const IImgBuffer& destination, QPointF pixelAspect, const IImageItem* image)
 {
     const QSize imageSize(source.GetWidth(), source.GetHeight());
+    const auto* made = dynamic_cast<const IMadePicture*>(image);
+    const QSizeF whole = made ? made->GetContentSize() : QSizeF(imageSize);
     const QSize viewSize(destination.GetWidth(), destination.GetHeight());
-    const QSizeF shape = values.orientation.Map(
-        QSizeF(imageSize.width() * pixelAspect.x(), imageSize.height() * pixelAspect.y()));
+    const QSizeF shape =
+        values.orientation.Map(QSizeF(whole.width() * pixelAspect.x(), whole.height() * pixelAspect.y()));
     const double fitScale = std::min(viewSize.width() / shape.width(), viewSize.height() / shape.height());
     return {.imageSize = imageSize,
         .viewSize = viewSize,
@@ -120,8 +123,8 @@ bool TLTransformationFilter::ApplyFilter(
     const auto image = view->GetImageItem();
     const int changeCount = own->GetChangeCount();
     const TransformationValues values = own->GetValues();
-    auto placement = PlaceImage(
-        values, *source, destination, image ? GetPixelAspect(*image, view->GetFrameIndex()) : QPointF(1, 1));
+    auto placement = PlaceImage(values, *source, destination,
+        image ? GetPixelAspect(*image, view->GetFrameIndex()) : QPointF(1, 1), image.get());
     if (TakeNaturalSizeMark(*view, placement, values)) {
         placement.scale = 1;
         EditValues(*own, nullptr, [&](TransformationValues& v) { v.zoomFactor = 1 / placement.fitScale; });

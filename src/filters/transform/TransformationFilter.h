@@ -25,7 +25,7 @@ public:
     void ResetTransform(IViewItem& view); // the whole image, as it was taken
     void ZoomIn(IViewItem& view);         // by a tenth of the whole image
     void ZoomOut(IViewItem& view);
-    void ZoomToFit(IViewItem& view);      // one image pixel on one screen pixel
+    void ZoomToFit(IViewItem& view); // one image pixel on one screen pixel
     // As large as the patient. False: pixel for pixel, since the size of the screen or of the pixels isn't
     // known.
     bool ZoomToRealSize(IViewItem& view);

@@ -17,6 +17,8 @@ struct TransformationValues
     // For enlarged images. Previews are interpolated as colours.
     Interpolation greyInterpolation = Interpolation::Bicubic;
     Interpolation colourInterpolation = Interpolation::Bilinear;
+
+    friend bool operator==(const TransformationValues&, const TransformationValues&) = default;
 };
 
 class TLTransformationFS : public TValueSetting<TransformationValues>, public IDataReadWrite

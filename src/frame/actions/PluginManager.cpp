@@ -135,6 +135,8 @@ void TPluginManager::Initialize()
 {
     if (const auto gui = FindService<IGUIManager>())
         m_subscriptions.push_back(gui->AddObserver(this));
+    if (const auto container = FindService<IDataContainer2>())
+        m_subscriptions.push_back(container->AddEventSink(this));
     for (TConfigBase* config : ApplicationConfiguration().GetConfigurations())
         m_subscriptions.push_back(config->Attach(this));
 }
@@ -142,6 +144,7 @@ void TPluginManager::Initialize()
 void TPluginManager::Finalize()
 {
     m_subscriptions.clear();
+    m_imagesCame.Cancel();
 }
 
 // Actions keep references to the rows.

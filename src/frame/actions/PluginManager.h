@@ -1,9 +1,11 @@
 // The commands and panels of the viewer windows.
 #pragma once
 
+#include "foundation/services/Throttle.h"
 #include "frame/actions/Command.h"
 #include "frame/config/ConfigBase.h"
 #include "frame/panels/Panel.h"
+#include "interfaces/DataContainer.h"
 #include "interfaces/GUIManager.h"
 
 #include <QAction>
@@ -11,7 +13,10 @@
 
 // Start-up fills it with the tables of all rooms; after that it makes the actions of each window and keeps
 // them greyed and checked as they should be. Main thread only.
-class TPluginManager : public IRegisteredInterface, private IGUIListener, private IConfigChangeNotification
+class TPluginManager : public IRegisteredInterface,
+                       private IGUIListener,
+                       private IDataContainerEvents,
+                       private IConfigChangeNotification
 {
 public:
     static constexpr char IID[] = "{639482E8-0747-484E-BCDC-C7285AEA90C1}";
@@ -39,11 +44,13 @@ private:
     QString GetListenerName() const override { return GetServiceName(); }
     void ActiveViewPortChanged(IViewPort*, IViewPort*) override { UpdateActions(); }
     void ActiveSettingsChanged() override { UpdateActions(); }
+    void InstanceAdded(const std::shared_ptr<TInstance>&, int) override { m_imagesCame.Request(); }
     void ConfigurationChanged(TConfigBase&, const QString&) override { UpdateActions(); }
 
     std::vector<Command> m_commands;
     std::vector<Panel> m_panels;
-    std::vector<QPointer<QAction>> m_actions; // of all windows
+    std::vector<QPointer<QAction>> m_actions;                 // of all windows
+    TThrottle m_imagesCame{[this] { UpdateActions(); }, 250}; // some wait for the whole series
     std::vector<Subscription> m_subscriptions;
 };
 

@@ -98,9 +98,21 @@ IViewPort* TSeriesArea::ActiveViewPort() const
     return active && active->GetSeriesArea() == this ? active : nullptr;
 }
 
-TViewsList::Items TSeriesArea::GetViewList() const
+TViewsList::Items TSeriesArea::GetImages() const
 {
     return m_connection ? m_connection->GetViews().GetReadAccess() : TViewsList::Items();
+}
+
+TViewsList::Items TSeriesArea::GetViewList() const
+{
+    return m_pictures ? TViewsList::Items(m_pictures->GetViews()) : GetImages();
+}
+
+int TSeriesArea::IndexOf(const IViewItem* view) const
+{
+    const auto views = GetViewList();
+    const auto found = std::ranges::find(views, view, &std::shared_ptr<IViewItem>::get);
+    return found == views.end() ? -1 : static_cast<int>(found - views.begin());
 }
 
 std::shared_ptr<IViewItem> TSeriesArea::GetCurrentView() const
@@ -108,7 +120,7 @@ std::shared_ptr<IViewItem> TSeriesArea::GetCurrentView() const
     const IViewPort* active = ActiveViewPort();
     if (!active || !active->GetViewItem())
         active = GetViewPort(0);
-    return active && !m_overrideView ? active->GetViewItem() : nullptr;
+    return active && !m_pictures ? active->GetViewItem() : nullptr;
 }
 
 std::vector<std::shared_ptr<IViewItem>> TSeriesArea::GetViews() const
@@ -120,7 +132,10 @@ std::vector<std::shared_ptr<IViewItem>> TSeriesArea::GetViews() const
 void TSeriesArea::AttachConnection(const std::shared_ptr<ISeries2SAConnection>& connection)
 {
     Stop();
-    m_connection = connection;
+    m_connection = connection; // first: the images of the former one don't come back for a moment
+    if (m_areTilesChosen)
+        m_formerPlace.tiles = GetTiles(); // they may be meant for the new series
+    EndPictures();
     m_selectionAnchor = 0;
     ForgetExcess();
     SetPosition(0);
@@ -128,6 +143,8 @@ void TSeriesArea::AttachConnection(const std::shared_ptr<ISeries2SAConnection>& 
 
 void TSeriesArea::ViewAdded(int index)
 {
+    if (m_pictures)
+        return;
     // An image that comes late doesn't push away the one that the user has paged to.
     if (m_position > 0 && index <= m_position && m_layout.GetColumns() == 1)
         ++m_position;
@@ -141,6 +158,8 @@ void TSeriesArea::ViewRemoved(int index)
     const auto series = m_connection ? m_connection->GetSeries() : nullptr;
     if (series && IsEmpty())
         series->Disconnect(this);
+    if (m_pictures)
+        return;
     if (index < m_position && m_layout.GetColumns() == 1)
         --m_position; // the shown image stays
     UpdateScrollBar();
@@ -153,9 +172,10 @@ void TSeriesArea::ViewsChanged()
     const auto series = m_connection ? m_connection->GetSeries() : nullptr;
     if (series && IsEmpty())
         series->Disconnect(this);
+    if (m_pictures)
+        return;
     const IViewPort* active = ActiveViewPort();
-    const int view =
-        active && m_connection ? m_connection->GetViews().IndexOf(active->GetViewItem().get()) : -1;
+    const int view = active ? IndexOf(active->GetViewItem().get()) : -1;
     m_position = PositionFor(view >= 0 ? view : m_position);
     UpdateScrollBar();
     if (view < 0)
@@ -185,8 +205,6 @@ void TSeriesArea::Rebuild()
     m_rebuildIsDue = false;
     if (m_viewPorts.empty())
         return;
-    if (m_overrideView)
-        return m_viewPorts.front()->SetViewItem(m_overrideView);
     ReleaseCachedBuffers();
     if (IsLocked())
         return;
@@ -215,6 +233,8 @@ void TSeriesArea::Rebuild()
 
 void TSeriesArea::FetchAround()
 {
+    if (m_pictures)
+        return;
     if (const auto prefetch = FindService<TPrefetch>())
         prefetch->FetchAround(*this);
 }
@@ -227,16 +247,42 @@ void TSeriesArea::Unlock()
         Rebuild();
 }
 
-void TSeriesArea::SetOverrideView(const std::shared_ptr<IViewItem>& view)
+void TSeriesArea::ShowPictures(std::shared_ptr<IAreaPictures> pictures, QSize tiles)
 {
-    if (view == m_overrideView)
+    EndPictures();
+    if (!pictures)
         return;
-    if (const auto former = std::exchange(m_overrideView, view)) {
-        former->SetOwner(nullptr);
-        former->SetViewPort(nullptr);
-        former->InitDestroy();
+    Stop();
+    const IViewPort* active = ActiveViewPort();
+    const bool isActive = active != nullptr;
+    m_formerPlace = {GetTiles(), m_viewPorts.front()->GetViewItem(),
+        active ? active->GetViewItem() : std::weak_ptr<IViewItem>()};
+    m_pictures = std::move(pictures);
+    for (const auto& view : m_pictures->GetViews())
+        view->SetOwner(this);
+    m_layout.SetGrid(tiles.width(), tiles.height());
+    m_areTilesChosen = false;
+    SetPosition(0);
+    if (isActive)
+        SetActiveViewPort(GetViewPort(0));
+}
+
+void TSeriesArea::EndPictures()
+{
+    const auto pictures = std::exchange(m_pictures, nullptr);
+    if (!pictures)
+        return;
+    for (const auto& view : pictures->GetViews()) {
+        view->SetOwner(nullptr);
+        view->InitDestroy();
     }
-    Rebuild();
+    const bool isActive = ActiveViewPort() != nullptr;
+    m_selectionAnchor = 0;
+    m_layout.SetGrid(m_formerPlace.tiles.width(), m_formerPlace.tiles.height());
+    SetPosition(std::max(0, IndexOf(m_formerPlace.first.lock().get())));
+    const int active = IndexOf(m_formerPlace.active.lock().get()) - m_position;
+    if (isActive)
+        SetActiveViewPort(GetViewPort(std::clamp(active, 0, GetViewPortCount() - 1)));
 }
 
 void TSeriesArea::InvalidateViewPorts()
@@ -253,12 +299,18 @@ void TSeriesArea::ResetViewBuffers()
 
 void TSeriesArea::Clear()
 {
-    SetOverrideView(nullptr);
     if (const auto series = m_connection ? m_connection->GetSeries() : nullptr)
         series->Disconnect(this);
+    EndPictures();
 }
 
 // Tiles
+
+void TSeriesArea::SetLayout(int columns, int rows)
+{
+    m_areTilesChosen = true;
+    m_layout.SetGrid(columns, rows);
+}
 
 void TSeriesArea::resizeEvent(QResizeEvent*)
 {

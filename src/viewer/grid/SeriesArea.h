@@ -4,6 +4,7 @@
 #include "data/container/ViewsList.h"
 #include "interfaces/UserEvents.h"
 #include "interfaces/Viewer.h"
+#include "viewer/grid/AreaPictures.h"
 #include "viewer/grid/Layout.h"
 #include "viewer/stack/Cine.h"
 
@@ -28,11 +29,13 @@ public:
     int GetViewPortCount() const override { return static_cast<int>(m_viewPorts.size()); }
     IViewPort* GetViewPort(int index) const override; // null outside the grid
     std::vector<std::shared_ptr<IViewItem>> GetViews() const override;
+    // What the tiles show in turn: the views of the series, or the pictures in place of them.
     TViewsList::Items GetViewList() const;
     int GetViewCount() const { return GetViewList().Count(); }
-    // The active view when it is in this area, else that of the first tile; null when the area is empty.
+    // The active view when it is in this area, else that of the first tile; null when the area shows no image
+    // of its series.
     std::shared_ptr<IViewItem> GetCurrentView() const;
-    bool IsEmpty() const override { return GetViewCount() == 0; }
+    bool IsEmpty() const override { return GetImages().IsEmpty(); }
     int GetPosition() const override { return m_position; }
 
     std::shared_ptr<ISeries2SAConnection> GetConnection() const override { return m_connection; }
@@ -43,7 +46,7 @@ public:
     void ViewsChanged() override;
     void ViewsCleared() override;
 
-    void SetLayout(int columns, int rows) override { m_layout.SetGrid(columns, rows); }
+    void SetLayout(int columns, int rows) override;
     QSize GetTiles() const override { return {m_layout.GetColumns(), m_layout.GetRows()}; }
     const TSimpleLayout& GetLayout() const { return m_layout; }
     bool IsSingleTile() const { return m_layout.GetTileCount() == 1; }
@@ -83,8 +86,10 @@ public:
     void DeselectAll() override;
     void SelectRange(int first, int last) override;
 
-    // A single view instead of those of the series, for pictures made from all of them. Null ends it.
-    void SetOverrideView(const std::shared_ptr<IViewItem>& view);
+    // Shows pictures in place of the images, in tiles of their own. Null ends it: tiles and images are as
+    // they were. They end, too, when the area gets another series or none.
+    void ShowPictures(std::shared_ptr<IAreaPictures> pictures, QSize tiles = {1, 1});
+    const std::shared_ptr<IAreaPictures>& GetPictures() const { return m_pictures; }
 
     void MouseDown(IViewPort& sender, const MouseInput& input) override;
     void MouseMove(IViewPort& sender, const MouseInput& input) override;
@@ -99,7 +104,18 @@ protected:
     void resizeEvent(QResizeEvent*) override;
 
 private:
+    // How the images were shown before pictures took their place.
+    struct Place
+    {
+        QSize tiles;
+        std::weak_ptr<IViewItem> first;
+        std::weak_ptr<IViewItem> active;
+    };
+
     IViewPort* ActiveViewPort() const; // null when it is elsewhere
+    TViewsList::Items GetImages() const;
+    int IndexOf(const IViewItem* view) const; // -1 when it isn't among the views
+    void EndPictures();
 
     void TilesChanged();
     void ChangeViewPorts();
@@ -114,7 +130,7 @@ private:
     int HiddenRows() const; // of tiles, when the first ones are shown
     void UpdateScrollBar();
     bool IsStuck(IViewPort& viewPort) const;
-    void Wheel(IViewPort& sender, int rows, bool& handled);
+    void Wheel(IViewPort& sender, const MouseInput& input, int rows, bool& handled);
     void StepActive(int views);
     void MoveByUser(const std::function<void()>& move);
     void FetchAround();
@@ -122,7 +138,9 @@ private:
     ISeriesGrid* m_grid;
     int m_index = 0;
     std::shared_ptr<ISeries2SAConnection> m_connection;
-    std::shared_ptr<IViewItem> m_overrideView;
+    std::shared_ptr<IAreaPictures> m_pictures;
+    Place m_formerPlace;           // while there are pictures
+    bool m_areTilesChosen = false; // since the pictures came
     std::vector<TViewPort*> m_viewPorts;
     TMMSimpleLayout m_layout;
     QScrollBar* m_scrollBar;

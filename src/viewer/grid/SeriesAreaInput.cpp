@@ -23,7 +23,7 @@ void TSeriesArea::MouseDown(IViewPort& sender, const MouseInput& input)
     const auto view = sender.GetViewItem();
     if (!input.buttons.testFlag(Qt::LeftButton) || !view || !m_connection)
         return;
-    const int clicked = m_connection->GetViews().IndexOf(view.get());
+    const int clicked = IndexOf(view.get());
     const bool extends = input.modifiers.testFlag(Qt::ShiftModifier);
     const bool toggles = input.modifiers.testFlag(Qt::ControlModifier);
     if (extends && toggles)
@@ -43,10 +43,14 @@ void TSeriesArea::MouseMove(IViewPort& sender, const MouseInput& input)
 {
     const auto view = sender.GetViewItem();
     ShowDensity(view ? PixelValueAt(*view, input.position) : std::nullopt);
+    if (m_pictures && view && input.buttons == Qt::NoButton)
+        m_pictures->PointAt(sender, input);
 }
 
 void TSeriesArea::MouseLeave(IViewPort&)
 {
+    if (m_pictures)
+        m_pictures->PointAway();
     ShowDensity({});
 }
 
@@ -85,37 +89,46 @@ bool TSeriesArea::IsStuck(IViewPort& viewPort) const
     return viewPort.GetWidget()->parentWidget() != this && !IsSingleTile() && !(view && IsMultiFrame(*view));
 }
 
-void TSeriesArea::Wheel(IViewPort& sender, int rows, bool& handled)
+void TSeriesArea::Wheel(IViewPort& sender, const MouseInput& input, int rows, bool& handled)
 {
-    if (IsStuck(sender))
+    const auto view = sender.GetViewItem();
+    if (IsStuck(sender) && !m_pictures)
         return;
     if (const auto gui = FindService<IGUIManager>())
         gui->SetActiveViewPort(&sender);
     sender.SetFocus();
-    if (const auto view = sender.GetViewItem(); view && IsMultiFrame(*view))
+    if (m_pictures && view) {
+        m_pictures->Page(*view, rows);
+        ShowDensity(PixelValueAt(*view, input.position));
+    } else if (view && IsMultiFrame(*view)) {
         MoveThroughStack(rows, true);
-    else
+    } else {
         MoveByUser([&] { ScrollBy(rows); });
+    }
     handled = true;
 }
 
-void TSeriesArea::MouseWheelDown(IViewPort& sender, const MouseInput&, bool& handled)
+void TSeriesArea::MouseWheelDown(IViewPort& sender, const MouseInput& input, bool& handled)
 {
-    Wheel(sender, 1, handled);
+    Wheel(sender, input, 1, handled);
 }
 
-void TSeriesArea::MouseWheelUp(IViewPort& sender, const MouseInput&, bool& handled)
+void TSeriesArea::MouseWheelUp(IViewPort& sender, const MouseInput& input, bool& handled)
 {
-    Wheel(sender, -1, handled);
+    Wheel(sender, input, -1, handled);
 }
 
 void TSeriesArea::KeyDown(IViewPort& sender, QKeyEvent& event)
 {
     if (ChangeViewByKey(sender, event))
         return event.accept();
+    const auto view = sender.GetViewItem();
+    if (m_pictures && view && (event.key() == Qt::Key_Up || event.key() == Qt::Key_Down)) {
+        m_pictures->Page(*view, event.key() == Qt::Key_Down ? 1 : -1);
+        return event.accept();
+    }
     if (IsStuck(sender))
         return;
-    const auto view = sender.GetViewItem();
     const bool hasFrames = view && IsMultiFrame(*view);
     const auto stepRow = [&](int step) {
         hasFrames ? MoveThroughStack(step, true)

@@ -36,6 +36,12 @@ std::optional<Spot> SpotAt(const IViewItem& view, QPoint position)
         {plane->ToPatient(onImage), frameOfReference, GetPatientKey(*image)}, image->GetStudyInstanceUID()};
 }
 
+bool ShowsPictures(const ISeriesArea& area)
+{
+    const auto* own = dynamic_cast<const TSeriesArea*>(&area);
+    return own && own->GetPictures();
+}
+
 std::vector<TSeriesArea*> AreasBeside(const ISeriesArea& area)
 {
     std::vector<TSeriesArea*> others;
@@ -58,7 +64,7 @@ void TCursor3D::MouseDown(IViewPort& viewPort, const MouseInput& input)
 
     Point(viewPort, input.position); // first: the tile may go now
     MakeSingleTiles(*area);
-    IViewPort* const left = area->GetViewPort(0);
+    IViewPort* const left = ShowsPictures(*area) ? &viewPort : area->GetViewPort(0);
     if (left != &viewPort) {
         m_grabber = left->GetWidget();
         m_grabber->grabMouse();
@@ -68,12 +74,16 @@ void TCursor3D::MouseDown(IViewPort& viewPort, const MouseInput& input)
     m_cursor.Show(*left, Qt::CrossCursor);
 }
 
+// Pictures in place of images keep their tiles: each shows something else.
 void TCursor3D::MakeSingleTiles(ISeriesArea& area)
 {
     const QScopedValueRollback arranging(m_isArranging, true);
-    for (TSeriesArea* other : AreasBeside(area))
-        other->SetLayout(1, 1);
-    area.SetLayout(1, 1);
+    const auto beside = AreasBeside(area);
+    std::vector<ISeriesArea*> areas(beside.begin(), beside.end());
+    areas.push_back(&area);
+    for (ISeriesArea* each : areas)
+        if (!ShowsPictures(*each))
+            each->SetLayout(1, 1);
 }
 
 void TCursor3D::MouseMove(IViewPort& viewPort, const MouseInput& input)

@@ -5,7 +5,7 @@
 
 TStack::TStack(TSeriesArea& area)
     : m_area(area)
-    , m_views(area.GetViewList())
+    , m_views(area.GetPictures() ? TViewsList::Items() : area.GetViewList())
 {
     const auto shown = area.GetCurrentView();
     const auto image = shown ? shown->GetImageItem() : nullptr;
@@ -44,10 +44,16 @@ void TStack::GoTo(int index) const
 void ShowNearestImage(
     TSeriesArea& area, const Vector3& point, const std::function<bool(const IImageItem&)>& condition)
 {
+    const auto views = area.GetViewList();
+    if (const auto& pictures = area.GetPictures()) {
+        const auto image = views.IsEmpty() ? nullptr : views[0]->GetImageItem();
+        if (image && condition(*image))
+            pictures->ShowPoint(point);
+        return;
+    }
     double smallest = std::numeric_limits<double>::max();
     int nearestView = -1;
     int nearestFrame = 0;
-    const auto views = area.GetViewList();
     for (int i = 0; i < views.Count(); ++i) {
         const auto image = views[i]->GetImageItem();
         if (!image || !condition(*image))

@@ -42,6 +42,7 @@ private:
 };
 
 // Shows the image, or the frame of a film, whose plane is nearest to the point. Images that the condition
-// refuses, and those without a plane, are left out; without any the area stays as it is.
+// refuses, and those without a plane, are left out; without any the area stays as it is. Pictures in place of
+// the images show the point itself.
 void ShowNearestImage(
     TSeriesArea& area, const Vector3& point, const std::function<bool(const IImageItem&)>& condition);

@@ -247,6 +247,12 @@ void TDicomViewItem::ViewPortChanged(IViewPort& viewPort)
     SetRenderSize(viewPort.GetClientSize(), kMonitorDPI);
 }
 
+void TDicomViewItem::PixelsChanged()
+{
+    GetChain().MarkChanged();
+    InvalidateViewPort();
+}
+
 void TDicomViewItem::Invalidate()
 {
     m_overlay->IncChangeCount();

@@ -13,6 +13,9 @@ public:
 
     bool UsesFilterThread() const override { return m_usesFilterThread; }
 
+    // Its image has other pixels from now on.
+    void PixelsChanged();
+
     void Paint(QPainter& painter) override;
     void ViewPortChanged(IViewPort& viewPort) override;
     void Invalidate() override;

@@ -20,7 +20,7 @@ constexpr CommandPlace kMenus[] = {
         "PicIndex"},
     {"btnImages", 1038,
         "actSelectSAAll actClearSelected | actRotLeft actRotRight actMirrorH actMirrorV | mmiZoom mmiDrawings"
-        " | actShowHeaderInspector actResetMPR"},
+        " | actShowHeaderInspector | actStartMPR actResetMPR"},
     {"btnSeries", 7370,
         "actPreviousSerie actNextSerie | mmiSort mmiScoutMode mmiSyncScroll | actSplitSerieByImgTime"
         " cmdSplitSerieLimit | actClearSA",
@@ -76,7 +76,8 @@ constexpr CommandPlace kSubmenus[] = {
 
 constexpr CommandPlace kPopup{"Popup", 50574,
     "actFullScreen | actRotLeft actRotRight actMirrorH actMirrorV | actSortDirectionAscending"
-    " actSortDirectionDescending | actSplitSerieByImgTime cmdSplitSerieLimit | actResetMPR"
+    " actSortDirectionDescending | actSplitSerieByImgTime cmdSplitSerieLimit | actStartMPR"
+    " actResetMPR"
     " btnExportFocusAsAvi"};
 
 constexpr CommandPlace kBars[] = {
@@ -84,7 +85,7 @@ constexpr CommandPlace kBars[] = {
         "actOpenFiles actShowQueryDialog | actPreviousSerie actNextSerie | actSeries1x1 actSeries2x1"
         " actSeries2x2 | actUnzoom act1To1 actTrueSize actFullScreen | actRotLeft actRotRight actMirrorH "
         "actMirrorV |"
-        " actAnnotationsEnabled actMeasurementsEnabled actScoutsEnabled"},
+        " actStartMPR | actAnnotationsEnabled actMeasurementsEnabled actScoutsEnabled"},
     {"ToolWindows", 1054,
         "actShowPicIndex actShowWindowLevel actShowStack actShowMeasurements actShowFilterMakro actShowScan"
         " actShowVideo actShowCyclopus"},

@@ -37,7 +37,6 @@ std::vector<Command> PlannedCommands()
         // The active image
         {"{5EC4DE2B-A853-4031-9880-E8B8EF602D3E}", "actShowHeaderInspector", "Windows", 10630, "documentinfo",
             Image},
-        {"{7A40B71B-FDFB-4503-982B-2F96023F1446}", "actResetMPR", "GUI", 10474, "view-refresh", Image},
 
         // Hanging protocols
         {"{83C9DFF9-8469-4A1C-AA1F-E9B99151051F}", "actShowHPManagerForm", "GUI", 10595, "view-media-config"},

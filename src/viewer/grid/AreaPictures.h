@@ -1,0 +1,26 @@
+// Pictures made from all images of a series.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+class IViewItem;
+class IViewPort;
+struct MouseInput;
+struct Vector3;
+
+// A series area shows them in place of the images. They live as long as it does so; main thread only.
+class IAreaPictures
+{
+public:
+    virtual ~IAreaPictures() = default;
+
+    // The same all the time.
+    virtual const std::vector<std::shared_ptr<IViewItem>>& GetViews() const = 0;
+    // By wheel or key, as from image to image.
+    virtual void Page(IViewItem& view, int steps) = 0;
+    virtual void ShowPoint(const Vector3& point) = 0; // of the patient
+    // The mouse is over one of them, without a button.
+    virtual void PointAt(IViewPort& viewPort, const MouseInput& input) = 0;
+    virtual void PointAway() = 0;
+};

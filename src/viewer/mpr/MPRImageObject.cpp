@@ -1,0 +1,133 @@
+#include "viewer/mpr/MPRImageObject.h"
+
+#include "foundation/dicom/DicomUID.h"
+
+namespace {
+
+constexpr int kPatientGroup = 0x0010;
+constexpr DicomTag kReferringPhysician = 0x00080090;
+constexpr DicomTag kInstitution = 0x00080080;
+constexpr DicomTag kBodyPart = 0x00180015;
+
+// Besides all that is said of the patient.
+constexpr DicomTag kCopied[] = {tag::SpecificCharacterSet, tag::StudyDate, tag::StudyTime,
+    tag::AccessionNumber, tag::Modality, kInstitution, kReferringPhysician, tag::StudyDescription,
+    tag::SeriesDescription, kBodyPart, tag::StudyInstanceUID, tag::SeriesInstanceUID, tag::StudyID,
+    tag::SeriesNumber, tag::FrameOfReferenceUID};
+
+bool IsCopied(DicomTag tag)
+{
+    return tag >> 16 == kPatientGroup || std::ranges::find(kCopied, tag) != std::end(kCopied);
+}
+
+ItemIdentity IdentityOf(const IImageItem& source)
+{
+    return {source.GetPatientName(), source.GetPatientID(), source.GetStudyInstanceUID(),
+        source.GetSeriesInstanceUID(), NewDicomUID()};
+}
+
+PixelDescription Describe(const IImageItem& source, int side)
+{
+    return {.rows = side,
+        .columns = side,
+        .bitsAllocated = 16,
+        .bitsStored = 16,
+        .highBit = 15,
+        .photometricInterpretation = source.GetPixelDescription().photometricInterpretation};
+}
+
+QString Joined(std::initializer_list<double> values)
+{
+    QStringList texts;
+    for (const double value : values)
+        texts << QString::number(value, 'g', 10); // fits into the 16 letters of a decimal string
+    return texts.join('\\');
+}
+
+}
+
+TMPRImageObject::TMPRImageObject(
+    std::shared_ptr<const Volume> volume, IImageItem& source, int side, QSizeF contentSize)
+    : TDataItemBase(QStringLiteral("."), IdentityOf(source), 1)
+    , m_volume(std::move(volume))
+    , m_contentSize(contentSize)
+    , m_description(Describe(source, side))
+    , m_modality(source.GetModality())
+    , m_frameOfReferenceUID(source.GetFrameOfReferenceUID())
+    , m_seriesNumber(source.GetSeriesNumber())
+    , m_storedSeriesUID(source.GetStoredSeriesInstanceUID())
+{
+    SetLoaded(false); // no command may look for it in the image store
+    SetStudyDate(source.GetStudyDate());
+    SetStudyRelation(source.GetStudyRelation());
+
+    if (const TDataset* header = DatasetOf(&source))
+        for (const auto& element : *header)
+            if (IsCopied(element->GetTag()))
+                m_header.Put(element->Clone());
+    m_header.SetString(tag::ImageType, QStringLiteral("DERIVED\\SECONDARY\\MPR"));
+    m_header.SetString(tag::SOPInstanceUID, GetSOPInstanceUID());
+    m_header.SetInt(tag::SamplesPerPixel, 1);
+    m_header.SetString(tag::PhotometricInterpretation, m_description.photometricInterpretation);
+    m_header.SetInt(tag::Rows, side);
+    m_header.SetInt(tag::Columns, side);
+    m_header.SetInt(tag::BitsAllocated, m_description.bitsAllocated);
+    m_header.SetInt(tag::BitsStored, m_description.bitsStored);
+    m_header.SetInt(tag::HighBit, m_description.highBit);
+    m_header.SetInt(tag::PixelRepresentation, 0);
+    m_header.SetFloat(tag::RescaleSlope, m_volume->rescale.slope);
+    m_header.SetFloat(tag::RescaleIntercept, m_volume->rescale.intercept);
+}
+
+void TMPRImageObject::SetPlane(const ImagePlane& plane)
+{
+    {
+        const std::lock_guard lock(m_planeMutex);
+        m_plane = plane;
+    }
+    m_header.SetString(tag::PixelSpacing, Joined({plane.spacing.height(), plane.spacing.width()}));
+    m_header.SetString(
+        tag::ImagePositionPatient, Joined({plane.position.x, plane.position.y, plane.position.z}));
+    m_header.SetString(tag::ImageOrientationPatient,
+        Joined({plane.row.x, plane.row.y, plane.row.z, plane.column.x, plane.column.y, plane.column.z}));
+    AdoptBuffer(0);
+    ClearBufferIntf(0);
+}
+
+std::shared_ptr<IDataItem> TMPRImageObject::MakeCopy()
+{
+    const auto copy =
+        std::make_shared<TMPRImageObject>(m_volume, *this, m_description.columns, m_contentSize);
+    copy->SetPlane(GetPlane());
+    return copy;
+}
+
+ImagePlane TMPRImageObject::GetPlane() const
+{
+    const std::lock_guard lock(m_planeMutex);
+    return m_plane;
+}
+
+FrameFacts TMPRImageObject::GetFrameFacts(int) const
+{
+    const ImagePlane plane = GetPlane();
+    return {.pixelSpacing = plane.spacing,
+        .plane = plane,
+        .rescale = m_volume->rescale,
+        .padding = PixelRange{m_volume->nothing, m_volume->nothing}};
+}
+
+std::shared_ptr<IImgBuffer> TMPRImageObject::GetImageBuffer(int frame)
+{
+    if (const auto picture = TDataItemBase::GetImageBuffer(frame))
+        return picture;
+    LoadBuffer(frame);
+    return TDataItemBase::GetImageBuffer(frame);
+}
+
+TAcquisitionStatus TMPRImageObject::LoadFrame(int, PixelBlockPtr& pixels)
+{
+    pixels = std::make_shared<TPixelBlock>(static_cast<std::size_t>(m_description.FrameSize()));
+    CutPlane(*m_volume, GetPlane(), {m_description.columns, m_description.rows}, pixels->Words());
+    return TAcquisitionStatus::acqLoaded;
+}
