@@ -2,6 +2,7 @@
 #pragma once
 
 #include "filters/drawing/DrawingStyle.h"
+#include "interfaces/Geometry.h"
 
 #include <QPointF>
 #include <QPolygonF>
@@ -111,3 +112,6 @@ bool HasLabel(const Graphic& graphic);
 // The points by which it is dragged, on the image.
 QPolygonF HandlesOf(const Graphic& graphic);
 void MoveHandle(Graphic& graphic, int handle, QPointF by);
+
+// Lies on the turned image as it lay on the image of that size.
+void TurnGraphic(Graphic& graphic, Orientation orientation, QSizeF imageSize);

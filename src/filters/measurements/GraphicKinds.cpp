@@ -149,6 +149,16 @@ void MoveHandle(Graphic& graphic, int handle, QPointF by)
         graphic.points[part.y() > 0].ry() += by.y();
 }
 
+void TurnGraphic(Graphic& graphic, Orientation orientation, QSizeF imageSize)
+{
+    for (QPointF& point : graphic.points)
+        point = orientation.MapPoint(point, imageSize);
+    if (graphic.label)
+        graphic.label = orientation.MapPoint(*graphic.label, imageSize);
+    if (graphic.kind->settle)
+        graphic.kind->settle({}, graphic); // the first corner may be the last one now
+}
+
 QPointF GraphicContext::ToScreen(QPointF point) const
 {
     return transform->ImageToScreen(point);
