@@ -5,7 +5,6 @@
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
 
-#include <QDialogButtonBox>
 #include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
@@ -20,6 +19,7 @@ QString Text(int number)
     return Translated(QStringLiteral("#%1").arg(number));
 }
 
+// Enter belongs to the fields and links.
 QPushButton* MakeButton(int text)
 {
     auto* button = new QPushButton(Text(text));
@@ -36,8 +36,6 @@ public:
     void ShowText(const QString& html, int link)
     {
         setHtml(html);
-        if (!hasFocus())
-            return;
         for (int i = 0; i <= link; ++i)
             focusNextPrevChild(true);
     }
@@ -65,13 +63,14 @@ TAutoRoutingRuleForm::TAutoRoutingRuleForm(EditedRule rule, QStringList takenNam
     label->setBuddy(m_name);
     name->addWidget(label);
     name->addWidget(m_name);
-    auto* buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
-    buttons->button(QDialogButtonBox::Ok)->setText(Text(1));
-    buttons->button(QDialogButtonBox::Cancel)->setText(Text(2));
-    for (QAbstractButton* button : buttons->buttons())
-        static_cast<QPushButton*>(button)->setAutoDefault(false);
-    connect(buttons, &QDialogButtonBox::accepted, this, [this] { Guarded([this] { accept(); }); });
-    connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
+    auto* ok = MakeButton(1);
+    auto* cancel = MakeButton(2);
+    connect(ok, &QPushButton::clicked, this, [this] { Guarded([this] { accept(); }); });
+    connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
+    auto* buttons = new QHBoxLayout;
+    buttons->addStretch();
+    buttons->addWidget(ok);
+    buttons->addWidget(cancel);
 
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(16, 16, 16, 16);
@@ -80,7 +79,7 @@ TAutoRoutingRuleForm::TAutoRoutingRuleForm(EditedRule rule, QStringList takenNam
     layout->addLayout(MakeTemplates());
     layout->addWidget(new QLabel(Text(13410)));
     layout->addWidget(m_text, 1);
-    layout->addWidget(buttons);
+    layout->addLayout(buttons);
     const int letter = fontMetrics().averageCharWidth();
     resize(letter * 130, letter * 90);
     ShowRule();
@@ -130,6 +129,7 @@ QLayout* TAutoRoutingRuleForm::MakeList(int title, QListWidget* list, QPushButto
     list->setCurrentRow(0);
     list->setFixedHeight(kLines * (list->fontMetrics().height() + 6) + list->fontMetrics().height());
     auto* column = new QVBoxLayout;
+    column->setSpacing(6);
     column->addWidget(new QLabel(Text(title)));
     column->addWidget(list);
     auto* buttons = new QHBoxLayout;

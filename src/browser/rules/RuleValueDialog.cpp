@@ -350,7 +350,7 @@ bool TRuleValueDialog::EditDatabase(RoutingAction& action, QWidget* parent)
 {
     MultiDatabaseConfig().EnsureLoaded();
     const std::vector<TDatabaseItem> databases = MultiDatabaseConfig().Databases;
-    TRuleValueDialog dialog(7225, parent);
+    TRuleValueDialog dialog(51316, parent);
     QStringList names;
     for (const TDatabaseItem& database : databases)
         names << database.name;

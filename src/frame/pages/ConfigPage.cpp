@@ -50,7 +50,7 @@ void TConfigPage::AddField(int label, const Editor& editor)
 {
     const int row = m_layout->rowCount();
     auto* text = new QLabel(Translated(QStringLiteral("#%1").arg(label)));
-    const bool isTall = editor.widget->minimumHeight() > 3 * text->sizeHint().height();
+    const bool isTall = editor.widget->sizeHint().height() > 3 * text->sizeHint().height();
     text->setBuddy(editor.widget);
     m_layout->addWidget(text, row, 0, isTall ? Qt::AlignTop : Qt::AlignVCenter);
     m_layout->addWidget(editor.widget, row, 1, Qt::AlignLeft | Qt::AlignVCenter);

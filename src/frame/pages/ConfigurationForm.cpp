@@ -117,8 +117,7 @@ TConfigurationForm::TConfigurationForm(QWidget* parent)
     const int letter = fontMetrics().averageCharWidth();
     const QSize room = screen()->availableSize() - QSize(40, 60);
     resize(QSize(150 * letter, 100 * letter).boundedTo(room));
-    m_tree->resizeColumnToContents(0);
-    splitter->setSizes({m_tree->columnWidth(0) + kMargin, width()});
+    splitter->setSizes({34 * letter, width()});
     UpdateButtons();
 }
 

@@ -177,6 +177,7 @@ Editor MakeEditor(const Binding<QString>& value, const FieldOptions<QString>& op
 
     auto* edit = static_cast<QLineEdit*>(line.widget);
     auto* browse = MakeButton(QStringLiteral("..."));
+    browse->setFixedWidth(browse->sizeHint().height() * 3 / 2);
     QObject::connect(browse, &QPushButton::clicked, browse, [browse, edit, line] {
         const QString folder = ChooseFolder(edit->text(), browse->window());
         if (folder.isEmpty())

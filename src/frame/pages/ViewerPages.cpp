@@ -10,7 +10,6 @@
 #include "frame/pages/RegisterPages.h"
 #include "frame/pages/TableEditor.h"
 
-#include <QGuiApplication>
 #include <QPainter>
 
 namespace {
@@ -19,12 +18,13 @@ const FieldOptions<int> kWindowScale{
     .range = Clamp(80, 150), .step = 5, .unit = QStringLiteral("%")}; // others of a file stay
 const FieldOptions<QString> kCaptionSuffix{.maxLength = 45};
 
+// Seen on dark and on light lists.
 QIcon LineIcon(int width, Qt::PenStyle style)
 {
     QPixmap picture(96, 20);
     picture.fill(Qt::transparent);
     QPainter painter(&picture);
-    painter.setPen(QPen(QGuiApplication::palette().color(QPalette::Text), width, style, Qt::FlatCap));
+    painter.setPen(QPen(Qt::gray, width, style, Qt::FlatCap));
     painter.drawLine(4, picture.height() / 2, picture.width() - 4, picture.height() / 2);
     return picture;
 }

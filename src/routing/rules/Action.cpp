@@ -101,7 +101,7 @@ std::span<const ActionKind> ActionKinds()
             SendStudy},
         {"TARCopyToFolderAction", 13462, {{"Directory", Folder, 13186, ""}, {"SubFolder", None, 0, ""}}, true,
             CopyStudyToFolder},
-        {"TARCopyToDatabaseAction", 13463, {{"Database", Database, 7225, ""}}, true, CopyStudyToDatabase},
+        {"TARCopyToDatabaseAction", 13463, {{"Database", Database, 51316, ""}}, true, CopyStudyToDatabase},
         {"TARDebugNotificationAction", 51114, {}, false, ShowDebugNotification},
     };
     return kinds;

@@ -168,7 +168,9 @@ TEST_F(Pages, ChangeNothingButWhatTheUserChangesAndSaves)
         EXPECT_TRUE(form.GetPage()->Save());
         EXPECT_EQ(Lines(LoadFiles()), before) << "after Cancel";
 
-        std::ignore = std::ranges::find_if(fields, ChangeField);
+        std::ignore = std::ranges::find_if(fields, [&](QWidget* field) {
+            return ChangeField(field) && form.GetPage()->HasChanges(); // some only choose what is shown
+        });
         const QString file =
             QDir(GetExeDir()).relativeFilePath(form.GetPage()->GetConfig().GetDefaultDataFile());
         TIniFile other = TIniFile::Load(DataPath(file));
