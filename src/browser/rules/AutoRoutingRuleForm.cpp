@@ -125,8 +125,9 @@ QLayout* TAutoRoutingRuleForm::MakeTemplates()
 
 QLayout* TAutoRoutingRuleForm::MakeList(int title, QListWidget* list, QPushButton* add, QPushButton* remove)
 {
-    constexpr int kLines = 4;
+    constexpr int kLines = 5;
     list->setCurrentRow(0);
+    list->setWordWrap(true);
     list->setFixedHeight(kLines * (list->fontMetrics().height() + 6) + list->fontMetrics().height());
     auto* column = new QVBoxLayout;
     column->setSpacing(6);

@@ -2,6 +2,9 @@
 
 #include "foundation/texts/Texts.h"
 
+#include <QGuiApplication>
+#include <QPalette>
+
 namespace {
 
 // From the left: "((a AND b) AND c)".
@@ -31,8 +34,9 @@ public:
 
     void AddLine(const QString& text, bool isBold = false)
     {
-        m_text.html += QStringLiteral("<p style=\"margin:3px\">%1</p>")
-                           .arg(isBold ? QStringLiteral("<b>%1</b>").arg(text) : text);
+        m_text.html += QStringLiteral("<p style=\"margin:3px\">")
+            + (isBold ? QStringLiteral("<b>") + text + QStringLiteral("</b>") : text)
+            + QStringLiteral("</p>");
     }
     QString Link(const QString& text, const RulePlace& place)
     {
@@ -40,9 +44,9 @@ public:
         if (m_links == RuleLinks::None)
             return place.isSet ? shown : Red(shown);
         m_text.links.push_back(place);
-        return QStringLiteral("<a href=\"%1\">%2</a>")
-            .arg(m_text.links.size() - 1)
-            .arg(place.isSet ? shown : Red(shown));
+        return QStringLiteral("<a href=\"%1\">").arg(m_text.links.size() - 1)
+            + (place.isSet ? Colored(shown, QGuiApplication::palette().color(QPalette::Text)) : Red(shown))
+            + QStringLiteral("</a>");
     }
     QString Describe(const Description& description, RulePlace::Kind kind, int index)
     {
@@ -56,10 +60,12 @@ public:
     RuleText Take() { return std::move(m_text); }
 
 private:
-    static QString Red(const QString& html)
+    static QString Colored(const QString& html, const QColor& color)
     {
-        return QStringLiteral("<span style=\"color:#e04040\">%1</span>").arg(html);
+        return QStringLiteral("<span style=\"color:%1\">").arg(color.name()) + html
+            + QStringLiteral("</span>");
     }
+    static QString Red(const QString& html) { return Colored(html, {224, 64, 64}); }
 
     const RuleLinks m_links;
     RuleText m_text;

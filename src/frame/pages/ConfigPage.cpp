@@ -53,7 +53,9 @@ void TConfigPage::AddField(int label, const Editor& editor)
     const bool isTall = editor.widget->sizeHint().height() > 3 * text->sizeHint().height();
     text->setBuddy(editor.widget);
     m_layout->addWidget(text, row, 0, isTall ? Qt::AlignTop : Qt::AlignVCenter);
-    m_layout->addWidget(editor.widget, row, 1, Qt::AlignLeft | Qt::AlignVCenter);
+    const bool isText = qobject_cast<QLabel*>(editor.widget); // may need the whole width
+    m_layout->addWidget(
+        editor.widget, row, 1, isText ? Qt::Alignment() : Qt::Alignment(Qt::AlignLeft | Qt::AlignVCenter));
     Add(editor);
 }
 
