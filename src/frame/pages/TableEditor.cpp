@@ -141,8 +141,12 @@ private:
         m_view->setMinimumHeight((kRows + 1) * line + 8);
         m_view->horizontalHeader()->setStretchLastSection(true);
         m_view->horizontalHeader()->setHighlightSections(false);
-        for (int column = 0; column < m_model->columnCount(); ++column)
+        int width = 2 * line; // of frame and scroll bar
+        for (int column = 0; column < m_model->columnCount(); ++column) {
             m_view->setColumnWidth(column, WidthOf(m_model->GetStyle(column)));
+            width += m_view->columnWidth(column);
+        }
+        m_view->setMinimumWidth(std::min(width, 60 * m_view->fontMetrics().averageCharWidth()));
         connect(m_view, &QTableView::activated, this, [this](const QModelIndex& cell) { ChooseFor(cell); });
         connect(m_view->selectionModel(), &QItemSelectionModel::currentChanged, this,
             [this] { UpdateButtons(); });

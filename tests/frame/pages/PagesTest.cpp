@@ -218,6 +218,31 @@ TEST_F(Pages, EnterStoresAFieldAndEscapeAsksOnce)
     EXPECT_EQ(InstitutionConfig().Name, "Clinic 2");
 }
 
+TEST_F(Pages, EscapeReachesTheWindowFromEveryField)
+{
+    TConfigurationForm form;
+    form.show();
+    QApplication::setActiveWindow(&form);
+    for (const char* name : {"PicIndexConfigForm", "DicomserviceConfigForm", "HangingProtocolConfigForm"}) {
+        form.SelectPage(name);
+        const auto fields = form.GetPage()->findChildren<QWidget*>();
+        ASSERT_NE(std::ranges::find_if(fields,
+                      [&](QWidget* field) { return ChangeField(field) && form.GetPage()->HasChanges(); }),
+            fields.end());
+        for (QWidget* field : fields) {
+            if (!(field->focusPolicy() & Qt::TabFocus) || !field->isEnabled() || !field->isVisible())
+                continue;
+            field->setFocus();
+            const TMessageAnswers stay;
+            QTest::keyClick(field, Qt::Key_Escape);
+            EXPECT_EQ(stay.Texts().size(), 1)
+                << name << ' ' << field->metaObject()->className() << ' ' << field->objectName().toStdString()
+                << field->parent()->metaObject()->className();
+        }
+        form.GetPage()->Cancel();
+    }
+}
+
 TEST_F(Pages, ShowChangesOfTheViewerAtOnceAndTakeThemBack)
 {
     const bool before = GUIConfig().MixPatientMode;
