@@ -1,6 +1,7 @@
 #include "viewer/RegisterViewer.h"
 
 #include "frame/actions/PluginManager.h"
+#include "viewer/cutter/CutterTool.h"
 #include "viewer/mpr/MPRCommands.h"
 #include "viewer/stack/RegisterStack.h"
 #include "viewer/window/LayoutCommands.h"
@@ -13,7 +14,7 @@ void RegisterViewerCommands()
 {
     RegisterStack(); // the commands for panels ask which there are
     const auto manager = GetPluginManager();
-    for (const auto table :
-        {WindowCommands, SeriesCommands, LayoutCommands, PanelCommands, MPRCommands, PlannedCommands})
+    for (const auto table : {WindowCommands, SeriesCommands, LayoutCommands, PanelCommands, MPRCommands,
+             CutterCommands, PlannedCommands})
         manager->AddCommands(table());
 }

@@ -104,12 +104,16 @@ const CommandPlace* FindSubmenu(const QString& name)
     return found == std::end(kSubmenus) ? nullptr : found;
 }
 
+// Measurements that few need: the user finds them when he arranges his tool bars.
+constexpr const char* kOnlyOnBars = "actNorbergAngle actZehenwinkel actCyclopusCircle";
+
 bool IsNamedByMenu(const Command& command)
 {
     const auto names = [&](const CommandPlace& place) {
         return CommandsOf(place).contains(QLatin1String(command.name));
     };
-    return std::ranges::any_of(kMenus, names) || std::ranges::any_of(kSubmenus, names);
+    return std::ranges::any_of(kMenus, names) || std::ranges::any_of(kSubmenus, names)
+        || QString::fromLatin1(kOnlyOnBars).split(' ').contains(QLatin1String(command.name));
 }
 
 // Commands of a category that no table knows are tools.
