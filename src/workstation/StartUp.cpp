@@ -8,6 +8,7 @@
 #include "data/container/ScopeService.h"
 #include "data/items/DicomDataFactory.h"
 #include "database/store/ImageStore.h"
+#include "database/store/SeriesThumbnails.h"
 #include "filters/RegisterFilters.h"
 #include "foundation/log/LogAdapter.h"
 #include "foundation/services/Log.h"
@@ -17,6 +18,7 @@
 #include "foundation/texts/Translation.h"
 #include "frame/actions/PluginManager.h"
 #include "frame/config/ApplicationConfiguration.h"
+#include "frame/config/exchange/DicomserviceConfig.h"
 #include "frame/config/folders/DatabasePreferences.h"
 #include "frame/config/folders/OfflineCache.h"
 #include "frame/config/folders/Paths.h"
@@ -29,6 +31,8 @@
 #include "platform/DataFolder.h"
 #include "viewer/RegisterViewer.h"
 #include "viewer/grid/SeriesPlacement.h"
+#include "viewer/studies/RequestLayout.h"
+#include "viewer/studies/Thumbnails.h"
 #include "viewer/views/CompanionFiles.h"
 #include "viewer/views/DicomViewFactory.h"
 #include "viewer/views/FilterThread.h"
@@ -161,10 +165,30 @@ void Login()
 
 void OpenFirstWindow()
 {
+    GetDataContainer2().GetDataLoader().SetOnItemLoaded(LayOutForRequest);
     IViewerWindow& window =
         GetViewerWindows()->CreateViewerWindow([](IViewerWindow&) { QApplication::quit(); });
     window.SetWindowName(QStringLiteral("Window00"));
     window.Show();
+}
+
+void StartThumbnails(std::jthread& walk)
+{
+    const QString section = QStringLiteral("Config");
+    const auto thumbnails =
+        std::make_shared<TThumbnails>(GUIConfig().ReadIntegerValue(section, QStringLiteral("SMPSIZE"), 150),
+            GUIConfig().ReadIntegerValue(section, QStringLiteral("SMPQuality"), 90));
+    Services().Register(thumbnails);
+    Services().Register<IThumbnailFiles>(thumbnails);
+    thumbnails->Initialize();
+    if (DicomserviceConfig().CreateSMPsOnStartup)
+        walk = std::jthread([](std::stop_token stop) {
+            try {
+                MakeMissingThumbnails(std::move(stop));
+            } catch (const std::exception& error) {
+                LogError(QStringLiteral("Thumbnails"), QString::fromUtf8(error.what()));
+            }
+        });
 }
 
 // Views go first, then the threads that work for them, then what they worked on.
@@ -193,6 +217,7 @@ StepList WorkstationSteps(TMainForm& mainForm)
             if (form)
                 form->TakeRequest(InstanceRequest::Received, image);
         });
+    const auto walk = std::make_shared<std::jthread>();
     return StepList({
         {"Data folder", FillDataFolder},
         {"Core services", RegisterCoreServices, [] { Services().Shutdown(); }},
@@ -211,6 +236,11 @@ StepList WorkstationSteps(TMainForm& mainForm)
                     GUIConfig().ReadStringValue(QStringLiteral("Config"), QStringLiteral("SkinName"), {}));
             }},
         {"Processors", LimitProcessors},
+        {"Thumbnails", [walk] { StartThumbnails(*walk); },
+            [walk] {
+                *walk = {};
+                RequireService<TThumbnails>("TThumbnails")->Finalize();
+            }},
         {"Image receiver", [receiver] { receiver->Start(); }, [receiver] { receiver->Stop(); }},
         {"Login", Login},
         {"Viewer window", OpenFirstWindow, CloseWindowsAndData},

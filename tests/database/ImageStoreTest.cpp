@@ -61,8 +61,8 @@ TEST_F(ImageStore, DeletesWhatTheKeysNameAndNothingElse)
         1);
     EXPECT_EQ(Rows().toStdString(), "2 3 4 4 1");
     EXPECT_EQ(StoredFiles().join(' ').toStdString(),
-        "I0000001.002 I0000002.001 I0000003.001 I0000004.001 M0000004.001 P0000004.001 S0000001.001 "
-        "S0000002.001");
+        "I0000001.002 I0000002.001 I0000003.001 I0000004.001 M0000004.001 P0000004.001 S0000002.001")
+        << "a thumbnail must not show a deleted image";
 
     EXPECT_EQ(m_store.DeleteSeries({.seriesInstanceUID = "1.2#3"}, false), 2);
     EXPECT_EQ(Rows().toStdString(), "2 3 3 3 2");

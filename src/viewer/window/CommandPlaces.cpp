@@ -11,8 +11,10 @@ namespace {
 
 constexpr CommandPlace kMenus[] = {
     {"mmiFile", 1014,
-        "actOpenFiles actImportDirectory | actExportSelected btnExportFocusAsAvi actShowEmailForm"
-        " actSendFilteredImagesDirectly | actExportToAku actCreateAkuWordReport | actNewWindow actExit",
+        "actOpenFiles actImportDirectory actRawImageAutoImport | actExportFocusImage actExportSelected"
+        " btnExportFocusAsAvi actShowEmailForm actSendFilteredImagesDirectly actAddImageToPatientCD | "
+        "actStiching"
+        " mmiWordProcessor actExportToAku actCreateAkuWordReport | actNewWindow actExit",
         "ImportExport"},
     {"mmiPatients", 1034,
         "actShowQueryDialog actShowPicIndex actShowStationList | actShowRJournal cmdShowSRCreateForm"
@@ -26,7 +28,8 @@ constexpr CommandPlace kMenus[] = {
         " cmdSplitSerieLimit | actClearSA",
         "Serieshandling Stack"},
     {"mmiLayout", 7375,
-        "mmiSeriesGrid mmiTiles mmiHotkeys | actTilesIndividual actLayoutDlg | actShowHPManagerForm"
+        "mmiSeriesGrid mmiTiles mmiHotkeys mmiMammography | actTilesIndividual actLayoutDlg | "
+        "actShowHPManagerForm"
         " actEasyCaptureHPLayout cmdPreviousHPLayout cmdNextHPLayout | actCustomize",
         "Layout"},
     {"mmiWindowLevel", 1053,
@@ -45,6 +48,10 @@ constexpr CommandPlace kMenus[] = {
 
 constexpr CommandPlace kSubmenus[] = {
     {"mmiZoom", 1052, "actUnzoom act1To1 actTrueSize | actFullScreen", "Zoom"},
+    {"mmiWordProcessor", 50998,
+        "actWordInsertPatientname actWordInsertPatientId actWordInsertDateOfBirth"
+        " actWordInsertStudyDescription actWordInsertSeriesDescription actWordInsertSeriesComment |"
+        " actAcceptImageData"},
     {"mmiPresets", 1230,
         "actPresetsDlg | actPreset1 actPreset2 actPreset3 actPreset4 actPreset5 actPreset6 actPreset7"
         " actPreset8"},
@@ -65,6 +72,7 @@ constexpr CommandPlace kSubmenus[] = {
     {"mmiTiles", 7562,
         "actTiles1x1 actTiles1x2 actTiles2x1 actTiles2x2 | actTiles2x3 actTiles3x2 actTiles3x3 |"
         " actTiles3x4 actTiles4x3 actTiles4x4"},
+    {"mmiMammography", 50996, "", "Mammography"},
     {"mmiHotkeys", 10595,
         "actHotkeyDummy1 actHotkeyDummy2 actHotkeyDummy3 actHotkeyDummy4 actHotkeyDummy5 actHotkeyDummy6"
         " actHotkeyDummy7 actHotkeyDummy8 actHotkeyDummy9 actHotkeyDummy0"},

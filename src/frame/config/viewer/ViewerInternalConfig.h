@@ -31,6 +31,8 @@ public:
         this, "ViewerInternal", "UseHangingProtocolManager", false, {ReadOnly}};
     ConfigValue<bool> UseLeftRigthArrowKeysForHPNavigation{
         this, "ViewerInternal", "UseLeftRigthArrowKeysForHPNavigation", false, {ReadOnly}};
+    ConfigValue<bool> OrderHangingProtocolsByQuality{
+        this, "ViewerInternal", "OrderHangingProtocolsByQuality", false, {ReadOnly}};
     ConfigValue<bool> EnableAcceleratedScrolling{
         this, "ViewerInternal", "EnableAcceleratedScrolling", false, {ReadOnly}};
     ConfigValue<bool> UseFirstLut{this, "ViewerInternal", "UseFirstLut", false, {ReadOnly}};
@@ -51,6 +53,11 @@ public:
     // pixels
     ConfigValue<int> MemoryReleaseThreshold{
         this, "ViewerInternal", "MemoryReleaseThreshold", 0, {.flags = ReadOnly, .limit = Clamp(0, 90)}};
+
+    // Percent of the machine's memory up to which the images of whole studies are decoded before somebody
+    // looks at them
+    ConfigValue<int> MaxMemoryUsageInPercent{
+        this, "ViewerInternal", "MaxMemoryUsageInPercent", 65, {.flags = ReadOnly, .limit = Clamp(50, 90)}};
 
     // The image database of the older product, for import
     ConfigValue<QString> QEL4DBFilePath{
