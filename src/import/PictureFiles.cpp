@@ -118,8 +118,7 @@ PictureContent ReadJpeg(const QString& fileName)
     picture.layout.bitsStored = header.precision;
     picture.layout.bitsAllocated = header.precision <= 8 ? 8 : 16;
     const bool isYbr = !header.lossless && HoldsYbr(BytesOf(stream));
-    picture.layout.photometricInterpretation =
-        Photometric(header.components, isYbr ? "YBR_FULL_422" : "RGB");
+    picture.layout.photometricInterpretation = Photometric(header.components, isYbr ? "YBR_FULL_422" : "RGB");
     picture.transferSyntax = QLatin1String(header.lossless ? syntax::JpegLossless
             : header.precision <= 8                        ? syntax::JpegBaseline
                                                            : syntax::JpegExtended);
@@ -137,8 +136,8 @@ PictureContent ReadJpeg2000(const QString& fileName)
         throw EAbort(QStringLiteral("Not a valid JPEG2000 file! ") + reader.GetLastError());
     PixelDescription layout = reader.GetPixelDescription();
     if (layout.samplesPerPixel != 1 && layout.samplesPerPixel != 3)
-        throw EAbort(QStringLiteral("Not a valid JPEG2000 file! It has %1 components.")
-                         .arg(layout.samplesPerPixel));
+        throw EAbort(
+            QStringLiteral("Not a valid JPEG2000 file! It has %1 components.").arg(layout.samplesPerPixel));
     layout.photometricInterpretation = Photometric(layout.samplesPerPixel);
     const PixelBlockPtr pixels = reader.TryLoad();
     if (!pixels)
@@ -176,8 +175,7 @@ PictureContent ReadBitmap(const QString& fileName)
         throw EAbort(QStringLiteral("The picture can't be read: %1").arg(reader.errorString()));
 
     const bool isGrey = header.bits == 8 && image.allGray();
-    const QImage samples =
-        image.convertToFormat(isGrey ? QImage::Format_Grayscale8 : QImage::Format_RGB888);
+    const QImage samples = image.convertToFormat(isGrey ? QImage::Format_Grayscale8 : QImage::Format_RGB888);
     PixelDescription layout = DescribePicture(samples.width(), samples.height(), isGrey ? 1 : 3, 8);
     layout.photometricInterpretation = Photometric(layout.samplesPerPixel);
     TPixelBlock pixels(layout.FrameSize());

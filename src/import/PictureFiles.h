@@ -7,9 +7,9 @@
 
 struct PictureContent
 {
-    PixelDescription layout;
-    QByteArray pixels; // samples low byte first, or a compressed stream
-    QString transferSyntax;
+    PixelDescription layout{};
+    QByteArray pixels{}; // samples low byte first, or a compressed stream
+    QString transferSyntax{};
 
     // Of pictures that have lost details
     double lossyRatio = 0; // how much smaller they were made; 0 for exact ones

@@ -28,6 +28,7 @@
 #include "frame/startup/Skin.h"
 #include "frame/users/LoginDialog.h"
 #include "frame/users/UserAccounts.h"
+#include "import/ImageImport.h"
 #include "platform/DataFolder.h"
 #include "viewer/RegisterViewer.h"
 #include "viewer/grid/SeriesPlacement.h"
@@ -123,6 +124,7 @@ void RegisterFactories()
     Services().Register<IViewFactory>(std::make_shared<TDicomViewFactory>());
     RegisterFilters();
     RegisterFilterTools();
+    RegisterImport();
     RegisterBrowser();
     RegisterViewerCommands();
     Services().Register(std::make_shared<TViewRefresher>());

@@ -11,7 +11,8 @@ namespace {
 
 constexpr CommandPlace kMenus[] = {
     {"mmiFile", 1014,
-        "actOpenFiles actImportDirectory actRawImageAutoImport | actExportFocusImage actExportSelected"
+        "actOpenFiles actSaveFocused actSaveAll | actImportDirectory actRawImageAutoImport | "
+        "actExportFocusImage actExportSelected"
         " btnExportFocusAsAvi actShowEmailForm actSendFilteredImagesDirectly actAddImageToPatientCD | "
         "actStiching"
         " mmiWordProcessor actExportToAku actCreateAkuWordReport | actNewWindow actExit",

@@ -21,8 +21,6 @@ std::vector<Command> PlannedCommands()
             Image},
 
         // Images in and out
-        {"{62AC4263-41B8-48F9-B2AC-4F736C28A2B1}", "actImportDirectory", "ImportExport", 10508,
-            "document-import"},
         {"{DD34C53F-9722-4FEA-A062-DD74ABD63F16}", "actExportSelected", "GUI", 2533, "document-export",
             Image},
         {"{BF63F83C-6207-4863-B636-098088738FEB}", "actShowEmailForm", "Windows", 12238, "mail-send", Image},
