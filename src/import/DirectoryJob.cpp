@@ -255,6 +255,7 @@ void TDirectoryJob::ScanFolder(const DirectoryScanRequest& request, const std::s
     if (found.end == ScanEnd::Cancelled)
         Log(QStringLiteral(">>> Scanning Import Directory canceled by User <<<"));
     std::erase_if(found.files, [](const FoundFile& file) { return !IsImageCandidate(file); });
+    std::ranges::sort(found.files, {}, &FoundFile::path);
     found.size = 0;
     for (const FoundFile& file : found.files)
         found.size += file.size;
@@ -284,18 +285,19 @@ void TDirectoryJob::Import(const QString& folder, bool expandsFiles)
         Log(QStringLiteral("Importing %1 Files from: %2").arg(found->files.size()).arg(folder));
         QElapsedTimer clock;
         clock.start();
-        ImportFiles(*found, expandsFiles, stop);
-        LogTime(clock, found->size);
+        const std::int64_t bytes = ImportFiles(*found, expandsFiles, stop);
+        LogTime(clock, bytes);
     });
 }
 
-void TDirectoryJob::ImportFiles(
+std::int64_t TDirectoryJob::ImportFiles(
     const DirectoryScanResult& found, bool expandsFiles, const std::stop_token& stop)
 {
     constexpr qint64 kSpaceCheck = 2000; // milliseconds
     if (found.files.empty()) {
         Log(QStringLiteral("No files to import."));
-        return LogRule('-');
+        LogRule('-');
+        return 0;
     }
     FolderStore store(expandsFiles, [this](const QString& line) { Log(line); });
     QElapsedTimer clock;
@@ -339,6 +341,7 @@ void TDirectoryJob::ImportFiles(
         if (const std::int64_t count = store.counts[outcome]; count > 0)
             Log(QString::number(count) + QLatin1String(text));
     LogRule('=');
+    return bytes;
 }
 
 void TDirectoryJob::Send(const QString& folder, const QString& station)

@@ -2,7 +2,6 @@
 
 #include "data/container/LoadActions.h"
 #include "data/container/PatientTree.h"
-#include "foundation/dicom/DicomUID.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
@@ -13,6 +12,7 @@
 #include "import/DicomConversion.h"
 #include "interfaces/DataBase.h"
 #include "interfaces/ViewItem.h"
+#include "platform/TempFile.h"
 
 #include <QFile>
 #include <QFileInfo>
@@ -125,11 +125,13 @@ void TFileImport::Run::Convert(const std::stop_token& stop)
         } else if (!target) {
             AddFailure(source, QStringLiteral("No patient assigned."));
         } else {
-            const QString object = GetApplication()->GetTempDir() + NewDicomUID() + QStringLiteral(".~dcm");
+            const QString object =
+                GetTempFileNameIn(GetApplication()->GetTempDir(), QStringLiteral("Import*.~dcm"));
             try {
                 ConvertToDicom(source, target->patient, object, target->study);
                 files.push_back({.name = object, .given = source, .options = DataItemOption::TemporaryFile});
             } catch (const std::exception& error) {
+                QFile::remove(object);
                 AddFailure(source, QString::fromUtf8(error.what()));
             }
         }
