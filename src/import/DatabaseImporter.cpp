@@ -109,8 +109,11 @@ void RequireSameImage(IDataItem& item, const QString& file, const QString& store
     bool isSame = image.GetNumberOfFrames() == stored.GetNumberOfFrames();
     for (int frame = 0; isSame && frame < image.GetNumberOfFrames(); ++frame)
         isSame = image.ReadFrameBytes(frame) == stored.ReadFrameBytes(frame);
-    for (const auto& element : OverridesOf(item))
-        isSame = isSame && stored.Data().GetString(element->GetTag()) == element->GetAsString().trimmed();
+    for (const auto& element : OverridesOf(item)) {
+        const DicomTag tag = element->GetTag();
+        const bool isWindow = tag == tag::WindowCenter || tag == tag::WindowWidth; // among the view settings
+        isSame = isSame && (isWindow || stored.Data().GetString(tag) == element->GetAsString().trimmed());
+    }
     if (!isSame)
         throw EAbort(Translated(QStringLiteral("#51200")));
 }

@@ -226,11 +226,8 @@ QWidget* HeaderEditor::MakeField(const FieldRow& row, const QString& value)
 
 void HeaderEditor::WriteOverrides()
 {
-    const QString window = ValueOf(m_item, tag::WindowWidth);
-    const QString level = ValueOf(m_item, tag::WindowCenter);
     TDataset& overrides = OverridesOf(m_item);
     const bool hadMoment = overrides.Find(tag::ContentDate) || overrides.Find(tag::ContentTime);
-    overrides.Clear();
     const QDateTime moment = m_moment->dateTime();
     if (hadMoment || moment.date() != m_firstMoment.date())
         overrides.SetString(tag::ContentDate, DateToDicomDate(moment.date()));
@@ -238,10 +235,6 @@ void HeaderEditor::WriteOverrides()
         overrides.SetString(tag::ContentTime, TimeToDicomTime(moment.time()));
     for (const auto& [tag, value] : m_values)
         overrides.SetString(tag, value());
-    if (!window.isEmpty() && !level.isEmpty()) {
-        overrides.SetString(tag::WindowCenter, level);
-        overrides.SetString(tag::WindowWidth, window);
-    }
     if (const QString comment = m_values[kImageComment](); !comment.isEmpty()) {
         overrides.SetString(tag::SeriesDescription, comment.left(64));
         KeepComment(comment);

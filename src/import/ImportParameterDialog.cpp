@@ -105,7 +105,6 @@ void ImportParameterDialog::WriteOverrides(IDataItem& item) const
     if (m_moment->isEnabled())
         LastMoment() = moment;
     TDataset& overrides = OverridesOf(item);
-    overrides.Clear();
     overrides.SetString(tag::ContentDate, DateToDicomDate(moment.date()));
     overrides.SetString(tag::ContentTime, TimeToDicomTime(moment.time()));
     overrides.SetString(kImageComment, m_comment->toPlainText());

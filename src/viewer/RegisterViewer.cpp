@@ -19,7 +19,10 @@ void RegisterViewerCommands()
     RegisterPicIndex();
     RegisterStack(); // the commands for panels ask which there are
     const auto manager = GetPluginManager();
-    for (const auto table : {WindowCommands, SeriesCommands, LayoutCommands, ProtocolCommands, MammoCommands,
-             ExchangeCommands, PanelCommands, MPRCommands, CutterCommands, PlannedCommands})
+    for (const auto table : {
+             WindowCommands, SeriesCommands, LayoutCommands, ProtocolCommands, MammoCommands,
+             ExchangeCommands, PanelCommands, CutterCommands, MPRCommands,
+             PlannedCommands, // last: those still to come
+         })
         manager->AddCommands(table());
 }

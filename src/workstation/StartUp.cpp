@@ -1,6 +1,7 @@
 #include "workstation/StartUp.h"
 
 #include "browser/RegisterBrowser.h"
+#include "browser/query/MediaRequestorForm.h"
 #include "data/buffers/BufferAllocator.h"
 #include "data/buffers/FilmFrames.h"
 #include "data/codecs/CodecFactories.h"
@@ -29,6 +30,7 @@
 #include "frame/users/LoginDialog.h"
 #include "frame/users/UserAccounts.h"
 #include "import/ImageImport.h"
+#include "interfaces/PatientLists.h"
 #include "platform/DataFolder.h"
 #include "viewer/RegisterViewer.h"
 #include "viewer/grid/SeriesPlacement.h"
@@ -130,6 +132,13 @@ void RegisterFactories()
     Services().Register(std::make_shared<TViewRefresher>());
 }
 
+void RegisterImageStore()
+{
+    const auto store = std::make_shared<TImageStore>();
+    store->SetMediaRequestor(RequestMedium);
+    Services().Register<IDataBase>(store);
+}
+
 void LoadAccounts()
 {
     const auto accounts = GetUserAccounts();
@@ -228,7 +237,7 @@ StepList WorkstationSteps(TMainForm& mainForm)
         {"Database preferences", LoadDatabasePreferences},
         {"Search paths", [] { ReportLoad(GetPaths().Load()); }, [] { GetOfflineCache().Stop(); }},
         {"Factories and filters", RegisterFactories},
-        {"Image store", [] { Services().Register<IDataBase>(std::make_shared<TImageStore>()); }},
+        {"Image store", RegisterImageStore},
         {"User accounts", LoadAccounts},
         {"Services", [] { Services().InitializeAll(); }},
         {"Configuration", [] { ApplicationConfiguration().EnsureLoaded(); }},
@@ -248,4 +257,14 @@ StepList WorkstationSteps(TMainForm& mainForm)
         {"Viewer window", OpenFirstWindow, CloseWindowsAndData},
         {"Requests of other programs", [&] { mainForm.Start(); }, [&] { mainForm.Stop(); }},
     });
+}
+
+void ShowPatientList()
+{
+    const auto lists = RequireService<IPatientLists>("IPatientLists");
+    IViewerWindow& window = *GetViewerWindows()->GetWindow(0);
+    if (QFileInfo::exists(GetApplication()->GetMainDir() + QStringLiteral("/DICOMDIR")))
+        lists->ShowDisc(window);
+    else
+        lists->ShowAndSearch(window);
 }

@@ -234,8 +234,9 @@ TEST_F(ImageStore, HandsOutImagesInOrderAndAsksForDiscsOnce)
         QDir().rename(m_application->GetPicDir() + "0/2", drive + "0/2") || QDir().mkpath(drive + "0"));
     ASSERT_TRUE(QDir().rename(m_application->GetPicDir() + "0/2", drive + "0/2"));
     int requests = 0;
-    m_store.SetMediaRequestor([&](const std::shared_ptr<IFullPath>& path) {
-        EXPECT_EQ(path->GetMediaInfo()->GetMediaLabel(), "0007");
+    m_store.SetMediaRequestor([&](const QString& label, const std::function<bool()>& isThere) {
+        EXPECT_EQ(label, "0007");
+        EXPECT_FALSE(isThere());
         return ++requests == 2;
     });
     EXPECT_THROW(retrieve({{tag::StudyInstanceUID, "1.2.3"}}), EMediaRequestAbortException);

@@ -1,3 +1,4 @@
+#include "filters/measurements/FindingForm.h"
 #include "filters/measurements/GraphicPainter.h"
 #include "filters/measurements/MeasurementsFilter.h"
 #include "filters/measurements/Shutter.h"
@@ -12,7 +13,10 @@
 #include "support/TestImageItem.h"
 
 #include <QApplication>
+#include <QComboBox>
+#include <QDialogButtonBox>
 #include <QLineEdit>
+#include <QPushButton>
 #include <QTest>
 #include <QTimer>
 
@@ -259,6 +263,69 @@ TEST_F(Measurements, ASideIsMarkedOnce)
     EXPECT_TRUE(IsSameSideMarker(Graphics()[0], {.details = SideMarkerDetails(SideMarker::Right)}));
     const QRectF marker = LayOut(MakeGraphicContext(*m_view, 0), Graphics()[1]).label;
     EXPECT_TRUE(QRectF(0, 0, 401, 401).contains(marker)) << "it lies inside the image";
+}
+
+TEST_F(Measurements, AnOutlineEndsWhereItBegan)
+{
+    ShowSlice();
+    const auto begin = [&] {
+        m_filter->Take(FindGraphicKind("TKVUArea"));
+        for (const QPoint at : {QPoint(100, 100), QPoint(200, 100), QPoint(200, 200)})
+            Click(at);
+    };
+    const auto count = [&] { return Graphics().empty() ? 0 : Graphics().back().points.size(); };
+    begin();
+    Click({150, 50}); // would cross the first side
+    Click({100, 200});
+    Click({101, 101});
+    EXPECT_EQ(count(), 4);
+    begin();
+    EXPECT_TRUE(m_filter->TakesMenuClick(m_viewPort));
+    EXPECT_EQ(count(), 3);
+    EXPECT_FALSE(m_filter->TakesMenuClick(m_viewPort)) << "the next one is for the menu";
+
+    m_filter->Take(FindGraphicKind("TKVUPolylineLength"));
+    Click({300, 300});
+    Press(Qt::Key_Return);
+    EXPECT_EQ(count(), 1);
+    EXPECT_GT(CountDrawnPixels(75), 0);
+}
+
+TEST_F(Measurements, AnArrowNeedsNoText)
+{
+    ShowSlice();
+    m_filter->Take(FindGraphicKind("TKVUArrow"));
+    Click({100, 100});
+    Click({200, 100});
+    auto* editor = m_viewPort.findChild<QLineEdit*>();
+    ASSERT_TRUE(editor);
+    QTest::keyClick(editor, Qt::Key_Return);
+    TIniFile file;
+    for (int i = 0; i < 2; ++i) {
+        Write(*m_setting, file);
+        EXPECT_EQ(ClassNames(file), QStringList("000 TKVUArrow"));
+    }
+    EXPECT_EQ(file.Value("Object#000", "ShowLabel"), "0");
+}
+
+TEST(Finding, HasATypeBeforeItIsAccepted)
+{
+    QTimer::singleShot(0, [] {
+        QWidget* const dialog = QApplication::activeModalWidget();
+        ASSERT_TRUE(dialog);
+        const auto choices = dialog->findChildren<QComboBox*>();
+        QPushButton* const ok = dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Ok);
+        choices[2]->setCurrentIndex(3);
+        EXPECT_FALSE(ok->isEnabled());
+        choices[0]->setCurrentIndex(1);
+        EXPECT_TRUE(ok->isEnabled());
+        choices[0]->setCurrentIndex(0);
+        EXPECT_FALSE(ok->isEnabled());
+        choices[1]->setCurrentIndex(2);
+        ok->click();
+        dialog->close(); // when it wasn't accepted
+    });
+    EXPECT_EQ(AskFinding(nullptr), (QStringList{"Mass=NONE", "Micro=MS", "Malignity=R4"}));
 }
 
 TEST_F(Measurements, LengthsAreThoseInThePatient)

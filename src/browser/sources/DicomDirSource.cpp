@@ -164,9 +164,10 @@ void AddPictures(const std::shared_ptr<const TListedDirectory>& directory, const
 
 }
 
-TDicomDirSource::TDicomDirSource(const QString& folder, bool doFileSorting)
+TDicomDirSource::TDicomDirSource(const QString& folder, bool doFileSorting, PrepareRequest prepare)
     : m_folder(IsDirectoryFile(folder) ? QFileInfo(folder).path() : folder)
     , m_doFileSorting(doFileSorting)
+    , m_prepare(std::move(prepare))
     , m_medium(m_folder)
 {
 }
@@ -330,6 +331,8 @@ void TDicomDirSource::Move(
     const auto action = TLoadAction::CreateForFiles(files.join(u'|'));
     action->SetExpectedCount(static_cast<int>(items.size())); // a folder's name may hold a "|"
     action->SetShowWhenLoaded(true);
+    if (m_prepare)
+        m_prepare(action, stop);
     GetLoadActions().Add(action);
     IDataLoader& loader = RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader();
     for (LoadItem& item : items) {

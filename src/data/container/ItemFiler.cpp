@@ -169,6 +169,7 @@ void TItemFiler::ShowWhatWasAskedFor()
     const auto series = instance ? instance->GetSeries() : nullptr;
     if (!series || !series->GetRoot())
         return;
+    request->SetShowWhenLoaded(false); // its later images don't take the focus again
 
     if (const auto windows = FindService<IViewerWindows>())
         windows->SetLoadingWindow(request->GetWindowTag());

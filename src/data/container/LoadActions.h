@@ -30,6 +30,9 @@ public:
 
     int GetExpectedCount() const { return m_expectedCount; } // -1: unknown
     void SetExpectedCount(int count) { m_expectedCount = count; }
+    // Images from the network that were handed to the loader for it.
+    int GetRequestedCount() const { return m_requestedCount; }
+    void IncrementRequested() { ++m_requestedCount; }
     int GetLoadedCount() const { return m_loadedCount; }
     int GetFailedCount() const { return m_failedCount; }
     int GetSkippedCount() const { return m_skippedCount; } // loaded, but not shown at once
@@ -84,6 +87,7 @@ private:
     const QString m_fileList;
     const NodeKeys m_keys;
     std::atomic<int> m_expectedCount;
+    std::atomic<int> m_requestedCount = 0;
     std::atomic<int> m_loadedCount = 0;
     std::atomic<int> m_failedCount = 0;
     std::atomic<int> m_skippedCount = 0;

@@ -74,7 +74,8 @@ GraphicFigure DrawAngleOfLines(const GraphicContext& context, const Graphic& gra
         return {.lines = {p.first(std::min<qsizetype>(p.size(), 2))}};
     const QLineF first(p[0], p[1]);
     const QLineF second(p[2], p[3]);
-    GraphicFigure figure{.text = AngleText(AngleBetween(first, second)), .anchor = p[0]};
+    GraphicFigure figure{
+        .text = AngleText(AngleBetween(first, second)), .anchor = p[0], .beside = p.boundingRect()};
     const auto crossing = CrossLines(first, second);
     if (!crossing) {
         figure.lines = {{p[0], p[1]}, {p[2], p[3]}};
@@ -101,8 +102,10 @@ GraphicFigure DrawPalmarAngle(const GraphicContext& context, const Graphic& grap
     GraphicFigure figure;
     AddCircle(figure, context.style, a);
     AddCircle(figure, context.style, b);
-    if (p.size() == 8)
+    if (p.size() == 8) {
         figure.text = AngleText({});
+        figure.beside = p.boundingRect();
+    }
     if (p.size() > 6)
         figure.lines.push_back(p.sliced(6));
     if (!a || !b)

@@ -66,7 +66,7 @@ constexpr GraphicKind kKinds[] = {
     {.className = "TKVUPolylineLength",
         .points = 1,
         .draw = DrawPolyline,
-        .labelOffset = QPointF(55, 40),
+        .labelOffset = QPointF(),
         .isOpenEnded = true},
     {.className = "TKVUArrow",
         .points = 2,
@@ -90,8 +90,8 @@ constexpr GraphicKind kKinds[] = {
         .draw = DrawFindingCircle,
         .labelOffset = QPointF(),
         .hasMiddle = true},
-    {.className = "TKVUAngle4", .points = 4, .draw = DrawAngleOfLines, .labelOffset = QPointF(-45, -25)},
-    {.className = "TKVUPalmarAngle", .points = 8, .draw = DrawPalmarAngle, .labelOffset = QPointF(-60, -40)},
+    {.className = "TKVUAngle4", .points = 4, .draw = DrawAngleOfLines, .labelOffset = QPointF()},
+    {.className = "TKVUPalmarAngle", .points = 8, .draw = DrawPalmarAngle, .labelOffset = QPointF()},
     {.className = "TKVUNorbergAngle", .points = 8, .draw = DrawNorbergAngle},
 };
 

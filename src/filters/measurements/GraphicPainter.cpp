@@ -240,7 +240,7 @@ void PaintGraphic(QPainter& painter, const GraphicContext& context, const Graphi
     const GraphicLayout layout = LayOut(context, graphic);
     const DrawingStyle& style = context.style;
     const bool isRectangle = graphic.kind->rectangle;
-    if (isRectangle && look == GraphicLook::Printed)
+    if (isRectangle && look != GraphicLook::Shown && look != GraphicLook::Selected)
         return;
     const QColor colour = layout.figure.isWrong ? QColor(Qt::red)
         : isRectangle                           ? QColor(Qt::gray)

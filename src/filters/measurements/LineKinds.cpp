@@ -20,7 +20,10 @@ GraphicFigure DrawPolyline(const GraphicContext& context, const Graphic& graphic
     double length = 0;
     for (std::size_t i = 1; i < graphic.points.size(); ++i)
         length += context.Distance(graphic.points[i - 1], graphic.points[i]);
-    return {.lines = {line}, .text = MeasureText(length) + context.LengthUnit(), .anchor = line.first()};
+    return {.lines = {line},
+        .text = MeasureText(length) + context.LengthUnit(),
+        .anchor = line.first(),
+        .beside = line.boundingRect()};
 }
 
 GraphicFigure DrawArrow(const GraphicContext& context, const Graphic& graphic)

@@ -118,7 +118,10 @@ Graphic BeginGraphic(const GraphicKind* kind, const QStringList& details, const 
 // On the usual side of the graphic, or on the other when there is no room.
 QPointF PlaceLabel(const GraphicContext& context, const Graphic& graphic)
 {
-    const GraphicLayout layout = LayOut(context, graphic);
+    Graphic labelled = graphic;
+    if (labelled.kind->hasOwnText && labelled.text.isEmpty())
+        labelled.text = QStringLiteral("?"); // it is still to be written
+    const GraphicLayout layout = LayOut(context, labelled);
     if (layout.figure.beside)
         return context.transform->ScreenToImage(layout.label.center());
     const QSizeF room(context.transform->GetPlacement().viewSize);
@@ -357,17 +360,27 @@ void TMeasurementTool::Finish(IViewPort& viewPort, Graphic graphic)
 {
     const auto view = viewPort.GetViewItem();
     const Receiver receiver = m_receiver;
-    graphic.isBegun = false;
     Take(nullptr);
-    if (receiver) {
-        QMetaObject::invokeMethod(
-            viewPort.GetWidget(), [=] { Guarded([&] { receiver(view, graphic); }); }, Qt::QueuedConnection);
-        return;
-    }
+    if (receiver)
+        return HandOver(viewPort, graphic, receiver);
+    graphic.isBegun = false;
     AddGraphic(*view, graphic);
     const MeasurementValues values = FindMeasurements(*view)->GetValues();
     if (graphic.kind->hasOwnText && values.selected)
         EditText(viewPort, *values.graphics[*values.selected].label, values.selected);
+}
+
+// It stays on the screen until the receiver is done with it.
+void TMeasurementTool::HandOver(IViewPort& viewPort, Graphic graphic, const Receiver& receiver)
+{
+    const auto view = viewPort.GetViewItem();
+    EditHand(*view, [&](MeasurementValues& values) { values.draft = graphic; });
+    graphic.isBegun = false;
+    const auto handOver = [=] {
+        Guarded([&] { receiver(view, graphic); });
+        EditHand(*view, [](MeasurementValues& values) { values.draft.reset(); });
+    };
+    QMetaObject::invokeMethod(viewPort.GetWidget(), handOver, Qt::QueuedConnection);
 }
 
 bool TMeasurementTool::EndOpenGraphic(IViewPort& viewPort)

@@ -57,6 +57,7 @@ private:
 
     void PlacePoint(IViewPort& viewPort, QPoint position);
     void Finish(IViewPort& viewPort, Graphic graphic);
+    void HandOver(IViewPort& viewPort, Graphic graphic, const Receiver& receiver);
     // False: none that takes any number of points is being placed.
     bool EndOpenGraphic(IViewPort& viewPort);
     void ForgetDraft();

@@ -25,10 +25,8 @@ QString RegionText(const GraphicContext& context, double area, const std::option
     const auto write = [&](const QString& name, auto value, NumberText number) {
         return name + u' ' + (hasValues ? number(value()) : kUnknown);
     };
-    const auto extreme = [&](bool isHighest) {
-        const auto [low, high] =
-            std::minmax(rescale.ToUnits(sums->range.minimum), rescale.ToUnits(sums->range.maximum));
-        return isHighest ? high : low;
+    const auto extreme = [&](bool isHighest) { // a slope below 0 exchanges them
+        return rescale.ToUnits(isHighest == (rescale.slope > 0) ? sums->range.maximum : sums->range.minimum);
     };
     return QStringList{Translated(QStringLiteral("#7530")) + u' ' + (area > 0 ? writeNumber(area) : kUnknown)
             + QStringLiteral(" mm\u00B2"),
@@ -97,7 +95,8 @@ GraphicFigure DrawArea(const GraphicContext& context, const Graphic& graphic)
     if (!context.isMeasured)
         return figure;
     const QPolygonF polygon(graphic.points.begin(), graphic.points.end());
-    const double area = PolygonArea(polygon) * context.pixelSize.width() * context.pixelSize.height();
+    const QSizeF pixel = context.pixelSize.isEmpty() ? QSizeF(0, 0) : context.pixelSize;
+    const double area = PolygonArea(polygon) * pixel.width() * pixel.height();
     figure.text = figure.isWrong ? RegionText(context, 0, {}, MeasureText)
                                  : RegionText(context, area, PolygonRegion(polygon), MeasureText);
     return figure;

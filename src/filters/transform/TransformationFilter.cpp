@@ -4,7 +4,6 @@
 #include "foundation/services/PluginServices.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "interfaces/DataItem.h"
-#include "interfaces/MadePicture.h"
 #include "interfaces/Viewer.h"
 
 #include <QGuiApplication>
@@ -40,14 +39,12 @@ QSizeF WholeOf(const TransformationValues& values, QSizeF shape, QSizeF spacing)
 
 // All but the pan.
 TTransformInfo::Placement PlaceImage(const TransformationValues& values, const IImgBuffer& source,
-    const IImgBuffer& destination, QPointF pixelAspect, QSizeF spacing, const IImageItem* image)
+    const IImgBuffer& destination, QPointF pixelAspect, QSizeF spacing)
 {
     const QSize imageSize(source.GetWidth(), source.GetHeight());
-    const auto* made = dynamic_cast<const IMadePicture*>(image);
-    const QSizeF content = made ? made->GetContentSize() : QSizeF(imageSize);
     const QSize viewSize(destination.GetWidth(), destination.GetHeight());
     const QSizeF shape = values.orientation.Map(
-        QSizeF(content.width() * pixelAspect.x(), content.height() * pixelAspect.y()));
+        QSizeF(imageSize.width() * pixelAspect.x(), imageSize.height() * pixelAspect.y()));
     const QSizeF whole = WholeOf(values, shape, spacing);
     const double fitScale = std::min(viewSize.width() / whole.width(), viewSize.height() / whole.height());
     return {.imageSize = imageSize,
@@ -135,7 +132,7 @@ bool TLTransformationFilter::ApplyFilter(
     const int frame = view->GetFrameIndex();
     auto placement =
         PlaceImage(values, *source, destination, image ? GetPixelAspect(*image, frame) : QPointF(1, 1),
-            image ? image->GetFrameFacts(frame).pixelSpacing : QSizeF(), image.get());
+            image ? image->GetFrameFacts(frame).pixelSpacing : QSizeF());
     if (TakeNaturalSizeMark(*view, placement, values)) {
         placement.scale = 1;
         EditValues(*own, nullptr, [&](TransformationValues& v) { v.zoomFactor = 1 / placement.fitScale; });

@@ -9,11 +9,12 @@
 #include "foundation/identity/DicomIdfrs.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataContainer.h"
+#include "platform/DataFolder.h"
 #include "platform/Exception.h"
-#include "platform/TempFile.h"
 #include "viewer/cutter/ImageCutter.h"
 #include "viewer/cutter/ImageSelectionDialog.h"
 
+#include <QDir>
 #include <QFile>
 #include <QScopeGuard>
 
@@ -122,7 +123,9 @@ void CutOut(const std::shared_ptr<IViewItem>& view, const QRectF& drawn)
     if (!image || rounded.isEmpty())
         return;
     const QRect part = PartToCut(rounded, {image->GetWidth(), image->GetHeight()});
-    const QString fileName = GetTempPath() + NewDicomUID() + QStringLiteral(".~dcm");
+    const QString folder = DataPath(kTempFolder); // what a crash leaves there goes at a later start
+    QDir().mkpath(folder);
+    const QString fileName = folder + u'/' + NewDicomUID() + QStringLiteral(".~dcm");
     bool isUsed = false;
     const auto ended = qScopeGuard([&] {
         if (!isUsed)

@@ -172,6 +172,18 @@ void MovePlaces(TDataset& image, QPoint corner)
         position->SetFloatValue(part, i++);
 }
 
+// Colours that are stored once for each two pixels, for every pixel. Pixels lie in the order Y Y Cb Cr.
+QByteArray SeparatePairs(const QByteArray& pairs, std::int64_t pixels)
+{
+    QByteArray separate;
+    separate.reserve(3 * pixels);
+    for (std::int64_t i = 0; i < pixels; ++i) {
+        const std::int64_t pair = i / 2 * 4;
+        separate.append(pairs[pair + i % 2]).append(pairs[pair + 2]).append(pairs[pair + 3]);
+    }
+    return separate;
+}
+
 // Of each row, and of each plane when the colours lie apart.
 QByteArray CutRows(const QByteArray& frame, const PixelDescription& pixels, const QRect& part)
 {
@@ -266,7 +278,14 @@ CutImage CutStoredImage(IDataItem& item, const QRect& part, const QString& fileN
     }
 
     TDataset& data = object->Data();
-    const QByteArray pixels = CutRows(object->ReadFrameBytes(0), object->GetPixelDescription(), part);
+    const PixelDescription& layout = object->GetPixelDescription();
+    QByteArray frame = object->ReadFrameBytes(0);
+    const std::int64_t stored = layout.StoredFrameSize(frame.size());
+    if (stored < layout.FrameSize() && frame.size() >= stored) {
+        frame = SeparatePairs(frame, layout.PixelCount());
+        data.SetString(tag::PhotometricInterpretation, QStringLiteral("YBR_FULL"));
+    }
+    const QByteArray pixels = CutRows(frame, layout, part);
     MergeChanges(data, OverridesOf(item));
     const CutImage cut = NameAnew(data);
     data.Remove(kIconImageSequence);

@@ -8,6 +8,7 @@
 #include "frame/services/ServiceAccessors.h"
 #include "viewer/mammo/MammoStudies.h"
 #include "viewer/mammo/MammographyHelper.h"
+#include "viewer/protocols/HangableStudies.h"
 #include "viewer/protocols/LayoutManager.h"
 
 namespace {
@@ -84,7 +85,7 @@ void PlaceMammograms(ISeriesGrid& grid, const TPatient& patient)
 {
     LayOutMammography(grid);
     for (const auto& series : CollectMammograms(patient).current)
-        if (const auto image = series ? Supports<IImageItem>(series->Get(0)->GetDataItem()) : nullptr)
+        if (const auto image = series ? FirstImage(*series) : nullptr)
             Hang(grid, *series, *image, *AreaOfView(grid, image->GetMammoView()));
 }
 
@@ -119,7 +120,7 @@ const TLayoutManager* FindLayoutManager()
 }
 
 // By the layout that the window follows; nothing when it has no say about the series.
-std::optional<TLayoutManager::Position> FindPosition(const TSeries& series, IImageItem& firstImage)
+std::optional<int> FindPosition(const TSeries& series, IImageItem& firstImage)
 {
     const TLayoutManager* manager = FindLayoutManager();
     return manager ? manager->FindPosition(series, firstImage) : std::nullopt;
@@ -155,7 +156,7 @@ std::shared_ptr<TSeries> FindGuest(const ISeriesGrid& grid, IImageItem& image, i
     const auto series = connection ? connection->GetSeries() : nullptr;
     if (!series || series->GetKeys().patient != patientKey || !IsMammographySeries(series))
         return nullptr;
-    const auto shown = Supports<IImageItem>(series->Get(0)->GetDataItem());
+    const auto shown = FirstImage(*series);
     return AreaOfView(grid, shown->GetMammoView()) != area || ComesBefore(image, *shown) ? series : nullptr;
 }
 
@@ -193,7 +194,7 @@ bool TSeriesPlacement::HasRoom(const TSeries& series, IImageItem& firstImage) co
 {
     const ISeriesGrid* grid = LoadingGrid();
     if (const auto position = FindPosition(series, firstImage))
-        return position->area >= 0 && grid->GetSeriesArea(position->area)->IsEmpty();
+        return *position >= 0 && grid->GetSeriesArea(*position)->IsEmpty();
     const int patientKey = series.GetKeys().patient;
     return grid
         && (FindFreeArea(*grid, patientKey)
@@ -217,7 +218,7 @@ void TSeriesPlacement::Place(TSeries& series, IImageItem& firstImage)
     if (!grid)
         return;
     if (const auto position = FindPosition(series, firstImage)) {
-        series.Connect(grid->GetSeriesArea(position->area), true, false);
+        ShowIn(*grid->GetSeriesArea(*position), series, firstImage);
         return;
     }
     if (HangsByView(firstImage))
@@ -229,6 +230,15 @@ void TSeriesPlacement::Place(TSeries& series, IImageItem& firstImage)
     if (isLocalizer && grid->GetSeriesAreaCount() > 1)
         GetGUIManager()->SetActiveViewPort(grid->GetSeriesArea(1)->GetViewPort(0)); // the images come there
     series.Connect(area, true, false);
+}
+
+void ShowIn(ISeriesArea& area, TSeries& series, IImageItem& firstImage)
+{
+    const ISeriesGrid* grid = area.GetSeriesGrid();
+    if (grid && HangsByView(firstImage) && firstImage.GetMammoView() != 0)
+        Hang(*grid, series, firstImage, area);
+    else
+        series.Connect(&area, true, false);
 }
 
 void ShowSeries(ISeriesGrid& grid, int patientKey, int firstSeries, bool clearFirst)

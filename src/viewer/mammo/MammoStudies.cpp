@@ -3,14 +3,9 @@
 #include "data/container/PatientTree.h"
 #include "foundation/dicom/Dataset.h"
 #include "interfaces/DataItem.h"
+#include "viewer/protocols/HangableStudies.h"
 
 namespace {
-
-std::shared_ptr<IImageItem> FirstImage(const TSeries& series)
-{
-    const auto first = series.Get(0);
-    return first ? Supports<IImageItem>(first->GetDataItem()) : nullptr;
-}
 
 // Larger for the image that is rather shown.
 auto Rank(IImageItem& image)

@@ -10,6 +10,7 @@
 #include "interfaces/DataContainer.h"
 #include "interfaces/ViewItem.h"
 #include "viewer/mammo/MammoStudies.h"
+#include "viewer/protocols/HangableStudies.h"
 
 #include <QScopedValueRollback>
 #include <QWidget>
@@ -25,11 +26,11 @@ std::shared_ptr<IFilter> FindFilter(std::string_view id)
     return found == filters.end() ? nullptr : *found;
 }
 
-// Chest walls meet between two areas. A breast that should be mirrored for that, but isn't, leans with its
-// chest wall at the other side.
-Lean LeanIn(int area, bool isChestWallOutside)
+// Where the chest wall is: right breasts are taken with theirs at the right.
+Lean ChestWallOf(const IImageItem& image, Orientation orientation)
 {
-    return (area % 2 == 0) != isChestWallOutside ? Lean::Right : Lean::Left;
+    const bool isRightBreast = image.GetMammoView() % 2 == 0;
+    return isRightBreast != orientation.IsMirrored() ? Lean::Right : Lean::Left;
 }
 
 QSizeF SpacingOf(const IViewItem& view)
@@ -121,7 +122,7 @@ void TMammographyHelper::ApplyMammoLayout(const MammoLayout& layout, const IView
         const auto& views = places[i].isPrior ? studies.prior : studies.current;
         ISeriesArea& area = *m_window.GetSeriesGrid().GetSeriesArea(i);
         if (const auto series = views[places[i].view]) {
-            Hang(*series, *Supports<IImageItem>(series->Get(0)->GetDataItem()), area, places[i].isMirrored);
+            Hang(*series, *FirstImage(*series), area, places[i].isMirrored);
             first = first < 0 ? i : first;
         } else {
             area.Clear();
@@ -139,7 +140,6 @@ void TMammographyHelper::ApplyMammoLayout(const MammoLayout& layout, const IView
 void TMammographyHelper::Hang(TSeries& series, IImageItem& image, ISeriesArea& area, bool isMirrored)
 {
     series.Connect(&area, true, true);
-    const int index = area.GetIndex();
     const auto filter = FindFilter(filterid::Transformation);
     const auto setting =
         filter ? std::dynamic_pointer_cast<TLTransformationFS>(filter->CreateFilterSetting()) : nullptr;
@@ -147,7 +147,7 @@ void TMammographyHelper::Hang(TSeries& series, IImageItem& image, ISeriesArea& a
         return;
     const QSizeF spacing = image.GetFrameFacts(0).pixelSpacing;
     m_places.resize(m_window.GetSeriesGrid().GetSeriesAreaCount());
-    m_places[index] = {.series = series.weak_from_this(),
+    m_places[area.GetIndex()] = {.series = series.weak_from_this(),
         .size = spacing.isEmpty()
             ? QSizeF()
             : QSizeF(image.GetWidth() * spacing.width(), image.GetHeight() * spacing.height()),
@@ -157,9 +157,8 @@ void TMammographyHelper::Hang(TSeries& series, IImageItem& image, ISeriesArea& a
     const AutomaticChanges automatic;
     series.ShareSetting(setting);
     EditValues(*setting, nullptr, [&](TransformationValues& values) {
-        const bool mirrors = isMirrored && GUIConfig().AutoRotateMammoImages;
-        values.lean = LeanIn(index, isMirrored && !mirrors);
-        values.orientation = mirrors ? kMirrored : Orientation();
+        values.orientation = isMirrored && GUIConfig().AutoRotateMammoImages ? kMirrored : Orientation();
+        values.lean = ChestWallOf(image, values.orientation);
     });
     ShareRoom();
 }

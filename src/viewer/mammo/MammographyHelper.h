@@ -27,9 +27,9 @@ public:
     // Hangs the mammograms of the patient that the view shows.
     void ApplyMammoLayout(const MammoLayout& layout, const IViewItem& view);
 
-    // The window has been divided for the views of one study, or of two.
+    // The window has been divided anew, for the views of one study or of more.
     void BeginLayout(bool hasPriors);
-    // Shows a mammogram in an area that is its own.
+    // Shows a mammogram with its chest wall at the edge of the area.
     void Hang(TSeries& series, IImageItem& image, ISeriesArea& area, bool isMirrored = false);
 
 private:

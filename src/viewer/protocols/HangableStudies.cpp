@@ -8,14 +8,6 @@
 
 namespace {
 
-std::shared_ptr<IImageItem> FirstImage(const TSeries& series)
-{
-    for (const auto& instance : series.GetReadAccess())
-        if (auto image = Supports<IImageItem>(instance->GetDataItem()))
-            return image;
-    return nullptr;
-}
-
 QString TextOf(IImageItem& image, DicomTag tag)
 {
     const TDataset* header = DatasetOf(&image);
@@ -57,6 +49,14 @@ void Sort(HangableStudies& studies)
         std::ranges::stable_sort(study.series, {}, NumberOf);
 }
 
+}
+
+std::shared_ptr<IImageItem> FirstImage(const TSeries& series)
+{
+    for (const auto& instance : series.GetReadAccess())
+        if (auto image = Supports<IImageItem>(instance->GetDataItem()))
+            return image;
+    return nullptr;
 }
 
 HangableStudies GetLoadedStudies(const TPatient& patient)

@@ -3,10 +3,12 @@
 
 #include <QDateTime>
 
+#include <memory>
 #include <vector>
 
 class IImageItem;
 class TPatient;
+class TSeries;
 class TStudyTree;
 
 struct HangableSeries
@@ -41,3 +43,6 @@ HangableStudies JoinStudies(HangableStudies loaded, const HangableStudies& store
 
 // The series of an image that is about to be loaded.
 void AddSeriesOf(HangableStudies& studies, IImageItem& image);
+
+// Null for reports and documents.
+std::shared_ptr<IImageItem> FirstImage(const TSeries& series);

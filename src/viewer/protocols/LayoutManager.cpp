@@ -7,6 +7,8 @@
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/ViewItem.h"
 #include "interfaces/Viewer.h"
+#include "viewer/grid/SeriesPlacement.h"
+#include "viewer/mammo/MammographyHelper.h"
 #include "viewer/protocols/HangingProtocolManagerV3.h"
 #include "viewer/protocols/ModalityLayout.h"
 #include "viewer/protocols/ProtocolMatching.h"
@@ -26,10 +28,24 @@ std::vector<ProtocolRating> FindProtocols(const HangableStudies& studies)
         ViewerInternalConfig().OrderHangingProtocolsByQuality);
 }
 
-std::shared_ptr<TPatient> PatientIn(const ISeriesArea* area)
+std::shared_ptr<TSeries> SeriesIn(const ISeriesArea* area)
 {
     const auto connection = area ? area->GetConnection() : nullptr;
-    const auto series = connection ? connection->GetSeries() : nullptr;
+    return connection ? connection->GetSeries() : nullptr;
+}
+
+// Area by area; null where there is none.
+std::vector<std::shared_ptr<TSeries>> ShownSeries(const ISeriesGrid& grid)
+{
+    std::vector<std::shared_ptr<TSeries>> shown;
+    for (int i = 0; i < grid.GetSeriesAreaCount(); ++i)
+        shown.push_back(SeriesIn(grid.GetSeriesArea(i)));
+    return shown;
+}
+
+std::shared_ptr<TPatient> PatientIn(const ISeriesArea* area)
+{
+    const auto series = SeriesIn(area);
     const auto study = series ? series->GetStudy() : nullptr;
     return study ? study->GetPatient() : nullptr;
 }
@@ -168,8 +184,10 @@ void TLayoutManager::Follow(const QString& protocol, const QString& layout, cons
     m_protocol = protocol;
     m_layout = layout;
     m_opened = opened;
-    if (const THangingProtocolLayout* current = GetCurrentLayout())
+    if (const THangingProtocolLayout* current = GetCurrentLayout()) {
         m_window.GetSeriesGrid().SetLayout(current->columns, current->rows);
+        TMammographyHelper::Of(m_window).BeginLayout(true);
+    }
     Q_EMIT LayoutChanged();
 }
 
@@ -197,11 +215,14 @@ bool TLayoutManager::ApplyLayout(const THangingProtocol& protocol, const THangin
     for (const HangableSeries* series : rating->series)
         hung.push_back(series ? FindSeries(*patient, series->key) : nullptr);
     grid.SetLayout(layout.columns, layout.rows);
-    for (int i = 0; i < std::min<int>(hung.size(), grid.GetSeriesAreaCount()); ++i)
-        if (hung[i])
-            hung[i]->Connect(grid.GetSeriesArea(i), true, false);
-        else
-            grid.GetSeriesArea(i)->Clear();
+    if (hung != ShownSeries(grid)) {
+        TMammographyHelper::Of(m_window).BeginLayout(true);
+        for (int i = 0; i < grid.GetSeriesAreaCount(); ++i)
+            if (hung[i])
+                ShowIn(*grid.GetSeriesArea(i), *hung[i], *FirstImage(*hung[i]));
+            else
+                grid.GetSeriesArea(i)->Clear();
+    }
     m_protocol = protocol.fileName;
     m_layout = layout.section;
     Q_EMIT LayoutChanged();
@@ -246,8 +267,7 @@ bool TLayoutManager::DecidesAbout(const IImageItem& image) const
         && m_window.GetSeriesGrid().GetSeriesAreaCount() == std::ssize(layout->displaySets);
 }
 
-std::optional<TLayoutManager::Position> TLayoutManager::FindPosition(
-    const TSeries& series, IImageItem& firstImage) const
+std::optional<int> TLayoutManager::FindPosition(const TSeries& series, IImageItem& firstImage) const
 {
     const auto study = series.GetStudy();
     const auto patient = study ? study->GetPatient() : nullptr;
@@ -258,8 +278,8 @@ std::optional<TLayoutManager::Position> TLayoutManager::FindPosition(
     const HangableStudies studies = JoinStudies(std::move(loaded), m_opened);
     const auto rating = RateLayout(*GetCurrentLayout(), studies);
     if (!rating)
-        return Position();
+        return -1;
     const auto place = std::ranges::find_if(rating->series,
         [&](const HangableSeries* hung) { return hung && hung->key == firstImage.GetSeriesInstanceUID(); });
-    return Position{place == rating->series.end() ? -1 : static_cast<int>(place - rating->series.begin())};
+    return place == rating->series.end() ? -1 : static_cast<int>(place - rating->series.begin());
 }

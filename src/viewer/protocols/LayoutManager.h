@@ -47,14 +47,12 @@ public:
     // What is loaded of the patient that the window shows.
     HangableStudies GetStudies() const;
 
-    // For series on their way to the screen. A layout decides about those of the studies that were opened
-    // with it; nothing: it knows no more of this one than of any other.
-    struct Position
-    {
-        int area = -1; // -1: the layout doesn't show it
-    };
+    // A layout decides about the series of the studies that were opened with it, until the user divides the
+    // window otherwise.
     bool DecidesAbout(const IImageItem& image) const;
-    std::optional<Position> FindPosition(const TSeries& series, IImageItem& firstImage) const;
+    // The area of a series on its way to the screen, -1 when the layout doesn't show it. Nothing when it has
+    // no say.
+    std::optional<int> FindPosition(const TSeries& series, IImageItem& firstImage) const;
 
 Q_SIGNALS:
     void LayoutChanged(); // of this window, or their names

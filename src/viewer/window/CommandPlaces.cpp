@@ -11,7 +11,7 @@ namespace {
 
 constexpr CommandPlace kMenus[] = {
     {"mmiFile", 1014,
-        "actOpenFiles actSaveFocused actSaveAll | actImportDirectory actRawImageAutoImport | "
+        "actOpenFiles actImportDirectory actRawImageAutoImport | actSaveFocused actSaveAll | "
         "actExportFocusImage actExportSelected"
         " btnExportFocusAsAvi actShowEmailForm actSendFilteredImagesDirectly actAddImageToPatientCD | "
         "actStiching"
@@ -38,8 +38,8 @@ constexpr CommandPlace kMenus[] = {
         "mmiPresets",
         "WindowLevel"},
     {"mmiTools", 1054,
-        "actShowStack actShowMeasurements actShowFilterMakro actShowScan actShowVideo actShowCyclopus |",
-        "Measurements"},
+        "actShowStack actShowMeasurements actShowFilterMakro actShowScan actShowVideo actShowCyclopus |"
+        " mmiMeasurements actRetangleShutter actRetangleCutter |"},
     {"mmiSystem", 1026,
         "actSetup actUserAccountsDlg | actLog DataContainerInfo | actDBDeleteLog"
         " cmdDBIntegrityCheck",
@@ -59,6 +59,10 @@ constexpr CommandPlace kSubmenus[] = {
     {"mmiDrawings", 50572,
         "actAnnotationsEnabled actMeasurementsEnabled actOverlaysEnabled actScoutsEnabled |"
         " actToggleMeasurementGrid"},
+    {"mmiMeasurements", 51175,
+        "actPointer | actDistance actAngle actAngle4 actPolyline actArea actDensityCircle | actLine"
+        " actArrowNoLabel actArrow actTextLabel | actDeleteSelected actDeleteAll",
+        "Measurements"},
     {"mmiSort", 10470,
         "actSortDirectionAscending actSortDirectionDescending | actSortTypeImagenumber actSortTypeLoaded |"
         " actSort"},
@@ -113,16 +117,13 @@ const CommandPlace* FindSubmenu(const QString& name)
     return found == std::end(kSubmenus) ? nullptr : found;
 }
 
-// Measurements that few need: the user finds them when he arranges his tool bars.
-constexpr const char* kOnlyOnBars = "actNorbergAngle actZehenwinkel actCyclopusCircle";
-
 bool IsNamedByMenu(const Command& command)
 {
     const auto names = [&](const CommandPlace& place) {
         return CommandsOf(place).contains(QLatin1String(command.name));
     };
     return std::ranges::any_of(kMenus, names) || std::ranges::any_of(kSubmenus, names)
-        || QString::fromLatin1(kOnlyOnBars).split(' ').contains(QLatin1String(command.name));
+        || IsForBarsOnly(command);
 }
 
 // Commands of a category that no table knows are tools.
@@ -215,4 +216,10 @@ void AddActions(QWidget& widget, const IViewerWindow& window, const QStringList&
         else if (command && condition(*command))
             actions.Add(window.FindAction(command->guid));
     }
+}
+
+bool IsForBarsOnly(const Command& command)
+{
+    constexpr const char* kNames = "actNorbergAngle actZehenwinkel actCyclopusCircle";
+    return QString::fromLatin1(kNames).split(' ').contains(QLatin1String(command.name));
 }

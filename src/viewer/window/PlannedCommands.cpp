@@ -14,7 +14,6 @@ std::vector<Command> PlannedCommands()
     };
     static constexpr Row kRows[] = {
         // Patients and studies
-        {"{515E976E-5226-4E29-82A8-512685364918}", "actShowQueryDialog", "Windows", 1304, "view-list-tree"},
         {"{5D7AE429-BBC9-4832-AF51-561EC23B34CA}", "actShowRJournal", "Windows", 12200, "view-pim-journal"},
         {"{E7643C9B-04E2-4FB2-8B58-7AE8DF29618B}", "actShowPasswordList", "Windows", 13626, "password-copy"},
         {"{76DC6090-67F6-411C-B370-AE11A8722AF7}", "cmdShowSRCreateForm", "Windows", 5028, "office-report",
@@ -52,9 +51,6 @@ std::vector<Command> PlannedCommands()
             "insert-text", Image},
         {"{3FCA9258-125E-4337-AD5B-11183A5DD6F9}", "actAcceptImageData", "ImportExport", 13650,
             "insert-image", Image},
-
-        // The active image
-        {"{7A40B71B-FDFB-4503-982B-2F96023F1446}", "actResetMPR", "GUI", 10474, "view-refresh", Image},
 
         // The program
         {"{723A2A1E-F733-4DBD-B00B-B11EFDC65BAA}", "actSetup", "GUI", 1427, "configure"},

@@ -19,6 +19,14 @@ public:
         this, "ViewerInternal", "LastDicomDirDirectory", {}, PathSetting({KeptByDefaults})};
     ConfigValue<QString> LastOpenDirectory{
         this, "ViewerInternal", "LastOpenDirectory", {}, PathSetting({KeptByDefaults})};
+    // The patient list: "Full" or "Simple" search fields, and its strips of thumbnails in pixels
+    ConfigValue<QString> QueryDialogStyle{
+        this, "ViewerInternal", "QueryDialogStyle", QStringLiteral("Full"), {KeptByDefaults}};
+    ConfigValue<bool> UseSmallPicsInPatList{this, "ViewerInternal", "UseSmallPicsInPatList", true, {ReadOnly}};
+    ConfigValue<int> PatListLocalSMPPanelHeight{
+        this, "ViewerInternal", "PatListLocalSMPPanelHeight", 152, {KeptByDefaults}};
+    ConfigValue<int> PatListRemoteSMPPanelHeight{
+        this, "ViewerInternal", "PatListRemoteSMPPanelHeight", 152, {KeptByDefaults}};
     ConfigValue<bool> CopyLatestFilterMakroDataToPatientCDTemplateFolder{
         this, "ViewerInternal", "CopyLatestFilterMakroDataToPatientCDTemplateFolder", true, {KeptByDefaults}};
     ConfigValue<bool> Dcm4cheDICOMDIR{this, "ViewerInternal", "dcm4cheDICOMDIR", false, {KeptByDefaults}};
