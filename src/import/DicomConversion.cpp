@@ -187,9 +187,14 @@ void ConvertDocument(const DocumentKind& kind, const QString& source, const TDBP
 
 }
 
+bool IsPictureFile(const QString& fileName)
+{
+    return FindPictureKind(fileName) != nullptr;
+}
+
 bool CanBeConverted(const QString& fileName)
 {
-    return FindPictureKind(fileName) || FindDocumentKind(fileName);
+    return IsPictureFile(fileName) || FindDocumentKind(fileName);
 }
 
 void ConvertToDicom(

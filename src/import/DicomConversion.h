@@ -4,7 +4,9 @@
 #include "database/records/DBPatient.h"
 #include "database/records/DBStudy.h"
 
-// Whether there is a conversion for files of this extension.
+// By its extension
+bool IsPictureFile(const QString& fileName);
+// Whether it is a picture or a document.
 bool CanBeConverted(const QString& fileName);
 
 // Writes the target as a whole, in place of a file that is there. Each object is a series of its own. Any

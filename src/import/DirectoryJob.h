@@ -70,7 +70,8 @@ private:
 
     void ScanFolder(const DirectoryScanRequest& request, const std::stop_token& stop);
     // Answers how many bytes were read.
-    std::int64_t ImportFiles(const DirectoryScanResult& found, bool expandsFiles, const std::stop_token& stop);
+    std::int64_t ImportFiles(
+        const DirectoryScanResult& found, bool expandsFiles, const std::stop_token& stop);
     void SendFiles(const DirectoryScanResult& found, const QString& station, const std::stop_token& stop);
 
     std::mutex m_mutex; // guards the state

@@ -6,9 +6,11 @@
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
 #include "frame/actions/PluginManager.h"
+#include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/gui/Progress.h"
 #include "frame/services/ServiceAccessors.h"
 #include "import/DatabaseImporter.h"
+#include "import/PictureFolder.h"
 
 #include <QFileInfo>
 
@@ -135,5 +137,12 @@ void RegisterImport()
             .icon = "document-save-all",
             .run = saveAll,
             .isPossible = [](const CommandContext&) { return GetDataContainer2().HasUnsavedInstances(); }},
+        {.guid = "{DFAC7DBF-8114-4CAD-8337-2C0604FC03A1}",
+            .name = "actRawImageAutoImport",
+            .category = "ImportExport",
+            .caption = 10569,
+            .icon = "document-import",
+            .run = [](const CommandContext& context) { ImportPictureFolder(context.window); },
+            .isPossible = [](const CommandContext&) { return GUIConfig().RawImageAutoImportEnabled.Get(); }},
     });
 }

@@ -31,8 +31,6 @@ std::vector<Command> PlannedCommands()
         {"{CC990E6B-091A-4A58-AAA4-57A8ECC532C8}", "actCreateAkuWordReport", "ImportExport", 11610,
             "documentation", Image},
 
-        {"{DFAC7DBF-8114-4CAD-8337-2C0604FC03A1}", "actRawImageAutoImport", "ImportExport", 10569,
-            "document-import"},
         {"{60155AEB-71B7-4F62-A080-024F578FC10E}", "actAddImageToPatientCD", "Windows", 11095,
             "media-optical", Image},
 
