@@ -46,7 +46,7 @@ protected:
     // A radiograph, or a colour ultrasound.
     QString MakeImage(const QString& name, const QString& uid, bool isColour = false) const
     {
-        constexpr int kSize = 256;
+        constexpr int kSize = 1024;
         TDicomObject image;
         image.LoadFromFile(PydicomFile("MR_small.dcm"), {.loadPixelData = true});
         TDataset& data = image.Data();
@@ -69,7 +69,7 @@ protected:
         data.SetString(tag::WindowWidth, "4000");
         QByteArray pixels(kSize * kSize * (isColour ? 3 : 2), '\0');
         for (qsizetype i = 0; i < pixels.size(); ++i)
-            pixels[i] = isColour ? char(i / 777) : i % 2 ? char(i / 2 / kSize / 16) : char(i / 3);
+            pixels[i] = isColour ? char(i / 13000) : i % 2 ? char(i / 2 / kSize / 64) : char(0);
         data.Put(TElement::CreateFromData(tag::PixelData, pixels, isColour ? VR::OB : VR::OW));
         const QString file = m_folder.filePath(name);
         image.SaveToFile(file);
@@ -157,11 +157,12 @@ TEST_F(Import, UnsavedImagesLookTheSameAfterwards)
         ASSERT_TRUE(
             WaitFor([&] { return FindViewItemBySOPInstanceUID(item->GetSOPInstanceUID()) != nullptr; }));
         const auto view = FindViewItemBySOPInstanceUID(item->GetSOPInstanceUID());
-        std::vector<Graphic> graphics{
-            {.kind = FindGraphicKind("TKVUDistance"), .points = {{40, 60}, {200, 90}}}};
+        std::vector<Graphic> graphics{{.kind = FindGraphicKind("TKVUDistance"),
+            .points = {{160, 240}, {800, 360}},
+            .label = QPointF(500, 600)}};
         if (!isColour) {
             graphics.push_back({.kind = SideMarkerKind(),
-                .points = {{30, 200}},
+                .points = {{120, 800}},
                 .details = SideMarkerDetails(SideMarker::Left)});
             EditValues(
                 *std::dynamic_pointer_cast<TWindowLevelFS>(view->FindFilterSetting(filterid::WindowLevel)),
