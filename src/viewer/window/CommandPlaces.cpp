@@ -18,7 +18,7 @@ constexpr CommandPlace kMenus[] = {
         " mmiWordProcessor actExportToAku actCreateAkuWordReport | actNewWindow actExit",
         "ImportExport"},
     {"mmiPatients", 1034,
-        "actShowQueryDialog actShowPicIndex actShowStationList | actShowRJournal cmdShowSRCreateForm"
+        "actShowQueryDialog actShowPicIndex actShowSendQueue actShowStationList | actShowRJournal cmdShowSRCreateForm"
         " actShowPasswordList",
         "PicIndex"},
     {"btnImages", 1038,
