@@ -4,6 +4,8 @@
 #include "data/container/LoadActions.h"
 #include "data/container/OpenFiles.h"
 #include "data/container/SeriesConnection.h"
+#include "database/connection/FixedConnectionPool.h"
+#include "database/connection/SqlQuery.h"
 #include "filters/measurements/MeasurementSetting.h"
 #include "filters/measurements/SideMarker.h"
 #include "filters/transform/TransformationSetting.h"
@@ -21,7 +23,11 @@
 #include "workstation/MainForm.h"
 #include "workstation/StartUp.h"
 
+#include <QApplication>
+#include <QComboBox>
+#include <QDialog>
 #include <QDir>
+#include <QTimer>
 
 #include <gtest/gtest.h>
 
@@ -206,6 +212,33 @@ TEST_F(Import, AStoredImageTakesOnlyWhatItLacks)
     EXPECT_FALSE(QFile::exists(Store(item))) << "so would the comment";
 }
 
+TEST_F(Import, AScannedImageAsksForItsHeader)
+{
+    const auto answer = [](bool isAccepted) {
+        QTimer::singleShot(100, [=] {
+            auto* editor = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(editor);
+            const auto choices = editor->findChildren<QComboBox*>();
+            choices.front()->setEditText("left knee");
+            isAccepted ? editor->accept() : editor->reject();
+        });
+    };
+    const auto item = Open(MakeImage("cr.dcm", "7.1.1.1"));
+    item->SetOptions(DataItemOption::Scanned);
+    answer(false);
+    EXPECT_EQ(Store(item), "Import aborted by user.");
+    EXPECT_FALSE(GetDataBase()->StudyExists({.studyInstanceUID = "7.1"}));
+
+    answer(true);
+    TDicomObject stored;
+    stored.LoadFromFile(Store(item));
+    EXPECT_EQ(stored.Data().GetString(0x00204000), "left knee");
+    EXPECT_EQ(stored.Data().GetString(tag::SeriesDescription), "left knee");
+    TSqlQuery journal(GetConnection(), "SELECT lastname, comment FROM journal WHERE sopinstanceuid = :uid");
+    ASSERT_TRUE(journal.Bind("uid", "7.1.1.1").ExecFirst());
+    EXPECT_EQ(journal.GetText(0) + journal.GetText(1), "Doeleft knee");
+}
+
 TEST_F(Import, AFolderComesWithItsCompanions)
 {
     const QDir folder(m_folder.filePath("old/1"));
@@ -253,6 +286,19 @@ TEST_F(Import, AFolderComesWithItsCompanions)
     job.Import({}, true);
     wait();
     EXPECT_TRUE(has(" 3 File(s) skipped")) << lines.join('\n').toStdString();
+
+    // Nothing can be written any more.
+    GetDataBase()->DeletePatient({.patientName = "Doe^Jane", .patientID = "7"}, true);
+    const QString pictures = QDir::cleanPath(GetApplication()->GetPicDir());
+    ASSERT_TRUE(QDir().rename(pictures, pictures + ".aside"));
+    QFile(pictures).open(QFile::WriteOnly);
+    lines.clear();
+    job.Import({}, true);
+    wait();
+    EXPECT_TRUE(has(" 5 File(s) failed.")) << lines.join('\n').toStdString();
+    EXPECT_EQ(lines.filter("Failed - ").size(), 5) << "each with its reason";
+    QFile::remove(pictures);
+    ASSERT_TRUE(QDir().rename(pictures + ".aside", pictures));
 
     lines.clear();
     job.Import({}, true);
