@@ -6,6 +6,7 @@
 #include "data/container/SeriesConnection.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/SqlQuery.h"
+#include "database/records/Stations.h"
 #include "filters/measurements/MeasurementSetting.h"
 #include "filters/measurements/SideMarker.h"
 #include "filters/transform/TransformationSetting.h"
@@ -16,6 +17,7 @@
 #include "frame/services/ServiceAccessors.h"
 #include "import/DirectoryJob.h"
 #include "interfaces/DataBase.h"
+#include "network/Provider.h"
 #include "support/TestFiles.h"
 #include "support/WaitFor.h"
 #include "viewer/studies/ImageImport.h"
@@ -305,4 +307,30 @@ TEST_F(Import, AFolderComesWithItsCompanions)
     job.Cancel();
     wait();
     EXPECT_TRUE(has(" 5 File(s) canceled.") || has("canceled by User")) << lines.join('\n').toStdString();
+}
+
+TEST_F(Import, AFolderIsSentThoughATextLiesInIt)
+{
+    REQUIRE_PROVIDER();
+    const TProvider provider("0000");
+    TServerEntryDB station{.description = "Peer",
+        .aeTitle = provider.Node().calledAETitle,
+        .hostname = provider.Node().host,
+        .port = provider.Node().port,
+        .groupID = "Servers"};
+    SaveStation(station);
+    const auto removed = qScopeGuard([&] { DeleteStation(station); });
+    for (int i = 0; i < 3; ++i)
+        MakeImage(QStringLiteral("%1.dcm").arg(i), QStringLiteral("7.1.1.%1").arg(i));
+    QFile text(m_folder.filePath("1text.dcm"));
+    ASSERT_TRUE(text.open(QFile::WriteOnly) && text.write("no image") > 0);
+    text.close();
+
+    TDirectoryJob job;
+    const auto isDone = [&] { return !job.TakeState().isRunning; };
+    job.Scan({.folder = m_folder.path(), .options = {.isRecursive = false, .mask = "*.dcm"}});
+    ASSERT_TRUE(WaitFor(isDone));
+    job.Send({}, "Peer");
+    ASSERT_TRUE(WaitFor(isDone));
+    EXPECT_EQ(provider.Received().size(), 3);
 }
