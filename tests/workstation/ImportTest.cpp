@@ -14,6 +14,7 @@
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/frames/ItemOverrides.h"
 #include "foundation/services/Messages.h"
+#include "frame/config/exchange/DicomserviceConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "import/DirectoryJob.h"
 #include "interfaces/DataBase.h"
@@ -313,6 +314,7 @@ TEST_F(Import, AFolderIsSentThoughATextLiesInIt)
 {
     REQUIRE_PROVIDER();
     const TProvider provider("0000");
+    DicomserviceConfig().ServerAeTitle = QStringLiteral("TESTS");
     TServerEntryDB station{.description = "Peer",
         .aeTitle = provider.Node().calledAETitle,
         .hostname = provider.Node().host,
@@ -327,10 +329,15 @@ TEST_F(Import, AFolderIsSentThoughATextLiesInIt)
     text.close();
 
     TDirectoryJob job;
-    const auto isDone = [&] { return !job.TakeState().isRunning; };
+    QStringList lines;
+    const auto isDone = [&] {
+        const DirectoryJobState state = job.TakeState();
+        lines << state.lines;
+        return !state.isRunning;
+    };
     job.Scan({.folder = m_folder.path(), .options = {.isRecursive = false, .mask = "*.dcm"}});
     ASSERT_TRUE(WaitFor(isDone));
     job.Send({}, "Peer");
     ASSERT_TRUE(WaitFor(isDone));
-    EXPECT_EQ(provider.Received().size(), 3);
+    EXPECT_EQ(provider.Received().size(), 3) << lines.join('\n').toStdString();
 }
