@@ -369,7 +369,6 @@ void TDirectoryJob::SendFiles(
         throw EAbort(QStringLiteral("Station: \"%1\" not found in Stationslist.").arg(station));
     if (target->protocol != StationProtocol::Dicom)
         throw EAbort(QStringLiteral("Station: \"%1\" does not use Dicom - Protocol.").arg(station));
-    DicomserviceConfig().EnsureLoaded();
 
     TStoreImages images;
     images.node = {.callingAETitle = DicomserviceConfig().ServerAeTitle,
