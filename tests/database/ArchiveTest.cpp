@@ -191,6 +191,9 @@ TEST_F(Archive, BringsStudiesToADiscAndFindsThemThere)
     EXPECT_TRUE(reader.readAllStandardError().contains("read-only"));
 
     GetPaths().SearchPaths = std::vector{TSearchPath(disc, false, Qt::blue, "Drive")};
+    const auto found = GetPaths().FindFullPath(images[0].file, false);
+    ASSERT_TRUE(found->HasMediaInfo()) << "measurements are kept in the picture folder";
+    EXPECT_EQ(found->GetMediaInfo()->GetMediaLabel(), progress.label);
     m_store.DeleteInstance({.sopInstanceUID = "1.3.1.1"}, true);
     ExpectAllThere(2);
 }
