@@ -30,7 +30,16 @@ inline QStringList WriteSlices(const QString& folder)
     data.SetString(tag::Modality, "CT");
     data.SetInt(tag::Rows, 512);
     data.SetInt(tag::Columns, 512);
-    data.Put(TElement::CreateFromData(tag::PixelData, QByteArray(512 * 512 * 2, 'x'), VR::OW));
+    data.SetInt(tag::SamplesPerPixel, 1);
+    data.SetString(tag::PhotometricInterpretation, "MONOCHROME2");
+    data.SetInt(tag::BitsAllocated, 16);
+    data.SetInt(tag::BitsStored, 12);
+    data.SetInt(tag::HighBit, 11);
+    data.SetInt(tag::PixelRepresentation, 0);
+    QByteArray pixels(512 * 512 * 2, '\0');
+    for (int i = 0; i < pixels.size(); i += 2)
+        pixels[i] = static_cast<char>(i / 1024 + i % 1024 / 2);
+    data.Put(TElement::CreateFromData(tag::PixelData, pixels, VR::OW));
     QStringList files;
     for (int i = 0; i < kSlices; ++i) {
         data.SetString(tag::SeriesInstanceUID, QStringLiteral("1.2.3.%1").arg(i / 250));

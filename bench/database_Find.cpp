@@ -1,9 +1,7 @@
 // Patients and studies are found in a database that has seen many years.
 #include "../tests/support/ScopedService.h"
 #include "../tests/support/TestApplication.h"
-#include "database/connection/FixedConnectionPool.h"
-#include "database/connection/Schema.h"
-#include "database/connection/SqlQuery.h"
+#include "ManyPatients.h"
 #include "database/store/ImageStore.h"
 #include "foundation/dicom/Dataset.h"
 
@@ -14,48 +12,8 @@
 
 namespace {
 
-constexpr int kPatients = 50000;
-constexpr int kStudies = 200000;
 constexpr DicomTag kModalities = 0x00080061;
 constexpr DicomTag kStudyFiles = 0x79270001;
-
-// Names begin with one of 676 pairs of letters.
-QString PatientName(int patient)
-{
-    return QString(QChar('A' + patient % 26)) + QChar('A' + patient / 26 % 26)
-        + QStringLiteral("son^%1").arg(patient);
-}
-
-void FillDatabase(const QString& file)
-{
-    // Fast, without waiting for the disk.
-    CreateDatabaseFile(file);
-    const auto connection = std::make_shared<TViewerDM2>(file, DatabaseAccount());
-    EnsureSchema(connection);
-    auto transaction = std::make_optional<TSqlTransaction>(connection);
-    TSqlQuery patients(
-        connection, "INSERT INTO dicpat (id, tag00100010, tag00100020) VALUES (:id, :name, :number)");
-    for (int i = 1; i <= kPatients; ++i)
-        patients.Bind("id", i).Bind("name", PatientName(i)).Bind("number", i).Exec();
-    TSqlQuery studies(connection,
-        "INSERT INTO dicstud (id, dicpatid, tag0020000D, tag00080020) VALUES (:id, :patient, :uid, :date)");
-    TSqlQuery series(connection,
-        "INSERT INTO dicseries (id, dicpatid, dicstudid, tag0020000E, tag00080060, seriesfilename) "
-        "VALUES (:id, :patient, :id, :uid, :modality, :stem)");
-    for (int i = 1; i <= kStudies; ++i) {
-        const int patient = i % kPatients + 1;
-        const QString uid = QStringLiteral("1.2.%1").arg(i);
-        studies.Bind("id", i).Bind("patient", patient).Bind("uid", uid);
-        studies.Bind("date", QDate(2010, 1, 1).addDays(i / 40)).Exec();
-        series.Bind("id", i).Bind("patient", patient).Bind("uid", uid);
-        series.Bind("modality", i % 100 == 0 ? "MR" : "CT")
-            .Bind("stem", QStringLiteral("I%1").arg(i, 7, 16, QChar('0')))
-            .Exec();
-    }
-    transaction->Commit();
-    transaction.reset();
-    UpdateStatistics(connection);
-}
 
 void Find(
     benchmark::State& state, const char* level, const std::vector<std::pair<DicomTag, QString>>& conditions)

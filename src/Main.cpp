@@ -74,7 +74,10 @@ int main(int argc, char* argv[])
         QObject::connect(&channel, &TInstanceChannel::Requested, &mainForm, &TMainForm::TakeRequest);
         StepList steps = WorkstationSteps(mainForm);
         steps.Start();
-        OpenFiles(files);
+        if (files.isEmpty())
+            ShowPatientList();
+        else
+            OpenFiles(files);
         const int result = TApplication::exec();
         steps.Stop();
         return result;

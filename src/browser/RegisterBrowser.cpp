@@ -1,12 +1,14 @@
 #include "browser/RegisterBrowser.h"
 
 #include "browser/archive/ArchiveForm.h"
+#include "browser/query/PatientLists.h"
 #include "browser/stations/ServerListFormDB.h"
 #include "browser/tools/DBDeleteLogForm.h"
 #include "browser/tools/InteractiveSQLForm.h"
 #include "browser/tools/MoveToDatabaseForm.h"
 #include "browser/tools/RJournalListForm.h"
 #include "foundation/identity/DicomIdfrs.h"
+#include "foundation/services/PluginServices.h"
 #include "frame/actions/PluginManager.h"
 #include "interfaces/ViewItem.h"
 #include "interfaces/Viewer.h"
@@ -31,7 +33,15 @@ void CopyActiveStudy(const CommandContext& context)
 
 void RegisterBrowser()
 {
+    const auto lists = std::make_shared<TPatientLists>();
+    TPluginServices::Instance().Register<IPatientLists>(lists);
     GetPluginManager()->AddCommands({
+        {.guid = "{515E976E-5226-4E29-82A8-512685364918}",
+            .name = "actShowQueryDialog",
+            .category = "Windows",
+            .caption = 1304,
+            .icon = "view-list-tree",
+            .run = [lists](const CommandContext& c) { lists->Toggle(c.window); }},
         {.guid = "{31F35347-59D5-4AB3-857D-D3A1AC07BEB9}",
             .name = "actShowStationList",
             .category = "Windows",

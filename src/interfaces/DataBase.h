@@ -165,6 +165,11 @@ struct TSendJobRequest
 using TImageCallback = std::function<void(const QString& fileName, const QString& sopClassUID,
     const QString& sopInstanceUID, const QString& transferSyntaxUID)>;
 
+// Asks the user to insert the disc or medium with that label, and returns when it is there; false when the
+// user doesn't. Called in the thread of the retrieve. "isThere" looks again; it may be called from any thread,
+// also after the retrieve has ended.
+using MediaRequestor = std::function<bool(const QString& label, const std::function<bool()>& isThere)>;
+
 // May be used from any thread. Keys that select nothing never select everything.
 class IDataBase : public IRegisteredInterface
 {
@@ -181,8 +186,7 @@ public:
     // The function is called when there are more answers than may be shown.
     virtual std::unique_ptr<IDataBaseFind> CreateFind(std::function<void()> onLimitReached) = 0;
     virtual std::unique_ptr<IDataBaseRetrieval> CreateRetrieval() = 0;
-    // Who asks the user to insert a disc that a retrieval needs; false when the user doesn't.
-    virtual void SetMediaRequestor(std::function<bool(const std::shared_ptr<IFullPath>&)> requestor) = 0;
+    virtual void SetMediaRequestor(MediaRequestor requestor) = 0;
 
     virtual bool StudyExists(const TImageKeys& keys) = 0;
 

@@ -39,8 +39,8 @@ public:
     virtual void PatientRemoved(const std::shared_ptr<TPatient>&, int /*index*/) { }
     virtual void PatientsCleared(TPatientsList&) { }
 
-    // The user asked for this patient, and all of it is loaded: whoever shows one patient at a time shows
-    // this one.
+    // The user asked for this patient, whose images are there or begin to come: whoever shows one patient at
+    // a time shows this one.
     virtual void PatientRequested(const std::shared_ptr<TPatient>&) { }
 };
 
@@ -69,10 +69,7 @@ struct LoadItem
     std::shared_ptr<TLoadAction> action = {}; // counts it
     ItemIdentity identity = {};               // as far as known; pictures without texts of their own take it
     DataItemOptions options = {};
-    bool loaded = false; // stored already; else the user is asked about it before it goes
-
-    // For large studies, which would fill the memory
-    bool loadPixels = true;     // of an image with one frame; else they come when a view asks
+    bool loaded = false;        // stored already; else the user is asked about it before it goes
     QString studyRelation = {}; // "PRIMARY", "PRIOR1" to "PRIOR3"
 };
 

@@ -11,4 +11,6 @@ public:
     virtual ~IFilterMenu() = default;
     // Actions for what lies under the pointer; they belong to the menu.
     virtual void FillMenu(QMenu& menu, IViewPort& viewPort) = 0;
+    // The click was for the tool: no menu opens.
+    virtual bool TakesMenuClick(IViewPort&) { return false; }
 };

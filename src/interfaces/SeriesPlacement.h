@@ -13,8 +13,8 @@ class ISeriesPlacement : public IRegisteredInterface
 public:
     static constexpr char IID[] = "{35861373-F4CB-422F-8365-9EC7B38F1C90}";
 
-    virtual bool HasRoom(const TSeries& series, const IImageItem& firstImage) const = 0;
+    virtual bool HasRoom(const TSeries& series, IImageItem& firstImage) const = 0;
     // Divides the window for images that have places of their own; false for all others.
     virtual bool LayOut(const IImageItem& image) = 0;
-    virtual void Place(TSeries& series, const IImageItem& firstImage) = 0;
+    virtual void Place(TSeries& series, IImageItem& firstImage) = 0;
 };

@@ -12,7 +12,7 @@ inline constexpr QLatin1String kOfflineCacheFolder("OfflineCache");
 inline constexpr QLatin1String kCriticalImagesFolder("CriticalImages");
 inline constexpr QLatin1String kImportFolder("Import");
 inline constexpr QLatin1String kSkinFolder("Skins");
-inline constexpr QLatin1String kHangingProtocolFolder("Config/Hanging Protocols");
+inline constexpr QLatin1String kHangingProtocolFolder("Hanging Protocols");
 
 inline constexpr QLatin1String kLanguageFile("LANGUAGE.DAT");
 inline constexpr QLatin1String kDatabaseFile("DB/ViewerDB.gdb");

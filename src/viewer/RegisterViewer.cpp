@@ -1,7 +1,12 @@
 #include "viewer/RegisterViewer.h"
 
 #include "frame/actions/PluginManager.h"
+#include "viewer/cutter/CutterTool.h"
+#include "viewer/exchange/ExchangeCommands.h"
+#include "viewer/index/PicIndexForm.h"
+#include "viewer/mammo/MammoCommands.h"
 #include "viewer/mpr/MPRCommands.h"
+#include "viewer/protocols/ProtocolCommands.h"
 #include "viewer/stack/RegisterStack.h"
 #include "viewer/window/LayoutCommands.h"
 #include "viewer/window/PanelCommands.h"
@@ -11,9 +16,13 @@
 
 void RegisterViewerCommands()
 {
+    RegisterPicIndex();
     RegisterStack(); // the commands for panels ask which there are
     const auto manager = GetPluginManager();
-    for (const auto table :
-        {WindowCommands, SeriesCommands, LayoutCommands, PanelCommands, MPRCommands, PlannedCommands})
+    for (const auto table : {
+             WindowCommands, SeriesCommands, LayoutCommands, ProtocolCommands, MammoCommands,
+             ExchangeCommands, PanelCommands, CutterCommands, MPRCommands,
+             PlannedCommands, // last: those still to come
+         })
         manager->AddCommands(table());
 }

@@ -12,6 +12,7 @@
 #include "filters/framework/FilterList.h"
 #include "filters/macros/FilterMakroFilter.h"
 #include "filters/measurements/MeasurementsFilter.h"
+#include "filters/measurements/Shutter.h"
 #include "filters/overlay/OverlayFilter.h"
 #include "filters/scout/ScoutFilter.h"
 #include "filters/scout/ScoutService.h"
@@ -38,6 +39,7 @@ void RegisterFilters()
     services.Register<IFilter>(std::make_shared<TWindowLevelFilter>());
     services.Register<IFilter>(std::make_shared<TMPROverlayFilter>()); // measurements on it win the mouse
     services.Register<IFilter>(std::make_shared<TImgOverlayFilter>());
+    services.Register<IFilter>(std::make_shared<TShutterFilter>());
     services.Register<IFilter>(std::make_shared<TMeasurementsFilter>());
     const auto scouts = std::make_shared<TScoutFilter>();
     services.Register<IFilter>(scouts);

@@ -24,8 +24,11 @@ void LogFailure(const QString& reason, const QString& file, const QString& conse
 
 void LoadFor(const std::shared_ptr<TLoadAction>& action, const QString& file)
 {
-    if (const auto container = FindService<IDataContainer2>(); container && action && !action->GetStopped())
-        container->GetDataLoader().Load({.fileName = file, .action = action, .loaded = true});
+    const auto container = FindService<IDataContainer2>();
+    if (!container || !action || action->GetStopped())
+        return;
+    action->IncrementRequested();
+    container->GetDataLoader().Load({.fileName = file, .action = action, .loaded = true});
 }
 
 // Some programs name a file before they have written its end. Then it is no whole image yet, but grows.

@@ -2,6 +2,7 @@
 
 #include "browser/RegisterBrowser.h"
 #include "browser/archive/ArchiveRuns.h"
+#include "browser/query/MediaRequestorForm.h"
 #include "data/buffers/BufferAllocator.h"
 #include "data/buffers/FilmFrames.h"
 #include "data/codecs/CodecFactories.h"
@@ -9,6 +10,7 @@
 #include "data/container/ScopeService.h"
 #include "data/items/DicomDataFactory.h"
 #include "database/store/ImageStore.h"
+#include "database/store/SeriesThumbnails.h"
 #include "filters/RegisterFilters.h"
 #include "foundation/log/LogAdapter.h"
 #include "foundation/services/Log.h"
@@ -18,6 +20,7 @@
 #include "foundation/texts/Translation.h"
 #include "frame/actions/PluginManager.h"
 #include "frame/config/ApplicationConfiguration.h"
+#include "frame/config/exchange/DicomserviceConfig.h"
 #include "frame/config/folders/DatabasePreferences.h"
 #include "frame/config/folders/OfflineCache.h"
 #include "frame/config/folders/Paths.h"
@@ -27,9 +30,12 @@
 #include "frame/startup/Skin.h"
 #include "frame/users/LoginDialog.h"
 #include "frame/users/UserAccounts.h"
+#include "interfaces/PatientLists.h"
 #include "platform/DataFolder.h"
 #include "viewer/RegisterViewer.h"
 #include "viewer/grid/SeriesPlacement.h"
+#include "viewer/studies/RequestLayout.h"
+#include "viewer/studies/Thumbnails.h"
 #include "viewer/views/CompanionFiles.h"
 #include "viewer/views/DicomViewFactory.h"
 #include "viewer/views/FilterThread.h"
@@ -125,6 +131,13 @@ void RegisterFactories()
     Services().Register(std::make_shared<TViewRefresher>());
 }
 
+void RegisterImageStore()
+{
+    const auto store = std::make_shared<TImageStore>();
+    store->SetMediaRequestor(RequestMedium);
+    Services().Register<IDataBase>(store);
+}
+
 void LoadAccounts()
 {
     const auto accounts = GetUserAccounts();
@@ -162,10 +175,30 @@ void Login()
 
 void OpenFirstWindow()
 {
+    GetDataContainer2().GetDataLoader().SetOnItemLoaded(LayOutForRequest);
     IViewerWindow& window =
         GetViewerWindows()->CreateViewerWindow([](IViewerWindow&) { QApplication::quit(); });
     window.SetWindowName(QStringLiteral("Window00"));
     window.Show();
+}
+
+void StartThumbnails(std::jthread& walk)
+{
+    const QString section = QStringLiteral("Config");
+    const auto thumbnails =
+        std::make_shared<TThumbnails>(GUIConfig().ReadIntegerValue(section, QStringLiteral("SMPSIZE"), 150),
+            GUIConfig().ReadIntegerValue(section, QStringLiteral("SMPQuality"), 90));
+    Services().Register(thumbnails);
+    Services().Register<IThumbnailFiles>(thumbnails);
+    thumbnails->Initialize();
+    if (DicomserviceConfig().CreateSMPsOnStartup)
+        walk = std::jthread([](std::stop_token stop) {
+            try {
+                MakeMissingThumbnails(std::move(stop));
+            } catch (const std::exception& error) {
+                LogError(QStringLiteral("Thumbnails"), QString::fromUtf8(error.what()));
+            }
+        });
 }
 
 // Views go first, then the threads that work for them, then what they worked on.
@@ -195,6 +228,7 @@ StepList WorkstationSteps(TMainForm& mainForm)
                 form->TakeRequest(InstanceRequest::Received, image);
         });
     const auto nightly = std::make_shared<TNightlyArchive>();
+    const auto walk = std::make_shared<std::jthread>();
     return StepList({
         {"Data folder", FillDataFolder},
         {"Core services", RegisterCoreServices, [] { Services().Shutdown(); }},
@@ -203,7 +237,7 @@ StepList WorkstationSteps(TMainForm& mainForm)
         {"Database preferences", LoadDatabasePreferences},
         {"Search paths", [] { ReportLoad(GetPaths().Load()); }, [] { GetOfflineCache().Stop(); }},
         {"Factories and filters", RegisterFactories},
-        {"Image store", [] { Services().Register<IDataBase>(std::make_shared<TImageStore>()); }},
+        {"Image store", RegisterImageStore},
         {"User accounts", LoadAccounts},
         {"Services", [] { Services().InitializeAll(); }},
         {"Configuration", [] { ApplicationConfiguration().EnsureLoaded(); }},
@@ -213,10 +247,25 @@ StepList WorkstationSteps(TMainForm& mainForm)
                     GUIConfig().ReadStringValue(QStringLiteral("Config"), QStringLiteral("SkinName"), {}));
             }},
         {"Processors", LimitProcessors},
+        {"Thumbnails", [walk] { StartThumbnails(*walk); },
+            [walk] {
+                *walk = {};
+                RequireService<TThumbnails>("TThumbnails")->Finalize();
+            }},
         {"Image receiver", [receiver] { receiver->Start(); }, [receiver] { receiver->Stop(); }},
         {"Login", Login},
         {"Nightly archive", [nightly] { nightly->Start(); }, [nightly] { nightly->Stop(); }},
         {"Viewer window", OpenFirstWindow, CloseWindowsAndData},
         {"Requests of other programs", [&] { mainForm.Start(); }, [&] { mainForm.Stop(); }},
     });
+}
+
+void ShowPatientList()
+{
+    const auto lists = RequireService<IPatientLists>("IPatientLists");
+    IViewerWindow& window = *GetViewerWindows()->GetWindow(0);
+    if (QFileInfo::exists(GetApplication()->GetMainDir() + QStringLiteral("/DICOMDIR")))
+        lists->ShowDisc(window);
+    else
+        lists->ShowAndSearch(window);
 }

@@ -4,12 +4,14 @@
 #include "data/container/LoadActions.h"
 #include "data/items/DicomDataFactory.h"
 #include "data/items/DicomDirectory.h"
+#include "export/DicomDir.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Messages.h"
 #include "support/ScopedService.h"
 #include "support/TestFiles.h"
 
 #include <QDir>
+#include <QDirIterator>
 #include <QFile>
 
 #include <gtest/gtest.h>
@@ -204,6 +206,23 @@ TEST(DicomDirSource, ListsWhatPydicomReads)
         EXPECT_EQ(lines.join('\n').toStdString(), RunPython(kListing, arguments).trimmed().toStdString());
         EXPECT_EQ(CountDepth(lines, 0), 5 * (viewKind == vkPatientView ? 2 : 6));
     }
+}
+
+TEST(DicomDirSource, ListsTheDirectoriesOfOurDiscs)
+{
+    const Disc disc;
+    QStringList before = ListAll(disc.Folder(), vkPatientView);
+    TStoreImages files;
+    QDirIterator walk(
+        disc.Folder(), QDir::Files, QDirIterator::Subdirectories | QDirIterator::FollowSymlinks);
+    while (walk.hasNext())
+        if (const QString file = walk.next(); !file.endsWith("DICOMDIR"))
+            files.AddFile(file);
+    EXPECT_EQ(WriteDicomDir(files, disc.Folder()).unreadableFiles, QStringList());
+    QStringList after = ListAll(disc.Folder(), vkPatientView);
+    before.sort();
+    after.sort();
+    EXPECT_EQ(after, before);
 }
 
 TEST(DicomDirSource, ListsDamagedDirectories)

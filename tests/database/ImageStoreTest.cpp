@@ -61,8 +61,8 @@ TEST_F(ImageStore, DeletesWhatTheKeysNameAndNothingElse)
         1);
     EXPECT_EQ(Rows().toStdString(), "2 3 4 4 1");
     EXPECT_EQ(StoredFiles().join(' ').toStdString(),
-        "I0000001.002 I0000002.001 I0000003.001 I0000004.001 M0000004.001 P0000004.001 S0000001.001 "
-        "S0000002.001");
+        "I0000001.002 I0000002.001 I0000003.001 I0000004.001 M0000004.001 P0000004.001 S0000002.001")
+        << "a thumbnail must not show a deleted image";
 
     EXPECT_EQ(m_store.DeleteSeries({.seriesInstanceUID = "1.2#3"}, false), 2);
     EXPECT_EQ(Rows().toStdString(), "2 3 3 3 2");
@@ -234,8 +234,9 @@ TEST_F(ImageStore, HandsOutImagesInOrderAndAsksForDiscsOnce)
         QDir().rename(m_application->GetPicDir() + "0/2", drive + "0/2") || QDir().mkpath(drive + "0"));
     ASSERT_TRUE(QDir().rename(m_application->GetPicDir() + "0/2", drive + "0/2"));
     int requests = 0;
-    m_store.SetMediaRequestor([&](const std::shared_ptr<IFullPath>& path) {
-        EXPECT_EQ(path->GetMediaInfo()->GetMediaLabel(), "0007");
+    m_store.SetMediaRequestor([&](const QString& label, const std::function<bool()>& isThere) {
+        EXPECT_EQ(label, "0007");
+        EXPECT_FALSE(isThere());
         return ++requests == 2;
     });
     EXPECT_THROW(retrieve({{tag::StudyInstanceUID, "1.2.3"}}), EMediaRequestAbortException);

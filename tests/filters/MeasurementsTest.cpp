@@ -1,5 +1,8 @@
+#include "filters/measurements/FindingForm.h"
 #include "filters/measurements/GraphicPainter.h"
 #include "filters/measurements/MeasurementsFilter.h"
+#include "filters/measurements/Shutter.h"
+#include "filters/measurements/SideMarker.h"
 #include "filters/measurements/ViewScale.h"
 
 #include "FakeView.h"
@@ -10,7 +13,10 @@
 #include "support/TestImageItem.h"
 
 #include <QApplication>
+#include <QComboBox>
+#include <QDialogButtonBox>
 #include <QLineEdit>
+#include <QPushButton>
 #include <QTest>
 #include <QTimer>
 
@@ -101,6 +107,11 @@ protected:
         m_filter->MouseUp(m_viewPort, Input(to, Qt::LeftButton));
     }
     void Click(QPoint at) { Drag(at, at); }
+    void Press(Qt::Key key)
+    {
+        QKeyEvent event(QEvent::KeyPress, key, {});
+        m_filter->KeyDown(m_viewPort, event);
+    }
     std::vector<Graphic> Graphics() const { return m_setting->GetValues().graphics; }
     int CountDrawnPixels(int dpi)
     {
@@ -188,14 +199,16 @@ TEST_F(Measurements, WhatAFileHoldsBesidesIsKept)
 TEST_F(Measurements, EveryTool)
 {
     const QPoint clicks[] = {
-        {100, 100}, {200, 120}, {150, 220}, {90, 250}, {60, 200}, {250, 60}, {300, 100}, {310, 200}};
+        {100, 100}, {200, 180}, {150, 220}, {90, 250}, {60, 200}, {250, 60}, {300, 100}, {310, 200}};
     for (const GraphicKind& kind : GraphicKinds()) {
         SCOPED_TRACE(kind.className);
         ShowSlice();
         const int before = CountDrawnPixels(75);
         m_filter->Take(&kind);
-        for (int i = 0; i < std::max(kind.points, 1); ++i)
+        for (int i = 0; i < (kind.isOpenEnded ? 3 : std::max(kind.points, 1)); ++i)
             Click(clicks[i]);
+        if (kind.isOpenEnded)
+            Press(Qt::Key_Return);
         if (auto* editor = m_viewPort.findChild<QLineEdit*>()) {
             QTest::keyClicks(editor, "a text");
             QTest::keyClick(editor, Qt::Key_Return);
@@ -203,7 +216,7 @@ TEST_F(Measurements, EveryTool)
         }
         ASSERT_EQ(Graphics().size(), 1);
         EXPECT_FALSE(m_filter->GetKind()) << "the next click selects";
-        EXPECT_FALSE(Graphics()[0].text.isEmpty());
+        EXPECT_EQ(Graphics()[0].text.isEmpty(), !kind.labelOffset && !kind.hasOwnText);
 
         const int onScreen = CountDrawnPixels(75);
         EXPECT_GT(onScreen, before);
@@ -229,8 +242,90 @@ TEST_F(Measurements, EveryTool)
         EXPECT_FALSE(copy->GetValues().selected);
 
         DeleteSelectedGraphic(*m_view);
+        DeleteAllGraphics(*m_view);
+        EXPECT_EQ(HasShutter(*m_view), &kind == ShutterKind()) << "that has a command of its own";
+        RemoveShutters(*m_view);
         EXPECT_TRUE(Graphics().empty()) << "it was selected by the drag";
     }
+}
+
+TEST_F(Measurements, ASideIsMarkedOnce)
+{
+    ShowSlice();
+    const auto mark = [&](SideMarker marker, QPoint at) {
+        m_filter->Take(SideMarkerKind(), SideMarkerDetails(marker));
+        Click(at);
+    };
+    mark(SideMarker::Left, {200, 200});
+    mark(SideMarker::Right, {100, 200});
+    mark(SideMarker::Left, {399, 399});
+    ASSERT_EQ(Graphics().size(), 2);
+    EXPECT_TRUE(IsSameSideMarker(Graphics()[0], {.details = SideMarkerDetails(SideMarker::Right)}));
+    const QRectF marker = LayOut(MakeGraphicContext(*m_view, 0), Graphics()[1]).label;
+    EXPECT_TRUE(QRectF(0, 0, 401, 401).contains(marker)) << "it lies inside the image";
+}
+
+TEST_F(Measurements, AnOutlineEndsWhereItBegan)
+{
+    ShowSlice();
+    const auto begin = [&] {
+        m_filter->Take(FindGraphicKind("TKVUArea"));
+        for (const QPoint at : {QPoint(100, 100), QPoint(200, 100), QPoint(200, 200)})
+            Click(at);
+    };
+    const auto count = [&] { return Graphics().empty() ? 0 : Graphics().back().points.size(); };
+    begin();
+    Click({150, 50}); // would cross the first side
+    Click({100, 200});
+    Click({101, 101});
+    EXPECT_EQ(count(), 4);
+    begin();
+    EXPECT_TRUE(m_filter->TakesMenuClick(m_viewPort));
+    EXPECT_EQ(count(), 3);
+    EXPECT_FALSE(m_filter->TakesMenuClick(m_viewPort)) << "the next one is for the menu";
+
+    m_filter->Take(FindGraphicKind("TKVUPolylineLength"));
+    Click({300, 300});
+    Press(Qt::Key_Return);
+    EXPECT_EQ(count(), 1);
+    EXPECT_GT(CountDrawnPixels(75), 0);
+}
+
+TEST_F(Measurements, AnArrowNeedsNoText)
+{
+    ShowSlice();
+    m_filter->Take(FindGraphicKind("TKVUArrow"));
+    Click({100, 100});
+    Click({200, 100});
+    auto* editor = m_viewPort.findChild<QLineEdit*>();
+    ASSERT_TRUE(editor);
+    QTest::keyClick(editor, Qt::Key_Return);
+    TIniFile file;
+    for (int i = 0; i < 2; ++i) {
+        Write(*m_setting, file);
+        EXPECT_EQ(ClassNames(file), QStringList("000 TKVUArrow"));
+    }
+    EXPECT_EQ(file.Value("Object#000", "ShowLabel"), "0");
+}
+
+TEST(Finding, HasATypeBeforeItIsAccepted)
+{
+    QTimer::singleShot(0, [] {
+        QWidget* const dialog = QApplication::activeModalWidget();
+        ASSERT_TRUE(dialog);
+        const auto choices = dialog->findChildren<QComboBox*>();
+        QPushButton* const ok = dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Ok);
+        choices[2]->setCurrentIndex(3);
+        EXPECT_FALSE(ok->isEnabled());
+        choices[0]->setCurrentIndex(1);
+        EXPECT_TRUE(ok->isEnabled());
+        choices[0]->setCurrentIndex(0);
+        EXPECT_FALSE(ok->isEnabled());
+        choices[1]->setCurrentIndex(2);
+        ok->click();
+        dialog->close(); // when it wasn't accepted
+    });
+    EXPECT_EQ(AskFinding(nullptr), (QStringList{"Mass=NONE", "Micro=MS", "Malignity=R4"}));
 }
 
 TEST_F(Measurements, LengthsAreThoseInThePatient)
@@ -272,8 +367,7 @@ TEST_F(Measurements, WhatIsBegunStaysWhereItWas)
 
     m_filter->Take(distance);
     Click({10, 10});
-    QKeyEvent escape(QEvent::KeyPress, Qt::Key_Escape, {});
-    m_filter->KeyDown(m_viewPort, escape);
+    Press(Qt::Key_Escape);
     EXPECT_FALSE(m_filter->GetKind());
     EXPECT_FALSE(setting->GetValues().draft);
     EXPECT_EQ(setting->GetValues().graphics.size(), 1);

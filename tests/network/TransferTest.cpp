@@ -1,58 +1,20 @@
 // Images go to and come from programs of others.
 
 #include "foundation/dicom/DicomObject.h"
+#include "network/Provider.h"
 #include "network/services/Echo.h"
 #include "network/services/StorageReceiver.h"
 #include "network/services/StoreImages.h"
 #include "support/TestFiles.h"
 
-#include <QDir>
-#include <QProcess>
 #include <QRegularExpression>
 
-#include <future>
 #include <set>
 #include <thread>
 
 namespace {
 
 constexpr char kRLE[] = "1.2.840.10008.1.2.5";
-
-// The node of tests/peers. A thread of its own starts it, since the thread sanitizer no longer sees the locks
-// of a thread that has started a process.
-class TProvider
-{
-public:
-    explicit TProvider(const QString& status)
-    {
-        std::promise<std::uint16_t> port;
-        std::future<std::uint16_t> opened = port.get_future();
-        m_thread = std::jthread([this, status, &port](const std::stop_token& stop) {
-            QProcess node;
-            node.start(QStringLiteral("node"),
-                {SourceFile("tests/peers/provider.js"), QStringLiteral("0"), m_folder.path(), status});
-            node.waitForReadyRead(20000);
-            port.set_value(node.readLine().trimmed().toUShort());
-            while (!stop.stop_requested())
-                node.waitForReadyRead(20);
-            node.kill();
-            node.waitForFinished();
-        });
-        m_node = {QStringLiteral("TESTS"), QStringLiteral("PEER"), QStringLiteral("127.0.0.1"), opened.get()};
-    }
-    const DicomNode& Node() const { return m_node; }
-    QStringList Received() const { return QDir(m_folder.path()).entryList(QDir::Files); }
-    QByteArray Read(int number) const
-    {
-        QFile file(m_folder.filePath(QString::number(number)));
-        return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
-    }
-
-private:
-    QTemporaryDir m_folder;
-    DicomNode m_node;
-    std::jthread m_thread;
-};
 
 QStringList Images()
 {
@@ -69,10 +31,6 @@ QByteArray DatasetOf(const QString& path)
         return {};
     return file.readAll();
 }
-
-#define REQUIRE_PROVIDER()                                                                                   \
-    if (!QFile::exists(SourceFile("tests/peers/node_modules")))                                              \
-    GTEST_SKIP() << "./test installs the node that this test talks to"
 
 }
 

@@ -1,13 +1,38 @@
-// A node that takes echoes and images: node provider.js PORT FOLDER STATUS
+// A node that takes echoes and images: node provider.js PORT FOLDER STATUS [IMAGES TITLE RECEIVER]
 //
 // Writes each data set as it comes, named by its number from 0 on, and answers with the status (hexadecimal). Port 0
 // takes a free one. Prints the port when it is ready.
+//
+// It can be searched for the files of the folder IMAGES, and sends them to the node with that TITLE, which takes images
+// at the port RECEIVER.
 const fs = require('fs');
 const path = require('path');
-const { Server, Scp, log, responses, constants } = require('dcmjs-dimse');
+const { Client, Dataset, Server, Scp, log, requests, responses, constants } = require('dcmjs-dimse');
 
-const [port, folder, status] = process.argv.slice(2);
+const [port, folder, status, images, title, receiver] = process.argv.slice(2);
 let count = 0;
+
+const stored = (images ? fs.readdirSync(images) : []).map((name) => {
+  const file = path.join(images, name);
+  return { file, values: Dataset.fromFile(file).getElements() };
+});
+const keys = { PATIENT: 'PatientID', STUDY: 'StudyInstanceUID', SERIES: 'SeriesInstanceUID', IMAGE: 'SOPInstanceUID' };
+
+const textOf = (value) => {
+  const first = Array.isArray(value) ? value[0] : value;
+  return String(first?.Alphabetic ?? first ?? '');
+};
+
+// Names are found by patterns, what lies below them by its UIDs.
+function find(request) {
+  const wanted = request.getDataset().getElements();
+  const matches = ({ values }) =>
+    [...Object.values(keys), 'PatientName'].every((key) => {
+      const pattern = textOf(wanted[key]).replace(/[.^$]/g, '\\$&').replace(/\*/g, '.*');
+      return !pattern || new RegExp(`^${pattern}$`, 'i').test(textOf(values[key]));
+    });
+  return { wanted, found: stored.filter(matches) };
+}
 
 class Provider extends Scp {
   associationRequested(association) {
@@ -32,6 +57,46 @@ class Provider extends Scp {
 
   cEchoRequest(request, callback) {
     this.answer(responses.CEchoResponse.fromRequest(request), callback);
+  }
+
+  cFindRequest(request, callback) {
+    const { wanted, found } = find(request);
+    const key = keys[textOf(wanted.QueryRetrieveLevel)];
+    const rows = new Map(found.map(({ values }) => [textOf(values[key]), values]));
+    const answers = [...rows.values()].map((values) => {
+      const names = Object.keys(wanted).filter((name) => values[name] !== undefined && name[0] !== '_');
+      const row = Object.fromEntries(names.map((name) => [name, values[name]]));
+      const response = responses.CFindResponse.fromRequest(request);
+      response.setDataset(new Dataset({ ...row, SpecificCharacterSet: 'ISO_IR 192' }));
+      response.setStatus(constants.Status.Pending);
+      return response;
+    });
+    const last = responses.CFindResponse.fromRequest(request);
+    last.setStatus(constants.Status.Success);
+    callback([...answers, last]);
+  }
+
+  cMoveRequest(request, callback) {
+    const response = responses.CMoveResponse.fromRequest(request);
+    if (request.getCommandDataset().getElement('MoveDestination') !== title) {
+      response.setStatus(0xa801);
+      return callback([response]);
+    }
+    const { found } = find(request);
+    const client = new Client();
+    let completed = 0;
+    for (const { file } of found) {
+      const store = new requests.CStoreRequest(file);
+      store.on('response', (answer) => (completed += answer.getStatus() === constants.Status.Success));
+      client.addRequest(store);
+    }
+    client.on('closed', () => {
+      response.setCompleted(completed);
+      response.setFailures(found.length - completed);
+      response.setStatus(completed === found.length ? constants.Status.Success : 0xb000);
+      callback([response]);
+    });
+    client.send('127.0.0.1', Number(receiver), 'PROVIDER', title);
   }
 
   answer(response, callback) {

@@ -257,7 +257,7 @@ TEST_F(Registries, EveryCommand)
         names.Add("GUID", QString::fromLatin1(command.guid).toUpper());
         names.Add("name", QLatin1String(command.name));
         for (const QKeySequence& keys : QKeySequence::listFromString(QLatin1String(command.keys)))
-            if (!keys.isEmpty())
+            if (!keys.isEmpty() && !command.hasKeys) // else it leaves them to another one
                 names.Add("keys", keys.toString());
         ExpectText(command.caption);
         ExpectText(command.hint != 0 ? command.hint : command.caption);

@@ -22,6 +22,7 @@
 #include <QPushButton>
 #include <QTcpServer>
 #include <QTemporaryDir>
+#include <QTest>
 #include <QTimer>
 #include <QToolButton>
 
@@ -321,6 +322,46 @@ TEST(Workstation, ShowsImagesFromTheNetworkThatAreWaitedFor)
     EXPECT_EQ(GetLoadActions().FindByFileName(files[0]), nullptr);
     GetLoadActions().Clear();
     DicomserviceConfig().ServerPort = 0;
+}
+
+TEST(Workstation, StudiesAreFoundAndOpenedByKeyboard)
+{
+    const QTemporaryDir runtime;
+    qputenv("XDG_RUNTIME_DIR", runtime.path().toUtf8());
+    const QTemporaryDir folder;
+    TMainForm mainForm;
+    StepList steps = WorkstationSteps(mainForm);
+    steps.Start();
+    for (const QString& file : MakeSeries(folder, 8000, 3)) {
+        TDicomObject slice;
+        slice.LoadFromFile(file);
+        slice.Data().SetString(tag::PatientName, "Typed^Ann");
+        slice.Data().SetString(tag::StudyInstanceUID, "1.2.3.8000");
+        slice.SaveToFile(file);
+        GetDataBase()->ImportFile(file);
+    }
+
+    ShowPatientList();
+    const auto type = [](const char* name) {
+        QTest::keyClicks(QApplication::focusWidget(), name);
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    };
+    const auto isInField = [] { return qobject_cast<QLineEdit*>(QApplication::focusWidget()); };
+    const auto viewCount = [] { return Grid().GetSeriesArea(0)->GetViews().size(); };
+    ASSERT_TRUE(WaitFor([&] { return isInField(); }));
+    type("Nobody");
+    EXPECT_TRUE(WaitFor([&] { return isInField(); })) << "to type another name";
+    type("Ty");
+    type(""); // the rows may not be there yet
+    EXPECT_TRUE(WaitFor([&] { return viewCount() == 3; }));
+    const auto isListShown = [] {
+        return std::ranges::any_of(QApplication::topLevelWidgets(), [](const QWidget* window) {
+            return window->isVisible() && qobject_cast<const QDialog*>(window);
+        });
+    };
+    EXPECT_TRUE(WaitFor([&] { return !isListShown(); })) << "the list has made room";
+    steps.Stop();
+    GetLoadActions().Clear();
 }
 
 TEST(Workstation, OpensNothingBeforeTheLoginSucceeds)

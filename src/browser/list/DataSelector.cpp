@@ -21,6 +21,7 @@ namespace {
 
 constexpr std::chrono::milliseconds kBlinkInterval(150);
 constexpr std::chrono::milliseconds kStoreDelay(500); // a drag brings many widths
+constexpr int kEarlyEnterLimit = 500;                 // milliseconds; later the user didn't mean these rows
 
 QLabel* MakeTextLabel(QWidget* parent)
 {
@@ -225,6 +226,7 @@ void TDataSelector::SetSource(std::shared_ptr<TDicomSource> source)
 void TDataSelector::Query(const TQueryItems& conditions)
 {
     m_focusAtQuery = QApplication::focusWidget();
+    m_earlyEnter.invalidate();
     m_rows->Query(conditions);
     m_selectsAfterQuery = true;
 }
@@ -276,8 +278,17 @@ void TDataSelector::MoveRows(
     const std::vector<TStudyRows::Choice>& rows, MoveTarget target, const TImageCallback& onImage)
 {
     ShowNotice({});
+    if (target == MoveTarget::Viewer)
+        target = m_usualTarget;
     if (!m_rows->Move(rows, target, onImage))
         ShowNotice(Translated(QStringLiteral("#50518")));
+}
+
+void TDataSelector::SetLoadOnDoubleClick(bool loads)
+{
+    BrowserLayout layout = m_rows->GetLayout();
+    layout.options.setFlag(dsLoadOnDblClick, loads);
+    ApplyLayout(layout);
 }
 
 void TDataSelector::DeleteSelected()
@@ -348,7 +359,10 @@ bool TDataSelector::HandleKey(int key)
     switch (key) {
     case Qt::Key_Return:
     case Qt::Key_Enter:
-        MoveSelected();
+        if (m_selectsAfterQuery && m_rows->GetFindState() == FindState::Running && GetSelected().empty())
+            m_earlyEnter.start();
+        else
+            MoveSelected();
         return true;
     case Qt::Key_Escape: // with nothing to end it closes the window around
         return m_rows->Cancel();
@@ -525,6 +539,8 @@ void TDataSelector::RestoreSelection()
     Select(found);
     if (QApplication::focusWidget() == m_focusAtQuery)
         m_tree->setFocus();
+    if (m_earlyEnter.isValid() && !m_earlyEnter.hasExpired(kEarlyEnterLimit) && m_tree->hasFocus())
+        MoveSelected();
 }
 
 void TDataSelector::Select(const QModelIndex& row)

@@ -3,6 +3,7 @@
 
 #include "browser/rows/StudyRows.h"
 
+#include <QElapsedTimer>
 #include <QPointer>
 #include <QWidget>
 
@@ -43,6 +44,10 @@ public:
 
     // Of the selected rows. A row stands for all below it.
     void MoveSelected(MoveTarget target = MoveTarget::Viewer, const TImageCallback& onImage = {});
+    // In place of the viewer: where Enter, a double click and the thumbnails retrieve to.
+    void SetUsualTarget(MoveTarget target) { m_usualTarget = target; }
+    // Else a double click unfolds.
+    void SetLoadOnDoubleClick(bool loads);
     void DeleteSelected();
     void SetStudyState(int state, const std::function<int(const TImageKeys&)>& store);
     std::vector<TStudyRows::Choice> GetSelected() const;
@@ -66,7 +71,7 @@ public:
 Q_SIGNALS:
     void FocusChanged(); // another row, or another selection
     void MoveStarted();
-    void MoveEnded();
+    void MoveEnded(bool isComplete); // all images of all rows have come
 
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
@@ -109,7 +114,9 @@ private:
 
     QString m_lastProblem;
     TQueryItems m_remembered; // what names the top row that was selected last
+    MoveTarget m_usualTarget = MoveTarget::Viewer;
     bool m_selectsAfterQuery = false;
+    QElapsedTimer m_earlyEnter;       // since Enter was pressed before the rows were there
     QPointer<QWidget> m_focusAtQuery; // who had the keyboard then
     QTimer m_store;
     QTimer m_blink;

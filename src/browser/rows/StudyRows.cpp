@@ -15,6 +15,7 @@
 namespace {
 
 constexpr std::chrono::milliseconds kNewsInterval(60);
+constexpr char kCancelled[] = "#50509"; // the problem of a search that the user has ended
 
 QString TextOf(const std::exception& error)
 {
@@ -151,6 +152,7 @@ void TStudyRows::FindChildren(const QModelIndex& index)
     FindRequest request;
     request.viewKind = m_layout.viewKind;
     request.depth = RowDepth(row);
+    request.conditions = m_conditions;
     for (const TQuerySet* above = &row; above->parent; above = above->parent)
         request.rows.insert(request.rows.begin(), above->items);
     for (const TTagItem& column : m_layout.headers[*HeaderOfDepth(m_layout.viewKind, request.depth)])
@@ -249,7 +251,7 @@ void TStudyRows::EndFind(const std::shared_ptr<Search>& search, const QString& p
     row.findState = problem.isEmpty() ? FindState::Done : FindState::Failed;
     row.problem = Translated(problem);
     row.isLeaf = row.parent && row.children.empty() && problem.isEmpty();
-    if (!problem.isEmpty())
+    if (!problem.isEmpty() && problem != QLatin1String(kCancelled))
         LogWarning(QStringLiteral("TStudyRows.Find"), row.problem);
     RowChanged(row);
     Q_EMIT StateChanged();
@@ -504,17 +506,20 @@ void TStudyRows::EndMove(const std::shared_ptr<Retrieve>& retrieve, bool isChang
     std::erase(m_retrieves, retrieve);
     UpdateMoved(*retrieve);
     QStringList problems;
+    bool isComplete = true;
     {
         const std::lock_guard lock(retrieve->progress->mutex); // a cancelled thread may still run
-        for (const Progress::Row& row : retrieve->progress->rows)
+        for (const Progress::Row& row : retrieve->progress->rows) {
             problems << row.problem;
+            isComplete &= row.state == msFinished && row.counts.failed == 0;
+        }
     }
     problems.removeAll(QString());
     problems.removeDuplicates();
     const bool isListed = std::ranges::any_of(retrieve->rows, [](const TQuerySet* row) { return row; });
     if (isChanged && isListed) // else the list shows something else already
         Repeat();
-    Q_EMIT MoveEnded();
+    Q_EMIT MoveEnded(isComplete);
     if (!problems.isEmpty())
         Q_EMIT Failed(problems.join(u'\n'));
 }
@@ -527,7 +532,7 @@ bool TStudyRows::Cancel()
     for (const auto& search : searches)
         if (std::ranges::find(m_searches, search) != m_searches.end()) {
             search->stop.request_stop();
-            EndFind(search, QStringLiteral("#50509"));
+            EndFind(search, QLatin1String(kCancelled));
         }
     for (const auto& retrieve : retrieves) {
         retrieve->stop.request_stop();

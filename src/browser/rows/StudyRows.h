@@ -80,7 +80,7 @@ Q_SIGNALS:
     void FindEnded(const QModelIndex& row);
     void StateChanged(); // the number of top rows, searches that begin or end
     void MoveStarted();
-    void MoveEnded();
+    void MoveEnded(bool isComplete); // all images of all rows have come
     void Deleted();
     void Failed(const QString& problem); // what the user should read
 

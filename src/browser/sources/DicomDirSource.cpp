@@ -10,6 +10,7 @@
 #include "foundation/services/PluginServices.h"
 #include "foundation/texts/Texts.h"
 #include "platform/ValueText.h"
+#include "viewer/studies/SmallPicRenderer.h"
 
 #include <QBuffer>
 #include <QCryptographicHash>
@@ -116,15 +117,27 @@ const TDataset* FindIcon(const TDataset* record)
     return icons && icons->GetCount() > 0 ? &icons->GetItem(0) : nullptr;
 }
 
+// For discs without icons. By now another disc may be in the drive.
+QImage DrawImage(const QString& folder, const TDataset& record)
+{
+    const QString file = TMediumFiles(folder).Find(record.GetString(kReferencedFileID));
+    const auto container = FindService<IDataContainer2>();
+    const auto item =
+        container && !file.isEmpty() ? container->GetDataLoader().CreateDataItem(file) : nullptr;
+    const bool isSame = item && item->GetSOPInstanceUID() == record.GetString(kReferencedSOPInstanceUID);
+    return isSame ? TryRenderSmallPic(item) : QImage();
+}
+
 // Of all series below a patient or study; the icon of a series may stand with its first image. The pictures
 // keep the directory alive.
-void AddPictures(const std::shared_ptr<const TListedDirectory>& directory, int node, TJPEGList& list)
+void AddPictures(const std::shared_ptr<const TListedDirectory>& directory, const QString& folder, int node,
+    TJPEGList& list)
 {
     const TDicomDirTree& tree = *directory->tree;
     const TDicomDirTree::Node& current = tree.GetNode(node);
     if (current.level != TDicomDirTree::Series) {
         for (const int child : current.children)
-            AddPictures(directory, child, list);
+            AddPictures(directory, folder, child, list);
         return;
     }
     if (!current.record)
@@ -137,19 +150,24 @@ void AddPictures(const std::shared_ptr<const TListedDirectory>& directory, int n
     if (picture.seriesDescription.isEmpty())
         picture.seriesDescription =
             current.record->GetString(tag::Modality) + u' ' + current.record->GetString(tag::SeriesNumber);
+    const TDataset* first =
+        current.children.empty() ? nullptr : tree.GetNode(current.children.front()).record;
     const TDataset* icon = FindIcon(current.record);
-    if (!icon && !current.children.empty())
-        icon = FindIcon(tree.GetNode(current.children.front()).record);
+    if (!icon)
+        icon = FindIcon(first);
     if (icon)
         picture.load = [directory, icon] { return DecodeIcon(*icon); };
+    else if (first)
+        picture.load = [directory, folder, first] { return DrawImage(folder, *first); };
     list.push_back(std::move(picture));
 }
 
 }
 
-TDicomDirSource::TDicomDirSource(const QString& folder, bool doFileSorting)
+TDicomDirSource::TDicomDirSource(const QString& folder, bool doFileSorting, PrepareRequest prepare)
     : m_folder(IsDirectoryFile(folder) ? QFileInfo(folder).path() : folder)
     , m_doFileSorting(doFileSorting)
+    , m_prepare(std::move(prepare))
     , m_medium(m_folder)
 {
 }
@@ -228,7 +246,7 @@ FindResult TDicomDirSource::Find(
         FoundRow row = MakeRow(*directory, node, request);
         if (request.depth == 0) {
             const auto pictures = std::make_shared<TJPEGList>();
-            AddPictures(directory, node, *pictures);
+            AddPictures(directory, m_folder, node, *pictures);
             row.thumbnails = pictures;
         }
         add(std::move(row));
@@ -313,6 +331,8 @@ void TDicomDirSource::Move(
     const auto action = TLoadAction::CreateForFiles(files.join(u'|'));
     action->SetExpectedCount(static_cast<int>(items.size())); // a folder's name may hold a "|"
     action->SetShowWhenLoaded(true);
+    if (m_prepare)
+        m_prepare(action, stop);
     GetLoadActions().Add(action);
     IDataLoader& loader = RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader();
     for (LoadItem& item : items) {

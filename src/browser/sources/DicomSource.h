@@ -4,6 +4,7 @@
 #include "browser/sources/SeriesPictures.h"
 #include "foundation/dicom/Dictionary.h"
 #include "interfaces/DataBase.h"
+#include "network/services/QueryRetrieve.h"
 #include "platform/Exception.h"
 
 #include <functional>
@@ -39,6 +40,7 @@ struct FindRequest
     int depth = 0;                 // of the rows asked for; 0 are the top rows
     std::vector<TQueryItems> rows; // those above, from the top down: as many as the depth says
     TQueryItems columns;           // asked for; a value must match
+    TQueryItems conditions = {};   // that the top rows met
 };
 
 struct FoundRow
@@ -68,17 +70,6 @@ struct MoveRequest
     TQueryItems keys; // of the row and of those above it, from the top down
     MoveTarget target = MoveTarget::Viewer;
     TImageCallback onImage = {};
-};
-
-// Images.
-struct MoveCounts
-{
-    int remaining = 0;
-    int completed = 0;
-    int failed = 0;
-    int warning = 0;
-
-    bool operator==(const MoveCounts&) const = default;
 };
 
 enum class DeleteResult

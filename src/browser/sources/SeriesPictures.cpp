@@ -3,9 +3,13 @@
 #include "foundation/dicom/Dataset.h"
 #include "foundation/frames/ColourPalette.h"
 
+#include <QDir>
+
 namespace {
 
 constexpr DicomTag kPixelData = 0x7FE00010;
+constexpr DicomTag kIcons = 0x00880200;
+constexpr DicomTag kReferencedFile = 0x00041500;
 
 QImage DecodePixels(const TDataset& icon, const QByteArray& pixels)
 {
@@ -42,4 +46,26 @@ QImage DecodeIcon(const TDataset& icon)
         if (const QImage image = QImage::fromData(pixels.mid(stream), "JPEG"); !image.isNull())
             return image;
     return DecodePixels(icon, pixels);
+}
+
+std::shared_ptr<const TJPEGList> ReadSeriesPictures(const TDataset& answer, const QString& folder)
+{
+    const TSequence* icons = answer.GetSequence(kIcons);
+    if (!icons)
+        return nullptr;
+    const auto pictures = std::make_shared<TJPEGList>();
+    for (const auto& icon : *icons) {
+        SeriesPicture picture;
+        picture.seriesUID = icon->GetString(tag::SeriesInstanceUID);
+        picture.seriesDate = icon->GetString(tag::SeriesDate);
+        picture.seriesDescription = icon->GetString(tag::SeriesDescription);
+        const QString file = QDir::cleanPath(icon->GetString(kReferencedFile));
+        if (!folder.isEmpty() && file.startsWith(QDir::cleanPath(folder) + u'/'))
+            picture.load = [file] { return QImage(file); };
+        else if (icon->HasValue(kPixelData))
+            picture.load = [own = std::shared_ptr(icon->Clone())] { return DecodeIcon(*own); };
+        if (picture.load || !picture.seriesUID.isEmpty())
+            pictures->push_back(std::move(picture));
+    }
+    return pictures->empty() ? nullptr : pictures;
 }

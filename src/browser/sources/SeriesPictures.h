@@ -4,6 +4,7 @@
 #include <QImage>
 
 #include <functional>
+#include <memory>
 #include <vector>
 
 class TDataset;
@@ -20,3 +21,7 @@ using TJPEGList = std::vector<SeriesPicture>;
 
 // The picture of an item of an Icon Image Sequence: plain pixels or a JPEG stream. Null when there is none.
 QImage DecodeIcon(const TDataset& icon);
+
+// The pictures of an answer's series; null when it has none. Only files below the folder are opened, and
+// without a folder none.
+std::shared_ptr<const TJPEGList> ReadSeriesPictures(const TDataset& answer, const QString& folder = {});

@@ -10,12 +10,6 @@
 
 namespace {
 
-bool IsUnsaved(const TInstance& instance)
-{
-    const IDataItem& item = *instance.GetDataItem();
-    return !item.GetLoaded() && !item.GetOptions().testFlag(DataItemOption::FromMedium);
-}
-
 // Made for this program alone, so that nobody else needs the file.
 bool OwnsFile(const IDataItem& item)
 {
@@ -24,6 +18,11 @@ bool OwnsFile(const IDataItem& item)
     return bool(item.GetOptions() & kOwned);
 }
 
+}
+
+bool IsUnsaved(const IDataItem& item)
+{
+    return !item.GetLoaded() && !item.GetOptions().testFlag(DataItemOption::FromMedium);
 }
 
 TDataContainer2::TDataContainer2() = default;
@@ -143,7 +142,7 @@ std::vector<std::shared_ptr<TInstance>> TDataContainer2::SelectInstances(
 
 std::vector<std::shared_ptr<TInstance>> TDataContainer2::GetUnsavedInstances() const
 {
-    return SelectInstances(IsUnsaved);
+    return SelectInstances([](const TInstance& instance) { return IsUnsaved(*instance.GetDataItem()); });
 }
 
 void TDataContainer2::DumpToText(const QString& fileName) const

@@ -51,5 +51,8 @@ private:
     TDataLoader m_loader{*this};
 };
 
+// It is in no image store yet, and comes from no medium that keeps it.
+bool IsUnsaved(const IDataItem& item);
+
 // The registered one. Raises when there is none.
 IDataContainer2& GetDataContainer2();

@@ -8,6 +8,7 @@
 #include "frame/config/folders/OfflineCache.h"
 #include "frame/config/folders/Paths.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
+#include "frame/config/viewer/ViewerInternalConfig.h"
 #include "interfaces/Viewer.h"
 #include "platform/Drive.h"
 #include "platform/MainThread.h"
@@ -60,17 +61,34 @@ void GiveUp(const std::shared_ptr<TLoadAction>& action)
     RemoveWhenDone(action);
 }
 
-int FramesToDecode(const LoadItem& item, const IImageItem& image)
+int FramesToDecode(const IImageItem& image)
 {
-    if (image.IsMultiFrame())
-        return GUIConfig().LoadMultiframeOnDemand ? 1 : image.GetFrameCount();
-    return item.loadPixels ? 1 : 0;
+    return image.IsMultiFrame() && !GUIConfig().LoadMultiframeOnDemand ? image.GetFrameCount() : 1;
+}
+
+// Up to which share of the machine's memory the frame is decoded ahead. Whole studies would fill it.
+double MemoryShare(const LoadItem& item, int frame)
+{
+    const double share = frame == 0 ? kFirstFrameShare : kOtherFramesShare;
+    return item.options.testFlag(DataItemOption::FromStudyLoader)
+        ? std::min(share, ViewerInternalConfig().MaxMemoryUsageInPercent / 100.0)
+        : share;
 }
 
 void ReportFailure(const LoadItem& item, const QString& text)
 {
     item.action->IncrementFailed();
     LogError(QStringLiteral("Dataloader"), text);
+}
+
+// The user has closed it meanwhile. Without an identity only its file tells what it is.
+bool IsUnwanted(const LoadItem& item)
+{
+    const ItemIdentity& id = item.identity;
+    return item.action->GetStopped()
+        || (!id.sopInstanceUID.isEmpty()
+            && item.action->Refuses(KeysOf(TDicomIdfrs::CreateForInstance(id.patientID, id.patientName,
+                id.studyInstanceUID, id.seriesInstanceUID, id.sopInstanceUID))));
 }
 
 QString FrameError(TAcquisitionStatus status, const QString& fileName)
@@ -186,6 +204,10 @@ TAcquisitionStatus TDataLoader::LoadFile(LoadItem item)
 {
     const int cancellations = m_cancellations;
     const auto counted = qScopeGuard([action = item.action] { RemoveWhenDone(action); });
+    if (IsUnwanted(item)) {
+        item.action->IncrementFailed();
+        return TAcquisitionStatus::acqUnloaded;
+    }
     if (!QFileInfo(item.fileName).isFile()) {
         ReportFailure(item, QStringLiteral("File not found: - ") + Quoted(item.fileName));
         return TAcquisitionStatus::acqUnloaded;
@@ -196,7 +218,8 @@ TAcquisitionStatus TDataLoader::LoadFile(LoadItem item)
         return TAcquisitionStatus::acqUnloaded;
 
     TAcquisitionStatus status = TAcquisitionStatus::acqUnloaded;
-    if (const auto image = Supports<IImageItem>(data); image && HasRoomFor(0)) {
+    data->SetStudyRelation(item.studyRelation);
+    if (const auto image = Supports<IImageItem>(data); image && HasRoomFor(item, 0)) {
         const std::optional<TAcquisitionStatus> decoded = DecodeAhead(item, image);
         status = decoded.value_or(status);
         if (cancellations != m_cancellations) {
@@ -207,7 +230,6 @@ TAcquisitionStatus TDataLoader::LoadFile(LoadItem item)
             ReportFailure(item, FrameError(status, item.fileName));
             return status;
         }
-        data->SetStudyRelation(item.studyRelation);
     }
     CallMainThread([&] { File(item, data); });
     return status;
@@ -219,8 +241,9 @@ std::optional<TAcquisitionStatus> TDataLoader::DecodeAhead(
     const int cancellations = m_cancellations;
     const auto films = image->IsMultiFrame() ? FindService<TFilmFrames>() : nullptr;
     std::optional<TAcquisitionStatus> result;
-    int count = FramesToDecode(item, *image);
-    for (int frame = 0; frame < count && HasRoomFor(frame) && cancellations == m_cancellations; ++frame) {
+    int count = FramesToDecode(*image);
+    for (int frame = 0; frame < count && HasRoomFor(item, frame) && cancellations == m_cancellations;
+         ++frame) {
         if (films) {
             if (frame > 0 && !films->HasRoomFor(*image))
                 break;
@@ -260,10 +283,10 @@ std::shared_ptr<IDataItem> TDataLoader::CreateItem(const LoadItem& item)
     return data;
 }
 
-bool TDataLoader::HasRoomFor(int frame) const
+bool TDataLoader::HasRoomFor(const LoadItem& item, int frame) const
 {
-    const double share = frame == 0 ? kFirstFrameShare : kOtherFramesShare;
-    return static_cast<double>(TPixelBlock::TotalBytes()) < share * static_cast<double>(m_physicalMemory);
+    return static_cast<double>(TPixelBlock::TotalBytes())
+        < MemoryShare(item, frame) * static_cast<double>(m_physicalMemory);
 }
 
 void TDataLoader::File(const LoadItem& request, const std::shared_ptr<IDataItem>& item)

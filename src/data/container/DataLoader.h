@@ -42,7 +42,7 @@ private:
     std::optional<TAcquisitionStatus> DecodeAhead(
         const LoadItem& item, const std::shared_ptr<IImageItem>& image) const;
     std::shared_ptr<IDataItem> CreateItem(const LoadItem& item);
-    bool HasRoomFor(int frame) const;
+    bool HasRoomFor(const LoadItem& item, int frame) const;
     void File(const LoadItem& request, const std::shared_ptr<IDataItem>& item);
     void CallMainThread(const std::function<void()>& step);
 

@@ -36,9 +36,13 @@ void MakeActive(ISeriesArea& area)
 
 void TItemFiler::File(const LoadItem& request, const std::shared_ptr<IDataItem>& item)
 {
+    TLoadAction& action = *request.action;
+    if (action.GetStopped() || action.Refuses(KeysOf(TDicomIdfrs::CreateForItem(*item))))
+        return action.IncrementFailed();
     const auto image = Supports<IImageItem>(item);
     if (!image)
         return FileDocument(request, item);
+    action.TellFirstItem(*item);
     const auto instance = FileImage(request, image);
     if (request.action->GetShowWhenLoaded() && CanBeViewed(*image))
         RememberToShow(request.action, instance);
@@ -94,6 +98,7 @@ void TItemFiler::FileDocument(const LoadItem& request, const std::shared_ptr<IDa
     const auto object = Supports<IDatasetObject>(item);
     if (!object || !IsDocument(*object->GetDatasetObject()))
         return;
+    request.action->TellFirstItem(*item);
     const TDicomIdfrs identifiers = TDicomIdfrs::CreateForItem(*item);
     if (!m_owner.FindInstance(identifiers))
         Add(identifiers, item);
@@ -147,9 +152,12 @@ void TItemFiler::Place(const LoadItem& request, const std::shared_ptr<IImageItem
 void TItemFiler::RememberToShow(
     const std::shared_ptr<TLoadAction>& request, const std::shared_ptr<TInstance>& instance)
 {
+    const auto isShown = [](const TInstance& i) { return i.GetSeries() && i.GetSeries()->GetConnection(); };
     const auto first = m_toShow.lock();
-    if (first && m_toShowRequest == request && first->GetKeys().patient == instance->GetKeys().patient)
-        return;
+    const bool isOfSameRequest =
+        first && m_toShowRequest == request && first->GetKeys().patient == instance->GetKeys().patient;
+    if (isOfSameRequest && (isShown(*first) || !isShown(*instance)))
+        return; // else a mammogram may have given its place to a newer one
     m_toShow = instance;
     m_toShowRequest = request;
 }
@@ -161,6 +169,7 @@ void TItemFiler::ShowWhatWasAskedFor()
     const auto series = instance ? instance->GetSeries() : nullptr;
     if (!series || !series->GetRoot())
         return;
+    request->SetShowWhenLoaded(false); // its later images don't take the focus again
 
     if (const auto windows = FindService<IViewerWindows>())
         windows->SetLoadingWindow(request->GetWindowTag());

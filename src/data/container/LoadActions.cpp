@@ -47,6 +47,20 @@ bool TLoadAction::IsPending() const
     return !m_finished && m_loadedCount + m_failedCount < m_expectedCount;
 }
 
+void TLoadAction::Refuse(const NodeKeys& closed)
+{
+    const std::lock_guard lock(m_mutex);
+    m_refused.push_back(closed);
+}
+
+bool TLoadAction::Refuses(const NodeKeys& image) const
+{
+    const std::lock_guard lock(m_mutex);
+    return std::ranges::any_of(m_refused, [&](const NodeKeys& closed) {
+        return closed.series >= 0 ? closed.series == image.series : closed.patient == image.patient;
+    });
+}
+
 bool TLoadActions2::Add(const ActionPtr& action)
 {
     const std::unique_lock lock(m_mutex);
@@ -83,11 +97,20 @@ TLoadActions2::ActionPtr TLoadActions2::FindFirst(bool onlyPending, Predicate ma
     return found == m_actions.end() ? nullptr : *found;
 }
 
-TLoadActions2::ActionPtr TLoadActions2::FindByKey(int NodeKeys::*level, int key, bool onlyPending) const
+TLoadActions2::ActionPtr TLoadActions2::FindByKey(
+    int NodeKeys::*level, const NodeKeys& keys, bool onlyPending) const
 {
-    if (key < 0)
+    if (keys.*level < 0)
         return nullptr;
-    return FindFirst(onlyPending, [=](const TLoadAction& action) { return action.GetKeys().*level == key; });
+    return FindFirst(onlyPending, [&](const TLoadAction& action) {
+        return action.GetKeys().*level == keys.*level && !action.Refuses(keys);
+    });
+}
+
+void TLoadActions2::Refuse(const NodeKeys& closed)
+{
+    for (const ActionPtr& action : GetAll())
+        action->Refuse(closed);
 }
 
 TLoadActions2::ActionPtr TLoadActions2::FindByFileName(const QString& fileName, bool onlyPending) const
@@ -98,13 +121,13 @@ TLoadActions2::ActionPtr TLoadActions2::FindByFileName(const QString& fileName, 
 
 TLoadActions2::ActionPtr TLoadActions2::FindForIdentifiers(const NodeKeys& keys, bool onlyPending) const
 {
-    if (auto action = FindByInstance(keys.instance, onlyPending))
+    if (auto action = FindByKey(&NodeKeys::instance, keys, onlyPending))
         return action;
-    if (auto action = FindBySeries(keys.series))
+    if (auto action = FindByKey(&NodeKeys::series, keys, false))
         return action;
-    if (auto action = FindByStudy(keys.study, onlyPending))
+    if (auto action = FindByKey(&NodeKeys::study, keys, onlyPending))
         return action;
-    return FindByPatient(keys.patient, onlyPending);
+    return FindByKey(&NodeKeys::patient, keys, onlyPending);
 }
 
 TLoadActions2& GetLoadActions()

@@ -6,6 +6,7 @@
 #include <QString>
 
 #include <atomic>
+#include <functional>
 #include <shared_mutex>
 #include <vector>
 
@@ -29,6 +30,9 @@ public:
 
     int GetExpectedCount() const { return m_expectedCount; } // -1: unknown
     void SetExpectedCount(int count) { m_expectedCount = count; }
+    // Images from the network that were handed to the loader for it.
+    int GetRequestedCount() const { return m_requestedCount; }
+    void IncrementRequested() { ++m_requestedCount; }
     int GetLoadedCount() const { return m_loadedCount; }
     int GetFailedCount() const { return m_failedCount; }
     int GetSkippedCount() const { return m_skippedCount; } // loaded, but not shown at once
@@ -42,12 +46,23 @@ public:
     // Nothing more will come for it. Never so while the number of images isn't known.
     bool IsDone() const { return m_expectedCount >= 0 && !IsPending(); }
 
-    // A stopped action takes no more arriving images and lays out no windows.
+    // The user has closed what these keys name while it was being loaded: the rest of it isn't wanted.
+    void Refuse(const NodeKeys& closed);
+    bool Refuses(const NodeKeys& image) const;
+    // A stopped action takes no more images and lays out no windows.
     bool GetStopped() const { return m_stopped; }
     void SetStopped(bool stopped) { m_stopped = stopped; }
     // When all is loaded, its first series is brought to the front.
     bool GetShowWhenLoaded() const { return m_showWhenLoaded; }
     void SetShowWhenLoaded(bool show) { m_showWhenLoaded = show; }
+    // Main thread: called once, before the first item gets its place in the tree and on the screen.
+    using ItemEvent = std::function<void(const IDataItem& first)>;
+    void SetOnFirstItem(ItemEvent event) { m_onFirstItem = std::move(event); }
+    void TellFirstItem(const IDataItem& item)
+    {
+        if (const ItemEvent event = std::exchange(m_onFirstItem, {}))
+            event(item);
+    }
     // The number of the window in which it was asked for; -1: the first one.
     int GetWindowTag() const { return m_windowTag; }
     void SetWindowTag(int tag) { m_windowTag = tag; }
@@ -62,6 +77,7 @@ private:
     const QString m_fileList;
     const NodeKeys m_keys;
     std::atomic<int> m_expectedCount;
+    std::atomic<int> m_requestedCount = 0;
     std::atomic<int> m_loadedCount = 0;
     std::atomic<int> m_failedCount = 0;
     std::atomic<int> m_skippedCount = 0;
@@ -69,6 +85,9 @@ private:
     std::atomic<bool> m_stopped = false;
     std::atomic<bool> m_showWhenLoaded = false;
     std::atomic<int> m_windowTag = -1;
+    ItemEvent m_onFirstItem; // set before anything is loaded
+    mutable std::mutex m_mutex;
+    std::vector<NodeKeys> m_refused;
 };
 
 // The requests that wait, in the order in which they came. May be used from any thread.
@@ -86,24 +105,25 @@ public:
     // The first action that asks for it; null when none does.
     ActionPtr FindByInstance(int key, bool onlyPending = false) const
     {
-        return FindByKey(&NodeKeys::instance, key, onlyPending);
+        return FindByKey(&NodeKeys::instance, {.instance = key}, onlyPending);
     }
-    ActionPtr FindBySeries(int key) const { return FindByKey(&NodeKeys::series, key, false); }
+    ActionPtr FindBySeries(int key) const { return FindByKey(&NodeKeys::series, {.series = key}, false); }
     ActionPtr FindByStudy(int key, bool onlyPending = false) const
     {
-        return FindByKey(&NodeKeys::study, key, onlyPending);
+        return FindByKey(&NodeKeys::study, {.study = key}, onlyPending);
     }
     ActionPtr FindByPatient(int key, bool onlyPending = false) const
     {
-        return FindByKey(&NodeKeys::patient, key, onlyPending);
+        return FindByKey(&NodeKeys::patient, {.patient = key}, onlyPending);
     }
     ActionPtr FindByFileName(const QString& fileName, bool onlyPending = false) const;
+    void Refuse(const NodeKeys& closed);
     // The one that an arriving image belongs to: asked for by itself, by its series, its study or its
-    // patient.
+    // patient, and not closed since.
     ActionPtr FindForIdentifiers(const NodeKeys& keys, bool onlyPending = false) const;
 
 private:
-    ActionPtr FindByKey(int NodeKeys::*level, int key, bool onlyPending) const;
+    ActionPtr FindByKey(int NodeKeys::*level, const NodeKeys& keys, bool onlyPending) const;
     template <class Predicate> ActionPtr FindFirst(bool onlyPending, Predicate matches) const;
 
     mutable std::shared_mutex m_mutex;

@@ -11,6 +11,20 @@
 
 namespace {
 
+std::shared_ptr<IDataItem> MakeItem(std::unique_ptr<TDicomObject> object, const QString& thumbnailFileName)
+{
+    TDataset& data = object->Data();
+    if (data.Find(tag::PixelData) && !IsVideo(data))
+        return std::make_shared<TDicomImageObject>(std::move(object), ConfiguredSplitting());
+    if (IsDicomDirectory(data))
+        ResolveDirectoryLinks(data);
+    else if (!IsDocument(data))
+        return nullptr;
+    return std::make_shared<TDicomDataSetObject>(std::move(object), thumbnailFileName);
+}
+
+}
+
 SeriesSplitting ConfiguredSplitting()
 {
     const TGUIGeneralConfig& config = GUIConfig();
@@ -20,20 +34,6 @@ SeriesSplitting ConfiguredSplitting()
         .keepMRLocalizers = config.SkipLocalizersInMR,
         .byXBoneEcho = config.XBONEAlwaysAsOwnSerie,
         .byTemporalPosition = config.SplitMRByTempPos};
-}
-
-std::shared_ptr<IDataItem> MakeItem(std::unique_ptr<TDicomObject> object, const QString& thumbnailFileName)
-{
-    TDataset& data = object->Data();
-    if (data.Find(tag::PixelData))
-        return std::make_shared<TDicomImageObject>(std::move(object), ConfiguredSplitting());
-    if (IsDicomDirectory(data))
-        ResolveDirectoryLinks(data);
-    else if (!IsDocument(data))
-        return nullptr;
-    return std::make_shared<TDicomDataSetObject>(std::move(object), thumbnailFileName);
-}
-
 }
 
 QString TDicomDataFactory::GetServiceName() const

@@ -1,6 +1,7 @@
 // Makes items from DICOM files.
 #pragma once
 
+#include "data/items/ImageFacts.h"
 #include "interfaces/DataItem.h"
 
 // Files with pixels become images; directories, reports and documents become data-set items; nothing else is
@@ -14,6 +15,9 @@ public:
     bool IsImageFactory() const override { return false; }
     bool IsDicomFactory() const override { return true; }
 };
+
+// As the user wants it.
+SeriesSplitting ConfiguredSplitting();
 
 // A step of start-up. Picture factories come before it.
 void RegisterDicomDataFactory();

@@ -111,6 +111,10 @@ TDicomDataSetObject::TDicomDataSetObject(
         std::move(object), ReadIdentity(object->Data(), object->Data().GetString(tag::SeriesInstanceUID)))
 {
     const TDataset& data = m_object->Data();
-    Assign(IsEncapsulatedDocument(data) ? GetDocumentPicture(data.GetString(kMimeType)) : GetReportPicture());
+    if (IsVideo(data))
+        Assign(GetDocumentPicture(QStringLiteral("video/x-msvideo")));
+    else
+        Assign(IsEncapsulatedDocument(data) ? GetDocumentPicture(data.GetString(kMimeType))
+                                            : GetReportPicture());
     LoadFromJPEGFile(thumbnailFileName);
 }

@@ -8,6 +8,8 @@
 namespace {
 
 constexpr QLatin1String kEncapsulatedPDF("1.2.840.10008.5.1.4.1.1.104.1");
+constexpr QLatin1String kVideoEndoscopy("1.2.840.10008.5.1.4.1.1.77.1.1.1");
+constexpr QLatin1String kMpeg2("1.2.840.10008.1.2.4.100");
 constexpr QLatin1String kReports[] = {
     QLatin1String("1.2.840.10008.5.1.4.1.1.88.11"), // basic text
     QLatin1String("1.2.840.10008.5.1.4.1.1.88.22"), // enhanced
@@ -23,10 +25,21 @@ bool IsEncapsulatedDocument(const TDataset& data)
     return data.GetString(tag::SOPClassUID) == kEncapsulatedPDF;
 }
 
+bool IsReport(const TDataset& data)
+{
+    return std::ranges::find(kReports, data.GetString(tag::SOPClassUID)) != std::end(kReports);
+}
+
+// Endoscopies in MPEG-2 as a whole; others are films of frames.
+bool IsVideo(const TDataset& data)
+{
+    return data.GetString(tag::SOPClassUID) == kVideoEndoscopy
+        && data.GetString(tag::TransferSyntaxUID) == kMpeg2;
+}
+
 bool IsDocument(const TDataset& data)
 {
-    return IsEncapsulatedDocument(data)
-        || std::ranges::find(kReports, data.GetString(tag::SOPClassUID)) != std::end(kReports);
+    return IsEncapsulatedDocument(data) || IsReport(data) || IsVideo(data);
 }
 
 bool IsNotLocalizerImage(IDataItem& item)

@@ -4,8 +4,11 @@
 class IDataItem;
 class TDataset;
 
-// A structured report, a key object selection or an encapsulated document.
+// A structured report, a key object selection, an encapsulated document or a video: nothing that is shown
+// among images.
 bool IsDocument(const TDataset& data);
+bool IsReport(const TDataset& data);
+bool IsVideo(const TDataset& data);
 bool IsEncapsulatedDocument(const TDataset& data);
 
 // False for an MR image whose series description names it a localizer, by the keywords of the configuration.

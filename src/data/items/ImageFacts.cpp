@@ -35,14 +35,6 @@ constexpr ViewCode kMammographyViews[] = {
     {"SCT", "399368009", 3},
 };
 
-bool IsShownAlone(const QString& modality, const SeriesSplitting& rules)
-{
-    return modality == QLatin1String("MG") || modality == QLatin1String("CR")
-        || (modality == QLatin1String("US") && rules.singleUltrasound)
-        || (modality == QLatin1String("XA") && rules.singleAngiograms)
-        || (modality == QLatin1String("RF") && rules.singleFluoroscopy);
-}
-
 QString SingleImageSuffix(const TDataset& data)
 {
     const auto number = [&](DicomTag tag) {
@@ -85,6 +77,14 @@ QString MRSuffix(const TDataset& data, const SeriesSplitting& rules)
     return echo.isEmpty() && rules.byTemporalPosition ? TemporalSuffix(data) : echo;
 }
 
+}
+
+bool IsShownAlone(const QString& modality, const SeriesSplitting& rules)
+{
+    return modality == QLatin1String("MG") || modality == QLatin1String("CR")
+        || (modality == QLatin1String("US") && rules.singleUltrasound)
+        || (modality == QLatin1String("XA") && rules.singleAngiograms)
+        || (modality == QLatin1String("RF") && rules.singleFluoroscopy);
 }
 
 QString GetSeriesKey(const TDataset& data, const SeriesSplitting& rules)

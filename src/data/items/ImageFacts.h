@@ -16,8 +16,11 @@ struct SeriesSplitting
     bool byTemporalPosition = false; // MR
 };
 
+// Of such images each one is a displayed series. Radiographs and mammograms always are.
+bool IsShownAlone(const QString& modality, const SeriesSplitting& rules);
+
 // The key of the displayed series: the Series Instance UID with what parts it from others of the same stored
-// series. Radiographs and mammograms are always alone.
+// series.
 QString GetSeriesKey(const TDataset& data, const SeriesSplitting& rules);
 
 // 0 none, 1 left and 2 right cranio-caudal, 3 left and 4 right medio-lateral oblique.

@@ -1,5 +1,7 @@
 #include "data/items/SmallPic.h"
 
+#include "foundation/texts/Texts.h"
+
 #include <QPainter>
 #include <QPainterPath>
 
@@ -118,4 +120,22 @@ QImage GetDocumentPicture(const QString& mimeType)
 QImage GetReportPicture()
 {
     return PaintDocument(kReport);
+}
+
+QImage GetFailurePicture()
+{
+    QImage picture = BlackSquare();
+    QPainter painter(&picture);
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.scale(picture.width() / 100.0, picture.height() / 100.0);
+    painter.setPen(QPen(QColor(0xB0, 0x7A, 0x3A), 5));
+    painter.drawEllipse(QPointF(50, 40), 18, 18);
+    painter.drawLine(QPointF(37.5, 52.5), QPointF(62.5, 27.5));
+    QFont font(QStringLiteral("DejaVu Sans"));
+    font.setPixelSize(9);
+    painter.setFont(font);
+    painter.setPen(QColor(0xB4, 0xBB, 0xC2));
+    painter.drawText(
+        QRectF(4, 66, 92, 30), Qt::AlignHCenter | Qt::TextWordWrap, Translated(QStringLiteral("#50852")));
+    return picture;
 }

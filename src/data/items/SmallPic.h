@@ -26,3 +26,5 @@ private:
 // The pictures of files that have none of their own.
 QImage GetDocumentPicture(const QString& mimeType);
 QImage GetReportPicture();
+// Of images that can't be shown.
+QImage GetFailurePicture();

@@ -3,6 +3,7 @@
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/Schema.h"
 #include "database/store/ImageRows.h"
+#include "database/store/SeriesThumbnails.h"
 #include "database/store/StoreAccess.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Log.h"
@@ -173,6 +174,7 @@ void TDBStore::StoreFrom(const QString& fileName, FileOwner owner)
         m_result.smallPicPath = ThumbnailOf(place.stem);
     });
     m_result.storagePath = copy.GetPath();
+    MakeThumbnail(m_result.storagePath, m_result.smallPicPath);
     KeepStatistics(m_databaseFile, id);
 }
 

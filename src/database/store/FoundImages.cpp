@@ -89,8 +89,9 @@ std::shared_ptr<IFullPath> TImageLocator::Find(const FoundImage& image)
         return path;
 
     m_requested.insert(image.mediaLabel);
-    if (!m_requestor(path))
+    const auto find = [file = image.file] { return GetPaths().FindFullPath(file, true); };
+    if (!m_requestor(image.mediaLabel, [find] { return find()->IsResolved(); }))
         throw EMediaRequestAbortException(QStringLiteral("Archivemediarequest aborted by User."));
-    auto found = GetPaths().FindFullPath(image.file, true);
+    auto found = find();
     return found->IsResolved() ? found : path;
 }

@@ -40,8 +40,6 @@ std::vector<FoundImage> FindImages(const TSqlFilter& filter);
 // Where the store would keep the file.
 QString ExpectedPath(const ImageFile& file);
 
-using MediaRequestor = std::function<bool(const std::shared_ptr<IFullPath>&)>;
-
 // Finds the files of images. An image that is only on a disc is asked for, once a disc.
 class TImageLocator
 {

@@ -1,6 +1,6 @@
 #include "database/store/ImageDelete.h"
 
-#include "database/store/FoundImages.h"
+#include "database/store/SeriesThumbnails.h"
 #include "database/store/StoreAccess.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/services/Log.h"
@@ -169,6 +169,12 @@ void RemoveFiles(const DeletedFiles& files, const CurrentDatabase& database)
             folder.entryList({CompanionFileName(stem, Companion::Thumbnail) + QStringLiteral(".*")}))
             RemoveFile(folder.filePath(name));
     }
+    std::map<int, QString> remaining; // stems by the id of their series
+    for (const StoredImage& image : files.images)
+        if (!files.series.contains(image.stem))
+            remaining.emplace(image.series, image.stem);
+    for (const auto& [series, stem] : remaining)
+        RenewThumbnail(database, series, stem);
 }
 
 }

@@ -110,13 +110,13 @@ std::unique_ptr<IDataBaseRetrieval> TImageStore::CreateRetrieval()
     return std::make_unique<TDataBaseRetrieval>(GetMediaRequestor());
 }
 
-void TImageStore::SetMediaRequestor(std::function<bool(const std::shared_ptr<IFullPath>&)> requestor)
+void TImageStore::SetMediaRequestor(MediaRequestor requestor)
 {
     const std::lock_guard lock(m_mutex);
     m_mediaRequestor = std::move(requestor);
 }
 
-std::function<bool(const std::shared_ptr<IFullPath>&)> TImageStore::GetMediaRequestor() const
+MediaRequestor TImageStore::GetMediaRequestor() const
 {
     const std::lock_guard lock(m_mutex);
     return m_mediaRequestor;

@@ -18,7 +18,7 @@ public:
 
     std::unique_ptr<IDataBaseFind> CreateFind(std::function<void()> onLimitReached) override;
     std::unique_ptr<IDataBaseRetrieval> CreateRetrieval() override;
-    void SetMediaRequestor(std::function<bool(const std::shared_ptr<IFullPath>&)> requestor) override;
+    void SetMediaRequestor(MediaRequestor requestor) override;
 
     bool StudyExists(const TImageKeys& keys) override;
     int DeletePatient(const TImageKeys& keys, bool manually) override;
@@ -37,8 +37,8 @@ public:
     void AddSendJob(const TSendJobRequest& request) override;
 
 private:
-    std::function<bool(const std::shared_ptr<IFullPath>&)> GetMediaRequestor() const;
+    MediaRequestor GetMediaRequestor() const;
 
     mutable std::mutex m_mutex;
-    std::function<bool(const std::shared_ptr<IFullPath>&)> m_mediaRequestor;
+    MediaRequestor m_mediaRequestor;
 };

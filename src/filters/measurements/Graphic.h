@@ -2,6 +2,7 @@
 #pragma once
 
 #include "filters/drawing/DrawingStyle.h"
+#include "interfaces/Geometry.h"
 
 #include <QPointF>
 #include <QPolygonF>
@@ -26,6 +27,7 @@ struct Graphic
     QString text{};                 // what the user wrote, or the result as it was last measured
     std::optional<int> frame{};     // of a film; none: it lies on all frames
     QStringList details{};          // what else its kind keeps in the file: "key=value"
+    bool isBegun = false;           // the user is placing it: its last point follows the pointer
 
     friend bool operator==(const Graphic&, const Graphic&) = default;
 };
@@ -38,18 +40,34 @@ struct GraphicContext
     QSizeF pixelSize{}; // millimetres; empty when unknown
     std::shared_ptr<const TTransformInfo> transform;
     DrawingStyle style;
+    bool isMeasured = true; // else the last result will do
 
     QPointF ToScreen(QPointF point) const;
+    QPolygonF ToScreen(const std::vector<QPointF>& points) const;
     // Of two image points, in millimetres, or in pixels when their size is unknown.
     double Distance(QPointF a, QPointF b) const;
+    QString LengthUnit() const; // " mm"
 };
 
 // What is drawn of a graphic, in pixels of the picture. Whatever is drawn can be hit.
 struct GraphicFigure
 {
+    // A text that stays where it is, at the end of a dashed line.
+    struct Note
+    {
+        QPointF anchor;
+        QPointF middle;
+        QString text;
+    };
+
     std::vector<QPolygonF> lines{};  // open ones; circles and arcs have many points
+    std::vector<QPolygonF> filled{}; // heads of arrows
+    std::vector<Note> notes{};
     QString text{};                  // may have several lines; empty: no label
+    double letterHeight = 0;         // of a text that grows with the image; 0: it is written as all others
     std::optional<QPointF> anchor{}; // from where a dashed line leads to the label
+    std::optional<QRectF> beside{};  // the label lies beside it at first, whatever the offset of the kind
+    bool isWrong = false;            // it has no result, and no further point can be placed there
 };
 
 // A row of the table. Drawing, hitting, dragging, reading and writing need no more than this.
@@ -67,7 +85,33 @@ struct GraphicKind
     // Where the middle of the label lies at first, from the second point, in pixels of an ordinary screen.
     // None: it has no label beside it.
     std::optional<QPointF> labelOffset{};
+    // Takes points until the user presses Enter or the right button.
+    bool isOpenEnded = false;
+    // A click on its first point ends it, too.
+    bool isClosed = false;
+    // The first point is its middle, by which all of it is dragged.
+    bool hasMiddle = false;
+    // Two points are corners of a rectangle, which files hold under that name. It is dragged open, has
+    // handles all around and is seen on the screen only.
+    const char* rectangle = nullptr;
+    // Holds for the whole film, not for the frame on which it was drawn.
+    bool isForAllFrames = false;
+    // Tells of two of them on one image that the new one takes the place of the other.
+    bool (*replaces)(const Graphic& graphic, const Graphic& former) = nullptr;
+    // Puts it right after the user has placed or dragged it.
+    void (*settle)(const GraphicContext& context, Graphic& graphic) = nullptr;
+
+    bool IsWhole(const Graphic& graphic) const;
 };
 
 std::span<const GraphicKind> GraphicKinds();
 const GraphicKind* FindGraphicKind(const QString& className); // null when unknown
+
+// There is a label beside it that the user can move. Arrows may lack theirs.
+bool HasLabel(const Graphic& graphic);
+// The points by which it is dragged, on the image.
+QPolygonF HandlesOf(const Graphic& graphic);
+void MoveHandle(Graphic& graphic, int handle, QPointF by);
+
+// Lies on the turned image as it lay on the image of that size.
+void TurnGraphic(Graphic& graphic, Orientation orientation, QSizeF imageSize);

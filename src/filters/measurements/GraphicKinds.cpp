@@ -1,5 +1,10 @@
+#include "filters/measurements/AngleKinds.h"
 #include "filters/measurements/Graphic.h"
 #include "filters/measurements/GraphicGeometry.h"
+#include "filters/measurements/LineKinds.h"
+#include "filters/measurements/RegionKinds.h"
+#include "filters/measurements/Shutter.h"
+#include "filters/measurements/SideMarker.h"
 #include "interfaces/TransformInfo.h"
 
 namespace {
@@ -10,9 +15,8 @@ GraphicFigure DrawDistance(const GraphicContext& context, const Graphic& graphic
         return {};
     const QPointF a = context.ToScreen(graphic.points[0]);
     const QPointF b = context.ToScreen(graphic.points[1]);
-    const QString unit = context.pixelSize.isEmpty() ? QStringLiteral(" px") : QStringLiteral(" mm");
     return {.lines = {{a, b}},
-        .text = MeasureText(context.Distance(graphic.points[0], graphic.points[1])) + unit,
+        .text = MeasureText(context.Distance(graphic.points[0], graphic.points[1])) + context.LengthUnit(),
         .anchor = (a + b) / 2};
 }
 
@@ -46,6 +50,49 @@ constexpr GraphicKind kKinds[] = {
         .labelOffset = QPointF(55, 40)},
     {.className = "TKVUAngle", .points = 3, .draw = DrawAngle, .labelOffset = QPointF(-40, -5)},
     {.className = "TKVULabel", .points = 0, .draw = DrawTextLabel, .hasOwnText = true},
+    {.className = "TKVULRMarker",
+        .points = 0,
+        .draw = DrawSideMarker,
+        .isForAllFrames = true,
+        .replaces = IsSameSideMarker,
+        .settle = KeepSideMarkerInside},
+    {.className = "TRectangularShutter",
+        .points = 2,
+        .draw = DrawRectangle,
+        .rectangle = "Shutter",
+        .isForAllFrames = true,
+        .settle = PutCornersInOrder},
+    {.className = "TKVULine", .points = 2, .draw = DrawLine},
+    {.className = "TKVUPolylineLength",
+        .points = 1,
+        .draw = DrawPolyline,
+        .labelOffset = QPointF(),
+        .isOpenEnded = true},
+    {.className = "TKVUArrow",
+        .points = 2,
+        .draw = DrawArrow,
+        .hasOwnText = true,
+        .labelOffset = QPointF(-50, -25)},
+    {.className = "TKVUArrowNoLabel", .points = 2, .draw = DrawArrow},
+    {.className = "TKVUArea",
+        .points = 1,
+        .draw = DrawArea,
+        .labelOffset = QPointF(),
+        .isOpenEnded = true,
+        .isClosed = true},
+    {.className = "TKVUDensityCircle",
+        .points = 2,
+        .draw = DrawDensityCircle,
+        .labelOffset = QPointF(),
+        .hasMiddle = true},
+    {.className = "TKVUCyclopusCircle",
+        .points = 2,
+        .draw = DrawFindingCircle,
+        .labelOffset = QPointF(),
+        .hasMiddle = true},
+    {.className = "TKVUAngle4", .points = 4, .draw = DrawAngleOfLines, .labelOffset = QPointF()},
+    {.className = "TKVUPalmarAngle", .points = 8, .draw = DrawPalmarAngle, .labelOffset = QPointF()},
+    {.className = "TKVUNorbergAngle", .points = 8, .draw = DrawNorbergAngle},
 };
 
 }
@@ -62,9 +109,76 @@ const GraphicKind* FindGraphicKind(const QString& className)
     return found == std::end(kKinds) ? nullptr : found;
 }
 
+bool GraphicKind::IsWhole(const Graphic& graphic) const
+{
+    if (points == 0)
+        return graphic.label.has_value();
+    return isOpenEnded ? !graphic.points.empty() : std::ssize(graphic.points) == points;
+}
+
+bool HasLabel(const Graphic& graphic)
+{
+    return graphic.kind->labelOffset && graphic.points.size() > 1
+        && (!graphic.kind->hasOwnText || !graphic.text.isEmpty());
+}
+
+namespace {
+
+// Of the handles around a rectangle, in parts of its sides.
+constexpr QPointF kAround[] = {{0, 0}, {0.5, 0}, {1, 0}, {1, 0.5}, {1, 1}, {0.5, 1}, {0, 1}, {0, 0.5}};
+
+}
+
+QPolygonF HandlesOf(const Graphic& graphic)
+{
+    if (!graphic.kind->rectangle || graphic.points.size() != 2)
+        return QPolygonF(graphic.points.begin(), graphic.points.end());
+    const QPointF size = graphic.points[1] - graphic.points[0];
+    QPolygonF handles;
+    for (const QPointF part : kAround)
+        handles << graphic.points[0] + QPointF(size.x() * part.x(), size.y() * part.y());
+    return handles;
+}
+
+void MoveHandle(Graphic& graphic, int handle, QPointF by)
+{
+    if (!graphic.kind->rectangle) {
+        graphic.points[handle] += by;
+        return;
+    }
+    const QPointF part = kAround[handle];
+    if (part.x() != 0.5)
+        graphic.points[part.x() > 0].rx() += by.x();
+    if (part.y() != 0.5)
+        graphic.points[part.y() > 0].ry() += by.y();
+}
+
+void TurnGraphic(Graphic& graphic, Orientation orientation, QSizeF imageSize)
+{
+    for (QPointF& point : graphic.points)
+        point = orientation.MapPoint(point, imageSize);
+    if (graphic.label)
+        graphic.label = orientation.MapPoint(*graphic.label, imageSize);
+    if (graphic.kind->settle)
+        graphic.kind->settle({}, graphic); // the first corner may be the last one now
+}
+
 QPointF GraphicContext::ToScreen(QPointF point) const
 {
     return transform->ImageToScreen(point);
+}
+
+QPolygonF GraphicContext::ToScreen(const std::vector<QPointF>& points) const
+{
+    QPolygonF shown;
+    for (const QPointF point : points)
+        shown << ToScreen(point);
+    return shown;
+}
+
+QString GraphicContext::LengthUnit() const
+{
+    return pixelSize.isEmpty() ? QStringLiteral(" px") : QStringLiteral(" mm");
 }
 
 double GraphicContext::Distance(QPointF a, QPointF b) const

@@ -2,7 +2,7 @@
 
 #include "filters/measurements/GraphicGeometry.h"
 #include "frame/config/viewer/MeasureobjectsConfig.h"
-#include "interfaces/Geometry.h"
+#include "interfaces/TransformInfo.h"
 
 #include <QFontMetricsF>
 
@@ -15,17 +15,29 @@ constexpr double kNear = 8;        // from a line
 constexpr double kLabelMargin = 3; // around the text
 constexpr double kDash = 5;
 
+constexpr int kCurve = 12; // lines with so many points are no straight ones
+
+constexpr QColor kCream(255, 251, 240); // of letters that grow with the image
+
 // Lines of one pixel stay sharp.
 QPointF PixelMiddle(QPointF point)
 {
     return {std::floor(point.x()) + 0.5, std::floor(point.y()) + 0.5};
 }
 
-QSizeF LabelSize(const DrawingStyle& style, const QString& text)
+QFont FontOf(const DrawingStyle& style, const GraphicFigure& figure)
 {
-    const QFontMetricsF metrics(GraphicFont(style));
+    QFont font = GraphicFont(style);
+    if (figure.letterHeight > 0)
+        font.setPixelSize(std::max(RoundHalfUp(figure.letterHeight), 1));
+    return font;
+}
+
+QSizeF LabelSize(const DrawingStyle& style, const GraphicFigure& figure)
+{
+    const QFontMetricsF metrics(FontOf(style, figure));
     double width = 0;
-    const QStringList lines = text.split(u'\n');
+    const QStringList lines = figure.text.split(u'\n');
     for (const QString& line : lines)
         width = std::max(width, metrics.horizontalAdvance(line));
     const double margins = 2 * style.Length(kLabelMargin);
@@ -38,6 +50,20 @@ QPointF LabelPlace(const GraphicContext& context, const Graphic& graphic, const 
         return context.ToScreen(*graphic.label);
     const QPointF from = points.value(1, points.value(0));
     return from + graphic.kind->labelOffset.value_or(QPointF()) * context.style.GetScale();
+}
+
+// To its right, or to its left when there is no room; within the picture in any case.
+QPointF PlaceBeside(const QRectF& figure, QSizeF label, const GraphicContext& context)
+{
+    constexpr double kGap = 25;
+    const double away = context.style.Length(kGap) + label.width() / 2;
+    const QSizeF view(context.transform->GetPlacement().viewSize);
+    const QPointF half(label.width() / 2, label.height() / 2);
+    QPointF middle(figure.right() + away, figure.center().y());
+    if (middle.x() + half.x() > view.width() && figure.left() - away > half.x())
+        middle.setX(figure.left() - away);
+    return {std::max(std::min(middle.x(), view.width() - half.x()), half.x()),
+        std::max(std::min(middle.y(), view.height() - half.y()), half.y())};
 }
 
 // To the middle of the nearest side of the label.
@@ -57,6 +83,24 @@ QLineF ConnectorTo(const QRectF& label, QPointF anchor)
 }
 
 using Lines = std::vector<QPolygonF>;
+
+// A picture without colours becomes one of one bit a pixel, which knows no shades either.
+bool IsMask(const QPainter& painter)
+{
+    return painter.device()->depth() <= 8;
+}
+
+QColor InkFor(const QPainter& painter, const QColor& colour)
+{
+    return IsMask(painter) ? QColor(Qt::white) : colour;
+}
+
+void SetFont(QPainter& painter, QFont font)
+{
+    if (IsMask(painter))
+        font.setStyleStrategy(QFont::NoAntialias);
+    painter.setFont(font);
+}
 
 QPolygonF Outline(const QRectF& rect)
 {
@@ -95,12 +139,37 @@ void Stroke(
     QPainter& painter, const DrawingStyle& style, const Lines& lines, const QColor& colour, double width)
 {
     for (const auto& [ink, broader] : {std::pair(QColor(Qt::black), 2), std::pair(colour, 0)}) {
-        QPen pen = style.Pen(ink, width + broader);
+        if (IsMask(painter) && broader > 0)
+            continue;
+        QPen pen = style.Pen(InkFor(painter, ink), width + broader);
         pen.setCapStyle(Qt::SquareCap); // leaves no gap at corners
         painter.setPen(pen);
         // Smooth edges take most of the time of broad lines, and are hardly seen on these.
-        painter.setRenderHint(QPainter::Antialiasing, broader == 0);
+        painter.setRenderHint(QPainter::Antialiasing, broader == 0 && !IsMask(painter));
         DrawLines(painter, lines);
+    }
+}
+
+void Fill(QPainter& painter, const Lines& areas, const QColor& colour)
+{
+    painter.setPen(Qt::NoPen);
+    painter.setBrush(InkFor(painter, colour));
+    for (const QPolygonF& area : areas)
+        painter.drawPolygon(area);
+    painter.setBrush(Qt::NoBrush);
+}
+
+void PaintNotes(
+    QPainter& painter, const DrawingStyle& style, const GraphicFigure& figure, const QColor& colour)
+{
+    for (const GraphicFigure::Note& note : figure.notes) {
+        QRectF place({}, LabelSize(style, {.text = note.text}));
+        place.moveCenter(note.middle);
+        if (const QLineF connector = ConnectorTo(place, note.anchor); !connector.isNull())
+            Stroke(painter, style, Dashes(connector, style.Length(kDash)), colour, 1);
+        SetFont(painter, GraphicFont(style));
+        style.DrawText(
+            painter, place, Qt::AlignCenter, note.text, InkFor(painter, MeasureobjectsConfig().FontColor));
     }
 }
 
@@ -127,11 +196,13 @@ void PaintLabel(QPainter& painter, const DrawingStyle& style, const GraphicLayou
     const QStringList lines = layout.figure.text.split(u'\n');
     const double height = room.height() / static_cast<double>(lines.size());
     const Qt::Alignment side = lines.size() > 1 ? Qt::AlignLeft : Qt::AlignHCenter;
-    painter.setFont(GraphicFont(style));
+    SetFont(painter, FontOf(style, layout.figure));
+    const QColor colour =
+        InkFor(painter, layout.figure.letterHeight > 0 ? kCream : MeasureobjectsConfig().FontColor);
     for (qsizetype i = 0; i < lines.size(); ++i)
         style.DrawText(painter,
             {room.left(), room.top() + height * static_cast<double>(i), room.width(), height},
-            side | Qt::AlignVCenter, lines[i], MeasureobjectsConfig().FontColor);
+            side | Qt::AlignVCenter, lines[i], colour);
 }
 
 }
@@ -150,12 +221,14 @@ QFont GraphicFont(const DrawingStyle& style)
 GraphicLayout LayOut(const GraphicContext& context, const Graphic& graphic)
 {
     GraphicLayout layout{.figure = graphic.kind->draw(context, graphic)};
-    for (const QPointF point : graphic.points)
+    for (const QPointF point : HandlesOf(graphic))
         layout.points << context.ToScreen(point);
     if (layout.figure.text.isEmpty())
         return layout;
-    layout.label.setSize(LabelSize(context.style, layout.figure.text));
-    layout.label.moveCenter(LabelPlace(context, graphic, layout.points));
+    layout.label.setSize(LabelSize(context.style, layout.figure));
+    layout.label.moveCenter(layout.figure.beside && !graphic.label
+            ? PlaceBeside(*layout.figure.beside, layout.label.size(), context)
+            : LabelPlace(context, graphic, layout.points));
     layout.label.moveTopLeft(PixelMiddle(layout.label.topLeft()));
     if (layout.figure.anchor)
         layout.connector = ConnectorTo(layout.label, *layout.figure.anchor);
@@ -166,20 +239,30 @@ void PaintGraphic(QPainter& painter, const GraphicContext& context, const Graphi
 {
     const GraphicLayout layout = LayOut(context, graphic);
     const DrawingStyle& style = context.style;
-    const QColor colour = MeasureobjectsConfig().LinePenColor;
+    const bool isRectangle = graphic.kind->rectangle;
+    if (isRectangle && look != GraphicLook::Shown && look != GraphicLook::Selected)
+        return;
+    const QColor colour = layout.figure.isWrong ? QColor(Qt::red)
+        : isRectangle                           ? QColor(Qt::gray)
+                                                : MeasureobjectsConfig().LinePenColor;
     const int width = MeasureobjectsConfig().LinePenWidth;
 
     Lines lines = layout.figure.lines;
     for (QPolygonF& line : lines)
-        std::ranges::transform(line, line.begin(), PixelMiddle);
+        if (line.size() < kCurve)
+            std::ranges::transform(line, line.begin(), PixelMiddle);
     Stroke(painter, style, lines, colour, width);
+    Fill(painter, layout.figure.filled, colour);
+    PaintNotes(painter, style, layout.figure, colour);
     if (!layout.connector.isNull())
         Stroke(painter, style, Dashes(layout.connector, style.Length(kDash)), colour, width);
     for (const QPointF point : layout.points)
-        PaintPoint(painter, style, point, look == GraphicLook::Selected);
+        PaintPoint(painter, style, point, look == GraphicLook::Selected || isRectangle);
     if (layout.label.isNull())
         return;
-    if (look != GraphicLook::Printed)
+    const bool hasFrame =
+        look == GraphicLook::Selected || (look == GraphicLook::Shown && layout.figure.letterHeight == 0);
+    if (hasFrame)
         Stroke(painter, style, {Outline(layout.label)}, colour,
             look == GraphicLook::Selected ? width + 2 : width);
     PaintLabel(painter, style, layout);
@@ -187,12 +270,15 @@ void PaintGraphic(QPainter& painter, const GraphicContext& context, const Graphi
 
 std::optional<GraphicHit> HitTest(const GraphicContext& context, const Graphic& graphic, QPointF position)
 {
-    const GraphicLayout layout = LayOut(context, graphic);
+    GraphicContext quick = context;
+    quick.isMeasured = false;
+    const GraphicLayout layout = LayOut(quick, graphic);
     const double handle = context.style.Length(kHandle);
     for (int i = 0; i < layout.points.size(); ++i) {
         const QPointF away = position - layout.points[i];
         if (std::max(std::abs(away.x()), std::abs(away.y())) <= handle)
-            return GraphicHit{GraphicHit::Point, i};
+            return i == 0 && graphic.kind->hasMiddle ? GraphicHit{GraphicHit::Lines}
+                                                     : GraphicHit{GraphicHit::Point, i};
     }
     if (layout.label.contains(position))
         return GraphicHit{GraphicHit::Label};

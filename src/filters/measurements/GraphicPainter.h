@@ -21,6 +21,7 @@ enum class GraphicLook
     Shown,
     Selected
 };
+// On a picture without colours all is white and sharp.
 void PaintGraphic(QPainter& painter, const GraphicContext& context, const Graphic& graphic, GraphicLook look);
 
 struct GraphicHit

@@ -11,6 +11,7 @@ const QString kText = QStringLiteral("Text");
 const QString kFrame = QStringLiteral("Frame");
 const QString kLabelPlace = QStringLiteral("CLCenter");
 const QString kLabelClass = QStringLiteral("TKVULabel");
+const QString kNextLine = QStringLiteral("; "); // in results: a value of the file is one line
 const QString kSectionStart = QStringLiteral("Object#");
 
 QString Numbered(const QString& name, int number)
@@ -23,10 +24,20 @@ QString SectionName(int number)
     return Numbered(kSectionStart, number);
 }
 
+// Of arrows
+const QString kShowLabel = QStringLiteral("ShowLabel");
+
+bool MayLackLabel(const GraphicKind& kind)
+{
+    return kind.hasOwnText && kind.points > 0;
+}
+
 // As the file holds it: there every label has a place.
 Graphic Placed(Graphic graphic)
 {
-    if (graphic.kind->labelOffset && !graphic.label)
+    if (graphic.kind->labelOffset && !HasLabel(graphic))
+        graphic.label.reset();
+    else if (graphic.kind->labelOffset && !graphic.label)
         graphic.label = graphic.points[1] + *graphic.kind->labelOffset;
     return graphic;
 }
@@ -68,8 +79,12 @@ public:
     std::optional<QPointF> TakePoint(const QString& name)
     {
         Take(name + QStringLiteral(".isVarPoint"));
-        const auto x = FloatFromText(Take(name + QStringLiteral(".X")).value_or(QString()));
-        const auto y = FloatFromText(Take(name + QStringLiteral(".Y")).value_or(QString()));
+        return TakePair(name + QStringLiteral(".X"), name + QStringLiteral(".Y"));
+    }
+    std::optional<QPointF> TakePair(const QString& keyOfX, const QString& keyOfY)
+    {
+        const auto x = FloatFromText(Take(keyOfX).value_or(QString()));
+        const auto y = FloatFromText(Take(keyOfY).value_or(QString()));
         return x && y ? std::optional(QPointF(*x, *y)) : std::nullopt;
     }
     bool Has(const QString& key) const { return m_reader.ValueExists(key); }
@@ -93,15 +108,21 @@ std::optional<Graphic> ParseGraphic(IDataReader& reader)
             return {};
         graphic.points.push_back(*point);
     }
+    if (graphic.kind->rectangle) {
+        const QString name = QLatin1String(graphic.kind->rectangle);
+        for (const auto& [x, y] : {std::pair(".Left", ".Top"), std::pair(".Right", ".Bottom")})
+            if (const auto corner = entries.TakePair(name + QLatin1String(x), name + QLatin1String(y)))
+                graphic.points.push_back(*corner);
+    }
     graphic.label = entries.TakePoint(kLabelPlace);
-    graphic.text =
-        entries.Take(kText).value_or(graphic.kind->hasOwnText ? QStringLiteral("Error") : QString());
+    const bool isText = graphic.kind->hasOwnText && graphic.kind->points == 0;
+    graphic.text = entries.Take(kText).value_or(isText ? QStringLiteral("Error") : QString());
+    if (MayLackLabel(*graphic.kind))
+        entries.Take(kShowLabel);
     if (const auto frame = entries.Take(kFrame))
         graphic.frame = IntegerFromText(*frame);
     graphic.details = entries.Left();
-    const bool isWhole = graphic.kind->points == 0 ? graphic.label.has_value()
-                                                   : std::ssize(graphic.points) == graphic.kind->points;
-    return isWhole ? std::optional(graphic) : std::nullopt;
+    return graphic.kind->IsWhole(graphic) ? std::optional(graphic) : std::nullopt;
 }
 
 bool IsLabelOfAnother(const IDataReader& reader)
@@ -139,6 +160,8 @@ std::vector<StoredSection> ReadSections(IDataReader& reader)
             former->number = numbers[i];
             former->graphic->label = label.TakePoint(kLabelPlace);
             former->graphic->text = label.Take(kText).value_or(QString());
+            if (!former->graphic->kind->hasOwnText)
+                former->graphic->text.replace(kNextLine, QStringLiteral("\n"));
             continue;
         }
         sections.push_back({.number = numbers[i],
@@ -164,10 +187,14 @@ public:
     {
         const Graphic graphic = Placed(own);
         const GraphicKind& kind = *graphic.kind;
-        Begin(QLatin1String(kind.className), false);
+        Begin(QLatin1String(kind.className), kind.rectangle ? std::nullopt : std::optional(false));
         if (kind.points == 0)
             WriteLabel(graphic, kind.hasOwnText);
-        for (std::size_t i = 0; i < graphic.points.size(); ++i) {
+        if (MayLackLabel(kind))
+            m_writer.WriteBool(kShowLabel, HasLabel(graphic));
+        if (kind.rectangle)
+            WriteRectangle(QLatin1String(kind.rectangle), graphic);
+        for (std::size_t i = 0; i < graphic.points.size() && !kind.rectangle; ++i) {
             const QString name = Numbered(QStringLiteral("Point#"), static_cast<int>(i));
             WritePoint(name, graphic.points[i]);
             m_writer.WriteBool(name + QStringLiteral(".isVarPoint"), true);
@@ -175,7 +202,7 @@ public:
         if (graphic.frame)
             m_writer.WriteInteger(kFrame, *graphic.frame);
         WriteEntries(graphic.details);
-        if (kind.labelOffset) {
+        if (HasLabel(graphic)) {
             Begin(kLabelClass, true);
             WriteLabel(graphic, true);
         }
@@ -187,21 +214,30 @@ public:
     }
 
 private:
-    void Begin(const QString& className, bool isChild)
+    void Begin(const QString& className, std::optional<bool> isChild)
     {
         m_writer.SetSection(SectionName(m_next++));
         m_writer.WriteString(kClassName, className);
-        m_writer.WriteBool(kIsChild, isChild);
+        if (isChild)
+            m_writer.WriteBool(kIsChild, *isChild);
     }
     void WritePoint(const QString& name, QPointF point)
     {
         m_writer.WriteFloat(name + QStringLiteral(".X"), point.x());
         m_writer.WriteFloat(name + QStringLiteral(".Y"), point.y());
     }
+    void WriteRectangle(const QString& name, const Graphic& graphic)
+    {
+        const QRectF rect = QRectF(graphic.points[0], graphic.points[1]).normalized();
+        m_writer.WriteFloat(name + QStringLiteral(".Left"), rect.left());
+        m_writer.WriteFloat(name + QStringLiteral(".Top"), rect.top());
+        m_writer.WriteFloat(name + QStringLiteral(".Right"), rect.right());
+        m_writer.WriteFloat(name + QStringLiteral(".Bottom"), rect.bottom());
+    }
     void WriteLabel(const Graphic& graphic, bool withText)
     {
         if (withText)
-            m_writer.WriteString(kText, graphic.text);
+            m_writer.WriteString(kText, QString(graphic.text).replace(u'\n', kNextLine));
         WritePoint(kLabelPlace, *graphic.label);
     }
     void WriteEntries(const QStringList& entries)

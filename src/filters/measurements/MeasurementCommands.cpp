@@ -1,37 +1,61 @@
 #include "filters/measurements/MeasurementCommands.h"
 
 #include "filters/interaction/FilterAdapter.h"
+#include "filters/measurements/FindingForm.h"
 #include "filters/measurements/MeasurementsFilter.h"
 #include "filters/measurements/MeasurementsPanel.h"
+#include "filters/measurements/Shutter.h"
 #include "frame/services/ServiceAccessors.h"
 
 namespace {
 
-void PickTool(const GraphicKind* kind)
-{
-    const auto filter = GetMeasurementsFilter();
-    filter->SetEnabled(true); // the user wants to see what he draws
-    RequireService<TFilterAdapter>("FilterAdapter")->SetFilter(filter);
-    filter->Take(kind);
-}
-
-bool HasTool(const GraphicKind* kind)
-{
-    const auto filter = FindFilter<TMeasurementsFilter>();
-    return filter && filter->GetActive() && filter->GetKind() == kind;
-}
-
 // Places a graphic of the kind; null selects what is there.
-Command ToolOf(const char* className, Command command)
+Command ToolOf(const char* className, Command command, const QStringList& details = {})
 {
     const GraphicKind* kind = FindGraphicKind(QLatin1String(className));
     command.category = "Measurements";
     command.needs = CommandNeeds::Image;
-    command.run = [kind](const CommandContext&) { PickTool(kind); };
-    command.isChecked = [kind](const CommandContext&) { return HasTool(kind); };
+    command.run = [=](const CommandContext&) { PickMeasuringTool(kind, details); };
+    command.isChecked = [kind](const CommandContext&) { return HasMeasuringTool(kind); };
     return command;
 }
 
+Command FindingTool()
+{
+    Command command = ToolOf("TKVUCyclopusCircle",
+        {.guid = "{7DB69AA0-392D-4887-9FE9-A420519D35D4}",
+            .name = "actCyclopusCircle",
+            .caption = 51171,
+            .icon = "draw-ellipse"});
+    command.run = [](const CommandContext& context) {
+        QWidget* const window = context.window.GetWidget();
+        const auto classify = [window](const std::shared_ptr<IViewItem>& view, Graphic circle) {
+            const auto finding = AskFinding(window);
+            if (!finding)
+                return;
+            circle.details = *finding;
+            AddGraphic(*view, circle);
+        };
+        PickMeasuringTool(FindGraphicKind(QStringLiteral("TKVUCyclopusCircle")), {}, classify);
+    };
+    return command;
+}
+
+}
+
+void PickMeasuringTool(
+    const GraphicKind* kind, const QStringList& details, TMeasurementTool::Receiver receiver)
+{
+    const auto filter = GetMeasurementsFilter();
+    filter->SetEnabled(true); // the user wants to see what he draws
+    RequireService<TFilterAdapter>("FilterAdapter")->SetFilter(filter);
+    filter->Take(kind, details, std::move(receiver));
+}
+
+bool HasMeasuringTool(const GraphicKind* kind)
+{
+    const auto filter = FindFilter<TMeasurementsFilter>();
+    return filter && filter->GetActive() && filter->GetKind() == kind;
 }
 
 std::vector<Command> MeasurementCommands()
@@ -57,6 +81,67 @@ std::vector<Command> MeasurementCommands()
                 .name = "actTextLabel",
                 .caption = 50800,
                 .icon = "draw-text"}),
+        ToolOf("TKVUArea",
+            {.guid = "{BE0B1FE2-424C-4FBA-A442-22E975ED7F6C}",
+                .name = "actArea",
+                .caption = 6633,
+                .icon = "draw-polygon"}),
+        ToolOf("TKVUDensityCircle",
+            {.guid = "{5E5C9BDD-6228-41D9-A55D-93192186C8B6}",
+                .name = "actDensityCircle",
+                .caption = 10450,
+                .icon = "draw-circle"}),
+        ToolOf("TKVUAngle4",
+            {.guid = "{5C15DD13-3CF1-4D82-9CB6-523AF538DA52}",
+                .name = "actAngle4",
+                .caption = 1211,
+                .icon = "snap-intersection"}),
+        ToolOf("TKVUPolylineLength",
+            {.guid = "{411B2B1E-F3FA-49D3-9F7D-8AEE1AF2DDC1}",
+                .name = "actPolyline",
+                .caption = 1216,
+                .icon = "draw-polyline"}),
+        ToolOf("TKVULine",
+            {.guid = "{D0D0EF11-8BA5-499B-BD83-BECA3F0222FB}",
+                .name = "actLine",
+                .caption = 1215,
+                .icon = "draw-line"}),
+        ToolOf("TKVUArrow",
+            {.guid = "{908C7E72-16B5-4F37-BEE1-4C1C33612186}",
+                .name = "actArrow",
+                .caption = 1202,
+                .icon = "callout-shape"}),
+        ToolOf("TKVUArrowNoLabel",
+            {.guid = "{F3D71F4A-DFAA-4AE1-9D85-A84933621B99}",
+                .name = "actArrowNoLabel",
+                .caption = 1214,
+                .icon = "draw-arrow"},
+            {QStringLiteral("ShowLabel=0")}),
+        ToolOf("TKVUPalmarAngle",
+            {.guid = "{24BE43C3-7C65-448F-8CBD-D1E869D255FB}",
+                .name = "actZehenwinkel",
+                .caption = 1217,
+                .icon = "snap-nodes-rotation-center"}),
+        ToolOf("TKVUNorbergAngle",
+            {.guid = "{95C48E57-71AB-4B91-8E7C-1CB19FB1FB9B}",
+                .name = "actNorbergAngle",
+                .caption = 51170,
+                .icon = "snap-extension"}),
+        FindingTool(),
+        {.guid = "{711676BC-674E-48C6-8BDF-978D0D8C4D3D}",
+            .name = "actRetangleShutter",
+            .category = "Shutter",
+            .caption = 10920,
+            .icon = "transform-crop",
+            .needs = CommandNeeds::Image,
+            .run =
+                [](const CommandContext& c) {
+                    HasShutter(*c.view) ? RemoveShutters(*c.view) : PickMeasuringTool(ShutterKind());
+                },
+            .isChecked =
+                [](const CommandContext& c) {
+                    return HasMeasuringTool(ShutterKind()) || (c.view && HasShutter(*c.view));
+                }},
         {.guid = "{13801C26-26ED-44C5-AE98-07BC52759765}",
             .name = "actDeleteSelected",
             .category = "Measurements",

@@ -3,7 +3,9 @@
 #include "filters/framework/FilterSetting.h"
 #include "filters/measurements/LabelEditor.h"
 #include "filters/measurements/PixelSizeForm.h"
+#include "filters/measurements/Shutter.h"
 #include "filters/transform/TransformationFilter.h"
+#include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
 #include "foundation/services/PluginServices.h"
 #include "foundation/texts/Texts.h"
@@ -63,6 +65,11 @@ std::optional<FoundGraphic> FindGraphicAt(const std::shared_ptr<IViewItem>& view
     return {};
 }
 
+bool IsDeletable(const Graphic& graphic, const IViewItem& view)
+{
+    return IsShown(graphic, view) && graphic.kind != ShutterKind();
+}
+
 // What the user has in hand is no change of his measurements.
 template <class Change> void EditHand(IViewItem& view, Change change)
 {
@@ -81,8 +88,14 @@ template <class Change> void EditGraphics(IViewItem& view, Change change)
 void UpdateResults(IViewItem& view, MeasurementValues& values)
 {
     for (Graphic& graphic : values.graphics)
-        if (!graphic.kind->hasOwnText)
+        if (graphic.kind->labelOffset && !graphic.kind->hasOwnText)
             graphic.text = graphic.kind->draw(ContextOf(view, values, graphic), graphic).text;
+}
+
+void Settle(IViewItem& view, const MeasurementValues& values, Graphic& graphic)
+{
+    if (graphic.kind->settle)
+        graphic.kind->settle(ContextOf(view, values, graphic), graphic);
 }
 
 void Select(IViewItem& view, std::optional<std::size_t> index)
@@ -93,17 +106,24 @@ void Select(IViewItem& view, std::optional<std::size_t> index)
 }
 
 // Of a film it belongs to the frame that is shown.
-Graphic BeginGraphic(const GraphicKind* kind, const IViewItem& view)
+Graphic BeginGraphic(const GraphicKind* kind, const QStringList& details, const IViewItem& view)
 {
     const auto image = view.GetImageItem();
-    const bool isFilm = image && image->GetFrameCount() > 1;
-    return {.kind = kind, .frame = isFilm ? std::optional(view.GetFrameIndex()) : std::nullopt};
+    const bool hasFrame = image && image->GetFrameCount() > 1 && !kind->isForAllFrames;
+    return {.kind = kind,
+        .frame = hasFrame ? std::optional(view.GetFrameIndex()) : std::nullopt,
+        .details = details};
 }
 
 // On the usual side of the graphic, or on the other when there is no room.
 QPointF PlaceLabel(const GraphicContext& context, const Graphic& graphic)
 {
-    const GraphicLayout layout = LayOut(context, graphic);
+    Graphic labelled = graphic;
+    if (labelled.kind->hasOwnText && labelled.text.isEmpty())
+        labelled.text = QStringLiteral("?"); // it is still to be written
+    const GraphicLayout layout = LayOut(context, labelled);
+    if (layout.figure.beside)
+        return context.transform->ScreenToImage(layout.label.center());
     const QSizeF room(context.transform->GetPlacement().viewSize);
     QPointF middle = layout.label.center();
     const QPointF from = layout.points.value(1);
@@ -114,13 +134,20 @@ QPointF PlaceLabel(const GraphicContext& context, const Graphic& graphic)
     return context.transform->ScreenToImage(middle);
 }
 
+// The user went back to the first of several points.
+bool IsClosedBy(const GraphicContext& context, const Graphic& begun, QPoint position)
+{
+    if (begun.points.size() < 4)
+        return false;
+    const auto hit = HitTest(context, {.kind = begun.kind, .points = {begun.points[0]}}, MiddleOf(position));
+    return hit && hit->part == GraphicHit::Point;
+}
+
 // Points keep to the pointer; labels and whole graphics move along with it.
 void Move(Graphic& graphic, const GraphicHit& hit, QPointF by)
 {
-    if (hit.part == GraphicHit::Point) {
-        graphic.points[hit.point] += by;
-        return;
-    }
+    if (hit.part == GraphicHit::Point)
+        return MoveHandle(graphic, hit.point, by);
     if (graphic.label)
         *graphic.label += by;
     if (hit.part == GraphicHit::Lines)
@@ -135,7 +162,7 @@ std::optional<std::size_t> FindSelectedGraphic(const IViewItem& view)
     const auto setting = FindVisible(view);
     const MeasurementValues values = setting ? setting->GetValues() : MeasurementValues();
     const bool isShown = values.selected && *values.selected < values.graphics.size()
-        && IsShown(values.graphics[*values.selected], view);
+        && IsDeletable(values.graphics[*values.selected], view);
     return isShown ? values.selected : std::nullopt;
 }
 
@@ -152,14 +179,14 @@ bool HasGraphics(const IViewItem& view)
 {
     const auto setting = FindVisible(view);
     return setting && std::ranges::any_of(setting->GetValues().graphics, [&](const Graphic& graphic) {
-        return IsShown(graphic, view);
+        return IsDeletable(graphic, view);
     });
 }
 
 void DeleteAllGraphics(IViewItem& view)
 {
     EditGraphics(view, [&](MeasurementValues& values) {
-        std::erase_if(values.graphics, [&](const Graphic& graphic) { return IsShown(graphic, view); });
+        std::erase_if(values.graphics, [&](const Graphic& graphic) { return IsDeletable(graphic, view); });
         values.selected.reset();
     });
 }
@@ -170,9 +197,29 @@ bool TMeasurementTool::Place::IsShownIn(const IViewPort& viewPort) const
     return shown && shown == view.lock() && shown->GetFrameIndex() == frame;
 }
 
-void TMeasurementTool::Take(const GraphicKind* kind)
+void AddGraphic(IViewItem& view, const Graphic& graphic)
+{
+    EditGraphics(view, [&](MeasurementValues& values) {
+        Graphic added = graphic;
+        if (added.kind->labelOffset && added.points.size() > 1)
+            added.label = PlaceLabel(ContextOf(view, values, added), added);
+        Settle(view, values, added);
+        if (added.kind->replaces)
+            std::erase_if(values.graphics, [&](const Graphic& former) {
+                return former.kind == added.kind && added.kind->replaces(added, former);
+            });
+        values.selected = values.graphics.size();
+        values.graphics.push_back(added);
+        UpdateResults(view, values);
+    });
+}
+
+void TMeasurementTool::Take(const GraphicKind* kind, const QStringList& details, Receiver receiver)
 {
     ForgetDraft();
+    m_details = details;
+    m_receiver = std::move(receiver);
+    m_corner.reset();
     m_cursor.Restore();
     if (std::exchange(m_kind, kind) == kind)
         return;
@@ -190,6 +237,10 @@ bool TMeasurementTool::HasUseFor(IViewPort& viewPort, const MouseInput& input) c
 
 void TMeasurementTool::MouseDown(IViewPort& viewPort, const MouseInput& input)
 {
+    if (m_kind && m_kind->rectangle && !m_draft) {
+        m_corner = input.position;
+        return PlacePoint(viewPort, input.position);
+    }
     const auto view = viewPort.GetViewItem();
     const auto found = m_kind ? std::nullopt : FindGraphicAt(view, input.position);
     if (!found)
@@ -224,6 +275,9 @@ void TMeasurementTool::MouseUp(IViewPort& viewPort, const MouseInput& input)
     if (m_drag) {
         MoveTo(viewPort, input.position);
         EndDrag();
+    } else if (const auto corner = std::exchange(m_corner, std::nullopt);
+               corner && (input.position - *corner).manhattanLength() <= kClickDistance) {
+        return; // the next click is the other corner
     } else if (m_kind && !std::exchange(m_isSecondClick, false)) {
         PlacePoint(viewPort, input.position);
     }
@@ -253,7 +307,12 @@ void TMeasurementTool::EndDrag()
     const auto drag = std::exchange(m_drag, std::nullopt);
     const auto view = drag && drag->hasBegun ? drag->place.view.lock() : nullptr;
     if (view)
-        EditGraphics(*view, [&](MeasurementValues& values) { UpdateResults(*view, values); });
+        EditGraphics(*view, [&](MeasurementValues& values) {
+            for (Graphic& graphic : values.graphics)
+                if (graphic == drag->current)
+                    Settle(*view, values, graphic);
+            UpdateResults(*view, values);
+        });
 }
 
 void TMeasurementTool::PlacePoint(IViewPort& viewPort, QPoint position)
@@ -265,19 +324,31 @@ void TMeasurementTool::PlacePoint(IViewPort& viewPort, QPoint position)
     if (m_draft && !m_draft->IsShownIn(viewPort))
         ForgetDraft();
     const QPointF point = view->GetTransformInfo()->ScreenToImage(MiddleOf(position));
-    if (m_kind->points == 0)
+    if (m_kind->hasOwnText && m_kind->points == 0)
         return EditText(viewPort, point);
 
     const auto draft = m_draft ? setting->GetValues().draft : std::nullopt;
-    Graphic graphic = draft.value_or(BeginGraphic(m_kind, *view));
+    Graphic graphic = draft.value_or(BeginGraphic(m_kind, m_details, *view));
+    if (m_kind->points == 0) {
+        graphic.label = point;
+        return Finish(viewPort, graphic);
+    }
     if (draft) {
         graphic.points.back() = point;
+        const GraphicContext context = ContextOf(*view, setting->GetValues(), graphic);
+        if (m_kind->isClosed && IsClosedBy(context, graphic, position)) {
+            EndOpenGraphic(viewPort);
+            return;
+        }
+        if (m_kind->draw(context, graphic).isWrong)
+            return;
     } else {
         graphic.points.push_back(point);
         m_draft = Place{view, view->GetFrameIndex()};
     }
-    if (std::ssize(graphic.points) == m_kind->points)
-        return Finish(*view, graphic);
+    if (!m_kind->isOpenEnded && m_kind->IsWhole(graphic))
+        return Finish(viewPort, graphic);
+    graphic.isBegun = true;
     graphic.points.push_back(point);
     EditHand(*view, [&](MeasurementValues& values) {
         values.selected.reset();
@@ -285,16 +356,44 @@ void TMeasurementTool::PlacePoint(IViewPort& viewPort, QPoint position)
     });
 }
 
-void TMeasurementTool::Finish(IViewItem& view, Graphic graphic)
+void TMeasurementTool::Finish(IViewPort& viewPort, Graphic graphic)
 {
+    const auto view = viewPort.GetViewItem();
+    const Receiver receiver = m_receiver;
     Take(nullptr);
-    EditGraphics(view, [&](MeasurementValues& values) {
-        if (graphic.kind->labelOffset)
-            graphic.label = PlaceLabel(ContextOf(view, values, graphic), graphic);
-        values.selected = values.graphics.size();
-        values.graphics.push_back(graphic);
-        UpdateResults(view, values);
-    });
+    if (receiver)
+        return HandOver(viewPort, graphic, receiver);
+    graphic.isBegun = false;
+    AddGraphic(*view, graphic);
+    const MeasurementValues values = FindMeasurements(*view)->GetValues();
+    if (graphic.kind->hasOwnText && values.selected)
+        EditText(viewPort, *values.graphics[*values.selected].label, values.selected);
+}
+
+// It stays on the screen until the receiver is done with it.
+void TMeasurementTool::HandOver(IViewPort& viewPort, Graphic graphic, const Receiver& receiver)
+{
+    const auto view = viewPort.GetViewItem();
+    EditHand(*view, [&](MeasurementValues& values) { values.draft = graphic; });
+    graphic.isBegun = false;
+    const auto handOver = [=] {
+        Guarded([&] { receiver(view, graphic); });
+        EditHand(*view, [](MeasurementValues& values) { values.draft.reset(); });
+    };
+    QMetaObject::invokeMethod(viewPort.GetWidget(), handOver, Qt::QueuedConnection);
+}
+
+bool TMeasurementTool::EndOpenGraphic(IViewPort& viewPort)
+{
+    const auto view = viewPort.GetViewItem();
+    const bool isOpen = m_kind && m_kind->isOpenEnded && m_draft && m_draft->IsShownIn(viewPort);
+    const auto draft = isOpen ? FindMeasurements(*view)->GetValues().draft : std::nullopt;
+    if (!draft)
+        return false;
+    Graphic graphic = *draft;
+    graphic.points.pop_back(); // the pointer
+    Finish(viewPort, graphic);
+    return true;
 }
 
 void TMeasurementTool::ForgetDraft()
@@ -348,6 +447,8 @@ void TMeasurementTool::KeyDown(IViewPort& viewPort, QKeyEvent& event)
         Take(nullptr);
         return event.accept();
     }
+    if ((event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter) && EndOpenGraphic(viewPort))
+        return event.accept();
     const auto selected = view ? FindSelectedGraphic(*view) : std::nullopt;
     if (event.key() != Qt::Key_F2 || !selected)
         return;
@@ -386,7 +487,7 @@ void TMeasurementTool::EditText(IViewPort& viewPort, QPointF place, std::optiona
 {
     const auto view = viewPort.GetViewItem();
     const MeasurementValues values = FindMeasurements(*view)->GetValues();
-    Graphic graphic = index ? values.graphics[*index] : BeginGraphic(m_kind, *view);
+    Graphic graphic = index ? values.graphics[*index] : BeginGraphic(m_kind, m_details, *view);
     graphic.label = place;
     Take(nullptr);
 

@@ -12,8 +12,12 @@
 class TMeasurementTool : public IUserEvents, public IFilterMenu
 {
 public:
-    // Null: selects. What is being placed is forgotten.
-    void Take(const GraphicKind* kind);
+    // Gets what the user has placed. It comes after the event of the mouse, so that dialogs may be shown.
+    using Receiver = std::function<void(const std::shared_ptr<IViewItem>& view, const Graphic& graphic)>;
+
+    // Null: selects. What is being placed is forgotten. New graphics get the details; they come onto the
+    // image unless there is a receiver for them.
+    void Take(const GraphicKind* kind, const QStringList& details = {}, Receiver receiver = {});
     const GraphicKind* GetKind() const { return m_kind; }
     // Has a use for a press, or for the pointer, at that point.
     bool HasUseFor(IViewPort& viewPort, const MouseInput& input) const;
@@ -29,6 +33,7 @@ public:
     void KeyDown(IViewPort& viewPort, QKeyEvent& event) override;
 
     void FillMenu(QMenu& menu, IViewPort& viewPort) override;
+    bool TakesMenuClick(IViewPort& viewPort) override { return EndOpenGraphic(viewPort); }
 
 private:
     // The frame of an image that was in the tile when the user began.
@@ -51,7 +56,10 @@ private:
     };
 
     void PlacePoint(IViewPort& viewPort, QPoint position);
-    void Finish(IViewItem& view, Graphic graphic);
+    void Finish(IViewPort& viewPort, Graphic graphic);
+    void HandOver(IViewPort& viewPort, Graphic graphic, const Receiver& receiver);
+    // False: none that takes any number of points is being placed.
+    bool EndOpenGraphic(IViewPort& viewPort);
     void ForgetDraft();
     void MoveTo(IViewPort& viewPort, QPoint position);
     void EndDrag();
@@ -60,14 +68,18 @@ private:
     void EditText(IViewPort& viewPort, QPointF place, std::optional<std::size_t> index = {});
 
     const GraphicKind* m_kind = nullptr;
-    std::optional<Place> m_draft; // where one is being placed
-    bool m_isSecondClick = false; // of a double click, which sets one point
+    QStringList m_details; // of the next graphic
+    Receiver m_receiver;
+    std::optional<QPoint> m_corner; // where a rectangle is being dragged open
+    std::optional<Place> m_draft;   // where one is being placed
+    bool m_isSecondClick = false;   // of a double click, which sets one point
     std::optional<Drag> m_drag;
     TCursorSaver m_cursor;
 };
 
-// Of the graphics that the view shows; those of other frames stay.
+// Of the graphics that the view shows; those of other frames stay, and shutters.
 bool HasGraphics(const IViewItem& view);
 std::optional<std::size_t> FindSelectedGraphic(const IViewItem& view);
 void DeleteSelectedGraphic(IViewItem& view);
+void AddGraphic(IViewItem& view, const Graphic& graphic); // and selects it
 void DeleteAllGraphics(IViewItem& view);

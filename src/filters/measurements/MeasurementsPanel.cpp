@@ -2,6 +2,7 @@
 
 #include "filters/ChosenButton.h"
 #include "filters/measurements/GraphicPropertiesForm.h"
+#include "filters/measurements/GridGroup.h"
 #include "filters/measurements/MeasurementCommands.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/texts/Texts.h"
@@ -17,14 +18,26 @@ TMeasureForm::TMeasureForm(QWidget* parent)
 {
     setObjectName(QStringLiteral("MeasurementsModule"));
     auto* layout = new QVBoxLayout(AddScrolledContent());
-    AddButtons(*layout, 1176, "actPointer actDistance actAngle actTextLabel");
+    AddButtons(*layout, 1176,
+        "actPointer actDistance actAngle actAngle4 actPolyline actArea actDensityCircle actLine"
+        " actArrowNoLabel actArrow actTextLabel");
+    AddButtons(*layout, 10920, "actRetangleShutter");
     AddButtons(*layout, 1198, "actDeleteSelected actDeleteAll");
+    AddButtons(*layout, 51172, "actRetangleCutter");
+    m_grid = new TGridGroup(this);
+    layout->addWidget(m_grid);
     auto* properties = new QPushButton(QStringLiteral("#50810"), this);
     connect(properties, &QPushButton::clicked, this,
         [this] { Guarded([this] { EditGraphicProperties(window()); }); });
     layout->addWidget(properties);
     layout->addStretch();
     TranslateWindow(*this);
+}
+
+// The buttons are commands, which know themselves what is possible.
+void TMeasureForm::ShowView(const std::shared_ptr<IViewItem>& view)
+{
+    m_grid->ShowView(view);
 }
 
 void TMeasureForm::AddButtons(QVBoxLayout& layout, int title, const char* commands)

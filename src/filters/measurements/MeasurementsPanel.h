@@ -4,6 +4,7 @@
 #include "frame/panels/ExtForm.h"
 
 class QVBoxLayout;
+class TGridGroup;
 
 // All tools of measuring as buttons, in groups.
 class TMeasureForm : public TExtForm
@@ -12,8 +13,10 @@ public:
     explicit TMeasureForm(QWidget* parent);
 
 protected:
-    void ShowView(const std::shared_ptr<IViewItem>&) override { } // the commands know what is possible
+    void ShowView(const std::shared_ptr<IViewItem>& view) override;
 
 private:
     void AddButtons(QVBoxLayout& layout, int title, const char* commands);
+
+    TGridGroup* m_grid = nullptr;
 };

@@ -7,8 +7,6 @@
 
 int ScaledSize(const IViewItem* view, int dpi, double size)
 {
-    constexpr double kUsualImage = 512;
-    constexpr double kUsualDPI = 125;
     if (!view)
         throw Exception(QStringLiteral("ViewItem is not assigned."));
     if (!view->GetDataItem())
@@ -16,6 +14,13 @@ int ScaledSize(const IViewItem* view, int dpi, double size)
     const auto image = view->GetImageItem();
     if (!image)
         throw Exception(QStringLiteral("ViewItem.DataItem does not support IImageItem."));
-    const double imageFactor = (image->GetWidth() + image->GetHeight()) / 2.0 / kUsualImage;
-    return RoundHalfEven(size * view->GetTransformInfo()->GetScale() * imageFactor * dpi / kUsualDPI);
+    return RoundHalfEven(ScaledSize(*image, view->GetTransformInfo()->GetScale(), dpi, size));
+}
+
+double ScaledSize(const IImageItem& image, double zoom, int dpi, double size)
+{
+    constexpr double kUsualImage = 512;
+    constexpr double kUsualDPI = 125;
+    const double imageFactor = (image.GetWidth() + image.GetHeight()) / 2.0 / kUsualImage;
+    return size * zoom * imageFactor * dpi / kUsualDPI;
 }

@@ -34,7 +34,7 @@ TTransformInfo TransformDrag::Place(const TransformationValues& values) const
 {
     TTransformInfo::Placement placement = m_placement;
     placement.orientation = values.orientation;
-    placement.pan = values.centre;
     placement.scale = values.zoomFactor * m_placement.fitScale;
+    placement.pan = PanOf(values, placement);
     return TTransformInfo(placement);
 }

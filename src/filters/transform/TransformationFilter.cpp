@@ -4,7 +4,6 @@
 #include "foundation/services/PluginServices.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "interfaces/DataItem.h"
-#include "interfaces/MadePicture.h"
 #include "interfaces/Viewer.h"
 
 #include <QGuiApplication>
@@ -31,20 +30,27 @@ Interpolation ChooseInterpolation(
     return !isColour && placement.scale < 0.5 ? Interpolation::AreaReduction : Interpolation::Bilinear;
 }
 
+// What zoom 1 shows, in pixels of the side that isn't stretched.
+QSizeF WholeOf(const TransformationValues& values, QSizeF shape, QSizeF spacing)
+{
+    const double pixel = std::min(spacing.width(), spacing.height());
+    return values.room.isEmpty() || pixel <= 0 ? shape : values.room / pixel;
+}
+
+// All but the pan.
 TTransformInfo::Placement PlaceImage(const TransformationValues& values, const IImgBuffer& source,
-    const IImgBuffer& destination, QPointF pixelAspect, const IImageItem* image)
+    const IImgBuffer& destination, QPointF pixelAspect, QSizeF spacing)
 {
     const QSize imageSize(source.GetWidth(), source.GetHeight());
-    const auto* made = dynamic_cast<const IMadePicture*>(image);
-    const QSizeF whole = made ? made->GetContentSize() : QSizeF(imageSize);
     const QSize viewSize(destination.GetWidth(), destination.GetHeight());
-    const QSizeF shape =
-        values.orientation.Map(QSizeF(whole.width() * pixelAspect.x(), whole.height() * pixelAspect.y()));
-    const double fitScale = std::min(viewSize.width() / shape.width(), viewSize.height() / shape.height());
+    const QSizeF shape = values.orientation.Map(
+        QSizeF(imageSize.width() * pixelAspect.x(), imageSize.height() * pixelAspect.y()));
+    const QSizeF whole = WholeOf(values, shape, spacing);
+    const double fitScale = std::min(viewSize.width() / whole.width(), viewSize.height() / whole.height());
     return {.imageSize = imageSize,
         .viewSize = viewSize,
         .orientation = values.orientation,
-        .pan = values.centre,
+        .pan = {},
         .scale = values.zoomFactor * fitScale,
         .pixelAspect = pixelAspect,
         .fitScale = fitScale};
@@ -123,14 +129,18 @@ bool TLTransformationFilter::ApplyFilter(
     const auto image = view->GetImageItem();
     const int changeCount = own->GetChangeCount();
     const TransformationValues values = own->GetValues();
-    auto placement = PlaceImage(values, *source, destination,
-        image ? GetPixelAspect(*image, view->GetFrameIndex()) : QPointF(1, 1), image.get());
+    const int frame = view->GetFrameIndex();
+    auto placement =
+        PlaceImage(values, *source, destination, image ? GetPixelAspect(*image, frame) : QPointF(1, 1),
+            image ? image->GetFrameFacts(frame).pixelSpacing : QSizeF());
     if (TakeNaturalSizeMark(*view, placement, values)) {
         placement.scale = 1;
         EditValues(*own, nullptr, [&](TransformationValues& v) { v.zoomFactor = 1 / placement.fitScale; });
         if (own->GetChangeCount() == changeCount + 1) // else the user changed something meanwhile
             view->GetFilterSettings().MarkApplied(*own, changeCount + 1);
     }
+
+    placement.pan = PanOf(values, placement);
 
     const bool isColour = source->GetBytesPerPixel() == 4;
     placement.shown = ResampleImage(*source, destination, TTransformInfo(placement),
@@ -181,7 +191,8 @@ void TLTransformationFilter::ResetTransform(IViewItem& view)
         ChangeTransform(view, ScopeOf(*viewPort), [](TransformationValues& v) {
             v.zoomFactor = 1;
             v.centre = {};
-            v.orientation = {};
+            if (v.lean == Lean::None) // else the mirroring belongs to the place where it hangs
+                v.orientation = {};
         });
 }
 

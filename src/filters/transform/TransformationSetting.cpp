@@ -2,6 +2,19 @@
 
 #include "interfaces/Serializer.h"
 
+QPointF PanOf(const TransformationValues& values, const TTransformInfo::Placement& placement)
+{
+    if (values.lean == Lean::None)
+        return values.centre;
+    const TTransformInfo transform(placement);
+    const QPointF edge = transform.ScreenToImageDirection({placement.viewSize.width() / 2.0, 0});
+    const QSizeF size = placement.imageSize;
+    const QPointF towardsRight = placement.orientation.Inverse().MapDirection({1, 0});
+    const QPointF imageEdge(towardsRight.x() * size.width() / 2, towardsRight.y() * size.height() / 2);
+    const QPointF pan = imageEdge - edge; // with the right edges on each other
+    return values.centre + (values.lean == Lean::Right ? pan : -pan);
+}
+
 void TLTransformationFS::Reset(IViewItem& view)
 {
     if (view.GetImageItem()) {

@@ -4,14 +4,26 @@
 #include "filters/framework/ValueSetting.h"
 #include "foundation/frames/Resampling.h"
 #include "interfaces/Geometry.h"
+#include "interfaces/TransformInfo.h"
+
+// The side of the view at which the edge of the image lies.
+enum class Lean : std::uint8_t
+{
+    None,
+    Left,
+    Right
+};
 
 struct TransformationValues
 {
     static constexpr char kSettingName[] = "TLTransformationFS";
 
     double zoomFactor = 1; // 1 shows the whole image
-    QPointF centre{};      // pan, in image pixels from the middle of the image
+    QPointF centre{};      // pan, in image pixels from the middle of the image, or from where it leans
     Orientation orientation{};
+    // Of images that are hung side by side, set by whoever places them
+    Lean lean = Lean::None;
+    QSizeF room{};         // millimetres that zoom 1 shows; empty: the whole image
     bool isChosen = false; // by the user, for every image that has the setting
     bool preview = false;  // a drag is going on: quick before beautiful
     // For enlarged images. Previews are interpolated as colours.
@@ -20,6 +32,9 @@ struct TransformationValues
 
     friend bool operator==(const TransformationValues&, const TransformationValues&) = default;
 };
+
+// The image point in the middle of a view whose placement is known but for its pan.
+QPointF PanOf(const TransformationValues& values, const TTransformInfo::Placement& placement);
 
 class TLTransformationFS : public TValueSetting<TransformationValues>, public IDataReadWrite
 {

@@ -7,6 +7,9 @@
 #include "filters/windowlevel/PresetsDialog.h"
 #include "filters/windowlevel/WindowLevelFilter.h"
 #include "filters/windowlevel/WindowLevelPresets.h"
+#include "frame/config/viewer/GUIGeneralConfig.h"
+#include "interfaces/DataItem.h"
+#include "interfaces/ViewItem.h"
 #include "interfaces/Viewer.h"
 
 namespace {
@@ -29,6 +32,13 @@ void ChoosePreset(const CommandContext& context, int index)
         return;
     ChangeActiveWindow([&](WindowLevelValues& values) { ShowWindow(values, presets[index].window); });
     context.window.ShowStatusText(presets[index].caption);
+}
+
+// Where function keys hang mammograms.
+bool IsMammogram(const CommandContext& context)
+{
+    const auto image = context.view ? context.view->GetImageItem() : nullptr;
+    return image && image->GetMammoView() != 0 && GUIConfig().IsMammoModuleActive();
 }
 
 // The first presets have keys.
@@ -63,7 +73,9 @@ std::vector<Command> PresetCommands()
             .needs = CommandNeeds::GreyImage,
             .run = [index = static_cast<int>(commands.size())](
                        const CommandContext& c) { ChoosePreset(c, index); },
-            .isPossible = UsesWindow});
+            .isPossible = UsesWindow,
+            .hasKeys = [isFree = row.keys[0] != 'F'](
+                           const CommandContext& c) { return isFree || !IsMammogram(c); }});
     return commands;
 }
 

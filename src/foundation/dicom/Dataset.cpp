@@ -75,9 +75,10 @@ TElement& TDataset::Put(std::unique_ptr<TElement> element)
     const DicomTag tag = element->GetTag();
     const auto same = std::ranges::find(m_elements, tag, [](const auto& other) { return other->GetTag(); });
     if (same != m_elements.end()) {
-        const auto index = same - m_elements.begin();
-        TElement& inserted = Insert(index, std::move(element));
-        m_elements.erase(m_elements.begin() + index + 1);
+        const TElement* former = same->get();
+        TElement& inserted = Insert(same - m_elements.begin(), std::move(element));
+        // A text that the character set lacks may have brought an element before it.
+        std::erase_if(m_elements, [&](const auto& other) { return other.get() == former; });
         return inserted;
     }
     const auto next =

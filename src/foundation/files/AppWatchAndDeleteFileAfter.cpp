@@ -18,7 +18,7 @@ bool TAppWatchAndDeleteFileAfter::Open(const QString& fileName, std::chrono::mil
     const QStringList command = DefaultProgramFor(fileName);
     if (command.isEmpty())
         return false;
-    QFile::setPermissions(fileName, QFile::ReadOwner | QFile::WriteOwner);
+    QFile::setPermissions(fileName, QFile::permissions(fileName) & (QFile::ReadOwner | QFile::WriteOwner));
 
     // On its own, so that it outlives the workstation.
     QProcess program;

@@ -7,6 +7,10 @@
 // The element that holds for a frame: of the frame's functional groups, else of those that all frames share,
 // else of the header itself. Null when none has a value.
 const TElement* FindFrameElement(const TDataset& header, int frame, DicomTag tag);
+inline TElement* FindFrameElement(TDataset& header, int frame, DicomTag tag)
+{
+    return const_cast<TElement*>(FindFrameElement(std::as_const(header), frame, tag));
+}
 
 // Else the facts of one frame are those of all.
 bool DoFramesDiffer(const TDataset& header);

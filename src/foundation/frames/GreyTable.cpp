@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <limits>
+#include <numeric>
 
 namespace {
 
@@ -42,23 +44,30 @@ Ramp MakeRamp(const GreyMapping& m)
     return ramp;
 }
 
-// Black below the ramp and white above it.
-std::vector<std::uint8_t> MakeSteps(const Ramp& ramp)
+bool IsLinear(const GreyMapping& m)
 {
-    std::vector<std::uint8_t> table(kValues, 0);
-    std::fill(table.begin() + std::clamp(ramp.high, 0, kValues - 1), table.end(), 255);
+    return m.dynamic == 0 && m.curve.IsStraight();
+}
+
+template <class Level> constexpr Level kWhite = std::numeric_limits<Level>::max();
+
+// Black below the ramp and white above it.
+template <class Level> std::vector<Level> MakeSteps(const Ramp& ramp)
+{
+    std::vector<Level> table(kValues, 0);
+    std::fill(table.begin() + std::clamp(ramp.high, 0, kValues - 1), table.end(), kWhite<Level>);
     return table;
 }
 
-void Invert(std::vector<std::uint8_t>& table)
+template <class Level> void Invert(std::vector<Level>& table)
 {
-    for (std::uint8_t& level : table)
-        level = 255 - level;
+    for (Level& level : table)
+        level = kWhite<Level> - level;
 }
 
 std::vector<std::uint8_t> MakeLinearTable(const Ramp& ramp)
 {
-    auto table = MakeSteps(ramp);
+    auto table = MakeSteps<std::uint8_t>(ramp);
     if (!ramp.IsStep()) {
         const double width = static_cast<double>(ramp.high) - ramp.low;
         const int end = std::min(ramp.high, kValues);
@@ -79,7 +88,7 @@ QPointF CurvePoint(const GreyMapping& m, double t)
 }
 
 // Joins two points of the curve; x is a value of the table, y a grey level.
-void DrawSegment(std::vector<std::uint8_t>& table, QPointF from, QPointF to)
+template <class Level> void DrawSegment(std::vector<Level>& table, QPointF from, QPointF to)
 {
     if (from.x() > to.x())
         std::swap(from, to);
@@ -87,18 +96,18 @@ void DrawSegment(std::vector<std::uint8_t>& table, QPointF from, QPointF to)
     const double slope = to.x() > from.x() ? (to.y() - from.y()) / (to.x() - from.x()) : 0;
     for (int value = static_cast<int>(std::ceil(std::max(from.x(), 0.0))); value <= end; ++value)
         table[value] =
-            static_cast<std::uint8_t>(std::clamp(from.y() + (value - from.x()) * slope, 0.0, 255.0));
+            static_cast<Level>(std::clamp<double>(from.y() + (value - from.x()) * slope, 0, kWhite<Level>));
 }
 
-std::vector<std::uint8_t> MakeCurveTable(const GreyMapping& m, const Ramp& ramp)
+template <class Level> std::vector<Level> MakeCurveTable(const GreyMapping& m, const Ramp& ramp)
 {
     constexpr int kMaxPoints = 1024; // straight pieces between so many differ by far less than a grey level
-    auto table = MakeSteps(ramp);
+    auto table = MakeSteps<Level>(ramp);
     const double width = static_cast<double>(ramp.high) - ramp.low;
     const int points = static_cast<int>(std::min<double>(width, kMaxPoints));
     // An inverted curve is the same curve run from the other side.
     const auto toTable = [&](QPointF p) {
-        return QPointF(ramp.low + (ramp.inverted ? 1 - p.x() : p.x()) * width, p.y() * 255);
+        return QPointF(ramp.low + (ramp.inverted ? 1 - p.x() : p.x()) * width, p.y() * kWhite<Level>);
     };
     if (ramp.inverted)
         Invert(table);
@@ -220,6 +229,31 @@ std::vector<std::uint8_t> MakeGreyTable(const GreyMapping& mapping)
     if (mapping.voiLut)
         return MakeVoiLutTable(mapping);
     const Ramp ramp = MakeRamp(mapping);
-    const bool isLinear = mapping.dynamic == 0 && mapping.curve.IsStraight();
-    return isLinear ? MakeLinearTable(ramp) : MakeCurveTable(mapping, ramp);
+    return IsLinear(mapping) ? MakeLinearTable(ramp) : MakeCurveTable<std::uint8_t>(mapping, ramp);
+}
+
+StraightenedValues StraightenCurve(const GreyMapping& mapping, PixelRange possible)
+{
+    StraightenedValues result{std::vector<std::uint16_t>(kValues), {mapping.window, mapping.level}};
+    std::iota(result.values.begin(), result.values.end(), 0);
+    const Ramp ramp = MakeRamp(mapping);
+    const int low = std::max(ramp.low, possible.minimum);
+    const int high = std::min(ramp.high, possible.maximum);
+    if (IsLinear(mapping) || low >= high)
+        return result;
+
+    // Halfway between two values the darker one is taken, as the grey table does.
+    const auto brightness = MakeCurveTable<std::uint16_t>(mapping, ramp);
+    for (int value = low; value <= high; ++value) {
+        const int steps =
+            static_cast<int>(std::int64_t{brightness[value]} * (high - low) / kWhite<std::uint16_t>);
+        result.values[value] = static_cast<std::uint16_t>(ramp.inverted ? high - steps : low + steps);
+    }
+    if (low != ramp.low || high != ramp.high) {
+        // Of a window that reaches beyond the possible values, only the part with values is left.
+        const int offset = mapping.isSigned ? kSignedOffset : 0;
+        result.window = {(high - low) * std::abs(mapping.rescale.slope),
+            mapping.rescale.ToUnits((low + high) / 2.0 - offset)};
+    }
+    return result;
 }

@@ -33,3 +33,15 @@ struct GreyMapping
 
 // One grey level for each of the 65536 values of the picture.
 std::vector<std::uint8_t> MakeGreyTable(const GreyMapping& mapping);
+
+// Values in place of those of a picture, which a window without a curve shows as the curve shows the old
+// ones.
+struct StraightenedValues
+{
+    std::vector<std::uint16_t> values; // one for each of the 65536 of the picture
+    GreyWindow window;
+};
+
+// Takes window and curve of the mapping, not its table. The new values lie among the possible ones, those
+// that the picture can have.
+StraightenedValues StraightenCurve(const GreyMapping& mapping, PixelRange possible);

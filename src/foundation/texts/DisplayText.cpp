@@ -3,12 +3,16 @@
 #include <QLocale>
 #include <QRegularExpression>
 
-QString DateToDisplayText(QDate date)
+QString DisplayDateFormat()
 {
     static const QRegularExpression shortYear(QStringLiteral("(?<!y)yy(?!y)"));
-    const QLocale locale;
-    QString format = locale.dateFormat(QLocale::ShortFormat);
-    return locale.toString(date, format.replace(shortYear, QStringLiteral("yyyy")));
+    QString format = QLocale().dateFormat(QLocale::ShortFormat);
+    return format.replace(shortYear, QStringLiteral("yyyy"));
+}
+
+QString DateToDisplayText(QDate date)
+{
+    return QLocale().toString(date, DisplayDateFormat());
 }
 
 QString TimeToDisplayText(QTime time)

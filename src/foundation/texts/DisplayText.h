@@ -6,6 +6,7 @@
 
 // In the order that the user's language has, with the whole year: birth dates go back a century.
 QString DateToDisplayText(QDate date);
+QString DisplayDateFormat(); // as QLocale takes it
 QString TimeToDisplayText(QTime time);
 
 // What values of DICOM objects stand for, also in the forms of old files and programs. Invalid when they are

@@ -42,6 +42,8 @@ struct Command
     std::function<void(const CommandContext&)> run = {}; // none: greyed
     // None: what it needs is enough. Asked again as isChecked is.
     std::function<bool(const CommandContext&)> isPossible = {};
+    // None: its keys always work. Else they are another command's in between; asked again as isChecked is.
+    std::function<bool(const CommandContext&)> hasKeys = {};
     // None: it has no check mark. Asked again after each change of the active view, its settings, or the
     // configuration.
     std::function<bool(const CommandContext&)> isChecked = {};

@@ -75,7 +75,7 @@ public:
         setText(TextOf(command.caption, command.argument));
         setToolTip(CommandText(command));
         setIcon(CommandIcon(QLatin1String(command.icon)));
-        setShortcuts(QKeySequence::listFromString(QLatin1String(command.keys)));
+        setShortcuts(GetKeys());
         setAutoRepeat(false);
         setCheckable(command.isChecked != nullptr);
         connect(this, &QAction::triggered, this, [this] { Run(); });
@@ -90,6 +90,8 @@ public:
             && (!m_command.isPossible || m_command.isPossible(context)));
         if (m_command.isChecked)
             setChecked(isEnabled() && m_command.isChecked(context));
+        if (m_command.hasKeys && m_command.hasKeys(context) == shortcuts().isEmpty())
+            setShortcuts(shortcuts().isEmpty() ? GetKeys() : QList<QKeySequence>());
     }
 
 protected:
@@ -103,6 +105,11 @@ protected:
     }
 
 private:
+    QList<QKeySequence> GetKeys() const
+    {
+        return QKeySequence::listFromString(QLatin1String(m_command.keys));
+    }
+
     // A key gives no other sign of what it did. First, so that the command may say more.
     void AnnounceRun()
     {

@@ -19,4 +19,5 @@ struct Panel
     std::function<TExtForm*(QWidget* parent)> make;
     Qt::DockWidgetArea place = Qt::RightDockWidgetArea; // in a new layout
     Qt::DockWidgetAreas allowed = Qt::LeftDockWidgetArea | Qt::RightDockWidgetArea;
+    bool hasOwnColumn = false; // beside the others of its side, not behind them
 };

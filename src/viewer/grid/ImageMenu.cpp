@@ -19,6 +19,8 @@ void ShowImageMenu(IViewPort& viewPort, QPoint position)
     const auto filter = tools ? tools->GetFilter() : nullptr;
     const auto view = viewPort.GetViewItem();
     const auto own = filter && view && filter->CanHandle(*view) ? Supports<IFilterMenu>(filter) : nullptr;
+    if (own && own->TakesMenuClick(viewPort))
+        return;
     if (!own)
         return windowMenu->popup(widget->mapToGlobal(position));
 

@@ -1,5 +1,6 @@
 #include "viewer/grid/PixelValue.h"
 
+#include "filters/measurements/RegionValues.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/TransformInfo.h"
 #include "interfaces/ViewItem.h"
@@ -9,30 +10,10 @@ namespace {
 // Of pixels of the image; those beside it don't count.
 std::optional<PixelRange> RangeOf(const IViewItem& view, const QRect& pixels)
 {
-    constexpr int kSignedOffset = 32768; // signed values are kept raised by it
     const auto image = view.GetImageItem();
-    const auto buffer = image ? image->GetImageBuffer(view.GetFrameIndex()) : nullptr;
-    if (!buffer || buffer->GetBytesPerPixel() != 2)
-        return {};
-    const QRect part = pixels & QRect(0, 0, buffer->GetWidth(), buffer->GetHeight());
-    if (part.isEmpty())
-        return {};
-
-    const int offset = image->GetPixelDescription().isSigned ? kSignedOffset : 0;
-    const auto padding = image->GetFrameFacts(view.GetFrameIndex()).padding;
-    const auto belongsToImage = [&](int word) {
-        return !padding || word - offset < padding->minimum || word - offset > padding->maximum;
-    };
-    const ReadGuard guard(buffer->GetSync());
-    std::optional<PixelRange> range;
-    for (int y = part.top(); y <= part.bottom(); ++y)
-        for (const int word : buffer->GetWords(y).subspan(part.left(), part.width()))
-            if (belongsToImage(word)) {
-                const int value = word - offset;
-                range = range ? PixelRange{std::min(range->minimum, value), std::max(range->maximum, value)}
-                              : PixelRange{value, value};
-            }
-    return range;
+    const auto sums =
+        image ? SumValues(*image, view.GetFrameIndex(), PolygonRegion(QRectF(pixels))) : std::nullopt;
+    return sums && sums->count > 0 ? std::optional(sums->range) : std::nullopt;
 }
 
 }

@@ -1,11 +1,14 @@
 // What mouse and keys do in a series area, besides the tools.
 #include "data/container/ViewsList.h"
 #include "filters/interaction/FilterAdapter.h"
+#include "foundation/services/Guarded.h"
+#include "frame/config/viewer/ViewerInternalConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataContainer.h"
 #include "interfaces/DataItem.h"
 #include "viewer/grid/PixelValue.h"
 #include "viewer/grid/SeriesArea.h"
+#include "viewer/protocols/LayoutManager.h"
 #include "viewer/stack/ViewKeys.h"
 
 namespace {
@@ -14,6 +17,21 @@ bool IsMultiFrame(const IViewItem& view)
 {
     const auto image = view.GetImageItem();
     return image && image->IsMultiFrame();
+}
+
+// Where the user wants it so, the left and right keys go through the layouts of the hanging protocol.
+bool ChangeLayoutByKey(const ISeriesGrid& grid, int key)
+{
+    const TViewerInternalConfig& config = ViewerInternalConfig();
+    if (!grid.GetOwner() || !config.UseHangingProtocolManager || !config.UseLeftRigthArrowKeysForHPNavigation
+        || (key != Qt::Key_Left && key != Qt::Key_Right))
+        return false;
+    TLayoutManager& manager = TLayoutManager::Of(*grid.GetOwner());
+    const auto change = [&manager, key] {
+        Guarded([&] { key == Qt::Key_Left ? manager.ApplyPreviousLayout() : manager.ApplyNextLayout(); });
+    };
+    QMetaObject::invokeMethod(&manager, change, Qt::QueuedConnection); // the area itself may go
+    return true;
 }
 
 }
@@ -120,7 +138,7 @@ void TSeriesArea::MouseWheelUp(IViewPort& sender, const MouseInput& input, bool&
 
 void TSeriesArea::KeyDown(IViewPort& sender, QKeyEvent& event)
 {
-    if (ChangeViewByKey(sender, event))
+    if (ChangeViewByKey(sender, event) || ChangeLayoutByKey(*m_grid, event.key()))
         return event.accept();
     const auto view = sender.GetViewItem();
     if (m_pictures && view && (event.key() == Qt::Key_Up || event.key() == Qt::Key_Down)) {

@@ -6,6 +6,7 @@
 #include "foundation/services/PluginServices.h"
 #include "interfaces/DataContainer.h"
 #include "interfaces/Viewer.h"
+#include "viewer/studies/OpenDocument.h"
 
 #include <QCoreApplication>
 #include <QMimeData>
@@ -58,6 +59,8 @@ void DropOn(ISeriesArea& area, const QMimeData& data)
     if (!data.hasFormat(kInstanceFormat))
         return OpenFiles(LocalFiles(data), area.GetSeriesGrid()->GetOwner());
     const auto instance = FindDragged(data);
+    if (instance && OpenDocument(*instance->GetDataItem()))
+        return;
     const auto series = instance ? instance->GetSeries() : nullptr;
     if (!series || (area.GetConnection() && area.GetConnection() == series->GetConnection()))
         return;

@@ -6,6 +6,10 @@
 #include "foundation/services/Log.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/services/ServiceAccessors.h"
+#include "viewer/mammo/MammoStudies.h"
+#include "viewer/mammo/MammographyHelper.h"
+#include "viewer/protocols/HangableStudies.h"
+#include "viewer/protocols/LayoutManager.h"
 
 namespace {
 
@@ -28,13 +32,6 @@ std::vector<ISeriesArea*> AreasOf(const ISeriesGrid& grid)
     return areas;
 }
 
-bool HasImages(const TSeries& series)
-{
-    return std::ranges::any_of(series.GetReadAccess(), [](const auto& instance) {
-        return CanBeViewed(*instance->GetDataItem()) && IsNotLocalizerImage(*instance->GetDataItem());
-    });
-}
-
 bool IsMammogram(const IImageItem& image)
 {
     return image.GetModality() == QLatin1String("MG");
@@ -55,14 +52,26 @@ bool HasMammographyStudy(const TPatient& patient)
     });
 }
 
+// Null for grids without a window, as in a print preview.
+TMammographyHelper* MammographyOf(const ISeriesGrid& grid)
+{
+    IViewerWindow* window = grid.GetOwner();
+    return window && window->GetWidget() ? &TMammographyHelper::Of(*window) : nullptr;
+}
+
 void LayOutMammography(ISeriesGrid& grid)
 {
-    if (GUIConfig().MammoBaseLayout)
-        grid.SetLayout(4, 1);
+    DivideGrid(grid, FourViewLayout());
+    if (TMammographyHelper* helper = MammographyOf(grid))
+        helper->BeginLayout(false);
+}
+
+void Hang(const ISeriesGrid& grid, TSeries& series, IImageItem& image, ISeriesArea& area)
+{
+    if (TMammographyHelper* helper = MammographyOf(grid))
+        helper->Hang(series, image, area);
     else
-        grid.SetLayout(2, 2);
-    for (ISeriesArea* area : AreasOf(grid))
-        area->SetLayout(1, 1);
+        series.Connect(&area, true, true);
 }
 
 // Right breast on the left, oblique views first. Null for unknown views, which have no place of their own.
@@ -75,14 +84,9 @@ ISeriesArea* AreaOfView(const ISeriesGrid& grid, int view)
 void PlaceMammograms(ISeriesGrid& grid, const TPatient& patient)
 {
     LayOutMammography(grid);
-    for (const auto& series : SeriesOf(patient))
-        for (const auto& instance : series->GetReadAccess()) {
-            const auto image = Supports<IImageItem>(instance->GetDataItem());
-            ISeriesArea* area =
-                image && IsMammogram(*image) ? AreaOfView(grid, image->GetMammoView()) : nullptr;
-            if (area && area->IsEmpty())
-                series->Connect(area);
-        }
+    for (const auto& series : CollectMammograms(patient).current)
+        if (const auto image = series ? FirstImage(*series) : nullptr)
+            Hang(grid, *series, *image, *AreaOfView(grid, image->GetMammoView()));
 }
 
 void PlaceInFreeAreas(const ISeriesGrid& grid, const SeriesList& list)
@@ -97,11 +101,29 @@ void PlaceInFreeAreas(const ISeriesGrid& grid, const SeriesList& list)
     }
 }
 
-ISeriesGrid* LoadingGrid()
+IViewerWindow* LoadingWindow()
 {
     const auto windows = FindService<IViewerWindows>();
-    IViewerWindow* window = windows ? windows->GetLoadingWindow() : nullptr;
+    return windows ? windows->GetLoadingWindow() : nullptr;
+}
+
+ISeriesGrid* LoadingGrid()
+{
+    IViewerWindow* window = LoadingWindow();
     return window ? &window->GetSeriesGrid() : nullptr;
+}
+
+const TLayoutManager* FindLayoutManager()
+{
+    IViewerWindow* window = LoadingWindow();
+    return window ? TLayoutManager::Find(*window) : nullptr;
+}
+
+// By the layout that the window follows; nothing when it has no say about the series.
+std::optional<int> FindPosition(const TSeries& series, IImageItem& firstImage)
+{
+    const TLayoutManager* manager = FindLayoutManager();
+    return manager ? manager->FindPosition(series, firstImage) : std::nullopt;
 }
 
 int ShownPatient(const ISeriesGrid& grid)
@@ -125,31 +147,33 @@ ISeriesArea* FindFreeArea(const ISeriesGrid& grid, int patientKey)
     return free == areas.end() ? nullptr : *free;
 }
 
-// The mammogram that the area shows for want of a better place.
-std::shared_ptr<TSeries> FindGuest(const ISeriesGrid& grid, const ISeriesArea* area, int patientKey)
+// The mammogram that has to leave its area to this one: it is there for want of a better place, or comes
+// after it.
+std::shared_ptr<TSeries> FindGuest(const ISeriesGrid& grid, IImageItem& image, int patientKey)
 {
+    const ISeriesArea* area = AreaOfView(grid, image.GetMammoView());
     const auto connection = area ? area->GetConnection() : nullptr;
     const auto series = connection ? connection->GetSeries() : nullptr;
     if (!series || series->GetKeys().patient != patientKey || !IsMammographySeries(series))
         return nullptr;
-    const auto image = Supports<IImageItem>(series->Get(0)->GetDataItem());
-    return AreaOfView(grid, image->GetMammoView()) != area ? series : nullptr;
+    const auto shown = FirstImage(*series);
+    return AreaOfView(grid, shown->GetMammoView()) != area || ComesBefore(image, *shown) ? series : nullptr;
 }
 
 // A view without a place of its own, or whose place another image of that view has, goes to a free area and
 // leaves it to the view that belongs there.
-void PlaceMammogram(const ISeriesGrid& grid, int view, TSeries& series)
+void PlaceMammogram(const ISeriesGrid& grid, IImageItem& image, TSeries& series)
 {
     const int patientKey = series.GetKeys().patient;
-    ISeriesArea* own = AreaOfView(grid, view);
+    ISeriesArea* own = AreaOfView(grid, image.GetMammoView());
     ISeriesArea* free = FindFreeArea(grid, patientKey);
-    const auto guest = FindGuest(grid, own, patientKey);
-    if (own && !own->IsEmpty() && !guest)
-        own = nullptr;
+    const auto guest = FindGuest(grid, image, patientKey);
     if (guest && free)
         guest->Connect(free, true, true);
-    if (ISeriesArea* area = own ? own : free)
-        series.Connect(area, true, true);
+    if (own && (own->IsEmpty() || guest))
+        Hang(grid, series, image, *own);
+    else if (free)
+        series.Connect(free, true, true);
 }
 
 bool HangsByView(const IImageItem& image)
@@ -159,18 +183,28 @@ bool HangsByView(const IImageItem& image)
 
 }
 
-bool TSeriesPlacement::HasRoom(const TSeries& series, const IImageItem& firstImage) const
+bool HasImages(const TSeries& series)
+{
+    return std::ranges::any_of(series.GetReadAccess(), [](const auto& instance) {
+        return CanBeViewed(*instance->GetDataItem()) && IsNotLocalizerImage(*instance->GetDataItem());
+    });
+}
+
+bool TSeriesPlacement::HasRoom(const TSeries& series, IImageItem& firstImage) const
 {
     const ISeriesGrid* grid = LoadingGrid();
+    if (const auto position = FindPosition(series, firstImage))
+        return *position >= 0 && grid->GetSeriesArea(*position)->IsEmpty();
     const int patientKey = series.GetKeys().patient;
     return grid
         && (FindFreeArea(*grid, patientKey)
-            || (HangsByView(firstImage)
-                && FindGuest(*grid, AreaOfView(*grid, firstImage.GetMammoView()), patientKey)));
+            || (HangsByView(firstImage) && FindGuest(*grid, firstImage, patientKey)));
 }
 
 bool TSeriesPlacement::LayOut(const IImageItem& image)
 {
+    if (const TLayoutManager* manager = FindLayoutManager(); manager && manager->DecidesAbout(image))
+        return true; // it has divided the window already
     ISeriesGrid* grid = LoadingGrid();
     if (!grid || !HangsByView(image))
         return false;
@@ -178,13 +212,17 @@ bool TSeriesPlacement::LayOut(const IImageItem& image)
     return true;
 }
 
-void TSeriesPlacement::Place(TSeries& series, const IImageItem& firstImage)
+void TSeriesPlacement::Place(TSeries& series, IImageItem& firstImage)
 {
     const ISeriesGrid* grid = LoadingGrid();
     if (!grid)
         return;
+    if (const auto position = FindPosition(series, firstImage)) {
+        ShowIn(*grid->GetSeriesArea(*position), series, firstImage);
+        return;
+    }
     if (HangsByView(firstImage))
-        return PlaceMammogram(*grid, firstImage.GetMammoView(), series);
+        return PlaceMammogram(*grid, firstImage, series);
     ISeriesArea* area = FindFreeArea(*grid, series.GetKeys().patient);
     if (!area)
         return;
@@ -192,6 +230,15 @@ void TSeriesPlacement::Place(TSeries& series, const IImageItem& firstImage)
     if (isLocalizer && grid->GetSeriesAreaCount() > 1)
         GetGUIManager()->SetActiveViewPort(grid->GetSeriesArea(1)->GetViewPort(0)); // the images come there
     series.Connect(area, true, false);
+}
+
+void ShowIn(ISeriesArea& area, TSeries& series, IImageItem& firstImage)
+{
+    const ISeriesGrid* grid = area.GetSeriesGrid();
+    if (grid && HangsByView(firstImage) && firstImage.GetMammoView() != 0)
+        Hang(*grid, series, firstImage, area);
+    else
+        series.Connect(&area, true, false);
 }
 
 void ShowSeries(ISeriesGrid& grid, int patientKey, int firstSeries, bool clearFirst)

@@ -3,6 +3,7 @@
 
 #include "interfaces/SeriesPlacement.h"
 
+class ISeriesArea;
 class ISeriesGrid;
 
 // Patients are mixed in a window only when the user wants it. With the mammography module, mammograms take
@@ -12,10 +13,16 @@ class TSeriesPlacement : public ISeriesPlacement
 public:
     QString GetServiceName() const override { return QStringLiteral("Series Placement"); }
 
-    bool HasRoom(const TSeries& series, const IImageItem& firstImage) const override;
+    bool HasRoom(const TSeries& series, IImageItem& firstImage) const override;
     bool LayOut(const IImageItem& image) override;
-    void Place(TSeries& series, const IImageItem& firstImage) override;
+    void Place(TSeries& series, IImageItem& firstImage) override;
 };
+
+// The series has something to show other than MR localizers.
+bool HasImages(const TSeries& series);
+
+// Shows a series as its images are read: mammograms with their chest wall at the edge of the area.
+void ShowIn(ISeriesArea& area, TSeries& series, IImageItem& firstImage);
 
 // Shows the patient's series, counted over all studies, from the given one on in the areas that are free.
 // Those with nothing but MR localizers are left out. With the mammography module, mammograms take the places

@@ -46,11 +46,9 @@ QString Joined(std::initializer_list<double> values)
 
 }
 
-TMPRImageObject::TMPRImageObject(
-    std::shared_ptr<const Volume> volume, IImageItem& source, int side, QSizeF contentSize)
+TMPRImageObject::TMPRImageObject(std::shared_ptr<const Volume> volume, IImageItem& source, int side)
     : TDataItemBase(QStringLiteral("."), IdentityOf(source), 1)
     , m_volume(std::move(volume))
-    , m_contentSize(contentSize)
     , m_description(Describe(source, side))
     , m_modality(source.GetModality())
     , m_frameOfReferenceUID(source.GetFrameOfReferenceUID())
@@ -96,8 +94,7 @@ void TMPRImageObject::SetPlane(const ImagePlane& plane)
 
 std::shared_ptr<IDataItem> TMPRImageObject::MakeCopy()
 {
-    const auto copy =
-        std::make_shared<TMPRImageObject>(m_volume, *this, m_description.columns, m_contentSize);
+    const auto copy = std::make_shared<TMPRImageObject>(m_volume, *this, m_description.columns);
     copy->SetPlane(GetPlane());
     return copy;
 }

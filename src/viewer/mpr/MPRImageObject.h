@@ -14,14 +14,13 @@ class TMPRImageObject : public TDataItemBase<TInterlockedObjects>, public IDatas
 {
 public:
     // A square picture.
-    TMPRImageObject(std::shared_ptr<const Volume> volume, IImageItem& source, int side, QSizeF contentSize);
+    TMPRImageObject(std::shared_ptr<const Volume> volume, IImageItem& source, int side);
 
     // Its views must be rendered anew.
     void SetPlane(const ImagePlane& plane);
     ImagePlane GetPlane() const;
 
     TDataset* GetDatasetObject() override { return &m_header; }
-    QSizeF GetContentSize() const override { return m_contentSize; }
     std::shared_ptr<IDataItem> MakeCopy() override;
 
     const PixelDescription& GetPixelDescription() const override { return m_description; }
@@ -42,7 +41,6 @@ protected:
 
 private:
     const std::shared_ptr<const Volume> m_volume;
-    const QSizeF m_contentSize;
     const PixelDescription m_description;
     const QString m_modality;
     const QString m_frameOfReferenceUID;

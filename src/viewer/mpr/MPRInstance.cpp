@@ -81,9 +81,11 @@ TMPRInstance::TMPRInstance(
     const auto crossFilter = GetFilterList()->FindFilter(TMPROverlayFilter::kFilterID);
     const auto window = source.FindFilterSetting(filterid::WindowLevel);
     for (const PlaneKind kind : kPlaneKinds) {
-        const auto image = std::make_shared<TMPRImageObject>(
-            m_volume, *source.GetImageItem(), m_picture.GetSide(), m_picture.GetContentSize());
+        const auto image =
+            std::make_shared<TMPRImageObject>(m_volume, *source.GetImageItem(), m_picture.GetSide());
         const auto view = TDicomViewItem::Create(image, 0);
+        Adjust<TLTransformationFS>(*view, filterid::Transformation,
+            [&](TransformationValues& values) { values.room = m_picture.GetLargestFace(); });
         if (window)
             view->GetFilterSettings().PutSetting(window->Clone());
         if (crossFilter)

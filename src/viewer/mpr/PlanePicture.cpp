@@ -49,7 +49,7 @@ PlanePicture::PlanePicture(const Volume& volume)
     const double width = ExtentOf(volume, {1, 0, 0}).Length();
     const double depth = ExtentOf(volume, {0, 1, 0}).Length();
     const double height = ExtentOf(volume, {0, 0, 1}).Length();
-    m_contentSize = QSizeF(std::max(width, depth), std::max(depth, height)) / m_spacing + QSizeF(1, 1);
+    m_largestFace = QSizeF(std::max(width, depth) + m_spacing, std::max(depth, height) + m_spacing);
 }
 
 ImagePlane PlanePicture::Place(const CrossPlanes& planes, PlaneKind kind) const

@@ -28,13 +28,13 @@ public:
     explicit PlanePicture(const Volume& volume);
 
     int GetSide() const { return m_side; } // pixels
-    // The largest face of the volume, in pixels: planes that show the whole of it have one scale.
-    QSizeF GetContentSize() const { return m_contentSize; }
+    // The largest face of the volume, in millimetres: planes that show the whole of it have one scale.
+    QSizeF GetLargestFace() const { return m_largestFace; }
     ImagePlane Place(const CrossPlanes& planes, PlaneKind kind) const;
 
 private:
     Vector3 m_middle;
     double m_spacing;
     int m_side;
-    QSizeF m_contentSize;
+    QSizeF m_largestFace;
 };

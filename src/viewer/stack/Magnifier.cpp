@@ -78,6 +78,7 @@ void TMagnifier::ShowPoint(QPoint position)
     EditValues(*setting, nullptr, [&](TransformationValues& values) {
         const double fitScale = m_view->GetTransformInfo()->GetFitScale();
         values.zoomFactor = fitScale > 0 ? shown->GetScale() * MagnifierConfig().Zoom / fitScale : 1;
+        values.lean = Lean::None;
         values.centre = shown->ScreenToImage(position + QPointF(0.5, 0.5))
             - QPointF(image->GetWidth(), image->GetHeight()) / 2;
         values.greyInterpolation = MagnifierConfig().Quality;

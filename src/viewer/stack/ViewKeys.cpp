@@ -34,10 +34,15 @@ void MoveImage(TransformationValues& values, QPoint key, QSizeF imageSize)
         values.centre -= OnImage(QPointF(key) * kStep, values, imageSize) / values.zoomFactor;
 }
 
-void ShowZone(TransformationValues& values, QPoint key, QSizeF imageSize)
+void ShowZone(TransformationValues& values, QPoint key, QSizeF imageSize, const TTransformInfo& shown)
 {
-    values.centre = OnImage(QPointF(key) / 3, values, imageSize);
     values.zoomFactor = kZoneZoom;
+    values.centre = {};
+    TTransformInfo::Placement placement = shown.GetPlacement();
+    placement.scale = kZoneZoom * placement.fitScale;
+    if (placement.scale > 0)
+        values.centre -= PanOf(values, placement); // of an image that leans at one side
+    values.centre += OnImage(QPointF(key) / 3, values, imageSize);
 }
 
 void Zoom(TransformationValues& values, bool enlarges)
@@ -73,7 +78,7 @@ bool ChangeViewByKey(IViewPort& viewPort, const QKeyEvent& event)
                 values.zoomFactor = 1;
                 values.centre = {};
             } else if (hasCtrl) {
-                ShowZone(values, PlaceOnKeypad(digit), size);
+                ShowZone(values, PlaceOnKeypad(digit), size, *view->GetTransformInfo());
             } else {
                 MoveImage(values, PlaceOnKeypad(digit), size);
             }

@@ -2,6 +2,7 @@
 
 #include "filters/framework/DualBuffer.h"
 #include "filters/framework/FilterList.h"
+#include "filters/measurements/Shutter.h"
 #include "foundation/services/Log.h"
 #include "interfaces/DataItem.h"
 
@@ -142,8 +143,11 @@ bool TBufferChain::RunStage(IImageItem& image, TFilterSettingsList& settings,
         else if (!Apply(image, stage, *setting))
             return false;
         settings.MarkApplied(*setting, changeCount);
-        if (target && !target->withDrawings && IsPicture(stage.destination))
-            return filled = CopyTo(target->bitmap, *stage.destination);
+        if (target && !target->withDrawings && IsPicture(stage.destination)) {
+            filled = CopyTo(target->bitmap, *stage.destination);
+            CoverOutsideShutters(m_view, target->bitmap.GetImage());
+            return filled;
+        }
     }
     return true;
 }

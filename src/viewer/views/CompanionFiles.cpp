@@ -2,6 +2,7 @@
 
 #include "data/container/LoadActions.h"
 #include "data/container/TreeLevel.h"
+#include "filters/transform/TransformationSetting.h"
 #include "foundation/ini/IniFile.h"
 #include "foundation/services/Log.h"
 #include "frame/config/folders/OnlineArchiveConfig.h"
@@ -157,7 +158,11 @@ void TCompanionFiles::Save(const IViewItem& view, const FilterSettings& changed)
         return;
     auto& last = image->LastViewSettings();
     last = GetLastingSettings(view);
-    std::erase_if(last, [](const auto& setting) { return setting->GetUserRevision() == 0; });
+    std::erase_if(last, [](const auto& setting) {
+        const auto* placement = dynamic_cast<const TLTransformationFS*>(setting.get());
+        const bool isOfItsPlace = placement && placement->GetValues().lean != Lean::None;
+        return setting->GetUserRevision() == 0 || isOfItsPlace;
+    });
 
     for (const Companion companion : {Companion::ViewSettings, Companion::Measurements}) {
         FilterSettings settings = changed;

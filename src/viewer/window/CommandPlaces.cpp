@@ -11,8 +11,11 @@ namespace {
 
 constexpr CommandPlace kMenus[] = {
     {"mmiFile", 1014,
-        "actOpenFiles actImportDirectory | actExportSelected btnExportFocusAsAvi actShowEmailForm"
-        " actSendFilteredImagesDirectly | actExportToAku actCreateAkuWordReport | actNewWindow actExit",
+        "actOpenFiles actImportDirectory actRawImageAutoImport | actSaveFocused actSaveAll | "
+        "actExportFocusImage actExportSelected"
+        " btnExportFocusAsAvi actShowEmailForm actSendFilteredImagesDirectly actAddImageToPatientCD | "
+        "actStiching"
+        " mmiWordProcessor actExportToAku actCreateAkuWordReport | actNewWindow actExit",
         "ImportExport"},
     {"mmiPatients", 1034,
         "actShowQueryDialog actShowPicIndex actShowStationList cmdMoveToDatabase | actShowRJournal cmdShowSRCreateForm"
@@ -26,7 +29,8 @@ constexpr CommandPlace kMenus[] = {
         " cmdSplitSerieLimit | actClearSA",
         "Serieshandling Stack"},
     {"mmiLayout", 7375,
-        "mmiSeriesGrid mmiTiles mmiHotkeys | actTilesIndividual actLayoutDlg | actShowHPManagerForm"
+        "mmiSeriesGrid mmiTiles mmiHotkeys mmiMammography | actTilesIndividual actLayoutDlg | "
+        "actShowHPManagerForm"
         " actEasyCaptureHPLayout cmdPreviousHPLayout cmdNextHPLayout | actCustomize",
         "Layout"},
     {"mmiWindowLevel", 1053,
@@ -34,8 +38,8 @@ constexpr CommandPlace kMenus[] = {
         "mmiPresets",
         "WindowLevel"},
     {"mmiTools", 1054,
-        "actShowStack actShowMeasurements actShowFilterMakro actShowScan actShowVideo actShowCyclopus |",
-        "Measurements"},
+        "actShowStack actShowMeasurements actShowFilterMakro actShowScan actShowVideo actShowCyclopus |"
+        " mmiMeasurements actRetangleShutter actRetangleCutter |"},
     {"mmiSystem", 1026,
         "actSetup actUserAccountsDlg | actLog DataContainerInfo | cmdShowArchiveForm"
         " actDBDeleteLog cmdDBIntegrityCheck",
@@ -45,12 +49,20 @@ constexpr CommandPlace kMenus[] = {
 
 constexpr CommandPlace kSubmenus[] = {
     {"mmiZoom", 1052, "actUnzoom act1To1 actTrueSize | actFullScreen", "Zoom"},
+    {"mmiWordProcessor", 50998,
+        "actWordInsertPatientname actWordInsertPatientId actWordInsertDateOfBirth"
+        " actWordInsertStudyDescription actWordInsertSeriesDescription actWordInsertSeriesComment |"
+        " actAcceptImageData"},
     {"mmiPresets", 1230,
         "actPresetsDlg | actPreset1 actPreset2 actPreset3 actPreset4 actPreset5 actPreset6 actPreset7"
         " actPreset8"},
     {"mmiDrawings", 50572,
         "actAnnotationsEnabled actMeasurementsEnabled actOverlaysEnabled actScoutsEnabled |"
         " actToggleMeasurementGrid"},
+    {"mmiMeasurements", 51175,
+        "actPointer | actDistance actAngle actAngle4 actPolyline actArea actDensityCircle | actLine"
+        " actArrowNoLabel actArrow actTextLabel | actDeleteSelected actDeleteAll",
+        "Measurements"},
     {"mmiSort", 10470,
         "actSortDirectionAscending actSortDirectionDescending | actSortTypeImagenumber actSortTypeLoaded |"
         " actSort"},
@@ -65,6 +77,7 @@ constexpr CommandPlace kSubmenus[] = {
     {"mmiTiles", 7562,
         "actTiles1x1 actTiles1x2 actTiles2x1 actTiles2x2 | actTiles2x3 actTiles3x2 actTiles3x3 |"
         " actTiles3x4 actTiles4x3 actTiles4x4"},
+    {"mmiMammography", 50996, "", "Mammography"},
     {"mmiHotkeys", 10595,
         "actHotkeyDummy1 actHotkeyDummy2 actHotkeyDummy3 actHotkeyDummy4 actHotkeyDummy5 actHotkeyDummy6"
         " actHotkeyDummy7 actHotkeyDummy8 actHotkeyDummy9 actHotkeyDummy0"},
@@ -109,7 +122,8 @@ bool IsNamedByMenu(const Command& command)
     const auto names = [&](const CommandPlace& place) {
         return CommandsOf(place).contains(QLatin1String(command.name));
     };
-    return std::ranges::any_of(kMenus, names) || std::ranges::any_of(kSubmenus, names);
+    return std::ranges::any_of(kMenus, names) || std::ranges::any_of(kSubmenus, names)
+        || IsForBarsOnly(command);
 }
 
 // Commands of a category that no table knows are tools.
@@ -202,4 +216,10 @@ void AddActions(QWidget& widget, const IViewerWindow& window, const QStringList&
         else if (command && condition(*command))
             actions.Add(window.FindAction(command->guid));
     }
+}
+
+bool IsForBarsOnly(const Command& command)
+{
+    constexpr const char* kNames = "actNorbergAngle actZehenwinkel actCyclopusCircle";
+    return QString::fromLatin1(kNames).split(' ').contains(QLatin1String(command.name));
 }

@@ -25,6 +25,9 @@ struct CommandPlace
 
 std::span<const CommandPlace> CommandBars();
 
+// Few need it: the user finds it when he arranges his tool bars.
+bool IsForBarsOnly(const Command& command);
+
 // All commands, also those that are still without function.
 void FillMenuBar(QMenuBar& bar, const IViewerWindow& window);
 // For the right click on an image: what can be done with it now.

@@ -5,6 +5,7 @@
 #include "frame/actions/CommandIcon.h"
 #include "frame/actions/PluginManager.h"
 #include "viewer/window/CommandBar.h"
+#include "viewer/window/CommandPlaces.h"
 
 #include <QComboBox>
 #include <QDialogButtonBox>
@@ -37,6 +38,12 @@ public:
             item->setFlags(Qt::ItemIsEnabled);
             AddCommands(*item, *menu->menu());
         }
+        auto* others = new QTreeWidgetItem(this, {Translated(QStringLiteral("#51176"))});
+        others->setFlags(Qt::ItemIsEnabled);
+        for (const Command& command : GetPluginManager()->GetCommands())
+            if (IsForBarsOnly(command))
+                AddCommand(*others, command, Translated(u'#' + QString::number(command.caption)),
+                    CommandIcon(QLatin1String(command.icon)));
     }
 
 protected:
@@ -55,12 +62,17 @@ private:
             if (action->menu()) {
                 AddCommands(parent, *action->menu());
             } else if (const Command* command = GetPluginManager()->FindCommand(action->objectName())) {
-                auto* item = new QTreeWidgetItem(&parent, {action->toolTip()});
-                item->setIcon(0, action->icon());
-                item->setData(0, kGuid, QString::fromLatin1(command->guid));
-                item->setDisabled(!command->run);
+                AddCommand(parent, *command, action->toolTip(), action->icon());
             }
         }
+    }
+    static void AddCommand(
+        QTreeWidgetItem& parent, const Command& command, const QString& text, const QIcon& icon)
+    {
+        auto* item = new QTreeWidgetItem(&parent, {text});
+        item->setIcon(0, icon);
+        item->setData(0, kGuid, QString::fromLatin1(command.guid));
+        item->setDisabled(!command.run);
     }
 };
 

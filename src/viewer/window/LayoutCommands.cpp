@@ -3,8 +3,8 @@
 #include "foundation/texts/Texts.h"
 #include "frame/config/viewer/HangingProtocolConfig.h"
 #include "interfaces/Viewer.h"
-#include "viewer/grid/HangingProtocol.h"
 #include "viewer/grid/SeriesPlacement.h"
+#include "viewer/protocols/ModalityLayout.h"
 #include "viewer/window/LayoutDialog.h"
 
 #include <QGuiApplication>

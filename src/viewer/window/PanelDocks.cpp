@@ -29,7 +29,6 @@ TPanelDocks::TPanelDocks(QMainWindow& window)
     : QObject(&window)
     , m_window(window)
 {
-    std::map<Qt::DockWidgetArea, QDockWidget*> first;
     for (const Panel& panel : Panels()) {
         auto* dock = new QDockWidget(&window);
         dock->setObjectName(QLatin1String(panel.name));
@@ -37,10 +36,6 @@ TPanelDocks::TPanelDocks(QMainWindow& window)
         dock->setAllowedAreas(panel.allowed);
         dock->setWidget(panel.make(dock));
         window.addDockWidget(panel.place, dock);
-        if (QDockWidget*& front = first[panel.place])
-            window.tabifyDockWidget(front, dock);
-        else
-            front = dock;
         m_docks.push_back(dock);
         UpdateTitle(*dock);
         connect(dock, &QDockWidget::topLevelChanged, this, [this, dock] { UpdateTitle(*dock); });
@@ -49,9 +44,27 @@ TPanelDocks::TPanelDocks(QMainWindow& window)
             dock, &QDockWidget::visibilityChanged, this, [] { GetPluginManager()->UpdateActions(); },
             Qt::QueuedConnection);
     }
-    for (const auto& [place, dock] : first)
-        dock->raise();
+    PlaceDocks();
     window.installEventFilter(this);
+}
+
+void TPanelDocks::PlaceDocks()
+{
+    std::map<Qt::DockWidgetArea, std::pair<std::vector<QDockWidget*>, std::vector<QDockWidget*>>> sides;
+    for (std::size_t i = 0; i < m_docks.size(); ++i) {
+        auto& [group, columns] = sides[Panels()[i].place];
+        (Panels()[i].hasOwnColumn ? columns : group).push_back(m_docks[i]);
+    }
+    for (const auto& [place, side] : sides) {
+        const auto& [group, columns] = side;
+        if (group.empty())
+            continue;
+        for (QDockWidget* column : columns) // first: nothing can be put beside panels in a group
+            m_window.splitDockWidget(group.front(), column, Qt::Horizontal);
+        for (std::size_t i = 1; i < group.size(); ++i)
+            m_window.tabifyDockWidget(group.front(), group[i]);
+        group.front()->raise();
+    }
 }
 
 QDockWidget* TPanelDocks::Find(std::string_view panel) const
@@ -81,8 +94,10 @@ void TPanelDocks::UpdateTitle(QDockWidget& dock) const
 
 void TPanelDocks::SetWidth(int pixels)
 {
-    m_window.resizeDocks({m_docks.begin(), m_docks.end()},
-        QList<int>(static_cast<qsizetype>(m_docks.size()), pixels), Qt::Horizontal);
+    QList<int> widths;
+    for (const Panel& panel : Panels())
+        widths << (panel.hasOwnColumn ? pixels * 3 / 4 : pixels); // the images need the room
+    m_window.resizeDocks({m_docks.begin(), m_docks.end()}, widths, Qt::Horizontal);
 }
 
 void TPanelDocks::RaiseLastTool()

@@ -23,6 +23,7 @@ protected:
     bool eventFilter(QObject* object, QEvent* event) override;
 
 private:
+    void PlaceDocks();
     void UpdateTitle(QDockWidget& dock) const;
     void UpdateTabs() const;
 

@@ -14,12 +14,14 @@ std::vector<Command> PlannedCommands()
     };
     static constexpr Row kRows[] = {
         // Patients and studies
-        {"{515E976E-5226-4E29-82A8-512685364918}", "actShowQueryDialog", "Windows", 1304, "view-list-tree"},
         {"{E7643C9B-04E2-4FB2-8B58-7AE8DF29618B}", "actShowPasswordList", "Windows", 13626, "password-copy"},
         {"{76DC6090-67F6-411C-B370-AE11A8722AF7}", "cmdShowSRCreateForm", "Windows", 5028, "office-report",
             Image},
 
         // Images in and out
+        {"{2700CC8A-015F-4153-8A56-190256258BA3}", "actSaveFocused", "QueryDialogs", 7345, "document-save",
+            Image},
+        {"{77AFEB23-C6E9-4688-A2D0-231AF869F475}", "actSaveAll", "QueryDialogs", 1813, "document-save-all"},
         {"{62AC4263-41B8-48F9-B2AC-4F736C28A2B1}", "actImportDirectory", "ImportExport", 10508,
             "document-import"},
         {"{DD34C53F-9722-4FEA-A062-DD74ABD63F16}", "actExportSelected", "GUI", 2533, "document-export",
@@ -33,15 +35,26 @@ std::vector<Command> PlannedCommands()
         {"{CC990E6B-091A-4A58-AAA4-57A8ECC532C8}", "actCreateAkuWordReport", "ImportExport", 11610,
             "documentation", Image},
 
-        // The active image
-        {"{5EC4DE2B-A853-4031-9880-E8B8EF602D3E}", "actShowHeaderInspector", "Windows", 10630, "documentinfo",
-            Image},
+        {"{DFAC7DBF-8114-4CAD-8337-2C0604FC03A1}", "actRawImageAutoImport", "ImportExport", 10569,
+            "document-import"},
+        {"{60155AEB-71B7-4F62-A080-024F578FC10E}", "actAddImageToPatientCD", "Windows", 11095,
+            "media-optical", Image},
 
-        // Hanging protocols
-        {"{83C9DFF9-8469-4A1C-AA1F-E9B99151051F}", "actShowHPManagerForm", "GUI", 10595, "view-media-config"},
-        {"{39EC6C82-B0AB-4516-A687-AB9BBF9F0C4C}", "actEasyCaptureHPLayout", "GUI", 50568, "view-group"},
-        {"{47BB6AA9-2716-4407-8DA1-542055C5910F}", "cmdPreviousHPLayout", "GUI", 50569, "go-first-view"},
-        {"{609E5CEA-D802-4345-B69C-1D24A8D5537D}", "cmdNextHPLayout", "GUI", 50570, "go-last-view"},
+        // Into the document of a word processor that takes commands from outside
+        {"{3CD63883-A159-4854-943A-EA76C89A6AB4}", "actWordInsertPatientname", "ImportExport", 10000,
+            "insert-text", Image},
+        {"{411A7E31-4640-4BC5-917B-6253383B9DC6}", "actWordInsertPatientId", "ImportExport", 10003,
+            "insert-text", Image},
+        {"{CE45DC64-37C1-41C7-9FAA-B35EED717C3A}", "actWordInsertDateOfBirth", "ImportExport", 10002,
+            "insert-text", Image},
+        {"{0FC15FCC-9323-4B02-A0BA-C0EE9177253D}", "actWordInsertStudyDescription", "ImportExport", 10007,
+            "insert-text", Image},
+        {"{3F30A2C2-997A-40A0-827A-B46FB2458E43}", "actWordInsertSeriesDescription", "ImportExport", 10015,
+            "insert-text", Image},
+        {"{E9C970E9-A010-4D4F-8EB9-84B7BEA666FB}", "actWordInsertSeriesComment", "ImportExport", 10351,
+            "insert-text", Image},
+        {"{3FCA9258-125E-4337-AD5B-11183A5DD6F9}", "actAcceptImageData", "ImportExport", 13650,
+            "insert-image", Image},
 
         // The program
         {"{723A2A1E-F733-4DBD-B00B-B11EFDC65BAA}", "actSetup", "GUI", 1427, "configure"},

@@ -18,6 +18,8 @@
 #include "viewer/grid/SeriesGrid.h"
 #include "viewer/grid/SeriesPlacement.h"
 #include "viewer/grid/ViewPort.h"
+#include "viewer/protocols/ProtocolLabels.h"
+#include "viewer/studies/UnsavedImages.h"
 #include "viewer/window/CommandBar.h"
 #include "viewer/window/CommandPlaces.h"
 #include "viewer/window/CustomizeDialog.h"
@@ -66,6 +68,7 @@ TViewerWindow::TViewerWindow(int tag, CloseEvent onClose)
     m_density->setMinimumWidth(kDensityWidth);
     statusBar()->addWidget(m_density);
     statusBar()->addWidget(m_errors);
+    AddProtocolLabels(*statusBar(), *this);
     statusBar()->addPermanentWidget(new TProgressDisplay(this));
     statusBar()->setSizeGripEnabled(false);
     if (const auto manager = FindService<TPluginManager>()) {
@@ -191,9 +194,22 @@ void TViewerWindow::BringToFront()
     activateWindow();
 }
 
+// The last thing that a program does: images that aren't stored would go with it.
+bool TViewerWindow::MayClose()
+{
+    bool mayClose = false; // also when asking fails
+    Guarded([&] {
+        const auto container = m_onClose ? FindService<IDataContainer2>() : nullptr;
+        mayClose = !container || MayGo(container->GetUnsavedInstances(), this);
+    });
+    return mayClose;
+}
+
 void TViewerWindow::closeEvent(QCloseEvent* event)
 {
-    event->accept();
+    event->setAccepted(MayClose());
+    if (!event->isAccepted())
+        return;
     m_fullScreen->hide();
     if (FindService<TPluginManager>())
         Guarded([this] {

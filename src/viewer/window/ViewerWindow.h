@@ -67,6 +67,7 @@ protected:
 private:
     void CreateMenusAndBars();
     void ScaleControls();
+    bool MayClose();
     // Panels, and all else that follows the active viewport, work in the window that the user turns to.
     void TakeActive();
     QString GetListenerName() const override { return QStringLiteral("ViewerWindow"); }

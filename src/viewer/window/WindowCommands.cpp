@@ -1,6 +1,7 @@
 #include "viewer/window/WindowCommands.h"
 
 #include "data/container/OpenFiles.h"
+#include "filters/ToolWindow.h"
 #include "foundation/log/LogAdapter.h"
 #include "foundation/log/LogForm.h"
 #include "frame/config/viewer/ViewerInternalConfig.h"
@@ -8,6 +9,7 @@
 #include "frame/startup/AboutDialog.h"
 #include "frame/users/UserDialogs.h"
 #include "viewer/grid/ViewPort.h"
+#include "viewer/inspector/HeaderInspector.h"
 #include "viewer/window/ContainerInfo.h"
 #include "viewer/window/ViewerWindow.h"
 
@@ -139,6 +141,14 @@ std::vector<Command> WindowCommands()
             .caption = 7582,
             .icon = "system-users",
             .run = Execute<TUserAccountsDlg>},
+        {.guid = "{5EC4DE2B-A853-4031-9880-E8B8EF602D3E}",
+            .name = "actShowHeaderInspector",
+            .category = "Windows",
+            .caption = 10630,
+            .icon = "documentinfo",
+            .needs = CommandNeeds::Image,
+            .run =
+                [](const CommandContext& c) { ShowToolWindow<THeaderInspectorForm>(*c.window.GetWidget()); }},
         {.guid = "{79F7D2CF-B450-440E-9DC3-53AD6CC5A2E3}",
             .name = "actLog",
             .category = "GUI",

@@ -78,9 +78,9 @@ public:
     }
 
     QString GetServiceName() const override { return QStringLiteral("Test placement"); }
-    bool HasRoom(const TSeries&, const IImageItem&) const override { return FreeArea() != nullptr; }
+    bool HasRoom(const TSeries&, IImageItem&) const override { return FreeArea() != nullptr; }
     bool LayOut(const IImageItem&) override { return false; }
-    void Place(TSeries& series, const IImageItem&) override { series.Connect(FreeArea()); }
+    void Place(TSeries& series, IImageItem&) override { series.Connect(FreeArea()); }
 
 private:
     ISeriesArea* FreeArea() const

@@ -8,6 +8,7 @@
 #include "support/ConfigFiles.h"
 #include "viewer/RegisterViewer.h"
 #include "viewer/window/CommandBar.h"
+#include "viewer/window/CommandPlaces.h"
 #include "viewer/window/ViewerWindow.h"
 #include "viewer/window/ViewerWindows.h"
 
@@ -84,7 +85,7 @@ TEST_F(WindowLayout, EveryCommandStandsInOneMenu)
     for (const QAction* menu : Open().menuBar()->actions())
         Count(*menu->menu(), counts);
     for (const Command& command : GetPluginManager()->GetCommands())
-        EXPECT_EQ(counts[command.name], 1) << command.name;
+        EXPECT_EQ(counts[command.name], IsForBarsOnly(command) ? 0 : 1) << command.name;
 }
 
 TEST_F(WindowLayout, EveryPanelHasACommand)

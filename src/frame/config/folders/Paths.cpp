@@ -217,6 +217,19 @@ std::shared_ptr<IFullPath> TPaths::FindFullPath(const ImageFile& file, bool useC
     return nothing;
 }
 
+QStringList TPaths::FindInSearchPaths(const QString& fileName) const
+{
+    QStringList files;
+    for (const TSearchPath& path : SearchPaths.Get())
+        for (const Candidate& candidate : CandidatesIn(path.GetPath(), fileName, {}))
+            if (IsFile(candidate.image))
+                files << candidate.image;
+            else if (UseOfflinecache)
+                files << TOfflineCache::FindCopiesOfMissing(candidate.image);
+    files.removeDuplicates();
+    return files;
+}
+
 TPaths& GetPaths()
 {
     static TPaths& paths = []() -> TPaths& {

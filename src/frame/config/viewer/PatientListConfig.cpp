@@ -106,6 +106,19 @@ ConfigRules<QStringList> TPatientListConfig::ModalityText()
             }};
 }
 
+// "Path1=D:\\", under any keys
+ConfigRules<QStringList> TPatientListConfig::Folders()
+{
+    return {.flags = ReadOnly, .read = [](const IDataReader& file, const QString&, const QStringList&) {
+                constexpr int kMost = 5;
+                QStringList folders;
+                for (const QString& line : file.ReadSectionValues())
+                    if (const QString folder = line.section(u'=', 1).trimmed(); !folder.isEmpty())
+                        folders << folder;
+                return folders.mid(0, kMost);
+            }};
+}
+
 void TPatientListConfig::Complete(IDataReader&, IDataWriter& writer)
 {
     if (StudyDateRanges.Get().empty()) {

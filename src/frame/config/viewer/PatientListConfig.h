@@ -42,6 +42,9 @@ public:
     ConfigValue<int> ModalityIndexUsedAtStartup{
         this, "Patientlist", "ModalityIndexUsedAtStartup", 0, {.notice = ""}};
 
+    // Folders that hold a DICOMDIR
+    ConfigValue<QStringList> DicomDirPaths{this, "DicomDirPaths", "", {}, Folders()};
+
     static bool IsAllModalities(const QString& text);
     static std::vector<TDateRange> BuiltInRanges();
     static QStringList BuiltInModalities();
@@ -52,6 +55,7 @@ protected:
 private:
     static ConfigRules<std::vector<TDateRange>> RangeKeys();
     static ConfigRules<QStringList> ModalityText();
+    static ConfigRules<QStringList> Folders();
 };
 
 TPatientListConfig& PatientListConfig();

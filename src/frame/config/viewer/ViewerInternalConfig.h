@@ -19,6 +19,14 @@ public:
         this, "ViewerInternal", "LastDicomDirDirectory", {}, PathSetting({KeptByDefaults})};
     ConfigValue<QString> LastOpenDirectory{
         this, "ViewerInternal", "LastOpenDirectory", {}, PathSetting({KeptByDefaults})};
+    // The patient list: "Full" or "Simple" search fields, and its strips of thumbnails in pixels
+    ConfigValue<QString> QueryDialogStyle{
+        this, "ViewerInternal", "QueryDialogStyle", QStringLiteral("Full"), {KeptByDefaults}};
+    ConfigValue<bool> UseSmallPicsInPatList{this, "ViewerInternal", "UseSmallPicsInPatList", true, {ReadOnly}};
+    ConfigValue<int> PatListLocalSMPPanelHeight{
+        this, "ViewerInternal", "PatListLocalSMPPanelHeight", 152, {KeptByDefaults}};
+    ConfigValue<int> PatListRemoteSMPPanelHeight{
+        this, "ViewerInternal", "PatListRemoteSMPPanelHeight", 152, {KeptByDefaults}};
     ConfigValue<bool> CopyLatestFilterMakroDataToPatientCDTemplateFolder{
         this, "ViewerInternal", "CopyLatestFilterMakroDataToPatientCDTemplateFolder", true, {KeptByDefaults}};
     ConfigValue<bool> Dcm4cheDICOMDIR{this, "ViewerInternal", "dcm4cheDICOMDIR", false, {KeptByDefaults}};
@@ -31,6 +39,8 @@ public:
         this, "ViewerInternal", "UseHangingProtocolManager", false, {ReadOnly}};
     ConfigValue<bool> UseLeftRigthArrowKeysForHPNavigation{
         this, "ViewerInternal", "UseLeftRigthArrowKeysForHPNavigation", false, {ReadOnly}};
+    ConfigValue<bool> OrderHangingProtocolsByQuality{
+        this, "ViewerInternal", "OrderHangingProtocolsByQuality", false, {ReadOnly}};
     ConfigValue<bool> EnableAcceleratedScrolling{
         this, "ViewerInternal", "EnableAcceleratedScrolling", false, {ReadOnly}};
     ConfigValue<bool> UseFirstLut{this, "ViewerInternal", "UseFirstLut", false, {ReadOnly}};
@@ -51,6 +61,11 @@ public:
     // pixels
     ConfigValue<int> MemoryReleaseThreshold{
         this, "ViewerInternal", "MemoryReleaseThreshold", 0, {.flags = ReadOnly, .limit = Clamp(0, 90)}};
+
+    // Percent of the machine's memory up to which the images of whole studies are decoded before somebody
+    // looks at them
+    ConfigValue<int> MaxMemoryUsageInPercent{
+        this, "ViewerInternal", "MaxMemoryUsageInPercent", 65, {.flags = ReadOnly, .limit = Clamp(50, 90)}};
 
     // The image database of the older product, for import
     ConfigValue<QString> QEL4DBFilePath{

@@ -1,4 +1,4 @@
-#include "viewer/grid/HangingProtocol.h"
+#include "viewer/protocols/ModalityLayout.h"
 
 #include "frame/config/viewer/HangingProtocolConfig.h"
 #include "interfaces/Viewer.h"

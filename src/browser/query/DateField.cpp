@@ -1,0 +1,124 @@
+#include "browser/query/DateField.h"
+
+#include "foundation/texts/DisplayText.h"
+#include "foundation/texts/Texts.h"
+
+#include <QAction>
+#include <QCalendarWidget>
+#include <QLocale>
+#include <QMenu>
+#include <QRegularExpression>
+#include <QWidgetAction>
+
+namespace {
+
+// "dMy" where the day comes first.
+QString OrderOfParts()
+{
+    QString order;
+    for (const QChar part : QLocale().dateFormat(QLocale::ShortFormat))
+        if (QStringLiteral("dMy").contains(part) && !order.contains(part))
+            order += part;
+    return order;
+}
+
+// "31011970" as "31 01 1970".
+QStringList SplitDigits(const QString& digits, const QString& order)
+{
+    QStringList parts;
+    qsizetype start = 0;
+    for (const QChar part : order) {
+        const qsizetype size = part == u'y' ? 4 : 2;
+        parts << digits.mid(start, size);
+        start += size;
+    }
+    return parts;
+}
+
+}
+
+QDate ParseTypedDate(const QString& text)
+{
+    // The usual form may name the month: "1 Feb 1970".
+    if (const QDate date = QLocale().toDate(text.trimmed(), DisplayDateFormat()); date.isValid())
+        return date;
+    static const QRegularExpression signs(QStringLiteral("\\D+"));
+    QString order = OrderOfParts();
+    QStringList parts = text.split(signs, Qt::SkipEmptyParts);
+    if (parts.size() == 1 && parts.front().size() == 8)
+        parts = SplitDigits(parts.front(), order);
+    if (parts.size() != 3)
+        return {};
+    if (parts.front().size() == 4)
+        order = QStringLiteral("yMd");
+    const QString year = parts[order.indexOf(u'y')];
+    if (year.size() != 4) // "70" may be a child or its great-grandmother
+        return {};
+    return {year.toInt(), parts[order.indexOf(u'M')].toInt(), parts[order.indexOf(u'd')].toInt()};
+}
+
+TDateField::TDateField(QWidget* parent)
+    : QLineEdit(parent)
+{
+    setPlaceholderText(DisplayDateFormat().toLower());
+    QAction* calendar = addAction(QIcon::fromTheme(QStringLiteral("view-calendar")), TrailingPosition);
+    calendar->setToolTip(Translated(QStringLiteral("#51050")));
+    connect(calendar, &QAction::triggered, this, &TDateField::ShowCalendar);
+    connect(this, &QLineEdit::textEdited, this, [this] {
+        setPalette({});
+        Q_EMIT DateEdited();
+    });
+    connect(this, &QLineEdit::editingFinished, this, [this] {
+        if (const QDate date = GetDate(); date.isValid())
+            setText(DateToDisplayText(date));
+        ShowFault();
+    });
+}
+
+QDate TDateField::GetDate() const
+{
+    return isEnabled() ? ParseTypedDate(text()) : QDate();
+}
+
+void TDateField::SetDate(const QDate& date)
+{
+    setText(date.isValid() ? DateToDisplayText(date) : QString());
+    ShowFault();
+}
+
+bool TDateField::HasFault() const
+{
+    return isEnabled() && !text().trimmed().isEmpty() && !GetDate().isValid();
+}
+
+void TDateField::ShowFault()
+{
+    QPalette colours;
+    if (HasFault())
+        colours.setColor(QPalette::Text, QColor(0xE0, 0x50, 0x50)); // readable on both palettes
+    setPalette(colours);
+    setToolTip(HasFault() ? Translated(QStringLiteral("#51051")) : QString());
+}
+
+void TDateField::ShowCalendar()
+{
+    auto* menu = new QMenu(this);
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    auto* calendar = new QCalendarWidget(menu);
+    calendar->setVerticalHeaderFormat(QCalendarWidget::NoVerticalHeader);
+    calendar->setMaximumDate(QDate::currentDate());
+    if (const QDate date = GetDate(); date.isValid())
+        calendar->setSelectedDate(date);
+    const auto choose = [this, menu](const QDate& date) {
+        SetDate(date);
+        menu->close();
+        Q_EMIT DateEdited();
+    };
+    connect(calendar, &QCalendarWidget::clicked, this, choose);
+    connect(calendar, &QCalendarWidget::activated, this, [menu] { menu->close(); });
+    auto* action = new QWidgetAction(menu);
+    action->setDefaultWidget(calendar);
+    menu->addAction(action);
+    menu->popup(mapToGlobal(rect().bottomLeft()));
+    calendar->setFocus();
+}

@@ -1,0 +1,28 @@
+// A date that may be left empty, typed or chosen from a calendar.
+#pragma once
+
+#include <QDate>
+#include <QLineEdit>
+
+// In the order of day, month and year that the user's language has, with any signs between them or none; also
+// as "2024-01-31". Invalid for a date that doesn't exist.
+QDate ParseTypedDate(const QString& text);
+
+class TDateField : public QLineEdit
+{
+    Q_OBJECT
+public:
+    explicit TDateField(QWidget* parent = nullptr);
+
+    QDate GetDate() const; // invalid when the field is empty, or holds no date
+    void SetDate(const QDate& date);
+    // Something is typed that is no date.
+    bool HasFault() const;
+
+Q_SIGNALS:
+    void DateEdited(); // by the user
+
+private:
+    void ShowCalendar();
+    void ShowFault();
+};

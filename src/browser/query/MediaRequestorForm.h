@@ -1,0 +1,27 @@
+// Asks the user to insert a disc of the archive.
+#pragma once
+
+#include "browser/sources/SourceThreads.h"
+
+#include <QDialog>
+#include <QTimer>
+
+// Goes by itself when the disc is there.
+class TMediaRequestorForm : public QDialog
+{
+    Q_OBJECT
+public:
+    TMediaRequestorForm(const QString& label, std::function<bool()> isThere, QWidget* parent = nullptr);
+
+private:
+    // In a thread: a drive may take its time.
+    void Look();
+
+    const std::function<bool()> m_isThere;
+    bool m_isLooking = false;
+    QTimer m_again;
+    TSourceThreads m_threads;
+};
+
+// A MediaRequestor, for any thread.
+bool RequestMedium(const QString& label, const std::function<bool()>& isThere);

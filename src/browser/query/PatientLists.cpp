@@ -1,0 +1,40 @@
+#include "browser/query/PatientLists.h"
+
+#include "browser/query/QueryDlgForm.h"
+#include "frame/config/viewer/GUIGeneralConfig.h"
+#include "interfaces/Viewer.h"
+
+TQueryDlgForm& TPatientLists::ListOf(IViewerWindow& window)
+{
+    QWidget* const widget = window.GetWidget();
+    QPointer<TQueryDlgForm>& list = m_lists[widget];
+    if (!list) {
+        // A child stays above its window.
+        list = new TQueryDlgForm(window, GUIConfig().QueryDialogStayOnTop ? widget : nullptr);
+        QObject::connect(widget, &QObject::destroyed, list, [this, widget] {
+            const QPointer<TQueryDlgForm> last = m_lists[widget];
+            m_lists.erase(widget);
+            delete last;
+        });
+    }
+    return *list;
+}
+
+void TPatientLists::Toggle(IViewerWindow& window)
+{
+    TQueryDlgForm& list = ListOf(window);
+    if (list.isVisible() && !list.isMinimized())
+        list.hide();
+    else
+        list.BringToFront();
+}
+
+void TPatientLists::ShowAndSearch(IViewerWindow& window)
+{
+    ListOf(window).ShowAndSearch();
+}
+
+void TPatientLists::ShowDisc(IViewerWindow& window)
+{
+    ListOf(window).ShowDisc();
+}

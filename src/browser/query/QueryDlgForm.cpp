@@ -1,0 +1,606 @@
+#include "browser/query/QueryDlgForm.h"
+
+#include "browser/list/PicList.h"
+#include "browser/query/SearchFields.h"
+#include "browser/query/StudyOpener.h"
+#include "browser/sources/DatabaseSource.h"
+#include "browser/sources/DicomDirSource.h"
+#include "browser/sources/NodeSource.h"
+#include "browser/stations/ServerListFormDB.h"
+#include "foundation/services/Guarded.h"
+#include "foundation/services/Log.h"
+#include "foundation/texts/Texts.h"
+#include "frame/config/ServersConfig.h"
+#include "frame/config/exchange/DicomserviceConfig.h"
+#include "frame/config/folders/DatabasePreferences.h"
+#include "frame/config/folders/MultiDatabaseConfig.h"
+#include "frame/config/viewer/PatientListConfig.h"
+#include "frame/config/viewer/ViewerInternalConfig.h"
+#include "frame/services/ServiceAccessors.h"
+
+#include <QApplication>
+#include <QCheckBox>
+#include <QComboBox>
+#include <QFileDialog>
+#include <QKeyEvent>
+#include <QLabel>
+#include <QMenu>
+#include <QPushButton>
+#include <QRadioButton>
+#include <QSignalBlocker>
+#include <QSplitter>
+#include <QTabBar>
+#include <QToolButton>
+#include <QVBoxLayout>
+
+namespace {
+
+constexpr QSize kUsualSize(1160, 700);
+constexpr int kMargin = 12;
+const QString kAllGroups = QStringLiteral("ALL");
+
+QString Text(int number)
+{
+    return Translated(u'#' + QString::number(number));
+}
+
+QPushButton* MakeButton(int caption, int toolTip)
+{
+    auto* button = new QPushButton(Text(caption));
+    button->setAutoDefault(false); // Enter searches, wherever it is pressed
+    button->setToolTip(Text(toolTip));
+    return button;
+}
+
+// A command whose part of the program isn't there yet.
+QPushButton* MakePlannedButton(int caption)
+{
+    QPushButton* button = MakeButton(caption, caption);
+    button->setEnabled(false);
+    return button;
+}
+
+QComboBox* MakeChoice(int toolTip)
+{
+    auto* choice = new QComboBox;
+    choice->setMinimumContentsLength(18);
+    choice->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
+    choice->setToolTip(Text(toolTip));
+    return choice;
+}
+
+QWidget* MakeRow(const std::vector<QWidget*>& widgets)
+{
+    auto* row = new QWidget;
+    auto* layout = new QHBoxLayout(row);
+    layout->setContentsMargins({});
+    layout->addStretch();
+    for (QWidget* widget : widgets)
+        layout->addWidget(widget);
+    return row;
+}
+
+bool HasDirectory(const QString& folder)
+{
+    return QFileInfo::exists(folder + QStringLiteral("/DICOMDIR"));
+}
+
+// The disc that the program runs from, and those that are written down in the settings.
+QStringList FindDiscs()
+{
+    QStringList folders;
+    const QString own = QDir::cleanPath(GetApplication()->GetMainDir());
+    for (const QString& folder : {own, QFileInfo(own).path()})
+        if (HasDirectory(folder)) {
+            folders << folder;
+            break;
+        }
+    folders << PatientListConfig().DicomDirPaths.Get();
+    folders.removeDuplicates();
+    return folders;
+}
+
+}
+
+TQueryDlgForm::TQueryDlgForm(IViewerWindow& window, QWidget* parent)
+    : QDialog(parent, Qt::Window)
+    , m_opener(new TStudyOpener(window, this))
+{
+    setAttribute(Qt::WA_QuitOnClose, false);
+    setWindowTitle(Text(1304));
+    setWindowIcon(QIcon::fromTheme(QStringLiteral("view-list-tree")));
+    m_choices = new QStackedWidget;
+    m_stack = new QStackedWidget;
+    m_status = new QLabel;
+    m_status->setTextFormat(Qt::PlainText);
+
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(kMargin, kMargin, kMargin, kMargin);
+    layout->setSpacing(kMargin);
+    layout->addWidget(MakeTop());
+    layout->addWidget(MakeFields());
+    layout->addWidget(m_stack, 1);
+    layout->addWidget(m_status);
+    MakeLocalPage();
+    MakeRemotePage();
+    MakeDiscPage();
+    resize(kUsualSize.boundedTo(screen()->availableSize() * 0.95));
+
+    ShowFields(
+        ViewerInternalConfig().QueryDialogStyle.Get().compare(QLatin1String("SIMPLE"), Qt::CaseInsensitive)
+                == 0
+            ? FieldSet::Simple
+            : FieldSet::Full);
+    ApplyPatientListConfig();
+    m_subscriptions.push_back(PatientListConfig().Attach(this));
+    m_subscriptions.push_back(MultiDatabaseConfig().Attach(this));
+    connect(m_tabs, &QTabBar::currentChanged, this, [this](int index) { Guarded([&] { ShowPage(index); }); });
+    ShowPage(Local);
+}
+
+TQueryDlgForm::~TQueryDlgForm()
+{
+    ViewerInternalConfig().SaveToDefaultFile(); // the heights of the strips
+    for (const Page& page : m_pages) {
+        page.list->disconnect(this);
+        page.list->GetRows().disconnect(this);
+    }
+}
+
+QWidget* TQueryDlgForm::MakeTop()
+{
+    m_tabs = new QTabBar;
+    m_tabs->setDrawBase(false);
+    m_tabs->setExpanding(false);
+    for (const int caption : {7240, 7245, 7250})
+        m_tabs->addTab(Text(caption));
+    auto* top = new QWidget;
+    auto* layout = new QHBoxLayout(top);
+    layout->setContentsMargins({});
+    layout->addWidget(m_tabs);
+    layout->addStretch();
+    layout->addWidget(m_choices);
+    return top;
+}
+
+QWidget* TQueryDlgForm::MakeFields()
+{
+    m_fields = new TSearchFields;
+    connect(m_fields, &TSearchFields::Fault, this, &TQueryDlgForm::ShowStatus);
+    QPushButton* search = MakeButton(9056, 51054);
+    search->setDefault(true);
+    connect(search, &QPushButton::clicked, this, [this] { Guarded([this] { Search(); }); });
+    m_clear = MakeButton(12230, 12230);
+    connect(m_clear, &QPushButton::clicked, this, [this] {
+        m_fields->Clear();
+        m_fields->FocusFirst();
+    });
+
+    auto* panel = new QWidget;
+    auto* layout = new QHBoxLayout(panel);
+    layout->setContentsMargins({});
+    layout->setSpacing(2 * kMargin);
+    layout->addWidget(m_fields, 1);
+    auto* buttons = new QVBoxLayout;
+    buttons->setSpacing(kMargin / 2);
+    buttons->addWidget(search);
+    buttons->addWidget(m_clear);
+    buttons->addStretch();
+    buttons->addWidget(MakeFieldsMenu(), 0, Qt::AlignRight);
+    layout->addLayout(buttons);
+    return panel;
+}
+
+QToolButton* TQueryDlgForm::MakeFieldsMenu()
+{
+    auto* button = new QToolButton;
+    button->setText(Text(51055));
+    button->setAutoRaise(true);
+    button->setPopupMode(QToolButton::InstantPopup);
+    auto* menu = new QMenu(button);
+    menu->addAction(Text(12232), this, [this] { ShowFields(FieldSet::Full); });
+    menu->addAction(Text(12234), this, [this] { ShowFields(FieldSet::Simple); });
+    button->setMenu(menu);
+    return button;
+}
+
+void TQueryDlgForm::MakePage(PageIndex index, int caption, BrowserID id, const std::vector<QWidget*>& buttons)
+{
+    Page& page = m_pages[index];
+    BrowserLayout columns;
+    columns.headers = index == Disc ? DirectoryColumns() : DatabaseColumns();
+    columns.options.setFlag(dsAllowDelete, index == Local);
+    page.list = new TDataSelector(Text(caption), id, columns);
+    page.list->ShowEditorButton(true);
+    page.splitter = new QSplitter(Qt::Vertical);
+    page.splitter->setChildrenCollapsible(false);
+    page.splitter->addWidget(page.list);
+    page.splitter->addWidget(MakeStrip(page, index == Local));
+    page.splitter->setStretchFactor(0, 1);
+    page.splitter->setSizes({kUsualSize.height(),
+        index == Remote ? ViewerInternalConfig().PatListRemoteSMPPanelHeight
+                        : ViewerInternalConfig().PatListLocalSMPPanelHeight});
+
+    connect(page.splitter, &QSplitter::splitterMoved, this, [index, splitter = page.splitter] {
+        TViewerInternalConfig& config = ViewerInternalConfig();
+        (index == Remote ? config.PatListRemoteSMPPanelHeight : config.PatListLocalSMPPanelHeight) =
+            splitter->sizes().value(1);
+    });
+
+    page.closesLoaded = new QCheckBox(Text(7210));
+    page.closesLoaded->setToolTip(Text(51056));
+    if (index != Disc)
+        connect(page.closesLoaded, &QCheckBox::toggled, this, [](bool closes) {
+            PatientListConfig().ClearBeforeLoad = closes;
+            PatientListConfig().SaveToDefaultFile();
+        });
+    page.retrieve = MakeButton(1368, 51057);
+    connect(page.retrieve, &QPushButton::clicked, page.list,
+        [list = page.list] { Guarded([list] { list->MoveSelected(); }); });
+    connect(&page.list->GetRows(), &TStudyRows::QueryEnded, this, [this, index] { SearchEnded(index); });
+    connect(page.list, &TDataSelector::MoveEnded, this,
+        [this, index](bool isComplete) { Guarded([&] { RetrieveEnded(index, isComplete); }); });
+    const auto update = [&page] { page.retrieve->setEnabled(!page.list->GetSelected().empty()); };
+    connect(page.list, &TDataSelector::FocusChanged, this, update);
+    update();
+
+    auto* widget = new QWidget;
+    auto* layout = new QVBoxLayout(widget);
+    layout->setContentsMargins({});
+    layout->addWidget(page.splitter, 1);
+    auto* row = new QHBoxLayout;
+    for (QWidget* button : buttons)
+        row->addWidget(button);
+    row->addStretch();
+    row->addWidget(page.closesLoaded);
+    row->addSpacing(kMargin);
+    row->addWidget(page.retrieve);
+    layout->addLayout(row);
+    m_stack->addWidget(widget);
+    m_choices->addWidget(page.choice);
+}
+
+// The thumbnails, and beside them what can be done with those that are selected.
+QWidget* TQueryDlgForm::MakeStrip(Page& page, bool mayDelete)
+{
+    auto* panel = new QWidget;
+    auto* layout = new QHBoxLayout(panel);
+    layout->setContentsMargins({});
+    page.strip = new TPicList(*page.list);
+    layout->addWidget(page.strip, 1);
+    auto* buttons = new QVBoxLayout;
+    std::vector<QToolButton*> all;
+    const auto add = [&](const char* icon, int toolTip, void (*act)(TPicList&)) {
+        auto* button = new QToolButton;
+        button->setIcon(QIcon::fromTheme(QLatin1String(icon)));
+        button->setToolTip(Text(toolTip));
+        button->setAutoRaise(true);
+        connect(button, &QToolButton::clicked, page.strip,
+            [strip = page.strip, act] { Guarded([&] { act(*strip); }); });
+        buttons->addWidget(button);
+        all.push_back(button);
+    };
+    add("document-open", 51058, [](TPicList& strip) { strip.MoveSelectedSeries(); });
+    if (mayDelete)
+        add("edit-delete", 51059, [](TPicList& strip) { strip.DeleteSelectedSeries(); });
+    buttons->addStretch();
+    layout->addLayout(buttons);
+    const auto update = [strip = page.strip, all] {
+        for (QToolButton* button : all)
+            button->setEnabled(strip->GetSelectedCount() > 0);
+    };
+    connect(page.strip->selectionModel(), &QItemSelectionModel::selectionChanged, panel, update);
+    connect(page.strip->model(), &QAbstractItemModel::modelReset, panel, update);
+    update();
+    panel->setVisible(ViewerInternalConfig().UseSmallPicsInPatList);
+    return panel;
+}
+
+void TQueryDlgForm::MakeLocalPage()
+{
+    m_databases = MakeChoice(51060);
+    const TMultiDatabaseConfig& config = MultiDatabaseConfig();
+    const std::vector<TDatabaseItem> others = config.Databases;
+    m_databases->addItem(config.GetStandardDatabase().name);
+    for (const TDatabaseItem& database : others)
+        m_databases->addItem(database.name);
+    m_databases->setHidden(others.empty());
+    connect(m_databases, &QComboBox::activated, this,
+        [this](int index) { Guarded([&] { ChooseDatabase(index); }); });
+    m_pages[Local].choice = MakeRow({m_databases});
+
+    QPushButton* remove = MakeButton(1224, 51061);
+    MakePage(Local, 7570, BrowserID::Database,
+        {MakePlannedButton(12258), MakePlannedButton(9061), MakePlannedButton(7598), remove});
+    const Page& page = m_pages[Local];
+    connect(remove, &QPushButton::clicked, page.list,
+        [list = page.list] { Guarded([list] { list->DeleteSelected(); }); });
+    const auto update = [remove, list = page.list] { remove->setEnabled(!list->GetSelected().empty()); };
+    connect(page.list, &TDataSelector::FocusChanged, remove, update);
+    update();
+    OpenDatabase();
+}
+
+void TQueryDlgForm::MakeRemotePage()
+{
+    m_groups = MakeChoice(51062);
+    m_stations = MakeChoice(51063);
+    connect(m_groups, &QComboBox::activated, this, [this] {
+        Guarded([this] {
+            ServersConfig().LastQueryGroup = m_groups->currentData().toString();
+            ServersConfig().SaveToDefaultFile();
+            LoadStations();
+        });
+    });
+    connect(m_stations, &QComboBox::activated, this, [this] {
+        Guarded([this] {
+            ServersConfig().LastQueryStation = m_stations->currentText();
+            ServersConfig().SaveToDefaultFile();
+            OpenStation();
+        });
+    });
+    QPushButton* edit = MakeButton(2750, 50310);
+    connect(edit, &QPushButton::clicked, this, [this] { Guarded([this] { EditStations(); }); });
+    m_pages[Remote].choice = MakeRow({m_groups, m_stations, edit});
+
+    auto* toViewer = new QRadioButton(Text(7220));
+    m_toDatabase = new QRadioButton(Text(7225));
+    toViewer->setChecked(true);
+    MakePage(Remote, 7572, BrowserID::Nodes, {toViewer, m_toDatabase});
+    const Page& page = m_pages[Remote];
+    connect(m_toDatabase, &QRadioButton::toggled, this, [page](bool isToDatabase) {
+        page.list->SetUsualTarget(isToDatabase ? MoveTarget::Database : MoveTarget::Viewer);
+        page.closesLoaded->setEnabled(!isToDatabase);
+    });
+}
+
+void TQueryDlgForm::MakeDiscPage()
+{
+    m_discs = MakeChoice(51064);
+    m_discs->setMinimumContentsLength(40);
+    m_discs->addItems(FindDiscs());
+    connect(m_discs, &QComboBox::activated, this, [this] { Guarded([this] { OpenDisc(); }); });
+    QPushButton* select = MakeButton(51065, 19120);
+    connect(select, &QPushButton::clicked, this, [this] { Guarded([this] { SelectDisc(); }); });
+    m_pages[Disc].choice = MakeRow({m_discs, select});
+    MakePage(Disc, 7574, BrowserID::Directory, {});
+}
+
+void TQueryDlgForm::ApplyPatientListConfig()
+{
+    const TPatientListConfig& config = PatientListConfig();
+    for (const PageIndex index : {Local, Remote, Disc})
+        m_pages[index].list->SetLoadOnDoubleClick(config.LoadByDblClick);
+    // Both show one setting; a disc has its own.
+    for (const PageIndex index : {Local, Remote}) {
+        QCheckBox* box = m_pages[index].closesLoaded;
+        const QSignalBlocker blocker(box);
+        box->setChecked(config.ClearBeforeLoad);
+    }
+}
+
+void TQueryDlgForm::ConfigurationChanged(TConfigBase& sender, const QString& key)
+{
+    if (&sender == &MultiDatabaseConfig()) {
+        OpenDatabase();
+        return;
+    }
+    if (key == QLatin1String("Modalities") || key == kConfigurationLoaded)
+        m_fields->LoadModalities();
+    if (key == QLatin1String("StudydateRanges") || key == kConfigurationLoaded)
+        m_fields->LoadStudyDateRanges();
+    ApplyPatientListConfig();
+}
+
+void TQueryDlgForm::BringToFront()
+{
+    if (isMinimized())
+        showNormal();
+    show();
+    raise();
+    activateWindow();
+    if (m_tabs->currentIndex() == Local && !m_isDatabaseSearched)
+        Search();
+    if (m_tabs->currentIndex() != Disc)
+        m_fields->FocusFirst();
+}
+
+void TQueryDlgForm::ShowAndSearch()
+{
+    m_tabs->setCurrentIndex(Local);
+    m_isDatabaseSearched = false;
+    BringToFront();
+}
+
+void TQueryDlgForm::ShowDisc()
+{
+    BringToFront();
+    if (m_tabs->currentIndex() == Disc)
+        OpenDisc();
+    m_tabs->setCurrentIndex(Disc);
+    m_pages[Disc].list->setFocus();
+}
+
+void TQueryDlgForm::keyPressEvent(QKeyEvent* event)
+{
+    if (event->key() == Qt::Key_F1)
+        close();
+    else
+        QDialog::keyPressEvent(event);
+}
+
+void TQueryDlgForm::ShowPage(int index)
+{
+    m_stack->setCurrentIndex(index);
+    m_choices->setCurrentIndex(index);
+    m_fields->setEnabled(index != Disc); // a disc is short enough to be shown whole
+    m_clear->setEnabled(index != Disc);
+    ShowStatus({});
+    if (index == Remote)
+        LoadGroups();
+    if (index == Disc)
+        OpenDisc();
+}
+
+void TQueryDlgForm::ShowFields(FieldSet set)
+{
+    m_fields->ShowSet(set);
+    const QString name = set == FieldSet::Simple ? QStringLiteral("Simple") : QStringLiteral("Full");
+    if (ViewerInternalConfig().QueryDialogStyle == name)
+        return;
+    ViewerInternalConfig().QueryDialogStyle = name;
+    ViewerInternalConfig().SaveToDefaultFile();
+}
+
+void TQueryDlgForm::ShowStatus(const QString& text)
+{
+    m_status->setText(text);
+}
+
+void TQueryDlgForm::Search()
+{
+    ShowStatus({});
+    const int index = m_tabs->currentIndex();
+    if (index == Disc)
+        return OpenDisc();
+    const std::optional<TFindSearchOptions> options = m_fields->Read();
+    if (!options)
+        return;
+    if (index == Remote && m_stations->currentIndex() < 0) {
+        ShowStatus(Text(51066));
+        return;
+    }
+    const SearchTarget target = index == Local             ? SearchTarget::Database
+        : ViewerInternalConfig().ForceDelimiterInDICOMFind ? SearchTarget::NodeWithDelimiter
+                                                           : SearchTarget::Node;
+    m_isDatabaseSearched |= index == Local;
+    m_pages[index].list->setFocus(); // the next Enter opens what was found
+    m_pages[index].list->Query(MakeConditions(*options, target));
+}
+
+void TQueryDlgForm::SearchEnded(PageIndex index)
+{
+    const TDataSelector& list = *m_pages[index].list;
+    const TStudyRows& rows = m_pages[index].list->GetRows();
+    if (index == Local && rows.HasMoreRows())
+        ShowStatus(Text(12236).replace(
+            QLatin1String("%s"), QString::number(DBPreferences().MaxDBQueryResults), Qt::CaseInsensitive));
+    // Nothing to choose from: the user goes on typing.
+    if (rows.GetTopRowCount() == 0 && index != Disc && list.isAncestorOf(QApplication::focusWidget()))
+        m_fields->FocusFirst();
+}
+
+void TQueryDlgForm::RetrieveEnded(PageIndex index, bool isComplete)
+{
+    const bool isOpened = index != Local || m_opener->OpenGathered(m_pages[Local].closesLoaded->isChecked());
+    if (isComplete && isOpened && PatientListConfig().CloseAfterLoad)
+        QMetaObject::invokeMethod(this, &QWidget::close, Qt::QueuedConnection);
+}
+
+// Another database may have the same studies, with other images.
+void TQueryDlgForm::OpenDatabase()
+{
+    const std::optional<TDatabaseItem> current = MultiDatabaseConfig().CurrentDatabase;
+    m_databases->setCurrentIndex(std::max(current ? m_databases->findText(current->name) : 0, 0));
+    m_pages[Local].list->SetSource(
+        std::make_shared<TDicomDBSource>([opener = QPointer(m_opener)](const TStudyTree& tree) {
+            if (opener)
+                opener->Gather(tree);
+        }));
+    m_isDatabaseSearched = false;
+    if (isVisible() && m_tabs->currentIndex() == Local)
+        Search();
+}
+
+void TQueryDlgForm::ChooseDatabase(int index)
+{
+    TMultiDatabaseConfig& config = MultiDatabaseConfig();
+    const std::vector<TDatabaseItem> others = config.Databases;
+    const std::optional<TDatabaseItem> chosen =
+        index > 0 ? std::optional(others.at(index - 1)) : std::nullopt;
+    if (config.CurrentDatabase.Get() == chosen)
+        return;
+    for (const auto& action : GetLoadActions().GetAll())
+        if (action->IsPending())
+            action->SetStopped(true);
+    if (const auto container = FindService<IDataContainer2>())
+        container->GetDataLoader().ClearQueue();
+    config.CurrentDatabase = chosen; // tells all lists
+}
+
+void TQueryDlgForm::LoadGroups()
+{
+    m_groups->clear();
+    m_groups->addItem(Text(54), kAllGroups);
+    for (const QString& group : GetGroupList())
+        if (!group.isEmpty())
+            m_groups->addItem(group, group);
+    m_groups->setCurrentIndex(std::max(m_groups->findData(ServersConfig().LastQueryGroup.Get()), 0));
+    LoadStations();
+}
+
+void TQueryDlgForm::LoadStations()
+{
+    const QString shown = m_stations->currentText();
+    m_stations->clear();
+    const QString group = m_groups->currentData().toString();
+    for (const TServerEntryDB& station : ::LoadStations())
+        if (station.protocol == StationProtocol::Dicom && (group == kAllGroups || group == station.groupID))
+            m_stations->addItem(station.description);
+    const int last = m_stations->findText(ServersConfig().LastQueryStation);
+    m_stations->setCurrentIndex(last >= 0 || m_stations->count() == 0 ? last : 0);
+    if (m_stations->currentText() != shown || shown.isEmpty())
+        OpenStation();
+}
+
+void TQueryDlgForm::OpenStation()
+{
+    const Page& page = m_pages[Remote];
+    const std::optional<TServerEntryDB> station =
+        m_stations->currentIndex() < 0 ? std::nullopt : FindStation(m_stations->currentText());
+    page.list->SetCaption(station ? station->description : Text(7572));
+    ShowStatus(station ? QString() : Text(51066));
+    if (!station)
+        return page.list->SetSource(nullptr);
+    const DicomNode node{DicomserviceConfig().ServerAeTitle, station->aeTitle, station->hostname,
+        static_cast<std::uint16_t>(station->port)};
+    page.list->SetSource(std::make_shared<TDicomQRSource>(node, m_opener->PreparerFor(page.closesLoaded)));
+}
+
+void TQueryDlgForm::EditStations()
+{
+    ShowStationList(this);
+    LoadGroups();
+    OpenStation(); // its address may be another one
+}
+
+void TQueryDlgForm::SelectDisc()
+{
+    TViewerInternalConfig& config = ViewerInternalConfig();
+    const QString file = QFileDialog::getOpenFileName(
+        this, Text(19120), config.LastDicomDirDirectory, QStringLiteral("DICOMDIR (DICOMDIR dicomdir)"));
+    if (file.isEmpty())
+        return;
+    const QString folder = QFileInfo(file).path();
+    config.LastDicomDirDirectory = QFileInfo(folder).path();
+    config.SaveToDefaultFile();
+    if (m_discs->findText(folder) < 0)
+        m_discs->addItem(folder);
+    m_discs->setCurrentText(folder);
+    OpenDisc();
+}
+
+void TQueryDlgForm::OpenDisc()
+{
+    const Page& page = m_pages[Disc];
+    const QString folder = m_discs->currentText();
+    if (folder.isEmpty()) {
+        ShowStatus(Text(51067));
+        return;
+    }
+    page.list->SetCaption(folder);
+    page.list->SetSource(std::make_shared<TDicomDirSource>(
+        folder, ViewerInternalConfig().SortSeriesByNumberInMove, m_opener->PreparerFor(page.closesLoaded)));
+    page.list->setFocus();
+    page.list->Query();
+}

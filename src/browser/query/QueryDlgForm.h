@@ -1,0 +1,101 @@
+// The patient list of a viewer window: finds studies in the image database, on other DICOM nodes and on
+// discs, and opens them in that window.
+#pragma once
+
+#include "browser/list/DataSelector.h"
+#include "frame/config/ConfigBase.h"
+
+#include <QDialog>
+
+class IViewerWindow;
+class QCheckBox;
+class QComboBox;
+class QPushButton;
+class QRadioButton;
+class QSplitter;
+class QStackedWidget;
+class QTabBar;
+class QToolButton;
+class TPicList;
+class TSearchFields;
+class TStudyOpener;
+enum class FieldSet;
+
+class TQueryDlgForm : public QDialog, private IConfigChangeNotification
+{
+    Q_OBJECT
+public:
+    // Without a parent it doesn't stay above its window.
+    TQueryDlgForm(IViewerWindow& window, QWidget* parent);
+    ~TQueryDlgForm() override;
+
+    void BringToFront();
+    void ShowAndSearch();
+    void ShowDisc();
+
+protected:
+    void keyPressEvent(QKeyEvent* event) override;
+
+private:
+    enum PageIndex
+    {
+        Local,
+        Remote,
+        Disc
+    };
+    // A list with the thumbnails of its focused study, and what can be done with its rows.
+    struct Page
+    {
+        TDataSelector* list = nullptr;
+        TPicList* strip = nullptr;
+        QSplitter* splitter = nullptr;
+        QWidget* choice = nullptr; // of the database, node or disc
+        QCheckBox* closesLoaded = nullptr;
+        QPushButton* retrieve = nullptr;
+    };
+
+    void MakeLocalPage();
+    void MakeRemotePage();
+    void MakeDiscPage();
+    void MakePage(PageIndex index, int caption, BrowserID id, const std::vector<QWidget*>& buttons);
+    QWidget* MakeStrip(Page& page, bool mayDelete);
+    QWidget* MakeTop();
+    QWidget* MakeFields();
+    QToolButton* MakeFieldsMenu();
+
+    void ConfigurationChanged(TConfigBase& sender, const QString& key) override;
+    void ApplyPatientListConfig();
+
+    void ShowPage(int index);
+    void ShowFields(FieldSet set);
+    void Search();
+    void SearchEnded(PageIndex index);
+    void RetrieveEnded(PageIndex index, bool isComplete);
+    void ShowStatus(const QString& text);
+
+    void OpenDatabase();
+    void ChooseDatabase(int index);
+    void LoadGroups();
+    void LoadStations();
+    void OpenStation();
+    void EditStations();
+    void SelectDisc();
+    void OpenDisc();
+
+    TStudyOpener* m_opener;
+    QTabBar* m_tabs;
+    QStackedWidget* m_choices;
+    TSearchFields* m_fields;
+    QPushButton* m_clear;
+    QStackedWidget* m_stack;
+    QLabel* m_status;
+    std::array<Page, 3> m_pages;
+
+    QComboBox* m_databases;
+    QComboBox* m_groups;
+    QComboBox* m_stations;
+    QRadioButton* m_toDatabase;
+    QComboBox* m_discs;
+    bool m_isDatabaseSearched = false;
+    std::vector<Subscription> m_subscriptions;
+};

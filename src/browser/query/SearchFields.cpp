@@ -1,0 +1,326 @@
+#include "browser/query/SearchFields.h"
+
+#include "browser/query/DateField.h"
+#include "foundation/texts/Texts.h"
+#include "frame/config/viewer/PatientListConfig.h"
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QGridLayout>
+#include <QKeyEvent>
+#include <QLabel>
+#include <QPushButton>
+#include <QRadioButton>
+
+namespace {
+
+constexpr int kFieldColumns = 4; // each with its label
+constexpr int kFieldRows = 4;
+constexpr int kGap = 16;
+
+QString Text(int number)
+{
+    return Translated(u'#' + QString::number(number));
+}
+
+QGridLayout* MakeGrid(QWidget* page)
+{
+    auto* grid = new QGridLayout(page);
+    grid->setContentsMargins({});
+    grid->setHorizontalSpacing(8);
+    grid->setVerticalSpacing(6);
+    grid->setRowStretch(kFieldRows, 1);
+    for (int i = 0; i < kFieldColumns; ++i) {
+        grid->setColumnStretch(3 * i + 1, 1);
+        if (i > 0)
+            grid->setColumnMinimumWidth(3 * i - 1, kGap);
+    }
+    return grid;
+}
+
+void AddField(QGridLayout& grid, int row, int column, QWidget* label, QWidget* field)
+{
+    grid.addWidget(label, row, 3 * column, Qt::AlignRight | Qt::AlignVCenter);
+    grid.addWidget(field, row, 3 * column + 1);
+}
+
+// The first entry that stands for all.
+int FindAll(const QComboBox& choice)
+{
+    for (int i = 0; i < choice.count(); ++i)
+        if (TPatientListConfig::IsAllModalities(choice.itemText(i)))
+            return i;
+    return 0;
+}
+
+}
+
+TSearchFields::TSearchFields(QWidget* parent)
+    : QStackedWidget(parent)
+{
+    addWidget(MakeFull());
+    addWidget(MakeSimple());
+    for (QLineEdit* field : findChildren<QLineEdit*>())
+        field->installEventFilter(this);
+    LoadModalities();
+    LoadStudyDateRanges();
+    Clear();
+}
+
+QLineEdit* TSearchFields::AddText(QGridLayout& grid, int row, int column, int caption)
+{
+    auto* field = new QLineEdit;
+    auto* label = new QLabel(Text(caption));
+    label->setBuddy(field);
+    AddField(grid, row, column, label, field);
+    connect(field, &QLineEdit::editingFinished, field, [field] { field->setText(field->text().trimmed()); });
+    return field;
+}
+
+QComboBox* TSearchFields::AddChoice(QGridLayout& grid, int row, int column, int caption)
+{
+    auto* choice = new QComboBox;
+    auto* label = new QLabel(Text(caption));
+    label->setBuddy(choice);
+    choice->setMinimumContentsLength(8);
+    choice->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
+    AddField(grid, row, column, label, choice);
+    return choice;
+}
+
+TSearchFields::DateRange TSearchFields::AddDates(QGridLayout& grid, int row, int caption)
+{
+    const DateRange dates{AddChoice(grid, row, 0, caption), new TDateField, new QCheckBox(Text(51053)),
+        new TDateField, caption};
+    AddField(grid, row, 1, new QLabel(Text(51052)), dates.from);
+    AddField(grid, row, 2, dates.isRange, dates.to);
+    dates.to->setEnabled(false);
+    connect(dates.isRange, &QCheckBox::toggled, dates.to, [dates](bool isRange) {
+        dates.to->setEnabled(isRange);
+        if (!isRange)
+            dates.to->SetDate({});
+    });
+    // The dates are no longer those of the choice.
+    const auto forget = [choice = dates.choice] { choice->setCurrentIndex(-1); };
+    connect(dates.isRange, &QCheckBox::clicked, this, forget);
+    connect(dates.from, &TDateField::DateEdited, this, forget);
+    connect(dates.to, &TDateField::DateEdited, this, forget);
+    return dates;
+}
+
+QWidget* TSearchFields::MakeSexes()
+{
+    auto* panel = new QWidget;
+    auto* layout = new QHBoxLayout(panel);
+    layout->setContentsMargins({});
+    for (const int caption : {54, 6537, 6538, 6539})
+        layout->addWidget(m_sexes.emplace_back(new QRadioButton(Text(caption))));
+    layout->addStretch();
+    return panel;
+}
+
+void TSearchFields::AddStates(QComboBox& choice) const
+{
+    for (const int state : {54, 10300, 10301, 10302, 10303, 10304})
+        choice.addItem(Text(state));
+}
+
+QWidget* TSearchFields::MakeFull()
+{
+    auto* page = new QWidget;
+    QGridLayout& grid = *MakeGrid(page);
+    m_full.lastName = AddText(grid, 0, 0, 5004);
+    m_full.firstName = AddText(grid, 0, 1, 10032);
+    m_full.patientID = AddText(grid, 0, 2, 10003);
+    m_full.modality = AddChoice(grid, 0, 3, 10013);
+    m_birthDates = AddDates(grid, 1, 5007);
+    m_full.state = AddChoice(grid, 1, 3, 10031);
+    m_studyDates = AddDates(grid, 2, 7200);
+    m_accessionNumber = AddText(grid, 2, 3, 10008);
+    m_referringPhysician = AddText(grid, 3, 0, 10010);
+    grid.addWidget(new QLabel(Text(10001)), 3, 3, Qt::AlignRight | Qt::AlignVCenter);
+    grid.addWidget(MakeSexes(), 3, 4, 1, -1);
+
+    AddStates(*m_full.state);
+    for (const int range : {10430, 10435, 10436, 10437, 10438})
+        m_birthDates.choice->addItem(Text(range));
+    connect(m_birthDates.choice, &QComboBox::activated, this, &TSearchFields::ChooseBirthDates);
+    connect(m_studyDates.choice, &QComboBox::activated, this, &TSearchFields::ChooseStudyDates);
+    return page;
+}
+
+QWidget* TSearchFields::MakeSimple()
+{
+    auto* page = new QWidget;
+    QGridLayout& grid = *MakeGrid(page);
+    m_simple.lastName = AddText(grid, 0, 0, 5004);
+    m_simple.firstName = AddText(grid, 0, 1, 10032);
+    m_simple.patientID = AddText(grid, 0, 2, 10003);
+    m_simpleBirthDate = new TDateField;
+    AddField(grid, 0, 3, new QLabel(Text(5007)), m_simpleBirthDate);
+    m_simple.modality = AddChoice(grid, 1, 0, 10013);
+    m_simple.state = AddChoice(grid, 1, 1, 10031);
+    AddStates(*m_simple.state);
+    return page;
+}
+
+void TSearchFields::ShowSet(FieldSet set)
+{
+    setCurrentIndex(static_cast<int>(set));
+    // Only the set that is shown takes room.
+    for (int i = 0; i < count(); ++i)
+        widget(i)->setSizePolicy(
+            QSizePolicy::Preferred, i == currentIndex() ? QSizePolicy::Preferred : QSizePolicy::Ignored);
+    updateGeometry();
+}
+
+void TSearchFields::LoadModalities()
+{
+    for (QComboBox* choice : {m_full.modality, m_simple.modality}) {
+        const QString chosen = choice->currentText();
+        choice->clear();
+        choice->addItems(PatientListConfig().Modalities.Get());
+        choice->setCurrentIndex(std::max(choice->findText(chosen), 0));
+    }
+}
+
+void TSearchFields::LoadStudyDateRanges()
+{
+    const QString chosen = m_studyDates.choice->currentText();
+    m_studyDates.choice->clear();
+    for (const TDateRange& range : PatientListConfig().StudyDateRanges.Get())
+        m_studyDates.choice->addItem(Translated(range.name));
+    m_studyDates.choice->setCurrentIndex(m_studyDates.choice->findText(chosen));
+}
+
+void TSearchFields::DateRange::Set(const QDate& first, const QDate& last, bool hasLast) const
+{
+    isRange->setChecked(hasLast);
+    from->SetDate(first);
+    to->SetDate(last);
+}
+
+void TSearchFields::DateRange::Read(QDate& first, QDate& last) const
+{
+    first = from->GetDate();
+    last = isRange->isChecked() ? to->GetDate() : first;
+}
+
+// By age: under 10, 10 to 19, 20 to 39, 40 and over.
+void TSearchFields::ChooseBirthDates(int choice)
+{
+    const QDate today = QDate::currentDate();
+    const auto bornAfter = [&](int years) { return today.addYears(-years).addDays(1); };
+    switch (choice) {
+    case 1:
+        return m_birthDates.Set(bornAfter(10), today, true);
+    case 2:
+        return m_birthDates.Set(bornAfter(20), today.addYears(-10), true);
+    case 3:
+        return m_birthDates.Set(bornAfter(40), today.addYears(-20), true);
+    case 4:
+        return m_birthDates.Set({}, today.addYears(-40), true);
+    default:
+        return m_birthDates.Set({}, {}, false);
+    }
+}
+
+void TSearchFields::ChooseStudyDates(int choice)
+{
+    const std::vector<TDateRange> ranges = PatientListConfig().StudyDateRanges;
+    if (choice < 0 || choice >= std::ssize(ranges) || ranges[choice].IsUnlimited())
+        return m_studyDates.Set({}, {}, false);
+    const TDateRange& range = ranges[choice];
+    m_studyDates.Set(
+        range.GetStartDate(), range.IsMultiDay() ? range.GetEndDate() : QDate(), range.IsMultiDay());
+}
+
+bool TSearchFields::Refuse(TDateField& field, const QString& text)
+{
+    field.setFocus();
+    field.selectAll();
+    Q_EMIT Fault(text);
+    return false;
+}
+
+bool TSearchFields::CheckDates(const DateRange& dates)
+{
+    for (TDateField* field : {dates.from, dates.to})
+        if (field->HasFault())
+            return Refuse(*field, Text(51051));
+    const QDate first = dates.from->GetDate();
+    const QDate last = dates.to->GetDate();
+    if (first.isValid() && last.isValid() && last < first)
+        return Refuse(*dates.to, Text(100) + QStringLiteral(": ") + Text(dates.caption));
+    return true;
+}
+
+std::optional<TFindSearchOptions> TSearchFields::Read()
+{
+    const bool isFull = GetSet() == FieldSet::Full;
+    const Texts& texts = isFull ? m_full : m_simple;
+    TFindSearchOptions options{.firstName = texts.firstName->text(),
+        .lastName = texts.lastName->text(),
+        .patientID = texts.patientID->text(),
+        .modality = texts.modality->currentText(),
+        .studyState = texts.state->currentIndex()};
+    if (isFull) {
+        if (!CheckDates(m_birthDates) || !CheckDates(m_studyDates))
+            return {};
+        m_birthDates.Read(options.birthDateFrom, options.birthDateTo);
+        m_studyDates.Read(options.studyDateFrom, options.studyDateTo);
+        options.accessionNumber = m_accessionNumber->text();
+        options.referringPhysician = m_referringPhysician->text();
+        const auto sex = std::ranges::find_if(m_sexes, &QRadioButton::isChecked) - m_sexes.begin();
+        options.sex = QStringLiteral("MFO").mid(sex - 1, sex > 0);
+    } else {
+        if (m_simpleBirthDate->HasFault()) {
+            Refuse(*m_simpleBirthDate, Text(51051));
+            return {};
+        }
+        options.birthDateFrom = options.birthDateTo = m_simpleBirthDate->GetDate();
+    }
+    Q_EMIT Fault({});
+    return options;
+}
+
+void TSearchFields::Clear()
+{
+    for (const Texts& texts : {m_full, m_simple}) {
+        for (QLineEdit* field : {texts.lastName, texts.firstName, texts.patientID})
+            field->clear();
+        texts.modality->setCurrentIndex(FindAll(*texts.modality));
+        texts.state->setCurrentIndex(0);
+    }
+    m_accessionNumber->clear();
+    m_referringPhysician->clear();
+    m_sexes.front()->setChecked(true);
+    m_simpleBirthDate->SetDate({});
+    m_birthDates.choice->setCurrentIndex(0);
+    ChooseBirthDates(0);
+    m_studyDates.choice->setCurrentIndex(FindAll(*m_studyDates.choice));
+    ChooseStudyDates(m_studyDates.choice->currentIndex());
+    Q_EMIT Fault({});
+}
+
+void TSearchFields::FocusFirst()
+{
+    QLineEdit* field = GetSet() == FieldSet::Full ? m_full.lastName : m_simple.lastName;
+    field->setFocus();
+    field->selectAll();
+}
+
+bool TSearchFields::eventFilter(QObject* watched, QEvent* event)
+{
+    if (event->type() == QEvent::KeyPress) {
+        const int key = static_cast<QKeyEvent*>(event)->key();
+        if (key == Qt::Key_Up || key == Qt::Key_Down) {
+            auto* field = static_cast<QWidget*>(watched);
+            const bool isFirst = field == m_full.lastName || field == m_simple.lastName;
+            if (key == Qt::Key_Down || !isFirst)
+                focusNextPrevChild(key == Qt::Key_Down);
+            return true;
+        }
+    }
+    return QStackedWidget::eventFilter(watched, event);
+}

@@ -1,0 +1,89 @@
+// The fields by which studies are searched: all of them, or the few that most searches need.
+#pragma once
+
+#include "browser/query/FindSearchOptions.h"
+
+#include <QStackedWidget>
+
+class QCheckBox;
+class QComboBox;
+class QGridLayout;
+class QLineEdit;
+class QPushButton;
+class QRadioButton;
+class TDateField;
+
+enum class FieldSet
+{
+    Full,
+    Simple
+};
+
+class TSearchFields : public QStackedWidget
+{
+    Q_OBJECT
+public:
+    explicit TSearchFields(QWidget* parent = nullptr);
+
+    void ShowSet(FieldSet set);
+    FieldSet GetSet() const { return static_cast<FieldSet>(currentIndex()); }
+
+    // Nothing when a date doesn't exist or a range ends before it starts: the user is told, and the field has
+    // the keyboard.
+    std::optional<TFindSearchOptions> Read();
+    void Clear();
+    void FocusFirst();
+    // The choices of the configuration; what the user has chosen stays if it is still among them.
+    void LoadModalities();
+    void LoadStudyDateRanges();
+
+Q_SIGNALS:
+    void Fault(const QString& text); // empty when all is well again
+
+protected:
+    // Up and Down go from field to field.
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
+private:
+    // A choice of usual ranges, a first date, and a last one that is only asked for when it is wanted.
+    struct DateRange
+    {
+        QComboBox* choice;
+        TDateField* from;
+        QCheckBox* isRange;
+        TDateField* to;
+        int caption;
+
+        void Set(const QDate& first, const QDate& last, bool hasLast) const;
+        void Read(QDate& first, QDate& last) const;
+    };
+    QWidget* MakeFull();
+    QWidget* MakeSimple();
+    QLineEdit* AddText(QGridLayout& grid, int row, int column, int caption);
+    QComboBox* AddChoice(QGridLayout& grid, int row, int column, int caption);
+    DateRange AddDates(QGridLayout& grid, int row, int caption);
+    QWidget* MakeSexes();
+    void AddStates(QComboBox& choice) const;
+
+    void ChooseBirthDates(int choice);
+    void ChooseStudyDates(int choice);
+    bool CheckDates(const DateRange& dates);
+    bool Refuse(TDateField& field, const QString& text);
+
+    struct Texts
+    {
+        QLineEdit* lastName;
+        QLineEdit* firstName;
+        QLineEdit* patientID;
+        QComboBox* modality;
+        QComboBox* state;
+    };
+    Texts m_full;
+    Texts m_simple;
+    QLineEdit* m_accessionNumber;
+    QLineEdit* m_referringPhysician;
+    std::vector<QRadioButton*> m_sexes;
+    DateRange m_birthDates;
+    DateRange m_studyDates;
+    TDateField* m_simpleBirthDate;
+};

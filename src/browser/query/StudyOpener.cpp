@@ -1,0 +1,111 @@
+#include "browser/query/StudyOpener.h"
+
+#include "browser/sources/DicomSource.h"
+#include "data/container/DataContainer.h"
+#include "foundation/services/PluginServices.h"
+#include "interfaces/Viewer.h"
+#include "platform/MainThread.h"
+#include "viewer/protocols/LayoutManager.h"
+#include "viewer/studies/UnsavedImages.h"
+
+#include <QCheckBox>
+
+#include <set>
+
+namespace {
+
+// Files that were merely opened are still there when they go.
+bool IsOpenedFile(const TInstance& image)
+{
+    return image.GetDataItem()->GetOptions().testFlag(DataItemOption::OpenedFile);
+}
+
+bool MayCloseLoaded(QWidget* parent)
+{
+    const auto container = FindService<IDataContainer2>();
+    return !container
+        || MayGo(
+            container->SelectInstances([](const TInstance& image) { return !IsOpenedFile(image); }), parent);
+}
+
+}
+
+// What a retrieve closes when its first image is there.
+struct TStudyOpener::Closing
+{
+    std::vector<std::shared_ptr<TLoadAction>> requests; // of the retrieve
+    bool isDone = false;
+
+    void Run()
+    {
+        if (std::exchange(isDone, true))
+            return;
+        // What was asked for before and hasn't come yet would stand among the new images.
+        for (const auto& action : GetLoadActions().GetAll())
+            if (std::ranges::find(requests, action) == requests.end()) {
+                action->SetStopped(true);
+                GetLoadActions().Remove(action);
+            }
+        const auto container = RequireService<IDataContainer2>("IDataContainer2");
+        std::set<int> kept; // a scan may have been made meanwhile
+        for (const auto& image : container->GetUnsavedInstances())
+            if (!IsOpenedFile(*image))
+                kept.insert(image->GetKeys().patient);
+        for (const auto& patient : container->GetPatientsList().GetReadAccess())
+            if (!kept.contains(patient->GetKey()))
+                container->RemovePatient(patient->GetIdentifiers());
+    }
+};
+
+TStudyOpener::TStudyOpener(IViewerWindow& window, QWidget* list)
+    : QObject(list)
+    , m_window(window)
+    , m_list(list)
+{
+}
+
+PrepareRequest TStudyOpener::PreparerFor(const QCheckBox* closesLoaded)
+{
+    return [self = QPointer(this), closesLoaded](
+               const std::shared_ptr<TLoadAction>& request, const std::stop_token& retrieve) {
+        Synchronize([&] {
+            if (!self || retrieve.stop_requested())
+                throw EMoveCancelled(QStringLiteral("The patient list is closed."));
+            self->Prepare(request, retrieve, closesLoaded->isChecked());
+        });
+    };
+}
+
+void TStudyOpener::Prepare(
+    const std::shared_ptr<TLoadAction>& request, const std::stop_token& retrieve, bool closesLoaded)
+{
+    request->SetWindowTag(m_window.GetWindowTag());
+    if (m_lastRetrieve != retrieve) {
+        if (closesLoaded && !MayCloseLoaded(m_list))
+            throw EMoveCancelled(QStringLiteral("The loaded images stay."));
+        m_lastRetrieve = retrieve;
+        m_closing = closesLoaded ? std::make_shared<Closing>() : nullptr;
+    }
+    if (!m_closing)
+        return;
+    m_closing->requests.push_back(request);
+    request->SetOnFirstItem([closing = m_closing](const IDataItem&) { closing->Run(); });
+}
+
+void TStudyOpener::Gather(const TStudyTree& tree)
+{
+    for (const StoredImage& image : tree.GetImages())
+        m_gathered.Add(image.record, image.path);
+}
+
+bool TStudyOpener::OpenGathered(bool closesLoaded)
+{
+    const TStudyTree tree = std::exchange(m_gathered, {});
+    if (tree.IsEmpty() || (closesLoaded && !MayCloseLoaded(m_list)))
+        return false;
+    if (closesLoaded)
+        NewDataLoaded(m_window, tree);
+    else
+        LoadAllSeries(m_window, tree);
+    return true;
+}

@@ -1,0 +1,208 @@
+#include "browser/sources/DatabaseSource.h"
+
+#include "browser/query/DBDelConfirmForm.h"
+#include "browser/sources/RowTranslator.h"
+#include "data/container/PatientTree.h"
+#include "data/container/StudyLoader.h"
+#include "data/container/ViewsList.h"
+#include "foundation/dicom/Dataset.h"
+#include "foundation/identity/IDService.h"
+#include "foundation/services/Log.h"
+#include "foundation/services/Messages.h"
+#include "foundation/texts/Texts.h"
+#include "frame/config/viewer/GUIGeneralConfig.h"
+#include "frame/services/ServiceAccessors.h"
+#include "interfaces/FullPath.h"
+#include "platform/MainThread.h"
+
+#include <QGuiApplication>
+
+#include <set>
+
+namespace {
+
+std::unique_ptr<TDataset> IdentifiersOf(const TQueryItems& keys)
+{
+    auto identifiers = std::make_unique<TDataset>();
+    identifiers->SetString(tag::SpecificCharacterSet, QStringLiteral("ISO_IR 192"));
+    for (const DicomTag tag : {tag::PatientName, tag::PatientID, tag::StudyInstanceUID,
+             tag::SeriesInstanceUID, tag::SOPInstanceUID})
+        if (const QString value = ValueOf(keys, tag); !value.isEmpty())
+            identifiers->SetString(tag, value);
+    return identifiers;
+}
+
+// Who searched studies of one modality sees only its series in them.
+FindRequest WithModality(FindRequest request)
+{
+    constexpr DicomTag kModalitiesInStudy = 0x00080061;
+    const QString modality = ValueOf(request.conditions, kModalitiesInStudy);
+    if (LevelOfRow(request.viewKind, request.depth) == RowLevel::Series && modality.size() == 2)
+        for (TQueryItem& column : request.columns)
+            if (column.tag == tag::Modality)
+                column.value = modality;
+    return request;
+}
+
+using Instances = std::vector<std::shared_ptr<TInstance>>;
+
+// The loaded images of the row, also those of series that were parted from a stored one.
+Instances FindLoaded(const IDataContainer2& container, RowLevel level, const TImageKeys& keys)
+{
+    TIDService& ids = GetIDService();
+    switch (level) {
+    case RowLevel::Patient:
+        return container.SelectInstances(
+            [key = ids.GetPatientKey(keys.patientID, keys.patientName)](
+                const TInstance& image) { return image.GetKeys().patient == key; });
+    case RowLevel::Study:
+        return container.SelectInstances(
+            [key = ids.GetStudyKey(keys.studyInstanceUID)](
+                const TInstance& image) { return image.GetKeys().study == key; });
+    case RowLevel::Series:
+        return container.SelectInstances([&](const TInstance& image) {
+            return StripSeriesUIDSuffix(ids.GetSeriesUID(image.GetKeys().series)) == keys.seriesInstanceUID;
+        });
+    case RowLevel::Image:
+        return container.SelectInstances([key = ids.GetInstanceKey(keys.sopInstanceUID)](
+                                             const TInstance& image) { return image.GetKey() == key; });
+    }
+    return {};
+}
+
+bool IsDisplayed(const TInstance& image)
+{
+    const auto connection = image.GetSeries() ? image.GetSeries()->GetConnection() : nullptr;
+    return connection && connection->GetViews().IndexOfKey(image.GetKey()) >= 0;
+}
+
+void RemoveLoaded(IDataContainer2& container, RowLevel level, const Instances& images)
+{
+    if (level == RowLevel::Image) {
+        for (const auto& image : images)
+            container.RemoveInstance(image->GetIdentifiers());
+        return;
+    }
+    std::set<std::shared_ptr<TSeries>> series;
+    for (const auto& image : images)
+        series.insert(image->GetSeries());
+    for (const auto& each : series)
+        container.RemoveSeries(each);
+}
+
+// How many rows went.
+int DeleteStored(RowLevel level, const TImageKeys& keys)
+{
+    struct Kind
+    {
+        const char* name;
+        int (IDataBase::*remove)(const TImageKeys&, bool);
+    };
+    static constexpr Kind kKinds[] = {{"Patient", &IDataBase::DeletePatient},
+        {"Study", &IDataBase::DeleteStudy}, {"Series", &IDataBase::DeleteSeries},
+        {"Instance", &IDataBase::DeleteInstance}};
+    const Kind& kind = kKinds[static_cast<int>(level)];
+    const QString name = QLatin1String(kind.name)
+        + (level == RowLevel::Patient ? QStringLiteral(" - '%1/%2'").arg(keys.patientName, keys.patientID)
+                                      : QString());
+    const auto log = [&](const QString& text) {
+        LogMessage({}, QStringLiteral("Database"), text + name, LogLevel::Information);
+    };
+    log(QStringLiteral(">>>> Deleting "));
+    const int count = ((*GetDataBase()).*kind.remove)(keys, true);
+    log(count > 0 ? QStringLiteral("<<<< Deleted ") : QStringLiteral("<<<< Not deleted: "));
+    return count;
+}
+
+}
+
+TDicomDBSource::TDicomDBSource(TakeStudies takeStudies)
+    : m_takeStudies(std::move(takeStudies))
+{
+}
+
+int TDicomDBSource::GetRowLimit() const
+{
+    return std::numeric_limits<int>::max();
+}
+
+FindResult TDicomDBSource::Find(
+    const FindRequest& request, const std::function<void(FoundRow)>& add, std::stop_token stop)
+{
+    const std::unique_ptr<TDataset> identifiers = MakeFindRequest(WithModality(request), {});
+    if (!identifiers)
+        return FindResult::All;
+    const QString smallPics = GetApplication()->GetSmallPicDir();
+    FindResult result = FindResult::All;
+    const auto find = GetDataBase()->CreateFind([&] { result = FindResult::MoreExist; });
+    find->SetOnResponse([&](TDataset& answer, bool& cancel) {
+        cancel = stop.stop_requested();
+        if (std::optional<FoundRow> row = ReadAnswer(answer, request)) {
+            row->thumbnails = ReadSeriesPictures(answer, smallPics);
+            add(std::move(*row));
+        }
+    });
+    find->Execute(request.viewKind, request.depth, *identifiers);
+    return result;
+}
+
+void TDicomDBSource::Move(
+    const MoveRequest& request, const std::function<void(const MoveCounts&)>& notify, std::stop_token stop)
+{
+    const TImageKeys keys = ImageKeysOf(request.keys);
+    if (request.target == MoveTarget::Callback)
+        return GetDataBase()->ForEachImage(keys, request.onImage);
+
+    const auto tree = std::make_shared<TStudyTree>();
+    MoveCounts counts;
+    const auto retrieval = GetDataBase()->CreateRetrieval();
+    retrieval->SetOnLevelItem([&](const TDataset&, int expected) { counts.remaining = expected; });
+    retrieval->SetOnRecord([&](const TImageRecord& record, const std::shared_ptr<IFullPath>& path) {
+        if (stop.stop_requested())
+            throw EMoveCancelled(QStringLiteral("The retrieve was cancelled."));
+        tree->Add(record, path);
+        --counts.remaining;
+        ++(path->IsResolved() ? counts.completed : counts.failed);
+        notify(counts);
+    });
+    try {
+        retrieval->Execute(*IdentifiersOf(request.keys));
+    } catch (const EMediaRequestAbortException& error) {
+        throw EMoveCancelled(error.Message());
+    }
+    if (counts.completed == 0)
+        throw EInOutError(Translated(QStringLiteral("#51044")));
+
+    if (!keys.studyInstanceUID.isEmpty())
+        GetDataBase()->UpdateStudyState({.studyInstanceUID = keys.studyInstanceUID}, 1, true);
+    RunInMainThread([take = m_takeStudies, tree, stop] {
+        if (!stop.stop_requested())
+            take(*tree);
+    });
+}
+
+DeleteResult TDicomDBSource::Delete(const MoveRequest& request, bool isFirst)
+{
+    if (isFirst && !GUIConfig().SuppressDeleteConfimDialog && !ConfirmDeletion())
+        return DeleteResult::Cancelled;
+    const RowLevel level = LevelOfRow(request.viewKind, request.depth);
+    const TImageKeys keys = ImageKeysOf(request.keys);
+    const auto container = FindService<IDataContainer2>();
+    const auto findLoaded = [&] { return container ? FindLoaded(*container, level, keys) : Instances(); };
+    if (std::ranges::any_of(findLoaded(), [](const auto& image) { return IsDisplayed(*image); })
+        && !AskOkCancel(QStringLiteral("#7510")))
+        return DeleteResult::Cancelled;
+
+    QGuiApplication::setOverrideCursor(Qt::WaitCursor);
+    const auto done = qScopeGuard([] { QGuiApplication::restoreOverrideCursor(); });
+    try {
+        if (DeleteStored(level, keys) <= 0)
+            return DeleteResult::Refused;
+    } catch (const Exception& error) {
+        ShowMessage(error.Message(), MessageKind::Error);
+        return DeleteResult::Refused;
+    }
+    if (container)
+        RemoveLoaded(*container, level, findLoaded());
+    return DeleteResult::Deleted;
+}

@@ -1,0 +1,171 @@
+#include "browser/sources/NodeSource.h"
+
+#include "browser/rows/Columns.h"
+#include "browser/sources/ArchivedFiles.h"
+#include "browser/sources/RowTranslator.h"
+#include "foundation/dicom/Dataset.h"
+#include "foundation/identity/IDService.h"
+#include "foundation/services/Log.h"
+#include "foundation/texts/Texts.h"
+#include "frame/config/folders/Paths.h"
+#include "platform/MainThread.h"
+
+namespace {
+
+// Workstations like this one understand our own attributes.
+bool IsOwnKind(const DicomImplementation& peer)
+{
+    return peer.classUID == kOwnImplementation.classUID
+        || peer.versionName == QLatin1String("KORVUDICOM3V5000")
+        || peer.versionName == QLatin1String("KESTRIVO_DICOM_6_00");
+}
+
+// Below a patient without an ID nothing can be found by patients.
+QueryModel ModelFor(TViewKind viewKind, int depth, const QString& patientID)
+{
+    return viewKind == vkPatientView && (depth == 0 || !patientID.isEmpty()) ? QueryModel::PatientRoot
+                                                                             : QueryModel::StudyRoot;
+}
+
+std::shared_ptr<TLoadAction> MakeLoadAction(RowLevel level, const TImageKeys& keys)
+{
+    TIDService& ids = GetIDService();
+    if (level == RowLevel::Image)
+        return TLoadAction::CreateForInstance(ids.GetInstanceKey(keys.sopInstanceUID));
+    if (level == RowLevel::Series)
+        return TLoadAction::CreateForSeries(ids.GetSeriesKey(keys.seriesInstanceUID));
+    return TLoadAction::CreateForStudy(ids.GetStudyKey(keys.studyInstanceUID));
+}
+
+// All images have been handed over by now, but not all are loaded.
+void EndLoadAction(const std::shared_ptr<TLoadAction>& action, bool isStopped)
+{
+    RunInMainThread([action, isStopped] {
+        action->SetStopped(isStopped);
+        action->SetExpectedCount(action->GetRequestedCount());
+        if (isStopped || action->IsDone())
+            GetLoadActions().Remove(action);
+    });
+}
+
+MoveCounts operator+(const MoveCounts& a, const MoveCounts& b)
+{
+    return {a.remaining + b.remaining, a.completed + b.completed, a.failed + b.failed, a.warning + b.warning};
+}
+
+}
+
+TDicomQRSource::TDicomQRSource(const DicomNode& node, PrepareRequest prepare)
+    : m_node(node)
+    , m_prepare(std::move(prepare))
+{
+}
+
+FindResult TDicomQRSource::Find(
+    const FindRequest& request, const std::function<void(FoundRow)>& add, std::stop_token stop)
+{
+    if (!MakeFindRequest(request, {.isNode = true}))
+        return FindResult::All;
+    LogMessage({}, QStringLiteral("Communication Output"),
+        QStringLiteral("Outgoing Find Request - '%1' to %2@%3:%4")
+            .arg(m_node.callingAETitle, m_node.calledAETitle, m_node.host)
+            .arg(m_node.port),
+        LogLevel::Information);
+    const QString patientID =
+        request.rows.empty() ? QString() : ValueOf(request.rows.front(), tag::PatientID);
+    FindOnNode(
+        m_node, ModelFor(request.viewKind, request.depth, patientID),
+        [&](const DicomImplementation& peer) {
+            return MakeFindRequest(request, {.isNode = true, .takesPrivate = IsOwnKind(peer)});
+        },
+        [&](const TDataset& answer) {
+            if (std::optional<FoundRow> row = ReadAnswer(answer, request)) {
+                row->thumbnails = ReadSeriesPictures(answer);
+                add(std::move(*row));
+            }
+        },
+        stop);
+    return FindResult::All;
+}
+
+void TDicomQRSource::Move(
+    const MoveRequest& request, const std::function<void(const MoveCounts&)>& notify, std::stop_token stop)
+{
+    if (request.target == MoveTarget::Viewer && GetPaths().UsePathsForQR)
+        for (const DicomTag tag : {kImageFilename, kSeriesFilename, kStudyFilenames})
+            if (const auto files = ParseArchivedFiles(ValueOf(request.keys, tag)); !files.empty())
+                return LoadArchivedFiles(request, files, m_prepare, notify, stop);
+
+    const RowLevel level = LevelOfRow(request.viewKind, request.depth);
+    if (level != RowLevel::Patient)
+        return MoveNamed(request, notify, stop);
+    // Without an ID the patient names nothing that a node could send, and images carry the name in other
+    // forms than lists: the studies are certain.
+    MoveCounts done;
+    QStringList problems;
+    for (const MoveRequest& study : FindStudies(request, stop)) {
+        MoveCounts counts;
+        const auto notifyOfAll = [&](const MoveCounts& news) {
+            counts = news;
+            notify(done + counts);
+        };
+        try {
+            MoveNamed(study, notifyOfAll, stop);
+        } catch (const EMoveCancelled&) {
+            throw;
+        } catch (const EAbort& error) {
+            problems << error.Message();
+        }
+        done = done + counts;
+    }
+    problems.removeDuplicates();
+    if (!problems.isEmpty())
+        throw EAbort(problems.join(u'\n'));
+}
+
+std::vector<MoveRequest> TDicomQRSource::FindStudies(const MoveRequest& patient, const std::stop_token& stop)
+{
+    FindRequest request;
+    request.viewKind = patient.viewKind;
+    request.depth = 1;
+    request.rows = {patient.keys};
+    request.columns = {{tag::StudyInstanceUID, VR::UI, {}}};
+    std::vector<MoveRequest> studies;
+    Find(
+        request,
+        [&](const FoundRow& row) {
+            MoveRequest& study = studies.emplace_back(patient);
+            study.depth = 1;
+            study.keys.push_back({tag::StudyInstanceUID, VR::UI, row.values.front()});
+        },
+        stop);
+    return studies;
+}
+
+void TDicomQRSource::MoveNamed(const MoveRequest& request,
+    const std::function<void(const MoveCounts&)>& notify, const std::stop_token& stop) const
+{
+    const RowLevel level = LevelOfRow(request.viewKind, request.depth);
+    if (ValueOf(request.keys, KeyOfLevel(level)).isEmpty())
+        throw EAbort(Translated(QStringLiteral("#51045"))); // the node would send everything that it has
+    TDataset identifiers;
+    identifiers.SetString(tag::QueryRetrieveLevel, NameOfLevel(level));
+    for (int above = 0; above <= static_cast<int>(level); ++above)
+        if (const DicomTag tag = KeyOfLevel(RowLevel(above)); !ValueOf(request.keys, tag).isEmpty())
+            identifiers.SetString(tag, ValueOf(request.keys, tag));
+    const QueryModel model = ModelFor(request.viewKind, request.depth, ValueOf(request.keys, tag::PatientID));
+
+    std::shared_ptr<TLoadAction> action;
+    const auto ended = qScopeGuard([&] {
+        if (action)
+            EndLoadAction(action, stop.stop_requested());
+    });
+    if (request.target == MoveTarget::Viewer) {
+        const auto wanted = MakeLoadAction(level, ImageKeysOf(request.keys));
+        wanted->SetShowWhenLoaded(true);
+        m_prepare(wanted, stop);
+        GetLoadActions().Add(wanted);
+        action = wanted;
+    }
+    MoveFromNode(m_node, model, identifiers, notify, stop);
+}

@@ -1,0 +1,188 @@
+#include "browser/sources/RowTranslator.h"
+
+#include "browser/rows/Columns.h"
+#include "browser/sources/RowText.h"
+#include "foundation/dicom/Dataset.h"
+#include "foundation/identity/PersonName.h"
+
+#include <QtEndian>
+
+#include <span>
+
+namespace {
+
+constexpr DicomTag kIcons = 0x00880200;
+constexpr std::uint16_t kBrowserGroup = 0x7777; // columns that nobody else knows
+
+// What every request of a level asks for, with the values that the rows above have.
+constexpr DicomTag kPatientKeys[] = {tag::PatientName, tag::PatientID};
+constexpr DicomTag kStudyKeys[] = {tag::PatientName, tag::PatientID, tag::StudyDate, tag::StudyTime,
+    tag::AccessionNumber, tag::StudyID, tag::StudyInstanceUID};
+constexpr DicomTag kSeriesKeys[] = {
+    tag::PatientID, tag::StudyInstanceUID, tag::Modality, tag::SeriesNumber, tag::SeriesInstanceUID};
+constexpr DicomTag kImageKeys[] = {
+    tag::PatientID, tag::StudyInstanceUID, tag::SeriesInstanceUID, tag::InstanceNumber, tag::SOPInstanceUID};
+constexpr std::span<const DicomTag> kKeys[] = {kPatientKeys, kStudyKeys, kSeriesKeys, kImageKeys};
+
+bool IsPrivate(DicomTag tag)
+{
+    return TagGroup(tag) % 2 != 0;
+}
+
+bool IsNumber(VR vr)
+{
+    return vr == VR::SL || vr == VR::SS || vr == VR::UL || vr == VR::US;
+}
+
+// The deepest row that has one tells.
+QString ValueAbove(const FindRequest& request, DicomTag tag)
+{
+    for (auto row = request.rows.rbegin(); row != request.rows.rend(); ++row)
+        if (const QString value = ValueOf(*row, tag); !value.isEmpty())
+            return value;
+    return {};
+}
+
+bool AreRowsNamed(const FindRequest& request)
+{
+    if (request.depth == 0)
+        return true;
+    const RowLevel above = LevelOfRow(request.viewKind, request.depth - 1);
+    return !ValueAbove(request, KeyOfLevel(above)).isEmpty()
+        || (above == RowLevel::Patient && !ValueAbove(request, tag::PatientName).isEmpty());
+}
+
+void AddColumn(TDataset& dataset, const TQueryItem& column, const RequestRules& rules)
+{
+    if (TagGroup(column.tag) == kBrowserGroup || (IsPrivate(column.tag) && !rules.takesPrivate))
+        return;
+    if (IsTextVR(column.vr)) {
+        dataset.Put(TElement::CreateFromString(column.tag, column.value.trimmed(), column.vr));
+    } else if (IsNumber(column.vr) && (rules.isNode || IsPrivate(column.tag))) {
+        bool isNumber = false;
+        const qlonglong number = column.value.toLongLong(&isNumber);
+        dataset.Put(isNumber ? TElement::CreateFromInteger(column.tag, number, column.vr)
+                             : TElement::CreateFromData(column.tag, {}, column.vr));
+    }
+}
+
+void AddKey(TDataset& dataset, const FindRequest& request, DicomTag tag)
+{
+    QString value = ValueAbove(request, tag);
+    if (value.isEmpty())
+        value = dataset.GetString(tag);
+    if (value.isEmpty() && tag == tag::PatientName && request.depth == 0)
+        value = QStringLiteral("*");
+    dataset.SetString(tag, value);
+}
+
+bool IsPlain(const QString& text)
+{
+    return std::ranges::all_of(text, [](QChar character) { return character.unicode() < 0x80; });
+}
+
+bool HasOnlyPlainTexts(const FindRequest& request)
+{
+    const auto isPlain = [](const TQueryItem& item) { return IsPlain(item.value); };
+    return std::ranges::all_of(request.columns, isPlain)
+        && std::ranges::all_of(
+            request.rows, [&](const TQueryItems& row) { return std::ranges::all_of(row, isPlain); });
+}
+
+QString PlainName(const QString& name)
+{
+    return TDICOMPersonName(name).GetFullName().toLower();
+}
+
+bool IsOfOtherPatient(const TDataset& answer, const FindRequest& request)
+{
+    if (request.depth == 0)
+        return false;
+    const QString id = ValueAbove(request, tag::PatientID);
+    const QString name = ValueAbove(request, tag::PatientName);
+    // Many nodes answer nothing where they were told it.
+    const QString answeredID = answer.GetString(tag::PatientID);
+    const QString answeredName = answer.GetString(tag::PatientName);
+    return (!answeredID.isEmpty() && answeredID.compare(id, Qt::CaseInsensitive) != 0)
+        || (!answeredName.isEmpty() && !name.isEmpty() && PlainName(answeredName) != PlainName(name));
+}
+
+// Nodes that write without representations leave those of our own attributes open.
+QString ReadValue(const TDataset& answer, const TQueryItem& column)
+{
+    const TElement* element = answer.Find(column.tag);
+    if (!element || element->GetSequence())
+        return {};
+    if (IsFilenameColumn(column.tag)) // any number of them
+        return IsTextVR(element->GetVR())
+            ? element->GetAsString().trimmed()
+            : QString::fromLatin1(element->GetRawData()).remove(QChar(0)).trimmed();
+    if (column.tag == kStudyState && element->GetVR() == VR::UN) {
+        const QByteArray& bytes = element->GetRawData();
+        return bytes.size() == 4 ? QString::number(qFromLittleEndian<qint32>(bytes.constData())) : QString();
+    }
+    return RowTextOf(*element);
+}
+
+}
+
+QString NameOfLevel(RowLevel level)
+{
+    constexpr const char* kNames[] = {"PATIENT", "STUDY", "SERIES", "IMAGE"};
+    return QLatin1String(kNames[static_cast<int>(level)]);
+}
+
+DicomTag KeyOfLevel(RowLevel level)
+{
+    constexpr DicomTag kTags[] = {
+        tag::PatientID, tag::StudyInstanceUID, tag::SeriesInstanceUID, tag::SOPInstanceUID};
+    return kTags[static_cast<int>(level)];
+}
+
+std::unique_ptr<TDataset> MakeFindRequest(const FindRequest& request, const RequestRules& rules)
+{
+    if (!AreRowsNamed(request))
+        return nullptr;
+    const RowLevel level = LevelOfRow(request.viewKind, request.depth);
+    auto dataset = std::make_unique<TDataset>();
+    // Many nodes answer in the character set of the request, which then should hold any name. But few old
+    // ones would find a name in UTF-8.
+    dataset->SetString(tag::SpecificCharacterSet,
+        HasOnlyPlainTexts(request) ? QStringLiteral("ISO_IR 192") : QStringLiteral("ISO_IR 100"));
+    dataset->SetString(tag::QueryRetrieveLevel, NameOfLevel(level));
+    for (const TQueryItem& column : request.columns)
+        AddColumn(*dataset, column, rules);
+    if (request.depth == 0 && rules.wantsPictures)
+        dataset->MakeSequence(kIcons);
+
+    // A node that finds a patient by the ID takes no name below it.
+    const bool isNameKnown = rules.isNode && request.viewKind == vkPatientView && request.depth > 0
+        && !ValueAbove(request, tag::PatientID).isEmpty();
+    for (const DicomTag tag : kKeys[static_cast<int>(level)])
+        if (tag != tag::PatientName || !isNameKnown)
+            AddKey(*dataset, request, tag);
+    if (!rules.isNode)
+        AddKey(*dataset, request, tag::PatientName);
+    return dataset;
+}
+
+std::optional<FoundRow> ReadAnswer(const TDataset& answer, const FindRequest& request)
+{
+    if (IsOfOtherPatient(answer, request))
+        return {};
+    FoundRow row;
+    for (const TQueryItem& column : request.columns)
+        row.values.push_back(ReadValue(answer, column));
+    if (std::ranges::all_of(row.values, &QString::isEmpty))
+        return {};
+    return row;
+}
+
+TImageKeys ImageKeysOf(const TQueryItems& keys)
+{
+    return {.patientName = ValueOf(keys, tag::PatientName),
+        .patientID = ValueOf(keys, tag::PatientID),
+        .studyInstanceUID = ValueOf(keys, tag::StudyInstanceUID),
+        .seriesInstanceUID = ValueOf(keys, tag::SeriesInstanceUID),
+        .sopInstanceUID = ValueOf(keys, tag::SOPInstanceUID)};
+}

@@ -1,0 +1,38 @@
+// Rows of the study browser as the data sets that databases and other DICOM nodes take and answer.
+#pragma once
+
+#include "browser/sources/DicomSource.h"
+
+#include <memory>
+
+// In what those who are asked differ.
+struct RequestRules
+{
+    bool isNode = false;       // else the database, which answers numbers without being asked
+    bool takesPrivate = true;  // attributes of our own
+    bool wantsPictures = true; // of the series, with the top rows
+};
+
+// Null when the rows above don't name what is searched below them: such a request would find everything.
+std::unique_ptr<TDataset> MakeFindRequest(const FindRequest& request, const RequestRules& rules);
+// Nothing when the answer has none of the values, or belongs to another patient than the rows above: a
+// patient without an ID is searched by the name, which others have too.
+std::optional<FoundRow> ReadAnswer(const TDataset& answer, const FindRequest& request);
+
+// "PATIENT" to "IMAGE": what a row of that depth is.
+enum class RowLevel
+{
+    Patient,
+    Study,
+    Series,
+    Image
+};
+inline RowLevel LevelOfRow(TViewKind viewKind, int depth)
+{
+    return static_cast<RowLevel>(depth + (viewKind == vkPatientStudyView ? 1 : 0));
+}
+QString NameOfLevel(RowLevel level);
+// What tells a row from its neighbours: the patient's ID, or the UID of what lies below.
+DicomTag KeyOfLevel(RowLevel level);
+
+TImageKeys ImageKeysOf(const TQueryItems& keys);

@@ -1,0 +1,225 @@
+#include "data/container/StudyLoader.h"
+
+#include "data/container/LoadActions.h"
+#include "data/container/PatientTree.h"
+#include "foundation/identity/IDService.h"
+#include "foundation/services/PluginServices.h"
+#include "interfaces/FullPath.h"
+#include "interfaces/Viewer.h"
+
+namespace {
+
+bool IsSamePatient(const TImageRecord& a, const TImageRecord& b)
+{
+    return a.patientName == b.patientName && a.patientID == b.patientID;
+}
+
+bool IsNewer(const TImageRecord* a, const TImageRecord* b)
+{
+    const auto moment = [](const TImageRecord& study) { return std::tie(study.studyDate, study.studyTime); };
+    if (moment(*a) != moment(*b))
+        return moment(*a) > moment(*b);
+    return a->studyInstanceUID < b->studyInstanceUID;
+}
+
+IViewerWindow* FindWindow(int tag)
+{
+    const auto windows = FindService<IViewerWindows>();
+    for (int i = 0; windows && i < windows->GetCount(); ++i)
+        if (tag < 0 || windows->GetWindow(i)->GetWindowTag() == tag)
+            return windows->GetWindow(i);
+    return nullptr;
+}
+
+std::size_t CountPlaces(const StudyLoading& loading)
+{
+    IViewerWindow* const window = FindWindow(loading.windowTag);
+    if (!window)
+        return 0;
+    const ISeriesGrid& grid = window->GetSeriesGrid();
+    std::size_t count = 0;
+    for (int i = 0; i < grid.GetSeriesAreaCount(); ++i)
+        count += !loading.onlyFreeAreas || grid.GetSeriesArea(i)->IsEmpty();
+    return count;
+}
+
+// Brings the series that come first to the front and answers how many they are.
+std::size_t PutFirst(std::vector<TStudyTree::Series>& series, const StudyLoading& loading)
+{
+    if (loading.firstSeries.isEmpty())
+        return std::min(series.size(), CountPlaces(loading));
+    auto next = series.begin();
+    for (const QString& uid : loading.firstSeries) {
+        const auto hasUid = [&](TStudyTree::Series s) { return s[0].record.seriesInstanceUID == uid; };
+        if (std::any_of(series.begin(), next, hasUid))
+            continue; // shown in two places
+        const auto found = std::find_if(next, series.end(), hasUid);
+        if (found == series.end())
+            throw Exception(QStringLiteral("SeriesInstanceUid of displayset serie not found."));
+        std::rotate(next, found, found + 1);
+        ++next;
+    }
+    return next - series.begin();
+}
+
+// What was asked for before and hasn't come yet would stand among the new images.
+void DropFormerRequests(IDataLoader& loader)
+{
+    for (const auto& action : GetLoadActions().GetAll())
+        action->SetStopped(true);
+    GetLoadActions().Clear();
+    loader.ClearQueue();
+}
+
+void RemoveAllPatients(IDataContainer2& container)
+{
+    for (const auto& patient : container.GetPatientsList().GetReadAccess())
+        container.RemovePatient(patient->GetIdentifiers());
+}
+
+// The same for all series of a request: whichever comes first calls it.
+TLoadAction::ItemEvent MakeFirstItemEvent(IDataContainer2& container, const StudyLoading& loading)
+{
+    const auto isFirst = std::make_shared<bool>(true);
+    return [&container, loading, isFirst](const IDataItem& item) {
+        if (!std::exchange(*isFirst, false))
+            return;
+        if (!loading.onlyFreeAreas)
+            RemoveAllPatients(container);
+        const auto patient = container.GetOrAddPatient(TDicomIdfrs::CreateForItem(item));
+        container.GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, patient);
+        if (loading.onFirstImage)
+            loading.onFirstImage(item);
+    };
+}
+
+class StudyQueue
+{
+public:
+    StudyQueue(const TStudyTree& tree, IDataLoader& loader)
+        : m_tree(tree)
+        , m_loader(loader)
+    {
+    }
+
+    void Add(std::span<const TStudyTree::Series> list, int windowTag, const TLoadAction::ItemEvent& onFirst)
+    {
+        std::vector<std::shared_ptr<TLoadAction>> actions;
+        std::size_t longest = 0;
+        for (const TStudyTree::Series series : list) {
+            const auto action =
+                TLoadAction::CreateForSeries(GetIDService().GetSeriesKey(series[0].record.seriesInstanceUID));
+            action->SetExpectedCount(static_cast<int>(series.size()));
+            action->SetWindowTag(windowTag);
+            action->SetOnFirstItem(onFirst);
+            GetLoadActions().Add(action);
+            actions.push_back(action);
+            longest = std::max(longest, series.size());
+        }
+        for (std::size_t image = 0; image < longest; ++image)
+            for (std::size_t i = 0; i < list.size(); ++i)
+                if (image < list[i].size())
+                    Load(list[i][image], actions[i]);
+    }
+
+private:
+    void Load(const StoredImage& image, const std::shared_ptr<TLoadAction>& action)
+    {
+        const TImageRecord& record = image.record;
+        const bool isFound = image.path && image.path->IsResolved();
+        m_loader.Load({.fileName = isFound ? image.path->GetFullImagePath()
+                : image.path               ? image.path->GetFileName()
+                                           : QString(),
+            .thumbnailFileName = isFound ? image.path->GetFullSmallPicPath() : QString(),
+            .fullPath = image.path,
+            .action = action,
+            .identity = {record.patientName, record.patientID, record.studyInstanceUID,
+                record.seriesInstanceUID, record.sopInstanceUID},
+            .options = DataItemOption::FromStudyLoader,
+            .loaded = true,
+            .studyRelation = GetRelation(record)});
+    }
+
+    QString GetRelation(const TImageRecord& record)
+    {
+        const auto known = m_relations.constFind(record.studyInstanceUID);
+        return known != m_relations.cend()
+            ? *known
+            : *m_relations.insert(record.studyInstanceUID, m_tree.GetRelation(record));
+    }
+
+    const TStudyTree& m_tree;
+    IDataLoader& m_loader;
+    QHash<QString, QString> m_relations; // by study
+};
+
+}
+
+void TStudyTree::Add(const TImageRecord& record, const std::shared_ptr<IFullPath>& path)
+{
+    if (m_uids.contains(record.sopInstanceUID))
+        return;
+    m_uids.insert(record.sopInstanceUID);
+    const auto findLast = [&](const QString TImageRecord::*uid) {
+        return std::find_if(m_images.rbegin(), m_images.rend(),
+            [&](const StoredImage& image) { return image.record.*uid == record.*uid; });
+    };
+    auto place = findLast(&TImageRecord::seriesInstanceUID);
+    if (place == m_images.rend())
+        place = findLast(&TImageRecord::studyInstanceUID);
+    m_images.insert(place == m_images.rend() ? m_images.end() : place.base(), {record, path});
+}
+
+std::vector<TStudyTree::Series> TStudyTree::GetSeries() const
+{
+    std::vector<Series> result;
+    for (auto first = m_images.begin(); first != m_images.end();) {
+        const auto end = std::find_if(first, m_images.end(), [&](const StoredImage& image) {
+            return image.record.seriesInstanceUID != first->record.seriesInstanceUID;
+        });
+        result.emplace_back(first, end);
+        first = end;
+    }
+    return result;
+}
+
+std::vector<const TImageRecord*> TStudyTree::GetStudiesOfPatient(const TImageRecord& image) const
+{
+    std::vector<const TImageRecord*> studies;
+    for (const Series series : GetSeries()) {
+        const TImageRecord& first = series[0].record;
+        const bool isKnown = !studies.empty() && studies.back()->studyInstanceUID == first.studyInstanceUID;
+        if (!isKnown && IsSamePatient(first, image))
+            studies.push_back(&first);
+    }
+    std::ranges::sort(studies, IsNewer);
+    return studies;
+}
+
+QString TStudyTree::GetRelation(const TImageRecord& image) const
+{
+    constexpr const char* kRelations[] = {"PRIMARY", "PRIOR1", "PRIOR2", "PRIOR3"};
+    const auto studies = GetStudiesOfPatient(image);
+    const auto study = std::ranges::find(studies, image.studyInstanceUID, &TImageRecord::studyInstanceUID);
+    const auto place = study - studies.begin();
+    return study != studies.end() && place < std::ssize(kRelations) ? QLatin1String(kRelations[place])
+                                                                    : QString();
+}
+
+void LoadStudies(const TStudyTree& tree, const StudyLoading& loading)
+{
+    if (tree.IsEmpty())
+        return;
+    std::vector<TStudyTree::Series> series = tree.GetSeries();
+    const std::size_t first = PutFirst(series, loading);
+    IDataContainer2& container = *RequireService<IDataContainer2>("IDataContainer2");
+    IDataLoader& loader = container.GetDataLoader();
+    if (!loading.onlyFreeAreas)
+        DropFormerRequests(loader);
+
+    const std::span all(series);
+    const TLoadAction::ItemEvent onFirst = MakeFirstItemEvent(container, loading);
+    StudyQueue queue(tree, loader);
+    queue.Add(all.first(first), loading.windowTag, onFirst);
+    queue.Add(all.subspan(first), loading.windowTag, onFirst);
+}

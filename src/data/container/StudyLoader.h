@@ -1,0 +1,58 @@
+// Whole studies on their way from the image database to the screen.
+#pragma once
+
+#include "interfaces/DataBase.h"
+
+#include <QSet>
+
+#include <span>
+
+class IDataItem;
+
+struct StoredImage
+{
+    TImageRecord record;
+    std::shared_ptr<IFullPath> path = {};
+};
+
+// What is about to be loaded, before any file is opened.
+class TStudyTree
+{
+public:
+    // Each image once. Those of a series stay together, and so do the series of a study, in the order in
+    // which the first of them came.
+    void Add(const TImageRecord& record, const std::shared_ptr<IFullPath>& path = {});
+
+    bool IsEmpty() const { return m_images.empty(); }
+    const std::vector<StoredImage>& GetImages() const { return m_images; }
+    // The images of each series; valid until an image is added.
+    using Series = std::span<const StoredImage>;
+    std::vector<Series> GetSeries() const;
+
+    // The studies of the patient to whom the image belongs, each by its first image. The newest comes first,
+    // those of one moment by their UIDs.
+    std::vector<const TImageRecord*> GetStudiesOfPatient(const TImageRecord& image) const;
+    // "PRIMARY" in the patient's newest study, "PRIOR1" to "PRIOR3" in those before it, else empty.
+    QString GetRelation(const TImageRecord& image) const;
+
+private:
+    std::vector<StoredImage> m_images;
+    QSet<QString> m_uids;
+};
+
+struct StudyLoading
+{
+    // Series Instance UIDs: their images come before all others. Without any, the first series of the tree,
+    // as many as the window has places.
+    QStringList firstSeries = {};
+    // What is loaded stays. Else it goes, but only when the first image is there.
+    bool onlyFreeAreas = false;
+    int windowTag = -1; // -1: the first window
+    // In the main thread, when the first image is about to get its place: may divide the window.
+    std::function<void(const IDataItem& first)> onFirstImage = {};
+};
+
+// Main thread; returns at once. Series load side by side, the first image of each first. Nobody asks here
+// about unsaved images that go: the caller has done it (viewer/studies/UnsavedImages.h). Raises when a series
+// that is to come first isn't in the tree.
+void LoadStudies(const TStudyTree& tree, const StudyLoading& loading = {});

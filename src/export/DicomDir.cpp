@@ -1,0 +1,315 @@
+#include "export/DicomDir.h"
+
+#include "data/items/DicomDirectory.h"
+#include "export/DirectoryRecords.h"
+#include "foundation/dicom/DicomObject.h"
+#include "foundation/dicom/DicomUID.h"
+#include "foundation/files/FileUtilities.h"
+#include "foundation/services/Log.h"
+#include "platform/AnsiText.h"
+#include "platform/Exception.h"
+#include "platform/ParallelRows.h"
+
+#include <QBuffer>
+#include <QDate>
+#include <QDir>
+#include <QSaveFile>
+
+#include <limits>
+
+namespace {
+
+constexpr DicomTag kFileSetID = 0x00041130;
+constexpr DicomTag kDescriptorFile = 0x00041141;
+constexpr DicomTag kDescriptorCharacterSet = 0x00041142;
+constexpr DicomTag kLastRootRecord = 0x00041202;
+constexpr DicomTag kConsistencyFlag = 0x00041212;
+constexpr DicomTag kReferencedFile = 0x00041500;
+constexpr DicomTag kReferencedSOPClass = 0x00041510;
+constexpr DicomTag kReferencedSOPInstance = 0x00041511;
+constexpr DicomTag kReferencedTransferSyntax = 0x00041512;
+constexpr DicomTag kAcquisitionNumber = 0x00200012;
+constexpr DicomTag kAcquisitionTime = 0x00080032;
+constexpr DicomTag kReferringPhysician = 0x00080090;
+
+constexpr int kFilesAtOnce = 256;
+
+// A record with those below it.
+struct Node
+{
+    using Place = std::tuple<QString, std::int64_t, std::int64_t, QString, QString>;
+
+    QString key; // what has the same belongs to it
+    Place place; // among its neighbours
+    std::unique_ptr<TDataset> record;
+    std::vector<Node> children{};
+};
+
+QString KeyOf(const TDataset& object, RecordLevel level)
+{
+    switch (level) {
+    case RecordLevel::Patient:
+        return object.GetString(tag::PatientName).toUpper() + u'\n' + object.GetString(tag::PatientID);
+    case RecordLevel::Study:
+        return object.GetString(tag::StudyInstanceUID);
+    case RecordLevel::Series:
+        return object.GetString(tag::SeriesInstanceUID);
+    default:
+        return {};
+    }
+}
+
+// A number that is none counts as 0.
+Node::Place PlaceOf(const TDataset& object, RecordLevel level)
+{
+    switch (level) {
+    case RecordLevel::Patient:
+        return {object.GetString(tag::PatientName).toUpper(), 0, 0, {}, {}};
+    case RecordLevel::Study:
+        return {object.GetString(tag::StudyDate), 0, 0, object.GetString(tag::StudyTime), {}};
+    case RecordLevel::Series:
+        return {object.GetString(tag::SeriesDate), object.GetInt(tag::SeriesNumber),
+            object.GetInt(kAcquisitionNumber), object.GetString(kAcquisitionTime),
+            object.GetString(tag::SeriesTime)};
+    default:
+        return {{}, object.GetInt(tag::InstanceNumber), 0, {}, {}};
+    }
+}
+
+Node MakeNode(const TDataset& object, RecordLevel level)
+{
+    return {KeyOf(object, level), PlaceOf(object, level), MakeDirectoryRecord(object, level)};
+}
+
+class Directory
+{
+public:
+    void AddFile(const TDicomObject& object, const QString& fileID)
+    {
+        const TDataset& data = object.Data();
+        std::vector<Node>* nodes = &m_patients;
+        for (const RecordLevel level : {RecordLevel::Patient, RecordLevel::Study, RecordLevel::Series}) {
+            const QString key = KeyOf(data, level);
+            auto node = std::ranges::find(*nodes, key, &Node::key);
+            if (node == nodes->end())
+                node = nodes->insert(nodes->end(), MakeNode(data, level));
+            nodes = &node->children;
+        }
+        TDataset& record = *nodes->emplace_back(MakeNode(data, RecordLevel::File)).record;
+        record.SetString(kReferencedFile, fileID);
+        record.SetString(kReferencedSOPClass, data.GetString(tag::SOPClassUID));
+        record.SetString(kReferencedSOPInstance, data.GetString(tag::SOPInstanceUID));
+        record.SetString(kReferencedTransferSyntax, object.GetTransferSyntax());
+    }
+
+    bool IsEmpty() const { return m_patients.empty(); }
+
+    void Sort()
+    {
+        SortNodes(m_patients);
+        for (Node& patient : m_patients)
+            std::ranges::reverse(patient.children); // the newest study first
+    }
+
+    const std::vector<Node>& Patients() const { return m_patients; }
+
+    // Hands over the records: the directory is empty afterwards.
+    void Save(const QString& fileName, TDicomObject& object, const DicomWriteOptions& options)
+    {
+        std::vector<Links> links;
+        TDataset& data = object.Data();
+        AppendRecords(data.MakeSequence(kDirectoryRecords), std::exchange(m_patients, {}), links);
+
+        // Records name each other by their places in the file: these are known when it is written.
+        QBuffer draft;
+        draft.open(QIODevice::ReadWrite);
+        object.SaveToStreamAs(draft, QLatin1String(syntax::ExplicitLittleEndian), options);
+        draft.seek(0);
+        TDicomObject written;
+        written.LoadFromStream(draft);
+        const TSequence& records = *written.Data().GetSequence(kDirectoryRecords);
+        const auto placeOf = [&](int record) {
+            return record < 0 ? 0 : std::int64_t(records.GetItem(record).GetFilePosition());
+        };
+        int lastRoot = 0;
+        for (int i = 0; i < records.GetCount(); ++i) {
+            records.GetItem(i).SetInt(kNextRecord, placeOf(links[i].next));
+            records.GetItem(i).SetInt(kFirstLowerRecord, placeOf(links[i].lower));
+            if (links[lastRoot].next == i)
+                lastRoot = i;
+        }
+        written.Data().SetInt(kFirstRootRecord, placeOf(0));
+        written.Data().SetInt(kLastRootRecord, placeOf(lastRoot));
+        written.SaveToFileAs(fileName, QLatin1String(syntax::ExplicitLittleEndian), options);
+    }
+
+private:
+    // Numbers of records; -1 for none.
+    struct Links
+    {
+        int next = -1;
+        int lower = -1;
+    };
+
+    // Each is followed by those below it. Answers the first.
+    static int AppendRecords(TSequence& records, std::vector<Node> nodes, std::vector<Links>& links)
+    {
+        const int first = records.GetCount();
+        int previous = -1;
+        for (Node& node : nodes) {
+            const int record = records.GetCount();
+            if (previous >= 0)
+                links[previous].next = record;
+            previous = record;
+            node.record->SetInt(kNextRecord, 0);
+            node.record->SetInt(kFirstLowerRecord, 0);
+            records.Add(std::move(node.record));
+            links.emplace_back();
+            const int lower = AppendRecords(records, std::move(node.children), links);
+            links[record].lower = lower;
+        }
+        return nodes.empty() ? -1 : first;
+    }
+
+    static void SortNodes(std::vector<Node>& nodes)
+    {
+        std::ranges::stable_sort(nodes, {}, &Node::place);
+        for (Node& node : nodes)
+            SortNodes(node.children);
+    }
+
+    std::vector<Node> m_patients;
+};
+
+// As other programs name it, seen from the folder.
+QString FileIDOf(const QDir& folder, const QString& path)
+{
+    return folder.relativeFilePath(path).replace(u'/', u'\\');
+}
+
+// Files without a name of their own can't be told from others.
+std::unique_ptr<TDicomObject> ReadHeader(const QString& path)
+{
+    try {
+        auto object = std::make_unique<TDicomObject>();
+        object->LoadFromFile(path);
+        const TDataset& data = object->Data();
+        const bool isNamed = data.HasValue(tag::SOPClassUID) && data.HasValue(tag::SOPInstanceUID);
+        return isNamed ? std::move(object) : nullptr;
+    } catch (const std::exception& error) {
+        LogWarning(QStringLiteral("DICOMDIR"), path + ": " + QString::fromUtf8(error.what()));
+        return nullptr;
+    }
+}
+
+// Reads some files at once, and lets their headers go before the next ones come.
+Directory ReadFiles(const TStoreImages& files, const QDir& folder, DicomDirResult& result)
+{
+    Directory directory;
+    std::vector<std::unique_ptr<TDicomObject>> headers;
+    for (int first = 0; first < files.GetCount(); first += kFilesAtOnce) {
+        headers.resize(std::min(files.GetCount() - first, kFilesAtOnce));
+        const int count = static_cast<int>(headers.size());
+        ForRowBands(count, std::numeric_limits<int>::max(), [&](int begin, int end) {
+            for (int i = begin; i < end; ++i)
+                headers[i] = ReadHeader(files.GetFilePath(first + i));
+        });
+        for (int i = 0; i < count; ++i) {
+            const QString path = files.GetFilePath(first + i);
+            result.size += GetFileSize64(path);
+            if (headers[i])
+                directory.AddFile(*headers[i], FileIDOf(folder, path));
+            else
+                result.unreadableFiles << path;
+        }
+    }
+    directory.Sort();
+    return directory;
+}
+
+// A line break in a text would begin a section of its own.
+QString Line(const char* key, const QString& value)
+{
+    return QLatin1String(key) + u'=' + OneLine(value);
+}
+
+QStringList DescribePatient(const std::vector<Node>& patients)
+{
+    if (patients.size() > 1)
+        return {"Name=Patient Collection", "PreName=", "Birth=", "ID="};
+    const TDataset& patient = *patients.front().record;
+    const QString name = patient.GetString(tag::PatientName);
+    return {Line("Name", name.section(u'^', 0, 0)), Line("PreName", name.section(u'^', 1)),
+        Line("Birth", patient.GetString(tag::PatientBirthDate)),
+        Line("ID", patient.GetString(tag::PatientID))};
+}
+
+QString MakeSummary(const std::vector<Node>& patients, const QString& institution)
+{
+    QStringList lines{"[CD]", Line("Date", QDate::currentDate().toString(QStringLiteral("yyyyMMdd"))),
+        Line("Institut", institution), "[Patient]"};
+    lines << DescribePatient(patients);
+    int number = 0;
+    for (const Node& patient : patients)
+        for (const Node& study : patient.children) {
+            const TDataset& data = *study.record;
+            lines << QStringLiteral("[%1]").arg(++number)
+                  << Line("Study", data.GetString(tag::StudyDescription))
+                  << Line("Date", data.GetString(tag::StudyDate))
+                  << Line("AccessionNumber", data.GetString(tag::AccessionNumber))
+                  << Line("Physician", data.GetString(kReferringPhysician));
+        }
+    return lines.join(QStringLiteral("\r\n")) + QStringLiteral("\r\n");
+}
+
+// The disc is as good without it.
+void SaveSummary(const QString& fileName, const QString& text)
+{
+    QSaveFile file(fileName);
+    const QByteArray bytes = TextToAnsi(text);
+    if (!file.open(QIODevice::WriteOnly) || file.write(bytes) != bytes.size() || !file.commit())
+        LogWarning(QStringLiteral("DICOMDIR"),
+            QStringLiteral("%1 can't be written: %2").arg(fileName, file.errorString()));
+}
+
+void DescribeFileSet(TDicomObject& object, const QDir& folder, const DicomDirOptions& options)
+{
+    TDataset& data = object.Data();
+    data.SetString(tag::MediaStorageSOPClassUID, QStringLiteral("1.2.840.10008.1.3.10"));
+    data.SetString(tag::MediaStorageSOPInstanceUID, NewDicomUID());
+    data.SetString(kFileSetID, options.fileSetID.isEmpty() ? QStringLiteral("CAR97CD") : options.fileSetID);
+    if (!options.descriptorFile.isEmpty()) {
+        const QString& characterSet = options.descriptorCharacterSet;
+        data.SetString(kDescriptorFile, FileIDOf(folder, folder.absoluteFilePath(options.descriptorFile)));
+        data.SetString(
+            kDescriptorCharacterSet, characterSet.isEmpty() ? QStringLiteral("ISO_IR 100") : characterSet);
+    }
+    data.SetInt(kFirstRootRecord, 0);
+    data.SetInt(kLastRootRecord, 0);
+    data.SetInt(kConsistencyFlag, 0);
+}
+
+}
+
+DicomDirResult WriteDicomDir(const TStoreImages& files, const QString& folder, const DicomDirOptions& options)
+{
+    const QDir target(QDir(folder).absolutePath());
+    DicomDirResult result;
+    Directory directory = ReadFiles(files, target, result);
+    if (directory.IsEmpty())
+        return result;
+
+    const QString summary =
+        options.institution ? MakeSummary(directory.Patients(), *options.institution) : QString();
+    TDicomObject object;
+    DescribeFileSet(object, target, options);
+    const QString fileName = target.filePath(QStringLiteral("DICOMDIR"));
+    directory.Save(fileName, object,
+        {.groupLengths = false,
+            .undefinedSequenceLengths = !options.explicitLengths,
+            .undefinedItemLengths = !options.explicitLengths});
+    result.size += GetFileSize64(fileName);
+    if (!summary.isEmpty())
+        SaveSummary(target.filePath(QStringLiteral("Patient.cd")), summary);
+    return result;
+}

@@ -1,0 +1,169 @@
+#include "export/DicomExporter.h"
+
+#include "export/ViewRenderer.h"
+#include "foundation/dicom/DicomUID.h"
+#include "foundation/files/FileUtilities.h"
+#include "foundation/frames/FrameHeader.h"
+#include "interfaces/DataItem.h"
+#include "platform/Exception.h"
+#include "platform/TempFile.h"
+#include "viewer/views/StateFiles.h"
+#include "viewer/views/ViewItemCloner.h"
+
+#include <QFile>
+#include <QSaveFile>
+#include <QScopeGuard>
+
+namespace {
+
+constexpr DicomTag kBodyPartExamined = 0x00180015;
+constexpr DicomTag kViewPosition = 0x00185101;
+
+// Why the view can't be exported at all; empty when it can.
+QString FindObstacle(const IViewItem* view)
+{
+    const auto item = view ? view->GetDataItem() : nullptr;
+    if (!view)
+        return QStringLiteral("Source view item is not assigned.");
+    if (!item)
+        return QStringLiteral("Data item of source view item is not assigned.");
+    const QString file = item->GetFileName();
+    if (file.isEmpty())
+        return QStringLiteral("No storage location defined for source view.");
+    if (!IsExistingFile(file))
+        return QStringLiteral("File not found at defined storage location '%1'.").arg(file);
+    if (!Supports<IImageItem>(item))
+        return QStringLiteral("Data item of source view item is not a image.");
+    if (!DatasetOf(item.get()))
+        return QStringLiteral("Data item of source view item is not a dicom object.");
+    return {};
+}
+
+QString FindRenderingObstacle(const IViewItem& view)
+{
+    const auto image = view.GetImageItem();
+    const PixelDescription& pixels = image->GetPixelDescription();
+    if (image->GetFrameCount() > 1)
+        return QStringLiteral("Export of multiframe images is not supported.");
+    if (!view.FindFilterSetting(filterid::Transformation))
+        return QStringLiteral("LTranformFilterSettings not found on source source view item.");
+    if (pixels.bitsAllocated <= 8)
+        return QStringLiteral("Source pixel data in 8 bit is not supported.");
+    if (pixels.IsColour())
+        return QStringLiteral("Source pixel data in colour is not supported.");
+    return {};
+}
+
+void RaiseObstacle(const QString& obstacle)
+{
+    if (!obstacle.isEmpty())
+        throw Exception(obstacle);
+}
+
+// The user's corrections; an empty one removes the element, but for two that stay empty.
+void ApplyOverrides(IDataItem& item, TDataset& target)
+{
+    const auto* overrides = std::any_cast<std::shared_ptr<TDataset>>(&item.UserValue());
+    if (!overrides || !*overrides)
+        return;
+    for (const auto& element : **overrides) {
+        const DicomTag tag = element->GetTag();
+        target.Put(element->Clone());
+        if (!target.HasValue(tag) && tag != kBodyPartExamined && tag != kViewPosition)
+            target.Remove(tag);
+    }
+}
+
+std::unique_ptr<TDicomObject> LoadSource(IDataItem& item)
+{
+    auto object = std::make_unique<TDicomObject>();
+    object->LoadFromFile(item.GetFileName());
+    if (object->GetFrames().empty())
+        throw Exception(QStringLiteral("The pixels of %1 can't be read. %2")
+                            .arg(item.GetFileName(), object->GetReadError()));
+    if (object->Data().GetString(tag::SOPInstanceUID) != item.GetSOPInstanceUID())
+        throw Exception(QStringLiteral("%1 holds another image now.").arg(item.GetFileName()));
+    ApplyOverrides(item, object->Data());
+    return object;
+}
+
+// Measurements remember what their file holds: those of the copy have another file.
+std::shared_ptr<IViewItem> CopyView(const std::shared_ptr<IViewItem>& view)
+{
+    auto copy = TViewItemCloner::CloneViewItem(view);
+    if (const auto drawn = FindMeasurements(*copy)) {
+        const auto own = std::dynamic_pointer_cast<TMeasurementsFS>(drawn->GetFilter().CreateFilterSetting());
+        own->SetValues(drawn->GetValues());
+        copy->GetFilterSettings().PutSetting(own);
+    }
+    return copy;
+}
+
+// What a function writes into the file that it is given.
+QByteArray TakeText(const QString& pattern, const std::function<void(const QString&)>& write)
+{
+    const QString name = GetTempFileName(pattern);
+    const auto removed = qScopeGuard([&] { QFile::remove(name); });
+    write(name);
+    QFile file(name);
+    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+void SaveText(const QString& fileName, const QByteArray& text)
+{
+    if (text.isEmpty())
+        return;
+    QSaveFile file(fileName);
+    if (!file.open(QIODevice::WriteOnly) || file.write(text) != text.size() || !file.commit())
+        throw EStreamError(
+            QStringLiteral("The file %1 can't be written: %2").arg(fileName, file.errorString()));
+}
+
+}
+
+void DicomExportResult::SaveViewSettingsToFile(const QString& fileName) const
+{
+    SaveText(fileName, viewSettings);
+}
+
+void DicomExportResult::SaveMeasurementsToFile(const QString& fileName) const
+{
+    SaveText(fileName, measurements);
+}
+
+bool TDicomExporter::PixelDataNeedsModification(const IViewItem& view, const DicomExportOptions& options)
+{
+    return ChooseParts(view, options).NeedNewPixels();
+}
+
+QString TDicomExporter::ValidateViewItem(const std::shared_ptr<IViewItem>& view)
+{
+    const QString obstacle = FindObstacle(view.get());
+    return obstacle.isEmpty() ? FindRenderingObstacle(*view) : obstacle;
+}
+
+DicomExportResult TDicomExporter::ExportImage(const std::shared_ptr<IViewItem>& view,
+    const QString& seriesInstanceUID, const DicomExportOptions& options)
+{
+    RaiseObstacle(FindObstacle(view.get()));
+    const auto copy = CopyView(view);
+    DicomExportResult result{.object = LoadSource(*view->GetDataItem())};
+    TDataset& data = result.object->Data();
+    if (ViewParts parts = ChooseParts(*copy, options); parts.NeedNewPixels()) {
+        RaiseObstacle(FindRenderingObstacle(*copy));
+        RenderView(*copy, parts, *result.object);
+        RemoveParts(*copy, parts, ReadFrameFacts(data, 0).window);
+        data.SetString(tag::SOPInstanceUID, NewDicomUID());
+        if (!seriesInstanceUID.isEmpty())
+            data.SetString(tag::SeriesInstanceUID, seriesInstanceUID);
+        result.pixelDataModified = true;
+    }
+    result.sopInstanceUID = data.GetString(tag::SOPInstanceUID);
+    result.seriesInstanceUID = data.GetString(tag::SeriesInstanceUID);
+    result.viewSettings = TakeText(QStringLiteral("YT/P-Data*.tmp"),
+        [&](const QString& file) { SaveFilterSettingsFile(copy.get(), file); });
+    if (FindMeasurements(*copy))
+        result.measurements = TakeText(QStringLiteral("YT/M-Data*.tmp"),
+            [&](const QString& file) { SaveMeasurementsFile(copy.get(), file); });
+    return result;
+}

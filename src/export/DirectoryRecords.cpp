@@ -1,0 +1,176 @@
+#include "export/DirectoryRecords.h"
+
+#include <QStringList>
+
+#include <span>
+
+namespace {
+
+constexpr DicomTag kInUse = 0x00041410;
+constexpr DicomTag kRecordType = 0x00041430;
+constexpr DicomTag kAcquisitionDate = 0x00080022;
+constexpr DicomTag kContentSequence = 0x0040A730;
+constexpr DicomTag kRelationship = 0x0040A010;
+constexpr DicomTag kVerificationTime = 0x0040A030;
+constexpr DicomTag kVerifyingObservers = 0x0040A073;
+
+struct RecordElement
+{
+    DicomTag tag;
+    bool always = false; // also when it is empty
+    const char* missing = "";
+};
+
+struct RecordType
+{
+    const char* name;
+    std::span<const RecordElement> elements;
+};
+
+constexpr RecordElement kPatient[] = {
+    {tag::PatientName, true}, {tag::PatientID, true}, {tag::PatientBirthDate, true}, {tag::PatientSex, true}};
+constexpr RecordElement kStudy[] = {{tag::StudyDate, true}, {tag::StudyTime, true, "000000"},
+    {tag::AccessionNumber, true}, {0x00080090, true}, {tag::StudyDescription, true},
+    {tag::StudyInstanceUID, true}, {tag::StudyID, true, "1"}};
+constexpr RecordElement kSeries[] = {{tag::SeriesDate, true}, {tag::SeriesTime, true},
+    {tag::Modality, true, "OT"}, {tag::SeriesDescription, true}, {tag::SeriesInstanceUID, true},
+    {tag::SeriesNumber, true, "0"}};
+
+constexpr RecordElement kImage[] = {{tag::ImageType}, {tag::ContentDate}, {tag::ContentTime},
+    {tag::InstanceNumber, true, "0"}, {0x00204000, true}};
+constexpr RecordElement kReport[] = {{tag::ContentDate, true}, {tag::ContentTime, true, "000000"},
+    {tag::InstanceNumber, true, "0"}, {0x0040A043, true}, {0x0040A491, true, "COMPLETE"},
+    {0x0040A493, true, "UNVERIFIED"}, {kContentSequence}};
+constexpr RecordElement kKeyObjects[] = {{tag::ContentDate, true}, {tag::ContentTime, true, "000000"},
+    {tag::InstanceNumber, true, "0"}, {0x0040A043, true}, {kContentSequence}};
+constexpr RecordElement kDocument[] = {{tag::ContentDate, true}, {tag::ContentTime, true},
+    {tag::InstanceNumber, true, "0"}, {0x0040A043, true}, {0x00420010, true}, {0x00420012, true},
+    {0x0040E001}};
+constexpr RecordElement kPresentation[] = {{0x00081115}, {tag::InstanceNumber, true, "0"},
+    {0x00700080, true, "UNNAMED"}, {0x00700081, true}, {0x00700082, true}, {0x00700083, true, "000000"},
+    {0x00700084, true}, {0x00700402}};
+constexpr RecordElement kContent[] = {{tag::ImageType}, {tag::ContentDate, true},
+    {tag::ContentTime, true, "000000"}, {tag::InstanceNumber, true, "0"}, {tag::NumberOfFrames}, {tag::Rows},
+    {tag::Columns}, {0x00289001}, {0x00289002}, {0x00700080}, {0x00700081}, {0x00700084}};
+constexpr RecordElement kDose[] = {{tag::InstanceNumber, true, "0"}, {0x3004000A, true, "PLAN"}};
+constexpr RecordElement kStructures[] = {
+    {tag::InstanceNumber, true, "0"}, {0x30060002, true, "UNNAMED"}, {0x30060008, true}, {0x30060009, true}};
+constexpr RecordElement kPlan[] = {
+    {tag::InstanceNumber, true, "0"}, {0x300A0002, true, "UNNAMED"}, {0x300A0006, true}, {0x300A0007, true}};
+constexpr RecordElement kTreatment[] = {
+    {tag::InstanceNumber, true, "0"}, {0x30080250, true}, {0x30080251, true}};
+
+// By the part of the SOP class that all storage classes have before it. The first that fits counts.
+struct FileType
+{
+    const char* sopClass;
+    RecordType type;
+};
+constexpr FileType kFileTypes[] = {
+    {"88.59", {"KEY OBJECT DOC", kKeyObjects}},
+    {"88.", {"SR DOCUMENT", kReport}},
+    {"104.", {"ENCAP DOC", kDocument}},
+    {"11.", {"PRESENTATION", kPresentation}},
+    {"9.", {"WAVEFORM", kContent}},
+    {"4.2", {"SPECTROSCOPY", kContent}},
+    {"66.1", {"REGISTRATION", kContent}},
+    {"66.2", {"FIDUCIAL", kContent}},
+    {"66.3", {"REGISTRATION", kContent}},
+    {"66.", {"IMAGE", kImage}},
+    {"66", {"RAW DATA", kContent}},
+    {"67", {"VALUE MAP", kContent}},
+    {"481.2", {"RT DOSE", kDose}},
+    {"481.3", {"RT STRUCTURE SET", kStructures}},
+    {"481.5", {"RT PLAN", kPlan}},
+    {"481.8", {"RT PLAN", kPlan}},
+    {"481.1", {"IMAGE", kImage}},
+    {"481.", {"RT TREAT RECORD", kTreatment}},
+    {"", {"IMAGE", kImage}},
+};
+
+const RecordType& FindType(const TDataset& object, RecordLevel level)
+{
+    static constexpr RecordType kLevels[] = {{"PATIENT", kPatient}, {"STUDY", kStudy}, {"SERIES", kSeries}};
+    if (level != RecordLevel::File)
+        return kLevels[int(level)];
+    const QString storage = QStringLiteral("1.2.840.10008.5.1.4.1.1.");
+    const QString sopClass = object.GetString(tag::SOPClassUID);
+    const QString own = sopClass.startsWith(storage) ? sopClass.sliced(storage.size()) : QString();
+    return std::ranges::find_if(kFileTypes, [&](const FileType& type) {
+        return own.startsWith(QLatin1String(type.sopClass));
+    })->type;
+}
+
+// Of the contents of a report only what describes its title.
+void KeepTitle(TDataset& record)
+{
+    TSequence* contents = record.GetSequence(kContentSequence);
+    for (int i = contents ? contents->GetCount() - 1 : -1; i >= 0; --i)
+        if (contents->GetItem(i).GetString(kRelationship) != QLatin1String("HAS CONCEPT MOD"))
+            contents->Take(i);
+    if (contents && contents->GetCount() == 0)
+        record.Remove(kContentSequence);
+}
+
+void PutOneLine(TDataset& record, std::unique_ptr<TElement> element)
+{
+    TElement& added = record.Put(std::move(element));
+    const bool hasLines = added.GetVR() == VR::LT || !IsTextVR(added.GetVR());
+    if (!hasLines && std::ranges::any_of(added.GetRawData(), [](char c) { return c > 0 && c < ' '; }))
+        added.SetAsString(OneLine(added.GetAsString()));
+}
+
+// The last of those who verified a report.
+void PutVerificationTime(const TDataset& report, TDataset& record)
+{
+    const TSequence* observers = report.GetSequence(kVerifyingObservers);
+    QString last;
+    for (int i = 0; observers && i < observers->GetCount(); ++i)
+        last = std::max(last, observers->GetItem(i).GetString(kVerificationTime));
+    if (!last.isEmpty())
+        record.SetString(kVerificationTime, last);
+}
+
+// Not every modality fills in when the study was.
+QString FindDate(const TDataset& object)
+{
+    for (const DicomTag tag : {tag::StudyDate, tag::SeriesDate, kAcquisitionDate, tag::ContentDate})
+        if (object.HasValue(tag))
+            return object.GetString(tag);
+    return {};
+}
+
+}
+
+QString OneLine(QString text)
+{
+    for (QChar& character : text)
+        if (character.category() == QChar::Other_Control)
+            character = u' ';
+    return text;
+}
+
+std::unique_ptr<TDataset> MakeDirectoryRecord(const TDataset& object, RecordLevel level)
+{
+    const RecordType& type = FindType(object, level);
+    auto record = std::make_unique<TDataset>();
+    const QByteArray characterSet = object.GetCharacterSet();
+    const bool isNamed = !characterSet.isEmpty() && characterSet != "ISO_IR 6";
+    record->SetString(tag::SpecificCharacterSet,
+        isNamed ? QString::fromLatin1(characterSet) : QStringLiteral("ISO_IR 100"));
+    record->SetInt(kInUse, 0xFFFF);
+    record->SetString(kRecordType, QLatin1String(type.name));
+    for (const RecordElement& element : type.elements) {
+        if (object.HasValue(element.tag))
+            PutOneLine(*record, object.Find(element.tag)->Clone());
+        else if (element.always)
+            record->Put(TElement::CreateFromData(element.tag, element.missing));
+    }
+    if (level == RecordLevel::Study)
+        record->SetString(tag::StudyDate, FindDate(object));
+    if (level == RecordLevel::File) {
+        KeepTitle(*record);
+        PutVerificationTime(object, *record);
+    }
+    return record;
+}

@@ -1,0 +1,78 @@
+#include "export/GreyPixels.h"
+
+#include "filters/enhancement/PropertiesFilter.h"
+#include "frame/services/ServiceAccessors.h"
+#include "platform/Exception.h"
+#include "platform/ParallelRows.h"
+
+#include <QDeadlineTimer>
+
+#include <thread>
+
+namespace {
+
+constexpr int kLongestWait = 10'000; // milliseconds, for another thread that decodes the frame
+
+bool IsUnderway(const IImageItem& image, int frame)
+{
+    const TAcquisitionStatus status = image.GetAcquisitionStatus(frame);
+    return status == TAcquisitionStatus::acqUnloaded || status == TAcquisitionStatus::acqLoaded;
+}
+
+}
+
+FrameInMemory::FrameInMemory(std::shared_ptr<IImageItem> image, int frame)
+    : m_image(std::move(image))
+    , m_frame(frame)
+    , m_pixels(m_image->GetImageBuffer(frame))
+{
+    const QDeadlineTimer deadline(kLongestWait);
+    while (!m_pixels) {
+        m_wasThere = false;
+        m_image->LoadBuffer(frame);
+        m_pixels = m_image->GetImageBuffer(frame);
+        if (!m_pixels && (!IsUnderway(*m_image, frame) || deadline.hasExpired()))
+            throw Exception(QStringLiteral("Failed to load pixeldata of source image."));
+        if (!m_pixels)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+}
+
+FrameInMemory::~FrameInMemory()
+{
+    if (m_wasThere)
+        return;
+    m_image->AdoptBuffer(m_frame);
+    m_image->ClearBufferIntf(m_frame);
+}
+
+QByteArray RenderGreyPixels(IViewItem& view, const FrameInMemory& frame, const Enhancements& enhancements,
+    const std::vector<std::uint16_t>& table)
+{
+    IImgBuffer& source = frame.Pixels();
+    const int width = source.GetWidth();
+    const int height = source.GetHeight();
+    const ReadGuard guard(source.GetSync());
+    std::shared_ptr<IImgBuffer> enhanced;
+    if (!enhancements.empty()) {
+        enhanced = GetBufferAllocator()->AllocImgBuffer(width, height, 2);
+        const bool isDone = enhanced
+            && ApplyInTurn(
+                int(enhancements.size()), source, *enhanced, [&](int step, IImgBuffer& from, IImgBuffer& to) {
+                    IFilterSetting& setting = *enhancements[step];
+                    return setting.GetFilter().ApplyFilter(&view, &from, to, &setting);
+                });
+        if (!isDone)
+            throw Exception(QStringLiteral("Failed to render image to pixeldata buffer."));
+    }
+
+    IImgBuffer& result = enhanced ? *enhanced : source;
+    QByteArray pixels(std::int64_t{width} * height * 2, Qt::Uninitialized);
+    auto* const target = reinterpret_cast<std::uint16_t*>(pixels.data());
+    ForRowBands(height, std::int64_t{width} * height, [&](int begin, int end) {
+        for (int y = begin; y < end; ++y)
+            std::ranges::transform(result.GetWords(y), target + std::int64_t{y} * width,
+                [&](std::uint16_t value) { return table[value]; });
+    });
+    return pixels;
+}

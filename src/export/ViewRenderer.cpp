@@ -1,0 +1,227 @@
+#include "export/ViewRenderer.h"
+
+#include "data/codecs/FrameCodec.h"
+#include "export/DrawnPlanes.h"
+#include "export/GreyPixels.h"
+#include "export/TurnImage.h"
+#include "filters/windowlevel/WindowLevelFilter.h"
+#include "foundation/files/FileUtilities.h"
+#include "foundation/frames/FrameHeader.h"
+
+#include <numeric>
+
+namespace {
+
+constexpr int kSignedOffset = 32768;
+
+constexpr DicomTag kFrameType = 0x00089007;
+constexpr DicomTag kManufacturer = 0x00080070;
+constexpr DicomTag kSoftwareVersions = 0x00181020;
+constexpr DicomTag kPixelPadding = 0x00280120;
+constexpr DicomTag kPixelPaddingLimit = 0x00280121;
+constexpr DicomTag kWindowExplanation = 0x00281055;
+constexpr DicomTag kVoiLutFunction = 0x00281056;
+constexpr DicomTag kLossyCompression = 0x00282110;
+constexpr DicomTag kLossyCompressionRatio = 0x00282112;
+constexpr DicomTag kLossyCompressionMethod = 0x00282114;
+constexpr DicomTag kFrameVoiLut = 0x00289132;
+constexpr DicomTag kPresentationLutShape = 0x20500020;
+constexpr DicomTag kSharedFunctionalGroups = 0x52009229;
+constexpr DicomTag kPerFrameFunctionalGroups = 0x52009230;
+
+// What was true of the old pixels only: their extreme values, the icon, places of compressed frames,
+// signatures.
+constexpr DicomTag kOutdated[] = {0x00280104, 0x00280105, 0x00280106, 0x00280107, 0x00280108, 0x00280109,
+    0x00280110, 0x00280111, 0x00880200, 0x4FFE0001, 0x7FE00001, 0x7FE00002, 0xFFFAFFFA};
+
+const QLatin1String kMonochrome1("MONOCHROME1");
+const QLatin1String kMonochrome2("MONOCHROME2");
+
+// Makes a copy of the source into what the view shows.
+class ViewRenderer
+{
+public:
+    ViewRenderer(IViewItem& view, ViewParts& parts, TDicomObject& object)
+        : m_view(view)
+        , m_image(*view.GetImageItem())
+        , m_parts(parts)
+        , m_object(object)
+        , m_data(object.Data())
+        , m_frame(view.GetImageItem(), view.GetFrameIndex())
+    {
+    }
+
+    void Render()
+    {
+        MarkAsDerived();
+        SeparateOverlays(m_object);
+        const auto values = MakeValues();
+        PutPixels(RenderGreyPixels(m_view, m_frame, m_parts.enhancements, values));
+        TurnImage(m_data, m_parts.orientation);
+        if (!m_parts.markers.empty())
+            BurnMarkers();
+        if (!m_parts.measurements.empty()
+            && !PutOverlay(m_data, DrawGraphics(m_view, m_parts.measurements, m_parts.orientation)))
+            m_parts.measurements.clear();
+    }
+
+private:
+    void MarkAsDerived()
+    {
+        for (TElement* type : {m_data.Find(tag::ImageType), FindFrameElement(m_data, 0, kFrameType)})
+            if (type)
+                type->SetAsString(QStringLiteral("DERIVED\\") + type->GetAsString().section(u'\\', 1));
+        for (const DicomTag tag : kOutdated)
+            m_data.Remove(tag);
+        m_data.SetString(kManufacturer, QStringLiteral("KESTRIVO medical solutions"));
+        m_data.SetString(kSoftwareVersions, GetDicomSoftwareVersion());
+        MarkLossySource();
+    }
+
+    // Some programs only tell it by the transfer syntax, which is another one now.
+    void MarkLossySource()
+    {
+        if (!IsLossySyntax(m_object.GetTransferSyntax()) || m_data.GetString(kLossyCompression) == u"01")
+            return;
+        const bool isJpeg = FindFrameCodec(m_object.GetTransferSyntax()) == FrameCodec::Jpeg;
+        const double size = std::max<double>(m_object.ReadFrameBytes(0).size(), 1);
+        m_data.SetString(kLossyCompression, QStringLiteral("01"));
+        m_data.SetFloat(kLossyCompressionRatio, m_object.GetPixelDescription().FrameSize() / size);
+        m_data.SetString(
+            kLossyCompressionMethod, isJpeg ? QStringLiteral("ISO_10918_1") : QStringLiteral("ISO_15444_1"));
+    }
+
+    // What the pixels can hold, as values of the buffer.
+    PixelRange PossibleValues() const
+    {
+        const PixelDescription& pixels = m_image.GetPixelDescription();
+        const int count = 1 << pixels.bitsStored;
+        const int lowest = pixels.isSigned ? kSignedOffset - count / 2 : 0;
+        return {lowest, lowest + count - 1};
+    }
+
+    // The stored value for each value of the buffer.
+    std::vector<std::uint16_t> MakeValues()
+    {
+        const PixelRange possible = PossibleValues();
+        const int offset = m_image.GetPixelDescription().isSigned ? kSignedOffset : 0;
+        std::vector<std::uint16_t> values(65536);
+        std::iota(values.begin(), values.end(), 0);
+        if (m_parts.withWindow)
+            ApplyWindow(values, possible);
+        for (std::uint16_t& value : values)
+            value = static_cast<std::uint16_t>(
+                std::clamp<int>(value, possible.minimum, possible.maximum) - offset);
+
+        if (const auto padding = ReadPadding(m_data)) {
+            const auto put = [&](DicomTag tag, int stored) {
+                const std::uint16_t value = values[std::clamp(stored + offset, 0, 65535)];
+                if (m_data.HasValue(tag))
+                    m_data.Find(tag)->SetRawData({reinterpret_cast<const char*>(&value), sizeof value});
+            };
+            put(kPixelPadding, padding->minimum);
+            put(kPixelPaddingLimit, padding->maximum);
+        }
+        return values;
+    }
+
+    // The curve goes into the values, the window into the header.
+    void ApplyWindow(std::vector<std::uint16_t>& values, PixelRange possible)
+    {
+        if (GetShownWindow(m_view).window <= 0) // the view was never on screen
+            GetWindowLevelFilter()->AutoWindow(m_view, SettingScope::View);
+        const WindowLevelValues shown = GetShownWindow(m_view);
+        if (shown.inverse)
+            ExchangeBlackAndWhite();
+        if (shown.window <= 0 || IsTableShown(m_image, shown))
+            return;
+        StraightenedValues straight =
+            StraightenCurve({.window = shown.window,
+                                .level = shown.level,
+                                .rescale = m_image.GetFrameFacts(0).rescale,
+                                .isSigned = m_image.GetPixelDescription().isSigned,
+                                .inverted = m_data.GetString(tag::PhotometricInterpretation) == kMonochrome1,
+                                .curve = shown.curve,
+                                .dynamic = shown.dynamic},
+                possible);
+        values = std::move(straight.values);
+        PutWindow(straight.window);
+    }
+
+    void ExchangeBlackAndWhite()
+    {
+        const bool isMonochrome1 = m_data.GetString(tag::PhotometricInterpretation) == kMonochrome1;
+        m_data.SetString(tag::PhotometricInterpretation, isMonochrome1 ? kMonochrome2 : kMonochrome1);
+        if (m_data.HasValue(kPresentationLutShape))
+            m_data.SetString(kPresentationLutShape,
+                isMonochrome1 ? QStringLiteral("IDENTITY") : QStringLiteral("INVERSE"));
+    }
+
+    // Tables, other windows and curves of the source don't show the new values as the view does.
+    void PutWindow(const GreyWindow& window)
+    {
+        m_data.Remove(tag::VOILUTSequence);
+        TDataset& owner = FindWindowOwner();
+        for (const DicomTag tag : {tag::WindowCenter, tag::WindowWidth, kWindowExplanation, kVoiLutFunction})
+            owner.Remove(tag);
+        owner.SetFloat(tag::WindowCenter, window.centre);
+        owner.SetFloat(tag::WindowWidth, window.width);
+    }
+
+    // Enhanced objects keep it in their functional groups.
+    TDataset& FindWindowOwner()
+    {
+        TDataset* shared = nullptr;
+        for (const DicomTag groups : {kPerFrameFunctionalGroups, kSharedFunctionalGroups}) {
+            const TSequence* items = m_data.GetSequence(groups);
+            if (!items || items->GetCount() == 0)
+                continue;
+            shared = &items->GetItem(0);
+            if (const TSequence* window = shared->GetSequence(kFrameVoiLut); window && window->GetCount() > 0)
+                return window->GetItem(0);
+        }
+        return shared ? shared->MakeSequence(kFrameVoiLut).Add() : m_data;
+    }
+
+    // Bright letters with a dark edge, whatever grey is below them.
+    void BurnMarkers()
+    {
+        const PixelRange possible = PossibleValues();
+        const int offset = m_image.GetPixelDescription().isSigned ? kSignedOffset : 0;
+        const bool isHighBright = (m_data.GetString(tag::PhotometricInterpretation) != kMonochrome1)
+            == (m_image.GetFrameFacts(0).rescale.slope > 0);
+        int bright = possible.maximum - offset;
+        int dark = possible.minimum - offset;
+        if (!isHighBright)
+            std::swap(bright, dark);
+        const QImage letters = DrawGraphics(m_view, m_parts.markers, m_parts.orientation);
+        const int edge = std::max(2, (letters.width() + letters.height()) / 1024);
+        BurnIn(m_data, letters, static_cast<std::uint16_t>(bright), edge, static_cast<std::uint16_t>(dark));
+    }
+
+    void PutPixels(const QByteArray& pixels)
+    {
+        const int bitsStored = m_image.GetPixelDescription().bitsStored;
+        m_data.SetInt(tag::Rows, m_image.GetHeight());
+        m_data.SetInt(tag::Columns, m_image.GetWidth());
+        m_data.SetInt(tag::BitsAllocated, 16);
+        m_data.SetInt(tag::BitsStored, bitsStored);
+        m_data.SetInt(tag::HighBit, bitsStored - 1);
+        m_data.Put(TElement::CreateFromData(tag::PixelData, pixels, VR::OW));
+        m_object.SetTransferSyntax(QLatin1String(syntax::ExplicitLittleEndian));
+    }
+
+    IViewItem& m_view;
+    IImageItem& m_image;
+    ViewParts& m_parts;
+    TDicomObject& m_object;
+    TDataset& m_data;
+    const FrameInMemory m_frame;
+};
+
+}
+
+void RenderView(IViewItem& view, ViewParts& parts, TDicomObject& object)
+{
+    ViewRenderer(view, parts, object).Render();
+}

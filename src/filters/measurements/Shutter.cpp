@@ -1,0 +1,91 @@
+#include "filters/measurements/Shutter.h"
+
+#include "filters/measurements/MeasurementSetting.h"
+#include "interfaces/TransformInfo.h"
+
+#include <QRegion>
+
+namespace {
+
+bool IsShutter(const Graphic& graphic)
+{
+    return graphic.kind == ShutterKind() && graphic.points.size() == 2;
+}
+
+QRect OnScreen(const TTransformInfo& transform, const Graphic& shutter)
+{
+    const QRectF shown =
+        QRectF(transform.ImageToScreen(shutter.points[0]), transform.ImageToScreen(shutter.points[1]))
+            .normalized();
+    const QPoint topLeft(RoundHalfUp(shown.left()), RoundHalfUp(shown.top()));
+    return {topLeft, QPoint(RoundHalfUp(shown.right()) - 1, RoundHalfUp(shown.bottom()) - 1)};
+}
+
+}
+
+const GraphicKind* ShutterKind()
+{
+    static const GraphicKind* const kind = FindGraphicKind(QStringLiteral("TRectangularShutter"));
+    return kind;
+}
+
+GraphicFigure DrawRectangle(const GraphicContext& context, const Graphic& graphic)
+{
+    if (graphic.points.size() < 2)
+        return {};
+    const QRectF rect(context.ToScreen(graphic.points[0]), context.ToScreen(graphic.points[1]));
+    return {
+        .lines = {{rect.topLeft(), rect.topRight(), rect.bottomRight(), rect.bottomLeft(), rect.topLeft()}}};
+}
+
+void PutCornersInOrder(const GraphicContext&, Graphic& graphic)
+{
+    const QRectF rect = QRectF(graphic.points[0], graphic.points[1]).normalized();
+    graphic.points = {rect.topLeft(), rect.bottomRight()};
+}
+
+bool HasShutter(const IViewItem& view)
+{
+    const auto setting = FindMeasurements(view);
+    return setting && std::ranges::any_of(setting->GetValues().graphics, IsShutter);
+}
+
+void RemoveShutters(IViewItem& view)
+{
+    if (const auto setting = FindMeasurements(view))
+        EditValues(*setting, nullptr, [](MeasurementValues& values) {
+            std::erase_if(values.graphics, IsShutter);
+            values.selected.reset();
+        });
+    view.Invalidate(); // measurements may be switched off
+}
+
+void CoverOutsideShutters(const IViewItem& view, QImage& picture)
+{
+    const auto setting = FindMeasurements(view);
+    if (!setting)
+        return;
+    const auto transform = view.GetTransformInfo();
+    QRegion covered;
+    for (const Graphic& graphic : setting->GetValues().graphics)
+        if (IsShutter(graphic))
+            covered += QRegion(picture.rect()) - OnScreen(*transform, graphic);
+    QPainter painter(&picture);
+    for (const QRect& part : covered)
+        painter.fillRect(part, Qt::black);
+}
+
+TShutterFilter::TShutterFilter()
+    : TFilter(
+        "{4D0F4B57-38E1-4F0B-9C55-5A1C6E0B2D94}", filtercategory::Overlays, QStringLiteral("Shutter Filter"))
+{
+}
+
+bool TShutterFilter::ApplyFilter(IViewItem* view, IImgBuffer*, IImgBuffer& destination, IFilterSetting*)
+{
+    auto* bitmap = Supports<IBitmapBuffer>(&destination);
+    if (!view || !bitmap)
+        return false;
+    CoverOutsideShutters(*view, bitmap->GetImage());
+    return true;
+}

@@ -1,0 +1,17 @@
+// Who makes the thumbnails that are stored with each series.
+#pragma once
+
+#include "interfaces/RegisteredInterface.h"
+
+#include <QString>
+
+class IThumbnailFiles : public IRegisteredInterface
+{
+public:
+    static constexpr char IID[] = "{5C2F7B1E-60A4-4D0B-8A53-92D1E7C4B360}";
+
+    // Any thread; drawn in the background from that image, unless the thumbnail is there. An image that can't
+    // be shown gets none.
+    virtual void MakeFile(const QString& imageFile, const QString& thumbnailFile) = 0;
+    virtual bool IsIdle() const = 0; // nothing waits to be drawn
+};

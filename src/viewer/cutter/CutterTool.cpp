@@ -1,0 +1,150 @@
+#include "viewer/cutter/CutterTool.h"
+
+#include "data/container/PatientTree.h"
+#include "filters/measurements/MeasurementCommands.h"
+#include "filters/measurements/Shutter.h"
+#include "filters/transform/TransformationSetting.h"
+#include "filters/windowlevel/WindowLevelSetting.h"
+#include "foundation/dicom/DicomUID.h"
+#include "foundation/identity/DicomIdfrs.h"
+#include "frame/services/ServiceAccessors.h"
+#include "interfaces/DataContainer.h"
+#include "platform/DataFolder.h"
+#include "platform/Exception.h"
+#include "viewer/cutter/ImageCutter.h"
+#include "viewer/cutter/ImageSelectionDialog.h"
+
+#include <QDir>
+#include <QFile>
+#include <QScopeGuard>
+
+namespace {
+
+// Dragged open like a shutter, but never on an image.
+constexpr GraphicKind kCutter{
+    .className = "TRectangularCutter", .points = 2, .draw = DrawRectangle, .rectangle = "Cutter"};
+
+using Settings = std::vector<std::shared_ptr<IFilterSetting>>;
+
+// What the user did to the image, for the next view. What belongs to places on it stays behind.
+Settings CopySettings(const IViewItem& view)
+{
+    Settings copies;
+    for (const auto& setting : view.GetFilterSettings().GetSettings())
+        if (dynamic_cast<const IDataReadWrite*>(setting.get())
+            && setting->GetFilter().GetFilterID() != filterid::Measurements)
+            copies.push_back(setting->Clone());
+    return copies;
+}
+
+// The whole cut is shown, in its own window.
+void UseSettings(IViewItem& view, const Settings& copies)
+{
+    for (const auto& copy : copies) {
+        const auto own = view.FindFilterSetting(copy->GetFilter().GetFilterID());
+        if (const auto place = std::dynamic_pointer_cast<TLTransformationFS>(own)) {
+            const auto source = std::dynamic_pointer_cast<TLTransformationFS>(copy)->GetValues();
+            EditValues(*place, nullptr,
+                [&](TransformationValues& values) { values.orientation = source.orientation; });
+        } else if (const auto window = std::dynamic_pointer_cast<TWindowLevelFS>(own)) {
+            const auto source = std::dynamic_pointer_cast<TWindowLevelFS>(copy)->GetValues();
+            EditValues(*window, nullptr, [&](WindowLevelValues& values) {
+                static_cast<ChosenCurve&>(values) = source;
+                values.inverse = source.inverse;
+                values.dynamic = source.dynamic;
+                values.colourShift = source.colourShift;
+            });
+        } else if (own) {
+            view.GetFilterSettings().PutSetting(copy);
+        }
+    }
+}
+
+IDataContainer2& Container()
+{
+    return *RequireService<IDataContainer2>("IDataContainer2");
+}
+
+// Raises when it didn't come into the study.
+std::shared_ptr<TInstance> Load(const QString& fileName, const CutImage& cut, DataItemOption option)
+{
+    Container().GetDataLoader().LoadNow({.fileName = fileName, .options = option});
+    TDicomIdfrs identifiers;
+    identifiers.SetSOPInstanceUID(cut.sopInstanceUID);
+    const auto instance = Container().FindInstance(identifiers);
+    if (!instance)
+        throw Exception(QStringLiteral("#51174"));
+    return instance;
+}
+
+void Show(const TInstance& instance, ISeriesArea* area, const Settings& settings)
+{
+    const auto series = instance.GetSeries();
+    auto connection = series->GetConnection();
+    if (area && (!connection || connection->GetSeriesArea() != area))
+        connection = series->Connect(area);
+    if (!connection || !connection->GetSeriesArea())
+        return;
+    const auto views = connection->GetSeriesArea()->GetViews();
+    if (views.empty())
+        return;
+    UseSettings(*views.front(), settings);
+    connection->GetSeriesArea()->ShowView(0);
+}
+
+// Of a scan that isn't stored yet the cut may take the place.
+bool MayReplace(const IDataItem& item)
+{
+    return !item.GetLoaded() && item.GetOptions().testFlag(DataItemOption::Scanned);
+}
+
+}
+
+std::vector<Command> CutterCommands()
+{
+    const auto cut = [](const std::shared_ptr<IViewItem>& view, const Graphic& rectangle) {
+        CutOut(view, QRectF(rectangle.points[0], rectangle.points[1]).normalized());
+    };
+    return {{.guid = "{5EC293DD-9178-488C-BAB2-BEECD013D346}",
+        .name = "actRetangleCutter",
+        .category = "Cutter",
+        .caption = 1254,
+        .icon = "edit-cut",
+        .needs = CommandNeeds::Image,
+        .run = [cut](const CommandContext&) { PickMeasuringTool(&kCutter, {}, cut); },
+        .isChecked = [](const CommandContext&) { return HasMeasuringTool(&kCutter); }}};
+}
+
+void CutOut(const std::shared_ptr<IViewItem>& view, const QRectF& drawn)
+{
+    const auto image = view->GetImageItem();
+    const QRect rounded(QPoint(RoundHalfEven(drawn.left()), RoundHalfEven(drawn.top())),
+        QPoint(RoundHalfEven(drawn.right()) - 1, RoundHalfEven(drawn.bottom()) - 1));
+    if (!image || rounded.isEmpty())
+        return;
+    const QRect part = PartToCut(rounded, {image->GetWidth(), image->GetHeight()});
+    const QString folder = DataPath(kTempFolder); // what a crash leaves there goes at a later start
+    QDir().mkpath(folder);
+    const QString fileName = folder + u'/' + NewDicomUID() + QStringLiteral(".~dcm");
+    bool isUsed = false;
+    const auto ended = qScopeGuard([&] {
+        if (!isUsed)
+            QFile::remove(fileName);
+    });
+
+    const bool isStored = image->GetLoaded();
+    const CutImage cut =
+        isStored ? CutShownFrame(*view, part, fileName) : CutStoredImage(*image, part, fileName);
+    const bool replaces = MayReplace(*image);
+    if (replaces && ChooseImage(view, fileName) != ChosenImage::Cut)
+        return;
+
+    const Settings settings = CopySettings(*view);
+    ISeriesArea* const area = view->GetOwner();
+    const auto instance =
+        Load(fileName, cut, isStored ? DataItemOption::TemporaryFile : DataItemOption::Scanned);
+    isUsed = true;
+    Show(*instance, area, settings);
+    if (replaces)
+        Container().RemoveDataItem(image);
+}

@@ -1,0 +1,296 @@
+#include "viewer/cutter/ImageCutter.h"
+
+#include "data/codecs/TransferSyntaxConverter.h"
+#include "filters/measurements/MeasurementSetting.h"
+#include "foundation/dicom/DicomObject.h"
+#include "foundation/dicom/DicomUID.h"
+#include "foundation/frames/FrameHeader.h"
+#include "foundation/frames/ItemOverrides.h"
+#include "platform/Exception.h"
+#include "platform/TempFile.h"
+
+#include <QFile>
+#include <QScopeGuard>
+
+namespace {
+
+constexpr char kSecondaryCapture[] = "1.2.840.10008.5.1.4.1.1.7";
+
+constexpr DicomTag kConversionType = 0x00080064;
+constexpr DicomTag kBodyPartExamined = 0x00180015;
+constexpr DicomTag kViewPosition = 0x00185101;
+constexpr DicomTag kPatientOrientation = 0x00200020;
+constexpr DicomTag kLaterality = 0x00200060;
+constexpr DicomTag kRescaleType = 0x00281054;
+constexpr DicomTag kIconImageSequence = 0x00880200;
+
+// What a picture of a frame keeps of its source: who and what is seen, when and by whom.
+constexpr DicomTag kKept[] = {tag::SpecificCharacterSet, tag::StudyDate, tag::ContentDate, tag::StudyTime,
+    tag::ContentTime, tag::AccessionNumber, 0x00080070, 0x00080080, 0x00080090, 0x00081010,
+    tag::StudyDescription, 0x00081090, 0x00082111, tag::PatientName, tag::PatientID, tag::PatientBirthDate,
+    tag::PatientSex, kBodyPartExamined, 0x00181016, 0x00181020, tag::StudyInstanceUID, tag::StudyID,
+    tag::SeriesNumber, tag::InstanceNumber, kPatientOrientation, kLaterality};
+constexpr DicomTag kRequired[] = {tag::StudyDate, tag::StudyTime, tag::AccessionNumber, 0x00080090,
+    tag::PatientName, tag::PatientID, tag::PatientBirthDate, tag::PatientSex, tag::StudyID, tag::SeriesNumber,
+    tag::InstanceNumber, kPatientOrientation, kLaterality};
+
+// One side of a rectangle. An odd one grows at its end or, at the edge of the image, at its start.
+void MakeEven(int& start, int& end, int length)
+{
+    if ((end - start) % 2 != 0)
+        end < length - 1 ? ++end : --start;
+    start = std::max(start, 0);
+    end = std::min(end, length);
+}
+
+void CheckPart(const QRect& part)
+{
+    if (part.isEmpty())
+        throw Exception(QStringLiteral("Could not create image from empty region!"));
+}
+
+void PutPixels(TDataset& image, const QByteArray& pixels, QSize size)
+{
+    image.SetInt(tag::Rows, size.height());
+    image.SetInt(tag::Columns, size.width());
+    const bool isBytes = image.GetInt(tag::BitsAllocated) == 8;
+    image.Put(TElement::CreateFromData(
+        tag::PixelData, pixels.size() % 2 == 0 ? pixels : pixels + '\0', isBytes ? VR::OB : VR::OW));
+}
+
+CutImage NameAnew(TDataset& image)
+{
+    CutImage cut{NewDicomUID(), NewDicomUID()};
+    image.SetString(tag::SOPInstanceUID, cut.sopInstanceUID);
+    image.SetString(tag::SeriesInstanceUID, cut.seriesInstanceUID);
+    return cut;
+}
+
+// Greys get the values of the file back, colours are those of the screen.
+void PutShownPixels(TDataset& image, IImgBuffer& buffer, const QRect& part, const PixelDescription& source)
+{
+    const bool isGrey = buffer.GetBytesPerPixel() == 2;
+    image.SetInt(tag::SamplesPerPixel, isGrey ? 1 : 3);
+    image.SetString(
+        tag::PhotometricInterpretation, isGrey ? source.photometricInterpretation : QStringLiteral("RGB"));
+    if (!isGrey)
+        image.SetInt(tag::PlanarConfiguration, 0);
+    const int bits = isGrey ? 16 : 8;
+    image.SetInt(tag::BitsAllocated, bits);
+    image.SetInt(tag::BitsStored, bits);
+    image.SetInt(tag::HighBit, bits - 1);
+    image.SetInt(tag::PixelRepresentation, isGrey && source.isSigned);
+
+    QByteArray pixels;
+    pixels.reserve(qsizetype{3} * part.width() * part.height());
+    const ReadGuard guard(buffer.GetSync());
+    for (int y = part.top(); y <= part.bottom(); ++y) {
+        if (isGrey) {
+            for (std::uint16_t word : buffer.GetWords(y).subspan(part.left(), part.width())) {
+                word = source.isSigned ? word ^ 0x8000 : word;
+                pixels.append(static_cast<char>(word)).append(static_cast<char>(word >> 8));
+            }
+            continue;
+        }
+        const auto* row = reinterpret_cast<const QRgb*>(buffer.GetScanLine(y).data());
+        for (int x = part.left(); x <= part.right(); ++x)
+            pixels.append(static_cast<char>(qRed(row[x])))
+                .append(static_cast<char>(qGreen(row[x])))
+                .append(static_cast<char>(qBlue(row[x])));
+    }
+    PutPixels(image, pixels, part.size());
+}
+
+void PutFacts(TDataset& image, const TDataset& source, const FrameFacts& facts, QSizeF pixelSize, bool isGrey)
+{
+    if (!pixelSize.isEmpty()) {
+        image.SetString(tag::PixelSpacing, QStringLiteral("0\\0"));
+        image.Find(tag::PixelSpacing)->SetFloatValue(pixelSize.height(), 0);
+        image.Find(tag::PixelSpacing)->SetFloatValue(pixelSize.width(), 1);
+    }
+    if (!isGrey)
+        return;
+    if (facts.window) {
+        image.SetFloat(tag::WindowCenter, facts.window->centre);
+        image.SetFloat(tag::WindowWidth, facts.window->width);
+    }
+    if (facts.rescale.slope == 1 && facts.rescale.intercept == 0)
+        return;
+    image.SetFloat(tag::RescaleIntercept, facts.rescale.intercept);
+    image.SetFloat(tag::RescaleSlope, facts.rescale.slope);
+    image.SetString(kRescaleType, source.GetString(kRescaleType, QStringLiteral("US")));
+}
+
+// An empty change takes the element away, but for two that may be empty.
+void MergeChanges(TDataset& image, const TDataset& changes)
+{
+    for (const auto& change : changes) {
+        const DicomTag tag = change->GetTag();
+        if (change->GetValueLength() > 0 || change->GetSequence() || tag == kBodyPartExamined
+            || tag == kViewPosition)
+            image.Put(change->Clone());
+        else
+            image.Remove(tag);
+    }
+}
+
+// Numbers that count columns and rows in turn, or only one of both.
+void MoveNumbers(TDataset& image, DicomTag tag, std::initializer_list<int> by)
+{
+    TElement* element = image.Find(tag);
+    for (int i = 0; element && i < element->GetVM(); ++i)
+        if (const auto number = element->AsInt(i))
+            element->SetIntValue(*number - by.begin()[i % by.size()], i);
+}
+
+// Whatever points at a place of the image points there still.
+void MovePlaces(TDataset& image, QPoint corner)
+{
+    constexpr DicomTag kFirstOverlay = 0x60000050;
+    constexpr DicomTag kLastOverlay = 0x601E0050;
+    constexpr DicomTag kNextOverlay = 0x00020000;
+    const int x = corner.x();
+    const int y = corner.y();
+    for (DicomTag origin = kFirstOverlay; origin <= kLastOverlay; origin += kNextOverlay)
+        MoveNumbers(image, origin, {y, x});
+
+    // The display shutter of the image
+    MoveNumbers(image, 0x00181602, {x});
+    MoveNumbers(image, 0x00181604, {x});
+    MoveNumbers(image, 0x00181606, {y});
+    MoveNumbers(image, 0x00181608, {y});
+    MoveNumbers(image, 0x00181610, {y, x});
+    MoveNumbers(image, 0x00181620, {y, x});
+
+    const auto plane = ReadFrameFacts(image, 0).plane;
+    TElement* position = image.Find(tag::ImagePositionPatient);
+    if (!plane || !position || plane->spacing.isEmpty())
+        return;
+    const Vector3 moved = plane->ToPatient(corner + QPointF(0.5, 0.5));
+    int i = 0;
+    for (const double part : {moved.x, moved.y, moved.z})
+        position->SetFloatValue(part, i++);
+}
+
+// Colours that are stored once for each two pixels, for every pixel. Pixels lie in the order Y Y Cb Cr.
+QByteArray SeparatePairs(const QByteArray& pairs, std::int64_t pixels)
+{
+    QByteArray separate;
+    separate.reserve(3 * pixels);
+    for (std::int64_t i = 0; i < pixels; ++i) {
+        const std::int64_t pair = i / 2 * 4;
+        separate.append(pairs[pair + i % 2]).append(pairs[pair + 2]).append(pairs[pair + 3]);
+    }
+    return separate;
+}
+
+// Of each row, and of each plane when the colours lie apart.
+QByteArray CutRows(const QByteArray& frame, const PixelDescription& pixels, const QRect& part)
+{
+    const bool hasPlanes = pixels.samplesPerPixel > 1 && pixels.planarConfiguration == 1;
+    const int planes = hasPlanes ? pixels.samplesPerPixel : 1;
+    const qsizetype pixel = qsizetype{pixels.BytesPerSample()} * (hasPlanes ? 1 : pixels.samplesPerPixel);
+    if (frame.size() < pixels.FrameSize())
+        throw Exception(QStringLiteral("No Pixeldata found!"));
+    QByteArray cut;
+    cut.reserve(planes * pixel * part.width() * part.height());
+    for (int plane = 0; plane < planes; ++plane)
+        for (int y = part.top(); y <= part.bottom(); ++y)
+            cut.append(frame.constData()
+                    + ((qsizetype{plane} * pixels.rows + y) * pixels.columns + part.left()) * pixel,
+                part.width() * pixel);
+    return cut;
+}
+
+void CheckCuttable(const TDicomObject& object)
+{
+    if (!object.IsComplete())
+        throw Exception(
+            object.GetReadError().isEmpty() ? QStringLiteral("No Pixeldata found!") : object.GetReadError());
+    if (object.GetNumberOfFrames() != 1)
+        throw Exception(QStringLiteral("Invalid Image Object! Multiframe Images cannot be cut!"));
+    const int bits = object.GetPixelDescription().bitsAllocated;
+    if (bits != 8 && bits != 16)
+        throw Exception(QStringLiteral("Invalid Image Format. BitsAllocated should be in Range [8..16]"));
+}
+
+}
+
+QRect PartToCut(const QRect& drawn, QSize image)
+{
+    const QRect part = drawn & QRect({}, image);
+    if (part.isEmpty())
+        return {};
+    int left = part.left(), right = part.right() + 1, top = part.top(), bottom = part.bottom() + 1;
+    MakeEven(left, right, image.width());
+    MakeEven(top, bottom, image.height());
+    return {left, top, right - left, bottom - top};
+}
+
+CutImage CutShownFrame(IViewItem& view, const QRect& part, const QString& fileName)
+{
+    CheckPart(part);
+    const auto image = view.GetImageItem();
+    const auto buffer = image ? image->GetImageBuffer(view.GetFrameIndex()) : nullptr;
+    const TDataset* source = DatasetOf(image.get());
+    if (!buffer || !source)
+        throw Exception(QStringLiteral("No Pixeldata found!"));
+
+    TDicomObject object;
+    TDataset& data = object.Data();
+    for (const DicomTag tag : kKept)
+        if (const TElement* element = source->Find(tag))
+            data.Put(element->Clone());
+    for (const DicomTag tag : kRequired)
+        if (!data.Find(tag))
+            data.Put(TElement::CreateFromData(tag, {}));
+    const CutImage cut = NameAnew(data);
+    data.SetString(tag::SOPClassUID, QLatin1String(kSecondaryCapture));
+    data.SetString(tag::Modality, QStringLiteral("OT"));
+    data.SetString(kConversionType, QStringLiteral("WSD"));
+    PutShownPixels(data, *buffer, part, image->GetPixelDescription());
+    const auto drawn = FindMeasurements(view);
+    const GraphicContext measured = MakeGraphicContext(view, drawn ? drawn->GetValues().calibration : 0);
+    PutFacts(data, *source, image->GetFrameFacts(view.GetFrameIndex()), measured.pixelSize,
+        buffer->GetBytesPerPixel() == 2);
+    object.SaveToFileAs(fileName, QLatin1String(syntax::ExplicitLittleEndian));
+    return cut;
+}
+
+CutImage CutStoredImage(IDataItem& item, const QRect& part, const QString& fileName)
+{
+    CheckPart(part);
+    auto object = std::make_unique<TDicomObject>();
+    object->LoadFromFile(item.GetFileName());
+    CheckCuttable(*object);
+    QString decoded;
+    const auto ended = qScopeGuard([&] {
+        object.reset(); // its file is open
+        if (!decoded.isEmpty())
+            QFile::remove(decoded);
+    });
+    if (object->IsCompressed()) {
+        decoded = GetTempFileName(QStringLiteral("Decoded*.dcm"));
+        ConvertTransferSyntax(item.GetFileName(), decoded, QLatin1String(syntax::ExplicitLittleEndian));
+        object = std::make_unique<TDicomObject>();
+        object->LoadFromFile(decoded);
+        CheckCuttable(*object);
+    }
+
+    TDataset& data = object->Data();
+    const PixelDescription& layout = object->GetPixelDescription();
+    QByteArray frame = object->ReadFrameBytes(0);
+    const std::int64_t stored = layout.StoredFrameSize(frame.size());
+    if (stored < layout.FrameSize() && frame.size() >= stored) {
+        frame = SeparatePairs(frame, layout.PixelCount());
+        data.SetString(tag::PhotometricInterpretation, QStringLiteral("YBR_FULL"));
+    }
+    const QByteArray pixels = CutRows(frame, layout, part);
+    MergeChanges(data, OverridesOf(item));
+    const CutImage cut = NameAnew(data);
+    data.Remove(kIconImageSequence);
+    MovePlaces(data, part.topLeft());
+    PutPixels(data, pixels, part.size());
+    object->SaveToFileAs(fileName, QLatin1String(syntax::ExplicitLittleEndian));
+    return cut;
+}

@@ -1,0 +1,284 @@
+#include "viewer/index/PicIndex.h"
+
+#include "data/container/PatientTree.h"
+#include "foundation/services/Guarded.h"
+#include "foundation/services/PluginServices.h"
+#include "foundation/texts/Texts.h"
+#include "frame/config/viewer/ColorFontConfig.h"
+#include "frame/config/viewer/PicIndexConfig.h"
+#include "interfaces/DataItem.h"
+#include "interfaces/SmallPic.h"
+#include "interfaces/ViewItem.h"
+#include "viewer/grid/SeriesDrop.h"
+#include "viewer/grid/SeriesGrid.h"
+#include "viewer/index/InfoLine.h"
+#include "viewer/index/WindowOf.h"
+
+#include <QDrag>
+#include <QHelpEvent>
+#include <QMimeData>
+#include <QMouseEvent>
+#include <QPainter>
+#include <QScrollBar>
+#include <QToolTip>
+
+#include <set>
+
+namespace {
+
+constexpr int kInterval = 100;   // milliseconds between arrangements
+constexpr int kDragDistance = 3; // pixels
+
+QString Paragraph(const QString& text)
+{
+    return QStringLiteral("<p style='white-space:pre'>") + text.toHtmlEscaped() + QStringLiteral("</p>");
+}
+
+}
+
+TPicIndex::TPicIndex(QWidget* parent)
+    : QAbstractScrollArea(parent)
+    , m_arrange([this] { Arrange(); }, kInterval)
+{
+    setFrameShape(QFrame::NoFrame);
+    setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn); // else pictures would change their size
+    setFocusPolicy(Qt::TabFocus);                      // keys stay with the images
+    viewport()->setMouseTracking(true);
+    viewport()->setBackgroundRole(QPalette::Base);
+    if (const auto container = FindService<IDataContainer2>())
+        m_subscriptions.push_back(container->AddEventSink(this));
+    if (const auto gui = FindService<IGUIManager>())
+        m_subscriptions.push_back(gui->AddObserver(this));
+    if (const auto thumbnails = FindService<TThumbnails>())
+        m_subscriptions.push_back(thumbnails->AddListener(this));
+    m_subscriptions.push_back(PicIndexConfig().Attach(this));
+    m_subscriptions.push_back(ColorFontConfig().Attach(this));
+}
+
+TPicIndex::~TPicIndex()
+{
+    if (const auto thumbnails = FindService<TThumbnails>())
+        thumbnails->Draw(this, {});
+}
+
+void TPicIndex::SetPatient(int key)
+{
+    if (key == m_patientKey)
+        return;
+    m_patientKey = key;
+    verticalScrollBar()->setValue(0);
+    Arrange();
+}
+
+SeriesLook TPicIndex::GetLook(const TSeries& series) const
+{
+    const auto own = m_looks.find(series.GetKey());
+    return own == m_looks.end() ? SeriesLook() : own->second;
+}
+
+void TPicIndex::SetLook(const TSeries& series, SeriesLook look)
+{
+    m_looks[series.GetKey()] = look;
+    Arrange();
+}
+
+IndexStyle TPicIndex::MakeStyle() const
+{
+    const TPicIndexConfig& config = PicIndexConfig();
+    const ConfigFont font = config.InfoFont;
+    IndexStyle style{.width = viewport()->width(),
+        .infos = config.Infos,
+        .font = font.font,
+        .colour = font.color,
+        .lineHeight = QFontMetrics(font.font).height(),
+        .progressHeight = config.ProgressHeight};
+    IViewerWindow* const window = WindowOf(this);
+    if (const auto* grid = window ? dynamic_cast<TSeriesGrid*>(&window->GetSeriesGrid()) : nullptr)
+        style.places = {grid->GetLayout().GetColumns(), grid->GetLayout().GetRows()};
+    return style;
+}
+
+void TPicIndex::Arrange()
+{
+    m_style = MakeStyle();
+    m_hovered = {};
+    m_rows.clear();
+    std::erase_if(m_drawn, [](const auto& image) { return !image->GetRoot(); }); // closed
+    int top = 0;
+    const auto container = FindService<IDataContainer2>();
+    if (const auto patient = container ? container->GetPatientsList().Find(m_patientKey) : nullptr)
+        for (const auto& study : patient->GetReadAccess()) {
+            bool isFirst = true;
+            for (const auto& series : study->GetReadAccess())
+                if (series->GetCount() > 0) {
+                    m_rows.push_back(
+                        {SeriesPanel(series, GetLook(*series), std::exchange(isFirst, false), m_style), top});
+                    top += m_rows.back().panel.GetHeight();
+                }
+        }
+    const int page = viewport()->height();
+    verticalScrollBar()->setRange(0, std::max(0, top - page));
+    verticalScrollBar()->setPageStep(page);
+    verticalScrollBar()->setSingleStep(std::max(1, page / 6));
+    viewport()->update();
+    Q_EMIT ContentChanged();
+}
+
+void TPicIndex::paintEvent(QPaintEvent* event)
+{
+    QPainter painter(viewport());
+    const auto gui = FindService<IGUIManager>();
+    const auto view = gui ? gui->GetActiveViewItem() : nullptr;
+    const auto active = view ? view->GetDataItem() : nullptr;
+    const int scrolled = verticalScrollBar()->value();
+    const QRect visible = event->rect().translated(0, scrolled);
+    for (const auto& [panel, top] : m_rows) {
+        if (top > visible.bottom() || top + panel.GetHeight() <= visible.top())
+            continue;
+        painter.save();
+        painter.translate(0, top - scrolled);
+        const int hovered = m_hovered.panel == &panel ? m_hovered.Place() : -1;
+        panel.Paint(painter, m_style, visible.top() - top, visible.bottom() + 1 - top,
+            {.active = active.get(), .place = hovered});
+        painter.restore();
+    }
+    UpdateThumbnails();
+}
+
+// Those of the page that is seen and of its neighbours are kept; what is drawn next is seen first.
+void TPicIndex::UpdateThumbnails()
+{
+    const auto thumbnails = FindService<TThumbnails>();
+    if (!thumbnails)
+        return;
+    const int page = viewport()->height();
+    const int scrolled = verticalScrollBar()->value();
+    std::vector<std::shared_ptr<TInstance>> seen;
+    std::vector<std::shared_ptr<TInstance>> near;
+    for (const auto& [panel, top] : m_rows) {
+        if (top > scrolled + 2 * page || top + panel.GetHeight() < scrolled - page)
+            continue;
+        const auto images = panel.GetSeries()->GetReadAccess();
+        const auto add = [&](auto& list, int from, int to) {
+            const auto range = panel.GetImages(from - top, to - top);
+            for (int i = range.first; i < std::min(range.end, images.Count()); ++i)
+                list.push_back(images[i]);
+        };
+        add(seen, scrolled, scrolled + page);
+        add(near, scrolled - page, scrolled + 2 * page);
+    }
+    if (near == m_drawn)
+        return;
+    const std::set<std::shared_ptr<TInstance>> kept(near.begin(), near.end());
+    for (const auto& image : std::exchange(m_drawn, near))
+        if (!kept.contains(image) && Supports<IImageItem>(image->GetDataItem())) // others can't be drawn anew
+            if (const auto picture = Supports<ISmallPic>(image->GetDataItem()))
+                picture->Clear();
+    seen.insert(seen.end(), near.begin(), near.end());
+    thumbnails->Draw(this, seen);
+}
+
+void TPicIndex::resizeEvent(QResizeEvent* event)
+{
+    QAbstractScrollArea::resizeEvent(event);
+    Guarded([this] { Arrange(); });
+}
+
+TPicIndex::Spot TPicIndex::SpotAt(QPoint point) const
+{
+    const int y = point.y() + verticalScrollBar()->value();
+    for (const auto& [panel, top] : m_rows)
+        if (y >= top && y < top + panel.GetHeight())
+            return {&panel, {point.x(), y - top}};
+    return {};
+}
+
+std::shared_ptr<TSeries> TPicIndex::SeriesAt(QPoint point) const
+{
+    const Spot spot = SpotAt(point);
+    return spot.panel ? spot.panel->GetSeries() : nullptr;
+}
+
+std::shared_ptr<TInstance> TPicIndex::ImageAt(QPoint point) const
+{
+    const Spot spot = SpotAt(point);
+    const int image = spot.panel ? spot.panel->ImageAt(spot.point) : -1;
+    const auto images = spot.panel ? spot.panel->GetSeries()->GetReadAccess() : TSeries::Items();
+    return image >= 0 && image < images.Count() ? images[image] : nullptr;
+}
+
+void TPicIndex::mousePressEvent(QMouseEvent* event)
+{
+    if (event->button() == Qt::LeftButton)
+        m_pressed = event->position().toPoint();
+}
+
+void TPicIndex::mouseMoveEvent(QMouseEvent* event)
+{
+    const QPoint point = event->position().toPoint();
+    if (m_pressed && (point - *m_pressed).manhattanLength() > kDragDistance) {
+        if (const auto image = ImageAt(*std::exchange(m_pressed, {})))
+            Guarded([&] { StartDrag(*image); });
+        return;
+    }
+    const Spot spot = SpotAt(point);
+    if (spot.panel != m_hovered.panel || spot.Place() != m_hovered.Place())
+        viewport()->update();
+    m_hovered = spot;
+}
+
+void TPicIndex::StartDrag(const TInstance& image)
+{
+    auto* drag = new QDrag(this);
+    drag->setMimeData(MakeSeriesDrag(image).release());
+    if (const auto picture = Supports<ISmallPic>(image.GetDataItem()))
+        drag->setPixmap(QPixmap::fromImage(
+            picture->GetBitmap().scaled(64, 64, Qt::KeepAspectRatio, Qt::SmoothTransformation)));
+    drag->exec(Qt::CopyAction);
+}
+
+void TPicIndex::mouseReleaseEvent(QMouseEvent* event)
+{
+    if (event->button() != Qt::LeftButton || !std::exchange(m_pressed, {}))
+        return;
+    const QPoint point = event->position().toPoint();
+    const Spot spot = SpotAt(point);
+    if (const int place = spot.Place(); place >= 0)
+        Q_EMIT PlaceClicked(spot.panel->GetSeries(), place);
+    else if (const auto image = ImageAt(point))
+        Q_EMIT ImageClicked(image);
+}
+
+void TPicIndex::mouseDoubleClickEvent(QMouseEvent* event)
+{
+    if (const auto image = ImageAt(event->position().toPoint()); image && event->button() == Qt::LeftButton)
+        Q_EMIT ImageDoubleClicked(image);
+}
+
+bool TPicIndex::viewportEvent(QEvent* event)
+{
+    if (event->type() == QEvent::ToolTip) {
+        Guarded([&] { ShowHint(*static_cast<QHelpEvent*>(event)); });
+        return true;
+    }
+    if (event->type() == QEvent::Leave) {
+        m_hovered = {};
+        viewport()->update();
+    }
+    return QAbstractScrollArea::viewportEvent(event);
+}
+
+void TPicIndex::ShowHint(const QHelpEvent& event)
+{
+    QStringList lines;
+    if (const int place = SpotAt(event.pos()).Place(); place >= 0)
+        lines << Translated(QStringLiteral("#50853")).arg(place + 1);
+    else if (const auto image = ImageAt(event.pos()))
+        for (const QString& line : PicIndexConfig().Hints.Get())
+            lines << ExpandInfoLine(*image->GetDataItem(), line);
+    if (lines.isEmpty())
+        QToolTip::hideText();
+    else
+        QToolTip::showText(event.globalPos(), Paragraph(lines.join('\n')), viewport());
+}

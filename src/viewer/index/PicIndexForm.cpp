@@ -1,0 +1,334 @@
+#include "viewer/index/PicIndexForm.h"
+
+#include "data/container/DataContainer.h"
+#include "data/container/SeriesConnection.h"
+#include "foundation/identity/PersonName.h"
+#include "foundation/services/Guarded.h"
+#include "foundation/texts/Texts.h"
+#include "frame/actions/PluginManager.h"
+#include "frame/config/viewer/GUIGeneralConfig.h"
+#include "frame/services/ServiceAccessors.h"
+#include "interfaces/ViewItem.h"
+#include "viewer/grid/SeriesPlacement.h"
+#include "viewer/index/PicIndex.h"
+#include "viewer/index/WindowOf.h"
+#include "viewer/studies/CloseStudies.h"
+#include "viewer/studies/OpenDocument.h"
+#include "viewer/studies/UnsavedImages.h"
+
+#include <QBoxLayout>
+#include <QComboBox>
+#include <QMenu>
+#include <QToolButton>
+
+namespace {
+
+std::vector<std::shared_ptr<TSeries>> SeriesOf(int patientKey)
+{
+    std::vector<std::shared_ptr<TSeries>> list;
+    if (const auto patient = GetDataContainer2().GetPatientsList().Find(patientKey))
+        for (const auto& study : patient->GetReadAccess())
+            for (const auto& series : study->GetReadAccess())
+                list.push_back(series);
+    return list;
+}
+
+QString NameOf(const TDicomIdfrs& patient)
+{
+    const QString name = PersonNameToDisplayText(patient.GetPatientName());
+    const QString& id = patient.GetPatientID();
+    return !name.isEmpty() ? name : !id.isEmpty() ? id : QStringLiteral("?");
+}
+
+// Images that were made here and aren't stored yet hold their patient on the screen; opened files are still
+// there afterwards.
+std::vector<std::shared_ptr<TInstance>> AcquiredImages()
+{
+    constexpr DataItemOptions kAcquired = {DataItemOption::Scanned, DataItemOption::VideoFrame};
+    return GetDataContainer2().SelectInstances([=](const TInstance& image) {
+        const IDataItem& item = *image.GetDataItem();
+        return IsUnsaved(item) && (item.GetOptions() & kAcquired);
+    });
+}
+
+}
+
+TPicIndexForm::TPicIndexForm(QWidget* parent)
+    : TExtForm(parent)
+    , m_patients(new QComboBox(this))
+    , m_index(new TPicIndex(this))
+{
+    setObjectName(QStringLiteral("PicIndex"));
+    m_patients->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
+    m_patients->setMinimumContentsLength(8);
+    connect(
+        m_patients, &QComboBox::activated, this, [this](int row) { Guarded([&] { ChoosePatient(row); }); });
+
+    auto* buttons = new QHBoxLayout;
+    buttons->setSpacing(0);
+    m_priorPatient = AddButton(*buttons, "go-up", 6516, &TPicIndexForm::ShowPriorPatient);
+    m_nextPatient = AddButton(*buttons, "go-down", 6515, &TPicIndexForm::ShowNextPatient);
+    buttons->addStretch();
+    m_priorSeries = AddButton(*buttons, "go-previous", 6519, &TPicIndexForm::ShowPriorSeries);
+    m_nextSeries = AddButton(*buttons, "go-next", 6518, &TPicIndexForm::ShowNextSeries);
+    buttons->addStretch();
+    m_closeAll = AddButton(*buttons, "window-close", 7606, &TPicIndexForm::CloseAll);
+
+    m_index->setContextMenuPolicy(Qt::CustomContextMenu);
+    const auto guard = [this](auto action) {
+        return [this, action](const auto&... arguments) { Guarded([&] { (this->*action)(arguments...); }); };
+    };
+    connect(m_index, &TPicIndex::ImageClicked, this, guard(&TPicIndexForm::ShowImage));
+    connect(m_index, &TPicIndex::ImageDoubleClicked, this, guard(&TPicIndexForm::OpenImage));
+    connect(m_index, &TPicIndex::PlaceClicked, this, guard(&TPicIndexForm::ShowInArea));
+    connect(m_index, &TPicIndex::customContextMenuRequested, this, guard(&TPicIndexForm::ShowMenu));
+    connect(m_index, &TPicIndex::ContentChanged, this, guard(&TPicIndexForm::ListPatients));
+
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(4, 4, 0, 0);
+    layout->setSpacing(4);
+    layout->addWidget(m_patients);
+    layout->addLayout(buttons);
+    layout->addWidget(m_index, 1);
+    if (const auto container = FindService<IDataContainer2>())
+        m_subscription = container->AddEventSink(this);
+    UpdateButtons();
+}
+
+QToolButton* TPicIndexForm::AddButton(
+    QLayout& row, const char* icon, int hint, void (TPicIndexForm::*press)())
+{
+    auto* button = new QToolButton(this);
+    button->setIcon(QIcon::fromTheme(QLatin1String(icon)));
+    button->setToolTip(Translated('#' + QString::number(hint)));
+    button->setAutoRaise(true);
+    button->setFocusPolicy(Qt::TabFocus);
+    connect(button, &QToolButton::clicked, this, [this, press] { Guarded([&] { (this->*press)(); }); });
+    row.addWidget(button);
+    return button;
+}
+
+// The patient whose images the user works with, when this window shows them.
+void TPicIndexForm::ShowView(const std::shared_ptr<IViewItem>& view)
+{
+    const ISeriesArea* area = view ? view->GetOwner() : nullptr;
+    const auto connection = area ? area->GetConnection() : nullptr;
+    const auto series = connection ? connection->GetSeries() : nullptr;
+    IViewerWindow* const window = WindowOf(this);
+    if (series && window && area->GetSeriesGrid() == &window->GetSeriesGrid())
+        m_index->SetPatient(series->GetKeys().patient);
+    UpdateButtons();
+}
+
+void TPicIndexForm::PatientRequested(const std::shared_ptr<TPatient>& patient)
+{
+    const auto windows = FindService<IViewerWindows>();
+    if (windows && windows->GetLoadingWindow() == WindowOf(this))
+        m_index->SetPatient(patient->GetKey());
+}
+
+void TPicIndexForm::ListPatients()
+{
+    const auto container = FindService<IDataContainer2>();
+    if (!container)
+        return;
+    const auto patients = container->GetPatientsList().GetReadAccess();
+    const bool isSame = patients.Count() == m_patients->count()
+        && std::ranges::all_of(
+            patients, [&](const auto& patient) { return m_patients->findData(patient->GetKey()) >= 0; });
+    if (!isSame) { // else the list may be open
+        m_patients->clear();
+        for (const auto& patient : patients)
+            m_patients->addItem(NameOf(patient->GetIdentifiers()), patient->GetKey());
+    }
+    if (m_patients->findData(m_index->GetPatientKey()) < 0) {
+        const bool wasClosed = m_index->GetPatientKey() >= 0; // else this is the first one
+        m_index->SetPatient(patients.IsEmpty() ? -1 : patients[0]->GetKey());
+        if (wasClosed) // later: others may be closed with it
+            QMetaObject::invokeMethod(
+                this, [this] { Guarded([this] { FillEmptyWindow(); }); }, Qt::QueuedConnection);
+    }
+    m_patients->setCurrentIndex(m_patients->findData(m_index->GetPatientKey()));
+    UpdateButtons();
+}
+
+void TPicIndexForm::FillEmptyWindow()
+{
+    IViewerWindow* const window = WindowOf(this);
+    const auto container = FindService<IDataContainer2>();
+    if (!window || !container || !container->GetPatientsList().ContainsKey(m_index->GetPatientKey()))
+        return;
+    ISeriesGrid& grid = window->GetSeriesGrid();
+    for (int i = 0; i < grid.GetSeriesAreaCount(); ++i)
+        if (!grid.GetSeriesArea(i)->IsEmpty())
+            return;
+    ShowSeries(grid, m_index->GetPatientKey(), 0, true);
+}
+
+void TPicIndexForm::UpdateButtons()
+{
+    const int row = m_patients->currentIndex();
+    m_patients->setEnabled(m_patients->count() > 0);
+    m_priorPatient->setEnabled(row > 0);
+    m_nextPatient->setEnabled(row >= 0 && row < m_patients->count() - 1);
+    m_closeAll->setEnabled(m_patients->count() > 0);
+    m_priorSeries->setEnabled(FindNeighbour(-1) >= 0);
+    m_nextSeries->setEnabled(FindNeighbour(1) >= 0);
+}
+
+void TPicIndexForm::ChoosePatient(int row)
+{
+    const int key = m_patients->itemData(row).toInt();
+    if (row >= 0 && key != m_index->GetPatientKey() && MayGo(AcquiredImages(), this)) {
+        m_index->SetPatient(key);
+        IViewerWindow* const window = WindowOf(this);
+        if (window && !GUIConfig().MixPatientMode)
+            ShowSeries(window->GetSeriesGrid(), key, 0, true);
+    }
+    ListPatients();
+}
+
+void TPicIndexForm::ShowPriorPatient()
+{
+    ChoosePatient(m_patients->currentIndex() - 1);
+}
+
+void TPicIndexForm::ShowNextPatient()
+{
+    ChoosePatient(m_patients->currentIndex() + 1);
+}
+
+int TPicIndexForm::FindNeighbour(int step) const
+{
+    IViewerWindow* const window = WindowOf(this);
+    if (!window || !FindService<IDataContainer2>())
+        return -1;
+    const auto list = SeriesOf(m_index->GetPatientKey());
+    const auto connection = window->GetSeriesGrid().GetSeriesArea(0)->GetConnection();
+    const auto shown = std::ranges::find(list, connection ? connection->GetSeries() : nullptr);
+    if (shown == list.end())
+        return -1;
+    for (auto i = shown - list.begin() + step; i >= 0 && i < std::ssize(list); i += step)
+        if (HasImages(*list[i]))
+            return static_cast<int>(i);
+    return -1;
+}
+
+void TPicIndexForm::ShowFrom(int series)
+{
+    if (IViewerWindow* const window = WindowOf(this); window && series >= 0)
+        ShowSeries(window->GetSeriesGrid(), m_index->GetPatientKey(), series, true);
+    UpdateButtons();
+}
+
+void TPicIndexForm::ShowPriorSeries()
+{
+    ShowFrom(FindNeighbour(-1));
+}
+
+void TPicIndexForm::ShowNextSeries()
+{
+    ShowFrom(FindNeighbour(1));
+}
+
+void TPicIndexForm::CloseAll()
+{
+    CloseAllPatients(this);
+}
+
+// Where its series is on the screen, else in the area that the user works in.
+void TPicIndexForm::ShowImage(const std::shared_ptr<TInstance>& image)
+{
+    const auto series = image->GetSeries();
+    if (!series || !CanBeViewed(*image->GetDataItem()))
+        return;
+    auto connection = series->GetConnection();
+    if (!connection) {
+        IViewerWindow* const window = WindowOf(this);
+        ISeriesArea* area = GetGUIManager()->GetFocusedSeriesArea();
+        if (window && (!area || area->GetSeriesGrid() != &window->GetSeriesGrid()))
+            area = window->GetSeriesGrid().GetSeriesArea(0);
+        connection = series->Connect(area);
+    }
+    if (connection)
+        connection->GetSeriesArea()->ShowView(connection->GetViews().IndexOfKey(image->GetKey()));
+}
+
+void TPicIndexForm::OpenImage(const std::shared_ptr<TInstance>& image)
+{
+    if (!OpenDocument(*image->GetDataItem()))
+        ShowImage(image);
+}
+
+void TPicIndexForm::ShowInArea(const std::shared_ptr<TSeries>& series, int area)
+{
+    IViewerWindow* const window = WindowOf(this);
+    ISeriesArea* const target = window ? window->GetSeriesGrid().GetSeriesArea(area) : nullptr;
+    if (target && series->Connect(target))
+        target->ShowView(0);
+}
+
+void TPicIndexForm::ShowMenu(const QPoint& point)
+{
+    const auto series = m_index->SeriesAt(point);
+    QMenu menu;
+    if (series)
+        AddLooks(menu, series);
+    const auto add = [&](int text, const char* icon, bool isPossible, auto action) {
+        QAction* entry =
+            menu.addAction(QIcon::fromTheme(QLatin1String(icon)), Translated('#' + QString::number(text)));
+        entry->setEnabled(isPossible);
+        connect(entry, &QAction::triggered, this, [action] { Guarded(action); });
+    };
+    add(7602, "list-remove", series != nullptr, [=, this] { CloseSeries(series, this); });
+    add(7604, "list-remove-user", series != nullptr,
+        [this] { ClosePatient(m_index->GetPatientKey(), this); });
+    add(7606, "window-close", m_closeAll->isEnabled(), [this] { CloseAll(); });
+    menu.exec(m_index->viewport()->mapToGlobal(point));
+}
+
+void TPicIndexForm::AddLooks(QMenu& menu, const std::shared_ptr<TSeries>& series)
+{
+    const SeriesLook look = m_index->GetLook(*series);
+    const auto set = [=, this](SeriesLook changed) {
+        return [=, this] { Guarded([&] { m_index->SetLook(*series, changed); }); };
+    };
+    QAction* stack = menu.addAction(Translated(QStringLiteral("#7600")));
+    stack->setCheckable(true);
+    stack->setChecked(look.isStack);
+    connect(stack, &QAction::triggered, this, set({!look.isStack, look.columns}));
+    QMenu* columns = menu.addMenu(Translated(QStringLiteral("#7550")));
+    columns->setEnabled(!look.isStack);
+    for (int count = 1; count <= 6; ++count) {
+        QAction* entry = columns->addAction(QString::number(count));
+        entry->setCheckable(true);
+        entry->setChecked(look.columns == count);
+        connect(entry, &QAction::triggered, this, set({false, count}));
+    }
+    menu.addSeparator();
+}
+
+void RegisterPicIndex()
+{
+    const auto manager = GetPluginManager();
+    manager->AddPanels({{.guid = "{33C2BFB4-2007-4A7B-97F2-BAFD17944AF5}",
+        .name = "PicIndex",
+        .title = 7540,
+        .icon = "view-list-icons",
+        .make = [](QWidget* parent) { return new TPicIndexForm(parent); },
+        .allowed = Qt::RightDockWidgetArea,
+        .hasOwnColumn = true}});
+    manager->AddCommands({{.guid = "{04366CDA-D010-499D-9E06-D0A4DC3C3574}",
+        .name = "actRemoveAll",
+        .category = "PicIndex",
+        .caption = 7606,
+        .hint = 11081,
+        .icon = "window-close",
+        .keys = "Ctrl+D",
+        .run = [](const CommandContext& c) { CloseAllPatients(c.window.GetWidget()); },
+        .isPossible =
+            [](const CommandContext&) {
+                const auto container = FindService<IDataContainer2>();
+                return container && container->GetPatientsList().GetCount() > 0;
+            }}});
+}

@@ -1,0 +1,8 @@
+#pragma once
+
+#include "frame/actions/Command.h"
+
+#include <vector>
+
+// For mammograms, while their module is on. Some of their keys choose windows of other images.
+std::vector<Command> MammoCommands();

@@ -1,0 +1,59 @@
+#include "viewer/mammo/MammoLayouts.h"
+
+#include "frame/config/viewer/GUIGeneralConfig.h"
+#include "interfaces/Viewer.h"
+
+namespace {
+
+constexpr MammoLayout kLayouts[] = {
+    {"{A4A02090-57BB-4A70-8C29-2BF0037BB98D}", "actMammoViews", "F2", 50960, "", 2, 2, "C4 C3 C2 C1"},
+    {"{B535EF0D-D51A-459F-8BA3-5C4E6689C5A7}", "actMammoMLO", "F3", 50961, "MLO", 2, 1, "C4 C3"},
+    {"{B705ABF4-2662-444C-B2F4-60EBED7E081F}", "actMammoCC", "F4", 50961, "CC", 2, 1, "C2 C1"},
+    {"{F1AF513D-DF41-4449-84E0-0411AF58FED3}", "actMammoMLO1To1", "F5", 50962, "MLO", 2, 1, "C4 C3", true},
+    {"{31FF26FF-DE05-412D-9165-FC040071AF8F}", "actMammoCC1To1", "F6", 50962, "CC", 2, 1, "C2 C1", true},
+    {"{C7920CB2-C0E5-4590-B7BE-533AF3FD0F5F}", "actMammoLeftPrior", "F7", 50963, "", 2, 2, "P3R C3 P1R C1"},
+    {"{CBB4D4FB-55F1-448C-A819-A8105254735D}", "actMammoRightPrior", "F8", 50964, "", 2, 2, "P4 C4R P2 C2R"},
+    {"{99D3BEA8-D620-478E-851C-90C3578A112B}", "actMammoLeftMLOPrior", "F9", 50982, "MLO", 2, 1, "P3R C3"},
+    {"{7E5A5028-69E4-42D2-B1B6-1163F0F72567}", "actMammoLeftCCPrior", "F10", 50982, "CC", 2, 1, "P1R C1"},
+    {"{5C2B60B2-B965-4771-A539-432B448CC2E1}", "actMammoRightMLOPrior", "F11", 50983, "MLO", 2, 1, "P4 C4R"},
+    {"{499E8CF4-5708-4589-85C5-B298C6B7C426}", "actMammoRightCCPrior", "F12", 50983, "CC", 2, 1, "P2 C2R"},
+    {"{F00EF225-4A5A-4D60-BA5F-6DB8438F9245}", "actMammoAllPriors", "Ctrl+F12", 50984, "", 4, 2,
+        "P3R C3 P4 C4R P1R C1 P2 C2R"},
+};
+
+}
+
+std::span<const MammoLayout> MammoLayouts()
+{
+    return kLayouts;
+}
+
+MammoLayout FourViewLayout()
+{
+    MammoLayout layout = kLayouts[0];
+    if (GUIConfig().MammoBaseLayout) {
+        layout.columns = 4;
+        layout.rows = 1;
+    }
+    return layout;
+}
+
+std::vector<MammoPlace> MammoLayout::GetPlaces() const
+{
+    std::vector<MammoPlace> result;
+    for (const QString& place : QString::fromLatin1(places).split(u' '))
+        result.push_back({place[0] == u'P', place[1].digitValue(), place.endsWith(u'R')});
+    return result;
+}
+
+bool MammoLayout::HasPriors() const
+{
+    return std::ranges::any_of(GetPlaces(), &MammoPlace::isPrior);
+}
+
+void DivideGrid(ISeriesGrid& grid, const MammoLayout& layout)
+{
+    grid.SetLayout(layout.columns, layout.rows);
+    for (int i = 0; i < grid.GetSeriesAreaCount(); ++i)
+        grid.GetSeriesArea(i)->SetLayout(1, 1);
+}

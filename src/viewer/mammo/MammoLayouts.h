@@ -1,0 +1,41 @@
+// How the function keys hang mammograms.
+#pragma once
+
+#include <span>
+#include <string_view>
+#include <vector>
+
+// What one area shows.
+struct MammoPlace
+{
+    bool isPrior = false;
+    int view = 0; // as IImageItem::GetMammoView says
+    bool isMirrored = false;
+};
+
+class ISeriesGrid;
+
+struct MammoLayout
+{
+    std::string_view guid; // of its command
+    const char* name;
+    const char* keys;
+    int caption;
+    const char* argument;
+    int columns;
+    int rows;
+    // Area by area: "C4" is the view 4 of the current study, "P3R" the view 3 of the prior one, mirrored.
+    const char* places;
+    bool isPixelForPixel = false;
+
+    std::vector<MammoPlace> GetPlaces() const;
+    bool HasPriors() const;
+};
+
+std::span<const MammoLayout> MammoLayouts();
+// The four views of the current study; these stand so already while they are being loaded. Its grid is the
+// one that the user has chosen.
+MammoLayout FourViewLayout();
+
+// One image in each area.
+void DivideGrid(ISeriesGrid& grid, const MammoLayout& layout);

@@ -1,0 +1,58 @@
+#include "viewer/mammo/MammoStudies.h"
+
+#include "data/container/PatientTree.h"
+#include "foundation/dicom/Dataset.h"
+#include "interfaces/DataItem.h"
+#include "viewer/protocols/HangableStudies.h"
+
+namespace {
+
+// Larger for the image that is rather shown.
+auto Rank(IImageItem& image)
+{
+    constexpr DicomTag kPresentationIntent = 0x00080068;
+    constexpr DicomTag kAcquisitionDate = 0x00080022;
+    constexpr DicomTag kAcquisitionTime = 0x00080032;
+    constexpr DicomTag kContentDate = 0x00080023;
+    constexpr DicomTag kContentTime = 0x00080033;
+    const TDataset* header = DatasetOf(&image);
+    const auto text = [&](DicomTag tag) { return header ? header->GetString(tag).trimmed() : QString(); };
+    const QString acquired = text(kAcquisitionDate) + text(kAcquisitionTime);
+    return std::tuple(image.GetStudyDate(), text(kPresentationIntent) != QLatin1String("FOR PROCESSING"),
+        acquired.isEmpty() ? text(kContentDate) + text(kContentTime) : acquired, image.GetInstanceNumber());
+}
+
+MammoStudies::Views ViewsOf(const TStudy& study)
+{
+    MammoStudies::Views views;
+    for (const auto& series : study.GetReadAccess()) {
+        const auto image = FirstImage(*series);
+        const int view = image ? image->GetMammoView() : 0;
+        if (view > 0 && (!views[view] || ComesBefore(*image, *FirstImage(*views[view]))))
+            views[view] = series;
+    }
+    return views;
+}
+
+}
+
+bool ComesBefore(IImageItem& image, IImageItem& other)
+{
+    return Rank(image) > Rank(other);
+}
+
+MammoStudies CollectMammograms(const TPatient& patient)
+{
+    struct Study
+    {
+        QDateTime date;
+        MammoStudies::Views views;
+    };
+    std::vector<Study> studies;
+    for (const auto& study : patient.GetReadAccess())
+        if (const auto views = ViewsOf(*study); std::ranges::any_of(views, [](const auto& s) { return !!s; }))
+            studies.push_back({study->GetDateTime(), views});
+    std::ranges::stable_sort(studies, std::greater(), &Study::date);
+    studies.resize(2);
+    return {studies[0].views, studies[1].views};
+}

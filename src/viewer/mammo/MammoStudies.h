@@ -1,0 +1,24 @@
+// The mammograms of a patient.
+#pragma once
+
+#include <array>
+#include <memory>
+
+class IImageItem;
+class TPatient;
+class TSeries;
+
+struct MammoStudies
+{
+    // By view, from 1; null where there is none.
+    using Views = std::array<std::shared_ptr<TSeries>, 5>;
+
+    Views current; // of the newest study with mammograms
+    Views prior;   // of the one before
+};
+
+// Of several images of one view the one made for presentation is taken, then the newest.
+MammoStudies CollectMammograms(const TPatient& patient);
+
+// Of two images of one view: the first one is of a newer study, or rather to be shown.
+bool ComesBefore(IImageItem& image, IImageItem& other);

@@ -1,0 +1,59 @@
+#include "viewer/protocols/HangingProtocolEditor.h"
+
+#include "foundation/texts/Texts.h"
+
+#include <QComboBox>
+#include <QDialogButtonBox>
+#include <QFormLayout>
+#include <QLineEdit>
+#include <QPushButton>
+
+THangingProtocolEditor::THangingProtocolEditor(const HangableStudies& studies, QWidget* parent)
+    : QDialog(parent)
+    , m_name(new QLineEdit(this))
+    , m_modality(new QComboBox(this))
+    , m_studyDescription(new QComboBox(this))
+{
+    constexpr int kWidth = 420;
+    constexpr int kLongest = 64;
+    setWindowTitle(QStringLiteral("#50954"));
+    auto* form = new QFormLayout(this);
+    form->setContentsMargins(16, 16, 16, 16);
+    form->addRow(QStringLiteral("#50965"), m_name);
+    form->addRow(QStringLiteral("#50966"), m_modality);
+    form->addRow(QStringLiteral("#50967"), m_studyDescription);
+    auto* buttons = new QDialogButtonBox(this);
+    connect(buttons->addButton(QStringLiteral("#7566"), QDialogButtonBox::AcceptRole), &QPushButton::clicked,
+        this, &QDialog::accept);
+    form->addRow(buttons);
+    TranslateWindow(*this);
+    setMinimumWidth(kWidth);
+
+    m_name->setMaxLength(kLongest);
+    for (QComboBox* choice : {m_modality, m_studyDescription}) {
+        choice->setEditable(true);
+        choice->lineEdit()->setMaxLength(kLongest);
+    }
+    const auto offer = [](QComboBox* choice, const QString& text) {
+        if (!text.isEmpty() && choice->findText(text, Qt::MatchExactly | Qt::MatchCaseSensitive) < 0)
+            choice->addItem(text);
+    };
+    for (const HangableStudy& study : studies) {
+        offer(m_studyDescription, study.description);
+        for (const HangableSeries& series : study.series)
+            offer(m_modality, series.modality);
+    }
+}
+
+bool THangingProtocolEditor::Edit(THangingProtocol& protocol)
+{
+    m_name->setText(protocol.name);
+    m_modality->setCurrentText(protocol.modality);
+    m_studyDescription->setCurrentText(protocol.studyDescription);
+    if (exec() != Accepted)
+        return false;
+    protocol.name = m_name->text().trimmed();
+    protocol.modality = m_modality->currentText().trimmed();
+    protocol.studyDescription = m_studyDescription->currentText().trimmed();
+    return true;
+}

@@ -1,0 +1,285 @@
+#include "viewer/protocols/LayoutManager.h"
+
+#include "data/container/PatientTree.h"
+#include "data/container/StudyLoader.h"
+#include "frame/config/viewer/HangingProtocolConfig.h"
+#include "frame/config/viewer/ViewerInternalConfig.h"
+#include "frame/services/ServiceAccessors.h"
+#include "interfaces/ViewItem.h"
+#include "interfaces/Viewer.h"
+#include "viewer/grid/SeriesPlacement.h"
+#include "viewer/mammo/MammographyHelper.h"
+#include "viewer/protocols/HangingProtocolManagerV3.h"
+#include "viewer/protocols/ModalityLayout.h"
+#include "viewer/protocols/ProtocolMatching.h"
+
+#include <QWidget>
+
+namespace {
+
+bool FollowsProtocols()
+{
+    return ViewerInternalConfig().UseHangingProtocolManager;
+}
+
+std::vector<ProtocolRating> FindProtocols(const HangableStudies& studies)
+{
+    return MatchProtocols(GetHangingProtocolManager().GetProtocols(), studies,
+        ViewerInternalConfig().OrderHangingProtocolsByQuality);
+}
+
+std::shared_ptr<TSeries> SeriesIn(const ISeriesArea* area)
+{
+    const auto connection = area ? area->GetConnection() : nullptr;
+    return connection ? connection->GetSeries() : nullptr;
+}
+
+// Area by area; null where there is none.
+std::vector<std::shared_ptr<TSeries>> ShownSeries(const ISeriesGrid& grid)
+{
+    std::vector<std::shared_ptr<TSeries>> shown;
+    for (int i = 0; i < grid.GetSeriesAreaCount(); ++i)
+        shown.push_back(SeriesIn(grid.GetSeriesArea(i)));
+    return shown;
+}
+
+std::shared_ptr<TPatient> PatientIn(const ISeriesArea* area)
+{
+    const auto series = SeriesIn(area);
+    const auto study = series ? series->GetStudy() : nullptr;
+    return study ? study->GetPatient() : nullptr;
+}
+
+// The one that the user works on, else the first.
+std::shared_ptr<TPatient> ShownPatient(const ISeriesGrid& grid)
+{
+    const ISeriesArea* active = GetGUIManager()->GetActiveSeriesArea();
+    if (active && active->GetSeriesGrid() == &grid)
+        if (auto patient = PatientIn(active))
+            return patient;
+    for (int i = 0; i < grid.GetSeriesAreaCount(); ++i)
+        if (auto patient = PatientIn(grid.GetSeriesArea(i)))
+            return patient;
+    return nullptr;
+}
+
+std::shared_ptr<TSeries> FindSeries(const TPatient& patient, const QString& key)
+{
+    for (const auto& study : patient.GetReadAccess())
+        for (const auto& series : study->GetReadAccess())
+            if (series->GetIdentifiers().GetSeriesInstanceUID() == key)
+                return series;
+    return nullptr;
+}
+
+void ApplyModalityLayout(ISeriesGrid& grid, const QString& modality)
+{
+    if (const auto protocol = HangingProtocolConfig().FindProtocol(modality, true, true))
+        ApplyProtocol(grid, *protocol);
+}
+
+QString FirstModality(const HangableStudies& studies)
+{
+    const auto& series = studies.front().series;
+    return series.empty() ? QString() : series.front().modality;
+}
+
+bool IsAmong(const HangableStudies& studies, const QString& storedSeries)
+{
+    return std::ranges::any_of(studies, [&](const HangableStudy& study) {
+        return std::ranges::find(study.series, storedSeries, &HangableSeries::storedUID)
+            != study.series.end();
+    });
+}
+
+QStringList StoredUIDs(const LayoutRating& rating)
+{
+    QStringList uids;
+    for (const HangableSeries* series : rating.series)
+        if (series && !uids.contains(series->storedUID))
+            uids << series->storedUID;
+    return uids;
+}
+
+}
+
+void NewDataLoaded(IViewerWindow& window, const TStudyTree& tree)
+{
+    TLayoutManager::Of(window).Open(tree);
+}
+
+void LoadAllSeries(IViewerWindow& window, const TStudyTree& tree)
+{
+    TLayoutManager::Of(window).Add(tree);
+}
+
+TLayoutManager::TLayoutManager(IViewerWindow& window)
+    : QObject(window.GetWidget())
+    , m_window(window)
+{
+    connect(&GetHangingProtocolManager(), &THangingProtocolManagerV3::ProtocolsChanged, this,
+        &TLayoutManager::LayoutChanged);
+}
+
+TLayoutManager* TLayoutManager::Find(IViewerWindow& window)
+{
+    const QWidget* widget = window.GetWidget();
+    return widget ? widget->findChild<TLayoutManager*>({}, Qt::FindDirectChildrenOnly) : nullptr;
+}
+
+TLayoutManager& TLayoutManager::Of(IViewerWindow& window)
+{
+    TLayoutManager* const manager = Find(window);
+    return manager ? *manager : *new TLayoutManager(window);
+}
+
+const THangingProtocol* TLayoutManager::GetCurrentProtocol() const
+{
+    return m_protocol.isEmpty() ? nullptr : GetHangingProtocolManager().Find(m_protocol);
+}
+
+const THangingProtocolLayout* TLayoutManager::GetCurrentLayout() const
+{
+    const THangingProtocol* protocol = GetCurrentProtocol();
+    return protocol ? protocol->FindLayout(m_layout) : nullptr;
+}
+
+HangableStudies TLayoutManager::GetStudies() const
+{
+    const auto patient = ShownPatient(m_window.GetSeriesGrid());
+    return patient ? GetLoadedStudies(*patient) : HangableStudies();
+}
+
+void TLayoutManager::Open(const TStudyTree& tree)
+{
+    const HangableStudies studies = GetStoredStudies(tree);
+    if (studies.empty())
+        return;
+    const auto ratings = FollowsProtocols() ? FindProtocols(studies) : std::vector<ProtocolRating>();
+    StudyLoading loading{.windowTag = m_window.GetWindowTag()};
+    if (ratings.empty()) {
+        loading.onFirstImage = [self = QPointer(this), modality = FirstModality(studies)](const IDataItem&) {
+            if (self)
+                self->FollowNone(modality);
+        };
+    } else {
+        const LayoutRating& best = ratings.front().layouts.front();
+        loading.firstSeries = StoredUIDs(best);
+        loading.onFirstImage = [self = QPointer(this), studies, protocol = ratings.front().protocol->fileName,
+                                   layout = best.layout->section](const IDataItem&) {
+            if (self)
+                self->Follow(protocol, layout, studies);
+        };
+    }
+    LoadStudies(tree, loading);
+}
+
+void TLayoutManager::Add(const TStudyTree& tree)
+{
+    LoadStudies(tree, {.onlyFreeAreas = true, .windowTag = m_window.GetWindowTag()});
+}
+
+void TLayoutManager::Follow(const QString& protocol, const QString& layout, const HangableStudies& opened)
+{
+    m_protocol = protocol;
+    m_layout = layout;
+    m_opened = opened;
+    if (const THangingProtocolLayout* current = GetCurrentLayout()) {
+        m_window.GetSeriesGrid().SetLayout(current->columns, current->rows);
+        TMammographyHelper::Of(m_window).BeginLayout(true);
+    }
+    Q_EMIT LayoutChanged();
+}
+
+void TLayoutManager::FollowNone(const QString& modality)
+{
+    m_protocol.clear();
+    m_layout.clear();
+    m_opened.clear();
+    ApplyModalityLayout(m_window.GetSeriesGrid(), modality);
+    Q_EMIT LayoutChanged();
+}
+
+bool TLayoutManager::ApplyLayout(const THangingProtocol& protocol, const THangingProtocolLayout& layout)
+{
+    ISeriesGrid& grid = m_window.GetSeriesGrid();
+    const auto patient = FollowsProtocols() ? ShownPatient(grid) : nullptr;
+    if (!patient)
+        return false;
+    const HangableStudies studies = GetLoadedStudies(*patient);
+    const auto rating = RateLayout(layout, studies);
+    if (!rating)
+        return false;
+
+    std::vector<std::shared_ptr<TSeries>> hung; // what the grid gives up is loaded nevertheless
+    for (const HangableSeries* series : rating->series)
+        hung.push_back(series ? FindSeries(*patient, series->key) : nullptr);
+    grid.SetLayout(layout.columns, layout.rows);
+    if (hung != ShownSeries(grid)) {
+        TMammographyHelper::Of(m_window).BeginLayout(true);
+        for (int i = 0; i < grid.GetSeriesAreaCount(); ++i)
+            if (hung[i])
+                ShowIn(*grid.GetSeriesArea(i), *hung[i], *FirstImage(*hung[i]));
+            else
+                grid.GetSeriesArea(i)->Clear();
+    }
+    m_protocol = protocol.fileName;
+    m_layout = layout.section;
+    Q_EMIT LayoutChanged();
+    return true;
+}
+
+// All of the current protocol, the current one last.
+std::vector<const THangingProtocolLayout*> TLayoutManager::LayoutsFrom(int direction) const
+{
+    std::vector<const THangingProtocolLayout*> layouts;
+    const THangingProtocol* protocol = GetCurrentProtocol();
+    const THangingProtocolLayout* current = GetCurrentLayout();
+    if (!current)
+        return layouts;
+    const auto count = std::ssize(protocol->layouts);
+    const auto index = current - protocol->layouts.data();
+    for (auto step = 1; step <= count; ++step)
+        layouts.push_back(&protocol->layouts[(index + direction * step + count * count) % count]);
+    return layouts;
+}
+
+bool TLayoutManager::Step(int direction)
+{
+    for (const THangingProtocolLayout* layout : LayoutsFrom(direction))
+        if (ApplyLayout(*GetCurrentProtocol(), *layout))
+            return true;
+    return ApplyBest();
+}
+
+bool TLayoutManager::ApplyBest()
+{
+    const HangableStudies studies = GetStudies();
+    const auto ratings = FindProtocols(studies);
+    return !ratings.empty()
+        && ApplyLayout(*ratings.front().protocol, *ratings.front().layouts.front().layout);
+}
+
+bool TLayoutManager::DecidesAbout(const IImageItem& image) const
+{
+    const THangingProtocolLayout* layout = GetCurrentLayout();
+    return layout && IsAmong(m_opened, image.GetStoredSeriesInstanceUID())
+        && m_window.GetSeriesGrid().GetSeriesAreaCount() == std::ssize(layout->displaySets);
+}
+
+std::optional<int> TLayoutManager::FindPosition(const TSeries& series, IImageItem& firstImage) const
+{
+    const auto study = series.GetStudy();
+    const auto patient = study ? study->GetPatient() : nullptr;
+    if (!patient || !DecidesAbout(firstImage))
+        return {};
+    HangableStudies loaded = GetLoadedStudies(*patient);
+    AddSeriesOf(loaded, firstImage);
+    const HangableStudies studies = JoinStudies(std::move(loaded), m_opened);
+    const auto rating = RateLayout(*GetCurrentLayout(), studies);
+    if (!rating)
+        return -1;
+    const auto place = std::ranges::find_if(rating->series,
+        [&](const HangableSeries* hung) { return hung && hung->key == firstImage.GetSeriesInstanceUID(); });
+    return place == rating->series.end() ? -1 : static_cast<int>(place - rating->series.begin());
+}

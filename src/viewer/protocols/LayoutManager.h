@@ -1,0 +1,73 @@
+// Hangs the series of a viewer window by the protocols that its users have captured.
+#pragma once
+
+#include "viewer/protocols/HangableStudies.h"
+#include "viewer/protocols/HangingProtocol.h"
+
+#include <QObject>
+
+class IImageItem;
+class IViewerWindow;
+class TSeries;
+class TStudyTree;
+
+// Opens studies of the image database in the window, in place of what it shows: hung by the protocol that
+// fits them, else in the layout of their modality. Returns at once; the images come by and by. The caller has
+// asked about unsaved images that go.
+void NewDataLoaded(IViewerWindow& window, const TStudyTree& tree);
+
+// Opens them in the areas that are free.
+void LoadAllSeries(IViewerWindow& window, const TStudyTree& tree);
+
+// Knows which protocol and layout the window follows. It belongs to the window. Main thread only.
+class TLayoutManager : public QObject
+{
+    Q_OBJECT
+public:
+    // Made on first use.
+    static TLayoutManager& Of(IViewerWindow& window);
+    // Null until then.
+    static TLayoutManager* Find(IViewerWindow& window);
+
+    void Open(const TStudyTree& tree);
+    void Add(const TStudyTree& tree);
+
+    // False, and nothing changes, when the layout fits nothing that is loaded, or the user has switched
+    // hanging protocols off.
+    bool ApplyLayout(const THangingProtocol& protocol, const THangingProtocolLayout& layout);
+    // Steps through the layouts of the protocol, over those that fit nothing and from the last to the first.
+    // Without a protocol the one that fits best begins. False when none does.
+    bool ApplyNextLayout() { return Step(1); }
+    bool ApplyPreviousLayout() { return Step(-1); }
+
+    // Null when there is none, or it was deleted.
+    const THangingProtocol* GetCurrentProtocol() const;
+    const THangingProtocolLayout* GetCurrentLayout() const;
+
+    // What is loaded of the patient that the window shows.
+    HangableStudies GetStudies() const;
+
+    // A layout decides about the series of the studies that were opened with it, until the user divides the
+    // window otherwise.
+    bool DecidesAbout(const IImageItem& image) const;
+    // The area of a series on its way to the screen, -1 when the layout doesn't show it. Nothing when it has
+    // no say.
+    std::optional<int> FindPosition(const TSeries& series, IImageItem& firstImage) const;
+
+Q_SIGNALS:
+    void LayoutChanged(); // of this window, or their names
+
+private:
+    explicit TLayoutManager(IViewerWindow& window);
+
+    void Follow(const QString& protocol, const QString& layout, const HangableStudies& opened);
+    void FollowNone(const QString& modality);
+    std::vector<const THangingProtocolLayout*> LayoutsFrom(int direction) const;
+    bool Step(int direction);
+    bool ApplyBest();
+
+    IViewerWindow& m_window;
+    QString m_protocol;       // the name of its file
+    QString m_layout;         // its section there
+    HangableStudies m_opened; // with the layout, as the image database knows them
+};

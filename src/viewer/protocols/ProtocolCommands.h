@@ -1,0 +1,7 @@
+#pragma once
+
+#include "frame/actions/Command.h"
+
+#include <vector>
+
+std::vector<Command> ProtocolCommands();

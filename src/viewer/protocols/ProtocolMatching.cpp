@@ -1,0 +1,217 @@
+#include "viewer/protocols/ProtocolMatching.h"
+
+#include <QSet>
+
+namespace {
+
+// What accompanies images without being a picture to hang.
+constexpr QLatin1String kCompanions[] = {
+    QLatin1String("SR"), QLatin1String("KO"), QLatin1String("PR"), QLatin1String("DOC")};
+
+using Modalities = QSet<QString>;
+
+Modalities WithoutCompanions(Modalities modalities)
+{
+    modalities.remove({});
+    for (const QLatin1String companion : kCompanions)
+        modalities.remove(companion);
+    return modalities;
+}
+
+Modalities ModalitiesOf(const HangableStudy& study)
+{
+    Modalities modalities;
+    for (const HangableSeries& series : study.series)
+        modalities.insert(series.modality);
+    return WithoutCompanions(modalities);
+}
+
+Modalities ModalitiesOf(const THangingProtocol& protocol)
+{
+    Modalities modalities;
+    for (const QString& modality : protocol.modality.split(u'/'))
+        modalities.insert(modality.trimmed());
+    return WithoutCompanions(modalities);
+}
+
+const HangableStudy* FindStudy(const HangableStudies& studies, TStudyRelationType relation)
+{
+    const int index = static_cast<int>(relation) - 1;
+    return index >= 0 && index < std::ssize(studies) ? &studies[index] : nullptr;
+}
+
+bool Meets(const HangableSeries& series, const TDisplaySet& set)
+{
+    return (set.seriesDescription.isEmpty() || MatchesPattern(series.description, set.seriesDescription))
+        && (set.seriesNumber.isEmpty() || series.number == set.seriesNumber);
+}
+
+// Null when no series is left that meets it.
+const HangableSeries* FindSeries(
+    const TDisplaySet& set, const HangableStudies& studies, const std::vector<const HangableSeries*>& hung)
+{
+    const HangableStudy* study = set.IsValid() ? FindStudy(studies, set.studyRelation) : nullptr;
+    if (!study)
+        return nullptr;
+    const auto found = std::ranges::find_if(study->series, [&](const HangableSeries& series) {
+        return Meets(series, set) && std::ranges::find(hung, &series) == hung.end();
+    });
+    return found == study->series.end() ? nullptr : &*found;
+}
+
+// Nothing when the study is of another kind.
+std::optional<int> RateStudy(
+    const THangingProtocol& protocol, const HangableStudy& study, const Modalities& modalities)
+{
+    int score = 0;
+    if (!protocol.modality.isEmpty()) {
+        if (ModalitiesOf(protocol) != modalities)
+            return {};
+        ++score;
+    }
+    if (!protocol.studyDescription.isEmpty()) {
+        if (!MatchesPattern(study.description, protocol.studyDescription))
+            return {};
+        ++score;
+    }
+    return score;
+}
+
+template <class Rating> void SortByScore(std::vector<Rating>& ratings)
+{
+    std::ranges::stable_sort(ratings, std::greater(), &Rating::score);
+}
+
+std::vector<LayoutRating> RateLayouts(const THangingProtocol& protocol, const HangableStudies& studies)
+{
+    std::vector<LayoutRating> ratings;
+    for (const THangingProtocolLayout& layout : protocol.layouts)
+        if (auto rating = RateLayout(layout, studies))
+            ratings.push_back(std::move(*rating));
+    if (protocol.orderLayoutsByQuality)
+        SortByScore(ratings);
+    return ratings;
+}
+
+const HangableSeries* FindShown(const QString& key, const HangableStudy& study)
+{
+    const auto series = std::ranges::find(study.series, key, &HangableSeries::key);
+    return series == study.series.end() ? nullptr : &*series;
+}
+
+TDisplaySet CaptureSeries(const QString& key, const HangableStudies& studies)
+{
+    constexpr int kMostStudies = static_cast<int>(TStudyRelationType::Prior3);
+    for (int i = 0; i < std::min<int>(studies.size(), kMostStudies); ++i)
+        if (const HangableSeries* series = FindShown(key, studies[i]))
+            return {.studyRelation = static_cast<TStudyRelationType>(i + 1),
+                .seriesDescription = series->description,
+                .seriesNumber = series->description.isEmpty() ? series->number : QString()};
+    return {};
+}
+
+// Those with the same description hang in the order of their numbers. Where the screen shows another order,
+// the number tells them apart. False when nothing is left to be told.
+bool TellApart(
+    THangingProtocolLayout& layout, const std::vector<QString>& shownKeys, const HangableStudies& studies)
+{
+    const auto rating = RateLayout(layout, studies);
+    for (std::size_t i = 0; rating && i < std::min(shownKeys.size(), layout.displaySets.size()); ++i) {
+        TDisplaySet& set = layout.displaySets[i];
+        const HangableSeries* hung = rating->series[i];
+        if (set.IsEmpty() || !set.seriesNumber.isEmpty() || (hung && hung->key == shownKeys[i]))
+            continue;
+        const HangableStudy& study = *FindStudy(studies, set.studyRelation);
+        set.seriesNumber = FindShown(shownKeys[i], study)->number;
+        if (!set.seriesNumber.isEmpty())
+            return true;
+    }
+    return false;
+}
+
+}
+
+bool MatchesPattern(QStringView text, QStringView pattern)
+{
+    qsizetype at = 0;
+    qsizetype next = 0; // in the pattern
+    qsizetype star = -1;
+    qsizetype taken = 0; // by the last star, up to there
+    while (at < text.size()) {
+        if (next < pattern.size() && pattern[next] == u'*') {
+            star = next++;
+            taken = at;
+        } else if (next < pattern.size() && (pattern[next] == u'?' || pattern[next] == text[at])) {
+            ++next;
+            ++at;
+        } else if (star >= 0) {
+            next = star + 1;
+            at = ++taken;
+        } else {
+            return false;
+        }
+    }
+    const QStringView rest = pattern.mid(next);
+    return rest.isEmpty() || rest == QLatin1String("*");
+}
+
+std::optional<LayoutRating> RateLayout(const THangingProtocolLayout& layout, const HangableStudies& studies)
+{
+    if (layout.requireRelatedStudy && studies.size() < 2)
+        return {};
+    LayoutRating rating{.layout = &layout};
+    for (const TDisplaySet& set : layout.displaySets) {
+        const HangableSeries* series = FindSeries(set, studies, rating.series);
+        if (series)
+            rating.score += !set.seriesDescription.isEmpty() + !set.seriesNumber.isEmpty();
+        rating.series.push_back(series);
+    }
+    if (rating.score == 0)
+        return {};
+    return rating;
+}
+
+std::vector<ProtocolRating> MatchProtocols(
+    std::span<const THangingProtocol> protocols, const HangableStudies& studies, bool orderByQuality)
+{
+    std::vector<ProtocolRating> ratings;
+    if (studies.empty())
+        return ratings;
+    const HangableStudy& newest = studies.front();
+    const Modalities modalities = ModalitiesOf(newest);
+    for (const THangingProtocol& protocol : protocols)
+        if (const auto score = RateStudy(protocol, newest, modalities))
+            if (auto layouts = RateLayouts(protocol, studies); !layouts.empty())
+                ratings.push_back({&protocol, *score, std::move(layouts)});
+    if (orderByQuality)
+        SortByScore(ratings);
+    return ratings;
+}
+
+THangingProtocol CaptureProtocol(const HangableStudies& studies)
+{
+    THangingProtocol protocol;
+    if (studies.empty())
+        return protocol;
+    QStringList modalities = ModalitiesOf(studies.front()).values();
+    modalities.sort();
+    protocol.modality = modalities.join(u'/');
+    protocol.studyDescription = studies.front().description;
+    protocol.name = protocol.studyDescription.isEmpty()
+        ? protocol.modality
+        : protocol.modality + u',' + protocol.studyDescription;
+    return protocol;
+}
+
+THangingProtocolLayout CaptureLayout(
+    int rows, int columns, const std::vector<QString>& shownKeys, const HangableStudies& studies)
+{
+    THangingProtocolLayout layout;
+    layout.name = QStringLiteral("%1x%2").arg(rows).arg(columns);
+    layout.SetGrid(rows, columns);
+    for (std::size_t i = 0; i < std::min(shownKeys.size(), layout.displaySets.size()); ++i)
+        layout.displaySets[i] = CaptureSeries(shownKeys[i], studies);
+
+    while (TellApart(layout, shownKeys, studies)) { }
+    return layout;
+}

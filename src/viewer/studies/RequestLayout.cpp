@@ -1,0 +1,37 @@
+#include "viewer/studies/RequestLayout.h"
+
+#include "data/container/LoadActions.h"
+#include "frame/config/viewer/HangingProtocolConfig.h"
+#include "frame/services/ServiceAccessors.h"
+#include "interfaces/DataItem.h"
+#include "viewer/protocols/ModalityLayout.h"
+
+#include <QGuiApplication>
+
+namespace {
+
+// Where neither the modality nor all others have a layout.
+THPProtocol PlainLayout()
+{
+    THPProtocol layout;
+    layout.seriesAreaColumns = layout.seriesAreaRows = 2;
+    layout.imageColumns = layout.imageRows = 4;
+    return layout;
+}
+
+}
+
+void LayOutForRequest(const LoadItem& request, const std::shared_ptr<IDataItem>& first)
+{
+    const auto image = Supports<IImageItem>(first);
+    IViewerWindow* const window = GetViewerWindows()->GetLoadingWindow();
+    if (!image || !window || request.options.testFlag(DataItemOption::FromStudyLoader)
+        || request.options == DataItemOption::NoHangingProtocol || request.action->GetStopped()
+        || (QGuiApplication::queryKeyboardModifiers() & Qt::ShiftModifier))
+        return;
+    ISeriesGrid& grid = window->GetSeriesGrid();
+    ApplyProtocol(
+        grid, HangingProtocolConfig().FindProtocol(image->GetModality(), true, true).value_or(PlainLayout()));
+    for (int i = 0; image->IsMultiFrame() && i < grid.GetSeriesAreaCount(); ++i)
+        grid.GetSeriesArea(i)->SetLayout(1, 1);
+}

@@ -1,0 +1,192 @@
+#include "viewer/studies/Thumbnails.h"
+
+#include "data/container/DataContainer.h"
+#include "data/container/ViewsList.h"
+#include "data/items/SmallPic.h"
+#include "foundation/services/Guarded.h"
+#include "foundation/services/PluginServices.h"
+#include "interfaces/FullPath.h"
+#include "interfaces/Viewer.h"
+#include "platform/MainThread.h"
+
+#include <QDir>
+#include <QFileInfo>
+#include <QSaveFile>
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int kMostTries = 10;
+constexpr std::chrono::milliseconds kPause = 50ms; // before the next one
+constexpr std::chrono::milliseconds kRest = 500ms; // of the user
+
+std::shared_ptr<IViewItem> FindView(const TInstance& image)
+{
+    const auto series = image.GetSeries();
+    const auto connection = series ? series->GetConnection() : nullptr;
+    return connection ? connection->GetViews().Find(image.GetKey()) : nullptr;
+}
+
+// A stored image begins anew; one that isn't stored yet shows what the user has made of it.
+FilterSettings SettingsOf(const TInstance& image)
+{
+    IDataItem& item = *image.GetDataItem();
+    if (!IsUnsaved(item))
+        return {};
+    const auto view = FindView(image);
+    return SettingsForSmallPic(view ? GetLastingSettings(*view) : item.LastViewSettings());
+}
+
+bool HasThumbnail(const IDataItem& item)
+{
+    const auto* picture = dynamic_cast<const ISmallPic*>(&item);
+    return !picture || !picture->IsEmpty();
+}
+
+}
+
+TThumbnails::TThumbnails(int size, int quality)
+    : m_quality(std::clamp(quality, 10, 100))
+    , m_worker(
+          QStringLiteral("Thumbnails"), [this](Job& job, const std::stop_token& stop) { Run(job, stop); },
+          WorkerPriority::Low)
+{
+    SetThumbnailSize(size);
+    m_settled.setSingleShot(true);
+    m_settled.setInterval(kRest);
+    m_settled.callOnTimeout([this] { Guarded([this] { RenewActiveSeries(); }); });
+}
+
+TThumbnails::~TThumbnails()
+{
+    Finalize();
+}
+
+void TThumbnails::Initialize()
+{
+    if (const auto gui = FindService<IGUIManager>())
+        m_gui = gui->AddObserver(this);
+}
+
+void TThumbnails::Finalize()
+{
+    m_gui.End();
+    m_settled.stop();
+    m_worker.Stop();
+}
+
+// Series that were stored before there were thumbnails get theirs when they are looked at.
+void TThumbnails::MakeFileOf(const IDataItem& item)
+{
+    const auto path = item.GetLoaded() ? item.GetFullPath() : nullptr;
+    const auto folder = path ? path->GetSearchPath() : nullptr;
+    const bool isFirst = path && path->GetFileName().endsWith(QLatin1String(".001"));
+    if (isFirst && folder && folder->GetFlag())
+        MakeFile(path->GetFullImagePath(), path->GetFullSmallPicPath());
+}
+
+void TThumbnails::Draw(const void* asker, const std::vector<std::shared_ptr<TInstance>>& images)
+{
+    m_worker.RemoveIf([=](const Job& job) { return job.asker == asker; });
+    for (auto image = images.rbegin(); image != images.rend(); ++image)
+        if (const auto& item = (*image)->GetDataItem(); !HasThumbnail(*item)) {
+            m_worker.EnqueueFirst({.item = item, .settings = SettingsOf(**image), .asker = asker});
+            MakeFileOf(*item);
+        }
+}
+
+void TThumbnails::MakeFile(const QString& imageFile, const QString& thumbnailFile)
+{
+    {
+        const std::lock_guard lock(m_mutex);
+        if (m_files.contains(thumbnailFile) || QFileInfo::exists(thumbnailFile))
+            return;
+        m_files.insert(thumbnailFile);
+    }
+    m_worker.Enqueue({.imageFile = imageFile, .thumbnailFile = thumbnailFile});
+}
+
+// A change may reach all images of a series. Those that have no thumbnail now get it when it is looked at.
+void TThumbnails::RenewActiveSeries()
+{
+    const auto gui = FindService<IGUIManager>();
+    const ISeriesArea* area = gui ? gui->GetFocusedSeriesArea() : nullptr;
+    const auto connection = area ? area->GetConnection() : nullptr;
+    const auto series = connection ? connection->GetSeries() : nullptr;
+    if (!series)
+        return;
+    for (const auto& image : series->GetReadAccess()) {
+        const auto& item = image->GetDataItem();
+        if (!IsUnsaved(*item) || !HasThumbnail(*item))
+            continue;
+        m_worker.RemoveIf([&](const Job& job) { return job.item == item; });
+        m_worker.Enqueue({.item = item, .settings = SettingsOf(*image), .isRenewed = true});
+    }
+}
+
+void TThumbnails::Run(Job& job, const std::stop_token& stop)
+{
+    try {
+        if (job.item)
+            DrawItem(job);
+        else
+            WriteFile(job);
+    } catch (const ERenderLater& error) {
+        if (++job.tries >= kMostTries || stop.stop_requested())
+            return GiveUp(job, error.Message());
+        std::this_thread::sleep_for(kPause);
+        return m_worker.Enqueue(job);
+    } catch (const std::exception& error) {
+        return GiveUp(job, QString::fromUtf8(error.what()));
+    }
+    Forget(job);
+}
+
+void TThumbnails::DrawItem(const Job& job)
+{
+    if (job.isRenewed || !HasThumbnail(*job.item))
+        Show(job.item, RenderSmallPic(job.item, job.settings));
+}
+
+void TThumbnails::Show(const std::shared_ptr<IDataItem>& item, const QImage& picture)
+{
+    if (const auto thumbnail = Supports<ISmallPic>(item))
+        thumbnail->Assign(picture);
+    RunInMainThread([self = weak_from_this(), item] {
+        if (const auto thumbnails = self.lock())
+            thumbnails->m_listeners.Notify(
+                [&](IThumbnailListener& listener) { listener.ThumbnailChanged(*item); });
+    });
+}
+
+void TThumbnails::WriteFile(const Job& job)
+{
+    if (QFileInfo::exists(job.thumbnailFile) || !QFileInfo::exists(job.imageFile))
+        return;
+    const auto item = m_factories.CreateItem({.fileName = job.imageFile}, FactoryLookup::Scope::Usual);
+    if (!item)
+        throw Exception(QStringLiteral("It holds no image."));
+    const QImage picture = RenderSmallPic(item);
+    QDir().mkpath(QFileInfo(job.thumbnailFile).path());
+    QSaveFile file(job.thumbnailFile);
+    if (!file.open(QFile::WriteOnly) || !picture.save(&file, "JPEG", m_quality) || !file.commit())
+        throw Exception(
+            QStringLiteral("Can't write the file %1: %2").arg(job.thumbnailFile, file.errorString()));
+    if (!QFileInfo::exists(job.imageFile)) // deleted meanwhile, and nobody would delete this
+        QFile::remove(job.thumbnailFile);
+}
+
+void TThumbnails::GiveUp(const Job& job, const QString& reason)
+{
+    LogSmallPicError(job.item ? job.item->GetFileName() : job.imageFile, reason);
+    if (job.item)
+        Show(job.item, GetFailurePicture());
+    Forget(job);
+}
+
+void TThumbnails::Forget(const Job& job)
+{
+    const std::lock_guard lock(m_mutex);
+    m_files.remove(job.thumbnailFile);
+}

@@ -1,0 +1,81 @@
+// Draws thumbnails in the background.
+#pragma once
+
+#include "data/items/FactoryLookup.h"
+#include "interfaces/GUIManager.h"
+#include "interfaces/ThumbnailFiles.h"
+#include "platform/Worker.h"
+#include "viewer/studies/SmallPicRenderer.h"
+
+#include <QSet>
+#include <QTimer>
+
+class TInstance;
+
+class IThumbnailListener
+{
+public:
+    virtual ~IThumbnailListener() = default;
+    // In the main thread. An image that can't be shown has a picture that says so.
+    virtual void ThumbnailChanged(const IDataItem& item) = 0;
+};
+
+// One thread draws the thumbnails of loaded images, and after them those that are stored with each series, so
+// that the study browser shows it without opening it. Unsaved images get a new one when the user has changed
+// them.
+class TThumbnails : public IThumbnailFiles,
+                    public std::enable_shared_from_this<TThumbnails>,
+                    private IGUIListener
+{
+public:
+    static constexpr char IID[] = "{8E1B5C0D-3A57-4B0C-9B57-0D6F2A4C7E15}";
+
+    TThumbnails(int size, int quality); // pixels, and percent for the stored ones; kept within their limits
+    ~TThumbnails() override;
+
+    QString GetServiceName() const override { return QStringLiteral("Thumbnails"); }
+    void Initialize() override;
+    void Finalize() override; // ends the thread
+
+    // Main thread: draws these next, in that order, unless they have a thumbnail. What the same one asked for
+    // before and hasn't got yet is dropped.
+    void Draw(const void* asker, const std::vector<std::shared_ptr<TInstance>>& images);
+    Subscription AddListener(IThumbnailListener* listener) { return m_listeners.Add(listener); }
+
+    void MakeFile(const QString& imageFile, const QString& thumbnailFile) override;
+    bool IsIdle() const override { return m_worker.IsIdle(); }
+
+private:
+    struct Job
+    {
+        std::shared_ptr<IDataItem> item = {}; // null: the file is read
+        FilterSettings settings = {};
+        const void* asker = nullptr;
+        bool isRenewed = false;
+        QString imageFile = {};
+        QString thumbnailFile = {};
+        int tries = 0;
+    };
+
+    QString GetListenerName() const override { return GetServiceName(); }
+    void ActiveSettingsChanged() override { m_settled.start(); }
+    void RenewActiveSeries();
+    void MakeFileOf(const IDataItem& item);
+
+    void Run(Job& job, const std::stop_token& stop);
+    void DrawItem(const Job& job);
+    void WriteFile(const Job& job);
+    void Show(const std::shared_ptr<IDataItem>& item, const QImage& picture);
+    void GiveUp(const Job& job, const QString& reason);
+    void Forget(const Job& job);
+
+    const int m_quality;
+    ObserverList<IThumbnailListener> m_listeners;
+    Subscription m_gui;
+    QTimer m_settled; // the user has ended his changes
+
+    std::mutex m_mutex;
+    QSet<QString> m_files; // that wait to be made
+    FactoryLookup m_factories;
+    TWorker<Job> m_worker;
+};

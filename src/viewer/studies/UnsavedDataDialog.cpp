@@ -1,0 +1,179 @@
+#include "viewer/studies/UnsavedDataDialog.h"
+
+#include "data/container/PatientTree.h"
+#include "foundation/identity/PersonName.h"
+#include "foundation/services/Guarded.h"
+#include "foundation/texts/Texts.h"
+#include "interfaces/DataItem.h"
+#include "interfaces/SmallPic.h"
+#include "platform/MainThread.h"
+#include "viewer/studies/SmallPicRenderer.h"
+#include "viewer/studies/StoreUnsaved.h"
+
+#include <QDialogButtonBox>
+#include <QHeaderView>
+#include <QLabel>
+#include <QProgressBar>
+#include <QPushButton>
+#include <QTreeWidget>
+#include <QVBoxLayout>
+
+namespace {
+
+QString KindOf(const IDataItem& item)
+{
+    constexpr std::pair<DataItemOption, const char*> kKinds[] = {
+        {DataItemOption::Scanned, "#13007"},
+        {DataItemOption::VideoFrame, "#19015"},
+        {DataItemOption::TemporaryFile, "#7563"},
+        {DataItemOption::TemporaryCopy, "#1014"},
+        {DataItemOption::OpenedFile, "(.dcm)"},
+    };
+    for (const auto& [option, text] : kKinds)
+        if (item.GetOptions().testFlag(option))
+            return Translated(QLatin1String(text));
+    return QStringLiteral("...");
+}
+
+}
+
+TUnsavedDataDialog::TUnsavedDataDialog(const Images& images, QWidget* parent)
+    : QDialog(parent)
+    , m_images(images)
+    , m_list(new QTreeWidget(this))
+    , m_preview(new QLabel(this))
+    , m_progress(new QProgressBar(this))
+    , m_buttons(new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel, this))
+{
+    setWindowTitle(QStringLiteral("#13800"));
+    m_list->setHeaderLabels(
+        {QString(), QStringLiteral("#13804"), QStringLiteral("#10003"), QStringLiteral("#10000")});
+    m_list->setRootIsDecorated(false);
+    QPalette colours = m_list->palette(); // the style takes the frames of check boxes from this one
+    colours.setColor(QPalette::Window, colours.color(QPalette::Text));
+    m_list->setPalette(colours);
+    m_list->setColumnWidth(0, 30);
+    m_list->setColumnWidth(1, 90);
+    m_list->setColumnWidth(2, 120);
+    for (const auto& image : m_images)
+        AddRow(*image);
+    connect(m_list, &QTreeWidget::currentItemChanged, this, [this] { Guarded([this] { ShowPreview(); }); });
+
+    const auto makeLabel = [this](const char* text) {
+        auto* label = new QLabel(QLatin1String(text), this);
+        label->setWordWrap(true);
+        return label;
+    };
+    m_preview->setFixedSize(200, 200);
+    m_preview->setScaledContents(true);
+    auto* side = new QVBoxLayout;
+    side->addWidget(makeLabel("#10187"));
+    side->addWidget(m_preview);
+    side->addStretch();
+    auto* middle = new QHBoxLayout;
+    middle->addWidget(m_list, 1);
+    middle->addLayout(side);
+
+    auto* choice = new QHBoxLayout;
+    for (const bool checked : {true, false}) {
+        auto* button = new QPushButton(QLatin1String(checked ? "#1290" : "#1291"), this);
+        button->setAutoDefault(false);
+        connect(button, &QPushButton::clicked, this, [this, checked] { SetAllChecked(checked); });
+        choice->addWidget(button);
+    }
+    choice->addWidget(m_progress, 1);
+    choice->addStretch();
+    choice->addWidget(m_buttons);
+    m_progress->hide();
+    m_progress->setRange(0, static_cast<int>(m_images.size()));
+    m_buttons->button(QDialogButtonBox::Ok)->setText(QStringLiteral("#1"));
+    m_buttons->button(QDialogButtonBox::Cancel)->setText(QStringLiteral("#2"));
+    connect(m_buttons, &QDialogButtonBox::accepted, this, &TUnsavedDataDialog::accept);
+    connect(m_buttons, &QDialogButtonBox::rejected, this, &TUnsavedDataDialog::reject);
+
+    auto* layout = new QVBoxLayout(this);
+    layout->addWidget(makeLabel("#13801"));
+    layout->addWidget(makeLabel("#13802"));
+    layout->addLayout(middle, 1);
+    layout->addLayout(choice);
+    TranslateWindow(*this);
+    resize(700, 480);
+    m_list->setCurrentItem(m_list->topLevelItem(0));
+    m_buttons->button(QDialogButtonBox::Ok)->setFocus();
+}
+
+TUnsavedDataDialog::~TUnsavedDataDialog() = default;
+
+void TUnsavedDataDialog::AddRow(const TInstance& image)
+{
+    const IDataItem& item = *image.GetDataItem();
+    auto* row = new QTreeWidgetItem(m_list,
+        {QString(), KindOf(item), item.GetPatientID(), NormalizeDicomPersonName(item.GetPatientName())});
+    row->setFlags(Qt::ItemIsEnabled | Qt::ItemIsSelectable | Qt::ItemIsUserCheckable);
+    row->setCheckState(0, Qt::Checked);
+}
+
+void TUnsavedDataDialog::SetAllChecked(bool checked)
+{
+    for (int i = 0; i < m_list->topLevelItemCount(); ++i)
+        m_list->topLevelItem(i)->setCheckState(0, checked ? Qt::Checked : Qt::Unchecked);
+}
+
+void TUnsavedDataDialog::ShowPreview()
+{
+    const int row = m_list->indexOfTopLevelItem(m_list->currentItem());
+    if (row < 0)
+        return m_preview->clear();
+    const auto& item = m_images[row]->GetDataItem();
+    const auto picture = Supports<ISmallPic>(item);
+    m_preview->setPixmap(
+        QPixmap::fromImage(picture && !picture->IsEmpty() ? picture->GetBitmap() : TryRenderSmallPic(item)));
+}
+
+void TUnsavedDataDialog::accept()
+{
+    std::vector<std::pair<std::shared_ptr<TInstance>, TUnsavedImage>> chosen;
+    for (int i = 0; i < m_list->topLevelItemCount(); ++i)
+        if (m_list->topLevelItem(i)->checkState(0) == Qt::Checked)
+            chosen.emplace_back(m_images[i], TUnsavedImage(*m_images[i]->GetDataItem()));
+    if (chosen.empty())
+        return QDialog::accept();
+
+    m_list->setEnabled(false);
+    m_buttons->setEnabled(false);
+    m_progress->show();
+    m_progress->setRange(0, static_cast<int>(chosen.size()));
+    m_thread = std::jthread([this, chosen = std::move(chosen)] {
+        for (const auto& [instance, image] : chosen) {
+            QString error;
+            try {
+                image.Store();
+            } catch (const std::exception& failure) {
+                error = QString::fromUtf8(failure.what());
+            }
+            RunInMainThread([=, this, image = instance] { TakeResult(image, error); });
+        }
+        RunInMainThread([this] { Finish(); });
+    });
+}
+
+void TUnsavedDataDialog::reject()
+{
+    if (!m_thread.joinable())
+        QDialog::reject();
+}
+
+void TUnsavedDataDialog::TakeResult(const std::shared_ptr<TInstance>& image, const QString& error)
+{
+    if (error.isEmpty())
+        m_stored.push_back(image);
+    else
+        m_failures.push_back({image, error});
+    m_progress->setValue(static_cast<int>(m_stored.size() + m_failures.size()));
+}
+
+void TUnsavedDataDialog::Finish()
+{
+    m_thread.join();
+    QDialog::accept();
+}

@@ -1,0 +1,169 @@
+// From what users type to what is asked for, and from answers to rows.
+
+#include "browser/query/DateField.h"
+#include "browser/query/FindSearchOptions.h"
+#include "browser/rows/Columns.h"
+#include "browser/sources/ArchivedFiles.h"
+#include "browser/sources/RowTranslator.h"
+#include "foundation/dicom/Dataset.h"
+
+#include <QLocale>
+
+namespace {
+
+QString Describe(const TQueryItems& items)
+{
+    QStringList texts;
+    for (const TQueryItem& item : items)
+        texts << QString("%1=%2").arg(item.tag, 8, 16, QChar('0')).arg(item.value);
+    return texts.join(' ');
+}
+
+QString Describe(const TDataset& dataset)
+{
+    QStringList texts;
+    for (const auto& element : dataset)
+        if (element->GetTag() != tag::SpecificCharacterSet)
+            texts << QString("%1=%2")
+                         .arg(element->GetTag(), 8, 16, QChar('0'))
+                         .arg(element->GetSequence()          ? "[]"
+                                 : IsTextVR(element->GetVR()) ? element->GetAsString().trimmed()
+                                                              : QString::number(element->GetIntValue()));
+    return texts.join(' ');
+}
+
+TQueryItems Row(std::initializer_list<std::pair<DicomTag, const char*>> values)
+{
+    TQueryItems items;
+    for (const auto& [tag, value] : values)
+        items.push_back({tag, ColumnVR(tag), value});
+    return items;
+}
+
+}
+
+TEST(Search, ConditionsFollowFromTheFields)
+{
+    using enum SearchTarget;
+    const QDate day(2024, 1, 31);
+    const QDate later(2024, 2, 1);
+    struct Case
+    {
+        TFindSearchOptions options;
+        SearchTarget target;
+        const char* conditions;
+    };
+    const Case cases[] = {
+        {{}, Database, ""},
+        {{.firstName = "*", .lastName = " * "}, Node, ""},
+        {{.lastName = "Ab"}, Database, "00100010=Ab*"},
+        {{.lastName = "Ab*"}, Node, "00100010=Ab*"},
+        {{.firstName = "Cd"}, Node, "00100010=*Cd*"},
+        {{.firstName = "Cd", .lastName = "Ab"}, Node, "00100010=Ab*Cd*"},
+        {{.firstName = "Cd", .lastName = "Ab"}, NodeWithDelimiter, "00100010=Ab*^Cd*"},
+        {{.patientID = "*"}, Node, ""},
+        {{.patientID = "12**"}, Node, "00100020=12*"},
+        {{.birthDateFrom = day, .birthDateTo = day}, Node, "00100030=20240131"},
+        {{.birthDateFrom = day}, Node, "00100030=20240131-"},
+        {{.studyDateTo = day}, Node, "00080020=-20240131"},
+        {{.studyDateFrom = day, .studyDateTo = later}, Database, "00080020=20240131-20240201"},
+        {{.modality = "ALL", .sex = "F"}, Node, "00100040=F"},
+        {{.modality = "CT", .studyState = 3}, Database, "00080061=CT 79270100=2"},
+        {{.modality = "CT", .studyState = 3}, Node, "00080061=CT"},
+    };
+    for (const Case& c : cases)
+        EXPECT_EQ(Describe(MakeConditions(c.options, c.target)).toStdString(), c.conditions);
+}
+
+TEST(Search, TypedDatesAreThoseOfTheUsersLanguage)
+{
+    struct Case
+    {
+        const char* locale;
+        const char* text;
+        QDate date;
+    };
+    const QDate day(1970, 2, 1);
+    const Case cases[] = {
+        {"de_DE", "1.2.1970", day},
+        {"de_DE", "01021970", day},
+        {"en_US", "2/1/1970", day},
+        {"en_US", "02011970", day},
+        {"de_DE", "1970-02-01", day},
+        {"de_DE", "30.2.1970", {}},
+        {"de_DE", "1.2.70", {}},
+        {"de_DE", "soon", {}},
+    };
+    const QLocale before;
+    for (const Case& c : cases) {
+        QLocale::setDefault(QLocale(c.locale));
+        EXPECT_EQ(ParseTypedDate(c.text), c.date) << c.locale << ' ' << c.text;
+    }
+    QLocale::setDefault(before);
+}
+
+TEST(Search, RequestsNameWhatLiesAboveAndNeverAskForEverything)
+{
+    const RequestRules database;
+    const RequestRules node{.isNode = true, .takesPrivate = false};
+    const TQueryItems jane = Row({{tag::PatientName, "Doe^Jane"}, {tag::PatientID, "7"}});
+    const TQueryItems nameless = Row({{tag::PatientName, ""}, {tag::PatientID, ""}});
+    struct Case
+    {
+        const char* name;
+        FindRequest request;
+        RequestRules rules;
+        const char* identifiers; // null: there is no such request
+    };
+    const Case cases[] = {
+        {"all patients", {vkPatientView, 0, {}, Row({{kProgressColumn, ""}, {kStudyState, "2"}})}, node,
+            "00080052=PATIENT 00100010=* 00100020= 00880200=[]"},
+        {"our own attributes", {vkPatientView, 0, {}, Row({{kStudyState, "2"}})}, database,
+            "00080052=PATIENT 00100010=* 00100020= 00880200=[] 79270100=2"},
+        {"by ID no name is needed", {vkPatientView, 1, {jane}, {}}, node,
+            "00080020= 00080030= 00080050= 00080052=STUDY 00100020=7 0020000d= 00200010="},
+        {"without an ID it is", {vkPatientView, 1, {Row({{tag::PatientName, "Doe^Jane"}})}, {}}, node,
+            "00080020= 00080030= 00080050= 00080052=STUDY 00100010=Doe^Jane 00100020= 0020000d= 00200010="},
+        {"nobody's studies", {vkPatientView, 1, {nameless}, {}}, database, nullptr},
+        {"series of no study", {vkPatientStudyView, 1, {jane}, {}}, node, nullptr},
+        {"images",
+            {vkPatientStudyView, 2,
+                {Row({{tag::PatientID, "7"}, {tag::StudyInstanceUID, "1"}}),
+                    Row({{tag::SeriesInstanceUID, "1.1"}})},
+                {}},
+            node, "00080018= 00080052=IMAGE 00100020=7 0020000d=1 0020000e=1.1 00200013="},
+    };
+    for (const Case& c : cases) {
+        const auto identifiers = MakeFindRequest(c.request, c.rules);
+        ASSERT_EQ(identifiers != nullptr, c.identifiers != nullptr) << c.name;
+        if (identifiers) {
+            EXPECT_EQ(Describe(*identifiers).toStdString(), c.identifiers) << c.name;
+        }
+    }
+}
+
+TEST(Search, AnswersOfOtherPatientsAreDropped)
+{
+    const auto isTaken = [](const TQueryItems& patient, const char* name, const char* id) {
+        const FindRequest request{vkPatientView, 1, {patient}, Row({{tag::StudyInstanceUID, ""}})};
+        TDataset answer;
+        answer.SetString(tag::StudyInstanceUID, "1.2");
+        answer.SetString(tag::PatientName, name);
+        answer.SetString(tag::PatientID, id);
+        return ReadAnswer(answer, request).has_value();
+    };
+    const TQueryItems withoutID = Row({{tag::PatientName, "DOE^JOHN"}, {tag::PatientID, ""}});
+    EXPECT_TRUE(isTaken(withoutID, "Doe^John^^^", ""));
+    EXPECT_FALSE(isTaken(withoutID, "DOE^JOHN", "12"));
+    EXPECT_FALSE(isTaken(withoutID, "DOE^JOHNNY", ""));
+    const TQueryItems withID = Row({{tag::PatientName, "DOE^JOHN"}, {tag::PatientID, "12"}});
+    EXPECT_TRUE(isTaken(withID, "", "")) << "many nodes don't repeat what they were told";
+    EXPECT_FALSE(isTaken(withID, "DOE^JOHN", "123"));
+}
+
+TEST(Search, FileNamesOfOthersLeadOutOfNoFolder)
+{
+    const std::vector<ArchivedFile> expected = {{"I0000123.001", "0007"}, {"I0000124", ""}};
+    EXPECT_EQ(
+        ParseArchivedFiles("I0000123.001@0007, I0000124 ,../../etc/passwd@1, C:\\x.dcm, .., @7"), expected);
+}

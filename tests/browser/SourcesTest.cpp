@@ -1,0 +1,206 @@
+// Nobody gets another patient's images, and nothing leaves the screen that is still stored.
+
+#include "browser/rows/Columns.h"
+#include "browser/sources/DatabaseSource.h"
+#include "browser/sources/NodeSource.h"
+#include "data/container/DataContainer.h"
+#include "data/container/StudyLoader.h"
+#include "database/StoreFixture.h"
+#include "foundation/dicom/DicomObject.h"
+#include "foundation/identity/IDService.h"
+#include "frame/config/folders/Paths.h"
+#include "frame/config/viewer/GUIGeneralConfig.h"
+#include "network/Provider.h"
+#include "network/services/StorageReceiver.h"
+#include "support/TestImageItem.h"
+#include "support/WaitFor.h"
+
+namespace {
+
+const TestImage kJohn{
+    .patientName = "Doe^John", .patientID = "", .study = "1", .series = "1.1", .instance = "1.1.1"};
+const TestImage kOtherJohn{
+    .patientName = "Doe^John", .patientID = "12", .study = "2", .series = "2.1", .instance = "2.1.1"};
+
+TQueryItems Columns(std::initializer_list<DicomTag> tags)
+{
+    TQueryItems columns;
+    for (const DicomTag tag : tags)
+        columns.push_back({tag, ColumnVR(tag), {}});
+    return columns;
+}
+
+std::vector<TQueryItems> FindRows(TDicomSource& source, const FindRequest& request)
+{
+    std::vector<TQueryItems> rows;
+    source.Find(request,
+        [&](const FoundRow& found) {
+            TQueryItems& row = rows.emplace_back(request.columns);
+            for (std::size_t i = 0; i < row.size(); ++i)
+                row[i].value = found.values[i];
+        },
+        {});
+    return rows;
+}
+
+// The patient without an ID, and the studies that are listed below him.
+std::pair<TQueryItems, QStringList> UnfoldJohn(TDicomSource& source)
+{
+    const auto patients =
+        FindRows(source, {vkPatientView, 0, {}, Columns({tag::PatientName, tag::PatientID}), {}});
+    EXPECT_EQ(patients.size(), 2);
+    const auto john = std::ranges::find_if(
+        patients, [](const TQueryItems& row) { return ValueOf(row, tag::PatientID).isEmpty(); });
+    if (john == patients.end())
+        return {};
+    QStringList studies;
+    for (const TQueryItems& row :
+        FindRows(source, {vkPatientView, 1, {*john}, Columns({tag::StudyInstanceUID}), {}}))
+        studies << row.front().value;
+    return {*john, studies};
+}
+
+const auto kNoNews = [](const MoveCounts&) {};
+
+class DatabaseSource : public StoreFixture
+{
+protected:
+    DatabaseSource() { GUIConfig().SuppressDeleteConfimDialog = true; }
+    ~DatabaseSource() override { GUIConfig().SuppressDeleteConfimDialog = false; }
+
+    void Load(const TestImage& image)
+    {
+        const auto item = std::make_shared<TestImageItem>(PixelDescription());
+        item->identity = {image.patientName, image.patientID, image.study, image.series, image.instance};
+        const TDicomIdfrs identifiers = TDicomIdfrs::CreateForItem(*item);
+        m_container->GetOrAddSeries(identifiers)->Add(std::make_shared<TInstance>(KeysOf(identifiers), item));
+    }
+    bool IsLoaded(const TestImage& image) const
+    {
+        return m_container->GetPatientsList().FindInstance(GetIDService().GetInstanceKey(image.instance))
+            != nullptr;
+    }
+
+    ScopedService<IDataBase> m_storeService{std::shared_ptr<IDataBase>(&m_store, [](IDataBase*) {})};
+    std::shared_ptr<TDataContainer2> m_container = std::make_shared<TDataContainer2>();
+    ScopedService<IDataContainer2> m_containerService{m_container};
+    QStringList m_opened;
+    TDicomDBSource m_source{[this](const TStudyTree& tree) {
+        for (const StoredImage& image : tree.GetImages())
+            m_opened << image.record.sopInstanceUID;
+    }};
+};
+
+}
+
+TEST_F(DatabaseSource, APatientWithoutIDHasOnlyHisOwnStudies)
+{
+    Store(kJohn);
+    Store(kOtherJohn);
+    const auto [john, studies] = UnfoldJohn(m_source);
+    EXPECT_EQ(studies, QStringList("1"));
+    m_source.Move({.viewKind = vkPatientView, .keys = john}, kNoNews, {});
+    EXPECT_TRUE(WaitFor([this] { return !m_opened.isEmpty(); }));
+    EXPECT_EQ(m_opened, QStringList("1.1.1"));
+
+    std::stop_source cancelled;
+    const MoveRequest study{.keys = {{tag::StudyInstanceUID, VR::UI, "2"}}};
+    m_source.Move(
+        study, [&](const MoveCounts&) { cancelled.request_stop(); }, cancelled.get_token());
+    QCoreApplication::processEvents();
+    EXPECT_EQ(m_opened, QStringList("1.1.1"));
+    ASSERT_TRUE(
+        QFile::remove(StoredFiles().isEmpty() ? QString() : m_application->GetPicDir() + "0/2/I0000002.001"));
+    EXPECT_THROW(m_source.Move(study, kNoNews, {}), EInOutError);
+}
+
+TEST_F(DatabaseSource, ImagesStayLoadedUntilTheDatabaseHasDeletedThem)
+{
+    Store(kJohn);
+    Load(kJohn);
+    Load(kOtherJohn);
+    const auto remove = [this](const TestImage& image) {
+        return m_source.Delete({.keys = {{tag::PatientName, VR::PN, image.patientName},
+                                    {tag::StudyInstanceUID, VR::UI, image.study}}},
+            true);
+    };
+    EXPECT_EQ(remove(kOtherJohn), DeleteResult::Refused) << "it isn't stored there";
+    EXPECT_TRUE(IsLoaded(kOtherJohn));
+    EXPECT_EQ(remove(kJohn), DeleteResult::Deleted);
+    EXPECT_FALSE(IsLoaded(kJohn));
+    EXPECT_TRUE(IsLoaded(kOtherJohn));
+    EXPECT_EQ(StoredFiles(), QStringList());
+}
+
+// Every workstation names its files alike.
+TEST_F(DatabaseSource, FilesThatAnotherWorkstationNamesAreLookedAtFirst)
+{
+    const QString name = "I0000001.001";
+    Store(kOtherJohn); // has that name here
+    TPaths& paths = GetPaths();
+    std::vector<TSearchPath> shares;
+    for (const auto& [folder, image] : {std::pair("Share1", kOtherJohn), std::pair("Share2", kJohn)}) {
+        QDir().mkpath(m_folder.filePath(folder));
+        image.Write(m_folder.filePath(folder) + '/' + name);
+        shares.emplace_back(m_folder.filePath(folder), false, Qt::blue, folder);
+    }
+    paths.SearchPaths = shares;
+    paths.UsePathsForQR = true;
+    QStringList requested;
+    TDicomQRSource source({"KORVU", "PEER", "127.0.0.1", 1},
+        [&](const std::shared_ptr<TLoadAction>& request, const std::stop_token&) {
+            requested << request->GetFileList();
+        });
+    MoveRequest study{.keys = {{tag::StudyInstanceUID, VR::UI, "1"}, {kStudyFilenames, VR::LO, "I0000001"}}};
+    MoveCounts counts;
+    const auto notify = [&](const MoveCounts& news) { counts = news; };
+    source.Move(study, notify, {});
+    EXPECT_EQ(requested, QStringList(m_folder.filePath("Share2/") + name));
+    EXPECT_EQ(counts, (MoveCounts{.completed = 1}));
+
+    study.keys.back().value = "I0000001.001, I0000002.001, I0000003.001";
+    source.Move(study, notify, {});
+    EXPECT_EQ(counts, (MoveCounts{.completed = 1, .failed = 2}));
+    m_container->GetDataLoader().Shutdown();
+    GetLoadActions().Clear();
+    paths.SearchPaths = {};
+    paths.UsePathsForQR = false;
+}
+
+TEST_F(DatabaseSource, ANodeSendsOnlyWhatBelongsToThePatient)
+{
+    REQUIRE_PROVIDER();
+    QStringList received;
+    std::mutex mutex;
+    TStorageReceiver receiver([&](const ReceivedImage& image) {
+        const std::lock_guard lock(mutex);
+        received << image.sopInstanceUID;
+        return StoreStatus::Success;
+    });
+    ReceiverSettings settings;
+    settings.port = ReceiverSettings::kAnyFreePort;
+    settings.maxDiskUsage = 100;
+    receiver.Start(settings);
+
+    const QString archive = m_folder.filePath("Archive");
+    QDir().mkpath(archive);
+    for (const TestImage& image : {kJohn, kOtherJohn}) {
+        const QString file = archive + '/' + image.study;
+        image.Write(file);
+        TDicomObject whole;
+        whole.LoadFromFile(file);
+        whole.Data().SetInt(tag::BitsAllocated, 8);
+        whole.Data().Put(TElement::CreateFromData(0x7FE00010, QByteArray(16 * 8, 0), VR::OB));
+        whole.SaveToFile(file);
+    }
+    const TProvider provider("0000", {archive, "TESTS", QString::number(receiver.GetPort())});
+    TDicomQRSource source(provider.Node(), {});
+    const auto [john, studies] = UnfoldJohn(source);
+    EXPECT_EQ(studies, QStringList("1"));
+    source.Move({.viewKind = vkPatientView, .keys = john, .target = MoveTarget::Database}, kNoNews, {});
+    EXPECT_EQ(received, QStringList("1.1.1"));
+    EXPECT_THROW(source.Move({.keys = john, .target = MoveTarget::Database}, kNoNews, {}), EAbort)
+        << "a study without its UID";
+    receiver.Stop();
+    EXPECT_EQ(received.size(), 1);
+}

@@ -1,0 +1,214 @@
+// What users read when another node doesn't do what they want.
+
+#include "network/services/QueryRetrieve.h"
+
+#include "foundation/dicom/DicomObject.h"
+#include "foundation/texts/Translation.h"
+#include "network/messages/DIMSEServices.h"
+#include "platform/DataFolder.h"
+#include "support/ScopedService.h"
+#include "support/WaitFor.h"
+
+#include <QTcpServer>
+
+#include <future>
+#include <thread>
+
+namespace {
+
+// Takes one association and answers one request with what a test wants.
+class TAnsweringNode
+{
+public:
+    using Answer = std::function<void(TDIMSEServices&, const TDimseMessage& request, std::uint8_t context)>;
+
+    explicit TAnsweringNode(Answer answer, const AssociationRejection& rejection = {})
+    {
+        std::promise<std::uint16_t> port;
+        std::future<std::uint16_t> opened = port.get_future();
+        m_thread = std::jthread([=, this, port = std::move(port)](const std::stop_token& stop) mutable {
+            class TServer : public QTcpServer
+            {
+            public:
+                qintptr socket = -1;
+
+            protected:
+                void incomingConnection(qintptr descriptor) override { socket = descriptor; }
+            } server;
+            server.listen(QHostAddress::LocalHost);
+            port.set_value(server.serverPort());
+            while (server.socket < 0 && !stop.stop_requested())
+                server.waitForNewConnection(50);
+            if (server.socket >= 0)
+                Serve(server.socket, answer, rejection, stop);
+        });
+        node = {"KORVU", "ARCHIVE", "127.0.0.1", opened.get()};
+    }
+
+    DicomNode node;
+    std::atomic<bool> isReleased = false;
+
+private:
+    void Serve(qintptr socket, const Answer& answer, const AssociationRejection& rejection,
+        const std::stop_token& stop)
+    {
+        TDIMSEServices services(std::chrono::seconds(10), stop);
+        services.ReceiveRequest(socket, std::chrono::seconds(10));
+        if (rejection.result != 0) {
+            services.RejectRequest(rejection);
+            return;
+        }
+        TAssociateServiceParameters& parameters = services.Parameters();
+        for (PresentationContext& context : parameters.requested) {
+            context.acceptedSyntax = context.proposedSyntaxes.front();
+            parameters.accepted.push_back(context);
+        }
+        services.AcceptRequest();
+        const auto [condition, request, contextID] = services.ReceiveCommand(std::chrono::seconds(10));
+        if (!request)
+            return;
+        services.ReceiveDataSet(contextID, std::chrono::seconds(10));
+        answer(services, *request, contextID);
+        isReleased =
+            services.ReceiveCommand(std::chrono::seconds(10)).condition == Condition::PeerRequestedRelease;
+        if (isReleased)
+            services.ConfirmRelease();
+    }
+
+    std::jthread m_thread;
+};
+
+void SendName(TDIMSEServices& services, const TDimseMessage& request, std::uint8_t context,
+    const char* characterSet, const QByteArray& name)
+{
+    const auto response = MakeResponse(request, 0xFF00);
+    response->AnnounceDataSet();
+    services.SendCommand(context, *response);
+    TDicomStream stream;
+    const auto write = [&](std::uint16_t group, std::uint16_t element, QByteArray value) {
+        value.resize(value.size() + value.size() % 2, ' ');
+        const std::uint16_t tag[] = {group, element};
+        const std::uint32_t size = value.size();
+        stream.write(reinterpret_cast<const char*>(tag), 4);
+        stream.write(reinterpret_cast<const char*>(&size), 4);
+        stream.write(value);
+    };
+    write(0x0008, 0x0005, characterSet);
+    write(0x0010, 0x0010, name);
+    stream.seek(0);
+    services.SendDataSet(context, stream);
+}
+
+TAnsweringNode::Answer Status(std::uint16_t status, const std::vector<std::pair<DicomTag, int>>& counts = {})
+{
+    return [=](TDIMSEServices& services, const TDimseMessage& request, std::uint8_t context) {
+        const auto response = MakeResponse(request, status);
+        for (const auto& [tag, count] : counts)
+            response->Command().SetInt(tag, count);
+        services.SendCommand(context, *response);
+    };
+}
+
+class QueryRetrieve : public testing::Test
+{
+protected:
+    QueryRetrieve() { m_translation->LoadLanguage(kTemplateFolder + kLanguageFile); }
+
+    // The names found, or what the user reads.
+    static QString Find(const DicomNode& node, std::stop_token stop = {})
+    {
+        QStringList names;
+        try {
+            FindOnNode(
+                node, QueryModel::StudyRoot,
+                [](const DicomImplementation&) {
+                    auto request = std::make_unique<TDataset>();
+                    request->SetString(tag::QueryRetrieveLevel, "STUDY");
+                    return request;
+                },
+                [&](const TDataset& answer) { names << answer.GetString(tag::PatientName); }, stop);
+        } catch (const EAbort& error) {
+            return error.Message();
+        }
+        return names.join('|');
+    }
+    static QString Move(const DicomNode& node)
+    {
+        TDataset identifiers;
+        identifiers.SetString(tag::QueryRetrieveLevel, "STUDY");
+        identifiers.SetString(tag::StudyInstanceUID, "1.2");
+        MoveCounts counts;
+        try {
+            MoveFromNode(node, QueryModel::StudyRoot, identifiers, [&](const MoveCounts& c) { counts = c; });
+        } catch (const EAbort& error) {
+            return error.Message();
+        }
+        return QString("%1 came").arg(counts.completed);
+    }
+
+private:
+    std::shared_ptr<TTranslation> m_translation = std::make_shared<TTranslation>();
+    ScopedService<ITranslation> m_texts{m_translation};
+};
+
+}
+
+TEST_F(QueryRetrieve, NamesComeInTheNodesCharacterSet)
+{
+    TAnsweringNode archive([](TDIMSEServices& services, const TDimseMessage& request, std::uint8_t context) {
+        SendName(services, request, context, "ISO_IR 100", "M\xFCller^J\xF6rg");
+        SendName(services, request, context, "ISO_IR 192", "M\xC3\xBCller^J\xC3\xB6rg");
+        Status(0)(services, request, context);
+    });
+    EXPECT_EQ(Find(archive.node), QString::fromUtf8("Müller^Jörg|Müller^Jörg"));
+    EXPECT_TRUE(WaitFor([&] { return archive.isReleased.load(); }));
+}
+
+TEST_F(QueryRetrieve, TellsWhatKeepsTheNodeFromAnswering)
+{
+    struct Case
+    {
+        const char* text;
+        TAnsweringNode::Answer answer;
+        AssociationRejection rejection = {};
+        bool isMove = false;
+    };
+    const auto counts = [](int completed, int failed) {
+        return std::vector<std::pair<DicomTag, int>>{
+            {command::CompletedSubOperations, completed}, {command::FailedSubOperations, failed}};
+    };
+    const auto hangUp = [](TDIMSEServices& services, const TDimseMessage&, std::uint8_t) {
+        services.AbortAssociation();
+    };
+    const Case cases[] = {
+        {"refuses the connection because it doesn't know this workstation", {}, {1, 1, 3}},
+        {"because its title is another one", {}, {1, 1, 7}},
+        {"refuses the connection.", {}, {2, 3, 1}},
+        {"couldn't carry out the search (status A700)", Status(0xA700)},
+        {"has broken off the connection", hangUp},
+        {"has broken off the connection", hangUp, {}, true},
+        {"Please have this workstation entered there, with the title \"KORVU\"", Status(0xA801), {}, true},
+        {"couldn't send 3 of 10 images", Status(0xB000, counts(7, 3)), {}, true},
+        {"couldn't send 3 of 10 images", Status(0, counts(7, 3)), {}, true},
+        {"couldn't send all images (status B000)", Status(0xB000), {}, true},
+        {"10 came", Status(0, counts(10, 0)), {}, true},
+    };
+    for (const Case& c : cases) {
+        const TAnsweringNode archive(c.answer, c.rejection);
+        const QString text = c.isMove ? Move(archive.node) : Find(archive.node);
+        EXPECT_TRUE(text.contains(c.text)) << c.text << " -> " << text.toStdString();
+    }
+    EXPECT_TRUE(
+        Find({"KORVU", "ARCHIVE", "127.0.0.1", 1}).startsWith("ARCHIVE can't be reached at 127.0.0.1"));
+}
+
+TEST_F(QueryRetrieve, AStopEndsTheWaitForASilentNode)
+{
+    std::stop_source stop;
+    const TAnsweringNode archive(
+        [&](TDIMSEServices&, const TDimseMessage&, std::uint8_t) { stop.request_stop(); });
+    QElapsedTimer time;
+    time.start();
+    Find(archive.node, stop.get_token());
+    EXPECT_LT(time.elapsed(), 5000) << "not the 40 seconds of a silence";
+}

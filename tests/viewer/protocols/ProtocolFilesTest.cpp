@@ -1,0 +1,87 @@
+#include "viewer/protocols/HangingProtocolManagerV3.h"
+
+#include <QFile>
+#include <QTemporaryDir>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+// As a user has written it by hand.
+const QByteArray kFile =
+    "; chest at night\r\n"
+    "[HangingProtocol]\r\nname=Chest\r\nModality = CT\r\nInstitution=North\r\n\r\n"
+    "[Morning]\r\nName=One\r\nDescription=for the meeting\r\nRows=1\r\nColumns=2\r\n"
+    "RequirePrimaryDisplaySet=1\r\nDisplaySet#1.StudyRelation=PRIMARY\r\n"
+    "DisplaySet#1.SeriesDescription=Lung\r\nDisplaySet#2.SeriesDescription=no study\r\n\r\n"
+    "[Layout#1]\r\nName=Too large\r\nRows=9\r\nColumns=1\r\n\r\n"
+    "[Layout#2]\r\nName=Two\r\nRows=2\r\nColumns=1\r\n"
+    "DisplaySet#1.StudyRelation=Prior1\r\nDisplaySet#1.SeriesNumber=4\r\n";
+
+class ProtocolFiles : public testing::Test
+{
+protected:
+    QByteArray Read(const QString& name) const
+    {
+        QFile file(m_folder.filePath(name));
+        return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
+    }
+    void Write(const QString& name, const QByteArray& content) const
+    {
+        QFile file(m_folder.filePath(name));
+        ASSERT_TRUE(file.open(QFile::WriteOnly));
+        file.write(content);
+    }
+
+    const QTemporaryDir m_folder;
+};
+
+}
+
+TEST_F(ProtocolFiles, ChangeOnlyWhereTheProtocolDoes)
+{
+    Write("chest.ini", kFile);
+    THangingProtocolManagerV3 manager(m_folder.path());
+    ASSERT_EQ(manager.GetProtocols().size(), 1u);
+    THangingProtocol protocol = manager.GetProtocols().front();
+    ASSERT_EQ(protocol.layouts.size(), 2u);
+    EXPECT_TRUE(protocol.layouts[0].displaySets[1].IsEmpty()) << "it says no study";
+    manager.SaveProtocol(protocol);
+    EXPECT_EQ(Read("chest.ini"), kFile);
+
+    protocol.layouts[0].displaySets[0].seriesDescription = "Lung 1mm";
+    protocol.layouts[1].name = "Prior";
+    manager.SaveProtocol(protocol);
+    QByteArray expected = kFile;
+    expected.replace("=Lung\r", "=Lung 1mm\r").replace("Name=Two", "Name=Prior");
+    EXPECT_EQ(Read("chest.ini"), expected);
+
+    protocol.layouts.erase(protocol.layouts.begin());
+    protocol.layouts.push_back({.section = {}, .name = "New"});
+    EXPECT_EQ(manager.SaveProtocol(protocol).layouts.back().section, "Layout#3");
+    const THangingProtocolManagerV3 restarted(m_folder.path());
+    QStringList names;
+    for (const THangingProtocolLayout& layout : restarted.GetProtocols().front().layouts)
+        names << layout.name;
+    EXPECT_EQ(names.join(' '), "Prior New");
+    EXPECT_TRUE(Read("chest.ini").contains("Name=Too large")) << "it isn't understood, but somebody's";
+}
+
+TEST_F(ProtocolFiles, AreNamedAfterTheirProtocolsAndOutliveThem)
+{
+    THangingProtocolManagerV3 manager(m_folder.path());
+    const auto add = [&](const char* name) {
+        THangingProtocol protocol;
+        protocol.name = name;
+        return manager.SaveProtocol(protocol).fileName;
+    };
+    EXPECT_EQ(add("CT/GK"), "CT_GK.ini");
+    EXPECT_EQ(add("CT/GK"), "CT_GK(1).ini");
+    EXPECT_EQ(add("A*?"), "A~$.ini");
+
+    Write("CT_GK.ini.deleted", "an older one");
+    manager.DeleteProtocol("CT_GK.ini");
+    EXPECT_EQ(manager.Find("CT_GK.ini"), nullptr);
+    EXPECT_EQ(THangingProtocolManagerV3(m_folder.path()).GetProtocols().size(), 2u);
+    EXPECT_TRUE(Read("CT_GK.ini.deleted").contains("Name=CT/GK"));
+}

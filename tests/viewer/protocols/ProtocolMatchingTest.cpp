@@ -1,0 +1,108 @@
+#include "viewer/protocols/ProtocolMatching.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using enum TStudyRelationType;
+
+HangableSeries Series(const char* key, const char* modality, const char* description, const char* number)
+{
+    return {.key = key, .storedUID = key, .description = description, .number = number, .modality = modality};
+}
+
+// A chest with a dose report, and the one before it.
+const HangableStudies kStudies{
+    {.uid = "new",
+        .description = "CT Thorax",
+        .series = {Series("a", "CT", "Chest", "1"), Series("b", "CT", "Chest", "2"),
+            Series("c", "CT", "", "3"), Series("r", "SR", "Dose", "99")}},
+    {.uid = "old", .description = "CT Thorax", .series = {Series("p", "CT", "Chest", "1")}},
+};
+
+std::string Hang(const std::vector<TDisplaySet>& sets, bool requiresPrior = false, bool hasPrior = true)
+{
+    THangingProtocolLayout layout;
+    layout.SetGrid(1, static_cast<int>(sets.size()));
+    layout.displaySets = sets;
+    layout.requireRelatedStudy = requiresPrior;
+    const HangableStudies studies(kStudies.begin(), kStudies.begin() + (hasPrior ? 2 : 1));
+    const auto rating = RateLayout(layout, studies);
+    std::string keys;
+    for (const HangableSeries* series : rating ? rating->series : std::vector<const HangableSeries*>())
+        keys += series ? series->key.toStdString() : "-";
+    return keys;
+}
+
+}
+
+TEST(ProtocolMatching, ComparesPatterns)
+{
+    struct Case
+    {
+        const char* text;
+        const char* pattern;
+        bool matches;
+    };
+    const Case cases[] = {{"CT THORAX", "CT*", true}, {"CT", "CT*", true}, {"ba", "*a", true},
+        {"a", "a**", false}, {"CT", "ct", false}, {"", "*", true}, {"abcabd", "*ab?", true},
+        {"abcabd", "ab?", false},
+        {"aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaa", "*a*a*a*a*a*a*a*a*a*a*a*a*a*a*b", false}};
+    for (const Case& c : cases)
+        EXPECT_EQ(MatchesPattern(QString(c.text), QString(c.pattern)), c.matches)
+            << c.text << ' ' << c.pattern;
+}
+
+TEST(ProtocolMatching, HangsEachSeriesOnceWhereAllThatIsGivenFits)
+{
+    EXPECT_EQ(Hang({{Primary, "Chest"}, {Primary, "Chest"}, {Primary, "Chest"}}), "ab-");
+    EXPECT_EQ(Hang({{Primary, "", "3"}, {}, {Prior1, "*"}}), "c-p");
+    EXPECT_EQ(Hang({{Primary, "Chest", "2"}, {Primary, "C*"}}), "ba");
+    EXPECT_EQ(Hang({{Primary, "Chest", "3"}}), "") << "one has the description, another the number";
+    EXPECT_EQ(Hang({{Primary, "*"}, {Prior1, "*"}}, true, false), "") << "for patients with a prior only";
+    EXPECT_EQ(Hang({{Primary, "*"}, {Prior1, "*"}}, false, false), "a-");
+}
+
+TEST(ProtocolMatching, ChoosesByStudy)
+{
+    THangingProtocolLayout layout;
+    layout.displaySets = {{Primary, "*"}};
+    const auto protocol = [&](const char* name, const char* modality, const char* description) {
+        THangingProtocol result;
+        result.name = name;
+        result.modality = modality;
+        result.studyDescription = description;
+        result.layouts = {layout};
+        return result;
+    };
+    std::vector<THangingProtocol> protocols{protocol("any", "", ""), protocol("MR", "MR", ""),
+        protocol("report", "SR/CT", ""), protocol("head", "CT", "*Head"), protocol("best", "CT", "CT T*"),
+        protocol("nothing to hang", "CT", "")};
+    protocols.back().layouts.front().displaySets = {{Primary, "Abdomen"}};
+    const auto names = [&](bool ordered) {
+        std::string result;
+        for (const ProtocolRating& rating : MatchProtocols(protocols, kStudies, ordered))
+            result += rating.protocol->name.toStdString() + ' ';
+        return result;
+    };
+    EXPECT_EQ(names(false), "any report best ");
+    EXPECT_EQ(names(true), "best report any ");
+}
+
+// Whatever stands on the screen hangs there again.
+TEST(ProtocolMatching, CapturesWhatBringsThePictureBack)
+{
+    const std::vector<std::vector<QString>> screens = {
+        {"a", "b", "c", "p"}, {"b", "a"}, {"b"}, {"", "c"}, {"p", "", "b", "a"}, {"c", "b", "a", "p"}};
+    for (const auto& shown : screens) {
+        const int count = static_cast<int>(shown.size());
+        const THangingProtocolLayout layout = CaptureLayout(1, count, shown, kStudies);
+        const auto rating = RateLayout(layout, kStudies);
+        ASSERT_TRUE(rating);
+        for (int i = 0; i < count; ++i)
+            EXPECT_EQ(rating->series[i] ? rating->series[i]->key : QString(), shown[i]) << i;
+    }
+    EXPECT_EQ(CaptureLayout(1, 2, {"a", "b"}, kStudies).displaySets[1], (TDisplaySet{Primary, "Chest"}))
+        << "no number where other studies may have another";
+    EXPECT_EQ(CaptureProtocol(kStudies).modality, "CT");
+}

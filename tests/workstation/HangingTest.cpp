@@ -1,0 +1,275 @@
+#include "data/container/LoadActions.h"
+#include "data/container/OpenFiles.h"
+#include "data/container/PatientTree.h"
+#include "data/container/StudyLoader.h"
+#include "filters/transform/TransformationFilter.h"
+#include "filters/windowlevel/ActiveWindow.h"
+#include "foundation/dicom/DicomObject.h"
+#include "frame/config/viewer/GUIGeneralConfig.h"
+#include "frame/services/ServiceAccessors.h"
+#include "interfaces/ViewItem.h"
+#include "support/TestFiles.h"
+#include "support/WaitFor.h"
+#include "viewer/protocols/HPManagerForm.h"
+#include "viewer/protocols/LayoutManager.h"
+#include "workstation/MainForm.h"
+#include "workstation/StartUp.h"
+
+#include <QAction>
+#include <QApplication>
+#include <QDialog>
+#include <QTemporaryDir>
+#include <QTimer>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+struct Image
+{
+    const char* modality;
+    const char* study; // its date, too
+    const char* series;
+    const char* number;
+    const char* description;
+};
+
+ISeriesGrid& Grid()
+{
+    return GetViewerWindows()->GetWindow(0)->GetSeriesGrid();
+}
+
+std::shared_ptr<IViewItem> ViewIn(int area)
+{
+    const auto views = Grid().GetSeriesArea(area)->GetViews();
+    return views.empty() ? nullptr : views.front();
+}
+
+// From area to area: the instances that are seen.
+std::string Shown()
+{
+    QStringList names;
+    for (int i = 0; i < Grid().GetSeriesAreaCount(); ++i)
+        names << (ViewIn(i) ? ViewIn(i)->GetDataItem()->GetSOPInstanceUID() : QStringLiteral("-"));
+    return names.join(' ').toStdString();
+}
+
+class Hanging : public testing::Test
+{
+protected:
+    Hanging()
+    {
+        qputenv("XDG_RUNTIME_DIR", m_runtime.path().toUtf8());
+        m_steps.Start();
+    }
+    ~Hanging() override
+    {
+        m_steps.Stop();
+        GetLoadActions().Clear();
+    }
+
+    // Stores the image for the patient; its instance is named by study and series.
+    void Store(const QString& patient, const Image& image)
+    {
+        TDicomObject object;
+        object.LoadFromFile(PydicomFile("CT_small.dcm"));
+        TDataset& data = object.Data();
+        const QString study = patient + u'.' + image.study;
+        data.SetString(tag::PatientID, patient);
+        data.SetString(tag::PatientName, patient);
+        data.SetString(tag::Modality, image.modality);
+        data.SetString(tag::StudyInstanceUID, study);
+        data.SetString(tag::StudyDate, image.study);
+        data.SetString(tag::StudyDescription, "Thorax");
+        data.SetString(tag::SeriesInstanceUID, study + u'.' + image.series);
+        data.SetString(tag::SeriesNumber, image.number);
+        data.SetString(tag::SeriesDescription, image.description);
+        data.SetString(tag::SOPInstanceUID, study + u'.' + image.series + ".1");
+        const QString file = m_folder.filePath("image.dcm");
+        object.SaveToFile(file);
+        GetDataBase()->ImportFile(file);
+    }
+
+    // As the study browser opens them.
+    void Open(const QString& patient)
+    {
+        TStudyTree tree;
+        const auto retrieval = GetDataBase()->CreateRetrieval();
+        retrieval->SetOnRecord([&](const TImageRecord& record, const std::shared_ptr<IFullPath>& path) {
+            tree.Add(record, path);
+        });
+        TDataset keys;
+        keys.SetString(tag::PatientID, patient);
+        keys.SetString(tag::PatientName, patient);
+        retrieval->Execute(keys);
+        NewDataLoaded(*GetViewerWindows()->GetWindow(0), tree);
+        EXPECT_TRUE(
+            WaitFor([] { return std::ranges::none_of(GetLoadActions().GetAll(), &TLoadAction::IsPending); }));
+        RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader().CancelAll();
+    }
+
+    const QTemporaryDir m_runtime;
+    const QTemporaryDir m_folder;
+    TMainForm m_mainForm;
+    StepList m_steps = WorkstationSteps(m_mainForm);
+};
+
+std::shared_ptr<TSeries> SeriesOf(const QString& instance)
+{
+    const auto found =
+        RequireService<IDataContainer2>("IDataContainer2")->SelectInstances([&](const TInstance& i) {
+            return i.GetDataItem()->GetSOPInstanceUID() == instance;
+        });
+    return found.empty() ? nullptr : found.front()->GetSeries();
+}
+
+}
+
+TEST_F(Hanging, BringsBackWhatWasCaptured)
+{
+    struct Case
+    {
+        const char* patient;
+        std::vector<Image> images;
+        std::vector<const char*> hung; // study and series, from area to area
+    };
+    const Case cases[] = {
+        {"1.1", // with a dose report and a prior
+            {{"CT", "20260301", "1", "2", "Lung"}, {"CT", "20260301", "2", "3", "Soft tissue"},
+                {"SR", "20260301", "3", "99", "Dose"}, {"CT", "20250301", "1", "2", "Lung"}},
+            {"20250301.1", "", "20260301.1", "20260301.2"}},
+        {"1.2", // of one description
+            {{"CR", "20260302", "1", "1", "Chest"}, {"CR", "20260302", "2", "2", "Chest"}},
+            {"20260302.2", "20260302.1"}},
+        {"1.3", // without one
+            {{"MR", "20260303", "1", "4", ""}, {"MR", "20260303", "2", "5", "T2"}}, {"", "20260303.1"}},
+    };
+    IViewerWindow& window = *GetViewerWindows()->GetWindow(0);
+    for (const Case& c : cases) {
+        for (const Image& image : c.images)
+            Store(c.patient, image);
+        Open(c.patient);
+
+        QStringList expected;
+        const int count = static_cast<int>(c.hung.size());
+        Grid().ClearAll();
+        Grid().SetLayout(count, 1);
+        for (int i = 0; i < count; ++i) {
+            expected << (*c.hung[i] ? QString("%1.%2.1").arg(c.patient, c.hung[i]) : QString("-"));
+            if (*c.hung[i])
+                SeriesOf(expected.back())->Connect(Grid().GetSeriesArea(i));
+        }
+        ASSERT_EQ(Shown(), expected.join(' ').toStdString());
+        QTimer::singleShot(0, [] { qobject_cast<QDialog*>(QApplication::activeModalWidget())->accept(); });
+        THPManagerForm::QuickCapture(window);
+        EXPECT_EQ(Shown(), expected.join(' ').toStdString()) << c.patient;
+
+        Grid().SetLayout(1, 1);
+        EXPECT_TRUE(TLayoutManager::Of(window).ApplyNextLayout());
+        EXPECT_EQ(Shown(), expected.join(' ').toStdString()) << c.patient << ": applied";
+
+        Grid().SetLayout(3, 3);
+        Open(c.patient);
+        EXPECT_EQ(Shown(), expected.join(' ').toStdString()) << c.patient << ": from the database";
+    }
+}
+
+namespace {
+
+constexpr char kFourViews[] = "{A4A02090-57BB-4A70-8C29-2BF0037BB98D}";
+constexpr char kLeftWithPrior[] = "{C7920CB2-C0E5-4590-B7BE-533AF3FD0F5F}";
+
+// The four views of a study; their instances are named by year, side and view.
+QStringList MakeMammograms(const QTemporaryDir& folder, const char* year, const char* spacing)
+{
+    QStringList files;
+    TDicomObject object;
+    object.LoadFromFile(PydicomFile("CT_small.dcm"));
+    TDataset& data = object.Data();
+    data.SetString(tag::Modality, "MG");
+    data.SetString(tag::StudyInstanceUID, QString("1.4.%1").arg(year));
+    data.SetString(tag::StudyDate, QString(year) + "0101");
+    data.SetString(tag::PixelSpacing, QString("%1\\%1").arg(spacing));
+    TDataset& view = data.MakeSequence(DicomTag(0x00540220)).Add();
+    view.SetString(DicomTag(0x00080102), "SCT");
+    for (const char* code : {"399162004", "399368009"}) // cranio-caudal, oblique
+        for (const char* side : {"L", "R"}) {
+            const QString name = QString("1.4.%1.%2").arg(year).arg(files.size() + 1);
+            view.SetString(DicomTag(0x00080100), code);
+            data.SetString(DicomTag(0x00200062), side);
+            data.SetString(tag::SeriesInstanceUID, name);
+            data.SetString(tag::SOPInstanceUID, name + ".1");
+            files << folder.filePath(name);
+            object.SaveToFile(files.back());
+        }
+    return files;
+}
+
+void Press(const char* command)
+{
+    GetViewerWindows()->GetWindow(0)->FindAction(command)->trigger();
+    for (int i = 0; i < Grid().GetSeriesAreaCount(); ++i)
+        EXPECT_TRUE(WaitFor([&] { return !ViewIn(i) || ViewIn(i)->IsUpToDate(); }));
+}
+
+// Screen pixels a millimetre.
+double SizeIn(int area)
+{
+    const auto view = ViewIn(area);
+    return view->GetTransformInfo()->GetScale() / view->GetImageItem()->GetPixelSpacingX(0);
+}
+
+// Of the left or the right edge of the image, from the edge of its area in the middle of a pair.
+double GapIn(int area)
+{
+    const auto transform = ViewIn(area)->GetTransformInfo();
+    const QRectF image(QPointF(), transform->GetPlacement().imageSize);
+    const double a = transform->ImageToScreen(image.topLeft()).x();
+    const double b = transform->ImageToScreen(image.topRight()).x();
+    return area % 2 == 0 ? transform->GetPlacement().viewSize.width() - std::max(a, b) : std::min(a, b);
+}
+
+double WindowIn(int area)
+{
+    const auto setting = FindWindowLevel(ViewIn(area));
+    return setting ? setting->GetValues().window : 0;
+}
+
+}
+
+TEST_F(Hanging, MammogramsMeetInTheMiddleAndMoveTogether)
+{
+    GUIConfig().EnableMammoSync = true;
+    GUIConfig().AutoRotateMammoImages = true;
+    const QStringList prior = MakeMammograms(m_folder, "2024", "0.7");
+    OpenFiles(prior + MakeMammograms(m_folder, "2026", "0.5"));
+    EXPECT_TRUE(WaitFor([] { return GetLoadActions().GetAll().empty(); }));
+    const std::string fourViews = "1.4.2026.4.1 1.4.2026.3.1 1.4.2026.2.1 1.4.2026.1.1";
+    EXPECT_EQ(Shown(), fourViews) << "the prior study came first and had to leave";
+
+    Press(kLeftWithPrior);
+    EXPECT_EQ(Shown(), "1.4.2024.3.1 1.4.2026.3.1 1.4.2024.1.1 1.4.2026.1.1");
+    for (int area = 0; area < 4; ++area)
+        EXPECT_NEAR(GapIn(area), 0, 1) << area;
+    EXPECT_NEAR(SizeIn(0), SizeIn(1), 0.01) << "detectors of two kinds";
+    EXPECT_TRUE(ViewIn(0)->GetTransformInfo()->GetOrientation().IsMirrored());
+
+    GetLTransformFilter()->ZoomIn(*ViewIn(1));
+    EXPECT_TRUE(WaitFor([] { return ViewIn(0)->IsUpToDate() && ViewIn(1)->IsUpToDate(); }));
+    EXPECT_NEAR(SizeIn(0), SizeIn(1), 0.01);
+    EXPECT_GT(SizeIn(0), 1.05 * SizeIn(2)) << "the other pair stays";
+
+    const auto chooseWindow = [](int area, double window) {
+        GetGUIManager()->SetActiveViewPort(Grid().GetSeriesArea(area)->GetViewPort(0));
+        ChangeActiveWindow([&](WindowLevelValues& values) { values.window = window; });
+    };
+    chooseWindow(1, 111);
+    EXPECT_NE(WindowIn(3), 111) << "not beside a prior";
+    Press(kFourViews);
+    EXPECT_EQ(Shown(), fourViews);
+    chooseWindow(0, 222);
+    for (int area = 0; area < 4; ++area)
+        EXPECT_EQ(WindowIn(area), 222) << area;
+    GUIConfig().EnableMammoSync = false;
+    GUIConfig().AutoRotateMammoImages = false;
+}

@@ -1,0 +1,237 @@
+// Studies on their way from the image store to the screen, and images that aren't stored yet.
+
+#include "data/container/DataContainer.h"
+#include "data/container/LoadActions.h"
+#include "data/container/OpenFiles.h"
+#include "data/container/StudyLoader.h"
+#include "foundation/dicom/DicomObject.h"
+#include "foundation/identity/IDService.h"
+#include "foundation/services/Messages.h"
+#include "frame/services/ServiceAccessors.h"
+#include "interfaces/FullPath.h"
+#include "interfaces/ViewItem.h"
+#include "support/TestFiles.h"
+#include "support/WaitFor.h"
+#include "viewer/index/PicIndex.h"
+#include "viewer/studies/CloseStudies.h"
+#include "viewer/studies/UnsavedDataDialog.h"
+#include "workstation/MainForm.h"
+#include "workstation/StartUp.h"
+
+#include <QApplication>
+#include <QDir>
+#include <QTimer>
+#include <QTreeWidget>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+class Studies : public testing::Test, private IDataContainerEvents
+{
+protected:
+    Studies()
+    {
+        qputenv("XDG_RUNTIME_DIR", m_folder.path().toUtf8());
+        m_steps.Start();
+        m_container = FindService<IDataContainer2>();
+        m_events = m_container->AddEventSink(this);
+    }
+    ~Studies() override
+    {
+        m_events.End();
+        GetDataBase()->DeletePatient({.patientName = "Doe^Jane", .patientID = "7"}, true);
+        GetLoadActions().Clear();
+    }
+
+    // "2.3" is the third image of the second study; each image differs from the others.
+    QString MakeImage(int study, int number, const QString& date = "20240110")
+    {
+        TDicomObject image;
+        image.LoadFromFile(PydicomFile("MR_small.dcm"), {.loadPixelData = true});
+        TDataset& data = image.Data();
+        data.SetString(tag::PatientName, "Doe^Jane");
+        data.SetString(tag::PatientID, "7");
+        data.SetString(tag::StudyDate, date);
+        data.SetString(tag::StudyInstanceUID, QString::number(study));
+        data.SetString(tag::SeriesInstanceUID, QStringLiteral("%1.0").arg(study));
+        data.SetString(tag::SOPInstanceUID, QStringLiteral("%1.%2").arg(study).arg(number));
+        data.SetInt(tag::InstanceNumber, number);
+        TElement& pixels = *data.Find(tag::PixelData);
+        pixels.SetRawData(pixels.GetRawData().mid(4096 * (number % 2)).leftJustified(8192, '\0'));
+        const QString file = m_folder.filePath(QStringLiteral("%1_%2.dcm").arg(study).arg(number));
+        image.SaveToFile(file);
+        return file;
+    }
+    static TUIDSet Store(const QString& file)
+    {
+        const auto store = GetDataBase()->OpenStore(GetApplication()->GetDatabaseFile());
+        store->Store(file);
+        return store->GetResult();
+    }
+
+    static ISeriesGrid& Grid() { return GetViewerWindows()->GetWindow(0)->GetSeriesGrid(); }
+    static std::shared_ptr<IViewItem> Shown(int area)
+    {
+        return Grid().GetSeriesArea(area)->GetViewPort(0)->GetViewItem();
+    }
+
+    QStringList m_arrived; // UIDs
+    QTemporaryDir m_folder;
+    std::shared_ptr<IDataContainer2> m_container;
+
+private:
+    void InstanceAdded(const std::shared_ptr<TInstance>& instance, int) override
+    {
+        m_arrived << instance->GetDataItem()->GetSOPInstanceUID();
+    }
+
+    Subscription m_events;
+    TMainForm m_mainForm;
+    StepList m_steps = WorkstationSteps(m_mainForm);
+};
+
+// Presses "OK" or "Cancel" in the question about unsaved images.
+void AnswerNextQuestion(bool accept, bool tick = true)
+{
+    QTimer::singleShot(0, [=] {
+        auto* dialog = qobject_cast<TUnsavedDataDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(dialog);
+        auto* list = dialog->findChild<QTreeWidget*>();
+        for (int i = 0; !tick && i < list->topLevelItemCount(); ++i)
+            list->topLevelItem(i)->setCheckState(0, Qt::Unchecked);
+        if (accept)
+            dialog->accept();
+        else
+            dialog->reject();
+    });
+}
+
+}
+
+TEST_F(Studies, LoadSideBySideAndShowEachSeriesAlsoWithoutMemory)
+{
+    const struct
+    {
+        int images;
+        const char* date;
+        const char* relation;
+    } studies[] = {{10, "20240110", "PRIMARY"}, {2, "20220110", "PRIOR2"}, {5, "20230110", "PRIOR1"}};
+    TStudyTree tree;
+    for (int s = 0; s < 3; ++s) {
+        for (int i = 1; i <= studies[s].images; ++i)
+            Store(MakeImage(s + 1, i, studies[s].date));
+        const auto retrieval = GetDataBase()->CreateRetrieval();
+        retrieval->SetOnRecord([&](const TImageRecord& record, const auto& path) { tree.Add(record, path); });
+        TDataset study;
+        study.SetString(tag::StudyInstanceUID, QString::number(s + 1));
+        retrieval->Execute(study);
+    }
+    OpenFiles({PydicomFile("CT_small.dcm")});
+    ASSERT_TRUE(WaitFor([] { return Shown(0) && Shown(0)->IsUpToDate(); }));
+
+    dynamic_cast<TDataLoader&>(m_container->GetDataLoader()).SetPhysicalMemory(1);
+    m_arrived.clear();
+    int calls = 0;
+    LoadStudies(tree, {.firstSeries = {"1.0", "2.0", "3.0"}, .onFirstImage = [&](const IDataItem& first) {
+                           ++calls;
+                           EXPECT_EQ(first.GetSOPInstanceUID(), "1.1");
+                           EXPECT_EQ(m_container->GetPatientsList().GetCount(), 1) << "the former is closed";
+                       }});
+    EXPECT_NE(Shown(0), nullptr) << "what is loaded stays until there is something else";
+    ASSERT_TRUE(WaitFor([&] { return m_arrived.size() == 17; }));
+    EXPECT_EQ(m_arrived.join(' ').toStdString(),
+        "1.1 2.1 3.1 1.2 2.2 3.2 1.3 3.3 1.4 3.4 1.5 3.5 1.6 1.7 1.8 1.9 1.10");
+    EXPECT_EQ(calls, 1);
+    for (int s = 0; s < 3; ++s) {
+        ASSERT_TRUE(WaitFor([&] { return Shown(s) && Shown(s)->IsUpToDate(); })) << s;
+        EXPECT_EQ(Shown(s)->GetDataItem()->GetStudyRelation(), studies[s].relation);
+    }
+    EXPECT_THROW(LoadStudies(tree, {.firstSeries = {"9"}}), Exception);
+    EXPECT_EQ(m_container->GetPatientsList().GetCount(), 1);
+}
+
+TEST_F(Studies, AClosedSeriesDoesNotComeBackWhileItLoads)
+{
+    QStringList files;
+    for (int i = 1; i <= 5; ++i)
+        files << MakeImage(1, i) << MakeImage(2, i);
+    const auto action = TLoadAction::CreateForFiles(files.join('|'));
+    GetLoadActions().Add(action);
+    IDataLoader& loader = m_container->GetDataLoader();
+    for (int i = 0; i < 10; ++i) {
+        loader.LoadNow({.fileName = files[i], .action = action, .loaded = true});
+        if (i == 3)
+            CloseSeries(m_container->GetPatientsList()
+                            .FindInstance(GetIDService().GetInstanceKey("1.1"))
+                            ->GetSeries(),
+                nullptr);
+    }
+    EXPECT_EQ(m_arrived.join(' ').toStdString(), "1.1 2.1 1.2 2.2 2.3 2.4 2.5");
+    EXPECT_TRUE(GetLoadActions().GetAll().empty()) << "the request is done";
+}
+
+TEST_F(Studies, StoredSeriesHaveAThumbnailOfAnImageThatIsThere)
+{
+    const TUIDSet first = Store(MakeImage(1, 1));
+    const QString thumbnail = first.smallPicPath;
+    const auto picture = [&] { return QImage(thumbnail); };
+    ASSERT_TRUE(WaitFor([&] { return !picture().isNull(); }));
+    const QImage before = picture();
+    EXPECT_EQ(before.size(), QSize(150, 150));
+
+    Store(MakeImage(1, 2));
+    GetDataBase()->DeleteInstance({.sopInstanceUID = "1.1"}, true);
+    ASSERT_TRUE(WaitFor([&] { return !picture().isNull(); }));
+    EXPECT_NE(picture(), before) << "it shows a deleted image";
+    GetDataBase()->DeleteSeries({.seriesInstanceUID = "1.0"}, true);
+    EXPECT_FALSE(QFile::exists(thumbnail));
+
+    // Pixels that nobody can decode
+    TDicomObject image;
+    image.LoadFromFile(MakeImage(2, 1), {.loadPixelData = true});
+    image.Data().SetInt(tag::BitsAllocated, 32);
+    image.SaveToFile(m_folder.filePath("odd.dcm"));
+    const TUIDSet odd = Store(m_folder.filePath("odd.dcm"));
+    ASSERT_TRUE(WaitFor([] { return FindService<TThumbnails>()->IsIdle(); }));
+    EXPECT_FALSE(QFile::exists(odd.smallPicPath));
+}
+
+TEST_F(Studies, UnsavedImagesStayUntilTheyAreStoredOrGivenUp)
+{
+    const auto count = [&] { return m_container->GetUnsavedInstances().size(); };
+    OpenFiles({MakeImage(1, 1), MakeImage(2, 1), PydicomFile("CT_small.dcm")});
+    ASSERT_TRUE(WaitFor([&] { return count() == 3 && GetLoadActions().GetAll().empty(); }));
+    const int jane = GetIDService().GetPatientKey("7", "Doe^Jane");
+
+    AnswerNextQuestion(false);
+    ClosePatient(jane, nullptr);
+    EXPECT_EQ(count(), 3u) << "cancelled";
+
+    // The picture folder can't be written.
+    const QString pictures = QDir::cleanPath(GetApplication()->GetPicDir());
+    const QString aside = pictures + ".aside";
+    ASSERT_TRUE(QDir().rename(pictures, aside));
+    QFile(pictures).open(QFile::WriteOnly);
+    {
+        const TMessageAnswers answers;
+        AnswerNextQuestion(true);
+        GetViewerWindows()->GetWindow(0)->Close();
+        EXPECT_EQ(answers.Texts().size(), 1);
+        EXPECT_TRUE(answers.Texts().join(' ').contains("1_1.dcm")) << answers.Texts().join(' ').toStdString();
+    }
+    EXPECT_EQ(count(), 3u);
+    EXPECT_EQ(GetViewerWindows()->GetCount(), 1) << "the window stays open";
+    QFile::remove(pictures);
+    ASSERT_TRUE(QDir().rename(aside, pictures));
+
+    AnswerNextQuestion(true);
+    ClosePatient(jane, nullptr);
+    EXPECT_EQ(count(), 1u) << "another patient's image isn't touched";
+    EXPECT_TRUE(GetDataBase()->StudyExists({.studyInstanceUID = "1"}));
+    EXPECT_TRUE(GetDataBase()->StudyExists({.studyInstanceUID = "2"}));
+
+    AnswerNextQuestion(true, false);
+    CloseAllPatients(nullptr);
+    EXPECT_EQ(count(), 0u);
+}
