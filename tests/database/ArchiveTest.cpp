@@ -58,6 +58,20 @@ void WriteFile(const QString& path, const QByteArray& content)
 
 }
 
+TEST(ArchiveJobSettings, KeepFoldersWithBlanksAndLargeSizes)
+{
+    ArchiveJobSettings settings;
+    settings.useCompression = false;
+    settings.archiveDir = "/my pictures, old/0007-26.12.2026/";
+    settings.mediaSizeInMB = 4480;
+    settings.uncompressedSize = 5'000'000'000;
+    const auto read = ArchiveJobSettings::FromText(settings.ToText());
+    EXPECT_FALSE(read.useCompression);
+    EXPECT_EQ(read.archiveDir, settings.archiveDir);
+    EXPECT_EQ(read.uncompressedSize, settings.uncompressedSize);
+    EXPECT_EQ(read.ToText(), settings.ToText());
+}
+
 class Archive : public StoreFixture
 {
 protected:
@@ -278,7 +292,8 @@ TEST_F(Archive, GoesOnAfterItWasKilled)
             if (!isDone) {
                 ++kills;
                 other.process.kill();
-                ASSERT_TRUE(other.process.waitForFinished());
+                other.process.waitForFinished();
+                ASSERT_EQ(other.process.state(), QProcess::NotRunning);
             } else {
                 EXPECT_EQ(other.process.exitCode(), 0) << other.process.readAll().constData();
             }
