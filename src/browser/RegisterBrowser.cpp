@@ -2,6 +2,8 @@
 
 #include "browser/archive/ArchiveForm.h"
 #include "browser/query/PatientLists.h"
+#include "browser/queue/SendStudies.h"
+#include "browser/queue/SendViews.h"
 #include "browser/stations/ServerListFormDB.h"
 #include "browser/tools/DBDeleteLogForm.h"
 #include "browser/tools/InteractiveSQLForm.h"
@@ -80,5 +82,19 @@ void RegisterBrowser()
             .caption = 10640,
             .icon = "database-index",
             .run = Execute<TInteractiveSQLForm>},
+        {.guid = "{B0C6E0B4-5D0F-4A55-8E0B-6C1E2B7D9A31}",
+            .name = "actShowSendQueue",
+            .category = "Windows",
+            .caption = 51112,
+            .hint = 51113,
+            .icon = "mail-queue",
+            .run = [](const CommandContext&) { ShowSendQueue(); }},
+        {.guid = "{811E2274-0799-4B89-93B4-B2896471C206}",
+            .name = "actSendFilteredImagesDirectly",
+            .category = "Windows",
+            .caption = 12215,
+            .icon = "document-send",
+            .needs = CommandNeeds::Image,
+            .run = [](const CommandContext& c) { SendViewerImages(c.window.GetWidget()); }},
     });
 }

@@ -75,7 +75,11 @@ TEST(ArchiveJobSettings, KeepFoldersWithBlanksAndLargeSizes)
 class Archive : public StoreFixture
 {
 protected:
-    Archive() { FillDataFolder(); }
+    Archive()
+    {
+        FillDataFolder();
+        qputenv("XDG_DATA_HOME", m_folder.path().toUtf8()); // the trash of the test, not of its user
+    }
     ~Archive() override
     {
         OnlineArchiveConfig().Archives = std::vector<TOnlineArchive>();

@@ -3,6 +3,7 @@
 #include "browser/list/PicList.h"
 #include "browser/query/SearchFields.h"
 #include "browser/query/StudyOpener.h"
+#include "browser/queue/SendStudies.h"
 #include "browser/sources/DatabaseSource.h"
 #include "browser/sources/DicomDirSource.h"
 #include "browser/sources/NodeSource.h"
@@ -321,13 +322,20 @@ void TQueryDlgForm::MakeLocalPage()
         [this](int index) { Guarded([&] { ChooseDatabase(index); }); });
     m_pages[Local].choice = MakeRow({m_databases});
 
+    QPushButton* send = MakeButton(9061, 51115);
+    QPushButton* queue = MakeButton(7598, 51113);
     QPushButton* remove = MakeButton(1224, 51061);
-    MakePage(Local, 7570, BrowserID::Database,
-        {MakePlannedButton(12258), MakePlannedButton(9061), MakePlannedButton(7598), remove});
+    MakePage(Local, 7570, BrowserID::Database, {MakePlannedButton(12258), send, queue, remove});
     const Page& page = m_pages[Local];
     connect(remove, &QPushButton::clicked, page.list,
         [list = page.list] { Guarded([list] { list->DeleteSelected(); }); });
-    const auto update = [remove, list = page.list] { remove->setEnabled(!list->GetSelected().empty()); };
+    connect(send, &QPushButton::clicked, page.list,
+        [list = page.list] { Guarded([list] { SendStudies(list->GetSelectedKeys(), list->window()); }); });
+    connect(queue, &QPushButton::clicked, page.list, [] { Guarded(ShowSendQueue); });
+    const auto update = [send, remove, list = page.list] {
+        for (QPushButton* button : {send, remove})
+            button->setEnabled(!list->GetSelected().empty());
+    };
     connect(page.list, &TDataSelector::FocusChanged, remove, update);
     update();
     OpenDatabase();

@@ -47,7 +47,7 @@ ArchiveJob ReadJob(const TSqlQuery& row)
 {
     ArchiveJob job{.id = row.GetInt(0),
         .label = row.GetText(1),
-        .status = static_cast<JobStatus>(row.GetInt(2)),
+        .status = static_cast<ArchiveJobStatus>(row.GetInt(2)),
         .settings = ArchiveJobSettings::FromText(row.GetText(3))};
     job.settings.archiveDir = row.GetText(4);
     return job;
@@ -123,7 +123,7 @@ void UpdateJob(const ArchiveJob& job, const IConnection& connection)
 {
     TSqlQuery update(connection,
         "UPDATE archivejob SET status = :status, params = :params, completedat = :completed WHERE id = :id");
-    const bool isCompleted = job.status == JobStatus::Completed;
+    const bool isCompleted = job.status == ArchiveJobStatus::Completed;
     update.Bind("status", static_cast<int>(job.status))
         .Bind("params", job.settings.ToText())
         .Bind("completed", isCompleted ? QDateTime::currentDateTime() : QDateTime())
@@ -137,7 +137,7 @@ std::optional<ArchiveJob> FindUnfinishedJob(const QString& databaseFile)
     TSqlQuery query(GetConnection(databaseFile),
         "SELECT FIRST 1 id, medialabel, status, params, destination FROM archivejob "
         "WHERE automatic = 'T' AND status < :completed AND mac = :mac ORDER BY medianumber");
-    query.Bind("completed", static_cast<int>(JobStatus::Completed)).Bind("mac", OwnMachine());
+    query.Bind("completed", static_cast<int>(ArchiveJobStatus::Completed)).Bind("mac", OwnMachine());
     return query.ExecFirst() ? std::optional(ReadJob(query)) : std::nullopt;
 }
 
@@ -145,7 +145,7 @@ QStringList FindFinishedLabels(const QString& databaseFile)
 {
     TSqlQuery query(GetConnection(databaseFile),
         "SELECT medialabel FROM archivejob WHERE status >= :completed AND mac = :mac");
-    query.Bind("completed", static_cast<int>(JobStatus::Completed)).Bind("mac", OwnMachine()).Exec();
+    query.Bind("completed", static_cast<int>(ArchiveJobStatus::Completed)).Bind("mac", OwnMachine()).Exec();
     QStringList labels;
     while (query.Next())
         labels << query.GetText(0);
@@ -190,7 +190,7 @@ void Release(const ArchiveJob& job, const std::vector<int>& images, const IConne
 
 int ResetJob(ArchiveJob& job, const QString& databaseFile)
 {
-    if (job.status >= JobStatus::Completed)
+    if (job.status >= ArchiveJobStatus::Completed)
         throw EArchiveException(QStringLiteral("Cannot reset Job with Status >= JOBSTATUS_COMPLETED"));
     int images = 0;
     ChangeImages(databaseFile, [&](const IConnection& connection, TSqlTransaction& transaction) {
@@ -199,10 +199,10 @@ int ResetJob(ArchiveJob& job, const QString& databaseFile)
                      .Bind("job", job.id)
                      .Exec();
         ArchiveJob reset = job;
-        reset.status = JobStatus::Reset;
+        reset.status = ArchiveJobStatus::Reset;
         UpdateJob(reset, connection);
         transaction.Commit();
     });
-    job.status = JobStatus::Reset;
+    job.status = ArchiveJobStatus::Reset;
     return images;
 }

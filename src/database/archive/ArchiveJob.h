@@ -4,7 +4,7 @@
 
 #include "database/archive/ArchiveFolder.h"
 
-enum class JobStatus
+enum class ArchiveJobStatus
 {
     Stored = 10,
     Filled = 100,
@@ -45,7 +45,7 @@ struct ArchiveJob
 {
     int id = -1;
     QString label; // of the disc
-    JobStatus status = JobStatus::Stored;
+    ArchiveJobStatus status = ArchiveJobStatus::Stored;
     ArchiveJobSettings settings;
 };
 

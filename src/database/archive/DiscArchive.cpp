@@ -66,7 +66,7 @@ public:
 private:
     struct Step
     {
-        JobStatus from;
+        ArchiveJobStatus from;
         void (DiscRun::*run)();
     };
     static const Step kSteps[];
@@ -82,7 +82,7 @@ private:
     void CheckStop() const;
     void Report(const QString& text, LogLevel level = LogLevel::Information) const;
     void ShowStep(int text) const;
-    void Advance(ImageState from, ImageState to, JobStatus status);
+    void Advance(ImageState from, ImageState to, ArchiveJobStatus status);
     void ReleaseAndRemove(const std::vector<OldImage>& images);
 
     QString PathOnDisc(const OldImage& image) const
@@ -115,10 +115,10 @@ private:
 
 // Each begins with what the one before it left, also when that was a killed program.
 const DiscRun::Step DiscRun::kSteps[] = {
-    {JobStatus::Stored, &DiscRun::Fill},
-    {JobStatus::Filled, &DiscRun::Write},
-    {JobStatus::Burned, &DiscRun::Verify},
-    {JobStatus::Verified, &DiscRun::RemoveOriginals},
+    {ArchiveJobStatus::Stored, &DiscRun::Fill},
+    {ArchiveJobStatus::Filled, &DiscRun::Write},
+    {ArchiveJobStatus::Burned, &DiscRun::Verify},
+    {ArchiveJobStatus::Verified, &DiscRun::RemoveOriginals},
 };
 
 void DiscRun::Run()
@@ -131,12 +131,12 @@ void DiscRun::Run()
             if (m_job.status == step.from)
                 (this->*step.run)();
     } catch (const EArchiveCanceled&) {
-        if (m_job.status < JobStatus::Burned)
+        if (m_job.status < ArchiveJobStatus::Burned)
             GiveUp();
         throw; // a disc that is written is taken up again
     } catch (const Exception& error) {
         Report(error.Message(), LogLevel::Error);
-        if (m_job.status < JobStatus::Verified)
+        if (m_job.status < ArchiveJobStatus::Verified)
             GiveUp();
         throw;
     }
@@ -197,7 +197,7 @@ void DiscRun::ShowStep(int text) const
     Report(Text(text));
 }
 
-void DiscRun::Advance(ImageState from, ImageState to, JobStatus status)
+void DiscRun::Advance(ImageState from, ImageState to, ArchiveJobStatus status)
 {
     ArchiveJob advanced = m_job;
     advanced.status = status;
@@ -242,7 +242,7 @@ void DiscRun::Fill()
     const QString question = Text(12124).replace(QLatin1String("%s"), QStringLiteral("%1%").arg(percent));
     if (!isFull && percent < m_task.confirmLevel && !AskYesNo(question))
         throw EArchivePartiallyFilled(Text(12054));
-    Advance(ImageState::Included, ImageState::Included, JobStatus::Filled);
+    Advance(ImageState::Included, ImageState::Included, ArchiveJobStatus::Filled);
 }
 
 // What a killed program had only begun to prepare goes back.
@@ -386,7 +386,7 @@ void DiscRun::Write()
     BuildDatabase();
     ShowStep(12056);
     Burn();
-    Advance(ImageState::Included, ImageState::Burned, JobStatus::Burned);
+    Advance(ImageState::Included, ImageState::Burned, ArchiveJobStatus::Burned);
     ShowStep(12062);
 }
 
@@ -479,7 +479,7 @@ void DiscRun::Verify()
     for (const OldImage& image : FindJobImages(m_task.database.file, m_job, ImageState::Burned))
         if (!QFile::exists(PathOnDisc(image)))
             throw EArchiveVerifyFailed(Text(12070) + QStringLiteral(" - ") + image.name);
-    Advance(ImageState::Burned, ImageState::Verified, JobStatus::Verified);
+    Advance(ImageState::Burned, ImageState::Verified, ArchiveJobStatus::Verified);
     ShowStep(12068);
 }
 
@@ -492,7 +492,7 @@ void DiscRun::RemoveOriginals()
         RemoveBatch(std::span(images).subspan(begin, std::min<std::size_t>(kBatch, images.size() - begin)));
         m_progress.ShowProgress(static_cast<qint64>(begin), static_cast<qint64>(images.size()));
     }
-    Advance(ImageState::Verified, ImageState::Removed, JobStatus::Completed);
+    Advance(ImageState::Verified, ImageState::Removed, ArchiveJobStatus::Completed);
     ShowStep(12076);
 }
 

@@ -1,23 +1,28 @@
 #include "database/store/FoundImages.h"
 
 #include "database/connection/FixedConnectionPool.h"
+#include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/ImageNames.h"
 
-CurrentDatabase GetCurrentDatabase()
+ImageDatabase GetCurrentDatabase()
 {
     const auto application = GetApplication();
     for (;;) {
-        const CurrentDatabase database{
+        const ImageDatabase database{
             application->GetDatabaseFile(), application->GetPicDir(), application->GetSmallPicDir()};
         if (database.file == application->GetDatabaseFile())
             return database;
     }
 }
 
-std::vector<FoundImage> FindImages(const TSqlFilter& filter)
+ImageDatabase FoldersOf(const TDatabaseItem& item)
 {
-    const CurrentDatabase database = GetCurrentDatabase();
+    return {item.databaseFilepath, PicturesOf(item), SmallPicsOf(item)};
+}
+
+std::vector<FoundImage> FindImages(const TSqlFilter& filter, const ImageDatabase& database)
+{
     TSqlQuery query(GetConnection(database.file),
         QStringLiteral(
             "SELECT pat.tag00100010, pat.tag00100020, pat.id, stud.tag0020000D, stud.id, stud.tag00081030, "

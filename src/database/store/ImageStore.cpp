@@ -237,5 +237,5 @@ void TImageStore::SetSeriesComment(const QString& seriesUID, const QString& comm
 
 void TImageStore::AddSendJob(const TSendJobRequest& request)
 {
-    AddSendJobRow(request);
+    AddSendJobRow(request, GetConnection());
 }

@@ -27,8 +27,6 @@ std::vector<Command> PlannedCommands()
         {"{DD34C53F-9722-4FEA-A062-DD74ABD63F16}", "actExportSelected", "GUI", 2533, "document-export",
             Image},
         {"{BF63F83C-6207-4863-B636-098088738FEB}", "actShowEmailForm", "Windows", 12238, "mail-send", Image},
-        {"{811E2274-0799-4B89-93B4-B2896471C206}", "actSendFilteredImagesDirectly", "Windows", 12215,
-            "document-send", Image},
         {"{05181DFE-503F-4899-A1C7-989BA1823A7D}", "btnExportFocusAsAvi", "ImportExport", 50567,
             "videoclip-amarok", Image},
         {"{9AD6E6D0-821B-4299-B982-BF40B59B7D76}", "actExportToAku", "ImportExport", 11608, "animal", Image},
