@@ -1,7 +1,8 @@
 #include "import/DatabaseImporter.h"
 
 #include "data/container/SeriesConnection.h"
-#include "database/records/Journal.h"
+#include "database/records/RJournal.h"
+#include "database/store/Companions.h"
 #include "foundation/files/FileUtilities.h"
 #include "foundation/frames/ItemOverrides.h"
 #include "foundation/ini/IniFile.h"
@@ -9,7 +10,6 @@
 #include "foundation/texts/Texts.h"
 #include "frame/config/ExportProfiles.h"
 #include "frame/services/ServiceAccessors.h"
-#include "import/Companions.h"
 #include "import/HeaderEditor.h"
 #include "import/ImportParameterDialog.h"
 #include "interfaces/DataBase.h"

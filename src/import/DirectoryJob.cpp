@@ -2,11 +2,11 @@
 
 #include "data/codecs/LegacyCompressedFile.h"
 #include "database/records/Stations.h"
+#include "database/store/Companions.h"
 #include "foundation/files/TextFileWriter.h"
 #include "foundation/services/Log.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
 #include "frame/services/ServiceAccessors.h"
-#include "import/Companions.h"
 #include "interfaces/DataBase.h"
 #include "network/services/StoreImages.h"
 

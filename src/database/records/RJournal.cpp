@@ -1,4 +1,4 @@
-#include "database/records/Journal.h"
+#include "database/records/RJournal.h"
 
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/SqlFilter.h"
@@ -32,13 +32,23 @@ constexpr Column kColumns[] = {
 
 }
 
-void TRJournal::Add(const TDataset& image, IConnection connection)
+QStringList TRJournal::GetBodyParts()
+{
+    TSqlQuery query(GetConnection(), "SELECT DISTINCT body FROM journal WHERE body > '' ORDER BY 1");
+    query.Exec();
+    QStringList parts;
+    while (query.Next())
+        parts << query.GetText(0);
+    return parts;
+}
+
+void TRJournal::Add(const TDataset& image)
 {
     QStringList names{QStringLiteral("firstname"), QStringLiteral("lastname"), QStringLiteral("birthdate"),
         QStringLiteral("recorddate"), QStringLiteral("recordtime")};
     for (const Column& column : kColumns)
         names << QLatin1String(column.name);
-    TSqlQuery query(connection ? connection : GetConnection(),
+    TSqlQuery query(GetConnection(),
         QStringLiteral("INSERT INTO journal (%1) VALUES (:%2)")
             .arg(names.join(QLatin1String(", ")), names.join(QLatin1String(", :"))));
     const TDICOMPersonName name(image.GetString(tag::PatientName));
@@ -52,11 +62,12 @@ void TRJournal::Add(const TDataset& image, IConnection connection)
     query.Exec();
 }
 
-int TRJournal::UpdateSOPInstanceUID(const QString& oldUid, const QString& newUid, IConnection connection)
+int TRJournal::UpdateSOPInstanceUID(const QString& oldUID, const QString& newUID)
 {
-    if (oldUid.trimmed().isEmpty() || newUid.trimmed().isEmpty())
+    if (oldUID.trimmed().isEmpty() || newUID.trimmed().isEmpty())
         throw Exception(QStringLiteral("SOPInstance(s) not Assignd!"));
-    TSqlQuery query(connection ? connection : GetConnection(),
-        "UPDATE journal SET sopinstanceuid = :newuid WHERE sopinstanceuid = :olduid");
-    return query.Bind("newuid", newUid.trimmed()).Bind("olduid", oldUid.trimmed()).Exec();
+    return TSqlQuery(GetConnection(), "UPDATE journal SET sopinstanceuid = :new WHERE sopinstanceuid = :old")
+        .Bind("new", newUID.trimmed())
+        .Bind("old", oldUID.trimmed())
+        .Exec();
 }
