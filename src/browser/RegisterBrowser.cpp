@@ -1,6 +1,7 @@
 #include "browser/RegisterBrowser.h"
 
 #include "browser/archive/ArchiveForm.h"
+#include "browser/import/DirImportForm.h"
 #include "browser/query/PatientLists.h"
 #include "browser/queue/SendStudies.h"
 #include "browser/queue/SendViews.h"
@@ -53,20 +54,12 @@ void RegisterBrowser()
             .hint = 50310,
             .icon = "network-server",
             .run = [](const CommandContext& c) { ShowStationList(c.window.GetWidget()); }},
-        {.guid = "{B0C6E0B4-5D0F-4A55-8E0B-6C1E2B7D9A31}",
-            .name = "actShowSendQueue",
-            .category = "Windows",
-            .caption = 51112,
-            .hint = 51113,
-            .icon = "mail-queue",
-            .run = [](const CommandContext&) { ShowSendQueue(); }},
-        {.guid = "{811E2274-0799-4B89-93B4-B2896471C206}",
-            .name = "actSendFilteredImagesDirectly",
-            .category = "Windows",
-            .caption = 12215,
-            .icon = "document-send",
-            .needs = CommandNeeds::Image,
-            .run = [](const CommandContext& c) { SendViewerImages(c.window.GetWidget()); }},
+        {.guid = "{62AC4263-41B8-48F9-B2AC-4F736C28A2B1}",
+            .name = "actImportDirectory",
+            .category = "ImportExport",
+            .caption = 10508,
+            .icon = "document-import",
+            .run = [](const CommandContext& c) { ShowDirImport(c.window.GetWidget()); }},
         {.guid = "{02469253-CC53-48C4-BE61-04CA34A31B12}",
             .name = "cmdShowArchiveForm",
             .category = "Windows",
@@ -98,5 +91,19 @@ void RegisterBrowser()
             .caption = 10640,
             .icon = "database-index",
             .run = Execute<TInteractiveSQLForm>},
+        {.guid = "{B0C6E0B4-5D0F-4A55-8E0B-6C1E2B7D9A31}",
+            .name = "actShowSendQueue",
+            .category = "Windows",
+            .caption = 51112,
+            .hint = 51113,
+            .icon = "mail-queue",
+            .run = [](const CommandContext&) { ShowSendQueue(); }},
+        {.guid = "{811E2274-0799-4B89-93B4-B2896471C206}",
+            .name = "actSendFilteredImagesDirectly",
+            .category = "Windows",
+            .caption = 12215,
+            .icon = "document-send",
+            .needs = CommandNeeds::Image,
+            .run = [](const CommandContext& c) { SendViewerImages(c.window.GetWidget()); }},
     });
 }

@@ -32,6 +32,7 @@
 #include "frame/startup/Skin.h"
 #include "frame/users/LoginDialog.h"
 #include "frame/users/UserAccounts.h"
+#include "import/ImageImport.h"
 #include "interfaces/PatientLists.h"
 #include "platform/DataFolder.h"
 #include "routing/RegisterRouting.h"
@@ -131,6 +132,7 @@ void RegisterFactories()
     Services().Register<IViewFactory>(std::make_shared<TDicomViewFactory>());
     RegisterFilters();
     RegisterFilterTools();
+    RegisterImport();
     RegisterRouting();
     RegisterPages();
     RegisterBrowser();
@@ -240,8 +242,8 @@ StepList WorkstationSteps(TMainForm& mainForm)
         [rules](const TUIDSet& image, const ReceivedImage& received) {
             rules->ImageArrived(image, {received.callingAETitle, received.calledAETitle});
         });
-    const auto walk = std::make_shared<std::jthread>();
     const auto nightly = std::make_shared<TNightlyArchive>();
+    const auto walk = std::make_shared<std::jthread>();
     return StepList({
         {"Data folder", FillDataFolder},
         {"Core services", RegisterCoreServices, [] { Services().Shutdown(); }},

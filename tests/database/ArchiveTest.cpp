@@ -58,10 +58,28 @@ void WriteFile(const QString& path, const QByteArray& content)
 
 }
 
+TEST(ArchiveJobSettings, KeepFoldersWithBlanksAndLargeSizes)
+{
+    ArchiveJobSettings settings;
+    settings.useCompression = false;
+    settings.archiveDir = "/my pictures, old/0007-26.12.2026/";
+    settings.mediaSizeInMB = 4480;
+    settings.uncompressedSize = 5'000'000'000;
+    const auto read = ArchiveJobSettings::FromText(settings.ToText());
+    EXPECT_FALSE(read.useCompression);
+    EXPECT_EQ(read.archiveDir, settings.archiveDir);
+    EXPECT_EQ(read.uncompressedSize, settings.uncompressedSize);
+    EXPECT_EQ(read.ToText(), settings.ToText());
+}
+
 class Archive : public StoreFixture
 {
 protected:
-    Archive() { FillDataFolder(); }
+    Archive()
+    {
+        FillDataFolder();
+        qputenv("XDG_DATA_HOME", m_folder.path().toUtf8()); // the trash of the test, not of its user
+    }
     ~Archive() override
     {
         OnlineArchiveConfig().Archives = std::vector<TOnlineArchive>();
@@ -191,6 +209,9 @@ TEST_F(Archive, BringsStudiesToADiscAndFindsThemThere)
     EXPECT_TRUE(reader.readAllStandardError().contains("read-only"));
 
     GetPaths().SearchPaths = std::vector{TSearchPath(disc, false, Qt::blue, "Drive")};
+    const auto found = GetPaths().FindFullPath(images[0].file, false);
+    ASSERT_TRUE(found->HasMediaInfo()) << "measurements are kept in the picture folder";
+    EXPECT_EQ(found->GetMediaInfo()->GetMediaLabel(), progress.label);
     m_store.DeleteInstance({.sopInstanceUID = "1.3.1.1"}, true);
     ExpectAllThere(2);
 }
@@ -275,7 +296,8 @@ TEST_F(Archive, GoesOnAfterItWasKilled)
             if (!isDone) {
                 ++kills;
                 other.process.kill();
-                ASSERT_TRUE(other.process.waitForFinished());
+                other.process.waitForFinished();
+                ASSERT_EQ(other.process.state(), QProcess::NotRunning);
             } else {
                 EXPECT_EQ(other.process.exitCode(), 0) << other.process.readAll().constData();
             }

@@ -127,7 +127,7 @@ void TRJournalListForm::Update()
 void TRJournalListForm::UpdateCount()
 {
     const int rows = m_rows.rowCount();
-    m_count->setText(QStringLiteral("%1%2 %3").arg(rows).arg(m_rows.IsComplete() ? u"" : u"+", Text(20)));
+    m_count->setText(QStringLiteral("%1%2 %3").arg(rows).arg(m_rows.IsComplete() ? u"" : u"+", Text(51271)));
     m_export->setEnabled(rows > 0);
 }
 

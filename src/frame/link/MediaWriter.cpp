@@ -7,6 +7,9 @@
 #include <QFileInfo>
 #include <QProcess>
 
+#include <csignal>
+#include <sys/prctl.h>
+
 namespace {
 
 const QString kSettings = QStringLiteral("Settings");
@@ -30,6 +33,8 @@ QByteArray Run(const QString& argument, const std::stop_token& stop)
     ini.WriteValue(kSettings, kExitCode, QStringLiteral("0"));
 
     QProcess process;
+    // Nobody would wait for it after the workstation was killed.
+    process.setChildProcessModifier([] { prctl(PR_SET_PDEATHSIG, SIGTERM); });
     if (QFileInfo(program).isExecutable())
         process.start(program, {argument});
     else

@@ -18,8 +18,8 @@ constexpr CommandPlace kMenus[] = {
         " mmiWordProcessor actExportToAku actCreateAkuWordReport | actNewWindow actExit",
         "ImportExport"},
     {"mmiPatients", 1034,
-        "actShowQueryDialog actShowPicIndex actShowSendQueue actShowStationList cmdMoveToDatabase | "
-        "actShowRJournal cmdShowSRCreateForm"
+        "actShowQueryDialog actShowPicIndex actShowSendQueue actShowStationList cmdMoveToDatabase |"
+        " actShowRJournal cmdShowSRCreateForm"
         " actShowPasswordList",
         "PicIndex"},
     {"btnImages", 1038,

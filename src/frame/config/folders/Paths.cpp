@@ -181,8 +181,11 @@ std::shared_ptr<IFullPath> TPaths::FindFullPath(const ImageFile& file, bool useC
     const std::vector<Place> places = PlacesOf(pictures, SearchPaths);
 
     const auto answer = [&](const Candidate& candidate, const QString& image, const TSearchPath& place) {
-        return std::make_shared<TFullPath>(
+        const auto path = std::make_shared<TFullPath>(
             file.name, image, candidate.smallPic, std::make_shared<TSearchPath>(place));
+        if (!file.mediaLabel.isEmpty() && !place.GetFlag())
+            path->SetMediaInfo(std::make_shared<TMediaInfo>(file.mediaLabel));
+        return path;
     };
     const auto findIn = [&](const std::vector<Place>& folders) -> std::shared_ptr<IFullPath> {
         for (const Place& place : folders)
