@@ -108,7 +108,7 @@ bool ChangeField(QWidget* field)
     }
     if (auto* line = qobject_cast<QLineEdit*>(field);
         line && !qobject_cast<QAbstractSpinBox*>(line->parent())) {
-        line->selectAll();
+        line->end(false);
         QTest::keyClicks(line, "7");
         QTest::keyClick(line, Qt::Key_Return);
         return true;
@@ -235,9 +235,7 @@ TEST_F(Pages, EscapeReachesTheWindowFromEveryField)
             field->setFocus();
             const TMessageAnswers stay;
             QTest::keyClick(field, Qt::Key_Escape);
-            EXPECT_EQ(stay.Texts().size(), 1)
-                << name << ' ' << field->metaObject()->className() << ' ' << field->objectName().toStdString()
-                << field->parent()->metaObject()->className();
+            EXPECT_EQ(stay.Texts().size(), 1) << name << ' ' << field->metaObject()->className();
         }
         form.GetPage()->Cancel();
     }
