@@ -129,10 +129,13 @@ private:
         if (m_options.correct) {
             std::vector<T> corrected = m_entries;
             m_options.correct(corrected, row);
-            if (corrected != m_entries) {
+            if (corrected.size() != m_entries.size()) {
                 beginResetModel();
                 m_entries = std::move(corrected);
                 endResetModel();
+            } else if (corrected != m_entries) {
+                m_entries = std::move(corrected); // the user goes on in the next cell
+                Q_EMIT dataChanged(index(0, 0), index(rowCount() - 1, columnCount() - 1));
             }
         }
         m_stored.clear();
