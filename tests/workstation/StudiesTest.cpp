@@ -211,7 +211,6 @@ TEST_F(Studies, UnsavedImagesStayUntilTheyAreStoredOrGivenUp)
     // The picture folder can't be written.
     const QString pictures = QDir::cleanPath(GetApplication()->GetPicDir());
     const QString aside = pictures + ".aside";
-    QDir().mkpath(pictures); // the first stored image makes it
     ASSERT_TRUE(QDir().rename(pictures, aside));
     QFile(pictures).open(QFile::WriteOnly);
     {
