@@ -1,5 +1,6 @@
 #include "foundation/ini/IniFile.h"
 #include "foundation/services/Messages.h"
+#include "frame/config/ApplicationConfiguration.h"
 #include "frame/config/folders/DatabasePreferences.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/config/viewer/InstitutionConfig.h"
@@ -123,6 +124,11 @@ protected:
     {
         WriteOddValues();
         DBPreferences().PicFolder = GetExeDir();
+        // Earlier tests have changed the shared objects. What is read by another name replaces all of that.
+        for (TConfigBase* config : ApplicationConfiguration().GetConfigurations()) {
+            const QString file = QDir(GetExeDir()).relativeFilePath(config->GetDefaultDataFile());
+            ASSERT_EQ(config->Load(GetExeDir() + "./" + file).toStdString(), "");
+        }
         for (const auto pages : {ViewerPages, ExchangePages, FolderPages})
             AddPages(pages());
         AddPages({HangingProtocolPage()});
