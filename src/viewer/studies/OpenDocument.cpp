@@ -40,6 +40,17 @@ const DocumentKind* KindOf(const TDataset& data)
     return kind == std::end(kKinds) ? nullptr : kind;
 }
 
+QByteArray ReadContent(const IDataItem& item, const TDataset& data)
+{
+    if (const TElement* document = data.Find(kEncapsulatedDocument))
+        return document->GetRawData();
+    TDicomObject video; // its stream stays in the file, which may be another one now
+    video.LoadFromFile(item.GetFileName());
+    if (video.Data().GetString(tag::SOPInstanceUID) != data.GetString(tag::SOPInstanceUID))
+        throw EInOutError(Translated(QStringLiteral("#50863")));
+    return video.ReadFrameBytes(0);
+}
+
 void Write(const QByteArray& content, const QString& fileName)
 {
     QFile file(fileName);
@@ -71,13 +82,7 @@ bool OpenDocument(IDataItem& item)
     const DocumentKind* kind = IsReport(*data) ? nullptr : KindOf(*data);
     if (!kind)
         return true;
-    TDicomObject object;
-    object.LoadFromFile(item.GetFileName());
-    const TElement* document = object.Data().Find(kEncapsulatedDocument);
-    const QByteArray content = kind == &kVideo ? object.ReadFrameBytes(0)
-        : document                             ? document->GetRawData()
-                                               : QByteArray();
-    if (!content.isEmpty())
+    if (const QByteArray content = ReadContent(item, *data); !content.isEmpty())
         OpenCopy(content, *kind);
     return true;
 }

@@ -6,6 +6,7 @@
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataBase.h"
 #include "platform/TempFile.h"
+#include "viewer/views/CompanionFiles.h"
 
 #include <QFile>
 
@@ -25,13 +26,31 @@ bool HaveSamePixels(const QString& a, const QString& b)
     return true;
 }
 
+// Whoever shows an image records its window. That of the header needs no second place, and may be one of
+// several there.
+void DropOwnWindow(TDataset& overrides, const IDataItem& item)
+{
+    const auto* image = dynamic_cast<const IImageItem*>(&item);
+    if (!image || !overrides.Find(tag::WindowWidth))
+        return;
+    const GreyWindow recorded{overrides.GetFloat(tag::WindowWidth), overrides.GetFloat(tag::WindowCenter)};
+    for (int frame = 0; frame < image->GetFrameCount(); ++frame)
+        if (image->GetFrameFacts(frame).window == recorded) {
+            overrides.Remove(tag::WindowWidth);
+            overrides.Remove(tag::WindowCenter);
+            return;
+        }
 }
 
-TUnsavedImage::TUnsavedImage(IDataItem& item)
-    : m_fileName(item.GetFileName())
-    , m_isDicom(DatasetOf(&item) != nullptr)
-    , m_overrides(OverridesOf(item).Clone())
+}
+
+TUnsavedImage::TUnsavedImage(const std::shared_ptr<IDataItem>& item)
+    : m_item(item)
+    , m_overrides(OverridesOf(*item).Clone())
 {
+    if (const TDataset* data = DatasetOf(item.get()))
+        m_uid = data->GetString(tag::SOPInstanceUID);
+    DropOwnWindow(*m_overrides, *item);
 }
 
 TUnsavedImage::~TUnsavedImage() = default;
@@ -39,16 +58,19 @@ TUnsavedImage::TUnsavedImage(TUnsavedImage&&) noexcept = default;
 
 void TUnsavedImage::Store() const
 {
-    if (!m_isDicom)
+    if (!m_uid)
         throw Exception(Translated(QStringLiteral("#50850")));
-    QString fileName = m_fileName;
+    const QString source = m_item->GetFileName();
+    TDicomObject image;
+    image.LoadFromFile(source);
+    if (image.Data().GetString(tag::SOPInstanceUID) != m_uid || !IsStillInItsFile(*m_item))
+        throw Exception(Translated(QStringLiteral("#50863")));
+    QString fileName = source;
     const auto end = qScopeGuard([&] {
-        if (fileName != m_fileName)
+        if (fileName != source)
             QFile::remove(fileName);
     });
     if (m_overrides->GetCount() > 0) {
-        TDicomObject image;
-        image.LoadFromFile(m_fileName);
         for (const auto& element : *m_overrides)
             image.Data().Put(element->Clone());
         fileName = GetTempFileName(QStringLiteral("Store*.dcm"));
@@ -56,7 +78,7 @@ void TUnsavedImage::Store() const
     }
     const auto store = GetDataBase()->OpenStore(GetApplication()->GetDatabaseFile());
     try {
-        if (fileName == m_fileName)
+        if (fileName == source)
             store->Store(fileName);
         else
             store->StoreTemporary(fileName);

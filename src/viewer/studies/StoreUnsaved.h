@@ -4,6 +4,7 @@
 #include <QString>
 
 #include <memory>
+#include <optional>
 
 class IDataItem;
 class TDataset;
@@ -12,15 +13,16 @@ class TDataset;
 class TUnsavedImage
 {
 public:
-    explicit TUnsavedImage(IDataItem& item);
+    explicit TUnsavedImage(const std::shared_ptr<IDataItem>& item);
     ~TUnsavedImage();
     TUnsavedImage(TUnsavedImage&&) noexcept;
 
-    // In the database on display, with the elements that the image got here. Raises when that fails.
+    // In the database on display, with the elements that the image got here. Raises when that fails, also
+    // when another image has taken the place of its file.
     void Store() const;
 
 private:
-    QString m_fileName;
-    bool m_isDicom;
+    std::shared_ptr<IDataItem> m_item;
+    std::optional<QString> m_uid; // as the header has it; pictures of other kinds have none
     std::unique_ptr<TDataset> m_overrides;
 };

@@ -135,7 +135,7 @@ void TUnsavedDataDialog::accept()
     std::vector<std::pair<std::shared_ptr<TInstance>, TUnsavedImage>> chosen;
     for (int i = 0; i < m_list->topLevelItemCount(); ++i)
         if (m_list->topLevelItem(i)->checkState(0) == Qt::Checked)
-            chosen.emplace_back(m_images[i], TUnsavedImage(*m_images[i]->GetDataItem()));
+            chosen.emplace_back(m_images[i], TUnsavedImage(m_images[i]->GetDataItem()));
     if (chosen.empty())
         return QDialog::accept();
 
