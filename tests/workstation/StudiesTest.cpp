@@ -9,6 +9,7 @@
 #include "foundation/services/Messages.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/FullPath.h"
+#include "interfaces/SmallPic.h"
 #include "interfaces/ViewItem.h"
 #include "support/TestFiles.h"
 #include "support/WaitFor.h"
@@ -234,4 +235,82 @@ TEST_F(Studies, UnsavedImagesStayUntilTheyAreStoredOrGivenUp)
     AnswerNextQuestion(true, false);
     CloseAllPatients(nullptr);
     EXPECT_EQ(count(), 0u);
+}
+
+TEST_F(Studies, OpenedFilesAreStoredAsTheyAreUnlessTheyWereReplaced)
+{
+    const auto read = [](const QString& name) {
+        QFile file(name);
+        return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
+    };
+    const QString file = MakeImage(1, 1);
+    TDicomObject image;
+    image.LoadFromFile(file, {.loadPixelData = true});
+    image.Data().SetString(tag::WindowCenter, "600\\300");
+    image.Data().SetString(tag::WindowWidth, "1600\\400");
+    image.SaveToFile(file);
+    const QByteArray content = read(file);
+    OpenFiles({file});
+    ASSERT_TRUE(WaitFor([] { return Shown(0) && Shown(0)->IsUpToDate(); }));
+    ASSERT_TRUE(WaitFor([] { return Shown(0)->GetDataItem()->UserValue().has_value(); })) << "its window";
+
+    ASSERT_TRUE(QFile::remove(file) && QFile::copy(MakeImage(2, 1), file));
+    {
+        const TMessageAnswers answers;
+        AnswerNextQuestion(true);
+        CloseAllPatients(nullptr);
+        EXPECT_EQ(answers.Texts().size(), 1) << "another image has taken its name";
+    }
+    EXPECT_EQ(m_container->GetUnsavedInstances().size(), 1u);
+    EXPECT_FALSE(GetDataBase()->StudyExists({.studyInstanceUID = "2"}));
+
+    ASSERT_TRUE(QFile::remove(file));
+    QFile copy(file);
+    ASSERT_TRUE(copy.open(QFile::WriteOnly) && copy.write(content) == content.size());
+    copy.close();
+    AnswerNextQuestion(true);
+    CloseAllPatients(nullptr);
+    EXPECT_TRUE(m_container->GetUnsavedInstances().empty());
+    const QString next = Store(MakeImage(1, 2)).storagePath;
+    EXPECT_TRUE(read(next.chopped(1) + '1') == content);
+}
+
+TEST_F(Studies, AScanThatIsMadeWhileAStudyArrivesStays)
+{
+    TStudyTree tree;
+    Store(MakeImage(1, 1));
+    const auto retrieval = GetDataBase()->CreateRetrieval();
+    retrieval->SetOnRecord([&](const TImageRecord& record, const auto& path) { tree.Add(record, path); });
+    TDataset study;
+    study.SetString(tag::StudyInstanceUID, "1");
+    retrieval->Execute(study);
+    LoadStudies(tree);
+    const QString scan = m_folder.filePath("scan.dcm");
+    ASSERT_TRUE(QFile::copy(PydicomFile("CT_small.dcm"), scan));
+    m_container->GetDataLoader().LoadNow({.fileName = scan, .options = DataItemOption::Scanned});
+    ASSERT_TRUE(WaitFor([&] { return m_arrived.contains("1.1"); }));
+    EXPECT_EQ(m_container->GetUnsavedInstances().size(), 1u);
+}
+
+TEST_F(Studies, EachWindowKeepsTheThumbnailsThatItShows)
+{
+    OpenFiles({MakeImage(1, 1), PydicomFile("CT_small.dcm")});
+    ASSERT_TRUE(WaitFor([&] { return m_arrived.size() == 2; }));
+    const auto image = m_container->GetPatientsList().FindInstance(GetIDService().GetInstanceKey("1.1"));
+    const auto picture = Supports<ISmallPic>(image->GetDataItem());
+    TPicIndex first(nullptr);
+    TPicIndex second(nullptr);
+    for (TPicIndex* index : {&first, &second}) {
+        index->resize(170, 700);
+        index->show();
+        index->SetPatient(image->GetKeys().patient);
+        ASSERT_TRUE(WaitFor([&] { return !picture->IsEmpty() && index->testAttribute(Qt::WA_Mapped); }));
+        index->grab();
+    }
+    second.SetPatient(-1);
+    second.grab();
+    EXPECT_FALSE(picture->IsEmpty());
+    first.SetPatient(-1);
+    first.grab();
+    EXPECT_TRUE(WaitFor([&] { return picture->IsEmpty(); })) << "nobody shows it";
 }

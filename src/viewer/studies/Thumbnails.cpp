@@ -13,6 +13,8 @@
 #include <QFileInfo>
 #include <QSaveFile>
 
+#include <set>
+
 namespace {
 
 using namespace std::chrono_literals;
@@ -86,9 +88,26 @@ void TThumbnails::MakeFileOf(const IDataItem& item)
         MakeFile(path->GetFullImagePath(), path->GetFullSmallPicPath());
 }
 
+void TThumbnails::DropUnseen(const std::vector<std::weak_ptr<TInstance>>& former)
+{
+    std::set<std::shared_ptr<TInstance>> seen;
+    for (const auto& [asker, images] : m_shown)
+        for (const auto& image : images)
+            seen.insert(image.lock());
+    for (const auto& one : former)
+        if (const auto image = one.lock(); image && !seen.contains(image))
+            if (const auto& item = image->GetDataItem();
+                Supports<IImageItem>(item)) // others can't be drawn anew
+                if (const auto picture = Supports<ISmallPic>(item))
+                    picture->Clear();
+}
+
 void TThumbnails::Draw(const void* asker, const std::vector<std::shared_ptr<TInstance>>& images)
 {
     m_worker.RemoveIf([=](const Job& job) { return job.asker == asker; });
+    DropUnseen(std::exchange(m_shown[asker], {images.begin(), images.end()}));
+    if (images.empty())
+        m_shown.erase(asker);
     for (auto image = images.rbegin(); image != images.rend(); ++image)
         if (const auto& item = (*image)->GetDataItem(); !HasThumbnail(*item)) {
             m_worker.EnqueueFirst({.item = item, .settings = SettingsOf(**image), .asker = asker});

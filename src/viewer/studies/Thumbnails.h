@@ -37,8 +37,8 @@ public:
     void Initialize() override;
     void Finalize() override; // ends the thread
 
-    // Main thread: draws these next, in that order, unless they have a thumbnail. What the same one asked for
-    // before and hasn't got yet is dropped.
+    // Main thread: draws these next, in that order, unless they have a thumbnail. Of what the same one asked
+    // for before, thumbnails that nobody else shows are dropped, and those to come aren't drawn.
     void Draw(const void* asker, const std::vector<std::shared_ptr<TInstance>>& images);
     Subscription AddListener(IThumbnailListener* listener) { return m_listeners.Add(listener); }
 
@@ -59,6 +59,7 @@ private:
 
     QString GetListenerName() const override { return GetServiceName(); }
     void ActiveSettingsChanged() override { m_settled.start(); }
+    void DropUnseen(const std::vector<std::weak_ptr<TInstance>>& former);
     void RenewActiveSeries();
     void MakeFileOf(const IDataItem& item);
 
@@ -72,7 +73,8 @@ private:
     const int m_quality;
     ObserverList<IThumbnailListener> m_listeners;
     Subscription m_gui;
-    QTimer m_settled; // the user has ended his changes
+    QTimer m_settled;                                                     // the user has ended his changes
+    std::map<const void*, std::vector<std::weak_ptr<TInstance>>> m_shown; // by asker
 
     std::mutex m_mutex;
     QSet<QString> m_files; // that wait to be made
