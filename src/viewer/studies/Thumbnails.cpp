@@ -1,7 +1,7 @@
 #include "viewer/studies/Thumbnails.h"
 
 #include "data/container/DataContainer.h"
-#include "data/container/ViewsList.h"
+#include "data/container/SeriesConnection.h"
 #include "data/items/SmallPic.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/PluginServices.h"
@@ -22,13 +22,6 @@ using namespace std::chrono_literals;
 constexpr int kMostTries = 10;
 constexpr std::chrono::milliseconds kPause = 50ms; // before the next one
 constexpr std::chrono::milliseconds kRest = 500ms; // of the user
-
-std::shared_ptr<IViewItem> FindView(const TInstance& image)
-{
-    const auto series = image.GetSeries();
-    const auto connection = series ? series->GetConnection() : nullptr;
-    return connection ? connection->GetViews().Find(image.GetKey()) : nullptr;
-}
 
 // A stored image begins anew; one that isn't stored yet shows what the user has made of it.
 FilterSettings SettingsOf(const TInstance& image)
@@ -57,7 +50,7 @@ TThumbnails::TThumbnails(int size, int quality)
     SetThumbnailSize(size);
     m_settled.setSingleShot(true);
     m_settled.setInterval(kRest);
-    m_settled.callOnTimeout([this] { Guarded([this] { RenewActiveSeries(); }); });
+    m_settled.callOnTimeout([this] { Guarded([this] { RenewChanged(); }); });
 }
 
 TThumbnails::~TThumbnails()
@@ -119,23 +112,38 @@ void TThumbnails::MakeFile(const QString& imageFile, const QString& thumbnailFil
 {
     {
         const std::lock_guard lock(m_mutex);
-        if (m_files.contains(thumbnailFile) || QFileInfo::exists(thumbnailFile))
+        if (QFileInfo::exists(m_files.value(thumbnailFile)) || QFileInfo::exists(thumbnailFile))
             return;
-        m_files.insert(thumbnailFile);
+        m_files[thumbnailFile] = imageFile; // in place of one that was deleted meanwhile
     }
     m_worker.Enqueue({.imageFile = imageFile, .thumbnailFile = thumbnailFile});
 }
 
-// A change may reach all images of a series. Those that have no thumbnail now get it when it is looked at.
-void TThumbnails::RenewActiveSeries()
+// The user may have turned to another series before the changes have settled.
+void TThumbnails::ActiveSettingsChanged()
 {
     const auto gui = FindService<IGUIManager>();
     const ISeriesArea* area = gui ? gui->GetFocusedSeriesArea() : nullptr;
     const auto connection = area ? area->GetConnection() : nullptr;
-    const auto series = connection ? connection->GetSeries() : nullptr;
-    if (!series)
-        return;
-    for (const auto& image : series->GetReadAccess()) {
+    if (const auto series = connection ? connection->GetSeries() : nullptr)
+        m_changed.push_back(series);
+    m_settled.start();
+}
+
+void TThumbnails::RenewChanged()
+{
+    std::set<std::shared_ptr<TSeries>> changed;
+    for (const auto& series : std::exchange(m_changed, {}))
+        changed.insert(series.lock());
+    for (const auto& series : changed)
+        if (series)
+            Renew(*series);
+}
+
+// A change may reach all images of a series. Those that have no thumbnail now get it when it is looked at.
+void TThumbnails::Renew(const TSeries& series)
+{
+    for (const auto& image : series.GetReadAccess()) {
         const auto& item = image->GetDataItem();
         if (!IsUnsaved(*item) || !HasThumbnail(*item))
             continue;
@@ -207,5 +215,6 @@ void TThumbnails::GiveUp(const Job& job, const QString& reason)
 void TThumbnails::Forget(const Job& job)
 {
     const std::lock_guard lock(m_mutex);
-    m_files.remove(job.thumbnailFile);
+    if (m_files.value(job.thumbnailFile) == job.imageFile)
+        m_files.remove(job.thumbnailFile);
 }

@@ -7,10 +7,11 @@
 #include "platform/Worker.h"
 #include "viewer/studies/SmallPicRenderer.h"
 
-#include <QSet>
+#include <QHash>
 #include <QTimer>
 
 class TInstance;
+class TSeries;
 
 class IThumbnailListener
 {
@@ -58,9 +59,10 @@ private:
     };
 
     QString GetListenerName() const override { return GetServiceName(); }
-    void ActiveSettingsChanged() override { m_settled.start(); }
+    void ActiveSettingsChanged() override;
     void DropUnseen(const std::vector<std::weak_ptr<TInstance>>& former);
-    void RenewActiveSeries();
+    void RenewChanged();
+    void Renew(const TSeries& series);
     void MakeFileOf(const IDataItem& item);
 
     void Run(Job& job, const std::stop_token& stop);
@@ -73,11 +75,12 @@ private:
     const int m_quality;
     ObserverList<IThumbnailListener> m_listeners;
     Subscription m_gui;
-    QTimer m_settled;                                                     // the user has ended his changes
+    QTimer m_settled; // the user has ended his changes
+    std::vector<std::weak_ptr<TSeries>> m_changed;
     std::map<const void*, std::vector<std::weak_ptr<TInstance>>> m_shown; // by asker
 
     std::mutex m_mutex;
-    QSet<QString> m_files; // that wait to be made
+    QHash<QString, QString> m_files; // that wait to be made, and the images that they are made from
     FactoryLookup m_factories;
     TWorker<Job> m_worker;
 };
