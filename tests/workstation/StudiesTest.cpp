@@ -4,6 +4,7 @@
 #include "data/container/LoadActions.h"
 #include "data/container/OpenFiles.h"
 #include "data/container/StudyLoader.h"
+#include "filters/transform/TransformationSetting.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/services/Messages.h"
@@ -71,6 +72,15 @@ protected:
         return store->GetResult();
     }
 
+    static void AddStored(TStudyTree& tree, int study)
+    {
+        const auto retrieval = GetDataBase()->CreateRetrieval();
+        retrieval->SetOnRecord([&](const TImageRecord& record, const auto& path) { tree.Add(record, path); });
+        TDataset keys;
+        keys.SetString(tag::StudyInstanceUID, QString::number(study));
+        retrieval->Execute(keys);
+    }
+
     static ISeriesGrid& Grid() { return GetViewerWindows()->GetWindow(0)->GetSeriesGrid(); }
     static std::shared_ptr<IViewItem> Shown(int area)
     {
@@ -122,11 +132,7 @@ TEST_F(Studies, LoadSideBySideAndShowEachSeriesAlsoWithoutMemory)
     for (int s = 0; s < 3; ++s) {
         for (int i = 1; i <= studies[s].images; ++i)
             Store(MakeImage(s + 1, i, studies[s].date));
-        const auto retrieval = GetDataBase()->CreateRetrieval();
-        retrieval->SetOnRecord([&](const TImageRecord& record, const auto& path) { tree.Add(record, path); });
-        TDataset study;
-        study.SetString(tag::StudyInstanceUID, QString::number(s + 1));
-        retrieval->Execute(study);
+        AddStored(tree, s + 1);
     }
     OpenFiles({PydicomFile("CT_small.dcm")});
     ASSERT_TRUE(WaitFor([] { return Shown(0) && Shown(0)->IsUpToDate(); }));
@@ -196,6 +202,19 @@ TEST_F(Studies, StoredSeriesHaveAThumbnailOfAnImageThatIsThere)
     const TUIDSet odd = Store(m_folder.filePath("odd.dcm"));
     ASSERT_TRUE(WaitFor([] { return FindService<TThumbnails>()->IsIdle(); }));
     EXPECT_FALSE(QFile::exists(odd.smallPicPath));
+
+    // The image is deleted while the thumbnail waits to be drawn.
+    const auto thumbnails = FindService<TThumbnails>();
+    const QString deleted = MakeImage(3, 1);
+    const QString left = MakeImage(3, 2);
+    const auto nameOf = [&](int i) { return m_folder.filePath(QStringLiteral("thumbnail%1").arg(i)); };
+    for (int i = 1; i < 20; ++i)
+        thumbnails->MakeFile(left, nameOf(i));
+    thumbnails->MakeFile(deleted, nameOf(0));
+    QFile::remove(deleted);
+    thumbnails->MakeFile(left, nameOf(0));
+    ASSERT_TRUE(WaitFor([&] { return thumbnails->IsIdle(); }));
+    EXPECT_TRUE(QFile::exists(nameOf(0)));
 }
 
 TEST_F(Studies, UnsavedImagesStayUntilTheyAreStoredOrGivenUp)
@@ -275,15 +294,31 @@ TEST_F(Studies, OpenedFilesAreStoredAsTheyAreUnlessTheyWereReplaced)
     EXPECT_TRUE(read(next.chopped(1) + '1') == content);
 }
 
+TEST_F(Studies, StoredImagesOpenAsTheyWereLeft)
+{
+    OpenFiles({MakeImage(1, 1)});
+    ASSERT_TRUE(WaitFor([] { return Shown(0) && Shown(0)->IsUpToDate(); }));
+    const auto setting = [] {
+        return std::dynamic_pointer_cast<TLTransformationFS>(
+            Shown(0)->FindFilterSetting(filterid::Transformation));
+    };
+    EditValues(*setting(), Shown(0).get(), [](TransformationValues& values) { values.zoomFactor = 3; });
+    AnswerNextQuestion(true);
+    CloseAllPatients(nullptr);
+    ASSERT_FALSE(Shown(0));
+
+    TStudyTree tree;
+    AddStored(tree, 1);
+    LoadStudies(tree);
+    ASSERT_TRUE(WaitFor([] { return Shown(0) != nullptr; }));
+    EXPECT_EQ(setting()->GetValues().zoomFactor, 3);
+}
+
 TEST_F(Studies, AScanThatIsMadeWhileAStudyArrivesStays)
 {
     TStudyTree tree;
     Store(MakeImage(1, 1));
-    const auto retrieval = GetDataBase()->CreateRetrieval();
-    retrieval->SetOnRecord([&](const TImageRecord& record, const auto& path) { tree.Add(record, path); });
-    TDataset study;
-    study.SetString(tag::StudyInstanceUID, "1");
-    retrieval->Execute(study);
+    AddStored(tree, 1);
     LoadStudies(tree);
     const QString scan = m_folder.filePath("scan.dcm");
     ASSERT_TRUE(QFile::copy(PydicomFile("CT_small.dcm"), scan));

@@ -56,7 +56,7 @@ TUnsavedImage::TUnsavedImage(const std::shared_ptr<IDataItem>& item)
 TUnsavedImage::~TUnsavedImage() = default;
 TUnsavedImage::TUnsavedImage(TUnsavedImage&&) noexcept = default;
 
-void TUnsavedImage::Store() const
+QString TUnsavedImage::Store() const
 {
     if (!m_uid)
         throw Exception(Translated(QStringLiteral("#50850")));
@@ -89,4 +89,5 @@ void TUnsavedImage::Store() const
         if (!HaveSamePixels(fileName, store->GetResult().storagePath))
             throw;
     }
+    return store->GetResult().storagePath;
 }

@@ -17,9 +17,9 @@ public:
     ~TUnsavedImage();
     TUnsavedImage(TUnsavedImage&&) noexcept;
 
-    // In the database on display, with the elements that the image got here. Raises when that fails, also
-    // when another image has taken the place of its file.
-    void Store() const;
+    // In the database on display, with the elements that the image got here; answers in which file. Raises when
+    // that fails, also when another image has taken the place of the one that was opened.
+    QString Store() const;
 
 private:
     std::shared_ptr<IDataItem> m_item;

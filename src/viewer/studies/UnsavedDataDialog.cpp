@@ -145,13 +145,17 @@ void TUnsavedDataDialog::accept()
     m_progress->setRange(0, static_cast<int>(chosen.size()));
     m_thread = std::jthread([this, chosen = std::move(chosen)] {
         for (const auto& [instance, image] : chosen) {
-            QString error;
             try {
-                image.Store();
-            } catch (const std::exception& failure) {
-                error = QString::fromUtf8(failure.what());
+                RunInMainThread([this, stored = Stored{instance, image.Store()}] {
+                    m_stored.push_back(stored);
+                    ShowProgress();
+                });
+            } catch (const std::exception& error) {
+                RunInMainThread([this, failure = Failure{instance, QString::fromUtf8(error.what())}] {
+                    m_failures.push_back(failure);
+                    ShowProgress();
+                });
             }
-            RunInMainThread([=, this, image = instance] { TakeResult(image, error); });
         }
         RunInMainThread([this] { Finish(); });
     });
@@ -163,12 +167,8 @@ void TUnsavedDataDialog::reject()
         QDialog::reject();
 }
 
-void TUnsavedDataDialog::TakeResult(const std::shared_ptr<TInstance>& image, const QString& error)
+void TUnsavedDataDialog::ShowProgress()
 {
-    if (error.isEmpty())
-        m_stored.push_back(image);
-    else
-        m_failures.push_back({image, error});
     m_progress->setValue(static_cast<int>(m_stored.size() + m_failures.size()));
 }
 

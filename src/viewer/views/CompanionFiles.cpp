@@ -161,26 +161,36 @@ void TCompanionFiles::Save(const IViewItem& view, const FilterSettings& changed)
         return setting->GetUserRevision() == 0 || isOfItsPlace;
     });
 
-    for (const Companion companion : {Companion::ViewSettings, Companion::Measurements}) {
-        FilterSettings settings = changed;
-        std::erase_if(settings, [&](const auto& setting) {
-            return CompanionOf(*setting) != companion || !IsKept(*setting, *image);
-        });
-        if (!settings.empty() && IsWritten(companion, *image) && IsStillInItsFile(*image))
-            Enqueue(*image, companion, settings);
-    }
+    Enqueue(*image, changed, [&](Companion companion) {
+        return IsStillInItsFile(*image) ? CompanionPath(*image, companion) : std::nullopt;
+    });
 }
 
-void TCompanionFiles::Enqueue(const IDataItem& item, Companion companion, const FilterSettings& settings)
+void TCompanionFiles::SaveStored(IImageItem& image, const QString& storedFile)
 {
-    const auto fileName = CompanionPath(item, companion);
-    if (!fileName)
-        return;
-    {
-        const std::lock_guard lock(m_mutex);
-        m_jobs.push_back({*fileName, item.GetSOPInstanceUID(), settings});
+    const QFileInfo stored(storedFile);
+    Enqueue(image, image.LastViewSettings(), [&](Companion companion) -> std::optional<QString> {
+        const QString place = stored.path() + u'/' + CompanionFileName(stored.fileName(), companion);
+        return QFileInfo::exists(place) ? std::nullopt : std::optional(place);
+    });
+}
+
+void TCompanionFiles::Enqueue(const IImageItem& image, const FilterSettings& settings, const PlaceOf& placeOf)
+{
+    for (const Companion companion : {Companion::ViewSettings, Companion::Measurements}) {
+        FilterSettings kept = settings;
+        std::erase_if(kept, [&](const auto& setting) {
+            return CompanionOf(*setting) != companion || !IsKept(*setting, image);
+        });
+        const auto place = !kept.empty() && IsWritten(companion, image) ? placeOf(companion) : std::nullopt;
+        if (!place)
+            continue;
+        {
+            const std::lock_guard lock(m_mutex);
+            m_jobs.push_back({*place, image.GetSOPInstanceUID(), kept});
+        }
+        m_worker.Enqueue(0);
     }
-    m_worker.Enqueue(0);
 }
 
 bool TCompanionFiles::WriteNext(const QString& fileName)
