@@ -231,7 +231,7 @@ TEST_F(Studies, UnsavedImagesStayUntilTheyAreStoredOrGivenUp)
     // The picture folder can't be written.
     const QString pictures = QDir::cleanPath(GetApplication()->GetPicDir());
     const QString aside = pictures + ".aside";
-    ASSERT_TRUE(QDir().rename(pictures, aside));
+    ASSERT_TRUE(QDir().mkpath(pictures) && QDir().rename(pictures, aside));
     QFile(pictures).open(QFile::WriteOnly);
     {
         const TMessageAnswers answers;

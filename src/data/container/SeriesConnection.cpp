@@ -39,13 +39,6 @@ std::shared_ptr<IViewItem> CreateViewItem(const std::shared_ptr<IDataItem>& item
     return factory ? factory->CreateViewItem(item, frame) : nullptr;
 }
 
-std::shared_ptr<IViewItem> FindView(const TInstance& image)
-{
-    const auto series = image.GetSeries();
-    const auto connection = series ? series->GetConnection() : nullptr;
-    return connection ? connection->GetViews().Find(image.GetKey()) : nullptr;
-}
-
 TSeries2SAConnection::TSeries2SAConnection(
     const std::shared_ptr<TSeries>& series, ISeriesArea* area, bool active)
     : m_series(series)

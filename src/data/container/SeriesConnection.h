@@ -48,6 +48,3 @@ bool CanBeViewed(const IDataItem& item);
 // Lets the registered view factories make a view; the first that accepts the item is taken. Null when none
 // does; raises when there are no factories.
 std::shared_ptr<IViewItem> CreateViewItem(const std::shared_ptr<IDataItem>& item, int frame = 0);
-
-// The view that shows the image in a series area; null when none does.
-std::shared_ptr<IViewItem> FindView(const TInstance& image);

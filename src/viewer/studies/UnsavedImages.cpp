@@ -1,15 +1,11 @@
 #include "viewer/studies/UnsavedImages.h"
 
 #include "data/container/DataContainer.h"
-#include "data/container/SeriesConnection.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
-#include "foundation/services/PluginServices.h"
 #include "foundation/texts/Texts.h"
-#include "interfaces/ViewItem.h"
 #include "viewer/studies/UnsavedDataDialog.h"
-#include "viewer/views/CompanionFiles.h"
 
 #include <QFileInfo>
 
@@ -33,17 +29,6 @@ void TellFailures(const std::vector<TUnsavedDataDialog::Failure>& failures)
     ShowMessage(lines.join('\n'), MessageKind::Error);
 }
 
-void TakeAsStored(const TInstance& image, const QString& fileName)
-{
-    const auto& item = image.GetDataItem();
-    item->SetLoaded(true);
-    if (const auto view = FindView(image))
-        view->SaveState(); // in the item
-    const auto files = FindService<TCompanionFiles>();
-    if (const auto picture = Supports<IImageItem>(item); picture && files)
-        files->SaveStored(*picture, fileName);
-}
-
 }
 
 bool MayGo(const std::vector<std::shared_ptr<TInstance>>& going, QWidget* parent)
@@ -57,8 +42,8 @@ bool MayGo(const std::vector<std::shared_ptr<TInstance>>& going, QWidget* parent
     if (dialog.exec() != QDialog::Accepted)
         return false;
 
-    for (const auto& [image, fileName] : dialog.GetStored())
-        TakeAsStored(*image, fileName);
+    for (const auto& image : dialog.GetStored())
+        image->GetDataItem()->SetLoaded(true);
     if (!dialog.GetFailures().empty()) {
         TellFailures(dialog.GetFailures());
         return false;

@@ -10,6 +10,7 @@
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataContainer.h"
 #include "interfaces/DataItem.h"
+#include "interfaces/FullPath.h"
 #include "interfaces/SourceFile.h"
 #include "platform/DataFolder.h"
 
@@ -84,7 +85,9 @@ std::optional<QString> CompanionPath(const IDataItem& item, Companion companion)
     const QString name = CompanionFileName(file.fileName(), companion);
     if (IsBelow(file.filePath(), pictures))
         return file.path() + u'/' + name;
-    if (IsBelow(file.filePath(), application->GetOfflineCacheDir()) || IsBelowArchive(file.filePath()))
+    const bool isOnArchiveDisc = item.GetFullPath() && item.GetFullPath()->HasMediaInfo();
+    if (isOnArchiveDisc || IsBelow(file.filePath(), application->GetOfflineCacheDir())
+        || IsBelowArchive(file.filePath()))
         return pictures + ImageSubFolder(name) + name;
     return {};
 }
@@ -161,36 +164,26 @@ void TCompanionFiles::Save(const IViewItem& view, const FilterSettings& changed)
         return setting->GetUserRevision() == 0 || isOfItsPlace;
     });
 
-    Enqueue(*image, changed, [&](Companion companion) {
-        return IsStillInItsFile(*image) ? CompanionPath(*image, companion) : std::nullopt;
-    });
-}
-
-void TCompanionFiles::SaveStored(IImageItem& image, const QString& storedFile)
-{
-    const QFileInfo stored(storedFile);
-    Enqueue(image, image.LastViewSettings(), [&](Companion companion) -> std::optional<QString> {
-        const QString place = stored.path() + u'/' + CompanionFileName(stored.fileName(), companion);
-        return QFileInfo::exists(place) ? std::nullopt : std::optional(place);
-    });
-}
-
-void TCompanionFiles::Enqueue(const IImageItem& image, const FilterSettings& settings, const PlaceOf& placeOf)
-{
     for (const Companion companion : {Companion::ViewSettings, Companion::Measurements}) {
-        FilterSettings kept = settings;
-        std::erase_if(kept, [&](const auto& setting) {
-            return CompanionOf(*setting) != companion || !IsKept(*setting, image);
+        FilterSettings settings = changed;
+        std::erase_if(settings, [&](const auto& setting) {
+            return CompanionOf(*setting) != companion || !IsKept(*setting, *image);
         });
-        const auto place = !kept.empty() && IsWritten(companion, image) ? placeOf(companion) : std::nullopt;
-        if (!place)
-            continue;
-        {
-            const std::lock_guard lock(m_mutex);
-            m_jobs.push_back({*place, image.GetSOPInstanceUID(), kept});
-        }
-        m_worker.Enqueue(0);
+        if (!settings.empty() && IsWritten(companion, *image) && IsStillInItsFile(*image))
+            Enqueue(*image, companion, settings);
     }
+}
+
+void TCompanionFiles::Enqueue(const IDataItem& item, Companion companion, const FilterSettings& settings)
+{
+    const auto fileName = CompanionPath(item, companion);
+    if (!fileName)
+        return;
+    {
+        const std::lock_guard lock(m_mutex);
+        m_jobs.push_back({*fileName, item.GetSOPInstanceUID(), settings});
+    }
+    m_worker.Enqueue(0);
 }
 
 bool TCompanionFiles::WriteNext(const QString& fileName)

@@ -20,9 +20,6 @@ public:
     void Load(IViewItem& view);
     // Main thread: these settings of the view have changed since it was opened.
     void Save(const IViewItem& view, const FilterSettings& changed);
-    // Main thread: the image was just stored in that file. What the user has done to it is kept there, unless
-    // the file has companions already.
-    void SaveStored(IImageItem& image, const QString& storedFile);
 
 private:
     struct Job
@@ -33,8 +30,7 @@ private:
     };
 
     void Write(const Job& job) const;
-    using PlaceOf = std::function<std::optional<QString>(Companion)>; // nothing: it isn't kept
-    void Enqueue(const IImageItem& image, const FilterSettings& settings, const PlaceOf& placeOf);
+    void Enqueue(const IDataItem& item, Companion companion, const FilterSettings& settings);
     // Writes the oldest job, or the oldest of one file; false when none waits.
     bool WriteNext(const QString& fileName = {});
     std::optional<TIniFile> ReadFile(const IDataItem& item, Companion companion);

@@ -14,17 +14,11 @@ std::vector<Command> PlannedCommands()
     };
     static constexpr Row kRows[] = {
         // Patients and studies
-        {"{5D7AE429-BBC9-4832-AF51-561EC23B34CA}", "actShowRJournal", "Windows", 12200, "view-pim-journal"},
         {"{E7643C9B-04E2-4FB2-8B58-7AE8DF29618B}", "actShowPasswordList", "Windows", 13626, "password-copy"},
         {"{76DC6090-67F6-411C-B370-AE11A8722AF7}", "cmdShowSRCreateForm", "Windows", 5028, "office-report",
             Image},
 
         // Images in and out
-        {"{2700CC8A-015F-4153-8A56-190256258BA3}", "actSaveFocused", "QueryDialogs", 7345, "document-save",
-            Image},
-        {"{77AFEB23-C6E9-4688-A2D0-231AF869F475}", "actSaveAll", "QueryDialogs", 1813, "document-save-all"},
-        {"{62AC4263-41B8-48F9-B2AC-4F736C28A2B1}", "actImportDirectory", "ImportExport", 10508,
-            "document-import"},
         {"{DD34C53F-9722-4FEA-A062-DD74ABD63F16}", "actExportSelected", "GUI", 2533, "document-export",
             Image},
         {"{BF63F83C-6207-4863-B636-098088738FEB}", "actShowEmailForm", "Windows", 12238, "mail-send", Image},
@@ -34,8 +28,6 @@ std::vector<Command> PlannedCommands()
         {"{CC990E6B-091A-4A58-AAA4-57A8ECC532C8}", "actCreateAkuWordReport", "ImportExport", 11610,
             "documentation", Image},
 
-        {"{DFAC7DBF-8114-4CAD-8337-2C0604FC03A1}", "actRawImageAutoImport", "ImportExport", 10569,
-            "document-import"},
         {"{60155AEB-71B7-4F62-A080-024F578FC10E}", "actAddImageToPatientCD", "Windows", 11095,
             "media-optical", Image},
 
@@ -57,8 +49,6 @@ std::vector<Command> PlannedCommands()
 
         // The program
         {"{723A2A1E-F733-4DBD-B00B-B11EFDC65BAA}", "actSetup", "GUI", 1427, "configure"},
-        {"{77F430BA-0C52-4E00-814F-9E97DBFE2ABE}", "actDBDeleteLog", "GUI", 10900, "edit-clear-history"},
-        {"{831D5B4A-C484-4A5D-9C67-CE5476B17B26}", "cmdDBIntegrityCheck", "GUI", 50571, "database-index"},
     };
     std::vector<Command> commands;
     for (const Row& row : kRows)

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <QStringList>
+
+class TDataset;
+
+// The journal of exposures: a row for each, with patient, projection and dose.
+class TRJournal
+{
+public:
+    // That occur in the current database, sorted.
+    static QStringList GetBodyParts();
+    // Adds the row of an acquired image from its header.
+    static void Add(const TDataset& image);
+    // After an image was stored under another UID; answers how many rows it had. Raises Exception when one of
+    // them is empty.
+    static int UpdateSOPInstanceUID(const QString& oldUID, const QString& newUID);
+};
