@@ -1,6 +1,7 @@
 #include "workstation/StartUp.h"
 
 #include "browser/RegisterBrowser.h"
+#include "browser/archive/ArchiveRuns.h"
 #include "browser/query/MediaRequestorForm.h"
 #include "browser/queue/SendStudies.h"
 #include "data/buffers/BufferAllocator.h"
@@ -237,6 +238,7 @@ StepList WorkstationSteps(TMainForm& mainForm)
         [rules](const TUIDSet& image, const ReceivedImage& received) {
             rules->ImageArrived(image, {received.callingAETitle, received.calledAETitle});
         });
+    const auto nightly = std::make_shared<TNightlyArchive>();
     const auto walk = std::make_shared<std::jthread>();
     return StepList({
         {"Data folder", FillDataFolder},
@@ -265,6 +267,7 @@ StepList WorkstationSteps(TMainForm& mainForm)
         {"Routing rules", [rules] { rules->Start(); }, [rules] { rules->Stop(); }},
         {"Send queue", [queue] { queue->Start(); }, [queue] { queue->Stop(); }},
         {"Login", Login},
+        {"Nightly archive", [nightly] { nightly->Start(); }, [nightly] { nightly->Stop(); }},
         {"Viewer window", OpenFirstWindow, CloseWindowsAndData},
         {"Requests of other programs", [&] { mainForm.Start(); }, [&] { mainForm.Stop(); }},
     });

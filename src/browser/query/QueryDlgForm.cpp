@@ -8,6 +8,7 @@
 #include "browser/sources/DicomDirSource.h"
 #include "browser/sources/NodeSource.h"
 #include "browser/stations/ServerListFormDB.h"
+#include "browser/tools/MoveToDatabaseForm.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
@@ -59,6 +60,17 @@ QPushButton* MakePlannedButton(int caption)
     QPushButton* button = MakeButton(caption, caption);
     button->setEnabled(false);
     return button;
+}
+
+// In the menu of the right mouse button.
+void AddCopyCommand(TDataSelector* list)
+{
+    auto* copy = new QAction(QIcon::fromTheme(QStringLiteral("edit-copy")), Text(11620), list);
+    QObject::connect(copy, &QAction::triggered, list, [list] {
+        Guarded([list] { TMoveToDatabaseForm::Execute(list->GetSelectedKeys(), list->window()); });
+    });
+    list->addAction(copy);
+    list->setContextMenuPolicy(Qt::ActionsContextMenu);
 }
 
 QComboBox* MakeChoice(int toolTip)
@@ -327,6 +339,7 @@ void TQueryDlgForm::MakeLocalPage()
     connect(page.list, &TDataSelector::FocusChanged, remove, update);
     update();
     OpenDatabase();
+    AddCopyCommand(page.list);
 }
 
 void TQueryDlgForm::MakeRemotePage()

@@ -57,6 +57,7 @@ std::vector<FoundImage> FindImages(const TSqlFilter& filter, const ImageDatabase
         image.file =
             database.FileOf(InstanceFileName(query.GetText(16), image.fileNumber), record.sopInstanceUID);
         image.mediaLabel = query.GetText(18);
+        image.file.mediaLabel = image.mediaLabel;
         image.sopClassUID = query.GetText(19);
         image.transferSyntaxUID = query.GetText(20);
         image.instanceNumber = query.GetText(21).toInt();
