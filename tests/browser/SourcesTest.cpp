@@ -112,6 +112,10 @@ TEST_F(DatabaseSource, APatientWithoutIDHasOnlyHisOwnStudies)
     ASSERT_TRUE(
         QFile::remove(StoredFiles().isEmpty() ? QString() : m_application->GetPicDir() + "0/2/I0000002.001"));
     EXPECT_THROW(m_source.Move(study, kNoNews, {}), EInOutError);
+
+    m_service.emplace(std::make_shared<TestApplication>(m_folder.filePath("Other")));
+    EXPECT_THROW(m_source.Move(study, kNoNews, {}), EMoveCancelled) << "its copy in another database";
+    m_service.emplace(m_application);
 }
 
 TEST_F(DatabaseSource, ImagesStayLoadedUntilTheDatabaseHasDeletedThem)
