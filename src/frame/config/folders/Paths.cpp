@@ -3,6 +3,7 @@
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/PluginServices.h"
 #include "frame/config/ConfigLists.h"
+#include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/config/folders/OfflineCache.h"
 #include "frame/config/folders/OnlineArchiveConfig.h"
 #include "frame/services/ServiceAccessors.h"
@@ -11,6 +12,7 @@
 #include "platform/Drive.h"
 
 #include <QBuffer>
+#include <QDir>
 #include <QFileInfo>
 #include <QStorageInfo>
 
@@ -126,6 +128,23 @@ std::vector<Place> PlacesOf(const QString& pictures, const std::vector<TSearchPa
     return places;
 }
 
+// The folders in online archives that no database of the list calls its own: one may have got another name
+// since. Another workstation may use them, so they are only read.
+std::vector<Place> FormerPlaces()
+{
+    std::vector<Place> places;
+    for (const TOnlineArchive& archive : OnlineArchiveConfig().Archives.Get()) {
+        const QString root = ArchiveFolderOf(archive, {});
+        QSet<QString> inUse;
+        for (const TDatabaseItem& database : MultiDatabaseConfig().Databases.Get())
+            inUse << ArchiveFolderOf(archive, PicturesOf(database));
+        for (const QString& name : QDir(root).entryList(QDir::Dirs | QDir::NoDotAndDotDot))
+            if (const QString folder = root + name + u'/'; name.size() > 1 && !inUse.contains(folder))
+                places.push_back({{folder, false, QColor(128, 0, 128), archive.name}});
+    }
+    return places;
+}
+
 // The discs of that label that are there now.
 std::vector<Place> MountedDiscs(const QString& label)
 {
@@ -205,6 +224,9 @@ std::shared_ptr<IFullPath> TPaths::FindFullPath(const ImageFile& file, bool useC
         return found;
     if (const auto found = findIn(MountedDiscs(file.mediaLabel)))
         return found;
+    if (!file.sopInstanceUID.isEmpty())
+        if (const auto found = findIn(FormerPlaces()))
+            return found;
 
     const auto nothing = std::make_shared<TFullPath>(file.name);
     if (!withCache)
