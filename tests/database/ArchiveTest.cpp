@@ -9,6 +9,7 @@
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/config/folders/Paths.h"
 #include "interfaces/ImageNames.h"
+#include "support/TestFiles.h"
 
 #include <QDir>
 #include <QDirIterator>
@@ -122,7 +123,7 @@ protected:
 TEST_F(Archive, TakesOldImagesOfSeveralDatabasesIntoOneFolder)
 {
     const TOnlineArchive archive = UseArchive(m_folder.path());
-    const TDatabaseItem other{"Pets/2", m_folder.filePath("Other/Other.gdb"), m_folder.filePath("Other")};
+    TDatabaseItem other{"Pets/2", m_folder.filePath("Other/Other.gdb"), m_folder.filePath("Other")};
     CreateImageDatabase(other.databaseFilepath);
     MultiDatabaseConfig().Databases = std::vector{other};
 
@@ -149,6 +150,10 @@ TEST_F(Archive, TakesOldImagesOfSeveralDatabasesIntoOneFolder)
     ExpectAllThere(2);
     EXPECT_EQ(GetPaths().FindFullPath(pets.FileOf("I0000001.001", "9.9"), false)->GetFullImagePath(),
         archive.path + "Pets_2/0/1/I0000001.001");
+
+    other.name = "Animals";
+    MultiDatabaseConfig().Databases = std::vector{other};
+    EXPECT_TRUE(GetPaths().FindFullPath(pets.FileOf("I0000001.001", "9.9"), false)->IsResolved());
 }
 
 TEST_F(Archive, NeverDestroysAnImage)
@@ -214,6 +219,71 @@ TEST_F(Archive, BringsStudiesToADiscAndFindsThemThere)
     EXPECT_EQ(found->GetMediaInfo()->GetMediaLabel(), progress.label);
     m_store.DeleteInstance({.sopInstanceUID = "1.3.1.1"}, true);
     ExpectAllThere(2);
+}
+
+TEST_F(Archive, TakesUpAnImageThatCameBack)
+{
+    const QString source = m_folder.filePath("whole.dcm");
+    TDicomObject whole;
+    whole.LoadFromFile(PydicomFile("CT_small.dcm"));
+    whole.SaveToFile(source);
+    const auto store = m_store.OpenStore(m_file);
+    store->Store(source);
+    const QString image = store->GetResult().storagePath;
+    Silence progress;
+    RunDiscArchive(DiscTask(m_folder.path()), progress, {});
+    ASSERT_FALSE(QFile::exists(image));
+
+    store->Store(source); // sent once more, while the disc is out
+    EXPECT_EQ(RunOnline(GetCurrentDatabase(), UseArchive(m_folder.path())).moved, 1);
+    EXPECT_EQ(FindImages(TSqlFilter()).at(0).mediaLabel, "");
+    ExpectAllThere(1);
+}
+
+// Images lay in the picture folder itself once, and their companions beside them.
+TEST_F(Archive, KeepsMeasurementsOfAnOlderLayout)
+{
+    const QString pictures = m_application->GetPicDir();
+    const TOnlineArchive archive = UseArchive(m_folder.path());
+    for (const int number : {1, 2}) {
+        const QString name = QStringLiteral("0000001.00%1").arg(number);
+        ASSERT_TRUE(QFile::rename(StoreOld("1.2", number), pictures + 'I' + name));
+        WriteFile(pictures + 'M' + name, "measured");
+        if (number == 1) {
+            EXPECT_EQ(RunOnline(GetCurrentDatabase(), archive).moved, 1);
+        } else {
+            Silence progress;
+            RunDiscArchive(DiscTask(m_folder.path()), progress, {});
+        }
+        EXPECT_FALSE(QFile::exists(pictures + 'I' + name));
+        EXPECT_FALSE(QFile::exists(pictures + 'M' + name));
+        EXPECT_TRUE(QFile::exists(pictures + "0/1/M" + name)) << "where they are looked for";
+    }
+}
+
+TEST_F(Archive, GoesOnWithoutABadFile)
+{
+    const QString unreadable = StoreOld("1", 1);
+    ASSERT_TRUE(QFile::remove(unreadable));
+    ASSERT_TRUE(QFile::link("/proc/sys/net/ipv4/route/flush", unreadable)); // even root can only write it
+    const QString fixed = StoreOld("2", 1);
+    const QString good = StoreOld("3", 1);
+    if (QProcess::execute("chattr", {"+i", fixed}) != 0)
+        GTEST_SKIP() << "needs a file that can't be deleted";
+    const auto atEnd = qScopeGuard([&] { QProcess::execute("chattr", {"-i", fixed}); });
+
+    const DiscArchiveTask task = DiscTask(m_folder.path());
+    Silence progress;
+    EXPECT_THROW(RunDiscArchive(task, progress, {}), EArchiveRemoveFailed);
+    EXPECT_FALSE(QFile::exists(good));
+    EXPECT_THROW(RunDiscArchive(task, progress, {}), EArchiveRemoveFailed) << "tried once more";
+
+    const QString first = progress.label;
+    const QString next = StoreOld("4", 1);
+    RunDiscArchive(task, progress, {});
+    EXPECT_NE(progress.label, first);
+    EXPECT_FALSE(QFile::exists(next));
+    EXPECT_TRUE(QFile::exists(fixed));
 }
 
 TEST_F(Archive, KeepsTheOriginalsOfADiscThatCantBeReadBack)
@@ -289,6 +359,8 @@ TEST_F(Archive, GoesOnAfterItWasKilled)
         std::minstd_rand random(7);
         int kills = 0;
         for (bool isDone = false; !isDone;) {
+            // The engine of this program would wait for ever for a lock that the killed one held.
+            GetConnectionPool().DropIdleConnections();
             OtherProgram other("Archives", QStringList{m_folder.path(), kind});
             while (other.process.waitForReadyRead(60000) && !other.process.readAll().contains("begins")) { }
             // Longer from time to time, so that each step is met and the end is reached.

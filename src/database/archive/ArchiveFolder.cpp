@@ -3,6 +3,7 @@
 #include "data/container/PatientTree.h"
 #include "database/archive/ArchiveErrors.h"
 #include "database/connection/FixedConnectionPool.h"
+#include "foundation/files/FileUtilities.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/services/PluginServices.h"
 #include "interfaces/DataContainer.h"
@@ -11,9 +12,30 @@
 #include "platform/Worker.h"
 
 #include <QDir>
+#include <QFileInfo>
 
 #include <fcntl.h>
 #include <unistd.h>
+
+namespace {
+
+// Where they are, and where they are looked for when the image is elsewhere. None when that is one place.
+std::vector<std::pair<QString, QString>> MovingCompanions(
+    const QString& imagePath, const CurrentDatabase& database)
+{
+    const QFileInfo image(imagePath);
+    const QString folder = database.pictures + ImageSubFolder(image.fileName());
+    std::vector<std::pair<QString, QString>> moving;
+    for (const Companion companion : {Companion::ViewSettings, Companion::Measurements}) {
+        const QString name = CompanionFileName(image.fileName(), companion);
+        const QString old = image.path() + u'/' + name;
+        if (QDir::cleanPath(old) != QDir::cleanPath(folder + name) && QFile::exists(old))
+            moving.emplace_back(old, folder + name);
+    }
+    return moving;
+}
+
+}
 
 TArchiveLock::TArchiveLock(const QString& folder)
     : m_file(folder + QStringLiteral("Archive.lock"))
@@ -79,6 +101,22 @@ bool IsStudyLoaded(const QString& studyInstanceUID)
                     .empty();
     });
     return isLoaded;
+}
+
+void KeepCompanions(const QString& imagePath, const CurrentDatabase& database)
+{
+    for (const auto& [old, kept] : MovingCompanions(imagePath, database)) {
+        QDir().mkpath(QFileInfo(kept).path());
+        if (!CopyFileOver(old, kept))
+            throw EInOutError(QStringLiteral("The file %1 can't be copied to %2.").arg(old, kept));
+    }
+}
+
+void RemoveOldCompanions(const QString& imagePath, const CurrentDatabase& database)
+{
+    for (const auto& [old, kept] : MovingCompanions(imagePath, database))
+        if (QFile::exists(kept))
+            QFile::remove(old);
 }
 
 bool IsSameOnDisk(const QString& original, const QString& copy)

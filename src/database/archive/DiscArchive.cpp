@@ -41,12 +41,24 @@ QDate BeforeDay(int minAgeInDays)
     return QDate::currentDate().addDays(1 - minAgeInDays);
 }
 
+bool IsReadable(const QString& path)
+{
+    constexpr qint64 kBlock = 1 << 20;
+    QFile file(path);
+    if (!file.open(QFile::ReadOnly | QFile::Unbuffered))
+        return false;
+    qint64 read = 0;
+    for (QByteArray block = file.read(kBlock); !block.isEmpty(); block = file.read(kBlock))
+        read += block.size();
+    return read == file.size();
+}
+
 // An image as it will lie on the disc.
 struct Prepared
 {
     OldImage image;
     qint64 sourceSize = 0;
-    qint64 size = 0; // on the disc; 0 when the file wasn't found
+    qint64 size = 0; // on the disc; 0 when the file wasn't found or can't be read
 
     qint64 Space() const { return size > 0 ? size + kImageOverhead : 0; }
 };
@@ -105,12 +117,15 @@ private:
     void Burn();
 
     void RemoveBatch(std::span<const OldImage> images);
+    bool RemoveOriginal(const QString& path);
 
     const DiscArchiveTask& m_task;
     IArchiveProgress& m_progress;
     const std::stop_token& m_stop;
     ArchiveJob m_job;
     qint64 m_used = 0; // of the disc
+    bool m_isResumed = false;
+    QStringList m_remaining; // originals that can't be removed
 };
 
 // Each begins with what the one before it left, also when that was a killed program.
@@ -157,6 +172,7 @@ void DiscRun::StartJob()
 {
     if (const auto unfinished = FindUnfinishedJob(m_task.database.file)) {
         m_job = *unfinished;
+        m_isResumed = true;
         Report(QStringLiteral("The job is taken up again."));
     } else if (FindOldStudies(m_task.database.file, BeforeDay(m_task.minAgeInDays), kToDisc).empty()) {
         throw EArchiveEmpty(Text(12110)); // it would take a number for nothing
@@ -345,11 +361,17 @@ Prepared DiscRun::PrepareImage(const OldImage& image) const
         } catch (const Exception&) { // it is compressed already, or no image with pixels
         }
     }
-    if (!isCompressed && !CopyFileOver(source, target))
+    if (!isCompressed && !CopyFileOver(source, target)) {
+        if (!IsReadable(source)) { // the others go on without it
+            Report(QStringLiteral("Skipped file \"%1\" because it can't be read.").arg(source),
+                LogLevel::Warning);
+            return {image};
+        }
         throw EArchiveException(
             QStringLiteral("Failed to move file from PicDir or Temp to Archive Directory. "
                            "Archive Directory = ")
             + target);
+    }
     // By its time the original is known again before it goes.
     const QFileInfo original(source);
     SetFileDateTime(target, original.lastModified());
@@ -492,8 +514,30 @@ void DiscRun::RemoveOriginals()
         RemoveBatch(std::span(images).subspan(begin, std::min<std::size_t>(kBatch, images.size() - begin)));
         m_progress.ShowProgress(static_cast<qint64>(begin), static_cast<qint64>(images.size()));
     }
-    Advance(ImageState::Verified, ImageState::Removed, ArchiveJobStatus::Completed);
+    // The next run tries once more. Then the job ends without them, else no other disc would ever be made.
+    if (m_remaining.isEmpty() || m_isResumed)
+        Advance(ImageState::Removed, ImageState::Removed, ArchiveJobStatus::Completed);
+    if (!m_remaining.isEmpty())
+        throw EArchiveRemoveFailed(Text(12078) + QStringLiteral(" - ") + m_remaining.join(u'\n'));
     ShowStep(12076);
+}
+
+bool DiscRun::RemoveOriginal(const QString& path)
+{
+    constexpr int kMostNamed = 10;
+    try {
+        KeepCompanions(path, m_task.database);
+        // Many shares have no trash.
+        if (QFile::moveToTrash(path) || QFile::remove(path)) {
+            RemoveOldCompanions(path, m_task.database);
+            return true;
+        }
+    } catch (const EInOutError& error) {
+        Report(error.Message(), LogLevel::Warning);
+    }
+    if (m_remaining.size() < kMostNamed && !m_remaining.contains(path))
+        m_remaining << path;
+    return false;
 }
 
 // An original that is open here, or was changed since the disc was filled, stays and leaves the job.
@@ -520,14 +564,15 @@ void DiscRun::RemoveBatch(std::span<const OldImage> images)
                 Release(m_job, {image.id}, connection);
                 continue;
             }
-            const bool isMarked = update.Bind("state", static_cast<int>(ImageState::Removed))
-                                      .Bind("id", image.id)
-                                      .Bind("job", m_job.id)
-                                      .Exec()
-                == 1;
-            // Many shares have no trash.
-            if (isMarked && isThere && !QFile::moveToTrash(path) && !QFile::remove(path))
-                throw EArchiveRemoveFailed(Text(12078) + QStringLiteral(" - ") + path);
+            const auto mark = [&](ImageState state) {
+                return update.Bind("state", static_cast<int>(state))
+                           .Bind("id", image.id)
+                           .Bind("job", m_job.id)
+                           .Exec()
+                    == 1;
+            };
+            if (mark(ImageState::Removed) && isThere && !RemoveOriginal(path))
+                mark(ImageState::Verified);
         }
         transaction.Commit();
     });

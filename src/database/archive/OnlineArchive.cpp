@@ -70,6 +70,7 @@ private:
     void MoveStudy(const OldStudy& study);
     Transfer Copy(const OldImage& image) const;
     void CopyFile(Transfer& transfer) const;
+    bool RemoveSource(Transfer& transfer) const; // false with an error
     void Finish(std::vector<Transfer>& transfers) const;
     void Count(const std::vector<Transfer>& transfers);
 
@@ -219,6 +220,22 @@ void OnlineArchiveRun::CopyFile(Transfer& transfer) const
             QStringLiteral("The archive has another file of that name - ") + transfer.copy);
 }
 
+bool OnlineArchiveRun::RemoveSource(Transfer& transfer) const
+{
+    try {
+        KeepCompanions(transfer.source, m_task.database);
+    } catch (const Exception& error) {
+        transfer.error = error.Message();
+        return false;
+    }
+    if (!QFile::remove(transfer.source)) {
+        transfer.error = QStringLiteral("The file can't be removed - ") + transfer.source;
+        return false;
+    }
+    RemoveOldCompanions(transfer.source, m_task.database);
+    return true;
+}
+
 // The rows are committed after the files went. A program that is killed in between leaves images that only
 // the archive has, and the next run marks them.
 void OnlineArchiveRun::Finish(std::vector<Transfer>& transfers) const
@@ -234,10 +251,8 @@ void OnlineArchiveRun::Finish(std::vector<Transfer>& transfers) const
                 transfer.error = QStringLiteral("The image was changed meanwhile - ") + transfer.source;
             else if (mark.Bind("archived", "T").Bind("id", transfer.image.id).Exec() != 1)
                 transfer.error = QStringLiteral("The image was deleted meanwhile - ") + transfer.image.name;
-            else if (isThere && !QFile::remove(transfer.source)) {
+            else if (isThere && !RemoveSource(transfer))
                 mark.Bind("archived", "F").Exec();
-                transfer.error = QStringLiteral("The file can't be removed - ") + transfer.source;
-            }
             if (!transfer.error.isEmpty() && transfer.isNew)
                 QFile::remove(transfer.copy);
         }

@@ -201,7 +201,8 @@ void TImageRows::UpdateImage(int id, qint64 fileSize) const
 {
     Values values = AttributesFor("dicinstance");
     values.emplace_back("filesize", fileSize);
-    QStringList changes;
+    // Its file is in the picture folder again, whatever archive had it.
+    QStringList changes = {QStringLiteral("archived = 'F', archivestatus = 0, archivejobid = NULL")};
     for (const auto& [name, value] : values)
         changes << name + QStringLiteral(" = :") + name;
     TSqlQuery update(
