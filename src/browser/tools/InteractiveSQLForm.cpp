@@ -10,13 +10,11 @@
 #include "frame/users/PasswordHash.h"
 #include "frame/users/UserAccounts.h"
 #include "platform/DataFolder.h"
-#include "platform/MainThread.h"
 
 #include <QApplication>
 #include <QComboBox>
 #include <QDialogButtonBox>
 #include <QElapsedTimer>
-#include <QEventLoop>
 #include <QFileDialog>
 #include <QFontDatabase>
 #include <QFormLayout>
@@ -33,8 +31,6 @@
 #include <QToolButton>
 #include <QTreeWidget>
 #include <QVBoxLayout>
-
-#include <future>
 
 namespace {
 
@@ -67,18 +63,6 @@ int RunAsItIs(const QString& statement)
     const int rows = query.numRowsAffected();
     transaction.Commit();
     return std::max(rows, 0);
-}
-
-// In a thread of its own, so that the windows go on painting.
-int RunInBackground(const QString& statement)
-{
-    QEventLoop loop;
-    std::future<int> rows = std::async(std::launch::async, [&] {
-        const auto atEnd = qScopeGuard([&loop] { RunInMainThread([&loop] { loop.quit(); }); });
-        return RunAsItIs(statement);
-    });
-    loop.exec(QEventLoop::ExcludeUserInputEvents);
-    return rows.get();
 }
 
 class WaitCursor
@@ -300,6 +284,7 @@ void TInteractiveSQLForm::RunQuery(const QString& statement)
     if (!values)
         return;
     const WaitCursor cursor;
+    m_state->setText(QStringLiteral("Query running ..."));
     QElapsedTimer timer;
     timer.start();
     try {
@@ -317,10 +302,12 @@ void TInteractiveSQLForm::RunStatement(const QString& statement)
 {
     m_rows.Close();
     const WaitCursor cursor;
+    m_state->setText(QStringLiteral("SQL running ..."));
     QElapsedTimer timer;
     timer.start();
     try {
-        const int rows = RunInBackground(statement);
+        int rows = 0;
+        m_thread.Run([&] { rows = RunAsItIs(statement); });
         ShowState(QStringLiteral("SQL completed."), QString::number(rows), timer.elapsed());
     } catch (const Exception& error) {
         ShowState(QStringLiteral("SQL completed with Errors."), QStringLiteral("0"), timer.elapsed());
@@ -426,13 +413,15 @@ void TInteractiveSQLForm::RunTest(QTreeWidgetItem& item, const TSQLScript& scrip
             throw Exception(QStringLiteral("canceled by User"));
         QElapsedTimer timer;
         timer.start();
-        TSqlQuery query(GetConnection(), script.text);
-        for (const auto& [name, value] : *values)
-            query.BindValue(name, value);
-        query.Exec();
         qint64 rows = 0;
-        while (query.Next())
-            ++rows;
+        m_thread.Run([&] {
+            TSqlQuery query(GetConnection(), script.text);
+            for (const auto& [name, value] : *values)
+                query.BindValue(name, value);
+            query.Exec();
+            while (query.Next())
+                ++rows;
+        });
         seconds = static_cast<double>(timer.elapsed()) / 1000;
         result = QStringLiteral("%1 Datensätze").arg(rows);
     } catch (const Exception& error) {

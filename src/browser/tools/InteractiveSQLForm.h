@@ -41,6 +41,7 @@ private:
     void RunTest(QTreeWidgetItem& item, const TSQLScript& script);
     void ShowState(const QString& state, const QString& rows, qint64 milliseconds);
 
+    TBusyThread m_thread; // for statements and tests
     TSqlTableModel m_rows;
     TSqlTableView* m_table;
     QTabWidget* m_pages;

@@ -31,10 +31,23 @@ void TSqlTableModel::Open(const SqlText& text)
     Run(text.statement);
 }
 
+TSqlTableModel::~TSqlTableModel()
+{
+    m_thread.RunAtEnd([this] { m_query.reset(); });
+}
+
+void TSqlTableModel::RunInThread(const std::function<void()>& work)
+{
+    m_isWaiting = true;
+    const auto atEnd = qScopeGuard([this] { m_isWaiting = false; });
+    m_thread.Run(work);
+}
+
 void TSqlTableModel::Close()
 {
+    RunInThread([this] { m_query.reset(); });
     beginResetModel();
-    m_query.reset();
+    m_hasMore = false;
     m_names.clear();
     m_rows.clear();
     endResetModel();
@@ -43,21 +56,26 @@ void TSqlTableModel::Close()
 void TSqlTableModel::Run(const QString& statement)
 {
     Close();
-    auto query = std::make_unique<TSqlQuery>(GetConnection(), statement);
-    for (const auto& [name, value] : m_text.values)
-        query->BindValue(name, value);
-    query->Exec();
+    QStringList names;
+    RunInThread([&] {
+        auto query = std::make_unique<TSqlQuery>(GetConnection(), statement);
+        for (const auto& [name, value] : m_text.values)
+            query->BindValue(name, value);
+        query->Exec();
+        for (int column = 0; column < query->GetColumnCount(); ++column)
+            names << query->GetColumnName(column);
+        m_query = std::move(query);
+    });
     beginResetModel();
-    for (int column = 0; column < query->GetColumnCount(); ++column)
-        m_names << query->GetColumnName(column);
-    m_query = std::move(query);
+    m_names = names;
+    m_hasMore = true;
     endResetModel();
     fetchMore({});
 }
 
 void TSqlTableModel::ReadAll()
 {
-    while (m_query)
+    while (m_hasMore)
         fetchMore({});
 }
 
@@ -99,24 +117,29 @@ QVariant TSqlTableModel::headerData(int section, Qt::Orientation orientation, in
 
 bool TSqlTableModel::canFetchMore(const QModelIndex& parent) const
 {
-    return !parent.isValid() && m_query;
+    return !parent.isValid() && m_hasMore && !m_isWaiting;
 }
 
 void TSqlTableModel::fetchMore(const QModelIndex& /*parent*/)
 {
+    if (m_isWaiting)
+        return;
     std::vector<std::vector<QVariant>> rows;
     try {
-        while (m_query && rows.size() < kBatch) {
-            if (!m_query->Next()) {
-                m_query.reset();
-                break;
+        RunInThread([&] {
+            while (rows.size() < kBatch && m_query) {
+                if (!m_query->Next()) {
+                    m_query.reset();
+                    break;
+                }
+                std::vector<QVariant>& row = rows.emplace_back();
+                for (int column = 0; column < m_names.size(); ++column)
+                    row.push_back(m_query->IsNull(column) ? QVariant() : m_query->GetValue(column));
             }
-            std::vector<QVariant>& row = rows.emplace_back();
-            for (int column = 0; column < m_names.size(); ++column)
-                row.push_back(m_query->IsNull(column) ? QVariant() : m_query->GetValue(column));
-        }
+        });
+        m_hasMore = m_query != nullptr;
     } catch (const Exception&) {
-        m_query.reset(); // else the view would ask again and again
+        m_hasMore = false; // else the view would ask again and again
         ReportException();
     }
     if (!rows.empty()) {

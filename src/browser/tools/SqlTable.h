@@ -1,6 +1,7 @@
 // The rows that a query answers, for windows that look into the database.
 #pragma once
 
+#include "browser/tools/BusyThread.h"
 #include "database/connection/SqlFilter.h"
 
 #include <QAbstractTableModel>
@@ -12,18 +13,20 @@ struct SqlText
     std::vector<std::pair<QString, QVariant>> values = {};
 };
 
-// Reads rows as the user scrolls, so that a table of millions appears at once.
+// Reads rows as the user scrolls, so that a table of millions appears at once. Windows go on painting while
+// the database takes its time.
 class TSqlTableModel : public QAbstractTableModel
 {
     Q_OBJECT
 public:
     using QAbstractTableModel::QAbstractTableModel;
+    ~TSqlTableModel() override;
 
     // Raises EDataBaseError; the table is empty then.
     void Open(const SqlText& text);
     void Close();
     // Keeps its connection until all rows are read.
-    bool IsComplete() const { return !m_query; }
+    bool IsComplete() const { return !m_hasMore; }
     void ReadAll();
 
     QString GetColumnName(int column) const { return m_names.value(column); }
@@ -48,13 +51,17 @@ Q_SIGNALS:
 
 private:
     void Run(const QString& statement);
+    void RunInThread(const std::function<void()>& work);
 
     SqlText m_text;
-    std::unique_ptr<TSqlQuery> m_query; // null when there are no more rows
+    std::unique_ptr<TSqlQuery> m_query; // lives in the thread; null when there are no more rows
+    bool m_hasMore = false;
+    bool m_isWaiting = false; // for the thread
     QStringList m_names;
     std::vector<std::vector<QVariant>> m_rows;
     std::function<QString(const QString&)> m_titles;
     bool m_showsNull = false;
+    TBusyThread m_thread;
 };
 
 // Sorts by a click on a title; a menu over the titles shows and hides columns.

@@ -1,0 +1,30 @@
+#include "browser/tools/BusyThread.h"
+
+#include <QCoreApplication>
+
+TBusyThread::TBusyThread()
+    : m_worker(QStringLiteral("Busy"), [](const Task& task, const std::stop_token&) { (*task)(); })
+{
+}
+
+std::future<void> TBusyThread::Start(std::function<void()> work)
+{
+    const auto task = std::make_shared<std::packaged_task<void()>>(std::move(work));
+    std::future<void> done = task->get_future();
+    m_worker.Enqueue(task);
+    return done;
+}
+
+void TBusyThread::Run(std::function<void()> work)
+{
+    constexpr std::chrono::milliseconds kPaintInterval(20);
+    std::future<void> done = Start(std::move(work));
+    while (done.wait_for(kPaintInterval) != std::future_status::ready)
+        QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
+    done.get();
+}
+
+void TBusyThread::RunAtEnd(std::function<void()> work)
+{
+    Start(std::move(work)).get();
+}
