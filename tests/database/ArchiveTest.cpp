@@ -160,22 +160,28 @@ TEST_F(Archive, NeverDestroysAnImage)
 {
     const QString pictures = m_application->GetPicDir();
     const TOnlineArchive archive = UseArchive(m_folder.path());
-    const QString taken = StoreOld("1", 1);   // an equal copy is there already
+    const QString taken = StoreOld("1", 1);   // a killed run had copied it
     const QString foreign = StoreOld("2", 1); // another file has its name
     const QString moved = StoreOld("3", 1);   // a killed run had deleted it, but not marked the row
+    const QString shared = StoreOld("4", 1);  // another workstation got the same image, and archived it there
     QDir().mkpath(archive.path + "0/1");
     QDir().mkpath(archive.path + "0/3");
     ASSERT_TRUE(QFile::copy(taken, archive.path + "0/1/I0000001.001"));
+    WriteFile(pictures + "Archiving.txt", (archive.path + "0/1/I0000001.001").toUtf8());
+    QDir().mkpath(archive.path + "0/4");
+    ASSERT_TRUE(QFile::copy(shared, archive.path + "0/4/I0000004.001"));
     WriteFile(archive.path + "0/2/I0000002.001", "the only copy of somebody's image");
     ASSERT_TRUE(QFile::rename(moved, archive.path + "0/3/I0000003.001"));
 
     const OnlineArchiveResult result = RunOnline(GetCurrentDatabase(), archive);
     EXPECT_EQ(result.moved, 2);
-    EXPECT_EQ(result.failed, 1);
+    EXPECT_EQ(result.failed, 2);
     EXPECT_FALSE(QFile::exists(taken));
     EXPECT_TRUE(QFile::exists(foreign));
+    EXPECT_TRUE(QFile::exists(shared)) << "the other one goes when it is deleted there";
+    EXPECT_FALSE(QFile::exists(pictures + "Archiving.txt"));
     EXPECT_EQ(QFileInfo(archive.path + "0/2/I0000002.001").size(), 33);
-    ExpectAllThere(3);
+    ExpectAllThere(4);
 
     // The archive is the picture folder itself, under another name.
     QFile::remove(archive.path + "0/2/I0000002.001");
@@ -344,10 +350,13 @@ TEST(OtherProgram, DISABLED_Archives)
     const TOnlineArchive archive = UseArchive(arguments[0]);
     std::cout << "begins" << std::endl;
     Silence progress;
-    if (arguments[1] == "disc")
-        RunDiscArchive(DiscTask(arguments[0]), progress, {});
-    else
-        RunOnline(GetCurrentDatabase(), archive);
+    try {
+        if (arguments[1] == "disc")
+            RunDiscArchive(DiscTask(arguments[0]), progress, {});
+        else
+            RunOnline(GetCurrentDatabase(), archive);
+    } catch (const EArchiveEmpty&) { // killed when all was done
+    }
 }
 
 TEST_F(Archive, GoesOnAfterItWasKilled)
@@ -387,6 +396,7 @@ TEST_F(Archive, GoesOnAfterItWasKilled)
         discs.emplace_back(Extract(disc.completeBaseName()), false, Qt::blue, disc.completeBaseName());
     GetPaths().SearchPaths = discs;
     EXPECT_EQ(Value("SELECT COUNT(*) FROM dicinstance WHERE archivestatus < 80").toInt(), 0);
+    EXPECT_EQ(Value("SELECT COUNT(*) FROM dicinstance WHERE archived = 'T'").toInt(), kImages);
     EXPECT_EQ(Value("SELECT COUNT(*) - COUNT(DISTINCT medialabel) FROM archivejob").toInt(), 0);
     ExpectAllThere(2 * kImages);
 }

@@ -14,6 +14,8 @@
 
 #include <QDir>
 #include <QFileInfo>
+#include <QSaveFile>
+#include <QSet>
 #include <QStorageInfo>
 
 #include <filesystem>
@@ -52,6 +54,49 @@ struct Transfer
     QString error = {};
 };
 
+// The files that this database has begun to copy into archives, as a list in its picture folder. A killed run
+// leaves it to the next. Other files there may belong to the database of another workstation, which deletes
+// them with its own images, however equal they are.
+class BegunCopies
+{
+public:
+    explicit BegunCopies(const QString& pictures)
+        : m_list(pictures + QStringLiteral("Archiving.txt"))
+    {
+        if (QFile list(m_list); list.open(QFile::ReadOnly))
+            for (const QByteArray& line : list.readAll().split('\n'))
+                if (!line.isEmpty())
+                    m_files.insert(QString::fromUtf8(line));
+    }
+
+    bool Contain(const QString& file) const { return m_files.contains(file); }
+    void Add(const QStringList& files)
+    {
+        m_files.unite(QSet<QString>(files.begin(), files.end()));
+        Save();
+    }
+    void Remove(const QStringList& files)
+    {
+        m_files.subtract(QSet<QString>(files.begin(), files.end()));
+        if (!m_files.isEmpty())
+            Save();
+        else
+            QFile::remove(m_list);
+    }
+
+private:
+    void Save() const
+    {
+        QSaveFile list(m_list);
+        const QByteArray text = QStringList(m_files.values()).join(u'\n').toUtf8();
+        if (!list.open(QFile::WriteOnly) || list.write(text) < 0 || !list.commit())
+            throw EArchiveException(QStringLiteral("The folder can't be written. \"%1\"").arg(m_list));
+    }
+
+    const QString m_list;
+    QSet<QString> m_files;
+};
+
 class OnlineArchiveRun
 {
 public:
@@ -59,6 +104,7 @@ public:
         : m_task(task)
         , m_stop(stop)
         , m_folder(ArchiveFolderOf(task.archive, task.database.pictures))
+        , m_begun(task.database.pictures)
     {
     }
 
@@ -68,6 +114,7 @@ private:
     void CheckFolder() const;
     bool MayGoOn();
     void MoveStudy(const OldStudy& study);
+    QString CopyOf(const OldImage& image) const { return m_folder + ImageSubFolder(image.name) + image.name; }
     Transfer Copy(const OldImage& image) const;
     void CopyFile(Transfer& transfer) const;
     bool RemoveSource(Transfer& transfer) const; // false with an error
@@ -77,6 +124,7 @@ private:
     const OnlineArchiveTask& m_task;
     const std::stop_token& m_stop;
     const QString m_folder;
+    BegunCopies m_begun;
     OnlineArchiveResult m_result;
     std::optional<TOnlineArchiveTextLog> m_log;
     bool m_isFull = false;
@@ -157,6 +205,11 @@ void OnlineArchiveRun::MoveStudy(const OldStudy& study)
     const std::vector<OldImage> images = FindImagesOf(m_task.database.file, study, kToArchive);
     for (std::size_t begin = 0; begin < images.size() && MayGoOn(); begin += kBatch) {
         const std::size_t count = std::min<std::size_t>(kBatch, images.size() - begin);
+        QStringList begun;
+        for (const OldImage& image : std::span(images).subspan(begin, count))
+            if (!QFile::exists(CopyOf(image)))
+                begun << CopyOf(image);
+        m_begun.Add(begun);
         std::vector<Transfer> transfers(count);
         ForEachInBackground(static_cast<int>(count), [&](int i) {
             if (!m_stop.stop_requested())
@@ -168,9 +221,14 @@ void OnlineArchiveRun::MoveStudy(const OldStudy& study)
             for (const Transfer& transfer : transfers)
                 if (transfer.isNew)
                     QFile::remove(transfer.copy);
+            m_begun.Remove(begun);
             return;
         }
         Finish(transfers);
+        for (const Transfer& transfer : transfers)
+            if (transfer.error.isEmpty())
+                begun << transfer.copy;
+        m_begun.Remove(begun);
         Count(transfers);
     }
 }
@@ -187,7 +245,7 @@ Transfer OnlineArchiveRun::Copy(const OldImage& image) const
             transfer.source = path;
             transfer.size = file.size();
             transfer.changed = file.lastModified();
-            transfer.copy = m_folder + ImageSubFolder(image.name) + image.name;
+            transfer.copy = CopyOf(image);
             CopyFile(transfer);
         } else if (found->IsResolved() && found->GetSearchPath()->GetFlag()) {
             transfer.copy = path; // in an archive: a run that was killed had come so far
@@ -215,7 +273,8 @@ void OnlineArchiveRun::CopyFile(Transfer& transfer) const
         }
     }
     // It may be the only copy of another database's image.
-    if (IsSameFile(transfer.source, transfer.copy) || !IsSameOnDisk(transfer.source, transfer.copy))
+    if (!m_begun.Contain(transfer.copy) || IsSameFile(transfer.source, transfer.copy)
+        || !IsSameOnDisk(transfer.source, transfer.copy))
         throw EArchiveException(
             QStringLiteral("The archive has another file of that name - ") + transfer.copy);
 }
