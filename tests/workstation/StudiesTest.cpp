@@ -4,6 +4,7 @@
 #include "data/container/LoadActions.h"
 #include "data/container/OpenFiles.h"
 #include "data/container/StudyLoader.h"
+#include "filters/measurements/MeasurementSetting.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/services/Messages.h"
@@ -234,4 +235,25 @@ TEST_F(Studies, UnsavedImagesStayUntilTheyAreStoredOrGivenUp)
     AnswerNextQuestion(true, false);
     CloseAllPatients(nullptr);
     EXPECT_EQ(count(), 0u);
+}
+
+TEST_F(Studies, MeasurementsAreStoredWithTheirImage)
+{
+    OpenFiles({MakeImage(1, 1)});
+    ASSERT_TRUE(WaitFor([] { return Shown(0) != nullptr; }));
+    EditValues(
+        *FindMeasurements(*Shown(0)), nullptr, [](MeasurementValues& values) { values.calibration = 0.5; });
+    AnswerNextQuestion(true);
+    CloseAllPatients(nullptr);
+    ASSERT_TRUE(WaitFor([] { return Shown(0) == nullptr; }));
+
+    TStudyTree tree;
+    const auto retrieval = GetDataBase()->CreateRetrieval();
+    retrieval->SetOnRecord([&](const TImageRecord& record, const auto& path) { tree.Add(record, path); });
+    TDataset study;
+    study.SetString(tag::StudyInstanceUID, "1");
+    retrieval->Execute(study);
+    LoadStudies(tree, {});
+    ASSERT_TRUE(WaitFor([] { return Shown(0) != nullptr; }));
+    EXPECT_EQ(FindMeasurements(*Shown(0))->GetValues().calibration, 0.5);
 }

@@ -37,7 +37,7 @@ TUnsavedImage::TUnsavedImage(IDataItem& item)
 TUnsavedImage::~TUnsavedImage() = default;
 TUnsavedImage::TUnsavedImage(TUnsavedImage&&) noexcept = default;
 
-void TUnsavedImage::Store() const
+QString TUnsavedImage::Store() const
 {
     if (!m_isDicom)
         throw Exception(Translated(QStringLiteral("#50850")));
@@ -67,4 +67,5 @@ void TUnsavedImage::Store() const
         if (!HaveSamePixels(fileName, store->GetResult().storagePath))
             throw;
     }
+    return store->GetResult().storagePath;
 }

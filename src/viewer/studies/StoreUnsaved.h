@@ -16,8 +16,9 @@ public:
     ~TUnsavedImage();
     TUnsavedImage(TUnsavedImage&&) noexcept;
 
-    // In the database on display, with the elements that the image got here. Raises when that fails.
-    void Store() const;
+    // In the database on display, with the elements that the image got here. Returns the stored file; raises
+    // when that fails.
+    QString Store() const;
 
 private:
     QString m_fileName;

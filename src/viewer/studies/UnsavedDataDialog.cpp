@@ -145,13 +145,14 @@ void TUnsavedDataDialog::accept()
     m_progress->setRange(0, static_cast<int>(chosen.size()));
     m_thread = std::jthread([this, chosen = std::move(chosen)] {
         for (const auto& [instance, image] : chosen) {
+            QString fileName;
             QString error;
             try {
-                image.Store();
+                fileName = image.Store();
             } catch (const std::exception& failure) {
                 error = QString::fromUtf8(failure.what());
             }
-            RunInMainThread([=, this, image = instance] { TakeResult(image, error); });
+            RunInMainThread([=, this, image = instance] { TakeResult(image, fileName, error); });
         }
         RunInMainThread([this] { Finish(); });
     });
@@ -163,10 +164,11 @@ void TUnsavedDataDialog::reject()
         QDialog::reject();
 }
 
-void TUnsavedDataDialog::TakeResult(const std::shared_ptr<TInstance>& image, const QString& error)
+void TUnsavedDataDialog::TakeResult(
+    const std::shared_ptr<TInstance>& image, const QString& fileName, const QString& error)
 {
     if (error.isEmpty())
-        m_stored.push_back(image);
+        m_stored.push_back({image, fileName});
     else
         m_failures.push_back({image, error});
     m_progress->setValue(static_cast<int>(m_stored.size() + m_failures.size()));

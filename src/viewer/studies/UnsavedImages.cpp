@@ -4,8 +4,10 @@
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
+#include "foundation/services/PluginServices.h"
 #include "foundation/texts/Texts.h"
 #include "viewer/studies/UnsavedDataDialog.h"
+#include "viewer/views/CompanionFiles.h"
 
 #include <QFileInfo>
 
@@ -42,8 +44,12 @@ bool MayGo(const std::vector<std::shared_ptr<TInstance>>& going, QWidget* parent
     if (dialog.exec() != QDialog::Accepted)
         return false;
 
-    for (const auto& image : dialog.GetStored())
+    const auto companions = FindService<TCompanionFiles>();
+    for (const auto& [image, fileName] : dialog.GetStored()) {
         image->GetDataItem()->SetLoaded(true);
+        if (companions)
+            companions->SaveWith(*image, fileName);
+    }
     if (!dialog.GetFailures().empty()) {
         TellFailures(dialog.GetFailures());
         return false;
