@@ -8,6 +8,7 @@ namespace {
 const QString kClassName = QStringLiteral("Classname");
 const QString kIsChild = QStringLiteral("isChild");
 const QString kText = QStringLiteral("Text");
+const QString kPixelSize = QStringLiteral("PixelSize");
 const QString kFrame = QStringLiteral("Frame");
 const QString kLabelPlace = QStringLiteral("CLCenter");
 const QString kLabelClass = QStringLiteral("TKVULabel");
@@ -290,6 +291,24 @@ void TGraphicsFile::Write(IDataWriter& writer, const std::vector<Graphic>& graph
     }
     pass.Commit();
     Remember(graphics);
+}
+
+double TGraphicsFile::ReadCalibration(IDataReader& reader)
+{
+    const double calibration = std::max(reader.ReadFloat(kPixelSize, 0), 0.0);
+    const std::lock_guard lock(m_mutex);
+    m_knowsCalibration = calibration > 0;
+    return calibration;
+}
+
+void TGraphicsFile::WriteCalibration(IDataWriter& writer, double calibration)
+{
+    const std::lock_guard lock(m_mutex);
+    if (calibration > 0)
+        writer.WriteFloat(kPixelSize, calibration);
+    else if (m_knowsCalibration)
+        writer.DeleteKey(writer.GetSection(), kPixelSize);
+    m_knowsCalibration = calibration > 0;
 }
 
 void TGraphicsFile::Remember(const std::vector<Graphic>& graphics)
