@@ -1,13 +1,13 @@
 #include "viewer/studies/Thumbnails.h"
 
 #include "data/container/DataContainer.h"
+#include "data/container/ViewsList.h"
 #include "data/items/SmallPic.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/PluginServices.h"
 #include "interfaces/FullPath.h"
 #include "interfaces/Viewer.h"
 #include "platform/MainThread.h"
-#include "viewer/views/CompanionFiles.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -21,10 +21,21 @@ constexpr int kMostTries = 10;
 constexpr std::chrono::milliseconds kPause = 50ms; // before the next one
 constexpr std::chrono::milliseconds kRest = 500ms; // of the user
 
+std::shared_ptr<IViewItem> FindView(const TInstance& image)
+{
+    const auto series = image.GetSeries();
+    const auto connection = series ? series->GetConnection() : nullptr;
+    return connection ? connection->GetViews().Find(image.GetKey()) : nullptr;
+}
+
 // A stored image begins anew; one that isn't stored yet shows what the user has made of it.
 FilterSettings SettingsOf(const TInstance& image)
 {
-    return IsUnsaved(*image.GetDataItem()) ? SettingsForSmallPic(CurrentSettings(image)) : FilterSettings();
+    IDataItem& item = *image.GetDataItem();
+    if (!IsUnsaved(item))
+        return {};
+    const auto view = FindView(image);
+    return SettingsForSmallPic(view ? GetLastingSettings(*view) : item.LastViewSettings());
 }
 
 bool HasThumbnail(const IDataItem& item)

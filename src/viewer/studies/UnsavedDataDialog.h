@@ -23,17 +23,12 @@ public:
     ~TUnsavedDataDialog() override;
 
     // After "OK"
-    struct Stored
-    {
-        std::shared_ptr<TInstance> image;
-        QString fileName; // in the image store
-    };
     struct Failure
     {
         std::shared_ptr<TInstance> image;
         QString reason;
     };
-    const std::vector<Stored>& GetStored() const { return m_stored; }
+    const Images& GetStored() const { return m_stored; }
     const std::vector<Failure>& GetFailures() const { return m_failures; }
 
     void accept() override; // stores
@@ -43,11 +38,11 @@ private:
     void AddRow(const TInstance& image);
     void SetAllChecked(bool checked);
     void ShowPreview();
-    void TakeResult(const std::shared_ptr<TInstance>& image, const QString& fileName, const QString& error);
+    void TakeResult(const std::shared_ptr<TInstance>& image, const QString& error);
     void Finish();
 
     const Images m_images;
-    std::vector<Stored> m_stored;
+    Images m_stored;
     std::vector<Failure> m_failures;
     QTreeWidget* m_list; // a row for each image
     QLabel* m_preview;

@@ -4,10 +4,8 @@
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
-#include "foundation/services/PluginServices.h"
 #include "foundation/texts/Texts.h"
 #include "viewer/studies/UnsavedDataDialog.h"
-#include "viewer/views/CompanionFiles.h"
 
 #include <QFileInfo>
 
@@ -44,12 +42,8 @@ bool MayGo(const std::vector<std::shared_ptr<TInstance>>& going, QWidget* parent
     if (dialog.exec() != QDialog::Accepted)
         return false;
 
-    const auto companions = FindService<TCompanionFiles>();
-    for (const auto& [image, fileName] : dialog.GetStored()) {
+    for (const auto& image : dialog.GetStored())
         image->GetDataItem()->SetLoaded(true);
-        if (companions)
-            companions->SaveWith(*image, fileName);
-    }
     if (!dialog.GetFailures().empty()) {
         TellFailures(dialog.GetFailures());
         return false;

@@ -1,9 +1,7 @@
 #include "viewer/views/CompanionFiles.h"
 
 #include "data/container/LoadActions.h"
-#include "data/container/PatientTree.h"
 #include "data/container/TreeLevel.h"
-#include "data/container/ViewsList.h"
 #include "filters/transform/TransformationSetting.h"
 #include "foundation/ini/IniFile.h"
 #include "foundation/services/Log.h"
@@ -63,36 +61,6 @@ Companion CompanionOf(const IFilterSetting& setting)
     return IsMeasurement(setting) ? Companion::Measurements : Companion::ViewSettings;
 }
 
-std::optional<QString> PathBeside(const QString& image, const QString& pictures, Companion companion)
-{
-    const QFileInfo file(QDir::cleanPath(image));
-    const auto application = FindService<IApplication>();
-    if (!application || pictures.isEmpty() || !IsImageFileName(file.fileName()))
-        return {};
-    const QString name = CompanionFileName(file.fileName(), companion);
-    if (IsBelow(file.filePath(), pictures))
-        return file.path() + u'/' + name;
-    if (IsBelow(file.filePath(), application->GetOfflineCacheDir()) || IsBelowArchive(file.filePath()))
-        return pictures + ImageSubFolder(name) + name;
-    return {};
-}
-
-// Those that the file of this kind gets.
-FilterSettings WrittenSettings(Companion companion, FilterSettings settings, const IImageItem& image)
-{
-    std::erase_if(settings,
-        [&](const auto& setting) { return CompanionOf(*setting) != companion || !IsKept(*setting, image); });
-    return IsWritten(companion, image) ? settings : FilterSettings();
-}
-
-}
-
-FilterSettings CurrentSettings(const TInstance& instance)
-{
-    const auto series = instance.GetSeries();
-    const auto connection = series ? series->GetConnection() : nullptr;
-    const auto view = connection ? connection->GetViews().Find(instance.GetKey()) : nullptr;
-    return view ? GetLastingSettings(*view) : instance.GetDataItem()->LastViewSettings();
 }
 
 bool IsStillInItsFile(const IDataItem& item)
@@ -109,7 +77,19 @@ bool IsStillInItsFile(const IDataItem& item)
 
 std::optional<QString> CompanionPath(const IDataItem& item, Companion companion)
 {
-    return PathBeside(item.GetFileName(), item.GetPictureFolder(), companion);
+    const QFileInfo file(QDir::cleanPath(item.GetFileName()));
+    const QString pictures = item.GetPictureFolder();
+    const auto application = FindService<IApplication>();
+    if (!application || pictures.isEmpty() || !IsImageFileName(file.fileName()))
+        return {};
+    const QString name = CompanionFileName(file.fileName(), companion);
+    if (IsBelow(file.filePath(), pictures))
+        return file.path() + u'/' + name;
+    const bool isOnArchiveDisc = item.GetFullPath() && item.GetFullPath()->HasMediaInfo();
+    if (isOnArchiveDisc || IsBelow(file.filePath(), application->GetOfflineCacheDir())
+        || IsBelowArchive(file.filePath()))
+        return pictures + ImageSubFolder(name) + name;
+    return {};
 }
 
 void TCompanionFiles::Load(IViewItem& view)
@@ -185,33 +165,23 @@ void TCompanionFiles::Save(const IViewItem& view, const FilterSettings& changed)
     });
 
     for (const Companion companion : {Companion::ViewSettings, Companion::Measurements}) {
-        const FilterSettings settings = WrittenSettings(companion, changed, *image);
-        const auto fileName = CompanionPath(*image, companion);
-        if (!settings.empty() && fileName && IsStillInItsFile(*image))
-            Enqueue({*fileName, image->GetSOPInstanceUID(), settings});
+        FilterSettings settings = changed;
+        std::erase_if(settings, [&](const auto& setting) {
+            return CompanionOf(*setting) != companion || !IsKept(*setting, *image);
+        });
+        if (!settings.empty() && IsWritten(companion, *image) && IsStillInItsFile(*image))
+            Enqueue(*image, companion, settings);
     }
 }
 
-void TCompanionFiles::SaveWith(const TInstance& instance, const QString& storedFile)
+void TCompanionFiles::Enqueue(const IDataItem& item, Companion companion, const FilterSettings& settings)
 {
-    const auto image = Supports<IImageItem>(instance.GetDataItem());
-    if (!image)
+    const auto fileName = CompanionPath(item, companion);
+    if (!fileName)
         return;
-    FilterSettings changed = CurrentSettings(instance);
-    std::erase_if(changed, [](const auto& setting) { return setting->GetUserRevision() == 0; });
-    for (const Companion companion : {Companion::ViewSettings, Companion::Measurements}) {
-        const FilterSettings settings = WrittenSettings(companion, changed, *image);
-        const auto fileName = PathBeside(storedFile, GetApplication()->GetPicDir(), companion);
-        if (!settings.empty() && fileName)
-            Enqueue({*fileName, image->GetSOPInstanceUID(), settings});
-    }
-}
-
-void TCompanionFiles::Enqueue(Job job)
-{
     {
         const std::lock_guard lock(m_mutex);
-        m_jobs.push_back(std::move(job));
+        m_jobs.push_back({*fileName, item.GetSOPInstanceUID(), settings});
     }
     m_worker.Enqueue(0);
 }

@@ -5,8 +5,6 @@
 #include "platform/Worker.h"
 #include "viewer/views/StateFiles.h"
 
-class TInstance;
-
 // Keeps what the user did to images. As long as an image is loaded, the settings of its last view stay with
 // its data item; those of stored images also in files beside them, which are written in the background.
 class TCompanionFiles : public IRegisteredInterface
@@ -22,9 +20,6 @@ public:
     void Load(IViewItem& view);
     // Main thread: these settings of the view have changed since it was opened.
     void Save(const IViewItem& view, const FilterSettings& changed);
-    // Main thread: the image, which came from elsewhere, is now kept in that file of an image store. What the
-    // user did to it goes there, too.
-    void SaveWith(const TInstance& instance, const QString& storedFile);
 
 private:
     struct Job
@@ -35,7 +30,7 @@ private:
     };
 
     void Write(const Job& job) const;
-    void Enqueue(Job job);
+    void Enqueue(const IDataItem& item, Companion companion, const FilterSettings& settings);
     // Writes the oldest job, or the oldest of one file; false when none waits.
     bool WriteNext(const QString& fileName = {});
     std::optional<TIniFile> ReadFile(const IDataItem& item, Companion companion);
@@ -46,9 +41,6 @@ private:
     TWorker<int> m_worker{
         QStringLiteral("CompanionFiles"), [this](int, std::stop_token) { WriteNext(); }, WorkerPriority::Low};
 };
-
-// What the user has made of the image by now, on the screen or before it left.
-FilterSettings CurrentSettings(const TInstance& instance);
 
 // Whether its file still holds the item, be it written again. Another image may have got the name since.
 bool IsStillInItsFile(const IDataItem& item);
