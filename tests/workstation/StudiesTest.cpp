@@ -256,4 +256,18 @@ TEST_F(Studies, MeasurementsAreStoredWithTheirImage)
     LoadStudies(tree, {});
     ASSERT_TRUE(WaitFor([] { return Shown(0) != nullptr; }));
     EXPECT_EQ(FindMeasurements(*Shown(0))->GetValues().calibration, 0.5);
+
+    const QString stored = Shown(0)->GetDataItem()->GetFileName();
+    CloseAllPatients(nullptr);
+    for (const double calibration : {0.5, 0.25}) {
+        OpenFiles({stored});
+        ASSERT_TRUE(WaitFor([] { return Shown(0) != nullptr; }));
+        EXPECT_EQ(FindMeasurements(*Shown(0))->GetValues().calibration, calibration);
+        EditValues(*FindMeasurements(*Shown(0)), nullptr,
+            [](MeasurementValues& values) { values.calibration = 0.25; });
+        const TMessageAnswers answers;
+        AnswerNextQuestion(true);
+        CloseAllPatients(nullptr);
+        EXPECT_TRUE(answers.Texts().empty()) << answers.Texts().join(' ').toStdString();
+    }
 }
