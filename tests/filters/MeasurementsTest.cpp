@@ -189,9 +189,14 @@ TEST_F(Measurements, WhatAFileHoldsBesidesIsKept)
     EXPECT_EQ(file.Value("Object#005", "Text"), "of the new one");
 
     const auto unread = MakeSetting(); // of a view that couldn't read its file
-    EditValues(*unread, nullptr, [](MeasurementValues& values) { values.graphics = {Text("mine", {2, 2})}; });
-    Write(*unread, file);
-    EXPECT_EQ(ClassNames(file).size(), kept.size() + 1);
+    const auto twin = MakeSetting();   // of another view that got the same graphics
+    for (const auto& view : {unread, twin}) {
+        EditValues(*view, nullptr, [](MeasurementValues& values) {
+            values.graphics = {Text("mine", {2, 2})};
+        });
+        Write(*view, file);
+        EXPECT_EQ(ClassNames(file).size(), kept.size() + 1);
+    }
     EXPECT_EQ(file.Value("General", "PixelSize"), "0.3");
     EditValues(*unread, nullptr, [](MeasurementValues& values) { values.graphics.clear(); });
     Write(*unread, file);

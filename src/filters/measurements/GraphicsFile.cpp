@@ -274,6 +274,7 @@ void TGraphicsFile::Write(IDataWriter& writer, const std::vector<Graphic>& graph
     for (const int number : SectionNumbers(reader))
         writer.EraseSection(SectionName(number));
 
+    Remember(graphics); // another view of the image may have written the same
     SectionWriter sections(writer);
     for (const Graphic& graphic : graphics)
         sections.Write(graphic);
@@ -290,7 +291,6 @@ void TGraphicsFile::Write(IDataWriter& writer, const std::vector<Graphic>& graph
             sections.WriteSection(section.entries);
     }
     pass.Commit();
-    Remember(graphics);
 }
 
 double TGraphicsFile::ReadCalibration(IDataReader& reader)
