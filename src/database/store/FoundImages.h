@@ -36,6 +36,8 @@ struct FoundImage
 // The images of the current database that meet the conditions, by patient, date of the study, and numbers of
 // series and image.
 std::vector<FoundImage> FindImages(const TSqlFilter& filter);
+std::vector<FoundImage> FindImages(
+    const TSqlFilter& filter, const CurrentDatabase& database, const IConnection& connection);
 
 // Where the store would keep the file.
 QString ExpectedPath(const ImageFile& file);
