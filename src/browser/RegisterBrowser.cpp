@@ -1,5 +1,6 @@
 #include "browser/RegisterBrowser.h"
 
+#include "browser/import/DirImportForm.h"
 #include "browser/query/PatientLists.h"
 #include "browser/stations/ServerListFormDB.h"
 #include "foundation/services/PluginServices.h"
@@ -24,5 +25,11 @@ void RegisterBrowser()
             .hint = 50310,
             .icon = "network-server",
             .run = [](const CommandContext& c) { ShowStationList(c.window.GetWidget()); }},
+        {.guid = "{62AC4263-41B8-48F9-B2AC-4F736C28A2B1}",
+            .name = "actImportDirectory",
+            .category = "ImportExport",
+            .caption = 10508,
+            .icon = "document-import",
+            .run = [](const CommandContext& c) { ShowDirImport(c.window.GetWidget()); }},
     });
 }

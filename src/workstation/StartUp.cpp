@@ -29,6 +29,7 @@
 #include "frame/startup/Skin.h"
 #include "frame/users/LoginDialog.h"
 #include "frame/users/UserAccounts.h"
+#include "import/ImageImport.h"
 #include "interfaces/PatientLists.h"
 #include "platform/DataFolder.h"
 #include "viewer/RegisterViewer.h"
@@ -125,6 +126,7 @@ void RegisterFactories()
     Services().Register<IViewFactory>(std::make_shared<TDicomViewFactory>());
     RegisterFilters();
     RegisterFilterTools();
+    RegisterImport();
     RegisterBrowser();
     RegisterViewerCommands();
     Services().Register(std::make_shared<TViewRefresher>());
