@@ -1,5 +1,7 @@
 #include "browser/query/QueryDlgForm.h"
 
+#include "browser/correct/ListCommands.h"
+#include "browser/correct/OutsidePrograms.h"
 #include "browser/list/PicList.h"
 #include "browser/query/SearchFields.h"
 #include "browser/query/StudyOpener.h"
@@ -104,6 +106,7 @@ QStringList FindDiscs()
 
 TQueryDlgForm::TQueryDlgForm(IViewerWindow& window, QWidget* parent)
     : QDialog(parent, Qt::Window)
+    , m_window(window)
     , m_opener(new TStudyOpener(window, this))
 {
     setAttribute(Qt::WA_QuitOnClose, false);
@@ -261,7 +264,7 @@ void TQueryDlgForm::MakePage(PageIndex index, int caption, BrowserID id, const s
 }
 
 // The thumbnails, and beside them what can be done with those that are selected.
-QWidget* TQueryDlgForm::MakeStrip(Page& page, bool mayDelete)
+QWidget* TQueryDlgForm::MakeStrip(Page& page, bool isLocal)
 {
     auto* panel = new QWidget;
     auto* layout = new QHBoxLayout(panel);
@@ -270,7 +273,7 @@ QWidget* TQueryDlgForm::MakeStrip(Page& page, bool mayDelete)
     layout->addWidget(page.strip, 1);
     auto* buttons = new QVBoxLayout;
     std::vector<QToolButton*> all;
-    const auto add = [&](const char* icon, int toolTip, void (*act)(TPicList&)) {
+    const auto add = [&](const char* icon, int toolTip, const std::function<void(TPicList&)>& act) {
         auto* button = new QToolButton;
         button->setIcon(QIcon::fromTheme(QLatin1String(icon)));
         button->setToolTip(Text(toolTip));
@@ -281,8 +284,20 @@ QWidget* TQueryDlgForm::MakeStrip(Page& page, bool mayDelete)
         all.push_back(button);
     };
     add("document-open", 51058, [](TPicList& strip) { strip.MoveSelectedSeries(); });
-    if (mayDelete)
+    if (isLocal) {
         add("edit-delete", 51059, [](TPicList& strip) { strip.DeleteSelectedSeries(); });
+        m_commands = new TListCommands(*page.list, *page.strip, m_window);
+        const auto command = [&](const char* icon, int toolTip, void (TListCommands::*run)()) {
+            add(icon, toolTip, [commands = m_commands, run](TPicList&) { (commands->*run)(); });
+        };
+        command("edit-comment", 10351, &TListCommands::EditSeriesComment);
+        if (!ViewerInternalConfig().OrthoExe.Get().isEmpty())
+            command("measure", 51411, &TListCommands::StartPlanning);
+        if (!FindVolumeRenderer().isEmpty())
+            command("draw-cuboid", 51412, &TListCommands::StartRenderer);
+        if (!ViewerInternalConfig().ExternalExePath.Get().isEmpty())
+            command("system-run", 19200, &TListCommands::StartExternalProgram);
+    }
     buttons->addStretch();
     layout->addLayout(buttons);
     const auto update = [strip = page.strip, all] {
@@ -309,10 +324,20 @@ void TQueryDlgForm::MakeLocalPage()
         [this](int index) { Guarded([&] { ChooseDatabase(index); }); });
     m_pages[Local].choice = MakeRow({m_databases});
 
+    QPushButton* newPatient = MakeButton(12258, 51413);
     QPushButton* remove = MakeButton(1224, 51061);
     MakePage(Local, 7570, BrowserID::Database,
-        {MakePlannedButton(12258), MakePlannedButton(9061), MakePlannedButton(7598), remove});
+        {newPatient, MakePlannedButton(9061), MakePlannedButton(7598), remove});
     const Page& page = m_pages[Local];
+    connect(newPatient, &QPushButton::clicked, m_commands,
+        [this] { Guarded([this] { m_commands->NewPatient(); }); });
+    connect(m_commands, &TListCommands::Changed, this, [this] { Guarded([this] { Search(); }); });
+    connect(m_commands, &TListCommands::PatientWanted, this, [this](const QString& name, const QString& id) {
+        Guarded([&] {
+            m_fields->SetPatient(name, id);
+            Search();
+        });
+    });
     connect(remove, &QPushButton::clicked, page.list,
         [list = page.list] { Guarded([list] { list->DeleteSelected(); }); });
     const auto update = [remove, list = page.list] { remove->setEnabled(!list->GetSelected().empty()); };

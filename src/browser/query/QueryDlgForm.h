@@ -16,6 +16,7 @@ class QSplitter;
 class QStackedWidget;
 class QTabBar;
 class QToolButton;
+class TListCommands;
 class TPicList;
 class TSearchFields;
 class TStudyOpener;
@@ -58,7 +59,7 @@ private:
     void MakeRemotePage();
     void MakeDiscPage();
     void MakePage(PageIndex index, int caption, BrowserID id, const std::vector<QWidget*>& buttons);
-    QWidget* MakeStrip(Page& page, bool mayDelete);
+    QWidget* MakeStrip(Page& page, bool isLocal);
     QWidget* MakeTop();
     QWidget* MakeFields();
     QToolButton* MakeFieldsMenu();
@@ -82,7 +83,9 @@ private:
     void SelectDisc();
     void OpenDisc();
 
+    IViewerWindow& m_window;
     TStudyOpener* m_opener;
+    TListCommands* m_commands; // of the local page
     QTabBar* m_tabs;
     QStackedWidget* m_choices;
     TSearchFields* m_fields;

@@ -6,7 +6,6 @@
 #include "database/store/StoreAccess.h"
 #include "foundation/dicom/DicomDateTime.h"
 #include "foundation/services/Log.h"
-#include "frame/services/ServiceAccessors.h"
 
 #include <QFileInfo>
 
@@ -119,9 +118,8 @@ struct TCorrection::Task
 
 void TCorrection::Run(const Task& task) const
 {
-    const QString backupFolder = GetApplication()->GetMainDir() + QStringLiteral("Original/");
-    TFileExchange::Recover(backupFolder);
-    TFileExchange exchange(database.file, backupFolder);
+    TFileExchange::Recover(OriginalsFolder());
+    TFileExchange exchange(database.file, OriginalsFolder());
     const auto correct = [&](const QString& stored) {
         exchange.Add(stored, [&](const QString& target) {
             TDICOMObjModifier modifier(stored);
@@ -229,6 +227,52 @@ void TCorrection::MoveStudy(const TDBStudy& study, const TDBPatient& target) con
     Run(task);
     LogMessage(QStringLiteral("Application"), QStringLiteral("Merge Study"),
         QStringLiteral("Study merged with patient."), LogLevel::Information);
+}
+
+void TCorrection::AddStudy(TDBPatient& patient, TDBStudy& study) const
+{
+    ChangeImages(database.file, [&](const IConnection& connection, TSqlTransaction& transaction) {
+        TDBPatient newPatient = patient;
+        TDBStudy newStudy = study;
+        newStudy.patientDBID = newPatient.id < 0 ? newPatient.Save(connection) : newPatient.id;
+        newStudy.Save(connection);
+        transaction.Commit();
+        patient = newPatient;
+        study = newStudy;
+    });
+}
+
+TDBPatient FindPatient(const TImageKeys& keys)
+{
+    TDBPatient patient;
+    if (!keys.studyInstanceUID.isEmpty()) {
+        patient.LoadByID(FindStudy(keys).patientDBID);
+        return patient;
+    }
+    const TSqlFilter filter = SelectByKeys(keys, ImageLevel::Patient);
+    TSqlQuery query(GetConnection(),
+        QStringLiteral("SELECT pat.id") + JoinedTables(ImageLevel::Patient) + filter.Where());
+    if (!filter.BindTo(query).ExecFirst())
+        throw EAbort(QStringLiteral("Patient not found - '%1'/'%2'").arg(keys.patientName, keys.patientID));
+    patient.LoadByID(query.GetInt(0));
+    return patient;
+}
+
+TDBStudy FindStudy(const TImageKeys& keys)
+{
+    TDBStudy study;
+    study.LoadByStudyInstanceUID(keys.studyInstanceUID, {}, keys.patientName, keys.patientID);
+    return study;
+}
+
+bool IsPatientTaken(const QString& name, const QString& patientID, int exceptID)
+{
+    TSqlFilter filter;
+    filter.AddText(QStringLiteral("tag00100010"), name, Wildcards::None);
+    filter.AddText(QStringLiteral("tag00100020"), patientID, Wildcards::None);
+    filter.Add(QStringLiteral("id <> %1"), exceptID);
+    TSqlQuery query(GetConnection(), QStringLiteral("SELECT FIRST 1 id FROM dicpat") + filter.Where());
+    return filter.BindTo(query).ExecFirst();
 }
 
 bool ChangesFiles(const TDBPatient& before, const TDBPatient& now)

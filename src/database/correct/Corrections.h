@@ -33,11 +33,19 @@ struct TCorrection
     void ChangeStudy(const TDBStudy& before, const TDBStudy& now) const;
     // A patient who is left without studies is deleted.
     void MoveStudy(const TDBStudy& study, const TDBPatient& target) const;
+    // A first study of a new patient, or another one. Both records get their ids.
+    void AddStudy(TDBPatient& patient, TDBStudy& study) const;
 
 private:
     struct Task;
     void Run(const Task& task) const;
 };
+
+// The rows of what the keys name; a study is looked up under its patient. Both raise EAbort without one.
+TDBPatient FindPatient(const TImageKeys& keys);
+TDBStudy FindStudy(const TImageKeys& keys);
+// A patient of that name and ID, whatever the case of letters, other than the one with the row.
+bool IsPatientTaken(const QString& name, const QString& patientID, int exceptID);
 
 // Whether a change reaches the stored files at all: an address doesn't.
 bool ChangesFiles(const TDBPatient& before, const TDBPatient& now);

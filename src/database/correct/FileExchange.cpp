@@ -4,6 +4,7 @@
 #include "database/store/StoreAccess.h"
 #include "foundation/dicom/DicomUID.h"
 #include "foundation/services/Log.h"
+#include "frame/services/ServiceAccessors.h"
 
 #include <QDir>
 
@@ -51,6 +52,11 @@ void FlushFolders(const std::set<QString>& folders)
     }
 }
 
+}
+
+QString OriginalsFolder()
+{
+    return GetApplication()->GetMainDir() + QStringLiteral("Original/");
 }
 
 QString TFileExchange::File::Corrected() const

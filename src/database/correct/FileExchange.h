@@ -7,6 +7,9 @@
 
 #include <functional>
 
+// Where the originals of corrected files are kept.
+QString OriginalsFolder();
+
 // One correction. As long as it isn't finished, a list of its files lies beside the kept originals: by that
 // list the next start completes or undoes what a killed program has left.
 //
