@@ -1,5 +1,6 @@
 #include "browser/correct/OutsidePrograms.h"
 #include "browser/correct/PersonNameParts.h"
+#include "platform/Exception.h"
 
 #include <gtest/gtest.h>
 

@@ -3,6 +3,7 @@
 #include "browser/correct/MergeForm.h"
 #include "browser/correct/OutsidePrograms.h"
 #include "browser/correct/PatientForm.h"
+#include "browser/correct/PersonNameParts.h"
 #include "browser/correct/Reports.h"
 #include "browser/correct/SelectionFile.h"
 #include "browser/list/DataSelector.h"
@@ -127,7 +128,7 @@ void TListCommands::ShowMenu(const QPoint& position)
             QAction* action = menu->addAction(QIcon::fromTheme(QLatin1String(entry.icon)),
                 Text(entry.caption), this, [this, run = entry.run] { Guarded([&] { (this->*run)(); }); });
             action->setEnabled(entry.run && Has(entry.needs)
-                && (entry.run != &TListCommands::NewPatient || !HasLoadedImages()));
+                && (entry.run != &TListCommands::NewPatient || MayEnterPatient()));
         }
     }
     menu->popup(position);
@@ -150,8 +151,15 @@ void TListCommands::ShowStudiesOfPatient()
     Q_EMIT PatientWanted({}, GetSelected().patientID);
 }
 
+bool TListCommands::MayEnterPatient()
+{
+    return !HasLoadedImages();
+}
+
 void TListCommands::NewPatient()
 {
+    if (!MayEnterPatient())
+        throw Exception(QStringLiteral("#51414"));
     TNewPatientForm form(PatientTask::NewPatient, {}, TDBStudy(), m_window, m_list.window());
     if (form.exec() != QDialog::Accepted)
         return;
@@ -195,7 +203,8 @@ void TListCommands::MoveStudy()
     const TImageKeys keys = GetSelected();
     TStudyMergeForm form(FindStudy(keys), FindPatient(keys), m_window, m_list.window());
     if (form.exec() == QDialog::Accepted)
-        Q_EMIT PatientWanted(form.GetTarget().patientName, form.GetTarget().patientID);
+        Q_EMIT PatientWanted(
+            PersonNameParts::Of(form.GetTarget().patientName).family, form.GetTarget().patientID);
 }
 
 void TListCommands::Delete()

@@ -17,6 +17,8 @@ class TListCommands : public QObject
 public:
     TListCommands(TDataSelector& list, TPicList& strip, IViewerWindow& window);
 
+    // Not while images are loaded: new ones would come to the new patient.
+    static bool MayEnterPatient();
     void NewPatient();
     // For the buttons beside the thumbnails.
     void EditSeriesComment();
@@ -26,7 +28,7 @@ public:
 
 Q_SIGNALS:
     void Changed(); // rows are no longer as they were found
-    void PatientWanted(const QString& name, const QString& patientID);
+    void PatientWanted(const QString& lastName, const QString& patientID);
 
 private:
     enum class Needs

@@ -92,8 +92,10 @@ void TStudyMergeForm::Search()
                 DateToDisplayText(query.GetDateTime(3).date()), query.GetText(4), query.GetText(5)});
         item->setData(0, Qt::UserRole, query.GetInt(0));
     }
-    m_patients->setCurrentItem(m_patients->topLevelItem(0));
-    EnableSave(m_patients->topLevelItemCount() > 0);
+    // Nobody is chosen before the user has searched or pointed at a patient.
+    if (!m_name->text().trimmed().isEmpty())
+        m_patients->setCurrentItem(m_patients->topLevelItem(0));
+    EnableSave(!m_patients->selectedItems().isEmpty());
 }
 
 void TStudyMergeForm::Save()

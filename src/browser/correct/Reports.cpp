@@ -32,6 +32,16 @@ constexpr int kRestMs = 3000;
 // A document that was closed as it was opened may also be one that is still to appear.
 constexpr int kUnchangedRestMs = 30000;
 
+bool IsOfficeRunning()
+{
+    for (const QString& process :
+        QDir(QStringLiteral("/proc")).entryList({QStringLiteral("[0-9]*")}, QDir::Dirs))
+        if (QFile name(QStringLiteral("/proc/%1/comm").arg(process));
+            name.open(QFile::ReadOnly) && name.readAll().contains("office"))
+            return true;
+    return false;
+}
+
 class TReport : public QObject
 {
 public:
@@ -75,12 +85,13 @@ void TReport::Start(QStringList command)
     m_look.start(kLookEvery);
 }
 
-// Office programs keep a lock beside an open document.
+// Office programs keep a lock beside an open document; one that was killed leaves it there.
 bool TReport::IsOpen() const
 {
     const QFileInfo file(m_document);
     return m_program.state() != QProcess::NotRunning
-        || QFileInfo::exists(file.path() + QStringLiteral("/.~lock.") + file.fileName() + u'#');
+        || (QFileInfo::exists(file.path() + QStringLiteral("/.~lock.") + file.fileName() + u'#')
+            && IsOfficeRunning());
 }
 
 void TReport::Look()

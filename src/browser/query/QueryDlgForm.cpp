@@ -340,7 +340,10 @@ void TQueryDlgForm::MakeLocalPage()
     });
     connect(remove, &QPushButton::clicked, page.list,
         [list = page.list] { Guarded([list] { list->DeleteSelected(); }); });
-    const auto update = [remove, list = page.list] { remove->setEnabled(!list->GetSelected().empty()); };
+    const auto update = [remove, newPatient, list = page.list] {
+        remove->setEnabled(!list->GetSelected().empty());
+        newPatient->setEnabled(TListCommands::MayEnterPatient());
+    };
     connect(page.list, &TDataSelector::FocusChanged, remove, update);
     update();
     OpenDatabase();
