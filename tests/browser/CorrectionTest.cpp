@@ -1,6 +1,7 @@
+#include "browser/correct/OldPatientsPage.h"
 #include "browser/correct/OutsidePrograms.h"
 #include "browser/correct/PersonNameParts.h"
-#include "platform/Exception.h"
+#include "database/TestDatabase.h"
 
 #include <gtest/gtest.h>
 
@@ -71,4 +72,41 @@ TEST(OutsidePrograms, GetTheirFilesWhateverTheNamesHold)
         EXPECT_EQ(lines, arguments + QStringList(""));
     }
     EXPECT_THROW(StartProgram({folder.filePath("none"), {}}, "missing"), Exception);
+}
+
+class OldPatients : public DatabaseTest
+{
+};
+
+TEST_F(OldPatients, AreFilteredAndOrderedAsChosen)
+{
+    for (const char* statement : {"DROP TABLE dicpat", "DROP TABLE dicstud",
+             "CREATE TABLE dicpat (patnr INTEGER, name VARCHAR(64), id VARCHAR(64), status INTEGER, "
+             "status1 INTEGER, isdn INTEGER, datum DATE)",
+             "CREATE TABLE dicstud (patnr INTEGER, datum DATE, zeit TIME, id VARCHAR(64))",
+             "INSERT INTO dicpat VALUES (1, 'Roe', '3', 1, 0, 0, '2001-01-01')",
+             "INSERT INTO dicpat VALUES (2, 'Doe', '4', 0, 1, 1, '2002-01-01')",
+             "INSERT INTO dicpat VALUES (3, 'Dorn', '1', 0, 0, 0, '2000-01-01')",
+             "INSERT INTO dicstud VALUES (2, '2002-01-02', '10:00', 'b')",
+             "INSERT INTO dicstud VALUES (2, '2002-01-01', '10:00', 'a')"})
+        TSqlQuery(GetConnection(), statement).Exec();
+    const auto find = [](const OldListRequest& request) {
+        TSqlQuery query(GetConnection(), MakeOldListStatement(request));
+        if (!request.name.isEmpty())
+            query.Bind("Name", request.name + '%');
+        query.Exec();
+        QStringList found;
+        while (query.Next())
+            found << query.GetText(request.hasStudies ? 10 : 1);
+        return found.join(' ');
+    };
+    EXPECT_EQ(find({}), "Doe Dorn Roe");
+    EXPECT_EQ(find({.ordering = 1}), "Dorn Roe Doe");
+    EXPECT_EQ(find({.ordering = 2}), "Dorn Roe Doe");
+    EXPECT_EQ(find({.name = "DO"}), "Doe Dorn");
+    EXPECT_EQ(find({.filter = 6, .name = "DOR"}), "Dorn");
+    EXPECT_EQ(find({.hasStudies = true}), "a b");
+    for (int filter = 0; filter < 7; ++filter)
+        for (int ordering = 0; ordering < 3; ++ordering)
+            EXPECT_NO_THROW(find({.hasStudies = true, .filter = filter, .ordering = ordering, .name = "D"}));
 }

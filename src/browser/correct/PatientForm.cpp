@@ -38,6 +38,7 @@ const TaskRules& RulesOf(PatientTask task)
     return kTasks[static_cast<int>(task)];
 }
 
+constexpr int kLabelWidth = 125;
 constexpr int kLongestName = 64; // all parts together
 
 // What would part a value in the file, or break readers, can't be typed.
@@ -67,6 +68,8 @@ QGridLayout* MakeGrid(QGroupBox* group)
     auto* grid = new QGridLayout(group);
     grid->setHorizontalSpacing(8);
     grid->setVerticalSpacing(8);
+    grid->setColumnMinimumWidth(0, kLabelWidth); // the fields of both groups stand in line
+    grid->setColumnMinimumWidth(3, kLabelWidth);
     grid->setColumnMinimumWidth(2, 16);
     grid->setColumnStretch(1, 1);
     grid->setColumnStretch(4, 1);

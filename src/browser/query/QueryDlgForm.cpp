@@ -1,6 +1,7 @@
 #include "browser/query/QueryDlgForm.h"
 
 #include "browser/correct/ListCommands.h"
+#include "browser/correct/OldPatientsPage.h"
 #include "browser/correct/OutsidePrograms.h"
 #include "browser/list/PicList.h"
 #include "browser/query/SearchFields.h"
@@ -127,6 +128,7 @@ TQueryDlgForm::TQueryDlgForm(IViewerWindow& window, QWidget* parent)
     MakeLocalPage();
     MakeRemotePage();
     MakeDiscPage();
+    MakeOldPage();
     resize(kUsualSize.boundedTo(screen()->availableSize() * 0.95));
 
     ShowFields(
@@ -382,6 +384,18 @@ void TQueryDlgForm::MakeRemotePage()
     });
 }
 
+// Only where the older product's database is still there.
+void TQueryDlgForm::MakeOldPage()
+{
+    const QString file = ViewerInternalConfig().OlderDatabaseFile;
+    if (file.isEmpty())
+        return;
+    m_oldPatients = new TOldPatientsPage(file);
+    m_tabs->addTab(QStringLiteral("Korvu 4 Data"));
+    m_stack->addWidget(m_oldPatients);
+    m_choices->addWidget(new QWidget);
+}
+
 void TQueryDlgForm::MakeDiscPage()
 {
     m_discs = MakeChoice(51064);
@@ -461,13 +475,16 @@ void TQueryDlgForm::ShowPage(int index)
 {
     m_stack->setCurrentIndex(index);
     m_choices->setCurrentIndex(index);
-    m_fields->setEnabled(index != Disc); // a disc is short enough to be shown whole
-    m_clear->setEnabled(index != Disc);
+    const bool hasFields = index == Local || index == Remote; // a disc is short enough to be shown whole
+    m_fields->setEnabled(hasFields);
+    m_clear->setEnabled(hasFields);
     ShowStatus({});
     if (index == Remote)
         LoadGroups();
     if (index == Disc)
         OpenDisc();
+    if (index == Old)
+        m_oldPatients->Search();
 }
 
 void TQueryDlgForm::ShowFields(FieldSet set)
@@ -491,6 +508,8 @@ void TQueryDlgForm::Search()
     const int index = m_tabs->currentIndex();
     if (index == Disc)
         return OpenDisc();
+    if (index == Old)
+        return m_oldPatients->Search();
     const std::optional<TFindSearchOptions> options = m_fields->Read();
     if (!options)
         return;

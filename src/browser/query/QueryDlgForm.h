@@ -17,6 +17,7 @@ class QStackedWidget;
 class QTabBar;
 class QToolButton;
 class TListCommands;
+class TOldPatientsPage;
 class TPicList;
 class TSearchFields;
 class TStudyOpener;
@@ -42,7 +43,8 @@ private:
     {
         Local,
         Remote,
-        Disc
+        Disc,
+        Old // of another product; without a list of ours
     };
     // A list with the thumbnails of its focused study, and what can be done with its rows.
     struct Page
@@ -58,6 +60,7 @@ private:
     void MakeLocalPage();
     void MakeRemotePage();
     void MakeDiscPage();
+    void MakeOldPage();
     void MakePage(PageIndex index, int caption, BrowserID id, const std::vector<QWidget*>& buttons);
     QWidget* MakeStrip(Page& page, bool isLocal);
     QWidget* MakeTop();
@@ -93,6 +96,8 @@ private:
     QStackedWidget* m_stack;
     QLabel* m_status;
     std::array<Page, 3> m_pages;
+
+    TOldPatientsPage* m_oldPatients = nullptr;
 
     QComboBox* m_databases;
     QComboBox* m_groups;

@@ -72,6 +72,8 @@ public:
     ConfigValue<QString> OrthoCommandline{this, "ViewerInternal", "OrthoCommandline", {}, {ReadOnly}};
     ConfigValue<QString> ExternalExePath{this, "ViewerInternal", "ExternalExePath", {}, {ReadOnly}};
 
+    // The older product's own database, whose patients the patient list then shows too
+    ConfigValue<QString> OlderDatabaseFile{this, "ViewerInternal", "OlderDatabaseFile", {}, {ReadOnly}};
     // The image database of the older product, for import
     ConfigValue<QString> QEL4DBFilePath{
         this, "ViewerInternal", "QEL4DBFilePath", QStringLiteral("C:\\Korvu\\Pic"), {ReadOnly}};
