@@ -1,11 +1,38 @@
 #include "browser/RegisterBrowser.h"
 
+#include "browser/archive/ArchiveForm.h"
 #include "browser/import/DirImportForm.h"
 #include "browser/query/PatientLists.h"
+#include "browser/queue/SendStudies.h"
+#include "browser/queue/SendViews.h"
 #include "browser/stations/ServerListFormDB.h"
+#include "browser/tools/DBDeleteLogForm.h"
+#include "browser/tools/InteractiveSQLForm.h"
+#include "browser/tools/MoveToDatabaseForm.h"
+#include "browser/tools/RJournalListForm.h"
+#include "foundation/identity/DicomIdfrs.h"
 #include "foundation/services/PluginServices.h"
 #include "frame/actions/PluginManager.h"
+#include "interfaces/ViewItem.h"
 #include "interfaces/Viewer.h"
+
+namespace {
+
+template <class Dialog> void Execute(const CommandContext& context)
+{
+    Dialog(context.window.GetWidget()).exec();
+}
+
+void CopyActiveStudy(const CommandContext& context)
+{
+    const TDicomIdfrs study = TDicomIdfrs::CreateForItem(*context.view->GetDataItem());
+    TMoveToDatabaseForm::Execute({{.patientName = study.GetPatientName(),
+                                     .patientID = study.GetPatientID(),
+                                     .studyInstanceUID = study.GetStudyInstanceUID()}},
+        context.window.GetWidget());
+}
+
+}
 
 void RegisterBrowser()
 {
@@ -31,5 +58,50 @@ void RegisterBrowser()
             .caption = 10508,
             .icon = "document-import",
             .run = [](const CommandContext& c) { ShowDirImport(c.window.GetWidget()); }},
+        {.guid = "{02469253-CC53-48C4-BE61-04CA34A31B12}",
+            .name = "cmdShowArchiveForm",
+            .category = "Windows",
+            .caption = 12000,
+            .icon = "tools-media-optical-burn",
+            .run = [](const CommandContext& c) { ShowArchive(c.window.GetWidget()); }},
+        {.guid = "{FC0856F0-E1FA-49F9-931A-C502A2B9DEDD}",
+            .name = "cmdMoveToDatabase",
+            .category = "Windows",
+            .caption = 11620,
+            .icon = "edit-copy",
+            .needs = CommandNeeds::StoredStudy,
+            .run = CopyActiveStudy},
+        {.guid = "{5D7AE429-BBC9-4832-AF51-561EC23B34CA}",
+            .name = "actShowRJournal",
+            .category = "Windows",
+            .caption = 12200,
+            .icon = "view-pim-journal",
+            .run = Execute<TRJournalListForm>},
+        {.guid = "{77F430BA-0C52-4E00-814F-9E97DBFE2ABE}",
+            .name = "actDBDeleteLog",
+            .category = "GUI",
+            .caption = 10900,
+            .icon = "edit-clear-history",
+            .run = Execute<TDBDeleteLogForm>},
+        {.guid = "{831D5B4A-C484-4A5D-9C67-CE5476B17B26}",
+            .name = "cmdDBIntegrityCheck",
+            .category = "GUI",
+            .caption = 10640,
+            .icon = "database-index",
+            .run = Execute<TInteractiveSQLForm>},
+        {.guid = "{B0C6E0B4-5D0F-4A55-8E0B-6C1E2B7D9A31}",
+            .name = "actShowSendQueue",
+            .category = "Windows",
+            .caption = 51112,
+            .hint = 51113,
+            .icon = "mail-queue",
+            .run = [](const CommandContext&) { ShowSendQueue(); }},
+        {.guid = "{811E2274-0799-4B89-93B4-B2896471C206}",
+            .name = "actSendFilteredImagesDirectly",
+            .category = "Windows",
+            .caption = 12215,
+            .icon = "document-send",
+            .needs = CommandNeeds::Image,
+            .run = [](const CommandContext& c) { SendViewerImages(c.window.GetWidget()); }},
     });
 }

@@ -31,6 +31,8 @@ struct TImageKeys
     QString studyInstanceUID = {};
     QString seriesInstanceUID = {};
     QString sopInstanceUID = {};
+
+    bool operator==(const TImageKeys&) const = default;
 };
 
 // What is known of an image after it was stored.
@@ -147,7 +149,8 @@ public:
     virtual int GetItemCount() const = 0; // images found
 };
 
-// Images to be sent by the DICOM service program: those that the keys select, or a file.
+// Images to be sent in the background: those that the keys select, or a file in the folder for temporary
+// files.
 struct TSendJobRequest
 {
     TImageKeys images = {};

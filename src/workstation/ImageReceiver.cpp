@@ -65,8 +65,9 @@ void LogRefused(const ReceivedImage& image, const QString& reason)
 
 }
 
-TImageReceiver::TImageReceiver(Notice onReceived)
+TImageReceiver::TImageReceiver(Notice onReceived, Arrival onNew)
     : m_onReceived(std::move(onReceived))
+    , m_onNew(std::move(onNew))
     , m_receiver([this](const ReceivedImage& image) { return Store(image); })
 {
     m_nextStart.setSingleShot(true);
@@ -128,6 +129,8 @@ StoreStatus TImageReceiver::Store(const ReceivedImage& image) const
         isNew = false;
     }
     const TUIDSet& stored = store->GetResult();
+    if (isNew && m_onNew)
+        m_onNew(stored, image);
     RunInMainThread(
         [notice = m_onReceived,
             fields = QStringList{stored.patientID, stored.patientName, stored.studyInstanceUID,

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "frame/config/ConfigBase.h"
+#include "interfaces/DataBase.h"
 #include "network/services/StorageReceiver.h"
 
 #include <QTimer>
@@ -14,7 +15,11 @@ public:
     // series and instance UID, file, calling and called title, and "1" when it is new.
     using Notice = std::function<void(const QStringList& fields)>;
 
-    explicit TImageReceiver(Notice onReceived);
+    // Told of each image that the database didn't have, before its sender gets the answer, in the thread of
+    // the connection.
+    using Arrival = std::function<void(const TUIDSet& image, const ReceivedImage& received)>;
+
+    explicit TImageReceiver(Notice onReceived, Arrival onNew = {});
     ~TImageReceiver() override;
 
     // Begins as the configuration says, and follows its changes.
@@ -29,6 +34,7 @@ private:
     StoreStatus Store(const ReceivedImage& image) const;
 
     const Notice m_onReceived;
+    const Arrival m_onNew;
     Subscription m_configuration;
     QTimer m_nextStart;
     QString m_fault; // that keeps the port closed; the log has it once

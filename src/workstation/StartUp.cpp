@@ -1,7 +1,9 @@
 #include "workstation/StartUp.h"
 
 #include "browser/RegisterBrowser.h"
+#include "browser/archive/ArchiveRuns.h"
 #include "browser/query/MediaRequestorForm.h"
+#include "browser/queue/SendStudies.h"
 #include "data/buffers/BufferAllocator.h"
 #include "data/buffers/FilmFrames.h"
 #include "data/codecs/CodecFactories.h"
@@ -32,6 +34,9 @@
 #include "import/ImageImport.h"
 #include "interfaces/PatientLists.h"
 #include "platform/DataFolder.h"
+#include "routing/RegisterRouting.h"
+#include "routing/queue/SendQueueRunner.h"
+#include "routing/rules/RuleRunner.h"
 #include "viewer/RegisterViewer.h"
 #include "viewer/grid/SeriesPlacement.h"
 #include "viewer/studies/RequestLayout.h"
@@ -127,6 +132,7 @@ void RegisterFactories()
     RegisterFilters();
     RegisterFilterTools();
     RegisterImport();
+    RegisterRouting();
     RegisterBrowser();
     RegisterViewerCommands();
     Services().Register(std::make_shared<TViewRefresher>());
@@ -212,6 +218,7 @@ void CloseWindowsAndData()
     const auto container = RequireService<IDataContainer2>("IDataContainer2");
     container->GetDataLoader().Shutdown();
     container->GetPatientsList().ClearAll();
+    CloseSendWindows();
     while (windows->GetCount() > 0)
         windows->GetWindow(windows->GetCount() - 1)->Close();
     // Closed windows are deleted later, but they must not outlive the services that they tell of their input.
@@ -223,11 +230,17 @@ void CloseWindowsAndData()
 
 StepList WorkstationSteps(TMainForm& mainForm)
 {
-    const auto receiver =
-        std::make_shared<TImageReceiver>([form = QPointer(&mainForm)](const QStringList& image) {
+    const auto queue = std::make_shared<TSendQueueRunner>();
+    const auto rules = std::make_shared<TRuleRunner>();
+    const auto receiver = std::make_shared<TImageReceiver>(
+        [form = QPointer(&mainForm)](const QStringList& image) {
             if (form)
                 form->TakeRequest(InstanceRequest::Received, image);
+        },
+        [rules](const TUIDSet& image, const ReceivedImage& received) {
+            rules->ImageArrived(image, {received.callingAETitle, received.calledAETitle});
         });
+    const auto nightly = std::make_shared<TNightlyArchive>();
     const auto walk = std::make_shared<std::jthread>();
     return StepList({
         {"Data folder", FillDataFolder},
@@ -253,7 +266,10 @@ StepList WorkstationSteps(TMainForm& mainForm)
                 RequireService<TThumbnails>("TThumbnails")->Finalize();
             }},
         {"Image receiver", [receiver] { receiver->Start(); }, [receiver] { receiver->Stop(); }},
+        {"Routing rules", [rules] { rules->Start(); }, [rules] { rules->Stop(); }},
+        {"Send queue", [queue] { queue->Start(); }, [queue] { queue->Stop(); }},
         {"Login", Login},
+        {"Nightly archive", [nightly] { nightly->Start(); }, [nightly] { nightly->Stop(); }},
         {"Viewer window", OpenFirstWindow, CloseWindowsAndData},
         {"Requests of other programs", [&] { mainForm.Start(); }, [&] { mainForm.Stop(); }},
     });

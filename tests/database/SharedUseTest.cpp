@@ -1,11 +1,9 @@
 // Several programs work on one database: others that store at the same time, that are killed, or a server.
+#include "database/OtherProgram.h"
 #include "database/StoreFixture.h"
 #include "database/store/DBStore.h"
 #include "foundation/dicom/DicomObject.h"
-#include "platform/DataFolder.h"
 
-#include <QCoreApplication>
-#include <QProcess>
 #include <QTcpServer>
 #include <QThread>
 
@@ -13,40 +11,6 @@
 #include <iostream>
 
 namespace {
-
-// Runs one of the disabled tests below in a program of its own, which has the data folder of this one.
-class OtherProgram
-{
-public:
-    OtherProgram(const QString& test, const QStringList& arguments)
-    {
-        Start("--gtest_filter=OtherProgram.DISABLED_" + test,
-            {{"TEST_ARGUMENTS", arguments.join('\n')}, {"TEST_DATA", GetExeDir()}});
-    }
-    OtherProgram(const QString& filter, const std::map<QString, QString>& environment)
-    {
-        Start(filter, environment);
-    }
-
-    QProcess process;
-
-private:
-    void Start(const QString& filter, const std::map<QString, QString>& environment)
-    {
-        QProcessEnvironment variables = QProcessEnvironment::systemEnvironment();
-        for (const auto& [name, value] : environment)
-            variables.insert(name, value);
-        process.setProcessEnvironment(variables);
-        process.setProcessChannelMode(QProcess::MergedChannels);
-        process.start(QCoreApplication::applicationFilePath(), {"--gtest_also_run_disabled_tests", filter});
-    }
-};
-
-QStringList ProgramArguments()
-{
-    qputenv("KORVU_DATA", qgetenv("TEST_DATA")); // before anything asks for it
-    return qEnvironmentVariable("TEST_ARGUMENTS").split('\n');
-}
 
 // Stores files with several threads at once; answers the errors.
 QStringList StoreFiles(const QStringList& files, int threads)

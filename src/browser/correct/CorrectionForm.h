@@ -39,7 +39,7 @@ private:
     void ShowRunning(bool isRunning);
 
     IViewerWindow& m_window;
-    const CurrentDatabase m_database; // from which the dialog has its records
+    const ImageDatabase m_database; // from which the dialog has its records
     QWidget* m_content = nullptr;
     QLabel* m_hint;
     QProgressBar* m_progress;

@@ -8,6 +8,7 @@
 #include "browser/correct/SelectionFile.h"
 #include "browser/list/DataSelector.h"
 #include "browser/list/PicList.h"
+#include "browser/tools/MoveToDatabaseForm.h"
 #include "data/container/DataContainer.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
@@ -64,7 +65,7 @@ const std::vector<std::vector<TListCommands::Entry>>& TListCommands::Groups()
         {{1224, "edit-delete", Rows, &TListCommands::Delete},
             {13652, "x-office-document", Study, &TListCommands::NewReport},
             {11600, "document-swap", WholeStudy, &TListCommands::MoveStudy}},
-        {{11620, "database-index", Rows, nullptr}, {2531, "document-export", Rows, nullptr}},
+        {{11620, "edit-copy", Rows, &TListCommands::CopyToDatabase}, {2531, "document-export", Rows, nullptr}},
     };
     return groups;
 }
@@ -210,6 +211,11 @@ void TListCommands::MoveStudy()
 void TListCommands::Delete()
 {
     m_list.DeleteSelected();
+}
+
+void TListCommands::CopyToDatabase()
+{
+    TMoveToDatabaseForm::Execute(m_list.GetSelectedKeys(), m_list.window());
 }
 
 void TListCommands::NewReport()

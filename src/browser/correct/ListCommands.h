@@ -58,6 +58,7 @@ private:
     void AddStudy();
     void MoveStudy();
     void Delete();
+    void CopyToDatabase();
     void NewReport();
 
     // What the single selected row is; nothing for several.

@@ -4,6 +4,7 @@
 #include "browser/list/HeaderEditor.h"
 #include "browser/list/RowDelegate.h"
 #include "browser/rows/LayoutStore.h"
+#include "browser/sources/RowTranslator.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
@@ -299,6 +300,14 @@ void TDataSelector::DeleteSelected()
 void TDataSelector::SetStudyState(int state, const std::function<int(const TImageKeys&)>& store)
 {
     m_rows->SetStudyState(GetSelected(), state, store);
+}
+
+std::vector<TImageKeys> TDataSelector::GetSelectedKeys() const
+{
+    std::vector<TImageKeys> keys;
+    for (const TStudyRows::Choice& choice : GetSelected())
+        keys.push_back(ImageKeysOf(RowKeys(*choice.row, m_rows->GetLayout())));
+    return keys;
 }
 
 void TDataSelector::AddPatientStudy(const TDBPatient& patient, const TDBStudy& study)

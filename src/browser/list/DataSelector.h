@@ -51,6 +51,7 @@ public:
     void DeleteSelected();
     void SetStudyState(int state, const std::function<int(const TImageKeys&)>& store);
     std::vector<TStudyRows::Choice> GetSelected() const;
+    std::vector<TImageKeys> GetSelectedKeys() const;
     // The focused row, and the top row above it; null without one.
     const TQuerySet* GetFocusedRow() const;
     TQuerySet* GetFocusedTopRow() const;

@@ -6,6 +6,7 @@
 #include "browser/list/PicList.h"
 #include "browser/query/SearchFields.h"
 #include "browser/query/StudyOpener.h"
+#include "browser/queue/SendStudies.h"
 #include "browser/sources/DatabaseSource.h"
 #include "browser/sources/DicomDirSource.h"
 #include "browser/sources/NodeSource.h"
@@ -52,14 +53,6 @@ QPushButton* MakeButton(int caption, int toolTip)
     auto* button = new QPushButton(Text(caption));
     button->setAutoDefault(false); // Enter searches, wherever it is pressed
     button->setToolTip(Text(toolTip));
-    return button;
-}
-
-// A command whose part of the program isn't there yet.
-QPushButton* MakePlannedButton(int caption)
-{
-    QPushButton* button = MakeButton(caption, caption);
-    button->setEnabled(false);
     return button;
 }
 
@@ -327,9 +320,10 @@ void TQueryDlgForm::MakeLocalPage()
     m_pages[Local].choice = MakeRow({m_databases});
 
     QPushButton* newPatient = MakeButton(12258, 51413);
+    QPushButton* send = MakeButton(9061, 51115);
+    QPushButton* queue = MakeButton(7598, 51113);
     QPushButton* remove = MakeButton(1224, 51061);
-    MakePage(Local, 7570, BrowserID::Database,
-        {newPatient, MakePlannedButton(9061), MakePlannedButton(7598), remove});
+    MakePage(Local, 7570, BrowserID::Database, {newPatient, send, queue, remove});
     const Page& page = m_pages[Local];
     connect(newPatient, &QPushButton::clicked, m_commands,
         [this] { Guarded([this] { m_commands->NewPatient(); }); });
@@ -342,8 +336,12 @@ void TQueryDlgForm::MakeLocalPage()
     });
     connect(remove, &QPushButton::clicked, page.list,
         [list = page.list] { Guarded([list] { list->DeleteSelected(); }); });
-    const auto update = [remove, newPatient, list = page.list] {
-        remove->setEnabled(!list->GetSelected().empty());
+    connect(send, &QPushButton::clicked, page.list,
+        [list = page.list] { Guarded([list] { SendStudies(list->GetSelectedKeys(), list->window()); }); });
+    connect(queue, &QPushButton::clicked, page.list, [] { Guarded(ShowSendQueue); });
+    const auto update = [newPatient, send, remove, list = page.list] {
+        for (QPushButton* button : {send, remove})
+            button->setEnabled(!list->GetSelected().empty());
         newPatient->setEnabled(TListCommands::MayEnterPatient());
     };
     connect(page.list, &TDataSelector::FocusChanged, remove, update);

@@ -41,6 +41,7 @@ constexpr SchemaIndex kIndexes[] = {
     {"idx_dicinstance_study", "", "dicinstance", "(dicstudid)"},
     {"idx_dicinstance_job", "", "dicinstance", "(archivejobid)"},
     {"idx_dicsendjob_mac", "", "dicsendjob", "(mac)"},
+    {"idx_dicsendjob_status", "", "dicsendjob", "(status)"},
 };
 
 QString TypeText(const SchemaColumn& column)
@@ -159,12 +160,6 @@ void CompleteIndexes(const IConnection& connection)
             LogMessage(QString(), QStringLiteral("Database"), error.Message(), LogLevel::Warning);
         }
     }
-}
-
-bool IsReadOnly(const IConnection& connection)
-{
-    TSqlQuery query(connection, "SELECT mon$read_only FROM mon$database");
-    return query.ExecFirst() && query.GetInt(0) != 0;
 }
 
 }
@@ -316,6 +311,21 @@ const std::vector<SchemaTable>& ImageDatabaseSchema()
             {"instanceuid", Text, 255},
             {"protocol", Integer, 0, kZero},
             {"mac", Text, 32},
+            {"lastsent", Integer, 0, kZero},
+            {"unsent", Text, 1024},
+            {"uidkey", Text, 64},
+        }},
+        {"routing", {
+            kInsertDate,
+            {"mac", Text, 32},
+            {"patientname", Text, 255},
+            {"patientid", Text, 64},
+            {"studyuid", Text, 64},
+            {"callingtitle", Text, 64},
+            {"calledtitle", Text, 64},
+            {"rulename", Text, 255},
+            {"actiontype", Text, 64},
+            {"actiondata", Text, 2000},
         }},
         {"worklistscu", {
             kInsertDate,
@@ -380,6 +390,12 @@ std::optional<DicomTag> ParseTagColumnName(const QString& text)
 QString TagColumnName(DicomTag tag)
 {
     return QStringLiteral("tag") + QStringLiteral("%1").arg(tag, 8, 16, QLatin1Char('0')).toUpper();
+}
+
+bool IsReadOnly(const IConnection& connection)
+{
+    TSqlQuery query(connection, "SELECT mon$read_only FROM mon$database");
+    return query.ExecFirst() && query.GetInt(0) != 0;
 }
 
 void EnsureSchema(const IConnection& connection)

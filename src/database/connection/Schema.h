@@ -44,6 +44,9 @@ const SchemaTable& FindSchemaTable(const QString& name);
 std::optional<DicomTag> ParseTagColumnName(const QString& text);
 QString TagColumnName(DicomTag tag);
 
+// Of a disc, for example.
+bool IsReadOnly(const IConnection& connection);
+
 // Adds the tables, columns and indexes that the database lacks. Leaves a read-only database as it is.
 void EnsureSchema(const IConnection& connection);
 // The same, at the first connection of the process to that database.

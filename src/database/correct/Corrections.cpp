@@ -102,7 +102,7 @@ struct TCorrection::Task
     bool mayLackFiles = false;
 
     // With the ids of their rows.
-    StoredImages FindFiles(const CurrentDatabase& database, const IConnection& connection) const
+    StoredImages FindFiles(const ImageDatabase& database, const IConnection& connection) const
     {
         StoredImages files;
         for (const FoundImage& image : FindImages(images, database, connection)) {

@@ -23,7 +23,7 @@ class ECorrectionStopped : public EAbort
 // and files, or raises with a text for the user and changes nothing.
 struct TCorrection
 {
-    CurrentDatabase database = GetCurrentDatabase();
+    ImageDatabase database = GetCurrentDatabase();
     StoredFiles files = StoredFiles::Correct;
     std::stop_token stop = {};
     std::function<void(int percent)> onProgress = {};

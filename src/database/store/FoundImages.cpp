@@ -1,28 +1,33 @@
 #include "database/store/FoundImages.h"
 
 #include "database/connection/FixedConnectionPool.h"
+#include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/ImageNames.h"
 
-CurrentDatabase GetCurrentDatabase()
+ImageDatabase GetCurrentDatabase()
 {
     const auto application = GetApplication();
     for (;;) {
-        const CurrentDatabase database{
+        const ImageDatabase database{
             application->GetDatabaseFile(), application->GetPicDir(), application->GetSmallPicDir()};
         if (database.file == application->GetDatabaseFile())
             return database;
     }
 }
 
-std::vector<FoundImage> FindImages(const TSqlFilter& filter)
+ImageDatabase FoldersOf(const TDatabaseItem& item)
 {
-    const CurrentDatabase database = GetCurrentDatabase();
+    return {item.databaseFilepath, PicturesOf(item), SmallPicsOf(item)};
+}
+
+std::vector<FoundImage> FindImages(const TSqlFilter& filter, const ImageDatabase& database)
+{
     return FindImages(filter, database, GetConnection(database.file));
 }
 
 std::vector<FoundImage> FindImages(
-    const TSqlFilter& filter, const CurrentDatabase& database, const IConnection& connection)
+    const TSqlFilter& filter, const ImageDatabase& database, const IConnection& connection)
 {
     TSqlQuery query(connection,
         QStringLiteral(
@@ -58,6 +63,7 @@ std::vector<FoundImage> FindImages(
         image.file =
             database.FileOf(InstanceFileName(query.GetText(16), image.fileNumber), record.sopInstanceUID);
         image.mediaLabel = query.GetText(18);
+        image.file.mediaLabel = image.mediaLabel;
         image.sopClassUID = query.GetText(19);
         image.transferSyntaxUID = query.GetText(20);
         image.instanceNumber = query.GetText(21).toInt();

@@ -7,9 +7,8 @@
 
 #include <functional>
 
-// The database that the user looks at, with its folders. Asked for once in a piece of work: the user may
-// change to another one meanwhile, whose files have the same names.
-struct CurrentDatabase
+// An image database with its folders. The files of all databases have the same names.
+struct ImageDatabase
 {
     QString file;
     QString pictures;
@@ -20,7 +19,12 @@ struct CurrentDatabase
         return {name, sopInstanceUID, pictures, smallPics};
     }
 };
-CurrentDatabase GetCurrentDatabase();
+using CurrentDatabase = ImageDatabase; // as rooms call it that only know the one in use
+
+// The one that the user looks at. Asked for once in a piece of work: the user may change to another one
+// meanwhile.
+ImageDatabase GetCurrentDatabase();
+ImageDatabase FoldersOf(const TDatabaseItem& item);
 
 struct FoundImage
 {
@@ -33,11 +37,12 @@ struct FoundImage
     QString mediaLabel; // of the disc that the image was written to, if any
 };
 
-// The images of the current database that meet the conditions, by patient, date of the study, and numbers of
+// The images of the database that meet the conditions, by patient, date of the study, and numbers of
 // series and image.
-std::vector<FoundImage> FindImages(const TSqlFilter& filter);
 std::vector<FoundImage> FindImages(
-    const TSqlFilter& filter, const CurrentDatabase& database, const IConnection& connection);
+    const TSqlFilter& filter, const ImageDatabase& database = GetCurrentDatabase());
+std::vector<FoundImage> FindImages(
+    const TSqlFilter& filter, const ImageDatabase& database, const IConnection& connection);
 
 // Where the store would keep the file.
 QString ExpectedPath(const ImageFile& file);

@@ -147,7 +147,7 @@ void RemoveFile(const QString& path)
             QStringLiteral("Can't delete the file %1.").arg(path), LogLevel::Warning);
 }
 
-void RemoveFiles(const DeletedFiles& files, const CurrentDatabase& database)
+void RemoveFiles(const DeletedFiles& files, const ImageDatabase& database)
 {
     for (const StoredImage& image : files.images) {
         const QString name = InstanceFileName(image.stem, image.number);
@@ -182,7 +182,7 @@ void RemoveFiles(const DeletedFiles& files, const CurrentDatabase& database)
 int DeleteImages(const TImageKeys& keys, ImageLevel level, bool manually)
 {
     const TSqlFilter filter = SelectByKeys(keys, level);
-    const CurrentDatabase database = GetCurrentDatabase();
+    const ImageDatabase database = GetCurrentDatabase();
     DeletedFiles files;
     int rows = 0;
     ChangeImages(database.file, [&](const IConnection& connection, TSqlTransaction& transaction) {

@@ -241,5 +241,5 @@ void TImageStore::SetSeriesComment(const TImageKeys& series, const QString& comm
 
 void TImageStore::AddSendJob(const TSendJobRequest& request)
 {
-    AddSendJobRow(request);
+    AddSendJobRow(request, GetConnection());
 }

@@ -1,10 +1,10 @@
 #include "database/store/SendJobs.h"
 
-#include "database/connection/FixedConnectionPool.h"
 #include "database/store/ImageSelection.h"
+#include "frame/services/ServiceAccessors.h"
 #include "platform/NetworkAdapter.h"
 
-#include <QFileInfo>
+#include <QDir>
 
 namespace {
 
@@ -26,14 +26,13 @@ SelectedImages SelectImages(const IConnection& connection, const TImageKeys& key
 
 }
 
-void AddSendJobRow(const TSendJobRequest& request)
+void AddSendJobRow(const TSendJobRequest& request, const IConnection& connection)
 {
-    const IConnection connection = GetConnection();
     const bool isFile = !request.fileName.isEmpty();
     SelectedImages images;
     if (!isFile)
         images = SelectImages(connection, request.images);
-    else if (QFileInfo(request.fileName).isFile())
+    else if (QFileInfo(QDir(GetApplication()->GetTempDir()), request.fileName).isFile())
         images.count = 1;
     if (images.count == 0)
         throw Exception(QStringLiteral("There is nothing to send to %1.").arg(request.aeTitle));

@@ -1,6 +1,7 @@
 #pragma once
 
+#include "database/connection/ViewerDM2.h"
 #include "interfaces/DataBase.h"
 
-// Adds the job to the queue in the current database, which the DICOM service program works off.
-void AddSendJobRow(const TSendJobRequest& request);
+// Adds the job to the queue in the database of the connection, where its images are too.
+void AddSendJobRow(const TSendJobRequest& request, const IConnection& connection);

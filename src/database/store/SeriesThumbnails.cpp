@@ -28,7 +28,7 @@ std::vector<SeriesRow> NextSeries(const QString& databaseFile, int lastID)
     return rows;
 }
 
-QString ThumbnailOf(const CurrentDatabase& database, const QString& stem)
+QString ThumbnailOf(const ImageDatabase& database, const QString& stem)
 {
     return database.smallPics + ImageSubFolder(stem)
         + InstanceFileName(CompanionFileName(stem, Companion::Thumbnail), 1);
@@ -61,7 +61,7 @@ struct WalkCounts
 };
 
 // The number that counts the series, by what became of its thumbnail.
-int WalkCounts::*Check(const CurrentDatabase& database, const SeriesRow& series)
+int WalkCounts::*Check(const ImageDatabase& database, const SeriesRow& series)
 {
     const QString thumbnail = ThumbnailOf(database, series.stem);
     const bool isThere = QFileInfo::exists(thumbnail);
@@ -102,7 +102,7 @@ void MakeThumbnail(const QString& imageFile, const QString& thumbnailFile)
         thumbnails->MakeFile(imageFile, thumbnailFile);
 }
 
-void RenewThumbnail(const CurrentDatabase& database, int seriesID, const QString& stem)
+void RenewThumbnail(const ImageDatabase& database, int seriesID, const QString& stem)
 {
     const QString thumbnail = ThumbnailOf(database, stem);
     QFile::remove(thumbnail);
@@ -113,7 +113,7 @@ void RenewThumbnail(const CurrentDatabase& database, int seriesID, const QString
 void MakeMissingThumbnails(std::stop_token stop)
 {
     const auto thumbnails = RequireService<IThumbnailFiles>("IThumbnailFiles");
-    const CurrentDatabase database = GetCurrentDatabase();
+    const ImageDatabase database = GetCurrentDatabase();
     WalkCounts counts;
     int lastID = 0;
     for (auto rows = NextSeries(database.file, lastID); !rows.empty();

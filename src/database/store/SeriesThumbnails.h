@@ -10,7 +10,7 @@ void MakeThumbnail(const QString& imageFile, const QString& thumbnailFile);
 
 // Images of the series were deleted, and its thumbnail may show one of them: it is made anew from the first
 // image that is left.
-void RenewThumbnail(const CurrentDatabase& database, int seriesID, const QString& stem);
+void RenewThumbnail(const ImageDatabase& database, int seriesID, const QString& stem);
 
 // Walks the database on display: series without thumbnail get one, and those in the format of older
 // installations are converted. Returns when all is done; the log has the numbers.

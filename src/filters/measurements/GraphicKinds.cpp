@@ -9,6 +9,9 @@
 
 namespace {
 
+// Of the handles around a rectangle, in parts of its sides.
+constexpr QPointF kAround[] = {{0, 0}, {0.5, 0}, {1, 0}, {1, 0.5}, {1, 1}, {0.5, 1}, {0, 1}, {0, 0.5}};
+
 GraphicFigure DrawDistance(const GraphicContext& context, const Graphic& graphic)
 {
     if (graphic.points.size() < 2)
@@ -120,13 +123,6 @@ bool HasLabel(const Graphic& graphic)
 {
     return graphic.kind->labelOffset && graphic.points.size() > 1
         && (!graphic.kind->hasOwnText || !graphic.text.isEmpty());
-}
-
-namespace {
-
-// Of the handles around a rectangle, in parts of its sides.
-constexpr QPointF kAround[] = {{0, 0}, {0.5, 0}, {1, 0}, {1, 0.5}, {1, 1}, {0.5, 1}, {0, 1}, {0, 0.5}};
-
 }
 
 QPolygonF HandlesOf(const Graphic& graphic)

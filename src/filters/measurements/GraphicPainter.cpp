@@ -52,18 +52,26 @@ QPointF LabelPlace(const GraphicContext& context, const Graphic& graphic, const 
     return from + graphic.kind->labelOffset.value_or(QPointF()) * context.style.GetScale();
 }
 
-// To its right, or to its left when there is no room; within the picture in any case.
+// To its right, else to its left, below or above it, where there is room; within the picture in any case.
 QPointF PlaceBeside(const QRectF& figure, QSizeF label, const GraphicContext& context)
 {
     constexpr double kGap = 25;
-    const double away = context.style.Length(kGap) + label.width() / 2;
-    const QSizeF view(context.transform->GetPlacement().viewSize);
+    const double gap = context.style.Length(kGap);
     const QPointF half(label.width() / 2, label.height() / 2);
-    QPointF middle(figure.right() + away, figure.center().y());
-    if (middle.x() + half.x() > view.width() && figure.left() - away > half.x())
-        middle.setX(figure.left() - away);
-    return {std::max(std::min(middle.x(), view.width() - half.x()), half.x()),
-        std::max(std::min(middle.y(), view.height() - half.y()), half.y())};
+    const QRectF places = QRectF({}, QSizeF(context.transform->GetPlacement().viewSize))
+                              .adjusted(half.x(), half.y(), -half.x(), -half.y()); // of the label's middle
+    const QPointF middle = figure.center();
+    const double right = figure.right() + gap + half.x();
+    const double left = figure.left() - gap - half.x();
+    QPointF place(right, middle.y());
+    if (right > places.right() && left >= places.left())
+        place.setX(left);
+    else if (right > places.right())
+        place = {middle.x(),
+            figure.bottom() + gap + half.y() <= places.bottom() ? figure.bottom() + gap + half.y()
+                                                                : figure.top() - gap - half.y()};
+    return {std::max(std::min(place.x(), places.right()), half.x()),
+        std::max(std::min(place.y(), places.bottom()), half.y())};
 }
 
 // To the middle of the nearest side of the label.

@@ -1,8 +1,10 @@
 #include "foundation/files/FileUtilities.h"
 
+#include "platform/AnsiText.h"
 #include "platform/Exception.h"
 #include "platform/Version.h"
 
+#include <QDir>
 #include <QFile>
 #include <QFileInfo>
 #include <QLocale>
@@ -42,6 +44,22 @@ bool CopyFileOver(const QString& source, const QString& target)
     }
     to.setPermissions(from.permissions() | QFile::WriteOwner);
     return to.commit();
+}
+
+QString SanitizeFileName(const QString& text)
+{
+    static const QRegularExpression kForbidden(QStringLiteral("[\"*/:<>?\\\\|]"));
+    return QString(text).replace(kForbidden, QStringLiteral("_"));
+}
+
+void WriteTextFile(const QString& path, const QStringList& lines)
+{
+    const QString text = lines.join(QStringLiteral("\r\n")) + QStringLiteral("\r\n");
+    const QByteArray content = FitsAnsi(text) ? TextToAnsi(text) : "\xEF\xBB\xBF" + text.toUtf8();
+    QDir().mkpath(QFileInfo(path).path());
+    QSaveFile file(path);
+    if (!file.open(QFile::WriteOnly) || file.write(content) != content.size() || !file.commit())
+        throw EInOutError(QStringLiteral("Can't write the file %1: %2").arg(path, file.errorString()));
 }
 
 std::optional<QDateTime> GetFileDateTime(const QString& fileName)

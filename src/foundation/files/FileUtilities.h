@@ -15,6 +15,13 @@ std::int64_t GetFileSize64(const QString& fileName); // 0 without such a file
 // Replaces the target only by a whole copy; false, and the target stays as it was, when that fails.
 [[nodiscard]] bool CopyFileOver(const QString& source, const QString& target);
 
+// The text as the name of a file or folder: "_" stands for characters that some system doesn't allow in one.
+QString SanitizeFileName(const QString& text);
+
+// For other programs: in Windows-1252 or, when that lacks a character, in UTF-8 with a byte order mark.
+// Replaces the file in one step. Raises EInOutError.
+void WriteTextFile(const QString& path, const QStringList& lines);
+
 // When the file was last changed. A missing file gives the present moment, one whose time can't be read
 // nothing.
 std::optional<QDateTime> GetFileDateTime(const QString& fileName);

@@ -23,6 +23,14 @@ struct TStoreItem
 // Called before each file; false ends the sending without an error.
 using StoreProgress = std::function<bool(const QString& fileName, int index, int count)>;
 
+// What became of a file.
+enum class StoreOutcome
+{
+    Stored,        // the node confirmed it
+    SyntaxRefused, // the node may take it in another transfer syntax
+    Failed
+};
+
 // Used by one thread at a time. What jobs and lists show of it stands beside the files.
 class TStoreImages
 {
@@ -32,10 +40,12 @@ public:
     int priority = 1; // 0 low, 1 medium, 2 high
     QString patientName = QStringLiteral("UNKNOWN");
     QString patientID = QStringLiteral("UNKNOWN");
-    QString birthDate = QStringLiteral("??.??.????");
+    QString studyDate = QStringLiteral("??.??.????"); // as the user reads it
     QDateTime creationTime = QDateTime::currentDateTime();
     // Takes the transcript of a transfer, in the thread that sends.
     std::function<void(const QString& jobText, const QString& message)> onMessage;
+    // Told of each file that was tried, in the thread that sends.
+    std::function<void(int index, StoreOutcome outcome)> onOutcome;
 
     // Reads the file when one of the UIDs is empty. A file that is listed already stays there once. Raises
     // EAbort for a missing or unreadable file, and counts it.

@@ -17,6 +17,11 @@ class ETransferEnded : public EAbort
     using EAbort::EAbort;
 };
 
+class ESyntaxRefused : public EAbort
+{
+    using EAbort::EAbort;
+};
+
 bool IsWarning(std::uint16_t status)
 {
     return (status & 0xF000) == 0xB000; // stored, with something changed
@@ -104,9 +109,13 @@ void TStoreSender::Send(const StoreProgress& progress)
             return;
         try {
             SendFile(path, m_images.Items()[i]);
+            Report(i, StoreOutcome::Stored);
         } catch (const ETransferEnded&) {
             throw;
         } catch (const Exception& error) {
+            Report(i,
+                dynamic_cast<const ESyntaxRefused*>(&error) ? StoreOutcome::SyntaxRefused
+                                                            : StoreOutcome::Failed);
             LogError(QStringLiteral("DICOM"),
                 QStringLiteral("%1 was not sent to %2: %3").arg(path, m_place, error.Message()));
             if (firstError.isEmpty())
@@ -139,11 +148,20 @@ void TStoreSender::RequestContexts()
 QString TStoreSender::CheckContexts() const
 {
     const TAssociateServiceParameters& parameters = m_services.Parameters();
-    if (parameters.accepted.empty())
+    if (parameters.accepted.empty()) {
+        for (int i = 0; i < m_images.GetCount(); ++i)
+            Report(i, StoreOutcome::SyntaxRefused);
         throw EAbort(QStringLiteral("No Presentation Contexts accepted!"));
+    }
     if (parameters.accepted.size() < parameters.requested.size())
         return QStringLiteral("Some Presentation Contexts where not accepted");
     return {};
+}
+
+void TStoreSender::Report(int index, StoreOutcome outcome) const
+{
+    if (m_images.onOutcome)
+        m_images.onOutcome(index, outcome);
 }
 
 void TStoreSender::SendFile(const QString& path, const TStoreItem& item)
@@ -156,7 +174,7 @@ void TStoreSender::SendFile(const QString& path, const TStoreItem& item)
         return candidate.abstractSyntax == sopClass && candidate.acceptedSyntax == syntax;
     });
     if (context == contexts.end())
-        throw EAbort(
+        throw ESyntaxRefused(
             QStringLiteral("No accepted presentation context found for SOP Class %1 and TransferSyntax %2")
                 .arg(sopClass, syntax));
 

@@ -17,6 +17,7 @@ public:
 private:
     void RequestContexts();
     QString CheckContexts() const;
+    void Report(int index, StoreOutcome outcome) const;
     void SendFile(const QString& path, const TStoreItem& item);
     void TakeAnswer(const QString& path);
 

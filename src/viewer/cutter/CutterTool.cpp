@@ -9,6 +9,7 @@
 #include "foundation/identity/DicomIdfrs.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataContainer.h"
+#include "interfaces/MadePicture.h"
 #include "platform/DataFolder.h"
 #include "platform/Exception.h"
 #include "viewer/cutter/ImageCutter.h"
@@ -132,17 +133,19 @@ void CutOut(const std::shared_ptr<IViewItem>& view, const QRectF& drawn)
             QFile::remove(fileName);
     });
 
-    const bool isStored = image->GetLoaded();
+    const bool isMade =
+        Supports<IMadePicture>(image) != nullptr; // it has no file, and its tile moves with others
+    const bool isShown = image->GetLoaded() || isMade;
     const CutImage cut =
-        isStored ? CutShownFrame(*view, part, fileName) : CutStoredImage(*image, part, fileName);
+        isShown ? CutShownFrame(*view, part, fileName) : CutStoredImage(*image, part, fileName);
     const bool replaces = MayReplace(*image);
     if (replaces && ChooseImage(view, fileName) != ChosenImage::Cut)
         return;
 
     const Settings settings = CopySettings(*view);
-    ISeriesArea* const area = view->GetOwner();
+    ISeriesArea* const area = isMade ? nullptr : view->GetOwner();
     const auto instance =
-        Load(fileName, cut, isStored ? DataItemOption::TemporaryFile : DataItemOption::Scanned);
+        Load(fileName, cut, isShown ? DataItemOption::TemporaryFile : DataItemOption::Scanned);
     isUsed = true;
     Show(*instance, area, settings);
     if (replaces)

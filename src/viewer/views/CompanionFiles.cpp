@@ -10,6 +10,7 @@
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataContainer.h"
 #include "interfaces/DataItem.h"
+#include "interfaces/FullPath.h"
 #include "interfaces/SourceFile.h"
 #include "platform/DataFolder.h"
 
@@ -84,7 +85,9 @@ std::optional<QString> CompanionPath(const IDataItem& item, Companion companion)
     const QString name = CompanionFileName(file.fileName(), companion);
     if (IsBelow(file.filePath(), pictures))
         return file.path() + u'/' + name;
-    if (IsBelow(file.filePath(), application->GetOfflineCacheDir()) || IsBelowArchive(file.filePath()))
+    const bool isOnArchiveDisc = item.GetFullPath() && item.GetFullPath()->HasMediaInfo();
+    if (isOnArchiveDisc || IsBelow(file.filePath(), application->GetOfflineCacheDir())
+        || IsBelowArchive(file.filePath()))
         return pictures + ImageSubFolder(name) + name;
     return {};
 }

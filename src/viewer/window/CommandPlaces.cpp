@@ -18,7 +18,8 @@ constexpr CommandPlace kMenus[] = {
         " mmiWordProcessor actExportToAku actCreateAkuWordReport | actNewWindow actExit",
         "ImportExport"},
     {"mmiPatients", 1034,
-        "actShowQueryDialog actShowPicIndex actShowStationList | actShowRJournal cmdShowSRCreateForm"
+        "actShowQueryDialog actShowPicIndex actShowSendQueue actShowStationList cmdMoveToDatabase |"
+        " actShowRJournal cmdShowSRCreateForm"
         " actShowPasswordList",
         "PicIndex"},
     {"btnImages", 1038,
@@ -41,8 +42,8 @@ constexpr CommandPlace kMenus[] = {
         "actShowStack actShowMeasurements actShowFilterMakro actShowScan actShowVideo actShowCyclopus |"
         " mmiMeasurements actRetangleShutter actRetangleCutter |"},
     {"mmiSystem", 1026,
-        "actSetup actUserAccountsDlg | actLog DataContainerInfo | actDBDeleteLog"
-        " cmdDBIntegrityCheck",
+        "actSetup actUserAccountsDlg | actLog DataContainerInfo | cmdShowArchiveForm"
+        " actDBDeleteLog cmdDBIntegrityCheck",
         "GUI Windows"},
     {"mmiHelp", 1048, "btnShowHelp btnOnlineSupport | btnAbout"},
 };

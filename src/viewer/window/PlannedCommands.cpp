@@ -14,7 +14,6 @@ std::vector<Command> PlannedCommands()
     };
     static constexpr Row kRows[] = {
         // Patients and studies
-        {"{5D7AE429-BBC9-4832-AF51-561EC23B34CA}", "actShowRJournal", "Windows", 12200, "view-pim-journal"},
         {"{E7643C9B-04E2-4FB2-8B58-7AE8DF29618B}", "actShowPasswordList", "Windows", 13626, "password-copy"},
         {"{76DC6090-67F6-411C-B370-AE11A8722AF7}", "cmdShowSRCreateForm", "Windows", 5028, "office-report",
             Image},
@@ -23,8 +22,6 @@ std::vector<Command> PlannedCommands()
         {"{DD34C53F-9722-4FEA-A062-DD74ABD63F16}", "actExportSelected", "GUI", 2533, "document-export",
             Image},
         {"{BF63F83C-6207-4863-B636-098088738FEB}", "actShowEmailForm", "Windows", 12238, "mail-send", Image},
-        {"{811E2274-0799-4B89-93B4-B2896471C206}", "actSendFilteredImagesDirectly", "Windows", 12215,
-            "document-send", Image},
         {"{05181DFE-503F-4899-A1C7-989BA1823A7D}", "btnExportFocusAsAvi", "ImportExport", 50567,
             "videoclip-amarok", Image},
         {"{9AD6E6D0-821B-4299-B982-BF40B59B7D76}", "actExportToAku", "ImportExport", 11608, "animal", Image},
@@ -52,8 +49,6 @@ std::vector<Command> PlannedCommands()
 
         // The program
         {"{723A2A1E-F733-4DBD-B00B-B11EFDC65BAA}", "actSetup", "GUI", 1427, "configure"},
-        {"{77F430BA-0C52-4E00-814F-9E97DBFE2ABE}", "actDBDeleteLog", "GUI", 10900, "edit-clear-history"},
-        {"{831D5B4A-C484-4A5D-9C67-CE5476B17B26}", "cmdDBIntegrityCheck", "GUI", 50571, "database-index"},
     };
     std::vector<Command> commands;
     for (const Row& row : kRows)

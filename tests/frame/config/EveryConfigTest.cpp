@@ -5,6 +5,7 @@
 #include "frame/config/exchange/DicomserviceConfig.h"
 #include "frame/config/exchange/WorklistSCPConfig.h"
 #include "frame/config/exchange/WorklistSCUConfig.h"
+#include "frame/config/folders/ArchiveConfig.h"
 #include "frame/config/folders/DatabasePreferences.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/config/folders/OnlineArchiveConfig.h"
@@ -55,6 +56,7 @@ const ConfigClass kClasses[] = {
     {"MultiDatabase", "Config/Database.ini", Make<TMultiDatabaseConfig>},
     {"Institution", "Config/Institution.ini", Make<TInstitutionConfig>},
     {"OnlineArchive", "Config/Archive.ini", Make<TOnlineArchiveConfig>},
+    {"Archive", "Config/Archive.ini", Make<TArchiveConfig>},
     {"Integration", "Config/Integration.ini", Make<TIntegrationConfig>},
     {"GDT", "Config/Integration.ini", Make<TGDTConfig>},
     {"WorklistSCU", "Config/WorklistSCU.ini", Make<TWorklistSCUConfig>},

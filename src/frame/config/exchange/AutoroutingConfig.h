@@ -26,7 +26,7 @@ struct RoutingRuleTexts
     bool operator==(const RoutingRuleTexts&) const = default;
 };
 
-// The rules by which the DICOM service program passes received images on, in their order.
+// The rules by which received images are passed on, in their order.
 class TAutoroutingConfig : public TConfigBase
 {
 public:
@@ -34,7 +34,7 @@ public:
 
     ConfigValue<std::vector<RoutingRuleTexts>> Rules{this, "AUTOROUTING_RULES", "", {}, RuleKeys()};
 
-    // What the service program wrote when it last went through the rules. Raises when the file is missing.
+    // When the rules were last gone through. Raises when the file is missing.
     QString GetLastRulesCheck() const
     {
         return ReadStringValue(

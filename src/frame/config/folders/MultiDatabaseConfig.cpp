@@ -1,5 +1,6 @@
 #include "frame/config/folders/MultiDatabaseConfig.h"
 
+#include "foundation/files/FileUtilities.h"
 #include "foundation/services/Log.h"
 #include "frame/config/ConfigPaths.h"
 #include "frame/config/folders/DatabaseName.h"
@@ -109,4 +110,14 @@ QString PicturesOf(const TDatabaseItem& item)
 QString SmallPicsOf(const TDatabaseItem& item)
 {
     return FolderBelow(item, "SmallPic");
+}
+
+QString PathNameOfDatabase(const QString& pictures)
+{
+    for (const TDatabaseItem& item : MultiDatabaseConfig().Databases.Get())
+        if (PicturesOf(item) == pictures) {
+            const QString name = SanitizeFileName(item.name.trimmed());
+            return name.startsWith(u'.') ? u'_' + name : name;
+        }
+    return {};
 }

@@ -35,3 +35,7 @@ inline TMultiDatabaseConfig& MultiDatabaseConfig()
 // Where a database has its images and its thumbnails, with a slash at the end.
 QString PicturesOf(const TDatabaseItem& item);
 QString SmallPicsOf(const TDatabaseItem& item);
+
+// What is made for a database among files of others begins with its name, made fit for a path. Nothing stands
+// for the standard database. The database is known by its picture folder.
+QString PathNameOfDatabase(const QString& pictures);

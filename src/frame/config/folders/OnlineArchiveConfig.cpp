@@ -1,6 +1,7 @@
 #include "frame/config/folders/OnlineArchiveConfig.h"
 
 #include "frame/config/ConfigLists.h"
+#include "frame/config/folders/MultiDatabaseConfig.h"
 #include "platform/DataFolder.h"
 
 namespace {
@@ -22,6 +23,13 @@ void WriteArchive(IDataWriter& file, const QString& key, const TOnlineArchive& a
     file.WriteString(key + QStringLiteral(".Path"), archive.path);
 }
 
+}
+
+QString ArchiveFolderOf(const TOnlineArchive& archive, const QString& pictures)
+{
+    const QString folder = archive.path.contains(u'\\') ? ResolvePath(archive.path) : archive.path;
+    const QString name = PathNameOfDatabase(pictures);
+    return name.isEmpty() ? folder : folder + name + u'/';
 }
 
 TOnlineArchiveConfig::TOnlineArchiveConfig()

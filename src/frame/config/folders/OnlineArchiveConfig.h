@@ -11,6 +11,9 @@ struct TOnlineArchive
     bool operator==(const TOnlineArchive&) const = default;
 };
 
+// Where the archive keeps the images of the database with that picture folder. Ends in a slash.
+QString ArchiveFolderOf(const TOnlineArchive& archive, const QString& pictures);
+
 class TOnlineArchiveConfig : public TConfigBase
 {
 public:

@@ -12,6 +12,7 @@
 
 #include <QBuffer>
 #include <QFileInfo>
+#include <QStorageInfo>
 
 namespace {
 
@@ -114,10 +115,25 @@ struct Place
 std::vector<Place> PlacesOf(const QString& pictures, const std::vector<TSearchPath>& searchPaths)
 {
     std::vector<Place> places = {{{pictures, true, Qt::red, QStringLiteral("PicDir")}, true}};
-    for (const TOnlineArchive& archive : OnlineArchiveConfig().Archives.Get())
-        places.push_back({{archive.path, true, QColor(128, 0, 128), archive.name}});
+    for (const TOnlineArchive& archive : OnlineArchiveConfig().Archives.Get()) {
+        const QString own = ArchiveFolderOf(archive, pictures);
+        places.push_back({{own, true, QColor(128, 0, 128), archive.name}});
+        if (own != archive.path) // older archives have the images of all databases together
+            places.push_back({{archive.path, true, QColor(128, 0, 128), archive.name}});
+    }
     for (const TSearchPath& path : searchPaths)
         places.push_back({path});
+    return places;
+}
+
+// The discs of that label that are there now.
+std::vector<Place> MountedDiscs(const QString& label)
+{
+    std::vector<Place> places;
+    if (!label.isEmpty())
+        for (const QStorageInfo& volume : QStorageInfo::mountedVolumes())
+            if (volume.name() == label || QFileInfo(volume.rootPath()).fileName() == label)
+                places.push_back({{volume.rootPath() + u'/', false, Qt::blue, label}});
     return places;
 }
 
@@ -165,20 +181,30 @@ std::shared_ptr<IFullPath> TPaths::FindFullPath(const ImageFile& file, bool useC
     const std::vector<Place> places = PlacesOf(pictures, SearchPaths);
 
     const auto answer = [&](const Candidate& candidate, const QString& image, const TSearchPath& place) {
-        return std::make_shared<TFullPath>(
+        const auto path = std::make_shared<TFullPath>(
             file.name, image, candidate.smallPic, std::make_shared<TSearchPath>(place));
+        if (!file.mediaLabel.isEmpty() && !place.GetFlag())
+            path->SetMediaInfo(std::make_shared<TMediaInfo>(file.mediaLabel));
+        return path;
     };
-    for (const Place& place : places)
-        for (const Candidate& candidate : CandidatesIn(place.path.GetPath(), file.name, smallPics)) {
-            const QString image = Choose(place, candidate.image, file.sopInstanceUID, withCache);
-            if (image.isEmpty())
-                continue;
-            if (image != candidate.image)
-                return answer(candidate, image, cache);
-            if (!place.path.GetFlag() && UseOfflinecache && place.IsSlow())
-                GetOfflineCache().AddLater(image);
-            return answer(candidate, image, place.path);
-        }
+    const auto findIn = [&](const std::vector<Place>& folders) -> std::shared_ptr<IFullPath> {
+        for (const Place& place : folders)
+            for (const Candidate& candidate : CandidatesIn(place.path.GetPath(), file.name, smallPics)) {
+                const QString image = Choose(place, candidate.image, file.sopInstanceUID, withCache);
+                if (image.isEmpty())
+                    continue;
+                if (image != candidate.image)
+                    return answer(candidate, image, cache);
+                if (!place.path.GetFlag() && UseOfflinecache && place.IsSlow())
+                    GetOfflineCache().AddLater(image);
+                return answer(candidate, image, place.path);
+            }
+        return nullptr;
+    };
+    if (const auto found = findIn(places))
+        return found;
+    if (const auto found = findIn(MountedDiscs(file.mediaLabel)))
+        return found;
 
     const auto nothing = std::make_shared<TFullPath>(file.name);
     if (!withCache)

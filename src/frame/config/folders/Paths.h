@@ -12,6 +12,8 @@ struct ImageFile
     // Folders of the database, with a slash at the end; empty: of the current one
     QString pictures = {};
     QString smallPics = {};
+    // Of the disc that the image was written to, if any. Discs are mounted under their label.
+    QString mediaLabel = {};
 };
 
 // The folders in which image files are looked for.

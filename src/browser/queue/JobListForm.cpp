@@ -1,0 +1,179 @@
+#include "browser/queue/JobListForm.h"
+
+#include "foundation/identity/PersonName.h"
+#include "foundation/texts/DisplayText.h"
+#include "foundation/texts/Texts.h"
+#include "network/services/StoreImages.h"
+#include "platform/Exception.h"
+#include "platform/MainThread.h"
+#include "routing/anonymous/Anonymizer.h"
+#include "routing/queue/ImageSender.h"
+
+#include <QPointer>
+
+namespace {
+
+std::shared_ptr<const JobListRow> RowOf(
+    int id, const TStoreImages& images, const QString& status, const QString& message)
+{
+    return std::make_shared<const JobListRow>(JobListRow{id,
+        {status, images.node.calledAETitle, ToText(static_cast<JobPriority>(images.priority)),
+            NormalizeDicomPersonName(images.patientName), images.patientID, images.studyDate,
+            TimeToDisplayText(images.creationTime.time()), QString::number(images.GetCount()), message}});
+}
+
+std::vector<JobImage> ImagesOf(const TStoreImages& list)
+{
+    std::vector<JobImage> images;
+    for (const TStoreItem& item : list.Items())
+        images.push_back({.path = list.GetFilePath(int(images.size())),
+            .sopClassUID = list.SOPClasses()[item.sopClassIndex],
+            .sopInstanceUID = item.sopInstanceUID,
+            .transferSyntaxUID = list.TransferSyntaxes()[item.transferSyntaxIndex]});
+    return images;
+}
+
+// Answers why not all were sent; nothing when they were.
+QString SendList(const TStoreImages& list, const JobProtocol& protocol, const std::stop_token& stop)
+{
+    TImageSender sender(list.node, protocol, protocol.anonymize ? NewAnonymizerKey() : QString());
+    int sent = 0;
+    sender.onSent = [&sent](const JobImage&) { ++sent; };
+    sender.Send(ImagesOf(list), stop);
+    if (sent == list.GetCount())
+        return {};
+    return sender.GetError().isEmpty() ? Translated(QStringLiteral("#51103")) : sender.GetError();
+}
+
+}
+
+TJobListForm::TJobListForm()
+    : TJobWindow(QStringLiteral("#51108"))
+{
+    AddButton("#10105", "#51105", [this] { SendSelected(); });
+    AddButton("#10104", "#51106", [this] { DeleteSelected(); });
+    AddButton("#10102", "#51109", [this] { DeleteFailed(); });
+    AddButton("#10103", "#51110", [this] { ResumeFailed(); });
+}
+
+void TJobListForm::AddJob(std::unique_ptr<TStoreImages> images, const JobProtocol& protocol)
+{
+    if (!IsMainThread())
+        throw Exception(QStringLiteral("Not implemented for Multithreading!"));
+    show();
+    raise();
+    const int id = ++m_lastNumber;
+    m_jobs.emplace(id, Job{std::move(images), protocol});
+    ShowJob(id);
+    StartNextJob();
+}
+
+void TJobListForm::StartNextJob(int id)
+{
+    if (m_running >= kMostThreads)
+        return;
+    if (id == 0)
+        id = FindNextJob();
+    if (id != 0)
+        Send(id);
+}
+
+int TJobListForm::FindNextJob() const
+{
+    int next = 0;
+    for (const auto& [id, job] : m_jobs)
+        if (job.status == JobStatus::Pending
+            && (next == 0 || job.images->priority > m_jobs.at(next).images->priority))
+            next = id;
+    return next;
+}
+
+void TJobListForm::Send(int id)
+{
+    Job& job = m_jobs.at(id);
+    job.status = JobStatus::Sending;
+    job.message.clear();
+    ++m_running;
+    ShowJob(id);
+    m_threads.Start(QStringLiteral("Send"),
+        [form = QPointer(this), id, images = job.images, protocol = job.protocol](std::stop_token stop) {
+            const QString error = SendList(*images, protocol, stop);
+            if (!stop.stop_requested())
+                RunInMainThread([form, id, error] {
+                    if (form)
+                        form->End(id, error);
+                });
+        });
+}
+
+void TJobListForm::End(int id, const QString& error)
+{
+    --m_running;
+    Job& job = m_jobs.at(id);
+    if (error.isEmpty()) {
+        m_sent.Show({RowOf(id, *job.images, QStringLiteral("Sent"), {})});
+        if (m_sent.rowCount() > kMostDone) {
+            const int oldest = m_sent.GetRow(kMostDone).id;
+            m_sent.RemoveIf([oldest](const JobListRow& row) { return row.id == oldest; });
+        }
+        Remove([id](int other) { return other == id; });
+    } else {
+        job.status = JobStatus::Failed;
+        job.message = error;
+        ShowJob(id);
+    }
+    StartNextJob();
+}
+
+void TJobListForm::ShowJob(int id)
+{
+    const Job& job = m_jobs.at(id);
+    m_waiting.Show({RowOf(id, *job.images, ToText(job.status), job.message)});
+}
+
+void TJobListForm::Remove(const std::function<bool(int id)>& condition)
+{
+    m_waiting.RemoveIf([&](const JobListRow& row) { return condition(row.id); });
+    std::erase_if(m_jobs, [&](const auto& entry) { return condition(entry.first); });
+}
+
+std::vector<int> TJobListForm::GetIdleSelected() const
+{
+    std::vector<int> selected = GetSelected();
+    std::erase_if(selected, [this](int id) { return m_jobs.at(id).status == JobStatus::Sending; });
+    return selected;
+}
+
+// While four others run they wait for their turn.
+void TJobListForm::SendSelected()
+{
+    for (const int id : GetIdleSelected()) {
+        m_jobs.at(id).status = JobStatus::Pending;
+        ShowJob(id);
+        StartNextJob(id);
+    }
+}
+
+void TJobListForm::DeleteSelected()
+{
+    const std::vector<int> selected = GetIdleSelected();
+    Remove([&selected](int id) { return std::ranges::find(selected, id) != selected.end(); });
+}
+
+void TJobListForm::DeleteFailed()
+{
+    const std::map<int, Job> jobs = m_jobs;
+    Remove([&](int id) { return jobs.at(id).status == JobStatus::Failed; });
+}
+
+void TJobListForm::ResumeFailed()
+{
+    for (auto& [id, job] : m_jobs) {
+        if (job.status != JobStatus::Failed)
+            continue;
+        job.status = JobStatus::Pending;
+        ShowJob(id);
+        StartNextJob();
+    }
+    StartNextJob();
+}

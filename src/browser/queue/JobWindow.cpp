@@ -1,0 +1,93 @@
+#include "browser/queue/JobWindow.h"
+
+#include "foundation/services/Guarded.h"
+#include "foundation/texts/Texts.h"
+
+#include <QHeaderView>
+#include <QLabel>
+#include <QPushButton>
+#include <QScreen>
+#include <QTabWidget>
+#include <QTreeView>
+#include <QVBoxLayout>
+
+namespace {
+
+constexpr int kColumnWidths[JobListRow::kColumns] = {80, 110, 60, 170, 120, 90, 155, 60, 240};
+
+}
+
+TJobWindow::TJobWindow(const QString& title)
+{
+    setWindowTitle(title);
+    m_pages = new QTabWidget(this);
+    m_waitingList = AddPage(m_waiting, "#10100");
+    m_waitingList->setSelectionMode(QAbstractItemView::ExtendedSelection);
+    m_sentList = AddPage(m_sent, "#10101");
+    m_message = new QLabel(this);
+    m_message->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred); // a long one is cut
+    auto* close = new QPushButton(QStringLiteral("#10106"), this);
+    close->setToolTip(QStringLiteral("#51107"));
+
+    m_buttonRow = new QHBoxLayout;
+    m_buttonRow->addWidget(m_message, 1);
+    m_buttonRow->addWidget(close);
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(16, 16, 16, 16);
+    layout->setSpacing(12);
+    layout->addWidget(m_pages);
+    layout->addLayout(m_buttonRow);
+    TranslateWindow(*this);
+    setMinimumSize(710, 320);
+    resize(1180, 480);
+    move(screen()->availableGeometry().center() - rect().center());
+
+    connect(close, &QPushButton::clicked, this, &QWidget::hide);
+    connect(m_pages, &QTabWidget::currentChanged, this, &TJobWindow::UpdateButtons);
+}
+
+QTreeView* TJobWindow::AddPage(TJobListModel& jobs, const char* title)
+{
+    auto* list = new QTreeView(m_pages);
+    list->setRootIsDecorated(false);
+    list->setUniformRowHeights(true);
+    list->setAllColumnsShowFocus(true);
+    list->setModel(&jobs);
+    for (int i = 0; i < JobListRow::kColumns; ++i)
+        list->header()->resizeSection(i, kColumnWidths[i]);
+    m_pages->addTab(list, QLatin1String(title));
+    return list;
+}
+
+void TJobWindow::AddButton(const char* text, const char* toolTip, std::function<void()> click)
+{
+    auto* button = new QPushButton(Translated(QLatin1String(text)), this);
+    button->setToolTip(Translated(QLatin1String(toolTip)));
+    connect(button, &QPushButton::clicked, this, [click = std::move(click)] { Guarded(click); });
+    m_buttonRow->insertWidget(int(m_buttons.size()), button);
+    m_buttons.push_back(button);
+}
+
+std::vector<int> TJobWindow::GetSelected() const
+{
+    std::vector<int> rows;
+    for (const QModelIndex& index : m_waitingList->selectionModel()->selectedRows())
+        rows.push_back(index.row());
+    std::ranges::sort(rows, std::greater());
+    for (int& row : rows)
+        row = m_waiting.GetRow(row).id;
+    return rows;
+}
+
+void TJobWindow::SelectSomething()
+{
+    for (QTreeView* list : {m_waitingList, m_sentList})
+        if (list->model()->rowCount() > 0 && !list->selectionModel()->hasSelection())
+            list->setCurrentIndex(list->model()->index(0, 0));
+}
+
+void TJobWindow::UpdateButtons()
+{
+    for (QPushButton* button : m_buttons)
+        button->setEnabled(m_pages->currentWidget() == m_waitingList);
+}

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "browser/queue/JobListModel.h"
+
+#include <QWidget>
+
+class QHBoxLayout;
+class QLabel;
+class QPushButton;
+class QTabWidget;
+class QTreeView;
+
+// A window with two pages: the jobs that aren't sent yet, and those that are. Closing only hides it.
+class TJobWindow : public QWidget
+{
+    Q_OBJECT
+protected:
+    explicit TJobWindow(const QString& title);
+
+    // For the jobs that aren't sent: greyed on the other page.
+    void AddButton(const char* text, const char* toolTip, std::function<void()> click);
+    // Of the jobs that aren't sent, from the last row to the first.
+    std::vector<int> GetSelected() const;
+    // The first rows, where none is selected.
+    void SelectSomething();
+
+    TJobListModel m_waiting{this};
+    TJobListModel m_sent{this};
+    QLabel* m_message; // beside the buttons
+
+private:
+    QTreeView* AddPage(TJobListModel& jobs, const char* title);
+    void UpdateButtons();
+
+    QTabWidget* m_pages;
+    QTreeView* m_waitingList;
+    QTreeView* m_sentList;
+    QHBoxLayout* m_buttonRow;
+    std::vector<QPushButton*> m_buttons;
+};

@@ -1,0 +1,234 @@
+#include "browser/queue/SendConfirmDialog.h"
+
+#include "foundation/texts/Texts.h"
+#include "frame/config/ServersConfig.h"
+#include "routing/queue/Compression.h"
+
+#include <QButtonGroup>
+#include <QComboBox>
+#include <QFormLayout>
+#include <QGroupBox>
+#include <QLabel>
+#include <QPushButton>
+#include <QRadioButton>
+#include <QStandardItemModel>
+#include <QVBoxLayout>
+
+namespace {
+
+QComboBox* MakeChoice(const QStringList& items)
+{
+    auto* choice = new QComboBox;
+    choice->addItems(items);
+    return choice;
+}
+
+QStandardItem* ItemOf(QComboBox* choice, int index)
+{
+    return static_cast<QStandardItemModel*>(choice->model())->item(index);
+}
+
+// The item, unless it can't be chosen.
+void Choose(QComboBox* choice, int index)
+{
+    for (int i = 0; i < choice->count() && !ItemOf(choice, index)->isEnabled(); ++i)
+        index = i;
+    choice->setCurrentIndex(index);
+}
+
+// The second one unless the text is in the list.
+void Choose(QComboBox* choice, const QString& text)
+{
+    const int found = choice->findText(text, Qt::MatchExactly | Qt::MatchCaseSensitive);
+    Choose(choice, found >= 0 ? found : std::min(1, choice->count() - 1));
+}
+
+QStringList CompressionTexts()
+{
+    QStringList texts;
+    for (const CompressionChoice& choice : kCompressionChoices)
+        texts << QLatin1String(choice.text);
+    return texts;
+}
+
+}
+
+TSendConfirmDialog::TSendConfirmDialog(SendQuestion question, QWidget* parent)
+    : QDialog(parent)
+    , m_stations(LoadStations())
+{
+    setWindowTitle(QStringLiteral("#7280"));
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(16, 16, 16, 16);
+    layout->setSpacing(16);
+    layout->addLayout(MakeFields());
+    QWidget* profiles = MakeProfiles();
+    profiles->setVisible(question != SendQuestion::Studies);
+    layout->addWidget(profiles);
+    layout->addStretch();
+    layout->addLayout(MakeButtons());
+    static_cast<QFormLayout*>(layout->itemAt(0)->layout())
+        ->setRowVisible(m_sendSelected->parentWidget(), question == SendQuestion::ChosenViews);
+    TranslateWindow(*this);
+    setMinimumWidth(460);
+
+    FillGroups();
+    connect(m_group, &QComboBox::currentIndexChanged, this, &TSendConfirmDialog::ShowGroup);
+    connect(m_station, &QComboBox::currentIndexChanged, this, &TSendConfirmDialog::ShowStation);
+    Choose(m_group, ServersConfig().LastSendGroup);
+    ShowGroup();
+    Choose(m_station, ServersConfig().LastSendStation);
+    ShowStation();
+    m_send->setFocus();
+}
+
+QLayout* TSendConfirmDialog::MakeFields()
+{
+    m_group = MakeChoice({});
+    m_station = MakeChoice({});
+    m_priority = MakeChoice({QStringLiteral("#7590"), QStringLiteral("#7592"), QStringLiteral("#7594")});
+    m_priority->setCurrentIndex(1);
+    m_compressionLabel = new QLabel(QStringLiteral("#12006"));
+    m_compression = MakeChoice(CompressionTexts());
+    m_anonymizationLabel = new QLabel(QStringLiteral("#14009"));
+    m_anonymization = MakeChoice({QStringLiteral("#14010"), QStringLiteral("#14011")});
+
+    auto* images = new QWidget;
+    m_sendSelected = new QRadioButton(QStringLiteral("#7000"), images);
+    auto* sendAll = new QRadioButton(QStringLiteral("#54"), images);
+    sendAll->setChecked(true);
+    auto* row = new QHBoxLayout(images);
+    row->setContentsMargins({});
+    row->addWidget(m_sendSelected);
+    row->addWidget(sendAll);
+    row->addStretch();
+
+    auto* fields = new QFormLayout;
+    fields->setHorizontalSpacing(16);
+    fields->setFieldGrowthPolicy(QFormLayout::AllNonFixedFieldsGrow);
+    fields->addRow(QStringLiteral("#7255"), m_group);
+    fields->addRow(QStringLiteral("#1348"), m_station);
+    fields->addRow(QStringLiteral("#7596"), m_priority);
+    fields->addRow(QStringLiteral("#7562"), images);
+    fields->addRow(m_compressionLabel, m_compression);
+    fields->addRow(m_anonymizationLabel, m_anonymization);
+    return fields;
+}
+
+QWidget* TSendConfirmDialog::MakeProfiles()
+{
+    auto* box = new QGroupBox(QStringLiteral("#2535"));
+    auto* layout = new QVBoxLayout(box);
+    auto* choices = new QButtonGroup(box);
+    auto& profiles = ExportProfiles().DicomPairA;
+    for (int i = 0; i < 2; ++i) {
+        auto* profile = new QRadioButton(profiles.profiles[i].name);
+        profile->setToolTip(profiles.profiles[i].options.Describe());
+        profile->setChecked(profiles.selected == i + 1);
+        choices->addButton(profile, i + 1);
+        layout->addWidget(profile);
+    }
+    connect(choices, &QButtonGroup::idClicked, this, [&profiles](int id) { profiles.selected = id; });
+    return box;
+}
+
+QLayout* TSendConfirmDialog::MakeButtons()
+{
+    m_send = new QPushButton(QStringLiteral("#1158"));
+    m_send->setDefault(true);
+    auto* cancel = new QPushButton(QStringLiteral("#2"));
+    connect(m_send, &QPushButton::clicked, this, &QDialog::accept);
+    connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
+    auto* buttons = new QHBoxLayout;
+    buttons->addStretch();
+    buttons->addWidget(m_send);
+    buttons->addWidget(cancel);
+    return buttons;
+}
+
+void TSendConfirmDialog::FillGroups()
+{
+    QStringList groups;
+    for (const TServerEntryDB& station : m_stations)
+        if (!station.groupID.isEmpty() && station.groupID != QLatin1String("Printers"))
+            groups << station.groupID;
+    groups.removeDuplicates();
+    m_group->addItem(QStringLiteral("All"));
+    m_group->addItems(groups);
+}
+
+void TSendConfirmDialog::ShowGroup()
+{
+    QStringList groups = {m_group->currentText()};
+    if (m_group->currentIndex() == 0)
+        groups = {QStringLiteral("Servers"), QStringLiteral("Workstations")};
+    m_station->clear();
+    for (const QString& group : groups) {
+        for (const TServerEntryDB& station : m_stations) {
+            if (station.groupID != group)
+                continue;
+            m_station->addItem(station.description);
+            if (station.protocol == StationProtocol::DicomEmail)
+                ItemOf(m_station, m_station->count() - 1)->setEnabled(false);
+        }
+    }
+    Choose(m_station, 0);
+    m_send->setFocus();
+}
+
+void TSendConfirmDialog::ShowStation()
+{
+    m_send->setFocus();
+    const auto station =
+        std::ranges::find(m_stations, m_station->currentText(), &TServerEntryDB::description);
+    const bool isKnown = station != m_stations.end();
+    m_send->setEnabled(isKnown && station->protocol == StationProtocol::Dicom);
+    if (!isKnown)
+        return;
+    m_compression->setCurrentIndex(std::min(station->compression, m_compression->count() - 1));
+    m_compression->setEnabled(station->compressionChoosable);
+    m_compressionLabel->setEnabled(station->compressionChoosable);
+    m_anonymization->setCurrentIndex(station->anonymization);
+    m_anonymization->setEnabled(station->anonymizeChoosable);
+    m_anonymizationLabel->setEnabled(station->anonymizeChoosable);
+}
+
+bool TSendConfirmDialog::Execute()
+{
+    const bool isAccepted = exec() == Accepted;
+    ServersConfig().LastSendGroup = m_group->currentText();
+    ServersConfig().LastSendStation = m_station->currentText();
+    ServersConfig().SaveToDefaultFile();
+    return isAccepted;
+}
+
+TServerEntryDB TSendConfirmDialog::GetStation() const
+{
+    const QString name = m_station->currentText();
+    if (const auto station = FindStation(name))
+        return *station;
+    throw EAbort(QStringLiteral("Server '%1' not found in database.")
+                     .arg(QString(name).replace(u'\'', QLatin1String("''"))));
+}
+
+JobPriority TSendConfirmDialog::GetPriority() const
+{
+    return static_cast<JobPriority>(m_priority->currentIndex());
+}
+
+JobProtocol TSendConfirmDialog::GetProtocol() const
+{
+    return {.compression = m_compression->currentIndex(), .anonymize = m_anonymization->currentIndex() == 1};
+}
+
+bool TSendConfirmDialog::SendSelectedOnly() const
+{
+    return m_sendSelected->isChecked();
+}
+
+DicomExportOptions TSendConfirmDialog::GetExportOptions() const
+{
+    DicomExportOptions options = ExportProfiles().DicomPairA.Selected().options;
+    options.includeMeasurementsOverlay = options.includeStandardFilter; // they are part of what is displayed
+    return options;
+}

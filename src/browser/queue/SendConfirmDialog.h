@@ -1,0 +1,57 @@
+#pragma once
+
+#include "database/records/Stations.h"
+#include "frame/config/ExportProfiles.h"
+#include "routing/queue/SendJob.h"
+
+#include <QDialog>
+
+class QComboBox;
+class QLabel;
+class QPushButton;
+class QRadioButton;
+
+// What the dialog asks for.
+enum class SendQuestion
+{
+    Studies,    // as stored
+    Views,      // as displayed, with an export profile
+    ChosenViews // also whether only the selected ones
+};
+
+// Asks where images go and how. Stations that get their images by e-mail can't be chosen yet.
+class TSendConfirmDialog : public QDialog
+{
+    Q_OBJECT
+public:
+    TSendConfirmDialog(SendQuestion question, QWidget* parent);
+
+    // False when the user cancels. Either way the group and the station are proposed the next time.
+    bool Execute();
+
+    // Raises EAbort when the station is gone meanwhile.
+    TServerEntryDB GetStation() const;
+    JobPriority GetPriority() const;
+    JobProtocol GetProtocol() const;
+    bool SendSelectedOnly() const;
+    DicomExportOptions GetExportOptions() const;
+
+private:
+    QLayout* MakeFields();
+    QWidget* MakeProfiles();
+    QLayout* MakeButtons();
+    void FillGroups();
+    void ShowGroup();
+    void ShowStation();
+
+    std::vector<TServerEntryDB> m_stations;
+    QComboBox* m_group;
+    QComboBox* m_station;
+    QComboBox* m_priority;
+    QLabel* m_compressionLabel;
+    QComboBox* m_compression;
+    QLabel* m_anonymizationLabel;
+    QComboBox* m_anonymization;
+    QRadioButton* m_sendSelected;
+    QPushButton* m_send;
+};

@@ -1,0 +1,108 @@
+#include "browser/queue/SendStudies.h"
+
+#include "browser/queue/JobListForm.h"
+#include "browser/queue/SendConfirmDialog.h"
+#include "browser/queue/ViewerSendQueueForm.h"
+#include "database/connection/FixedConnectionPool.h"
+#include "database/connection/Schema.h"
+#include "database/store/FoundImages.h"
+#include "database/store/SendJobs.h"
+#include "foundation/identity/PersonName.h"
+#include "foundation/services/Messages.h"
+#include "foundation/texts/DisplayText.h"
+#include "foundation/texts/Texts.h"
+#include "frame/config/exchange/DicomserviceConfig.h"
+#include "network/services/StoreImages.h"
+
+namespace {
+
+constexpr int kTries = 9;
+
+std::unique_ptr<TViewerSendQueueForm> queueForm;
+std::unique_ptr<TJobListForm> jobListForm;
+
+struct Choice
+{
+    TServerEntryDB station;
+    JobPriority priority;
+    JobProtocol protocol;
+};
+
+void Queue(const TImageKeys& images, const Choice& choice, const IConnection& connection)
+{
+    AddSendJobRow(
+        {.images = images,
+            .priority = ToText(choice.priority),
+            .description = BuildJobDescription(choice.station.description, QStringLiteral("Study browser")),
+            .aeTitle = choice.station.aeTitle,
+            .host = choice.station.hostname,
+            .port = choice.station.port,
+            .protocol = choice.protocol.Pack(),
+            .retries = kTries},
+        connection);
+}
+
+// A list lacks the images that aren't there, so it isn't sent at all then.
+void SendAtOnce(const TImageKeys& images, const Choice& choice, const ImageDatabase& database)
+{
+    auto list = std::make_unique<TStoreImages>();
+    list->node = {DicomserviceConfig().ServerAeTitle, choice.station.aeTitle, choice.station.hostname,
+        std::uint16_t(choice.station.port)};
+    list->priority = static_cast<int>(choice.priority);
+    for (const FoundImage& image : FindImages(SelectByKeys(images, LevelOf(images)), database)) {
+        const auto path = GetPaths().FindFullPath(image.file, true);
+        list->AddFile(path->IsResolved() ? path->GetFullImagePath() : ExpectedPath(image.file),
+            image.sopClassUID, image.record.sopInstanceUID, image.transferSyntaxUID);
+        list->patientName = image.record.patientName;
+        list->patientID = image.record.patientID;
+        list->studyDate = DateToDisplayText(image.record.studyDate);
+    }
+    if (!jobListForm)
+        jobListForm = std::make_unique<TJobListForm>();
+    jobListForm->AddJob(std::move(list), choice.protocol);
+}
+
+}
+
+// The user may change to another database while the dialog is open.
+void SendStudies(const std::vector<TImageKeys>& selection, QWidget* parent)
+{
+    if (selection.empty())
+        return;
+    const ImageDatabase database = GetCurrentDatabase();
+    TSendConfirmDialog dialog(SendQuestion::Studies, parent);
+    if (!dialog.Execute())
+        return;
+    const Choice choice{dialog.GetStation(), dialog.GetPriority(), dialog.GetProtocol()};
+    const IConnection connection = GetConnection(database.file);
+    const bool hasQueue = !IsReadOnly(connection);
+    QStringList problems;
+    for (const TImageKeys& images : selection) {
+        try {
+            if (hasQueue)
+                Queue(images, choice, connection);
+            else
+                SendAtOnce(images, choice, database);
+        } catch (const Exception& error) {
+            problems << NormalizeDicomPersonName(images.patientName) + QStringLiteral(": ") + error.Message();
+        }
+    }
+    if (!problems.isEmpty())
+        ShowMessage(
+            Translated(QStringLiteral("#51111")) + u'\n' + problems.join(u'\n'), MessageKind::Warning);
+}
+
+void ShowSendQueue()
+{
+    if (!queueForm)
+        queueForm = std::make_unique<TViewerSendQueueForm>();
+    queueForm->show();
+    queueForm->raise();
+    queueForm->activateWindow();
+}
+
+void CloseSendWindows()
+{
+    queueForm.reset();
+    jobListForm.reset();
+}

@@ -1,0 +1,18 @@
+// Sending from lists of studies.
+#pragma once
+
+#include "interfaces/DataBase.h"
+
+#include <vector>
+
+class QWidget;
+
+// Asks where they go, and queues a job for each selected patient, study, series or image of the database in
+// use. From a database that can't be written to they are sent at once, by the list of such jobs.
+void SendStudies(const std::vector<TImageKeys>& selection, QWidget* parent);
+
+// The jobs of the queue, for the user to watch, restart and delete.
+void ShowSendQueue();
+
+// Closes the windows of both kinds of jobs. Part of shut-down.
+void CloseSendWindows();

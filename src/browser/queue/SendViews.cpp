@@ -1,0 +1,55 @@
+#include "browser/queue/SendViews.h"
+
+#include "browser/queue/SendViewsDialog.h"
+#include "foundation/services/Log.h"
+#include "foundation/services/Messages.h"
+#include "foundation/texts/Texts.h"
+#include "frame/services/ServiceAccessors.h"
+#include "routing/queue/SendQueueRunner.h"
+
+namespace {
+
+using Views = std::vector<std::shared_ptr<IViewItem>>;
+
+void WarnWithoutService()
+{
+    if (IsDicomServiceRunning())
+        return;
+    LogMessage(QStringLiteral("Check dicom Service present"), QStringLiteral("Application"),
+        QStringLiteral("Dicom service not present!"), LogLevel::Error);
+    ShowMessage(QStringLiteral("#11076"));
+}
+
+void Send(const Views& views, const TSendConfirmDialog& choice, QWidget* parent)
+{
+    if (views.empty())
+        return;
+    TSendViewsDialog sending(views,
+        {choice.GetStation(), choice.GetPriority(), choice.GetProtocol(), choice.GetExportOptions()}, parent);
+    sending.exec();
+    if (!sending.GetProblems().isEmpty())
+        ShowMessage(Translated(QStringLiteral("#51111")) + u'\n' + sending.GetProblems().join(u'\n'),
+            MessageKind::Warning);
+}
+
+}
+
+void SendViewerImages(QWidget* parent)
+{
+    WarnWithoutService();
+    TSendConfirmDialog choice(SendQuestion::ChosenViews, parent);
+    if (choice.Execute())
+        Send(GetGUIManager()->CollectViewItems(choice.SendSelectedOnly()), choice, parent);
+}
+
+bool SendItems(const Views& views, QWidget* parent)
+{
+    if (views.empty())
+        return false;
+    WarnWithoutService();
+    TSendConfirmDialog choice(SendQuestion::Views, parent);
+    if (!choice.Execute())
+        return false;
+    Send(views, choice, parent);
+    return true;
+}

@@ -1,0 +1,11 @@
+// Sends images as they look on the screen.
+#pragma once
+
+#include "interfaces/ViewItem.h"
+
+#include <vector>
+
+// Those of the viewer windows; the user chooses whether all or only the selected ones.
+void SendViewerImages(QWidget* parent);
+// False when there are none or the user cancels.
+bool SendItems(const std::vector<std::shared_ptr<IViewItem>>& views, QWidget* parent);

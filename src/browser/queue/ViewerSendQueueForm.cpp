@@ -1,0 +1,131 @@
+#include "browser/queue/ViewerSendQueueForm.h"
+
+#include "database/store/FoundImages.h"
+#include "foundation/identity/PersonName.h"
+#include "foundation/services/Log.h"
+#include "foundation/texts/DisplayText.h"
+#include "foundation/texts/Texts.h"
+#include "platform/MainThread.h"
+#include "routing/queue/JobQueue.h"
+
+#include <QLabel>
+#include <QPointer>
+
+namespace {
+
+using namespace std::chrono_literals;
+
+std::shared_ptr<const JobListRow> RowOf(const TSendJob& job)
+{
+    return std::make_shared<const JobListRow>(JobListRow{job.id,
+        {ToText(job.status), job.aeTitle, ToText(job.priority),
+            job.protocol.Marks() + NormalizeDicomPersonName(job.images.patientName), job.images.patientID,
+            DateToDisplayText(job.studyDate.date()),
+            DateToDisplayText(job.created.date()) + u' ' + TimeToDisplayText(job.created.time()),
+            QString::number(job.instances), job.message}});
+}
+
+}
+
+TViewerSendQueueForm::TViewerSendQueueForm()
+    : TJobWindow(QStringLiteral("#7598"))
+{
+    setWindowFlag(Qt::WindowStaysOnTopHint);
+    AddButton("#10105", "#51105", [this] { ChangeSelected(RestartJob); });
+    AddButton("#10104", "#51106", [this] { ChangeSelected(DeleteJob); });
+    m_timer.callOnTimeout(this, &TViewerSendQueueForm::Refresh);
+}
+
+void TViewerSendQueueForm::showEvent(QShowEvent* event)
+{
+    QWidget::showEvent(event);
+    Refresh();
+    m_timer.start(1s);
+}
+
+void TViewerSendQueueForm::Refresh()
+{
+    if (!isVisible())
+        return m_timer.stop();
+    if (std::exchange(m_isReading, true))
+        return;
+    const QString database = GetCurrentDatabase().file;
+    if (std::exchange(m_database, database) != database) {
+        m_waiting.Clear();
+        m_sent.Clear();
+        m_jobs.clear();
+        m_finishedSince = {};
+    }
+    m_threads.Start(QStringLiteral("QueueWindow"),
+        [form = QPointer(this), database, since = m_finishedSince](std::stop_token stop) {
+            const auto answer = std::make_shared<Answer>(Read(database, since));
+            if (!stop.stop_requested())
+                RunInMainThread([form, answer] {
+                    if (form)
+                        form->Show(*answer);
+                });
+        });
+}
+
+TViewerSendQueueForm::Answer TViewerSendQueueForm::Read(
+    const QString& database, const QDateTime& finishedSince)
+{
+    Answer answer;
+    answer.database = database;
+    answer.finishedSince = finishedSince;
+    try {
+        for (TSendJob& job : LoadJobs(database, finishedSince)) {
+            if (job.status == JobStatus::Finished) {
+                answer.finished.push_back(RowOf(job));
+                answer.finishedSince = std::max(answer.finishedSince, job.sent);
+            } else {
+                answer.waiting.push_back(RowOf(job));
+                answer.jobs.emplace(job.id, std::move(job));
+            }
+        }
+    } catch (const Exception& error) {
+        answer.fault = error.Message();
+    }
+    return answer;
+}
+
+void TViewerSendQueueForm::Show(Answer& answer)
+{
+    m_isReading = false;
+    if (answer.database != m_database)
+        return;
+    if (m_message->text() != answer.fault) {
+        m_message->setText(answer.fault);
+        if (!answer.fault.isEmpty())
+            LogError(QStringLiteral("Send queue"), answer.fault);
+    }
+    if (!answer.fault.isEmpty())
+        return;
+    m_jobs = std::move(answer.jobs);
+    m_finishedSince = answer.finishedSince;
+    m_waiting.RemoveIf([this](const JobListRow& row) { return !m_jobs.contains(row.id); });
+    m_waiting.Show(answer.waiting);
+    m_sent.Show(answer.finished);
+    SelectSomething();
+}
+
+void TViewerSendQueueForm::ChangeSelected(bool (*change)(const TSendJob& job))
+{
+    std::vector<TSendJob> selected;
+    for (const int id : GetSelected())
+        if (const TSendJob& job = m_jobs.at(id); job.status != JobStatus::Sending)
+            selected.push_back(job);
+    m_threads.Start(
+        QStringLiteral("QueueWindow"), [form = QPointer(this), change, selected](std::stop_token) {
+            try {
+                for (const TSendJob& job : selected)
+                    change(job);
+            } catch (const Exception& error) {
+                LogError(QStringLiteral("Send queue"), error.Message());
+            }
+            RunInMainThread([form] {
+                if (form)
+                    form->Refresh();
+            });
+        });
+}

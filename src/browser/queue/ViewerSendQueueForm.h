@@ -1,0 +1,45 @@
+#pragma once
+
+#include "browser/queue/JobWindow.h"
+#include "browser/sources/SourceThreads.h"
+#include "routing/queue/SendJob.h"
+
+#include <QTimer>
+
+#include <map>
+
+// Shows this workstation's jobs in the database in use, as they are being sent. The database is read and
+// changed in threads: a server that is away holds nobody up.
+class TViewerSendQueueForm : public TJobWindow
+{
+    Q_OBJECT
+public:
+    TViewerSendQueueForm();
+
+protected:
+    void showEvent(QShowEvent* event) override;
+
+private:
+    struct Answer
+    {
+        QString database;
+        std::map<int, TSendJob> jobs; // those that wait
+        JobListRows waiting;
+        JobListRows finished;
+        QDateTime finishedSince;
+        QString fault;
+    };
+
+    static Answer Read(const QString& database, const QDateTime& finishedSince);
+    void Refresh();
+    void Show(Answer& answer);
+    // Does it with each selected job, in a thread.
+    void ChangeSelected(bool (*change)(const TSendJob& job));
+
+    std::map<int, TSendJob> m_jobs; // those that wait, by their ids
+    QString m_database;             // which they are in
+    QDateTime m_finishedSince;      // all before are shown
+    bool m_isReading = false;
+    QTimer m_timer;
+    TSourceThreads m_threads; // last: ends first
+};

@@ -1,0 +1,158 @@
+#include "browser/tools/DBDeleteLogForm.h"
+
+#include "foundation/files/FileUtilities.h"
+#include "foundation/services/Guarded.h"
+#include "foundation/services/Messages.h"
+#include "foundation/texts/DisplayText.h"
+#include "foundation/texts/Texts.h"
+#include "frame/services/ServiceAccessors.h"
+#include "interfaces/Viewer.h"
+#include "platform/Crc32.h"
+#include "platform/DataFolder.h"
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QDateEdit>
+#include <QDesktopServices>
+#include <QHBoxLayout>
+#include <QHeaderView>
+#include <QPushButton>
+#include <QUrl>
+
+namespace {
+
+struct Column
+{
+    const char* name;
+    const char* title; // null: the column isn't shown
+    int width = 0;     // characters in the exported list
+};
+constexpr Column kColumns[] = {
+    {"ID", "ID", 7},
+    {"INSERTDATE", "Date", 18},
+    {"PATIENTNAME", "Patientname", 27},
+    {"PATIENTID", "PatientID", 13},
+    {"STUDYINSTANCEUID", nullptr},
+    {"SERIESINSTANCEUID", nullptr},
+    {"SOPINSTANCEUID", nullptr},
+    {"MANUALLYDELETED", "Manual", 1},
+    {"INSTANCECOUNT", nullptr},
+    {"INFO", "Info", 36},
+    {"MACHINENAME", "Computer", 16},
+    {"USERNAME", "User", 16},
+};
+
+const Column* FindColumn(const QString& name)
+{
+    const auto found = std::ranges::find_if(kColumns, [&](const Column& column) {
+        return name.compare(QLatin1String(column.name), Qt::CaseInsensitive) == 0;
+    });
+    return found == std::end(kColumns) ? nullptr : found;
+}
+
+// Whoever gets the list can tell that no line was changed.
+QString Sealed(const QString& line)
+{
+    const QString sum = QStringLiteral("%1").arg(Crc32Text(line), 8, 16, QLatin1Char('0')).toUpper();
+    return line + QStringLiteral(" --> ") + sum;
+}
+
+}
+
+TDBDeleteLogForm::TDBDeleteLogForm(QWidget* parent)
+    : QDialog(parent)
+    , m_table(new TSqlTableView(&m_rows))
+    , m_hasRange(new QCheckBox(QStringLiteral("#10902")))
+    , m_from(new QDateEdit(QDate::currentDate()))
+    , m_to(new QDateEdit(QDate::currentDate()))
+    , m_kind(new QComboBox)
+{
+    setWindowTitle(QStringLiteral("#10900"));
+    m_kind->addItems({QStringLiteral("#10904"), QStringLiteral("#10906"), QStringLiteral("#10908")});
+    for (QDateEdit* date : {m_from, m_to}) {
+        date->setCalendarPopup(true);
+        date->setEnabled(false);
+        connect(m_hasRange, &QCheckBox::toggled, date, &QWidget::setEnabled);
+    }
+    auto* update = new QPushButton(QStringLiteral("#10910"));
+    auto* save = new QPushButton(QStringLiteral("#10912"));
+    save->setAutoDefault(false);
+    connect(update, &QPushButton::clicked, this, [this] { Guarded([this] { Update(); }); });
+    connect(save, &QPushButton::clicked, this, [this] { Guarded([this] { Export(); }); });
+
+    m_rows.SetTitles([](const QString& name) {
+        const Column* column = FindColumn(name);
+        return column && column->title ? QString::fromLatin1(column->title) : name;
+    });
+    auto* controls = new QHBoxLayout;
+    for (QWidget* control : {static_cast<QWidget*>(m_hasRange), static_cast<QWidget*>(m_from),
+             static_cast<QWidget*>(m_to), static_cast<QWidget*>(m_kind), static_cast<QWidget*>(update)})
+        controls->addWidget(control);
+    controls->addStretch();
+    controls->addWidget(save);
+    auto* layout = new QVBoxLayout(this);
+    layout->addLayout(controls);
+    layout->addWidget(m_table);
+    TranslateWindow(*this);
+    resize(980, 560);
+    Guarded([this] { Update(); });
+}
+
+void TDBDeleteLogForm::Update()
+{
+    m_constraints.clear();
+    QStringList conditions;
+    SqlText text;
+    if (m_hasRange->isChecked()) {
+        const auto [first, last] = std::minmax(m_from->date(), m_to->date());
+        conditions << QStringLiteral("(insertdate >= :date1) AND (insertdate < :date2)");
+        text.values = {{QStringLiteral("date1"), QDateTime(first, QTime(0, 0), Qt::UTC)},
+            {QStringLiteral("date2"), QDateTime(last.addDays(1), QTime(0, 0), Qt::UTC)}};
+        m_constraints << QStringLiteral("Range between %1 and %2")
+                             .arg(DateToDisplayText(first), DateToDisplayText(last));
+    }
+    if (m_kind->currentIndex() > 0) {
+        const bool isManual = m_kind->currentIndex() == 1;
+        conditions << QStringLiteral("(manuallydeleted = '%1')").arg(isManual ? u'T' : u'F');
+        m_constraints << (isManual ? QStringLiteral("only manually deleted")
+                                   : QStringLiteral("only automatically deleted"));
+    }
+    text.statement = QStringLiteral("SELECT * FROM deletelog");
+    if (!conditions.isEmpty())
+        text.statement += QStringLiteral(" WHERE ") + conditions.join(QStringLiteral(" AND "));
+    m_rows.Open(text);
+    for (int column = 0; column < m_rows.columnCount(); ++column) {
+        const Column* known = FindColumn(m_rows.GetColumnName(column));
+        m_table->setColumnHidden(column, !known || !known->title);
+        if (known && known->title)
+            m_table->setColumnWidth(column, std::max(known->width + 5, 9) * fontMetrics().averageCharWidth());
+    }
+}
+
+void TDBDeleteLogForm::Export()
+{
+    m_rows.ReadAll();
+    QStringList lines;
+    if (const auto windows = GetViewerWindows(); windows->GetCount() > 0)
+        lines << Sealed(windows->GetWindow(0)->GetWidget()->windowTitle());
+    lines << Sealed(QStringLiteral("Date: ") + SqlValueText(QDateTime::currentDateTime())) << QString()
+          << Sealed(QStringLiteral("Constraints: ")
+                 + (m_constraints.isEmpty() ? QStringLiteral("None")
+                                            : m_constraints.join(QStringLiteral(" / "))))
+          << QString();
+    for (int row = 0; row < m_rows.rowCount(); ++row) {
+        QStringList fields;
+        for (const Column& column : kColumns)
+            if (column.title)
+                fields << SqlValueText(m_rows.GetValue(row, QLatin1String(column.name)))
+                              .leftJustified(column.width);
+        lines << Sealed(fields.join(u' '));
+    }
+    lines << QString() << Sealed(QStringLiteral("RecordCount = %1").arg(m_rows.rowCount()));
+
+    const QString file = DataPath(kLogFolder) + QStringLiteral("/DBDeleteLog.txt");
+    WriteTextFile(file, lines);
+    if (AskYesNo(QStringLiteral("%1 %2\n%3")
+                     .arg(Translated(QStringLiteral("#10914")), file, Translated(QStringLiteral("#10916")))))
+        QDesktopServices::openUrl(QUrl::fromLocalFile(file));
+}

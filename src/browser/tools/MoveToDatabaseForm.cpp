@@ -1,0 +1,184 @@
+#include "browser/tools/MoveToDatabaseForm.h"
+
+#include "foundation/identity/PersonName.h"
+#include "foundation/services/Guarded.h"
+#include "foundation/texts/Texts.h"
+#include "frame/config/folders/DatabaseName.h"
+#include "frame/config/folders/MultiDatabaseConfig.h"
+#include "platform/MainThread.h"
+
+#include <QComboBox>
+#include <QFileInfo>
+#include <QFormLayout>
+#include <QLabel>
+#include <QPointer>
+#include <QProgressBar>
+#include <QPushButton>
+
+namespace {
+
+QString Text(int number)
+{
+    return Translated(QStringLiteral("#%1").arg(number));
+}
+
+// All but the one on display; the standard database first.
+std::vector<TDatabaseItem> FindTargets()
+{
+    MultiDatabaseConfig().EnsureLoaded();
+    const TMultiDatabaseConfig& config = MultiDatabaseConfig();
+    const std::optional<TDatabaseItem> current = config.CurrentDatabase;
+    std::vector<TDatabaseItem> targets;
+    if (current && *current != config.GetStandardDatabase())
+        targets.push_back(config.GetStandardDatabase());
+    for (const TDatabaseItem& item : config.Databases.Get())
+        if (item != current)
+            targets.push_back(item);
+    return targets;
+}
+
+}
+
+void TMoveToDatabaseForm::Execute(const std::vector<TImageKeys>& items, QWidget* parent)
+{
+    if (!items.empty())
+        TMoveToDatabaseForm(items, parent).exec();
+}
+
+TMoveToDatabaseForm::TMoveToDatabaseForm(const std::vector<TImageKeys>& items, QWidget* parent)
+    : QDialog(parent)
+    , m_items(items)
+    , m_targets(FindTargets())
+    , m_choice(new QComboBox)
+    , m_status(new QLabel)
+    , m_progress(new QProgressBar)
+    , m_start(new QPushButton(Text(51259)))
+{
+    setWindowTitle(Text(51257));
+    m_status->setTextFormat(Qt::PlainText);
+    m_status->setWordWrap(true);
+    m_status->setTextInteractionFlags(Qt::TextSelectableByMouse);
+    m_progress->hide();
+    for (const TDatabaseItem& target : m_targets)
+        m_choice->addItem(target.name);
+    connect(m_choice, &QComboBox::currentIndexChanged, this, &TMoveToDatabaseForm::CheckTarget);
+    connect(m_start, &QPushButton::clicked, this, &TMoveToDatabaseForm::Start);
+    auto* cancel = new QPushButton(Text(2));
+    connect(cancel, &QPushButton::clicked, this, &TMoveToDatabaseForm::reject);
+
+    auto* form = new QFormLayout;
+    form->addRow(Text(51258), m_choice);
+    auto* buttons = new QHBoxLayout;
+    buttons->addStretch();
+    buttons->addWidget(m_start);
+    buttons->addWidget(cancel);
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(16, 16, 16, 16);
+    layout->setSpacing(12);
+    layout->addLayout(form);
+    layout->addWidget(m_status, 1);
+    layout->addWidget(m_progress);
+    layout->addLayout(buttons);
+    setMinimumWidth(460);
+    CheckTarget();
+}
+
+TMoveToDatabaseForm::~TMoveToDatabaseForm()
+{
+    m_stop.request_stop();
+    m_worker.Stop();
+}
+
+void TMoveToDatabaseForm::CheckTarget()
+{
+    const int index = m_choice->currentIndex();
+    QString problem;
+    if (index < 0) {
+        problem = Text(51256);
+    } else {
+        const DatabaseName name = ParseDatabaseName(m_targets.at(index).databaseFilepath);
+        if (name.IsEmbedded() && !QFileInfo(name.path).isFile())
+            problem = QStringLiteral("Databasefile %1 not found.").arg(name.path);
+    }
+    m_status->setText(problem);
+    m_start->setEnabled(problem.isEmpty());
+}
+
+void TMoveToDatabaseForm::Start()
+{
+    m_isRunning = true;
+    m_start->setEnabled(false);
+    m_choice->setEnabled(false);
+    m_progress->setValue(0);
+    m_progress->show();
+    m_worker.Enqueue(m_targets.at(m_choice->currentIndex()));
+}
+
+void TMoveToDatabaseForm::Run(const TDatabaseItem& target)
+{
+    CopiedImages sum;
+    QString error;
+    const int count = static_cast<int>(m_items.size());
+    try {
+        for (int i = 0; i < count; ++i) {
+            const CopiedImages result = CopyImagesTo(
+                target, m_items[i],
+                [&](int index, int images) {
+                    RunInMainThread([self = QPointer(this), item = m_items[i],
+                                        percent = (i * 100 + index * 100 / images) / count] {
+                        if (self)
+                            self->ShowItem(item, percent);
+                    });
+                },
+                m_stop.get_token());
+            sum.copied += result.copied;
+            sum.present += result.present;
+            sum.failures += result.failures;
+        }
+    } catch (const Exception& failure) {
+        error = failure.Message();
+    }
+    RunInMainThread([self = QPointer(this), sum, error] {
+        if (self)
+            self->Ended(sum, error);
+    });
+}
+
+void TMoveToDatabaseForm::ShowItem(const TImageKeys& item, int percent)
+{
+    const int level = !item.sopInstanceUID.isEmpty() ? 11624
+        : !item.seriesInstanceUID.isEmpty()          ? 11626
+                                                     : 11628;
+    m_status->setText(QStringLiteral("%1/%2 : %3")
+                          .arg(PersonNameToDisplayText(item.patientName), item.patientID, Text(level)));
+    m_progress->setValue(percent);
+}
+
+// It only closes by itself when everything is there.
+void TMoveToDatabaseForm::Ended(const CopiedImages& result, const QString& error)
+{
+    constexpr int kMostNamed = 10;
+    m_isRunning = false;
+    m_progress->hide();
+    m_choice->setEnabled(true);
+    if (m_stop.stop_requested())
+        return QDialog::reject();
+    if (result.failures.isEmpty() && error.isEmpty())
+        return accept();
+    QStringList lines{Text(51260).arg(result.copied).arg(result.present)};
+    if (!result.failures.isEmpty())
+        lines << Text(51261).arg(result.failures.size()) << result.failures.mid(0, kMostNamed);
+    if (result.failures.size() > kMostNamed)
+        lines << QStringLiteral("...");
+    if (!error.isEmpty())
+        lines << error;
+    m_status->setText(lines.join(u'\n'));
+}
+
+void TMoveToDatabaseForm::reject()
+{
+    if (m_isRunning)
+        m_stop.request_stop();
+    else
+        QDialog::reject();
+}

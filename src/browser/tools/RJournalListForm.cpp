@@ -1,0 +1,157 @@
+#include "browser/tools/RJournalListForm.h"
+
+#include "database/records/RJournal.h"
+#include "foundation/files/FileUtilities.h"
+#include "foundation/services/Guarded.h"
+#include "foundation/texts/Texts.h"
+#include "platform/DataFolder.h"
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QDateEdit>
+#include <QFileDialog>
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QPushButton>
+
+namespace {
+
+struct Column
+{
+    const char* name;
+    int title;
+};
+constexpr Column kColumns[] = {{"lastname", 5004}, {"firstname", 10032}, {"sex", 5008}, {"pregnant", 10761},
+    {"birthdate", 5007}, {"patientid", 5005}, {"recordtime", 51272}, {"recorddate", 10005}, {"body", 10759},
+    {"recordposition", 10752}, {"comment", 13328}, {"thickness", 10753}, {"ma", 10755}, {"kv", 10754},
+    {"duration", 10756}, {"dose", 10764}, {"visum", 10762}, {"quality", 10763}, {"doseproduct", 10765},
+    {"doseindicator", 10757}};
+
+// In the order of the exported file, with what it calls them.
+struct Exported
+{
+    const char* name;
+    const char* title;
+    const char* end = ";"; // as the readers of these files know it
+};
+constexpr Exported kExported[] = {{"lastname", "Name"}, {"firstname", "Vorname"}, {"birthdate", "Geburt"},
+    {"patientid", "ID", "; "}, {"recordtime", "Zeit"}, {"recorddate", "Datum"}, {"body", "Organ"},
+    {"recordposition", "Aufnahmestellung"}, {"thickness", "Objektdicke"}, {"ma", "mA"}, {"kv", "kV"},
+    {"duration", "Dauer der Aufnahme (msec)"}, {"visum", "Visum"}, {"quality", "Bildqualität", "; "},
+    {"comment", "Bemerkung", "; "}, {"doseindicator", "Doseindicator", "; "}, {"dose", "Dose", "; "}};
+
+QString Text(int number)
+{
+    return Translated(QStringLiteral("#%1").arg(number));
+}
+
+// A value that would end a column or a line early stands in quotes.
+QString Field(QString value)
+{
+    if (!value.contains(u';') && !value.contains(u'"') && !value.contains(u'\n'))
+        return value;
+    return u'"' + value.replace(u'"', QStringLiteral("\"\"")) + u'"';
+}
+
+}
+
+TRJournalListForm::TRJournalListForm(QWidget* parent)
+    : QDialog(parent)
+    , m_table(new TSqlTableView(&m_rows))
+    , m_body(new QComboBox)
+    , m_hasRange(new QCheckBox(Text(51270)))
+    , m_from(new QDateEdit(QDate::currentDate().addDays(-30)))
+    , m_to(new QDateEdit(QDate::currentDate()))
+    , m_count(new QLabel)
+    , m_export(new QPushButton(Text(10912)))
+{
+    setWindowTitle(Text(12200));
+    m_rows.SetTitles([](const QString& name) {
+        const auto found = std::ranges::find_if(kColumns, [&](const Column& column) {
+            return name.compare(QLatin1String(column.name), Qt::CaseInsensitive) == 0;
+        });
+        return found == std::end(kColumns) ? name : Text(found->title);
+    });
+    m_body->addItem(Text(10904));
+    Guarded([this] { m_body->addItems(TRJournal::GetBodyParts()); });
+    const auto update = [this] { Guarded([this] { Update(); }); };
+    connect(m_body, &QComboBox::currentIndexChanged, this, update);
+    connect(m_hasRange, &QCheckBox::toggled, this, update);
+    for (QDateEdit* date : {m_from, m_to}) {
+        date->setCalendarPopup(true);
+        date->setEnabled(false);
+        connect(m_hasRange, &QCheckBox::toggled, date, &QWidget::setEnabled);
+        connect(date, &QDateEdit::dateChanged, this, update);
+    }
+    m_export->setAutoDefault(false);
+    connect(m_export, &QPushButton::clicked, this, [this] { Guarded([this] { Export(); }); });
+    connect(&m_rows, &TSqlTableModel::RowsRead, this, &TRJournalListForm::UpdateCount);
+
+    auto* controls = new QHBoxLayout;
+    controls->addWidget(new QLabel(Text(10759)));
+    for (QWidget* control : {static_cast<QWidget*>(m_body), static_cast<QWidget*>(m_hasRange),
+             static_cast<QWidget*>(m_from), static_cast<QWidget*>(m_to)})
+        controls->addWidget(control);
+    controls->addStretch();
+    controls->addWidget(m_count);
+    controls->addWidget(m_export);
+    auto* layout = new QVBoxLayout(this);
+    layout->addLayout(controls);
+    layout->addWidget(m_table);
+    resize(1100, 560);
+    update();
+}
+
+void TRJournalListForm::Update()
+{
+    QStringList columns;
+    for (const Column& column : kColumns)
+        columns << QLatin1String(column.name);
+    SqlText text{QStringLiteral("SELECT %1 FROM journal").arg(columns.join(QStringLiteral(", ")))};
+    QStringList conditions;
+    if (m_body->currentIndex() > 0) {
+        conditions << QStringLiteral("body = :body");
+        text.values.emplace_back(QStringLiteral("body"), m_body->currentText());
+    }
+    if (m_hasRange->isChecked()) {
+        const auto [first, last] = std::minmax(m_from->date(), m_to->date());
+        conditions << QStringLiteral("recorddate >= :first AND recorddate < :last");
+        text.values.emplace_back(QStringLiteral("first"), QDateTime(first, QTime(0, 0), Qt::UTC));
+        text.values.emplace_back(QStringLiteral("last"), QDateTime(last.addDays(1), QTime(0, 0), Qt::UTC));
+    }
+    if (!conditions.isEmpty())
+        text.statement += QStringLiteral(" WHERE ") + conditions.join(QStringLiteral(" AND "));
+    m_rows.Open(text);
+}
+
+void TRJournalListForm::UpdateCount()
+{
+    const int rows = m_rows.rowCount();
+    m_count->setText(QStringLiteral("%1%2 %3").arg(rows).arg(m_rows.IsComplete() ? u"" : u"+", Text(51271)));
+    m_export->setEnabled(rows > 0);
+}
+
+void TRJournalListForm::Export()
+{
+    const QString file = QFileDialog::getSaveFileName(
+        this, Text(10912), GetExeDir() + QStringLiteral("Journal.txt"), QStringLiteral("Text (*.txt)"));
+    if (file.isEmpty())
+        return;
+    m_rows.ReadAll();
+    QString titles;
+    for (const Exported& column : kExported)
+        titles += QString::fromUtf8(column.title) + u';';
+    QStringList lines{titles};
+    for (int row = 0; row < m_rows.rowCount(); ++row) {
+        QString line;
+        for (const Exported& column : kExported)
+            line += Field(SqlValueText(m_rows.GetValue(row, QLatin1String(column.name))))
+                + QLatin1String(column.end);
+        lines << line;
+    }
+    try {
+        WriteTextFile(file, lines);
+    } catch (const Exception& error) {
+        throw Exception(QStringLiteral("Fehler beim Erstellen der Export-Datei: ") + error.Message());
+    }
+}

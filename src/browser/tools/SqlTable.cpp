@@ -1,0 +1,168 @@
+#include "browser/tools/SqlTable.h"
+
+#include "database/connection/FixedConnectionPool.h"
+#include "foundation/services/Guarded.h"
+#include "foundation/texts/DisplayText.h"
+
+#include <QHeaderView>
+#include <QMenu>
+#include <QPalette>
+
+namespace {
+
+constexpr int kBatch = 256;
+
+}
+
+QString SqlValueText(const QVariant& value)
+{
+    if (value.typeId() == QMetaType::QDateTime) {
+        const QDateTime time = value.toDateTime();
+        const QString date = DateToDisplayText(time.date());
+        return time.time() == QTime(0, 0) ? date : date + u' ' + TimeToDisplayText(time.time());
+    }
+    return value.typeId() == QMetaType::QByteArray ? QString::fromUtf8(value.toByteArray())
+                                                   : value.toString();
+}
+
+void TSqlTableModel::Open(const SqlText& text)
+{
+    m_text = text;
+    Run(text.statement);
+}
+
+void TSqlTableModel::Close()
+{
+    beginResetModel();
+    m_query.reset();
+    m_names.clear();
+    m_rows.clear();
+    endResetModel();
+}
+
+void TSqlTableModel::Run(const QString& statement)
+{
+    Close();
+    auto query = std::make_unique<TSqlQuery>(GetConnection(), statement);
+    for (const auto& [name, value] : m_text.values)
+        query->BindValue(name, value);
+    query->Exec();
+    beginResetModel();
+    for (int column = 0; column < query->GetColumnCount(); ++column)
+        m_names << query->GetColumnName(column);
+    m_query = std::move(query);
+    endResetModel();
+    fetchMore({});
+}
+
+void TSqlTableModel::ReadAll()
+{
+    while (m_query)
+        fetchMore({});
+}
+
+QVariant TSqlTableModel::GetValue(int row, const QString& column) const
+{
+    const auto found = std::ranges::find_if(
+        m_names, [&](const QString& name) { return name.compare(column, Qt::CaseInsensitive) == 0; });
+    return found == m_names.end() ? QVariant() : m_rows.at(row).at(found - m_names.begin());
+}
+
+int TSqlTableModel::rowCount(const QModelIndex& parent) const
+{
+    return parent.isValid() ? 0 : static_cast<int>(m_rows.size());
+}
+
+int TSqlTableModel::columnCount(const QModelIndex& parent) const
+{
+    return parent.isValid() ? 0 : static_cast<int>(m_names.size());
+}
+
+QVariant TSqlTableModel::data(const QModelIndex& index, int role) const
+{
+    const QVariant& value = m_rows.at(index.row()).at(index.column());
+    if (role == Qt::DisplayRole)
+        return value.isNull() && m_showsNull ? QStringLiteral("<NULL>") : SqlValueText(value);
+    if (role == Qt::ForegroundRole && value.isNull())
+        return QPalette().color(QPalette::Link);
+    return {};
+}
+
+QVariant TSqlTableModel::headerData(int section, Qt::Orientation orientation, int role) const
+{
+    if (role != Qt::DisplayRole)
+        return {};
+    if (orientation == Qt::Vertical)
+        return section + 1;
+    return m_titles ? m_titles(m_names.value(section)) : m_names.value(section);
+}
+
+bool TSqlTableModel::canFetchMore(const QModelIndex& parent) const
+{
+    return !parent.isValid() && m_query;
+}
+
+void TSqlTableModel::fetchMore(const QModelIndex& /*parent*/)
+{
+    std::vector<std::vector<QVariant>> rows;
+    try {
+        while (m_query && rows.size() < kBatch) {
+            if (!m_query->Next()) {
+                m_query.reset();
+                break;
+            }
+            std::vector<QVariant>& row = rows.emplace_back();
+            for (int column = 0; column < m_names.size(); ++column)
+                row.push_back(m_query->IsNull(column) ? QVariant() : m_query->GetValue(column));
+        }
+    } catch (const Exception&) {
+        m_query.reset(); // else the view would ask again and again
+        ReportException();
+    }
+    if (!rows.empty()) {
+        const int first = static_cast<int>(m_rows.size());
+        beginInsertRows({}, first, first + static_cast<int>(rows.size()) - 1);
+        std::ranges::move(rows, std::back_inserter(m_rows));
+        endInsertRows();
+    }
+    Q_EMIT RowsRead();
+}
+
+// By the database: not all rows are here.
+void TSqlTableModel::sort(int column, Qt::SortOrder order)
+{
+    if (column < 0 || column >= m_names.size())
+        return;
+    Guarded([&] {
+        Run(QStringLiteral("SELECT * FROM (%1\n) ORDER BY %2 %3")
+                .arg(m_text.statement)
+                .arg(column + 1)
+                .arg(order == Qt::AscendingOrder ? QStringLiteral("ASC") : QStringLiteral("DESC")));
+    });
+}
+
+TSqlTableView::TSqlTableView(TSqlTableModel* model, QWidget* parent)
+    : QTableView(parent)
+{
+    setModel(model);
+    setSelectionBehavior(SelectRows);
+    setAlternatingRowColors(true);
+    setWordWrap(false);
+    verticalHeader()->setDefaultSectionSize(fontMetrics().height() + 6);
+    horizontalHeader()->setSortIndicator(-1, Qt::AscendingOrder);
+    setSortingEnabled(true);
+    horizontalHeader()->setContextMenuPolicy(Qt::CustomContextMenu);
+    connect(horizontalHeader(), &QWidget::customContextMenuRequested, this, &TSqlTableView::ShowColumnMenu);
+}
+
+void TSqlTableView::ShowColumnMenu(QPoint place)
+{
+    QMenu menu;
+    for (int column = 0; column < model()->columnCount(); ++column) {
+        QAction* action = menu.addAction(model()->headerData(column, Qt::Horizontal).toString());
+        action->setCheckable(true);
+        action->setChecked(!isColumnHidden(column));
+        connect(action, &QAction::toggled, this, [=, this](bool on) { setColumnHidden(column, !on); });
+    }
+    menu.exec(horizontalHeader()->mapToGlobal(place));
+}

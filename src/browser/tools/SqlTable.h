@@ -1,0 +1,72 @@
+// The rows that a query answers, for windows that look into the database.
+#pragma once
+
+#include "database/connection/SqlFilter.h"
+
+#include <QAbstractTableModel>
+#include <QTableView>
+
+struct SqlText
+{
+    QString statement;
+    std::vector<std::pair<QString, QVariant>> values = {};
+};
+
+// Reads rows as the user scrolls, so that a table of millions appears at once.
+class TSqlTableModel : public QAbstractTableModel
+{
+    Q_OBJECT
+public:
+    using QAbstractTableModel::QAbstractTableModel;
+
+    // Raises EDataBaseError; the table is empty then.
+    void Open(const SqlText& text);
+    void Close();
+    // Keeps its connection until all rows are read.
+    bool IsComplete() const { return !m_query; }
+    void ReadAll();
+
+    QString GetColumnName(int column) const { return m_names.value(column); }
+    // The value of a column in any case; invalid for NULL.
+    QVariant GetValue(int row, const QString& column) const;
+    // In place of names: by column, or computed.
+    void SetTitles(std::function<QString(const QString& column)> titles) { m_titles = std::move(titles); }
+
+    // For those who know what it means; else nothing stands in place of no value.
+    void ShowNull() { m_showsNull = true; }
+
+    int rowCount(const QModelIndex& parent = {}) const override;
+    int columnCount(const QModelIndex& parent = {}) const override;
+    QVariant data(const QModelIndex& index, int role) const override;
+    QVariant headerData(int section, Qt::Orientation orientation, int role) const override;
+    bool canFetchMore(const QModelIndex& parent) const override;
+    void fetchMore(const QModelIndex& parent) override;
+    void sort(int column, Qt::SortOrder order) override;
+
+Q_SIGNALS:
+    void RowsRead();
+
+private:
+    void Run(const QString& statement);
+
+    SqlText m_text;
+    std::unique_ptr<TSqlQuery> m_query; // null when there are no more rows
+    QStringList m_names;
+    std::vector<std::vector<QVariant>> m_rows;
+    std::function<QString(const QString&)> m_titles;
+    bool m_showsNull = false;
+};
+
+// Sorts by a click on a title; a menu over the titles shows and hides columns.
+class TSqlTableView : public QTableView
+{
+    Q_OBJECT
+public:
+    explicit TSqlTableView(TSqlTableModel* model, QWidget* parent = nullptr);
+
+private:
+    void ShowColumnMenu(QPoint place);
+};
+
+// Dates and times in the order that the user knows, numbers and texts as they are.
+QString SqlValueText(const QVariant& value);

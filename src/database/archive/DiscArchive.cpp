@@ -1,0 +1,541 @@
+#include "database/archive/DiscArchive.h"
+
+#include "data/codecs/FrameCodec.h"
+#include "data/codecs/TransferSyntaxConverter.h"
+#include "database/archive/ArchiveContent.h"
+#include "database/archive/ArchiveErrors.h"
+#include "database/connection/Firebird.h"
+#include "database/connection/FixedConnectionPool.h"
+#include "database/connection/Schema.h"
+#include "database/store/DBStore.h"
+#include "database/store/StoreAccess.h"
+#include "foundation/files/FileUtilities.h"
+#include "foundation/services/Log.h"
+#include "foundation/services/Messages.h"
+#include "foundation/texts/Texts.h"
+#include "frame/config/folders/Paths.h"
+#include "frame/link/MediaWriter.h"
+#include "interfaces/ImageNames.h"
+
+#include <QCryptographicHash>
+#include <QDir>
+#include <QDirIterator>
+#include <QFileInfo>
+
+namespace {
+
+constexpr int kBatch = 64;
+// Of an image on the disc, beside its file: rows in the archive database, entries in the disc's directories.
+constexpr qint64 kImageOverhead = 6 << 10;
+constexpr qint64 kDiscOverhead = 12 << 20;
+
+const QString kToDisc = QStringLiteral("inst.archivejobid IS NULL AND COALESCE(inst.archivestatus, 0) < 10");
+
+QString Text(int number)
+{
+    return Translated(QStringLiteral("#%1").arg(number));
+}
+
+QDate BeforeDay(int minAgeInDays)
+{
+    return QDate::currentDate().addDays(1 - minAgeInDays);
+}
+
+// An image as it will lie on the disc.
+struct Prepared
+{
+    OldImage image;
+    qint64 sourceSize = 0;
+    qint64 size = 0; // on the disc; 0 when the file wasn't found
+
+    qint64 Space() const { return size > 0 ? size + kImageOverhead : 0; }
+};
+
+class DiscRun
+{
+public:
+    DiscRun(const DiscArchiveTask& task, IArchiveProgress& progress, const std::stop_token& stop)
+        : m_task(task)
+        , m_progress(progress)
+        , m_stop(stop)
+    {
+    }
+
+    void Run();
+
+private:
+    struct Step
+    {
+        ArchiveJobStatus from;
+        void (DiscRun::*run)();
+    };
+    static const Step kSteps[];
+
+    void Fill();
+    void Write();
+    void Verify();
+    void RemoveOriginals();
+
+    void CleanUp() const;
+    void StartJob();
+    void GiveUp();
+    void CheckStop() const;
+    void Report(const QString& text, LogLevel level = LogLevel::Information) const;
+    void ShowStep(int text) const;
+    void Advance(ImageState from, ImageState to, ArchiveJobStatus status);
+    void ReleaseAndRemove(const std::vector<OldImage>& images);
+
+    QString PathOnDisc(const OldImage& image) const
+    {
+        return m_job.settings.archiveDir + ImageSubFolder(image.name) + image.name;
+    }
+    QString DatabaseOfDisc() const { return m_job.settings.archiveDir + QStringLiteral("Archive.gdb"); }
+    qint64 Capacity() const { return (qint64{m_job.settings.mediaSizeInMB} << 20) - kDiscOverhead; }
+
+    // Fill
+    void TakeUpFill();
+    bool AddStudy(const OldStudy& study);
+    std::vector<Prepared> Prepare(const std::vector<OldImage>& images);
+    Prepared PrepareImage(const OldImage& image) const;
+    void Include(const std::vector<Prepared>& images);
+
+    // Write
+    void ReleaseMissing();
+    void BuildDatabase();
+    void Burn();
+
+    void RemoveBatch(std::span<const OldImage> images);
+
+    const DiscArchiveTask& m_task;
+    IArchiveProgress& m_progress;
+    const std::stop_token& m_stop;
+    ArchiveJob m_job;
+    qint64 m_used = 0; // of the disc
+};
+
+// Each begins with what the one before it left, also when that was a killed program.
+const DiscRun::Step DiscRun::kSteps[] = {
+    {ArchiveJobStatus::Stored, &DiscRun::Fill},
+    {ArchiveJobStatus::Filled, &DiscRun::Write},
+    {ArchiveJobStatus::Burned, &DiscRun::Verify},
+    {ArchiveJobStatus::Verified, &DiscRun::RemoveOriginals},
+};
+
+void DiscRun::Run()
+{
+    const TArchiveLock lock(m_task.archiveMainDir);
+    CleanUp();
+    StartJob();
+    try {
+        for (const Step& step : kSteps)
+            if (m_job.status == step.from)
+                (this->*step.run)();
+    } catch (const EArchiveCanceled&) {
+        if (m_job.status < ArchiveJobStatus::Burned)
+            GiveUp();
+        throw; // a disc that is written is taken up again
+    } catch (const Exception& error) {
+        Report(error.Message(), LogLevel::Error);
+        if (m_job.status < ArchiveJobStatus::Verified)
+            GiveUp();
+        throw;
+    }
+    CleanUp();
+}
+
+// Folders of jobs that are done, or were given up.
+void DiscRun::CleanUp() const
+{
+    for (const QString& label : FindFinishedLabels(m_task.database.file))
+        if (const QString folder = m_task.archiveMainDir + label; !label.isEmpty() && QDir(folder).exists()) {
+            GetConnectionPool().DropIdleConnections(folder + QStringLiteral("/Archive.gdb"));
+            QDir(folder).removeRecursively();
+        }
+}
+
+void DiscRun::StartJob()
+{
+    if (const auto unfinished = FindUnfinishedJob(m_task.database.file)) {
+        m_job = *unfinished;
+        Report(QStringLiteral("The job is taken up again."));
+    } else if (FindOldStudies(m_task.database.file, BeforeDay(m_task.minAgeInDays), kToDisc).empty()) {
+        throw EArchiveEmpty(Text(12110)); // it would take a number for nothing
+    } else {
+        m_job.settings.useCompression = m_task.useCompression;
+        m_job.settings.mediaSizeInMB = m_task.mediaSizeInMB;
+        m_job.settings.minContentAge = m_task.minAgeInDays;
+        StoreJob(m_job, m_task.database, m_task.archiveMainDir);
+    }
+    m_progress.JobStarted(m_job);
+}
+
+void DiscRun::GiveUp()
+{
+    try {
+        const int images = ResetJob(m_job, m_task.database.file);
+        Report(QStringLiteral("%1 Instances reset to INSTANCESTATUS_NONE.").arg(images));
+        CleanUp();
+    } catch (const Exception& error) { // the next run takes it up
+        Report(QStringLiteral("Cleanup failed.. ") + error.Message(), LogLevel::Error);
+    }
+}
+
+void DiscRun::CheckStop() const
+{
+    if (m_stop.stop_requested())
+        throw EArchiveCanceled(Text(12082));
+}
+
+void DiscRun::Report(const QString& text, LogLevel level) const
+{
+    LogMessage(m_job.label, QStringLiteral("Archive"), text, level);
+}
+
+void DiscRun::ShowStep(int text) const
+{
+    m_progress.ShowStatus(Text(text));
+    Report(Text(text));
+}
+
+void DiscRun::Advance(ImageState from, ImageState to, ArchiveJobStatus status)
+{
+    ArchiveJob advanced = m_job;
+    advanced.status = status;
+    ChangeImages(m_task.database.file, [&](const IConnection& connection, TSqlTransaction& transaction) {
+        MoveOn(m_job, from, to, connection);
+        UpdateJob(advanced, connection);
+        transaction.Commit();
+    });
+    m_job = advanced;
+}
+
+void DiscRun::ReleaseAndRemove(const std::vector<OldImage>& images)
+{
+    if (images.empty())
+        return;
+    std::vector<int> ids;
+    for (const OldImage& image : images) {
+        QFile::remove(PathOnDisc(image));
+        ids.push_back(image.id);
+    }
+    ChangeImages(m_task.database.file, [&](const IConnection& connection, TSqlTransaction& transaction) {
+        Release(m_job, ids, connection);
+        transaction.Commit();
+    });
+}
+
+void DiscRun::Fill()
+{
+    ShowStep(12104);
+    TakeUpFill();
+    const QDate before = BeforeDay(m_job.settings.minContentAge);
+    bool isFull = false;
+    for (const OldStudy& study : FindOldStudies(m_task.database.file, before, kToDisc)) {
+        CheckStop();
+        isFull = !AddStudy(study);
+        if (isFull)
+            break;
+    }
+    if (m_used == 0)
+        throw EArchiveEmpty(Text(12110));
+    const int percent = static_cast<int>(m_used * 100 / Capacity());
+    const QString question = Text(12124).replace(QLatin1String("%s"), QStringLiteral("%1%").arg(percent));
+    if (!isFull && percent < m_task.confirmLevel && !AskYesNo(question))
+        throw EArchivePartiallyFilled(Text(12054));
+    Advance(ImageState::Included, ImageState::Included, ArchiveJobStatus::Filled);
+}
+
+// What a killed program had only begun to prepare goes back.
+void DiscRun::TakeUpFill()
+{
+    ReleaseAndRemove(FindJobImages(m_task.database.file, m_job, ImageState::Assigned));
+    std::vector<OldImage> lost;
+    for (const OldImage& image : FindJobImages(m_task.database.file, m_job, ImageState::Included)) {
+        const QFileInfo file(PathOnDisc(image));
+        if (file.exists())
+            m_used += file.size() + kImageOverhead;
+        else
+            lost.push_back(image);
+    }
+    ReleaseAndRemove(lost);
+}
+
+// False when the disc is full. A study stays together unless it is larger than a disc.
+bool DiscRun::AddStudy(const OldStudy& study)
+{
+    ChangeImages(m_task.database.file, [&](const IConnection& connection, TSqlTransaction& transaction) {
+        TSqlQuery(connection,
+            QStringLiteral("UPDATE dicinstance inst SET archivestatus = :assigned, archivejobid = :job "
+                           "WHERE inst.dicstudid = :study AND %1")
+                .arg(kToDisc))
+            .Bind("assigned", static_cast<int>(ImageState::Assigned))
+            .Bind("job", m_job.id)
+            .Bind("study", study.id)
+            .Exec();
+        transaction.Commit();
+    });
+    const std::vector<OldImage> images = FindJobImages(m_task.database.file, m_job, ImageState::Assigned);
+    const std::vector<Prepared> prepared = Prepare(images);
+
+    qint64 total = 0;
+    for (const Prepared& image : prepared)
+        total += image.Space();
+    if (m_used + total > Capacity() && total <= Capacity() && prepared.size() == images.size()) {
+        ReleaseAndRemove(images);
+        return false;
+    }
+    std::vector<Prepared> included;
+    bool isFull = false;
+    for (const Prepared& image : prepared) {
+        if (image.Space() > Capacity()) {
+            Report(QStringLiteral("%1 is larger than the disc.").arg(image.image.name), LogLevel::Warning);
+            continue;
+        }
+        isFull = m_used + image.Space() > Capacity();
+        if (isFull)
+            break;
+        m_used += image.Space();
+        included.push_back(image);
+    }
+    Include(included);
+    ReleaseAndRemove(FindJobImages(m_task.database.file, m_job, ImageState::Assigned));
+    return !isFull;
+}
+
+// Ends early when the images are more than a disc holds.
+std::vector<Prepared> DiscRun::Prepare(const std::vector<OldImage>& images)
+{
+    std::vector<Prepared> prepared;
+    qint64 total = 0;
+    for (std::size_t begin = 0; begin < images.size() && total <= Capacity(); begin += kBatch) {
+        const std::size_t count = std::min<std::size_t>(kBatch, images.size() - begin);
+        std::vector<Prepared> batch(count);
+        ForEachInBackground(static_cast<int>(count), [&](int i) {
+            CheckStop();
+            batch[i] = PrepareImage(images[begin + i]);
+        });
+        for (const Prepared& image : batch)
+            total += image.Space();
+        prepared.insert(prepared.end(), batch.begin(), batch.end());
+        m_progress.ShowProgress(std::min(m_used + total, Capacity()), Capacity());
+    }
+    return prepared;
+}
+
+Prepared DiscRun::PrepareImage(const OldImage& image) const
+{
+    const QString source = GetPaths()
+                               .FindFullPath(m_task.database.FileOf(image.name, image.sopInstanceUID), false)
+                               ->GetFullImagePath();
+    if (source.isEmpty()) {
+        Report(QStringLiteral("Skipped file \"%1\" because File was not found in PicDir, Onlinearchives or "
+                              "Searchpaths.")
+                   .arg(image.name),
+            LogLevel::Warning);
+        return {image};
+    }
+    const QString target = PathOnDisc(image);
+    QDir().mkpath(QFileInfo(target).path());
+    bool isCompressed = false;
+    if (m_job.settings.useCompression) {
+        m_progress.ShowStatus(Text(12106) + QStringLiteral(" - ") + image.name);
+        try {
+            ConvertPrivateCompression(source, target, QLatin1String(syntax::PrivateBzip));
+            isCompressed = true;
+        } catch (const Exception&) { // it is compressed already, or no image with pixels
+        }
+    }
+    if (!isCompressed && !CopyFileOver(source, target))
+        throw EArchiveException(
+            QStringLiteral("Failed to move file from PicDir or Temp to Archive Directory. "
+                           "Archive Directory = ")
+            + target);
+    // By its time the original is known again before it goes.
+    const QFileInfo original(source);
+    SetFileDateTime(target, original.lastModified());
+    return {image, original.size(), QFileInfo(target).size()};
+}
+
+void DiscRun::Include(const std::vector<Prepared>& images)
+{
+    ArchiveJob job = m_job;
+    for (const Prepared& image : images) {
+        job.settings.uncompressedSize += image.sourceSize;
+        job.settings.compressedSize += image.size;
+    }
+    ChangeImages(m_task.database.file, [&](const IConnection& connection, TSqlTransaction& transaction) {
+        TSqlQuery update(connection,
+            "UPDATE dicinstance SET archivestatus = :state WHERE id = :id AND archivejobid = :job");
+        for (const Prepared& image : images)
+            update
+                .Bind("state",
+                    static_cast<int>(image.size > 0 ? ImageState::Included : ImageState::SourceFileNotFound))
+                .Bind("id", image.image.id)
+                .Bind("job", job.id)
+                .Exec();
+        UpdateJob(job, connection);
+        transaction.Commit();
+    });
+    m_job = job;
+}
+
+void DiscRun::Write()
+{
+    ShowStep(12108);
+    ReleaseMissing();
+    BuildDatabase();
+    ShowStep(12056);
+    Burn();
+    Advance(ImageState::Included, ImageState::Burned, ArchiveJobStatus::Burned);
+    ShowStep(12062);
+}
+
+void DiscRun::ReleaseMissing()
+{
+    const std::vector<OldImage> missing =
+        FindJobImages(m_task.database.file, m_job, ImageState::SourceFileNotFound);
+    if (missing.empty())
+        return;
+    Report(QStringLiteral("%1 images not burned to media because the source file could not be found.")
+               .arg(missing.size()),
+        LogLevel::Warning);
+    ReleaseAndRemove(missing);
+}
+
+void DiscRun::BuildDatabase()
+{
+    const QString file = DatabaseOfDisc();
+    GetConnectionPool().DropIdleConnections(file);
+    QFile::remove(file);
+    CreateDatabaseFile(file);
+    EnsureSchema(GetConnection(file));
+
+    const std::vector<OldImage> images = FindJobImages(m_task.database.file, m_job, ImageState::Included);
+    std::vector<OldImage> refused;
+    TDBStore store(file);
+    for (std::size_t i = 0; i < images.size(); ++i) {
+        CheckStop();
+        try {
+            store.StoreForArchive(PathOnDisc(images[i]));
+        } catch (const EAbort& error) { // no whole image: it stays in the picture folder
+            Report(QStringLiteral("Failed to add instance to ArchiveDB - ") + error.Message(),
+                LogLevel::Warning);
+            refused.push_back(images[i]);
+        }
+        m_progress.ShowProgress(static_cast<qint64>(i + 1), static_cast<qint64>(images.size()));
+    }
+    ReleaseAndRemove(refused);
+    if (refused.size() == images.size())
+        throw EArchiveEmpty(Text(12110));
+
+    WriteArchiveContent(file, m_job.settings.archiveDir + QStringLiteral("Content.txt"),
+        QStringLiteral("Content of Archivemedia: ") + m_job.label);
+    GetConnectionPool().DropIdleConnections(file);
+    FinishDatabaseFile(file);
+    SetDatabaseReadOnly(file); // else nobody could open it on the disc
+}
+
+void DiscRun::Burn()
+{
+    for (;;) {
+        CheckStop();
+        try {
+            TMediaWriterExe::Execute(m_job.settings.archiveDir, m_job.label, m_stop);
+            return;
+        } catch (const EMediaWriter& error) {
+            Report(QStringLiteral("Failed to burn Archivejob. ") + error.Message(), LogLevel::Error);
+            if (!AskYesNo(Text(12080) + u'\n' + Text(12060)))
+                throw EArchiveBurnFailed(Text(12080) + QStringLiteral(" - ") + error.Message());
+        } catch (const EAbort&) {
+            throw EArchiveCanceled(Text(12082));
+        }
+    }
+}
+
+// The sums that the disc was found to agree with must be those of the files that were to be written.
+void DiscRun::Verify()
+{
+    ShowStep(12066);
+    std::map<QString, QByteArray> disc;
+    try {
+        disc = TMediaWriterExe::ReadBack(m_job.label, m_stop);
+    } catch (const EMediaWriter& error) {
+        throw EArchiveVerifyFailed(Text(12070) + QStringLiteral(" - ") + error.Message());
+    } catch (const EAbort&) {
+        throw EArchiveCanceled(Text(12082));
+    }
+    const QDir folder(m_job.settings.archiveDir);
+    std::size_t files = 0;
+    QDirIterator walk(folder.path(), QDir::Files, QDirIterator::Subdirectories);
+    while (walk.hasNext()) {
+        CheckStop();
+        QFile file(walk.next());
+        QCryptographicHash sum(QCryptographicHash::Md5);
+        const QString name = u'/' + folder.relativeFilePath(file.fileName());
+        if (!file.open(QFile::ReadOnly) || !sum.addData(&file) || disc[name] != sum.result().toHex())
+            throw EArchiveVerifyFailed(Text(12070) + QStringLiteral(" - ") + name);
+        m_progress.ShowProgress(static_cast<qint64>(++files), static_cast<qint64>(disc.size()));
+    }
+    for (const OldImage& image : FindJobImages(m_task.database.file, m_job, ImageState::Burned))
+        if (!QFile::exists(PathOnDisc(image)))
+            throw EArchiveVerifyFailed(Text(12070) + QStringLiteral(" - ") + image.name);
+    Advance(ImageState::Burned, ImageState::Verified, ArchiveJobStatus::Verified);
+    ShowStep(12068);
+}
+
+void DiscRun::RemoveOriginals()
+{
+    ShowStep(12072);
+    const std::vector<OldImage> images = FindJobImages(m_task.database.file, m_job, ImageState::Verified);
+    for (std::size_t begin = 0; begin < images.size(); begin += kBatch) {
+        CheckStop();
+        RemoveBatch(std::span(images).subspan(begin, std::min<std::size_t>(kBatch, images.size() - begin)));
+        m_progress.ShowProgress(static_cast<qint64>(begin), static_cast<qint64>(images.size()));
+    }
+    Advance(ImageState::Verified, ImageState::Removed, ArchiveJobStatus::Completed);
+    ShowStep(12076);
+}
+
+// An original that is open here, or was changed since the disc was filled, stays and leaves the job.
+void DiscRun::RemoveBatch(std::span<const OldImage> images)
+{
+    std::map<QString, bool> isLoaded;
+    for (const OldImage& image : images)
+        if (!isLoaded.contains(image.studyInstanceUID))
+            isLoaded[image.studyInstanceUID] = IsStudyLoaded(image.studyInstanceUID);
+
+    ChangeImages(m_task.database.file, [&](const IConnection& connection, TSqlTransaction& transaction) {
+        TSqlQuery update(connection,
+            "UPDATE dicinstance SET archivestatus = :state WHERE id = :id AND archivejobid = :job");
+        for (const OldImage& image : images) {
+            const QString path =
+                GetPaths()
+                    .FindFullPath(m_task.database.FileOf(image.name, image.sopInstanceUID), false)
+                    ->GetFullImagePath();
+            const bool isThere = path.startsWith(m_task.database.pictures);
+            const QFileInfo written(PathOnDisc(image));
+            if (isThere
+                && (isLoaded[image.studyInstanceUID] || !written.exists()
+                    || written.lastModified() != QFileInfo(path).lastModified())) {
+                Release(m_job, {image.id}, connection);
+                continue;
+            }
+            const bool isMarked = update.Bind("state", static_cast<int>(ImageState::Removed))
+                                      .Bind("id", image.id)
+                                      .Bind("job", m_job.id)
+                                      .Exec()
+                == 1;
+            // Many shares have no trash.
+            if (isMarked && isThere && !QFile::moveToTrash(path) && !QFile::remove(path))
+                throw EArchiveRemoveFailed(Text(12078) + QStringLiteral(" - ") + path);
+        }
+        transaction.Commit();
+    });
+}
+
+}
+
+void RunDiscArchive(const DiscArchiveTask& task, IArchiveProgress& progress, const std::stop_token& stop)
+{
+    DiscRun(task, progress, stop).Run();
+}

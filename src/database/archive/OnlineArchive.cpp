@@ -1,0 +1,270 @@
+#include "database/archive/OnlineArchive.h"
+
+#include "database/archive/ArchiveErrors.h"
+#include "database/archive/OnlineArchiveTextLog.h"
+#include "database/connection/SqlQuery.h"
+#include "database/store/StoreAccess.h"
+#include "database/store/StoredFile.h"
+#include "foundation/services/Log.h"
+#include "foundation/texts/DisplayText.h"
+#include "frame/config/folders/Paths.h"
+#include "interfaces/DataBase.h"
+#include "interfaces/ImageNames.h"
+#include "platform/DataFolder.h"
+
+#include <QDir>
+#include <QFileInfo>
+#include <QStorageInfo>
+
+#include <filesystem>
+
+namespace {
+
+constexpr qint64 kLeastSpace = 200 << 20;
+constexpr int kMostReported = 10;
+constexpr int kBatch = 64;
+
+// Images that went to a disc have no file any more.
+const QString kToArchive =
+    QStringLiteral("(inst.archived IS NULL OR inst.archived = 'F') AND COALESCE(inst.archivestatus, 0) < 80");
+
+void Report(const QString& text, LogLevel level = LogLevel::Information)
+{
+    LogMessage({}, QStringLiteral("OnlineArchive"), text, level);
+}
+
+bool IsSameFile(const QString& one, const QString& other)
+{
+    std::error_code error;
+    return std::filesystem::equivalent(
+        QFile::encodeName(one).toStdString(), QFile::encodeName(other).toStdString(), error);
+}
+
+// One image on its way.
+struct Transfer
+{
+    OldImage image;
+    QString source = {}; // empty: only the archive has it
+    qint64 size = 0;
+    QDateTime changed = {};
+    QString copy = {};
+    bool isNew = false; // this run made the copy
+    QString error = {};
+};
+
+class OnlineArchiveRun
+{
+public:
+    OnlineArchiveRun(const OnlineArchiveTask& task, const std::stop_token& stop)
+        : m_task(task)
+        , m_stop(stop)
+        , m_folder(ArchiveFolderOf(task.archive, task.database.pictures))
+    {
+    }
+
+    OnlineArchiveResult Run();
+
+private:
+    void CheckFolder() const;
+    bool MayGoOn();
+    void MoveStudy(const OldStudy& study);
+    Transfer Copy(const OldImage& image) const;
+    void CopyFile(Transfer& transfer) const;
+    void Finish(std::vector<Transfer>& transfers) const;
+    void Count(const std::vector<Transfer>& transfers);
+
+    const OnlineArchiveTask& m_task;
+    const std::stop_token& m_stop;
+    const QString m_folder;
+    OnlineArchiveResult m_result;
+    std::optional<TOnlineArchiveTextLog> m_log;
+    bool m_isFull = false;
+};
+
+// The archive must not be the picture folder under another name: "copy, then delete" would destroy the image.
+void OnlineArchiveRun::CheckFolder() const
+{
+    const QString probeName = QStringLiteral("ArchiveWriteAccessTest.file");
+    QString error;
+    QFile probe(m_folder + probeName);
+    if (!QDir().mkpath(m_folder))
+        error = QStringLiteral("Failed to create directory.");
+    else if (!probe.open(QFile::WriteOnly))
+        error = QStringLiteral("Failed to create file.");
+    else if (QFile::exists(m_task.database.pictures + probeName))
+        error = QStringLiteral("The archive is the folder of the images itself.");
+    probe.remove();
+    if (!error.isEmpty())
+        throw EArchiveException(QStringLiteral("Failed to write access the Online Archive directory.\n"
+                                               "Name: \"%1\"\nLocation: \"%2\"\nError: \"%3\"\n"
+                                               "Please verify if the archive directory is write accessible.")
+                                    .arg(m_task.archive.name, m_folder, error));
+}
+
+OnlineArchiveResult OnlineArchiveRun::Run()
+{
+    if (m_task.archive.path.isEmpty())
+        throw EArchiveException(
+            QStringLiteral("No Path specified for Online Archive \"%1\".").arg(m_task.archive.name));
+    CheckFolder();
+    const TArchiveLock lock(m_folder);
+    TStoredFile::RemoveLeftovers(m_folder);
+
+    const QDate before = QDate::currentDate().addDays(-m_task.minAgeInDays);
+    const std::vector<OldStudy> studies = FindOldStudies(m_task.database.file, before, kToArchive);
+    Report(QStringLiteral("%1 Studies with unarchived data before %2 (older than %3 day(s)) found.")
+               .arg(studies.empty() ? QStringLiteral("No") : QString::number(studies.size()),
+                   DateToDisplayText(before))
+               .arg(m_task.minAgeInDays));
+    m_log.emplace(DataPath(kLogFolder) + QStringLiteral("/OnlineArchive/"));
+    m_log->WriteJobHeader(m_task.isScheduled, m_task.database.pictures,
+        QStringLiteral("Archive oldest Studies first."),
+        m_task.archive.name + QStringLiteral("/ ") + m_folder);
+
+    int patient = -1;
+    for (int i = 0; i < static_cast<int>(studies.size()) && MayGoOn(); ++i) {
+        const OldStudy& study = studies[i];
+        if (m_task.onStudy)
+            m_task.onStudy(study, i, static_cast<int>(studies.size()));
+        if (std::exchange(patient, study.patientDBID) != study.patientDBID)
+            m_log->WritePatientHeader(study.patientName, study.patientID);
+        m_log->WriteStudyLine(study.description, study.date);
+        if (IsStudyLoaded(study.studyInstanceUID))
+            m_log->WriteLine(QStringLiteral("    The study is open and stays where it is."));
+        else
+            MoveStudy(study);
+    }
+    const QString summary =
+        QStringLiteral("%1 images moved, %2 failed").arg(m_result.moved).arg(m_result.failed);
+    m_log->WriteLine(summary);
+    Report(summary, m_result.failed > 0 ? LogLevel::Warning : LogLevel::Information);
+    return m_result;
+}
+
+bool OnlineArchiveRun::MayGoOn()
+{
+    if (!m_isFull && QStorageInfo(m_folder).bytesAvailable() < kLeastSpace) {
+        m_isFull = true;
+        m_log->WriteLine(QStringLiteral("Low on DiskSpace! (< 200 MB)"));
+        Report(QStringLiteral("Low on DiskSpace! (< 200 MB)"), LogLevel::Warning);
+    }
+    return !m_isFull && !m_stop.stop_requested();
+}
+
+void OnlineArchiveRun::MoveStudy(const OldStudy& study)
+{
+    const std::vector<OldImage> images = FindImagesOf(m_task.database.file, study, kToArchive);
+    for (std::size_t begin = 0; begin < images.size() && MayGoOn(); begin += kBatch) {
+        const std::size_t count = std::min<std::size_t>(kBatch, images.size() - begin);
+        std::vector<Transfer> transfers(count);
+        ForEachInBackground(static_cast<int>(count), [&](int i) {
+            if (!m_stop.stop_requested())
+                transfers[i] = Copy(images[begin + i]);
+        });
+        std::erase_if(transfers, [](const Transfer& transfer) { return transfer.image.id < 0; });
+        // Somebody may have opened it meanwhile.
+        if (IsStudyLoaded(study.studyInstanceUID)) {
+            for (const Transfer& transfer : transfers)
+                if (transfer.isNew)
+                    QFile::remove(transfer.copy);
+            return;
+        }
+        Finish(transfers);
+        Count(transfers);
+    }
+}
+
+Transfer OnlineArchiveRun::Copy(const OldImage& image) const
+{
+    Transfer transfer{.image = image};
+    try {
+        const auto found =
+            GetPaths().FindFullPath(m_task.database.FileOf(image.name, image.sopInstanceUID), false);
+        const QString path = found->GetFullImagePath();
+        if (path.startsWith(m_task.database.pictures)) {
+            const QFileInfo file(path);
+            transfer.source = path;
+            transfer.size = file.size();
+            transfer.changed = file.lastModified();
+            transfer.copy = m_folder + ImageSubFolder(image.name) + image.name;
+            CopyFile(transfer);
+        } else if (found->IsResolved() && found->GetSearchPath()->GetFlag()) {
+            transfer.copy = path; // in an archive: a run that was killed had come so far
+        } else {
+            transfer.error = QStringLiteral("File not found - ") + image.name;
+        }
+    } catch (const Exception& error) {
+        transfer.error = error.Message();
+    }
+    return transfer;
+}
+
+void OnlineArchiveRun::CopyFile(Transfer& transfer) const
+{
+    if (!QFile::exists(transfer.copy)) {
+        TStoredFile copy(transfer.source, m_folder, FileOwner::User);
+        if (!IsSameOnDisk(transfer.source, copy.GetPath()))
+            throw EArchiveException(
+                QStringLiteral("Filecopy failed - from %1 to %2").arg(transfer.source, transfer.copy));
+        if (copy.MoveTo(ImageSubFolder(transfer.image.name) + transfer.image.name)) {
+            copy.Flush();
+            copy.Keep();
+            transfer.isNew = true;
+            return;
+        }
+    }
+    // It may be the only copy of another database's image.
+    if (IsSameFile(transfer.source, transfer.copy) || !IsSameOnDisk(transfer.source, transfer.copy))
+        throw EArchiveException(
+            QStringLiteral("The archive has another file of that name - ") + transfer.copy);
+}
+
+// The rows are committed after the files went. A program that is killed in between leaves images that only
+// the archive has, and the next run marks them.
+void OnlineArchiveRun::Finish(std::vector<Transfer>& transfers) const
+{
+    ChangeImages(m_task.database.file, [&](const IConnection& connection, TSqlTransaction& transaction) {
+        TSqlQuery mark(connection, "UPDATE dicinstance SET archived = :archived WHERE id = :id");
+        for (Transfer& transfer : transfers) {
+            if (!transfer.error.isEmpty())
+                continue;
+            const QFileInfo source(transfer.source);
+            const bool isThere = !transfer.source.isEmpty() && source.exists();
+            if (isThere && (source.size() != transfer.size || source.lastModified() != transfer.changed))
+                transfer.error = QStringLiteral("The image was changed meanwhile - ") + transfer.source;
+            else if (mark.Bind("archived", "T").Bind("id", transfer.image.id).Exec() != 1)
+                transfer.error = QStringLiteral("The image was deleted meanwhile - ") + transfer.image.name;
+            else if (isThere && !QFile::remove(transfer.source)) {
+                mark.Bind("archived", "F").Exec();
+                transfer.error = QStringLiteral("The file can't be removed - ") + transfer.source;
+            }
+            if (!transfer.error.isEmpty() && transfer.isNew)
+                QFile::remove(transfer.copy);
+        }
+        transaction.Commit();
+    });
+}
+
+void OnlineArchiveRun::Count(const std::vector<Transfer>& transfers)
+{
+    for (const Transfer& transfer : transfers) {
+        if (transfer.error.isEmpty()) {
+            ++m_result.moved;
+            continue;
+        }
+        const QString text = QStringLiteral("    Failed: ") + transfer.error;
+        m_log->WriteLine(text);
+        if (++m_result.failed <= kMostReported)
+            Report(text, LogLevel::Error);
+        else if (m_result.failed == kMostReported + 1)
+            Report(QStringLiteral("More than 10 times failed to copy file to Online Archive Folder."),
+                LogLevel::Error);
+    }
+}
+
+}
+
+OnlineArchiveResult RunOnlineArchive(const OnlineArchiveTask& task, const std::stop_token& stop)
+{
+    return OnlineArchiveRun(task, stop).Run();
+}

@@ -1,0 +1,27 @@
+// Moves the image files of old studies to a larger disk. The studies stay in the database.
+#pragma once
+
+#include "database/archive/ArchiveFolder.h"
+#include "frame/config/folders/OnlineArchiveConfig.h"
+
+#include <stop_token>
+
+struct OnlineArchiveTask
+{
+    CurrentDatabase database;
+    TOnlineArchive archive;
+    int minAgeInDays = 180;
+    bool isScheduled = false;
+    // Before each study, in the thread of the run
+    std::function<void(const OldStudy&, int index, int count)> onStudy = {};
+};
+
+struct OnlineArchiveResult
+{
+    int moved = 0;
+    int failed = 0; // these images stay where they are until the next run
+};
+
+// The oldest studies first, without those that are loaded here. May be stopped or killed at any moment: every
+// image is in one of the folders, and the next run goes on. Raises when the archive folder isn't fit.
+OnlineArchiveResult RunOnlineArchive(const OnlineArchiveTask& task, const std::stop_token& stop);

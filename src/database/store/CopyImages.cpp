@@ -1,0 +1,82 @@
+#include "database/store/CopyImages.h"
+
+#include "database/store/FoundImages.h"
+#include "database/store/ImageSelection.h"
+#include "foundation/services/Log.h"
+#include "frame/services/ServiceAccessors.h"
+#include "interfaces/ImageNames.h"
+
+#include <QDir>
+#include <QFileInfo>
+
+namespace {
+
+void Report(const QString& text)
+{
+    LogMessage(QStringLiteral("Moving Data"), QStringLiteral("Multidatabase"), text, LogLevel::Warning);
+}
+
+// One that the target has is kept.
+void CopyCompanions(const FoundImage& image, const QString& stored)
+{
+    const QFileInfo target(stored);
+    const QFileInfo source(ExpectedPath(image.file));
+    for (const Companion companion : {Companion::ViewSettings, Companion::Measurements}) {
+        const QString from = source.path() + u'/' + CompanionFileName(source.fileName(), companion);
+        const QString to = target.path() + u'/' + CompanionFileName(target.fileName(), companion);
+        if (QFile::exists(from) && !QFile::exists(to) && !QFile::copy(from, to))
+            throw Exception(QStringLiteral("Can't write the file %1.").arg(to));
+    }
+}
+
+}
+
+CopiedImages CopyImagesTo(const TDatabaseItem& target, const TImageKeys& keys,
+    const std::function<void(int, int)>& onImage, const std::stop_token& stop)
+{
+    const ImageLevel level = LevelOf(keys);
+    if (level == ImageLevel::Patient)
+        throw Exception(QStringLiteral("Moving complete data of patient is not supported."));
+    const std::vector<FoundImage> images = FindImages(SelectByKeys(keys, level));
+    if (images.empty())
+        throw Exception(level == ImageLevel::Study
+                ? QStringLiteral("Study not found or Study containes zero SopInstances.")
+                : level == ImageLevel::Series
+                ? QStringLiteral("Serie not found or serie containes zero SopInstances.")
+                : QStringLiteral("SopInstance not found."));
+
+    const auto store = GetDataBase()->OpenStoreOn(&target);
+    CopiedImages result;
+    for (std::size_t i = 0; i < images.size() && !stop.stop_requested(); ++i) {
+        onImage(static_cast<int>(i), static_cast<int>(images.size()));
+        const FoundImage& image = images[i];
+        QString failure;
+        try {
+            const auto path = GetPaths().FindFullPath(image.file, false);
+            if (path->IsResolved()) {
+                bool isPresent = false;
+                try {
+                    store->Store(path->GetFullImagePath());
+                } catch (const EDBStoreSOPInstanceOfAnother&) {
+                    throw;
+                } catch (const EDBStoreSOPInstanceAlreadyExists&) {
+                    isPresent = true;
+                }
+                if (const QString stored = store->GetResult().storagePath; !stored.isEmpty())
+                    CopyCompanions(image, stored);
+                ++(isPresent ? result.present : result.copied);
+            } else if (image.mediaLabel.isEmpty()) {
+                failure = QStringLiteral("Source file not found");
+            } else {
+                failure = QStringLiteral("Source file is archived to storage media - ") + image.mediaLabel;
+            }
+        } catch (const Exception& error) {
+            failure = error.Message();
+        }
+        if (!failure.isEmpty()) {
+            result.failures << image.file.name + QStringLiteral(": ") + failure;
+            Report(result.failures.back());
+        }
+    }
+    return result;
+}

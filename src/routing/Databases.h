@@ -1,0 +1,10 @@
+// The databases whose queues and rules this workstation works off.
+#pragma once
+
+#include "database/store/FoundImages.h"
+
+// The workstation's own, and the one in use when that is another.
+std::vector<QString> ServedDatabases();
+
+// With its folders. Raises EAbort when no database of that name is configured any more.
+ImageDatabase FindDatabase(const QString& file);

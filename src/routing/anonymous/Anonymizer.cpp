@@ -1,0 +1,187 @@
+#include "routing/anonymous/Anonymizer.h"
+
+#include "foundation/dicom/DicomUID.h"
+#include "platform/Exception.h"
+#include "routing/anonymous/ProfileTable.h"
+
+#include <QMessageAuthenticationCode>
+#include <QRegularExpression>
+
+namespace {
+
+constexpr DicomTag kEncapsulatedDocument = 0x00420011;
+constexpr DicomTag kContentSequence = 0x0040A730;
+constexpr DicomTag kBurnedInAnnotation = 0x00280301;
+constexpr DicomTag kPatientIdentityRemoved = 0x00120062;
+constexpr DicomTag kDeidentificationMethod = 0x00120063;
+
+// Elements repeated in many groups: curves, and the pictures and texts that lie over images.
+bool IsCurveOrOverlay(DicomTag tag)
+{
+    const unsigned family = TagGroup(tag) >> 8;
+    return family == 0x50 || family == 0x60;
+}
+
+// UIDs that name no object but a kind of objects, an encoding or a program.
+bool IsClassUID(const TElement& element)
+{
+    static constexpr DicomTag kClasses[] = {tag::TransferSyntaxUID, tag::SOPClassUID, 0x00020012, 0x0008001A,
+        0x0008001B, 0x00080062, 0x0008010C, 0x0008010D, 0x00081150, 0x0008115A};
+    return std::ranges::find(kClasses, element.GetTag()) != std::end(kClasses);
+}
+
+QByteArray Mix(const QString& text, const QString& key)
+{
+    return QMessageAuthenticationCode::hash(text.toUtf8(), key.toLatin1(), QCryptographicHash::Sha256);
+}
+
+QString ReplaceUIDs(const QString& uids, const QString& key)
+{
+    QStringList replaced;
+    for (const QString& part : uids.split(u'\\')) {
+        const QString uid = part.trimmed();
+        const bool isWellKnown = uid.isEmpty() || uid.startsWith(QLatin1String("1.2.840.10008."));
+        replaced << (isWellKnown ? uid : NewDicomUID(QUuid::fromRfc4122(Mix(uid, key).first(16))));
+    }
+    return replaced.join(u'\\');
+}
+
+QString DummyText(VR vr)
+{
+    switch (vr) {
+    case VR::DA:
+        return QStringLiteral("19000101");
+    case VR::TM:
+        return QStringLiteral("000000");
+    case VR::DT:
+        return QStringLiteral("19000101000000");
+    default:
+        return QStringLiteral("ANONYMOUS");
+    }
+}
+
+bool IsText(VR vr)
+{
+    static constexpr VR kTexts[] = {VR::AE, VR::AS, VR::CS, VR::DA, VR::DS, VR::DT, VR::IS, VR::LO, VR::LT,
+        VR::PN, VR::SH, VR::ST, VR::TM, VR::UT};
+    return std::ranges::find(kTexts, vr) != std::end(kTexts);
+}
+
+// What no row of the table names.
+ProfileAction ActionFor(const TElement& element)
+{
+    switch (element.GetVR()) {
+    case VR::PN:
+    case VR::DA:
+    case VR::DT:
+    case VR::TM:
+        return ProfileAction::Empty;
+    default:
+        return ProfileAction::Remove;
+    }
+}
+
+bool IsToChange(const TElement& element)
+{
+    const VR vr = element.GetVR();
+    return FindProfileAction(element.GetTag()) || IsPrivate(element.GetTag())
+        || IsCurveOrOverlay(element.GetTag()) || vr == VR::UN || vr == VR::Unknown || vr == VR::PN
+        || vr == VR::DA || vr == VR::DT || vr == VR::TM;
+}
+
+// The words by which the patient may be named in free texts.
+QRegularExpression FindMentions(const TDataset& data)
+{
+    QStringList words;
+    const auto add = [&](const QString& text, int shortest) {
+        if (text.size() >= shortest)
+            words << QRegularExpression::escape(text);
+    };
+    for (const QString& part : data.GetString(tag::PatientName)
+                                   .split(QRegularExpression(QStringLiteral("[\\^= ,]")), Qt::SkipEmptyParts))
+        add(part, 3);
+    add(data.GetString(tag::PatientID), 3);
+    add(data.GetString(tag::PatientBirthDate), 8);
+    if (words.isEmpty())
+        return QRegularExpression(QStringLiteral("(?!)"));
+    return QRegularExpression(QStringLiteral("(?<!\\w)(%1)(?!\\w)").arg(words.join(u'|')),
+        QRegularExpression::CaseInsensitiveOption | QRegularExpression::UseUnicodePropertiesOption);
+}
+
+class Profile
+{
+public:
+    Profile(const QString& key, const QRegularExpression& mentions)
+        : m_key(key)
+        , m_mentions(mentions)
+    {
+    }
+
+    void Apply(TDataset& data) const
+    {
+        for (int i = data.GetCount() - 1; i >= 0; --i)
+            if (!Keep(data.GetElement(i)))
+                data.Take(i);
+    }
+
+private:
+    // Changes the element; false when it has to go.
+    bool Keep(TElement& element) const
+    {
+        if (IsToChange(element))
+            return Change(element, FindProfileAction(element.GetTag()).value_or(ActionFor(element)));
+        if (TSequence* sequence = element.GetSequence()) {
+            for (const auto& item : *sequence)
+                Apply(*item);
+        } else if (element.GetVR() == VR::UI) {
+            if (!IsClassUID(element))
+                element.SetAsString(ReplaceUIDs(element.GetAsString(), m_key));
+        } else if (IsText(element.GetVR()) && m_mentions.match(element.GetAsString()).hasMatch()) {
+            element.SetAsString({});
+        }
+        return true;
+    }
+
+    static bool Change(TElement& element, ProfileAction action)
+    {
+        if (action == ProfileAction::Remove)
+            return false;
+        if (element.GetVR() == VR::SQ)
+            element.SetSequence(std::make_unique<TSequence>());
+        else
+            element.SetAsString(action == ProfileAction::Dummy ? DummyText(element.GetVR()) : QString());
+        return true;
+    }
+
+    const QString m_key;
+    const QRegularExpression m_mentions;
+};
+
+void Check(const TDataset& data)
+{
+    if (data.Find(kEncapsulatedDocument) || data.Find(kContentSequence))
+        throw EAbort(QStringLiteral("A document can't be made anonymous."));
+    if (data.GetString(kBurnedInAnnotation).compare(QLatin1String("YES"), Qt::CaseInsensitive) == 0)
+        throw EAbort(QStringLiteral("The image can't be made anonymous: it has letters in its pixels."));
+}
+
+}
+
+void Anonymize(TDataset& data, const QString& key)
+{
+    Check(data);
+    const QString patient = data.GetString(tag::PatientName) + u'\\' + data.GetString(tag::PatientID);
+    Profile(key, FindMentions(data)).Apply(data);
+
+    const QString name =
+        QStringLiteral("ANON-") + QString::fromLatin1(Mix(patient, key).first(5).toHex()).toUpper();
+    data.SetString(tag::PatientName, name);
+    data.SetString(tag::PatientID, name);
+    data.SetString(kPatientIdentityRemoved, QStringLiteral("YES"));
+    data.SetString(kDeidentificationMethod, QStringLiteral("DICOM PS3.15 Annex E, basic profile"));
+}
+
+QString NewAnonymizerKey()
+{
+    return QUuid::createUuid().toString(QUuid::Id128) + QUuid::createUuid().toString(QUuid::Id128);
+}

@@ -1,0 +1,13 @@
+// Jobs that send a file instead of stored images: pictures of views, made for the job alone.
+#pragma once
+
+#include "routing/queue/SendJob.h"
+
+// The pattern of the file names, for GetTempFileNameIn.
+inline const QString kJobFilePattern = QStringLiteral("FN_DICOMSend*.tmp");
+
+bool IsUID(const QString& text);
+
+// Raises EAbort for any other name: whoever can write to the database could have any file sent.
+QString JobFilePath(const TSendJob& job);
+void RemoveJobFile(const TSendJob& job);

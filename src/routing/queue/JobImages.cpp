@@ -1,0 +1,51 @@
+#include "routing/queue/JobImages.h"
+
+#include "database/store/FoundImages.h"
+#include "routing/Databases.h"
+#include "routing/queue/JobFile.h"
+
+namespace {
+
+bool IsOpen(const TSendJob& job, int id)
+{
+    return id > job.lastSent || std::ranges::binary_search(job.unsent, id);
+}
+
+}
+
+JobImages FindJobImages(const TSendJob& job)
+{
+    if (!job.fileName.isEmpty())
+        return {.images = {{.path = JobFilePath(job)}}, .ids = {0}, .total = 1};
+
+    std::vector<FoundImage> found =
+        FindImages(SelectByKeys(job.images, LevelOf(job.images)), FindDatabase(job.database));
+    std::ranges::sort(found, {}, [](const FoundImage& image) { return image.record.instanceDBID; });
+    JobImages result;
+    result.total = int(found.size());
+    TImageLocator locator({});
+    for (const FoundImage& image : found) {
+        const int id = image.record.instanceDBID;
+        if (!IsOpen(job, id))
+            continue;
+        result.ids.push_back(id);
+        const auto path = locator.Find(image);
+        if (path->IsResolved())
+            result.images.push_back({id, path->GetFullImagePath(), image.sopClassUID,
+                image.record.sopInstanceUID, image.transferSyntaxUID});
+        else
+            ++(path->HasMediaInfo() ? result.onDiscs : result.missing);
+    }
+    return result;
+}
+
+void NoteSent(TSendJob& job, const std::vector<int>& ids, const std::set<int>& sent)
+{
+    if (sent.empty())
+        return;
+    job.lastSent = std::max(job.lastSent, *sent.rbegin());
+    job.unsent.clear();
+    for (const int id : ids)
+        if (id < job.lastSent && !sent.contains(id))
+            job.unsent.push_back(id);
+}

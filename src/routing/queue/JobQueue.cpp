@@ -1,0 +1,187 @@
+#include "routing/queue/JobQueue.h"
+
+#include "database/connection/FixedConnectionPool.h"
+#include "database/connection/Schema.h"
+#include "routing/OwnRows.h"
+#include "routing/queue/JobFile.h"
+
+namespace {
+
+const QString kJobColumns = QStringLiteral(
+    "SELECT id, description, aetitle, port, host, priority, status, studydate, created, sended, retries, "
+    "maxretries, messagelog, instances, patientname, patientid, studyuid, seriesuid, instanceuid, protocol, "
+    "lastsent, unsent, uidkey FROM dicsendjob");
+
+TSendJob ReadJob(const TSqlQuery& row, const QString& database)
+{
+    TSendJob job;
+    int column = 0;
+    job.database = database;
+    job.id = row.GetInt(column++);
+    job.description = row.GetText(column++);
+    job.aeTitle = row.GetText(column++);
+    job.port = row.GetInt(column++);
+    job.host = row.GetText(column++);
+    ReadText(row.GetText(column++), job.priority);
+    ReadText(row.GetText(column++), job.status);
+    job.studyDate = row.GetDateTime(column++);
+    job.created = row.GetDateTime(column++);
+    job.sent = row.GetDateTime(column++);
+    job.retries = row.GetInt(column++);
+    job.maxRetries = row.GetInt(column++);
+    job.message = row.GetText(column++);
+    job.instances = row.GetInt(column++);
+    job.images.patientName = row.GetText(column++);
+    job.images.patientID = row.GetText(column++);
+    job.images.studyInstanceUID = row.GetText(column++);
+    job.images.seriesInstanceUID = row.GetText(column++);
+    const QString instance = row.GetText(column++);
+    const bool isFile = !instance.isEmpty() && job.images.studyInstanceUID.isEmpty() && !IsUID(instance);
+    (isFile ? job.fileName : job.images.sopInstanceUID) = instance;
+    job.protocol = JobProtocol::Unpack(row.GetInt(column++));
+    job.lastSent = row.GetInt(column++);
+    for (const QString& id : row.GetText(column++).split(u',', Qt::SkipEmptyParts))
+        job.unsent.push_back(id.toInt());
+    job.uidKey = row.GetText(column++);
+    return job;
+}
+
+std::vector<TSendJob> ReadJobs(const QString& database, const TSqlFilter& filter, const QString& order)
+{
+    TSqlQuery query(GetConnection(database), kJobColumns + filter.Where() + order);
+    filter.BindTo(query).Exec();
+    std::vector<TSendJob> jobs;
+    while (query.Next())
+        jobs.push_back(ReadJob(query, database));
+    return jobs;
+}
+
+// Changes the row if it still is as the condition says.
+bool ChangeJob(const TSendJob& job, const char* change, const char* condition,
+    const std::vector<std::pair<const char*, QVariant>>& values = {})
+{
+    TSqlQuery update(GetConnection(job.database),
+        QStringLiteral("%1 WHERE id = :id AND %2").arg(QLatin1String(change), QLatin1String(condition)));
+    update.Bind("id", job.id);
+    for (const auto& [name, value] : values)
+        update.BindValue(QLatin1String(name), value);
+    return update.Exec() == 1;
+}
+
+constexpr int kUnsentCharacters = 1024;
+constexpr int kMessageCharacters = 1024;
+
+// When there are too many images to remember, all after those are sent again.
+std::vector<std::pair<const char*, QVariant>> ProgressValues(const TSendJob& job)
+{
+    int lastSent = job.lastSent;
+    QString unsent;
+    for (const int id : job.unsent) {
+        const QString text = QString::number(id);
+        if (unsent.size() + 1 + text.size() > kUnsentCharacters) {
+            lastSent = id - 1;
+            break;
+        }
+        unsent += (unsent.isEmpty() ? QString() : QStringLiteral(",")) + text;
+    }
+    return {{"lastsent", lastSent}, {"unsent", unsent}, {"uidkey", job.uidKey},
+        {"message", CutText(job.message, kMessageCharacters)}, {"retries", job.retries}};
+}
+
+constexpr const char* kIsSending = "status = 'Sending'";
+
+}
+
+std::vector<TSendJob> LoadJobs(const QString& database, const QDateTime& finishedSince)
+{
+    if (IsReadOnly(GetConnection(database)))
+        return {};
+    TSqlFilter filter;
+    AddOwnRows(filter, database);
+    if (finishedSince.isValid())
+        filter.Add(QStringLiteral("(status <> 'Finished' OR sended >= %1)"), finishedSince);
+    std::vector<TSendJob> jobs = ReadJobs(database, filter, {});
+    std::ranges::sort(jobs, std::greater(), &TSendJob::id);
+    return jobs;
+}
+
+bool RestartJob(const TSendJob& job)
+{
+    return ChangeJob(job,
+        "UPDATE dicsendjob SET status = 'Pending', messagelog = 'Restarted...', interval = 0, retries = 0",
+        "status IN ('Pending', 'Failed')");
+}
+
+bool DeleteJob(const TSendJob& job)
+{
+    if (!ChangeJob(job, "DELETE FROM dicsendjob", "status <> 'Sending'"))
+        return false;
+    RemoveJobFile(job);
+    return true;
+}
+
+void ReleaseInterruptedJobs(const QString& database)
+{
+    TSqlFilter filter;
+    filter.Add(QStringLiteral("status = 'Sending'"));
+    AddOwnRows(filter, database);
+    TSqlQuery update(GetConnection(database),
+        QStringLiteral("UPDATE dicsendjob SET status = 'Pending', interval = 0") + filter.Where());
+    filter.BindTo(update).Exec();
+}
+
+std::optional<TSendJob> FindDueJob(const QString& database)
+{
+    TSqlFilter filter;
+    filter.Add(QStringLiteral("status = 'Pending'"));
+    filter.Add(QStringLiteral(
+        "DATEADD(COALESCE(interval, 0) MINUTE TO COALESCE(lastretried, created)) <= LOCALTIMESTAMP"));
+    AddOwnRows(filter, database);
+    std::vector<TSendJob> jobs = ReadJobs(database, filter,
+        QStringLiteral(" ORDER BY CASE priority WHEN 'HIGH' THEN 0 WHEN 'LOW' THEN 2 ELSE 1 END, created, id "
+                       "ROWS 1"));
+    return jobs.empty() ? std::nullopt : std::optional(std::move(jobs.front()));
+}
+
+bool TakeJob(const TSendJob& job)
+{
+    return ChangeJob(job,
+        "UPDATE dicsendjob SET status = 'Sending', lastretried = LOCALTIMESTAMP, messagelog = ''",
+        "status = 'Pending'");
+}
+
+void SaveJobProgress(const TSendJob& job)
+{
+    ChangeJob(job,
+        "UPDATE dicsendjob SET lastsent = :lastsent, unsent = :unsent, uidkey = :uidkey, messagelog = "
+        ":message, retries = :retries",
+        kIsSending, ProgressValues(job));
+}
+
+// The key would tell whose anonymous images they are.
+void FinishJob(const TSendJob& job)
+{
+    ChangeJob(job,
+        "UPDATE dicsendjob SET status = 'Finished', sended = LOCALTIMESTAMP, unsent = '', uidkey = '', "
+        "messagelog = :message",
+        kIsSending, {{"message", CutText(job.message, kMessageCharacters)}});
+    RemoveJobFile(job);
+}
+
+void FailJob(const TSendJob& job)
+{
+    ChangeJob(job,
+        "UPDATE dicsendjob SET status = 'Failed', errors = COALESCE(errors, 0) + 1, lastsent = :lastsent, "
+        "unsent = :unsent, uidkey = :uidkey, messagelog = :message, retries = :retries",
+        kIsSending, ProgressValues(job));
+}
+
+void PostponeJob(const TSendJob& job, int minutes)
+{
+    auto values = ProgressValues(job);
+    values.emplace_back("minutes", minutes);
+    ChangeJob(job,
+        "UPDATE dicsendjob SET status = 'Pending', interval = :minutes, lastretried = LOCALTIMESTAMP, "
+        "lastsent = :lastsent, unsent = :unsent, uidkey = :uidkey, messagelog = :message, retries = :retries",
+        kIsSending, values);
+}

@@ -1,0 +1,30 @@
+// The send queue of a database: what windows show and change, and what the runner works off. Errors raise
+// EDataBaseError or EViewerDB.
+#pragma once
+
+#include "routing/queue/SendJob.h"
+
+// This workstation's jobs, the newest first; none in a database that can't be written to. Of those that are
+// finished, only the ones since that time.
+std::vector<TSendJob> LoadJobs(const QString& database, const QDateTime& finishedSince = {});
+
+// Sends it again, at once. False when it is just being sent, finished or gone.
+bool RestartJob(const TSendJob& job);
+// Its file goes with it. False when it is just being sent or gone.
+bool DeleteJob(const TSendJob& job);
+
+// For the runner.
+
+// Jobs that were being sent when the workstation was killed wait again.
+void ReleaseInterruptedJobs(const QString& database);
+// The next one whose time has come: the most urgent, then the oldest.
+std::optional<TSendJob> FindDueJob(const QString& database);
+// Only one taker gets the job.
+bool TakeJob(const TSendJob& job);
+
+// These change a job that was taken.
+void SaveJobProgress(const TSendJob& job);
+void FinishJob(const TSendJob& job);
+void FailJob(const TSendJob& job); // for good, until the user restarts it
+// It waits again for so many minutes.
+void PostponeJob(const TSendJob& job, int minutes);

@@ -1,0 +1,137 @@
+#include "routing/queue/JobSender.h"
+
+#include "foundation/services/Log.h"
+#include "foundation/texts/Texts.h"
+#include "frame/config/exchange/DicomserviceConfig.h"
+#include "routing/Pause.h"
+#include "routing/anonymous/Anonymizer.h"
+#include "routing/queue/ImageSender.h"
+#include "routing/queue/JobQueue.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+const QString kSource = QStringLiteral("Send queue");
+
+constexpr std::chrono::seconds kSavePause = 1s;
+constexpr std::chrono::seconds kDatabasePause = 10s;
+constexpr int kLongestPause = 60; // minutes
+
+// 1, 2, 4 ... minutes
+int PauseAfter(int retries)
+{
+    return std::min(1 << std::clamp(retries - 1, 0, 6), kLongestPause);
+}
+
+QString Text(const char* number)
+{
+    return Translated(QLatin1String(number));
+}
+
+}
+
+TJobSender::TJobSender(TSendJob job)
+    : m_job(std::move(job))
+{
+}
+
+void TJobSender::Run(std::stop_token stop)
+{
+    Result result = Result::Failed;
+    try {
+        result = Send(stop);
+    } catch (const EAbort& error) {
+        m_error = error.Message();
+    } catch (const Exception& error) { // of the database
+        m_error = error.Message();
+        result = Result::TryAgain;
+    }
+    const std::function<void()> write = Conclude(result, stop.stop_requested());
+    // A job that stays "Sending" could neither be restarted nor deleted. The next start would release it.
+    for (bool isWritten = false; !isWritten;) {
+        try {
+            write();
+            isWritten = true;
+        } catch (const Exception& error) {
+            LogError(kSource, error.Message());
+            Pause(stop, kDatabasePause);
+            isWritten = stop.stop_requested();
+        }
+    }
+}
+
+// Images may have come while others were sent.
+TJobSender::Result TJobSender::Send(const std::stop_token& stop)
+{
+    if (m_job.protocol.isEmail)
+        throw EAbort(Text("#51100"));
+    if (m_job.protocol.anonymize && m_job.uidKey.isEmpty()) {
+        m_job.uidKey = NewAnonymizerKey();
+        SaveJobProgress(m_job);
+    }
+    for (;;) {
+        const JobImages found = FindJobImages(m_job);
+        if (found.total == 0)
+            throw EAbort(Text("#51101"));
+        if (found.ids.empty())
+            return Result::Sent;
+        const Result result = SendImages(found, stop);
+        if (result != Result::Sent || !m_job.fileName.isEmpty())
+            return result;
+    }
+}
+
+TJobSender::Result TJobSender::SendImages(const JobImages& found, const std::stop_token& stop)
+{
+    m_ids = found.ids;
+    m_sent.clear();
+    m_total = found.total;
+    m_sentBefore = found.total - int(found.ids.size());
+
+    TImageSender sender(
+        {DicomserviceConfig().ServerAeTitle, m_job.aeTitle, m_job.host, std::uint16_t(m_job.port)},
+        m_job.protocol, m_job.uidKey);
+    sender.onSent = [this](const JobImage& image) {
+        m_sent.insert(image.id);
+        if (std::chrono::steady_clock::now() - m_saved > kSavePause)
+            SaveProgress();
+    };
+    sender.Send(found.images, stop);
+    SaveProgress();
+    if (m_sent.size() == m_ids.size())
+        return Result::Sent;
+
+    m_error = sender.GetError();
+    if (sender.IsNodeLost())
+        return Result::TryAgain;
+    if (found.missing + found.onDiscs > 0) {
+        m_error = Text("#51102").arg(found.missing).arg(found.onDiscs).arg(found.total) + u' ' + m_error;
+        return Result::Failed;
+    }
+    return sender.IsHopeless() ? Result::Failed : Result::TryAgain;
+}
+
+void TJobSender::SaveProgress()
+{
+    m_saved = std::chrono::steady_clock::now();
+    NoteSent(m_job, m_ids, m_sent);
+    m_job.message = Text("#51104").arg(m_sentBefore + m_sent.size()).arg(m_total);
+    SaveJobProgress(m_job);
+}
+
+std::function<void()> TJobSender::Conclude(Result result, bool isStopped)
+{
+    if (result == Result::Sent) {
+        m_job.message.clear();
+        return [this] { FinishJob(m_job); };
+    }
+    if (isStopped)
+        return [this] { PostponeJob(m_job, 0); };
+    m_job.message = m_error.trimmed();
+    LogWarning(kSource, QStringLiteral("%1: %2").arg(m_job.description, m_job.message));
+    ++m_job.retries;
+    if (result == Result::Failed || m_job.retries >= m_job.maxRetries)
+        return [this] { FailJob(m_job); };
+    return [this] { PostponeJob(m_job, PauseAfter(m_job.retries)); };
+}

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "routing/queue/JobImages.h"
+
+#include <chrono>
+#include <stop_token>
+
+// Sends the images of one job that was taken from the queue, and writes into its row what became of it.
+class TJobSender
+{
+public:
+    explicit TJobSender(TSendJob job);
+
+    // After a stop the job waits as if it hadn't been tried. Raises nothing.
+    void Run(std::stop_token stop);
+
+private:
+    // What may help is another try.
+    enum class Result
+    {
+        Sent,
+        Failed,
+        TryAgain
+    };
+
+    Result Send(const std::stop_token& stop);
+    Result SendImages(const JobImages& found, const std::stop_token& stop);
+    void SaveProgress();
+    // What the row says from now on.
+    std::function<void()> Conclude(Result result, bool isStopped);
+
+    TSendJob m_job;
+    std::vector<int> m_ids; // of the images that this try began with
+    std::set<int> m_sent;   // of them
+    int m_total = 0;        // images of the job
+    int m_sentBefore = 0;
+    QString m_error;
+    std::chrono::steady_clock::time_point m_saved;
+};

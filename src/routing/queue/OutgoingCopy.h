@@ -1,0 +1,31 @@
+// Images that are sent otherwise than they are stored.
+#pragma once
+
+#include <QString>
+
+#include <memory>
+
+struct OutgoingForm
+{
+    QString transferSyntax = {}; // empty: as stored
+    int quality = 100;           // of a lossy one
+    QString anonymizerKey = {};  // empty: as it is
+
+    bool IsAsStored() const { return transferSyntax.isEmpty() && anonymizerKey.isEmpty(); }
+};
+
+// A copy in that form, in the folder for temporary files. It is deleted with the object.
+class TOutgoingCopy
+{
+public:
+    // Raises EAbort when it can't be made.
+    TOutgoingCopy(const QString& source, const OutgoingForm& form);
+    ~TOutgoingCopy();
+    TOutgoingCopy(const TOutgoingCopy&) = delete;
+    TOutgoingCopy& operator=(const TOutgoingCopy&) = delete;
+
+    const QString& GetPath() const { return m_path; }
+
+private:
+    const QString m_path;
+};

@@ -1,0 +1,61 @@
+// What a routing rule does with a study.
+#pragma once
+
+#include "database/store/FoundImages.h"
+#include "routing/rules/Description.h"
+
+#include <span>
+#include <stop_token>
+
+struct RoutingAction
+{
+    QString type;                                    // the name of its row
+    std::vector<std::pair<QString, QString>> values; // of its parameters, by their names
+
+    QString Get(const char* name) const; // empty when it isn't there
+    void Set(const char* name, const QString& value);
+
+    bool operator==(const RoutingAction&) const = default;
+};
+
+struct RoutedStudy
+{
+    ImageDatabase database;
+    TImageKeys keys; // of patient and study
+    QString rule;
+    QDate date; // on which the rule was found to match
+};
+
+struct ActionParameter
+{
+    const char* name;
+    ParameterType type;
+    int label;         // number of the text that stands for a missing value
+    const char* value; // of a new action
+};
+
+struct ActionKind
+{
+    const char* type;
+    int text; // its description, with "%s" for each parameter that has a type
+    std::vector<ActionParameter> parameters;
+    bool isCopy; // takes its time, and may need many tries
+    // Raises when it has to be tried again. The connection is to the database of the study.
+    void (*run)(const RoutingAction& action, const RoutedStudy& study, const IConnection& connection,
+        const std::stop_token& stop);
+};
+
+std::span<const ActionKind> ActionKinds();
+const ActionKind* FindActionKind(const QString& type); // counts with its case
+
+// The parameters in their stored form: `ScheduledTime=-1,"DICOMAddress=//Lab 2"`.
+RoutingAction ReadAction(const QString& type, const QString& text);
+QString ParametersToText(const RoutingAction& action);
+
+Description Describe(const RoutingAction& action);
+
+// When a send action sends; nothing for at once. Also in forms that other languages write.
+std::optional<QTime> GetScheduledTime(const RoutingAction& action);
+void SetScheduledTime(RoutingAction& action, std::optional<QTime> time);
+// Whole minutes until it is that time of day.
+int MinutesUntil(QTime time, QTime now);

@@ -1,0 +1,67 @@
+#pragma once
+
+#include "platform/Worker.h"
+#include "routing/rules/Action.h"
+#include "routing/rules/ArrivedStudies.h"
+
+#include <set>
+#include <thread>
+
+// Applies the routing rules to each study when all its images have come, once. What a rule wants done is
+// written down first, so that the end of the program loses nothing and repeats nothing.
+class TRuleRunner
+{
+public:
+    struct Times
+    {
+        std::chrono::milliseconds quiet = std::chrono::minutes(1); // without a new image: the study is whole
+        std::chrono::milliseconds copyDelay =
+            std::chrono::seconds(30); // after the start, which needs the disk
+        std::chrono::milliseconds look = std::chrono::seconds(2);
+    };
+
+    TRuleRunner() = default;
+    explicit TRuleRunner(const Times& times)
+        : m_times(times)
+    {
+    }
+    ~TRuleRunner() { Stop(); }
+    TRuleRunner(const TRuleRunner&) = delete;
+    TRuleRunner& operator=(const TRuleRunner&) = delete;
+
+    void Start();
+    void Stop();
+
+    // A new image has come. From any thread.
+    void ImageArrived(const TUIDSet& image, const AssociationTitles& titles) { m_arrived.Add(image, titles); }
+
+private:
+    struct Task
+    {
+        int id = 0; // of its row
+        RoutingAction action;
+        RoutedStudy study;
+    };
+
+    void Run(std::stop_token stop);
+    void ApplyRules(const ImageDatabase& database);
+    void ApplyRules(const ImageDatabase& database, const TArrivedStudies::Study& study);
+    void StartTasks(const ImageDatabase& database, const std::stop_token& stop);
+    void Copy(const Task& task, const std::stop_token& stop);
+    bool IsDue(int task);
+    void Postpone(int task);
+
+    const Times m_times;
+    TArrivedStudies m_arrived;
+
+    struct Waiting
+    {
+        int tries = 0;
+        bool isRunning = false;
+        std::chrono::steady_clock::time_point next;
+    };
+    std::mutex m_mutex;
+    std::map<int, Waiting> m_waiting; // tasks that are being copied or have failed
+    std::unique_ptr<TWorker<Task>> m_copier;
+    std::jthread m_thread;
+};

@@ -1,0 +1,226 @@
+#include "routing/rules/RunActions.h"
+
+#include "database/records/Stations.h"
+#include "database/store/SendJobs.h"
+#include "foundation/dicom/DicomObject.h"
+#include "foundation/services/Log.h"
+#include "foundation/services/Messages.h"
+#include "foundation/texts/DisplayText.h"
+#include "frame/config/folders/MultiDatabaseConfig.h"
+#include "frame/services/ServiceAccessors.h"
+#include "interfaces/ImageNames.h"
+#include "platform/MainThread.h"
+#include "routing/queue/SendJob.h"
+#include "routing/rules/CopyFile.h"
+#include "routing/rules/DicomAddress.h"
+
+#include <QDir>
+
+namespace {
+
+constexpr DicomTag kReferringPhysician = 0x00080090;
+
+void Log(const QString& text, LogLevel level = LogLevel::Information)
+{
+    LogMessage({}, QStringLiteral("Autorouting"), text, level);
+}
+
+std::vector<FoundImage> ImagesOf(const RoutedStudy& study)
+{
+    return FindImages(SelectByKeys(study.keys, ImageLevel::Study), study.database);
+}
+
+QString FindFile(const FoundImage& image)
+{
+    return GetPaths().FindFullPath(image.file, false)->GetFullImagePath();
+}
+
+// What names the folders of a study.
+struct FolderTexts
+{
+    QString patientName;
+    QString date;
+    QString modality;
+    QString physician;
+};
+
+QString OrUnknown(const QString& text)
+{
+    return text.trimmed().isEmpty() ? QStringLiteral("Unknown") : SafeFileName(text);
+}
+
+FolderTexts TextsOf(const FoundImage& image, const QString& file, QDate date)
+{
+    TDicomObject header;
+    header.LoadFromFile(file);
+    return {OrUnknown(image.record.patientName), SafeFileName(DateToDisplayText(date)),
+        OrUnknown(image.record.modality), OrUnknown(header.Data().GetString(kReferringPhysician))};
+}
+
+// With a slash at its end.
+QString SubFolderOf(const QString& pattern, const QString& fileName, const FolderTexts& texts)
+{
+    QString folder = pattern == QLatin1String("\\") ? QString() : pattern;
+    const std::pair<const char*, QString> places[] = {
+        {"%0\\%1", fileName.sliced(6, 1) + u'\\' + fileName.sliced(7, 1)},
+        {"%tag00100010", texts.patientName},
+        {"%SYSTEMDATE", texts.date},
+        {"%tag00080060", texts.modality},
+        {"%tag00080090", texts.physician},
+    };
+    for (const auto& [place, text] : places)
+        folder.replace(QLatin1String(place), text, Qt::CaseInsensitive);
+    return folder.replace(u'\\', u'/') + u'/';
+}
+
+// Below the directory, whatever the pattern and the image say.
+QString TargetFolder(const QString& directory, const QString& subFolder)
+{
+    const QString base = QDir::cleanPath(directory) + u'/';
+    const QString folder = QDir::cleanPath(base + subFolder) + u'/';
+    if (!folder.startsWith(base))
+        throw EAbort(QStringLiteral("The folder %1 doesn't lie in %2.").arg(folder, base));
+    return folder;
+}
+
+// "P" and "M": view settings and measurements.
+void CopyCompanions(const FoundImage& image, const QString& storedPath)
+{
+    const QFileInfo stored(storedPath);
+    for (const Companion companion : {Companion::ViewSettings, Companion::Measurements}) {
+        const QString source = image.file.pictures + ImageSubFolder(image.file.name)
+            + CompanionFileName(image.file.name, companion);
+        const QString target = stored.path() + u'/' + CompanionFileName(stored.fileName(), companion);
+        if (QFile::exists(source) && !QFile::exists(target) && !QFile::copy(source, target))
+            throw EAbort(QStringLiteral("Can't write the file %1.").arg(target));
+    }
+}
+
+// Answers whether another try may help.
+bool CopyToStore(const FoundImage& image, const TDatabaseItem* target)
+{
+    const auto path = GetPaths().FindFullPath(image.file, false);
+    if (!path->IsResolved()) {
+        const QString folder = image.file.pictures + ImageSubFolder(image.file.name);
+        if (image.mediaLabel.isEmpty())
+            Log(QStringLiteral("Source file not found - ") + folder, LogLevel::Warning);
+        else
+            LogMessage(QStringLiteral("Moving Data"), QStringLiteral("Multidatabase"),
+                QStringLiteral("Source file is archived to storage media - ") + folder, LogLevel::Warning);
+        return false;
+    }
+    try {
+        const auto store = GetDataBase()->OpenStoreOn(target);
+        try {
+            store->Store(path->GetFullImagePath());
+        } catch (const EDBStoreSOPInstanceOfAnother&) {
+            throw;
+        } catch (const EDBStoreSOPInstanceAlreadyExists&) {
+            // An earlier try may have ended before the companions.
+        }
+        CopyCompanions(image, store->GetResult().storagePath);
+        return false;
+    } catch (const Exception& error) {
+        Log(QStringLiteral("Failed - ") + error.Message(), LogLevel::Error);
+        return !dynamic_cast<const EDBStoreInvalidImage*>(&error)
+            && !dynamic_cast<const EDBStoreSOPInstanceOfAnother*>(&error);
+    }
+}
+
+}
+
+void SendStudy(const RoutingAction& action, const RoutedStudy& study, const IConnection& connection,
+    const std::stop_token& /*stop*/)
+{
+    if (study.keys.patientName.isEmpty() && study.keys.patientID.isEmpty())
+        return;
+    const QString address = action.Get("DICOMAddress");
+    const QString name = ExtractStationName(address);
+    TSendJobRequest job{.images = study.keys,
+        .priority = ToText(JobPriority::Medium),
+        .description = BuildJobDescription(name, QStringLiteral("Autorouting")),
+        .retries = 9};
+    if (const auto time = GetScheduledTime(action))
+        job.delayMinutes = MinutesUntil(*time, QTime::currentTime());
+
+    if (name.isEmpty()) {
+        const DicomAddress node = ParseDicomAddress(address);
+        job.aeTitle = node.aeTitle;
+        job.host = node.host;
+        job.port = node.port;
+        Log(QStringLiteral("DICOM send job added for Station: %1@%2:%3")
+                .arg(node.aeTitle, node.host)
+                .arg(node.port));
+    } else {
+        const auto station = FindStation(name);
+        if (!station)
+            return Log(QStringLiteral("Scheduled Station: '%1' not found in stationlist.")
+                           .arg(QString(name).replace(u'\'', QLatin1String("''"))),
+                LogLevel::Error);
+        job.aeTitle = station->aeTitle;
+        job.host = station->hostname;
+        job.port = station->port;
+        if (station->protocol == StationProtocol::DicomEmail) {
+            Log(QStringLiteral("DICOM EMail send job added for Station: %1 = %2")
+                    .arg(name, station->hostname));
+            job.host = station->email;
+            job.protocol = JobProtocol{.isEmail = true}.Pack();
+            job.retries = 1;
+        } else {
+            Log(QStringLiteral("DICOM send job added for Station: %1 = %2")
+                    .arg(name, FormatDicomAddress({job.aeTitle, job.host, job.port})));
+        }
+    }
+    AddSendJobRow(job, connection);
+}
+
+// An offline cache has its own order of folders. Its copies live from the day on which they come.
+void CopyStudyToFolder(const RoutingAction& action, const RoutedStudy& study,
+    const IConnection& /*connection*/, const std::stop_token& stop)
+{
+    const QString directory = ResolvePath(action.Get("Directory"));
+    if (!QDir::isAbsolutePath(directory))
+        throw EAbort(QStringLiteral("The rule \"%1\" names no folder.").arg(study.rule));
+    const bool isCache = directory.contains(QLatin1String("OFFLINECACHE"), Qt::CaseInsensitive);
+    const QString pattern = isCache ? QStringLiteral("%0\\%1") : action.Get("SubFolder");
+    for (const FoundImage& image : ImagesOf(study)) {
+        if (stop.stop_requested())
+            throw EAbort(QStringLiteral("The copying was interrupted."));
+        const QString file = FindFile(image);
+        if (!file.isEmpty())
+            CopyImageFile(file,
+                TargetFolder(
+                    directory, SubFolderOf(pattern, image.file.name, TextsOf(image, file, study.date))));
+    }
+}
+
+void CopyStudyToDatabase(const RoutingAction& action, const RoutedStudy& study,
+    const IConnection& /*connection*/, const std::stop_token& stop)
+{
+    const std::vector<FoundImage> images = ImagesOf(study);
+    if (images.empty())
+        return Log(QStringLiteral("Study not found or Study containes zero SopInstances."), LogLevel::Error);
+    const std::vector<TDatabaseItem> databases = MultiDatabaseConfig().Databases;
+    const auto target = std::ranges::find(databases, action.Get("Database"), &TDatabaseItem::name);
+    bool isToRepeat = false;
+    for (const FoundImage& image : images) {
+        if (stop.stop_requested())
+            throw EAbort(QStringLiteral("The copying was interrupted."));
+        isToRepeat |= CopyToStore(image, target == databases.end() ? nullptr : &*target);
+    }
+    if (isToRepeat)
+        throw EAbort(QStringLiteral("Not all images of the study were copied into the database \"%1\".")
+                         .arg(action.Get("Database")));
+}
+
+// Nobody waits for the user.
+void ShowDebugNotification(const RoutingAction& /*action*/, const RoutedStudy& study,
+    const IConnection& /*connection*/, const std::stop_token& /*stop*/)
+{
+    const QString text =
+        QStringLiteral("Rule: %1 matches...\nParams: \ntag00100010=%2\ntag00100020=%3\n"
+                       "tag0020000D=%4")
+            .arg(study.rule, study.keys.patientName, study.keys.patientID, study.keys.studyInstanceUID);
+    RunInMainThread(
+        [text] { ShowMessage(text, MessageKind::Information, QStringLiteral("DebugNotification")); });
+}

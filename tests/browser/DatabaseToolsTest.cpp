@@ -1,0 +1,55 @@
+#include "browser/archive/ArchiveRuns.h"
+#include "browser/tools/SqlScript.h"
+
+#include <gtest/gtest.h>
+
+TEST(SqlScript, KnowsWhatMayChangeData)
+{
+    const struct
+    {
+        const char* text;
+        bool mayChange;
+    } cases[] = {
+        {"select * from dicpat", false},
+        {"-- Patients\nWITH p AS (SELECT 1 FROM dicpat) SELECT * FROM p;", false},
+        {"-- SELECT\nDELETE FROM dicpat", true},
+        {"(* SELECT *)\nMERGE INTO dicpat USING dicstud ON 1 = 0", true},
+        {"  INSERT INTO dicpat (id) VALUES (1)", true},
+        {"EXECUTE BLOCK AS BEGIN END", true},
+        {"SELECTED", true},
+        {"/* SELECT */ UPDATE dicpat SET id = 1", true},
+    };
+    for (const auto& [text, mayChange] : cases)
+        EXPECT_EQ(MayChangeData(SqlWithoutComments(text)), mayChange) << text;
+}
+
+TEST(SqlScript, FindsCommentsAndParameters)
+{
+    const TSQLScript script = TSQLScript::FromText("old.sql",
+        "-- Studies before a day\nSELECT * FROM dicstud -- of all patients\n"
+        "WHERE tag00080020 < :day AND tag00080030 > '12:30' AND id > :id AND id <> :id;\n");
+    EXPECT_EQ(script.description, "Studies before a day\nof all patients");
+    EXPECT_EQ(FindSqlParameters(script.text), QStringList({"day", "id"}));
+    EXPECT_TRUE(script.text.startsWith("SELECT"));
+    EXPECT_FALSE(script.text.endsWith(';'));
+}
+
+TEST(NightlyArchive, RunsInItsHours)
+{
+    const struct
+    {
+        const char* now;
+        QTime start, end;
+        const char* begin; // empty: not now
+    } cases[] = {
+        {"2026-12-31T02:30:00", {2, 0}, {3, 0}, "2026-12-31T02:00:00"},
+        {"2026-12-31T03:00:00", {2, 0}, {3, 0}, ""},
+        {"2026-12-31T23:30:00", {23, 0}, {4, 0}, "2026-12-31T23:00:00"},
+        {"2027-01-01T03:59:00", {23, 0}, {4, 0}, "2026-12-31T23:00:00"},
+        {"2027-01-01T12:00:00", {23, 0}, {4, 0}, ""},
+    };
+    for (const auto& [now, start, end, begin] : cases)
+        EXPECT_EQ(FindNightBegin(QDateTime::fromString(now, Qt::ISODate), start, end).value_or(QDateTime()),
+            QDateTime::fromString(begin, Qt::ISODate))
+            << now;
+}

@@ -1,0 +1,320 @@
+// Old studies leave the picture folder, and every image stays where it can be found.
+#include "database/OtherProgram.h"
+#include "database/StoreFixture.h"
+#include "database/archive/ArchiveErrors.h"
+#include "database/archive/DiscArchive.h"
+#include "database/archive/OnlineArchive.h"
+#include "foundation/dicom/DicomObject.h"
+#include "foundation/services/Messages.h"
+#include "frame/config/folders/MultiDatabaseConfig.h"
+#include "frame/config/folders/Paths.h"
+#include "interfaces/ImageNames.h"
+
+#include <QDir>
+#include <QDirIterator>
+
+#include <iostream>
+#include <random>
+
+namespace {
+
+constexpr DicomTag kStudyDate = 0x00080020;
+
+class Silence : public IArchiveProgress
+{
+public:
+    void JobStarted(const ArchiveJob& job) override { label = job.label; }
+    void ShowStatus(const QString&) override { }
+    void ShowProgress(qint64, qint64) override { }
+
+    QString label;
+};
+
+// What the user set: an archive below the folder of the workstation.
+TOnlineArchive UseArchive(const QString& folder)
+{
+    const TOnlineArchive archive{"Large", folder + "/large/"};
+    OnlineArchiveConfig().Archives = std::vector{archive};
+    return archive;
+}
+
+OnlineArchiveResult RunOnline(const CurrentDatabase& database, const TOnlineArchive& archive)
+{
+    return RunOnlineArchive({.database = database, .archive = archive}, {});
+}
+
+DiscArchiveTask DiscTask(const QString& folder)
+{
+    return {.database = GetCurrentDatabase(), .archiveMainDir = folder + "/Archive/", .confirmLevel = 0};
+}
+
+void WriteFile(const QString& path, const QByteArray& content)
+{
+    QDir().mkpath(QFileInfo(path).path());
+    QFile file(path);
+    ASSERT_TRUE(file.open(QFile::WriteOnly)) << path.toStdString();
+    file.write(content);
+}
+
+}
+
+TEST(ArchiveJobSettings, KeepFoldersWithBlanksAndLargeSizes)
+{
+    ArchiveJobSettings settings;
+    settings.useCompression = false;
+    settings.archiveDir = "/my pictures, old/0007-26.12.2026/";
+    settings.mediaSizeInMB = 4480;
+    settings.uncompressedSize = 5'000'000'000;
+    const auto read = ArchiveJobSettings::FromText(settings.ToText());
+    EXPECT_FALSE(read.useCompression);
+    EXPECT_EQ(read.archiveDir, settings.archiveDir);
+    EXPECT_EQ(read.uncompressedSize, settings.uncompressedSize);
+    EXPECT_EQ(read.ToText(), settings.ToText());
+}
+
+class Archive : public StoreFixture
+{
+protected:
+    Archive()
+    {
+        FillDataFolder();
+        qputenv("XDG_DATA_HOME", m_folder.path().toUtf8()); // the trash of the test, not of its user
+    }
+    ~Archive() override
+    {
+        OnlineArchiveConfig().Archives = std::vector<TOnlineArchive>();
+        MultiDatabaseConfig().Databases = std::vector<TDatabaseItem>();
+        GetPaths().SearchPaths = std::vector<TSearchPath>();
+    }
+
+    QString StoreOld(const QString& study, int number)
+    {
+        return Store({.study = study,
+            .series = study + ".1",
+            .instance = QStringLiteral("%1.1.%2").arg(study).arg(number),
+            .others = {{kStudyDate, "20100203"}}});
+    }
+    // Every row of the database has a file with its image.
+    static void ExpectAllThere(int count)
+    {
+        const std::vector<FoundImage> images = FindImages(TSqlFilter());
+        EXPECT_EQ(images.size(), std::size_t(count));
+        for (const FoundImage& image : images) {
+            const auto path = GetPaths().FindFullPath(image.file, false);
+            TDicomObject object;
+            ASSERT_TRUE(path->IsResolved()) << image.file.name.toStdString();
+            ASSERT_NO_THROW(object.LoadFromFile(path->GetFullImagePath()));
+            EXPECT_EQ(object.Data().GetString(tag::SOPInstanceUID), image.record.sopInstanceUID);
+        }
+    }
+    // The disc that was written, as the user finds it when it is in the drive.
+    QString Extract(const QString& label) const
+    {
+        const QString folder = m_folder.filePath("media/" + label);
+        QProcess::execute("xorriso",
+            {"-osirrox", "on", "-indev", DataPath("Discs/" + label + ".iso"), "-extract", "/", folder});
+        return folder + '/';
+    }
+
+    TMessageAnswers m_answers{Answer::No};
+};
+
+TEST_F(Archive, TakesOldImagesOfSeveralDatabasesIntoOneFolder)
+{
+    const TOnlineArchive archive = UseArchive(m_folder.path());
+    const TDatabaseItem other{"Pets/2", m_folder.filePath("Other/Other.gdb"), m_folder.filePath("Other")};
+    CreateImageDatabase(other.databaseFilepath);
+    MultiDatabaseConfig().Databases = std::vector{other};
+
+    const QString own = StoreOld("1.2", 1);
+    WriteFile(m_application->GetPicDir() + "0/1/M0000001.001", "measured");
+    const QString young = Store({.study = "5",
+        .series = "5.1",
+        .instance = "5.1.1",
+        .others = {{kStudyDate, QDate::currentDate().toString("yyyyMMdd")}}});
+    const QString source = m_folder.filePath("source.dcm");
+    TestImage{.instance = "9.9", .others = {{kStudyDate, "20110101"}}}.Write(source);
+    const auto store = m_store.OpenStoreOn(&other);
+    store->Store(source);
+    ASSERT_EQ(QFileInfo(store->GetResult().storagePath).fileName(), QFileInfo(own).fileName());
+
+    EXPECT_EQ(RunOnline(GetCurrentDatabase(), archive).moved, 1);
+    const CurrentDatabase pets{other.databaseFilepath, PicturesOf(other), SmallPicsOf(other)};
+    EXPECT_EQ(RunOnline(pets, archive).moved, 1);
+    EXPECT_EQ(RunOnline(pets, archive).moved, 0);
+
+    EXPECT_FALSE(QFile::exists(own));
+    EXPECT_TRUE(QFile::exists(young));
+    EXPECT_TRUE(QFile::exists(m_application->GetPicDir() + "0/1/M0000001.001"));
+    ExpectAllThere(2);
+    EXPECT_EQ(GetPaths().FindFullPath(pets.FileOf("I0000001.001", "9.9"), false)->GetFullImagePath(),
+        archive.path + "Pets_2/0/1/I0000001.001");
+}
+
+TEST_F(Archive, NeverDestroysAnImage)
+{
+    const QString pictures = m_application->GetPicDir();
+    const TOnlineArchive archive = UseArchive(m_folder.path());
+    const QString taken = StoreOld("1", 1);   // an equal copy is there already
+    const QString foreign = StoreOld("2", 1); // another file has its name
+    const QString moved = StoreOld("3", 1);   // a killed run had deleted it, but not marked the row
+    QDir().mkpath(archive.path + "0/1");
+    QDir().mkpath(archive.path + "0/3");
+    ASSERT_TRUE(QFile::copy(taken, archive.path + "0/1/I0000001.001"));
+    WriteFile(archive.path + "0/2/I0000002.001", "the only copy of somebody's image");
+    ASSERT_TRUE(QFile::rename(moved, archive.path + "0/3/I0000003.001"));
+
+    const OnlineArchiveResult result = RunOnline(GetCurrentDatabase(), archive);
+    EXPECT_EQ(result.moved, 2);
+    EXPECT_EQ(result.failed, 1);
+    EXPECT_FALSE(QFile::exists(taken));
+    EXPECT_TRUE(QFile::exists(foreign));
+    EXPECT_EQ(QFileInfo(archive.path + "0/2/I0000002.001").size(), 33);
+    ExpectAllThere(3);
+
+    // The archive is the picture folder itself, under another name.
+    QFile::remove(archive.path + "0/2/I0000002.001");
+    QDir(archive.path).removeRecursively();
+    ASSERT_TRUE(QFile::link(pictures, archive.path.chopped(1)));
+    EXPECT_THROW(RunOnline(GetCurrentDatabase(), archive), EArchiveException);
+    EXPECT_TRUE(QFile::exists(foreign));
+}
+
+TEST_F(Archive, BringsStudiesToADiscAndFindsThemThere)
+{
+    const QString image = StoreOld("1.2", 1);
+    StoreOld("1.2", 2);
+    const QString lost = StoreOld("1.3", 1);
+    ASSERT_TRUE(QFile::remove(lost));
+
+    Silence progress;
+    RunDiscArchive(DiscTask(m_folder.path()), progress, {});
+    EXPECT_FALSE(QFile::exists(image));
+    EXPECT_FALSE(QFile::exists(m_folder.filePath("Archive/" + progress.label)));
+    const std::vector<FoundImage> images = FindImages(TSqlFilter());
+    ASSERT_EQ(images.size(), 3U);
+    EXPECT_EQ(images[0].mediaLabel, progress.label);
+    EXPECT_EQ(images[2].mediaLabel, "") << "the file was lost before: no disc has it";
+
+    const QString disc = Extract(progress.label);
+    QFile content(disc + "Content.txt");
+    ASSERT_TRUE(content.open(QFile::ReadOnly));
+    EXPECT_TRUE(content.readAll().contains("Patient: Doe, Jane, 7"));
+    QProcess reader;
+    reader.start("isql-fb", {"-q", "-user", "SYSDBA", disc + "Archive.gdb"});
+    reader.write("SET HEADING OFF; SELECT 'images', COUNT(*) FROM dicinstance; DELETE FROM dicinstance;");
+    reader.closeWriteChannel();
+    ASSERT_TRUE(reader.waitForFinished());
+    EXPECT_EQ(reader.readAllStandardOutput().simplified(), "images 2");
+    EXPECT_TRUE(reader.readAllStandardError().contains("read-only"));
+
+    GetPaths().SearchPaths = std::vector{TSearchPath(disc, false, Qt::blue, "Drive")};
+    const auto found = GetPaths().FindFullPath(images[0].file, false);
+    ASSERT_TRUE(found->HasMediaInfo()) << "measurements are kept in the picture folder";
+    EXPECT_EQ(found->GetMediaInfo()->GetMediaLabel(), progress.label);
+    m_store.DeleteInstance({.sopInstanceUID = "1.3.1.1"}, true);
+    ExpectAllThere(2);
+}
+
+TEST_F(Archive, KeepsTheOriginalsOfADiscThatCantBeReadBack)
+{
+    const QString image = StoreOld("1.2", 1);
+    // The writer spoils one byte of the patient's name.
+    const QString writer = DataPath("Burning/Archive/Mediawriter");
+    ASSERT_TRUE(QFile::rename(writer, writer + ".real"));
+    WriteFile(writer,
+        "#!/bin/sh\nsh \"$0.real\" \"$@\" || exit 1\n"
+        "case $1 in PATH=*)\n"
+        "    for disc in \"$(dirname \"$0\")\"/../../Discs/*.iso; do\n"
+        "        place=$(grep -abo 'Doe^Jane' \"$disc\" | head -n 1 | cut -d: -f1)\n"
+        "        printf X | dd of=\"$disc\" bs=1 seek=\"$place\" conv=notrunc 2> /dev/null\n"
+        "    done;;\nesac\n");
+
+    Silence progress;
+    EXPECT_THROW(RunDiscArchive(DiscTask(m_folder.path()), progress, {}), EArchiveVerifyFailed);
+    EXPECT_TRUE(QFile::exists(image));
+    EXPECT_EQ(Value("SELECT COUNT(*) FROM dicinstance WHERE archivejobid IS NOT NULL").toInt(), 0);
+    QFile::remove(writer);
+    ASSERT_TRUE(QFile::rename(writer + ".real", writer));
+
+    const QString spoiled = progress.label;
+    RunDiscArchive(DiscTask(m_folder.path()), progress, {});
+    EXPECT_NE(progress.label, spoiled) << "no label is given twice";
+    EXPECT_FALSE(QFile::exists(image));
+}
+
+TEST_F(Archive, SpreadsALargeStudyOverDiscs)
+{
+    const QString text(12 << 20, 'x'); // four of them are more than a disc holds
+    for (int i = 1; i <= 4; ++i)
+        Store({.instance = QStringLiteral("1.2.%1").arg(i),
+            .others = {{kStudyDate, "20100203"}, {0x0040A160, text}}});
+    DiscArchiveTask task = DiscTask(m_folder.path());
+    task.mediaSizeInMB = 50;
+    task.useCompression = false;
+
+    QSet<QString> labels;
+    Silence progress;
+    for (int disc = 0; disc < 2; ++disc) {
+        RunDiscArchive(task, progress, {});
+        labels << progress.label;
+    }
+    EXPECT_THROW(RunDiscArchive(task, progress, {}), EArchiveEmpty);
+    for (const FoundImage& image : FindImages(TSqlFilter()))
+        EXPECT_TRUE(
+            QFile::exists(Extract(image.mediaLabel) + ImageSubFolder(image.file.name) + image.file.name));
+    EXPECT_EQ(labels.size(), 2);
+}
+
+// Arguments: the folder of the workstation, and the kind of archive.
+TEST(OtherProgram, DISABLED_Archives)
+{
+    const QStringList arguments = ProgramArguments();
+    const ScopedService<IApplication> service(std::make_shared<TestApplication>(arguments[0]));
+    const TOnlineArchive archive = UseArchive(arguments[0]);
+    std::cout << "begins" << std::endl;
+    Silence progress;
+    if (arguments[1] == "disc")
+        RunDiscArchive(DiscTask(arguments[0]), progress, {});
+    else
+        RunOnline(GetCurrentDatabase(), archive);
+}
+
+TEST_F(Archive, GoesOnAfterItWasKilled)
+{
+    constexpr int kImages = 30;
+    for (const QString& kind : {QString("online"), QString("disc")}) {
+        for (int i = 0; i < kImages; ++i)
+            StoreOld(QStringLiteral("%1.%2").arg(kind == "disc" ? 2 : 1).arg(i % 5 + 1), i);
+        std::minstd_rand random(7);
+        int kills = 0;
+        for (bool isDone = false; !isDone;) {
+            OtherProgram other("Archives", QStringList{m_folder.path(), kind});
+            while (other.process.waitForReadyRead(60000) && !other.process.readAll().contains("begins")) { }
+            // Longer from time to time, so that each step is met and the end is reached.
+            isDone = other.process.waitForFinished(static_cast<int>(random() % (200 * (kills + 1))));
+            if (!isDone) {
+                ++kills;
+                other.process.kill();
+                other.process.waitForFinished();
+                ASSERT_EQ(other.process.state(), QProcess::NotRunning);
+            } else {
+                EXPECT_EQ(other.process.exitCode(), 0) << other.process.readAll().constData();
+            }
+            if (kind == "online") {
+                UseArchive(m_folder.path());
+                ExpectAllThere(kImages);
+            }
+        }
+        EXPECT_GT(kills, 2);
+        std::cout << kind.toStdString() << ": killed " << kills << " times" << std::endl;
+    }
+
+    std::vector<TSearchPath> discs;
+    for (const QFileInfo& disc : QDir(DataPath("Discs")).entryInfoList({"*.iso"}))
+        discs.emplace_back(Extract(disc.completeBaseName()), false, Qt::blue, disc.completeBaseName());
+    GetPaths().SearchPaths = discs;
+    EXPECT_EQ(Value("SELECT COUNT(*) FROM dicinstance WHERE archivestatus < 80").toInt(), 0);
+    EXPECT_EQ(Value("SELECT COUNT(*) - COUNT(DISTINCT medialabel) FROM archivejob").toInt(), 0);
+    ExpectAllThere(2 * kImages);
+}

@@ -1,0 +1,82 @@
+#include "routing/anonymous/Anonymizer.h"
+#include "foundation/dicom/DicomObject.h"
+#include "platform/Exception.h"
+#include "support/TestFiles.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+// Prints where the object still names the patient, and its UIDs.
+constexpr char kSearch[] = R"(
+import sys, pydicom
+data = pydicom.dcmread(sys.argv[1])
+def walk(items, path):
+    for element in items:
+        place = path + str(element.tag)
+        if element.VR == 'SQ':
+            for item in element.value:
+                walk(item, place)
+        elif element.tag != 0x7FE00010:
+            value = str(element.value)
+            if any(word in value for word in sys.argv[2:]):
+                print(place, value)
+            if element.tag.is_private:
+                print(place, 'private')
+walk(data.file_meta, '')
+walk(data, '')
+assert data.file_meta.MediaStorageSOPInstanceUID == data.SOPInstanceUID
+data.pixel_array
+)";
+
+}
+
+TEST(Anonymizer, NothingNamesThePatient)
+{
+    const QTemporaryDir folder;
+    const QString source = folder.filePath("source.dcm");
+    const QString target = folder.filePath("anonymous.dcm");
+    TDicomObject image;
+    image.LoadFromFile(PydicomFile("CT_small.dcm"));
+    TDataset& data = image.Data();
+    data.SetString(tag::PatientName, "Mustermann^Erika");
+    data.SetString(tag::PatientID, "PID-4711");
+    data.SetString(tag::PatientBirthDate, "19640812");
+    data.SetString(tag::SeriesDescription, "Thorax Mustermann");
+    data.SetString(0x00180015, "MUSTERMANN"); // a field that stays
+    data.Put(TElement::CreateFromString(0x00091010, "Mustermann", VR::LO));
+    TDataset& nested = data.MakeSequence(0x00081140).Add();
+    nested.SetString(tag::PatientName, "Mustermann^Erika");
+    nested.SetString(0x00081155, data.GetString(tag::SOPInstanceUID));
+    nested.SetString(0x00402400, "for PID-4711, born 19640812");
+    image.SaveToFile(source);
+    const QString instance = data.GetString(tag::SOPInstanceUID);
+
+    TDicomObject copy;
+    copy.LoadFromFile(source);
+    Anonymize(copy.Data(), "key");
+    copy.SaveToFile(target);
+    EXPECT_EQ(
+        RunPython(kSearch, {target, "ustermann", "MUSTERMANN", "Erika", "4711", "19640812", instance}), "");
+
+    // References still lead to the image, and the images of a job to each other.
+    const TDataset& anonymous = copy.Data();
+    EXPECT_EQ(anonymous.GetSequence(0x00081140)->GetItem(0).GetString(0x00081155),
+        anonymous.GetString(tag::SOPInstanceUID));
+    TDicomObject again;
+    again.LoadFromFile(source);
+    Anonymize(again.Data(), "key");
+    EXPECT_EQ(again.Data().GetString(tag::SeriesInstanceUID), anonymous.GetString(tag::SeriesInstanceUID));
+    EXPECT_EQ(again.Data().GetString(tag::PatientID), anonymous.GetString(tag::PatientID));
+    EXPECT_EQ(again.Data().GetString(tag::SOPClassUID), data.GetString(tag::SOPClassUID));
+}
+
+TEST(Anonymizer, RefusesWhatMayNameThePatientUnseen)
+{
+    for (const auto& [tag, text] : {std::pair(0x00280301u, "YES"), std::pair(0x00420011u, "%PDF")}) {
+        TDataset data;
+        data.SetString(tag::PatientName, "Doe");
+        data.Put(TElement::CreateFromData(tag, text));
+        EXPECT_THROW(Anonymize(data, "key"), EAbort) << text;
+    }
+}

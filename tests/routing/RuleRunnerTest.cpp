@@ -1,0 +1,104 @@
+#include "routing/rules/RuleRunner.h"
+#include "frame/config/exchange/AutoroutingConfig.h"
+#include "frame/config/folders/MultiDatabaseConfig.h"
+#include "routing/QueueFixture.h"
+#include "routing/rules/CopyFile.h"
+
+#include <QDirIterator>
+
+namespace {
+
+using namespace std::chrono_literals;
+
+class RuleRunner : public QueueFixture
+{
+protected:
+    RuleRunner()
+    {
+        CreateImageDatabase(m_second.databaseFilepath);
+        MultiDatabaseConfig().Databases = std::vector{m_second};
+        AutoroutingConfig().Rules = std::vector<RoutingRuleTexts>{
+            {"CTs", true, "((Tag00080060 = 'MR') AND (CallingAETITLE = CT1))",
+                {{"TARDicomSendAction", QString("DICOMAddress=PEER@127.0.0.1:%1").arg(m_peer.GetPort())},
+                    {"TARCopyToFolderAction",
+                        "Directory=" + m_folder.filePath("Copies") + ",SubFolder=\\%tag00100010\\%0\\%1"},
+                    {"TARCopyToDatabaseAction", "Database=Second"}}},
+            {"Off", false, "(Tag00080060 = 'CT')", {{"TARDicomSendAction", "DICOMAddress=X@127.0.0.1:1"}}},
+        };
+    }
+    ~RuleRunner() override
+    {
+        AutoroutingConfig().Rules = std::vector<RoutingRuleTexts>();
+        MultiDatabaseConfig().Databases = std::vector<TDatabaseItem>();
+    }
+
+    void Receive(TRuleRunner& runner, const TestImage& image)
+    {
+        runner.ImageArrived(Store(image), {"CT1", "READER"});
+    }
+    QStringList Copies() const
+    {
+        QStringList files;
+        QDirIterator walk(m_folder.filePath("Copies"), QDir::Files, QDirIterator::Subdirectories);
+        while (walk.hasNext())
+            files << QDir(m_folder.path()).relativeFilePath(walk.next());
+        files.sort();
+        return files;
+    }
+
+    const TDatabaseItem m_second{"Second", m_folder.filePath("Second/DB.gdb"), m_folder.filePath("Second")};
+    ScopedService<IDataBase> m_dataBase{std::make_shared<TImageStore>()};
+};
+
+}
+
+TEST_F(RuleRunner, CompleteStudyIsPassedOnOnceAlsoAcrossARestart)
+{
+    {
+        TRuleRunner runner({.quiet = 1h, .copyDelay = 0ms, .look = 10ms});
+        runner.Start();
+        Receive(runner, {.patientName = "..", .series = "1.1", .instance = "1.1.1"});
+        Receive(runner,
+            {.patientName = "..", .series = "1.2", .instance = "1.2.1", .others = {{tag::Modality, "MR"}}});
+        EXPECT_EQ(Count("routing"), 1);
+    }
+    EXPECT_EQ(Count("dicsendjob"), 0) << "not while images may come";
+
+    for (int start = 0; start < 2; ++start) {
+        TRuleRunner runner({.quiet = 0ms, .copyDelay = 0ms, .look = 10ms});
+        runner.Start();
+        ASSERT_TRUE(WaitFor([] { return Count("routing") == 0; }));
+    }
+    EXPECT_EQ(Count("dicsendjob"), 1);
+    EXPECT_EQ(Copies().size(), 2);
+    for (const QString& copy : Copies())
+        EXPECT_TRUE(copy.startsWith("Copies/_/0/")) << copy.toStdString();
+    TSqlQuery second(GetConnection(m_second.databaseFilepath), "SELECT COUNT(*) FROM dicinstance");
+    ASSERT_TRUE(second.ExecFirst());
+    EXPECT_EQ(second.GetInt(0), 2);
+}
+
+TEST_F(RuleRunner, CopiesKeepOtherImagesOfTheirName)
+{
+    const QString folder = m_folder.filePath("Share/");
+    const QString source = m_folder.filePath("I0000001.001");
+    const auto copy = [&](const char* instance) {
+        Write({.instance = instance}, source);
+        CopyImageFile(source, folder);
+    };
+    copy("1.1");
+    copy("1.2");
+    copy("1.1");
+    EXPECT_EQ(QDir(folder).entryList(QDir::Files), (QStringList{"I0000001-2.001", "I0000001.001"}));
+
+    // What an interrupted copy left is no image.
+    QFile part(folder + "I0000001.001");
+    ASSERT_TRUE(part.resize(part.size() - 20));
+    copy("1.1");
+    EXPECT_EQ(QDir(folder).entryList(QDir::Files).size(), 2);
+    EXPECT_EQ(QFileInfo(source).size(), part.size());
+
+    const std::pair<const char*, const char*> names[] = {{"..", "_"}, {"a/b\\c", "a_b_c"}, {"a\nb", "a_b"}};
+    for (const auto& [text, name] : names)
+        EXPECT_EQ(SafeFileName(text), name) << text;
+}

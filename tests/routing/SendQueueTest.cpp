@@ -1,0 +1,163 @@
+#include "routing/QueueFixture.h"
+#include "routing/queue/JobSender.h"
+#include "routing/queue/SendQueueRunner.h"
+#include "support/TestFiles.h"
+
+namespace {
+
+class SendQueue : public QueueFixture
+{
+protected:
+    void StoreStudy()
+    {
+        for (const char* instance : {"1.1", "1.2", "1.3", "1.4"})
+            m_files << Store({.instance = instance}).storagePath;
+    }
+    // Takes the first job and tries it once.
+    TSendJob Try()
+    {
+        RestartJob(FirstJob());
+        const TSendJob job = FirstJob();
+        EXPECT_TRUE(TakeJob(job));
+        EXPECT_FALSE(TakeJob(job));
+        TJobSender(job).Run({});
+        return FirstJob();
+    }
+
+    QStringList m_files;
+    const TImageKeys m_study{.studyInstanceUID = "1.2.3"};
+};
+
+}
+
+TEST_F(SendQueue, SendsInTheBackgroundAndGoesOnAfterAKill)
+{
+    StoreStudy();
+    m_store.AddSendJob(JobFor(m_study));
+    m_store.AddSendJob(JobFor({.sopInstanceUID = "1.2"}));
+    ASSERT_TRUE(TakeJob(FirstJob())); // and the workstation is killed
+    EXPECT_FALSE(RestartJob(FirstJob()));
+    EXPECT_FALSE(DeleteJob(FirstJob()));
+
+    EXPECT_FALSE(IsDicomServiceRunning());
+    TSendQueueRunner runner;
+    runner.Start();
+    ASSERT_TRUE(WaitFor([&] {
+        return std::ranges::all_of(
+            LoadJobs(m_file), [](const TSendJob& job) { return job.status == JobStatus::Finished; });
+    }));
+    EXPECT_TRUE(IsDicomServiceRunning());
+    runner.Stop();
+    EXPECT_EQ(Received(), (QStringList{"1.1", "1.2", "1.2", "1.3", "1.4"}));
+    EXPECT_TRUE(DeleteJob(FirstJob()));
+    EXPECT_EQ(LoadJobs(m_file).size(), 1);
+}
+
+TEST_F(SendQueue, NextTryOnlySendsWhatTheNodeLacks)
+{
+    StoreStudy();
+    m_store.AddSendJob(JobFor(m_study));
+    m_answer = [](const ReceivedImage& image) {
+        if (image.sopInstanceUID == "1.2")
+            return StoreStatus::CannotUnderstand;
+        return image.sopInstanceUID == "1.4" ? StoreStatus::OutOfResources : StoreStatus::Success;
+    };
+    TSendJob job = Try();
+    EXPECT_EQ(job.status, JobStatus::Pending);
+    EXPECT_EQ(job.retries, 1);
+    EXPECT_FALSE(job.message.isEmpty());
+    EXPECT_FALSE(FindDueJob(m_file)) << "it waits a minute";
+
+    m_answer = {};
+    job = Try();
+    EXPECT_EQ(job.status, JobStatus::Finished) << job.message.toStdString();
+    EXPECT_EQ(Received(), (QStringList{"1.1", "1.2", "1.3", "1.4"}));
+}
+
+TEST_F(SendQueue, NeverFinishesWithoutAnImage)
+{
+    StoreStudy();
+    m_store.AddSendJob(JobFor(m_study));
+    ASSERT_TRUE(QFile::rename(m_files[1], m_files[1] + "x"));
+    TSendJob job = Try();
+    EXPECT_EQ(job.status, JobStatus::Failed);
+    EXPECT_EQ(Received(), (QStringList{"1.1", "1.3", "1.4"}));
+
+    // Another patient's image lies in its place.
+    Write({.patientName = "Other", .instance = "9.9"}, m_files[1]);
+    EXPECT_NE(Try().status, JobStatus::Finished);
+    EXPECT_FALSE(Received().contains("9.9"));
+
+    ASSERT_TRUE(QFile::remove(m_files[1]) && QFile::rename(m_files[1] + "x", m_files[1]));
+    EXPECT_EQ(Try().status, JobStatus::Finished);
+    EXPECT_EQ(Received(), (QStringList{"1.1", "1.2", "1.3", "1.4"}));
+}
+
+TEST_F(SendQueue, SendsOnlyFilesThatWereMadeForIt)
+{
+    const QString folder = m_application->GetTempDir();
+    const struct
+    {
+        const char* name;
+        bool isSent;
+    } cases[] = {{"FN_DICOMSendab12.tmp", true}, {"secret.dcm", false}, {"../FN_DICOMSend1.tmp", false}};
+    for (const auto& c : cases) {
+        m_received.clear();
+        Write({}, folder + c.name);
+        TSendJobRequest request = JobFor({.patientName = "Doe"});
+        request.fileName = c.name;
+        m_store.AddSendJob(request);
+        const TSendJob job = Try();
+        EXPECT_EQ(job.status, c.isSent ? JobStatus::Finished : JobStatus::Failed) << c.name;
+        EXPECT_EQ(Received().size(), c.isSent) << c.name;
+        EXPECT_EQ(QFile::exists(folder + c.name), !c.isSent) << c.name;
+        TSqlQuery(GetConnection(), "DELETE FROM dicsendjob").Exec();
+    }
+}
+
+TEST_F(SendQueue, ImagesGoInTheFormThatWasChosen)
+{
+    const auto store = m_store.OpenStore(m_file);
+    store->Store(PydicomFile("CT_small.dcm"));
+    const QString original = store->GetResult().sopInstanceUID;
+    QStringList syntaxes;
+    QStringList patients;
+    m_answer = [&](const ReceivedImage& image) {
+        TDicomObject object;
+        object.LoadFromFile(image.fileName);
+        const std::lock_guard lock(m_mutex);
+        syntaxes << image.transferSyntaxUID;
+        patients << object.Data().GetString(tag::PatientID);
+        return StoreStatus::Success;
+    };
+    const auto send = [&](const JobProtocol& protocol, const QStringList& accepted) {
+        m_settings.transferSyntaxes = accepted;
+        m_peer.Start(m_settings);
+        TSendJobRequest request = JobFor({.sopInstanceUID = original});
+        request.protocol = protocol.Pack();
+        m_store.AddSendJob(request);
+        const TSendJob job = Try();
+        EXPECT_EQ(job.status, JobStatus::Finished) << job.message.toStdString();
+        TSqlQuery(GetConnection(), "DELETE FROM dicsendjob").Exec();
+    };
+    const QString lossless = "1.2.840.10008.1.2.4.90";
+    const QString implicit = "1.2.840.10008.1.2";
+    send({.compression = 2}, {lossless});
+    send({.compression = 2}, {implicit}); // refuses the chosen one
+    send({}, {implicit});                 // and the stored one
+    send({.anonymize = true}, {});
+    EXPECT_EQ(syntaxes, (QStringList{lossless, implicit, implicit, "1.2.840.10008.1.2.1"}));
+    EXPECT_EQ(patients.mid(0, 3), (QStringList{"1CT1", "1CT1", "1CT1"}));
+    EXPECT_TRUE(patients[3].startsWith("ANON-"));
+    EXPECT_EQ(Received().count(original), 3);
+    EXPECT_EQ(QDir(m_application->GetTempDir()).entryList(QDir::Files), QStringList());
+}
+
+TEST(SendJob, ProtocolTellsHowItIsSent)
+{
+    EXPECT_EQ((JobProtocol{.compression = 3, .anonymize = true}.Pack()), 0x26);
+    const std::pair<int, const char*> marks[] = {
+        {0x13, "[C, A] "}, {0x20, "[A] "}, {0x04, "[C] "}, {0x01, ""}};
+    for (const auto& [number, text] : marks)
+        EXPECT_EQ(JobProtocol::Unpack(number).Marks(), text) << number;
+}
