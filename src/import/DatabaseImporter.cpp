@@ -1,7 +1,8 @@
 #include "import/DatabaseImporter.h"
 
 #include "data/container/SeriesConnection.h"
-#include "database/records/Journal.h"
+#include "database/records/RJournal.h"
+#include "database/store/Companions.h"
 #include "foundation/files/FileUtilities.h"
 #include "foundation/frames/ItemOverrides.h"
 #include "foundation/ini/IniFile.h"
@@ -9,7 +10,6 @@
 #include "foundation/texts/Texts.h"
 #include "frame/config/ExportProfiles.h"
 #include "frame/services/ServiceAccessors.h"
-#include "import/Companions.h"
 #include "import/HeaderEditor.h"
 #include "import/ImportParameterDialog.h"
 #include "interfaces/DataBase.h"
@@ -100,7 +100,7 @@ void WriteCompanion(const QString& image, Companion companion, const QByteArray&
 }
 
 // Nothing of the new image may be missing in the stored one, which has the same UID.
-void RequireSameImage(IDataItem& item, const QString& file, const QString& storedFile)
+void RequireSameImage(const TDataset& overrides, const QString& file, const QString& storedFile)
 {
     TDicomObject image;
     TDicomObject stored;
@@ -109,7 +109,7 @@ void RequireSameImage(IDataItem& item, const QString& file, const QString& store
     bool isSame = image.GetNumberOfFrames() == stored.GetNumberOfFrames();
     for (int frame = 0; isSame && frame < image.GetNumberOfFrames(); ++frame)
         isSame = image.ReadFrameBytes(frame) == stored.ReadFrameBytes(frame);
-    for (const auto& element : OverridesOf(item)) {
+    for (const auto& element : overrides) {
         const DicomTag tag = element->GetTag();
         const bool isWindow = tag == tag::WindowCenter || tag == tag::WindowWidth; // among the view settings
         isSame = isSame && (isWindow || stored.Data().GetString(tag) == element->GetAsString().trimmed());
@@ -179,11 +179,12 @@ TDatabaseImporter::Content TDatabaseImporter::TakeContent(const std::shared_ptr<
         content.image.object->LoadFromFile(item->GetFileName());
         MergeOverrides(*item, content.image.object->Data());
     }
-    content.isAsInFile = !content.image.pixelDataModified && OverridesOf(*item).GetCount() == 0;
+    content.overrides = OverridesOf(*item).Clone();
+    content.isAsInFile = !content.image.pixelDataModified && content.overrides->GetCount() == 0;
     return content;
 }
 
-QString TDatabaseImporter::Store(IDataItem& item, const Content& content, const QString& file) const
+QString TDatabaseImporter::Store(const IDataItem& item, const Content& content, const QString& file) const
 {
     const auto store = GetDataBase()->OpenStore(m_database);
     bool isNew = true;
@@ -199,7 +200,7 @@ QString TDatabaseImporter::Store(IDataItem& item, const Content& content, const 
     if (stored.isEmpty())
         throw EAbort(QStringLiteral("DbStore returned empty StoragePath."));
     if (!isNew)
-        RequireSameImage(item, file, stored);
+        RequireSameImage(*content.overrides, file, stored);
 
     try {
         if (!content.image.viewSettings.isEmpty()) {

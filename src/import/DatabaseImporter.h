@@ -27,12 +27,13 @@ private:
     struct Content
     {
         DicomExportResult image{};
+        std::unique_ptr<TDataset> overrides{};
         bool isAsInFile = false;  // nothing has changed: the file itself can be stored
         FilterSettings changed{}; // by the user
     };
 
     Content TakeContent(const std::shared_ptr<IDataItem>& item);
-    QString Store(IDataItem& item, const Content& content, const QString& file) const;
+    QString Store(const IDataItem& item, const Content& content, const QString& file) const;
 
     const ImportDialog m_dialog;
     const QString m_database;

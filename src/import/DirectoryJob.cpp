@@ -2,11 +2,11 @@
 
 #include "data/codecs/LegacyCompressedFile.h"
 #include "database/records/Stations.h"
+#include "database/store/Companions.h"
 #include "foundation/files/TextFileWriter.h"
 #include "foundation/services/Log.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
 #include "frame/services/ServiceAccessors.h"
-#include "import/Companions.h"
 #include "interfaces/DataBase.h"
 #include "network/services/StoreImages.h"
 
@@ -369,7 +369,6 @@ void TDirectoryJob::SendFiles(
         throw EAbort(QStringLiteral("Station: \"%1\" not found in Stationslist.").arg(station));
     if (target->protocol != StationProtocol::Dicom)
         throw EAbort(QStringLiteral("Station: \"%1\" does not use Dicom - Protocol.").arg(station));
-    DicomserviceConfig().EnsureLoaded();
 
     TStoreImages images;
     images.node = {.callingAETitle = DicomserviceConfig().ServerAeTitle,

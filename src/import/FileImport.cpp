@@ -129,7 +129,7 @@ void TFileImport::Run::Convert(const std::stop_token& stop)
                 GetTempFileNameIn(GetApplication()->GetTempDir(), QStringLiteral("Import*.~dcm"));
             try {
                 ConvertToDicom(source, target->patient, object, target->study);
-                files.push_back({.name = object, .given = source, .options = DataItemOption::TemporaryFile});
+                files.push_back({.name = object, .given = source, .options = DataItemOption::TemporaryCopy});
             } catch (const std::exception& error) {
                 QFile::remove(object);
                 AddFailure(source, QString::fromUtf8(error.what()));

@@ -7,7 +7,6 @@
 #include "foundation/texts/Texts.h"
 #include "frame/actions/PluginManager.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
-#include "frame/gui/Progress.h"
 #include "frame/services/ServiceAccessors.h"
 #include "import/DatabaseImporter.h"
 #include "import/PictureFolder.h"
@@ -81,18 +80,17 @@ void TImageImport::Open(const QStringList& files, IViewerWindow& window, const O
 void TImageImport::Save(const std::vector<std::shared_ptr<IDataItem>>& items)
 {
     if (!items.empty())
-        m_saving.Enqueue(items);
+        m_saving.Enqueue({items, std::make_shared<TProgress>()});
 }
 
 void TImageImport::Store(const Job& job, const std::stop_token& stop)
 {
-    TProgress progress;
     TDatabaseImporter importer(ImportDialog::HeaderEditor);
     TDatabaseImporter ofVideos(ImportDialog::DateAndComment);
     std::vector<FileImportFailure> failures;
-    for (std::size_t i = 0; i < job.size() && !stop.stop_requested(); ++i) {
-        const auto& item = job[i];
-        progress.SetPercent(static_cast<int>(100 * i / job.size()));
+    for (std::size_t i = 0; i < job.items.size() && !stop.stop_requested(); ++i) {
+        const auto& item = job.items[i];
+        job.progress->SetPercent(static_cast<int>(100 * i / job.items.size()));
         try {
             const bool isVideo = item->GetOptions().testFlag(DataItemOption::VideoFrame);
             const QString stored = (isVideo ? ofVideos : importer).Import(item);

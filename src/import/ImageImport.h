@@ -1,6 +1,7 @@
 // All ways into the image database, as the viewer windows use them.
 #pragma once
 
+#include "frame/gui/Progress.h"
 #include "import/FileImport.h"
 
 class TImageImport : public IImageImport
@@ -17,7 +18,11 @@ public:
     void Save(const std::vector<std::shared_ptr<IDataItem>>& items);
 
 private:
-    using Job = std::vector<std::shared_ptr<IDataItem>>;
+    struct Job
+    {
+        std::vector<std::shared_ptr<IDataItem>> items;
+        std::shared_ptr<TProgress> progress;
+    };
 
     static void Store(const Job& job, const std::stop_token& stop);
 

@@ -94,6 +94,8 @@ BitmapHeader::BitmapHeader(const QByteArray& file)
     const qint64 width = isShort ? number(quint16(), 18) : number(qint32(), 18);
     const qint64 height = isShort ? number(quint16(), 20) : std::abs(qint64(number(qint32(), 22)));
     bits = number(quint16(), isShort ? 24 : 28);
+    if (width < 1 || height < 1 || width > kLongestSide || height > kLongestSide)
+        throw EAbort(QStringLiteral("The picture has a size that a DICOM object can't hold."));
     const bool isCompressed = !isShort && number(quint32(), 30) != 0;
     const qint64 size = isCompressed ? number(quint32(), 34) : (width * bits + 31) / 32 * 4 * height;
     end = number(quint32(), 10) + size;

@@ -4,6 +4,9 @@
 #include "data/container/LoadActions.h"
 #include "data/container/OpenFiles.h"
 #include "data/container/SeriesConnection.h"
+#include "database/connection/FixedConnectionPool.h"
+#include "database/connection/SqlQuery.h"
+#include "database/records/Stations.h"
 #include "filters/measurements/MeasurementSetting.h"
 #include "filters/measurements/SideMarker.h"
 #include "filters/transform/TransformationSetting.h"
@@ -11,9 +14,11 @@
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/frames/ItemOverrides.h"
 #include "foundation/services/Messages.h"
+#include "frame/config/exchange/DicomserviceConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "import/DirectoryJob.h"
 #include "interfaces/DataBase.h"
+#include "network/Provider.h"
 #include "support/TestFiles.h"
 #include "support/WaitFor.h"
 #include "viewer/studies/ImageImport.h"
@@ -21,7 +26,11 @@
 #include "workstation/MainForm.h"
 #include "workstation/StartUp.h"
 
+#include <QApplication>
+#include <QComboBox>
+#include <QDialog>
 #include <QDir>
+#include <QTimer>
 
 #include <gtest/gtest.h>
 
@@ -46,7 +55,7 @@ protected:
     // A radiograph, or a colour ultrasound.
     QString MakeImage(const QString& name, const QString& uid, bool isColour = false) const
     {
-        constexpr int kSize = 256;
+        constexpr int kSize = 1024;
         TDicomObject image;
         image.LoadFromFile(PydicomFile("MR_small.dcm"), {.loadPixelData = true});
         TDataset& data = image.Data();
@@ -69,7 +78,7 @@ protected:
         data.SetString(tag::WindowWidth, "4000");
         QByteArray pixels(kSize * kSize * (isColour ? 3 : 2), '\0');
         for (qsizetype i = 0; i < pixels.size(); ++i)
-            pixels[i] = isColour ? char(i / 777) : i % 2 ? char(i / 2 / kSize / 16) : char(i / 3);
+            pixels[i] = isColour ? char(i / 13000) : i % 2 ? char(i / 2 / kSize / 64) : char(0);
         data.Put(TElement::CreateFromData(tag::PixelData, pixels, isColour ? VR::OB : VR::OW));
         const QString file = m_folder.filePath(name);
         image.SaveToFile(file);
@@ -157,11 +166,12 @@ TEST_F(Import, UnsavedImagesLookTheSameAfterwards)
         ASSERT_TRUE(
             WaitFor([&] { return FindViewItemBySOPInstanceUID(item->GetSOPInstanceUID()) != nullptr; }));
         const auto view = FindViewItemBySOPInstanceUID(item->GetSOPInstanceUID());
-        std::vector<Graphic> graphics{
-            {.kind = FindGraphicKind("TKVUDistance"), .points = {{40, 60}, {200, 90}}}};
+        std::vector<Graphic> graphics{{.kind = FindGraphicKind("TKVUDistance"),
+            .points = {{160, 240}, {800, 360}},
+            .label = QPointF(500, 600)}};
         if (!isColour) {
             graphics.push_back({.kind = SideMarkerKind(),
-                .points = {{30, 200}},
+                .points = {{120, 800}},
                 .details = SideMarkerDetails(SideMarker::Left)});
             EditValues(
                 *std::dynamic_pointer_cast<TWindowLevelFS>(view->FindFilterSetting(filterid::WindowLevel)),
@@ -203,6 +213,33 @@ TEST_F(Import, AStoredImageTakesOnlyWhatItLacks)
     Draw(*view, {{.kind = FindGraphicKind("TKVUDistance"), .points = {{40, 60}, {200, 90}}}});
     OverridesOf(*item).SetString(0x00204000, "fracture");
     EXPECT_FALSE(QFile::exists(Store(item))) << "so would the comment";
+}
+
+TEST_F(Import, AScannedImageAsksForItsHeader)
+{
+    const auto answer = [](bool isAccepted) {
+        QTimer::singleShot(100, [=] {
+            auto* editor = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(editor);
+            const auto choices = editor->findChildren<QComboBox*>();
+            choices.front()->setEditText("left knee");
+            isAccepted ? editor->accept() : editor->reject();
+        });
+    };
+    const auto item = Open(MakeImage("cr.dcm", "7.1.1.1"));
+    item->SetOptions(DataItemOption::Scanned);
+    answer(false);
+    EXPECT_EQ(Store(item), "Import aborted by user.");
+    EXPECT_FALSE(GetDataBase()->StudyExists({.studyInstanceUID = "7.1"}));
+
+    answer(true);
+    TDicomObject stored;
+    stored.LoadFromFile(Store(item));
+    EXPECT_EQ(stored.Data().GetString(0x00204000), "left knee");
+    EXPECT_EQ(stored.Data().GetString(tag::SeriesDescription), "left knee");
+    TSqlQuery journal(GetConnection(), "SELECT lastname, comment FROM journal WHERE sopinstanceuid = :uid");
+    ASSERT_TRUE(journal.Bind("uid", "7.1.1.1").ExecFirst());
+    EXPECT_EQ(journal.GetText(0) + journal.GetText(1), "Doeleft knee");
 }
 
 TEST_F(Import, AFolderComesWithItsCompanions)
@@ -253,9 +290,54 @@ TEST_F(Import, AFolderComesWithItsCompanions)
     wait();
     EXPECT_TRUE(has(" 3 File(s) skipped")) << lines.join('\n').toStdString();
 
+    // Nothing can be written any more.
+    GetDataBase()->DeletePatient({.patientName = "Doe^Jane", .patientID = "7"}, true);
+    const QString pictures = QDir::cleanPath(GetApplication()->GetPicDir());
+    ASSERT_TRUE(QDir().rename(pictures, pictures + ".aside"));
+    QFile(pictures).open(QFile::WriteOnly);
+    lines.clear();
+    job.Import({}, true);
+    wait();
+    EXPECT_TRUE(has(" 5 File(s) failed.")) << lines.join('\n').toStdString();
+    EXPECT_EQ(lines.filter("Failed - ").size(), 5) << "each with its reason";
+    QFile::remove(pictures);
+    ASSERT_TRUE(QDir().rename(pictures + ".aside", pictures));
+
     lines.clear();
     job.Import({}, true);
     job.Cancel();
     wait();
     EXPECT_TRUE(has(" 5 File(s) canceled.") || has("canceled by User")) << lines.join('\n').toStdString();
+}
+
+TEST_F(Import, AFolderIsSentThoughATextLiesInIt)
+{
+    REQUIRE_PROVIDER();
+    const TProvider provider("0000");
+    DicomserviceConfig().ServerAeTitle = QStringLiteral("TESTS");
+    TServerEntryDB station{.description = "Peer",
+        .aeTitle = provider.Node().calledAETitle,
+        .hostname = provider.Node().host,
+        .port = provider.Node().port,
+        .groupID = "Servers"};
+    SaveStation(station);
+    const auto removed = qScopeGuard([&] { DeleteStation(station); });
+    for (int i = 0; i < 3; ++i)
+        MakeImage(QStringLiteral("%1.dcm").arg(i), QStringLiteral("7.1.1.%1").arg(i));
+    QFile text(m_folder.filePath("1text.dcm"));
+    ASSERT_TRUE(text.open(QFile::WriteOnly) && text.write("no image") > 0);
+    text.close();
+
+    TDirectoryJob job;
+    QStringList lines;
+    const auto isDone = [&] {
+        const DirectoryJobState state = job.TakeState();
+        lines << state.lines;
+        return !state.isRunning;
+    };
+    job.Scan({.folder = m_folder.path(), .options = {.isRecursive = false, .mask = "*.dcm"}});
+    ASSERT_TRUE(WaitFor(isDone));
+    job.Send({}, "Peer");
+    ASSERT_TRUE(WaitFor(isDone));
+    EXPECT_EQ(provider.Received().size(), 3) << lines.join('\n').toStdString();
 }

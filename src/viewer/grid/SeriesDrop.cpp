@@ -56,9 +56,11 @@ bool CanBeDropped(const QMimeData& data)
 
 void DropOn(ISeriesArea& area, const QMimeData& data)
 {
-    if (!data.hasFormat(kInstanceFormat))
-        return RequireService<IImageImport>("IImageImport")
-            ->Open(LocalFiles(data), *area.GetSeriesGrid()->GetOwner());
+    if (!data.hasFormat(kInstanceFormat)) {
+        if (IViewerWindow* const window = area.GetSeriesGrid()->GetOwner())
+            RequireService<IImageImport>("IImageImport")->Open(LocalFiles(data), *window);
+        return;
+    }
     const auto instance = FindDragged(data);
     if (instance && OpenDocument(*instance->GetDataItem()))
         return;

@@ -1,4 +1,4 @@
-#include "import/Companions.h"
+#include "database/store/Companions.h"
 
 #include "foundation/files/FileUtilities.h"
 #include "interfaces/ImageNames.h"
