@@ -13,6 +13,12 @@
 #include <QPushButton>
 #include <QVBoxLayout>
 
+namespace {
+
+constexpr char kInDoubt[] = "#51422";
+
+}
+
 TCorrectionForm::TCorrectionForm(IViewerWindow& window, QWidget* parent)
     : QDialog(parent)
     , m_window(window)
@@ -82,6 +88,9 @@ void TCorrectionForm::Run(std::function<void(const TCorrection&)> work, StoredFi
                       }});
             } catch (const ECorrectionStopped&) {
                 problem = QStringLiteral("#12082");
+            } catch (const EDataBaseError& error) {
+                // Whether the rows were changed turns out when the server is back.
+                problem = error.IsConnectionLost() ? QString::fromLatin1(kInDoubt) : error.Message();
             } catch (const Exception& error) {
                 problem = error.Message();
             } catch (const std::exception& error) {
@@ -98,6 +107,10 @@ void TCorrectionForm::End(const QString& problem)
 {
     ShowRunning(false);
     const auto reopen = std::exchange(m_reopen, nullptr);
+    if (problem == QLatin1String(kInDoubt)) {
+        ShowMessage(problem, MessageKind::Error);
+        return;
+    }
     if (!problem.isEmpty()) {
         ShowMessage(Translated(QStringLiteral("#10477")) + QStringLiteral("\n\n") + Translated(problem),
             MessageKind::Error);

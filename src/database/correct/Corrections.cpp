@@ -234,6 +234,8 @@ void TCorrection::AddStudy(TDBPatient& patient, TDBStudy& study) const
     ChangeImages(database.file, [&](const IConnection& connection, TSqlTransaction& transaction) {
         TDBPatient newPatient = patient;
         TDBStudy newStudy = study;
+        if (newPatient.id >= 0)
+            LoadPatient(newPatient.id, connection); // may have been deleted meanwhile
         newStudy.patientDBID = newPatient.id < 0 ? newPatient.Save(connection) : newPatient.id;
         newStudy.Save(connection);
         transaction.Commit();
