@@ -63,9 +63,10 @@ void TCorrectionForm::Run(std::function<void(const TCorrection&)> work, StoredFi
     const TImageKeys& concerned, const TSqlFilter& stored)
 {
     if (files == StoredFiles::Correct) {
-        const TOpenImages open(concerned);
+        TOpenImages open(concerned);
         if (!open.MayGo(this))
             return;
+        open.Close();
         m_reopen = [this, open, stored] { open.Reopen(m_window, stored); };
     }
     ShowRunning(true);
@@ -106,19 +107,15 @@ void TCorrectionForm::Run(std::function<void(const TCorrection&)> work, StoredFi
 void TCorrectionForm::End(const QString& problem)
 {
     ShowRunning(false);
-    const auto reopen = std::exchange(m_reopen, nullptr);
-    if (problem == QLatin1String(kInDoubt)) {
+    if (problem.isEmpty())
+        accept();
+    if (const auto reopen = std::exchange(m_reopen, nullptr))
+        reopen();
+    if (problem == QLatin1String(kInDoubt))
         ShowMessage(problem, MessageKind::Error);
-        return;
-    }
-    if (!problem.isEmpty()) {
+    else if (!problem.isEmpty())
         ShowMessage(Translated(QStringLiteral("#10477")) + QStringLiteral("\n\n") + Translated(problem),
             MessageKind::Error);
-        return;
-    }
-    accept();
-    if (reopen)
-        reopen();
 }
 
 void TCorrectionForm::ShowRunning(bool isRunning)

@@ -65,7 +65,8 @@ const std::vector<std::vector<TListCommands::Entry>>& TListCommands::Groups()
         {{1224, "edit-delete", Rows, &TListCommands::Delete},
             {13652, "x-office-document", Study, &TListCommands::NewReport},
             {11600, "document-swap", WholeStudy, &TListCommands::MoveStudy}},
-        {{11620, "edit-copy", Rows, &TListCommands::CopyToDatabase}, {2531, "document-export", Rows, nullptr}},
+        {{11620, "edit-copy", Rows, &TListCommands::CopyToDatabase},
+            {2531, "document-export", Rows, nullptr}},
     };
     return groups;
 }

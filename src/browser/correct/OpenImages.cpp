@@ -31,28 +31,30 @@ bool TOpenImages::MayGo(QWidget* parent) const
     return m_images.empty() || ::MayGo(m_images, parent);
 }
 
-void TOpenImages::Reopen(IViewerWindow& window, const TSqlFilter& stored) const
+void TOpenImages::Close()
 {
-    if (m_images.empty())
-        return;
-    QSet<QString> uids;
     std::set<std::shared_ptr<TSeries>> series;
     for (const auto& image : m_images) {
-        uids.insert(image->GetIdentifiers().GetSOPInstanceUID());
+        m_closed.insert(image->GetIdentifiers().GetSOPInstanceUID());
         series.insert(image->GetSeries());
     }
     series.erase(nullptr); // gone meanwhile
-    IDataContainer2& container = GetDataContainer2();
+    m_images.clear();
     for (const auto& each : series)
-        container.RemoveSeries(each);
+        GetDataContainer2().RemoveSeries(each);
+}
 
+void TOpenImages::Reopen(IViewerWindow& window, const TSqlFilter& stored) const
+{
+    if (m_closed.isEmpty())
+        return;
     TStudyTree tree;
     for (const FoundImage& image : FindImages(stored))
-        if (uids.contains(image.record.sopInstanceUID))
+        if (m_closed.contains(image.record.sopInstanceUID))
             tree.Add(image.record, GetPaths().FindFullPath(image.file, true));
     if (tree.IsEmpty())
         return;
-    if (container.SelectInstances([](const TInstance&) { return true; }).empty())
+    if (GetDataContainer2().SelectInstances([](const TInstance&) { return true; }).empty())
         NewDataLoaded(window, tree);
     else
         LoadAllSeries(window, tree);

@@ -4,6 +4,8 @@
 #include "database/connection/SqlFilter.h"
 #include "interfaces/DataBase.h"
 
+#include <QSet>
+
 #include <memory>
 #include <vector>
 
@@ -19,9 +21,13 @@ public:
 
     // False when the user would rather keep what isn't stored yet.
     bool MayGo(QWidget* parent) const;
-    // They leave the viewer, and what the database has of them is loaded anew.
+    // They leave the viewer, which keeps what the user did to them: afterwards their files hold images of
+    // another patient.
+    void Close();
+    // Those that were closed are loaded anew from the database.
     void Reopen(IViewerWindow& window, const TSqlFilter& stored) const;
 
 private:
     std::vector<std::shared_ptr<TInstance>> m_images;
+    QSet<QString> m_closed; // their UIDs
 };
