@@ -86,6 +86,8 @@ TEST_F(Correcting, APatientsNameReachesTheRowAndEveryFile)
     }
     EXPECT_EQ(ReadAll(other), untouched);
     EXPECT_EQ(Kept().size(), 2) << "the originals, and no list";
+    EXPECT_TRUE(std::ranges::any_of(
+        Kept(), [&](const QString& name) { return ReadAll(m_backups + name) == original; }));
     EXPECT_EQ(Pictures().size(), 3U);
     EXPECT_EQ(Count("correction"), 0);
     EXPECT_EQ(
@@ -103,7 +105,6 @@ TEST_F(Correcting, APatientsNameReachesTheRowAndEveryFile)
     EXPECT_EQ(
         notes->GetItem(0).GetSequence(0x04000550)->GetItem(0).GetString(tag::PatientName), "Muller^Jorg");
     EXPECT_EQ(object.Data().GetString(tag::PatientBirthDate), "19600203");
-    EXPECT_FALSE(original.isEmpty());
 }
 
 // Real files of other makers: nothing but the corrected attributes differs, pixels and unknown elements
@@ -225,7 +226,7 @@ TEST_F(Correcting, OneFileThatCannotBeCorrectedKeepsAllAsTheyAre)
     const TDBPatient before = PatientNamed("Doe^Jane");
     TDBPatient now = before;
     now.patientName = "Doe^John";
-    const auto pictures = Pictures();
+    auto pictures = Pictures();
     const auto expectUnchanged = [&](const char* what, const std::function<void()>& correct) {
         try {
             correct();
@@ -265,10 +266,10 @@ TEST_F(Correcting, OneFileThatCannotBeCorrectedKeepsAllAsTheyAre)
     // Cut off in the middle of its header.
     QFile damaged(files[29]);
     ASSERT_TRUE(damaged.resize(damaged.size() / 2));
-    const_cast<QByteArray&>(pictures.at(files[29])) = ReadAll(files[29]);
+    pictures[files[29]] = ReadAll(files[29]);
     expectUnchanged("a damaged file", [&] { TCorrection().ChangePatient(before, now); });
     ASSERT_TRUE(damaged.remove());
-    const_cast<std::map<QString, QByteArray>&>(pictures).erase(files[29]);
+    pictures.erase(files[29]);
     expectUnchanged("a missing file", [&] { TCorrection().ChangePatient(before, now); });
 }
 
