@@ -185,8 +185,9 @@ void Login()
 void OpenFirstWindow()
 {
     GetDataContainer2().GetDataLoader().SetOnItemLoaded(LayOutForRequest);
+    // Not quit: the archive's window refuses to close as long as it works, and the program would stay unseen.
     IViewerWindow& window =
-        GetViewerWindows()->CreateViewerWindow([](IViewerWindow&) { QApplication::quit(); });
+        GetViewerWindows()->CreateViewerWindow([](IViewerWindow&) { QApplication::exit(); });
     window.SetWindowName(QStringLiteral("Window00"));
     window.Show();
 }
