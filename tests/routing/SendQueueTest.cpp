@@ -1,3 +1,4 @@
+#include "database/store/SendJobs.h"
 #include "routing/QueueFixture.h"
 #include "routing/queue/JobSender.h"
 #include "routing/queue/SendQueueRunner.h"
@@ -91,6 +92,32 @@ TEST_F(SendQueue, NeverFinishesWithoutAnImage)
     ASSERT_TRUE(QFile::remove(m_files[1]) && QFile::rename(m_files[1] + "x", m_files[1]));
     EXPECT_EQ(Try().status, JobStatus::Finished);
     EXPECT_EQ(Received(), (QStringList{"1.1", "1.2", "1.3", "1.4"}));
+}
+
+// Each picture of a view is a job of its own.
+TEST_F(SendQueue, AnonymousImagesOfOneSendingStayTogether)
+{
+    std::set<QString> patients;
+    std::set<QString> studies;
+    m_answer = [&](const ReceivedImage& image) {
+        TDicomObject object;
+        object.LoadFromFile(image.fileName);
+        const std::lock_guard lock(m_mutex);
+        patients.insert(object.Data().GetString(tag::PatientID));
+        studies.insert(object.Data().GetString(tag::StudyInstanceUID));
+        return StoreStatus::Success;
+    };
+    for (const char* instance : {"1.1", "1.2"}) {
+        Store({.instance = instance});
+        TSendJobRequest request = JobFor({.sopInstanceUID = instance});
+        request.protocol = JobProtocol{.anonymize = true}.Pack();
+        AddSendJobRow(request, GetConnection(), "0123456789abcdef");
+        EXPECT_EQ(Try().status, JobStatus::Finished);
+        TSqlQuery(GetConnection(), "DELETE FROM dicsendjob").Exec();
+    }
+    EXPECT_EQ(Received().size(), 2);
+    EXPECT_EQ(patients.size(), 1u);
+    EXPECT_EQ(studies.size(), 1u);
 }
 
 TEST_F(SendQueue, SendsOnlyFilesThatWereMadeForIt)
