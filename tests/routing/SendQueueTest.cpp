@@ -94,6 +94,22 @@ TEST_F(SendQueue, NeverFinishesWithoutAnImage)
     EXPECT_EQ(Received(), (QStringList{"1.1", "1.2", "1.3", "1.4"}));
 }
 
+TEST_F(SendQueue, TellsWhyAnImageWasNotSentAlsoWhenTheNodeWantsOthersInAnotherSyntax)
+{
+    StoreStudy();
+    Write({.patientName = "Other", .instance = "9.9"}, m_files[1]);
+    TSqlQuery(
+        GetConnection(), "UPDATE dicinstance SET tag00020010 = '1.2.840.10008.1.2' WHERE tag00080018 = '1.2'")
+        .Exec();
+    m_settings.transferSyntaxes = {"1.2.840.10008.1.2"};
+    m_peer.Start(m_settings);
+    m_store.AddSendJob(JobFor(m_study));
+    const TSendJob job = Try();
+    EXPECT_EQ(job.status, JobStatus::Pending);
+    EXPECT_FALSE(job.message.isEmpty());
+    EXPECT_EQ(Received(), (QStringList{"1.1", "1.3", "1.4"}));
+}
+
 // Each picture of a view is a job of its own.
 TEST_F(SendQueue, AnonymousImagesOfOneSendingStayTogether)
 {
