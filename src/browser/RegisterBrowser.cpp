@@ -1,6 +1,7 @@
 #include "browser/RegisterBrowser.h"
 
 #include "browser/archive/ArchiveForm.h"
+#include "browser/import/DirImportForm.h"
 #include "browser/query/PatientLists.h"
 #include "browser/queue/SendStudies.h"
 #include "browser/queue/SendViews.h"
@@ -51,6 +52,12 @@ void RegisterBrowser()
             .hint = 50310,
             .icon = "network-server",
             .run = [](const CommandContext& c) { ShowStationList(c.window.GetWidget()); }},
+        {.guid = "{62AC4263-41B8-48F9-B2AC-4F736C28A2B1}",
+            .name = "actImportDirectory",
+            .category = "ImportExport",
+            .caption = 10508,
+            .icon = "document-import",
+            .run = [](const CommandContext& c) { ShowDirImport(c.window.GetWidget()); }},
         {.guid = "{02469253-CC53-48C4-BE61-04CA34A31B12}",
             .name = "cmdShowArchiveForm",
             .category = "Windows",

@@ -4,6 +4,7 @@
 #include "foundation/dicom/DicomUID.h"
 #include "foundation/files/FileUtilities.h"
 #include "foundation/frames/FrameHeader.h"
+#include "foundation/frames/ItemOverrides.h"
 #include "interfaces/DataItem.h"
 #include "platform/Exception.h"
 #include "platform/TempFile.h"
@@ -15,9 +16,6 @@
 #include <QScopeGuard>
 
 namespace {
-
-constexpr DicomTag kBodyPartExamined = 0x00180015;
-constexpr DicomTag kViewPosition = 0x00185101;
 
 // Why the view can't be exported at all; empty when it can.
 QString FindObstacle(const IViewItem* view)
@@ -60,20 +58,6 @@ void RaiseObstacle(const QString& obstacle)
         throw Exception(obstacle);
 }
 
-// The user's corrections; an empty one removes the element, but for two that stay empty.
-void ApplyOverrides(IDataItem& item, TDataset& target)
-{
-    const auto* overrides = std::any_cast<std::shared_ptr<TDataset>>(&item.UserValue());
-    if (!overrides || !*overrides)
-        return;
-    for (const auto& element : **overrides) {
-        const DicomTag tag = element->GetTag();
-        target.Put(element->Clone());
-        if (!target.HasValue(tag) && tag != kBodyPartExamined && tag != kViewPosition)
-            target.Remove(tag);
-    }
-}
-
 std::unique_ptr<TDicomObject> LoadSource(IDataItem& item)
 {
     auto object = std::make_unique<TDicomObject>();
@@ -83,7 +67,7 @@ std::unique_ptr<TDicomObject> LoadSource(IDataItem& item)
                             .arg(item.GetFileName(), object->GetReadError()));
     if (object->Data().GetString(tag::SOPInstanceUID) != item.GetSOPInstanceUID())
         throw Exception(QStringLiteral("%1 holds another image now.").arg(item.GetFileName()));
-    ApplyOverrides(item, object->Data());
+    MergeOverrides(item, object->Data());
     return object;
 }
 

@@ -13,6 +13,7 @@
 #include "foundation/texts/Texts.h"
 #include "frame/actions/CommandIcon.h"
 #include "frame/actions/PluginManager.h"
+#include "frame/gui/Progress.h"
 #include "frame/panels/ExtForm.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/ViewItem.h"
@@ -58,7 +59,7 @@ void SaveImage(const QTemporaryDir& folder, const char* source, int series, int 
 
 constexpr const char* kShown[] = {"on grey slices", "on a colour picture", "on a film", "without an image"};
 
-class Registries : public testing::Test
+class Registries : public testing::Test, private IProgressListener
 {
 protected:
     Registries()
@@ -91,6 +92,8 @@ protected:
             QApplication::processEvents(); // else painting the new frame would hide that nobody paints the
                                            // image
             attempt();
+            QApplication::processEvents();
+            ASSERT_TRUE(WaitFor([&] { return !m_isWorking && GetLoadActions().GetAll().empty(); }));
             for (int area = 0; area < Window().GetSeriesGrid().GetSeriesAreaCount(); ++area)
                 Window().GetSeriesGrid().GetSeriesArea(area)->Stop(); // a film that plays has no last picture
             ExpectNoErrors();
@@ -125,6 +128,8 @@ protected:
     }
 
 private:
+    void ProgressChanged(std::optional<int> percent) override { m_isWorking = percent.has_value(); }
+
     static std::vector<IViewPort*> ViewPorts()
     {
         std::vector<IViewPort*> viewPorts;
@@ -197,6 +202,8 @@ private:
     }
 
     const QTemporaryDir m_folder;
+    bool m_isWorking = false; // in the background
+    Subscription m_progress = AddProgressListener(this);
     QTimer m_user;
     TMainForm m_mainForm;
     StepList m_steps = WorkstationSteps(m_mainForm);

@@ -455,6 +455,7 @@ void TQueryDlgForm::ShowPage(int index)
     m_stack->setCurrentIndex(index);
     m_choices->setCurrentIndex(index);
     m_fields->setEnabled(index != Disc); // a disc is short enough to be shown whole
+    m_fields->EnableStudyState(index == Local);
     m_clear->setEnabled(index != Disc);
     ShowStatus({});
     if (index == Remote)
@@ -487,9 +488,10 @@ void TQueryDlgForm::Search()
     const std::optional<TFindSearchOptions> options = m_fields->Read();
     if (!options)
         return;
-    if (index == Remote && m_stations->currentIndex() < 0) {
-        ShowStatus(Text(51066));
-        return;
+    if (index == Remote) {
+        OpenStation(); // its address may be another one by now
+        if (!m_node)
+            return;
     }
     const SearchTarget target = index == Local             ? SearchTarget::Database
         : ViewerInternalConfig().ForceDelimiterInDICOMFind ? SearchTarget::NodeWithDelimiter
@@ -562,7 +564,6 @@ void TQueryDlgForm::LoadGroups()
 
 void TQueryDlgForm::LoadStations()
 {
-    const QString shown = m_stations->currentText();
     m_stations->clear();
     const QString group = m_groups->currentData().toString();
     for (const TServerEntryDB& station : ::LoadStations())
@@ -570,8 +571,7 @@ void TQueryDlgForm::LoadStations()
             m_stations->addItem(station.description);
     const int last = m_stations->findText(ServersConfig().LastQueryStation);
     m_stations->setCurrentIndex(last >= 0 || m_stations->count() == 0 ? last : 0);
-    if (m_stations->currentText() != shown || shown.isEmpty())
-        OpenStation();
+    OpenStation();
 }
 
 void TQueryDlgForm::OpenStation()
@@ -581,18 +581,21 @@ void TQueryDlgForm::OpenStation()
         m_stations->currentIndex() < 0 ? std::nullopt : FindStation(m_stations->currentText());
     page.list->SetCaption(station ? station->description : Text(7572));
     ShowStatus(station ? QString() : Text(51066));
-    if (!station)
-        return page.list->SetSource(nullptr);
-    const DicomNode node{DicomserviceConfig().ServerAeTitle, station->aeTitle, station->hostname,
-        static_cast<std::uint16_t>(station->port)};
-    page.list->SetSource(std::make_shared<TDicomQRSource>(node, m_opener->PreparerFor(page.closesLoaded)));
+    std::optional<DicomNode> node;
+    if (station)
+        node = {DicomserviceConfig().ServerAeTitle, station->aeTitle, station->hostname,
+            static_cast<std::uint16_t>(station->port)};
+    if (m_node == node)
+        return; // what was found there stays
+    m_node = node;
+    page.list->SetSource(
+        node ? std::make_shared<TDicomQRSource>(*node, m_opener->PreparerFor(page.closesLoaded)) : nullptr);
 }
 
 void TQueryDlgForm::EditStations()
 {
     ShowStationList(this);
     LoadGroups();
-    OpenStation(); // its address may be another one
 }
 
 void TQueryDlgForm::SelectDisc()

@@ -94,6 +94,7 @@ private:
     QComboBox* m_databases;
     QComboBox* m_groups;
     QComboBox* m_stations;
+    std::optional<DicomNode> m_node; // that is searched
     QRadioButton* m_toDatabase;
     QComboBox* m_discs;
     bool m_isDatabaseSearched = false;

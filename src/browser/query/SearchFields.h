@@ -33,6 +33,7 @@ public:
     std::optional<TFindSearchOptions> Read();
     void Clear();
     void FocusFirst();
+    void EnableStudyState(bool isEnabled); // only the image database knows it
     // The choices of the configuration; what the user has chosen stays if it is still among them.
     void LoadModalities();
     void LoadStudyDateRanges();
@@ -69,6 +70,8 @@ private:
     void ChooseStudyDates(int choice);
     bool CheckDates(const DateRange& dates);
     bool Refuse(TDateField& field, const QString& text);
+    void ForgetFault();
+    void UpdateChosenDates();
 
     struct Texts
     {
@@ -86,4 +89,5 @@ private:
     DateRange m_birthDates;
     DateRange m_studyDates;
     TDateField* m_simpleBirthDate;
+    bool m_hasFault = false;
 };

@@ -50,8 +50,10 @@ LoadItem WithAction(LoadItem item)
 
 void RemoveWhenDone(const std::shared_ptr<TLoadAction>& action)
 {
-    if (action->IsDone())
-        GetLoadActions().Remove(action);
+    if (!action->IsDone())
+        return;
+    GetLoadActions().Remove(action);
+    action->TellEnd();
 }
 
 // Some of what it waits for won't be loaded.
@@ -77,7 +79,7 @@ double MemoryShare(const LoadItem& item, int frame)
 
 void ReportFailure(const LoadItem& item, const QString& text)
 {
-    item.action->IncrementFailed();
+    item.action->AddFailure(item.fileName, text);
     LogError(QStringLiteral("Dataloader"), text);
 }
 

@@ -61,6 +61,29 @@ bool TLoadAction::Refuses(const NodeKeys& image) const
     });
 }
 
+void TLoadAction::SetOnEnd(EndEvent event)
+{
+    const std::lock_guard lock(m_mutex);
+    m_onEnd = std::move(event);
+}
+
+void TLoadAction::AddFailure(const QString& fileName, const QString& reason)
+{
+    ++m_failedCount;
+    const std::lock_guard lock(m_mutex);
+    m_failures.push_back({fileName, reason});
+}
+
+void TLoadAction::TellEnd()
+{
+    std::unique_lock lock(m_mutex);
+    const EndEvent event = std::exchange(m_onEnd, {});
+    const std::vector<Failure> failures = m_failures;
+    lock.unlock();
+    if (event)
+        event(failures);
+}
+
 bool TLoadActions2::Add(const ActionPtr& action)
 {
     const std::unique_lock lock(m_mutex);

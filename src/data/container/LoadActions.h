@@ -63,6 +63,16 @@ public:
         if (const ItemEvent event = std::exchange(m_onFirstItem, {}))
             event(item);
     }
+    // What couldn't be loaded. Called once, when nothing more will come, in any thread.
+    struct Failure
+    {
+        QString fileName;
+        QString reason;
+    };
+    using EndEvent = std::function<void(const std::vector<Failure>&)>;
+    void SetOnEnd(EndEvent event);
+    void AddFailure(const QString& fileName, const QString& reason);
+    void TellEnd();
     // The number of the window in which it was asked for; -1: the first one.
     int GetWindowTag() const { return m_windowTag; }
     void SetWindowTag(int tag) { m_windowTag = tag; }
@@ -88,6 +98,8 @@ private:
     ItemEvent m_onFirstItem; // set before anything is loaded
     mutable std::mutex m_mutex;
     std::vector<NodeKeys> m_refused;
+    std::vector<Failure> m_failures;
+    EndEvent m_onEnd;
 };
 
 // The requests that wait, in the order in which they came. May be used from any thread.

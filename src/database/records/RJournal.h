@@ -2,12 +2,17 @@
 
 #include <QStringList>
 
+class TDataset;
+
 // The journal of exposures: a row for each, with patient, projection and dose.
 class TRJournal
 {
 public:
     // That occur in the current database, sorted.
     static QStringList GetBodyParts();
-    // After an image was stored under another UID. Raises Exception when one of them is empty.
-    static void UpdateSOPInstanceUID(const QString& oldUID, const QString& newUID);
+    // Adds the row of an acquired image from its header.
+    static void Add(const TDataset& image);
+    // After an image was stored under another UID; answers how many rows it had. Raises Exception when one of
+    // them is empty.
+    static int UpdateSOPInstanceUID(const QString& oldUID, const QString& newUID);
 };

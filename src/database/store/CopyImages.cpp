@@ -1,5 +1,6 @@
 #include "database/store/CopyImages.h"
 
+#include "database/store/Companions.h"
 #include "database/store/FoundImages.h"
 #include "database/store/ImageSelection.h"
 #include "foundation/services/Log.h"
@@ -14,19 +15,6 @@ namespace {
 void Report(const QString& text)
 {
     LogMessage(QStringLiteral("Moving Data"), QStringLiteral("Multidatabase"), text, LogLevel::Warning);
-}
-
-// One that the target has is kept.
-void CopyCompanions(const FoundImage& image, const QString& stored)
-{
-    const QFileInfo target(stored);
-    const QFileInfo source(ExpectedPath(image.file));
-    for (const Companion companion : {Companion::ViewSettings, Companion::Measurements}) {
-        const QString from = source.path() + u'/' + CompanionFileName(source.fileName(), companion);
-        const QString to = target.path() + u'/' + CompanionFileName(target.fileName(), companion);
-        if (QFile::exists(from) && !QFile::exists(to) && !QFile::copy(from, to))
-            throw Exception(QStringLiteral("Can't write the file %1.").arg(to));
-    }
 }
 
 }
@@ -63,7 +51,7 @@ CopiedImages CopyImagesTo(const TDatabaseItem& target, const TImageKeys& keys,
                     isPresent = true;
                 }
                 if (const QString stored = store->GetResult().storagePath; !stored.isEmpty())
-                    CopyCompanions(image, stored);
+                    CopyCompanionFiles(ExpectedPath(image.file), stored);
                 ++(isPresent ? result.present : result.copied);
             } else if (image.mediaLabel.isEmpty()) {
                 failure = QStringLiteral("Source file not found");

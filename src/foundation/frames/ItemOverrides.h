@@ -13,3 +13,17 @@ inline TDataset& OverridesOf(IDataItem& item)
         item.UserValue() = std::make_shared<TDataset>();
     return **std::any_cast<Owned>(&item.UserValue());
 }
+
+// What the user has entered takes the place of what the object says. An empty value removes the element, but
+// for two that stay empty.
+inline void MergeOverrides(IDataItem& item, TDataset& object)
+{
+    constexpr DicomTag kBodyPartExamined = 0x00180015;
+    constexpr DicomTag kViewPosition = 0x00185101;
+    for (const auto& element : OverridesOf(item)) {
+        const DicomTag tag = element->GetTag();
+        object.Put(element->Clone());
+        if (!object.HasValue(tag) && tag != kBodyPartExamined && tag != kViewPosition)
+            object.Remove(tag);
+    }
+}

@@ -1,11 +1,11 @@
 #include "viewer/grid/SeriesDrop.h"
 
-#include "data/container/OpenFiles.h"
 #include "data/container/PatientTree.h"
 #include "data/container/ViewsList.h"
 #include "foundation/services/PluginServices.h"
 #include "interfaces/DataContainer.h"
 #include "interfaces/Viewer.h"
+#include "viewer/studies/ImageImport.h"
 #include "viewer/studies/OpenDocument.h"
 
 #include <QCoreApplication>
@@ -56,8 +56,11 @@ bool CanBeDropped(const QMimeData& data)
 
 void DropOn(ISeriesArea& area, const QMimeData& data)
 {
-    if (!data.hasFormat(kInstanceFormat))
-        return OpenFiles(LocalFiles(data), area.GetSeriesGrid()->GetOwner());
+    if (!data.hasFormat(kInstanceFormat)) {
+        if (IViewerWindow* const window = area.GetSeriesGrid()->GetOwner())
+            RequireService<IImageImport>("IImageImport")->Open(LocalFiles(data), *window);
+        return;
+    }
     const auto instance = FindDragged(data);
     if (instance && OpenDocument(*instance->GetDataItem()))
         return;

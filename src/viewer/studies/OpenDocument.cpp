@@ -1,44 +1,17 @@
 #include "viewer/studies/OpenDocument.h"
 
 #include "data/items/DicomKinds.h"
-#include "foundation/dicom/DicomObject.h"
+#include "data/items/Documents.h"
 #include "foundation/files/AppWatchAndDeleteFileAfter.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
 #include "interfaces/DataItem.h"
+#include "platform/Exception.h"
 #include "platform/TempFile.h"
 
 #include <QFile>
 
 namespace {
-
-constexpr DicomTag kEncapsulatedDocument = 0x00420011;
-constexpr DicomTag kMimeType = 0x00420012;
-
-struct DocumentKind
-{
-    const char* mimeType;
-    const char* extension;
-    bool isReadOnly = false; // what the user wrote into the copy would go with it
-};
-
-constexpr DocumentKind kKinds[] = {
-    {"application/pdf", "pdf"},
-    {"video/x-msvideo", "avi"},
-    {"text/plain", "txt", true},
-    {"application/msword", "doc", true},
-};
-constexpr DocumentKind kVideo{"video/mpeg", "mpeg"};
-
-const DocumentKind* KindOf(const TDataset& data)
-{
-    if (IsVideo(data))
-        return &kVideo;
-    const QString mimeType = data.GetString(kMimeType).toLower();
-    const auto kind = std::ranges::find_if(
-        kKinds, [&](const DocumentKind& known) { return mimeType == QLatin1String(known.mimeType); });
-    return kind == std::end(kKinds) ? nullptr : kind;
-}
 
 void Write(const QByteArray& content, const QString& fileName)
 {
@@ -49,7 +22,7 @@ void Write(const QByteArray& content, const QString& fileName)
 
 void OpenCopy(const QByteArray& content, const DocumentKind& kind)
 {
-    const QString fileName = GetTempFileName(QStringLiteral("Document*.") + QLatin1String(kind.extension));
+    const QString fileName = GetTempFileName(QStringLiteral("Document*") + QLatin1String(kind.extension));
     auto removeCopy = qScopeGuard([&] { QFile::remove(fileName); });
     Write(content, fileName);
     if (kind.isReadOnly)
@@ -68,15 +41,10 @@ bool OpenDocument(IDataItem& item)
     const TDataset* data = DatasetOf(&item);
     if (!data || !IsDocument(*data))
         return false;
-    const DocumentKind* kind = IsReport(*data) ? nullptr : KindOf(*data);
+    const DocumentKind* kind = FindDocumentKind(*data);
     if (!kind)
         return true;
-    TDicomObject object;
-    object.LoadFromFile(item.GetFileName());
-    const TElement* document = object.Data().Find(kEncapsulatedDocument);
-    const QByteArray content = kind == &kVideo ? object.ReadFrameBytes(0)
-        : document                             ? document->GetRawData()
-                                               : QByteArray();
+    const QByteArray content = ReadDocument(item.GetFileName());
     if (!content.isEmpty())
         OpenCopy(content, *kind);
     return true;

@@ -3,12 +3,13 @@
 #include "data/container/PatientTree.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Guarded.h"
+#include "foundation/services/PluginServices.h"
 #include "foundation/texts/Texts.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/SmallPic.h"
 #include "platform/MainThread.h"
+#include "viewer/studies/ImageImport.h"
 #include "viewer/studies/SmallPicRenderer.h"
-#include "viewer/studies/StoreUnsaved.h"
 
 #include <QDialogButtonBox>
 #include <QHeaderView>
@@ -132,10 +133,10 @@ void TUnsavedDataDialog::ShowPreview()
 
 void TUnsavedDataDialog::accept()
 {
-    std::vector<std::pair<std::shared_ptr<TInstance>, TUnsavedImage>> chosen;
+    Images chosen;
     for (int i = 0; i < m_list->topLevelItemCount(); ++i)
         if (m_list->topLevelItem(i)->checkState(0) == Qt::Checked)
-            chosen.emplace_back(m_images[i], TUnsavedImage(*m_images[i]->GetDataItem()));
+            chosen.push_back(m_images[i]);
     if (chosen.empty())
         return QDialog::accept();
 
@@ -143,15 +144,17 @@ void TUnsavedDataDialog::accept()
     m_buttons->setEnabled(false);
     m_progress->show();
     m_progress->setRange(0, static_cast<int>(chosen.size()));
-    m_thread = std::jthread([this, chosen = std::move(chosen)] {
-        for (const auto& [instance, image] : chosen) {
+    const std::shared_ptr<IImageImporter> importer =
+        RequireService<IImageImport>("IImageImport")->CreateImporter();
+    m_thread = std::jthread([this, chosen = std::move(chosen), importer] {
+        for (const auto& image : chosen) {
             QString error;
             try {
-                image.Store();
+                importer->Import(image->GetDataItem());
             } catch (const std::exception& failure) {
                 error = QString::fromUtf8(failure.what());
             }
-            RunInMainThread([=, this, image = instance] { TakeResult(image, error); });
+            RunInMainThread([=, this] { TakeResult(image, error); });
         }
         RunInMainThread([this] { Finish(); });
     });

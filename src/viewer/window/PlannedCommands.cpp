@@ -19,11 +19,6 @@ std::vector<Command> PlannedCommands()
             Image},
 
         // Images in and out
-        {"{2700CC8A-015F-4153-8A56-190256258BA3}", "actSaveFocused", "QueryDialogs", 7345, "document-save",
-            Image},
-        {"{77AFEB23-C6E9-4688-A2D0-231AF869F475}", "actSaveAll", "QueryDialogs", 1813, "document-save-all"},
-        {"{62AC4263-41B8-48F9-B2AC-4F736C28A2B1}", "actImportDirectory", "ImportExport", 10508,
-            "document-import"},
         {"{DD34C53F-9722-4FEA-A062-DD74ABD63F16}", "actExportSelected", "GUI", 2533, "document-export",
             Image},
         {"{BF63F83C-6207-4863-B636-098088738FEB}", "actShowEmailForm", "Windows", 12238, "mail-send", Image},
@@ -33,8 +28,6 @@ std::vector<Command> PlannedCommands()
         {"{CC990E6B-091A-4A58-AAA4-57A8ECC532C8}", "actCreateAkuWordReport", "ImportExport", 11610,
             "documentation", Image},
 
-        {"{DFAC7DBF-8114-4CAD-8337-2C0604FC03A1}", "actRawImageAutoImport", "ImportExport", 10569,
-            "document-import"},
         {"{60155AEB-71B7-4F62-A080-024F578FC10E}", "actAddImageToPatientCD", "Windows", 11095,
             "media-optical", Image},
 

@@ -1,6 +1,5 @@
 #include "viewer/window/WindowCommands.h"
 
-#include "data/container/OpenFiles.h"
 #include "filters/ToolWindow.h"
 #include "foundation/log/LogAdapter.h"
 #include "foundation/log/LogForm.h"
@@ -10,6 +9,7 @@
 #include "frame/users/UserDialogs.h"
 #include "viewer/grid/ViewPort.h"
 #include "viewer/inspector/HeaderInspector.h"
+#include "viewer/studies/ImageImport.h"
 #include "viewer/window/ContainerInfo.h"
 #include "viewer/window/ViewerWindow.h"
 
@@ -38,7 +38,7 @@ void ChooseFiles(const CommandContext& context)
         return;
     config.LastOpenDirectory = QFileInfo(files.first()).path();
     config.SaveToDefaultFile();
-    OpenFiles(files, &context.window);
+    RequireService<IImageImport>("IImageImport")->Open(files, context.window);
 }
 
 void OpenWindow(const CommandContext&)

@@ -1,0 +1,221 @@
+#include "import/DatabaseImporter.h"
+
+#include "data/container/SeriesConnection.h"
+#include "database/records/RJournal.h"
+#include "database/store/Companions.h"
+#include "foundation/files/FileUtilities.h"
+#include "foundation/frames/ItemOverrides.h"
+#include "foundation/ini/IniFile.h"
+#include "foundation/services/Log.h"
+#include "foundation/texts/Texts.h"
+#include "frame/config/ExportProfiles.h"
+#include "frame/services/ServiceAccessors.h"
+#include "import/HeaderEditor.h"
+#include "import/ImportParameterDialog.h"
+#include "interfaces/DataBase.h"
+#include "interfaces/ImageNames.h"
+#include "platform/MainThread.h"
+#include "platform/TempFile.h"
+#include "viewer/views/StateFiles.h"
+#include "viewer/window/ViewerWindows.h"
+
+#include <QFile>
+#include <QFileInfo>
+#include <QSaveFile>
+#include <QScopeGuard>
+
+namespace {
+
+void AskUser(IDataItem& item, ImportDialog dialog)
+{
+    const DataItemOptions options = item.GetOptions();
+    bool isConfirmed = true;
+    if (dialog == ImportDialog::HeaderEditor && options.testFlag(DataItemOption::Scanned))
+        isConfirmed = EditHeader(item, HeaderEditing::Stored);
+    else if (dialog == ImportDialog::DateAndComment
+        && (options & (DataItemOption::VideoFrame | DataItemOption::TemporaryFile)))
+        isConfirmed = AskImportParameters(item);
+    if (!isConfirmed)
+        throw EAbort(QStringLiteral("Import aborted by user."));
+}
+
+// The view that shows the image, or one as it was left; null when the image was never on the screen.
+std::shared_ptr<IViewItem> FindView(const std::shared_ptr<IDataItem>& item)
+{
+    const auto shown = FindViewItemBySOPInstanceUID(item->GetSOPInstanceUID());
+    if (shown && shown->GetDataItem() == item)
+        return shown;
+    if (item->LastViewSettings().empty())
+        return nullptr;
+    const auto view = CreateViewItem(item);
+    if (view)
+        view->LoadState();
+    return view;
+}
+
+FilterSettings TakeUserSettings(const IViewItem& view)
+{
+    FilterSettings changed;
+    for (const auto& setting : GetLastingSettings(view))
+        if (setting->GetUserRevision() > 0)
+            changed.push_back(setting->Clone());
+    return changed;
+}
+
+// Whether the companion file has these settings already.
+bool Holds(const QString& fileName, const FilterSettings& settings)
+{
+    const QString copy = GetTempFileName(QStringLiteral("Settings*.tmp"));
+    const auto removed = qScopeGuard([&] { QFile::remove(copy); });
+    WriteSettings(copy, settings);
+    const TIniFile stored = TIniFile::Load(fileName);
+    const TIniFile own = TIniFile::Load(copy);
+    return std::ranges::all_of(own.Sections(), [&](const QString& section) {
+        return std::ranges::all_of(own.Entries(section),
+            [known = stored.Entries(section)](const QString& entry) { return known.contains(entry); });
+    });
+}
+
+void SaveText(const QString& fileName, const QByteArray& text)
+{
+    QSaveFile file(fileName);
+    if (!text.isEmpty()
+        && (!file.open(QIODevice::WriteOnly) || file.write(text) != text.size() || !file.commit()))
+        throw EInOutError(
+            QStringLiteral("The file %1 can't be written: %2").arg(fileName, file.errorString()));
+}
+
+// A file that is there stays: what it lacks would be lost.
+void WriteCompanion(const QString& image, Companion companion, const QByteArray& text, FilterSettings changed)
+{
+    const QFileInfo file(image);
+    const QString name = file.path() + u'/' + CompanionFileName(file.fileName(), companion);
+    std::erase_if(changed, [&](const auto& setting) {
+        return IsMeasurement(*setting) != (companion == Companion::Measurements);
+    });
+    if (!IsExistingFile(name))
+        return SaveText(name, text);
+    if (!changed.empty() && !Holds(name, changed))
+        throw EAbort(Translated(QStringLiteral("#51200")));
+}
+
+// Nothing of the new image may be missing in the stored one, which has the same UID.
+void RequireSameImage(const TDataset& overrides, const QString& file, const QString& storedFile)
+{
+    TDicomObject image;
+    TDicomObject stored;
+    image.LoadFromFile(file);
+    stored.LoadFromFile(storedFile);
+    bool isSame = image.GetNumberOfFrames() == stored.GetNumberOfFrames();
+    for (int frame = 0; isSame && frame < image.GetNumberOfFrames(); ++frame)
+        isSame = image.ReadFrameBytes(frame) == stored.ReadFrameBytes(frame);
+    for (const auto& element : overrides) {
+        const DicomTag tag = element->GetTag();
+        const bool isWindow = tag == tag::WindowCenter || tag == tag::WindowWidth; // among the view settings
+        isSame = isSame && (isWindow || stored.Data().GetString(tag) == element->GetAsString().trimmed());
+    }
+    if (!isSame)
+        throw EAbort(Translated(QStringLiteral("#51200")));
+}
+
+// A row that the acquisition has written already follows the image.
+void WriteJournal(const IDataItem& item, const QString& storedFile)
+{
+    try {
+        TDicomObject image;
+        image.LoadFromFile(storedFile);
+        const QString uid = image.Data().GetString(tag::SOPInstanceUID);
+        if (TRJournal::UpdateSOPInstanceUID(item.GetSOPInstanceUID(), uid) == 0)
+            TRJournal::Add(image.Data());
+    } catch (const std::exception& error) {
+        LogError(QStringLiteral("Exposure journal"), QString::fromUtf8(error.what()));
+    }
+}
+
+}
+
+TDatabaseImporter::TDatabaseImporter(ImportDialog dialog)
+    : m_dialog(dialog)
+    , m_database(GetApplication()->GetDatabaseFile())
+{
+}
+
+QString TDatabaseImporter::Import(const std::shared_ptr<IDataItem>& item)
+{
+    if (item->GetLoaded())
+        return item->GetFileName();
+    if (!DatasetOf(item.get()))
+        throw EAbort(Translated(QStringLiteral("#50850")));
+    Content content;
+    Synchronize([&] {
+        AskUser(*item, m_dialog);
+        content = TakeContent(item);
+    });
+    if (content.isAsInFile)
+        return Store(*item, content, item->GetFileName());
+    const QString copy = GetTempFileName(QStringLiteral("ImportItem*.tmp"));
+    const auto removed = qScopeGuard([&] { QFile::remove(copy); });
+    content.image.object->SaveToFile(copy);
+    return Store(*item, content, copy);
+}
+
+TDatabaseImporter::Content TDatabaseImporter::TakeContent(const std::shared_ptr<IDataItem>& item)
+{
+    Content content;
+    const auto view = Supports<IImageItem>(item) ? FindView(item) : nullptr;
+    if (view) {
+        const bool isScanned = item->GetOptions().testFlag(DataItemOption::Scanned);
+        const TExportProfiles& profiles = ExportProfiles();
+        const DicomExportOptions options = TDicomExporter::ValidateViewItem(view).isEmpty()
+            ? MakeDicomExportOptions(isScanned ? profiles.ImportProfile1 : profiles.ImportProfile2)
+            : DicomExportOptions();
+        const QString series = item->GetSeriesInstanceUID();
+        const bool isNew = TDicomExporter::PixelDataNeedsModification(*view, options);
+        content.image =
+            TDicomExporter::ExportImage(view, isNew ? m_series.MapUid(series) : QString(), options);
+        content.changed = TakeUserSettings(*view);
+    } else if (OverridesOf(*item).GetCount() > 0) {
+        content.image.object = std::make_unique<TDicomObject>();
+        content.image.object->LoadFromFile(item->GetFileName());
+        MergeOverrides(*item, content.image.object->Data());
+    }
+    content.overrides = OverridesOf(*item).Clone();
+    content.isAsInFile = !content.image.pixelDataModified && content.overrides->GetCount() == 0;
+    return content;
+}
+
+QString TDatabaseImporter::Store(const IDataItem& item, const Content& content, const QString& file) const
+{
+    const auto store = GetDataBase()->OpenStore(m_database);
+    bool isNew = true;
+    try {
+        content.isAsInFile ? store->Store(file) : store->StoreTemporary(file);
+    } catch (const EDBStoreSOPInstanceOfAnother&) {
+        throw;
+    } catch (const EDBStoreSOPInstanceAlreadyExists&) {
+        isNew = false;
+    }
+    const TUIDSet& result = store->GetResult();
+    const QString stored = result.storagePath;
+    if (stored.isEmpty())
+        throw EAbort(QStringLiteral("DbStore returned empty StoragePath."));
+    if (!isNew)
+        RequireSameImage(*content.overrides, file, stored);
+
+    try {
+        if (!content.image.viewSettings.isEmpty()) {
+            WriteCompanion(stored, Companion::ViewSettings, content.image.viewSettings, content.changed);
+            WriteCompanion(stored, Companion::Measurements, content.image.measurements, content.changed);
+        } else {
+            CopyCompanionFiles(item.GetFileName(), stored);
+        }
+    } catch (const std::exception&) {
+        // Another try would make a second image of it.
+        if (isNew && content.image.pixelDataModified && GetApplication()->GetDatabaseFile() == m_database)
+            GetDataBase()->DeleteInstance({.sopInstanceUID = result.sopInstanceUID}, false);
+        throw;
+    }
+    if (isNew && item.GetOptions().testFlag(DataItemOption::Scanned))
+        WriteJournal(item, stored);
+    return stored;
+}

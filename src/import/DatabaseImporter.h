@@ -1,0 +1,41 @@
+// Images that were acquired, opened or edited become stored ones.
+#pragma once
+
+#include "export/DicomExporter.h"
+#include "export/UidMapper.h"
+#include "viewer/studies/ImageImport.h"
+#include "viewer/views/StateFiles.h"
+
+// What the user is asked before an image is stored.
+enum class ImportDialog
+{
+    None,
+    HeaderEditor,  // for scanned images
+    DateAndComment // for pictures and frames of videos
+};
+
+class TDatabaseImporter : public IImageImporter
+{
+public:
+    // All images go into the database that is on display now.
+    explicit TDatabaseImporter(ImportDialog dialog = ImportDialog::None);
+
+    QString Import(const std::shared_ptr<IDataItem>& item) override;
+
+private:
+    // What is stored, and what goes beside it.
+    struct Content
+    {
+        DicomExportResult image{};
+        std::unique_ptr<TDataset> overrides{};
+        bool isAsInFile = false;  // nothing has changed: the file itself can be stored
+        FilterSettings changed{}; // by the user
+    };
+
+    Content TakeContent(const std::shared_ptr<IDataItem>& item);
+    QString Store(const IDataItem& item, const Content& content, const QString& file) const;
+
+    const ImportDialog m_dialog;
+    const QString m_database;
+    TUidMapper m_series;
+};

@@ -1,0 +1,215 @@
+#include "import/DicomConversion.h"
+
+#include "data/codecs/conversion/EncapsulatedPixels.h"
+#include "data/items/Documents.h"
+#include "foundation/dicom/DicomDateTime.h"
+#include "foundation/dicom/DicomObject.h"
+#include "foundation/dicom/DicomUID.h"
+#include "foundation/files/FileUtilities.h"
+#include "import/PictureFiles.h"
+
+#include <QFile>
+#include <QFileInfo>
+#include <QSaveFile>
+
+namespace {
+
+constexpr DicomTag kAcquisitionDateTime = 0x0008002A;
+constexpr DicomTag kConversionType = 0x00080064;
+constexpr DicomTag kManufacturer = 0x00080070;
+constexpr DicomTag kReferringPhysician = 0x00080090;
+constexpr DicomTag kPatientOrientation = 0x00200020;
+constexpr DicomTag kLaterality = 0x00200060;
+constexpr DicomTag kBurnedInAnnotation = 0x00280301;
+constexpr DicomTag kLossyCompression = 0x00282110;
+constexpr DicomTag kLossyCompressionRatio = 0x00282112;
+constexpr DicomTag kLossyCompressionMethod = 0x00282114;
+constexpr DicomTag kConceptNameCode = 0x0040A043;
+
+struct PictureKind
+{
+    const char* extension;
+    PictureContent (*read)(const QString& fileName);
+};
+constexpr PictureKind kPictures[] = {
+    {".jpg", ReadJpeg},
+    {".jpeg", ReadJpeg},
+    {".jp2", ReadJpeg2000},
+    {".j2k", ReadJpeg2000},
+    {".tif", ReadTiff},
+    {".tiff", ReadTiff},
+    {".bmp", ReadBitmap},
+};
+
+const PictureKind* FindPictureKind(const QString& fileName)
+{
+    const QString extension = u'.' + QFileInfo(fileName).suffix().toLower();
+    const auto kind = std::ranges::find_if(
+        kPictures, [&](const PictureKind& known) { return extension == QLatin1String(known.extension); });
+    return kind == std::end(kPictures) ? nullptr : kind;
+}
+
+// What both kinds of objects tell of their patient and study, and that they are a new series.
+void Describe(TDataset& data, const char* sopClass, const char* modality, const QDateTime& time,
+    const TDBPatient& patient, const TDBStudy& study)
+{
+    const std::pair<DicomTag, QString> values[] = {
+        {tag::SpecificCharacterSet, QStringLiteral("ISO_IR 100")},
+        {tag::SOPClassUID, QLatin1String(sopClass)},
+        {tag::SOPInstanceUID, NewDicomUID()},
+        {tag::StudyDate, DateToDicomDate(study.studyDate)},
+        {tag::ContentDate, DateToDicomDate(time.date())},
+        {tag::StudyTime, TimeToDicomTime(study.studyTime)},
+        {tag::ContentTime, TimeToDicomTime(time.time())},
+        {tag::AccessionNumber, study.accessionNumber},
+        {tag::Modality, QLatin1String(modality)},
+        {kManufacturer, QStringLiteral("KORVU DICOM")},
+        {kReferringPhysician, study.referringPhysician},
+        {tag::StudyDescription, study.studyDescription},
+        {tag::PatientName, patient.patientName},
+        {tag::PatientID, patient.patientID},
+        {tag::PatientBirthDate, DateToDicomDate(patient.birthDate)},
+        {tag::PatientSex, QString(patient.sex).trimmed()},
+        {tag::StudyInstanceUID, study.studyInstanceUID},
+        {tag::SeriesInstanceUID, NewDicomUID()},
+        {tag::StudyID, study.studyID},
+        {tag::SeriesNumber, QStringLiteral("1")},
+        {tag::InstanceNumber, QStringLiteral("1")},
+    };
+    for (const auto& [tag, value] : values)
+        data.SetString(tag, value);
+}
+
+void DescribePixels(TDataset& data, const PictureContent& picture)
+{
+    const PixelDescription& layout = picture.layout;
+    data.SetInt(tag::SamplesPerPixel, layout.samplesPerPixel);
+    data.SetString(tag::PhotometricInterpretation, layout.photometricInterpretation);
+    if (layout.samplesPerPixel == 3)
+        data.SetInt(tag::PlanarConfiguration, 0);
+    data.SetInt(tag::Rows, layout.rows);
+    data.SetInt(tag::Columns, layout.columns);
+    data.SetInt(tag::BitsAllocated, layout.bitsAllocated);
+    data.SetInt(tag::BitsStored, layout.bitsStored);
+    data.SetInt(tag::HighBit, layout.bitsStored - 1);
+    data.SetInt(tag::PixelRepresentation, 0);
+    if (picture.lossyRatio > 0) {
+        data.SetString(kLossyCompression, QStringLiteral("01"));
+        data.SetString(kLossyCompressionRatio, QString::number(picture.lossyRatio, 'f', 2));
+        data.SetString(kLossyCompressionMethod, QLatin1String(picture.lossyMethod));
+    }
+}
+
+void SaveWithStream(TDicomObject& object, const PictureContent& picture, const QString& target)
+{
+    QSaveFile file(target);
+    if (!file.open(QIODevice::WriteOnly))
+        throw EStreamError(
+            QStringLiteral("The file %1 can't be written: %2").arg(target, file.errorString()));
+    object.SaveToStreamAs(file, picture.transferSyntax);
+    EncapsulatedPixelWriter pixels(file, 1);
+    pixels.Append(picture.pixels);
+    pixels.Finish();
+    if (!file.commit())
+        throw EStreamError(
+            QStringLiteral("The file %1 can't be written: %2").arg(target, file.errorString()));
+}
+
+void ConvertPicture(const PictureKind& kind, const QString& source, const TDBPatient& patient,
+    const QString& target, const TDBStudy& study)
+{
+    PictureContent picture = kind.read(source);
+    const QDateTime time = GetFileDateTime(source).value_or(QDateTime::currentDateTime());
+    TDicomObject object;
+    TDataset& data = object.Data();
+    Describe(data, "1.2.840.10008.5.1.4.1.1.7", "OT", time, patient, study);
+    data.SetString(kConversionType, QStringLiteral("WSD"));
+    data.SetString(kPatientOrientation, {});
+    data.SetString(kLaterality, {});
+    DescribePixels(data, picture);
+    if (picture.transferSyntax != QLatin1String(syntax::ImplicitLittleEndian))
+        return SaveWithStream(object, picture, target);
+    if (picture.pixels.size() % 2 != 0)
+        picture.pixels += '\0';
+    data.Put(TElement::CreateFromData(
+        tag::PixelData, std::move(picture.pixels), picture.layout.bitsAllocated <= 8 ? VR::OB : VR::OW));
+    object.SaveToFileAs(target, picture.transferSyntax);
+}
+
+QByteArray ReadWhole(const QString& source)
+{
+    constexpr qint64 kMostBytes = 0xFFFFFFFE; // that an element can hold
+    QFile file(source);
+    if (!file.open(QIODevice::ReadOnly))
+        throw EAbort(QStringLiteral("The file %1 can't be read: %2").arg(source, file.errorString()));
+    if (file.size() > kMostBytes)
+        throw EAbort(QStringLiteral("The document is too large for a DICOM object."));
+    QByteArray content = file.readAll();
+    if (content.isEmpty() || content.size() != file.size())
+        throw EAbort(QStringLiteral("The document is empty or can't be read to its end."));
+    return content;
+}
+
+// Readers accept some bytes before the header and behind the end.
+void RequireWholePdf(const QByteArray& content)
+{
+    constexpr qsizetype kTolerance = 1024;
+    if (!content.first(std::min(kTolerance, content.size())).contains("%PDF-"))
+        throw EAbort(QStringLiteral("Not a valid PDF file!"));
+    if (!content.last(std::min(kTolerance, content.size())).contains("%%EOF"))
+        throw EAbort(QStringLiteral("The PDF file is cut off."));
+}
+
+void ConvertDocument(const DocumentKind& kind, const QString& source, const TDBPatient& patient,
+    const QString& target, const TDBStudy& study)
+{
+    const QDateTime now = QDateTime::currentDateTime();
+    QByteArray content = ReadWhole(source);
+    if (kind.mimeType == std::string_view("application/pdf"))
+        RequireWholePdf(content);
+    const qsizetype length = content.size();
+    if (length % 2 != 0)
+        content += kind.padding;
+
+    TDicomObject object;
+    TDataset& data = object.Data();
+    Describe(data, "1.2.840.10008.5.1.4.1.1.104.1", kind.modality, now, patient, study);
+    data.SetString(kAcquisitionDateTime, DateTimeToDicomDateTime(now));
+    data.SetString(kConversionType, QStringLiteral("SD"));
+    data.SetString(kBurnedInAnnotation, QStringLiteral("NO"));
+    data.SetString(tag::DocumentTitle, QFileInfo(source).fileName());
+    data.MakeSequence(kConceptNameCode);
+    data.SetString(tag::MimeType, QLatin1String(kind.mimeType));
+    data.SetInt(tag::EncapsulatedDocumentLength, length);
+    data.Put(TElement::CreateFromData(tag::EncapsulatedDocument, std::move(content), VR::OB));
+    object.SaveToFile(target);
+}
+
+}
+
+bool IsPictureFile(const QString& fileName)
+{
+    return FindPictureKind(fileName) != nullptr;
+}
+
+bool CanBeConverted(const QString& fileName)
+{
+    return IsPictureFile(fileName) || FindDocumentKind(fileName);
+}
+
+void ConvertToDicom(
+    const QString& source, const TDBPatient& patient, const QString& target, const TDBStudy& study)
+{
+    if (const PictureKind* picture = FindPictureKind(source))
+        ConvertPicture(*picture, source, patient, target, study);
+    else if (const DocumentKind* document = FindDocumentKind(source))
+        ConvertDocument(*document, source, patient, target, study);
+    else
+        throw EAbort(QStringLiteral("Files of this kind can't be converted."));
+}
+
+void WordDocumentToDicom(
+    const QString& source, const TDBPatient& patient, const QString& target, const TDBStudy& study)
+{
+    ConvertDocument(*FindDocumentKind(QStringLiteral("x.doc")), source, patient, target, study);
+}

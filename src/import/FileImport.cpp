@@ -1,0 +1,231 @@
+#include "import/FileImport.h"
+
+#include "data/container/LoadActions.h"
+#include "data/container/PatientTree.h"
+#include "foundation/identity/PersonName.h"
+#include "foundation/services/Log.h"
+#include "foundation/services/Messages.h"
+#include "foundation/texts/DisplayText.h"
+#include "foundation/texts/Texts.h"
+#include "frame/gui/Progress.h"
+#include "frame/services/ServiceAccessors.h"
+#include "import/DicomConversion.h"
+#include "interfaces/DataBase.h"
+#include "interfaces/ViewItem.h"
+#include "platform/TempFile.h"
+
+#include <QFile>
+#include <QFileInfo>
+
+namespace {
+
+struct Target
+{
+    TDBPatient patient;
+    TDBStudy study;
+};
+
+std::shared_ptr<IDataItem> FindShownItem(const IViewerWindow& window, ISeriesGrid& grid)
+{
+    const auto active = GetGUIManager()->GetActive();
+    if (const auto view = active->view.lock(); view && active->window == &window)
+        return view->GetDataItem();
+    for (int i = 0; i < grid.GetSeriesAreaCount(); ++i)
+        if (const auto views = grid.GetSeriesArea(i)->GetViews(); !views.empty())
+            return views.front()->GetDataItem();
+    return nullptr;
+}
+
+// Of the window, else of the only patient that is loaded: reports and documents are on no screen.
+QString FindShownStudy(int windowTag)
+{
+    const auto windows = GetViewerWindows();
+    for (int i = 0; i < windows->GetCount(); ++i) {
+        IViewerWindow& window = *windows->GetWindow(i);
+        if (windowTag >= 0 && window.GetWindowTag() != windowTag)
+            continue;
+        if (const auto item = FindShownItem(window, window.GetSeriesGrid()))
+            return item->GetStudyInstanceUID();
+        break;
+    }
+    const auto patients =
+        RequireService<IDataContainer2>("IDataContainer2")->GetPatientsList().GetReadAccess();
+    if (patients.Count() != 1)
+        return {};
+    const auto studies = patients[0]->GetReadAccess();
+    return studies.IsEmpty() ? QString() : studies[0]->GetIdentifiers().GetStudyInstanceUID();
+}
+
+// The patient and study on display, as the database knows them; nothing when they aren't stored.
+std::optional<Target> FindTarget(int windowTag)
+{
+    const QString uid = FindShownStudy(windowTag);
+    if (uid.isEmpty())
+        return {};
+    try {
+        Target target;
+        target.study.LoadByStudyInstanceUID(uid);
+        target.patient.LoadByID(target.study.patientDBID);
+        return target;
+    } catch (const std::exception& error) {
+        LogWarning(QStringLiteral("Fileimport"), QString::fromUtf8(error.what()));
+        return {};
+    }
+}
+
+bool ConfirmTarget(const Target& target, int count)
+{
+    const auto& [patient, study] = target;
+    const QStringList lines{Translated(QStringLiteral("#10767")), {},
+        Translated(QStringLiteral("#51202"))
+            .arg(NormalizeDicomPersonName(patient.patientName), DateToDisplayText(patient.birthDate)),
+        Translated(QStringLiteral("#51203")).arg(study.studyDescription, DateToDisplayText(study.studyDate)),
+        Translated(QStringLiteral("#51204")).arg(count)};
+    return AskYesNo(lines.join(u'\n'));
+}
+
+}
+
+struct TFileImport::Run
+{
+    struct File
+    {
+        QString name;  // as it is now
+        QString given; // as the user knows it
+        DataItemOptions options = DataItemOption::OpenedFile;
+        bool isStored = false;
+    };
+
+    void AddFailure(const QString& file, const QString& reason);
+    void Convert(const std::stop_token& stop);
+    void Store(const std::stop_token& stop);
+    void End() const;
+
+    FileImportRequest request;
+    std::optional<Target> target; // of pictures and documents
+    std::vector<File> files;
+    std::vector<FileImportFailure> failures;
+    std::optional<TProgress> progress;
+};
+
+void TFileImport::Run::AddFailure(const QString& file, const QString& reason)
+{
+    LogError(QStringLiteral("Fileimport"), QStringLiteral("%1: %2").arg(file, reason));
+    failures.push_back({file, reason});
+}
+
+void TFileImport::Run::Convert(const std::stop_token& stop)
+{
+    for (const QString& source : request.files) {
+        if (stop.stop_requested())
+            return;
+        progress->SetPercent(static_cast<int>(100 * files.size() / request.files.size()));
+        if (!CanBeConverted(source)) {
+            files.push_back({.name = source, .given = source});
+        } else if (!target) {
+            AddFailure(source, QStringLiteral("No patient assigned."));
+        } else {
+            const QString object =
+                GetTempFileNameIn(GetApplication()->GetTempDir(), QStringLiteral("Import*.~dcm"));
+            try {
+                ConvertToDicom(source, target->patient, object, target->study);
+                files.push_back({.name = object, .given = source, .options = DataItemOption::TemporaryCopy});
+            } catch (const std::exception& error) {
+                QFile::remove(object);
+                AddFailure(source, QString::fromUtf8(error.what()));
+            }
+        }
+    }
+}
+
+void TFileImport::Run::Store(const std::stop_token& stop)
+{
+    const auto store = GetDataBase()->OpenStore(GetApplication()->GetDatabaseFile());
+    for (File& file : files) {
+        if (stop.stop_requested())
+            return;
+        try {
+            store->Store(file.name);
+            if (file.name != file.given)
+                QFile::remove(file.name);
+            file.name = store->GetResult().storagePath;
+            file.isStored = true;
+        } catch (const std::exception& error) {
+            AddFailure(file.given, QString::fromUtf8(error.what()));
+        }
+    }
+}
+
+void TFileImport::Run::End() const
+{
+    QStringList imported;
+    for (const File& file : files)
+        if (std::ranges::find(failures, file.given, &FileImportFailure::fileName) == failures.end())
+            imported << file.given;
+    if (request.onEnd)
+        RunInMainThread([onEnd = request.onEnd, imported, failed = failures] { onEnd(imported, failed); });
+}
+
+void TFileImport::Execute(const FileImportRequest& request)
+{
+    if (request.files.isEmpty())
+        return;
+    const auto run = std::make_shared<Run>();
+    run->request = request;
+    const auto count = std::ranges::count_if(request.files, CanBeConverted);
+    if (count > 0)
+        run->target = FindTarget(request.windowTag);
+    if (run->target && !ConfirmTarget(*run->target, static_cast<int>(count)))
+        run->target.reset();
+    m_worker.Enqueue(run);
+}
+
+void TFileImport::Work(const std::shared_ptr<Run>& run, const std::stop_token& stop)
+{
+    run->progress.emplace();
+    run->Convert(stop);
+    if (run->request.mode != FileImportMode::Open)
+        run->Store(stop);
+    run->progress.reset();
+    if (run->files.empty() || run->request.mode == FileImportMode::Store)
+        return run->End();
+
+    QStringList names;
+    for (const Run::File& file : run->files)
+        names << file.name;
+    const auto action = TLoadAction::CreateForFiles(names.join(u'|'));
+    action->SetExpectedCount(static_cast<int>(names.size()));
+    action->SetShowWhenLoaded(true);
+    action->SetWindowTag(run->request.windowTag);
+    action->SetOnEnd([run](const std::vector<TLoadAction::Failure>& failures) {
+        for (const auto& [name, reason] : failures) {
+            const auto file = std::ranges::find(run->files, name, &Run::File::name);
+            run->failures.push_back({file == run->files.end() ? name : file->given, reason});
+        }
+        run->End();
+    });
+    GetLoadActions().Add(action);
+    IDataLoader& loader = RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader();
+    for (const Run::File& file : run->files)
+        loader.Load(
+            {.fileName = file.name, .action = action, .options = file.options, .loaded = file.isStored});
+}
+
+QString ReportFailures(std::vector<FileImportFailure> failures)
+{
+    constexpr std::size_t kMostNames = 10;
+    if (failures.empty())
+        return {};
+    std::ranges::sort(failures, {}, &FileImportFailure::fileName);
+    QString report = Translated(QStringLiteral("#13705"));
+    if (failures.size() > 1)
+        report += QStringLiteral(" (%1)").arg(failures.size());
+    report += u':';
+    for (std::size_t i = 0; i < std::min(failures.size(), kMostNames); ++i)
+        report += QStringLiteral("\n- ") + failures[i].fileName;
+    if (failures.size() > kMostNames)
+        report += QStringLiteral("\n...");
+    const QString reason = failures.size() == 1 ? failures.front().reason : QString();
+    return report + QStringLiteral("\n\n")
+        + (reason.isEmpty() ? Translated(QStringLiteral("#13706")) : reason);
+}

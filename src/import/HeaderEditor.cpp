@@ -1,0 +1,258 @@
+#include "import/HeaderEditor.h"
+
+#include "foundation/dicom/DicomDateTime.h"
+#include "foundation/frames/ItemOverrides.h"
+#include "foundation/identity/PersonName.h"
+#include "foundation/ini/IniFile.h"
+#include "foundation/texts/DisplayText.h"
+#include "foundation/texts/Texts.h"
+#include "frame/config/exchange/ScanConfig.h"
+#include "frame/services/ServiceAccessors.h"
+#include "import/PatientLines.h"
+#include "platform/AnsiText.h"
+
+#include <QApplication>
+#include <QComboBox>
+#include <QDateTimeEdit>
+#include <QDesktopServices>
+#include <QDialog>
+#include <QDialogButtonBox>
+#include <QFile>
+#include <QFormLayout>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QRegularExpressionValidator>
+#include <QUrl>
+
+namespace {
+
+constexpr DicomTag kImageComment = 0x00204000;
+constexpr DicomTag kBodyPart = 0x00180015;
+
+struct FieldRow
+{
+    HeaderField field;
+    int caption;
+    DicomTag tag;
+    const char* listFile = nullptr; // of the values that the user chooses from
+};
+constexpr FieldRow kFields[] = {
+    {HeaderField::ImageComment, 10033, kImageComment},
+    {HeaderField::BodyPart, 10751, kBodyPart, "Body.txt"},
+    {HeaderField::ViewPosition, 10752, 0x00185101, "Position.txt"},
+    {HeaderField::BodyThickness, 10753, 0x001811A0},
+    {HeaderField::KVP, 10754, 0x00180060},
+    {HeaderField::TubeCurrent, 10755, 0x00181151},
+    {HeaderField::Duration, 10756, 0x00181150},
+    {HeaderField::Exposure, 10749, 0x00181152},
+    {HeaderField::DoseIndicator, 10757, 0x00181405},
+    {HeaderField::DoseAreaProduct, 10758, 0x0018115E},
+};
+
+// What the image will say: the user's earlier entry before the header.
+QString ValueOf(IDataItem& item, DicomTag tag)
+{
+    const TDataset& overrides = OverridesOf(item);
+    return (overrides.Find(tag) ? overrides : *DatasetOf(&item)).GetString(tag);
+}
+
+const QString kCommentSection = QStringLiteral("ImageComments");
+
+QString CommentKey(int number)
+{
+    return QStringLiteral("Comment%1").arg(number);
+}
+
+QStringList LoadComments()
+{
+    QStringList comments;
+    for (int i = 0; i < ScanConfig().MaxComments; ++i) {
+        const QString comment = ScanConfig().ReadStringValue(kCommentSection, CommentKey(i), {});
+        if (comment.isEmpty())
+            break;
+        comments << comment;
+    }
+    return comments;
+}
+
+// The newest comes first.
+void KeepComment(const QString& comment)
+{
+    QStringList comments = LoadComments();
+    if (ScanConfig().FixedComments || comment.isEmpty() || comments.contains(comment))
+        return;
+    comments.prepend(comment);
+    UpdateIniFile(ScanConfig().GetDefaultDataFile(), [&](TIniFile& file) {
+        for (int i = 0; i < ScanConfig().MaxComments; ++i)
+            if (i < comments.size())
+                file.SetValue(kCommentSection, CommentKey(i), comments[i]);
+            else
+                file.RemoveKey(kCommentSection, CommentKey(i));
+    });
+}
+
+QString ListPath(const char* name)
+{
+    return GetApplication()->GetMainDir() + QStringLiteral("RadiologyJournal/") + QLatin1String(name);
+}
+
+QStringList LoadList(const char* name)
+{
+    QFile file(ListPath(name));
+    if (!file.open(QIODevice::ReadOnly | QIODevice::Text))
+        return {};
+    return AnsiToText(file.readAll()).split(u'\n', Qt::SkipEmptyParts);
+}
+
+// Only what the element can hold
+void LimitInput(QLineEdit& edit, DicomTag tag)
+{
+    const VR vr = DicomDictVR(tag);
+    if (vr == VR::IS)
+        edit.setValidator(
+            new QRegularExpressionValidator(QRegularExpression(QStringLiteral("[+-]?\\d{0,9}")), &edit));
+    else if (vr == VR::DS)
+        edit.setValidator(new QRegularExpressionValidator(
+            QRegularExpression(QStringLiteral("[+-]?\\d{0,9}(\\.\\d{0,5})?")), &edit));
+    else
+        edit.setMaxLength(vr == VR::CS ? 16 : vr == VR::LT ? 10240 : 64);
+}
+
+class HeaderEditor : public QDialog
+{
+public:
+    HeaderEditor(IDataItem& item, HeaderEditing editing);
+
+    void WriteOverrides();
+
+private:
+    QWidget* MakeField(const FieldRow& row, const QString& value);
+    QString ProposeComment() const;
+
+    IDataItem& m_item;
+    QFormLayout* m_form;
+    QDateTimeEdit* m_moment;
+    const QDateTime m_firstMoment;
+    std::map<DicomTag, std::function<QString()>> m_values; // of the fields
+};
+
+HeaderEditor::HeaderEditor(IDataItem& item, HeaderEditing editing)
+    : QDialog(QApplication::activeWindow())
+    , m_item(item)
+    , m_form(new QFormLayout)
+    , m_moment(new QDateTimeEdit(this))
+    , m_firstMoment(ContentMoment(
+          ValueOf(item, tag::ContentDate), ValueOf(item, tag::ContentTime), QDateTime::currentDateTime()))
+{
+    const bool isStored = editing == HeaderEditing::Stored;
+    setWindowTitle(QLatin1String(isStored ? "#7346" : "#7347"));
+    AddPatientLines(*m_form, item);
+    m_moment->setDisplayFormat(QLocale().dateFormat(QLocale::ShortFormat) + QStringLiteral(" HH:mm:ss"));
+    m_moment->setDateTime(m_firstMoment);
+    m_moment->setCalendarPopup(true);
+    m_form->addRow(QStringLiteral("#10005"), m_moment);
+
+    QWidget* first = nullptr;
+    for (const FieldRow& row : kFields) {
+        const QString value = row.tag == kImageComment ? ProposeComment() : ValueOf(item, row.tag);
+        if ((ScanConfig().HeaderModifierField & static_cast<int>(row.field)) == 0) {
+            m_values[row.tag] = [value] { return value; };
+            continue;
+        }
+        QWidget* const field = MakeField(row, value);
+        m_form->addRow('#' + QString::number(row.caption), field);
+        if (!first)
+            first = field;
+    }
+
+    auto* buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel, this);
+    buttons->button(QDialogButtonBox::Ok)->setText(QLatin1String(isStored ? "#9" : "#1"));
+    buttons->button(QDialogButtonBox::Cancel)->setText(QStringLiteral("#2"));
+    connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
+    connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
+    auto* side = new QHBoxLayout;
+    side->addLayout(m_form, 1);
+    side->addWidget(MakeThumbnail(item, this), 0, Qt::AlignTop);
+    auto* layout = new QVBoxLayout(this);
+    layout->addLayout(side);
+    layout->addWidget(buttons);
+    TranslateWindow(*this);
+    if (first)
+        first->setFocus();
+}
+
+// The body part, as long as nobody has written anything else
+QString HeaderEditor::ProposeComment() const
+{
+    const QString comment = ValueOf(m_item, kImageComment);
+    const QString bodyPart = ValueOf(m_item, kBodyPart).trimmed();
+    const bool isKnown = bodyPart.toUpper() != QLatin1String("UNKNOWN");
+    return comment.isEmpty() && isKnown ? bodyPart : comment;
+}
+
+QWidget* HeaderEditor::MakeField(const FieldRow& row, const QString& value)
+{
+    if (row.tag != kImageComment && !row.listFile) {
+        auto* edit = new QLineEdit(value, this);
+        LimitInput(*edit, row.tag);
+        m_values[row.tag] = [edit] { return edit->text().trimmed(); };
+        return edit;
+    }
+
+    auto* choice = new QComboBox(this);
+    choice->setEditable(true);
+    choice->addItems(row.listFile ? LoadList(row.listFile) : LoadComments());
+    choice->setEditText(value);
+    LimitInput(*choice->lineEdit(), row.tag);
+    m_values[row.tag] = [choice] { return choice->currentText().trimmed(); };
+    if (!row.listFile)
+        return choice;
+
+    auto* more = new QPushButton(QStringLiteral("..."), this);
+    more->setAutoDefault(false);
+    more->setToolTip(Translated(QStringLiteral("#51201")));
+    connect(more, &QPushButton::clicked, this,
+        [file = ListPath(row.listFile)] { QDesktopServices::openUrl(QUrl::fromLocalFile(file)); });
+    more->setEnabled(QFile::exists(ListPath(row.listFile)));
+    auto* field = new QWidget(this);
+    auto* layout = new QHBoxLayout(field);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->addWidget(choice, 1);
+    layout->addWidget(more);
+    field->setFocusProxy(choice);
+    return field;
+}
+
+void HeaderEditor::WriteOverrides()
+{
+    TDataset& overrides = OverridesOf(m_item);
+    const bool hadMoment = overrides.Find(tag::ContentDate) || overrides.Find(tag::ContentTime);
+    const QDateTime moment = m_moment->dateTime();
+    if (hadMoment || moment.date() != m_firstMoment.date())
+        overrides.SetString(tag::ContentDate, DateToDicomDate(moment.date()));
+    if (hadMoment || moment.time() != m_firstMoment.time())
+        overrides.SetString(tag::ContentTime, TimeToDicomTime(moment.time()));
+    for (const auto& [tag, value] : m_values)
+        overrides.SetString(tag, value());
+    if (const QString comment = m_values[kImageComment](); !comment.isEmpty()) {
+        overrides.SetString(tag::SeriesDescription, comment.left(64));
+        KeepComment(comment);
+    }
+}
+
+}
+
+bool EditHeader(IDataItem& item, HeaderEditing editing)
+{
+    if (!DatasetOf(&item))
+        return false;
+    ScanConfig().EnsureLoaded();
+    if (ScanConfig().HeaderModifierField == 0)
+        return true;
+    HeaderEditor editor(item, editing);
+    if (editor.exec() != QDialog::Accepted)
+        return false;
+    editor.WriteOverrides();
+    return true;
+}

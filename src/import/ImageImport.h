@@ -1,0 +1,35 @@
+// All ways into the image database, as the viewer windows use them.
+#pragma once
+
+#include "frame/gui/Progress.h"
+#include "import/FileImport.h"
+
+class TImageImport : public IImageImport
+{
+public:
+    QString GetServiceName() const override { return QStringLiteral("Image Import"); }
+    void Finalize() override;
+
+    std::unique_ptr<IImageImporter> CreateImporter() override;
+    void Open(const QStringList& files, IViewerWindow& window, const OpenedFiles& onEnd) override;
+
+    // Stores them in the background. The stored images then take their places on the screen; those that can't
+    // be stored stay, and a message tells why.
+    void Save(const std::vector<std::shared_ptr<IDataItem>>& items);
+
+private:
+    struct Job
+    {
+        std::vector<std::shared_ptr<IDataItem>> items;
+        std::shared_ptr<TProgress> progress;
+    };
+
+    static void Store(const Job& job, const std::stop_token& stop);
+
+    TFileImport m_files;
+    TWorker<Job> m_saving{
+        QStringLiteral("SaveImages"), [](Job& job, std::stop_token stop) { Store(job, stop); }};
+};
+
+// Offers the service and its commands.
+void RegisterImport();

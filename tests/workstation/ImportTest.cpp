@@ -1,0 +1,343 @@
+// Images, pictures and folders on their way into the image database.
+
+#include "data/container/DataContainer.h"
+#include "data/container/LoadActions.h"
+#include "data/container/OpenFiles.h"
+#include "data/container/SeriesConnection.h"
+#include "database/connection/FixedConnectionPool.h"
+#include "database/connection/SqlQuery.h"
+#include "database/records/Stations.h"
+#include "filters/measurements/MeasurementSetting.h"
+#include "filters/measurements/SideMarker.h"
+#include "filters/transform/TransformationSetting.h"
+#include "filters/windowlevel/WindowLevelSetting.h"
+#include "foundation/dicom/DicomObject.h"
+#include "foundation/frames/ItemOverrides.h"
+#include "foundation/services/Messages.h"
+#include "frame/config/exchange/DicomserviceConfig.h"
+#include "frame/services/ServiceAccessors.h"
+#include "import/DirectoryJob.h"
+#include "interfaces/DataBase.h"
+#include "network/Provider.h"
+#include "support/TestFiles.h"
+#include "support/WaitFor.h"
+#include "viewer/studies/ImageImport.h"
+#include "viewer/window/ViewerWindows.h"
+#include "workstation/MainForm.h"
+#include "workstation/StartUp.h"
+
+#include <QApplication>
+#include <QComboBox>
+#include <QDialog>
+#include <QDir>
+#include <QTimer>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+class Import : public testing::Test
+{
+protected:
+    Import()
+    {
+        qputenv("XDG_RUNTIME_DIR", m_folder.path().toUtf8());
+        m_steps.Start();
+    }
+    ~Import() override
+    {
+        GetDataBase()->DeletePatient({.patientName = "Doe^Jane", .patientID = "7"}, true);
+        for (const auto& image : GetDataContainer2().GetUnsavedInstances())
+            GetDataContainer2().RemoveDataItem(image->GetDataItem());
+        GetLoadActions().Clear();
+    }
+
+    // A radiograph, or a colour ultrasound.
+    QString MakeImage(const QString& name, const QString& uid, bool isColour = false) const
+    {
+        constexpr int kSize = 1024;
+        TDicomObject image;
+        image.LoadFromFile(PydicomFile("MR_small.dcm"), {.loadPixelData = true});
+        TDataset& data = image.Data();
+        data.SetString(tag::PatientName, "Doe^Jane");
+        data.SetString(tag::PatientID, "7");
+        data.SetString(tag::StudyInstanceUID, "7.1");
+        data.SetString(tag::SeriesInstanceUID, isColour ? "7.1.2" : "7.1.1");
+        data.SetString(tag::SOPInstanceUID, uid);
+        data.SetString(tag::Modality, isColour ? "US" : "CR");
+        data.SetString(tag::PhotometricInterpretation, isColour ? "RGB" : "MONOCHROME2");
+        data.SetInt(tag::SamplesPerPixel, isColour ? 3 : 1);
+        data.SetInt(tag::BitsAllocated, isColour ? 8 : 16);
+        data.SetInt(tag::BitsStored, isColour ? 8 : 12);
+        data.SetInt(tag::HighBit, isColour ? 7 : 11);
+        data.SetInt(tag::PixelRepresentation, 0);
+        data.SetInt(tag::Rows, kSize);
+        data.SetInt(tag::Columns, kSize);
+        data.SetString(tag::PixelSpacing, "0.5\\0.5");
+        data.SetString(tag::WindowCenter, "2000");
+        data.SetString(tag::WindowWidth, "4000");
+        QByteArray pixels(kSize * kSize * (isColour ? 3 : 2), '\0');
+        for (qsizetype i = 0; i < pixels.size(); ++i)
+            pixels[i] = isColour ? char(i / 13000) : i % 2 ? char(i / 2 / kSize / 64) : char(0);
+        data.Put(TElement::CreateFromData(tag::PixelData, pixels, isColour ? VR::OB : VR::OW));
+        const QString file = m_folder.filePath(name);
+        image.SaveToFile(file);
+        return file;
+    }
+    static std::shared_ptr<IDataItem> Open(const QString& file)
+    {
+        OpenFiles({file});
+        std::shared_ptr<IDataItem> item;
+        EXPECT_TRUE(WaitFor([&] {
+            for (const auto& image : GetDataContainer2().GetUnsavedInstances())
+                if (image->GetDataItem()->GetFileName() == file)
+                    item = image->GetDataItem();
+            return item && GetLoadActions().GetAll().empty();
+        }));
+        return item;
+    }
+    // Answers the stored file, or what went wrong.
+    static QString Store(const std::shared_ptr<IDataItem>& item)
+    {
+        QString result;
+        std::atomic<bool> isDone = false;
+        const auto importer = RequireService<IImageImport>("IImageImport")->CreateImporter();
+        const std::jthread thread([&] {
+            try {
+                result = importer->Import(item);
+            } catch (const std::exception& error) {
+                result = QString::fromUtf8(error.what());
+            }
+            isDone = true;
+        });
+        EXPECT_TRUE(WaitFor([&] { return isDone.load(); }));
+        return result;
+    }
+    static std::shared_ptr<IViewItem> MakeView(const std::shared_ptr<IDataItem>& item)
+    {
+        const auto view = CreateViewItem(item);
+        view->LoadState();
+        return view;
+    }
+    static QImage Show(IViewItem& view)
+    {
+        const auto target = GetBufferAllocator()->AllocBitmapBuffer(512, 512);
+        view.SetStateLoaded(false);
+        EXPECT_EQ(view.FilterInto(*target, true), RenderResult::Done);
+        return target->GetImage().copy();
+    }
+    // How many of 1000 pixels differ clearly.
+    static int Difference(const QImage& a, const QImage& b)
+    {
+        int count = 0;
+        for (int y = 0; y < a.height(); ++y)
+            for (int x = 0; x < a.width(); ++x)
+                count += std::abs(qGreen(a.pixel(x, y)) - qGreen(b.pixel(x, y))) > 24;
+        return a.size() == b.size() ? 1000 * count / (a.width() * a.height()) : 1000;
+    }
+    static void Draw(const IViewItem& view, const std::vector<Graphic>& graphics)
+    {
+        EditValues(
+            *FindMeasurements(view), nullptr, [&](MeasurementValues& values) { values.graphics = graphics; });
+    }
+    static QByteArray Read(const QString& name)
+    {
+        QFile file(name);
+        return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
+    }
+
+    QTemporaryDir m_folder;
+
+private:
+    TMainForm m_mainForm;
+    StepList m_steps = WorkstationSteps(m_mainForm);
+};
+
+}
+
+TEST_F(Import, UnsavedImagesLookTheSameAfterwards)
+{
+    for (const bool isColour : {false, true}) {
+        SCOPED_TRACE(isColour);
+        const QString file =
+            MakeImage(isColour ? "us.dcm" : "cr.dcm", isColour ? "7.1.2.1" : "7.1.1.1", isColour);
+        const QByteArray before = Read(file);
+        const auto item = Open(file);
+        ASSERT_TRUE(
+            WaitFor([&] { return FindViewItemBySOPInstanceUID(item->GetSOPInstanceUID()) != nullptr; }));
+        const auto view = FindViewItemBySOPInstanceUID(item->GetSOPInstanceUID());
+        std::vector<Graphic> graphics{{.kind = FindGraphicKind("TKVUDistance"),
+            .points = {{160, 240}, {800, 360}},
+            .label = QPointF(500, 600)}};
+        if (!isColour) {
+            graphics.push_back({.kind = SideMarkerKind(),
+                .points = {{120, 800}},
+                .details = SideMarkerDetails(SideMarker::Left)});
+            EditValues(
+                *std::dynamic_pointer_cast<TWindowLevelFS>(view->FindFilterSetting(filterid::WindowLevel)),
+                nullptr, [](WindowLevelValues& values) { values.dynamic = 0.7; });
+            EditValues(*std::dynamic_pointer_cast<TLTransformationFS>(
+                           view->FindFilterSetting(filterid::Transformation)),
+                nullptr, [](TransformationValues& values) { values.orientation = Orientation(1); });
+        }
+        Draw(*view, graphics);
+        const QImage shown = Show(*view);
+
+        const QString stored = Store(item);
+        ASSERT_TRUE(QFile::exists(stored)) << stored.toStdString();
+        EXPECT_EQ(Read(file), before) << "the user's own file";
+        const auto again = MakeView(GetDataContainer2().GetDataLoader().CreateDataItem(stored));
+        EXPECT_LE(Difference(Show(*again), shown), 5);
+        EXPECT_EQ(FindMeasurements(*again)->GetValues().graphics.size(), 1u)
+            << "a distance that can be changed";
+    }
+}
+
+TEST_F(Import, AStoredImageTakesOnlyWhatItLacks)
+{
+    const QString file = MakeImage("cr.dcm", "7.1.1.1");
+    ASSERT_TRUE(QFile::exists(Store(GetDataContainer2().GetDataLoader().CreateDataItem(file))));
+
+    const auto item = Open(file);
+    ASSERT_TRUE(WaitFor([&] { return FindViewItemBySOPInstanceUID("7.1.1.1") != nullptr; }));
+    const auto view = FindViewItemBySOPInstanceUID("7.1.1.1");
+    Draw(*view, {{.kind = FindGraphicKind("TKVUDistance"), .points = {{40, 60}, {200, 90}}}});
+    const QString stored = Store(item);
+    ASSERT_TRUE(QFile::exists(stored)) << stored.toStdString();
+    const auto again = MakeView(GetDataContainer2().GetDataLoader().CreateDataItem(stored));
+    EXPECT_EQ(FindMeasurements(*again)->GetValues().graphics.size(), 1u);
+    EXPECT_EQ(Store(item), stored) << "nothing is new";
+
+    Draw(*view, {{.kind = FindGraphicKind("TKVUDistance"), .points = {{0, 0}, {9, 9}}}});
+    EXPECT_FALSE(QFile::exists(Store(item))) << "the new distance would be lost";
+    Draw(*view, {{.kind = FindGraphicKind("TKVUDistance"), .points = {{40, 60}, {200, 90}}}});
+    OverridesOf(*item).SetString(0x00204000, "fracture");
+    EXPECT_FALSE(QFile::exists(Store(item))) << "so would the comment";
+}
+
+TEST_F(Import, AScannedImageAsksForItsHeader)
+{
+    const auto answer = [](bool isAccepted) {
+        QTimer::singleShot(100, [=] {
+            auto* editor = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(editor);
+            const auto choices = editor->findChildren<QComboBox*>();
+            choices.front()->setEditText("left knee");
+            isAccepted ? editor->accept() : editor->reject();
+        });
+    };
+    const auto item = Open(MakeImage("cr.dcm", "7.1.1.1"));
+    item->SetOptions(DataItemOption::Scanned);
+    answer(false);
+    EXPECT_EQ(Store(item), "Import aborted by user.");
+    EXPECT_FALSE(GetDataBase()->StudyExists({.studyInstanceUID = "7.1"}));
+
+    answer(true);
+    TDicomObject stored;
+    stored.LoadFromFile(Store(item));
+    EXPECT_EQ(stored.Data().GetString(0x00204000), "left knee");
+    EXPECT_EQ(stored.Data().GetString(tag::SeriesDescription), "left knee");
+    TSqlQuery journal(GetConnection(), "SELECT lastname, comment FROM journal WHERE sopinstanceuid = :uid");
+    ASSERT_TRUE(journal.Bind("uid", "7.1.1.1").ExecFirst());
+    EXPECT_EQ(journal.GetText(0) + journal.GetText(1), "Doeleft knee");
+}
+
+TEST_F(Import, AFolderComesWithItsCompanions)
+{
+    const QDir folder(m_folder.filePath("old/1"));
+    ASSERT_TRUE(folder.mkpath("."));
+    for (int i = 1; i <= 3; ++i)
+        MakeImage(QStringLiteral("old/1/I000000%1.001").arg(i), QStringLiteral("7.1.1.%1").arg(i));
+    const auto write = [&](const char* name, const QByteArray& content) {
+        QFile file(folder.filePath(name));
+        ASSERT_TRUE(file.open(QFile::WriteOnly) && file.write(content) == content.size());
+    };
+    write("M0000002.001", "[x]\r\ny=1\r\n");
+    write("DICOMDIR", "no image");
+    write("I0000009.001", "KORVU001 compressed");
+    write("I0000008.001", "no image either");
+
+    TDirectoryJob job;
+    QStringList lines;
+    const auto wait = [&] {
+        ASSERT_TRUE(WaitFor([&] {
+            const DirectoryJobState state = job.TakeState();
+            lines << state.lines;
+            return !state.isRunning;
+        }));
+    };
+    const auto has = [&](const char* text) { return !lines.filter(QLatin1String(text)).isEmpty(); };
+    job.Scan({.folder = m_folder.filePath("old"), .options = {.mask = "*.*"}});
+    wait();
+    EXPECT_TRUE(has("5 Files found."));
+    job.Import({}, true);
+    wait();
+    EXPECT_TRUE(has(" 3 File(s) imported.")) << lines.join('\n').toStdString();
+    EXPECT_TRUE(has(" 2 File(s) failed."));
+    EXPECT_TRUE(has(" 1 File(s) decompressing failed."));
+
+    int companions = 0;
+    GetDataBase()->ForEachImage(
+        {.studyInstanceUID = "7.1"}, [&](const QString& file, const QString& uid, auto...) {
+            QString name = file;
+            name[name.lastIndexOf('/') + 1] = 'M';
+            companions += uid != "" && QFile::exists(name);
+        });
+    EXPECT_EQ(companions, 1);
+
+    lines.clear();
+    job.Import({}, true);
+    wait();
+    EXPECT_TRUE(has(" 3 File(s) skipped")) << lines.join('\n').toStdString();
+
+    // Nothing can be written any more.
+    GetDataBase()->DeletePatient({.patientName = "Doe^Jane", .patientID = "7"}, true);
+    const QString pictures = QDir::cleanPath(GetApplication()->GetPicDir());
+    ASSERT_TRUE(QDir().rename(pictures, pictures + ".aside"));
+    QFile(pictures).open(QFile::WriteOnly);
+    lines.clear();
+    job.Import({}, true);
+    wait();
+    EXPECT_TRUE(has(" 5 File(s) failed.")) << lines.join('\n').toStdString();
+    EXPECT_EQ(lines.filter("Failed - ").size(), 5) << "each with its reason";
+    QFile::remove(pictures);
+    ASSERT_TRUE(QDir().rename(pictures + ".aside", pictures));
+
+    lines.clear();
+    job.Import({}, true);
+    job.Cancel();
+    wait();
+    EXPECT_TRUE(has(" 5 File(s) canceled.") || has("canceled by User")) << lines.join('\n').toStdString();
+}
+
+TEST_F(Import, AFolderIsSentThoughATextLiesInIt)
+{
+    REQUIRE_PROVIDER();
+    const TProvider provider("0000");
+    DicomserviceConfig().ServerAeTitle = QStringLiteral("TESTS");
+    TServerEntryDB station{.description = "Peer",
+        .aeTitle = provider.Node().calledAETitle,
+        .hostname = provider.Node().host,
+        .port = provider.Node().port,
+        .groupID = "Servers"};
+    SaveStation(station);
+    const auto removed = qScopeGuard([&] { DeleteStation(station); });
+    for (int i = 0; i < 3; ++i)
+        MakeImage(QStringLiteral("%1.dcm").arg(i), QStringLiteral("7.1.1.%1").arg(i));
+    QFile text(m_folder.filePath("1text.dcm"));
+    ASSERT_TRUE(text.open(QFile::WriteOnly) && text.write("no image") > 0);
+    text.close();
+
+    TDirectoryJob job;
+    QStringList lines;
+    const auto isDone = [&] {
+        const DirectoryJobState state = job.TakeState();
+        lines << state.lines;
+        return !state.isRunning;
+    };
+    job.Scan({.folder = m_folder.path(), .options = {.isRecursive = false, .mask = "*.dcm"}});
+    ASSERT_TRUE(WaitFor(isDone));
+    job.Send({}, "Peer");
+    ASSERT_TRUE(WaitFor(isDone));
+    EXPECT_EQ(provider.Received().size(), 3) << lines.join('\n').toStdString();
+}
