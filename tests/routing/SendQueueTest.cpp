@@ -196,6 +196,28 @@ TEST_F(SendQueue, ImagesGoInTheFormThatWasChosen)
     EXPECT_EQ(QDir(m_application->GetTempDir()).entryList(QDir::Files), QStringList());
 }
 
+TEST_F(SendQueue, ImagesThatCannotBeCompressedGoAllTheSame)
+{
+    const auto store = m_store.OpenStore(m_file);
+    store->Store(PydicomFile("rtdose.dcm")); // 32 bits a pixel
+    QStringList syntaxes;
+    m_answer = [&](const ReceivedImage& image) {
+        const std::lock_guard lock(m_mutex);
+        syntaxes << image.transferSyntaxUID;
+        return StoreStatus::Success;
+    };
+    const QString implicit = "1.2.840.10008.1.2";
+    for (const int compression : {1, 3}) {
+        TSendJobRequest request = JobFor({.sopInstanceUID = store->GetResult().sopInstanceUID});
+        request.protocol = JobProtocol{.compression = compression}.Pack();
+        m_store.AddSendJob(request);
+        const TSendJob job = Try();
+        EXPECT_EQ(job.status, JobStatus::Finished) << job.message.toStdString();
+        TSqlQuery(GetConnection(), "DELETE FROM dicsendjob").Exec();
+    }
+    EXPECT_EQ(syntaxes, (QStringList{implicit, implicit}));
+}
+
 TEST(SendJob, ProtocolTellsHowItIsSent)
 {
     EXPECT_EQ((JobProtocol{.compression = 3, .anonymize = true}.Pack()), 0x26);
