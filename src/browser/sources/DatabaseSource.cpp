@@ -50,7 +50,7 @@ void MarkAsSeen(const QString& studyInstanceUID)
     try {
         GetDataBase()->UpdateStudyState({.studyInstanceUID = studyInstanceUID}, 1, true);
     } catch (const Exception& error) {
-        LogWarning(QStringLiteral("Study state"), error.Message());
+        LogInformation(QStringLiteral("Study state"), error.Message());
     }
 }
 
