@@ -4,11 +4,11 @@
 #include "foundation/dicom/DicomFileValue.h"
 #include "foundation/dicom/DicomReader.h"
 #include "foundation/dicom/DicomWriter.h"
+#include "foundation/files/CommitFile.h"
 #include "foundation/services/Log.h"
 
 #include <QBuffer>
 #include <QFileInfo>
-#include <QSaveFile>
 
 TDicomObject::TDicomObject()
 {
@@ -95,7 +95,7 @@ void TDicomObject::SaveToFileAs(
         throw EStreamError(
             QStringLiteral("The file %1 can't be written: %2").arg(fileName, file.errorString()));
     SaveToStreamAs(file, transferSyntax, options);
-    if (!file.commit())
+    if (!CommitFile(file))
         throw EStreamError(
             QStringLiteral("The file %1 can't be written: %2").arg(fileName, file.errorString()));
 
