@@ -1,6 +1,7 @@
 #include "viewer/cutter/CutterTool.h"
 
 #include "data/container/PatientTree.h"
+#include "data/items/DicomItems.h"
 #include "filters/measurements/MeasurementCommands.h"
 #include "filters/measurements/Shutter.h"
 #include "filters/transform/TransformationSetting.h"
@@ -16,8 +17,6 @@
 #include "viewer/cutter/ImageSelectionDialog.h"
 
 #include <QDir>
-#include <QFile>
-#include <QScopeGuard>
 
 namespace {
 
@@ -127,17 +126,13 @@ void CutOut(const std::shared_ptr<IViewItem>& view, const QRectF& drawn)
     const QString folder = DataPath(kTempFolder); // what a crash leaves there goes at a later start
     QDir().mkpath(folder);
     const QString fileName = folder + u'/' + NewDicomUID() + QStringLiteral(".~dcm");
-    bool isUsed = false;
-    const auto ended = qScopeGuard([&] {
-        if (!isUsed)
-            QFile::remove(fileName);
-    });
 
     const bool isMade =
         Supports<IMadePicture>(image) != nullptr; // it has no file, and its tile moves with others
     const bool isShown = image->GetLoaded() || isMade;
     const CutImage cut =
         isShown ? CutShownFrame(*view, part, fileName) : CutStoredImage(*image, part, fileName);
+    const FileInUse file(fileName); // else it would go with the item that the user chooses from
     const bool replaces = MayReplace(*image);
     if (replaces && ChooseImage(view, fileName) != ChosenImage::Cut)
         return;
@@ -146,7 +141,6 @@ void CutOut(const std::shared_ptr<IViewItem>& view, const QRectF& drawn)
     ISeriesArea* const area = isMade ? nullptr : view->GetOwner();
     const auto instance =
         Load(fileName, cut, isShown ? DataItemOption::TemporaryFile : DataItemOption::Scanned);
-    isUsed = true;
     Show(*instance, area, settings);
     if (replaces)
         Container().RemoveDataItem(image);
