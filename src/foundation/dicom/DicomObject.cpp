@@ -91,7 +91,7 @@ void TDicomObject::SaveToFileAs(
             QStringLiteral("%1 is damaged. Saving it would destroy what could not be read.").arg(fileName));
 
     QSaveFile file(fileName);
-    if (!file.open(QIODevice::WriteOnly))
+    if (!file.open(QIODevice::WriteOnly | QIODevice::Unbuffered)) // it gets large pieces
         throw EStreamError(
             QStringLiteral("The file %1 can't be written: %2").arg(fileName, file.errorString()));
     SaveToStreamAs(file, transferSyntax, options);

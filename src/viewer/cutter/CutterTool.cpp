@@ -8,6 +8,7 @@
 #include "filters/windowlevel/WindowLevelSetting.h"
 #include "foundation/dicom/DicomUID.h"
 #include "foundation/identity/DicomIdfrs.h"
+#include "foundation/texts/Texts.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataContainer.h"
 #include "interfaces/MadePicture.h"
@@ -73,7 +74,7 @@ std::shared_ptr<TInstance> Load(const QString& fileName, const CutImage& cut, Da
     identifiers.SetSOPInstanceUID(cut.sopInstanceUID);
     const auto instance = Container().FindInstance(identifiers);
     if (!instance)
-        throw Exception(QStringLiteral("#51174"));
+        throw Exception(Translated(QStringLiteral("#51174")));
     return instance;
 }
 
