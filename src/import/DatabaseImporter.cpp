@@ -3,6 +3,7 @@
 #include "data/container/SeriesConnection.h"
 #include "database/records/RJournal.h"
 #include "database/store/Companions.h"
+#include "foundation/files/CommitFile.h"
 #include "foundation/files/FileUtilities.h"
 #include "foundation/frames/ItemOverrides.h"
 #include "foundation/ini/IniFile.h"
@@ -21,7 +22,6 @@
 
 #include <QFile>
 #include <QFileInfo>
-#include <QSaveFile>
 #include <QScopeGuard>
 
 namespace {
@@ -97,7 +97,7 @@ void SaveText(const QString& fileName, const QByteArray& text)
 {
     QSaveFile file(fileName);
     if (!text.isEmpty()
-        && (!file.open(QIODevice::WriteOnly) || file.write(text) != text.size() || !file.commit()))
+        && (!file.open(QIODevice::WriteOnly) || file.write(text) != text.size() || !CommitFile(file)))
         throw EInOutError(
             QStringLiteral("The file %1 can't be written: %2").arg(fileName, file.errorString()));
 }
@@ -187,7 +187,7 @@ TDatabaseImporter::Content TDatabaseImporter::TakeContent(const std::shared_ptr<
         const DicomExportOptions options = TDicomExporter::ValidateViewItem(view).isEmpty()
             ? MakeDicomExportOptions(isScanned ? profiles.ImportProfile1 : profiles.ImportProfile2)
             : DicomExportOptions();
-        const QString series = item->GetSeriesInstanceUID();
+        const QString series = view->GetImageItem()->GetStoredSeriesInstanceUID();
         const bool isNew = TDicomExporter::PixelDataNeedsModification(*view, options);
         content.image =
             TDicomExporter::ExportImage(view, isNew ? m_series.MapUid(series) : QString(), options);

@@ -1,6 +1,7 @@
 #include "viewer/exchange/SavePicture.h"
 
 #include "filters/transform/TransformationFilter.h"
+#include "foundation/files/CommitFile.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
@@ -10,7 +11,6 @@
 
 #include <QFileDialog>
 #include <QImageWriter>
-#include <QSaveFile>
 
 namespace {
 
@@ -70,7 +70,7 @@ void SavePicture(const QImage& picture, const QString& fileName)
     writer.setQuality(kQuality);
     if (!writer.write(picture))
         throw EInOutError(writer.errorString());
-    if (!file.commit())
+    if (!CommitFile(file))
         throw EInOutError(file.errorString());
 }
 
