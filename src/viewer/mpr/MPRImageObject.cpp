@@ -50,6 +50,7 @@ TMPRImageObject::TMPRImageObject(std::shared_ptr<const Volume> volume, IImageIte
     : TDataItemBase(QStringLiteral("."), IdentityOf(source), 1)
     , m_volume(std::move(volume))
     , m_description(Describe(source, side))
+    , m_window(source.GetFrameFacts(0).window)
     , m_modality(source.GetModality())
     , m_frameOfReferenceUID(source.GetFrameOfReferenceUID())
     , m_seriesNumber(source.GetSeriesNumber())
@@ -111,6 +112,7 @@ FrameFacts TMPRImageObject::GetFrameFacts(int) const
     return {.pixelSpacing = plane.spacing,
         .plane = plane,
         .rescale = m_volume->rescale,
+        .window = m_window,
         .padding = PixelRange{m_volume->nothing, m_volume->nothing}};
 }
 
