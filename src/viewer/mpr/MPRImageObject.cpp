@@ -1,6 +1,7 @@
 #include "viewer/mpr/MPRImageObject.h"
 
 #include "foundation/dicom/DicomUID.h"
+#include "viewer/mpr/PlanePicture.h"
 
 namespace {
 
@@ -91,6 +92,19 @@ void TMPRImageObject::SetPlane(const ImagePlane& plane)
         Joined({plane.row.x, plane.row.y, plane.row.z, plane.column.x, plane.column.y, plane.column.z}));
     AdoptBuffer(0);
     ClearBufferIntf(0);
+}
+
+QSizeF TMPRImageObject::GetContentSize() const
+{
+    const ImagePlane plane = GetPlane();
+    const double side = m_description.columns;
+    const Vector3 middle = plane.ToPatient({side / 2, side / 2});
+    const auto pixels = [&](const Vector3& direction, double spacing) {
+        const Extent extent = ExtentOf(*m_volume, direction);
+        const double place = middle.Dot(direction);
+        return std::min(side, std::ceil(2 * std::max(extent.to - place, place - extent.from) / spacing) + 1);
+    };
+    return {pixels(plane.row, plane.spacing.width()), pixels(plane.column, plane.spacing.height())};
 }
 
 std::shared_ptr<IDataItem> TMPRImageObject::MakeCopy()

@@ -21,6 +21,7 @@ public:
     ImagePlane GetPlane() const;
 
     TDataset* GetDatasetObject() override { return &m_header; }
+    QSizeF GetContentSize() const override;
     std::shared_ptr<IDataItem> MakeCopy() override;
 
     const PixelDescription& GetPixelDescription() const override { return m_description; }
