@@ -10,6 +10,7 @@
 #include "frame/services/ServiceAccessors.h"
 #include "import/DatabaseImporter.h"
 #include "import/PictureFolder.h"
+#include "interfaces/MadePicture.h"
 
 #include <QFileInfo>
 
@@ -50,7 +51,8 @@ void ReplaceByStored(const std::shared_ptr<IDataItem>& item, const QString& stor
 
 bool CanBeSaved(const CommandContext& context)
 {
-    return context.view && context.view->GetDataItem() && IsUnsaved(*context.view->GetDataItem());
+    const auto item = context.view ? context.view->GetDataItem() : nullptr;
+    return item && IsUnsaved(*item) && !Supports<IMadePicture>(item); // those have no file
 }
 
 }

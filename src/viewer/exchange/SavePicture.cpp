@@ -14,13 +14,19 @@
 
 namespace {
 
-// The whole image, turned as the view has it.
+// The whole image without margins, turned as the view has it.
 std::shared_ptr<TLTransformationFS> WholeImage(const IViewItem& view)
 {
     const auto setting =
         std::dynamic_pointer_cast<TLTransformationFS>(GetLTransformFilter()->CreateFilterSetting());
     TransformationValues values;
     values.orientation = view.GetTransformInfo()->GetOrientation();
+    const auto image = view.GetImageItem();
+    if (const QSizeF content = GetContentSize(*image);
+        content != QSizeF(image->GetWidth(), image->GetHeight())) {
+        const QSizeF spacing = image->GetFrameFacts(view.GetFrameIndex()).pixelSpacing;
+        values.room = {content.width() * spacing.width(), content.height() * spacing.height()};
+    }
     setting->SetValues(values);
     return setting;
 }
@@ -30,7 +36,8 @@ QSize SizeOf(const IViewItem& view)
 {
     const auto image = view.GetImageItem();
     const QPointF aspect = GetPixelAspect(*image, view.GetFrameIndex());
-    const QSizeF size(image->GetWidth() * aspect.x(), image->GetHeight() * aspect.y());
+    const QSizeF content = GetContentSize(*image);
+    const QSizeF size(content.width() * aspect.x(), content.height() * aspect.y());
     return view.GetTransformInfo()->GetOrientation().Map(size).toSize();
 }
 
