@@ -254,6 +254,7 @@ TEST_F(Import, AFolderComesWithItsCompanions)
     };
     write("M0000002.001", "[x]\r\ny=1\r\n");
     write("DICOMDIR", "no image");
+    MakeImage("old/1/M0000001.001", "7.1.1.4"); // of another program
     write("I0000009.001", "KORVU001 compressed");
     write("I0000008.001", "no image either");
 
@@ -269,10 +270,10 @@ TEST_F(Import, AFolderComesWithItsCompanions)
     const auto has = [&](const char* text) { return !lines.filter(QLatin1String(text)).isEmpty(); };
     job.Scan({.folder = m_folder.filePath("old"), .options = {.mask = "*.*"}});
     wait();
-    EXPECT_TRUE(has("5 Files found."));
+    EXPECT_TRUE(has("6 Files found."));
     job.Import({}, true);
     wait();
-    EXPECT_TRUE(has(" 3 File(s) imported.")) << lines.join('\n').toStdString();
+    EXPECT_TRUE(has(" 4 File(s) imported.")) << lines.join('\n').toStdString();
     EXPECT_TRUE(has(" 2 File(s) failed."));
     EXPECT_TRUE(has(" 1 File(s) decompressing failed."));
 
@@ -288,7 +289,7 @@ TEST_F(Import, AFolderComesWithItsCompanions)
     lines.clear();
     job.Import({}, true);
     wait();
-    EXPECT_TRUE(has(" 3 File(s) skipped")) << lines.join('\n').toStdString();
+    EXPECT_TRUE(has(" 4 File(s) skipped")) << lines.join('\n').toStdString();
 
     // Nothing can be written any more.
     GetDataBase()->DeletePatient({.patientName = "Doe^Jane", .patientID = "7"}, true);
@@ -298,8 +299,8 @@ TEST_F(Import, AFolderComesWithItsCompanions)
     lines.clear();
     job.Import({}, true);
     wait();
-    EXPECT_TRUE(has(" 5 File(s) failed.")) << lines.join('\n').toStdString();
-    EXPECT_EQ(lines.filter("Failed - ").size(), 5) << "each with its reason";
+    EXPECT_TRUE(has(" 6 File(s) failed.")) << lines.join('\n').toStdString();
+    EXPECT_EQ(lines.filter("Failed - ").size(), 6) << "each with its reason";
     QFile::remove(pictures);
     ASSERT_TRUE(QDir().rename(pictures + ".aside", pictures));
 
@@ -307,7 +308,7 @@ TEST_F(Import, AFolderComesWithItsCompanions)
     job.Import({}, true);
     job.Cancel();
     wait();
-    EXPECT_TRUE(has(" 5 File(s) canceled.") || has("canceled by User")) << lines.join('\n').toStdString();
+    EXPECT_TRUE(has(" 6 File(s) canceled.") || has("canceled by User")) << lines.join('\n').toStdString();
 }
 
 TEST_F(Import, AFolderIsSentThoughATextLiesInIt)
