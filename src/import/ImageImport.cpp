@@ -2,6 +2,7 @@
 
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
+#include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
@@ -10,6 +11,7 @@
 #include "frame/services/ServiceAccessors.h"
 #include "import/DatabaseImporter.h"
 #include "import/PictureFolder.h"
+#include "platform/MainThread.h"
 
 #include <QFileInfo>
 
@@ -74,7 +76,9 @@ void TImageImport::Open(const QStringList& files, IViewerWindow& window, const O
         if (!failures.empty())
             ShowMessage(ReportFailures(failures), MessageKind::Error);
     };
-    m_files.Execute({.files = files, .windowTag = window.GetWindowTag(), .onEnd = end});
+    const FileImportRequest request{.files = files, .windowTag = window.GetWindowTag(), .onEnd = end};
+    // Later: the program from which files are dropped waits for the end of the drop, not for an answer.
+    RunInMainThread([this, request] { Guarded([&] { m_files.Execute(request); }); });
 }
 
 void TImageImport::Save(const std::vector<std::shared_ptr<IDataItem>>& items)
