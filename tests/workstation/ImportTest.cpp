@@ -97,7 +97,7 @@ protected:
         return item;
     }
     // Answers the stored file, or what went wrong.
-    static QString Store(const std::shared_ptr<IDataItem>& item)
+    static QString Store(const std::shared_ptr<IDataItem>& item, const std::function<void()>& meanwhile = {})
     {
         QString result;
         std::atomic<bool> isDone = false;
@@ -110,7 +110,11 @@ protected:
             }
             isDone = true;
         });
-        EXPECT_TRUE(WaitFor([&] { return isDone.load(); }));
+        EXPECT_TRUE(WaitFor([&] {
+            if (meanwhile)
+                meanwhile();
+            return isDone.load();
+        }));
         return result;
     }
     static std::shared_ptr<IViewItem> MakeView(const std::shared_ptr<IDataItem>& item)
@@ -213,6 +217,23 @@ TEST_F(Import, AStoredImageTakesOnlyWhatItLacks)
     Draw(*view, {{.kind = FindGraphicKind("TKVUDistance"), .points = {{40, 60}, {200, 90}}}});
     OverridesOf(*item).SetString(0x00204000, "fracture");
     EXPECT_FALSE(QFile::exists(Store(item))) << "so would the comment";
+}
+
+TEST_F(Import, WhatIsDrawnWhileAnImageIsStoredIsStoredToo)
+{
+    const auto item = Open(MakeImage("cr.dcm", "7.1.1.1"));
+    ASSERT_TRUE(WaitFor([&] { return FindViewItemBySOPInstanceUID("7.1.1.1") != nullptr; }));
+    const auto view = FindViewItemBySOPInstanceUID("7.1.1.1");
+    bool isDrawn = false;
+    const QString stored = Store(item, [&] {
+        if (isDrawn || !GetDataBase()->StudyExists({.studyInstanceUID = "7.1"}))
+            return;
+        isDrawn = true;
+        Draw(*view, {{.kind = FindGraphicKind("TKVUDistance"), .points = {{40, 60}, {200, 90}}}});
+    });
+    ASSERT_TRUE(isDrawn && QFile::exists(stored)) << stored.toStdString();
+    const auto again = MakeView(GetDataContainer2().GetDataLoader().CreateDataItem(stored));
+    EXPECT_EQ(FindMeasurements(*again)->GetValues().graphics.size(), 1u);
 }
 
 TEST_F(Import, AScannedImageAsksForItsHeader)
