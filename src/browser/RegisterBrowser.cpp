@@ -5,6 +5,7 @@
 #include "browser/query/PatientLists.h"
 #include "browser/queue/SendStudies.h"
 #include "browser/queue/SendViews.h"
+#include "browser/rules/RulesPage.h"
 #include "browser/stations/ServerListFormDB.h"
 #include "browser/tools/DBDeleteLogForm.h"
 #include "browser/tools/InteractiveSQLForm.h"
@@ -38,6 +39,7 @@ void RegisterBrowser()
 {
     const auto lists = std::make_shared<TPatientLists>();
     TPluginServices::Instance().Register<IPatientLists>(lists);
+    AddPages({RulesPage()});
     GetPluginManager()->AddCommands({
         {.guid = "{515E976E-5226-4E29-82A8-512685364918}",
             .name = "actShowQueryDialog",

@@ -81,6 +81,23 @@ void RequireUnchanged(const IDataItem& item, const FilterSettings& stored)
         throw EChangedMeanwhile(Translated(QStringLiteral("#51211")));
 }
 
+// Whoever shows an image records its window. That of the header needs no second place, and may be one of
+// several there.
+void DropOwnWindow(IDataItem& item)
+{
+    const auto* image = dynamic_cast<const IImageItem*>(&item);
+    TDataset& overrides = OverridesOf(item);
+    if (!image || !overrides.Find(tag::WindowWidth))
+        return;
+    const GreyWindow recorded{overrides.GetFloat(tag::WindowWidth), overrides.GetFloat(tag::WindowCenter)};
+    for (int frame = 0; frame < image->GetFrameCount(); ++frame)
+        if (image->GetFrameFacts(frame).window == recorded) {
+            overrides.Remove(tag::WindowWidth);
+            overrides.Remove(tag::WindowCenter);
+            return;
+        }
+}
+
 // Whether the companion file has these settings already.
 bool Holds(const QString& fileName, const FilterSettings& settings)
 {
@@ -191,6 +208,7 @@ QString TDatabaseImporter::ImportAsShown(const std::shared_ptr<IDataItem>& item)
 TDatabaseImporter::Content TDatabaseImporter::TakeContent(const std::shared_ptr<IDataItem>& item)
 {
     Content content;
+    DropOwnWindow(*item);
     const auto view = Supports<IImageItem>(item) ? FindView(item) : nullptr;
     if (view) {
         const bool isScanned = item->GetOptions().testFlag(DataItemOption::Scanned);
@@ -203,10 +221,13 @@ TDatabaseImporter::Content TDatabaseImporter::TakeContent(const std::shared_ptr<
         content.image =
             TDicomExporter::ExportImage(view, isNew ? m_series.MapUid(series) : QString(), options);
         content.changed = TakeUserSettings(*view);
-    } else if (OverridesOf(*item).GetCount() > 0) {
+    } else {
         content.image.object = std::make_unique<TDicomObject>();
         content.image.object->LoadFromFile(item->GetFileName());
-        MergeOverrides(*item, content.image.object->Data());
+        TDataset& data = content.image.object->Data();
+        if (data.GetString(tag::SOPInstanceUID) != DatasetOf(item.get())->GetString(tag::SOPInstanceUID))
+            throw EAbort(Translated(QStringLiteral("#50863")));
+        MergeOverrides(*item, data);
     }
     content.overrides = OverridesOf(*item).Clone();
     content.isAsInFile = !content.image.pixelDataModified && content.overrides->GetCount() == 0;
@@ -230,6 +251,8 @@ QString TDatabaseImporter::Store(const IDataItem& item, const Content& content, 
         throw EAbort(QStringLiteral("DbStore returned empty StoragePath."));
     if (!isNew)
         RequireSameImage(*content.overrides, file, stored);
+    if (QFileInfo(item.GetFileName()) == QFileInfo(stored))
+        return stored; // the user opened the stored file itself, beside which its view keeps what he did
 
     try {
         if (!content.image.viewSettings.isEmpty()) {

@@ -10,4 +10,6 @@ struct DicomNode
     QString calledAETitle;
     QString host; // name or address
     std::uint16_t port = 104;
+
+    bool operator==(const DicomNode&) const = default;
 };

@@ -1,6 +1,7 @@
 #include "workstation/ImageReceiver.h"
 
 #include "foundation/services/Log.h"
+#include "foundation/services/Messages.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/services/ServiceAccessors.h"
@@ -95,6 +96,7 @@ void TImageReceiver::Stop()
 
 void TImageReceiver::ConfigurationChanged(TConfigBase& /*sender*/, const QString& /*key*/)
 {
+    m_isChanged = true;
     m_nextStart.start(kSettingsPause);
 }
 
@@ -108,8 +110,12 @@ void TImageReceiver::ApplySettings()
         fault = error.Message();
         m_nextStart.start(kNextTry);
     }
-    if (std::exchange(m_fault, fault) != fault && !fault.isEmpty())
+    const bool isNew = std::exchange(m_fault, fault) != fault;
+    const bool isAwaited = std::exchange(m_isChanged, false);
+    if (isNew && !fault.isEmpty())
         LogError(kSource, fault);
+    if (isAwaited && !fault.isEmpty())
+        ShowMessage(fault, MessageKind::Warning);
 }
 
 StoreStatus TImageReceiver::Store(const ReceivedImage& image) const

@@ -37,6 +37,7 @@ private:
     const Arrival m_onNew;
     Subscription m_configuration;
     QTimer m_nextStart;
-    QString m_fault; // that keeps the port closed; the log has it once
+    QString m_fault;          // that keeps the port closed; the log has it once
+    bool m_isChanged = false; // the settings; the user waits for what comes of it
     TStorageReceiver m_receiver;
 };

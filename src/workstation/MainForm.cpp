@@ -4,6 +4,7 @@
 #include "data/container/TreeLevel.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Log.h"
+#include "frame/config/exchange/DicomserviceConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataContainer.h"
 #include "workstation/ImportFolder.h"
@@ -147,18 +148,27 @@ void TMainForm::Start()
     for (const Request& request : std::exchange(m_waiting, {}))
         TakeRequest(request.kind, request.values);
     m_serviceLink.Start();
+    m_serviceSettings = DicomserviceConfig().Attach(this);
 }
 
 void TMainForm::Stop()
 {
     m_hasStarted = false;
     m_hasStopped = true;
+    m_serviceSettings.End();
     m_serviceLink.Stop();
     while (!m_importer.IsIdle()) {
         ServeSynchronizedCalls();
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     m_importer.Stop();
+}
+
+// The service reads the file, so only what was saved concerns it.
+void TMainForm::ConfigurationChanged(TConfigBase&, const QString& key)
+{
+    if (key == kConfigurationLoaded)
+        SendConfigurationChanged(QStringLiteral("ServiceComParams"));
 }
 
 void TMainForm::SendConfigurationChanged(const QString& name)

@@ -2,12 +2,13 @@
 #pragma once
 
 #include "data/container/LoadActions.h"
+#include "frame/config/ConfigBase.h"
 #include "frame/link/PipeCom.h"
 #include "frame/startup/InstanceChannel.h"
 #include "platform/Worker.h"
 
 // It has no window of its own. Everything comes in the main thread; files are stored in the background.
-class TMainForm : public QObject
+class TMainForm : public QObject, private IConfigChangeNotification
 {
     Q_OBJECT
 public:
@@ -36,6 +37,7 @@ public:
 private:
     void Import(const QString& entry);
     void ImportLater(const QString& entry);
+    void ConfigurationChanged(TConfigBase& sender, const QString& key) override;
 
     struct Request
     {
@@ -47,5 +49,6 @@ private:
     bool m_hasStopped = false;
     std::vector<Request> m_waiting;
     TPipeCom m_serviceLink;
+    Subscription m_serviceSettings;
     TWorker<QString> m_importer; // of entries of the import folder
 };

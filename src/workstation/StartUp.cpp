@@ -27,6 +27,7 @@
 #include "frame/config/folders/Paths.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/gui/GUIManager.h"
+#include "frame/pages/RegisterPages.h"
 #include "frame/services/ServiceAccessors.h"
 #include "frame/startup/Skin.h"
 #include "frame/users/LoginDialog.h"
@@ -133,6 +134,7 @@ void RegisterFactories()
     RegisterFilterTools();
     RegisterImport();
     RegisterRouting();
+    RegisterPages();
     RegisterBrowser();
     RegisterViewerCommands();
     Services().Register(std::make_shared<TViewRefresher>());

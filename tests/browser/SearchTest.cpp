@@ -2,11 +2,14 @@
 
 #include "browser/query/DateField.h"
 #include "browser/query/FindSearchOptions.h"
+#include "browser/query/SearchFields.h"
 #include "browser/rows/Columns.h"
 #include "browser/sources/ArchivedFiles.h"
 #include "browser/sources/RowTranslator.h"
 #include "foundation/dicom/Dataset.h"
+#include "frame/config/viewer/PatientListConfig.h"
 
+#include <QComboBox>
 #include <QLocale>
 
 namespace {
@@ -73,6 +76,23 @@ TEST(Search, ConditionsFollowFromTheFields)
     };
     for (const Case& c : cases)
         EXPECT_EQ(Describe(MakeConditions(c.options, c.target)).toStdString(), c.conditions);
+}
+
+TEST(Search, ChosenDatesAreThoseOfTheMomentOfTheSearch)
+{
+    const std::vector<TDateRange> before = PatientListConfig().StudyDateRanges;
+    PatientListConfig().StudyDateRanges = {{"recent", 7}};
+    TSearchFields fields;
+    const auto choices = fields.findChildren<QComboBox*>();
+    const auto choice = std::ranges::find(choices, "recent", &QComboBox::currentText);
+    ASSERT_NE(choice, choices.end());
+    EXPECT_EQ(fields.Read()->studyDateFrom, QDate::currentDate().addDays(-6));
+
+    // As when days pass, the choice means other dates than when it was made.
+    PatientListConfig().StudyDateRanges = {{"recent", 14}};
+    fields.LoadStudyDateRanges();
+    EXPECT_EQ(fields.Read()->studyDateFrom, QDate::currentDate().addDays(-13));
+    PatientListConfig().StudyDateRanges = before;
 }
 
 TEST(Search, TypedDatesAreThoseOfTheUsersLanguage)

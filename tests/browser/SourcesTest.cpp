@@ -112,6 +112,10 @@ TEST_F(DatabaseSource, APatientWithoutIDHasOnlyHisOwnStudies)
     ASSERT_TRUE(
         QFile::remove(StoredFiles().isEmpty() ? QString() : m_application->GetPicDir() + "0/2/I0000002.001"));
     EXPECT_THROW(m_source.Move(study, kNoNews, {}), EInOutError);
+
+    m_service.emplace(std::make_shared<TestApplication>(m_folder.filePath("Other")));
+    EXPECT_THROW(m_source.Move(study, kNoNews, {}), EMoveCancelled) << "its copy in another database";
+    m_service.emplace(m_application);
 }
 
 TEST_F(DatabaseSource, ImagesStayLoadedUntilTheDatabaseHasDeletedThem)
@@ -171,10 +175,14 @@ TEST_F(DatabaseSource, ANodeSendsOnlyWhatBelongsToThePatient)
 {
     REQUIRE_PROVIDER();
     QStringList received;
+    bool isTold = false;
     std::mutex mutex;
     TStorageReceiver receiver([&](const ReceivedImage& image) {
         const std::lock_guard lock(mutex);
         received << image.sopInstanceUID;
+        for (const auto& request : GetLoadActions().GetAll())
+            if (isTold)
+                request->IncrementRequested();
         return StoreStatus::Success;
     });
     ReceiverSettings settings;
@@ -194,13 +202,22 @@ TEST_F(DatabaseSource, ANodeSendsOnlyWhatBelongsToThePatient)
         whole.SaveToFile(file);
     }
     const TProvider provider("0000", {archive, "TESTS", QString::number(receiver.GetPort())});
-    TDicomQRSource source(provider.Node(), {});
+    TDicomQRSource source(provider.Node(), [](const auto&, const std::stop_token&) {});
     const auto [john, studies] = UnfoldJohn(source);
     EXPECT_EQ(studies, QStringList("1"));
     source.Move({.viewKind = vkPatientView, .keys = john, .target = MoveTarget::Database}, kNoNews, {});
     EXPECT_EQ(received, QStringList("1.1.1"));
     EXPECT_THROW(source.Move({.keys = john, .target = MoveTarget::Database}, kNoNews, {}), EAbort)
         << "a study without its UID";
-    receiver.Stop();
     EXPECT_EQ(received.size(), 1);
+
+    const MoveRequest toViewer{.viewKind = vkPatientView, .keys = john};
+    EXPECT_THROW(source.Move(toViewer, kNoNews, {}), EAbort) << "the images went to another computer";
+    isTold = true;
+    EXPECT_NO_THROW(source.Move(toViewer, kNoNews, {}));
+    const TQueryItems nobody{{tag::PatientName, VR::PN, "Nobody"}};
+    EXPECT_THROW(source.Move({.viewKind = vkPatientView, .keys = nobody}, kNoNews, {}), EAbort)
+        << "he has no studies there any more";
+    receiver.Stop();
+    GetLoadActions().Clear();
 }

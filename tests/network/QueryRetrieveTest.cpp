@@ -191,6 +191,8 @@ TEST_F(QueryRetrieve, TellsWhatKeepsTheNodeFromAnswering)
         {"couldn't send 3 of 10 images", Status(0xB000, counts(7, 3)), {}, true},
         {"couldn't send 3 of 10 images", Status(0, counts(7, 3)), {}, true},
         {"couldn't send all images (status B000)", Status(0xB000), {}, true},
+        {"has sent no images", Status(0, counts(0, 0)), {}, true},
+        {"0 came", Status(0), {}, true}, // it doesn't count
         {"10 came", Status(0, counts(10, 0)), {}, true},
     };
     for (const Case& c : cases) {

@@ -32,6 +32,8 @@ TEST(RoutingAction, ScheduleIsReadInAnyFormAndCanBeTakenBack)
     RoutingAction action;
     SetScheduledTime(action, QTime(7, 5));
     EXPECT_EQ(ParametersToText(action), "ScheduledTime=07:05:00");
+    SetScheduledTime(action, QTime(0, 0));
+    EXPECT_EQ(GetScheduledTime(action), QTime(0, 0)) << "midnight isn't at once";
     SetScheduledTime(action, {});
     EXPECT_EQ(ParametersToText(action), "ScheduledTime=-1");
 

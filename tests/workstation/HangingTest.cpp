@@ -273,3 +273,28 @@ TEST_F(Hanging, MammogramsMeetInTheMiddleAndMoveTogether)
     GUIConfig().EnableMammoSync = false;
     GUIConfig().AutoRotateMammoImages = false;
 }
+
+// As when they are read from a slow disc, or the user looks for the prior study afterwards.
+TEST_F(Hanging, MammogramsThatComeLaterJoinTheOthers)
+{
+    const auto open = [](const QStringList& files) {
+        OpenFiles(files);
+        EXPECT_TRUE(WaitFor([] { return GetLoadActions().GetAll().empty(); }));
+    };
+    const QStringList current = MakeMammograms(m_folder, "2026", "0.5");
+    open(current.first(2));
+    open(current.last(2));
+    EXPECT_EQ(Shown(), "1.4.2026.4.1 1.4.2026.3.1 1.4.2026.2.1 1.4.2026.1.1");
+    EXPECT_TRUE(WaitFor([] { return ViewIn(2)->IsUpToDate() && ViewIn(3)->IsUpToDate(); }));
+    GetLTransformFilter()->ZoomIn(*ViewIn(2));
+    EXPECT_TRUE(WaitFor([] { return ViewIn(2)->IsUpToDate() && ViewIn(3)->IsUpToDate(); }));
+    EXPECT_GT(SizeIn(2), 1.05 * SizeIn(0));
+    EXPECT_NEAR(SizeIn(2), SizeIn(3), 0.01) << "partners since the first request";
+
+    Press(kLeftWithPrior);
+    EXPECT_EQ(Shown(), "- 1.4.2026.3.1 - 1.4.2026.1.1");
+    open(MakeMammograms(m_folder, "2024", "0.7"));
+    EXPECT_EQ(Shown(), "1.4.2024.3.1 1.4.2026.3.1 1.4.2024.1.1 1.4.2026.1.1");
+    EXPECT_TRUE(WaitFor([] { return ViewIn(0)->IsUpToDate() && ViewIn(1)->IsUpToDate(); }));
+    EXPECT_NEAR(SizeIn(0), SizeIn(1), 0.01);
+}

@@ -4,11 +4,14 @@
 #include "data/container/LoadActions.h"
 #include "data/container/OpenFiles.h"
 #include "data/container/StudyLoader.h"
+#include "filters/measurements/MeasurementSetting.h"
+#include "filters/transform/TransformationSetting.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/services/Messages.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/FullPath.h"
+#include "interfaces/SmallPic.h"
 #include "interfaces/ViewItem.h"
 #include "support/TestFiles.h"
 #include "support/WaitFor.h"
@@ -70,6 +73,15 @@ protected:
         return store->GetResult();
     }
 
+    static void AddStored(TStudyTree& tree, int study)
+    {
+        const auto retrieval = GetDataBase()->CreateRetrieval();
+        retrieval->SetOnRecord([&](const TImageRecord& record, const auto& path) { tree.Add(record, path); });
+        TDataset keys;
+        keys.SetString(tag::StudyInstanceUID, QString::number(study));
+        retrieval->Execute(keys);
+    }
+
     static ISeriesGrid& Grid() { return GetViewerWindows()->GetWindow(0)->GetSeriesGrid(); }
     static std::shared_ptr<IViewItem> Shown(int area)
     {
@@ -121,11 +133,7 @@ TEST_F(Studies, LoadSideBySideAndShowEachSeriesAlsoWithoutMemory)
     for (int s = 0; s < 3; ++s) {
         for (int i = 1; i <= studies[s].images; ++i)
             Store(MakeImage(s + 1, i, studies[s].date));
-        const auto retrieval = GetDataBase()->CreateRetrieval();
-        retrieval->SetOnRecord([&](const TImageRecord& record, const auto& path) { tree.Add(record, path); });
-        TDataset study;
-        study.SetString(tag::StudyInstanceUID, QString::number(s + 1));
-        retrieval->Execute(study);
+        AddStored(tree, s + 1);
     }
     OpenFiles({PydicomFile("CT_small.dcm")});
     ASSERT_TRUE(WaitFor([] { return Shown(0) && Shown(0)->IsUpToDate(); }));
@@ -195,6 +203,19 @@ TEST_F(Studies, StoredSeriesHaveAThumbnailOfAnImageThatIsThere)
     const TUIDSet odd = Store(m_folder.filePath("odd.dcm"));
     ASSERT_TRUE(WaitFor([] { return FindService<TThumbnails>()->IsIdle(); }));
     EXPECT_FALSE(QFile::exists(odd.smallPicPath));
+
+    // The image is deleted while the thumbnail waits to be drawn.
+    const auto thumbnails = FindService<TThumbnails>();
+    const QString deleted = MakeImage(3, 1);
+    const QString left = MakeImage(3, 2);
+    const auto nameOf = [&](int i) { return m_folder.filePath(QStringLiteral("thumbnail%1").arg(i)); };
+    for (int i = 1; i < 20; ++i)
+        thumbnails->MakeFile(left, nameOf(i));
+    thumbnails->MakeFile(deleted, nameOf(0));
+    QFile::remove(deleted);
+    thumbnails->MakeFile(left, nameOf(0));
+    ASSERT_TRUE(WaitFor([&] { return thumbnails->IsIdle(); }));
+    EXPECT_TRUE(QFile::exists(nameOf(0)));
 }
 
 TEST_F(Studies, UnsavedImagesStayUntilTheyAreStoredOrGivenUp)
@@ -211,7 +232,7 @@ TEST_F(Studies, UnsavedImagesStayUntilTheyAreStoredOrGivenUp)
     // The picture folder can't be written.
     const QString pictures = QDir::cleanPath(GetApplication()->GetPicDir());
     const QString aside = pictures + ".aside";
-    ASSERT_TRUE(QDir().rename(pictures, aside));
+    ASSERT_TRUE(QDir().mkpath(pictures) && QDir().rename(pictures, aside));
     QFile(pictures).open(QFile::WriteOnly);
     {
         const TMessageAnswers answers;
@@ -234,4 +255,115 @@ TEST_F(Studies, UnsavedImagesStayUntilTheyAreStoredOrGivenUp)
     AnswerNextQuestion(true, false);
     CloseAllPatients(nullptr);
     EXPECT_EQ(count(), 0u);
+}
+
+TEST_F(Studies, AStoredImageOpenedByItsFileKeepsMeasurements)
+{
+    const QString stored = Store(MakeImage(1, 1)).storagePath;
+    for (const double calibration : {0.0, 0.5, 0.25}) {
+        OpenFiles({stored});
+        ASSERT_TRUE(WaitFor([] { return Shown(0) != nullptr; }));
+        const auto measurements = FindMeasurements(*Shown(0));
+        EXPECT_EQ(measurements->GetValues().calibration, calibration);
+        EditValues(*measurements, nullptr,
+            [=](MeasurementValues& values) { values.calibration = calibration == 0 ? 0.5 : 0.25; });
+        const TMessageAnswers answers;
+        AnswerNextQuestion(true);
+        CloseAllPatients(nullptr);
+        EXPECT_TRUE(answers.Texts().empty()) << answers.Texts().join(' ').toStdString();
+    }
+}
+
+TEST_F(Studies, OpenedFilesAreStoredAsTheyAreUnlessTheyWereReplaced)
+{
+    const auto read = [](const QString& name) {
+        QFile file(name);
+        return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
+    };
+    const QString file = MakeImage(1, 1);
+    TDicomObject image;
+    image.LoadFromFile(file, {.loadPixelData = true});
+    image.Data().SetString(tag::WindowCenter, "600\\300");
+    image.Data().SetString(tag::WindowWidth, "1600\\400");
+    image.SaveToFile(file);
+    const QByteArray content = read(file);
+    OpenFiles({file});
+    ASSERT_TRUE(WaitFor([] { return Shown(0) && Shown(0)->IsUpToDate(); }));
+    ASSERT_TRUE(WaitFor([] { return Shown(0)->GetDataItem()->UserValue().has_value(); })) << "its window";
+
+    ASSERT_TRUE(QFile::remove(file) && QFile::copy(MakeImage(2, 1), file));
+    {
+        const TMessageAnswers answers;
+        AnswerNextQuestion(true);
+        CloseAllPatients(nullptr);
+        EXPECT_EQ(answers.Texts().size(), 1) << "another image has taken its name";
+    }
+    EXPECT_EQ(m_container->GetUnsavedInstances().size(), 1u);
+    EXPECT_FALSE(GetDataBase()->StudyExists({.studyInstanceUID = "2"}));
+
+    ASSERT_TRUE(QFile::remove(file));
+    QFile copy(file);
+    ASSERT_TRUE(copy.open(QFile::WriteOnly) && copy.write(content) == content.size());
+    copy.close();
+    AnswerNextQuestion(true);
+    CloseAllPatients(nullptr);
+    EXPECT_TRUE(m_container->GetUnsavedInstances().empty());
+    const QString next = Store(MakeImage(1, 2)).storagePath;
+    EXPECT_TRUE(read(next.chopped(1) + '1') == content);
+}
+
+TEST_F(Studies, StoredImagesOpenAsTheyWereLeft)
+{
+    OpenFiles({MakeImage(1, 1)});
+    ASSERT_TRUE(WaitFor([] { return Shown(0) && Shown(0)->IsUpToDate(); }));
+    const auto setting = [] {
+        return std::dynamic_pointer_cast<TLTransformationFS>(
+            Shown(0)->FindFilterSetting(filterid::Transformation));
+    };
+    EditValues(*setting(), Shown(0).get(), [](TransformationValues& values) { values.zoomFactor = 3; });
+    AnswerNextQuestion(true);
+    CloseAllPatients(nullptr);
+    ASSERT_FALSE(Shown(0));
+
+    TStudyTree tree;
+    AddStored(tree, 1);
+    LoadStudies(tree);
+    ASSERT_TRUE(WaitFor([] { return Shown(0) != nullptr; }));
+    EXPECT_EQ(setting()->GetValues().zoomFactor, 3);
+}
+
+TEST_F(Studies, AScanThatIsMadeWhileAStudyArrivesStays)
+{
+    TStudyTree tree;
+    Store(MakeImage(1, 1));
+    AddStored(tree, 1);
+    LoadStudies(tree);
+    const QString scan = m_folder.filePath("scan.dcm");
+    ASSERT_TRUE(QFile::copy(PydicomFile("CT_small.dcm"), scan));
+    m_container->GetDataLoader().LoadNow({.fileName = scan, .options = DataItemOption::Scanned});
+    ASSERT_TRUE(WaitFor([&] { return m_arrived.contains("1.1"); }));
+    EXPECT_EQ(m_container->GetUnsavedInstances().size(), 1u);
+}
+
+TEST_F(Studies, EachWindowKeepsTheThumbnailsThatItShows)
+{
+    OpenFiles({MakeImage(1, 1), PydicomFile("CT_small.dcm")});
+    ASSERT_TRUE(WaitFor([&] { return m_arrived.size() == 2; }));
+    const auto image = m_container->GetPatientsList().FindInstance(GetIDService().GetInstanceKey("1.1"));
+    const auto picture = Supports<ISmallPic>(image->GetDataItem());
+    TPicIndex first(nullptr);
+    TPicIndex second(nullptr);
+    for (TPicIndex* index : {&first, &second}) {
+        index->resize(170, 700);
+        index->show();
+        index->SetPatient(image->GetKeys().patient);
+        ASSERT_TRUE(WaitFor([&] { return !picture->IsEmpty() && index->testAttribute(Qt::WA_Mapped); }));
+        index->grab();
+    }
+    second.SetPatient(-1);
+    second.grab();
+    EXPECT_FALSE(picture->IsEmpty());
+    first.SetPatient(-1);
+    first.grab();
+    EXPECT_TRUE(WaitFor([&] { return picture->IsEmpty(); })) << "nobody shows it";
 }

@@ -12,6 +12,7 @@
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/folders/ArchiveConfig.h"
+#include "frame/pages/PageRow.h"
 #include "platform/MainThread.h"
 
 #include <QComboBox>
@@ -42,8 +43,8 @@ QLabel* MakeValue()
     return label;
 }
 
-// A form above, the button that starts and stops below.
-QWidget* MakePage(QFormLayout* form, QProgressBar* progress, QPushButton* start)
+// A form above, the buttons for the settings and for start and stop below.
+QWidget* MakePage(QFormLayout* form, QProgressBar* progress, QPushButton* settings, QPushButton* start)
 {
     auto* page = new QWidget;
     auto* layout = new QVBoxLayout(page);
@@ -54,6 +55,7 @@ QWidget* MakePage(QFormLayout* form, QProgressBar* progress, QPushButton* start)
     layout->addStretch();
     layout->addWidget(progress);
     auto* buttons = new QHBoxLayout;
+    buttons->addWidget(settings);
     buttons->addStretch();
     buttons->addWidget(start);
     layout->addLayout(buttons);
@@ -62,6 +64,7 @@ QWidget* MakePage(QFormLayout* form, QProgressBar* progress, QPushButton* start)
     policy.setRetainSizeWhenHidden(true);
     progress->setSizePolicy(policy);
     progress->hide();
+    settings->setAutoDefault(false);
     start->setAutoDefault(false);
     return page;
 }
@@ -188,7 +191,13 @@ QWidget* TArchiveForm::MakeDiscPage()
     form->addRow(Text(12010), m_size);
     form->addRow(Text(12006), compression);
     form->addRow(Text(12014), m_status);
-    return MakePage(form, m_discProgress, m_discStart);
+    auto* settings = new QPushButton(Text(12036));
+    connect(settings, &QPushButton::clicked, this, [this] {
+        Guarded([this] { ShowPage(QStringLiteral("ArchiveConfigForm"), this); });
+        if (m_running != Kind::Disc)
+            PrepareDiscPage();
+    });
+    return MakePage(form, m_discProgress, settings, m_discStart);
 }
 
 QWidget* TArchiveForm::MakeOnlinePage()
@@ -208,7 +217,13 @@ QWidget* TArchiveForm::MakeOnlinePage()
     form->addRow(Text(13502), m_schedule);
     form->addRow(Text(51252), m_free);
     form->addRow(Text(12014), m_study);
-    return MakePage(form, m_onlineProgress, m_onlineStart);
+    auto* settings = new QPushButton(Text(12036));
+    connect(settings, &QPushButton::clicked, this, [this] {
+        Guarded([this] { ShowPage(QStringLiteral("OnlineArchiveConfigForm"), this); });
+        PrepareOnlinePage();
+        UpdateButtons();
+    });
+    return MakePage(form, m_onlineProgress, settings, m_onlineStart);
 }
 
 QWidget* TArchiveForm::MakeLogPage()

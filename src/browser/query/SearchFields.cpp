@@ -101,7 +101,10 @@ TSearchFields::DateRange TSearchFields::AddDates(QGridLayout& grid, int row, int
             dates.to->SetDate({});
     });
     // The dates are no longer those of the choice.
-    const auto forget = [choice = dates.choice] { choice->setCurrentIndex(-1); };
+    const auto forget = [this, choice = dates.choice] {
+        choice->setCurrentIndex(-1);
+        ForgetFault();
+    };
     connect(dates.isRange, &QCheckBox::clicked, this, forget);
     connect(dates.from, &TDateField::DateEdited, this, forget);
     connect(dates.to, &TDateField::DateEdited, this, forget);
@@ -157,6 +160,7 @@ QWidget* TSearchFields::MakeSimple()
     m_simple.firstName = AddText(grid, 0, 1, 10032);
     m_simple.patientID = AddText(grid, 0, 2, 10003);
     m_simpleBirthDate = new TDateField;
+    connect(m_simpleBirthDate, &TDateField::DateEdited, this, &TSearchFields::ForgetFault);
     AddField(grid, 0, 3, new QLabel(Text(5007)), m_simpleBirthDate);
     m_simple.modality = AddChoice(grid, 1, 0, 10013);
     m_simple.state = AddChoice(grid, 1, 1, 10031);
@@ -164,8 +168,15 @@ QWidget* TSearchFields::MakeSimple()
     return page;
 }
 
+void TSearchFields::EnableStudyState(bool isEnabled)
+{
+    for (const Texts& texts : {m_full, m_simple})
+        texts.state->setEnabled(isEnabled);
+}
+
 void TSearchFields::ShowSet(FieldSet set)
 {
+    ForgetFault();
     setCurrentIndex(static_cast<int>(set));
     // Only the set that is shown takes room.
     for (int i = 0; i < count(); ++i)
@@ -239,8 +250,24 @@ bool TSearchFields::Refuse(TDateField& field, const QString& text)
 {
     field.setFocus();
     field.selectAll();
+    m_hasFault = true;
     Q_EMIT Fault(text);
     return false;
+}
+
+void TSearchFields::ForgetFault()
+{
+    if (std::exchange(m_hasFault, false))
+        Q_EMIT Fault({});
+}
+
+// "Today" may have been chosen yesterday.
+void TSearchFields::UpdateChosenDates()
+{
+    if (const int choice = m_birthDates.choice->currentIndex(); choice >= 0)
+        ChooseBirthDates(choice);
+    if (const int choice = m_studyDates.choice->currentIndex(); choice >= 0)
+        ChooseStudyDates(choice);
 }
 
 bool TSearchFields::CheckDates(const DateRange& dates)
@@ -265,6 +292,7 @@ std::optional<TFindSearchOptions> TSearchFields::Read()
         .modality = texts.modality->currentText(),
         .studyState = texts.state->currentIndex()};
     if (isFull) {
+        UpdateChosenDates();
         if (!CheckDates(m_birthDates) || !CheckDates(m_studyDates))
             return {};
         m_birthDates.Read(options.birthDateFrom, options.birthDateTo);
@@ -280,7 +308,7 @@ std::optional<TFindSearchOptions> TSearchFields::Read()
         }
         options.birthDateFrom = options.birthDateTo = m_simpleBirthDate->GetDate();
     }
-    Q_EMIT Fault({});
+    ForgetFault();
     return options;
 }
 
@@ -300,7 +328,15 @@ void TSearchFields::Clear()
     ChooseBirthDates(0);
     m_studyDates.choice->setCurrentIndex(FindAll(*m_studyDates.choice));
     ChooseStudyDates(m_studyDates.choice->currentIndex());
-    Q_EMIT Fault({});
+    ForgetFault();
+}
+
+void TSearchFields::SetPatient(const QString& name, const QString& patientID)
+{
+    Clear();
+    const Texts& texts = GetSet() == FieldSet::Full ? m_full : m_simple;
+    texts.lastName->setText(name);
+    texts.patientID->setText(patientID);
 }
 
 void TSearchFields::FocusFirst()

@@ -32,7 +32,10 @@ public:
     // the keyboard.
     std::optional<TFindSearchOptions> Read();
     void Clear();
+    // Clears all else.
+    void SetPatient(const QString& name, const QString& patientID);
     void FocusFirst();
+    void EnableStudyState(bool isEnabled); // only the image database knows it
     // The choices of the configuration; what the user has chosen stays if it is still among them.
     void LoadModalities();
     void LoadStudyDateRanges();
@@ -69,6 +72,8 @@ private:
     void ChooseStudyDates(int choice);
     bool CheckDates(const DateRange& dates);
     bool Refuse(TDateField& field, const QString& text);
+    void ForgetFault();
+    void UpdateChosenDates();
 
     struct Texts
     {
@@ -86,4 +91,5 @@ private:
     DateRange m_birthDates;
     DateRange m_studyDates;
     TDateField* m_simpleBirthDate;
+    bool m_hasFault = false;
 };

@@ -10,8 +10,6 @@
 
 #include <QCheckBox>
 
-#include <set>
-
 namespace {
 
 // Files that were merely opened are still there when they go.
@@ -46,14 +44,7 @@ struct TStudyOpener::Closing
                 action->SetStopped(true);
                 GetLoadActions().Remove(action);
             }
-        const auto container = RequireService<IDataContainer2>("IDataContainer2");
-        std::set<int> kept; // a scan may have been made meanwhile
-        for (const auto& image : container->GetUnsavedInstances())
-            if (!IsOpenedFile(*image))
-                kept.insert(image->GetKeys().patient);
-        for (const auto& patient : container->GetPatientsList().GetReadAccess())
-            if (!kept.contains(patient->GetKey()))
-                container->RemovePatient(patient->GetIdentifiers());
+        CloseFormerPatients(*RequireService<IDataContainer2>("IDataContainer2"));
     }
 };
 

@@ -117,7 +117,8 @@ int DeleteStored(RowLevel level, const TImageKeys& keys)
 }
 
 TDicomDBSource::TDicomDBSource(TakeStudies takeStudies)
-    : m_takeStudies(std::move(takeStudies))
+    : m_database(GetApplication()->GetDatabaseFile())
+    , m_takeStudies(std::move(takeStudies))
 {
 }
 
@@ -149,6 +150,9 @@ FindResult TDicomDBSource::Find(
 void TDicomDBSource::Move(
     const MoveRequest& request, const std::function<void(const MoveCounts&)>& notify, std::stop_token stop)
 {
+    // The user may change to another one while rows of this one still wait for their turn.
+    if (GetApplication()->GetDatabaseFile() != m_database)
+        throw EMoveCancelled(QStringLiteral("Another database is on display."));
     const TImageKeys keys = ImageKeysOf(request.keys);
     if (request.target == MoveTarget::Callback)
         return GetDataBase()->ForEachImage(keys, request.onImage);

@@ -1,4 +1,4 @@
-// The studies of the image database that the user looks at.
+// The studies of the image database that the user looks at when it is made.
 #pragma once
 
 #include "browser/sources/DicomSource.h"
@@ -22,5 +22,6 @@ public:
     DeleteResult Delete(const MoveRequest& request, bool isFirst) override;
 
 private:
+    const QString m_database;
     const TakeStudies m_takeStudies;
 };

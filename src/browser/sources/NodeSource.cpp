@@ -48,6 +48,18 @@ void EndLoadAction(const std::shared_ptr<TLoadAction>& action, bool isStopped)
     });
 }
 
+// Each image is told to the main thread before its sender hears that it was taken. Another request for the
+// same may have got them all.
+bool HasArrived(const std::shared_ptr<TLoadAction>& action)
+{
+    bool hasArrived = false;
+    Synchronize([&] {
+        hasArrived = action->GetRequestedCount() > 0
+            || GetLoadActions().FindForIdentifiers(action->GetKeys()) != action;
+    });
+    return hasArrived;
+}
+
 MoveCounts operator+(const MoveCounts& a, const MoveCounts& b)
 {
     return {a.remaining + b.remaining, a.completed + b.completed, a.failed + b.failed, a.warning + b.warning};
@@ -103,7 +115,10 @@ void TDicomQRSource::Move(
     // forms than lists: the studies are certain.
     MoveCounts done;
     QStringList problems;
-    for (const MoveRequest& study : FindStudies(request, stop)) {
+    const std::vector<MoveRequest> studies = FindStudies(request, stop);
+    if (studies.empty())
+        problems << Translated(QStringLiteral("#51068")).arg(m_node.calledAETitle);
+    for (const MoveRequest& study : studies) {
         MoveCounts counts;
         const auto notifyOfAll = [&](const MoveCounts& news) {
             counts = news;
@@ -168,4 +183,7 @@ void TDicomQRSource::MoveNamed(const MoveRequest& request,
         action = wanted;
     }
     MoveFromNode(m_node, model, identifiers, notify, stop);
+    // Many a node has the right title with the address of another computer.
+    if (action && !stop.stop_requested() && !HasArrived(action))
+        throw EAbort(Translated(QStringLiteral("#51069")).arg(m_node.calledAETitle, m_node.callingAETitle));
 }

@@ -330,7 +330,7 @@ TServerEntryDB TServerListFormDB::GetInput() const
     station.id = m_edited ? m_edited->id : -1;
     station.description = m_description->text().trimmed();
     station.aeTitle = m_aeTitle->text().trimmed();
-    station.hostname = NormalizeIPv4(m_hostname->text()).value_or(m_hostname->text().trimmed());
+    station.hostname = CleanHostName(m_hostname->text());
     station.port = m_port->value();
     station.groupID = m_group->currentText().trimmed();
     station.protocol = static_cast<StationProtocol>(m_protocol->currentIndex());

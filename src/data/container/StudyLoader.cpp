@@ -7,6 +7,8 @@
 #include "interfaces/FullPath.h"
 #include "interfaces/Viewer.h"
 
+#include <set>
+
 namespace {
 
 bool IsSamePatient(const TImageRecord& a, const TImageRecord& b)
@@ -71,12 +73,6 @@ void DropFormerRequests(IDataLoader& loader)
     loader.ClearQueue();
 }
 
-void RemoveAllPatients(IDataContainer2& container)
-{
-    for (const auto& patient : container.GetPatientsList().GetReadAccess())
-        container.RemovePatient(patient->GetIdentifiers());
-}
-
 // The same for all series of a request: whichever comes first calls it.
 TLoadAction::ItemEvent MakeFirstItemEvent(IDataContainer2& container, const StudyLoading& loading)
 {
@@ -85,7 +81,7 @@ TLoadAction::ItemEvent MakeFirstItemEvent(IDataContainer2& container, const Stud
         if (!std::exchange(*isFirst, false))
             return;
         if (!loading.onlyFreeAreas)
-            RemoveAllPatients(container);
+            CloseFormerPatients(container);
         const auto patient = container.GetOrAddPatient(TDicomIdfrs::CreateForItem(item));
         container.GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, patient);
         if (loading.onFirstImage)
@@ -204,6 +200,17 @@ QString TStudyTree::GetRelation(const TImageRecord& image) const
     const auto place = study - studies.begin();
     return study != studies.end() && place < std::ssize(kRelations) ? QLatin1String(kRelations[place])
                                                                     : QString();
+}
+
+void CloseFormerPatients(IDataContainer2& container)
+{
+    std::set<int> kept;
+    for (const auto& image : container.GetUnsavedInstances())
+        if (!image->GetDataItem()->GetOptions().testFlag(DataItemOption::OpenedFile))
+            kept.insert(image->GetKeys().patient);
+    for (const auto& patient : container.GetPatientsList().GetReadAccess())
+        if (!kept.contains(patient->GetKey()))
+            container.RemovePatient(patient->GetIdentifiers());
 }
 
 void LoadStudies(const TStudyTree& tree, const StudyLoading& loading)

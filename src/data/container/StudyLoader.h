@@ -7,6 +7,7 @@
 
 #include <span>
 
+class IDataContainer2;
 class IDataItem;
 
 struct StoredImage
@@ -51,6 +52,10 @@ struct StudyLoading
     // In the main thread, when the first image is about to get its place: may divide the window.
     std::function<void(const IDataItem& first)> onFirstImage = {};
 };
+
+// Makes room for other studies: all patients leave but those with images that were made here and aren't
+// stored. The user was asked before the first image arrived, and may have made one meanwhile.
+void CloseFormerPatients(IDataContainer2& container);
 
 // Main thread; returns at once. Series load side by side, the first image of each first. Nobody asks here
 // about unsaved images that go: the caller has done it (viewer/studies/UnsavedImages.h). Raises when a series

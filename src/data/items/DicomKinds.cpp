@@ -10,13 +10,7 @@ namespace {
 constexpr QLatin1String kEncapsulatedPDF("1.2.840.10008.5.1.4.1.1.104.1");
 constexpr QLatin1String kVideoEndoscopy("1.2.840.10008.5.1.4.1.1.77.1.1.1");
 constexpr QLatin1String kMpeg2("1.2.840.10008.1.2.4.100");
-constexpr QLatin1String kReports[] = {
-    QLatin1String("1.2.840.10008.5.1.4.1.1.88.11"), // basic text
-    QLatin1String("1.2.840.10008.5.1.4.1.1.88.22"), // enhanced
-    QLatin1String("1.2.840.10008.5.1.4.1.1.88.33"), // comprehensive
-    QLatin1String("1.2.840.10008.5.1.4.1.1.88.50"), // mammography CAD
-    QLatin1String("1.2.840.10008.5.1.4.1.1.88.59"), // key objects
-};
+constexpr QLatin1String kReports("1.2.840.10008.5.1.4.1.1.88."); // of any kind, and key objects
 
 }
 
@@ -27,7 +21,7 @@ bool IsEncapsulatedDocument(const TDataset& data)
 
 bool IsReport(const TDataset& data)
 {
-    return std::ranges::find(kReports, data.GetString(tag::SOPClassUID)) != std::end(kReports);
+    return data.GetString(tag::SOPClassUID).startsWith(kReports);
 }
 
 // Endoscopies in MPEG-2 as a whole; others are films of frames.

@@ -2,6 +2,8 @@
 
 #include "data/items/DicomKinds.h"
 #include "foundation/dicom/DicomObject.h"
+#include "foundation/texts/Texts.h"
+#include "platform/Exception.h"
 
 #include <QFileInfo>
 
@@ -39,10 +41,12 @@ const DocumentKind* FindDocumentKind(const TDataset& object)
     return Find([&](const DocumentKind& kind) { return mimeType == QLatin1String(kind.mimeType); });
 }
 
-QByteArray ReadDocument(const QString& dicomFile)
+QByteArray ReadDocument(const QString& dicomFile, const QString& uid)
 {
     TDicomObject object;
     object.LoadFromFile(dicomFile);
+    if (!uid.isEmpty() && object.Data().GetString(tag::SOPInstanceUID) != uid)
+        throw EInOutError(Translated(QStringLiteral("#50863")));
     if (IsVideo(object.Data()))
         return object.ReadFrameBytes(0);
     const TElement* document = object.Data().Find(tag::EncapsulatedDocument);

@@ -29,5 +29,6 @@ const DocumentKind* FindDocumentKind(const QString& fileName);
 // The kind that an object names; null for reports, and for kinds that no program is known for.
 const DocumentKind* FindDocumentKind(const TDataset& object);
 
-// The document or video of a DICOM file, byte for byte; empty when it has none.
-QByteArray ReadDocument(const QString& dicomFile);
+// The document or video of a DICOM file, byte for byte; empty when it has none. Raises when the file holds
+// another object than the one with that SOP Instance UID.
+QByteArray ReadDocument(const QString& dicomFile, const QString& uid = {});

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "platform/Exception.h"
+#include "platform/HostName.h"
 
 #include <QStringList>
 
@@ -65,6 +66,3 @@ void DeleteStation(const TServerEntryDB& station);
 // What keeps the station from being saved beside the others, as a text number; empty when nothing does. The
 // entry with its own id is no other one.
 QString StationProblem(const TServerEntryDB& station, const std::vector<TServerEntryDB>& stations);
-
-// "192.168.001.010" is 192.168.1.10. Nothing when the text is no such address.
-std::optional<QString> NormalizeIPv4(const QString& text);

@@ -240,6 +240,11 @@ void TConfigBase::SetDefaults()
         entry->SetDefault();
 }
 
+bool TConfigBase::HasDefaults() const
+{
+    return std::ranges::any_of(m_entries, &ConfigEntry::HasDefault);
+}
+
 void TConfigBase::Changed(const QString& key)
 {
     if (m_loading)

@@ -58,6 +58,8 @@ public:
     void SaveToFile(const QString& fileName);
 
     virtual void SetDefaults();
+    // False when SetDefaults leaves everything as it is.
+    bool HasDefaults() const;
 
     // Marks the object modified and tells the observers; silent while it loads.
     void Changed(const QString& key);

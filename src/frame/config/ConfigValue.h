@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <limits>
 #include <mutex>
 #include <optional>
 
@@ -113,10 +114,21 @@ concept HasUsualForm = requires(const IDataReader& reader, const QString& key, c
     ReadConfigValue(reader, key, value);
 };
 
-// Limits
-template <class T> auto Clamp(T low, T high)
+// Limits. Editors ask for a range, to offer what it holds.
+template <class T> struct ConfigRange
 {
-    return [=](const T& value) { return std::clamp(value, low, high); };
+    T low = std::numeric_limits<T>::lowest();
+    T high = std::numeric_limits<T>::max();
+
+    T operator()(const T& value) const { return std::clamp(value, low, high); }
+};
+template <class T> ConfigRange<T> Clamp(T low, T high)
+{
+    return {low, high};
+}
+template <class T> ConfigRange<T> AtLeast(T low)
+{
+    return {.low = low};
 }
 inline QString Trimmed(const QString& text)
 {
@@ -158,6 +170,7 @@ public:
     void SaveCopy(IDataWriter& writer) const;
     virtual void Forget() = 0;
 
+    virtual bool HasDefault() const = 0;
     virtual void SetDefault() = 0;
     virtual void Keep() = 0;    // remembers the value
     virtual void Restore() = 0; // the one remembered
@@ -218,6 +231,10 @@ public:
         change(value);
         Set(value);
     }
+
+    // Null when any value is valid, or others than those of a range.
+    const ConfigRange<T>* GetRange() const { return m_rules.limit.template target<ConfigRange<T>>(); }
+    bool HasDefault() const override { return !HasFlag(KeptByDefaults) && !HasFlag(NotWritten); }
 
     void SetDefault() override
     {

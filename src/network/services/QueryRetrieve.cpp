@@ -223,6 +223,9 @@ void MoveFromNode(const DicomNode& node, QueryModel model, TDataset& identifiers
                 QString::number(counts.completed + counts.failed + counts.warning));
         if (status != 0 && (status != kSomeFailed || counts.warning == 0))
             talk.FailWithStatus("#51040", *answer);
+        if (answer->Command().HasValue(command::CompletedSubOperations)
+            && counts.completed + counts.warning == 0)
+            talk.Fail("#51068");
         return;
     }
 }

@@ -36,6 +36,7 @@ using MakeRequest = std::function<std::unique_ptr<TDataset>(const DicomImplement
 void FindOnNode(const DicomNode& node, QueryModel model, const MakeRequest& makeRequest,
     const std::function<void(const TDataset& answer)>& onAnswer, std::stop_token stop = {});
 
-// The node sends the images to the title that calls it. Raises too when some of them weren't sent.
+// The node sends the images to the title that calls it. Raises too when some of them weren't sent, or
+// none was there.
 void MoveFromNode(const DicomNode& node, QueryModel model, TDataset& identifiers,
     const std::function<void(const MoveCounts&)>& notify, std::stop_token stop = {});

@@ -101,7 +101,7 @@ std::span<const ActionKind> ActionKinds()
             SendStudy},
         {"TARCopyToFolderAction", 13462, {{"Directory", Folder, 13186, ""}, {"SubFolder", None, 0, ""}}, true,
             CopyStudyToFolder},
-        {"TARCopyToDatabaseAction", 13463, {{"Database", Database, 7225, ""}}, true, CopyStudyToDatabase},
+        {"TARCopyToDatabaseAction", 13463, {{"Database", Database, 51316, ""}}, true, CopyStudyToDatabase},
         {"TARDebugNotificationAction", 51114, {}, false, ShowDebugNotification},
     };
     return kinds;
@@ -172,10 +172,7 @@ std::optional<QTime> GetScheduledTime(const RoutingAction& action)
 
 void SetScheduledTime(RoutingAction& action, std::optional<QTime> time)
 {
-    // Midnight has always meant at once.
-    const bool isScheduled = time && *time != QTime(0, 0);
-    action.Set(
-        kScheduledTime, isScheduled ? time->toString(QStringLiteral("HH:mm:ss")) : QStringLiteral("-1"));
+    action.Set(kScheduledTime, time ? time->toString(QStringLiteral("HH:mm:ss")) : QStringLiteral("-1"));
 }
 
 int MinutesUntil(QTime time, QTime now)

@@ -44,11 +44,14 @@ bool IsMammographySeries(const std::shared_ptr<TSeries>& series)
     return image && IsMammogram(*image);
 }
 
+// Reports about the mammograms don't count.
 bool HasMammographyStudy(const TPatient& patient)
 {
     return std::ranges::any_of(patient.GetReadAccess(), [](const std::shared_ptr<TStudy>& study) {
         const auto series = study->GetReadAccess();
-        return !series.IsEmpty() && std::ranges::all_of(series, IsMammographySeries);
+        return std::ranges::any_of(series, IsMammographySeries)
+            && std::ranges::all_of(
+                series, [](const auto& s) { return IsMammographySeries(s) || !FirstImage(*s); });
     });
 }
 
@@ -181,6 +184,14 @@ bool HangsByView(const IImageItem& image)
     return IsMammogram(image) && GUIConfig().IsMammoModuleActive();
 }
 
+// Null unless the user has chosen how the mammograms of this patient hang.
+TMammographyHelper* FindChosenLayout(const ISeriesGrid& grid, const TSeries& series, const IImageItem& image)
+{
+    TMammographyHelper* helper =
+        HangsByView(image) && image.GetMammoView() != 0 ? MammographyOf(grid) : nullptr;
+    return helper && helper->IsChosenFor(series.GetKeys().patient) ? helper : nullptr;
+}
+
 }
 
 bool HasImages(const TSeries& series)
@@ -197,7 +208,7 @@ bool TSeriesPlacement::HasRoom(const TSeries& series, IImageItem& firstImage) co
         return *position >= 0 && grid->GetSeriesArea(*position)->IsEmpty();
     const int patientKey = series.GetKeys().patient;
     return grid
-        && (FindFreeArea(*grid, patientKey)
+        && (FindChosenLayout(*grid, series, firstImage) || FindFreeArea(*grid, patientKey)
             || (HangsByView(firstImage) && FindGuest(*grid, firstImage, patientKey)));
 }
 
@@ -208,7 +219,10 @@ bool TSeriesPlacement::LayOut(const IImageItem& image)
     ISeriesGrid* grid = LoadingGrid();
     if (!grid || !HangsByView(image))
         return false;
-    LayOutMammography(*grid);
+    // Those that hang already stay what they are to each other.
+    const TMammographyHelper* helper = MammographyOf(*grid);
+    if (!helper || !helper->IsArranged())
+        LayOutMammography(*grid);
     return true;
 }
 
@@ -221,6 +235,8 @@ void TSeriesPlacement::Place(TSeries& series, IImageItem& firstImage)
         ShowIn(*grid->GetSeriesArea(*position), series, firstImage);
         return;
     }
+    if (TMammographyHelper* helper = FindChosenLayout(*grid, series, firstImage))
+        return helper->Complete();
     if (HangsByView(firstImage))
         return PlaceMammogram(*grid, firstImage, series);
     ISeriesArea* area = FindFreeArea(*grid, series.GetKeys().patient);

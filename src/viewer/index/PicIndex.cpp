@@ -22,8 +22,6 @@
 #include <QScrollBar>
 #include <QToolTip>
 
-#include <set>
-
 namespace {
 
 constexpr int kInterval = 100;   // milliseconds between arrangements
@@ -170,12 +168,8 @@ void TPicIndex::UpdateThumbnails()
     }
     if (near == m_drawn)
         return;
-    const std::set<std::shared_ptr<TInstance>> kept(near.begin(), near.end());
-    for (const auto& image : std::exchange(m_drawn, near))
-        if (!kept.contains(image) && Supports<IImageItem>(image->GetDataItem())) // others can't be drawn anew
-            if (const auto picture = Supports<ISmallPic>(image->GetDataItem()))
-                picture->Clear();
     seen.insert(seen.end(), near.begin(), near.end());
+    m_drawn = std::move(near);
     thumbnails->Draw(this, seen);
 }
 
@@ -243,9 +237,8 @@ void TPicIndex::mouseReleaseEvent(QMouseEvent* event)
     if (event->button() != Qt::LeftButton || !std::exchange(m_pressed, {}))
         return;
     const QPoint point = event->position().toPoint();
-    const Spot spot = SpotAt(point);
-    if (const int place = spot.Place(); place >= 0)
-        Q_EMIT PlaceClicked(spot.panel->GetSeries(), place);
+    if (const int place = SpotAt(point).Place(); place >= 0)
+        Q_EMIT PlaceClicked(SeriesAt(point), place);
     else if (const auto image = ImageAt(point))
         Q_EMIT ImageClicked(image);
 }

@@ -42,12 +42,12 @@ QString NameOf(const TDicomIdfrs& patient)
 
 // Images that were made here and aren't stored yet hold their patient on the screen; opened files are still
 // there afterwards.
-std::vector<std::shared_ptr<TInstance>> AcquiredImages()
+std::vector<std::shared_ptr<TInstance>> AcquiredImagesOfOthers(int patientKey)
 {
     constexpr DataItemOptions kAcquired = {DataItemOption::Scanned, DataItemOption::VideoFrame};
     return GetDataContainer2().SelectInstances([=](const TInstance& image) {
         const IDataItem& item = *image.GetDataItem();
-        return IsUnsaved(item) && (item.GetOptions() & kAcquired);
+        return image.GetKeys().patient != patientKey && IsUnsaved(item) && (item.GetOptions() & kAcquired);
     });
 }
 
@@ -179,7 +179,7 @@ void TPicIndexForm::UpdateButtons()
 void TPicIndexForm::ChoosePatient(int row)
 {
     const int key = m_patients->itemData(row).toInt();
-    if (row >= 0 && key != m_index->GetPatientKey() && MayGo(AcquiredImages(), this)) {
+    if (row >= 0 && key != m_index->GetPatientKey() && MayGo(AcquiredImagesOfOthers(key), this)) {
         m_index->SetPatient(key);
         IViewerWindow* const window = WindowOf(this);
         if (window && !GUIConfig().MixPatientMode)
@@ -206,9 +206,8 @@ int TPicIndexForm::FindNeighbour(int step) const
     const auto list = SeriesOf(m_index->GetPatientKey());
     const auto connection = window->GetSeriesGrid().GetSeriesArea(0)->GetConnection();
     const auto shown = std::ranges::find(list, connection ? connection->GetSeries() : nullptr);
-    if (shown == list.end())
-        return -1;
-    for (auto i = shown - list.begin() + step; i >= 0 && i < std::ssize(list); i += step)
+    const auto from = shown == list.end() ? -1 : shown - list.begin(); // nothing there: begins anew
+    for (auto i = from + step; i >= 0 && i < std::ssize(list); i += step)
         if (HasImages(*list[i]))
             return static_cast<int>(i);
     return -1;
@@ -264,7 +263,10 @@ void TPicIndexForm::ShowInArea(const std::shared_ptr<TSeries>& series, int area)
 {
     IViewerWindow* const window = WindowOf(this);
     ISeriesArea* const target = window ? window->GetSeriesGrid().GetSeriesArea(area) : nullptr;
-    if (target && series->Connect(target))
+    const auto images = series->GetReadAccess();
+    if (!target || images.IsEmpty() || OpenDocument(*images[0]->GetDataItem()))
+        return;
+    if (series->Connect(target))
         target->ShowView(0);
 }
 

@@ -5,6 +5,7 @@
 #include "filters/transform/TransformationSetting.h"
 #include "filters/windowlevel/WindowLevelSetting.h"
 #include "foundation/identity/DicomIdfrs.h"
+#include "foundation/services/Guarded.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataContainer.h"
@@ -38,6 +39,11 @@ QSizeF SpacingOf(const IViewItem& view)
     const auto image = view.GetImageItem();
     const QSizeF spacing = image ? image->GetFrameFacts(view.GetFrameIndex()).pixelSpacing : QSizeF();
     return spacing.isEmpty() ? QSizeF(1, 1) : spacing;
+}
+
+std::shared_ptr<TSeries> SeriesFor(const MammoPlace& place, const MammoStudies& studies)
+{
+    return (place.isPrior ? studies.prior : studies.current)[place.view];
 }
 
 template <class Setting> std::shared_ptr<Setting> FindSetting(const IViewItem& view, std::string_view filter)
@@ -105,6 +111,50 @@ void TMammographyHelper::BeginLayout(bool hasPriors)
 {
     m_places.assign(m_window.GetSeriesGrid().GetSeriesAreaCount(), {});
     m_sharesWindow = !hasPriors;
+    m_chosen.reset();
+}
+
+bool TMammographyHelper::IsArranged() const
+{
+    if (!m_sharesWindow && !m_chosen)
+        return false;
+    for (int i = 0; i < std::ssize(m_places); ++i)
+        if (GetView(i))
+            return true;
+    return false;
+}
+
+bool TMammographyHelper::IsChosenFor(int patientKey) const
+{
+    const auto patient = m_chosen && IsArranged() ? m_patient.lock() : nullptr;
+    return patient && patient->GetKey() == patientKey;
+}
+
+void TMammographyHelper::Complete()
+{
+    QMetaObject::invokeMethod(
+        this, [this] { Guarded([this] { HangNews(); }); }, Qt::QueuedConnection);
+}
+
+void TMammographyHelper::HangNews()
+{
+    const auto patient = m_patient.lock();
+    if (!patient || !IsChosenFor(patient->GetKey()))
+        return;
+    const MammoStudies studies = CollectMammograms(*patient);
+    const std::vector<MammoPlace> places = m_chosen->GetPlaces();
+    for (int i = 0; i < std::ssize(places); ++i) {
+        ISeriesArea& area = *m_window.GetSeriesGrid().GetSeriesArea(i);
+        const auto series = SeriesFor(places[i], studies);
+        const auto shown = GetView(i) ? m_places[i].series.lock() : nullptr;
+        const bool isTaken = !shown && !area.IsEmpty(); // by what the user has put there
+        if (!series || series == shown || isTaken)
+            continue;
+        Hang(*series, *FirstImage(*series), area, places[i].isMirrored);
+        const QScopedValueRollback changing(m_isChanging, true);
+        if (GetView(i ^ 1))
+            FollowPlacement(i ^ 1);
+    }
 }
 
 void TMammographyHelper::ApplyMammoLayout(const MammoLayout& layout, const IViewItem& view)
@@ -116,12 +166,13 @@ void TMammographyHelper::ApplyMammoLayout(const MammoLayout& layout, const IView
     const MammoStudies studies = CollectMammograms(*patient);
     DivideGrid(m_window.GetSeriesGrid(), layout);
     BeginLayout(layout.HasPriors());
+    m_chosen = layout;
+    m_patient = patient;
     const std::vector<MammoPlace> places = layout.GetPlaces();
     int first = -1;
     for (int i = 0; i < std::ssize(places); ++i) {
-        const auto& views = places[i].isPrior ? studies.prior : studies.current;
         ISeriesArea& area = *m_window.GetSeriesGrid().GetSeriesArea(i);
-        if (const auto series = views[places[i].view]) {
+        if (const auto series = SeriesFor(places[i], studies)) {
             Hang(*series, *FirstImage(*series), area, places[i].isMirrored);
             first = first < 0 ? i : first;
         } else {

@@ -7,10 +7,13 @@
 #include <QObject>
 #include <QSizeF>
 
+#include <optional>
+
 class IImageItem;
 class ISeriesArea;
 class ISeriesGrid;
 class IViewerWindow;
+class TPatient;
 class TSeries;
 struct TransformationValues;
 struct WindowLevelValues;
@@ -29,6 +32,13 @@ public:
 
     // The window has been divided anew, for the views of one study or of more.
     void BeginLayout(bool hasPriors);
+    // Mammograms hang as a function key or their arrival has arranged them: others come beside them.
+    bool IsArranged() const;
+    // The user has chosen how this patient's mammograms hang. Those that are still being loaded don't take
+    // places of their own then: call Complete.
+    bool IsChosenFor(int patientKey) const;
+    // Hangs what has come since, as soon as it is filed.
+    void Complete();
     // Shows a mammogram with its chest wall at the edge of the area.
     void Hang(TSeries& series, IImageItem& image, ISeriesArea& area, bool isMirrored = false);
 
@@ -43,6 +53,8 @@ private:
 
     explicit TMammographyHelper(IViewerWindow& window);
 
+    void HangNews();
+
     void ShareRoom();
     void FilterChanged(const std::shared_ptr<IFilterSetting>& setting) override;
     void FollowPlacement(int area);
@@ -50,6 +62,8 @@ private:
     std::shared_ptr<IViewItem> GetView(int area) const; // null when something else hangs there
 
     IViewerWindow& m_window;
+    std::optional<MammoLayout> m_chosen; // by a function key
+    std::weak_ptr<TPatient> m_patient;   // of the chosen layout
     bool m_sharesWindow = false;
     std::vector<Place> m_places; // area by area
     bool m_isChanging = false;   // by this object, not by the user

@@ -51,6 +51,13 @@ void Sort(HangableStudies& studies)
 
 }
 
+bool IsCompanion(const QString& modality)
+{
+    static const QStringList kCompanions{
+        QStringLiteral("SR"), QStringLiteral("KO"), QStringLiteral("PR"), QStringLiteral("DOC")};
+    return kCompanions.contains(modality);
+}
+
 std::shared_ptr<IImageItem> FirstImage(const TSeries& series)
 {
     for (const auto& instance : series.GetReadAccess())
@@ -89,10 +96,16 @@ HangableStudies GetStoredStudies(const TStudyTree& tree)
     for (const TStudyTree::Series images : tree.GetSeries()) {
         const TImageRecord& first = images.front().record;
         const auto study = std::ranges::find(studies, first.studyInstanceUID, &HangableStudy::uid);
+        if (study == studies.end())
+            continue;
+        const HangableSeries series = Describe(first);
         const bool isEachAlone = IsShownAlone(first.modality, ConfiguredSplitting());
-        if (study != studies.end())
-            study->series.insert(study->series.end(), isEachAlone ? images.size() : 1, Describe(first));
+        if (IsCompanion(series.modality))
+            study->companions << series.storedUID;
+        else
+            study->series.insert(study->series.end(), isEachAlone ? images.size() : 1, series);
     }
+    std::erase_if(studies, [](const HangableStudy& study) { return study.series.empty(); });
     Sort(studies);
     return studies;
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <QDateTime>
+#include <QStringList>
 
 #include <memory>
 #include <vector>
@@ -26,7 +27,11 @@ struct HangableStudy
     QString description = {};
     QDateTime date = {};
     std::vector<HangableSeries> series = {}; // by number
+    QStringList companions = {};             // stored series that only accompany images
 };
+
+// Reports, key objects and presentation states accompany images; they aren't pictures to hang.
+bool IsCompanion(const QString& modality);
 
 // Of one patient, the newest first.
 using HangableStudies = std::vector<HangableStudy>;
@@ -34,7 +39,7 @@ using HangableStudies = std::vector<HangableStudy>;
 // Series without images aren't among them.
 HangableStudies GetLoadedStudies(const TPatient& patient);
 
-// Of the patient to whom the first image belongs.
+// Of the patient to whom the first image belongs. Studies without images aren't among them.
 HangableStudies GetStoredStudies(const TStudyTree& tree);
 
 // Adds what isn't loaded yet. A stored series may be displayed in parts: it is left out as soon as some of it

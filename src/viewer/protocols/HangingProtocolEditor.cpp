@@ -29,7 +29,6 @@ THangingProtocolEditor::THangingProtocolEditor(const HangableStudies& studies, Q
     TranslateWindow(*this);
     setMinimumWidth(kWidth);
 
-    m_name->setMaxLength(kLongest);
     for (QComboBox* choice : {m_modality, m_studyDescription}) {
         choice->setEditable(true);
         choice->lineEdit()->setMaxLength(kLongest);

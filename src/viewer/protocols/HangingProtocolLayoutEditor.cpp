@@ -189,6 +189,10 @@ void THangingProtocolLayoutEditor::StoreSet()
 void THangingProtocolLayoutEditor::ChangeGrid()
 {
     StoreSet();
+    for (int i = 0; i < std::ssize(m_layout.displaySets); ++i)
+        m_sets[{i / m_layout.columns, i % m_layout.columns}] = m_layout.displaySets[i];
     m_layout.SetGrid(m_rows->value(), m_columns->value());
+    for (int i = 0; i < std::ssize(m_layout.displaySets); ++i)
+        m_layout.displaySets[i] = m_sets[{i / m_layout.columns, i % m_layout.columns}];
     SelectBox(std::min<int>(m_selected, m_layout.displaySets.size() - 1));
 }

@@ -5,6 +5,8 @@
 
 #include <QDialog>
 
+#include <map>
+
 class QButtonGroup;
 class QCheckBox;
 class QComboBox;
@@ -31,6 +33,8 @@ private:
     void ChangeGrid();
 
     THangingProtocolLayout m_layout;
+    // By row and column, with those that a smaller grid has cut off: it may grow again.
+    std::map<std::pair<int, int>, TDisplaySet> m_sets;
     int m_selected = 0;
     QLineEdit* m_name;
     QSpinBox* m_rows;

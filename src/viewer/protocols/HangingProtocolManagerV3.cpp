@@ -68,14 +68,18 @@ const THangingProtocol& THangingProtocolManagerV3::SaveProtocol(THangingProtocol
 {
     if (!QDir().mkpath(m_folder))
         throw EInOutError(QStringLiteral("The folder can't be created. (%1)").arg(m_folder));
-    const auto known = std::ranges::find(m_protocols, protocol.fileName, &THangingProtocol::fileName);
+    auto known = std::ranges::find(m_protocols, protocol.fileName, &THangingProtocol::fileName);
     const bool isNew = known == m_protocols.end();
     if (isNew)
         protocol.fileName = FreeFileName(protocol.name);
-    WriteProtocolFile(PathOf(protocol.fileName), isNew ? nullptr : &*known, protocol);
+    const QString path = PathOf(protocol.fileName);
+    WriteProtocolFile(path, isNew ? nullptr : &*known, protocol);
 
-    THangingProtocol& saved = isNew ? m_protocols.emplace_back() : *known;
-    saved = std::move(protocol);
+    if (isNew) // in its place already, so that the same protocol wins after a restart
+        known = m_protocols.emplace(
+            std::ranges::upper_bound(m_protocols, protocol.fileName, {}, &THangingProtocol::fileName));
+    *known = ReadProtocolFile(path); // with what others have changed there
+    const THangingProtocol& saved = *known;
     Q_EMIT ProtocolsChanged();
     return saved;
 }

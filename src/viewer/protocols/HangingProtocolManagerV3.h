@@ -16,9 +16,10 @@ public:
     const THangingProtocol* Find(const QString& fileName) const; // null when it has gone
     const THangingProtocol* FindSameCriteria(const THangingProtocol& protocol) const;
 
-    // Gives a new protocol its file and new layouts their sections. In the file only that changes which the
-    // protocol has otherwise; what this program doesn't understand stays. Raises when it can't be written:
-    // the protocol is then as it was.
+    // Gives a new protocol its file and new layouts their sections; the last layout stays the last. In the
+    // file only that changes which differs from the protocol as it was here: what others have written there
+    // meanwhile stays and is read, and so does what this program doesn't understand. Raises when it can't be
+    // written: the protocol is then as it was.
     const THangingProtocol& SaveProtocol(THangingProtocol protocol);
     // Its file stays under another name.
     void DeleteProtocol(const QString& fileName);

@@ -80,14 +80,14 @@ void ApplyModalityLayout(ISeriesGrid& grid, const QString& modality)
 
 QString FirstModality(const HangableStudies& studies)
 {
-    const auto& series = studies.front().series;
-    return series.empty() ? QString() : series.front().modality;
+    return studies.empty() ? QString() : studies.front().series.front().modality;
 }
 
 bool IsAmong(const HangableStudies& studies, const QString& storedSeries)
 {
     return std::ranges::any_of(studies, [&](const HangableStudy& study) {
-        return std::ranges::find(study.series, storedSeries, &HangableSeries::storedUID)
+        return study.companions.contains(storedSeries)
+            || std::ranges::find(study.series, storedSeries, &HangableSeries::storedUID)
             != study.series.end();
     });
 }
@@ -153,8 +153,6 @@ HangableStudies TLayoutManager::GetStudies() const
 void TLayoutManager::Open(const TStudyTree& tree)
 {
     const HangableStudies studies = GetStoredStudies(tree);
-    if (studies.empty())
-        return;
     const auto ratings = FollowsProtocols() ? FindProtocols(studies) : std::vector<ProtocolRating>();
     StudyLoading loading{.windowTag = m_window.GetWindowTag()};
     if (ratings.empty()) {

@@ -105,15 +105,25 @@ QString FreeSection(const IDataReader& file)
 
 void WriteLayout(TDataSerializer& file, const THangingProtocolLayout* former, THangingProtocolLayout& layout)
 {
+    if (former && *former == layout)
+        return;
     if (layout.section.isEmpty())
         layout.section = FreeSection(file.GetReader());
+    if (!file.GetReader().SectionExists(layout.section))
+        former = nullptr; // somebody has deleted what is edited here
     SectionWriter section(file, layout.section);
-    section.Write("Name", layout.name);
-    section.Write("Rows", layout.rows);
-    section.Write("Columns", layout.columns);
-    section.Write("RequireRelatedStudy", layout.requireRelatedStudy);
+    const auto write = [&](const char* key, auto THangingProtocolLayout::*value) {
+        if (!former || former->*value != layout.*value)
+            section.Write(key, layout.*value);
+    };
+    write("Name", &THangingProtocolLayout::name);
+    write("Rows", &THangingProtocolLayout::rows);
+    write("Columns", &THangingProtocolLayout::columns);
+    write("RequireRelatedStudy", &THangingProtocolLayout::requireRelatedStudy);
     for (int i = 0; i < std::ssize(layout.displaySets); ++i)
-        section.Write(i, layout.displaySets[i]);
+        if (!former || i >= std::ssize(former->displaySets)
+            || former->displaySets[i] != layout.displaySets[i])
+            section.Write(i, layout.displaySets[i]);
     if (former && former->displaySets.size() > layout.displaySets.size())
         section.RemovePositionsFrom(static_cast<int>(layout.displaySets.size()));
 }
@@ -143,13 +153,19 @@ THangingProtocol ReadProtocolFile(const QString& path)
 
 void WriteProtocolFile(const QString& path, const THangingProtocol* former, THangingProtocol& protocol)
 {
+    if (!QFileInfo::exists(path))
+        former = nullptr; // everything is written again
     TDataSerializer file(path);
     WritePass pass(file.GetWriter());
     SectionWriter section(file, kProtocolSection);
-    section.Write("Name", protocol.name);
-    section.Write("Modality", protocol.modality);
-    section.Write("StudyDescription", protocol.studyDescription);
-    section.Write("OrderLayoutsByQuality", protocol.orderLayoutsByQuality);
+    const auto write = [&](const char* key, auto THangingProtocol::*value) {
+        if (!former || former->*value != protocol.*value)
+            section.Write(key, protocol.*value);
+    };
+    write("Name", &THangingProtocol::name);
+    write("Modality", &THangingProtocol::modality);
+    write("StudyDescription", &THangingProtocol::studyDescription);
+    write("OrderLayoutsByQuality", &THangingProtocol::orderLayoutsByQuality);
     if (former)
         for (const THangingProtocolLayout& layout : former->layouts)
             if (!protocol.FindLayout(layout.section))

@@ -7,5 +7,6 @@
 // is empty.
 THangingProtocol ReadProtocolFile(const QString& path);
 
-// Gives new layouts their sections. Layouts of the former protocol that are missing in the new one go.
+// Gives new layouts their sections. Layouts of the former protocol that are missing in the new one go; what
+// is the same in both isn't written.
 void WriteProtocolFile(const QString& path, const THangingProtocol* former, THangingProtocol& protocol);

@@ -4,17 +4,12 @@
 
 namespace {
 
-// What accompanies images without being a picture to hang.
-constexpr QLatin1String kCompanions[] = {
-    QLatin1String("SR"), QLatin1String("KO"), QLatin1String("PR"), QLatin1String("DOC")};
-
 using Modalities = QSet<QString>;
 
 Modalities WithoutCompanions(Modalities modalities)
 {
     modalities.remove({});
-    for (const QLatin1String companion : kCompanions)
-        modalities.remove(companion);
+    modalities.removeIf([](const QString& modality) { return IsCompanion(modality); });
     return modalities;
 }
 
@@ -103,10 +98,15 @@ TDisplaySet CaptureSeries(const QString& key, const HangableStudies& studies)
 {
     constexpr int kMostStudies = static_cast<int>(TStudyRelationType::Prior3);
     for (int i = 0; i < std::min<int>(studies.size(), kMostStudies); ++i)
-        if (const HangableSeries* series = FindShown(key, studies[i]))
-            return {.studyRelation = static_cast<TStudyRelationType>(i + 1),
-                .seriesDescription = series->description,
-                .seriesNumber = series->description.isEmpty() ? series->number : QString()};
+        if (const HangableSeries* series = FindShown(key, studies[i])) {
+            TDisplaySet set{.studyRelation = static_cast<TStudyRelationType>(i + 1),
+                .seriesDescription = series->description};
+            if (set.seriesDescription.isEmpty())
+                set.seriesNumber = series->number;
+            if (!set.IsValid())
+                set.seriesDescription = u'*'; // nothing tells which one it is
+            return set;
+        }
     return {};
 }
 

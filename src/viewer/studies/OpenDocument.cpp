@@ -2,6 +2,7 @@
 
 #include "data/items/DicomKinds.h"
 #include "data/items/Documents.h"
+#include "foundation/dicom/Dataset.h"
 #include "foundation/files/AppWatchAndDeleteFileAfter.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
@@ -44,7 +45,7 @@ bool OpenDocument(IDataItem& item)
     const DocumentKind* kind = FindDocumentKind(*data);
     if (!kind)
         return true;
-    const QByteArray content = ReadDocument(item.GetFileName());
+    const QByteArray content = ReadDocument(item.GetFileName(), data->GetString(tag::SOPInstanceUID));
     if (!content.isEmpty())
         OpenCopy(content, *kind);
     return true;

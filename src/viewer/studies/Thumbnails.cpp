@@ -13,6 +13,8 @@
 #include <QFileInfo>
 #include <QSaveFile>
 
+#include <set>
+
 namespace {
 
 using namespace std::chrono_literals;
@@ -55,7 +57,7 @@ TThumbnails::TThumbnails(int size, int quality)
     SetThumbnailSize(size);
     m_settled.setSingleShot(true);
     m_settled.setInterval(kRest);
-    m_settled.callOnTimeout([this] { Guarded([this] { RenewActiveSeries(); }); });
+    m_settled.callOnTimeout([this] { Guarded([this] { RenewChanged(); }); });
 }
 
 TThumbnails::~TThumbnails()
@@ -86,9 +88,26 @@ void TThumbnails::MakeFileOf(const IDataItem& item)
         MakeFile(path->GetFullImagePath(), path->GetFullSmallPicPath());
 }
 
+void TThumbnails::DropUnseen(const std::vector<std::weak_ptr<TInstance>>& former)
+{
+    std::set<std::shared_ptr<TInstance>> seen;
+    for (const auto& [asker, images] : m_shown)
+        for (const auto& image : images)
+            seen.insert(image.lock());
+    for (const auto& one : former)
+        if (const auto image = one.lock(); image && !seen.contains(image))
+            if (const auto& item = image->GetDataItem();
+                Supports<IImageItem>(item)) // others can't be drawn anew
+                if (const auto picture = Supports<ISmallPic>(item))
+                    picture->Clear();
+}
+
 void TThumbnails::Draw(const void* asker, const std::vector<std::shared_ptr<TInstance>>& images)
 {
     m_worker.RemoveIf([=](const Job& job) { return job.asker == asker; });
+    DropUnseen(std::exchange(m_shown[asker], {images.begin(), images.end()}));
+    if (images.empty())
+        m_shown.erase(asker);
     for (auto image = images.rbegin(); image != images.rend(); ++image)
         if (const auto& item = (*image)->GetDataItem(); !HasThumbnail(*item)) {
             m_worker.EnqueueFirst({.item = item, .settings = SettingsOf(**image), .asker = asker});
@@ -100,23 +119,38 @@ void TThumbnails::MakeFile(const QString& imageFile, const QString& thumbnailFil
 {
     {
         const std::lock_guard lock(m_mutex);
-        if (m_files.contains(thumbnailFile) || QFileInfo::exists(thumbnailFile))
+        if (QFileInfo::exists(m_files.value(thumbnailFile)) || QFileInfo::exists(thumbnailFile))
             return;
-        m_files.insert(thumbnailFile);
+        m_files[thumbnailFile] = imageFile; // in place of one that was deleted meanwhile
     }
     m_worker.Enqueue({.imageFile = imageFile, .thumbnailFile = thumbnailFile});
 }
 
-// A change may reach all images of a series. Those that have no thumbnail now get it when it is looked at.
-void TThumbnails::RenewActiveSeries()
+// The user may have turned to another series before the changes have settled.
+void TThumbnails::ActiveSettingsChanged()
 {
     const auto gui = FindService<IGUIManager>();
     const ISeriesArea* area = gui ? gui->GetFocusedSeriesArea() : nullptr;
     const auto connection = area ? area->GetConnection() : nullptr;
-    const auto series = connection ? connection->GetSeries() : nullptr;
-    if (!series)
-        return;
-    for (const auto& image : series->GetReadAccess()) {
+    if (const auto series = connection ? connection->GetSeries() : nullptr)
+        m_changed.push_back(series);
+    m_settled.start();
+}
+
+void TThumbnails::RenewChanged()
+{
+    std::set<std::shared_ptr<TSeries>> changed;
+    for (const auto& series : std::exchange(m_changed, {}))
+        changed.insert(series.lock());
+    for (const auto& series : changed)
+        if (series)
+            Renew(*series);
+}
+
+// A change may reach all images of a series. Those that have no thumbnail now get it when it is looked at.
+void TThumbnails::Renew(const TSeries& series)
+{
+    for (const auto& image : series.GetReadAccess()) {
         const auto& item = image->GetDataItem();
         if (!IsUnsaved(*item) || !HasThumbnail(*item))
             continue;
@@ -188,5 +222,6 @@ void TThumbnails::GiveUp(const Job& job, const QString& reason)
 void TThumbnails::Forget(const Job& job)
 {
     const std::lock_guard lock(m_mutex);
-    m_files.remove(job.thumbnailFile);
+    if (m_files.value(job.thumbnailFile) == job.imageFile)
+        m_files.remove(job.thumbnailFile);
 }

@@ -7,10 +7,11 @@
 #include "platform/Worker.h"
 #include "viewer/studies/SmallPicRenderer.h"
 
-#include <QSet>
+#include <QHash>
 #include <QTimer>
 
 class TInstance;
+class TSeries;
 
 class IThumbnailListener
 {
@@ -37,8 +38,8 @@ public:
     void Initialize() override;
     void Finalize() override; // ends the thread
 
-    // Main thread: draws these next, in that order, unless they have a thumbnail. What the same one asked for
-    // before and hasn't got yet is dropped.
+    // Main thread: draws these next, in that order, unless they have a thumbnail. Of what the same one asked
+    // for before, thumbnails that nobody else shows are dropped, and those to come aren't drawn.
     void Draw(const void* asker, const std::vector<std::shared_ptr<TInstance>>& images);
     Subscription AddListener(IThumbnailListener* listener) { return m_listeners.Add(listener); }
 
@@ -58,8 +59,10 @@ private:
     };
 
     QString GetListenerName() const override { return GetServiceName(); }
-    void ActiveSettingsChanged() override { m_settled.start(); }
-    void RenewActiveSeries();
+    void ActiveSettingsChanged() override;
+    void DropUnseen(const std::vector<std::weak_ptr<TInstance>>& former);
+    void RenewChanged();
+    void Renew(const TSeries& series);
     void MakeFileOf(const IDataItem& item);
 
     void Run(Job& job, const std::stop_token& stop);
@@ -73,9 +76,11 @@ private:
     ObserverList<IThumbnailListener> m_listeners;
     Subscription m_gui;
     QTimer m_settled; // the user has ended his changes
+    std::vector<std::weak_ptr<TSeries>> m_changed;
+    std::map<const void*, std::vector<std::weak_ptr<TInstance>>> m_shown; // by asker
 
     std::mutex m_mutex;
-    QSet<QString> m_files; // that wait to be made
+    QHash<QString, QString> m_files; // that wait to be made, and the images that they are made from
     FactoryLookup m_factories;
     TWorker<Job> m_worker;
 };

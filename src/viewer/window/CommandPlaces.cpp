@@ -221,6 +221,6 @@ void AddActions(QWidget& widget, const IViewerWindow& window, const QStringList&
 
 bool IsForBarsOnly(const Command& command)
 {
-    constexpr const char* kNames = "actNorbergAngle actZehenwinkel actCyclopusCircle";
+    constexpr const char* kNames = "actNorbergAngle actZehenwinkel actCyclopusCircle actShowConfigForm";
     return QString::fromLatin1(kNames).split(' ').contains(QLatin1String(command.name));
 }

@@ -46,9 +46,6 @@ std::vector<Command> PlannedCommands()
             "insert-text", Image},
         {"{3FCA9258-125E-4337-AD5B-11183A5DD6F9}", "actAcceptImageData", "ImportExport", 13650,
             "insert-image", Image},
-
-        // The program
-        {"{723A2A1E-F733-4DBD-B00B-B11EFDC65BAA}", "actSetup", "GUI", 1427, "configure"},
     };
     std::vector<Command> commands;
     for (const Row& row : kRows)

@@ -2,12 +2,14 @@
 
 #include "data/items/DicomDirectory.h"
 #include "data/items/DicomItems.h"
+#include "foundation/dicom/DicomObject.h"
 #include "interfaces/Application.h"
 #include "support/HeaderFacts.h"
 #include "support/ScopedService.h"
 #include "support/TestFiles.h"
 
 #include <QDir>
+#include <QTemporaryDir>
 
 #include <gtest/gtest.h>
 
@@ -103,6 +105,17 @@ TEST(DicomDataFactory, RealFilesTellWhatPydicomReads)
         }
         EXPECT_EQ(Describe(item).toStdString(), expected[i].toStdString()) << qPrintable(files[i]);
     }
+}
+
+// A scanner adds one to each study.
+TEST(DicomDataFactory, TakesDoseReports)
+{
+    const QTemporaryDir folder;
+    TDicomObject object;
+    object.LoadFromFile(PydicomFile("test-SR.dcm"));
+    object.Data().SetString(tag::SOPClassUID, "1.2.840.10008.5.1.4.1.1.88.67");
+    object.SaveToFile(folder.filePath("dose"));
+    EXPECT_TRUE(TDicomDataFactory().CreateItem({.fileName = folder.filePath("dose")}));
 }
 
 TEST(DicomDataFactory, LinksOfADirectoryLeadToItsRecords)

@@ -67,6 +67,31 @@ TEST_F(ProtocolFiles, ChangeOnlyWhereTheProtocolDoes)
     EXPECT_TRUE(Read("chest.ini").contains("Name=Too large")) << "it isn't understood, but somebody's";
 }
 
+TEST_F(ProtocolFiles, KeepWhatOthersWriteMeanwhile)
+{
+    Write("chest.ini", kFile);
+    THangingProtocolManagerV3 manager(m_folder.path());
+    THangingProtocolManagerV3 other(m_folder.path());
+    THangingProtocol theirs = other.GetProtocols().front();
+    theirs.modality = "MR";
+    theirs.layouts.front().name = "Theirs";
+    theirs.layouts.push_back({.section = {}, .name = "New"});
+    other.SaveProtocol(theirs);
+
+    THangingProtocol ours = manager.GetProtocols().front();
+    ours.name = "Lung";
+    ours.layouts.back().name = "Ours";
+    const THangingProtocol& saved = manager.SaveProtocol(ours);
+    EXPECT_EQ(saved.name + saved.modality, "LungMR");
+    QStringList names;
+    for (const THangingProtocolLayout& layout : saved.layouts)
+        names << layout.name;
+    EXPECT_EQ(names.join(' '), "Theirs Ours New");
+
+    ASSERT_TRUE(QFile::remove(m_folder.filePath("chest.ini")));
+    EXPECT_EQ(manager.SaveProtocol(saved).layouts.size(), 3u) << "all is written again";
+}
+
 TEST_F(ProtocolFiles, AreNamedAfterTheirProtocolsAndOutliveThem)
 {
     THangingProtocolManagerV3 manager(m_folder.path());
@@ -78,6 +103,7 @@ TEST_F(ProtocolFiles, AreNamedAfterTheirProtocolsAndOutliveThem)
     EXPECT_EQ(add("CT/GK"), "CT_GK.ini");
     EXPECT_EQ(add("CT/GK"), "CT_GK(1).ini");
     EXPECT_EQ(add("A*?"), "A~$.ini");
+    EXPECT_EQ(manager.GetProtocols().front().name, "A*?") << "as after a restart";
 
     Write("CT_GK.ini.deleted", "an older one");
     manager.DeleteProtocol("CT_GK.ini");

@@ -1,5 +1,7 @@
 #include "viewer/protocols/ProtocolMatching.h"
 
+#include "data/container/StudyLoader.h"
+
 #include <gtest/gtest.h>
 
 namespace {
@@ -105,4 +107,27 @@ TEST(ProtocolMatching, CapturesWhatBringsThePictureBack)
     EXPECT_EQ(CaptureLayout(1, 2, {"a", "b"}, kStudies).displaySets[1], (TDisplaySet{Primary, "Chest"}))
         << "no number where other studies may have another";
     EXPECT_EQ(CaptureProtocol(kStudies).modality, "CT");
+
+    const HangableStudies nameless{{.uid = "new", .series = {Series("a", "CT", "", "")}}};
+    EXPECT_TRUE(RateLayout(CaptureLayout(1, 1, {"a"}, nameless), nameless));
+}
+
+TEST(ProtocolMatching, LeavesStoredReportsOut)
+{
+    TStudyTree tree;
+    const auto store = [&](const char* study, int year, const char* series, const char* modality) {
+        TImageRecord record;
+        record.studyInstanceUID = study;
+        record.studyDate = QDate(year, 1, 1);
+        record.seriesInstanceUID = record.sopInstanceUID = series;
+        record.modality = modality;
+        tree.Add(record, nullptr);
+    };
+    store("letter", 2026, "1", "DOC");
+    store("chest", 2025, "2", "SR");
+    store("chest", 2025, "3", "CT");
+    const HangableStudies studies = GetStoredStudies(tree);
+    ASSERT_EQ(studies.size(), 1u);
+    ASSERT_EQ(studies[0].series.size(), 1u);
+    EXPECT_EQ(studies[0].series[0].key, "3");
 }

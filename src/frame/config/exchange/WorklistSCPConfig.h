@@ -20,8 +20,8 @@ public:
         this, "WORKLIST_SCP_GENERAL", "StudyClosetimeout", 10, {.limit = Clamp(1, 1440)}};
     ConfigValue<int> StudyRemovetimeout{
         this, "WORKLIST_SCP_GENERAL", "StudyRemovetimeout", 1, {.limit = Clamp(1, 30)}};
-    ConfigValue<int> IngnoreImagesOlderThanHours{this, "WORKLIST_SCP_GENERAL", "IngnoreImagesOlderThanHours",
-        72, {.limit = [](int hours) { return std::max(hours, 0); }}};
+    ConfigValue<int> IngnoreImagesOlderThanHours{
+        this, "WORKLIST_SCP_GENERAL", "IngnoreImagesOlderThanHours", 72, {.limit = AtLeast(0)}};
     ConfigValue<QString> GDT_Outputfilename{this, "WORKLIST_SCP_GENERAL", "GDT_Outputfilename",
         QStringLiteral("Response.gdt"), {.limit = Trimmed}};
     ConfigValue<bool> Use6305ForResponse{

@@ -20,8 +20,8 @@ public:
 
     ConfigValue<std::vector<TWorklistSCP>> SCPs{this, "SCPList", "", {}, ProviderKeys()};
     ConfigValue<bool> PollingActive{this, "WORKLIST_SCU_GENERAL", "PollingActive", false};
-    ConfigValue<int> PollingIntervalInSeconds{this, "WORKLIST_SCU_GENERAL", "PollingIntervalInSeconds", 60,
-        {.limit = [](int seconds) { return std::max(seconds, 30); }}};
+    ConfigValue<int> PollingIntervalInSeconds{
+        this, "WORKLIST_SCU_GENERAL", "PollingIntervalInSeconds", 60, {.limit = AtLeast(30)}};
 
     // What the service program wrote after it last polled. Raises when the file is missing.
     QString GetLastPollingDetails() const { return ReadStatus(QStringLiteral("LastSCUPollingDetails")); }

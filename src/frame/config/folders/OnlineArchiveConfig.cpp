@@ -46,8 +46,9 @@ std::optional<TOnlineArchive> TOnlineArchiveConfig::GetActiveArchive() const
 
 ConfigRules<std::vector<TOnlineArchive>> TOnlineArchiveConfig::ArchiveKeys()
 {
-    return Numbered<TOnlineArchive>(
-        "Archives", {.prefix = QStringLiteral("OnlineArchive#"), .read = ReadArchive, .write = WriteArchive});
+    return Numbered<TOnlineArchive>("Archives",
+        {.prefix = QStringLiteral("OnlineArchive#"), .read = ReadArchive, .write = WriteArchive},
+        KeptByDefaults);
 }
 
 void TOnlineArchiveConfig::Complete(IDataReader&, IDataWriter&)

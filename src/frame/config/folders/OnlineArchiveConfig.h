@@ -22,12 +22,11 @@ public:
     ConfigValue<std::vector<TOnlineArchive>> Archives{
         this, "ONLINEARCHIVE_ARCHIVELIST", "", {}, ArchiveKeys()};
     ConfigValue<bool> Active{this, "ONLINEARCHIVE_GENERAL", "Active", false};
-    ConfigValue<int> MinAgeInDays{this, "ONLINEARCHIVE_GENERAL", "MinAgeInDays", 180,
-        {.limit = [](int days) { return std::max(days, 1); }}};
+    ConfigValue<int> MinAgeInDays{this, "ONLINEARCHIVE_GENERAL", "MinAgeInDays", 180, {.limit = AtLeast(1)}};
     ConfigValue<QTime> ScheduledStart{this, "ONLINEARCHIVE_GENERAL", "ScheduledStart", QTime(2, 0)};
     ConfigValue<QTime> ScheduledEnd{this, "ONLINEARCHIVE_GENERAL", "ScheduledEnd", QTime(3, 0)};
     // The name of the archive that takes new files
-    ConfigValue<QString> ActiveArchive{this, "ONLINEARCHIVE_GENERAL", "ActiveArchive"};
+    ConfigValue<QString> ActiveArchive{this, "ONLINEARCHIVE_GENERAL", "ActiveArchive", {}, {KeptByDefaults}};
 
     std::optional<TOnlineArchive> GetActiveArchive() const;
 

@@ -158,8 +158,8 @@ TPaths::TPaths()
 
 ConfigRules<std::vector<TSearchPath>> TPaths::PathKeys()
 {
-    return Numbered<TSearchPath>(
-        "SearchPaths", {.prefix = QStringLiteral("SearchPath#"), .read = ReadPath, .write = WritePath});
+    return Numbered<TSearchPath>("SearchPaths",
+        {.prefix = QStringLiteral("SearchPath#"), .read = ReadPath, .write = WritePath}, KeptByDefaults);
 }
 
 // Look-ups in other threads only read the list of archives.

@@ -25,8 +25,8 @@ public:
     ConfigValue<std::vector<TSearchPath>> SearchPaths{this, "SearchPaths", "", {}, PathKeys()};
     ConfigValue<bool> UsePathsForQR{this, "SearchPaths", "UsePathsForQR", false};
     ConfigValue<bool> UseOfflinecache{this, "SearchPaths", "UseOfflinecache", true};
-    ConfigValue<int> MaxCacheFileAgeDays{this, "SearchPaths", "MaxCacheFileAgeDays", 1,
-        {.flags = NotWritten, .limit = [](int days) { return std::max(days, 1); }}};
+    ConfigValue<int> MaxCacheFileAgeDays{
+        this, "SearchPaths", "MaxCacheFileAgeDays", 1, {.flags = NotWritten, .limit = AtLeast(1)}};
 
     // Looks in the picture folder, the online archives and the search paths, and stops at the first hit. The
     // offline cache stands in for what lies on a share or a medium. From any thread. Without a hit the answer

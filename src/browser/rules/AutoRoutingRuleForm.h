@@ -1,0 +1,48 @@
+#pragma once
+
+#include "browser/rules/EditedRule.h"
+
+#include <QDialog>
+
+class QLineEdit;
+class QListWidget;
+class QPushButton;
+class TRuleBrowser;
+
+// Puts a routing rule together from conditions and actions. Their values are links in its text.
+class TAutoRoutingRuleForm : public QDialog
+{
+    Q_OBJECT
+public:
+    // Other rules have these names.
+    TAutoRoutingRuleForm(EditedRule rule, QStringList takenNames, QWidget* parent);
+    ~TAutoRoutingRuleForm() override;
+
+    const RoutingRuleTexts& GetResult() const { return m_result; } // after OK
+
+    void accept() override;
+
+private:
+    QLayout* MakeTemplates();
+    QLayout* MakeList(int title, QListWidget* list, QPushButton* add, QPushButton* remove);
+    void AddCondition();
+    void AddAction();
+    void EditValue(int link);
+    // Again, with the focus on that link.
+    void ShowRule(int header = 13434, int link = -1);
+    void Refuse(const QString& reason, QWidget* cause);
+
+    EditedRule m_rule;
+    const QStringList m_takenNames;
+    RoutingRuleTexts m_result;
+    std::vector<RulePlace> m_links;
+
+    std::vector<Constraint> m_conditionTemplates;
+    std::vector<RoutingAction> m_actionTemplates;
+    QLineEdit* const m_name;
+    QListWidget* const m_conditions;
+    QListWidget* const m_actions;
+    QPushButton* const m_removeCondition;
+    QPushButton* const m_removeAction;
+    TRuleBrowser* const m_text;
+};

@@ -1,0 +1,169 @@
+#include "browser/rules/RulesPage.h"
+
+#include "browser/rules/AutoRoutingRuleForm.h"
+#include "foundation/services/Guarded.h"
+#include "foundation/services/Messages.h"
+#include "foundation/texts/Texts.h"
+#include "frame/pages/PageLines.h"
+
+#include <QHBoxLayout>
+#include <QListWidget>
+#include <QPushButton>
+#include <QTextBrowser>
+
+namespace {
+
+using Rules = std::vector<RoutingRuleTexts>;
+
+QString Text(int number)
+{
+    return Translated(QStringLiteral("#%1").arg(number));
+}
+
+// The list of rules, with the text of the current one below.
+class TRulesEditor : public QWidget
+{
+public:
+    explicit TRulesEditor(TAutoroutingConfig& config)
+        : m_config(config)
+        , m_list(new QListWidget)
+        , m_preview(new QTextBrowser)
+    {
+        m_preview->setOpenLinks(false);
+        m_list->setMinimumHeight(8 * (m_list->fontMetrics().height() + 6));
+        m_preview->setMinimumHeight(8 * (m_preview->fontMetrics().height() + 6));
+        auto* buttons = new QHBoxLayout;
+        buttons->addWidget(AddButton(1220, [this] { Add(); }));
+        m_edit = AddButton(1222, [this] { Edit(); });
+        m_delete = AddButton(1224, [this] { Delete(); });
+        buttons->addWidget(m_edit);
+        buttons->addWidget(m_delete);
+        buttons->addStretch();
+        auto* layout = new QVBoxLayout(this);
+        layout->setContentsMargins(0, 0, 0, 0);
+        layout->addWidget(m_list, 1);
+        layout->addLayout(buttons);
+        layout->addWidget(m_preview, 1);
+
+        connect(m_list, &QListWidget::currentRowChanged, this, [this] { ShowCurrent(); });
+        connect(m_list, &QListWidget::itemActivated, this, [this] { Guarded([this] { Edit(); }); });
+        connect(m_list, &QListWidget::itemChanged, this, [this](QListWidgetItem* item) {
+            Guarded([&] { SetActive(m_list->row(item), item->checkState() == Qt::Checked); });
+        });
+    }
+
+    void ShowStored()
+    {
+        const Rules rules = m_config.Rules;
+        if (m_isShown && rules == m_rules)
+            return;
+        m_isShown = true;
+        const int row = std::max(m_list->currentRow(), 0);
+        {
+            const QSignalBlocker blocker(m_list);
+            m_rules = rules;
+            m_list->clear();
+            for (const RoutingRuleTexts& rule : m_rules) {
+                auto* item = new QListWidgetItem(rule.name, m_list);
+                item->setFlags(item->flags() | Qt::ItemIsUserCheckable);
+                item->setCheckState(rule.active ? Qt::Checked : Qt::Unchecked);
+            }
+            m_list->setCurrentRow(std::min(row, m_list->count() - 1));
+        }
+        ShowCurrent();
+    }
+
+private:
+    template <class Run> QPushButton* AddButton(int text, Run run)
+    {
+        auto* button = new QPushButton(Text(text));
+        button->setAutoDefault(false);
+        connect(button, &QPushButton::clicked, this, [run] { Guarded(run); });
+        return button;
+    }
+    QStringList NamesWithout(int row) const
+    {
+        QStringList names;
+        for (int i = 0; i < std::ssize(m_rules); ++i)
+            if (i != row)
+                names << m_rules[i].name;
+        return names;
+    }
+    QString NewName() const
+    {
+        const QString base = Text(13576);
+        QString name = base;
+        for (int number = 2; NamesWithout(-1).contains(name); ++number)
+            name = QStringLiteral("%1(%2)").arg(base).arg(number);
+        return name;
+    }
+
+    void Add()
+    {
+        TAutoRoutingRuleForm form({.name = NewName()}, NamesWithout(-1), window());
+        if (form.exec() != QDialog::Accepted)
+            return;
+        m_config.Rules.Edit([&](Rules& rules) { rules.push_back(form.GetResult()); });
+        m_list->setCurrentRow(m_list->count() - 1);
+    }
+    void Edit()
+    {
+        const int row = m_list->currentRow();
+        if (row < 0)
+            return;
+        TAutoRoutingRuleForm form(TakeApart(m_rules[row]), NamesWithout(row), window());
+        if (form.exec() == QDialog::Accepted)
+            m_config.Rules.Edit([&](Rules& rules) { rules[row] = form.GetResult(); });
+    }
+    void Delete()
+    {
+        const int row = m_list->currentRow();
+        QString question = Text(13588);
+        if (!question.contains(QLatin1String("%s")))
+            question += QStringLiteral(" - %s");
+        if (row >= 0 && AskOkCancel(question.replace(QLatin1String("%s"), m_rules[row].name)))
+            m_config.Rules.Edit([&](Rules& rules) { rules.erase(rules.begin() + row); });
+    }
+    void SetActive(int row, bool active)
+    {
+        m_config.Rules.Edit([&](Rules& rules) { rules[row].active = active; });
+    }
+
+    void ShowCurrent()
+    {
+        const int row = m_list->currentRow();
+        m_edit->setEnabled(row >= 0);
+        m_delete->setEnabled(row >= 0);
+        if (row < 0)
+            return m_preview->clear();
+        try {
+            m_preview->setHtml(RenderRule(TakeApart(m_rules[row]), Text(13434), RuleLinks::None).html);
+        } catch (const Exception& error) {
+            m_preview->setPlainText(error.Message());
+        }
+    }
+
+    TAutoroutingConfig& m_config;
+    QListWidget* const m_list;
+    QTextBrowser* const m_preview;
+    QPushButton* m_edit = nullptr;
+    QPushButton* m_delete = nullptr;
+    Rules m_rules;
+    bool m_isShown = false;
+};
+
+void AddRules(TConfigPage& page, TAutoroutingConfig& config)
+{
+    auto* editor = new TRulesEditor(config);
+    page.AddWide({editor, [editor] { editor->ShowStored(); }});
+    page.AddField(12014, MakeStatus([&config] { return config.GetLastRulesCheck(); }));
+}
+
+}
+
+PageRow RulesPage()
+{
+    return {.name = "AutoRoutingConfigForm",
+        .title = 13400,
+        .make = EditCopy<TAutoroutingConfig>(AutoroutingConfig, {{13402}, {AddRules}})};
+}

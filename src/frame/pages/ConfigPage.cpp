@@ -1,0 +1,174 @@
+#include "frame/pages/ConfigPage.h"
+
+#include "foundation/services/Guarded.h"
+#include "foundation/services/Log.h"
+#include "foundation/services/Messages.h"
+#include "foundation/texts/Texts.h"
+
+#include <QCheckBox>
+#include <QGridLayout>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPlainTextEdit>
+
+namespace {
+
+constexpr int kSpacing = 8;
+constexpr int kMargin = 16;
+
+}
+
+TConfigPage::TConfigPage(TConfigBase& edited, TConfigBase* inForce)
+    : m_config(edited)
+    , m_inForce(inForce)
+    , m_layout(new QGridLayout)
+{
+    m_layout->setContentsMargins(0, 0, 0, 0);
+    m_layout->setHorizontalSpacing(kMargin);
+    m_layout->setVerticalSpacing(kSpacing);
+    m_layout->setColumnStretch(1, 1);
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(kMargin, kSpacing, kMargin, kSpacing);
+    layout->addLayout(m_layout);
+    layout->addStretch();
+    m_changes = m_config.Attach(this);
+}
+
+void TConfigPage::AddHeading(int text)
+{
+    const int row = m_layout->rowCount();
+    if (!m_editors.empty())
+        m_layout->setRowMinimumHeight(row, kMargin);
+    auto* label = new QLabel(Translated(QStringLiteral("#%1").arg(text)));
+    QFont font = label->font();
+    font.setBold(true);
+    label->setFont(font);
+    m_layout->addWidget(label, row + 1, 0, 1, 2);
+}
+
+void TConfigPage::AddField(int label, const Editor& editor)
+{
+    const int row = m_layout->rowCount();
+    auto* text = new QLabel(Translated(QStringLiteral("#%1").arg(label)));
+    const bool isTall = editor.widget->sizeHint().height() > 3 * text->sizeHint().height();
+    text->setBuddy(editor.widget);
+    m_layout->addWidget(text, row, 0, isTall ? Qt::AlignTop : Qt::AlignVCenter);
+    const bool isText = qobject_cast<QLabel*>(editor.widget); // may need the whole width
+    m_layout->addWidget(
+        editor.widget, row, 1, isText ? Qt::Alignment() : Qt::Alignment(Qt::AlignLeft | Qt::AlignVCenter));
+    Add(editor);
+}
+
+void TConfigPage::AddWide(const Editor& editor)
+{
+    m_layout->addWidget(editor.widget, m_layout->rowCount(), 0, 1, 2);
+    Add(editor);
+}
+
+void TConfigPage::Add(const Editor& editor)
+{
+    m_editors.push_back(editor);
+    WatchTyping(*editor.widget);
+    for (QWidget* child : editor.widget->findChildren<QWidget*>())
+        WatchTyping(*child);
+}
+
+// The buttons know of a change before its field is left.
+void TConfigPage::WatchTyping(QWidget& widget)
+{
+    const auto typed = [this] {
+        if (m_isShowing || std::exchange(m_hasTyped, true))
+            return;
+        Q_EMIT Changed();
+    };
+    if (auto* line = qobject_cast<QLineEdit*>(&widget))
+        connect(line, &QLineEdit::textEdited, this, typed);
+    else if (auto* lines = qobject_cast<QPlainTextEdit*>(&widget))
+        connect(lines, &QPlainTextEdit::textChanged, this, typed);
+}
+
+void TConfigPage::Open()
+{
+    if (const QString error = m_config.Load(); !error.isEmpty())
+        LogWarning(QStringLiteral("Configuration"), error);
+    m_config.BeginEdit();
+    ShowValues();
+}
+
+void TConfigPage::Close()
+{
+    m_config.CancelEdit();
+}
+
+bool TConfigPage::MayClose()
+{
+    StoreTyped();
+    if (!HasChanges())
+        return true;
+    switch (AskYesNoCancel(QStringLiteral("#13220"))) {
+    case Answer::Yes:
+        return Save();
+    case Answer::No:
+        Cancel();
+        return true;
+    default:
+        return false;
+    }
+}
+
+bool TConfigPage::Save()
+{
+    StoreTyped();
+    QString error = m_config.Save();
+    if (error.isEmpty()) {
+        m_config.EndEdit();
+        m_config.BeginEdit();
+        if (m_inForce)
+            error = m_inForce->Load();
+    }
+    if (!error.isEmpty())
+        ShowMessage(error, MessageKind::Error);
+    ShowValues();
+    return error.isEmpty();
+}
+
+void TConfigPage::Cancel()
+{
+    StoreTyped();
+    m_config.CancelEdit();
+    m_config.BeginEdit();
+    ShowValues();
+}
+
+void TConfigPage::SetDefaults()
+{
+    StoreTyped();
+    if (HasChanges() && !AskYesNo(QStringLiteral("#13224")))
+        return;
+    m_config.SetDefaults();
+    ShowValues();
+}
+
+void TConfigPage::ConfigurationChanged(TConfigBase&, const QString&)
+{
+    ShowValues();
+}
+
+void TConfigPage::ShowValues()
+{
+    if (std::exchange(m_isShowing, true))
+        return;
+    for (const Editor& editor : m_editors)
+        if (editor.show)
+            editor.show();
+    m_isShowing = false;
+    Q_EMIT Changed();
+}
+
+void TConfigPage::StoreTyped()
+{
+    for (const Editor& editor : m_editors)
+        if (editor.store)
+            Guarded(editor.store);
+    m_hasTyped = false;
+}

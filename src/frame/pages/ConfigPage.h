@@ -1,0 +1,57 @@
+// A page of the configuration window: fields for the values of one configuration object, and what may happen
+// to changes.
+#pragma once
+
+#include "frame/config/ConfigBase.h"
+#include "frame/pages/Editor.h"
+
+#include <QWidget>
+
+class QGridLayout;
+
+class TConfigPage : public QWidget, private IConfigChangeNotification
+{
+    Q_OBJECT
+public:
+    // The fields edit the first object. With a second one, that is the one which the program works by: it
+    // takes changes over when they are saved, and no sooner.
+    explicit TConfigPage(TConfigBase& edited, TConfigBase* inForce = nullptr);
+
+    void AddHeading(int text);
+    void AddField(int label, const Editor& editor);
+    void AddWide(const Editor& editor); // over the whole width
+
+    const TConfigBase& GetConfig() const { return m_config; }
+
+    // Begins an edit with what the file holds now.
+    void Open();
+    // Ends it. What isn't saved is taken back.
+    void Close();
+    // Asks about changes. False when the page is to stay.
+    bool MayClose();
+
+    // After a change of something else that fields depend on.
+    void ShowValues();
+
+    bool HasChanges() const { return m_hasTyped || m_config.IsModified(); }
+    bool Save(); // false after it has told why not
+    void Cancel();
+    void SetDefaults();
+
+Q_SIGNALS:
+    void Changed();
+
+private:
+    void ConfigurationChanged(TConfigBase& sender, const QString& key) override;
+    void Add(const Editor& editor);
+    void WatchTyping(QWidget& widget);
+    void StoreTyped();
+
+    TConfigBase& m_config;
+    TConfigBase* const m_inForce;
+    QGridLayout* const m_layout;
+    std::vector<Editor> m_editors;
+    bool m_isShowing = false;
+    bool m_hasTyped = false; // something that no field has stored yet
+    Subscription m_changes;
+};

@@ -1,0 +1,270 @@
+#include "foundation/services/Messages.h"
+#include "frame/config/folders/ArchiveConfig.h"
+#include "frame/config/folders/OnlineArchiveConfig.h"
+#include "frame/config/folders/Paths.h"
+#include "frame/pages/PageLines.h"
+#include "frame/pages/RegisterPages.h"
+#include "frame/pages/TableEditor.h"
+#include "platform/DataFolder.h"
+
+#include <QComboBox>
+#include <QDesktopServices>
+#include <QDir>
+#include <QDirIterator>
+#include <QPushButton>
+#include <QUrl>
+
+namespace {
+
+const FieldOptions<QString> kFolder{.kind = TextKind::ExchangeFolder, .maxLength = 255};
+
+void AddSearchPaths(TConfigPage& page, TPaths& config)
+{
+    TableOptions<TSearchPath> options;
+    options.columns = {
+        {{.title = 13184, .maxLength = 80}, [](const TSearchPath& path) { return QVariant(path.GetName()); },
+            [](TSearchPath& path, const QVariant& text) { path.SetName(text.toString()); }},
+        {{.title = 13106, .kind = CellKind::Color},
+            [](const TSearchPath& path) { return QVariant(path.GetFocusColor()); },
+            [](TSearchPath& path, const QVariant& color) { path.SetFocusColor(color.value<QColor>()); }},
+        {{.title = 13186, .kind = CellKind::Folder, .maxLength = 255},
+            [](const TSearchPath& path) { return QVariant(path.GetPath()); },
+            [](TSearchPath& path, const QVariant& text) { path.SetPath(text.toString()); }}};
+    options.make = [] { return TSearchPath({}, false, Qt::red, Translated(QStringLiteral("#13230"))); };
+    options.isComplete = [](const TSearchPath& path) {
+        return !path.GetPath().isEmpty() && !path.GetName().isEmpty();
+    };
+    options.problem = [](const TSearchPath& path) {
+        return path.GetPath().isEmpty() ? Translated(QStringLiteral("#51307")) : QString();
+    };
+    page.AddWide(MakeTable(config.SearchPaths, options));
+}
+
+bool HoldsFiles(const QString& folder)
+{
+    return !folder.isEmpty()
+        && QDirIterator(ResolvePath(folder), QDir::Files, QDirIterator::Subdirectories).hasNext();
+}
+
+QString ProblemOf(const TOnlineArchive& archive)
+{
+    if (archive.path.isEmpty())
+        return QStringLiteral("Warning! No Path definded!");
+    return QDir(ResolvePath(archive.path)).exists() ? QString()
+                                                    : QStringLiteral("Warning! Path is not available");
+}
+
+// Names are what tells archives apart.
+void MakeNameUnique(std::vector<TOnlineArchive>& archives, int row)
+{
+    if (row < 0)
+        return;
+    const QString name = archives[row].name.isEmpty() ? QStringLiteral("Online Archive") : archives[row].name;
+    const auto isTaken = [&](const QString& candidate) {
+        for (int i = 0; i < std::ssize(archives); ++i)
+            if (i != row && archives[i].name == candidate)
+                return true;
+        return false;
+    };
+    QString unique = name;
+    for (int number = 2; isTaken(unique); ++number)
+        unique = QStringLiteral("%1(%2)").arg(name).arg(number);
+    archives[row].name = unique;
+}
+
+// The active archive is known by its name, and stays active under another one.
+void KeepActive(TOnlineArchiveConfig& config, const std::vector<TOnlineArchive>& old,
+    const std::vector<TOnlineArchive>& list)
+{
+    const auto has = [](const std::vector<TOnlineArchive>& archives, const QString& name) {
+        return std::ranges::find(archives, name, &TOnlineArchive::name) != archives.end();
+    };
+    if (has(list, config.ActiveArchive))
+        return;
+    const auto before = std::ranges::find(old, config.ActiveArchive.Get(), &TOnlineArchive::name);
+    const auto renamed = std::ranges::find_if(list, [&](const TOnlineArchive& archive) {
+        return before != old.end() && archive.path == before->path && !has(old, archive.name);
+    });
+    if (renamed != list.end())
+        config.ActiveArchive = renamed->name;
+    else
+        config.ActiveArchive = list.empty() ? QString() : list.front().name;
+}
+
+void AddArchives(TConfigPage& page, TOnlineArchiveConfig& config)
+{
+    TableOptions<TOnlineArchive> options;
+    options.columns = {
+        {{.title = 13184, .maxLength = 40},
+            [](const TOnlineArchive& archive) { return QVariant(archive.name); },
+            [](TOnlineArchive& archive, const QVariant& text) { archive.name = text.toString(); }},
+        {{.title = 13186, .kind = CellKind::Folder, .maxLength = 255},
+            [](const TOnlineArchive& archive) { return QVariant(archive.path); },
+            [](TOnlineArchive& archive, const QVariant& text) {
+                archive.path = text.toString();
+                if (!archive.path.isEmpty() && !archive.path.endsWith(u'/') && !archive.path.endsWith(u'\\'))
+                    archive.path += u'/';
+            }}};
+    options.make = [] { return TOnlineArchive(); };
+    options.isComplete = [](const TOnlineArchive& archive) { return !archive.path.isEmpty(); };
+    options.problem = ProblemOf;
+    options.mayDelete = [](const TOnlineArchive& archive) {
+        return !HoldsFiles(archive.path) || AskYesNo(Translated(QStringLiteral("#51308")).arg(archive.name));
+    };
+    options.correct = MakeNameUnique;
+    const Binding<std::vector<TOnlineArchive>> binding{[&config] { return config.Archives.Get(); },
+        [&config](const std::vector<TOnlineArchive>& list) {
+            const std::vector<TOnlineArchive> old = config.Archives;
+            config.Archives = list;
+            KeepActive(config, old, list);
+        }};
+    page.AddWide(MakeTable(std::make_unique<TListModel<TOnlineArchive>>(binding, options)));
+}
+
+// Its choices are the archives above.
+void AddActiveArchive(TConfigPage& page, TOnlineArchiveConfig& config)
+{
+    auto* box = new QComboBox;
+    IgnoreWheelWithoutFocus(*box);
+    QObject::connect(
+        box, &QComboBox::textActivated, box, [&config](const QString& name) { config.ActiveArchive = name; });
+    page.AddField(13506, {box, [box, &config] {
+                              QStringList names;
+                              for (const TOnlineArchive& archive : config.Archives.Get())
+                                  names << archive.name;
+                              box->clear();
+                              box->addItems(names);
+                              box->setCurrentIndex(static_cast<int>(names.indexOf(config.ActiveArchive)));
+                              box->setMinimumWidth(box->fontMetrics().averageCharWidth() * 30);
+                          }});
+}
+
+std::vector<Choice<QTime>> HalfHours()
+{
+    std::vector<Choice<QTime>> times;
+    for (int half = 0; half < 48; ++half) {
+        const QTime time(half / 2, half % 2 * 30);
+        times.push_back({DisplayText(time), time});
+    }
+    return times;
+}
+
+QString AgeText(const int& days)
+{
+    return QString::number(days) + u' ' + Translated(QStringLiteral("#13516"));
+}
+
+std::vector<Choice<int>> Ages()
+{
+    struct Row
+    {
+        int number, unit, days;
+    };
+    constexpr Row kRows[] = {{1, 13514, 1}, {14, 13516, 14}, {1, 13518, 30}, {2, 13520, 60}, {3, 13520, 90},
+        {6, 13520, 180}, {1, 13522, 365}};
+    std::vector<Choice<int>> ages;
+    for (const auto& [number, unit, days] : kRows)
+        ages.push_back(
+            {QStringLiteral("%1 %2").arg(number).arg(Translated(QStringLiteral("#%1").arg(unit))), days});
+    for (int years = 2; years <= 10; ++years)
+        ages.push_back(
+            {QStringLiteral("%1 %2").arg(years).arg(Translated(QStringLiteral("#13524"))), years * 365});
+    return ages;
+}
+
+void AddLastRun(TConfigPage& page, TOnlineArchiveConfig& config)
+{
+    page.AddField(12014, MakeStatus([&config] {
+        return config.ReadStringValue(
+            QStringLiteral("ONLINEARCHIVE_GENERAL"), QStringLiteral("LastScheduledInfo"), {});
+    }));
+    auto* button = new QPushButton(Translated(QStringLiteral("#13526")));
+    button->setAutoDefault(false);
+    const QString folder = DataPath(QStringLiteral("Logs/OnlineArchive"));
+    QObject::connect(button, &QPushButton::clicked, button,
+        [folder] { QDesktopServices::openUrl(QUrl::fromLocalFile(folder)); });
+    page.AddField(51309, {button, [button, folder] { button->setEnabled(QDir(folder).exists()); }});
+}
+
+void AddArchiveFolder(TConfigPage& page, TArchiveConfig& config)
+{
+    const Editor field = MakeEditor(BindingOf(config.ArchiveMainDir), kFolder);
+    page.AddField(12022,
+        {field.widget,
+            [field, &config] {
+                field.show();
+                field.widget->setEnabled(!config.FixedArchiveDir);
+            },
+            field.store});
+}
+
+std::vector<Choice<int>> ChoicesOf(const std::vector<ArchiveChoice>& list)
+{
+    std::vector<Choice<int>> choices;
+    for (const auto& [name, value] : list)
+        choices.push_back({name, value});
+    return choices;
+}
+
+// The file of the configuration says what they offer.
+void AddDiscChoices(TConfigPage& page, TArchiveConfig& config)
+{
+    ArchiveConfig().EnsureLoaded();
+    page.AddField(12010,
+        MakeChoice(BindingOf(config.MediaSizeInMB),
+            {.choices = ChoicesOf(ArchiveConfig().MediaSizes),
+                .name = [](const int& size) { return QStringLiteral("%1MB").arg(size); }}));
+    page.AddField(12024,
+        MakeChoice(BindingOf(config.MinimumAgeInDays), {.choices = ChoicesOf(ArchiveConfig().MinAges)}));
+}
+
+// Those that are kept. With the least one, hardly a disc is asked for.
+std::vector<Choice<int>> ConfirmLevels()
+{
+    std::vector<Choice<int>> levels = {{QStringLiteral("#12130"), 1}};
+    for (int percent = 10; percent <= 70; percent += 10)
+        levels.push_back({QStringLiteral("%1%").arg(percent), percent});
+    return levels;
+}
+
+}
+
+std::vector<PageRow> FolderPages()
+{
+    using Paths = TPaths;
+    using Online = TOnlineArchiveConfig;
+    using Archive = TArchiveConfig;
+
+    return {
+        {.name = "SearchpathConfigForm",
+            .title = 13180,
+            .make = EditCopy<Paths>(Config<Paths>,
+                {
+                    {AddSearchPaths},
+                    {13182, &Paths::UsePathsForQR},
+                })},
+        {.name = "OnlineArchiveConfigForm",
+            .title = 13512,
+            .make = EditCopy<Online>(OnlineArchiveConfig,
+                {
+                    {AddArchives},
+                    {AddActiveArchive},
+                    {13502, &Online::Active},
+                    {13504, &Online::ScheduledStart, {.choices = HalfHours()}},
+                    {51310, &Online::ScheduledEnd, {.choices = HalfHours()}},
+                    {13508, &Online::MinAgeInDays, {.choices = Ages(), .name = AgeText}},
+                    {AddLastRun},
+                })},
+        {.name = "ArchiveConfigForm",
+            .title = 12002,
+            .make = EditCopy<Archive>(ArchiveConfig,
+                {
+                    {AddArchiveFolder},
+                    {12006, &Archive::UseCompression, {.choices = {{"#12046", true}, {"#12048", false}}}},
+                    {AddDiscChoices},
+                    {12030, &Archive::ConfirmLevel,
+                        {.choices = ConfirmLevels(),
+                            .name = [](const int& percent) { return QStringLiteral("%1%").arg(percent); }}},
+                })},
+    };
+}

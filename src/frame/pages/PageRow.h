@@ -1,0 +1,24 @@
+// The pages that the rooms add to the configuration window.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <vector>
+
+class QString;
+class QWidget;
+class TConfigPage;
+
+struct PageRow
+{
+    const char* name; // by which ShowPage finds it
+    int title;        // number of its text
+    int parent = 0;   // number of the heading above it in the tree
+    std::function<std::unique_ptr<TConfigPage>()> make;
+};
+
+// Part of start-up. A page of the same name is replaced.
+void AddPages(std::vector<PageRow> pages);
+
+// Opens the configuration with that page, or with the first one. It waits until the user closes the window.
+void ShowPage(const QString& name, QWidget* parent);
