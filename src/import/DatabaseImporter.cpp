@@ -222,6 +222,8 @@ QString TDatabaseImporter::Store(const IDataItem& item, const Content& content, 
         throw EAbort(QStringLiteral("DbStore returned empty StoragePath."));
     if (!isNew)
         RequireSameImage(*content.overrides, file, stored);
+    if (QFileInfo(item.GetFileName()) == QFileInfo(stored))
+        return stored; // the user opened the stored file itself, beside which its view keeps what he did
 
     try {
         if (!content.image.viewSettings.isEmpty()) {

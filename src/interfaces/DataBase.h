@@ -208,10 +208,11 @@ public:
     // aren't there.
     virtual void ListStoredFiles(int patientDBID, int studyDBID,
         const std::function<void(const QString&)>& callback, bool reportMissing) = 0;
-    virtual bool GetFirstSeriesFile(const QString& seriesUID, QString& file) = 0;
+    // The series may lie under two patients, when a name was changed between two transfers.
+    virtual bool GetFirstSeriesFile(const TImageKeys& series, QString& file) = 0;
 
-    virtual QString GetSeriesComment(const QString& seriesUID) = 0;
-    virtual void SetSeriesComment(const QString& seriesUID, const QString& comment) = 0;
+    virtual QString GetSeriesComment(const TImageKeys& series) = 0;
+    virtual void SetSeriesComment(const TImageKeys& series, const QString& comment) = 0;
 
     // Raises when the job has no images and no file.
     virtual void AddSendJob(const TSendJobRequest& request) = 0;

@@ -277,9 +277,9 @@ TEST_F(ImageStore, ListsFilesStatesAndComments)
     EXPECT_EQ(images.join('|').toStdString(), "I0000001.001 2 1.1.1 2.1|I0000001.002 2 1.1.2 2.1")
         << "missing ones too";
     QString first;
-    EXPECT_TRUE(m_store.GetFirstSeriesFile("1.1~1", first));
+    EXPECT_TRUE(m_store.GetFirstSeriesFile({.seriesInstanceUID = "1.1~1"}, first));
     EXPECT_EQ(first, pictures + "0/1/I0000001.002");
-    EXPECT_FALSE(m_store.GetFirstSeriesFile("9", first));
+    EXPECT_FALSE(m_store.GetFirstSeriesFile({.seriesInstanceUID = "9"}, first));
 
     EXPECT_TRUE(m_store.StudyExists({.patientName = "DOE^jane", .patientID = "7", .studyInstanceUID = "1"}));
     EXPECT_FALSE(m_store.StudyExists({.patientName = "Roe", .studyInstanceUID = "1"}));
@@ -292,10 +292,10 @@ TEST_F(ImageStore, ListsFilesStatesAndComments)
     EXPECT_EQ(m_store.UpdateStudyState({.studyInstanceUID = "9"}, 1, false), -1);
     EXPECT_EQ(Value("SELECT SUM(tag79270100) FROM dicstud").toInt(), 2);
 
-    m_store.SetSeriesComment("1.1#2", QString::fromUtf8("Größe\nprüfen"));
-    EXPECT_EQ(m_store.GetSeriesComment("1.1"), QString::fromUtf8("Größe\nprüfen"));
-    EXPECT_EQ(m_store.GetSeriesComment("1.2"), "");
-    EXPECT_THROW(m_store.SetSeriesComment("9", "x"), Exception);
+    m_store.SetSeriesComment({.seriesInstanceUID = "1.1#2"}, QString::fromUtf8("Größe\nprüfen"));
+    EXPECT_EQ(m_store.GetSeriesComment({.seriesInstanceUID = "1.1"}), QString::fromUtf8("Größe\nprüfen"));
+    EXPECT_EQ(m_store.GetSeriesComment({.seriesInstanceUID = "1.2"}), "");
+    EXPECT_THROW(m_store.SetSeriesComment({.seriesInstanceUID = "9"}, "x"), Exception);
 }
 
 TEST_F(ImageStore, QueuesJobsForImagesAndFiles)

@@ -1,6 +1,7 @@
 #include "filters/annotation/CADFindings.h"
 #include "filters/annotation/GridFilter.h"
 #include "filters/annotation/ReferenceMark.h"
+#include "filters/measurements/MeasurementsFilter.h"
 #include "filters/scout/ScoutFilter.h"
 
 #include "FakeView.h"
@@ -130,6 +131,17 @@ TEST_F(Marks, TheGridMeasuresBothDirections)
         return places;
     };
     EXPECT_EQ(lines(Qt::red), std::vector({0, 200}));
+
+    const auto measurements = std::make_shared<TMeasurementsFilter>();
+    measurements->SetID(1);
+    measurements->StartSetting(*view);
+    const auto calibrate = [&](double pixel) {
+        EditValues(*FindMeasurements(*view), nullptr,
+            [pixel](MeasurementValues& values) { values.calibration = pixel; });
+    };
+    calibrate(0.5);
+    EXPECT_EQ(lines(Qt::red), std::vector({200})) << "as the user measures";
+    calibrate(0);
     EditValues(*setting, nullptr, [](GridValues& values) {
         values.spacing = 2;
         values.colour = Qt::black;

@@ -165,7 +165,8 @@ TEST_F(Measurements, WhatAFileHoldsBesidesIsKept)
         "[Object#003]\nClassname=TKVUAngle\nPoint#000.X=1\nPoint#000.Y=2\nPoint#001.X=3\nPoint#001.Y=4\n"
         "Point#002.X=5\nPoint#002.Y=6\nExtra=7\n"
         "[Object#004]\nClassname=TKVULabel\nText=free\nCLCenter.X=8\nCLCenter.Y=9\n"
-        "[Object#006]\nClassname=TKVULabel\nText=behind a gap\nCLCenter.X=8\nCLCenter.Y=9\n");
+        "[Object#006]\nClassname=TKVULabel\nText=behind a gap\nCLCenter.X=8\nCLCenter.Y=9\n"
+        "[General]\nPixelSize=0.3\n");
     const auto setting = MakeSetting();
     Read(*setting, file);
     auto graphics = setting->GetValues().graphics;
@@ -188,9 +189,15 @@ TEST_F(Measurements, WhatAFileHoldsBesidesIsKept)
     EXPECT_EQ(file.Value("Object#005", "Text"), "of the new one");
 
     const auto unread = MakeSetting(); // of a view that couldn't read its file
-    EditValues(*unread, nullptr, [](MeasurementValues& values) { values.graphics = {Text("mine", {2, 2})}; });
-    Write(*unread, file);
-    EXPECT_EQ(ClassNames(file).size(), kept.size() + 1);
+    const auto twin = MakeSetting();   // of another view that got the same graphics
+    for (const auto& view : {unread, twin}) {
+        EditValues(*view, nullptr, [](MeasurementValues& values) {
+            values.graphics = {Text("mine", {2, 2})};
+        });
+        Write(*view, file);
+        EXPECT_EQ(ClassNames(file).size(), kept.size() + 1);
+    }
+    EXPECT_EQ(file.Value("General", "PixelSize"), "0.3");
     EditValues(*unread, nullptr, [](MeasurementValues& values) { values.graphics.clear(); });
     Write(*unread, file);
     EXPECT_EQ(ClassNames(file).size(), kept.size());
@@ -337,6 +344,23 @@ TEST_F(Measurements, LengthsAreThoseInThePatient)
             Click((m_view->transform->ImageToScreen(point) - QPointF(0.5, 0.5)).toPoint());
         ASSERT_EQ(Graphics().size(), 1);
         EXPECT_EQ(Graphics()[0].text, "3.61 mm") << orientation; // hypot(30 * 0.1, 10 * 0.2)
+    }
+}
+
+TEST_F(Measurements, AMirroredAngleIsTheSame)
+{
+    const auto measure = [&](const Graphic& angle) {
+        return angle.kind->draw(MakeGraphicContext(*m_view, 0), angle).text.toStdString();
+    };
+    for (int orientation = 0; orientation < 8; ++orientation) {
+        SCOPED_TRACE(orientation);
+        Graphic angle{
+            .kind = FindGraphicKind("TKVUAngle"), .points = {{30, 20}, {60, 20}, {30, 10}}}; // right and up
+        ShowSlice(Orientation(orientation));
+        EXPECT_EQ(measure(angle), "270\u00B0");
+        ShowSlice();
+        TurnGraphic(angle, Orientation(orientation), {100, 50});
+        EXPECT_EQ(measure(angle), "270\u00B0") << "on a turned copy of the image";
     }
 }
 

@@ -4,6 +4,7 @@
 #include "data/container/LoadActions.h"
 #include "data/container/OpenFiles.h"
 #include "data/container/StudyLoader.h"
+#include "filters/measurements/MeasurementSetting.h"
 #include "filters/transform/TransformationSetting.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/identity/IDService.h"
@@ -254,6 +255,23 @@ TEST_F(Studies, UnsavedImagesStayUntilTheyAreStoredOrGivenUp)
     AnswerNextQuestion(true, false);
     CloseAllPatients(nullptr);
     EXPECT_EQ(count(), 0u);
+}
+
+TEST_F(Studies, AStoredImageOpenedByItsFileKeepsMeasurements)
+{
+    const QString stored = Store(MakeImage(1, 1)).storagePath;
+    for (const double calibration : {0.0, 0.5, 0.25}) {
+        OpenFiles({stored});
+        ASSERT_TRUE(WaitFor([] { return Shown(0) != nullptr; }));
+        const auto measurements = FindMeasurements(*Shown(0));
+        EXPECT_EQ(measurements->GetValues().calibration, calibration);
+        EditValues(*measurements, nullptr,
+            [=](MeasurementValues& values) { values.calibration = calibration == 0 ? 0.5 : 0.25; });
+        const TMessageAnswers answers;
+        AnswerNextQuestion(true);
+        CloseAllPatients(nullptr);
+        EXPECT_TRUE(answers.Texts().empty()) << answers.Texts().join(' ').toStdString();
+    }
 }
 
 TEST_F(Studies, OpenedFilesAreStoredAsTheyAreUnlessTheyWereReplaced)

@@ -18,6 +18,7 @@ public:
     void MoveSelectedSeries(MoveTarget target = MoveTarget::Viewer, const TImageCallback& onImage = {});
     void DeleteSelectedSeries();
     int GetSelectedCount() const;
+    std::vector<TStudyRows::Choice> GetSelected() const;
 
 protected:
     void keyPressEvent(QKeyEvent* event) override;
@@ -25,7 +26,6 @@ protected:
 private:
     void ShowSeries();
     void LoadPictures();
-    std::vector<TStudyRows::Choice> GetSelected() const;
 
     TDataSelector& m_browser;
     std::shared_ptr<const TJPEGList> m_pictures;

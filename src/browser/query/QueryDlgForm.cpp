@@ -1,5 +1,8 @@
 #include "browser/query/QueryDlgForm.h"
 
+#include "browser/correct/ListCommands.h"
+#include "browser/correct/OldPatientsPage.h"
+#include "browser/correct/OutsidePrograms.h"
 #include "browser/list/PicList.h"
 #include "browser/query/SearchFields.h"
 #include "browser/query/StudyOpener.h"
@@ -8,7 +11,6 @@
 #include "browser/sources/DicomDirSource.h"
 #include "browser/sources/NodeSource.h"
 #include "browser/stations/ServerListFormDB.h"
-#include "browser/tools/MoveToDatabaseForm.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
@@ -52,25 +54,6 @@ QPushButton* MakeButton(int caption, int toolTip)
     button->setAutoDefault(false); // Enter searches, wherever it is pressed
     button->setToolTip(Text(toolTip));
     return button;
-}
-
-// A command whose part of the program isn't there yet.
-QPushButton* MakePlannedButton(int caption)
-{
-    QPushButton* button = MakeButton(caption, caption);
-    button->setEnabled(false);
-    return button;
-}
-
-// In the menu of the right mouse button.
-void AddCopyCommand(TDataSelector* list)
-{
-    auto* copy = new QAction(QIcon::fromTheme(QStringLiteral("edit-copy")), Text(11620), list);
-    QObject::connect(copy, &QAction::triggered, list, [list] {
-        Guarded([list] { TMoveToDatabaseForm::Execute(list->GetSelectedKeys(), list->window()); });
-    });
-    list->addAction(copy);
-    list->setContextMenuPolicy(Qt::ActionsContextMenu);
 }
 
 QComboBox* MakeChoice(int toolTip)
@@ -117,6 +100,7 @@ QStringList FindDiscs()
 
 TQueryDlgForm::TQueryDlgForm(IViewerWindow& window, QWidget* parent)
     : QDialog(parent, Qt::Window)
+    , m_window(window)
     , m_opener(new TStudyOpener(window, this))
 {
     setAttribute(Qt::WA_QuitOnClose, false);
@@ -137,6 +121,7 @@ TQueryDlgForm::TQueryDlgForm(IViewerWindow& window, QWidget* parent)
     MakeLocalPage();
     MakeRemotePage();
     MakeDiscPage();
+    MakeOldPage();
     resize(kUsualSize.boundedTo(screen()->availableSize() * 0.95));
 
     ShowFields(
@@ -274,7 +259,7 @@ void TQueryDlgForm::MakePage(PageIndex index, int caption, BrowserID id, const s
 }
 
 // The thumbnails, and beside them what can be done with those that are selected.
-QWidget* TQueryDlgForm::MakeStrip(Page& page, bool mayDelete)
+QWidget* TQueryDlgForm::MakeStrip(Page& page, bool isLocal)
 {
     auto* panel = new QWidget;
     auto* layout = new QHBoxLayout(panel);
@@ -283,7 +268,7 @@ QWidget* TQueryDlgForm::MakeStrip(Page& page, bool mayDelete)
     layout->addWidget(page.strip, 1);
     auto* buttons = new QVBoxLayout;
     std::vector<QToolButton*> all;
-    const auto add = [&](const char* icon, int toolTip, void (*act)(TPicList&)) {
+    const auto add = [&](const char* icon, int toolTip, const std::function<void(TPicList&)>& act) {
         auto* button = new QToolButton;
         button->setIcon(QIcon::fromTheme(QLatin1String(icon)));
         button->setToolTip(Text(toolTip));
@@ -294,8 +279,20 @@ QWidget* TQueryDlgForm::MakeStrip(Page& page, bool mayDelete)
         all.push_back(button);
     };
     add("document-open", 51058, [](TPicList& strip) { strip.MoveSelectedSeries(); });
-    if (mayDelete)
+    if (isLocal) {
         add("edit-delete", 51059, [](TPicList& strip) { strip.DeleteSelectedSeries(); });
+        m_commands = new TListCommands(*page.list, *page.strip, m_window);
+        const auto command = [&](const char* icon, int toolTip, void (TListCommands::*run)()) {
+            add(icon, toolTip, [commands = m_commands, run](TPicList&) { (commands->*run)(); });
+        };
+        command("edit-comment", 10351, &TListCommands::EditSeriesComment);
+        if (!ViewerInternalConfig().OrthoExe.Get().isEmpty())
+            command("measure", 51411, &TListCommands::StartPlanning);
+        if (!FindVolumeRenderer().isEmpty())
+            command("draw-cuboid", 51412, &TListCommands::StartRenderer);
+        if (!ViewerInternalConfig().ExternalExePath.Get().isEmpty())
+            command("system-run", 19200, &TListCommands::StartExternalProgram);
+    }
     buttons->addStretch();
     layout->addLayout(buttons);
     const auto update = [strip = page.strip, all] {
@@ -322,24 +319,34 @@ void TQueryDlgForm::MakeLocalPage()
         [this](int index) { Guarded([&] { ChooseDatabase(index); }); });
     m_pages[Local].choice = MakeRow({m_databases});
 
+    QPushButton* newPatient = MakeButton(12258, 51413);
     QPushButton* send = MakeButton(9061, 51115);
     QPushButton* queue = MakeButton(7598, 51113);
     QPushButton* remove = MakeButton(1224, 51061);
-    MakePage(Local, 7570, BrowserID::Database, {MakePlannedButton(12258), send, queue, remove});
+    MakePage(Local, 7570, BrowserID::Database, {newPatient, send, queue, remove});
     const Page& page = m_pages[Local];
+    connect(newPatient, &QPushButton::clicked, m_commands,
+        [this] { Guarded([this] { m_commands->NewPatient(); }); });
+    connect(m_commands, &TListCommands::Changed, this, [this] { Guarded([this] { Search(); }); });
+    connect(m_commands, &TListCommands::PatientWanted, this, [this](const QString& name, const QString& id) {
+        Guarded([&] {
+            m_fields->SetPatient(name, id);
+            Search();
+        });
+    });
     connect(remove, &QPushButton::clicked, page.list,
         [list = page.list] { Guarded([list] { list->DeleteSelected(); }); });
     connect(send, &QPushButton::clicked, page.list,
         [list = page.list] { Guarded([list] { SendStudies(list->GetSelectedKeys(), list->window()); }); });
     connect(queue, &QPushButton::clicked, page.list, [] { Guarded(ShowSendQueue); });
-    const auto update = [send, remove, list = page.list] {
+    const auto update = [newPatient, send, remove, list = page.list] {
         for (QPushButton* button : {send, remove})
             button->setEnabled(!list->GetSelected().empty());
+        newPatient->setEnabled(TListCommands::MayEnterPatient());
     };
     connect(page.list, &TDataSelector::FocusChanged, remove, update);
     update();
     OpenDatabase();
-    AddCopyCommand(page.list);
 }
 
 void TQueryDlgForm::MakeRemotePage()
@@ -373,6 +380,18 @@ void TQueryDlgForm::MakeRemotePage()
         page.list->SetUsualTarget(isToDatabase ? MoveTarget::Database : MoveTarget::Viewer);
         page.closesLoaded->setEnabled(!isToDatabase);
     });
+}
+
+// Only where the older product's database is still there.
+void TQueryDlgForm::MakeOldPage()
+{
+    const QString file = ViewerInternalConfig().OlderDatabaseFile;
+    if (file.isEmpty())
+        return;
+    m_oldPatients = new TOldPatientsPage(file);
+    m_tabs->addTab(QStringLiteral("Korvu 4 Data"));
+    m_stack->addWidget(m_oldPatients);
+    m_choices->addWidget(new QWidget);
 }
 
 void TQueryDlgForm::MakeDiscPage()
@@ -454,14 +473,17 @@ void TQueryDlgForm::ShowPage(int index)
 {
     m_stack->setCurrentIndex(index);
     m_choices->setCurrentIndex(index);
-    m_fields->setEnabled(index != Disc); // a disc is short enough to be shown whole
+    const bool hasFields = index == Local || index == Remote; // a disc is short enough to be shown whole
+    m_fields->setEnabled(hasFields);
     m_fields->EnableStudyState(index == Local);
-    m_clear->setEnabled(index != Disc);
+    m_clear->setEnabled(hasFields);
     ShowStatus({});
     if (index == Remote)
         LoadGroups();
     if (index == Disc)
         OpenDisc();
+    if (index == Old)
+        m_oldPatients->Search();
 }
 
 void TQueryDlgForm::ShowFields(FieldSet set)
@@ -485,6 +507,8 @@ void TQueryDlgForm::Search()
     const int index = m_tabs->currentIndex();
     if (index == Disc)
         return OpenDisc();
+    if (index == Old)
+        return m_oldPatients->Search();
     const std::optional<TFindSearchOptions> options = m_fields->Read();
     if (!options)
         return;

@@ -16,6 +16,8 @@ class QSplitter;
 class QStackedWidget;
 class QTabBar;
 class QToolButton;
+class TListCommands;
+class TOldPatientsPage;
 class TPicList;
 class TSearchFields;
 class TStudyOpener;
@@ -41,7 +43,8 @@ private:
     {
         Local,
         Remote,
-        Disc
+        Disc,
+        Old // of another product; without a list of ours
     };
     // A list with the thumbnails of its focused study, and what can be done with its rows.
     struct Page
@@ -57,8 +60,9 @@ private:
     void MakeLocalPage();
     void MakeRemotePage();
     void MakeDiscPage();
+    void MakeOldPage();
     void MakePage(PageIndex index, int caption, BrowserID id, const std::vector<QWidget*>& buttons);
-    QWidget* MakeStrip(Page& page, bool mayDelete);
+    QWidget* MakeStrip(Page& page, bool isLocal);
     QWidget* MakeTop();
     QWidget* MakeFields();
     QToolButton* MakeFieldsMenu();
@@ -82,7 +86,9 @@ private:
     void SelectDisc();
     void OpenDisc();
 
+    IViewerWindow& m_window;
     TStudyOpener* m_opener;
+    TListCommands* m_commands; // of the local page
     QTabBar* m_tabs;
     QStackedWidget* m_choices;
     TSearchFields* m_fields;
@@ -90,6 +96,8 @@ private:
     QStackedWidget* m_stack;
     QLabel* m_status;
     std::array<Page, 3> m_pages;
+
+    TOldPatientsPage* m_oldPatients = nullptr;
 
     QComboBox* m_databases;
     QComboBox* m_groups;

@@ -331,6 +331,14 @@ void TSearchFields::Clear()
     ForgetFault();
 }
 
+void TSearchFields::SetPatient(const QString& name, const QString& patientID)
+{
+    Clear();
+    const Texts& texts = GetSet() == FieldSet::Full ? m_full : m_simple;
+    texts.lastName->setText(name);
+    texts.patientID->setText(patientID);
+}
+
 void TSearchFields::FocusFirst()
 {
     QLineEdit* field = GetSet() == FieldSet::Full ? m_full.lastName : m_simple.lastName;

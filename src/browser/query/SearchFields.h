@@ -32,6 +32,8 @@ public:
     // the keyboard.
     std::optional<TFindSearchOptions> Read();
     void Clear();
+    // Clears all else.
+    void SetPatient(const QString& name, const QString& patientID);
     void FocusFirst();
     void EnableStudyState(bool isEnabled); // only the image database knows it
     // The choices of the configuration; what the user has chosen stays if it is still among them.

@@ -1,5 +1,6 @@
 #include "browser/rows/StudyRows.h"
 
+#include "browser/sources/RowTranslator.h"
 #include "database/records/DBPatient.h"
 #include "database/records/DBStudy.h"
 #include "foundation/dicom/DicomDateTime.h"
@@ -659,23 +660,28 @@ QModelIndex TStudyRows::AddPatientStudy(const TDBPatient& patient, const TDBStud
     return IndexOf(*m_root->children.back());
 }
 
+TImageKeys TStudyRows::KeysOf(const Choice& choice)
+{
+    TQueryItems items;
+    for (const TQuerySet* row = choice.row; row->parent; row = row->parent)
+        items.insert(items.end(), row->items.begin(), row->items.end());
+    TImageKeys keys = ImageKeysOf(items);
+    if (choice.series)
+        keys.seriesInstanceUID = choice.series->seriesUID;
+    return keys;
+}
+
 void TStudyRows::SetStudyState(
     const std::vector<Choice>& rows, int state, const std::function<int(const TImageKeys&)>& store)
 {
     for (const Choice& choice : rows) {
-        std::vector<TQuerySet*> chain; // the row and those above it
-        TQueryItems items;
-        for (TQuerySet* row = choice.row; row->parent; row = row->parent) {
-            chain.push_back(row);
-            items.insert(items.end(), row->items.begin(), row->items.end());
-        }
-        const TImageKeys keys{.patientName = ValueOf(items, tag::PatientName),
-            .patientID = ValueOf(items, tag::PatientID),
-            .studyInstanceUID = ValueOf(items, tag::StudyInstanceUID)};
+        TImageKeys keys = KeysOf(choice);
+        keys.seriesInstanceUID.clear();
+        keys.sopInstanceUID.clear();
         if (choice.row->moveState == msPending || keys.studyInstanceUID.isEmpty()
             || (keys.patientID.isEmpty() && keys.patientName.isEmpty()) || store(keys) < 0)
             continue;
-        for (TQuerySet* row : chain)
+        for (TQuerySet* row = choice.row; row->parent; row = row->parent)
             for (TQueryItem& item : row->items)
                 if (item.tag == kStudyState) {
                     item.value = QString::number(state);

@@ -42,6 +42,8 @@ public:
         TQuerySet* row;
         const SeriesPicture* series = nullptr;
     };
+    // What names it, as far as the row and those above it tell.
+    static TImageKeys KeysOf(const Choice& choice);
     // Rows that are being retrieved are left out. False when as many retrieves run as may.
     bool Move(const std::vector<Choice>& rows, MoveTarget target = MoveTarget::Viewer,
         const TImageCallback& onImage = {});

@@ -364,6 +364,7 @@ const std::vector<SchemaTable>& ImageDatabaseSchema()
             {"passwordtext", Text, 128, kRequired},
             {"isdeleted", Integer, 0, "DEFAULT 0 NOT NULL"},
         }},
+        {"correction", {{"identifier", Text, 64}}}, // committed ones whose files are still being put away
         {"storelock", {}}, // empty: who stores or deletes images reserves it
     };
     // clang-format on

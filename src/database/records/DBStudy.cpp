@@ -1,7 +1,7 @@
 #include "database/records/DBStudy.h"
 
 #include "database/connection/FixedConnectionPool.h"
-#include "database/connection/SqlQuery.h"
+#include "database/connection/SqlFilter.h"
 #include "foundation/dicom/DicomDateTime.h"
 
 namespace {
@@ -17,13 +17,35 @@ QTime ReadTime(const QString& text)
 
 }
 
-void TDBStudy::LoadByStudyInstanceUID(const QString& uid, IConnection connection)
+void TDBStudy::LoadByID(int studyDBID, IConnection connection)
+{
+    TSqlFilter filter;
+    filter.Add(QStringLiteral("stud.id = %1"), studyDBID);
+    Load(filter, std::move(connection));
+}
+
+void TDBStudy::LoadByStudyInstanceUID(
+    const QString& uid, IConnection connection, const QString& patientName, const QString& patientID)
+{
+    TSqlFilter filter;
+    filter.Add(QStringLiteral("stud.tag0020000D = %1"), uid);
+    if (!patientName.isEmpty())
+        filter.AddText(QStringLiteral("pat.tag00100010"), CutText(patientName, 255), Wildcards::None);
+    if (!patientID.isEmpty())
+        filter.AddText(QStringLiteral("pat.tag00100020"), CutText(patientID, 64), Wildcards::None);
+    Load(filter, std::move(connection));
+}
+
+void TDBStudy::Load(const TSqlFilter& filter, IConnection connection)
 {
     TSqlQuery query(connection ? connection : GetConnection(),
-        "SELECT id, dicpatid, insertdate, tag00080050, tag00081030, tag00080090, tag00080020, tag00080030, "
-        "tag00081010, "
-        "tag00200010, tag0020000D, tag79270100 FROM dicstud WHERE tag0020000D = :uid");
-    if (!query.Bind("uid", uid).ExecFirst())
+        QStringLiteral(
+            "SELECT stud.id, stud.dicpatid, stud.insertdate, stud.tag00080050, stud.tag00081030, "
+            "stud.tag00080090, stud.tag00080020, stud.tag00080030, stud.tag00081010, stud.tag00200010, "
+            "stud.tag0020000D, stud.tag79270100 FROM dicstud stud LEFT JOIN dicpat pat ON pat.id = "
+            "stud.dicpatid")
+            + filter.Where());
+    if (!filter.BindTo(query).ExecFirst())
         throw EAbort(QStringLiteral("StudyInstanceUID not found"));
     id = query.GetInt(0);
     patientDBID = query.GetInt(1);

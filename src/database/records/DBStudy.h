@@ -4,6 +4,8 @@
 
 #include <QDateTime>
 
+class TSqlFilter;
+
 // A study's row of the image database. Without a connection the operations take one to the current database.
 class TDBStudy
 {
@@ -13,8 +15,12 @@ public:
     {
     }
 
-    // Raises EAbort when there is no such study.
-    void LoadByStudyInstanceUID(const QString& uid, IConnection connection = {});
+    // Both raise EAbort when there is no such study.
+    void LoadByID(int studyDBID, IConnection connection = {});
+    // The same study may lie under two patients, when a name was changed between two transfers. An empty name
+    // or ID takes any.
+    void LoadByStudyInstanceUID(const QString& uid, IConnection connection = {},
+        const QString& patientName = {}, const QString& patientID = {});
 
     // Adds the row when the record has none yet, else changes it; the patient stays. Answers the row's id.
     int Save(IConnection connection = {});
@@ -31,4 +37,7 @@ public:
     QString studyID;
     QString studyInstanceUID;
     int status = 0; // 0 new, 1 seen, 2 and 3 reported, 4 processed
+
+private:
+    void Load(const TSqlFilter& filter, IConnection connection);
 };

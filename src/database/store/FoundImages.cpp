@@ -23,7 +23,13 @@ ImageDatabase FoldersOf(const TDatabaseItem& item)
 
 std::vector<FoundImage> FindImages(const TSqlFilter& filter, const ImageDatabase& database)
 {
-    TSqlQuery query(GetConnection(database.file),
+    return FindImages(filter, database, GetConnection(database.file));
+}
+
+std::vector<FoundImage> FindImages(
+    const TSqlFilter& filter, const ImageDatabase& database, const IConnection& connection)
+{
+    TSqlQuery query(connection,
         QStringLiteral(
             "SELECT pat.tag00100010, pat.tag00100020, pat.id, stud.tag0020000D, stud.id, stud.tag00081030, "
             "stud.tag00080020, stud.tag00080030, ser.tag0020000E, ser.id, ser.tag0008103E, ser.tag00080021, "

@@ -41,6 +41,8 @@ struct FoundImage
 // series and image.
 std::vector<FoundImage> FindImages(
     const TSqlFilter& filter, const ImageDatabase& database = GetCurrentDatabase());
+std::vector<FoundImage> FindImages(
+    const TSqlFilter& filter, const ImageDatabase& database, const IConnection& connection);
 
 // Where the store would keep the file.
 QString ExpectedPath(const ImageFile& file);

@@ -2,6 +2,7 @@
 
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/Schema.h"
+#include "database/correct/FileExchange.h"
 #include "database/records/CriticalImages.h"
 #include "database/store/DBStore.h"
 #include "database/store/DataBaseFind.h"
@@ -52,6 +53,7 @@ void TImageStore::Initialize()
     try {
         CreateOwnDatabase();
         TStoredFile::RemoveLeftovers(GetApplication()->GetPicDir());
+        TFileExchange::Recover(OriginalsFolder());
     } catch (const Exception& error) {
         LogError(QStringLiteral("Database"), error.Message());
     }
@@ -208,11 +210,9 @@ void TImageStore::ListStoredFiles(
     }
 }
 
-bool TImageStore::GetFirstSeriesFile(const QString& seriesUID, QString& file)
+bool TImageStore::GetFirstSeriesFile(const TImageKeys& series, QString& file)
 {
-    TImageKeys keys;
-    keys.seriesInstanceUID = seriesUID;
-    for (const FoundImage& image : FindImages(SelectByKeys(keys, ImageLevel::Series))) {
+    for (const FoundImage& image : FindImages(SelectByKeys(series, ImageLevel::Series))) {
         file = GetPaths().FindFullPath(image.file, true)->GetFullImagePath();
         if (!file.isEmpty())
             return true;
@@ -220,19 +220,23 @@ bool TImageStore::GetFirstSeriesFile(const QString& seriesUID, QString& file)
     return false;
 }
 
-QString TImageStore::GetSeriesComment(const QString& seriesUID)
+QString TImageStore::GetSeriesComment(const TImageKeys& series)
 {
-    TSqlQuery query(GetConnection(), "SELECT seriescomment FROM dicseries WHERE tag0020000E = :uid");
-    return query.Bind("uid", StripSeriesUIDSuffix(seriesUID)).ExecFirst() ? query.GetText(0) : QString();
+    const TSqlFilter filter = SelectByKeys(series, ImageLevel::Series);
+    TSqlQuery query(GetConnection(),
+        QStringLiteral("SELECT ser.seriescomment") + JoinedTables(ImageLevel::Series) + filter.Where());
+    return filter.BindTo(query).ExecFirst() ? query.GetText(0) : QString();
 }
 
-void TImageStore::SetSeriesComment(const QString& seriesUID, const QString& comment)
+void TImageStore::SetSeriesComment(const TImageKeys& series, const QString& comment)
 {
-    TSqlQuery update(
-        GetConnection(), "UPDATE dicseries SET seriescomment = :comment WHERE tag0020000E = :uid");
-    if (update.Bind("comment", CutText(comment, 4000)).Bind("uid", StripSeriesUIDSuffix(seriesUID)).Exec()
-        == 0)
-        throw Exception(QStringLiteral("The series is not in the database. (%1)").arg(seriesUID));
+    const TSqlFilter filter = SelectByKeys(series, ImageLevel::Series);
+    TSqlQuery update(GetConnection(),
+        QStringLiteral("UPDATE dicseries SET seriescomment = :comment WHERE id IN (SELECT ser.id")
+            + JoinedTables(ImageLevel::Series) + filter.Where() + u')');
+    if (filter.BindTo(update.Bind("comment", CutText(comment, 4000))).Exec() == 0)
+        throw Exception(
+            QStringLiteral("The series is not in the database. (%1)").arg(series.seriesInstanceUID));
 }
 
 void TImageStore::AddSendJob(const TSendJobRequest& request)

@@ -30,10 +30,10 @@ public:
     void ForEachImage(const TImageKeys& keys, const TImageCallback& callback) override;
     void ListStoredFiles(int patientDBID, int studyDBID, const std::function<void(const QString&)>& callback,
         bool reportMissing) override;
-    bool GetFirstSeriesFile(const QString& seriesUID, QString& file) override;
+    bool GetFirstSeriesFile(const TImageKeys& series, QString& file) override;
 
-    QString GetSeriesComment(const QString& seriesUID) override;
-    void SetSeriesComment(const QString& seriesUID, const QString& comment) override;
+    QString GetSeriesComment(const TImageKeys& series) override;
+    void SetSeriesComment(const TImageKeys& series, const QString& comment) override;
     void AddSendJob(const TSendJobRequest& request) override;
 
 private:

@@ -4,6 +4,7 @@
 #include "filters/annotation/FieldText.h"
 #include "filters/annotation/OrientationLetters.h"
 #include "filters/annotation/Ruler.h"
+#include "filters/measurements/MeasurementSetting.h"
 #include "foundation/ini/IniFile.h"
 #include "foundation/services/Log.h"
 #include "frame/config/viewer/ColorFontConfig.h"
@@ -39,10 +40,11 @@ bool IsTissueLeft(const IImageItem& image, Orientation orientation)
 }
 
 // Millimetres; 0 when unknown.
-double PixelSizeOnScreen(const FrameFacts& frame, const TTransformInfo& transform)
+double PixelSizeOnScreen(const IViewItem& view, const TTransformInfo& transform)
 {
+    const QSizeF pixel = PixelSizeOf(view);
     const double onScreen = transform.GetScale() * transform.GetPlacement().pixelAspect.x();
-    return frame.pixelSpacing.isEmpty() || onScreen <= 0 ? 0 : frame.pixelSpacing.width() / onScreen;
+    return pixel.isEmpty() || onScreen <= 0 ? 0 : pixel.width() / onScreen;
 }
 
 }
@@ -61,7 +63,6 @@ bool TAnnotationFilter::ApplyFilter(IViewItem* view, IImgBuffer*, IImgBuffer& de
         return false;
 
     const auto transform = view->GetTransformInfo();
-    const FrameFacts frame = image->GetFrameFacts(view->GetFrameIndex());
     const bool isMammogram = image->GetMammoView() != 0;
     const DrawingStyle style = StyleOf(*view);
     QPainter painter(&bitmap->GetImage());
@@ -71,7 +72,7 @@ bool TAnnotationFilter::ApplyFilter(IViewItem* view, IImgBuffer*, IImgBuffer& de
         .edge = style.Length(ColorFontConfig().FocusWidth),
         .isRulerLeft = !isMammogram || !IsTissueLeft(*image, transform->GetOrientation())};
 
-    DrawRulers(sheet, PixelSizeOnScreen(frame, *transform));
+    DrawRulers(sheet, PixelSizeOnScreen(*view, *transform));
     const TDataset* header = DatasetOf(image.get());
     if (!header)
         return true; // a picture that says nothing of a patient

@@ -1,6 +1,7 @@
 #include "filters/annotation/GridFilter.h"
 
 #include "filters/drawing/DrawingStyle.h"
+#include "filters/measurements/MeasurementSetting.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/TransformInfo.h"
 
@@ -46,7 +47,7 @@ bool TGridFilter::ApplyFilter(IViewItem* view, IImgBuffer*, IImgBuffer& destinat
         return false;
 
     const GridValues values = own->GetValues();
-    const QSizeF pixel = image->GetFrameFacts(view->GetFrameIndex()).pixelSpacing;
+    const QSizeF pixel = PixelSizeOf(*view);
     if (pixel.isEmpty() || values.spacing <= 0)
         return true;
     const QSizeF step(

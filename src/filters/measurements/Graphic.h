@@ -94,6 +94,8 @@ struct GraphicKind
     // Two points are corners of a rectangle, which files hold under that name. It is dragged open, has
     // handles all around and is seen on the screen only.
     const char* rectangle = nullptr;
+    // Its result counts clockwise, from the second point to the third.
+    bool isClockwise = false;
     // Holds for the whole film, not for the frame on which it was drawn.
     bool isForAllFrames = false;
     // Tells of two of them on one image that the new one takes the place of the other.

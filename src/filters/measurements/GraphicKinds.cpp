@@ -23,7 +23,7 @@ GraphicFigure DrawDistance(const GraphicContext& context, const Graphic& graphic
         .anchor = (a + b) / 2};
 }
 
-// The first point is the vertex.
+// The first point is the vertex. It counts clockwise on the image, so that a mirrored view tells the same.
 GraphicFigure DrawAngle(const GraphicContext& context, const Graphic& graphic)
 {
     constexpr double kArcRadius = 50;
@@ -34,8 +34,10 @@ GraphicFigure DrawAngle(const GraphicContext& context, const Graphic& graphic)
     if (graphic.points.size() == 2)
         return {.lines = {{vertex, a}}};
     const QPointF b = context.ToScreen(graphic.points[2]);
-    const double angle = OrientedAngle(vertex, a, b);
-    return {.lines = {{a, vertex, b}, ArcLine(vertex, context.style.Length(kArcRadius), a, angle)},
+    const bool isMirrored = context.transform->GetOrientation().IsMirrored();
+    const QPointF start = isMirrored ? b : a;
+    const double angle = OrientedAngle(vertex, start, isMirrored ? a : b);
+    return {.lines = {{a, vertex, b}, ArcLine(vertex, context.style.Length(kArcRadius), start, angle)},
         .text = MeasureText(angle) + QChar(0xB0),
         .anchor = vertex};
 }
@@ -51,7 +53,11 @@ constexpr GraphicKind kKinds[] = {
         .draw = DrawDistance,
         .calibrates = true,
         .labelOffset = QPointF(55, 40)},
-    {.className = "TKVUAngle", .points = 3, .draw = DrawAngle, .labelOffset = QPointF(-40, -5)},
+    {.className = "TKVUAngle",
+        .points = 3,
+        .draw = DrawAngle,
+        .labelOffset = QPointF(-40, -5),
+        .isClockwise = true},
     {.className = "TKVULabel", .points = 0, .draw = DrawTextLabel, .hasOwnText = true},
     {.className = "TKVULRMarker",
         .points = 0,
@@ -153,6 +159,8 @@ void TurnGraphic(Graphic& graphic, Orientation orientation, QSizeF imageSize)
 {
     for (QPointF& point : graphic.points)
         point = orientation.MapPoint(point, imageSize);
+    if (graphic.kind->isClockwise && orientation.IsMirrored() && graphic.points.size() > 2)
+        std::swap(graphic.points[1], graphic.points[2]);
     if (graphic.label)
         graphic.label = orientation.MapPoint(*graphic.label, imageSize);
     if (graphic.kind->settle)

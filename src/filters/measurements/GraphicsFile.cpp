@@ -8,6 +8,7 @@ namespace {
 const QString kClassName = QStringLiteral("Classname");
 const QString kIsChild = QStringLiteral("isChild");
 const QString kText = QStringLiteral("Text");
+const QString kPixelSize = QStringLiteral("PixelSize");
 const QString kFrame = QStringLiteral("Frame");
 const QString kLabelPlace = QStringLiteral("CLCenter");
 const QString kLabelClass = QStringLiteral("TKVULabel");
@@ -273,6 +274,7 @@ void TGraphicsFile::Write(IDataWriter& writer, const std::vector<Graphic>& graph
     for (const int number : SectionNumbers(reader))
         writer.EraseSection(SectionName(number));
 
+    Remember(graphics); // another view of the image may have written the same
     SectionWriter sections(writer);
     for (const Graphic& graphic : graphics)
         sections.Write(graphic);
@@ -289,7 +291,24 @@ void TGraphicsFile::Write(IDataWriter& writer, const std::vector<Graphic>& graph
             sections.WriteSection(section.entries);
     }
     pass.Commit();
-    Remember(graphics);
+}
+
+double TGraphicsFile::ReadCalibration(IDataReader& reader)
+{
+    const double calibration = std::max(reader.ReadFloat(kPixelSize, 0), 0.0);
+    const std::lock_guard lock(m_mutex);
+    m_knowsCalibration = calibration > 0;
+    return calibration;
+}
+
+void TGraphicsFile::WriteCalibration(IDataWriter& writer, double calibration)
+{
+    const std::lock_guard lock(m_mutex);
+    if (calibration > 0)
+        writer.WriteFloat(kPixelSize, calibration);
+    else if (m_knowsCalibration)
+        writer.DeleteKey(writer.GetSection(), kPixelSize);
+    m_knowsCalibration = calibration > 0;
 }
 
 void TGraphicsFile::Remember(const std::vector<Graphic>& graphics)

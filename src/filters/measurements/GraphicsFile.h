@@ -16,10 +16,15 @@ public:
     std::vector<Graphic> Read(IDataReader& reader);
     void Write(IDataWriter& writer, const std::vector<Graphic>& graphics);
 
+    // The size of a pixel that the user has entered, in the section that is chosen; 0: none.
+    double ReadCalibration(IDataReader& reader);
+    void WriteCalibration(IDataWriter& writer, double calibration);
+
 private:
     void Remember(const std::vector<Graphic>& graphics);
     bool IsKnown(const Graphic& graphic) const;
 
     std::mutex m_mutex;
     std::vector<Graphic> m_known;
+    bool m_knowsCalibration = false;
 };

@@ -6,7 +6,12 @@
 
 namespace {
 
-const QString kPixelSize = QStringLiteral("PixelSize");
+QSizeF PixelSize(const IImageItem* image, int frame, double calibration)
+{
+    if (calibration > 0)
+        return {calibration, calibration};
+    return image ? image->GetFrameFacts(frame).pixelSpacing : QSizeF();
+}
 
 }
 
@@ -24,7 +29,7 @@ void TMeasurementsFS::ReadData(IDataReader& reader)
 {
     const ReadPass pass(reader);
     MeasurementValues values;
-    values.calibration = std::max(reader.ReadFloat(kPixelSize, 0), 0.0);
+    values.calibration = m_file->ReadCalibration(reader);
     values.graphics = m_file->Read(reader);
     SetValues(values);
 }
@@ -33,10 +38,7 @@ void TMeasurementsFS::WriteData(IDataWriter& writer)
 {
     const MeasurementValues values = GetValues();
     WritePass pass(writer);
-    if (values.calibration > 0)
-        writer.WriteFloat(kPixelSize, values.calibration);
-    else
-        writer.DeleteKey(writer.GetSection(), kPixelSize);
+    m_file->WriteCalibration(writer, values.calibration);
     m_file->Write(writer, values.graphics);
     pass.Commit();
 }
@@ -46,14 +48,17 @@ std::shared_ptr<TMeasurementsFS> FindMeasurements(const IViewItem& view)
     return std::dynamic_pointer_cast<TMeasurementsFS>(view.FindFilterSetting(filterid::Measurements));
 }
 
+QSizeF PixelSizeOf(const IViewItem& view)
+{
+    const auto setting = FindMeasurements(view);
+    return PixelSize(
+        view.GetImageItem().get(), view.GetFrameIndex(), setting ? setting->GetValues().calibration : 0);
+}
+
 GraphicContext MakeGraphicContext(IViewItem& view, double calibration, std::optional<int> frame)
 {
     const auto image = view.GetImageItem();
     const int measured = frame.value_or(view.GetFrameIndex());
-    QSizeF pixelSize;
-    if (calibration > 0)
-        pixelSize = {calibration, calibration};
-    else if (image)
-        pixelSize = image->GetFrameFacts(measured).pixelSpacing;
-    return {image, measured, pixelSize, view.GetTransformInfo(), DrawingStyle(view)};
+    return {image, measured, PixelSize(image.get(), measured, calibration), view.GetTransformInfo(),
+        DrawingStyle(view)};
 }

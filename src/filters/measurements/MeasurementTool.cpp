@@ -84,11 +84,18 @@ template <class Change> void EditGraphics(IViewItem& view, Change change)
         EditValues(*setting, nullptr, change);
 }
 
+enum class Frames
+{
+    Shown, // the others would have to be decoded
+    All
+};
+
 // Whoever reads the file finds the results beside the lines.
-void UpdateResults(IViewItem& view, MeasurementValues& values)
+void UpdateResults(IViewItem& view, MeasurementValues& values, Frames frames = Frames::Shown)
 {
     for (Graphic& graphic : values.graphics)
-        if (graphic.kind->labelOffset && !graphic.kind->hasOwnText)
+        if (graphic.kind->labelOffset && !graphic.kind->hasOwnText
+            && (frames == Frames::All || IsShown(graphic, view)))
             graphic.text = graphic.kind->draw(ContextOf(view, values, graphic), graphic).text;
 }
 
@@ -479,7 +486,7 @@ void TMeasurementTool::Calibrate(IViewPort& viewPort, std::size_t index)
         return;
     EditGraphics(*view, [&](MeasurementValues& edited) {
         edited.calibration = *length / pixels;
-        UpdateResults(*view, edited);
+        UpdateResults(*view, edited, Frames::All);
     });
 }
 

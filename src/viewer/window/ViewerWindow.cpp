@@ -19,6 +19,7 @@
 #include "viewer/grid/SeriesPlacement.h"
 #include "viewer/grid/ViewPort.h"
 #include "viewer/protocols/ProtocolLabels.h"
+#include "viewer/studies/OpenReports.h"
 #include "viewer/studies/UnsavedImages.h"
 #include "viewer/window/CommandBar.h"
 #include "viewer/window/CommandPlaces.h"
@@ -199,6 +200,10 @@ bool TViewerWindow::MayClose()
 {
     bool mayClose = false; // also when asking fails
     Guarded([&] {
+        if (TOpenReport::GetCount() > 0) {
+            ShowMessage(QStringLiteral("#13654"));
+            return;
+        }
         const auto container = m_onClose ? FindService<IDataContainer2>() : nullptr;
         mayClose = !container || MayGo(container->GetUnsavedInstances(), this);
     });

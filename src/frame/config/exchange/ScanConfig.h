@@ -29,6 +29,12 @@ public:
 
     ConfigValue<int> HeaderModifierField{this, "Settings", "HeaderModifierField", -1}; // 0: nobody is asked
 
+    // Studies that the user enters get the next number.
+    ConfigValue<bool> AutoGenAccessionNum{this, "Settings", "AutoGenAccessionNum", true};
+    // Counts on in the file, for all who use it. Empty until somebody has written a first number there, as
+    // LastAccessionNumber.
+    static QString NextAccessionNumber();
+
     // The comments that the user chooses from
     ConfigValue<bool> FixedComments{this, "ImageComments", "FixedComments", false}; // new ones aren't kept
     ConfigValue<int> MaxComments{this, "ImageComments", "MaxComments", 20};

@@ -67,6 +67,13 @@ public:
     ConfigValue<int> MaxMemoryUsageInPercent{
         this, "ViewerInternal", "MaxMemoryUsageInPercent", 65, {.flags = ReadOnly, .limit = Clamp(50, 90)}};
 
+    // Other programs that the patient list starts; "%f" in the command line stands for the image
+    ConfigValue<QString> OrthoExe{this, "ViewerInternal", "OrthoExe", {}, {ReadOnly}};
+    ConfigValue<QString> OrthoCommandline{this, "ViewerInternal", "OrthoCommandline", {}, {ReadOnly}};
+    ConfigValue<QString> ExternalExePath{this, "ViewerInternal", "ExternalExePath", {}, {ReadOnly}};
+
+    // The older product's own database, whose patients the patient list then shows too
+    ConfigValue<QString> OlderDatabaseFile{this, "ViewerInternal", "OlderDatabaseFile", {}, {ReadOnly}};
     // The image database of the older product, for import
     ConfigValue<QString> QEL4DBFilePath{
         this, "ViewerInternal", "QEL4DBFilePath", QStringLiteral("C:\\Korvu\\Pic"), {ReadOnly}};

@@ -1,0 +1,136 @@
+#include "browser/correct/CorrectionForm.h"
+
+#include "foundation/services/Guarded.h"
+#include "foundation/services/Messages.h"
+#include "foundation/texts/Texts.h"
+#include "frame/gui/Progress.h"
+#include "platform/MainThread.h"
+#include "platform/Worker.h"
+
+#include <QLabel>
+#include <QPointer>
+#include <QProgressBar>
+#include <QPushButton>
+#include <QVBoxLayout>
+
+namespace {
+
+constexpr char kInDoubt[] = "#51422";
+
+}
+
+TCorrectionForm::TCorrectionForm(IViewerWindow& window, QWidget* parent)
+    : QDialog(parent)
+    , m_window(window)
+    , m_database(GetCurrentDatabase())
+{
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(16, 16, 16, 16);
+    layout->setSpacing(12);
+    m_hint = new QLabel;
+    m_progress = new QProgressBar;
+    m_progress->hide();
+    m_save = new QPushButton(QStringLiteral("#1394"));
+    m_save->setDefault(true);
+    connect(m_save, &QPushButton::clicked, this, [this] { Guarded([this] { Save(); }); });
+    auto* cancel = new QPushButton(QStringLiteral("#1396"));
+    cancel->setAutoDefault(false);
+    connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
+
+    auto* foot = new QHBoxLayout;
+    foot->addWidget(m_hint, 1);
+    foot->addWidget(m_progress, 1);
+    foot->addWidget(m_save);
+    foot->addWidget(cancel);
+    layout->addLayout(foot);
+}
+
+TCorrectionForm::~TCorrectionForm() = default;
+
+void TCorrectionForm::SetContent(QWidget* content, const QString& hint)
+{
+    m_content = content;
+    m_hint->setText(hint);
+    static_cast<QVBoxLayout*>(layout())->insertWidget(0, content, 1);
+}
+
+void TCorrectionForm::EnableSave(bool isEnabled)
+{
+    m_save->setEnabled(isEnabled);
+}
+
+void TCorrectionForm::Run(std::function<void(const TCorrection&)> work, StoredFiles files,
+    const TImageKeys& concerned, const TSqlFilter& stored)
+{
+    if (files == StoredFiles::Correct) {
+        TOpenImages open(concerned);
+        if (!open.MayGo(this))
+            return;
+        open.Close();
+        m_reopen = [this, open, stored] { open.Reopen(m_window, stored); };
+    }
+    ShowRunning(true);
+    const QPointer<TCorrectionForm> self(this);
+    m_thread =
+        std::jthread([self, work = std::move(work), database = m_database, files](std::stop_token stop) {
+            PrepareWorkerThread(QStringLiteral("correction"), WorkerPriority::Normal);
+            QString problem;
+            try {
+                TProgress progress;
+                int last = -1;
+                work({database, files, stop, [&](int percent) {
+                          if (std::exchange(last, percent) == percent)
+                              return;
+                          progress.SetPercent(percent);
+                          RunInMainThread([self, percent] {
+                              if (self)
+                                  self->m_progress->setValue(percent);
+                          });
+                      }});
+            } catch (const ECorrectionStopped&) {
+                problem = QStringLiteral("#12082");
+            } catch (const EDataBaseError& error) {
+                // Whether the rows were changed turns out when the server is back.
+                problem = error.IsConnectionLost() ? QString::fromLatin1(kInDoubt) : error.Message();
+            } catch (const Exception& error) {
+                problem = error.Message();
+            } catch (const std::exception& error) {
+                problem = QString::fromUtf8(error.what());
+            }
+            RunInMainThread([self, problem] {
+                if (self)
+                    Guarded([&] { self->End(problem); });
+            });
+        });
+}
+
+void TCorrectionForm::End(const QString& problem)
+{
+    ShowRunning(false);
+    if (problem.isEmpty())
+        accept();
+    if (const auto reopen = std::exchange(m_reopen, nullptr))
+        reopen();
+    if (problem == QLatin1String(kInDoubt))
+        ShowMessage(problem, MessageKind::Error);
+    else if (!problem.isEmpty())
+        ShowMessage(Translated(QStringLiteral("#10477")) + QStringLiteral("\n\n") + Translated(problem),
+            MessageKind::Error);
+}
+
+void TCorrectionForm::ShowRunning(bool isRunning)
+{
+    m_content->setEnabled(!isRunning);
+    m_save->setEnabled(!isRunning);
+    m_hint->setHidden(isRunning);
+    m_progress->setVisible(isRunning);
+    m_progress->setValue(0);
+}
+
+void TCorrectionForm::reject()
+{
+    if (m_progress->isHidden())
+        QDialog::reject();
+    else
+        m_thread.request_stop();
+}

@@ -1,0 +1,49 @@
+// What the dialogs that correct patients and studies have in common.
+#pragma once
+
+#include "browser/correct/OpenImages.h"
+#include "database/correct/Corrections.h"
+
+#include <QDialog>
+
+#include <thread>
+
+class QLabel;
+class QProgressBar;
+class QPushButton;
+
+// The work runs in a thread of its own, and the dialog shows how far it is. It closes when all is done; after
+// an error it tells the user and stays open. To cancel stops the work, which then has changed nothing.
+class TCorrectionForm : public QDialog
+{
+    Q_OBJECT
+public:
+    TCorrectionForm(IViewerWindow& window, QWidget* parent);
+    ~TCorrectionForm() override;
+
+    void reject() override;
+
+protected:
+    // Above the buttons; greyed while the work runs.
+    void SetContent(QWidget* content, const QString& hint = {});
+    // The button or Enter.
+    virtual void Save() = 0;
+    void EnableSave(bool isEnabled);
+
+    // The images that it concerns are on display perhaps: then they are loaded again afterwards.
+    void Run(std::function<void(const TCorrection&)> work, StoredFiles files, const TImageKeys& concerned,
+        const TSqlFilter& stored);
+
+private:
+    void End(const QString& problem);
+    void ShowRunning(bool isRunning);
+
+    IViewerWindow& m_window;
+    const ImageDatabase m_database; // from which the dialog has its records
+    QWidget* m_content = nullptr;
+    QLabel* m_hint;
+    QProgressBar* m_progress;
+    QPushButton* m_save;
+    std::function<void()> m_reopen;
+    std::jthread m_thread; // last: uses all else
+};

@@ -1,0 +1,298 @@
+#include "browser/correct/ListCommands.h"
+
+#include "browser/correct/MergeForm.h"
+#include "browser/correct/OutsidePrograms.h"
+#include "browser/correct/PatientForm.h"
+#include "browser/correct/PersonNameParts.h"
+#include "browser/correct/Reports.h"
+#include "browser/correct/SelectionFile.h"
+#include "browser/list/DataSelector.h"
+#include "browser/list/PicList.h"
+#include "browser/tools/MoveToDatabaseForm.h"
+#include "data/container/DataContainer.h"
+#include "foundation/services/Guarded.h"
+#include "foundation/services/Log.h"
+#include "foundation/texts/Texts.h"
+#include "frame/config/viewer/GUIGeneralConfig.h"
+#include "frame/config/viewer/ViewerInternalConfig.h"
+#include "frame/services/ServiceAccessors.h"
+#include "interfaces/Viewer.h"
+
+#include <QInputDialog>
+#include <QMenu>
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto kRest = 200ms;
+constexpr int kStates[] = {10300, 10301, 10302, 10303, 10304};
+
+QString Text(int number)
+{
+    return Translated(u'#' + QString::number(number)).trimmed();
+}
+
+bool HasLoadedImages()
+{
+    const auto container = FindService<IDataContainer2>();
+    return container && !container->SelectInstances([](const TInstance&) { return true; }).empty();
+}
+
+// Those of earlier selections, for which no image has come.
+void RemoveEmptyPatients(IDataContainer2& container)
+{
+    const int current = container.GetCurrentPatientKey();
+    for (const auto& patient : container.GetPatientsList().GetReadAccess()) {
+        bool hasImages = false;
+        patient->ForEachInstance([&](const auto&) { hasImages = true; });
+        if (patient->GetKey() != current && !hasImages)
+            container.RemovePatient(patient->GetIdentifiers());
+    }
+}
+
+}
+
+const std::vector<std::vector<TListCommands::Entry>>& TListCommands::Groups()
+{
+    using enum Needs;
+    static const std::vector<std::vector<Entry>> groups = {
+        {{10214, "view-list-details", Patient, &TListCommands::ShowStudiesOfPatient},
+            {12258, "list-add-user", Nothing, &TListCommands::NewPatient}},
+        {{12254, "user-properties", Patient, &TListCommands::EditPatient},
+            {12250, "document-edit", Study, &TListCommands::EditStudy},
+            {12252, "document-new", Patient, &TListCommands::AddStudy}},
+        {{1224, "edit-delete", Rows, &TListCommands::Delete},
+            {13652, "x-office-document", Study, &TListCommands::NewReport},
+            {11600, "document-swap", WholeStudy, &TListCommands::MoveStudy}},
+        {{11620, "edit-copy", Rows, &TListCommands::CopyToDatabase},
+            {2531, "document-export", Rows, nullptr}},
+    };
+    return groups;
+}
+
+TListCommands::TListCommands(TDataSelector& list, TPicList& strip, IViewerWindow& window)
+    : QObject(&list)
+    , m_list(list)
+    , m_strip(strip)
+    , m_window(window)
+{
+    m_rest.setSingleShot(true);
+    m_rest.setInterval(kRest);
+    connect(&m_rest, &QTimer::timeout, this, [this] { Guarded([this] { SelectionRests(); }); });
+    connect(&list, &TDataSelector::FocusChanged, &m_rest, qOverload<>(&QTimer::start));
+    list.setContextMenuPolicy(Qt::CustomContextMenu);
+    connect(&list, &QWidget::customContextMenuRequested, this,
+        [this](const QPoint& position) { Guarded([&] { ShowMenu(m_list.mapToGlobal(position)); }); });
+}
+
+TImageKeys TListCommands::GetSelected() const
+{
+    const auto rows = m_list.GetSelected();
+    return rows.size() == 1 ? TStudyRows::KeysOf(rows.front()) : TImageKeys();
+}
+
+bool TListCommands::Has(Needs needs) const
+{
+    const TImageKeys keys = GetSelected();
+    switch (needs) {
+    case Needs::Nothing:
+        return true;
+    case Needs::Rows:
+        return !m_list.GetSelected().empty();
+    case Needs::Patient:
+        return !keys.patientName.isEmpty() || !keys.patientID.isEmpty();
+    case Needs::Study:
+        return !keys.studyInstanceUID.isEmpty();
+    case Needs::WholeStudy:
+        return !keys.studyInstanceUID.isEmpty() && keys.seriesInstanceUID.isEmpty()
+            && keys.sopInstanceUID.isEmpty();
+    }
+    return false;
+}
+
+void TListCommands::ShowMenu(const QPoint& position)
+{
+    auto* menu = new QMenu(&m_list);
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    if (Has(Needs::Rows)) {
+        const int current = Has(Needs::Study) ? FindStudy(GetSelected()).status : -1;
+        for (int state = 0; state < static_cast<int>(std::size(kStates)); ++state) {
+            QAction* action = menu->addAction(
+                Text(kStates[state]), this, [this, state] { Guarded([&] { SetState(state); }); });
+            action->setCheckable(true);
+            action->setChecked(state == current);
+        }
+    }
+    for (const std::vector<Entry>& group : Groups()) {
+        menu->addSeparator();
+        for (const Entry& entry : group) {
+            QAction* action = menu->addAction(QIcon::fromTheme(QLatin1String(entry.icon)),
+                Text(entry.caption), this, [this, run = entry.run] { Guarded([&] { (this->*run)(); }); });
+            action->setEnabled(entry.run && Has(entry.needs)
+                && (entry.run != &TListCommands::NewPatient || MayEnterPatient()));
+        }
+    }
+    menu->popup(position);
+}
+
+void TListCommands::SetState(int state)
+{
+    m_list.SetStudyState(state, [state](const TImageKeys& keys) {
+        try {
+            return GetDataBase()->UpdateStudyState(keys, state, false);
+        } catch (const Exception& error) {
+            LogWarning(QStringLiteral("UpdateStudyState"), error.Message());
+            return -1; // the others get theirs
+        }
+    });
+}
+
+void TListCommands::ShowStudiesOfPatient()
+{
+    Q_EMIT PatientWanted({}, GetSelected().patientID);
+}
+
+bool TListCommands::MayEnterPatient()
+{
+    return !HasLoadedImages();
+}
+
+void TListCommands::NewPatient()
+{
+    if (!MayEnterPatient())
+        throw Exception(QStringLiteral("#51414"));
+    TNewPatientForm form(PatientTask::NewPatient, {}, TDBStudy(), m_window, m_list.window());
+    if (form.exec() != QDialog::Accepted)
+        return;
+    m_list.AddPatientStudy(form.GetPatient(), form.GetStudy());
+    AddToViewer({.patientName = form.GetPatient().patientName,
+        .patientID = form.GetPatient().patientID,
+        .studyInstanceUID = form.GetStudy().studyInstanceUID});
+}
+
+void TListCommands::AddStudy()
+{
+    TNewPatientForm form(
+        PatientTask::NewStudy, FindPatient(GetSelected()), TDBStudy(), m_window, m_list.window());
+    if (form.exec() != QDialog::Accepted)
+        return;
+    Q_EMIT Changed();
+    AddToViewer({.patientName = form.GetPatient().patientName,
+        .patientID = form.GetPatient().patientID,
+        .studyInstanceUID = form.GetStudy().studyInstanceUID});
+}
+
+void TListCommands::EditPatient()
+{
+    TNewPatientForm form(
+        PatientTask::EditPatient, FindPatient(GetSelected()), TDBStudy(), m_window, m_list.window());
+    if (form.exec() == QDialog::Accepted)
+        Q_EMIT Changed();
+}
+
+void TListCommands::EditStudy()
+{
+    const TImageKeys keys = GetSelected();
+    TNewPatientForm form(
+        PatientTask::EditStudy, FindPatient(keys), FindStudy(keys), m_window, m_list.window());
+    if (form.exec() == QDialog::Accepted)
+        Q_EMIT Changed();
+}
+
+void TListCommands::MoveStudy()
+{
+    const TImageKeys keys = GetSelected();
+    TStudyMergeForm form(FindStudy(keys), FindPatient(keys), m_window, m_list.window());
+    if (form.exec() == QDialog::Accepted)
+        Q_EMIT PatientWanted(
+            PersonNameParts::Of(form.GetTarget().patientName).family, form.GetTarget().patientID);
+}
+
+void TListCommands::Delete()
+{
+    m_list.DeleteSelected();
+}
+
+void TListCommands::CopyToDatabase()
+{
+    TMoveToDatabaseForm::Execute(m_list.GetSelectedKeys(), m_list.window());
+}
+
+void TListCommands::NewReport()
+{
+    WriteReport(GetSelected());
+}
+
+void TListCommands::EditSeriesComment()
+{
+    const auto series = m_strip.GetSelected();
+    if (series.size() != 1)
+        return;
+    const TImageKeys keys = TStudyRows::KeysOf(series.front());
+    const QString before = GetDataBase()->GetSeriesComment(keys);
+    bool isAccepted = false;
+    const QString comment =
+        QInputDialog::getMultiLineText(m_list.window(), Text(10351), Text(10351), before, &isAccepted);
+    if (isAccepted && comment != before)
+        GetDataBase()->SetSeriesComment(keys, comment);
+}
+
+// The first image of each selected series that has one.
+QStringList TListCommands::FindSeriesFiles() const
+{
+    QStringList files;
+    for (const TStudyRows::Choice& series : m_strip.GetSelected())
+        if (QString file; GetDataBase()->GetFirstSeriesFile(TStudyRows::KeysOf(series), file))
+            files << file;
+    return files;
+}
+
+void TListCommands::StartPlanning()
+{
+    const QStringList files = FindSeriesFiles();
+    if (files.isEmpty())
+        throw Exception(Text(13614));
+    StartProgram(MakePlanningCall(
+                     ViewerInternalConfig().OrthoExe, ViewerInternalConfig().OrthoCommandline, files.last()),
+        Text(13612));
+}
+
+void TListCommands::StartRenderer()
+{
+    if (const QStringList files = FindSeriesFiles(); !files.isEmpty())
+        StartProgram(
+            MakeRendererCall(FindVolumeRenderer(), files, m_window.GetWidget()->winId()), Text(13612));
+}
+
+void TListCommands::StartExternalProgram()
+{
+    if (const QStringList files = FindSeriesFiles(); !files.isEmpty())
+        StartProgram(MakeExternalCall(ViewerInternalConfig().ExternalExePath, files), Text(13612));
+}
+
+// New images belong to the study from now on, and the viewer shows whose they will be.
+void TListCommands::AddToViewer(const TImageKeys& study) const
+{
+    const auto container = FindService<IDataContainer2>();
+    if (!container || !GetDataBase()->StudyExists(study))
+        return;
+    const auto node = container->GetOrAddStudy(
+        TDicomIdfrs::CreateForStudy(study.patientID, study.patientName, study.studyInstanceUID));
+    container->SetCurrentPatientKey(node->GetKeys().patient);
+    container->SetCurrentStudyKey(node->GetKey());
+    container->GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, node->GetPatient());
+    RemoveEmptyPatients(*container);
+}
+
+void TListCommands::SelectionRests()
+{
+    const TImageKeys keys = GetSelected();
+    if (!keys.studyInstanceUID.isEmpty()) {
+        if (HasLoadedImages())
+            return;
+        AddToViewer(keys);
+    }
+    if (GUIConfig().TeskIntegration)
+        WriteSelectionFile(keys);
+}

@@ -1,0 +1,74 @@
+// What the user does with the studies of the image database, besides looking at them.
+#pragma once
+
+#include "interfaces/DataBase.h"
+
+#include <QTimer>
+
+class IViewerWindow;
+class TDataSelector;
+class TPicList;
+
+// The context menu of the list, and what follows the selection: the patient that new images belong to, and
+// the file by which another program knows what is selected.
+class TListCommands : public QObject
+{
+    Q_OBJECT
+public:
+    TListCommands(TDataSelector& list, TPicList& strip, IViewerWindow& window);
+
+    // Not while images are loaded: new ones would come to the new patient.
+    static bool MayEnterPatient();
+    void NewPatient();
+    // For the buttons beside the thumbnails.
+    void EditSeriesComment();
+    void StartPlanning();
+    void StartRenderer();
+    void StartExternalProgram();
+
+Q_SIGNALS:
+    void Changed(); // rows are no longer as they were found
+    void PatientWanted(const QString& lastName, const QString& patientID);
+
+private:
+    enum class Needs
+    {
+        Nothing,
+        Rows,
+        Patient, // a single row
+        Study,   // likewise, of a study or below it
+        WholeStudy
+    };
+    struct Entry
+    {
+        int caption;
+        const char* icon;
+        Needs needs;
+        void (TListCommands::*run)(); // null: still to come
+    };
+    static const std::vector<std::vector<Entry>>& Groups();
+
+    void ShowMenu(const QPoint& position);
+    bool Has(Needs needs) const;
+
+    void SetState(int state);
+    void ShowStudiesOfPatient();
+    void EditPatient();
+    void EditStudy();
+    void AddStudy();
+    void MoveStudy();
+    void Delete();
+    void CopyToDatabase();
+    void NewReport();
+
+    // What the single selected row is; nothing for several.
+    TImageKeys GetSelected() const;
+    QStringList FindSeriesFiles() const;
+    void AddToViewer(const TImageKeys& study) const;
+    void SelectionRests();
+
+    TDataSelector& m_list;
+    TPicList& m_strip;
+    IViewerWindow& m_window;
+    QTimer m_rest;
+};

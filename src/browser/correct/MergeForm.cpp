@@ -1,0 +1,128 @@
+#include "browser/correct/MergeForm.h"
+
+#include "database/connection/FixedConnectionPool.h"
+#include "foundation/identity/PersonName.h"
+#include "foundation/services/Guarded.h"
+#include "foundation/texts/DisplayText.h"
+#include "foundation/texts/Texts.h"
+
+#include <QCoreApplication>
+#include <QFormLayout>
+#include <QGroupBox>
+#include <QHeaderView>
+#include <QKeyEvent>
+#include <QLabel>
+#include <QLineEdit>
+#include <QTreeWidget>
+#include <QVBoxLayout>
+
+TStudyMergeForm::TStudyMergeForm(
+    const TDBStudy& study, const TDBPatient& patient, IViewerWindow& window, QWidget* parent)
+    : TCorrectionForm(window, parent)
+    , m_study(study)
+    , m_patient(patient)
+{
+    setWindowTitle(QStringLiteral("#51409"));
+    m_name = new QLineEdit;
+    m_name->setPlaceholderText(Translated(QStringLiteral("#5004")));
+    m_name->setClearButtonEnabled(true);
+    m_name->installEventFilter(this);
+    m_patients = new QTreeWidget;
+    m_patients->setHeaderLabels({QStringLiteral("#10000"), QStringLiteral("#5005"), QStringLiteral("#5007"),
+        QStringLiteral("#5008"), QStringLiteral("#10034")});
+    m_patients->setRootIsDecorated(false);
+    m_patients->setAllColumnsShowFocus(true);
+    m_patients->setUniformRowHeights(true);
+    m_patients->setColumnWidth(0, 220);
+    connect(m_name, &QLineEdit::textChanged, this, [this] { Guarded([this] { Search(); }); });
+    connect(m_patients, &QTreeWidget::itemSelectionChanged, this,
+        [this] { EnableSave(!m_patients->selectedItems().isEmpty()); });
+    connect(m_patients, &QTreeWidget::itemActivated, this, [this] { Guarded([this] { Save(); }); });
+
+    auto* content = new QWidget;
+    auto* layout = new QVBoxLayout(content);
+    layout->setContentsMargins({});
+    layout->setSpacing(12);
+    layout->addWidget(MakeSource());
+    auto* caption = new QLabel(QStringLiteral("#51410"));
+    caption->setBuddy(m_name);
+    layout->addWidget(caption);
+    layout->addWidget(m_name);
+    layout->addWidget(m_patients, 1);
+    SetContent(content);
+    TranslateWindow(*this);
+    resize(720, 520);
+    Search();
+    m_name->setFocus();
+}
+
+QWidget* TStudyMergeForm::MakeSource() const
+{
+    auto* group = new QGroupBox(QStringLiteral("#51405"));
+    auto* form = new QFormLayout(group);
+    const auto add = [&](const char* caption, const QStringList& values) {
+        QStringList known = values;
+        known.removeAll(QString());
+        auto* text = new QLabel(known.join(QStringLiteral("   ")));
+        text->setTextFormat(Qt::PlainText);
+        form->addRow(Translated(QLatin1String(caption)), text);
+    };
+    add("#10000",
+        {PersonNameToDisplayText(m_patient.patientName), m_patient.patientID,
+            DateToDisplayText(m_patient.birthDate), QString(m_patient.sex).trimmed(), m_patient.address});
+    add("#10007", {m_study.studyDescription, DateToDisplayText(m_study.studyDate), m_study.accessionNumber});
+    return group;
+}
+
+void TStudyMergeForm::Search()
+{
+    TSqlFilter filter;
+    filter.Add(QStringLiteral("id <> %1"), m_patient.id);
+    if (const QString name = m_name->text().trimmed(); !name.isEmpty())
+        filter.AddText(QStringLiteral("tag00100010"), name + u'*', Wildcards::Any);
+    TSqlQuery query(GetConnection(),
+        QStringLiteral("SELECT FIRST 100 id, tag00100010, tag00100020, tag00100030, tag00100040, tag00101040 "
+                       "FROM dicpat")
+            + filter.Where() + QStringLiteral(" ORDER BY tag00100010"));
+    filter.BindTo(query).Exec();
+    m_patients->clear();
+    while (query.Next()) {
+        auto* item = new QTreeWidgetItem(m_patients,
+            {PersonNameToDisplayText(query.GetText(1)), query.GetText(2),
+                DateToDisplayText(query.GetDateTime(3).date()), query.GetText(4), query.GetText(5)});
+        item->setData(0, Qt::UserRole, query.GetInt(0));
+    }
+    // Nobody is chosen before the user has searched or pointed at a patient.
+    if (!m_name->text().trimmed().isEmpty())
+        m_patients->setCurrentItem(m_patients->topLevelItem(0));
+    EnableSave(!m_patients->selectedItems().isEmpty());
+}
+
+void TStudyMergeForm::Save()
+{
+    const QTreeWidgetItem* chosen = m_patients->currentItem();
+    if (!chosen)
+        return;
+    m_target.LoadByID(chosen->data(0, Qt::UserRole).toInt());
+    TSqlFilter stored;
+    stored.Add(QStringLiteral("stud.id = %1"), m_study.id);
+    Run([study = m_study, target = m_target](
+            const TCorrection& correction) { correction.MoveStudy(study, target); },
+        StoredFiles::Correct,
+        {.patientName = m_patient.patientName,
+            .patientID = m_patient.patientID,
+            .studyInstanceUID = m_study.studyInstanceUID},
+        stored);
+}
+
+bool TStudyMergeForm::eventFilter(QObject* watched, QEvent* event)
+{
+    if (event->type() == QEvent::KeyPress) {
+        const int key = static_cast<QKeyEvent*>(event)->key();
+        if (key == Qt::Key_Up || key == Qt::Key_Down || key == Qt::Key_PageUp || key == Qt::Key_PageDown) {
+            QCoreApplication::sendEvent(m_patients, event);
+            return true;
+        }
+    }
+    return TCorrectionForm::eventFilter(watched, event);
+}

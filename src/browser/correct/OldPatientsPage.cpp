@@ -1,0 +1,157 @@
+#include "browser/correct/OldPatientsPage.h"
+
+#include "database/connection/SqlQuery.h"
+#include "foundation/texts/DisplayText.h"
+#include "foundation/texts/Texts.h"
+#include "frame/config/folders/DatabasePreferences.h"
+#include "platform/MainThread.h"
+
+#include <QComboBox>
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPointer>
+#include <QRadioButton>
+#include <QTreeWidget>
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto kTypingRest = 300ms;
+constexpr std::size_t kMostRows = 5000;
+
+constexpr const char* kFilters[] = {
+    "", "(ISDN = 1)", "(Status1 = 1)", "(Status1 <> 0)", "(Status1 = 1)", "(Status = 1)", "(Status < 1)"};
+
+QString ValueText(const QVariant& value)
+{
+    if (value.typeId() == QMetaType::QDateTime || value.typeId() == QMetaType::QDate)
+        return DateToDisplayText(value.toDate());
+    return value.toString().trimmed();
+}
+
+}
+
+QString MakeOldListStatement(const OldListRequest& request)
+{
+    QStringList conditions;
+    if (request.hasStudies)
+        conditions << QStringLiteral("(DICPAT.PATNR = DICSTUD.PATNR)");
+    if (!request.name.isEmpty())
+        conditions << QStringLiteral("(UPPER(DICPAT.NAME) LIKE :Name)");
+    if (request.filter > 0)
+        conditions << QLatin1String(kFilters[request.filter]);
+    QStringList order;
+    if (request.ordering == 0)
+        order << QStringLiteral("DICPAT.NAME");
+    if (request.ordering == 1)
+        order << QStringLiteral("DICPAT.ID");
+    if (request.ordering == 2 && !request.hasStudies)
+        order << QStringLiteral("DICPAT.DATUM");
+    if (request.hasStudies)
+        order << QStringLiteral("DICSTUD.DATUM") << QStringLiteral("DICSTUD.ZEIT");
+
+    QString statement = request.hasStudies ? QStringLiteral("SELECT * FROM DICPAT, DICSTUD")
+                                           : QStringLiteral("SELECT * FROM DICPAT");
+    if (!conditions.isEmpty())
+        statement += QStringLiteral(" WHERE ") + conditions.join(QStringLiteral(" AND "));
+    return statement + QStringLiteral(" ORDER BY ") + order.join(u',');
+}
+
+TOldPatientsPage::TOldPatientsPage(const QString& databaseFile, QWidget* parent)
+    : QWidget(parent)
+    , m_databaseFile(databaseFile)
+{
+    m_name = new QLineEdit;
+    m_name->setPlaceholderText(QStringLiteral("#5004"));
+    m_name->setClearButtonEnabled(true);
+    m_filter = new QComboBox;
+    m_filter->addItems(
+        {QStringLiteral("#54"), QStringLiteral("ISDN"), QStringLiteral("#51415"), QStringLiteral("#51416"),
+            QStringLiteral("#51417"), QStringLiteral("#51418"), QStringLiteral("#51419")});
+    m_ordering = new QComboBox;
+    m_ordering->addItems({QStringLiteral("#10000"), QStringLiteral("#5005"), QStringLiteral("#51420")});
+    auto* patients = new QRadioButton(QStringLiteral("#1034"));
+    patients->setChecked(true);
+    m_studies = new QRadioButton(QStringLiteral("#51421"));
+    m_state = new QLabel;
+    m_state->setTextFormat(Qt::PlainText);
+    m_list = new QTreeWidget;
+    m_list->setRootIsDecorated(false);
+    m_list->setUniformRowHeights(true);
+    m_list->setAllColumnsShowFocus(true);
+    m_list->setSelectionMode(QAbstractItemView::ExtendedSelection);
+
+    auto* top = new QHBoxLayout;
+    for (QWidget* widget : std::initializer_list<QWidget*>{m_name, m_filter, m_ordering, patients, m_studies})
+        top->addWidget(widget);
+    top->addStretch();
+    top->addWidget(m_state);
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins({});
+    layout->addLayout(top);
+    layout->addWidget(m_list, 1);
+    TranslateWindow(*this);
+
+    m_typing.setSingleShot(true);
+    m_typing.setInterval(kTypingRest);
+    connect(&m_typing, &QTimer::timeout, this, &TOldPatientsPage::Search);
+    const auto later = [this] { m_typing.start(); };
+    connect(m_name, &QLineEdit::textChanged, this, later);
+    connect(m_filter, &QComboBox::currentIndexChanged, this, later);
+    connect(m_ordering, &QComboBox::currentIndexChanged, this, later);
+    connect(m_studies, &QRadioButton::toggled, this, later);
+}
+
+void TOldPatientsPage::Search()
+{
+    const OldListRequest request{m_studies->isChecked(), m_filter->currentIndex(), m_ordering->currentIndex(),
+        m_name->text().trimmed()};
+    m_threads.Start(QStringLiteral("old patients"),
+        [self = QPointer(this), file = m_databaseFile, request, number = ++m_searches](std::stop_token) {
+            RunInMainThread([self, rows = Read(file, request), number] {
+                if (self && self->m_searches == number)
+                    self->Show(rows);
+            });
+        });
+}
+
+TOldPatientsPage::Rows TOldPatientsPage::Read(const QString& databaseFile, const OldListRequest& request)
+{
+    Rows rows;
+    try {
+        // A connection of its own: those of the pool belong to databases of ours, and complete their tables.
+        const auto connection = std::make_shared<TViewerDM2>(
+            databaseFile, DatabaseAccount{DBPreferences().Username, DBPreferences().Password});
+        TSqlQuery query(connection, MakeOldListStatement(request));
+        if (!request.name.isEmpty())
+            query.Bind("Name", DbUpper(request.name) + u'%');
+        query.Exec();
+        for (int column = 0; column < query.GetColumnCount(); ++column)
+            rows.columns << query.GetColumnName(column);
+        while (rows.values.size() < kMostRows && query.Next()) {
+            QStringList values;
+            for (int column = 0; column < rows.columns.size(); ++column)
+                values << ValueText(query.GetValue(column));
+            rows.values.push_back(values);
+        }
+    } catch (const std::exception& error) {
+        rows.problem = QString::fromUtf8(error.what());
+    }
+    return rows;
+}
+
+void TOldPatientsPage::Show(const Rows& rows)
+{
+    m_list->clear();
+    m_list->setHeaderLabels(rows.columns);
+    QList<QTreeWidgetItem*> items;
+    for (const QStringList& values : rows.values)
+        items << new QTreeWidgetItem(values);
+    m_list->addTopLevelItems(items);
+    const QString count = QString::number(rows.values.size());
+    m_state->setText(!rows.problem.isEmpty() ? rows.problem
+            : rows.values.size() < kMostRows ? QStringLiteral("(%1)").arg(count)
+                                             : QStringLiteral("(> %1)").arg(count));
+}

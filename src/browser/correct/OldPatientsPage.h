@@ -1,0 +1,54 @@
+// The patients and studies that the older product left in its own database.
+#pragma once
+
+#include "browser/sources/SourceThreads.h"
+
+#include <QTimer>
+#include <QWidget>
+
+class QComboBox;
+class QLabel;
+class QLineEdit;
+class QRadioButton;
+class QTreeWidget;
+
+struct OldListRequest
+{
+    bool hasStudies = false; // one row a study, else one a patient
+    int filter = 0;          // places in the lists of choices
+    int ordering = 0;
+    QString name = {}; // begins so
+};
+
+// The name is bound as ":Name".
+QString MakeOldListStatement(const OldListRequest& request);
+
+class TOldPatientsPage : public QWidget
+{
+    Q_OBJECT
+public:
+    explicit TOldPatientsPage(const QString& databaseFile, QWidget* parent = nullptr);
+
+    void Search();
+
+private:
+    struct Rows
+    {
+        QStringList columns;
+        std::vector<QStringList> values;
+        QString problem;
+    };
+    static Rows Read(const QString& databaseFile, const OldListRequest& request);
+    void Show(const Rows& rows);
+
+    const QString m_databaseFile;
+    QLineEdit* m_name;
+    QComboBox* m_filter;
+    QComboBox* m_ordering;
+    QRadioButton* m_studies;
+    QTreeWidget* m_list;
+    QLabel* m_state;
+    QTimer m_typing;
+    int m_searches = 0; // answers to earlier ones don't count
+    TSourceThreads m_threads;
+};

@@ -1,0 +1,61 @@
+#include "browser/correct/OpenImages.h"
+
+#include "data/container/DataContainer.h"
+#include "data/container/StudyLoader.h"
+#include "database/store/FoundImages.h"
+#include "foundation/identity/IDService.h"
+#include "foundation/services/PluginServices.h"
+#include "interfaces/Viewer.h"
+#include "viewer/protocols/LayoutManager.h"
+#include "viewer/studies/UnsavedImages.h"
+
+#include <set>
+
+TOpenImages::TOpenImages(const TImageKeys& keys)
+{
+    const auto container = FindService<IDataContainer2>();
+    if (!container)
+        return;
+    TIDService& ids = GetIDService();
+    const int patient = ids.GetPatientKey(keys.patientID, keys.patientName);
+    const int study = keys.studyInstanceUID.isEmpty() ? -1 : ids.GetStudyKey(keys.studyInstanceUID);
+    m_images = container->SelectInstances([&](const TInstance& image) {
+        const NodeKeys place = image.GetKeys();
+        return place.patient == patient && (study < 0 || place.study == study)
+            && !image.GetDataItem()->GetOptions().testFlag(DataItemOption::OpenedFile);
+    });
+}
+
+bool TOpenImages::MayGo(QWidget* parent) const
+{
+    return m_images.empty() || ::MayGo(m_images, parent);
+}
+
+void TOpenImages::Close()
+{
+    std::set<std::shared_ptr<TSeries>> series;
+    for (const auto& image : m_images) {
+        m_closed.insert(image->GetIdentifiers().GetSOPInstanceUID());
+        series.insert(image->GetSeries());
+    }
+    series.erase(nullptr); // gone meanwhile
+    m_images.clear();
+    for (const auto& each : series)
+        GetDataContainer2().RemoveSeries(each);
+}
+
+void TOpenImages::Reopen(IViewerWindow& window, const TSqlFilter& stored) const
+{
+    if (m_closed.isEmpty())
+        return;
+    TStudyTree tree;
+    for (const FoundImage& image : FindImages(stored))
+        if (m_closed.contains(image.record.sopInstanceUID))
+            tree.Add(image.record, GetPaths().FindFullPath(image.file, true));
+    if (tree.IsEmpty())
+        return;
+    if (GetDataContainer2().SelectInstances([](const TInstance&) { return true; }).empty())
+        NewDataLoaded(window, tree);
+    else
+        LoadAllSeries(window, tree);
+}

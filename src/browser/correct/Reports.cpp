@@ -1,0 +1,190 @@
+#include "browser/correct/Reports.h"
+
+#include "database/connection/FixedConnectionPool.h"
+#include "database/correct/Corrections.h"
+#include "foundation/files/DefaultProgram.h"
+#include "foundation/services/Guarded.h"
+#include "foundation/services/Log.h"
+#include "foundation/services/Messages.h"
+#include "frame/config/viewer/GUIGeneralConfig.h"
+#include "frame/services/ServiceAccessors.h"
+#include "import/DicomConversion.h"
+#include "platform/MainThread.h"
+#include "viewer/studies/OpenReports.h"
+
+#include <QDateTime>
+#include <QDir>
+#include <QElapsedTimer>
+#include <QFileInfo>
+#include <QProcess>
+#include <QRegularExpression>
+#include <QTimer>
+
+#include <thread>
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto kLookEvery = 500ms;
+// A program that was running already returns at once, and opens the document a little later.
+constexpr int kRestMs = 3000;
+// A document that was closed as it was opened may also be one that is still to appear.
+constexpr int kUnchangedRestMs = 30000;
+
+bool IsOfficeRunning()
+{
+    for (const QString& process :
+        QDir(QStringLiteral("/proc")).entryList({QStringLiteral("[0-9]*")}, QDir::Dirs))
+        if (QFile name(QStringLiteral("/proc/%1/comm").arg(process));
+            name.open(QFile::ReadOnly) && name.readAll().contains("office"))
+            return true;
+    return false;
+}
+
+class TReport : public QObject
+{
+public:
+    TReport(const TDBStudy& study, const QString& document);
+
+    void Start(QStringList command);
+
+private:
+    bool IsOpen() const;
+    void Look();
+    void File();
+    static void Store(const QString& document, const QString& databaseFile, IDBStore& store, int studyID);
+
+    // The database that the study is in, also when the user changes to another one meanwhile.
+    const QString m_databaseFile = GetApplication()->GetDatabaseFile();
+    const std::shared_ptr<IDBStore> m_store = GetDataBase()->OpenStore(m_databaseFile);
+    const int m_studyID;
+    const QString m_document;
+    const QDateTime m_begun;
+    std::shared_ptr<TOpenReport> m_counted = std::make_shared<TOpenReport>();
+    QProcess m_program;
+    QElapsedTimer m_closed; // since nobody has the document
+    QTimer m_look;
+};
+
+TReport::TReport(const TDBStudy& study, const QString& document)
+    : m_studyID(study.id)
+    , m_document(document)
+    , m_begun(QFileInfo(document).lastModified())
+{
+    connect(&m_look, &QTimer::timeout, this, [this] { Guarded([this] { Look(); }); });
+}
+
+void TReport::Start(QStringList command)
+{
+    const QString program = command.takeFirst();
+    m_program.setWorkingDirectory(QFileInfo(m_document).path());
+    m_program.setProcessChannelMode(QProcess::ForwardedChannels);
+    m_program.start(program, command);
+    m_closed.start();
+    m_look.start(kLookEvery);
+}
+
+// Office programs keep a lock beside an open document; one that was killed leaves it there.
+bool TReport::IsOpen() const
+{
+    const QFileInfo file(m_document);
+    return m_program.state() != QProcess::NotRunning
+        || (QFileInfo::exists(file.path() + QStringLiteral("/.~lock.") + file.fileName() + u'#')
+            && IsOfficeRunning());
+}
+
+void TReport::Look()
+{
+    if (m_program.error() == QProcess::FailedToStart) {
+        deleteLater();
+        m_look.stop();
+        QFile::remove(m_document);
+        throw Exception(m_program.errorString());
+    }
+    if (IsOpen()) {
+        m_closed.restart();
+        return;
+    }
+    const bool isChanged = QFileInfo(m_document).lastModified() != m_begun;
+    if (m_closed.elapsed() < (isChanged ? kRestMs : kUnchangedRestMs))
+        return;
+    m_look.stop();
+    deleteLater();
+    if (isChanged)
+        File();
+    else
+        LogInformation(
+            QStringLiteral("Report"), QStringLiteral("%1 was closed without a change.").arg(m_document));
+}
+
+void TReport::File()
+{
+    std::thread([document = m_document, database = m_databaseFile, store = m_store, study = m_studyID,
+                    counted = m_counted] {
+        try {
+            Store(document, database, *store, study);
+        } catch (const std::exception& error) {
+            const QString text = QStringLiteral("Failed To process report: ")
+                + QString::fromUtf8(error.what()) + u'\n' + document;
+            RunInMainThread([text] { ShowMessage(text, MessageKind::Error); });
+        }
+    }).detach();
+}
+
+void TReport::Store(const QString& document, const QString& databaseFile, IDBStore& store, int studyID)
+{
+    // As they are now: somebody may have corrected them while the report was written.
+    TDBStudy study;
+    study.LoadByID(studyID, GetConnection(databaseFile));
+    TDBPatient patient;
+    patient.LoadByID(study.patientDBID, GetConnection(databaseFile));
+
+    const QFileInfo file(document);
+    const QString object = file.path() + u'/' + file.completeBaseName() + QStringLiteral(".dcm");
+    const auto remove = qScopeGuard([&] { QFile::remove(object); });
+    WordDocumentToDicom(document, patient, object, study);
+    store.Store(object);
+    QFile::remove(document);
+}
+
+// "20240302090507_1.2.3.dot": a UID comes from other machines, and must stay a part of the name.
+QString DocumentName(const QString& studyUID, const QString& extension)
+{
+    static const QRegularExpression others(QStringLiteral("[^A-Za-z0-9.-]"));
+    return QDateTime::currentDateTime().toString(QStringLiteral("yyyyMMddhhmmss")) + u'_'
+        + QString(studyUID).replace(others, QStringLiteral("_")) + u'.' + extension;
+}
+
+}
+
+void WriteReport(const TImageKeys& keys)
+{
+    const QString reportTemplate = GUIConfig().WordTemplatePath;
+    if (reportTemplate.isEmpty())
+        throw Exception(
+            QStringLiteral("Location for report template not defined. Please insert Path in Display.ini."));
+    if (!QFileInfo(reportTemplate).isFile())
+        throw Exception(QStringLiteral("Report template not found at defined location - ") + reportTemplate);
+    TDBStudy study;
+    try {
+        study = FindStudy(keys);
+    } catch (const EAbort&) {
+        throw Exception(QStringLiteral("Study not found in database."));
+    }
+
+    const QString folder = GetApplication()->GetTempDir() + QStringLiteral("Reports_tmp/");
+    QDir().mkpath(folder);
+    const QString document =
+        folder + DocumentName(study.studyInstanceUID, QFileInfo(reportTemplate).suffix());
+    QFile::remove(document);
+    QFile original(reportTemplate);
+    if (!original.copy(document))
+        throw Exception(QStringLiteral("%1: %2").arg(document, original.errorString()));
+    QFile::setPermissions(document, QFile::ReadOwner | QFile::WriteOwner);
+    const QStringList command = DefaultProgramFor(document);
+    if (command.isEmpty())
+        throw Exception(QStringLiteral("No application associated for file type *.%1.")
+                            .arg(QFileInfo(reportTemplate).suffix()));
+    (new TReport(study, document))->Start(command);
+}

@@ -1,0 +1,34 @@
+#include "browser/correct/SelectionFile.h"
+
+#include "foundation/ini/IniFile.h"
+#include "foundation/services/Log.h"
+#include "frame/config/exchange/IntegrationConfig.h"
+
+#include <QDir>
+
+#include <atomic>
+#include <mutex>
+#include <thread>
+
+void WriteSelectionFile(const TImageKeys& selected)
+{
+    static std::atomic<int> last = 0;
+    static std::mutex writing;
+    // A share that is gone may hang for ever: nobody waits for the thread.
+    std::thread([selected, number = ++last, folder = IntegrationConfig().ExportPath.Get()] {
+        const std::lock_guard lock(writing);
+        if (number != last)
+            return;
+        try {
+            QDir().mkpath(folder);
+            UpdateIniFile(folder + QStringLiteral("/TeskIntegration.ini"), [&](TIniFile& file) {
+                const QString section = QStringLiteral("CurrentSelection");
+                file.SetValue(section, QStringLiteral("PatientId"), selected.patientID);
+                file.SetValue(section, QStringLiteral("PatientName"), selected.patientName);
+                file.SetValue(section, QStringLiteral("StudyInstanceUid"), selected.studyInstanceUID);
+            });
+        } catch (const std::exception& error) {
+            LogError(QStringLiteral("TesvIntegration"), QString::fromUtf8(error.what()));
+        }
+    }).detach();
+}

@@ -1,0 +1,288 @@
+#include "database/correct/Corrections.h"
+
+#include "database/connection/FixedConnectionPool.h"
+#include "database/correct/FileExchange.h"
+#include "database/correct/HeaderCorrection.h"
+#include "database/store/StoreAccess.h"
+#include "foundation/dicom/DicomDateTime.h"
+#include "foundation/services/Log.h"
+
+#include <QFileInfo>
+
+namespace {
+
+constexpr DicomTag kReferringPhysician = 0x00080090;
+constexpr DicomTag kStationName = 0x00081010;
+
+AttributeChanges ValuesOf(const TDBPatient& patient)
+{
+    const QString sex = QString(patient.sex).trimmed().toUpper();
+    return {{tag::PatientName, patient.patientName}, {tag::PatientID, patient.patientID},
+        {tag::PatientBirthDate, DateToDicomDate(patient.birthDate)}, {tag::PatientSex, sex}};
+}
+
+AttributeChanges ValuesOf(const TDBStudy& study)
+{
+    return {{tag::AccessionNumber, study.accessionNumber}, {tag::StudyDescription, study.studyDescription},
+        {kReferringPhysician, study.referringPhysician}, {tag::StudyDate, DateToDicomDate(study.studyDate)},
+        {tag::StudyTime, TimeToDicomTime(study.studyTime)}, {tag::StudyID, study.studyID},
+        {kStationName, study.stationName}};
+}
+
+template <class Record> AttributeChanges Differences(const Record& before, const Record& now)
+{
+    const AttributeChanges old = ValuesOf(before);
+    AttributeChanges changes = ValuesOf(now);
+    std::erase_if(changes, [&](const AttributeChange& change) {
+        return std::ranges::any_of(old, [&](const AttributeChange& value) {
+            return value.tag == change.tag && value.value.trimmed() == change.value.trimmed();
+        });
+    });
+    return changes;
+}
+
+bool IsSame(const TDBPatient& a, const TDBPatient& b)
+{
+    return Differences(a, b).empty() && a.address == b.address;
+}
+
+bool IsSame(const TDBStudy& a, const TDBStudy& b)
+{
+    return Differences(a, b).empty() && a.patientDBID == b.patientDBID;
+}
+
+[[noreturn]] void RaiseChangedMeanwhile()
+{
+    throw Exception(QStringLiteral("#51400"));
+}
+
+TDBPatient LoadPatient(int id, const IConnection& connection)
+{
+    TDBPatient patient;
+    try {
+        patient.LoadByID(id, connection);
+    } catch (const EAbort&) {
+        RaiseChangedMeanwhile(); // deleted
+    }
+    return patient;
+}
+
+using StoredImages = std::map<QString, int>;
+
+// A corrected file is of another size, and never deflated.
+void UpdateImageRows(const IConnection& connection, const StoredImages& images)
+{
+    TSqlQuery update(connection,
+        "UPDATE dicinstance SET filesize = :size, tag00020010 = IIF(tag00020010 = :deflated, :plain, "
+        "tag00020010) WHERE id = :id");
+    update.Bind("deflated", syntax::DeflatedLittleEndian).Bind("plain", syntax::ExplicitLittleEndian);
+    for (const auto& [path, id] : images)
+        update.Bind("size", QFileInfo(path).size()).Bind("id", id).Exec();
+}
+
+// The file of an image, when it belongs to the store: the user's own folders and discs are left alone.
+// Nothing for them.
+std::optional<QString> FindStoredFile(const FoundImage& image)
+{
+    const auto path = GetPaths().FindFullPath(image.file, false);
+    if (path->IsResolved())
+        return path->GetSearchPath()->GetFlag() ? std::optional(path->GetFullImagePath()) : std::nullopt;
+    if (!image.mediaLabel.isEmpty())
+        return {};
+    return QString();
+}
+
+}
+
+struct TCorrection::Task
+{
+    TSqlFilter images;
+    AttributeChanges changes; // for their files
+    std::function<void(const IConnection&)> changeRows;
+    bool mayLackFiles = false;
+
+    // With the ids of their rows.
+    StoredImages FindFiles(const ImageDatabase& database, const IConnection& connection) const
+    {
+        StoredImages files;
+        for (const FoundImage& image : FindImages(images, database, connection)) {
+            const std::optional<QString> file = FindStoredFile(image);
+            if (file && !file->isEmpty())
+                files.emplace(*file, image.record.instanceDBID);
+            else if (file && !mayLackFiles)
+                throw Exception(QStringLiteral("File %1 not found!").arg(ExpectedPath(image.file)));
+        }
+        return files;
+    }
+};
+
+void TCorrection::Run(const Task& task) const
+{
+    TFileExchange::Recover(OriginalsFolder());
+    TFileExchange exchange(database.file, OriginalsFolder());
+    const auto correct = [&](const QString& stored) {
+        exchange.Add(stored, [&](const QString& target) {
+            TDICOMObjModifier modifier(stored);
+            for (const AttributeChange& change : task.changes)
+                modifier.SetValue(change.tag, change.value);
+            modifier.SaveToFile(target);
+        });
+    };
+    const bool hasFiles = files == StoredFiles::Correct && !task.changes.empty();
+    const auto findFiles = [&](const IConnection& connection) {
+        return hasFiles ? task.FindFiles(database, connection) : StoredImages();
+    };
+
+    // Images may be stored while others are corrected: then these are corrected too, and it is tried again.
+    StoredImages images = findFiles(GetConnection(database.file));
+    for (bool isDone = false; !isDone;) {
+        qsizetype count = 0;
+        for (const auto& [path, id] : images) {
+            if (stop.stop_requested())
+                throw ECorrectionStopped(QStringLiteral("The correction was stopped."));
+            if (!exchange.Has(path))
+                correct(path);
+            if (onProgress)
+                onProgress(static_cast<int>(100 * ++count / images.size()));
+        }
+        exchange.Flush();
+        ChangeImages(database.file, [&](const IConnection& connection, TSqlTransaction& transaction) {
+            images = findFiles(connection);
+            isDone =
+                std::ranges::all_of(images, [&](const auto& image) { return exchange.Has(image.first); });
+            if (isDone)
+                exchange.Commit(connection, transaction, [&] {
+                    task.changeRows(connection);
+                    UpdateImageRows(connection, images);
+                });
+        });
+    }
+}
+
+void TCorrection::ChangePatient(const TDBPatient& before, const TDBPatient& now) const
+{
+    Task task;
+    task.images.Add(QStringLiteral("pat.id = %1"), before.id);
+    task.changes = Differences(before, now);
+    task.changeRows = [&](const IConnection& connection) {
+        if (!IsSame(LoadPatient(before.id, connection), before))
+            RaiseChangedMeanwhile();
+        TDBPatient(now).Save(connection);
+    };
+    Run(task);
+}
+
+void TCorrection::ChangeStudy(const TDBStudy& before, const TDBStudy& now) const
+{
+    Task task;
+    task.images.Add(QStringLiteral("stud.id = %1"), before.id);
+    task.changes = Differences(before, now);
+    task.changeRows = [&](const IConnection& connection) {
+        TDBStudy current;
+        current.LoadByID(before.id, connection);
+        if (!IsSame(current, before))
+            RaiseChangedMeanwhile();
+        TDBStudy changed = now;
+        changed.status = current.status;
+        changed.Save(connection);
+    };
+    Run(task);
+}
+
+void TCorrection::MoveStudy(const TDBStudy& study, const TDBPatient& target) const
+{
+    if (study.patientDBID == target.id)
+        throw Exception(QStringLiteral("Study is already assigned to patient."));
+    Task task;
+    task.images.Add(QStringLiteral("stud.id = %1"), study.id);
+    task.changes = ValuesOf(target);
+    task.mayLackFiles = true;
+    task.changeRows = [&](const IConnection& connection) {
+        if (!IsSame(LoadPatient(target.id, connection), target))
+            RaiseChangedMeanwhile();
+        TSqlQuery taken(
+            connection, "SELECT id FROM dicstud WHERE dicpatid = :patient AND tag0020000D = :uid");
+        if (taken.Bind("patient", target.id).Bind("uid", study.studyInstanceUID).ExecFirst())
+            throw Exception(
+                QStringLiteral("The target Patient already contains a study with equal studyinstanceuid."));
+        const auto move = [&](const char* table, const char* key) {
+            return TSqlQuery(connection,
+                QStringLiteral("UPDATE %1 SET dicpatid = :target WHERE %2 = :study AND dicpatid = :patient")
+                    .arg(QLatin1String(table), QLatin1String(key)))
+                .Bind("target", target.id)
+                .Bind("study", study.id)
+                .Bind("patient", study.patientDBID)
+                .Exec();
+        };
+        if (move("dicstud", "id") == 0)
+            RaiseChangedMeanwhile();
+        move("dicseries", "dicstudid");
+        move("dicinstance", "dicstudid");
+        TSqlQuery(connection,
+            "DELETE FROM dicpat WHERE id = :id AND NOT EXISTS (SELECT id FROM dicstud WHERE dicpatid = "
+            "dicpat.id)")
+            .Bind("id", study.patientDBID)
+            .Exec();
+    };
+    Run(task);
+    LogMessage(QStringLiteral("Application"), QStringLiteral("Merge Study"),
+        QStringLiteral("Study merged with patient."), LogLevel::Information);
+}
+
+void TCorrection::AddStudy(TDBPatient& patient, TDBStudy& study) const
+{
+    ChangeImages(database.file, [&](const IConnection& connection, TSqlTransaction& transaction) {
+        TDBPatient newPatient = patient;
+        TDBStudy newStudy = study;
+        if (newPatient.id >= 0)
+            LoadPatient(newPatient.id, connection); // may have been deleted meanwhile
+        newStudy.patientDBID = newPatient.id < 0 ? newPatient.Save(connection) : newPatient.id;
+        newStudy.Save(connection);
+        transaction.Commit();
+        patient = newPatient;
+        study = newStudy;
+    });
+}
+
+TDBPatient FindPatient(const TImageKeys& keys)
+{
+    TDBPatient patient;
+    if (!keys.studyInstanceUID.isEmpty()) {
+        patient.LoadByID(FindStudy(keys).patientDBID);
+        return patient;
+    }
+    const TSqlFilter filter = SelectByKeys(keys, ImageLevel::Patient);
+    TSqlQuery query(GetConnection(),
+        QStringLiteral("SELECT pat.id") + JoinedTables(ImageLevel::Patient) + filter.Where());
+    if (!filter.BindTo(query).ExecFirst())
+        throw EAbort(QStringLiteral("Patient not found - '%1'/'%2'").arg(keys.patientName, keys.patientID));
+    patient.LoadByID(query.GetInt(0));
+    return patient;
+}
+
+TDBStudy FindStudy(const TImageKeys& keys)
+{
+    TDBStudy study;
+    study.LoadByStudyInstanceUID(keys.studyInstanceUID, {}, keys.patientName, keys.patientID);
+    return study;
+}
+
+bool IsPatientTaken(const QString& name, const QString& patientID, int exceptID)
+{
+    TSqlFilter filter;
+    filter.AddText(QStringLiteral("tag00100010"), name, Wildcards::None);
+    filter.AddText(QStringLiteral("tag00100020"), patientID, Wildcards::None);
+    filter.Add(QStringLiteral("id <> %1"), exceptID);
+    TSqlQuery query(GetConnection(), QStringLiteral("SELECT FIRST 1 id FROM dicpat") + filter.Where());
+    return filter.BindTo(query).ExecFirst();
+}
+
+bool ChangesFiles(const TDBPatient& before, const TDBPatient& now)
+{
+    return !Differences(before, now).empty();
+}
+
+bool ChangesFiles(const TDBStudy& before, const TDBStudy& now)
+{
+    return !Differences(before, now).empty();
+}

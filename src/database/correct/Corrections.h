@@ -1,0 +1,52 @@
+// What the image database knows of patients and studies is put right, together with the stored files.
+#pragma once
+
+#include "database/records/DBPatient.h"
+#include "database/records/DBStudy.h"
+#include "database/store/FoundImages.h"
+
+#include <stop_token>
+
+enum class StoredFiles
+{
+    Correct,
+    Leave // only the rows change
+};
+
+// Raised when the correction was stopped.
+class ECorrectionStopped : public EAbort
+{
+    using EAbort::EAbort;
+};
+
+// A piece of work: for a thread of its own, as there may be thousands of files. Each function changes rows
+// and files, or raises with a text for the user and changes nothing.
+struct TCorrection
+{
+    ImageDatabase database = GetCurrentDatabase();
+    StoredFiles files = StoredFiles::Correct;
+    std::stop_token stop = {};
+    std::function<void(int percent)> onProgress = {};
+
+    // The row must still be as it was before; only what differs is written into the files.
+    void ChangePatient(const TDBPatient& before, const TDBPatient& now) const;
+    void ChangeStudy(const TDBStudy& before, const TDBStudy& now) const;
+    // A patient who is left without studies is deleted.
+    void MoveStudy(const TDBStudy& study, const TDBPatient& target) const;
+    // A first study of a new patient, or another one. Both records get their ids.
+    void AddStudy(TDBPatient& patient, TDBStudy& study) const;
+
+private:
+    struct Task;
+    void Run(const Task& task) const;
+};
+
+// The rows of what the keys name; a study is looked up under its patient. Both raise EAbort without one.
+TDBPatient FindPatient(const TImageKeys& keys);
+TDBStudy FindStudy(const TImageKeys& keys);
+// A patient of that name and ID, whatever the case of letters, other than the one with the row.
+bool IsPatientTaken(const QString& name, const QString& patientID, int exceptID);
+
+// Whether a change reaches the stored files at all: an address doesn't.
+bool ChangesFiles(const TDBPatient& before, const TDBPatient& now);
+bool ChangesFiles(const TDBStudy& before, const TDBStudy& now);

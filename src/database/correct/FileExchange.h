@@ -1,0 +1,79 @@
+// Corrected files take the places of stored ones together with the rows that tell of them, or not at all.
+#pragma once
+
+#include "database/connection/SqlQuery.h"
+
+#include <QFile>
+
+#include <functional>
+
+// Where the originals of corrected files are kept.
+QString OriginalsFolder();
+
+// One correction. As long as it isn't finished, a list of its files lies beside the kept originals: by that
+// list the next start completes or undoes what a killed program has left.
+//
+// What isn't committed at the end of the scope is undone.
+class TFileExchange
+{
+public:
+    TFileExchange(const QString& databaseFile, const QString& backupFolder);
+    ~TFileExchange();
+    TFileExchange(const TFileExchange&) = delete;
+    TFileExchange& operator=(const TFileExchange&) = delete;
+
+    // Keeps the original in the backup folder, and has the corrected file written beside the stored one,
+    // which stays in its place. A file that was added before and has changed since begins anew.
+    void Add(const QString& storedFile, const std::function<void(const QString& target)>& write);
+    // It was added and is still the same.
+    bool Has(const QString& storedFile) const;
+    // Waits until the disk has all that was written.
+    void Flush() const;
+
+    // Replaces the files, changes the rows and commits. For the function of ChangeImages, which may call it
+    // again. When it raises, files and rows are as before.
+    void Commit(
+        const IConnection& connection, TSqlTransaction& transaction, const std::function<void()>& changeRows);
+
+    // Completes or undoes what killed programs have left.
+    static void Recover(const QString& backupFolder);
+
+private:
+    struct State
+    {
+        quint64 device = 0;
+        quint64 number = 0; // of the file on its device
+        qint64 size = 0;
+        qint64 seconds = 0; // when it was last written to
+        qint64 nanoseconds = 0;
+        bool operator==(const State&) const = default;
+    };
+    struct File
+    {
+        QString folder; // of the stored file
+        QString name;   // of its backup, and the names beside it begin so
+        State state = {};
+
+        QString Corrected() const; // until it replaces the stored one
+        QString Original() const;  // from then on
+    };
+    static State StateOf(const QString& path);
+
+    explicit TFileExchange(const QString& listFile); // of a killed program
+    bool Lock();
+    void ReadList();
+
+    void Replace();
+    bool IsCommitted(const IConnection& connection) const;
+    bool PutBack();
+    void Settle();
+    void End();
+
+    QString m_databaseFile;
+    QString m_backupFolder;
+    QString m_identifier;
+    QFile m_list;                    // locked as long as its program lives
+    std::map<QString, File> m_files; // by the path of the stored one
+    bool m_isReplaced = false;
+    bool m_isCommitted = false;
+};

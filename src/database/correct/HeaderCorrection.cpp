@@ -1,0 +1,90 @@
+#include "database/correct/HeaderCorrection.h"
+
+#include "foundation/dicom/DicomDateTime.h"
+
+#include <QFileInfo>
+
+namespace {
+
+constexpr DicomTag kOtherPatientIDs = 0x00101000;
+constexpr DicomTag kOtherPatientNames = 0x00101001;
+constexpr DicomTag kInstitutionName = 0x00080080;
+constexpr DicomTag kOriginalAttributes = 0x04000561;
+constexpr DicomTag kModifiedAttributes = 0x04000550;
+
+// Of all that begins with the first frame.
+std::optional<qint64> SizeFromPixels(const TDicomObject& object)
+{
+    if (object.GetFrames().empty() || object.GetFrames().front().ranges.empty())
+        return {};
+    return QFileInfo(object.GetFileName()).size()
+        - static_cast<qint64>(object.GetFrames().front().ranges.front().offset);
+}
+
+}
+
+TDICOMObjModifier::TDICOMObjModifier(const QString& fileName)
+{
+    m_object.LoadFromFile(fileName);
+    // Pixels that are cut off can still be copied.
+    if (!m_object.GetReadError().isEmpty() && m_object.GetFrames().empty())
+        throw EDicomException(m_object.GetReadError());
+}
+
+void TDICOMObjModifier::SetValue(DicomTag tag, const QString& value)
+{
+    TDataset& data = m_object.Data();
+    const QString now = value.trimmed();
+    if (data.Find(tag)) {
+        const QString before = data.GetString(tag);
+        if (!before.isEmpty() && before != now) {
+            if (tag == tag::PatientName)
+                KeepOther(kOtherPatientNames, before);
+            if (tag == tag::PatientID)
+                KeepOther(kOtherPatientIDs, before);
+        }
+        NoteOldValue(tag, before);
+    }
+    data.SetString(tag, now);
+}
+
+void TDICOMObjModifier::KeepOther(DicomTag listTag, const QString& value)
+{
+    const QString others = m_object.Data().GetString(listTag);
+    for (const QString& other : others.split(u'\\'))
+        if (other.trimmed() == value)
+            return;
+    m_object.Data().SetString(listTag, others.isEmpty() ? value : others + u'\\' + value);
+}
+
+void TDICOMObjModifier::NoteOldValue(DicomTag tag, const QString& value)
+{
+    if (!m_note) {
+        TDataset& data = m_object.Data();
+        TDataset& item = data.MakeSequence(kOriginalAttributes).Add();
+        item.SetString(0x04000564, data.GetString(kInstitutionName)); // the source of the old values
+        item.SetString(0x04000562, DateTimeToDicomDateTime(QDateTime::currentDateTime()));
+        item.SetString(0x04000563, QStringLiteral("KORVU YT")); // the system that changes them
+        item.SetString(0x04000565, QStringLiteral("CORRECT"));
+        m_note = &item.MakeSequence(kModifiedAttributes).Add();
+    }
+    if (!m_note->Find(tag))
+        m_note->SetString(tag, value);
+}
+
+void TDICOMObjModifier::SaveToFile(const QString& fileName)
+{
+    QFile file(fileName);
+    if (!file.open(QFile::WriteOnly | QFile::NewOnly))
+        throw EStreamError(file.errorString());
+    // Whatever wasn't changed stays as it was written, down to the forms of its lengths.
+    m_object.SaveToStream(file, {.newMetaGroup = false, .groupLengths = false, .keepLengthForms = true});
+    if (!file.flush())
+        throw EStreamError(file.errorString());
+    if (!m_object.GetReadError().isEmpty()) {
+        TDicomObject copy;
+        copy.LoadFromFile(fileName);
+        if (SizeFromPixels(copy) != SizeFromPixels(m_object))
+            throw EDicomException(m_object.GetReadError());
+    }
+}

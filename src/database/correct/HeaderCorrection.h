@@ -1,0 +1,31 @@
+// A stored file with other attributes of patient and study.
+#pragma once
+
+#include "foundation/dicom/DicomObject.h"
+
+struct AttributeChange
+{
+    DicomTag tag;
+    QString value; // as DICOM writes it
+};
+using AttributeChanges = std::vector<AttributeChange>;
+
+// Writes a corrected copy of a file, which stays as it is: only the attributes that are set differ, and what
+// they held before is noted in the copy. One object a file and correction.
+class TDICOMObjModifier
+{
+public:
+    // Raises for a damaged file, of which a copy would lack what can't be read.
+    explicit TDICOMObjModifier(const QString& fileName);
+
+    void SetValue(DicomTag tag, const QString& value);
+    // Into a new file.
+    void SaveToFile(const QString& fileName);
+
+private:
+    void KeepOther(DicomTag listTag, const QString& value);
+    void NoteOldValue(DicomTag tag, const QString& value);
+
+    TDicomObject m_object;
+    TDataset* m_note = nullptr; // in the copy: what this correction has replaced
+};

@@ -1,0 +1,112 @@
+#include "browser/correct/OldPatientsPage.h"
+#include "browser/correct/OutsidePrograms.h"
+#include "browser/correct/PersonNameParts.h"
+#include "database/TestDatabase.h"
+
+#include <gtest/gtest.h>
+
+#include <QFile>
+#include <QTemporaryDir>
+#include <QThread>
+
+TEST(PersonNameParts, OnlyWhatWasTypedChanges)
+{
+    const struct
+    {
+        const char* name;
+        PersonNameParts shown;
+        PersonNameParts typed;
+        const char* result;
+    } cases[] = {
+        {"DOE^JOHN^A^^DR", {"DOE", "JOHN"}, {"DOE", "JOHN"}, "DOE^JOHN^A^^DR"},
+        {"DOE^JOHN^A^^DR", {"DOE", "JOHN"}, {"Roe", "JOHN"}, "Roe^JOHN^A^^DR"},
+        {"^JOHN", {"", "JOHN"}, {"Doe", "JOHN"}, "Doe^JOHN"},
+        {"DOE^JOHN", {"DOE", "JOHN"}, {"DOE", ""}, "DOE"},
+        {"Yamada^Tarou=山田^太郎", {"Yamada", "Tarou"}, {"Yamada", "Jiro"}, "Yamada^Jiro=山田^太郎"},
+        {"Doe, John", {"Doe", "John"}, {"Doe", "Jim"}, "Doe^Jim"},
+        {"", {"", ""}, {"Doe", "John"}, "Doe^John"},
+    };
+    for (const auto& [name, shown, typed, result] : cases) {
+        const PersonNameParts parts = PersonNameParts::Of(QString::fromUtf8(name));
+        EXPECT_EQ(parts.family, shown.family) << name;
+        EXPECT_EQ(parts.given, shown.given) << name;
+        EXPECT_EQ(ChangeNameParts(QString::fromUtf8(name), typed), QString::fromUtf8(result)) << name;
+    }
+}
+
+// A script in place of each program writes down what reaches it.
+TEST(OutsidePrograms, GetTheirFilesWhateverTheNamesHold)
+{
+    const QTemporaryDir folder;
+    const QString program = folder.filePath("my viewer.sh");
+    const QString output = folder.filePath("arguments");
+    QFile script(program);
+    ASSERT_TRUE(script.open(QFile::WriteOnly));
+    script.write("#!/bin/sh\npwd > arguments.new\nprintf '%s\\n' \"$@\" >> arguments.new\n"
+                 "mv arguments.new arguments\n");
+    script.close();
+    script.setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+
+    const QString image = "/pic tures/a \"b\"; $(touch x) %f.001";
+    const struct
+    {
+        ProgramCall call;
+        QStringList arguments;
+    } cases[] = {
+        {MakePlanningCall('"' + program + '"', "-open \"%F\" -again %f \"two words\"", image),
+            {"-open", image, "-again", "%f", "two words"}},
+        {MakePlanningCall(program, "/file=%f", image), {"/file=" + image}},
+        {MakeRendererCall(program, {image, "b"}, 4711), {image, "b", "4711"}},
+        {MakeExternalCall('"' + program + '"', {image, "/c d"}),
+            {program, "seriesfilepaths=/pic tures/a b; $(touch x) %f.001,/c d"}},
+    };
+    for (const auto& [call, arguments] : cases) {
+        QFile::remove(output);
+        StartProgram(call, "missing");
+        for (int i = 0; i < 500 && !QFile::exists(output); ++i)
+            QThread::msleep(10);
+        QFile file(output);
+        ASSERT_TRUE(file.open(QFile::ReadOnly));
+        QStringList lines = QString::fromUtf8(file.readAll()).split('\n');
+        EXPECT_EQ(lines.takeFirst(), folder.path());
+        EXPECT_EQ(lines, arguments + QStringList(""));
+    }
+    EXPECT_THROW(StartProgram({folder.filePath("none"), {}}, "missing"), Exception);
+}
+
+class OldPatients : public DatabaseTest
+{
+};
+
+TEST_F(OldPatients, AreFilteredAndOrderedAsChosen)
+{
+    for (const char* statement : {"DROP TABLE dicpat", "DROP TABLE dicstud",
+             "CREATE TABLE dicpat (patnr INTEGER, name VARCHAR(64), id VARCHAR(64), status INTEGER, "
+             "status1 INTEGER, isdn INTEGER, datum DATE)",
+             "CREATE TABLE dicstud (patnr INTEGER, datum DATE, zeit TIME, id VARCHAR(64))",
+             "INSERT INTO dicpat VALUES (1, 'Roe', '3', 1, 0, 0, '2001-01-01')",
+             "INSERT INTO dicpat VALUES (2, 'Doe', '4', 0, 1, 1, '2002-01-01')",
+             "INSERT INTO dicpat VALUES (3, 'Dorn', '1', 0, 0, 0, '2000-01-01')",
+             "INSERT INTO dicstud VALUES (2, '2002-01-02', '10:00', 'b')",
+             "INSERT INTO dicstud VALUES (2, '2002-01-01', '10:00', 'a')"})
+        TSqlQuery(GetConnection(), statement).Exec();
+    const auto find = [](const OldListRequest& request) {
+        TSqlQuery query(GetConnection(), MakeOldListStatement(request));
+        if (!request.name.isEmpty())
+            query.Bind("Name", request.name + '%');
+        query.Exec();
+        QStringList found;
+        while (query.Next())
+            found << query.GetText(request.hasStudies ? 10 : 1);
+        return found.join(' ');
+    };
+    EXPECT_EQ(find({}), "Doe Dorn Roe");
+    EXPECT_EQ(find({.ordering = 1}), "Dorn Roe Doe");
+    EXPECT_EQ(find({.ordering = 2}), "Dorn Roe Doe");
+    EXPECT_EQ(find({.name = "DO"}), "Doe Dorn");
+    EXPECT_EQ(find({.filter = 6, .name = "DOR"}), "Dorn");
+    EXPECT_EQ(find({.hasStudies = true}), "a b");
+    for (int filter = 0; filter < 7; ++filter)
+        for (int ordering = 0; ordering < 3; ++ordering)
+            EXPECT_NO_THROW(find({.hasStudies = true, .filter = filter, .ordering = ordering, .name = "D"}));
+}
