@@ -66,8 +66,13 @@ TEST_F(RoutingRules, KeepAnyValueAndShowItAsText)
         EXPECT_EQ(read.actions.front().Get("Database"), value);
 
         QTextBrowser browser;
-        browser.setHtml(RenderRule(read, value, RuleLinks::Shown).html);
+        const RuleText shown = RenderRule(read, value, RuleLinks::Shown);
+        browser.setHtml(shown.html);
         EXPECT_EQ(browser.toPlainText().count(value), 5) << browser.toPlainText().toStdString();
+        for (int link = 1; link < std::ssize(shown.links); ++link)
+            EXPECT_GT(shown.html.indexOf(QString("\"%1\"").arg(link)),
+                shown.html.indexOf(QString("\"%1\"").arg(link - 1)))
+                << "the keyboard goes from left to right";
     }
 }
 

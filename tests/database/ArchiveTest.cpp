@@ -188,6 +188,8 @@ TEST_F(Archive, NeverDestroysAnImage)
     QDir(archive.path).removeRecursively();
     ASSERT_TRUE(QFile::link(pictures, archive.path.chopped(1)));
     EXPECT_THROW(RunOnline(GetCurrentDatabase(), archive), EArchiveException);
+    // On this system, that would be below the folder in which the program was started.
+    EXPECT_THROW(RunOnline(GetCurrentDatabase(), {"Old", "C:\\Archive\\"}), EArchiveException);
     EXPECT_TRUE(QFile::exists(foreign));
 }
 

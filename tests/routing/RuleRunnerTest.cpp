@@ -3,6 +3,7 @@
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "routing/QueueFixture.h"
 #include "routing/rules/CopyFile.h"
+#include "routing/rules/RunActions.h"
 
 #include <QDirIterator>
 
@@ -76,6 +77,21 @@ TEST_F(RuleRunner, CompleteStudyIsPassedOnOnceAlsoAcrossARestart)
     TSqlQuery second(GetConnection(m_second.databaseFilepath), "SELECT COUNT(*) FROM dicinstance");
     ASSERT_TRUE(second.ExecFirst());
     EXPECT_EQ(second.GetInt(0), 2);
+}
+
+TEST_F(RuleRunner, CopiesNothingWhenTheDatabaseHasAnotherName)
+{
+    const TUIDSet image = Store({.instance = "1.1"});
+    const RoutedStudy study{FoldersOf(MultiDatabaseConfig().GetStandardDatabase()),
+        {image.patientName, image.patientID, image.studyInstanceUID}, "CTs", {}};
+    RoutingAction action{"TARCopyToDatabaseAction", {}};
+    action.Set("Database", "Secnd");
+    try {
+        CopyStudyToDatabase(action, study, nullptr, {});
+        FAIL() << "as if it were copied";
+    } catch (const EAbort& error) {
+        EXPECT_TRUE(error.Message().contains("\"Secnd\"")) << error.Message().toStdString();
+    }
 }
 
 TEST_F(RuleRunner, CopiesKeepOtherImagesOfTheirName)

@@ -103,10 +103,13 @@ RuleText RenderRule(const EditedRule& rule, const QString& header, RuleLinks lin
     Renderer renderer(links);
     renderer.AddLine(header.toHtmlEscaped(), true);
     const QString join = Translated(rule.isOr ? QStringLiteral("#13580") : QStringLiteral("#13578"));
-    for (int i = 0; i < std::ssize(rule.conditions); ++i)
-        renderer.AddLine(
-            (i == 0 ? QString() : QStringLiteral("&nbsp;&nbsp;") + renderer.Link(join, {}) + u' ')
-            + renderer.Describe(Describe(rule.conditions[i]), RulePlace::Condition, i));
+    for (int i = 0; i < std::ssize(rule.conditions); ++i) {
+        QString line; // its links are numbered from left to right
+        if (i > 0)
+            line = QStringLiteral("&nbsp;&nbsp;") + renderer.Link(join, {}) + u' ';
+        line += renderer.Describe(Describe(rule.conditions[i]), RulePlace::Condition, i);
+        renderer.AddLine(line);
+    }
     const QString both = Translated(QStringLiteral("#13578")).remove(u'<').remove(u'>').toHtmlEscaped();
     for (int i = 0; i < std::ssize(rule.actions); ++i)
         renderer.AddLine((i == 0 ? QString() : QStringLiteral("&nbsp;&nbsp;") + both + u' ')

@@ -3,6 +3,7 @@
 #include "browser/stations/ServerListFormDB.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/texts/Texts.h"
+#include "frame/config/ConfigPaths.h"
 #include "frame/config/folders/DatabaseName.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/pages/Editor.h"
@@ -261,17 +262,21 @@ bool TRuleValueDialog::EditAddress(RoutingAction& action, QWidget* parent)
     maintain->setAutoDefault(false);
     content->setFocusProxy(startsWithStation ? static_cast<QWidget*>(stations) : title);
     dialog.SetContent(content);
+    const auto typed = [&] {
+        return DicomAddress{title->text().trimmed(), CleanHostName(host->text()), port->value()};
+    };
     dialog.SetCondition([&] {
-        return isStation->isChecked() ? !stations->currentText().isEmpty()
-                                      : !host->text().trimmed().isEmpty() && port->value() > 0;
+        if (isStation->isChecked())
+            return !stations->currentText().isEmpty();
+        // A title with "@" would be read as another address.
+        return !typed().host.isEmpty() && typed().port > 0
+            && ParseDicomAddress(FormatDicomAddress(typed())) == typed();
     });
     update();
     if (!dialog.Execute())
         return false;
     action.Set(kAddress,
-        isStation->isChecked()
-            ? MakeStationReference(stations->currentText())
-            : FormatDicomAddress({title->text().trimmed(), CleanHostName(host->text()), port->value()}));
+        isStation->isChecked() ? MakeStationReference(stations->currentText()) : FormatDicomAddress(typed()));
     return true;
 }
 
@@ -334,10 +339,11 @@ bool TRuleValueDialog::EditFolder(RoutingAction& action, QWidget* parent)
     connect(folder, &QLineEdit::textChanged, &dialog, [&] { dialog.Check(); });
     content->setFocusProxy(folder);
     dialog.SetContent(content);
-    dialog.SetCondition([&] { return !folder->text().trimmed().isEmpty(); });
+    dialog.SetCondition(
+        [&] { return !folder->text().trimmed().isEmpty() && !IsForeignPath(folder->text().trimmed()); });
     if (!dialog.Execute())
         return false;
-    QString directory = folder->text().trimmed();
+    QString directory = PathFromSetting(folder->text().trimmed());
     if (!directory.endsWith(u'/') && !directory.endsWith(u'\\'))
         directory += u'/';
     action.Set(kDirectory, directory);

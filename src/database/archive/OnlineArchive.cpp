@@ -136,7 +136,7 @@ void OnlineArchiveRun::CheckFolder() const
     const QString probeName = QStringLiteral("ArchiveWriteAccessTest.file");
     QString error;
     QFile probe(m_folder + probeName);
-    if (!QDir().mkpath(m_folder))
+    if (!QDir::isAbsolutePath(m_folder) || !QDir().mkpath(m_folder))
         error = QStringLiteral("Failed to create directory.");
     else if (!probe.open(QFile::WriteOnly))
         error = QStringLiteral("Failed to create file.");

@@ -5,6 +5,7 @@
 #include "foundation/texts/Texts.h"
 
 #include <QDesktopServices>
+#include <QEvent>
 #include <QFileInfo>
 #include <QHBoxLayout>
 #include <QHeaderView>
@@ -82,6 +83,7 @@ void ShowPage(const QString& name, QWidget* parent)
 
 TConfigurationForm::TConfigurationForm(QWidget* parent)
     : QDialog(parent)
+    , m_splitter(new QSplitter)
     , m_tree(new QTreeWidget)
     , m_title(new QLabel)
     , m_file(MakeButton(0))
@@ -101,14 +103,13 @@ TConfigurationForm::TConfigurationForm(QWidget* parent)
     column->addWidget(m_area, 1);
     column->addLayout(MakeButtons());
 
-    auto* splitter = new QSplitter;
-    splitter->addWidget(m_tree);
-    splitter->addWidget(right);
-    splitter->setStretchFactor(1, 1);
-    splitter->setChildrenCollapsible(false);
+    m_splitter->addWidget(m_tree);
+    m_splitter->addWidget(right);
+    m_splitter->setStretchFactor(1, 1);
+    m_splitter->setChildrenCollapsible(false);
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
-    layout->addWidget(splitter);
+    layout->addWidget(m_splitter);
 
     FillTree();
     connect(m_tree, &QTreeWidget::currentItemChanged, this,
@@ -117,7 +118,7 @@ TConfigurationForm::TConfigurationForm(QWidget* parent)
     const int letter = fontMetrics().averageCharWidth();
     const QSize room = screen()->availableSize() - QSize(40, 60);
     resize(QSize(150 * letter, 100 * letter).boundedTo(room));
-    splitter->setSizes({34 * letter, width()});
+    FitToFont();
     UpdateButtons();
 }
 
@@ -127,12 +128,26 @@ TConfigurationForm::~TConfigurationForm()
         m_page->Close();
 }
 
+void TConfigurationForm::FitToFont()
+{
+    constexpr double kTitleSize = 1.25;
+    QFont title = font();
+    title.setBold(true);
+    title.setPointSizeF(title.pointSizeF() * kTitleSize);
+    m_title->setFont(title);
+    m_splitter->setSizes({34 * fontMetrics().averageCharWidth(), width()});
+}
+
+// One of the pages chooses how large the texts are.
+void TConfigurationForm::changeEvent(QEvent* event)
+{
+    QDialog::changeEvent(event);
+    if (event->type() == QEvent::FontChange)
+        FitToFont();
+}
+
 QWidget* TConfigurationForm::MakeHeader()
 {
-    QFont font = m_title->font();
-    font.setBold(true);
-    font.setPointSizeF(font.pointSizeF() * 1.25);
-    m_title->setFont(font);
     m_file->setFlat(true);
     m_file->setFocusPolicy(Qt::NoFocus);
     connect(m_file, &QPushButton::clicked, this, [this] { OpenFile(); });
@@ -224,7 +239,7 @@ void TConfigurationForm::ShowPage(const PageRow& row)
     const QString file = m_page->GetConfig().GetDefaultDataFile();
     m_file->setText(QFileInfo(file).fileName());
     m_file->setToolTip(file);
-    m_defaults->setVisible(m_page->GetConfig().HasDefaults());
+    m_defaults->setVisible(row.hasDefaults && m_page->GetConfig().HasDefaults());
     UpdateButtons();
 }
 

@@ -8,6 +8,7 @@
 class QLabel;
 class QPushButton;
 class QScrollArea;
+class QSplitter;
 class QTreeWidget;
 class QTreeWidgetItem;
 
@@ -26,15 +27,20 @@ public:
 
     void reject() override;
 
+protected:
+    void changeEvent(QEvent* event) override;
+
 private:
     QWidget* MakeHeader();
     QLayout* MakeButtons();
+    void FitToFont();
     void FillTree();
     void ItemChosen(QTreeWidgetItem* item);
     void ShowPage(const PageRow& row);
     void UpdateButtons();
     void OpenFile() const;
 
+    QSplitter* const m_splitter;
     QTreeWidget* const m_tree;
     QLabel* const m_title;
     QPushButton* const m_file;

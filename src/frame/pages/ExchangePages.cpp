@@ -275,6 +275,7 @@ std::vector<PageRow> ExchangePages()
                     {AddSOPClasses},
                     {11065},
                     {AddTransferSyntaxes},
-                })},
+                }),
+            .hasDefaults = false},
     };
 }

@@ -1,4 +1,5 @@
 #include "foundation/services/Messages.h"
+#include "frame/config/ConfigPaths.h"
 #include "frame/config/folders/ArchiveConfig.h"
 #include "frame/config/folders/OnlineArchiveConfig.h"
 #include "frame/config/folders/Paths.h"
@@ -54,6 +55,18 @@ QString ProblemOf(const TOnlineArchive& archive)
                                                     : QStringLiteral("Warning! Path is not available");
 }
 
+// Images are moved into the folder, and looked for there.
+QString WhyNot(const TOnlineArchive& old, const TOnlineArchive& changed)
+{
+    if (changed.path == old.path)
+        return {};
+    if (IsForeignPath(changed.path))
+        return Translated(QStringLiteral("#51300")).arg(changed.path);
+    const std::vector<TOnlineArchive> inForce = OnlineArchiveConfig().Archives;
+    const bool isUsed = std::ranges::find(inForce, old.path, &TOnlineArchive::path) != inForce.end();
+    return isUsed && HoldsFiles(old.path) ? Translated(QStringLiteral("#51317")).arg(old.name) : QString();
+}
+
 // Names are what tells archives apart.
 void MakeNameUnique(std::vector<TOnlineArchive>& archives, int row)
 {
@@ -107,6 +120,7 @@ void AddArchives(TConfigPage& page, TOnlineArchiveConfig& config)
             }}};
     options.make = [] { return TOnlineArchive(); };
     options.isComplete = [](const TOnlineArchive& archive) { return !archive.path.isEmpty(); };
+    options.refusal = WhyNot;
     options.problem = ProblemOf;
     options.mayDelete = [](const TOnlineArchive& archive) {
         return !HoldsFiles(archive.path) || AskYesNo(Translated(QStringLiteral("#51308")).arg(archive.name));

@@ -15,6 +15,7 @@ struct PageRow
     int title;        // number of its text
     int parent = 0;   // number of the heading above it in the tree
     std::function<std::unique_ptr<TConfigPage>()> make;
+    bool hasDefaults = true; // false when only values have some that the page doesn't show
 };
 
 // Part of start-up. A page of the same name is replaced.

@@ -1,7 +1,9 @@
 #include "frame/pages/TableEditor.h"
 
 #include "foundation/services/Guarded.h"
+#include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
+#include "frame/config/ConfigPaths.h"
 
 #include <QComboBox>
 #include <QHBoxLayout>
@@ -11,6 +13,7 @@
 #include <QSpinBox>
 #include <QStyledItemDelegate>
 #include <QTableView>
+#include <QTimer>
 
 namespace {
 
@@ -54,8 +57,12 @@ public:
     void setModelData(QWidget* editor, QAbstractItemModel* model, const QModelIndex& index) const override
     {
         const CellStyle& style = static_cast<const TListModelBase*>(index.model())->GetStyle(index.column());
-        const auto set = [&](const QString& text) {
-            model->setData(index, style.isUpperCase ? text.trimmed().toUpper() : text.trimmed());
+        const auto set = [&](const QString& typed) {
+            const QString text = typed.trimmed();
+            model->setData(index,
+                style.isUpperCase                    ? text.toUpper()
+                    : style.kind == CellKind::Folder ? PathFromSetting(text)
+                                                     : text);
         };
         if (auto* box = qobject_cast<QComboBox*>(editor))
             set(box->currentText().section(u' ', 0, 0));
@@ -228,6 +235,11 @@ private:
     QPushButton* m_down = nullptr;
 };
 
+}
+
+void TListModelBase::ShowLater(const QString& message)
+{
+    QTimer::singleShot(0, this, [message] { ShowMessage(message, MessageKind::Warning); });
 }
 
 QString TableTitle(const CellStyle& style)

@@ -40,6 +40,8 @@ template <class T> struct TableOptions
     // An entry that isn't stays in the table, and isn't stored.
     std::function<bool(const T&)> isComplete = {};
     std::function<bool(const T&, int column)> isEditable = {};
+    // Why an entry may not be changed that way; empty when it may.
+    std::function<QString(const T& old, const T& changed)> refusal = {};
     // What is wrong with an entry; empty when nothing is.
     std::function<QString(const T&)> problem = {};
     // Asked before an entry is taken away.
@@ -60,6 +62,10 @@ public:
     virtual void Remove(int row) = 0;
     virtual void Move(int row, int to) = 0;
     virtual void ShowStored() = 0;
+
+protected:
+    // After the cell's field has closed: it can't wait for a message.
+    void ShowLater(const QString& message);
 };
 
 template <class T> class TListModel final : public TListModelBase
@@ -124,6 +130,17 @@ public:
     }
 
 private:
+    bool IsComplete(const T& entry) const { return !m_options.isComplete || m_options.isComplete(entry); }
+    // A stored entry goes when it is deleted, not when one of its cells is emptied.
+    bool MayBecome(const T& old, const T& changed)
+    {
+        if (IsComplete(old) && !IsComplete(changed))
+            return false;
+        const QString refusal = m_options.refusal ? m_options.refusal(old, changed) : QString();
+        if (!refusal.isEmpty())
+            ShowLater(refusal);
+        return refusal.isEmpty();
+    }
     void Store(int row)
     {
         if (m_options.correct) {
@@ -140,7 +157,7 @@ private:
         }
         m_stored.clear();
         for (const T& entry : m_entries)
-            if (!m_options.isComplete || m_options.isComplete(entry))
+            if (IsComplete(entry))
                 m_stored.push_back(entry);
         m_value.set(std::vector<T>(m_stored));
     }
@@ -212,7 +229,11 @@ template <class T> bool TListModel<T>::setData(const QModelIndex& index, const Q
     if (!(flags(index) & (Qt::ItemIsEditable | Qt::ItemIsUserCheckable))
         || column.get(m_entries[index.row()]) == changed)
         return false;
-    column.set(m_entries[index.row()], changed);
+    T entry = m_entries[index.row()];
+    column.set(entry, changed);
+    if (!MayBecome(m_entries[index.row()], entry))
+        return false;
+    m_entries[index.row()] = std::move(entry);
     Q_EMIT dataChanged(this->index(index.row(), 0), this->index(index.row(), columnCount() - 1));
     Store(index.row());
     return true;

@@ -97,7 +97,7 @@ void CopyCompanions(const FoundImage& image, const QString& storedPath)
 }
 
 // Answers whether another try may help.
-bool CopyToStore(const FoundImage& image, const TDatabaseItem* target)
+bool CopyToStore(const FoundImage& image, const TDatabaseItem& target)
 {
     const auto path = GetPaths().FindFullPath(image.file, false);
     if (!path->IsResolved()) {
@@ -110,7 +110,7 @@ bool CopyToStore(const FoundImage& image, const TDatabaseItem* target)
         return false;
     }
     try {
-        const auto store = GetDataBase()->OpenStoreOn(target);
+        const auto store = GetDataBase()->OpenStoreOn(&target);
         try {
             store->Store(path->GetFullImagePath());
         } catch (const EDBStoreSOPInstanceOfAnother&) {
@@ -202,11 +202,15 @@ void CopyStudyToDatabase(const RoutingAction& action, const RoutedStudy& study,
         return Log(QStringLiteral("Study not found or Study containes zero SopInstances."), LogLevel::Error);
     const std::vector<TDatabaseItem> databases = MultiDatabaseConfig().Databases;
     const auto target = std::ranges::find(databases, action.Get("Database"), &TDatabaseItem::name);
+    if (target == databases.end())
+        throw EAbort(
+            QStringLiteral("The rule \"%1\" copies into the database \"%2\", which isn't configured.")
+                .arg(study.rule, action.Get("Database")));
     bool isToRepeat = false;
     for (const FoundImage& image : images) {
         if (stop.stop_requested())
             throw EAbort(QStringLiteral("The copying was interrupted."));
-        isToRepeat |= CopyToStore(image, target == databases.end() ? nullptr : &*target);
+        isToRepeat |= CopyToStore(image, *target);
     }
     if (isToRepeat)
         throw EAbort(QStringLiteral("Not all images of the study were copied into the database \"%1\".")

@@ -27,6 +27,8 @@ namespace {
 constexpr int kInterval = 100;   // milliseconds between arrangements
 constexpr int kDragDistance = 3; // pixels
 
+constexpr QColor kGround(22, 24, 28); // in any palette: the colour of the texts is chosen for a dark one
+
 QString Paragraph(const QString& text)
 {
     return QStringLiteral("<p style='white-space:pre'>") + text.toHtmlEscaped() + QStringLiteral("</p>");
@@ -44,6 +46,9 @@ TPicIndex::TPicIndex(QWidget* parent)
     setFocusPolicy(Qt::TabFocus);                      // keys stay with the images
     viewport()->setMouseTracking(true);
     viewport()->setBackgroundRole(QPalette::Base);
+    QPalette ground;
+    ground.setColor(QPalette::Base, kGround);
+    viewport()->setPalette(ground);
     if (const auto container = FindService<IDataContainer2>())
         m_subscriptions.push_back(container->AddEventSink(this));
     if (const auto gui = FindService<IGUIManager>())

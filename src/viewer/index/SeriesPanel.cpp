@@ -30,7 +30,7 @@ constexpr int kSmallestWithIcon = 48; // pixels of a picture
 
 constexpr QColor kProgress(179, 191, 206);
 constexpr QColor kNoPicture(24, 26, 30);
-constexpr QColor kIconGround(0, 0, 0, 140);
+constexpr int kIconGroundAlpha = 180;
 
 QString StudyText(const IDataItem& item)
 {
@@ -69,7 +69,9 @@ void PaintPicture(QPainter& painter, const QRect& place, const std::shared_ptr<I
         painter.fillRect(place, kNoPicture);
     if (IsUnsaved(*item) && place.width() > kSmallestWithIcon) {
         const QRect icon(place.right() - 22, place.bottom() - 22, 20, 20);
-        painter.fillRect(icon, kIconGround);
+        QColor ground = QGuiApplication::palette().color(QPalette::Button); // what icons are drawn for
+        ground.setAlpha(kIconGroundAlpha);
+        painter.fillRect(icon, ground);
         QIcon::fromTheme(QStringLiteral("document-save")).paint(&painter, icon);
     }
 }

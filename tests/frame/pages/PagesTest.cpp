@@ -2,17 +2,20 @@
 #include "foundation/services/Messages.h"
 #include "frame/config/ApplicationConfiguration.h"
 #include "frame/config/folders/DatabasePreferences.h"
+#include "frame/config/folders/OnlineArchiveConfig.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/config/viewer/InstitutionConfig.h"
 #include "frame/pages/ConfigurationForm.h"
 #include "frame/pages/RegisterPages.h"
 #include "platform/DataFolder.h"
+#include "support/WaitFor.h"
 
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QSpinBox>
+#include <QTableView>
 #include <QTest>
 #include <QTreeWidget>
 
@@ -258,4 +261,26 @@ TEST_F(Pages, ShowChangesOfTheViewerAtOnceAndTakeThemBack)
     EXPECT_TRUE(form.SelectPage("InstitutionConfigForm"));
     EXPECT_EQ(discard.Texts().size(), 1);
     EXPECT_EQ(GUIConfig().MixPatientMode, before);
+}
+
+// Images that were moved there would be lost.
+TEST_F(Pages, AnArchiveWithFilesKeepsItsFolder)
+{
+    const QString folder = DataPath("Archived/");
+    TConfigurationForm form;
+    form.SelectPage("OnlineArchiveConfigForm");
+    QAbstractItemModel* table = form.GetPage()->findChild<QTableView*>()->model();
+    const QModelIndex path = table->index(0, 1);
+    ASSERT_TRUE(table->setData(path, folder));
+    ASSERT_TRUE(form.GetPage()->Save());
+    ASSERT_TRUE(QDir().mkpath(folder));
+    ASSERT_TRUE(QFile::copy(DataPath("Display.ini"), folder + "I0000001.001"));
+
+    const TMessageAnswers answers;
+    for (const char* text : {"", "/elsewhere", "C:\\Archive"})
+        EXPECT_FALSE(table->setData(path, text)) << text;
+    EXPECT_TRUE(table->setData(table->index(0, 0), "Renamed"));
+    EXPECT_TRUE(WaitFor([&] { return answers.Texts().size() == 2; }));
+    EXPECT_TRUE(form.GetPage()->Save());
+    EXPECT_EQ(OnlineArchiveConfig().Archives.Get().front(), (TOnlineArchive{"Renamed", folder}));
 }
