@@ -6,14 +6,12 @@
 #include "foundation/dicom/DicomUID.h"
 #include "foundation/files/FileUtilities.h"
 #include "foundation/services/Log.h"
-#include "platform/AnsiText.h"
 #include "platform/Exception.h"
 #include "platform/ParallelRows.h"
 
 #include <QBuffer>
 #include <QDate>
 #include <QDir>
-#include <QSaveFile>
 
 #include <limits>
 
@@ -244,7 +242,7 @@ QStringList DescribePatient(const std::vector<Node>& patients)
         Line("ID", patient.GetString(tag::PatientID))};
 }
 
-QString MakeSummary(const std::vector<Node>& patients, const QString& institution)
+QStringList MakeSummary(const std::vector<Node>& patients, const QString& institution)
 {
     QStringList lines{"[CD]", Line("Date", QDate::currentDate().toString(QStringLiteral("yyyyMMdd"))),
         Line("Institut", institution), "[Patient]"};
@@ -259,17 +257,17 @@ QString MakeSummary(const std::vector<Node>& patients, const QString& institutio
                   << Line("AccessionNumber", data.GetString(tag::AccessionNumber))
                   << Line("Physician", data.GetString(kReferringPhysician));
         }
-    return lines.join(QStringLiteral("\r\n")) + QStringLiteral("\r\n");
+    return lines;
 }
 
 // The disc is as good without it.
-void SaveSummary(const QString& fileName, const QString& text)
+void SaveSummary(const QString& fileName, const QStringList& lines)
 {
-    QSaveFile file(fileName);
-    const QByteArray bytes = TextToAnsi(text);
-    if (!file.open(QIODevice::WriteOnly) || file.write(bytes) != bytes.size() || !file.commit())
-        LogWarning(QStringLiteral("DICOMDIR"),
-            QStringLiteral("%1 can't be written: %2").arg(fileName, file.errorString()));
+    try {
+        WriteTextFile(fileName, lines);
+    } catch (const Exception& error) {
+        LogWarning(QStringLiteral("DICOMDIR"), error.Message());
+    }
 }
 
 void DescribeFileSet(TDicomObject& object, const QDir& folder, const DicomDirOptions& options)
@@ -299,8 +297,8 @@ DicomDirResult WriteDicomDir(const TStoreImages& files, const QString& folder, c
     if (directory.IsEmpty())
         return result;
 
-    const QString summary =
-        options.institution ? MakeSummary(directory.Patients(), *options.institution) : QString();
+    const QStringList summary =
+        options.institution ? MakeSummary(directory.Patients(), *options.institution) : QStringList();
     TDicomObject object;
     DescribeFileSet(object, target, options);
     const QString fileName = target.filePath(QStringLiteral("DICOMDIR"));

@@ -2,6 +2,7 @@
 
 #include "export/ViewRenderer.h"
 #include "foundation/dicom/DicomUID.h"
+#include "foundation/files/CommitFile.h"
 #include "foundation/files/FileUtilities.h"
 #include "foundation/frames/FrameHeader.h"
 #include "foundation/frames/ItemOverrides.h"
@@ -12,7 +13,6 @@
 #include "viewer/views/ViewItemCloner.h"
 
 #include <QFile>
-#include <QSaveFile>
 #include <QScopeGuard>
 
 namespace {
@@ -98,7 +98,7 @@ void SaveText(const QString& fileName, const QByteArray& text)
     if (text.isEmpty())
         return;
     QSaveFile file(fileName);
-    if (!file.open(QIODevice::WriteOnly) || file.write(text) != text.size() || !file.commit())
+    if (!file.open(QIODevice::WriteOnly) || file.write(text) != text.size() || !CommitFile(file))
         throw EStreamError(
             QStringLiteral("The file %1 can't be written: %2").arg(fileName, file.errorString()));
 }

@@ -3,6 +3,7 @@
 #include "data/container/SeriesConnection.h"
 #include "database/records/RJournal.h"
 #include "database/store/Companions.h"
+#include "foundation/files/CommitFile.h"
 #include "foundation/files/FileUtilities.h"
 #include "foundation/frames/ItemOverrides.h"
 #include "foundation/ini/IniFile.h"
@@ -21,7 +22,6 @@
 
 #include <QFile>
 #include <QFileInfo>
-#include <QSaveFile>
 #include <QScopeGuard>
 
 namespace {
@@ -62,6 +62,25 @@ FilterSettings TakeUserSettings(const IViewItem& view)
     return changed;
 }
 
+// The user may go on drawing while the image is being stored.
+class EChangedMeanwhile : public EAbort
+{
+    using EAbort::EAbort;
+};
+
+void RequireUnchanged(const IDataItem& item, const FilterSettings& stored)
+{
+    const auto revisionOf = [](const auto& setting) { return setting->GetUserRevision(); };
+    bool isSame = true;
+    Synchronize([&] {
+        const auto shown = FindViewItemBySOPInstanceUID(item.GetSOPInstanceUID());
+        isSame = !shown || shown->GetDataItem().get() != &item
+            || std::ranges::equal(TakeUserSettings(*shown), stored, {}, revisionOf, revisionOf);
+    });
+    if (!isSame)
+        throw EChangedMeanwhile(Translated(QStringLiteral("#51211")));
+}
+
 // Whoever shows an image records its window. That of the header needs no second place, and may be one of
 // several there.
 void DropOwnWindow(IDataItem& item)
@@ -97,7 +116,7 @@ void SaveText(const QString& fileName, const QByteArray& text)
 {
     QSaveFile file(fileName);
     if (!text.isEmpty()
-        && (!file.open(QIODevice::WriteOnly) || file.write(text) != text.size() || !file.commit()))
+        && (!file.open(QIODevice::WriteOnly) || file.write(text) != text.size() || !CommitFile(file)))
         throw EInOutError(
             QStringLiteral("The file %1 can't be written: %2").arg(fileName, file.errorString()));
 }
@@ -163,11 +182,21 @@ QString TDatabaseImporter::Import(const std::shared_ptr<IDataItem>& item)
         return item->GetFileName();
     if (!DatasetOf(item.get()))
         throw EAbort(Translated(QStringLiteral("#50850")));
+    Synchronize([&] { AskUser(*item, m_dialog); });
+    constexpr int kTries = 3;
+    for (int tries = 1;; ++tries)
+        try {
+            return ImportAsShown(item);
+        } catch (const EChangedMeanwhile&) {
+            if (tries == kTries)
+                throw;
+        }
+}
+
+QString TDatabaseImporter::ImportAsShown(const std::shared_ptr<IDataItem>& item)
+{
     Content content;
-    Synchronize([&] {
-        AskUser(*item, m_dialog);
-        content = TakeContent(item);
-    });
+    Synchronize([&] { content = TakeContent(item); });
     if (content.isAsInFile)
         return Store(*item, content, item->GetFileName());
     const QString copy = GetTempFileName(QStringLiteral("ImportItem*.tmp"));
@@ -187,7 +216,7 @@ TDatabaseImporter::Content TDatabaseImporter::TakeContent(const std::shared_ptr<
         const DicomExportOptions options = TDicomExporter::ValidateViewItem(view).isEmpty()
             ? MakeDicomExportOptions(isScanned ? profiles.ImportProfile1 : profiles.ImportProfile2)
             : DicomExportOptions();
-        const QString series = item->GetSeriesInstanceUID();
+        const QString series = view->GetImageItem()->GetStoredSeriesInstanceUID();
         const bool isNew = TDicomExporter::PixelDataNeedsModification(*view, options);
         content.image =
             TDicomExporter::ExportImage(view, isNew ? m_series.MapUid(series) : QString(), options);
@@ -232,9 +261,10 @@ QString TDatabaseImporter::Store(const IDataItem& item, const Content& content, 
         } else {
             CopyCompanionFiles(item.GetFileName(), stored);
         }
+        RequireUnchanged(item, content.changed);
     } catch (const std::exception&) {
-        // Another try would make a second image of it.
-        if (isNew && content.image.pixelDataModified && GetApplication()->GetDatabaseFile() == m_database)
+        // Another try begins anew; it would make a second image of a changed one.
+        if (isNew && GetApplication()->GetDatabaseFile() == m_database)
             GetDataBase()->DeleteInstance({.sopInstanceUID = result.sopInstanceUID}, false);
         throw;
     }

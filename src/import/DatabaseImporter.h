@@ -32,6 +32,7 @@ private:
         FilterSettings changed{}; // by the user
     };
 
+    QString ImportAsShown(const std::shared_ptr<IDataItem>& item);
     Content TakeContent(const std::shared_ptr<IDataItem>& item);
     QString Store(const IDataItem& item, const Content& content, const QString& file) const;
 

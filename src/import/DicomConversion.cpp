@@ -5,12 +5,12 @@
 #include "foundation/dicom/DicomDateTime.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/dicom/DicomUID.h"
+#include "foundation/files/CommitFile.h"
 #include "foundation/files/FileUtilities.h"
 #include "import/PictureFiles.h"
 
 #include <QFile>
 #include <QFileInfo>
-#include <QSaveFile>
 
 namespace {
 
@@ -110,7 +110,7 @@ void SaveWithStream(TDicomObject& object, const PictureContent& picture, const Q
     EncapsulatedPixelWriter pixels(file, 1);
     pixels.Append(picture.pixels);
     pixels.Finish();
-    if (!file.commit())
+    if (!CommitFile(file))
         throw EStreamError(
             QStringLiteral("The file %1 can't be written: %2").arg(target, file.errorString()));
 }

@@ -2,6 +2,7 @@
 
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
+#include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
@@ -10,6 +11,8 @@
 #include "frame/services/ServiceAccessors.h"
 #include "import/DatabaseImporter.h"
 #include "import/PictureFolder.h"
+#include "interfaces/MadePicture.h"
+#include "platform/MainThread.h"
 
 #include <QFileInfo>
 
@@ -22,12 +25,19 @@ ISeriesArea* AreaOf(const TInstance& image)
     return connection ? connection->GetSeriesArea() : nullptr;
 }
 
+// Null when it was closed, or stored, meanwhile.
+std::shared_ptr<TInstance> FindOpen(const std::shared_ptr<IDataItem>& item)
+{
+    const auto known = GetDataContainer2().FindInstance(TDicomIdfrs::CreateForItem(*item));
+    return known && known->GetDataItem() == item ? known : nullptr;
+}
+
 // The stored image opens where the unsaved one was.
 void ReplaceByStored(const std::shared_ptr<IDataItem>& item, const QString& storedFile)
 {
     IDataContainer2& container = GetDataContainer2();
-    const auto known = container.FindInstance(TDicomIdfrs::CreateForItem(*item));
-    if (!known || known->GetDataItem() != item)
+    const auto known = FindOpen(item);
+    if (!known)
         return;
     ISeriesArea* const area = AreaOf(*known);
     const auto stored = container.GetDataLoader().CreateDataItem(storedFile);
@@ -50,7 +60,8 @@ void ReplaceByStored(const std::shared_ptr<IDataItem>& item, const QString& stor
 
 bool CanBeSaved(const CommandContext& context)
 {
-    return context.view && context.view->GetDataItem() && IsUnsaved(*context.view->GetDataItem());
+    const auto item = context.view ? context.view->GetDataItem() : nullptr;
+    return item && IsUnsaved(*item) && !Supports<IMadePicture>(item); // those have no file
 }
 
 }
@@ -74,7 +85,9 @@ void TImageImport::Open(const QStringList& files, IViewerWindow& window, const O
         if (!failures.empty())
             ShowMessage(ReportFailures(failures), MessageKind::Error);
     };
-    m_files.Execute({.files = files, .windowTag = window.GetWindowTag(), .onEnd = end});
+    const FileImportRequest request{.files = files, .windowTag = window.GetWindowTag(), .onEnd = end};
+    // Later: the program from which files are dropped waits for the end of the drop, not for an answer.
+    RunInMainThread([this, request] { Guarded([&] { m_files.Execute(request); }); });
 }
 
 void TImageImport::Save(const std::vector<std::shared_ptr<IDataItem>>& items)
@@ -91,6 +104,10 @@ void TImageImport::Store(const Job& job, const std::stop_token& stop)
     for (std::size_t i = 0; i < job.items.size() && !stop.stop_requested(); ++i) {
         const auto& item = job.items[i];
         job.progress->SetPercent(static_cast<int>(100 * i / job.items.size()));
+        bool isOpen = false;
+        Synchronize([&] { isOpen = FindOpen(item) != nullptr; });
+        if (!isOpen)
+            continue; // the user pressed the button twice
         try {
             const bool isVideo = item->GetOptions().testFlag(DataItemOption::VideoFrame);
             const QString stored = (isVideo ? ofVideos : importer).Import(item);

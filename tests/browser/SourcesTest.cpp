@@ -6,6 +6,8 @@
 #include "data/container/DataContainer.h"
 #include "data/container/StudyLoader.h"
 #include "database/StoreFixture.h"
+#include "database/connection/Firebird.h"
+#include "database/connection/FixedConnectionPool.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/identity/IDService.h"
 #include "frame/config/folders/Paths.h"
@@ -116,6 +118,16 @@ TEST_F(DatabaseSource, APatientWithoutIDHasOnlyHisOwnStudies)
     m_service.emplace(std::make_shared<TestApplication>(m_folder.filePath("Other")));
     EXPECT_THROW(m_source.Move(study, kNoNews, {}), EMoveCancelled) << "its copy in another database";
     m_service.emplace(m_application);
+}
+
+// As the databases on archive discs are.
+TEST_F(DatabaseSource, StudiesOpenFromADatabaseThatCannotBeWrittenTo)
+{
+    Store(kJohn);
+    GetConnectionPool().DropIdleConnections(m_file);
+    SetDatabaseReadOnly(m_file);
+    m_source.Move({.keys = {{tag::StudyInstanceUID, VR::UI, kJohn.study}}}, kNoNews, {});
+    EXPECT_TRUE(WaitFor([this] { return !m_opened.isEmpty(); }));
 }
 
 TEST_F(DatabaseSource, ImagesStayLoadedUntilTheDatabaseHasDeletedThem)

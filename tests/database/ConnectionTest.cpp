@@ -3,6 +3,7 @@
 #include <future>
 
 #include <signal.h>
+#include <sys/resource.h>
 
 using namespace std::chrono_literals;
 
@@ -73,6 +74,31 @@ TEST_F(Connections, OutliveThePool)
     const IConnection connection = pool->GetConnection();
     pool.reset();
     EXPECT_GT(AttachmentNumber(connection), 0);
+}
+
+TEST_F(Connections, GoOnAfterTheFileCouldNotBeWritten)
+{
+    const auto write = [](const IConnection& connection, const char* uid) {
+        TSqlTransaction transaction(connection);
+        TSqlQuery(connection, "INSERT INTO dicinstance (tag00080018) VALUES (:uid)").Bind("uid", uid).Exec();
+        transaction.Commit();
+    };
+    {
+        const IConnection one = GetConnection();
+        const IConnection another = GetConnection(); // two that stay open
+        write(one, "1.1");
+        write(another, "1.2");
+    }
+    const auto former = signal(SIGXFSZ, SIG_IGN);
+    rlimit usual{};
+    ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &usual), 0);
+    const rlimit none{.rlim_cur = 1, .rlim_max = usual.rlim_max};
+    ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &none), 0);
+    EXPECT_THROW(write(GetConnection(), "1.3"), EDataBaseError);
+    setrlimit(RLIMIT_FSIZE, &usual);
+    signal(SIGXFSZ, former);
+    write(GetConnection(), "1.4");
+    EXPECT_EQ(Count("dicinstance"), 3);
 }
 
 TEST_F(Connections, LeaveTheSignalsOfTheProgramAlone)

@@ -117,6 +117,11 @@ TEST_F(DicomDir, ComesWithASummary)
     WriteDicomDir(one, folder.path(), {.institution = ""});
     EXPECT_TRUE(
         files.Read("Patient.cd").contains("\r\nName=M\xFCller\r\nPreName=Eva\r\nBirth=\r\nID=17\r\n"));
+
+    TStoreImages russian;
+    russian.AddFile(folder.filePath("0/1/I0000003"));
+    WriteDicomDir(russian, folder.path(), {.institution = ""});
+    EXPECT_TRUE(files.Read("Patient.cd").contains("\r\nName=\u041F\u0435\u0442\u0440\u043E\u0432\r\n"));
 }
 
 TEST_F(DicomDir, IsNotWrittenWithoutReadableFiles)

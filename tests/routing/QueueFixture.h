@@ -36,7 +36,13 @@ protected:
         image.Write(fileName);
         TDicomObject object;
         object.LoadFromFile(fileName);
-        object.Data().Put(TElement::CreateFromData(tag::PixelData, QByteArray(16 * 8, '\1'), VR::OW));
+        const std::pair<DicomTag, int> shape[] = {{tag::SamplesPerPixel, 1}, {tag::Rows, 8},
+            {tag::Columns, 8}, {tag::BitsAllocated, 16}, {tag::BitsStored, 16}, {tag::HighBit, 15},
+            {tag::PixelRepresentation, 0}};
+        for (const auto& [tag, value] : shape)
+            object.Data().SetInt(tag, value);
+        object.Data().SetString(tag::PhotometricInterpretation, "MONOCHROME2");
+        object.Data().Put(TElement::CreateFromData(tag::PixelData, QByteArray(8 * 8 * 2, '\1'), VR::OW));
         object.SaveToFile(fileName);
     }
     TUIDSet Store(const TestImage& image)

@@ -1,3 +1,4 @@
+#include "database/store/SendJobs.h"
 #include "routing/QueueFixture.h"
 #include "routing/queue/JobSender.h"
 #include "routing/queue/SendQueueRunner.h"
@@ -93,6 +94,48 @@ TEST_F(SendQueue, NeverFinishesWithoutAnImage)
     EXPECT_EQ(Received(), (QStringList{"1.1", "1.2", "1.3", "1.4"}));
 }
 
+TEST_F(SendQueue, TellsWhyAnImageWasNotSentAlsoWhenTheNodeWantsOthersInAnotherSyntax)
+{
+    StoreStudy();
+    Write({.patientName = "Other", .instance = "9.9"}, m_files[1]);
+    TSqlQuery(
+        GetConnection(), "UPDATE dicinstance SET tag00020010 = '1.2.840.10008.1.2' WHERE tag00080018 = '1.2'")
+        .Exec();
+    m_settings.transferSyntaxes = {"1.2.840.10008.1.2"};
+    m_peer.Start(m_settings);
+    m_store.AddSendJob(JobFor(m_study));
+    const TSendJob job = Try();
+    EXPECT_EQ(job.status, JobStatus::Pending);
+    EXPECT_FALSE(job.message.isEmpty());
+    EXPECT_EQ(Received(), (QStringList{"1.1", "1.3", "1.4"}));
+}
+
+// Each picture of a view is a job of its own.
+TEST_F(SendQueue, AnonymousImagesOfOneSendingStayTogether)
+{
+    std::set<QString> patients;
+    std::set<QString> studies;
+    m_answer = [&](const ReceivedImage& image) {
+        TDicomObject object;
+        object.LoadFromFile(image.fileName);
+        const std::lock_guard lock(m_mutex);
+        patients.insert(object.Data().GetString(tag::PatientID));
+        studies.insert(object.Data().GetString(tag::StudyInstanceUID));
+        return StoreStatus::Success;
+    };
+    for (const char* instance : {"1.1", "1.2"}) {
+        Store({.instance = instance});
+        TSendJobRequest request = JobFor({.sopInstanceUID = instance});
+        request.protocol = JobProtocol{.anonymize = true}.Pack();
+        AddSendJobRow(request, GetConnection(), "0123456789abcdef");
+        EXPECT_EQ(Try().status, JobStatus::Finished);
+        TSqlQuery(GetConnection(), "DELETE FROM dicsendjob").Exec();
+    }
+    EXPECT_EQ(Received().size(), 2);
+    EXPECT_EQ(patients.size(), 1u);
+    EXPECT_EQ(studies.size(), 1u);
+}
+
 TEST_F(SendQueue, SendsOnlyFilesThatWereMadeForIt)
 {
     const QString folder = m_application->GetTempDir();
@@ -151,6 +194,28 @@ TEST_F(SendQueue, ImagesGoInTheFormThatWasChosen)
     EXPECT_TRUE(patients[3].startsWith("ANON-"));
     EXPECT_EQ(Received().count(original), 3);
     EXPECT_EQ(QDir(m_application->GetTempDir()).entryList(QDir::Files), QStringList());
+}
+
+TEST_F(SendQueue, ImagesThatCannotBeCompressedGoAllTheSame)
+{
+    const auto store = m_store.OpenStore(m_file);
+    store->Store(PydicomFile("rtdose.dcm")); // 32 bits a pixel
+    QStringList syntaxes;
+    m_answer = [&](const ReceivedImage& image) {
+        const std::lock_guard lock(m_mutex);
+        syntaxes << image.transferSyntaxUID;
+        return StoreStatus::Success;
+    };
+    const QString implicit = "1.2.840.10008.1.2";
+    for (const int compression : {1, 3}) {
+        TSendJobRequest request = JobFor({.sopInstanceUID = store->GetResult().sopInstanceUID});
+        request.protocol = JobProtocol{.compression = compression}.Pack();
+        m_store.AddSendJob(request);
+        const TSendJob job = Try();
+        EXPECT_EQ(job.status, JobStatus::Finished) << job.message.toStdString();
+        TSqlQuery(GetConnection(), "DELETE FROM dicsendjob").Exec();
+    }
+    EXPECT_EQ(syntaxes, (QStringList{implicit, implicit}));
 }
 
 TEST(SendJob, ProtocolTellsHowItIsSent)

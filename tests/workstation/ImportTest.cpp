@@ -97,7 +97,7 @@ protected:
         return item;
     }
     // Answers the stored file, or what went wrong.
-    static QString Store(const std::shared_ptr<IDataItem>& item)
+    static QString Store(const std::shared_ptr<IDataItem>& item, const std::function<void()>& meanwhile = {})
     {
         QString result;
         std::atomic<bool> isDone = false;
@@ -110,7 +110,11 @@ protected:
             }
             isDone = true;
         });
-        EXPECT_TRUE(WaitFor([&] { return isDone.load(); }));
+        EXPECT_TRUE(WaitFor([&] {
+            if (meanwhile)
+                meanwhile();
+            return isDone.load();
+        }));
         return result;
     }
     static std::shared_ptr<IViewItem> MakeView(const std::shared_ptr<IDataItem>& item)
@@ -215,6 +219,23 @@ TEST_F(Import, AStoredImageTakesOnlyWhatItLacks)
     EXPECT_FALSE(QFile::exists(Store(item))) << "so would the comment";
 }
 
+TEST_F(Import, WhatIsDrawnWhileAnImageIsStoredIsStoredToo)
+{
+    const auto item = Open(MakeImage("cr.dcm", "7.1.1.1"));
+    ASSERT_TRUE(WaitFor([&] { return FindViewItemBySOPInstanceUID("7.1.1.1") != nullptr; }));
+    const auto view = FindViewItemBySOPInstanceUID("7.1.1.1");
+    bool isDrawn = false;
+    const QString stored = Store(item, [&] {
+        if (isDrawn || !GetDataBase()->StudyExists({.studyInstanceUID = "7.1"}))
+            return;
+        isDrawn = true;
+        Draw(*view, {{.kind = FindGraphicKind("TKVUDistance"), .points = {{40, 60}, {200, 90}}}});
+    });
+    ASSERT_TRUE(isDrawn && QFile::exists(stored)) << stored.toStdString();
+    const auto again = MakeView(GetDataContainer2().GetDataLoader().CreateDataItem(stored));
+    EXPECT_EQ(FindMeasurements(*again)->GetValues().graphics.size(), 1u);
+}
+
 TEST_F(Import, AScannedImageAsksForItsHeader)
 {
     const auto answer = [](bool isAccepted) {
@@ -254,6 +275,7 @@ TEST_F(Import, AFolderComesWithItsCompanions)
     };
     write("M0000002.001", "[x]\r\ny=1\r\n");
     write("DICOMDIR", "no image");
+    MakeImage("old/1/M0000001.001", "7.1.1.4"); // of another program
     write("I0000009.001", "KORVU001 compressed");
     write("I0000008.001", "no image either");
 
@@ -269,10 +291,10 @@ TEST_F(Import, AFolderComesWithItsCompanions)
     const auto has = [&](const char* text) { return !lines.filter(QLatin1String(text)).isEmpty(); };
     job.Scan({.folder = m_folder.filePath("old"), .options = {.mask = "*.*"}});
     wait();
-    EXPECT_TRUE(has("5 Files found."));
+    EXPECT_TRUE(has("6 Files found."));
     job.Import({}, true);
     wait();
-    EXPECT_TRUE(has(" 3 File(s) imported.")) << lines.join('\n').toStdString();
+    EXPECT_TRUE(has(" 4 File(s) imported.")) << lines.join('\n').toStdString();
     EXPECT_TRUE(has(" 2 File(s) failed."));
     EXPECT_TRUE(has(" 1 File(s) decompressing failed."));
 
@@ -288,7 +310,7 @@ TEST_F(Import, AFolderComesWithItsCompanions)
     lines.clear();
     job.Import({}, true);
     wait();
-    EXPECT_TRUE(has(" 3 File(s) skipped")) << lines.join('\n').toStdString();
+    EXPECT_TRUE(has(" 4 File(s) skipped")) << lines.join('\n').toStdString();
 
     // Nothing can be written any more.
     GetDataBase()->DeletePatient({.patientName = "Doe^Jane", .patientID = "7"}, true);
@@ -298,8 +320,8 @@ TEST_F(Import, AFolderComesWithItsCompanions)
     lines.clear();
     job.Import({}, true);
     wait();
-    EXPECT_TRUE(has(" 5 File(s) failed.")) << lines.join('\n').toStdString();
-    EXPECT_EQ(lines.filter("Failed - ").size(), 5) << "each with its reason";
+    EXPECT_TRUE(has(" 6 File(s) failed.")) << lines.join('\n').toStdString();
+    EXPECT_EQ(lines.filter("Failed - ").size(), 6) << "each with its reason";
     QFile::remove(pictures);
     ASSERT_TRUE(QDir().rename(pictures + ".aside", pictures));
 
@@ -307,7 +329,7 @@ TEST_F(Import, AFolderComesWithItsCompanions)
     job.Import({}, true);
     job.Cancel();
     wait();
-    EXPECT_TRUE(has(" 5 File(s) canceled.") || has("canceled by User")) << lines.join('\n').toStdString();
+    EXPECT_TRUE(has(" 6 File(s) canceled.") || has("canceled by User")) << lines.join('\n').toStdString();
 }
 
 TEST_F(Import, AFolderIsSentThoughATextLiesInIt)

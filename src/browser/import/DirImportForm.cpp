@@ -101,7 +101,8 @@ QLayout* TDirImportForm::MakeSource()
         [this] { Guarded([this] { SetFolder(DataPath(kImportFolder)); }); });
     connect(rescan, &QPushButton::clicked, this, scan);
     connect(m_folder, &QLineEdit::returnPressed, this, scan);
-    connect(m_folder, &QLineEdit::editingFinished, this, [this] { Guarded([this] { SaveSettings(); }); });
+    connect(m_folder, &QLineEdit::editingFinished, this,
+        [this] { Guarded([this] { m_folder->text() == m_scannedFolder ? SaveSettings() : Scan(); }); });
     connect(m_mask, &QComboBox::activated, this, scan);
     connect(m_withSubfolders, &QCheckBox::toggled, this, scan);
     connect(m_onlySince, &QCheckBox::toggled, m_since, &QWidget::setEnabled);
@@ -184,7 +185,8 @@ void TDirImportForm::SetFolder(const QString& folder)
 void TDirImportForm::Scan()
 {
     SaveSettings();
-    m_job.Scan({.folder = QDir::cleanPath(m_folder->text().trimmed()),
+    m_scannedFolder = m_folder->text();
+    m_job.Scan({.folder = QDir::cleanPath(m_scannedFolder.trimmed()),
         .options = {.isRecursive = m_withSubfolders->isChecked(),
             .mask = MaskOf(m_mask->currentText()),
             .exclude = QStringLiteral("*.txt"),
@@ -199,9 +201,9 @@ void TDirImportForm::Start()
 {
     m_isScanning = false;
     if (m_toDatabase->isChecked())
-        m_job.Import(m_folder->text(), m_mask->currentIndex() == 0);
+        m_job.Import(m_scannedFolder, m_mask->currentIndex() == 0);
     else
-        m_job.Send(m_folder->text(), m_stations->currentText());
+        m_job.Send(m_scannedFolder, m_stations->currentText());
     ShowState();
 }
 

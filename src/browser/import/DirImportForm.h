@@ -39,6 +39,7 @@ private:
 
     TDirectoryJob m_job;
     bool m_isScanning = false;
+    QString m_scannedFolder; // as it was written then
 
     QLineEdit* m_folder;
     QComboBox* m_mask;

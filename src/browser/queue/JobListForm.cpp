@@ -6,7 +6,6 @@
 #include "network/services/StoreImages.h"
 #include "platform/Exception.h"
 #include "platform/MainThread.h"
-#include "routing/anonymous/Anonymizer.h"
 #include "routing/queue/ImageSender.h"
 
 #include <QPointer>
@@ -34,9 +33,10 @@ std::vector<JobImage> ImagesOf(const TStoreImages& list)
 }
 
 // Answers why not all were sent; nothing when they were.
-QString SendList(const TStoreImages& list, const JobProtocol& protocol, const std::stop_token& stop)
+QString SendList(const TStoreImages& list, const JobProtocol& protocol, const QString& anonymizerKey,
+    const std::stop_token& stop)
 {
-    TImageSender sender(list.node, protocol, protocol.anonymize ? NewAnonymizerKey() : QString());
+    TImageSender sender(list.node, protocol, anonymizerKey);
     int sent = 0;
     sender.onSent = [&sent](const JobImage&) { ++sent; };
     sender.Send(ImagesOf(list), stop);
@@ -56,14 +56,15 @@ TJobListForm::TJobListForm()
     AddButton("#10103", "#51110", [this] { ResumeFailed(); });
 }
 
-void TJobListForm::AddJob(std::unique_ptr<TStoreImages> images, const JobProtocol& protocol)
+void TJobListForm::AddJob(
+    std::unique_ptr<TStoreImages> images, const JobProtocol& protocol, const QString& anonymizerKey)
 {
     if (!IsMainThread())
         throw Exception(QStringLiteral("Not implemented for Multithreading!"));
     show();
     raise();
     const int id = ++m_lastNumber;
-    m_jobs.emplace(id, Job{std::move(images), protocol});
+    m_jobs.emplace(id, Job{std::move(images), protocol, anonymizerKey});
     ShowJob(id);
     StartNextJob();
 }
@@ -96,8 +97,9 @@ void TJobListForm::Send(int id)
     ++m_running;
     ShowJob(id);
     m_threads.Start(QStringLiteral("Send"),
-        [form = QPointer(this), id, images = job.images, protocol = job.protocol](std::stop_token stop) {
-            const QString error = SendList(*images, protocol, stop);
+        [form = QPointer(this), id, images = job.images, protocol = job.protocol, key = job.anonymizerKey](
+            std::stop_token stop) {
+            const QString error = SendList(*images, protocol, key, stop);
             if (!stop.stop_requested())
                 RunInMainThread([form, id, error] {
                     if (form)

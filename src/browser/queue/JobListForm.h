@@ -21,13 +21,15 @@ public:
 
     // Shows the window and sends the list when its turn comes: the most urgent first, then the oldest. Raises
     // Exception outside the main thread.
-    void AddJob(std::unique_ptr<TStoreImages> images, const JobProtocol& protocol = {});
+    void AddJob(std::unique_ptr<TStoreImages> images, const JobProtocol& protocol = {},
+        const QString& anonymizerKey = {});
 
 private:
     struct Job
     {
         std::shared_ptr<TStoreImages> images;
         JobProtocol protocol;
+        QString anonymizerKey = {};
         JobStatus status = JobStatus::Pending;
         QString message = {};
     };

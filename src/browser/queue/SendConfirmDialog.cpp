@@ -2,6 +2,7 @@
 
 #include "foundation/texts/Texts.h"
 #include "frame/config/ServersConfig.h"
+#include "routing/anonymous/Anonymizer.h"
 #include "routing/queue/Compression.h"
 
 #include <QButtonGroup>
@@ -55,6 +56,7 @@ QStringList CompressionTexts()
 
 TSendConfirmDialog::TSendConfirmDialog(SendQuestion question, QWidget* parent)
     : QDialog(parent)
+    , m_anonymizerKey(NewAnonymizerKey())
     , m_stations(LoadStations())
 {
     setWindowTitle(QStringLiteral("#7280"));
@@ -94,7 +96,7 @@ QLayout* TSendConfirmDialog::MakeFields()
     m_anonymization = MakeChoice({QStringLiteral("#14010"), QStringLiteral("#14011")});
 
     auto* images = new QWidget;
-    m_sendSelected = new QRadioButton(QStringLiteral("#7000"), images);
+    m_sendSelected = new QRadioButton(QStringLiteral("#51116"), images);
     auto* sendAll = new QRadioButton(QStringLiteral("#54"), images);
     sendAll->setChecked(true);
     auto* row = new QHBoxLayout(images);
@@ -219,6 +221,11 @@ JobPriority TSendConfirmDialog::GetPriority() const
 JobProtocol TSendConfirmDialog::GetProtocol() const
 {
     return {.compression = m_compression->currentIndex(), .anonymize = m_anonymization->currentIndex() == 1};
+}
+
+QString TSendConfirmDialog::GetAnonymizerKey() const
+{
+    return GetProtocol().anonymize ? m_anonymizerKey : QString();
 }
 
 bool TSendConfirmDialog::SendSelectedOnly() const

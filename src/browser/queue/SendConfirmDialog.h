@@ -33,6 +33,8 @@ public:
     TServerEntryDB GetStation() const;
     JobPriority GetPriority() const;
     JobProtocol GetProtocol() const;
+    // One for all that is sent now: images of a patient stay together. Empty when they keep their names.
+    QString GetAnonymizerKey() const;
     bool SendSelectedOnly() const;
     DicomExportOptions GetExportOptions() const;
 
@@ -44,6 +46,7 @@ private:
     void ShowGroup();
     void ShowStation();
 
+    const QString m_anonymizerKey;
     std::vector<TServerEntryDB> m_stations;
     QComboBox* m_group;
     QComboBox* m_station;

@@ -26,6 +26,7 @@ struct Choice
     TServerEntryDB station;
     JobPriority priority;
     JobProtocol protocol;
+    QString anonymizerKey;
 };
 
 void Queue(const TImageKeys& images, const Choice& choice, const IConnection& connection)
@@ -39,7 +40,7 @@ void Queue(const TImageKeys& images, const Choice& choice, const IConnection& co
             .port = choice.station.port,
             .protocol = choice.protocol.Pack(),
             .retries = kTries},
-        connection);
+        connection, choice.anonymizerKey);
 }
 
 // A list lacks the images that aren't there, so it isn't sent at all then.
@@ -59,7 +60,7 @@ void SendAtOnce(const TImageKeys& images, const Choice& choice, const ImageDatab
     }
     if (!jobListForm)
         jobListForm = std::make_unique<TJobListForm>();
-    jobListForm->AddJob(std::move(list), choice.protocol);
+    jobListForm->AddJob(std::move(list), choice.protocol, choice.anonymizerKey);
 }
 
 }
@@ -73,7 +74,8 @@ void SendStudies(const std::vector<TImageKeys>& selection, QWidget* parent)
     TSendConfirmDialog dialog(SendQuestion::Studies, parent);
     if (!dialog.Execute())
         return;
-    const Choice choice{dialog.GetStation(), dialog.GetPriority(), dialog.GetProtocol()};
+    const Choice choice{
+        dialog.GetStation(), dialog.GetPriority(), dialog.GetProtocol(), dialog.GetAnonymizerKey()};
     const IConnection connection = GetConnection(database.file);
     const bool hasQueue = !IsReadOnly(connection);
     QStringList problems;

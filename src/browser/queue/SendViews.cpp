@@ -25,7 +25,9 @@ void Send(const Views& views, const TSendConfirmDialog& choice, QWidget* parent)
     if (views.empty())
         return;
     TSendViewsDialog sending(views,
-        {choice.GetStation(), choice.GetPriority(), choice.GetProtocol(), choice.GetExportOptions()}, parent);
+        {choice.GetStation(), choice.GetPriority(), choice.GetProtocol(), choice.GetAnonymizerKey(),
+            choice.GetExportOptions()},
+        parent);
     sending.exec();
     if (!sending.GetProblems().isEmpty())
         ShowMessage(Translated(QStringLiteral("#51111")) + u'\n' + sending.GetProblems().join(u'\n'),

@@ -1,8 +1,12 @@
 #include "browser/queue/SendViewsDialog.h"
 
+#include "database/connection/FixedConnectionPool.h"
+#include "database/connection/Schema.h"
+#include "database/store/SendJobs.h"
 #include "export/DicomExporter.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/texts/Texts.h"
+#include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataItem.h"
 #include "platform/TempFile.h"
@@ -21,6 +25,14 @@ QString NameOf(const IViewItem& view, std::size_t number)
     const auto item = view.GetImageItem();
     const QString patient = item ? item->GetPatientName() : QString();
     return QStringLiteral("%1 (%2)").arg(NormalizeDicomPersonName(patient)).arg(number);
+}
+
+// The files don't need the database of their views, which may be one that can't be written to.
+IConnection WritableQueue()
+{
+    const IConnection current = GetConnection();
+    return IsReadOnly(current) ? GetConnection(MultiDatabaseConfig().GetStandardDatabase().databaseFilepath)
+                               : current;
 }
 
 }
@@ -81,14 +93,15 @@ void TSendViewsDialog::Send(const std::shared_ptr<IViewItem>& view)
 void TSendViewsDialog::AddJob(const TDicomObject& image, const QString& path)
 {
     const TServerEntryDB& station = m_parameters.station;
-    GetDataBase()->AddSendJob({.images = {.patientName = image.Data().GetString(tag::PatientName),
-                                   .patientID = image.Data().GetString(tag::PatientID)},
-        .fileName = QFileInfo(path).fileName(),
-        .priority = ToText(m_parameters.priority),
-        .description = station.description,
-        .aeTitle = station.aeTitle,
-        .host = station.hostname,
-        .port = station.port,
-        .protocol = m_parameters.protocol.Pack(),
-        .retries = kTries});
+    AddSendJobRow({.images = {.patientName = image.Data().GetString(tag::PatientName),
+                       .patientID = image.Data().GetString(tag::PatientID)},
+                      .fileName = QFileInfo(path).fileName(),
+                      .priority = ToText(m_parameters.priority),
+                      .description = station.description,
+                      .aeTitle = station.aeTitle,
+                      .host = station.hostname,
+                      .port = station.port,
+                      .protocol = m_parameters.protocol.Pack(),
+                      .retries = kTries},
+        WritableQueue(), m_parameters.anonymizerKey);
 }

@@ -14,6 +14,7 @@ struct SendParameters
     TServerEntryDB station;
     JobPriority priority = JobPriority::Medium;
     JobProtocol protocol;
+    QString anonymizerKey;
     DicomExportOptions options;
 };
 

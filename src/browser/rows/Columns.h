@@ -33,8 +33,8 @@ enum THeaderIndex
 struct TTagItem
 {
     DicomTag tag = 0;
-    QString description; // the caption
-    int headerWidth = 0; // pixels, for a font of usual size
+    QString description = {}; // the caption
+    int headerWidth = 0;      // pixels, for a font of usual size
     TSortOrder sortOrder = soNone;
     TDSAlignment alignment = alLeft;
     VR vr = VR::LO; // decides how values are shown and sorted

@@ -44,6 +44,16 @@ FindRequest WithModality(FindRequest request)
     return request;
 }
 
+// Studies of a database that can't be written to open all the same.
+void MarkAsSeen(const QString& studyInstanceUID)
+{
+    try {
+        GetDataBase()->UpdateStudyState({.studyInstanceUID = studyInstanceUID}, 1, true);
+    } catch (const Exception& error) {
+        LogInformation(QStringLiteral("Study state"), error.Message());
+    }
+}
+
 using Instances = std::vector<std::shared_ptr<TInstance>>;
 
 // The loaded images of the row, also those of series that were parted from a stored one.
@@ -178,7 +188,7 @@ void TDicomDBSource::Move(
         throw EInOutError(Translated(QStringLiteral("#51044")));
 
     if (!keys.studyInstanceUID.isEmpty())
-        GetDataBase()->UpdateStudyState({.studyInstanceUID = keys.studyInstanceUID}, 1, true);
+        MarkAsSeen(keys.studyInstanceUID);
     RunInMainThread([take = m_takeStudies, tree, stop] {
         if (!stop.stop_requested())
             take(*tree);

@@ -4,6 +4,7 @@
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/Schema.h"
 #include "foundation/dicom/Dictionary.h"
+#include "foundation/files/CommitFile.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
@@ -26,7 +27,6 @@
 #include <QMenu>
 #include <QPlainTextEdit>
 #include <QPushButton>
-#include <QSaveFile>
 #include <QSplitter>
 #include <QSqlError>
 #include <QToolBar>
@@ -382,7 +382,7 @@ void TInteractiveSQLForm::SaveScript()
     if (QFileInfo(name).suffix().isEmpty())
         name += QStringLiteral(".sql");
     QSaveFile file(name);
-    if (!file.open(QFile::WriteOnly) || file.write(m_editor->toPlainText().toUtf8()) < 0 || !file.commit())
+    if (!file.open(QFile::WriteOnly) || file.write(m_editor->toPlainText().toUtf8()) < 0 || !CommitFile(file))
         throw Exception(file.errorString());
     FillScripts();
 }

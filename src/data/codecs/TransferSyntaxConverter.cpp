@@ -3,10 +3,10 @@
 #include "data/codecs/conversion/EncapsulatedPixels.h"
 #include "data/codecs/conversion/FrameConverter.h"
 #include "data/codecs/conversion/HeaderChanges.h"
+#include "foundation/files/CommitFile.h"
 #include "platform/ParallelRows.h"
 
 #include <QFile>
-#include <QSaveFile>
 #include <QThread>
 
 namespace {
@@ -97,7 +97,7 @@ void WriteFile(const QString& fileName, const FrameConverter& converter, SourceI
     else
         WriteCompressed(file, converter, source);
     source.WriteTrailer(file, converter.Syntax());
-    if (!file.commit())
+    if (!CommitFile(file))
         throw EStreamError(
             QStringLiteral("The file %1 can't be written: %2").arg(fileName, file.errorString()));
 }
@@ -125,7 +125,7 @@ void CopyFile(const QString& sourceFileName, const QString& destinationFileName)
         const QByteArray bytes = source.read(1 << 20);
         isWhole = !bytes.isEmpty() && destination.write(bytes) == bytes.size();
     }
-    if (!isWhole || !destination.commit())
+    if (!isWhole || !CommitFile(destination))
         throw EAbort(QStringLiteral("Could not copy file!"));
 }
 

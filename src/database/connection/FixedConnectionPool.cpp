@@ -68,14 +68,18 @@ struct TFixedConnectionPool::State
 
     void GiveBack(std::unique_ptr<TViewerDM2> connection)
     {
-        // When a server went away, the idle connections to it are lost too.
-        if (connection && connection->IsLost())
-            Remove([name = connection->GetDatabaseName()](
-                       const IdleConnection& item) { return item.connection->GetDatabaseName() == name; });
+        // When a server went away or a file can't be written any more, the idle connections to it are lost
+        // too. Each waits for what the broken one holds, which therefore closes first.
+        if (connection && connection->IsLost()) {
+            const QString name = connection->GetDatabaseName();
+            connection.reset();
+            Remove(
+                [&name](const IdleConnection& item) { return item.connection->GetDatabaseName() == name; });
+        }
         {
             const std::lock_guard lock(mutex);
             --inUse;
-            if (connection && !connection->IsLost() && !closed)
+            if (connection && !closed)
                 idle.push_back({std::move(connection), Clock::now()});
         }
         freed.notify_one();

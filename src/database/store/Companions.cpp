@@ -4,11 +4,20 @@
 #include "interfaces/ImageNames.h"
 #include "platform/Exception.h"
 
+#include <QFile>
 #include <QFileInfo>
 
 namespace {
 
 constexpr Companion kCompanions[] = {Companion::ViewSettings, Companion::Measurements};
+
+// Discs of other programs have images whose names differ in the first letter only.
+bool MayHoldSettings(const QString& fileName)
+{
+    constexpr int kHeader = 256;
+    QFile file(fileName);
+    return !file.open(QFile::ReadOnly) || !file.read(kHeader).contains('\0');
+}
 
 }
 
@@ -21,7 +30,8 @@ bool IsCompanionFile(const QString& fileName)
         kCompanions, [&](Companion companion) { return first == QLatin1Char(static_cast<char>(companion)); });
     return isNamedSo
         && (IsExistingFile(file.path() + QStringLiteral("/I") + name.mid(1))
-            || IsExistingFile(file.path() + QStringLiteral("/i") + name.mid(1)));
+            || IsExistingFile(file.path() + QStringLiteral("/i") + name.mid(1)))
+        && MayHoldSettings(fileName);
 }
 
 void CopyCompanionFiles(const QString& source, const QString& storedImage)
@@ -35,7 +45,8 @@ void CopyCompanionFiles(const QString& source, const QString& storedImage)
         if (from.fileName().front() == u'i' && !IsExistingFile(file))
             file = from.path() + u'/' + CompanionFileName(from.fileName(), companion).toLower();
         const QString target = to.path() + u'/' + CompanionFileName(to.fileName(), companion);
-        if (IsExistingFile(file) && !IsExistingFile(target) && !CopyFileOver(file, target))
+        if (IsExistingFile(file) && MayHoldSettings(file) && !IsExistingFile(target)
+            && !CopyFileOver(file, target))
             throw EInOutError(QStringLiteral("The file %1 can't be copied to %2.").arg(file, target));
     }
 }

@@ -26,7 +26,8 @@ SelectedImages SelectImages(const IConnection& connection, const TImageKeys& key
 
 }
 
-void AddSendJobRow(const TSendJobRequest& request, const IConnection& connection)
+void AddSendJobRow(
+    const TSendJobRequest& request, const IConnection& connection, const QString& anonymizerKey)
 {
     const bool isFile = !request.fileName.isEmpty();
     SelectedImages images;
@@ -41,10 +42,11 @@ void AddSendJobRow(const TSendJobRequest& request, const IConnection& connection
         "INSERT INTO dicsendjob (description, alias, aetitle, port, host, status, priority, studydate, "
         "created, interval, "
         "retries, maxretries, errors, instances, patientname, patientid, studyuid, seriesuid, instanceuid, "
-        "protocol, mac) "
+        "protocol, uidkey, mac) "
         "VALUES (:description, '', :aetitle, :port, :host, 'Pending', :priority, :studydate, "
         "CURRENT_TIMESTAMP, :delay, "
-        "0, :maxretries, 0, :instances, :name, :patientid, :study, :series, :instance, :protocol, :mac)")
+        "0, :maxretries, 0, :instances, :name, :patientid, :study, :series, :instance, :protocol, :uidkey, "
+        ":mac)")
         .Bind("description", CutText(request.description, 255))
         .Bind("aetitle", request.aeTitle)
         .Bind("port", request.port)
@@ -60,6 +62,7 @@ void AddSendJobRow(const TSendJobRequest& request, const IConnection& connection
         .Bind("series", request.images.seriesInstanceUID)
         .Bind("instance", isFile ? request.fileName : request.images.sopInstanceUID)
         .Bind("protocol", request.protocol)
+        .Bind("uidkey", anonymizerKey)
         .Bind("mac", GetMACAddressText())
         .Exec();
 }

@@ -3,5 +3,7 @@
 #include "database/connection/ViewerDM2.h"
 #include "interfaces/DataBase.h"
 
-// Adds the job to the queue in the database of the connection, where its images are too.
-void AddSendJobRow(const TSendJobRequest& request, const IConnection& connection);
+// Adds the job to the queue in the database of the connection, where its images are too. Images that are made
+// anonymous stay together over all jobs with the same key.
+void AddSendJobRow(
+    const TSendJobRequest& request, const IConnection& connection, const QString& anonymizerKey = {});

@@ -4,6 +4,7 @@
 #include "foundation/services/PluginServices.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "interfaces/DataItem.h"
+#include "interfaces/MadePicture.h"
 #include "interfaces/Viewer.h"
 
 #include <QGuiApplication>
@@ -34,7 +35,7 @@ Interpolation ChooseInterpolation(
 QSizeF WholeOf(const TransformationValues& values, QSizeF shape, QSizeF spacing)
 {
     const double pixel = std::min(spacing.width(), spacing.height());
-    return values.room.isEmpty() || pixel <= 0 ? shape : values.room / pixel;
+    return values.room.isEmpty() || pixel <= 0 ? shape : values.orientation.Map(values.room) / pixel;
 }
 
 // All but the pan.
@@ -257,4 +258,10 @@ QPointF GetPixelAspect(IImageItem& image, int frame)
     const double height = dataset ? dataset->GetFloat(tag::PixelAspectRatio, 0, 0) : 0;
     const double width = dataset ? dataset->GetFloat(tag::PixelAspectRatio, 0, 1) : 0;
     return height > 0 && width > 0 ? QPointF(width, height) / std::max(width, height) : QPointF(1, 1);
+}
+
+QSizeF GetContentSize(IImageItem& image)
+{
+    const auto* made = dynamic_cast<const IMadePicture*>(&image);
+    return made ? made->GetContentSize() : QSizeF(image.GetWidth(), image.GetHeight());
 }

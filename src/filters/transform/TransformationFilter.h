@@ -39,3 +39,6 @@ std::shared_ptr<TLTransformationFilter> GetLTransformFilter();
 
 // How far a frame must be stretched in each direction to show its pixels in their true shape.
 QPointF GetPixelAspect(IImageItem& image, int frame);
+
+// In image pixels, without the margins of a picture that was made of others. It lies in the middle.
+QSizeF GetContentSize(IImageItem& image);

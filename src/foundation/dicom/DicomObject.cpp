@@ -4,11 +4,11 @@
 #include "foundation/dicom/DicomFileValue.h"
 #include "foundation/dicom/DicomReader.h"
 #include "foundation/dicom/DicomWriter.h"
+#include "foundation/files/CommitFile.h"
 #include "foundation/services/Log.h"
 
 #include <QBuffer>
 #include <QFileInfo>
-#include <QSaveFile>
 
 TDicomObject::TDicomObject()
 {
@@ -91,11 +91,11 @@ void TDicomObject::SaveToFileAs(
             QStringLiteral("%1 is damaged. Saving it would destroy what could not be read.").arg(fileName));
 
     QSaveFile file(fileName);
-    if (!file.open(QIODevice::WriteOnly))
+    if (!file.open(QIODevice::WriteOnly | QIODevice::Unbuffered)) // it gets large pieces
         throw EStreamError(
             QStringLiteral("The file %1 can't be written: %2").arg(fileName, file.errorString()));
     SaveToStreamAs(file, transferSyntax, options);
-    if (!file.commit())
+    if (!CommitFile(file))
         throw EStreamError(
             QStringLiteral("The file %1 can't be written: %2").arg(fileName, file.errorString()));
 

@@ -27,14 +27,14 @@ struct DicomReadChecks
 // What the reader lets pass.
 struct DicomReadOptions
 {
-    bool lenient = true;        // all checks off, as every caller of the workstation reads
-    DicomReadChecks checks;     // those that count when not lenient
-    bool loadPixelData = false; // false: pixel data of a file stays there until it is asked for
-    bool raiseErrors = false;   // true: a damaged object raises instead of being kept as far as it was read
+    bool lenient = true;         // all checks off, as every caller of the workstation reads
+    DicomReadChecks checks = {}; // those that count when not lenient
+    bool loadPixelData = false;  // false: pixel data of a file stays there until it is asked for
+    bool raiseErrors = false;    // true: a damaged object raises instead of being kept as far as it was read
     // Takes file meta elements as they come and drops doubled ones. Otherwise a group that breaks the rules
     // counts as part of a data set without meta group.
     bool anyMetaGroup = false;
-    QString transferSyntax; // of a stream without file meta group; empty: found out by trying
+    QString transferSyntax = {}; // of a stream without file meta group; empty: found out by trying
 };
 
 // How an object is written.

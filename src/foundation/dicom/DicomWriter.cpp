@@ -25,8 +25,12 @@ QByteArray PadValue(QByteArray value, VR vr)
 
 void WriteBytes(QIODevice& device, const QByteArray& bytes)
 {
-    if (device.write(bytes) != bytes.size())
-        throw EStreamError(QStringLiteral("The DICOM object can't be written: %1").arg(device.errorString()));
+    const qint64 written = device.write(bytes);
+    if (written == bytes.size())
+        return;
+    if (written >= 0)
+        device.write(bytes.sliced(written)); // a device that took a part says only now why it took no more
+    throw EStreamError(QStringLiteral("The DICOM object can't be written: %1").arg(device.errorString()));
 }
 
 }

@@ -1,5 +1,6 @@
 #include "foundation/files/FileUtilities.h"
 
+#include "foundation/files/CommitFile.h"
 #include "platform/AnsiText.h"
 #include "platform/Exception.h"
 #include "platform/Version.h"
@@ -9,7 +10,6 @@
 #include <QFileInfo>
 #include <QLocale>
 #include <QRegularExpression>
-#include <QSaveFile>
 #include <QStandardPaths>
 
 #include <vector>
@@ -43,7 +43,7 @@ bool CopyFileOver(const QString& source, const QString& target)
             return false;
     }
     to.setPermissions(from.permissions() | QFile::WriteOwner);
-    return to.commit();
+    return CommitFile(to);
 }
 
 QString SanitizeFileName(const QString& text)
@@ -58,7 +58,7 @@ void WriteTextFile(const QString& path, const QStringList& lines)
     const QByteArray content = FitsAnsi(text) ? TextToAnsi(text) : "\xEF\xBB\xBF" + text.toUtf8();
     QDir().mkpath(QFileInfo(path).path());
     QSaveFile file(path);
-    if (!file.open(QFile::WriteOnly) || file.write(content) != content.size() || !file.commit())
+    if (!file.open(QFile::WriteOnly) || file.write(content) != content.size() || !CommitFile(file))
         throw EInOutError(QStringLiteral("Can't write the file %1: %2").arg(path, file.errorString()));
 }
 

@@ -1,11 +1,11 @@
 #include "foundation/files/TextFileWriter.h"
 
+#include "foundation/files/CommitFile.h"
 #include "platform/AnsiText.h"
 #include "platform/Exception.h"
 #include "platform/ValueText.h"
 
 #include <QFile>
-#include <QSaveFile>
 
 TTextFileWriter::TTextFileWriter(const QString& fileName)
     : m_fileName(fileName)
@@ -43,6 +43,6 @@ void TTextFileWriter::RewriteFile(const QString& fileName, const QString& text, 
 {
     const QByteArray line = TextToAnsi(prefix + text) + "\r\n";
     QSaveFile file(fileName);
-    if (!file.open(QFile::WriteOnly) || file.write(line) != line.size() || !file.commit())
+    if (!file.open(QFile::WriteOnly) || file.write(line) != line.size() || !CommitFile(file))
         throw EInOutError(QStringLiteral("Can't write the file %1: %2").arg(fileName, file.errorString()));
 }

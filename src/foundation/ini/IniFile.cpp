@@ -1,12 +1,12 @@
 #include "foundation/ini/IniFile.h"
 
+#include "foundation/files/CommitFile.h"
 #include "platform/AnsiText.h"
 #include "platform/Exception.h"
 
 #include <QDeadlineTimer>
 #include <QFile>
 #include <QLockFile>
-#include <QSaveFile>
 
 #include <algorithm>
 #include <array>
@@ -230,7 +230,7 @@ TIniFile UpdateIniFile(const QString& path, const std::function<void(TIniFile&)>
         return ini;
 
     QSaveFile file(path);
-    if (!file.open(QFile::WriteOnly) || file.write(content) != content.size() || !file.commit())
+    if (!file.open(QFile::WriteOnly) || file.write(content) != content.size() || !CommitFile(file))
         throw EInOutError(QStringLiteral("Can't write the file %1: %2").arg(path, file.errorString()));
     return ini;
 }

@@ -11,6 +11,9 @@ namespace {
 
 constexpr int kMaxTitle = 16;
 
+// Slow nodes have answered by then; one that hangs never does.
+constexpr std::chrono::minutes kAnswerLimit{10};
+
 // No use to try the next image: the connection is lost, or the node has no room left.
 class ETransferEnded : public EAbort
 {
@@ -198,7 +201,7 @@ void TStoreSender::SendFile(const QString& path, const TStoreItem& item)
 
 void TStoreSender::TakeAnswer(const QString& path)
 {
-    const auto answer = m_services.ReceiveCommand();
+    const auto answer = m_services.ReceiveCommand(kAnswerLimit);
     if (!answer.message)
         throw ETransferEnded(QStringLiteral("Failed to receive C-STORE-Response from ") + m_place);
     if (answer.message->GetField() != ResponseTo(CommandField::StoreRequest))

@@ -50,8 +50,12 @@ void TImageSender::Send(std::span<const JobImage> images, const std::stop_token&
         return;
     OutgoingForm form = m_form;
     form.transferSyntax = QLatin1String(syntax::ImplicitLittleEndian); // every node takes this one
-    m_error.clear();
+    // That they were refused no longer matters; why others failed does.
+    const QString error = std::exchange(m_error, {});
+    const bool hasFailed = m_hasFailed;
     SendAs(form, refused, stop);
+    if (hasFailed)
+        m_error = error;
 }
 
 std::vector<JobImage> TImageSender::SendAs(
@@ -89,7 +93,7 @@ std::vector<JobImage> TImageSender::SendPart(
             if (list.GetCount() > int(listed.size()))
                 listed.push_back(&image);
         } catch (const Exception& error) {
-            m_isHopeless = true;
+            m_isHopeless = m_hasFailed = true;
             NoteError(error.Message());
         }
     }
@@ -102,6 +106,8 @@ std::vector<JobImage> TImageSender::SendPart(
             onSent(*listed[index]);
         else if (outcome == StoreOutcome::SyntaxRefused)
             refused.push_back(*listed[index]);
+        else
+            m_hasFailed = true;
     };
     try {
         list.SendAll({}, stop);

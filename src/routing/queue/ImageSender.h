@@ -37,6 +37,7 @@ private:
     const DicomNode m_node;
     OutgoingForm m_form;
     QString m_error;
+    bool m_hasFailed = false; // an image, for another reason than its transfer syntax
     bool m_isHopeless = false;
     bool m_isNodeLost = false;
 };

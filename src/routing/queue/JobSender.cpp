@@ -98,7 +98,7 @@ TJobSender::Result TJobSender::SendImages(const JobImages& found, const std::sto
             SaveProgress();
     };
     sender.Send(found.images, stop);
-    SaveProgress();
+    NoteProgress(); // the row has it when the try ends
     if (m_sent.size() == m_ids.size())
         return Result::Sent;
 
@@ -112,11 +112,16 @@ TJobSender::Result TJobSender::SendImages(const JobImages& found, const std::sto
     return sender.IsHopeless() ? Result::Failed : Result::TryAgain;
 }
 
+void TJobSender::NoteProgress()
+{
+    NoteSent(m_job, m_ids, m_sent);
+    m_job.message = Text("#51104").arg(m_sentBefore + m_sent.size()).arg(m_total);
+}
+
 void TJobSender::SaveProgress()
 {
     m_saved = std::chrono::steady_clock::now();
-    NoteSent(m_job, m_ids, m_sent);
-    m_job.message = Text("#51104").arg(m_sentBefore + m_sent.size()).arg(m_total);
+    NoteProgress();
     SaveJobProgress(m_job);
 }
 

@@ -25,6 +25,7 @@ private:
 
     Result Send(const std::stop_token& stop);
     Result SendImages(const JobImages& found, const std::stop_token& stop);
+    void NoteProgress();
     void SaveProgress();
     // What the row says from now on.
     std::function<void()> Conclude(Result result, bool isStopped);

@@ -10,6 +10,8 @@
 #include "routing/OwnRows.h"
 #include "routing/Pause.h"
 
+#include <QFileInfo>
+
 namespace {
 
 using namespace std::chrono_literals;
@@ -144,10 +146,13 @@ void TRuleRunner::Run(std::stop_token stop)
 void TRuleRunner::ApplyRules(const ImageDatabase& database)
 {
     const std::vector<TArrivedStudies::Study> studies = m_arrived.TakeComplete(database.file, m_times.quiet);
+    if (studies.empty())
+        return;
+    if (!QFileInfo(database.pictures).isDir()) // on a server that is away: the notes stay
+        throw EAbort(QStringLiteral("The images in %1 can't be read.").arg(database.pictures));
     for (const TArrivedStudies::Study& study : studies)
         ApplyRules(database, study);
-    if (!studies.empty())
-        NoteRulesCheck();
+    NoteRulesCheck();
 }
 
 void TRuleRunner::ApplyRules(const ImageDatabase& database, const TArrivedStudies::Study& study)

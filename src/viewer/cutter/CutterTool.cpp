@@ -1,12 +1,14 @@
 #include "viewer/cutter/CutterTool.h"
 
 #include "data/container/PatientTree.h"
+#include "data/items/DicomItems.h"
 #include "filters/measurements/MeasurementCommands.h"
 #include "filters/measurements/Shutter.h"
 #include "filters/transform/TransformationSetting.h"
 #include "filters/windowlevel/WindowLevelSetting.h"
 #include "foundation/dicom/DicomUID.h"
 #include "foundation/identity/DicomIdfrs.h"
+#include "foundation/texts/Texts.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataContainer.h"
 #include "interfaces/MadePicture.h"
@@ -16,8 +18,6 @@
 #include "viewer/cutter/ImageSelectionDialog.h"
 
 #include <QDir>
-#include <QFile>
-#include <QScopeGuard>
 
 namespace {
 
@@ -74,7 +74,7 @@ std::shared_ptr<TInstance> Load(const QString& fileName, const CutImage& cut, Da
     identifiers.SetSOPInstanceUID(cut.sopInstanceUID);
     const auto instance = Container().FindInstance(identifiers);
     if (!instance)
-        throw Exception(QStringLiteral("#51174"));
+        throw Exception(Translated(QStringLiteral("#51174")));
     return instance;
 }
 
@@ -127,17 +127,13 @@ void CutOut(const std::shared_ptr<IViewItem>& view, const QRectF& drawn)
     const QString folder = DataPath(kTempFolder); // what a crash leaves there goes at a later start
     QDir().mkpath(folder);
     const QString fileName = folder + u'/' + NewDicomUID() + QStringLiteral(".~dcm");
-    bool isUsed = false;
-    const auto ended = qScopeGuard([&] {
-        if (!isUsed)
-            QFile::remove(fileName);
-    });
 
     const bool isMade =
         Supports<IMadePicture>(image) != nullptr; // it has no file, and its tile moves with others
     const bool isShown = image->GetLoaded() || isMade;
     const CutImage cut =
         isShown ? CutShownFrame(*view, part, fileName) : CutStoredImage(*image, part, fileName);
+    const FileInUse file(fileName); // else it would go with the item that the user chooses from
     const bool replaces = MayReplace(*image);
     if (replaces && ChooseImage(view, fileName) != ChosenImage::Cut)
         return;
@@ -146,7 +142,6 @@ void CutOut(const std::shared_ptr<IViewItem>& view, const QRectF& drawn)
     ISeriesArea* const area = isMade ? nullptr : view->GetOwner();
     const auto instance =
         Load(fileName, cut, isShown ? DataItemOption::TemporaryFile : DataItemOption::Scanned);
-    isUsed = true;
     Show(*instance, area, settings);
     if (replaces)
         Container().RemoveDataItem(image);

@@ -18,9 +18,9 @@ constexpr char kSecondaryCapture[] = "1.2.840.10008.5.1.4.1.1.7";
 
 constexpr DicomTag kConversionType = 0x00080064;
 constexpr DicomTag kBodyPartExamined = 0x00180015;
-constexpr DicomTag kViewPosition = 0x00185101;
 constexpr DicomTag kPatientOrientation = 0x00200020;
 constexpr DicomTag kLaterality = 0x00200060;
+constexpr DicomTag kImageLaterality = 0x00200062;
 constexpr DicomTag kRescaleType = 0x00281054;
 constexpr DicomTag kIconImageSequence = 0x00880200;
 
@@ -30,9 +30,9 @@ constexpr DicomTag kKept[] = {tag::SpecificCharacterSet, tag::StudyDate, tag::Co
     tag::StudyDescription, 0x00081090, 0x00082111, tag::PatientName, tag::PatientID, tag::PatientBirthDate,
     tag::PatientSex, kBodyPartExamined, 0x00181016, 0x00181020, tag::StudyInstanceUID, tag::StudyID,
     tag::SeriesNumber, tag::InstanceNumber, kPatientOrientation, kLaterality};
-constexpr DicomTag kRequired[] = {tag::StudyDate, tag::StudyTime, tag::AccessionNumber, 0x00080090,
-    tag::PatientName, tag::PatientID, tag::PatientBirthDate, tag::PatientSex, tag::StudyID, tag::SeriesNumber,
-    tag::InstanceNumber, kPatientOrientation, kLaterality};
+constexpr DicomTag kRequired[] = {tag::StudyDate, tag::StudyTime, tag::AccessionNumber, 0x00080070,
+    0x00080090, tag::PatientName, tag::PatientID, tag::PatientBirthDate, tag::PatientSex, tag::StudyID,
+    tag::SeriesNumber, tag::InstanceNumber, kPatientOrientation};
 
 // One side of a rectangle. An odd one grows at its end or, at the edge of the image, at its start.
 void MakeEven(int& start, int& end, int length)
@@ -64,6 +64,19 @@ CutImage NameAnew(TDataset& image)
     image.SetString(tag::SOPInstanceUID, cut.sopInstanceUID);
     image.SetString(tag::SeriesInstanceUID, cut.seriesInstanceUID);
     return cut;
+}
+
+// Radiographs tell their side with the image, not with the series. A part of the body that has no sides must
+// not have the element.
+void PutSide(TDataset& image, const TDataset& source)
+{
+    const QString side = source.GetString(kImageLaterality);
+    if (image.HasValue(kLaterality))
+        return;
+    if (side == u"L" || side == u"R")
+        image.SetString(kLaterality, side);
+    else if (!image.Find(kLaterality) && !image.HasValue(kBodyPartExamined))
+        image.SetString(kLaterality, {});
 }
 
 // Greys get the values of the file back, colours are those of the screen.
@@ -110,6 +123,9 @@ void PutFacts(TDataset& image, const TDataset& source, const FrameFacts& facts, 
     }
     if (!isGrey)
         return;
+    for (const DicomTag padding : {0x00280120u, 0x00280121u}) // not a value of the patient here either
+        if (const TElement* element = source.Find(padding))
+            image.Put(element->Clone());
     if (facts.window) {
         image.SetFloat(tag::WindowCenter, facts.window->centre);
         image.SetFloat(tag::WindowWidth, facts.window->width);
@@ -119,19 +135,6 @@ void PutFacts(TDataset& image, const TDataset& source, const FrameFacts& facts, 
     image.SetFloat(tag::RescaleIntercept, facts.rescale.intercept);
     image.SetFloat(tag::RescaleSlope, facts.rescale.slope);
     image.SetString(kRescaleType, source.GetString(kRescaleType, QStringLiteral("US")));
-}
-
-// An empty change takes the element away, but for two that may be empty.
-void MergeChanges(TDataset& image, const TDataset& changes)
-{
-    for (const auto& change : changes) {
-        const DicomTag tag = change->GetTag();
-        if (change->GetValueLength() > 0 || change->GetSequence() || tag == kBodyPartExamined
-            || tag == kViewPosition)
-            image.Put(change->Clone());
-        else
-            image.Remove(tag);
-    }
 }
 
 // Numbers that count columns and rows in turn, or only one of both.
@@ -144,32 +147,37 @@ void MoveNumbers(TDataset& image, DicomTag tag, std::initializer_list<int> by)
 }
 
 // Whatever points at a place of the image points there still.
-void MovePlaces(TDataset& image, QPoint corner)
+void MovePlaces(TDataset& image, const QRect& part)
 {
-    constexpr DicomTag kFirstOverlay = 0x60000050;
-    constexpr DicomTag kLastOverlay = 0x601E0050;
-    constexpr DicomTag kNextOverlay = 0x00020000;
-    const int x = corner.x();
-    const int y = corner.y();
-    for (DicomTag origin = kFirstOverlay; origin <= kLastOverlay; origin += kNextOverlay)
-        MoveNumbers(image, origin, {y, x});
+    const int x = part.left();
+    const int y = part.top();
+    for (DicomTag group = 0x60000000; group < 0x60200000; group += 0x00020000) {
+        const bool isInPixels = image.GetInt(group + 0x0100) > 1 && !image.HasValue(group + 0x3000);
+        if (!isInPixels) {
+            MoveNumbers(image, group + 0x0050, {y, x});
+            continue;
+        }
+        image.SetInt(group + 0x0010, part.height()); // its bits were cut with the pixels
+        image.SetInt(group + 0x0011, part.width());
+    }
 
-    // The display shutter of the image
-    MoveNumbers(image, 0x00181602, {x});
-    MoveNumbers(image, 0x00181604, {x});
-    MoveNumbers(image, 0x00181606, {y});
-    MoveNumbers(image, 0x00181608, {y});
-    MoveNumbers(image, 0x00181610, {y, x});
-    MoveNumbers(image, 0x00181620, {y, x});
+    for (const DicomTag edges : {0x00181600u, 0x00181700u}) { // display shutter, collimator
+        MoveNumbers(image, edges + 0x02, {x});
+        MoveNumbers(image, edges + 0x04, {x});
+        MoveNumbers(image, edges + 0x06, {y});
+        MoveNumbers(image, edges + 0x08, {y});
+        MoveNumbers(image, edges + 0x10, {y, x});
+        MoveNumbers(image, edges + 0x20, {y, x});
+    }
 
     const auto plane = ReadFrameFacts(image, 0).plane;
     TElement* position = image.Find(tag::ImagePositionPatient);
     if (!plane || !position || plane->spacing.isEmpty())
         return;
-    const Vector3 moved = plane->ToPatient(corner + QPointF(0.5, 0.5));
+    const Vector3 moved = plane->ToPatient(part.topLeft() + QPointF(0.5, 0.5));
     int i = 0;
-    for (const double part : {moved.x, moved.y, moved.z})
-        position->SetFloatValue(part, i++);
+    for (const double coordinate : {moved.x, moved.y, moved.z})
+        position->SetFloatValue(coordinate, i++);
 }
 
 // Colours that are stored once for each two pixels, for every pixel. Pixels lie in the order Y Y Cb Cr.
@@ -244,6 +252,7 @@ CutImage CutShownFrame(IViewItem& view, const QRect& part, const QString& fileNa
     for (const DicomTag tag : kRequired)
         if (!data.Find(tag))
             data.Put(TElement::CreateFromData(tag, {}));
+    PutSide(data, *source);
     const CutImage cut = NameAnew(data);
     data.SetString(tag::SOPClassUID, QLatin1String(kSecondaryCapture));
     data.SetString(tag::Modality, QStringLiteral("OT"));
@@ -286,10 +295,10 @@ CutImage CutStoredImage(IDataItem& item, const QRect& part, const QString& fileN
         data.SetString(tag::PhotometricInterpretation, QStringLiteral("YBR_FULL"));
     }
     const QByteArray pixels = CutRows(frame, layout, part);
-    MergeChanges(data, OverridesOf(item));
+    MergeOverrides(item, data);
     const CutImage cut = NameAnew(data);
     data.Remove(kIconImageSequence);
-    MovePlaces(data, part.topLeft());
+    MovePlaces(data, part);
     PutPixels(data, pixels, part.size());
     object->SaveToFileAs(fileName, QLatin1String(syntax::ExplicitLittleEndian));
     return cut;

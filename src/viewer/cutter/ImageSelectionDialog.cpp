@@ -32,7 +32,7 @@ ChosenImage ChooseImage(const std::shared_ptr<IViewItem>& source, const QString&
         RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader().CreateDataItem(cutFileName);
     const auto cut = item ? CreateViewItem(item) : nullptr;
     if (!cut)
-        throw Exception(QStringLiteral("#51174"));
+        throw Exception(Translated(QStringLiteral("#51174")));
 
     QWidget* const tile = source->GetViewPort() ? source->GetViewPort()->GetWidget() : nullptr;
     QDialog dialog(tile ? tile->window() : nullptr);

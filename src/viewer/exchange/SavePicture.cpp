@@ -1,6 +1,7 @@
 #include "viewer/exchange/SavePicture.h"
 
 #include "filters/transform/TransformationFilter.h"
+#include "foundation/files/CommitFile.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
@@ -10,17 +11,22 @@
 
 #include <QFileDialog>
 #include <QImageWriter>
-#include <QSaveFile>
 
 namespace {
 
-// The whole image, turned as the view has it.
+// The whole image without margins, turned as the view has it.
 std::shared_ptr<TLTransformationFS> WholeImage(const IViewItem& view)
 {
     const auto setting =
         std::dynamic_pointer_cast<TLTransformationFS>(GetLTransformFilter()->CreateFilterSetting());
     TransformationValues values;
     values.orientation = view.GetTransformInfo()->GetOrientation();
+    const auto image = view.GetImageItem();
+    if (const QSizeF content = GetContentSize(*image);
+        content != QSizeF(image->GetWidth(), image->GetHeight())) {
+        const QSizeF spacing = image->GetFrameFacts(view.GetFrameIndex()).pixelSpacing;
+        values.room = {content.width() * spacing.width(), content.height() * spacing.height()};
+    }
     setting->SetValues(values);
     return setting;
 }
@@ -30,7 +36,8 @@ QSize SizeOf(const IViewItem& view)
 {
     const auto image = view.GetImageItem();
     const QPointF aspect = GetPixelAspect(*image, view.GetFrameIndex());
-    const QSizeF size(image->GetWidth() * aspect.x(), image->GetHeight() * aspect.y());
+    const QSizeF content = GetContentSize(*image);
+    const QSizeF size(content.width() * aspect.x(), content.height() * aspect.y());
     return view.GetTransformInfo()->GetOrientation().Map(size).toSize();
 }
 
@@ -70,7 +77,7 @@ void SavePicture(const QImage& picture, const QString& fileName)
     writer.setQuality(kQuality);
     if (!writer.write(picture))
         throw EInOutError(writer.errorString());
-    if (!file.commit())
+    if (!CommitFile(file))
         throw EInOutError(file.errorString());
 }
 

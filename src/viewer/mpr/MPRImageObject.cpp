@@ -1,6 +1,7 @@
 #include "viewer/mpr/MPRImageObject.h"
 
 #include "foundation/dicom/DicomUID.h"
+#include "viewer/mpr/PlanePicture.h"
 
 namespace {
 
@@ -50,6 +51,7 @@ TMPRImageObject::TMPRImageObject(std::shared_ptr<const Volume> volume, IImageIte
     : TDataItemBase(QStringLiteral("."), IdentityOf(source), 1)
     , m_volume(std::move(volume))
     , m_description(Describe(source, side))
+    , m_window(source.GetFrameFacts(0).window)
     , m_modality(source.GetModality())
     , m_frameOfReferenceUID(source.GetFrameOfReferenceUID())
     , m_seriesNumber(source.GetSeriesNumber())
@@ -92,6 +94,19 @@ void TMPRImageObject::SetPlane(const ImagePlane& plane)
     ClearBufferIntf(0);
 }
 
+QSizeF TMPRImageObject::GetContentSize() const
+{
+    const ImagePlane plane = GetPlane();
+    const double side = m_description.columns;
+    const Vector3 middle = plane.ToPatient({side / 2, side / 2});
+    const auto pixels = [&](const Vector3& direction, double spacing) {
+        const Extent extent = ExtentOf(*m_volume, direction);
+        const double place = middle.Dot(direction);
+        return std::min(side, std::ceil(2 * std::max(extent.to - place, place - extent.from) / spacing) + 1);
+    };
+    return {pixels(plane.row, plane.spacing.width()), pixels(plane.column, plane.spacing.height())};
+}
+
 std::shared_ptr<IDataItem> TMPRImageObject::MakeCopy()
 {
     const auto copy = std::make_shared<TMPRImageObject>(m_volume, *this, m_description.columns);
@@ -111,6 +126,7 @@ FrameFacts TMPRImageObject::GetFrameFacts(int) const
     return {.pixelSpacing = plane.spacing,
         .plane = plane,
         .rescale = m_volume->rescale,
+        .window = m_window,
         .padding = PixelRange{m_volume->nothing, m_volume->nothing}};
 }
 

@@ -21,6 +21,7 @@ public:
     ImagePlane GetPlane() const;
 
     TDataset* GetDatasetObject() override { return &m_header; }
+    QSizeF GetContentSize() const override;
     std::shared_ptr<IDataItem> MakeCopy() override;
 
     const PixelDescription& GetPixelDescription() const override { return m_description; }
@@ -42,6 +43,7 @@ protected:
 private:
     const std::shared_ptr<const Volume> m_volume;
     const PixelDescription m_description;
+    const std::optional<GreyWindow> m_window; // as the source was stored
     const QString m_modality;
     const QString m_frameOfReferenceUID;
     const QString m_seriesNumber;

@@ -84,8 +84,6 @@ TMPRInstance::TMPRInstance(
         const auto image =
             std::make_shared<TMPRImageObject>(m_volume, *source.GetImageItem(), m_picture.GetSide());
         const auto view = TDicomViewItem::Create(image, 0);
-        Adjust<TLTransformationFS>(*view, filterid::Transformation,
-            [&](TransformationValues& values) { values.room = m_picture.GetLargestFace(); });
         if (window)
             view->GetFilterSettings().PutSetting(window->Clone());
         if (crossFilter)
@@ -93,6 +91,7 @@ TMPRInstance::TMPRInstance(
         m_planes.push_back({kind, image, view});
         m_views.push_back(view);
     }
+    ShareRoom();
     MovePlanes(m_crossPlanes);
     m_filters.push_back(GetLTransformFilter()->AddListener(this));
     m_filters.push_back(GetWindowLevelFilter()->AddListener(this));
@@ -257,6 +256,21 @@ void TMPRInstance::FilterChanged(const std::shared_ptr<IFilterSetting>& setting)
             Adjust<TWindowLevelFS>(
                 *plane.view, filter, [&](WindowLevelValues& values) { values = window->GetValues(); });
     }
+    if (filter == filterid::Transformation)
+        ShareRoom();
+}
+
+// All have one scale, also when the user turns the picture of one of them.
+void TMPRInstance::ShareRoom()
+{
+    QSizeF onScreen(0, 0);
+    for (const Plane& plane : m_planes)
+        if (const auto zoom = std::dynamic_pointer_cast<TLTransformationFS>(
+                plane.view->FindFilterSetting(filterid::Transformation)))
+            onScreen = onScreen.expandedTo(zoom->GetValues().orientation.Map(m_picture.GetLargestFace()));
+    for (const Plane& plane : m_planes)
+        Adjust<TLTransformationFS>(*plane.view, filterid::Transformation,
+            [&](TransformationValues& values) { values.room = values.orientation.Map(onScreen); });
 }
 
 // The point where the planes meet stays in its place on the screen.

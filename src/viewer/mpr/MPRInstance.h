@@ -51,6 +51,7 @@ private:
         CrossDrag drag;
     };
 
+    void ShareRoom();
     void TakeZoom(
         TransformationValues& values, const TransformationValues& changed, const Plane& plane) const;
     void FilterChanged(const std::shared_ptr<IFilterSetting>& setting) override;

@@ -69,7 +69,7 @@ bool ChangeViewByKey(IViewPort& viewPort, const QKeyEvent& event)
     const auto image = view ? view->GetImageItem() : nullptr;
     if (!image || !view->FindFilterSetting(filterid::Transformation))
         return false;
-    const QSizeF size(image->GetWidth(), image->GetHeight());
+    const QSizeF size = GetContentSize(*image);
     ReplaceSetting<TLTransformationFS>(
         *GetLTransformFilter(), *view, ScopeOf(viewPort), [&](TransformationValues& values) {
             if (isZoom) {

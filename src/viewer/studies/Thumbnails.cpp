@@ -3,6 +3,7 @@
 #include "data/container/DataContainer.h"
 #include "data/container/ViewsList.h"
 #include "data/items/SmallPic.h"
+#include "foundation/files/CommitFile.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/PluginServices.h"
 #include "interfaces/FullPath.h"
@@ -11,7 +12,6 @@
 
 #include <QDir>
 #include <QFileInfo>
-#include <QSaveFile>
 
 #include <set>
 
@@ -204,7 +204,7 @@ void TThumbnails::WriteFile(const Job& job)
     const QImage picture = RenderSmallPic(item);
     QDir().mkpath(QFileInfo(job.thumbnailFile).path());
     QSaveFile file(job.thumbnailFile);
-    if (!file.open(QFile::WriteOnly) || !picture.save(&file, "JPEG", m_quality) || !file.commit())
+    if (!file.open(QFile::WriteOnly) || !picture.save(&file, "JPEG", m_quality) || !CommitFile(file))
         throw Exception(
             QStringLiteral("Can't write the file %1: %2").arg(job.thumbnailFile, file.errorString()));
     if (!QFileInfo::exists(job.imageFile)) // deleted meanwhile, and nobody would delete this

@@ -8,6 +8,7 @@
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/ViewItem.h"
+#include "viewer/grid/SeriesArea.h"
 
 #include <QInputDialog>
 
@@ -44,6 +45,13 @@ void ShowNeighbour(const CommandContext& context, int step)
             return;
         }
     context.window.ShowStatusText(Translated(QStringLiteral("#50583")));
+}
+
+// Else pictures made from them stand in their place, and nobody sees which ones are selected.
+bool ShowsItsImages(const CommandContext& context)
+{
+    const auto* area = dynamic_cast<const TSeriesArea*>(context.area);
+    return area && !area->GetPictures();
 }
 
 // The selected images and the active one leave the area; they stay loaded.
@@ -173,7 +181,8 @@ std::vector<Command> SeriesCommands()
             .caption = 7335,
             .icon = "edit-delete-remove",
             .needs = CommandNeeds::Series,
-            .run = RemoveSelected},
+            .run = RemoveSelected,
+            .isPossible = ShowsItsImages},
         SortTypeCommand({.guid = "{744B89B2-B916-42EF-AEC8-81D37462E69D}",
                             .name = "actSortTypeImagenumber",
                             .caption = 10472,

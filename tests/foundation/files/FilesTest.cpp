@@ -15,6 +15,9 @@
 
 #include <gtest/gtest.h>
 
+#include <csignal>
+#include <sys/resource.h>
+
 namespace {
 
 // A folder of small text files.
@@ -133,6 +136,21 @@ TEST_F(Files, TextLinesAreAppendedAndReplaced)
     TTextFileWriter::AppendPlainLine(Path("missing/log.txt"), "lost");
     EXPECT_FALSE(QFileInfo::exists(Path("missing")));
     EXPECT_THROW(TTextFileWriter::RewriteFile(Path("missing/log.txt"), "x"), EInOutError);
+}
+
+// Like a disk that gets full in the middle of the last bytes.
+TEST_F(Files, FormerFileStaysWhenNotAllCanBeWritten)
+{
+    const QString file = Add("settings");
+    rlimit former{};
+    ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &former), 0);
+    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+    const rlimit small{4096, former.rlim_max};
+    ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &small), 0);
+    EXPECT_THROW(WriteTextFile(file, {QString(5000, 'a')}), EInOutError);
+    setrlimit(RLIMIT_FSIZE, &former);
+    std::signal(SIGXFSZ, handler);
+    EXPECT_EQ(Content("settings"), "content");
 }
 
 TEST_F(Files, DocumentsAreShownOnceAndDeleted)

@@ -2,16 +2,28 @@
 
 #include "data/buffers/BufferAllocator.h"
 #include "data/codecs/CodecFactories.h"
+#include "data/container/DataContainer.h"
+#include "data/container/PatientTree.h"
 #include "data/items/DicomDataFactory.h"
 #include "filters/measurements/MeasurementsFilter.h"
+#include "filters/overlay/OverlayPlanes.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/PluginServices.h"
+#include "platform/DataFolder.h"
 #include "platform/Exception.h"
+#include "support/ScopedService.h"
 #include "support/StandardFilters.h"
+#include "support/TestApplication.h"
 #include "support/TestFiles.h"
+#include "viewer/cutter/CutterTool.h"
+#include "viewer/views/DicomViewFactory.h"
 #include "viewer/views/DicomViewItem.h"
 
+#include <QApplication>
+#include <QDialog>
 #include <QDir>
+#include <QTimer>
+#include <QToolButton>
 
 #include <gtest/gtest.h>
 
@@ -114,6 +126,72 @@ TEST_F(Cutter, KeepsPixelsAndUnits)
             const Vector3 corner = expected.plane->ToPatient(kPart.topLeft());
             EXPECT_LT((facts.plane->ToPatient({}) - corner).Length(), 1e-3);
         }
+        view->InitDestroy();
+    }
+}
+
+// Drawings in spare bits of the pixels, values where the patient isn't, and the side of the patient.
+TEST_F(Cutter, KeepsWhatTheDeviceTold)
+{
+    TDicomObject object;
+    object.LoadFromFile(PydicomFile("CT_small.dcm"));
+    TDataset& data = object.Data();
+    data.SetInt(tag::BitsStored, 12);
+    data.SetInt(tag::HighBit, 11);
+    data.SetString(0x00180015, "HAND");
+    data.SetString(0x00200062, "L");
+    data.SetInt(0x60000010, 128);
+    data.SetInt(0x60000011, 128);
+    data.SetString(0x60000040, "G");
+    data.Put(TElement::CreateFromData(0x60000050, QByteArray("\1\0\1\0", 4), VR::SS));
+    data.SetInt(0x60000100, 16);
+    data.SetInt(0x60000102, 12);
+    const QString path = m_folder.filePath("source.dcm");
+    object.SaveToFile(path);
+    const auto image = Open(path);
+    ASSERT_TRUE(TOverlayPlanes::Read(*image));
+    CutStoredImage(*image, kPart, Target());
+    EXPECT_TRUE(TOverlayPlanes::Read(*Open(Target())));
+
+    const auto view = TDicomViewItem::Create(image, 0);
+    CutShownFrame(*view, kPart, Target());
+    TDicomObject shown;
+    shown.LoadFromFile(Target());
+    EXPECT_EQ(shown.Data().GetInt(0x00280120), -2000);
+    EXPECT_EQ(shown.Data().GetString(0x00200060), "L");
+    EXPECT_EQ(NewErrors(path, Target()), "");
+    view->InitDestroy();
+}
+
+// Of a scan the user keeps one of both. Files in the temporary folder go with the last item that reads them.
+TEST_F(Cutter, TakesThePlaceOfAScan)
+{
+    const ScopedService<IApplication> application(std::make_shared<TestApplication>(DataPath({})));
+    const ScopedService<IDataItemFactory> items(std::make_shared<TDicomDataFactory>());
+    const ScopedService<IViewFactory> views(std::make_shared<TDicomViewFactory>());
+    const auto container = std::make_shared<TDataContainer2>();
+    const ScopedService<IDataContainer2> registered(container);
+    const QString scan = m_folder.filePath("scan.dcm");
+    ASSERT_TRUE(QFile::copy(PydicomFile("CT_small.dcm"), scan));
+    container->GetDataLoader().LoadNow({.fileName = scan, .options = DataItemOption::Scanned});
+    const auto images = [&] { return container->SelectInstances([](const TInstance&) { return true; }); };
+    ASSERT_EQ(images().size(), 1u);
+
+    for (const int choice : {0, 1}) {
+        const auto source = Supports<IImageItem>(images().front()->GetDataItem());
+        const auto view = TDicomViewItem::Create(source, 0);
+        QTimer::singleShot(0, [&] {
+            auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(dialog);
+            dialog->findChildren<QToolButton*>()[choice]->click();
+        });
+        CutOut(view, kPart);
+        ASSERT_EQ(images().size(), 1u);
+        const auto left = Supports<IImageItem>(images().front()->GetDataItem());
+        EXPECT_EQ(left != source, choice == 1);
+        EXPECT_EQ(left->GetWidth(), choice == 1 ? kPart.width() : 128);
+        EXPECT_TRUE(QFile::exists(left->GetFileName()));
+        EXPECT_EQ(QFile::exists(scan), choice == 0);
         view->InitDestroy();
     }
 }

@@ -3,12 +3,15 @@
 #include "data/container/PatientTree.h"
 #include "filters/interaction/FilterAdapter.h"
 #include "filters/transform/TransformTool.h"
+#include "filters/transform/TransformationFilter.h"
+#include "filters/windowlevel/WindowLevelFilter.h"
 #include "filters/windowlevel/WindowLevelSetting.h"
 #include "foundation/services/PluginServices.h"
 #include "frame/gui/GUIManager.h"
 #include "support/StandardFilters.h"
 #include "support/TestSlice.h"
 #include "support/WaitFor.h"
+#include "viewer/exchange/SavePicture.h"
 #include "viewer/grid/PixelValue.h"
 #include "viewer/grid/SeriesArea.h"
 #include "viewer/grid/SeriesGrid.h"
@@ -16,6 +19,7 @@
 #include "viewer/mpr/MPROverlayFilter.h"
 #include "viewer/mpr/MPRProgressForm.h"
 #include "viewer/mpr/VolumeBuilder.h"
+#include "viewer/stack/ViewKeys.h"
 #include "viewer/views/DicomViewFactory.h"
 #include "viewer/views/FilterThread.h"
 #include "viewer/window/ViewerWindows.h"
@@ -82,13 +86,15 @@ protected:
         TPluginServices::Instance().Shutdown();
     }
 
-    // Gives the volume, which nobody else holds.
-    std::weak_ptr<const Volume> ShowPlanes(const Vector3& order = {0, 0, 1})
+    // Gives the volume, which nobody else holds. It can be stretched.
+    std::weak_ptr<const Volume> ShowPlanes(const Vector3& order = {0, 0, 1}, double sliceDistance = 1)
     {
         SliceStack stack;
         for (const auto& instance : series->GetReadAccess())
             stack.push_back({Supports<IImageItem>(instance->GetDataItem()), double(stack.size())});
-        auto volume = BuildVolume(stack, *stack[0].image, {0, kSlices - 1, kSlices}, [](double) {}, {});
+        auto volume = std::make_shared<Volume>(
+            *BuildVolume(stack, *stack[0].image, {0, kSlices - 1, kSlices}, [](double) {}, {}));
+        volume->sliceStep = volume->sliceStep * sliceDistance;
         const std::weak_ptr<const Volume> watched = volume;
         const auto source = area->GetViewPort(0)->GetViewItem();
         area->ShowPictures(std::make_shared<TMPRInstance>(std::move(volume), *source, order), {2, 2});
@@ -203,6 +209,35 @@ TEST_F(Reconstruction, SharesZoomAndWindowButNotThePan)
     EXPECT_EQ(window(2)->GetValues().window, 3000) << "that of the series";
     EditValues(*window(2), nullptr, [](WindowLevelValues& values) { values.window = 450; });
     EXPECT_EQ(window(0)->GetValues().window, 450);
+    GetWindowLevelFilter()->ResetWindow(*View(0));
+    Render();
+    EXPECT_EQ(window(0)->GetValues().window, 3000) << "as the series was stored";
+}
+
+// A high volume in upright tiles.
+TEST_F(Reconstruction, FitsPlanesHoweverTheyAreTurned)
+{
+    window->GetWidget()->resize(600, 900);
+    ShowPlanes({0, 0, 1}, 5);
+    const QKeyEvent topLeft(QEvent::KeyPress, Qt::Key_7, Qt::ControlModifier | Qt::KeypadModifier);
+    EXPECT_TRUE(ChangeViewByKey(*area->GetViewPort(0), topLeft));
+    Render();
+    EXPECT_EQ(PixelValueAt(*View(0), Middle(0)), 1400) << "a ninth of what is seen, not of the margins";
+    GetLTransformFilter()->ResetTransform(*View(0));
+
+    GetLTransformFilter()->RotateLeft(*View(2));
+    const auto scale = [&](int tile) { return View(tile)->GetTransformInfo()->GetScale(); };
+    EXPECT_TRUE(WaitFor([&] {
+        Render();
+        return View(2)->GetTransformInfo()->GetOrientation().SwapsAxes() && scale(1) == scale(2);
+    })) << scale(1)
+        << " and " << scale(2);
+    const QRectF tile(QPointF(), area->GetViewPort(2)->GetClientSize());
+    for (const double height : {0.0, 5.0 * (kSlices - 2)}) {
+        const QPointF end = PlaneOf(2).ToImage({31, 31, height});
+        EXPECT_TRUE(tile.contains(View(2)->GetTransformInfo()->ImageToScreen(end))) << height;
+    }
+    EXPECT_EQ(MakePicture(*View(2)).size(), QSize(151, 65)) << "exported without margins";
 }
 
 // They measure what was seen when they were placed.
