@@ -1,6 +1,8 @@
+#include "database/OtherProgram.h"
 #include "database/StoreFixture.h"
 #include "database/correct/Corrections.h"
 #include "database/correct/FileExchange.h"
+#include "database/correct/HeaderCorrection.h"
 #include "database/store/StoreAccess.h"
 #include "foundation/dicom/DicomObject.h"
 #include "support/TestFiles.h"
@@ -8,6 +10,8 @@
 #include <QCoreApplication>
 #include <QDirIterator>
 #include <QProcess>
+
+#include <unistd.h>
 
 namespace {
 
@@ -74,12 +78,20 @@ TEST_F(Correcting, APatientsNameReachesTheRowAndEveryFile)
     const QByteArray original = ReadAll(first);
     const QByteArray untouched = ReadAll(other);
 
+    m_store.AddSendJob(
+        {.images = {.patientName = "Muller^Jorg", .patientID = "7", .studyInstanceUID = "1.2.3"},
+            .aeTitle = "NODE",
+            .host = "node",
+            .port = 104});
+
     TDBPatient before = PatientNamed("Muller^Jorg");
     TDBPatient now = before;
     now.patientName = QString::fromUtf8("Müller^Jörg");
     TCorrection().ChangePatient(before, now);
 
     EXPECT_EQ(PatientNamed(now.patientName).id, before.id);
+    EXPECT_EQ(Value("SELECT patientname FROM dicsendjob").toString(), now.patientName)
+        << "or the job finds no images";
     for (const QString& path : {first, second}) {
         EXPECT_EQ(ValueIn(path, tag::PatientName), now.patientName);
         EXPECT_EQ(ValueIn(path, kOtherNames), before.patientName);
@@ -273,21 +285,26 @@ TEST_F(Correcting, OneFileThatCannotBeCorrectedKeepsAllAsTheyAre)
     expectUnchanged("a missing file", [&] { TCorrection().ChangePatient(before, now); });
 }
 
-TEST_F(Correcting, ImagesThatComeMeanwhileAreCorrectedToo)
+TEST_F(Correcting, ImagesMayComeAndGoMeanwhile)
 {
     Store({});
+    Store({.instance = "3.1"});
     const TDBPatient before = PatientNamed("Doe^Jane");
     TDBPatient now = before;
     now.patientName = "Doe^John";
     TCorrection correction;
     QString late;
     correction.onProgress = [&](int) {
-        if (late.isEmpty())
-            late = Store({.instance = "2.1"});
+        if (!late.isEmpty())
+            return;
+        late = Store({.instance = "2.1"});
+        m_store.DeleteInstance({.studyInstanceUID = "1.2.3", .sopInstanceUID = "3.1"}, true);
     };
     correction.ChangePatient(before, now);
     EXPECT_EQ(ValueIn(late, tag::PatientName), "Doe^John");
     EXPECT_EQ(Count("dicpat"), 1);
+    EXPECT_EQ(Pictures().size(), 2U);
+    EXPECT_EQ(Kept().size(), 2);
 }
 
 // Runs in a program of its own, until that is killed.
@@ -306,6 +323,54 @@ TEST(CorrectingVictim, DISABLED_CorrectsForEver)
             fflush(stdout);
         }
     }
+}
+
+// With the files exchanged and the rows not committed.
+TEST(CorrectingVictim, DISABLED_DiesInTheMiddle)
+{
+    const QString folder = qEnvironmentVariable(kVictimFolder);
+    const auto application = std::make_shared<TestApplication>(folder);
+    const ScopedService<IApplication> service(application);
+    const QString database = application->GetDatabaseFile();
+    TFileExchange exchange(database, folder + "/Original/");
+    for (const char* name : {"I0000001.001", "I0000001.002", "I0000001.003"}) {
+        const QString file = application->GetPicDir() + "0/1/" + name;
+        exchange.Add(file, [&](const QString& target) {
+            TDICOMObjModifier modifier(file);
+            modifier.SetValue(tag::PatientName, "Doe^Dead");
+            modifier.SaveToFile(target);
+        });
+    }
+    ChangeImages(database, [&](const IConnection& connection, TSqlTransaction& transaction) {
+        exchange.Commit(connection, transaction, [] { _exit(0); });
+    });
+}
+
+TEST_F(Correcting, WhatOthersDidAfterAProgramWasKilledStays)
+{
+    if (qEnvironmentVariableIsSet("DATABASE_TEST_SERVER"))
+        GTEST_SKIP() << "the other program opens the file itself";
+    QStringList files;
+    for (const char* uid : {"1.1", "1.2", "1.3"})
+        files << Store({.instance = uid});
+    GetConnectionPool().DropIdleConnections();
+    OtherProgram victim("--gtest_filter=CorrectingVictim.DISABLED_DiesInTheMiddle",
+        std::map<QString, QString>{{kVictimFolder, m_folder.path()}});
+    ASSERT_TRUE(victim.process.waitForFinished());
+    ASSERT_EQ(ValueIn(files[0], tag::PatientName), "Doe^Dead") << victim.process.readAll().constData();
+
+    // Another workstation corrects one of the images and deletes the next.
+    TDICOMObjModifier modifier(files[0]);
+    modifier.SetValue(tag::PatientName, "Doe^Other");
+    modifier.SaveToFile(files[0] + ".other");
+    QFile::remove(files[0]);
+    QFile::rename(files[0] + ".other", files[0]);
+    QFile::remove(files[1]);
+
+    TFileExchange::Recover(m_backups);
+    EXPECT_EQ(ValueIn(files[0], tag::PatientName), "Doe^Other");
+    EXPECT_EQ(ValueIn(files[2], tag::PatientName), "Doe^Jane");
+    EXPECT_EQ(Pictures().size(), 2U);
 }
 
 TEST_F(Correcting, AKilledProgramLeavesRowsAndFilesTogether)

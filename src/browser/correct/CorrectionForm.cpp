@@ -59,15 +59,15 @@ void TCorrectionForm::EnableSave(bool isEnabled)
     m_save->setEnabled(isEnabled);
 }
 
-void TCorrectionForm::Run(std::function<void(const TCorrection&)> work, StoredFiles files,
-    const TImageKeys& concerned, const TSqlFilter& stored)
+void TCorrectionForm::Run(
+    std::function<void(const TCorrection&)> work, StoredFiles files, const TSqlFilter& stored)
 {
     if (files == StoredFiles::Correct) {
-        TOpenImages open(concerned);
+        TOpenImages open(stored);
         if (!open.MayGo(this))
             return;
         open.Close();
-        m_reopen = [this, open, stored] { open.Reopen(m_window, stored); };
+        m_reopen = [this, open] { open.Reopen(m_window); };
     }
     ShowRunning(true);
     const QPointer<TCorrectionForm> self(this);

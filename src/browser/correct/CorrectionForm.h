@@ -31,8 +31,8 @@ protected:
     void EnableSave(bool isEnabled);
 
     // The images that it concerns are on display perhaps: then they are loaded again afterwards.
-    void Run(std::function<void(const TCorrection&)> work, StoredFiles files, const TImageKeys& concerned,
-        const TSqlFilter& stored);
+    void Run(std::function<void(const TCorrection&)> work, StoredFiles files,
+        const TSqlFilter& stored = TSqlFilter());
 
 private:
     void End(const QString& problem);

@@ -187,8 +187,10 @@ void TListCommands::EditPatient()
 {
     TNewPatientForm form(
         PatientTask::EditPatient, FindPatient(GetSelected()), TDBStudy(), m_window, m_list.window());
-    if (form.exec() == QDialog::Accepted)
-        Q_EMIT Changed();
+    if (form.exec() != QDialog::Accepted)
+        return;
+    const PersonNameParts name = PersonNameParts::Of(form.GetPatient().patientName);
+    Q_EMIT PatientCorrected(name.family, name.given, form.GetPatient().patientID);
 }
 
 void TListCommands::EditStudy()

@@ -108,11 +108,7 @@ void TStudyMergeForm::Save()
     stored.Add(QStringLiteral("stud.id = %1"), m_study.id);
     Run([study = m_study, target = m_target](
             const TCorrection& correction) { correction.MoveStudy(study, target); },
-        StoredFiles::Correct,
-        {.patientName = m_patient.patientName,
-            .patientID = m_patient.patientID,
-            .studyInstanceUID = m_study.studyInstanceUID},
-        stored);
+        StoredFiles::Correct, stored);
 }
 
 bool TStudyMergeForm::eventFilter(QObject* watched, QEvent* event)

@@ -3,7 +3,6 @@
 #include "data/container/DataContainer.h"
 #include "data/container/StudyLoader.h"
 #include "database/store/FoundImages.h"
-#include "foundation/identity/IDService.h"
 #include "foundation/services/PluginServices.h"
 #include "interfaces/Viewer.h"
 #include "viewer/protocols/LayoutManager.h"
@@ -11,17 +10,18 @@
 
 #include <set>
 
-TOpenImages::TOpenImages(const TImageKeys& keys)
+// Their names don't tell: the rows may have been corrected before without the files.
+TOpenImages::TOpenImages(const TSqlFilter& stored)
+    : m_stored(stored)
 {
     const auto container = FindService<IDataContainer2>();
     if (!container)
         return;
-    TIDService& ids = GetIDService();
-    const int patient = ids.GetPatientKey(keys.patientID, keys.patientName);
-    const int study = keys.studyInstanceUID.isEmpty() ? -1 : ids.GetStudyKey(keys.studyInstanceUID);
+    QSet<QString> concerned;
+    for (const FoundImage& image : FindImages(m_stored))
+        concerned.insert(image.record.sopInstanceUID);
     m_images = container->SelectInstances([&](const TInstance& image) {
-        const NodeKeys place = image.GetKeys();
-        return place.patient == patient && (study < 0 || place.study == study)
+        return concerned.contains(image.GetIdentifiers().GetSOPInstanceUID())
             && !image.GetDataItem()->GetOptions().testFlag(DataItemOption::OpenedFile);
     });
 }
@@ -44,12 +44,12 @@ void TOpenImages::Close()
         GetDataContainer2().RemoveSeries(each);
 }
 
-void TOpenImages::Reopen(IViewerWindow& window, const TSqlFilter& stored) const
+void TOpenImages::Reopen(IViewerWindow& window) const
 {
     if (m_closed.isEmpty())
         return;
     TStudyTree tree;
-    for (const FoundImage& image : FindImages(stored))
+    for (const FoundImage& image : FindImages(m_stored))
         if (m_closed.contains(image.record.sopInstanceUID))
             tree.Add(image.record, GetPaths().FindFullPath(image.file, true));
     if (tree.IsEmpty())

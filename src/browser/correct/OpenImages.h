@@ -2,7 +2,6 @@
 #pragma once
 
 #include "database/connection/SqlFilter.h"
-#include "interfaces/DataBase.h"
 
 #include <QSet>
 
@@ -16,8 +15,8 @@ class TInstance;
 class TOpenImages
 {
 public:
-    // Of the patient or, when the keys name one, the study.
-    explicit TOpenImages(const TImageKeys& keys);
+    // Of those that the filter finds in the database.
+    explicit TOpenImages(const TSqlFilter& stored);
 
     // False when the user would rather keep what isn't stored yet.
     bool MayGo(QWidget* parent) const;
@@ -25,9 +24,10 @@ public:
     // another patient.
     void Close();
     // Those that were closed are loaded anew from the database.
-    void Reopen(IViewerWindow& window, const TSqlFilter& stored) const;
+    void Reopen(IViewerWindow& window) const;
 
 private:
+    TSqlFilter m_stored;
     std::vector<std::shared_ptr<TInstance>> m_images;
     QSet<QString> m_closed; // their UIDs
 };

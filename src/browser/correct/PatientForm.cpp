@@ -349,7 +349,7 @@ void TNewPatientForm::Save()
         return SaveEdited(now);
     Run([result = m_result](
             const TCorrection& correction) { correction.AddStudy(result->patient, result->study); },
-        StoredFiles::Leave, {}, TSqlFilter());
+        StoredFiles::Leave);
 }
 
 void TNewPatientForm::SaveEdited(const Records& now)
@@ -362,15 +362,11 @@ void TNewPatientForm::SaveEdited(const Records& now)
             return;
         files = answer == Answer::Yes ? StoredFiles::Correct : StoredFiles::Leave;
     }
-    TImageKeys concerned{
-        .patientName = m_before.patient.patientName, .patientID = m_before.patient.patientID};
     TSqlFilter stored;
-    if (isPatient) {
+    if (isPatient)
         stored.Add(QStringLiteral("pat.id = %1"), now.patient.id);
-    } else {
-        concerned.studyInstanceUID = now.study.studyInstanceUID;
+    else
         stored.Add(QStringLiteral("stud.id = %1"), now.study.id);
-    }
     Run(
         [before = m_before, now, isPatient](const TCorrection& correction) {
             if (isPatient)
@@ -378,5 +374,5 @@ void TNewPatientForm::SaveEdited(const Records& now)
             else
                 correction.ChangeStudy(before.study, now.study);
         },
-        files, concerned, stored);
+        files, stored);
 }

@@ -540,11 +540,17 @@ void TDataSelector::RestoreSelection()
     if (!m_selectsAfterQuery || m_rows->GetTopRowCount() == 0 || m_tree->selectionModel()->hasSelection())
         return;
     QModelIndex found = m_rows->index(0, 0);
-    for (int i = 0; i < m_rows->GetTopRowCount(); ++i)
-        if (const QModelIndex row = m_rows->index(i, 0); NamesOf(*m_rows->GetRow(row)) == m_remembered) {
+    const QString study = ValueOf(m_remembered, tag::StudyInstanceUID);
+    for (int i = 0; i < m_rows->GetTopRowCount(); ++i) {
+        const QModelIndex row = m_rows->index(i, 0);
+        const TQueryItems names = NamesOf(*m_rows->GetRow(row));
+        const bool isSame = names == m_remembered;
+        // Its patient was corrected perhaps: what the user does next must not meet another one.
+        if (isSame || (!study.isEmpty() && ValueOf(names, tag::StudyInstanceUID) == study))
             found = row;
+        if (isSame)
             break;
-        }
+    }
     Select(found);
     if (QApplication::focusWidget() == m_focusAtQuery)
         m_tree->setFocus();

@@ -328,6 +328,13 @@ void TQueryDlgForm::MakeLocalPage()
     connect(newPatient, &QPushButton::clicked, m_commands,
         [this] { Guarded([this] { m_commands->NewPatient(); }); });
     connect(m_commands, &TListCommands::Changed, this, [this] { Guarded([this] { Search(); }); });
+    connect(m_commands, &TListCommands::PatientCorrected, this,
+        [this](const QString& lastName, const QString& firstName, const QString& id) {
+            Guarded([&] {
+                m_fields->FollowPatient(lastName, firstName, id);
+                Search();
+            });
+        });
     connect(m_commands, &TListCommands::PatientWanted, this, [this](const QString& name, const QString& id) {
         Guarded([&] {
             m_fields->SetPatient(name, id);

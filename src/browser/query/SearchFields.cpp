@@ -339,6 +339,16 @@ void TSearchFields::SetPatient(const QString& name, const QString& patientID)
     texts.patientID->setText(patientID);
 }
 
+void TSearchFields::FollowPatient(const QString& lastName, const QString& firstName, const QString& patientID)
+{
+    const Texts& texts = GetSet() == FieldSet::Full ? m_full : m_simple;
+    const std::pair<QLineEdit*, const QString&> fields[] = {
+        {texts.lastName, lastName}, {texts.firstName, firstName}, {texts.patientID, patientID}};
+    for (const auto& [field, value] : fields)
+        if (!value.startsWith(field->text().trimmed(), Qt::CaseInsensitive))
+            field->setText(value);
+}
+
 void TSearchFields::FocusFirst()
 {
     QLineEdit* field = GetSet() == FieldSet::Full ? m_full.lastName : m_simple.lastName;

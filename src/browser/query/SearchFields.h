@@ -34,6 +34,8 @@ public:
     void Clear();
     // Clears all else.
     void SetPatient(const QString& name, const QString& patientID);
+    // A patient who was found has other names now: what was typed and no longer fits is replaced.
+    void FollowPatient(const QString& lastName, const QString& firstName, const QString& patientID);
     void FocusFirst();
     void EnableStudyState(bool isEnabled); // only the image database knows it
     // The choices of the configuration; what the user has chosen stays if it is still among them.

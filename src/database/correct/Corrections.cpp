@@ -80,6 +80,28 @@ void UpdateImageRows(const IConnection& connection, const StoredImages& images)
         update.Bind("size", QFileInfo(path).size()).Bind("id", id).Exec();
 }
 
+// Images that wait to be sent or copied are named by their patient.
+void UpdateWaitingJobs(const IConnection& connection, const TDBPatient& before, const TDBPatient& now,
+    const QString& studyCondition, const QVariant& value)
+{
+    if (before.patientName == now.patientName && before.patientID == now.patientID)
+        return;
+    TSqlFilter filter;
+    filter.AddText(QStringLiteral("patientname"), before.patientName, Wildcards::None);
+    filter.AddText(QStringLiteral("patientid"), before.patientID, Wildcards::None);
+    filter.Add(studyCondition, value);
+    for (const char* table : {"dicsendjob", "routing"}) {
+        TSqlQuery update(connection,
+            QStringLiteral("UPDATE %1 SET patientname = :name, patientid = :patient")
+                    .arg(QLatin1String(table))
+                + filter.Where());
+        filter
+            .BindTo(update.Bind("name", CutText(now.patientName, 255))
+                        .Bind("patient", CutText(now.patientID, 64)))
+            .Exec();
+    }
+}
+
 // The file of an image, when it belongs to the store: the user's own folders and discs are left alone.
 // Nothing for them.
 std::optional<QString> FindStoredFile(const FoundImage& image)
@@ -133,28 +155,34 @@ void TCorrection::Run(const Task& task) const
         return hasFiles ? task.FindFiles(database, connection) : StoredImages();
     };
 
-    // Images may be stored while others are corrected: then these are corrected too, and it is tried again.
+    // Images may come and go while others are corrected: then new ones are corrected too, and it is tried
+    // again.
     StoredImages images = findFiles(GetConnection(database.file));
     for (bool isDone = false; !isDone;) {
         qsizetype count = 0;
         for (const auto& [path, id] : images) {
             if (stop.stop_requested())
                 throw ECorrectionStopped(QStringLiteral("The correction was stopped."));
-            if (!exchange.Has(path))
+            if (!exchange.Has(path) && QFile::exists(path)) // else it was deleted or moved meanwhile
                 correct(path);
             if (onProgress)
                 onProgress(static_cast<int>(100 * ++count / images.size()));
         }
         exchange.Flush();
         ChangeImages(database.file, [&](const IConnection& connection, TSqlTransaction& transaction) {
+            isDone = exchange.WasCommitted(connection);
+            if (isDone)
+                return;
             images = findFiles(connection);
             isDone =
                 std::ranges::all_of(images, [&](const auto& image) { return exchange.Has(image.first); });
-            if (isDone)
-                exchange.Commit(connection, transaction, [&] {
-                    task.changeRows(connection);
-                    UpdateImageRows(connection, images);
-                });
+            if (!isDone)
+                return;
+            exchange.KeepOnly([&](const QString& file) { return images.contains(file); });
+            exchange.Commit(connection, transaction, [&] {
+                task.changeRows(connection);
+                UpdateImageRows(connection, images);
+            });
         });
     }
 }
@@ -168,6 +196,11 @@ void TCorrection::ChangePatient(const TDBPatient& before, const TDBPatient& now)
         if (!IsSame(LoadPatient(before.id, connection), before))
             RaiseChangedMeanwhile();
         TDBPatient(now).Save(connection);
+        UpdateWaitingJobs(connection, before, now,
+            QStringLiteral(
+                "(COALESCE(studyuid, '') = '' OR studyuid IN (SELECT tag0020000D FROM dicstud WHERE "
+                "dicpatid = %1))"),
+            before.id);
     };
     Run(task);
 }
@@ -216,6 +249,8 @@ void TCorrection::MoveStudy(const TDBStudy& study, const TDBPatient& target) con
         };
         if (move("dicstud", "id") == 0)
             RaiseChangedMeanwhile();
+        UpdateWaitingJobs(connection, LoadPatient(study.patientDBID, connection), target,
+            QStringLiteral("studyuid = %1"), study.studyInstanceUID);
         move("dicseries", "dicstudid");
         move("dicinstance", "dicstudid");
         TSqlQuery(connection,

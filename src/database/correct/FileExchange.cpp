@@ -6,6 +6,7 @@
 #include "foundation/services/Log.h"
 #include "frame/services/ServiceAccessors.h"
 
+#include <QCryptographicHash>
 #include <QDir>
 
 #include <set>
@@ -77,6 +78,16 @@ TFileExchange::State TFileExchange::StateOf(const QString& path)
     return {status.st_dev, status.st_ino, status.st_size, status.st_mtim.tv_sec, status.st_mtim.tv_nsec};
 }
 
+QByteArray TFileExchange::MarkOf(const QString& path)
+{
+    constexpr int kHeader = 64 * 1024;
+    QFile file(path);
+    if (!file.open(QFile::ReadOnly | QFile::Unbuffered))
+        return {};
+    return QByteArray::number(file.size()) + ' '
+        + QCryptographicHash::hash(file.read(kHeader), QCryptographicHash::Sha1).toHex();
+}
+
 TFileExchange::TFileExchange(const QString& databaseFile, const QString& backupFolder)
     : m_databaseFile(databaseFile)
     , m_backupFolder(backupFolder)
@@ -115,17 +126,12 @@ bool TFileExchange::Lock()
 
 void TFileExchange::Add(const QString& storedFile, const std::function<void(const QString& target)>& write)
 {
-    if (const auto before = m_files.find(storedFile); before != m_files.end()) {
-        QFile::remove(before->second.Corrected());
-        QFile::remove(m_backupFolder + before->second.name);
-        m_files.erase(before);
-    }
-    const File file{
+    if (const auto before = m_files.find(storedFile); before != m_files.end())
+        Forget(before->second);
+    File& file = m_files[storedFile];
+    file = {
         QFileInfo(storedFile).path() + u'/', NewDicomUID() + QStringLiteral(".~dcm"), StateOf(storedFile)};
-    const QByteArray entry = storedFile.toUtf8() + '\0' + file.name.toUtf8() + '\0';
-    if (m_list.write(entry) != entry.size())
-        Fail(m_list.fileName(), m_list.errorString());
-    m_files.emplace(storedFile, file);
+    NoteInList(storedFile, file);
 
     const QString backup = m_backupFolder + file.name;
     if (!Link(storedFile, backup))
@@ -136,6 +142,31 @@ void TFileExchange::Add(const QString& storedFile, const std::function<void(cons
     } catch (const Exception& error) {
         Fail(storedFile, error.Message());
     }
+    file.mark = MarkOf(file.Corrected());
+    NoteInList(storedFile, file);
+}
+
+void TFileExchange::NoteInList(const QString& storedFile, const File& file)
+{
+    const QByteArray entry = storedFile.toUtf8() + '\0' + file.name.toUtf8() + '\0' + file.mark + '\0';
+    if (m_list.write(entry) != entry.size())
+        Fail(m_list.fileName(), m_list.errorString());
+}
+
+void TFileExchange::Forget(const File& file) const
+{
+    QFile::remove(file.Corrected());
+    QFile::remove(m_backupFolder + file.name);
+}
+
+void TFileExchange::KeepOnly(const std::function<bool(const QString& storedFile)>& isWanted)
+{
+    std::erase_if(m_files, [&](const auto& each) {
+        if (isWanted(each.first))
+            return false;
+        Forget(each.second);
+        return true;
+    });
 }
 
 bool TFileExchange::Has(const QString& storedFile) const
@@ -152,17 +183,20 @@ void TFileExchange::Flush() const
     FlushFolders(folders);
 }
 
+bool TFileExchange::WasCommitted(const IConnection& connection)
+{
+    if (!m_isReplaced)
+        return false;
+    m_isCommitted = IsCommitted(connection);
+    if (!m_isCommitted && !PutBack())
+        throw Exception(QStringLiteral("The files could not be put back."));
+    return m_isCommitted;
+}
+
 void TFileExchange::Commit(
     const IConnection& connection, TSqlTransaction& transaction, const std::function<void()>& changeRows)
 {
-    // The server may have committed before the connection broke.
-    if (m_isReplaced && IsCommitted(connection)) {
-        m_isCommitted = true;
-        return;
-    }
     try {
-        if (!PutBack())
-            throw Exception(QStringLiteral("The files could not be put back."));
         Replace();
         TSqlQuery(connection, "INSERT INTO correction (identifier) VALUES (:identifier)")
             .Bind("identifier", m_identifier)
@@ -201,6 +235,10 @@ bool TFileExchange::PutBack()
         const QString original = file.Original();
         if (!QFile::exists(original))
             continue;
+        if (IsReplacedByOther(stored, file)) {
+            QFile::remove(original);
+            continue;
+        }
         if (!QFile::exists(file.Corrected()))
             Link(stored, file.Corrected()) || Rename(stored, file.Corrected());
         if (!Rename(original, stored)) {
@@ -215,6 +253,18 @@ bool TFileExchange::PutBack()
     return isComplete;
 }
 
+// Before a killed program starts again, other workstations may correct the same file or delete it.
+bool TFileExchange::IsReplacedByOther(const QString& storedFile, const File& file)
+{
+    const State state = StateOf(storedFile);
+    if (state == State())
+        return !QFile::exists(file.Corrected()); // else it was about to take the place
+    if (state == StateOf(file.Original()))
+        return false; // two names of one file
+    const QByteArray mark = MarkOf(storedFile);
+    return !mark.isEmpty() && mark != file.mark;
+}
+
 bool TFileExchange::IsCommitted(const IConnection& connection) const
 {
     TSqlQuery query(connection, "SELECT id FROM correction WHERE identifier = :identifier");
@@ -226,9 +276,7 @@ void TFileExchange::Settle()
 {
     if (m_isReplaced && !m_isCommitted) {
         const TStoreAccess access(m_databaseFile); // a broken connection of ours has ended by now
-        m_isCommitted = IsCommitted(access.GetConnection());
-        if (!m_isCommitted && !PutBack())
-            throw Exception(QStringLiteral("%1: not all files could be put back.").arg(m_list.fileName()));
+        WasCommitted(access.GetConnection());
     }
     End();
 }
@@ -237,8 +285,7 @@ void TFileExchange::End()
 {
     for (const auto& [stored, file] : m_files) {
         if (!m_isCommitted) {
-            QFile::remove(file.Corrected());
-            QFile::remove(m_backupFolder + file.name);
+            Forget(file);
             continue;
         }
         // The disk may have the rows, but not the new name, when the power failed.
@@ -261,10 +308,10 @@ void TFileExchange::ReadList()
     if (parts.isEmpty())
         return;
     m_databaseFile = QString::fromUtf8(parts.takeFirst());
-    for (qsizetype i = 0; i + 1 < parts.size(); i += 2) {
+    for (qsizetype i = 0; i + 2 < parts.size(); i += 3) {
         const QString stored = QString::fromUtf8(parts[i]);
         m_files.insert_or_assign(
-            stored, File{QFileInfo(stored).path() + u'/', QString::fromUtf8(parts[i + 1])});
+            stored, File{QFileInfo(stored).path() + u'/', QString::fromUtf8(parts[i + 1]), {}, parts[i + 2]});
     }
     m_isReplaced = true; // perhaps
 }

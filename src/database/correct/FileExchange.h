@@ -27,11 +27,15 @@ public:
     void Add(const QString& storedFile, const std::function<void(const QString& target)>& write);
     // It was added and is still the same.
     bool Has(const QString& storedFile) const;
+    // The others stay as they are: their images were deleted or moved meanwhile.
+    void KeepOnly(const std::function<bool(const QString& storedFile)>& isWanted);
     // Waits until the disk has all that was written.
     void Flush() const;
 
-    // Replaces the files, changes the rows and commits. For the function of ChangeImages, which may call it
-    // again. When it raises, files and rows are as before.
+    // Whether the last try was committed, though the connection broke before the server could tell. If not,
+    // the files are as before. To be asked first in the function of ChangeImages, which may be called again.
+    bool WasCommitted(const IConnection& connection);
+    // Replaces the files, changes the rows and commits. When it raises, files and rows are as before.
     void Commit(
         const IConnection& connection, TSqlTransaction& transaction, const std::function<void()>& changeRows);
 
@@ -53,19 +57,25 @@ private:
         QString folder; // of the stored file
         QString name;   // of its backup, and the names beside it begin so
         State state = {};
+        QByteArray mark = {}; // of the corrected one
 
         QString Corrected() const; // until it replaces the stored one
         QString Original() const;  // from then on
     };
     static State StateOf(const QString& path);
+    // Tells a corrected file from others, whatever a share does to times. Empty when it can't be read.
+    static QByteArray MarkOf(const QString& path);
 
     explicit TFileExchange(const QString& listFile); // of a killed program
     bool Lock();
     void ReadList();
+    void NoteInList(const QString& storedFile, const File& file);
+    void Forget(const File& file) const;
 
     void Replace();
     bool IsCommitted(const IConnection& connection) const;
     bool PutBack();
+    static bool IsReplacedByOther(const QString& storedFile, const File& file);
     void Settle();
     void End();
 
