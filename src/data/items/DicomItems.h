@@ -51,6 +51,7 @@ public:
     TDicomImageObject(std::unique_ptr<TDicomObject> object, const SeriesSplitting& rules);
 
     bool IsIntact() const override { return m_object->IsSourceIntact(); }
+    bool IsWhole() const override { return m_object->IsComplete(); }
 
     const PixelDescription& GetPixelDescription() const override { return m_object->GetPixelDescription(); }
     FrameFacts GetFrameFacts(int frame) const override;

@@ -3,6 +3,7 @@
 #include "foundation/frames/PixelRange.h"
 #include "foundation/frames/SampleBits.h"
 #include "foundation/texts/Texts.h"
+#include "interfaces/SourceFile.h"
 #include "platform/Exception.h"
 #include "platform/ParallelRows.h"
 
@@ -75,6 +76,9 @@ public:
     PixelBlockPtr Read(IImageItem& image, const std::stop_token& stop)
     {
         const PixelDescription& d = image.GetPixelDescription();
+        const auto* const source = dynamic_cast<const ISourceFile*>(&image);
+        if (source && !source->IsWhole())
+            throw UnreadableImage(image);
         const ConstPixelBlockPtr pixels = FetchPixels(image, stop);
         if (static_cast<std::int64_t>(pixels->Size()) < d.FrameSize())
             throw UnreadableImage(image);

@@ -1,6 +1,7 @@
 // Planes cut from stacks of slices: a sphere and a slanted rod must lie where they were put, whatever the
 // stack looks like.
 #include "data/items/DicomDataFactory.h"
+#include "interfaces/SourceFile.h"
 #include "platform/Exception.h"
 #include "support/ScopedService.h"
 #include "support/TestFiles.h"
@@ -213,17 +214,27 @@ TEST(ReconstructedPlanes, InventNothing)
     EXPECT_FALSE(picture.At({0, 0, -6}));
     EXPECT_TRUE(picture.At({0, 0, 1}));
 
-    const auto broken = std::make_shared<TestImageItem>(phantom.images[3]->GetPixelDescription());
-    broken->SetFileName("slice-7.dcm");
-    broken->onLoadFrame = [](int, PixelBlockPtr&) { return TAcquisitionStatus::acqAccessFailure; };
-    SliceStack stack = phantom.Stack();
-    broken->dataset = DatasetOf(stack[3].image.get());
-    stack[3].image = broken;
-    try {
-        BuildVolume(stack, *phantom.images.front(), {0, 9, 10}, [](double) {}, {});
-        FAIL() << "a volume without one of its slices";
-    } catch (const Exception& error) {
-        EXPECT_TRUE(error.Message().contains("slice-7.dcm")) << error.what();
+    struct CutOffSlice : TestImageItem, ISourceFile
+    {
+        using TestImageItem::TestImageItem;
+        bool IsIntact() const override { return true; }
+        bool IsWhole() const override { return false; }
+    };
+    const PixelDescription& layout = phantom.images[3]->GetPixelDescription();
+    const auto unreadable = std::make_shared<TestImageItem>(layout);
+    unreadable->onLoadFrame = [](int, PixelBlockPtr&) { return TAcquisitionStatus::acqAccessFailure; };
+    for (const std::shared_ptr<TestImageItem>& broken :
+        {unreadable, std::shared_ptr<TestImageItem>(std::make_shared<CutOffSlice>(layout))}) {
+        broken->SetFileName("slice-7.dcm");
+        SliceStack stack = phantom.Stack();
+        broken->dataset = DatasetOf(stack[3].image.get());
+        stack[3].image = broken;
+        try {
+            BuildVolume(stack, *phantom.images.front(), {0, 9, 10}, [](double) {}, {});
+            FAIL() << "a volume without one of its slices";
+        } catch (const Exception& error) {
+            EXPECT_TRUE(error.Message().contains("slice-7.dcm")) << error.what();
+        }
     }
 }
 
