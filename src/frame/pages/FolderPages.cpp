@@ -270,7 +270,7 @@ std::vector<PageRow> FolderPages()
                     {AddLastRun},
                 })},
         {.name = "ArchiveConfigForm",
-            .title = 12002,
+            .title = 12000,
             .make = EditCopy<Archive>(ArchiveConfig,
                 {
                     {AddArchiveFolder},
