@@ -17,6 +17,8 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
+
 namespace {
 
 QString WriteLanguageFile(const QTemporaryDir& folder, const QByteArray& lines)
@@ -128,4 +130,19 @@ TEST(Translation, HasATextForEveryNumberInTheSources)
         }
     }
     EXPECT_GT(found, 0);
+}
+
+// Of two texts with one number, users would read the wrong one somewhere.
+TEST(Translation, HasEachNumberOnce)
+{
+    QFile file(SourceFile("resources/LANGUAGE.DAT"));
+    ASSERT_TRUE(file.open(QFile::ReadOnly));
+    std::set<QByteArray> numbers;
+    for (const QByteArray& line : file.readAll().split('\n')) {
+        const QByteArray number = line.left(line.indexOf(' '));
+        bool isNumber = false;
+        number.toInt(&isNumber);
+        EXPECT_TRUE(!isNumber || numbers.insert(number).second) << number.toStdString();
+    }
+    EXPECT_FALSE(numbers.empty());
 }
