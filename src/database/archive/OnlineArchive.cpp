@@ -192,12 +192,14 @@ OnlineArchiveResult OnlineArchiveRun::Run()
 
 bool OnlineArchiveRun::MayGoOn()
 {
+    if (m_stop.stop_requested())
+        return false;
     if (!m_isFull && QStorageInfo(m_folder).bytesAvailable() < kLeastSpace) {
         m_isFull = true;
         m_log->WriteLine(QStringLiteral("Low on DiskSpace! (< 200 MB)"));
         Report(QStringLiteral("Low on DiskSpace! (< 200 MB)"), LogLevel::Warning);
     }
-    return !m_isFull && !m_stop.stop_requested();
+    return !m_isFull;
 }
 
 void OnlineArchiveRun::MoveStudy(const OldStudy& study)
