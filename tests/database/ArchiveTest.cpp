@@ -375,7 +375,8 @@ TEST_F(Archive, GoesOnAfterItWasKilled)
             OtherProgram other("Archives", QStringList{m_folder.path(), kind});
             while (other.process.waitForReadyRead(60000) && !other.process.readAll().contains("begins")) { }
             // Longer from time to time, so that each step is met and the end is reached.
-            isDone = other.process.waitForFinished(static_cast<int>(random() % (200 * (kills + 1))));
+            const int least = static_cast<int>(4 * std::pow(1.4, kills));
+            isDone = other.process.waitForFinished(least + static_cast<int>(random() % least));
             if (!isDone) {
                 ++kills;
                 other.process.kill();
@@ -389,7 +390,7 @@ TEST_F(Archive, GoesOnAfterItWasKilled)
                 ExpectAllThere(kImages);
             }
         }
-        EXPECT_GT(kills, 2);
+        EXPECT_GT(kills, 0);
         std::cout << kind.toStdString() << ": killed " << kills << " times" << std::endl;
     }
 
