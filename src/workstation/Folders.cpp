@@ -7,10 +7,10 @@
 
 namespace {
 
-TDatabaseItem CurrentDatabase()
+TDatabaseItem ImageDatabase()
 {
     const TMultiDatabaseConfig& config = MultiDatabaseConfig();
-    const std::optional<TDatabaseItem> chosen = config.CurrentDatabase;
+    const std::optional<TDatabaseItem> chosen = config.ImageDatabase;
     return chosen ? *chosen : config.GetStandardDatabase();
 }
 
@@ -48,17 +48,17 @@ QString TApplicationFolders::GetOfflineCacheDir() const
 
 QString TApplicationFolders::GetDatabaseFile() const
 {
-    return CurrentDatabase().databaseFilepath;
+    return ImageDatabase().databaseFilepath;
 }
 
 QString TApplicationFolders::GetPicDir() const
 {
-    return PicturesOf(CurrentDatabase());
+    return PicturesOf(ImageDatabase());
 }
 
 QString TApplicationFolders::GetSmallPicDir() const
 {
-    return SmallPicsOf(CurrentDatabase());
+    return SmallPicsOf(ImageDatabase());
 }
 
 void RemoveOldTemporaryFiles(const QString& folder)

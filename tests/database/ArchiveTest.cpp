@@ -39,7 +39,7 @@ TOnlineArchive UseArchive(const QString& folder)
     return archive;
 }
 
-OnlineArchiveResult RunOnline(const CurrentDatabase& database, const TOnlineArchive& archive)
+OnlineArchiveResult RunOnline(const ImageDatabase& database, const TOnlineArchive& archive)
 {
     return RunOnlineArchive({.database = database, .archive = archive}, {});
 }
@@ -140,7 +140,7 @@ TEST_F(Archive, TakesOldImagesOfSeveralDatabasesIntoOneFolder)
     ASSERT_EQ(QFileInfo(store->GetResult().storagePath).fileName(), QFileInfo(own).fileName());
 
     EXPECT_EQ(RunOnline(GetCurrentDatabase(), archive).moved, 1);
-    const CurrentDatabase pets{other.databaseFilepath, PicturesOf(other), SmallPicsOf(other)};
+    const ImageDatabase pets{other.databaseFilepath, PicturesOf(other), SmallPicsOf(other)};
     EXPECT_EQ(RunOnline(pets, archive).moved, 1);
     EXPECT_EQ(RunOnline(pets, archive).moved, 0);
 

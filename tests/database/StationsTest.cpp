@@ -9,7 +9,7 @@ protected:
     Stations() { DBPreferences().DBFile = m_file; }
     ~Stations() override
     {
-        MultiDatabaseConfig().CurrentDatabase = std::nullopt;
+        MultiDatabaseConfig().ImageDatabase = std::nullopt;
         DBPreferences().DBFile = QString();
     }
 
@@ -64,7 +64,7 @@ TEST_F(Stations, BelongToTheWorkstationWhateverDatabaseItShows)
     Save("Archive", "PACS", "Servers");
     const QString other = m_folder.filePath("Other.gdb");
     CreateImageDatabase(other);
-    MultiDatabaseConfig().CurrentDatabase = TDatabaseItem{"Other", other, m_folder.path()};
+    MultiDatabaseConfig().ImageDatabase = TDatabaseItem{"Other", other, m_folder.path()};
     EXPECT_TRUE(FindStation("Archive"));
 }
 

@@ -31,7 +31,7 @@ protected:
         CreateImageDatabase(m_database);
         DBPreferences().DBFile = m_database;
         DBPreferences().PicFolder = m_folder.path();
-        MultiDatabaseConfig().CurrentDatabase = TDatabaseItem{"Other", "/nowhere.gdb", "/nowhere"};
+        MultiDatabaseConfig().ImageDatabase = TDatabaseItem{"Other", "/nowhere.gdb", "/nowhere"};
         DicomserviceConfig().EnsureLoaded();
         DicomserviceConfig().ServerPort = ReceiverSettings::kAnyFreePort;
         m_receiver.Start();
@@ -40,7 +40,7 @@ protected:
     {
         m_receiver.Stop();
         DicomserviceConfig().ServerPort = 0;
-        MultiDatabaseConfig().CurrentDatabase = std::nullopt;
+        MultiDatabaseConfig().ImageDatabase = std::nullopt;
         DBPreferences().DBFile = QString();
         DBPreferences().PicFolder = QString();
         GetConnectionPool().DropIdleConnections();

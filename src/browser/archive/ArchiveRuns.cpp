@@ -5,7 +5,7 @@
 #include "foundation/texts/DisplayText.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 
-OnlineArchiveTask MakeOnlineArchiveTask(const CurrentDatabase& database)
+OnlineArchiveTask MakeOnlineArchiveTask(const ImageDatabase& database)
 {
     const auto archive = OnlineArchiveConfig().GetActiveArchive();
     if (!archive)

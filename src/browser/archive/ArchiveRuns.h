@@ -6,7 +6,7 @@
 #include <QTimer>
 
 // A run with what the user has set. Raises EArchiveException without an active archive.
-OnlineArchiveTask MakeOnlineArchiveTask(const CurrentDatabase& database);
+OnlineArchiveTask MakeOnlineArchiveTask(const ImageDatabase& database);
 
 // Moves old studies of the workstation's own database to the online archive in the hours that the user has
 // set for it.

@@ -554,7 +554,7 @@ void TQueryDlgForm::RetrieveEnded(PageIndex index, bool isComplete)
 // Another database may have the same studies, with other images.
 void TQueryDlgForm::OpenDatabase()
 {
-    const std::optional<TDatabaseItem> current = MultiDatabaseConfig().CurrentDatabase;
+    const std::optional<TDatabaseItem> current = MultiDatabaseConfig().ImageDatabase;
     m_databases->setCurrentIndex(std::max(current ? m_databases->findText(current->name) : 0, 0));
     m_pages[Local].list->SetSource(
         std::make_shared<TDicomDBSource>([opener = QPointer(m_opener)](const TStudyTree& tree) {
@@ -572,14 +572,14 @@ void TQueryDlgForm::ChooseDatabase(int index)
     const std::vector<TDatabaseItem> others = config.Databases;
     const std::optional<TDatabaseItem> chosen =
         index > 0 ? std::optional(others.at(index - 1)) : std::nullopt;
-    if (config.CurrentDatabase.Get() == chosen)
+    if (config.ImageDatabase.Get() == chosen)
         return;
     for (const auto& action : GetLoadActions().GetAll())
         if (action->IsPending())
             action->SetStopped(true);
     if (const auto container = FindService<IDataContainer2>())
         container->GetDataLoader().ClearQueue();
-    config.CurrentDatabase = chosen; // tells all lists
+    config.ImageDatabase = chosen; // tells all lists
 }
 
 void TQueryDlgForm::LoadGroups()

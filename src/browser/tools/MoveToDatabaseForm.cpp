@@ -27,7 +27,7 @@ std::vector<TDatabaseItem> FindTargets()
 {
     MultiDatabaseConfig().EnsureLoaded();
     const TMultiDatabaseConfig& config = MultiDatabaseConfig();
-    const std::optional<TDatabaseItem> current = config.CurrentDatabase;
+    const std::optional<TDatabaseItem> current = config.ImageDatabase;
     std::vector<TDatabaseItem> targets;
     if (current && *current != config.GetStandardDatabase())
         targets.push_back(config.GetStandardDatabase());

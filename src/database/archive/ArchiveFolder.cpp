@@ -21,7 +21,7 @@ namespace {
 
 // Where they are, and where they are looked for when the image is elsewhere. None when that is one place.
 std::vector<std::pair<QString, QString>> MovingCompanions(
-    const QString& imagePath, const CurrentDatabase& database)
+    const QString& imagePath, const ImageDatabase& database)
 {
     const QFileInfo image(imagePath);
     const QString folder = database.pictures + ImageSubFolder(image.fileName());
@@ -103,7 +103,7 @@ bool IsStudyLoaded(const QString& studyInstanceUID)
     return isLoaded;
 }
 
-void KeepCompanions(const QString& imagePath, const CurrentDatabase& database)
+void KeepCompanions(const QString& imagePath, const ImageDatabase& database)
 {
     for (const auto& [old, kept] : MovingCompanions(imagePath, database)) {
         QDir().mkpath(QFileInfo(kept).path());
@@ -112,7 +112,7 @@ void KeepCompanions(const QString& imagePath, const CurrentDatabase& database)
     }
 }
 
-void RemoveOldCompanions(const QString& imagePath, const CurrentDatabase& database)
+void RemoveOldCompanions(const QString& imagePath, const ImageDatabase& database)
 {
     for (const auto& [old, kept] : MovingCompanions(imagePath, database))
         if (QFile::exists(kept))

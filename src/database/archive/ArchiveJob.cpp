@@ -34,7 +34,7 @@ int NextMediumNumber(const IConnection& connection)
     return query.ExecFirst() ? query.GetInt(0) + 1 : 1;
 }
 
-QString LabelOf(int number, const CurrentDatabase& database)
+QString LabelOf(int number, const ImageDatabase& database)
 {
     const QString end = QStringLiteral("%1-%2")
                             .arg(number, 4, 10, QLatin1Char('0'))
@@ -88,12 +88,12 @@ QString ArchiveJobSettings::ToText() const
             QString::number(compressedSize), QString::number(minContentAge));
 }
 
-QString GetNextMediumLabel(const CurrentDatabase& database)
+QString GetNextMediumLabel(const ImageDatabase& database)
 {
     return LabelOf(NextMediumNumber(GetConnection(database.file)), database);
 }
 
-void StoreJob(ArchiveJob& job, const CurrentDatabase& database, const QString& archiveMainDir)
+void StoreJob(ArchiveJob& job, const ImageDatabase& database, const QString& archiveMainDir)
 {
     ChangeImages(database.file, [&](const IConnection& connection, TSqlTransaction& transaction) {
         const int number = NextMediumNumber(connection);

@@ -50,10 +50,10 @@ struct ArchiveJob
 };
 
 // The label that the next job of the database would get.
-QString GetNextMediumLabel(const CurrentDatabase& database);
+QString GetNextMediumLabel(const ImageDatabase& database);
 // Gives the job its id, its label and its folder below the given one, also when another workstation stores
 // one at the same moment.
-void StoreJob(ArchiveJob& job, const CurrentDatabase& database, const QString& archiveMainDir);
+void StoreJob(ArchiveJob& job, const ImageDatabase& database, const QString& archiveMainDir);
 void UpdateJob(const ArchiveJob& job, const IConnection& connection);
 
 // The oldest one of this workstation that isn't done.

@@ -17,7 +17,7 @@ public:
 
 struct DiscArchiveTask
 {
-    CurrentDatabase database;
+    ImageDatabase database;
     QString archiveMainDir; // ends in a slash
     bool useCompression = true;
     int mediaSizeInMB = 650;

@@ -8,7 +8,7 @@
 
 struct OnlineArchiveTask
 {
-    CurrentDatabase database;
+    ImageDatabase database;
     TOnlineArchive archive;
     int minAgeInDays = 180;
     bool isScheduled = false;

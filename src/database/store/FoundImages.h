@@ -19,7 +19,6 @@ struct ImageDatabase
         return {name, sopInstanceUID, pictures, smallPics};
     }
 };
-using CurrentDatabase = ImageDatabase; // as rooms call it that only know the one in use
 
 // The one that the user looks at. Asked for once in a piece of work: the user may change to another one
 // meanwhile.

@@ -16,8 +16,8 @@ public:
     ConfigValue<std::vector<TDatabaseItem>> Databases{
         this, "Databases", "", {}, {.flags = ReadOnly, .notice = "Databases", .read = ReadDatabases}};
     // What the user chose; nothing stands for the standard database. Not stored.
-    ConfigValue<std::optional<TDatabaseItem>> CurrentDatabase{
-        this, "Databases", "CurrentDatabase", {}, {.flags = InMemory}};
+    ConfigValue<std::optional<TDatabaseItem>> ImageDatabase{
+        this, "Databases", "ImageDatabase", {}, {.flags = InMemory}};
 
     // The one of this workstation
     TDatabaseItem GetStandardDatabase() const;
