@@ -149,6 +149,7 @@ void TDBStore::StoreFrom(const QString& fileName, FileOwner owner)
 
     int id = 0;
     ChangeImages(m_databaseFile, [&](const IConnection& connection, TSqlTransaction& transaction) {
+        copy.BeginFlush(); // not earlier: the start of a transaction waits for the disk
         const TImageRows rows(connection, image.Data());
         if (const auto stored = rows.FindImage()) {
             const auto file = GetPaths().FindFullPath(
