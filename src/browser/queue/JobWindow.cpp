@@ -13,7 +13,17 @@
 
 namespace {
 
-constexpr int kColumnWidths[JobListRow::kColumns] = {80, 110, 60, 170, 120, 90, 155, 60, 240};
+constexpr QSize kSize(1180, 480);
+constexpr int kColumnWidths[JobListRow::kColumns] = {65, 130, 60, 190, 125, 90, 155, 60, 240};
+// Of the width that a large screen adds; the rest goes to the status information.
+constexpr double kColumnShares[JobListRow::kColumns] = {0, 0.05, 0, 0.25, 0.1, 0.05, 0, 0, 0};
+
+// Larger on large screens, where there is room for long names and many jobs.
+QSize SizeOn(const QScreen& screen)
+{
+    const QSize available = screen.availableSize();
+    return kSize.expandedTo(QSize(available.width() * 2 / 3, available.height() / 2));
+}
 
 }
 
@@ -39,7 +49,7 @@ TJobWindow::TJobWindow(const QString& title)
     layout->addLayout(m_buttonRow);
     TranslateWindow(*this);
     setMinimumSize(710, 320);
-    resize(1180, 480);
+    resize(SizeOn(*screen()));
     move(screen()->availableGeometry().center() - rect().center());
 
     connect(close, &QPushButton::clicked, this, &QWidget::hide);
@@ -54,7 +64,8 @@ QTreeView* TJobWindow::AddPage(TJobListModel& jobs, const char* title)
     list->setAllColumnsShowFocus(true);
     list->setModel(&jobs);
     for (int i = 0; i < JobListRow::kColumns; ++i)
-        list->header()->resizeSection(i, kColumnWidths[i]);
+        list->header()->resizeSection(
+            i, kColumnWidths[i] + int(kColumnShares[i] * (SizeOn(*screen()).width() - kSize.width())));
     m_pages->addTab(list, QLatin1String(title));
     return list;
 }
