@@ -16,13 +16,12 @@
 #include <QFileInfo>
 #include <QSaveFile>
 #include <QSet>
-#include <QStorageInfo>
 
 #include <filesystem>
 
 namespace {
 
-constexpr qint64 kLeastSpace = 200 << 20;
+constexpr std::uintmax_t kLeastSpace = 200 << 20;
 constexpr int kMostReported = 10;
 constexpr int kBatch = 64;
 
@@ -112,6 +111,7 @@ public:
 
 private:
     void CheckFolder() const;
+    bool HasSpace() const;
     bool MayGoOn();
     void MoveStudy(const OldStudy& study);
     QString CopyOf(const OldImage& image) const { return m_folder + ImageSubFolder(image.name) + image.name; }
@@ -127,7 +127,6 @@ private:
     BegunCopies m_begun;
     OnlineArchiveResult m_result;
     std::optional<TOnlineArchiveTextLog> m_log;
-    bool m_isFull = false;
 };
 
 // The archive must not be the picture folder under another name: "copy, then delete" would destroy the image.
@@ -190,16 +189,23 @@ OnlineArchiveResult OnlineArchiveRun::Run()
     return m_result;
 }
 
+bool OnlineArchiveRun::HasSpace() const
+{
+    std::error_code error; // then nothing is known, and copying will tell
+    const auto space = std::filesystem::space(QFile::encodeName(m_folder).toStdString(), error);
+    return error || space.available >= kLeastSpace;
+}
+
 bool OnlineArchiveRun::MayGoOn()
 {
     if (m_stop.stop_requested())
         return false;
-    if (!m_isFull && QStorageInfo(m_folder).bytesAvailable() < kLeastSpace) {
-        m_isFull = true;
+    if (!m_result.isFull && !HasSpace()) {
+        m_result.isFull = true;
         m_log->WriteLine(QStringLiteral("Low on DiskSpace! (< 200 MB)"));
         Report(QStringLiteral("Low on DiskSpace! (< 200 MB)"), LogLevel::Warning);
     }
-    return !m_isFull;
+    return !m_result.isFull;
 }
 
 void OnlineArchiveRun::MoveStudy(const OldStudy& study)
@@ -214,10 +220,12 @@ void OnlineArchiveRun::MoveStudy(const OldStudy& study)
         m_begun.Add(begun);
         std::vector<Transfer> transfers(count);
         ForEachInBackground(static_cast<int>(count), [&](int i) {
-            if (!m_stop.stop_requested())
+            if (!m_stop.stop_requested() && HasSpace()) // images can be large
                 transfers[i] = Copy(images[begin + i]);
         });
         std::erase_if(transfers, [](const Transfer& transfer) { return transfer.image.id < 0; });
+        if (transfers.size() < count)
+            MayGoOn(); // notes the reason, also when these were the last images
         // Somebody may have opened it meanwhile.
         if (IsStudyLoaded(study.studyInstanceUID)) {
             for (const Transfer& transfer : transfers)
