@@ -370,8 +370,6 @@ TEST_F(Archive, GoesOnAfterItWasKilled)
         std::minstd_rand random(7);
         int kills = 0;
         for (bool isDone = false; !isDone;) {
-            // The engine of this program would wait for ever for a lock that the killed one held.
-            GetConnectionPool().DropIdleConnections();
             OtherProgram other("Archives", QStringList{m_folder.path(), kind});
             while (other.process.waitForReadyRead(60000) && !other.process.readAll().contains("begins")) { }
             // Longer from time to time, so that each step is met and the end is reached.
