@@ -5,6 +5,7 @@
 #include "database/connection/SqlQuery.h"
 #include "database/store/StoreAccess.h"
 #include "database/store/StoredFile.h"
+#include "foundation/files/CommitFile.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/DisplayText.h"
 #include "frame/config/folders/Paths.h"
@@ -32,6 +33,13 @@ const QString kToArchive =
 void Report(const QString& text, LogLevel level = LogLevel::Information)
 {
     LogMessage({}, QStringLiteral("OnlineArchive"), text, level);
+}
+
+// Of the disk that holds the folder; more than any has when that can't be found out.
+std::uintmax_t FreeSpace(const QString& folder)
+{
+    std::error_code error;
+    return std::filesystem::space(QFile::encodeName(folder).toStdString(), error).available;
 }
 
 bool IsSameFile(const QString& one, const QString& other)
@@ -84,11 +92,14 @@ public:
     }
 
 private:
+    // A full disk has no room for the list. The run goes on all the same: it makes some.
     void Save() const
     {
+        constexpr std::uintmax_t kRoom = 1 << 20;
         QSaveFile list(m_list);
         const QByteArray text = QStringList(m_files.values()).join(u'\n').toUtf8();
-        if (!list.open(QFile::WriteOnly) || list.write(text) < 0 || !list.commit())
+        const bool isSaved = list.open(QFile::WriteOnly) && list.write(text) >= 0 && CommitFile(list);
+        if (!isSaved && FreeSpace(QFileInfo(m_list).path()) > kRoom)
             throw EArchiveException(QStringLiteral("The folder can't be written. \"%1\"").arg(m_list));
     }
 
@@ -191,9 +202,7 @@ OnlineArchiveResult OnlineArchiveRun::Run()
 
 bool OnlineArchiveRun::HasSpace() const
 {
-    std::error_code error; // then nothing is known, and copying will tell
-    const auto space = std::filesystem::space(QFile::encodeName(m_folder).toStdString(), error);
-    return error || space.available >= kLeastSpace;
+    return FreeSpace(m_folder) >= kLeastSpace;
 }
 
 bool OnlineArchiveRun::MayGoOn()
