@@ -199,10 +199,14 @@ TEST_F(Archive, BringsStudiesToADiscAndFindsThemThere)
     StoreOld("1.2", 2);
     const QString lost = StoreOld("1.3", 1);
     ASSERT_TRUE(QFile::remove(lost));
+    const QByteArray foreign = "a disc of another workstation";
+    WriteFile(DataPath("Discs/" + GetNextMediumLabel(GetCurrentDatabase()) + ".iso"), foreign);
 
     Silence progress;
     RunDiscArchive(DiscTask(m_folder.path()), progress, {});
     EXPECT_FALSE(QFile::exists(image));
+    EXPECT_TRUE(std::ranges::any_of(QDir(DataPath("Discs")).entryInfoList(QDir::Files),
+        [&](const QFileInfo& disc) { return disc.size() == foreign.size(); }));
     EXPECT_FALSE(QFile::exists(m_folder.filePath("Archive/" + progress.label)));
     const std::vector<FoundImage> images = FindImages(TSqlFilter());
     ASSERT_EQ(images.size(), 3U);
