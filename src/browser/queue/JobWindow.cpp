@@ -34,6 +34,12 @@ TJobWindow::TJobWindow(const QString& title)
     m_waitingList = AddPage(m_waiting, "#10100");
     m_waitingList->setSelectionMode(QAbstractItemView::ExtendedSelection);
     m_sentList = AddPage(m_sent, "#10101");
+    m_statusInformation = new QLabel(this);
+    m_statusInformation->setTextFormat(Qt::PlainText);
+    m_statusInformation->setTextInteractionFlags(Qt::TextSelectableByMouse);
+    m_statusInformation->setWordWrap(true);
+    m_statusInformation->setAlignment(Qt::AlignLeft | Qt::AlignTop);
+    m_statusInformation->setMinimumHeight(2 * fontMetrics().lineSpacing());
     m_message = new QLabel(this);
     m_message->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred); // a long one is cut
     auto* close = new QPushButton(QStringLiteral("#10106"), this);
@@ -45,7 +51,8 @@ TJobWindow::TJobWindow(const QString& title)
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(16, 16, 16, 16);
     layout->setSpacing(12);
-    layout->addWidget(m_pages);
+    layout->addWidget(m_pages, 1);
+    layout->addWidget(m_statusInformation);
     layout->addLayout(m_buttonRow);
     TranslateWindow(*this);
     setMinimumSize(710, 320);
@@ -54,6 +61,12 @@ TJobWindow::TJobWindow(const QString& title)
 
     connect(close, &QPushButton::clicked, this, &QWidget::hide);
     connect(m_pages, &QTabWidget::currentChanged, this, &TJobWindow::UpdateButtons);
+    connect(m_pages, &QTabWidget::currentChanged, this, &TJobWindow::ShowStatusInformation);
+    for (const QTreeView* list : {m_waitingList, m_sentList}) {
+        connect(list->selectionModel(), &QItemSelectionModel::currentChanged, this,
+            &TJobWindow::ShowStatusInformation);
+        connect(list->model(), &QAbstractItemModel::dataChanged, this, &TJobWindow::ShowStatusInformation);
+    }
 }
 
 QTreeView* TJobWindow::AddPage(TJobListModel& jobs, const char* title)
@@ -101,4 +114,10 @@ void TJobWindow::UpdateButtons()
 {
     for (QPushButton* button : m_buttons)
         button->setEnabled(m_pages->currentWidget() == m_waitingList);
+}
+
+void TJobWindow::ShowStatusInformation()
+{
+    const QModelIndex current = static_cast<QTreeView*>(m_pages->currentWidget())->currentIndex();
+    m_statusInformation->setText(current.siblingAtColumn(JobListRow::kStatusInformation).data().toString());
 }
