@@ -172,6 +172,7 @@ TEST_F(Archive, NeverDestroysAnImage)
     ASSERT_TRUE(QFile::copy(shared, archive.path + "0/4/I0000004.001"));
     WriteFile(archive.path + "0/2/I0000002.001", "the only copy of somebody's image");
     ASSERT_TRUE(QFile::rename(moved, archive.path + "0/3/I0000003.001"));
+    WriteFile(archive.path + "Archive.lock", ""); // it was killed while it took the lock
 
     const OnlineArchiveResult result = RunOnline(GetCurrentDatabase(), archive);
     EXPECT_EQ(result.moved, 2);
