@@ -9,10 +9,13 @@
 #include "interfaces/DataContainer.h"
 #include "interfaces/ImageNames.h"
 #include "platform/MainThread.h"
+#include "platform/ProgramLock.h"
 #include "platform/Worker.h"
 
 #include <QDir>
+#include <QElapsedTimer>
 #include <QFileInfo>
+#include <QThread>
 
 #include <fcntl.h>
 #include <unistd.h>
@@ -42,9 +45,14 @@ TArchiveLock::TArchiveLock(const QString& folder)
 {
     if (!QDir().mkpath(folder))
         throw EArchiveException(QStringLiteral("Failed to create directory. \"%1\"").arg(folder));
-    m_file.setStaleLockTime(0); // a run may take all night
-    if (m_file.tryLock())
-        return;
+    // A killed program may hold it up a moment longer.
+    constexpr int kLongestWait = 3000;
+    for (QElapsedTimer timer; !timer.isValid() || timer.elapsed() < kLongestWait; QThread::msleep(100)) {
+        if (!timer.isValid())
+            timer.start();
+        if (TryProgramLock(m_file))
+            return;
+    }
     if (m_file.error() != QLockFile::LockFailedError)
         throw EArchiveException(QStringLiteral("The folder can't be written. \"%1\"").arg(folder));
     qint64 process = 0;
