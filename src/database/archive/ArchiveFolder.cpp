@@ -13,7 +13,6 @@
 #include "platform/Worker.h"
 
 #include <QDir>
-#include <QElapsedTimer>
 #include <QFileInfo>
 #include <QThread>
 
@@ -45,14 +44,14 @@ TArchiveLock::TArchiveLock(const QString& folder)
 {
     if (!QDir().mkpath(folder))
         throw EArchiveException(QStringLiteral("Failed to create directory. \"%1\"").arg(folder));
-    // A killed program may hold it up a moment longer.
-    constexpr int kLongestWait = 3000;
-    for (QElapsedTimer timer; !timer.isValid() || timer.elapsed() < kLongestWait; QThread::msleep(100)) {
-        if (!timer.isValid())
-            timer.start();
-        if (TryProgramLock(m_file))
-            return;
+    // A killed program may hold it up a few seconds longer.
+    bool isLocked = TryProgramLock(m_file);
+    for (int i = 0; !isLocked && i < 30; ++i) {
+        QThread::msleep(100);
+        isLocked = TryProgramLock(m_file);
     }
+    if (isLocked)
+        return;
     if (m_file.error() != QLockFile::LockFailedError)
         throw EArchiveException(QStringLiteral("The folder can't be written. \"%1\"").arg(folder));
     qint64 process = 0;
