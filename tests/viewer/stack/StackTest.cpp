@@ -15,6 +15,7 @@
 #include "viewer/grid/SeriesArea.h"
 #include "viewer/grid/SeriesDrop.h"
 #include "viewer/grid/SeriesGrid.h"
+#include "viewer/inspector/HeaderInspector.h"
 #include "viewer/stack/Cursor3D.h"
 #include "viewer/stack/Prefetch.h"
 
@@ -226,6 +227,31 @@ TEST_F(Stacks, PlayRoundAndRound)
     EXPECT_GT(cine.GetMeasuredFrameRate(), 0);
     Area(0).Clear();
     EXPECT_FALSE(cine.IsPlaying());
+}
+
+TEST_F(Stacks, HaveNoHeaderWhileTheyPlay)
+{
+    Show(0, kAxial, kZ, 3);
+    Show(1, kAxial, kZ, 1, 3);
+    THeaderInspectorForm inspector(nullptr);
+    inspector.show();
+    const auto* table = inspector.findChild<THeaderModel*>();
+    for (const int area : {0, 1}) {
+        SCOPED_TRACE(area);
+        const auto shown = [&] { return Area(area).GetViewPort(0)->GetViewItem()->GetDataItem(); };
+        Area(area).SetLayout(1, 1);
+        gui->SetActiveViewPort(Area(area).GetViewPort(0));
+        EXPECT_EQ(table->GetItem(), shown());
+        for (int i = 0; i < 3; ++i) {
+            const StackImage image = TStack(Area(area)).GetImage(i);
+            image.item->LoadBuffer(image.frame);
+        }
+        Area(area).GetCine().StartCine();
+        EXPECT_TRUE(WaitFor([&] { return Place(area) == 2; }));
+        EXPECT_EQ(table->GetItem(), area == 0 ? nullptr : shown()) << "a film has one header";
+        Area(area).GetCine().StopCine();
+        EXPECT_TRUE(WaitFor([&] { return table->GetItem() == shown(); }));
+    }
 }
 
 TEST_F(Stacks, OpenEachImageAsItWasLeft)
