@@ -376,6 +376,35 @@ TEST_F(Stacks, AreDecodedAhead)
     prefetch->Finalize();
 }
 
+TEST_F(Stacks, LargerThanTheMemoryAreSeenWhole)
+{
+    constexpr int kSlice = 2 * 20 * 40; // bytes
+    window->GetWidget()->hide();        // painted pictures are larger than these
+    const std::int64_t before = TPixelBlock::TotalBytes();
+    Show(0, kAxial, kZ, 100);
+    Show(1, kAxial, kZ, 50);
+    const auto imageAt = [&](int area, int index) { return TStack(Area(area)).GetImage(index).item; };
+    for (int i = 0; i < 50; ++i)
+        imageAt(1, i)->LoadBuffer(0);
+    const auto prefetch = std::make_shared<TPrefetch>(before + 60 * kSlice);
+    prefetch->FetchAround(Area(1));
+    const auto isSeen = [&](int place) {
+        Area(0).ShowView(place);
+        prefetch->FetchAround(Area(0));
+        const int next = std::min(99, place + 10);
+        return WaitFor(
+            [&] { return imageAt(0, place)->GetImageBuffer(0) && imageAt(0, next)->GetImageBuffer(0); });
+    };
+    for (const int place : {0, 30, 60, 90})
+        EXPECT_TRUE(isSeen(place)) << place;
+    const std::int64_t held = TPixelBlock::TotalBytes() - FindService<IBufferAllocator>()->GetBytesCached();
+    EXPECT_LT((held - before) / kSlice, 75);
+    Area(0).ShowView(0);
+    prefetch->FetchAround(Area(0));
+    EXPECT_TRUE(WaitFor([&] { return imageAt(0, 0)->GetImageBuffer(0) != nullptr; }));
+    prefetch->Finalize();
+}
+
 TEST(RightButton, IsAMenuAndATool)
 {
     int presses = 0;
