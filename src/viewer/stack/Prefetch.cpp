@@ -36,7 +36,8 @@ std::int64_t HeldBytes()
 }
 
 // In the order in which the user is likely to come to them. What plays begins anew after the last one.
-std::vector<StackImage> ImagesAround(TSeriesArea& area, const TStack& stack, bool isForward)
+std::vector<StackImage> ImagesAround(
+    TSeriesArea& area, const TStack& stack, bool isForward, std::int64_t largestSize)
 {
     // Of a series all tiles are on the screen, of a film one frame.
     const int first = stack.IsFilm() ? stack.GetIndex() : area.GetPosition();
@@ -59,7 +60,7 @@ std::vector<StackImage> ImagesAround(TSeriesArea& area, const TStack& stack, boo
         if (!image.item)
             continue;
         size += SizeOf(image);
-        if (size > kLargestPart && images.size() > 1)
+        if (size > largestSize && images.size() > 1)
             break;
         images.push_back(image);
     }
@@ -92,12 +93,19 @@ void TPrefetch::Finalize()
 void TPrefetch::FetchAround(TSeriesArea& area)
 {
     const TStack stack(area);
-    const int former = std::exchange(m_around[&area].index, stack.GetIndex());
-    std::vector<StackImage> images = ImagesAround(area, stack, stack.GetIndex() >= former);
-    m_around[&area].items.clear();
+    Around& around = m_around[&area];
+    const bool isForward = stack.GetIndex() >= std::exchange(around.index, stack.GetIndex());
+    // All areas together leave some of the memory to others.
+    const std::int64_t share = m_memoryLimit / (std::ssize(m_around) + 1);
+    std::vector<StackImage> images = ImagesAround(area, stack, isForward, std::min(share, kLargestPart));
+    around.items.clear();
     for (const StackImage& image : images)
-        m_around[&area].items.insert(image.item.get());
-    MakeRoom(area, SizeOf(images));
+        around.items.insert(image.item.get());
+    {
+        const std::lock_guard lock(m_mutex);
+        m_requests.erase(&area); // else what goes now would come back
+    }
+    MakeRoom(SizeOf(images));
 
     std::ranges::reverse(images);
     const std::lock_guard lock(m_mutex);
@@ -106,32 +114,23 @@ void TPrefetch::FetchAround(TSeriesArea& area)
     m_wake.notify_all();
 }
 
-// Images that no area is about to show lose their pixels first, then those that only others are. Films see to
-// their frames themselves.
-void TPrefetch::MakeRoom(const TSeriesArea& area, std::int64_t size)
+// Images that no area is about to show lose their pixels. Films see to their frames themselves.
+void TPrefetch::MakeRoom(std::int64_t size) const
 {
-    const std::int64_t most = m_memoryLimit - std::min(size, m_memoryLimit / 2);
     const auto container = FindService<IDataContainer2>();
-    for (const bool othersKeepTheirs : {true, false}) {
-        if (!container || HeldBytes() <= most)
+    const auto isEnough = [&] { return HeldBytes() + size <= m_memoryLimit; };
+    if (!container || isEnough())
+        return;
+    std::set<const IDataItem*> kept;
+    for (const auto& [area, around] : m_around)
+        kept.insert(around.items.begin(), around.items.end());
+    container->GetPatientsList().ForEachInstance([&](const std::shared_ptr<TInstance>& instance) {
+        const auto image = Supports<IImageItem>(instance->GetDataItem());
+        if (!image || image->IsMultiFrame() || kept.contains(image.get()) || isEnough())
             return;
-        { // else they would come back at once
-            const std::lock_guard lock(m_mutex);
-            std::erase_if(m_requests,
-                [&](const auto& requests) { return !othersKeepTheirs || requests.first == &area; });
-        }
-        std::set<const IDataItem*> kept;
-        for (const auto& [shown, around] : m_around)
-            if (othersKeepTheirs || shown == &area)
-                kept.insert(around.items.begin(), around.items.end());
-        container->GetPatientsList().ForEachInstance([&](const std::shared_ptr<TInstance>& instance) {
-            const auto image = Supports<IImageItem>(instance->GetDataItem());
-            if (!image || image->IsMultiFrame() || kept.contains(image.get()) || HeldBytes() <= most)
-                return;
-            image->AdoptBuffer(0);
-            image->ClearBufferIntf(0);
-        });
-    }
+        image->AdoptBuffer(0);
+        image->ClearBufferIntf(0);
+    });
 }
 
 void TPrefetch::Forget(const TSeriesArea& area)

@@ -34,7 +34,7 @@ private:
         std::set<const IDataItem*> items;
     };
 
-    void MakeRoom(const TSeriesArea& area, std::int64_t size);
+    void MakeRoom(std::int64_t size) const;
     void Run(const std::stop_token& stop);
     std::optional<StackImage> TakeNext();
     void Fetch(const StackImage& image) const;

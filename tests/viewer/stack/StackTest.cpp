@@ -391,7 +391,7 @@ TEST_F(Stacks, LargerThanTheMemoryAreSeenWhole)
     const auto isSeen = [&](int place) {
         Area(0).ShowView(place);
         prefetch->FetchAround(Area(0));
-        const int next = std::min(99, place + 10);
+        const int next = place + 4;
         return WaitFor(
             [&] { return imageAt(0, place)->GetImageBuffer(0) && imageAt(0, next)->GetImageBuffer(0); });
     };
