@@ -90,15 +90,14 @@ std::shared_ptr<TInstance> TItemFiler::Replace(
 // Reports and documents stand in the tree and are opened from there.
 void TItemFiler::FileDocument(const LoadItem& request, const std::shared_ptr<IDataItem>& item)
 {
+    if (request.options.testFlag(DataItemOption::OpenedFile))
+        LogWarning(QStringLiteral("DataLoader"),
+            QStringLiteral("There is no image in '%1'").arg(item->GetFileName()));
     request.action->IncrementSkipped();
     request.action->IncrementLoaded();
     const auto object = Supports<IDatasetObject>(item);
-    if (!object || !IsDocument(*object->GetDatasetObject())) {
-        if (request.options.testFlag(DataItemOption::OpenedFile))
-            LogWarning(QStringLiteral("DataLoader"),
-                QStringLiteral("There is no image in '%1'").arg(item->GetFileName()));
+    if (!object || !IsDocument(*object->GetDatasetObject()))
         return;
-    }
     request.action->TellFirstItem(*item);
     const TDicomIdfrs identifiers = TDicomIdfrs::CreateForItem(*item);
     if (!m_owner.FindInstance(identifiers))
