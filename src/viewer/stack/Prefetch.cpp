@@ -94,7 +94,8 @@ void TPrefetch::FetchAround(TSeriesArea& area)
 {
     const TStack stack(area);
     Around& around = m_around[&area];
-    const bool isForward = stack.GetIndex() >= std::exchange(around.index, stack.GetIndex());
+    const int former = std::exchange(around.index, stack.GetIndex());
+    const bool isForward = area.GetCine().IsPlaying() || stack.GetIndex() >= former;
     // All areas together leave some of the memory to others.
     const std::int64_t share = m_memoryLimit / (std::ssize(m_around) + 1);
     std::vector<StackImage> images = ImagesAround(area, stack, isForward, std::min(share, kLargestPart));
