@@ -169,7 +169,7 @@ void TCorrection::Run(const Task& task) const
                 onProgress(static_cast<int>(100 * ++count / images.size()));
         }
         exchange.Flush();
-        ChangeImages(database.file, [&](const IConnection& connection, TSqlTransaction& transaction) {
+        WithStoreAccess(database.file, [&](const IConnection& connection) {
             isDone = exchange.WasCommitted(connection);
             if (isDone)
                 return;
@@ -179,7 +179,7 @@ void TCorrection::Run(const Task& task) const
             if (!isDone)
                 return;
             exchange.KeepOnly([&](const QString& file) { return images.contains(file); });
-            exchange.Commit(connection, transaction, [&] {
+            exchange.Commit(connection, [&] {
                 task.changeRows(connection);
                 UpdateImageRows(connection, images);
             });
