@@ -314,6 +314,7 @@ const std::vector<SchemaTable>& ImageDatabaseSchema()
             {"lastsent", Integer, 0, kZero},
             {"unsent", Text, 1024},
             {"uidkey", Text, 64},
+            {"corrected", Integer, 0, kZero}, // since it was taken: other images are to be sent
         }},
         {"routing", {
             kInsertDate,

@@ -80,6 +80,24 @@ void UpdateImageRows(const IConnection& connection, const StoredImages& images)
         update.Bind("size", QFileInfo(path).size()).Bind("id", id).Exec();
 }
 
+// A node would have images from before and after a correction: jobs with such images begin anew. Also when
+// the correction fails, as images may leave in their new form before that.
+void SendAgain(const IConnection& connection, const TSqlFilter& images)
+{
+    TSqlFilter filter(QStringLiteral("jobs"));
+    filter.Add(QStringLiteral("status <> 'Finished'"));
+    filter.AddNested(
+        QStringLiteral("EXISTS (SELECT stud.id FROM dicstud stud JOIN dicpat pat ON pat.id = stud.dicpatid "
+                       "WHERE (job.studyuid = stud.tag0020000D OR (COALESCE(job.studyuid, '') = '' AND "
+                       "UPPER(job.patientname) = UPPER(pat.tag00100010) AND "
+                       "UPPER(job.patientid) = UPPER(pat.tag00100020))) AND %1)"),
+        images);
+    TSqlQuery update(connection,
+        QStringLiteral("UPDATE dicsendjob job SET corrected = 1, lastsent = 0, unsent = ''")
+            + filter.Where());
+    filter.BindTo(update).Exec();
+}
+
 // Images that wait to be sent or copied are named by their patient.
 void UpdateWaitingJobs(const IConnection& connection, const TDBPatient& before, const TDBPatient& now,
     const QString& studyCondition, const QVariant& value)
@@ -179,6 +197,7 @@ void TCorrection::Run(const Task& task) const
             if (!isDone)
                 return;
             exchange.KeepOnly([&](const QString& file) { return images.contains(file); });
+            SendAgain(connection, task.images);
             exchange.Commit(connection, [&] {
                 task.changeRows(connection);
                 UpdateImageRows(connection, images);

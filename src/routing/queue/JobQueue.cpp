@@ -2,6 +2,7 @@
 
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/Schema.h"
+#include "database/store/StoreAccess.h"
 #include "routing/OwnRows.h"
 #include "routing/queue/JobFile.h"
 
@@ -88,7 +89,7 @@ std::vector<std::pair<const char*, QVariant>> ProgressValues(const TSendJob& job
         {"message", CutText(job.message, kMessageCharacters)}, {"retries", job.retries}};
 }
 
-constexpr const char* kIsSending = "status = 'Sending'";
+constexpr const char* kIsSending = "status = 'Sending' AND COALESCE(corrected, 0) = 0";
 
 }
 
@@ -143,45 +144,60 @@ std::optional<TSendJob> FindDueJob(const QString& database)
     return jobs.empty() ? std::nullopt : std::optional(std::move(jobs.front()));
 }
 
-bool TakeJob(const TSendJob& job)
+std::optional<TSendJob> TakeJob(const TSendJob& job)
 {
-    return ChangeJob(job,
-        "UPDATE dicsendjob SET status = 'Sending', lastretried = LOCALTIMESTAMP, messagelog = ''",
-        "status = 'Pending'");
+    const TStoreAccess access(job.database);
+    if (!ChangeJob(job,
+            "UPDATE dicsendjob SET status = 'Sending', lastretried = LOCALTIMESTAMP, messagelog = '', "
+            "corrected = 0",
+            "status = 'Pending'"))
+        return {};
+    TSqlFilter filter;
+    filter.Add(QStringLiteral("id = %1"), job.id);
+    return ReadJobs(job.database, filter, {}).at(0);
 }
 
-void SaveJobProgress(const TSendJob& job)
+bool SaveJobProgress(const TSendJob& job)
 {
-    ChangeJob(job,
+    return ChangeJob(job,
         "UPDATE dicsendjob SET lastsent = :lastsent, unsent = :unsent, uidkey = :uidkey, messagelog = "
         ":message, retries = :retries",
         kIsSending, ProgressValues(job));
 }
 
 // The key would tell whose anonymous images they are.
-void FinishJob(const TSendJob& job)
+bool FinishJob(const TSendJob& job)
 {
-    ChangeJob(job,
+    const bool isFinished = ChangeJob(job,
         "UPDATE dicsendjob SET status = 'Finished', sended = LOCALTIMESTAMP, unsent = '', uidkey = '', "
         "messagelog = :message",
         kIsSending, {{"message", CutText(job.message, kMessageCharacters)}});
-    RemoveJobFile(job);
+    if (isFinished)
+        RemoveJobFile(job);
+    return isFinished;
 }
 
-void FailJob(const TSendJob& job)
+bool FailJob(const TSendJob& job)
 {
-    ChangeJob(job,
+    return ChangeJob(job,
         "UPDATE dicsendjob SET status = 'Failed', errors = COALESCE(errors, 0) + 1, lastsent = :lastsent, "
         "unsent = :unsent, uidkey = :uidkey, messagelog = :message, retries = :retries",
         kIsSending, ProgressValues(job));
 }
 
-void PostponeJob(const TSendJob& job, int minutes)
+bool PostponeJob(const TSendJob& job, int minutes)
 {
     auto values = ProgressValues(job);
     values.emplace_back("minutes", minutes);
-    ChangeJob(job,
+    return ChangeJob(job,
         "UPDATE dicsendjob SET status = 'Pending', interval = :minutes, lastretried = LOCALTIMESTAMP, "
         "lastsent = :lastsent, unsent = :unsent, uidkey = :uidkey, messagelog = :message, retries = :retries",
         kIsSending, values);
+}
+
+void ReleaseJob(const TSendJob& job)
+{
+    const TStoreAccess access(job.database); // a correction changes the row too
+    ChangeJob(
+        job, "UPDATE dicsendjob SET status = 'Pending', interval = 0, messagelog = ''", "status = 'Sending'");
 }
