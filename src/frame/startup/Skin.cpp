@@ -66,6 +66,14 @@ public:
         return hint == SH_EtchDisabledText ? 0 : QProxyStyle::styleHint(hint, option, widget, data);
     }
 
+    // Without room between the rows of a list, the marks above capital letters are cut off.
+    QSize sizeFromContents(ContentsType type, const QStyleOption* option, const QSize& size,
+        const QWidget* widget) const override
+    {
+        const QSize usual = QProxyStyle::sizeFromContents(type, option, size, widget);
+        return type == CT_ItemViewItem ? usual + QSize(0, 4) : usual;
+    }
+
     // Fusion frames them darker than the window. In a dark one nobody would see an empty box.
     void drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,
         const QWidget* widget) const override
