@@ -316,9 +316,10 @@ class Workstation : public TestApplication
 {
 public:
     Workstation(const QString& folder, const QString& number)
-        : TestApplication(folder)
+        : TestApplication(folder, qEnvironmentVariable("DATABASE_TEST_SERVER"))
         , m_mainFolder(folder + "/Workstation" + number + '/')
     {
+        SetDatabaseAccount({"SYSDBA", qEnvironmentVariable("DATABASE_TEST_PASSWORD")});
     }
     QString GetMainDir() const override { return m_mainFolder; }
 
@@ -390,12 +391,6 @@ TEST(CorrectingVictim, DISABLED_DiesInTheMiddle)
 class CorrectingWithOthers : public Correcting
 {
 protected:
-    void SetUp() override
-    {
-        if (qEnvironmentVariableIsSet("DATABASE_TEST_SERVER"))
-            GTEST_SKIP() << "the other program opens the file itself";
-    }
-
     void StoreImages(int count)
     {
         for (int i = 1; i <= count; ++i)
