@@ -1,5 +1,6 @@
 #include "workstation/ImageReceiver.h"
 
+#include "database/correct/FollowCorrection.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
@@ -123,6 +124,11 @@ StoreStatus TImageReceiver::Store(const ReceivedImage& image) const
     const TDatabaseItem database = MultiDatabaseConfig().GetStandardDatabase();
     const auto store = GetDataBase()->OpenStoreOn(&database);
     bool isNew = true;
+    try {
+        FollowCorrection(image.fileName, FoldersOf(database));
+    } catch (const Exception& error) {
+        LogWarning(kSource, error.Message());
+    }
     try {
         store->StoreTemporary(image.fileName);
     } catch (const EDBStoreSOPInstanceOfAnother& error) {

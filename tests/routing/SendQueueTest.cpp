@@ -142,6 +142,34 @@ TEST_F(SendQueue, ACorrectedStudyIsSentAgainAsItIsNow)
         EXPECT_EQ(received.last(), "Roe^Jane") << image.toStdString();
 }
 
+// Pictures of views are files of their own, from before the correction.
+TEST_F(SendQueue, PicturesThatWaitGetTheirRightPatient)
+{
+    Store({});
+    Store({.patientName = "Roe", .patientID = "9", .study = "8", .series = "8.1", .instance = "8.2"});
+    const QString name = "FN_DICOMSend1.tmp";
+    Write({.instance = "5.5"}, m_application->GetTempDir() + name);
+    TSendJobRequest request = JobFor({.patientName = "Doe^Jane", .patientID = "7"});
+    request.fileName = name;
+    m_store.AddSendJob(request);
+
+    TDBStudy study;
+    study.LoadByStudyInstanceUID("1.2.3");
+    TDBPatient patient;
+    patient.LoadByNameAndID("Roe", "9");
+    TCorrection().MoveStudy(study, patient);
+    QString sentName;
+    m_answer = [&](const ReceivedImage& image) {
+        TDicomObject object;
+        object.LoadFromFile(image.fileName);
+        sentName = object.Data().GetString(tag::PatientName);
+        return StoreStatus::Success;
+    };
+    const TSendJob job = Try();
+    EXPECT_EQ(job.status, JobStatus::Finished) << job.message.toStdString();
+    EXPECT_EQ(sentName, "Roe");
+}
+
 TEST_F(SendQueue, TellsWhyAnImageWasNotSentAlsoWhenTheNodeWantsOthersInAnotherSyntax)
 {
     StoreStudy();

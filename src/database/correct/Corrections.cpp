@@ -67,6 +67,14 @@ TDBPatient LoadPatient(int id, const IConnection& connection)
     return patient;
 }
 
+void WriteCorrected(const QString& source, const AttributeChanges& changes, const QString& target)
+{
+    TDICOMObjModifier modifier(source);
+    for (const AttributeChange& change : changes)
+        modifier.SetValue(change.tag, change.value);
+    modifier.SaveToFile(target);
+}
+
 using StoredImages = std::map<QString, int>;
 
 // A corrected file is of another size, and never deflated.
@@ -82,9 +90,11 @@ void UpdateImageRows(const IConnection& connection, const StoredImages& images)
 
 // A node would have images from before and after a correction: jobs with such images begin anew. Also when
 // the correction fails, as images may leave in their new form before that.
-void SendAgain(const IConnection& connection, const TSqlFilter& images)
+void SendAgain(const IConnection& connection, const TSqlFilter& images, bool hasFiles)
 {
     TSqlFilter filter(QStringLiteral("jobs"));
+    if (!hasFiles) // a picture of a view would get the name that the images don't have
+        filter.Add(QStringLiteral("COALESCE(job.instanceuid, '') NOT STARTING WITH 'FN_DICOMSend'"));
     filter.Add(QStringLiteral("status <> 'Finished'"));
     filter.AddNested(
         QStringLiteral("EXISTS (SELECT stud.id FROM dicstud stud JOIN dicpat pat ON pat.id = stud.dicpatid "
@@ -161,12 +171,7 @@ void TCorrection::Run(const Task& task) const
     TFileExchange::Recover(OriginalsFolder());
     TFileExchange exchange(database.file, OriginalsFolder());
     const auto correct = [&](const QString& stored) {
-        exchange.Add(stored, [&](const QString& target) {
-            TDICOMObjModifier modifier(stored);
-            for (const AttributeChange& change : task.changes)
-                modifier.SetValue(change.tag, change.value);
-            modifier.SaveToFile(target);
-        });
+        exchange.Add(stored, [&](const QString& target) { WriteCorrected(stored, task.changes, target); });
     };
     const bool hasFiles = files == StoredFiles::Correct && !task.changes.empty();
     const auto findFiles = [&](const IConnection& connection) {
@@ -197,7 +202,7 @@ void TCorrection::Run(const Task& task) const
             if (!isDone)
                 return;
             exchange.KeepOnly([&](const QString& file) { return images.contains(file); });
-            SendAgain(connection, task.images);
+            SendAgain(connection, task.images, hasFiles);
             exchange.Commit(connection, [&] {
                 task.changeRows(connection);
                 UpdateImageRows(connection, images);
@@ -296,6 +301,15 @@ void TCorrection::AddStudy(TDBPatient& patient, TDBStudy& study) const
         patient = newPatient;
         study = newStudy;
     });
+}
+
+void WritePatient(const TDBPatient& patient, const QString& fileName)
+{
+    const QString corrected = fileName + QStringLiteral(".new");
+    QFile::remove(corrected); // left by a killed program
+    WriteCorrected(fileName, ValuesOf(patient), corrected);
+    if (std::rename(QFile::encodeName(corrected).constData(), QFile::encodeName(fileName).constData()) != 0)
+        throw EInOutError(QStringLiteral("%1: %2").arg(fileName, qt_error_string(errno)));
 }
 
 TDBPatient FindPatient(const TImageKeys& keys)

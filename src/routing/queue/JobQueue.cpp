@@ -11,7 +11,7 @@ namespace {
 const QString kJobColumns = QStringLiteral(
     "SELECT id, description, aetitle, port, host, priority, status, studydate, created, sended, retries, "
     "maxretries, messagelog, instances, patientname, patientid, studyuid, seriesuid, instanceuid, protocol, "
-    "lastsent, unsent, uidkey FROM dicsendjob");
+    "lastsent, unsent, uidkey, corrected FROM dicsendjob");
 
 TSendJob ReadJob(const TSqlQuery& row, const QString& database)
 {
@@ -44,6 +44,7 @@ TSendJob ReadJob(const TSqlQuery& row, const QString& database)
     for (const QString& id : row.GetText(column++).split(u',', Qt::SkipEmptyParts))
         job.unsent.push_back(id.toInt());
     job.uidKey = row.GetText(column++);
+    job.isCorrected = row.GetInt(column++) != 0;
     return job;
 }
 
@@ -89,6 +90,7 @@ std::vector<std::pair<const char*, QVariant>> ProgressValues(const TSendJob& job
         {"message", CutText(job.message, kMessageCharacters)}, {"retries", job.retries}};
 }
 
+constexpr const char* kIsPending = "status = 'Pending'";
 constexpr const char* kIsSending = "status = 'Sending' AND COALESCE(corrected, 0) = 0";
 
 }
@@ -134,7 +136,7 @@ void ReleaseInterruptedJobs(const QString& database)
 std::optional<TSendJob> FindDueJob(const QString& database)
 {
     TSqlFilter filter;
-    filter.Add(QStringLiteral("status = 'Pending'"));
+    filter.Add(QString::fromLatin1(kIsPending));
     filter.Add(QStringLiteral(
         "DATEADD(COALESCE(interval, 0) MINUTE TO COALESCE(lastretried, created)) <= LOCALTIMESTAMP"));
     AddOwnRows(filter, database);
@@ -147,14 +149,26 @@ std::optional<TSendJob> FindDueJob(const QString& database)
 std::optional<TSendJob> TakeJob(const TSendJob& job)
 {
     const TStoreAccess access(job.database);
-    if (!ChangeJob(job,
-            "UPDATE dicsendjob SET status = 'Sending', lastretried = LOCALTIMESTAMP, messagelog = '', "
-            "corrected = 0",
-            "status = 'Pending'"))
-        return {};
     TSqlFilter filter;
     filter.Add(QStringLiteral("id = %1"), job.id);
-    return ReadJobs(job.database, filter, {}).at(0);
+    filter.Add(QString::fromLatin1(kIsPending));
+    const std::vector<TSendJob> jobs = ReadJobs(job.database, filter, {});
+    if (jobs.empty())
+        return {};
+    if (jobs[0].isCorrected && !jobs[0].fileName.isEmpty()) {
+        try {
+            CorrectJobFile(jobs[0]);
+        } catch (const Exception& error) {
+            ChangeJob(job, "UPDATE dicsendjob SET status = 'Failed', messagelog = :message", kIsPending,
+                {{"message", CutText(error.Message(), kMessageCharacters)}});
+            return {};
+        }
+    }
+    const bool isTaken = ChangeJob(job,
+        "UPDATE dicsendjob SET status = 'Sending', lastretried = LOCALTIMESTAMP, messagelog = '', "
+        "corrected = 0",
+        kIsPending);
+    return isTaken ? std::optional(jobs[0]) : std::nullopt;
 }
 
 bool SaveJobProgress(const TSendJob& job)
