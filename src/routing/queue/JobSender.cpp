@@ -47,12 +47,15 @@ void TJobSender::Run(std::stop_token stop)
         m_error = error.Message();
         result = Result::TryAgain;
     }
-    const std::function<bool()> write = Conclude(result, stop.stop_requested());
+    const bool isStopped = stop.stop_requested();
+    const std::function<bool()> write = Conclude(result, isStopped);
     // A job that stays "Sending" could neither be restarted nor deleted. The next start would release it.
     for (bool isWritten = false; !isWritten;) {
         try {
             if (!write())
                 ReleaseJob(m_job);
+            else if (result != Result::Sent && !isStopped)
+                LogWarning(kSource, QStringLiteral("%1: %2").arg(m_job.description, m_job.message));
             isWritten = true;
         } catch (const Exception& error) {
             LogError(kSource, error.Message());
@@ -142,7 +145,6 @@ std::function<bool()> TJobSender::Conclude(Result result, bool isStopped)
     if (isStopped)
         return [this] { return PostponeJob(m_job, 0); };
     m_job.message = m_error.trimmed();
-    LogWarning(kSource, QStringLiteral("%1: %2").arg(m_job.description, m_job.message));
     ++m_job.retries;
     if (result == Result::Failed || m_job.retries >= m_job.maxRetries)
         return [this] { return FailJob(m_job); };
