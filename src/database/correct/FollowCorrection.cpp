@@ -32,12 +32,9 @@ TDBPatient FindOrAddPatient(const TDataset& image, const IConnection& connection
 }
 
 // The study of the image under the patient that it had before.
-std::optional<TDBStudy> FindOutdatedStudy(const TDataset& image, const IConnection& connection)
+std::optional<TDBStudy> FindOutdatedStudy(
+    const TDataset& image, const QStringList& names, const QStringList& ids, const IConnection& connection)
 {
-    const QStringList names = ValuesSinceCorrections(image, tag::PatientName);
-    const QStringList ids = ValuesSinceCorrections(image, tag::PatientID);
-    if (names.size() + ids.size() == 2)
-        return {}; // nobody corrected them
     TSqlQuery query(connection,
         "SELECT stud.id, pat.tag00100010, pat.tag00100020 FROM dicstud stud JOIN dicpat pat ON pat.id = "
         "stud.dicpatid WHERE stud.tag0020000D = :uid");
@@ -56,19 +53,22 @@ std::optional<TDBStudy> FindOutdatedStudy(const TDataset& image, const IConnecti
 
 }
 
-void FollowCorrection(const QString& fileName, const ImageDatabase& database)
+bool FollowCorrection(const TDataset& image, const ImageDatabase& database)
 {
-    TDicomObject image;
-    image.LoadFromFile(fileName);
+    const QStringList names = ValuesSinceCorrections(image, tag::PatientName);
+    const QStringList ids = ValuesSinceCorrections(image, tag::PatientID);
+    if (names.size() + ids.size() == 2)
+        return false; // nobody has corrected them
+
     static std::mutex mutex; // several images of a study may come side by side
     const std::lock_guard lock(mutex);
     const IConnection connection = GetConnection(database.file);
-    const std::optional<TDBStudy> study = FindOutdatedStudy(image.Data(), connection);
+    const std::optional<TDBStudy> study = FindOutdatedStudy(image, names, ids, connection);
     if (!study)
-        return;
-    const TDBPatient patient = FindOrAddPatient(image.Data(), connection);
-    TCorrection{.database = database}.MoveStudy(*study, patient);
+        return false;
+    TCorrection{.database = database}.MoveStudy(*study, FindOrAddPatient(image, connection));
     LogInformation(QStringLiteral("Correction"),
         QStringLiteral("The study %1 has moved to the patient of an image that was corrected elsewhere.")
             .arg(study->studyInstanceUID));
+    return true;
 }
