@@ -202,7 +202,8 @@ void TCorrection::Run(const Task& task) const
             if (!isDone)
                 return;
             exchange.KeepOnly([&](const QString& file) { return images.contains(file); });
-            SendAgain(connection, task.images, hasFiles);
+            if (!task.changes.empty())
+                SendAgain(connection, task.images, hasFiles);
             exchange.Commit(connection, [&] {
                 task.changeRows(connection);
                 UpdateImageRows(connection, images);
