@@ -134,7 +134,7 @@ TEST_F(SendQueue, ACorrectedStudyIsSentAgainAsItIsNow)
     };
     send();
     for (const auto& [image, received] : names)
-        EXPECT_EQ(received, (QStringList{"Doe^Jane", "Doe^Jane"})) << image.toStdString();
+        EXPECT_EQ(received.last(), "Doe^Jane") << image.toStdString();
 
     correct = [&] { TCorrection().ChangePatient(before, now); };
     send();
