@@ -1,15 +1,10 @@
 #include "workstation/ImageReceiver.h"
 
-#include "browser/correct/OpenImages.h"
-#include "database/correct/FollowCorrection.h"
-#include "foundation/dicom/DicomObject.h"
-#include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/services/ServiceAccessors.h"
-#include "interfaces/Viewer.h"
 #include "platform/MainThread.h"
 
 #include <QRegularExpression>
@@ -59,35 +54,6 @@ ReceiverSettings ConfiguredSettings()
         .temporaryFolder = GetApplication()->GetTempDir(),
         .imageFolder = PicturesOf(MultiDatabaseConfig().GetStandardDatabase()),
     };
-}
-
-// A study on display keeps the old name, and pictures that it hasn't read yet are gone with their files.
-void ShowAgain(const QString& studyInstanceUID)
-{
-    const auto windows = FindService<IViewerWindows>();
-    IViewerWindow* const window = windows ? windows->GetLoadingWindow() : nullptr;
-    if (!window)
-        return;
-    TSqlFilter study;
-    study.Add(QStringLiteral("stud.tag0020000D = %1"), studyInstanceUID);
-    TOpenImages open(study);
-    open.Close();
-    open.Reopen(*window);
-}
-
-// Without it the image may be refused, and the sender hears of that.
-void TakeCorrection(const QString& fileName, const ImageDatabase& database)
-{
-    try {
-        TDicomObject image;
-        image.LoadFromFile(fileName);
-        if (FollowCorrection(image.Data(), database))
-            RunInMainThread([study = image.Data().GetString(tag::StudyInstanceUID)] {
-                Guarded([&] { ShowAgain(study); });
-            });
-    } catch (const Exception& error) {
-        LogWarning(kSource, error.Message());
-    }
 }
 
 void LogRefused(const ReceivedImage& image, const QString& reason)
@@ -157,7 +123,6 @@ StoreStatus TImageReceiver::Store(const ReceivedImage& image) const
     const TDatabaseItem database = MultiDatabaseConfig().GetStandardDatabase();
     const auto store = GetDataBase()->OpenStoreOn(&database);
     bool isNew = true;
-    TakeCorrection(image.fileName, FoldersOf(database));
     try {
         store->StoreTemporary(image.fileName);
     } catch (const EDBStoreSOPInstanceOfAnother& error) {

@@ -2,7 +2,6 @@
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/Schema.h"
 #include "database/connection/SqlQuery.h"
-#include "database/correct/HeaderCorrection.h"
 #include "database/store/ImageStore.h"
 #include "foundation/dicom/DicomObject.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
@@ -56,10 +55,7 @@ protected:
             image.Data().SetString(tag, value);
         const QString file = m_folder.filePath("sent.dcm");
         image.SaveToFile(file);
-        return SendFile(file);
-    }
-    QString SendFile(const QString& file)
-    {
+
         TStoreImages images;
         images.node = {"SCANNER", "READER", "127.0.0.1", std::uint16_t(m_receiver.GetPort())};
         images.AddFile(file);
@@ -118,34 +114,6 @@ TEST_F(ImageReceiver, RefusesWhatWouldLandWithTheWrongPatientOrNowhere)
     DBPreferences().DBFile = m_database;
     EXPECT_EQ(Send({{tag::SOPInstanceUID, "1.2.5"}}), "") << "the sender tries again";
     EXPECT_TRUE(WaitFor([&] { return m_notices.size() == 2; }));
-}
-
-// The sender's user has corrected the patient while the study was sent.
-TEST_F(ImageReceiver, AStudyFollowsItsCorrectedImages)
-{
-    const auto correct = [&] {
-        const QString file = m_folder.filePath("corrected.dcm");
-        QFile::remove(file);
-        TDICOMObjModifier modifier(m_folder.filePath("sent.dcm"));
-        modifier.SetValue(tag::PatientName, "Roe^Jane");
-        modifier.SetValue(tag::PatientID, "9");
-        modifier.SaveToFile(file);
-        return file;
-    };
-    ASSERT_EQ(Send({{tag::SOPInstanceUID, "1.3"}}), "");
-    const QString third = correct();
-    ASSERT_TRUE(QFile::rename(third, third + "3"));
-    TSqlQuery(GetConnection(m_database), "DELETE FROM dicinstance").Exec(); // it never came
-
-    ASSERT_EQ(Send({{tag::SOPInstanceUID, "1.1"}}), "");
-    EXPECT_EQ(SendFile(third + "3"), "");
-    EXPECT_EQ(SendFile(correct()), "") << "again, as it is now";
-    EXPECT_EQ(ImageCount(), 2);
-    TSqlQuery patients(GetConnection(m_database), "SELECT tag00100010, tag00100020 FROM dicpat");
-    ASSERT_TRUE(patients.ExecFirst());
-    EXPECT_EQ(patients.GetText(0), "Roe^Jane");
-    EXPECT_EQ(patients.GetText(1), "9");
-    EXPECT_FALSE(patients.Next());
 }
 
 TEST_F(ImageReceiver, FollowsItsSettings)

@@ -35,7 +35,7 @@ QString ValueText(const QVariant& value)
 OldColumns FindColumns(const IConnection& connection, const OldListRequest& request)
 {
     TSqlQuery query(connection,
-        "SELECT TRIM(c.rdb$relation_name) || '.' || TRIM(c.rdb$field_name), TRIM(c.rdb$field_name), "
+        "SELECT TRIM(c.rdb$relation_name), TRIM(c.rdb$field_name), "
         "f.rdb$field_length, IIF(f.rdb$field_type IN (14, 37) AND f.rdb$character_set_id = 0, 1, 0) "
         "FROM rdb$relation_fields c JOIN rdb$fields f ON f.rdb$field_name = c.rdb$field_source "
         "WHERE c.rdb$relation_name IN ('DICPAT', :studies) ORDER BY c.rdb$relation_name, "
@@ -44,13 +44,15 @@ OldColumns FindColumns(const IConnection& connection, const OldListRequest& requ
     OldColumns columns;
     QStringList shown;
     while (query.Next()) {
-        QString column = query.GetText(0);
+        const QString name = query.GetText(1);
+        const QString quoted = u'"' + QString(name).replace(u'"', QStringLiteral("\"\"")) + u'"';
+        QString column = query.GetText(0) + u'.' + quoted;
         if (query.GetInt(3) == 1)
             column =
                 QStringLiteral("CAST(%1 AS VARCHAR(%2) CHARACTER SET WIN1252)").arg(column, query.GetText(2));
-        if (query.GetText(0) == columns.name)
+        if (query.GetText(0) == QLatin1String("DICPAT") && name == QLatin1String("NAME"))
             columns.name = column;
-        shown << column + QStringLiteral(" AS ") + query.GetText(1);
+        shown << column + QStringLiteral(" AS ") + quoted;
     }
     if (!shown.isEmpty())
         columns.shown = shown.join(QStringLiteral(", "));

@@ -11,8 +11,6 @@ constexpr DicomTag kOtherPatientNames = 0x00101001;
 constexpr DicomTag kInstitutionName = 0x00080080;
 constexpr DicomTag kOriginalAttributes = 0x04000561;
 constexpr DicomTag kModifiedAttributes = 0x04000550;
-constexpr DicomTag kReason = 0x04000565;
-const QString kCorrected = QStringLiteral("CORRECT");
 
 // Of all that begins with the first frame.
 std::optional<qint64> SizeFromPixels(const TDicomObject& object)
@@ -23,20 +21,6 @@ std::optional<qint64> SizeFromPixels(const TDicomObject& object)
         - static_cast<qint64>(object.GetFrames().front().ranges.front().offset);
 }
 
-}
-
-QStringList ValuesSinceCorrections(const TDataset& data, DicomTag tag)
-{
-    QStringList values{data.GetString(tag)};
-    const TSequence* notes = data.GetSequence(kOriginalAttributes);
-    for (int i = 0; notes && i < notes->GetCount(); ++i) {
-        const TDataset& note = notes->GetItem(i);
-        const TSequence* replaced = note.GetSequence(kModifiedAttributes);
-        if (note.GetString(kReason) == kCorrected && replaced && replaced->GetCount() > 0
-            && replaced->GetItem(0).Find(tag))
-            values << replaced->GetItem(0).GetString(tag);
-    }
-    return values;
 }
 
 TDICOMObjModifier::TDICOMObjModifier(const QString& fileName)
@@ -81,7 +65,7 @@ void TDICOMObjModifier::NoteOldValue(DicomTag tag, const QString& value)
         item.SetString(0x04000564, data.GetString(kInstitutionName)); // the source of the old values
         item.SetString(0x04000562, DateTimeToDicomDateTime(QDateTime::currentDateTime()));
         item.SetString(0x04000563, QStringLiteral("KORVU YT")); // the system that changes them
-        item.SetString(kReason, kCorrected);
+        item.SetString(0x04000565, QStringLiteral("CORRECT"));
         m_note = &item.MakeSequence(kModifiedAttributes).Add();
     }
     if (!m_note->Find(tag))

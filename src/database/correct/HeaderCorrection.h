@@ -10,9 +10,6 @@ struct AttributeChange
 };
 using AttributeChanges = std::vector<AttributeChange>;
 
-// The value of an attribute, then those that corrections have replaced, as their notes tell.
-QStringList ValuesSinceCorrections(const TDataset& data, DicomTag tag);
-
 // Writes a corrected copy of a file, which stays as it is: only the attributes that are set differ, and what
 // they held before is noted in the copy. One object a file and correction.
 class TDICOMObjModifier
