@@ -22,23 +22,51 @@ QString Join(const QString& first, const QString& second)
     return a + (a.endsWith(',') ? " " : ", ") + b;
 }
 
+// Many machines know capitals only. Who mixed both cases in a word meant it: "McDonald", "O'Brien".
+bool MixesCases(QStringView word)
+{
+    const auto isCapital = [](QChar c) { return c.toLower() != c; };
+    const auto isSmall = [](QChar c) { return c.toUpper() != c; };
+    return word.size() > 1 && std::ranges::any_of(word.sliced(1), isCapital)
+        && std::ranges::any_of(word, isSmall);
+}
+
+// "O'BRIEN" becomes "O'Brien", but "MILLER'S" is one word.
+bool IsInitialWithApostrophe(QStringView start)
+{
+    static const QString kApostrophes = QStringLiteral("'\u2019\u00B4`");
+    return start.size() == 2 && start[0].isLetter() && kApostrophes.contains(start[1]);
+}
+
+QString CapitalizedWord(QStringView word)
+{
+    if (MixesCases(word))
+        return word.toString();
+    QString result;
+    for (const QChar character : word)
+        result +=
+            result.isEmpty() || IsInitialWithApostrophe(result) ? character.toUpper() : character.toLower();
+    return result;
+}
+
 // Raises the first letter of every word. A point inside ends a word too: "o.brien" becomes "O. Brien".
 QString Capitalized(const QString& text)
 {
     static const QString kNoBlankBefore = QStringLiteral(" ().0123456789");
     static const QString kWordEnds = QStringLiteral(" (),-/^");
     QString result;
-    bool wordStarts = true;
+    qsizetype start = 0;
     for (qsizetype i = 0; i < text.size(); ++i) {
-        const QChar character = text[i];
-        result += wordStarts ? character.toUpper() : character.toLower();
-        wordStarts = kWordEnds.contains(character);
-        if (character == '.' && i + 1 < text.size() && !kNoBlankBefore.contains(text[i + 1])) {
+        const bool isPointInside =
+            text[i] == '.' && i + 1 < text.size() && !kNoBlankBefore.contains(text[i + 1]);
+        if (!isPointInside && !kWordEnds.contains(text[i]))
+            continue;
+        result += CapitalizedWord(QStringView(text).sliced(start, i + 1 - start));
+        if (isPointInside)
             result += ' ';
-            wordStarts = true;
-        }
+        start = i + 1;
     }
-    return result;
+    return result + CapitalizedWord(QStringView(text).sliced(start));
 }
 
 // A name without given name whose first word is the family name: "ROE JANE".
