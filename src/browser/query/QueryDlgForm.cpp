@@ -448,14 +448,16 @@ void TQueryDlgForm::BringToFront()
     activateWindow();
     if (m_tabs->currentIndex() == Local && !m_isDatabaseSearched)
         Search();
+    else if (m_tabs->currentIndex() == Local)
+        RefreshDatabase();
     if (m_tabs->currentIndex() != Disc)
         m_fields->FocusFirst();
 }
 
 void TQueryDlgForm::ShowAndSearch()
 {
-    m_tabs->setCurrentIndex(Local);
     m_isDatabaseSearched = false;
+    m_tabs->setCurrentIndex(Local);
     BringToFront();
 }
 
@@ -485,6 +487,8 @@ void TQueryDlgForm::ShowPage(int index)
     m_fields->EnableStudyState(index == Local);
     m_clear->setEnabled(hasFields);
     ShowStatus({});
+    if (index == Local && m_isDatabaseSearched)
+        RefreshDatabase();
     if (index == Remote)
         LoadGroups();
     if (index == Disc)
@@ -530,6 +534,13 @@ void TQueryDlgForm::Search()
     m_isDatabaseSearched |= index == Local;
     m_pages[index].list->setFocus(); // the next Enter opens what was found
     m_pages[index].list->Query(MakeConditions(*options, target));
+}
+
+// Images may have come since the user last looked.
+void TQueryDlgForm::RefreshDatabase()
+{
+    if (!m_pages[Local].list->GetRows().IsRetrieving())
+        m_pages[Local].list->Repeat();
 }
 
 void TQueryDlgForm::SearchEnded(PageIndex index)

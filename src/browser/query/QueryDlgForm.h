@@ -73,6 +73,7 @@ private:
     void ShowPage(int index);
     void ShowFields(FieldSet set);
     void Search();
+    void RefreshDatabase();
     void SearchEnded(PageIndex index);
     void RetrieveEnded(PageIndex index, bool isComplete);
     void ShowStatus(const QString& text);
