@@ -58,13 +58,14 @@ void MarkAsSeen(const QString& studyInstanceUID)
 // "O'Brien, Patrick (P1002) and 2 more"
 QString WhoseImages(const TImageKeys& first, int rowCount)
 {
-    QStringList text{PersonNameToDisplayText(first.patientName)};
+    const QString name = PersonNameToDisplayText(first.patientName);
+    QStringList text{name.isEmpty() ? QStringLiteral("?") : name};
     if (!first.patientID.isEmpty())
         text << u'(' + first.patientID + u')';
     if (rowCount > 1)
         text << Translated(QStringLiteral("#51510"))
                     .replace(QLatin1String("%d"), QString::number(rowCount - 1));
-    return text.join(u' ').trimmed();
+    return text.join(u' ');
 }
 
 using Instances = std::vector<std::shared_ptr<TInstance>>;
