@@ -531,16 +531,22 @@ void TQueryDlgForm::Search()
     const SearchTarget target = index == Local             ? SearchTarget::Database
         : ViewerInternalConfig().ForceDelimiterInDICOMFind ? SearchTarget::NodeWithDelimiter
                                                            : SearchTarget::Node;
-    m_isDatabaseSearched |= index == Local;
+    const TQueryItems conditions = MakeConditions(*options, target);
+    if (index == Local) {
+        m_isDatabaseSearched = true;
+        m_isWholeDatabase = conditions.empty();
+    }
     m_pages[index].list->setFocus(); // the next Enter opens what was found
-    m_pages[index].list->Query(MakeConditions(*options, target));
+    m_pages[index].list->Query(conditions);
 }
 
 // Images may have come since the user last looked.
 void TQueryDlgForm::RefreshDatabase()
 {
-    if (!m_pages[Local].list->GetRows().IsRetrieving())
-        m_pages[Local].list->Repeat();
+    if (m_pages[Local].list->GetRows().IsRetrieving())
+        return;
+    ShowStatus({});
+    m_pages[Local].list->Repeat();
 }
 
 void TQueryDlgForm::SearchEnded(PageIndex index)
@@ -550,6 +556,9 @@ void TQueryDlgForm::SearchEnded(PageIndex index)
     if (index == Local && rows.HasMoreRows())
         ShowStatus(Text(12236).replace(
             QLatin1String("%s"), QString::number(DBPreferences().MaxDBQueryResults), Qt::CaseInsensitive));
+    if (index == Local && m_isWholeDatabase && rows.GetFindState() == FindState::Done
+        && rows.GetTopRowCount() == 0)
+        ShowStatus(Text(51512)); // where images come from
     // Nothing to choose from: the user goes on typing.
     if (rows.GetTopRowCount() == 0 && index != Disc && list.isAncestorOf(QApplication::focusWidget()))
         m_fields->FocusFirst();

@@ -107,5 +107,6 @@ private:
     QRadioButton* m_toDatabase;
     QComboBox* m_discs;
     bool m_isDatabaseSearched = false;
+    bool m_isWholeDatabase = false; // that was searched, without any condition
     std::vector<Subscription> m_subscriptions;
 };
