@@ -22,13 +22,10 @@ QString Join(const QString& first, const QString& second)
     return a + (a.endsWith(',') ? " " : ", ") + b;
 }
 
-// Many machines know capitals only. Who mixed both cases in a word meant it: "McDonald", "O'Brien".
-bool MixesCases(QStringView word)
+bool HasBothCases(QStringView word)
 {
-    const auto isCapital = [](QChar c) { return c.toLower() != c; };
-    const auto isSmall = [](QChar c) { return c.toUpper() != c; };
-    return word.size() > 1 && std::ranges::any_of(word.sliced(1), isCapital)
-        && std::ranges::any_of(word, isSmall);
+    return std::ranges::any_of(word, [](QChar c) { return c.toLower() != c; })
+        && std::ranges::any_of(word, [](QChar c) { return c.toUpper() != c; });
 }
 
 // "O'BRIEN" becomes "O'Brien", but "MILLER'S" is one word.
@@ -40,8 +37,6 @@ bool IsInitialWithApostrophe(QStringView start)
 
 QString CapitalizedWord(QStringView word)
 {
-    if (MixesCases(word))
-        return word.toString();
     QString result;
     for (const QChar character : word)
         result +=
@@ -49,24 +44,36 @@ QString CapitalizedWord(QStringView word)
     return result;
 }
 
-// Raises the first letter of every word. A point inside ends a word too: "o.brien" becomes "O. Brien".
-QString Capitalized(const QString& text)
+// With what ends them. A point inside ends a word and gets a blank: "o.brien" becomes "O. Brien".
+QStringList WordsOf(const QString& text)
 {
     static const QString kNoBlankBefore = QStringLiteral(" ().0123456789");
-    static const QString kWordEnds = QStringLiteral(" (),-/^");
-    QString result;
-    qsizetype start = 0;
+    static const QString kWordEnds = QStringLiteral(" (),-/");
+    QStringList words{QString()};
     for (qsizetype i = 0; i < text.size(); ++i) {
+        words.back() += text[i];
         const bool isPointInside =
             text[i] == '.' && i + 1 < text.size() && !kNoBlankBefore.contains(text[i + 1]);
-        if (!isPointInside && !kWordEnds.contains(text[i]))
-            continue;
-        result += CapitalizedWord(QStringView(text).sliced(start, i + 1 - start));
         if (isPointInside)
-            result += ' ';
-        start = i + 1;
+            words.back() += ' ';
+        if (isPointInside || kWordEnds.contains(text[i]))
+            words << QString();
     }
-    return result + CapitalizedWord(QStringView(text).sliced(start));
+    return words;
+}
+
+// Raises the first letter of every word, as many machines know capitals only. Who used both cases meant them:
+// "McDonald" and "van der Berg" stay.
+QString Capitalized(const QString& text)
+{
+    QStringList words = WordsOf(text);
+    const bool isWrittenWithCare = std::ranges::any_of(words, HasBothCases);
+    for (QString& word : words) {
+        const bool isSmall = word == word.toLower();
+        if (!HasBothCases(word) && !(isWrittenWithCare && isSmall))
+            word = CapitalizedWord(word);
+    }
+    return words.join(QString());
 }
 
 // A name without given name whose first word is the family name: "ROE JANE".
@@ -102,7 +109,10 @@ QString NormalizeDicomPersonName(const QString& text)
     if (text.contains('='))
         return WithoutTrailing(',', text.toLower().trimmed());
 
-    TDICOMPersonName name(Capitalized(text));
+    TDICOMPersonName name(text);
+    for (QString* part :
+        {&name.familyName, &name.givenName, &name.middleName, &name.namePrefix, &name.nameSuffix})
+        *part = Capitalized(*part);
     PartAtBlank(name);
     QString result;
     for (const QString& part :

@@ -107,6 +107,8 @@ TEST(PersonName, AsShown)
         {"MCDONALD^ANN", "Mcdonald, Ann"},
         {"McDonald^ANN", "McDonald, Ann"},
         {"VAN DER BERG^JAN", "Van Der Berg, Jan"},
+        {"van der Berg^JAN", "van der Berg, Jan"},
+        {"DOE Jane", "Doe, Jane"},
     };
     for (const auto& [stored, shown] : cases)
         EXPECT_EQ(NormalizeDicomPersonName(stored), shown) << stored.toStdString();
