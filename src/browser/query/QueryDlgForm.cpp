@@ -232,7 +232,7 @@ void TQueryDlgForm::MakePage(PageIndex index, int caption, BrowserID id, const s
             PatientListConfig().ClearBeforeLoad = closes;
             PatientListConfig().SaveToDefaultFile();
         });
-    page.retrieve = MakeButton(1368, 51057);
+    page.retrieve = MakeButton(index == Local ? 51513 : 1368, 51057);
     connect(page.retrieve, &QPushButton::clicked, page.list,
         [list = page.list] { Guarded([list] { list->MoveSelected(); }); });
     connect(&page.list->GetRows(), &TStudyRows::QueryEnded, this, [this, index] { SearchEnded(index); });
