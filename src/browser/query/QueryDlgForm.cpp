@@ -669,10 +669,9 @@ void TQueryDlgForm::OpenDisc()
 {
     const Page& page = m_pages[Disc];
     const QString folder = m_discs->currentText();
-    if (folder.isEmpty()) {
-        ShowStatus(Text(51067));
+    ShowStatus(folder.isEmpty() ? Text(51067) : QString());
+    if (folder.isEmpty())
         return;
-    }
     page.list->SetCaption(folder);
     page.list->SetSource(std::make_shared<TDicomDirSource>(
         folder, ViewerInternalConfig().SortSeriesByNumberInMove, m_opener->PreparerFor(page.closesLoaded)));
