@@ -20,6 +20,7 @@
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/config/viewer/PatientListConfig.h"
 #include "frame/config/viewer/ViewerInternalConfig.h"
+#include "frame/gui/WindowSize.h"
 #include "frame/services/ServiceAccessors.h"
 
 #include <QApplication>
@@ -122,7 +123,7 @@ TQueryDlgForm::TQueryDlgForm(IViewerWindow& window, QWidget* parent)
     MakeRemotePage();
     MakeDiscPage();
     MakeOldPage();
-    resize(kUsualSize.boundedTo(screen()->availableSize() * 0.95));
+    ResizeToTexts(*this, kUsualSize);
 
     ShowFields(
         ViewerInternalConfig().QueryDialogStyle.Get().compare(QLatin1String("SIMPLE"), Qt::CaseInsensitive)
