@@ -5,6 +5,7 @@
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/exchange/ImportSettings.h"
+#include "frame/gui/WindowSize.h"
 
 #include <QCheckBox>
 #include <QComboBox>
@@ -66,7 +67,7 @@ TDirImportForm::TDirImportForm(QWidget* parent)
     layout->addWidget(m_log, 1);
     layout->addLayout(MakeFooter());
     TranslateWindow(*this);
-    resize(820, 600);
+    ResizeToTexts(*this, {820, 600});
 
     auto* timer = new QTimer(this);
     connect(timer, &QTimer::timeout, this, [this] { Guarded([this] { ShowState(); }); });
