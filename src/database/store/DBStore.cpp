@@ -132,12 +132,36 @@ QString TDBStore::ThumbnailOf(const QString& fileName) const
     return m_smallPicDir + ImageSubFolder(stem) + InstanceFileName(stem, 1);
 }
 
+std::optional<TDBStore::DamagedImage> TDBStore::FindDamaged(const TImageRows& rows, const TDicomObject& image)
+{
+    const auto stored = rows.FindImage();
+    m_wasKnown = stored.has_value();
+    if (!stored)
+        return {};
+    const auto file =
+        GetPaths().FindFullPath({stored->fileName, m_result.sopInstanceUID, m_picDir, m_smallPicDir}, false);
+    m_result.storagePath = file->GetFullImagePath();
+    if (!stored->isSameImage || !image.IsComplete() || IsWhole(m_result.storagePath))
+        RaiseExists(*stored, m_result.sopInstanceUID);
+    return DamagedImage{*stored, file};
+}
+
 void TDBStore::StoreFrom(const QString& fileName, FileOwner owner)
 {
     m_result = {};
     m_result.databaseFile = m_databaseFile;
     if (m_picDir.isEmpty())
         throw EDBStore(QStringLiteral("The database has no folder for images. (\"%1\")").arg(m_databaseFile));
+
+    // In a folder that was imported before, one known image follows the other. They needn't be copied.
+    if (m_wasKnown)
+        try {
+            TDicomObject image;
+            ReadImage(image, fileName);
+            FindDamaged(TImageRows(GetConnection(m_databaseFile), image.Data()), image);
+        } catch (const EDataBaseError&) {
+            m_wasKnown = false; // what follows tries again
+        }
 
     // The header is read from the copy, so that row and file belong together whatever happens to the source.
     TStoredFile copy(fileName, m_picDir, owner);
@@ -150,15 +174,10 @@ void TDBStore::StoreFrom(const QString& fileName, FileOwner owner)
     int id = 0;
     ChangeImages(m_databaseFile, [&](const IConnection& connection, TSqlTransaction& transaction) {
         const TImageRows rows(connection, image.Data());
-        if (const auto stored = rows.FindImage()) {
-            const auto file = GetPaths().FindFullPath(
-                {stored->fileName, m_result.sopInstanceUID, m_picDir, m_smallPicDir}, false);
-            m_result.storagePath = file->GetFullImagePath();
-            if (!stored->isSameImage || !image.IsComplete() || IsWhole(m_result.storagePath))
-                RaiseExists(*stored, m_result.sopInstanceUID);
-            rows.UpdateImage(stored->id, copy.GetSize());
-            ReplaceFile(*file, copy, transaction);
-            m_result.smallPicPath = ThumbnailOf(stored->fileName);
+        if (const auto damaged = FindDamaged(rows, image)) {
+            rows.UpdateImage(damaged->row.id, copy.GetSize());
+            ReplaceFile(*damaged->file, copy, transaction);
+            m_result.smallPicPath = ThumbnailOf(damaged->row.fileName);
             return;
         }
         const ImagePlace place = rows.FindOrAddPlace();
