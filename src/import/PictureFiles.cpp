@@ -1,5 +1,6 @@
 #include "import/PictureFiles.h"
 
+#include "data/codecs/CameraTurn.h"
 #include "data/codecs/FrameCodec.h"
 #include "data/codecs/Jpeg2000Codec.h"
 #include "data/codecs/JpegCodec.h"
@@ -72,6 +73,12 @@ PictureContent FromSamples(const PixelDescription& layout, const TPixelBlock& pi
         .transferSyntax = QLatin1String(syntax::ImplicitLittleEndian)};
 }
 
+void MarkLossy(PictureContent& picture, qsizetype compressedSize, const char* method)
+{
+    picture.lossyRatio = double(picture.layout.FrameSize()) / double(compressedSize);
+    picture.lossyMethod = method;
+}
+
 // What the headers of a bitmap file tell; the reader of pictures doesn't say it.
 struct BitmapHeader
 {
@@ -116,6 +123,14 @@ PictureContent ReadJpeg(const QString& fileName)
         throw EAbort(QLatin1String(kNoJpeg));
     const DecodedPicture decoded = DecompressJPGImage(BytesOf(stream)); // raises when something is missing
 
+    // Other programs show the stream as it is.
+    if (const auto turn = ReadCameraTurn(fileName, decoded.layout)) {
+        const DecodedPicture upright = TurnPhoto(decoded, turn);
+        PictureContent picture = FromSamples(upright.layout, *upright.pixels);
+        MarkLossy(picture, stream.size(), "ISO_10918_1");
+        return picture;
+    }
+
     PictureContent picture{.layout = decoded.layout, .pixels = stream};
     picture.layout.bitsStored = header.precision;
     picture.layout.bitsAllocated = header.precision <= 8 ? 8 : 16;
@@ -124,10 +139,8 @@ PictureContent ReadJpeg(const QString& fileName)
     picture.transferSyntax = QLatin1String(header.lossless ? syntax::JpegLossless
             : header.precision <= 8                        ? syntax::JpegBaseline
                                                            : syntax::JpegExtended);
-    if (!header.lossless) {
-        picture.lossyRatio = double(decoded.layout.FrameSize()) / double(stream.size());
-        picture.lossyMethod = "ISO_10918_1";
-    }
+    if (!header.lossless)
+        MarkLossy(picture, stream.size(), "ISO_10918_1");
     return picture;
 }
 
@@ -145,10 +158,8 @@ PictureContent ReadJpeg2000(const QString& fileName)
     if (!pixels)
         throw EAbort(QStringLiteral("The JPEG2000 file can't be decoded."));
     PictureContent picture = FromSamples(layout, *pixels);
-    if (const QByteArray file = ReadFile(fileName); IsIrreversible(FindCodeStream(BytesOf(file)))) {
-        picture.lossyRatio = double(picture.pixels.size()) / double(file.size());
-        picture.lossyMethod = "ISO_15444_1";
-    }
+    if (const QByteArray file = ReadFile(fileName); IsIrreversible(FindCodeStream(BytesOf(file))))
+        MarkLossy(picture, file.size(), "ISO_15444_1");
     return picture;
 }
 

@@ -70,6 +70,10 @@ picture, grey = Image.fromarray(rgb), Image.fromarray(rgb[..., 0])
 picture.save(folder + 'photo.JPG', quality=95)
 picture.save(folder + 'rgb.jpeg', quality=95, subsampling=0)
 grey.save(folder + 'grey.jpg', quality=95)
+exif = picture.getexif()
+for name, held in ('mirrored', 5), ('upright', 6), ('left', 8):
+    exif[0x112] = held
+    (grey if held == 6 else picture).save(folder + name + '.jpg', quality=95, exif=exif)
 picture.save(folder + 'a.jp2')
 picture.save(folder + 'lossy.jp2', irreversible=True, quality_mode='rates', quality_layers=[20])
 picture.save(folder + 'a.tif')
@@ -84,12 +88,12 @@ picture.convert('1').save(folder + 'bits.bmp')
 const char kCompare[] = R"(
 import sys, numpy, pydicom
 from pydicom.pixel_data_handlers.util import convert_color_space
-from PIL import Image
+from PIL import Image, ImageOps
 data = pydicom.dcmread(sys.argv[1])
 own = data.pixel_array
 if data.PhotometricInterpretation.startswith('YBR'):
     own = convert_color_space(own, data.PhotometricInterpretation, 'RGB')
-picture = Image.open(sys.argv[2])
+picture = ImageOps.exif_transpose(Image.open(sys.argv[2]))
 if picture.mode == 'P':
     picture = picture.convert('RGB')
 other = numpy.asarray(picture).astype(int)
@@ -111,6 +115,9 @@ TEST_F(DicomConversion, PicturesKeepTheirColours)
         {"photo.JPG", "YBR_FULL_422", "1.2.840.10008.1.2.4.50", true},
         {"rgb.jpeg", "YBR_FULL_422", "1.2.840.10008.1.2.4.50", true},
         {"grey.jpg", "MONOCHROME2", "1.2.840.10008.1.2.4.50", true},
+        {"mirrored.jpg", "RGB", "1.2.840.10008.1.2", true},
+        {"upright.jpg", "MONOCHROME2", "1.2.840.10008.1.2", true},
+        {"left.jpg", "RGB", "1.2.840.10008.1.2", true},
         {"a.jp2", "RGB", "1.2.840.10008.1.2", false},
         {"lossy.jp2", "RGB", "1.2.840.10008.1.2", true},
         {"a.tif", "RGB", "1.2.840.10008.1.2", false},
