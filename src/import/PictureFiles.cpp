@@ -116,8 +116,8 @@ PictureContent ReadJpeg(const QString& fileName)
     JpegHeader header;
     try {
         header = ReadJPEGHeaderInfo(BytesOf(stream));
-    } catch (const ECodecError&) {
-        throw EAbort(QLatin1String(kNoJpeg));
+    } catch (const ECodecError& error) {
+        throw EAbort(QLatin1String(kNoJpeg) + u' ' + error.Message());
     }
     if (header.components != 1 && header.components != 3)
         throw EAbort(QLatin1String(kNoJpeg));
