@@ -1,19 +1,15 @@
 // What the moves of a drag cost in a long series, without the rendering that follows them.
 
+#include "RunningWorkstation.h"
 #include "data/container/PatientTree.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/ViewItem.h"
 #include "interfaces/Viewer.h"
 #include "support/TestImageItem.h"
-#include "workstation/MainForm.h"
-#include "workstation/StartUp.h"
 
 #include <QApplication>
 #include <QMouseEvent>
-#include <QTemporaryDir>
 #include <QWidget>
-
-#include <benchmark/benchmark.h>
 
 namespace {
 
@@ -105,15 +101,5 @@ BENCHMARK_DRAG(LaterMove);
 
 int main(int argc, char* argv[])
 {
-    const QTemporaryDir folder;
-    qputenv("KORVU_DATA", folder.path().toUtf8());
-    qputenv("XDG_RUNTIME_DIR", folder.path().toUtf8());
-    qputenv("QT_QPA_PLATFORM", "offscreen");
-    const QApplication application(argc, argv);
-    TMainForm mainForm;
-    StepList steps = WorkstationSteps(mainForm);
-    steps.Start();
-    ShowSeries();
-    benchmark::Initialize(&argc, argv);
-    benchmark::RunSpecifiedBenchmarks();
+    return MeasureInWorkstation(argc, argv, ShowSeries);
 }

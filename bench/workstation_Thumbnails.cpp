@@ -1,12 +1,11 @@
 // Thumbnails of CT slices, and the picture index with thousands of them.
 
 #include "CtSlices.h"
+#include "RunningWorkstation.h"
 #include "data/container/DataContainer.h"
 #include "platform/SystemMemory.h"
 #include "viewer/index/PicIndex.h"
 #include "viewer/studies/SmallPicRenderer.h"
-#include "workstation/MainForm.h"
-#include "workstation/StartUp.h"
 
 #include <QApplication>
 #include <QScrollBar>
@@ -78,14 +77,5 @@ BENCHMARK(ScrollIndex)->Iterations(200)->Unit(benchmark::kMillisecond)->UseRealT
 
 int main(int argc, char* argv[])
 {
-    const QTemporaryDir folder;
-    qputenv("KORVU_DATA", folder.path().toUtf8());
-    qputenv("XDG_RUNTIME_DIR", folder.path().toUtf8());
-    qputenv("QT_QPA_PLATFORM", "offscreen");
-    const QApplication application(argc, argv);
-    TMainForm mainForm;
-    StepList steps = WorkstationSteps(mainForm);
-    steps.Start();
-    benchmark::Initialize(&argc, argv);
-    benchmark::RunSpecifiedBenchmarks();
+    return MeasureInWorkstation(argc, argv);
 }
