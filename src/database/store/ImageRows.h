@@ -38,6 +38,8 @@ public:
 
 private:
     TSqlFilter PatientFilter() const;
+    TSqlFilter SeriesFilter() const; // with its patient and study
+    bool IsInSeries(int series) const;
     std::optional<ImagePlace> FindPlace() const;
     int FindOrAddPatient() const;
     int FindOrAddStudy(int patient) const;
