@@ -6,6 +6,7 @@
 #include "data/codecs/JpegCodec.h"
 #include "data/codecs/TiffReader.h"
 #include "data/codecs/jpeg/JpegMarkers.h"
+#include "data/codecs/jpeg/TurboCodec.h"
 
 #include <QFile>
 #include <QImageReader>
@@ -112,7 +113,7 @@ BitmapHeader::BitmapHeader(const QByteArray& file)
 
 PictureContent ReadJpeg(const QString& fileName)
 {
-    const QByteArray stream = ReadFile(fileName);
+    QByteArray stream = ReadFile(fileName);
     JpegHeader header;
     try {
         header = ReadJPEGHeaderInfo(BytesOf(stream));
@@ -121,14 +122,18 @@ PictureContent ReadJpeg(const QString& fileName)
     }
     if (header.components != 1 && header.components != 3)
         throw EAbort(QLatin1String(kNoJpeg));
-    const DecodedPicture decoded = DecompressJPGImage(BytesOf(stream)); // raises when something is missing
+    DecodedPicture decoded = DecompressJPGImage(BytesOf(stream)); // raises when something is missing
 
     // Other programs show the stream as it is.
     if (const auto turn = ReadCameraTurn(fileName, decoded.layout)) {
-        const DecodedPicture upright = TurnPhoto(decoded, turn);
-        PictureContent picture = FromSamples(upright.layout, *upright.pixels);
-        MarkLossy(picture, stream.size(), "ISO_10918_1");
-        return picture;
+        decoded = TurnPhoto(decoded, turn);
+        const QByteArray upright = TurnEightBits(BytesOf(stream), turn);
+        if (upright.isEmpty()) {
+            PictureContent picture = FromSamples(decoded.layout, *decoded.pixels);
+            MarkLossy(picture, stream.size(), "ISO_10918_1");
+            return picture;
+        }
+        stream = upright;
     }
 
     PictureContent picture{.layout = decoded.layout, .pixels = stream};

@@ -71,9 +71,10 @@ picture.save(folder + 'photo.JPG', quality=95)
 picture.save(folder + 'rgb.jpeg', quality=95, subsampling=0)
 grey.save(folder + 'grey.jpg', quality=95)
 exif = picture.getexif()
-for name, held in ('mirrored', 5), ('upright', 6), ('left', 8):
+for held in 3, 5, 6, 8: # whole blocks, and not
     exif[0x112] = held
-    (grey if held == 6 else picture).save(folder + name + '.jpg', quality=95, exif=exif)
+    picture.crop((0, 0, 80, 48)).save(folder + 'held%d.jpg' % held, quality=95, exif=exif)
+    (grey if held == 6 else picture).save(folder + 'odd%d.jpg' % held, quality=95, exif=exif)
 picture.save(folder + 'a.jp2')
 picture.save(folder + 'lossy.jp2', irreversible=True, quality_mode='rates', quality_layers=[20])
 picture.save(folder + 'a.tif')
@@ -111,13 +112,17 @@ TEST_F(DicomConversion, PicturesKeepTheirColours)
         const char* photometric;
         const char* syntax;
         bool isLossy;
+        int greatestError = 2; // turned colours are spread a little otherwise
     } pictures[] = {
         {"photo.JPG", "YBR_FULL_422", "1.2.840.10008.1.2.4.50", true},
         {"rgb.jpeg", "YBR_FULL_422", "1.2.840.10008.1.2.4.50", true},
         {"grey.jpg", "MONOCHROME2", "1.2.840.10008.1.2.4.50", true},
-        {"mirrored.jpg", "RGB", "1.2.840.10008.1.2", true},
-        {"upright.jpg", "MONOCHROME2", "1.2.840.10008.1.2", true},
-        {"left.jpg", "RGB", "1.2.840.10008.1.2", true},
+        {"held3.jpg", "YBR_FULL_422", "1.2.840.10008.1.2.4.50", true},
+        {"held5.jpg", "YBR_FULL_422", "1.2.840.10008.1.2.4.50", true, 3},
+        {"held6.jpg", "YBR_FULL_422", "1.2.840.10008.1.2.4.50", true, 3},
+        {"held8.jpg", "YBR_FULL_422", "1.2.840.10008.1.2.4.50", true, 3},
+        {"odd6.jpg", "MONOCHROME2", "1.2.840.10008.1.2", true},
+        {"odd8.jpg", "RGB", "1.2.840.10008.1.2", true},
         {"a.jp2", "RGB", "1.2.840.10008.1.2", false},
         {"lossy.jp2", "RGB", "1.2.840.10008.1.2", true},
         {"a.tif", "RGB", "1.2.840.10008.1.2", false},
@@ -131,7 +136,7 @@ TEST_F(DicomConversion, PicturesKeepTheirColours)
         const QString object = Convert(picture.name);
         EXPECT_EQ(Errors(object).toStdString(), "");
         const QByteArray difference = RunPython(kCompare, {object, Path(picture.name)}).trimmed();
-        EXPECT_LE(difference.toInt(), 2) << difference.constData();
+        EXPECT_LE(difference.toInt(), picture.greatestError) << difference.constData();
         EXPECT_FALSE(difference.startsWith('('));
 
         TDicomObject read;
