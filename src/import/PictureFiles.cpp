@@ -74,6 +74,22 @@ PictureContent FromSamples(const PixelDescription& layout, const TPixelBlock& pi
         .transferSyntax = QLatin1String(syntax::ImplicitLittleEndian)};
 }
 
+// DICOM objects can't hold pictures that become finer while they load, as many web pages and messengers write
+// them: the same samples are written in the usual order.
+JpegHeader ReadJpegHeader(QByteArray& stream)
+{
+    try {
+        return ReadJPEGHeaderInfo(BytesOf(stream));
+    } catch (const ECodecError&) {
+        try {
+            stream = TurnEightBits(BytesOf(stream), {});
+            return ReadJPEGHeaderInfo(BytesOf(stream));
+        } catch (const ECodecError& error) {
+            throw EAbort(QLatin1String(kNoJpeg) + u' ' + error.Message());
+        }
+    }
+}
+
 void MarkLossy(PictureContent& picture, qsizetype compressedSize, const char* method)
 {
     picture.lossyRatio = double(picture.layout.FrameSize()) / double(compressedSize);
@@ -114,12 +130,7 @@ BitmapHeader::BitmapHeader(const QByteArray& file)
 PictureContent ReadJpeg(const QString& fileName)
 {
     QByteArray stream = ReadFile(fileName);
-    JpegHeader header;
-    try {
-        header = ReadJPEGHeaderInfo(BytesOf(stream));
-    } catch (const ECodecError& error) {
-        throw EAbort(QLatin1String(kNoJpeg) + u' ' + error.Message());
-    }
+    const JpegHeader header = ReadJpegHeader(stream);
     if (header.components != 1 && header.components != 3)
         throw EAbort(QLatin1String(kNoJpeg));
     DecodedPicture decoded = DecompressJPGImage(BytesOf(stream)); // raises when something is missing

@@ -70,6 +70,7 @@ picture, grey = Image.fromarray(rgb), Image.fromarray(rgb[..., 0])
 picture.save(folder + 'photo.JPG', quality=95)
 picture.save(folder + 'rgb.jpeg', quality=95, subsampling=0)
 grey.save(folder + 'grey.jpg', quality=95)
+picture.save(folder + 'finer.jpg', quality=95, progressive=True)
 exif = picture.getexif()
 for held in 3, 5, 6, 8: # whole blocks, and not
     exif[0x112] = held
@@ -117,6 +118,7 @@ TEST_F(DicomConversion, PicturesKeepTheirColours)
         {"photo.JPG", "YBR_FULL_422", "1.2.840.10008.1.2.4.50", true},
         {"rgb.jpeg", "YBR_FULL_422", "1.2.840.10008.1.2.4.50", true},
         {"grey.jpg", "MONOCHROME2", "1.2.840.10008.1.2.4.50", true},
+        {"finer.jpg", "YBR_FULL_422", "1.2.840.10008.1.2.4.50", true},
         {"held3.jpg", "YBR_FULL_422", "1.2.840.10008.1.2.4.50", true},
         {"held5.jpg", "YBR_FULL_422", "1.2.840.10008.1.2.4.50", true, 3},
         {"held6.jpg", "YBR_FULL_422", "1.2.840.10008.1.2.4.50", true, 3},
@@ -174,7 +176,7 @@ TEST_F(DicomConversion, DamagedFilesRaiseAndLeaveNothing)
     RunPython(kMakePictures, {Path("")});
     Write("whole.pdf", "%PDF-1.4\nlong text\n%%EOF\n");
     for (const char* name :
-        {"photo.JPG", "a.jp2", "a.tif", "a.bmp", "grey.bmp", "palette.bmp", "whole.pdf"}) {
+        {"photo.JPG", "finer.jpg", "a.jp2", "a.tif", "a.bmp", "grey.bmp", "palette.bmp", "whole.pdf"}) {
         const QByteArray whole = Read(name);
         for (const double part : {0.0, 0.02, 0.7}) {
             const QString cut = QStringLiteral("cut_") + name;
@@ -187,6 +189,10 @@ TEST_F(DicomConversion, DamagedFilesRaiseAndLeaveNothing)
     huge.replace(18, 8, QByteArray("\xFF\xFF\xFF\x7F\xFF\xFF\xFF\x7F", 8));
     Write("huge.bmp", huge);
     EXPECT_THROW(Convert("huge.bmp"), EAbort);
+    huge = Read("finer.jpg");
+    huge.replace(huge.indexOf("\xFF\xC2") + 5, 4, QByteArray("\xFF\xDC\xFF\xDC", 4));
+    Write("huge.jpg", huge);
+    EXPECT_THROW(Convert("huge.jpg"), EAbort);
     EXPECT_THROW(Convert("bits.bmp"), EAbort);
     EXPECT_THROW(Convert("picture.png"), EAbort);
 }

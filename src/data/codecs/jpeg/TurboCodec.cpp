@@ -15,7 +15,7 @@ struct ErrorManager
 {
     jpeg_error_mgr base;
     std::jmp_buf entry;
-    bool damaged;
+    bool isCutOff; // it ends without its mark
     char text[JMSG_LENGTH_MAX];
 };
 
@@ -41,6 +41,9 @@ void Note(j_common_ptr codec, int level)
     case JWRN_HUFF_BAD_CODE:
     case JWRN_MUST_RESYNC:
         Leave(codec);
+        break;
+    case JWRN_JPEG_EOF:
+        ErrorsOf(codec).isCutOff = true;
         break;
     default:
         break;
@@ -203,7 +206,13 @@ bool Turn(Decoder& decoder, Encoder& encoder, ByteSpan stream, const BlockTurn& 
     jpeg_create_compress(&encoder.info);
     jpeg_mem_src(&decoder.info, stream.data(), stream.size());
     jpeg_read_header(&decoder.info, TRUE);
+    // Each block takes a bit at least: a damaged header must not take all memory.
+    constexpr std::size_t kMostPixelsOfByte = 8 * DCTSIZE2;
+    if (std::size_t{decoder.info.image_width} * decoder.info.image_height > stream.size() * kMostPixelsOfByte)
+        ERREXIT(&decoder.info, JERR_WIDTH_OVERFLOW);
     jvirt_barray_ptr* const from = jpeg_read_coefficients(&decoder.info);
+    if (decoder.errors.isCutOff && decoder.info.progressive_mode) // only blurred without its end
+        ERREXIT(&decoder.info, JERR_INPUT_EOF);
     jpeg_compress_struct& info = encoder.info;
     jpeg_copy_critical_parameters(&decoder.info, &info);
     if (turn.isTransposed)
