@@ -20,22 +20,16 @@ public:
     const TUIDSet& GetResult() const override { return m_result; }
 
 private:
-    struct DamagedImage
-    {
-        ImageRow row;
-        std::shared_ptr<IFullPath> file;
-    };
-
     void StoreFrom(const QString& fileName, FileOwner owner);
     void ReadImage(TDicomObject& image, const QString& fileName);
-    // The stored file that a whole image takes the place of. Raises when that is whole, too; nothing for a
-    // new image.
-    std::optional<DamagedImage> FindDamaged(const TImageRows& rows, const TDicomObject& image);
+    std::shared_ptr<IFullPath> FindStoredFile(const QString& name);
+    void SkipKnown(const QString& fileName);
     QString ThumbnailOf(const QString& fileName) const; // of the series that an image or stem belongs to
 
     const QString m_databaseFile;
     const QString m_picDir;
     const QString m_smallPicDir;
     TUIDSet m_result;
-    bool m_wasKnown = false; // the last image
+    bool m_wasKnown = false;                                   // the last image
+    QHash<QStringList, QHash<QString, QString>> m_knownSeries; // by what names them: files of their images
 };

@@ -112,6 +112,19 @@ std::optional<ImageRow> TImageRows::FindImage() const
         query.GetInt(0), InstanceFileName(query.GetText(1), query.GetInt(2)), IsInSeries(query.GetInt(3))};
 }
 
+QHash<QString, QString> TImageRows::FindSeries() const
+{
+    const TSqlFilter filter = SeriesFilter();
+    TSqlQuery query(m_connection,
+        QStringLiteral("SELECT inst.tag00080018, ser.seriesfilename, inst.fileext")
+            + JoinedTables(ImageLevel::Image) + filter.Where());
+    filter.BindTo(query).Exec();
+    QHash<QString, QString> files;
+    while (query.Next())
+        files.insert(query.GetText(0), InstanceFileName(query.GetText(1), query.GetInt(2)));
+    return files;
+}
+
 bool TImageRows::IsInSeries(int series) const
 {
     TSqlFilter filter = SeriesFilter();
