@@ -76,8 +76,11 @@ QImage DrawGraphics(IViewItem& view, const std::vector<Graphic>& graphics, Orien
     QImage drawing(size, QImage::Format_Grayscale8);
     drawing.fill(Qt::black);
     QPainter painter(&drawing);
-    for (const Graphic& graphic : graphics)
+    for (Graphic graphic : graphics) {
+        if (graphic.kind->settle) // letters of few pixels are rounded, and would leave a small image
+            graphic.kind->settle(context, graphic);
         PaintGraphic(painter, context, graphic, GraphicLook::Printed);
+    }
     return drawing;
 }
 

@@ -105,8 +105,11 @@ QColor InkFor(const QPainter& painter, const QColor& colour)
 
 void SetFont(QPainter& painter, QFont font)
 {
-    if (IsMask(painter))
+    constexpr int kFewPixels = 12; // fonts without shades tear smaller letters apart
+    if (IsMask(painter) && font.pixelSize() >= kFewPixels)
         font.setStyleStrategy(QFont::NoAntialias);
+    else if (IsMask(painter))
+        font.setHintingPreference(QFont::PreferFullHinting);
     painter.setFont(font);
 }
 
