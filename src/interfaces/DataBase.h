@@ -169,8 +169,8 @@ using TImageCallback = std::function<void(const QString& fileName, const QString
     const QString& sopInstanceUID, const QString& transferSyntaxUID)>;
 
 // Asks the user to insert the disc or medium with that label, and returns when it is there; false when the
-// user doesn't. Called in the thread of the retrieve. "isThere" looks again; it may be called from any thread,
-// also after the retrieve has ended.
+// user doesn't. Called in the thread of the retrieve. "isThere" looks again; it may be called from any
+// thread, also after the retrieve has ended.
 using MediaRequestor = std::function<bool(const QString& label, const std::function<bool()>& isThere)>;
 
 // May be used from any thread. Keys that select nothing never select everything.
@@ -192,6 +192,9 @@ public:
     virtual void SetMediaRequestor(MediaRequestor requestor) = 0;
 
     virtual bool StudyExists(const TImageKeys& keys) = 0;
+    // The stored file of an image that the user opened by any name: the same file, or one with the same
+    // content. Null when no database has the image, or has another one under its UID.
+    virtual std::shared_ptr<IFullPath> FindStored(const QString& fileName, const QString& sopInstanceUID) = 0;
 
     // Delete rows and files and answer how many rows went. "manually" is for the log of deleted images.
     virtual int DeletePatient(const TImageKeys& keys, bool manually) = 0;

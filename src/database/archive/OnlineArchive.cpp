@@ -5,6 +5,7 @@
 #include "database/connection/SqlQuery.h"
 #include "database/store/StoreAccess.h"
 #include "database/store/StoredFile.h"
+#include "foundation/files/FileUtilities.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/DisplayText.h"
 #include "frame/config/folders/Paths.h"
@@ -18,7 +19,6 @@
 #include <QSet>
 #include <QStorageInfo>
 
-#include <filesystem>
 
 namespace {
 
@@ -33,13 +33,6 @@ const QString kToArchive =
 void Report(const QString& text, LogLevel level = LogLevel::Information)
 {
     LogMessage({}, QStringLiteral("OnlineArchive"), text, level);
-}
-
-bool IsSameFile(const QString& one, const QString& other)
-{
-    std::error_code error;
-    return std::filesystem::equivalent(
-        QFile::encodeName(one).toStdString(), QFile::encodeName(other).toStdString(), error);
 }
 
 // One image on its way.

@@ -121,7 +121,7 @@ void MoveInto(const QRectF& picture, QRectF& text)
 // As long as something of the graphic is seen, its texts are seen whole.
 void KeepTextsInPicture(const GraphicContext& context, GraphicLayout& layout)
 {
-    constexpr double kFrame = 2;
+    constexpr double kFrame = 5; // of the tile and of the label
     const double frame = context.style.Length(kFrame);
     const QRectF picture = PictureOf(context);
     const auto isSeen = [&](const QPolygonF& line) { return IsSeen(line, picture); };
@@ -324,8 +324,12 @@ void PaintGraphic(QPainter& painter, const GraphicContext& context, const Graphi
     for (QPolygonF& line : lines)
         if (line.size() < kCurve)
             std::ranges::transform(line, line.begin(), PixelMiddle);
+    painter.save();
+    if (!layout.label.isNull()) // a line through a number would change it
+        painter.setClipRegion(QRegion(painter.window()) - layout.label.toAlignedRect(), Qt::IntersectClip);
     Stroke(painter, style, lines, colour, width);
     Fill(painter, layout.figure.filled, colour);
+    painter.restore();
     PaintNotes(painter, style, layout.figure, colour);
     if (!layout.connector.isNull())
         Stroke(painter, style, Dashes(layout.connector, style.Length(kDash)), colour, width);
