@@ -169,8 +169,8 @@ using TImageCallback = std::function<void(const QString& fileName, const QString
     const QString& sopInstanceUID, const QString& transferSyntaxUID)>;
 
 // Asks the user to insert the disc or medium with that label, and returns when it is there; false when the
-// user doesn't. Called in the thread of the retrieve. "isThere" looks again; it may be called from any
-// thread, also after the retrieve has ended.
+// user doesn't. Called in the thread of the retrieve. "isThere" looks again; it may be called from any thread,
+// also after the retrieve has ended.
 using MediaRequestor = std::function<bool(const QString& label, const std::function<bool()>& isThere)>;
 
 // May be used from any thread. Keys that select nothing never select everything.

@@ -348,9 +348,10 @@ TEST_F(Measurements, LengthsAreThoseInThePatient)
 }
 
 // Texts don't turn and grow with the image.
-TEST_F(Measurements, LabelsAreSeenWholeHoweverTheImageLies)
+TEST_F(Measurements, LabelsCanBeReadHoweverTheImageLies)
 {
     const QRectF tile(0, 0, 400, 400);
+    const std::vector<QRectF> patient{{15, 15, 90, 14}, {15, 29, 60, 14}, {325, 372, 60, 14}};
     const Graphic distance{.kind = FindGraphicKind("TKVUDistance"),
         .points = {{10, 20}, {90, 30}},
         .label = QPointF(99, 49),
@@ -367,7 +368,10 @@ TEST_F(Measurements, LabelsAreSeenWholeHoweverTheImageLies)
                     .orientation = Orientation(orientation),
                     .pan = pan,
                     .scale = scale});
+            context.findTexts = [&] { return patient; };
             const QRectF label = LayOut(context, distance).label;
+            EXPECT_TRUE(
+                std::ranges::none_of(patient, [&](const QRectF& text) { return text.intersects(label); }));
             EXPECT_EQ(tile.contains(label), isSeen);
             EXPECT_EQ(tile.intersects(label), isSeen) << "nothing is left of what lies elsewhere";
             const auto hit = HitTest(context, distance, label.center());

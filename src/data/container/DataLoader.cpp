@@ -61,9 +61,8 @@ bool UseStoredFile(LoadItem& item, const QString& given, const IDataItem& data)
         UseCachedCopy(item);
         return true;
     } catch (const Exception& error) {
-        LogWarning(
-            QStringLiteral("DataLoader"), error.Message()); // without a database it is seen all the same
-        return false;
+        LogWarning(QStringLiteral("DataLoader"), error.Message());
+        return false; // it is seen all the same
     }
 }
 

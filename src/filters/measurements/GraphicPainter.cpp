@@ -118,21 +118,56 @@ void MoveInto(const QRectF& picture, QRectF& text)
     text.moveTop(std::max(std::min(text.top(), picture.bottom() - text.height()), picture.top()));
 }
 
-// As long as something of the graphic is seen, its texts are seen whole.
-void KeepTextsInPicture(const GraphicContext& context, GraphicLayout& layout)
+// Beside the other texts, as near as there is room.
+void MoveClear(std::vector<QRectF> others, const QRectF& room, QRectF& text)
 {
-    constexpr double kFrame = 5; // of the tile and of the label
-    const double frame = context.style.Length(kFrame);
+    constexpr double kGap = 2; // for the frame
+    for (QRectF& other : others)
+        other.adjust(-kGap, -kGap, kGap, kGap);
+    const auto isFree = [&](const QRectF& place) {
+        return std::ranges::none_of(others, [&](const QRectF& other) { return other.intersects(place); });
+    };
+    if (isFree(text))
+        return;
+    const QRectF start = text;
+    double shortest = room.width() + room.height();
+    for (const QRectF& other : others)
+        for (const QPointF corner :
+            {QPointF(start.left(), other.bottom()), QPointF(start.left(), other.top() - start.height()),
+                QPointF(other.right(), start.top()), QPointF(other.left() - start.width(), start.top())}) {
+            const QRectF place(corner, start.size());
+            const double way = QLineF(start.topLeft(), corner).length();
+            if (way < shortest && room.contains(place) && isFree(place)) {
+                shortest = way;
+                text = place;
+            }
+        }
+}
+
+// As long as something of the graphic is seen, its texts can be read.
+void KeepTextsReadable(const GraphicContext& context, GraphicLayout& layout)
+{
+    constexpr double kRuler = 16; // with the frame of the tile
+    constexpr double kLetters = 100;
     const QRectF picture = PictureOf(context);
     const auto isSeen = [&](const QPolygonF& line) { return IsSeen(line, picture); };
     if (!picture.intersects(layout.label) && !std::ranges::any_of(layout.figure.lines, isSeen))
         return;
-    const QRectF room = picture.adjusted(frame, frame, -frame, -frame);
+    const double edge = context.style.Length(kRuler);
+    const QRectF room = picture.adjusted(edge, edge, -edge, -edge);
+    const double side = context.style.Length(kLetters);
+    const double third = picture.height() / 3;
+    const QRectF middle = picture.adjusted(side, third, -side, -third); // nothing else is written there
+    const auto move = [&](QRectF& text) {
+        MoveInto(room, text);
+        if (context.findTexts && !middle.contains(text))
+            MoveClear(context.findTexts(), room, text);
+    };
     if (!layout.label.isNull())
-        MoveInto(room, layout.label);
+        move(layout.label);
     for (GraphicFigure::Note& note : layout.figure.notes) {
         QRectF place = NotePlace(context.style, note);
-        MoveInto(room, place);
+        move(place);
         note.middle = place.center();
     }
 }
@@ -299,7 +334,7 @@ GraphicLayout LayOut(const GraphicContext& context, const Graphic& graphic)
     }
     const bool isOnImage = layout.figure.letterHeight > 0;
     if (!isOnImage)
-        KeepTextsInPicture(context, layout);
+        KeepTextsReadable(context, layout);
     if (layout.label.isNull())
         return layout;
     layout.label.moveTopLeft(PixelMiddle(layout.label.topLeft()));
@@ -325,7 +360,9 @@ void PaintGraphic(QPainter& painter, const GraphicContext& context, const Graphi
         if (line.size() < kCurve)
             std::ranges::transform(line, line.begin(), PixelMiddle);
     painter.save();
-    if (!layout.label.isNull()) // a line through a number would change it
+    const bool isCrossed =
+        std::ranges::any_of(lines, [&](const QPolygonF& line) { return IsSeen(line, layout.label); });
+    if (isCrossed) // a line through a number would change it
         painter.setClipRegion(QRegion(painter.window()) - layout.label.toAlignedRect(), Qt::IntersectClip);
     Stroke(painter, style, lines, colour, width);
     Fill(painter, layout.figure.filled, colour);

@@ -55,11 +55,12 @@ std::optional<FoundGraphic> FindGraphicAt(const std::shared_ptr<IViewItem>& view
     if (!setting)
         return {};
     const MeasurementValues values = setting->GetValues();
+    const GraphicContext context = MakeGraphicContext(*view, values.calibration);
     for (std::size_t i = 0; i < values.graphics.size(); ++i) {
         const Graphic& graphic = values.graphics[i];
         if (!IsShown(graphic, *view))
             continue;
-        if (const auto hit = HitTest(ContextOf(*view, values, graphic), graphic, MiddleOf(position)))
+        if (const auto hit = HitTest(context, graphic, MiddleOf(position)))
             return FoundGraphic{i, *hit};
     }
     return {};
