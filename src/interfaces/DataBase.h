@@ -193,7 +193,7 @@ public:
 
     virtual bool StudyExists(const TImageKeys& keys) = 0;
     // The stored file of an image that the user opened by any name: the same file, or one with the same
-    // content. Null when no database has the image, or has another one under its UID.
+    // content but for the window. Null when no database has the image, or has another one under its UID.
     virtual std::shared_ptr<IFullPath> FindStored(const QString& fileName, const QString& sopInstanceUID) = 0;
 
     // Delete rows and files and answer how many rows went. "manually" is for the log of deleted images.

@@ -297,6 +297,9 @@ TEST_F(Studies, OnlyWhatNoDatabaseHasIsAskedAbout)
     const QString changed = m_folder.filePath("changed.dcm");
     TDicomObject image;
     image.LoadFromFile(original, {.loadPixelData = true});
+    image.Data().SetString(tag::WindowCenter, "777");
+    const QString windowed = m_folder.filePath("windowed.dcm");
+    image.SaveToFile(windowed);
     image.Data().SetString(tag::SeriesDescription, "changed");
     image.SaveToFile(changed);
 
@@ -310,6 +313,7 @@ TEST_F(Studies, OnlyWhatNoDatabaseHasIsAskedAbout)
         {"a link to the stored file", link, true, false},
         {"the stored file in a linked folder", folder + '/' + QFileInfo(stored).fileName(), false, false},
         {"a copy of a stored image", original, false, false},
+        {"a copy with another window", windowed, false, false},
         {"a copy that has drawings of its own", original, true, true},
         {"another content under the same UID", changed, false, true},
         {"a new image", MakeImage(1, 2), false, true},

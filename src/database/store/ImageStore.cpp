@@ -38,6 +38,35 @@ bool IsContainedIn(const QString& one, const QString& other)
     return true;
 }
 
+// Nothing of the image is missing in the other. The window is that with which it was last seen, and lengths
+// of groups are counted anew when an image is written.
+bool HasContentOf(const TDataset& other, const TDataset& image)
+{
+    return std::ranges::all_of(image, [&](const auto& element) {
+        const DicomTag tag = element->GetTag();
+        if (TagElement(tag) == 0 || tag == tag::WindowCenter || tag == tag::WindowWidth)
+            return true;
+        const TElement* same = other.Find(tag);
+        const TSequence* items = element->GetSequence();
+        if (!same || !items != !same->GetSequence())
+            return false;
+        return items ? std::ranges::equal(*items, *same->GetSequence(),
+                   [](const auto& item, const auto& stored) { return HasContentOf(*stored, *item); })
+                     : element->GetRawData() == same->GetRawData();
+    });
+}
+
+bool IsStoredIn(const QString& fileName, const QString& stored)
+{
+    if (IsSameFile(fileName, stored) || IsContainedIn(fileName, stored))
+        return true;
+    TDicomObject image;
+    TDicomObject other;
+    image.LoadFromFile(fileName);
+    other.LoadFromFile(stored);
+    return HasContentOf(other.Data(), image.Data());
+}
+
 std::vector<TDatabaseItem> KnownDatabases()
 {
     std::vector<TDatabaseItem> items = MultiDatabaseConfig().Databases;
@@ -158,7 +187,7 @@ std::shared_ptr<IFullPath> TImageStore::FindStored(const QString& fileName, cons
             FindImages(SelectByKeys({.sopInstanceUID = sopInstanceUID}, ImageLevel::Image), database)) {
             auto path = GetPaths().FindFullPath(image.file, false);
             const QString stored = path->GetFullImagePath();
-            if (!stored.isEmpty() && (IsSameFile(fileName, stored) || IsContainedIn(fileName, stored)))
+            if (!stored.isEmpty() && IsStoredIn(fileName, stored))
                 return path;
         }
     return nullptr;
