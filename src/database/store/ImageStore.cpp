@@ -38,13 +38,13 @@ bool IsContainedIn(const QString& one, const QString& other)
     return true;
 }
 
-// Nothing of the image is missing in the other. The window is that with which it was last seen, and lengths
-// of groups are counted anew when an image is written.
+// Nothing of the image is missing in the other. The window is that with which it was last seen, and each
+// program writes a file meta group and lengths of groups of its own.
 bool HasContentOf(const TDataset& other, const TDataset& image)
 {
     return std::ranges::all_of(image, [&](const auto& element) {
         const DicomTag tag = element->GetTag();
-        if (TagElement(tag) == 0 || tag == tag::WindowCenter || tag == tag::WindowWidth)
+        if (TagGroup(tag) == 2 || TagElement(tag) == 0 || tag == tag::WindowCenter || tag == tag::WindowWidth)
             return true;
         const TElement* same = other.Find(tag);
         const TSequence* items = element->GetSequence();
