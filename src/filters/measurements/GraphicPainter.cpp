@@ -118,56 +118,80 @@ void MoveInto(const QRectF& picture, QRectF& text)
     text.moveTop(std::max(std::min(text.top(), picture.bottom() - text.height()), picture.top()));
 }
 
-// Beside the other texts, as near as there is room.
-void MoveClear(std::vector<QRectF> others, const QRectF& room, QRectF& text)
+bool IsFree(const QRectF& place, const std::vector<QRectF>& taken)
 {
-    constexpr double kGap = 2; // for the frame
-    for (QRectF& other : others)
-        other.adjust(-kGap, -kGap, kGap, kGap);
-    const auto isFree = [&](const QRectF& place) {
-        return std::ranges::none_of(others, [&](const QRectF& other) { return other.intersects(place); });
-    };
-    if (isFree(text))
-        return;
+    return std::ranges::none_of(taken, [&](const QRectF& other) { return other.intersects(place); });
+}
+
+// As near as there is room. False when there is none.
+bool MoveBeside(const std::vector<QRectF>& taken, const QRectF& room, QRectF& text)
+{
     const QRectF start = text;
+    if (IsFree(start, taken))
+        return true;
     double shortest = room.width() + room.height();
-    for (const QRectF& other : others)
+    for (const QRectF& other : taken)
         for (const QPointF corner :
             {QPointF(start.left(), other.bottom()), QPointF(start.left(), other.top() - start.height()),
                 QPointF(other.right(), start.top()), QPointF(other.left() - start.width(), start.top())}) {
             const QRectF place(corner, start.size());
             const double way = QLineF(start.topLeft(), corner).length();
-            if (way < shortest && room.contains(place) && isFree(place)) {
+            if (way < shortest && room.contains(place) && IsFree(place, taken)) {
                 shortest = way;
                 text = place;
             }
         }
+    return text != start;
 }
 
-// As long as something of the graphic is seen, its texts can be read.
-void KeepTextsReadable(const GraphicContext& context, GraphicLayout& layout)
+// What others have written where the text is, with room for a frame.
+std::vector<QRectF> OtherTexts(const GraphicContext& context, const QRectF& text)
+{
+    constexpr double kGap = 2;
+    constexpr double kLetters = 100; // at the sides
+    const QRectF picture = PictureOf(context);
+    const double side = context.style.Length(kLetters);
+    const double third = picture.height() / 3;
+    if (!context.findTexts || picture.adjusted(side, third, -side, -third).contains(text))
+        return {};
+    std::vector<QRectF> texts = context.findTexts();
+    for (QRectF& other : texts)
+        other.adjust(-kGap, -kGap, kGap, kGap);
+    return texts;
+}
+
+// It lies within the rulers, and beside all other texts. One that has to move leaves the points free by which
+// the graphic is dragged.
+void KeepReadable(const GraphicContext& context, const QPolygonF& points, QRectF& text)
 {
     constexpr double kRuler = 16; // with the frame of the tile
-    constexpr double kLetters = 100;
+    const double edge = context.style.Length(kRuler);
+    const QRectF room = PictureOf(context).adjusted(edge, edge, -edge, -edge);
+    const QRectF own = text;
+    MoveInto(room, text);
+    const std::vector<QRectF> others = OtherTexts(context, text);
+    if (text == own && IsFree(text, others))
+        return;
+    std::vector<QRectF> taken = others;
+    const double reach = context.style.Length(kHandle);
+    for (const QPointF point : points)
+        taken.emplace_back(QRectF(point, point).adjusted(-reach, -reach, reach, reach).toAlignedRect());
+    if (!MoveBeside(taken, room, text))
+        MoveBeside(others, room, text);
+}
+
+// As long as something of the graphic is seen.
+void KeepTextsReadable(const GraphicContext& context, GraphicLayout& layout)
+{
     const QRectF picture = PictureOf(context);
     const auto isSeen = [&](const QPolygonF& line) { return IsSeen(line, picture); };
     if (!picture.intersects(layout.label) && !std::ranges::any_of(layout.figure.lines, isSeen))
         return;
-    const double edge = context.style.Length(kRuler);
-    const QRectF room = picture.adjusted(edge, edge, -edge, -edge);
-    const double side = context.style.Length(kLetters);
-    const double third = picture.height() / 3;
-    const QRectF middle = picture.adjusted(side, third, -side, -third); // nothing else is written there
-    const auto move = [&](QRectF& text) {
-        MoveInto(room, text);
-        if (context.findTexts && !middle.contains(text))
-            MoveClear(context.findTexts(), room, text);
-    };
     if (!layout.label.isNull())
-        move(layout.label);
+        KeepReadable(context, layout.points, layout.label);
     for (GraphicFigure::Note& note : layout.figure.notes) {
         QRectF place = NotePlace(context.style, note);
-        move(place);
+        KeepReadable(context, layout.points, place);
         note.middle = place.center();
     }
 }
