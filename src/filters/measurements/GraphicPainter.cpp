@@ -118,30 +118,39 @@ void MoveInto(const QRectF& picture, QRectF& text)
     text.moveTop(std::max(std::min(text.top(), picture.bottom() - text.height()), picture.top()));
 }
 
-bool IsFree(const QRectF& place, const std::vector<QRectF>& taken)
+double CoveredArea(const QRectF& place, const std::vector<QRectF>& taken)
 {
-    return std::ranges::none_of(taken, [&](const QRectF& other) { return other.intersects(place); });
+    double area = 0;
+    for (const QRectF& other : taken) {
+        const QRectF common = other & place;
+        area += common.width() * common.height();
+    }
+    return area;
 }
 
-// As near as there is room. False when there is none.
-bool MoveBeside(const std::vector<QRectF>& taken, const QRectF& room, QRectF& text)
+// As near as there is room. In a small tile there may be none; then it covers as little as possible.
+void MoveBeside(const std::vector<QRectF>& taken, const QRectF& room, QRectF& text)
 {
     const QRectF start = text;
-    if (IsFree(start, taken))
-        return true;
-    double shortest = room.width() + room.height();
-    for (const QRectF& other : taken)
-        for (const QPointF corner :
-            {QPointF(start.left(), other.bottom()), QPointF(start.left(), other.top() - start.height()),
-                QPointF(other.right(), start.top()), QPointF(other.left() - start.width(), start.top())}) {
-            const QRectF place(corner, start.size());
-            const double way = QLineF(start.topLeft(), corner).length();
-            if (way < shortest && room.contains(place) && IsFree(place, taken)) {
-                shortest = way;
+    std::vector<double> columns{start.left()};
+    std::vector<double> rows{start.top()};
+    for (const QRectF& other : taken) {
+        columns.insert(columns.end(), {other.left() - start.width(), other.right()});
+        rows.insert(rows.end(), {other.top() - start.height(), other.bottom()});
+    }
+    std::pair best(CoveredArea(start, taken), 0.0); // and the way there
+    for (const double x : columns)
+        for (const double y : rows) {
+            const QRectF place({x, y}, start.size());
+            if (!room.contains(place))
+                continue;
+            const std::pair found(
+                std::round(CoveredArea(place, taken)), std::hypot(x - start.left(), y - start.top()));
+            if (found < best) {
+                best = found;
                 text = place;
             }
         }
-    return text != start;
 }
 
 // What others have written where the text is, with room for a frame.
@@ -169,15 +178,13 @@ void KeepReadable(const GraphicContext& context, const QPolygonF& points, QRectF
     const QRectF room = PictureOf(context).adjusted(edge, edge, -edge, -edge);
     const QRectF own = text;
     MoveInto(room, text);
-    const std::vector<QRectF> others = OtherTexts(context, text);
-    if (text == own && IsFree(text, others))
+    std::vector<QRectF> taken = OtherTexts(context, text);
+    if (text == own && CoveredArea(text, taken) == 0)
         return;
-    std::vector<QRectF> taken = others;
     const double reach = context.style.Length(kHandle);
     for (const QPointF point : points)
-        taken.emplace_back(QRectF(point, point).adjusted(-reach, -reach, reach, reach).toAlignedRect());
-    if (!MoveBeside(taken, room, text))
-        MoveBeside(others, room, text);
+        taken.emplace_back(point - QPointF(reach, reach), point + QPointF(reach, reach));
+    MoveBeside(taken, room, text);
 }
 
 // As long as something of the graphic is seen.
