@@ -256,6 +256,31 @@ TEST_F(Measurements, EveryTool)
     }
 }
 
+// Many drag a line where others click at both its ends.
+TEST_F(Measurements, TheFirstTwoPointsCanBeDragged)
+{
+    for (const char* name : {"TKVUDistance", "TKVUAngle", "TKVUArea", "TRectangularShutter"}) {
+        SCOPED_TRACE(name);
+        std::vector<std::vector<QPointF>> points;
+        for (const bool isDragged : {true, false}) {
+            ShowSlice();
+            m_filter->Take(FindGraphicKind(QLatin1String(name)));
+            if (isDragged) {
+                Drag({100, 100}, {200, 120});
+            } else {
+                Click({100, 100});
+                Click({200, 120});
+            }
+            if (m_filter->GetKind())
+                Click({150, 220});
+            Press(Qt::Key_Return);
+            ASSERT_EQ(Graphics().size(), 1);
+            points.push_back(Graphics()[0].points);
+        }
+        EXPECT_EQ(points[0], points[1]);
+    }
+}
+
 TEST_F(Measurements, ASideIsMarkedOnce)
 {
     ShowSlice();

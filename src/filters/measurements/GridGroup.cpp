@@ -1,10 +1,11 @@
 #include "filters/measurements/GridGroup.h"
 
 #include <QCheckBox>
-#include <QFormLayout>
+#include <QLabel>
 #include <QSignalBlocker>
 #include <QSlider>
 #include <QSpinBox>
+#include <QVBoxLayout>
 
 namespace {
 
@@ -32,12 +33,16 @@ TGridGroup::TGridGroup(QWidget* parent)
         slider->setRange(0, 2 * kMiddle);
         slider->setPageStep(20);
     }
-    auto* layout = new QFormLayout(this);
-    layout->addRow(m_isOn);
-    layout->addRow(QStringLiteral("#13106"), m_colour);
-    layout->addRow(QStringLiteral("#51173"), m_spacing);
-    layout->addRow(QStringLiteral("#13384"), m_across);
-    layout->addRow(QString(), m_down);
+    // Captions stand above their fields, since letters may be large.
+    auto* layout = new QVBoxLayout(this);
+    layout->addWidget(m_isOn);
+    layout->addWidget(new QLabel(QStringLiteral("#13106"), this));
+    layout->addWidget(m_colour);
+    layout->addWidget(new QLabel(QStringLiteral("#51173"), this));
+    layout->addWidget(m_spacing);
+    layout->addWidget(new QLabel(QStringLiteral("#13384"), this));
+    layout->addWidget(m_across);
+    layout->addWidget(m_down);
 
     connect(m_isOn, &QCheckBox::toggled, this, [this](bool isOn) {
         if (const auto grid = FindGrid(m_view.lock()))

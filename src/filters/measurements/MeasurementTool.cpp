@@ -228,7 +228,7 @@ void TMeasurementTool::Take(const GraphicKind* kind, const QStringList& details,
     ForgetDraft();
     m_details = details;
     m_receiver = std::move(receiver);
-    m_corner.reset();
+    m_pressed.reset();
     m_cursor.Restore();
     if (std::exchange(m_kind, kind) == kind)
         return;
@@ -246,8 +246,8 @@ bool TMeasurementTool::HasUseFor(IViewPort& viewPort, const MouseInput& input) c
 
 void TMeasurementTool::MouseDown(IViewPort& viewPort, const MouseInput& input)
 {
-    if (m_kind && m_kind->rectangle && !m_draft) {
-        m_corner = input.position;
+    if (m_kind && m_kind->points > 0 && !m_draft) {
+        m_pressed = input.position;
         return PlacePoint(viewPort, input.position);
     }
     const auto view = viewPort.GetViewItem();
@@ -287,9 +287,9 @@ void TMeasurementTool::MouseUp(IViewPort& viewPort, const MouseInput& input)
     if (m_drag) {
         MoveTo(viewPort, input.position);
         EndDrag();
-    } else if (const auto corner = std::exchange(m_corner, std::nullopt);
-               corner && (input.position - *corner).manhattanLength() <= kClickDistance) {
-        return; // the next click is the other corner
+    } else if (const auto pressed = std::exchange(m_pressed, std::nullopt);
+               pressed && (input.position - *pressed).manhattanLength() < QApplication::startDragDistance()) {
+        return; // the next click sets the second point
     } else if (m_kind && !std::exchange(m_isSecondClick, false)) {
         PlacePoint(viewPort, input.position);
     }

@@ -18,7 +18,7 @@ public:
     QSize sizeHint() const override { return widget()->sizeHint() + QSize(ScrollBarWidth(), 0); }
     QSize minimumSizeHint() const override
     {
-        constexpr QSize kEnough(240, 120);
+        constexpr QSize kEnough(244, 120);
         return {std::min(widget()->minimumSizeHint().width() + ScrollBarWidth(), kEnough.width()),
             kEnough.height()};
     }
