@@ -60,11 +60,15 @@ bool IsStoredIn(const QString& fileName, const QString& stored)
 {
     if (IsSameFile(fileName, stored) || IsContainedIn(fileName, stored))
         return true;
-    TDicomObject image;
-    TDicomObject other;
-    image.LoadFromFile(fileName);
-    other.LoadFromFile(stored);
-    return HasContentOf(other.Data(), image.Data());
+    try {
+        TDicomObject image;
+        TDicomObject other;
+        image.LoadFromFile(fileName);
+        other.LoadFromFile(stored);
+        return HasContentOf(other.Data(), image.Data());
+    } catch (const Exception&) {
+        return false; // one of them can't be read
+    }
 }
 
 std::vector<TDatabaseItem> KnownDatabases()
