@@ -172,6 +172,7 @@ TEST_F(Archive, NeverDestroysAnImage)
     ASSERT_TRUE(QFile::copy(shared, archive.path + "0/4/I0000004.001"));
     WriteFile(archive.path + "0/2/I0000002.001", "the only copy of somebody's image");
     ASSERT_TRUE(QFile::rename(moved, archive.path + "0/3/I0000003.001"));
+    WriteFile(archive.path + "Archive.lock", ""); // it was killed while it took the lock
 
     const OnlineArchiveResult result = RunOnline(GetCurrentDatabase(), archive);
     EXPECT_EQ(result.moved, 2);
@@ -199,10 +200,14 @@ TEST_F(Archive, BringsStudiesToADiscAndFindsThemThere)
     StoreOld("1.2", 2);
     const QString lost = StoreOld("1.3", 1);
     ASSERT_TRUE(QFile::remove(lost));
+    const QByteArray foreign = "a disc of another workstation";
+    WriteFile(DataPath("Discs/" + GetNextMediumLabel(GetCurrentDatabase()) + ".iso"), foreign);
 
     Silence progress;
     RunDiscArchive(DiscTask(m_folder.path()), progress, {});
     EXPECT_FALSE(QFile::exists(image));
+    EXPECT_TRUE(std::ranges::any_of(QDir(DataPath("Discs")).entryInfoList(QDir::Files),
+        [&](const QFileInfo& disc) { return disc.size() == foreign.size(); }));
     EXPECT_FALSE(QFile::exists(m_folder.filePath("Archive/" + progress.label)));
     const std::vector<FoundImage> images = FindImages(TSqlFilter());
     ASSERT_EQ(images.size(), 3U);
@@ -370,8 +375,6 @@ TEST_F(Archive, GoesOnAfterItWasKilled)
         std::minstd_rand random(7);
         int kills = 0;
         for (bool isDone = false; !isDone;) {
-            // The engine of this program would wait for ever for a lock that the killed one held.
-            GetConnectionPool().DropIdleConnections();
             OtherProgram other("Archives", QStringList{m_folder.path(), kind});
             while (other.process.waitForReadyRead(60000) && !other.process.readAll().contains("begins")) { }
             // Longer from time to time, so that each step is met and the end is reached.

@@ -17,6 +17,7 @@
 #include "support/WaitFor.h"
 #include "viewer/index/PicIndex.h"
 #include "viewer/studies/CloseStudies.h"
+#include "viewer/studies/SmallPicRenderer.h"
 #include "viewer/studies/UnsavedDataDialog.h"
 #include "workstation/MainForm.h"
 #include "workstation/StartUp.h"
@@ -406,6 +407,16 @@ TEST_F(Studies, AScanThatIsMadeWhileAStudyArrivesStays)
     m_container->GetDataLoader().LoadNow({.fileName = scan, .options = DataItemOption::Scanned});
     ASSERT_TRUE(WaitFor([&] { return m_arrived.contains("1.1"); }));
     EXPECT_EQ(m_container->GetUnsavedInstances().size(), 1u);
+}
+
+TEST_F(Studies, AnImageStaysInMemoryWhenItsThumbnailIsDrawn)
+{
+    OpenFiles({MakeImage(1, 1)});
+    ASSERT_TRUE(WaitFor([] { return Shown(0) && Shown(0)->IsUpToDate(); }));
+    const auto image = Shown(0)->GetImageItem();
+    ASSERT_TRUE(WaitFor([&] { return image->GetImageBuffer(0) != nullptr; }));
+    EXPECT_FALSE(TryRenderSmallPic(image).isNull());
+    EXPECT_TRUE(image->GetImageBuffer(0)) << "painting would wait for it";
 }
 
 TEST_F(Studies, EachWindowKeepsTheThumbnailsThatItShows)

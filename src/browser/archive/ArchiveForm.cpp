@@ -40,6 +40,7 @@ QLabel* MakeValue()
     auto* label = new QLabel;
     label->setTextFormat(Qt::PlainText);
     label->setTextInteractionFlags(Qt::TextSelectableByMouse);
+    label->setWordWrap(true); // a long one would move the stop button away from under the mouse
     return label;
 }
 
@@ -172,7 +173,6 @@ QWidget* TArchiveForm::MakeDiscPage()
     m_label = MakeValue();
     m_folder = MakeValue();
     m_status = MakeValue();
-    m_status->setWordWrap(true);
     m_compressed = new QRadioButton(Text(12046));
     m_uncompressed = new QRadioButton(Text(12048));
     auto* compression = new QHBoxLayout;
@@ -372,7 +372,8 @@ void TArchiveForm::StartOnline()
         Kind::Online, [task, result](const std::stop_token& stop) { *result = RunOnlineArchive(task, stop); },
         [this, result](const QString& error) {
             PrepareOnlinePage();
-            m_study->setText(Text(51255).arg(result->moved).arg(result->failed));
+            const QString moved = Text(51255).arg(result->moved).arg(result->failed);
+            m_study->setText(result->isFull ? moved + u'\n' + Text(12128) : moved);
             if (!error.isEmpty())
                 ShowMessage(error, MessageKind::Error);
         });

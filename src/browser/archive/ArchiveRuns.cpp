@@ -68,8 +68,10 @@ void TNightlyArchive::Run(const std::stop_token& stop) const
         OnlineArchiveTask task =
             MakeOnlineArchiveTask({own.databaseFilepath, PicturesOf(own), SmallPicsOf(own)});
         task.isScheduled = true;
-        const auto [moved, failed] = RunOnlineArchive(task, stop);
+        const auto [moved, failed, isFull] = RunOnlineArchive(task, stop);
         result = QStringLiteral("%1 images moved, %2 failed").arg(moved).arg(failed);
+        if (isFull)
+            result += QStringLiteral(", the archive is full");
     } catch (const Exception& error) {
         LogMessage({}, QStringLiteral("OnlineArchive"), error.Message(), LogLevel::Error);
         result = error.Message().section(u'\n', 0, 0);

@@ -1,12 +1,19 @@
 #include "browser/queue/JobListModel.h"
 
 #include "foundation/texts/Texts.h"
+#include "routing/queue/SendJob.h"
+
+#include <QApplication>
+#include <QColor>
+#include <QFontMetrics>
 
 namespace {
 
 constexpr const char* kCaptions[JobListRow::kColumns] = {
-    "#10031", "#11091", "#10151", "#10000", "#10003", "#10005", "#11092", "#7562", "#7512"};
+    "#10031", "#11091", "#10151", "#10000", "#10003", "#13356", "#11092", "#7562", "#7512"};
+constexpr int kStatus = 0;
 constexpr int kImages = 7;
+constexpr int kRowSpace = 6; // between two lines of text
 
 }
 
@@ -72,6 +79,11 @@ QVariant TJobListModel::data(const QModelIndex& index, int role) const
         return m_rows[index.row()]->texts[index.column()];
     if (role == Qt::TextAlignmentRole && index.column() == kImages)
         return QVariant(Qt::AlignRight | Qt::AlignVCenter);
+    if (role == Qt::SizeHintRole)
+        return QSize(0, QFontMetrics(QApplication::font()).height() + kRowSpace);
+    if (role == Qt::ForegroundRole && index.column() == kStatus
+        && m_rows[index.row()]->texts[kStatus] == ToText(JobStatus::Failed))
+        return QColor(0xE0, 0x55, 0x55);
     return {};
 }
 

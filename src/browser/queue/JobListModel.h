@@ -7,6 +7,7 @@
 struct JobListRow
 {
     static constexpr int kColumns = 9;
+    static constexpr int kStatusInformation = 8;
 
     int id = 0;
     // Status, receiver, priority, patient name and ID, study date, start, images, status information

@@ -13,7 +13,17 @@
 
 namespace {
 
-constexpr int kColumnWidths[JobListRow::kColumns] = {80, 110, 60, 170, 120, 90, 155, 60, 240};
+constexpr QSize kSize(1180, 480);
+constexpr int kColumnWidths[JobListRow::kColumns] = {65, 130, 60, 190, 125, 90, 155, 60, 240};
+// Of the width that a large screen adds; the rest goes to the status information.
+constexpr double kColumnShares[JobListRow::kColumns] = {0, 0.05, 0, 0.25, 0.1, 0.05, 0, 0, 0};
+
+// Larger on large screens, where there is room for long names and many jobs.
+QSize SizeOn(const QScreen& screen)
+{
+    const QSize available = screen.availableSize();
+    return kSize.expandedTo(QSize(available.width() * 2 / 3, available.height() / 2));
+}
 
 }
 
@@ -24,6 +34,12 @@ TJobWindow::TJobWindow(const QString& title)
     m_waitingList = AddPage(m_waiting, "#10100");
     m_waitingList->setSelectionMode(QAbstractItemView::ExtendedSelection);
     m_sentList = AddPage(m_sent, "#10101");
+    m_statusInformation = new QLabel(this);
+    m_statusInformation->setTextFormat(Qt::PlainText);
+    m_statusInformation->setTextInteractionFlags(Qt::TextSelectableByMouse);
+    m_statusInformation->setWordWrap(true);
+    m_statusInformation->setAlignment(Qt::AlignLeft | Qt::AlignTop);
+    m_statusInformation->setMinimumHeight(2 * fontMetrics().lineSpacing());
     m_message = new QLabel(this);
     m_message->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred); // a long one is cut
     auto* close = new QPushButton(QStringLiteral("#10106"), this);
@@ -35,15 +51,22 @@ TJobWindow::TJobWindow(const QString& title)
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(16, 16, 16, 16);
     layout->setSpacing(12);
-    layout->addWidget(m_pages);
+    layout->addWidget(m_pages, 1);
+    layout->addWidget(m_statusInformation);
     layout->addLayout(m_buttonRow);
     TranslateWindow(*this);
     setMinimumSize(710, 320);
-    resize(1180, 480);
+    resize(SizeOn(*screen()));
     move(screen()->availableGeometry().center() - rect().center());
 
     connect(close, &QPushButton::clicked, this, &QWidget::hide);
     connect(m_pages, &QTabWidget::currentChanged, this, &TJobWindow::UpdateButtons);
+    connect(m_pages, &QTabWidget::currentChanged, this, &TJobWindow::ShowStatusInformation);
+    for (const QTreeView* list : {m_waitingList, m_sentList}) {
+        connect(list->selectionModel(), &QItemSelectionModel::currentChanged, this,
+            &TJobWindow::ShowStatusInformation);
+        connect(list->model(), &QAbstractItemModel::dataChanged, this, &TJobWindow::ShowStatusInformation);
+    }
 }
 
 QTreeView* TJobWindow::AddPage(TJobListModel& jobs, const char* title)
@@ -54,7 +77,8 @@ QTreeView* TJobWindow::AddPage(TJobListModel& jobs, const char* title)
     list->setAllColumnsShowFocus(true);
     list->setModel(&jobs);
     for (int i = 0; i < JobListRow::kColumns; ++i)
-        list->header()->resizeSection(i, kColumnWidths[i]);
+        list->header()->resizeSection(
+            i, kColumnWidths[i] + int(kColumnShares[i] * (SizeOn(*screen()).width() - kSize.width())));
     m_pages->addTab(list, QLatin1String(title));
     return list;
 }
@@ -90,4 +114,10 @@ void TJobWindow::UpdateButtons()
 {
     for (QPushButton* button : m_buttons)
         button->setEnabled(m_pages->currentWidget() == m_waitingList);
+}
+
+void TJobWindow::ShowStatusInformation()
+{
+    const QModelIndex current = static_cast<QTreeView*>(m_pages->currentWidget())->currentIndex();
+    m_statusInformation->setText(current.siblingAtColumn(JobListRow::kStatusInformation).data().toString());
 }

@@ -31,10 +31,12 @@ protected:
 private:
     QTreeView* AddPage(TJobListModel& jobs, const char* title);
     void UpdateButtons();
+    void ShowStatusInformation();
 
     QTabWidget* m_pages;
     QTreeView* m_waitingList;
     QTreeView* m_sentList;
+    QLabel* m_statusInformation; // of the current job: the column is too narrow for most
     QHBoxLayout* m_buttonRow;
     std::vector<QPushButton*> m_buttons;
 };

@@ -33,6 +33,29 @@ Head ReadHead(ByteSpan fragment)
     return {};
 }
 
+// Answers how long the stream is. There must be room for all that it can need.
+unsigned int Compress(ByteSpan frame, char* stream, unsigned int room, const std::stop_token& stop)
+{
+    constexpr std::size_t kStep = 900'000; // what bzip2 works on at once
+    bz_stream state = {};
+    int result = BZ2_bzCompressInit(&state, 9, 0, 0);
+    const std::unique_ptr<bz_stream, int (*)(bz_stream*)> end(&state, BZ2_bzCompressEnd);
+    state.next_out = stream;
+    state.avail_out = room;
+    while (result == BZ_OK || result == BZ_RUN_OK) {
+        if (stop.stop_requested())
+            throw EAbort(QStringLiteral("Compressing was stopped."));
+        const ByteSpan step = frame.first(std::min(frame.size(), kStep));
+        frame = frame.subspan(step.size());
+        state.next_in = const_cast<char*>(reinterpret_cast<const char*>(step.data()));
+        state.avail_in = static_cast<unsigned int>(step.size());
+        result = BZ2_bzCompress(&state, step.empty() ? BZ_FINISH : BZ_RUN);
+    }
+    if (result != BZ_STREAM_END)
+        throw ECodecError(QStringLiteral("bzip2 can't compress the frame (%1).").arg(result));
+    return room - state.avail_out;
+}
+
 unsigned int Limit(std::size_t size)
 {
     return static_cast<unsigned int>(std::min<std::size_t>(size, std::numeric_limits<unsigned int>::max()));
@@ -40,21 +63,16 @@ unsigned int Limit(std::size_t size)
 
 }
 
-QByteArray CompressBzipFrame(ByteSpan frame, bool words)
+QByteArray CompressBzipFrame(ByteSpan frame, bool words, const std::stop_token& stop)
 {
     if (frame.size() > std::numeric_limits<int>::max())
         throw ECodecError(QStringLiteral("The frame is too large to be compressed."));
     // What bzip2 needs at most.
-    unsigned int size = static_cast<unsigned int>(frame.size() + frame.size() / 100 + 600);
-    QByteArray fragment(static_cast<qsizetype>(kLongestHead + size), Qt::Uninitialized);
+    const auto room = static_cast<unsigned int>(frame.size() + frame.size() / 100 + 600);
+    QByteArray fragment(static_cast<qsizetype>(kLongestHead + room), Qt::Uninitialized);
     // The head's length is known at the end: the stream is moved down when there is no zero before the
     // marker.
-    char* stream = fragment.data() + kLongestHead;
-    const int result = BZ2_bzBuffToBuffCompress(stream, &size,
-        const_cast<char*>(reinterpret_cast<const char*>(frame.data())),
-        static_cast<unsigned int>(frame.size()), 9, 0, 0);
-    if (result != BZ_OK)
-        throw ECodecError(QStringLiteral("bzip2 can't compress the frame (%1).").arg(result));
+    const unsigned int size = Compress(frame, fragment.data() + kLongestHead, room, stop);
 
     const unsigned int padding = size % 2 == 0 ? 1 : 0;
     const unsigned int length = 1 + padding + size;

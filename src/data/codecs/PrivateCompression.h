@@ -3,8 +3,11 @@
 
 #include "data/codecs/DecodedPicture.h"
 
-// The fragment for a frame. words: the pixel data are 16-bit words (OW).
-QByteArray CompressBzipFrame(ByteSpan frame, bool words);
+#include <stop_token>
+
+// The fragment for a frame. words: the pixel data are 16-bit words (OW). Large ones take seconds: EAbort soon
+// after the stop is requested.
+QByteArray CompressBzipFrame(ByteSpan frame, bool words, const std::stop_token& stop = {});
 
 // Whether a fragment begins with such a head.
 bool IsBzipFrame(ByteSpan fragment);

@@ -102,10 +102,10 @@ void WriteFile(const QString& fileName, const FrameConverter& converter, SourceI
             QStringLiteral("The file %1 can't be written: %2").arg(fileName, file.errorString()));
 }
 
-void Convert(
-    SourceImage& source, const QString& destinationFileName, const QString& transferSyntax, int quality)
+void Convert(SourceImage& source, const QString& destinationFileName, const QString& transferSyntax,
+    int quality, const std::stop_token& stop = {})
 {
-    FrameConverter converter(source, transferSyntax, quality);
+    FrameConverter converter(source, transferSyntax, quality, stop);
     if (transferSyntax == QLatin1String(syntax::JpegLossless))
         converter.FindBestPredictor();
     try {
@@ -146,8 +146,8 @@ void ConvertTransferSyntax(const QString& sourceFileName, const QString& destina
     Convert(source, destinationFileName, target, quality);
 }
 
-void ConvertPrivateCompression(
-    const QString& sourceFileName, const QString& destinationFileName, const QString& transferSyntax)
+void ConvertPrivateCompression(const QString& sourceFileName, const QString& destinationFileName,
+    const QString& transferSyntax, const std::stop_token& stop)
 {
     const QString target = transferSyntax.trimmed();
     SourceImage source(sourceFileName);
@@ -165,5 +165,5 @@ void ConvertPrivateCompression(
         if (FindFrameCodec(target) != FrameCodec::None)
             throw EAbort(QStringLiteral("Invalid destination transfersyntax!"));
     }
-    Convert(source, destinationFileName, target, 100);
+    Convert(source, destinationFileName, target, 100, stop);
 }

@@ -57,7 +57,8 @@ bool UseStoredFile(LoadItem& item, const QString& given, const IDataItem& data)
         item.fileName = stored->GetFullImagePath();
         item.fullPath = stored;
         item.loaded = true;
-        item.options = DataItemOption::NoHangingProtocol; // it takes its place as other opened files do
+        item.options.setFlag(
+            DataItemOption::NoHangingProtocol); // it takes its place as other opened files do
         UseCachedCopy(item);
         return true;
     } catch (const Exception& error) {
@@ -309,7 +310,9 @@ std::shared_ptr<IDataItem> TDataLoader::CreateItem(const LoadItem& item)
         return nullptr;
     }
     data->SetFullPath(item.fullPath);
-    data->SetOptions(item.options);
+    DataItemOptions options = item.options;
+    options.setFlag(DataItemOption::OpenedFile, !item.loaded && options.testFlag(DataItemOption::OpenedFile));
+    data->SetOptions(options);
     data->SetLoaded(item.loaded);
     return data;
 }

@@ -9,10 +9,12 @@
 #include "interfaces/DataContainer.h"
 #include "interfaces/ImageNames.h"
 #include "platform/MainThread.h"
+#include "platform/ProgramLock.h"
 #include "platform/Worker.h"
 
 #include <QDir>
 #include <QFileInfo>
+#include <QThread>
 
 #include <fcntl.h>
 #include <unistd.h>
@@ -42,8 +44,13 @@ TArchiveLock::TArchiveLock(const QString& folder)
 {
     if (!QDir().mkpath(folder))
         throw EArchiveException(QStringLiteral("Failed to create directory. \"%1\"").arg(folder));
-    m_file.setStaleLockTime(0); // a run may take all night
-    if (m_file.tryLock())
+    // A killed program may hold it up a few seconds longer.
+    bool isLocked = TryProgramLock(m_file);
+    for (int i = 0; !isLocked && i < 30; ++i) {
+        QThread::msleep(100);
+        isLocked = TryProgramLock(m_file);
+    }
+    if (isLocked)
         return;
     if (m_file.error() != QLockFile::LockFailedError)
         throw EArchiveException(QStringLiteral("The folder can't be written. \"%1\"").arg(folder));

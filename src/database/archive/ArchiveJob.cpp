@@ -34,13 +34,16 @@ int NextMediumNumber(const IConnection& connection)
     return query.ExecFirst() ? query.GetInt(0) + 1 : 1;
 }
 
+// Discs of all databases and workstations may stand on one shelf, or lie in one folder.
 QString LabelOf(int number, const ImageDatabase& database)
 {
-    const QString end = QStringLiteral("%1-%2")
+    const QString job = QStringLiteral("%1-%2")
                             .arg(number, 4, 10, QLatin1Char('0'))
                             .arg(SanitizeFileName(DateToDisplayText(QDate::currentDate())));
     const QString name = PathNameOfDatabase(database.pictures);
-    return name.isEmpty() ? end : name.left(kLongestLabel - 1 - end.size()) + u'-' + end;
+    if (name.isEmpty())
+        return (job + u'-' + QSysInfo::machineHostName()).left(kLongestLabel);
+    return name.left(kLongestLabel - 1 - job.size()) + u'-' + job;
 }
 
 ArchiveJob ReadJob(const TSqlQuery& row)

@@ -21,6 +21,7 @@
 #include <QDir>
 #include <QDirIterator>
 #include <QFileInfo>
+#include <QStorageInfo>
 
 namespace {
 
@@ -356,9 +357,10 @@ Prepared DiscRun::PrepareImage(const OldImage& image) const
     if (m_job.settings.useCompression) {
         m_progress.ShowStatus(Text(12106) + QStringLiteral(" - ") + image.name);
         try {
-            ConvertPrivateCompression(source, target, QLatin1String(syntax::PrivateBzip));
+            ConvertPrivateCompression(source, target, QLatin1String(syntax::PrivateBzip), m_stop);
             isCompressed = true;
         } catch (const Exception&) { // it is compressed already, or no image with pixels
+            CheckStop();
         }
     }
     if (!isCompressed && !CopyFileOver(source, target)) {
@@ -367,6 +369,9 @@ Prepared DiscRun::PrepareImage(const OldImage& image) const
                 LogLevel::Warning);
             return {image};
         }
+        CheckStop();
+        if (QStorageInfo(m_job.settings.archiveDir).bytesAvailable() < QFileInfo(source).size())
+            throw EArchiveException(Text(12128) + QStringLiteral(" - ") + m_job.settings.archiveDir);
         throw EArchiveException(
             QStringLiteral("Failed to move file from PicDir or Temp to Archive Directory. "
                            "Archive Directory = ")

@@ -5,6 +5,7 @@
 #include "database/connection/SqlQuery.h"
 #include "database/store/StoreAccess.h"
 #include "database/store/StoredFile.h"
+#include "foundation/files/CommitFile.h"
 #include "foundation/files/FileUtilities.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/DisplayText.h"
@@ -17,12 +18,12 @@
 #include <QFileInfo>
 #include <QSaveFile>
 #include <QSet>
-#include <QStorageInfo>
 
+#include <filesystem>
 
 namespace {
 
-constexpr qint64 kLeastSpace = 200 << 20;
+constexpr std::uintmax_t kLeastSpace = 200 << 20;
 constexpr int kMostReported = 10;
 constexpr int kBatch = 64;
 
@@ -33,6 +34,13 @@ const QString kToArchive =
 void Report(const QString& text, LogLevel level = LogLevel::Information)
 {
     LogMessage({}, QStringLiteral("OnlineArchive"), text, level);
+}
+
+// Of the disk that holds the folder; more than any has when that can't be found out.
+std::uintmax_t FreeSpace(const QString& folder)
+{
+    std::error_code error;
+    return std::filesystem::space(QFile::encodeName(folder).toStdString(), error).available;
 }
 
 // One image on its way.
@@ -78,11 +86,14 @@ public:
     }
 
 private:
+    // A full disk has no room for the list. The run goes on all the same: it makes some.
     void Save() const
     {
+        constexpr std::uintmax_t kRoom = 1 << 20;
         QSaveFile list(m_list);
         const QByteArray text = QStringList(m_files.values()).join(u'\n').toUtf8();
-        if (!list.open(QFile::WriteOnly) || list.write(text) < 0 || !list.commit())
+        const bool isSaved = list.open(QFile::WriteOnly) && list.write(text) >= 0 && CommitFile(list);
+        if (!isSaved && FreeSpace(QFileInfo(m_list).path()) > kRoom)
             throw EArchiveException(QStringLiteral("The folder can't be written. \"%1\"").arg(m_list));
     }
 
@@ -105,6 +116,7 @@ public:
 
 private:
     void CheckFolder() const;
+    bool HasSpace() const;
     bool MayGoOn();
     void MoveStudy(const OldStudy& study);
     QString CopyOf(const OldImage& image) const { return m_folder + ImageSubFolder(image.name) + image.name; }
@@ -120,7 +132,6 @@ private:
     BegunCopies m_begun;
     OnlineArchiveResult m_result;
     std::optional<TOnlineArchiveTextLog> m_log;
-    bool m_isFull = false;
 };
 
 // The archive must not be the picture folder under another name: "copy, then delete" would destroy the image.
@@ -183,16 +194,21 @@ OnlineArchiveResult OnlineArchiveRun::Run()
     return m_result;
 }
 
+bool OnlineArchiveRun::HasSpace() const
+{
+    return FreeSpace(m_folder) >= kLeastSpace;
+}
+
 bool OnlineArchiveRun::MayGoOn()
 {
     if (m_stop.stop_requested())
         return false;
-    if (!m_isFull && QStorageInfo(m_folder).bytesAvailable() < kLeastSpace) {
-        m_isFull = true;
+    if (!m_result.isFull && !HasSpace()) {
+        m_result.isFull = true;
         m_log->WriteLine(QStringLiteral("Low on DiskSpace! (< 200 MB)"));
         Report(QStringLiteral("Low on DiskSpace! (< 200 MB)"), LogLevel::Warning);
     }
-    return !m_isFull;
+    return !m_result.isFull;
 }
 
 void OnlineArchiveRun::MoveStudy(const OldStudy& study)
@@ -207,10 +223,12 @@ void OnlineArchiveRun::MoveStudy(const OldStudy& study)
         m_begun.Add(begun);
         std::vector<Transfer> transfers(count);
         ForEachInBackground(static_cast<int>(count), [&](int i) {
-            if (!m_stop.stop_requested())
+            if (!m_stop.stop_requested() && HasSpace()) // images can be large
                 transfers[i] = Copy(images[begin + i]);
         });
         std::erase_if(transfers, [](const Transfer& transfer) { return transfer.image.id < 0; });
+        if (transfers.size() < count)
+            MayGoOn(); // notes the reason, also when these were the last images
         // Somebody may have opened it meanwhile.
         if (IsStudyLoaded(study.studyInstanceUID)) {
             for (const Transfer& transfer : transfers)

@@ -19,7 +19,8 @@ struct OnlineArchiveTask
 struct OnlineArchiveResult
 {
     int moved = 0;
-    int failed = 0; // these images stay where they are until the next run
+    int failed = 0;      // these images stay where they are until the next run
+    bool isFull = false; // the run ended because the archive has hardly any space left
 };
 
 // The oldest studies first, without those that are loaded here. May be stopped or killed at any moment: every

@@ -1,6 +1,7 @@
 #include "database/connection/Firebird.h"
 
 #include "database/connection/DataBaseError.h"
+#include "database/connection/EngineLocks.h"
 #include "platform/DataFolder.h"
 
 #include <QCoreApplication>
@@ -65,6 +66,7 @@ void SetUpEngine()
     QDir().mkpath(LockFolder());
     qputenv("FIREBIRD", QFile::encodeName(EngineFolder()));
     qputenv("FIREBIRD_LOCK", QFile::encodeName(LockFolder()));
+    UseLocksThatOutliveTheirHolder();
     LoadClientLibrary();
     // The engine ends with the application, while its folders are surely there.
     qAddPostRoutine([] { fb_shutdown(0, fb_shutrsn_app_stopped); });

@@ -59,6 +59,7 @@ void TMeasurementsFilter::SetPlaying(const ISeriesArea& area, bool isPlaying)
     for (const IViewPort* viewPort : viewPorts)
         if (const auto view = viewPort->GetViewItem())
             view->Invalidate();
+    SettingChanged(nullptr); // as if it were switched off meanwhile
 }
 
 bool TMeasurementsFilter::IsPlaying(const IViewPort* viewPort) const

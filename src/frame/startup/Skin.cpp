@@ -66,6 +66,15 @@ public:
         return hint == SH_EtchDisabledText ? 0 : QProxyStyle::styleHint(hint, option, widget, data);
     }
 
+    // Fusion leaves long captions of buttons no distance from the frame.
+    QSize sizeFromContents(ContentsType type, const QStyleOption* option, const QSize& contents,
+        const QWidget* widget) const override
+    {
+        constexpr int kDistance = 12;
+        const QSize size = QProxyStyle::sizeFromContents(type, option, contents, widget);
+        return type == CT_PushButton ? size.expandedTo({contents.width() + 2 * kDistance, 0}) : size;
+    }
+
     // Fusion frames them darker than the window. In a dark one nobody would see an empty box.
     void drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,
         const QWidget* widget) const override

@@ -4,6 +4,7 @@
 #include "database/connection/Schema.h"
 #include "foundation/services/Log.h"
 #include "platform/DataFolder.h"
+#include "platform/ProgramLock.h"
 #include "platform/Worker.h"
 #include "routing/Databases.h"
 #include "routing/Pause.h"
@@ -22,12 +23,9 @@ constexpr std::chrono::milliseconds kLookPause = 500ms;
 constexpr std::chrono::seconds kFaultPause = 30s;
 
 // Held by whoever works off the queue.
-std::unique_ptr<QLockFile> QueueLock()
+QString QueueLockFile()
 {
-    auto lock =
-        std::make_unique<QLockFile>(DataPath(QStringLiteral("{20CE77EE-D99F-4971-B2F5-642628A3B87B}.lock")));
-    lock->setStaleLockTime(0); // only the end of its holder frees it
-    return lock;
+    return DataPath(QStringLiteral("{20CE77EE-D99F-4971-B2F5-642628A3B87B}.lock"));
 }
 
 }
@@ -56,9 +54,9 @@ void TSendQueueRunner::Stop()
 void TSendQueueRunner::Run(std::stop_token stop)
 {
     PrepareWorkerThread(QStringLiteral("SendQueue"), WorkerPriority::Low);
-    const std::unique_ptr<QLockFile> lock = QueueLock();
+    QLockFile lock(QueueLockFile());
     for (; !stop.stop_requested(); Pause(stop, kLookPause)) {
-        if (!lock->isLocked() && !lock->tryLock(0))
+        if (!lock.isLocked() && !TryProgramLock(lock))
             continue;
         std::erase_if(m_sending, [](const Sending& job) { return job.isDone.load(); });
         StartDueJobs();
@@ -138,5 +136,6 @@ void TSendQueueRunner::Begin(const TSendJob& job)
 
 bool IsDicomServiceRunning()
 {
-    return !QueueLock()->tryLock(0);
+    QLockFile lock(QueueLockFile());
+    return !TryProgramLock(lock);
 }

@@ -5,7 +5,7 @@
 #include "foundation/texts/Texts.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/ViewItem.h"
-#include "viewer/inspector/HeaderModel.h"
+#include "viewer/grid/SeriesArea.h"
 
 #include <QDesktopServices>
 #include <QDir>
@@ -38,6 +38,14 @@ public:
     void setModelData(QWidget*, QAbstractItemModel*, const QModelIndex&) const override { }
 };
 
+// The next image comes before anybody has read the header of this one. Frames of a film share theirs.
+bool IsPassing(const IViewItem& view)
+{
+    auto* area = dynamic_cast<TSeriesArea*>(view.GetOwner());
+    const auto image = Supports<IImageItem>(view.GetDataItem());
+    return area && area->GetCine().IsPlaying() && !(image && image->IsMultiFrame());
+}
+
 }
 
 THeaderInspector::THeaderInspector(QWidget* parent)
@@ -66,15 +74,17 @@ void THeaderInspector::SetItem(const std::shared_ptr<IDataItem>& item)
 {
     if (item == m_model->GetItem())
         return;
-    const auto current = m_model->PathOf(currentIndex());
-    const auto top = m_model->PathOf(indexAt({0, 0}));
+    if (m_model->rowCount() > 0) {
+        m_selected = m_model->PathOf(currentIndex());
+        m_top = m_model->PathOf(indexAt({0, 0}));
+    }
     m_model->SetItem(item);
-    if (const QModelIndex same = m_model->Find(current); same.isValid()) {
+    if (const QModelIndex same = m_model->Find(m_selected); same.isValid()) {
         for (QModelIndex above = same.parent(); above.isValid(); above = above.parent())
             expand(above);
         setCurrentIndex(same);
     }
-    ScrollTo(m_model->Find(top));
+    ScrollTo(m_model->Find(m_top));
 }
 
 void THeaderInspector::ScrollTo(const QModelIndex& top)
@@ -128,7 +138,7 @@ THeaderInspectorForm::THeaderInspectorForm(QWidget* parent)
 
 void THeaderInspectorForm::ShowView(const std::shared_ptr<IViewItem>& view)
 {
-    const auto item = view ? view->GetDataItem() : nullptr;
+    const auto item = view && !IsPassing(*view) ? view->GetDataItem() : nullptr;
     m_inspector->SetItem(item);
     ShowFile(item ? item->GetFileName() : QString());
 }
@@ -137,7 +147,7 @@ void THeaderInspectorForm::ShowFile(const QString& fileName)
 {
     m_fileName = fileName;
     const std::int64_t size = GetFileSize64(fileName);
-    m_location->setText(QDir::toNativeSeparators(fileName));
+    m_location->setText(QDir::toNativeSeparators(QDir::cleanPath(fileName)));
     m_size->setText(fileName.isEmpty()
             ? QString()
             : QStringLiteral("%1   (%2 Bytes)").arg(FormatFileSize(size), QLocale().toString(qint64(size))));

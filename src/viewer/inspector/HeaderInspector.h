@@ -2,13 +2,12 @@
 #pragma once
 
 #include "frame/panels/ExtForm.h"
+#include "viewer/inspector/HeaderModel.h"
 
 #include <QTreeView>
 
 class QLabel;
 class QToolButton;
-class IDataItem;
-class THeaderModel;
 
 // A table that keeps its place when another image is shown: the same element is selected, as far as the image
 // has it, in the same line of the window. Values can be selected and copied, not changed.
@@ -17,6 +16,7 @@ class THeaderInspector : public QTreeView
 public:
     explicit THeaderInspector(QWidget* parent);
 
+    // Null empties the table; the place is found again with the next image.
     void SetItem(const std::shared_ptr<IDataItem>& item);
 
 protected:
@@ -26,9 +26,11 @@ private:
     void ScrollTo(const QModelIndex& top);
 
     THeaderModel* m_model;
+    THeaderModel::Path m_selected; // when the table was last filled
+    THeaderModel::Path m_top;
 };
 
-// The header of the active image, with the place and size of its file.
+// The header of the active image, with the place and size of its file. Empty while a series plays.
 class THeaderInspectorForm : public TExtForm
 {
 public:

@@ -5,16 +5,18 @@
 
 #include <condition_variable>
 #include <mutex>
+#include <set>
 #include <thread>
 
-// Several threads decode what lies around the shown images of each series area, nearest first. Nothing is
-// decoded ahead when the pixels of the program fill the memory that loading may use.
+// Several threads decode what lies around the shown images of each series area, nearest first. When the
+// pixels of the program fill the memory that loading may use, images far from those give theirs up.
 class TPrefetch : public IRegisteredInterface
 {
 public:
     static constexpr char IID[] = "{52A1B3E8-6E5F-4C34-8F0B-9D7C1E0A4B62}";
 
     TPrefetch();
+    explicit TPrefetch(std::int64_t memoryLimit); // bytes
     ~TPrefetch() override { Finalize(); }
 
     QString GetServiceName() const override { return QStringLiteral("Prefetch"); }
@@ -25,20 +27,23 @@ public:
     void Forget(const TSeriesArea& area);
 
 private:
-    struct Requests
+    // What the area is about to show. Items are only compared: they may be gone.
+    struct Around
     {
-        std::vector<StackImage> images; // the next one is the last
-        int index = 0;                  // where the area was then
+        int index = 0;
+        std::set<const IDataItem*> items;
     };
 
+    void MakeRoom(std::int64_t size) const;
     void Run(const std::stop_token& stop);
     std::optional<StackImage> TakeNext();
     void Fetch(const StackImage& image) const;
 
     const std::int64_t m_memoryLimit;
+    std::map<const TSeriesArea*, Around> m_around; // main thread only
     std::mutex m_mutex;
     std::condition_variable_any m_wake;
-    std::map<const TSeriesArea*, Requests> m_requests;
-    const TSeriesArea* m_latest = nullptr; // its images come first
-    std::vector<std::jthread> m_threads;   // last: they start when all else is there
+    std::map<const TSeriesArea*, std::vector<StackImage>> m_requests; // the next one is the last
+    const TSeriesArea* m_latest = nullptr;                            // its images come first
+    std::vector<std::jthread> m_threads; // last: they start when all else is there
 };

@@ -94,9 +94,13 @@ void TPanelDocks::UpdateTitle(QDockWidget& dock) const
 
 void TPanelDocks::SetWidth(int pixels)
 {
+    int group = pixels; // as wide as its widest panel needs it: columns beside it would give way
+    for (std::size_t i = 0; i < m_docks.size(); ++i)
+        if (!Panels()[i].hasOwnColumn)
+            group = std::max(group, m_docks[i]->widget()->minimumSizeHint().width());
     QList<int> widths;
     for (const Panel& panel : Panels())
-        widths << (panel.hasOwnColumn ? pixels * 3 / 4 : pixels); // the images need the room
+        widths << (panel.hasOwnColumn ? pixels * 4 / 5 : group); // the images need the room
     m_window.resizeDocks({m_docks.begin(), m_docks.end()}, widths, Qt::Horizontal);
 }
 

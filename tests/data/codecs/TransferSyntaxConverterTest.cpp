@@ -333,6 +333,14 @@ TEST_F(TransferSyntaxConverter, RefusesWhatItCantConvert)
     constexpr auto any = [](const QString& from, const QString& to, const QString& uid) {
         ConvertTransferSyntax(from, to, uid);
     };
+    constexpr auto archived = [](const QString& from, const QString& to, const QString& uid) {
+        ConvertPrivateCompression(from, to, uid);
+    };
+    constexpr auto stopped = [](const QString& from, const QString& to, const QString& uid) {
+        std::stop_source stop;
+        stop.request_stop();
+        ConvertPrivateCompression(from, to, uid, stop.get_token());
+    };
     const Case cases[] = {
         {any, ct, "1.2.840.10008.1.2.5", "Invalid destination transfersyntax!"},
         {any, PydicomFile("MR_small_RLE.dcm"), syntax::ExplicitLittleEndian,
@@ -345,12 +353,13 @@ TEST_F(TransferSyntaxConverter, RefusesWhatItCantConvert)
         {any, PydicomFile("MR_truncated.dcm"), syntax::Jpeg2000, "Invalid DICOM source image file!"},
         {any, PydicomFile("JPEG2000-embedded-sequence-delimiter.dcm"), syntax::ExplicitLittleEndian,
             "Fatal decompression error at frame 0/1"},
-        {ConvertPrivateCompression, packed, syntax::PrivateBzip,
+        {archived, packed, syntax::PrivateBzip,
             "Cannot compress already compressed images to Korvu ZIP format!"},
-        {ConvertPrivateCompression, packed, syntax::JpegBaseline, "Invalid destination transfersyntax!"},
-        {ConvertPrivateCompression, ct, syntax::ImplicitLittleEndian,
+        {archived, packed, syntax::JpegBaseline, "Invalid destination transfersyntax!"},
+        {archived, ct, syntax::ImplicitLittleEndian,
             "Unable to decompress DICOM image with transfersyntax other than "
             "1.3.6.1.4.1.77417.10008.1.2.4.1"},
+        {stopped, ct, syntax::PrivateBzip, "Compressing was stopped."},
     };
     for (const Case& c : cases) {
         EXPECT_EQ(RefusalOf([&] { c.convert(c.source, Path("refused.dcm"), c.target); }), c.message)

@@ -15,6 +15,7 @@
 #include "viewer/grid/SeriesArea.h"
 #include "viewer/grid/SeriesDrop.h"
 #include "viewer/grid/SeriesGrid.h"
+#include "viewer/inspector/HeaderInspector.h"
 #include "viewer/stack/Cursor3D.h"
 #include "viewer/stack/Prefetch.h"
 
@@ -228,6 +229,31 @@ TEST_F(Stacks, PlayRoundAndRound)
     EXPECT_FALSE(cine.IsPlaying());
 }
 
+TEST_F(Stacks, HaveNoHeaderWhileTheyPlay)
+{
+    Show(0, kAxial, kZ, 3);
+    Show(1, kAxial, kZ, 1, 3);
+    THeaderInspectorForm inspector(nullptr);
+    inspector.show();
+    const auto* table = inspector.findChild<THeaderModel*>();
+    for (const int area : {0, 1}) {
+        SCOPED_TRACE(area);
+        const auto shown = [&] { return Area(area).GetViewPort(0)->GetViewItem()->GetDataItem(); };
+        Area(area).SetLayout(1, 1);
+        gui->SetActiveViewPort(Area(area).GetViewPort(0));
+        EXPECT_EQ(table->GetItem(), shown());
+        for (int i = 0; i < 3; ++i) {
+            const StackImage image = TStack(Area(area)).GetImage(i);
+            image.item->LoadBuffer(image.frame);
+        }
+        Area(area).GetCine().StartCine();
+        EXPECT_TRUE(WaitFor([&] { return Place(area) == 2; }));
+        EXPECT_EQ(table->GetItem(), area == 0 ? nullptr : shown()) << "a film has one header";
+        Area(area).GetCine().StopCine();
+        EXPECT_TRUE(WaitFor([&] { return table->GetItem() == shown(); }));
+    }
+}
+
 TEST_F(Stacks, OpenEachImageAsItWasLeft)
 {
     TPluginServices::Instance().Register(std::make_shared<TCompanionFiles>());
@@ -347,6 +373,35 @@ TEST_F(Stacks, AreDecodedAhead)
     EXPECT_TRUE(WaitFor([&] { return isDecoded(0, 70) && isDecoded(0, 25) && isDecoded(1, 9); }));
     EXPECT_FALSE(isDecoded(0, 24));
     EXPECT_FALSE(isDecoded(0, 71));
+    prefetch->Finalize();
+}
+
+TEST_F(Stacks, LargerThanTheMemoryAreSeenWhole)
+{
+    constexpr int kSlice = 2 * 20 * 40; // bytes
+    window->GetWidget()->hide();        // painted pictures are larger than these
+    const std::int64_t before = TPixelBlock::TotalBytes();
+    Show(0, kAxial, kZ, 100);
+    Show(1, kAxial, kZ, 50);
+    const auto imageAt = [&](int area, int index) { return TStack(Area(area)).GetImage(index).item; };
+    for (int i = 0; i < 50; ++i)
+        imageAt(1, i)->LoadBuffer(0);
+    const auto prefetch = std::make_shared<TPrefetch>(before + 60 * kSlice);
+    prefetch->FetchAround(Area(1));
+    const auto isSeen = [&](int place) {
+        Area(0).ShowView(place);
+        prefetch->FetchAround(Area(0));
+        const int next = place + 4;
+        return WaitFor(
+            [&] { return imageAt(0, place)->GetImageBuffer(0) && imageAt(0, next)->GetImageBuffer(0); });
+    };
+    for (const int place : {0, 30, 60, 90})
+        EXPECT_TRUE(isSeen(place)) << place;
+    const std::int64_t held = TPixelBlock::TotalBytes() - FindService<IBufferAllocator>()->GetBytesCached();
+    EXPECT_LT((held - before) / kSlice, 75);
+    Area(0).ShowView(0);
+    prefetch->FetchAround(Area(0));
+    EXPECT_TRUE(WaitFor([&] { return imageAt(0, 0)->GetImageBuffer(0) != nullptr; }));
     prefetch->Finalize();
 }
 

@@ -19,11 +19,13 @@ constexpr int kLossyBits = 12; // of a sample of extended JPEG
 
 }
 
-FrameConverter::FrameConverter(SourceImage& source, const QString& transferSyntax, int quality)
+FrameConverter::FrameConverter(
+    SourceImage& source, const QString& transferSyntax, int quality, const std::stop_token& stop)
     : m_source(source)
     , m_syntax(transferSyntax)
     , m_codec(*FindFrameCodec(transferSyntax))
     , m_quality(quality)
+    , m_stop(stop)
     , m_layout(source.Layout())
 {
     if (m_codec == FrameCodec::Jpeg && IsLossySyntax(m_syntax)) {
@@ -155,7 +157,7 @@ QByteArray FrameConverter::Encode(const TPixelBlock& pixels, int threads) const
 {
     switch (m_codec) {
     case FrameCodec::Bzip:
-        return CompressBzipFrame(pixels.Bytes(), m_source.HasWords());
+        return CompressBzipFrame(pixels.Bytes(), m_source.HasWords(), m_stop);
     case FrameCodec::Jpeg: {
         if (m_jpegBits > 0)
             return CompressJPGLossy(pixels.Bytes(), m_layout, m_quality);

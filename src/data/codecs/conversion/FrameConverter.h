@@ -4,6 +4,8 @@
 #include "data/codecs/conversion/SampleRange.h"
 #include "data/codecs/conversion/SourceImage.h"
 
+#include <stop_token>
+
 // A stored value that needs more bits than the header says.
 struct NeedsWholeWords
 {
@@ -12,7 +14,8 @@ struct NeedsWholeWords
 class FrameConverter
 {
 public:
-    FrameConverter(SourceImage& source, const QString& transferSyntax, int quality);
+    FrameConverter(
+        SourceImage& source, const QString& transferSyntax, int quality, const std::stop_token& stop = {});
 
     const QString& Syntax() const { return m_syntax; }
     // Of the written frames when they are decoded.
@@ -39,6 +42,7 @@ private:
     QString m_syntax;
     FrameCodec m_codec;
     int m_quality;
+    std::stop_token m_stop;  // of the private compression, the slowest one
     int m_jpegBits = 0;      // of a sample of lossy JPEG, else 0
     SampleMapping m_mapping; // to such samples
     int m_predictor = 1;

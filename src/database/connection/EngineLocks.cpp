@@ -1,0 +1,64 @@
+#include "database/connection/EngineLocks.h"
+
+#ifndef __SANITIZE_THREAD__ // which has functions of its own for all these
+
+#include <dlfcn.h>
+#include <errno.h>
+#include <pthread.h>
+
+namespace {
+
+template <class Function> Function* FindSystemFunction(Function*, const char* name)
+{
+    return reinterpret_cast<Function*>(dlsym(RTLD_NEXT, name));
+}
+
+// The holder of the lock died, and the caller has it now.
+int TakeOver(int result, pthread_mutex_t* mutex)
+{
+    return result == EOWNERDEAD ? pthread_mutex_consistent(mutex) : result;
+}
+
+}
+
+// These take the place of the system's functions in the whole program, also for libraries that it loads. Only
+// locks that are shared between programs behave otherwise than before.
+extern "C" {
+
+int pthread_mutexattr_setpshared(pthread_mutexattr_t* attributes, int shared) noexcept
+{
+    static const auto system =
+        FindSystemFunction(&pthread_mutexattr_setpshared, "pthread_mutexattr_setpshared");
+    if (shared == PTHREAD_PROCESS_SHARED)
+        pthread_mutexattr_setrobust(attributes, PTHREAD_MUTEX_ROBUST);
+    return system(attributes, shared);
+}
+
+int pthread_mutex_lock(pthread_mutex_t* mutex) noexcept
+{
+    static const auto system = FindSystemFunction(&pthread_mutex_lock, "pthread_mutex_lock");
+    return TakeOver(system(mutex), mutex);
+}
+
+int pthread_mutex_trylock(pthread_mutex_t* mutex) noexcept
+{
+    static const auto system = FindSystemFunction(&pthread_mutex_trylock, "pthread_mutex_trylock");
+    return TakeOver(system(mutex), mutex);
+}
+
+int pthread_cond_wait(pthread_cond_t* condition, pthread_mutex_t* mutex)
+{
+    static const auto system = FindSystemFunction(&pthread_cond_wait, "pthread_cond_wait");
+    return TakeOver(system(condition, mutex), mutex);
+}
+
+int pthread_cond_timedwait(pthread_cond_t* condition, pthread_mutex_t* mutex, const timespec* until)
+{
+    static const auto system = FindSystemFunction(&pthread_cond_timedwait, "pthread_cond_timedwait");
+    return TakeOver(system(condition, mutex, until), mutex);
+}
+}
+
+#endif
+
+void UseLocksThatOutliveTheirHolder() { }
