@@ -57,8 +57,7 @@ bool UseStoredFile(LoadItem& item, const QString& given, const IDataItem& data)
         item.fileName = stored->GetFullImagePath();
         item.fullPath = stored;
         item.loaded = true;
-        item.options.setFlag(
-            DataItemOption::NoHangingProtocol); // it takes its place as other opened files do
+        item.options.setFlag(DataItemOption::NoHangingProtocol); // it takes a place as other files do
         UseCachedCopy(item);
         return true;
     } catch (const Exception& error) {
@@ -311,7 +310,8 @@ std::shared_ptr<IDataItem> TDataLoader::CreateItem(const LoadItem& item)
     }
     data->SetFullPath(item.fullPath);
     DataItemOptions options = item.options;
-    options.setFlag(DataItemOption::OpenedFile, !item.loaded && options.testFlag(DataItemOption::OpenedFile));
+    if (item.loaded)
+        options.setFlag(DataItemOption::OpenedFile, false); // its file is in the store now
     data->SetOptions(options);
     data->SetLoaded(item.loaded);
     return data;
