@@ -71,6 +71,7 @@ QImage DrawGraphics(IViewItem& view, const std::vector<Graphic>& graphics, Orien
     GraphicContext context = MakeGraphicContext(view, drawn ? drawn->GetValues().calibration : 0);
     context.transform = std::make_shared<TTransformInfo>(
         TTransformInfo::Placement{.imageSize = imageSize, .viewSize = size, .orientation = orientation});
+    context.findTexts = nullptr;
     context.style = DrawingStyle(std::max(std::max(size.width(), size.height()) / kUsualScreen, 1.0));
 
     QImage drawing(size, QImage::Format_Grayscale8);

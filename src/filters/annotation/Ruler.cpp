@@ -86,7 +86,6 @@ void DrawRulers(const Sheet& sheet, double pixelSize)
     sheet.painter.setFont(style.Font(TextRole::Ruler));
     const double textWidth = width - 2 * sheet.PlaceBehindRuler();
     const double textHeight = 2 * style.Length(10);
-    style.DrawText(sheet.painter,
-        {sheet.PlaceBehindRuler(), place(height, 1) - textHeight / 2, textWidth, textHeight},
+    sheet.Write(style, {sheet.PlaceBehindRuler(), place(height, 1) - textHeight / 2, textWidth, textHeight},
         (sheet.isRulerLeft ? Qt::AlignLeft : Qt::AlignRight) | Qt::AlignVCenter, chosen.text, kTextColour);
 }
