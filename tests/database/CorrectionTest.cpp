@@ -419,7 +419,7 @@ protected:
 
     void ExpectRowsAndFilesAgree(const std::string& what)
     {
-        const std::vector<FoundImage> images = FindImages({});
+        const std::vector<FoundImage> images = FindImages(TSqlFilter());
         for (const FoundImage& image : images) {
             TDBPatient patient;
             patient.LoadByID(image.record.patientDBID);
