@@ -71,13 +71,17 @@ QImage DrawGraphics(IViewItem& view, const std::vector<Graphic>& graphics, Orien
     GraphicContext context = MakeGraphicContext(view, drawn ? drawn->GetValues().calibration : 0);
     context.transform = std::make_shared<TTransformInfo>(
         TTransformInfo::Placement{.imageSize = imageSize, .viewSize = size, .orientation = orientation});
+    context.findTexts = nullptr;
     context.style = DrawingStyle(std::max(std::max(size.width(), size.height()) / kUsualScreen, 1.0));
 
     QImage drawing(size, QImage::Format_Grayscale8);
     drawing.fill(Qt::black);
     QPainter painter(&drawing);
-    for (const Graphic& graphic : graphics)
+    for (Graphic graphic : graphics) {
+        if (graphic.kind->settle) // letters of few pixels are rounded, and would leave a small image
+            graphic.kind->settle(context, graphic);
         PaintGraphic(painter, context, graphic, GraphicLook::Printed);
+    }
     return drawing;
 }
 

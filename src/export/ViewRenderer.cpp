@@ -195,7 +195,7 @@ private:
         if (!isHighBright)
             std::swap(bright, dark);
         const QImage letters = DrawGraphics(m_view, m_parts.markers, m_parts.orientation);
-        const int edge = std::max(2, (letters.width() + letters.height()) / 1024);
+        const int edge = std::max(1, (letters.width() + letters.height()) / 1024);
         BurnIn(m_data, letters, static_cast<std::uint16_t>(bright), edge, static_cast<std::uint16_t>(dark));
     }
 

@@ -76,10 +76,17 @@ std::optional<Target> FindTarget(int windowTag)
 bool ConfirmTarget(const Target& target, int count)
 {
     const auto& [patient, study] = target;
+    const auto list = [](QStringList parts) {
+        parts.removeAll(QString());
+        return parts.join(QStringLiteral(", "));
+    };
+    const QString born = DateToDisplayText(patient.birthDate);
     const QStringList lines{Translated(QStringLiteral("#10767")), {},
         Translated(QStringLiteral("#51202"))
-            .arg(NormalizeDicomPersonName(patient.patientName), DateToDisplayText(patient.birthDate)),
-        Translated(QStringLiteral("#51203")).arg(study.studyDescription, DateToDisplayText(study.studyDate)),
+            .arg(list({NormalizeDicomPersonName(patient.patientName),
+                born.isEmpty() ? born : QStringLiteral("* ") + born, patient.patientID})),
+        Translated(QStringLiteral("#51203"))
+            .arg(list({study.studyDescription, DateToDisplayText(study.studyDate)})),
         Translated(QStringLiteral("#51204")).arg(count)};
     return AskYesNo(lines.join(u'\n'));
 }

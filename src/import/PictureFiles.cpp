@@ -1,10 +1,12 @@
 #include "import/PictureFiles.h"
 
+#include "data/codecs/CameraTurn.h"
 #include "data/codecs/FrameCodec.h"
 #include "data/codecs/Jpeg2000Codec.h"
 #include "data/codecs/JpegCodec.h"
 #include "data/codecs/TiffReader.h"
 #include "data/codecs/jpeg/JpegMarkers.h"
+#include "data/codecs/jpeg/TurboCodec.h"
 
 #include <QFile>
 #include <QImageReader>
@@ -72,6 +74,28 @@ PictureContent FromSamples(const PixelDescription& layout, const TPixelBlock& pi
         .transferSyntax = QLatin1String(syntax::ImplicitLittleEndian)};
 }
 
+// DICOM objects can't hold pictures that become finer while they load, as many web pages and messengers write
+// them: the same samples are written in the usual order.
+JpegHeader ReadJpegHeader(QByteArray& stream)
+{
+    try {
+        return ReadJPEGHeaderInfo(BytesOf(stream));
+    } catch (const ECodecError&) {
+        try {
+            stream = TurnEightBits(BytesOf(stream), {});
+            return ReadJPEGHeaderInfo(BytesOf(stream));
+        } catch (const ECodecError& error) {
+            throw EAbort(QLatin1String(kNoJpeg) + u' ' + error.Message());
+        }
+    }
+}
+
+void MarkLossy(PictureContent& picture, qsizetype compressedSize, const char* method)
+{
+    picture.lossyRatio = double(picture.layout.FrameSize()) / double(compressedSize);
+    picture.lossyMethod = method;
+}
+
 // What the headers of a bitmap file tell; the reader of pictures doesn't say it.
 struct BitmapHeader
 {
@@ -105,16 +129,23 @@ BitmapHeader::BitmapHeader(const QByteArray& file)
 
 PictureContent ReadJpeg(const QString& fileName)
 {
-    const QByteArray stream = ReadFile(fileName);
-    JpegHeader header;
-    try {
-        header = ReadJPEGHeaderInfo(BytesOf(stream));
-    } catch (const ECodecError&) {
-        throw EAbort(QLatin1String(kNoJpeg));
-    }
+    QByteArray stream = ReadFile(fileName);
+    const JpegHeader header = ReadJpegHeader(stream);
     if (header.components != 1 && header.components != 3)
         throw EAbort(QLatin1String(kNoJpeg));
-    const DecodedPicture decoded = DecompressJPGImage(BytesOf(stream)); // raises when something is missing
+    DecodedPicture decoded = DecompressJPGImage(BytesOf(stream)); // raises when something is missing
+
+    // Other programs show the stream as it is.
+    if (const auto turn = ReadCameraTurn(fileName, decoded.layout)) {
+        decoded = TurnPhoto(decoded, turn);
+        const QByteArray upright = TurnEightBits(BytesOf(stream), turn);
+        if (upright.isEmpty()) {
+            PictureContent picture = FromSamples(decoded.layout, *decoded.pixels);
+            MarkLossy(picture, stream.size(), "ISO_10918_1");
+            return picture;
+        }
+        stream = upright;
+    }
 
     PictureContent picture{.layout = decoded.layout, .pixels = stream};
     picture.layout.bitsStored = header.precision;
@@ -124,10 +155,8 @@ PictureContent ReadJpeg(const QString& fileName)
     picture.transferSyntax = QLatin1String(header.lossless ? syntax::JpegLossless
             : header.precision <= 8                        ? syntax::JpegBaseline
                                                            : syntax::JpegExtended);
-    if (!header.lossless) {
-        picture.lossyRatio = double(decoded.layout.FrameSize()) / double(stream.size());
-        picture.lossyMethod = "ISO_10918_1";
-    }
+    if (!header.lossless)
+        MarkLossy(picture, stream.size(), "ISO_10918_1");
     return picture;
 }
 
@@ -145,10 +174,8 @@ PictureContent ReadJpeg2000(const QString& fileName)
     if (!pixels)
         throw EAbort(QStringLiteral("The JPEG2000 file can't be decoded."));
     PictureContent picture = FromSamples(layout, *pixels);
-    if (const QByteArray file = ReadFile(fileName); IsIrreversible(FindCodeStream(BytesOf(file)))) {
-        picture.lossyRatio = double(picture.pixels.size()) / double(file.size());
-        picture.lossyMethod = "ISO_15444_1";
-    }
+    if (const QByteArray file = ReadFile(fileName); IsIrreversible(FindCodeStream(BytesOf(file))))
+        MarkLossy(picture, file.size(), "ISO_15444_1");
     return picture;
 }
 

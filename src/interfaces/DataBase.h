@@ -192,6 +192,9 @@ public:
     virtual void SetMediaRequestor(MediaRequestor requestor) = 0;
 
     virtual bool StudyExists(const TImageKeys& keys) = 0;
+    // The stored file of an image that the user opened by any name: the same file, or one with the same
+    // content but for the window. Null when no database has the image, or has another one under its UID.
+    virtual std::shared_ptr<IFullPath> FindStored(const QString& fileName, const QString& sopInstanceUID) = 0;
 
     // Delete rows and files and answer how many rows went. "manually" is for the log of deleted images.
     virtual int DeletePatient(const TImageKeys& keys, bool manually) = 0;

@@ -11,16 +11,3 @@ std::vector<QString> ServedDatabases()
         return {current};
     return {own, current};
 }
-
-ImageDatabase FindDatabase(const QString& file)
-{
-    const DatabaseName name = ParseDatabaseName(file);
-    if (const ImageDatabase current = GetCurrentDatabase(); ParseDatabaseName(current.file) == name)
-        return current;
-    std::vector<TDatabaseItem> items = MultiDatabaseConfig().Databases;
-    items.push_back(MultiDatabaseConfig().GetStandardDatabase());
-    for (const TDatabaseItem& item : items)
-        if (ParseDatabaseName(item.databaseFilepath) == name)
-            return FoldersOf(item);
-    throw EAbort(QStringLiteral("The database %1 isn't configured.").arg(file));
-}

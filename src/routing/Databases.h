@@ -5,6 +5,3 @@
 
 // The workstation's own, and the one in use when that is another.
 std::vector<QString> ServedDatabases();
-
-// With its folders. Raises EAbort when no database of that name is configured any more.
-ImageDatabase FindDatabase(const QString& file);

@@ -2,12 +2,15 @@
 #include "browser/correct/OutsidePrograms.h"
 #include "browser/correct/PersonNameParts.h"
 #include "database/TestDatabase.h"
+#include "support/WaitFor.h"
 
 #include <gtest/gtest.h>
 
 #include <QFile>
+#include <QLineEdit>
 #include <QTemporaryDir>
 #include <QThread>
+#include <QTreeWidget>
 
 TEST(PersonNameParts, OnlyWhatWasTypedChanges)
 {
@@ -109,4 +112,22 @@ TEST_F(OldPatients, AreFilteredAndOrderedAsChosen)
     for (int filter = 0; filter < 7; ++filter)
         for (int ordering = 0; ordering < 3; ++ordering)
             EXPECT_NO_THROW(find({.hasStudies = true, .filter = filter, .ordering = ordering, .name = "D"}));
+}
+
+TEST_F(OldPatients, KeepTheirNamesInAnyCharacterSet)
+{
+    for (const char* statement : {"DROP TABLE dicpat",
+             "CREATE TABLE dicpat (name VARCHAR(64) CHARACTER SET NONE, vorname VARCHAR(64) CHARACTER SET "
+             "WIN1252)",
+             "INSERT INTO dicpat VALUES (x'4DDC4C4C4552', 'JÖRG')",
+             "INSERT INTO dicpat VALUES ('MULLER', '')"})
+        TSqlQuery(GetConnection(), QString::fromUtf8(statement)).Exec();
+    TOldPatientsPage page(m_file);
+    page.findChild<QLineEdit*>()->setText(QString::fromUtf8("mü"));
+    page.Search();
+    const auto* list = page.findChild<QTreeWidget*>();
+    ASSERT_TRUE(WaitFor([&] { return list->topLevelItemCount() > 0; }));
+    ASSERT_EQ(list->topLevelItemCount(), 1);
+    EXPECT_EQ(list->topLevelItem(0)->text(0), QString::fromUtf8("MÜLLER"));
+    EXPECT_EQ(list->topLevelItem(0)->text(1), QString::fromUtf8("JÖRG"));
 }

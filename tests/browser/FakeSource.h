@@ -48,7 +48,7 @@ public:
         if (!problem.isEmpty())
             throw Exception(problem);
     }
-    DeleteResult Delete(const MoveRequest& request, bool) override
+    DeleteResult Delete(const MoveRequest& request, int) override
     {
         deleted << ValueOf(request.keys, tag::PatientName) + ValueOf(request.keys, tag::SeriesInstanceUID);
         if (onDelete)

@@ -18,6 +18,8 @@ namespace {
 constexpr DicomTag kOtherNames = 0x00101001;
 constexpr DicomTag kOriginalAttributes = 0x04000561;
 constexpr char kVictimFolder[] = "CORRECTION_TEST_FOLDER";
+constexpr char kVictimMoment[] = "CORRECTION_TEST_MOMENT";
+constexpr char kVictimNumber[] = "CORRECTION_TEST_NUMBER";
 
 QByteArray ReadAll(const QString& path)
 {
@@ -258,16 +260,16 @@ TEST_F(Correcting, OneFileThatCannotBeCorrectedKeepsAllAsTheyAre)
                 if (file != files[29])
                     QFile::copy(files[0], target);
             });
-        ChangeImages(m_file, [&](const IConnection& connection, TSqlTransaction& transaction) {
-            exchange.Commit(connection, transaction, [&] { TDBPatient(now).Save(connection); });
+        WithStoreAccess(m_file, [&](const IConnection& connection) {
+            exchange.Commit(connection, [&] { TDBPatient(now).Save(connection); });
         });
     });
     expectUnchanged("the rows can't be changed", [&] {
         TFileExchange exchange(m_file, m_backups);
         for (const QString& file : files)
             exchange.Add(file, [&](const QString& target) { QFile::copy(files[0], target); });
-        ChangeImages(m_file, [&](const IConnection& connection, TSqlTransaction& transaction) {
-            exchange.Commit(connection, transaction, [&] {
+        WithStoreAccess(m_file, [&](const IConnection& connection) {
+            exchange.Commit(connection, [&] {
                 TDBPatient(now).Save(connection);
                 EXPECT_EQ(ReadAll(files[1]), ReadAll(files[0])) << "all are replaced by now";
                 throw Exception(files[29]);
@@ -307,17 +309,47 @@ TEST_F(Correcting, ImagesMayComeAndGoMeanwhile)
     EXPECT_EQ(Kept().size(), 2);
 }
 
-// Runs in a program of its own, until that is killed.
+namespace {
+
+// One of several workstations that share a database and its images.
+class Workstation : public TestApplication
+{
+public:
+    Workstation(const QString& folder, const QString& number)
+        : TestApplication(folder, qEnvironmentVariable("DATABASE_TEST_SERVER"))
+        , m_mainFolder(folder + "/Workstation" + number + '/')
+    {
+        SetDatabaseAccount({"SYSDBA", qEnvironmentVariable("DATABASE_TEST_PASSWORD")});
+    }
+    QString GetMainDir() const override { return m_mainFolder; }
+
+private:
+    QString m_mainFolder;
+};
+
+}
+
+// Runs in a program of its own, until that is killed. One workstation changes the name, the other the date of
+// birth.
 TEST(CorrectingVictim, DISABLED_CorrectsForEver)
 {
+    ProgramArguments(); // both share the data folder, and so the database file
+    const QString number = qEnvironmentVariable(kVictimNumber);
     const ScopedService<IApplication> application(
-        std::make_shared<TestApplication>(qEnvironmentVariable(kVictimFolder)));
+        std::make_shared<Workstation>(qEnvironmentVariable(kVictimFolder), number));
     for (int i = 0;; ++i) {
         TDBPatient before;
         before.LoadByNameAndID("*", "7");
         TDBPatient now = before;
-        now.patientName = "Doe^" + QString::number(i);
-        TCorrection().ChangePatient(before, now);
+        if (number == "0")
+            now.patientName = "Doe^" + QString::number(i);
+        else
+            now.birthDate = QDate(1950, 1, 1).addDays(i);
+        try {
+            TCorrection().ChangePatient(before, now);
+        } catch (const Exception& error) {
+            ASSERT_EQ(error.Message(), "#51400") << "only the other one may have been quicker";
+        }
         if (i == 0) {
             puts("working");
             fflush(stdout);
@@ -325,83 +357,174 @@ TEST(CorrectingVictim, DISABLED_CorrectsForEver)
     }
 }
 
-// With the files exchanged and the rows not committed.
+// With the files exchanged and the rows not committed, or with both done and nothing tidied up.
 TEST(CorrectingVictim, DISABLED_DiesInTheMiddle)
 {
-    const QString folder = qEnvironmentVariable(kVictimFolder);
-    const auto application = std::make_shared<TestApplication>(folder);
+    const auto application = std::make_shared<Workstation>(
+        qEnvironmentVariable(kVictimFolder), qEnvironmentVariable(kVictimNumber));
     const ScopedService<IApplication> service(application);
     const QString database = application->GetDatabaseFile();
-    TFileExchange exchange(database, folder + "/Original/");
-    for (const char* name : {"I0000001.001", "I0000001.002", "I0000001.003"}) {
-        const QString file = application->GetPicDir() + "0/1/" + name;
+    const bool isCommitted = qEnvironmentVariable(kVictimMoment) == "committed";
+    TFileExchange exchange(database, OriginalsFolder());
+    TSqlFilter images;
+    images.Add("pat.tag00100020 = '7'");
+    for (const FoundImage& image : FindImages(images)) {
+        const QString file = GetPaths().FindFullPath(image.file, false)->GetFullImagePath();
         exchange.Add(file, [&](const QString& target) {
             TDICOMObjModifier modifier(file);
             modifier.SetValue(tag::PatientName, "Doe^Dead");
             modifier.SaveToFile(target);
         });
     }
-    ChangeImages(database, [&](const IConnection& connection, TSqlTransaction& transaction) {
-        exchange.Commit(connection, transaction, [] { _exit(0); });
+    WithStoreAccess(database, [&](const IConnection& connection) {
+        exchange.Commit(connection, [&] {
+            if (!isCommitted)
+                _exit(0);
+            TSqlQuery(connection, "UPDATE dicpat SET tag00100010 = 'Doe^Dead' WHERE tag00100020 = '7'")
+                .Exec();
+        });
     });
+    _exit(0);
 }
 
-TEST_F(Correcting, WhatOthersDidAfterAProgramWasKilledStays)
+// Beside other workstations, which are killed.
+class CorrectingWithOthers : public Correcting
 {
-    if (qEnvironmentVariableIsSet("DATABASE_TEST_SERVER"))
-        GTEST_SKIP() << "the other program opens the file itself";
-    QStringList files;
-    for (const char* uid : {"1.1", "1.2", "1.3"})
-        files << Store({.instance = uid});
-    GetConnectionPool().DropIdleConnections();
-    OtherProgram victim("--gtest_filter=CorrectingVictim.DISABLED_DiesInTheMiddle",
-        std::map<QString, QString>{{kVictimFolder, m_folder.path()}});
-    ASSERT_TRUE(victim.process.waitForFinished());
-    ASSERT_EQ(ValueIn(files[0], tag::PatientName), "Doe^Dead") << victim.process.readAll().constData();
+protected:
+    void StoreImages(int count)
+    {
+        for (int i = 1; i <= count; ++i)
+            m_files << Store({.instance = "1.2." + QString::number(i)});
+    }
+    void RemoveImages()
+    {
+        for (const char* table : {"dicinstance", "dicseries", "dicstud", "dicpat"})
+            TSqlQuery(GetConnection(), QString("DELETE FROM ") + table).Exec();
+        QDir(m_application->GetPicDir()).removeRecursively();
+        m_files.clear();
+    }
+    void KillInTheMiddle(const char* moment, const QString& number = "0", const QString& folder = {})
+    {
+        GetConnectionPool().DropIdleConnections();
+        OtherProgram victim("--gtest_filter=CorrectingVictim.DISABLED_DiesInTheMiddle",
+            std::map<QString, QString>{{kVictimFolder, folder.isEmpty() ? m_folder.path() : folder},
+                {kVictimMoment, moment}, {kVictimNumber, number}});
+        ASSERT_TRUE(victim.process.waitForFinished());
+        ASSERT_EQ(ValueIn(m_files[0], tag::PatientName), "Doe^Dead") << victim.process.readAll().constData();
+    }
+    QString OriginalsOf(const char* number) const
+    {
+        return m_folder.filePath(QString("Workstation%1/Original/").arg(number));
+    }
 
-    // Another workstation corrects one of the images and deletes the next.
-    TDICOMObjModifier modifier(files[0]);
+    void ExpectRowsAndFilesAgree(const std::string& what)
+    {
+        const std::vector<FoundImage> images = FindImages(TSqlFilter());
+        for (const FoundImage& image : images) {
+            TDBPatient patient;
+            patient.LoadByID(image.record.patientDBID);
+            const QString file = GetPaths().FindFullPath(image.file, false)->GetFullImagePath();
+            ASSERT_EQ(ValueIn(file, tag::PatientName), patient.patientName) << what;
+            ASSERT_EQ(ValueIn(file, tag::PatientBirthDate), patient.birthDate.toString("yyyyMMdd")) << what;
+        }
+        EXPECT_EQ(Pictures().size(), images.size()) << what;
+        EXPECT_EQ(Count("correction"), 0) << what;
+    }
+
+    QStringList m_files;
+};
+
+TEST_F(CorrectingWithOthers, WhatStrangersDidAfterAKillStays)
+{
+    StoreImages(3);
+    KillInTheMiddle("replaced");
+
+    // A program that knows nothing of corrections changes one of the images and deletes the next.
+    TDICOMObjModifier modifier(m_files[0]);
     modifier.SetValue(tag::PatientName, "Doe^Other");
-    modifier.SaveToFile(files[0] + ".other");
-    QFile::remove(files[0]);
-    QFile::rename(files[0] + ".other", files[0]);
-    QFile::remove(files[1]);
+    modifier.SaveToFile(m_files[0] + ".other");
+    QFile::remove(m_files[0]);
+    QFile::rename(m_files[0] + ".other", m_files[0]);
+    QFile::remove(m_files[1]);
 
-    TFileExchange::Recover(m_backups);
-    EXPECT_EQ(ValueIn(files[0], tag::PatientName), "Doe^Other");
-    EXPECT_EQ(ValueIn(files[2], tag::PatientName), "Doe^Jane");
+    TFileExchange::Recover(OriginalsOf("0"));
+    EXPECT_EQ(ValueIn(m_files[0], tag::PatientName), "Doe^Other");
+    EXPECT_EQ(ValueIn(m_files[2], tag::PatientName), "Doe^Jane");
     EXPECT_EQ(Pictures().size(), 2U);
 }
 
-TEST_F(Correcting, AKilledProgramLeavesRowsAndFilesTogether)
+TEST_F(CorrectingWithOthers, RowsAndFilesAgreeWhateverIsDoneAfterAKill)
 {
-    if (qEnvironmentVariableIsSet("DATABASE_TEST_SERVER"))
-        GTEST_SKIP() << "the other program opens the file itself";
-    QStringList files;
-    for (int i = 1; i <= 40; ++i)
-        files << Store({.instance = "1.2." + QString::number(i)});
-    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-    environment.insert(kVictimFolder, m_folder.path());
+    const auto changeBirthDate = [] {
+        const TDBPatient before = PatientNamed("Doe*");
+        TDBPatient now = before;
+        now.birthDate = QDate(1960, 2, 3);
+        TCorrection().ChangePatient(before, now);
+    };
+    const struct
+    {
+        const char* name;
+        std::function<void()> work;
+    } cases[] = {
+        {"the birth date changes", changeBirthDate},
+        {"the study moves", [] { TCorrection().MoveStudy(StudyOf("1.2.3"), PatientNamed("Roe")); }},
+        {"an image is deleted", [&] { m_store.DeleteInstance({.sopInstanceUID = "1.2.2"}, true); }},
+        {"another one is killed too", [&] { KillInTheMiddle("replaced", "1"); }},
+    };
+    for (const char* moment : {"replaced", "committed"}) {
+        for (const auto& other : cases) {
+            const std::string what = std::string(moment) + ", " + other.name;
+            RemoveImages();
+            StoreImages(3);
+            Store({.patientName = "Roe", .patientID = "9", .study = "8", .series = "8.1", .instance = "8.2"});
+            KillInTheMiddle(moment);
+            other.work();
+            TFileExchange::Recover(OriginalsOf("0"));
+            TFileExchange::Recover(OriginalsOf("1"));
+            ExpectRowsAndFilesAgree(what);
+        }
+    }
+}
+
+// The shares of a file server bear other names on other workstations.
+TEST_F(CorrectingWithOthers, OriginalsAreFoundWhereverTheFolderIsMounted)
+{
+    StoreImages(3);
+    const QTemporaryDir elsewhere;
+    const QString mount = elsewhere.filePath("mount");
+    ASSERT_TRUE(QFile::link(m_folder.path(), mount));
+    KillInTheMiddle("replaced", "0", mount);
+    ASSERT_TRUE(QFile::remove(mount));
+    Store({.instance = "1.3"}); // anything that changes images
+    ExpectRowsAndFilesAgree("at once");
+}
+
+TEST_F(CorrectingWithOthers, KilledProgramsLeaveRowsAndFilesTogether)
+{
+    StoreImages(40);
     int unfinished = 0;
     for (int round = 0; round < 6; ++round) {
         GetConnectionPool().DropIdleConnections();
-        QProcess victim;
-        victim.setProcessEnvironment(environment);
-        victim.start(QCoreApplication::applicationFilePath(),
-            {"--gtest_also_run_disabled_tests", "--gtest_filter=CorrectingVictim.*"});
-        while (!victim.readAllStandardOutput().contains("working"))
-            ASSERT_TRUE(victim.waitForReadyRead(30000)) << victim.readAllStandardError().constData();
-        victim.waitForFinished(13 * round); // another moment each time
-        victim.kill();
-        victim.waitForFinished();
-
-        unfinished += static_cast<int>(QDir(m_backups).entryList({"*.exchange"}).size());
-        TFileExchange::Recover(m_backups);
-        const QString name = Value("SELECT tag00100010 FROM dicpat").toString();
-        for (const QString& file : files)
-            ASSERT_EQ(ValueIn(file, tag::PatientName), name) << file.toStdString() << " in round " << round;
-        EXPECT_EQ(Pictures().size(), files.size());
-        EXPECT_EQ(QDir(m_backups).entryList({"*.exchange"}), QStringList());
+        std::array<std::optional<OtherProgram>, 2> victims;
+        for (int i = 0; i < 2; ++i)
+            victims[i].emplace("--gtest_filter=CorrectingVictim.DISABLED_CorrectsForEver",
+                std::map<QString, QString>{{"TEST_DATA", GetExeDir()}, {kVictimFolder, m_folder.path()},
+                    {kVictimNumber, QString::number(i)}});
+        for (auto& victim : victims)
+            for (QByteArray output; !output.contains("working"); output += victim->process.readAll())
+                ASSERT_TRUE(victim->process.waitForReadyRead(30000)) << output.constData();
+        for (auto& victim : victims) {
+            victim->process.waitForFinished(13 * round); // another moment each time
+            victim->process.kill();
+            victim->process.waitForFinished();
+        }
+        for (const int number : {round % 2, 1 - round % 2}) {
+            const QString originals = OriginalsOf(number == 0 ? "0" : "1");
+            unfinished += static_cast<int>(QDir(originals).entryList({"*.exchange"}).size());
+            TFileExchange::Recover(originals);
+            EXPECT_EQ(QDir(originals).entryList({"*.exchange"}), QStringList());
+        }
+        ExpectRowsAndFilesAgree("in round " + std::to_string(round));
     }
     EXPECT_GT(unfinished, 0) << "no kill came in the middle of a correction";
 }

@@ -240,7 +240,7 @@ TEST_F(DatabaseServer, PassesTheTestsOfTheImageStoreToo)
 {
     Server server;
     ASSERT_TRUE(server.Answers());
-    OtherProgram tests("--gtest_filter=Storing.*:Finding.*:ImageStore.*:Records.*:Sql.*:SharedUse.*",
+    OtherProgram tests("--gtest_filter=Storing.*:Finding.*:ImageStore.*:Records.*:Sql.*:SharedUse.*:Correcting*",
         {{"DATABASE_TEST_SERVER", server.Name()}, {"DATABASE_TEST_PASSWORD", "secret"}});
     ASSERT_TRUE(tests.process.waitForFinished(280000));
     EXPECT_EQ(tests.process.exitCode(), 0) << tests.process.readAll().constData();

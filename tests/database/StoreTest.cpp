@@ -246,6 +246,28 @@ TEST_F(Storing, CompleteImagesReplaceDamagedOnes)
     EXPECT_EQ(StoredFiles().size(), 1);
 }
 
+// A folder is imported again, while others work with its images.
+TEST_F(Storing, KnownImagesAreSkippedAsLongAsTheyAreStored)
+{
+    QStringList files;
+    for (const char* instance : {"1.1", "1.2", "1.3"}) {
+        files << m_folder.filePath(instance);
+        TDicomObject image;
+        image.LoadFromFile(PydicomFile("CT_small.dcm"));
+        image.Data().SetString(tag::SOPInstanceUID, instance);
+        image.SaveToFile(files.back());
+        m_store.OpenStore(m_file)->Store(files.back());
+    }
+    const auto store = m_store.OpenStore(m_file);
+    for (const QString& file : files) {
+        EXPECT_THROW(store->Store(file), EDBStoreSOPInstanceAlreadyExists);
+        EXPECT_TRUE(QFile::exists(store->GetResult().storagePath)) << "where its companions may go";
+    }
+    m_store.DeleteInstance({.sopInstanceUID = "1.2"}, false);
+    store->Store(files[1]);
+    EXPECT_EQ(Value("SELECT COUNT(*) FROM dicinstance").toInt(), 3);
+}
+
 // A transfer may end between two elements. What the header lacked then comes with the whole image.
 TEST_F(Storing, CompleteImagesFillTheGapsOfCutOffHeaders)
 {

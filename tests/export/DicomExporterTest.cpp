@@ -355,6 +355,37 @@ TEST_F(DicomExporter, WritesSideMarkersIntoThePixels)
     }
 }
 
+// Letters of few pixels stay whole wherever the user has put them, and their edge lies close to them.
+TEST_F(DicomExporter, SideMarkersOfSmallImagesAreWhole)
+{
+    const auto view = Open(WriteImage(files, {"small"}));
+    EditValues(*WindowOf(*view), nullptr, [](WindowLevelValues& values) { values = {{}, 4095, 2047.5}; });
+    const QSize size(96, 48);
+    const QImage plain = Show(*view, size);
+    std::set<std::size_t> letters; // how many pixels they have
+    for (const QPointF place :
+        {QPointF(48, 24), QPointF(4, 4), QPointF(92, 4), QPointF(2, 24), QPointF(94, 24)}) {
+        Draw(*view,
+            {{.kind = SideMarkerKind(), .label = place, .details = SideMarkerDetails(SideMarker::Right)}});
+        const QImage marked = Show(*Open(Export(view)), size);
+        std::size_t bright = 0;
+        for (int y = 0; y < size.height(); ++y)
+            for (int x = 0; x < size.width(); ++x) {
+                const int change = qRed(marked.pixel(x, y)) - qRed(plain.pixel(x, y));
+                bright += change > 1;
+                const QRect around = QRect(x - 1, y - 1, 3, 3) & marked.rect();
+                bool isBeside = change >= -1;
+                for (int i = around.top(); i <= around.bottom(); ++i)
+                    for (int k = around.left(); k <= around.right(); ++k)
+                        isBeside = isBeside || qRed(marked.pixel(k, i)) == 255;
+                EXPECT_TRUE(isBeside) << x << ", " << y;
+            }
+        letters.insert(bright);
+    }
+    EXPECT_EQ(letters.size(), 1u) << "some are cut off";
+    EXPECT_GE(*letters.begin(), 8u);
+}
+
 TEST_F(DicomExporter, SaysWhatItCantRender)
 {
     const struct

@@ -207,5 +207,14 @@ TEST(CornerTexts, LeaveTheMiddleFree)
         for (const QRect corner : {QRect(0, 0, w / 2, h / 3), QRect(w / 2, 0, w / 2, h / 3),
                  QRect(0, 2 * h / 3, w / 2, h / 3), QRect(w / 2, 2 * h / 3, w / 2, h / 3)})
             EXPECT_TRUE(hasText(corner)) << w;
+
+        std::vector<QRectF> places; // what others keep clear of
+        QPainter eraser(&picture);
+        DrawCornerTexts({.painter = eraser, .style = DrawingStyle(), .size = size, .places = &places}, texts,
+            CornerPlaces::FourCorners, Qt::white);
+        for (const QRectF& place : places)
+            eraser.fillRect(place.adjusted(-1, -1, 1, 1), Qt::black);
+        eraser.end();
+        EXPECT_FALSE(hasText(picture.rect())) << w;
     }
 }

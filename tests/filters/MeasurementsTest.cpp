@@ -372,6 +372,52 @@ TEST_F(Measurements, LengthsAreThoseInThePatient)
     }
 }
 
+// Texts don't turn and grow with the image.
+TEST_F(Measurements, LabelsCanBeReadHoweverTheImageLies)
+{
+    const QRectF tile(0, 0, 400, 400);
+    const std::vector<QRectF> patient{{15, 15, 90, 14}, {15, 29, 60, 14}, {325, 372, 60, 14}};
+    const Graphic distance{.kind = FindGraphicKind("TKVUDistance"),
+        .points = {{10, 20}, {90, 30}},
+        .label = QPointF(99, 49),
+        .text = "123.45 mm"};
+    for (int orientation = 0; orientation < 8; ++orientation)
+        for (const auto& [pan, scale, isSeen] :
+            {std::tuple(QPointF(), 4.0, true), {{}, 40, true}, {{40, 0}, 8, true}, {{-45, 24}, 40, false}}) {
+            SCOPED_TRACE(
+                testing::Message() << orientation << " with pan " << pan.x() << " and scale " << scale);
+            GraphicContext context;
+            context.transform =
+                std::make_shared<TTransformInfo>(TTransformInfo::Placement{.imageSize = {100, 50},
+                    .viewSize = tile.size().toSize(),
+                    .orientation = Orientation(orientation),
+                    .pan = pan,
+                    .scale = scale});
+            context.findTexts = [&] { return patient; };
+            const QRectF label = LayOut(context, distance).label;
+            EXPECT_TRUE(
+                std::ranges::none_of(patient, [&](const QRectF& text) { return text.intersects(label); }));
+            EXPECT_EQ(tile.contains(label), isSeen);
+            EXPECT_EQ(tile.intersects(label), isSeen) << "nothing is left of what lies elsewhere";
+            const auto hit = HitTest(context, distance, label.center());
+            EXPECT_TRUE(hit && hit->part == GraphicHit::Label);
+        }
+}
+
+TEST_F(Measurements, ALabelIsDraggedFromWhereItIsSeen)
+{
+    ShowSlice();
+    const Graphic distance{
+        .kind = FindGraphicKind("TKVUDistance"), .points = {{10, 20}, {90, 20}}, .label = QPointF(120, 25)};
+    EditValues(*m_setting, nullptr, [&](MeasurementValues& values) { values.graphics = {distance}; });
+    const QPoint seen = LayOut(MakeGraphicContext(*m_view, 0), distance).label.center().toPoint();
+    Click(seen);
+    EXPECT_EQ(Graphics()[0], distance) << "looking at it changes nothing";
+    Drag(seen, seen - QPoint(100, 0));
+    const QPointF dragged = m_view->transform->ImageToScreen(*Graphics()[0].label);
+    EXPECT_LE(QLineF(dragged, seen - QPoint(100, 0)).length(), 1);
+}
+
 TEST_F(Measurements, AMirroredAngleIsTheSame)
 {
     const auto measure = [&](const Graphic& angle) {

@@ -70,6 +70,12 @@ picture, grey = Image.fromarray(rgb), Image.fromarray(rgb[..., 0])
 picture.save(folder + 'photo.JPG', quality=95)
 picture.save(folder + 'rgb.jpeg', quality=95, subsampling=0)
 grey.save(folder + 'grey.jpg', quality=95)
+picture.save(folder + 'finer.jpg', quality=95, progressive=True)
+exif = picture.getexif()
+for held in 3, 5, 6, 8: # whole blocks, and not
+    exif[0x112] = held
+    picture.crop((0, 0, 80, 48)).save(folder + 'held%d.jpg' % held, quality=95, exif=exif)
+    (grey if held == 6 else picture).save(folder + 'odd%d.jpg' % held, quality=95, exif=exif)
 picture.save(folder + 'a.jp2')
 picture.save(folder + 'lossy.jp2', irreversible=True, quality_mode='rates', quality_layers=[20])
 picture.save(folder + 'a.tif')
@@ -84,12 +90,12 @@ picture.convert('1').save(folder + 'bits.bmp')
 const char kCompare[] = R"(
 import sys, numpy, pydicom
 from pydicom.pixel_data_handlers.util import convert_color_space
-from PIL import Image
+from PIL import Image, ImageOps
 data = pydicom.dcmread(sys.argv[1])
 own = data.pixel_array
 if data.PhotometricInterpretation.startswith('YBR'):
     own = convert_color_space(own, data.PhotometricInterpretation, 'RGB')
-picture = Image.open(sys.argv[2])
+picture = ImageOps.exif_transpose(Image.open(sys.argv[2]))
 if picture.mode == 'P':
     picture = picture.convert('RGB')
 other = numpy.asarray(picture).astype(int)
@@ -107,10 +113,18 @@ TEST_F(DicomConversion, PicturesKeepTheirColours)
         const char* photometric;
         const char* syntax;
         bool isLossy;
+        int greatestError = 2; // turned colours are spread a little otherwise
     } pictures[] = {
         {"photo.JPG", "YBR_FULL_422", "1.2.840.10008.1.2.4.50", true},
         {"rgb.jpeg", "YBR_FULL_422", "1.2.840.10008.1.2.4.50", true},
         {"grey.jpg", "MONOCHROME2", "1.2.840.10008.1.2.4.50", true},
+        {"finer.jpg", "YBR_FULL_422", "1.2.840.10008.1.2.4.50", true},
+        {"held3.jpg", "YBR_FULL_422", "1.2.840.10008.1.2.4.50", true},
+        {"held5.jpg", "YBR_FULL_422", "1.2.840.10008.1.2.4.50", true, 3},
+        {"held6.jpg", "YBR_FULL_422", "1.2.840.10008.1.2.4.50", true, 3},
+        {"held8.jpg", "YBR_FULL_422", "1.2.840.10008.1.2.4.50", true, 3},
+        {"odd6.jpg", "MONOCHROME2", "1.2.840.10008.1.2", true},
+        {"odd8.jpg", "RGB", "1.2.840.10008.1.2", true},
         {"a.jp2", "RGB", "1.2.840.10008.1.2", false},
         {"lossy.jp2", "RGB", "1.2.840.10008.1.2", true},
         {"a.tif", "RGB", "1.2.840.10008.1.2", false},
@@ -124,7 +138,7 @@ TEST_F(DicomConversion, PicturesKeepTheirColours)
         const QString object = Convert(picture.name);
         EXPECT_EQ(Errors(object).toStdString(), "");
         const QByteArray difference = RunPython(kCompare, {object, Path(picture.name)}).trimmed();
-        EXPECT_LE(difference.toInt(), 2) << difference.constData();
+        EXPECT_LE(difference.toInt(), picture.greatestError) << difference.constData();
         EXPECT_FALSE(difference.startsWith('('));
 
         TDicomObject read;
@@ -162,7 +176,7 @@ TEST_F(DicomConversion, DamagedFilesRaiseAndLeaveNothing)
     RunPython(kMakePictures, {Path("")});
     Write("whole.pdf", "%PDF-1.4\nlong text\n%%EOF\n");
     for (const char* name :
-        {"photo.JPG", "a.jp2", "a.tif", "a.bmp", "grey.bmp", "palette.bmp", "whole.pdf"}) {
+        {"photo.JPG", "finer.jpg", "a.jp2", "a.tif", "a.bmp", "grey.bmp", "palette.bmp", "whole.pdf"}) {
         const QByteArray whole = Read(name);
         for (const double part : {0.0, 0.02, 0.7}) {
             const QString cut = QStringLiteral("cut_") + name;
@@ -175,6 +189,10 @@ TEST_F(DicomConversion, DamagedFilesRaiseAndLeaveNothing)
     huge.replace(18, 8, QByteArray("\xFF\xFF\xFF\x7F\xFF\xFF\xFF\x7F", 8));
     Write("huge.bmp", huge);
     EXPECT_THROW(Convert("huge.bmp"), EAbort);
+    huge = Read("finer.jpg");
+    huge.replace(huge.indexOf("\xFF\xC2") + 5, 4, QByteArray("\xFF\xDC\xFF\xDC", 4));
+    Write("huge.jpg", huge);
+    EXPECT_THROW(Convert("huge.jpg"), EAbort);
     EXPECT_THROW(Convert("bits.bmp"), EAbort);
     EXPECT_THROW(Convert("picture.png"), EAbort);
 }

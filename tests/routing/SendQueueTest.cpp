@@ -1,3 +1,4 @@
+#include "database/correct/Corrections.h"
 #include "database/store/SendJobs.h"
 #include "routing/QueueFixture.h"
 #include "routing/queue/JobSender.h"
@@ -19,9 +20,10 @@ protected:
     {
         RestartJob(FirstJob());
         const TSendJob job = FirstJob();
-        EXPECT_TRUE(TakeJob(job));
+        const auto taken = TakeJob(job);
+        EXPECT_TRUE(taken);
         EXPECT_FALSE(TakeJob(job));
-        TJobSender(job).Run({});
+        TJobSender(*taken).Run({});
         return FirstJob();
     }
 
@@ -92,6 +94,80 @@ TEST_F(SendQueue, NeverFinishesWithoutAnImage)
     ASSERT_TRUE(QFile::remove(m_files[1]) && QFile::rename(m_files[1] + "x", m_files[1]));
     EXPECT_EQ(Try().status, JobStatus::Finished);
     EXPECT_EQ(Received(), (QStringList{"1.1", "1.2", "1.3", "1.4"}));
+}
+
+// While it is sent: after the second image.
+TEST_F(SendQueue, ACorrectedStudyIsSentAgainAsItIsNow)
+{
+    StoreStudy();
+    TDBPatient before;
+    before.LoadByNameAndID("Doe^Jane", "7");
+    std::map<QString, QStringList> names; // of each image, as they arrived
+    std::function<void()> correct;
+    m_answer = [&](const ReceivedImage& image) {
+        TDicomObject object;
+        object.LoadFromFile(image.fileName);
+        names[image.sopInstanceUID] << object.Data().GetString(tag::PatientName);
+        if (names.size() == 2 && correct)
+            std::exchange(correct, nullptr)();
+        return StoreStatus::Success;
+    };
+    const auto send = [&] {
+        names.clear();
+        m_store.AddSendJob(
+            JobFor({.patientName = "Doe^Jane", .patientID = "7", .studyInstanceUID = "1.2.3"}));
+        EXPECT_EQ(Try().status, JobStatus::Pending) << "at once";
+        EXPECT_TRUE(FindDueJob(m_file));
+        const TSendJob job = Try();
+        EXPECT_EQ(job.status, JobStatus::Finished) << job.message.toStdString();
+        EXPECT_EQ(names.size(), 4u);
+        TSqlQuery(GetConnection(), "DELETE FROM dicsendjob").Exec();
+    };
+
+    // Somebody else was quicker: nothing changes, but images may have left meanwhile.
+    TDBPatient now = before;
+    now.patientName = "Roe^Jane";
+    correct = [&] {
+        TDBPatient outdated = before;
+        outdated.birthDate = QDate(1950, 1, 1);
+        EXPECT_THROW(TCorrection().ChangePatient(outdated, now), Exception);
+    };
+    send();
+    for (const auto& [image, received] : names)
+        EXPECT_EQ(received.last(), "Doe^Jane") << image.toStdString();
+
+    correct = [&] { TCorrection().ChangePatient(before, now); };
+    send();
+    for (const auto& [image, received] : names)
+        EXPECT_EQ(received.last(), "Roe^Jane") << image.toStdString();
+}
+
+// Pictures of views are files of their own, from before the correction.
+TEST_F(SendQueue, PicturesThatWaitGetTheirRightPatient)
+{
+    Store({});
+    Store({.patientName = "Roe", .patientID = "9", .study = "8", .series = "8.1", .instance = "8.2"});
+    const QString name = "FN_DICOMSend1.tmp";
+    Write({.instance = "5.5"}, m_application->GetTempDir() + name);
+    TSendJobRequest request = JobFor({.patientName = "Doe^Jane", .patientID = "7"});
+    request.fileName = name;
+    m_store.AddSendJob(request);
+
+    TDBStudy study;
+    study.LoadByStudyInstanceUID("1.2.3");
+    TDBPatient patient;
+    patient.LoadByNameAndID("Roe", "9");
+    TCorrection().MoveStudy(study, patient);
+    QString sentName;
+    m_answer = [&](const ReceivedImage& image) {
+        TDicomObject object;
+        object.LoadFromFile(image.fileName);
+        sentName = object.Data().GetString(tag::PatientName);
+        return StoreStatus::Success;
+    };
+    const TSendJob job = Try();
+    EXPECT_EQ(job.status, JobStatus::Finished) << job.message.toStdString();
+    EXPECT_EQ(sentName, "Roe");
 }
 
 TEST_F(SendQueue, TellsWhyAnImageWasNotSentAlsoWhenTheNodeWantsOthersInAnotherSyntax)

@@ -91,7 +91,7 @@ protected:
     }
 
     // As the study browser opens them.
-    void Open(const QString& patient)
+    void Open(const QString& patient, void (*open)(IViewerWindow&, const TStudyTree&) = NewDataLoaded)
     {
         TStudyTree tree;
         const auto retrieval = GetDataBase()->CreateRetrieval();
@@ -102,7 +102,7 @@ protected:
         keys.SetString(tag::PatientID, patient);
         keys.SetString(tag::PatientName, patient);
         retrieval->Execute(keys);
-        NewDataLoaded(*GetViewerWindows()->GetWindow(0), tree);
+        open(*GetViewerWindows()->GetWindow(0), tree);
         EXPECT_TRUE(
             WaitFor([] { return std::ranges::none_of(GetLoadActions().GetAll(), &TLoadAction::IsPending); }));
         RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader().CancelAll();
@@ -171,6 +171,11 @@ TEST_F(Hanging, BringsBackWhatWasCaptured)
         Grid().SetLayout(3, 3);
         Open(c.patient);
         EXPECT_EQ(Shown(), expected.join(' ').toStdString()) << c.patient << ": from the database";
+
+        CloseFormerPatients(*RequireService<IDataContainer2>("IDataContainer2"));
+        Grid().SetLayout(3, 3);
+        Open(c.patient, LoadAllSeries);
+        EXPECT_EQ(Shown(), expected.join(' ').toStdString()) << c.patient << ": in an empty window";
     }
 }
 

@@ -225,8 +225,11 @@ TEST_F(Import, WhatIsDrawnWhileAnImageIsStoredIsStoredToo)
     ASSERT_TRUE(WaitFor([&] { return FindViewItemBySOPInstanceUID("7.1.1.1") != nullptr; }));
     const auto view = FindViewItemBySOPInstanceUID("7.1.1.1");
     bool isDrawn = false;
+    const QDir pictures(GetApplication()->GetPicDir());
     const QString stored = Store(item, [&] {
-        if (isDrawn || !GetDataBase()->StudyExists({.studyInstanceUID = "7.1"}))
+        const bool isBeingStored = !pictures.entryList({"Unfinished-*"}, QDir::Files).isEmpty()
+            || GetDataBase()->StudyExists({.studyInstanceUID = "7.1"});
+        if (isDrawn || !isBeingStored)
             return;
         isDrawn = true;
         Draw(*view, {{.kind = FindGraphicKind("TKVUDistance"), .points = {{40, 60}, {200, 90}}}});

@@ -31,6 +31,7 @@
 #include <QComboBox>
 #include <QDockWidget>
 #include <QScreen>
+#include <QTest>
 #include <QTimer>
 
 #include <gtest/gtest.h>
@@ -297,6 +298,32 @@ TEST_F(Registries, EveryPanel)
                     Work(*control);
         });
     }
+}
+
+// Else the next arrow key would choose another window instead of the next image.
+TEST_F(Registries, KeysGoOnPagingAfterAClickInAPanel)
+{
+    ForEachImage([] {
+        QWidget* const image = GetGUIManager()->GetActiveViewPort()->GetWidget();
+        for (const Panel& panel : GetPluginManager()->GetPanels()) {
+            QDockWidget* const dock = Window().FindPanel(panel.guid);
+            dock->show();
+            dock->raise();
+            QApplication::processEvents();
+            for (QWidget* control : dock->widget()->findChildren<QWidget*>()) {
+                const bool isClicked =
+                    qobject_cast<QComboBox*>(control) || qobject_cast<QAbstractSlider*>(control);
+                if (!isClicked || !control->isVisible() || !control->isEnabled())
+                    continue;
+                image->setFocus();
+                QTest::mouseClick(control, Qt::LeftButton);
+                if (QWidget* list = QApplication::activePopupWidget())
+                    list->close();
+                EXPECT_EQ(Window().GetWidget()->focusWidget(), image)
+                    << panel.name << ' ' << control->metaObject()->className();
+            }
+        }
+    });
 }
 
 TEST_F(Registries, EveryFilter)

@@ -120,6 +120,22 @@ void AnswerNextQuestion(bool accept, bool tick = true)
     });
 }
 
+// Closes all images, unless there is a question about unsaved ones.
+bool AsksBeforeClosing()
+{
+    bool hasAsked = false;
+    QTimer watch;
+    watch.callOnTimeout([&] {
+        if (auto* dialog = qobject_cast<TUnsavedDataDialog*>(QApplication::activeModalWidget())) {
+            hasAsked = true;
+            dialog->reject();
+        }
+    });
+    watch.start(0);
+    CloseAllPatients(nullptr);
+    return hasAsked;
+}
+
 }
 
 TEST_F(Studies, LoadSideBySideAndShowEachSeriesAlsoWithoutMemory)
@@ -268,11 +284,58 @@ TEST_F(Studies, AStoredImageOpenedByItsFileKeepsMeasurements)
         EXPECT_EQ(measurements->GetValues().calibration, calibration);
         EditValues(*measurements, nullptr,
             [=](MeasurementValues& values) { values.calibration = calibration == 0 ? 0.5 : 0.25; });
-        const TMessageAnswers answers;
-        AnswerNextQuestion(true);
-        CloseAllPatients(nullptr);
-        EXPECT_TRUE(answers.Texts().empty()) << answers.Texts().join(' ').toStdString();
+        EXPECT_FALSE(AsksBeforeClosing());
     }
+}
+
+TEST_F(Studies, OnlyWhatNoDatabaseHasIsAskedAbout)
+{
+    const QString original = MakeImage(1, 1);
+    const QString stored = Store(original).storagePath;
+    const QString link = m_folder.filePath("link.dcm");
+    const QString folder = m_folder.filePath("pictures");
+    ASSERT_TRUE(QFile::link(stored, link) && QFile::link(QFileInfo(stored).path(), folder));
+    const QString changed = m_folder.filePath("changed.dcm");
+    TDicomObject image;
+    image.LoadFromFile(original, {.loadPixelData = true});
+    image.Data().SetString(tag::WindowCenter, "777");
+    const QString windowed = m_folder.filePath("windowed.dcm");
+    image.SaveToFile(windowed);
+    image.Data().SetString(tag::SeriesDescription, "changed");
+    image.SaveToFile(changed);
+
+    const struct
+    {
+        const char* name;
+        QString file;
+        bool isDrawnOn;
+        bool isAskedAbout;
+    } cases[] = {
+        {"a link to the stored file", link, true, false},
+        {"the stored file in a linked folder", folder + '/' + QFileInfo(stored).fileName(), false, false},
+        {"a copy of a stored image", original, false, false},
+        {"a copy with another window", windowed, false, false},
+        {"a copy that has drawings of its own", original, true, true},
+        {"another content under the same UID", changed, false, true},
+        {"a new image", MakeImage(1, 2), false, true},
+    };
+    for (const auto& [name, file, isDrawnOn, isAskedAbout] : cases) {
+        SCOPED_TRACE(name);
+        OpenFiles({file});
+        ASSERT_TRUE(WaitFor([] { return Shown(0) != nullptr && GetLoadActions().GetAll().empty(); }));
+        if (isDrawnOn)
+            EditValues(*FindMeasurements(*Shown(0)), nullptr,
+                [](MeasurementValues& values) { values.calibration = 0.5; });
+        EXPECT_EQ(AsksBeforeClosing(), isAskedAbout);
+        if (!isAskedAbout)
+            continue;
+        AnswerNextQuestion(true, false);
+        CloseAllPatients(nullptr);
+    }
+    OpenFiles({stored});
+    ASSERT_TRUE(WaitFor([] { return Shown(0) != nullptr; }));
+    EXPECT_EQ(FindMeasurements(*Shown(0))->GetValues().calibration, 0.5) << "drawn on by way of the link";
+    EXPECT_FALSE(AsksBeforeClosing());
 }
 
 TEST_F(Studies, OpenedFilesAreStoredAsTheyAreUnlessTheyWereReplaced)

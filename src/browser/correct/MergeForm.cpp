@@ -5,6 +5,7 @@
 #include "foundation/services/Guarded.h"
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
+#include "frame/gui/WindowSize.h"
 
 #include <QCoreApplication>
 #include <QFormLayout>
@@ -51,7 +52,7 @@ TStudyMergeForm::TStudyMergeForm(
     layout->addWidget(m_patients, 1);
     SetContent(content);
     TranslateWindow(*this);
-    resize(720, 520);
+    ResizeToTexts(*this, {720, 520});
     Search();
     m_name->setFocus();
 }

@@ -31,15 +31,43 @@ QString ValueText(const QVariant& value)
     return value.toString().trimmed();
 }
 
+// Many databases of that time don't say in which character set their texts are: in that of their computers.
+OldColumns FindColumns(const IConnection& connection, const OldListRequest& request)
+{
+    TSqlQuery query(connection,
+        "SELECT TRIM(c.rdb$relation_name), TRIM(c.rdb$field_name), "
+        "f.rdb$field_length, IIF(f.rdb$field_type IN (14, 37) AND f.rdb$character_set_id = 0, 1, 0) "
+        "FROM rdb$relation_fields c JOIN rdb$fields f ON f.rdb$field_name = c.rdb$field_source "
+        "WHERE c.rdb$relation_name IN ('DICPAT', :studies) ORDER BY c.rdb$relation_name, "
+        "c.rdb$field_position");
+    query.Bind("studies", request.hasStudies ? "DICSTUD" : "").Exec();
+    OldColumns columns;
+    QStringList shown;
+    while (query.Next()) {
+        const QString name = query.GetText(1);
+        const QString quoted = u'"' + QString(name).replace(u'"', QStringLiteral("\"\"")) + u'"';
+        QString column = query.GetText(0) + u'.' + quoted;
+        if (query.GetInt(3) == 1)
+            column =
+                QStringLiteral("CAST(%1 AS VARCHAR(%2) CHARACTER SET WIN1252)").arg(column, query.GetText(2));
+        if (query.GetText(0) == QLatin1String("DICPAT") && name == QLatin1String("NAME"))
+            columns.name = column;
+        shown << column + QStringLiteral(" AS ") + quoted;
+    }
+    if (!shown.isEmpty())
+        columns.shown = shown.join(QStringLiteral(", "));
+    return columns;
 }
 
-QString MakeOldListStatement(const OldListRequest& request)
+}
+
+QString MakeOldListStatement(const OldListRequest& request, const OldColumns& columns)
 {
     QStringList conditions;
     if (request.hasStudies)
         conditions << QStringLiteral("(DICPAT.PATNR = DICSTUD.PATNR)");
     if (!request.name.isEmpty())
-        conditions << QStringLiteral("(UPPER(DICPAT.NAME) LIKE :Name)");
+        conditions << QStringLiteral("(UPPER(%1) LIKE :Name)").arg(columns.name);
     if (request.filter > 0)
         conditions << QLatin1String(kFilters[request.filter]);
     QStringList order;
@@ -52,8 +80,9 @@ QString MakeOldListStatement(const OldListRequest& request)
     if (request.hasStudies)
         order << QStringLiteral("DICSTUD.DATUM") << QStringLiteral("DICSTUD.ZEIT");
 
-    QString statement = request.hasStudies ? QStringLiteral("SELECT * FROM DICPAT, DICSTUD")
-                                           : QStringLiteral("SELECT * FROM DICPAT");
+    QString statement = QStringLiteral("SELECT %1 FROM DICPAT").arg(columns.shown);
+    if (request.hasStudies)
+        statement += QStringLiteral(", DICSTUD");
     if (!conditions.isEmpty())
         statement += QStringLiteral(" WHERE ") + conditions.join(QStringLiteral(" AND "));
     return statement + QStringLiteral(" ORDER BY ") + order.join(u',');
@@ -124,7 +153,7 @@ TOldPatientsPage::Rows TOldPatientsPage::Read(const QString& databaseFile, const
         // A connection of its own: those of the pool belong to databases of ours, and complete their tables.
         const auto connection = std::make_shared<TViewerDM2>(
             databaseFile, DatabaseAccount{DBPreferences().Username, DBPreferences().Password});
-        TSqlQuery query(connection, MakeOldListStatement(request));
+        TSqlQuery query(connection, MakeOldListStatement(request, FindColumns(connection, request)));
         if (!request.name.isEmpty())
             query.Bind("Name", DbUpper(request.name) + u'%');
         query.Exec();

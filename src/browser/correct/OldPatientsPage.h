@@ -20,8 +20,14 @@ struct OldListRequest
     QString name = {}; // begins so
 };
 
+struct OldColumns
+{
+    QString shown = QStringLiteral("*");
+    QString name = QStringLiteral("DICPAT.NAME");
+};
+
 // The name is bound as ":Name".
-QString MakeOldListStatement(const OldListRequest& request);
+QString MakeOldListStatement(const OldListRequest& request, const OldColumns& columns = {});
 
 class TOldPatientsPage : public QWidget
 {

@@ -5,6 +5,8 @@
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/exchange/ImportSettings.h"
+#include "frame/gui/WindowSize.h"
+#include "frame/services/ServiceAccessors.h"
 
 #include <QCheckBox>
 #include <QComboBox>
@@ -66,7 +68,12 @@ TDirImportForm::TDirImportForm(QWidget* parent)
     layout->addWidget(m_log, 1);
     layout->addLayout(MakeFooter());
     TranslateWindow(*this);
-    resize(820, 600);
+    ResizeToTexts(*this, {820, 600});
+
+    // Its own window takes this one along, the first one the whole program.
+    parent->window()->installEventFilter(this);
+    if (const auto windows = GetViewerWindows(); windows->GetCount() > 0)
+        windows->GetWindow(0)->GetWidget()->installEventFilter(this);
 
     auto* timer = new QTimer(this);
     connect(timer, &QTimer::timeout, this, [this] { Guarded([this] { ShowState(); }); });
@@ -244,10 +251,24 @@ void TDirImportForm::SaveSettings() const
     settings.SaveToDefaultFile();
 }
 
-void TDirImportForm::reject()
+bool TDirImportForm::MayEnd() const
 {
     const bool isBusy = !m_inputs->isEnabled();
-    if (isBusy && !AskYesNo(m_toDatabase->isChecked() ? QStringLiteral("#51206") : QStringLiteral("#51207")))
+    return !isBusy
+        || AskYesNo(m_toDatabase->isChecked() ? QStringLiteral("#51206") : QStringLiteral("#51207"));
+}
+
+bool TDirImportForm::eventFilter(QObject* watched, QEvent* event)
+{
+    if (event->type() != QEvent::Close || MayEnd())
+        return QDialog::eventFilter(watched, event);
+    event->ignore();
+    return true;
+}
+
+void TDirImportForm::reject()
+{
+    if (!MayEnd())
         return;
     SaveSettings();
     QDialog::reject();

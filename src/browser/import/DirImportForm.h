@@ -22,7 +22,10 @@ public:
     explicit TDirImportForm(QWidget* parent);
     ~TDirImportForm() override;
 
-    void reject() override; // asks while something runs
+    void reject() override;
+
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override; // of the windows whose end is this one's, too
 
 private:
     QLayout* MakeSource();
@@ -35,6 +38,7 @@ private:
     void Start();
     void ShowState(); // of the job
     void UpdateControls(const DirectoryJobState& state);
+    bool MayEnd() const; // asks while something runs
     void SaveSettings() const;
 
     TDirectoryJob m_job;

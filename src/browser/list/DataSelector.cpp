@@ -232,6 +232,14 @@ void TDataSelector::Query(const TQueryItems& conditions)
     m_selectsAfterQuery = true;
 }
 
+void TDataSelector::Repeat()
+{
+    m_focusAtQuery = m_tree;
+    m_earlyEnter.invalidate();
+    m_rows->Repeat();
+    m_selectsAfterQuery = true;
+}
+
 void TDataSelector::Clear()
 {
     m_rows->Clear();

@@ -38,6 +38,8 @@ public:
     // When rows have come, the one that was selected last is selected again, else the first. The list takes
     // the keyboard unless the user has gone elsewhere meanwhile.
     void Query(const TQueryItems& conditions = {});
+    // The last search once more. The keyboard stays where it is.
+    void Repeat();
     void Clear();
     // What Escape does in the list. False when neither a search nor a retrieve ran.
     bool Cancel() { return m_rows->Cancel(); }

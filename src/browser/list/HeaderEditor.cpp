@@ -2,6 +2,7 @@
 
 #include "browser/list/RowDelegate.h"
 #include "foundation/texts/Texts.h"
+#include "frame/gui/WindowSize.h"
 
 #include <QCheckBox>
 #include <QComboBox>
@@ -91,7 +92,7 @@ THeaderEditor::THeaderEditor(const QString& browser, const BrowserLayout& layout
     whole->addWidget(MakeOptions());
     whole->addWidget(buttons);
     TranslateWindow(*this);
-    resize(620, 540);
+    ResizeToTexts(*this, {620, 540});
 
     {
         const QScopedValueRollback filling(m_isFilling, true);

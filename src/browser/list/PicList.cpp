@@ -38,7 +38,7 @@ TPicList::TPicList(TDataSelector& browser, QWidget* parent)
     setWordWrap(false);
     setTextElideMode(Qt::ElideRight);
     setIconSize({kPictureSize, kPictureSize});
-    setGridSize({kPictureSize + 4 * kMargin, kPictureSize + 3 * kMargin + 2 * fontMetrics().height()});
+    FitToFont();
     connect(&browser, &TDataSelector::FocusChanged, this, &TPicList::ShowSeries);
     connect(this, &QListView::clicked, this, [this] { m_browser.DeselectOthers(); });
     connect(this, &QListView::doubleClicked, this, [this](const QModelIndex& series) {
@@ -51,6 +51,18 @@ TPicList::TPicList(TDataSelector& browser, QWidget* parent)
 TPicList::~TPicList()
 {
     m_loading.request_stop(); // pictures may be on their way from a thread that has ended
+}
+
+void TPicList::FitToFont()
+{
+    setGridSize({kPictureSize + 4 * kMargin, kPictureSize + 3 * kMargin + 2 * fontMetrics().height()});
+}
+
+void TPicList::changeEvent(QEvent* event)
+{
+    QListView::changeEvent(event);
+    if (event->type() == QEvent::FontChange)
+        FitToFont();
 }
 
 void TPicList::ShowSeries()

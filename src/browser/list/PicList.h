@@ -22,8 +22,10 @@ public:
 
 protected:
     void keyPressEvent(QKeyEvent* event) override;
+    void changeEvent(QEvent* event) override;
 
 private:
+    void FitToFont();
     void ShowSeries();
     void LoadPictures();
 

@@ -25,8 +25,9 @@ void PaintIcon(QPainter& painter, const QRect& place, const QIcon& icon, const Q
         tint.setCompositionMode(QPainter::CompositionMode_SourceIn);
         tint.fillRect(picture.rect(), option.palette.color(QPalette::HighlightedText));
     }
-    painter.drawPixmap(place.left() + (place.width() - picture.width()) / 2,
-        place.top() + (place.height() - picture.height()) / 2, picture);
+    QRect middle(QPoint(), picture.deviceIndependentSize().toSize());
+    middle.moveCenter(place.center());
+    painter.drawPixmap(middle.topLeft(), picture);
 }
 
 struct Cell

@@ -11,7 +11,7 @@
 #include <QPushButton>
 #include <QVBoxLayout>
 
-bool ConfirmDeletion()
+bool ConfirmDeletion(const QString& whose)
 {
     const QString usual = QStringLiteral("delete");
     const QString word = GUIConfig()
@@ -22,6 +22,12 @@ bool ConfirmDeletion()
 
     QDialog dialog(QApplication::activeWindow());
     dialog.setWindowTitle(Translated(QStringLiteral("#51046")));
+    auto* heading = new QLabel(whose, &dialog);
+    heading->setTextFormat(Qt::PlainText);
+    heading->setWordWrap(true);
+    QFont bold = heading->font();
+    bold.setBold(true);
+    heading->setFont(bold);
     // A word of their own is known to those who may delete.
     auto* text =
         new QLabel(Translated(word == usual ? QStringLiteral("#51047") : QStringLiteral("#51048")), &dialog);
@@ -41,6 +47,7 @@ bool ConfirmDeletion()
     auto* layout = new QVBoxLayout(&dialog);
     layout->setContentsMargins(16, 16, 16, 16);
     layout->setSpacing(12);
+    layout->addWidget(heading);
     layout->addWidget(text);
     layout->addWidget(field);
     layout->addWidget(buttons);

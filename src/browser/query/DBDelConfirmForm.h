@@ -1,4 +1,6 @@
 #pragma once
 
-// Whoever deletes from the image database types a word first. True when the user did.
-bool ConfirmDeletion();
+class QString;
+
+// Whoever deletes from the image database reads whose images go and types a word. True when the user did.
+bool ConfirmDeletion(const QString& whose);

@@ -20,6 +20,7 @@
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/config/viewer/PatientListConfig.h"
 #include "frame/config/viewer/ViewerInternalConfig.h"
+#include "frame/gui/WindowSize.h"
 #include "frame/services/ServiceAccessors.h"
 
 #include <QApplication>
@@ -122,7 +123,7 @@ TQueryDlgForm::TQueryDlgForm(IViewerWindow& window, QWidget* parent)
     MakeRemotePage();
     MakeDiscPage();
     MakeOldPage();
-    resize(kUsualSize.boundedTo(screen()->availableSize() * 0.95));
+    ResizeToTexts(*this, kUsualSize);
 
     ShowFields(
         ViewerInternalConfig().QueryDialogStyle.Get().compare(QLatin1String("SIMPLE"), Qt::CaseInsensitive)
@@ -232,7 +233,7 @@ void TQueryDlgForm::MakePage(PageIndex index, int caption, BrowserID id, const s
             PatientListConfig().ClearBeforeLoad = closes;
             PatientListConfig().SaveToDefaultFile();
         });
-    page.retrieve = MakeButton(1368, 51057);
+    page.retrieve = MakeButton(index == Local ? 51513 : 1368, 51057);
     connect(page.retrieve, &QPushButton::clicked, page.list,
         [list = page.list] { Guarded([list] { list->MoveSelected(); }); });
     connect(&page.list->GetRows(), &TStudyRows::QueryEnded, this, [this, index] { SearchEnded(index); });
@@ -448,14 +449,16 @@ void TQueryDlgForm::BringToFront()
     activateWindow();
     if (m_tabs->currentIndex() == Local && !m_isDatabaseSearched)
         Search();
+    else if (m_tabs->currentIndex() == Local)
+        RefreshDatabase();
     if (m_tabs->currentIndex() != Disc)
         m_fields->FocusFirst();
 }
 
 void TQueryDlgForm::ShowAndSearch()
 {
-    m_tabs->setCurrentIndex(Local);
     m_isDatabaseSearched = false;
+    m_tabs->setCurrentIndex(Local);
     BringToFront();
 }
 
@@ -485,6 +488,8 @@ void TQueryDlgForm::ShowPage(int index)
     m_fields->EnableStudyState(index == Local);
     m_clear->setEnabled(hasFields);
     ShowStatus({});
+    if (index == Local && m_isDatabaseSearched)
+        RefreshDatabase();
     if (index == Remote)
         LoadGroups();
     if (index == Disc)
@@ -527,9 +532,22 @@ void TQueryDlgForm::Search()
     const SearchTarget target = index == Local             ? SearchTarget::Database
         : ViewerInternalConfig().ForceDelimiterInDICOMFind ? SearchTarget::NodeWithDelimiter
                                                            : SearchTarget::Node;
-    m_isDatabaseSearched |= index == Local;
+    const TQueryItems conditions = MakeConditions(*options, target);
+    if (index == Local) {
+        m_isDatabaseSearched = true;
+        m_isWholeDatabase = conditions.empty();
+    }
     m_pages[index].list->setFocus(); // the next Enter opens what was found
-    m_pages[index].list->Query(MakeConditions(*options, target));
+    m_pages[index].list->Query(conditions);
+}
+
+// Images may have come since the user last looked.
+void TQueryDlgForm::RefreshDatabase()
+{
+    if (m_pages[Local].list->GetRows().IsRetrieving())
+        return;
+    ShowStatus({});
+    m_pages[Local].list->Repeat();
 }
 
 void TQueryDlgForm::SearchEnded(PageIndex index)
@@ -539,6 +557,9 @@ void TQueryDlgForm::SearchEnded(PageIndex index)
     if (index == Local && rows.HasMoreRows())
         ShowStatus(Text(12236).replace(
             QLatin1String("%s"), QString::number(DBPreferences().MaxDBQueryResults), Qt::CaseInsensitive));
+    if (index == Local && m_isWholeDatabase && rows.GetFindState() == FindState::Done
+        && rows.GetTopRowCount() == 0)
+        ShowStatus(Text(51512)); // where images come from
     // Nothing to choose from: the user goes on typing.
     if (rows.GetTopRowCount() == 0 && index != Disc && list.isAncestorOf(QApplication::focusWidget()))
         m_fields->FocusFirst();
@@ -649,10 +670,9 @@ void TQueryDlgForm::OpenDisc()
 {
     const Page& page = m_pages[Disc];
     const QString folder = m_discs->currentText();
-    if (folder.isEmpty()) {
-        ShowStatus(Text(51067));
+    ShowStatus(folder.isEmpty() ? Text(51067) : QString());
+    if (folder.isEmpty())
         return;
-    }
     page.list->SetCaption(folder);
     page.list->SetSource(std::make_shared<TDicomDirSource>(
         folder, ViewerInternalConfig().SortSeriesByNumberInMove, m_opener->PreparerFor(page.closesLoaded)));

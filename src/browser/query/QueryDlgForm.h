@@ -73,6 +73,7 @@ private:
     void ShowPage(int index);
     void ShowFields(FieldSet set);
     void Search();
+    void RefreshDatabase();
     void SearchEnded(PageIndex index);
     void RetrieveEnded(PageIndex index, bool isComplete);
     void ShowStatus(const QString& text);
@@ -106,5 +107,6 @@ private:
     QRadioButton* m_toDatabase;
     QComboBox* m_discs;
     bool m_isDatabaseSearched = false;
+    bool m_isWholeDatabase = false; // that was searched, without any condition
     std::vector<Subscription> m_subscriptions;
 };

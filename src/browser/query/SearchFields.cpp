@@ -82,7 +82,7 @@ QComboBox* TSearchFields::AddChoice(QGridLayout& grid, int row, int column, int 
     auto* choice = new QComboBox;
     auto* label = new QLabel(Text(caption));
     label->setBuddy(choice);
-    choice->setMinimumContentsLength(8);
+    choice->setMinimumContentsLength(3); // large texts need the room; else they share what there is
     choice->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
     AddField(grid, row, column, label, choice);
     return choice;

@@ -88,6 +88,7 @@ QLayout* TSendConfirmDialog::MakeFields()
 {
     m_group = MakeChoice({});
     m_station = MakeChoice({});
+    m_station->setPlaceholderText(Translated(QStringLiteral("#51511"))); // while there are none
     m_priority = MakeChoice({QStringLiteral("#7590"), QStringLiteral("#7592"), QStringLiteral("#7594")});
     m_priority->setCurrentIndex(1);
     m_compressionLabel = new QLabel(QStringLiteral("#12006"));

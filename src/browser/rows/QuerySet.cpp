@@ -172,7 +172,7 @@ QString FormatItem(const TQueryItem& item)
     case VR::TM:
         return DicomTimeToDisplayText(item.value);
     case VR::PN:
-        return NormalizeDicomPersonName(item.value);
+        return PersonNameToDisplayText(item.value);
     default:
         return item.value.trimmed();
     }
@@ -187,8 +187,7 @@ QString CellText(const TQuerySet& row, const TTagItem& column)
         return {};
     if (column.tag == kStudyState)
         return StateText(item->value);
-    const QString text = column.format ? FormatItem({column.tag, column.vr, item->value}) : QString();
-    return text.isEmpty() ? item->value : text;
+    return column.format ? FormatItem({column.tag, column.vr, item->value}) : item->value;
 }
 
 bool IsArchived(const TQuerySet& row)

@@ -589,13 +589,13 @@ void TStudyRows::Delete(const std::vector<Choice>& rows)
 
     const auto source = m_source;
     const QPointer<TStudyRows> self(this);
-    bool isFirst = true;
+    int rowsToAskFor = static_cast<int>(deletions.size());
     bool isDeleted = false;
     bool isRefused = deletions.size() < rows.size();
     for (const auto& [index, request, isWholeRow] : deletions) {
         if (!index.isValid())
             continue;
-        const DeleteResult result = source->Delete(request, std::exchange(isFirst, false));
+        const DeleteResult result = source->Delete(request, std::exchange(rowsToAskFor, 0));
         if (!self)
             return;
         if (result == DeleteResult::Cancelled)

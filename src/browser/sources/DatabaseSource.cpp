@@ -7,6 +7,7 @@
 #include "data/container/ViewsList.h"
 #include "foundation/dicom/Dataset.h"
 #include "foundation/identity/IDService.h"
+#include "foundation/identity/PersonName.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
@@ -52,6 +53,19 @@ void MarkAsSeen(const QString& studyInstanceUID)
     } catch (const Exception& error) {
         LogInformation(QStringLiteral("Study state"), error.Message());
     }
+}
+
+// "O'Brien, Patrick (P1002) and 2 more"
+QString WhoseImages(const TImageKeys& first, int rowCount)
+{
+    const QString name = PersonNameToDisplayText(first.patientName);
+    QStringList text{name.isEmpty() ? QStringLiteral("?") : name};
+    if (!first.patientID.isEmpty())
+        text << u'(' + first.patientID + u')';
+    if (rowCount > 1)
+        text << Translated(QStringLiteral("#51510"))
+                    .replace(QLatin1String("%d"), QString::number(rowCount - 1));
+    return text.join(u' ');
 }
 
 using Instances = std::vector<std::shared_ptr<TInstance>>;
@@ -195,12 +209,13 @@ void TDicomDBSource::Move(
     });
 }
 
-DeleteResult TDicomDBSource::Delete(const MoveRequest& request, bool isFirst)
+DeleteResult TDicomDBSource::Delete(const MoveRequest& request, int rowsToAskFor)
 {
-    if (isFirst && !GUIConfig().SuppressDeleteConfimDialog && !ConfirmDeletion())
+    const TImageKeys keys = ImageKeysOf(request.keys);
+    if (rowsToAskFor > 0 && !GUIConfig().SuppressDeleteConfimDialog
+        && !ConfirmDeletion(WhoseImages(keys, rowsToAskFor)))
         return DeleteResult::Cancelled;
     const RowLevel level = LevelOfRow(request.viewKind, request.depth);
-    const TImageKeys keys = ImageKeysOf(request.keys);
     const auto container = FindService<IDataContainer2>();
     const auto findLoaded = [&] { return container ? FindLoaded(*container, level, keys) : Instances(); };
     if (std::ranges::any_of(findLoaded(), [](const auto& image) { return IsDisplayed(*image); })

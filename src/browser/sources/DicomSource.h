@@ -108,8 +108,9 @@ public:
     virtual void Move(const MoveRequest& request, const std::function<void(const MoveCounts&)>& notify,
         std::stop_token stop) = 0;
 
-    // Main thread, once for each selected row; isFirst is the time to ask the user.
-    virtual DeleteResult Delete(const MoveRequest& /*request*/, bool /*isFirst*/)
+    // Main thread, once for each selected row. With the first comes how many there are: the user is asked
+    // about all of them. The others have 0.
+    virtual DeleteResult Delete(const MoveRequest& /*request*/, int /*rowsToAskFor*/)
     {
         return DeleteResult::Refused;
     }

@@ -3,6 +3,7 @@
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
+#include "frame/gui/WindowSize.h"
 
 #include <QCheckBox>
 #include <QCloseEvent>
@@ -75,7 +76,7 @@ TServerListFormDB::TServerListFormDB(QWidget* parent)
     layout->addWidget(MakeFields());
     layout->addLayout(MakeFooter());
     TranslateWindow(*this);
-    resize(820, 560);
+    ResizeToTexts(*this, {820, 560});
 
     EndEdit();
     Refresh();

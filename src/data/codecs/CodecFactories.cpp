@@ -1,5 +1,6 @@
 #include "data/codecs/CodecFactories.h"
 
+#include "data/codecs/CameraTurn.h"
 #include "data/codecs/FrameCodec.h"
 #include "data/codecs/FrameLayout.h"
 #include "data/codecs/Jpeg2000Codec.h"
@@ -44,7 +45,9 @@ PixelBlockPtr LoadBzipFrame(const ItemSource& source, const PixelDescription& la
 // A picture file may have been replaced since its item was made.
 PixelBlockPtr LoadJpegFile(const ItemSource& source, const PixelDescription& layout)
 {
-    return FitPicture(DecompressJPGImage(BytesOf(ReadSource(source))), layout);
+    const DecodedPicture picture = DecompressJPGImage(BytesOf(ReadSource(source)));
+    const auto turn = ReadCameraTurn(source.fileName, picture.layout);
+    return FitPicture(turn ? TurnPhoto(picture, turn) : picture, layout);
 }
 
 PixelBlockPtr LoadJpeg2000File(const ItemSource& source, const PixelDescription& layout)
@@ -88,9 +91,12 @@ std::shared_ptr<IDataItem> MakeJpegItem(const ItemSource& source)
 {
     const JpegHeader header = ParseSource(source, [](ByteSpan begin) { return ReadJPEGHeaderInfo(begin); });
     const PixelDescription* expected = FindExpectedLayout(source);
-    return std::make_shared<TPictureItem>(source,
-        expected ? *expected
-                 : DescribePicture(header.width, header.height, header.components, header.precision),
+    PixelDescription layout =
+        DescribePicture(header.width, header.height, header.components, header.precision);
+    if (!expected
+        && ReadCameraTurn(source.fileName, layout).testFlag(QImageIOHandler::TransformationRotate90))
+        std::swap(layout.columns, layout.rows);
+    return std::make_shared<TPictureItem>(source, expected ? *expected : layout,
         QStringLiteral("1.2.840.10008.1.2.4.JPG"), TAcquisitionStatus::acqAccessFailure,
         expected ? std::bind_front(LoadFrame, FrameCodec::Jpeg) : TPictureItem::Loader(LoadJpegFile));
 }

@@ -9,6 +9,8 @@
 #include "frame/config/folders/Paths.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/config/viewer/ViewerInternalConfig.h"
+#include "interfaces/DataBase.h"
+#include "interfaces/FullPath.h"
 #include "interfaces/Viewer.h"
 #include "platform/Drive.h"
 #include "platform/MainThread.h"
@@ -38,6 +40,30 @@ void UseCachedCopy(LoadItem& item)
     const QString copy = GetOfflineCache().AddFile(item.fileName);
     if (!copy.isEmpty())
         item.fileName = copy;
+}
+
+// A stored image that is opened by a name of its file is none that could get lost, and what the user does to
+// it belongs beside that file.
+bool UseStoredFile(LoadItem& item, const QString& given, const IDataItem& data)
+{
+    const bool isOpened = !item.loaded && item.options.testFlag(DataItemOption::OpenedFile);
+    const auto database = isOpened ? FindService<IDataBase>() : nullptr;
+    try {
+        const auto stored = database && GetPaths().Contain(given)
+            ? database->FindStored(given, data.GetSOPInstanceUID())
+            : nullptr;
+        if (!stored)
+            return false;
+        item.fileName = stored->GetFullImagePath();
+        item.fullPath = stored;
+        item.loaded = true;
+        item.options.setFlag(DataItemOption::NoHangingProtocol); // it takes a place as other files do
+        UseCachedCopy(item);
+        return true;
+    } catch (const Exception& error) {
+        LogWarning(QStringLiteral("DataLoader"), error.Message());
+        return false; // it is seen all the same
+    }
 }
 
 // Everything that is loaded is counted, also what nobody asked to count.
@@ -214,8 +240,11 @@ TAcquisitionStatus TDataLoader::LoadFile(LoadItem item)
         ReportFailure(item, QStringLiteral("File not found: - ") + Quoted(item.fileName));
         return TAcquisitionStatus::acqUnloaded;
     }
+    const QString given = item.fileName;
     UseCachedCopy(item);
-    const auto data = CreateItem(item);
+    auto data = CreateItem(item);
+    if (data && UseStoredFile(item, given, *data))
+        data = CreateItem(item);
     if (!data)
         return TAcquisitionStatus::acqUnloaded;
 
@@ -280,7 +309,10 @@ std::shared_ptr<IDataItem> TDataLoader::CreateItem(const LoadItem& item)
         return nullptr;
     }
     data->SetFullPath(item.fullPath);
-    data->SetOptions(item.options);
+    DataItemOptions options = item.options;
+    if (item.loaded)
+        options.setFlag(DataItemOption::OpenedFile, false); // its file is in the store now
+    data->SetOptions(options);
     data->SetLoaded(item.loaded);
     return data;
 }

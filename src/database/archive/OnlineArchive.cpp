@@ -6,6 +6,7 @@
 #include "database/store/StoreAccess.h"
 #include "database/store/StoredFile.h"
 #include "foundation/files/CommitFile.h"
+#include "foundation/files/FileUtilities.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/DisplayText.h"
 #include "frame/config/folders/Paths.h"
@@ -40,13 +41,6 @@ std::uintmax_t FreeSpace(const QString& folder)
 {
     std::error_code error;
     return std::filesystem::space(QFile::encodeName(folder).toStdString(), error).available;
-}
-
-bool IsSameFile(const QString& one, const QString& other)
-{
-    std::error_code error;
-    return std::filesystem::equivalent(
-        QFile::encodeName(one).toStdString(), QFile::encodeName(other).toStdString(), error);
 }
 
 // One image on its way.

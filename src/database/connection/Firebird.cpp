@@ -7,11 +7,13 @@
 #include <QCoreApplication>
 #include <QDir>
 #include <QFile>
+#include <QSaveFile>
 #include <QSqlDriver>
 #include <QtEndian>
 
 #include <ibase.h>
 
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <locale.h>
 #include <signal.h>
@@ -55,6 +57,32 @@ void LoadClientLibrary()
         sigaction(signals[i], &actions[i], nullptr);
 }
 
+// Databases of other programs may be in any character set. The engine takes the library with them only from
+// its own folder, and not by a link.
+void CopyCharacterSets()
+{
+    Dl_info client = {};
+    if (dladdr(dlsym(RTLD_DEFAULT, "isc_attach_database"), &client) == 0)
+        return;
+    const QString folder = QFileInfo(QFile::decodeName(client.dli_fname)).canonicalPath();
+    const QString target = EngineFolder() + QStringLiteral("/intl/libfbintl.so");
+    for (const QFileInfo& version :
+        QDir(folder + QStringLiteral("/firebird")).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot)) {
+        const QFileInfo source(version.filePath() + QStringLiteral("/intl/libfbintl.so"));
+        if (!source.exists() || source.lastModified() == QFileInfo(target).lastModified())
+            continue;
+        QDir().mkpath(QFileInfo(target).path());
+        QFile original(source.filePath());
+        QSaveFile copy(target);
+        if (original.open(QFile::ReadOnly) && copy.open(QFile::WriteOnly)) {
+            copy.write(original.readAll());
+            copy.flush();
+            copy.setFileTime(source.lastModified(), QFile::FileModificationTime);
+            copy.commit();
+        }
+    }
+}
+
 void SetUpEngine()
 {
     const QString settings = EngineFolder() + QStringLiteral("/firebird.conf");
@@ -62,9 +90,10 @@ void SetUpEngine()
         QDir().mkpath(EngineFolder());
         QFile::copy(QStringLiteral(":/data/firebird/firebird.conf"), settings);
     }
+    CopyCharacterSets();
     // Made here with the rights of its parent, so that all who may use the database folder share it.
     QDir().mkpath(LockFolder());
-    qputenv("FIREBIRD", QFile::encodeName(EngineFolder()));
+    qputenv("FIREBIRD", QFile::encodeName(QFileInfo(EngineFolder()).canonicalFilePath()));
     qputenv("FIREBIRD_LOCK", QFile::encodeName(LockFolder()));
     UseLocksThatOutliveTheirHolder();
     LoadClientLibrary();

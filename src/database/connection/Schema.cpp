@@ -314,6 +314,7 @@ const std::vector<SchemaTable>& ImageDatabaseSchema()
             {"lastsent", Integer, 0, kZero},
             {"unsent", Text, 1024},
             {"uidkey", Text, 64},
+            {"corrected", Integer, 0, kZero}, // since it was taken: other images are to be sent
         }},
         {"routing", {
             kInsertDate,
@@ -364,7 +365,8 @@ const std::vector<SchemaTable>& ImageDatabaseSchema()
             {"passwordtext", Text, 128, kRequired},
             {"isdeleted", Integer, 0, "DEFAULT 0 NOT NULL"},
         }},
-        {"correction", {{"identifier", Text, 64}}}, // committed ones whose files are still being put away
+        // One that has just begun, with its files, or a committed one whose files are still being put away.
+        {"correction", {{"identifier", Text, 64}, {"files", LongText}}},
         {"storelock", {}}, // empty: who stores or deletes images reserves it
     };
     // clang-format on

@@ -67,6 +67,14 @@ TDBPatient LoadPatient(int id, const IConnection& connection)
     return patient;
 }
 
+void WriteCorrected(const QString& source, const AttributeChanges& changes, const QString& target)
+{
+    TDICOMObjModifier modifier(source);
+    for (const AttributeChange& change : changes)
+        modifier.SetValue(change.tag, change.value);
+    modifier.SaveToFile(target);
+}
+
 using StoredImages = std::map<QString, int>;
 
 // A corrected file is of another size, and never deflated.
@@ -78,6 +86,26 @@ void UpdateImageRows(const IConnection& connection, const StoredImages& images)
     update.Bind("deflated", syntax::DeflatedLittleEndian).Bind("plain", syntax::ExplicitLittleEndian);
     for (const auto& [path, id] : images)
         update.Bind("size", QFileInfo(path).size()).Bind("id", id).Exec();
+}
+
+// A node would have images from before and after a correction: jobs with such images begin anew. Also when
+// the correction fails, as images may leave in their new form before that.
+void SendAgain(const IConnection& connection, const TSqlFilter& images, bool hasFiles)
+{
+    TSqlFilter filter(QStringLiteral("jobs"));
+    if (!hasFiles) // a picture of a view would get the name that the images don't have
+        filter.Add(QStringLiteral("COALESCE(job.instanceuid, '') NOT STARTING WITH 'FN_DICOMSend'"));
+    filter.Add(QStringLiteral("status <> 'Finished'"));
+    filter.AddNested(
+        QStringLiteral("EXISTS (SELECT stud.id FROM dicstud stud JOIN dicpat pat ON pat.id = stud.dicpatid "
+                       "WHERE (job.studyuid = stud.tag0020000D OR (COALESCE(job.studyuid, '') = '' AND "
+                       "UPPER(job.patientname) = UPPER(pat.tag00100010) AND "
+                       "UPPER(job.patientid) = UPPER(pat.tag00100020))) AND %1)"),
+        images);
+    TSqlQuery update(connection,
+        QStringLiteral("UPDATE dicsendjob job SET corrected = 1, lastsent = 0, unsent = ''")
+            + filter.Where());
+    filter.BindTo(update).Exec();
 }
 
 // Images that wait to be sent or copied are named by their patient.
@@ -143,12 +171,7 @@ void TCorrection::Run(const Task& task) const
     TFileExchange::Recover(OriginalsFolder());
     TFileExchange exchange(database.file, OriginalsFolder());
     const auto correct = [&](const QString& stored) {
-        exchange.Add(stored, [&](const QString& target) {
-            TDICOMObjModifier modifier(stored);
-            for (const AttributeChange& change : task.changes)
-                modifier.SetValue(change.tag, change.value);
-            modifier.SaveToFile(target);
-        });
+        exchange.Add(stored, [&](const QString& target) { WriteCorrected(stored, task.changes, target); });
     };
     const bool hasFiles = files == StoredFiles::Correct && !task.changes.empty();
     const auto findFiles = [&](const IConnection& connection) {
@@ -169,7 +192,7 @@ void TCorrection::Run(const Task& task) const
                 onProgress(static_cast<int>(100 * ++count / images.size()));
         }
         exchange.Flush();
-        ChangeImages(database.file, [&](const IConnection& connection, TSqlTransaction& transaction) {
+        WithStoreAccess(database.file, [&](const IConnection& connection) {
             isDone = exchange.WasCommitted(connection);
             if (isDone)
                 return;
@@ -179,7 +202,9 @@ void TCorrection::Run(const Task& task) const
             if (!isDone)
                 return;
             exchange.KeepOnly([&](const QString& file) { return images.contains(file); });
-            exchange.Commit(connection, transaction, [&] {
+            if (!task.changes.empty())
+                SendAgain(connection, task.images, hasFiles);
+            exchange.Commit(connection, [&] {
                 task.changeRows(connection);
                 UpdateImageRows(connection, images);
             });
@@ -277,6 +302,15 @@ void TCorrection::AddStudy(TDBPatient& patient, TDBStudy& study) const
         patient = newPatient;
         study = newStudy;
     });
+}
+
+void WritePatient(const TDBPatient& patient, const QString& fileName)
+{
+    const QString corrected = fileName + QStringLiteral(".new");
+    QFile::remove(corrected); // left by a killed program
+    WriteCorrected(fileName, ValuesOf(patient), corrected);
+    if (std::rename(QFile::encodeName(corrected).constData(), QFile::encodeName(fileName).constData()) != 0)
+        throw EInOutError(QStringLiteral("%1: %2").arg(fileName, qt_error_string(errno)));
 }
 
 TDBPatient FindPatient(const TImageKeys& keys)

@@ -41,6 +41,9 @@ private:
     void Run(const Task& task) const;
 };
 
+// Gives a file that isn't stored, such as a picture on its way to a node, what the row says of the patient.
+void WritePatient(const TDBPatient& patient, const QString& fileName);
+
 // The rows of what the keys name; a study is looked up under its patient. Both raise EAbort without one.
 TDBPatient FindPatient(const TImageKeys& keys);
 TDBStudy FindStudy(const TImageKeys& keys);

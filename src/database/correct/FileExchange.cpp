@@ -1,6 +1,7 @@
 #include "database/correct/FileExchange.h"
 
 #include "database/connection/FixedConnectionPool.h"
+#include "database/store/FoundImages.h"
 #include "database/store/StoreAccess.h"
 #include "foundation/dicom/DicomUID.h"
 #include "foundation/services/Log.h"
@@ -8,8 +9,6 @@
 
 #include <QCryptographicHash>
 #include <QDir>
-
-#include <set>
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -51,6 +50,27 @@ void FlushFolders(const std::set<QString>& folders)
         if (::syncfs(handle) != 0)
             Fail(folder, qt_error_string(errno));
     }
+}
+
+// Waits until the disk has the names of the files in these folders. Not all file servers can tell.
+void FlushNames(const std::set<QString>& folders)
+{
+    for (const QString& folder : folders) {
+        const int handle = ::open(QFile::encodeName(folder).constData(), O_RDONLY | O_DIRECTORY);
+        ::fsync(handle);
+        ::close(handle);
+    }
+}
+
+// The folder of a stored file as this workstation sees it: another one may have mounted it elsewhere. Empty
+// when it can't be reached.
+QString FolderHere(const QString& storedFile, const QString& databaseFile)
+{
+    const QFileInfo there(storedFile);
+    const ImageFile image = FindDatabase(databaseFile).FileOf(there.fileName(), {});
+    const auto path = GetPaths().FindFullPath(image, false);
+    const QString folder = path->IsResolved() ? QFileInfo(path->GetFullImagePath()).path() : there.path();
+    return QFile::exists(folder) ? folder + u'/' : QString();
 }
 
 }
@@ -97,7 +117,7 @@ TFileExchange::TFileExchange(const QString& databaseFile, const QString& backupF
     QDir().mkpath(backupFolder);
     if (!m_list.open(QFile::ReadWrite | QFile::NewOnly | QFile::Unbuffered) || !Lock())
         Fail(m_list.fileName(), m_list.errorString());
-    m_list.write(databaseFile.toUtf8() + '\0');
+    m_list.write(HeadOfList());
 }
 
 TFileExchange::TFileExchange(const QString& listFile)
@@ -117,6 +137,11 @@ TFileExchange::~TFileExchange()
         // The list stays, and the next start tries again.
         LogError(QStringLiteral("Correction"), error.Message());
     }
+}
+
+QByteArray TFileExchange::HeadOfList() const
+{
+    return m_databaseFile.toUtf8() + '\0';
 }
 
 bool TFileExchange::Lock()
@@ -146,9 +171,25 @@ void TFileExchange::Add(const QString& storedFile, const std::function<void(cons
     NoteInList(storedFile, file);
 }
 
+QByteArray TFileExchange::EntryOf(const QString& storedFile, const File& file)
+{
+    return storedFile.toUtf8() + '\0' + file.name.toUtf8() + '\0' + file.mark + '\0';
+}
+
+TFileExchange::Files TFileExchange::ParseEntries(const QByteArrayList& parts)
+{
+    Files files;
+    for (qsizetype i = 0; i + 2 < parts.size(); i += 3) {
+        const QString stored = QString::fromUtf8(parts[i]);
+        files.insert_or_assign(
+            stored, File{QFileInfo(stored).path() + u'/', QString::fromUtf8(parts[i + 1]), {}, parts[i + 2]});
+    }
+    return files;
+}
+
 void TFileExchange::NoteInList(const QString& storedFile, const File& file)
 {
-    const QByteArray entry = storedFile.toUtf8() + '\0' + file.name.toUtf8() + '\0' + file.mark + '\0';
+    const QByteArray entry = EntryOf(storedFile, file);
     if (m_list.write(entry) != entry.size())
         Fail(m_list.fileName(), m_list.errorString());
 }
@@ -172,14 +213,22 @@ void TFileExchange::KeepOnly(const std::function<bool(const QString& storedFile)
 bool TFileExchange::Has(const QString& storedFile) const
 {
     const auto file = m_files.find(storedFile);
-    return file != m_files.end() && file->second.state == StateOf(storedFile);
+    return file != m_files.end() && file->second.state == StateOf(storedFile)
+        && QFile::exists(file->second.Corrected());
+}
+
+std::set<QString> TFileExchange::GetFolders() const
+{
+    std::set<QString> folders;
+    for (const auto& [stored, file] : m_files)
+        folders.insert(file.folder);
+    return folders;
 }
 
 void TFileExchange::Flush() const
 {
-    std::set<QString> folders{m_backupFolder};
-    for (const auto& [stored, file] : m_files)
-        folders.insert(file.folder);
+    std::set<QString> folders = GetFolders();
+    folders.insert(m_backupFolder);
     FlushFolders(folders);
 }
 
@@ -193,67 +242,114 @@ bool TFileExchange::WasCommitted(const IConnection& connection)
     return m_isCommitted;
 }
 
-void TFileExchange::Commit(
-    const IConnection& connection, TSqlTransaction& transaction, const std::function<void()>& changeRows)
+void TFileExchange::Commit(const IConnection& connection, const std::function<void()>& changeRows)
 {
+    Announce(connection);
+    m_isReplaced = true;
+    bool isCommitting = false;
     try {
         Replace();
-        TSqlQuery(connection, "INSERT INTO correction (identifier) VALUES (:identifier)")
+        TSqlTransaction transaction(connection);
+        TSqlQuery(connection, "UPDATE correction SET files = NULL WHERE identifier = :identifier")
             .Bind("identifier", m_identifier)
             .Exec();
         changeRows();
-    } catch (...) {
-        PutBack();
-        throw;
-    }
-    try {
+        isCommitting = true;
         transaction.Commit();
     } catch (const EDataBaseError& error) {
-        if (!error.IsConnectionLost())
+        if (!isCommitting || !error.IsConnectionLost())
             PutBack();
+        throw;
+    } catch (...) {
+        PutBack();
         throw;
     }
     m_isCommitted = true;
 }
 
+void TFileExchange::Announce(const IConnection& connection) const
+{
+    QByteArray list;
+    for (const auto& [stored, file] : m_files)
+        list += EntryOf(stored, file);
+    TSqlQuery(connection,
+        "UPDATE OR INSERT INTO correction (identifier, files) VALUES (:identifier, :files) MATCHING "
+        "(identifier)")
+        .Bind("identifier", m_identifier)
+        .Bind("files", QString::fromUtf8(list))
+        .Exec();
+}
+
 void TFileExchange::Replace()
 {
-    m_isReplaced = true;
     for (const auto& [stored, file] : m_files)
         if (!(Link(stored, file.Original()) || Rename(stored, file.Original()))
             || !Rename(file.Corrected(), stored))
             Fail(stored, qt_error_string(errno));
+    FlushNames(GetFolders()); // or a power failure could leave the new rows with the old files
 }
 
-// Also when only some were replaced. The corrected files get their own names back, for another try.
+// Also when only some were replaced.
 bool TFileExchange::PutBack()
 {
-    if (!m_isReplaced)
-        return true;
     bool isComplete = true;
-    for (const auto& [stored, file] : m_files) {
-        const QString original = file.Original();
-        if (!QFile::exists(original))
-            continue;
-        if (IsReplacedByOther(stored, file)) {
-            QFile::remove(original);
-            continue;
-        }
-        if (!QFile::exists(file.Corrected()))
-            Link(stored, file.Corrected()) || Rename(stored, file.Corrected());
-        if (!Rename(original, stored)) {
-            isComplete = false;
-            LogError(
-                QStringLiteral("Correction"), QStringLiteral("%1: %2").arg(stored, qt_error_string(errno)));
-            continue;
-        }
-        QFile::remove(original); // two names of one file stay two when one is renamed to the other
-    }
-    m_isReplaced = !isComplete;
+    for (const auto& [stored, file] : m_files)
+        isComplete &= PutBack(stored, file);
     return isComplete;
 }
 
-// Before a killed program starts again, other workstations may correct the same file or delete it.
+bool TFileExchange::PutBack(const QString& storedFile, const File& file)
+{
+    const QString original = file.Original();
+    if (QFile::exists(original) && !IsReplacedByOther(storedFile, file) && !Rename(original, storedFile)) {
+        LogError(
+            QStringLiteral("Correction"), QStringLiteral("%1: %2").arg(storedFile, qt_error_string(errno)));
+        return false;
+    }
+    QFile::remove(original); // two names of one file stay two when one is renamed to the other
+    QFile::remove(file.Corrected());
+    return true;
+}
+
+void TFileExchange::UndoInterrupted(const IConnection& connection, const QString& databaseFile)
+{
+    try {
+        TSqlQuery query(connection, "SELECT identifier, files FROM correction WHERE files IS NOT NULL");
+        std::map<QString, Files> interrupted;
+        for (bool isRow = query.ExecFirst(); isRow; isRow = query.Next())
+            interrupted.emplace(query.GetText(0), ParseEntries(query.GetText(1).toUtf8().split('\0')));
+        for (const auto& [identifier, files] : interrupted)
+            Undo(identifier, files, connection, databaseFile);
+    } catch (const Exception& error) {
+        LogError(QStringLiteral("Correction"), error.Message());
+    }
+}
+
+// What can't be reached from here stays in the list, for others.
+void TFileExchange::Undo(
+    const QString& identifier, const Files& files, const IConnection& connection, const QString& databaseFile)
+{
+    std::map<QString, QString> folders; // of the other workstation, and as they are called here
+    QByteArray rest;
+    for (auto [stored, file] : files) {
+        if (!QFile::exists(file.Original())) {
+            const auto [folder, isNew] = folders.try_emplace(file.folder);
+            if (isNew)
+                folder->second = FolderHere(stored, databaseFile);
+            file.folder = folder->second;
+        }
+        if (file.folder.isEmpty() || !PutBack(file.folder + QFileInfo(stored).fileName(), file))
+            rest += EntryOf(stored, file);
+    }
+    TSqlQuery change(connection,
+        rest.isEmpty() ? "DELETE FROM correction WHERE identifier = :identifier"
+                       : "UPDATE correction SET files = :files WHERE identifier = :identifier");
+    if (!rest.isEmpty())
+        change.Bind("files", QString::fromUtf8(rest));
+    change.Bind("identifier", identifier).Exec();
+}
+
+// Somebody who doesn't know of corrections may have deleted the file or put another one in its place.
 bool TFileExchange::IsReplacedByOther(const QString& storedFile, const File& file)
 {
     const State state = StateOf(storedFile);
@@ -267,7 +363,7 @@ bool TFileExchange::IsReplacedByOther(const QString& storedFile, const File& fil
 
 bool TFileExchange::IsCommitted(const IConnection& connection) const
 {
-    TSqlQuery query(connection, "SELECT id FROM correction WHERE identifier = :identifier");
+    TSqlQuery query(connection, "SELECT id FROM correction WHERE identifier = :identifier AND files IS NULL");
     return query.Bind("identifier", m_identifier).ExecFirst();
 }
 
@@ -283,22 +379,19 @@ void TFileExchange::Settle()
 
 void TFileExchange::End()
 {
-    for (const auto& [stored, file] : m_files) {
-        if (!m_isCommitted) {
+    for (const auto& [stored, file] : m_files)
+        if (m_isCommitted)
+            QFile::remove(file.Original());
+        else
             Forget(file);
-            continue;
-        }
-        // The disk may have the rows, but not the new name, when the power failed.
-        if (QFile::exists(file.Corrected()) && !Rename(file.Corrected(), stored))
-            Fail(stored, qt_error_string(errno));
-        QFile::remove(file.Original());
-    }
     Flush();
-    m_list.remove();
+    // Without the row, a committed correction looks like one that failed: the files are forgotten first.
+    m_list.resize(HeadOfList().size());
     if (m_isCommitted)
         TSqlQuery(GetConnection(m_databaseFile), "DELETE FROM correction WHERE identifier = :identifier")
             .Bind("identifier", m_identifier)
             .Exec();
+    m_list.remove();
 }
 
 void TFileExchange::ReadList()
@@ -308,11 +401,7 @@ void TFileExchange::ReadList()
     if (parts.isEmpty())
         return;
     m_databaseFile = QString::fromUtf8(parts.takeFirst());
-    for (qsizetype i = 0; i + 2 < parts.size(); i += 3) {
-        const QString stored = QString::fromUtf8(parts[i]);
-        m_files.insert_or_assign(
-            stored, File{QFileInfo(stored).path() + u'/', QString::fromUtf8(parts[i + 1]), {}, parts[i + 2]});
-    }
+    m_files = ParseEntries(parts);
     m_isReplaced = true; // perhaps
 }
 

@@ -6,14 +6,17 @@
 #include <QFile>
 
 #include <functional>
+#include <set>
 
 // Where the originals of corrected files are kept.
 QString OriginalsFolder();
 
-// One correction. As long as it isn't finished, a list of its files lies beside the kept originals: by that
-// list the next start completes or undoes what a killed program has left.
+// One correction. What isn't committed at the end of the scope is undone.
 //
-// What isn't committed at the end of the scope is undone.
+// When its program is killed, two records are left. The database has the list of the files from before the
+// first one is replaced: whoever stores, deletes or corrects images next, on any workstation, puts the
+// originals back first. A list beside the kept originals lets the program remove its other files when it
+// starts again.
 class TFileExchange
 {
 public:
@@ -33,13 +36,17 @@ public:
     void Flush() const;
 
     // Whether the last try was committed, though the connection broke before the server could tell. If not,
-    // the files are as before. To be asked first in the function of ChangeImages, which may be called again.
+    // the files are as before. To be asked first in the function of WithStoreAccess, which may be called
+    // again.
     bool WasCommitted(const IConnection& connection);
-    // Replaces the files, changes the rows and commits. When it raises, files and rows are as before.
-    void Commit(
-        const IConnection& connection, TSqlTransaction& transaction, const std::function<void()>& changeRows);
+    // With sole access: replaces the files, changes the rows and commits. When it raises, files and rows are
+    // as before.
+    void Commit(const IConnection& connection, const std::function<void()>& changeRows);
 
-    // Completes or undoes what killed programs have left.
+    // Puts the originals back where a program was killed, or lost the database, before it could commit. Needs
+    // sole access to the images of the database, and raises nothing.
+    static void UndoInterrupted(const IConnection& connection, const QString& databaseFile);
+    // Undoes or tidies up what killed programs of this workstation have left.
     static void Recover(const QString& backupFolder);
 
 private:
@@ -62,19 +69,28 @@ private:
         QString Corrected() const; // until it replaces the stored one
         QString Original() const;  // from then on
     };
+    using Files = std::map<QString, File>; // by the path of the stored one
     static State StateOf(const QString& path);
     // Tells a corrected file from others, whatever a share does to times. Empty when it can't be read.
     static QByteArray MarkOf(const QString& path);
 
     explicit TFileExchange(const QString& listFile); // of a killed program
     bool Lock();
+    static QByteArray EntryOf(const QString& storedFile, const File& file);
+    static Files ParseEntries(const QByteArrayList& parts);
+    QByteArray HeadOfList() const;
     void ReadList();
     void NoteInList(const QString& storedFile, const File& file);
     void Forget(const File& file) const;
 
+    std::set<QString> GetFolders() const;
+    void Announce(const IConnection& connection) const;
     void Replace();
     bool IsCommitted(const IConnection& connection) const;
     bool PutBack();
+    static bool PutBack(const QString& storedFile, const File& file);
+    static void Undo(const QString& identifier, const Files& files, const IConnection& connection,
+        const QString& databaseFile);
     static bool IsReplacedByOther(const QString& storedFile, const File& file);
     void Settle();
     void End();
@@ -82,8 +98,8 @@ private:
     QString m_databaseFile;
     QString m_backupFolder;
     QString m_identifier;
-    QFile m_list;                    // locked as long as its program lives
-    std::map<QString, File> m_files; // by the path of the stored one
+    QFile m_list; // locked as long as its program lives
+    Files m_files;
     bool m_isReplaced = false;
     bool m_isCommitted = false;
 };

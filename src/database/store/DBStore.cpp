@@ -132,12 +132,41 @@ QString TDBStore::ThumbnailOf(const QString& fileName) const
     return m_smallPicDir + ImageSubFolder(stem) + InstanceFileName(stem, 1);
 }
 
+std::shared_ptr<IFullPath> TDBStore::FindStoredFile(const QString& name)
+{
+    auto file = GetPaths().FindFullPath({name, m_result.sopInstanceUID, m_picDir, m_smallPicDir}, false);
+    m_result.storagePath = file->GetFullImagePath();
+    return file;
+}
+
+// Only raises for images whose stored files are whole, whatever has become of the rows since these were read.
+void TDBStore::SkipKnown(const QString& fileName)
+{
+    TDicomObject image;
+    ReadImage(image, fileName);
+    const QStringList series{
+        m_result.patientName, m_result.patientID, m_result.studyInstanceUID, m_result.seriesInstanceUID};
+    try {
+        if (!m_knownSeries.contains(series))
+            m_knownSeries[series] = TImageRows(GetConnection(m_databaseFile), image.Data()).FindSeries();
+    } catch (const EDataBaseError&) {
+        return; // what follows tries again
+    }
+    const QString name = m_knownSeries[series].value(m_result.sopInstanceUID);
+    if (!name.isEmpty() && IsWhole(FindStoredFile(name)->GetFullImagePath()))
+        RaiseExists({.fileName = name, .isSameImage = true}, m_result.sopInstanceUID);
+}
+
 void TDBStore::StoreFrom(const QString& fileName, FileOwner owner)
 {
     m_result = {};
     m_result.databaseFile = m_databaseFile;
     if (m_picDir.isEmpty())
         throw EDBStore(QStringLiteral("The database has no folder for images. (\"%1\")").arg(m_databaseFile));
+
+    // In a folder that was imported before, one known image follows the other. They needn't be copied.
+    if (m_wasKnown)
+        SkipKnown(fileName);
 
     // The header is read from the copy, so that row and file belong together whatever happens to the source.
     TStoredFile copy(fileName, m_picDir, owner);
@@ -151,10 +180,10 @@ void TDBStore::StoreFrom(const QString& fileName, FileOwner owner)
     ChangeImages(m_databaseFile, [&](const IConnection& connection, TSqlTransaction& transaction) {
         copy.BeginFlush(); // not earlier: the start of a transaction waits for the disk
         const TImageRows rows(connection, image.Data());
-        if (const auto stored = rows.FindImage()) {
-            const auto file = GetPaths().FindFullPath(
-                {stored->fileName, m_result.sopInstanceUID, m_picDir, m_smallPicDir}, false);
-            m_result.storagePath = file->GetFullImagePath();
+        const auto stored = rows.FindImage();
+        m_wasKnown = stored.has_value();
+        if (stored) {
+            const auto file = FindStoredFile(stored->fileName);
             if (!stored->isSameImage || !image.IsComplete() || IsWhole(m_result.storagePath))
                 RaiseExists(*stored, m_result.sopInstanceUID);
             rows.UpdateImage(stored->id, copy.GetSize());

@@ -1,8 +1,10 @@
 #pragma once
 
+#include "database/store/ImageRows.h"
 #include "database/store/StoredFile.h"
 #include "interfaces/DataBase.h"
 
+class IFullPath;
 class TDicomObject;
 
 class TDBStore : public IDBStore
@@ -20,10 +22,14 @@ public:
 private:
     void StoreFrom(const QString& fileName, FileOwner owner);
     void ReadImage(TDicomObject& image, const QString& fileName);
+    std::shared_ptr<IFullPath> FindStoredFile(const QString& name);
+    void SkipKnown(const QString& fileName);
     QString ThumbnailOf(const QString& fileName) const; // of the series that an image or stem belongs to
 
     const QString m_databaseFile;
     const QString m_picDir;
     const QString m_smallPicDir;
     TUIDSet m_result;
+    bool m_wasKnown = false;                                   // the last image
+    QHash<QStringList, QHash<QString, QString>> m_knownSeries; // by what names them: files of their images
 };

@@ -1,6 +1,7 @@
 #include "database/store/FoundImages.h"
 
 #include "database/connection/FixedConnectionPool.h"
+#include "frame/config/folders/DatabaseName.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/ImageNames.h"
@@ -19,6 +20,19 @@ ImageDatabase GetCurrentDatabase()
 ImageDatabase FoldersOf(const TDatabaseItem& item)
 {
     return {item.databaseFilepath, PicturesOf(item), SmallPicsOf(item)};
+}
+
+ImageDatabase FindDatabase(const QString& file)
+{
+    const DatabaseName name = ParseDatabaseName(file);
+    if (const ImageDatabase current = GetCurrentDatabase(); ParseDatabaseName(current.file) == name)
+        return current;
+    std::vector<TDatabaseItem> items = MultiDatabaseConfig().Databases;
+    items.push_back(MultiDatabaseConfig().GetStandardDatabase());
+    for (const TDatabaseItem& item : items)
+        if (ParseDatabaseName(item.databaseFilepath) == name)
+            return FoldersOf(item);
+    throw EAbort(QStringLiteral("The database %1 isn't configured.").arg(file));
 }
 
 std::vector<FoundImage> FindImages(const TSqlFilter& filter, const ImageDatabase& database)

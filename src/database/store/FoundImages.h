@@ -24,6 +24,8 @@ struct ImageDatabase
 // meanwhile.
 ImageDatabase GetCurrentDatabase();
 ImageDatabase FoldersOf(const TDatabaseItem& item);
+// With its folders. Raises EAbort when no database of that name is configured any more.
+ImageDatabase FindDatabase(const QString& file);
 
 struct FoundImage
 {

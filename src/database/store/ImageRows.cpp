@@ -108,9 +108,30 @@ std::optional<ImageRow> TImageRows::FindImage() const
         "JOIN dicseries ser ON ser.id = inst.dicserid WHERE inst.tag00080018 = :uid");
     if (!query.Bind("uid", m_image.GetString(tag::SOPInstanceUID)).ExecFirst())
         return {};
-    const auto place = FindPlace();
-    return ImageRow{query.GetInt(0), InstanceFileName(query.GetText(1), query.GetInt(2)),
-        place && place->series == query.GetInt(3)};
+    return ImageRow{
+        query.GetInt(0), InstanceFileName(query.GetText(1), query.GetInt(2)), IsInSeries(query.GetInt(3))};
+}
+
+QHash<QString, QString> TImageRows::FindSeries() const
+{
+    const TSqlFilter filter = SeriesFilter();
+    TSqlQuery query(m_connection,
+        QStringLiteral("SELECT inst.tag00080018, ser.seriesfilename, inst.fileext")
+            + JoinedTables(ImageLevel::Image) + filter.Where());
+    filter.BindTo(query).Exec();
+    QHash<QString, QString> files;
+    while (query.Next())
+        files.insert(query.GetText(0), InstanceFileName(query.GetText(1), query.GetInt(2)));
+    return files;
+}
+
+bool TImageRows::IsInSeries(int series) const
+{
+    TSqlFilter filter = SeriesFilter();
+    filter.Add(QStringLiteral("ser.id = %1"), series);
+    TSqlQuery query(
+        m_connection, QStringLiteral("SELECT ser.id") + JoinedTables(ImageLevel::Series) + filter.Where());
+    return filter.BindTo(query).ExecFirst();
 }
 
 TSqlFilter TImageRows::PatientFilter() const
@@ -120,6 +141,14 @@ TSqlFilter TImageRows::PatientFilter() const
         Wildcards::None);
     filter.AddText(
         QStringLiteral("pat.tag00100020"), CutText(m_image.GetString(tag::PatientID), 64), Wildcards::None);
+    return filter;
+}
+
+TSqlFilter TImageRows::SeriesFilter() const
+{
+    TSqlFilter filter = PatientFilter();
+    filter.Add(QStringLiteral("stud.tag0020000D = %1"), m_image.GetString(tag::StudyInstanceUID));
+    filter.Add(QStringLiteral("ser.tag0020000E = %1"), m_image.GetString(tag::SeriesInstanceUID));
     return filter;
 }
 
@@ -146,9 +175,7 @@ ImagePlace TImageRows::FindOrAddPlace(const QString& stem) const
 
 std::optional<ImagePlace> TImageRows::FindPlace() const
 {
-    TSqlFilter filter = PatientFilter();
-    filter.Add(QStringLiteral("stud.tag0020000D = %1"), m_image.GetString(tag::StudyInstanceUID));
-    filter.Add(QStringLiteral("ser.tag0020000E = %1"), m_image.GetString(tag::SeriesInstanceUID));
+    const TSqlFilter filter = SeriesFilter();
     TSqlQuery query(m_connection,
         QStringLiteral(
             "SELECT pat.id, stud.id, ser.id, ser.seriesfilename, MAXVALUE(COALESCE(ser.tag30080048, 0), "

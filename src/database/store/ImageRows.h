@@ -3,6 +3,8 @@
 #include "database/connection/SqlFilter.h"
 #include "foundation/dicom/Dataset.h"
 
+#include <QHash>
+
 // The rows above an image.
 struct ImagePlace
 {
@@ -29,6 +31,8 @@ public:
     TImageRows(IConnection connection, const TDataset& image);
 
     std::optional<ImageRow> FindImage() const;
+    // File names of all images of its series, by their SOP Instance UID.
+    QHash<QString, QString> FindSeries() const;
     // A new series takes the stem, or one of its own.
     ImagePlace FindOrAddPlace(const QString& stem = {}) const;
     // Answers the id of the image's row.
@@ -38,6 +42,8 @@ public:
 
 private:
     TSqlFilter PatientFilter() const;
+    TSqlFilter SeriesFilter() const; // with its patient and study
+    bool IsInSeries(int series) const;
     std::optional<ImagePlace> FindPlace() const;
     int FindOrAddPatient() const;
     int FindOrAddStudy(int patient) const;

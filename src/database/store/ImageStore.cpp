@@ -7,10 +7,13 @@
 #include "database/store/DBStore.h"
 #include "database/store/DataBaseFind.h"
 #include "database/store/DataBaseRetrieval.h"
+#include "database/store/FoundImages.h"
 #include "database/store/ImageDelete.h"
 #include "database/store/SendJobs.h"
 #include "database/store/StoredFile.h"
 #include "foundation/dicom/DicomObject.h"
+#include "foundation/files/DirectoryHelper.h"
+#include "foundation/files/FileUtilities.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/services/Log.h"
 #include "frame/config/folders/DatabaseName.h"
@@ -33,6 +36,57 @@ bool IsContainedIn(const QString& one, const QString& other)
             block.isEmpty() || block != second.read(block.size()))
             return false;
     return true;
+}
+
+// Nothing of the image is missing in the other. The window is that with which it was last seen, and each
+// program writes a file meta group and lengths of groups of its own.
+bool HasContentOf(const TDataset& other, const TDataset& image)
+{
+    return std::ranges::all_of(image, [&](const auto& element) {
+        const DicomTag tag = element->GetTag();
+        if (TagGroup(tag) == 2 || TagElement(tag) == 0 || tag == tag::WindowCenter || tag == tag::WindowWidth)
+            return true;
+        const TElement* same = other.Find(tag);
+        const TSequence* items = element->GetSequence();
+        if (!same || !items != !same->GetSequence())
+            return false;
+        return items ? std::ranges::equal(*items, *same->GetSequence(),
+                   [](const auto& item, const auto& stored) { return HasContentOf(*stored, *item); })
+                     : element->GetRawData() == same->GetRawData();
+    });
+}
+
+bool IsStoredIn(const QString& fileName, const QString& stored)
+{
+    if (IsSameFile(fileName, stored) || IsContainedIn(fileName, stored))
+        return true;
+    try {
+        TDicomObject image;
+        TDicomObject other;
+        image.LoadFromFile(fileName);
+        other.LoadFromFile(stored);
+        return HasContentOf(other.Data(), image.Data());
+    } catch (const Exception&) {
+        return false; // one of them can't be read
+    }
+}
+
+std::vector<TDatabaseItem> KnownDatabases()
+{
+    std::vector<TDatabaseItem> items = MultiDatabaseConfig().Databases;
+    items.push_back(MultiDatabaseConfig().GetStandardDatabase());
+    return items;
+}
+
+// The current one, and the one in whose folder the file lies.
+std::vector<ImageDatabase> DatabasesFor(const QString& fileName)
+{
+    std::vector<ImageDatabase> databases{GetCurrentDatabase()};
+    for (const TDatabaseItem& item : KnownDatabases())
+        if (const ImageDatabase other = FoldersOf(item);
+            other.pictures != databases.front().pictures && IsInside(fileName, other.pictures))
+            databases.push_back(other);
+    return databases;
 }
 
 // Only the workstation's own: another one that is missing may be on a drive that isn't there yet.
@@ -63,9 +117,7 @@ void TImageStore::Initialize()
 std::unique_ptr<IDBStore> TImageStore::OpenStore(const QString& databaseFile)
 {
     const DatabaseName name = ParseDatabaseName(databaseFile);
-    std::vector<TDatabaseItem> items = MultiDatabaseConfig().Databases;
-    items.push_back(MultiDatabaseConfig().GetStandardDatabase());
-    for (const TDatabaseItem& item : items)
+    for (const TDatabaseItem& item : KnownDatabases())
         if (name == ParseDatabaseName(item.databaseFilepath))
             return OpenStoreOn(&item);
 
@@ -130,6 +182,19 @@ bool TImageStore::StudyExists(const TImageKeys& keys)
     TSqlQuery query(GetConnection(),
         QStringLiteral("SELECT FIRST 1 stud.id") + JoinedTables(ImageLevel::Study) + filter.Where());
     return filter.BindTo(query).ExecFirst();
+}
+
+std::shared_ptr<IFullPath> TImageStore::FindStored(const QString& fileName, const QString& sopInstanceUID)
+{
+    for (const ImageDatabase& database : DatabasesFor(fileName))
+        for (const FoundImage& image :
+            FindImages(SelectByKeys({.sopInstanceUID = sopInstanceUID}, ImageLevel::Image), database)) {
+            auto path = GetPaths().FindFullPath(image.file, false);
+            const QString stored = path->GetFullImagePath();
+            if (!stored.isEmpty() && IsStoredIn(fileName, stored))
+                return path;
+        }
+    return nullptr;
 }
 
 int TImageStore::DeletePatient(const TImageKeys& keys, bool manually)

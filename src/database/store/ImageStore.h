@@ -21,6 +21,7 @@ public:
     void SetMediaRequestor(MediaRequestor requestor) override;
 
     bool StudyExists(const TImageKeys& keys) override;
+    std::shared_ptr<IFullPath> FindStored(const QString& fileName, const QString& sopInstanceUID) override;
     int DeletePatient(const TImageKeys& keys, bool manually) override;
     int DeleteStudy(const TImageKeys& keys, bool manually) override;
     int DeleteSeries(const TImageKeys& keys, bool manually) override;

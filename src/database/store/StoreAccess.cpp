@@ -1,6 +1,7 @@
 #include "database/store/StoreAccess.h"
 
 #include "database/connection/FixedConnectionPool.h"
+#include "database/correct/FileExchange.h"
 #include "frame/config/folders/DatabaseName.h"
 
 namespace {
@@ -24,6 +25,7 @@ TStoreAccess::TStoreAccess(const QString& databaseName)
     , m_connection(::GetConnection(databaseName))
 {
     m_connection->LockStore();
+    TFileExchange::UndoInterrupted(m_connection, databaseName);
 }
 
 TStoreAccess::~TStoreAccess()
@@ -31,19 +33,27 @@ TStoreAccess::~TStoreAccess()
     m_connection->UnlockStore();
 }
 
-void ChangeImages(const QString& databaseName,
-    const std::function<void(const IConnection& connection, TSqlTransaction& transaction)>& change)
+void WithStoreAccess(
+    const QString& databaseName, const std::function<void(const IConnection& connection)>& work)
 {
     constexpr int kTries = 3;
     for (int tries = 1;; ++tries) {
         try {
             const TStoreAccess access(databaseName);
-            TSqlTransaction transaction(access.GetConnection());
-            change(access.GetConnection(), transaction);
+            work(access.GetConnection());
             return;
         } catch (const EDataBaseError& error) {
             if (tries == kTries || !(error.IsDuplicate() || error.IsConflict() || error.IsConnectionLost()))
                 throw;
         }
     }
+}
+
+void ChangeImages(const QString& databaseName,
+    const std::function<void(const IConnection& connection, TSqlTransaction& transaction)>& change)
+{
+    WithStoreAccess(databaseName, [&](const IConnection& connection) {
+        TSqlTransaction transaction(connection);
+        change(connection, transaction);
+    });
 }

@@ -24,7 +24,11 @@ private:
     IConnection m_connection;
 };
 
-// Changes images with sole access, in a transaction that the function commits. Does it again when somebody
-// else changed the same rows meanwhile, or when the server was away.
+// Does the work with sole access, and does it again when somebody else changed the same rows meanwhile, or
+// when the server was away.
+void WithStoreAccess(
+    const QString& databaseName, const std::function<void(const IConnection& connection)>& work);
+
+// Likewise, in a transaction that the function commits.
 void ChangeImages(const QString& databaseName,
     const std::function<void(const IConnection& connection, TSqlTransaction& transaction)>& change);

@@ -58,36 +58,52 @@ TAnnotationFilter::TAnnotationFilter()
 bool TAnnotationFilter::ApplyFilter(IViewItem* view, IImgBuffer*, IImgBuffer& destination, IFilterSetting*)
 {
     auto* bitmap = Supports<IBitmapBuffer>(&destination);
-    const auto image = view ? view->GetImageItem() : nullptr;
-    if (!bitmap || !image)
+    if (!bitmap || !view || !view->GetImageItem())
         return false;
-
-    const auto transform = view->GetTransformInfo();
-    const bool isMammogram = image->GetMammoView() != 0;
-    const DrawingStyle style = StyleOf(*view);
     QPainter painter(&bitmap->GetImage());
+    Annotate(*view, painter, bitmap->GetImage().size());
+    return true;
+}
+
+std::vector<QRectF> TAnnotationFilter::FindTexts(const IViewItem& view) const
+{
+    std::vector<QRectF> places;
+    QImage nothing(1, 1, QImage::Format_RGB32);
+    QPainter painter(&nothing);
+    if (view.GetImageItem())
+        Annotate(view, painter, view.GetTransformInfo()->GetPlacement().viewSize, &places);
+    return places;
+}
+
+void TAnnotationFilter::Annotate(
+    const IViewItem& view, QPainter& painter, QSize size, std::vector<QRectF>* places) const
+{
+    const auto image = view.GetImageItem();
+    const auto transform = view.GetTransformInfo();
+    const bool isMammogram = image->GetMammoView() != 0;
+    const DrawingStyle style = StyleOf(view);
     const Sheet sheet{.painter = painter,
         .style = style,
-        .size = bitmap->GetImage().size(),
+        .size = size,
         .edge = style.Length(ColorFontConfig().FocusWidth),
-        .isRulerLeft = !isMammogram || !IsTissueLeft(*image, transform->GetOrientation())};
+        .isRulerLeft = !isMammogram || !IsTissueLeft(*image, transform->GetOrientation()),
+        .places = places};
 
-    DrawRulers(sheet, PixelSizeOnScreen(*view, *transform));
+    DrawRulers(sheet, PixelSizeOnScreen(view, *transform));
     const TDataset* header = DatasetOf(image.get());
     if (!header)
-        return true; // a picture that says nothing of a patient
+        return; // a picture that says nothing of a patient
     DrawOrientationLetters(
-        sheet, LettersOfSides(ReadPatientAxes(*header, view->GetFrameIndex()), transform->GetOrientation()));
+        sheet, LettersOfSides(ReadPatientAxes(*header, view.GetFrameIndex()), transform->GetOrientation()));
 
     const QString modality = image->GetModality();
     const auto lines = m_layouts.GetLines(modality.isEmpty() ? QStringLiteral("CT") : modality);
     CornerTexts texts;
     for (int i = 0; i < kCornerLines; ++i)
         if (lines[i])
-            texts[i] = GetFieldText(*lines[i], *view);
-    const bool isPrint = isMammogram && !view->IsForScreen();
+            texts[i] = GetFieldText(*lines[i], view);
+    const bool isPrint = isMammogram && !view.IsForScreen();
     DrawCornerTexts(sheet, texts, isPrint ? CornerPlaces::RulerSide : CornerPlaces::FourCorners,
         isPrint ? ColorFontConfig().AnnotationColor
                 : ColorFontConfig().GetAnnotationColor(image->GetStudyRelation()));
-    return true;
 }

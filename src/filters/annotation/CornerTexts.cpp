@@ -74,7 +74,7 @@ void DrawBlock(const Sheet& sheet, const DrawingStyle& style, const CornerTexts&
         if (text.isEmpty() || (fromEdge > 0 && distance + lineHeight > room))
             continue;
         const double top = block.isBottom ? sheet.size.height() - distance - lineHeight : distance;
-        style.DrawText(sheet.painter, {side, top, sheet.size.width() - 2 * side, lineHeight},
+        sheet.Write(style, {side, top, sheet.size.width() - 2 * side, lineHeight},
             (block.isRight ? Qt::AlignRight : Qt::AlignLeft) | Qt::AlignVCenter,
             metrics.elidedText(text, Qt::ElideRight, widest), colour);
     }

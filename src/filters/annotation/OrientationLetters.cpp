@@ -40,7 +40,7 @@ void DrawOrientationLetters(const Sheet& sheet, const SideLetters& letters)
     const QRectF room = QRectF(QPointF(), sheet.size).adjusted(margin, margin, -margin, -margin);
     sheet.painter.setFont(sheet.style.Font(TextRole::Letter));
     const auto draw = [&](const QString& text, Qt::Alignment alignment) {
-        sheet.style.DrawText(sheet.painter, room, alignment, text, Qt::white);
+        sheet.Write(sheet.style, room, alignment, text, Qt::white);
     };
     draw(letters.left, Qt::AlignLeft | Qt::AlignVCenter);
     draw(letters.top, Qt::AlignHCenter | Qt::AlignTop);

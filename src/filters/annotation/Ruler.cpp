@@ -77,13 +77,15 @@ void DrawRulers(const Sheet& sheet, double pixelSize)
     for (int tick = -down; tick <= down; ++tick)
         lines.emplace_back(
             side, place(height, tick), side + inwards * sheet.TickLength(), place(height, tick));
-    sheet.painter.setPen(style.Pen(Qt::white));
-    sheet.painter.drawLines(lines.data(), static_cast<int>(lines.size()));
+    for (const auto& [colour, pixels] :
+        {std::pair(Qt::black, 3), std::pair(Qt::white, 1)}) { // seen on any grey
+        sheet.painter.setPen(style.Pen(colour, pixels));
+        sheet.painter.drawLines(lines.data(), static_cast<int>(lines.size()));
+    }
 
     sheet.painter.setFont(style.Font(TextRole::Ruler));
     const double textWidth = width - 2 * sheet.PlaceBehindRuler();
     const double textHeight = 2 * style.Length(10);
-    style.DrawText(sheet.painter,
-        {sheet.PlaceBehindRuler(), place(height, 1) - textHeight / 2, textWidth, textHeight},
+    sheet.Write(style, {sheet.PlaceBehindRuler(), place(height, 1) - textHeight / 2, textWidth, textHeight},
         (sheet.isRulerLeft ? Qt::AlignLeft : Qt::AlignRight) | Qt::AlignVCenter, chosen.text, kTextColour);
 }

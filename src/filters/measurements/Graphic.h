@@ -41,6 +41,8 @@ struct GraphicContext
     std::shared_ptr<const TTransformInfo> transform;
     DrawingStyle style;
     bool isMeasured = true; // else the last result will do
+    // Where other texts lie, of which labels keep clear. Asked only when it matters.
+    std::function<std::vector<QRectF>()> findTexts{};
 
     QPointF ToScreen(QPointF point) const;
     QPolygonF ToScreen(const std::vector<QPointF>& points) const;

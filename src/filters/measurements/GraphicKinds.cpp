@@ -164,7 +164,7 @@ void TurnGraphic(Graphic& graphic, Orientation orientation, QSizeF imageSize)
     if (graphic.label)
         graphic.label = orientation.MapPoint(*graphic.label, imageSize);
     if (graphic.kind->settle)
-        graphic.kind->settle({}, graphic); // the first corner may be the last one now
+        graphic.kind->settle(GraphicContext(), graphic); // the first corner may be the last one now
 }
 
 QPointF GraphicContext::ToScreen(QPointF point) const

@@ -44,34 +44,163 @@ QSizeF LabelSize(const DrawingStyle& style, const GraphicFigure& figure)
     return {std::ceil(width + margins), std::ceil(metrics.height() * lines.size() + margins)};
 }
 
-QPointF LabelPlace(const GraphicContext& context, const Graphic& graphic, const QPolygonF& points)
+QRectF NotePlace(const DrawingStyle& style, const GraphicFigure::Note& note)
 {
-    if (graphic.label)
-        return context.ToScreen(*graphic.label);
-    const QPointF from = points.value(1, points.value(0));
-    return from + graphic.kind->labelOffset.value_or(QPointF()) * context.style.GetScale();
+    QRectF place({}, LabelSize(style, {.text = note.text}));
+    place.moveCenter(note.middle);
+    return place;
 }
 
-// To its right, else to its left, below or above it, where there is room; within the picture in any case.
-QPointF PlaceBeside(const QRectF& figure, QSizeF label, const GraphicContext& context)
+QRectF PictureOf(const GraphicContext& context)
+{
+    return {{}, QSizeF(context.transform->GetPlacement().viewSize)};
+}
+
+// On the usual side of its point, or on the other when there is no room.
+QPointF PlaceAside(const GraphicContext& context, const Graphic& graphic, QPointF point, QSizeF label)
+{
+    const QSizeF room = PictureOf(context).size();
+    const auto place = [](double from, double offset, double length, double limit) {
+        const double start = from + offset - length / 2;
+        return start < 0 || start + length > limit ? from - offset : from + offset;
+    };
+    const QPointF offset = graphic.kind->labelOffset.value_or(QPointF()) * context.style.GetScale();
+    return {place(point.x(), offset.x(), label.width(), room.width()),
+        place(point.y(), offset.y(), label.height(), room.height())};
+}
+
+// To its right, else to its left, below or above it, where there is room.
+QPointF PlaceBeside(const GraphicContext& context, const QRectF& figure, QSizeF label)
 {
     constexpr double kGap = 25;
     const double gap = context.style.Length(kGap);
     const QPointF half(label.width() / 2, label.height() / 2);
-    const QRectF places = QRectF({}, QSizeF(context.transform->GetPlacement().viewSize))
-                              .adjusted(half.x(), half.y(), -half.x(), -half.y()); // of the label's middle
+    const QRectF places = PictureOf(context).adjusted(half.x(), half.y(), -half.x(), -half.y());
     const QPointF middle = figure.center();
-    const double right = figure.right() + gap + half.x();
-    const double left = figure.left() - gap - half.x();
-    QPointF place(right, middle.y());
-    if (right > places.right() && left >= places.left())
-        place.setX(left);
-    else if (right > places.right())
-        place = {middle.x(),
-            figure.bottom() + gap + half.y() <= places.bottom() ? figure.bottom() + gap + half.y()
-                                                                : figure.top() - gap - half.y()};
-    return {std::max(std::min(place.x(), places.right()), half.x()),
-        std::max(std::min(place.y(), places.bottom()), half.y())};
+    if (const double right = figure.right() + gap + half.x(); right <= places.right())
+        return {right, middle.y()};
+    if (const double left = figure.left() - gap - half.x(); left >= places.left())
+        return {left, middle.y()};
+    const double below = figure.bottom() + gap + half.y();
+    return {middle.x(), below <= places.bottom() ? below : figure.top() - gap - half.y()};
+}
+
+QPointF LabelPlace(const GraphicContext& context, const Graphic& graphic, const GraphicLayout& layout)
+{
+    if (graphic.label)
+        return context.ToScreen(*graphic.label);
+    const QSizeF size = layout.label.size();
+    return layout.figure.beside
+        ? PlaceBeside(context, *layout.figure.beside, size)
+        : PlaceAside(context, graphic, layout.points.value(1, layout.points.value(0)), size);
+}
+
+bool IsSeen(const QPolygonF& line, const QRectF& picture)
+{
+    // Whatever runs through a rectangle begins in it or crosses one of these.
+    const QLineF diagonals[] = {
+        {picture.topLeft(), picture.bottomRight()}, {picture.topRight(), picture.bottomLeft()}};
+    for (qsizetype i = 0; i < line.size(); ++i) {
+        const QLineF side(line[i], line[std::min(i + 1, line.size() - 1)]);
+        const auto crosses = [&](const QLineF& diagonal) {
+            return side.intersects(diagonal, nullptr) == QLineF::BoundedIntersection;
+        };
+        if (picture.contains(line[i]) || std::ranges::any_of(diagonals, crosses))
+            return true;
+    }
+    return false;
+}
+
+// Texts don't turn and grow with the image, so that one which had room once may reach out of the picture.
+void MoveInto(const QRectF& picture, QRectF& text)
+{
+    text.moveLeft(std::max(std::min(text.left(), picture.right() - text.width()), picture.left()));
+    text.moveTop(std::max(std::min(text.top(), picture.bottom() - text.height()), picture.top()));
+}
+
+double CoveredArea(const QRectF& place, const std::vector<QRectF>& taken)
+{
+    double area = 0;
+    for (const QRectF& other : taken) {
+        const QRectF common = other & place;
+        area += common.width() * common.height();
+    }
+    return area;
+}
+
+// As near as there is room. In a small tile there may be none; then it covers as little as possible.
+void MoveBeside(const std::vector<QRectF>& taken, const QRectF& room, QRectF& text)
+{
+    const QRectF start = text;
+    std::vector<double> columns{start.left()};
+    std::vector<double> rows{start.top()};
+    for (const QRectF& other : taken) {
+        columns.insert(columns.end(), {other.left() - start.width(), other.right()});
+        rows.insert(rows.end(), {other.top() - start.height(), other.bottom()});
+    }
+    std::pair best(CoveredArea(start, taken), 0.0); // and the way there
+    for (const double x : columns)
+        for (const double y : rows) {
+            const QRectF place({x, y}, start.size());
+            if (!room.contains(place))
+                continue;
+            const std::pair found(
+                std::round(CoveredArea(place, taken)), std::hypot(x - start.left(), y - start.top()));
+            if (found < best) {
+                best = found;
+                text = place;
+            }
+        }
+}
+
+// What others have written where the text is, with room for a frame.
+std::vector<QRectF> OtherTexts(const GraphicContext& context, const QRectF& text)
+{
+    constexpr double kGap = 2;
+    constexpr double kLetters = 100; // at the sides
+    const QRectF picture = PictureOf(context);
+    const double side = context.style.Length(kLetters);
+    const double third = picture.height() / 3;
+    if (!context.findTexts || picture.adjusted(side, third, -side, -third).contains(text))
+        return {};
+    std::vector<QRectF> texts = context.findTexts();
+    for (QRectF& other : texts)
+        other.adjust(-kGap, -kGap, kGap, kGap);
+    return texts;
+}
+
+// It lies within the rulers, and beside all other texts. One that has to move leaves the points free by which
+// the graphic is dragged.
+void KeepReadable(const GraphicContext& context, const QPolygonF& points, QRectF& text)
+{
+    constexpr double kRuler = 16; // with the frame of the tile
+    const double edge = context.style.Length(kRuler);
+    const QRectF room = PictureOf(context).adjusted(edge, edge, -edge, -edge);
+    const QRectF own = text;
+    MoveInto(room, text);
+    std::vector<QRectF> taken = OtherTexts(context, text);
+    if (text == own && CoveredArea(text, taken) == 0)
+        return;
+    const double reach = context.style.Length(kHandle);
+    for (const QPointF point : points)
+        taken.emplace_back(point - QPointF(reach, reach), point + QPointF(reach, reach));
+    MoveBeside(taken, room, text);
+}
+
+// As long as something of the graphic is seen.
+void KeepTextsReadable(const GraphicContext& context, GraphicLayout& layout)
+{
+    const QRectF picture = PictureOf(context);
+    const auto isSeen = [&](const QPolygonF& line) { return IsSeen(line, picture); };
+    if (!picture.intersects(layout.label) && !std::ranges::any_of(layout.figure.lines, isSeen))
+        return;
+    if (!layout.label.isNull())
+        KeepReadable(context, layout.points, layout.label);
+    for (GraphicFigure::Note& note : layout.figure.notes) {
+        QRectF place = NotePlace(context.style, note);
+        KeepReadable(context, layout.points, place);
+        note.middle = place.center();
+    }
 }
 
 // To the middle of the nearest side of the label.
@@ -105,8 +234,11 @@ QColor InkFor(const QPainter& painter, const QColor& colour)
 
 void SetFont(QPainter& painter, QFont font)
 {
-    if (IsMask(painter))
+    constexpr int kFewPixels = 12; // fonts without shades tear smaller letters apart
+    if (IsMask(painter) && font.pixelSize() >= kFewPixels)
         font.setStyleStrategy(QFont::NoAntialias);
+    else if (IsMask(painter))
+        font.setHintingPreference(QFont::PreferFullHinting);
     painter.setFont(font);
 }
 
@@ -171,8 +303,7 @@ void PaintNotes(
     QPainter& painter, const DrawingStyle& style, const GraphicFigure& figure, const QColor& colour)
 {
     for (const GraphicFigure::Note& note : figure.notes) {
-        QRectF place({}, LabelSize(style, {.text = note.text}));
-        place.moveCenter(note.middle);
+        const QRectF place = NotePlace(style, note);
         if (const QLineF connector = ConnectorTo(place, note.anchor); !connector.isNull())
             Stroke(painter, style, Dashes(connector, style.Length(kDash)), colour, 1);
         SetFont(painter, GraphicFont(style));
@@ -231,12 +362,15 @@ GraphicLayout LayOut(const GraphicContext& context, const Graphic& graphic)
     GraphicLayout layout{.figure = graphic.kind->draw(context, graphic)};
     for (const QPointF point : HandlesOf(graphic))
         layout.points << context.ToScreen(point);
-    if (layout.figure.text.isEmpty())
+    if (!layout.figure.text.isEmpty()) {
+        layout.label.setSize(LabelSize(context.style, layout.figure));
+        layout.label.moveCenter(LabelPlace(context, graphic, layout));
+    }
+    const bool isOnImage = layout.figure.letterHeight > 0;
+    if (!isOnImage)
+        KeepTextsReadable(context, layout);
+    if (layout.label.isNull())
         return layout;
-    layout.label.setSize(LabelSize(context.style, layout.figure));
-    layout.label.moveCenter(layout.figure.beside && !graphic.label
-            ? PlaceBeside(*layout.figure.beside, layout.label.size(), context)
-            : LabelPlace(context, graphic, layout.points));
     layout.label.moveTopLeft(PixelMiddle(layout.label.topLeft()));
     if (layout.figure.anchor)
         layout.connector = ConnectorTo(layout.label, *layout.figure.anchor);
@@ -259,8 +393,14 @@ void PaintGraphic(QPainter& painter, const GraphicContext& context, const Graphi
     for (QPolygonF& line : lines)
         if (line.size() < kCurve)
             std::ranges::transform(line, line.begin(), PixelMiddle);
+    painter.save();
+    const bool isCrossed =
+        std::ranges::any_of(lines, [&](const QPolygonF& line) { return IsSeen(line, layout.label); });
+    if (isCrossed) // a line through a number would change it
+        painter.setClipRegion(QRegion(painter.window()) - layout.label.toAlignedRect(), Qt::IntersectClip);
     Stroke(painter, style, lines, colour, width);
     Fill(painter, layout.figure.filled, colour);
+    painter.restore();
     PaintNotes(painter, style, layout.figure, colour);
     if (!layout.connector.isNull())
         Stroke(painter, style, Dashes(layout.connector, style.Length(kDash)), colour, width);

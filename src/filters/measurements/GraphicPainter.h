@@ -21,7 +21,7 @@ enum class GraphicLook
     Shown,
     Selected
 };
-// On a picture without colours all is white and sharp.
+// On a picture without colours all is white and sharp; only the smallest letters have shades.
 void PaintGraphic(QPainter& painter, const GraphicContext& context, const Graphic& graphic, GraphicLook look);
 
 struct GraphicHit

@@ -1,5 +1,6 @@
 #include "filters/measurements/MeasurementSetting.h"
 
+#include "filters/drawing/ImageTexts.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/Serializer.h"
 #include "interfaces/TransformInfo.h"
@@ -11,6 +12,14 @@ QSizeF PixelSize(const IImageItem* image, int frame, double calibration)
     if (calibration > 0)
         return {calibration, calibration};
     return image ? image->GetFrameFacts(frame).pixelSpacing : QSizeF();
+}
+
+std::vector<QRectF> FindTextsOn(const IViewItem& view)
+{
+    const auto setting = view.FindFilterSetting(filterid::Annotation);
+    const bool isShown = setting && setting->GetActive() && setting->GetFilter().GetEnabled();
+    const auto* texts = isShown ? dynamic_cast<const IImageTexts*>(&setting->GetFilter()) : nullptr;
+    return texts ? texts->FindTexts(view) : std::vector<QRectF>();
 }
 
 }
@@ -59,6 +68,16 @@ GraphicContext MakeGraphicContext(IViewItem& view, double calibration, std::opti
 {
     const auto image = view.GetImageItem();
     const int measured = frame.value_or(view.GetFrameIndex());
-    return {image, measured, PixelSize(image.get(), measured, calibration), view.GetTransformInfo(),
-        DrawingStyle(view)};
+    using Texts = std::optional<std::vector<QRectF>>;
+    const auto findTexts = [&view, known = std::make_shared<Texts>()] {
+        if (!*known)
+            *known = FindTextsOn(view);
+        return **known;
+    };
+    return {.image = image,
+        .frame = measured,
+        .pixelSize = PixelSize(image.get(), measured, calibration),
+        .transform = view.GetTransformInfo(),
+        .style = DrawingStyle(view),
+        .findTexts = findTexts};
 }

@@ -55,11 +55,12 @@ std::optional<FoundGraphic> FindGraphicAt(const std::shared_ptr<IViewItem>& view
     if (!setting)
         return {};
     const MeasurementValues values = setting->GetValues();
+    const GraphicContext context = MakeGraphicContext(*view, values.calibration);
     for (std::size_t i = 0; i < values.graphics.size(); ++i) {
         const Graphic& graphic = values.graphics[i];
         if (!IsShown(graphic, *view))
             continue;
-        if (const auto hit = HitTest(ContextOf(*view, values, graphic), graphic, MiddleOf(position)))
+        if (const auto hit = HitTest(context, graphic, MiddleOf(position)))
             return FoundGraphic{i, *hit};
     }
     return {};
@@ -122,23 +123,24 @@ Graphic BeginGraphic(const GraphicKind* kind, const QStringList& details, const 
         .details = details};
 }
 
-// On the usual side of the graphic, or on the other when there is no room.
 QPointF PlaceLabel(const GraphicContext& context, const Graphic& graphic)
 {
     Graphic labelled = graphic;
     if (labelled.kind->hasOwnText && labelled.text.isEmpty())
         labelled.text = QStringLiteral("?"); // it is still to be written
-    const GraphicLayout layout = LayOut(context, labelled);
-    if (layout.figure.beside)
-        return context.transform->ScreenToImage(layout.label.center());
-    const QSizeF room(context.transform->GetPlacement().viewSize);
-    QPointF middle = layout.label.center();
-    const QPointF from = layout.points.value(1);
-    if (layout.label.left() < 0 || layout.label.right() > room.width())
-        middle.setX(2 * from.x() - middle.x());
-    if (layout.label.top() < 0 || layout.label.bottom() > room.height())
-        middle.setY(2 * from.y() - middle.y());
-    return context.transform->ScreenToImage(middle);
+    return context.transform->ScreenToImage(LayOut(context, labelled).label.center());
+}
+
+// A label is dragged from where it is seen, which needn't be its own place.
+Graphic TakeUp(const GraphicContext& context, Graphic graphic, const GraphicHit& hit)
+{
+    constexpr double kRounding = 1;
+    if (hit.part != GraphicHit::Label)
+        return graphic;
+    const QPointF seen = LayOut(context, graphic).label.center();
+    if (!graphic.label || QLineF(seen, context.ToScreen(*graphic.label)).length() > kRounding)
+        graphic.label = context.transform->ScreenToImage(seen);
+    return graphic;
 }
 
 // The user went back to the first of several points.
@@ -253,9 +255,12 @@ void TMeasurementTool::MouseDown(IViewPort& viewPort, const MouseInput& input)
     if (!found)
         return;
     Select(*view, found->index);
-    if (input.modifiers == Qt::NoModifier)
-        m_drag = Drag{{view, view->GetFrameIndex()}, input.position, found->index, found->hit,
-            FindMeasurements(*view)->GetValues().graphics[found->index]};
+    if (input.modifiers != Qt::NoModifier)
+        return;
+    const MeasurementValues values = FindMeasurements(*view)->GetValues();
+    const Graphic& graphic = values.graphics[found->index];
+    m_drag = Drag{{view, view->GetFrameIndex()}, input.position, found->index, found->hit,
+        TakeUp(ContextOf(*view, values, graphic), graphic, found->hit), graphic};
 }
 
 void TMeasurementTool::MouseMove(IViewPort& viewPort, const MouseInput& input)

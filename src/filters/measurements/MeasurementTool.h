@@ -51,7 +51,7 @@ private:
         std::size_t index;
         GraphicHit hit;
         Graphic start;
-        Graphic current = start;
+        Graphic current;
         bool hasBegun = false;
     };
 

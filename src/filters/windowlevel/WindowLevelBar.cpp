@@ -25,7 +25,7 @@ QPolygon Arrow(QPoint centre, bool up)
 TWindowLevelBar::TWindowLevelBar(QWidget* parent)
     : QWidget(parent)
 {
-    setFocusPolicy(Qt::StrongFocus);
+    setFocusPolicy(Qt::TabFocus); // a click leaves the keys to the images
     setMouseTracking(true);
     setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Expanding);
 }

@@ -43,6 +43,16 @@ QString InstalledStarter(const QString& programs)
     return {};
 }
 
+// What the starter itself says. The MIME cache lists them all, but not every system keeps one.
+bool Opens(const QString& starter, const QString& mimeType)
+{
+    const TIniFile entry = TIniFile::Load(starter);
+    const auto value = [&](const char* key) {
+        return entry.Value(QStringLiteral("Desktop Entry"), QLatin1String(key)).value_or(QString());
+    };
+    return value("MimeType").split(u';').contains(mimeType) && value("Hidden") != QLatin1String("true");
+}
+
 QString StarterFor(const QString& mimeType)
 {
     const auto look = [&](const QString& list, const QString& section) {
@@ -56,6 +66,11 @@ QString StarterFor(const QString& mimeType)
                 look(folder + QStringLiteral("/mimeinfo.cache"), QStringLiteral("MIME Cache"));
             !starter.isEmpty())
             return starter;
+    for (const QString& folder : QStandardPaths::standardLocations(QStandardPaths::ApplicationsLocation))
+        for (const QFileInfo& starter :
+            QDir(folder).entryInfoList({QStringLiteral("*.desktop")}, QDir::Files, QDir::Name))
+            if (Opens(starter.filePath(), mimeType))
+                return starter.filePath();
     return {};
 }
 

@@ -25,14 +25,14 @@ bool IsFolder(const QFileInfo& entry)
     return entry.isDir() && !entry.isSymLink();
 }
 
-// The folder itself, or one below it, by whatever way its name leads there.
+}
+
 bool IsInside(const QString& path, const QString& folder)
 {
     const QString outer = QFileInfo(folder).canonicalFilePath();
     const QString inner = QFileInfo(path).canonicalFilePath();
-    return inner == outer || inner.startsWith(outer.endsWith('/') ? outer : outer + '/');
-}
-
+    return !outer.isEmpty()
+        && (inner == outer || inner.startsWith(outer.endsWith('/') ? outer : outer + '/'));
 }
 
 DirectoryCounts TDirectoryHelper::CountDirectory(const QString& folder, bool recursive)

@@ -12,6 +12,9 @@ struct DirectoryCounts
     std::int64_t bytes = 0;
 };
 
+// The folder itself or anything below it, by whatever way its name leads there. Both must exist.
+bool IsInside(const QString& path, const QString& folder);
+
 class TDirectoryHelper
 {
 public:

@@ -12,6 +12,7 @@
 #include <QRegularExpression>
 #include <QStandardPaths>
 
+#include <filesystem>
 #include <vector>
 
 QString GetMyDocumentsDir()
@@ -23,6 +24,13 @@ bool IsExistingFile(const QString& path)
 {
     const QFileInfo file(path);
     return file.exists() && !file.isDir();
+}
+
+bool IsSameFile(const QString& one, const QString& other)
+{
+    std::error_code error;
+    return std::filesystem::equivalent(
+        QFile::encodeName(one).toStdString(), QFile::encodeName(other).toStdString(), error);
 }
 
 std::int64_t GetFileSize64(const QString& fileName)

@@ -10,6 +10,8 @@ QString GetMyDocumentsDir();
 
 // A file, and no folder.
 bool IsExistingFile(const QString& path);
+// Two names of one file. False when one isn't there.
+bool IsSameFile(const QString& one, const QString& other);
 std::int64_t GetFileSize64(const QString& fileName); // 0 without such a file
 
 // Replaces the target only by a whole copy; false, and the target stays as it was, when that fails.

@@ -22,23 +22,58 @@ QString Join(const QString& first, const QString& second)
     return a + (a.endsWith(',') ? " " : ", ") + b;
 }
 
-// Raises the first letter of every word. A point inside ends a word too: "o.brien" becomes "O. Brien".
-QString Capitalized(const QString& text)
+bool HasBothCases(QStringView word)
+{
+    return std::ranges::any_of(word, [](QChar c) { return c.toLower() != c; })
+        && std::ranges::any_of(word, [](QChar c) { return c.toUpper() != c; });
+}
+
+// "O'BRIEN" becomes "O'Brien", but "MILLER'S" is one word.
+bool IsInitialWithApostrophe(QStringView start)
+{
+    static const QString kApostrophes = QStringLiteral("'\u2019\u00B4`");
+    return start.size() == 2 && start[0].isLetter() && kApostrophes.contains(start[1]);
+}
+
+QString CapitalizedWord(QStringView word)
+{
+    QString result;
+    for (const QChar character : word)
+        result +=
+            result.isEmpty() || IsInitialWithApostrophe(result) ? character.toUpper() : character.toLower();
+    return result;
+}
+
+// With what ends them. A point inside ends a word and gets a blank: "o.brien" becomes "O. Brien".
+QStringList WordsOf(const QString& text)
 {
     static const QString kNoBlankBefore = QStringLiteral(" ().0123456789");
-    static const QString kWordEnds = QStringLiteral(" (),-/^");
-    QString result;
-    bool wordStarts = true;
+    static const QString kWordEnds = QStringLiteral(" (),-/");
+    QStringList words{QString()};
     for (qsizetype i = 0; i < text.size(); ++i) {
-        const QChar character = text[i];
-        result += wordStarts ? character.toUpper() : character.toLower();
-        wordStarts = kWordEnds.contains(character);
-        if (character == '.' && i + 1 < text.size() && !kNoBlankBefore.contains(text[i + 1])) {
-            result += ' ';
-            wordStarts = true;
-        }
+        words.back() += text[i];
+        const bool isPointInside =
+            text[i] == '.' && i + 1 < text.size() && !kNoBlankBefore.contains(text[i + 1]);
+        if (isPointInside)
+            words.back() += ' ';
+        if (isPointInside || kWordEnds.contains(text[i]))
+            words << QString();
     }
-    return result;
+    return words;
+}
+
+// Raises the first letter of every word, as many machines know capitals only. Who used both cases meant them:
+// "McDonald" and "van der Berg" stay.
+QString Capitalized(const QString& text)
+{
+    QStringList words = WordsOf(text);
+    const bool isWrittenWithCare = std::ranges::any_of(words, HasBothCases);
+    for (QString& word : words) {
+        const bool isSmall = word == word.toLower();
+        if (!HasBothCases(word) && !(isWrittenWithCare && isSmall))
+            word = CapitalizedWord(word);
+    }
+    return words.join(QString());
 }
 
 // A name without given name whose first word is the family name: "ROE JANE".
@@ -74,7 +109,10 @@ QString NormalizeDicomPersonName(const QString& text)
     if (text.contains('='))
         return WithoutTrailing(',', text.toLower().trimmed());
 
-    TDICOMPersonName name(Capitalized(text));
+    TDICOMPersonName name(text);
+    for (QString* part :
+        {&name.familyName, &name.givenName, &name.middleName, &name.namePrefix, &name.nameSuffix})
+        *part = Capitalized(*part);
     PartAtBlank(name);
     QString result;
     for (const QString& part :

@@ -21,8 +21,9 @@ public:
     QString nameSuffix;
 };
 
-// The name as it is shown: "ROE^JANE^^DR." becomes "Roe, Jane, Dr.". In a typed name without "^" the first
-// word is the family name. Names with several spellings ("DOE^JOHN=...") are only put in lower case.
+// The name as it is shown: "ROE^JANE^^DR." becomes "Roe, Jane, Dr.", "van der Berg^Jan" "van der Berg, Jan".
+// In a typed name without "^" the first word is the family name. Names with several spellings
+// ("DOE^JOHN=...") are only put in lower case.
 QString NormalizeDicomPersonName(const QString& text);
 
 // The same of each spelling that the name has, with blanks between them: in Latin letters, in those of the

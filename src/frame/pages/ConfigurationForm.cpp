@@ -114,6 +114,10 @@ TConfigurationForm::TConfigurationForm(QWidget* parent)
     FillTree();
     connect(m_tree, &QTreeWidget::currentItemChanged, this,
         [this](QTreeWidgetItem* item) { Guarded([&] { ItemChosen(item); }); });
+    connect(m_tree, &QTreeWidget::itemClicked, this, [this](QTreeWidgetItem* item) {
+        if (item->childCount() > 0) // a heading, without a page of its own
+            m_tree->setCurrentItem(item->child(0));
+    });
 
     const int letter = fontMetrics().averageCharWidth();
     const QSize room = screen()->availableSize() - QSize(40, 60);

@@ -66,12 +66,16 @@ public:
         return hint == SH_EtchDisabledText ? 0 : QProxyStyle::styleHint(hint, option, widget, data);
     }
 
-    // Fusion leaves long captions of buttons no distance from the frame.
+    // Fusion leaves long captions of buttons no distance from the frame. Without room between the rows of a
+    // list, the marks above capital letters are cut off.
     QSize sizeFromContents(ContentsType type, const QStyleOption* option, const QSize& contents,
         const QWidget* widget) const override
     {
         constexpr int kDistance = 12;
+        constexpr int kBetweenRows = 4;
         const QSize size = QProxyStyle::sizeFromContents(type, option, contents, widget);
+        if (type == CT_ItemViewItem)
+            return size + QSize(0, kBetweenRows);
         return type == CT_PushButton ? size.expandedTo({contents.width() + 2 * kDistance, 0}) : size;
     }
 

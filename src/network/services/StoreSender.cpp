@@ -7,6 +7,8 @@
 
 #include <set>
 
+#include <sys/stat.h>
+
 namespace {
 
 constexpr int kMaxTitle = 16;
@@ -49,6 +51,16 @@ void CheckFile(const TDicomObject& object, const QString& path, const QString& s
     check("SOPInstanceUID", object.Data().GetString(tag::SOPInstanceUID), sopInstanceUID);
 }
 
+// The path belongs to another file by now: corrections replace files at any time.
+bool IsReplaced(const QFile& file)
+{
+    struct stat opened = {};
+    struct stat named = {};
+    return ::fstat(file.handle(), &opened) != 0
+        || ::stat(QFile::encodeName(file.fileName()).constData(), &named) != 0
+        || opened.st_ino != named.st_ino || opened.st_dev != named.st_dev;
+}
+
 // The data set of the file, where it begins. Peers break off when one has an odd length or another encoding
 // than was agreed on: such a data set is written anew.
 std::unique_ptr<QIODevice> OpenDataset(
@@ -61,6 +73,8 @@ std::unique_ptr<QIODevice> OpenDataset(
     options.anyMetaGroup = true;
     TDicomObject object;
     object.LoadFromFile(path, options);
+    if (IsReplaced(*file)) // what was read may be of the other one
+        throw EAbort(QStringLiteral("File %1 was replaced while it was read.").arg(path));
     CheckFile(object, path, item.sopInstanceUID, transferSyntax);
     if (!object.IsComplete()) // the node would count a part as the whole image, or break off
         throw EAbort(QStringLiteral("File %1 is incomplete.").arg(path));

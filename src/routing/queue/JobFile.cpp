@@ -1,5 +1,10 @@
 #include "routing/queue/JobFile.h"
 
+#include "database/connection/FixedConnectionPool.h"
+#include "database/connection/SqlQuery.h"
+#include "database/correct/Corrections.h"
+#include "foundation/dicom/DicomObject.h"
+#include "foundation/texts/Texts.h"
 #include "frame/services/ServiceAccessors.h"
 
 #include <QFile>
@@ -32,4 +37,21 @@ void RemoveJobFile(const TSendJob& job)
 {
     if (HasJobFile(job))
         QFile::remove(JobFilePath(job));
+}
+
+void CorrectJobFile(const TSendJob& job)
+{
+    const QString path = JobFilePath(job);
+    TDicomObject picture;
+    picture.LoadFromFile(path);
+    const IConnection connection = GetConnection(job.database);
+    TSqlQuery studies(connection, "SELECT dicpatid FROM dicstud WHERE tag0020000D = :uid");
+    if (!studies.Bind("uid", picture.Data().GetString(tag::StudyInstanceUID)).ExecFirst())
+        return; // made from a file that isn't stored
+    const int patientID = studies.GetInt(0);
+    if (studies.Next())
+        throw EAbort(Translated(QStringLiteral("#51450")));
+    TDBPatient patient;
+    patient.LoadByID(patientID, connection);
+    WritePatient(patient, path);
 }

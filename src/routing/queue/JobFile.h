@@ -11,3 +11,5 @@ bool IsUID(const QString& text);
 // Raises EAbort for any other name: whoever can write to the database could have any file sent.
 QString JobFilePath(const TSendJob& job);
 void RemoveJobFile(const TSendJob& job);
+// After a correction: the file gets the patient who has its study now. Raises EAbort when that isn't clear.
+void CorrectJobFile(const TSendJob& job);

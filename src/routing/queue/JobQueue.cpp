@@ -2,6 +2,7 @@
 
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/Schema.h"
+#include "database/store/StoreAccess.h"
 #include "routing/OwnRows.h"
 #include "routing/queue/JobFile.h"
 
@@ -10,7 +11,7 @@ namespace {
 const QString kJobColumns = QStringLiteral(
     "SELECT id, description, aetitle, port, host, priority, status, studydate, created, sended, retries, "
     "maxretries, messagelog, instances, patientname, patientid, studyuid, seriesuid, instanceuid, protocol, "
-    "lastsent, unsent, uidkey FROM dicsendjob");
+    "lastsent, unsent, uidkey, corrected FROM dicsendjob");
 
 TSendJob ReadJob(const TSqlQuery& row, const QString& database)
 {
@@ -43,6 +44,7 @@ TSendJob ReadJob(const TSqlQuery& row, const QString& database)
     for (const QString& id : row.GetText(column++).split(u',', Qt::SkipEmptyParts))
         job.unsent.push_back(id.toInt());
     job.uidKey = row.GetText(column++);
+    job.isCorrected = row.GetInt(column++) != 0;
     return job;
 }
 
@@ -88,7 +90,8 @@ std::vector<std::pair<const char*, QVariant>> ProgressValues(const TSendJob& job
         {"message", CutText(job.message, kMessageCharacters)}, {"retries", job.retries}};
 }
 
-constexpr const char* kIsSending = "status = 'Sending'";
+constexpr const char* kIsPending = "status = 'Pending'";
+constexpr const char* kIsSending = "status = 'Sending' AND COALESCE(corrected, 0) = 0";
 
 }
 
@@ -133,7 +136,7 @@ void ReleaseInterruptedJobs(const QString& database)
 std::optional<TSendJob> FindDueJob(const QString& database)
 {
     TSqlFilter filter;
-    filter.Add(QStringLiteral("status = 'Pending'"));
+    filter.Add(QString::fromLatin1(kIsPending));
     filter.Add(QStringLiteral(
         "DATEADD(COALESCE(interval, 0) MINUTE TO COALESCE(lastretried, created)) <= LOCALTIMESTAMP"));
     AddOwnRows(filter, database);
@@ -143,45 +146,72 @@ std::optional<TSendJob> FindDueJob(const QString& database)
     return jobs.empty() ? std::nullopt : std::optional(std::move(jobs.front()));
 }
 
-bool TakeJob(const TSendJob& job)
+std::optional<TSendJob> TakeJob(const TSendJob& job)
 {
-    return ChangeJob(job,
-        "UPDATE dicsendjob SET status = 'Sending', lastretried = LOCALTIMESTAMP, messagelog = ''",
-        "status = 'Pending'");
+    const TStoreAccess access(job.database);
+    TSqlFilter filter;
+    filter.Add(QStringLiteral("id = %1"), job.id);
+    filter.Add(QString::fromLatin1(kIsPending));
+    const std::vector<TSendJob> jobs = ReadJobs(job.database, filter, {});
+    if (jobs.empty())
+        return {};
+    if (jobs[0].isCorrected && !jobs[0].fileName.isEmpty()) {
+        try {
+            CorrectJobFile(jobs[0]);
+        } catch (const Exception& error) {
+            ChangeJob(job, "UPDATE dicsendjob SET status = 'Failed', messagelog = :message", kIsPending,
+                {{"message", CutText(error.Message(), kMessageCharacters)}});
+            return {};
+        }
+    }
+    const bool isTaken = ChangeJob(job,
+        "UPDATE dicsendjob SET status = 'Sending', lastretried = LOCALTIMESTAMP, messagelog = '', "
+        "corrected = 0",
+        kIsPending);
+    return isTaken ? std::optional(jobs[0]) : std::nullopt;
 }
 
-void SaveJobProgress(const TSendJob& job)
+bool SaveJobProgress(const TSendJob& job)
 {
-    ChangeJob(job,
+    return ChangeJob(job,
         "UPDATE dicsendjob SET lastsent = :lastsent, unsent = :unsent, uidkey = :uidkey, messagelog = "
         ":message, retries = :retries",
         kIsSending, ProgressValues(job));
 }
 
 // The key would tell whose anonymous images they are.
-void FinishJob(const TSendJob& job)
+bool FinishJob(const TSendJob& job)
 {
-    ChangeJob(job,
+    const bool isFinished = ChangeJob(job,
         "UPDATE dicsendjob SET status = 'Finished', sended = LOCALTIMESTAMP, unsent = '', uidkey = '', "
         "messagelog = :message",
         kIsSending, {{"message", CutText(job.message, kMessageCharacters)}});
-    RemoveJobFile(job);
+    if (isFinished)
+        RemoveJobFile(job);
+    return isFinished;
 }
 
-void FailJob(const TSendJob& job)
+bool FailJob(const TSendJob& job)
 {
-    ChangeJob(job,
+    return ChangeJob(job,
         "UPDATE dicsendjob SET status = 'Failed', errors = COALESCE(errors, 0) + 1, lastsent = :lastsent, "
         "unsent = :unsent, uidkey = :uidkey, messagelog = :message, retries = :retries",
         kIsSending, ProgressValues(job));
 }
 
-void PostponeJob(const TSendJob& job, int minutes)
+bool PostponeJob(const TSendJob& job, int minutes)
 {
     auto values = ProgressValues(job);
     values.emplace_back("minutes", minutes);
-    ChangeJob(job,
+    return ChangeJob(job,
         "UPDATE dicsendjob SET status = 'Pending', interval = :minutes, lastretried = LOCALTIMESTAMP, "
         "lastsent = :lastsent, unsent = :unsent, uidkey = :uidkey, messagelog = :message, retries = :retries",
         kIsSending, values);
+}
+
+void ReleaseJob(const TSendJob& job)
+{
+    const TStoreAccess access(job.database); // a correction changes the row too
+    ChangeJob(
+        job, "UPDATE dicsendjob SET status = 'Pending', interval = 0, messagelog = ''", "status = 'Sending'");
 }

@@ -19,12 +19,15 @@ bool DeleteJob(const TSendJob& job);
 void ReleaseInterruptedJobs(const QString& database);
 // The next one whose time has come: the most urgent, then the oldest.
 std::optional<TSendJob> FindDueJob(const QString& database);
-// Only one taker gets the job.
-bool TakeJob(const TSendJob& job);
+// Only one taker gets the job, as it is now. Waits for a correction of images that is under way.
+std::optional<TSendJob> TakeJob(const TSendJob& job);
 
-// These change a job that was taken.
-void SaveJobProgress(const TSendJob& job);
-void FinishJob(const TSendJob& job);
-void FailJob(const TSendJob& job); // for good, until the user restarts it
+// These change a job that was taken. False when its images were corrected since: then it has to begin anew.
+bool SaveJobProgress(const TSendJob& job);
+bool FinishJob(const TSendJob& job);
+bool FailJob(const TSendJob& job); // for good, until the user restarts it
 // It waits again for so many minutes.
-void PostponeJob(const TSendJob& job, int minutes);
+bool PostponeJob(const TSendJob& job, int minutes);
+
+// Gives back a job that was taken: it waits as its row says.
+void ReleaseJob(const TSendJob& job);

@@ -47,11 +47,15 @@ void TJobSender::Run(std::stop_token stop)
         m_error = error.Message();
         result = Result::TryAgain;
     }
-    const std::function<void()> write = Conclude(result, stop.stop_requested());
+    const bool isStopped = stop.stop_requested();
+    const std::function<bool()> write = Conclude(result, isStopped);
     // A job that stays "Sending" could neither be restarted nor deleted. The next start would release it.
     for (bool isWritten = false; !isWritten;) {
         try {
-            write();
+            if (!write())
+                ReleaseJob(m_job);
+            else if (result != Result::Sent && !isStopped)
+                LogWarning(kSource, QStringLiteral("%1: %2").arg(m_job.description, m_job.message));
             isWritten = true;
         } catch (const Exception& error) {
             LogError(kSource, error.Message());
@@ -92,12 +96,14 @@ TJobSender::Result TJobSender::SendImages(const JobImages& found, const std::sto
     TImageSender sender(
         {DicomserviceConfig().ServerAeTitle, m_job.aeTitle, m_job.host, std::uint16_t(m_job.port)},
         m_job.protocol, m_job.uidKey);
-    sender.onSent = [this](const JobImage& image) {
+    std::stop_source end;
+    const std::stop_callback endWithAll(stop, [&end] { end.request_stop(); });
+    sender.onSent = [this, &end](const JobImage& image) {
         m_sent.insert(image.id);
-        if (std::chrono::steady_clock::now() - m_saved > kSavePause)
-            SaveProgress();
+        if (std::chrono::steady_clock::now() - m_saved > kSavePause && !SaveProgress())
+            end.request_stop();
     };
-    sender.Send(found.images, stop);
+    sender.Send(found.images, end.get_token());
     NoteProgress(); // the row has it when the try ends
     if (m_sent.size() == m_ids.size())
         return Result::Sent;
@@ -118,25 +124,29 @@ void TJobSender::NoteProgress()
     m_job.message = Text("#51104").arg(m_sentBefore + m_sent.size()).arg(m_total);
 }
 
-void TJobSender::SaveProgress()
+bool TJobSender::SaveProgress()
 {
     m_saved = std::chrono::steady_clock::now();
     NoteProgress();
-    SaveJobProgress(m_job);
+    try {
+        return SaveJobProgress(m_job);
+    } catch (const Exception& error) {
+        LogWarning(kSource, error.Message());
+        return true; // the next one will tell
+    }
 }
 
-std::function<void()> TJobSender::Conclude(Result result, bool isStopped)
+std::function<bool()> TJobSender::Conclude(Result result, bool isStopped)
 {
     if (result == Result::Sent) {
         m_job.message.clear();
-        return [this] { FinishJob(m_job); };
+        return [this] { return FinishJob(m_job); };
     }
     if (isStopped)
-        return [this] { PostponeJob(m_job, 0); };
+        return [this] { return PostponeJob(m_job, 0); };
     m_job.message = m_error.trimmed();
-    LogWarning(kSource, QStringLiteral("%1: %2").arg(m_job.description, m_job.message));
     ++m_job.retries;
     if (result == Result::Failed || m_job.retries >= m_job.maxRetries)
-        return [this] { FailJob(m_job); };
-    return [this] { PostponeJob(m_job, PauseAfter(m_job.retries)); };
+        return [this] { return FailJob(m_job); };
+    return [this] { return PostponeJob(m_job, PauseAfter(m_job.retries)); };
 }

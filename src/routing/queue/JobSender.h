@@ -26,9 +26,10 @@ private:
     Result Send(const std::stop_token& stop);
     Result SendImages(const JobImages& found, const std::stop_token& stop);
     void NoteProgress();
-    void SaveProgress();
-    // What the row says from now on.
-    std::function<void()> Conclude(Result result, bool isStopped);
+    // False when the images were corrected.
+    bool SaveProgress();
+    // What the row says from now on, unless the images were corrected.
+    std::function<bool()> Conclude(Result result, bool isStopped);
 
     TSendJob m_job;
     std::vector<int> m_ids; // of the images that this try began with

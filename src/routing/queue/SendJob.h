@@ -63,9 +63,10 @@ struct TSendJob
     JobProtocol protocol;
 
     // What earlier tries have done: ids of image rows.
-    int lastSent = 0;        // the node has all up to this one, but
-    std::vector<int> unsent; // not these
-    QString uidKey;          // replaces the UIDs of anonymous images alike in all tries
+    int lastSent = 0;         // the node has all up to this one, but
+    std::vector<int> unsent;  // not these
+    QString uidKey;           // replaces the UIDs of anonymous images alike in all tries
+    bool isCorrected = false; // its images were, since the last try began
 
     bool operator==(const TSendJob&) const = default;
 };

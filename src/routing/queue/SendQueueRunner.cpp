@@ -74,8 +74,8 @@ void TSendQueueRunner::StartDueJobs()
         if (!job)
             return;
         try {
-            if (TakeJob(*job))
-                Begin(*job);
+            if (const auto taken = TakeJob(*job))
+                Begin(*taken);
         } catch (const Exception& error) {
             return LogError(kSource, error.Message());
         }

@@ -201,8 +201,12 @@ void SeriesPanel::PaintHeader(QPainter& painter, const IndexStyle& style, const 
     QFont bold = style.font;
     bold.setBold(true);
     painter.setFont(bold);
+    const QFontMetrics metrics(bold);
+    const QString study = StudyText(first);
+    const QString full = Translated(QStringLiteral("#1263")) + ' ' + study;
+    const int room = place.width() - 2 * kMargin;
     painter.drawText(place, Qt::AlignCenter | Qt::TextSingleLine,
-        Translated(QStringLiteral("#1263")) + ' ' + StudyText(first));
+        metrics.horizontalAdvance(full) <= room ? full : metrics.elidedText(study, Qt::ElideRight, room));
     painter.setFont(style.font);
 }
 

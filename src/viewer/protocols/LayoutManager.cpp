@@ -1,5 +1,6 @@
 #include "viewer/protocols/LayoutManager.h"
 
+#include "data/container/DataContainer.h"
 #include "data/container/PatientTree.h"
 #include "data/container/StudyLoader.h"
 #include "frame/config/viewer/HangingProtocolConfig.h"
@@ -174,6 +175,11 @@ void TLayoutManager::Open(const TStudyTree& tree)
 
 void TLayoutManager::Add(const TStudyTree& tree)
 {
+    // With nothing there to stay, a layout that was captured for such studies counts.
+    const auto isAny = [](const TInstance&) { return true; };
+    if (FollowsProtocols() && GetDataContainer2().SelectInstances(isAny).empty()
+        && !FindProtocols(GetStoredStudies(tree)).empty())
+        return Open(tree);
     LoadStudies(tree, {.onlyFreeAreas = true, .windowTag = m_window.GetWindowTag()});
 }
 

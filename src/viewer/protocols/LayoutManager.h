@@ -16,7 +16,7 @@ class TStudyTree;
 // asked about unsaved images that go.
 void NewDataLoaded(IViewerWindow& window, const TStudyTree& tree);
 
-// Opens them in the areas that are free.
+// Opens them in the areas that are free. When nothing is loaded at all, a protocol that fits hangs them.
 void LoadAllSeries(IViewerWindow& window, const TStudyTree& tree);
 
 // Knows which protocol and layout the window follows. It belongs to the window. Main thread only.

@@ -18,6 +18,7 @@ void AddProtocolLabels(QStatusBar& bar, IViewerWindow& window)
     };
     QLabel* const protocol = add("lblActiveProtocol");
     QLabel* const layout = add("lblActiveLayout");
+    layout->setContentsMargins(0, 0, 8, 0); // from the edge of the window
     TLayoutManager& manager = TLayoutManager::Of(window);
     QObject::connect(&manager, &TLayoutManager::LayoutChanged, protocol, [&manager, protocol, layout] {
         const auto show = [](QLabel* label, const QString& name, const QString& hint) {

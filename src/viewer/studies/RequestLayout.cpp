@@ -26,7 +26,7 @@ void LayOutForRequest(const LoadItem& request, const std::shared_ptr<IDataItem>&
     const auto image = Supports<IImageItem>(first);
     IViewerWindow* const window = GetViewerWindows()->GetLoadingWindow();
     if (!image || !window || request.options.testFlag(DataItemOption::FromStudyLoader)
-        || request.options == DataItemOption::NoHangingProtocol || request.action->GetStopped()
+        || request.options.testFlag(DataItemOption::NoHangingProtocol) || request.action->GetStopped()
         || (QGuiApplication::queryKeyboardModifiers() & Qt::ShiftModifier))
         return;
     ISeriesGrid& grid = window->GetSeriesGrid();

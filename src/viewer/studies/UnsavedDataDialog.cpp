@@ -5,6 +5,7 @@
 #include "foundation/services/Guarded.h"
 #include "foundation/services/PluginServices.h"
 #include "foundation/texts/Texts.h"
+#include "frame/gui/WindowSize.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/SmallPic.h"
 #include "platform/MainThread.h"
@@ -98,7 +99,7 @@ TUnsavedDataDialog::TUnsavedDataDialog(const Images& images, QWidget* parent)
     layout->addLayout(middle, 1);
     layout->addLayout(choice);
     TranslateWindow(*this);
-    resize(700, 480);
+    ResizeToTexts(*this, {700, 480});
     m_list->setCurrentItem(m_list->topLevelItem(0));
     m_buttons->button(QDialogButtonBox::Ok)->setFocus();
 }

@@ -1,15 +1,76 @@
 #include "viewer/studies/UnsavedImages.h"
 
 #include "data/container/DataContainer.h"
+#include "foundation/dicom/Element.h"
+#include "foundation/frames/ItemOverrides.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
+#include "foundation/services/PluginServices.h"
 #include "foundation/texts/Texts.h"
+#include "interfaces/DataBase.h"
 #include "viewer/studies/UnsavedDataDialog.h"
+#include "viewer/views/CompanionFiles.h"
+#include "viewer/window/ViewerWindows.h"
 
 #include <QFileInfo>
 
+#include <future>
+#include <map>
+#include <thread>
+
 namespace {
+
+using Images = std::vector<std::shared_ptr<TInstance>>;
+
+// What the user did to it is nowhere else: drawings, and texts that it will be stored with.
+bool HasOwnChanges(IDataItem& item)
+{
+    const auto isDrawn = [](const auto& setting) {
+        return IsMeasurement(*setting) && setting->GetUserRevision() > 0;
+    };
+    const auto isText = [](const auto& element) {
+        return element->GetTag() != tag::WindowCenter && element->GetTag() != tag::WindowWidth;
+    };
+    const auto view = FindViewItemBySOPInstanceUID(item.GetSOPInstanceUID());
+    return (view && std::ranges::any_of(GetLastingSettings(*view), isDrawn))
+        || std::ranges::any_of(item.LastViewSettings(), isDrawn)
+        || std::ranges::any_of(OverridesOf(item), isText);
+}
+
+// Copies of stored images needn't be stored. A database that doesn't answer in time, as on a server that is
+// away, knows none.
+void DropCopiesOfStored(Images& images)
+{
+    constexpr std::chrono::seconds kPatience(2);
+    using Files = std::map<QString, QString>; // and the UIDs of their images
+    Files files;
+    for (const auto& image : images)
+        if (IDataItem& item = *image->GetDataItem(); item.GetOptions().testFlag(DataItemOption::OpenedFile)
+            && !HasOwnChanges(item) && IsStillInItsFile(item))
+            files[item.GetFileName()] = item.GetSOPInstanceUID();
+    const auto database = FindService<IDataBase>();
+    if (files.empty() || !database)
+        return;
+
+    std::packaged_task<Files()> search([database, files] {
+        Files stored = files;
+        std::erase_if(
+            stored, [&](const auto& file) { return !database->FindStored(file.first, file.second); });
+        return stored;
+    });
+    std::future<Files> answer = search.get_future();
+    std::thread(std::move(search)).detach();
+    if (answer.wait_for(kPatience) != std::future_status::ready)
+        return;
+    try {
+        const Files stored = answer.get();
+        std::erase_if(
+            images, [&](const auto& image) { return stored.contains(image->GetDataItem()->GetFileName()); });
+    } catch (const std::exception& error) {
+        LogWarning(QStringLiteral("Application"), QString::fromUtf8(error.what()));
+    }
+}
 
 void TellFailures(const std::vector<TUnsavedDataDialog::Failure>& failures)
 {
@@ -33,9 +94,10 @@ void TellFailures(const std::vector<TUnsavedDataDialog::Failure>& failures)
 
 bool MayGo(const std::vector<std::shared_ptr<TInstance>>& going, QWidget* parent)
 {
-    TUnsavedDataDialog::Images unsaved;
+    Images unsaved;
     std::ranges::copy_if(going, std::back_inserter(unsaved),
         [](const auto& instance) { return IsUnsaved(*instance->GetDataItem()); });
+    DropCopiesOfStored(unsaved);
     if (unsaved.empty())
         return true;
     TUnsavedDataDialog dialog(unsaved, parent);

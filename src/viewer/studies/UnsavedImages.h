@@ -7,7 +7,8 @@
 class QWidget;
 class TInstance;
 
-// Whoever is about to remove images asks here first. The user chooses which of the unsaved ones among them
-// are stored; then all unsaved ones have left the data container. False when the user cancels, or when an
-// image couldn't be stored, which a message has told: nothing may be removed then.
+// Whoever is about to remove images asks here first. Copies of stored images may go without a question,
+// unless the user has drawn on them. The user chooses which of the unsaved ones among them are stored; then
+// all unsaved ones have left the data container. False when the user cancels, or when an image couldn't be
+// stored, which a message has told: nothing may be removed then.
 bool MayGo(const std::vector<std::shared_ptr<TInstance>>& going, QWidget* parent);

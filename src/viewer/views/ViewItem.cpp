@@ -26,9 +26,16 @@ bool HasLargeScreen()
     });
 }
 
+// Unless the settings name another resolution, letters on images grow with those of the desktop.
 int MonitorDPI()
 {
-    static const int dpi = ReadMonitorDPI();
+    static const int dpi = [] {
+        constexpr double kUsualDesktop = 96;
+        const int configured = ReadMonitorDPI();
+        const QScreen* screen = QGuiApplication::primaryScreen();
+        const double scale = screen ? screen->logicalDotsPerInch() / kUsualDesktop : 1;
+        return configured == kMonitorDPI && scale > 1 ? qRound(kMonitorDPI * scale) : configured;
+    }();
     return dpi;
 }
 

@@ -7,11 +7,13 @@
 #include "viewer/window/CommandBar.h"
 #include "viewer/window/ViewerWindow.h"
 
+#include <QDockWidget>
 #include <QFile>
 
 namespace {
 
 const QString kState = QStringLiteral("State");
+const QString kWidths = QStringLiteral("Widths"); // "PicIndex:160 WindowLevel:240"
 const QString kBars = QStringLiteral("Bars");
 const QString kEnd = QStringLiteral("End"); // the last key: a file without it was cut off
 
@@ -61,6 +63,31 @@ void LogFailure()
     LogLayout(QStringLiteral("Failed to load Toolbar Configuration."));
 }
 
+QString WidthsOf(const TViewerWindow& window)
+{
+    QStringList widths;
+    for (const QDockWidget* dock : window.findChildren<QDockWidget*>())
+        if (!dock->isFloating() && dock->isVisible() && dock->x() >= 0) // those behind others lie outside
+            widths << QStringLiteral("%1:%2").arg(dock->objectName()).arg(dock->width());
+    return widths.join(' ');
+}
+
+// Qt restores the places, but shares out the room between columns anew.
+void RestoreWidths(TViewerWindow& window, const QString& text)
+{
+    QList<QDockWidget*> docks;
+    QList<int> widths;
+    for (const QString& entry : text.split(' ', Qt::SkipEmptyParts)) {
+        const int width = entry.section(':', 1).toInt();
+        auto* dock = window.findChild<QDockWidget*>(entry.section(':', 0, 0));
+        if (dock && width > 0) {
+            docks << dock;
+            widths << width;
+        }
+    }
+    window.resizeDocks(docks, widths, Qt::Horizontal);
+}
+
 QString SectionOf(const TViewerWindow& window)
 {
     return QStringLiteral("Window%1").arg(window.GetWindowTag(), 2, 10, QLatin1Char('0'));
@@ -102,10 +129,14 @@ void LoadDockLayout(TViewerWindow& window)
     });
     if (!isNewWindow && !window.restoreState(QByteArray::fromBase64(state.value_or(QString()).toLatin1())))
         LogFailure();
+    RestoreWidths(window, file->Value(SectionOf(window), kWidths).value_or(QString()));
 }
 
 void SaveDockLayout(const TViewerWindow& window)
 {
     const QString state = QString::fromLatin1(window.saveState().toBase64());
-    UpdateIniFile(DockFile(), [&](TIniFile& file) { file.SetValue(SectionOf(window), kState, state); });
+    UpdateIniFile(DockFile(), [&](TIniFile& file) {
+        file.SetValue(SectionOf(window), kState, state);
+        file.SetValue(SectionOf(window), kWidths, WidthsOf(window));
+    });
 }

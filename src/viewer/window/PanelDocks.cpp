@@ -4,11 +4,18 @@
 #include "frame/actions/CommandIcon.h"
 #include "frame/actions/PluginManager.h"
 #include "frame/panels/ExtForm.h"
+#include "frame/services/ServiceAccessors.h"
+#include "interfaces/ViewItem.h"
 #include "viewer/window/PanelCommands.h"
 
+#include <QAbstractButton>
+#include <QAbstractSlider>
+#include <QAbstractSpinBox>
+#include <QComboBox>
 #include <QDockWidget>
 #include <QEvent>
 #include <QMainWindow>
+#include <QScrollArea>
 #include <QTabBar>
 
 namespace {
@@ -23,6 +30,25 @@ const std::vector<Panel>& Panels()
     return GetPluginManager()->GetPanels();
 }
 
+// Whatever is clicked in a panel, the arrow keys go on paging through the images instead of choosing another
+// window. Only fields for numbers take the keys, until Enter.
+void LeaveKeysToImages(const QWidget& panel)
+{
+    const auto leave = [](QWidget* control) {
+        control->setFocusPolicy(static_cast<Qt::FocusPolicy>(control->focusPolicy() & Qt::TabFocus));
+    };
+    std::ranges::for_each(panel.findChildren<QAbstractButton*>(), leave);
+    std::ranges::for_each(panel.findChildren<QAbstractSlider*>(), leave);
+    std::ranges::for_each(panel.findChildren<QComboBox*>(), leave);
+    std::ranges::for_each(panel.findChildren<QScrollArea*>(), leave); // takes the clicks that others leave
+    for (QAbstractSpinBox* field : panel.findChildren<QAbstractSpinBox*>())
+        QObject::connect(field, &QAbstractSpinBox::editingFinished, field, [field] {
+            IViewPort* const active = GetGUIManager()->GetActiveViewPort();
+            if (active && field->hasFocus())
+                active->SetFocus();
+        });
+}
+
 }
 
 TPanelDocks::TPanelDocks(QMainWindow& window)
@@ -35,6 +61,7 @@ TPanelDocks::TPanelDocks(QMainWindow& window)
         dock->setAccessibleName(TitleOf(panel));
         dock->setAllowedAreas(panel.allowed);
         dock->setWidget(panel.make(dock));
+        LeaveKeysToImages(*dock->widget());
         window.addDockWidget(panel.place, dock);
         m_docks.push_back(dock);
         UpdateTitle(*dock);

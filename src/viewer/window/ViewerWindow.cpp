@@ -115,12 +115,13 @@ void TViewerWindow::ScaleControls()
     constexpr double kWidestPanel = 0.19; // of the screen: the images need the rest
     const int icon = GUIConfig().UseLargeIcons ? 2 * kIconSize : kIconSize;
     const double scale = GUIConfig().ScalingFactor / 100.0;
-    setIconSize({icon, icon});
+    const double dots = logicalDpiX() / 96.0; // texts are in points, the rest must follow them
+    setIconSize(QSize(icon, icon) * dots);
     QFont font = QApplication::font(); // of menus, panels and dialogs
     font.setPointSize(qRound(scale * kFontSize));
     QApplication::setFont(font);
     m_panels->SetWidth(
-        qRound(std::min(scale * kPanelWidth, kWidestPanel * screen()->availableGeometry().width())));
+        qRound(std::min(scale * dots * kPanelWidth, kWidestPanel * screen()->availableGeometry().width())));
 }
 
 void TViewerWindow::SetEditing(bool editing)

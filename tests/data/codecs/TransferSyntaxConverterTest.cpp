@@ -279,16 +279,18 @@ TEST_F(TransferSyntaxConverter, FramesMayLieInSeveralFragments)
 {
     RunPython(R"(
 import sys, pydicom
-from pydicom.encaps import encapsulate, generate_pixel_data_frame
+from pydicom.encaps import encapsulate, encapsulate_extended, generate_pixel_data_frame
 ds = pydicom.dcmread(pydicom.data.get_testdata_file('JPGExtended.dcm'))
 frame = next(generate_pixel_data_frame(ds.PixelData, 1))
 ds.NumberOfFrames = 3
 for name, table in ('table', True), ('no_table', False):
     ds.PixelData = encapsulate([frame] * 3, fragments_per_frame=2, has_bot=table)
-    ds.save_as(sys.argv[1] + '/' + name))",
+    ds.save_as(sys.argv[1] + '/' + name)
+ds.PixelData, ds.ExtendedOffsetTable, ds.ExtendedOffsetTableLengths = encapsulate_extended([frame] * 3)
+ds.save_as(sys.argv[1] + '/long_table'))",
         {Path("")});
     const PixelBlockPtr frame = DecodeFrames(PydicomFile("JPGExtended.dcm"))[0];
-    for (const char* name : {"table", "no_table"})
+    for (const char* name : {"table", "no_table", "long_table"})
         EXPECT_TRUE(HaveSamePixels(
             DecodeFrames(Convert(Path(name), syntax::ExplicitLittleEndian)), {frame, frame, frame}))
             << name;

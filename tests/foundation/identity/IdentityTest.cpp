@@ -100,6 +100,15 @@ TEST(PersonName, AsShown)
         {"BELLO (K.2)^ST. JOHN", "Bello (K.2), St. John"},
         {"^^^", ""},
         {"M\u00DCLLER^J\u00D6RG", "M\u00FCller, J\u00F6rg"},
+        {"GRO\u00DF^\u00C9LISE", "Gro\u00DF, \u00C9lise"},
+        {"O'BRIEN^D\u2019ARCY", "O'Brien, D\u2019Arcy"},
+        {"O'Brien^pat", "O'Brien, Pat"},
+        {"MILLER'S DOG^", "Miller's, Dog"},
+        {"MCDONALD^ANN", "Mcdonald, Ann"},
+        {"McDonald^ANN", "McDonald, Ann"},
+        {"VAN DER BERG^JAN", "Van Der Berg, Jan"},
+        {"van der Berg^JAN", "van der Berg, Jan"},
+        {"DOE Jane", "Doe, Jane"},
     };
     for (const auto& [stored, shown] : cases)
         EXPECT_EQ(NormalizeDicomPersonName(stored), shown) << stored.toStdString();

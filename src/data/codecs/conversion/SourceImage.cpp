@@ -6,7 +6,8 @@
 
 namespace {
 
-constexpr DicomTag kPixelGroupLength = 0x7FE00000;
+// Of the pixel data as it lies in the source: its length, and for large files where each frame is.
+constexpr DicomTag kPixelPlaces[] = {0x7FE00000, 0x7FE00001, 0x7FE00002};
 
 }
 
@@ -26,7 +27,8 @@ void SourceImage::TakeApart(const QString& oddSizeMessage)
 void SourceImage::TakeElements()
 {
     TDataset& header = m_object.Data();
-    header.Remove(kPixelGroupLength);
+    for (const DicomTag tag : kPixelPlaces)
+        header.Remove(tag);
     const TElement* pixels = header.Find(tag::PixelData);
     if (!pixels)
         throw EAbort(QStringLiteral("Image doesn't contain any pixel data!"));

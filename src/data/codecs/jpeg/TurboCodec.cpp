@@ -15,7 +15,7 @@ struct ErrorManager
 {
     jpeg_error_mgr base;
     std::jmp_buf entry;
-    bool damaged;
+    bool isCutOff; // it ends without its mark
     char text[JMSG_LENGTH_MAX];
 };
 
@@ -41,6 +41,9 @@ void Note(j_common_ptr codec, int level)
     case JWRN_HUFF_BAD_CODE:
     case JWRN_MUST_RESYNC:
         Leave(codec);
+        break;
+    case JWRN_JPEG_EOF:
+        ErrorsOf(codec).isCutOff = true;
         break;
     default:
         break;
@@ -130,6 +133,117 @@ bool Write(Encoder& encoder, const std::uint8_t* pixels, const PixelDescription&
     return true;
 }
 
+// First rows and columns are exchanged, or not, then the sides.
+struct BlockTurn
+{
+    bool isTransposed;
+    bool isMirrored; // left and right
+    bool isFlipped;  // top and bottom
+};
+
+void TurnBlock(const JCOEF* from, JCOEF* to, const BlockTurn& turn)
+{
+    for (int row = 0; row < DCTSIZE; ++row)
+        for (int column = 0; column < DCTSIZE; ++column) {
+            const JCOEF value =
+                turn.isTransposed ? from[column * DCTSIZE + row] : from[row * DCTSIZE + column];
+            const bool isNegative = (turn.isMirrored && column % 2 == 1) != (turn.isFlipped && row % 2 == 1);
+            to[row * DCTSIZE + column] = static_cast<JCOEF>(isNegative ? -value : value);
+        }
+}
+
+void TurnParameters(jpeg_compress_struct& info)
+{
+    std::swap(info.image_width, info.image_height);
+    for (int i = 0; i < info.num_components; ++i)
+        std::swap(info.comp_info[i].h_samp_factor, info.comp_info[i].v_samp_factor);
+    for (JQUANT_TBL* table : info.quant_tbl_ptrs)
+        for (int row = 0; table && row < DCTSIZE; ++row)
+            for (int column = 0; column < row; ++column)
+                std::swap(table->quantval[row * DCTSIZE + column], table->quantval[column * DCTSIZE + row]);
+}
+
+// The blocks at the right and lower sides are filled up to a whole one, and must stay there.
+bool EndsWithBlocks(const jpeg_compress_struct& info, const BlockTurn& turn)
+{
+    int columns = 1;
+    int rows = 1;
+    for (int i = 0; i < info.num_components; ++i) {
+        columns = std::max(columns, info.comp_info[i].h_samp_factor);
+        rows = std::max(rows, info.comp_info[i].v_samp_factor);
+    }
+    return (!turn.isMirrored || info.image_width % (columns * DCTSIZE) == 0)
+        && (!turn.isFlipped || info.image_height % (rows * DCTSIZE) == 0);
+}
+
+void TurnBlocks(Decoder& decoder, Encoder& encoder, jvirt_barray_ptr from, jvirt_barray_ptr to,
+    const jpeg_component_info& component, const BlockTurn& turn)
+{
+    const auto source = reinterpret_cast<j_common_ptr>(&decoder.info);
+    const auto target = reinterpret_cast<j_common_ptr>(&encoder.info);
+    JDIMENSION width = component.width_in_blocks;
+    JDIMENSION height = component.height_in_blocks;
+    if (turn.isTransposed)
+        std::swap(width, height);
+    for (JDIMENSION y = 0; y < height; ++y) { // the library wants the rows in their order
+        const JBLOCKROW row = *target->mem->access_virt_barray(target, to, y, 1, TRUE);
+        for (JDIMENSION x = 0; x < width; ++x) {
+            JDIMENSION column = turn.isMirrored ? width - 1 - x : x;
+            JDIMENSION line = turn.isFlipped ? height - 1 - y : y;
+            if (turn.isTransposed)
+                std::swap(column, line);
+            TurnBlock((*source->mem->access_virt_barray(source, from, line, 1, FALSE))[column], row[x], turn);
+        }
+    }
+}
+
+// False when it fails; without any bytes when the picture can't be turned so.
+bool Turn(Decoder& decoder, Encoder& encoder, ByteSpan stream, const BlockTurn& turn)
+{
+    if (setjmp(decoder.errors.entry) || setjmp(encoder.errors.entry))
+        return false;
+    jpeg_create_decompress(&decoder.info);
+    jpeg_create_compress(&encoder.info);
+    jpeg_mem_src(&decoder.info, stream.data(), stream.size());
+    jpeg_read_header(&decoder.info, TRUE);
+    // Each block takes a bit at least: a damaged header must not take all memory.
+    constexpr std::size_t kMostPixelsOfByte = 8 * DCTSIZE2;
+    if (std::size_t{decoder.info.image_width} * decoder.info.image_height > stream.size() * kMostPixelsOfByte)
+        ERREXIT(&decoder.info, JERR_WIDTH_OVERFLOW);
+    jvirt_barray_ptr* const from = jpeg_read_coefficients(&decoder.info);
+    if (decoder.errors.isCutOff && decoder.info.progressive_mode) // only blurred without its end
+        ERREXIT(&decoder.info, JERR_INPUT_EOF);
+    jpeg_compress_struct& info = encoder.info;
+    jpeg_copy_critical_parameters(&decoder.info, &info);
+    if (turn.isTransposed)
+        TurnParameters(info);
+    if (!EndsWithBlocks(info, turn))
+        return true;
+
+    jvirt_barray_ptr to[MAX_COMPONENTS] = {};
+    const auto target = reinterpret_cast<j_common_ptr>(&info);
+    for (int i = 0; i < info.num_components; ++i) {
+        const jpeg_component_info& component = decoder.info.comp_info[i];
+        const jpeg_component_info& turned = info.comp_info[i];
+        const auto upTo = [](JDIMENSION count, int factor) { return (count + factor - 1) / factor * factor; };
+        to[i] = target->mem->request_virt_barray(target, JPOOL_IMAGE, TRUE,
+            upTo(turn.isTransposed ? component.height_in_blocks : component.width_in_blocks,
+                turned.h_samp_factor),
+            upTo(turn.isTransposed ? component.width_in_blocks : component.height_in_blocks,
+                turned.v_samp_factor),
+            turned.v_samp_factor);
+    }
+    target->mem->realize_virt_arrays(target);
+    for (int i = 0; i < info.num_components; ++i)
+        TurnBlocks(decoder, encoder, from[i], to[i], decoder.info.comp_info[i], turn);
+
+    info.optimize_coding = TRUE;
+    jpeg_mem_dest(&info, &encoder.bytes, &encoder.size);
+    jpeg_write_coefficients(&info, to);
+    jpeg_finish_compress(&info);
+    return true;
+}
+
 }
 
 DecodedPicture DecodeEightBits(ByteSpan stream, bool isYcc)
@@ -156,5 +270,22 @@ QByteArray EncodeEightBits(ByteSpan pixels, const PixelDescription& layout, int 
     Prepare(encoder.errors);
     if (!Write(encoder, pixels.data(), layout, quality))
         throw ECodecError(QString::fromLatin1(encoder.errors.text));
+    return QByteArray(reinterpret_cast<const char*>(encoder.bytes), static_cast<qsizetype>(encoder.size));
+}
+
+QByteArray TurnEightBits(ByteSpan stream, QImageIOHandler::Transformations turn)
+{
+    // That mirrors before it turns to the right.
+    const bool isTurned = turn.testFlag(QImageIOHandler::TransformationRotate90);
+    const bool isMirrored = turn.testFlag(QImageIOHandler::TransformationMirror);
+    const bool isFlipped = turn.testFlag(QImageIOHandler::TransformationFlip);
+    const BlockTurn blocks{isTurned, isTurned ? !isFlipped : isMirrored, isTurned ? isMirrored : isFlipped};
+    Decoder decoder;
+    Encoder encoder;
+    Prepare(decoder.errors);
+    Prepare(encoder.errors);
+    if (!Turn(decoder, encoder, stream, blocks))
+        throw ECodecError(
+            QString::fromLatin1(*decoder.errors.text ? decoder.errors.text : encoder.errors.text));
     return QByteArray(reinterpret_cast<const char*>(encoder.bytes), static_cast<qsizetype>(encoder.size));
 }

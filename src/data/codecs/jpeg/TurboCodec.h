@@ -3,5 +3,11 @@
 
 #include "data/codecs/jpeg/JpegMarkers.h"
 
+#include <QImageIOHandler>
+
 DecodedPicture DecodeEightBits(ByteSpan stream, bool isYcc);
 QByteArray EncodeEightBits(ByteSpan pixels, const PixelDescription& layout, int quality);
+
+// The picture turned without a loss: its blocks change their places. Empty when it ends amid blocks that
+// would come to its beginning.
+QByteArray TurnEightBits(ByteSpan stream, QImageIOHandler::Transformations turn);

@@ -14,7 +14,7 @@ public:
 
     ConfigValue<QString> LastDirectory{this, "ImageImport", "LastDirectory", DataPath(kImportFolder)};
     ConfigValue<bool> IncludeSubfolders{this, "ImageImport", "IncludeSubfolders", false};
-    ConfigValue<int> IndexOfFileMask{this, "ImageImport", "IndexOfFileMask", 0};
+    ConfigValue<int> IndexOfFileMask{this, "ImageImport", "IndexOfFileMask", 3}; // all files
 };
 
 inline TImportSettings& ImportSettings()

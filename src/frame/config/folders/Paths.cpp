@@ -1,6 +1,7 @@
 #include "frame/config/folders/Paths.h"
 
 #include "foundation/dicom/DicomObject.h"
+#include "foundation/files/DirectoryHelper.h"
 #include "foundation/services/PluginServices.h"
 #include "frame/config/ConfigLists.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
@@ -66,9 +67,14 @@ struct Candidate
     QString smallPic;
 };
 
+QString LocalFolder(const QString& folder)
+{
+    return folder.contains(u'\\') ? ResolvePath(folder) : folder;
+}
+
 std::vector<Candidate> CandidatesIn(const QString& folder, const QString& fileName, const QString& smallRoot)
 {
-    const QString root = folder.contains(u'\\') ? ResolvePath(folder) : folder;
+    const QString root = LocalFolder(folder);
     const QString name = fileName.contains(u'.') ? fileName : fileName + QStringLiteral(".001");
     if (!IsImageFileName(fileName))
         return {{root + name, root}};
@@ -237,6 +243,16 @@ std::shared_ptr<IFullPath> TPaths::FindFullPath(const ImageFile& file, bool useC
                 if (HoldsImage(copy, file.sopInstanceUID))
                     return answer(candidate, copy, cache);
     return nothing;
+}
+
+bool TPaths::Contain(const QString& fileName) const
+{
+    QStringList folders{PicturesOf(MultiDatabaseConfig().GetStandardDatabase())};
+    for (const TDatabaseItem& database : MultiDatabaseConfig().Databases.Get())
+        folders << PicturesOf(database);
+    for (const Place& place : PlacesOf(GetApplication()->GetPicDir(), SearchPaths))
+        folders << LocalFolder(place.path.GetPath());
+    return std::ranges::any_of(folders, [&](const QString& folder) { return IsInside(fileName, folder); });
 }
 
 QStringList TPaths::FindInSearchPaths(const QString& fileName) const

@@ -32,6 +32,8 @@ public:
     // offline cache stands in for what lies on a share or a medium. From any thread. Without a hit the answer
     // holds only the name.
     std::shared_ptr<IFullPath> FindFullPath(const ImageFile& file, bool useCache) const;
+    // The file lies in one of these folders, or in that of another database, by whatever name it is called.
+    bool Contain(const QString& fileName) const;
     // Files of that name in the search paths alone, or their copies in the offline cache. Another workstation
     // gave the name, so they may be anybody's: look which image they hold.
     QStringList FindInSearchPaths(const QString& fileName) const;

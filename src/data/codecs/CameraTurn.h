@@ -1,0 +1,12 @@
+// Photos lie in their files as the sensor saw them; how the camera was held stands beside them.
+#pragma once
+
+#include "data/codecs/DecodedPicture.h"
+
+#include <QImageIOHandler>
+
+// By what the picture of a JPEG file has to be turned and mirrored to stand upright. Nothing when it isn't a
+// photo of 8 bits, grey or in colours.
+QImageIOHandler::Transformations ReadCameraTurn(const QString& fileName, const PixelDescription& picture);
+
+DecodedPicture TurnPhoto(const DecodedPicture& photo, QImageIOHandler::Transformations turn);

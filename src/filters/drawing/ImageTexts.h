@@ -1,0 +1,17 @@
+// Texts on images that others shall not cover.
+#pragma once
+
+#include <QRectF>
+
+#include <vector>
+
+class IViewItem;
+
+// A filter that writes them.
+class IImageTexts
+{
+public:
+    virtual ~IImageTexts() = default;
+    // Where they lie on the view's picture, in its pixels. Any thread.
+    virtual std::vector<QRectF> FindTexts(const IViewItem& view) const = 0;
+};

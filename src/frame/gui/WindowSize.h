@@ -1,0 +1,18 @@
+// Windows that are as large as their texts ask for.
+#pragma once
+
+#include <QApplication>
+#include <QScreen>
+#include <QWidget>
+
+// Texts on this screen, compared with those of 9 points at 96 dots an inch that windows are designed with.
+inline double GetTextScale(const QWidget& widget)
+{
+    return QApplication::font().pointSizeF() / 9 * widget.logicalDpiX() / 96;
+}
+
+// Never larger than the screen.
+inline void ResizeToTexts(QWidget& window, QSize designed)
+{
+    window.resize((designed * GetTextScale(window)).boundedTo(window.screen()->availableSize() * 0.95));
+}
