@@ -83,12 +83,11 @@ TEST(Transfer, ImagesOfAnotherProgramAreReceived)
         expected += object.Data().GetString(tag::SOPInstanceUID);
     }
     receiver.Start(settings);
-    std::thread([&] {
+    std::thread([port = QString::number(receiver.GetPort())] {
         for (const char* folder : {"compression", "various"}) {
             QProcess sender;
-            sender.start("gdcmscu",
-                {"--store", "--call", "KORVU", "-r", "-i", SampleFile(folder), "127.0.0.1",
-                    QString::number(receiver.GetPort())});
+            sender.start(
+                "gdcmscu", {"--store", "--call", "KORVU", "-r", "-i", SampleFile(folder), "127.0.0.1", port});
             sender.waitForFinished(60000); // its exit code says nothing
         }
     }).join();

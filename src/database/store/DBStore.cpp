@@ -178,6 +178,7 @@ void TDBStore::StoreFrom(const QString& fileName, FileOwner owner)
 
     int id = 0;
     ChangeImages(m_databaseFile, [&](const IConnection& connection, TSqlTransaction& transaction) {
+        copy.BeginFlush(); // not earlier: the start of a transaction waits for the disk
         const TImageRows rows(connection, image.Data());
         const auto stored = rows.FindImage();
         m_wasKnown = stored.has_value();

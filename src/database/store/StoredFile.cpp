@@ -28,24 +28,23 @@ void Copy(const QFile& source, const QFile& target)
             QStringLiteral("Can't copy the file %1: %2").arg(source.fileName(), qt_error_string(errno)));
 }
 
-// Puts the source itself in place of the new, empty target. False where that can't be, or where other users
-// of the folder couldn't read the file as they could a copy.
-bool LinkInPlace(const QFile& source, const QFile& target)
+// Gives the source a second name beside the new, empty target. Nothing where that can't be, or where other
+// users of the folder couldn't read the file as they could a copy.
+QString LinkBeside(const QFile& source, const QFile& target)
 {
     struct stat from, to;
     if (fstat(source.handle(), &from) != 0 || fstat(target.handle(), &to) != 0)
-        return false;
+        return {};
     const bool hasAccessList = fgetxattr(target.handle(), "system.posix_acl_access", nullptr, 0) > 0;
     if (from.st_dev != to.st_dev || from.st_uid != to.st_uid || from.st_gid != to.st_gid || hasAccessList)
-        return false;
-    const QByteArray path = QFile::encodeName(target.fileName());
-    const QByteArray link = path + '+';
-    if (::link(QFile::encodeName(source.fileName()).constData(), link.constData()) != 0)
-        return false;
-    if (fchmod(source.handle(), to.st_mode) == 0 && std::rename(link.constData(), path.constData()) == 0)
-        return true;
-    unlink(link.constData());
-    return false;
+        return {};
+    const QString link = target.fileName() + u'+';
+    if (::link(QFile::encodeName(source.fileName()).constData(), QFile::encodeName(link).constData()) != 0)
+        return {};
+    if (fchmod(source.handle(), to.st_mode) == 0)
+        return link;
+    QFile::remove(link);
+    return {};
 }
 
 }
@@ -62,8 +61,12 @@ TStoredFile::TStoredFile(const QString& source, const QString& folder, FileOwner
     if (!m_file.open(QFile::ReadWrite | QFile::NewOnly | QFile::Unbuffered))
         throw EDBStore(m_file.errorString());
     try {
-        if (owner == FileOwner::Program && LinkInPlace(original, m_file)) {
-            m_file.close();
+        const QString link = owner == FileOwner::Program ? LinkBeside(original, m_file) : QString();
+        if (!link.isEmpty()) {
+            // A rename over the empty file would make the file system write the image at once.
+            m_file.remove();
+            m_path = link;
+            m_file.setFileName(link);
             if (!m_file.open(QFile::ReadWrite | QFile::ExistingOnly | QFile::Unbuffered))
                 throw EDBStore(m_file.errorString());
         } else {
@@ -73,8 +76,6 @@ TStoredFile::TStoredFile(const QString& source, const QString& folder, FileOwner
         m_file.remove();
         throw;
     }
-    // The disk starts while the database works. Flush has less to wait for.
-    sync_file_range(m_file.handle(), 0, 0, SYNC_FILE_RANGE_WRITE);
 }
 
 TStoredFile::~TStoredFile()
@@ -105,6 +106,11 @@ void TStoredFile::Replace(const QString& name)
     if (std::rename(QFile::encodeName(m_path).constData(), QFile::encodeName(path).constData()) != 0)
         throw EDBStore(QStringLiteral("Can't write the file %1: %2").arg(path, qt_error_string(errno)));
     m_path = path;
+}
+
+void TStoredFile::BeginFlush()
+{
+    sync_file_range(m_file.handle(), 0, 0, SYNC_FILE_RANGE_WRITE);
 }
 
 void TStoredFile::Flush()

@@ -23,6 +23,8 @@ public:
     bool MoveTo(const QString& name);
     // The same, in place of a file that may be there.
     void Replace(const QString& name);
+    // Lets the disk begin, so that Flush has less to wait for.
+    void BeginFlush();
     // Waits until the disk has the copy under its name.
     void Flush();
     void Keep() { m_keep = true; }

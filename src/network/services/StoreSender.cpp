@@ -125,7 +125,7 @@ void TStoreSender::Send(const StoreProgress& progress)
         if (progress && !progress(path, i, m_images.GetCount()))
             return;
         try {
-            SendFile(path, m_images.Items()[i]);
+            SendFile(path, i);
             Report(i, StoreOutcome::Stored);
         } catch (const ETransferEnded&) {
             throw;
@@ -181,11 +181,24 @@ void TStoreSender::Report(int index, StoreOutcome outcome) const
         m_images.onOutcome(index, outcome);
 }
 
-void TStoreSender::SendFile(const QString& path, const TStoreItem& item)
+// A fault comes out when the image is sent.
+TStoreSender::OpenedDataset TStoreSender::Open(int index) const
 {
+    std::packaged_task<std::unique_ptr<QIODevice>()> open([this, index] {
+        const TStoreItem& item = m_images.Items()[index];
+        return OpenDataset(
+            m_images.GetFilePath(index), item, m_images.TransferSyntaxes()[item.transferSyntaxIndex]);
+    });
+    open();
+    return open.get_future();
+}
+
+void TStoreSender::SendFile(const QString& path, int index)
+{
+    const TStoreItem& item = m_images.Items()[index];
     const QString& sopClass = m_images.SOPClasses()[item.sopClassIndex];
     const QString& syntax = m_images.TransferSyntaxes()[item.transferSyntaxIndex];
-    const std::unique_ptr<QIODevice> dataset = OpenDataset(path, item, syntax);
+    const std::unique_ptr<QIODevice> dataset = (m_next.valid() ? std::move(m_next) : Open(index)).get();
     const auto& contexts = m_services.Parameters().accepted;
     const auto context = std::ranges::find_if(contexts, [&](const PresentationContext& candidate) {
         return candidate.abstractSyntax == sopClass && candidate.acceptedSyntax == syntax;
@@ -210,6 +223,9 @@ void TStoreSender::SendFile(const QString& path, const TStoreItem& item)
         throw ETransferEnded(QStringLiteral("Failed to send C-STORE-Request to ") + m_place);
     if (!ConditionSucceeded(m_services.SendDataSet(context->id, *dataset)))
         throw ETransferEnded(QStringLiteral("Failed to send Dataset for C-STORE-Request to ") + m_place);
+    // The node stores the image now.
+    if (index + 1 < m_images.GetCount())
+        m_next = Open(index + 1);
     TakeAnswer(path);
 }
 

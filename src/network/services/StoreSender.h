@@ -3,6 +3,8 @@
 #include "network/messages/DIMSEServices.h"
 #include "network/services/StoreImages.h"
 
+#include <future>
+
 // Sends a list of files over one association. Raises EAbort with a text for the user.
 class TStoreSender
 {
@@ -15,14 +17,18 @@ public:
     void Send(const StoreProgress& progress);
 
 private:
+    using OpenedDataset = std::future<std::unique_ptr<QIODevice>>;
+
     void RequestContexts();
     QString CheckContexts() const;
     void Report(int index, StoreOutcome outcome) const;
-    void SendFile(const QString& path, const TStoreItem& item);
+    OpenedDataset Open(int index) const;
+    void SendFile(const QString& path, int index);
     void TakeAnswer(const QString& path);
 
     const TStoreImages& m_images;
     const QString m_place; // "host Port 104", for texts
     TDIMSEServices m_services;
     bool m_isBetweenMessages = true;
+    OpenedDataset m_next; // of the image after the last one sent
 };

@@ -106,8 +106,7 @@ Condition TTransport::Read(char* target, qint64 size, const QDeadlineTimer& limi
 
 Condition TTransport::Write(const QByteArray& head, QByteArrayView bytes)
 {
-    m_socket.write(head);
-    m_socket.write(bytes.data(), bytes.size());
+    m_socket.write(QByteArray(head).append(bytes));
     QDeadlineTimer deadline(m_silence);
     qint64 left = m_socket.bytesToWrite();
     while (left > 0) {
