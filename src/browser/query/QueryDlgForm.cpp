@@ -544,10 +544,9 @@ void TQueryDlgForm::Search()
 // Images may have come since the user last looked.
 void TQueryDlgForm::RefreshDatabase()
 {
-    if (m_pages[Local].list->GetRows().IsRetrieving())
-        return;
-    ShowStatus({});
-    m_pages[Local].list->Repeat();
+    TDataSelector& list = *m_pages[Local].list;
+    if (!list.GetRows().IsRetrieving() && list.Refresh())
+        ShowStatus({});
 }
 
 void TQueryDlgForm::SearchEnded(PageIndex index)
