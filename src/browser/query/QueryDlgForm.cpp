@@ -124,6 +124,8 @@ TQueryDlgForm::TQueryDlgForm(IViewerWindow& window, QWidget* parent)
     MakeDiscPage();
     MakeOldPage();
     ResizeToTexts(*this, kUsualSize);
+    // Before any window has its frame, Qt would put the title above the screen.
+    move(screen()->availableGeometry().center() - rect().center());
 
     ShowFields(
         ViewerInternalConfig().QueryDialogStyle.Get().compare(QLatin1String("SIMPLE"), Qt::CaseInsensitive)
