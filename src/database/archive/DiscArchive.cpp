@@ -360,6 +360,7 @@ Prepared DiscRun::PrepareImage(const OldImage& image) const
             LogLevel::Warning);
         return {image};
     }
+    const QDateTime changed = QFileInfo(source).lastModified(); // it may be corrected while it is copied
     const QString target = PathOnDisc(image);
     QDir().mkpath(QFileInfo(target).path());
     bool isCompressed = false;
@@ -387,9 +388,8 @@ Prepared DiscRun::PrepareImage(const OldImage& image) const
             + target);
     }
     // By its time the original is known again before it goes.
-    const QFileInfo original(source);
-    SetFileDateTime(target, original.lastModified());
-    return {image, original.size(), QFileInfo(target).size()};
+    SetFileDateTime(target, changed);
+    return {image, QFileInfo(source).size(), QFileInfo(target).size()};
 }
 
 void DiscRun::Include(const std::vector<Prepared>& images)
