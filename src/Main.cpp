@@ -13,6 +13,9 @@
 #include <QFileInfo>
 #include <QTextStream>
 
+#include <cstdio>
+#include <cstdlib>
+
 namespace {
 
 // The last net: an exception that left a handler is shown, and the program goes on.
@@ -49,9 +52,7 @@ bool TakeSwitches(QStringList& arguments)
     return true;
 }
 
-}
-
-int main(int argc, char* argv[])
+int Run(int argc, char* argv[])
 {
     // One image pixel is one screen pixel; the program has a scale of its own.
     qputenv("QT_ENABLE_HIGHDPI_SCALING", "0");
@@ -87,4 +88,14 @@ int main(int argc, char* argv[])
         ReportException();
         return 1;
     }
+}
+
+}
+
+int main(int argc, char* argv[])
+{
+    const int result = Run(argc, argv);
+    // A thread that waited for a silent server may wake up only now: it finds all that it uses.
+    std::fflush(nullptr);
+    std::_Exit(result);
 }

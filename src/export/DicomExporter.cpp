@@ -6,6 +6,7 @@
 #include "foundation/files/FileUtilities.h"
 #include "foundation/frames/FrameHeader.h"
 #include "foundation/frames/ItemOverrides.h"
+#include "foundation/texts/Texts.h"
 #include "interfaces/DataItem.h"
 #include "platform/Exception.h"
 #include "platform/TempFile.h"
@@ -37,7 +38,7 @@ QString FindObstacle(const IViewItem* view)
     return {};
 }
 
-QString FindRenderingObstacle(const IViewItem& view)
+QString FindRenderingObstacle(const IViewItem& view, const ViewParts& parts = {})
 {
     const auto image = view.GetImageItem();
     const PixelDescription& pixels = image->GetPixelDescription();
@@ -45,6 +46,8 @@ QString FindRenderingObstacle(const IViewItem& view)
         return QStringLiteral("Export of multiframe images is not supported.");
     if (!view.FindFilterSetting(filterid::Transformation))
         return QStringLiteral("LTranformFilterSettings not found on source source view item.");
+    if (parts.isCovered && !parts.NeedGreys()) // nothing covered may leave, whatever the image is
+        return {};
     if (pixels.bitsAllocated <= 8)
         return QStringLiteral("Source pixel data in 8 bit is not supported.");
     if (pixels.IsColour())
@@ -134,7 +137,10 @@ DicomExportResult TDicomExporter::ExportImage(const std::shared_ptr<IViewItem>& 
     DicomExportResult result{.object = LoadSource(*view->GetDataItem())};
     TDataset& data = result.object->Data();
     if (ViewParts parts = ChooseParts(*copy, options); parts.NeedNewPixels()) {
-        RaiseObstacle(FindRenderingObstacle(*copy));
+        const QString obstacle = FindRenderingObstacle(*copy, parts);
+        if (parts.isCovered && !obstacle.isEmpty())
+            throw Exception(Translated(QStringLiteral("#51525")).arg(obstacle));
+        RaiseObstacle(obstacle);
         RenderView(*copy, parts, *result.object);
         RemoveParts(*copy, parts, ReadFrameFacts(data, 0).window);
         data.SetString(tag::SOPInstanceUID, NewDicomUID());

@@ -62,6 +62,24 @@ void SeparateOverlays(TDicomObject& image)
     }
 }
 
+void CoverOverlays(TDataset& image, const QRect& uncovered)
+{
+    for (DicomTag group = kFirstGroup; group < kEndOfGroups; group += kGroupStep) {
+        TElement* data = image.Find(group + kOverlayData);
+        const std::int64_t columns = image.GetInt(group + kColumns);
+        const std::int64_t pixels = columns * image.GetInt(group + kRows);
+        if (!data || pixels <= 0)
+            continue;
+        const QPoint origin(
+            int(image.GetInt(group + kOrigin, 1, 1)) - 1, int(image.GetInt(group + kOrigin, 1, 0)) - 1);
+        QByteArray bits = data->GetRawData();
+        for (std::int64_t i = 0; i < bits.size() * std::int64_t{8}; ++i) // there may be several frames
+            if (!uncovered.contains(origin + QPoint(int(i % columns), int(i % pixels / columns))))
+                bits[i / 8] = static_cast<char>(bits[i / 8] & ~(1 << i % 8));
+        data->SetRawData(std::move(bits));
+    }
+}
+
 QImage DrawGraphics(IViewItem& view, const std::vector<Graphic>& graphics, Orientation orientation)
 {
     const auto image = view.GetImageItem();

@@ -17,6 +17,9 @@ QImage DrawGraphics(IViewItem& view, const std::vector<Graphic>& graphics, Orien
 // of the pixels.
 void SeparateOverlays(TDicomObject& image);
 
+// Nothing of the image's overlays is left outside this part of its pixels.
+void CoverOverlays(TDataset& image, const QRect& uncovered);
+
 // Takes the first overlay group that is free; false when there is none.
 bool PutOverlay(TDataset& image, const QImage& drawing);
 

@@ -7,6 +7,7 @@
 #include <QStringList>
 
 #include <algorithm>
+#include <array>
 
 namespace {
 
@@ -15,6 +16,7 @@ constexpr DicomTag kAnatomicalOrientationType = 0x00102210;
 constexpr DicomTag kPatientOrientation = 0x00200020;
 constexpr DicomTag kFieldOfViewRotation = 0x00187032;
 constexpr DicomTag kFieldOfViewFlip = 0x00187034;
+constexpr DicomTag kUltrasoundRegions = 0x00186011;
 
 // Where each pixel of a turned picture comes from: steps through the original, in pixels.
 struct PixelWalk
@@ -37,14 +39,14 @@ struct PixelWalk
     }
 };
 
-QByteArray TurnPixels(const QByteArray& pixels, QSize size, Orientation orientation)
+template <class Pixel> QByteArray TurnPixels(const QByteArray& pixels, QSize size, Orientation orientation)
 {
     constexpr int kBlock = 32; // rows whose pixels lie side by side in the original of a quarter turn
     const PixelWalk walk(size, orientation);
     const QSize turned = orientation.Map(size).toSize();
-    QByteArray result(pixels.size(), Qt::Uninitialized);
-    const auto* source = reinterpret_cast<const std::uint16_t*>(pixels.constData()) + walk.first;
-    auto* target = reinterpret_cast<std::uint16_t*>(result.data());
+    QByteArray result(pixels.size(), '\0');
+    const auto* source = reinterpret_cast<const Pixel*>(pixels.constData()) + walk.first;
+    auto* target = reinterpret_cast<Pixel*>(result.data());
     ForRowBands(turned.height(), std::int64_t{size.width()} * size.height(), [&](int begin, int end) {
         for (int top = begin; top < end; top += kBlock) {
             const int bottom = std::min(top + kBlock, end);
@@ -92,13 +94,18 @@ public:
         TurnSpacings();
         TurnPatientOrientation();
         TurnFieldOfView();
+        m_image.Remove(kUltrasoundRegions); // their axes may be times or speeds, and must lie as they did
         for (const DicomTag edges : {0x00181600u, 0x00181700u}) // display shutter, collimator
             TurnEdges(edges);
         for (DicomTag group = 0x60000000; group < 0x60200000; group += 0x00020000)
             TurnOverlay(group);
 
         TElement& pixels = *m_image.Find(tag::PixelData);
-        pixels.SetRawData(TurnPixels(pixels.GetRawData(), m_size, m_orientation));
+        const int pixelSize = GetPixelSize(m_image);
+        const auto turn = pixelSize == 1 ? TurnPixels<std::uint8_t>
+            : pixelSize == 2             ? TurnPixels<std::uint16_t>
+                                         : TurnPixels<std::array<std::uint8_t, 3>>;
+        pixels.SetRawData(turn(pixels.GetRawData(), m_size, m_orientation));
         SetSize(tag::Rows, tag::Columns, m_size);
     }
 
@@ -250,6 +257,11 @@ private:
     const QSize m_size;
 };
 
+}
+
+int GetPixelSize(const TDataset& image)
+{
+    return int(image.GetInt(tag::SamplesPerPixel, 1) * image.GetInt(tag::BitsAllocated) / 8);
 }
 
 void TurnImage(TDataset& image, Orientation orientation)

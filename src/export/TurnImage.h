@@ -4,6 +4,9 @@
 #include "foundation/dicom/Dataset.h"
 #include "interfaces/Geometry.h"
 
-// Turns the pixels of an uncompressed grey image of 16 bits and one frame, and everything in its header that
-// tells where something lies on them or where they lie in the patient.
+// Bytes of each pixel of an uncompressed image.
+int GetPixelSize(const TDataset& image);
+
+// Turns the pixels of an uncompressed image of one frame, whose colours aren't stored in planes, and
+// everything in its header that tells where something lies on them or where they lie in the patient.
 void TurnImage(TDataset& image, Orientation orientation);

@@ -2,6 +2,7 @@
 
 #include "filters/enhancement/ContextVisionFilter.h"
 #include "filters/macros/FilterMakroFilter.h"
+#include "filters/measurements/Shutter.h"
 #include "filters/measurements/SideMarker.h"
 #include "filters/transform/TransformationSetting.h"
 #include "interfaces/DataItem.h"
@@ -73,9 +74,10 @@ ViewParts ChooseParts(const IViewItem& view, const DicomExportOptions& options)
     if (const auto place = FindPlace(view); place && parts.isTurned)
         parts.orientation = options.applyCustomMirrorRotate ? options.customMirrorRotateState
                                                             : place->GetValues().orientation;
+    parts.isCovered = options.includeShutter && HasShutter(view);
     if (const auto drawn = FindMeasurements(view))
         for (const Graphic& graphic : drawn->GetValues().graphics) {
-            if (graphic.kind->rectangle) // shutters go on covering the image, and can be taken away
+            if (graphic.kind == ShutterKind())
                 continue;
             const bool isMarker = graphic.kind == SideMarkerKind();
             if (isMarker ? options.includeMarkers : options.includeMeasurementsOverlay)
@@ -114,8 +116,9 @@ void RemoveParts(IViewItem& view, const ViewParts& parts, const std::optional<Gr
     const auto image = view.GetImageItem();
     EditValues(*drawn, nullptr, [&](MeasurementValues& values) {
         std::erase_if(values.graphics, [&](const Graphic& graphic) {
-            return std::ranges::count(parts.markers, graphic)
-                + std::ranges::count(parts.measurements, graphic)
+            return (parts.isCovered && graphic.kind == ShutterKind())
+                || std::ranges::count(parts.markers, graphic)
+                    + std::ranges::count(parts.measurements, graphic)
                 > 0;
         });
         for (Graphic& graphic : values.graphics)

@@ -17,12 +17,14 @@ struct ViewParts
     bool isTurned = false; // by that orientation, which may be none
     std::vector<Graphic> markers{};
     std::vector<Graphic> measurements{};
+    bool isCovered = false; // outside its shutters
 
     bool NeedNewPixels() const
     {
-        return !enhancements.empty() || needsNewGreys || orientation != Orientation() || !markers.empty()
-            || !measurements.empty();
+        return NeedGreys() || orientation != Orientation() || !measurements.empty() || isCovered;
     }
+    // They can't be had from colours.
+    bool NeedGreys() const { return !enhancements.empty() || needsNewGreys || !markers.empty(); }
 };
 
 // Those that the options name and that the view shows.

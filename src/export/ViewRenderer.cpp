@@ -4,9 +4,13 @@
 #include "export/DrawnPlanes.h"
 #include "export/GreyPixels.h"
 #include "export/TurnImage.h"
+#include "filters/measurements/Shutter.h"
 #include "filters/windowlevel/WindowLevelFilter.h"
 #include "foundation/files/FileUtilities.h"
 #include "foundation/frames/FrameHeader.h"
+#include "interfaces/TransformInfo.h"
+
+#include <QRegion>
 
 #include <numeric>
 
@@ -34,6 +38,10 @@ constexpr DicomTag kPerFrameFunctionalGroups = 0x52009230;
 constexpr DicomTag kOutdated[] = {0x00280104, 0x00280105, 0x00280106, 0x00280107, 0x00280108, 0x00280109,
     0x00280110, 0x00280111, 0x00880200, 0x4FFE0001, 0x7FE00001, 0x7FE00002, 0xFFFAFFFA};
 
+// They tell which colours the numbers of a palette stand for.
+constexpr DicomTag kPalette[] = {0x00281101, 0x00281102, 0x00281103, 0x00281199, 0x00281201, 0x00281202,
+    0x00281203, 0x00281221, 0x00281222, 0x00281223};
+
 const QLatin1String kMonochrome1("MONOCHROME1");
 const QLatin1String kMonochrome2("MONOCHROME2");
 
@@ -55,8 +63,9 @@ public:
     {
         MarkAsDerived();
         SeparateOverlays(m_object);
-        const auto values = MakeValues();
-        PutPixels(RenderGreyPixels(m_view, m_frame, m_parts.enhancements, values));
+        m_image.GetPixelDescription().IsColour() ? PutColours() : PutGreys();
+        if (m_parts.isCovered)
+            CoverOutsideShutter();
         TurnImage(m_data, m_parts.orientation);
         if (!m_parts.markers.empty())
             BurnMarkers();
@@ -183,31 +192,103 @@ private:
         return shared ? shared->MakeSequence(kFrameVoiLut).Add() : m_data;
     }
 
-    // Bright letters with a dark edge, whatever grey is below them.
-    void BurnMarkers()
+    struct Extremes
+    {
+        std::uint16_t bright;
+        std::uint16_t dark;
+    };
+    Extremes FindExtremes()
     {
         const PixelRange possible = PossibleValues();
         const int offset = m_image.GetPixelDescription().isSigned ? kSignedOffset : 0;
         const bool isHighBright = (m_data.GetString(tag::PhotometricInterpretation) != kMonochrome1)
             == (m_image.GetFrameFacts(0).rescale.slope > 0);
-        int bright = possible.maximum - offset;
-        int dark = possible.minimum - offset;
-        if (!isHighBright)
-            std::swap(bright, dark);
-        const QImage letters = DrawGraphics(m_view, m_parts.markers, m_parts.orientation);
-        const int edge = std::max(1, (letters.width() + letters.height()) / 1024);
-        BurnIn(m_data, letters, static_cast<std::uint16_t>(bright), edge, static_cast<std::uint16_t>(dark));
+        const auto high = static_cast<std::uint16_t>(possible.maximum - offset);
+        const auto low = static_cast<std::uint16_t>(possible.minimum - offset);
+        return isHighBright ? Extremes{high, low} : Extremes{low, high};
     }
 
-    void PutPixels(const QByteArray& pixels)
+    // Bright letters with a dark edge, whatever grey is below them.
+    void BurnMarkers()
     {
-        const int bitsStored = m_image.GetPixelDescription().bitsStored;
+        const Extremes greys = FindExtremes();
+        const QImage letters = DrawGraphics(m_view, m_parts.markers, m_parts.orientation);
+        const int edge = std::max(1, (letters.width() + letters.height()) / 1024);
+        BurnIn(m_data, letters, greys.bright, edge, greys.dark);
+    }
+
+    // Nobody can take this shutter away.
+    void CoverOutsideShutter()
+    {
+        const QSize size(m_image.GetWidth(), m_image.GetHeight());
+        const QRect whole({}, size);
+        const QRect uncovered =
+            FindUncovered(m_view, TTransformInfo({.imageSize = size, .viewSize = size}), whole);
+        const std::uint16_t black = m_image.GetPixelDescription().IsColour() ? 0 : FindExtremes().dark;
+        TElement& element = *m_data.Find(tag::PixelData);
+        QByteArray pixels = element.GetRawData();
+        const int pixelSize = GetPixelSize(m_data);
+        for (const QRect& part : QRegion(whole) - uncovered)
+            for (int y = part.top(); y <= part.bottom(); ++y) {
+                char* const row = pixels.data() + (std::int64_t{y} * size.width() + part.left()) * pixelSize;
+                if (pixelSize == 2)
+                    std::fill_n(reinterpret_cast<std::uint16_t*>(row), part.width(), black);
+                else
+                    std::fill_n(row, std::int64_t{part.width()} * pixelSize, static_cast<char>(black));
+            }
+        element.SetRawData(std::move(pixels));
+        CoverOverlays(m_data, uncovered);
+    }
+
+    void PutGreys()
+    {
+        const PixelDescription& source = m_image.GetPixelDescription();
+        const auto values = MakeValues();
+        QByteArray pixels = RenderGreyPixels(m_view, m_frame, m_parts.enhancements, values);
+        const bool areBytes = source.bitsAllocated <= 8;
+        if (areBytes) {
+            for (qsizetype i = 0; i < pixels.size() / 2; ++i)
+                pixels[i] = pixels[2 * i]; // the low one
+            pixels.truncate(pixels.size() / 2);
+        }
+        PutPixels(std::move(pixels), areBytes ? 8 : 16, source.bitsStored);
+    }
+
+    // As they are on the screen, however they were stored.
+    void PutColours()
+    {
+        auto* bitmap = Supports<IBitmapBuffer>(&m_frame.Pixels());
+        if (!bitmap)
+            throw Exception(QStringLiteral("Failed to render image to pixeldata buffer."));
+        QByteArray pixels;
+        {
+            const ReadGuard guard(m_frame.Pixels().GetSync());
+            const QImage colours = bitmap->GetImage().convertToFormat(QImage::Format_RGB888);
+            const qsizetype row = qsizetype{3} * colours.width();
+            pixels.reserve(row * colours.height() + 1);
+            for (int y = 0; y < colours.height(); ++y)
+                pixels.append(reinterpret_cast<const char*>(colours.constScanLine(y)), row);
+        }
+        for (const DicomTag tag : kPalette)
+            m_data.Remove(tag);
+        m_data.SetInt(tag::SamplesPerPixel, 3);
+        m_data.SetString(tag::PhotometricInterpretation, QStringLiteral("RGB"));
+        m_data.SetInt(tag::PlanarConfiguration, 0);
+        m_data.SetInt(tag::PixelRepresentation, 0);
+        PutPixels(std::move(pixels), 8, 8);
+    }
+
+    void PutPixels(QByteArray pixels, int bitsAllocated, int bitsStored)
+    {
         m_data.SetInt(tag::Rows, m_image.GetHeight());
         m_data.SetInt(tag::Columns, m_image.GetWidth());
-        m_data.SetInt(tag::BitsAllocated, 16);
+        m_data.SetInt(tag::BitsAllocated, bitsAllocated);
         m_data.SetInt(tag::BitsStored, bitsStored);
         m_data.SetInt(tag::HighBit, bitsStored - 1);
-        m_data.Put(TElement::CreateFromData(tag::PixelData, pixels, VR::OW));
+        if (pixels.size() % 2 != 0)
+            pixels.append('\0');
+        m_data.Put(TElement::CreateFromData(
+            tag::PixelData, std::move(pixels), bitsAllocated == 8 ? VR::OB : VR::OW));
         m_object.SetTransferSyntax(QLatin1String(syntax::ExplicitLittleEndian));
     }
 

@@ -85,8 +85,8 @@ QString GetTempFileNameIn(const QString& folder, const QString& pattern)
             makePath(QStringLiteral(".%1").arg(start + i, 8, 16, QLatin1Char('0')).toUpper());
         if (CreateNewFile(path))
             return path;
-        if (!QFileInfo::exists(path))
-            break; // the folder can't be written
+        if (!QFileInfo(QFileInfo(path).path()).isWritable())
+            break;
     }
     throw Exception(QStringLiteral("Tempor\u00E4re Datei \"%1\" konnte nicht erstellt werden.")
                         .arg(makePath("{UniqueID}")));

@@ -86,6 +86,22 @@ const ToneCurve kCurve = [] {
     return curve;
 }();
 
+// Each source is followed by its export. The validator of dicom3tools knows what each kind of image must
+// have.
+QByteArray FindNewFaults(const QStringList& paths)
+{
+    constexpr char kNewErrors[] = R"(
+import subprocess, sys
+def errors(path):
+    output = subprocess.run(['dciodvfy', path], capture_output=True, text=True, errors='replace').stderr
+    return {line for line in output.splitlines() if line.startswith('Error')}
+for source, export in zip(sys.argv[1::2], sys.argv[2::2]):
+    for error in sorted(errors(export) - errors(source)):
+        print(source.split('/')[-1], error)
+)";
+    return RunPython(kNewErrors, paths);
+}
+
 }
 
 // Read without companion files, and with them.
@@ -319,6 +335,51 @@ for path in sys.argv[2:]:
     EXPECT_TRUE(result.measurements.contains("TKVUDistance"));
 }
 
+// Others see no more than the user does, whatever they do with window and pixels.
+TEST_F(DicomExporter, WritesNothingThatAShutterCovers)
+{
+    constexpr char kEdges[] = R"(
+import sys, numpy as np, pydicom
+for path in sys.argv[1:]:
+    a = np.atleast_3d(pydicom.dcmread(path).pixel_array)
+    edge = np.concatenate([part.reshape(-1, a.shape[2]) for part in (a[:4], a[-4:], a[:, :4], a[:, -4:])])
+    if len(np.unique(edge, axis=0)) != 1:
+        print(path)
+)";
+    QStringList exports;
+    QStringList pairs;
+    for (const QString& path : {WriteImage(files, {"slice", 12, false, "MONOCHROME2", 1, -1024}),
+             WriteImage(files, {"dark_is_high", 12, false, "MONOCHROME1"}),
+             WriteImage(files, {"signed_slope", 12, true, "MONOCHROME2", -1, 10}),
+             PydicomFile("ExplVR_BigEnd.dcm"), SampleFile("various/JPGLosslessP14SV1_1s_1f_8b.dcm"),
+             PydicomFile("SC_ybr_full_422_uncompressed.dcm"), SampleFile("compression/US1_J2KR.dcm"),
+             SampleFile("various/gdcm-US-ALOKA-16.dcm")}) {
+        if (path.isEmpty())
+            continue; // the folder of sample files is not there
+        const auto view = Open(path);
+        const QSize size(view->GetImageItem()->GetWidth(), view->GetImageItem()->GetHeight());
+        Draw(*view,
+            {{.kind = ShutterKind(), .points = {{10, 5}, QPointF(size.width() - 20, size.height() - 8)}}});
+        for (int i = 0; i < 8; ++i) {
+            SCOPED_TRACE(testing::Message() << path.toStdString() << ", " << i);
+            Turn(*view, Orientation(i));
+            exports << Export(view);
+            EXPECT_TRUE(result.pixelDataModified);
+            EXPECT_NE(result.sopInstanceUID, view->GetDataItem()->GetSOPInstanceUID());
+            const QSize turned = Orientation(i).Map(size).toSize();
+            EXPECT_LE(Difference(Show(*Open(exports.back()), turned), Show(*view, turned)), 1);
+        }
+        pairs << path << exports.back();
+    }
+    EXPECT_STREQ(RunPython(kEdges, exports).constData(), "");
+    EXPECT_STREQ(FindNewFaults(pairs).constData(), "");
+
+    const auto film = Open(PydicomFile("SC_rgb_rle_2frame.dcm"));
+    Draw(*film, {{.kind = ShutterKind(), .points = {{10, 5}, {80, 90}}}});
+    EXPECT_THROW(Export(film), Exception) << "what can't be covered stays here";
+    EXPECT_NO_THROW(Export(film, {.includeMarkers = true})) << "as it is stored";
+}
+
 // A bright letter with a dark edge, upright in its corner, whatever values are bright.
 TEST_F(DicomExporter, WritesSideMarkersIntoThePixels)
 {
@@ -420,18 +481,8 @@ TEST_F(DicomExporter, SaysWhatItCantRender)
     EXPECT_EQ(TDicomExporter::ValidateViewItem(nullptr), "Source view item is not assigned.");
 }
 
-// The validator of dicom3tools knows what each kind of image must have.
 TEST_F(DicomExporter, AddsNoFaultsToRealImages)
 {
-    constexpr char kNewErrors[] = R"(
-import subprocess, sys
-def errors(path):
-    output = subprocess.run(['dciodvfy', path], capture_output=True, text=True, errors='replace').stderr
-    return {line for line in output.splitlines() if line.startswith('Error')}
-for source, export in zip(sys.argv[1::2], sys.argv[2::2]):
-    for error in sorted(errors(export) - errors(source)):
-        print(source.split('/')[-1], error)
-)";
     constexpr char kFirstFrame[] = R"(
 import sys, pydicom
 d = pydicom.dcmread(sys.argv[1])
@@ -464,5 +515,5 @@ d.save_as(sys.argv[2])
                 .toSize();
         EXPECT_LE(Difference(Show(*Open(paths.back()), size), Show(*view, size)), 1) << qPrintable(path);
     }
-    EXPECT_STREQ(RunPython(kNewErrors, paths).constData(), "");
+    EXPECT_STREQ(FindNewFaults(paths).constData(), "");
 }

@@ -6,6 +6,7 @@
 #include "data/items/DicomDataFactory.h"
 #include "export/DicomExporter.h"
 #include "filters/measurements/MeasurementsFilter.h"
+#include "filters/measurements/Shutter.h"
 #include "filters/transform/TransformationSetting.h"
 #include "filters/windowlevel/WindowLevelSetting.h"
 #include "foundation/services/PluginServices.h"
@@ -26,6 +27,7 @@ protected:
         RegisterCodecFactories();
         services.Register<IViewFactory>(std::make_shared<TDicomViewFactory>());
         RegisterStandardFilters(services);
+        services.Register<IFilter>(std::make_shared<TShutterFilter>());
         services.Register<IFilter>(std::make_shared<TMeasurementsFilter>());
         services.InitializeAll();
     }
@@ -81,4 +83,5 @@ inline constexpr DicomExportOptions kEverything{.includePreprocessingFilter = tr
     .includeStandardFilter = true,
     .includeMeasurementsOverlay = true,
     .includeMarkers = true,
+    .includeShutter = true,
     .includeMirrorRotate = true};

@@ -9,6 +9,7 @@
 #include "foundation/ini/IniFile.h"
 #include "foundation/ini/Serializer.h"
 #include "foundation/services/Messages.h"
+#include "frame/config/viewer/MeasureobjectsConfig.h"
 #include "support/TestHeader.h"
 #include "support/TestImageItem.h"
 
@@ -113,16 +114,21 @@ protected:
         m_filter->KeyDown(m_viewPort, event);
     }
     std::vector<Graphic> Graphics() const { return m_setting->GetValues().graphics; }
-    int CountDrawnPixels(int dpi)
+    QImage Paint(int dpi)
     {
         TestBuffer buffer(400, 400, 4);
         buffer.GetImage().fill(Qt::gray);
         m_view->renderDPI = dpi;
         EXPECT_TRUE(m_filter->ApplyFilter(m_view.get(), &buffer, buffer, m_setting.get()));
+        return buffer.GetImage().copy();
+    }
+    int CountDrawnPixels(int dpi)
+    {
+        const QImage picture = Paint(dpi);
         int count = 0;
         for (int y = 0; y < 400; ++y)
             for (int x = 0; x < 400; ++x)
-                count += buffer.GetImage().pixelColor(x, y) != QColor(Qt::gray);
+                count += picture.pixelColor(x, y) != QColor(Qt::gray);
         return count;
     }
 
@@ -402,6 +408,33 @@ TEST_F(Measurements, LabelsCanBeReadHoweverTheImageLies)
             const auto hit = HitTest(context, distance, label.center());
             EXPECT_TRUE(hit && hit->part == GraphicHit::Label);
         }
+}
+
+// "398 mm" would be read as "8 mm".
+TEST_F(Measurements, PointsOfOthersHideNoDigit)
+{
+    ShowSlice();
+    const GraphicKind* kind = FindGraphicKind("TKVUDistance");
+    const Graphic distance{.kind = kind, .points = {{10, 5}, {90, 5}}, .label = QPointF(50, 25)};
+    const Graphic other{.kind = kind, .points = {{48, 25}, {52, 25}}, .label = QPointF(50, 45)};
+    const auto paint = [&](const std::vector<Graphic>& graphics) {
+        EditValues(*m_setting, nullptr, [&](MeasurementValues& values) {
+            values.graphics = graphics;
+            values.selected = graphics.size() - 1;
+        });
+        const QRectF label = LayOut(MakeGraphicContext(*m_view, 0), distance).label;
+        return Paint(75).copy(label.toRect().adjusted(4, 4, -4, -4));
+    };
+    const QImage alone = paint({distance});
+    const QImage crossed = paint({distance, other});
+    int letters = 0;
+    for (int y = 0; y < alone.height(); ++y)
+        for (int x = 0; x < alone.width(); ++x)
+            if (alone.pixelColor(x, y) == MeasureobjectsConfig().FontColor) {
+                ++letters;
+                EXPECT_EQ(crossed.pixelColor(x, y), alone.pixelColor(x, y)) << x << ", " << y;
+            }
+    EXPECT_GT(letters, 20);
 }
 
 TEST_F(Measurements, ALabelIsDraggedFromWhereItIsSeen)

@@ -299,6 +299,11 @@ void Fill(QPainter& painter, const Lines& areas, const QColor& colour)
     painter.setBrush(Qt::NoBrush);
 }
 
+QColor ColourOf(const GraphicFigure& figure)
+{
+    return figure.isWrong ? QColor(Qt::red) : MeasureobjectsConfig().LinePenColor;
+}
+
 void PaintNotes(
     QPainter& painter, const DrawingStyle& style, const GraphicFigure& figure, const QColor& colour)
 {
@@ -380,13 +385,17 @@ GraphicLayout LayOut(const GraphicContext& context, const Graphic& graphic)
 void PaintGraphic(QPainter& painter, const GraphicContext& context, const Graphic& graphic, GraphicLook look)
 {
     const GraphicLayout layout = LayOut(context, graphic);
-    const DrawingStyle& style = context.style;
+    PaintFigure(painter, context.style, graphic, layout, look);
+    PaintTexts(painter, context.style, layout, look);
+}
+
+void PaintFigure(QPainter& painter, const DrawingStyle& style, const Graphic& graphic,
+    const GraphicLayout& layout, GraphicLook look)
+{
     const bool isRectangle = graphic.kind->rectangle;
     if (isRectangle && look != GraphicLook::Shown && look != GraphicLook::Selected)
         return;
-    const QColor colour = layout.figure.isWrong ? QColor(Qt::red)
-        : isRectangle                           ? QColor(Qt::gray)
-                                                : MeasureobjectsConfig().LinePenColor;
+    const QColor colour = isRectangle ? QColor(Qt::gray) : ColourOf(layout.figure);
     const int width = MeasureobjectsConfig().LinePenWidth;
 
     Lines lines = layout.figure.lines;
@@ -401,13 +410,19 @@ void PaintGraphic(QPainter& painter, const GraphicContext& context, const Graphi
     Stroke(painter, style, lines, colour, width);
     Fill(painter, layout.figure.filled, colour);
     painter.restore();
-    PaintNotes(painter, style, layout.figure, colour);
     if (!layout.connector.isNull())
         Stroke(painter, style, Dashes(layout.connector, style.Length(kDash)), colour, width);
     for (const QPointF point : layout.points)
         PaintPoint(painter, style, point, look == GraphicLook::Selected || isRectangle);
+}
+
+void PaintTexts(QPainter& painter, const DrawingStyle& style, const GraphicLayout& layout, GraphicLook look)
+{
+    const QColor colour = ColourOf(layout.figure);
+    PaintNotes(painter, style, layout.figure, colour);
     if (layout.label.isNull())
         return;
+    const int width = MeasureobjectsConfig().LinePenWidth;
     const bool hasFrame =
         look == GraphicLook::Selected || (look == GraphicLook::Shown && layout.figure.letterHeight == 0);
     if (hasFrame)

@@ -24,6 +24,12 @@ enum class GraphicLook
 // On a picture without colours all is white and sharp; only the smallest letters have shades.
 void PaintGraphic(QPainter& painter, const GraphicContext& context, const Graphic& graphic, GraphicLook look);
 
+// The two steps of that. Who paints several graphics paints their texts last: the point of another one would
+// hide a digit.
+void PaintFigure(QPainter& painter, const DrawingStyle& style, const Graphic& graphic,
+    const GraphicLayout& layout, GraphicLook look);
+void PaintTexts(QPainter& painter, const DrawingStyle& style, const GraphicLayout& layout, GraphicLook look);
+
 struct GraphicHit
 {
     enum Part

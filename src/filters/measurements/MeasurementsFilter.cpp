@@ -27,11 +27,16 @@ bool TMeasurementsFilter::ApplyFilter(
     const bool isForScreen = view->IsForScreen();
     const GraphicContext context = MakeGraphicContext(*view, values.calibration);
     QPainter painter(&bitmap->GetImage());
+    std::vector<std::pair<GraphicLayout, GraphicLook>> painted;
     std::exception_ptr failure; // told when the others are drawn
     const auto paint = [&](const Graphic& graphic, GraphicLook look) {
+        if (!isForScreen)
+            look = GraphicLook::Printed;
         try {
-            if (graphic.frame.value_or(context.frame) == context.frame)
-                PaintGraphic(painter, context, graphic, isForScreen ? look : GraphicLook::Printed);
+            if (graphic.frame.value_or(context.frame) != context.frame)
+                return;
+            painted.emplace_back(LayOut(context, graphic), look);
+            PaintFigure(painter, context.style, graphic, painted.back().first, look);
         } catch (const std::exception&) {
             failure = std::current_exception();
         }
@@ -40,6 +45,8 @@ bool TMeasurementsFilter::ApplyFilter(
         paint(values.graphics[i], i == values.selected ? GraphicLook::Selected : GraphicLook::Shown);
     if (values.draft && isForScreen)
         paint(*values.draft, GraphicLook::Shown);
+    for (const auto& [layout, look] : painted)
+        PaintTexts(painter, context.style, layout, look);
     if (failure)
         std::rethrow_exception(failure);
     return true;

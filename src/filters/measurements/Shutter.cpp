@@ -60,18 +60,21 @@ void RemoveShutters(IViewItem& view)
     view.Invalidate(); // measurements may be switched off
 }
 
+QRect FindUncovered(const IViewItem& view, const TTransformInfo& transform, const QRect& picture)
+{
+    QRect uncovered = picture;
+    if (const auto setting = FindMeasurements(view))
+        for (const Graphic& graphic : setting->GetValues().graphics)
+            if (IsShutter(graphic))
+                uncovered &= OnScreen(transform, graphic);
+    return uncovered;
+}
+
 void CoverOutsideShutters(const IViewItem& view, QImage& picture)
 {
-    const auto setting = FindMeasurements(view);
-    if (!setting)
-        return;
-    const auto transform = view.GetTransformInfo();
-    QRegion covered;
-    for (const Graphic& graphic : setting->GetValues().graphics)
-        if (IsShutter(graphic))
-            covered += QRegion(picture.rect()) - OnScreen(*transform, graphic);
     QPainter painter(&picture);
-    for (const QRect& part : covered)
+    for (const QRect& part :
+        QRegion(picture.rect()) - FindUncovered(view, *view.GetTransformInfo(), picture.rect()))
         painter.fillRect(part, Qt::black);
 }
 

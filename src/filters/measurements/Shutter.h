@@ -5,6 +5,7 @@
 #include "filters/measurements/Graphic.h"
 
 class QImage;
+class TTransformInfo;
 
 // Of the table of kinds. The user drags its edges; only its own command removes it.
 const GraphicKind* ShutterKind();
@@ -13,6 +14,9 @@ void PutCornersInOrder(const GraphicContext& context, Graphic& graphic); // the 
 
 bool HasShutter(const IViewItem& view);
 void RemoveShutters(IViewItem& view);
+
+// The part of a picture of the view that its shutters leave free.
+QRect FindUncovered(const IViewItem& view, const TTransformInfo& transform, const QRect& picture);
 
 // Blackens all of the view's picture outside its shutters.
 void CoverOutsideShutters(const IViewItem& view, QImage& picture);

@@ -3,6 +3,7 @@
 #include "platform/DataFolder.h"
 
 #include <QDir>
+#include <QRegularExpression>
 
 namespace {
 
@@ -12,7 +13,8 @@ constexpr QLatin1String kDataFolder("./");
 
 bool IsForeignPath(const QString& path)
 {
-    return path.startsWith(QLatin1String("\\\\")) || path.section(u'/', 0, 0).contains(u':');
+    static const QRegularExpression host(QStringLiteral("^[^/]+(/\\d+)?:")); // or a drive
+    return path.startsWith(QLatin1String("\\\\")) || host.match(path).hasMatch();
 }
 
 QString PathFromSetting(const QString& text)

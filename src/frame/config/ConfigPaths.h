@@ -7,7 +7,8 @@
 QString PathFromSetting(const QString& text);
 QString PathToSetting(const QString& path);
 
-// "C:\Import" from an installation on another system, "\\server\import", "server:/import".
+// "C:\Import" from an installation on another system, "\\server\import", "server:/import", and
+// "server/3051:/x.gdb" with a port.
 bool IsForeignPath(const QString& path);
 
 // The rules of a value that is such a path, with others of its own.

@@ -57,6 +57,7 @@ QString DicomExportOptions::Describe() const
             {includePreprocessingFilter, "preprocessing filter"},
             {includeStandardFilter, "filter, LUT, dynamic"},
             {includeMeasurementsOverlay, "measurements overlay"},
+            {includeShutter, "shutter"},
             {includeMirrorRotate, "mirror rotate state"},
             {applyCustomMirrorRotate, "custom mirror rotate state"},
         });

@@ -36,6 +36,7 @@ struct DicomExportOptions
     bool includeStandardFilter = false;
     bool includeMeasurementsOverlay = false;
     bool includeMarkers = false; // the side markers
+    bool includeShutter = false; // what lies outside it becomes black for good
     bool includeMirrorRotate = false;
     bool applyCustomMirrorRotate = false; // the state below in place of the displayed one
     Orientation customMirrorRotateState = {};

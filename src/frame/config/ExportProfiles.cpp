@@ -57,10 +57,11 @@ TExportProfiles::TExportProfiles()
         {.includePreprocessingFilter = true,
             .includeStandardFilter = true,
             .includeMarkers = true,
+            .includeShutter = true,
             .includeMirrorRotate = true}};
     const DicomExportProfile plainDicom = {2, plain, {.includeMarkers = true}};
-    const DicomExportProfile mediumDicom = {
-        3, processed, {.includePreprocessingFilter = true, .includeMarkers = true}, true};
+    const DicomExportProfile mediumDicom = {3, processed,
+        {.includePreprocessingFilter = true, .includeMarkers = true, .includeShutter = true}, true};
     DicomPairA = {{{processedDicom, plainDicom}}, 2};
     DicomPairB = {{{processedDicom, plainDicom}}, 1};
     DicomPairC = {{{mediumDicom, plainDicom}}, 1};

@@ -17,6 +17,8 @@ TEST(ConfigPaths, StandRelativeToTheDataFolder)
         {folder.chopped(1) + "2/x", folder.chopped(1) + "2/x"},
         {"/pictures/", "/pictures/"},
         {"server:DB/x.gdb", "server:DB/x.gdb"},
+        {"server/3051:/srv/x.gdb", "server/3051:/srv/x.gdb"},
+        {folder + "3051/a:b", "3051/a:b"},
         {"C:\\Import", "C:\\Import"},
         {"", ""},
     };
