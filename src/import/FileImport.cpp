@@ -83,7 +83,7 @@ bool ConfirmTarget(const Target& target, int count)
     const QString born = DateToDisplayText(patient.birthDate);
     const QStringList lines{Translated(QStringLiteral("#10767")), {},
         Translated(QStringLiteral("#51202"))
-            .arg(list({NormalizeDicomPersonName(patient.patientName),
+            .arg(list({PersonNameToDisplayText(patient.patientName),
                 born.isEmpty() ? born : QStringLiteral("* ") + born, patient.patientID})),
         Translated(QStringLiteral("#51203"))
             .arg(list({study.studyDescription, DateToDisplayText(study.studyDate)})),

@@ -10,7 +10,7 @@
 
 void AddPatientLines(QFormLayout& form, const IDataItem& item)
 {
-    for (const auto& [caption, text] : {std::pair("#10000", NormalizeDicomPersonName(item.GetPatientName())),
+    for (const auto& [caption, text] : {std::pair("#10000", PersonNameToDisplayText(item.GetPatientName())),
              {"#10003", item.GetPatientID()}}) {
         auto* label = new QLabel(form.parentWidget());
         label->setTextFormat(Qt::PlainText);

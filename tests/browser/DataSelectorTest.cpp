@@ -110,6 +110,28 @@ TEST_F(DataSelector, WorksByKeyboardAlone)
     EXPECT_FALSE(m_browser->GetRows().IsSearching());
 }
 
+TEST_F(DataSelector, KeepsWhatWasChosenWhenItIsRefreshed)
+{
+    const auto refresh = [&] {
+        m_browser->Refresh();
+        Wait();
+    };
+    Query();
+    Press(Tree(), Qt::Key_Down);
+    refresh();
+    EXPECT_EQ(Selected(), QStringList("P002"));
+    Press(Tree(), Qt::Key_Down, Qt::ShiftModifier);
+    refresh();
+    EXPECT_EQ(Selected(), (QStringList{"P002", "P003"}));
+
+    Press(Tree(), Qt::Key_Up);
+    Press(Tree(), Qt::Key_Right);
+    Wait();
+    Press(Tree(), Qt::Key_Down);
+    refresh();
+    EXPECT_EQ(Selected(), QStringList("1.1.0")) << "not the whole study";
+}
+
 TEST_F(DataSelector, DeletesNothingThatIsNotSeen)
 {
     Query();

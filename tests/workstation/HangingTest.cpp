@@ -90,8 +90,7 @@ protected:
         GetDataBase()->ImportFile(file);
     }
 
-    // As the study browser opens them.
-    void Open(const QString& patient, void (*open)(IViewerWindow&, const TStudyTree&) = NewDataLoaded)
+    static TStudyTree FindStudies(const QString& patient)
     {
         TStudyTree tree;
         const auto retrieval = GetDataBase()->CreateRetrieval();
@@ -102,7 +101,13 @@ protected:
         keys.SetString(tag::PatientID, patient);
         keys.SetString(tag::PatientName, patient);
         retrieval->Execute(keys);
-        open(*GetViewerWindows()->GetWindow(0), tree);
+        return tree;
+    }
+
+    // As the study browser opens them.
+    static void Open(const QString& patient, void (*open)(IViewerWindow&, const TStudyTree&) = NewDataLoaded)
+    {
+        open(*GetViewerWindows()->GetWindow(0), FindStudies(patient));
         EXPECT_TRUE(
             WaitFor([] { return std::ranges::none_of(GetLoadActions().GetAll(), &TLoadAction::IsPending); }));
         RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader().CancelAll();
@@ -177,6 +182,12 @@ TEST_F(Hanging, BringsBackWhatWasCaptured)
         Open(c.patient, LoadAllSeries);
         EXPECT_EQ(Shown(), expected.join(' ').toStdString()) << c.patient << ": in an empty window";
     }
+
+    CloseFormerPatients(*RequireService<IDataContainer2>("IDataContainer2"));
+    LoadAllSeries(window, FindStudies("1.1"));
+    Open("1.2", LoadAllSeries);
+    EXPECT_TRUE(SeriesOf("1.1.20260301.1.1") && SeriesOf("1.2.20260302.1.1"))
+        << "one was opened before the other had come";
 }
 
 namespace {

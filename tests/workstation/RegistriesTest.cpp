@@ -300,6 +300,32 @@ TEST_F(Registries, EveryPanel)
     }
 }
 
+TEST_F(Registries, PanelsGiveTheirRoomToTheImages)
+{
+    struct Toggled
+    {
+        const char* command;
+        QDockWidget* panel;
+    };
+    const Toggled index{"{F28576C0-9A15-424F-87CA-C6072C63735F}",
+        Window().FindPanel("{33C2BFB4-2007-4A7B-97F2-BAFD17944AF5}")};
+    const Toggled level{"{4FECBC26-F7F9-4863-A0E5-DC56E1882EE8}",
+        Window().FindPanel("{BBDEDCA3-62F8-42B6-A304-1AEF28CC6F98}")};
+    level.panel->raise();
+    QApplication::processEvents();
+    for (const auto& [goes, stays] : {std::pair(index, level), std::pair(level, index)}) {
+        const int width = goes.panel->width();
+        const int other = stays.panel->width();
+        for (const bool isShown : {false, true}) {
+            Window().FindAction(goes.command)->trigger();
+            QApplication::processEvents();
+            EXPECT_EQ(goes.panel->isVisible(), isShown) << goes.command;
+            EXPECT_EQ(stays.panel->width(), other) << goes.command;
+        }
+        EXPECT_EQ(goes.panel->width(), width) << goes.command;
+    }
+}
+
 // Else the next arrow key would choose another window instead of the next image.
 TEST_F(Registries, KeysGoOnPagingAfterAClickInAPanel)
 {

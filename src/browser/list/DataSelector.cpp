@@ -230,14 +230,19 @@ void TDataSelector::Query(const TQueryItems& conditions)
     m_earlyEnter.invalidate();
     m_rows->Query(conditions);
     m_selectsAfterQuery = true;
+    m_selectsFirst = true;
 }
 
-void TDataSelector::Repeat()
+bool TDataSelector::Refresh()
 {
+    if (m_rows->IsSearching() || GetSelected().size() > 1 || GetFocusedRow() != GetFocusedTopRow())
+        return false;
     m_focusAtQuery = m_tree;
     m_earlyEnter.invalidate();
     m_rows->Repeat();
     m_selectsAfterQuery = true;
+    m_selectsFirst = false;
+    return true;
 }
 
 void TDataSelector::Clear()
@@ -547,7 +552,7 @@ void TDataSelector::RestoreSelection()
 {
     if (!m_selectsAfterQuery || m_rows->GetTopRowCount() == 0 || m_tree->selectionModel()->hasSelection())
         return;
-    QModelIndex found = m_rows->index(0, 0);
+    QModelIndex found = m_selectsFirst ? m_rows->index(0, 0) : QModelIndex();
     const QString study = ValueOf(m_remembered, tag::StudyInstanceUID);
     for (int i = 0; i < m_rows->GetTopRowCount(); ++i) {
         const QModelIndex row = m_rows->index(i, 0);
@@ -559,6 +564,8 @@ void TDataSelector::RestoreSelection()
         if (isSame)
             break;
     }
+    if (!found.isValid())
+        return;
     Select(found);
     if (QApplication::focusWidget() == m_focusAtQuery)
         m_tree->setFocus();

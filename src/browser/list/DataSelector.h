@@ -38,8 +38,10 @@ public:
     // When rows have come, the one that was selected last is selected again, else the first. The list takes
     // the keyboard unless the user has gone elsewhere meanwhile.
     void Query(const TQueryItems& conditions = {});
-    // The last search once more. The keyboard stays where it is.
-    void Repeat();
+    // The last search once more, for what has come since. The keyboard stays where it is, and so does what
+    // the user has chosen: with several rows or parts of a study selected the list stays as it is, and nobody
+    // is selected in place of a row that has gone.
+    bool Refresh(); // false when it stays
     void Clear();
     // What Escape does in the list. False when neither a search nor a retrieve ran.
     bool Cancel() { return m_rows->Cancel(); }
@@ -119,6 +121,7 @@ private:
     TQueryItems m_remembered; // what names the top row that was selected last
     MoveTarget m_usualTarget = MoveTarget::Viewer;
     bool m_selectsAfterQuery = false;
+    bool m_selectsFirst = false;      // when nobody is found who was selected
     QElapsedTimer m_earlyEnter;       // since Enter was pressed before the rows were there
     QPointer<QWidget> m_focusAtQuery; // who had the keyboard then
     QTimer m_store;

@@ -124,6 +124,8 @@ TQueryDlgForm::TQueryDlgForm(IViewerWindow& window, QWidget* parent)
     MakeDiscPage();
     MakeOldPage();
     ResizeToTexts(*this, kUsualSize);
+    // Before any window has its frame, Qt would put the title above the screen.
+    move(screen()->availableGeometry().center() - rect().center());
 
     ShowFields(
         ViewerInternalConfig().QueryDialogStyle.Get().compare(QLatin1String("SIMPLE"), Qt::CaseInsensitive)
@@ -544,10 +546,9 @@ void TQueryDlgForm::Search()
 // Images may have come since the user last looked.
 void TQueryDlgForm::RefreshDatabase()
 {
-    if (m_pages[Local].list->GetRows().IsRetrieving())
-        return;
-    ShowStatus({});
-    m_pages[Local].list->Repeat();
+    TDataSelector& list = *m_pages[Local].list;
+    if (!list.GetRows().IsRetrieving() && list.Refresh())
+        ShowStatus({});
 }
 
 void TQueryDlgForm::SearchEnded(PageIndex index)

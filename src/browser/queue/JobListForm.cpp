@@ -17,7 +17,7 @@ std::shared_ptr<const JobListRow> RowOf(
 {
     return std::make_shared<const JobListRow>(JobListRow{id,
         {status, images.node.calledAETitle, ToText(static_cast<JobPriority>(images.priority)),
-            NormalizeDicomPersonName(images.patientName), images.patientID, images.studyDate,
+            PersonNameToDisplayText(images.patientName), images.patientID, images.studyDate,
             TimeToDisplayText(images.creationTime.time()), QString::number(images.GetCount()), message}});
 }
 

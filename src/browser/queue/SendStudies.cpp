@@ -86,7 +86,7 @@ void SendStudies(const std::vector<TImageKeys>& selection, QWidget* parent)
             else
                 SendAtOnce(images, choice, database);
         } catch (const Exception& error) {
-            problems << NormalizeDicomPersonName(images.patientName) + QStringLiteral(": ") + error.Message();
+            problems << PersonNameToDisplayText(images.patientName) + QStringLiteral(": ") + error.Message();
         }
     }
     if (!problems.isEmpty())

@@ -24,7 +24,7 @@ QString NameOf(const IViewItem& view, std::size_t number)
 {
     const auto item = view.GetImageItem();
     const QString patient = item ? item->GetPatientName() : QString();
-    return QStringLiteral("%1 (%2)").arg(NormalizeDicomPersonName(patient)).arg(number);
+    return QStringLiteral("%1 (%2)").arg(PersonNameToDisplayText(patient)).arg(number);
 }
 
 // The files don't need the database of their views, which may be one that can't be written to.

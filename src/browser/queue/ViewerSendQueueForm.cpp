@@ -19,7 +19,7 @@ std::shared_ptr<const JobListRow> RowOf(const TSendJob& job)
 {
     return std::make_shared<const JobListRow>(JobListRow{job.id,
         {ToText(job.status), job.aeTitle, ToText(job.priority),
-            job.protocol.Marks() + NormalizeDicomPersonName(job.images.patientName), job.images.patientID,
+            job.protocol.Marks() + PersonNameToDisplayText(job.images.patientName), job.images.patientID,
             DateToDisplayText(job.studyDate.date()),
             DateToDisplayText(job.created.date()) + u' ' + TimeToDisplayText(job.created.time()),
             QString::number(job.instances), job.message}});

@@ -36,6 +36,7 @@ TPropertyEditor::TPropertyEditor(QWidget* parent)
     grid->addWidget(m_caption, 0, 0);
     grid->addWidget(m_value, 0, 1, Qt::AlignRight);
     grid->addWidget(m_slider, 1, 0, 1, 2);
+    m_slider->setFocusPolicy(Qt::TabFocus); // after a click the keys go on paging through the images
     connect(m_slider, &QSlider::valueChanged, this, &TPropertyEditor::TakePosition);
     connect(m_slider, &QSlider::sliderReleased, this, &TPropertyEditor::Finished);
 }

@@ -102,6 +102,11 @@ QStringList StoredUIDs(const LayoutRating& rating)
     return uids;
 }
 
+bool IsAnyLoaded()
+{
+    return !GetDataContainer2().SelectInstances([](const TInstance&) { return true; }).empty();
+}
+
 }
 
 void NewDataLoaded(IViewerWindow& window, const TStudyTree& tree)
@@ -151,36 +156,30 @@ HangableStudies TLayoutManager::GetStudies() const
     return patient ? GetLoadedStudies(*patient) : HangableStudies();
 }
 
-void TLayoutManager::Open(const TStudyTree& tree)
+void TLayoutManager::Load(const TStudyTree& tree, bool onlyFreeAreas)
 {
+    // Where images stay, the window is theirs. They may also come while these are on their way.
+    const auto isDividing = [onlyFreeAreas] { return !onlyFreeAreas || !IsAnyLoaded(); };
     const HangableStudies studies = GetStoredStudies(tree);
-    const auto ratings = FollowsProtocols() ? FindProtocols(studies) : std::vector<ProtocolRating>();
-    StudyLoading loading{.windowTag = m_window.GetWindowTag()};
-    if (ratings.empty()) {
+    const auto ratings =
+        FollowsProtocols() && isDividing() ? FindProtocols(studies) : std::vector<ProtocolRating>();
+    StudyLoading loading{.onlyFreeAreas = onlyFreeAreas, .windowTag = m_window.GetWindowTag()};
+    if (!ratings.empty()) {
+        const LayoutRating& best = ratings.front().layouts.front();
+        loading.firstSeries = StoredUIDs(best);
+        loading.onFirstImage = [self = QPointer(this), isDividing, studies,
+                                   protocol = ratings.front().protocol->fileName,
+                                   layout = best.layout->section](const IDataItem&) {
+            if (self && isDividing())
+                self->Follow(protocol, layout, studies);
+        };
+    } else if (!onlyFreeAreas) {
         loading.onFirstImage = [self = QPointer(this), modality = FirstModality(studies)](const IDataItem&) {
             if (self)
                 self->FollowNone(modality);
         };
-    } else {
-        const LayoutRating& best = ratings.front().layouts.front();
-        loading.firstSeries = StoredUIDs(best);
-        loading.onFirstImage = [self = QPointer(this), studies, protocol = ratings.front().protocol->fileName,
-                                   layout = best.layout->section](const IDataItem&) {
-            if (self)
-                self->Follow(protocol, layout, studies);
-        };
     }
     LoadStudies(tree, loading);
-}
-
-void TLayoutManager::Add(const TStudyTree& tree)
-{
-    // With nothing there to stay, a layout that was captured for such studies counts.
-    const auto isAny = [](const TInstance&) { return true; };
-    if (FollowsProtocols() && GetDataContainer2().SelectInstances(isAny).empty()
-        && !FindProtocols(GetStoredStudies(tree)).empty())
-        return Open(tree);
-    LoadStudies(tree, {.onlyFreeAreas = true, .windowTag = m_window.GetWindowTag()});
 }
 
 void TLayoutManager::Follow(const QString& protocol, const QString& layout, const HangableStudies& opened)

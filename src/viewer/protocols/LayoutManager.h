@@ -29,8 +29,8 @@ public:
     // Null until then.
     static TLayoutManager* Find(IViewerWindow& window);
 
-    void Open(const TStudyTree& tree);
-    void Add(const TStudyTree& tree);
+    void Open(const TStudyTree& tree) { Load(tree, false); }
+    void Add(const TStudyTree& tree) { Load(tree, true); }
 
     // False, and nothing changes, when the layout fits nothing that is loaded, or the user has switched
     // hanging protocols off.
@@ -60,6 +60,7 @@ Q_SIGNALS:
 private:
     explicit TLayoutManager(IViewerWindow& window);
 
+    void Load(const TStudyTree& tree, bool onlyFreeAreas);
     void Follow(const QString& protocol, const QString& layout, const HangableStudies& opened);
     void FollowNone(const QString& modality);
     std::vector<const THangingProtocolLayout*> LayoutsFrom(int direction) const;

@@ -214,7 +214,7 @@ void TThumbnails::WriteFile(const Job& job)
 void TThumbnails::GiveUp(const Job& job, const QString& reason)
 {
     LogSmallPicError(job.item ? job.item->GetFileName() : job.imageFile, reason);
-    if (job.item)
+    if (job.item && !job.isRenewed) // the former picture is better than none
         Show(job.item, GetFailurePicture());
     Forget(job);
 }

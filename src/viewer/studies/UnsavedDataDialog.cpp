@@ -110,7 +110,7 @@ void TUnsavedDataDialog::AddRow(const TInstance& image)
 {
     const IDataItem& item = *image.GetDataItem();
     auto* row = new QTreeWidgetItem(m_list,
-        {QString(), KindOf(item), item.GetPatientID(), NormalizeDicomPersonName(item.GetPatientName())});
+        {QString(), KindOf(item), item.GetPatientID(), PersonNameToDisplayText(item.GetPatientName())});
     row->setFlags(Qt::ItemIsEnabled | Qt::ItemIsSelectable | Qt::ItemIsUserCheckable);
     row->setCheckState(0, Qt::Checked);
 }

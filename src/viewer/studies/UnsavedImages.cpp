@@ -79,7 +79,7 @@ void TellFailures(const std::vector<TUnsavedDataDialog::Failure>& failures)
     for (const auto& [image, reason] : failures) {
         const IDataItem& item = *image->GetDataItem();
         const QString line = QStringLiteral("%1, %2: %3")
-                                 .arg(NormalizeDicomPersonName(item.GetPatientName()),
+                                 .arg(PersonNameToDisplayText(item.GetPatientName()),
                                      QFileInfo(item.GetFileName()).fileName(), reason);
         LogError(QStringLiteral("Application"), QStringLiteral("Image was not imported: ") + line);
         if (lines.size() < static_cast<qsizetype>(kMostLines))

@@ -162,7 +162,9 @@ bool TDicomViewItem::LoadPixels(IImageItem& image)
     const int frame = GetFrameIndex();
     if (image.GetImageBuffer(frame))
         return true;
-    if (!m_usesFilterThread || image.GetAcquisitionStatus(frame) == TAcquisitionStatus::acqUnloaded) {
+    const TAcquisitionStatus status = image.GetAcquisitionStatus(frame);
+    if (!m_usesFilterThread || status == TAcquisitionStatus::acqUnloaded
+        || status == TAcquisitionStatus::acqAccessFailure) {
         QGuiApplication::setOverrideCursor(Qt::WaitCursor);
         image.LoadBuffer(frame);
         // Where it is being decoded ahead a slice is there in a moment; a black one in between would flash.
@@ -177,7 +179,8 @@ bool TDicomViewItem::LoadPixels(IImageItem& image)
     return image.GetImageBuffer(frame) != nullptr;
 }
 
-// The other frames of a film are still worth seeing.
+// The other frames of a film are still worth seeing. Where a file can't be read, its medium may come back:
+// nobody shall take a series for whole that lacks images.
 void TDicomViewItem::PaintWithoutPixels(QPainter& painter, const IImageItem& image)
 {
     const int frame = GetFrameIndex();
@@ -190,13 +193,16 @@ void TDicomViewItem::PaintWithoutPixels(QPainter& painter, const IImageItem& ima
     }
     if (m_isReloaded)
         return;
-    if (!image.IsMultiFrame())
+    const bool isUnreadable = status == TAcquisitionStatus::acqAccessFailure;
+    if (!image.IsMultiFrame() && !isUnreadable)
         return RemoveFailedInstance(image);
 
-    const bool isUnreadable = status == TAcquisitionStatus::acqAccessFailure;
+    QString note =
+        Translated(isUnreadable ? QStringLiteral("#50401") : QStringLiteral("#50400")).arg(frame + 1);
+    if (!image.IsMultiFrame())
+        note = Translated(QStringLiteral("#51530")).arg(image.GetInstanceNumber());
     painter.setPen(kNoteColour);
-    painter.drawText(QRect(QPoint(), GetRenderSize()), Qt::AlignCenter | Qt::TextWordWrap,
-        Translated(isUnreadable ? QStringLiteral("#50401") : QStringLiteral("#50400")).arg(frame + 1));
+    painter.drawText(QRect(QPoint(), GetRenderSize()), Qt::AlignCenter | Qt::TextWordWrap, note);
 }
 
 void TDicomViewItem::PaintAgainSoon()

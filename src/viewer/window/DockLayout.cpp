@@ -2,9 +2,11 @@
 
 #include "foundation/ini/IniFile.h"
 #include "foundation/services/Log.h"
+#include "frame/gui/WindowSize.h"
 #include "platform/DataFolder.h"
 #include "platform/Exception.h"
 #include "viewer/window/CommandBar.h"
+#include "viewer/window/PanelDocks.h"
 #include "viewer/window/ViewerWindow.h"
 
 #include <QDockWidget>
@@ -13,7 +15,8 @@
 namespace {
 
 const QString kState = QStringLiteral("State");
-const QString kWidths = QStringLiteral("Widths"); // "PicIndex:160 WindowLevel:240"
+const QString kWidths = QStringLiteral("Widths");       // "PicIndex:160 WindowLevel:240"
+const QString kTextScale = QStringLiteral("TextScale"); // for which they are wide enough
 const QString kBars = QStringLiteral("Bars");
 const QString kEnd = QStringLiteral("End"); // the last key: a file without it was cut off
 
@@ -67,7 +70,7 @@ QString WidthsOf(const TViewerWindow& window)
 {
     QStringList widths;
     for (const QDockWidget* dock : window.findChildren<QDockWidget*>())
-        if (!dock->isFloating() && dock->isVisible() && dock->x() >= 0) // those behind others lie outside
+        if (!dock->isFloating() && IsInFront(*dock))
             widths << QStringLiteral("%1:%2").arg(dock->objectName()).arg(dock->width());
     return widths.join(' ');
 }
@@ -86,6 +89,11 @@ void RestoreWidths(TViewerWindow& window, const QString& text)
         }
     }
     window.resizeDocks(docks, widths, Qt::Horizontal);
+}
+
+QString TextScaleOf(const TViewerWindow& window)
+{
+    return QString::number(GetTextScale(window), 'f', 2);
 }
 
 QString SectionOf(const TViewerWindow& window)
@@ -117,11 +125,11 @@ void SaveBarLayout(const std::vector<TCommandBar*>& bars)
     });
 }
 
-void LoadDockLayout(TViewerWindow& window)
+bool LoadDockLayout(TViewerWindow& window)
 {
     const auto file = LoadLayout(DockFile(), QStringLiteral("Docking"));
     if (!file)
-        return;
+        return false;
     const auto state = file->Value(SectionOf(window), kState);
     const QStringList sections = file->Sections();
     const bool isNewWindow = !state && std::ranges::any_of(sections, [&](const QString& section) {
@@ -129,7 +137,10 @@ void LoadDockLayout(TViewerWindow& window)
     });
     if (!isNewWindow && !window.restoreState(QByteArray::fromBase64(state.value_or(QString()).toLatin1())))
         LogFailure();
+    if (file->Value(SectionOf(window), kTextScale) != TextScaleOf(window))
+        return false;
     RestoreWidths(window, file->Value(SectionOf(window), kWidths).value_or(QString()));
+    return true;
 }
 
 void SaveDockLayout(const TViewerWindow& window)
@@ -138,5 +149,6 @@ void SaveDockLayout(const TViewerWindow& window)
     UpdateIniFile(DockFile(), [&](TIniFile& file) {
         file.SetValue(SectionOf(window), kState, state);
         file.SetValue(SectionOf(window), kWidths, WidthsOf(window));
+        file.SetValue(SectionOf(window), kTextScale, TextScaleOf(window));
     });
 }

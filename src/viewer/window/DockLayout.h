@@ -9,5 +9,6 @@ class TViewerWindow;
 // Layouts that can't be read leave window and bars as they are, and a line in the log.
 void LoadBarLayout(const std::vector<TCommandBar*>& bars);
 void SaveBarLayout(const std::vector<TCommandBar*>& bars);
-void LoadDockLayout(TViewerWindow& window);
+// False when panels need their usual widths: none were kept for texts of this size.
+bool LoadDockLayout(TViewerWindow& window);
 void SaveDockLayout(const TViewerWindow& window);

@@ -3,8 +3,10 @@
 #include "frame/actions/PluginManager.h"
 #include "frame/config/viewer/ViewerInternalConfig.h"
 #include "interfaces/Viewer.h"
+#include "viewer/window/PanelDocks.h"
 
 #include <QDockWidget>
+#include <QLayout>
 #include <QMainWindow>
 
 namespace {
@@ -38,12 +40,6 @@ constexpr PanelRow kPanels[] = {
         "{D7AA0910-BE88-4FC6-B00E-0A6D337A90E5}", "Cyclopus"},
 };
 
-// Of several panels in one place only the front one can be seen.
-bool IsInFront(const QDockWidget& dock)
-{
-    return dock.isVisible() && !dock.visibleRegion().isEmpty();
-}
-
 // The names of all panels in the same place. Qt forgets them while they are hidden.
 QStringList GroupOf(const QMainWindow& frame, QDockWidget& dock)
 {
@@ -59,17 +55,34 @@ QStringList GroupOf(const QMainWindow& frame, QDockWidget& dock)
     return known.isEmpty() ? QStringList(dock.objectName()) : known;
 }
 
-// Panels in the same place come and go together.
+// Panels in the same place come and go together. The images get their room, not the panels beside them.
 void Toggle(IViewerWindow& window, const PanelRow& row)
 {
     QDockWidget* const dock = window.FindPanel(row.panel);
-    const auto* frame = qobject_cast<QMainWindow*>(window.GetWidget());
+    auto* frame = qobject_cast<QMainWindow*>(window.GetWidget());
     if (!dock || !frame)
         return;
     if (dock->isHidden() || IsInFront(*dock)) {
         const bool show = dock->isHidden();
-        for (const QString& name : GroupOf(*frame, *dock))
-            frame->findChild<QDockWidget*>(name)->setVisible(show);
+        QList<QDockWidget*> columns;
+        QList<int> widths;
+        for (QDockWidget* column : frame->findChildren<QDockWidget*>())
+            if (column != dock && IsInFront(*column) && !column->isFloating()) {
+                columns << column;
+                widths << column->width();
+            }
+        if (show) {
+            columns << dock;
+            widths << dock->property(kPanelWidth).toInt();
+        }
+        for (const QString& name : GroupOf(*frame, *dock)) {
+            auto* panel = frame->findChild<QDockWidget*>(name);
+            if (!show)
+                panel->setProperty(kPanelWidth, dock->width());
+            panel->setVisible(show);
+        }
+        frame->layout()->activate(); // else the others would grow afterwards
+        frame->resizeDocks(columns, widths, Qt::Horizontal);
     }
     dock->raise();
     if (*row.tool) {

@@ -51,6 +51,11 @@ void LeaveKeysToImages(const QWidget& panel)
 
 }
 
+bool IsInFront(const QDockWidget& panel)
+{
+    return panel.isVisible() && (panel.isFloating() || panel.x() >= 0); // Qt puts the others outside
+}
+
 TPanelDocks::TPanelDocks(QMainWindow& window)
     : QObject(&window)
     , m_window(window)
@@ -126,8 +131,10 @@ void TPanelDocks::SetWidth(int pixels)
         if (!Panels()[i].hasOwnColumn)
             group = std::max(group, m_docks[i]->widget()->minimumSizeHint().width());
     QList<int> widths;
-    for (const Panel& panel : Panels())
-        widths << (panel.hasOwnColumn ? pixels * 4 / 5 : group); // the images need the room
+    for (std::size_t i = 0; i < m_docks.size(); ++i) {
+        widths << (Panels()[i].hasOwnColumn ? pixels * 4 / 5 : group); // the images need the room
+        m_docks[i]->setProperty(kPanelWidth, widths.back());
+    }
     m_window.resizeDocks({m_docks.begin(), m_docks.end()}, widths, Qt::Horizontal);
 }
 

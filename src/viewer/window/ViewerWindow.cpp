@@ -77,7 +77,8 @@ TViewerWindow::TViewerWindow(int tag, CloseEvent onClose)
         CreateMenusAndBars();
         m_panels = new TPanelDocks(*this);
         ScaleControls();
-        LoadDockLayout(*this);
+        if (!LoadDockLayout(*this))
+            ScaleControls(); // what was kept is for texts of another size
         m_panels->RaiseLastTool();
     }
     if (const auto scope = FindService<IScopeService>())

@@ -343,6 +343,26 @@ TEST_F(Grid, AFilmStaysWhenOneOfItsFramesCannotBeDecoded)
     EXPECT_NEAR(shownGrey(), 4, 1);
 }
 
+TEST_F(Grid, ImagesStayWhileTheirMediumIsAway)
+{
+    const auto series = std::make_shared<TSeries>(NodeKeys{.series = 3});
+    const auto image = MakeSlice(0, 1);
+    bool isAway = true;
+    image->onLoadFrame = [&, decode = image->onLoadFrame](int frame, PixelBlockPtr& pixels) {
+        return isAway ? TAcquisitionStatus::acqAccessFailure : decode(frame, pixels);
+    };
+    const int key = GetIDService().GetInstanceKey(image->identity.sopInstanceUID);
+    series->Add(std::make_shared<TInstance>(NodeKeys{.instance = key}, image));
+    series->Connect(area);
+    for (const bool away : {true, false}) {
+        isAway = away;
+        area->GetViewPort(0)->GetWidget()->grab();
+        QCoreApplication::processEvents();
+        EXPECT_EQ(Shown(), std::vector({0}));
+        EXPECT_EQ(image->GetImageBuffer(0) != nullptr, !away);
+    }
+}
+
 TEST_F(Grid, SelectsByMouse)
 {
     const auto series = MakeSeries(9);
