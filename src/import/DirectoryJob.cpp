@@ -403,6 +403,15 @@ void TDirectoryJob::SendFiles(
     if (images.GetCount() == 0)
         throw EAbort(QStringLiteral("There is no DICOM file among them."));
     Log(QStringLiteral("Sending %1 Files").arg(images.GetCount()));
+    int sent = 0;
+    images.onOutcome = [&](int index, StoreOutcome outcome) {
+        if (outcome == StoreOutcome::Stored)
+            ++sent;
+        else
+            Log(QStringLiteral("Not sent -  Source: \"%1\"").arg(images.GetFilePath(index)));
+    };
+    const auto summary =
+        qScopeGuard([&] { Log(QStringLiteral("%1 of %2 Files sent").arg(sent).arg(images.GetCount())); });
     images.SendAll(show, stop);
     if (stop.stop_requested())
         throw EAbort(QStringLiteral("Canceled by User."));

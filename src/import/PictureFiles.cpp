@@ -74,19 +74,13 @@ PictureContent FromSamples(const PixelDescription& layout, const TPixelBlock& pi
         .transferSyntax = QLatin1String(syntax::ImplicitLittleEndian)};
 }
 
-// DICOM objects can't hold pictures that become finer while they load, as many web pages and messengers write
-// them: the same samples are written in the usual order.
 JpegHeader ReadJpegHeader(QByteArray& stream)
 {
     try {
+        stream = OrderSamples(stream);
         return ReadJPEGHeaderInfo(BytesOf(stream));
-    } catch (const ECodecError&) {
-        try {
-            stream = TurnEightBits(BytesOf(stream), {});
-            return ReadJPEGHeaderInfo(BytesOf(stream));
-        } catch (const ECodecError& error) {
-            throw EAbort(QLatin1String(kNoJpeg) + u' ' + error.Message());
-        }
+    } catch (const ECodecError& error) {
+        throw EAbort(QLatin1String(kNoJpeg) + u' ' + error.Message());
     }
 }
 

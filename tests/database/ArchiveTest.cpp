@@ -234,6 +234,32 @@ TEST_F(Archive, BringsStudiesToADiscAndFindsThemThere)
     ExpectAllThere(2);
 }
 
+TEST_F(Archive, LeavesOutFilesThatHoldAnotherImage)
+{
+    StoreOld("1.2", 1);
+    const QString mistaken = StoreOld("1.2", 2);
+    ASSERT_TRUE(QFile::remove(mistaken) && QFile::copy(StoreOld("1.3", 1), mistaken));
+    Silence progress;
+    RunDiscArchive(DiscTask(m_folder.path()), progress, {});
+    EXPECT_TRUE(QFile::exists(mistaken));
+    EXPECT_EQ(Value("SELECT COUNT(*) FROM dicinstance WHERE archivejobid IS NULL").toInt(), 1);
+}
+
+TEST_F(Archive, LongNamesGiveDiscsLabelsOfTheirOwn)
+{
+    const std::vector<TDatabaseItem> databases{
+        {"Veterinary hospital, small animals", m_file, m_folder.filePath("Small")},
+        {"Veterinary hospital, farm animals", m_file, m_folder.filePath("Farm")}};
+    MultiDatabaseConfig().Databases = databases;
+    QSet<QString> labels;
+    for (const TDatabaseItem& item : databases) {
+        const QString label = GetNextMediumLabel({m_file, PicturesOf(item), SmallPicsOf(item)});
+        EXPECT_LE(label.size(), 32);
+        labels << label;
+    }
+    EXPECT_EQ(labels.size(), 2);
+}
+
 TEST_F(Archive, TakesUpAnImageThatCameBack)
 {
     const QString source = m_folder.filePath("whole.dcm");

@@ -1,8 +1,13 @@
 #include "database/TestDatabase.h"
 
+#include "platform/DataFolder.h"
+
+#include <QDir>
+
 #include <future>
 
 #include <signal.h>
+#include <sys/file.h>
 #include <sys/resource.h>
 
 using namespace std::chrono_literals;
@@ -99,6 +104,31 @@ TEST_F(Connections, GoOnAfterTheFileCouldNotBeWritten)
     signal(SIGXFSZ, former);
     write(GetConnection(), "1.4");
     EXPECT_EQ(Count("dicinstance"), 3);
+}
+
+// The lock table of the engine is empty then, and still in use.
+TEST_F(Connections, WaitForAnotherProgramThatWasKilledAtItsStart)
+{
+    if (!qEnvironmentVariableIsEmpty("DATABASE_TEST_SERVER"))
+        GTEST_SKIP() << "for files that the program opens itself";
+    const QString database = OtherDatabase("other.gdb");
+    const QDir folder(DataPath(kDatabaseFolder) + "/Lock", "fb_lock_*");
+    const QStringList others = folder.entryList();
+    TFixedConnectionPool pool(1, 10s, 5min);
+    pool.GetConnection(database);
+    QStringList tables = QDir(folder.path(), "fb_lock_*").entryList();
+    tables.removeIf([&](const QString& name) { return others.contains(name); });
+    ASSERT_EQ(tables.size(), 1);
+    pool.DropIdleConnections(database);
+
+    QFile table(folder.filePath(tables[0]));
+    ASSERT_TRUE(table.open(QFile::ReadWrite) && table.resize(1 << 20));
+    ASSERT_EQ(flock(table.handle(), LOCK_SH), 0);
+    const auto end = std::async(std::launch::async, [&] {
+        std::this_thread::sleep_for(300ms);
+        table.close();
+    });
+    EXPECT_GT(AttachmentNumber(pool.GetConnection(database)), 0);
 }
 
 TEST_F(Connections, LeaveTheSignalsOfTheProgramAlone)

@@ -10,6 +10,8 @@
 #include <future>
 #include <iostream>
 
+#include <sys/stat.h>
+
 namespace {
 
 // Stores files with several threads at once; answers the errors.
@@ -145,6 +147,22 @@ TEST_F(SharedUse, ProgramsWithAnotherLockFolderAreKeptOut)
     EXPECT_EQ(other.process.exitCode(), 0) << other.process.readAll().constData();
 }
 
+// Else the first program that writes there after the disk became full would end.
+TEST_F(SharedUse, SharedMemoryHasItsRoomOnTheDisk)
+{
+    if (!qEnvironmentVariableIsEmpty("DATABASE_TEST_SERVER"))
+        GTEST_SKIP() << "for files that the program opens itself";
+    const IConnection connection = GetConnection();
+    const QDir folder(qEnvironmentVariable("FIREBIRD_LOCK"));
+    const QFileInfoList files = folder.entryInfoList({"fb_lock_*"}, QDir::Files);
+    ASSERT_FALSE(files.isEmpty());
+    for (const QFileInfo& file : files) {
+        struct stat status = {};
+        ASSERT_EQ(stat(QFile::encodeName(file.filePath()).constData(), &status), 0);
+        EXPECT_GE(status.st_blocks * 512, status.st_size);
+    }
+}
+
 TEST_F(SharedUse, DatabasesOpenWhateverTheLocaleSaysOfFileNames)
 {
     if (!qEnvironmentVariableIsEmpty("DATABASE_TEST_SERVER"))
@@ -240,7 +258,8 @@ TEST_F(DatabaseServer, PassesTheTestsOfTheImageStoreToo)
 {
     Server server;
     ASSERT_TRUE(server.Answers());
-    OtherProgram tests("--gtest_filter=Storing.*:Finding.*:ImageStore.*:Records.*:Sql.*:SharedUse.*:Correcting*",
+    OtherProgram tests(
+        "--gtest_filter=Storing.*:Finding.*:ImageStore.*:Records.*:Sql.*:SharedUse.*:Correcting*",
         {{"DATABASE_TEST_SERVER", server.Name()}, {"DATABASE_TEST_PASSWORD", "secret"}});
     ASSERT_TRUE(tests.process.waitForFinished(280000));
     EXPECT_EQ(tests.process.exitCode(), 0) << tests.process.readAll().constData();

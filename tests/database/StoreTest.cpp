@@ -243,6 +243,18 @@ TEST_F(Storing, CompleteImagesReplaceDamagedOnes)
     ASSERT_TRUE(QFile::remove(stored));
     store->Store(whole);
     EXPECT_EQ(Hash(stored), Hash(whole)) << "a lost file comes back";
+    WriteFile(stored, {});
+    store->Store(whole);
+    EXPECT_EQ(Hash(stored), Hash(whole)) << "and an empty one";
+
+    ASSERT_TRUE(QFile::remove(stored) && QFile::copy(PydicomFile("MR_small.dcm"), stored));
+    try {
+        store->Store(whole);
+        ADD_FAILURE() << "it isn't there";
+    } catch (const EDBStore& error) {
+        EXPECT_EQ(dynamic_cast<const EDBStoreSOPInstanceAlreadyExists*>(&error), nullptr);
+    }
+    EXPECT_EQ(Hash(stored), Hash(PydicomFile("MR_small.dcm"))) << "it may be the only copy";
     EXPECT_EQ(StoredFiles().size(), 1);
 }
 

@@ -142,6 +142,32 @@ TEST_F(SendQueue, ACorrectedStudyIsSentAgainAsItIsNow)
         EXPECT_EQ(received.last(), "Roe^Jane") << image.toStdString();
 }
 
+// It has the first image under the old name.
+TEST_F(SendQueue, AStationThatRefusesCorrectedImagesIsNotAskedForEver)
+{
+    StoreStudy();
+    TDBPatient before;
+    before.LoadByNameAndID("Doe^Jane", "7");
+    TDBPatient now = before;
+    now.patientName = "Roe^Jane";
+    TCorrection().ChangePatient(before, now);
+    m_answer = [](const ReceivedImage& image) {
+        return image.sopInstanceUID == "1.1" ? StoreStatus::CannotUnderstand : StoreStatus::Success;
+    };
+    m_store.AddSendJob(JobFor(m_study));
+    TSendJob job = FirstJob();
+    for (int tries = 0; tries < 3; ++tries) {
+        EXPECT_EQ(job.status, JobStatus::Pending) << tries;
+        const auto taken = TakeJob(job);
+        ASSERT_TRUE(taken);
+        TJobSender(*taken).Run({});
+        job = FirstJob();
+    }
+    EXPECT_EQ(job.status, JobStatus::Failed);
+    EXPECT_TRUE(job.message.contains("51520")) << job.message.toStdString();
+    EXPECT_EQ(Received(), (QStringList{"1.2", "1.3", "1.4"}));
+}
+
 // Pictures of views are files of their own, from before the correction.
 TEST_F(SendQueue, PicturesThatWaitGetTheirRightPatient)
 {

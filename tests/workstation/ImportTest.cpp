@@ -335,7 +335,7 @@ TEST_F(Import, AFolderComesWithItsCompanions)
     EXPECT_TRUE(has(" 6 File(s) canceled.") || has("canceled by User")) << lines.join('\n').toStdString();
 }
 
-TEST_F(Import, AFolderIsSentThoughATextLiesInIt)
+TEST_F(Import, AFolderIsSentThoughATextAndADamagedImageLieInIt)
 {
     REQUIRE_PROVIDER();
     const TProvider provider("0000");
@@ -352,6 +352,9 @@ TEST_F(Import, AFolderIsSentThoughATextLiesInIt)
     QFile text(m_folder.filePath("1text.dcm"));
     ASSERT_TRUE(text.open(QFile::WriteOnly) && text.write("no image") > 0);
     text.close();
+    MakeImage("0damaged.dcm", "7.1.1.9");
+    QFile damaged(m_folder.filePath("0damaged.dcm"));
+    ASSERT_TRUE(damaged.resize(damaged.size() - 1000));
 
     TDirectoryJob job;
     QStringList lines;
@@ -365,4 +368,6 @@ TEST_F(Import, AFolderIsSentThoughATextLiesInIt)
     job.Send({}, "Peer");
     ASSERT_TRUE(WaitFor(isDone));
     EXPECT_EQ(provider.Received().size(), 3) << lines.join('\n').toStdString();
+    EXPECT_EQ(lines.filter("Not sent").filter("0damaged.dcm").size(), 1);
+    EXPECT_EQ(lines.filter("3 of 4 Files sent").size(), 1);
 }

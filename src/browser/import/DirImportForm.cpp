@@ -139,6 +139,7 @@ QLayout* TDirImportForm::MakeTarget()
     m_toDatabase->setChecked(true);
     m_stations = new QComboBox(m_inputs);
     m_stations->addItems(GetStationList(QStringLiteral("ALL")));
+    m_stations->setPlaceholderText(QStringLiteral("#51511")); // while there are none
     m_stations->setEnabled(false);
     m_writesLog = new QCheckBox(QStringLiteral("#10593"), m_inputs);
     connect(m_toStation, &QRadioButton::toggled, m_stations, &QWidget::setEnabled);

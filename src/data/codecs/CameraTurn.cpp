@@ -1,5 +1,8 @@
 #include "data/codecs/CameraTurn.h"
 
+#include "data/codecs/JpegCodec.h"
+#include "data/codecs/jpeg/TurboCodec.h"
+
 #include <QImageReader>
 #include <QTransform>
 
@@ -29,4 +32,14 @@ DecodedPicture TurnPhoto(const DecodedPicture& photo, QImageIOHandler::Transform
     for (int y = 0; y < upright.height(); ++y)
         std::copy_n(upright.constScanLine(y), row, result.pixels->Bytes().data() + y * row);
     return result;
+}
+
+QByteArray OrderSamples(const QByteArray& photo)
+{
+    try {
+        ReadJPEGHeaderInfo(BytesOf(photo));
+        return photo;
+    } catch (const ECodecError&) {
+        return TurnEightBits(BytesOf(photo), {});
+    }
 }

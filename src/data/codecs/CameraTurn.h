@@ -10,3 +10,8 @@
 QImageIOHandler::Transformations ReadCameraTurn(const QString& fileName, const PixelDescription& picture);
 
 DecodedPicture TurnPhoto(const DecodedPicture& photo, QImageIOHandler::Transformations turn);
+
+// Photos of web pages and messengers often become finer while they load. DICOM objects can't hold such a
+// stream, and nothing here decodes it: this one has the same samples in the usual order. Others stay as they
+// are. Raises ECodecError.
+QByteArray OrderSamples(const QByteArray& photo);

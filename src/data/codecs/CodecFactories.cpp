@@ -45,7 +45,7 @@ PixelBlockPtr LoadBzipFrame(const ItemSource& source, const PixelDescription& la
 // A picture file may have been replaced since its item was made.
 PixelBlockPtr LoadJpegFile(const ItemSource& source, const PixelDescription& layout)
 {
-    const DecodedPicture picture = DecompressJPGImage(BytesOf(ReadSource(source)));
+    const DecodedPicture picture = DecompressJPGImage(BytesOf(OrderSamples(ReadSource(source))));
     const auto turn = ReadCameraTurn(source.fileName, picture.layout);
     return FitPicture(turn ? TurnPhoto(picture, turn) : picture, layout);
 }
@@ -87,9 +87,20 @@ std::shared_ptr<IDataItem> MakeJpeg2000Item(const ItemSource& source)
         expected ? std::bind_front(LoadFrame, FrameCodec::Jpeg2000) : TPictureItem::Loader(LoadJpeg2000File));
 }
 
+JpegHeader ReadJpegHeader(const ItemSource& source)
+{
+    try {
+        return ParseSource(source, [](ByteSpan begin) { return ReadJPEGHeaderInfo(begin); });
+    } catch (const ECodecError&) {
+        if (FindExpectedLayout(source) || ReadSource(source, 2) != QByteArray("\xFF\xD8"))
+            throw;
+        return ReadJPEGHeaderInfo(BytesOf(OrderSamples(ReadSource(source))));
+    }
+}
+
 std::shared_ptr<IDataItem> MakeJpegItem(const ItemSource& source)
 {
-    const JpegHeader header = ParseSource(source, [](ByteSpan begin) { return ReadJPEGHeaderInfo(begin); });
+    const JpegHeader header = ReadJpegHeader(source);
     const PixelDescription* expected = FindExpectedLayout(source);
     PixelDescription layout =
         DescribePicture(header.width, header.height, header.components, header.precision);

@@ -34,16 +34,26 @@ int NextMediumNumber(const IConnection& connection)
     return query.ExecFirst() ? query.GetInt(0) + 1 : 1;
 }
 
+// Long names often differ only at their end, so that a sum takes its place.
+QString Shorten(const QString& name, qsizetype length)
+{
+    if (name.size() <= length)
+        return name;
+    const QString sum = QStringLiteral("~%1").arg(qChecksum(name.toUtf8()), 4, 16, QLatin1Char('0'));
+    return name.left(length - sum.size()) + sum;
+}
+
 // Discs of all databases and workstations may stand on one shelf, or lie in one folder.
 QString LabelOf(int number, const ImageDatabase& database)
 {
     const QString job = QStringLiteral("%1-%2")
                             .arg(number, 4, 10, QLatin1Char('0'))
                             .arg(SanitizeFileName(DateToDisplayText(QDate::currentDate())));
+    const qsizetype room = kLongestLabel - 1 - job.size();
     const QString name = PathNameOfDatabase(database.pictures);
     if (name.isEmpty())
-        return (job + u'-' + QSysInfo::machineHostName()).left(kLongestLabel);
-    return name.left(kLongestLabel - 1 - job.size()) + u'-' + job;
+        return job + u'-' + Shorten(QSysInfo::machineHostName(), room);
+    return Shorten(name, room) + u'-' + job;
 }
 
 ArchiveJob ReadJob(const TSqlQuery& row)

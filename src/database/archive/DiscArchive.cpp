@@ -9,6 +9,7 @@
 #include "database/connection/Schema.h"
 #include "database/store/DBStore.h"
 #include "database/store/StoreAccess.h"
+#include "foundation/dicom/DicomObject.h"
 #include "foundation/files/FileUtilities.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
@@ -52,6 +53,14 @@ bool IsReadable(const QString& path)
     for (QByteArray block = file.read(kBlock); !block.isEmpty(); block = file.read(kBlock))
         read += block.size();
     return read == file.size();
+}
+
+void CheckContent(const QString& file, const QString& sopInstanceUID)
+{
+    TDicomObject image;
+    image.LoadFromFile(file);
+    if (image.Data().GetString(tag::SOPInstanceUID) != sopInstanceUID)
+        throw EAbort(QStringLiteral("The stored file holds another image. (%1)").arg(file));
 }
 
 // An image as it will lie on the disc.
@@ -351,6 +360,7 @@ Prepared DiscRun::PrepareImage(const OldImage& image) const
             LogLevel::Warning);
         return {image};
     }
+    const QDateTime changed = QFileInfo(source).lastModified(); // it may be corrected while it is copied
     const QString target = PathOnDisc(image);
     QDir().mkpath(QFileInfo(target).path());
     bool isCompressed = false;
@@ -378,9 +388,8 @@ Prepared DiscRun::PrepareImage(const OldImage& image) const
             + target);
     }
     // By its time the original is known again before it goes.
-    const QFileInfo original(source);
-    SetFileDateTime(target, original.lastModified());
-    return {image, original.size(), QFileInfo(target).size()};
+    SetFileDateTime(target, changed);
+    return {image, QFileInfo(source).size(), QFileInfo(target).size()};
 }
 
 void DiscRun::Include(const std::vector<Prepared>& images)
@@ -443,8 +452,9 @@ void DiscRun::BuildDatabase()
     for (std::size_t i = 0; i < images.size(); ++i) {
         CheckStop();
         try {
+            CheckContent(PathOnDisc(images[i]), images[i].sopInstanceUID);
             store.StoreForArchive(PathOnDisc(images[i]));
-        } catch (const EAbort& error) { // no whole image: it stays in the picture folder
+        } catch (const EAbort& error) { // not the image, or only a part: it stays in the picture folder
             Report(QStringLiteral("Failed to add instance to ArchiveDB - ") + error.Message(),
                 LogLevel::Warning);
             refused.push_back(images[i]);

@@ -4,7 +4,9 @@
 
 #include <dlfcn.h>
 #include <errno.h>
+#include <fcntl.h>
 #include <pthread.h>
+#include <sys/mman.h>
 
 namespace {
 
@@ -22,7 +24,7 @@ int TakeOver(int result, pthread_mutex_t* mutex)
 }
 
 // These take the place of the system's functions in the whole program, also for libraries that it loads. Only
-// locks that are shared between programs behave otherwise than before.
+// what is shared between programs behaves otherwise than before.
 extern "C" {
 
 int pthread_mutexattr_setpshared(pthread_mutexattr_t* attributes, int shared) noexcept
@@ -56,6 +58,18 @@ int pthread_cond_timedwait(pthread_cond_t* condition, pthread_mutex_t* mutex, co
 {
     static const auto system = FindSystemFunction(&pthread_cond_timedwait, "pthread_cond_timedwait");
     return TakeOver(system(condition, mutex, until), mutex);
+}
+
+// Writing to memory whose file has no room on the disk would end the program.
+void* mmap64(void* address, size_t length, int protection, int flags, int file, off64_t offset) noexcept
+{
+    static const auto system = FindSystemFunction(&mmap64, "mmap64");
+    const bool isSharedFile = file >= 0 && (flags & MAP_SHARED) != 0 && (flags & MAP_ANONYMOUS) == 0
+        && (protection & PROT_WRITE) != 0;
+    if (isSharedFile && fallocate64(file, FALLOC_FL_KEEP_SIZE, offset, static_cast<off64_t>(length)) != 0
+        && errno == ENOSPC)
+        return MAP_FAILED;
+    return system(address, length, protection, flags, file, offset);
 }
 }
 

@@ -20,6 +20,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <filesystem>
+
 namespace {
 
 using Status = ISC_STATUS_ARRAY;
@@ -101,6 +103,16 @@ void SetUpEngine()
     qAddPostRoutine([] { fb_shutdown(0, fb_shutrsn_app_stopped); });
 }
 
+// The engine needs room for the memory that its programs share. Where there is none, it ends the program.
+void CheckLockRoom()
+{
+    constexpr std::uintmax_t kRoom = 4 << 20;
+    std::error_code error;
+    const auto disk = std::filesystem::space(QFile::encodeName(LockFolder()).toStdString(), error);
+    if (!error && disk.available < kRoom)
+        throw EDataBaseError(QStringLiteral("The disk is full. (\"%1\")").arg(DataPath(kDatabaseFolder)));
+}
+
 void RaiseOnError(const Status& status)
 {
     if (status[0] != 1 || status[1] == 0)
@@ -175,6 +187,7 @@ void PrepareFirebird()
 void CreateDatabaseFile(const QString& path)
 {
     PrepareFirebird();
+    CheckLockRoom();
     const QByteArray name = QFile::encodeName(path);
     const Parameters parameters = FileParameters()
                                       .Add(isc_dpb_page_size, 16384)
@@ -242,8 +255,9 @@ int OpenDatabaseFile(const QString& path)
 // Every connection holds a shared lock on the byte whose position stands for its lock folder. A lock on
 // another byte there comes from a program with another folder.
 DatabaseFileGuard::DatabaseFileGuard(const QString& path)
-    : m_file(OpenDatabaseFile(path))
 {
+    CheckLockRoom();
+    m_file = OpenDatabaseFile(path);
     struct stat folder = {};
     if (m_file < 0 || stat(QFile::encodeName(LockFolder()).constData(), &folder) != 0)
         return; // the engine will tell what is wrong

@@ -22,7 +22,7 @@ void SetDatabaseReadOnly(const QString& path, bool readOnly = true);
 
 // Two programs may share a database file only when they also share the engine's lock folder; else they
 // destroy it without noticing. Held with every connection to a file; the constructor raises EDataBaseError
-// when the file is open in a program with another lock folder.
+// when the file is open in a program with another lock folder, or when the disk of that folder is full.
 class DatabaseFileGuard
 {
 public:
@@ -37,7 +37,7 @@ public:
     void UnlockStore();
 
 private:
-    int m_file;
+    int m_file = -1;
 };
 
 // The same for a database on a server: a transaction beside the connection's own, which must begin later and

@@ -28,6 +28,13 @@ QString NewConnectionName()
 
 std::atomic<bool> s_running = false; // a connection of this process has succeeded
 
+// A program that is killed while it sets up the memory which it shares with others leaves it empty, until the
+// system has closed the last of its files.
+bool IsBeingTidiedUp(const QSqlError& error)
+{
+    return error.databaseText().contains(QLatin1String("inconsistent lock table"));
+}
+
 }
 
 TViewerDM2::TViewerDM2(const QString& databaseName, const DatabaseAccount& account)
@@ -64,7 +71,12 @@ void TViewerDM2::Connect(const DatabaseAccount& account)
     m_connection.setDatabaseName(name.Text());
     m_connection.setUserName(account.user);
     m_connection.setPassword(account.password);
-    if (m_connection.open())
+    constexpr int kTries = 20;
+    constexpr int kPause = 100; // milliseconds
+    for (int tries = 1; !m_connection.open() && tries < kTries && IsBeingTidiedUp(m_connection.lastError());
+         ++tries)
+        QThread::msleep(kPause);
+    if (m_connection.isOpen())
         return;
     const QSqlError error = m_connection.lastError();
     const QString connectionName = m_connection.connectionName();

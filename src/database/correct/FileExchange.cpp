@@ -331,6 +331,7 @@ void TFileExchange::Undo(
 {
     std::map<QString, QString> folders; // of the other workstation, and as they are called here
     QByteArray rest;
+    std::size_t left = 0;
     for (auto [stored, file] : files) {
         if (!QFile::exists(file.Original())) {
             const auto [folder, isNew] = folders.try_emplace(file.folder);
@@ -338,9 +339,13 @@ void TFileExchange::Undo(
                 folder->second = FolderHere(stored, databaseFile);
             file.folder = folder->second;
         }
-        if (file.folder.isEmpty() || !PutBack(file.folder + QFileInfo(stored).fileName(), file))
+        if (file.folder.isEmpty() || !PutBack(file.folder + QFileInfo(stored).fileName(), file)) {
             rest += EntryOf(stored, file);
+            ++left;
+        }
     }
+    if (left > 0 && left == files.size())
+        return; // each image that is stored comes here
     TSqlQuery change(connection,
         rest.isEmpty() ? "DELETE FROM correction WHERE identifier = :identifier"
                        : "UPDATE correction SET files = :files WHERE identifier = :identifier");

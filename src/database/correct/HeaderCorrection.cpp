@@ -23,6 +23,19 @@ std::optional<qint64> SizeFromPixels(const TDicomObject& object)
 
 }
 
+bool HasOtherPatientNow(const TDataset& image)
+{
+    const TSequence* notes = image.GetSequence(kOriginalAttributes);
+    for (int i = 0; notes && i < notes->GetCount(); ++i) {
+        const TSequence* replaced = notes->GetItem(i).GetSequence(kModifiedAttributes);
+        for (int item = 0; replaced && item < replaced->GetCount(); ++item)
+            if (replaced->GetItem(item).Find(tag::PatientName)
+                || replaced->GetItem(item).Find(tag::PatientID))
+                return true;
+    }
+    return false;
+}
+
 TDICOMObjModifier::TDICOMObjModifier(const QString& fileName)
 {
     m_object.LoadFromFile(fileName);

@@ -10,6 +10,9 @@ struct AttributeChange
 };
 using AttributeChanges = std::vector<AttributeChange>;
 
+// Whether a correction has given the image to a patient of another name or ID.
+bool HasOtherPatientNow(const TDataset& image);
+
 // Writes a corrected copy of a file, which stays as it is: only the attributes that are set differ, and what
 // they held before is noted in the copy. One object a file and correction.
 class TDICOMObjModifier

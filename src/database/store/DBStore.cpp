@@ -28,8 +28,9 @@ constexpr int kLongestUid = 64;
         QStringLiteral("The image is in the database already. (%1)").arg(sopInstanceUID));
 }
 
-// A file that can't be opened just now may be whole.
-bool IsWhole(const QString& fileName)
+// Whether a stored file holds all of its image; one that can't be opened just now may do so. Another image in
+// its place may be the only copy of that one.
+bool IsWhole(const QString& fileName, const QString& sopInstanceUID)
 {
     if (fileName.isEmpty())
         return false;
@@ -41,7 +42,10 @@ bool IsWhole(const QString& fileName)
     } catch (const Exception&) {
         return true;
     }
-    return image.IsComplete();
+    const QString found = image.Data().GetString(tag::SOPInstanceUID);
+    if (!found.isEmpty() && found != sopInstanceUID)
+        throw EDBStore(QStringLiteral("The stored file holds another image. (%1)").arg(fileName));
+    return !found.isEmpty() && image.IsComplete();
 }
 
 // The server may have committed before the connection broke. Then the row counts, and needs its file.
@@ -153,7 +157,7 @@ void TDBStore::SkipKnown(const QString& fileName)
         return; // what follows tries again
     }
     const QString name = m_knownSeries[series].value(m_result.sopInstanceUID);
-    if (!name.isEmpty() && IsWhole(FindStoredFile(name)->GetFullImagePath()))
+    if (!name.isEmpty() && IsWhole(FindStoredFile(name)->GetFullImagePath(), m_result.sopInstanceUID))
         RaiseExists({.fileName = name, .isSameImage = true}, m_result.sopInstanceUID);
 }
 
@@ -184,7 +188,8 @@ void TDBStore::StoreFrom(const QString& fileName, FileOwner owner)
         m_wasKnown = stored.has_value();
         if (stored) {
             const auto file = FindStoredFile(stored->fileName);
-            if (!stored->isSameImage || !image.IsComplete() || IsWhole(m_result.storagePath))
+            if (!stored->isSameImage || !image.IsComplete()
+                || IsWhole(m_result.storagePath, m_result.sopInstanceUID))
                 RaiseExists(*stored, m_result.sopInstanceUID);
             rows.UpdateImage(stored->id, copy.GetSize());
             ReplaceFile(*file, copy, transaction);

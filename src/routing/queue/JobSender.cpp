@@ -1,5 +1,6 @@
 #include "routing/queue/JobSender.h"
 
+#include "database/correct/HeaderCorrection.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
@@ -27,6 +28,17 @@ int PauseAfter(int retries)
 QString Text(const char* number)
 {
     return Translated(QLatin1String(number));
+}
+
+bool WasCorrected(const JobImage& image)
+{
+    try {
+        TDicomObject header;
+        header.LoadFromFile(image.path);
+        return HasOtherPatientNow(header.Data());
+    } catch (const Exception&) {
+        return false; // what is wrong with it is told already
+    }
 }
 
 }
@@ -115,7 +127,13 @@ TJobSender::Result TJobSender::SendImages(const JobImages& found, const std::sto
         m_error = Text("#51102").arg(found.missing).arg(found.onDiscs).arg(found.total) + u' ' + m_error;
         return Result::Failed;
     }
-    return sender.IsHopeless() ? Result::Failed : Result::TryAgain;
+    if (sender.IsHopeless())
+        return Result::Failed;
+    const auto refused = std::ranges::find_if(
+        found.images, [this](const JobImage& image) { return !m_sent.contains(image.id); });
+    if (!m_job.protocol.anonymize && refused != found.images.end() && WasCorrected(*refused))
+        m_error = Text("#51520") + u' ' + m_error;
+    return Result::TryAgain;
 }
 
 void TJobSender::NoteProgress()

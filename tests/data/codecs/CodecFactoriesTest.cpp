@@ -156,9 +156,13 @@ TEST_F(CodecFactories, RefusalsAreLoggedOnlyWhenNobodyTakesTheFile)
     const ScopedService<ILogMessage> service(log);
     const std::vector<std::pair<int, int>> grey = {{256, 2}, {257, 2}, {258, 8}, {262, 1}};
     const std::vector<std::pair<int, int>> palette = {{256, 2}, {257, 2}, {258, 8}, {262, 3}};
-    QByteArray progressive =
+    QByteArray arithmetic =
         CompressJPGLossless(MakePixels(DescribePicture(9, 7, 1, 8)), DescribePicture(9, 7, 1, 8), 1);
-    progressive.replace("\xFF\xC3", "\xFF\xC2");
+    arithmetic.replace("\xFF\xC3", "\xFF\xCB");
+    const QByteArray photo =
+        RunPython("import sys; from PIL import Image\n"
+                  "Image.new('RGB', (9, 7)).save(sys.stdout.buffer, 'JPEG', progressive=True)",
+            {});
     QFile ct(PydicomFile("rtplan.dcm"));
     ASSERT_TRUE(ct.open(QFile::ReadOnly));
     const struct
@@ -169,7 +173,8 @@ TEST_F(CodecFactories, RefusalsAreLoggedOnlyWhenNobodyTakesTheFile)
     } cases[] = {
         {"a.tif", MakeTiff("1234", grey), ""},
         {"b.tif", MakeTiff("1234", palette), "'b.tif' TIFF Palette-color Images are not supported!"},
-        {"c.jpg", progressive, "'c.jpg' This kind of JPEG is not supported."},
+        {"photo.jpg", photo, ""},
+        {"c.jpg", arithmetic, "'c.jpg' Unsupported JPEG process: SOF type 0xcb"},
         {"d.dcm", ct.readAll(), "'d.dcm' is not a DICOM Object!"},
     };
     for (const auto& c : cases) {
