@@ -124,6 +124,19 @@ TEST_F(Storage, AFaultyFileDoesNotKeepTheOthersBack)
     EXPECT_TRUE(QDir(m_settings.temporaryFolder).isEmpty());
 }
 
+TEST_F(Storage, AFileThatIsCorrectedBeforeItsTurnGoesOutAsItIsThen)
+{
+    for (const char* uid : {"1.1", "1.2"})
+        m_images.AddFile(WriteImage(uid));
+    TDicomObject image;
+    image.LoadFromFile(m_images.GetFilePath(1));
+    image.Data().SetString(tag::PatientName, "Wrong^Name");
+    image.SaveToFile(m_images.GetFilePath(1));
+    m_images.SendAll(
+        [this](const QString&, int index, int) { return index == 0 || !WriteImage("1.2").isEmpty(); });
+    EXPECT_EQ(m_received, QStringList({"1.1", "1.2"}));
+}
+
 TEST_F(Storage, AFullNodeEndsTheSending)
 {
     for (const char* uid : {"1.1", "1.666", "1.3"})

@@ -51,46 +51,22 @@ void CheckFile(const TDicomObject& object, const QString& path, const QString& s
     check("SOPInstanceUID", object.Data().GetString(tag::SOPInstanceUID), sopInstanceUID);
 }
 
-// The path belongs to another file by now: corrections replace files at any time.
-bool IsReplaced(const QFile& file)
+// Corrections replace files at any time, and other programs write to them.
+bool IsUnchanged(const QString& path, const struct stat& before)
 {
-    struct stat opened = {};
-    struct stat named = {};
-    return ::fstat(file.handle(), &opened) != 0
-        || ::stat(QFile::encodeName(file.fileName()).constData(), &named) != 0
-        || opened.st_ino != named.st_ino || opened.st_dev != named.st_dev;
+    struct stat now = {};
+    return ::stat(QFile::encodeName(path).constData(), &now) == 0 && now.st_ino == before.st_ino
+        && now.st_dev == before.st_dev && now.st_size == before.st_size
+        && now.st_mtim.tv_sec == before.st_mtim.tv_sec && now.st_mtim.tv_nsec == before.st_mtim.tv_nsec;
 }
 
-// The data set of the file, where it begins. Peers break off when one has an odd length or another encoding
-// than was agreed on: such a data set is written anew.
-std::unique_ptr<QIODevice> OpenDataset(
-    const QString& path, const TStoreItem& item, const QString& transferSyntax)
+}
+
+struct OpenedImage
 {
-    auto file = std::make_unique<QFile>(path);
-    if (!file->open(QIODevice::ReadOnly | QIODevice::Unbuffered))
-        throw EAbort(QStringLiteral("Could not open File %1!").arg(path));
-    DicomReadOptions options;
-    options.anyMetaGroup = true;
-    TDicomObject object;
-    object.LoadFromFile(path, options);
-    if (IsReplaced(*file)) // what was read may be of the other one
-        throw EAbort(QStringLiteral("File %1 was replaced while it was read.").arg(path));
-    CheckFile(object, path, item.sopInstanceUID, transferSyntax);
-    if (!object.IsComplete()) // the node would count a part as the whole image, or break off
-        throw EAbort(QStringLiteral("File %1 is incomplete.").arg(path));
-
-    const std::optional<std::uint64_t> start = object.GetStoredDataset();
-    if (start && object.GetTransferSyntax() == transferSyntax && (file->size() - *start) % 2 == 0) {
-        file->seek(*start);
-        return file;
-    }
-    auto stream = std::make_unique<TDicomStream>();
-    WriteDataset(object.Data(), transferSyntax, *stream);
-    stream->seek(0);
-    return stream;
-}
-
-}
+    std::unique_ptr<QIODevice> dataset; // where it begins
+    struct stat file = {};              // as it was then
+};
 
 TStoreSender::TStoreSender(const TStoreImages& images, std::stop_token stop)
     : m_images(images)
@@ -181,16 +157,49 @@ void TStoreSender::Report(int index, StoreOutcome outcome) const
         m_images.onOutcome(index, outcome);
 }
 
-// A fault comes out when the image is sent.
-TStoreSender::OpenedDataset TStoreSender::Open(int index) const
+// Peers break off when a data set has an odd length or another encoding than was agreed on: such a one is
+// written anew.
+std::unique_ptr<OpenedImage> TStoreSender::Open(int index) const
 {
-    std::packaged_task<std::unique_ptr<QIODevice>()> open([this, index] {
-        const TStoreItem& item = m_images.Items()[index];
-        return OpenDataset(
-            m_images.GetFilePath(index), item, m_images.TransferSyntaxes()[item.transferSyntaxIndex]);
-    });
-    open();
-    return open.get_future();
+    const QString path = m_images.GetFilePath(index);
+    const TStoreItem& item = m_images.Items()[index];
+    const QString& transferSyntax = m_images.TransferSyntaxes()[item.transferSyntaxIndex];
+    auto image = std::make_unique<OpenedImage>();
+    auto file = std::make_unique<QFile>(path);
+    if (!file->open(QIODevice::ReadOnly | QIODevice::Unbuffered)
+        || ::fstat(file->handle(), &image->file) != 0)
+        throw EAbort(QStringLiteral("Could not open File %1!").arg(path));
+    DicomReadOptions options;
+    options.anyMetaGroup = true;
+    TDicomObject object;
+    object.LoadFromFile(path, options);
+    if (!IsUnchanged(path, image->file)) // what was read may be of another one
+        throw EAbort(QStringLiteral("File %1 was replaced while it was read.").arg(path));
+    CheckFile(object, path, item.sopInstanceUID, transferSyntax);
+    if (!object.IsComplete()) // the node would count a part as the whole image, or break off
+        throw EAbort(QStringLiteral("File %1 is incomplete.").arg(path));
+
+    const std::optional<std::uint64_t> start = object.GetStoredDataset();
+    if (start && object.GetTransferSyntax() == transferSyntax && (file->size() - *start) % 2 == 0) {
+        file->seek(*start);
+        image->dataset = std::move(file);
+        return image;
+    }
+    auto stream = std::make_unique<TDicomStream>();
+    WriteDataset(object.Data(), transferSyntax, *stream);
+    stream->seek(0);
+    image->dataset = std::move(stream);
+    return image;
+}
+
+void TStoreSender::OpenNext(int index)
+{
+    try {
+        if (index < m_images.GetCount())
+            m_next = Open(index);
+    } catch (const Exception&) {
+        // It is told when this image has its turn.
+    }
 }
 
 void TStoreSender::SendFile(const QString& path, int index)
@@ -198,7 +207,9 @@ void TStoreSender::SendFile(const QString& path, int index)
     const TStoreItem& item = m_images.Items()[index];
     const QString& sopClass = m_images.SOPClasses()[item.sopClassIndex];
     const QString& syntax = m_images.TransferSyntaxes()[item.transferSyntaxIndex];
-    const std::unique_ptr<QIODevice> dataset = (m_next.valid() ? std::move(m_next) : Open(index)).get();
+    std::unique_ptr<OpenedImage> image = std::move(m_next);
+    if (!image || !IsUnchanged(path, image->file))
+        image = Open(index);
     const auto& contexts = m_services.Parameters().accepted;
     const auto context = std::ranges::find_if(contexts, [&](const PresentationContext& candidate) {
         return candidate.abstractSyntax == sopClass && candidate.acceptedSyntax == syntax;
@@ -221,11 +232,9 @@ void TStoreSender::SendFile(const QString& path, int index)
     m_isBetweenMessages = false;
     if (!ConditionSucceeded(m_services.SendCommand(context->id, request)))
         throw ETransferEnded(QStringLiteral("Failed to send C-STORE-Request to ") + m_place);
-    if (!ConditionSucceeded(m_services.SendDataSet(context->id, *dataset)))
+    if (!ConditionSucceeded(m_services.SendDataSet(context->id, *image->dataset)))
         throw ETransferEnded(QStringLiteral("Failed to send Dataset for C-STORE-Request to ") + m_place);
-    // The node stores the image now.
-    if (index + 1 < m_images.GetCount())
-        m_next = Open(index + 1);
+    OpenNext(index + 1); // while the node stores this one
     TakeAnswer(path);
 }
 

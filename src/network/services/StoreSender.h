@@ -3,7 +3,7 @@
 #include "network/messages/DIMSEServices.h"
 #include "network/services/StoreImages.h"
 
-#include <future>
+struct OpenedImage;
 
 // Sends a list of files over one association. Raises EAbort with a text for the user.
 class TStoreSender
@@ -17,12 +17,11 @@ public:
     void Send(const StoreProgress& progress);
 
 private:
-    using OpenedDataset = std::future<std::unique_ptr<QIODevice>>;
-
     void RequestContexts();
     QString CheckContexts() const;
     void Report(int index, StoreOutcome outcome) const;
-    OpenedDataset Open(int index) const;
+    std::unique_ptr<OpenedImage> Open(int index) const;
+    void OpenNext(int index);
     void SendFile(const QString& path, int index);
     void TakeAnswer(const QString& path);
 
@@ -30,5 +29,5 @@ private:
     const QString m_place; // "host Port 104", for texts
     TDIMSEServices m_services;
     bool m_isBetweenMessages = true;
-    OpenedDataset m_next; // of the image after the last one sent
+    std::unique_ptr<OpenedImage> m_next; // after the last one sent
 };
