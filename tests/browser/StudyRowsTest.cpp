@@ -48,7 +48,7 @@ TEST_F(StudyRows, SourceThatNeverAnswersHoldsUpNothing)
     m_rows->Move({}, MoveTarget::Viewer);
     m_rows.reset(); // would never return if it waited for the source
     m_source->Release();
-    QCoreApplication::processEvents();
+    EXPECT_TRUE(WaitFor([&] { return m_source.use_count() == 1; })) << "its threads end";
 }
 
 TEST_F(StudyRows, TellsWhenRowsAreMissing)
