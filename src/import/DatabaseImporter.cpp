@@ -18,7 +18,6 @@
 #include "platform/MainThread.h"
 #include "platform/TempFile.h"
 #include "viewer/views/StateFiles.h"
-#include "viewer/window/ViewerWindows.h"
 
 #include <QFile>
 #include <QFileInfo>
@@ -39,12 +38,11 @@ void AskUser(IDataItem& item, ImportDialog dialog)
         throw EAbort(QStringLiteral("Import aborted by user."));
 }
 
-// The view that shows the image, or one as it was left; null when the image was never on the screen.
-std::shared_ptr<IViewItem> FindView(const std::shared_ptr<IDataItem>& item)
+// With all that the user did to the image; null when the image was never on the screen.
+std::shared_ptr<IViewItem> FindOrMakeView(const std::shared_ptr<IDataItem>& item)
 {
-    const auto shown = FindViewItemBySOPInstanceUID(item->GetSOPInstanceUID());
-    if (shown && shown->GetDataItem() == item)
-        return shown;
+    if (auto view = FindView(*item))
+        return view;
     if (item->LastViewSettings().empty())
         return nullptr;
     const auto view = CreateViewItem(item);
@@ -73,9 +71,8 @@ void RequireUnchanged(const IDataItem& item, const FilterSettings& stored)
     const auto revisionOf = [](const auto& setting) { return setting->GetUserRevision(); };
     bool isSame = true;
     Synchronize([&] {
-        const auto shown = FindViewItemBySOPInstanceUID(item.GetSOPInstanceUID());
-        isSame = !shown || shown->GetDataItem().get() != &item
-            || std::ranges::equal(TakeUserSettings(*shown), stored, {}, revisionOf, revisionOf);
+        const auto view = FindView(item);
+        isSame = !view || std::ranges::equal(TakeUserSettings(*view), stored, {}, revisionOf, revisionOf);
     });
     if (!isSame)
         throw EChangedMeanwhile(Translated(QStringLiteral("#51211")));
@@ -209,7 +206,7 @@ TDatabaseImporter::Content TDatabaseImporter::TakeContent(const std::shared_ptr<
 {
     Content content;
     DropOwnWindow(*item);
-    const auto view = Supports<IImageItem>(item) ? FindView(item) : nullptr;
+    const auto view = Supports<IImageItem>(item) ? FindOrMakeView(item) : nullptr;
     if (view) {
         const bool isScanned = item->GetOptions().testFlag(DataItemOption::Scanned);
         const TExportProfiles& profiles = ExportProfiles();

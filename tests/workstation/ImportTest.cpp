@@ -197,6 +197,22 @@ TEST_F(Import, UnsavedImagesLookTheSameAfterwards)
     }
 }
 
+TEST_F(Import, ImagesThatTheUserHasPagedPastKeepTheirDrawings)
+{
+    const QStringList files{MakeImage("1.dcm", "7.1.1.1"), MakeImage("2.dcm", "7.1.1.2")};
+    const auto first = Open(files[0]);
+    const auto second = Open(files[1]);
+    ASSERT_TRUE(WaitFor([&] { return FindView(*second) != nullptr; }));
+    IViewPort* const viewPort = GetGUIManager()->GetActiveSeriesArea()->GetViewPort(0);
+    const auto hidden = viewPort->GetViewItem()->GetDataItem() == first ? second : first;
+    Draw(*FindView(*hidden), {{.kind = FindGraphicKind("TKVUDistance"), .points = {{40, 60}, {200, 90}}}});
+
+    const QString stored = Store(hidden);
+    ASSERT_TRUE(QFile::exists(stored)) << stored.toStdString();
+    const auto again = MakeView(GetDataContainer2().GetDataLoader().CreateDataItem(stored));
+    EXPECT_EQ(FindMeasurements(*again)->GetValues().graphics.size(), 1u);
+}
+
 TEST_F(Import, AStoredImageTakesOnlyWhatItLacks)
 {
     const QString file = MakeImage("cr.dcm", "7.1.1.1");

@@ -119,3 +119,20 @@ void TSeries2SAConnection::PlaceAsOthers(IViewItem& view) const
     if (placement)
         view.GetFilterSettings().PutSetting(placement->Clone());
 }
+
+std::shared_ptr<IViewItem> FindView(const TInstance& image)
+{
+    const auto series = image.GetSeries();
+    const auto connection = series ? series->GetConnection() : nullptr;
+    return connection ? connection->GetViews().Find(image.GetKey()) : nullptr;
+}
+
+std::shared_ptr<IViewItem> FindView(const IDataItem& image)
+{
+    const auto container = FindService<IDataContainer2>();
+    const auto instances = container ? container->SelectInstances([&](const TInstance& instance) {
+        return instance.GetDataItem().get() == &image;
+    })
+                                     : std::vector<std::shared_ptr<TInstance>>();
+    return instances.empty() ? nullptr : FindView(*instances.front());
+}

@@ -48,3 +48,8 @@ bool CanBeViewed(const IDataItem& item);
 // Lets the registered view factories make a view; the first that accepts the item is taken. Null when none
 // does; raises when there are no factories.
 std::shared_ptr<IViewItem> CreateViewItem(const std::shared_ptr<IDataItem>& item, int frame = 0);
+
+// The view that its series has of an image, whether the user sees it now or pages to it. Null while no area
+// shows the series.
+std::shared_ptr<IViewItem> FindView(const TInstance& image);
+std::shared_ptr<IViewItem> FindView(const IDataItem& image);

@@ -1,6 +1,7 @@
 #include "viewer/studies/Thumbnails.h"
 
 #include "data/container/DataContainer.h"
+#include "data/container/SeriesConnection.h"
 #include "data/container/ViewsList.h"
 #include "data/items/SmallPic.h"
 #include "foundation/files/CommitFile.h"
@@ -22,13 +23,6 @@ using namespace std::chrono_literals;
 constexpr int kMostTries = 10;
 constexpr std::chrono::milliseconds kPause = 50ms; // before the next one
 constexpr std::chrono::milliseconds kRest = 500ms; // of the user
-
-std::shared_ptr<IViewItem> FindView(const TInstance& image)
-{
-    const auto series = image.GetSeries();
-    const auto connection = series ? series->GetConnection() : nullptr;
-    return connection ? connection->GetViews().Find(image.GetKey()) : nullptr;
-}
 
 // A stored image begins anew; one that isn't stored yet shows what the user has made of it.
 FilterSettings SettingsOf(const TInstance& image)

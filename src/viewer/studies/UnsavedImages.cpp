@@ -1,6 +1,7 @@
 #include "viewer/studies/UnsavedImages.h"
 
 #include "data/container/DataContainer.h"
+#include "data/container/SeriesConnection.h"
 #include "foundation/dicom/Element.h"
 #include "foundation/frames/ItemOverrides.h"
 #include "foundation/identity/PersonName.h"
@@ -11,7 +12,6 @@
 #include "interfaces/DataBase.h"
 #include "viewer/studies/UnsavedDataDialog.h"
 #include "viewer/views/CompanionFiles.h"
-#include "viewer/window/ViewerWindows.h"
 
 #include <QFileInfo>
 
@@ -32,7 +32,7 @@ bool HasOwnChanges(IDataItem& item)
     const auto isText = [](const auto& element) {
         return element->GetTag() != tag::WindowCenter && element->GetTag() != tag::WindowWidth;
     };
-    const auto view = FindViewItemBySOPInstanceUID(item.GetSOPInstanceUID());
+    const auto view = FindView(item);
     return (view && std::ranges::any_of(GetLastingSettings(*view), isDrawn))
         || std::ranges::any_of(item.LastViewSettings(), isDrawn)
         || std::ranges::any_of(OverridesOf(item), isText);
