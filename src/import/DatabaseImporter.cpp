@@ -1,5 +1,6 @@
 #include "import/DatabaseImporter.h"
 
+#include "data/container/DataContainer.h"
 #include "data/container/SeriesConnection.h"
 #include "database/records/RJournal.h"
 #include "database/store/Companions.h"
@@ -213,10 +214,9 @@ TDatabaseImporter::Content TDatabaseImporter::TakeContent(const std::shared_ptr<
         const DicomExportOptions options = TDicomExporter::ValidateViewItem(view).isEmpty()
             ? MakeDicomExportOptions(isScanned ? profiles.ImportProfile1 : profiles.ImportProfile2)
             : DicomExportOptions();
-        const QString series = view->GetImageItem()->GetStoredSeriesInstanceUID();
         const bool isNew = TDicomExporter::PixelDataNeedsModification(*view, options);
-        content.image =
-            TDicomExporter::ExportImage(view, isNew ? m_series.MapUid(series) : QString(), options);
+        content.image = TDicomExporter::ExportImage(
+            view, isNew ? SeriesOfChanged(*view->GetImageItem()) : QString(), options);
         content.changed = TakeUserSettings(*view);
     } else {
         content.image.object = std::make_unique<TDicomObject>();
@@ -229,6 +229,19 @@ TDatabaseImporter::Content TDatabaseImporter::TakeContent(const std::shared_ptr<
     content.overrides = OverridesOf(*item).Clone();
     content.isAsInFile = !content.image.pixelDataModified && content.overrides->GetCount() == 0;
     return content;
+}
+
+// The user may store the images of an open series one after the other: they have a series in common again.
+QString TDatabaseImporter::SeriesOfChanged(const IImageItem& image)
+{
+    const QString uid = image.GetStoredSeriesInstanceUID();
+    const auto instance = GetDataContainer2().FindInstance(TDicomIdfrs::CreateForItem(image));
+    const auto series = instance ? instance->GetSeries() : nullptr;
+    if (!series)
+        return m_series.MapUid(uid);
+    if (series->GetChangedSeriesUID().isEmpty())
+        series->SetChangedSeriesUID(m_series.MapUid(uid));
+    return series->GetChangedSeriesUID();
 }
 
 QString TDatabaseImporter::Store(const IDataItem& item, const Content& content, const QString& file) const

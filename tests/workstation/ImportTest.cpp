@@ -213,6 +213,23 @@ TEST_F(Import, ImagesThatTheUserHasPagedPastKeepTheirDrawings)
     EXPECT_EQ(FindMeasurements(*again)->GetValues().graphics.size(), 1u);
 }
 
+TEST_F(Import, TurnedImagesThatAreStoredOneByOneStayTogether)
+{
+    QStringList series;
+    for (const auto& file : {MakeImage("1.dcm", "7.1.1.1"), MakeImage("2.dcm", "7.1.1.2")}) {
+        const auto item = Open(file);
+        ASSERT_TRUE(WaitFor([&] { return FindView(*item) != nullptr; }));
+        EditValues(*std::dynamic_pointer_cast<TLTransformationFS>(
+                       FindView(*item)->FindFilterSetting(filterid::Transformation)),
+            nullptr, [](TransformationValues& values) { values.orientation = Orientation(1); });
+        TDicomObject stored;
+        stored.LoadFromFile(Store(item));
+        series << stored.Data().GetString(tag::SeriesInstanceUID);
+    }
+    EXPECT_NE(series[0], QLatin1String("7.1.1"));
+    EXPECT_EQ(series[1], series[0]);
+}
+
 TEST_F(Import, AStoredImageTakesOnlyWhatItLacks)
 {
     const QString file = MakeImage("cr.dcm", "7.1.1.1");
