@@ -1,5 +1,6 @@
 // Studies on their way from the image store to the screen, and images that aren't stored yet.
 
+#include "browser/query/StudyOpener.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
 #include "data/container/OpenFiles.h"
@@ -336,6 +337,31 @@ TEST_F(Studies, OnlyWhatNoDatabaseHasIsAskedAbout)
     ASSERT_TRUE(WaitFor([] { return Shown(0) != nullptr; }));
     EXPECT_EQ(FindMeasurements(*Shown(0))->GetValues().calibration, 0.5) << "drawn on by way of the link";
     EXPECT_FALSE(AsksBeforeClosing());
+}
+
+TEST_F(Studies, AnotherPatientTakesNoDrawingsAway)
+{
+    Store(MakeImage(2, 1));
+    TStudyOpener opener(*GetViewerWindows()->GetWindow(0), nullptr);
+    for (const bool isDrawnOn : {true, false}) {
+        SCOPED_TRACE(isDrawnOn);
+        OpenFiles({MakeImage(1, 1), MakeImage(1, 2)});
+        ASSERT_TRUE(WaitFor([&] { return Shown(0) != nullptr && GetLoadActions().GetAll().empty(); }));
+        if (isDrawnOn)
+            EditValues(*FindMeasurements(*Shown(0)), nullptr,
+                [](MeasurementValues& values) { values.calibration = 0.5; });
+        TStudyTree tree;
+        AddStored(tree, 2);
+        opener.Gather(tree);
+        if (isDrawnOn)
+            AnswerNextQuestion(false);
+        EXPECT_EQ(opener.OpenGathered(true), !isDrawnOn);
+        if (isDrawnOn) {
+            EXPECT_EQ(m_container->GetUnsavedInstances().size(), 2u) << "cancelled";
+            AnswerNextQuestion(true, false);
+            CloseAllPatients(nullptr);
+        }
+    }
 }
 
 TEST_F(Studies, OpenedFilesAreStoredAsTheyAreUnlessTheyWereReplaced)

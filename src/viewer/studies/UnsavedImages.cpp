@@ -23,21 +23,6 @@ namespace {
 
 using Images = std::vector<std::shared_ptr<TInstance>>;
 
-// What the user did to it is nowhere else: drawings, and texts that it will be stored with.
-bool HasOwnChanges(IDataItem& item)
-{
-    const auto isDrawn = [](const auto& setting) {
-        return IsMeasurement(*setting) && setting->GetUserRevision() > 0;
-    };
-    const auto isText = [](const auto& element) {
-        return element->GetTag() != tag::WindowCenter && element->GetTag() != tag::WindowWidth;
-    };
-    const auto view = FindView(item);
-    return (view && std::ranges::any_of(GetLastingSettings(*view), isDrawn))
-        || std::ranges::any_of(item.LastViewSettings(), isDrawn)
-        || std::ranges::any_of(OverridesOf(item), isText);
-}
-
 // Copies of stored images needn't be stored. A database that doesn't answer in time, as on a server that is
 // away, knows none.
 void DropCopiesOfStored(Images& images)
@@ -47,7 +32,7 @@ void DropCopiesOfStored(Images& images)
     Files files;
     for (const auto& image : images)
         if (IDataItem& item = *image->GetDataItem(); item.GetOptions().testFlag(DataItemOption::OpenedFile)
-            && !HasOwnChanges(item) && IsStillInItsFile(item))
+            && !HasOwnChanges(*image) && IsStillInItsFile(item))
             files[item.GetFileName()] = item.GetSOPInstanceUID();
     const auto database = FindService<IDataBase>();
     if (files.empty() || !database)
@@ -90,6 +75,21 @@ void TellFailures(const std::vector<TUnsavedDataDialog::Failure>& failures)
     ShowMessage(lines.join('\n'), MessageKind::Error);
 }
 
+}
+
+bool HasOwnChanges(const TInstance& image)
+{
+    const auto isDrawn = [](const auto& setting) {
+        return IsMeasurement(*setting) && setting->GetUserRevision() > 0;
+    };
+    const auto isText = [](const auto& element) {
+        return element->GetTag() != tag::WindowCenter && element->GetTag() != tag::WindowWidth;
+    };
+    IDataItem& item = *image.GetDataItem();
+    const auto view = FindView(image);
+    return (view && std::ranges::any_of(GetLastingSettings(*view), isDrawn))
+        || std::ranges::any_of(item.LastViewSettings(), isDrawn)
+        || std::ranges::any_of(OverridesOf(item), isText);
 }
 
 bool MayGo(const std::vector<std::shared_ptr<TInstance>>& going, QWidget* parent)
