@@ -20,6 +20,7 @@
 #include "viewer/studies/CloseStudies.h"
 #include "viewer/studies/SmallPicRenderer.h"
 #include "viewer/studies/UnsavedDataDialog.h"
+#include "viewer/window/ViewerWindows.h"
 #include "workstation/MainForm.h"
 #include "workstation/StartUp.h"
 
@@ -337,6 +338,37 @@ TEST_F(Studies, OnlyWhatNoDatabaseHasIsAskedAbout)
     ASSERT_TRUE(WaitFor([] { return Shown(0) != nullptr; }));
     EXPECT_EQ(FindMeasurements(*Shown(0))->GetValues().calibration, 0.5) << "drawn on by way of the link";
     EXPECT_FALSE(AsksBeforeClosing());
+}
+
+TEST_F(Studies, ImagesThatStayOpenBecauseOfAnotherKeepWhatIsDrawnLater)
+{
+    const QString picture = m_folder.filePath("nobody.jpg");
+    QImage colours(64, 64, QImage::Format_RGB32);
+    colours.fill(Qt::blue);
+    ASSERT_TRUE(colours.save(picture));
+    for (const QString& file : {picture, MakeImage(1, 1)}) {
+        OpenFiles({file});
+        ASSERT_TRUE(WaitFor([] { return GetLoadActions().GetAll().empty(); }));
+    }
+    {
+        const TMessageAnswers answers;
+        AnswerNextQuestion(true);
+        CloseAllPatients(nullptr);
+        EXPECT_EQ(answers.Texts().size(), 1) << "a picture without a patient";
+    }
+    EXPECT_EQ(m_container->GetUnsavedInstances().size(), 1u);
+    const auto shown = [] { return FindViewItemBySOPInstanceUID("1.1"); };
+    ASSERT_TRUE(WaitFor([&] { return shown() && GetLoadActions().GetAll().empty(); }));
+    EditValues(
+        *FindMeasurements(*shown()), nullptr, [](MeasurementValues& values) { values.calibration = 0.5; });
+    AnswerNextQuestion(true, false);
+    CloseAllPatients(nullptr);
+
+    TStudyTree tree;
+    AddStored(tree, 1);
+    LoadStudies(tree);
+    ASSERT_TRUE(WaitFor([&] { return shown() != nullptr; }));
+    EXPECT_EQ(FindMeasurements(*shown())->GetValues().calibration, 0.5);
 }
 
 TEST_F(Studies, AnotherPatientTakesNoDrawingsAway)

@@ -10,6 +10,7 @@
 #include "foundation/services/PluginServices.h"
 #include "foundation/texts/Texts.h"
 #include "interfaces/DataBase.h"
+#include "viewer/studies/ImageImport.h"
 #include "viewer/studies/UnsavedDataDialog.h"
 #include "viewer/views/CompanionFiles.h"
 
@@ -104,12 +105,16 @@ bool MayGo(const std::vector<std::shared_ptr<TInstance>>& going, QWidget* parent
     if (dialog.exec() != QDialog::Accepted)
         return false;
 
-    for (const auto& image : dialog.GetStored())
-        image->GetDataItem()->SetLoaded(true);
     if (!dialog.GetFailures().empty()) {
+        // What is drawn from now on belongs to the stored images.
+        const auto import = RequireService<IImageImport>("IImageImport");
+        for (const auto& [image, file] : dialog.GetStored())
+            import->ReplaceByStored(image->GetDataItem(), file);
         TellFailures(dialog.GetFailures());
         return false;
     }
+    for (const auto& [image, file] : dialog.GetStored())
+        image->GetDataItem()->SetLoaded(true);
     for (const auto& image : unsaved)
         GetDataContainer2().RemoveDataItem(image->GetDataItem());
     return true;
