@@ -4,6 +4,7 @@
 #include "data/container/SeriesConnection.h"
 #include "database/records/RJournal.h"
 #include "database/store/Companions.h"
+#include "filters/windowlevel/WindowLevelSetting.h"
 #include "foundation/files/CommitFile.h"
 #include "foundation/files/FileUtilities.h"
 #include "foundation/frames/ItemOverrides.h"
@@ -79,8 +80,20 @@ void RequireUnchanged(const IDataItem& item, const FilterSettings& stored)
         throw EChangedMeanwhile(Translated(QStringLiteral("#51211")));
 }
 
-// Whoever shows an image records its window. That of the header needs no second place, and may be one of
-// several there.
+// Whoever shows an image records its window. One that the user chose for a series holds for the images, too,
+// that he hasn't seen with it.
+void RecordChosenWindow(const IViewItem& view, IDataItem& item)
+{
+    const auto setting =
+        std::dynamic_pointer_cast<TWindowLevelFS>(view.FindFilterSetting(filterid::WindowLevel));
+    if (!setting || setting->GetUserRevision() == 0 || setting->GetValues().window <= 0)
+        return;
+    const WindowLevelValues values = setting->GetValues();
+    OverridesOf(item).SetFloat(tag::WindowCenter, values.level);
+    OverridesOf(item).SetFloat(tag::WindowWidth, values.window);
+}
+
+// The window of the header needs no second place, and may be one of several there.
 void DropOwnWindow(IDataItem& item)
 {
     const auto* image = dynamic_cast<const IImageItem*>(&item);
@@ -206,8 +219,10 @@ QString TDatabaseImporter::ImportAsShown(const std::shared_ptr<IDataItem>& item)
 TDatabaseImporter::Content TDatabaseImporter::TakeContent(const std::shared_ptr<IDataItem>& item)
 {
     Content content;
-    DropOwnWindow(*item);
     const auto view = Supports<IImageItem>(item) ? FindOrMakeView(item) : nullptr;
+    if (view)
+        RecordChosenWindow(*view, *item);
+    DropOwnWindow(*item);
     if (view) {
         const bool isScanned = item->GetOptions().testFlag(DataItemOption::Scanned);
         const TExportProfiles& profiles = ExportProfiles();
