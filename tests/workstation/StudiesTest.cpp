@@ -5,6 +5,7 @@
 #include "data/container/LoadActions.h"
 #include "data/container/OpenFiles.h"
 #include "data/container/StudyLoader.h"
+#include "database/store/FoundImages.h"
 #include "database/store/ImageSelection.h"
 #include "filters/measurements/MeasurementSetting.h"
 #include "filters/transform/TransformationSetting.h"
@@ -437,6 +438,18 @@ TEST_F(Studies, RadiographsOfASeriesLieTogetherAlsoAfterACorrection)
     open.Reopen(*GetViewerWindows()->GetWindow(0));
     ASSERT_TRUE(WaitFor([&] { return m_arrived.size() == 3; }));
     EXPECT_EQ(m_arrived.join(' ').toStdString(), "2.1 2.2 1.1");
+}
+
+TEST_F(Studies, AnImageThatWasMadeHereIsStoredBeforeItsPatientIsCorrected)
+{
+    Store(MakeImage(1, 1));
+    m_container->GetDataLoader().LoadNow({.fileName = MakeImage(1, 2)});
+    ASSERT_EQ(m_container->GetUnsavedInstances().size(), 1u);
+    const auto patient = SelectByKeys({.patientName = "Doe^Jane", .patientID = "7"}, ImageLevel::Patient);
+    AnswerNextQuestion(true);
+    EXPECT_TRUE(TOpenImages(patient).MayGo(nullptr));
+    EXPECT_TRUE(m_container->GetUnsavedInstances().empty()) << "it would keep the former name";
+    EXPECT_EQ(FindImages(patient).size(), 2u);
 }
 
 TEST_F(Studies, AScanThatIsMadeWhileAStudyArrivesStays)

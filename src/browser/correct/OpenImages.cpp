@@ -18,8 +18,15 @@ TOpenImages::TOpenImages(const TSqlFilter& stored)
     if (!container)
         return;
     QSet<QString> concerned;
-    for (const FoundImage& image : FindImages(m_stored))
+    QSet<QString> studies;
+    for (const FoundImage& image : FindImages(m_stored)) {
         concerned.insert(image.record.sopInstanceUID);
+        studies.insert(image.record.studyInstanceUID);
+    }
+    // Images that were made here from stored ones would else keep the former name, and be stored with it.
+    for (const auto& image : container->GetUnsavedInstances())
+        if (studies.contains(image->GetIdentifiers().GetStudyInstanceUID()))
+            concerned.insert(image->GetIdentifiers().GetSOPInstanceUID());
     m_images = container->SelectInstances([&](const TInstance& image) {
         return concerned.contains(image.GetIdentifiers().GetSOPInstanceUID())
             && !image.GetDataItem()->GetOptions().testFlag(DataItemOption::OpenedFile);

@@ -15,7 +15,7 @@ class TInstance;
 class TOpenImages
 {
 public:
-    // Of those that the filter finds in the database.
+    // Of those that the filter finds in the database, and images of their studies that aren't stored yet.
     explicit TOpenImages(const TSqlFilter& stored);
 
     // False when the user would rather keep what isn't stored yet.
