@@ -1,10 +1,13 @@
 // Studies on their way from the image store to the screen, and images that aren't stored yet.
 
+#include "browser/correct/OpenImages.h"
 #include "browser/query/StudyOpener.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
 #include "data/container/OpenFiles.h"
 #include "data/container/StudyLoader.h"
+#include "database/store/FoundImages.h"
+#include "database/store/ImageSelection.h"
 #include "filters/measurements/MeasurementSetting.h"
 #include "filters/transform/TransformationSetting.h"
 #include "foundation/dicom/DicomObject.h"
@@ -51,7 +54,7 @@ protected:
     }
 
     // "2.3" is the third image of the second study; each image differs from the others.
-    QString MakeImage(int study, int number, const QString& date = "20240110")
+    QString MakeImage(int study, int number, const QString& date = "20240110", const QString& modality = "MR")
     {
         TDicomObject image;
         image.LoadFromFile(PydicomFile("MR_small.dcm"), {.loadPixelData = true});
@@ -59,6 +62,7 @@ protected:
         data.SetString(tag::PatientName, "Doe^Jane");
         data.SetString(tag::PatientID, "7");
         data.SetString(tag::StudyDate, date);
+        data.SetString(tag::Modality, modality);
         data.SetString(tag::StudyInstanceUID, QString::number(study));
         data.SetString(tag::SeriesInstanceUID, QStringLiteral("%1.0").arg(study));
         data.SetString(tag::SOPInstanceUID, QStringLiteral("%1.%2").arg(study).arg(number));
@@ -452,6 +456,58 @@ TEST_F(Studies, StoredImagesOpenAsTheyWereLeft)
     LoadStudies(tree);
     ASSERT_TRUE(WaitFor([] { return Shown(0) != nullptr; }));
     EXPECT_EQ(setting()->GetValues().zoomFactor, 3);
+}
+
+TEST_F(Studies, WhatIsDrawnStaysWithAnImageThatAnotherWorkstationCorrects)
+{
+    const QString stored = Store(MakeImage(1, 1)).storagePath;
+    TStudyTree tree;
+    AddStored(tree, 1);
+    LoadStudies(tree);
+    ASSERT_TRUE(WaitFor([] { return Shown(0) && Shown(0)->IsUpToDate(); }));
+    TDicomObject image;
+    image.LoadFromFile(stored, {.loadPixelData = true});
+    image.Data().SetString(tag::PatientName, "Doe^Joanna");
+    image.SaveToFile(stored);
+
+    EditValues(
+        *FindMeasurements(*Shown(0)), nullptr, [](MeasurementValues& values) { values.calibration = 0.5; });
+    CloseAllPatients(nullptr);
+    ASSERT_FALSE(Shown(0));
+    LoadStudies(tree);
+    ASSERT_TRUE(WaitFor([] { return Shown(0) != nullptr; }));
+    EXPECT_EQ(FindMeasurements(*Shown(0))->GetValues().calibration, 0.5);
+}
+
+TEST_F(Studies, RadiographsOfASeriesLieTogetherAlsoAfterACorrection)
+{
+    for (const auto& [study, number] : {std::pair(1, 1), std::pair(2, 1), std::pair(2, 2)})
+        Store(MakeImage(study, number, "20240110", "CR"));
+    TStudyTree tree;
+    AddStored(tree, 2);
+    AddStored(tree, 1);
+    LoadStudies(tree);
+    ASSERT_TRUE(WaitFor([&] { return m_arrived.size() == 3; }));
+    EXPECT_EQ(m_arrived.join(' ').toStdString(), "2.1 2.2 1.1");
+
+    m_arrived.clear();
+    TOpenImages open(SelectByKeys({.patientName = "Doe^Jane", .patientID = "7"}, ImageLevel::Patient));
+    open.Close();
+    open.Reopen(*GetViewerWindows()->GetWindow(0));
+    ASSERT_TRUE(WaitFor([&] { return m_arrived.size() == 3; }));
+    EXPECT_EQ(m_arrived.join(' ').toStdString(), "2.1 2.2 1.1");
+}
+
+TEST_F(Studies, AnImageThatWasMadeHereIsStoredBeforeItsPatientIsCorrected)
+{
+    Store(MakeImage(1, 1));
+    m_container->GetDataLoader().LoadNow({.fileName = MakeImage(1, 2)});
+    ASSERT_EQ(m_container->GetUnsavedInstances().size(), 1u);
+    const auto patient = SelectByKeys({.patientName = "Doe^Jane", .patientID = "7"}, ImageLevel::Patient);
+    AnswerNextQuestion(true);
+    EXPECT_TRUE(TOpenImages(patient).MayGo(nullptr));
+    EXPECT_TRUE(m_container->GetUnsavedInstances().empty()) << "it would keep the former name";
+    EXPECT_EQ(FindImages(patient).size(), 2u);
 }
 
 TEST_F(Studies, AScanThatIsMadeWhileAStudyArrivesStays)

@@ -18,8 +18,15 @@ TOpenImages::TOpenImages(const TSqlFilter& stored)
     if (!container)
         return;
     QSet<QString> concerned;
-    for (const FoundImage& image : FindImages(m_stored))
+    QSet<QString> studies;
+    for (const FoundImage& image : FindImages(m_stored)) {
         concerned.insert(image.record.sopInstanceUID);
+        studies.insert(image.record.studyInstanceUID);
+    }
+    // Images that were made here from stored ones would else keep the former name, and be stored with it.
+    for (const auto& image : container->GetUnsavedInstances())
+        if (studies.contains(image->GetIdentifiers().GetStudyInstanceUID()))
+            concerned.insert(image->GetIdentifiers().GetSOPInstanceUID());
     m_images = container->SelectInstances([&](const TInstance& image) {
         return concerned.contains(image.GetIdentifiers().GetSOPInstanceUID())
             && !image.GetDataItem()->GetOptions().testFlag(DataItemOption::OpenedFile);
@@ -35,7 +42,7 @@ void TOpenImages::Close()
 {
     std::set<std::shared_ptr<TSeries>> series;
     for (const auto& image : m_images) {
-        m_closed.insert(image->GetIdentifiers().GetSOPInstanceUID());
+        m_closed << image->GetIdentifiers().GetSOPInstanceUID();
         series.insert(image->GetSeries());
     }
     series.erase(nullptr); // gone meanwhile
@@ -48,10 +55,13 @@ void TOpenImages::Reopen(IViewerWindow& window) const
 {
     if (m_closed.isEmpty())
         return;
-    TStudyTree tree;
+    QHash<QString, FoundImage> stored;
     for (const FoundImage& image : FindImages(m_stored))
-        if (m_closed.contains(image.record.sopInstanceUID))
-            tree.Add(image.record, GetPaths().FindFullPath(image.file, true));
+        stored.insert(image.record.sopInstanceUID, image);
+    TStudyTree tree;
+    for (const QString& uid : m_closed)
+        if (const auto image = stored.constFind(uid); image != stored.cend())
+            tree.Add(image->record, GetPaths().FindFullPath(image->file, true));
     if (tree.IsEmpty())
         return;
     if (GetDataContainer2().SelectInstances([](const TInstance&) { return true; }).empty())

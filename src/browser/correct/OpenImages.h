@@ -3,7 +3,7 @@
 
 #include "database/connection/SqlFilter.h"
 
-#include <QSet>
+#include <QStringList>
 
 #include <memory>
 #include <vector>
@@ -15,7 +15,7 @@ class TInstance;
 class TOpenImages
 {
 public:
-    // Of those that the filter finds in the database.
+    // Of those that the filter finds in the database, and images of their studies that aren't stored yet.
     explicit TOpenImages(const TSqlFilter& stored);
 
     // False when the user would rather keep what isn't stored yet.
@@ -23,11 +23,11 @@ public:
     // They leave the viewer, which keeps what the user did to them: afterwards their files hold images of
     // another patient.
     void Close();
-    // Those that were closed are loaded anew from the database.
+    // Those that were closed are loaded anew from the database, in the order in which they were loaded.
     void Reopen(IViewerWindow& window) const;
 
 private:
     TSqlFilter m_stored;
     std::vector<std::shared_ptr<TInstance>> m_images;
-    QSet<QString> m_closed; // their UIDs
+    QStringList m_closed; // their UIDs
 };

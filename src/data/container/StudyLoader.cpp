@@ -2,6 +2,7 @@
 
 #include "data/container/LoadActions.h"
 #include "data/container/PatientTree.h"
+#include "data/items/DicomDataFactory.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/services/PluginServices.h"
 #include "interfaces/FullPath.h"
@@ -112,13 +113,21 @@ public:
             actions.push_back(action);
             longest = std::max(longest, series.size());
         }
-        for (std::size_t image = 0; image < longest; ++image)
+        for (std::size_t turn = 0; turn < longest; ++turn)
             for (std::size_t i = 0; i < list.size(); ++i)
-                if (image < list[i].size())
-                    Load(list[i][image], actions[i]);
+                for (const StoredImage& image : TakeTurn(list[i], turn))
+                    Load(image, actions[i]);
     }
 
 private:
+    // One image a turn. Radiographs come all at once: each gets an area, and those of a series lie together.
+    TStudyTree::Series TakeTurn(TStudyTree::Series series, std::size_t turn) const
+    {
+        if (IsShownAlone(series[0].record.modality, m_splitting))
+            return turn == 0 ? series : TStudyTree::Series();
+        return turn < series.size() ? series.subspan(turn, 1) : TStudyTree::Series();
+    }
+
     void Load(const StoredImage& image, const std::shared_ptr<TLoadAction>& action)
     {
         const TImageRecord& record = image.record;
@@ -146,6 +155,7 @@ private:
 
     const TStudyTree& m_tree;
     IDataLoader& m_loader;
+    const SeriesSplitting m_splitting = ConfiguredSplitting();
     QHash<QString, QString> m_relations; // by study
 };
 

@@ -61,9 +61,8 @@ Companion CompanionOf(const IFilterSetting& setting)
     return IsMeasurement(setting) ? Companion::Measurements : Companion::ViewSettings;
 }
 
-}
-
-bool IsStillInItsFile(const IDataItem& item)
+// A file that was written since the item was made is read again.
+bool IsInFile(const IDataItem& item, const std::function<bool(const IDataItem& now)>& isSame)
 {
     const auto* source = dynamic_cast<const ISourceFile*>(&item);
     if (!source || source->IsIntact())
@@ -72,7 +71,23 @@ bool IsStillInItsFile(const IDataItem& item)
     if (!container || !QFileInfo::exists(item.GetFileName()))
         return false;
     const auto now = container->GetDataLoader().CreateDataItem(item.GetFileName());
-    return now && KeysOf(TDicomIdfrs::CreateForItem(*now)) == KeysOf(TDicomIdfrs::CreateForItem(item));
+    return now && isSame(*now);
+}
+
+// Another workstation may have corrected whose it is: it stays the image on which the user has drawn.
+bool MayHaveCompanions(const IDataItem& item)
+{
+    return IsInFile(
+        item, [&](const IDataItem& now) { return now.GetSOPInstanceUID() == item.GetSOPInstanceUID(); });
+}
+
+}
+
+bool IsStillInItsFile(const IDataItem& item)
+{
+    return IsInFile(item, [&](const IDataItem& now) {
+        return KeysOf(TDicomIdfrs::CreateForItem(now)) == KeysOf(TDicomIdfrs::CreateForItem(item));
+    });
 }
 
 std::optional<QString> CompanionPath(const IDataItem& item, Companion companion)
@@ -169,7 +184,7 @@ void TCompanionFiles::Save(const IViewItem& view, const FilterSettings& changed)
         std::erase_if(settings, [&](const auto& setting) {
             return CompanionOf(*setting) != companion || !IsKept(*setting, *image);
         });
-        if (!settings.empty() && IsWritten(companion, *image) && IsStillInItsFile(*image))
+        if (!settings.empty() && IsWritten(companion, *image) && MayHaveCompanions(*image))
             Enqueue(*image, companion, settings);
     }
 }
