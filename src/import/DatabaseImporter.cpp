@@ -1,8 +1,10 @@
 #include "import/DatabaseImporter.h"
 
+#include "data/container/DataContainer.h"
 #include "data/container/SeriesConnection.h"
 #include "database/records/RJournal.h"
 #include "database/store/Companions.h"
+#include "filters/windowlevel/WindowLevelSetting.h"
 #include "foundation/files/CommitFile.h"
 #include "foundation/files/FileUtilities.h"
 #include "foundation/frames/ItemOverrides.h"
@@ -78,8 +80,20 @@ void RequireUnchanged(const IDataItem& item, const FilterSettings& stored)
         throw EChangedMeanwhile(Translated(QStringLiteral("#51211")));
 }
 
-// Whoever shows an image records its window. That of the header needs no second place, and may be one of
-// several there.
+// Whoever shows an image records its window. One that the user chose for a series holds for the images, too,
+// that he hasn't seen with it.
+void RecordChosenWindow(const IViewItem& view, IDataItem& item)
+{
+    const auto setting =
+        std::dynamic_pointer_cast<TWindowLevelFS>(view.FindFilterSetting(filterid::WindowLevel));
+    if (!setting || setting->GetUserRevision() == 0 || setting->GetValues().window <= 0)
+        return;
+    const WindowLevelValues values = setting->GetValues();
+    OverridesOf(item).SetFloat(tag::WindowCenter, values.level);
+    OverridesOf(item).SetFloat(tag::WindowWidth, values.window);
+}
+
+// The window of the header needs no second place, and may be one of several there.
 void DropOwnWindow(IDataItem& item)
 {
     const auto* image = dynamic_cast<const IImageItem*>(&item);
@@ -205,18 +219,19 @@ QString TDatabaseImporter::ImportAsShown(const std::shared_ptr<IDataItem>& item)
 TDatabaseImporter::Content TDatabaseImporter::TakeContent(const std::shared_ptr<IDataItem>& item)
 {
     Content content;
-    DropOwnWindow(*item);
     const auto view = Supports<IImageItem>(item) ? FindOrMakeView(item) : nullptr;
+    if (view)
+        RecordChosenWindow(*view, *item);
+    DropOwnWindow(*item);
     if (view) {
         const bool isScanned = item->GetOptions().testFlag(DataItemOption::Scanned);
         const TExportProfiles& profiles = ExportProfiles();
         const DicomExportOptions options = TDicomExporter::ValidateViewItem(view).isEmpty()
             ? MakeDicomExportOptions(isScanned ? profiles.ImportProfile1 : profiles.ImportProfile2)
             : DicomExportOptions();
-        const QString series = view->GetImageItem()->GetStoredSeriesInstanceUID();
         const bool isNew = TDicomExporter::PixelDataNeedsModification(*view, options);
-        content.image =
-            TDicomExporter::ExportImage(view, isNew ? m_series.MapUid(series) : QString(), options);
+        content.image = TDicomExporter::ExportImage(
+            view, isNew ? SeriesOfChanged(*view->GetImageItem()) : QString(), options);
         content.changed = TakeUserSettings(*view);
     } else {
         content.image.object = std::make_unique<TDicomObject>();
@@ -229,6 +244,19 @@ TDatabaseImporter::Content TDatabaseImporter::TakeContent(const std::shared_ptr<
     content.overrides = OverridesOf(*item).Clone();
     content.isAsInFile = !content.image.pixelDataModified && content.overrides->GetCount() == 0;
     return content;
+}
+
+// The user may store the images of an open series one after the other: they have a series in common again.
+QString TDatabaseImporter::SeriesOfChanged(const IImageItem& image)
+{
+    const QString uid = image.GetStoredSeriesInstanceUID();
+    const auto instance = GetDataContainer2().FindInstance(TDicomIdfrs::CreateForItem(image));
+    const auto series = instance ? instance->GetSeries() : nullptr;
+    if (!series)
+        return m_series.MapUid(uid);
+    if (series->GetChangedSeriesUID().isEmpty())
+        series->SetChangedSeriesUID(m_series.MapUid(uid));
+    return series->GetChangedSeriesUID();
 }
 
 QString TDatabaseImporter::Store(const IDataItem& item, const Content& content, const QString& file) const

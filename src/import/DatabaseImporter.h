@@ -34,6 +34,7 @@ private:
 
     QString ImportAsShown(const std::shared_ptr<IDataItem>& item);
     Content TakeContent(const std::shared_ptr<IDataItem>& item);
+    QString SeriesOfChanged(const IImageItem& image);
     QString Store(const IDataItem& item, const Content& content, const QString& file) const;
 
     const ImportDialog m_dialog;

@@ -32,8 +32,26 @@ std::shared_ptr<TInstance> FindOpen(const std::shared_ptr<IDataItem>& item)
     return known && known->GetDataItem() == item ? known : nullptr;
 }
 
-// The stored image opens where the unsaved one was.
-void ReplaceByStored(const std::shared_ptr<IDataItem>& item, const QString& storedFile)
+bool CanBeSaved(const CommandContext& context)
+{
+    const auto item = context.view ? context.view->GetDataItem() : nullptr;
+    return item && IsUnsaved(*item) && !Supports<IMadePicture>(item); // those have no file
+}
+
+}
+
+void TImageImport::Finalize()
+{
+    m_files.Stop();
+    m_saving.Stop();
+}
+
+std::unique_ptr<IImageImporter> TImageImport::CreateImporter()
+{
+    return std::make_unique<TDatabaseImporter>(ImportDialog::HeaderEditor);
+}
+
+void TImageImport::ReplaceByStored(const std::shared_ptr<IDataItem>& item, const QString& storedFile)
 {
     IDataContainer2& container = GetDataContainer2();
     const auto known = FindOpen(item);
@@ -56,25 +74,6 @@ void ReplaceByStored(const std::shared_ptr<IDataItem>& item, const QString& stor
         .action = action,
         .options = DataItemOption::NoHangingProtocol,
         .loaded = true});
-}
-
-bool CanBeSaved(const CommandContext& context)
-{
-    const auto item = context.view ? context.view->GetDataItem() : nullptr;
-    return item && IsUnsaved(*item) && !Supports<IMadePicture>(item); // those have no file
-}
-
-}
-
-void TImageImport::Finalize()
-{
-    m_files.Stop();
-    m_saving.Stop();
-}
-
-std::unique_ptr<IImageImporter> TImageImport::CreateImporter()
-{
-    return std::make_unique<TDatabaseImporter>(ImportDialog::HeaderEditor);
 }
 
 void TImageImport::Open(const QStringList& files, IViewerWindow& window, const OpenedFiles& onEnd)

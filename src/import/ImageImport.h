@@ -11,6 +11,7 @@ public:
     void Finalize() override;
 
     std::unique_ptr<IImageImporter> CreateImporter() override;
+    void ReplaceByStored(const std::shared_ptr<IDataItem>& item, const QString& storedFile) override;
     void Open(const QStringList& files, IViewerWindow& window, const OpenedFiles& onEnd) override;
 
     // Stores them in the background. The stored images then take their places on the screen; those that can't
@@ -24,11 +25,11 @@ private:
         std::shared_ptr<TProgress> progress;
     };
 
-    static void Store(const Job& job, const std::stop_token& stop);
+    void Store(const Job& job, const std::stop_token& stop);
 
     TFileImport m_files;
     TWorker<Job> m_saving{
-        QStringLiteral("SaveImages"), [](Job& job, std::stop_token stop) { Store(job, stop); }};
+        QStringLiteral("SaveImages"), [this](Job& job, std::stop_token stop) { Store(job, stop); }};
 };
 
 // Offers the service and its commands.

@@ -197,7 +197,7 @@ TEST_F(Import, UnsavedImagesLookTheSameAfterwards)
     }
 }
 
-TEST_F(Import, ImagesThatTheUserHasPagedPastKeepTheirDrawings)
+TEST_F(Import, ImagesThatTheUserHasPagedPastKeepDrawingsAndWindow)
 {
     const QStringList files{MakeImage("1.dcm", "7.1.1.1"), MakeImage("2.dcm", "7.1.1.2")};
     const auto first = Open(files[0]);
@@ -206,11 +206,34 @@ TEST_F(Import, ImagesThatTheUserHasPagedPastKeepTheirDrawings)
     IViewPort* const viewPort = GetGUIManager()->GetActiveSeriesArea()->GetViewPort(0);
     const auto hidden = viewPort->GetViewItem()->GetDataItem() == first ? second : first;
     Draw(*FindView(*hidden), {{.kind = FindGraphicKind("TKVUDistance"), .points = {{40, 60}, {200, 90}}}});
+    EditValues(*std::dynamic_pointer_cast<TWindowLevelFS>(
+                   FindView(*hidden)->FindFilterSetting(filterid::WindowLevel)),
+        nullptr, [](WindowLevelValues& values) { values.window = 700; });
 
     const QString stored = Store(hidden);
     ASSERT_TRUE(QFile::exists(stored)) << stored.toStdString();
     const auto again = MakeView(GetDataContainer2().GetDataLoader().CreateDataItem(stored));
     EXPECT_EQ(FindMeasurements(*again)->GetValues().graphics.size(), 1u);
+    TDicomObject image;
+    image.LoadFromFile(stored);
+    EXPECT_EQ(image.Data().GetFloat(tag::WindowWidth), 700) << "for other workstations";
+}
+
+TEST_F(Import, TurnedImagesThatAreStoredOneByOneStayTogether)
+{
+    QStringList series;
+    for (const auto& file : {MakeImage("1.dcm", "7.1.1.1"), MakeImage("2.dcm", "7.1.1.2")}) {
+        const auto item = Open(file);
+        ASSERT_TRUE(WaitFor([&] { return FindView(*item) != nullptr; }));
+        EditValues(*std::dynamic_pointer_cast<TLTransformationFS>(
+                       FindView(*item)->FindFilterSetting(filterid::Transformation)),
+            nullptr, [](TransformationValues& values) { values.orientation = Orientation(1); });
+        TDicomObject stored;
+        stored.LoadFromFile(Store(item));
+        series << stored.Data().GetString(tag::SeriesInstanceUID);
+    }
+    EXPECT_NE(series[0], QLatin1String("7.1.1"));
+    EXPECT_EQ(series[1], series[0]);
 }
 
 TEST_F(Import, AStoredImageTakesOnlyWhatItLacks)

@@ -1,6 +1,7 @@
 // Studies on their way from the image store to the screen, and images that aren't stored yet.
 
 #include "browser/correct/OpenImages.h"
+#include "browser/query/StudyOpener.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
 #include "data/container/OpenFiles.h"
@@ -22,6 +23,7 @@
 #include "viewer/studies/CloseStudies.h"
 #include "viewer/studies/SmallPicRenderer.h"
 #include "viewer/studies/UnsavedDataDialog.h"
+#include "viewer/window/ViewerWindows.h"
 #include "workstation/MainForm.h"
 #include "workstation/StartUp.h"
 
@@ -340,6 +342,62 @@ TEST_F(Studies, OnlyWhatNoDatabaseHasIsAskedAbout)
     ASSERT_TRUE(WaitFor([] { return Shown(0) != nullptr; }));
     EXPECT_EQ(FindMeasurements(*Shown(0))->GetValues().calibration, 0.5) << "drawn on by way of the link";
     EXPECT_FALSE(AsksBeforeClosing());
+}
+
+TEST_F(Studies, ImagesThatStayOpenBecauseOfAnotherKeepWhatIsDrawnLater)
+{
+    const QString picture = m_folder.filePath("nobody.jpg");
+    QImage colours(64, 64, QImage::Format_RGB32);
+    colours.fill(Qt::blue);
+    ASSERT_TRUE(colours.save(picture));
+    for (const QString& file : {picture, MakeImage(1, 1)}) {
+        OpenFiles({file});
+        ASSERT_TRUE(WaitFor([] { return GetLoadActions().GetAll().empty(); }));
+    }
+    {
+        const TMessageAnswers answers;
+        AnswerNextQuestion(true);
+        CloseAllPatients(nullptr);
+        EXPECT_EQ(answers.Texts().size(), 1) << "a picture without a patient";
+    }
+    EXPECT_EQ(m_container->GetUnsavedInstances().size(), 1u);
+    const auto shown = [] { return FindViewItemBySOPInstanceUID("1.1"); };
+    ASSERT_TRUE(WaitFor([&] { return shown() && GetLoadActions().GetAll().empty(); }));
+    EditValues(
+        *FindMeasurements(*shown()), nullptr, [](MeasurementValues& values) { values.calibration = 0.5; });
+    AnswerNextQuestion(true, false);
+    CloseAllPatients(nullptr);
+
+    TStudyTree tree;
+    AddStored(tree, 1);
+    LoadStudies(tree);
+    ASSERT_TRUE(WaitFor([&] { return shown() != nullptr; }));
+    EXPECT_EQ(FindMeasurements(*shown())->GetValues().calibration, 0.5);
+}
+
+TEST_F(Studies, AnotherPatientTakesNoDrawingsAway)
+{
+    Store(MakeImage(2, 1));
+    TStudyOpener opener(*GetViewerWindows()->GetWindow(0), nullptr);
+    for (const bool isDrawnOn : {true, false}) {
+        SCOPED_TRACE(isDrawnOn);
+        OpenFiles({MakeImage(1, 1), MakeImage(1, 2)});
+        ASSERT_TRUE(WaitFor([&] { return Shown(0) != nullptr && GetLoadActions().GetAll().empty(); }));
+        if (isDrawnOn)
+            EditValues(*FindMeasurements(*Shown(0)), nullptr,
+                [](MeasurementValues& values) { values.calibration = 0.5; });
+        TStudyTree tree;
+        AddStored(tree, 2);
+        opener.Gather(tree);
+        if (isDrawnOn)
+            AnswerNextQuestion(false);
+        EXPECT_EQ(opener.OpenGathered(true), !isDrawnOn);
+        if (isDrawnOn) {
+            EXPECT_EQ(m_container->GetUnsavedInstances().size(), 2u) << "cancelled";
+            AnswerNextQuestion(true, false);
+            CloseAllPatients(nullptr);
+        }
+    }
 }
 
 TEST_F(Studies, OpenedFilesAreStoredAsTheyAreUnlessTheyWereReplaced)

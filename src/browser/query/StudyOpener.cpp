@@ -10,20 +10,30 @@
 
 #include <QCheckBox>
 
+#include <set>
+
 namespace {
 
-// Files that were merely opened are still there when they go.
 bool IsOpenedFile(const TInstance& image)
 {
     return image.GetDataItem()->GetOptions().testFlag(DataItemOption::OpenedFile);
 }
 
+// Files that were merely opened are still there when they go. What the user has drawn on them isn't: then he
+// is asked about the whole series.
 bool MayCloseLoaded(QWidget* parent)
 {
     const auto container = FindService<IDataContainer2>();
-    return !container
-        || MayGo(
-            container->SelectInstances([](const TInstance& image) { return !IsOpenedFile(image); }), parent);
+    if (!container)
+        return true;
+    auto images = container->SelectInstances([](const TInstance&) { return true; });
+    std::set<std::shared_ptr<TSeries>> changed;
+    for (const auto& image : images)
+        if (IsOpenedFile(*image) && HasOwnChanges(*image))
+            changed.insert(image->GetSeries());
+    std::erase_if(images,
+        [&](const auto& image) { return IsOpenedFile(*image) && !changed.contains(image->GetSeries()); });
+    return MayGo(images, parent);
 }
 
 }

@@ -65,6 +65,11 @@ public:
     // Others than images keep their places.
     void SortByInstanceNumber(bool descending = false);
 
+    // The UID of the series that its images are stored in when their pixels have changed; empty before the
+    // first of them.
+    const QString& GetChangedSeriesUID() const { return m_changedSeriesUID; }
+    void SetChangedSeriesUID(const QString& uid) { m_changedSeriesUID = uid; }
+
 private:
     friend class TTreeLevel<TSeries, TInstance>;
     void ChildAdded(const std::shared_ptr<TInstance>& instance);
@@ -75,6 +80,7 @@ private:
     void DropConnection();
 
     std::shared_ptr<TSeries2SAConnection> m_connection;
+    QString m_changedSeriesUID;
 };
 
 class TStudy : public TTreeNode<TPatient, &NodeKeys::study>, public TTreeLevel<TStudy, TSeries>

@@ -30,6 +30,9 @@ public:
 
     virtual std::unique_ptr<IImageImporter> CreateImporter() = 0;
 
+    // The stored image opens where the unsaved one was. The main thread only.
+    virtual void ReplaceByStored(const std::shared_ptr<IDataItem>& item, const QString& storedFile) = 0;
+
     // Shows files in a window. Pictures and documents become objects of the patient on display there when the
     // user agrees. What can't be opened is named in a message; the others go to onEnd, in the main thread.
     using OpenedFiles = std::function<void(const QStringList& opened)>;

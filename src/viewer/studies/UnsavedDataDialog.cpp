@@ -149,13 +149,14 @@ void TUnsavedDataDialog::accept()
         RequireService<IImageImport>("IImageImport")->CreateImporter();
     m_thread = std::jthread([this, chosen = std::move(chosen), importer] {
         for (const auto& image : chosen) {
+            QString file;
             QString error;
             try {
-                importer->Import(image->GetDataItem());
+                file = importer->Import(image->GetDataItem());
             } catch (const std::exception& failure) {
                 error = QString::fromUtf8(failure.what());
             }
-            RunInMainThread([=, this] { TakeResult(image, error); });
+            RunInMainThread([=, this] { TakeResult(image, file, error); });
         }
         RunInMainThread([this] { Finish(); });
     });
@@ -167,10 +168,11 @@ void TUnsavedDataDialog::reject()
         QDialog::reject();
 }
 
-void TUnsavedDataDialog::TakeResult(const std::shared_ptr<TInstance>& image, const QString& error)
+void TUnsavedDataDialog::TakeResult(
+    const std::shared_ptr<TInstance>& image, const QString& file, const QString& error)
 {
     if (error.isEmpty())
-        m_stored.push_back(image);
+        m_stored.push_back({image, file});
     else
         m_failures.push_back({image, error});
     m_progress->setValue(static_cast<int>(m_stored.size() + m_failures.size()));

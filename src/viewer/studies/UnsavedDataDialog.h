@@ -23,12 +23,17 @@ public:
     ~TUnsavedDataDialog() override;
 
     // After "OK"
+    struct Stored
+    {
+        std::shared_ptr<TInstance> image;
+        QString file;
+    };
     struct Failure
     {
         std::shared_ptr<TInstance> image;
         QString reason;
     };
-    const Images& GetStored() const { return m_stored; }
+    const std::vector<Stored>& GetStored() const { return m_stored; }
     const std::vector<Failure>& GetFailures() const { return m_failures; }
 
     void accept() override; // stores
@@ -38,11 +43,11 @@ private:
     void AddRow(const TInstance& image);
     void SetAllChecked(bool checked);
     void ShowPreview();
-    void TakeResult(const std::shared_ptr<TInstance>& image, const QString& error);
+    void TakeResult(const std::shared_ptr<TInstance>& image, const QString& file, const QString& error);
     void Finish();
 
     const Images m_images;
-    Images m_stored;
+    std::vector<Stored> m_stored;
     std::vector<Failure> m_failures;
     QTreeWidget* m_list; // a row for each image
     QLabel* m_preview;

@@ -10,6 +10,7 @@
 #include "foundation/services/PluginServices.h"
 #include "foundation/texts/Texts.h"
 #include "interfaces/DataBase.h"
+#include "viewer/studies/ImageImport.h"
 #include "viewer/studies/UnsavedDataDialog.h"
 #include "viewer/views/CompanionFiles.h"
 
@@ -23,21 +24,6 @@ namespace {
 
 using Images = std::vector<std::shared_ptr<TInstance>>;
 
-// What the user did to it is nowhere else: drawings, and texts that it will be stored with.
-bool HasOwnChanges(IDataItem& item)
-{
-    const auto isDrawn = [](const auto& setting) {
-        return IsMeasurement(*setting) && setting->GetUserRevision() > 0;
-    };
-    const auto isText = [](const auto& element) {
-        return element->GetTag() != tag::WindowCenter && element->GetTag() != tag::WindowWidth;
-    };
-    const auto view = FindView(item);
-    return (view && std::ranges::any_of(GetLastingSettings(*view), isDrawn))
-        || std::ranges::any_of(item.LastViewSettings(), isDrawn)
-        || std::ranges::any_of(OverridesOf(item), isText);
-}
-
 // Copies of stored images needn't be stored. A database that doesn't answer in time, as on a server that is
 // away, knows none.
 void DropCopiesOfStored(Images& images)
@@ -47,7 +33,7 @@ void DropCopiesOfStored(Images& images)
     Files files;
     for (const auto& image : images)
         if (IDataItem& item = *image->GetDataItem(); item.GetOptions().testFlag(DataItemOption::OpenedFile)
-            && !HasOwnChanges(item) && IsStillInItsFile(item))
+            && !HasOwnChanges(*image) && IsStillInItsFile(item))
             files[item.GetFileName()] = item.GetSOPInstanceUID();
     const auto database = FindService<IDataBase>();
     if (files.empty() || !database)
@@ -92,6 +78,21 @@ void TellFailures(const std::vector<TUnsavedDataDialog::Failure>& failures)
 
 }
 
+bool HasOwnChanges(const TInstance& image)
+{
+    const auto isDrawn = [](const auto& setting) {
+        return IsMeasurement(*setting) && setting->GetUserRevision() > 0;
+    };
+    const auto isText = [](const auto& element) {
+        return element->GetTag() != tag::WindowCenter && element->GetTag() != tag::WindowWidth;
+    };
+    IDataItem& item = *image.GetDataItem();
+    const auto view = FindView(image);
+    return (view && std::ranges::any_of(GetLastingSettings(*view), isDrawn))
+        || std::ranges::any_of(item.LastViewSettings(), isDrawn)
+        || std::ranges::any_of(OverridesOf(item), isText);
+}
+
 bool MayGo(const std::vector<std::shared_ptr<TInstance>>& going, QWidget* parent)
 {
     Images unsaved;
@@ -104,12 +105,16 @@ bool MayGo(const std::vector<std::shared_ptr<TInstance>>& going, QWidget* parent
     if (dialog.exec() != QDialog::Accepted)
         return false;
 
-    for (const auto& image : dialog.GetStored())
-        image->GetDataItem()->SetLoaded(true);
     if (!dialog.GetFailures().empty()) {
+        // What is drawn from now on belongs to the stored images.
+        const auto import = RequireService<IImageImport>("IImageImport");
+        for (const auto& [image, file] : dialog.GetStored())
+            import->ReplaceByStored(image->GetDataItem(), file);
         TellFailures(dialog.GetFailures());
         return false;
     }
+    for (const auto& [image, file] : dialog.GetStored())
+        image->GetDataItem()->SetLoaded(true);
     for (const auto& image : unsaved)
         GetDataContainer2().RemoveDataItem(image->GetDataItem());
     return true;

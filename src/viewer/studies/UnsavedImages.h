@@ -12,3 +12,6 @@ class TInstance;
 // all unsaved ones have left the data container. False when the user cancels, or when an image couldn't be
 // stored, which a message has told: nothing may be removed then.
 bool MayGo(const std::vector<std::shared_ptr<TInstance>>& going, QWidget* parent);
+
+// Whether the user has drawn on it, or changed texts that it will be stored with.
+bool HasOwnChanges(const TInstance& image);
