@@ -98,7 +98,7 @@ QLayout* TSendConfirmDialog::MakeFields()
 
     auto* images = new QWidget;
     m_sendSelected = new QRadioButton(QStringLiteral("#51116"), images);
-    auto* sendAll = new QRadioButton(QStringLiteral("#54"), images);
+    auto* sendAll = new QRadioButton(QStringLiteral("#51556"), images); // others have no views
     sendAll->setChecked(true);
     auto* row = new QHBoxLayout(images);
     row->setContentsMargins({});
