@@ -8,6 +8,7 @@
 #include "database/store/ImageStore.h"
 #include "foundation/dicom/DicomObject.h"
 
+#include <QCoreApplication>
 #include <QDir>
 #include <QTemporaryDir>
 
@@ -84,4 +85,15 @@ inline void StoreSlices(benchmark::State& state)
         state.ResumeTiming();
     }
     state.SetItemsProcessed(state.iterations() * kSlices);
+}
+
+// The body of main() where nothing has a window.
+inline int MeasureStores(int argc, char* argv[])
+{
+    const QTemporaryDir dataFolder;
+    qputenv("KORVU_DATA", dataFolder.path().toUtf8());
+    const QCoreApplication application(argc, argv);
+    benchmark::Initialize(&argc, argv);
+    benchmark::RunSpecifiedBenchmarks();
+    return 0;
 }

@@ -2,8 +2,6 @@
 #include "CtSlices.h"
 #include "database/correct/Corrections.h"
 
-#include <QCoreApplication>
-
 static void CorrectSlices(benchmark::State& state)
 {
     EmptyStore database;
@@ -28,10 +26,5 @@ BENCHMARK(CorrectSlices)->Unit(benchmark::kMillisecond)->UseRealTime()->Iteratio
 
 int main(int argc, char* argv[])
 {
-    const QTemporaryDir dataFolder;
-    qputenv("KORVU_DATA", dataFolder.path().toUtf8());
-    const QCoreApplication application(argc, argv);
-    benchmark::Initialize(&argc, argv);
-    benchmark::RunSpecifiedBenchmarks();
-    return 0;
+    return MeasureStores(argc, argv);
 }

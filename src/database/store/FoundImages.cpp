@@ -27,9 +27,7 @@ ImageDatabase FindDatabase(const QString& file)
     const DatabaseName name = ParseDatabaseName(file);
     if (const ImageDatabase current = GetCurrentDatabase(); ParseDatabaseName(current.file) == name)
         return current;
-    std::vector<TDatabaseItem> items = MultiDatabaseConfig().Databases;
-    items.push_back(MultiDatabaseConfig().GetStandardDatabase());
-    for (const TDatabaseItem& item : items)
+    for (const TDatabaseItem& item : MultiDatabaseConfig().GetAllDatabases())
         if (ParseDatabaseName(item.databaseFilepath) == name)
             return FoldersOf(item);
     throw EAbort(QStringLiteral("The database %1 isn't configured.").arg(file));

@@ -71,18 +71,11 @@ bool IsStoredIn(const QString& fileName, const QString& stored)
     }
 }
 
-std::vector<TDatabaseItem> KnownDatabases()
-{
-    std::vector<TDatabaseItem> items = MultiDatabaseConfig().Databases;
-    items.push_back(MultiDatabaseConfig().GetStandardDatabase());
-    return items;
-}
-
 // The current one, and the one in whose folder the file lies.
 std::vector<ImageDatabase> DatabasesFor(const QString& fileName)
 {
     std::vector<ImageDatabase> databases{GetCurrentDatabase()};
-    for (const TDatabaseItem& item : KnownDatabases())
+    for (const TDatabaseItem& item : MultiDatabaseConfig().GetAllDatabases())
         if (const ImageDatabase other = FoldersOf(item);
             other.pictures != databases.front().pictures && IsInside(fileName, other.pictures))
             databases.push_back(other);
@@ -117,7 +110,7 @@ void TImageStore::Initialize()
 std::unique_ptr<IDBStore> TImageStore::OpenStore(const QString& databaseFile)
 {
     const DatabaseName name = ParseDatabaseName(databaseFile);
-    for (const TDatabaseItem& item : KnownDatabases())
+    for (const TDatabaseItem& item : MultiDatabaseConfig().GetAllDatabases())
         if (name == ParseDatabaseName(item.databaseFilepath))
             return OpenStoreOn(&item);
 

@@ -8,7 +8,8 @@
 class IViewItem;
 class TViewerWindow;
 
-// Among the images that are on the screen; null when this one isn't.
+// Among the images that are on the screen; null when this one isn't. FindView (data/container/) also finds
+// those that the user has paged past.
 std::shared_ptr<IViewItem> FindViewItemBySOPInstanceUID(const QString& uid);
 
 // A window lives until it is closed. Main thread only.

@@ -102,6 +102,13 @@ TDatabaseItem TMultiDatabaseConfig::GetStandardDatabase() const
     return {StandardName, DBPreferences().DBFile, DBPreferences().PicFolder};
 }
 
+std::vector<TDatabaseItem> TMultiDatabaseConfig::GetAllDatabases() const
+{
+    std::vector<TDatabaseItem> databases = Databases;
+    databases.push_back(GetStandardDatabase());
+    return databases;
+}
+
 QString PicturesOf(const TDatabaseItem& item)
 {
     return FolderBelow(item, "PIC");

@@ -21,6 +21,8 @@ public:
 
     // The one of this workstation
     TDatabaseItem GetStandardDatabase() const;
+    // With the standard one, which comes last
+    std::vector<TDatabaseItem> GetAllDatabases() const;
 
 private:
     static std::vector<TDatabaseItem> ReadDatabases(
