@@ -9,12 +9,10 @@
 #include "foundation/texts/Texts.h"
 #include "interfaces/DataItem.h"
 #include "platform/Exception.h"
-#include "platform/TempFile.h"
 #include "viewer/views/StateFiles.h"
 #include "viewer/views/ViewItemCloner.h"
 
-#include <QFile>
-#include <QScopeGuard>
+#include <QSaveFile>
 
 namespace {
 
@@ -86,16 +84,6 @@ std::shared_ptr<IViewItem> CopyView(const std::shared_ptr<IViewItem>& view)
     return copy;
 }
 
-// What a function writes into the file that it is given.
-QByteArray TakeText(const QString& pattern, const std::function<void(const QString&)>& write)
-{
-    const QString name = GetTempFileName(pattern);
-    const auto removed = qScopeGuard([&] { QFile::remove(name); });
-    write(name);
-    QFile file(name);
-    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
-}
-
 void SaveText(const QString& fileName, const QByteArray& text)
 {
     if (text.isEmpty())
@@ -150,10 +138,10 @@ DicomExportResult TDicomExporter::ExportImage(const std::shared_ptr<IViewItem>& 
     }
     result.sopInstanceUID = data.GetString(tag::SOPInstanceUID);
     result.seriesInstanceUID = data.GetString(tag::SeriesInstanceUID);
-    result.viewSettings = TakeText(QStringLiteral("YT/P-Data*.tmp"),
-        [&](const QString& file) { SaveFilterSettingsFile(copy.get(), file); });
-    if (FindMeasurements(*copy))
-        result.measurements = TakeText(QStringLiteral("YT/M-Data*.tmp"),
-            [&](const QString& file) { SaveMeasurementsFile(copy.get(), file); });
+    FilterSettings settings = GetLastingSettings(*copy);
+    const auto drawn =
+        std::ranges::stable_partition(settings, [](const auto& setting) { return !IsMeasurement(*setting); });
+    result.viewSettings = SettingsText({settings.begin(), drawn.begin()});
+    result.measurements = SettingsText({drawn.begin(), drawn.end()});
     return result;
 }

@@ -112,11 +112,8 @@ void DropOwnWindow(IDataItem& item)
 // Whether the companion file has these settings already.
 bool Holds(const QString& fileName, const FilterSettings& settings)
 {
-    const QString copy = GetTempFileName(QStringLiteral("Settings*.tmp"));
-    const auto removed = qScopeGuard([&] { QFile::remove(copy); });
-    WriteSettings(copy, settings);
     const TIniFile stored = TIniFile::Load(fileName);
-    const TIniFile own = TIniFile::Load(copy);
+    const TIniFile own(SettingsText(settings));
     return std::ranges::all_of(own.Sections(), [&](const QString& section) {
         return std::ranges::all_of(own.Entries(section),
             [known = stored.Entries(section)](const QString& entry) { return known.contains(entry); });

@@ -81,10 +81,11 @@ TIniFile::TIniFile(const QByteArray& content)
 TIniFile TIniFile::Load(const QString& path)
 {
     QFile file(path);
-    if (!file.exists())
-        return {};
-    if (!file.open(QFile::ReadOnly))
+    if (!file.open(QFile::ReadOnly)) {
+        if (!file.exists())
+            return {};
         throw EInOutError(QStringLiteral("Can't read the file %1: %2").arg(path, file.errorString()));
+    }
     return TIniFile(file.readAll());
 }
 

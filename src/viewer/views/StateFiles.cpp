@@ -84,6 +84,14 @@ void WriteSettings(const QString& fileName, const FilterSettings& settings, cons
         QFile::remove(fileName);
 }
 
+QByteArray SettingsText(const FilterSettings& settings)
+{
+    TIniFile file;
+    for (const auto& setting : settings)
+        WriteSetting(file, *setting);
+    return IsEmpty(file) ? QByteArray() : file.Content();
+}
+
 bool ReadSetting(TIniFile& file, IViewItem& view, const IFilterSetting& current)
 {
     const QString section = SectionOf(current);

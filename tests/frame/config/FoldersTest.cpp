@@ -127,6 +127,9 @@ TEST_F(Folders, ServesCopiesOfAShareUntilTheyExpire)
     EXPECT_EQ(files.Path("").toStdString() + "/" + Find("I0412345.001"), copy.toStdString());
     EXPECT_EQ(Find("I0412345.001", false), image.toStdString());
 
+    // The clock of folders stands still for some milliseconds.
+    const std::filesystem::path state = QFileInfo(copy).path().toStdString();
+    last_write_time(state, last_write_time(state) - std::chrono::seconds(1));
     files.Write(image, "another");
     EXPECT_EQ(Find("I0412345.001"), image.toStdString());
     const QString newer = cache.AddFile(files.Path(image));
