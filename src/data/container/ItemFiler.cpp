@@ -10,9 +10,12 @@
 #include "interfaces/GUIManager.h"
 #include "interfaces/SeriesPlacement.h"
 #include "interfaces/SourceFile.h"
+#include "interfaces/ViewItem.h"
 #include "interfaces/Viewer.h"
 
 #include <QFileInfo>
+#include <QPointer>
+#include <QWidget>
 
 namespace {
 
@@ -31,6 +34,34 @@ void MakeActive(ISeriesArea& area)
     if (const auto gui = FindService<IGUIManager>())
         gui->SetActiveViewPort(area.GetViewPort(0));
 }
+
+// Commands act on the active image. While images come into a window behind, that stays in the one that the
+// user has turned to.
+class TActiveWindowKeeper
+{
+public:
+    TActiveWindowKeeper()
+    {
+        const auto gui = FindService<IGUIManager>();
+        IViewPort* const active = gui ? gui->GetActiveViewPort() : nullptr;
+        if (active && active->GetWidget()->isActiveWindow()) {
+            m_viewPort = active;
+            m_widget = active->GetWidget();
+        }
+    }
+    ~TActiveWindowKeeper()
+    {
+        const auto gui = FindService<IGUIManager>();
+        IViewPort* const active = gui ? gui->GetActiveViewPort() : nullptr;
+        if (m_widget && active && active->GetWidget()->window() != m_widget->window())
+            gui->SetActiveViewPort(m_viewPort);
+    }
+    Q_DISABLE_COPY_MOVE(TActiveWindowKeeper)
+
+private:
+    IViewPort* m_viewPort = nullptr; // lives as long as its widget
+    QPointer<QWidget> m_widget;
+};
 
 }
 
@@ -171,6 +202,7 @@ void TItemFiler::ShowWhatWasAskedFor()
         return;
     request->SetShowWhenLoaded(false); // its later images don't take the focus again
 
+    const TActiveWindowKeeper keeper;
     if (const auto windows = FindService<IViewerWindows>())
         windows->SetLoadingWindow(request->GetWindowTag());
     if (const auto patient = series->GetStudy()->GetPatient())
