@@ -160,11 +160,12 @@ void SendStudy(const RoutingAction& action, const RoutedStudy& study, const ICon
         job.aeTitle = station->aeTitle;
         job.host = station->hostname;
         job.port = station->port;
-        if (station->protocol == StationProtocol::DicomEmail) {
+        const bool isEmail = station->protocol == StationProtocol::DicomEmail;
+        job.protocol = JobProtocol{.isEmail = isEmail, .anonymize = station->anonymization}.Pack();
+        if (isEmail) {
             Log(QStringLiteral("DICOM EMail send job added for Station: %1 = %2")
                     .arg(name, station->hostname));
             job.host = station->email;
-            job.protocol = JobProtocol{.isEmail = true}.Pack();
             job.retries = 1;
         } else {
             Log(QStringLiteral("DICOM send job added for Station: %1 = %2")
