@@ -1,11 +1,14 @@
 #include "database/correct/Corrections.h"
 #include "database/store/SendJobs.h"
+#include "frame/config/folders/MultiDatabaseConfig.h"
 #include "routing/QueueFixture.h"
 #include "routing/queue/JobSender.h"
 #include "routing/queue/SendQueueRunner.h"
 #include "support/TestFiles.h"
 
 namespace {
+
+using namespace std::chrono_literals;
 
 class SendQueue : public QueueFixture
 {
@@ -54,6 +57,25 @@ TEST_F(SendQueue, SendsInTheBackgroundAndGoesOnAfterAKill)
     EXPECT_EQ(Received(), (QStringList{"1.1", "1.2", "1.2", "1.3", "1.4"}));
     EXPECT_TRUE(DeleteJob(FirstJob()));
     EXPECT_EQ(LoadJobs(m_file).size(), 1);
+}
+
+TEST_F(SendQueue, JobsAreSentAfterTheUserHasTurnedToAnotherDatabase)
+{
+    const TDatabaseItem second{"Second", m_folder.filePath("Second/DB.gdb"), m_folder.filePath("Second")};
+    CreateImageDatabase(second.databaseFilepath);
+    MultiDatabaseConfig().Databases = std::vector{second};
+    const QString image = m_folder.filePath("source.dcm");
+    Write({.instance = "1.1"}, image);
+    m_store.OpenStoreOn(&second)->Store(image);
+    AddSendJobRow(JobFor(m_study), GetConnection(second.databaseFilepath));
+
+    TSendQueueRunner runner(0ms);
+    runner.Start();
+    EXPECT_TRUE(
+        WaitFor([&] { return LoadJobs(second.databaseFilepath).front().status == JobStatus::Finished; }));
+    runner.Stop();
+    MultiDatabaseConfig().Databases = std::vector<TDatabaseItem>();
+    EXPECT_EQ(Received(), QStringList("1.1"));
 }
 
 TEST_F(SendQueue, NextTryOnlySendsWhatTheNodeLacks)
