@@ -164,6 +164,38 @@ TEST_F(SendQueue, ACorrectedStudyIsSentAgainAsItIsNow)
         EXPECT_EQ(received.last(), "Roe^Jane") << image.toStdString();
 }
 
+TEST_F(SendQueue, AnonymousImagesHaveOnePatientAlsoWhenTheirNameIsCorrected)
+{
+    StoreStudy();
+    TDBPatient before;
+    before.LoadByNameAndID("Doe^Jane", "7");
+    std::map<QString, std::set<QString>> patients; // of each image that arrived
+    m_answer = [&](const ReceivedImage& image) {
+        TDicomObject object;
+        object.LoadFromFile(image.fileName);
+        patients[image.sopInstanceUID].insert(object.Data().GetString(tag::PatientID));
+        if (patients.size() == 2) {
+            TDBPatient now = before;
+            now.patientName = "Roe^Jane";
+            TCorrection().ChangePatient(before, now);
+        }
+        return StoreStatus::Success;
+    };
+    TSendJobRequest request =
+        JobFor({.patientName = "Doe^Jane", .patientID = "7", .studyInstanceUID = "1.2.3"});
+    request.protocol = JobProtocol{.anonymize = true}.Pack();
+    m_store.AddSendJob(request);
+    EXPECT_EQ(Try().status, JobStatus::Pending);
+    EXPECT_EQ(Try().status, JobStatus::Finished);
+    std::map<QString, int> images;
+    for (const auto& [image, names] : patients) {
+        EXPECT_EQ(names.size(), 1u) << image.toStdString();
+        ++images[*names.begin()];
+    }
+    EXPECT_EQ(images.size(), 2u);
+    EXPECT_TRUE(std::ranges::any_of(images, [](const auto& patient) { return patient.second == 4; }));
+}
+
 // It has the first image under the old name.
 TEST_F(SendQueue, AStationThatRefusesCorrectedImagesIsNotAskedForEver)
 {

@@ -198,3 +198,8 @@ QString NewAnonymizerKey()
 {
     return QUuid::createUuid().toString(QUuid::Id128) + QUuid::createUuid().toString(QUuid::Id128);
 }
+
+QString NextAnonymizerKey(const QString& key)
+{
+    return QString::fromLatin1(Mix({}, key).toHex());
+}

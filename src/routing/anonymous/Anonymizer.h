@@ -11,3 +11,5 @@
 void Anonymize(TDataset& data, const QString& key);
 
 QString NewAnonymizerKey();
+// The same one for all that had that key.
+QString NextAnonymizerKey(const QString& key);

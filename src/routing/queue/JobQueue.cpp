@@ -4,6 +4,7 @@
 #include "database/connection/Schema.h"
 #include "database/store/StoreAccess.h"
 #include "routing/OwnRows.h"
+#include "routing/anonymous/Anonymizer.h"
 #include "routing/queue/JobFile.h"
 
 namespace {
@@ -152,23 +153,27 @@ std::optional<TSendJob> TakeJob(const TSendJob& job)
     TSqlFilter filter;
     filter.Add(QStringLiteral("id = %1"), job.id);
     filter.Add(QString::fromLatin1(kIsPending));
-    const std::vector<TSendJob> jobs = ReadJobs(job.database, filter, {});
+    std::vector<TSendJob> jobs = ReadJobs(job.database, filter, {});
     if (jobs.empty())
         return {};
-    if (jobs[0].isCorrected && !jobs[0].fileName.isEmpty()) {
+    TSendJob& taken = jobs[0];
+    if (taken.isCorrected && !taken.fileName.isEmpty()) {
         try {
-            CorrectJobFile(jobs[0]);
+            CorrectJobFile(taken);
         } catch (const Exception& error) {
             ChangeJob(job, "UPDATE dicsendjob SET status = 'Failed', messagelog = :message", kIsPending,
                 {{"message", CutText(error.Message(), kMessageCharacters)}});
             return {};
         }
     }
+    // An anonymous patient's name follows from the real one: the node would have images under two of them.
+    if (taken.isCorrected && !taken.uidKey.isEmpty())
+        taken.uidKey = NextAnonymizerKey(taken.uidKey);
     const bool isTaken = ChangeJob(job,
         "UPDATE dicsendjob SET status = 'Sending', lastretried = LOCALTIMESTAMP, messagelog = '', "
-        "corrected = 0",
-        kIsPending);
-    return isTaken ? std::optional(jobs[0]) : std::nullopt;
+        "corrected = 0, uidkey = :uidkey",
+        kIsPending, {{"uidkey", taken.uidKey}});
+    return isTaken ? std::optional(taken) : std::nullopt;
 }
 
 bool SaveJobProgress(const TSendJob& job)
