@@ -163,6 +163,8 @@ std::function<bool()> TJobSender::Conclude(Result result, bool isStopped)
     if (isStopped)
         return [this] { return PostponeJob(m_job, 0); };
     m_job.message = m_error.trimmed();
+    if (const int sent = m_sentBefore + int(m_sent.size()); sent > 0)
+        m_job.message = Text("#51104").arg(sent).arg(m_total) + QStringLiteral(". ") + m_job.message;
     ++m_job.retries;
     if (result == Result::Failed || m_job.retries >= m_job.maxRetries)
         return [this] { return FailJob(m_job); };
