@@ -118,6 +118,40 @@ TEST_F(SendQueue, NeverFinishesWithoutAnImage)
     EXPECT_EQ(Received(), (QStringList{"1.1", "1.2", "1.3", "1.4"}));
 }
 
+// As routing rules do it, whenever images have come.
+TEST_F(SendQueue, ImagesThatComeLaterGoWithoutTheEarlierOnes)
+{
+    const auto add = [&](const char* instance) {
+        Store({.instance = instance});
+        TSendJobRequest request =
+            JobFor({.patientName = "Doe^Jane", .patientID = "7", .studyInstanceUID = "1.2.3"});
+        request.description = "Autorouting -> Peer";
+        AddRestOfStudy(request, GetConnection());
+    };
+    const auto send = [&] {
+        const auto job = FindDueJob(m_file);
+        ASSERT_TRUE(job);
+        TJobSender(TakeJob(*job).value()).Run({});
+        EXPECT_FALSE(FindDueJob(m_file));
+    };
+    add("1.1");
+    add("1.2");
+    send();
+    add("1.3");
+    send();
+    EXPECT_EQ(Received(), (QStringList{"1.1", "1.2", "1.3"}));
+
+    TDBPatient before;
+    before.LoadByNameAndID("Doe^Jane", "7");
+    TDBPatient now = before;
+    now.birthDate = QDate(1950, 1, 1);
+    TCorrection().ChangePatient(before, now);
+    m_received.clear();
+    add("1.4");
+    send();
+    EXPECT_EQ(Received(), (QStringList{"1.1", "1.2", "1.3", "1.4"})) << "as they are now";
+}
+
 // While it is sent: after the second image.
 TEST_F(SendQueue, ACorrectedStudyIsSentAgainAsItIsNow)
 {

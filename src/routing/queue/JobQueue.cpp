@@ -2,6 +2,7 @@
 
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/Schema.h"
+#include "database/store/SendJobs.h"
 #include "database/store/StoreAccess.h"
 #include "routing/OwnRows.h"
 #include "routing/anonymous/Anonymizer.h"
@@ -109,6 +110,36 @@ std::vector<TSendJob> LoadJobs(const QString& database, const QDateTime& finishe
     return jobs;
 }
 
+void AddRestOfStudy(const TSendJobRequest& request, const IConnection& connection)
+{
+    TSqlFilter filter;
+    filter.AddText(QStringLiteral("patientname"), CutText(request.images.patientName, 255), Wildcards::None);
+    filter.AddText(QStringLiteral("patientid"), CutText(request.images.patientID, 64), Wildcards::None);
+    filter.Add(QStringLiteral("studyuid = %1"), request.images.studyInstanceUID);
+    filter.Add(QStringLiteral("description = %1"), CutText(request.description, 255));
+    filter.Add(QStringLiteral("aetitle = %1"), request.aeTitle);
+    filter.Add(QStringLiteral("host = %1"), request.host);
+    filter.Add(QStringLiteral("port = %1"), request.port);
+    filter.Add(QStringLiteral("protocol = %1"), request.protocol);
+    TSqlQuery last(connection,
+        QStringLiteral("SELECT FIRST 1 lastsent, unsent, uidkey, IIF(status IN ('Pending', 'Sending') AND "
+                       "(retries > 0 OR DATEADD(COALESCE(interval, 0) MINUTE TO created) <= "
+                       "DATEADD(CAST(:delay AS INTEGER) MINUTE TO LOCALTIMESTAMP)), 1, 0) FROM dicsendjob")
+            + filter.Where() + QStringLiteral(" ORDER BY id DESC"));
+    const bool hasLast = filter.BindTo(last.Bind("delay", request.delayMinutes)).ExecFirst();
+    if (hasLast && last.GetInt(3) != 0)
+        return;
+    const int id = AddSendJobRow(request, connection);
+    if (hasLast)
+        TSqlQuery(connection,
+            "UPDATE dicsendjob SET lastsent = :lastsent, unsent = :unsent, uidkey = :uidkey WHERE id = :id")
+            .Bind("lastsent", last.GetInt(0))
+            .Bind("unsent", last.GetText(1))
+            .Bind("uidkey", last.GetText(2))
+            .Bind("id", id)
+            .Exec();
+}
+
 bool RestartJob(const TSendJob& job)
 {
     return ChangeJob(job,
@@ -188,9 +219,9 @@ bool SaveJobProgress(const TSendJob& job)
 bool FinishJob(const TSendJob& job)
 {
     const bool isFinished = ChangeJob(job,
-        "UPDATE dicsendjob SET status = 'Finished', sended = LOCALTIMESTAMP, unsent = '', uidkey = '', "
-        "messagelog = :message",
-        kIsSending, {{"message", CutText(job.message, kMessageCharacters)}});
+        "UPDATE dicsendjob SET status = 'Finished', sended = LOCALTIMESTAMP, lastsent = :lastsent, "
+        "unsent = '', uidkey = '', messagelog = :message",
+        kIsSending, {{"lastsent", job.lastSent}, {"message", CutText(job.message, kMessageCharacters)}});
     if (isFinished)
         RemoveJobFile(job);
     return isFinished;

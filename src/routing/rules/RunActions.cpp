@@ -1,7 +1,6 @@
 #include "routing/rules/RunActions.h"
 
 #include "database/records/Stations.h"
-#include "database/store/SendJobs.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
@@ -10,7 +9,7 @@
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/ImageNames.h"
 #include "platform/MainThread.h"
-#include "routing/queue/SendJob.h"
+#include "routing/queue/JobQueue.h"
 #include "routing/rules/CopyFile.h"
 #include "routing/rules/DicomAddress.h"
 
@@ -172,7 +171,7 @@ void SendStudy(const RoutingAction& action, const RoutedStudy& study, const ICon
                     .arg(name, FormatDicomAddress({job.aeTitle, job.host, job.port})));
         }
     }
-    AddSendJobRow(job, connection);
+    AddRestOfStudy(job, connection);
 }
 
 // An offline cache has its own order of folders. Its copies live from the day on which they come.
