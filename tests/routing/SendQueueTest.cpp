@@ -2,6 +2,7 @@
 #include "database/store/SendJobs.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "routing/QueueFixture.h"
+#include "routing/queue/ImageSender.h"
 #include "routing/queue/JobSender.h"
 #include "routing/queue/SendQueueRunner.h"
 #include "support/TestFiles.h"
@@ -116,6 +117,22 @@ TEST_F(SendQueue, NeverFinishesWithoutAnImage)
     ASSERT_TRUE(QFile::remove(m_files[1]) && QFile::rename(m_files[1] + "x", m_files[1]));
     EXPECT_EQ(Try().status, JobStatus::Finished);
     EXPECT_EQ(Received(), (QStringList{"1.1", "1.2", "1.3", "1.4"}));
+}
+
+// Studies are moved to larger disks while they are sent.
+TEST_F(SendQueue, TriesAgainWhenAnImageWasMovedMeanwhile)
+{
+    StoreStudy();
+    QFile damaged(m_files[1]);
+    ASSERT_TRUE(damaged.resize(damaged.size() - 20));
+    const std::pair<QString, bool> cases[] = {{m_files[0] + "x", false}, {m_files[1], true}};
+    for (const auto& [path, isHopeless] : cases) {
+        TImageSender sender({"READER", "PEER", "127.0.0.1", m_peer.GetPort()}, {.anonymize = true}, "key");
+        const JobImage image{.id = 1, .path = path};
+        sender.Send({&image, 1}, {});
+        EXPECT_EQ(sender.IsHopeless(), isHopeless) << path.toStdString();
+        EXPECT_FALSE(sender.GetError().isEmpty());
+    }
 }
 
 // As routing rules do it, whenever images have come.
