@@ -81,6 +81,24 @@ TEST_F(RuleRunner, CompleteStudyIsPassedOnOnceAlsoAcrossARestart)
     EXPECT_EQ(second.GetInt(0), 2);
 }
 
+TEST_F(RuleRunner, ImagesAreNotedAlsoWhenAnotherProgramHasTakenTheirStudy)
+{
+    TArrivedStudies arrived(0ms);
+    const auto add = [&](const char* instance) {
+        arrived.Add(Store({.instance = instance}), {"CT1", "READER"});
+    };
+    add("1.1");
+    add("1.2");
+    EXPECT_EQ(Count("routing"), 1);
+    const auto complete = TArrivedStudies(0ms).FindComplete(m_file);
+    ASSERT_EQ(complete.size(), 1u);
+    EXPECT_EQ(complete[0].notes.size(), 1u);
+
+    TSqlQuery(GetConnection(), "DELETE FROM routing").Exec();
+    add("1.3");
+    EXPECT_EQ(Count("routing"), 1);
+}
+
 TEST_F(RuleRunner, StationsThatGetAnonymousImagesGetThemFromRulesToo)
 {
     const TUIDSet image = Store({.instance = "1.1"});
