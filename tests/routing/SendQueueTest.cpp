@@ -136,13 +136,23 @@ TEST_F(SendQueue, TriesAgainWhenAnImageWasMovedMeanwhile)
 }
 
 // As routing rules do it, whenever images have come.
-TEST_F(SendQueue, ImagesThatComeLaterGoWithoutTheEarlierOnes)
+TEST_F(SendQueue, ImagesThatComeLaterJoinTheEarlierOnes)
 {
-    const auto add = [&](const char* instance) {
+    std::map<QString, int> patients; // and how many images came of each
+    m_answer = [&](const ReceivedImage& image) {
+        TDicomObject object;
+        object.LoadFromFile(image.fileName);
+        const std::lock_guard lock(m_mutex);
+        ++patients[object.Data().GetString(tag::PatientID) + ' '
+            + object.Data().GetString(tag::StudyInstanceUID)];
+        return StoreStatus::Success;
+    };
+    const auto add = [&](const QString& instance, bool isAnonymous) {
         Store({.instance = instance});
         TSendJobRequest request =
             JobFor({.patientName = "Doe^Jane", .patientID = "7", .studyInstanceUID = "1.2.3"});
-        request.description = "Autorouting -> Peer";
+        request.description = BuildJobDescription("Peer", kRulesOrigin);
+        request.protocol = JobProtocol{.anonymize = isAnonymous}.Pack();
         AddRestOfStudy(request, GetConnection());
     };
     const auto send = [&] {
@@ -151,12 +161,20 @@ TEST_F(SendQueue, ImagesThatComeLaterGoWithoutTheEarlierOnes)
         TJobSender(TakeJob(*job).value()).Run({});
         EXPECT_FALSE(FindDueJob(m_file));
     };
-    add("1.1");
-    add("1.2");
-    send();
-    add("1.3");
-    send();
-    EXPECT_EQ(Received(), (QStringList{"1.1", "1.2", "1.3"}));
+    for (const bool isAnonymous : {false, true}) {
+        const QString study = isAnonymous ? "2." : "1.";
+        patients.clear();
+        m_received.clear();
+        add(study + "1", isAnonymous);
+        add(study + "2", isAnonymous);
+        send();
+        add(study + "3", isAnonymous);
+        send();
+        const int count = isAnonymous ? 6 : 3;
+        EXPECT_EQ(Received().size(), count);
+        ASSERT_EQ(patients.size(), 1u);
+        EXPECT_EQ(patients.begin()->second, count);
+    }
 
     TDBPatient before;
     before.LoadByNameAndID("Doe^Jane", "7");
@@ -164,9 +182,9 @@ TEST_F(SendQueue, ImagesThatComeLaterGoWithoutTheEarlierOnes)
     now.birthDate = QDate(1950, 1, 1);
     TCorrection().ChangePatient(before, now);
     m_received.clear();
-    add("1.4");
+    add("3.1", false);
     send();
-    EXPECT_EQ(Received(), (QStringList{"1.1", "1.2", "1.3", "1.4"})) << "as they are now";
+    EXPECT_EQ(Received().size(), 7) << "as they are now";
 }
 
 // While it is sent: after the second image.

@@ -92,6 +92,16 @@ std::vector<std::pair<const char*, QVariant>> ProgressValues(const TSendJob& job
         {"message", CutText(job.message, kMessageCharacters)}, {"retries", job.retries}};
 }
 
+// The key of anonymous images would tell whose they are. Jobs of rules keep it for a day, as further images
+// of the study may come.
+void ForgetOldKeys(const IConnection& connection)
+{
+    TSqlQuery(connection,
+        "UPDATE dicsendjob SET uidkey = '' WHERE status = 'Finished' AND uidkey <> '' AND sended < "
+        "DATEADD(-1 DAY TO LOCALTIMESTAMP)")
+        .Exec();
+}
+
 constexpr const char* kIsPending = "status = 'Pending'";
 constexpr const char* kIsSending = "status = 'Sending' AND COALESCE(corrected, 0) = 0";
 
@@ -121,21 +131,25 @@ void AddRestOfStudy(const TSendJobRequest& request, const IConnection& connectio
     filter.Add(QStringLiteral("host = %1"), request.host);
     filter.Add(QStringLiteral("port = %1"), request.port);
     filter.Add(QStringLiteral("protocol = %1"), request.protocol);
+    ForgetOldKeys(connection);
     TSqlQuery last(connection,
-        QStringLiteral("SELECT FIRST 1 lastsent, unsent, uidkey, IIF(status IN ('Pending', 'Sending') AND "
-                       "(retries > 0 OR DATEADD(COALESCE(interval, 0) MINUTE TO created) <= "
-                       "DATEADD(CAST(:delay AS INTEGER) MINUTE TO LOCALTIMESTAMP)), 1, 0) FROM dicsendjob")
+        QStringLiteral(
+            "SELECT FIRST 1 lastsent, unsent, uidkey, corrected, IIF(status IN ('Pending', 'Sending') AND "
+            "(retries > 0 OR DATEADD(COALESCE(interval, 0) MINUTE TO created) <= "
+            "DATEADD(CAST(:delay AS INTEGER) MINUTE TO LOCALTIMESTAMP)), 1, 0) FROM dicsendjob")
             + filter.Where() + QStringLiteral(" ORDER BY id DESC"));
     const bool hasLast = filter.BindTo(last.Bind("delay", request.delayMinutes)).ExecFirst();
-    if (hasLast && last.GetInt(3) != 0)
+    if (hasLast && last.GetInt(4) != 0)
         return;
     const int id = AddSendJobRow(request, connection);
     if (hasLast)
         TSqlQuery(connection,
-            "UPDATE dicsendjob SET lastsent = :lastsent, unsent = :unsent, uidkey = :uidkey WHERE id = :id")
+            "UPDATE dicsendjob SET lastsent = :lastsent, unsent = :unsent, uidkey = :uidkey, "
+            "corrected = :corrected WHERE id = :id")
             .Bind("lastsent", last.GetInt(0))
             .Bind("unsent", last.GetText(1))
             .Bind("uidkey", last.GetText(2))
+            .Bind("corrected", last.GetInt(3))
             .Bind("id", id)
             .Exec();
 }
@@ -163,6 +177,7 @@ void ReleaseInterruptedJobs(const QString& database)
     TSqlQuery update(GetConnection(database),
         QStringLiteral("UPDATE dicsendjob SET status = 'Pending', interval = 0") + filter.Where());
     filter.BindTo(update).Exec();
+    ForgetOldKeys(GetConnection(database));
 }
 
 std::optional<TSendJob> FindDueJob(const QString& database)
@@ -215,13 +230,14 @@ bool SaveJobProgress(const TSendJob& job)
         kIsSending, ProgressValues(job));
 }
 
-// The key would tell whose anonymous images they are.
 bool FinishJob(const TSendJob& job)
 {
     const bool isFinished = ChangeJob(job,
         "UPDATE dicsendjob SET status = 'Finished', sended = LOCALTIMESTAMP, lastsent = :lastsent, "
-        "unsent = '', uidkey = '', messagelog = :message",
-        kIsSending, {{"lastsent", job.lastSent}, {"message", CutText(job.message, kMessageCharacters)}});
+        "unsent = '', uidkey = IIF(description STARTING WITH :rules, uidkey, ''), messagelog = :message",
+        kIsSending,
+        {{"lastsent", job.lastSent}, {"rules", kRulesOrigin},
+            {"message", CutText(job.message, kMessageCharacters)}});
     if (isFinished)
         RemoveJobFile(job);
     return isFinished;

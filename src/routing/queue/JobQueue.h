@@ -9,6 +9,9 @@
 // finished, only the ones since that time.
 std::vector<TSendJob> LoadJobs(const QString& database, const QDateTime& finishedSince = {});
 
+// How the descriptions of jobs begin that routing rules have added.
+inline const QString kRulesOrigin = QStringLiteral("Autorouting");
+
 // Sends a study of which more images may have come since the last job of that description: only what the node
 // doesn't have yet. A job that still waits takes them along.
 void AddRestOfStudy(const TSendJobRequest& request, const IConnection& connection);

@@ -137,7 +137,7 @@ void SendStudy(const RoutingAction& action, const RoutedStudy& study, const ICon
     const QString name = ExtractStationName(address);
     TSendJobRequest job{.images = study.keys,
         .priority = ToText(JobPriority::Medium),
-        .description = BuildJobDescription(name, QStringLiteral("Autorouting")),
+        .description = BuildJobDescription(name, kRulesOrigin),
         .retries = 9};
     if (const auto time = GetScheduledTime(action))
         job.delayMinutes = MinutesUntil(*time, QTime::currentTime());
