@@ -119,6 +119,20 @@ TEST_F(SendQueue, NeverFinishesWithoutAnImage)
     EXPECT_EQ(Received(), (QStringList{"1.1", "1.2", "1.3", "1.4"}));
 }
 
+TEST_F(SendQueue, AStudyThatIsDeletedAfterItsLastImageWasSent)
+{
+    StoreStudy();
+    m_store.AddSendJob(JobFor(m_study));
+    m_answer = [this](const ReceivedImage& image) {
+        if (image.sopInstanceUID == "1.4")
+            EXPECT_GT(m_store.DeletePatient({.patientName = "Doe^Jane", .patientID = "7"}, true), 0);
+        return StoreStatus::Success;
+    };
+    const TSendJob job = Try();
+    EXPECT_EQ(job.status, JobStatus::Finished) << job.message.toStdString();
+    EXPECT_EQ(Received().size(), 4);
+}
+
 // Studies are moved to larger disks while they are sent.
 TEST_F(SendQueue, TriesAgainWhenAnImageWasMovedMeanwhile)
 {

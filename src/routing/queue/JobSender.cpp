@@ -77,7 +77,7 @@ void TJobSender::Run(std::stop_token stop)
     }
 }
 
-// Images may have come while others were sent.
+// Images may have come while others were sent, or the study was deleted after the last one.
 TJobSender::Result TJobSender::Send(const std::stop_token& stop)
 {
     if (m_job.protocol.isEmail)
@@ -86,9 +86,9 @@ TJobSender::Result TJobSender::Send(const std::stop_token& stop)
         m_job.uidKey = NewAnonymizerKey();
         SaveJobProgress(m_job);
     }
-    for (;;) {
+    for (bool isSent = false;; isSent = true) {
         const JobImages found = FindJobImages(m_job);
-        if (found.total == 0)
+        if (found.total == 0 && !isSent)
             throw EAbort(Text("#51101"));
         if (found.ids.empty())
             return Result::Sent;
