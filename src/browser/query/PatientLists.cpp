@@ -23,7 +23,8 @@ TQueryDlgForm& TPatientLists::ListOf(IViewerWindow& window)
 void TPatientLists::Toggle(IViewerWindow& window)
 {
     TQueryDlgForm& list = ListOf(window);
-    if (list.isVisible() && !list.isMinimized())
+    const bool isInSight = list.parent() && list.isVisible() && !list.isMinimized(); // others may lie behind
+    if (isInSight)
         list.hide();
     else
         list.BringToFront();

@@ -100,7 +100,8 @@ QStringList FindDiscs()
 }
 
 TQueryDlgForm::TQueryDlgForm(IViewerWindow& window, QWidget* parent)
-    : QDialog(parent, Qt::Window)
+    // As a Qt::Window it would fall behind its parent on X11.
+    : QDialog(parent, Qt::Dialog | Qt::WindowMinMaxButtonsHint | Qt::WindowCloseButtonHint)
     , m_window(window)
     , m_opener(new TStudyOpener(window, this))
 {
