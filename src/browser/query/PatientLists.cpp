@@ -30,6 +30,15 @@ void TPatientLists::Toggle(IViewerWindow& window)
         list.BringToFront();
 }
 
+void TPatientLists::GiveWay(IViewerWindow& window)
+{
+    const QWidget* widget = window.GetWidget();
+    const auto list = m_lists.find(widget);
+    if (list != m_lists.end() && list->second
+        && list->second->frameGeometry().intersects(widget->frameGeometry()))
+        list->second->hide();
+}
+
 void TPatientLists::ShowAndSearch(IViewerWindow& window)
 {
     ListOf(window).ShowAndSearch();
