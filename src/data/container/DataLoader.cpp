@@ -45,7 +45,7 @@ void UseCachedCopy(LoadItem& item)
 // The study was looked up before, and an archive may have taken the file since.
 void FollowFile(LoadItem& item)
 {
-    if (!item.fullPath || QFileInfo(item.fileName).isFile())
+    if (!item.fullPath || !item.fullPath->IsResolved() || QFileInfo(item.fileName).isFile())
         return;
     if (const auto found = GetPaths().FindAgain(*item.fullPath, item.identity.sopInstanceUID)) {
         item.fileName = found->GetFullImagePath();
