@@ -42,17 +42,6 @@ void UseCachedCopy(LoadItem& item)
         item.fileName = copy;
 }
 
-// The study was looked up before, and an archive may have taken the file since.
-void FollowFile(LoadItem& item)
-{
-    if (!item.fullPath || !item.fullPath->IsResolved() || QFileInfo(item.fileName).isFile())
-        return;
-    if (const auto found = GetPaths().FindAgain(*item.fullPath, item.identity.sopInstanceUID)) {
-        item.fileName = found->GetFullImagePath();
-        item.fullPath = found;
-    }
-}
-
 // A stored image that is opened by a name of its file is none that could get lost, and what the user does to
 // it belongs beside that file.
 bool UseStoredFile(LoadItem& item, const QString& given, const IDataItem& data)
@@ -247,7 +236,6 @@ TAcquisitionStatus TDataLoader::LoadFile(LoadItem item)
         item.action->IncrementFailed();
         return TAcquisitionStatus::acqUnloaded;
     }
-    FollowFile(item);
     if (!QFileInfo(item.fileName).isFile()) {
         ReportFailure(item, QStringLiteral("File not found: - ") + Quoted(item.fileName));
         return TAcquisitionStatus::acqUnloaded;

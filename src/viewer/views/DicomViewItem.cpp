@@ -9,7 +9,6 @@
 #include "foundation/identity/IDService.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
-#include "frame/config/folders/Paths.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataContainer.h"
 #include "interfaces/DataItem.h"
@@ -20,7 +19,6 @@
 #include "viewer/views/FilterThread.h"
 
 #include <QDeadlineTimer>
-#include <QFileInfo>
 #include <QGuiApplication>
 #include <QPainter>
 #include <QTimer>
@@ -223,24 +221,16 @@ void TDicomViewItem::LogFailure(const IImageItem& image, TAcquisitionStatus stat
             + image.GetFileName() + ')');
 }
 
-// Its file was written again, perhaps corrected, or an archive has taken it. The image is read anew and takes
-// the place of this one; what another image has put under the name is not shown.
+// Its file was written again, perhaps corrected. The image is read anew and takes the place of this one; what
+// another image has put under the name is not shown.
 bool TDicomViewItem::ReloadChangedImage(const IImageItem& image)
 {
     const auto* source = dynamic_cast<const ISourceFile*>(&image);
     const auto container = FindService<IDataContainer2>();
-    if (!container || !source || source->IsIntact())
+    if (!container || !source || source->IsIntact() || !IsStillInItsFile(image))
         return false;
-    const auto path = image.GetFullPath();
-    const auto moved = path && !QFileInfo::exists(image.GetFileName())
-        ? GetPaths().FindAgain(*path, image.GetSOPInstanceUID())
-        : nullptr;
-    if (!moved && !IsStillInItsFile(image))
-        return false;
-    const QString fileName = moved ? moved->GetFullImagePath() : image.GetFileName();
-    container->GetDataLoader().Load({.fileName = fileName,
-        .fullPath = moved,
-        .action = TLoadAction::CreateForFiles(fileName),
+    container->GetDataLoader().Load({.fileName = image.GetFileName(),
+        .action = TLoadAction::CreateForFiles(image.GetFileName()),
         .options = image.GetOptions(),
         .loaded = image.GetLoaded()});
     return true;

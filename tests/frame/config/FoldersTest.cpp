@@ -115,26 +115,6 @@ TEST_F(Folders, KnowsImagesByTheirUID)
     }
 }
 
-// Between the look-up and the loading of a study.
-TEST_F(Folders, FollowsAnImageIntoTheArchive)
-{
-    const QString source = PydicomFile("CT_small.dcm");
-    TDicomObject image;
-    image.LoadFromFile(source);
-    const QString uid = image.Data().GetString(tag::SOPInstanceUID);
-    const QString name = "I0412345.001";
-    files.Write("Pic/4/5/" + name, ReadFile(source));
-    const auto found = paths.FindFullPath({name, uid}, true);
-
-    QFile::remove(files.Path("Pic/4/5/" + name));
-    EXPECT_EQ(paths.FindAgain(*found, uid), nullptr);
-    files.Write("Archive/4/5/" + name, ReadFile(source));
-    const auto moved = paths.FindAgain(*found, uid);
-    ASSERT_NE(moved, nullptr);
-    EXPECT_EQ(moved->GetFullImagePath(), files.Path("Archive/4/5/" + name));
-    EXPECT_EQ(paths.FindAgain(*found, "1.2.3"), nullptr) << "another image of that name";
-}
-
 // Copies stand in for files of a share: in their present state as long as the share can be reached.
 TEST_F(Folders, ServesCopiesOfAShareUntilTheyExpire)
 {

@@ -245,16 +245,6 @@ std::shared_ptr<IFullPath> TPaths::FindFullPath(const ImageFile& file, bool useC
     return nothing;
 }
 
-std::shared_ptr<IFullPath> TPaths::FindAgain(const IFullPath& former, const QString& sopInstanceUID) const
-{
-    const auto place = former.GetSearchPath();
-    if (!place || former.GetFileName().isEmpty())
-        return nullptr;
-    const QString pictures = place->GetFlag() ? place->GetPath() : QString();
-    const auto found = FindFullPath({former.GetFileName(), sopInstanceUID, pictures}, true);
-    return found->IsResolved() && HoldsImage(found->GetFullImagePath(), sopInstanceUID) ? found : nullptr;
-}
-
 bool TPaths::Contain(const QString& fileName) const
 {
     QStringList folders{PicturesOf(MultiDatabaseConfig().GetStandardDatabase())};

@@ -32,8 +32,6 @@ public:
     // offline cache stands in for what lies on a share or a medium. From any thread. Without a hit the answer
     // holds only the name.
     std::shared_ptr<IFullPath> FindFullPath(const ImageFile& file, bool useCache) const;
-    // An archive may take a file after it was found. Answers where it is now, null when it is nowhere.
-    std::shared_ptr<IFullPath> FindAgain(const IFullPath& former, const QString& sopInstanceUID) const;
     // The file lies in one of these folders, or in that of another database, by whatever name it is called.
     bool Contain(const QString& fileName) const;
     // Files of that name in the search paths alone, or their copies in the offline cache. Another workstation
