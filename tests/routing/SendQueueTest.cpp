@@ -124,8 +124,9 @@ TEST_F(SendQueue, AStudyThatIsDeletedAfterItsLastImageWasSent)
     StoreStudy();
     m_store.AddSendJob(JobFor(m_study));
     m_answer = [this](const ReceivedImage& image) {
-        if (image.sopInstanceUID == "1.4")
+        if (image.sopInstanceUID == "1.4") {
             EXPECT_GT(m_store.DeletePatient({.patientName = "Doe^Jane", .patientID = "7"}, true), 0);
+        }
         return StoreStatus::Success;
     };
     const TSendJob job = Try();
@@ -141,7 +142,7 @@ TEST_F(SendQueue, TriesAgainWhenAnImageWasMovedMeanwhile)
     ASSERT_TRUE(damaged.resize(damaged.size() - 20));
     const std::pair<QString, bool> cases[] = {{m_files[0] + "x", false}, {m_files[1], true}};
     for (const auto& [path, isHopeless] : cases) {
-        TImageSender sender({"READER", "PEER", "127.0.0.1", m_peer.GetPort()}, {.anonymize = true}, "key");
+        TImageSender sender({"READER", "PEER", "127.0.0.1", quint16(m_peer.GetPort())}, {.anonymize = true}, "key");
         const JobImage image{.id = 1, .path = path};
         sender.Send({&image, 1}, {});
         EXPECT_EQ(sender.IsHopeless(), isHopeless) << path.toStdString();
