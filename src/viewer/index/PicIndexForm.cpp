@@ -249,8 +249,13 @@ void TPicIndexForm::ShowImage(const std::shared_ptr<TInstance>& image)
             area = window->GetSeriesGrid().GetSeriesArea(0);
         connection = series->Connect(area);
     }
-    if (connection)
-        connection->GetSeriesArea()->ShowView(connection->GetViews().IndexOfKey(image->GetKey()));
+    if (!connection)
+        return;
+    ISeriesArea* const area = connection->GetSeriesArea();
+    area->ShowView(connection->GetViews().IndexOfKey(image->GetKey()));
+    IViewerWindow* const shownIn = area->GetSeriesGrid()->GetOwner();
+    if (shownIn && shownIn != WindowOf(this))
+        shownIn->BringToFront(); // keys and panels go to the image
 }
 
 void TPicIndexForm::OpenImage(const std::shared_ptr<TInstance>& image)
