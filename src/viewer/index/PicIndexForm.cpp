@@ -7,6 +7,7 @@
 #include "foundation/texts/Texts.h"
 #include "frame/actions/PluginManager.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
+#include "frame/gui/ActiveWindowKeeper.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/ViewItem.h"
 #include "viewer/grid/SeriesPlacement.h"
@@ -162,6 +163,7 @@ void TPicIndexForm::FillEmptyWindow()
     for (int i = 0; i < grid.GetSeriesAreaCount(); ++i)
         if (!grid.GetSeriesArea(i)->IsEmpty())
             return;
+    const TActiveWindowKeeper keeper; // the patient may have been closed in another window
     ShowSeries(grid, m_index->GetPatientKey(), 0, true);
 }
 
