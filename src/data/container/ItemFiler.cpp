@@ -170,7 +170,7 @@ void TItemFiler::ShowWhatWasAskedFor()
     const auto instance = std::exchange(m_toShow, {}).lock();
     const auto request = std::exchange(m_toShowRequest, {});
     const auto series = instance ? instance->GetSeries() : nullptr;
-    if (!series || !series->GetRoot())
+    if (!series || !series->GetRoot() || !request->GetShowWhenLoaded())
         return;
     request->SetShowWhenLoaded(false); // its later images don't take the focus again
 

@@ -223,10 +223,18 @@ void CloseFormerPatients(IDataContainer2& container)
             container.RemovePatient(patient->GetIdentifiers());
 }
 
+void LeaveFormerRequests(int windowTag)
+{
+    for (const auto& action : GetLoadActions().GetAll())
+        if (FindWindow(action->GetWindowTag()) == FindWindow(windowTag))
+            action->SetShowWhenLoaded(false);
+}
+
 void LoadStudies(const TStudyTree& tree, const StudyLoading& loading)
 {
     if (tree.IsEmpty())
         return;
+    LeaveFormerRequests(loading.windowTag);
     std::vector<TStudyTree::Series> series = tree.GetSeries();
     const std::size_t first = PutFirst(series, loading);
     IDataContainer2& container = *RequireService<IDataContainer2>("IDataContainer2");

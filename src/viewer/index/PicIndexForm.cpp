@@ -2,6 +2,7 @@
 
 #include "data/container/DataContainer.h"
 #include "data/container/SeriesConnection.h"
+#include "data/container/StudyLoader.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/texts/Texts.h"
@@ -184,8 +185,10 @@ void TPicIndexForm::ChoosePatient(int row)
     if (row >= 0 && key != m_index->GetPatientKey() && MayGo(AcquiredImagesOfOthers(key), this)) {
         m_index->SetPatient(key);
         IViewerWindow* const window = WindowOf(this);
-        if (window && !GUIConfig().MixPatientMode)
+        if (window && !GUIConfig().MixPatientMode) {
+            LeaveFormerRequests(window->GetWindowTag());
             ShowSeries(window->GetSeriesGrid(), key, 0, true);
+        }
     }
     ListPatients();
 }
