@@ -35,6 +35,16 @@ std::vector<std::shared_ptr<TSeries>> SeriesOf(int patientKey)
     return list;
 }
 
+// Rather one with images than the one for whom some are awaited. -1 without any.
+int FirstPatient(const TPatientsList& list)
+{
+    const auto patients = list.GetReadAccess();
+    for (const auto& patient : patients)
+        if (std::ranges::any_of(SeriesOf(patient->GetKey()), [](const auto& s) { return HasImages(*s); }))
+            return patient->GetKey();
+    return patients.IsEmpty() ? -1 : patients[0]->GetKey();
+}
+
 QString NameOf(const TDicomIdfrs& patient)
 {
     const QString name = PersonNameToDisplayText(patient.GetPatientName());
@@ -145,7 +155,7 @@ void TPicIndexForm::ListPatients()
     }
     if (m_patients->findData(m_index->GetPatientKey()) < 0) {
         const bool wasClosed = m_index->GetPatientKey() >= 0; // else this is the first one
-        m_index->SetPatient(patients.IsEmpty() ? -1 : patients[0]->GetKey());
+        m_index->SetPatient(FirstPatient(container->GetPatientsList()));
         if (wasClosed) // later: others may be closed with it
             QMetaObject::invokeMethod(
                 this, [this] { Guarded([this] { FillEmptyWindow(); }); }, Qt::QueuedConnection);
