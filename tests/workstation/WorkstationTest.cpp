@@ -301,6 +301,18 @@ TEST(Workstation, WorksInTheWindowThatTheUserTurnsTo)
     LoadStudies(tree, {.onlyFreeAreas = true, .windowTag = first.GetWindowTag()});
     EXPECT_TRUE(WaitFor([&] { return !first.GetSeriesGrid().GetSeriesArea(1)->IsEmpty(); }));
     EXPECT_EQ(GetGUIManager()->GetActive()->window, &second) << "the user went on while it was loaded";
+
+    TStudyTree late;
+    late.Add({.patientName = "CompressedSamples^CT1",
+                 .patientID = "1CT1",
+                 .studyInstanceUID = "1.3.6.1.4.1.5962.1.2.1.20040119072730.12322",
+                 .seriesInstanceUID = "1.3.6.1.4.1.5962.1.3.1.1.20040119072730.12322",
+                 .sopInstanceUID = "1.3.6.1.4.1.5962.1.1.1.1.1.20040119072730.12322"},
+        std::make_shared<TFullPath>(PydicomFile("CT_small.dcm")));
+    LoadStudies(late, {.onlyFreeAreas = true, .windowTag = second.GetWindowTag()});
+    second.Close();
+    EXPECT_TRUE(WaitFor([] { return GetLoadActions().GetAll().empty(); }));
+    EXPECT_EQ(viewCount(first), 2) << "keeps its patient when images come for a window that has gone";
     steps.Stop();
     GetLoadActions().Clear();
 }

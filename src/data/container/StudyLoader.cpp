@@ -81,6 +81,8 @@ TLoadAction::ItemEvent MakeFirstItemEvent(IDataContainer2& container, const Stud
     return [&container, loading, isFirst](const IDataItem& item) {
         if (!std::exchange(*isFirst, false))
             return;
+        if (loading.windowTag >= 0 && !FindWindow(loading.windowTag))
+            return; // closed meanwhile: other windows keep what they show
         if (!loading.onlyFreeAreas)
             CloseFormerPatients(container);
         const auto patient = container.GetOrAddPatient(TDicomIdfrs::CreateForItem(item));
