@@ -175,8 +175,13 @@ void TItemFiler::ShowWhatWasAskedFor()
     request->SetShowWhenLoaded(false); // its later images don't take the focus again
 
     const TActiveWindowKeeper keeper;
-    if (const auto windows = FindService<IViewerWindows>())
-        windows->SetLoadingWindow(request->GetWindowTag());
+    if (const auto windows = FindService<IViewerWindows>()) {
+        const int tag = request->GetWindowTag();
+        windows->SetLoadingWindow(tag);
+        const IViewerWindow* window = windows->GetLoadingWindow();
+        if (tag >= 0 && window && window->GetWindowTag() != tag)
+            return; // closed meanwhile: other windows keep what they show
+    }
     if (const auto patient = series->GetStudy()->GetPatient())
         m_owner.GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, patient);
     auto connection = series->GetConnection();
