@@ -6,6 +6,7 @@
 #include "data/container/SeriesConnection.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/SqlQuery.h"
+#include "database/correct/Corrections.h"
 #include "database/records/Stations.h"
 #include "filters/measurements/MeasurementSetting.h"
 #include "filters/measurements/SideMarker.h"
@@ -276,6 +277,24 @@ TEST_F(Import, WhatIsDrawnWhileAnImageIsStoredIsStoredToo)
     ASSERT_TRUE(isDrawn && QFile::exists(stored)) << stored.toStdString();
     const auto again = MakeView(GetDataContainer2().GetDataLoader().CreateDataItem(stored));
     EXPECT_EQ(FindMeasurements(*again)->GetValues().graphics.size(), 1u);
+}
+
+TEST_F(Import, APictureFollowsAPatientWhoWasCorrectedWhileItWasOpen)
+{
+    ASSERT_TRUE(QFile::exists(Store(Open(MakeImage("cr.dcm", "7.1.1.1")))));
+    const auto picture = Open(MakeImage("photo.dcm", "7.1.1.2"));
+    picture->SetOptions(DataItemOption::TemporaryCopy);
+    const TDBPatient before = FindPatient({.studyInstanceUID = "7.1"});
+    TDBPatient now = before;
+    now.patientName = "Döe^Jane";
+    TCorrection{.files = StoredFiles::Leave}.ChangePatient(before, now);
+    const auto back =
+        qScopeGuard([&] { TCorrection{.files = StoredFiles::Leave}.ChangePatient(now, before); });
+
+    TDicomObject stored;
+    stored.LoadFromFile(Store(picture));
+    EXPECT_EQ(stored.Data().GetString(tag::PatientName), now.patientName);
+    EXPECT_FALSE(TDBPatient::Exists(before.patientName, before.patientID)) << "a second patient";
 }
 
 TEST_F(Import, AScannedImageAsksForItsHeader)
