@@ -1,6 +1,7 @@
 #include "viewer/studies/UnsavedImages.h"
 
 #include "data/container/DataContainer.h"
+#include "data/container/LoadActions.h"
 #include "data/container/SeriesConnection.h"
 #include "foundation/dicom/Element.h"
 #include "foundation/frames/ItemOverrides.h"
@@ -18,6 +19,7 @@
 
 #include <future>
 #include <map>
+#include <set>
 #include <thread>
 
 namespace {
@@ -58,6 +60,19 @@ void DropCopiesOfStored(Images& images)
     }
 }
 
+// Whether files that were opened together with one of the images are still being loaded.
+bool AreMoreComing(const Images& images)
+{
+    return std::ranges::any_of(GetLoadActions().GetAll(), [&](const auto& action) {
+        if (!action->IsPending() || action->GetStopped())
+            return false;
+        const QStringList names = action->GetFileList().split(u'|');
+        const QSet<QString> files(names.begin(), names.end());
+        return std::ranges::any_of(
+            images, [&](const auto& image) { return files.contains(image->GetDataItem()->GetFileName()); });
+    });
+}
+
 void TellFailures(const std::vector<TUnsavedDataDialog::Failure>& failures)
 {
     constexpr std::size_t kMostLines = 10;
@@ -95,27 +110,46 @@ bool HasOwnChanges(const TInstance& image)
 
 bool MayGo(const std::vector<std::shared_ptr<TInstance>>& going, QWidget* parent)
 {
-    Images unsaved;
-    std::ranges::copy_if(going, std::back_inserter(unsaved),
-        [](const auto& instance) { return IsUnsaved(*instance->GetDataItem()); });
+    return MayGo([&] { return going; }, parent);
+}
+
+bool MayGo(const GoingImages& findGoing, QWidget* parent)
+{
+    std::set<std::shared_ptr<TInstance>> known;
+    const auto findNew = [&] {
+        Images images;
+        std::ranges::copy_if(findGoing(), std::back_inserter(images), [&](const auto& image) {
+            return IsUnsaved(*image->GetDataItem()) && known.insert(image).second;
+        });
+        return images;
+    };
+    Images unsaved = findNew();
     DropCopiesOfStored(unsaved);
     if (unsaved.empty())
         return true;
-    TUnsavedDataDialog dialog(unsaved, parent);
-    if (dialog.exec() != QDialog::Accepted)
-        return false;
-
-    if (!dialog.GetFailures().empty()) {
+    const bool hasCopies = unsaved.size() < known.size();
+    TUnsavedDataDialog dialog(
+        unsaved,
+        [&] {
+            TUnsavedDataDialog::Newcomers newcomers{findNew(), AreMoreComing(unsaved)};
+            if (hasCopies)
+                DropCopiesOfStored(newcomers.images);
+            return newcomers;
+        },
+        parent);
+    const bool isAccepted = dialog.exec() == QDialog::Accepted;
+    if (!isAccepted || !dialog.GetFailures().empty()) {
         // What is drawn from now on belongs to the stored images.
         const auto import = RequireService<IImageImport>("IImageImport");
         for (const auto& [image, file] : dialog.GetStored())
             import->ReplaceByStored(image->GetDataItem(), file);
-        TellFailures(dialog.GetFailures());
+        if (!dialog.GetFailures().empty())
+            TellFailures(dialog.GetFailures());
         return false;
     }
     for (const auto& [image, file] : dialog.GetStored())
         image->GetDataItem()->SetLoaded(true);
-    for (const auto& image : unsaved)
+    for (const auto& image : dialog.GetImages())
         GetDataContainer2().RemoveDataItem(image->GetDataItem());
     return true;
 }

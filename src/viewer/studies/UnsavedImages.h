@@ -1,6 +1,7 @@
 // Nothing gets lost that isn't stored yet.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -12,6 +13,10 @@ class TInstance;
 // all unsaved ones have left the data container. False when the user cancels, or when an image couldn't be
 // stored, which a message has told: nothing may be removed then.
 bool MayGo(const std::vector<std::shared_ptr<TInstance>>& going, QWidget* parent);
+// While files are still being opened, more images may come to those that are about to go. The function is
+// asked again and again for all of them.
+using GoingImages = std::function<std::vector<std::shared_ptr<TInstance>>()>;
+bool MayGo(const GoingImages& findGoing, QWidget* parent);
 
 // Whether the user has drawn on it, or changed texts that it will be stored with.
 bool HasOwnChanges(const TInstance& image);

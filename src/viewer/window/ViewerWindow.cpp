@@ -207,7 +207,7 @@ bool TViewerWindow::MayClose()
             return;
         }
         const auto container = m_onClose ? FindService<IDataContainer2>() : nullptr;
-        mayClose = !container || MayGo(container->GetUnsavedInstances(), this);
+        mayClose = !container || MayGo([&] { return container->GetUnsavedInstances(); }, this);
     });
     return mayClose;
 }
