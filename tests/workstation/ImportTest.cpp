@@ -299,14 +299,19 @@ TEST_F(Import, APictureFollowsAPatientWhoWasCorrectedWhileItWasOpen)
 
 TEST_F(Import, AScannedImageAsksForItsHeader)
 {
-    const auto answer = [](bool isAccepted) {
-        QTimer::singleShot(100, [=] {
+    QTimer watch; // for the editor
+    const auto answer = [&](bool isAccepted) {
+        watch.disconnect();
+        watch.callOnTimeout([&watch, isAccepted] {
             auto* editor = qobject_cast<QDialog*>(QApplication::activeModalWidget());
-            ASSERT_TRUE(editor);
+            if (!editor)
+                return;
+            watch.stop();
             const auto choices = editor->findChildren<QComboBox*>();
             choices.front()->setEditText("left knee");
             isAccepted ? editor->accept() : editor->reject();
         });
+        watch.start(10);
     };
     const auto item = Open(MakeImage("cr.dcm", "7.1.1.1"));
     item->SetOptions(DataItemOption::Scanned);

@@ -280,6 +280,26 @@ TEST_F(Studies, UnsavedImagesStayUntilTheyAreStoredOrGivenUp)
     EXPECT_EQ(count(), 0u);
 }
 
+TEST_F(Studies, WhatIsStillBeingOpenedIsStoredWithTheOthers)
+{
+    const QStringList files{MakeImage(1, 1), MakeImage(1, 2), MakeImage(1, 3)};
+    const auto action = TLoadAction::CreateForFiles(files.join('|'));
+    GetLoadActions().Add(action);
+    const auto load = [&](int i) {
+        m_container->GetDataLoader().LoadNow(
+            {.fileName = files[i], .action = action, .options = DataItemOption::OpenedFile});
+    };
+    load(0);
+    AnswerNextQuestion(true);
+    QTimer::singleShot(0, [&] { load(1); });
+    QTimer::singleShot(100, [&] { load(2); }); // from a slow disc
+    ClosePatient(GetIDService().GetPatientKey("7", "Doe^Jane"), nullptr);
+    int stored = 0;
+    GetDataBase()->ForEachImage({.studyInstanceUID = "1"}, [&](auto...) { ++stored; });
+    EXPECT_EQ(stored, 3);
+    EXPECT_TRUE(m_container->GetUnsavedInstances().empty());
+}
+
 TEST_F(Studies, AStoredImageOpenedByItsFileKeepsMeasurements)
 {
     const QString stored = Store(MakeImage(1, 1)).storagePath;
