@@ -13,6 +13,7 @@
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/services/Messages.h"
+#include "frame/actions/PluginManager.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/FullPath.h"
 #include "interfaces/SmallPic.h"
@@ -298,6 +299,20 @@ TEST_F(Studies, WhatIsStillBeingOpenedIsStoredWithTheOthers)
     GetDataBase()->ForEachImage({.studyInstanceUID = "1"}, [&](auto...) { ++stored; });
     EXPECT_EQ(stored, 3);
     EXPECT_TRUE(m_container->GetUnsavedInstances().empty());
+}
+
+TEST_F(Studies, WhatTheUserHasSavedIsStoredBeforeItCloses)
+{
+    QStringList files;
+    for (int i = 1; i <= 10; ++i)
+        files << MakeImage(1, i);
+    OpenFiles(files);
+    ASSERT_TRUE(WaitFor([] { return GetLoadActions().GetAll().empty(); }));
+    GetPluginManager()->FindCommand("actSaveAll")->run({.window = *GetViewerWindows()->GetWindow(0)});
+    EXPECT_FALSE(AsksBeforeClosing());
+    int stored = 0;
+    GetDataBase()->ForEachImage({.studyInstanceUID = "1"}, [&](auto...) { ++stored; });
+    EXPECT_EQ(stored, files.size());
 }
 
 TEST_F(Studies, AStoredImageOpenedByItsFileKeepsMeasurements)

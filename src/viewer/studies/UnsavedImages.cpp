@@ -16,6 +16,8 @@
 #include "viewer/views/CompanionFiles.h"
 
 #include <QFileInfo>
+#include <QProgressDialog>
+#include <QTimer>
 
 #include <future>
 #include <map>
@@ -93,6 +95,24 @@ void TellFailures(const std::vector<TUnsavedDataDialog::Failure>& failures)
 
 }
 
+bool WaitForSaving(QWidget* parent)
+{
+    const auto import = FindService<IImageImport>();
+    if (!import || !import->IsSaving())
+        return true;
+    QProgressDialog progress(
+        Translated(QStringLiteral("#51212")), Translated(QStringLiteral("#2")), 0, 0, parent);
+    progress.setWindowTitle(Translated(QStringLiteral("#13800")));
+    progress.setWindowModality(Qt::ApplicationModal);
+    QTimer watch;
+    watch.callOnTimeout([&] {
+        if (!import->IsSaving())
+            progress.accept();
+    });
+    watch.start(50);
+    return progress.exec() == QDialog::Accepted;
+}
+
 bool HasOwnChanges(const TInstance& image)
 {
     const auto isDrawn = [](const auto& setting) {
@@ -115,11 +135,14 @@ bool MayGo(const std::vector<std::shared_ptr<TInstance>>& going, QWidget* parent
 
 bool MayGo(const GoingImages& findGoing, QWidget* parent)
 {
+    if (!WaitForSaving(parent))
+        return false;
     std::set<std::shared_ptr<TInstance>> known;
     const auto findNew = [&] {
         Images images;
         std::ranges::copy_if(findGoing(), std::back_inserter(images), [&](const auto& image) {
-            return IsUnsaved(*image->GetDataItem()) && known.insert(image).second;
+            const bool isThere = image->GetSeries() != nullptr; // else its stored copy has replaced it
+            return isThere && IsUnsaved(*image->GetDataItem()) && known.insert(image).second;
         });
         return images;
     };

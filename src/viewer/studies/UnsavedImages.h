@@ -8,6 +8,9 @@
 class QWidget;
 class TInstance;
 
+// Images that the user has told to save must stay open until they are stored. False when he doesn't wait.
+bool WaitForSaving(QWidget* parent);
+
 // Whoever is about to remove images asks here first. Copies of stored images may go without a question,
 // unless the user has drawn on them. The user chooses which of the unsaved ones among them are stored; then
 // all unsaved ones have left the data container. False when the user cancels, or when an image couldn't be
