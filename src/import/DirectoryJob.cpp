@@ -163,8 +163,8 @@ QString FormatSize(std::int64_t bytes)
 
 void TDirectoryJob::Start(Work work)
 {
-    m_stop = {};
-    Update([](DirectoryJobState& state) {
+    Update([this](DirectoryJobState& state) {
+        m_stop = {};
         state.isRunning = true;
         state.done = state.count = 0;
     });
@@ -179,8 +179,8 @@ void TDirectoryJob::Run(const Job& job)
         Log(QStringLiteral("Failed: ") + QString::fromUtf8(error.what()));
         LogRule('=');
     }
-    Update([](DirectoryJobState& state) {
-        state.isRunning = false;
+    Update([&](DirectoryJobState& state) {
+        state.isRunning = !IsLatest(job.stop);
         state.file.clear();
     });
 }
@@ -268,7 +268,8 @@ void TDirectoryJob::ScanFolder(const DirectoryScanRequest& request, const std::s
                 .arg(FormatSize(found.size), FormatSize(std::max<std::int64_t>(*free - kUsualReserve, 0))));
     LogRule('-');
     Update([&](DirectoryJobState& state) {
-        state.found = std::make_shared<DirectoryScanResult>(std::move(found));
+        if (IsLatest(stop)) // else these are files of a folder that the user has left
+            state.found = std::make_shared<DirectoryScanResult>(std::move(found));
     });
 }
 

@@ -398,6 +398,25 @@ TEST_F(Import, AFolderComesWithItsCompanions)
     EXPECT_TRUE(has(" 6 File(s) canceled.") || has("canceled by User")) << lines.join('\n').toStdString();
 }
 
+TEST_F(Import, AnotherFolderIsNeverImportedInPlaceOfTheChosenOne)
+{
+    const QDir folder(m_folder.path());
+    ASSERT_TRUE(folder.mkpath("large") && folder.mkpath("chosen"));
+    for (int i = 0; i < 3000; ++i)
+        ASSERT_TRUE(QFile(folder.filePath(QStringLiteral("large/%1.dcm").arg(i))).open(QFile::WriteOnly));
+    ASSERT_TRUE(QFile(folder.filePath("chosen/1.dcm")).open(QFile::WriteOnly));
+
+    TDirectoryJob job;
+    const auto countOf = [&] { return job.TakeState().found ? job.TakeState().found->files.size() : 0; };
+    for (int i = 0; i < 20; ++i) {
+        job.Scan({.folder = folder.filePath("large")});
+        ASSERT_TRUE(WaitFor([&] { return job.TakeState().file.contains("large") || countOf() > 0; }));
+        job.Scan({.folder = folder.filePath("chosen")});
+        ASSERT_TRUE(WaitFor([&] { return !job.TakeState().isRunning; }));
+        ASSERT_EQ(countOf(), 1u);
+    }
+}
+
 TEST_F(Import, AFolderIsSentThoughATextAndADamagedImageLieInIt)
 {
     REQUIRE_PROVIDER();
