@@ -16,12 +16,14 @@
 #include "foundation/frames/ItemOverrides.h"
 #include "foundation/services/Messages.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
+#include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "import/DirectoryJob.h"
 #include "interfaces/DataBase.h"
 #include "network/Provider.h"
 #include "support/TestFiles.h"
 #include "support/WaitFor.h"
+#include "viewer/grid/SeriesDrop.h"
 #include "viewer/studies/ImageImport.h"
 #include "viewer/window/ViewerWindows.h"
 #include "workstation/MainForm.h"
@@ -31,7 +33,9 @@
 #include <QComboBox>
 #include <QDialog>
 #include <QDir>
+#include <QMimeData>
 #include <QTimer>
+#include <QUrl>
 
 #include <gtest/gtest.h>
 
@@ -295,6 +299,38 @@ TEST_F(Import, APictureFollowsAPatientWhoWasCorrectedWhileItWasOpen)
     stored.LoadFromFile(Store(picture));
     EXPECT_EQ(stored.Data().GetString(tag::PatientName), now.patientName);
     EXPECT_FALSE(TDBPatient::Exists(before.patientName, before.patientID)) << "a second patient";
+}
+
+TEST_F(Import, APictureIsForThePatientOnWhomItIsDropped)
+{
+    GUIConfig().MixPatientMode = true;
+    const auto back = qScopeGuard([] { GUIConfig().MixPatientMode = false; });
+    const QString other = m_folder.filePath("other.dcm");
+    TDicomObject image;
+    image.LoadFromFile(MakeImage("other.dcm", "8.1.1.1"), {.loadPixelData = true});
+    image.Data().SetString(tag::PatientID, "8");
+    image.Data().SetString(tag::StudyInstanceUID, "8.1");
+    image.Data().SetString(tag::SeriesInstanceUID, "8.1.1");
+    image.SaveToFile(other);
+    const auto removed = qScopeGuard(
+        [] { GetDataBase()->DeletePatient({.patientName = "Doe^Jane", .patientID = "8"}, true); });
+    for (const QString& file : {MakeImage("cr.dcm", "7.1.1.1"), other})
+        ASSERT_TRUE(QFile::exists(Store(Open(file))));
+
+    QMimeData picture;
+    picture.setUrls({QUrl::fromLocalFile(m_folder.filePath("photo.jpg"))});
+    for (const char* uid : {"7.1.1.1", "8.1.1.1"}) {
+        const TMessageAnswers answers{Answer::No};
+        ASSERT_TRUE(WaitFor([&] {
+            const auto view = FindViewItemBySOPInstanceUID(uid);
+            return view && view->GetOwner();
+        })) << uid;
+        DropOn(*FindViewItemBySOPInstanceUID(uid)->GetOwner(), picture);
+        ASSERT_TRUE(WaitFor([&] { return !answers.Texts().isEmpty(); }));
+        EXPECT_TRUE(answers.Texts()[0].contains(QStringLiteral("Jane, %1\n").arg(uid[0])))
+            << answers.Texts()[0].toStdString();
+        ASSERT_TRUE(WaitFor([&] { return answers.Texts().size() == 2; })) << "that it isn't imported";
+    }
 }
 
 TEST_F(Import, AScannedImageAsksForItsHeader)
