@@ -169,7 +169,8 @@ void RequireSameImage(const TDataset& overrides, const QString& file, const QStr
 // database alone or together with the images that were there. Nothing when he is still called the same.
 std::optional<TDBPatient> FindCorrectedPatient(const IDataItem& item, const QString& database)
 {
-    if (item.GetOptions().testFlag(DataItemOption::OpenedFile))
+    constexpr DataItemOptions kFromOutside = {DataItemOption::OpenedFile, DataItemOption::FromMedium};
+    if (item.GetOptions() & kFromOutside)
         return {}; // its own header tells
     const IConnection connection = GetConnection(database);
     TSqlQuery query(connection, "SELECT dicpatid FROM dicstud WHERE tag0020000D = :uid");

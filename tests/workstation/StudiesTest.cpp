@@ -315,6 +315,25 @@ TEST_F(Studies, WhatTheUserHasSavedIsStoredBeforeItCloses)
     EXPECT_EQ(stored, files.size());
 }
 
+TEST_F(Studies, WhatIsDrawnOnImagesOfADiscIsAskedAbout)
+{
+    for (const bool isDrawnOn : {false, true}) {
+        for (int i = 1; i <= 2; ++i)
+            m_container->GetDataLoader().LoadNow(
+                {.fileName = MakeImage(1, i), .options = DataItemOption::FromMedium});
+        ASSERT_TRUE(WaitFor([] { return Shown(0) != nullptr; }));
+        if (isDrawnOn)
+            EditValues(*FindMeasurements(*Shown(0)), nullptr,
+                [](MeasurementValues& values) { values.calibration = 0.5; });
+        EXPECT_EQ(AsksBeforeClosing(), isDrawnOn);
+    }
+    AnswerNextQuestion(true);
+    GetViewerWindows()->GetWindow(0)->Close();
+    int stored = 0;
+    GetDataBase()->ForEachImage({.studyInstanceUID = "1"}, [&](auto...) { ++stored; });
+    EXPECT_EQ(stored, 2) << "the whole series";
+}
+
 TEST_F(Studies, AStoredImageOpenedByItsFileKeepsMeasurements)
 {
     const QString stored = Store(MakeImage(1, 1)).storagePath;

@@ -31,6 +31,7 @@ QString KindOf(const IDataItem& item)
         {DataItemOption::TemporaryFile, "#7563"},
         {DataItemOption::TemporaryCopy, "#1014"},
         {DataItemOption::OpenedFile, "(.dcm)"},
+        {DataItemOption::FromMedium, "(.dcm)"},
     };
     for (const auto& [option, text] : kKinds)
         if (item.GetOptions().testFlag(option))

@@ -28,16 +28,35 @@ namespace {
 
 using Images = std::vector<std::shared_ptr<TInstance>>;
 
+// Images of a disc are still there when they go. What the user has drawn on them isn't: then their whole
+// series is to be kept.
+Images FindUnsaved(const Images& going)
+{
+    std::set<std::shared_ptr<TSeries>> changed;
+    for (const auto& image : going)
+        if (const IDataItem& item = *image->GetDataItem();
+            !item.GetLoaded() && !IsUnsaved(item) && HasOwnChanges(*image))
+            changed.insert(image->GetSeries());
+    Images unsaved;
+    std::ranges::copy_if(going, std::back_inserter(unsaved), [&](const auto& image) {
+        const IDataItem& item = *image->GetDataItem();
+        const auto series = image->GetSeries(); // null when its stored copy has replaced it
+        return series && (IsUnsaved(item) || (!item.GetLoaded() && changed.contains(series)));
+    });
+    return unsaved;
+}
+
 // Copies of stored images needn't be stored. A database that doesn't answer in time, as on a server that is
 // away, knows none.
 void DropCopiesOfStored(Images& images)
 {
     constexpr std::chrono::seconds kPatience(2);
+    constexpr DataItemOptions kFromOutside = {DataItemOption::OpenedFile, DataItemOption::FromMedium};
     using Files = std::map<QString, QString>; // and the UIDs of their images
     Files files;
     for (const auto& image : images)
-        if (IDataItem& item = *image->GetDataItem(); item.GetOptions().testFlag(DataItemOption::OpenedFile)
-            && !HasOwnChanges(*image) && IsStillInItsFile(item))
+        if (IDataItem& item = *image->GetDataItem();
+            (item.GetOptions() & kFromOutside) && !HasOwnChanges(*image) && IsStillInItsFile(item))
             files[item.GetFileName()] = item.GetSOPInstanceUID();
     const auto database = FindService<IDataBase>();
     if (files.empty() || !database)
@@ -139,11 +158,8 @@ bool MayGo(const GoingImages& findGoing, QWidget* parent)
         return false;
     std::set<std::shared_ptr<TInstance>> known;
     const auto findNew = [&] {
-        Images images;
-        std::ranges::copy_if(findGoing(), std::back_inserter(images), [&](const auto& image) {
-            const bool isThere = image->GetSeries() != nullptr; // else its stored copy has replaced it
-            return isThere && IsUnsaved(*image->GetDataItem()) && known.insert(image).second;
-        });
+        Images images = FindUnsaved(findGoing());
+        std::erase_if(images, [&](const auto& image) { return !known.insert(image).second; });
         return images;
     };
     Images unsaved = findNew();

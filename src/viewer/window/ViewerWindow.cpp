@@ -207,7 +207,8 @@ bool TViewerWindow::MayClose()
             return;
         }
         const auto container = m_onClose ? FindService<IDataContainer2>() : nullptr;
-        mayClose = !container || MayGo([&] { return container->GetUnsavedInstances(); }, this);
+        mayClose = !container
+            || MayGo([&] { return container->SelectInstances([](const TInstance&) { return true; }); }, this);
     });
     return mayClose;
 }
