@@ -3,10 +3,12 @@
 #include "data/codecs/LegacyCompressedFile.h"
 #include "database/records/Stations.h"
 #include "database/store/Companions.h"
+#include "foundation/dicom/DicomException.h"
 #include "foundation/files/TextFileWriter.h"
 #include "foundation/services/Log.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
 #include "frame/services/ServiceAccessors.h"
+#include "import/DicomConversion.h"
 #include "interfaces/DataBase.h"
 #include "network/services/StoreImages.h"
 
@@ -75,6 +77,13 @@ constexpr std::pair<Outcome, const char*> kSummary[] = {
     {Outcome::NotExpanded, " File(s) decompressing failed."},
 };
 
+// What the reader found in the place of a header tells nobody that a photo is a photo.
+QString DescribeUnreadable(const QString& file, const EDicomException& error)
+{
+    return CanBeConverted(file) ? QStringLiteral("No DICOM file: \"Open files...\" adds it to a patient.")
+                                : error.Message();
+}
+
 QString DescribeLast(const IDBStore& store, const QString& file)
 {
     const TUIDSet& last = store.GetResult();
@@ -118,6 +127,9 @@ void FolderStore::Store(const QString& file)
     } catch (const EDBStoreSOPInstanceAlreadyExists&) {
         m_log(QStringLiteral("SOPInstanceUID exists - ") + DescribeLast(*m_store, file));
         outcome = Outcome::Skipped;
+    } catch (const EDicomException& error) {
+        m_log(QStringLiteral("Failed - %1  %2")
+                  .arg(DescribeUnreadable(file, error), DescribeLast(*m_store, file)));
     } catch (const std::exception& error) {
         m_log(QStringLiteral("Failed - %1  %2")
                   .arg(QString::fromUtf8(error.what()), DescribeLast(*m_store, file)));
