@@ -64,7 +64,7 @@ void TCorrectionForm::Run(
     std::function<void(const TCorrection&)> work, StoredFiles files, const TSqlFilter& stored)
 {
     if (files == StoredFiles::Correct) {
-        if (!WaitForSaving(this))
+        if (!WaitForImport(this))
             return;
         TOpenImages open(stored);
         if (!open.MayGo(this))

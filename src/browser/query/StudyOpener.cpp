@@ -26,7 +26,7 @@ bool MayCloseLoaded(QWidget* parent)
     const auto container = FindService<IDataContainer2>();
     if (!container)
         return true;
-    if (!WaitForSaving(parent))
+    if (!WaitForImport(parent))
         return false;
     auto images = container->SelectInstances([](const TInstance&) { return true; });
     std::set<std::shared_ptr<TSeries>> changed;

@@ -10,6 +10,7 @@
 #include "foundation/services/Messages.h"
 #include "foundation/services/PluginServices.h"
 #include "foundation/texts/Texts.h"
+#include "frame/gui/WindowSize.h"
 #include "interfaces/DataBase.h"
 #include "viewer/studies/ImageImport.h"
 #include "viewer/studies/UnsavedDataDialog.h"
@@ -114,18 +115,19 @@ void TellFailures(const std::vector<TUnsavedDataDialog::Failure>& failures)
 
 }
 
-bool WaitForSaving(QWidget* parent)
+bool WaitForImport(QWidget* parent)
 {
     const auto import = FindService<IImageImport>();
-    if (!import || !import->IsSaving())
+    if (!import || !import->IsBusy())
         return true;
     QProgressDialog progress(
         Translated(QStringLiteral("#51212")), Translated(QStringLiteral("#2")), 0, 0, parent);
     progress.setWindowTitle(Translated(QStringLiteral("#13800")));
     progress.setWindowModality(Qt::ApplicationModal);
+    ResizeToTexts(progress, {420, 110});
     QTimer watch;
     watch.callOnTimeout([&] {
-        if (!import->IsSaving())
+        if (!import->IsBusy())
             progress.accept();
     });
     watch.start(50);
@@ -154,7 +156,7 @@ bool MayGo(const std::vector<std::shared_ptr<TInstance>>& going, QWidget* parent
 
 bool MayGo(const GoingImages& findGoing, QWidget* parent)
 {
-    if (!WaitForSaving(parent))
+    if (!WaitForImport(parent))
         return false;
     std::set<std::shared_ptr<TInstance>> known;
     const auto findNew = [&] {

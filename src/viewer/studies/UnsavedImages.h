@@ -8,8 +8,9 @@
 class QWidget;
 class TInstance;
 
-// Images that the user has told to save must stay open until they are stored. False when he doesn't wait.
-bool WaitForSaving(QWidget* parent);
+// Images that the user has told to save must stay open until they are stored, and pictures that he adds must
+// have come before anything is closed. False when he doesn't wait.
+bool WaitForImport(QWidget* parent);
 
 // Whoever is about to remove images asks here first. Copies of stored images may go without a question,
 // unless the user has drawn on them. The user chooses which of the unsaved ones among them are stored; then
