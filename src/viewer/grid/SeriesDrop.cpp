@@ -3,6 +3,7 @@
 #include "data/container/PatientTree.h"
 #include "data/container/ViewsList.h"
 #include "foundation/services/PluginServices.h"
+#include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataContainer.h"
 #include "interfaces/Viewer.h"
 #include "viewer/studies/ImageImport.h"
@@ -57,6 +58,8 @@ bool CanBeDropped(const QMimeData& data)
 void DropOn(ISeriesArea& area, const QMimeData& data)
 {
     if (!data.hasFormat(kInstanceFormat)) {
+        if (!area.IsEmpty()) // pictures belong to the patient on whom they are dropped
+            GetGUIManager()->SetActiveViewPort(area.GetViewPort(0));
         if (IViewerWindow* const window = area.GetSeriesGrid()->GetOwner())
             RequireService<IImageImport>("IImageImport")->Open(LocalFiles(data), *window);
         return;

@@ -211,7 +211,8 @@ bool TViewerWindow::MayClose()
             return;
         }
         const auto container = m_onClose ? FindService<IDataContainer2>() : nullptr;
-        mayClose = !container || MayGo(container->GetUnsavedInstances(), this);
+        mayClose = !container
+            || MayGo([&] { return container->SelectInstances([](const TInstance&) { return true; }); }, this);
     });
     return mayClose;
 }
