@@ -498,6 +498,32 @@ TEST_F(Studies, RadiographsOfASeriesLieTogetherAlsoAfterACorrection)
     EXPECT_EQ(m_arrived.join(' ').toStdString(), "2.1 2.2 1.1");
 }
 
+TEST_F(Studies, WhatIsStillLoadingComesAfterACorrectionAndOpenedFilesStay)
+{
+    OpenFiles({MakeImage(1, 3)});
+    ASSERT_TRUE(WaitFor([&] { return m_arrived.size() == 1 && GetLoadActions().GetAll().empty(); }));
+    for (const auto& [study, number] : {std::pair(1, 1), std::pair(1, 2), std::pair(2, 1)})
+        Store(MakeImage(study, number));
+    TStudyTree tree;
+    AddStored(tree, 1);
+    AddStored(tree, 2);
+    LoadStudies(tree, {.onlyFreeAreas = true}); // none can arrive before the main thread waits
+    TOpenImages open(SelectByKeys({.patientName = "Doe^Jane", .patientID = "7"}, ImageLevel::Patient));
+    open.Close();
+    ASSERT_TRUE(WaitFor([] { return GetLoadActions().GetAll().empty(); }));
+    EXPECT_EQ(m_arrived.join(' ').toStdString(), "1.3") << "with the former name";
+
+    for (const char* time : {"first", "second"}) {
+        SCOPED_TRACE(time);
+        m_arrived.clear();
+        open.Reopen(*GetViewerWindows()->GetWindow(0));
+        ASSERT_TRUE(WaitFor([&] { return m_arrived.size() == 3; }));
+        open = TOpenImages(SelectByKeys({.patientName = "Doe^Jane", .patientID = "7"}, ImageLevel::Patient));
+        open.Close();
+        EXPECT_EQ(m_container->GetUnsavedInstances().size(), 1u) << "nobody was asked";
+    }
+}
+
 TEST_F(Studies, AnImageThatWasMadeHereIsStoredBeforeItsPatientIsCorrected)
 {
     Store(MakeImage(1, 1));

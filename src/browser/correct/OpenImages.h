@@ -3,6 +3,8 @@
 
 #include "database/connection/SqlFilter.h"
 
+#include <QHash>
+#include <QSet>
 #include <QStringList>
 
 #include <memory>
@@ -11,6 +13,7 @@
 class IViewerWindow;
 class QWidget;
 class TInstance;
+class TSeries;
 
 class TOpenImages
 {
@@ -21,13 +24,17 @@ public:
     // False when the user would rather keep what isn't stored yet.
     bool MayGo(QWidget* parent) const;
     // They leave the viewer, which keeps what the user did to them: afterwards their files hold images of
-    // another patient.
+    // another patient. Those that are still being loaded don't come any more.
     void Close();
     // Those that were closed are loaded anew from the database, in the order in which they were loaded.
     void Reopen(IViewerWindow& window) const;
 
 private:
+    void Close(const std::shared_ptr<TSeries>& series);
+
     TSqlFilter m_stored;
     std::vector<std::shared_ptr<TInstance>> m_images;
-    QStringList m_closed; // their UIDs
+    QHash<int, QString> m_series; // UIDs of all that are stored, by their keys
+    QStringList m_closed;         // the UIDs of the images
+    QSet<QString> m_closedSeries; // those that weren't complete yet
 };
