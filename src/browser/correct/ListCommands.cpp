@@ -111,12 +111,27 @@ bool TListCommands::Has(Needs needs) const
     return false;
 }
 
+// Another workstation may have corrected or deleted what the list still shows.
+int TListCommands::CheckSelected()
+{
+    try {
+        if (Has(Needs::Study))
+            return FindStudy(GetSelected()).status;
+        if (Has(Needs::Patient))
+            FindPatient(GetSelected());
+        return -1;
+    } catch (const EAbort&) {
+        Q_EMIT Changed();
+        throw Exception(QStringLiteral("#51400"));
+    }
+}
+
 void TListCommands::ShowMenu(const QPoint& position)
 {
+    const int current = CheckSelected();
     auto* menu = new QMenu(&m_list);
     menu->setAttribute(Qt::WA_DeleteOnClose);
     if (Has(Needs::Rows)) {
-        const int current = Has(Needs::Study) ? FindStudy(GetSelected()).status : -1;
         for (int state = 0; state < static_cast<int>(std::size(kStates)); ++state) {
             QAction* action = menu->addAction(
                 Text(kStates[state]), this, [this, state] { Guarded([&] { SetState(state); }); });

@@ -51,6 +51,8 @@ private:
 
     void ShowMenu(const QPoint& position);
     bool Has(Needs needs) const;
+    // The state of the single selected study, else -1. Raises when the database has no such row any more.
+    int CheckSelected();
 
     void SetState(int state);
     void ShowStudiesOfPatient();
