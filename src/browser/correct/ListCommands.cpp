@@ -122,7 +122,7 @@ int TListCommands::CheckSelected()
         return -1;
     } catch (const EAbort&) {
         Q_EMIT Changed();
-        throw Exception(QStringLiteral("#51400"));
+        throw Exception(Text(51400));
     }
 }
 
@@ -176,7 +176,7 @@ bool TListCommands::MayEnterPatient()
 void TListCommands::NewPatient()
 {
     if (!MayEnterPatient())
-        throw Exception(QStringLiteral("#51414"));
+        throw Exception(Text(51414));
     TNewPatientForm form(PatientTask::NewPatient, {}, TDBStudy(), m_window, m_list.window());
     if (form.exec() != QDialog::Accepted)
         return;
