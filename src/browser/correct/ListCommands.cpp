@@ -80,7 +80,10 @@ TListCommands::TListCommands(TDataSelector& list, TPicList& strip, IViewerWindow
     m_rest.setSingleShot(true);
     m_rest.setInterval(kRest);
     connect(&m_rest, &QTimer::timeout, this, [this] { Guarded([this] { SelectionRests(); }); });
-    connect(&list, &TDataSelector::FocusChanged, &m_rest, qOverload<>(&QTimer::start));
+    connect(&list, &TDataSelector::FocusChanged, this, [this] {
+        m_isFollowed = !HasLoadedImages();
+        m_rest.start();
+    });
     list.setContextMenuPolicy(Qt::CustomContextMenu);
     connect(&list, &QWidget::customContextMenuRequested, this,
         [this](const QPoint& position) { Guarded([&] { ShowMenu(m_list.mapToGlobal(position)); }); });
@@ -306,9 +309,10 @@ void TListCommands::SelectionRests()
 {
     const TImageKeys keys = GetSelected();
     if (!keys.studyInstanceUID.isEmpty()) {
-        if (HasLoadedImages())
+        if (!m_isFollowed)
             return;
-        AddToViewer(keys);
+        if (!HasLoadedImages())
+            AddToViewer(keys);
     }
     if (GUIConfig().TeskIntegration)
         WriteSelectionFile(keys);

@@ -74,4 +74,6 @@ private:
     TPicList& m_strip;
     IViewerWindow& m_window;
     QTimer m_rest;
+    // There were no images when the selection changed. Its own may come before it rests.
+    bool m_isFollowed = true;
 };
