@@ -311,8 +311,7 @@ void TListCommands::SelectionRests()
     if (!keys.studyInstanceUID.isEmpty()) {
         if (!m_isFollowed)
             return;
-        if (!HasLoadedImages())
-            AddToViewer(keys);
+        AddToViewer(keys);
     }
     if (GUIConfig().TeskIntegration)
         WriteSelectionFile(keys);

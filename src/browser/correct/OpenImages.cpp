@@ -7,8 +7,11 @@
 #include "foundation/identity/IDService.h"
 #include "foundation/services/PluginServices.h"
 #include "interfaces/Viewer.h"
+#include "viewer/index/WindowOf.h"
 #include "viewer/protocols/LayoutManager.h"
 #include "viewer/studies/UnsavedImages.h"
+
+#include <map>
 
 namespace {
 
@@ -73,8 +76,13 @@ void TOpenImages::Close(const std::shared_ptr<TSeries>& series)
         else
             going.push_back(image->GetIdentifiers());
     });
-    for (const TDicomIdfrs& image : going)
+    const auto connection = series->GetConnection();
+    QWidget* const place = connection ? connection->GetSeriesArea()->GetWidget()->window() : nullptr;
+    for (const TDicomIdfrs& image : going) {
         m_closed << image.GetSOPInstanceUID();
+        if (place)
+            m_places.insert(image.GetSOPInstanceUID(), place);
+    }
     if (isWhole)
         return GetDataContainer2().RemoveSeries(series);
     for (const TDicomIdfrs& image : going)
@@ -89,9 +97,15 @@ void TOpenImages::Reopen(IViewerWindow& window) const
     QHash<QString, const FoundImage*> byUID;
     for (const FoundImage& image : stored)
         byUID.insert(image.record.sopInstanceUID, &image);
-    TStudyTree tree;
+    // Those that no window showed come to one that shows their patient.
+    QWidget* const usual = m_places.isEmpty() ? window.GetWidget() : m_places.cbegin()->data();
+    std::map<QWidget*, TStudyTree> trees;
+    QSet<QString> added;
     const auto add = [&](const FoundImage& image) {
-        tree.Add(image.record, GetPaths().FindFullPath(image.file, true));
+        const QString& uid = image.record.sopInstanceUID;
+        if (!added.contains(uid))
+            trees[m_places.value(uid, usual)].Add(image.record, GetPaths().FindFullPath(image.file, true));
+        added.insert(uid);
     };
     for (const QString& uid : m_closed)
         if (const FoundImage* image = byUID.value(uid))
@@ -99,10 +113,10 @@ void TOpenImages::Reopen(IViewerWindow& window) const
     for (const FoundImage& image : stored)
         if (m_closedSeries.contains(image.record.seriesInstanceUID))
             add(image);
-    if (tree.IsEmpty())
-        return;
-    if (GetDataContainer2().SelectInstances([](const TInstance&) { return true; }).empty())
-        NewDataLoaded(window, tree);
-    else
-        LoadAllSeries(window, tree);
+
+    bool isAnyLoaded = !GetDataContainer2().SelectInstances([](const TInstance&) { return true; }).empty();
+    for (const auto& [place, tree] : trees) {
+        IViewerWindow* const shown = WindowOf(place);
+        (std::exchange(isAnyLoaded, true) ? LoadAllSeries : NewDataLoaded)(shown ? *shown : window, tree);
+    }
 }

@@ -4,14 +4,15 @@
 #include "database/connection/SqlFilter.h"
 
 #include <QHash>
+#include <QPointer>
 #include <QSet>
 #include <QStringList>
+#include <QWidget>
 
 #include <memory>
 #include <vector>
 
 class IViewerWindow;
-class QWidget;
 class TInstance;
 class TSeries;
 
@@ -26,7 +27,8 @@ public:
     // They leave the viewer, which keeps what the user did to them: afterwards their files hold images of
     // another patient. Those that are still being loaded don't come any more.
     void Close();
-    // Those that were closed are loaded anew from the database, in the order in which they were loaded.
+    // Those that were closed are loaded anew from the database, in the order in which they were loaded, each
+    // into the window that showed it. Others come to the given one.
     void Reopen(IViewerWindow& window) const;
 
 private:
@@ -34,7 +36,8 @@ private:
 
     TSqlFilter m_stored;
     std::vector<std::shared_ptr<TInstance>> m_images;
-    QHash<int, QString> m_series; // UIDs of all that are stored, by their keys
-    QStringList m_closed;         // the UIDs of the images
-    QSet<QString> m_closedSeries; // those that weren't complete yet
+    QHash<int, QString> m_series;               // UIDs of all that are stored, by their keys
+    QStringList m_closed;                       // the UIDs of the images
+    QHash<QString, QPointer<QWidget>> m_places; // the windows that showed them
+    QSet<QString> m_closedSeries;               // those that weren't complete yet
 };

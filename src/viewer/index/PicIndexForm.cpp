@@ -33,6 +33,12 @@ std::vector<std::shared_ptr<TSeries>> SeriesOf(int patientKey)
     return list;
 }
 
+bool IsShown(int patientKey)
+{
+    return std::ranges::any_of(
+        SeriesOf(patientKey), [](const auto& series) { return series->GetConnection() != nullptr; });
+}
+
 QString NameOf(const TDicomIdfrs& patient)
 {
     const QString name = PersonNameToDisplayText(patient.GetPatientName());
@@ -143,7 +149,11 @@ void TPicIndexForm::ListPatients()
     }
     if (m_patients->findData(m_index->GetPatientKey()) < 0) {
         const bool wasClosed = m_index->GetPatientKey() >= 0; // else this is the first one
-        m_index->SetPatient(patients.IsEmpty() ? -1 : patients[0]->GetKey());
+        const auto hidden =
+            std::ranges::find_if(patients, [](const auto& patient) { return !IsShown(patient->GetKey()); });
+        m_index->SetPatient(hidden != patients.end() ? (*hidden)->GetKey()
+                : patients.IsEmpty()                 ? -1
+                                                     : patients[0]->GetKey());
         if (wasClosed) // later: others may be closed with it
             QMetaObject::invokeMethod(
                 this, [this] { Guarded([this] { FillEmptyWindow(); }); }, Qt::QueuedConnection);
@@ -156,7 +166,8 @@ void TPicIndexForm::FillEmptyWindow()
 {
     IViewerWindow* const window = WindowOf(this);
     const auto container = FindService<IDataContainer2>();
-    if (!window || !container || !container->GetPatientsList().ContainsKey(m_index->GetPatientKey()))
+    if (!window || !container || !container->GetPatientsList().ContainsKey(m_index->GetPatientKey())
+        || IsShown(m_index->GetPatientKey())) // another window would lose its images
         return;
     ISeriesGrid& grid = window->GetSeriesGrid();
     for (int i = 0; i < grid.GetSeriesAreaCount(); ++i)
