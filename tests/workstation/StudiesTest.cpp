@@ -524,6 +524,32 @@ TEST_F(Studies, WhatIsStillLoadingComesAfterACorrectionAndOpenedFilesStay)
     }
 }
 
+TEST_F(Studies, ACorrectionLeavesEachWindowItsPatient)
+{
+    Store(MakeImage(1, 1));
+    TStudyTree tree;
+    AddStored(tree, 1);
+    LoadStudies(tree);
+    ASSERT_TRUE(WaitFor([] { return Shown(0) != nullptr; }));
+    IViewerWindow& second = GetViewerWindows()->CreateViewerWindow();
+    second.Show();
+    OpenFiles({PydicomFile("CT_small.dcm")}, &second);
+    const auto shown = [](IViewerWindow& window) {
+        const auto view = window.GetSeriesGrid().GetSeriesArea(0)->GetViewPort(0)->GetViewItem();
+        return view ? view->GetDataItem()->GetPatientID() : QString();
+    };
+    ASSERT_TRUE(WaitFor([&] { return shown(second) == "1CT1" && GetLoadActions().GetAll().empty(); }));
+
+    TOpenImages open(SelectByKeys({.patientName = "Doe^Jane", .patientID = "7"}, ImageLevel::Patient));
+    open.Close();
+    QCoreApplication::processEvents();
+    EXPECT_EQ(shown(second), "1CT1") << "the empty window has taken it";
+    open.Reopen(second); // from its patient list
+    EXPECT_TRUE(WaitFor([&] { return shown(*GetViewerWindows()->GetWindow(0)) == "7"; }));
+    EXPECT_EQ(shown(second), "1CT1");
+    second.Close();
+}
+
 TEST_F(Studies, AnImageThatWasMadeHereIsStoredBeforeItsPatientIsCorrected)
 {
     Store(MakeImage(1, 1));
