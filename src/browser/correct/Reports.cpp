@@ -1,5 +1,7 @@
 #include "browser/correct/Reports.h"
 
+#include "data/container/DataContainer.h"
+#include "data/container/PatientTree.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/correct/Corrections.h"
 #include "foundation/files/DefaultProgram.h"
@@ -41,6 +43,23 @@ bool IsOfficeRunning()
             name.open(QFile::ReadOnly) && name.readAll().contains("office"))
             return true;
     return false;
+}
+
+// Where its study is on display, the report stands beside the images at once.
+void AddToOpenStudy(const TUIDSet& report)
+{
+    const auto container = FindService<IDataContainer2>();
+    const auto study = container ? container->FindStudy(TDicomIdfrs::CreateForStudy(
+                           report.patientID, report.patientName, report.studyInstanceUID))
+                                 : nullptr;
+    bool isOpen = false;
+    if (study)
+        study->ForEachInstance([&](const auto&) { isOpen = true; });
+    if (isOpen)
+        container->GetDataLoader().Load({.fileName = report.storagePath,
+            .thumbnailFileName = report.smallPicPath,
+            .options = DataItemOption::NoHangingProtocol,
+            .loaded = true});
 }
 
 class TReport : public QObject
@@ -161,6 +180,7 @@ void TReport::Store(const QString& document, const QString& databaseFile, IDBSto
     WordDocumentToDicom(document, patient, object, study);
     store.Store(object);
     QFile::remove(document);
+    RunInMainThread([stored = store.GetResult()] { Guarded([&] { AddToOpenStudy(stored); }); });
 }
 
 // "20240302090507_1.2.3.dot": a UID comes from other machines, and must stay a part of the name.
