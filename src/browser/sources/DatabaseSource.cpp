@@ -47,10 +47,13 @@ FindRequest WithModality(FindRequest request)
 }
 
 // Studies of a database that can't be written to open all the same.
-void MarkAsSeen(const QString& studyInstanceUID)
+void MarkAsSeen(const TImageKeys& keys)
 {
     try {
-        GetDataBase()->UpdateStudyState({.studyInstanceUID = studyInstanceUID}, 1, true);
+        GetDataBase()->UpdateStudyState({.patientName = keys.patientName,
+                                            .patientID = keys.patientID,
+                                            .studyInstanceUID = keys.studyInstanceUID},
+            1, true);
     } catch (const Exception& error) {
         LogInformation(QStringLiteral("Study state"), error.Message());
     }
@@ -207,7 +210,7 @@ void TDicomDBSource::Move(
         throw EInOutError(Translated(QStringLiteral("#51044")));
 
     if (!keys.studyInstanceUID.isEmpty())
-        MarkAsSeen(keys.studyInstanceUID);
+        MarkAsSeen(keys);
     RunInMainThread([take = m_takeStudies, tree, stop] {
         if (!stop.stop_requested())
             take(*tree);
