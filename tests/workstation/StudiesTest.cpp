@@ -479,6 +479,28 @@ TEST_F(Studies, WhatIsDrawnStaysWithAnImageThatAnotherWorkstationCorrects)
     EXPECT_EQ(FindMeasurements(*Shown(0))->GetValues().calibration, 0.5);
 }
 
+TEST_F(Studies, ASeriesThatAnotherWorkstationCorrectsWhileItLoadsIsNotParted)
+{
+    const QStringList files = {Store(MakeImage(1, 1)).storagePath, Store(MakeImage(1, 2)).storagePath};
+    const auto load = [&](const QString& file) {
+        m_container->GetDataLoader().LoadNow(
+            {.fileName = file, .options = DataItemOption::FromStudyLoader, .loaded = true});
+    };
+    load(files[0]);
+    for (const QString& file : files) {
+        TDicomObject image;
+        image.LoadFromFile(file, {.loadPixelData = true});
+        image.Data().SetString(tag::PatientName, "Doe^Joanna");
+        image.SaveToFile(file);
+    }
+    load(files[1]);
+    ASSERT_TRUE(WaitFor([&] { return m_arrived.size() == 3; }));
+    const auto images = m_container->SelectInstances([](const TInstance&) { return true; });
+    ASSERT_EQ(images.size(), 2u);
+    for (const auto& image : images)
+        EXPECT_EQ(image->GetIdentifiers().GetPatientName(), "Doe^Joanna");
+}
+
 TEST_F(Studies, RadiographsOfASeriesLieTogetherAlsoAfterACorrection)
 {
     for (const auto& [study, number] : {std::pair(1, 1), std::pair(2, 1), std::pair(2, 2)})
