@@ -311,7 +311,8 @@ void TListCommands::SelectionRests()
     if (!keys.studyInstanceUID.isEmpty()) {
         if (!m_isFollowed)
             return;
-        AddToViewer(keys);
+        if (!HasLoadedImages())
+            AddToViewer(keys);
     }
     if (GUIConfig().TeskIntegration)
         WriteSelectionFile(keys);
