@@ -67,6 +67,11 @@ void DropOn(ISeriesArea& area, const QMimeData& data)
     const auto series = instance ? instance->GetSeries() : nullptr;
     if (!series || (area.GetConnection() && area.GetConnection() == series->GetConnection()))
         return;
-    if (const auto connection = series->Connect(&area))
-        area.ShowView(connection->GetViews().IndexOfKey(instance->GetKey()));
+    const auto connection = series->Connect(&area);
+    if (!connection)
+        return;
+    area.ShowView(connection->GetViews().IndexOfKey(instance->GetKey()));
+    IViewerWindow* const window = area.GetSeriesGrid()->GetOwner();
+    if (window && !window->GetWidget()->isActiveWindow())
+        window->BringToFront(); // keys and panels go to the image, also when it comes from another window
 }

@@ -1,6 +1,7 @@
 #include "viewer/window/ViewerWindow.h"
 
 #include "data/container/PatientTree.h"
+#include "data/container/StudyLoader.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
@@ -227,6 +228,7 @@ void TViewerWindow::closeEvent(QCloseEvent* event)
             SaveDockLayout(*this);
         });
     Guarded([this] {
+        LeaveFormerRequests(m_tag);
         m_grid->ClearAll();
         const auto gui = GetGUIManager();
         if (const ISeriesArea* active = gui->GetActiveSeriesArea();
