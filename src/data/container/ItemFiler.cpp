@@ -45,10 +45,41 @@ void TItemFiler::File(const LoadItem& request, const std::shared_ptr<IDataItem>&
     const auto image = Supports<IImageItem>(item);
     if (!image)
         return FileDocument(request, item);
+    if (request.loaded)
+        ReloadCorrected(request, TDicomIdfrs::CreateForItem(*item));
     action.TellFirstItem(*item);
     const auto instance = FileImage(request, image);
     if (request.action->GetShowWhenLoaded() && CanBeViewed(*image))
         RememberToShow(request.action, instance);
+}
+
+void TItemFiler::ReloadCorrected(const LoadItem& request, const TDicomIdfrs& identifiers)
+{
+    if (m_owner.FindSeries(identifiers))
+        return; // its first image has looked
+    const auto former = m_owner.SelectInstances([keys = KeysOf(identifiers)](const TInstance& image) {
+        return image.GetKeys().study == keys.study && image.GetKeys().patient != keys.patient
+            && image.GetDataItem()->GetLoaded();
+    });
+    const bool isCorrected = std::ranges::any_of(former, [](const auto& image) {
+        const auto source = Supports<ISourceFile>(image->GetDataItem());
+        return source && !source->IsIntact() && QFileInfo::exists(image->GetDataItem()->GetFileName());
+    });
+    if (!isCorrected)
+        return;
+    TLoadAction& action = *request.action;
+    if (action.GetExpectedCount() >= 0)
+        action.SetExpectedCount(action.GetExpectedCount() + static_cast<int>(former.size()));
+    for (const auto& image : former) {
+        const std::shared_ptr<IDataItem> item = image->GetDataItem();
+        m_owner.RemoveInstance(image->GetIdentifiers());
+        m_owner.GetDataLoader().Load({.fileName = item->GetFileName(),
+            .fullPath = item->GetFullPath(),
+            .action = request.action,
+            .options = item->GetOptions(),
+            .loaded = true,
+            .studyRelation = item->GetStudyRelation()});
+    }
 }
 
 std::shared_ptr<TInstance> TItemFiler::FileImage(

@@ -35,14 +35,25 @@ std::vector<std::shared_ptr<TSeries>> SeriesOf(int patientKey)
     return list;
 }
 
-// Rather one with images than the one for whom some are awaited. -1 without any.
+bool IsShown(int patientKey)
+{
+    return std::ranges::any_of(
+        SeriesOf(patientKey), [](const auto& series) { return series->GetConnection() != nullptr; });
+}
+
+// Rather one with images than the one for whom some are awaited, and rather one whom no window shows. -1
+// without any.
 int FirstPatient(const TPatientsList& list)
 {
     const auto patients = list.GetReadAccess();
-    for (const auto& patient : patients)
-        if (std::ranges::any_of(SeriesOf(patient->GetKey()), [](const auto& s) { return HasImages(*s); }))
-            return patient->GetKey();
-    return patients.IsEmpty() ? -1 : patients[0]->GetKey();
+    const auto rank = [](const auto& patient) {
+        const int key = patient->GetKey();
+        const bool hasImages =
+            std::ranges::any_of(SeriesOf(key), [](const auto& series) { return HasImages(*series); });
+        return !hasImages ? 0 : IsShown(key) ? 1 : 2;
+    };
+    const auto first = std::ranges::max_element(patients, {}, rank);
+    return first == patients.end() ? -1 : (*first)->GetKey();
 }
 
 QString NameOf(const TDicomIdfrs& patient)
@@ -168,7 +179,8 @@ void TPicIndexForm::FillEmptyWindow()
 {
     IViewerWindow* const window = WindowOf(this);
     const auto container = FindService<IDataContainer2>();
-    if (!window || !container || !container->GetPatientsList().ContainsKey(m_index->GetPatientKey()))
+    if (!window || !container || !container->GetPatientsList().ContainsKey(m_index->GetPatientKey())
+        || IsShown(m_index->GetPatientKey())) // another window would lose its images
         return;
     ISeriesGrid& grid = window->GetSeriesGrid();
     for (int i = 0; i < grid.GetSeriesAreaCount(); ++i)
