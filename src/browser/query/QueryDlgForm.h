@@ -76,6 +76,7 @@ private:
     void RefreshDatabase();
     void SearchEnded(PageIndex index);
     void RetrieveEnded(PageIndex index, bool isComplete);
+    bool HasUserTurnedFrom(PageIndex index) const;
     void ShowStatus(const QString& text);
 
     void OpenDatabase();
