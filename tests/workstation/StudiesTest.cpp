@@ -28,6 +28,7 @@
 #include "workstation/StartUp.h"
 
 #include <QApplication>
+#include <QCheckBox>
 #include <QDir>
 #include <QTimer>
 #include <QTreeWidget>
@@ -398,6 +399,42 @@ TEST_F(Studies, AnotherPatientTakesNoDrawingsAway)
             CloseAllPatients(nullptr);
         }
     }
+}
+
+TEST_F(Studies, RetrievesCloseNeitherWhatIsDrawnMeanwhileNorWhatIsAskedForLater)
+{
+    OpenFiles({MakeImage(1, 1)});
+    ASSERT_TRUE(WaitFor([&] { return Shown(0) != nullptr && GetLoadActions().GetAll().empty(); }));
+    TStudyOpener opener(*GetViewerWindows()->GetWindow(0), nullptr);
+    QCheckBox closes;
+    closes.setChecked(true);
+    const PrepareRequest prepare = opener.PreparerFor(&closes);
+    const auto retrieve = [&](const std::stop_source& source, int study) {
+        const auto request = TLoadAction::CreateForStudy(study);
+        prepare(request, source.get_token());
+        GetLoadActions().Add(request);
+        return request;
+    };
+    const std::stop_source first;
+    const std::stop_source second;
+    const auto earlier = retrieve(first, 11);
+    const auto later = retrieve(second, 12);
+    EditValues(
+        *FindMeasurements(*Shown(0)), nullptr, [](MeasurementValues& values) { values.calibration = 0.5; });
+    const auto item = Shown(0)->GetDataItem();
+
+    earlier->TellFirstItem(*item);
+    EXPECT_EQ(m_container->GetUnsavedInstances().size(), 1u) << "drawn on since the user was asked";
+    EXPECT_FALSE(later->GetStopped());
+    later->TellFirstItem(*item);
+    EXPECT_TRUE(earlier->GetStopped());
+    // The first one goes on with its next study, beside the patient who was asked for last.
+    const auto next = retrieve(first, 13);
+    next->TellFirstItem(*item);
+    EXPECT_FALSE(later->GetStopped());
+
+    AnswerNextQuestion(true, false);
+    CloseAllPatients(nullptr);
 }
 
 TEST_F(Studies, OpenedFilesAreStoredAsTheyAreUnlessTheyWereReplaced)

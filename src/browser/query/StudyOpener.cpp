@@ -48,13 +48,15 @@ struct TStudyOpener::Closing
     {
         if (std::exchange(isDone, true))
             return;
-        // What was asked for before and hasn't come yet would stand among the new images.
-        for (const auto& action : GetLoadActions().GetAll())
-            if (std::ranges::find(requests, action) == requests.end()) {
-                action->SetStopped(true);
-                GetLoadActions().Remove(action);
-            }
-        CloseFormerPatients(*RequireService<IDataContainer2>("IDataContainer2"));
+        // What was asked for before and hasn't come yet would stand among the new images. What was asked for
+        // later stays: the user wants to see that last.
+        for (const auto& action : GetLoadActions().GetAll()) {
+            if (std::ranges::find(requests, action) != requests.end())
+                break;
+            action->SetStopped(true);
+            GetLoadActions().Remove(action);
+        }
+        CloseFormerPatients(*RequireService<IDataContainer2>("IDataContainer2"), HasOwnChanges);
     }
 };
 
@@ -81,16 +83,18 @@ void TStudyOpener::Prepare(
     const std::shared_ptr<TLoadAction>& request, const std::stop_token& retrieve, bool closesLoaded)
 {
     request->SetWindowTag(m_window.GetWindowTag());
-    if (m_lastRetrieve != retrieve) {
+    auto known = std::ranges::find(m_retrieves, retrieve, &Retrieve::token);
+    if (known == m_retrieves.end()) {
         if (closesLoaded && !MayCloseLoaded(m_list))
             throw EMoveCancelled(QStringLiteral("The loaded images stay."));
-        m_lastRetrieve = retrieve;
-        m_closing = closesLoaded ? std::make_shared<Closing>() : nullptr;
+        std::erase_if(m_retrieves, [](const Retrieve& other) { return !other.token.stop_possible(); });
+        m_retrieves.push_back({retrieve, closesLoaded ? std::make_shared<Closing>() : nullptr});
+        known = std::prev(m_retrieves.end());
     }
-    if (!m_closing)
+    if (!known->closing)
         return;
-    m_closing->requests.push_back(request);
-    request->SetOnFirstItem([closing = m_closing](const IDataItem&) { closing->Run(); });
+    known->closing->requests.push_back(request);
+    request->SetOnFirstItem([closing = known->closing](const IDataItem&) { closing->Run(); });
 }
 
 void TStudyOpener::Gather(const TStudyTree& tree)
