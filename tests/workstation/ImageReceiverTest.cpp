@@ -112,13 +112,16 @@ TEST_F(ImageReceiver, RefusesWhatWouldLandWithTheWrongPatientOrNowhere)
     EXPECT_NE(Send({{tag::SOPInstanceUID, "1.2.3"}, {tag::PatientID, "another"}}), "");
     EXPECT_NE(Send({{tag::SOPInstanceUID, "1.2.3"}, {tag::SeriesInstanceUID, "1.9"}}), "");
     EXPECT_NE(Send({{tag::SOPInstanceUID, "1.2.4"}, {tag::StudyInstanceUID, ""}}), "");
+    EXPECT_NE(Send({{tag::SOPInstanceUID, "1.2.3"}, {tag::PatientName, "CompressedSamples^CT"}}), "");
+    EXPECT_EQ(Send({{tag::SOPInstanceUID, "1.2.3"}, {tag::PatientName, "CompressedSamples^CT1^^"}}), "")
+        << "an archive may write the empty parts of a name";
     EXPECT_EQ(ImageCount(), 1);
 
     DBPreferences().DBFile = m_folder.filePath("gone.gdb");
     EXPECT_NE(Send({{tag::SOPInstanceUID, "1.2.5"}}), "");
     DBPreferences().DBFile = m_database;
     EXPECT_EQ(Send({{tag::SOPInstanceUID, "1.2.5"}}), "") << "the sender tries again";
-    EXPECT_TRUE(WaitFor([&] { return m_notices.size() == 2; }));
+    EXPECT_TRUE(WaitFor([&] { return m_notices.size() == 3; }));
 }
 
 TEST_F(ImageReceiver, RefusesAnotherPictureUnderTheUidOfAStoredOne)
