@@ -55,6 +55,7 @@ private:
         QWidget* choice = nullptr; // of the database, node or disc
         QCheckBox* closesLoaded = nullptr;
         QPushButton* retrieve = nullptr;
+        bool lacksImages = false; // after one of several retrieves that run at once
     };
 
     void MakeLocalPage();
