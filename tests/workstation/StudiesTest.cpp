@@ -1,6 +1,8 @@
 // Studies on their way from the image store to the screen, and images that aren't stored yet.
 
 #include "browser/correct/OpenImages.h"
+#include "browser/list/DataSelector.h"
+#include "browser/query/QueryDlgForm.h"
 #include "browser/query/StudyOpener.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
@@ -15,6 +17,7 @@
 #include "foundation/services/Messages.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/FullPath.h"
+#include "interfaces/PatientLists.h"
 #include "interfaces/SmallPic.h"
 #include "interfaces/ViewItem.h"
 #include "support/TestFiles.h"
@@ -27,9 +30,11 @@
 #include "workstation/MainForm.h"
 #include "workstation/StartUp.h"
 
+#include <QAbstractItemView>
 #include <QApplication>
 #include <QCheckBox>
 #include <QDir>
+#include <QTabBar>
 #include <QTimer>
 #include <QTreeWidget>
 
@@ -435,6 +440,35 @@ TEST_F(Studies, RetrievesCloseNeitherWhatIsDrawnMeanwhileNorWhatIsAskedForLater)
 
     AnswerNextQuestion(true, false);
     CloseAllPatients(nullptr);
+}
+
+TEST_F(Studies, ThePatientListClosesAfterOpeningUnlessTheUserIsSearching)
+{
+    Store(MakeImage(1, 1));
+    const auto lists = RequireService<IPatientLists>("IPatientLists");
+    lists->ShowAndSearch(*GetViewerWindows()->GetWindow(0));
+    const auto windows = QApplication::topLevelWidgets();
+    const auto form = std::ranges::find_if(
+        windows, [](const QWidget* window) { return qobject_cast<const TQueryDlgForm*>(window); });
+    ASSERT_NE(form, windows.end());
+    auto* tabs = (*form)->findChild<QTabBar*>();
+    const auto all = (*form)->findChildren<TDataSelector*>();
+    auto* list = *std::ranges::find_if(all, &QWidget::isVisible);
+    for (const bool isSearching : {true, false}) {
+        SCOPED_TRACE(isSearching);
+        tabs->setCurrentIndex(0);
+        ASSERT_TRUE(
+            WaitFor([&] { return !list->GetRows().IsSearching() && list->GetRows().GetTopRowCount() == 1; }));
+        auto* rows = list->findChild<QAbstractItemView*>();
+        rows->setFocus();
+        rows->selectAll();
+        list->MoveSelected();
+        if (isSearching)
+            tabs->setCurrentIndex(1); // on another station
+        ASSERT_TRUE(WaitFor([&] { return !list->GetRows().IsRetrieving(); }));
+        QApplication::processEvents();
+        EXPECT_EQ((*form)->isVisible(), isSearching);
+    }
 }
 
 TEST_F(Studies, OpenedFilesAreStoredAsTheyAreUnlessTheyWereReplaced)
