@@ -130,6 +130,7 @@ TEST_F(ImageReceiver, RefusesAnotherPictureUnderTheUidOfAStoredOne)
     EXPECT_NE(Send({{tag::SOPInstanceUID, "1.2.3"}}, true), "") << "its sender may have the only one";
     EXPECT_EQ(Send({{tag::SOPInstanceUID, "1.2.3"}, {tag::StudyDescription, "Head"}}), "");
     EXPECT_EQ(ImageCount(), 1);
+    EXPECT_TRUE(WaitFor([&] { return m_notices.size() == 2; }));
 }
 
 TEST_F(ImageReceiver, FollowsItsSettings)
