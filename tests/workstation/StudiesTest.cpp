@@ -433,13 +433,18 @@ TEST_F(Studies, RetrievesCloseNeitherWhatIsDrawnMeanwhileNorWhatIsAskedForLater)
     EXPECT_FALSE(later->GetStopped());
     later->TellFirstItem(*item);
     EXPECT_TRUE(earlier->GetStopped());
-    // The first one goes on with its next study, beside the patient who was asked for last.
-    const auto next = retrieve(first, 13);
-    next->TellFirstItem(*item);
-    EXPECT_FALSE(later->GetStopped());
 
     AnswerNextQuestion(true, false);
     CloseAllPatients(nullptr);
+
+    // One that was overtaken before its first image goes on with its next study.
+    const std::stop_source third;
+    const std::stop_source fourth;
+    retrieve(third, 13);
+    const auto last = retrieve(fourth, 14);
+    last->TellFirstItem(*item);
+    retrieve(third, 15)->TellFirstItem(*item);
+    EXPECT_FALSE(last->GetStopped());
 }
 
 TEST_F(Studies, ThePatientListClosesAfterOpeningUnlessTheUserIsSearching)

@@ -41,13 +41,15 @@ bool MayCloseLoaded(QWidget* parent)
 // What a retrieve closes when its first image is there.
 struct TStudyOpener::Closing
 {
+    int number;                                         // of the retrieve
+    std::shared_ptr<int> last;                          // that has closed what was loaded
     std::vector<std::shared_ptr<TLoadAction>> requests; // of the retrieve
-    bool isDone = false;
 
     void Run()
     {
-        if (std::exchange(isDone, true))
+        if (number <= *last)
             return;
+        *last = number;
         // What was asked for before and hasn't come yet would stand among the new images. What was asked for
         // later stays: the user wants to see that last.
         for (const auto& action : GetLoadActions().GetAll()) {
@@ -88,7 +90,9 @@ void TStudyOpener::Prepare(
         if (closesLoaded && !MayCloseLoaded(m_list))
             throw EMoveCancelled(QStringLiteral("The loaded images stay."));
         std::erase_if(m_retrieves, [](const Retrieve& other) { return !other.token.stop_possible(); });
-        m_retrieves.push_back({retrieve, closesLoaded ? std::make_shared<Closing>() : nullptr});
+        const auto closing =
+            closesLoaded ? std::make_shared<Closing>(Closing{++m_count, m_lastClosing, {}}) : nullptr;
+        m_retrieves.push_back({retrieve, closing});
         known = std::prev(m_retrieves.end());
     }
     if (!known->closing)

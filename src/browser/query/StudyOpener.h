@@ -41,4 +41,6 @@ private:
     QWidget* m_list;
     TStudyTree m_gathered;
     std::vector<Retrieve> m_retrieves; // several may run at once
+    int m_count = 0;                   // of those that close what is loaded
+    const std::shared_ptr<int> m_lastClosing = std::make_shared<int>(0);
 };
