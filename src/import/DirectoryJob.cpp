@@ -3,11 +3,13 @@
 #include "data/codecs/LegacyCompressedFile.h"
 #include "database/records/Stations.h"
 #include "database/store/Companions.h"
+#include "foundation/dicom/DicomException.h"
 #include "foundation/files/TextFileWriter.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
 #include "frame/services/ServiceAccessors.h"
+#include "import/DicomConversion.h"
 #include "interfaces/DataBase.h"
 #include "network/services/StoreImages.h"
 
@@ -76,6 +78,13 @@ constexpr std::pair<Outcome, const char*> kSummary[] = {
     {Outcome::NotExpanded, " File(s) decompressing failed."},
 };
 
+// What the reader found in the place of a header tells nobody that a photo is a photo.
+QString DescribeUnreadable(const QString& file, const EDicomException& error)
+{
+    return CanBeConverted(file) ? QStringLiteral("No DICOM file: \"Open files...\" adds it to a patient.")
+                                : error.Message();
+}
+
 QString DescribeLast(const IDBStore& store, const QString& file)
 {
     const TUIDSet& last = store.GetResult();
@@ -119,6 +128,9 @@ void FolderStore::Store(const QString& file)
     } catch (const EDBStoreSOPInstanceAlreadyExists&) {
         m_log(QStringLiteral("SOPInstanceUID exists - ") + DescribeLast(*m_store, file));
         outcome = Outcome::Skipped;
+    } catch (const EDicomException& error) {
+        m_log(QStringLiteral("Failed - %1  %2")
+                  .arg(DescribeUnreadable(file, error), DescribeLast(*m_store, file)));
     } catch (const std::exception& error) {
         m_log(QStringLiteral("Failed - %1  %2")
                   .arg(QString::fromUtf8(error.what()), DescribeLast(*m_store, file)));
@@ -164,8 +176,8 @@ QString FormatSize(std::int64_t bytes)
 
 void TDirectoryJob::Start(Work work)
 {
-    m_stop = {};
-    Update([](DirectoryJobState& state) {
+    Update([this](DirectoryJobState& state) {
+        m_stop = {};
         state.isRunning = true;
         state.done = state.count = 0;
     });
@@ -180,8 +192,8 @@ void TDirectoryJob::Run(const Job& job)
         Log(QStringLiteral("Failed: ") + QString::fromUtf8(error.what()));
         LogRule('=');
     }
-    Update([](DirectoryJobState& state) {
-        state.isRunning = false;
+    Update([&](DirectoryJobState& state) {
+        state.isRunning = !IsLatest(job.stop);
         state.file.clear();
     });
 }
@@ -272,7 +284,8 @@ void TDirectoryJob::ScanFolder(const DirectoryScanRequest& request, const std::s
                 .arg(FormatSize(found.size), FormatSize(std::max<std::int64_t>(*free - kUsualReserve, 0))));
     LogRule('-');
     Update([&](DirectoryJobState& state) {
-        state.found = std::make_shared<DirectoryScanResult>(std::move(found));
+        if (IsLatest(stop)) // else these are files of a folder that the user has left
+            state.found = std::make_shared<DirectoryScanResult>(std::move(found));
     });
 }
 

@@ -188,6 +188,14 @@ void TFileImport::Execute(const FileImportRequest& request)
     m_worker.Enqueue(run);
 }
 
+bool TFileImport::IsIdle() const
+{
+    if (!m_worker.IsIdle())
+        return false;
+    const auto load = m_lastLoad.load().lock();
+    return !load || !load->IsPending() || load->GetStopped();
+}
+
 void TFileImport::Work(const std::shared_ptr<Run>& run, const std::stop_token& stop)
 {
     run->progress.emplace();
@@ -213,6 +221,7 @@ void TFileImport::Work(const std::shared_ptr<Run>& run, const std::stop_token& s
         run->End();
     });
     GetLoadActions().Add(action);
+    m_lastLoad = action;
     IDataLoader& loader = RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader();
     for (const Run::File& file : run->files)
         loader.Load(

@@ -15,6 +15,7 @@
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/services/Messages.h"
+#include "frame/actions/PluginManager.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/FullPath.h"
 #include "interfaces/PatientLists.h"
@@ -284,6 +285,59 @@ TEST_F(Studies, UnsavedImagesStayUntilTheyAreStoredOrGivenUp)
     AnswerNextQuestion(true, false);
     CloseAllPatients(nullptr);
     EXPECT_EQ(count(), 0u);
+}
+
+TEST_F(Studies, WhatIsStillBeingOpenedIsStoredWithTheOthers)
+{
+    const QStringList files{MakeImage(1, 1), MakeImage(1, 2), MakeImage(1, 3)};
+    const auto action = TLoadAction::CreateForFiles(files.join('|'));
+    GetLoadActions().Add(action);
+    const auto load = [&](int i) {
+        m_container->GetDataLoader().LoadNow(
+            {.fileName = files[i], .action = action, .options = DataItemOption::OpenedFile});
+    };
+    load(0);
+    AnswerNextQuestion(true);
+    QTimer::singleShot(0, [&] { load(1); });
+    QTimer::singleShot(100, [&] { load(2); }); // from a slow disc
+    ClosePatient(GetIDService().GetPatientKey("7", "Doe^Jane"), nullptr);
+    int stored = 0;
+    GetDataBase()->ForEachImage({.studyInstanceUID = "1"}, [&](auto...) { ++stored; });
+    EXPECT_EQ(stored, 3);
+    EXPECT_TRUE(m_container->GetUnsavedInstances().empty());
+}
+
+TEST_F(Studies, WhatTheUserHasSavedIsStoredBeforeItCloses)
+{
+    QStringList files;
+    for (int i = 1; i <= 10; ++i)
+        files << MakeImage(1, i);
+    OpenFiles(files);
+    ASSERT_TRUE(WaitFor([] { return GetLoadActions().GetAll().empty(); }));
+    GetPluginManager()->FindCommand("actSaveAll")->run({.window = *GetViewerWindows()->GetWindow(0)});
+    EXPECT_FALSE(AsksBeforeClosing());
+    int stored = 0;
+    GetDataBase()->ForEachImage({.studyInstanceUID = "1"}, [&](auto...) { ++stored; });
+    EXPECT_EQ(stored, files.size());
+}
+
+TEST_F(Studies, WhatIsDrawnOnImagesOfADiscIsAskedAbout)
+{
+    for (const bool isDrawnOn : {false, true}) {
+        for (int i = 1; i <= 2; ++i)
+            m_container->GetDataLoader().LoadNow(
+                {.fileName = MakeImage(1, i), .options = DataItemOption::FromMedium});
+        ASSERT_TRUE(WaitFor([] { return Shown(0) != nullptr; }));
+        if (isDrawnOn)
+            EditValues(*FindMeasurements(*Shown(0)), nullptr,
+                [](MeasurementValues& values) { values.calibration = 0.5; });
+        EXPECT_EQ(AsksBeforeClosing(), isDrawnOn);
+    }
+    AnswerNextQuestion(true);
+    GetViewerWindows()->GetWindow(0)->Close();
+    int stored = 0;
+    GetDataBase()->ForEachImage({.studyInstanceUID = "1"}, [&](auto...) { ++stored; });
+    EXPECT_EQ(stored, 2) << "the whole series";
 }
 
 TEST_F(Studies, AStoredImageOpenedByItsFileKeepsMeasurements)

@@ -1,6 +1,7 @@
 #include "viewer/window/ViewerWindow.h"
 
 #include "data/container/PatientTree.h"
+#include "data/container/StudyLoader.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
@@ -210,7 +211,8 @@ bool TViewerWindow::MayClose()
             return;
         }
         const auto container = m_onClose ? FindService<IDataContainer2>() : nullptr;
-        mayClose = !container || MayGo(container->GetUnsavedInstances(), this);
+        mayClose = !container
+            || MayGo([&] { return container->SelectInstances([](const TInstance&) { return true; }); }, this);
     });
     return mayClose;
 }
@@ -227,6 +229,7 @@ void TViewerWindow::closeEvent(QCloseEvent* event)
             SaveDockLayout(*this);
         });
     Guarded([this] {
+        LeaveFormerRequests(m_tag);
         m_grid->ClearAll();
         const auto gui = GetGUIManager();
         if (const ISeriesArea* active = gui->GetActiveSeriesArea();
