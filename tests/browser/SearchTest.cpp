@@ -162,6 +162,32 @@ TEST(Search, RequestsNameWhatLiesAboveAndNeverAskForEverything)
     }
 }
 
+TEST(Search, RequestsLeaveRoomForAnswersInAnyAlphabet)
+{
+    struct Case
+    {
+        const char* name;
+        int depth;
+        const char* characterSet; // a node may use it for what it answers
+    };
+    const Case cases[] = {
+        {"Mueller", 0, "ISO_IR 192"}, {"M\u00FCller", 0, "ISO_IR 100"}, // old nodes don't find it otherwise
+        {"\u0418\u0432\u0430\u043D\u043E\u0432", 0, "ISO_IR 192"},
+        {"M\u00FCller", 1, "ISO_IR 192"}, // the name isn't asked for any more
+    };
+    for (const Case& c : cases) {
+        const TQueryItems patient =
+            Row({{tag::PatientName, c.name}, {tag::PatientID, "7"}, {tag::StudyInstanceUID, "1"}});
+        const FindRequest request = c.depth == 0
+            ? FindRequest{vkPatientStudyView, 0, {}, Row({{tag::PatientName, c.name}})}
+            : FindRequest{vkPatientStudyView, 1, {patient}, {}};
+        const auto identifiers = MakeFindRequest(request, {.isNode = true});
+        EXPECT_EQ(identifiers->GetString(tag::SpecificCharacterSet), c.characterSet) << c.name << c.depth;
+        if (c.depth == 0)
+            EXPECT_EQ(identifiers->GetString(tag::PatientName), c.name);
+    }
+}
+
 TEST(Search, AnswersOfOtherPatientsAreDropped)
 {
     const auto isTaken = [](const TQueryItems& patient, const char* name, const char* id) {

@@ -47,10 +47,15 @@ protected:
     }
 
     // A small CT slice with other values; answers the error of the sending.
-    QString Send(std::initializer_list<std::pair<DicomTag, QString>> values)
+    QString Send(std::initializer_list<std::pair<DicomTag, QString>> values, bool hasOtherPixels = false)
     {
         TDicomObject image;
-        image.LoadFromFile(PydicomFile("CT_small.dcm"));
+        image.LoadFromFile(PydicomFile("CT_small.dcm"), {.loadPixelData = true});
+        if (hasOtherPixels) {
+            QByteArray pixels = image.Data().Find(tag::PixelData)->GetRawData();
+            std::ranges::reverse(pixels);
+            image.Data().Put(TElement::CreateFromData(tag::PixelData, pixels, VR::OW));
+        }
         for (const auto& [tag, value] : values)
             image.Data().SetString(tag, value);
         const QString file = m_folder.filePath("sent.dcm");
@@ -107,12 +112,24 @@ TEST_F(ImageReceiver, RefusesWhatWouldLandWithTheWrongPatientOrNowhere)
     EXPECT_NE(Send({{tag::SOPInstanceUID, "1.2.3"}, {tag::PatientID, "another"}}), "");
     EXPECT_NE(Send({{tag::SOPInstanceUID, "1.2.3"}, {tag::SeriesInstanceUID, "1.9"}}), "");
     EXPECT_NE(Send({{tag::SOPInstanceUID, "1.2.4"}, {tag::StudyInstanceUID, ""}}), "");
+    EXPECT_NE(Send({{tag::SOPInstanceUID, "1.2.3"}, {tag::PatientName, "CompressedSamples^CT"}}), "");
+    EXPECT_EQ(Send({{tag::SOPInstanceUID, "1.2.3"}, {tag::PatientName, "CompressedSamples^CT1^^"}}), "")
+        << "an archive may write the empty parts of a name";
     EXPECT_EQ(ImageCount(), 1);
 
     DBPreferences().DBFile = m_folder.filePath("gone.gdb");
     EXPECT_NE(Send({{tag::SOPInstanceUID, "1.2.5"}}), "");
     DBPreferences().DBFile = m_database;
     EXPECT_EQ(Send({{tag::SOPInstanceUID, "1.2.5"}}), "") << "the sender tries again";
+    EXPECT_TRUE(WaitFor([&] { return m_notices.size() == 3; }));
+}
+
+TEST_F(ImageReceiver, RefusesAnotherPictureUnderTheUidOfAStoredOne)
+{
+    ASSERT_EQ(Send({{tag::SOPInstanceUID, "1.2.3"}}), "");
+    EXPECT_NE(Send({{tag::SOPInstanceUID, "1.2.3"}}, true), "") << "its sender may have the only one";
+    EXPECT_EQ(Send({{tag::SOPInstanceUID, "1.2.3"}, {tag::StudyDescription, "Head"}}), "");
+    EXPECT_EQ(ImageCount(), 1);
     EXPECT_TRUE(WaitFor([&] { return m_notices.size() == 2; }));
 }
 

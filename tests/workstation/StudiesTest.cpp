@@ -1,6 +1,8 @@
 // Studies on their way from the image store to the screen, and images that aren't stored yet.
 
 #include "browser/correct/OpenImages.h"
+#include "browser/list/DataSelector.h"
+#include "browser/query/QueryDlgForm.h"
 #include "browser/query/StudyOpener.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
@@ -16,6 +18,7 @@
 #include "frame/actions/PluginManager.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/FullPath.h"
+#include "interfaces/PatientLists.h"
 #include "interfaces/SmallPic.h"
 #include "interfaces/ViewItem.h"
 #include "support/TestFiles.h"
@@ -28,8 +31,11 @@
 #include "workstation/MainForm.h"
 #include "workstation/StartUp.h"
 
+#include <QAbstractItemView>
 #include <QApplication>
+#include <QCheckBox>
 #include <QDir>
+#include <QTabBar>
 #include <QTimer>
 #include <QTreeWidget>
 
@@ -451,6 +457,76 @@ TEST_F(Studies, AnotherPatientTakesNoDrawingsAway)
             AnswerNextQuestion(true, false);
             CloseAllPatients(nullptr);
         }
+    }
+}
+
+TEST_F(Studies, RetrievesCloseNeitherWhatIsDrawnMeanwhileNorWhatIsAskedForLater)
+{
+    OpenFiles({MakeImage(1, 1)});
+    ASSERT_TRUE(WaitFor([&] { return Shown(0) != nullptr && GetLoadActions().GetAll().empty(); }));
+    TStudyOpener opener(*GetViewerWindows()->GetWindow(0), nullptr);
+    QCheckBox closes;
+    closes.setChecked(true);
+    const PrepareRequest prepare = opener.PreparerFor(&closes);
+    const auto retrieve = [&](const std::stop_source& source, int study) {
+        const auto request = TLoadAction::CreateForStudy(study);
+        prepare(request, source.get_token());
+        GetLoadActions().Add(request);
+        return request;
+    };
+    const std::stop_source first;
+    const std::stop_source second;
+    const auto earlier = retrieve(first, 11);
+    const auto later = retrieve(second, 12);
+    EditValues(
+        *FindMeasurements(*Shown(0)), nullptr, [](MeasurementValues& values) { values.calibration = 0.5; });
+    const auto item = Shown(0)->GetDataItem();
+
+    earlier->TellFirstItem(*item);
+    EXPECT_EQ(m_container->GetUnsavedInstances().size(), 1u) << "drawn on since the user was asked";
+    EXPECT_FALSE(later->GetStopped());
+    later->TellFirstItem(*item);
+    EXPECT_TRUE(earlier->GetStopped());
+
+    AnswerNextQuestion(true, false);
+    CloseAllPatients(nullptr);
+
+    // One that was overtaken before its first image goes on with its next study.
+    const std::stop_source third;
+    const std::stop_source fourth;
+    retrieve(third, 13);
+    const auto last = retrieve(fourth, 14);
+    last->TellFirstItem(*item);
+    retrieve(third, 15)->TellFirstItem(*item);
+    EXPECT_FALSE(last->GetStopped());
+}
+
+TEST_F(Studies, ThePatientListClosesAfterOpeningUnlessTheUserIsSearching)
+{
+    Store(MakeImage(1, 1));
+    const auto lists = RequireService<IPatientLists>("IPatientLists");
+    lists->ShowAndSearch(*GetViewerWindows()->GetWindow(0));
+    const auto windows = QApplication::topLevelWidgets();
+    const auto form = std::ranges::find_if(
+        windows, [](const QWidget* window) { return qobject_cast<const TQueryDlgForm*>(window); });
+    ASSERT_NE(form, windows.end());
+    auto* tabs = (*form)->findChild<QTabBar*>();
+    const auto all = (*form)->findChildren<TDataSelector*>();
+    auto* list = *std::ranges::find_if(all, &QWidget::isVisible);
+    for (const bool isSearching : {true, false}) {
+        SCOPED_TRACE(isSearching);
+        tabs->setCurrentIndex(0);
+        ASSERT_TRUE(
+            WaitFor([&] { return !list->GetRows().IsSearching() && list->GetRows().GetTopRowCount() == 1; }));
+        auto* rows = list->findChild<QAbstractItemView*>();
+        rows->setFocus();
+        rows->selectAll();
+        list->MoveSelected();
+        if (isSearching)
+            tabs->setCurrentIndex(1); // on another station
+        ASSERT_TRUE(WaitFor([&] { return !list->GetRows().IsRetrieving(); }));
+        QApplication::processEvents();
+        EXPECT_EQ((*form)->isVisible(), isSearching);
     }
 }
 

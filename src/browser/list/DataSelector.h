@@ -76,7 +76,7 @@ public:
 Q_SIGNALS:
     void FocusChanged(); // another row, or another selection
     void MoveStarted();
-    void MoveEnded(bool isComplete); // all images of all rows have come
+    void MoveEnded(bool isComplete); // all images have come, and their rows are still listed
 
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override;

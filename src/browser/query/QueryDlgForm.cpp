@@ -574,9 +574,22 @@ void TQueryDlgForm::SearchEnded(PageIndex index)
 
 void TQueryDlgForm::RetrieveEnded(PageIndex index, bool isComplete)
 {
-    const bool isOpened = index != Local || m_opener->OpenGathered(m_pages[Local].closesLoaded->isChecked());
-    if (isComplete && isOpened && PatientListConfig().CloseAfterLoad)
+    Page& page = m_pages[index];
+    const bool isOpened = index != Local || m_opener->OpenGathered(page.closesLoaded->isChecked());
+    page.lacksImages |= !isComplete || !isOpened;
+    if (page.list->GetRows().IsRetrieving())
+        return; // the list tells what goes wrong with the others
+    const bool isDone = !std::exchange(page.lacksImages, false);
+    if (isDone && PatientListConfig().CloseAfterLoad && !HasUserTurnedFrom(index))
         QMetaObject::invokeMethod(this, &QWidget::close, Qt::QueuedConnection);
+}
+
+// While a node was sending, he has begun another search or is being asked something. What he types next would
+// reach the images.
+bool TQueryDlgForm::HasUserTurnedFrom(PageIndex index) const
+{
+    return m_tabs->currentIndex() != index || m_fields->isAncestorOf(focusWidget())
+        || QApplication::activeModalWidget();
 }
 
 // Another database may have the same studies, with other images.

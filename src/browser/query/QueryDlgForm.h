@@ -55,6 +55,7 @@ private:
         QWidget* choice = nullptr; // of the database, node or disc
         QCheckBox* closesLoaded = nullptr;
         QPushButton* retrieve = nullptr;
+        bool lacksImages = false; // after one of several retrieves that run at once
     };
 
     void MakeLocalPage();
@@ -76,6 +77,7 @@ private:
     void RefreshDatabase();
     void SearchEnded(PageIndex index);
     void RetrieveEnded(PageIndex index, bool isComplete);
+    bool HasUserTurnedFrom(PageIndex index) const;
     void ShowStatus(const QString& text);
 
     void OpenDatabase();

@@ -43,20 +43,24 @@ bool MayCloseLoaded(QWidget* parent)
 // What a retrieve closes when its first image is there.
 struct TStudyOpener::Closing
 {
+    int number;                                         // of the retrieve
+    std::shared_ptr<int> last;                          // that has closed what was loaded
     std::vector<std::shared_ptr<TLoadAction>> requests; // of the retrieve
-    bool isDone = false;
 
     void Run()
     {
-        if (std::exchange(isDone, true))
+        if (number <= *last)
             return;
-        // What was asked for before and hasn't come yet would stand among the new images.
-        for (const auto& action : GetLoadActions().GetAll())
-            if (std::ranges::find(requests, action) == requests.end()) {
-                action->SetStopped(true);
-                GetLoadActions().Remove(action);
-            }
-        CloseFormerPatients(*RequireService<IDataContainer2>("IDataContainer2"));
+        *last = number;
+        // What was asked for before and hasn't come yet would stand among the new images. What was asked for
+        // later stays: the user wants to see that last.
+        for (const auto& action : GetLoadActions().GetAll()) {
+            if (std::ranges::find(requests, action) != requests.end())
+                break;
+            action->SetStopped(true);
+            GetLoadActions().Remove(action);
+        }
+        CloseFormerPatients(*RequireService<IDataContainer2>("IDataContainer2"), HasOwnChanges);
     }
 };
 
@@ -83,16 +87,20 @@ void TStudyOpener::Prepare(
     const std::shared_ptr<TLoadAction>& request, const std::stop_token& retrieve, bool closesLoaded)
 {
     request->SetWindowTag(m_window.GetWindowTag());
-    if (m_lastRetrieve != retrieve) {
+    auto known = std::ranges::find(m_retrieves, retrieve, &Retrieve::token);
+    if (known == m_retrieves.end()) {
         if (closesLoaded && !MayCloseLoaded(m_list))
             throw EMoveCancelled(QStringLiteral("The loaded images stay."));
-        m_lastRetrieve = retrieve;
-        m_closing = closesLoaded ? std::make_shared<Closing>() : nullptr;
+        std::erase_if(m_retrieves, [](const Retrieve& other) { return !other.token.stop_possible(); });
+        const auto closing =
+            closesLoaded ? std::make_shared<Closing>(Closing{++m_count, m_lastClosing, {}}) : nullptr;
+        m_retrieves.push_back({retrieve, closing});
+        known = std::prev(m_retrieves.end());
     }
-    if (!m_closing)
+    if (!known->closing)
         return;
-    m_closing->requests.push_back(request);
-    request->SetOnFirstItem([closing = m_closing](const IDataItem&) { closing->Run(); });
+    known->closing->requests.push_back(request);
+    request->SetOnFirstItem([closing = known->closing](const IDataItem&) { closing->Run(); });
 }
 
 void TStudyOpener::Gather(const TStudyTree& tree)

@@ -29,12 +29,18 @@ public:
 
 private:
     struct Closing;
+    struct Retrieve
+    {
+        std::stop_token token; // names it
+        std::shared_ptr<Closing> closing;
+    };
     void Prepare(
         const std::shared_ptr<TLoadAction>& request, const std::stop_token& retrieve, bool closesLoaded);
 
     IViewerWindow& m_window;
     QWidget* m_list;
     TStudyTree m_gathered;
-    std::stop_token m_lastRetrieve;
-    std::shared_ptr<Closing> m_closing; // of that retrieve
+    std::vector<Retrieve> m_retrieves; // several may run at once
+    int m_count = 0;                   // of those that close what is loaded
+    const std::shared_ptr<int> m_lastClosing = std::make_shared<int>(0);
 };

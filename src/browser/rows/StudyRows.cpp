@@ -520,9 +520,12 @@ void TStudyRows::EndMove(const std::shared_ptr<Retrieve>& retrieve, bool isChang
     const bool isListed = std::ranges::any_of(retrieve->rows, [](const TQuerySet* row) { return row; });
     if (isChanged && isListed) // else the list shows something else already
         Repeat();
-    Q_EMIT MoveEnded(isComplete);
-    if (!problems.isEmpty())
-        Q_EMIT Failed(problems.join(u'\n'));
+    Q_EMIT MoveEnded(isComplete && isListed);
+    if (problems.isEmpty())
+        return;
+    // The list may be closed by now.
+    LogWarning(QStringLiteral("TStudyRows.Move"), problems.join(u' '));
+    Q_EMIT Failed(problems.join(u'\n'));
 }
 
 bool TStudyRows::Cancel()

@@ -82,7 +82,7 @@ Q_SIGNALS:
     void FindEnded(const QModelIndex& row);
     void StateChanged(); // the number of top rows, searches that begin or end
     void MoveStarted();
-    void MoveEnded(bool isComplete); // all images of all rows have come
+    void MoveEnded(bool isComplete); // all images have come, and their rows are still listed
     void Deleted();
     void Failed(const QString& problem); // what the user should read
 

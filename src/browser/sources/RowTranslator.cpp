@@ -2,6 +2,7 @@
 
 #include "browser/rows/Columns.h"
 #include "browser/sources/RowText.h"
+#include "foundation/dicom/CharacterSet.h"
 #include "foundation/dicom/Dataset.h"
 #include "foundation/identity/PersonName.h"
 
@@ -76,17 +77,9 @@ void AddKey(TDataset& dataset, const FindRequest& request, DicomTag tag)
     dataset.SetString(tag, value);
 }
 
-bool IsPlain(const QString& text)
+bool IsPlain(const std::unique_ptr<TElement>& element)
 {
-    return std::ranges::all_of(text, [](QChar character) { return character.unicode() < 0x80; });
-}
-
-bool HasOnlyPlainTexts(const FindRequest& request)
-{
-    const auto isPlain = [](const TQueryItem& item) { return IsPlain(item.value); };
-    return std::ranges::all_of(request.columns, isPlain)
-        && std::ranges::all_of(
-            request.rows, [&](const TQueryItems& row) { return std::ranges::all_of(row, isPlain); });
+    return !IsTextVR(element->GetVR()) || IsPlainText(element->GetRawData());
 }
 
 QString PlainName(const QString& name)
@@ -145,10 +138,7 @@ std::unique_ptr<TDataset> MakeFindRequest(const FindRequest& request, const Requ
         return nullptr;
     const RowLevel level = LevelOfRow(request.viewKind, request.depth);
     auto dataset = std::make_unique<TDataset>();
-    // Many nodes answer in the character set of the request, which then should hold any name. But few old
-    // ones would find a name in UTF-8.
-    dataset->SetString(tag::SpecificCharacterSet,
-        HasOnlyPlainTexts(request) ? QStringLiteral("ISO_IR 192") : QStringLiteral("ISO_IR 100"));
+    dataset->SetString(tag::SpecificCharacterSet, QStringLiteral("ISO_IR 192"));
     dataset->SetString(tag::QueryRetrieveLevel, NameOfLevel(level));
     for (const TQueryItem& column : request.columns)
         AddColumn(*dataset, column, rules);
@@ -163,6 +153,10 @@ std::unique_ptr<TDataset> MakeFindRequest(const FindRequest& request, const Requ
             AddKey(*dataset, request, tag);
     if (!rules.isNode)
         AddKey(*dataset, request, tag::PatientName);
+    // Many nodes answer in the character set of the request, which then should hold any text. But few old
+    // ones would find a name in UTF-8.
+    if (!std::ranges::all_of(*dataset, IsPlain))
+        dataset->SetString(tag::SpecificCharacterSet, QStringLiteral("ISO_IR 100"));
     return dataset;
 }
 

@@ -214,11 +214,13 @@ QString TStudyTree::GetRelation(const TImageRecord& image) const
                                                                     : QString();
 }
 
-void CloseFormerPatients(IDataContainer2& container)
+void CloseFormerPatients(
+    IDataContainer2& container, const std::function<bool(const TInstance& openedFile)>& keeps)
 {
     std::set<int> kept;
     for (const auto& image : container.GetUnsavedInstances())
-        if (!image->GetDataItem()->GetOptions().testFlag(DataItemOption::OpenedFile))
+        if (!image->GetDataItem()->GetOptions().testFlag(DataItemOption::OpenedFile)
+            || (keeps && keeps(*image)))
             kept.insert(image->GetKeys().patient);
     for (const auto& patient : container.GetPatientsList().GetReadAccess())
         if (!kept.contains(patient->GetKey()))

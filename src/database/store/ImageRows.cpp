@@ -58,6 +58,18 @@ QVariant ValueOf(const TDataset& image, DicomTag tag, const SchemaColumn& column
     }
 }
 
+// Some nodes write the empty parts at the end of a name, and others leave them out.
+bool IsSameName(const QString& one, const QString& other)
+{
+    const auto comparable = [](const QString& name) {
+        QString text = DbUpper(name);
+        while (text.endsWith(u'^') || text.endsWith(u' '))
+            text.chop(1);
+        return text;
+    };
+    return comparable(one) == comparable(other);
+}
+
 bool ComesFromImage(DicomTag tag)
 {
     return tag != kStudyState && tag != kCounter;
@@ -127,28 +139,41 @@ QHash<QString, QString> TImageRows::FindSeries() const
 
 bool TImageRows::IsInSeries(int series) const
 {
-    TSqlFilter filter = SeriesFilter();
+    TSqlFilter filter = PatientIDFilter();
+    AddSeries(filter);
     filter.Add(QStringLiteral("ser.id = %1"), series);
-    TSqlQuery query(
-        m_connection, QStringLiteral("SELECT ser.id") + JoinedTables(ImageLevel::Series) + filter.Where());
-    return filter.BindTo(query).ExecFirst();
+    TSqlQuery query(m_connection,
+        QStringLiteral("SELECT pat.tag00100010") + JoinedTables(ImageLevel::Series) + filter.Where());
+    return filter.BindTo(query).ExecFirst()
+        && IsSameName(query.GetText(0), CutText(m_image.GetString(tag::PatientName), 255));
 }
 
-TSqlFilter TImageRows::PatientFilter() const
+TSqlFilter TImageRows::PatientIDFilter() const
 {
     TSqlFilter filter;
-    filter.AddText(QStringLiteral("pat.tag00100010"), CutText(m_image.GetString(tag::PatientName), 255),
-        Wildcards::None);
     filter.AddText(
         QStringLiteral("pat.tag00100020"), CutText(m_image.GetString(tag::PatientID), 64), Wildcards::None);
     return filter;
 }
 
+TSqlFilter TImageRows::PatientFilter() const
+{
+    TSqlFilter filter = PatientIDFilter();
+    filter.AddText(QStringLiteral("pat.tag00100010"), CutText(m_image.GetString(tag::PatientName), 255),
+        Wildcards::None);
+    return filter;
+}
+
+void TImageRows::AddSeries(TSqlFilter& filter) const
+{
+    filter.Add(QStringLiteral("stud.tag0020000D = %1"), m_image.GetString(tag::StudyInstanceUID));
+    filter.Add(QStringLiteral("ser.tag0020000E = %1"), m_image.GetString(tag::SeriesInstanceUID));
+}
+
 TSqlFilter TImageRows::SeriesFilter() const
 {
     TSqlFilter filter = PatientFilter();
-    filter.Add(QStringLiteral("stud.tag0020000D = %1"), m_image.GetString(tag::StudyInstanceUID));
-    filter.Add(QStringLiteral("ser.tag0020000E = %1"), m_image.GetString(tag::SeriesInstanceUID));
+    AddSeries(filter);
     return filter;
 }
 

@@ -41,7 +41,9 @@ public:
     void UpdateImage(int id, qint64 fileSize) const;
 
 private:
-    TSqlFilter PatientFilter() const;
+    TSqlFilter PatientIDFilter() const;
+    TSqlFilter PatientFilter() const; // name and ID
+    void AddSeries(TSqlFilter& filter) const;
     TSqlFilter SeriesFilter() const; // with its patient and study
     bool IsInSeries(int series) const;
     std::optional<ImagePlace> FindPlace() const;
