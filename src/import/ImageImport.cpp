@@ -2,6 +2,8 @@
 
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
+#include "data/container/SeriesConnection.h"
+#include "filters/measurements/MeasurementSetting.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
@@ -13,10 +15,18 @@
 #include "import/PictureFolder.h"
 #include "interfaces/MadePicture.h"
 #include "platform/MainThread.h"
+#include "viewer/views/CompanionFiles.h"
 
+#include <QApplication>
 #include <QFileInfo>
+#include <QLineEdit>
+
+#include <deque>
+#include <thread>
 
 namespace {
+
+constexpr std::chrono::milliseconds kPatience(50); // with an image that the user works on
 
 ISeriesArea* AreaOf(const TInstance& image)
 {
@@ -30,6 +40,55 @@ std::shared_ptr<TInstance> FindOpen(const std::shared_ptr<IDataItem>& item)
 {
     const auto known = GetDataContainer2().FindInstance(TDicomIdfrs::CreateForItem(*item));
     return known && known->GetDataItem() == item ? known : nullptr;
+}
+
+// The user draws or writes on it, or drags something.
+bool IsInHand(const IDataItem& item)
+{
+    const auto view = FindView(item);
+    IViewPort* const viewPort = view ? view->GetViewPort() : nullptr;
+    if (!viewPort)
+        return false;
+    const QWidget* const tile = viewPort->GetWidget();
+    const auto measurements = FindMeasurements(*view);
+    return (measurements && measurements->GetValues().draft) || tile->findChild<QLineEdit*>()
+        || (QApplication::mouseButtons() != Qt::NoButton && tile->underMouse());
+}
+
+// Nothing when the user has closed the image meanwhile.
+std::optional<LoadItem> MakeReplacement(const std::shared_ptr<IDataItem>& item, const QString& storedFile)
+{
+    const auto known = FindOpen(item);
+    if (!known)
+        return {};
+    const auto action = TLoadAction::CreateForFiles(storedFile);
+    if (ISeriesArea* const area = AreaOf(*known))
+        action->SetWindowTag(area->GetSeriesGrid()->GetOwner()->GetWindowTag());
+    GetLoadActions().Add(action);
+    return LoadItem{.fileName = storedFile,
+        .action = action,
+        .options = DataItemOption::NoHangingProtocol,
+        .loaded = true,
+        .replaced = item};
+}
+
+// With what the user does until the stored image takes its place.
+void StoreOne(TDatabaseImporter& importer, const std::shared_ptr<IDataItem>& item)
+{
+    const QString file = importer.Import(item);
+    std::optional<LoadItem> replacement;
+    Synchronize([&] { replacement = MakeReplacement(item, file); });
+    if (!replacement)
+        return;
+    GetDataContainer2().GetDataLoader().LoadNow(*replacement);
+    Synchronize([&] {
+        const auto stored = GetDataContainer2().FindInstance(TDicomIdfrs::CreateForItem(*item));
+        const auto view = stored && stored->GetDataItem() != item ? FindView(*stored) : nullptr;
+        if (!view)
+            return; // nobody shows it, or its pixels have changed and it is another image
+        if (const FilterSettings later = importer.ChangesSince(*view); !later.empty())
+            RequireService<TCompanionFiles>("TCompanionFiles")->Save(*view, later);
+    });
 }
 
 bool CanBeSaved(const CommandContext& context)
@@ -53,27 +112,8 @@ std::unique_ptr<IImageImporter> TImageImport::CreateImporter()
 
 void TImageImport::ReplaceByStored(const std::shared_ptr<IDataItem>& item, const QString& storedFile)
 {
-    IDataContainer2& container = GetDataContainer2();
-    const auto known = FindOpen(item);
-    if (!known)
-        return;
-    ISeriesArea* const area = AreaOf(*known);
-    const auto stored = container.GetDataLoader().CreateDataItem(storedFile);
-    container.RemoveDataItem(item);
-    if (!stored)
-        return;
-    const auto action = TLoadAction::CreateForFiles(storedFile);
-    if (area) {
-        action->SetWindowTag(area->GetSeriesGrid()->GetOwner()->GetWindowTag());
-        const auto series = container.GetOrAddSeries(TDicomIdfrs::CreateForItem(*stored));
-        if (!series->GetConnection() && area->IsEmpty())
-            series->Connect(area);
-    }
-    GetLoadActions().Add(action);
-    container.GetDataLoader().Load({.fileName = storedFile,
-        .action = action,
-        .options = DataItemOption::NoHangingProtocol,
-        .loaded = true});
+    if (const auto replacement = MakeReplacement(item, storedFile))
+        GetDataContainer2().GetDataLoader().Load(*replacement);
 }
 
 void TImageImport::Open(const QStringList& files, IViewerWindow& window, const OpenedFiles& onEnd)
@@ -100,17 +140,26 @@ void TImageImport::Store(const Job& job, const std::stop_token& stop)
     TDatabaseImporter importer(ImportDialog::HeaderEditor);
     TDatabaseImporter ofVideos(ImportDialog::DateAndComment);
     std::vector<FileImportFailure> failures;
-    for (std::size_t i = 0; i < job.items.size() && !stop.stop_requested(); ++i) {
-        const auto& item = job.items[i];
-        job.progress->SetPercent(static_cast<int>(100 * i / job.items.size()));
+    std::deque waiting(job.items.begin(), job.items.end());
+    while (!waiting.empty() && !stop.stop_requested()) {
+        job.progress->SetPercent(static_cast<int>(100 - 100 * waiting.size() / job.items.size()));
+        const auto item = waiting.front();
+        waiting.pop_front();
         bool isOpen = false;
-        Synchronize([&] { isOpen = FindOpen(item) != nullptr; });
-        if (!isOpen)
-            continue; // the user pressed the button twice
+        bool isInHand = false;
+        Synchronize([&] {
+            isOpen = FindOpen(item) != nullptr;
+            isInHand = isOpen && IsInHand(*item);
+        });
+        if (isInHand) {
+            waiting.push_back(item);
+            std::this_thread::sleep_for(kPatience);
+        }
+        if (!isOpen || isInHand)
+            continue; // the user pressed the button twice, or is at work on it
         try {
             const bool isVideo = item->GetOptions().testFlag(DataItemOption::VideoFrame);
-            const QString stored = (isVideo ? ofVideos : importer).Import(item);
-            Synchronize([&] { ReplaceByStored(item, stored); });
+            StoreOne(isVideo ? ofVideos : importer, item);
         } catch (const std::exception& error) {
             const QString reason = QString::fromUtf8(error.what());
             LogError(QStringLiteral("Application"), QStringLiteral("Image was not imported: ") + reason);

@@ -14,6 +14,7 @@
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/frames/ItemOverrides.h"
 #include "foundation/services/Messages.h"
+#include "frame/actions/PluginManager.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "import/DirectoryJob.h"
@@ -275,6 +276,35 @@ TEST_F(Import, WhatIsDrawnWhileAnImageIsStoredIsStoredToo)
     });
     ASSERT_TRUE(isDrawn && QFile::exists(stored)) << stored.toStdString();
     const auto again = MakeView(GetDataContainer2().GetDataLoader().CreateDataItem(stored));
+    EXPECT_EQ(FindMeasurements(*again)->GetValues().graphics.size(), 1u);
+}
+
+TEST_F(Import, TheUserWorksOnWhileAllImagesAreStored)
+{
+    for (int i = 1; i <= 4; ++i)
+        Open(MakeImage(QStringLiteral("%1.dcm").arg(i), QStringLiteral("7.1.1.%1").arg(i)));
+    ISeriesArea& area = *GetGUIManager()->GetActiveSeriesArea();
+    const auto shown = [&] { return area.GetViewPort(0)->GetViewItem(); };
+    ASSERT_TRUE(WaitFor([&] { return area.GetPosition() == 3; })) << "the last one is shown";
+    area.ShowView(2);
+    const auto view = shown();
+    const QString uid = view->GetDataItem()->GetSOPInstanceUID();
+    const Graphic distance{.kind = FindGraphicKind("TKVUDistance"), .points = {{40, 60}, {200, 90}}};
+    EditValues(*FindMeasurements(*view), nullptr, [&](MeasurementValues& now) { now.draft = distance; });
+
+    IDataContainer2& container = GetDataContainer2();
+    GetPluginManager()->FindCommand("actSaveAll")->run({.window = *area.GetSeriesGrid()->GetOwner()});
+    ASSERT_TRUE(WaitFor([&] { return container.GetUnsavedInstances().size() == 1; }));
+    EXPECT_EQ(shown(), view) << "the user is drawing on it";
+    EditValues(*FindMeasurements(*view), nullptr, [&](MeasurementValues& now) {
+        now.draft.reset();
+        now.graphics = {distance};
+    });
+    ASSERT_TRUE(WaitFor([&] { return !container.HasUnsavedInstances() && shown(); }));
+    const auto stored = shown()->GetDataItem();
+    EXPECT_EQ(stored->GetSOPInstanceUID(), uid);
+    EXPECT_EQ(FindMeasurements(*shown())->GetValues().graphics.size(), 1u);
+    const auto again = MakeView(container.GetDataLoader().CreateDataItem(stored->GetFileName()));
     EXPECT_EQ(FindMeasurements(*again)->GetValues().graphics.size(), 1u);
 }
 

@@ -145,8 +145,10 @@ void TSeriesArea::ViewAdded(int index)
 {
     if (m_pictures)
         return;
-    // An image that comes late doesn't push away the one that the user has paged to.
-    if (m_position > 0 && index <= m_position && m_layout.GetColumns() == 1)
+    // An image that comes late doesn't push away the one that the user has paged to, but for one that takes
+    // its place.
+    const bool isReplaced = index == m_position && IndexOf(m_viewPorts.front()->GetViewItem().get()) < 0;
+    if (m_position > 0 && index <= m_position && !isReplaced && m_layout.GetColumns() == 1)
         ++m_position;
     UpdateScrollBar();
     if (index < m_position + GetViewPortCount())
