@@ -51,7 +51,9 @@ bool IsInHand(const IDataItem& item)
         return false;
     const QWidget* const tile = viewPort->GetWidget();
     const auto measurements = FindMeasurements(*view);
-    return (measurements && measurements->GetValues().draft) || tile->findChild<QLineEdit*>()
+    const auto draft = measurements ? measurements->GetValues().draft : std::nullopt;
+    const bool isDrawn = draft && draft->frame.value_or(view->GetFrameIndex()) == view->GetFrameIndex();
+    return isDrawn || tile->findChild<QLineEdit*>()
         || (QApplication::mouseButtons() != Qt::NoButton && tile->underMouse());
 }
 

@@ -13,6 +13,7 @@
 #include "frame/config/viewer/ViewerInternalConfig.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/TransformInfo.h"
+#include "interfaces/Viewer.h"
 
 #include <QApplication>
 #include <QInputDialog>
@@ -246,6 +247,9 @@ bool TMeasurementTool::HasUseFor(IViewPort& viewPort, const MouseInput& input) c
 
 void TMeasurementTool::MouseDown(IViewPort& viewPort, const MouseInput& input)
 {
+    // The user means the image that he has just seen, and wants to see what he draws.
+    if (ISeriesArea* const area = m_kind ? viewPort.GetSeriesArea() : nullptr)
+        area->Stop();
     if (m_kind && m_kind->points > 0 && !m_draft) {
         m_pressed = input.position;
         return PlacePoint(viewPort, input.position);
