@@ -3,7 +3,7 @@
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
 #include "data/container/SeriesConnection.h"
-#include "filters/measurements/MeasurementSetting.h"
+#include "filters/measurements/MeasurementTool.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
@@ -17,9 +17,7 @@
 #include "platform/MainThread.h"
 #include "viewer/views/CompanionFiles.h"
 
-#include <QApplication>
 #include <QFileInfo>
-#include <QLineEdit>
 
 #include <deque>
 #include <thread>
@@ -40,21 +38,6 @@ std::shared_ptr<TInstance> FindOpen(const std::shared_ptr<IDataItem>& item)
 {
     const auto known = GetDataContainer2().FindInstance(TDicomIdfrs::CreateForItem(*item));
     return known && known->GetDataItem() == item ? known : nullptr;
-}
-
-// The user draws or writes on it, or drags something.
-bool IsInHand(const IDataItem& item)
-{
-    const auto view = FindView(item);
-    IViewPort* const viewPort = view ? view->GetViewPort() : nullptr;
-    if (!viewPort)
-        return false;
-    const QWidget* const tile = viewPort->GetWidget();
-    const auto measurements = FindMeasurements(*view);
-    const auto draft = measurements ? measurements->GetValues().draft : std::nullopt;
-    const bool isDrawn = draft && draft->frame.value_or(view->GetFrameIndex()) == view->GetFrameIndex();
-    return isDrawn || tile->findChild<QLineEdit*>()
-        || (QApplication::mouseButtons() != Qt::NoButton && tile->underMouse());
 }
 
 // Nothing when the user has closed the image meanwhile.
@@ -151,7 +134,8 @@ void TImageImport::Store(const Job& job, const std::stop_token& stop)
         bool isInHand = false;
         Synchronize([&] {
             isOpen = FindOpen(item) != nullptr;
-            isInHand = isOpen && IsInHand(*item);
+            const auto view = FindView(*item);
+            isInHand = view && IsInHand(*view);
         });
         if (isInHand) {
             waiting.push_back(item);

@@ -167,6 +167,18 @@ void Move(Graphic& graphic, const GraphicHit& hit, QPointF by)
 
 }
 
+bool IsInHand(const IViewItem& view)
+{
+    IViewPort* const viewPort = view.GetViewPort();
+    const auto setting = FindMeasurements(view);
+    if (!viewPort || !setting)
+        return false;
+    const auto draft = setting->GetValues().draft;
+    const QWidget* const tile = viewPort->GetWidget();
+    return (draft && IsShown(*draft, view)) || tile->findChild<TLabelEditor*>()
+        || (QApplication::mouseButtons() != Qt::NoButton && tile->underMouse());
+}
+
 std::optional<std::size_t> FindSelectedGraphic(const IViewItem& view)
 {
     const auto setting = FindVisible(view);

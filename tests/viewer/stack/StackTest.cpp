@@ -251,6 +251,33 @@ TEST_F(Stacks, StopWhereTheUserMeasures)
     EXPECT_EQ(graphics[0].frame, 1);
 }
 
+TEST_F(Stacks, StayWhereTheUserMeasuresWhileTheyLoad)
+{
+    const auto series = Show(0, kAxial, kZ, 1);
+    Area(0).SetLayout(1, 1);
+    IViewPort& tile = *Area(0).GetViewPort(0);
+    const auto first = tile.GetViewItem();
+    const auto bringEarlierOne = [&](int number) {
+        const auto slice = std::make_shared<Slices>(kAxial, kZ);
+        slice->instanceNumber = number;
+        series->Add(std::make_shared<TInstance>(NodeKeys{.instance = 50 - number}, slice));
+        QCoreApplication::processEvents();
+    };
+    bringEarlierOne(-1);
+    const auto shown = tile.GetViewItem();
+    EXPECT_NE(shown, first) << "a series begins with its first image";
+
+    const auto tool = GetMeasurementsFilter();
+    tool->Take(FindGraphicKind("TKVUDistance"));
+    tool->MouseDown(tile, Input({40, 40}, Qt::LeftButton));
+    bringEarlierOne(-2);
+    EXPECT_EQ(tile.GetViewItem(), shown);
+    tool->MouseUp(tile, Input({90, 40}, Qt::LeftButton));
+    bringEarlierOne(-3);
+    EXPECT_EQ(tile.GetViewItem(), shown);
+    EXPECT_EQ(FindMeasurements(*shown)->GetValues().graphics.size(), 1u);
+}
+
 TEST_F(Stacks, HaveNoHeaderWhileTheyPlay)
 {
     Show(0, kAxial, kZ, 3);
