@@ -67,6 +67,11 @@ void StoreOne(TDatabaseImporter& importer, const std::shared_ptr<IDataItem>& ite
         return;
     GetDataContainer2().GetDataLoader().LoadNow(*replacement);
     Synchronize([&] {
+        if (!FindOpen(item)) { // whoever still knows it needn't store it again
+            item->SetOptions({});
+            item->SetFileName(file);
+            item->SetLoaded(true);
+        }
         const auto stored = GetDataContainer2().FindInstance(TDicomIdfrs::CreateForItem(*item));
         const auto view = stored && stored->GetDataItem() != item ? FindView(*stored) : nullptr;
         if (!view)
@@ -90,9 +95,31 @@ void TImageImport::Finalize()
     m_saving.Stop();
 }
 
+// Images that are being saved in the background are stored when their turn comes.
+class TImageImport::TImporter : public IImageImporter
+{
+public:
+    explicit TImporter(TImageImport& owner)
+        : m_owner(owner)
+    {
+    }
+
+    QString Import(const std::shared_ptr<IDataItem>& item) override
+    {
+        ++m_owner.m_waiting;
+        const std::lock_guard turn(m_owner.m_turn);
+        --m_owner.m_waiting;
+        return m_importer.Import(item);
+    }
+
+private:
+    TImageImport& m_owner;
+    TDatabaseImporter m_importer{ImportDialog::HeaderEditor};
+};
+
 std::unique_ptr<IImageImporter> TImageImport::CreateImporter()
 {
-    return std::make_unique<TDatabaseImporter>(ImportDialog::HeaderEditor);
+    return std::make_unique<TImporter>(*this);
 }
 
 void TImageImport::ReplaceByStored(const std::shared_ptr<IDataItem>& item, const QString& storedFile)
@@ -122,6 +149,7 @@ void TImageImport::Save(const std::vector<std::shared_ptr<IDataItem>>& items)
 
 void TImageImport::Store(const Job& job, const std::stop_token& stop)
 {
+    const std::lock_guard turn(m_turn);
     TDatabaseImporter importer(ImportDialog::HeaderEditor);
     TDatabaseImporter ofVideos(ImportDialog::DateAndComment);
     std::vector<FileImportFailure> failures;
@@ -135,7 +163,7 @@ void TImageImport::Store(const Job& job, const std::stop_token& stop)
         Synchronize([&] {
             isOpen = FindOpen(item) != nullptr;
             const auto view = FindView(*item);
-            isInHand = view && IsInHand(*view);
+            isInHand = view && IsInHand(*view) && m_waiting == 0; // else a question may keep him from it
         });
         if (isInHand) {
             waiting.push_back(item);

@@ -308,6 +308,30 @@ TEST_F(Import, TheUserWorksOnWhileAllImagesAreStored)
     EXPECT_EQ(FindMeasurements(*again)->GetValues().graphics.size(), 1u);
 }
 
+TEST_F(Import, WhoClosesImagesWhileTheyAreSavedDoesNotDoubleThem)
+{
+    std::vector<std::shared_ptr<IDataItem>> items;
+    for (int i = 1; i <= 3; ++i) {
+        items.push_back(Open(MakeImage(QStringLiteral("%1.dcm").arg(i), QStringLiteral("7.1.1.%1").arg(i))));
+        ASSERT_TRUE(WaitFor([&] { return FindView(*items.back()) != nullptr; }));
+        EditValues(*std::dynamic_pointer_cast<TLTransformationFS>(
+                       FindView(*items.back())->FindFilterSetting(filterid::Transformation)),
+            nullptr, [](TransformationValues& values) { values.orientation = Orientation(1); });
+    }
+    IViewerWindow& window = *GetGUIManager()->GetActiveSeriesArea()->GetSeriesGrid()->GetOwner();
+    GetPluginManager()->FindCommand("actSaveAll")->run({.window = window});
+    ASSERT_TRUE(WaitFor([] { return GetDataBase()->StudyExists({.studyInstanceUID = "7.1"}); }));
+    QStringList stored;
+    for (const auto& item : items)
+        stored << Store(item);
+    QStringList all;
+    GetDataBase()->ForEachImage(
+        {.studyInstanceUID = "7.1"}, [&](const QString& file, auto&&...) { all << file; });
+    EXPECT_EQ(all.size(), 3);
+    for (const QString& file : stored)
+        EXPECT_TRUE(QFile::exists(file)) << file.toStdString();
+}
+
 TEST_F(Import, AScannedImageAsksForItsHeader)
 {
     const auto answer = [](bool isAccepted) {
