@@ -2,6 +2,7 @@
 
 #include "data/container/DataContainer.h"
 #include "data/container/SeriesConnection.h"
+#include "filters/measurements/LabelEditor.h"
 #include "foundation/dicom/Element.h"
 #include "foundation/frames/ItemOverrides.h"
 #include "foundation/identity/PersonName.h"
@@ -95,6 +96,7 @@ bool HasOwnChanges(const TInstance& image)
 
 bool MayGo(const std::vector<std::shared_ptr<TInstance>>& going, QWidget* parent)
 {
+    TLabelEditor::EndAll();
     Images unsaved;
     std::ranges::copy_if(going, std::back_inserter(unsaved),
         [](const auto& instance) { return IsUnsaved(*instance->GetDataItem()); });

@@ -1,6 +1,7 @@
 #include "viewer/window/ViewerWindow.h"
 
 #include "data/container/PatientTree.h"
+#include "filters/measurements/LabelEditor.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
@@ -214,6 +215,7 @@ bool TViewerWindow::MayClose()
 
 void TViewerWindow::closeEvent(QCloseEvent* event)
 {
+    TLabelEditor::EndAll();
     event->setAccepted(MayClose());
     if (!event->isAccepted())
         return;
