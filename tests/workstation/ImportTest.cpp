@@ -7,7 +7,7 @@
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/SqlQuery.h"
 #include "database/records/Stations.h"
-#include "filters/measurements/MeasurementSetting.h"
+#include "filters/measurements/MeasurementsFilter.h"
 #include "filters/measurements/SideMarker.h"
 #include "filters/transform/TransformationSetting.h"
 #include "filters/windowlevel/WindowLevelSetting.h"
@@ -22,6 +22,7 @@
 #include "network/Provider.h"
 #include "support/TestFiles.h"
 #include "support/WaitFor.h"
+#include "viewer/studies/CloseStudies.h"
 #include "viewer/studies/ImageImport.h"
 #include "viewer/window/ViewerWindows.h"
 #include "workstation/MainForm.h"
@@ -31,6 +32,7 @@
 #include <QComboBox>
 #include <QDialog>
 #include <QDir>
+#include <QLineEdit>
 #include <QTimer>
 
 #include <gtest/gtest.h>
@@ -283,6 +285,7 @@ TEST_F(Import, TheUserWorksOnWhileAllImagesAreStored)
 {
     for (int i = 1; i <= 4; ++i)
         Open(MakeImage(QStringLiteral("%1.dcm").arg(i), QStringLiteral("7.1.1.%1").arg(i)));
+    ASSERT_TRUE(WaitFor([] { return GetGUIManager()->GetActiveSeriesArea() != nullptr; }));
     ISeriesArea& area = *GetGUIManager()->GetActiveSeriesArea();
     const auto shown = [&] { return area.GetViewPort(0)->GetViewItem(); };
     ASSERT_TRUE(WaitFor([&] { return area.GetPosition() == 3; })) << "the last one is shown";
@@ -300,7 +303,7 @@ TEST_F(Import, TheUserWorksOnWhileAllImagesAreStored)
         now.draft.reset();
         now.graphics = {distance};
     });
-    ASSERT_TRUE(WaitFor([&] { return !container.HasUnsavedInstances() && shown(); }));
+    ASSERT_TRUE(WaitFor([&] { return !container.HasUnsavedInstances() && shown()->GetDataItem(); }));
     const auto stored = shown()->GetDataItem();
     EXPECT_EQ(stored->GetSOPInstanceUID(), uid);
     EXPECT_EQ(FindMeasurements(*shown())->GetValues().graphics.size(), 1u);
@@ -330,6 +333,34 @@ TEST_F(Import, WhoClosesImagesWhileTheyAreSavedDoesNotDoubleThem)
     EXPECT_EQ(all.size(), 3);
     for (const QString& file : stored)
         EXPECT_TRUE(QFile::exists(file)) << file.toStdString();
+}
+
+TEST_F(Import, ATextThatIsBeingWrittenStaysWithItsImage)
+{
+    const auto item = Open(MakeImage("cr.dcm", "7.1.1.1"));
+    ASSERT_TRUE(WaitFor([&] { return FindView(*item) && GetGUIManager()->GetActiveSeriesArea(); }));
+    ISeriesArea& area = *GetGUIManager()->GetActiveSeriesArea();
+    GetPluginManager()->FindCommand("actSaveAll")->run({.window = *area.GetSeriesGrid()->GetOwner()});
+    IViewPort& tile = *area.GetViewPort(0);
+    ASSERT_TRUE(WaitFor([&] {
+        const auto shown = tile.GetViewItem()->GetDataItem();
+        return shown && shown->GetLoaded();
+    }));
+    const QString stored = tile.GetViewItem()->GetDataItem()->GetFileName();
+
+    const auto tool = GetMeasurementsFilter();
+    tool->Take(FindGraphicKind("TKVULabel"));
+    const MouseInput click{{40, 40}, Qt::LeftButton, Qt::LeftButton, {}};
+    tool->MouseDown(tile, click);
+    tool->MouseUp(tile, click);
+    auto* const editor = tile.GetWidget()->findChild<QLineEdit*>();
+    ASSERT_TRUE(editor);
+    editor->setText("fracture");
+    CloseSeries(area.GetConnection()->GetSeries(), nullptr);
+    const auto again = MakeView(GetDataContainer2().GetDataLoader().CreateDataItem(stored));
+    const auto graphics = FindMeasurements(*again)->GetValues().graphics;
+    ASSERT_EQ(graphics.size(), 1u);
+    EXPECT_EQ(graphics[0].text, "fracture");
 }
 
 TEST_F(Import, AScannedImageAsksForItsHeader)
