@@ -343,7 +343,8 @@ TEST_F(Import, ATextThatIsBeingWrittenStaysWithItsImage)
     GetPluginManager()->FindCommand("actSaveAll")->run({.window = *area.GetSeriesGrid()->GetOwner()});
     IViewPort& tile = *area.GetViewPort(0);
     ASSERT_TRUE(WaitFor([&] {
-        const auto shown = tile.GetViewItem()->GetDataItem();
+        const auto view = tile.GetViewItem();
+        const auto shown = view ? view->GetDataItem() : nullptr;
         return shown && shown->GetLoaded();
     }));
     const QString stored = tile.GetViewItem()->GetDataItem()->GetFileName();
