@@ -5,6 +5,7 @@
 #include "database/store/Companions.h"
 #include "foundation/files/TextFileWriter.h"
 #include "foundation/services/Log.h"
+#include "foundation/texts/Texts.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataBase.h"
@@ -261,6 +262,9 @@ void TDirectoryJob::ScanFolder(const DirectoryScanRequest& request, const std::s
         found.size += file.size;
 
     Log(QStringLiteral("Scan complete: %1 Files found.").arg(found.files.size()));
+    const bool hasSubfolders = !QDir(request.folder).isEmpty(QDir::Dirs | QDir::NoDotAndDotDot);
+    if (found.files.empty() && !request.options.isRecursive && hasSubfolders)
+        Log(Translated(QStringLiteral("#51560")));
     Log(QStringLiteral("Scan complete: Size = ") + FormatSize(found.size));
     const auto free = request.needsDiskSpace ? FreeSpace() : std::nullopt;
     if (free && *free - kUsualReserve < found.size)

@@ -130,7 +130,8 @@ void TFileImport::Run::Convert(const std::stop_token& stop)
         if (!CanBeConverted(source)) {
             files.push_back({.name = source, .given = source});
         } else if (!target) {
-            AddFailure(source, QStringLiteral("No patient assigned."));
+            AddFailure(
+                source, QStringLiteral("No patient assigned. ") + Translated(QStringLiteral("#51563")));
         } else {
             const QString object =
                 GetTempFileNameIn(GetApplication()->GetTempDir(), QStringLiteral("Import*.~dcm"));

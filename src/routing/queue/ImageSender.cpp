@@ -93,7 +93,9 @@ std::vector<JobImage> TImageSender::SendPart(
             if (list.GetCount() > int(listed.size()))
                 listed.push_back(&image);
         } catch (const Exception& error) {
-            m_isHopeless = m_hasFailed = true;
+            m_hasFailed = true;
+            // A stored one that is gone was moved or deleted meanwhile: the next try looks for it.
+            m_isHopeless |= image.id == 0 || QFileInfo::exists(image.path);
             NoteError(error.Message());
         }
     }

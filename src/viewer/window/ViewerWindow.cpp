@@ -13,6 +13,7 @@
 #include "frame/config/viewer/ScoutConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "frame/startup/Edition.h"
+#include "interfaces/PatientLists.h"
 #include "platform/ValueText.h"
 #include "viewer/grid/FullScreen.h"
 #include "viewer/grid/SeriesArea.h"
@@ -193,6 +194,8 @@ void TViewerWindow::Show()
 void TViewerWindow::BringToFront()
 {
     m_fullScreen->hide(); // it would lie behind, out of reach of the keys
+    if (const auto lists = FindService<IPatientLists>())
+        lists->GiveWay(*this);
     setWindowState(windowState() & ~Qt::WindowMinimized);
     raise();
     activateWindow();
