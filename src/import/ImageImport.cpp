@@ -125,7 +125,7 @@ std::unique_ptr<IImageImporter> TImageImport::CreateImporter()
 void TImageImport::ReplaceByStored(const std::shared_ptr<IDataItem>& item, const QString& storedFile)
 {
     if (const auto replacement = MakeReplacement(item, storedFile))
-        GetDataContainer2().GetDataLoader().Load(*replacement);
+        GetDataContainer2().GetDataLoader().LoadNow(*replacement); // what is drawn next belongs to it
 }
 
 void TImageImport::Open(const QStringList& files, IViewerWindow& window, const OpenedFiles& onEnd)
