@@ -223,12 +223,23 @@ QString TDatabaseImporter::Import(const std::shared_ptr<IDataItem>& item)
         }
 }
 
+FilterSettings TDatabaseImporter::ChangesSince(const IViewItem& view) const
+{
+    FilterSettings changes = TakeUserSettings(view);
+    std::erase_if(changes, [this](const auto& setting) {
+        return std::ranges::any_of(m_stored,
+            [&](const auto& stored) { return stored->GetUserRevision() == setting->GetUserRevision(); });
+    });
+    return changes;
+}
+
 QString TDatabaseImporter::ImportAsShown(const std::shared_ptr<IDataItem>& item)
 {
     Content content;
     Synchronize([&] { content = TakeContent(item); });
     const auto patient = FindCorrectedPatient(*item, m_database);
     content.isAsInFile = content.isAsInFile && !patient;
+    m_stored = content.changed;
     if (content.isAsInFile)
         return Store(*item, content, item->GetFileName());
     const QString copy = GetTempFileName(QStringLiteral("ImportItem*.tmp"));

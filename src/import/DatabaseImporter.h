@@ -21,6 +21,8 @@ public:
     explicit TDatabaseImporter(ImportDialog dialog = ImportDialog::None);
 
     QString Import(const std::shared_ptr<IDataItem>& item) override;
+    // What the user did to an image after the last one was stored, which is the same.
+    FilterSettings ChangesSince(const IViewItem& view) const;
 
 private:
     // What is stored, and what goes beside it.
@@ -40,4 +42,5 @@ private:
     const ImportDialog m_dialog;
     const QString m_database;
     TUidMapper m_series;
+    FilterSettings m_stored; // that the user had changed
 };

@@ -2,6 +2,8 @@
 
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
+#include "data/container/SeriesConnection.h"
+#include "filters/measurements/MeasurementTool.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
@@ -13,10 +15,17 @@
 #include "import/PictureFolder.h"
 #include "interfaces/MadePicture.h"
 #include "platform/MainThread.h"
+#include "viewer/views/CompanionFiles.h"
 
+#include <QApplication>
 #include <QFileInfo>
 
+#include <deque>
+#include <thread>
+
 namespace {
+
+constexpr std::chrono::milliseconds kPatience(50); // with an image that the user works on
 
 ISeriesArea* AreaOf(const TInstance& image)
 {
@@ -30,6 +39,47 @@ std::shared_ptr<TInstance> FindOpen(const std::shared_ptr<IDataItem>& item)
 {
     const auto known = GetDataContainer2().FindInstance(TDicomIdfrs::CreateForItem(*item));
     return known && known->GetDataItem() == item ? known : nullptr;
+}
+
+// Nothing when the user has closed the image meanwhile.
+std::optional<LoadItem> MakeReplacement(const std::shared_ptr<IDataItem>& item, const QString& storedFile)
+{
+    const auto known = FindOpen(item);
+    if (!known)
+        return {};
+    const auto action = TLoadAction::CreateForFiles(storedFile);
+    if (ISeriesArea* const area = AreaOf(*known))
+        action->SetWindowTag(area->GetSeriesGrid()->GetOwner()->GetWindowTag());
+    GetLoadActions().Add(action);
+    return LoadItem{.fileName = storedFile,
+        .action = action,
+        .options = DataItemOption::NoHangingProtocol,
+        .loaded = true,
+        .replaced = item};
+}
+
+// With what the user does until the stored image takes its place.
+void StoreOne(TDatabaseImporter& importer, const std::shared_ptr<IDataItem>& item)
+{
+    const QString file = importer.Import(item);
+    std::optional<LoadItem> replacement;
+    Synchronize([&] { replacement = MakeReplacement(item, file); });
+    if (!replacement)
+        return;
+    GetDataContainer2().GetDataLoader().LoadNow(*replacement);
+    Synchronize([&] {
+        if (!FindOpen(item)) { // whoever still knows it needn't store it again
+            item->SetOptions({});
+            item->SetFileName(file);
+            item->SetLoaded(true);
+        }
+        const auto stored = GetDataContainer2().FindInstance(TDicomIdfrs::CreateForItem(*item));
+        const auto view = stored && stored->GetDataItem() != item ? FindView(*stored) : nullptr;
+        if (!view)
+            return; // nobody shows it, or its pixels have changed and it is another image
+        if (const FilterSettings later = importer.ChangesSince(*view); !later.empty())
+            RequireService<TCompanionFiles>("TCompanionFiles")->Save(*view, later);
+    });
 }
 
 bool CanBeSaved(const CommandContext& context)
@@ -46,34 +96,37 @@ void TImageImport::Finalize()
     m_saving.Stop();
 }
 
+// Images that are being saved in the background are stored when their turn comes.
+class TImageImport::TImporter : public IImageImporter
+{
+public:
+    explicit TImporter(TImageImport& owner)
+        : m_owner(owner)
+    {
+    }
+
+    QString Import(const std::shared_ptr<IDataItem>& item) override
+    {
+        ++m_owner.m_waiting;
+        const std::lock_guard turn(m_owner.m_turn);
+        --m_owner.m_waiting;
+        return m_importer.Import(item);
+    }
+
+private:
+    TImageImport& m_owner;
+    TDatabaseImporter m_importer{ImportDialog::HeaderEditor};
+};
+
 std::unique_ptr<IImageImporter> TImageImport::CreateImporter()
 {
-    return std::make_unique<TDatabaseImporter>(ImportDialog::HeaderEditor);
+    return std::make_unique<TImporter>(*this);
 }
 
 void TImageImport::ReplaceByStored(const std::shared_ptr<IDataItem>& item, const QString& storedFile)
 {
-    IDataContainer2& container = GetDataContainer2();
-    const auto known = FindOpen(item);
-    if (!known)
-        return;
-    ISeriesArea* const area = AreaOf(*known);
-    const auto stored = container.GetDataLoader().CreateDataItem(storedFile);
-    container.RemoveDataItem(item);
-    if (!stored)
-        return;
-    const auto action = TLoadAction::CreateForFiles(storedFile);
-    if (area) {
-        action->SetWindowTag(area->GetSeriesGrid()->GetOwner()->GetWindowTag());
-        const auto series = container.GetOrAddSeries(TDicomIdfrs::CreateForItem(*stored));
-        if (!series->GetConnection() && area->IsEmpty())
-            series->Connect(area);
-    }
-    GetLoadActions().Add(action);
-    container.GetDataLoader().Load({.fileName = storedFile,
-        .action = action,
-        .options = DataItemOption::NoHangingProtocol,
-        .loaded = true});
+    if (const auto replacement = MakeReplacement(item, storedFile))
+        GetDataContainer2().GetDataLoader().LoadNow(*replacement); // what is drawn next belongs to it
 }
 
 void TImageImport::Open(const QStringList& files, IViewerWindow& window, const OpenedFiles& onEnd)
@@ -97,20 +150,32 @@ void TImageImport::Save(const std::vector<std::shared_ptr<IDataItem>>& items)
 
 void TImageImport::Store(const Job& job, const std::stop_token& stop)
 {
+    const std::lock_guard turn(m_turn);
     TDatabaseImporter importer(ImportDialog::HeaderEditor);
     TDatabaseImporter ofVideos(ImportDialog::DateAndComment);
     std::vector<FileImportFailure> failures;
-    for (std::size_t i = 0; i < job.items.size() && !stop.stop_requested(); ++i) {
-        const auto& item = job.items[i];
-        job.progress->SetPercent(static_cast<int>(100 * i / job.items.size()));
+    std::deque waiting(job.items.begin(), job.items.end());
+    while (!waiting.empty() && !stop.stop_requested()) {
+        job.progress->SetPercent(static_cast<int>(100 - 100 * waiting.size() / job.items.size()));
+        const auto item = waiting.front();
+        waiting.pop_front();
         bool isOpen = false;
-        Synchronize([&] { isOpen = FindOpen(item) != nullptr; });
-        if (!isOpen)
-            continue; // the user pressed the button twice
+        bool isInHand = false;
+        Synchronize([&] {
+            isOpen = FindOpen(item) != nullptr;
+            const auto view = FindView(*item);
+            // A question may keep him from ending it.
+            isInHand = view && IsInHand(*view) && m_waiting == 0 && !QApplication::activeModalWidget();
+        });
+        if (isInHand) {
+            waiting.push_back(item);
+            std::this_thread::sleep_for(kPatience);
+        }
+        if (!isOpen || isInHand)
+            continue; // the user pressed the button twice, or is at work on it
         try {
             const bool isVideo = item->GetOptions().testFlag(DataItemOption::VideoFrame);
-            const QString stored = (isVideo ? ofVideos : importer).Import(item);
-            Synchronize([&] { ReplaceByStored(item, stored); });
+            StoreOne(isVideo ? ofVideos : importer, item);
         } catch (const std::exception& error) {
             const QString reason = QString::fromUtf8(error.what());
             LogError(QStringLiteral("Application"), QStringLiteral("Image was not imported: ") + reason);

@@ -71,6 +71,7 @@ struct LoadItem
     DataItemOptions options = {};
     bool loaded = false;        // stored already; else the user is asked about it before it goes
     QString studyRelation = {}; // "PRIMARY", "PRIOR1" to "PRIOR3"
+    std::shared_ptr<IDataItem> replaced = {}; // gives its place to it; nothing is shown when that has gone
 };
 
 // Loads files in the background and files them in the data container.
@@ -128,7 +129,8 @@ public:
     virtual void RemoveSeries(const std::shared_ptr<TSeries>& series) = 0;
     // The current study stays in the tree when nothing is left in it.
     virtual void RemoveInstance(const TDicomIdfrs& identifiers) = 0;
-    // Deletes also the file of an item that was scanned, captured or copied for viewing.
+    // Deletes also the file of an item that was scanned, captured or copied for viewing. Another item with
+    // the same identity stays.
     virtual void RemoveDataItem(const std::shared_ptr<IDataItem>& item) = 0;
 
     // The patient and study that the user works on; -1 for none.

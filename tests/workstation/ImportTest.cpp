@@ -8,13 +8,14 @@
 #include "database/connection/SqlQuery.h"
 #include "database/correct/Corrections.h"
 #include "database/records/Stations.h"
-#include "filters/measurements/MeasurementSetting.h"
+#include "filters/measurements/MeasurementsFilter.h"
 #include "filters/measurements/SideMarker.h"
 #include "filters/transform/TransformationSetting.h"
 #include "filters/windowlevel/WindowLevelSetting.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/frames/ItemOverrides.h"
 #include "foundation/services/Messages.h"
+#include "frame/actions/PluginManager.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/services/ServiceAccessors.h"
@@ -24,6 +25,7 @@
 #include "support/TestFiles.h"
 #include "support/WaitFor.h"
 #include "viewer/grid/SeriesDrop.h"
+#include "viewer/studies/CloseStudies.h"
 #include "viewer/studies/ImageImport.h"
 #include "viewer/window/ViewerWindows.h"
 #include "workstation/MainForm.h"
@@ -33,6 +35,7 @@
 #include <QComboBox>
 #include <QDialog>
 #include <QDir>
+#include <QLineEdit>
 #include <QMimeData>
 #include <QTimer>
 #include <QUrl>
@@ -331,6 +334,89 @@ TEST_F(Import, APictureIsForThePatientOnWhomItIsDropped)
             << answers.Texts()[0].toStdString();
         ASSERT_TRUE(WaitFor([&] { return answers.Texts().size() == 2; })) << "that it isn't imported";
     }
+}
+
+TEST_F(Import, TheUserWorksOnWhileAllImagesAreStored)
+{
+    for (int i = 1; i <= 4; ++i)
+        Open(MakeImage(QStringLiteral("%1.dcm").arg(i), QStringLiteral("7.1.1.%1").arg(i)));
+    ASSERT_TRUE(WaitFor([] { return GetGUIManager()->GetActiveSeriesArea() != nullptr; }));
+    ISeriesArea& area = *GetGUIManager()->GetActiveSeriesArea();
+    const auto shown = [&] { return area.GetViewPort(0)->GetViewItem(); };
+    ASSERT_TRUE(WaitFor([&] { return area.GetPosition() == 3; })) << "the last one is shown";
+    area.ShowView(2);
+    const auto view = shown();
+    const QString uid = view->GetDataItem()->GetSOPInstanceUID();
+    const Graphic distance{.kind = FindGraphicKind("TKVUDistance"), .points = {{40, 60}, {200, 90}}};
+    EditValues(*FindMeasurements(*view), nullptr, [&](MeasurementValues& now) { now.draft = distance; });
+
+    IDataContainer2& container = GetDataContainer2();
+    GetPluginManager()->FindCommand("actSaveAll")->run({.window = *area.GetSeriesGrid()->GetOwner()});
+    ASSERT_TRUE(WaitFor([&] { return container.GetUnsavedInstances().size() == 1; }));
+    EXPECT_EQ(shown(), view) << "the user is drawing on it";
+    EditValues(*FindMeasurements(*view), nullptr, [&](MeasurementValues& now) {
+        now.draft.reset();
+        now.graphics = {distance};
+    });
+    ASSERT_TRUE(WaitFor([&] { return !container.HasUnsavedInstances() && shown()->GetDataItem(); }));
+    const auto stored = shown()->GetDataItem();
+    EXPECT_EQ(stored->GetSOPInstanceUID(), uid);
+    EXPECT_EQ(FindMeasurements(*shown())->GetValues().graphics.size(), 1u);
+    const auto again = MakeView(container.GetDataLoader().CreateDataItem(stored->GetFileName()));
+    EXPECT_EQ(FindMeasurements(*again)->GetValues().graphics.size(), 1u);
+}
+
+TEST_F(Import, WhoClosesImagesWhileTheyAreSavedDoesNotDoubleThem)
+{
+    std::vector<std::shared_ptr<IDataItem>> items;
+    for (int i = 1; i <= 3; ++i) {
+        items.push_back(Open(MakeImage(QStringLiteral("%1.dcm").arg(i), QStringLiteral("7.1.1.%1").arg(i))));
+        ASSERT_TRUE(WaitFor([&] { return FindView(*items.back()) != nullptr; }));
+        EditValues(*std::dynamic_pointer_cast<TLTransformationFS>(
+                       FindView(*items.back())->FindFilterSetting(filterid::Transformation)),
+            nullptr, [](TransformationValues& values) { values.orientation = Orientation(1); });
+    }
+    IViewerWindow& window = *GetGUIManager()->GetActiveSeriesArea()->GetSeriesGrid()->GetOwner();
+    GetPluginManager()->FindCommand("actSaveAll")->run({.window = window});
+    ASSERT_TRUE(WaitFor([] { return GetDataBase()->StudyExists({.studyInstanceUID = "7.1"}); }));
+    QStringList stored;
+    for (const auto& item : items)
+        stored << Store(item);
+    QStringList all;
+    GetDataBase()->ForEachImage(
+        {.studyInstanceUID = "7.1"}, [&](const QString& file, auto&&...) { all << file; });
+    EXPECT_EQ(all.size(), 3);
+    for (const QString& file : stored)
+        EXPECT_TRUE(QFile::exists(file)) << file.toStdString();
+}
+
+TEST_F(Import, ATextThatIsBeingWrittenStaysWithItsImage)
+{
+    const auto item = Open(MakeImage("cr.dcm", "7.1.1.1"));
+    ASSERT_TRUE(WaitFor([&] { return FindView(*item) && GetGUIManager()->GetActiveSeriesArea(); }));
+    ISeriesArea& area = *GetGUIManager()->GetActiveSeriesArea();
+    GetPluginManager()->FindCommand("actSaveAll")->run({.window = *area.GetSeriesGrid()->GetOwner()});
+    IViewPort& tile = *area.GetViewPort(0);
+    ASSERT_TRUE(WaitFor([&] {
+        const auto view = tile.GetViewItem();
+        const auto shown = view ? view->GetDataItem() : nullptr;
+        return shown && shown->GetLoaded();
+    }));
+    const QString stored = tile.GetViewItem()->GetDataItem()->GetFileName();
+
+    const auto tool = GetMeasurementsFilter();
+    tool->Take(FindGraphicKind("TKVULabel"));
+    const MouseInput click{{40, 40}, Qt::LeftButton, Qt::LeftButton, {}};
+    tool->MouseDown(tile, click);
+    tool->MouseUp(tile, click);
+    auto* const editor = tile.GetWidget()->findChild<QLineEdit*>();
+    ASSERT_TRUE(editor);
+    editor->setText("fracture");
+    CloseSeries(area.GetConnection()->GetSeries(), nullptr);
+    const auto again = MakeView(GetDataContainer2().GetDataLoader().CreateDataItem(stored));
+    const auto graphics = FindMeasurements(*again)->GetValues().graphics;
+    ASSERT_EQ(graphics.size(), 1u);
+    EXPECT_EQ(graphics[0].text, "fracture");
 }
 
 TEST_F(Import, AScannedImageAsksForItsHeader)

@@ -124,7 +124,9 @@ void TDataContainer2::RemoveDataItem(const std::shared_ptr<IDataItem>& item)
 {
     if (!item)
         return;
-    RemoveInstance(TDicomIdfrs::CreateForItem(*item));
+    const TDicomIdfrs identifiers = TDicomIdfrs::CreateForItem(*item);
+    if (const auto known = FindInstance(identifiers); known && known->GetDataItem() == item)
+        RemoveInstance(identifiers);
     if (OwnsFile(*item))
         QFile::remove(item->GetFileName());
 }

@@ -49,7 +49,7 @@ void TItemFiler::File(const LoadItem& request, const std::shared_ptr<IDataItem>&
         ReloadCorrected(request, TDicomIdfrs::CreateForItem(*item));
     action.TellFirstItem(*item);
     const auto instance = FileImage(request, image);
-    if (request.action->GetShowWhenLoaded() && CanBeViewed(*image))
+    if (instance && request.action->GetShowWhenLoaded() && CanBeViewed(*image))
         RememberToShow(request.action, instance);
 }
 
@@ -85,11 +85,22 @@ void TItemFiler::ReloadCorrected(const LoadItem& request, const TDicomIdfrs& ide
 std::shared_ptr<TInstance> TItemFiler::FileImage(
     const LoadItem& request, const std::shared_ptr<IImageItem>& image)
 {
+    if (request.replaced) {
+        const auto former = m_owner.FindInstance(TDicomIdfrs::CreateForItem(*request.replaced));
+        if (!former || former->GetDataItem() != request.replaced) {
+            request.action->IncrementFailed();
+            return nullptr;
+        }
+        request.action->IncrementLoaded();
+        return Replace(request, *former, image);
+    }
+
     const TDicomIdfrs identifiers = TDicomIdfrs::CreateForItem(*image);
     if (auto known = m_owner.FindInstance(identifiers)) {
+        // Its file has gone or is another one now.
         if (const auto source = Supports<ISourceFile>(known->GetDataItem()); source && !source->IsIntact()) {
             request.action->IncrementLoaded();
-            return Replace(*known, identifiers, image);
+            return Replace(request, *known, image);
         }
         request.action->IncrementFailed();
         LogInformation(QStringLiteral("DataLoader"),
@@ -109,16 +120,33 @@ std::shared_ptr<TInstance> TItemFiler::FileImage(
 }
 
 std::shared_ptr<TInstance> TItemFiler::Replace(
-    const TInstance& former, const TDicomIdfrs& identifiers, const std::shared_ptr<IImageItem>& image)
+    const LoadItem& request, const TInstance& former, const std::shared_ptr<IImageItem>& image)
 {
-    const auto connection = former.GetSeries()->GetConnection();
+    const std::shared_ptr<IDataItem> item = former.GetDataItem();
+    const auto shown = Supports<IImageItem>(item);
+    const bool isSame = item->GetSOPInstanceUID() == image->GetSOPInstanceUID();
+    if (isSame && shown && shown->GetStoredSeriesInstanceUID() == image->GetStoredSeriesInstanceUID())
+        image->SetSeriesInstanceUID(item->GetSeriesInstanceUID()); // the user may have split the series
+    const TDicomIdfrs identifiers = TDicomIdfrs::CreateForItem(*image);
+    const auto series = former.GetSeries();
+    if (KeysOf(identifiers) == former.GetKeys()) {
+        const auto instance = std::make_shared<TInstance>(former.GetKeys(), image);
+        series->Replace(former, instance);
+        m_owner.RemoveDataItem(item);
+        return instance;
+    }
+
+    const auto connection = series->GetConnection();
     ISeriesArea* const area = connection ? connection->GetSeriesArea() : nullptr;
-    m_owner.RemoveInstance(identifiers);
-    image->LastViewSettings() = former.GetDataItem()->LastViewSettings();
-    const auto instance = Add(identifiers, image);
-    if (area && !instance->GetSeries()->GetConnection()) // it was the only image there
-        instance->GetSeries()->Connect(area);
-    return instance;
+    m_owner.RemoveDataItem(item);
+    if (isSame)
+        image->LastViewSettings() = item->LastViewSettings();
+    const auto target = m_owner.GetOrAddSeries(identifiers);
+    if (area && area->IsEmpty())
+        target->Connect(area); // it was the last image there
+    else
+        FindPlace(request, image, *target);
+    return Add(identifiers, image);
 }
 
 // Reports and documents stand in the tree and are opened from there.
@@ -133,6 +161,7 @@ void TItemFiler::FileDocument(const LoadItem& request, const std::shared_ptr<IDa
     if (!object || !IsDocument(*object->GetDatasetObject()))
         return;
     request.action->TellFirstItem(*item);
+    m_owner.RemoveDataItem(request.replaced);
     const TDicomIdfrs identifiers = TDicomIdfrs::CreateForItem(*item);
     if (!m_owner.FindInstance(identifiers))
         Add(identifiers, item);

@@ -30,9 +30,9 @@ private:
     // loaded again: nobody shall take a part of a series for the whole.
     void ReloadCorrected(const LoadItem& request, const TDicomIdfrs& identifiers);
     std::shared_ptr<TInstance> FileImage(const LoadItem& request, const std::shared_ptr<IImageItem>& image);
-    // The item's file has gone or is another one now: the image gives its place to the one just read.
+    // The image gives its place to the one just read.
     std::shared_ptr<TInstance> Replace(
-        const TInstance& former, const TDicomIdfrs& identifiers, const std::shared_ptr<IImageItem>& image);
+        const LoadItem& request, const TInstance& former, const std::shared_ptr<IImageItem>& image);
     void FileDocument(const LoadItem& request, const std::shared_ptr<IDataItem>& item);
     std::shared_ptr<TInstance> Add(const TDicomIdfrs& identifiers, const std::shared_ptr<IDataItem>& item);
 

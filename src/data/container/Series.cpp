@@ -107,6 +107,29 @@ bool TSeries::Disconnect(ISeriesArea* area)
     return shown;
 }
 
+void TSeries::Replace(const TInstance& former, const std::shared_ptr<TInstance>& instance)
+{
+    const int index = IndexOf(&former);
+    const auto view = m_connection ? m_connection->GetViews().Find(former.GetKey()) : nullptr;
+    if (view)
+        view->SaveState();
+    instance->GetDataItem()->LastViewSettings() = former.GetDataItem()->LastViewSettings();
+
+    instance->SetParent(shared_from_this());
+    const auto taken = Take(index);
+    Put(index, instance->GetKey(), instance);
+    if (view) {
+        m_connection->ReplaceView(*view, *instance);
+        EndView(*view);
+    }
+    WithRoot([&](TPatientsList& root) {
+        root.Unregister(*taken);
+        root.Register(*instance);
+        root.Tell(&IDataContainerEvents::InstanceRemoved, taken, index);
+        root.Tell(&IDataContainerEvents::InstanceAdded, instance, index);
+    });
+}
+
 void TSeries::ShowInstance(const TInstance& instance)
 {
     if (m_connection && m_connection->GetViews().IndexOfKey(instance.GetKey()) < 0)

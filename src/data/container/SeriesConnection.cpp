@@ -79,6 +79,18 @@ int TSeries2SAConnection::AddInstanceView(const TInstance& instance)
     return view ? m_views.AddView(instance.GetKey(), view) : -1;
 }
 
+void TSeries2SAConnection::ReplaceView(const IViewItem& former, const TInstance& instance)
+{
+    const std::shared_ptr<IViewItem> view = MakeView(instance);
+    if (!view) {
+        m_views.RemoveView(former);
+        return;
+    }
+    view->SetFrameIndex(former.GetFrameIndex());
+    view->SetSelected(former.GetSelected());
+    m_views.ReplaceView(former, instance.GetKey(), view);
+}
+
 void TSeries2SAConnection::ShareSetting(const std::shared_ptr<IFilterSetting>& setting)
 {
     m_shared[setting->GetFilter().GetFilterID()] = setting;

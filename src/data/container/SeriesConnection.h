@@ -27,6 +27,8 @@ public:
     void AddSeriesViews();
     // Gives the view's index, or -1 when the instance gets none.
     int AddInstanceView(const TInstance& instance);
+    // One that can't be shown leaves the place empty.
+    void ReplaceView(const IViewItem& former, const TInstance& instance);
 
     // All views have the same setting from now on, also those that come later.
     void ShareSetting(const std::shared_ptr<IFilterSetting>& setting);

@@ -24,6 +24,17 @@ int TViewsList::PlaceOf(const IViewItem& view) const
     return static_cast<int>(next - views.begin());
 }
 
+void TViewsList::ReplaceView(const IViewItem& former, int instanceKey, const ViewPtr& view)
+{
+    const int index = IndexOf(&former);
+    const ViewPtr taken = Take(index);
+    Put(index, instanceKey, view);
+    if (!TellsNow())
+        return;
+    m_area->ViewRemoved(index);
+    m_area->ViewAdded(index);
+}
+
 void TViewsList::DeleteView(int index)
 {
     const ViewPtr view = Take(index);

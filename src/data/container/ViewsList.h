@@ -23,6 +23,7 @@ public:
 
     // At its place in the order; gives the index.
     int AddView(int instanceKey, const ViewPtr& view);
+    void ReplaceView(const IViewItem& former, int instanceKey, const ViewPtr& view);
     void DeleteView(int index);
     // Give the former index, or -1.
     int RemoveView(const IViewItem& view);

@@ -3,6 +3,7 @@
 #include "filters/measurements/GraphicPainter.h"
 #include "foundation/services/Guarded.h"
 
+#include <QApplication>
 #include <QKeyEvent>
 
 TLabelEditor::TLabelEditor(
@@ -27,6 +28,13 @@ TLabelEditor::~TLabelEditor()
 {
     if (m_accept)
         Guarded([&] { m_accept(text().trimmed()); });
+}
+
+void TLabelEditor::EndAll()
+{
+    for (QWidget* widget : QApplication::allWidgets())
+        if (auto* editor = dynamic_cast<TLabelEditor*>(widget))
+            editor->End(true);
 }
 
 void TLabelEditor::FitText()

@@ -16,6 +16,9 @@ public:
         IViewPort& viewPort, QPointF middle, const QString& text, std::function<void(const QString&)> accept);
     ~TLabelEditor() override; // its tile may go first
 
+    // Before images go: what is being written stays with them.
+    static void EndAll();
+
 protected:
     void keyPressEvent(QKeyEvent* event) override;
     void focusOutEvent(QFocusEvent* event) override;

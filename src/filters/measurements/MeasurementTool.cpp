@@ -13,6 +13,7 @@
 #include "frame/config/viewer/ViewerInternalConfig.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/TransformInfo.h"
+#include "interfaces/Viewer.h"
 
 #include <QApplication>
 #include <QInputDialog>
@@ -166,6 +167,18 @@ void Move(Graphic& graphic, const GraphicHit& hit, QPointF by)
 
 }
 
+bool IsInHand(const IViewItem& view)
+{
+    IViewPort* const viewPort = view.GetViewPort();
+    const auto setting = FindMeasurements(view);
+    if (!viewPort || !setting)
+        return false;
+    const auto draft = setting->GetValues().draft;
+    const QWidget* const tile = viewPort->GetWidget();
+    return (draft && IsShown(*draft, view)) || tile->findChild<TLabelEditor*>()
+        || (QApplication::mouseButtons() != Qt::NoButton && tile->underMouse());
+}
+
 std::optional<std::size_t> FindSelectedGraphic(const IViewItem& view)
 {
     const auto setting = FindVisible(view);
@@ -246,6 +259,9 @@ bool TMeasurementTool::HasUseFor(IViewPort& viewPort, const MouseInput& input) c
 
 void TMeasurementTool::MouseDown(IViewPort& viewPort, const MouseInput& input)
 {
+    // The user means the image that he has just seen, and wants to see what he draws.
+    if (ISeriesArea* const area = m_kind ? viewPort.GetSeriesArea() : nullptr)
+        area->Stop();
     if (m_kind && m_kind->points > 0 && !m_draft) {
         m_pressed = input.position;
         return PlacePoint(viewPort, input.position);

@@ -77,6 +77,9 @@ private:
     TCursorSaver m_cursor;
 };
 
+// The user draws or writes on the shown image, or drags something there.
+bool IsInHand(const IViewItem& view);
+
 // Of the graphics that the view shows; those of other frames stay, and shutters.
 bool HasGraphics(const IViewItem& view);
 std::optional<std::size_t> FindSelectedGraphic(const IViewItem& view);

@@ -8,6 +8,7 @@
 #include "interfaces/DataItem.h"
 #include "interfaces/ViewItem.h"
 
+#include <QApplication>
 #include <QShortcutEvent>
 
 namespace {
@@ -122,6 +123,10 @@ private:
     void Run()
     {
         Guarded([this] {
+            // What the user is writing on an image belongs to what the command is to work on.
+            QWidget* const focus = QApplication::focusWidget();
+            if (focus && dynamic_cast<IViewPort*>(focus->parentWidget()))
+                focus->clearFocus();
             const CommandContext context = ContextIn(m_window);
             if (context.area)
                 Activate(*context.area);

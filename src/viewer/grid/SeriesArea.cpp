@@ -2,6 +2,7 @@
 
 #include "data/container/PatientTree.h"
 #include "filters/interaction/FilterAdapter.h"
+#include "filters/measurements/MeasurementTool.h"
 #include "foundation/services/Guarded.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataContainer.h"
@@ -145,9 +146,17 @@ void TSeriesArea::ViewAdded(int index)
 {
     if (m_pictures)
         return;
-    // An image that comes late doesn't push away the one that the user has paged to.
-    if (m_position > 0 && index <= m_position && m_layout.GetColumns() == 1)
-        ++m_position;
+    // An image that comes late doesn't push away the one that the user has paged to or works on, but for
+    // one that takes its place.
+    const auto shown = m_viewPorts.front()->GetViewItem();
+    const int shownIndex = IndexOf(shown.get());
+    const bool isReplaced = index == m_position && shownIndex < 0;
+    if (m_layout.GetColumns() == 1) {
+        if (m_position == 0 && shownIndex > 0 && IsInHand(*shown))
+            m_position = shownIndex;
+        else if (m_position > 0 && index <= m_position && !isReplaced)
+            ++m_position;
+    }
     UpdateScrollBar();
     if (index < m_position + GetViewPortCount())
         RebuildSoon();

@@ -3,6 +3,7 @@
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
 #include "data/container/SeriesConnection.h"
+#include "filters/measurements/LabelEditor.h"
 #include "foundation/dicom/Element.h"
 #include "foundation/frames/ItemOverrides.h"
 #include "foundation/identity/PersonName.h"
@@ -156,6 +157,7 @@ bool MayGo(const std::vector<std::shared_ptr<TInstance>>& going, QWidget* parent
 
 bool MayGo(const GoingImages& findGoing, QWidget* parent)
 {
+    TLabelEditor::EndAll();
     if (!WaitForImport(parent))
         return false;
     std::set<std::shared_ptr<TInstance>> known;

@@ -2,6 +2,7 @@
 
 #include "data/container/PatientTree.h"
 #include "data/container/StudyLoader.h"
+#include "filters/measurements/LabelEditor.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
@@ -219,6 +220,7 @@ bool TViewerWindow::MayClose()
 
 void TViewerWindow::closeEvent(QCloseEvent* event)
 {
+    TLabelEditor::EndAll();
     event->setAccepted(MayClose());
     if (!event->isAccepted())
         return;

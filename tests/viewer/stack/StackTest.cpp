@@ -5,6 +5,7 @@
 #include "data/container/PatientTree.h"
 #include "filters/annotation/ReferenceMark.h"
 #include "filters/interaction/FilterAdapter.h"
+#include "filters/measurements/MeasurementsFilter.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/gui/GUIManager.h"
 #include "support/StandardFilters.h"
@@ -83,6 +84,7 @@ protected:
         services.Register<IBufferAllocator>(std::make_shared<TBufferAllocator>());
         RegisterStandardFilters(services);
         services.Register<IFilter>(std::make_shared<TReferenceMarkFilter>());
+        services.Register<IFilter>(std::make_shared<TMeasurementsFilter>());
         services.Register<TFilterThreadV2>(std::make_shared<TFilterThreadV2>());
         services.Register<IViewFactory>(std::make_shared<TDicomViewFactory>());
         services.Register<IDataContainer2>(container);
@@ -227,6 +229,53 @@ TEST_F(Stacks, PlayRoundAndRound)
     EXPECT_GT(cine.GetMeasuredFrameRate(), 0);
     Area(0).Clear();
     EXPECT_FALSE(cine.IsPlaying());
+}
+
+TEST_F(Stacks, StopWhereTheUserMeasures)
+{
+    Show(0, kAxial, kZ, 1, 3);
+    Area(0).SetLayout(1, 1);
+    IViewPort& tile = *Area(0).GetViewPort(0);
+    for (int frame = 0; frame < 3; ++frame)
+        tile.GetViewItem()->GetImageItem()->LoadBuffer(frame);
+    Area(0).GetCine().StartCine();
+    ASSERT_TRUE(WaitFor([&] { return Place(0) == 1; }));
+
+    const auto tool = GetMeasurementsFilter();
+    tool->Take(FindGraphicKind("TKVUDistance"));
+    tool->MouseDown(tile, Input({40, 40}, Qt::LeftButton));
+    EXPECT_FALSE(Area(0).GetCine().IsPlaying());
+    tool->MouseUp(tile, Input({90, 40}, Qt::LeftButton));
+    const auto graphics = FindMeasurements(*tile.GetViewItem())->GetValues().graphics;
+    ASSERT_EQ(graphics.size(), 1u);
+    EXPECT_EQ(graphics[0].frame, 1);
+}
+
+TEST_F(Stacks, StayWhereTheUserMeasuresWhileTheyLoad)
+{
+    const auto series = Show(0, kAxial, kZ, 1);
+    Area(0).SetLayout(1, 1);
+    IViewPort& tile = *Area(0).GetViewPort(0);
+    const auto first = tile.GetViewItem();
+    const auto bringEarlierOne = [&](int number) {
+        const auto slice = std::make_shared<Slices>(kAxial, kZ);
+        slice->instanceNumber = number;
+        series->Add(std::make_shared<TInstance>(NodeKeys{.instance = 50 - number}, slice));
+        QCoreApplication::processEvents();
+    };
+    bringEarlierOne(-1);
+    const auto shown = tile.GetViewItem();
+    EXPECT_NE(shown, first) << "a series begins with its first image";
+
+    const auto tool = GetMeasurementsFilter();
+    tool->Take(FindGraphicKind("TKVUDistance"));
+    tool->MouseDown(tile, Input({40, 40}, Qt::LeftButton));
+    bringEarlierOne(-2);
+    EXPECT_EQ(tile.GetViewItem(), shown);
+    tool->MouseUp(tile, Input({90, 40}, Qt::LeftButton));
+    bringEarlierOne(-3);
+    EXPECT_EQ(tile.GetViewItem(), shown);
+    EXPECT_EQ(FindMeasurements(*shown)->GetValues().graphics.size(), 1u);
 }
 
 TEST_F(Stacks, HaveNoHeaderWhileTheyPlay)
