@@ -13,6 +13,7 @@
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/services/Messages.h"
+#include "frame/config/folders/OnlineArchiveConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/FullPath.h"
 #include "interfaces/SmallPic.h"
@@ -477,6 +478,36 @@ TEST_F(Studies, WhatIsDrawnStaysWithAnImageThatAnotherWorkstationCorrects)
     LoadStudies(tree);
     ASSERT_TRUE(WaitFor([] { return Shown(0) != nullptr; }));
     EXPECT_EQ(FindMeasurements(*Shown(0))->GetValues().calibration, 0.5);
+}
+
+TEST_F(Studies, ImagesThatGoToAnArchiveMeanwhileOpenAndKeepWhatIsDrawn)
+{
+    const QString stored = Store(MakeImage(1, 1)).storagePath;
+    const QString archive = m_folder.filePath(QStringLiteral("Archive/"));
+    OnlineArchiveConfig().Archives = {{QStringLiteral("Old studies"), archive}};
+    const auto ended = qScopeGuard([] { OnlineArchiveConfig().Archives = {}; });
+    const QString archived = archive + stored.mid(GetApplication()->GetPicDir().size());
+    QDir().mkpath(QFileInfo(archived).path());
+    TStudyTree tree;
+    AddStored(tree, 1);
+    ASSERT_TRUE(QFile::rename(stored, archived));
+    LoadStudies(tree);
+    ASSERT_TRUE(WaitFor([] { return Shown(0) && Shown(0)->IsUpToDate(); }));
+
+    // Back again, and to a disc that isn't there.
+    double drawn = 0.5;
+    for (const QString& place : {stored, m_folder.filePath(QStringLiteral("Disc"))}) {
+        ASSERT_TRUE(QFile::rename(archived, place));
+        EditValues(*FindMeasurements(*Shown(0)), nullptr,
+            [&](MeasurementValues& values) { values.calibration = drawn; });
+        CloseAllPatients(nullptr);
+        ASSERT_FALSE(Shown(0));
+        ASSERT_TRUE(QFile::rename(place, archived));
+        LoadStudies(tree);
+        ASSERT_TRUE(WaitFor([] { return Shown(0) != nullptr; }));
+        EXPECT_EQ(FindMeasurements(*Shown(0))->GetValues().calibration, drawn) << place.toStdString();
+        drawn += 0.25;
+    }
 }
 
 TEST_F(Studies, RadiographsOfASeriesLieTogetherAlsoAfterACorrection)
