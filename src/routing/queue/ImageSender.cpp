@@ -93,7 +93,9 @@ std::vector<JobImage> TImageSender::SendPart(
             if (list.GetCount() > int(listed.size()))
                 listed.push_back(&image);
         } catch (const Exception& error) {
-            m_isHopeless = m_hasFailed = true;
+            m_hasFailed = true;
+            // One that went to an archive meanwhile is found there with the next try.
+            m_isHopeless = m_isHopeless || QFileInfo::exists(image.path);
             NoteError(error.Message());
         }
     }
