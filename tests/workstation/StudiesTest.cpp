@@ -2,10 +2,12 @@
 
 #include "browser/correct/OpenImages.h"
 #include "browser/query/StudyOpener.h"
+#include "browser/tools/MoveToDatabaseForm.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
 #include "data/container/OpenFiles.h"
 #include "data/container/StudyLoader.h"
+#include "database/connection/Schema.h"
 #include "database/store/FoundImages.h"
 #include "database/store/ImageSelection.h"
 #include "filters/measurements/MeasurementSetting.h"
@@ -13,6 +15,8 @@
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/services/Messages.h"
+#include "foundation/texts/Texts.h"
+#include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/config/folders/OnlineArchiveConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/FullPath.h"
@@ -30,6 +34,7 @@
 
 #include <QApplication>
 #include <QDir>
+#include <QPushButton>
 #include <QTimer>
 #include <QTreeWidget>
 
@@ -508,6 +513,31 @@ TEST_F(Studies, ImagesThatGoToAnArchiveMeanwhileOpenAndKeepWhatIsDrawn)
         EXPECT_EQ(FindMeasurements(*Shown(0))->GetValues().calibration, drawn) << place.toStdString();
         drawn += 0.25;
     }
+}
+
+TEST_F(Studies, WhatIsDrawnOnAnOpenStudyIsCopiedToAnotherDatabase)
+{
+    const TDatabaseItem other{
+        QStringLiteral("Other"), m_folder.filePath("Other/Other.gdb"), m_folder.filePath("Other")};
+    CreateImageDatabase(other.databaseFilepath);
+    MultiDatabaseConfig().Databases = std::vector{other};
+    const auto ended = qScopeGuard([] { MultiDatabaseConfig().Databases = std::vector<TDatabaseItem>(); });
+    Store(MakeImage(1, 1));
+    TStudyTree tree;
+    AddStored(tree, 1);
+    LoadStudies(tree);
+    ASSERT_TRUE(WaitFor([] { return Shown(0) && Shown(0)->IsUpToDate(); }));
+    EditValues(
+        *FindMeasurements(*Shown(0)), nullptr, [](MeasurementValues& values) { values.calibration = 0.5; });
+
+    QTimer::singleShot(0, [] {
+        for (auto* button : QApplication::activeModalWidget()->findChildren<QPushButton*>())
+            if (button->text() == Translated(QStringLiteral("#51259")))
+                button->click();
+    });
+    TMoveToDatabaseForm::Execute(
+        {{.patientName = "Doe^Jane", .patientID = "7", .studyInstanceUID = "1"}}, nullptr);
+    EXPECT_TRUE(QFile::exists(PicturesOf(other) + "0/1/M0000001.001"));
 }
 
 TEST_F(Studies, RadiographsOfASeriesLieTogetherAlsoAfterACorrection)

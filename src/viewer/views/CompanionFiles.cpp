@@ -203,6 +203,11 @@ void TCompanionFiles::Save(const IViewItem& view, const FilterSettings& changed)
     }
 }
 
+void TCompanionFiles::Flush()
+{
+    while (WriteNext()) { }
+}
+
 void TCompanionFiles::Enqueue(const IDataItem& item, Companion companion, const FilterSettings& settings)
 {
     const auto fileName = CompanionPath(item, companion);
