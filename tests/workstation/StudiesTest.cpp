@@ -7,6 +7,8 @@
 #include "data/container/LoadActions.h"
 #include "data/container/OpenFiles.h"
 #include "data/container/StudyLoader.h"
+#include "database/archive/ArchiveErrors.h"
+#include "database/archive/DiscArchive.h"
 #include "database/connection/Schema.h"
 #include "database/store/FoundImages.h"
 #include "database/store/ImageSelection.h"
@@ -513,6 +515,32 @@ TEST_F(Studies, ImagesThatGoToAnArchiveMeanwhileOpenAndKeepWhatIsDrawn)
         EXPECT_EQ(FindMeasurements(*Shown(0))->GetValues().calibration, drawn) << place.toStdString();
         drawn += 0.25;
     }
+}
+
+// Its files would have to stay, and the disc would be of no use.
+TEST_F(Studies, AnOpenStudyGoesOnNoDisc)
+{
+    struct Silence : IArchiveProgress
+    {
+        void JobStarted(const ArchiveJob& /*job*/) override { }
+        void ShowStatus(const QString& /*text*/) override { }
+        void ShowProgress(qint64 /*position*/, qint64 /*maximum*/) override { }
+    } progress;
+    qputenv("XDG_DATA_HOME", m_folder.path().toUtf8()); // the trash of the test, not of its user
+    const QString open = Store(MakeImage(1, 1)).storagePath;
+    TStudyTree tree;
+    AddStored(tree, 1);
+    LoadStudies(tree);
+    ASSERT_TRUE(WaitFor([] { return Shown(0) != nullptr; }));
+    const DiscArchiveTask task{.database = GetCurrentDatabase(),
+        .archiveMainDir = m_folder.filePath(QStringLiteral("Discs/")),
+        .confirmLevel = 0};
+    EXPECT_THROW(RunDiscArchive(task, progress, {}), EArchiveEmpty);
+
+    const QString closed = Store(MakeImage(2, 1)).storagePath;
+    RunDiscArchive(task, progress, {});
+    EXPECT_TRUE(QFile::exists(open));
+    EXPECT_FALSE(QFile::exists(closed));
 }
 
 TEST_F(Studies, WhatIsDrawnOnAnOpenStudyIsCopiedToAnotherDatabase)
