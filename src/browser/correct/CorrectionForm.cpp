@@ -77,6 +77,8 @@ void TCorrectionForm::Run(
             QString problem;
             int onDiscs = 0;
             try {
+                if (files == StoredFiles::Correct)
+                    onDiscs = CountOnDiscs(stored, database);
                 TProgress progress;
                 int last = -1;
                 work({database, files, stop, [&](int percent) {
@@ -88,8 +90,6 @@ void TCorrectionForm::Run(
                                   self->m_progress->setValue(percent);
                           });
                       }});
-                if (files == StoredFiles::Correct)
-                    onDiscs = CountOnDiscs(stored, database);
             } catch (const ECorrectionStopped&) {
                 problem = QStringLiteral("#12082");
             } catch (const EDataBaseError& error) {

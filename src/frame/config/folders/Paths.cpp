@@ -249,7 +249,7 @@ std::shared_ptr<IFullPath> TPaths::FindMoved(const QString& formerPath, const QS
 {
     ImageFile file{QFileInfo(formerPath).fileName(), sopInstanceUID};
     const auto nothing = std::make_shared<TFullPath>(file.name);
-    if (!IsImageFileName(file.name) || sopInstanceUID.isEmpty())
+    if (QDir::isRelativePath(formerPath) || !IsImageFileName(file.name) || sopInstanceUID.isEmpty())
         return nothing;
     if (const QString place = ImageSubFolder(file.name) + file.name; formerPath.endsWith(u'/' + place))
         file.pictures = formerPath.chopped(place.size());
