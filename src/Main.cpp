@@ -1,3 +1,4 @@
+#include "data/container/LoadActions.h"
 #include "data/container/OpenFiles.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
@@ -75,10 +76,10 @@ int Run(int argc, char* argv[])
         QObject::connect(&channel, &TInstanceChannel::Requested, &mainForm, &TMainForm::TakeRequest);
         StepList steps = WorkstationSteps(mainForm);
         steps.Start();
-        if (files.isEmpty())
-            ShowPatientList();
-        else
+        if (!files.isEmpty())
             OpenFiles(files);
+        else if (GetLoadActions().GetAll().empty()) // another program may have asked for images meanwhile
+            ShowPatientList();
         const int result = TApplication::exec();
         steps.Stop();
         return result;

@@ -2,6 +2,9 @@
 
 #include "data/container/DataContainer.h"
 #include "data/container/SeriesConnection.h"
+#include "database/connection/FixedConnectionPool.h"
+#include "database/connection/SqlQuery.h"
+#include "database/correct/Corrections.h"
 #include "database/records/RJournal.h"
 #include "database/store/Companions.h"
 #include "filters/windowlevel/WindowLevelSetting.h"
@@ -162,6 +165,25 @@ void RequireSameImage(const TDataset& overrides, const QString& file, const QStr
         throw EAbort(Translated(QStringLiteral("#51200")));
 }
 
+// An image that was made here belongs to its study, whose patient may have been corrected since, in the
+// database alone or together with the images that were there. Nothing when he is still called the same.
+std::optional<TDBPatient> FindCorrectedPatient(const IDataItem& item, const QString& database)
+{
+    constexpr DataItemOptions kFromOutside = {DataItemOption::OpenedFile, DataItemOption::FromMedium};
+    if (item.GetOptions() & kFromOutside)
+        return {}; // its own header tells
+    const IConnection connection = GetConnection(database);
+    TSqlQuery query(connection, "SELECT dicpatid FROM dicstud WHERE tag0020000D = :uid");
+    if (!query.Bind("uid", item.GetStudyInstanceUID()).ExecFirst())
+        return {};
+    TDBPatient patient;
+    patient.LoadByID(query.GetInt(0), connection);
+    const bool isOneOfSeveral = query.Next();
+    const bool isSame =
+        patient.patientName == item.GetPatientName() && patient.patientID == item.GetPatientID();
+    return isOneOfSeveral || isSame ? std::nullopt : std::optional(patient);
+}
+
 // A row that the acquisition has written already follows the image.
 void WriteJournal(const IDataItem& item, const QString& storedFile)
 {
@@ -205,11 +227,15 @@ QString TDatabaseImporter::ImportAsShown(const std::shared_ptr<IDataItem>& item)
 {
     Content content;
     Synchronize([&] { content = TakeContent(item); });
+    const auto patient = FindCorrectedPatient(*item, m_database);
+    content.isAsInFile = content.isAsInFile && !patient;
     if (content.isAsInFile)
         return Store(*item, content, item->GetFileName());
     const QString copy = GetTempFileName(QStringLiteral("ImportItem*.tmp"));
     const auto removed = qScopeGuard([&] { QFile::remove(copy); });
     content.image.object->SaveToFile(copy);
+    if (patient)
+        WritePatient(*patient, copy);
     return Store(*item, content, copy);
 }
 

@@ -3,10 +3,13 @@
 #include "data/codecs/LegacyCompressedFile.h"
 #include "database/records/Stations.h"
 #include "database/store/Companions.h"
+#include "foundation/dicom/DicomException.h"
 #include "foundation/files/TextFileWriter.h"
 #include "foundation/services/Log.h"
+#include "foundation/texts/Texts.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
 #include "frame/services/ServiceAccessors.h"
+#include "import/DicomConversion.h"
 #include "interfaces/DataBase.h"
 #include "network/services/StoreImages.h"
 
@@ -75,6 +78,13 @@ constexpr std::pair<Outcome, const char*> kSummary[] = {
     {Outcome::NotExpanded, " File(s) decompressing failed."},
 };
 
+// What the reader found in the place of a header tells nobody that a photo is a photo.
+QString DescribeUnreadable(const QString& file, const EDicomException& error)
+{
+    return CanBeConverted(file) ? QStringLiteral("No DICOM file: \"Open files...\" adds it to a patient.")
+                                : error.Message();
+}
+
 QString DescribeLast(const IDBStore& store, const QString& file)
 {
     const TUIDSet& last = store.GetResult();
@@ -118,6 +128,9 @@ void FolderStore::Store(const QString& file)
     } catch (const EDBStoreSOPInstanceAlreadyExists&) {
         m_log(QStringLiteral("SOPInstanceUID exists - ") + DescribeLast(*m_store, file));
         outcome = Outcome::Skipped;
+    } catch (const EDicomException& error) {
+        m_log(QStringLiteral("Failed - %1  %2")
+                  .arg(DescribeUnreadable(file, error), DescribeLast(*m_store, file)));
     } catch (const std::exception& error) {
         m_log(QStringLiteral("Failed - %1  %2")
                   .arg(QString::fromUtf8(error.what()), DescribeLast(*m_store, file)));
@@ -163,8 +176,8 @@ QString FormatSize(std::int64_t bytes)
 
 void TDirectoryJob::Start(Work work)
 {
-    m_stop = {};
-    Update([](DirectoryJobState& state) {
+    Update([this](DirectoryJobState& state) {
+        m_stop = {};
         state.isRunning = true;
         state.done = state.count = 0;
     });
@@ -179,8 +192,8 @@ void TDirectoryJob::Run(const Job& job)
         Log(QStringLiteral("Failed: ") + QString::fromUtf8(error.what()));
         LogRule('=');
     }
-    Update([](DirectoryJobState& state) {
-        state.isRunning = false;
+    Update([&](DirectoryJobState& state) {
+        state.isRunning = !IsLatest(job.stop);
         state.file.clear();
     });
 }
@@ -261,6 +274,9 @@ void TDirectoryJob::ScanFolder(const DirectoryScanRequest& request, const std::s
         found.size += file.size;
 
     Log(QStringLiteral("Scan complete: %1 Files found.").arg(found.files.size()));
+    const bool hasSubfolders = !QDir(request.folder).isEmpty(QDir::Dirs | QDir::NoDotAndDotDot);
+    if (found.files.empty() && !request.options.isRecursive && hasSubfolders)
+        Log(Translated(QStringLiteral("#51560")));
     Log(QStringLiteral("Scan complete: Size = ") + FormatSize(found.size));
     const auto free = request.needsDiskSpace ? FreeSpace() : std::nullopt;
     if (free && *free - kUsualReserve < found.size)
@@ -268,7 +284,8 @@ void TDirectoryJob::ScanFolder(const DirectoryScanRequest& request, const std::s
                 .arg(FormatSize(found.size), FormatSize(std::max<std::int64_t>(*free - kUsualReserve, 0))));
     LogRule('-');
     Update([&](DirectoryJobState& state) {
-        state.found = std::make_shared<DirectoryScanResult>(std::move(found));
+        if (IsLatest(stop)) // else these are files of a folder that the user has left
+            state.found = std::make_shared<DirectoryScanResult>(std::move(found));
     });
 }
 

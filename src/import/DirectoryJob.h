@@ -62,6 +62,8 @@ private:
         change(m_state);
     }
 
+    // With the state locked: no other job has been asked for since.
+    bool IsLatest(const std::stop_token& job) const { return job == m_stop.get_token(); }
     std::shared_ptr<const DirectoryScanResult> GetFound();
     void AddLine(const QString& line);
     void Log(const QString& text);
@@ -74,7 +76,7 @@ private:
         const DirectoryScanResult& found, bool expandsFiles, const std::stop_token& stop);
     void SendFiles(const DirectoryScanResult& found, const QString& station, const std::stop_token& stop);
 
-    std::mutex m_mutex; // guards the state
+    std::mutex m_mutex; // guards the state, and which job is the latest
     DirectoryJobState m_state;
     std::stop_source m_stop;
     std::atomic<bool> m_writesLog = false;

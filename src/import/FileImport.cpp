@@ -130,7 +130,8 @@ void TFileImport::Run::Convert(const std::stop_token& stop)
         if (!CanBeConverted(source)) {
             files.push_back({.name = source, .given = source});
         } else if (!target) {
-            AddFailure(source, QStringLiteral("No patient assigned."));
+            AddFailure(
+                source, QStringLiteral("No patient assigned. ") + Translated(QStringLiteral("#51563")));
         } else {
             const QString object =
                 GetTempFileNameIn(GetApplication()->GetTempDir(), QStringLiteral("Import*.~dcm"));
@@ -187,6 +188,14 @@ void TFileImport::Execute(const FileImportRequest& request)
     m_worker.Enqueue(run);
 }
 
+bool TFileImport::IsIdle() const
+{
+    if (!m_worker.IsIdle())
+        return false;
+    const auto load = m_lastLoad.load().lock();
+    return !load || !load->IsPending() || load->GetStopped();
+}
+
 void TFileImport::Work(const std::shared_ptr<Run>& run, const std::stop_token& stop)
 {
     run->progress.emplace();
@@ -212,6 +221,7 @@ void TFileImport::Work(const std::shared_ptr<Run>& run, const std::stop_token& s
         run->End();
     });
     GetLoadActions().Add(action);
+    m_lastLoad = action;
     IDataLoader& loader = RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader();
     for (const Run::File& file : run->files)
         loader.Load(

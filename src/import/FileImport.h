@@ -4,6 +4,8 @@
 #include "platform/Worker.h"
 #include "viewer/studies/ImageImport.h"
 
+class TLoadAction;
+
 enum class FileImportMode
 {
     Open,
@@ -33,15 +35,18 @@ public:
     // Main thread. Pictures and documents become objects of the patient on display in the window, when the
     // user agrees.
     void Execute(const FileImportRequest& request);
+    // Nothing is being converted, stored or loaded.
+    bool IsIdle() const;
     void Stop() { m_worker.Stop(); }
 
 private:
     struct Run;
 
-    static void Work(const std::shared_ptr<Run>& run, const std::stop_token& stop);
+    void Work(const std::shared_ptr<Run>& run, const std::stop_token& stop);
 
+    std::atomic<std::weak_ptr<TLoadAction>> m_lastLoad; // files load in the order in which they were given
     TWorker<std::shared_ptr<Run>> m_worker{QStringLiteral("FileImport"),
-        [](std::shared_ptr<Run>& run, std::stop_token stop) { Work(run, stop); }};
+        [this](std::shared_ptr<Run>& run, std::stop_token stop) { Work(run, stop); }};
 };
 
 // What the user reads of files that failed; empty without any.

@@ -247,7 +247,6 @@ bool EditHeader(IDataItem& item, HeaderEditing editing)
 {
     if (!DatasetOf(&item))
         return false;
-    ScanConfig().EnsureLoaded();
     if (ScanConfig().HeaderModifierField == 0)
         return true;
     HeaderEditor editor(item, editing);

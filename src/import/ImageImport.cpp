@@ -35,7 +35,7 @@ std::shared_ptr<TInstance> FindOpen(const std::shared_ptr<IDataItem>& item)
 bool CanBeSaved(const CommandContext& context)
 {
     const auto item = context.view ? context.view->GetDataItem() : nullptr;
-    return item && IsUnsaved(*item) && !Supports<IMadePicture>(item); // those have no file
+    return item && !item->GetLoaded() && !Supports<IMadePicture>(item); // those have no file
 }
 
 }

@@ -11,6 +11,7 @@ public:
     void Finalize() override;
 
     std::unique_ptr<IImageImporter> CreateImporter() override;
+    bool IsBusy() const override { return !m_saving.IsIdle() || !m_files.IsIdle(); }
     void ReplaceByStored(const std::shared_ptr<IDataItem>& item, const QString& storedFile) override;
     void Open(const QStringList& files, IViewerWindow& window, const OpenedFiles& onEnd) override;
 

@@ -13,6 +13,8 @@ public:
 
     // Shows the list of the window, or hides it again.
     virtual void Toggle(IViewerWindow& window) = 0;
+    // Hides the list of the window when it covers what the user opened in another way.
+    virtual void GiveWay(IViewerWindow& window) = 0;
     // Shows the newest studies of the image database, ready for a name.
     virtual void ShowAndSearch(IViewerWindow& window) = 0;
     // Shows what is on the disc that the program runs from, or on the folder that the user chose last.

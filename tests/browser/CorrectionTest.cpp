@@ -1,15 +1,20 @@
 #include "browser/correct/OldPatientsPage.h"
 #include "browser/correct/OutsidePrograms.h"
 #include "browser/correct/PersonNameParts.h"
-#include "database/TestDatabase.h"
+#include "browser/correct/Reports.h"
+#include "database/StoreFixture.h"
+#include "frame/config/viewer/GUIGeneralConfig.h"
 #include "support/WaitFor.h"
+#include "viewer/studies/OpenReports.h"
 
 #include <gtest/gtest.h>
 
+#include <QDir>
 #include <QFile>
 #include <QLineEdit>
 #include <QTemporaryDir>
 #include <QThread>
+#include <QTimer>
 #include <QTreeWidget>
 
 TEST(PersonNameParts, OnlyWhatWasTypedChanges)
@@ -75,6 +80,53 @@ TEST(OutsidePrograms, GetTheirFilesWhateverTheNamesHold)
         EXPECT_EQ(lines, arguments + QStringList(""));
     }
     EXPECT_THROW(StartProgram({folder.filePath("none"), {}}, "missing"), Exception);
+}
+
+class Reports : public StoreFixture
+{
+};
+
+// The first report of the day would else wait until the evening.
+TEST_F(Reports, AreStoredWhenTheirDocumentIsClosedThoughTheOfficeProgramStays)
+{
+    const ScopedService<IDataBase> store(std::shared_ptr<IDataBase>(&m_store, [](IDataBase*) {}));
+    Store({});
+    const auto write = [&](const QString& name, const QByteArray& content) {
+        QDir().mkpath(QFileInfo(m_folder.filePath(name)).path());
+        QFile file(m_folder.filePath(name));
+        ASSERT_TRUE(file.open(QFile::WriteOnly));
+        file.write(content);
+        file.setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    };
+    const QString program = m_folder.filePath("testoffice");
+    const QString output = m_folder.filePath("document");
+    write("testoffice",
+        "#!/bin/sh\ntouch \"${1%/*}/.~lock.${1##*/}#\"\nprintf %s \"$1\" > document.new\n"
+        "mv document.new \"${0%/*}/document\"\nwhile [ -e \"$0\" ]; do sleep 0.1; done\n");
+    write("data/applications/a.desktop",
+        "[Desktop Entry]\nMimeType=application/x-gameboy-rom;\nExec=" + program.toUtf8() + " %f\n");
+    write("Report.gb", "template");
+    GUIConfig().WordTemplatePath = m_folder.filePath("Report.gb");
+    const QByteArray before = qgetenv("XDG_DATA_HOME");
+    qputenv("XDG_DATA_HOME", m_folder.filePath("data").toUtf8());
+    WriteReport({.patientName = "Doe^Jane", .patientID = "7", .studyInstanceUID = "1.2.3"});
+    before.isEmpty() ? qunsetenv("XDG_DATA_HOME") : qputenv("XDG_DATA_HOME", before);
+
+    ASSERT_TRUE(WaitFor([&] { return QFile::exists(output); }));
+    QFile name(output);
+    ASSERT_TRUE(name.open(QFile::ReadOnly));
+    const QFileInfo document(QString::fromUtf8(name.readAll()));
+    QFile text(document.filePath());
+    ASSERT_TRUE(text.open(QFile::Append) && text.write("finding") == 7);
+    text.close();
+    bool isSeen = false; // longer than it takes to look twice
+    QTimer::singleShot(1200, [&] { isSeen = true; });
+    ASSERT_TRUE(WaitFor([&] { return isSeen; }));
+    EXPECT_EQ(Count("dicinstance"), 1) << "it is still being written";
+    ASSERT_TRUE(QFile::remove(document.path() + "/.~lock." + document.fileName() + '#'));
+    EXPECT_TRUE(WaitFor([&] { return TOpenReport::GetCount() == 0; }));
+    EXPECT_EQ(Count("dicinstance"), 2);
+    EXPECT_FALSE(document.exists());
 }
 
 class OldPatients : public DatabaseTest

@@ -4,6 +4,7 @@
 #include "browser/sources/DatabaseSource.h"
 #include "browser/sources/NodeSource.h"
 #include "data/container/DataContainer.h"
+#include "data/container/LoadActions.h"
 #include "data/container/StudyLoader.h"
 #include "database/StoreFixture.h"
 #include "database/connection/Firebird.h"
@@ -140,9 +141,18 @@ TEST_F(DatabaseSource, ImagesStayLoadedUntilTheDatabaseHasDeletedThem)
                                     {tag::StudyInstanceUID, VR::UI, image.study}}},
             true);
     };
+    const auto loading = TLoadAction::CreateForFiles("more of both");
+    GetLoadActions().Add(loading);
+    const auto mayCome = [&](const TestImage& image) {
+        return !loading->Refuses(KeysOf(TDicomIdfrs::CreateForInstance(
+            image.patientID, image.patientName, image.study, image.series, "still to come")));
+    };
     EXPECT_EQ(remove(kOtherJohn), DeleteResult::Refused) << "it isn't stored there";
     EXPECT_TRUE(IsLoaded(kOtherJohn));
     EXPECT_EQ(remove(kJohn), DeleteResult::Deleted);
+    EXPECT_FALSE(mayCome(kJohn));
+    EXPECT_TRUE(mayCome(kOtherJohn));
+    GetLoadActions().Clear();
     EXPECT_FALSE(IsLoaded(kJohn));
     EXPECT_TRUE(IsLoaded(kOtherJohn));
     EXPECT_EQ(StoredFiles(), QStringList());

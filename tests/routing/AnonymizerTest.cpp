@@ -69,6 +69,11 @@ TEST(Anonymizer, NothingNamesThePatient)
     EXPECT_EQ(again.Data().GetString(tag::SeriesInstanceUID), anonymous.GetString(tag::SeriesInstanceUID));
     EXPECT_EQ(again.Data().GetString(tag::PatientID), anonymous.GetString(tag::PatientID));
     EXPECT_EQ(again.Data().GetString(tag::SOPClassUID), data.GetString(tag::SOPClassUID));
+
+    // Workstations that forward it to each other know it again.
+    Anonymize(again.Data(), "another key");
+    EXPECT_EQ(again.Data().GetString(tag::SOPInstanceUID), anonymous.GetString(tag::SOPInstanceUID));
+    EXPECT_EQ(again.Data().GetString(tag::PatientID), anonymous.GetString(tag::PatientID));
 }
 
 TEST(Anonymizer, RefusesWhatMayNameThePatientUnseen)

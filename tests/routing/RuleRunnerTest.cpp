@@ -1,8 +1,10 @@
 #include "routing/rules/RuleRunner.h"
+#include "database/records/Stations.h"
 #include "frame/config/exchange/AutoroutingConfig.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "routing/QueueFixture.h"
 #include "routing/rules/CopyFile.h"
+#include "routing/rules/DicomAddress.h"
 #include "routing/rules/RunActions.h"
 
 #include <QDirIterator>
@@ -77,6 +79,45 @@ TEST_F(RuleRunner, CompleteStudyIsPassedOnOnceAlsoAcrossARestart)
     TSqlQuery second(GetConnection(m_second.databaseFilepath), "SELECT COUNT(*) FROM dicinstance");
     ASSERT_TRUE(second.ExecFirst());
     EXPECT_EQ(second.GetInt(0), 2);
+}
+
+TEST_F(RuleRunner, ImagesAreNotedAlsoWhenAnotherProgramHasTakenTheirStudy)
+{
+    TArrivedStudies arrived(0ms);
+    const auto add = [&](const char* instance) {
+        arrived.Add(Store({.instance = instance}), {"CT1", "READER"});
+    };
+    add("1.1");
+    add("1.2");
+    EXPECT_EQ(Count("routing"), 1);
+    const auto complete = TArrivedStudies(0ms).FindComplete(m_file);
+    ASSERT_EQ(complete.size(), 1u);
+    EXPECT_EQ(complete[0].notes.size(), 1u);
+
+    TSqlQuery(GetConnection(), "DELETE FROM routing").Exec();
+    add("1.3");
+    EXPECT_EQ(Count("routing"), 1);
+}
+
+TEST_F(RuleRunner, StationsThatGetAnonymousImagesGetThemFromRulesToo)
+{
+    const TUIDSet image = Store({.instance = "1.1"});
+    const RoutedStudy study{FoldersOf(MultiDatabaseConfig().GetStandardDatabase()),
+        {image.patientName, image.patientID, image.studyInstanceUID}, "CTs", {}};
+    for (const bool isAnonymous : {true, false}) {
+        TServerEntryDB station{.description = isAnonymous ? "Teaching" : "Archive",
+            .aeTitle = isAnonymous ? "TEACHING" : "ARCHIVE",
+            .hostname = "127.0.0.1",
+            .groupID = "Servers",
+            .anonymization = isAnonymous};
+        SaveStation(station);
+        RoutingAction action{"TARDicomSendAction", {}};
+        action.Set("DICOMAddress", MakeStationReference(station.description));
+        SendStudy(action, study, GetConnection(m_file), {});
+        const TSendJob job = LoadJobs(m_file).front();
+        EXPECT_EQ(job.aeTitle, station.aeTitle);
+        EXPECT_EQ(job.protocol.anonymize, isAnonymous);
+    }
 }
 
 TEST_F(RuleRunner, CopiesNothingWhenTheDatabaseHasAnotherName)

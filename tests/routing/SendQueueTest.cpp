@@ -1,11 +1,15 @@
 #include "database/correct/Corrections.h"
 #include "database/store/SendJobs.h"
+#include "frame/config/folders/MultiDatabaseConfig.h"
 #include "routing/QueueFixture.h"
+#include "routing/queue/ImageSender.h"
 #include "routing/queue/JobSender.h"
 #include "routing/queue/SendQueueRunner.h"
 #include "support/TestFiles.h"
 
 namespace {
+
+using namespace std::chrono_literals;
 
 class SendQueue : public QueueFixture
 {
@@ -56,6 +60,25 @@ TEST_F(SendQueue, SendsInTheBackgroundAndGoesOnAfterAKill)
     EXPECT_EQ(LoadJobs(m_file).size(), 1);
 }
 
+TEST_F(SendQueue, JobsAreSentAfterTheUserHasTurnedToAnotherDatabase)
+{
+    const TDatabaseItem second{"Second", m_folder.filePath("Second/DB.gdb"), m_folder.filePath("Second")};
+    CreateImageDatabase(second.databaseFilepath);
+    MultiDatabaseConfig().Databases = std::vector{second};
+    const QString image = m_folder.filePath("source.dcm");
+    Write({.instance = "1.1"}, image);
+    m_store.OpenStoreOn(&second)->Store(image);
+    AddSendJobRow(JobFor(m_study), GetConnection(second.databaseFilepath));
+
+    TSendQueueRunner runner(0ms);
+    runner.Start();
+    EXPECT_TRUE(
+        WaitFor([&] { return LoadJobs(second.databaseFilepath).front().status == JobStatus::Finished; }));
+    runner.Stop();
+    MultiDatabaseConfig().Databases = std::vector<TDatabaseItem>();
+    EXPECT_EQ(Received(), QStringList("1.1"));
+}
+
 TEST_F(SendQueue, NextTryOnlySendsWhatTheNodeLacks)
 {
     StoreStudy();
@@ -94,6 +117,89 @@ TEST_F(SendQueue, NeverFinishesWithoutAnImage)
     ASSERT_TRUE(QFile::remove(m_files[1]) && QFile::rename(m_files[1] + "x", m_files[1]));
     EXPECT_EQ(Try().status, JobStatus::Finished);
     EXPECT_EQ(Received(), (QStringList{"1.1", "1.2", "1.3", "1.4"}));
+}
+
+TEST_F(SendQueue, AStudyThatIsDeletedAfterItsLastImageWasSent)
+{
+    StoreStudy();
+    m_store.AddSendJob(JobFor(m_study));
+    m_answer = [this](const ReceivedImage& image) {
+        if (image.sopInstanceUID == "1.4") {
+            EXPECT_GT(m_store.DeletePatient({.patientName = "Doe^Jane", .patientID = "7"}, true), 0);
+        }
+        return StoreStatus::Success;
+    };
+    const TSendJob job = Try();
+    EXPECT_EQ(job.status, JobStatus::Finished) << job.message.toStdString();
+    EXPECT_EQ(Received().size(), 4);
+}
+
+// Studies are moved to larger disks while they are sent.
+TEST_F(SendQueue, TriesAgainWhenAnImageWasMovedMeanwhile)
+{
+    StoreStudy();
+    QFile damaged(m_files[1]);
+    ASSERT_TRUE(damaged.resize(damaged.size() - 20));
+    const std::pair<QString, bool> cases[] = {{m_files[0] + "x", false}, {m_files[1], true}};
+    for (const auto& [path, isHopeless] : cases) {
+        TImageSender sender({"READER", "PEER", "127.0.0.1", quint16(m_peer.GetPort())}, {.anonymize = true}, "key");
+        const JobImage image{.id = 1, .path = path};
+        sender.Send({&image, 1}, {});
+        EXPECT_EQ(sender.IsHopeless(), isHopeless) << path.toStdString();
+        EXPECT_FALSE(sender.GetError().isEmpty());
+    }
+}
+
+// As routing rules do it, whenever images have come.
+TEST_F(SendQueue, ImagesThatComeLaterJoinTheEarlierOnes)
+{
+    std::map<QString, int> patients; // and how many images came of each
+    m_answer = [&](const ReceivedImage& image) {
+        TDicomObject object;
+        object.LoadFromFile(image.fileName);
+        const std::lock_guard lock(m_mutex);
+        ++patients[object.Data().GetString(tag::PatientID) + ' '
+            + object.Data().GetString(tag::StudyInstanceUID)];
+        return StoreStatus::Success;
+    };
+    const auto add = [&](const QString& instance, bool isAnonymous) {
+        Store({.instance = instance});
+        TSendJobRequest request =
+            JobFor({.patientName = "Doe^Jane", .patientID = "7", .studyInstanceUID = "1.2.3"});
+        request.description = BuildJobDescription("Peer", kRulesOrigin);
+        request.protocol = JobProtocol{.anonymize = isAnonymous}.Pack();
+        AddRestOfStudy(request, GetConnection());
+    };
+    const auto send = [&] {
+        const auto job = FindDueJob(m_file);
+        ASSERT_TRUE(job);
+        TJobSender(TakeJob(*job).value()).Run({});
+        EXPECT_FALSE(FindDueJob(m_file));
+    };
+    for (const bool isAnonymous : {false, true}) {
+        const QString study = isAnonymous ? "2." : "1.";
+        patients.clear();
+        m_received.clear();
+        add(study + "1", isAnonymous);
+        add(study + "2", isAnonymous);
+        send();
+        add(study + "3", isAnonymous);
+        send();
+        const int count = isAnonymous ? 6 : 3;
+        EXPECT_EQ(Received().size(), count);
+        ASSERT_EQ(patients.size(), 1u);
+        EXPECT_EQ(patients.begin()->second, count);
+    }
+
+    TDBPatient before;
+    before.LoadByNameAndID("Doe^Jane", "7");
+    TDBPatient now = before;
+    now.birthDate = QDate(1950, 1, 1);
+    TCorrection().ChangePatient(before, now);
+    m_received.clear();
+    add("3.1", false);
+    send();
+    EXPECT_EQ(Received().size(), 7) << "as they are now";
 }
 
 // While it is sent: after the second image.
@@ -140,6 +246,38 @@ TEST_F(SendQueue, ACorrectedStudyIsSentAgainAsItIsNow)
     send();
     for (const auto& [image, received] : names)
         EXPECT_EQ(received.last(), "Roe^Jane") << image.toStdString();
+}
+
+TEST_F(SendQueue, AnonymousImagesHaveOnePatientAlsoWhenTheirNameIsCorrected)
+{
+    StoreStudy();
+    TDBPatient before;
+    before.LoadByNameAndID("Doe^Jane", "7");
+    std::map<QString, std::set<QString>> patients; // of each image that arrived
+    m_answer = [&](const ReceivedImage& image) {
+        TDicomObject object;
+        object.LoadFromFile(image.fileName);
+        patients[image.sopInstanceUID].insert(object.Data().GetString(tag::PatientID));
+        if (patients.size() == 2) {
+            TDBPatient now = before;
+            now.patientName = "Roe^Jane";
+            TCorrection().ChangePatient(before, now);
+        }
+        return StoreStatus::Success;
+    };
+    TSendJobRequest request =
+        JobFor({.patientName = "Doe^Jane", .patientID = "7", .studyInstanceUID = "1.2.3"});
+    request.protocol = JobProtocol{.anonymize = true}.Pack();
+    m_store.AddSendJob(request);
+    EXPECT_EQ(Try().status, JobStatus::Pending);
+    EXPECT_EQ(Try().status, JobStatus::Finished);
+    std::map<QString, int> images;
+    for (const auto& [image, names] : patients) {
+        EXPECT_EQ(names.size(), 1u) << image.toStdString();
+        ++images[*names.begin()];
+    }
+    EXPECT_EQ(images.size(), 2u);
+    EXPECT_TRUE(std::ranges::any_of(images, [](const auto& patient) { return patient.second == 4; }));
 }
 
 // It has the first image under the old name.

@@ -7,6 +7,7 @@
 #include "foundation/dicom/DicomObject.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/services/ServiceAccessors.h"
+#include "interfaces/SeriesPlacement.h"
 #include "interfaces/ViewItem.h"
 #include "support/TestFiles.h"
 #include "support/WaitFor.h"
@@ -188,6 +189,10 @@ TEST_F(Hanging, BringsBackWhatWasCaptured)
     Open("1.2", LoadAllSeries);
     EXPECT_TRUE(SeriesOf("1.1.20260301.1.1") && SeriesOf("1.2.20260302.1.1"))
         << "one was opened before the other had come";
+    const auto late = SeriesOf("1.1.20260301.1.1");
+    const auto placement = RequireService<ISeriesPlacement>("ISeriesPlacement");
+    EXPECT_FALSE(placement->HasRoom(*late, *Supports<IImageItem>(late->Get(0)->GetDataItem())))
+        << "its place is free, but beside another patient";
 }
 
 namespace {

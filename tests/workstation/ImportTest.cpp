@@ -6,6 +6,7 @@
 #include "data/container/SeriesConnection.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/SqlQuery.h"
+#include "database/correct/Corrections.h"
 #include "database/records/Stations.h"
 #include "filters/measurements/MeasurementSetting.h"
 #include "filters/measurements/SideMarker.h"
@@ -15,12 +16,14 @@
 #include "foundation/frames/ItemOverrides.h"
 #include "foundation/services/Messages.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
+#include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "import/DirectoryJob.h"
 #include "interfaces/DataBase.h"
 #include "network/Provider.h"
 #include "support/TestFiles.h"
 #include "support/WaitFor.h"
+#include "viewer/grid/SeriesDrop.h"
 #include "viewer/studies/ImageImport.h"
 #include "viewer/window/ViewerWindows.h"
 #include "workstation/MainForm.h"
@@ -30,7 +33,9 @@
 #include <QComboBox>
 #include <QDialog>
 #include <QDir>
+#include <QMimeData>
 #include <QTimer>
+#include <QUrl>
 
 #include <gtest/gtest.h>
 
@@ -278,16 +283,71 @@ TEST_F(Import, WhatIsDrawnWhileAnImageIsStoredIsStoredToo)
     EXPECT_EQ(FindMeasurements(*again)->GetValues().graphics.size(), 1u);
 }
 
+TEST_F(Import, APictureFollowsAPatientWhoWasCorrectedWhileItWasOpen)
+{
+    ASSERT_TRUE(QFile::exists(Store(Open(MakeImage("cr.dcm", "7.1.1.1")))));
+    const auto picture = Open(MakeImage("photo.dcm", "7.1.1.2"));
+    picture->SetOptions(DataItemOption::TemporaryCopy);
+    const TDBPatient before = FindPatient({.studyInstanceUID = "7.1"});
+    TDBPatient now = before;
+    now.patientName = "Döe^Jane";
+    TCorrection{.files = StoredFiles::Leave}.ChangePatient(before, now);
+    const auto back =
+        qScopeGuard([&] { TCorrection{.files = StoredFiles::Leave}.ChangePatient(now, before); });
+
+    TDicomObject stored;
+    stored.LoadFromFile(Store(picture));
+    EXPECT_EQ(stored.Data().GetString(tag::PatientName), now.patientName);
+    EXPECT_FALSE(TDBPatient::Exists(before.patientName, before.patientID)) << "a second patient";
+}
+
+TEST_F(Import, APictureIsForThePatientOnWhomItIsDropped)
+{
+    GUIConfig().MixPatientMode = true;
+    const auto back = qScopeGuard([] { GUIConfig().MixPatientMode = false; });
+    const QString other = m_folder.filePath("other.dcm");
+    TDicomObject image;
+    image.LoadFromFile(MakeImage("other.dcm", "8.1.1.1"), {.loadPixelData = true});
+    image.Data().SetString(tag::PatientID, "8");
+    image.Data().SetString(tag::StudyInstanceUID, "8.1");
+    image.Data().SetString(tag::SeriesInstanceUID, "8.1.1");
+    image.SaveToFile(other);
+    const auto removed = qScopeGuard(
+        [] { GetDataBase()->DeletePatient({.patientName = "Doe^Jane", .patientID = "8"}, true); });
+    for (const QString& file : {MakeImage("cr.dcm", "7.1.1.1"), other})
+        ASSERT_TRUE(QFile::exists(Store(Open(file))));
+
+    QMimeData picture;
+    picture.setUrls({QUrl::fromLocalFile(m_folder.filePath("photo.jpg"))});
+    for (const char* uid : {"7.1.1.1", "8.1.1.1"}) {
+        const TMessageAnswers answers{Answer::No};
+        ASSERT_TRUE(WaitFor([&] {
+            const auto view = FindViewItemBySOPInstanceUID(uid);
+            return view && view->GetOwner();
+        })) << uid;
+        DropOn(*FindViewItemBySOPInstanceUID(uid)->GetOwner(), picture);
+        ASSERT_TRUE(WaitFor([&] { return !answers.Texts().isEmpty(); }));
+        EXPECT_TRUE(answers.Texts()[0].contains(QStringLiteral("Jane, %1\n").arg(uid[0])))
+            << answers.Texts()[0].toStdString();
+        ASSERT_TRUE(WaitFor([&] { return answers.Texts().size() == 2; })) << "that it isn't imported";
+    }
+}
+
 TEST_F(Import, AScannedImageAsksForItsHeader)
 {
-    const auto answer = [](bool isAccepted) {
-        QTimer::singleShot(100, [=] {
+    QTimer watch; // for the editor
+    const auto answer = [&](bool isAccepted) {
+        watch.disconnect();
+        watch.callOnTimeout([&watch, isAccepted] {
             auto* editor = qobject_cast<QDialog*>(QApplication::activeModalWidget());
-            ASSERT_TRUE(editor);
+            if (!editor)
+                return;
+            watch.stop();
             const auto choices = editor->findChildren<QComboBox*>();
             choices.front()->setEditText("left knee");
             isAccepted ? editor->accept() : editor->reject();
         });
+        watch.start(10);
     };
     const auto item = Open(MakeImage("cr.dcm", "7.1.1.1"));
     item->SetOptions(DataItemOption::Scanned);
@@ -372,6 +432,25 @@ TEST_F(Import, AFolderComesWithItsCompanions)
     job.Cancel();
     wait();
     EXPECT_TRUE(has(" 6 File(s) canceled.") || has("canceled by User")) << lines.join('\n').toStdString();
+}
+
+TEST_F(Import, AnotherFolderIsNeverImportedInPlaceOfTheChosenOne)
+{
+    const QDir folder(m_folder.path());
+    ASSERT_TRUE(folder.mkpath("large") && folder.mkpath("chosen"));
+    for (int i = 0; i < 3000; ++i)
+        ASSERT_TRUE(QFile(folder.filePath(QStringLiteral("large/%1.dcm").arg(i))).open(QFile::WriteOnly));
+    ASSERT_TRUE(QFile(folder.filePath("chosen/1.dcm")).open(QFile::WriteOnly));
+
+    TDirectoryJob job;
+    const auto countOf = [&] { return job.TakeState().found ? job.TakeState().found->files.size() : 0; };
+    for (int i = 0; i < 20; ++i) {
+        job.Scan({.folder = folder.filePath("large")});
+        ASSERT_TRUE(WaitFor([&] { return job.TakeState().file.contains("large") || countOf() > 0; }));
+        job.Scan({.folder = folder.filePath("chosen")});
+        ASSERT_TRUE(WaitFor([&] { return !job.TakeState().isRunning; }));
+        ASSERT_EQ(countOf(), 1u);
+    }
 }
 
 TEST_F(Import, AFolderIsSentThoughATextAndADamagedImageLieInIt)

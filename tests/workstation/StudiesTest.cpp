@@ -17,6 +17,7 @@
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/services/Messages.h"
+#include "frame/actions/PluginManager.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/config/folders/OnlineArchiveConfig.h"
@@ -286,6 +287,59 @@ TEST_F(Studies, UnsavedImagesStayUntilTheyAreStoredOrGivenUp)
     AnswerNextQuestion(true, false);
     CloseAllPatients(nullptr);
     EXPECT_EQ(count(), 0u);
+}
+
+TEST_F(Studies, WhatIsStillBeingOpenedIsStoredWithTheOthers)
+{
+    const QStringList files{MakeImage(1, 1), MakeImage(1, 2), MakeImage(1, 3)};
+    const auto action = TLoadAction::CreateForFiles(files.join('|'));
+    GetLoadActions().Add(action);
+    const auto load = [&](int i) {
+        m_container->GetDataLoader().LoadNow(
+            {.fileName = files[i], .action = action, .options = DataItemOption::OpenedFile});
+    };
+    load(0);
+    AnswerNextQuestion(true);
+    QTimer::singleShot(0, [&] { load(1); });
+    QTimer::singleShot(100, [&] { load(2); }); // from a slow disc
+    ClosePatient(GetIDService().GetPatientKey("7", "Doe^Jane"), nullptr);
+    int stored = 0;
+    GetDataBase()->ForEachImage({.studyInstanceUID = "1"}, [&](auto...) { ++stored; });
+    EXPECT_EQ(stored, 3);
+    EXPECT_TRUE(m_container->GetUnsavedInstances().empty());
+}
+
+TEST_F(Studies, WhatTheUserHasSavedIsStoredBeforeItCloses)
+{
+    QStringList files;
+    for (int i = 1; i <= 10; ++i)
+        files << MakeImage(1, i);
+    OpenFiles(files);
+    ASSERT_TRUE(WaitFor([] { return GetLoadActions().GetAll().empty(); }));
+    GetPluginManager()->FindCommand("actSaveAll")->run({.window = *GetViewerWindows()->GetWindow(0)});
+    EXPECT_FALSE(AsksBeforeClosing());
+    int stored = 0;
+    GetDataBase()->ForEachImage({.studyInstanceUID = "1"}, [&](auto...) { ++stored; });
+    EXPECT_EQ(stored, files.size());
+}
+
+TEST_F(Studies, WhatIsDrawnOnImagesOfADiscIsAskedAbout)
+{
+    for (const bool isDrawnOn : {false, true}) {
+        for (int i = 1; i <= 2; ++i)
+            m_container->GetDataLoader().LoadNow(
+                {.fileName = MakeImage(1, i), .options = DataItemOption::FromMedium});
+        ASSERT_TRUE(WaitFor([] { return Shown(0) != nullptr; }));
+        if (isDrawnOn)
+            EditValues(*FindMeasurements(*Shown(0)), nullptr,
+                [](MeasurementValues& values) { values.calibration = 0.5; });
+        EXPECT_EQ(AsksBeforeClosing(), isDrawnOn);
+    }
+    AnswerNextQuestion(true);
+    GetViewerWindows()->GetWindow(0)->Close();
+    int stored = 0;
+    GetDataBase()->ForEachImage({.studyInstanceUID = "1"}, [&](auto...) { ++stored; });
+    EXPECT_EQ(stored, 2) << "the whole series";
 }
 
 TEST_F(Studies, AStoredImageOpenedByItsFileKeepsMeasurements)
@@ -568,6 +622,28 @@ TEST_F(Studies, WhatIsDrawnOnAnOpenStudyIsCopiedToAnotherDatabase)
     EXPECT_TRUE(QFile::exists(PicturesOf(other) + "0/1/M0000001.001"));
 }
 
+TEST_F(Studies, ASeriesThatAnotherWorkstationCorrectsWhileItLoadsIsNotParted)
+{
+    const QStringList files = {Store(MakeImage(1, 1)).storagePath, Store(MakeImage(1, 2)).storagePath};
+    const auto load = [&](const QString& file) {
+        m_container->GetDataLoader().LoadNow(
+            {.fileName = file, .options = DataItemOption::FromStudyLoader, .loaded = true});
+    };
+    load(files[0]);
+    for (const QString& file : files) {
+        TDicomObject image;
+        image.LoadFromFile(file, {.loadPixelData = true});
+        image.Data().SetString(tag::PatientName, "Doe^Joanna");
+        image.SaveToFile(file);
+    }
+    load(files[1]);
+    ASSERT_TRUE(WaitFor([&] { return m_arrived.size() == 3; }));
+    const auto images = m_container->SelectInstances([](const TInstance&) { return true; });
+    ASSERT_EQ(images.size(), 2u);
+    for (const auto& image : images)
+        EXPECT_EQ(image->GetIdentifiers().GetPatientName(), "Doe^Joanna");
+}
+
 TEST_F(Studies, RadiographsOfASeriesLieTogetherAlsoAfterACorrection)
 {
     for (const auto& [study, number] : {std::pair(1, 1), std::pair(2, 1), std::pair(2, 2)})
@@ -585,6 +661,58 @@ TEST_F(Studies, RadiographsOfASeriesLieTogetherAlsoAfterACorrection)
     open.Reopen(*GetViewerWindows()->GetWindow(0));
     ASSERT_TRUE(WaitFor([&] { return m_arrived.size() == 3; }));
     EXPECT_EQ(m_arrived.join(' ').toStdString(), "2.1 2.2 1.1");
+}
+
+TEST_F(Studies, WhatIsStillLoadingComesAfterACorrectionAndOpenedFilesStay)
+{
+    OpenFiles({MakeImage(1, 3)});
+    ASSERT_TRUE(WaitFor([&] { return m_arrived.size() == 1 && GetLoadActions().GetAll().empty(); }));
+    for (const auto& [study, number] : {std::pair(1, 1), std::pair(1, 2), std::pair(2, 1)})
+        Store(MakeImage(study, number));
+    TStudyTree tree;
+    AddStored(tree, 1);
+    AddStored(tree, 2);
+    LoadStudies(tree, {.onlyFreeAreas = true}); // none can arrive before the main thread waits
+    TOpenImages open(SelectByKeys({.patientName = "Doe^Jane", .patientID = "7"}, ImageLevel::Patient));
+    open.Close();
+    ASSERT_TRUE(WaitFor([] { return GetLoadActions().GetAll().empty(); }));
+    EXPECT_EQ(m_arrived.join(' ').toStdString(), "1.3") << "with the former name";
+
+    for (const char* time : {"first", "second"}) {
+        SCOPED_TRACE(time);
+        m_arrived.clear();
+        open.Reopen(*GetViewerWindows()->GetWindow(0));
+        ASSERT_TRUE(WaitFor([&] { return m_arrived.size() == 3; }));
+        open = TOpenImages(SelectByKeys({.patientName = "Doe^Jane", .patientID = "7"}, ImageLevel::Patient));
+        open.Close();
+        EXPECT_EQ(m_container->GetUnsavedInstances().size(), 1u) << "nobody was asked";
+    }
+}
+
+TEST_F(Studies, ACorrectionLeavesEachWindowItsPatient)
+{
+    Store(MakeImage(1, 1));
+    TStudyTree tree;
+    AddStored(tree, 1);
+    LoadStudies(tree);
+    ASSERT_TRUE(WaitFor([] { return Shown(0) != nullptr; }));
+    IViewerWindow& second = GetViewerWindows()->CreateViewerWindow();
+    second.Show();
+    OpenFiles({PydicomFile("CT_small.dcm")}, &second);
+    const auto shown = [](IViewerWindow& window) {
+        const auto view = window.GetSeriesGrid().GetSeriesArea(0)->GetViewPort(0)->GetViewItem();
+        return view ? view->GetDataItem()->GetPatientID() : QString();
+    };
+    ASSERT_TRUE(WaitFor([&] { return shown(second) == "1CT1" && GetLoadActions().GetAll().empty(); }));
+
+    TOpenImages open(SelectByKeys({.patientName = "Doe^Jane", .patientID = "7"}, ImageLevel::Patient));
+    open.Close();
+    QCoreApplication::processEvents();
+    EXPECT_EQ(shown(second), "1CT1") << "the empty window has taken it";
+    open.Reopen(second); // from its patient list
+    EXPECT_TRUE(WaitFor([&] { return shown(*GetViewerWindows()->GetWindow(0)) == "7"; }));
+    EXPECT_EQ(shown(second), "1CT1");
+    second.Close();
 }
 
 TEST_F(Studies, AnImageThatWasMadeHereIsStoredBeforeItsPatientIsCorrected)

@@ -1,8 +1,10 @@
 #include "data/container/LoadActions.h"
 #include "data/container/OpenFiles.h"
+#include "data/container/StudyLoader.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Messages.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
+#include "frame/config/folders/SearchPath.h"
 #include "frame/services/ServiceAccessors.h"
 #include "frame/users/LoginDialog.h"
 #include "frame/users/UserAccounts.h"
@@ -286,6 +288,31 @@ TEST(Workstation, WorksInTheWindowThatTheUserTurnsTo)
         EXPECT_TRUE(WaitFor(isActive)) << "panels work there too";
     }
     EXPECT_EQ(GetGUIManager()->GetActiveSeriesArea(), last) << "where the user was";
+
+    second.BringToFront();
+    EXPECT_TRUE(WaitFor([&] { return GetGUIManager()->GetActive()->window == &second; }));
+    TStudyTree tree;
+    tree.Add({.patientName = "CompressedSamples^MR1",
+                 .patientID = "4MR1",
+                 .studyInstanceUID = "1.3.6.1.4.1.5962.1.2.4.20040826185059.5457",
+                 .seriesInstanceUID = "1.2.3.2",
+                 .sopInstanceUID = "1.2.3.2.0"},
+        std::make_shared<TFullPath>(MakeSeries(folder, 2, 1)[0]));
+    LoadStudies(tree, {.onlyFreeAreas = true, .windowTag = first.GetWindowTag()});
+    EXPECT_TRUE(WaitFor([&] { return !first.GetSeriesGrid().GetSeriesArea(1)->IsEmpty(); }));
+    EXPECT_EQ(GetGUIManager()->GetActive()->window, &second) << "the user went on while it was loaded";
+
+    TStudyTree late;
+    late.Add({.patientName = "CompressedSamples^CT1",
+                 .patientID = "1CT1",
+                 .studyInstanceUID = "1.3.6.1.4.1.5962.1.2.1.20040119072730.12322",
+                 .seriesInstanceUID = "1.3.6.1.4.1.5962.1.3.1.1.20040119072730.12322",
+                 .sopInstanceUID = "1.3.6.1.4.1.5962.1.1.1.1.1.20040119072730.12322"},
+        std::make_shared<TFullPath>(PydicomFile("CT_small.dcm")));
+    LoadStudies(late, {.onlyFreeAreas = true, .windowTag = second.GetWindowTag()});
+    second.Close();
+    EXPECT_TRUE(WaitFor([] { return GetLoadActions().GetAll().empty(); }));
+    EXPECT_EQ(viewCount(first), 2) << "keeps its patient when images come for a window that has gone";
     steps.Stop();
     GetLoadActions().Clear();
 }

@@ -6,6 +6,7 @@
 #include "frame/gui/Progress.h"
 #include "platform/MainThread.h"
 #include "platform/Worker.h"
+#include "viewer/studies/UnsavedImages.h"
 
 #include <QLabel>
 #include <QPointer>
@@ -63,6 +64,8 @@ void TCorrectionForm::Run(
     std::function<void(const TCorrection&)> work, StoredFiles files, const TSqlFilter& stored)
 {
     if (files == StoredFiles::Correct) {
+        if (!WaitForImport(this))
+            return;
         TOpenImages open(stored);
         if (!open.MayGo(this))
             return;

@@ -80,7 +80,10 @@ TListCommands::TListCommands(TDataSelector& list, TPicList& strip, IViewerWindow
     m_rest.setSingleShot(true);
     m_rest.setInterval(kRest);
     connect(&m_rest, &QTimer::timeout, this, [this] { Guarded([this] { SelectionRests(); }); });
-    connect(&list, &TDataSelector::FocusChanged, &m_rest, qOverload<>(&QTimer::start));
+    connect(&list, &TDataSelector::FocusChanged, this, [this] {
+        m_isFollowed = !HasLoadedImages();
+        m_rest.start();
+    });
     list.setContextMenuPolicy(Qt::CustomContextMenu);
     connect(&list, &QWidget::customContextMenuRequested, this,
         [this](const QPoint& position) { Guarded([&] { ShowMenu(m_list.mapToGlobal(position)); }); });
@@ -111,12 +114,27 @@ bool TListCommands::Has(Needs needs) const
     return false;
 }
 
+// Another workstation may have corrected or deleted what the list still shows.
+int TListCommands::CheckSelected()
+{
+    try {
+        if (Has(Needs::Study))
+            return FindStudy(GetSelected()).status;
+        if (Has(Needs::Patient))
+            FindPatient(GetSelected());
+        return -1;
+    } catch (const EAbort&) {
+        Q_EMIT Changed();
+        throw Exception(Text(51400));
+    }
+}
+
 void TListCommands::ShowMenu(const QPoint& position)
 {
+    const int current = CheckSelected();
     auto* menu = new QMenu(&m_list);
     menu->setAttribute(Qt::WA_DeleteOnClose);
     if (Has(Needs::Rows)) {
-        const int current = Has(Needs::Study) ? FindStudy(GetSelected()).status : -1;
         for (int state = 0; state < static_cast<int>(std::size(kStates)); ++state) {
             QAction* action = menu->addAction(
                 Text(kStates[state]), this, [this, state] { Guarded([&] { SetState(state); }); });
@@ -161,7 +179,7 @@ bool TListCommands::MayEnterPatient()
 void TListCommands::NewPatient()
 {
     if (!MayEnterPatient())
-        throw Exception(QStringLiteral("#51414"));
+        throw Exception(Text(51414));
     TNewPatientForm form(PatientTask::NewPatient, {}, TDBStudy(), m_window, m_list.window());
     if (form.exec() != QDialog::Accepted)
         return;
@@ -291,9 +309,10 @@ void TListCommands::SelectionRests()
 {
     const TImageKeys keys = GetSelected();
     if (!keys.studyInstanceUID.isEmpty()) {
-        if (HasLoadedImages())
+        if (!m_isFollowed)
             return;
-        AddToViewer(keys);
+        if (!HasLoadedImages())
+            AddToViewer(keys);
     }
     if (GUIConfig().TeskIntegration)
         WriteSelectionFile(keys);

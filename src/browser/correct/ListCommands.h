@@ -51,6 +51,8 @@ private:
 
     void ShowMenu(const QPoint& position);
     bool Has(Needs needs) const;
+    // The state of the single selected study, else -1. Raises when the database has no such row any more.
+    int CheckSelected();
 
     void SetState(int state);
     void ShowStudiesOfPatient();
@@ -72,4 +74,6 @@ private:
     TPicList& m_strip;
     IViewerWindow& m_window;
     QTimer m_rest;
+    // There were no images when the selection changed. Its own may come before it rests.
+    bool m_isFollowed = true;
 };

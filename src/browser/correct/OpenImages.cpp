@@ -1,14 +1,26 @@
 #include "browser/correct/OpenImages.h"
 
 #include "data/container/DataContainer.h"
+#include "data/container/LoadActions.h"
 #include "data/container/StudyLoader.h"
 #include "database/store/FoundImages.h"
+#include "foundation/identity/IDService.h"
 #include "foundation/services/PluginServices.h"
 #include "interfaces/Viewer.h"
+#include "viewer/index/WindowOf.h"
 #include "viewer/protocols/LayoutManager.h"
 #include "viewer/studies/UnsavedImages.h"
 
-#include <set>
+#include <map>
+
+namespace {
+
+bool IsOpenedFile(const TInstance& image)
+{
+    return image.GetDataItem()->GetOptions().testFlag(DataItemOption::OpenedFile);
+}
+
+}
 
 // Their names don't tell: the rows may have been corrected before without the files.
 TOpenImages::TOpenImages(const TSqlFilter& stored)
@@ -22,14 +34,15 @@ TOpenImages::TOpenImages(const TSqlFilter& stored)
     for (const FoundImage& image : FindImages(m_stored)) {
         concerned.insert(image.record.sopInstanceUID);
         studies.insert(image.record.studyInstanceUID);
+        const QString& series = image.record.seriesInstanceUID;
+        m_series.insert(GetIDService().GetSeriesKey(series), series);
     }
     // Images that were made here from stored ones would else keep the former name, and be stored with it.
     for (const auto& image : container->GetUnsavedInstances())
         if (studies.contains(image->GetIdentifiers().GetStudyInstanceUID()))
             concerned.insert(image->GetIdentifiers().GetSOPInstanceUID());
     m_images = container->SelectInstances([&](const TInstance& image) {
-        return concerned.contains(image.GetIdentifiers().GetSOPInstanceUID())
-            && !image.GetDataItem()->GetOptions().testFlag(DataItemOption::OpenedFile);
+        return concerned.contains(image.GetIdentifiers().GetSOPInstanceUID()) && !IsOpenedFile(image);
     });
 }
 
@@ -40,32 +53,70 @@ bool TOpenImages::MayGo(QWidget* parent) const
 
 void TOpenImages::Close()
 {
-    std::set<std::shared_ptr<TSeries>> series;
-    for (const auto& image : m_images) {
-        m_closed << image->GetIdentifiers().GetSOPInstanceUID();
-        series.insert(image->GetSeries());
+    // Images that are still on their way would come with the former name.
+    for (const auto& action : GetLoadActions().GetAll())
+        if (const auto series = m_series.constFind(action->GetKeys().series);
+            series != m_series.cend() && action->IsPending()) {
+            action->SetStopped(true);
+            m_closedSeries.insert(*series);
+        }
+    for (const auto& image : std::exchange(m_images, {}))
+        if (const auto series = image->GetSeries()) // else it went with those before, or meanwhile
+            Close(series);
+}
+
+// Some may have come since the user was asked. Files that the user has opened beside them stay.
+void TOpenImages::Close(const std::shared_ptr<TSeries>& series)
+{
+    std::vector<TDicomIdfrs> going;
+    bool isWhole = true;
+    series->ForEachInstance([&](const std::shared_ptr<TInstance>& image) {
+        if (IsOpenedFile(*image))
+            isWhole = false;
+        else
+            going.push_back(image->GetIdentifiers());
+    });
+    const auto connection = series->GetConnection();
+    QWidget* const place = connection ? connection->GetSeriesArea()->GetWidget()->window() : nullptr;
+    for (const TDicomIdfrs& image : going) {
+        m_closed << image.GetSOPInstanceUID();
+        if (place)
+            m_places.insert(image.GetSOPInstanceUID(), place);
     }
-    series.erase(nullptr); // gone meanwhile
-    m_images.clear();
-    for (const auto& each : series)
-        GetDataContainer2().RemoveSeries(each);
+    if (isWhole)
+        return GetDataContainer2().RemoveSeries(series);
+    for (const TDicomIdfrs& image : going)
+        GetDataContainer2().RemoveInstance(image);
 }
 
 void TOpenImages::Reopen(IViewerWindow& window) const
 {
-    if (m_closed.isEmpty())
+    if (m_closed.isEmpty() && m_closedSeries.isEmpty())
         return;
-    QHash<QString, FoundImage> stored;
-    for (const FoundImage& image : FindImages(m_stored))
-        stored.insert(image.record.sopInstanceUID, image);
-    TStudyTree tree;
+    const std::vector<FoundImage> stored = FindImages(m_stored);
+    QHash<QString, const FoundImage*> byUID;
+    for (const FoundImage& image : stored)
+        byUID.insert(image.record.sopInstanceUID, &image);
+    // Those that no window showed come to one that shows their patient.
+    QWidget* const usual = m_places.isEmpty() ? window.GetWidget() : m_places.cbegin()->data();
+    std::map<QWidget*, TStudyTree> trees;
+    QSet<QString> added;
+    const auto add = [&](const FoundImage& image) {
+        const QString& uid = image.record.sopInstanceUID;
+        if (!added.contains(uid))
+            trees[m_places.value(uid, usual)].Add(image.record, GetPaths().FindFullPath(image.file, true));
+        added.insert(uid);
+    };
     for (const QString& uid : m_closed)
-        if (const auto image = stored.constFind(uid); image != stored.cend())
-            tree.Add(image->record, GetPaths().FindFullPath(image->file, true));
-    if (tree.IsEmpty())
-        return;
-    if (GetDataContainer2().SelectInstances([](const TInstance&) { return true; }).empty())
-        NewDataLoaded(window, tree);
-    else
-        LoadAllSeries(window, tree);
+        if (const FoundImage* image = byUID.value(uid))
+            add(*image);
+    for (const FoundImage& image : stored)
+        if (m_closedSeries.contains(image.record.seriesInstanceUID))
+            add(image);
+
+    bool isAnyLoaded = !GetDataContainer2().SelectInstances([](const TInstance&) { return true; }).empty();
+    for (const auto& [place, tree] : trees) {
+        IViewerWindow* const shown = WindowOf(place);
+        (std::exchange(isAnyLoaded, true) ? LoadAllSeries : NewDataLoaded)(shown ? *shown : window, tree);
+    }
 }

@@ -3,14 +3,18 @@
 
 #include "database/connection/SqlFilter.h"
 
+#include <QHash>
+#include <QPointer>
+#include <QSet>
 #include <QStringList>
+#include <QWidget>
 
 #include <memory>
 #include <vector>
 
 class IViewerWindow;
-class QWidget;
 class TInstance;
+class TSeries;
 
 class TOpenImages
 {
@@ -21,13 +25,19 @@ public:
     // False when the user would rather keep what isn't stored yet.
     bool MayGo(QWidget* parent) const;
     // They leave the viewer, which keeps what the user did to them: afterwards their files hold images of
-    // another patient.
+    // another patient. Those that are still being loaded don't come any more.
     void Close();
-    // Those that were closed are loaded anew from the database, in the order in which they were loaded.
+    // Those that were closed are loaded anew from the database, in the order in which they were loaded, each
+    // into the window that showed it. Others come to the given one.
     void Reopen(IViewerWindow& window) const;
 
 private:
+    void Close(const std::shared_ptr<TSeries>& series);
+
     TSqlFilter m_stored;
     std::vector<std::shared_ptr<TInstance>> m_images;
-    QStringList m_closed; // their UIDs
+    QHash<int, QString> m_series;               // UIDs of all that are stored, by their keys
+    QStringList m_closed;                       // the UIDs of the images
+    QHash<QString, QPointer<QWidget>> m_places; // the windows that showed them
+    QSet<QString> m_closedSeries;               // those that weren't complete yet
 };

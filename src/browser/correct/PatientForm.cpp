@@ -232,7 +232,7 @@ void TNewPatientForm::EditPhysicians()
     file.close();
     QStringList command = DefaultProgramFor(file.fileName());
     if (command.isEmpty())
-        throw Exception(QStringLiteral("#51407"));
+        throw Exception(Translated(QStringLiteral("#51407")));
     auto* editor = new QProcess(this);
     connect(editor, &QProcess::finished, this, [this] { Guarded([this] { LoadPhysicians(); }); });
     const QString program = command.takeFirst();

@@ -1,11 +1,14 @@
 #include "browser/correct/Reports.h"
 
+#include "data/container/DataContainer.h"
+#include "data/container/PatientTree.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/correct/Corrections.h"
 #include "foundation/files/DefaultProgram.h"
+#include "foundation/identity/PersonName.h"
 #include "foundation/services/Guarded.h"
-#include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
+#include "foundation/texts/Texts.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "import/DicomConversion.h"
@@ -42,15 +45,33 @@ bool IsOfficeRunning()
     return false;
 }
 
+// Where its study is on display, the report stands beside the images at once.
+void AddToOpenStudy(const TUIDSet& report)
+{
+    const auto container = FindService<IDataContainer2>();
+    const auto study = container ? container->FindStudy(TDicomIdfrs::CreateForStudy(
+                           report.patientID, report.patientName, report.studyInstanceUID))
+                                 : nullptr;
+    bool isOpen = false;
+    if (study)
+        study->ForEachInstance([&](const auto&) { isOpen = true; });
+    if (isOpen)
+        container->GetDataLoader().Load({.fileName = report.storagePath,
+            .thumbnailFileName = report.smallPicPath,
+            .options = DataItemOption::NoHangingProtocol,
+            .loaded = true});
+}
+
 class TReport : public QObject
 {
 public:
-    TReport(const TDBStudy& study, const QString& document);
+    TReport(const TDBStudy& study, const QString& patient, const QString& document);
+    ~TReport() override;
 
     void Start(QStringList command);
 
 private:
-    bool IsOpen() const;
+    bool IsOpen();
     void Look();
     void File();
     static void Store(const QString& document, const QString& databaseFile, IDBStore& store, int studyID);
@@ -59,48 +80,62 @@ private:
     const QString m_databaseFile = GetApplication()->GetDatabaseFile();
     const std::shared_ptr<IDBStore> m_store = GetDataBase()->OpenStore(m_databaseFile);
     const int m_studyID;
+    const QString m_patient; // as the user reads the name
     const QString m_document;
     const QDateTime m_begun;
     std::shared_ptr<TOpenReport> m_counted = std::make_shared<TOpenReport>();
-    QProcess m_program;
+    QProcess* const m_program = new QProcess;
+    bool m_wasLocked = false;
     QElapsedTimer m_closed; // since nobody has the document
     QTimer m_look;
 };
 
-TReport::TReport(const TDBStudy& study, const QString& document)
+TReport::TReport(const TDBStudy& study, const QString& patient, const QString& document)
     : m_studyID(study.id)
+    , m_patient(patient)
     , m_document(document)
     , m_begun(QFileInfo(document).lastModified())
 {
     connect(&m_look, &QTimer::timeout, this, [this] { Guarded([this] { Look(); }); });
 }
 
+// The program may go on with other documents, and would end with the object.
+TReport::~TReport()
+{
+    if (m_program->state() == QProcess::NotRunning)
+        delete m_program;
+    else
+        connect(m_program, &QProcess::finished, m_program, &QObject::deleteLater);
+}
+
 void TReport::Start(QStringList command)
 {
     const QString program = command.takeFirst();
-    m_program.setWorkingDirectory(QFileInfo(m_document).path());
-    m_program.setProcessChannelMode(QProcess::ForwardedChannels);
-    m_program.start(program, command);
+    m_program->setWorkingDirectory(QFileInfo(m_document).path());
+    m_program->setProcessChannelMode(QProcess::ForwardedChannels);
+    m_program->start(program, command);
     m_closed.start();
     m_look.start(kLookEvery);
 }
 
-// Office programs keep a lock beside an open document; one that was killed leaves it there.
-bool TReport::IsOpen() const
+// Office programs keep a lock beside an open document; one that was killed leaves it there. They often stay
+// when the document is closed. Of other programs only their end tells.
+bool TReport::IsOpen()
 {
     const QFileInfo file(m_document);
-    return m_program.state() != QProcess::NotRunning
-        || (QFileInfo::exists(file.path() + QStringLiteral("/.~lock.") + file.fileName() + u'#')
-            && IsOfficeRunning());
+    const bool isLocked = QFileInfo::exists(file.path() + QStringLiteral("/.~lock.") + file.fileName() + u'#')
+        && IsOfficeRunning();
+    m_wasLocked |= isLocked;
+    return isLocked || (!m_wasLocked && m_program->state() != QProcess::NotRunning);
 }
 
 void TReport::Look()
 {
-    if (m_program.error() == QProcess::FailedToStart) {
+    if (m_program->error() == QProcess::FailedToStart) {
         deleteLater();
         m_look.stop();
         QFile::remove(m_document);
-        throw Exception(m_program.errorString());
+        throw Exception(m_program->errorString());
     }
     if (IsOpen()) {
         m_closed.restart();
@@ -113,9 +148,8 @@ void TReport::Look()
     deleteLater();
     if (isChanged)
         File();
-    else
-        LogInformation(
-            QStringLiteral("Report"), QStringLiteral("%1 was closed without a change.").arg(m_document));
+    else // perhaps the user has saved it elsewhere
+        ShowMessage(Translated(QStringLiteral("#51423")).arg(m_patient));
 }
 
 void TReport::File()
@@ -146,6 +180,7 @@ void TReport::Store(const QString& document, const QString& databaseFile, IDBSto
     WordDocumentToDicom(document, patient, object, study);
     store.Store(object);
     QFile::remove(document);
+    RunInMainThread([stored = store.GetResult()] { Guarded([&] { AddToOpenStudy(stored); }); });
 }
 
 // "20240302090507_1.2.3.dot": a UID comes from other machines, and must stay a part of the name.
@@ -186,5 +221,5 @@ void WriteReport(const TImageKeys& keys)
     if (command.isEmpty())
         throw Exception(QStringLiteral("No application associated for file type *.%1.")
                             .arg(QFileInfo(reportTemplate).suffix()));
-    (new TReport(study, document))->Start(command);
+    (new TReport(study, PersonNameToDisplayText(keys.patientName), document))->Start(command);
 }

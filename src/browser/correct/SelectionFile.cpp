@@ -2,6 +2,7 @@
 
 #include "foundation/ini/IniFile.h"
 #include "foundation/services/Log.h"
+#include "frame/config/ConfigPaths.h"
 #include "frame/config/exchange/IntegrationConfig.h"
 
 #include <QDir>
@@ -10,12 +11,25 @@
 #include <mutex>
 #include <thread>
 
+namespace {
+
+// The configuration isn't loaded for it: that would look for the folder, and wait with the whole window.
+QString ExportFolder()
+{
+    const TIntegrationConfig& config = IntegrationConfig();
+    const QString chosen =
+        config.ReadStringValue(QStringLiteral("INTEGRATION_GENERAL"), QStringLiteral("ExportPath"), {});
+    return chosen.isEmpty() ? config.ExportPath.Get() : PathFromSetting(chosen);
+}
+
+}
+
 void WriteSelectionFile(const TImageKeys& selected)
 {
     static std::atomic<int> last = 0;
     static std::mutex writing;
     // A share that is gone may hang for ever: nobody waits for the thread.
-    std::thread([selected, number = ++last, folder = IntegrationConfig().ExportPath.Get()] {
+    std::thread([selected, number = ++last, folder = ExportFolder()] {
         const std::lock_guard lock(writing);
         if (number != last)
             return;

@@ -100,6 +100,7 @@ QLayout* TDirImportForm::MakeSource()
     auto* choose = MakeButton("...", m_inputs);
     choose->setToolTip(QStringLiteral("#51210"));
     auto* standard = MakeButton("#10564", m_inputs);
+    standard->setToolTip(DataPath(kImportFolder));
     auto* rescan = MakeButton("#10590", m_inputs);
 
     const auto scan = [this] { Guarded([this] { Scan(); }); };

@@ -23,10 +23,20 @@ TQueryDlgForm& TPatientLists::ListOf(IViewerWindow& window)
 void TPatientLists::Toggle(IViewerWindow& window)
 {
     TQueryDlgForm& list = ListOf(window);
-    if (list.isVisible() && !list.isMinimized())
+    const bool isInSight = list.parent() && list.isVisible() && !list.isMinimized(); // others may lie behind
+    if (isInSight)
         list.hide();
     else
         list.BringToFront();
+}
+
+void TPatientLists::GiveWay(IViewerWindow& window)
+{
+    const QWidget* widget = window.GetWidget();
+    const auto list = m_lists.find(widget);
+    if (list != m_lists.end() && list->second
+        && list->second->frameGeometry().intersects(widget->frameGeometry()))
+        list->second->hide();
 }
 
 void TPatientLists::ShowAndSearch(IViewerWindow& window)

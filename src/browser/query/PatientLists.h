@@ -16,6 +16,7 @@ public:
     QString GetServiceName() const override { return QStringLiteral("IPatientLists"); }
 
     void Toggle(IViewerWindow& window) override;
+    void GiveWay(IViewerWindow& window) override;
     void ShowAndSearch(IViewerWindow& window) override;
     void ShowDisc(IViewerWindow& window) override;
 

@@ -97,10 +97,16 @@ QStringList FindDiscs()
     return folders;
 }
 
+// On X11, a Qt::Window would fall behind its parent. Minimising a dialog would take the parent along.
+Qt::WindowFlags FlagsFor(const QWidget* parent)
+{
+    return parent ? Qt::Dialog | Qt::WindowMaximizeButtonHint | Qt::WindowCloseButtonHint : Qt::Window;
+}
+
 }
 
 TQueryDlgForm::TQueryDlgForm(IViewerWindow& window, QWidget* parent)
-    : QDialog(parent, Qt::Window)
+    : QDialog(parent, FlagsFor(parent))
     , m_window(window)
     , m_opener(new TStudyOpener(window, this))
 {

@@ -26,6 +26,8 @@ bool MayCloseLoaded(QWidget* parent)
     const auto container = FindService<IDataContainer2>();
     if (!container)
         return true;
+    if (!WaitForImport(parent))
+        return false;
     auto images = container->SelectInstances([](const TInstance&) { return true; });
     std::set<std::shared_ptr<TSeries>> changed;
     for (const auto& image : images)

@@ -156,7 +156,7 @@ void AddRules(TConfigPage& page, TAutoroutingConfig& config)
 {
     auto* editor = new TRulesEditor(config);
     page.AddWide({editor, [editor] { editor->ShowStored(); }});
-    page.AddField(12014, MakeStatus([&config] { return config.GetLastRulesCheck(); }));
+    page.AddField(51561, MakeStatus([&config] { return config.GetLastRulesCheck(); }));
 }
 
 }

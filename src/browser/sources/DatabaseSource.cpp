@@ -2,6 +2,7 @@
 
 #include "browser/query/DBDelConfirmForm.h"
 #include "browser/sources/RowTranslator.h"
+#include "data/container/LoadActions.h"
 #include "data/container/PatientTree.h"
 #include "data/container/StudyLoader.h"
 #include "data/container/ViewsList.h"
@@ -46,10 +47,13 @@ FindRequest WithModality(FindRequest request)
 }
 
 // Studies of a database that can't be written to open all the same.
-void MarkAsSeen(const QString& studyInstanceUID)
+void MarkAsSeen(const TImageKeys& keys)
 {
     try {
-        GetDataBase()->UpdateStudyState({.studyInstanceUID = studyInstanceUID}, 1, true);
+        GetDataBase()->UpdateStudyState({.patientName = keys.patientName,
+                                            .patientID = keys.patientID,
+                                            .studyInstanceUID = keys.studyInstanceUID},
+            1, true);
     } catch (const Exception& error) {
         LogInformation(QStringLiteral("Study state"), error.Message());
     }
@@ -70,28 +74,32 @@ QString WhoseImages(const TImageKeys& first, int rowCount)
 
 using Instances = std::vector<std::shared_ptr<TInstance>>;
 
-// The loaded images of the row, also those of series that were parted from a stored one.
-Instances FindLoaded(const IDataContainer2& container, RowLevel level, const TImageKeys& keys)
+NodeKeys KeysOf(RowLevel level, const TImageKeys& keys)
 {
     TIDService& ids = GetIDService();
     switch (level) {
     case RowLevel::Patient:
-        return container.SelectInstances(
-            [key = ids.GetPatientKey(keys.patientID, keys.patientName)](
-                const TInstance& image) { return image.GetKeys().patient == key; });
+        return {.patient = ids.GetPatientKey(keys.patientID, keys.patientName)};
     case RowLevel::Study:
-        return container.SelectInstances(
-            [key = ids.GetStudyKey(keys.studyInstanceUID)](
-                const TInstance& image) { return image.GetKeys().study == key; });
+        return {.study = ids.GetStudyKey(keys.studyInstanceUID)};
     case RowLevel::Series:
-        return container.SelectInstances([&](const TInstance& image) {
-            return StripSeriesUIDSuffix(ids.GetSeriesUID(image.GetKeys().series)) == keys.seriesInstanceUID;
-        });
+        return {.series = ids.GetSeriesKey(keys.seriesInstanceUID)};
     case RowLevel::Image:
-        return container.SelectInstances([key = ids.GetInstanceKey(keys.sopInstanceUID)](
-                                             const TInstance& image) { return image.GetKey() == key; });
+        return {.instance = ids.GetInstanceKey(keys.sopInstanceUID)};
     }
     return {};
+}
+
+// The loaded images of the row, also those of series that were parted from a stored one.
+Instances FindLoaded(const IDataContainer2& container, const NodeKeys& row)
+{
+    TIDService& ids = GetIDService();
+    return container.SelectInstances([&](const TInstance& image) {
+        NodeKeys keys = image.GetKeys();
+        if (row.series >= 0)
+            keys.series = ids.GetSeriesKey(StripSeriesUIDSuffix(ids.GetSeriesUID(keys.series)));
+        return IsPartOf(keys, row);
+    });
 }
 
 bool IsDisplayed(const TInstance& image)
@@ -202,7 +210,7 @@ void TDicomDBSource::Move(
         throw EInOutError(Translated(QStringLiteral("#51044")));
 
     if (!keys.studyInstanceUID.isEmpty())
-        MarkAsSeen(keys.studyInstanceUID);
+        MarkAsSeen(keys);
     RunInMainThread([take = m_takeStudies, tree, stop] {
         if (!stop.stop_requested())
             take(*tree);
@@ -217,7 +225,8 @@ DeleteResult TDicomDBSource::Delete(const MoveRequest& request, int rowsToAskFor
         return DeleteResult::Cancelled;
     const RowLevel level = LevelOfRow(request.viewKind, request.depth);
     const auto container = FindService<IDataContainer2>();
-    const auto findLoaded = [&] { return container ? FindLoaded(*container, level, keys) : Instances(); };
+    const NodeKeys row = KeysOf(level, keys);
+    const auto findLoaded = [&] { return container ? FindLoaded(*container, row) : Instances(); };
     if (std::ranges::any_of(findLoaded(), [](const auto& image) { return IsDisplayed(*image); })
         && !AskOkCancel(QStringLiteral("#7510")))
         return DeleteResult::Cancelled;
@@ -231,6 +240,7 @@ DeleteResult TDicomDBSource::Delete(const MoveRequest& request, int rowsToAskFor
         ShowMessage(error.Message(), MessageKind::Error);
         return DeleteResult::Refused;
     }
+    GetLoadActions().Refuse(row); // what is still being loaded of it
     if (container)
         RemoveLoaded(*container, level, findLoaded());
     return DeleteResult::Deleted;

@@ -7,6 +7,7 @@
 #include "foundation/services/Log.h"
 #include "foundation/services/PluginServices.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
+#include "frame/gui/ActiveWindowKeeper.h"
 #include "interfaces/GUIManager.h"
 #include "interfaces/SeriesPlacement.h"
 #include "interfaces/SourceFile.h"
@@ -14,8 +15,6 @@
 #include "interfaces/Viewer.h"
 
 #include <QFileInfo>
-#include <QPointer>
-#include <QWidget>
 
 namespace {
 
@@ -35,34 +34,6 @@ void MakeActive(ISeriesArea& area)
         gui->SetActiveViewPort(area.GetViewPort(0));
 }
 
-// Commands act on the active image. While images come into a window behind, that stays in the one that the
-// user has turned to.
-class TActiveWindowKeeper
-{
-public:
-    TActiveWindowKeeper()
-    {
-        const auto gui = FindService<IGUIManager>();
-        IViewPort* const active = gui ? gui->GetActiveViewPort() : nullptr;
-        if (active && active->GetWidget()->isActiveWindow()) {
-            m_viewPort = active;
-            m_widget = active->GetWidget();
-        }
-    }
-    ~TActiveWindowKeeper()
-    {
-        const auto gui = FindService<IGUIManager>();
-        IViewPort* const active = gui ? gui->GetActiveViewPort() : nullptr;
-        if (m_widget && active && active->GetWidget()->window() != m_widget->window())
-            gui->SetActiveViewPort(m_viewPort);
-    }
-    Q_DISABLE_COPY_MOVE(TActiveWindowKeeper)
-
-private:
-    IViewPort* m_viewPort = nullptr; // lives as long as its widget
-    QPointer<QWidget> m_widget;
-};
-
 }
 
 void TItemFiler::File(const LoadItem& request, const std::shared_ptr<IDataItem>& item)
@@ -70,13 +41,45 @@ void TItemFiler::File(const LoadItem& request, const std::shared_ptr<IDataItem>&
     TLoadAction& action = *request.action;
     if (action.GetStopped() || action.Refuses(KeysOf(TDicomIdfrs::CreateForItem(*item))))
         return action.IncrementFailed();
+    const TActiveWindowKeeper keeper;
     const auto image = Supports<IImageItem>(item);
     if (!image)
         return FileDocument(request, item);
+    if (request.loaded)
+        ReloadCorrected(request, TDicomIdfrs::CreateForItem(*item));
     action.TellFirstItem(*item);
     const auto instance = FileImage(request, image);
     if (request.action->GetShowWhenLoaded() && CanBeViewed(*image))
         RememberToShow(request.action, instance);
+}
+
+void TItemFiler::ReloadCorrected(const LoadItem& request, const TDicomIdfrs& identifiers)
+{
+    if (m_owner.FindSeries(identifiers))
+        return; // its first image has looked
+    const auto former = m_owner.SelectInstances([keys = KeysOf(identifiers)](const TInstance& image) {
+        return image.GetKeys().study == keys.study && image.GetKeys().patient != keys.patient
+            && image.GetDataItem()->GetLoaded();
+    });
+    const bool isCorrected = std::ranges::any_of(former, [](const auto& image) {
+        const auto source = Supports<ISourceFile>(image->GetDataItem());
+        return source && !source->IsIntact() && QFileInfo::exists(image->GetDataItem()->GetFileName());
+    });
+    if (!isCorrected)
+        return;
+    TLoadAction& action = *request.action;
+    if (action.GetExpectedCount() >= 0)
+        action.SetExpectedCount(action.GetExpectedCount() + static_cast<int>(former.size()));
+    for (const auto& image : former) {
+        const std::shared_ptr<IDataItem> item = image->GetDataItem();
+        m_owner.RemoveInstance(image->GetIdentifiers());
+        m_owner.GetDataLoader().Load({.fileName = item->GetFileName(),
+            .fullPath = item->GetFullPath(),
+            .action = request.action,
+            .options = item->GetOptions(),
+            .loaded = true,
+            .studyRelation = item->GetStudyRelation()});
+    }
 }
 
 std::shared_ptr<TInstance> TItemFiler::FileImage(
@@ -198,13 +201,18 @@ void TItemFiler::ShowWhatWasAskedFor()
     const auto instance = std::exchange(m_toShow, {}).lock();
     const auto request = std::exchange(m_toShowRequest, {});
     const auto series = instance ? instance->GetSeries() : nullptr;
-    if (!series || !series->GetRoot())
+    if (!series || !series->GetRoot() || !request->GetShowWhenLoaded())
         return;
     request->SetShowWhenLoaded(false); // its later images don't take the focus again
 
     const TActiveWindowKeeper keeper;
-    if (const auto windows = FindService<IViewerWindows>())
-        windows->SetLoadingWindow(request->GetWindowTag());
+    if (const auto windows = FindService<IViewerWindows>()) {
+        const int tag = request->GetWindowTag();
+        windows->SetLoadingWindow(tag);
+        const IViewerWindow* window = windows->GetLoadingWindow();
+        if (tag >= 0 && window && window->GetWindowTag() != tag)
+            return; // closed meanwhile: other windows keep what they show
+    }
     if (const auto patient = series->GetStudy()->GetPatient())
         m_owner.GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, patient);
     auto connection = series->GetConnection();

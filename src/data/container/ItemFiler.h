@@ -26,6 +26,9 @@ public:
     void ShowWhatWasAskedFor();
 
 private:
+    // Another workstation may correct whose study it is while it is being loaded. What came before that is
+    // loaded again: nobody shall take a part of a series for the whole.
+    void ReloadCorrected(const LoadItem& request, const TDicomIdfrs& identifiers);
     std::shared_ptr<TInstance> FileImage(const LoadItem& request, const std::shared_ptr<IImageItem>& image);
     // The item's file has gone or is another one now: the image gives its place to the one just read.
     std::shared_ptr<TInstance> Replace(

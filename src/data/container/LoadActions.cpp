@@ -4,6 +4,14 @@
 
 #include <algorithm>
 
+bool IsPartOf(const NodeKeys& image, const NodeKeys& node)
+{
+    for (const auto key : {&NodeKeys::instance, &NodeKeys::series, &NodeKeys::study})
+        if (node.*key >= 0)
+            return node.*key == image.*key;
+    return node.patient == image.patient;
+}
+
 TLoadAction::TLoadAction(const NodeKeys& keys, int expectedCount, const QString& fileList)
     : m_fileList(fileList)
     , m_keys(keys)
@@ -56,9 +64,7 @@ void TLoadAction::Refuse(const NodeKeys& closed)
 bool TLoadAction::Refuses(const NodeKeys& image) const
 {
     const std::lock_guard lock(m_mutex);
-    return std::ranges::any_of(m_refused, [&](const NodeKeys& closed) {
-        return closed.series >= 0 ? closed.series == image.series : closed.patient == image.patient;
-    });
+    return std::ranges::any_of(m_refused, [&](const NodeKeys& closed) { return IsPartOf(image, closed); });
 }
 
 void TLoadAction::SetOnEnd(EndEvent event)

@@ -10,6 +10,9 @@
 #include <shared_mutex>
 #include <vector>
 
+// Whether the image is, or lies in, what the lowest key of the node names.
+bool IsPartOf(const NodeKeys& image, const NodeKeys& node);
+
 // One request of the user or another part of the program. Files on their way to the screen are counted
 // against it, also images that arrive from the network much later. May be used from any thread.
 class TLoadAction

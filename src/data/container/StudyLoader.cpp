@@ -81,6 +81,8 @@ TLoadAction::ItemEvent MakeFirstItemEvent(IDataContainer2& container, const Stud
     return [&container, loading, isFirst](const IDataItem& item) {
         if (!std::exchange(*isFirst, false))
             return;
+        if (loading.windowTag >= 0 && !FindWindow(loading.windowTag))
+            return; // closed meanwhile: other windows keep what they show
         if (!loading.onlyFreeAreas)
             CloseFormerPatients(container);
         const auto patient = container.GetOrAddPatient(TDicomIdfrs::CreateForItem(item));
@@ -223,10 +225,18 @@ void CloseFormerPatients(IDataContainer2& container)
             container.RemovePatient(patient->GetIdentifiers());
 }
 
+void LeaveFormerRequests(int windowTag)
+{
+    for (const auto& action : GetLoadActions().GetAll())
+        if (FindWindow(action->GetWindowTag()) == FindWindow(windowTag))
+            action->SetShowWhenLoaded(false);
+}
+
 void LoadStudies(const TStudyTree& tree, const StudyLoading& loading)
 {
     if (tree.IsEmpty())
         return;
+    LeaveFormerRequests(loading.windowTag);
     std::vector<TStudyTree::Series> series = tree.GetSeries();
     const std::size_t first = PutFirst(series, loading);
     IDataContainer2& container = *RequireService<IDataContainer2>("IDataContainer2");

@@ -57,6 +57,10 @@ struct StudyLoading
 // stored. The user was asked before the first image arrived, and may have made one meanwhile.
 void CloseFormerPatients(IDataContainer2& container);
 
+// The user turns to other images in the window, -1 being the first one: what he asked for before still comes,
+// but doesn't take the window back when it is there.
+void LeaveFormerRequests(int windowTag);
+
 // Main thread; returns at once. Series load side by side, the first image of each first. Nobody asks here
 // about unsaved images that go: the caller has done it (viewer/studies/UnsavedImages.h). Raises when a series
 // that is to come first isn't in the tree.

@@ -88,14 +88,15 @@ void UpdateImageRows(const IConnection& connection, const StoredImages& images)
         update.Bind("size", QFileInfo(path).size()).Bind("id", id).Exec();
 }
 
-// A node would have images from before and after a correction: jobs with such images begin anew. Also when
-// the correction fails, as images may leave in their new form before that.
+// A node would have images from before and after a correction: jobs with such images begin anew, and so does
+// what follows a finished one. Also when the correction fails, as images may leave in their new form before
+// that.
 void SendAgain(const IConnection& connection, const TSqlFilter& images, bool hasFiles)
 {
     TSqlFilter filter(QStringLiteral("jobs"));
     if (!hasFiles) // a picture of a view would get the name that the images don't have
         filter.Add(QStringLiteral("COALESCE(job.instanceuid, '') NOT STARTING WITH 'FN_DICOMSend'"));
-    filter.Add(QStringLiteral("status <> 'Finished'"));
+    filter.Add(QStringLiteral("(status <> 'Finished' OR lastsent > 0)"));
     filter.AddNested(
         QStringLiteral("EXISTS (SELECT stud.id FROM dicstud stud JOIN dicpat pat ON pat.id = stud.dicpatid "
                        "WHERE (job.studyuid = stud.tag0020000D OR (COALESCE(job.studyuid, '') = '' AND "

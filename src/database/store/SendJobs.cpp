@@ -26,8 +26,7 @@ SelectedImages SelectImages(const IConnection& connection, const TImageKeys& key
 
 }
 
-void AddSendJobRow(
-    const TSendJobRequest& request, const IConnection& connection, const QString& anonymizerKey)
+int AddSendJobRow(const TSendJobRequest& request, const IConnection& connection, const QString& anonymizerKey)
 {
     const bool isFile = !request.fileName.isEmpty();
     SelectedImages images;
@@ -38,7 +37,7 @@ void AddSendJobRow(
     if (images.count == 0)
         throw Exception(QStringLiteral("There is nothing to send to %1.").arg(request.aeTitle));
 
-    TSqlQuery(connection,
+    TSqlQuery insert(connection,
         "INSERT INTO dicsendjob (description, alias, aetitle, port, host, status, priority, studydate, "
         "created, interval, "
         "retries, maxretries, errors, instances, patientname, patientid, studyuid, seriesuid, instanceuid, "
@@ -46,8 +45,8 @@ void AddSendJobRow(
         "VALUES (:description, '', :aetitle, :port, :host, 'Pending', :priority, :studydate, "
         "CURRENT_TIMESTAMP, :delay, "
         "0, :maxretries, 0, :instances, :name, :patientid, :study, :series, :instance, :protocol, :uidkey, "
-        ":mac)")
-        .Bind("description", CutText(request.description, 255))
+        ":mac) RETURNING id");
+    insert.Bind("description", CutText(request.description, 255))
         .Bind("aetitle", request.aeTitle)
         .Bind("port", request.port)
         .Bind("host", request.host)
@@ -64,5 +63,6 @@ void AddSendJobRow(
         .Bind("protocol", request.protocol)
         .Bind("uidkey", anonymizerKey)
         .Bind("mac", GetMACAddressText())
-        .Exec();
+        .ExecFirst();
+    return insert.GetInt(0);
 }

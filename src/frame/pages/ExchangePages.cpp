@@ -25,11 +25,20 @@ template <class C> PageLine<C> MappingLine(int label, ConfigValue<QString> TFiel
         {.kind = TextKind::Digits, .maxLength = 4}};
 }
 
+// These pages only keep its settings: nothing changes in this program.
+template <class C> PageLine<C> OfOtherProgram()
+{
+    return {[](TConfigPage& page, C&) {
+        page.AddWide(MakeNote([] { return Translated(QStringLiteral("#51562")); }));
+    }};
+}
+
 // What both kinds of GDT exchange have.
 template <class C> std::vector<PageLine<C>> GDTLines(std::vector<PageLine<C>> more)
 {
     using Fields = TFieldMappings;
     std::vector<PageLine<C>> lines = {
+        OfOtherProgram<C>(),
         {12040},
         {13310, &C::Filemask},
         {13216, &C::ConvertOemToAnsi},
@@ -191,6 +200,7 @@ std::vector<PageRow> ExchangePages()
             .parent = kIntegration,
             .make = EditCopy<Integration>(IntegrationConfig,
                 {
+                    OfOtherProgram<Integration>(),
                     {13204},
                     {13192, &Integration::ImportPath, kFolder},
                     {13194, &Integration::ExportPath, kFolder},
@@ -216,6 +226,7 @@ std::vector<PageRow> ExchangePages()
             .parent = kIntegration,
             .make = EditCopy<Provider>(WorklistSCPConfig,
                 {
+                    OfOtherProgram<Provider>(),
                     {13204},
                     {13192, &Provider::ImportPath, kFolder},
                     {13194, &Provider::ExportPath, kFolder},
@@ -248,6 +259,7 @@ std::vector<PageRow> ExchangePages()
             .parent = kIntegration,
             .make = EditCopy<Client>(WorklistSCUConfig,
                 {
+                    OfOtherProgram<Client>(),
                     {AddProviders},
                     {7, &Client::PollingActive},
                     {13300, &Client::PollingIntervalInSeconds,

@@ -83,6 +83,7 @@ void TUserAccountsDlg::SetLoginRequired(bool required)
         Refresh(); // the box shows what holds
         throw;
     }
+    Refresh(); // the first administrator may be new
 }
 
 TNewUserDialog::TNewUserDialog(QWidget* parent)
@@ -101,6 +102,11 @@ TNewUserDialog::TNewUserDialog(QWidget* parent)
     auto* buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel, this);
     connect(buttons, &QDialogButtonBox::accepted, this, [this] { Guarded([this] { AddUser(); }); });
     connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
+    // Nobody could log in without a name, and the next start would drop the account.
+    QPushButton* ok = buttons->button(QDialogButtonBox::Ok);
+    ok->setEnabled(false);
+    connect(m_name, &QLineEdit::textChanged, ok,
+        [ok](const QString& name) { ok->setEnabled(!name.trimmed().isEmpty()); });
 
     auto* layout = new QFormLayout(this);
     layout->setContentsMargins(24, 20, 24, 16);
@@ -118,7 +124,7 @@ void TNewUserDialog::AddUser()
         ShowMessage(QStringLiteral("#50016"), MessageKind::Warning);
         return;
     }
-    GetUserAccounts()->AddUser(m_name->text(),
+    GetUserAccounts()->AddUser(m_name->text().trimmed(),
         m_administrator->isChecked() ? UserGroup::Administrator : UserGroup::User, m_password->text());
     SaveAccounts();
     accept();

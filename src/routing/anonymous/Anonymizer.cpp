@@ -111,6 +111,7 @@ QRegularExpression FindMentions(const TDataset& data)
 class Profile
 {
 public:
+    // Without a key the UIDs stay.
     Profile(const QString& key, const QRegularExpression& mentions)
         : m_key(key)
         , m_mentions(mentions)
@@ -134,7 +135,7 @@ private:
             for (const auto& item : *sequence)
                 Apply(*item);
         } else if (element.GetVR() == VR::UI) {
-            if (!IsClassUID(element))
+            if (!m_key.isEmpty() && !IsClassUID(element))
                 element.SetAsString(ReplaceUIDs(element.GetAsString(), m_key));
         } else if (IsText(element.GetVR()) && m_mentions.match(element.GetAsString()).hasMatch()) {
             element.SetAsString({});
@@ -157,6 +158,15 @@ private:
     const QRegularExpression m_mentions;
 };
 
+// By the function below, also at another workstation.
+bool IsAnonymous(const TDataset& data)
+{
+    static const QRegularExpression pattern(QStringLiteral("^ANON-[0-9A-F]{10}$"));
+    const QString name = data.GetString(tag::PatientName);
+    return data.GetString(kPatientIdentityRemoved) == QLatin1String("YES") && pattern.match(name).hasMatch()
+        && data.GetString(tag::PatientID) == name;
+}
+
 void Check(const TDataset& data)
 {
     if (data.Find(kEncapsulatedDocument) || data.Find(kContentSequence))
@@ -170,11 +180,14 @@ void Check(const TDataset& data)
 void Anonymize(TDataset& data, const QString& key)
 {
     Check(data);
-    const QString patient = data.GetString(tag::PatientName) + u'\\' + data.GetString(tag::PatientID);
-    Profile(key, FindMentions(data)).Apply(data);
-
-    const QString name =
-        QStringLiteral("ANON-") + QString::fromLatin1(Mix(patient, key).first(5).toHex()).toUpper();
+    QString name = data.GetString(tag::PatientName);
+    if (IsAnonymous(data)) {
+        Profile({}, FindMentions(data)).Apply(data);
+    } else {
+        const QString patient = name + u'\\' + data.GetString(tag::PatientID);
+        Profile(key, FindMentions(data)).Apply(data);
+        name = QStringLiteral("ANON-") + QString::fromLatin1(Mix(patient, key).first(5).toHex()).toUpper();
+    }
     data.SetString(tag::PatientName, name);
     data.SetString(tag::PatientID, name);
     data.SetString(kPatientIdentityRemoved, QStringLiteral("YES"));
@@ -184,4 +197,9 @@ void Anonymize(TDataset& data, const QString& key)
 QString NewAnonymizerKey()
 {
     return QUuid::createUuid().toString(QUuid::Id128) + QUuid::createUuid().toString(QUuid::Id128);
+}
+
+QString NextAnonymizerKey(const QString& key)
+{
+    return QString::fromLatin1(Mix({}, key).toHex());
 }

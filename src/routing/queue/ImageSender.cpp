@@ -94,8 +94,8 @@ std::vector<JobImage> TImageSender::SendPart(
                 listed.push_back(&image);
         } catch (const Exception& error) {
             m_hasFailed = true;
-            // One that went to an archive meanwhile is found there with the next try.
-            m_isHopeless = m_isHopeless || QFileInfo::exists(image.path);
+            // A stored one that is gone was moved or deleted meanwhile: the next try looks for it.
+            m_isHopeless |= image.id == 0 || QFileInfo::exists(image.path);
             NoteError(error.Message());
         }
     }

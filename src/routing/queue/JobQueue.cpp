@@ -2,8 +2,10 @@
 
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/Schema.h"
+#include "database/store/SendJobs.h"
 #include "database/store/StoreAccess.h"
 #include "routing/OwnRows.h"
+#include "routing/anonymous/Anonymizer.h"
 #include "routing/queue/JobFile.h"
 
 namespace {
@@ -90,6 +92,16 @@ std::vector<std::pair<const char*, QVariant>> ProgressValues(const TSendJob& job
         {"message", CutText(job.message, kMessageCharacters)}, {"retries", job.retries}};
 }
 
+// The key of anonymous images would tell whose they are. Jobs of rules keep it for a day, as further images
+// of the study may come.
+void ForgetOldKeys(const IConnection& connection)
+{
+    TSqlQuery(connection,
+        "UPDATE dicsendjob SET uidkey = '' WHERE status = 'Finished' AND uidkey <> '' AND sended < "
+        "DATEADD(-1 DAY TO LOCALTIMESTAMP)")
+        .Exec();
+}
+
 constexpr const char* kIsPending = "status = 'Pending'";
 constexpr const char* kIsSending = "status = 'Sending' AND COALESCE(corrected, 0) = 0";
 
@@ -106,6 +118,40 @@ std::vector<TSendJob> LoadJobs(const QString& database, const QDateTime& finishe
     std::vector<TSendJob> jobs = ReadJobs(database, filter, {});
     std::ranges::sort(jobs, std::greater(), &TSendJob::id);
     return jobs;
+}
+
+void AddRestOfStudy(const TSendJobRequest& request, const IConnection& connection)
+{
+    TSqlFilter filter;
+    filter.AddText(QStringLiteral("patientname"), CutText(request.images.patientName, 255), Wildcards::None);
+    filter.AddText(QStringLiteral("patientid"), CutText(request.images.patientID, 64), Wildcards::None);
+    filter.Add(QStringLiteral("studyuid = %1"), request.images.studyInstanceUID);
+    filter.Add(QStringLiteral("description = %1"), CutText(request.description, 255));
+    filter.Add(QStringLiteral("aetitle = %1"), request.aeTitle);
+    filter.Add(QStringLiteral("host = %1"), request.host);
+    filter.Add(QStringLiteral("port = %1"), request.port);
+    filter.Add(QStringLiteral("protocol = %1"), request.protocol);
+    ForgetOldKeys(connection);
+    TSqlQuery last(connection,
+        QStringLiteral(
+            "SELECT FIRST 1 lastsent, unsent, uidkey, corrected, IIF(status IN ('Pending', 'Sending') AND "
+            "(retries > 0 OR DATEADD(COALESCE(interval, 0) MINUTE TO created) <= "
+            "DATEADD(CAST(:delay AS INTEGER) MINUTE TO LOCALTIMESTAMP)), 1, 0) FROM dicsendjob")
+            + filter.Where() + QStringLiteral(" ORDER BY id DESC"));
+    const bool hasLast = filter.BindTo(last.Bind("delay", request.delayMinutes)).ExecFirst();
+    if (hasLast && last.GetInt(4) != 0)
+        return;
+    const int id = AddSendJobRow(request, connection);
+    if (hasLast)
+        TSqlQuery(connection,
+            "UPDATE dicsendjob SET lastsent = :lastsent, unsent = :unsent, uidkey = :uidkey, "
+            "corrected = :corrected WHERE id = :id")
+            .Bind("lastsent", last.GetInt(0))
+            .Bind("unsent", last.GetText(1))
+            .Bind("uidkey", last.GetText(2))
+            .Bind("corrected", last.GetInt(3))
+            .Bind("id", id)
+            .Exec();
 }
 
 bool RestartJob(const TSendJob& job)
@@ -131,6 +177,7 @@ void ReleaseInterruptedJobs(const QString& database)
     TSqlQuery update(GetConnection(database),
         QStringLiteral("UPDATE dicsendjob SET status = 'Pending', interval = 0") + filter.Where());
     filter.BindTo(update).Exec();
+    ForgetOldKeys(GetConnection(database));
 }
 
 std::optional<TSendJob> FindDueJob(const QString& database)
@@ -152,23 +199,27 @@ std::optional<TSendJob> TakeJob(const TSendJob& job)
     TSqlFilter filter;
     filter.Add(QStringLiteral("id = %1"), job.id);
     filter.Add(QString::fromLatin1(kIsPending));
-    const std::vector<TSendJob> jobs = ReadJobs(job.database, filter, {});
+    std::vector<TSendJob> jobs = ReadJobs(job.database, filter, {});
     if (jobs.empty())
         return {};
-    if (jobs[0].isCorrected && !jobs[0].fileName.isEmpty()) {
+    TSendJob& taken = jobs[0];
+    if (taken.isCorrected && !taken.fileName.isEmpty()) {
         try {
-            CorrectJobFile(jobs[0]);
+            CorrectJobFile(taken);
         } catch (const Exception& error) {
             ChangeJob(job, "UPDATE dicsendjob SET status = 'Failed', messagelog = :message", kIsPending,
                 {{"message", CutText(error.Message(), kMessageCharacters)}});
             return {};
         }
     }
+    // An anonymous patient's name follows from the real one: the node would have images under two of them.
+    if (taken.isCorrected && !taken.uidKey.isEmpty())
+        taken.uidKey = NextAnonymizerKey(taken.uidKey);
     const bool isTaken = ChangeJob(job,
         "UPDATE dicsendjob SET status = 'Sending', lastretried = LOCALTIMESTAMP, messagelog = '', "
-        "corrected = 0",
-        kIsPending);
-    return isTaken ? std::optional(jobs[0]) : std::nullopt;
+        "corrected = 0, uidkey = :uidkey",
+        kIsPending, {{"uidkey", taken.uidKey}});
+    return isTaken ? std::optional(taken) : std::nullopt;
 }
 
 bool SaveJobProgress(const TSendJob& job)
@@ -179,13 +230,14 @@ bool SaveJobProgress(const TSendJob& job)
         kIsSending, ProgressValues(job));
 }
 
-// The key would tell whose anonymous images they are.
 bool FinishJob(const TSendJob& job)
 {
     const bool isFinished = ChangeJob(job,
-        "UPDATE dicsendjob SET status = 'Finished', sended = LOCALTIMESTAMP, unsent = '', uidkey = '', "
-        "messagelog = :message",
-        kIsSending, {{"message", CutText(job.message, kMessageCharacters)}});
+        "UPDATE dicsendjob SET status = 'Finished', sended = LOCALTIMESTAMP, lastsent = :lastsent, "
+        "unsent = '', uidkey = IIF(description STARTING WITH :rules, uidkey, ''), messagelog = :message",
+        kIsSending,
+        {{"lastsent", job.lastSent}, {"rules", kRulesOrigin},
+            {"message", CutText(job.message, kMessageCharacters)}});
     if (isFinished)
         RemoveJobFile(job);
     return isFinished;

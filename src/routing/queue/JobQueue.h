@@ -2,11 +2,19 @@
 // EDataBaseError or EViewerDB.
 #pragma once
 
+#include "database/connection/ViewerDM2.h"
 #include "routing/queue/SendJob.h"
 
 // This workstation's jobs, the newest first; none in a database that can't be written to. Of those that are
 // finished, only the ones since that time.
 std::vector<TSendJob> LoadJobs(const QString& database, const QDateTime& finishedSince = {});
+
+// How the descriptions of jobs begin that routing rules have added.
+inline const QString kRulesOrigin = QStringLiteral("Autorouting");
+
+// Sends a study of which more images may have come since the last job of that description: only what the node
+// doesn't have yet. A job that still waits takes them along.
+void AddRestOfStudy(const TSendJobRequest& request, const IConnection& connection);
 
 // Sends it again, at once. False when it is just being sent, finished or gone.
 bool RestartJob(const TSendJob& job);

@@ -77,7 +77,7 @@ void TJobSender::Run(std::stop_token stop)
     }
 }
 
-// Images may have come while others were sent.
+// Images may have come while others were sent, or the study was deleted after the last one.
 TJobSender::Result TJobSender::Send(const std::stop_token& stop)
 {
     if (m_job.protocol.isEmail)
@@ -86,9 +86,9 @@ TJobSender::Result TJobSender::Send(const std::stop_token& stop)
         m_job.uidKey = NewAnonymizerKey();
         SaveJobProgress(m_job);
     }
-    for (;;) {
+    for (bool isSent = false;; isSent = true) {
         const JobImages found = FindJobImages(m_job);
-        if (found.total == 0)
+        if (found.total == 0 && !isSent)
             throw EAbort(Text("#51101"));
         if (found.ids.empty())
             return Result::Sent;
@@ -163,6 +163,8 @@ std::function<bool()> TJobSender::Conclude(Result result, bool isStopped)
     if (isStopped)
         return [this] { return PostponeJob(m_job, 0); };
     m_job.message = m_error.trimmed();
+    if (const int sent = m_sentBefore + int(m_sent.size()); sent > 0)
+        m_job.message = Text("#51104").arg(sent).arg(m_total) + QStringLiteral(". ") + m_job.message;
     ++m_job.retries;
     if (result == Result::Failed || m_job.retries >= m_job.maxRetries)
         return [this] { return FailJob(m_job); };

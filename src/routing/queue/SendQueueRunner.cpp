@@ -3,10 +3,10 @@
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/Schema.h"
 #include "foundation/services/Log.h"
+#include "frame/config/folders/DatabaseName.h"
 #include "platform/DataFolder.h"
 #include "platform/ProgramLock.h"
 #include "platform/Worker.h"
-#include "routing/Databases.h"
 #include "routing/Pause.h"
 #include "routing/queue/JobQueue.h"
 #include "routing/queue/JobSender.h"
@@ -21,6 +21,7 @@ const QString kSource = QStringLiteral("Send queue");
 
 constexpr std::chrono::milliseconds kLookPause = 500ms;
 constexpr std::chrono::seconds kFaultPause = 30s;
+constexpr std::chrono::seconds kLongFaultPause = 10min; // of databases that aren't in use
 
 // Held by whoever works off the queue.
 QString QueueLockFile()
@@ -30,7 +31,10 @@ QString QueueLockFile()
 
 }
 
-TSendQueueRunner::TSendQueueRunner() = default;
+TSendQueueRunner::TSendQueueRunner(std::chrono::milliseconds otherPause)
+    : m_otherPause(otherPause)
+{
+}
 
 TSendQueueRunner::~TSendQueueRunner()
 {
@@ -85,8 +89,9 @@ void TSendQueueRunner::StartDueJobs()
 std::optional<TSendJob> TSendQueueRunner::FindNextJob()
 {
     std::optional<TSendJob> next;
-    for (const QString& database : ServedDatabases()) {
-        std::optional<TSendJob> job = FindNextJob(database, m_queues[database]);
+    for (const ServedDatabase& database : ServedDatabases()) {
+        std::optional<TSendJob> job =
+            FindNextJob(database, m_queues[ParseDatabaseName(database.file).Text()]);
         if (job
             && (!next || job->priority > next->priority
                 || (job->priority == next->priority && job->created < next->created)))
@@ -95,29 +100,32 @@ std::optional<TSendJob> TSendQueueRunner::FindNextJob()
     return next;
 }
 
-// A server that is away keeps whoever asks it waiting: the other queue goes on meanwhile.
-std::optional<TSendJob> TSendQueueRunner::FindNextJob(const QString& database, Queue& queue)
+// A server that is away keeps whoever asks it waiting: the other queues go on meanwhile.
+std::optional<TSendJob> TSendQueueRunner::FindNextJob(const ServedDatabase& database, Queue& queue)
 {
-    if (std::chrono::steady_clock::now() < queue.nextLook)
+    const std::chrono::milliseconds pause = database.isInUse
+        ? (queue.isClosed ? kFaultPause : 0ms)
+        : (queue.isClosed ? kLongFaultPause : m_otherPause);
+    if (std::chrono::steady_clock::now() < queue.lastLook + pause)
         return {};
+    std::optional<TSendJob> job;
     try {
-        if (!queue.isReleased) {
-            if (IsReadOnly(GetConnection(database))) {
-                queue.nextLook = std::chrono::steady_clock::now() + kFaultPause;
-                return {};
-            }
-            ReleaseInterruptedJobs(database);
+        queue.isClosed = !queue.isReleased && IsReadOnly(GetConnection(database.file));
+        if (!queue.isClosed) {
+            if (!queue.isReleased)
+                ReleaseInterruptedJobs(database.file);
             queue.isReleased = true;
+            job = FindDueJob(database.file);
         }
-        std::optional<TSendJob> job = FindDueJob(database);
         queue.fault.clear();
-        return job;
     } catch (const Exception& error) {
-        queue.nextLook = std::chrono::steady_clock::now() + kFaultPause;
-        if (std::exchange(queue.fault, error.Message()) != error.Message())
+        queue.isClosed = true;
+        if (database.isInUse && std::exchange(queue.fault, error.Message()) != error.Message())
             LogError(kSource, error.Message());
-        return {};
     }
+    if (!job)
+        queue.lastLook = std::chrono::steady_clock::now();
+    return job;
 }
 
 void TSendQueueRunner::Begin(const TSendJob& job)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "routing/Databases.h"
 #include "routing/queue/SendJob.h"
 
 #include <atomic>
@@ -16,7 +17,8 @@ class TSendQueueRunner
 public:
     static constexpr int kMostJobs = 4;
 
-    TSendQueueRunner();
+    // The queues of databases that aren't in use are looked at after each pause.
+    explicit TSendQueueRunner(std::chrono::milliseconds otherPause = std::chrono::seconds(30));
     ~TSendQueueRunner();
     TSendQueueRunner(const TSendQueueRunner&) = delete;
     TSendQueueRunner& operator=(const TSendQueueRunner&) = delete;
@@ -40,11 +42,13 @@ private:
     struct Queue
     {
         bool isReleased = false; // interrupted jobs wait again
+        bool isClosed = false;   // it can't be read or written to
         QString fault;           // that keeps it from being read; the log has it once
-        std::chrono::steady_clock::time_point nextLook;
+        std::chrono::steady_clock::time_point lastLook = std::chrono::steady_clock::now(); // without a job
     };
-    std::optional<TSendJob> FindNextJob(const QString& database, Queue& queue);
+    std::optional<TSendJob> FindNextJob(const ServedDatabase& database, Queue& queue);
 
+    const std::chrono::milliseconds m_otherPause;
     std::map<QString, Queue> m_queues; // by their databases
     std::list<Sending> m_sending;
     std::jthread m_thread;

@@ -10,6 +10,7 @@
 namespace {
 
 constexpr int kTitleCharacters = 64;
+constexpr int kNotesInQuietTime = 12; // the time of the last image is about right
 
 std::vector<QString> KeyOf(const QString& database, const TImageKeys& keys, const AssociationTitles& titles)
 {
@@ -17,70 +18,76 @@ std::vector<QString> KeyOf(const QString& database, const TImageKeys& keys, cons
         titles.calling.left(kTitleCharacters), titles.called.left(kTitleCharacters)};
 }
 
+// False when the rules have taken it.
+bool Renew(int id, const IConnection& connection)
+{
+    try {
+        TSqlQuery update(connection, "UPDATE routing SET insertdate = CURRENT_TIMESTAMP WHERE id = :id");
+        return update.Bind("id", id).Exec() == 1;
+    } catch (const Exception&) { // they are just taking it
+        return false;
+    }
 }
 
-// The note is written before its study counts as noted, so that it can't get lost between the two.
+}
+
 void TArrivedStudies::Add(const TUIDSet& image, const AssociationTitles& titles) noexcept
 try {
     const Key key = KeyOf(image.databaseFile, image, titles);
     const std::lock_guard lock(m_mutex);
-    if (const auto known = m_lastImages.find(key); known != m_lastImages.end()) {
-        known->second = Clock::now();
+    const Clock::time_point now = Clock::now();
+    const auto known = m_notes.find(key);
+    if (known != m_notes.end() && now - known->second.written < m_quiet / kNotesInQuietTime)
+        return;
+    const IConnection connection = GetConnection(image.databaseFile);
+    if (known != m_notes.end() && Renew(known->second.id, connection)) {
+        known->second.written = now;
         return;
     }
-    TSqlQuery(GetConnection(image.databaseFile),
+    TSqlQuery insert(connection,
         "INSERT INTO routing (mac, patientname, patientid, studyuid, callingtitle, calledtitle, actiontype) "
-        "VALUES (:mac, :name, :patientid, :study, :calling, :called, '')")
-        .Bind("mac", GetMACAddressText())
+        "VALUES (:mac, :name, :patientid, :study, :calling, :called, '') RETURNING id");
+    insert.Bind("mac", GetMACAddressText())
         .Bind("name", key[1])
         .Bind("patientid", key[2])
         .Bind("study", key[3])
         .Bind("calling", key[4])
         .Bind("called", key[5])
-        .Exec();
-    m_lastImages[key] = Clock::now();
+        .ExecFirst();
+    std::erase_if(m_notes, [&](const auto& note) { return now - note.second.written > m_quiet; });
+    m_notes[key] = {insert.GetInt(0), now};
 } catch (const std::exception& error) {
     LogError(QStringLiteral("Autorouting"), QString::fromUtf8(error.what()));
 }
 
-std::vector<TArrivedStudies::Study> TArrivedStudies::TakeComplete(
-    const QString& database, std::chrono::milliseconds quiet)
+std::vector<TArrivedStudies::Study> TArrivedStudies::FindComplete(const QString& database) const
 {
+    if (Clock::now() - m_started < m_quiet)
+        return {};
     TSqlFilter filter;
     filter.Add(QStringLiteral("actiontype = ''"));
     AddOwnRows(filter, database);
-    const std::lock_guard lock(m_mutex);
     TSqlQuery notes(GetConnection(database),
-        QStringLiteral("SELECT id, patientname, patientid, studyuid, callingtitle, calledtitle FROM routing")
+        QStringLiteral("SELECT id, patientname, patientid, studyuid, callingtitle, calledtitle, "
+                       "DATEDIFF(MILLISECOND FROM insertdate TO LOCALTIMESTAMP) FROM routing")
             + filter.Where());
     filter.BindTo(notes).Exec();
 
-    struct Noted
-    {
-        Study study;
-        std::vector<Key> keys;
-        Clock::time_point lastImage;
-    };
-    std::map<std::vector<QString>, Noted> studies;
+    std::map<std::vector<QString>, Study> studies;
+    std::set<std::vector<QString>> arriving;
     while (notes.Next()) {
         const TImageKeys keys{notes.GetText(1), notes.GetText(2), notes.GetText(3)};
-        const AssociationTitles titles{notes.GetText(4), notes.GetText(5)};
-        Noted& noted = studies[{keys.patientName, keys.patientID, keys.studyInstanceUID}];
-        noted.study.keys = keys;
-        noted.study.titles.push_back(titles);
-        noted.study.notes.push_back(notes.GetInt(0));
-        noted.keys.push_back(KeyOf(database, keys, titles));
-        const auto last = m_lastImages.find(noted.keys.back());
-        noted.lastImage = std::max(noted.lastImage, last == m_lastImages.end() ? m_started : last->second);
+        const std::vector<QString> name{keys.patientName, keys.patientID, keys.studyInstanceUID};
+        Study& study = studies[name];
+        study.keys = keys;
+        study.titles.push_back({notes.GetText(4), notes.GetText(5)});
+        study.notes.push_back(notes.GetInt(0));
+        if (notes.GetInt64(6) < m_quiet.count())
+            arriving.insert(name);
     }
-
     std::vector<Study> complete;
-    for (auto& [name, noted] : studies) {
-        if (Clock::now() - noted.lastImage < quiet)
-            continue;
-        for (const Key& key : noted.keys)
-            m_lastImages.erase(key);
-        complete.push_back(std::move(noted.study));
-    }
+    for (auto& [name, study] : studies)
+        if (!arriving.contains(name))
+            complete.push_back(std::move(study));
     return complete;
 }

@@ -7,8 +7,9 @@
 #include <map>
 #include <mutex>
 
-// Studies of which new images have come, until the routing rules have looked at them. A note in the database
-// of the study outlives the program; the time of the last image is only known here. From any thread.
+// Studies of which new images have come, until the routing rules have looked at them. Notes in the database
+// of the study outlive the program, and tell others on the same data when its last image came. From any
+// thread.
 class TArrivedStudies
 {
 public:
@@ -19,18 +20,30 @@ public:
         std::vector<int> notes;                // rows
     };
 
+    // A study is complete when no image has come for so long.
+    explicit TArrivedStudies(std::chrono::milliseconds quiet)
+        : m_quiet(quiet)
+    {
+    }
+
     // For each new image. Never raises: the image is stored whatever becomes of the note.
     void Add(const TUIDSet& image, const AssociationTitles& titles) noexcept;
 
-    // Those whose last image came at least so long ago. What came before the program started counts from its
-    // start. From then on, a new image makes a new note.
-    std::vector<Study> TakeComplete(const QString& database, std::chrono::milliseconds quiet);
+    // What came before the program started counts from its start.
+    std::vector<Study> FindComplete(const QString& database) const;
 
 private:
     using Clock = std::chrono::steady_clock;
     using Key = std::vector<QString>; // of a note, with its database
 
+    struct Note
+    {
+        int id = 0; // of its row
+        Clock::time_point written;
+    };
+
+    const std::chrono::milliseconds m_quiet;
     const Clock::time_point m_started = Clock::now();
     std::mutex m_mutex;
-    std::map<Key, Clock::time_point> m_lastImages;
+    std::map<Key, Note> m_notes; // of studies that are arriving
 };

@@ -5,7 +5,9 @@
 #include "foundation/services/Log.h"
 #include "frame/config/exchange/AutoroutingConfig.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
+#include "platform/DataFolder.h"
 #include "platform/NetworkAdapter.h"
+#include "platform/ProgramLock.h"
 #include "routing/Databases.h"
 #include "routing/OwnRows.h"
 #include "routing/Pause.h"
@@ -129,8 +131,11 @@ void TRuleRunner::Stop()
 void TRuleRunner::Run(std::stop_token stop)
 {
     PrepareWorkerThread(QStringLiteral("Routing"), WorkerPriority::Low);
+    QLockFile lock(DataPath(QStringLiteral("RoutingRules.lock"))); // one program is enough
     QString fault;
     for (; !stop.stop_requested(); Pause(stop, m_times.look)) {
+        if (!lock.isLocked() && !TryProgramLock(lock))
+            continue;
         try {
             const ImageDatabase database = FoldersOf(MultiDatabaseConfig().GetStandardDatabase());
             ApplyRules(database);
@@ -145,7 +150,7 @@ void TRuleRunner::Run(std::stop_token stop)
 
 void TRuleRunner::ApplyRules(const ImageDatabase& database)
 {
-    const std::vector<TArrivedStudies::Study> studies = m_arrived.TakeComplete(database.file, m_times.quiet);
+    const std::vector<TArrivedStudies::Study> studies = m_arrived.FindComplete(database.file);
     if (studies.empty())
         return;
     if (!QFileInfo(database.pictures).isDir()) // on a server that is away: the notes stay

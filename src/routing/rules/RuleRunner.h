@@ -52,7 +52,7 @@ private:
     void Postpone(int task);
 
     const Times m_times;
-    TArrivedStudies m_arrived;
+    TArrivedStudies m_arrived{m_times.quiet};
 
     struct Waiting
     {

@@ -1,7 +1,6 @@
 #include "routing/rules/RunActions.h"
 
 #include "database/records/Stations.h"
-#include "database/store/SendJobs.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
@@ -10,7 +9,7 @@
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/ImageNames.h"
 #include "platform/MainThread.h"
-#include "routing/queue/SendJob.h"
+#include "routing/queue/JobQueue.h"
 #include "routing/rules/CopyFile.h"
 #include "routing/rules/DicomAddress.h"
 
@@ -138,7 +137,7 @@ void SendStudy(const RoutingAction& action, const RoutedStudy& study, const ICon
     const QString name = ExtractStationName(address);
     TSendJobRequest job{.images = study.keys,
         .priority = ToText(JobPriority::Medium),
-        .description = BuildJobDescription(name, QStringLiteral("Autorouting")),
+        .description = BuildJobDescription(name, kRulesOrigin),
         .retries = 9};
     if (const auto time = GetScheduledTime(action))
         job.delayMinutes = MinutesUntil(*time, QTime::currentTime());
@@ -160,18 +159,19 @@ void SendStudy(const RoutingAction& action, const RoutedStudy& study, const ICon
         job.aeTitle = station->aeTitle;
         job.host = station->hostname;
         job.port = station->port;
-        if (station->protocol == StationProtocol::DicomEmail) {
+        const bool isEmail = station->protocol == StationProtocol::DicomEmail;
+        job.protocol = JobProtocol{.isEmail = isEmail, .anonymize = station->anonymization}.Pack();
+        if (isEmail) {
             Log(QStringLiteral("DICOM EMail send job added for Station: %1 = %2")
                     .arg(name, station->hostname));
             job.host = station->email;
-            job.protocol = JobProtocol{.isEmail = true}.Pack();
             job.retries = 1;
         } else {
             Log(QStringLiteral("DICOM send job added for Station: %1 = %2")
                     .arg(name, FormatDicomAddress({job.aeTitle, job.host, job.port})));
         }
     }
-    AddSendJobRow(job, connection);
+    AddRestOfStudy(job, connection);
 }
 
 // An offline cache has its own order of folders. Its copies live from the day on which they come.

@@ -19,6 +19,14 @@ bool IsMultiFrame(const IViewItem& view)
     return image && image->IsMultiFrame();
 }
 
+// The wheel reaches windows behind too. Keys and panels go with it from the images of another window.
+void TakeWindow(IGUIManager& gui, IViewPort& viewPort)
+{
+    IViewPort* const former = gui.GetActiveViewPort();
+    if (former && former->GetWidget()->isActiveWindow())
+        viewPort.GetWidget()->activateWindow();
+}
+
 // Where the user wants it so, the left and right keys go through the layouts of the hanging protocol.
 bool ChangeLayoutByKey(const ISeriesGrid& grid, int key)
 {
@@ -112,8 +120,10 @@ void TSeriesArea::Wheel(IViewPort& sender, const MouseInput& input, int rows, bo
     const auto view = sender.GetViewItem();
     if (IsStuck(sender) && !m_pictures)
         return;
-    if (const auto gui = FindService<IGUIManager>())
+    if (const auto gui = FindService<IGUIManager>()) {
+        TakeWindow(*gui, sender);
         gui->SetActiveViewPort(&sender);
+    }
     sender.SetFocus();
     if (m_pictures && view) {
         m_pictures->Page(*view, rows);

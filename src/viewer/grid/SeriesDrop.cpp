@@ -3,6 +3,7 @@
 #include "data/container/PatientTree.h"
 #include "data/container/ViewsList.h"
 #include "foundation/services/PluginServices.h"
+#include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataContainer.h"
 #include "interfaces/Viewer.h"
 #include "viewer/studies/ImageImport.h"
@@ -57,6 +58,8 @@ bool CanBeDropped(const QMimeData& data)
 void DropOn(ISeriesArea& area, const QMimeData& data)
 {
     if (!data.hasFormat(kInstanceFormat)) {
+        if (!area.IsEmpty()) // pictures belong to the patient on whom they are dropped
+            GetGUIManager()->SetActiveViewPort(area.GetViewPort(0));
         if (IViewerWindow* const window = area.GetSeriesGrid()->GetOwner())
             RequireService<IImageImport>("IImageImport")->Open(LocalFiles(data), *window);
         return;
@@ -67,6 +70,11 @@ void DropOn(ISeriesArea& area, const QMimeData& data)
     const auto series = instance ? instance->GetSeries() : nullptr;
     if (!series || (area.GetConnection() && area.GetConnection() == series->GetConnection()))
         return;
-    if (const auto connection = series->Connect(&area))
-        area.ShowView(connection->GetViews().IndexOfKey(instance->GetKey()));
+    const auto connection = series->Connect(&area);
+    if (!connection)
+        return;
+    area.ShowView(connection->GetViews().IndexOfKey(instance->GetKey()));
+    IViewerWindow* const window = area.GetSeriesGrid()->GetOwner();
+    if (window && !window->GetWidget()->isActiveWindow())
+        window->BringToFront(); // keys and panels go to the image, also when it comes from another window
 }

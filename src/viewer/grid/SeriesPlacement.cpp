@@ -139,10 +139,15 @@ int ShownPatient(const ISeriesGrid& grid)
 }
 
 // Patients are mixed in one window only when the user wants it.
-ISeriesArea* FindFreeArea(const ISeriesGrid& grid, int patientKey)
+bool BelongsToOthers(const ISeriesGrid& grid, int patientKey)
 {
     const int shown = GUIConfig().MixPatientMode ? -1 : ShownPatient(grid);
-    if (shown >= 0 && shown != patientKey)
+    return shown >= 0 && shown != patientKey;
+}
+
+ISeriesArea* FindFreeArea(const ISeriesGrid& grid, int patientKey)
+{
+    if (BelongsToOthers(grid, patientKey))
         return nullptr;
     const auto areas = AreasOf(grid);
     const auto free = std::ranges::find_if(
@@ -204,9 +209,10 @@ bool HasImages(const TSeries& series)
 bool TSeriesPlacement::HasRoom(const TSeries& series, IImageItem& firstImage) const
 {
     const ISeriesGrid* grid = LoadingGrid();
-    if (const auto position = FindPosition(series, firstImage))
-        return *position >= 0 && grid->GetSeriesArea(*position)->IsEmpty();
     const int patientKey = series.GetKeys().patient;
+    if (const auto position = FindPosition(series, firstImage))
+        return *position >= 0 && !BelongsToOthers(*grid, patientKey)
+            && grid->GetSeriesArea(*position)->IsEmpty();
     return grid
         && (FindChosenLayout(*grid, series, firstImage) || FindFreeArea(*grid, patientKey)
             || (HangsByView(firstImage) && FindGuest(*grid, firstImage, patientKey)));

@@ -2,11 +2,13 @@
 
 #include "data/container/DataContainer.h"
 #include "data/container/SeriesConnection.h"
+#include "data/container/StudyLoader.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/texts/Texts.h"
 #include "frame/actions/PluginManager.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
+#include "frame/gui/ActiveWindowKeeper.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/ViewItem.h"
 #include "viewer/grid/SeriesPlacement.h"
@@ -31,6 +33,27 @@ std::vector<std::shared_ptr<TSeries>> SeriesOf(int patientKey)
             for (const auto& series : study->GetReadAccess())
                 list.push_back(series);
     return list;
+}
+
+bool IsShown(int patientKey)
+{
+    return std::ranges::any_of(
+        SeriesOf(patientKey), [](const auto& series) { return series->GetConnection() != nullptr; });
+}
+
+// Rather one with images than the one for whom some are awaited, and rather one whom no window shows. -1
+// without any.
+int FirstPatient(const TPatientsList& list)
+{
+    const auto patients = list.GetReadAccess();
+    const auto rank = [](const auto& patient) {
+        const int key = patient->GetKey();
+        const bool hasImages =
+            std::ranges::any_of(SeriesOf(key), [](const auto& series) { return HasImages(*series); });
+        return !hasImages ? 0 : IsShown(key) ? 1 : 2;
+    };
+    const auto first = std::ranges::max_element(patients, {}, rank);
+    return first == patients.end() ? -1 : (*first)->GetKey();
 }
 
 QString NameOf(const TDicomIdfrs& patient)
@@ -143,7 +166,7 @@ void TPicIndexForm::ListPatients()
     }
     if (m_patients->findData(m_index->GetPatientKey()) < 0) {
         const bool wasClosed = m_index->GetPatientKey() >= 0; // else this is the first one
-        m_index->SetPatient(patients.IsEmpty() ? -1 : patients[0]->GetKey());
+        m_index->SetPatient(FirstPatient(container->GetPatientsList()));
         if (wasClosed) // later: others may be closed with it
             QMetaObject::invokeMethod(
                 this, [this] { Guarded([this] { FillEmptyWindow(); }); }, Qt::QueuedConnection);
@@ -156,12 +179,14 @@ void TPicIndexForm::FillEmptyWindow()
 {
     IViewerWindow* const window = WindowOf(this);
     const auto container = FindService<IDataContainer2>();
-    if (!window || !container || !container->GetPatientsList().ContainsKey(m_index->GetPatientKey()))
+    if (!window || !container || !container->GetPatientsList().ContainsKey(m_index->GetPatientKey())
+        || IsShown(m_index->GetPatientKey())) // another window would lose its images
         return;
     ISeriesGrid& grid = window->GetSeriesGrid();
     for (int i = 0; i < grid.GetSeriesAreaCount(); ++i)
         if (!grid.GetSeriesArea(i)->IsEmpty())
             return;
+    const TActiveWindowKeeper keeper; // the patient may have been closed in another window
     ShowSeries(grid, m_index->GetPatientKey(), 0, true);
 }
 
@@ -182,8 +207,10 @@ void TPicIndexForm::ChoosePatient(int row)
     if (row >= 0 && key != m_index->GetPatientKey() && MayGo(AcquiredImagesOfOthers(key), this)) {
         m_index->SetPatient(key);
         IViewerWindow* const window = WindowOf(this);
-        if (window && !GUIConfig().MixPatientMode)
+        if (window && !GUIConfig().MixPatientMode) {
+            LeaveFormerRequests(window->GetWindowTag());
             ShowSeries(window->GetSeriesGrid(), key, 0, true);
+        }
     }
     ListPatients();
 }
@@ -249,8 +276,13 @@ void TPicIndexForm::ShowImage(const std::shared_ptr<TInstance>& image)
             area = window->GetSeriesGrid().GetSeriesArea(0);
         connection = series->Connect(area);
     }
-    if (connection)
-        connection->GetSeriesArea()->ShowView(connection->GetViews().IndexOfKey(image->GetKey()));
+    if (!connection)
+        return;
+    ISeriesArea* const area = connection->GetSeriesArea();
+    area->ShowView(connection->GetViews().IndexOfKey(image->GetKey()));
+    IViewerWindow* const shownIn = area->GetSeriesGrid()->GetOwner();
+    if (shownIn && shownIn != WindowOf(this))
+        shownIn->BringToFront(); // keys and panels go to the image
 }
 
 void TPicIndexForm::OpenImage(const std::shared_ptr<TInstance>& image)

@@ -143,6 +143,8 @@ void TPrefetch::Forget(const TSeriesArea& area)
 
 std::optional<StackImage> TPrefetch::TakeNext()
 {
+    if (m_requests.empty())
+        return {}; // the first threads run while services are still being registered
     if (HeldBytes() > m_memoryLimit)
         m_requests.clear(); // nearer ones have it all
     const auto take = [](std::vector<StackImage>& images) {

@@ -39,7 +39,7 @@ template <class Remove> void Close(Remove remove)
 
 void CloseSeries(const std::shared_ptr<TSeries>& series, QWidget* parent)
 {
-    if (!series || !MayGo(ImagesOf(*series), parent))
+    if (!series || !MayGo([&] { return ImagesOf(*series); }, parent))
         return;
     Close([&](IDataContainer2& container) {
         GetLoadActions().Refuse(series->GetKeys());
@@ -50,7 +50,7 @@ void CloseSeries(const std::shared_ptr<TSeries>& series, QWidget* parent)
 void ClosePatient(int patientKey, QWidget* parent)
 {
     const auto patient = GetDataContainer2().GetPatientsList().Find(patientKey);
-    if (!patient || !MayGo(ImagesOf(*patient), parent))
+    if (!patient || !MayGo([&] { return ImagesOf(*patient); }, parent))
         return;
     Close([&](IDataContainer2& container) {
         GetLoadActions().Refuse({.patient = patientKey});
@@ -60,7 +60,7 @@ void ClosePatient(int patientKey, QWidget* parent)
 
 void CloseAllPatients(QWidget* parent)
 {
-    if (!MayGo(ImagesOf(GetDataContainer2().GetPatientsList()), parent))
+    if (!MayGo([] { return ImagesOf(GetDataContainer2().GetPatientsList()); }, parent))
         return;
     Close([](IDataContainer2& container) {
         for (const auto& action : GetLoadActions().GetAll())

@@ -30,6 +30,10 @@ public:
 
     virtual std::unique_ptr<IImageImporter> CreateImporter() = 0;
 
+    // Whether images that the user has told to save are still being stored in the background, or pictures
+    // that he adds to a patient haven't come yet.
+    virtual bool IsBusy() const = 0;
+
     // The stored image opens where the unsaved one was. The main thread only.
     virtual void ReplaceByStored(const std::shared_ptr<IDataItem>& item, const QString& storedFile) = 0;
 

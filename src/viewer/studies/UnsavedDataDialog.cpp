@@ -17,6 +17,7 @@
 #include <QLabel>
 #include <QProgressBar>
 #include <QPushButton>
+#include <QTimer>
 #include <QTreeWidget>
 #include <QVBoxLayout>
 
@@ -30,6 +31,7 @@ QString KindOf(const IDataItem& item)
         {DataItemOption::TemporaryFile, "#7563"},
         {DataItemOption::TemporaryCopy, "#1014"},
         {DataItemOption::OpenedFile, "(.dcm)"},
+        {DataItemOption::FromMedium, "(.dcm)"},
     };
     for (const auto& [option, text] : kKinds)
         if (item.GetOptions().testFlag(option))
@@ -39,13 +41,15 @@ QString KindOf(const IDataItem& item)
 
 }
 
-TUnsavedDataDialog::TUnsavedDataDialog(const Images& images, QWidget* parent)
+TUnsavedDataDialog::TUnsavedDataDialog(const Images& images, FindNewcomers findNewcomers, QWidget* parent)
     : QDialog(parent)
     , m_images(images)
+    , m_findNewcomers(std::move(findNewcomers))
     , m_list(new QTreeWidget(this))
     , m_preview(new QLabel(this))
     , m_progress(new QProgressBar(this))
     , m_buttons(new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel, this))
+    , m_timer(new QTimer(this))
 {
     setWindowTitle(QStringLiteral("#13800"));
     m_list->setHeaderLabels(
@@ -58,7 +62,7 @@ TUnsavedDataDialog::TUnsavedDataDialog(const Images& images, QWidget* parent)
     m_list->setColumnWidth(1, 90);
     m_list->setColumnWidth(2, 120);
     for (const auto& image : m_images)
-        AddRow(*image);
+        AddRow(*image, Qt::Checked);
     connect(m_list, &QTreeWidget::currentItemChanged, this, [this] { Guarded([this] { ShowPreview(); }); });
 
     const auto makeLabel = [this](const char* text) {
@@ -102,17 +106,32 @@ TUnsavedDataDialog::TUnsavedDataDialog(const Images& images, QWidget* parent)
     ResizeToTexts(*this, {700, 480});
     m_list->setCurrentItem(m_list->topLevelItem(0));
     m_buttons->button(QDialogButtonBox::Ok)->setFocus();
+    connect(m_timer, &QTimer::timeout, this, [this] { Guarded([this] { AddNewcomers(); }); });
+    m_timer->start(200);
 }
 
 TUnsavedDataDialog::~TUnsavedDataDialog() = default;
 
-void TUnsavedDataDialog::AddRow(const TInstance& image)
+void TUnsavedDataDialog::AddRow(const TInstance& image, Qt::CheckState state)
 {
     const IDataItem& item = *image.GetDataItem();
     auto* row = new QTreeWidgetItem(m_list,
         {QString(), KindOf(item), item.GetPatientID(), PersonNameToDisplayText(item.GetPatientName())});
     row->setFlags(Qt::ItemIsEnabled | Qt::ItemIsSelectable | Qt::ItemIsUserCheckable);
-    row->setCheckState(0, Qt::Checked);
+    row->setCheckState(0, state);
+}
+
+// They are ticked like the one that came before them.
+void TUnsavedDataDialog::AddNewcomers()
+{
+    const Newcomers newcomers = m_findNewcomers();
+    const Qt::CheckState state = m_list->topLevelItem(m_list->topLevelItemCount() - 1)->checkState(0);
+    for (const auto& image : newcomers.images) {
+        m_images.push_back(image);
+        AddRow(*image, state);
+    }
+    if (m_asked > 0 && !m_thread.joinable())
+        StoreNewcomers(newcomers.areMoreComing);
 }
 
 void TUnsavedDataDialog::SetAllChecked(bool checked)
@@ -141,14 +160,23 @@ void TUnsavedDataDialog::accept()
     if (chosen.empty())
         return QDialog::accept();
 
+    if (chosen.size() < m_images.size())
+        m_timer->stop(); // nor does he want all that come
+    m_asked = m_images.size();
     m_list->setEnabled(false);
-    m_buttons->setEnabled(false);
     m_progress->show();
-    m_progress->setRange(0, static_cast<int>(chosen.size()));
-    const std::shared_ptr<IImageImporter> importer =
-        RequireService<IImageImport>("IImageImport")->CreateImporter();
-    m_thread = std::jthread([this, chosen = std::move(chosen), importer] {
-        for (const auto& image : chosen) {
+    m_importer = RequireService<IImageImport>("IImageImport")->CreateImporter();
+    Store(chosen);
+}
+
+void TUnsavedDataDialog::Store(const Images& images)
+{
+    m_buttons->setEnabled(false);
+    const auto done = static_cast<int>(m_stored.size() + m_failures.size());
+    m_progress->setRange(0, done + static_cast<int>(images.size()));
+    m_progress->setValue(done);
+    m_thread = std::jthread([this, images, importer = m_importer] {
+        for (const auto& image : images) {
             QString file;
             QString error;
             try {
@@ -181,5 +209,20 @@ void TUnsavedDataDialog::TakeResult(
 void TUnsavedDataDialog::Finish()
 {
     m_thread.join();
-    QDialog::accept();
+    if (m_timer->isActive())
+        AddNewcomers();
+    else
+        QDialog::accept();
+}
+
+void TUnsavedDataDialog::StoreNewcomers(bool areMoreComing)
+{
+    const Images newcomers(m_images.begin() + static_cast<std::ptrdiff_t>(m_asked), m_images.end());
+    m_asked = m_images.size();
+    if (!newcomers.empty())
+        return Store(newcomers);
+    if (!areMoreComing)
+        return QDialog::accept();
+    m_buttons->setEnabled(true); // the medium may be slow: the user needn't wait
+    m_buttons->button(QDialogButtonBox::Ok)->setEnabled(false);
 }

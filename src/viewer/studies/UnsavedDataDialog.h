@@ -3,26 +3,39 @@
 
 #include <QDialog>
 
+#include <functional>
+#include <memory>
 #include <thread>
 
 class QDialogButtonBox;
 class QLabel;
 class QProgressBar;
 class QTreeWidget;
+class QTimer;
+class IImageImporter;
 class TInstance;
 
 // Lists the images, all ticked. With "OK" those that are ticked are stored while the dialog shows how far it
-// is; it closes afterwards.
+// is; it closes afterwards. When all are, those that come meanwhile are stored too.
 class TUnsavedDataDialog : public QDialog
 {
     Q_OBJECT
 public:
     using Images = std::vector<std::shared_ptr<TInstance>>;
 
-    TUnsavedDataDialog(const Images& images, QWidget* parent);
+    // Images that have come since the last call, and whether more of them will.
+    struct Newcomers
+    {
+        Images images;
+        bool areMoreComing = false;
+    };
+    using FindNewcomers = std::function<Newcomers()>;
+
+    TUnsavedDataDialog(const Images& images, FindNewcomers findNewcomers, QWidget* parent);
     ~TUnsavedDataDialog() override;
 
-    // After "OK"
+    const Images& GetImages() const { return m_images; }
+    // After "OK", also when the user didn't wait for the last ones
     struct Stored
     {
         std::shared_ptr<TInstance> image;
@@ -40,18 +53,25 @@ public:
     void reject() override; // not while images are being stored
 
 private:
-    void AddRow(const TInstance& image);
+    void AddRow(const TInstance& image, Qt::CheckState state);
+    void AddNewcomers();
     void SetAllChecked(bool checked);
     void ShowPreview();
+    void Store(const Images& images);
+    void StoreNewcomers(bool areMoreComing);
     void TakeResult(const std::shared_ptr<TInstance>& image, const QString& file, const QString& error);
     void Finish();
 
-    const Images m_images;
+    Images m_images;
+    const FindNewcomers m_findNewcomers;
+    std::size_t m_asked = 0; // so many of the images the user has decided on; 0 before "OK"
+    std::shared_ptr<IImageImporter> m_importer;
     std::vector<Stored> m_stored;
     std::vector<Failure> m_failures;
     QTreeWidget* m_list; // a row for each image
     QLabel* m_preview;
     QProgressBar* m_progress;
     QDialogButtonBox* m_buttons;
+    QTimer* m_timer;       // looks for newcomers
     std::jthread m_thread; // stores
 };

@@ -1,6 +1,7 @@
 #include "viewer/studies/UnsavedImages.h"
 
 #include "data/container/DataContainer.h"
+#include "data/container/LoadActions.h"
 #include "data/container/SeriesConnection.h"
 #include "foundation/dicom/Element.h"
 #include "foundation/frames/ItemOverrides.h"
@@ -9,31 +10,54 @@
 #include "foundation/services/Messages.h"
 #include "foundation/services/PluginServices.h"
 #include "foundation/texts/Texts.h"
+#include "frame/gui/WindowSize.h"
 #include "interfaces/DataBase.h"
 #include "viewer/studies/ImageImport.h"
 #include "viewer/studies/UnsavedDataDialog.h"
 #include "viewer/views/CompanionFiles.h"
 
 #include <QFileInfo>
+#include <QProgressDialog>
+#include <QTimer>
 
 #include <future>
 #include <map>
+#include <set>
 #include <thread>
 
 namespace {
 
 using Images = std::vector<std::shared_ptr<TInstance>>;
 
+// Images of a disc are still there when they go. What the user has drawn on them isn't: then their whole
+// series is to be kept.
+Images FindUnsaved(const Images& going)
+{
+    std::set<std::shared_ptr<TSeries>> changed;
+    for (const auto& image : going)
+        if (const IDataItem& item = *image->GetDataItem();
+            !item.GetLoaded() && !IsUnsaved(item) && HasOwnChanges(*image))
+            changed.insert(image->GetSeries());
+    Images unsaved;
+    std::ranges::copy_if(going, std::back_inserter(unsaved), [&](const auto& image) {
+        const IDataItem& item = *image->GetDataItem();
+        const auto series = image->GetSeries(); // null when its stored copy has replaced it
+        return series && (IsUnsaved(item) || (!item.GetLoaded() && changed.contains(series)));
+    });
+    return unsaved;
+}
+
 // Copies of stored images needn't be stored. A database that doesn't answer in time, as on a server that is
 // away, knows none.
 void DropCopiesOfStored(Images& images)
 {
     constexpr std::chrono::seconds kPatience(2);
+    constexpr DataItemOptions kFromOutside = {DataItemOption::OpenedFile, DataItemOption::FromMedium};
     using Files = std::map<QString, QString>; // and the UIDs of their images
     Files files;
     for (const auto& image : images)
-        if (IDataItem& item = *image->GetDataItem(); item.GetOptions().testFlag(DataItemOption::OpenedFile)
-            && !HasOwnChanges(*image) && IsStillInItsFile(item))
+        if (IDataItem& item = *image->GetDataItem();
+            (item.GetOptions() & kFromOutside) && !HasOwnChanges(*image) && IsStillInItsFile(item))
             files[item.GetFileName()] = item.GetSOPInstanceUID();
     const auto database = FindService<IDataBase>();
     if (files.empty() || !database)
@@ -58,6 +82,19 @@ void DropCopiesOfStored(Images& images)
     }
 }
 
+// Whether files that were opened together with one of the images are still being loaded.
+bool AreMoreComing(const Images& images)
+{
+    return std::ranges::any_of(GetLoadActions().GetAll(), [&](const auto& action) {
+        if (!action->IsPending() || action->GetStopped())
+            return false;
+        const QStringList names = action->GetFileList().split(u'|');
+        const QSet<QString> files(names.begin(), names.end());
+        return std::ranges::any_of(
+            images, [&](const auto& image) { return files.contains(image->GetDataItem()->GetFileName()); });
+    });
+}
+
 void TellFailures(const std::vector<TUnsavedDataDialog::Failure>& failures)
 {
     constexpr std::size_t kMostLines = 10;
@@ -78,6 +115,25 @@ void TellFailures(const std::vector<TUnsavedDataDialog::Failure>& failures)
 
 }
 
+bool WaitForImport(QWidget* parent)
+{
+    const auto import = FindService<IImageImport>();
+    if (!import || !import->IsBusy())
+        return true;
+    QProgressDialog progress(
+        Translated(QStringLiteral("#51212")), Translated(QStringLiteral("#2")), 0, 0, parent);
+    progress.setWindowTitle(Translated(QStringLiteral("#13800")));
+    progress.setWindowModality(Qt::ApplicationModal);
+    ResizeToTexts(progress, {420, 110});
+    QTimer watch;
+    watch.callOnTimeout([&] {
+        if (!import->IsBusy())
+            progress.accept();
+    });
+    watch.start(50);
+    return progress.exec() == QDialog::Accepted;
+}
+
 bool HasOwnChanges(const TInstance& image)
 {
     const auto isDrawn = [](const auto& setting) {
@@ -95,27 +151,46 @@ bool HasOwnChanges(const TInstance& image)
 
 bool MayGo(const std::vector<std::shared_ptr<TInstance>>& going, QWidget* parent)
 {
-    Images unsaved;
-    std::ranges::copy_if(going, std::back_inserter(unsaved),
-        [](const auto& instance) { return IsUnsaved(*instance->GetDataItem()); });
+    return MayGo([&] { return going; }, parent);
+}
+
+bool MayGo(const GoingImages& findGoing, QWidget* parent)
+{
+    if (!WaitForImport(parent))
+        return false;
+    std::set<std::shared_ptr<TInstance>> known;
+    const auto findNew = [&] {
+        Images images = FindUnsaved(findGoing());
+        std::erase_if(images, [&](const auto& image) { return !known.insert(image).second; });
+        return images;
+    };
+    Images unsaved = findNew();
     DropCopiesOfStored(unsaved);
     if (unsaved.empty())
         return true;
-    TUnsavedDataDialog dialog(unsaved, parent);
-    if (dialog.exec() != QDialog::Accepted)
-        return false;
-
-    if (!dialog.GetFailures().empty()) {
+    const bool hasCopies = unsaved.size() < known.size();
+    TUnsavedDataDialog dialog(
+        unsaved,
+        [&] {
+            TUnsavedDataDialog::Newcomers newcomers{findNew(), AreMoreComing(unsaved)};
+            if (hasCopies)
+                DropCopiesOfStored(newcomers.images);
+            return newcomers;
+        },
+        parent);
+    const bool isAccepted = dialog.exec() == QDialog::Accepted;
+    if (!isAccepted || !dialog.GetFailures().empty()) {
         // What is drawn from now on belongs to the stored images.
         const auto import = RequireService<IImageImport>("IImageImport");
         for (const auto& [image, file] : dialog.GetStored())
             import->ReplaceByStored(image->GetDataItem(), file);
-        TellFailures(dialog.GetFailures());
+        if (!dialog.GetFailures().empty())
+            TellFailures(dialog.GetFailures());
         return false;
     }
     for (const auto& [image, file] : dialog.GetStored())
         image->GetDataItem()->SetLoaded(true);
-    for (const auto& image : unsaved)
+    for (const auto& image : dialog.GetImages())
         GetDataContainer2().RemoveDataItem(image->GetDataItem());
     return true;
 }

@@ -33,8 +33,7 @@ bool IsBelowArchive(const QString& fileName)
         [&](const TOnlineArchive& archive) { return IsBelow(fileName, archive.path); });
 }
 
-// What the user doesn't want to come back isn't stored either: it would replace what nobody has read.
-bool IsKept(const IFilterSetting& setting, const IImageItem& image)
+bool IsWanted(const IFilterSetting& setting, const IImageItem& image)
 {
     const TGUIGeneralConfig& config = GUIConfig();
     const std::string_view filter = setting.GetFilter().GetFilterID();
@@ -45,6 +44,13 @@ bool IsKept(const IFilterSetting& setting, const IImageItem& image)
     if (filter == filterid::Transformation)
         return config.LoadUserMoveZoom && image.GetMammoView() == 0; // mammograms lie as their layout wants
     return config.LoadUserMoveZoom || config.LoadUserWindowLevel;
+}
+
+// What the user doesn't want to come back isn't stored either: it would replace what nobody has read. New
+// measurements join those of the file, though, and would be lost.
+bool IsStored(const IFilterSetting& setting, const IImageItem& image)
+{
+    return IsMeasurement(setting) || IsWanted(setting, image);
 }
 
 bool IsWritten(Companion companion, const IImageItem& image)
@@ -142,7 +148,7 @@ void TCompanionFiles::Load(IViewItem& view)
             view.GetFilterSettings().PutSetting(own);
         } else {
             // What the files had is among the last settings: the main thread doesn't wait for writing.
-            const bool isRead = last.empty() && IsKept(*setting, *image);
+            const bool isRead = last.empty() && IsWanted(*setting, *image);
             auto* file = isRead ? &fileOf(CompanionOf(*setting)) : nullptr;
             if (!file || !*file || !ReadSetting(**file, view, *setting))
                 continue;
@@ -193,7 +199,7 @@ void TCompanionFiles::Save(const IViewItem& view, const FilterSettings& changed)
     for (const Companion companion : {Companion::ViewSettings, Companion::Measurements}) {
         FilterSettings settings = changed;
         std::erase_if(settings, [&](const auto& setting) {
-            return CompanionOf(*setting) != companion || !IsKept(*setting, *image);
+            return CompanionOf(*setting) != companion || !IsStored(*setting, *image);
         });
         if (settings.empty() || !IsWritten(companion, *image))
             continue;

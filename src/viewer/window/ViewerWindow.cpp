@@ -1,6 +1,7 @@
 #include "viewer/window/ViewerWindow.h"
 
 #include "data/container/PatientTree.h"
+#include "data/container/StudyLoader.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
@@ -12,6 +13,7 @@
 #include "frame/config/viewer/ScoutConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "frame/startup/Edition.h"
+#include "interfaces/PatientLists.h"
 #include "platform/ValueText.h"
 #include "viewer/grid/FullScreen.h"
 #include "viewer/grid/SeriesArea.h"
@@ -192,6 +194,8 @@ void TViewerWindow::Show()
 void TViewerWindow::BringToFront()
 {
     m_fullScreen->hide(); // it would lie behind, out of reach of the keys
+    if (const auto lists = FindService<IPatientLists>())
+        lists->GiveWay(*this);
     setWindowState(windowState() & ~Qt::WindowMinimized);
     raise();
     activateWindow();
@@ -207,7 +211,8 @@ bool TViewerWindow::MayClose()
             return;
         }
         const auto container = m_onClose ? FindService<IDataContainer2>() : nullptr;
-        mayClose = !container || MayGo(container->GetUnsavedInstances(), this);
+        mayClose = !container
+            || MayGo([&] { return container->SelectInstances([](const TInstance&) { return true; }); }, this);
     });
     return mayClose;
 }
@@ -224,6 +229,7 @@ void TViewerWindow::closeEvent(QCloseEvent* event)
             SaveDockLayout(*this);
         });
     Guarded([this] {
+        LeaveFormerRequests(m_tag);
         m_grid->ClearAll();
         const auto gui = GetGUIManager();
         if (const ISeriesArea* active = gui->GetActiveSeriesArea();

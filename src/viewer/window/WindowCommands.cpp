@@ -7,6 +7,7 @@
 #include "frame/services/ServiceAccessors.h"
 #include "frame/startup/AboutDialog.h"
 #include "frame/users/UserDialogs.h"
+#include "interfaces/PatientLists.h"
 #include "viewer/grid/ViewPort.h"
 #include "viewer/inspector/HeaderInspector.h"
 #include "viewer/studies/ImageImport.h"
@@ -38,6 +39,8 @@ void ChooseFiles(const CommandContext& context)
         return;
     config.LastOpenDirectory = QFileInfo(files.first()).path();
     config.SaveToDefaultFile();
+    if (const auto lists = FindService<IPatientLists>())
+        lists->GiveWay(context.window);
     RequireService<IImageImport>("IImageImport")->Open(files, context.window);
 }
 

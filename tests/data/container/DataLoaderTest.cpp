@@ -2,6 +2,7 @@
 #include "data/buffers/FilmFrames.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
+#include "data/container/StudyLoader.h"
 
 #include "data/container/TestWindows.h"
 #include "foundation/identity/IDService.h"
@@ -339,6 +340,17 @@ TEST_F(DataLoader, WhatTheUserAskedForComesToTheFront)
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 10);
     m_loader.CancelAll();
     EXPECT_EQ(listener.requested.last(), "Q");
+
+    listener.requested.clear();
+    const auto former = TLoadAction::CreateForFiles("c");
+    former->SetShowWhenLoaded(true);
+    GetLoadActions().Add(former);
+    m_loader.Load({.fileName = MakeFile("R S C 1"), .action = former});
+    LeaveFormerRequests(-1);
+    while (former->IsPending())
+        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 10);
+    m_loader.CancelAll();
+    EXPECT_TRUE(listener.requested.isEmpty()) << "the user has turned to other images";
 }
 
 // As when the user closes the window at that moment.

@@ -61,6 +61,8 @@ TEST(UserAccountsDlg, RequiresALoginOnlyWhenAnAdministratorCanLogIn)
         {"and must know it", false, {{"Boss", "b", "b"}, {"Boss", "c"}}, false},
         {"another user isn't enough", true, {{"User", "u"}}, false},
         {"the second try counts", true, {{"User", "u"}, {"Admin", "a"}}, true},
+        {"nobody is without a name", false, {{"", "b", "b"}, {"", "b"}}, false},
+        {"blanks around a name don't count", false, {{" Boss ", "b", "b"}, {"Boss", "b"}}, true},
     };
     for (const auto& c : cases) {
         QFile::remove(DataPath(kUserAccountsIni));

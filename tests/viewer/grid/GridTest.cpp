@@ -194,6 +194,24 @@ TEST_F(Grid, PagesThroughTheFramesOfAnImage)
     EXPECT_EQ(Shown(), std::vector({1})) << "the next clip";
 }
 
+TEST_F(Grid, TakesKeysAndPanelsFromAnotherWindowWhereItIsScrolled)
+{
+    const auto series = MakeSeries(3);
+    series->Connect(area);
+    IViewerWindow& other = windows->CreateViewerWindow();
+    other.GetWidget()->show();
+    other.BringToFront();
+    QCoreApplication::processEvents();
+    ASSERT_TRUE(other.GetWidget()->isActiveWindow());
+    ASSERT_EQ(gui->GetActiveSeriesArea(), other.GetSeriesGrid().GetSeriesArea(0));
+
+    Wheel(-120);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(Shown(), std::vector({1}));
+    EXPECT_TRUE(window->GetWidget()->isActiveWindow());
+    EXPECT_EQ(gui->GetActiveSeriesArea(), area);
+}
+
 TEST_F(Grid, KeepsTheActiveViewWhenAnAreaIsDividedAnew)
 {
     const auto series = MakeSeries(10);

@@ -1,6 +1,8 @@
 #include "viewer/views/CompanionFiles.h"
 
 #include "data/buffers/BufferAllocator.h"
+#include "filters/measurements/MeasurementSetting.h"
+#include "filters/measurements/MeasurementsFilter.h"
 #include "filters/transform/TransformationSetting.h"
 #include "filters/windowlevel/WindowLevelSetting.h"
 #include "frame/config/folders/OnlineArchiveConfig.h"
@@ -193,6 +195,28 @@ TEST_F(CompanionFiles, KeepWhatTheUserDidNotWantToSee)
     FinishWriting();
     GUIConfig().LoadUserWindowLevel = true;
     EXPECT_EQ(files.Read("PIC/6/7/P0001267.001"), stored);
+}
+
+TEST_F(CompanionFiles, TakeNewMeasurementsBesideThoseThatTheUserDidNotWantToSee)
+{
+    TPluginServices::Instance().Register<IFilter>(std::make_shared<TMeasurementsFilter>());
+    TPluginServices::Instance().InitializeAll();
+    const QString name = "PIC/6/7/I0001267.001";
+    const auto draw = [&](double x) {
+        const auto view = Open(MakeImage(name));
+        const auto setting = FindMeasurements(*view);
+        const std::size_t before = setting->GetValues().graphics.size();
+        EditValues(*setting, view.get(), [&](MeasurementValues& values) {
+            values.graphics.push_back({.kind = FindGraphicKind("TKVUDistance"), .points = {{0, 0}, {x, 3}}});
+        });
+        view->SaveState();
+        return before;
+    };
+    EXPECT_EQ(draw(1), 0u);
+    GUIConfig().LoadUserMeasurements = false;
+    EXPECT_EQ(draw(2), 0u);
+    GUIConfig().LoadUserMeasurements = true;
+    EXPECT_EQ(draw(3), 2u);
 }
 
 TEST_F(CompanionFiles, AreLeftOutWhereTheSettingsSaySo)

@@ -40,7 +40,10 @@ public:
     ConfigValue<int> MaxComments{this, "ImageComments", "MaxComments", 20};
 };
 
+// Loaded by the first call.
 inline TScanConfig& ScanConfig()
 {
-    return Config<TScanConfig>();
+    auto& config = Config<TScanConfig>();
+    config.EnsureLoaded();
+    return config;
 }
