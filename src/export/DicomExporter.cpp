@@ -1,5 +1,6 @@
 #include "export/DicomExporter.h"
 
+#include "data/items/FollowFile.h"
 #include "export/ViewRenderer.h"
 #include "foundation/dicom/DicomUID.h"
 #include "foundation/files/CommitFile.h"
@@ -24,6 +25,7 @@ QString FindObstacle(const IViewItem* view)
         return QStringLiteral("Source view item is not assigned.");
     if (!item)
         return QStringLiteral("Data item of source view item is not assigned.");
+    FollowFile(*item);
     const QString file = item->GetFileName();
     if (file.isEmpty())
         return QStringLiteral("No storage location defined for source view.");

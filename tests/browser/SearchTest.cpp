@@ -183,8 +183,9 @@ TEST(Search, RequestsLeaveRoomForAnswersInAnyAlphabet)
             : FindRequest{vkPatientStudyView, 1, {patient}, {}};
         const auto identifiers = MakeFindRequest(request, {.isNode = true});
         EXPECT_EQ(identifiers->GetString(tag::SpecificCharacterSet), c.characterSet) << c.name << c.depth;
-        if (c.depth == 0)
+        if (c.depth == 0) {
             EXPECT_EQ(identifiers->GetString(tag::PatientName), c.name);
+        }
     }
 }
 

@@ -273,7 +273,14 @@ TEST_F(Archive, TakesUpAnImageThatCameBack)
     RunDiscArchive(DiscTask(m_folder.path()), progress, {});
     ASSERT_FALSE(QFile::exists(image));
 
-    store->Store(source); // sent once more, while the disc is out
+    // Imported again from the disc, in a drive that is searched.
+    const QString disc = Extract(progress.label);
+    GetPaths().SearchPaths = std::vector{TSearchPath(disc, false, Qt::blue, "Drive")};
+    store->Store(disc + ImageSubFolder(QFileInfo(image).fileName()) + QFileInfo(image).fileName());
+    EXPECT_EQ(store->GetResult().storagePath, image);
+    EXPECT_THROW(store->Store(source), EDBStoreSOPInstanceAlreadyExists);
+    GetPaths().SearchPaths = std::vector<TSearchPath>();
+
     EXPECT_EQ(RunOnline(GetCurrentDatabase(), UseArchive(m_folder.path())).moved, 1);
     EXPECT_EQ(FindImages(TSqlFilter()).at(0).mediaLabel, "");
     ExpectAllThere(1);

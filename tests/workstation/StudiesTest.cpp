@@ -4,10 +4,14 @@
 #include "browser/list/DataSelector.h"
 #include "browser/query/QueryDlgForm.h"
 #include "browser/query/StudyOpener.h"
+#include "browser/tools/MoveToDatabaseForm.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
 #include "data/container/OpenFiles.h"
 #include "data/container/StudyLoader.h"
+#include "database/archive/ArchiveErrors.h"
+#include "database/archive/DiscArchive.h"
+#include "database/connection/Schema.h"
 #include "database/store/FoundImages.h"
 #include "database/store/ImageSelection.h"
 #include "filters/measurements/MeasurementSetting.h"
@@ -15,7 +19,10 @@
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/services/Messages.h"
+#include "foundation/texts/Texts.h"
 #include "frame/actions/PluginManager.h"
+#include "frame/config/folders/MultiDatabaseConfig.h"
+#include "frame/config/folders/OnlineArchiveConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/FullPath.h"
 #include "interfaces/PatientLists.h"
@@ -35,6 +42,7 @@
 #include <QApplication>
 #include <QCheckBox>
 #include <QDir>
+#include <QPushButton>
 #include <QTabBar>
 #include <QTimer>
 #include <QTreeWidget>
@@ -607,6 +615,87 @@ TEST_F(Studies, WhatIsDrawnStaysWithAnImageThatAnotherWorkstationCorrects)
     LoadStudies(tree);
     ASSERT_TRUE(WaitFor([] { return Shown(0) != nullptr; }));
     EXPECT_EQ(FindMeasurements(*Shown(0))->GetValues().calibration, 0.5);
+}
+
+TEST_F(Studies, ImagesThatGoToAnArchiveMeanwhileOpenAndKeepWhatIsDrawn)
+{
+    const QString stored = Store(MakeImage(1, 1)).storagePath;
+    const QString archive = m_folder.filePath(QStringLiteral("Archive/"));
+    OnlineArchiveConfig().Archives = {{QStringLiteral("Old studies"), archive}};
+    const auto ended = qScopeGuard([] { OnlineArchiveConfig().Archives = {}; });
+    const QString archived = archive + stored.mid(GetApplication()->GetPicDir().size());
+    QDir().mkpath(QFileInfo(archived).path());
+    TStudyTree tree;
+    AddStored(tree, 1);
+    ASSERT_TRUE(QFile::rename(stored, archived));
+    LoadStudies(tree);
+    ASSERT_TRUE(WaitFor([] { return Shown(0) && Shown(0)->IsUpToDate(); }));
+
+    // Back again, and to a disc that isn't there.
+    double drawn = 0.5;
+    for (const QString& place : {stored, m_folder.filePath(QStringLiteral("Disc"))}) {
+        ASSERT_TRUE(QFile::rename(archived, place));
+        EditValues(*FindMeasurements(*Shown(0)), nullptr,
+            [&](MeasurementValues& values) { values.calibration = drawn; });
+        CloseAllPatients(nullptr);
+        ASSERT_FALSE(Shown(0));
+        ASSERT_TRUE(QFile::rename(place, archived));
+        LoadStudies(tree);
+        ASSERT_TRUE(WaitFor([] { return Shown(0) != nullptr; }));
+        EXPECT_EQ(FindMeasurements(*Shown(0))->GetValues().calibration, drawn) << place.toStdString();
+        drawn += 0.25;
+    }
+}
+
+// Its files would have to stay, and the disc would be of no use.
+TEST_F(Studies, AnOpenStudyGoesOnNoDisc)
+{
+    struct Silence : IArchiveProgress
+    {
+        void JobStarted(const ArchiveJob& /*job*/) override { }
+        void ShowStatus(const QString& /*text*/) override { }
+        void ShowProgress(qint64 /*position*/, qint64 /*maximum*/) override { }
+    } progress;
+    qputenv("XDG_DATA_HOME", m_folder.path().toUtf8()); // the trash of the test, not of its user
+    const QString open = Store(MakeImage(1, 1)).storagePath;
+    TStudyTree tree;
+    AddStored(tree, 1);
+    LoadStudies(tree);
+    ASSERT_TRUE(WaitFor([] { return Shown(0) != nullptr; }));
+    const DiscArchiveTask task{.database = GetCurrentDatabase(),
+        .archiveMainDir = m_folder.filePath(QStringLiteral("Discs/")),
+        .confirmLevel = 0};
+    EXPECT_THROW(RunDiscArchive(task, progress, {}), EArchiveEmpty);
+
+    const QString closed = Store(MakeImage(2, 1)).storagePath;
+    RunDiscArchive(task, progress, {});
+    EXPECT_TRUE(QFile::exists(open));
+    EXPECT_FALSE(QFile::exists(closed));
+}
+
+TEST_F(Studies, WhatIsDrawnOnAnOpenStudyIsCopiedToAnotherDatabase)
+{
+    const TDatabaseItem other{
+        QStringLiteral("Other"), m_folder.filePath("Other/Other.gdb"), m_folder.filePath("Other")};
+    CreateImageDatabase(other.databaseFilepath);
+    MultiDatabaseConfig().Databases = std::vector{other};
+    const auto ended = qScopeGuard([] { MultiDatabaseConfig().Databases = std::vector<TDatabaseItem>(); });
+    Store(MakeImage(1, 1));
+    TStudyTree tree;
+    AddStored(tree, 1);
+    LoadStudies(tree);
+    ASSERT_TRUE(WaitFor([] { return Shown(0) && Shown(0)->IsUpToDate(); }));
+    EditValues(
+        *FindMeasurements(*Shown(0)), nullptr, [](MeasurementValues& values) { values.calibration = 0.5; });
+
+    QTimer::singleShot(0, [] {
+        for (auto* button : QApplication::activeModalWidget()->findChildren<QPushButton*>())
+            if (button->text() == Translated(QStringLiteral("#51259")))
+                button->click();
+    });
+    TMoveToDatabaseForm::Execute(
+        {{.patientName = "Doe^Jane", .patientID = "7", .studyInstanceUID = "1"}}, nullptr);
+    EXPECT_TRUE(QFile::exists(PicturesOf(other) + "0/1/M0000001.001"));
 }
 
 TEST_F(Studies, ASeriesThatAnotherWorkstationCorrectsWhileItLoadsIsNotParted)

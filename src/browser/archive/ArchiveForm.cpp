@@ -372,8 +372,12 @@ void TArchiveForm::StartOnline()
         Kind::Online, [task, result](const std::stop_token& stop) { *result = RunOnlineArchive(task, stop); },
         [this, result](const QString& error) {
             PrepareOnlinePage();
-            const QString moved = Text(51255).arg(result->moved).arg(result->failed);
-            m_study->setText(result->isFull ? moved + u'\n' + Text(12128) : moved);
+            QStringList lines{Text(51255).arg(result->moved).arg(result->failed)};
+            if (result->openStudies > 0)
+                lines << Text(51581).arg(result->openStudies);
+            if (result->isFull)
+                lines << Text(12128);
+            m_study->setText(lines.join(u'\n'));
             if (!error.isEmpty())
                 ShowMessage(error, MessageKind::Error);
         });

@@ -68,9 +68,9 @@ void TNightlyArchive::Run(const std::stop_token& stop) const
         OnlineArchiveTask task =
             MakeOnlineArchiveTask({own.databaseFilepath, PicturesOf(own), SmallPicsOf(own)});
         task.isScheduled = true;
-        const auto [moved, failed, isFull] = RunOnlineArchive(task, stop);
-        result = QStringLiteral("%1 images moved, %2 failed").arg(moved).arg(failed);
-        if (isFull)
+        const OnlineArchiveResult run = RunOnlineArchive(task, stop);
+        result = QStringLiteral("%1 images moved, %2 failed").arg(run.moved).arg(run.failed);
+        if (run.isFull)
             result += QStringLiteral(", the archive is full");
     } catch (const Exception& error) {
         LogMessage({}, QStringLiteral("OnlineArchive"), error.Message(), LogLevel::Error);

@@ -74,11 +74,14 @@ void TCorrectionForm::Run(
     }
     ShowRunning(true);
     const QPointer<TCorrectionForm> self(this);
-    m_thread =
-        std::jthread([self, work = std::move(work), database = m_database, files](std::stop_token stop) {
+    m_thread = std::jthread(
+        [self, work = std::move(work), database = m_database, files, stored](std::stop_token stop) {
             PrepareWorkerThread(QStringLiteral("correction"), WorkerPriority::Normal);
             QString problem;
+            int onDiscs = 0;
             try {
+                if (files == StoredFiles::Correct)
+                    onDiscs = CountOnDiscs(stored, database);
                 TProgress progress;
                 int last = -1;
                 work({database, files, stop, [&](int percent) {
@@ -100,14 +103,14 @@ void TCorrectionForm::Run(
             } catch (const std::exception& error) {
                 problem = QString::fromUtf8(error.what());
             }
-            RunInMainThread([self, problem] {
+            RunInMainThread([self, problem, onDiscs] {
                 if (self)
-                    Guarded([&] { self->End(problem); });
+                    Guarded([&] { self->End(problem, onDiscs); });
             });
         });
 }
 
-void TCorrectionForm::End(const QString& problem)
+void TCorrectionForm::End(const QString& problem, int onDiscs)
 {
     ShowRunning(false);
     if (problem.isEmpty())
@@ -119,6 +122,8 @@ void TCorrectionForm::End(const QString& problem)
     else if (!problem.isEmpty())
         ShowMessage(Translated(QStringLiteral("#10477")) + QStringLiteral("\n\n") + Translated(problem),
             MessageKind::Error);
+    else if (onDiscs > 0)
+        ShowMessage(Translated(QStringLiteral("#51580")).arg(onDiscs), MessageKind::Information);
 }
 
 void TCorrectionForm::ShowRunning(bool isRunning)

@@ -35,7 +35,7 @@ protected:
         const TSqlFilter& stored = TSqlFilter());
 
 private:
-    void End(const QString& problem);
+    void End(const QString& problem, int onDiscs);
     void ShowRunning(bool isRunning);
 
     IViewerWindow& m_window;

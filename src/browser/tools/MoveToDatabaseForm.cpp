@@ -1,11 +1,17 @@
 #include "browser/tools/MoveToDatabaseForm.h"
 
+#include "data/container/PatientTree.h"
+#include "data/container/ViewsList.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Guarded.h"
+#include "foundation/services/PluginServices.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/folders/DatabaseName.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
+#include "interfaces/DataContainer.h"
+#include "interfaces/ViewItem.h"
 #include "platform/MainThread.h"
+#include "viewer/views/CompanionFiles.h"
 
 #include <QComboBox>
 #include <QFileInfo>
@@ -14,6 +20,8 @@
 #include <QPointer>
 #include <QProgressBar>
 #include <QPushButton>
+
+#include <set>
 
 namespace {
 
@@ -35,6 +43,21 @@ std::vector<TDatabaseItem> FindTargets()
         if (item != current)
             targets.push_back(item);
     return targets;
+}
+
+// Open images keep with them what is drawn until they are closed: it shall go along.
+void SaveOpenImages()
+{
+    const auto container = FindService<IDataContainer2>();
+    if (!container)
+        return;
+    std::set<std::shared_ptr<TSeries>> series;
+    for (const auto& image : container->SelectInstances([](const TInstance&) { return true; }))
+        series.insert(image->GetSeries());
+    for (const auto& each : series)
+        if (const auto connection = each ? each->GetConnection() : nullptr)
+            for (const auto& view : connection->GetViews().GetReadAccess())
+                view->SaveState();
 }
 
 }
@@ -106,6 +129,7 @@ void TMoveToDatabaseForm::CheckTarget()
 
 void TMoveToDatabaseForm::Start()
 {
+    SaveOpenImages();
     m_isRunning = true;
     m_start->setEnabled(false);
     m_choice->setEnabled(false);
@@ -120,6 +144,8 @@ void TMoveToDatabaseForm::Run(const TDatabaseItem& target)
     QString error;
     const int count = static_cast<int>(m_items.size());
     try {
+        if (const auto companions = FindService<TCompanionFiles>())
+            companions->Flush();
         for (int i = 0; i < count; ++i) {
             const CopiedImages result = CopyImagesTo(
                 target, m_items[i],

@@ -9,6 +9,7 @@
 #include "frame/config/folders/Paths.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/config/viewer/ViewerInternalConfig.h"
+#include "interfaces/Application.h"
 #include "interfaces/DataBase.h"
 #include "interfaces/FullPath.h"
 #include "interfaces/Viewer.h"
@@ -64,6 +65,20 @@ bool UseStoredFile(LoadItem& item, const QString& given, const IDataItem& data)
         LogWarning(QStringLiteral("DataLoader"), error.Message());
         return false; // it is seen all the same
     }
+}
+
+// An archive run may move stored files between the search for them and their turn: this asks for the new
+// place.
+bool FollowMovedFile(LoadItem& item)
+{
+    if (!item.loaded || QFileInfo(item.fileName).isFile() || !FindService<IApplication>())
+        return false;
+    const auto found = GetPaths().FindMoved(item.fileName, item.identity.sopInstanceUID);
+    if (!found->IsResolved())
+        return false;
+    item.fileName = found->GetFullImagePath();
+    item.fullPath = found;
+    return true;
 }
 
 // Everything that is loaded is counted, also what nobody asked to count.
@@ -230,13 +245,18 @@ void TDataLoader::LoadQueued(const LoadItem& item)
 
 TAcquisitionStatus TDataLoader::LoadFile(LoadItem item)
 {
-    const int cancellations = m_cancellations;
     const auto counted = qScopeGuard([action = item.action] { RemoveWhenDone(action); });
     if (IsUnwanted(item)) {
         item.action->IncrementFailed();
         return TAcquisitionStatus::acqUnloaded;
     }
-    if (!QFileInfo(item.fileName).isFile()) {
+    return ReadFile(item);
+}
+
+TAcquisitionStatus TDataLoader::ReadFile(LoadItem item)
+{
+    const int cancellations = m_cancellations;
+    if (!QFileInfo(item.fileName).isFile() && !FollowMovedFile(item)) {
         ReportFailure(item, QStringLiteral("File not found: - ") + Quoted(item.fileName));
         return TAcquisitionStatus::acqUnloaded;
     }
@@ -258,6 +278,8 @@ TAcquisitionStatus TDataLoader::LoadFile(LoadItem item)
             return status;
         }
         if (decoded && status != TAcquisitionStatus::acqLoaded) {
+            if (FollowMovedFile(item))
+                return ReadFile(item);
             ReportFailure(item, FrameError(status, item.fileName));
             return status;
         }
@@ -290,11 +312,13 @@ std::optional<TAcquisitionStatus> TDataLoader::DecodeAhead(
     return result;
 }
 
-std::shared_ptr<IDataItem> TDataLoader::CreateItem(const LoadItem& item)
+std::shared_ptr<IDataItem> TDataLoader::CreateItem(LoadItem& item)
 {
     const ItemSource source{
         .fileName = item.fileName, .thumbnailFileName = item.thumbnailFileName, .identity = item.identity};
     auto data = m_factories.CreateItem(source, FactoryLookup::Scope::All);
+    if (!data && FollowMovedFile(item))
+        return CreateItem(item);
     if (!data) {
         ReportFailure(item,
             FindService<IDataItemFactory>() ? QStringLiteral("Unknown Fileformat - ") + Quoted(item.fileName)

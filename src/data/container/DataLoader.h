@@ -38,10 +38,11 @@ private:
 
     void LoadQueued(const LoadItem& item);
     TAcquisitionStatus LoadFile(LoadItem item);
+    TAcquisitionStatus ReadFile(LoadItem item);
     // Loaded as soon as one frame can be decoded: a film is worth showing then. Nothing when none was tried.
     std::optional<TAcquisitionStatus> DecodeAhead(
         const LoadItem& item, const std::shared_ptr<IImageItem>& image) const;
-    std::shared_ptr<IDataItem> CreateItem(const LoadItem& item);
+    std::shared_ptr<IDataItem> CreateItem(LoadItem& item);
     bool HasRoomFor(const LoadItem& item, int frame) const;
     void File(const LoadItem& request, const std::shared_ptr<IDataItem>& item);
     void CallMainThread(const std::function<void()>& step);

@@ -24,6 +24,8 @@
 #include <QFileInfo>
 #include <QStorageInfo>
 
+#include <set>
+
 namespace {
 
 constexpr int kBatch = 64;
@@ -104,6 +106,8 @@ private:
     void CheckStop() const;
     void Report(const QString& text, LogLevel level = LogLevel::Information) const;
     void ShowStep(int text) const;
+    void ShowEnd() const;
+    QString NothingToDo() const;
     void Advance(ImageState from, ImageState to, ArchiveJobStatus status);
     void ReleaseAndRemove(const std::vector<OldImage>& images);
 
@@ -136,6 +140,9 @@ private:
     qint64 m_used = 0; // of the disc
     bool m_isResumed = false;
     QStringList m_remaining; // originals that can't be removed
+    int m_openStudies = 0;   // left out
+    int m_removed = 0;
+    int m_kept = 0; // images that stay, as somebody opened or changed them since
 };
 
 // Each begins with what the one before it left, also when that was a killed program.
@@ -184,9 +191,14 @@ void DiscRun::StartJob()
         m_job = *unfinished;
         m_isResumed = true;
         Report(QStringLiteral("The job is taken up again."));
-    } else if (FindOldStudies(m_task.database.file, BeforeDay(m_task.minAgeInDays), kToDisc).empty()) {
-        throw EArchiveEmpty(Text(12110)); // it would take a number for nothing
     } else {
+        const std::vector<OldStudy> studies =
+            FindOldStudies(m_task.database.file, BeforeDay(m_task.minAgeInDays), kToDisc);
+        if (std::ranges::all_of(
+                studies, [](const OldStudy& study) { return IsStudyLoaded(study.studyInstanceUID); })) {
+            m_openStudies = static_cast<int>(studies.size());
+            throw EArchiveEmpty(NothingToDo()); // it would take a number for nothing
+        }
         m_job.settings.useCompression = m_task.useCompression;
         m_job.settings.mediaSizeInMB = m_task.mediaSizeInMB;
         m_job.settings.minContentAge = m_task.minAgeInDays;
@@ -221,6 +233,22 @@ void DiscRun::ShowStep(int text) const
 {
     m_progress.ShowStatus(Text(text));
     Report(Text(text));
+}
+
+void DiscRun::ShowEnd() const
+{
+    QStringList lines;
+    if (m_removed > 0 || m_kept == 0)
+        lines << Text(12076);
+    if (m_kept > 0)
+        lines << Text(51582).arg(m_kept);
+    m_progress.ShowStatus(lines.join(u'\n'));
+    Report(lines.join(u' '));
+}
+
+QString DiscRun::NothingToDo() const
+{
+    return m_openStudies == 0 ? Text(12110) : Text(12110) + u'\n' + Text(51581).arg(m_openStudies);
 }
 
 void DiscRun::Advance(ImageState from, ImageState to, ArchiveJobStatus status)
@@ -258,12 +286,16 @@ void DiscRun::Fill()
     bool isFull = false;
     for (const OldStudy& study : FindOldStudies(m_task.database.file, before, kToDisc)) {
         CheckStop();
+        if (IsStudyLoaded(study.studyInstanceUID)) { // its files would have to stay
+            ++m_openStudies;
+            continue;
+        }
         isFull = !AddStudy(study);
         if (isFull)
             break;
     }
     if (m_used == 0)
-        throw EArchiveEmpty(Text(12110));
+        throw EArchiveEmpty(NothingToDo());
     const int percent = static_cast<int>(m_used * 100 / Capacity());
     const QString question = Text(12124).replace(QLatin1String("%s"), QStringLiteral("%1%").arg(percent));
     if (!isFull && percent < m_task.confirmLevel && !AskYesNo(question))
@@ -534,7 +566,7 @@ void DiscRun::RemoveOriginals()
         Advance(ImageState::Removed, ImageState::Removed, ArchiveJobStatus::Completed);
     if (!m_remaining.isEmpty())
         throw EArchiveRemoveFailed(Text(12078) + QStringLiteral(" - ") + m_remaining.join(u'\n'));
-    ShowStep(12076);
+    ShowEnd();
 }
 
 bool DiscRun::RemoveOriginal(const QString& path)
@@ -563,6 +595,7 @@ void DiscRun::RemoveBatch(std::span<const OldImage> images)
         if (!isLoaded.contains(image.studyInstanceUID))
             isLoaded[image.studyInstanceUID] = IsStudyLoaded(image.studyInstanceUID);
 
+    std::set<int> kept; // it may be tried several times
     ChangeImages(m_task.database.file, [&](const IConnection& connection, TSqlTransaction& transaction) {
         TSqlQuery update(connection,
             "UPDATE dicinstance SET archivestatus = :state WHERE id = :id AND archivejobid = :job");
@@ -577,6 +610,7 @@ void DiscRun::RemoveBatch(std::span<const OldImage> images)
                 && (isLoaded[image.studyInstanceUID] || !written.exists()
                     || written.lastModified() != QFileInfo(path).lastModified())) {
                 Release(m_job, {image.id}, connection);
+                kept.insert(image.id);
                 continue;
             }
             const auto mark = [&](ImageState state) {
@@ -591,6 +625,8 @@ void DiscRun::RemoveBatch(std::span<const OldImage> images)
         }
         transaction.Commit();
     });
+    m_kept += static_cast<int>(kept.size());
+    m_removed += static_cast<int>(images.size() - kept.size());
 }
 
 }

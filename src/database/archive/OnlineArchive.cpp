@@ -118,6 +118,7 @@ private:
     void CheckFolder() const;
     bool HasSpace() const;
     bool MayGoOn();
+    void KeepOpenStudy();
     void MoveStudy(const OldStudy& study);
     QString CopyOf(const OldImage& image) const { return m_folder + ImageSubFolder(image.name) + image.name; }
     Transfer Copy(const OldImage& image) const;
@@ -183,7 +184,7 @@ OnlineArchiveResult OnlineArchiveRun::Run()
             m_log->WritePatientHeader(study.patientName, study.patientID);
         m_log->WriteStudyLine(study.description, study.date);
         if (IsStudyLoaded(study.studyInstanceUID))
-            m_log->WriteLine(QStringLiteral("    The study is open and stays where it is."));
+            KeepOpenStudy();
         else
             MoveStudy(study);
     }
@@ -192,6 +193,12 @@ OnlineArchiveResult OnlineArchiveRun::Run()
     m_log->WriteLine(summary);
     Report(summary, m_result.failed > 0 ? LogLevel::Warning : LogLevel::Information);
     return m_result;
+}
+
+void OnlineArchiveRun::KeepOpenStudy()
+{
+    ++m_result.openStudies;
+    m_log->WriteLine(QStringLiteral("    The study is open and stays where it is."));
 }
 
 bool OnlineArchiveRun::HasSpace() const
@@ -235,6 +242,7 @@ void OnlineArchiveRun::MoveStudy(const OldStudy& study)
                 if (transfer.isNew)
                     QFile::remove(transfer.copy);
             m_begun.Remove(begun);
+            KeepOpenStudy();
             return;
         }
         Finish(transfers);

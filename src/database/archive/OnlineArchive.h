@@ -20,6 +20,7 @@ struct OnlineArchiveResult
 {
     int moved = 0;
     int failed = 0;      // these images stay where they are until the next run
+    int openStudies = 0; // likewise
     bool isFull = false; // the run ended because the archive has hardly any space left
 };
 

@@ -347,6 +347,15 @@ bool IsPatientTaken(const QString& name, const QString& patientID, int exceptID)
     return filter.BindTo(query).ExecFirst();
 }
 
+int CountOnDiscs(const TSqlFilter& images, const ImageDatabase& database)
+{
+    TSqlFilter filter = images;
+    filter.Add(QStringLiteral("inst.archivestatus >= 80"));
+    TSqlQuery query(GetConnection(database.file),
+        QStringLiteral("SELECT COUNT(*)") + JoinedTables(ImageLevel::Image) + filter.Where());
+    return filter.BindTo(query).ExecFirst() ? query.GetInt(0) : 0;
+}
+
 bool ChangesFiles(const TDBPatient& before, const TDBPatient& now)
 {
     return !Differences(before, now).empty();

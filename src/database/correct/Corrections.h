@@ -50,6 +50,8 @@ TDBStudy FindStudy(const TImageKeys& keys);
 // A patient of that name and ID, whatever the case of letters, other than the one with the row.
 bool IsPatientTaken(const QString& name, const QString& patientID, int exceptID);
 
+// How many of the images are only on discs: there they keep what was wrong.
+int CountOnDiscs(const TSqlFilter& images, const ImageDatabase& database);
 // Whether a change reaches the stored files at all: an address doesn't.
 bool ChangesFiles(const TDBPatient& before, const TDBPatient& now);
 bool ChangesFiles(const TDBStudy& before, const TDBStudy& now);

@@ -188,8 +188,11 @@ void TDBStore::StoreFrom(const QString& fileName, FileOwner owner)
         m_wasKnown = stored.has_value();
         if (stored) {
             const auto file = FindStoredFile(stored->fileName);
+            // Who imports a disc wants its images back, also where the disc itself is searched.
+            const bool isOnlyOnDisc =
+                stored->isOnDisc && !(file->IsResolved() && file->GetSearchPath()->GetFlag());
             if (!stored->isSameImage || !image.IsComplete()
-                || IsWhole(m_result.storagePath, m_result.sopInstanceUID))
+                || (!isOnlyOnDisc && IsWhole(m_result.storagePath, m_result.sopInstanceUID)))
                 RaiseExists(*stored, m_result.sopInstanceUID);
             rows.UpdateImage(stored->id, copy.GetSize());
             ReplaceFile(*file, copy, transaction);

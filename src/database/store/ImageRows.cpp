@@ -116,17 +116,19 @@ int TImageRows::Add(const char* table, Values values) const
 std::optional<ImageRow> TImageRows::FindImage() const
 {
     TSqlQuery query(m_connection,
-        "SELECT inst.id, ser.seriesfilename, inst.fileext, inst.dicserid FROM dicinstance inst "
+        "SELECT inst.id, ser.seriesfilename, inst.fileext, inst.dicserid, inst.archivestatus "
+        "FROM dicinstance inst "
         "JOIN dicseries ser ON ser.id = inst.dicserid WHERE inst.tag00080018 = :uid");
     if (!query.Bind("uid", m_image.GetString(tag::SOPInstanceUID)).ExecFirst())
         return {};
-    return ImageRow{
-        query.GetInt(0), InstanceFileName(query.GetText(1), query.GetInt(2)), IsInSeries(query.GetInt(3))};
+    return ImageRow{query.GetInt(0), InstanceFileName(query.GetText(1), query.GetInt(2)),
+        IsInSeries(query.GetInt(3)), query.GetInt(4) >= 80};
 }
 
 QHash<QString, QString> TImageRows::FindSeries() const
 {
-    const TSqlFilter filter = SeriesFilter();
+    TSqlFilter filter = SeriesFilter();
+    filter.Add(QStringLiteral("COALESCE(inst.archivestatus, 0) < 80"));
     TSqlQuery query(m_connection,
         QStringLiteral("SELECT inst.tag00080018, ser.seriesfilename, inst.fileext")
             + JoinedTables(ImageLevel::Image) + filter.Where());

@@ -21,6 +21,7 @@ struct ImageRow
     int id = 0;
     QString fileName;
     bool isSameImage = false; // of the same patient, study and series
+    bool isOnDisc = false;    // and no longer in the picture folder
 };
 
 // The rows of one image in the image database: those above it are found, or added when they are missing. Rows
@@ -31,7 +32,7 @@ public:
     TImageRows(IConnection connection, const TDataset& image);
 
     std::optional<ImageRow> FindImage() const;
-    // File names of all images of its series, by their SOP Instance UID.
+    // File names of all images of its series but those on discs, by their SOP Instance UID.
     QHash<QString, QString> FindSeries() const;
     // A new series takes the stem, or one of its own.
     ImagePlace FindOrAddPlace(const QString& stem = {}) const;

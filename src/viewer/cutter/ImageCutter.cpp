@@ -1,6 +1,7 @@
 #include "viewer/cutter/ImageCutter.h"
 
 #include "data/codecs/TransferSyntaxConverter.h"
+#include "data/items/FollowFile.h"
 #include "filters/measurements/MeasurementSetting.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/dicom/DicomUID.h"
@@ -269,6 +270,7 @@ CutImage CutShownFrame(IViewItem& view, const QRect& part, const QString& fileNa
 CutImage CutStoredImage(IDataItem& item, const QRect& part, const QString& fileName)
 {
     CheckPart(part);
+    FollowFile(item);
     auto object = std::make_unique<TDicomObject>();
     object->LoadFromFile(item.GetFileName());
     CheckCuttable(*object);

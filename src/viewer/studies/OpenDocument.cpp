@@ -2,6 +2,7 @@
 
 #include "data/items/DicomKinds.h"
 #include "data/items/Documents.h"
+#include "data/items/FollowFile.h"
 #include "foundation/dicom/Dataset.h"
 #include "foundation/files/AppWatchAndDeleteFileAfter.h"
 #include "foundation/services/Messages.h"
@@ -45,6 +46,7 @@ bool OpenDocument(IDataItem& item)
     const DocumentKind* kind = FindDocumentKind(*data);
     if (!kind)
         return true;
+    FollowFile(item);
     const QByteArray content = ReadDocument(item.GetFileName(), data->GetString(tag::SOPInstanceUID));
     if (!content.isEmpty())
         OpenCopy(content, *kind);

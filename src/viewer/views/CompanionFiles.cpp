@@ -2,12 +2,14 @@
 
 #include "data/container/LoadActions.h"
 #include "data/container/TreeLevel.h"
+#include "data/items/FollowFile.h"
 #include "filters/transform/TransformationSetting.h"
 #include "foundation/ini/IniFile.h"
 #include "foundation/services/Log.h"
 #include "frame/config/folders/OnlineArchiveConfig.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/services/ServiceAccessors.h"
+#include "interfaces/DataBase.h"
 #include "interfaces/DataContainer.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/FullPath.h"
@@ -80,11 +82,20 @@ bool IsInFile(const IDataItem& item, const std::function<bool(const IDataItem& n
     return now && isSame(*now);
 }
 
+// The image lies on a disc since another workstation brought it there.
+bool IsOnDisc(const IDataItem& item)
+{
+    const auto database = FindService<IDataBase>();
+    return item.GetLoaded() && database && !QFileInfo::exists(item.GetFileName())
+        && database->StudyExists({.studyInstanceUID = item.GetStudyInstanceUID()});
+}
+
 // Another workstation may have corrected whose it is: it stays the image on which the user has drawn.
 bool MayHaveCompanions(const IDataItem& item)
 {
-    return IsInFile(
-        item, [&](const IDataItem& now) { return now.GetSOPInstanceUID() == item.GetSOPInstanceUID(); });
+    return IsInFile(item, [&](const IDataItem& now) {
+        return now.GetSOPInstanceUID() == item.GetSOPInstanceUID();
+    }) || IsOnDisc(item);
 }
 
 }
@@ -190,9 +201,17 @@ void TCompanionFiles::Save(const IViewItem& view, const FilterSettings& changed)
         std::erase_if(settings, [&](const auto& setting) {
             return CompanionOf(*setting) != companion || !IsStored(*setting, *image);
         });
-        if (!settings.empty() && IsWritten(companion, *image) && MayHaveCompanions(*image))
+        if (settings.empty() || !IsWritten(companion, *image))
+            continue;
+        FollowFile(*image);
+        if (MayHaveCompanions(*image))
             Enqueue(*image, companion, settings);
     }
+}
+
+void TCompanionFiles::Flush()
+{
+    while (WriteNext()) { }
 }
 
 void TCompanionFiles::Enqueue(const IDataItem& item, Companion companion, const FilterSettings& settings)

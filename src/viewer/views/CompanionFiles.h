@@ -20,6 +20,8 @@ public:
     void Load(IViewItem& view);
     // Main thread: these settings of the view have changed since it was opened.
     void Save(const IViewItem& view, const FilterSettings& changed);
+    // From any thread: what was saved before is in the files afterwards.
+    void Flush();
 
 private:
     struct Job

@@ -3,6 +3,7 @@
 #include "data/container/LoadActions.h"
 #include "data/container/TreeLevel.h"
 #include "data/container/ViewsList.h"
+#include "data/items/FollowFile.h"
 #include "filters/framework/DualBuffer.h"
 #include "filters/framework/FilterList.h"
 #include "filters/framework/FilterSetting.h"
@@ -189,7 +190,7 @@ void TDicomViewItem::PaintWithoutPixels(QPainter& painter, const IImageItem& ima
         return PaintAgainSoon();
     if (std::exchange(m_failedFrame, frame) != frame) {
         LogFailure(image, status);
-        m_isReloaded = m_isReloaded || ReloadChangedImage(image);
+        m_isReloaded = m_isReloaded || ReloadChangedImage(*GetImageItem());
     }
     if (m_isReloaded)
         return;
@@ -221,10 +222,11 @@ void TDicomViewItem::LogFailure(const IImageItem& image, TAcquisitionStatus stat
             + image.GetFileName() + ')');
 }
 
-// Its file was written again, perhaps corrected. The image is read anew and takes the place of this one; what
-// another image has put under the name is not shown.
-bool TDicomViewItem::ReloadChangedImage(const IImageItem& image)
+// Its file was written again, perhaps corrected, or has gone to an archive. The image is read anew and takes
+// the place of this one; what another image has put under the name is not shown.
+bool TDicomViewItem::ReloadChangedImage(IImageItem& image)
 {
+    FollowFile(image);
     const auto* source = dynamic_cast<const ISourceFile*>(&image);
     const auto container = FindService<IDataContainer2>();
     if (!container || !source || source->IsIntact() || !IsStillInItsFile(image))

@@ -39,7 +39,7 @@ private:
     void PaintWithoutPixels(QPainter& painter, const IImageItem& image);
     void PaintAgainSoon();
     void LogFailure(const IImageItem& image, TAcquisitionStatus status);
-    static bool ReloadChangedImage(const IImageItem& image);
+    static bool ReloadChangedImage(IImageItem& image);
     void RemoveFailedInstance(const IImageItem& image);
 
     const QSize m_imageSize;

@@ -245,6 +245,19 @@ std::shared_ptr<IFullPath> TPaths::FindFullPath(const ImageFile& file, bool useC
     return nothing;
 }
 
+std::shared_ptr<IFullPath> TPaths::FindMoved(const QString& formerPath, const QString& sopInstanceUID) const
+{
+    ImageFile file{QFileInfo(formerPath).fileName(), sopInstanceUID};
+    const auto nothing = std::make_shared<TFullPath>(file.name);
+    if (QDir::isRelativePath(formerPath) || !IsImageFileName(file.name) || sopInstanceUID.isEmpty())
+        return nothing;
+    if (const QString place = ImageSubFolder(file.name) + file.name; formerPath.endsWith(u'/' + place))
+        file.pictures = formerPath.chopped(place.size());
+    const auto found = FindFullPath(file, true);
+    // All databases use the same names.
+    return found->IsResolved() && HoldsImage(found->GetFullImagePath(), sopInstanceUID) ? found : nothing;
+}
+
 bool TPaths::Contain(const QString& fileName) const
 {
     QStringList folders{PicturesOf(MultiDatabaseConfig().GetStandardDatabase())};
