@@ -147,6 +147,8 @@ void TImageReceiver::ApplySettings()
     const bool isAwaited = std::exchange(m_isChanged, false);
     if (isNew && !fault.isEmpty())
         LogError(kSource, fault);
+    if (isNew && fault.isEmpty()) // a warning, as only these replace the fault in the status line
+        LogWarning(kSource, QStringLiteral("Images can be received again."));
     if (isAwaited && !fault.isEmpty())
         ShowMessage(fault, MessageKind::Warning);
 }
