@@ -215,6 +215,8 @@ bool TConfigurationForm::SelectPage(const QString& name)
 
 void TConfigurationForm::ItemChosen(QTreeWidgetItem* item)
 {
+    if (item && item->childCount() > 0)
+        item = item->child(0); // the arrow keys come to headings too
     const PageRow* row = item ? FindPage(item->data(0, kNameRole).toString()) : nullptr;
     if (!row || item == m_item)
         return;
