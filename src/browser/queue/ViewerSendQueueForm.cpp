@@ -10,6 +10,7 @@
 
 #include <QLabel>
 #include <QPointer>
+#include <QWindow>
 
 namespace {
 
@@ -34,6 +35,15 @@ TViewerSendQueueForm::TViewerSendQueueForm()
     AddButton("#10105", "#51105", [this] { ChangeSelected(RestartJob); });
     AddButton("#10104", "#51106", [this] { ChangeSelected(DeleteJob); });
     m_timer.callOnTimeout(this, &TViewerSendQueueForm::Refresh);
+}
+
+// A window that waits for the user would open behind this one, which doesn't react then.
+bool TViewerSendQueueForm::event(QEvent* event)
+{
+    const bool isFree = event->type() == QEvent::WindowUnblocked;
+    if (isFree || event->type() == QEvent::WindowBlocked)
+        windowHandle()->setFlag(Qt::WindowStaysOnTopHint, isFree);
+    return TJobWindow::event(event);
 }
 
 void TViewerSendQueueForm::showEvent(QShowEvent* event)

@@ -17,6 +17,7 @@ public:
     TViewerSendQueueForm();
 
 protected:
+    bool event(QEvent* event) override;
     void showEvent(QShowEvent* event) override;
 
 private:
