@@ -150,6 +150,25 @@ const THangingProtocolLayout* TLayoutManager::GetCurrentLayout() const
     return protocol ? protocol->FindLayout(m_layout) : nullptr;
 }
 
+// The images of studies that were opened with the layout may still be on their way.
+bool TLayoutManager::FitsPatient() const
+{
+    const THangingProtocolLayout* layout = GetCurrentLayout();
+    const HangableStudies studies = GetStudies();
+    const auto wasOpened = [this](const HangableStudy& study) {
+        return std::ranges::find(m_opened, study.uid, &HangableStudy::uid) != m_opened.end();
+    };
+    return layout
+        && (studies.empty() || std::ranges::any_of(studies, wasOpened) || RateLayout(*layout, studies));
+}
+
+void TLayoutManager::CheckPatient()
+{
+    const auto patient = ShownPatient(m_window.GetSeriesGrid());
+    if (patient && std::exchange(m_patient, patient->GetKey()) != patient->GetKey())
+        Q_EMIT LayoutChanged();
+}
+
 HangableStudies TLayoutManager::GetStudies() const
 {
     const auto patient = ShownPatient(m_window.GetSeriesGrid());

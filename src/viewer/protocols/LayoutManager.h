@@ -43,6 +43,10 @@ public:
     // Null when there is none, or it was deleted.
     const THangingProtocol* GetCurrentProtocol() const;
     const THangingProtocolLayout* GetCurrentLayout() const;
+    // False while the window shows a patient whom the current layout doesn't fit.
+    bool FitsPatient() const;
+    // The window may show another patient now.
+    void CheckPatient();
 
     // What is loaded of the patient that the window shows.
     HangableStudies GetStudies() const;
@@ -55,7 +59,7 @@ public:
     std::optional<int> FindPosition(const TSeries& series, IImageItem& firstImage) const;
 
 Q_SIGNALS:
-    void LayoutChanged(); // of this window, or their names
+    void LayoutChanged(); // of this window, or their names, or whether it fits
 
 private:
     explicit TLayoutManager(IViewerWindow& window);
@@ -71,4 +75,5 @@ private:
     QString m_protocol;       // the name of its file
     QString m_layout;         // its section there
     HangableStudies m_opened; // with the layout, as the image database knows them
+    int m_patient = -1;       // whom the window showed last
 };

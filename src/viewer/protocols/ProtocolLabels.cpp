@@ -25,8 +25,9 @@ void AddProtocolLabels(QStatusBar& bar, IViewerWindow& window)
             label->setText(name);
             label->setToolTip(hint.isEmpty() ? QString() : Qt::convertFromPlainText(hint));
         };
-        const THangingProtocol* p = manager.GetCurrentProtocol();
-        const THangingProtocolLayout* l = manager.GetCurrentLayout();
+        const bool isShown = manager.FitsPatient();
+        const THangingProtocol* p = isShown ? manager.GetCurrentProtocol() : nullptr;
+        const THangingProtocolLayout* l = isShown ? manager.GetCurrentLayout() : nullptr;
         show(protocol, p ? p->name : QString(), p ? GetProtocolHint(*p) : QString());
         show(layout, l ? l->name : QString(), l ? GetLayoutHint(*l) : QString());
     });

@@ -21,6 +21,7 @@
 #include "viewer/grid/SeriesGrid.h"
 #include "viewer/grid/SeriesPlacement.h"
 #include "viewer/grid/ViewPort.h"
+#include "viewer/protocols/LayoutManager.h"
 #include "viewer/protocols/ProtocolLabels.h"
 #include "viewer/studies/OpenReports.h"
 #include "viewer/studies/UnsavedImages.h"
@@ -254,8 +255,10 @@ void TViewerWindow::changeEvent(QEvent* event)
 void TViewerWindow::ActiveViewPortChanged(IViewPort*, IViewPort* newViewPort)
 {
     const ISeriesArea* area = newViewPort ? newViewPort->GetSeriesArea() : nullptr;
-    if (area && area->GetSeriesGrid() == m_grid)
-        m_lastActive = dynamic_cast<TViewPort*>(newViewPort);
+    if (!area || area->GetSeriesGrid() != m_grid)
+        return;
+    m_lastActive = dynamic_cast<TViewPort*>(newViewPort);
+    TLayoutManager::Of(*this).CheckPatient();
 }
 
 void TViewerWindow::TakeActive()
