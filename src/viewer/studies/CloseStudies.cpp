@@ -16,13 +16,29 @@ template <class Node> std::vector<std::shared_ptr<TInstance>> ImagesOf(const Nod
     return images;
 }
 
+// False when it was corrected or deleted meanwhile.
+bool IsStillStored(const TDicomIdfrs& study)
+{
+    const auto database = FindService<IDataBase>();
+    try {
+        return !database
+            || database->StudyExists({.patientName = study.GetPatientName(),
+                .patientID = study.GetPatientID(),
+                .studyInstanceUID = study.GetStudyInstanceUID()});
+    } catch (const Exception&) {
+        return true; // the database is away
+    }
+}
+
 // The study that the user acquires images for stays open, be it empty.
 void KeepCurrentStudy(IDataContainer2& container)
 {
     const NodeKeys current{
         .patient = container.GetCurrentPatientKey(), .study = container.GetCurrentStudyKey()};
-    if (current.patient >= 0 && current.study >= 0)
-        container.GetOrAddStudy(IdentifiersOf(current));
+    if (current.patient < 0 || current.study < 0)
+        return;
+    if (const TDicomIdfrs study = IdentifiersOf(current); IsStillStored(study))
+        container.GetOrAddStudy(study);
 }
 
 template <class Remove> void Close(Remove remove)
