@@ -39,6 +39,18 @@ bool HasLoadedImages()
     return container && !container->SelectInstances([](const TInstance&) { return true; }).empty();
 }
 
+bool IsLoaded(const TImageKeys& study)
+{
+    const auto container = FindService<IDataContainer2>();
+    const auto node = container ? container->FindStudy(TDicomIdfrs::CreateForStudy(
+                          study.patientID, study.patientName, study.studyInstanceUID))
+                                : nullptr;
+    bool hasImages = false;
+    if (node)
+        node->ForEachInstance([&](const auto&) { hasImages = true; });
+    return hasImages;
+}
+
 // Those of earlier selections, for which no image has come.
 void RemoveEmptyPatients(IDataContainer2& container)
 {
@@ -311,7 +323,7 @@ void TListCommands::SelectionRests()
     if (!keys.studyInstanceUID.isEmpty()) {
         if (!m_isFollowed)
             return;
-        if (!HasLoadedImages())
+        if (!HasLoadedImages() || IsLoaded(keys))
             AddToViewer(keys);
     }
     if (GUIConfig().TeskIntegration)
