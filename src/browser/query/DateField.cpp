@@ -61,6 +61,8 @@ TDateField::TDateField(QWidget* parent)
     : QLineEdit(parent)
 {
     setPlaceholderText(DisplayDateFormat().toLower());
+    constexpr int kIcon = 30;
+    setMinimumWidth(fontMetrics().horizontalAdvance(placeholderText()) + kIcon); // as wide as any date
     QAction* calendar = addAction(QIcon::fromTheme(QStringLiteral("view-calendar")), TrailingPosition);
     calendar->setToolTip(Translated(QStringLiteral("#51050")));
     connect(calendar, &QAction::triggered, this, &TDateField::ShowCalendar);

@@ -3,6 +3,7 @@
 #include "browser/query/DateField.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/viewer/PatientListConfig.h"
+#include "frame/gui/WindowSize.h"
 
 #include <QCheckBox>
 #include <QComboBox>
@@ -42,6 +43,19 @@ void AddField(QGridLayout& grid, int row, int column, QWidget* label, QWidget* f
 {
     grid.addWidget(label, row, 3 * column, Qt::AlignRight | Qt::AlignVCenter);
     grid.addWidget(field, row, 3 * column + 1);
+}
+
+// Large texts leave the date no room when the captions of other rows are longer than its own.
+void AddDate(QGridLayout& grid, int row, int column, QWidget* label, TDateField* field)
+{
+    constexpr double kLargeTexts = 1.2;
+    if (GetTextScale(*label) < kLargeTexts)
+        return AddField(grid, row, column, label, field);
+    auto* cell = new QHBoxLayout;
+    cell->setSpacing(grid.horizontalSpacing());
+    cell->addWidget(label);
+    cell->addWidget(field, 1);
+    grid.addLayout(cell, row, 3 * column, 1, 2);
 }
 
 // The first entry that stands for all.
@@ -92,8 +106,8 @@ TSearchFields::DateRange TSearchFields::AddDates(QGridLayout& grid, int row, int
 {
     const DateRange dates{AddChoice(grid, row, 0, caption), new TDateField, new QCheckBox(Text(51053)),
         new TDateField, caption};
-    AddField(grid, row, 1, new QLabel(Text(51052)), dates.from);
-    AddField(grid, row, 2, dates.isRange, dates.to);
+    AddDate(grid, row, 1, new QLabel(Text(51052)), dates.from);
+    AddDate(grid, row, 2, dates.isRange, dates.to);
     dates.to->setEnabled(false);
     connect(dates.isRange, &QCheckBox::toggled, dates.to, [dates](bool isRange) {
         dates.to->setEnabled(isRange);
@@ -140,9 +154,9 @@ QWidget* TSearchFields::MakeFull()
     m_full.state = AddChoice(grid, 1, 3, 10031);
     m_studyDates = AddDates(grid, 2, 7200);
     m_accessionNumber = AddText(grid, 2, 3, 10008);
-    m_referringPhysician = AddText(grid, 3, 0, 10010);
-    grid.addWidget(new QLabel(Text(10001)), 3, 3, Qt::AlignRight | Qt::AlignVCenter);
-    grid.addWidget(MakeSexes(), 3, 4, 1, -1);
+    grid.addWidget(new QLabel(Text(10001)), 3, 0, Qt::AlignRight | Qt::AlignVCenter);
+    grid.addWidget(MakeSexes(), 3, 1, 1, 7);
+    m_referringPhysician = AddText(grid, 3, 3, 10010);
 
     AddStates(*m_full.state);
     for (const int range : {10430, 10435, 10436, 10437, 10438})
