@@ -3,7 +3,9 @@
 #include "data/container/PatientTree.h"
 #include "foundation/dicom/Dataset.h"
 #include "foundation/dicom/Tag.h"
+#include "foundation/identity/PersonName.h"
 #include "foundation/services/PluginServices.h"
+#include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
 
 #include <QDialogButtonBox>
@@ -30,12 +32,13 @@ void AddSeries(QTreeWidgetItem& study, const TSeries& series)
 void AddPatient(QTreeWidget& tree, const TPatient& patient)
 {
     const TDicomIdfrs identifiers = patient.GetIdentifiers();
-    auto* item = new QTreeWidgetItem(
-        &tree, {identifiers.GetPatientName() + QLatin1String("  ") + identifiers.GetPatientID()});
+    auto* item = new QTreeWidgetItem(&tree,
+        {PersonNameToDisplayText(identifiers.GetPatientName()) + QLatin1String("  ")
+            + identifiers.GetPatientID()});
     for (const auto& study : patient.GetReadAccess()) {
         const QDateTime date = study->GetDateTime();
         auto* child = new QTreeWidgetItem(item,
-            {date.isValid() ? QLocale().toString(date, QLocale::ShortFormat)
+            {date.isValid() ? DateToDisplayText(date.date())
                             : study->GetIdentifiers().GetStudyInstanceUID()});
         for (const auto& series : study->GetReadAccess())
             AddSeries(*child, *series);
