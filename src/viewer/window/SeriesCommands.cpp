@@ -159,6 +159,7 @@ std::vector<Command> SeriesCommands()
             .category = "Serieshandling",
             .caption = 50581,
             .icon = "chronometer",
+            .needs = CommandNeeds::Series,
             .run = AskForSplitLimit},
         {.guid = "{E0341FB0-7F8D-421C-B279-15022F8CAA34}",
             .name = "actSelectSAAll",
