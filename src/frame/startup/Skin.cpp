@@ -1,12 +1,14 @@
 #include "frame/startup/Skin.h"
 
 #include <QApplication>
+#include <QDialog>
 #include <QIcon>
 #include <QPainter>
 #include <QPalette>
 #include <QProxyStyle>
 #include <QStyleFactory>
 #include <QStyleOption>
+#include <QVBoxLayout>
 
 namespace {
 
@@ -51,6 +53,24 @@ QPalette MakePalette(const SkinColours& c)
     return palette;
 }
 
+// The desktop cuts off a title that has no room between its buttons.
+void WidenToTitle(QDialog& dialog)
+{
+    constexpr int kButtonLetters = 18;
+    constexpr double kWiderFont = 1.25; // than that of the program
+    QFont font = dialog.font();
+    font.setBold(true);
+    const QFontMetrics metrics(font);
+    const int width = qRound(kWiderFont * metrics.horizontalAdvance(dialog.windowTitle()))
+        + kButtonLetters * metrics.averageCharWidth();
+    if (width <= dialog.sizeHint().width())
+        return;
+    if (auto* column = qobject_cast<QVBoxLayout*>(dialog.layout()))
+        column->addStrut(width); // some layouts set the limits of the dialog themselves
+    else
+        dialog.setMinimumWidth(width);
+}
+
 // Icons of commands that can't be given now are faint on dark bars too.
 class TSkinStyle : public QProxyStyle
 {
@@ -58,6 +78,14 @@ public:
     TSkinStyle()
         : QProxyStyle(QStyleFactory::create(QStringLiteral("Fusion")))
     {
+    }
+
+    using QProxyStyle::polish;
+    void polish(QWidget* widget) override
+    {
+        QProxyStyle::polish(widget);
+        if (auto* dialog = qobject_cast<QDialog*>(widget))
+            WidenToTitle(*dialog);
     }
 
     int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
