@@ -308,7 +308,8 @@ Editor MakeStatus(std::function<QString()> text)
 {
     const Editor note = MakeNote([text = std::move(text)] {
         try {
-            return text();
+            const QString status = text();
+            return status.isEmpty() ? QStringLiteral("-") : status; // nothing has happened yet
         } catch (const Exception&) {
             return QStringLiteral("Failed to retrieve Status.");
         }
