@@ -1,11 +1,14 @@
 #include "platform/Drive.h"
 
+#include <QDir>
 #include <QFile>
 #include <QFileInfo>
 #include <QStorageInfo>
 
 #include <algorithm>
 #include <chrono>
+#include <memory>
+#include <mntent.h>
 #include <mutex>
 #include <sys/stat.h>
 #include <unordered_map>
@@ -65,4 +68,22 @@ DriveKind GetDriveKind(const QString& path)
     const std::lock_guard lock(mutex);
     answers[place.st_dev] = answer;
     return answer.kind;
+}
+
+bool IsDriveMissing(const QString& folder, const QString& table)
+{
+    const std::unique_ptr<FILE, int (*)(FILE*)> entries(
+        setmntent(QFile::encodeName(table).constData(), "r"), endmntent);
+    if (!entries)
+        return false;
+    const QString place = QFileInfo(folder).canonicalFilePath() + u'/';
+    QString expected;
+    mntent entry;
+    char texts[4096];
+    while (getmntent_r(entries.get(), &entry, texts, sizeof texts)) {
+        const QString drive = QDir::cleanPath(QFile::decodeName(entry.mnt_dir)) + u'/';
+        if (place.startsWith(drive) && drive.size() > expected.size())
+            expected = drive;
+    }
+    return !(QStorageInfo(folder).rootPath() + u'/').startsWith(expected);
 }

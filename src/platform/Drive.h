@@ -13,3 +13,7 @@ enum class DriveKind
 
 // Quick enough to be asked for every file: the answer for a drive holds for some seconds.
 DriveKind GetDriveKind(const QString& path);
+
+// Whether the system's table of drives names one for that place that isn't mounted now. What is written to
+// the folder would go to the disk below, and be out of sight when the drive is back.
+bool IsDriveMissing(const QString& folder, const QString& table = QStringLiteral("/etc/fstab"));

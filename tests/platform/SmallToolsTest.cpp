@@ -1,8 +1,12 @@
 #include "platform/Crc32.h"
+#include "platform/Drive.h"
 #include "platform/Exception.h"
 #include "platform/NetworkAdapter.h"
 
 #include <gtest/gtest.h>
+
+#include <QDir>
+#include <QTemporaryDir>
 
 TEST(NetworkAdapter, AddressesAreReadInAnyForm)
 {
@@ -23,4 +27,24 @@ TEST(Crc32, IsThatOfBzip2)
 {
     EXPECT_EQ(Crc32Text("123456789"), 0xFC891918U);
     EXPECT_EQ(Crc32Text({}), 0U);
+}
+
+TEST(Drive, IsMissingWhereOneShouldBeMounted)
+{
+    const QTemporaryDir folder;
+    const QString disk = QFileInfo(folder.path()).canonicalFilePath() + "/large disk";
+    ASSERT_TRUE(QDir().mkpath(disk + "/Archive"));
+    ASSERT_TRUE(QDir().mkpath(disk + " 2"));
+    const QString table = folder.filePath("fstab");
+    QFile file(table);
+    ASSERT_TRUE(file.open(QFile::WriteOnly));
+    file.write("# drives\n/dev/sda1 / ext4 defaults 0 1\n/dev/sda2 none swap sw 0 0\nproc /proc proc "
+               "defaults 0 0\n/dev/sdb1 "
+        + QFile::encodeName(disk).replace(" ", "\\040") + " ext4 defaults 0 2\n");
+    file.close();
+    EXPECT_TRUE(IsDriveMissing(disk + "/Archive/", table));
+    EXPECT_TRUE(IsDriveMissing(disk, table));
+    EXPECT_FALSE(IsDriveMissing(disk + " 2", table));
+    EXPECT_FALSE(IsDriveMissing("/proc", table));
+    EXPECT_FALSE(IsDriveMissing(disk, "/no such table"));
 }

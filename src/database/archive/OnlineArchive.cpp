@@ -13,6 +13,7 @@
 #include "interfaces/DataBase.h"
 #include "interfaces/ImageNames.h"
 #include "platform/DataFolder.h"
+#include "platform/Drive.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -143,6 +144,8 @@ void OnlineArchiveRun::CheckFolder() const
     QFile probe(m_folder + probeName);
     if (!QDir::isAbsolutePath(m_folder) || !QDir().mkpath(m_folder))
         error = QStringLiteral("Failed to create directory.");
+    else if (IsDriveMissing(m_folder))
+        error = QStringLiteral("The disk of the archive isn't mounted.");
     else if (!probe.open(QFile::WriteOnly))
         error = QStringLiteral("Failed to create file.");
     else if (QFile::exists(m_task.database.pictures + probeName))
