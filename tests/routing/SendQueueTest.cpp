@@ -3,6 +3,7 @@
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "routing/QueueFixture.h"
 #include "routing/queue/ImageSender.h"
+#include "routing/queue/JobFile.h"
 #include "routing/queue/JobSender.h"
 #include "routing/queue/SendQueueRunner.h"
 #include "support/TestFiles.h"
@@ -142,7 +143,8 @@ TEST_F(SendQueue, TriesAgainWhenAnImageWasMovedMeanwhile)
     ASSERT_TRUE(damaged.resize(damaged.size() - 20));
     const std::pair<QString, bool> cases[] = {{m_files[0] + "x", false}, {m_files[1], true}};
     for (const auto& [path, isHopeless] : cases) {
-        TImageSender sender({"READER", "PEER", "127.0.0.1", quint16(m_peer.GetPort())}, {.anonymize = true}, "key");
+        TImageSender sender(
+            {"READER", "PEER", "127.0.0.1", quint16(m_peer.GetPort())}, {.anonymize = true}, "key");
         const JobImage image{.id = 1, .path = path};
         sender.Send({&image, 1}, {});
         EXPECT_EQ(sender.IsHopeless(), isHopeless) << path.toStdString();
@@ -332,6 +334,43 @@ TEST_F(SendQueue, PicturesThatWaitGetTheirRightPatient)
     const TSendJob job = Try();
     EXPECT_EQ(job.status, JobStatus::Finished) << job.message.toStdString();
     EXPECT_EQ(sentName, "Roe");
+}
+
+// A workstation that was killed leaves pictures of patients behind.
+TEST_F(SendQueue, RemovesOldFilesThatNoJobNeeds)
+{
+    const QString folder = m_application->GetTempDir();
+    const struct
+    {
+        const char* name;
+        const char* status; // of its job
+        int days;
+        bool stays;
+    } cases[] = {
+        {"FN_DICOMSendLost.tmp", nullptr, 3, false},
+        {"FN_DICOMSendNew.tmp", nullptr, 0, true},
+        {"FN_DICOMSendFailed.tmp", "Failed", 3, true},
+        {"FN_DICOMSendSent.tmp", "Finished", 3, false},
+        {"Notes.tmp", nullptr, 3, true},
+    };
+    for (const auto& c : cases) {
+        Write({}, folder + c.name);
+        if (c.status) {
+            TSendJobRequest request = JobFor({.patientName = "Doe"});
+            request.fileName = c.name;
+            m_store.AddSendJob(request);
+            TSqlQuery(GetConnection(), "UPDATE dicsendjob SET status = :status WHERE instanceuid = :name")
+                .Bind("status", c.status)
+                .Bind("name", c.name)
+                .Exec();
+        }
+        QFile file(folder + c.name);
+        ASSERT_TRUE(file.open(QFile::ReadWrite));
+        file.setFileTime(QDateTime::currentDateTime().addDays(-c.days), QFile::FileModificationTime);
+    }
+    RemoveLostJobFiles();
+    for (const auto& c : cases)
+        EXPECT_EQ(QFile::exists(folder + c.name), c.stays) << c.name;
 }
 
 TEST_F(SendQueue, TellsWhyAnImageWasNotSentAlsoWhenTheNodeWantsOthersInAnotherSyntax)

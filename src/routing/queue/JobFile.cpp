@@ -6,8 +6,9 @@
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/texts/Texts.h"
 #include "frame/services/ServiceAccessors.h"
+#include "routing/Databases.h"
 
-#include <QFile>
+#include <QDir>
 #include <QRegularExpression>
 
 namespace {
@@ -37,6 +38,25 @@ void RemoveJobFile(const TSendJob& job)
 {
     if (HasJobFile(job))
         QFile::remove(JobFilePath(job));
+}
+
+void RemoveLostJobFiles()
+{
+    const QDateTime limit = QDateTime::currentDateTime().addDays(-2);
+    const QDir folder(GetApplication()->GetTempDir());
+    QStringList files = folder.entryList({kJobFilePattern}, QDir::Files);
+    files.removeIf([&](const QString& name) { return QFileInfo(folder, name).lastModified() > limit; });
+    for (const ServedDatabase& database : ServedDatabases()) {
+        if (files.isEmpty())
+            return; // the others may be slow to answer
+        TSqlQuery jobs(GetConnection(database.file),
+            "SELECT instanceuid FROM dicsendjob WHERE status <> 'Finished' AND instanceuid STARTING WITH "
+            "'FN_DICOMSend'");
+        for (bool isFound = jobs.ExecFirst(); isFound; isFound = jobs.Next())
+            files.removeAll(jobs.GetText(0));
+    }
+    for (const QString& name : files)
+        QFile::remove(folder.filePath(name));
 }
 
 void CorrectJobFile(const TSendJob& job)

@@ -11,5 +11,8 @@ bool IsUID(const QString& text);
 // Raises EAbort for any other name: whoever can write to the database could have any file sent.
 QString JobFilePath(const TSendJob& job);
 void RemoveJobFile(const TSendJob& job);
+// Old ones that no job needs, since the workstation was killed before the row was written or after it was
+// finished. Raises, and removes none, when a database that may have such jobs can't be asked.
+void RemoveLostJobFiles();
 // After a correction: the file gets the patient who has its study now. Raises EAbort when that isn't clear.
 void CorrectJobFile(const TSendJob& job);

@@ -8,6 +8,7 @@
 #include "platform/ProgramLock.h"
 #include "platform/Worker.h"
 #include "routing/Pause.h"
+#include "routing/queue/JobFile.h"
 #include "routing/queue/JobQueue.h"
 #include "routing/queue/JobSender.h"
 
@@ -27,6 +28,14 @@ constexpr std::chrono::seconds kLongFaultPause = 10min; // of databases that are
 QString QueueLockFile()
 {
     return DataPath(QStringLiteral("{20CE77EE-D99F-4971-B2F5-642628A3B87B}.lock"));
+}
+
+void TidyUp()
+{
+    try {
+        RemoveLostJobFiles();
+    } catch (const Exception&) { // the next start tries again
+    }
 }
 
 }
@@ -59,11 +68,14 @@ void TSendQueueRunner::Run(std::stop_token stop)
 {
     PrepareWorkerThread(QStringLiteral("SendQueue"), WorkerPriority::Low);
     QLockFile lock(QueueLockFile());
+    bool isTidy = false;
     for (; !stop.stop_requested(); Pause(stop, kLookPause)) {
         if (!lock.isLocked() && !TryProgramLock(lock))
             continue;
         std::erase_if(m_sending, [](const Sending& job) { return job.isDone.load(); });
         StartDueJobs();
+        if (!std::exchange(isTidy, true))
+            TidyUp();
     }
     for (Sending& job : m_sending)
         job.thread.request_stop();
