@@ -197,6 +197,29 @@ TEST_F(Studies, LoadSideBySideAndShowEachSeriesAlsoWithoutMemory)
     EXPECT_EQ(m_container->GetPatientsList().GetCount(), 1);
 }
 
+// Where the user has clicked at an empty area, panels and keys would work on nothing.
+TEST_F(Studies, TheFirstImageIsActiveAndLaterOnesLeaveTheUserWhereHeIs)
+{
+    Grid().SetLayout(2, 2);
+    const auto activate = [](int area) {
+        GetGUIManager()->SetActiveViewPort(Grid().GetSeriesArea(area)->GetViewPort(0));
+    };
+    const auto load = [&](int study) {
+        const QString file = MakeImage(study, 1);
+        const auto action = TLoadAction::CreateForFiles(file);
+        GetLoadActions().Add(action);
+        m_container->GetDataLoader().LoadNow({.fileName = file, .action = action, .loaded = true});
+    };
+    activate(2);
+    load(1);
+    ASSERT_TRUE(Grid().GetSeriesArea(0)->GetConnection());
+    EXPECT_EQ(GetGUIManager()->GetActiveSeriesArea(), Grid().GetSeriesArea(0));
+    activate(3);
+    load(2);
+    ASSERT_TRUE(Grid().GetSeriesArea(1)->GetConnection());
+    EXPECT_EQ(GetGUIManager()->GetActiveSeriesArea(), Grid().GetSeriesArea(3));
+}
+
 TEST_F(Studies, AClosedSeriesDoesNotComeBackWhileItLoads)
 {
     QStringList files;

@@ -197,6 +197,15 @@ TMammographyHelper* FindChosenLayout(const ISeriesGrid& grid, const TSeries& ser
     return helper && helper->IsChosenFor(series.GetKeys().patient) ? helper : nullptr;
 }
 
+// The user may have clicked at an empty area before. Panels and keys are for the first series that comes.
+void LeaveEmptyArea(const ISeriesGrid& grid, const ISeriesArea& first)
+{
+    const ISeriesArea* active = GetGUIManager()->GetActiveSeriesArea();
+    const auto isOther = [&](const ISeriesArea* area) { return area != &first && area->GetConnection(); };
+    if (active && active->GetSeriesGrid() == &grid && std::ranges::none_of(AreasOf(grid), isOther))
+        GetGUIManager()->SetActiveViewPort(first.GetViewPort(0));
+}
+
 }
 
 bool HasImages(const TSeries& series)
@@ -252,6 +261,8 @@ void TSeriesPlacement::Place(TSeries& series, IImageItem& firstImage)
     if (isLocalizer && grid->GetSeriesAreaCount() > 1)
         GetGUIManager()->SetActiveViewPort(grid->GetSeriesArea(1)->GetViewPort(0)); // the images come there
     series.Connect(area, true, false);
+    if (!isLocalizer)
+        LeaveEmptyArea(*grid, *area);
 }
 
 void ShowIn(ISeriesArea& area, TSeries& series, IImageItem& firstImage)
