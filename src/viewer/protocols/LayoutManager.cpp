@@ -207,8 +207,12 @@ void TLayoutManager::Follow(const QString& protocol, const QString& layout, cons
     m_layout = layout;
     m_opened = opened;
     if (const THangingProtocolLayout* current = GetCurrentLayout()) {
-        m_window.GetSeriesGrid().SetLayout(current->columns, current->rows);
+        ISeriesGrid& grid = m_window.GetSeriesGrid();
+        grid.SetLayout(current->columns, current->rows);
         TMammographyHelper::Of(m_window).BeginLayout(true);
+        const ISeriesArea* active = GetGUIManager()->GetActiveSeriesArea();
+        if (active && active->GetSeriesGrid() == &grid) // it may be one that stays empty
+            GetGUIManager()->SetActiveViewPort(grid.GetSeriesArea(0)->GetViewPort(0));
     }
     Q_EMIT LayoutChanged();
 }
