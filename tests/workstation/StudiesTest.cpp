@@ -217,6 +217,19 @@ TEST_F(Studies, AClosedSeriesDoesNotComeBackWhileItLoads)
     EXPECT_TRUE(GetLoadActions().GetAll().empty()) << "the request is done";
 }
 
+TEST_F(Studies, WhatIsAskedForLastComesFirstAndStaysInFront)
+{
+    for (int i = 1; i <= 5; ++i)
+        Store(MakeImage(1, i));
+    TStudyTree tree;
+    AddStored(tree, 1);
+    LoadStudies(tree, {.onlyFreeAreas = true}); // at most one can be read before the main thread waits
+    OpenFiles({PydicomFile("CT_small.dcm")});
+    ASSERT_TRUE(WaitFor([&] { return m_arrived.size() == 6 && GetLoadActions().GetAll().empty(); }));
+    EXPECT_FALSE(m_arrived.mid(0, 2).contains("1.2")) << m_arrived.join(' ').toStdString();
+    EXPECT_EQ(Shown(0)->GetDataItem()->GetPatientID(), "1CT1");
+}
+
 TEST_F(Studies, StoredSeriesHaveAThumbnailOfAnImageThatIsThere)
 {
     const TUIDSet first = Store(MakeImage(1, 1));

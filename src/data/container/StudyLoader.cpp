@@ -95,11 +95,12 @@ TLoadAction::ItemEvent MakeFirstItemEvent(IDataContainer2& container, const Stud
 class StudyQueue
 {
 public:
-    StudyQueue(const TStudyTree& tree, IDataLoader& loader)
+    explicit StudyQueue(const TStudyTree& tree)
         : m_tree(tree)
-        , m_loader(loader)
     {
     }
+
+    const std::vector<LoadItem>& GetItems() const { return m_items; }
 
     void Add(std::span<const TStudyTree::Series> list, int windowTag, const TLoadAction::ItemEvent& onFirst)
     {
@@ -118,7 +119,7 @@ public:
         for (std::size_t turn = 0; turn < longest; ++turn)
             for (std::size_t i = 0; i < list.size(); ++i)
                 for (const StoredImage& image : TakeTurn(list[i], turn))
-                    Load(image, actions[i]);
+                    Add(image, actions[i]);
     }
 
 private:
@@ -130,13 +131,13 @@ private:
         return turn < series.size() ? series.subspan(turn, 1) : TStudyTree::Series();
     }
 
-    void Load(const StoredImage& image, const std::shared_ptr<TLoadAction>& action)
+    void Add(const StoredImage& image, const std::shared_ptr<TLoadAction>& action)
     {
         const TImageRecord& record = image.record;
         const bool isFound = image.path && image.path->IsResolved();
-        m_loader.Load({.fileName = isFound ? image.path->GetFullImagePath()
-                : image.path               ? image.path->GetFileName()
-                                           : QString(),
+        m_items.push_back({.fileName = isFound ? image.path->GetFullImagePath()
+                : image.path                   ? image.path->GetFileName()
+                                               : QString(),
             .thumbnailFileName = isFound ? image.path->GetFullSmallPicPath() : QString(),
             .fullPath = image.path,
             .action = action,
@@ -156,7 +157,7 @@ private:
     }
 
     const TStudyTree& m_tree;
-    IDataLoader& m_loader;
+    std::vector<LoadItem> m_items;
     const SeriesSplitting m_splitting = ConfiguredSplitting();
     QHash<QString, QString> m_relations; // by study
 };
@@ -230,15 +231,16 @@ void CloseFormerPatients(
 void LeaveFormerRequests(int windowTag)
 {
     for (const auto& action : GetLoadActions().GetAll())
-        if (FindWindow(action->GetWindowTag()) == FindWindow(windowTag))
+        if (FindWindow(action->GetWindowTag()) == FindWindow(windowTag)) {
             action->SetShowWhenLoaded(false);
+            action->SetOnFirstItem({});
+        }
 }
 
 void LoadStudies(const TStudyTree& tree, const StudyLoading& loading)
 {
     if (tree.IsEmpty())
         return;
-    LeaveFormerRequests(loading.windowTag);
     std::vector<TStudyTree::Series> series = tree.GetSeries();
     const std::size_t first = PutFirst(series, loading);
     IDataContainer2& container = *RequireService<IDataContainer2>("IDataContainer2");
@@ -248,7 +250,8 @@ void LoadStudies(const TStudyTree& tree, const StudyLoading& loading)
 
     const std::span all(series);
     const TLoadAction::ItemEvent onFirst = MakeFirstItemEvent(container, loading);
-    StudyQueue queue(tree, loader);
+    StudyQueue queue(tree);
     queue.Add(all.first(first), loading.windowTag, onFirst);
     queue.Add(all.subspan(first), loading.windowTag, onFirst);
+    loader.LoadFirst(queue.GetItems());
 }
