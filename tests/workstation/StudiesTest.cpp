@@ -747,9 +747,12 @@ TEST_F(Studies, RadiographsOfASeriesLieTogetherAlsoAfterACorrection)
     m_arrived.clear();
     TOpenImages open(SelectByKeys({.patientName = "Doe^Jane", .patientID = "7"}, ImageLevel::Patient));
     open.Close();
+    const auto awaited = TLoadAction::CreateForStudy(9); // from a node
+    GetLoadActions().Add(awaited);
     open.Reopen(*GetViewerWindows()->GetWindow(0));
     ASSERT_TRUE(WaitFor([&] { return m_arrived.size() == 3; }));
     EXPECT_EQ(m_arrived.join(' ').toStdString(), "2.1 2.2 1.1");
+    EXPECT_FALSE(awaited->GetStopped());
 }
 
 TEST_F(Studies, WhatIsStillLoadingComesAfterACorrectionAndOpenedFilesStay)
