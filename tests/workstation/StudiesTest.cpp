@@ -807,6 +807,22 @@ TEST_F(Studies, ACorrectionLeavesEachWindowItsPatient)
     second.Close();
 }
 
+TEST_F(Studies, WhatAnotherWindowShowsIsBroughtToTheFrontThere)
+{
+    Store(MakeImage(1, 1));
+    TStudyTree tree;
+    AddStored(tree, 1);
+    LoadStudies(tree);
+    ASSERT_TRUE(WaitFor([] { return Shown(0) != nullptr; }));
+    IViewerWindow& second = GetViewerWindows()->CreateViewerWindow();
+    second.Show();
+    second.BringToFront();
+    ASSERT_TRUE(WaitFor([&] { return second.GetWidget()->isActiveWindow(); }));
+    LoadStudies(tree, {.onlyFreeAreas = true, .windowTag = second.GetWindowTag()});
+    EXPECT_TRUE(WaitFor([] { return GetViewerWindows()->GetWindow(0)->GetWidget()->isActiveWindow(); }));
+    second.Close();
+}
+
 TEST_F(Studies, AnImageThatWasMadeHereIsStoredBeforeItsPatientIsCorrected)
 {
     Store(MakeImage(1, 1));

@@ -74,6 +74,17 @@ void DropFormerRequests(IDataLoader& loader)
     loader.ClearQueue();
 }
 
+// What another window shows stays there, and that comes to the front.
+void ShowWhereItIs(const std::shared_ptr<TInstance>& known, const IViewerWindow* asked)
+{
+    const auto series = known ? known->GetSeries() : nullptr;
+    const auto connection = series ? series->GetConnection() : nullptr;
+    const ISeriesGrid* grid = connection ? connection->GetSeriesArea()->GetSeriesGrid() : nullptr;
+    IViewerWindow* const shownIn = grid ? grid->GetOwner() : nullptr;
+    if (shownIn && shownIn != asked)
+        shownIn->BringToFront();
+}
+
 // The same for all series of a request: whichever comes first calls it.
 TLoadAction::ItemEvent MakeFirstItemEvent(IDataContainer2& container, const StudyLoading& loading)
 {
@@ -85,8 +96,10 @@ TLoadAction::ItemEvent MakeFirstItemEvent(IDataContainer2& container, const Stud
             return; // closed meanwhile: other windows keep what they show
         if (!loading.onlyFreeAreas)
             CloseFormerPatients(container);
-        const auto patient = container.GetOrAddPatient(TDicomIdfrs::CreateForItem(item));
+        const TDicomIdfrs identifiers = TDicomIdfrs::CreateForItem(item);
+        const auto patient = container.GetOrAddPatient(identifiers);
         container.GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, patient);
+        ShowWhereItIs(container.FindInstance(identifiers), FindWindow(loading.windowTag));
         if (loading.onFirstImage)
             loading.onFirstImage(item);
     };
