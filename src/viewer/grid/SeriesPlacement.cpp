@@ -200,10 +200,11 @@ TMammographyHelper* FindChosenLayout(const ISeriesGrid& grid, const TSeries& ser
 // The user may have clicked at an empty area before. Panels and keys are for the first series that comes.
 void LeaveEmptyArea(const ISeriesGrid& grid, const ISeriesArea& first)
 {
-    const ISeriesArea* active = GetGUIManager()->GetActiveSeriesArea();
+    const auto gui = FindService<IGUIManager>();
+    const ISeriesArea* active = gui ? gui->GetActiveSeriesArea() : nullptr;
     const auto isOther = [&](const ISeriesArea* area) { return area != &first && area->GetConnection(); };
     if (active && active->GetSeriesGrid() == &grid && std::ranges::none_of(AreasOf(grid), isOther))
-        GetGUIManager()->SetActiveViewPort(first.GetViewPort(0));
+        gui->SetActiveViewPort(first.GetViewPort(0));
 }
 
 }
