@@ -49,6 +49,7 @@ private:
     void StartTasks(const ImageDatabase& database, const std::stop_token& stop);
     void Copy(const Task& task, const std::stop_token& stop);
     bool IsDue(int task);
+    void Repeat(int task);
     void Postpone(int task);
 
     const Times m_times;
