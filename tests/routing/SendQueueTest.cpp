@@ -105,9 +105,14 @@ TEST_F(SendQueue, NeverFinishesWithoutAnImage)
     StoreStudy();
     m_store.AddSendJob(JobFor(m_study));
     ASSERT_TRUE(QFile::rename(m_files[1], m_files[1] + "x"));
+    m_answer = [this](const ReceivedImage& image) {
+        if (image.sopInstanceUID == "1.4")
+            Store({.instance = "1.5"});
+        return StoreStatus::Success;
+    };
     TSendJob job = Try();
     EXPECT_EQ(job.status, JobStatus::Failed);
-    EXPECT_EQ(Received(), (QStringList{"1.1", "1.3", "1.4"}));
+    EXPECT_EQ(Received(), (QStringList{"1.1", "1.3", "1.4", "1.5"}));
 
     // Another patient's image lies in its place.
     Write({.patientName = "Other", .instance = "9.9"}, m_files[1]);
@@ -116,7 +121,7 @@ TEST_F(SendQueue, NeverFinishesWithoutAnImage)
 
     ASSERT_TRUE(QFile::remove(m_files[1]) && QFile::rename(m_files[1] + "x", m_files[1]));
     EXPECT_EQ(Try().status, JobStatus::Finished);
-    EXPECT_EQ(Received(), (QStringList{"1.1", "1.2", "1.3", "1.4"}));
+    EXPECT_EQ(Received(), (QStringList{"1.1", "1.2", "1.3", "1.4", "1.5"}));
 }
 
 TEST_F(SendQueue, AStudyThatIsDeletedAfterItsLastImageWasSent)
