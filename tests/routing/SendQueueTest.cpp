@@ -207,6 +207,20 @@ TEST_F(SendQueue, ImagesThatComeLaterJoinTheEarlierOnes)
     EXPECT_EQ(Received().size(), 7) << "as they are now";
 }
 
+// A time of the day is told in whole minutes from now.
+TEST_F(SendQueue, AStudyThatWaitsForTheEveningWaitsOnce)
+{
+    StoreStudy();
+    TSendJobRequest request =
+        JobFor({.patientName = "Doe^Jane", .patientID = "7", .studyInstanceUID = "1.2.3"});
+    request.description = BuildJobDescription("Peer", kRulesOrigin);
+    for (const auto& [delay, count] : {std::pair(60, 1), {59, 1}, {0, 2}, {0, 2}}) {
+        request.delayMinutes = delay;
+        AddRestOfStudy(request, GetConnection());
+        EXPECT_EQ(Count("dicsendjob"), count) << delay;
+    }
+}
+
 // While it is sent: after the second image.
 TEST_F(SendQueue, ACorrectedStudyIsSentAgainAsItIsNow)
 {

@@ -131,6 +131,7 @@ void AddRestOfStudy(const TSendJobRequest& request, const IConnection& connectio
     filter.Add(QStringLiteral("host = %1"), request.host);
     filter.Add(QStringLiteral("port = %1"), request.port);
     filter.Add(QStringLiteral("protocol = %1"), request.protocol);
+    AddOwnRows(filter, connection->GetDatabaseName()); // others may be switched off
     ForgetOldKeys(connection);
     TSqlQuery last(connection,
         QStringLiteral(
@@ -138,7 +139,8 @@ void AddRestOfStudy(const TSendJobRequest& request, const IConnection& connectio
             "(retries > 0 OR DATEADD(COALESCE(interval, 0) MINUTE TO created) <= "
             "DATEADD(CAST(:delay AS INTEGER) MINUTE TO LOCALTIMESTAMP)), 1, 0) FROM dicsendjob")
             + filter.Where() + QStringLiteral(" ORDER BY id DESC"));
-    const bool hasLast = filter.BindTo(last.Bind("delay", request.delayMinutes)).ExecFirst();
+    const int delay = request.delayMinutes + 1; // whole minutes until a time of the day: one may be lost
+    const bool hasLast = filter.BindTo(last.Bind("delay", delay)).ExecFirst();
     if (hasLast && last.GetInt(4) != 0)
         return;
     const int id = AddSendJobRow(request, connection);
