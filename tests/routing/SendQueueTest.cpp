@@ -7,6 +7,8 @@
 #include "routing/queue/SendQueueRunner.h"
 #include "support/TestFiles.h"
 
+#include <fcntl.h>
+
 namespace {
 
 using namespace std::chrono_literals;
@@ -34,6 +36,17 @@ protected:
     QStringList m_files;
     const TImageKeys m_study{.studyInstanceUID = "1.2.3"};
 };
+
+// By any program.
+bool IsOpen(const QString& database)
+{
+    QFile file(database);
+    EXPECT_TRUE(file.open(QFile::ReadWrite));
+    struct flock lock = {};
+    lock.l_type = F_WRLCK;
+    EXPECT_EQ(fcntl(file.handle(), F_OFD_GETLK, &lock), 0);
+    return lock.l_type != F_UNLCK;
+}
 
 }
 
@@ -63,8 +76,10 @@ TEST_F(SendQueue, SendsInTheBackgroundAndGoesOnAfterAKill)
 TEST_F(SendQueue, JobsAreSentAfterTheUserHasTurnedToAnotherDatabase)
 {
     const TDatabaseItem second{"Second", m_folder.filePath("Second/DB.gdb"), m_folder.filePath("Second")};
-    CreateImageDatabase(second.databaseFilepath);
-    MultiDatabaseConfig().Databases = std::vector{second};
+    const TDatabaseItem third{"Third", m_folder.filePath("Third/DB.gdb"), m_folder.filePath("Third")};
+    for (const TDatabaseItem& database : {second, third})
+        CreateImageDatabase(database.databaseFilepath);
+    MultiDatabaseConfig().Databases = std::vector{second, third};
     const QString image = m_folder.filePath("source.dcm");
     Write({.instance = "1.1"}, image);
     m_store.OpenStoreOn(&second)->Store(image);
@@ -74,6 +89,7 @@ TEST_F(SendQueue, JobsAreSentAfterTheUserHasTurnedToAnotherDatabase)
     runner.Start();
     EXPECT_TRUE(
         WaitFor([&] { return LoadJobs(second.databaseFilepath).front().status == JobStatus::Finished; }));
+    EXPECT_TRUE(WaitFor([&] { return !IsOpen(third.databaseFilepath); })) << "others may need it";
     runner.Stop();
     MultiDatabaseConfig().Databases = std::vector<TDatabaseItem>();
     EXPECT_EQ(Received(), QStringList("1.1"));
@@ -147,7 +163,8 @@ TEST_F(SendQueue, TriesAgainWhenAnImageWasMovedMeanwhile)
     ASSERT_TRUE(damaged.resize(damaged.size() - 20));
     const std::pair<QString, bool> cases[] = {{m_files[0] + "x", false}, {m_files[1], true}};
     for (const auto& [path, isHopeless] : cases) {
-        TImageSender sender({"READER", "PEER", "127.0.0.1", quint16(m_peer.GetPort())}, {.anonymize = true}, "key");
+        TImageSender sender(
+            {"READER", "PEER", "127.0.0.1", quint16(m_peer.GetPort())}, {.anonymize = true}, "key");
         const JobImage image{.id = 1, .path = path};
         sender.Send({&image, 1}, {});
         EXPECT_EQ(sender.IsHopeless(), isHopeless) << path.toStdString();

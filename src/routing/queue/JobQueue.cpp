@@ -158,9 +158,11 @@ void AddRestOfStudy(const TSendJobRequest& request, const IConnection& connectio
 
 bool RestartJob(const TSendJob& job)
 {
-    return ChangeJob(job,
+    const bool isRestarted = ChangeJob(job,
         "UPDATE dicsendjob SET status = 'Pending', messagelog = 'Restarted...', interval = 0, retries = 0",
         "status IN ('Pending', 'Failed')");
+    ++NewSendJobs();
+    return isRestarted;
 }
 
 bool DeleteJob(const TSendJob& job)

@@ -2,6 +2,7 @@
 
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/Schema.h"
+#include "database/store/SendJobs.h"
 #include "foundation/services/Log.h"
 #include "frame/config/folders/DatabaseName.h"
 #include "platform/DataFolder.h"
@@ -11,6 +12,7 @@
 #include "routing/queue/JobQueue.h"
 #include "routing/queue/JobSender.h"
 
+#include <QFileInfo>
 #include <QLockFile>
 
 namespace {
@@ -20,6 +22,7 @@ using namespace std::chrono_literals;
 const QString kSource = QStringLiteral("Send queue");
 
 constexpr std::chrono::milliseconds kLookPause = 500ms;
+constexpr std::chrono::seconds kIdlePause = 5s; // each look makes the database write to the disk
 constexpr std::chrono::seconds kFaultPause = 30s;
 constexpr std::chrono::seconds kLongFaultPause = 10min; // of databases that aren't in use
 
@@ -27,6 +30,13 @@ constexpr std::chrono::seconds kLongFaultPause = 10min; // of databases that are
 QString QueueLockFile()
 {
     return DataPath(QStringLiteral("{20CE77EE-D99F-4971-B2F5-642628A3B87B}.lock"));
+}
+
+bool HasWaitingJobs(const QString& database)
+{
+    return std::ranges::any_of(LoadJobs(database, QDateTime::currentDateTime()), [](const TSendJob& job) {
+        return job.status == JobStatus::Pending || job.status == JobStatus::Sending;
+    });
 }
 
 }
@@ -63,6 +73,8 @@ void TSendQueueRunner::Run(std::stop_token stop)
         if (!lock.isLocked() && !TryProgramLock(lock))
             continue;
         std::erase_if(m_sending, [](const Sending& job) { return job.isDone.load(); });
+        const int newJobs = NewSendJobs();
+        m_hasNewJobs |= std::exchange(m_newJobs, newJobs) != newJobs;
         StartDueJobs();
     }
     for (Sending& job : m_sending)
@@ -75,6 +87,7 @@ void TSendQueueRunner::StartDueJobs()
 {
     while (m_sending.size() < kMostJobs) {
         const std::optional<TSendJob> job = FindNextJob();
+        m_hasNewJobs = job.has_value();
         if (!job)
             return;
         try {
@@ -104,11 +117,16 @@ std::optional<TSendJob> TSendQueueRunner::FindNextJob()
 std::optional<TSendJob> TSendQueueRunner::FindNextJob(const ServedDatabase& database, Queue& queue)
 {
     const std::chrono::milliseconds pause = database.isInUse
-        ? (queue.isClosed ? kFaultPause : 0ms)
+        ? (queue.isClosed ? kFaultPause : (m_hasNewJobs ? 0ms : kIdlePause))
         : (queue.isClosed ? kLongFaultPause : m_otherPause);
     if (std::chrono::steady_clock::now() < queue.lastLook + pause)
         return {};
+    const DatabaseName name = ParseDatabaseName(database.file);
+    const auto lastWritten = [&name] { return QFileInfo(name.path).lastModified(); };
+    if (!database.isInUse && name.IsEmbedded() && queue.settled == lastWritten())
+        return {};
     std::optional<TSendJob> job;
+    bool isSettled = false;
     try {
         queue.isClosed = !queue.isReleased && IsReadOnly(GetConnection(database.file));
         if (!queue.isClosed) {
@@ -117,15 +135,20 @@ std::optional<TSendJob> TSendQueueRunner::FindNextJob(const ServedDatabase& data
             queue.isReleased = true;
             job = FindDueJob(database.file);
         }
+        isSettled = !database.isInUse && !job && !HasWaitingJobs(database.file);
         queue.fault.clear();
     } catch (const Exception& error) {
         queue.isClosed = true;
         if (database.isInUse && std::exchange(queue.fault, error.Message()) != error.Message())
             LogError(kSource, error.Message());
     }
-    if (!job)
-        queue.lastLook = std::chrono::steady_clock::now();
-    return job;
+    if (job)
+        return job;
+    queue.lastLook = std::chrono::steady_clock::now();
+    if (!database.isInUse) // another workstation can't open a file that is open here
+        GetConnectionPool().DropIdleConnections(database.file);
+    queue.settled = isSettled && m_newJobs == NewSendJobs() ? lastWritten() : QDateTime();
+    return {};
 }
 
 void TSendQueueRunner::Begin(const TSendJob& job)
