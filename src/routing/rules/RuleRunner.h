@@ -17,7 +17,7 @@ public:
         std::chrono::milliseconds quiet = std::chrono::minutes(1); // without a new image: the study is whole
         std::chrono::milliseconds copyDelay =
             std::chrono::seconds(30); // after the start, which needs the disk
-        std::chrono::milliseconds look = std::chrono::seconds(2);
+        std::chrono::milliseconds look = std::chrono::seconds(10);
     };
 
     TRuleRunner() = default;
