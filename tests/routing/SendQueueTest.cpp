@@ -95,6 +95,28 @@ TEST_F(SendQueue, JobsAreSentAfterTheUserHasTurnedToAnotherDatabase)
     EXPECT_EQ(Received(), QStringList("1.1"));
 }
 
+TEST_F(SendQueue, ADatabaseThatCannotBeWrittenDoesNotHoldUpTheOthers)
+{
+    const TDatabaseItem full{"Full", m_folder.filePath("Full/DB.gdb"), m_folder.filePath("Full")};
+    CreateImageDatabase(full.databaseFilepath);
+    MultiDatabaseConfig().Databases = std::vector{full};
+    StoreStudy();
+    m_store.OpenStoreOn(&full)->Store(m_files[0]);
+    const IConnection connection = GetConnection(full.databaseFilepath);
+    AddSendJobRow(JobFor(m_study), connection);
+    TSqlQuery(connection, "CREATE EXCEPTION disk_full 'The disk is full'").Exec();
+    TSqlQuery(connection,
+        "CREATE TRIGGER no_changes FOR dicsendjob BEFORE UPDATE AS BEGIN EXCEPTION disk_full; END")
+        .Exec();
+    m_store.AddSendJob(JobFor(m_study));
+
+    TSendQueueRunner runner(0ms);
+    runner.Start();
+    EXPECT_TRUE(WaitFor([&] { return FirstJob().status == JobStatus::Finished; }));
+    runner.Stop();
+    MultiDatabaseConfig().Databases = std::vector<TDatabaseItem>();
+}
+
 TEST_F(SendQueue, NextTryOnlySendsWhatTheNodeLacks)
 {
     StoreStudy();

@@ -32,6 +32,17 @@ QString QueueLockFile()
     return DataPath(QStringLiteral("{20CE77EE-D99F-4971-B2F5-642628A3B87B}.lock"));
 }
 
+// Not on a server.
+bool IsFile(const ServedDatabase& database)
+{
+    return ParseDatabaseName(database.file).IsEmbedded();
+}
+
+QDateTime LastWritten(const ServedDatabase& database)
+{
+    return QFileInfo(ParseDatabaseName(database.file).path).lastModified();
+}
+
 bool HasWaitingJobs(const QString& database)
 {
     return std::ranges::any_of(LoadJobs(database, QDateTime::currentDateTime()), [](const TSendJob& job) {
@@ -93,18 +104,25 @@ void TSendQueueRunner::StartDueJobs()
         try {
             if (const auto taken = TakeJob(*job))
                 Begin(*taken);
-        } catch (const Exception& error) {
-            return LogError(kSource, error.Message());
+        } catch (const Exception& error) { // the other queues go on
+            LogError(kSource, error.Message());
+            Queue& queue = QueueOf(job->database);
+            queue.isClosed = true;
+            queue.lastLook = std::chrono::steady_clock::now();
         }
     }
+}
+
+TSendQueueRunner::Queue& TSendQueueRunner::QueueOf(const QString& database)
+{
+    return m_queues[ParseDatabaseName(database).Text()];
 }
 
 std::optional<TSendJob> TSendQueueRunner::FindNextJob()
 {
     std::optional<TSendJob> next;
     for (const ServedDatabase& database : ServedDatabases()) {
-        std::optional<TSendJob> job =
-            FindNextJob(database, m_queues[ParseDatabaseName(database.file).Text()]);
+        std::optional<TSendJob> job = FindNextJob(database, QueueOf(database.file));
         if (job
             && (!next || job->priority > next->priority
                 || (job->priority == next->priority && job->created < next->created)))
@@ -114,16 +132,19 @@ std::optional<TSendJob> TSendQueueRunner::FindNextJob()
 }
 
 // A server that is away keeps whoever asks it waiting: the other queues go on meanwhile.
-std::optional<TSendJob> TSendQueueRunner::FindNextJob(const ServedDatabase& database, Queue& queue)
+bool TSendQueueRunner::IsToLookAt(const ServedDatabase& database, const Queue& queue) const
 {
     const std::chrono::milliseconds pause = database.isInUse
         ? (queue.isClosed ? kFaultPause : (m_hasNewJobs ? 0ms : kIdlePause))
         : (queue.isClosed ? kLongFaultPause : m_otherPause);
     if (std::chrono::steady_clock::now() < queue.lastLook + pause)
-        return {};
-    const DatabaseName name = ParseDatabaseName(database.file);
-    const auto lastWritten = [&name] { return QFileInfo(name.path).lastModified(); };
-    if (!database.isInUse && name.IsEmbedded() && queue.settled == lastWritten())
+        return false;
+    return database.isInUse || !IsFile(database) || queue.settled != LastWritten(database);
+}
+
+std::optional<TSendJob> TSendQueueRunner::FindNextJob(const ServedDatabase& database, Queue& queue)
+{
+    if (!IsToLookAt(database, queue))
         return {};
     std::optional<TSendJob> job;
     bool isSettled = false;
@@ -145,9 +166,9 @@ std::optional<TSendJob> TSendQueueRunner::FindNextJob(const ServedDatabase& data
     if (job)
         return job;
     queue.lastLook = std::chrono::steady_clock::now();
-    if (!database.isInUse) // another workstation can't open a file that is open here
+    if (!database.isInUse && IsFile(database)) // another workstation can't open one that is open here
         GetConnectionPool().DropIdleConnections(database.file);
-    queue.settled = isSettled && m_newJobs == NewSendJobs() ? lastWritten() : QDateTime();
+    queue.settled = isSettled && m_newJobs == NewSendJobs() ? LastWritten(database) : QDateTime();
     return {};
 }
 

@@ -47,6 +47,8 @@ private:
         QDateTime settled;       // nothing is to be sent as long as the file was last written then
         std::chrono::steady_clock::time_point lastLook = std::chrono::steady_clock::now(); // without a job
     };
+    Queue& QueueOf(const QString& database);
+    bool IsToLookAt(const ServedDatabase& database, const Queue& queue) const;
     std::optional<TSendJob> FindNextJob(const ServedDatabase& database, Queue& queue);
 
     const std::chrono::milliseconds m_otherPause;
