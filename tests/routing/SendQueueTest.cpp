@@ -235,6 +235,14 @@ TEST_F(SendQueue, ImagesThatComeLaterJoinTheEarlierOnes)
         EXPECT_EQ(patients.begin()->second, count);
     }
 
+    // One image alone, of a patient whom the node doesn't know, would be of no use.
+    TSqlQuery(GetConnection(), "UPDATE dicsendjob SET sended = DATEADD(-2 DAY TO sended)").Exec();
+    patients.clear();
+    add("2.4", true);
+    send();
+    ASSERT_EQ(patients.size(), 1u);
+    EXPECT_EQ(patients.begin()->second, 7);
+
     TDBPatient before;
     before.LoadByNameAndID("Doe^Jane", "7");
     TDBPatient now = before;
@@ -243,7 +251,7 @@ TEST_F(SendQueue, ImagesThatComeLaterJoinTheEarlierOnes)
     m_received.clear();
     add("3.1", false);
     send();
-    EXPECT_EQ(Received().size(), 7) << "as they are now";
+    EXPECT_EQ(Received().size(), 8) << "as they are now";
 }
 
 // A time of the day is told in whole minutes from now.

@@ -144,7 +144,9 @@ void AddRestOfStudy(const TSendJobRequest& request, const IConnection& connectio
     if (hasLast && last.GetInt(4) != 0)
         return;
     const int id = AddSendJobRow(request, connection);
-    if (hasLast)
+    // Without the former key the patient gets another name, under which the node has nothing yet.
+    const bool isAnonymous = JobProtocol::Unpack(request.protocol).anonymize;
+    if (hasLast && (!isAnonymous || !last.GetText(2).isEmpty()))
         TSqlQuery(connection,
             "UPDATE dicsendjob SET lastsent = :lastsent, unsent = :unsent, uidkey = :uidkey, "
             "corrected = :corrected WHERE id = :id")
