@@ -131,7 +131,7 @@ void AddRestOfStudy(const TSendJobRequest& request, const IConnection& connectio
     filter.Add(QStringLiteral("host = %1"), request.host);
     filter.Add(QStringLiteral("port = %1"), request.port);
     filter.Add(QStringLiteral("protocol = %1"), request.protocol);
-    AddOwnRows(filter, connection->GetDatabaseName()); // others may be switched off
+    AddOwnRows(filter, connection->GetDatabaseName()); // other workstations may be switched off
     ForgetOldKeys(connection);
     TSqlQuery last(connection,
         QStringLiteral(
