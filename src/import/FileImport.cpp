@@ -2,6 +2,7 @@
 
 #include "data/container/LoadActions.h"
 #include "data/container/PatientTree.h"
+#include "data/container/StudyLoader.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
@@ -185,6 +186,8 @@ void TFileImport::Execute(const FileImportRequest& request)
         run->target = FindTarget(request.windowTag);
     if (run->target && !ConfirmTarget(*run->target, static_cast<int>(count)))
         run->target.reset();
+    if (request.mode != FileImportMode::Store)
+        LeaveFormerRequests(request.windowTag);
     m_worker.Enqueue(run);
 }
 
@@ -222,10 +225,11 @@ void TFileImport::Work(const std::shared_ptr<Run>& run, const std::stop_token& s
     });
     GetLoadActions().Add(action);
     m_lastLoad = action;
-    IDataLoader& loader = RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader();
+    std::vector<LoadItem> items;
     for (const Run::File& file : run->files)
-        loader.Load(
+        items.push_back(
             {.fileName = file.name, .action = action, .options = file.options, .loaded = file.isStored});
+    RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader().LoadFirst(items);
 }
 
 QString ReportFailures(std::vector<FileImportFailure> failures)

@@ -162,7 +162,8 @@ std::optional<TIniFile> TCompanionFiles::ReadFile(const IDataItem& item, Compani
 {
     QStringList places;
     if (const auto kept = CompanionPath(item, companion)) {
-        while (!m_worker.IsIdle() && WriteNext(*kept)) { }
+        while (IsPending(*kept))
+            WriteNext(*kept);
         places << *kept;
     }
     // Patient discs carry them there.
@@ -201,11 +202,14 @@ void TCompanionFiles::Save(const IViewItem& view, const FilterSettings& changed)
         std::erase_if(settings, [&](const auto& setting) {
             return CompanionOf(*setting) != companion || !IsStored(*setting, *image);
         });
-        if (settings.empty() || !IsWritten(companion, *image))
+        const auto fileName = CompanionPath(*image, companion);
+        if (settings.empty() || !fileName || !IsWritten(companion, *image))
             continue;
-        FollowFile(*image);
-        if (MayHaveCompanions(*image))
-            Enqueue(*image, companion, settings);
+        {
+            const std::lock_guard lock(m_mutex);
+            m_jobs.push_back({*fileName, image, companion, settings});
+        }
+        m_worker.Enqueue(0);
     }
 }
 
@@ -214,16 +218,10 @@ void TCompanionFiles::Flush()
     while (WriteNext()) { }
 }
 
-void TCompanionFiles::Enqueue(const IDataItem& item, Companion companion, const FilterSettings& settings)
+bool TCompanionFiles::IsPending(const QString& fileName) const
 {
-    const auto fileName = CompanionPath(item, companion);
-    if (!fileName)
-        return;
-    {
-        const std::lock_guard lock(m_mutex);
-        m_jobs.push_back({*fileName, item.GetSOPInstanceUID(), settings});
-    }
-    m_worker.Enqueue(0);
+    const std::lock_guard lock(m_mutex);
+    return m_beingWritten == fileName || std::ranges::find(m_jobs, fileName, &Job::fileName) != m_jobs.end();
 }
 
 bool TCompanionFiles::WriteNext(const QString& fileName)
@@ -238,15 +236,21 @@ bool TCompanionFiles::WriteNext(const QString& fileName)
             return false;
         job = std::move(*next);
         m_jobs.erase(next);
+        m_beingWritten = job.fileName;
     }
     Write(job);
+    const std::lock_guard lock(m_mutex);
+    m_beingWritten.clear();
     return true;
 }
 
 void TCompanionFiles::Write(const Job& job) const
 {
     try {
-        WriteSettings(job.fileName, job.settings, job.image);
+        FollowFile(*job.image);
+        const auto fileName = CompanionPath(*job.image, job.companion);
+        if (fileName && MayHaveCompanions(*job.image))
+            WriteSettings(*fileName, job.settings, job.image->GetSOPInstanceUID());
     } catch (const std::exception& error) {
         LogError(GetServiceName(), QString::fromUtf8(error.what()));
     }

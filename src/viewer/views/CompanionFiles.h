@@ -26,20 +26,23 @@ public:
 private:
     struct Job
     {
-        QString fileName;
-        QString image; // whose settings they are
+        QString fileName; // when it was saved: the image may go to an archive before its turn
+        std::shared_ptr<IImageItem> image;
+        Companion companion;
         FilterSettings settings;
     };
 
     void Write(const Job& job) const;
-    void Enqueue(const IDataItem& item, Companion companion, const FilterSettings& settings);
+    // It waits or is being written. Others that lie on a slow drive needn't be waited for.
+    bool IsPending(const QString& fileName) const;
     // Writes the oldest job, or the oldest of one file; false when none waits.
     bool WriteNext(const QString& fileName = {});
     std::optional<TIniFile> ReadFile(const IDataItem& item, Companion companion);
 
-    std::mutex m_writing; // held while a job is taken and done: whoever reads a file waits for it
-    std::mutex m_mutex;   // guards the jobs
+    std::mutex m_writing;       // held while a job is taken and done: whoever reads a file waits for it
+    mutable std::mutex m_mutex; // guards what follows
     std::deque<Job> m_jobs;
+    QString m_beingWritten;
     TWorker<int> m_worker{
         QStringLiteral("CompanionFiles"), [this](int, std::stop_token) { WriteNext(); }, WorkerPriority::Low};
 };

@@ -17,6 +17,8 @@
 
 #include <gtest/gtest.h>
 
+#include <semaphore>
+
 namespace {
 
 const QString kWindowSection = QString::fromLatin1(filterid::WindowLevel);
@@ -158,6 +160,25 @@ TEST_F(CompanionFiles, StayWithTheirImage)
     Choose(*replaced, 100);
     replaced->SaveState();
     EXPECT_EQ(WindowOf(*open("1.2")), 200) << "the file is another's now";
+}
+
+TEST_F(CompanionFiles, LetTheUserGoOnWhileADriveIsSlow)
+{
+    struct SlowImage : TestImageItem, ISourceFile
+    {
+        using TestImageItem::TestImageItem;
+        bool IsIntact() const override { return answer.try_acquire_for(std::chrono::minutes(1)); }
+        mutable std::counting_semaphore<> answer{0};
+    };
+    const auto image = std::make_shared<SlowImage>(MakeImage("Temp/a.dcm")->GetPixelDescription());
+    image->SetFileName(files.Path("PIC/6/7/I0001267.001"));
+    image->pictureFolder = Root() + "/PIC/";
+    const auto view = Open(image);
+    Choose(*view, 350);
+    view->SaveState();
+    EXPECT_EQ(WindowOf(*Open(MakeImage("PIC/6/7/I0001267.002"))), 0);
+    image->answer.release();
+    EXPECT_EQ(WindowOf(*Open(MakeImage("PIC/6/7/I0001267.001"))), 350) << "it was waited for";
 }
 
 // Written by programs of a country with commas; beside the image, as on a patient disc.
