@@ -1,4 +1,5 @@
 #include "routing/rules/RuleRunner.h"
+#include "database/correct/Corrections.h"
 #include "database/records/Stations.h"
 #include "frame/config/exchange/AutoroutingConfig.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
@@ -12,6 +13,18 @@
 namespace {
 
 using namespace std::chrono_literals;
+
+class CopyStore : public TImageStore
+{
+public:
+    std::unique_ptr<IDBStore> OpenStoreOn(const TDatabaseItem* database) override
+    {
+        if (const auto action = onOpen)
+            action();
+        return TImageStore::OpenStoreOn(database);
+    }
+    std::function<void()> onOpen;
+};
 
 class RuleRunner : public QueueFixture
 {
@@ -50,7 +63,8 @@ protected:
     }
 
     const TDatabaseItem m_second{"Second", m_folder.filePath("Second/DB.gdb"), m_folder.filePath("Second")};
-    ScopedService<IDataBase> m_dataBase{std::make_shared<TImageStore>()};
+    const std::shared_ptr<CopyStore> m_copyStore = std::make_shared<CopyStore>();
+    ScopedService<IDataBase> m_dataBase{m_copyStore};
 };
 
 }
@@ -81,6 +95,27 @@ TEST_F(RuleRunner, CompleteStudyIsPassedOnOnceAlsoAcrossARestart)
     EXPECT_EQ(second.GetInt(0), 2);
 }
 
+// The first copy is still being made.
+TEST_F(RuleRunner, AStudyWhoseNameIsCorrectedIsCopiedAllTheSame)
+{
+    m_copyStore->onOpen = [this] {
+        m_copyStore->onOpen = {};
+        TDBPatient before;
+        before.LoadByNameAndID("Doe^Jane", "7");
+        TDBPatient now = before;
+        now.patientName = "Roe^Jane";
+        TCorrection().ChangePatient(before, now);
+    };
+    std::vector<RoutingRuleTexts> rules = AutoroutingConfig().Rules;
+    std::ranges::reverse(rules[0].actions);
+    AutoroutingConfig().Rules = rules;
+    TRuleRunner runner({.quiet = 0ms, .copyDelay = 0ms, .look = 10ms});
+    Receive(runner, {.instance = "1.1", .others = {{tag::Modality, "MR"}}});
+    runner.Start();
+    ASSERT_TRUE(WaitFor([] { return Count("routing") == 0; }));
+    EXPECT_EQ(Copies().size(), 1);
+}
+
 TEST_F(RuleRunner, ImagesAreNotedAlsoWhenAnotherProgramHasTakenTheirStudy)
 {
     TArrivedStudies arrived(0ms);
@@ -94,7 +129,12 @@ TEST_F(RuleRunner, ImagesAreNotedAlsoWhenAnotherProgramHasTakenTheirStudy)
     ASSERT_EQ(complete.size(), 1u);
     EXPECT_EQ(complete[0].notes.size(), 1u);
 
-    TSqlQuery(GetConnection(), "DELETE FROM routing").Exec();
+    EXPECT_FALSE(TArrivedStudies(1h).Take(complete[0], GetConnection())) << "an image has come since";
+    TArrivedStudies::Study corrected = complete[0];
+    corrected.keys.patientName = "Roe^Jane";
+    EXPECT_FALSE(TArrivedStudies(0ms).Take(corrected, GetConnection()));
+    EXPECT_TRUE(TArrivedStudies(0ms).Take(complete[0], GetConnection()));
+    EXPECT_EQ(Count("routing"), 0);
     add("1.3");
     EXPECT_EQ(Count("routing"), 1);
 }

@@ -8,6 +8,8 @@
 #include "routing/queue/SendQueueRunner.h"
 #include "support/TestFiles.h"
 
+#include <fcntl.h>
+
 namespace {
 
 using namespace std::chrono_literals;
@@ -35,6 +37,17 @@ protected:
     QStringList m_files;
     const TImageKeys m_study{.studyInstanceUID = "1.2.3"};
 };
+
+// By any program.
+bool IsOpen(const QString& database)
+{
+    QFile file(database);
+    EXPECT_TRUE(file.open(QFile::ReadWrite));
+    struct flock lock = {};
+    lock.l_type = F_WRLCK;
+    EXPECT_EQ(fcntl(file.handle(), F_OFD_GETLK, &lock), 0);
+    return lock.l_type != F_UNLCK;
+}
 
 }
 
@@ -64,8 +77,10 @@ TEST_F(SendQueue, SendsInTheBackgroundAndGoesOnAfterAKill)
 TEST_F(SendQueue, JobsAreSentAfterTheUserHasTurnedToAnotherDatabase)
 {
     const TDatabaseItem second{"Second", m_folder.filePath("Second/DB.gdb"), m_folder.filePath("Second")};
-    CreateImageDatabase(second.databaseFilepath);
-    MultiDatabaseConfig().Databases = std::vector{second};
+    const TDatabaseItem third{"Third", m_folder.filePath("Third/DB.gdb"), m_folder.filePath("Third")};
+    for (const TDatabaseItem& database : {second, third})
+        CreateImageDatabase(database.databaseFilepath);
+    MultiDatabaseConfig().Databases = std::vector{second, third};
     const QString image = m_folder.filePath("source.dcm");
     Write({.instance = "1.1"}, image);
     m_store.OpenStoreOn(&second)->Store(image);
@@ -75,9 +90,32 @@ TEST_F(SendQueue, JobsAreSentAfterTheUserHasTurnedToAnotherDatabase)
     runner.Start();
     EXPECT_TRUE(
         WaitFor([&] { return LoadJobs(second.databaseFilepath).front().status == JobStatus::Finished; }));
+    EXPECT_TRUE(WaitFor([&] { return !IsOpen(third.databaseFilepath); })) << "others may need it";
     runner.Stop();
     MultiDatabaseConfig().Databases = std::vector<TDatabaseItem>();
     EXPECT_EQ(Received(), QStringList("1.1"));
+}
+
+TEST_F(SendQueue, ADatabaseThatCannotBeWrittenDoesNotHoldUpTheOthers)
+{
+    const TDatabaseItem full{"Full", m_folder.filePath("Full/DB.gdb"), m_folder.filePath("Full")};
+    CreateImageDatabase(full.databaseFilepath);
+    MultiDatabaseConfig().Databases = std::vector{full};
+    StoreStudy();
+    m_store.OpenStoreOn(&full)->Store(m_files[0]);
+    const IConnection connection = GetConnection(full.databaseFilepath);
+    AddSendJobRow(JobFor(m_study), connection);
+    TSqlQuery(connection, "CREATE EXCEPTION disk_full 'The disk is full'").Exec();
+    TSqlQuery(connection,
+        "CREATE TRIGGER no_changes FOR dicsendjob BEFORE UPDATE AS BEGIN EXCEPTION disk_full; END")
+        .Exec();
+    m_store.AddSendJob(JobFor(m_study));
+
+    TSendQueueRunner runner(0ms);
+    runner.Start();
+    EXPECT_TRUE(WaitFor([&] { return FirstJob().status == JobStatus::Finished; }));
+    runner.Stop();
+    MultiDatabaseConfig().Databases = std::vector<TDatabaseItem>();
 }
 
 TEST_F(SendQueue, NextTryOnlySendsWhatTheNodeLacks)
@@ -106,9 +144,14 @@ TEST_F(SendQueue, NeverFinishesWithoutAnImage)
     StoreStudy();
     m_store.AddSendJob(JobFor(m_study));
     ASSERT_TRUE(QFile::rename(m_files[1], m_files[1] + "x"));
+    m_answer = [this](const ReceivedImage& image) {
+        if (image.sopInstanceUID == "1.4")
+            Store({.instance = "1.5"});
+        return StoreStatus::Success;
+    };
     TSendJob job = Try();
     EXPECT_EQ(job.status, JobStatus::Failed);
-    EXPECT_EQ(Received(), (QStringList{"1.1", "1.3", "1.4"}));
+    EXPECT_EQ(Received(), (QStringList{"1.1", "1.3", "1.4", "1.5"}));
 
     // Another patient's image lies in its place.
     Write({.patientName = "Other", .instance = "9.9"}, m_files[1]);
@@ -117,7 +160,7 @@ TEST_F(SendQueue, NeverFinishesWithoutAnImage)
 
     ASSERT_TRUE(QFile::remove(m_files[1]) && QFile::rename(m_files[1] + "x", m_files[1]));
     EXPECT_EQ(Try().status, JobStatus::Finished);
-    EXPECT_EQ(Received(), (QStringList{"1.1", "1.2", "1.3", "1.4"}));
+    EXPECT_EQ(Received(), (QStringList{"1.1", "1.2", "1.3", "1.4", "1.5"}));
 }
 
 TEST_F(SendQueue, AStudyThatIsDeletedAfterItsLastImageWasSent)
@@ -193,6 +236,14 @@ TEST_F(SendQueue, ImagesThatComeLaterJoinTheEarlierOnes)
         EXPECT_EQ(patients.begin()->second, count);
     }
 
+    // One image alone, of a patient whom the node doesn't know, would be of no use.
+    TSqlQuery(GetConnection(), "UPDATE dicsendjob SET sended = DATEADD(-2 DAY TO sended)").Exec();
+    patients.clear();
+    add("2.4", true);
+    send();
+    ASSERT_EQ(patients.size(), 1u);
+    EXPECT_EQ(patients.begin()->second, 7);
+
     TDBPatient before;
     before.LoadByNameAndID("Doe^Jane", "7");
     TDBPatient now = before;
@@ -201,7 +252,21 @@ TEST_F(SendQueue, ImagesThatComeLaterJoinTheEarlierOnes)
     m_received.clear();
     add("3.1", false);
     send();
-    EXPECT_EQ(Received().size(), 7) << "as they are now";
+    EXPECT_EQ(Received().size(), 8) << "as they are now";
+}
+
+// A time of the day is told in whole minutes from now.
+TEST_F(SendQueue, AStudyThatWaitsForTheEveningWaitsOnce)
+{
+    StoreStudy();
+    TSendJobRequest request =
+        JobFor({.patientName = "Doe^Jane", .patientID = "7", .studyInstanceUID = "1.2.3"});
+    request.description = BuildJobDescription("Peer", kRulesOrigin);
+    for (const auto& [delay, count] : {std::pair(60, 1), {59, 1}, {0, 2}, {0, 2}}) {
+        request.delayMinutes = delay;
+        AddRestOfStudy(request, GetConnection());
+        EXPECT_EQ(Count("dicsendjob"), count) << delay;
+    }
 }
 
 // While it is sent: after the second image.

@@ -64,5 +64,12 @@ int AddSendJobRow(const TSendJobRequest& request, const IConnection& connection,
         .Bind("uidkey", anonymizerKey)
         .Bind("mac", GetMACAddressText())
         .ExecFirst();
+    ++NewSendJobs();
     return insert.GetInt(0);
+}
+
+std::atomic<int>& NewSendJobs()
+{
+    static std::atomic<int> count = 0;
+    return count;
 }

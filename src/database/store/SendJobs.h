@@ -3,7 +3,13 @@
 #include "database/connection/ViewerDM2.h"
 #include "interfaces/DataBase.h"
 
+#include <atomic>
+
 // Adds the job to the queue in the database of the connection, where its images are too. Images that are made
 // anonymous stay together over all jobs with the same key. Answers the id of its row.
 int AddSendJobRow(
     const TSendJobRequest& request, const IConnection& connection, const QString& anonymizerKey = {});
+
+// Counts the jobs that this program has added or restarted: who works off the queue needn't ask the database
+// all the time.
+std::atomic<int>& NewSendJobs();

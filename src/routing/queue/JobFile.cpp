@@ -19,6 +19,17 @@ bool HasJobFile(const TSendJob& job)
     return pattern.match(job.fileName).hasMatch();
 }
 
+QStringList FindNeededFiles(const QString& database)
+{
+    QStringList files;
+    TSqlQuery jobs(GetConnection(database),
+        "SELECT instanceuid FROM dicsendjob WHERE status <> 'Finished' AND instanceuid STARTING WITH "
+        "'FN_DICOMSend'");
+    for (bool isFound = jobs.ExecFirst(); isFound; isFound = jobs.Next())
+        files << jobs.GetText(0);
+    return files;
+}
+
 }
 
 bool IsUID(const QString& text)
@@ -49,11 +60,10 @@ void RemoveLostJobFiles()
     for (const ServedDatabase& database : ServedDatabases()) {
         if (files.isEmpty())
             return; // the others may be slow to answer
-        TSqlQuery jobs(GetConnection(database.file),
-            "SELECT instanceuid FROM dicsendjob WHERE status <> 'Finished' AND instanceuid STARTING WITH "
-            "'FN_DICOMSend'");
-        for (bool isFound = jobs.ExecFirst(); isFound; isFound = jobs.Next())
-            files.removeAll(jobs.GetText(0));
+        for (const QString& needed : FindNeededFiles(database.file))
+            files.removeAll(needed);
+        if (!database.isInUse) // another workstation can't open one that is open here
+            GetConnectionPool().DropIdleConnections(database.file);
     }
     for (const QString& name : files)
         QFile::remove(folder.filePath(name));

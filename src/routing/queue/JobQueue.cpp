@@ -131,6 +131,7 @@ void AddRestOfStudy(const TSendJobRequest& request, const IConnection& connectio
     filter.Add(QStringLiteral("host = %1"), request.host);
     filter.Add(QStringLiteral("port = %1"), request.port);
     filter.Add(QStringLiteral("protocol = %1"), request.protocol);
+    AddOwnRows(filter, connection->GetDatabaseName()); // other workstations may be switched off
     ForgetOldKeys(connection);
     TSqlQuery last(connection,
         QStringLiteral(
@@ -138,11 +139,14 @@ void AddRestOfStudy(const TSendJobRequest& request, const IConnection& connectio
             "(retries > 0 OR DATEADD(COALESCE(interval, 0) MINUTE TO created) <= "
             "DATEADD(CAST(:delay AS INTEGER) MINUTE TO LOCALTIMESTAMP)), 1, 0) FROM dicsendjob")
             + filter.Where() + QStringLiteral(" ORDER BY id DESC"));
-    const bool hasLast = filter.BindTo(last.Bind("delay", request.delayMinutes)).ExecFirst();
+    const int delay = request.delayMinutes + 1; // whole minutes until a time of the day: one may be lost
+    const bool hasLast = filter.BindTo(last.Bind("delay", delay)).ExecFirst();
     if (hasLast && last.GetInt(4) != 0)
         return;
     const int id = AddSendJobRow(request, connection);
-    if (hasLast)
+    // Without the former key the patient gets another name, under which the node has nothing yet.
+    const bool isAnonymous = JobProtocol::Unpack(request.protocol).anonymize;
+    if (hasLast && (!isAnonymous || !last.GetText(2).isEmpty()))
         TSqlQuery(connection,
             "UPDATE dicsendjob SET lastsent = :lastsent, unsent = :unsent, uidkey = :uidkey, "
             "corrected = :corrected WHERE id = :id")
@@ -156,9 +160,11 @@ void AddRestOfStudy(const TSendJobRequest& request, const IConnection& connectio
 
 bool RestartJob(const TSendJob& job)
 {
-    return ChangeJob(job,
+    const bool isRestarted = ChangeJob(job,
         "UPDATE dicsendjob SET status = 'Pending', messagelog = 'Restarted...', interval = 0, retries = 0",
         "status IN ('Pending', 'Failed')");
+    ++NewSendJobs();
+    return isRestarted;
 }
 
 bool DeleteJob(const TSendJob& job)

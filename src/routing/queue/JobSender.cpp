@@ -77,7 +77,8 @@ void TJobSender::Run(std::stop_token stop)
     }
 }
 
-// Images may have come while others were sent, or the study was deleted after the last one.
+// Images may have come while others were sent, also when some of those can't be. Or the study was deleted
+// after the last one.
 TJobSender::Result TJobSender::Send(const std::stop_token& stop)
 {
     if (m_job.protocol.isEmail)
@@ -86,14 +87,18 @@ TJobSender::Result TJobSender::Send(const std::stop_token& stop)
         m_job.uidKey = NewAnonymizerKey();
         SaveJobProgress(m_job);
     }
-    for (bool isSent = false;; isSent = true) {
+    std::optional<int> lastTried;
+    for (;;) {
         const JobImages found = FindJobImages(m_job);
-        if (found.total == 0 && !isSent)
+        if (found.total == 0 && !lastTried)
             throw EAbort(Text("#51101"));
         if (found.ids.empty())
             return Result::Sent;
+        if (found.ids.back() == lastTried)
+            return Result::Failed;
+        lastTried = found.ids.back();
         const Result result = SendImages(found, stop);
-        if (result != Result::Sent || !m_job.fileName.isEmpty())
+        if (result == Result::TryAgain || !m_job.fileName.isEmpty())
             return result;
     }
 }

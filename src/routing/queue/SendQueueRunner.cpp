@@ -2,6 +2,7 @@
 
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/Schema.h"
+#include "database/store/SendJobs.h"
 #include "foundation/services/Log.h"
 #include "frame/config/folders/DatabaseName.h"
 #include "platform/DataFolder.h"
@@ -12,6 +13,7 @@
 #include "routing/queue/JobQueue.h"
 #include "routing/queue/JobSender.h"
 
+#include <QFileInfo>
 #include <QLockFile>
 
 namespace {
@@ -21,6 +23,7 @@ using namespace std::chrono_literals;
 const QString kSource = QStringLiteral("Send queue");
 
 constexpr std::chrono::milliseconds kLookPause = 500ms;
+constexpr std::chrono::seconds kIdlePause = 5s; // each look makes the database write to the disk
 constexpr std::chrono::seconds kFaultPause = 30s;
 constexpr std::chrono::seconds kLongFaultPause = 10min; // of databases that aren't in use
 
@@ -36,6 +39,24 @@ void TidyUp()
         RemoveLostJobFiles();
     } catch (const Exception&) { // the next start tries again
     }
+}
+
+// Not on a server.
+bool IsFile(const ServedDatabase& database)
+{
+    return ParseDatabaseName(database.file).IsEmbedded();
+}
+
+QDateTime LastWritten(const ServedDatabase& database)
+{
+    return QFileInfo(ParseDatabaseName(database.file).path).lastModified();
+}
+
+bool HasWaitingJobs(const QString& database)
+{
+    return std::ranges::any_of(LoadJobs(database, QDateTime::currentDateTime()), [](const TSendJob& job) {
+        return job.status == JobStatus::Pending || job.status == JobStatus::Sending;
+    });
 }
 
 }
@@ -73,6 +94,8 @@ void TSendQueueRunner::Run(std::stop_token stop)
         if (!lock.isLocked() && !TryProgramLock(lock))
             continue;
         std::erase_if(m_sending, [](const Sending& job) { return job.isDone.load(); });
+        const int newJobs = NewSendJobs();
+        m_hasNewJobs |= std::exchange(m_newJobs, newJobs) != newJobs;
         StartDueJobs();
         if (!std::exchange(isTidy, true))
             TidyUp();
@@ -87,23 +110,31 @@ void TSendQueueRunner::StartDueJobs()
 {
     while (m_sending.size() < kMostJobs) {
         const std::optional<TSendJob> job = FindNextJob();
+        m_hasNewJobs = job.has_value();
         if (!job)
             return;
         try {
             if (const auto taken = TakeJob(*job))
                 Begin(*taken);
-        } catch (const Exception& error) {
-            return LogError(kSource, error.Message());
+        } catch (const Exception& error) { // the other queues go on
+            LogError(kSource, error.Message());
+            Queue& queue = QueueOf(job->database);
+            queue.isClosed = true;
+            queue.lastLook = std::chrono::steady_clock::now();
         }
     }
+}
+
+TSendQueueRunner::Queue& TSendQueueRunner::QueueOf(const QString& database)
+{
+    return m_queues[ParseDatabaseName(database).Text()];
 }
 
 std::optional<TSendJob> TSendQueueRunner::FindNextJob()
 {
     std::optional<TSendJob> next;
     for (const ServedDatabase& database : ServedDatabases()) {
-        std::optional<TSendJob> job =
-            FindNextJob(database, m_queues[ParseDatabaseName(database.file).Text()]);
+        std::optional<TSendJob> job = FindNextJob(database, QueueOf(database.file));
         if (job
             && (!next || job->priority > next->priority
                 || (job->priority == next->priority && job->created < next->created)))
@@ -113,14 +144,22 @@ std::optional<TSendJob> TSendQueueRunner::FindNextJob()
 }
 
 // A server that is away keeps whoever asks it waiting: the other queues go on meanwhile.
-std::optional<TSendJob> TSendQueueRunner::FindNextJob(const ServedDatabase& database, Queue& queue)
+bool TSendQueueRunner::IsToLookAt(const ServedDatabase& database, const Queue& queue) const
 {
     const std::chrono::milliseconds pause = database.isInUse
-        ? (queue.isClosed ? kFaultPause : 0ms)
+        ? (queue.isClosed ? kFaultPause : (m_hasNewJobs ? 0ms : kIdlePause))
         : (queue.isClosed ? kLongFaultPause : m_otherPause);
     if (std::chrono::steady_clock::now() < queue.lastLook + pause)
+        return false;
+    return database.isInUse || !IsFile(database) || queue.settled != LastWritten(database);
+}
+
+std::optional<TSendJob> TSendQueueRunner::FindNextJob(const ServedDatabase& database, Queue& queue)
+{
+    if (!IsToLookAt(database, queue))
         return {};
     std::optional<TSendJob> job;
+    bool isSettled = false;
     try {
         queue.isClosed = !queue.isReleased && IsReadOnly(GetConnection(database.file));
         if (!queue.isClosed) {
@@ -129,15 +168,20 @@ std::optional<TSendJob> TSendQueueRunner::FindNextJob(const ServedDatabase& data
             queue.isReleased = true;
             job = FindDueJob(database.file);
         }
+        isSettled = !database.isInUse && !job && !HasWaitingJobs(database.file);
         queue.fault.clear();
     } catch (const Exception& error) {
         queue.isClosed = true;
         if (database.isInUse && std::exchange(queue.fault, error.Message()) != error.Message())
             LogError(kSource, error.Message());
     }
-    if (!job)
-        queue.lastLook = std::chrono::steady_clock::now();
-    return job;
+    if (job)
+        return job;
+    queue.lastLook = std::chrono::steady_clock::now();
+    if (!database.isInUse && IsFile(database)) // another workstation can't open one that is open here
+        GetConnectionPool().DropIdleConnections(database.file);
+    queue.settled = isSettled && m_newJobs == NewSendJobs() ? LastWritten(database) : QDateTime();
+    return {};
 }
 
 void TSendQueueRunner::Begin(const TSendJob& job)

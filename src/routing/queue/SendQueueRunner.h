@@ -44,11 +44,16 @@ private:
         bool isReleased = false; // interrupted jobs wait again
         bool isClosed = false;   // it can't be read or written to
         QString fault;           // that keeps it from being read; the log has it once
+        QDateTime settled;       // nothing is to be sent as long as the file was last written then
         std::chrono::steady_clock::time_point lastLook = std::chrono::steady_clock::now(); // without a job
     };
+    Queue& QueueOf(const QString& database);
+    bool IsToLookAt(const ServedDatabase& database, const Queue& queue) const;
     std::optional<TSendJob> FindNextJob(const ServedDatabase& database, Queue& queue);
 
     const std::chrono::milliseconds m_otherPause;
+    int m_newJobs = -1;                // that were counted
+    bool m_hasNewJobs = true;          // since there was nothing to do
     std::map<QString, Queue> m_queues; // by their databases
     std::list<Sending> m_sending;
     std::jthread m_thread;

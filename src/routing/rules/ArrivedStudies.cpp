@@ -12,6 +12,9 @@ namespace {
 constexpr int kTitleCharacters = 64;
 constexpr int kNotesInQuietTime = 12; // the time of the last image is about right
 
+// Of a note, in milliseconds. Negative when the clock was put back.
+const QString kAge = QStringLiteral("DATEDIFF(MILLISECOND FROM insertdate TO LOCALTIMESTAMP)");
+
 std::vector<QString> KeyOf(const QString& database, const TImageKeys& keys, const AssociationTitles& titles)
 {
     return {database, CutText(keys.patientName, 255), CutText(keys.patientID, 64), keys.studyInstanceUID,
@@ -68,8 +71,9 @@ std::vector<TArrivedStudies::Study> TArrivedStudies::FindComplete(const QString&
     filter.Add(QStringLiteral("actiontype = ''"));
     AddOwnRows(filter, database);
     TSqlQuery notes(GetConnection(database),
-        QStringLiteral("SELECT id, patientname, patientid, studyuid, callingtitle, calledtitle, "
-                       "DATEDIFF(MILLISECOND FROM insertdate TO LOCALTIMESTAMP) FROM routing")
+        QStringLiteral("SELECT id, patientname, patientid, studyuid, callingtitle, calledtitle, %1 "
+                       "FROM routing")
+                .arg(kAge)
             + filter.Where());
     filter.BindTo(notes).Exec();
 
@@ -82,7 +86,8 @@ std::vector<TArrivedStudies::Study> TArrivedStudies::FindComplete(const QString&
         study.keys = keys;
         study.titles.push_back({notes.GetText(4), notes.GetText(5)});
         study.notes.push_back(notes.GetInt(0));
-        if (notes.GetInt64(6) < m_quiet.count())
+        const qint64 age = notes.GetInt64(6);
+        if (age >= 0 && age < m_quiet.count())
             arriving.insert(name);
     }
     std::vector<Study> complete;
@@ -90,4 +95,16 @@ std::vector<TArrivedStudies::Study> TArrivedStudies::FindComplete(const QString&
         if (!arriving.contains(name))
             complete.push_back(std::move(study));
     return complete;
+}
+
+bool TArrivedStudies::Take(const Study& study, const IConnection& connection) const
+{
+    TSqlQuery remove(connection,
+        QStringLiteral("DELETE FROM routing WHERE id = :id AND patientname = :name AND patientid = :patient "
+                       "AND %1 NOT BETWEEN 0 AND CAST(:arriving AS BIGINT)")
+            .arg(kAge));
+    remove.Bind("name", study.keys.patientName)
+        .Bind("patient", study.keys.patientID)
+        .Bind("arriving", qint64(m_quiet.count() - 1));
+    return std::ranges::all_of(study.notes, [&](int note) { return remove.Bind("id", note).Exec() == 1; });
 }

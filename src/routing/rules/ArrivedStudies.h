@@ -1,5 +1,6 @@
 #pragma once
 
+#include "database/connection/ViewerDM2.h"
 #include "interfaces/DataBase.h"
 #include "routing/rules/Constraint.h"
 
@@ -31,6 +32,9 @@ public:
 
     // What came before the program started counts from its start.
     std::vector<Study> FindComplete(const QString& database) const;
+    // Removes its notes. False when images have come since it was found, or it was corrected: then the
+    // transaction has to be given up.
+    bool Take(const Study& study, const IConnection& connection) const;
 
 private:
     using Clock = std::chrono::steady_clock;

@@ -79,9 +79,13 @@ void LogStart(const RoutingAction& action)
     LogMessage({}, kSource, QStringLiteral("Executing: ") + ToText(Describe(action)), LogLevel::Information);
 }
 
-void RemoveRow(const IConnection& connection, int id)
+// False when its patient was corrected since it was read.
+bool RemoveTask(const IConnection& connection, int id, const TImageKeys& study)
 {
-    TSqlQuery(connection, "DELETE FROM routing WHERE id = :id").Bind("id", id).Exec();
+    TSqlQuery remove(
+        connection, "DELETE FROM routing WHERE id = :id AND patientname = :name AND patientid = :patient");
+    remove.Bind("id", id).Bind("name", study.patientName).Bind("patient", study.patientID);
+    return remove.Exec() == 1;
 }
 
 void NoteRulesCheck()
@@ -170,9 +174,8 @@ void TRuleRunner::ApplyRules(const ImageDatabase& database, const TArrivedStudie
         if (rule.active && IsMatch(rule, headers, study.titles))
             for (const RoutingActionTexts& action : rule.actions)
                 AddTask(connection, study.keys, rule.name, action);
-    for (const int note : study.notes)
-        RemoveRow(connection, note);
-    transaction.Commit();
+    if (m_arrived.Take(study, connection))
+        transaction.Commit();
 }
 
 void TRuleRunner::StartTasks(const ImageDatabase& database, const std::stop_token& stop)
@@ -201,6 +204,8 @@ void TRuleRunner::StartTasks(const ImageDatabase& database, const std::stop_toke
         }
         // Both or neither: a study that was queued isn't queued again.
         TSqlTransaction transaction(connection);
+        if (!RemoveTask(connection, task.id, task.study.keys))
+            continue;
         try {
             LogStart(task.action);
             if (kind)
@@ -214,7 +219,6 @@ void TRuleRunner::StartTasks(const ImageDatabase& database, const std::stop_toke
         } catch (const Exception& error) { // the study is gone, or the rule is wrong
             LogError(kSource, error.Message());
         }
-        RemoveRow(connection, task.id);
         transaction.Commit();
     }
 }
@@ -224,7 +228,8 @@ void TRuleRunner::Copy(const Task& task, const std::stop_token& stop)
     try {
         LogStart(task.action);
         FindActionKind(task.action.type)->run(task.action, task.study, nullptr, stop);
-        RemoveRow(GetConnection(task.study.database.file), task.id);
+        if (!RemoveTask(GetConnection(task.study.database.file), task.id, task.study.keys))
+            Repeat(task.id);
     } catch (const Exception& error) {
         if (!stop.stop_requested())
             LogError(kSource, error.Message());
@@ -240,6 +245,13 @@ bool TRuleRunner::IsDue(int task)
         return false;
     waiting.isRunning = true;
     return true;
+}
+
+// By its new name.
+void TRuleRunner::Repeat(int task)
+{
+    const std::lock_guard lock(m_mutex);
+    m_waiting.erase(task);
 }
 
 // The folder or the database may come back.

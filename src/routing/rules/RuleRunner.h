@@ -17,7 +17,7 @@ public:
         std::chrono::milliseconds quiet = std::chrono::minutes(1); // without a new image: the study is whole
         std::chrono::milliseconds copyDelay =
             std::chrono::seconds(30); // after the start, which needs the disk
-        std::chrono::milliseconds look = std::chrono::seconds(2);
+        std::chrono::milliseconds look = std::chrono::seconds(10);
     };
 
     TRuleRunner() = default;
@@ -49,6 +49,7 @@ private:
     void StartTasks(const ImageDatabase& database, const std::stop_token& stop);
     void Copy(const Task& task, const std::stop_token& stop);
     bool IsDue(int task);
+    void Repeat(int task);
     void Postpone(int task);
 
     const Times m_times;
