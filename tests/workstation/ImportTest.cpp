@@ -37,6 +37,7 @@
 #include <QDir>
 #include <QLineEdit>
 #include <QMimeData>
+#include <QTest>
 #include <QTimer>
 #include <QUrl>
 
@@ -50,6 +51,9 @@ protected:
     Import()
     {
         qputenv("XDG_RUNTIME_DIR", m_folder.path().toUtf8());
+        // The workstation of another test has quit, which would end the dialogs of this one.
+        QTimer::singleShot(0, [] { QCoreApplication::exit(); });
+        QCoreApplication::exec();
         m_steps.Start();
     }
     ~Import() override
@@ -415,6 +419,40 @@ TEST_F(Import, ATextThatIsBeingWrittenStaysWithItsImage)
     CloseSeries(area.GetConnection()->GetSeries(), nullptr);
     const auto again = MakeView(GetDataContainer2().GetDataLoader().CreateDataItem(stored));
     const auto graphics = FindMeasurements(*again)->GetValues().graphics;
+    ASSERT_EQ(graphics.size(), 1u);
+    EXPECT_EQ(graphics[0].text, "fracture");
+}
+
+TEST_F(Import, ATextThatIsBegunWhileItsImageIsStoredStaysWithIt)
+{
+    const auto item = Open(MakeImage("cr.dcm", "7.1.1.1"));
+    item->SetOptions(DataItemOption::Scanned);
+    ASSERT_TRUE(WaitFor([&] { return FindView(*item) && GetGUIManager()->GetActiveSeriesArea(); }));
+    ISeriesArea& area = *GetGUIManager()->GetActiveSeriesArea();
+    IViewPort& tile = *area.GetViewPort(0);
+    const auto findEditor = [&] { return tile.GetWidget()->findChild<QLineEdit*>(); };
+    QTimer watch; // for the editor of the header
+    watch.callOnTimeout([&] {
+        auto* const header = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+        if (!header)
+            return;
+        watch.stop();
+        const auto tool = GetMeasurementsFilter();
+        tool->Take(FindGraphicKind("TKVULabel"));
+        const MouseInput click{{40, 40}, Qt::LeftButton, Qt::LeftButton, {}};
+        tool->MouseDown(tile, click);
+        tool->MouseUp(tile, click);
+        header->findChildren<QComboBox*>().front()->setEditText("left knee");
+        header->accept();
+    });
+    watch.start(10);
+    GetPluginManager()->FindCommand("actSaveAll")->run({.window = *area.GetSeriesGrid()->GetOwner()});
+    ASSERT_TRUE(WaitFor([] { return GetDataBase()->StudyExists({.studyInstanceUID = "7.1"}); }));
+    ASSERT_TRUE(findEditor());
+    findEditor()->setText("fracture");
+    QTest::keyClick(findEditor(), Qt::Key_Return);
+    ASSERT_TRUE(WaitFor([] { return !GetDataContainer2().HasUnsavedInstances(); }));
+    const auto graphics = FindMeasurements(*tile.GetViewItem())->GetValues().graphics;
     ASSERT_EQ(graphics.size(), 1u);
     EXPECT_EQ(graphics[0].text, "fracture");
 }
