@@ -192,7 +192,7 @@ bool TFileImport::IsIdle() const
 {
     if (!m_worker.IsIdle())
         return false;
-    const auto load = m_lastLoad.load().lock();
+    const auto load = m_lastPictures.load().lock();
     return !load || !load->IsPending() || load->GetStopped();
 }
 
@@ -221,7 +221,8 @@ void TFileImport::Work(const std::shared_ptr<Run>& run, const std::stop_token& s
         run->End();
     });
     GetLoadActions().Add(action);
-    m_lastLoad = action;
+    if (run->target)
+        m_lastPictures = action;
     IDataLoader& loader = RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader();
     for (const Run::File& file : run->files)
         loader.Load(
