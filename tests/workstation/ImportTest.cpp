@@ -370,6 +370,27 @@ TEST_F(Import, TheUserWorksOnWhileAllImagesAreStored)
     EXPECT_EQ(FindMeasurements(*again)->GetValues().graphics.size(), 1u);
 }
 
+TEST_F(Import, TurnedImagesKeepTheirPlacesWhenTheyAreStored)
+{
+    for (int i = 1; i <= 3; ++i)
+        Open(MakeImage(QStringLiteral("%1.dcm").arg(i), QStringLiteral("7.1.1.%1").arg(i)));
+    ISeriesArea& area = *GetGUIManager()->GetActiveSeriesArea();
+    ASSERT_TRUE(WaitFor([&] { return area.GetPosition() == 2; })) << "the last one is shown";
+    area.ShowView(1);
+    const CommandContext context{
+        .window = *area.GetSeriesGrid()->GetOwner(), .view = area.GetViewPort(0)->GetViewItem()};
+    GetPluginManager()->FindCommand("actRotRight")->run(context);
+    const QImage turned = Show(*context.view);
+
+    GetPluginManager()->FindCommand("actSaveAll")->run(context);
+    ASSERT_TRUE(WaitFor([] { return !GetDataContainer2().HasUnsavedInstances(); }));
+    EXPECT_EQ(area.GetViews().size(), 3u);
+    EXPECT_EQ(area.GetPosition(), 1);
+    for (const auto& view : area.GetViews())
+        EXPECT_LE(Difference(Show(*view), turned), 5) << "turned once";
+    EXPECT_EQ(area.GetConnection()->GetSeries()->GetStudy()->GetCount(), 1);
+}
+
 TEST_F(Import, WhoClosesImagesWhileTheyAreSavedDoesNotDoubleThem)
 {
     std::vector<std::shared_ptr<IDataItem>> items;

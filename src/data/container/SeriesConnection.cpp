@@ -81,7 +81,8 @@ int TSeries2SAConnection::AddInstanceView(const TInstance& instance)
 
 void TSeries2SAConnection::ReplaceView(const IViewItem& former, const TInstance& instance)
 {
-    const std::shared_ptr<IViewItem> view = MakeView(instance);
+    const bool isSameImage = m_views.IndexOfKey(instance.GetKey()) >= 0;
+    const std::shared_ptr<IViewItem> view = MakeView(instance, isSameImage);
     if (!view) {
         m_views.RemoveView(former);
         return;
@@ -99,17 +100,19 @@ void TSeries2SAConnection::ShareSetting(const std::shared_ptr<IFilterSetting>& s
 }
 
 // An instance that can't be shown stays in the tree without a view.
-std::shared_ptr<IViewItem> TSeries2SAConnection::MakeView(const TInstance& instance) const
+std::shared_ptr<IViewItem> TSeries2SAConnection::MakeView(const TInstance& instance, bool isLikeOthers) const
 {
     try {
         std::shared_ptr<IViewItem> view = CreateViewItem(instance.GetDataItem());
         if (!view)
             throw Exception(QStringLiteral("Cannot create View from Dataitem."));
         view->SetOwner(m_area);
-        PlaceAsOthers(*view);
+        if (isLikeOthers)
+            PlaceAsOthers(*view);
         view->LoadState(); // of an image that was left otherwise
-        for (const auto& [filter, setting] : m_shared)
-            GiveSetting(*view, setting);
+        if (isLikeOthers)
+            for (const auto& [filter, setting] : m_shared)
+                GiveSetting(*view, setting);
         return view;
     } catch (const std::exception& error) {
         LogWarning(QStringLiteral("TSeries2SAConnection"), QString::fromUtf8(error.what()));
