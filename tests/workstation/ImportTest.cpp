@@ -10,6 +10,7 @@
 #include "database/records/Stations.h"
 #include "filters/measurements/MeasurementsFilter.h"
 #include "filters/measurements/SideMarker.h"
+#include "filters/transform/TransformationFilter.h"
 #include "filters/transform/TransformationSetting.h"
 #include "filters/windowlevel/WindowLevelSetting.h"
 #include "foundation/dicom/DicomObject.h"
@@ -381,9 +382,15 @@ TEST_F(Import, TurnedImagesKeepTheirPlacesWhenTheyAreStored)
         .window = *area.GetSeriesGrid()->GetOwner(), .view = area.GetViewPort(0)->GetViewItem()};
     GetPluginManager()->FindCommand("actRotRight")->run(context);
     const QImage turned = Show(*context.view);
+    const auto unsaved = [] { return GetDataContainer2().GetUnsavedInstances().size(); };
+    GetPluginManager()->FindCommand("actSaveFocused")->run(context);
+    ASSERT_TRUE(WaitFor([&] { return unsaved() == 2; }));
+    const auto stored = area.GetViewPort(0)->GetViewItem();
+    GetLTransformFilter()->ZoomIn(*stored); // the others stay turned
+    GetLTransformFilter()->ZoomOut(*stored);
 
     GetPluginManager()->FindCommand("actSaveAll")->run(context);
-    ASSERT_TRUE(WaitFor([] { return !GetDataContainer2().HasUnsavedInstances(); }));
+    ASSERT_TRUE(WaitFor([&] { return unsaved() == 0; }));
     EXPECT_EQ(area.GetViews().size(), 3u);
     EXPECT_EQ(area.GetPosition(), 1);
     for (const auto& view : area.GetViews())

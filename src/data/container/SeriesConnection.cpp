@@ -1,6 +1,7 @@
 #include "data/container/SeriesConnection.h"
 
 #include "data/items/DicomKinds.h"
+#include "foundation/identity/IDService.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/PluginServices.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
@@ -17,6 +18,15 @@ std::shared_ptr<IViewFactory> FindViewFactory(const IDataItem& item)
     const auto accepting =
         std::ranges::find_if(factories, [&](const auto& factory) { return factory->Accepts(item) > 0; });
     return accepting == factories.end() ? nullptr : *accepting;
+}
+
+// Turned images are stored in a series of their own, and stay among the others until they are closed. Their
+// pixels lie otherwise.
+bool WasStoredTurned(const IDataItem& item)
+{
+    const auto* const image = dynamic_cast<const IImageItem*>(&item);
+    const QString stored = image ? StripSeriesUIDSuffix(image->GetStoredSeriesInstanceUID()) : QString();
+    return !stored.isEmpty() && StripSeriesUIDSuffix(image->GetSeriesInstanceUID()) != stored;
 }
 
 // A colour picture among grey ones has no window.
@@ -81,8 +91,7 @@ int TSeries2SAConnection::AddInstanceView(const TInstance& instance)
 
 void TSeries2SAConnection::ReplaceView(const IViewItem& former, const TInstance& instance)
 {
-    const bool isSameImage = m_views.IndexOfKey(instance.GetKey()) >= 0;
-    const std::shared_ptr<IViewItem> view = MakeView(instance, isSameImage);
+    const std::shared_ptr<IViewItem> view = MakeView(instance);
     if (!view) {
         m_views.RemoveView(former);
         return;
@@ -94,19 +103,28 @@ void TSeries2SAConnection::ReplaceView(const IViewItem& former, const TInstance&
 
 void TSeries2SAConnection::ShareSetting(const std::shared_ptr<IFilterSetting>& setting)
 {
-    m_shared[setting->GetFilter().GetFilterID()] = setting;
-    for (const auto& view : m_views.GetReadAccess())
-        GiveSetting(*view, setting);
+    const auto filter = setting->GetFilter().GetFilterID();
+    const auto views = m_views.GetReadAccess();
+    const auto source = std::ranges::find_if(
+        views, [&](const auto& view) { return view->FindFilterSetting(filter) == setting; });
+    const bool isForAll = filter != filterid::Transformation || source == views.end();
+    const bool isTurned = !isForAll && WasStoredTurned(*(*source)->GetDataItem());
+    if (!isTurned)
+        m_shared[filter] = setting;
+    for (const auto& view : views)
+        if (isForAll || WasStoredTurned(*view->GetDataItem()) == isTurned)
+            GiveSetting(*view, setting);
 }
 
 // An instance that can't be shown stays in the tree without a view.
-std::shared_ptr<IViewItem> TSeries2SAConnection::MakeView(const TInstance& instance, bool isLikeOthers) const
+std::shared_ptr<IViewItem> TSeries2SAConnection::MakeView(const TInstance& instance) const
 {
     try {
         std::shared_ptr<IViewItem> view = CreateViewItem(instance.GetDataItem());
         if (!view)
             throw Exception(QStringLiteral("Cannot create View from Dataitem."));
         view->SetOwner(m_area);
+        const bool isLikeOthers = !WasStoredTurned(*instance.GetDataItem());
         if (isLikeOthers)
             PlaceAsOthers(*view);
         view->LoadState(); // of an image that was left otherwise

@@ -34,8 +34,7 @@ public:
     void ShareSetting(const std::shared_ptr<IFilterSetting>& setting);
 
 private:
-    // An image that was stored as it was shown has the others' turns in its pixels.
-    std::shared_ptr<IViewItem> MakeView(const TInstance& instance, bool isLikeOthers = true) const;
+    std::shared_ptr<IViewItem> MakeView(const TInstance& instance) const;
     void PlaceAsOthers(IViewItem& view) const;
 
     TViewsList m_views;
