@@ -2,6 +2,7 @@
 
 #include "data/container/LoadActions.h"
 #include "data/container/PatientTree.h"
+#include "data/container/StudyLoader.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
@@ -185,6 +186,8 @@ void TFileImport::Execute(const FileImportRequest& request)
         run->target = FindTarget(request.windowTag);
     if (run->target && !ConfirmTarget(*run->target, static_cast<int>(count)))
         run->target.reset();
+    if (request.mode != FileImportMode::Store)
+        LeaveFormerRequests(request.windowTag);
     m_worker.Enqueue(run);
 }
 
@@ -192,8 +195,11 @@ bool TFileImport::IsIdle() const
 {
     if (!m_worker.IsIdle())
         return false;
-    const auto load = m_lastPictures.load().lock();
-    return !load || !load->IsPending() || load->GetStopped();
+    const std::lock_guard lock(m_mutex);
+    return std::ranges::none_of(m_pictures, [](const auto& pictures) {
+        const auto load = pictures.lock();
+        return load && load->IsPending() && !load->GetStopped();
+    });
 }
 
 void TFileImport::Work(const std::shared_ptr<Run>& run, const std::stop_token& stop)
@@ -221,12 +227,16 @@ void TFileImport::Work(const std::shared_ptr<Run>& run, const std::stop_token& s
         run->End();
     });
     GetLoadActions().Add(action);
-    if (run->target)
-        m_lastPictures = action;
-    IDataLoader& loader = RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader();
+    if (run->target) {
+        const std::lock_guard lock(m_mutex);
+        std::erase_if(m_pictures, [](const auto& load) { return load.expired(); });
+        m_pictures.push_back(action);
+    }
+    std::vector<LoadItem> items;
     for (const Run::File& file : run->files)
-        loader.Load(
+        items.push_back(
             {.fileName = file.name, .action = action, .options = file.options, .loaded = file.isStored});
+    RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader().LoadFirst(items);
 }
 
 QString ReportFailures(std::vector<FileImportFailure> failures)

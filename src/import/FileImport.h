@@ -44,8 +44,8 @@ private:
 
     void Work(const std::shared_ptr<Run>& run, const std::stop_token& stop);
 
-    std::atomic<std::weak_ptr<TLoadAction>>
-        m_lastPictures; // files load in the order in which they were given
+    mutable std::mutex m_mutex;
+    std::vector<std::weak_ptr<TLoadAction>> m_pictures; // that are on their way to a patient
     TWorker<std::shared_ptr<Run>> m_worker{QStringLiteral("FileImport"),
         [this](std::shared_ptr<Run>& run, std::stop_token stop) { Work(run, stop); }};
 };

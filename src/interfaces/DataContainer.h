@@ -82,6 +82,8 @@ public:
 
     // From any thread. Files are loaded in the order in which they come.
     virtual void Load(const LoadItem& item) = 0;
+    // The same, before all that wait: the user wants to see these now.
+    virtual void LoadFirst(const std::vector<LoadItem>& items) = 0;
     // Loads the file before it returns. Gives the state of the last frame that was decoded, acqUnloaded
     // without one.
     virtual TAcquisitionStatus LoadNow(const LoadItem& item) = 0;

@@ -13,6 +13,7 @@
 #include <optional>
 #include <stop_token>
 #include <thread>
+#include <vector>
 
 enum class WorkerPriority
 {
@@ -51,6 +52,15 @@ public:
         {
             const std::lock_guard lock(m_mutex);
             m_jobs.push_front(std::move(job));
+        }
+        m_wake.notify_one();
+    }
+    // In their order
+    void EnqueueFirst(const std::vector<Job>& jobs)
+    {
+        {
+            const std::lock_guard lock(m_mutex);
+            m_jobs.insert(m_jobs.begin(), jobs.begin(), jobs.end());
         }
         m_wake.notify_one();
     }

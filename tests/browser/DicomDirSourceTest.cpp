@@ -150,6 +150,7 @@ class FakeLoader : public IDataLoader
 {
 public:
     void Load(const LoadItem& item) override { items.push_back(item); }
+    void LoadFirst(const std::vector<LoadItem>&) override { }
     TAcquisitionStatus LoadNow(const LoadItem&) override { return TAcquisitionStatus::acqUnloaded; }
     std::shared_ptr<IDataItem> CreateDataItem(const QString&) override { return nullptr; }
     void LoadPixels(const std::shared_ptr<IImageItem>&, int) override { }

@@ -217,6 +217,19 @@ TEST_F(Studies, AClosedSeriesDoesNotComeBackWhileItLoads)
     EXPECT_TRUE(GetLoadActions().GetAll().empty()) << "the request is done";
 }
 
+TEST_F(Studies, WhatIsAskedForLastComesFirstAndStaysInFront)
+{
+    for (int i = 1; i <= 5; ++i)
+        Store(MakeImage(1, i));
+    TStudyTree tree;
+    AddStored(tree, 1);
+    LoadStudies(tree, {.onlyFreeAreas = true}); // at most one can be read before the main thread waits
+    OpenFiles({PydicomFile("CT_small.dcm")});
+    ASSERT_TRUE(WaitFor([&] { return m_arrived.size() == 6 && GetLoadActions().GetAll().empty(); }));
+    EXPECT_FALSE(m_arrived.mid(0, 2).contains("1.2")) << m_arrived.join(' ').toStdString();
+    EXPECT_EQ(Shown(0)->GetDataItem()->GetPatientID(), "1CT1");
+}
+
 TEST_F(Studies, StoredSeriesHaveAThumbnailOfAnImageThatIsThere)
 {
     const TUIDSet first = Store(MakeImage(1, 1));
@@ -734,9 +747,12 @@ TEST_F(Studies, RadiographsOfASeriesLieTogetherAlsoAfterACorrection)
     m_arrived.clear();
     TOpenImages open(SelectByKeys({.patientName = "Doe^Jane", .patientID = "7"}, ImageLevel::Patient));
     open.Close();
+    const auto awaited = TLoadAction::CreateForStudy(9); // from a node
+    GetLoadActions().Add(awaited);
     open.Reopen(*GetViewerWindows()->GetWindow(0));
     ASSERT_TRUE(WaitFor([&] { return m_arrived.size() == 3; }));
     EXPECT_EQ(m_arrived.join(' ').toStdString(), "2.1 2.2 1.1");
+    EXPECT_FALSE(awaited->GetStopped());
 }
 
 TEST_F(Studies, WhatIsStillLoadingComesAfterACorrectionAndOpenedFilesStay)
@@ -788,6 +804,22 @@ TEST_F(Studies, ACorrectionLeavesEachWindowItsPatient)
     open.Reopen(second); // from its patient list
     EXPECT_TRUE(WaitFor([&] { return shown(*GetViewerWindows()->GetWindow(0)) == "7"; }));
     EXPECT_EQ(shown(second), "1CT1");
+    second.Close();
+}
+
+TEST_F(Studies, WhatAnotherWindowShowsIsBroughtToTheFrontThere)
+{
+    Store(MakeImage(1, 1));
+    TStudyTree tree;
+    AddStored(tree, 1);
+    LoadStudies(tree);
+    ASSERT_TRUE(WaitFor([] { return Shown(0) != nullptr; }));
+    IViewerWindow& second = GetViewerWindows()->CreateViewerWindow();
+    second.Show();
+    second.BringToFront();
+    ASSERT_TRUE(WaitFor([&] { return second.GetWidget()->isActiveWindow(); }));
+    LoadStudies(tree, {.onlyFreeAreas = true, .windowTag = second.GetWindowTag()});
+    EXPECT_TRUE(WaitFor([] { return GetViewerWindows()->GetWindow(0)->GetWidget()->isActiveWindow(); }));
     second.Close();
 }
 

@@ -114,9 +114,8 @@ void TOpenImages::Reopen(IViewerWindow& window) const
         if (m_closedSeries.contains(image.record.seriesInstanceUID))
             add(image);
 
-    bool isAnyLoaded = !GetDataContainer2().SelectInstances([](const TInstance&) { return true; }).empty();
     for (const auto& [place, tree] : trees) {
         IViewerWindow* const shown = WindowOf(place);
-        (std::exchange(isAnyLoaded, true) ? LoadAllSeries : NewDataLoaded)(shown ? *shown : window, tree);
+        LoadAllSeries(shown ? *shown : window, tree);
     }
 }

@@ -114,6 +114,7 @@ bool TStudyOpener::OpenGathered(bool closesLoaded)
     const TStudyTree tree = std::exchange(m_gathered, {});
     if (tree.IsEmpty() || (closesLoaded && !MayCloseLoaded(m_list)))
         return false;
+    LeaveFormerRequests(m_window.GetWindowTag());
     if (closesLoaded)
         NewDataLoaded(m_window, tree);
     else

@@ -104,6 +104,14 @@ void GiveUp(const std::shared_ptr<TLoadAction>& action)
     RemoveWhenDone(action);
 }
 
+// What still waits leaves the screen to it.
+bool IsLastToShow(const TLoadAction& action)
+{
+    return action.IsDone() && std::ranges::none_of(GetLoadActions().GetAll(), [](const auto& other) {
+        return other->IsPending() && other->GetShowWhenLoaded();
+    });
+}
+
 int FramesToDecode(const IImageItem& image)
 {
     return image.IsMultiFrame() && !GUIConfig().LoadMultiframeOnDemand ? image.GetFrameCount() : 1;
@@ -166,6 +174,13 @@ TDataLoader::~TDataLoader()
 void TDataLoader::Load(const LoadItem& item)
 {
     m_headers.Enqueue(WithAction(item));
+}
+
+void TDataLoader::LoadFirst(const std::vector<LoadItem>& items)
+{
+    std::vector<LoadItem> counted;
+    std::ranges::transform(items, std::back_inserter(counted), WithAction);
+    m_headers.EnqueueFirst(counted);
 }
 
 TAcquisitionStatus TDataLoader::LoadNow(const LoadItem& item)
@@ -232,7 +247,7 @@ void TDataLoader::LoadQueued(const LoadItem& item)
 {
     try {
         LoadFile(item);
-        if (m_headers.Count() == 0)
+        if (m_headers.Count() == 0 || IsLastToShow(*item.action))
             CallMainThread([this] { m_filer.ShowWhatWasAskedFor(); });
     } catch (const std::exception& error) {
         const QString text = QString::fromUtf8(error.what());

@@ -15,6 +15,7 @@ public:
     ~TDataLoader() override;
 
     void Load(const LoadItem& item) override;
+    void LoadFirst(const std::vector<LoadItem>& items) override;
     TAcquisitionStatus LoadNow(const LoadItem& item) override;
     std::shared_ptr<IDataItem> CreateDataItem(const QString& fileName) override;
     void LoadPixels(const std::shared_ptr<IImageItem>& image, int frame) override;

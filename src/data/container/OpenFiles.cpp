@@ -1,6 +1,7 @@
 #include "data/container/OpenFiles.h"
 
 #include "data/container/LoadActions.h"
+#include "data/container/StudyLoader.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/PluginServices.h"
 #include "interfaces/DataContainer.h"
@@ -23,8 +24,10 @@ void OpenFiles(const QStringList& files, const IViewerWindow* window)
     action->SetShowWhenLoaded(true);
     if (window)
         action->SetWindowTag(window->GetWindowTag());
+    LeaveFormerRequests(action->GetWindowTag());
     GetLoadActions().Add(action);
-    IDataLoader& loader = RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader();
+    std::vector<LoadItem> items;
     for (const QString& file : present)
-        loader.Load({.fileName = file, .action = action, .options = DataItemOption::OpenedFile});
+        items.push_back({.fileName = file, .action = action, .options = DataItemOption::OpenedFile});
+    RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader().LoadFirst(items);
 }

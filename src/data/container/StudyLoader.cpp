@@ -74,6 +74,17 @@ void DropFormerRequests(IDataLoader& loader)
     loader.ClearQueue();
 }
 
+// What another window shows stays there, and that comes to the front.
+void ShowWhereItIs(const std::shared_ptr<TInstance>& known, const IViewerWindow* asked)
+{
+    const auto series = known ? known->GetSeries() : nullptr;
+    const auto connection = series ? series->GetConnection() : nullptr;
+    const ISeriesGrid* grid = connection ? connection->GetSeriesArea()->GetSeriesGrid() : nullptr;
+    IViewerWindow* const shownIn = grid ? grid->GetOwner() : nullptr;
+    if (shownIn && shownIn != asked)
+        shownIn->BringToFront();
+}
+
 // The same for all series of a request: whichever comes first calls it.
 TLoadAction::ItemEvent MakeFirstItemEvent(IDataContainer2& container, const StudyLoading& loading)
 {
@@ -85,8 +96,10 @@ TLoadAction::ItemEvent MakeFirstItemEvent(IDataContainer2& container, const Stud
             return; // closed meanwhile: other windows keep what they show
         if (!loading.onlyFreeAreas)
             CloseFormerPatients(container);
-        const auto patient = container.GetOrAddPatient(TDicomIdfrs::CreateForItem(item));
+        const TDicomIdfrs identifiers = TDicomIdfrs::CreateForItem(item);
+        const auto patient = container.GetOrAddPatient(identifiers);
         container.GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, patient);
+        ShowWhereItIs(container.FindInstance(identifiers), FindWindow(loading.windowTag));
         if (loading.onFirstImage)
             loading.onFirstImage(item);
     };
@@ -95,11 +108,12 @@ TLoadAction::ItemEvent MakeFirstItemEvent(IDataContainer2& container, const Stud
 class StudyQueue
 {
 public:
-    StudyQueue(const TStudyTree& tree, IDataLoader& loader)
+    explicit StudyQueue(const TStudyTree& tree)
         : m_tree(tree)
-        , m_loader(loader)
     {
     }
+
+    const std::vector<LoadItem>& GetItems() const { return m_items; }
 
     void Add(std::span<const TStudyTree::Series> list, int windowTag, const TLoadAction::ItemEvent& onFirst)
     {
@@ -118,7 +132,7 @@ public:
         for (std::size_t turn = 0; turn < longest; ++turn)
             for (std::size_t i = 0; i < list.size(); ++i)
                 for (const StoredImage& image : TakeTurn(list[i], turn))
-                    Load(image, actions[i]);
+                    Add(image, actions[i]);
     }
 
 private:
@@ -130,13 +144,13 @@ private:
         return turn < series.size() ? series.subspan(turn, 1) : TStudyTree::Series();
     }
 
-    void Load(const StoredImage& image, const std::shared_ptr<TLoadAction>& action)
+    void Add(const StoredImage& image, const std::shared_ptr<TLoadAction>& action)
     {
         const TImageRecord& record = image.record;
         const bool isFound = image.path && image.path->IsResolved();
-        m_loader.Load({.fileName = isFound ? image.path->GetFullImagePath()
-                : image.path               ? image.path->GetFileName()
-                                           : QString(),
+        m_items.push_back({.fileName = isFound ? image.path->GetFullImagePath()
+                : image.path                   ? image.path->GetFileName()
+                                               : QString(),
             .thumbnailFileName = isFound ? image.path->GetFullSmallPicPath() : QString(),
             .fullPath = image.path,
             .action = action,
@@ -156,7 +170,7 @@ private:
     }
 
     const TStudyTree& m_tree;
-    IDataLoader& m_loader;
+    std::vector<LoadItem> m_items;
     const SeriesSplitting m_splitting = ConfiguredSplitting();
     QHash<QString, QString> m_relations; // by study
 };
@@ -230,15 +244,16 @@ void CloseFormerPatients(
 void LeaveFormerRequests(int windowTag)
 {
     for (const auto& action : GetLoadActions().GetAll())
-        if (FindWindow(action->GetWindowTag()) == FindWindow(windowTag))
+        if (FindWindow(action->GetWindowTag()) == FindWindow(windowTag)) {
             action->SetShowWhenLoaded(false);
+            action->SetOnFirstItem({});
+        }
 }
 
 void LoadStudies(const TStudyTree& tree, const StudyLoading& loading)
 {
     if (tree.IsEmpty())
         return;
-    LeaveFormerRequests(loading.windowTag);
     std::vector<TStudyTree::Series> series = tree.GetSeries();
     const std::size_t first = PutFirst(series, loading);
     IDataContainer2& container = *RequireService<IDataContainer2>("IDataContainer2");
@@ -248,7 +263,8 @@ void LoadStudies(const TStudyTree& tree, const StudyLoading& loading)
 
     const std::span all(series);
     const TLoadAction::ItemEvent onFirst = MakeFirstItemEvent(container, loading);
-    StudyQueue queue(tree, loader);
+    StudyQueue queue(tree);
     queue.Add(all.first(first), loading.windowTag, onFirst);
     queue.Add(all.subspan(first), loading.windowTag, onFirst);
+    loader.LoadFirst(queue.GetItems());
 }

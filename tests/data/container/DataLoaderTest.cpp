@@ -331,7 +331,7 @@ TEST_F(DataLoader, WhatTheUserAskedForComesToTheFront)
         }
     } listener;
     const Subscription subscription = m_container->AddEventSink(&listener);
-    const auto action = TLoadAction::CreateForFiles("a|b");
+    const auto action = TLoadAction::CreateForFiles("a|b|c");
     action->SetShowWhenLoaded(true);
     m_loader.Load({.fileName = MakeFile("P S A 1"), .action = action});
     m_loader.Load({.fileName = MakeFile("Q S B 1"), .action = action});
