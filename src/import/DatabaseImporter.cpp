@@ -200,8 +200,9 @@ void WriteJournal(const IDataItem& item, const QString& storedFile)
 
 }
 
-TDatabaseImporter::TDatabaseImporter(ImportDialog dialog)
+TDatabaseImporter::TDatabaseImporter(ImportDialog dialog, WaitForUser waitForUser)
     : m_dialog(dialog)
+    , m_waitForUser(std::move(waitForUser))
     , m_database(GetApplication()->GetDatabaseFile())
 {
 }
@@ -320,6 +321,8 @@ QString TDatabaseImporter::Store(const IDataItem& item, const Content& content, 
         } else {
             CopyCompanionFiles(item.GetFileName(), stored);
         }
+        if (m_waitForUser)
+            m_waitForUser(item);
         RequireUnchanged(item, content.changed);
     } catch (const std::exception&) {
         // Another try begins anew; it would make a second image of a changed one.

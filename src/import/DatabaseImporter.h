@@ -17,8 +17,11 @@ enum class ImportDialog
 class TDatabaseImporter : public IImageImporter
 {
 public:
+    // Returns when nothing that the user has begun on the image would be missing in the stored one.
+    using WaitForUser = std::function<void(const IDataItem&)>;
+
     // All images go into the database that is on display now.
-    explicit TDatabaseImporter(ImportDialog dialog = ImportDialog::None);
+    explicit TDatabaseImporter(ImportDialog dialog = ImportDialog::None, WaitForUser waitForUser = {});
 
     QString Import(const std::shared_ptr<IDataItem>& item) override;
     // What the user did to an image after the last one was stored, which is the same.
@@ -40,6 +43,7 @@ private:
     QString Store(const IDataItem& item, const Content& content, const QString& file) const;
 
     const ImportDialog m_dialog;
+    const WaitForUser m_waitForUser;
     const QString m_database;
     TUidMapper m_series;
     FilterSettings m_stored; // that the user had changed

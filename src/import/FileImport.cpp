@@ -195,8 +195,11 @@ bool TFileImport::IsIdle() const
 {
     if (!m_worker.IsIdle())
         return false;
-    const auto load = m_lastLoad.load().lock();
-    return !load || !load->IsPending() || load->GetStopped();
+    const std::lock_guard lock(m_mutex);
+    return std::ranges::none_of(m_pictures, [](const auto& pictures) {
+        const auto load = pictures.lock();
+        return load && load->IsPending() && !load->GetStopped();
+    });
 }
 
 void TFileImport::Work(const std::shared_ptr<Run>& run, const std::stop_token& stop)
@@ -224,7 +227,11 @@ void TFileImport::Work(const std::shared_ptr<Run>& run, const std::stop_token& s
         run->End();
     });
     GetLoadActions().Add(action);
-    m_lastLoad = action;
+    if (run->target) {
+        const std::lock_guard lock(m_mutex);
+        std::erase_if(m_pictures, [](const auto& load) { return load.expired(); });
+        m_pictures.push_back(action);
+    }
     std::vector<LoadItem> items;
     for (const Run::File& file : run->files)
         items.push_back(

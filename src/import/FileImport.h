@@ -35,7 +35,7 @@ public:
     // Main thread. Pictures and documents become objects of the patient on display in the window, when the
     // user agrees.
     void Execute(const FileImportRequest& request);
-    // Nothing is being converted, stored or loaded.
+    // Nothing is being converted or stored, and all pictures have come to their patients.
     bool IsIdle() const;
     void Stop() { m_worker.Stop(); }
 
@@ -44,7 +44,8 @@ private:
 
     void Work(const std::shared_ptr<Run>& run, const std::stop_token& stop);
 
-    std::atomic<std::weak_ptr<TLoadAction>> m_lastLoad; // files load in the order in which they were given
+    mutable std::mutex m_mutex;
+    std::vector<std::weak_ptr<TLoadAction>> m_pictures; // that are on their way to a patient
     TWorker<std::shared_ptr<Run>> m_worker{QStringLiteral("FileImport"),
         [this](std::shared_ptr<Run>& run, std::stop_token stop) { Work(run, stop); }};
 };

@@ -3,6 +3,7 @@
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
 #include "data/container/SeriesConnection.h"
+#include "filters/measurements/LabelEditor.h"
 #include "filters/measurements/MeasurementTool.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
@@ -82,6 +83,21 @@ void StoreOne(TDatabaseImporter& importer, const std::shared_ptr<IDataItem>& ite
     });
 }
 
+// Whether the user is still at work on it. Where a window keeps him from ending that, a text ends as it is.
+bool IsInUse(const IDataItem& item)
+{
+    bool isInUse = false;
+    Synchronize([&] {
+        const auto view = FindView(item);
+        if (!view || !IsInHand(*view))
+            return;
+        isInUse = !QApplication::activeModalWidget();
+        if (!isInUse)
+            TLabelEditor::EndAll();
+    });
+    return isInUse;
+}
+
 bool CanBeSaved(const CommandContext& context)
 {
     const auto item = context.view ? context.view->GetDataItem() : nullptr;
@@ -107,9 +123,7 @@ public:
 
     QString Import(const std::shared_ptr<IDataItem>& item) override
     {
-        ++m_owner.m_waiting;
         const std::lock_guard turn(m_owner.m_turn);
-        --m_owner.m_waiting;
         return m_importer.Import(item);
     }
 
@@ -151,28 +165,27 @@ void TImageImport::Save(const std::vector<std::shared_ptr<IDataItem>>& items)
 void TImageImport::Store(const Job& job, const std::stop_token& stop)
 {
     const std::lock_guard turn(m_turn);
-    TDatabaseImporter importer(ImportDialog::HeaderEditor);
-    TDatabaseImporter ofVideos(ImportDialog::DateAndComment);
+    const auto waitForUser = [&](const IDataItem& item) {
+        while (!stop.stop_requested() && IsInUse(item))
+            std::this_thread::sleep_for(kPatience);
+    };
+    TDatabaseImporter importer(ImportDialog::HeaderEditor, waitForUser);
+    TDatabaseImporter ofVideos(ImportDialog::DateAndComment, waitForUser);
     std::vector<FileImportFailure> failures;
     std::deque waiting(job.items.begin(), job.items.end());
     while (!waiting.empty() && !stop.stop_requested()) {
         job.progress->SetPercent(static_cast<int>(100 - 100 * waiting.size() / job.items.size()));
         const auto item = waiting.front();
         waiting.pop_front();
-        bool isOpen = false;
-        bool isInHand = false;
-        Synchronize([&] {
-            isOpen = FindOpen(item) != nullptr;
-            const auto view = FindView(*item);
-            // A question may keep him from ending it.
-            isInHand = view && IsInHand(*view) && m_waiting == 0 && !QApplication::activeModalWidget();
-        });
-        if (isInHand) {
+        if (IsInUse(*item)) {
             waiting.push_back(item);
             std::this_thread::sleep_for(kPatience);
+            continue;
         }
-        if (!isOpen || isInHand)
-            continue; // the user pressed the button twice, or is at work on it
+        bool isOpen = false;
+        Synchronize([&] { isOpen = FindOpen(item) != nullptr; });
+        if (!isOpen)
+            continue; // the user pressed the button twice
         try {
             const bool isVideo = item->GetOptions().testFlag(DataItemOption::VideoFrame);
             StoreOne(isVideo ? ofVideos : importer, item);

@@ -32,7 +32,6 @@ private:
 
     // Two threads that store the same image would double it: each waits for its turn.
     std::mutex m_turn;
-    std::atomic<int> m_waiting = 0; // threads that do so
     TFileImport m_files;
     TWorker<Job> m_saving{
         QStringLiteral("SaveImages"), [this](Job& job, std::stop_token stop) { Store(job, stop); }};

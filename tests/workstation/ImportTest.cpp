@@ -10,6 +10,7 @@
 #include "database/records/Stations.h"
 #include "filters/measurements/MeasurementsFilter.h"
 #include "filters/measurements/SideMarker.h"
+#include "filters/transform/TransformationFilter.h"
 #include "filters/transform/TransformationSetting.h"
 #include "filters/windowlevel/WindowLevelSetting.h"
 #include "foundation/dicom/DicomObject.h"
@@ -37,6 +38,7 @@
 #include <QDir>
 #include <QLineEdit>
 #include <QMimeData>
+#include <QTest>
 #include <QTimer>
 #include <QUrl>
 
@@ -50,6 +52,9 @@ protected:
     Import()
     {
         qputenv("XDG_RUNTIME_DIR", m_folder.path().toUtf8());
+        // The workstation of another test has quit, which would end the dialogs of this one.
+        QTimer::singleShot(0, [] { QCoreApplication::exit(); });
+        QCoreApplication::exec();
         m_steps.Start();
     }
     ~Import() override
@@ -366,6 +371,33 @@ TEST_F(Import, TheUserWorksOnWhileAllImagesAreStored)
     EXPECT_EQ(FindMeasurements(*again)->GetValues().graphics.size(), 1u);
 }
 
+TEST_F(Import, TurnedImagesKeepTheirPlacesWhenTheyAreStored)
+{
+    for (int i = 1; i <= 3; ++i)
+        Open(MakeImage(QStringLiteral("%1.dcm").arg(i), QStringLiteral("7.1.1.%1").arg(i)));
+    ISeriesArea& area = *GetGUIManager()->GetActiveSeriesArea();
+    ASSERT_TRUE(WaitFor([&] { return area.GetPosition() == 2; })) << "the last one is shown";
+    area.ShowView(1);
+    const CommandContext context{
+        .window = *area.GetSeriesGrid()->GetOwner(), .view = area.GetViewPort(0)->GetViewItem()};
+    GetPluginManager()->FindCommand("actRotRight")->run(context);
+    const QImage turned = Show(*context.view);
+    const auto unsaved = [] { return GetDataContainer2().GetUnsavedInstances().size(); };
+    GetPluginManager()->FindCommand("actSaveFocused")->run(context);
+    ASSERT_TRUE(WaitFor([&] { return unsaved() == 2; }));
+    const auto stored = area.GetViewPort(0)->GetViewItem();
+    GetLTransformFilter()->ZoomIn(*stored); // the others stay turned
+    GetLTransformFilter()->ZoomOut(*stored);
+
+    GetPluginManager()->FindCommand("actSaveAll")->run(context);
+    ASSERT_TRUE(WaitFor([&] { return unsaved() == 0; }));
+    EXPECT_EQ(area.GetViews().size(), 3u);
+    EXPECT_EQ(area.GetPosition(), 1);
+    for (const auto& view : area.GetViews())
+        EXPECT_LE(Difference(Show(*view), turned), 5) << "turned once";
+    EXPECT_EQ(area.GetConnection()->GetSeries()->GetStudy()->GetCount(), 1);
+}
+
 TEST_F(Import, WhoClosesImagesWhileTheyAreSavedDoesNotDoubleThem)
 {
     std::vector<std::shared_ptr<IDataItem>> items;
@@ -415,6 +447,40 @@ TEST_F(Import, ATextThatIsBeingWrittenStaysWithItsImage)
     CloseSeries(area.GetConnection()->GetSeries(), nullptr);
     const auto again = MakeView(GetDataContainer2().GetDataLoader().CreateDataItem(stored));
     const auto graphics = FindMeasurements(*again)->GetValues().graphics;
+    ASSERT_EQ(graphics.size(), 1u);
+    EXPECT_EQ(graphics[0].text, "fracture");
+}
+
+TEST_F(Import, ATextThatIsBegunWhileItsImageIsStoredStaysWithIt)
+{
+    const auto item = Open(MakeImage("cr.dcm", "7.1.1.1"));
+    item->SetOptions(DataItemOption::Scanned);
+    ASSERT_TRUE(WaitFor([&] { return FindView(*item) && GetGUIManager()->GetActiveSeriesArea(); }));
+    ISeriesArea& area = *GetGUIManager()->GetActiveSeriesArea();
+    IViewPort& tile = *area.GetViewPort(0);
+    const auto findEditor = [&] { return tile.GetWidget()->findChild<QLineEdit*>(); };
+    QTimer watch; // for the editor of the header
+    watch.callOnTimeout([&] {
+        auto* const header = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+        if (!header)
+            return;
+        watch.stop();
+        const auto tool = GetMeasurementsFilter();
+        tool->Take(FindGraphicKind("TKVULabel"));
+        const MouseInput click{{40, 40}, Qt::LeftButton, Qt::LeftButton, {}};
+        tool->MouseDown(tile, click);
+        tool->MouseUp(tile, click);
+        header->findChildren<QComboBox*>().front()->setEditText("left knee");
+        header->accept();
+    });
+    watch.start(10);
+    GetPluginManager()->FindCommand("actSaveAll")->run({.window = *area.GetSeriesGrid()->GetOwner()});
+    ASSERT_TRUE(WaitFor([] { return GetDataBase()->StudyExists({.studyInstanceUID = "7.1"}); }));
+    ASSERT_TRUE(findEditor());
+    findEditor()->setText("fracture");
+    QTest::keyClick(findEditor(), Qt::Key_Return);
+    ASSERT_TRUE(WaitFor([] { return !GetDataContainer2().HasUnsavedInstances(); }));
+    const auto graphics = FindMeasurements(*tile.GetViewItem())->GetValues().graphics;
     ASSERT_EQ(graphics.size(), 1u);
     EXPECT_EQ(graphics[0].text, "fracture");
 }

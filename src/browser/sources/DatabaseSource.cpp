@@ -19,8 +19,6 @@
 
 #include <QGuiApplication>
 
-#include <set>
-
 namespace {
 
 std::unique_ptr<TDataset> IdentifiersOf(const TQueryItems& keys)
@@ -90,14 +88,15 @@ NodeKeys KeysOf(RowLevel level, const TImageKeys& keys)
     return {};
 }
 
-// The loaded images of the row, also those of series that were parted from a stored one.
+// The loaded images of the row, also those that stand in another series than they are stored in.
 Instances FindLoaded(const IDataContainer2& container, const NodeKeys& row)
 {
     TIDService& ids = GetIDService();
-    return container.SelectInstances([&](const TInstance& image) {
-        NodeKeys keys = image.GetKeys();
-        if (row.series >= 0)
-            keys.series = ids.GetSeriesKey(StripSeriesUIDSuffix(ids.GetSeriesUID(keys.series)));
+    return container.SelectInstances([&](const TInstance& instance) {
+        NodeKeys keys = instance.GetKeys();
+        const auto image = row.series >= 0 ? Supports<IImageItem>(instance.GetDataItem()) : nullptr;
+        if (image)
+            keys.series = ids.GetSeriesKey(image->GetStoredSeriesInstanceUID());
         return IsPartOf(keys, row);
     });
 }
@@ -106,20 +105,6 @@ bool IsDisplayed(const TInstance& image)
 {
     const auto connection = image.GetSeries() ? image.GetSeries()->GetConnection() : nullptr;
     return connection && connection->GetViews().IndexOfKey(image.GetKey()) >= 0;
-}
-
-void RemoveLoaded(IDataContainer2& container, RowLevel level, const Instances& images)
-{
-    if (level == RowLevel::Image) {
-        for (const auto& image : images)
-            container.RemoveInstance(image->GetIdentifiers());
-        return;
-    }
-    std::set<std::shared_ptr<TSeries>> series;
-    for (const auto& image : images)
-        series.insert(image->GetSeries());
-    for (const auto& each : series)
-        container.RemoveSeries(each);
 }
 
 // How many rows went.
@@ -242,6 +227,7 @@ DeleteResult TDicomDBSource::Delete(const MoveRequest& request, int rowsToAskFor
     }
     GetLoadActions().Refuse(row); // what is still being loaded of it
     if (container)
-        RemoveLoaded(*container, level, findLoaded());
+        for (const auto& image : findLoaded())
+            container->RemoveInstance(image->GetIdentifiers());
     return DeleteResult::Deleted;
 }

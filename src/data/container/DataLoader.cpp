@@ -251,6 +251,8 @@ void TDataLoader::LoadQueued(const LoadItem& item)
             CallMainThread([this] { m_filer.ShowWhatWasAskedFor(); });
     } catch (const std::exception& error) {
         const QString text = QString::fromUtf8(error.what());
+        item.action->AddFailure(item.fileName, text); // nobody shall wait for it
+        RemoveWhenDone(item.action);
         CallMainThread([&] {
             ShowMessage(
                 QStringLiteral("Fehler in THeaderLoaderThread.Execute - ") + text, MessageKind::Error);

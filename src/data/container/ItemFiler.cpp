@@ -125,12 +125,16 @@ std::shared_ptr<TInstance> TItemFiler::Replace(
     const std::shared_ptr<IDataItem> item = former.GetDataItem();
     const auto shown = Supports<IImageItem>(item);
     const bool isSame = item->GetSOPInstanceUID() == image->GetSOPInstanceUID();
-    if (isSame && shown && shown->GetStoredSeriesInstanceUID() == image->GetStoredSeriesInstanceUID())
-        image->SetSeriesInstanceUID(item->GetSeriesInstanceUID()); // the user may have split the series
+    // The user may have split the series. Images whose pixels have changed are stored in another one, but
+    // stay among the others until they are closed.
+    if (!isSame || (shown && shown->GetStoredSeriesInstanceUID() == image->GetStoredSeriesInstanceUID()))
+        image->SetSeriesInstanceUID(item->GetSeriesInstanceUID());
     const TDicomIdfrs identifiers = TDicomIdfrs::CreateForItem(*image);
     const auto series = former.GetSeries();
-    if (KeysOf(identifiers) == former.GetKeys()) {
-        const auto instance = std::make_shared<TInstance>(former.GetKeys(), image);
+    NodeKeys place = KeysOf(identifiers);
+    place.instance = former.GetKey();
+    if (place == former.GetKeys()) {
+        const auto instance = std::make_shared<TInstance>(KeysOf(identifiers), image);
         series->Replace(former, instance);
         m_owner.RemoveDataItem(item);
         return instance;

@@ -51,7 +51,8 @@ public:
     // The views keep their state in their companion files and go; pixels are given up when memory is short.
     // False when the area shows something else.
     bool Disconnect(ISeriesArea* area);
-    // The new instance stands and is shown where the former one was, as the user has left that.
+    // The new instance stands and is shown where the former one was, as the user has left that. Another image
+    // than the former one shows itself as it was stored.
     void Replace(const TInstance& former, const std::shared_ptr<TInstance>& instance);
     // Brings an image back that was taken off the area.
     void ShowInstance(const TInstance& instance);

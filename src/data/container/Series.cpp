@@ -113,18 +113,21 @@ void TSeries::Replace(const TInstance& former, const std::shared_ptr<TInstance>&
     const auto view = m_connection ? m_connection->GetViews().Find(former.GetKey()) : nullptr;
     if (view)
         view->SaveState();
-    instance->GetDataItem()->LastViewSettings() = former.GetDataItem()->LastViewSettings();
+    if (instance->GetKey() == former.GetKey())
+        instance->GetDataItem()->LastViewSettings() = former.GetDataItem()->LastViewSettings();
 
     instance->SetParent(shared_from_this());
     const auto taken = Take(index);
     Put(index, instance->GetKey(), instance);
+    WithRoot([&](TPatientsList& root) {
+        root.Unregister(*taken);
+        root.Register(*instance);
+    });
     if (view) {
         m_connection->ReplaceView(*view, *instance);
         EndView(*view);
     }
     WithRoot([&](TPatientsList& root) {
-        root.Unregister(*taken);
-        root.Register(*instance);
         root.Tell(&IDataContainerEvents::InstanceRemoved, taken, index);
         root.Tell(&IDataContainerEvents::InstanceAdded, instance, index);
     });

@@ -1,6 +1,7 @@
 #include "data/container/SeriesConnection.h"
 
 #include "data/items/DicomKinds.h"
+#include "foundation/identity/IDService.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/PluginServices.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
@@ -17,6 +18,15 @@ std::shared_ptr<IViewFactory> FindViewFactory(const IDataItem& item)
     const auto accepting =
         std::ranges::find_if(factories, [&](const auto& factory) { return factory->Accepts(item) > 0; });
     return accepting == factories.end() ? nullptr : *accepting;
+}
+
+// Turned images are stored in a series of their own, and stay among the others until they are closed. Their
+// pixels lie otherwise.
+bool WasStoredTurned(const IDataItem& item)
+{
+    const auto* const image = dynamic_cast<const IImageItem*>(&item);
+    const QString stored = image ? StripSeriesUIDSuffix(image->GetStoredSeriesInstanceUID()) : QString();
+    return !stored.isEmpty() && StripSeriesUIDSuffix(image->GetSeriesInstanceUID()) != stored;
 }
 
 // A colour picture among grey ones has no window.
@@ -93,9 +103,17 @@ void TSeries2SAConnection::ReplaceView(const IViewItem& former, const TInstance&
 
 void TSeries2SAConnection::ShareSetting(const std::shared_ptr<IFilterSetting>& setting)
 {
-    m_shared[setting->GetFilter().GetFilterID()] = setting;
-    for (const auto& view : m_views.GetReadAccess())
-        GiveSetting(*view, setting);
+    const auto filter = setting->GetFilter().GetFilterID();
+    const auto views = m_views.GetReadAccess();
+    const auto source = std::ranges::find_if(
+        views, [&](const auto& view) { return view->FindFilterSetting(filter) == setting; });
+    const bool isForAll = filter != filterid::Transformation || source == views.end();
+    const bool isTurned = !isForAll && WasStoredTurned(*(*source)->GetDataItem());
+    if (!isTurned)
+        m_shared[filter] = setting;
+    for (const auto& view : views)
+        if (isForAll || WasStoredTurned(*view->GetDataItem()) == isTurned)
+            GiveSetting(*view, setting);
 }
 
 // An instance that can't be shown stays in the tree without a view.
@@ -106,10 +124,13 @@ std::shared_ptr<IViewItem> TSeries2SAConnection::MakeView(const TInstance& insta
         if (!view)
             throw Exception(QStringLiteral("Cannot create View from Dataitem."));
         view->SetOwner(m_area);
-        PlaceAsOthers(*view);
+        const bool isLikeOthers = !WasStoredTurned(*instance.GetDataItem());
+        if (isLikeOthers)
+            PlaceAsOthers(*view);
         view->LoadState(); // of an image that was left otherwise
-        for (const auto& [filter, setting] : m_shared)
-            GiveSetting(*view, setting);
+        if (isLikeOthers)
+            for (const auto& [filter, setting] : m_shared)
+                GiveSetting(*view, setting);
         return view;
     } catch (const std::exception& error) {
         LogWarning(QStringLiteral("TSeries2SAConnection"), QString::fromUtf8(error.what()));

@@ -29,10 +29,8 @@ void TViewsList::ReplaceView(const IViewItem& former, int instanceKey, const Vie
     const int index = IndexOf(&former);
     const ViewPtr taken = Take(index);
     Put(index, instanceKey, view);
-    if (!TellsNow())
-        return;
-    m_area->ViewRemoved(index);
-    m_area->ViewAdded(index);
+    if (TellsNow())
+        m_area->Rebuild(); // all others keep their places
 }
 
 void TViewsList::DeleteView(int index)

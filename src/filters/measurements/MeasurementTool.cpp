@@ -175,7 +175,8 @@ bool IsInHand(const IViewItem& view)
         return false;
     const auto draft = setting->GetValues().draft;
     const QWidget* const tile = viewPort->GetWidget();
-    return (draft && IsShown(*draft, view)) || tile->findChild<TLabelEditor*>()
+    const auto* const text = tile->findChild<TLabelEditor*>();
+    return (draft && IsShown(*draft, view)) || (text && !text->isHidden())
         || (QApplication::mouseButtons() != Qt::NoButton && tile->underMouse());
 }
 

@@ -146,15 +146,13 @@ void TSeriesArea::ViewAdded(int index)
 {
     if (m_pictures)
         return;
-    // An image that comes late doesn't push away the one that the user has paged to or works on, but for
-    // one that takes its place.
-    const auto shown = m_viewPorts.front()->GetViewItem();
-    const int shownIndex = IndexOf(shown.get());
-    const bool isReplaced = index == m_position && shownIndex < 0;
+    // An image that comes late doesn't push away the one that the user has paged to or works on.
     if (m_layout.GetColumns() == 1) {
+        const auto shown = m_viewPorts.front()->GetViewItem();
+        const int shownIndex = IndexOf(shown.get());
         if (m_position == 0 && shownIndex > 0 && IsInHand(*shown))
             m_position = shownIndex;
-        else if (m_position > 0 && index <= m_position && !isReplaced)
+        else if (m_position > 0 && index <= m_position)
             ++m_position;
     }
     UpdateScrollBar();
