@@ -4,21 +4,38 @@
 #include "interfaces/DataItem.h"
 
 #include <algorithm>
+#include <compare>
 
-// 0 without an image.
-template <class Entry> int InstanceNumberOf(const Entry& entry)
+// By Instance Number (0020,0013). Slices that have none, or the same, follow each other as they lie in the
+// patient.
+struct ImageRank
 {
-    const auto image = Supports<IImageItem>(entry.GetDataItem());
-    return image ? image->GetInstanceNumber() : 0;
+    int instanceNumber = 0;
+    double slicePosition = 0;
+
+    friend auto operator<=>(const ImageRank&, const ImageRank&) = default;
+};
+
+inline ImageRank RankOf(const IImageItem& image)
+{
+    const std::optional<ImagePlane> plane = image.GetImagePlane(0);
+    return {image.GetInstanceNumber(), plane ? plane->SlicePosition() : 0};
 }
 
-// By Instance Number (0020,0013), equal numbers as they were. Entries without an image keep their places.
+// Zeros without an image.
+template <class Entry> ImageRank RankOfEntry(const Entry& entry)
+{
+    const auto image = Supports<IImageItem>(entry.GetDataItem());
+    return image ? RankOf(*image) : ImageRank();
+}
+
+// Images of equal rank stay as they were, and entries without an image keep their places.
 template <class Entry>
 void SortByInstanceNumber(std::vector<std::shared_ptr<Entry>>& entries, bool descending)
 {
     struct Image
     {
-        int number;
+        ImageRank rank;
         std::shared_ptr<Entry> entry;
     };
     std::vector<std::size_t> places;
@@ -26,11 +43,11 @@ void SortByInstanceNumber(std::vector<std::shared_ptr<Entry>>& entries, bool des
     for (std::size_t i = 0; i < entries.size(); ++i)
         if (const auto image = Supports<IImageItem>(entries[i]->GetDataItem())) {
             places.push_back(i);
-            images.push_back({image->GetInstanceNumber(), entries[i]});
+            images.push_back({RankOf(*image), entries[i]});
         }
 
     std::ranges::stable_sort(images, [descending](const Image& a, const Image& b) {
-        return descending ? a.number > b.number : a.number < b.number;
+        return descending ? a.rank > b.rank : a.rank < b.rank;
     });
     for (std::size_t i = 0; i < places.size(); ++i)
         entries[places[i]] = std::move(images[i].entry);

@@ -18,9 +18,11 @@ int TViewsList::PlaceOf(const IViewItem& view) const
     const Items views = GetReadAccess();
     if (m_sortType == ViewSortType::Loaded)
         return views.Count();
-    const auto isBefore = [this](int a, int b) { return m_descending ? a > b : a < b; };
-    const auto next = std::ranges::upper_bound(views, InstanceNumberOf(view), isBefore,
-        [](const ViewPtr& other) { return InstanceNumberOf(*other); });
+    const auto isBefore = [this](const ImageRank& a, const ImageRank& b) {
+        return m_descending ? a > b : a < b;
+    };
+    const auto next = std::ranges::upper_bound(
+        views, RankOfEntry(view), isBefore, [](const ViewPtr& other) { return RankOfEntry(*other); });
     return static_cast<int>(next - views.begin());
 }
 

@@ -128,6 +128,44 @@ TEST_F(SeriesConnection, ViewsAreSortedByImageNumber)
     EXPECT_EQ(m_area.events, QStringList({"changed"}));
 }
 
+TEST_F(SeriesConnection, SlicesWithoutNumbersFollowEachOtherAsTheyLieInThePatient)
+{
+    class Slice : public NumberedImage
+    {
+    public:
+        explicit Slice(double z)
+            : m_z(z)
+        {
+        }
+        FrameFacts GetFrameFacts(int) const override
+        {
+            return {.plane = ImagePlane{{0, 0, m_z}, {1, 0, 0}, {0, 1, 0}}};
+        }
+
+    private:
+        double m_z;
+    };
+    const auto series = SeriesOf({});
+    const auto add = [&](double z) {
+        series->Add(std::make_shared<TInstance>(
+            NodeKeys{.instance = static_cast<int>(z)}, std::make_shared<Slice>(z)));
+    };
+    const auto positions = [](const TViewsList& views) {
+        std::vector<double> places;
+        for (const auto& view : views.GetReadAccess())
+            places.push_back(view->GetImageItem()->GetImagePlane(0)->position.z);
+        return places;
+    };
+    add(30);
+    add(10);
+    TViewsList& views = series->Connect(&m_area)->GetViews();
+    add(20);
+    EXPECT_EQ(positions(views), std::vector<double>({10, 20, 30}));
+    views.SetDescending(true);
+    views.Sort();
+    EXPECT_EQ(positions(views), std::vector<double>({30, 20, 10}));
+}
+
 TEST_F(SeriesConnection, SplitInstancesKeepTheirOrderAndTheStudyInTheTree)
 {
     struct Case
