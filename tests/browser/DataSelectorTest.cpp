@@ -130,6 +130,11 @@ TEST_F(DataSelector, KeepsWhatWasChosenWhenItIsRefreshed)
     Press(Tree(), Qt::Key_Down);
     refresh();
     EXPECT_EQ(Selected(), QStringList("1.1.0")) << "not the whole study";
+
+    m_browser->SelectStudy();
+    EXPECT_TRUE(m_browser->Refresh()) << "studies may have come since the series was opened";
+    Wait();
+    EXPECT_EQ(Selected(), QStringList("P002"));
 }
 
 TEST_F(DataSelector, DeletesNothingThatIsNotSeen)

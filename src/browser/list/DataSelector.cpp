@@ -245,6 +245,11 @@ bool TDataSelector::Refresh()
     return true;
 }
 
+void TDataSelector::SelectStudy()
+{
+    Select(GetFocusedTopIndex());
+}
+
 void TDataSelector::Clear()
 {
     m_rows->Clear();
@@ -275,11 +280,17 @@ const TQuerySet* TDataSelector::GetFocusedRow() const
     return current.isValid() ? m_rows->GetRow(current) : nullptr;
 }
 
-TQuerySet* TDataSelector::GetFocusedTopRow() const
+QModelIndex TDataSelector::GetFocusedTopIndex() const
 {
     QModelIndex top = m_tree->currentIndex();
     while (top.parent().isValid())
         top = top.parent();
+    return top;
+}
+
+TQuerySet* TDataSelector::GetFocusedTopRow() const
+{
+    const QModelIndex top = GetFocusedTopIndex();
     return top.isValid() ? m_rows->GetRow(top) : nullptr;
 }
 

@@ -42,6 +42,9 @@ public:
     // the user has chosen: with several rows or parts of a study selected the list stays as it is, and nobody
     // is selected in place of a row that has gone.
     bool Refresh(); // false when it stays
+    // What the user had chosen has been opened: of several rows, or parts of a study, the study that he chose
+    // last stays selected.
+    void SelectStudy();
     void Clear();
     // What Escape does in the list. False when neither a search nor a retrieve ran.
     bool Cancel() { return m_rows->Cancel(); }
@@ -101,6 +104,7 @@ private:
     void RowFolded(const QModelIndex& row);
     void RestoreSelection();
     void Select(const QModelIndex& row);
+    QModelIndex GetFocusedTopIndex() const;
 
     const BrowserID m_id;
     const BrowserLayout m_designed;

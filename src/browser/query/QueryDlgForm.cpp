@@ -580,8 +580,10 @@ void TQueryDlgForm::RetrieveEnded(PageIndex index, bool isComplete)
     if (page.list->GetRows().IsRetrieving())
         return; // the list tells what goes wrong with the others
     const bool isDone = !std::exchange(page.lacksImages, false);
-    if (isDone && PatientListConfig().CloseAfterLoad && !HasUserTurnedFrom(index))
+    if (isDone && PatientListConfig().CloseAfterLoad && !HasUserTurnedFrom(index)) {
+        page.list->SelectStudy(); // or the list would stay as it is when the user comes back to it
         QMetaObject::invokeMethod(this, &QWidget::close, Qt::QueuedConnection);
+    }
 }
 
 // While a node was sending, he has begun another search or is being asked something. What he types next would
