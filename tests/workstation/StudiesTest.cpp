@@ -384,6 +384,24 @@ TEST_F(Studies, WhatIsDrawnOnImagesOfADiscIsAskedAbout)
     EXPECT_EQ(stored, 2) << "the whole series";
 }
 
+// The patient list would show the study, with a part of its images.
+TEST_F(Studies, ASeriesOfADiscIsAskedAboutWhenOneOfItsImagesIsStored)
+{
+    for (int i = 1; i <= 3; ++i)
+        m_container->GetDataLoader().LoadNow(
+            {.fileName = MakeImage(1, i), .options = DataItemOption::FromMedium});
+    ASSERT_TRUE(WaitFor([] { return Shown(0) != nullptr; }));
+    GetPluginManager()
+        ->FindCommand("actSaveFocused")
+        ->run({.window = *GetViewerWindows()->GetWindow(0), .view = Shown(0)});
+    EXPECT_TRUE(AsksBeforeClosing());
+    AnswerNextQuestion(true);
+    GetViewerWindows()->GetWindow(0)->Close();
+    int stored = 0;
+    GetDataBase()->ForEachImage({.studyInstanceUID = "1"}, [&](auto...) { ++stored; });
+    EXPECT_EQ(stored, 3);
+}
+
 TEST_F(Studies, AStoredImageOpenedByItsFileKeepsMeasurements)
 {
     const QString stored = Store(MakeImage(1, 1)).storagePath;

@@ -180,7 +180,10 @@ void TListCommands::SetState(int state)
 
 void TListCommands::ShowStudiesOfPatient()
 {
-    Q_EMIT PatientWanted({}, GetSelected().patientID);
+    const TImageKeys keys = GetSelected();
+    // Without an ID only the name tells the patient from all others.
+    const bool hasID = !keys.patientID.isEmpty();
+    Q_EMIT PatientWanted(hasID ? QString() : PersonNameParts::Of(keys.patientName).family, keys.patientID);
 }
 
 bool TListCommands::MayEnterPatient()

@@ -20,7 +20,7 @@ bool IsOpenedFile(const TInstance& image)
 }
 
 // Files that were merely opened are still there when they go. What the user has drawn on them isn't: then he
-// is asked about the whole series.
+// is asked about the whole series, as he is when he has stored a part of it.
 bool MayCloseLoaded(QWidget* parent)
 {
     const auto container = FindService<IDataContainer2>();
@@ -29,12 +29,12 @@ bool MayCloseLoaded(QWidget* parent)
     if (!WaitForImport(parent))
         return false;
     auto images = container->SelectInstances([](const TInstance&) { return true; });
-    std::set<std::shared_ptr<TSeries>> changed;
+    std::set<std::shared_ptr<TSeries>> kept;
     for (const auto& image : images)
-        if (IsOpenedFile(*image) && HasOwnChanges(*image))
-            changed.insert(image->GetSeries());
+        if (image->GetDataItem()->GetLoaded() || (IsOpenedFile(*image) && HasOwnChanges(*image)))
+            kept.insert(image->GetSeries());
     std::erase_if(images,
-        [&](const auto& image) { return IsOpenedFile(*image) && !changed.contains(image->GetSeries()); });
+        [&](const auto& image) { return IsOpenedFile(*image) && !kept.contains(image->GetSeries()); });
     return MayGo(images, parent);
 }
 

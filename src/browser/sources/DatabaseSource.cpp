@@ -6,11 +6,13 @@
 #include "data/container/PatientTree.h"
 #include "data/container/StudyLoader.h"
 #include "data/container/ViewsList.h"
+#include "database/correct/Corrections.h"
 #include "foundation/dicom/Dataset.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
+#include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/services/ServiceAccessors.h"
@@ -57,7 +59,22 @@ void MarkAsSeen(const TImageKeys& keys)
     }
 }
 
-// "O'Brien, Patrick (P1002) and 2 more"
+// A patient may have several: "Knee, 5 Jan 2026". Nothing for rows of whole patients.
+QString WhichStudy(const TImageKeys& keys)
+{
+    if (keys.studyInstanceUID.isEmpty())
+        return {};
+    try {
+        const TDBStudy study = FindStudy(keys);
+        QStringList text{study.studyDescription, DateToDisplayText(study.studyDate)};
+        text.removeAll(QString());
+        return text.join(QStringLiteral(", "));
+    } catch (const EAbort&) {
+        return {};
+    }
+}
+
+// "O'Brien, Patrick (P1002) and 2 more"; a single row also names its study, in a line of its own.
 QString WhoseImages(const TImageKeys& first, int rowCount)
 {
     const QString name = PersonNameToDisplayText(first.patientName);
@@ -67,7 +84,8 @@ QString WhoseImages(const TImageKeys& first, int rowCount)
     if (rowCount > 1)
         text << Translated(QStringLiteral("#51510"))
                     .replace(QLatin1String("%d"), QString::number(rowCount - 1));
-    return text.join(u' ');
+    const QString study = rowCount > 1 ? QString() : WhichStudy(first);
+    return text.join(u' ') + (study.isEmpty() ? study : u'\n' + study);
 }
 
 using Instances = std::vector<std::shared_ptr<TInstance>>;
@@ -191,8 +209,9 @@ void TDicomDBSource::Move(
     } catch (const EMediaRequestAbortException& error) {
         throw EMoveCancelled(error.Message());
     }
-    if (counts.completed == 0)
-        throw EInOutError(Translated(QStringLiteral("#51044")));
+    if (counts.completed == 0) // of a study that was only entered, none is missing
+        throw EInOutError(
+            Translated(counts.failed == 0 ? QStringLiteral("#51564") : QStringLiteral("#51044")));
 
     if (!keys.studyInstanceUID.isEmpty())
         MarkAsSeen(keys);

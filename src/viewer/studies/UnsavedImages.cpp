@@ -31,19 +31,19 @@ namespace {
 using Images = std::vector<std::shared_ptr<TInstance>>;
 
 // Images of a disc are still there when they go. What the user has drawn on them isn't: then their whole
-// series is to be kept.
+// series is to be kept. So is the rest of a series of which he has stored an image.
 Images FindUnsaved(const Images& going)
 {
-    std::set<std::shared_ptr<TSeries>> changed;
+    std::set<std::shared_ptr<TSeries>> kept;
     for (const auto& image : going)
         if (const IDataItem& item = *image->GetDataItem();
-            !item.GetLoaded() && !IsUnsaved(item) && HasOwnChanges(*image))
-            changed.insert(image->GetSeries());
+            item.GetLoaded() || (!IsUnsaved(item) && HasOwnChanges(*image)))
+            kept.insert(image->GetSeries());
     Images unsaved;
     std::ranges::copy_if(going, std::back_inserter(unsaved), [&](const auto& image) {
         const IDataItem& item = *image->GetDataItem();
         const auto series = image->GetSeries(); // null when its stored copy has replaced it
-        return series && (IsUnsaved(item) || (!item.GetLoaded() && changed.contains(series)));
+        return series && (IsUnsaved(item) || (!item.GetLoaded() && kept.contains(series)));
     });
     return unsaved;
 }
