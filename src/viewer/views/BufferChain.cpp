@@ -123,9 +123,12 @@ RenderResult TBufferChain::RunStages(
             return CopyTo(target->bitmap, *stage.source) ? RenderResult::Done : RenderResult::Failed;
 
         bool filled = false;
-        if (!RunStage(image, settings, stage, target, filled))
-            return stage.category == filtercategory::RawFetch ? RenderResult::PixelsMissing
-                                                              : RenderResult::Failed;
+        if (!RunStage(image, settings, stage, target, filled)) {
+            // The user may have turned to a frame that is still being decoded.
+            const bool lacksPixels =
+                stage.category == filtercategory::RawFetch || !image.GetImageBuffer(m_view.GetFrameIndex());
+            return lacksPixels ? RenderResult::PixelsMissing : RenderResult::Failed;
+        }
         if (filled)
             return RenderResult::Done;
         pending.StageDone();
