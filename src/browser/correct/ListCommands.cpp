@@ -1,6 +1,7 @@
 #include "browser/correct/ListCommands.h"
 
 #include "browser/correct/MergeForm.h"
+#include "browser/correct/OpenImages.h"
 #include "browser/correct/OutsidePrograms.h"
 #include "browser/correct/PatientForm.h"
 #include "browser/correct/PersonNameParts.h"
@@ -37,18 +38,6 @@ bool HasLoadedImages()
 {
     const auto container = FindService<IDataContainer2>();
     return container && !container->SelectInstances([](const TInstance&) { return true; }).empty();
-}
-
-bool IsLoaded(const TImageKeys& study)
-{
-    const auto container = FindService<IDataContainer2>();
-    const auto node = container ? container->FindStudy(TDicomIdfrs::CreateForStudy(
-                          study.patientID, study.patientName, study.studyInstanceUID))
-                                : nullptr;
-    bool hasImages = false;
-    if (node)
-        node->ForEachInstance([&](const auto&) { hasImages = true; });
-    return hasImages;
 }
 
 // Those of earlier selections, for which no image has come.
@@ -326,7 +315,7 @@ void TListCommands::SelectionRests()
     if (!keys.studyInstanceUID.isEmpty()) {
         if (!m_isFollowed)
             return;
-        if (!HasLoadedImages() || IsLoaded(keys))
+        if (!HasLoadedImages() || HasOpenImages(keys))
             AddToViewer(keys);
     }
     if (GUIConfig().TeskIntegration)

@@ -22,6 +22,18 @@ bool IsOpenedFile(const TInstance& image)
 
 }
 
+bool HasOpenImages(const TImageKeys& study)
+{
+    const auto container = FindService<IDataContainer2>();
+    const auto node = container ? container->FindStudy(TDicomIdfrs::CreateForStudy(
+                          study.patientID, study.patientName, study.studyInstanceUID))
+                                : nullptr;
+    bool hasImages = false;
+    if (node)
+        node->ForEachInstance([&](const auto&) { hasImages = true; });
+    return hasImages;
+}
+
 // Their names don't tell: the rows may have been corrected before without the files.
 TOpenImages::TOpenImages(const TSqlFilter& stored)
     : m_stored(stored)

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "database/connection/SqlFilter.h"
+#include "interfaces/DataBase.h"
 
 #include <QHash>
 #include <QPointer>
@@ -15,6 +16,9 @@
 class IViewerWindow;
 class TInstance;
 class TSeries;
+
+// Whether images of the study are loaded.
+bool HasOpenImages(const TImageKeys& study);
 
 class TOpenImages
 {

@@ -1,5 +1,6 @@
 #include "browser/correct/Reports.h"
 
+#include "browser/correct/OpenImages.h"
 #include "data/container/DataContainer.h"
 #include "data/container/PatientTree.h"
 #include "database/connection/FixedConnectionPool.h"
@@ -48,15 +49,8 @@ bool IsOfficeRunning()
 // Where its study is on display, the report stands beside the images at once.
 void AddToOpenStudy(const TUIDSet& report)
 {
-    const auto container = FindService<IDataContainer2>();
-    const auto study = container ? container->FindStudy(TDicomIdfrs::CreateForStudy(
-                           report.patientID, report.patientName, report.studyInstanceUID))
-                                 : nullptr;
-    bool isOpen = false;
-    if (study)
-        study->ForEachInstance([&](const auto&) { isOpen = true; });
-    if (isOpen)
-        container->GetDataLoader().Load({.fileName = report.storagePath,
+    if (HasOpenImages(report))
+        GetDataContainer2().GetDataLoader().Load({.fileName = report.storagePath,
             .thumbnailFileName = report.smallPicPath,
             .options = DataItemOption::NoHangingProtocol,
             .loaded = true});
