@@ -55,6 +55,22 @@ ISeriesGrid& Grid()
     return GetViewerWindows()->GetWindow(0)->GetSeriesGrid();
 }
 
+// The image in the file, as the image database would name it.
+TStudyTree StudyOf(const QString& file)
+{
+    TDicomObject image;
+    image.LoadFromFile(file);
+    TImageRecord record;
+    record.patientName = image.Data().GetString(tag::PatientName);
+    record.patientID = image.Data().GetString(tag::PatientID);
+    record.studyInstanceUID = image.Data().GetString(tag::StudyInstanceUID);
+    record.seriesInstanceUID = image.Data().GetString(tag::SeriesInstanceUID);
+    record.sopInstanceUID = image.Data().GetString(tag::SOPInstanceUID);
+    TStudyTree tree;
+    tree.Add(record, std::make_shared<TFullPath>(file));
+    return tree;
+}
+
 }
 
 TEST(Workstation, ShowsFilesStoresOthersAndEndsCleanly)
@@ -291,25 +307,13 @@ TEST(Workstation, WorksInTheWindowThatTheUserTurnsTo)
 
     second.BringToFront();
     EXPECT_TRUE(WaitFor([&] { return GetGUIManager()->GetActive()->window == &second; }));
-    TStudyTree tree;
-    tree.Add({.patientName = "CompressedSamples^MR1",
-                 .patientID = "4MR1",
-                 .studyInstanceUID = "1.3.6.1.4.1.5962.1.2.4.20040826185059.5457",
-                 .seriesInstanceUID = "1.2.3.2",
-                 .sopInstanceUID = "1.2.3.2.0"},
-        std::make_shared<TFullPath>(MakeSeries(folder, 2, 1)[0]));
-    LoadStudies(tree, {.onlyFreeAreas = true, .windowTag = first.GetWindowTag()});
+    LoadStudies(
+        StudyOf(MakeSeries(folder, 2, 1)[0]), {.onlyFreeAreas = true, .windowTag = first.GetWindowTag()});
     EXPECT_TRUE(WaitFor([&] { return !first.GetSeriesGrid().GetSeriesArea(1)->IsEmpty(); }));
     EXPECT_EQ(GetGUIManager()->GetActive()->window, &second) << "the user went on while it was loaded";
 
-    TStudyTree late;
-    late.Add({.patientName = "CompressedSamples^CT1",
-                 .patientID = "1CT1",
-                 .studyInstanceUID = "1.3.6.1.4.1.5962.1.2.1.20040119072730.12322",
-                 .seriesInstanceUID = "1.3.6.1.4.1.5962.1.3.1.1.20040119072730.12322",
-                 .sopInstanceUID = "1.3.6.1.4.1.5962.1.1.1.1.1.20040119072730.12322"},
-        std::make_shared<TFullPath>(PydicomFile("CT_small.dcm")));
-    LoadStudies(late, {.onlyFreeAreas = true, .windowTag = second.GetWindowTag()});
+    LoadStudies(
+        StudyOf(PydicomFile("CT_small.dcm")), {.onlyFreeAreas = true, .windowTag = second.GetWindowTag()});
     second.Close();
     EXPECT_TRUE(WaitFor([] { return GetLoadActions().GetAll().empty(); }));
     EXPECT_EQ(viewCount(first), 2) << "keeps its patient when images come for a window that has gone";
