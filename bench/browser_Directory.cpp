@@ -19,8 +19,8 @@ void AddRecord(
     TSequence& records, const char* type, std::initializer_list<std::pair<DicomTag, QString>> values)
 {
     TDataset& record = records.Add();
-    record.SetInt(kNextRecord, 0);
-    record.SetInt(kFirstLowerRecord, 0);
+    record.SetInt(tag::OffsetOfTheNextDirectoryRecord, 0);
+    record.SetInt(tag::OffsetOfReferencedLowerLevelDirectoryEntity, 0);
     record.SetString(0x00041430, QString::fromLatin1(type));
     for (const auto& [tag, value] : values)
         record.SetString(tag, value);
@@ -30,7 +30,7 @@ void AddRecord(
 void WriteDirectory(const QString& file)
 {
     TDicomObject directory;
-    TSequence& records = directory.Data().MakeSequence(kDirectoryRecords);
+    TSequence& records = directory.Data().MakeSequence(tag::DirectoryRecordSequence);
     AddRecord(records, "PATIENT", {{tag::PatientName, "Doe^John"}, {tag::PatientID, "1"}});
     AddRecord(records, "STUDY", {{tag::StudyInstanceUID, "1.2"}, {tag::StudyDate, "20240131"}});
     AddRecord(records, "SERIES", {{tag::SeriesInstanceUID, "1.2.3"}, {tag::Modality, "CT"}});

@@ -12,9 +12,6 @@
 
 namespace {
 
-constexpr DicomTag kModalities = 0x00080061;
-constexpr DicomTag kStudyFiles = 0x79270001;
-
 void Find(
     benchmark::State& state, const char* level, const std::vector<std::pair<DicomTag, QString>>& conditions)
 {
@@ -24,7 +21,7 @@ void Find(
         {tag::PatientName, tag::PatientID, tag::PatientBirthDate, tag::PatientSex, tag::StudyDate,
             tag::StudyTime, tag::StudyDescription, tag::AccessionNumber, tag::StudyInstanceUID})
         request.SetString(tag, {});
-    request.Put(TElement::CreateFromString(kStudyFiles, {}, VR::LO));
+    request.Put(TElement::CreateFromString(tag::StudyFiles, {}, VR::LO));
     request.MakeSequence(0x00880200);
     for (const auto& [tag, value] : conditions)
         request.SetString(tag, value);
@@ -48,7 +45,7 @@ FIND(StudiesByShortPrefix, "STUDY", {{tag::PatientName, "Q%"}});
 FIND(StudiesByFirstName, "STUDY", {{tag::PatientName, "%^4711%"}});
 FIND(StudiesByPatientID, "STUDY", {{tag::PatientID, "4711"}});
 FIND(StudiesOfADay, "STUDY", {{tag::StudyDate, "20200101"}});
-FIND(StudiesOfAModality, "STUDY", {{kModalities, "MR"}});
+FIND(StudiesOfAModality, "STUDY", {{tag::ModalitiesInStudy, "MR"}});
 FIND(NewestStudies, "STUDY", {});
 FIND(PatientsByNamePrefix, "PATIENT", {{tag::PatientName, "QXs%"}});
 

@@ -17,19 +17,6 @@
 
 namespace {
 
-constexpr DicomTag kFileSetID = 0x00041130;
-constexpr DicomTag kDescriptorFile = 0x00041141;
-constexpr DicomTag kDescriptorCharacterSet = 0x00041142;
-constexpr DicomTag kLastRootRecord = 0x00041202;
-constexpr DicomTag kConsistencyFlag = 0x00041212;
-constexpr DicomTag kReferencedFile = 0x00041500;
-constexpr DicomTag kReferencedSOPClass = 0x00041510;
-constexpr DicomTag kReferencedSOPInstance = 0x00041511;
-constexpr DicomTag kReferencedTransferSyntax = 0x00041512;
-constexpr DicomTag kAcquisitionNumber = 0x00200012;
-constexpr DicomTag kAcquisitionTime = 0x00080032;
-constexpr DicomTag kReferringPhysician = 0x00080090;
-
 constexpr int kFilesAtOnce = 256;
 
 // A record with those below it.
@@ -67,7 +54,7 @@ Node::Place PlaceOf(const TDataset& object, RecordLevel level)
         return {object.GetString(tag::StudyDate), 0, 0, object.GetString(tag::StudyTime), {}};
     case RecordLevel::Series:
         return {object.GetString(tag::SeriesDate), object.GetInt(tag::SeriesNumber),
-            object.GetInt(kAcquisitionNumber), object.GetString(kAcquisitionTime),
+            object.GetInt(tag::AcquisitionNumber), object.GetString(tag::AcquisitionTime),
             object.GetString(tag::SeriesTime)};
     default:
         return {{}, object.GetInt(tag::InstanceNumber), 0, {}, {}};
@@ -94,10 +81,10 @@ public:
             nodes = &node->children;
         }
         TDataset& record = *nodes->emplace_back(MakeNode(data, RecordLevel::File)).record;
-        record.SetString(kReferencedFile, fileID);
-        record.SetString(kReferencedSOPClass, data.GetString(tag::SOPClassUID));
-        record.SetString(kReferencedSOPInstance, data.GetString(tag::SOPInstanceUID));
-        record.SetString(kReferencedTransferSyntax, object.GetTransferSyntax());
+        record.SetString(tag::ReferencedFileID, fileID);
+        record.SetString(tag::ReferencedSOPClassUIDInFile, data.GetString(tag::SOPClassUID));
+        record.SetString(tag::ReferencedSOPInstanceUIDInFile, data.GetString(tag::SOPInstanceUID));
+        record.SetString(tag::ReferencedTransferSyntaxUIDInFile, object.GetTransferSyntax());
     }
 
     bool IsEmpty() const { return m_patients.empty(); }
@@ -116,7 +103,7 @@ public:
     {
         std::vector<Links> links;
         TDataset& data = object.Data();
-        AppendRecords(data.MakeSequence(kDirectoryRecords), std::exchange(m_patients, {}), links);
+        AppendRecords(data.MakeSequence(tag::DirectoryRecordSequence), std::exchange(m_patients, {}), links);
 
         // Records name each other by their places in the file: these are known when it is written.
         QBuffer draft;
@@ -125,19 +112,20 @@ public:
         draft.seek(0);
         TDicomObject written;
         written.LoadFromStream(draft);
-        const TSequence& records = *written.Data().GetSequence(kDirectoryRecords);
+        const TSequence& records = *written.Data().GetSequence(tag::DirectoryRecordSequence);
         const auto placeOf = [&](int record) {
             return record < 0 ? 0 : std::int64_t(records.GetItem(record).GetFilePosition());
         };
         int lastRoot = 0;
         for (int i = 0; i < records.GetCount(); ++i) {
-            records.GetItem(i).SetInt(kNextRecord, placeOf(links[i].next));
-            records.GetItem(i).SetInt(kFirstLowerRecord, placeOf(links[i].lower));
+            records.GetItem(i).SetInt(tag::OffsetOfTheNextDirectoryRecord, placeOf(links[i].next));
+            records.GetItem(i).SetInt(
+                tag::OffsetOfReferencedLowerLevelDirectoryEntity, placeOf(links[i].lower));
             if (links[lastRoot].next == i)
                 lastRoot = i;
         }
-        written.Data().SetInt(kFirstRootRecord, placeOf(0));
-        written.Data().SetInt(kLastRootRecord, placeOf(lastRoot));
+        written.Data().SetInt(tag::OffsetOfTheFirstDirectoryRecordOfTheRootDirectoryEntity, placeOf(0));
+        written.Data().SetInt(tag::OffsetOfTheLastDirectoryRecordOfTheRootDirectoryEntity, placeOf(lastRoot));
         written.SaveToFileAs(fileName, QLatin1String(syntax::ExplicitLittleEndian), options);
     }
 
@@ -159,8 +147,8 @@ private:
             if (previous >= 0)
                 links[previous].next = record;
             previous = record;
-            node.record->SetInt(kNextRecord, 0);
-            node.record->SetInt(kFirstLowerRecord, 0);
+            node.record->SetInt(tag::OffsetOfTheNextDirectoryRecord, 0);
+            node.record->SetInt(tag::OffsetOfReferencedLowerLevelDirectoryEntity, 0);
             records.Add(std::move(node.record));
             links.emplace_back();
             const int lower = AppendRecords(records, std::move(node.children), links);
@@ -255,7 +243,7 @@ QStringList MakeSummary(const std::vector<Node>& patients, const QString& instit
                   << Line("Study", data.GetString(tag::StudyDescription))
                   << Line("Date", data.GetString(tag::StudyDate))
                   << Line("AccessionNumber", data.GetString(tag::AccessionNumber))
-                  << Line("Physician", data.GetString(kReferringPhysician));
+                  << Line("Physician", data.GetString(tag::ReferringPhysicianName));
         }
     return lines;
 }
@@ -275,16 +263,18 @@ void DescribeFileSet(TDicomObject& object, const QDir& folder, const DicomDirOpt
     TDataset& data = object.Data();
     data.SetString(tag::MediaStorageSOPClassUID, QStringLiteral("1.2.840.10008.1.3.10"));
     data.SetString(tag::MediaStorageSOPInstanceUID, NewDicomUID());
-    data.SetString(kFileSetID, options.fileSetID.isEmpty() ? QStringLiteral("CAR97CD") : options.fileSetID);
+    data.SetString(
+        tag::FileSetID, options.fileSetID.isEmpty() ? QStringLiteral("CAR97CD") : options.fileSetID);
     if (!options.descriptorFile.isEmpty()) {
         const QString& characterSet = options.descriptorCharacterSet;
-        data.SetString(kDescriptorFile, FileIDOf(folder, folder.absoluteFilePath(options.descriptorFile)));
         data.SetString(
-            kDescriptorCharacterSet, characterSet.isEmpty() ? QStringLiteral("ISO_IR 100") : characterSet);
+            tag::FileSetDescriptorFileID, FileIDOf(folder, folder.absoluteFilePath(options.descriptorFile)));
+        data.SetString(tag::SpecificCharacterSetOfFileSetDescriptorFile,
+            characterSet.isEmpty() ? QStringLiteral("ISO_IR 100") : characterSet);
     }
-    data.SetInt(kFirstRootRecord, 0);
-    data.SetInt(kLastRootRecord, 0);
-    data.SetInt(kConsistencyFlag, 0);
+    data.SetInt(tag::OffsetOfTheFirstDirectoryRecordOfTheRootDirectoryEntity, 0);
+    data.SetInt(tag::OffsetOfTheLastDirectoryRecordOfTheRootDirectoryEntity, 0);
+    data.SetInt(tag::FileSetConsistencyFlag, 0);
 }
 
 }

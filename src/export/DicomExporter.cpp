@@ -129,7 +129,7 @@ DicomExportResult TDicomExporter::ExportImage(const std::shared_ptr<IViewItem>& 
     if (ViewParts parts = ChooseParts(*copy, options); parts.NeedNewPixels()) {
         const QString obstacle = FindRenderingObstacle(*copy, parts);
         if (parts.isCovered && !obstacle.isEmpty())
-            throw Exception(Translated(QStringLiteral("#51525")).arg(obstacle));
+            throw Exception(Text(text::ShutterNotBurnable).arg(obstacle));
         RaiseObstacle(obstacle);
         RenderView(*copy, parts, *result.object);
         RemoveParts(*copy, parts, ReadFrameFacts(data, 0).window);

@@ -6,14 +6,6 @@
 
 namespace {
 
-constexpr DicomTag kInUse = 0x00041410;
-constexpr DicomTag kRecordType = 0x00041430;
-constexpr DicomTag kAcquisitionDate = 0x00080022;
-constexpr DicomTag kContentSequence = 0x0040A730;
-constexpr DicomTag kRelationship = 0x0040A010;
-constexpr DicomTag kVerificationTime = 0x0040A030;
-constexpr DicomTag kVerifyingObservers = 0x0040A073;
-
 struct RecordElement
 {
     DicomTag tag;
@@ -30,35 +22,38 @@ struct RecordType
 constexpr RecordElement kPatient[] = {
     {tag::PatientName, true}, {tag::PatientID, true}, {tag::PatientBirthDate, true}, {tag::PatientSex, true}};
 constexpr RecordElement kStudy[] = {{tag::StudyDate, true}, {tag::StudyTime, true, "000000"},
-    {tag::AccessionNumber, true}, {0x00080090, true}, {tag::StudyDescription, true},
+    {tag::AccessionNumber, true}, {tag::ReferringPhysicianName, true}, {tag::StudyDescription, true},
     {tag::StudyInstanceUID, true}, {tag::StudyID, true, "1"}};
 constexpr RecordElement kSeries[] = {{tag::SeriesDate, true}, {tag::SeriesTime, true},
     {tag::Modality, true, "OT"}, {tag::SeriesDescription, true}, {tag::SeriesInstanceUID, true},
     {tag::SeriesNumber, true, "0"}};
 
 constexpr RecordElement kImage[] = {{tag::ImageType}, {tag::ContentDate}, {tag::ContentTime},
-    {tag::InstanceNumber, true, "0"}, {0x00204000, true}};
+    {tag::InstanceNumber, true, "0"}, {tag::ImageComments, true}};
 constexpr RecordElement kReport[] = {{tag::ContentDate, true}, {tag::ContentTime, true, "000000"},
-    {tag::InstanceNumber, true, "0"}, {0x0040A043, true}, {0x0040A491, true, "COMPLETE"},
-    {0x0040A493, true, "UNVERIFIED"}, {kContentSequence}};
+    {tag::InstanceNumber, true, "0"}, {tag::ConceptNameCodeSequence, true},
+    {tag::CompletionFlag, true, "COMPLETE"}, {tag::VerificationFlag, true, "UNVERIFIED"},
+    {tag::ContentSequence}};
 constexpr RecordElement kKeyObjects[] = {{tag::ContentDate, true}, {tag::ContentTime, true, "000000"},
-    {tag::InstanceNumber, true, "0"}, {0x0040A043, true}, {kContentSequence}};
+    {tag::InstanceNumber, true, "0"}, {tag::ConceptNameCodeSequence, true}, {tag::ContentSequence}};
 constexpr RecordElement kDocument[] = {{tag::ContentDate, true}, {tag::ContentTime, true},
-    {tag::InstanceNumber, true, "0"}, {0x0040A043, true}, {0x00420010, true}, {0x00420012, true},
-    {0x0040E001}};
-constexpr RecordElement kPresentation[] = {{0x00081115}, {tag::InstanceNumber, true, "0"},
-    {0x00700080, true, "UNNAMED"}, {0x00700081, true}, {0x00700082, true}, {0x00700083, true, "000000"},
-    {0x00700084, true}, {0x00700402}};
+    {tag::InstanceNumber, true, "0"}, {tag::ConceptNameCodeSequence, true}, {tag::DocumentTitle, true},
+    {tag::MIMETypeOfEncapsulatedDocument, true}, {tag::HL7InstanceIdentifier}};
+constexpr RecordElement kPresentation[] = {{tag::ReferencedSeriesSequence}, {tag::InstanceNumber, true, "0"},
+    {tag::ContentLabel, true, "UNNAMED"}, {tag::ContentDescription, true},
+    {tag::PresentationCreationDate, true}, {tag::PresentationCreationTime, true, "000000"},
+    {tag::ContentCreatorName, true}, {tag::BlendingSequence}};
 constexpr RecordElement kContent[] = {{tag::ImageType}, {tag::ContentDate, true},
     {tag::ContentTime, true, "000000"}, {tag::InstanceNumber, true, "0"}, {tag::NumberOfFrames}, {tag::Rows},
-    {tag::Columns}, {0x00289001}, {0x00289002}, {0x00700080}, {0x00700081}, {0x00700084}};
-constexpr RecordElement kDose[] = {{tag::InstanceNumber, true, "0"}, {0x3004000A, true, "PLAN"}};
-constexpr RecordElement kStructures[] = {
-    {tag::InstanceNumber, true, "0"}, {0x30060002, true, "UNNAMED"}, {0x30060008, true}, {0x30060009, true}};
-constexpr RecordElement kPlan[] = {
-    {tag::InstanceNumber, true, "0"}, {0x300A0002, true, "UNNAMED"}, {0x300A0006, true}, {0x300A0007, true}};
+    {tag::Columns}, {tag::DataPointRows}, {tag::DataPointColumns}, {tag::ContentLabel},
+    {tag::ContentDescription}, {tag::ContentCreatorName}};
+constexpr RecordElement kDose[] = {{tag::InstanceNumber, true, "0"}, {tag::DoseSummationType, true, "PLAN"}};
+constexpr RecordElement kStructures[] = {{tag::InstanceNumber, true, "0"},
+    {tag::StructureSetLabel, true, "UNNAMED"}, {tag::StructureSetDate, true}, {tag::StructureSetTime, true}};
+constexpr RecordElement kPlan[] = {{tag::InstanceNumber, true, "0"}, {tag::RTPlanLabel, true, "UNNAMED"},
+    {tag::RTPlanDate, true}, {tag::RTPlanTime, true}};
 constexpr RecordElement kTreatment[] = {
-    {tag::InstanceNumber, true, "0"}, {0x30080250, true}, {0x30080251, true}};
+    {tag::InstanceNumber, true, "0"}, {tag::TreatmentDate, true}, {tag::TreatmentTime, true}};
 
 // By the part of the SOP class that all storage classes have before it. The first that fits counts.
 struct FileType
@@ -104,12 +99,12 @@ const RecordType& FindType(const TDataset& object, RecordLevel level)
 // Of the contents of a report only what describes its title.
 void KeepTitle(TDataset& record)
 {
-    TSequence* contents = record.GetSequence(kContentSequence);
+    TSequence* contents = record.GetSequence(tag::ContentSequence);
     for (int i = contents ? contents->GetCount() - 1 : -1; i >= 0; --i)
-        if (contents->GetItem(i).GetString(kRelationship) != QLatin1String("HAS CONCEPT MOD"))
+        if (contents->GetItem(i).GetString(tag::RelationshipType) != QLatin1String("HAS CONCEPT MOD"))
             contents->Take(i);
     if (contents && contents->GetCount() == 0)
-        record.Remove(kContentSequence);
+        record.Remove(tag::ContentSequence);
 }
 
 void PutOneLine(TDataset& record, std::unique_ptr<TElement> element)
@@ -123,18 +118,18 @@ void PutOneLine(TDataset& record, std::unique_ptr<TElement> element)
 // The last of those who verified a report.
 void PutVerificationTime(const TDataset& report, TDataset& record)
 {
-    const TSequence* observers = report.GetSequence(kVerifyingObservers);
+    const TSequence* observers = report.GetSequence(tag::VerifyingObserverSequence);
     QString last;
     for (int i = 0; observers && i < observers->GetCount(); ++i)
-        last = std::max(last, observers->GetItem(i).GetString(kVerificationTime));
+        last = std::max(last, observers->GetItem(i).GetString(tag::VerificationDateTime));
     if (!last.isEmpty())
-        record.SetString(kVerificationTime, last);
+        record.SetString(tag::VerificationDateTime, last);
 }
 
 // Not every modality fills in when the study was.
 QString FindDate(const TDataset& object)
 {
-    for (const DicomTag tag : {tag::StudyDate, tag::SeriesDate, kAcquisitionDate, tag::ContentDate})
+    for (const DicomTag tag : {tag::StudyDate, tag::SeriesDate, tag::AcquisitionDate, tag::ContentDate})
         if (object.HasValue(tag))
             return object.GetString(tag);
     return {};
@@ -158,8 +153,8 @@ std::unique_ptr<TDataset> MakeDirectoryRecord(const TDataset& object, RecordLeve
     const bool isNamed = !characterSet.isEmpty() && characterSet != "ISO_IR 6";
     record->SetString(tag::SpecificCharacterSet,
         isNamed ? QString::fromLatin1(characterSet) : QStringLiteral("ISO_IR 100"));
-    record->SetInt(kInUse, 0xFFFF);
-    record->SetString(kRecordType, QLatin1String(type.name));
+    record->SetInt(tag::RecordInUseFlag, 0xFFFF);
+    record->SetString(tag::DirectoryRecordType, QLatin1String(type.name));
     for (const RecordElement& element : type.elements) {
         if (object.HasValue(element.tag))
             PutOneLine(*record, object.Find(element.tag)->Clone());

@@ -11,13 +11,6 @@
 
 namespace {
 
-constexpr DicomTag kNominalScannedPixelSpacing = 0x00182010;
-constexpr DicomTag kAnatomicalOrientationType = 0x00102210;
-constexpr DicomTag kPatientOrientation = 0x00200020;
-constexpr DicomTag kFieldOfViewRotation = 0x00187032;
-constexpr DicomTag kFieldOfViewFlip = 0x00187034;
-constexpr DicomTag kUltrasoundRegions = 0x00186011;
-
 // Where each pixel of a turned picture comes from: steps through the original, in pixels.
 struct PixelWalk
 {
@@ -94,8 +87,9 @@ public:
         TurnSpacings();
         TurnPatientOrientation();
         TurnFieldOfView();
-        m_image.Remove(kUltrasoundRegions); // their axes may be times or speeds, and must lie as they did
-        for (const DicomTag edges : {0x00181600u, 0x00181700u}) // display shutter, collimator
+        m_image.Remove(
+            tag::SequenceOfUltrasoundRegions); // their axes may be times or speeds, and must lie as they did
+        for (const DicomTag edges : {tag::ShutterShape, tag::CollimatorShape})
             TurnEdges(edges);
         for (DicomTag group = 0x60000000; group < 0x60200000; group += 0x00020000)
             TurnOverlay(group);
@@ -146,8 +140,8 @@ private:
     {
         if (!m_orientation.SwapsAxes())
             return;
-        for (const DicomTag tag : {tag::PixelSpacing, tag::ImagerPixelSpacing, kNominalScannedPixelSpacing,
-                 tag::PixelAspectRatio}) {
+        for (const DicomTag tag : {tag::PixelSpacing, tag::ImagerPixelSpacing,
+                 tag::NominalScannedPixelSpacing, tag::PixelAspectRatio}) {
             if (TElement* element = FindFrameElement(m_image, 0, tag); element && element->GetVM() == 2)
                 element->SetAsString(element->GetTextValue(1) + u'\\' + element->GetTextValue(0));
         }
@@ -156,7 +150,7 @@ private:
     // The sides to which rows and columns lead.
     void TurnPatientOrientation()
     {
-        TElement* sides = FindFrameElement(m_image, 0, kPatientOrientation);
+        TElement* sides = FindFrameElement(m_image, 0, tag::PatientOrientation);
         if (!sides || sides->GetVM() != 2)
             return;
         const auto sideAt = [&](QPointF onTurned) {
@@ -175,7 +169,7 @@ private:
         static const std::pair<QString, QString> kAnimals[] = {{"LE", "RT"}, {"RT", "LE"}, {"CR", "CD"},
             {"CD", "CR"}, {"PR", "DI"}, {"DI", "PR"}, {"PA", "PL"}, {"PL", "PA"}, {"D", "V"}, {"V", "D"},
             {"M", "L"}, {"L", "M"}, {"R", "CD"}};
-        const bool isAnimal = m_image.GetString(kAnatomicalOrientationType) == QLatin1String("QUADRUPED");
+        const bool isAnimal = m_image.GetString(tag::AnatomicalOrientationType) == QLatin1String("QUADRUPED");
         const auto letters = isAnimal ? std::span<const std::pair<QString, QString>>(kAnimals) : kPeople;
         QString opposite;
         for (qsizetype i = 0; i < side.size();) {
@@ -192,16 +186,17 @@ private:
     // How the image lies on the detector: turned clockwise, then perhaps with left and right exchanged.
     void TurnFieldOfView()
     {
-        if (!m_image.HasValue(kFieldOfViewRotation))
+        if (!m_image.HasValue(tag::FieldOfViewRotation))
             return;
-        Orientation onDetector(RoundHalfUp(m_image.GetFloat(kFieldOfViewRotation) / 90));
-        if (m_image.GetString(kFieldOfViewFlip) == QLatin1String("YES"))
+        Orientation onDetector(RoundHalfUp(m_image.GetFloat(tag::FieldOfViewRotation) / 90));
+        if (m_image.GetString(tag::FieldOfViewHorizontalFlip) == QLatin1String("YES"))
             onDetector = onDetector.FlippedLeftRight();
         onDetector = onDetector.Then(m_orientation);
         const bool isFlipped = onDetector.IsMirrored();
         const Orientation turns = isFlipped ? onDetector.FlippedLeftRight() : onDetector;
-        m_image.SetString(kFieldOfViewRotation, QString::number(turns.QuarterTurns() * 90));
-        m_image.SetString(kFieldOfViewFlip, isFlipped ? QStringLiteral("YES") : QStringLiteral("NO"));
+        m_image.SetString(tag::FieldOfViewRotation, QString::number(turns.QuarterTurns() * 90));
+        m_image.SetString(
+            tag::FieldOfViewHorizontalFlip, isFlipped ? QStringLiteral("YES") : QStringLiteral("NO"));
     }
 
     // Pixels count from 1 here.

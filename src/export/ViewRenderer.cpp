@@ -18,29 +18,21 @@ namespace {
 
 constexpr int kSignedOffset = 32768;
 
-constexpr DicomTag kFrameType = 0x00089007;
-constexpr DicomTag kManufacturer = 0x00080070;
-constexpr DicomTag kSoftwareVersions = 0x00181020;
-constexpr DicomTag kPixelPadding = 0x00280120;
-constexpr DicomTag kPixelPaddingLimit = 0x00280121;
-constexpr DicomTag kWindowExplanation = 0x00281055;
-constexpr DicomTag kVoiLutFunction = 0x00281056;
-constexpr DicomTag kLossyCompression = 0x00282110;
-constexpr DicomTag kLossyCompressionRatio = 0x00282112;
-constexpr DicomTag kLossyCompressionMethod = 0x00282114;
-constexpr DicomTag kFrameVoiLut = 0x00289132;
-constexpr DicomTag kPresentationLutShape = 0x20500020;
-constexpr DicomTag kSharedFunctionalGroups = 0x52009229;
-constexpr DicomTag kPerFrameFunctionalGroups = 0x52009230;
-
 // What was true of the old pixels only: their extreme values, the icon, places of compressed frames,
 // signatures.
-constexpr DicomTag kOutdated[] = {0x00280104, 0x00280105, 0x00280106, 0x00280107, 0x00280108, 0x00280109,
-    0x00280110, 0x00280111, 0x00880200, 0x4FFE0001, 0x7FE00001, 0x7FE00002, 0xFFFAFFFA};
+constexpr DicomTag kOutdated[] = {tag::SmallestValidPixelValue, tag::LargestValidPixelValue,
+    tag::SmallestImagePixelValue, tag::LargestImagePixelValue, tag::SmallestPixelValueInSeries,
+    tag::LargestPixelValueInSeries, tag::SmallestImagePixelValueInPlane, tag::LargestImagePixelValueInPlane,
+    tag::IconImageSequence, tag::MACParametersSequence, tag::ExtendedOffsetTable,
+    tag::ExtendedOffsetTableLengths, tag::DigitalSignaturesSequence};
 
 // They tell which colours the numbers of a palette stand for.
-constexpr DicomTag kPalette[] = {0x00281101, 0x00281102, 0x00281103, 0x00281199, 0x00281201, 0x00281202,
-    0x00281203, 0x00281221, 0x00281222, 0x00281223};
+constexpr DicomTag kPalette[] = {tag::RedPaletteColorLookupTableDescriptor,
+    tag::GreenPaletteColorLookupTableDescriptor, tag::BluePaletteColorLookupTableDescriptor,
+    tag::PaletteColorLookupTableUID, tag::RedPaletteColorLookupTableData,
+    tag::GreenPaletteColorLookupTableData, tag::BluePaletteColorLookupTableData,
+    tag::SegmentedRedPaletteColorLookupTableData, tag::SegmentedGreenPaletteColorLookupTableData,
+    tag::SegmentedBluePaletteColorLookupTableData};
 
 const QLatin1String kMonochrome1("MONOCHROME1");
 const QLatin1String kMonochrome2("MONOCHROME2");
@@ -77,27 +69,28 @@ public:
 private:
     void MarkAsDerived()
     {
-        for (TElement* type : {m_data.Find(tag::ImageType), FindFrameElement(m_data, 0, kFrameType)})
+        for (TElement* type : {m_data.Find(tag::ImageType), FindFrameElement(m_data, 0, tag::FrameType)})
             if (type)
                 type->SetAsString(QStringLiteral("DERIVED\\") + type->GetAsString().section(u'\\', 1));
         for (const DicomTag tag : kOutdated)
             m_data.Remove(tag);
-        m_data.SetString(kManufacturer, QStringLiteral("KESTRIVO medical solutions"));
-        m_data.SetString(kSoftwareVersions, GetDicomSoftwareVersion());
+        m_data.SetString(tag::Manufacturer, QStringLiteral("KESTRIVO medical solutions"));
+        m_data.SetString(tag::SoftwareVersions, GetDicomSoftwareVersion());
         MarkLossySource();
     }
 
     // Some programs only tell it by the transfer syntax, which is another one now.
     void MarkLossySource()
     {
-        if (!IsLossySyntax(m_object.GetTransferSyntax()) || m_data.GetString(kLossyCompression) == u"01")
+        if (!IsLossySyntax(m_object.GetTransferSyntax())
+            || m_data.GetString(tag::LossyImageCompression) == u"01")
             return;
         const bool isJpeg = FindFrameCodec(m_object.GetTransferSyntax()) == FrameCodec::Jpeg;
         const double size = std::max<double>(m_object.ReadFrameBytes(0).size(), 1);
-        m_data.SetString(kLossyCompression, QStringLiteral("01"));
-        m_data.SetFloat(kLossyCompressionRatio, m_object.GetPixelDescription().FrameSize() / size);
-        m_data.SetString(
-            kLossyCompressionMethod, isJpeg ? QStringLiteral("ISO_10918_1") : QStringLiteral("ISO_15444_1"));
+        m_data.SetString(tag::LossyImageCompression, QStringLiteral("01"));
+        m_data.SetFloat(tag::LossyImageCompressionRatio, m_object.GetPixelDescription().FrameSize() / size);
+        m_data.SetString(tag::LossyImageCompressionMethod,
+            isJpeg ? QStringLiteral("ISO_10918_1") : QStringLiteral("ISO_15444_1"));
     }
 
     // What the pixels can hold, as values of the buffer.
@@ -128,8 +121,8 @@ private:
                 if (m_data.HasValue(tag))
                     m_data.Find(tag)->SetRawData({reinterpret_cast<const char*>(&value), sizeof value});
             };
-            put(kPixelPadding, padding->minimum);
-            put(kPixelPaddingLimit, padding->maximum);
+            put(tag::PixelPaddingValue, padding->minimum);
+            put(tag::PixelPaddingRangeLimit, padding->maximum);
         }
         return values;
     }
@@ -161,8 +154,8 @@ private:
     {
         const bool isMonochrome1 = m_data.GetString(tag::PhotometricInterpretation) == kMonochrome1;
         m_data.SetString(tag::PhotometricInterpretation, isMonochrome1 ? kMonochrome2 : kMonochrome1);
-        if (m_data.HasValue(kPresentationLutShape))
-            m_data.SetString(kPresentationLutShape,
+        if (m_data.HasValue(tag::PresentationLUTShape))
+            m_data.SetString(tag::PresentationLUTShape,
                 isMonochrome1 ? QStringLiteral("IDENTITY") : QStringLiteral("INVERSE"));
     }
 
@@ -171,7 +164,8 @@ private:
     {
         m_data.Remove(tag::VOILUTSequence);
         TDataset& owner = FindWindowOwner();
-        for (const DicomTag tag : {tag::WindowCenter, tag::WindowWidth, kWindowExplanation, kVoiLutFunction})
+        for (const DicomTag tag :
+            {tag::WindowCenter, tag::WindowWidth, tag::WindowCenterWidthExplanation, tag::VOILUTFunction})
             owner.Remove(tag);
         owner.SetFloat(tag::WindowCenter, window.centre);
         owner.SetFloat(tag::WindowWidth, window.width);
@@ -181,15 +175,17 @@ private:
     TDataset& FindWindowOwner()
     {
         TDataset* shared = nullptr;
-        for (const DicomTag groups : {kPerFrameFunctionalGroups, kSharedFunctionalGroups}) {
+        for (const DicomTag groups :
+            {tag::PerFrameFunctionalGroupsSequence, tag::SharedFunctionalGroupsSequence}) {
             const TSequence* items = m_data.GetSequence(groups);
             if (!items || items->GetCount() == 0)
                 continue;
             shared = &items->GetItem(0);
-            if (const TSequence* window = shared->GetSequence(kFrameVoiLut); window && window->GetCount() > 0)
+            if (const TSequence* window = shared->GetSequence(tag::FrameVOILUTSequence);
+                window && window->GetCount() > 0)
                 return window->GetItem(0);
         }
-        return shared ? shared->MakeSequence(kFrameVoiLut).Add() : m_data;
+        return shared ? shared->MakeSequence(tag::FrameVOILUTSequence).Add() : m_data;
     }
 
     struct Extremes

@@ -80,7 +80,7 @@ void RequireUnchanged(const IDataItem& item, const FilterSettings& stored)
         isSame = !view || std::ranges::equal(TakeUserSettings(*view), stored, {}, revisionOf, revisionOf);
     });
     if (!isSame)
-        throw EChangedMeanwhile(Translated(QStringLiteral("#51211")));
+        throw EChangedMeanwhile(Text(text::ChangedWhileStoring));
 }
 
 // Whoever shows an image records its window. One that the user chose for a series holds for the images, too,
@@ -143,7 +143,7 @@ void WriteCompanion(const QString& image, Companion companion, const QByteArray&
     if (!IsExistingFile(name))
         return SaveText(name, text);
     if (!changed.empty() && !Holds(name, changed))
-        throw EAbort(Translated(QStringLiteral("#51200")));
+        throw EAbort(Text(text::StoredWithOtherData));
 }
 
 // Nothing of the new image may be missing in the stored one, which has the same UID.
@@ -162,7 +162,7 @@ void RequireSameImage(const TDataset& overrides, const QString& file, const QStr
         isSame = isSame && (isWindow || stored.Data().GetString(tag) == element->GetAsString().trimmed());
     }
     if (!isSame)
-        throw EAbort(Translated(QStringLiteral("#51200")));
+        throw EAbort(Text(text::StoredWithOtherData));
 }
 
 // An image that was made here belongs to its study, whose patient may have been corrected since, in the
@@ -212,7 +212,7 @@ QString TDatabaseImporter::Import(const std::shared_ptr<IDataItem>& item)
     if (item->GetLoaded())
         return item->GetFileName();
     if (!DatasetOf(item.get()))
-        throw EAbort(Translated(QStringLiteral("#50850")));
+        throw EAbort(Text(text::PictureWithoutPatient));
     Synchronize([&] { AskUser(*item, m_dialog); });
     constexpr int kTries = 3;
     for (int tries = 1;; ++tries)
@@ -273,7 +273,7 @@ TDatabaseImporter::Content TDatabaseImporter::TakeContent(const std::shared_ptr<
         content.image.object->LoadFromFile(item->GetFileName());
         TDataset& data = content.image.object->Data();
         if (data.GetString(tag::SOPInstanceUID) != DatasetOf(item.get())->GetString(tag::SOPInstanceUID))
-            throw EAbort(Translated(QStringLiteral("#50863")));
+            throw EAbort(Text(text::FileReplaced));
         MergeOverrides(*item, data);
     }
     content.overrides = OverridesOf(*item).Clone();

@@ -14,18 +14,6 @@
 
 namespace {
 
-constexpr DicomTag kAcquisitionDateTime = 0x0008002A;
-constexpr DicomTag kConversionType = 0x00080064;
-constexpr DicomTag kManufacturer = 0x00080070;
-constexpr DicomTag kReferringPhysician = 0x00080090;
-constexpr DicomTag kPatientOrientation = 0x00200020;
-constexpr DicomTag kLaterality = 0x00200060;
-constexpr DicomTag kBurnedInAnnotation = 0x00280301;
-constexpr DicomTag kLossyCompression = 0x00282110;
-constexpr DicomTag kLossyCompressionRatio = 0x00282112;
-constexpr DicomTag kLossyCompressionMethod = 0x00282114;
-constexpr DicomTag kConceptNameCode = 0x0040A043;
-
 struct PictureKind
 {
     const char* extension;
@@ -63,8 +51,8 @@ void Describe(TDataset& data, const char* sopClass, const char* modality, const 
         {tag::ContentTime, TimeToDicomTime(time.time())},
         {tag::AccessionNumber, study.accessionNumber},
         {tag::Modality, QLatin1String(modality)},
-        {kManufacturer, QStringLiteral("KORVU DICOM")},
-        {kReferringPhysician, study.referringPhysician},
+        {tag::Manufacturer, QStringLiteral("KORVU DICOM")},
+        {tag::ReferringPhysicianName, study.referringPhysician},
         {tag::StudyDescription, study.studyDescription},
         {tag::PatientName, patient.patientName},
         {tag::PatientID, patient.patientID},
@@ -94,9 +82,9 @@ void DescribePixels(TDataset& data, const PictureContent& picture)
     data.SetInt(tag::HighBit, layout.bitsStored - 1);
     data.SetInt(tag::PixelRepresentation, 0);
     if (picture.lossyRatio > 0) {
-        data.SetString(kLossyCompression, QStringLiteral("01"));
-        data.SetString(kLossyCompressionRatio, QString::number(picture.lossyRatio, 'f', 2));
-        data.SetString(kLossyCompressionMethod, QLatin1String(picture.lossyMethod));
+        data.SetString(tag::LossyImageCompression, QStringLiteral("01"));
+        data.SetString(tag::LossyImageCompressionRatio, QString::number(picture.lossyRatio, 'f', 2));
+        data.SetString(tag::LossyImageCompressionMethod, QLatin1String(picture.lossyMethod));
     }
 }
 
@@ -123,9 +111,9 @@ void ConvertPicture(const PictureKind& kind, const QString& source, const TDBPat
     TDicomObject object;
     TDataset& data = object.Data();
     Describe(data, "1.2.840.10008.5.1.4.1.1.7", "OT", time, patient, study);
-    data.SetString(kConversionType, QStringLiteral("WSD"));
-    data.SetString(kPatientOrientation, {});
-    data.SetString(kLaterality, {});
+    data.SetString(tag::ConversionType, QStringLiteral("WSD"));
+    data.SetString(tag::PatientOrientation, {});
+    data.SetString(tag::Laterality, {});
     DescribePixels(data, picture);
     if (picture.transferSyntax != QLatin1String(syntax::ImplicitLittleEndian))
         return SaveWithStream(object, picture, target);
@@ -174,12 +162,12 @@ void ConvertDocument(const DocumentKind& kind, const QString& source, const TDBP
     TDicomObject object;
     TDataset& data = object.Data();
     Describe(data, "1.2.840.10008.5.1.4.1.1.104.1", kind.modality, now, patient, study);
-    data.SetString(kAcquisitionDateTime, DateTimeToDicomDateTime(now));
-    data.SetString(kConversionType, QStringLiteral("SD"));
-    data.SetString(kBurnedInAnnotation, QStringLiteral("NO"));
+    data.SetString(tag::AcquisitionDateTime, DateTimeToDicomDateTime(now));
+    data.SetString(tag::ConversionType, QStringLiteral("SD"));
+    data.SetString(tag::BurnedInAnnotation, QStringLiteral("NO"));
     data.SetString(tag::DocumentTitle, QFileInfo(source).fileName());
-    data.MakeSequence(kConceptNameCode);
-    data.SetString(tag::MimeType, QLatin1String(kind.mimeType));
+    data.MakeSequence(tag::ConceptNameCodeSequence);
+    data.SetString(tag::MIMETypeOfEncapsulatedDocument, QLatin1String(kind.mimeType));
     data.SetInt(tag::EncapsulatedDocumentLength, length);
     data.Put(TElement::CreateFromData(tag::EncapsulatedDocument, std::move(content), VR::OB));
     object.SaveToFile(target);

@@ -276,7 +276,7 @@ void TDirectoryJob::ScanFolder(const DirectoryScanRequest& request, const std::s
     Log(QStringLiteral("Scan complete: %1 Files found.").arg(found.files.size()));
     const bool hasSubfolders = !QDir(request.folder).isEmpty(QDir::Dirs | QDir::NoDotAndDotDot);
     if (found.files.empty() && !request.options.isRecursive && hasSubfolders)
-        Log(Translated(QStringLiteral("#51560")));
+        Log(Text(text::FolderHasNoImages));
     Log(QStringLiteral("Scan complete: Size = ") + FormatSize(found.size));
     const auto free = request.needsDiskSpace ? FreeSpace() : std::nullopt;
     if (free && *free - kUsualReserve < found.size)

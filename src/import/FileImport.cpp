@@ -82,13 +82,12 @@ bool ConfirmTarget(const Target& target, int count)
         return parts.join(QStringLiteral(", "));
     };
     const QString born = DateToDisplayText(patient.birthDate);
-    const QStringList lines{Translated(QStringLiteral("#10767")), {},
-        Translated(QStringLiteral("#51202"))
+    const QStringList lines{Text(text::AddToPatientOnDisplay), {},
+        Text(text::PatientLine)
             .arg(list({PersonNameToDisplayText(patient.patientName),
                 born.isEmpty() ? born : QStringLiteral("* ") + born, patient.patientID})),
-        Translated(QStringLiteral("#51203"))
-            .arg(list({study.studyDescription, DateToDisplayText(study.studyDate)})),
-        Translated(QStringLiteral("#51204")).arg(count)};
+        Text(text::StudyLine).arg(list({study.studyDescription, DateToDisplayText(study.studyDate)})),
+        Text(text::FilesLine).arg(count)};
     return AskYesNo(lines.join(u'\n'));
 }
 
@@ -131,8 +130,7 @@ void TFileImport::Run::Convert(const std::stop_token& stop)
         if (!CanBeConverted(source)) {
             files.push_back({.name = source, .given = source});
         } else if (!target) {
-            AddFailure(
-                source, QStringLiteral("No patient assigned. ") + Translated(QStringLiteral("#51563")));
+            AddFailure(source, QStringLiteral("No patient assigned. ") + Text(text::OpenPatientFirst));
         } else {
             const QString object =
                 GetTempFileNameIn(GetApplication()->GetTempDir(), QStringLiteral("Import*.~dcm"));
@@ -245,7 +243,7 @@ QString ReportFailures(std::vector<FileImportFailure> failures)
     if (failures.empty())
         return {};
     std::ranges::sort(failures, {}, &FileImportFailure::fileName);
-    QString report = Translated(QStringLiteral("#13705"));
+    QString report = Text(text::ImportIncomplete);
     if (failures.size() > 1)
         report += QStringLiteral(" (%1)").arg(failures.size());
     report += u':';
@@ -254,6 +252,5 @@ QString ReportFailures(std::vector<FileImportFailure> failures)
     if (failures.size() > kMostNames)
         report += QStringLiteral("\n...");
     const QString reason = failures.size() == 1 ? failures.front().reason : QString();
-    return report + QStringLiteral("\n\n")
-        + (reason.isEmpty() ? Translated(QStringLiteral("#13706")) : reason);
+    return report + QStringLiteral("\n\n") + (reason.isEmpty() ? Text(text::TheLogTellsMore) : reason);
 }

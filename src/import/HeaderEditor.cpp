@@ -27,27 +27,24 @@
 
 namespace {
 
-constexpr DicomTag kImageComment = 0x00204000;
-constexpr DicomTag kBodyPart = 0x00180015;
-
 struct FieldRow
 {
     HeaderField field;
-    int caption;
+    text::Number caption;
     DicomTag tag;
     const char* listFile = nullptr; // of the values that the user chooses from
 };
 constexpr FieldRow kFields[] = {
-    {HeaderField::ImageComment, 10033, kImageComment},
-    {HeaderField::BodyPart, 10751, kBodyPart, "Body.txt"},
-    {HeaderField::ViewPosition, 10752, 0x00185101, "Position.txt"},
-    {HeaderField::BodyThickness, 10753, 0x001811A0},
-    {HeaderField::KVP, 10754, 0x00180060},
-    {HeaderField::TubeCurrent, 10755, 0x00181151},
-    {HeaderField::Duration, 10756, 0x00181150},
-    {HeaderField::Exposure, 10749, 0x00181152},
-    {HeaderField::DoseIndicator, 10757, 0x00181405},
-    {HeaderField::DoseAreaProduct, 10758, 0x0018115E},
+    {HeaderField::ImageComment, text::ImageComment, tag::ImageComments},
+    {HeaderField::BodyPart, text::BodyPart, tag::BodyPartExamined, "Body.txt"},
+    {HeaderField::ViewPosition, text::ViewPosition, tag::ViewPosition, "Position.txt"},
+    {HeaderField::BodyThickness, text::BodyPartThickness, tag::BodyPartThickness},
+    {HeaderField::KVP, text::KV, tag::KVP},
+    {HeaderField::TubeCurrent, text::MA, tag::XRayTubeCurrent},
+    {HeaderField::Duration, text::DurationInMs, tag::ExposureTime},
+    {HeaderField::Exposure, text::Exposure, tag::Exposure},
+    {HeaderField::DoseIndicator, text::DoseIndicator, tag::RelativeXRayExposure},
+    {HeaderField::DoseAreaProduct, text::DoseAreaProduct, tag::ImageAndFluoroscopyAreaDoseProduct},
 };
 
 // What the image will say: the user's earlier entry before the header.
@@ -146,29 +143,29 @@ HeaderEditor::HeaderEditor(IDataItem& item, HeaderEditing editing)
           ValueOf(item, tag::ContentDate), ValueOf(item, tag::ContentTime), QDateTime::currentDateTime()))
 {
     const bool isStored = editing == HeaderEditing::Stored;
-    setWindowTitle(QLatin1String(isStored ? "#7346" : "#7347"));
+    setWindowTitle(Text(isStored ? text::EditStoredImageData : text::EditImageData));
     AddPatientLines(*m_form, item);
     m_moment->setDisplayFormat(QLocale().dateFormat(QLocale::ShortFormat) + QStringLiteral(" HH:mm:ss"));
     m_moment->setDateTime(m_firstMoment);
     m_moment->setCalendarPopup(true);
-    m_form->addRow(QStringLiteral("#10005"), m_moment);
+    m_form->addRow(Text(text::Date), m_moment);
 
     QWidget* first = nullptr;
     for (const FieldRow& row : kFields) {
-        const QString value = row.tag == kImageComment ? ProposeComment() : ValueOf(item, row.tag);
+        const QString value = row.tag == tag::ImageComments ? ProposeComment() : ValueOf(item, row.tag);
         if ((ScanConfig().HeaderModifierField & static_cast<int>(row.field)) == 0) {
             m_values[row.tag] = [value] { return value; };
             continue;
         }
         QWidget* const field = MakeField(row, value);
-        m_form->addRow('#' + QString::number(row.caption), field);
+        m_form->addRow(Text(row.caption), field);
         if (!first)
             first = field;
     }
 
     auto* buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel, this);
-    buttons->button(QDialogButtonBox::Ok)->setText(QLatin1String(isStored ? "#9" : "#1"));
-    buttons->button(QDialogButtonBox::Cancel)->setText(QStringLiteral("#2"));
+    buttons->button(QDialogButtonBox::Ok)->setText(Text(isStored ? text::SaveShort : text::OK));
+    buttons->button(QDialogButtonBox::Cancel)->setText(Text(text::CancelQuestion));
     connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
     connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
     auto* side = new QHBoxLayout;
@@ -177,7 +174,6 @@ HeaderEditor::HeaderEditor(IDataItem& item, HeaderEditing editing)
     auto* layout = new QVBoxLayout(this);
     layout->addLayout(side);
     layout->addWidget(buttons);
-    TranslateWindow(*this);
     if (first)
         first->setFocus();
 }
@@ -185,15 +181,15 @@ HeaderEditor::HeaderEditor(IDataItem& item, HeaderEditing editing)
 // The body part, as long as nobody has written anything else
 QString HeaderEditor::ProposeComment() const
 {
-    const QString comment = ValueOf(m_item, kImageComment);
-    const QString bodyPart = ValueOf(m_item, kBodyPart).trimmed();
+    const QString comment = ValueOf(m_item, tag::ImageComments);
+    const QString bodyPart = ValueOf(m_item, tag::BodyPartExamined).trimmed();
     const bool isKnown = bodyPart.toUpper() != QLatin1String("UNKNOWN");
     return comment.isEmpty() && isKnown ? bodyPart : comment;
 }
 
 QWidget* HeaderEditor::MakeField(const FieldRow& row, const QString& value)
 {
-    if (row.tag != kImageComment && !row.listFile) {
+    if (row.tag != tag::ImageComments && !row.listFile) {
         auto* edit = new QLineEdit(value, this);
         LimitInput(*edit, row.tag);
         m_values[row.tag] = [edit] { return edit->text().trimmed(); };
@@ -211,7 +207,7 @@ QWidget* HeaderEditor::MakeField(const FieldRow& row, const QString& value)
 
     auto* more = new QPushButton(QStringLiteral("..."), this);
     more->setAutoDefault(false);
-    more->setToolTip(Translated(QStringLiteral("#51201")));
+    more->setToolTip(Text(text::EditListHint));
     connect(more, &QPushButton::clicked, this,
         [file = ListPath(row.listFile)] { QDesktopServices::openUrl(QUrl::fromLocalFile(file)); });
     more->setEnabled(QFile::exists(ListPath(row.listFile)));
@@ -235,7 +231,7 @@ void HeaderEditor::WriteOverrides()
         overrides.SetString(tag::ContentTime, TimeToDicomTime(moment.time()));
     for (const auto& [tag, value] : m_values)
         overrides.SetString(tag, value());
-    if (const QString comment = m_values[kImageComment](); !comment.isEmpty()) {
+    if (const QString comment = m_values[tag::ImageComments](); !comment.isEmpty()) {
         overrides.SetString(tag::SeriesDescription, comment.left(64));
         KeepComment(comment);
     }

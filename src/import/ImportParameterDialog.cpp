@@ -18,8 +18,6 @@
 
 namespace {
 
-constexpr DicomTag kImageComment = 0x00204000;
-
 // What the user entered last: pictures of one visit come one after another.
 QDateTime& LastMoment()
 {
@@ -54,33 +52,32 @@ ImportParameterDialog::ImportParameterDialog(IDataItem& item)
     m_ownMoment = ContentMoment(
         overrides.GetString(tag::ContentDate), overrides.GetString(tag::ContentTime), LastMoment());
     m_comment->setPlainText(
-        (overrides.Find(kImageComment) ? overrides : *DatasetOf(&item)).GetString(kImageComment));
+        (overrides.Find(tag::ImageComments) ? overrides : *DatasetOf(&item)).GetString(tag::ImageComments));
     m_comment->setTabChangesFocus(true);
 
-    setWindowTitle(QStringLiteral("#13704"));
+    setWindowTitle(Text(text::ImportAPicture));
     auto* form = new QFormLayout;
     AddPatientLines(*form, item);
-    form->addRow(QStringLiteral("#10033"), m_comment);
+    form->addRow(Text(text::ImageComment), m_comment);
     auto* side = new QHBoxLayout;
     side->addLayout(form, 1);
     side->addWidget(MakeThumbnail(item, this), 0, Qt::AlignTop);
     auto* buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel, this);
-    buttons->button(QDialogButtonBox::Ok)->setText(QStringLiteral("#9"));
-    buttons->button(QDialogButtonBox::Cancel)->setText(QStringLiteral("#2"));
+    buttons->button(QDialogButtonBox::Ok)->setText(Text(text::SaveShort));
+    buttons->button(QDialogButtonBox::Cancel)->setText(Text(text::CancelQuestion));
     connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
     connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
     auto* layout = new QVBoxLayout(this);
     layout->addLayout(side);
     layout->addWidget(MakeMomentChoice());
     layout->addWidget(buttons);
-    TranslateWindow(*this);
 }
 
 QGroupBox* ImportParameterDialog::MakeMomentChoice()
 {
-    auto* group = new QGroupBox(QStringLiteral("#13703"), this);
-    auto* ofFile = new QRadioButton(QStringLiteral("#13701"), group);
-    auto* own = new QRadioButton(QStringLiteral("#13702"), group);
+    auto* group = new QGroupBox(Text(text::DateOfTheImage), this);
+    auto* ofFile = new QRadioButton(Text(text::FileDate), group);
+    auto* own = new QRadioButton(Text(text::OtherDateAndTime), group);
     m_moment->setDisplayFormat(QLocale().dateFormat(QLocale::ShortFormat) + QStringLiteral(" HH:mm:ss"));
     m_moment->setCalendarPopup(true);
     m_moment->setDateTime(m_fileMoment);
@@ -107,7 +104,7 @@ void ImportParameterDialog::WriteOverrides(IDataItem& item) const
     TDataset& overrides = OverridesOf(item);
     overrides.SetString(tag::ContentDate, DateToDicomDate(moment.date()));
     overrides.SetString(tag::ContentTime, TimeToDicomTime(moment.time()));
-    overrides.SetString(kImageComment, m_comment->toPlainText());
+    overrides.SetString(tag::ImageComments, m_comment->toPlainText());
 }
 
 }

@@ -2,6 +2,7 @@
 
 #include "foundation/identity/PersonName.h"
 #include "foundation/texts/DisplayText.h"
+#include "foundation/texts/Texts.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/SmallPic.h"
 
@@ -10,12 +11,13 @@
 
 void AddPatientLines(QFormLayout& form, const IDataItem& item)
 {
-    for (const auto& [caption, text] : {std::pair("#10000", PersonNameToDisplayText(item.GetPatientName())),
-             {"#10003", item.GetPatientID()}}) {
+    for (const auto& [caption, text] :
+        {std::pair(text::PatientName, PersonNameToDisplayText(item.GetPatientName())),
+            {text::PatientID, item.GetPatientID()}}) {
         auto* label = new QLabel(form.parentWidget());
         label->setTextFormat(Qt::PlainText);
         label->setText(text);
-        form.addRow(QLatin1String(caption), label);
+        form.addRow(Text(caption), label);
     }
 }
 

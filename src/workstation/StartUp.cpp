@@ -261,6 +261,7 @@ StepList WorkstationSteps(TMainForm& mainForm)
             [] {
                 ApplySkin(
                     GUIConfig().ReadStringValue(QStringLiteral("Config"), QStringLiteral("SkinName"), {}));
+                ApplyFont();
             }},
         {"Processors", LimitProcessors},
         {"Thumbnails", [walk] { StartThumbnails(*walk); },

@@ -239,10 +239,11 @@ TEST(DicomDirSource, ListsDamagedDirectories)
     const QStringList whole = ListAll(disc.Folder(), vkPatientView);
     TDicomObject directory;
     directory.LoadFromFile(disc.File("DICOMDIR"));
-    for (const auto& record : *directory.Data().GetSequence(kDirectoryRecords))
-        for (const DicomTag link : {kNextRecord, kFirstLowerRecord})
+    for (const auto& record : *directory.Data().GetSequence(tag::DirectoryRecordSequence))
+        for (const DicomTag link :
+            {tag::OffsetOfTheNextDirectoryRecord, tag::OffsetOfReferencedLowerLevelDirectoryEntity})
             record->SetInt(link, 0);
-    directory.Data().SetInt(kFirstRootRecord, 0);
+    directory.Data().SetInt(tag::OffsetOfTheFirstDirectoryRecordOfTheRootDirectoryEntity, 0);
     directory.SaveToFile(disc.File("DICOMDIR"));
     EXPECT_EQ(ListAll(disc.Folder(), vkPatientView).join('\n').toStdString(), whole.join('\n').toStdString());
 
@@ -324,7 +325,7 @@ TEST_F(DirectoryMove, AsksWhenFilesAreMissing)
     const Disc disc;
     TDicomObject directory;
     directory.LoadFromFile(disc.File("DICOMDIR"));
-    const TSequence& records = *directory.Data().GetSequence(kDirectoryRecords);
+    const TSequence& records = *directory.Data().GetSequence(tag::DirectoryRecordSequence);
     const QString names[] = {
         "..\\" + QDir(disc.Folder()).dirName() + "\\DICOMDIR", "77654033\\cr2\\6247", disc.File("DICOMDIR")};
     for (int i = 0; i < 3; ++i)

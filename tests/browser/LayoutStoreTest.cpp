@@ -18,7 +18,7 @@ BrowserLayout SampleLayout()
     layout.options = {dsAllowSorting | dsLoadOnDblClick};
     layout.headers[PatientHeader] = {
         {tag::PatientName, "Name", 230, soDescending, alCenter, VR::PN, true, true, false},
-        {kStudyState, QString::fromUtf8("Größe"), 70000, soNone, alRight, VR::SL, false, true, true}};
+        {tag::StudyState, QString::fromUtf8("Größe"), 70000, soNone, alRight, VR::SL, false, true, true}};
     return layout;
 }
 

@@ -136,9 +136,9 @@ TEST(Search, RequestsNameWhatLiesAboveAndNeverAskForEverything)
         const char* identifiers; // null: there is no such request
     };
     const Case cases[] = {
-        {"all patients", {vkPatientView, 0, {}, Row({{kProgressColumn, ""}, {kStudyState, "2"}})}, node,
+        {"all patients", {vkPatientView, 0, {}, Row({{kProgressColumn, ""}, {tag::StudyState, "2"}})}, node,
             "00080052=PATIENT 00100010=* 00100020= 00880200=[]"},
-        {"our own attributes", {vkPatientView, 0, {}, Row({{kStudyState, "2"}})}, database,
+        {"our own attributes", {vkPatientView, 0, {}, Row({{tag::StudyState, "2"}})}, database,
             "00080052=PATIENT 00100010=* 00100020= 00880200=[] 79270100=2"},
         {"by ID no name is needed", {vkPatientView, 1, {jane}, {}}, node,
             "00080020= 00080030= 00080050= 00080052=STUDY 00100020=7 0020000d= 00200010="},

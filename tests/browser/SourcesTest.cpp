@@ -177,7 +177,7 @@ TEST_F(DatabaseSource, FilesThatAnotherWorkstationNamesAreLookedAtFirst)
         [&](const std::shared_ptr<TLoadAction>& request, const std::stop_token&) {
             requested << request->GetFileList();
         });
-    MoveRequest study{.keys = {{tag::StudyInstanceUID, VR::UI, "1"}, {kStudyFilenames, VR::LO, "I0000001"}}};
+    MoveRequest study{.keys = {{tag::StudyInstanceUID, VR::UI, "1"}, {tag::StudyFiles, VR::LO, "I0000001"}}};
     MoveCounts counts;
     const auto notify = [&](const MoveCounts& news) { counts = news; };
     source.Move(study, notify, {});

@@ -19,8 +19,6 @@
 
 namespace {
 
-constexpr DicomTag kStudyDate = 0x00080020;
-
 class Silence : public IArchiveProgress
 {
 public:
@@ -93,7 +91,7 @@ protected:
         return Store({.study = study,
             .series = study + ".1",
             .instance = QStringLiteral("%1.1.%2").arg(study).arg(number),
-            .others = {{kStudyDate, "20100203"}}});
+            .others = {{tag::StudyDate, "20100203"}}});
     }
     // Every row of the database has a file with its image.
     static void ExpectAllThere(int count)
@@ -132,9 +130,9 @@ TEST_F(Archive, TakesOldImagesOfSeveralDatabasesIntoOneFolder)
     const QString young = Store({.study = "5",
         .series = "5.1",
         .instance = "5.1.1",
-        .others = {{kStudyDate, QDate::currentDate().toString("yyyyMMdd")}}});
+        .others = {{tag::StudyDate, QDate::currentDate().toString("yyyyMMdd")}}});
     const QString source = m_folder.filePath("source.dcm");
-    TestImage{.instance = "9.9", .others = {{kStudyDate, "20110101"}}}.Write(source);
+    TestImage{.instance = "9.9", .others = {{tag::StudyDate, "20110101"}}}.Write(source);
     const auto store = m_store.OpenStoreOn(&other);
     store->Store(source);
     ASSERT_EQ(QFileInfo(store->GetResult().storagePath).fileName(), QFileInfo(own).fileName());
@@ -364,7 +362,7 @@ TEST_F(Archive, SpreadsALargeStudyOverDiscs)
     const QString text(12 << 20, 'x'); // four of them are more than a disc holds
     for (int i = 1; i <= 4; ++i)
         Store({.instance = QStringLiteral("1.2.%1").arg(i),
-            .others = {{kStudyDate, "20100203"}, {0x0040A160, text}}});
+            .others = {{tag::StudyDate, "20100203"}, {0x0040A160, text}}});
     DiscArchiveTask task = DiscTask(m_folder.path());
     task.mediaSizeInMB = 50;
     task.useCompression = false;

@@ -15,8 +15,6 @@
 
 namespace {
 
-constexpr DicomTag kOtherNames = 0x00101001;
-constexpr DicomTag kOriginalAttributes = 0x04000561;
 constexpr char kVictimFolder[] = "CORRECTION_TEST_FOLDER";
 constexpr char kVictimMoment[] = "CORRECTION_TEST_MOMENT";
 constexpr char kVictimNumber[] = "CORRECTION_TEST_NUMBER";
@@ -96,7 +94,7 @@ TEST_F(Correcting, APatientsNameReachesTheRowAndEveryFile)
         << "or the job finds no images";
     for (const QString& path : {first, second}) {
         EXPECT_EQ(ValueIn(path, tag::PatientName), now.patientName);
-        EXPECT_EQ(ValueIn(path, kOtherNames), before.patientName);
+        EXPECT_EQ(ValueIn(path, tag::OtherPatientNames), before.patientName);
     }
     EXPECT_EQ(ReadAll(other), untouched);
     EXPECT_EQ(Kept().size(), 2) << "the originals, and no list";
@@ -112,7 +110,7 @@ TEST_F(Correcting, APatientsNameReachesTheRowAndEveryFile)
     TCorrection().ChangePatient(PatientNamed(now.patientName), now);
     TDicomObject object;
     object.LoadFromFile(first);
-    const TSequence* notes = object.Data().GetSequence(kOriginalAttributes);
+    const TSequence* notes = object.Data().GetSequence(tag::OriginalAttributesSequence);
     ASSERT_TRUE(notes);
     ASSERT_EQ(notes->GetCount(), 1) << "the file had no date of birth that could be noted";
     EXPECT_EQ(notes->GetItem(0).GetString(0x04000564), "Clinic");

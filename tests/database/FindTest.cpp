@@ -5,8 +5,6 @@
 class Finding : public StoreFixture
 {
 protected:
-    static constexpr DicomTag kModalities = 0x00080061;
-    static constexpr DicomTag kState = 0x79270100;
 };
 
 TEST_F(Finding, MatchesTextsDatesModalitiesAndStates)
@@ -59,13 +57,13 @@ TEST_F(Finding, MatchesTextsDatesModalitiesAndStates)
         {"STUDY", tag::StudyDate, "20240111-", "2"},
         {"STUDY", tag::StudyDate, "-20240219", "1"},
         {"STUDY", tag::StudyDate, "soon", ""},
-        {"STUDY", kModalities, "SR", "1"},
+        {"STUDY", tag::ModalitiesInStudy, "SR", "1"},
         {"STUDY", tag::Modality, "mr", "2"},
-        {"STUDY", kState, "3", "2"},
-        {"STUDY", kState, "0", "1 3"},
+        {"STUDY", tag::StudyState, "3", "2"},
+        {"STUDY", tag::StudyState, "0", "1 3"},
         {"PATIENT", tag::StudyDate, "20240220", "A_1"},
         {"PATIENT", tag::StudyDate, "20250101-", ""},
-        {"PATIENT", kModalities, "CR", "AB1"},
+        {"PATIENT", tag::ModalitiesInStudy, "CR", "AB1"},
     };
     for (const auto& [level, tag, value, expected] : cases) {
         const DicomTag shown = QString(level) == "STUDY" ? tag::StudyInstanceUID : tag::PatientID;
@@ -75,8 +73,8 @@ TEST_F(Finding, MatchesTextsDatesModalitiesAndStates)
         EXPECT_EQ(found.join(' '), expected) << level << " " << std::hex << tag << " " << value.toStdString();
     }
     // Both of one study
-    EXPECT_EQ(Find("PATIENT", {{tag::StudyDate, "20240110"}, {kModalities, "MR"}}), QStringList());
-    EXPECT_EQ(Find("PATIENT", {{tag::StudyDate, "20240220"}, {kModalities, "MR"}}).size(), 1);
+    EXPECT_EQ(Find("PATIENT", {{tag::StudyDate, "20240110"}, {tag::ModalitiesInStudy, "MR"}}), QStringList());
+    EXPECT_EQ(Find("PATIENT", {{tag::StudyDate, "20240220"}, {tag::ModalitiesInStudy, "MR"}}).size(), 1);
 }
 
 TEST_F(Finding, AnswersWhatIsAskedOnEveryLevel)

@@ -6,8 +6,6 @@
 
 namespace {
 
-constexpr DicomTag kStudyState = 0x79270100;
-
 }
 
 void TestImage::Write(const QString& fileName) const
@@ -47,7 +45,7 @@ QStringList StoreFixture::Find(
     asked.SetString(0x00080052, level);
     for (const auto& [tag, value] : request) {
         const VR vr = TagGroup(tag) == 0x7927 ? VR::LO : DicomDictVR(tag);
-        if (tag != kStudyState)
+        if (tag != tag::StudyState)
             asked.Put(TElement::CreateFromString(tag, value, vr));
         else if (!value.isEmpty())
             asked.Put(TElement::CreateFromInteger(tag, value.toInt(), VR::SL));

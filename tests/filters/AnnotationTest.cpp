@@ -40,21 +40,18 @@ TEST(AnnotationLayouts, OwnLinesComeBeforeTheDefault)
 
 TEST(Annotations, TellTheFactsOfTheShownFrame)
 {
-    constexpr DicomTag kPerFrame = 0x52009230;
-    constexpr DicomTag kKilovolts = 0x00180060;
-    constexpr DicomTag kSliceLocation = 0x00201041;
     const QLocale before;
     QLocale::setDefault(QLocale(QLocale::English, QLocale::UnitedStates));
     const auto header = MakeHeader({{tag::PatientName, "ROE^JANE"}, {tag::PatientBirthDate, "19700102"},
-        {tag::StudyTime, "late"}, {tag::PixelSpacing, "0.5\\0.25"}, {kKilovolts, "120.00"},
-        {kSliceLocation, "top"}, {tag::StudyDescription, "Head \r\n and neck "}, {tag::PatientID, " "}});
+        {tag::StudyTime, "late"}, {tag::PixelSpacing, "0.5\\0.25"}, {tag::KVP, "120.00"},
+        {tag::SliceLocation, "top"}, {tag::StudyDescription, "Head \r\n and neck "}, {tag::PatientID, " "}});
     header->Add(TElement::CreateFromInteger(0x00280106, -7, VR::SS)); // smallest value
     for (const char* location : {"1.5", "2.50"})
-        header->MakeSequence(kPerFrame)
+        header->MakeSequence(tag::PerFrameFunctionalGroupsSequence)
             .Add()
             .MakeSequence(0x00209113)
             .Add()
-            .SetString(kSliceLocation, location);
+            .SetString(tag::SliceLocation, location);
 
     PixelDescription description;
     description.rows = 256;
@@ -83,8 +80,8 @@ TEST(Annotations, TellTheFactsOfTheShownFrame)
         {{tag::StudyTime}, "late"},
         {{tag::StudyDescription}, "Head and neck"},
         {{tag::PixelSpacing}, "0.5\\0.25"},
-        {{kKilovolts, "kV:"}, "kV: 120"},
-        {{kSliceLocation}, "2.5"},
+        {{tag::KVP, "kV:"}, "kV: 120"},
+        {{tag::SliceLocation}, "2.5"},
         {{0x00280106}, "-7"},
         {{tag::InstanceNumber, "Img:"}, "Img: 2/40"},
         {{tag::Columns, "Size:"}, "Size: 512 x 256"},
@@ -98,17 +95,16 @@ TEST(Annotations, TellTheFactsOfTheShownFrame)
 
 TEST(Annotations, TellTheSideWhereverItStands)
 {
-    constexpr DicomTag kImageLaterality = 0x00200062;
     const auto image = std::make_shared<TestImageItem>(PixelDescription(), 2);
     const auto view = std::make_shared<FakeView>();
     view->item = image;
     view->frame = 1;
     const auto side = [&](TDataset& header) {
         image->dataset = &header;
-        return GetFieldText({kImageLaterality}, *view);
+        return GetFieldText({tag::ImageLaterality}, *view);
     };
-    EXPECT_EQ(side(*MakeHeader({{kImageLaterality, "L"}, {0x00200060, "R"}})), "L");
-    EXPECT_EQ(side(*MakeHeader({{kImageLaterality, ""}, {0x00200060, "R"}})), "R") << "of the series";
+    EXPECT_EQ(side(*MakeHeader({{tag::ImageLaterality, "L"}, {0x00200060, "R"}})), "L");
+    EXPECT_EQ(side(*MakeHeader({{tag::ImageLaterality, ""}, {0x00200060, "R"}})), "R") << "of the series";
     TDataset tomosynthesis;
     tomosynthesis.MakeSequence(0x52009229).Add().MakeSequence(0x00209071).Add().SetString(0x00209072, "R");
     EXPECT_EQ(side(tomosynthesis), "R");

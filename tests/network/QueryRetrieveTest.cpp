@@ -175,7 +175,7 @@ TEST_F(QueryRetrieve, TellsWhatKeepsTheNodeFromAnswering)
     };
     const auto counts = [](int completed, int failed) {
         return std::vector<std::pair<DicomTag, int>>{
-            {command::CompletedSubOperations, completed}, {command::FailedSubOperations, failed}};
+            {tag::NumberOfCompletedSuboperations, completed}, {tag::NumberOfFailedSuboperations, failed}};
     };
     const auto hangUp = [](TDIMSEServices& services, const TDimseMessage&, std::uint8_t) {
         services.AbortAssociation();

@@ -214,8 +214,8 @@ TEST_F(Storage, WhatCannotBeStoredIsAnsweredOneByOne)
         SCOPED_TRACE(c.name);
         TDimseMessage request(c.field);
         request.AnnounceDataSet();
-        request.Command().SetString(command::AffectedSOPClassUID, kCT);
-        request.Command().SetString(command::AffectedSOPInstanceUID, c.uid);
+        request.Command().SetString(tag::AffectedSOPClassUID, kCT);
+        request.Command().SetString(tag::AffectedSOPInstanceUID, c.uid);
         ASSERT_EQ(services.SendCommand(c.contextID, request), Condition::Normal);
         QBuffer stream;
         stream.setData(c.dataset);

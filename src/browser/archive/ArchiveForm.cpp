@@ -30,11 +30,6 @@ namespace {
 
 constexpr int kMargin = 16;
 
-QString Text(int number)
-{
-    return Translated(QStringLiteral("#%1").arg(number));
-}
-
 QLabel* MakeValue()
 {
     auto* label = new QLabel;
@@ -150,10 +145,10 @@ TArchiveForm::TArchiveForm(QWidget* parent)
 {
     ArchiveConfig().EnsureLoaded();
     OnlineArchiveConfig().EnsureLoaded();
-    setWindowTitle(Text(12000));
-    m_pages->addTab(MakeDiscPage(), Text(51250));
-    m_pages->addTab(MakeOnlinePage(), Text(13500));
-    m_pages->addTab(MakeLogPage(), Text(12034));
+    setWindowTitle(Text(text::Archive));
+    m_pages->addTab(MakeDiscPage(), Text(text::Discs));
+    m_pages->addTab(MakeOnlinePage(), Text(text::OnlineArchive));
+    m_pages->addTab(MakeLogPage(), Text(text::Messages));
     auto* layout = new QVBoxLayout(this);
     layout->addWidget(m_pages);
     resize(620, 440);
@@ -173,8 +168,8 @@ QWidget* TArchiveForm::MakeDiscPage()
     m_label = MakeValue();
     m_folder = MakeValue();
     m_status = MakeValue();
-    m_compressed = new QRadioButton(Text(12046));
-    m_uncompressed = new QRadioButton(Text(12048));
+    m_compressed = new QRadioButton(Text(text::CompressionOn));
+    m_uncompressed = new QRadioButton(Text(text::CompressionOff));
     auto* compression = new QHBoxLayout;
     compression->addWidget(m_compressed);
     compression->addWidget(m_uncompressed);
@@ -186,12 +181,12 @@ QWidget* TArchiveForm::MakeDiscPage()
     connect(m_discStart, &QPushButton::clicked, this, [this] { Guarded([this] { StartDisc(); }); });
 
     auto* form = new QFormLayout;
-    form->addRow(Text(51251), m_label);
-    form->addRow(Text(12022), m_folder);
-    form->addRow(Text(12010), m_size);
-    form->addRow(Text(12006), compression);
-    form->addRow(Text(12014), m_status);
-    auto* settings = new QPushButton(Text(12036));
+    form->addRow(Text(text::LabelOfTheDisc), m_label);
+    form->addRow(Text(text::ArchiveFolder), m_folder);
+    form->addRow(Text(text::MediumSize), m_size);
+    form->addRow(Text(text::Compression), compression);
+    form->addRow(Text(text::ArchiveStatus), m_status);
+    auto* settings = new QPushButton(Text(text::ArchiveSettings));
     connect(settings, &QPushButton::clicked, this, [this] {
         Guarded([this] { ShowPage(QStringLiteral("ArchiveConfigForm"), this); });
         if (m_running != Kind::Disc)
@@ -212,12 +207,12 @@ QWidget* TArchiveForm::MakeOnlinePage()
     connect(m_onlineStart, &QPushButton::clicked, this, [this] { Guarded([this] { StartOnline(); }); });
 
     auto* form = new QFormLayout;
-    form->addRow(Text(13506), m_archive);
-    form->addRow(Text(13508), m_age);
-    form->addRow(Text(13502), m_schedule);
-    form->addRow(Text(51252), m_free);
-    form->addRow(Text(12014), m_study);
-    auto* settings = new QPushButton(Text(12036));
+    form->addRow(Text(text::ArchiveHeading), m_archive);
+    form->addRow(Text(text::OlderThan), m_age);
+    form->addRow(Text(text::ArchiveEveryNight), m_schedule);
+    form->addRow(Text(text::FreeSpace), m_free);
+    form->addRow(Text(text::ArchiveStatus), m_study);
+    auto* settings = new QPushButton(Text(text::ArchiveSettings));
     connect(settings, &QPushButton::clicked, this, [this] {
         Guarded([this] { ShowPage(QStringLiteral("OnlineArchiveConfigForm"), this); });
         PrepareOnlinePage();
@@ -260,13 +255,15 @@ void TArchiveForm::PrepareOnlinePage()
 {
     const TOnlineArchiveConfig& config = OnlineArchiveConfig();
     const auto archive = config.GetActiveArchive();
-    m_archive->setText(archive ? archive->name + QStringLiteral(" - ") + archive->path : Text(51253));
-    m_age->setText(QStringLiteral("%1 %2").arg(config.MinAgeInDays).arg(Text(13516)));
+    m_archive->setText(
+        archive ? archive->name + QStringLiteral(" - ") + archive->path : Text(text::NoArchive));
+    m_age->setText(QStringLiteral("%1 %2").arg(config.MinAgeInDays).arg(Text(text::Days)));
     m_schedule->setText(config.Active ? TimeToDisplayText(config.ScheduledStart) + QStringLiteral(" - ")
                 + TimeToDisplayText(config.ScheduledEnd)
-                                      : Text(12048));
+                                      : Text(text::CompressionOff));
     const QString pictures = FormatFileSize(FreeSpace(GetCurrentDatabase().pictures));
-    m_free->setText(archive ? Text(51254).arg(pictures, FormatFileSize(FreeSpace(archive->path))) : pictures);
+    m_free->setText(archive ? Text(text::ArchiveSpace).arg(pictures, FormatFileSize(FreeSpace(archive->path)))
+                            : pictures);
 }
 
 void TArchiveForm::Begin(
@@ -281,7 +278,7 @@ void TArchiveForm::Begin(
         try {
             run(stop);
         } catch (const Exception& failure) {
-            error = failure.Message().isEmpty() ? Text(12122) : failure.Message();
+            error = failure.Message().isEmpty() ? Text(text::TheArchiveFailed) : failure.Message();
         }
         RunInMainThread([this, self, ended, error] {
             if (!self)
@@ -308,7 +305,7 @@ void TArchiveForm::UpdateButtons()
         {Kind::Disc, m_discStart, m_discProgress}, {Kind::Online, m_onlineStart, m_onlineProgress}};
     for (const auto& [kind, button, progress] : pages) {
         const bool isRunning = m_running == kind;
-        button->setText(Text(isRunning ? 12018 : 12016));
+        button->setText(Text(isRunning ? text::StopArchive : text::StartArchive));
         button->setEnabled(isRunning ? !m_stop.stop_requested() : m_running == Kind::None);
         progress->setVisible(isRunning);
     }
@@ -333,7 +330,7 @@ void TArchiveForm::StartDisc()
         .confirmLevel = config.ConfirmLevel};
     if (const qint64 free = FreeSpace(task.archiveMainDir); free < (qint64{task.mediaSizeInMB} << 21)) {
         ShowMessage(QStringLiteral("%1\nPath: %2\nFree: %3")
-                        .arg(Text(12128), task.archiveMainDir, FormatFileSize(free)),
+                        .arg(Text(text::TooLittleArchiveSpace), task.archiveMainDir, FormatFileSize(free)),
             MessageKind::Error);
         return;
     }
@@ -347,8 +344,9 @@ void TArchiveForm::StartDisc()
 
 void TArchiveForm::DiscEnded(const QString& error)
 {
-    const QString result = error.isEmpty() ? Text(12120) : Text(12122) + u'\n' + error;
-    const bool goesOn = AskYesNo(result + QStringLiteral("\n\n") + Text(12126));
+    const QString result =
+        error.isEmpty() ? Text(text::TheArchiveIsFinished) : Text(text::TheArchiveFailed) + u'\n' + error;
+    const bool goesOn = AskYesNo(result + QStringLiteral("\n\n") + Text(text::StartAnotherArchiveJob));
     PrepareDiscPage();
     if (!goesOn)
         reject();
@@ -372,11 +370,11 @@ void TArchiveForm::StartOnline()
         Kind::Online, [task, result](const std::stop_token& stop) { *result = RunOnlineArchive(task, stop); },
         [this, result](const QString& error) {
             PrepareOnlinePage();
-            QStringList lines{Text(51255).arg(result->moved).arg(result->failed)};
+            QStringList lines{Text(text::ArchiveResult).arg(result->moved).arg(result->failed)};
             if (result->openStudies > 0)
-                lines << Text(51581).arg(result->openStudies);
+                lines << Text(text::OpenStudiesKept).arg(result->openStudies);
             if (result->isFull)
-                lines << Text(12128);
+                lines << Text(text::TooLittleArchiveSpace);
             m_study->setText(lines.join(u'\n'));
             if (!error.isEmpty())
                 ShowMessage(error, MessageKind::Error);

@@ -14,12 +14,6 @@
 #include <QPushButton>
 #include <QVBoxLayout>
 
-namespace {
-
-constexpr char kInDoubt[] = "#51422";
-
-}
-
 TCorrectionForm::TCorrectionForm(IViewerWindow& window, QWidget* parent)
     : QDialog(parent)
     , m_window(window)
@@ -31,10 +25,10 @@ TCorrectionForm::TCorrectionForm(IViewerWindow& window, QWidget* parent)
     m_hint = new QLabel;
     m_progress = new QProgressBar;
     m_progress->hide();
-    m_save = new QPushButton(QStringLiteral("#1394"));
+    m_save = new QPushButton(Text(text::Save));
     m_save->setDefault(true);
     connect(m_save, &QPushButton::clicked, this, [this] { Guarded([this] { Save(); }); });
-    auto* cancel = new QPushButton(QStringLiteral("#1396"));
+    auto* cancel = new QPushButton(Text(text::Cancel));
     cancel->setAutoDefault(false);
     connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
 
@@ -94,10 +88,10 @@ void TCorrectionForm::Run(
                           });
                       }});
             } catch (const ECorrectionStopped&) {
-                problem = QStringLiteral("#12082");
+                problem = Text(text::Cancelled);
             } catch (const EDataBaseError& error) {
                 // Whether the rows were changed turns out when the server is back.
-                problem = error.IsConnectionLost() ? QString::fromLatin1(kInDoubt) : error.Message();
+                problem = error.IsConnectionLost() ? Text(text::CorrectionInterrupted) : error.Message();
             } catch (const Exception& error) {
                 problem = error.Message();
             } catch (const std::exception& error) {
@@ -117,13 +111,12 @@ void TCorrectionForm::End(const QString& problem, int onDiscs)
         accept();
     if (const auto reopen = std::exchange(m_reopen, nullptr))
         reopen();
-    if (problem == QLatin1String(kInDoubt))
+    if (problem == Text(text::CorrectionInterrupted))
         ShowMessage(problem, MessageKind::Error);
     else if (!problem.isEmpty())
-        ShowMessage(Translated(QStringLiteral("#10477")) + QStringLiteral("\n\n") + Translated(problem),
-            MessageKind::Error);
+        ShowMessage(Text(text::CorrectionFailed) + QStringLiteral("\n\n") + problem, MessageKind::Error);
     else if (onDiscs > 0)
-        ShowMessage(Translated(QStringLiteral("#51580")).arg(onDiscs), MessageKind::Information);
+        ShowMessage(Text(text::ImagesOnDiscs).arg(onDiscs), MessageKind::Information);
 }
 
 void TCorrectionForm::ShowRunning(bool isRunning)

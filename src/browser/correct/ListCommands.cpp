@@ -27,12 +27,8 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto kRest = 200ms;
-constexpr int kStates[] = {10300, 10301, 10302, 10303, 10304};
-
-QString Text(int number)
-{
-    return Translated(u'#' + QString::number(number)).trimmed();
-}
+constexpr text::Number kStates[] = {
+    text::StudyNew, text::Seen, text::Reported, text::ReportChecked, text::Finished};
 
 bool HasLoadedImages()
 {
@@ -58,16 +54,16 @@ const std::vector<std::vector<TListCommands::Entry>>& TListCommands::Groups()
 {
     using enum Needs;
     static const std::vector<std::vector<Entry>> groups = {
-        {{10214, "view-list-details", Patient, &TListCommands::ShowStudiesOfPatient},
-            {12258, "list-add-user", Nothing, &TListCommands::NewPatient}},
-        {{12254, "user-properties", Patient, &TListCommands::EditPatient},
-            {12250, "document-edit", Study, &TListCommands::EditStudy},
-            {12252, "document-new", Patient, &TListCommands::AddStudy}},
-        {{1224, "edit-delete", Rows, &TListCommands::Delete},
-            {13652, "x-office-document", Study, &TListCommands::NewReport},
-            {11600, "document-swap", WholeStudy, &TListCommands::MoveStudy}},
-        {{11620, "edit-copy", Rows, &TListCommands::CopyToDatabase},
-            {2531, "document-export", Rows, nullptr}},
+        {{text::AllStudiesOfPatient, "view-list-details", Patient, &TListCommands::ShowStudiesOfPatient},
+            {text::NewPatient, "list-add-user", Nothing, &TListCommands::NewPatient}},
+        {{text::EditPatient, "user-properties", Patient, &TListCommands::EditPatient},
+            {text::EditStudy, "document-edit", Study, &TListCommands::EditStudy},
+            {text::NewStudy, "document-new", Patient, &TListCommands::AddStudy}},
+        {{text::Delete, "edit-delete", Rows, &TListCommands::Delete},
+            {text::NewReport, "x-office-document", Study, &TListCommands::NewReport},
+            {text::MergeStudies, "document-swap", WholeStudy, &TListCommands::MoveStudy}},
+        {{text::CopyToDatabase, "edit-copy", Rows, &TListCommands::CopyToDatabase},
+            {text::ExportSelected, "document-export", Rows, nullptr}},
     };
     return groups;
 }
@@ -126,7 +122,7 @@ int TListCommands::CheckSelected()
         return -1;
     } catch (const EAbort&) {
         Q_EMIT Changed();
-        throw Exception(Text(51400));
+        throw Exception(Text(text::ChangedMeanwhile));
     }
 }
 
@@ -183,7 +179,7 @@ bool TListCommands::MayEnterPatient()
 void TListCommands::NewPatient()
 {
     if (!MayEnterPatient())
-        throw Exception(Text(51414));
+        throw Exception(Text(text::CloseImagesFirst));
     TNewPatientForm form(PatientTask::NewPatient, {}, TDBStudy(), m_window, m_list.window());
     if (form.exec() != QDialog::Accepted)
         return;
@@ -256,8 +252,8 @@ void TListCommands::EditSeriesComment()
     const TImageKeys keys = TStudyRows::KeysOf(series.front());
     const QString before = GetDataBase()->GetSeriesComment(keys);
     bool isAccepted = false;
-    const QString comment =
-        QInputDialog::getMultiLineText(m_list.window(), Text(10351), Text(10351), before, &isAccepted);
+    const QString comment = QInputDialog::getMultiLineText(
+        m_list.window(), Text(text::SeriesComment), Text(text::SeriesComment), before, &isAccepted);
     if (isAccepted && comment != before)
         GetDataBase()->SetSeriesComment(keys, comment);
 }
@@ -276,23 +272,24 @@ void TListCommands::StartPlanning()
 {
     const QStringList files = FindSeriesFiles();
     if (files.isEmpty())
-        throw Exception(Text(13614));
+        throw Exception(Text(text::ImageFileMissing));
     StartProgram(MakePlanningCall(
                      ViewerInternalConfig().OrthoExe, ViewerInternalConfig().OrthoCommandline, files.last()),
-        Text(13612));
+        Text(text::ExternalProgramMissing));
 }
 
 void TListCommands::StartRenderer()
 {
     if (const QStringList files = FindSeriesFiles(); !files.isEmpty())
-        StartProgram(
-            MakeRendererCall(FindVolumeRenderer(), files, m_window.GetWidget()->winId()), Text(13612));
+        StartProgram(MakeRendererCall(FindVolumeRenderer(), files, m_window.GetWidget()->winId()),
+            Text(text::ExternalProgramMissing));
 }
 
 void TListCommands::StartExternalProgram()
 {
     if (const QStringList files = FindSeriesFiles(); !files.isEmpty())
-        StartProgram(MakeExternalCall(ViewerInternalConfig().ExternalExePath, files), Text(13612));
+        StartProgram(MakeExternalCall(ViewerInternalConfig().ExternalExePath, files),
+            Text(text::ExternalProgramMissing));
 }
 
 // New images belong to the study from now on, and the viewer shows whose they will be.

@@ -1,6 +1,7 @@
 // What the user does with the studies of the image database, besides looking at them.
 #pragma once
 
+#include "foundation/texts/TextNumbers.h"
 #include "interfaces/DataBase.h"
 
 #include <QTimer>
@@ -42,7 +43,7 @@ private:
     };
     struct Entry
     {
-        int caption;
+        text::Number caption;
         const char* icon;
         Needs needs;
         void (TListCommands::*run)(); // null: still to come

@@ -23,14 +23,14 @@ TStudyMergeForm::TStudyMergeForm(
     , m_study(study)
     , m_patient(patient)
 {
-    setWindowTitle(QStringLiteral("#51409"));
+    setWindowTitle(Text(text::MoveStudy));
     m_name = new QLineEdit;
-    m_name->setPlaceholderText(Translated(QStringLiteral("#5004")));
+    m_name->setPlaceholderText(Text(text::LastName));
     m_name->setClearButtonEnabled(true);
     m_name->installEventFilter(this);
     m_patients = new QTreeWidget;
-    m_patients->setHeaderLabels({QStringLiteral("#10000"), QStringLiteral("#5005"), QStringLiteral("#5007"),
-        QStringLiteral("#5008"), QStringLiteral("#10034")});
+    m_patients->setHeaderLabels({Text(text::PatientName), Text(text::PatientIDOfPatient),
+        Text(text::DateOfBirth), Text(text::SexOfPatient), Text(text::Address)});
     m_patients->setRootIsDecorated(false);
     m_patients->setAllColumnsShowFocus(true);
     m_patients->setUniformRowHeights(true);
@@ -45,13 +45,12 @@ TStudyMergeForm::TStudyMergeForm(
     layout->setContentsMargins({});
     layout->setSpacing(12);
     layout->addWidget(MakeSource());
-    auto* caption = new QLabel(QStringLiteral("#51410"));
+    auto* caption = new QLabel(Text(text::MoveTo));
     caption->setBuddy(m_name);
     layout->addWidget(caption);
     layout->addWidget(m_name);
     layout->addWidget(m_patients, 1);
     SetContent(content);
-    TranslateWindow(*this);
     ResizeToTexts(*this, {720, 520});
     Search();
     m_name->setFocus();
@@ -59,19 +58,20 @@ TStudyMergeForm::TStudyMergeForm(
 
 QWidget* TStudyMergeForm::MakeSource() const
 {
-    auto* group = new QGroupBox(QStringLiteral("#51405"));
+    auto* group = new QGroupBox(Text(text::Study));
     auto* form = new QFormLayout(group);
-    const auto add = [&](const char* caption, const QStringList& values) {
+    const auto add = [&](text::Number caption, const QStringList& values) {
         QStringList known = values;
         known.removeAll(QString());
         auto* text = new QLabel(known.join(QStringLiteral("   ")));
         text->setTextFormat(Qt::PlainText);
-        form->addRow(Translated(QLatin1String(caption)), text);
+        form->addRow(Text(caption), text);
     };
-    add("#10000",
+    add(text::PatientName,
         {PersonNameToDisplayText(m_patient.patientName), m_patient.patientID,
             DateToDisplayText(m_patient.birthDate), QString(m_patient.sex).trimmed(), m_patient.address});
-    add("#10007", {m_study.studyDescription, DateToDisplayText(m_study.studyDate), m_study.accessionNumber});
+    add(text::StudyDescription,
+        {m_study.studyDescription, DateToDisplayText(m_study.studyDate), m_study.accessionNumber});
     return group;
 }
 

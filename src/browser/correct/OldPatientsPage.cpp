@@ -93,17 +93,16 @@ TOldPatientsPage::TOldPatientsPage(const QString& databaseFile, QWidget* parent)
     , m_databaseFile(databaseFile)
 {
     m_name = new QLineEdit;
-    m_name->setPlaceholderText(QStringLiteral("#5004"));
+    m_name->setPlaceholderText(Text(text::LastName));
     m_name->setClearButtonEnabled(true);
     m_filter = new QComboBox;
-    m_filter->addItems(
-        {QStringLiteral("#54"), QStringLiteral("ISDN"), QStringLiteral("#51415"), QStringLiteral("#51416"),
-            QStringLiteral("#51417"), QStringLiteral("#51418"), QStringLiteral("#51419")});
+    m_filter->addItems({Text(text::All), QStringLiteral("ISDN"), Text(text::Archived),
+        Text(text::NotArchived), Text(text::ReceivedByDicom), Text(text::StudyOpen), Text(text::Closed)});
     m_ordering = new QComboBox;
-    m_ordering->addItems({QStringLiteral("#10000"), QStringLiteral("#5005"), QStringLiteral("#51420")});
-    auto* patients = new QRadioButton(QStringLiteral("#1034"));
+    m_ordering->addItems({Text(text::PatientName), Text(text::PatientIDOfPatient), Text(text::DateOrder)});
+    auto* patients = new QRadioButton(Text(text::Patients));
     patients->setChecked(true);
-    m_studies = new QRadioButton(QStringLiteral("#51421"));
+    m_studies = new QRadioButton(Text(text::StudiesHeading));
     m_state = new QLabel;
     m_state->setTextFormat(Qt::PlainText);
     m_list = new QTreeWidget;
@@ -121,7 +120,6 @@ TOldPatientsPage::TOldPatientsPage(const QString& databaseFile, QWidget* parent)
     layout->setContentsMargins({});
     layout->addLayout(top);
     layout->addWidget(m_list, 1);
-    TranslateWindow(*this);
 
     m_typing.setSingleShot(true);
     m_typing.setInterval(kTypingRest);

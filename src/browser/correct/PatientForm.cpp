@@ -26,12 +26,12 @@ namespace {
 
 struct TaskRules
 {
-    int title;
+    text::Number title;
     bool editsPatient;
     bool hasStudy;
 };
-constexpr TaskRules kTasks[] = {
-    {12258, true, true}, {12252, false, true}, {12254, true, false}, {12250, false, true}};
+constexpr TaskRules kTasks[] = {{text::NewPatient, true, true}, {text::NewStudy, false, true},
+    {text::EditPatient, true, false}, {text::EditStudy, false, true}};
 
 const TaskRules& RulesOf(PatientTask task)
 {
@@ -76,9 +76,10 @@ QGridLayout* MakeGrid(QGroupBox* group)
     return grid;
 }
 
-void AddField(QGridLayout* grid, int row, int column, int caption, QWidget* field, bool isRequired = false)
+void AddField(
+    QGridLayout* grid, int row, int column, text::Number caption, QWidget* field, bool isRequired = false)
 {
-    const QString text = Translated(u'#' + QString::number(caption));
+    const QString text = Text(caption);
     auto* label = new QLabel(isRequired ? text + QStringLiteral(" *") : text);
     label->setBuddy(field);
     grid->addWidget(label, row, 3 * column);
@@ -118,7 +119,7 @@ TNewPatientForm::TNewPatientForm(PatientTask task, const TDBPatient& patient, co
     , m_result(std::make_shared<Records>(m_before))
 {
     const TaskRules& rules = RulesOf(task);
-    setWindowTitle(u'#' + QString::number(rules.title));
+    setWindowTitle(Text(rules.title));
     auto* content = new QWidget;
     auto* layout = new QVBoxLayout(content);
     layout->setContentsMargins({});
@@ -130,9 +131,7 @@ TNewPatientForm::TNewPatientForm(PatientTask task, const TDBPatient& patient, co
     studyGroup->setVisible(rules.hasStudy);
     layout->addWidget(studyGroup);
     layout->addStretch();
-    SetContent(content,
-        rules.editsPatient ? QStringLiteral("* = ") + Translated(QStringLiteral("#10065")) : QString());
-    TranslateWindow(*this);
+    SetContent(content, rules.editsPatient ? QStringLiteral("* = ") + Text(text::Required) : QString());
     ShowRecords();
     setMinimumWidth(640);
     adjustSize();
@@ -149,14 +148,14 @@ QGroupBox* TNewPatientForm::MakePatientGroup()
     m_sex->addItems({QString(), QStringLiteral("M"), QStringLiteral("F"), QStringLiteral("O")});
     m_address = MakeField(64);
 
-    auto* group = new QGroupBox(QStringLiteral("#51402"));
+    auto* group = new QGroupBox(Text(text::Patient));
     QGridLayout* grid = MakeGrid(group);
-    AddField(grid, 0, 0, 5004, m_familyName, true);
-    AddField(grid, 0, 1, 10032, m_givenName);
-    AddField(grid, 1, 0, 5005, m_patientID, true);
-    AddField(grid, 1, 1, 5007, m_birthDate);
-    AddField(grid, 2, 0, 10034, m_address);
-    AddField(grid, 2, 1, 5008, m_sex);
+    AddField(grid, 0, 0, text::LastName, m_familyName, true);
+    AddField(grid, 0, 1, text::FirstName, m_givenName);
+    AddField(grid, 1, 0, text::PatientIDOfPatient, m_patientID, true);
+    AddField(grid, 1, 1, text::DateOfBirth, m_birthDate);
+    AddField(grid, 2, 0, text::Address, m_address);
+    AddField(grid, 2, 1, text::SexOfPatient, m_sex);
     return group;
 }
 
@@ -167,24 +166,24 @@ QGroupBox* TNewPatientForm::MakeStudyGroup()
     m_studyDate = new TDateField;
     m_description = MakeField(64);
     m_station = MakeField(16);
-    m_countsAccessionNumbers = new QCheckBox(QStringLiteral("#51403"));
-    m_countsAccessionNumbers->setToolTip(QStringLiteral("#51404"));
+    m_countsAccessionNumbers = new QCheckBox(Text(text::CountAutomatically));
+    m_countsAccessionNumbers->setToolTip(Text(text::AccessionNumberHint));
     m_countsAccessionNumbers->setChecked(ScanConfig().AutoGenAccessionNum);
     connect(m_countsAccessionNumbers, &QCheckBox::toggled, this, [](bool counts) {
         ScanConfig().AutoGenAccessionNum = counts;
         ScanConfig().SaveToDefaultFile();
     });
 
-    auto* group = new QGroupBox(QStringLiteral("#51405"));
+    auto* group = new QGroupBox(Text(text::Study));
     QGridLayout* grid = MakeGrid(group);
-    AddField(grid, 0, 0, 10004, m_studyID);
-    AddField(grid, 0, 1, 1350, m_accessionNumber);
-    AddField(grid, 1, 0, 7200, m_studyDate);
+    AddField(grid, 0, 0, text::StudyID, m_studyID);
+    AddField(grid, 0, 1, text::AccessionNumberOfStudy, m_accessionNumber);
+    AddField(grid, 1, 0, text::StudyDate, m_studyDate);
     grid->addWidget(m_countsAccessionNumbers, 1, 4);
-    AddField(grid, 2, 0, 10007, m_description);
-    AddField(grid, 2, 1, 1348, m_station);
+    AddField(grid, 2, 0, text::StudyDescription, m_description);
+    AddField(grid, 2, 1, text::Station, m_station);
     QWidget* physicians = MakePhysicians();
-    AddField(grid, 3, 0, 10010, physicians);
+    AddField(grid, 3, 0, text::ReferringPhysician, physicians);
     return group;
 }
 
@@ -200,7 +199,7 @@ QWidget* TNewPatientForm::MakePhysicians()
     Limit(m_physician->lineEdit(), kLongestName, "\\\\^=");
     auto* edit = new QToolButton;
     edit->setText(QStringLiteral("..."));
-    edit->setToolTip(QStringLiteral("#51406"));
+    edit->setToolTip(Text(text::EditPhysiciansHint));
     connect(edit, &QToolButton::clicked, this, [this] { Guarded([this] { EditPhysicians(); }); });
     layout->addWidget(m_physician, 1);
     layout->addWidget(edit);
@@ -232,7 +231,7 @@ void TNewPatientForm::EditPhysicians()
     file.close();
     QStringList command = DefaultProgramFor(file.fileName());
     if (command.isEmpty())
-        throw Exception(Translated(QStringLiteral("#51407")));
+        throw Exception(Text(text::NoTextProgram));
     auto* editor = new QProcess(this);
     connect(editor, &QProcess::finished, this, [this] { Guarded([this] { LoadPhysicians(); }); });
     const QString program = command.takeFirst();
@@ -308,17 +307,17 @@ bool TNewPatientForm::Check(const Records& now)
 {
     for (TDateField* date : {m_birthDate, m_studyDate})
         if (date->HasFault())
-            return Refuse(date, QStringLiteral("#51051"));
+            return Refuse(date, Text(text::DateInvalid));
     if (!RulesOf(m_task).editsPatient)
         return true;
 
     const TDBPatient& patient = now.patient;
     if (m_familyName->text().trimmed().isEmpty())
-        return Refuse(m_familyName, QStringLiteral("#10040"));
+        return Refuse(m_familyName, Text(text::LastNameMissing));
     if (patient.patientID.isEmpty())
-        return Refuse(m_patientID, QStringLiteral("#10042"));
+        return Refuse(m_patientID, Text(text::PatientIDMissing));
     if (patient.patientName.section(u'=', 0, 0).size() > kLongestName)
-        return Refuse(m_familyName, QStringLiteral("#51408"));
+        return Refuse(m_familyName, Text(text::NameTooLong));
 
     const bool isSame = patient.patientName == m_before.patient.patientName
         && patient.patientID == m_before.patient.patientID;
@@ -329,7 +328,7 @@ bool TNewPatientForm::Check(const Records& now)
             || IsPatientTaken(plainName, patient.patientID, patient.id)))
         return true;
     const QString shown = u'\'' + QString(patient.patientName).replace(u'^', QStringLiteral(", ")) + u'\'';
-    const QStringList parts = Translated(QStringLiteral("#13610")).split(QStringLiteral("%s"));
+    const QStringList parts = Text(text::PatientExists).split(QStringLiteral("%s"));
     const QString id = u'\'' + patient.patientID + u'\'';
     ShowMessage(parts.size() == 3 ? parts[0] + shown + parts[1] + id + parts[2]
                                   : QStringLiteral("Patientname: ") + shown + QStringLiteral(" / PatientId: ")
@@ -357,7 +356,7 @@ void TNewPatientForm::SaveEdited(const Records& now)
     const bool isPatient = m_task == PatientTask::EditPatient;
     StoredFiles files = StoredFiles::Leave;
     if (isPatient ? ChangesFiles(m_before.patient, now.patient) : ChangesFiles(m_before.study, now.study)) {
-        const Answer answer = AskYesNoCancel(QStringLiteral("#10476"), windowTitle());
+        const Answer answer = AskYesNoCancel(Text(text::ChangeStoredImages), windowTitle());
         if (answer == Answer::Cancel)
             return;
         files = answer == Answer::Yes ? StoredFiles::Correct : StoredFiles::Leave;

@@ -143,7 +143,7 @@ void TReport::Look()
     if (isChanged)
         File();
     else // perhaps the user has saved it elsewhere
-        ShowMessage(Translated(QStringLiteral("#51423")).arg(m_patient));
+        ShowMessage(Text(text::NoReportStored).arg(m_patient));
 }
 
 void TReport::File()

@@ -34,9 +34,9 @@ QString MaskOf(const QString& text)
     return text.mid(begin, text.indexOf(u')', begin) - begin);
 }
 
-QPushButton* MakeButton(const char* text, QWidget* parent)
+QPushButton* MakeButton(const QString& text, QWidget* parent)
 {
-    auto* button = new QPushButton(QLatin1String(text), parent);
+    auto* button = new QPushButton(text, parent);
     button->setAutoDefault(false);
     return button;
 }
@@ -52,7 +52,7 @@ TDirImportForm::TDirImportForm(QWidget* parent)
     , m_file(new QLabel(this))
     , m_inputs(new QWidget(this))
 {
-    setWindowTitle(QStringLiteral("#10508"));
+    setWindowTitle(Text(text::ImportAFolder));
     ImportSettings().EnsureLoaded();
     auto* inputs = new QVBoxLayout(m_inputs);
     inputs->setContentsMargins(0, 0, 0, 0);
@@ -67,7 +67,6 @@ TDirImportForm::TDirImportForm(QWidget* parent)
     layout->addWidget(m_inputs);
     layout->addWidget(m_log, 1);
     layout->addLayout(MakeFooter());
-    TranslateWindow(*this);
     ResizeToTexts(*this, {820, 600});
 
     // Its own window takes this one along, the first one the whole program.
@@ -91,17 +90,17 @@ QLayout* TDirImportForm::MakeSource()
     for (const char* mask : kMasks)
         m_mask->addItem(QLatin1String(mask));
     m_mask->setCurrentIndex(std::clamp<int>(settings.IndexOfFileMask, 0, m_mask->count() - 1));
-    m_withSubfolders = new QCheckBox(QStringLiteral("#10566"), m_inputs);
+    m_withSubfolders = new QCheckBox(Text(text::WithSubfolders), m_inputs);
     m_withSubfolders->setChecked(settings.IncludeSubfolders);
-    m_onlySince = new QCheckBox(QStringLiteral("#10592"), m_inputs);
+    m_onlySince = new QCheckBox(Text(text::OnlyFilesSince), m_inputs);
     m_since = new QDateEdit(QDate::currentDate().addDays(-1), m_inputs);
     m_since->setCalendarPopup(true);
     m_since->setEnabled(false);
-    auto* choose = MakeButton("...", m_inputs);
-    choose->setToolTip(QStringLiteral("#51210"));
-    auto* standard = MakeButton("#10564", m_inputs);
+    auto* choose = MakeButton(QStringLiteral("..."), m_inputs);
+    choose->setToolTip(Text(text::ChooseAFolder));
+    auto* standard = MakeButton(Text(text::StandardFolder), m_inputs);
     standard->setToolTip(DataPath(kImportFolder));
-    auto* rescan = MakeButton("#10590", m_inputs);
+    auto* rescan = MakeButton(Text(text::SearchAgain), m_inputs);
 
     const auto scan = [this] { Guarded([this] { Scan(); }); };
     connect(choose, &QPushButton::clicked, this, [this] { Guarded([this] { ChooseFolder(); }); });
@@ -135,14 +134,14 @@ QLayout* TDirImportForm::MakeSource()
 
 QLayout* TDirImportForm::MakeTarget()
 {
-    m_toDatabase = new QRadioButton(QStringLiteral("#10580"), m_inputs);
-    m_toStation = new QRadioButton(QStringLiteral("#10585"), m_inputs);
+    m_toDatabase = new QRadioButton(Text(text::StoreInTheDatabase), m_inputs);
+    m_toStation = new QRadioButton(Text(text::SendToAStation), m_inputs);
     m_toDatabase->setChecked(true);
     m_stations = new QComboBox(m_inputs);
     m_stations->addItems(GetStationList(QStringLiteral("ALL")));
-    m_stations->setPlaceholderText(QStringLiteral("#51511")); // while there are none
+    m_stations->setPlaceholderText(Text(text::NoStationsHint)); // while there are none
     m_stations->setEnabled(false);
-    m_writesLog = new QCheckBox(QStringLiteral("#10593"), m_inputs);
+    m_writesLog = new QCheckBox(Text(text::WriteALogFile), m_inputs);
     connect(m_toStation, &QRadioButton::toggled, m_stations, &QWidget::setEnabled);
     connect(m_writesLog, &QCheckBox::toggled, this, [this](bool writes) { m_job.SetWritesLog(writes); });
 
@@ -156,8 +155,8 @@ QLayout* TDirImportForm::MakeTarget()
 
 QLayout* TDirImportForm::MakeFooter()
 {
-    m_start = MakeButton("#10568", this);
-    m_cancel = MakeButton("#2", this);
+    m_start = MakeButton(Text(text::StartImport), this);
+    m_cancel = MakeButton(Text(text::CancelQuestion), this);
     connect(m_start, &QPushButton::clicked, this, [this] { Guarded([this] { Start(); }); });
     connect(m_cancel, &QPushButton::clicked, this, [this] { m_job.Cancel(); });
 
@@ -179,7 +178,7 @@ QLayout* TDirImportForm::MakeFooter()
 void TDirImportForm::ChooseFolder()
 {
     const QString folder =
-        QFileDialog::getExistingDirectory(this, Translated(QStringLiteral("#51210")), m_folder->text());
+        QFileDialog::getExistingDirectory(this, Text(text::ChooseAFolder), m_folder->text());
     if (!folder.isEmpty())
         SetFolder(folder);
 }
@@ -237,8 +236,7 @@ void TDirImportForm::UpdateControls(const DirectoryJobState& state)
     m_progress->setValue(state.done);
     m_speed->setText(state.speed);
     m_file->setText(m_file->fontMetrics().elidedText(state.file, Qt::ElideMiddle, m_file->width()));
-    const QString text =
-        Translated(m_toDatabase->isChecked() ? QStringLiteral("#10570") : QStringLiteral("#51208"));
+    const QString text = Text(m_toDatabase->isChecked() ? text::FilesWillBeImported : text::FilesWillBeSent);
     m_count->setText(state.found
             ? QString(text).replace(QLatin1String("%d"), QString::number(state.found->files.size()))
             : QString());
@@ -256,8 +254,7 @@ void TDirImportForm::SaveSettings() const
 bool TDirImportForm::MayEnd() const
 {
     const bool isBusy = !m_inputs->isEnabled();
-    return !isBusy
-        || AskYesNo(m_toDatabase->isChecked() ? QStringLiteral("#51206") : QStringLiteral("#51207"));
+    return !isBusy || AskYesNo(m_toDatabase->isChecked() ? Text(text::StopImport) : Text(text::StopSending));
 }
 
 bool TDirImportForm::eventFilter(QObject* watched, QEvent* event)

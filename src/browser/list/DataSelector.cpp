@@ -130,7 +130,7 @@ void TDataSelector::MakeTitle()
     m_activity->setFixedSize(80, 6);
     m_editColumns = new QToolButton(this);
     m_editColumns->setIcon(QIcon::fromTheme(QStringLiteral("configure")));
-    m_editColumns->setToolTip(Translated(QStringLiteral("#50519")));
+    m_editColumns->setToolTip(Text(text::EditColumnsHint));
     m_editColumns->setAutoRaise(true);
     m_editColumns->hide();
     connect(m_editColumns, &QToolButton::clicked, this, [this] { Guarded([this] { ShowHeaderEditor(); }); });
@@ -306,7 +306,7 @@ void TDataSelector::MoveRows(
     if (target == MoveTarget::Viewer)
         target = m_usualTarget;
     if (!m_rows->Move(rows, target, onImage))
-        ShowNotice(Translated(QStringLiteral("#50518")));
+        ShowNotice(Text(text::TooManyRetrieves));
 }
 
 void TDataSelector::SetLoadOnDoubleClick(bool loads)
@@ -490,8 +490,7 @@ void TDataSelector::UpdateState()
 {
     const int count = m_rows->GetTopRowCount();
     const QString number = QString::number(count);
-    m_count->setText(
-        u'(' + (m_rows->HasMoreRows() ? Translated(QStringLiteral("#50516")).arg(number) : number) + u')');
+    m_count->setText(u'(' + (m_rows->HasMoreRows() ? Text(text::OrMore).arg(number) : number) + u')');
     m_activity->setVisible(m_rows->IsSearching());
     if (!m_blink.isActive() && (m_rows->IsSearching() || m_rows->IsRetrieving()))
         m_blink.start();
@@ -499,15 +498,15 @@ void TDataSelector::UpdateState()
     const FindState state = m_rows->GetFindState();
     QStringList notices(m_lastProblem);
     if (state == FindState::Failed && count > 0)
-        notices.prepend(Translated(QStringLiteral("#50517")).arg(m_rows->GetProblem()));
+        notices.prepend(Text(text::ListIncomplete).arg(m_rows->GetProblem()));
     notices.removeAll(QString());
     m_notice->setText(notices.join(u'\n'));
     m_notice->setVisible(!notices.isEmpty());
     QString message;
     if (count == 0 && state == FindState::Running)
-        message = Translated(QStringLiteral("#50515")).arg(m_caption->text());
+        message = Text(text::Querying).arg(m_caption->text());
     else if (count == 0 && state == FindState::Done)
-        message = Translated(QStringLiteral("#50500"));
+        message = Text(text::QueryEmpty);
     else if (count == 0 && state == FindState::Failed)
         message = m_rows->GetProblem();
     m_message->setText(message);

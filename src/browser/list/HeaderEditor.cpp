@@ -38,11 +38,11 @@ QComboBox* MakeChoice(std::initializer_list<const char*> texts)
     return choice;
 }
 
-QToolButton* MakeButton(const char* icon, const char* toolTip)
+QToolButton* MakeButton(const char* icon, text::Number toolTip)
 {
     auto* button = new QToolButton;
     button->setIcon(QIcon::fromTheme(QLatin1String(icon)));
-    button->setToolTip(QLatin1String(toolTip));
+    button->setToolTip(Text(toolTip));
     return button;
 }
 
@@ -69,8 +69,8 @@ THeaderEditor::THeaderEditor(const QString& browser, const BrowserLayout& layout
     setWindowTitle(
         browser.isEmpty() ? QStringLiteral("Header Editor") : QStringLiteral("Header Editor - ") + browser);
     auto* buttons = new QDialogButtonBox(this);
-    buttons->addButton(QStringLiteral("#1"), QDialogButtonBox::AcceptRole);
-    buttons->addButton(QStringLiteral("#2"), QDialogButtonBox::RejectRole);
+    buttons->addButton(Text(text::OK), QDialogButtonBox::AcceptRole);
+    buttons->addButton(Text(text::CancelQuestion), QDialogButtonBox::RejectRole);
     auto* reset = buttons->addButton(QStringLiteral("Reset to Standard"), QDialogButtonBox::ResetRole);
     connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
     connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
@@ -91,7 +91,6 @@ THeaderEditor::THeaderEditor(const QString& browser, const BrowserLayout& layout
     whole->addLayout(columns, 1);
     whole->addWidget(MakeOptions());
     whole->addWidget(buttons);
-    TranslateWindow(*this);
     ResizeToTexts(*this, {620, 540});
 
     {
@@ -112,10 +111,10 @@ QLayout* THeaderEditor::MakeList()
     connect(m_columns, &QListWidget::currentRowChanged, this, &THeaderEditor::ShowColumn);
     connect(m_columns, &QListWidget::itemDoubleClicked, this, [this] { m_description->setFocus(); });
 
-    auto* add = MakeButton("list-add", "#50520");
-    m_delete = MakeButton("list-remove", "#50521");
-    m_up = MakeButton("go-up", "#50522");
-    m_down = MakeButton("go-down", "#50523");
+    auto* add = MakeButton("list-add", text::AddColumnHint);
+    m_delete = MakeButton("list-remove", text::RemoveColumnHint);
+    m_up = MakeButton("go-up", text::ColumnLeftHint);
+    m_down = MakeButton("go-down", text::ColumnRightHint);
     connect(add, &QToolButton::clicked, this, [this] { Edit([this] { Add(); }); });
     connect(m_delete, &QToolButton::clicked, this, [this] { Edit([this] { Delete(); }); });
     connect(m_up, &QToolButton::clicked, this, [this] { Edit([this] { MoveBy(-1); }); });

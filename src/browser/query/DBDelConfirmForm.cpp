@@ -21,7 +21,7 @@ bool ConfirmDeletion(const QString& whose)
                              .toLower();
 
     QDialog dialog(QApplication::activeWindow());
-    dialog.setWindowTitle(Translated(QStringLiteral("#51046")));
+    dialog.setWindowTitle(Text(text::DeleteFromDatabase));
     auto* heading = new QLabel(whose, &dialog);
     heading->setTextFormat(Qt::PlainText);
     heading->setWordWrap(true);
@@ -30,13 +30,12 @@ bool ConfirmDeletion(const QString& whose)
     heading->setFont(bold);
     // A word of their own is known to those who may delete.
     auto* text =
-        new QLabel(Translated(word == usual ? QStringLiteral("#51047") : QStringLiteral("#51048")), &dialog);
+        new QLabel(Text(word == usual ? text::TypeDeleteToConfirm : text::TypeWordToConfirm), &dialog);
     auto* field = new QLineEdit(&dialog);
     field->setEchoMode(QLineEdit::Password);
     auto* buttons = new QDialogButtonBox(&dialog);
-    QPushButton* remove =
-        buttons->addButton(Translated(QStringLiteral("#11130")), QDialogButtonBox::AcceptRole);
-    buttons->addButton(Translated(QStringLiteral("#2")), QDialogButtonBox::RejectRole);
+    QPushButton* remove = buttons->addButton(Text(text::DeleteStudies), QDialogButtonBox::AcceptRole);
+    buttons->addButton(Text(text::CancelQuestion), QDialogButtonBox::RejectRole);
     remove->setEnabled(false);
     remove->setDefault(true);
     QObject::connect(field, &QLineEdit::textChanged, remove,

@@ -64,7 +64,7 @@ TDateField::TDateField(QWidget* parent)
     constexpr int kIcon = 30;
     setMinimumWidth(fontMetrics().horizontalAdvance(placeholderText()) + kIcon); // as wide as any date
     QAction* calendar = addAction(QIcon::fromTheme(QStringLiteral("view-calendar")), TrailingPosition);
-    calendar->setToolTip(Translated(QStringLiteral("#51050")));
+    calendar->setToolTip(Text(text::ChooseFromTheCalendar));
     connect(calendar, &QAction::triggered, this, &TDateField::ShowCalendar);
     connect(this, &QLineEdit::textEdited, this, [this] {
         setPalette({});
@@ -99,7 +99,7 @@ void TDateField::ShowFault()
     if (HasFault())
         colours.setColor(QPalette::Text, QColor(0xE0, 0x50, 0x50)); // readable on both palettes
     setPalette(colours);
-    setToolTip(HasFault() ? Translated(QStringLiteral("#51051")) : QString());
+    setToolTip(HasFault() ? Text(text::DateInvalid) : QString());
 }
 
 void TDateField::ShowCalendar()

@@ -6,9 +6,6 @@
 
 namespace {
 
-constexpr DicomTag kReferringPhysician = 0x00080090;
-constexpr DicomTag kModalitiesInStudy = 0x00080061;
-
 // "**" finds the same as "*", but not on every node.
 QString CollapseStars(QString text)
 {
@@ -64,10 +61,10 @@ TQueryItems MakeConditions(const TFindSearchOptions& options, SearchTarget targe
     add(tag::PatientSex, options.sex);
     add(tag::StudyDate, DateRange(options.studyDateFrom, options.studyDateTo));
     add(tag::AccessionNumber, options.accessionNumber);
-    add(kReferringPhysician, options.referringPhysician);
+    add(tag::ReferringPhysicianName, options.referringPhysician);
     if (!TPatientListConfig::IsAllModalities(options.modality.trimmed()))
-        add(kModalitiesInStudy, options.modality);
+        add(tag::ModalitiesInStudy, options.modality);
     if (target == SearchTarget::Database && options.studyState > 0)
-        add(kStudyState, QString::number(options.studyState - 1));
+        add(tag::StudyState, QString::number(options.studyState - 1));
     return conditions;
 }

@@ -21,7 +21,7 @@ TMediaRequestorForm::TMediaRequestorForm(const QString& label, std::function<boo
     : QDialog(parent)
     , m_isThere(std::move(isThere))
 {
-    setWindowTitle(Translated(QStringLiteral("#12132")));
+    setWindowTitle(Text(text::InsertTheMedium));
     auto* medium = new QLabel(label, this);
     medium->setTextFormat(Qt::PlainText);
     QFont large = medium->font();
@@ -29,15 +29,15 @@ TMediaRequestorForm::TMediaRequestorForm(const QString& label, std::function<boo
     large.setBold(true);
     medium->setFont(large);
     auto* buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel, this);
-    buttons->button(QDialogButtonBox::Ok)->setText(Translated(QStringLiteral("#1")));
-    buttons->button(QDialogButtonBox::Cancel)->setText(Translated(QStringLiteral("#2")));
+    buttons->button(QDialogButtonBox::Ok)->setText(Text(text::OK));
+    buttons->button(QDialogButtonBox::Cancel)->setText(Text(text::CancelQuestion));
     connect(buttons, &QDialogButtonBox::accepted, this, &TMediaRequestorForm::Look);
     connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
 
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(16, 16, 16, 16);
     layout->setSpacing(12);
-    layout->addWidget(new QLabel(Translated(QStringLiteral("#12134")), this));
+    layout->addWidget(new QLabel(Text(text::PleaseInsertThisMedium), this));
     layout->addWidget(medium);
     layout->addWidget(buttons);
     setMinimumWidth(360);

@@ -44,12 +44,7 @@ constexpr QSize kUsualSize(1160, 700);
 constexpr int kMargin = 12;
 const QString kAllGroups = QStringLiteral("ALL");
 
-QString Text(int number)
-{
-    return Translated(u'#' + QString::number(number));
-}
-
-QPushButton* MakeButton(int caption, int toolTip)
+QPushButton* MakeButton(text::Number caption, text::Number toolTip)
 {
     auto* button = new QPushButton(Text(caption));
     button->setAutoDefault(false); // Enter searches, wherever it is pressed
@@ -57,7 +52,7 @@ QPushButton* MakeButton(int caption, int toolTip)
     return button;
 }
 
-QComboBox* MakeChoice(int toolTip)
+QComboBox* MakeChoice(text::Number toolTip)
 {
     auto* choice = new QComboBox;
     choice->setMinimumContentsLength(18);
@@ -111,7 +106,7 @@ TQueryDlgForm::TQueryDlgForm(IViewerWindow& window, QWidget* parent)
     , m_opener(new TStudyOpener(window, this))
 {
     setAttribute(Qt::WA_QuitOnClose, false);
-    setWindowTitle(Text(1304));
+    setWindowTitle(Text(text::PatientList));
     setWindowIcon(QIcon::fromTheme(QStringLiteral("view-list-tree")));
     m_choices = new QStackedWidget;
     m_stack = new QStackedWidget;
@@ -159,7 +154,7 @@ QWidget* TQueryDlgForm::MakeTop()
     m_tabs = new QTabBar;
     m_tabs->setDrawBase(false);
     m_tabs->setExpanding(false);
-    for (const int caption : {7240, 7245, 7250})
+    for (const text::Number caption : {text::LocalStudiesTab, text::OtherStations, text::DiscsAndFolders})
         m_tabs->addTab(Text(caption));
     auto* top = new QWidget;
     auto* layout = new QHBoxLayout(top);
@@ -174,10 +169,10 @@ QWidget* TQueryDlgForm::MakeFields()
 {
     m_fields = new TSearchFields;
     connect(m_fields, &TSearchFields::Fault, this, &TQueryDlgForm::ShowStatus);
-    QPushButton* search = MakeButton(9056, 51054);
+    QPushButton* search = MakeButton(text::Search, text::SearchHint);
     search->setDefault(true);
     connect(search, &QPushButton::clicked, this, [this] { Guarded([this] { Search(); }); });
-    m_clear = MakeButton(12230, 12230);
+    m_clear = MakeButton(text::ClearAllFilters, text::ClearAllFilters);
     connect(m_clear, &QPushButton::clicked, this, [this] {
         m_fields->Clear();
         m_fields->FocusFirst();
@@ -201,17 +196,18 @@ QWidget* TQueryDlgForm::MakeFields()
 QToolButton* TQueryDlgForm::MakeFieldsMenu()
 {
     auto* button = new QToolButton;
-    button->setText(Text(51055));
+    button->setText(Text(text::SearchFields));
     button->setAutoRaise(true);
     button->setPopupMode(QToolButton::InstantPopup);
     auto* menu = new QMenu(button);
-    menu->addAction(Text(12232), this, [this] { ShowFields(FieldSet::Full); });
-    menu->addAction(Text(12234), this, [this] { ShowFields(FieldSet::Simple); });
+    menu->addAction(Text(text::AllFilters), this, [this] { ShowFields(FieldSet::Full); });
+    menu->addAction(Text(text::FewFilters), this, [this] { ShowFields(FieldSet::Simple); });
     button->setMenu(menu);
     return button;
 }
 
-void TQueryDlgForm::MakePage(PageIndex index, int caption, BrowserID id, const std::vector<QWidget*>& buttons)
+void TQueryDlgForm::MakePage(
+    PageIndex index, text::Number caption, BrowserID id, const std::vector<QWidget*>& buttons)
 {
     Page& page = m_pages[index];
     BrowserLayout columns;
@@ -234,14 +230,14 @@ void TQueryDlgForm::MakePage(PageIndex index, int caption, BrowserID id, const s
             splitter->sizes().value(1);
     });
 
-    page.closesLoaded = new QCheckBox(Text(7210));
-    page.closesLoaded->setToolTip(Text(51056));
+    page.closesLoaded = new QCheckBox(Text(text::CloseLoadedPatients));
+    page.closesLoaded->setToolTip(Text(text::CloseLoadedHint));
     if (index != Disc)
         connect(page.closesLoaded, &QCheckBox::toggled, this, [](bool closes) {
             PatientListConfig().ClearBeforeLoad = closes;
             PatientListConfig().SaveToDefaultFile();
         });
-    page.retrieve = MakeButton(index == Local ? 51513 : 1368, 51057);
+    page.retrieve = MakeButton(index == Local ? text::OpenImages : text::Retrieve, text::OpenStudiesHint);
     connect(page.retrieve, &QPushButton::clicked, page.list,
         [list = page.list] { Guarded([list] { list->MoveSelected(); }); });
     connect(&page.list->GetRows(), &TStudyRows::QueryEnded, this, [this, index] { SearchEnded(index); });
@@ -277,7 +273,7 @@ QWidget* TQueryDlgForm::MakeStrip(Page& page, bool isLocal)
     layout->addWidget(page.strip, 1);
     auto* buttons = new QVBoxLayout;
     std::vector<QToolButton*> all;
-    const auto add = [&](const char* icon, int toolTip, const std::function<void(TPicList&)>& act) {
+    const auto add = [&](const char* icon, text::Number toolTip, const std::function<void(TPicList&)>& act) {
         auto* button = new QToolButton;
         button->setIcon(QIcon::fromTheme(QLatin1String(icon)));
         button->setToolTip(Text(toolTip));
@@ -287,20 +283,20 @@ QWidget* TQueryDlgForm::MakeStrip(Page& page, bool isLocal)
         buttons->addWidget(button);
         all.push_back(button);
     };
-    add("document-open", 51058, [](TPicList& strip) { strip.MoveSelectedSeries(); });
+    add("document-open", text::OpenSeriesHint, [](TPicList& strip) { strip.MoveSelectedSeries(); });
     if (isLocal) {
-        add("edit-delete", 51059, [](TPicList& strip) { strip.DeleteSelectedSeries(); });
+        add("edit-delete", text::DeleteSeriesHint, [](TPicList& strip) { strip.DeleteSelectedSeries(); });
         m_commands = new TListCommands(*page.list, *page.strip, m_window);
-        const auto command = [&](const char* icon, int toolTip, void (TListCommands::*run)()) {
+        const auto command = [&](const char* icon, text::Number toolTip, void (TListCommands::*run)()) {
             add(icon, toolTip, [commands = m_commands, run](TPicList&) { (commands->*run)(); });
         };
-        command("edit-comment", 10351, &TListCommands::EditSeriesComment);
+        command("edit-comment", text::SeriesComment, &TListCommands::EditSeriesComment);
         if (!ViewerInternalConfig().OrthoExe.Get().isEmpty())
-            command("measure", 51411, &TListCommands::StartPlanning);
+            command("measure", text::PlanOperationHint, &TListCommands::StartPlanning);
         if (!FindVolumeRenderer().isEmpty())
-            command("draw-cuboid", 51412, &TListCommands::StartRenderer);
+            command("draw-cuboid", text::VolumeHint, &TListCommands::StartRenderer);
         if (!ViewerInternalConfig().ExternalExePath.Get().isEmpty())
-            command("system-run", 19200, &TListCommands::StartExternalProgram);
+            command("system-run", text::ExternalProgram, &TListCommands::StartExternalProgram);
     }
     buttons->addStretch();
     layout->addLayout(buttons);
@@ -317,7 +313,7 @@ QWidget* TQueryDlgForm::MakeStrip(Page& page, bool isLocal)
 
 void TQueryDlgForm::MakeLocalPage()
 {
-    m_databases = MakeChoice(51060);
+    m_databases = MakeChoice(text::ImageDatabase);
     const TMultiDatabaseConfig& config = MultiDatabaseConfig();
     const std::vector<TDatabaseItem> others = config.Databases;
     m_databases->addItem(config.GetStandardDatabase().name);
@@ -328,11 +324,11 @@ void TQueryDlgForm::MakeLocalPage()
         [this](int index) { Guarded([&] { ChooseDatabase(index); }); });
     m_pages[Local].choice = MakeRow({m_databases});
 
-    QPushButton* newPatient = MakeButton(12258, 51413);
-    QPushButton* send = MakeButton(9061, 51115);
-    QPushButton* queue = MakeButton(7598, 51113);
-    QPushButton* remove = MakeButton(1224, 51061);
-    MakePage(Local, 7570, BrowserID::Database, {newPatient, send, queue, remove});
+    QPushButton* newPatient = MakeButton(text::NewPatient, text::NewPatientHint);
+    QPushButton* send = MakeButton(text::Send, text::SendStudiesHint);
+    QPushButton* queue = MakeButton(text::SendQueueWindow, text::SendQueueHint);
+    QPushButton* remove = MakeButton(text::Delete, text::DeleteRowsHint);
+    MakePage(Local, text::LocalStudies, BrowserID::Database, {newPatient, send, queue, remove});
     const Page& page = m_pages[Local];
     connect(newPatient, &QPushButton::clicked, m_commands,
         [this] { Guarded([this] { m_commands->NewPatient(); }); });
@@ -367,8 +363,8 @@ void TQueryDlgForm::MakeLocalPage()
 
 void TQueryDlgForm::MakeRemotePage()
 {
-    m_groups = MakeChoice(51062);
-    m_stations = MakeChoice(51063);
+    m_groups = MakeChoice(text::StationGroupHint);
+    m_stations = MakeChoice(text::StationHint);
     connect(m_groups, &QComboBox::activated, this, [this] {
         Guarded([this] {
             ServersConfig().LastQueryGroup = m_groups->currentData().toString();
@@ -383,14 +379,14 @@ void TQueryDlgForm::MakeRemotePage()
             OpenStation();
         });
     });
-    QPushButton* edit = MakeButton(2750, 50310);
+    QPushButton* edit = MakeButton(text::Stations, text::StationsHint);
     connect(edit, &QPushButton::clicked, this, [this] { Guarded([this] { EditStations(); }); });
     m_pages[Remote].choice = MakeRow({m_groups, m_stations, edit});
 
-    auto* toViewer = new QRadioButton(Text(7220));
-    m_toDatabase = new QRadioButton(Text(7225));
+    auto* toViewer = new QRadioButton(Text(text::ToTheViewer));
+    m_toDatabase = new QRadioButton(Text(text::ToTheDatabase));
     toViewer->setChecked(true);
-    MakePage(Remote, 7572, BrowserID::Nodes, {toViewer, m_toDatabase});
+    MakePage(Remote, text::StudiesOfOtherStations, BrowserID::Nodes, {toViewer, m_toDatabase});
     const Page& page = m_pages[Remote];
     connect(m_toDatabase, &QRadioButton::toggled, this, [page](bool isToDatabase) {
         page.list->SetUsualTarget(isToDatabase ? MoveTarget::Database : MoveTarget::Viewer);
@@ -412,14 +408,14 @@ void TQueryDlgForm::MakeOldPage()
 
 void TQueryDlgForm::MakeDiscPage()
 {
-    m_discs = MakeChoice(51064);
+    m_discs = MakeChoice(text::DiscHint);
     m_discs->setMinimumContentsLength(40);
     m_discs->addItems(FindDiscs());
     connect(m_discs, &QComboBox::activated, this, [this] { Guarded([this] { OpenDisc(); }); });
-    QPushButton* select = MakeButton(51065, 19120);
+    QPushButton* select = MakeButton(text::OpenDiscButton, text::OpenDisc);
     connect(select, &QPushButton::clicked, this, [this] { Guarded([this] { SelectDisc(); }); });
     m_pages[Disc].choice = MakeRow({m_discs, select});
-    MakePage(Disc, 7574, BrowserID::Directory, {});
+    MakePage(Disc, text::StudiesOnTheDisc, BrowserID::Directory, {});
 }
 
 void TQueryDlgForm::ApplyPatientListConfig()
@@ -562,11 +558,12 @@ void TQueryDlgForm::SearchEnded(PageIndex index)
     const TDataSelector& list = *m_pages[index].list;
     const TStudyRows& rows = m_pages[index].list->GetRows();
     if (index == Local && rows.HasMoreRows())
-        ShowStatus(Text(12236).replace(
-            QLatin1String("%s"), QString::number(DBPreferences().MaxDBQueryResults), Qt::CaseInsensitive));
+        ShowStatus(Text(text::SearchTruncated)
+                       .replace(QLatin1String("%s"), QString::number(DBPreferences().MaxDBQueryResults),
+                           Qt::CaseInsensitive));
     if (index == Local && m_isWholeDatabase && rows.GetFindState() == FindState::Done
         && rows.GetTopRowCount() == 0)
-        ShowStatus(Text(51512)); // where images come from
+        ShowStatus(Text(text::NoImagesYet)); // where images come from
     // Nothing to choose from: the user goes on typing.
     if (rows.GetTopRowCount() == 0 && index != Disc && list.isAncestorOf(QApplication::focusWidget()))
         m_fields->FocusFirst();
@@ -628,7 +625,7 @@ void TQueryDlgForm::ChooseDatabase(int index)
 void TQueryDlgForm::LoadGroups()
 {
     m_groups->clear();
-    m_groups->addItem(Text(54), kAllGroups);
+    m_groups->addItem(Text(text::All), kAllGroups);
     for (const QString& group : GetGroupList())
         if (!group.isEmpty())
             m_groups->addItem(group, group);
@@ -653,8 +650,8 @@ void TQueryDlgForm::OpenStation()
     const Page& page = m_pages[Remote];
     const std::optional<TServerEntryDB> station =
         m_stations->currentIndex() < 0 ? std::nullopt : FindStation(m_stations->currentText());
-    page.list->SetCaption(station ? station->description : Text(7572));
-    ShowStatus(station ? QString() : Text(51066));
+    page.list->SetCaption(station ? station->description : Text(text::StudiesOfOtherStations));
+    ShowStatus(station ? QString() : Text(text::NoStationYet));
     std::optional<DicomNode> node;
     if (station)
         node = {DicomserviceConfig().ServerAeTitle, station->aeTitle, station->hostname,
@@ -675,8 +672,8 @@ void TQueryDlgForm::EditStations()
 void TQueryDlgForm::SelectDisc()
 {
     TViewerInternalConfig& config = ViewerInternalConfig();
-    const QString file = QFileDialog::getOpenFileName(
-        this, Text(19120), config.LastDicomDirDirectory, QStringLiteral("DICOMDIR (DICOMDIR dicomdir)"));
+    const QString file = QFileDialog::getOpenFileName(this, Text(text::OpenDisc),
+        config.LastDicomDirDirectory, QStringLiteral("DICOMDIR (DICOMDIR dicomdir)"));
     if (file.isEmpty())
         return;
     const QString folder = QFileInfo(file).path();
@@ -692,7 +689,7 @@ void TQueryDlgForm::OpenDisc()
 {
     const Page& page = m_pages[Disc];
     const QString folder = m_discs->currentText();
-    ShowStatus(folder.isEmpty() ? Text(51067) : QString());
+    ShowStatus(folder.isEmpty() ? Text(text::ChooseDicomDir) : QString());
     if (folder.isEmpty())
         return;
     page.list->SetCaption(folder);

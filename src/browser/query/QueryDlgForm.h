@@ -3,6 +3,7 @@
 #pragma once
 
 #include "browser/list/DataSelector.h"
+#include "foundation/texts/TextNumbers.h"
 #include "frame/config/ConfigBase.h"
 
 #include <QDialog>
@@ -62,7 +63,7 @@ private:
     void MakeRemotePage();
     void MakeDiscPage();
     void MakeOldPage();
-    void MakePage(PageIndex index, int caption, BrowserID id, const std::vector<QWidget*>& buttons);
+    void MakePage(PageIndex index, text::Number caption, BrowserID id, const std::vector<QWidget*>& buttons);
     QWidget* MakeStrip(Page& page, bool isLocal);
     QWidget* MakeTop();
     QWidget* MakeFields();

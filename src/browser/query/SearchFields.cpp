@@ -19,11 +19,6 @@ constexpr int kFieldColumns = 4; // each with its label
 constexpr int kFieldRows = 4;
 constexpr int kGap = 16;
 
-QString Text(int number)
-{
-    return Translated(u'#' + QString::number(number));
-}
-
 QGridLayout* MakeGrid(QWidget* page)
 {
     auto* grid = new QGridLayout(page);
@@ -81,7 +76,7 @@ TSearchFields::TSearchFields(QWidget* parent)
     Clear();
 }
 
-QLineEdit* TSearchFields::AddText(QGridLayout& grid, int row, int column, int caption)
+QLineEdit* TSearchFields::AddText(QGridLayout& grid, int row, int column, text::Number caption)
 {
     auto* field = new QLineEdit;
     auto* label = new QLabel(Text(caption));
@@ -91,7 +86,7 @@ QLineEdit* TSearchFields::AddText(QGridLayout& grid, int row, int column, int ca
     return field;
 }
 
-QComboBox* TSearchFields::AddChoice(QGridLayout& grid, int row, int column, int caption)
+QComboBox* TSearchFields::AddChoice(QGridLayout& grid, int row, int column, text::Number caption)
 {
     auto* choice = new QComboBox;
     auto* label = new QLabel(Text(caption));
@@ -102,11 +97,11 @@ QComboBox* TSearchFields::AddChoice(QGridLayout& grid, int row, int column, int 
     return choice;
 }
 
-TSearchFields::DateRange TSearchFields::AddDates(QGridLayout& grid, int row, int caption)
+TSearchFields::DateRange TSearchFields::AddDates(QGridLayout& grid, int row, text::Number caption)
 {
-    const DateRange dates{AddChoice(grid, row, 0, caption), new TDateField, new QCheckBox(Text(51053)),
+    const DateRange dates{AddChoice(grid, row, 0, caption), new TDateField, new QCheckBox(Text(text::DateTo)),
         new TDateField, caption};
-    AddDate(grid, row, 1, new QLabel(Text(51052)), dates.from);
+    AddDate(grid, row, 1, new QLabel(Text(text::DateFrom)), dates.from);
     AddDate(grid, row, 2, dates.isRange, dates.to);
     dates.to->setEnabled(false);
     connect(dates.isRange, &QCheckBox::toggled, dates.to, [dates](bool isRange) {
@@ -130,7 +125,7 @@ QWidget* TSearchFields::MakeSexes()
     auto* panel = new QWidget;
     auto* layout = new QHBoxLayout(panel);
     layout->setContentsMargins({});
-    for (const int caption : {54, 6537, 6538, 6539})
+    for (const text::Number caption : {text::All, text::Male, text::Female, text::Other})
         layout->addWidget(m_sexes.emplace_back(new QRadioButton(Text(caption))));
     layout->addStretch();
     return panel;
@@ -138,7 +133,8 @@ QWidget* TSearchFields::MakeSexes()
 
 void TSearchFields::AddStates(QComboBox& choice) const
 {
-    for (const int state : {54, 10300, 10301, 10302, 10303, 10304})
+    for (const text::Number state :
+        {text::All, text::StudyNew, text::Seen, text::Reported, text::ReportChecked, text::Finished})
         choice.addItem(Text(state));
 }
 
@@ -146,20 +142,21 @@ QWidget* TSearchFields::MakeFull()
 {
     auto* page = new QWidget;
     QGridLayout& grid = *MakeGrid(page);
-    m_full.lastName = AddText(grid, 0, 0, 5004);
-    m_full.firstName = AddText(grid, 0, 1, 10032);
-    m_full.patientID = AddText(grid, 0, 2, 10003);
-    m_full.modality = AddChoice(grid, 0, 3, 10013);
-    m_birthDates = AddDates(grid, 1, 5007);
-    m_full.state = AddChoice(grid, 1, 3, 10031);
-    m_studyDates = AddDates(grid, 2, 7200);
-    m_accessionNumber = AddText(grid, 2, 3, 10008);
-    grid.addWidget(new QLabel(Text(10001)), 3, 0, Qt::AlignRight | Qt::AlignVCenter);
+    m_full.lastName = AddText(grid, 0, 0, text::LastName);
+    m_full.firstName = AddText(grid, 0, 1, text::FirstName);
+    m_full.patientID = AddText(grid, 0, 2, text::PatientID);
+    m_full.modality = AddChoice(grid, 0, 3, text::Modality);
+    m_birthDates = AddDates(grid, 1, text::DateOfBirth);
+    m_full.state = AddChoice(grid, 1, 3, text::Status);
+    m_studyDates = AddDates(grid, 2, text::StudyDate);
+    m_accessionNumber = AddText(grid, 2, 3, text::AccessionNumber);
+    grid.addWidget(new QLabel(Text(text::Sex)), 3, 0, Qt::AlignRight | Qt::AlignVCenter);
     grid.addWidget(MakeSexes(), 3, 1, 1, 7);
-    m_referringPhysician = AddText(grid, 3, 3, 10010);
+    m_referringPhysician = AddText(grid, 3, 3, text::ReferringPhysician);
 
     AddStates(*m_full.state);
-    for (const int range : {10430, 10435, 10436, 10437, 10438})
+    for (const text::Number range :
+        {text::AllDates, text::Under10Years, text::From10To19Years, text::From20To39Years, text::From40Years})
         m_birthDates.choice->addItem(Text(range));
     connect(m_birthDates.choice, &QComboBox::activated, this, &TSearchFields::ChooseBirthDates);
     connect(m_studyDates.choice, &QComboBox::activated, this, &TSearchFields::ChooseStudyDates);
@@ -170,14 +167,14 @@ QWidget* TSearchFields::MakeSimple()
 {
     auto* page = new QWidget;
     QGridLayout& grid = *MakeGrid(page);
-    m_simple.lastName = AddText(grid, 0, 0, 5004);
-    m_simple.firstName = AddText(grid, 0, 1, 10032);
-    m_simple.patientID = AddText(grid, 0, 2, 10003);
+    m_simple.lastName = AddText(grid, 0, 0, text::LastName);
+    m_simple.firstName = AddText(grid, 0, 1, text::FirstName);
+    m_simple.patientID = AddText(grid, 0, 2, text::PatientID);
     m_simpleBirthDate = new TDateField;
     connect(m_simpleBirthDate, &TDateField::DateEdited, this, &TSearchFields::ForgetFault);
-    AddField(grid, 0, 3, new QLabel(Text(5007)), m_simpleBirthDate);
-    m_simple.modality = AddChoice(grid, 1, 0, 10013);
-    m_simple.state = AddChoice(grid, 1, 1, 10031);
+    AddField(grid, 0, 3, new QLabel(Text(text::DateOfBirth)), m_simpleBirthDate);
+    m_simple.modality = AddChoice(grid, 1, 0, text::Modality);
+    m_simple.state = AddChoice(grid, 1, 1, text::Status);
     AddStates(*m_simple.state);
     return page;
 }
@@ -288,11 +285,11 @@ bool TSearchFields::CheckDates(const DateRange& dates)
 {
     for (TDateField* field : {dates.from, dates.to})
         if (field->HasFault())
-            return Refuse(*field, Text(51051));
+            return Refuse(*field, Text(text::DateInvalid));
     const QDate first = dates.from->GetDate();
     const QDate last = dates.to->GetDate();
     if (first.isValid() && last.isValid() && last < first)
-        return Refuse(*dates.to, Text(100) + QStringLiteral(": ") + Text(dates.caption));
+        return Refuse(*dates.to, Text(text::EndBeforeStart) + QStringLiteral(": ") + Text(dates.caption));
     return true;
 }
 
@@ -317,7 +314,7 @@ std::optional<TFindSearchOptions> TSearchFields::Read()
         options.sex = QStringLiteral("MFO").mid(sex - 1, sex > 0);
     } else {
         if (m_simpleBirthDate->HasFault()) {
-            Refuse(*m_simpleBirthDate, Text(51051));
+            Refuse(*m_simpleBirthDate, Text(text::DateInvalid));
             return {};
         }
         options.birthDateFrom = options.birthDateTo = m_simpleBirthDate->GetDate();

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "browser/query/FindSearchOptions.h"
+#include "foundation/texts/TextNumbers.h"
 
 #include <QStackedWidget>
 
@@ -57,16 +58,16 @@ private:
         TDateField* from;
         QCheckBox* isRange;
         TDateField* to;
-        int caption;
+        text::Number caption;
 
         void Set(const QDate& first, const QDate& last, bool hasLast) const;
         void Read(QDate& first, QDate& last) const;
     };
     QWidget* MakeFull();
     QWidget* MakeSimple();
-    QLineEdit* AddText(QGridLayout& grid, int row, int column, int caption);
-    QComboBox* AddChoice(QGridLayout& grid, int row, int column, int caption);
-    DateRange AddDates(QGridLayout& grid, int row, int caption);
+    QLineEdit* AddText(QGridLayout& grid, int row, int column, text::Number caption);
+    QComboBox* AddChoice(QGridLayout& grid, int row, int column, text::Number caption);
+    DateRange AddDates(QGridLayout& grid, int row, text::Number caption);
     QWidget* MakeSexes();
     void AddStates(QComboBox& choice) const;
 

@@ -42,18 +42,18 @@ QString SendList(const TStoreImages& list, const JobProtocol& protocol, const QS
     sender.Send(ImagesOf(list), stop);
     if (sent == list.GetCount())
         return {};
-    return sender.GetError().isEmpty() ? Translated(QStringLiteral("#51103")) : sender.GetError();
+    return sender.GetError().isEmpty() ? Text(text::NotAllSent) : sender.GetError();
 }
 
 }
 
 TJobListForm::TJobListForm()
-    : TJobWindow(QStringLiteral("#51108"))
+    : TJobWindow(Text(text::DiscImagesBeingSent))
 {
-    AddButton("#10105", "#51105", [this] { SendSelected(); });
-    AddButton("#10104", "#51106", [this] { DeleteSelected(); });
-    AddButton("#10102", "#51109", [this] { DeleteFailed(); });
-    AddButton("#10103", "#51110", [this] { ResumeFailed(); });
+    AddButton(text::SendNow, text::RestartJobsHint, [this] { SendSelected(); });
+    AddButton(text::DeleteJob, text::DeleteJobsHint, [this] { DeleteSelected(); });
+    AddButton(text::DeleteFailed, text::DeleteFailedHint, [this] { DeleteFailed(); });
+    AddButton(text::ResumeFailed, text::ResumeFailedHint, [this] { ResumeFailed(); });
 }
 
 void TJobListForm::AddJob(

@@ -9,8 +9,9 @@
 
 namespace {
 
-constexpr const char* kCaptions[JobListRow::kColumns] = {
-    "#10031", "#11091", "#10151", "#10000", "#10003", "#13356", "#11092", "#7562", "#7512"};
+constexpr text::Number kCaptions[JobListRow::kColumns] = {text::Status, text::Receiver, text::Priority,
+    text::PatientName, text::PatientID, text::StudyDateOfWorklist, text::Started, text::ImageTiles,
+    text::StatusInformation};
 constexpr int kStatus = 0;
 constexpr int kImages = 7;
 constexpr int kRowSpace = 6; // between two lines of text
@@ -90,6 +91,6 @@ QVariant TJobListModel::data(const QModelIndex& index, int role) const
 QVariant TJobListModel::headerData(int section, Qt::Orientation orientation, int role) const
 {
     if (orientation == Qt::Horizontal && role == Qt::DisplayRole)
-        return Translated(QLatin1String(kCaptions[section]));
+        return Text(kCaptions[section]);
     return {};
 }

@@ -31,9 +31,9 @@ TJobWindow::TJobWindow(const QString& title)
 {
     setWindowTitle(title);
     m_pages = new QTabWidget(this);
-    m_waitingList = AddPage(m_waiting, "#10100");
+    m_waitingList = AddPage(m_waiting, text::Jobs);
     m_waitingList->setSelectionMode(QAbstractItemView::ExtendedSelection);
-    m_sentList = AddPage(m_sent, "#10101");
+    m_sentList = AddPage(m_sent, text::FinishedJobs);
     m_statusInformation = new QLabel(this);
     m_statusInformation->setTextFormat(Qt::PlainText);
     m_statusInformation->setTextInteractionFlags(Qt::TextSelectableByMouse);
@@ -42,8 +42,8 @@ TJobWindow::TJobWindow(const QString& title)
     m_statusInformation->setMinimumHeight(2 * fontMetrics().lineSpacing());
     m_message = new QLabel(this);
     m_message->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred); // a long one is cut
-    auto* close = new QPushButton(QStringLiteral("#10106"), this);
-    close->setToolTip(QStringLiteral("#51107"));
+    auto* close = new QPushButton(Text(text::CloseJobs), this);
+    close->setToolTip(Text(text::CloseJobsHint));
 
     m_buttonRow = new QHBoxLayout;
     m_buttonRow->addWidget(m_message, 1);
@@ -54,7 +54,6 @@ TJobWindow::TJobWindow(const QString& title)
     layout->addWidget(m_pages, 1);
     layout->addWidget(m_statusInformation);
     layout->addLayout(m_buttonRow);
-    TranslateWindow(*this);
     setMinimumSize(710, 320);
     resize(SizeOn(*screen()));
     move(screen()->availableGeometry().center() - rect().center());
@@ -69,7 +68,7 @@ TJobWindow::TJobWindow(const QString& title)
     }
 }
 
-QTreeView* TJobWindow::AddPage(TJobListModel& jobs, const char* title)
+QTreeView* TJobWindow::AddPage(TJobListModel& jobs, text::Number title)
 {
     auto* list = new QTreeView(m_pages);
     list->setRootIsDecorated(false);
@@ -79,14 +78,14 @@ QTreeView* TJobWindow::AddPage(TJobListModel& jobs, const char* title)
     for (int i = 0; i < JobListRow::kColumns; ++i)
         list->header()->resizeSection(
             i, kColumnWidths[i] + int(kColumnShares[i] * (SizeOn(*screen()).width() - kSize.width())));
-    m_pages->addTab(list, QLatin1String(title));
+    m_pages->addTab(list, Text(title));
     return list;
 }
 
-void TJobWindow::AddButton(const char* text, const char* toolTip, std::function<void()> click)
+void TJobWindow::AddButton(text::Number text, text::Number toolTip, std::function<void()> click)
 {
-    auto* button = new QPushButton(Translated(QLatin1String(text)), this);
-    button->setToolTip(Translated(QLatin1String(toolTip)));
+    auto* button = new QPushButton(Text(text), this);
+    button->setToolTip(Text(toolTip));
     connect(button, &QPushButton::clicked, this, [click = std::move(click)] { Guarded(click); });
     m_buttonRow->insertWidget(int(m_buttons.size()), button);
     m_buttons.push_back(button);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "browser/queue/JobListModel.h"
+#include "foundation/texts/TextNumbers.h"
 
 #include <QWidget>
 
@@ -18,7 +19,7 @@ protected:
     explicit TJobWindow(const QString& title);
 
     // For the jobs that aren't sent: greyed on the other page.
-    void AddButton(const char* text, const char* toolTip, std::function<void()> click);
+    void AddButton(text::Number text, text::Number toolTip, std::function<void()> click);
     // Of the jobs that aren't sent, from the last row to the first.
     std::vector<int> GetSelected() const;
     // The first rows, where none is selected.
@@ -29,7 +30,7 @@ protected:
     QLabel* m_message; // beside the buttons
 
 private:
-    QTreeView* AddPage(TJobListModel& jobs, const char* title);
+    QTreeView* AddPage(TJobListModel& jobs, text::Number title);
     void UpdateButtons();
     void ShowStatusInformation();
 

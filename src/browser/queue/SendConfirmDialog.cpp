@@ -48,7 +48,7 @@ QStringList CompressionTexts()
 {
     QStringList texts;
     for (const CompressionChoice& choice : kCompressionChoices)
-        texts << QLatin1String(choice.text);
+        texts << Text(choice.text);
     return texts;
 }
 
@@ -59,7 +59,7 @@ TSendConfirmDialog::TSendConfirmDialog(SendQuestion question, QWidget* parent)
     , m_anonymizerKey(NewAnonymizerKey())
     , m_stations(LoadStations())
 {
-    setWindowTitle(QStringLiteral("#7280"));
+    setWindowTitle(Text(text::SendImages));
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(16, 16, 16, 16);
     layout->setSpacing(16);
@@ -71,7 +71,6 @@ TSendConfirmDialog::TSendConfirmDialog(SendQuestion question, QWidget* parent)
     layout->addLayout(MakeButtons());
     static_cast<QFormLayout*>(layout->itemAt(0)->layout())
         ->setRowVisible(m_sendSelected->parentWidget(), question == SendQuestion::ChosenViews);
-    TranslateWindow(*this);
     setMinimumWidth(460);
 
     FillGroups();
@@ -88,17 +87,17 @@ QLayout* TSendConfirmDialog::MakeFields()
 {
     m_group = MakeChoice({});
     m_station = MakeChoice({});
-    m_station->setPlaceholderText(Translated(QStringLiteral("#51511"))); // while there are none
-    m_priority = MakeChoice({QStringLiteral("#7590"), QStringLiteral("#7592"), QStringLiteral("#7594")});
+    m_station->setPlaceholderText(Text(text::NoStationsHint)); // while there are none
+    m_priority = MakeChoice({Text(text::Low), Text(text::Medium), Text(text::High)});
     m_priority->setCurrentIndex(1);
-    m_compressionLabel = new QLabel(QStringLiteral("#12006"));
+    m_compressionLabel = new QLabel(Text(text::Compression));
     m_compression = MakeChoice(CompressionTexts());
-    m_anonymizationLabel = new QLabel(QStringLiteral("#14009"));
-    m_anonymization = MakeChoice({QStringLiteral("#14010"), QStringLiteral("#14011")});
+    m_anonymizationLabel = new QLabel(Text(text::Anonymise));
+    m_anonymization = MakeChoice({Text(text::No), Text(text::Yes)});
 
     auto* images = new QWidget;
-    m_sendSelected = new QRadioButton(QStringLiteral("#51116"), images);
-    auto* sendAll = new QRadioButton(QStringLiteral("#51556"), images); // others have no views
+    m_sendSelected = new QRadioButton(Text(text::SelectedImages), images);
+    auto* sendAll = new QRadioButton(Text(text::AllOfSeries), images); // others have no views
     sendAll->setChecked(true);
     auto* row = new QHBoxLayout(images);
     row->setContentsMargins({});
@@ -109,10 +108,10 @@ QLayout* TSendConfirmDialog::MakeFields()
     auto* fields = new QFormLayout;
     fields->setHorizontalSpacing(16);
     fields->setFieldGrowthPolicy(QFormLayout::AllNonFixedFieldsGrow);
-    fields->addRow(QStringLiteral("#7255"), m_group);
-    fields->addRow(QStringLiteral("#1348"), m_station);
-    fields->addRow(QStringLiteral("#7596"), m_priority);
-    fields->addRow(QStringLiteral("#7562"), images);
+    fields->addRow(Text(text::Group), m_group);
+    fields->addRow(Text(text::Station), m_station);
+    fields->addRow(Text(text::SendPriority), m_priority);
+    fields->addRow(Text(text::ImageTiles), images);
     fields->addRow(m_compressionLabel, m_compression);
     fields->addRow(m_anonymizationLabel, m_anonymization);
     return fields;
@@ -120,7 +119,7 @@ QLayout* TSendConfirmDialog::MakeFields()
 
 QWidget* TSendConfirmDialog::MakeProfiles()
 {
-    auto* box = new QGroupBox(QStringLiteral("#2535"));
+    auto* box = new QGroupBox(Text(text::ExportProfile));
     auto* layout = new QVBoxLayout(box);
     auto* choices = new QButtonGroup(box);
     auto& profiles = ExportProfiles().DicomPairA;
@@ -137,9 +136,9 @@ QWidget* TSendConfirmDialog::MakeProfiles()
 
 QLayout* TSendConfirmDialog::MakeButtons()
 {
-    m_send = new QPushButton(QStringLiteral("#1158"));
+    m_send = new QPushButton(Text(text::SendChosen));
     m_send->setDefault(true);
-    auto* cancel = new QPushButton(QStringLiteral("#2"));
+    auto* cancel = new QPushButton(Text(text::CancelQuestion));
     connect(m_send, &QPushButton::clicked, this, &QDialog::accept);
     connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
     auto* buttons = new QHBoxLayout;

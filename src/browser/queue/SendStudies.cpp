@@ -90,8 +90,7 @@ void SendStudies(const std::vector<TImageKeys>& selection, QWidget* parent)
         }
     }
     if (!problems.isEmpty())
-        ShowMessage(
-            Translated(QStringLiteral("#51111")) + u'\n' + problems.join(u'\n'), MessageKind::Warning);
+        ShowMessage(Text(text::CannotSendImages) + u'\n' + problems.join(u'\n'), MessageKind::Warning);
 }
 
 void ShowSendQueue()

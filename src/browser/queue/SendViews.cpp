@@ -17,7 +17,7 @@ void WarnWithoutService()
         return;
     LogMessage(QStringLiteral("Check dicom Service present"), QStringLiteral("Application"),
         QStringLiteral("Dicom service not present!"), LogLevel::Error);
-    ShowMessage(QStringLiteral("#11076"));
+    ShowMessage(Text(text::DicomServiceNotRunning));
 }
 
 void Send(const Views& views, const TSendConfirmDialog& choice, QWidget* parent)
@@ -30,8 +30,8 @@ void Send(const Views& views, const TSendConfirmDialog& choice, QWidget* parent)
         parent);
     sending.exec();
     if (!sending.GetProblems().isEmpty())
-        ShowMessage(Translated(QStringLiteral("#51111")) + u'\n' + sending.GetProblems().join(u'\n'),
-            MessageKind::Warning);
+        ShowMessage(
+            Text(text::CannotSendImages) + u'\n' + sending.GetProblems().join(u'\n'), MessageKind::Warning);
 }
 
 }

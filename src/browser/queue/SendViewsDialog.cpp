@@ -43,7 +43,7 @@ TSendViewsDialog::TSendViewsDialog(
     , m_views(std::move(views))
     , m_parameters(parameters)
 {
-    setWindowTitle(QStringLiteral("#10180"));
+    setWindowTitle(Text(text::PreparingImages));
     m_progress = new QProgressBar(this);
     m_progress->setRange(0, int(m_views.size()));
     m_progress->setMinimumWidth(320);
@@ -51,7 +51,6 @@ TSendViewsDialog::TSendViewsDialog(
     layout->setContentsMargins(16, 16, 16, 16);
     layout->addWidget(m_progress);
     layout->setSizeConstraint(QLayout::SetFixedSize);
-    TranslateWindow(*this);
     m_timer.callOnTimeout(this, &TSendViewsDialog::SendNext);
     m_timer.start(0); // one image at a time: the window stays alive
 }

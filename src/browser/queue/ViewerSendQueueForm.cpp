@@ -29,11 +29,11 @@ std::shared_ptr<const JobListRow> RowOf(const TSendJob& job)
 }
 
 TViewerSendQueueForm::TViewerSendQueueForm()
-    : TJobWindow(QStringLiteral("#7598"))
+    : TJobWindow(Text(text::SendQueueWindow))
 {
     setWindowFlag(Qt::WindowStaysOnTopHint);
-    AddButton("#10105", "#51105", [this] { ChangeSelected(RestartJob); });
-    AddButton("#10104", "#51106", [this] { ChangeSelected(DeleteJob); });
+    AddButton(text::SendNow, text::RestartJobsHint, [this] { ChangeSelected(RestartJob); });
+    AddButton(text::DeleteJob, text::DeleteJobsHint, [this] { ChangeSelected(DeleteJob); });
     m_timer.callOnTimeout(this, &TViewerSendQueueForm::Refresh);
 }
 

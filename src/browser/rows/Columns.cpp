@@ -11,48 +11,48 @@ namespace {
 struct KnownColumn
 {
     DicomTag tag;
-    const char* text; // its number
+    text::Number text;
     const char* caption;
     int width;
 };
 constexpr KnownColumn kKnownColumns[] = {
-    {0x00100010, "#10000", "Patient Name", 230},
-    {0x00100040, "#10001", "Sex", 38},
-    {0x00100020, "#10003", "Patient ID", 140},
-    {0x00100030, "#10002", "Birthdate", 86},
-    {0x00200010, "#10004", "Study ID", 100},
-    {0x00080020, "#10005", "Date", 86},
-    {0x00080030, "#10006", "Time", 72},
-    {0x00081030, "#10007", "Study Description", 230},
-    {0x00080050, "#01350", "Accession Number", 150},
-    {0x0020000D, "#10009", "Study Instance UID", 100},
-    {0x00080090, "#10010", "Ref. Physician's Name", 230},
-    {kPatientStudyRecord, "#10012", "DataSet", 100},
-    {kPatientRecord, "#10012", "DataSet", 100},
-    {kStudyRecord, "#10012", "DataSet", 100},
-    {kSeriesRecord, "#10012", "DataSet", 100},
-    {kImageRecord, "#10012", "DataSet", 100},
-    {0x00080060, "#10013", "Modality", 70},
-    {0x00200011, "#10014", "Series Number", 120},
-    {0x0008103E, "#10015", "Series Description", 230},
-    {0x00081050, "#10016", "Perf. Physician's Name", 230},
-    {0x0020000E, "#10017", "Series Instance UID", 100},
-    {0x00880200, "#10018", "Icon Image Sequence", 350},
-    {0x00200013, "#10019", "Image Number", 120},
-    {0x00080023, "#10020", "Image Date", 86},
-    {0x00080033, "#10021", "Image Time", 82},
-    {0x00204000, "#10033", "Image Comments", 230},
-    {0x00280010, "#10022", "Rows", 70},
-    {0x00280011, "#10023", "Columns", 70},
-    {0x00080008, "#10024", "Image Type", 90},
-    {0x00041500, "#10026", "Referenced File ID", 350},
-    {0x00080018, "#10025", "SOP Instance UID", 350},
-    {0x00201208, "#10027", "# Images", 72},
-    {kProgressColumn, "#10011", "Progress %", 100},
-    {kStudyFilenames, "#10028", "Study Filename(s)", 100},
-    {kSeriesFilename, "#10029", "Series Filename", 100},
-    {kImageFilename, "#10030", "Image Filename", 100},
-    {kStudyState, "#10031", "Study State", 100},
+    {tag::PatientName, text::PatientName, "Patient Name", 230},
+    {tag::PatientSex, text::Sex, "Sex", 38},
+    {tag::PatientID, text::PatientID, "Patient ID", 140},
+    {tag::PatientBirthDate, text::Birthdate, "Birthdate", 86},
+    {tag::StudyID, text::StudyID, "Study ID", 100},
+    {tag::StudyDate, text::Date, "Date", 86},
+    {tag::StudyTime, text::Time, "Time", 72},
+    {tag::StudyDescription, text::StudyDescription, "Study Description", 230},
+    {tag::AccessionNumber, text::AccessionNumberOfStudy, "Accession Number", 150},
+    {tag::StudyInstanceUID, text::StudyInstanceUID, "Study Instance UID", 100},
+    {tag::ReferringPhysicianName, text::ReferringPhysician, "Ref. Physician's Name", 230},
+    {kPatientStudyRecord, text::DataSet, "DataSet", 100},
+    {kPatientRecord, text::DataSet, "DataSet", 100},
+    {kStudyRecord, text::DataSet, "DataSet", 100},
+    {kSeriesRecord, text::DataSet, "DataSet", 100},
+    {kImageRecord, text::DataSet, "DataSet", 100},
+    {tag::Modality, text::Modality, "Modality", 70},
+    {tag::SeriesNumber, text::SeriesNumber, "Series Number", 120},
+    {tag::SeriesDescription, text::SeriesDescription, "Series Description", 230},
+    {tag::PerformingPhysicianName, text::PerformingPhysician, "Perf. Physician's Name", 230},
+    {tag::SeriesInstanceUID, text::SeriesInstanceUID, "Series Instance UID", 100},
+    {tag::IconImageSequence, text::PreviewColumn, "Icon Image Sequence", 350},
+    {tag::InstanceNumber, text::ImageNumber, "Image Number", 120},
+    {tag::ContentDate, text::ImageDate, "Image Date", 86},
+    {tag::ContentTime, text::ImageTime, "Image Time", 82},
+    {tag::ImageComments, text::ImageComment, "Image Comments", 230},
+    {tag::Rows, text::Rows, "Rows", 70},
+    {tag::Columns, text::Columns, "Columns", 70},
+    {tag::ImageType, text::ImageType, "Image Type", 90},
+    {tag::ReferencedFileID, text::FileColumn, "Referenced File ID", 350},
+    {tag::SOPInstanceUID, text::SOPInstanceUID, "SOP Instance UID", 350},
+    {tag::NumberOfStudyRelatedInstances, text::ImageCount, "# Images", 72},
+    {kProgressColumn, text::Progress, "Progress %", 100},
+    {tag::StudyFiles, text::StudyFiles, "Study Filename(s)", 100},
+    {tag::SeriesFile, text::SeriesFile, "Series Filename", 100},
+    {tag::ImageFile, text::ImageFile, "Image Filename", 100},
+    {tag::StudyState, text::Status, "Study State", 100},
 };
 
 // Marks: s ascending, c centred, r right-aligned, h hidden, k key, u unformatted.
@@ -63,41 +63,47 @@ struct PresetColumn
 };
 using Preset = std::span<const PresetColumn>;
 
-constexpr PresetColumn kDirectoryPatientStudy[] = {{0x00100010, "sk"}, {0x00100040, "c"}, {0x00100020, "k"},
-    {0x00100030, "s"}, {0x00200010, ""}, {0x00080020, "s"}, {0x00080030, ""}, {0x00081030, ""},
-    {0x00080050, ""}, {0x0020000D, "hk"}, {0x00080090, ""}, {kPatientStudyRecord, "hk"}};
-constexpr PresetColumn kDirectoryPatient[] = {
-    {0x00100010, "sk"}, {0x00100040, "c"}, {0x00100020, "k"}, {0x00100030, "s"}, {kPatientRecord, "hk"}};
-constexpr PresetColumn kDirectoryStudy[] = {{0x00200010, ""}, {0x00080020, "s"}, {0x00080030, ""},
-    {0x00081030, ""}, {0x00080050, ""}, {0x0020000D, "hk"}, {0x00080090, ""}, {kStudyRecord, "hk"}};
-constexpr PresetColumn kDirectorySeries[] = {{0x00080060, ""}, {0x00200011, "sr"}, {0x0008103E, ""},
-    {0x00081050, ""}, {0x0020000E, "hk"}, {kSeriesRecord, "hk"}, {0x00880200, "hu"}};
-constexpr PresetColumn kDirectoryImage[] = {{0x00200013, "srk"}, {0x00080023, ""}, {0x00080033, ""},
-    {0x00204000, "u"}, {0x00280010, ""}, {0x00280011, ""}, {0x00080008, ""}, {0x00041500, ""},
-    {kImageRecord, "hk"}, {0x00880200, "hu"}};
+constexpr PresetColumn kDirectoryPatientStudy[] = {{tag::PatientName, "sk"}, {tag::PatientSex, "c"},
+    {tag::PatientID, "k"}, {tag::PatientBirthDate, "s"}, {tag::StudyID, ""}, {tag::StudyDate, "s"},
+    {tag::StudyTime, ""}, {tag::StudyDescription, ""}, {tag::AccessionNumber, ""},
+    {tag::StudyInstanceUID, "hk"}, {tag::ReferringPhysicianName, ""}, {kPatientStudyRecord, "hk"}};
+constexpr PresetColumn kDirectoryPatient[] = {{tag::PatientName, "sk"}, {tag::PatientSex, "c"},
+    {tag::PatientID, "k"}, {tag::PatientBirthDate, "s"}, {kPatientRecord, "hk"}};
+constexpr PresetColumn kDirectoryStudy[] = {{tag::StudyID, ""}, {tag::StudyDate, "s"}, {tag::StudyTime, ""},
+    {tag::StudyDescription, ""}, {tag::AccessionNumber, ""}, {tag::StudyInstanceUID, "hk"},
+    {tag::ReferringPhysicianName, ""}, {kStudyRecord, "hk"}};
+constexpr PresetColumn kDirectorySeries[] = {{tag::Modality, ""}, {tag::SeriesNumber, "sr"},
+    {tag::SeriesDescription, ""}, {tag::PerformingPhysicianName, ""}, {tag::SeriesInstanceUID, "hk"},
+    {kSeriesRecord, "hk"}, {tag::IconImageSequence, "hu"}};
+constexpr PresetColumn kDirectoryImage[] = {{tag::InstanceNumber, "srk"}, {tag::ContentDate, ""},
+    {tag::ContentTime, ""}, {tag::ImageComments, "u"}, {tag::Rows, ""}, {tag::Columns, ""},
+    {tag::ImageType, ""}, {tag::ReferencedFileID, ""}, {kImageRecord, "hk"}, {tag::IconImageSequence, "hu"}};
 
 // The name is a key: a patient may have no ID.
-constexpr PresetColumn kDatabasePatientStudy[] = {{0x00100010, "sk"}, {0x00100030, "s"}, {0x00100040, "c"},
-    {0x00081030, ""}, {kProgressColumn, ""}, {0x00100020, "k"}, {0x00200010, ""}, {0x00080020, "s"},
-    {0x00080030, ""}, {0x00080050, ""}, {0x0020000D, "hk"}, {0x00080090, ""}, {kStudyFilenames, "k"},
-    {kStudyState, "k"}};
-constexpr PresetColumn kDatabasePatient[] = {
-    {0x00100010, "sk"}, {kProgressColumn, ""}, {0x00100040, "c"}, {0x00100020, "k"}, {0x00100030, "s"}};
-constexpr PresetColumn kDatabaseStudy[] = {{0x00081030, ""}, {kProgressColumn, ""}, {0x00200010, ""},
-    {0x00080020, "s"}, {0x00080030, ""}, {0x00080050, ""}, {0x0020000D, "hk"}, {0x00080090, ""},
-    {0x00201208, "r"}, {kStudyFilenames, "k"}, {kStudyState, "k"}};
-constexpr PresetColumn kDatabaseSeries[] = {{0x00080060, ""}, {kProgressColumn, ""}, {0x00200011, "sr"},
-    {0x0008103E, ""}, {0x00081050, ""}, {0x0020000E, "hk"}, {0x00880200, "hu"}, {kSeriesFilename, "ku"}};
-constexpr PresetColumn kDatabaseImage[] = {{0x00200013, "sr"}, {0x00080023, ""}, {0x00080033, ""},
-    {0x00204000, "u"}, {0x00280010, ""}, {0x00280011, ""}, {0x00080008, ""}, {0x00080018, "hk"},
-    {0x00880200, "hu"}, {kImageFilename, "ku"}};
+constexpr PresetColumn kDatabasePatientStudy[] = {{tag::PatientName, "sk"}, {tag::PatientBirthDate, "s"},
+    {tag::PatientSex, "c"}, {tag::StudyDescription, ""}, {kProgressColumn, ""}, {tag::PatientID, "k"},
+    {tag::StudyID, ""}, {tag::StudyDate, "s"}, {tag::StudyTime, ""}, {tag::AccessionNumber, ""},
+    {tag::StudyInstanceUID, "hk"}, {tag::ReferringPhysicianName, ""}, {tag::StudyFiles, "k"},
+    {tag::StudyState, "k"}};
+constexpr PresetColumn kDatabasePatient[] = {{tag::PatientName, "sk"}, {kProgressColumn, ""},
+    {tag::PatientSex, "c"}, {tag::PatientID, "k"}, {tag::PatientBirthDate, "s"}};
+constexpr PresetColumn kDatabaseStudy[] = {{tag::StudyDescription, ""}, {kProgressColumn, ""},
+    {tag::StudyID, ""}, {tag::StudyDate, "s"}, {tag::StudyTime, ""}, {tag::AccessionNumber, ""},
+    {tag::StudyInstanceUID, "hk"}, {tag::ReferringPhysicianName, ""},
+    {tag::NumberOfStudyRelatedInstances, "r"}, {tag::StudyFiles, "k"}, {tag::StudyState, "k"}};
+constexpr PresetColumn kDatabaseSeries[] = {{tag::Modality, ""}, {kProgressColumn, ""},
+    {tag::SeriesNumber, "sr"}, {tag::SeriesDescription, ""}, {tag::PerformingPhysicianName, ""},
+    {tag::SeriesInstanceUID, "hk"}, {tag::IconImageSequence, "hu"}, {tag::SeriesFile, "ku"}};
+constexpr PresetColumn kDatabaseImage[] = {{tag::InstanceNumber, "sr"}, {tag::ContentDate, ""},
+    {tag::ContentTime, ""}, {tag::ImageComments, "u"}, {tag::Rows, ""}, {tag::Columns, ""},
+    {tag::ImageType, ""}, {tag::SOPInstanceUID, "hk"}, {tag::IconImageSequence, "hu"},
+    {tag::ImageFile, "ku"}};
 
 TTagItem MakeColumn(const PresetColumn& preset)
 {
     const auto& known = *std::ranges::find(kKnownColumns, preset.tag, &KnownColumn::tag);
     const auto isMarked = [&](char mark) { return preset.marks.find(mark) != std::string_view::npos; };
-    const QString text = QString::fromLatin1(known.text);
-    const QString translated = Translated(text);
+    const QString translated = Text(known.text);
 
     TTagItem column;
     column.tag = preset.tag;
@@ -127,38 +133,49 @@ struct Choice
     const char* caption;
 };
 constexpr Choice kProgressChoice = {kProgressColumn, "Progress %"};
-constexpr Choice kPatientChoices[] = {{0x00100010, "Patient Name"}, {0x00100020, "Patient ID"},
-    {0x00100040, "Patient Sex"}, {0x00100030, "Patient's Birth Date"}, {0x00100032, "Patient's Birth Time"},
-    {0x00101000, "Other Patient ID's"}, {0x00101001, "Other Patient Names"},
-    {0x00201200, "Num. Pat. rel. Studies"}, {0x00201202, "Num. Pat. rel. Series"},
-    {0x00201204, "Num. Pat. rel. Instances"}, kProgressChoice};
-constexpr Choice kStudyChoices[] = {{0x00080020, "Study Date"}, {0x00080030, "Study Time"},
-    {0x00080050, "Accession Number"}, {0x00200010, "Study ID"}, {0x0020000D, "Study Instance UID"},
-    {0x00080061, "Modalities in Study"}, {0x00080090, "Referring Physician's Name"},
-    {0x00081030, "Study Description"}, {0x00081060, "Name of Physician(s) Reading Study"},
-    {0x00081080, "Admitting Diagnoses Description"}, {0x00101010, "Patient's Age"},
-    {0x00101020, "Patient's Size"}, {0x00101030, "Patient's Weight"}, {0x00102180, "Occupation"},
-    {0x001021B0, "Additional Patient History"}, {0x00201070, "Other Study Numbers"}, {0x00201206, "# Series"},
-    {0x00201208, "# Images"}, {0x4008010C, "Interpretation Author"}, kProgressChoice,
-    {kStudyFilenames, "Study Filename(s)"}, {kStudyState, "Study State"}};
-constexpr Choice kSeriesChoices[] = {{0x00080060, "Modality"}, {0x00080021, "Study Date"},
-    {0x00080031, "Study Time"}, {0x00080080, "Institution Name"}, {0x00080081, "Institution Address"},
-    {0x0008103E, "Series Description"}, {0x00081050, "Performing Physician's Name"},
-    {0x00200011, "Series Number"}, {0x0020000E, "Series Instance UID"},
-    {0x00201209, "Num. Series rel. Instances"}, kProgressChoice, {kPatientStudyRecord, "Icon Image JPEG"},
-    {kSeriesFilename, "Series Filename"}, {0x00880200, "Icon Image Sequence"}};
-constexpr Choice kImageChoices[] = {{0x00041500, "Referenced File ID"},
-    {0x00041510, "Ref. SOP Class UID in File"}, {0x00041511, "Ref. SOP Instance UID in File"},
-    {0x00041512, "Ref. Transfer Syntax in File"}, {0x00080008, "Image Type"}, {0x00080016, "SOP Class UID"},
-    {0x00080018, "SOP Instance UID"}, {0x00080023, "Image Date"}, {0x00080033, "Image Time"},
-    {0x00200013, "Image Number"}, {0x00200032, "Image Position Patient"},
-    {0x00200037, "Image Orientation (Patient)"}, {0x00200052, "Frame of Reference UID"},
-    {0x00280002, "Samples per Pixel"}, {0x00280004, "Photometric Interpretation"}, {0x00280010, "Rows"},
-    {0x00280011, "Columns"}, {0x00280030, "Pixel Spacing"}, {0x00280100, "Bits Allocated"},
-    {0x00280101, "Bits Stored"}, {0x00280102, "High Bit"}, {0x00280103, "Pixel Representation"},
-    {0x00281052, "Rescale Intercept"}, {0x00281053, "Rescale Slope"}, kProgressChoice,
-    {kPatientStudyRecord, "Icon Image JPEG"}, {kImageFilename, "Image Filename"},
-    {0x00204000, "Image Comments"}, {0x00880200, "Icon Image Sequence"}};
+constexpr Choice kPatientChoices[] = {{tag::PatientName, "Patient Name"}, {tag::PatientID, "Patient ID"},
+    {tag::PatientSex, "Patient Sex"}, {tag::PatientBirthDate, "Patient's Birth Date"},
+    {tag::PatientBirthTime, "Patient's Birth Time"}, {tag::OtherPatientIDs, "Other Patient ID's"},
+    {tag::OtherPatientNames, "Other Patient Names"},
+    {tag::NumberOfPatientRelatedStudies, "Num. Pat. rel. Studies"},
+    {tag::NumberOfPatientRelatedSeries, "Num. Pat. rel. Series"},
+    {tag::NumberOfPatientRelatedInstances, "Num. Pat. rel. Instances"}, kProgressChoice};
+constexpr Choice kStudyChoices[] = {{tag::StudyDate, "Study Date"}, {tag::StudyTime, "Study Time"},
+    {tag::AccessionNumber, "Accession Number"}, {tag::StudyID, "Study ID"},
+    {tag::StudyInstanceUID, "Study Instance UID"}, {tag::ModalitiesInStudy, "Modalities in Study"},
+    {tag::ReferringPhysicianName, "Referring Physician's Name"}, {tag::StudyDescription, "Study Description"},
+    {tag::NameOfPhysiciansReadingStudy, "Name of Physician(s) Reading Study"},
+    {tag::AdmittingDiagnosesDescription, "Admitting Diagnoses Description"},
+    {tag::PatientAge, "Patient's Age"}, {tag::PatientSize, "Patient's Size"},
+    {tag::PatientWeight, "Patient's Weight"}, {tag::Occupation, "Occupation"},
+    {tag::AdditionalPatientHistory, "Additional Patient History"},
+    {tag::OtherStudyNumbers, "Other Study Numbers"}, {tag::NumberOfStudyRelatedSeries, "# Series"},
+    {tag::NumberOfStudyRelatedInstances, "# Images"}, {tag::InterpretationAuthor, "Interpretation Author"},
+    kProgressChoice, {tag::StudyFiles, "Study Filename(s)"}, {tag::StudyState, "Study State"}};
+constexpr Choice kSeriesChoices[] = {{tag::Modality, "Modality"}, {tag::SeriesDate, "Study Date"},
+    {tag::SeriesTime, "Study Time"}, {tag::InstitutionName, "Institution Name"},
+    {tag::InstitutionAddress, "Institution Address"}, {tag::SeriesDescription, "Series Description"},
+    {tag::PerformingPhysicianName, "Performing Physician's Name"}, {tag::SeriesNumber, "Series Number"},
+    {tag::SeriesInstanceUID, "Series Instance UID"},
+    {tag::NumberOfSeriesRelatedInstances, "Num. Series rel. Instances"}, kProgressChoice,
+    {kPatientStudyRecord, "Icon Image JPEG"}, {tag::SeriesFile, "Series Filename"},
+    {tag::IconImageSequence, "Icon Image Sequence"}};
+constexpr Choice kImageChoices[] = {{tag::ReferencedFileID, "Referenced File ID"},
+    {tag::ReferencedSOPClassUIDInFile, "Ref. SOP Class UID in File"},
+    {tag::ReferencedSOPInstanceUIDInFile, "Ref. SOP Instance UID in File"},
+    {tag::ReferencedTransferSyntaxUIDInFile, "Ref. Transfer Syntax in File"}, {tag::ImageType, "Image Type"},
+    {tag::SOPClassUID, "SOP Class UID"}, {tag::SOPInstanceUID, "SOP Instance UID"},
+    {tag::ContentDate, "Image Date"}, {tag::ContentTime, "Image Time"}, {tag::InstanceNumber, "Image Number"},
+    {tag::ImagePositionPatient, "Image Position Patient"},
+    {tag::ImageOrientationPatient, "Image Orientation (Patient)"},
+    {tag::FrameOfReferenceUID, "Frame of Reference UID"}, {tag::SamplesPerPixel, "Samples per Pixel"},
+    {tag::PhotometricInterpretation, "Photometric Interpretation"}, {tag::Rows, "Rows"},
+    {tag::Columns, "Columns"}, {tag::PixelSpacing, "Pixel Spacing"}, {tag::BitsAllocated, "Bits Allocated"},
+    {tag::BitsStored, "Bits Stored"}, {tag::HighBit, "High Bit"},
+    {tag::PixelRepresentation, "Pixel Representation"}, {tag::RescaleIntercept, "Rescale Intercept"},
+    {tag::RescaleSlope, "Rescale Slope"}, kProgressChoice, {kPatientStudyRecord, "Icon Image JPEG"},
+    {tag::ImageFile, "Image Filename"}, {tag::ImageComments, "Image Comments"},
+    {tag::IconImageSequence, "Icon Image Sequence"}};
 
 }
 
@@ -177,7 +194,7 @@ int DepthOfHeader(TViewKind viewKind, THeaderIndex header)
 
 VR ColumnVR(DicomTag tag)
 {
-    if (tag == kStudyState)
+    if (tag == tag::StudyState)
         return VR::SL;
     if (tag >= kPatientStudyRecord && tag <= kImageRecord)
         return VR::UL;

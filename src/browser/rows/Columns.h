@@ -85,14 +85,10 @@ inline constexpr DicomTag kStudyRecord = 0x77777013;
 inline constexpr DicomTag kSeriesRecord = 0x77777014;
 inline constexpr DicomTag kImageRecord = 0x77777015;
 // Names of stored files, "file@medium" for those that lie on an archive medium; several parted by commas.
-inline constexpr DicomTag kStudyFilenames = 0x79270001;
-inline constexpr DicomTag kSeriesFilename = 0x79270002;
-inline constexpr DicomTag kImageFilename = 0x79270003;
-inline constexpr DicomTag kStudyState = 0x79270100; // 0 to 4
 
 inline bool IsFilenameColumn(DicomTag tag)
 {
-    return tag >= kStudyFilenames && tag <= kImageFilename;
+    return tag >= tag::StudyFiles && tag <= tag::ImageFile;
 }
 
 VR ColumnVR(DicomTag tag);

@@ -72,24 +72,23 @@ QString ProgressText(const TQuerySet& row)
 {
     const MoveCounts& counts = row.counts;
     const int done = counts.completed + counts.failed + counts.warning;
-    const auto failures = [&](const char* withoutFailures) {
+    const auto failures = [&](text::Number withoutFailures) {
         if (counts.failed == 0)
-            return Translated(QLatin1String(withoutFailures));
-        return counts.failed == 1 ? Translated(QStringLiteral("#50503"))
-                                  : Translated(QStringLiteral("#50504")).arg(counts.failed);
+            return Text(withoutFailures);
+        return counts.failed == 1 ? Text(text::OneFailure) : Text(text::Failures).arg(counts.failed);
     };
     switch (row.moveState) {
     case msNone:
         break;
     case msPending:
-        return done == 0 ? Translated(QStringLiteral("#50501"))
+        return done == 0 ? Text(text::QueryPending)
                          : QStringLiteral("%1%").arg(done * 100 / (counts.remaining + done), 3);
     case msFinished:
-        return failures("#50502");
+        return failures(text::QueryComplete);
     case msFailure:
-        return failures("#50505");
+        return failures(text::QueryFailure);
     case msCancelled:
-        return Translated(QStringLiteral("#50506"));
+        return Text(text::QueryCancelled);
     }
     return {};
 }
@@ -100,8 +99,8 @@ QString StateText(const QString& value)
     bool isNumber;
     const int state = value.trimmed().toInt(&isNumber);
     if (!isNumber || state < 0 || state > 4)
-        return Translated(QStringLiteral("#50507"));
-    const QString word = Translated(QStringLiteral("#%1").arg(10300 + state));
+        return Text(text::UnknownState);
+    const QString word = Text(text::Number(text::StudyNew + state));
     return word.startsWith(u'#') ? QString::fromLatin1(kWords[state]) : word;
 }
 
@@ -185,14 +184,14 @@ QString CellText(const TQuerySet& row, const TTagItem& column)
     const TQueryItem* item = FindItem(row.items, column.tag);
     if (!item)
         return {};
-    if (column.tag == kStudyState)
+    if (column.tag == tag::StudyState)
         return StateText(item->value);
     return column.format ? FormatItem({column.tag, column.vr, item->value}) : item->value;
 }
 
 bool IsArchived(const TQuerySet& row)
 {
-    for (const DicomTag tag : {kImageFilename, kSeriesFilename, kStudyFilenames})
+    for (const DicomTag tag : {tag::ImageFile, tag::SeriesFile, tag::StudyFiles})
         if (const TQueryItem* item = FindItem(row.items, tag)) {
             const QString files = item->value.trimmed();
             return !files.isEmpty() && files.count(u'@') == files.count(u',') + 1;

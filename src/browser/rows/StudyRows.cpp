@@ -16,7 +16,6 @@
 namespace {
 
 constexpr std::chrono::milliseconds kNewsInterval(60);
-constexpr char kCancelled[] = "#50509"; // the problem of a search that the user has ended
 
 QString TextOf(const std::exception& error)
 {
@@ -213,7 +212,7 @@ QString TStudyRows::RunFind(
         answers.isCut |= result == FindResult::MoreExist;
     } catch (const std::exception& error) {
         if (!enough.stop_requested())
-            return TextOf(error).isEmpty() ? QStringLiteral("#50508") : TextOf(error);
+            return TextOf(error).isEmpty() ? Text(text::TheSearchFailed) : TextOf(error);
     }
     return {};
 }
@@ -250,9 +249,9 @@ void TStudyRows::EndFind(const std::shared_ptr<Search>& search, const QString& p
     TakeAnswers(*search);
     TQuerySet& row = search->row;
     row.findState = problem.isEmpty() ? FindState::Done : FindState::Failed;
-    row.problem = Translated(problem);
+    row.problem = problem;
     row.isLeaf = row.parent && row.children.empty() && problem.isEmpty();
-    if (!problem.isEmpty() && problem != QLatin1String(kCancelled))
+    if (!problem.isEmpty() && problem != Text(text::TheSearchWasCancelled))
         LogWarning(QStringLiteral("TStudyRows.Find"), row.problem);
     RowChanged(row);
     Q_EMIT StateChanged();
@@ -536,7 +535,7 @@ bool TStudyRows::Cancel()
     for (const auto& search : searches)
         if (std::ranges::find(m_searches, search) != m_searches.end()) {
             search->stop.request_stop();
-            EndFind(search, QLatin1String(kCancelled));
+            EndFind(search, Text(text::TheSearchWasCancelled));
         }
     for (const auto& retrieve : retrieves) {
         retrieve->stop.request_stop();
@@ -630,7 +629,7 @@ void TStudyRows::Delete(const std::vector<Choice>& rows)
         Q_EMIT Deleted();
     }
     if (isRefused)
-        Q_EMIT Failed(Translated(QStringLiteral("#50524")));
+        Q_EMIT Failed(Text(text::RowsNotDeleted));
 }
 
 QModelIndex TStudyRows::AddPatientStudy(const TDBPatient& patient, const TDBStudy& study)
@@ -642,12 +641,12 @@ QModelIndex TStudyRows::AddPatientStudy(const TDBPatient& patient, const TDBStud
         {tag::PatientName, VR::PN, patient.patientName},
         {tag::PatientID, VR::LO, patient.patientID},
         {tag::PatientBirthDate, VR::DA, DateToDicomDate(patient.birthDate)},
-        {0x00100032, VR::TM, patient.birthTime},
+        {tag::PatientBirthTime, VR::TM, patient.birthTime},
         {tag::PatientSex, VR::CS, patient.sex},
-        {0x00101040, VR::LO, patient.address},
+        {tag::PatientAddress, VR::LO, patient.address},
         {tag::AccessionNumber, VR::SH, study.accessionNumber},
         {tag::StudyDescription, VR::LO, study.studyDescription},
-        {0x00080090, VR::PN, study.referringPhysician},
+        {tag::ReferringPhysicianName, VR::PN, study.referringPhysician},
         {tag::StudyDate, VR::DA, DateToDicomDate(study.studyDate)},
         {tag::StudyTime, VR::TM, TimeToDicomTime(study.studyTime)},
         {tag::StudyID, VR::SH, study.studyID},
@@ -686,7 +685,7 @@ void TStudyRows::SetStudyState(
             continue;
         for (TQuerySet* row = choice.row; row->parent; row = row->parent)
             for (TQueryItem& item : row->items)
-                if (item.tag == kStudyState) {
+                if (item.tag == tag::StudyState) {
                     item.value = QString::number(state);
                     RowChanged(*row);
                 }

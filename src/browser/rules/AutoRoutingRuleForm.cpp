@@ -14,13 +14,8 @@
 
 namespace {
 
-QString Text(int number)
-{
-    return Translated(QStringLiteral("#%1").arg(number));
-}
-
 // Enter belongs to the fields and links.
-QPushButton* MakeButton(int text)
+QPushButton* MakeButton(text::Number text)
 {
     auto* button = new QPushButton(Text(text));
     button->setAutoDefault(false);
@@ -49,22 +44,22 @@ TAutoRoutingRuleForm::TAutoRoutingRuleForm(EditedRule rule, QStringList takenNam
     , m_name(new QLineEdit(m_rule.name))
     , m_conditions(new QListWidget)
     , m_actions(new QListWidget)
-    , m_removeCondition(MakeButton(13528))
-    , m_removeAction(MakeButton(13530))
+    , m_removeCondition(MakeButton(text::RemoveTheLastCondition))
+    , m_removeAction(MakeButton(text::RemoveTheLastAction))
     , m_text(new TRuleBrowser)
 {
-    setWindowTitle(Text(13404));
+    setWindowTitle(Text(text::EditTheRule));
     m_text->setOpenLinks(false);
     connect(m_text, &QTextBrowser::anchorClicked, this,
         [this](const QUrl& link) { Guarded([&] { EditValue(link.toString().toInt()); }); });
 
     auto* name = new QHBoxLayout;
-    auto* label = new QLabel(Text(13412));
+    auto* label = new QLabel(Text(text::RuleName));
     label->setBuddy(m_name);
     name->addWidget(label);
     name->addWidget(m_name);
-    auto* ok = MakeButton(1);
-    auto* cancel = MakeButton(2);
+    auto* ok = MakeButton(text::OK);
+    auto* cancel = MakeButton(text::CancelQuestion);
     connect(ok, &QPushButton::clicked, this, [this] { Guarded([this] { accept(); }); });
     connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
     auto* buttons = new QHBoxLayout;
@@ -77,7 +72,7 @@ TAutoRoutingRuleForm::TAutoRoutingRuleForm(EditedRule rule, QStringList takenNam
     layout->setSpacing(10);
     layout->addLayout(name);
     layout->addLayout(MakeTemplates());
-    layout->addWidget(new QLabel(Text(13410)));
+    layout->addWidget(new QLabel(Text(text::Rule)));
     layout->addWidget(m_text, 1);
     layout->addLayout(buttons);
     const int letter = fontMetrics().averageCharWidth();
@@ -101,8 +96,8 @@ QLayout* TAutoRoutingRuleForm::MakeTemplates()
         m_actionTemplates.push_back(std::move(action));
     }
 
-    auto* addCondition = MakeButton(13414);
-    auto* addAction = MakeButton(13414);
+    auto* addCondition = MakeButton(text::Add);
+    auto* addAction = MakeButton(text::Add);
     connect(addCondition, &QPushButton::clicked, this, [this] { AddCondition(); });
     connect(addAction, &QPushButton::clicked, this, [this] { AddAction(); });
     connect(m_conditions, &QListWidget::itemActivated, this, [this] { AddCondition(); });
@@ -118,12 +113,13 @@ QLayout* TAutoRoutingRuleForm::MakeTemplates()
 
     auto* both = new QHBoxLayout;
     both->setSpacing(16);
-    both->addLayout(MakeList(13406, m_conditions, addCondition, m_removeCondition));
-    both->addLayout(MakeList(13408, m_actions, addAction, m_removeAction));
+    both->addLayout(MakeList(text::Conditions, m_conditions, addCondition, m_removeCondition));
+    both->addLayout(MakeList(text::Actions, m_actions, addAction, m_removeAction));
     return both;
 }
 
-QLayout* TAutoRoutingRuleForm::MakeList(int title, QListWidget* list, QPushButton* add, QPushButton* remove)
+QLayout* TAutoRoutingRuleForm::MakeList(
+    text::Number title, QListWidget* list, QPushButton* add, QPushButton* remove)
 {
     constexpr int kLines = 5;
     list->setCurrentRow(0);
@@ -161,10 +157,10 @@ void TAutoRoutingRuleForm::EditValue(int link)
         ? TRuleValueDialog::EditCondition(m_rule.conditions[place.index], place.type, this)
         : TRuleValueDialog::EditAction(m_rule.actions[place.index], place.type, this);
     if (isChanged)
-        ShowRule(13434, link);
+        ShowRule(text::RuleHeader, link);
 }
 
-void TAutoRoutingRuleForm::ShowRule(int header, int link)
+void TAutoRoutingRuleForm::ShowRule(text::Number header, int link)
 {
     RuleText text = RenderRule(m_rule, Text(header), RuleLinks::Shown);
     m_links = std::move(text.links);
@@ -183,21 +179,21 @@ void TAutoRoutingRuleForm::accept()
 {
     m_rule.name = m_name->text().trimmed();
     if (m_rule.name.isEmpty())
-        return Refuse(Text(51314), m_name);
+        return Refuse(Text(text::RuleLacksName), m_name);
     if (m_takenNames.contains(m_rule.name))
-        return Refuse(Text(13416), m_name);
+        return Refuse(Text(text::RuleNameTaken), m_name);
     if (m_rule.conditions.empty())
-        return Refuse(Text(13418), m_conditions);
+        return Refuse(Text(text::ConditionMissing), m_conditions);
     if (m_rule.actions.empty())
-        return Refuse(Text(13420), m_actions);
+        return Refuse(Text(text::ActionMissing), m_actions);
     if (std::ranges::any_of(m_links, [](const RulePlace& place) { return !place.isSet; })) {
-        ShowRule(13436);
+        ShowRule(text::RuleIncomplete);
         return m_text->setFocus();
     }
     RoutingRuleTexts result = PutTogether(m_rule);
     QStringList problems = result.GetProblems();
     if (problems.isEmpty() && PutTogether(TakeApart(result)) != result)
-        problems << Text(51315);
+        problems << Text(text::RuleValueNotStorable);
     if (!problems.isEmpty())
         return Refuse(problems.join(u'\n'), m_text);
     m_result = std::move(result);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "browser/rules/EditedRule.h"
+#include "foundation/texts/TextNumbers.h"
 
 #include <QDialog>
 
@@ -24,12 +25,12 @@ public:
 
 private:
     QLayout* MakeTemplates();
-    QLayout* MakeList(int title, QListWidget* list, QPushButton* add, QPushButton* remove);
+    QLayout* MakeList(text::Number title, QListWidget* list, QPushButton* add, QPushButton* remove);
     void AddCondition();
     void AddAction();
     void EditValue(int link);
     // Again, with the focus on that link.
-    void ShowRule(int header = 13434, int link = -1);
+    void ShowRule(text::Number header = text::RuleHeader, int link = -1);
     void Refuse(const QString& reason, QWidget* cause);
 
     EditedRule m_rule;

@@ -18,7 +18,7 @@ void Collect(const Constraint& constraint, EditedRule& rule)
     const auto* first = std::get_if<JoinedConstraints>(&joined->first->value);
     if (std::holds_alternative<JoinedConstraints>(joined->second->value)
         || (first && first->isOr != joined->isOr))
-        throw Exception(Translated(QStringLiteral("#51311")));
+        throw Exception(Text(text::RuleMixesAndOr));
     Collect(*joined->first, rule);
     rule.isOr = joined->isOr;
     rule.conditions.push_back(*joined->second);
@@ -102,7 +102,7 @@ RuleText RenderRule(const EditedRule& rule, const QString& header, RuleLinks lin
 {
     Renderer renderer(links);
     renderer.AddLine(header.toHtmlEscaped(), true);
-    const QString join = Translated(rule.isOr ? QStringLiteral("#13580") : QStringLiteral("#13578"));
+    const QString join = Text(rule.isOr ? text::RuleOr : text::RuleAnd);
     for (int i = 0; i < std::ssize(rule.conditions); ++i) {
         QString line; // its links are numbered from left to right
         if (i > 0)
@@ -110,7 +110,7 @@ RuleText RenderRule(const EditedRule& rule, const QString& header, RuleLinks lin
         line += renderer.Describe(Describe(rule.conditions[i]), RulePlace::Condition, i);
         renderer.AddLine(line);
     }
-    const QString both = Translated(QStringLiteral("#13578")).remove(u'<').remove(u'>').toHtmlEscaped();
+    const QString both = Text(text::RuleAnd).remove(u'<').remove(u'>').toHtmlEscaped();
     for (int i = 0; i < std::ssize(rule.actions); ++i)
         renderer.AddLine((i == 0 ? QString() : QStringLiteral("&nbsp;&nbsp;") + both + u' ')
             + renderer.Describe(Describe(rule.actions[i]), RulePlace::Action, i));

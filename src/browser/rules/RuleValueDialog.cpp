@@ -31,11 +31,6 @@ constexpr char kDirectory[] = "Directory";
 constexpr char kSubFolder[] = "SubFolder";
 constexpr char kDatabase[] = "Database";
 
-QString Text(int number)
-{
-    return Translated(QStringLiteral("#%1").arg(number));
-}
-
 // Fills a list. A stored name that isn't in it stands there too, in red; nothing stored chooses nothing.
 void FillWith(QComboBox& box, const QStringList& names, const QString& stored)
 {
@@ -76,15 +71,15 @@ bool IsThere(const TDatabaseItem& database)
 
 }
 
-TRuleValueDialog::TRuleValueDialog(int title, QWidget* parent)
+TRuleValueDialog::TRuleValueDialog(text::Number title, QWidget* parent)
     : QDialog(parent)
     , m_layout(new QVBoxLayout(this))
 {
     setWindowTitle(Text(title));
     auto* buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
     m_ok = buttons->button(QDialogButtonBox::Ok);
-    m_ok->setText(Text(1));
-    buttons->button(QDialogButtonBox::Cancel)->setText(Text(2));
+    m_ok->setText(Text(text::OK));
+    buttons->button(QDialogButtonBox::Cancel)->setText(Text(text::CancelQuestion));
     connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
     connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
     m_layout->setContentsMargins(16, 16, 16, 16);
@@ -116,11 +111,11 @@ bool TRuleValueDialog::Execute()
 
 bool TRuleValueDialog::EditJoin(bool& isOr, QWidget* parent)
 {
-    TRuleValueDialog dialog(13582, parent);
+    TRuleValueDialog dialog(text::ChooseAndOr, parent);
     auto* content = new QWidget;
     auto* layout = new QVBoxLayout(content);
-    auto* both = new QRadioButton(Text(13584));
-    auto* either = new QRadioButton(Text(13586));
+    auto* both = new QRadioButton(Text(text::And));
+    auto* either = new QRadioButton(Text(text::Or));
     layout->addWidget(both);
     layout->addWidget(either);
     (isOr ? either : both)->setChecked(true);
@@ -135,9 +130,10 @@ bool TRuleValueDialog::EditJoin(bool& isOr, QWidget* parent)
 bool TRuleValueDialog::EditCondition(Constraint& condition, ParameterType type, QWidget* parent)
 {
     if (auto* title = std::get_if<TitleMatch>(&condition.value))
-        return EditText(title->pattern, 13482, parent);
+        return EditText(title->pattern, text::ValueParameter, parent);
     auto& match = std::get<TagMatch>(condition.value);
-    return type == ParameterType::Tag ? EditTag(match.tag, parent) : EditText(match.pattern, 13424, parent);
+    return type == ParameterType::Tag ? EditTag(match.tag, parent)
+                                      : EditText(match.pattern, text::ChooseValue, parent);
 }
 
 bool TRuleValueDialog::EditAction(RoutingAction& action, ParameterType type, QWidget* parent)
@@ -159,7 +155,7 @@ bool TRuleValueDialog::EditAction(RoutingAction& action, ParameterType type, QWi
 // One of the known attributes, or any other by its eight digits.
 bool TRuleValueDialog::EditTag(DicomTag& tag, QWidget* parent)
 {
-    TRuleValueDialog dialog(13422, parent);
+    TRuleValueDialog dialog(text::ChooseTag, parent);
     auto* box = new QComboBox;
     box->setEditable(true);
     for (const RoutingTag& known : RoutingTags())
@@ -182,17 +178,17 @@ bool TRuleValueDialog::EditTag(DicomTag& tag, QWidget* parent)
     return true;
 }
 
-bool TRuleValueDialog::EditText(QString& text, int title, QWidget* parent)
+bool TRuleValueDialog::EditText(QString& text, text::Number title, QWidget* parent)
 {
     TRuleValueDialog dialog(title, parent);
     auto* line = MakeLine(text, 1024);
     line->selectAll();
-    line->setToolTip(Text(51313));
+    line->setToolTip(Text(text::WildcardHint));
     auto* content = new QWidget;
     auto* layout = new QVBoxLayout(content);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->addWidget(line);
-    layout->addWidget(new QLabel(Text(51313)));
+    layout->addWidget(new QLabel(Text(text::WildcardHint)));
     content->setFocusProxy(line);
     dialog.SetContent(content);
     if (!dialog.Execute())
@@ -207,11 +203,11 @@ bool TRuleValueDialog::EditAddress(RoutingAction& action, QWidget* parent)
     const QString station = ExtractStationName(stored);
     const DicomAddress address = ParseDicomAddress(stored);
 
-    TRuleValueDialog dialog(13432, parent);
-    auto* isStation = new QRadioButton(Text(1348));
-    auto* isAddress = new QRadioButton(Text(13484));
+    TRuleValueDialog dialog(text::ChooseAddress, parent);
+    auto* isStation = new QRadioButton(Text(text::Station));
+    auto* isAddress = new QRadioButton(Text(text::AddressParameter));
     auto* stations = new QComboBox;
-    auto* maintain = new QPushButton(Text(10441));
+    auto* maintain = new QPushButton(Text(text::StationsCommand));
     auto* title = MakeLine(address.aeTitle, 16);
     auto* host = MakeLine(address.host, 253);
     auto* port = new QSpinBox;
@@ -237,7 +233,8 @@ bool TRuleValueDialog::EditAddress(RoutingAction& action, QWidget* parent)
     layout->addWidget(maintain, 1, 2);
     layout->addWidget(isAddress, 2, 0, 1, 3);
     int row = 3;
-    for (const auto& [label, field] : {std::pair<int, QWidget*>(2751, title), {2752, host}, {2753, port}}) {
+    for (const auto& [label, field] :
+        {std::pair<text::Number, QWidget*>(text::AETitle, title), {text::Host, host}, {text::Port, port}}) {
         auto* text = new QLabel(Text(label));
         text->setBuddy(field);
         layout->addWidget(text, row, 0);
@@ -283,16 +280,16 @@ bool TRuleValueDialog::EditAddress(RoutingAction& action, QWidget* parent)
 bool TRuleValueDialog::EditTime(RoutingAction& action, QWidget* parent)
 {
     const std::optional<QTime> stored = GetScheduledTime(action);
-    TRuleValueDialog dialog(13488, parent);
+    TRuleValueDialog dialog(text::TimeParameter, parent);
     auto* box = new QComboBox;
-    box->addItem(Text(13572));
+    box->addItem(Text(text::AtOnce));
     std::vector<QTime> times;
     for (int half = 0; half < 48; ++half)
         times.emplace_back(half / 2, half % 2 * 30);
     if (stored && std::ranges::find(times, *stored) == times.end())
         times.insert(std::ranges::upper_bound(times, *stored), *stored);
     for (const QTime time : times)
-        box->addItem(time.toString(QStringLiteral("HH:mm ")) + Text(13574));
+        box->addItem(time.toString(QStringLiteral("HH:mm ")) + Text(text::OClock));
     box->setCurrentIndex(
         stored ? static_cast<int>(std::ranges::find(times, *stored) - times.begin()) + 1 : 0);
     dialog.SetContent(box);
@@ -305,14 +302,14 @@ bool TRuleValueDialog::EditTime(RoutingAction& action, QWidget* parent)
 
 bool TRuleValueDialog::EditFolder(RoutingAction& action, QWidget* parent)
 {
-    const std::pair<QString, QString> kPatterns[] = {{Text(13568), {}},
+    const std::pair<QString, QString> kPatterns[] = {{Text(text::AnyValue), {}},
         {QStringLiteral("\\%0\\%1\\"), QStringLiteral("\\%0\\%1\\")},
         {QStringLiteral("\\%Patientname\\"), QStringLiteral("\\%tag00100010\\")},
         {QStringLiteral("\\%Date\\"), QStringLiteral("\\%Systemdate\\")},
         {QStringLiteral("\\%ReferringPhysician\\"), QStringLiteral("\\%tag00080090\\")},
         {QStringLiteral("\\%Modality\\"), QStringLiteral("\\%tag00080060\\")}};
 
-    TRuleValueDialog dialog(13560, parent);
+    TRuleValueDialog dialog(text::Choose, parent);
     auto* folder = MakeLine(action.Get(kDirectory), 255);
     auto* browse = new QPushButton(QStringLiteral("..."));
     browse->setAutoDefault(false);
@@ -330,8 +327,8 @@ bool TRuleValueDialog::EditFolder(RoutingAction& action, QWidget* parent)
     auto* line = new QHBoxLayout;
     line->addWidget(folder);
     line->addWidget(browse);
-    layout->addRow(Text(13562), line);
-    layout->addRow(Text(51312), patterns);
+    layout->addRow(Text(text::FolderParameter), line);
+    layout->addRow(Text(text::SubFolders), patterns);
     connect(browse, &QPushButton::clicked, &dialog, [&] {
         if (const QString chosen = ChooseFolder(folder->text(), &dialog); !chosen.isEmpty())
             folder->setText(chosen);
@@ -356,7 +353,7 @@ bool TRuleValueDialog::EditDatabase(RoutingAction& action, QWidget* parent)
 {
     MultiDatabaseConfig().EnsureLoaded();
     const std::vector<TDatabaseItem> databases = MultiDatabaseConfig().Databases;
-    TRuleValueDialog dialog(51316, parent);
+    TRuleValueDialog dialog(text::Database, parent);
     QStringList names;
     for (const TDatabaseItem& database : databases)
         names << database.name;

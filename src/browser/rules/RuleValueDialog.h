@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/texts/TextNumbers.h"
 #include "routing/rules/Action.h"
 #include "routing/rules/Constraint.h"
 
@@ -19,7 +20,7 @@ public:
     static bool EditAction(RoutingAction& action, ParameterType type, QWidget* parent);
 
 private:
-    TRuleValueDialog(int title, QWidget* parent);
+    TRuleValueDialog(text::Number title, QWidget* parent);
 
     void SetContent(QWidget* content);
     // The OK button is off while that is false; asked again after Check.
@@ -28,7 +29,7 @@ private:
     bool Execute();
 
     static bool EditTag(DicomTag& tag, QWidget* parent);
-    static bool EditText(QString& text, int title, QWidget* parent);
+    static bool EditText(QString& text, text::Number title, QWidget* parent);
     static bool EditAddress(RoutingAction& action, QWidget* parent);
     static bool EditTime(RoutingAction& action, QWidget* parent);
     static bool EditFolder(RoutingAction& action, QWidget* parent);

@@ -15,11 +15,6 @@ namespace {
 
 using Rules = std::vector<RoutingRuleTexts>;
 
-QString Text(int number)
-{
-    return Translated(QStringLiteral("#%1").arg(number));
-}
-
 // The list of rules, with the text of the current one below.
 class TRulesEditor : public QWidget
 {
@@ -33,9 +28,9 @@ public:
         m_list->setMinimumHeight(8 * (m_list->fontMetrics().height() + 6));
         m_preview->setMinimumHeight(8 * (m_preview->fontMetrics().height() + 6));
         auto* buttons = new QHBoxLayout;
-        buttons->addWidget(AddButton(1220, [this] { Add(); }));
-        m_edit = AddButton(1222, [this] { Edit(); });
-        m_delete = AddButton(1224, [this] { Delete(); });
+        buttons->addWidget(AddButton(text::New, [this] { Add(); }));
+        m_edit = AddButton(text::Edit, [this] { Edit(); });
+        m_delete = AddButton(text::Delete, [this] { Delete(); });
         buttons->addWidget(m_edit);
         buttons->addWidget(m_delete);
         buttons->addStretch();
@@ -74,7 +69,7 @@ public:
     }
 
 private:
-    template <class Run> QPushButton* AddButton(int text, Run run)
+    template <class Run> QPushButton* AddButton(text::Number text, Run run)
     {
         auto* button = new QPushButton(Text(text));
         button->setAutoDefault(false);
@@ -91,7 +86,7 @@ private:
     }
     QString NewName() const
     {
-        const QString base = Text(13576);
+        const QString base = Text(text::NewRoutingRule);
         QString name = base;
         for (int number = 2; NamesWithout(-1).contains(name); ++number)
             name = QStringLiteral("%1(%2)").arg(base).arg(number);
@@ -118,7 +113,7 @@ private:
     void Delete()
     {
         const int row = m_list->currentRow();
-        QString question = Text(13588);
+        QString question = Text(text::DeleteRule);
         if (!question.contains(QLatin1String("%s")))
             question += QStringLiteral(" - %s");
         if (row >= 0 && AskOkCancel(question.replace(QLatin1String("%s"), m_rules[row].name)))
@@ -137,7 +132,8 @@ private:
         if (row < 0)
             return m_preview->clear();
         try {
-            m_preview->setHtml(RenderRule(TakeApart(m_rules[row]), Text(13434), RuleLinks::None).html);
+            m_preview->setHtml(
+                RenderRule(TakeApart(m_rules[row]), Text(text::RuleHeader), RuleLinks::None).html);
         } catch (const Exception& error) {
             m_preview->setPlainText(error.Message());
         }
@@ -156,7 +152,7 @@ void AddRules(TConfigPage& page, TAutoroutingConfig& config)
 {
     auto* editor = new TRulesEditor(config);
     page.AddWide({editor, [editor] { editor->ShowStored(); }});
-    page.AddField(51561, MakeStatus([&config] { return config.GetLastRulesCheck(); }));
+    page.AddField(text::LastCheck, MakeStatus([&config] { return config.GetLastRulesCheck(); }));
 }
 
 }
@@ -164,6 +160,6 @@ void AddRules(TConfigPage& page, TAutoroutingConfig& config)
 PageRow RulesPage()
 {
     return {.name = "AutoRoutingConfigForm",
-        .title = 13400,
-        .make = EditCopy<TAutoroutingConfig>(AutoroutingConfig, {{13402}, {AddRules}})};
+        .title = text::AutoRouting,
+        .make = EditCopy<TAutoroutingConfig>(AutoroutingConfig, {{text::RulesInOrder}, {AddRules}})};
 }

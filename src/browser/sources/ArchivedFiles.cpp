@@ -101,7 +101,7 @@ void LoadArchivedFiles(const MoveRequest& request, const std::vector<ArchivedFil
         notify(counts);
     }
     if (items.empty())
-        throw EInOutError(Translated(QStringLiteral("#51044")));
+        throw EInOutError(Text(text::NoImageFound));
 
     QStringList names;
     for (const LoadItem& item : items)

@@ -37,8 +37,7 @@ std::unique_ptr<TDataset> IdentifiersOf(const TQueryItems& keys)
 // Who searched studies of one modality sees only its series in them.
 FindRequest WithModality(FindRequest request)
 {
-    constexpr DicomTag kModalitiesInStudy = 0x00080061;
-    const QString modality = ValueOf(request.conditions, kModalitiesInStudy);
+    const QString modality = ValueOf(request.conditions, tag::ModalitiesInStudy);
     if (LevelOfRow(request.viewKind, request.depth) == RowLevel::Series && modality.size() == 2)
         for (TQueryItem& column : request.columns)
             if (column.tag == tag::Modality)
@@ -82,8 +81,7 @@ QString WhoseImages(const TImageKeys& first, int rowCount)
     if (!first.patientID.isEmpty())
         text << u'(' + first.patientID + u')';
     if (rowCount > 1)
-        text << Translated(QStringLiteral("#51510"))
-                    .replace(QLatin1String("%d"), QString::number(rowCount - 1));
+        text << Text(text::AndMore).replace(QLatin1String("%d"), QString::number(rowCount - 1));
     const QString study = rowCount > 1 ? QString() : WhichStudy(first);
     return text.join(u' ') + (study.isEmpty() ? study : u'\n' + study);
 }
@@ -210,8 +208,7 @@ void TDicomDBSource::Move(
         throw EMoveCancelled(error.Message());
     }
     if (counts.completed == 0) // of a study that was only entered, none is missing
-        throw EInOutError(
-            Translated(counts.failed == 0 ? QStringLiteral("#51564") : QStringLiteral("#51044")));
+        throw EInOutError(Text(counts.failed == 0 ? text::StudyHasNoImages : text::NoImageFound));
 
     if (!keys.studyInstanceUID.isEmpty())
         MarkAsSeen(keys);
@@ -232,7 +229,7 @@ DeleteResult TDicomDBSource::Delete(const MoveRequest& request, int rowsToAskFor
     const NodeKeys row = KeysOf(level, keys);
     const auto findLoaded = [&] { return container ? FindLoaded(*container, row) : Instances(); };
     if (std::ranges::any_of(findLoaded(), [](const auto& image) { return IsDisplayed(*image); })
-        && !AskOkCancel(QStringLiteral("#7510")))
+        && !AskOkCancel(Text(text::DeleteDisplayedImages)))
         return DeleteResult::Cancelled;
 
     QGuiApplication::setOverrideCursor(Qt::WaitCursor);

@@ -26,10 +26,6 @@ struct TListedDirectory
 
 namespace {
 
-constexpr DicomTag kReferencedFileID = 0x00041500;
-constexpr DicomTag kReferencedSOPInstanceUID = 0x00041511;
-constexpr DicomTag kIconImageSequence = 0x00880200;
-
 constexpr std::chrono::seconds kDiscChange(1); // nobody changes a disc sooner
 
 QString HashOf(const QByteArray& content)
@@ -82,7 +78,7 @@ int FindNode(const TListedDirectory& directory, const TQueryItems& items)
     if (!deepest)
         return -1;
     if (deepest->value.section(u'@', 1) != directory.hash)
-        throw ESourceChanged(Translated(QStringLiteral("#50512")));
+        throw ESourceChanged(Text(text::DiscChanged));
     const int node = IntegerFromText(deepest->value.section(u'@', 0, 0)).value_or(-1);
     return node < directory.tree->GetCount() ? node : -1;
 }
@@ -113,18 +109,19 @@ FoundRow MakeRow(const TListedDirectory& directory, int node, const FindRequest&
 
 const TDataset* FindIcon(const TDataset* record)
 {
-    const TSequence* icons = record ? record->GetSequence(kIconImageSequence) : nullptr;
+    const TSequence* icons = record ? record->GetSequence(tag::IconImageSequence) : nullptr;
     return icons && icons->GetCount() > 0 ? &icons->GetItem(0) : nullptr;
 }
 
 // For discs without icons. By now another disc may be in the drive.
 QImage DrawImage(const QString& folder, const TDataset& record)
 {
-    const QString file = TMediumFiles(folder).Find(record.GetString(kReferencedFileID));
+    const QString file = TMediumFiles(folder).Find(record.GetString(tag::ReferencedFileID));
     const auto container = FindService<IDataContainer2>();
     const auto item =
         container && !file.isEmpty() ? container->GetDataLoader().CreateDataItem(file) : nullptr;
-    const bool isSame = item && item->GetSOPInstanceUID() == record.GetString(kReferencedSOPInstanceUID);
+    const bool isSame =
+        item && item->GetSOPInstanceUID() == record.GetString(tag::ReferencedSOPInstanceUIDInFile);
     return isSame ? TryRenderSmallPic(item) : QImage();
 }
 
@@ -183,10 +180,10 @@ QByteArray TDicomDirSource::ReadFile() const
     const QString name = TMediumFiles(m_folder).Find(QStringLiteral("DICOMDIR"));
     QFile file(name);
     if (name.isEmpty() || !file.open(QFile::ReadOnly))
-        throw EInOutError(Translated(QStringLiteral("#50510")).arg(m_folder));
+        throw EInOutError(Text(text::NoDicomDir).arg(m_folder));
     const QByteArray content = file.readAll();
     if (file.error() != QFile::NoError || content.size() < file.size())
-        throw EInOutError(Translated(QStringLiteral("#50511")).arg(m_folder));
+        throw EInOutError(Text(text::DicomDirDamaged).arg(m_folder));
     return content;
 }
 
@@ -211,7 +208,7 @@ TDicomDirSource::DirectoryPtr TDicomDirSource::Refresh()
     options.loadPixelData = true; // the icons
     directory->object.LoadFromStream(buffer, options);
     if (!IsDicomDirectory(directory->object.Data()))
-        throw EStreamError(Translated(QStringLiteral("#50511")).arg(m_folder));
+        throw EStreamError(Text(text::DicomDirDamaged).arg(m_folder));
     directory->tree = std::make_unique<TDicomDirTree>(directory->object.Data());
     const std::lock_guard lock(m_mutex);
     m_directory = directory;
@@ -252,7 +249,7 @@ FindResult TDicomDirSource::Find(
         add(std::move(row));
     }
     if (request.depth == 0 && !directory->object.IsComplete())
-        throw EStreamError(Translated(QStringLiteral("#50511")).arg(m_folder));
+        throw EStreamError(Text(text::DicomDirDamaged).arg(m_folder));
     return FindResult::All;
 }
 
@@ -275,7 +272,7 @@ std::vector<const TDataset*> TDicomDirSource::CollectImages(
 void TDicomDirSource::RequireDisc(const TListedDirectory& directory) const
 {
     if (HashOf(ReadFile()) != directory.hash)
-        throw ESourceChanged(Translated(QStringLiteral("#50512")));
+        throw ESourceChanged(Text(text::DiscChanged));
 }
 
 std::vector<LoadItem> TDicomDirSource::FindFiles(const TListedDirectory& directory,
@@ -291,13 +288,13 @@ std::vector<LoadItem> TDicomDirSource::FindFiles(const TListedDirectory& directo
     for (const TDataset* record : records) {
         if (stop.stop_requested())
             break;
-        const QString file = m_medium.Find(record->GetString(kReferencedFileID));
+        const QString file = m_medium.Find(record->GetString(tag::ReferencedFileID));
         if (file.isEmpty())
             continue;
         LoadItem& item = items.emplace_back(LoadItem{.fileName = file});
         item.options = DataItemOption::FromMedium;
         // The file is read later, when another disc may hold one of the same name.
-        item.identity.sopInstanceUID = record->GetString(kReferencedSOPInstanceUID);
+        item.identity.sopInstanceUID = record->GetString(tag::ReferencedSOPInstanceUIDInFile);
     }
     m_mediumUse = std::chrono::steady_clock::now();
     return items;
@@ -308,7 +305,7 @@ void TDicomDirSource::Move(
 {
     const DirectoryPtr directory = GetDirectory();
     if (!directory)
-        throw ESourceChanged(Translated(QStringLiteral("#50512")));
+        throw ESourceChanged(Text(text::DiscChanged));
     const std::vector<const TDataset*> records = CollectImages(*directory, request);
     std::vector<LoadItem> items = FindFiles(*directory, records, stop);
     if (stop.stop_requested())
@@ -316,9 +313,9 @@ void TDicomDirSource::Move(
     MoveCounts counts;
     counts.failed = static_cast<int>(records.size() - items.size());
     if (items.empty())
-        throw EInOutError(Translated(QStringLiteral("#50513")));
+        throw EInOutError(Text(text::DiscUnreadable));
     if (counts.failed > 0) {
-        if (!AskOkCancel(QStringLiteral("#50514")))
+        if (!AskOkCancel(Text(text::FilesNotAccessible)))
             throw EMoveCancelled(QStringLiteral("Files of a disc are missing."));
         RequireDisc(*directory); // the user had time to change it
     }

@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr DicomTag kRecordType = 0x00041430;
-
 int LevelOfType(const QString& type)
 {
     if (type == QLatin1String("PATIENT"))
@@ -30,17 +28,19 @@ int LevelOfType(const QString& type)
 }
 
 TDicomDirTree::TDicomDirTree(TDataset& directory)
-    : m_sequence(directory.GetSequence(kDirectoryRecords))
+    : m_sequence(directory.GetSequence(tag::DirectoryRecordSequence))
 {
     if (!m_sequence)
         return;
     ResolveDirectoryLinks(directory);
     m_records.reserve(m_sequence->GetCount());
     for (const auto& record : *m_sequence)
-        m_records.push_back({LevelOfType(record->GetString(kRecordType)),
-            GetDirectoryLink(*record, kNextRecord), GetDirectoryLink(*record, kFirstLowerRecord)});
+        m_records.push_back({LevelOfType(record->GetString(tag::DirectoryRecordType)),
+            GetDirectoryLink(*record, tag::OffsetOfTheNextDirectoryRecord),
+            GetDirectoryLink(*record, tag::OffsetOfReferencedLowerLevelDirectoryEntity)});
 
-    AddChain(GetDirectoryLink(directory, kFirstRootRecord), Patient, -1);
+    AddChain(GetDirectoryLink(directory, tag::OffsetOfTheFirstDirectoryRecordOfTheRootDirectoryEntity),
+        Patient, -1);
     for (int level = Patient; level <= Image; ++level)
         AddUnreached(level);
 }

@@ -104,7 +104,7 @@ void TDicomQRSource::Move(
     const MoveRequest& request, const std::function<void(const MoveCounts&)>& notify, std::stop_token stop)
 {
     if (request.target == MoveTarget::Viewer && GetPaths().UsePathsForQR)
-        for (const DicomTag tag : {kImageFilename, kSeriesFilename, kStudyFilenames})
+        for (const DicomTag tag : {tag::ImageFile, tag::SeriesFile, tag::StudyFiles})
             if (const auto files = ParseArchivedFiles(ValueOf(request.keys, tag)); !files.empty())
                 return LoadArchivedFiles(request, files, m_prepare, notify, stop);
 
@@ -117,7 +117,7 @@ void TDicomQRSource::Move(
     QStringList problems;
     const std::vector<MoveRequest> studies = FindStudies(request, stop);
     if (studies.empty())
-        problems << Translated(QStringLiteral("#51068")).arg(m_node.calledAETitle);
+        problems << Text(text::NodeSentNothing).arg(m_node.calledAETitle);
     for (const MoveRequest& study : studies) {
         MoveCounts counts;
         const auto notifyOfAll = [&](const MoveCounts& news) {
@@ -162,7 +162,7 @@ void TDicomQRSource::MoveNamed(const MoveRequest& request,
 {
     const RowLevel level = LevelOfRow(request.viewKind, request.depth);
     if (ValueOf(request.keys, KeyOfLevel(level)).isEmpty())
-        throw EAbort(Translated(QStringLiteral("#51045"))); // the node would send everything that it has
+        throw EAbort(Text(text::RowLacksKeys)); // the node would send everything that it has
     TDataset identifiers;
     identifiers.SetString(tag::QueryRetrieveLevel, NameOfLevel(level));
     for (int above = 0; above <= static_cast<int>(level); ++above)
@@ -185,5 +185,5 @@ void TDicomQRSource::MoveNamed(const MoveRequest& request,
     MoveFromNode(m_node, model, identifiers, notify, stop);
     // Many a node has the right title with the address of another computer.
     if (action && !stop.stop_requested() && !HasArrived(action))
-        throw EAbort(Translated(QStringLiteral("#51069")).arg(m_node.calledAETitle, m_node.callingAETitle));
+        throw EAbort(Text(text::NothingArrived).arg(m_node.calledAETitle, m_node.callingAETitle));
 }

@@ -12,7 +12,6 @@
 
 namespace {
 
-constexpr DicomTag kIcons = 0x00880200;
 constexpr std::uint16_t kBrowserGroup = 0x7777; // columns that nobody else knows
 
 // What every request of a level asks for, with the values that the rows above have.
@@ -110,7 +109,7 @@ QString ReadValue(const TDataset& answer, const TQueryItem& column)
         return IsTextVR(element->GetVR())
             ? element->GetAsString().trimmed()
             : QString::fromLatin1(element->GetRawData()).remove(QChar(0)).trimmed();
-    if (column.tag == kStudyState && element->GetVR() == VR::UN) {
+    if (column.tag == tag::StudyState && element->GetVR() == VR::UN) {
         const QByteArray& bytes = element->GetRawData();
         return bytes.size() == 4 ? QString::number(qFromLittleEndian<qint32>(bytes.constData())) : QString();
     }
@@ -143,7 +142,7 @@ std::unique_ptr<TDataset> MakeFindRequest(const FindRequest& request, const Requ
     for (const TQueryItem& column : request.columns)
         AddColumn(*dataset, column, rules);
     if (request.depth == 0 && rules.wantsPictures)
-        dataset->MakeSequence(kIcons);
+        dataset->MakeSequence(tag::IconImageSequence);
 
     // A node that finds a patient by the ID takes no name below it.
     const bool isNameKnown = rules.isNode && request.viewKind == vkPatientView && request.depth > 0

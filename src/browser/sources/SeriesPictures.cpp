@@ -7,10 +7,6 @@
 
 namespace {
 
-constexpr DicomTag kPixelData = 0x7FE00010;
-constexpr DicomTag kIcons = 0x00880200;
-constexpr DicomTag kReferencedFile = 0x00041500;
-
 QImage DecodePixels(const TDataset& icon, const QByteArray& pixels)
 {
     const auto width = icon.GetInt(tag::Columns);
@@ -37,7 +33,7 @@ QImage DecodePixels(const TDataset& icon, const QByteArray& pixels)
 
 QImage DecodeIcon(const TDataset& icon)
 {
-    const TElement* element = icon.Find(kPixelData);
+    const TElement* element = icon.Find(tag::PixelData);
     if (!element)
         return {};
     const QByteArray& pixels = element->GetRawData();
@@ -50,7 +46,7 @@ QImage DecodeIcon(const TDataset& icon)
 
 std::shared_ptr<const TJPEGList> ReadSeriesPictures(const TDataset& answer, const QString& folder)
 {
-    const TSequence* icons = answer.GetSequence(kIcons);
+    const TSequence* icons = answer.GetSequence(tag::IconImageSequence);
     if (!icons)
         return nullptr;
     const auto pictures = std::make_shared<TJPEGList>();
@@ -59,10 +55,10 @@ std::shared_ptr<const TJPEGList> ReadSeriesPictures(const TDataset& answer, cons
         picture.seriesUID = icon->GetString(tag::SeriesInstanceUID);
         picture.seriesDate = icon->GetString(tag::SeriesDate);
         picture.seriesDescription = icon->GetString(tag::SeriesDescription);
-        const QString file = QDir::cleanPath(icon->GetString(kReferencedFile));
+        const QString file = QDir::cleanPath(icon->GetString(tag::ReferencedFileID));
         if (!folder.isEmpty() && file.startsWith(QDir::cleanPath(folder) + u'/'))
             picture.load = [file] { return QImage(file); };
-        else if (icon->HasValue(kPixelData))
+        else if (icon->HasValue(tag::PixelData))
             picture.load = [own = std::shared_ptr(icon->Clone())] { return DecodeIcon(*own); };
         if (picture.load || !picture.seriesUID.isEmpty())
             pictures->push_back(std::move(picture));

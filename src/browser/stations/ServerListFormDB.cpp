@@ -24,10 +24,10 @@ namespace {
 const QStringList kUsualGroups = {
     QStringLiteral("Servers"), QStringLiteral("Workstations"), QStringLiteral("Printers")};
 
-QPushButton* MakeButton(QWidget* parent, const char* text, const char* toolTip)
+QPushButton* MakeButton(QWidget* parent, text::Number text, text::Number toolTip)
 {
-    auto* button = new QPushButton(QLatin1String(text), parent);
-    button->setToolTip(QLatin1String(toolTip));
+    auto* button = new QPushButton(Text(text), parent);
+    button->setToolTip(Text(toolTip));
     return button;
 }
 
@@ -54,9 +54,9 @@ void Choose(QComboBox* choice, int index)
 }
 
 // Answers the label.
-QWidget* AddField(QGridLayout* grid, int row, int column, const char* text, QWidget* field)
+QWidget* AddField(QGridLayout* grid, int row, int column, text::Number text, QWidget* field)
 {
-    auto* label = new QLabel(QLatin1String(text));
+    auto* label = new QLabel(Text(text));
     label->setBuddy(field);
     grid->addWidget(label, row, column);
     grid->addWidget(field, row, column + 1);
@@ -68,14 +68,13 @@ QWidget* AddField(QGridLayout* grid, int row, int column, const char* text, QWid
 TServerListFormDB::TServerListFormDB(QWidget* parent)
     : QDialog(parent)
 {
-    setWindowTitle(QStringLiteral("#7275"));
+    setWindowTitle(Text(text::StationsTab));
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(16, 16, 16, 16);
     layout->setSpacing(12);
     layout->addWidget(MakeList(), 1);
     layout->addWidget(MakeFields());
     layout->addLayout(MakeFooter());
-    TranslateWindow(*this);
     ResizeToTexts(*this, {820, 560});
 
     EndEdit();
@@ -87,16 +86,16 @@ QWidget* TServerListFormDB::MakeList()
 {
     auto* panel = new QWidget(this);
     m_list = new QTreeWidget(panel);
-    m_list->setHeaderLabels({QStringLiteral("#7265"), QStringLiteral("#2751"), QStringLiteral("#2752"),
-        QStringLiteral("#2753"), QStringLiteral("#7255")});
+    m_list->setHeaderLabels({Text(text::Description), Text(text::AETitle), Text(text::Host), Text(text::Port),
+        Text(text::Group)});
     m_list->setRootIsDecorated(false);
     m_list->setAllColumnsShowFocus(true);
     m_list->header()->setSectionResizeMode(QHeaderView::Stretch);
     m_list->header()->setSectionResizeMode(3, QHeaderView::Fixed);
     m_list->header()->resizeSection(3, 64);
-    m_add = MakeButton(panel, "#1220", "#50305");
-    m_edit = MakeButton(panel, "#1222", "#50306");
-    m_delete = MakeButton(panel, "#1224", "#50307");
+    m_add = MakeButton(panel, text::New, text::AddStationHint);
+    m_edit = MakeButton(panel, text::Edit, text::ChangeStationHint);
+    m_delete = MakeButton(panel, text::Delete, text::DeleteStationHint);
 
     const auto run = [this](void (TServerListFormDB::*action)()) {
         return [this, action] { Guarded([&] { (this->*action)(); }); };
@@ -137,12 +136,12 @@ QWidget* TServerListFormDB::MakeFields()
     m_email = MakeField(255);
     m_key = MakeField(255);
     m_encryption = MakeChoice({QStringLiteral("none"), QStringLiteral("PGP")});
-    m_compression = MakeChoice({QStringLiteral("#14000"), QStringLiteral("#14001"), QStringLiteral("#14006"),
-        QStringLiteral("#14002"), QStringLiteral("#14003"), QStringLiteral("#14004"),
-        QStringLiteral("#14005")});
-    m_compressionChoosable = new QCheckBox(QStringLiteral("#14008"));
-    m_anonymization = MakeChoice({QStringLiteral("#14010"), QStringLiteral("#14011")});
-    m_anonymizeChoosable = new QCheckBox(QStringLiteral("#14012"));
+    m_compression = MakeChoice({Text(text::NoCompression), Text(text::JpegLossless),
+        Text(text::Jpeg2000Lossless), Text(text::Jpeg2000Best), Text(text::Jpeg2000Good),
+        Text(text::Jpeg2000Medium), Text(text::Jpeg2000Low)});
+    m_compressionChoosable = new QCheckBox(Text(text::CompressionChoosable));
+    m_anonymization = MakeChoice({Text(text::No), Text(text::Yes)});
+    m_anonymizeChoosable = new QCheckBox(Text(text::AnonymisingChoosable));
 
     m_fields = new QWidget(this);
     auto* grid = new QGridLayout(m_fields);
@@ -150,18 +149,19 @@ QWidget* TServerListFormDB::MakeFields()
     grid->setColumnStretch(1, 3);
     grid->setColumnMinimumWidth(2, 16);
     grid->setColumnStretch(4, 2);
-    AddField(grid, 0, 0, "#7265", m_description);
-    AddField(grid, 1, 0, "#2751", m_aeTitle);
-    AddField(grid, 2, 0, "#7255", m_group);
-    AddField(grid, 3, 0, "#10189", m_protocol);
+    AddField(grid, 0, 0, text::Description, m_description);
+    AddField(grid, 1, 0, text::AETitle, m_aeTitle);
+    AddField(grid, 2, 0, text::Group, m_group);
+    AddField(grid, 3, 0, text::Protocol, m_protocol);
     // What only one of the protocols needs takes turns at the same place.
-    m_dicomFields = {
-        m_hostname, AddField(grid, 0, 3, "#2752", m_hostname), m_port, AddField(grid, 1, 3, "#2753", m_port)};
-    m_emailFields = {m_email, AddField(grid, 0, 3, "#13486", m_email), m_key,
-        AddField(grid, 1, 3, "#50303", m_key), m_encryption, AddField(grid, 4, 3, "#50304", m_encryption)};
-    AddField(grid, 2, 3, "#12006", m_compression);
+    m_dicomFields = {m_hostname, AddField(grid, 0, 3, text::Host, m_hostname), m_port,
+        AddField(grid, 1, 3, text::Port, m_port)};
+    m_emailFields = {m_email, AddField(grid, 0, 3, text::EMailAddress, m_email), m_key,
+        AddField(grid, 1, 3, text::Key, m_key), m_encryption,
+        AddField(grid, 4, 3, text::Encryption, m_encryption)};
+    AddField(grid, 2, 3, text::Compression, m_compression);
     grid->addWidget(m_compressionChoosable, 2, 5);
-    AddField(grid, 3, 3, "#14009", m_anonymization);
+    AddField(grid, 3, 3, text::Anonymise, m_anonymization);
     grid->addWidget(m_anonymizeChoosable, 3, 5);
 
     const auto check = [this] { Check(); };
@@ -180,8 +180,8 @@ QWidget* TServerListFormDB::MakeFields()
 QLayout* TServerListFormDB::MakeFooter()
 {
     m_status = new QLabel(this);
-    m_save = MakeButton(this, "#1394", "#50308");
-    m_cancel = MakeButton(this, "#1396", "#50309");
+    m_save = MakeButton(this, text::Save, text::StoreStationHint);
+    m_cancel = MakeButton(this, text::Cancel, text::CancelStationHint);
     connect(m_save, &QPushButton::clicked, this, [this] { Guarded([this] { Save(); }); });
     connect(m_cancel, &QPushButton::clicked, this, &TServerListFormDB::Cancel);
 
@@ -238,8 +238,7 @@ void TServerListFormDB::Edit()
 void TServerListFormDB::Delete()
 {
     const TServerEntryDB* selected = GetSelected();
-    if (!selected
-        || !AskYesNo(Translated(QStringLiteral("#50302")).arg(selected->description), windowTitle()))
+    if (!selected || !AskYesNo(Text(text::DeleteStation).arg(selected->description), windowTitle()))
         return;
     try {
         DeleteStation(*selected);
@@ -348,7 +347,7 @@ TServerEntryDB TServerListFormDB::GetInput() const
 bool TServerListFormDB::Check()
 {
     const QString problem = m_edited ? StationProblem(GetInput(), m_stations) : QString();
-    m_status->setText(Translated(problem));
+    m_status->setText(problem);
     UpdateButtons();
     m_save->setEnabled(m_edited && problem.isEmpty());
     return problem.isEmpty();

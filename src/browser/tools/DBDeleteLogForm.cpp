@@ -62,20 +62,20 @@ QString Sealed(const QString& line)
 TDBDeleteLogForm::TDBDeleteLogForm(QWidget* parent)
     : QDialog(parent)
     , m_table(new TSqlTableView(&m_rows))
-    , m_hasRange(new QCheckBox(QStringLiteral("#10902")))
+    , m_hasRange(new QCheckBox(Text(text::Period)))
     , m_from(new QDateEdit(QDate::currentDate()))
     , m_to(new QDateEdit(QDate::currentDate()))
     , m_kind(new QComboBox)
 {
-    setWindowTitle(QStringLiteral("#10900"));
-    m_kind->addItems({QStringLiteral("#10904"), QStringLiteral("#10906"), QStringLiteral("#10908")});
+    setWindowTitle(Text(text::DeletedData));
+    m_kind->addItems({Text(text::AllDeletions), Text(text::DeletedByUsers), Text(text::DeletedByTheProgram)});
     for (QDateEdit* date : {m_from, m_to}) {
         date->setCalendarPopup(true);
         date->setEnabled(false);
         connect(m_hasRange, &QCheckBox::toggled, date, &QWidget::setEnabled);
     }
-    auto* update = new QPushButton(QStringLiteral("#10910"));
-    auto* save = new QPushButton(QStringLiteral("#10912"));
+    auto* update = new QPushButton(Text(text::Update));
+    auto* save = new QPushButton(Text(text::ExportList));
     save->setAutoDefault(false);
     connect(update, &QPushButton::clicked, this, [this] { Guarded([this] { Update(); }); });
     connect(save, &QPushButton::clicked, this, [this] { Guarded([this] { Export(); }); });
@@ -93,7 +93,6 @@ TDBDeleteLogForm::TDBDeleteLogForm(QWidget* parent)
     auto* layout = new QVBoxLayout(this);
     layout->addLayout(controls);
     layout->addWidget(m_table);
-    TranslateWindow(*this);
     resize(980, 560);
     Guarded([this] { Update(); });
 }
@@ -152,7 +151,6 @@ void TDBDeleteLogForm::Export()
 
     const QString file = DataPath(kLogFolder) + QStringLiteral("/DBDeleteLog.txt");
     WriteTextFile(file, lines);
-    if (AskYesNo(QStringLiteral("%1 %2\n%3")
-                     .arg(Translated(QStringLiteral("#10914")), file, Translated(QStringLiteral("#10916")))))
+    if (AskYesNo(QStringLiteral("%1 %2\n%3").arg(Text(text::ListWritten), file, Text(text::OpenItNow))))
         QDesktopServices::openUrl(QUrl::fromLocalFile(file));
 }

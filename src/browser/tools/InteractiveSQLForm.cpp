@@ -320,7 +320,7 @@ bool TInteractiveSQLForm::Unlock(const QString& statement)
 {
     const auto accounts = GetUserAccounts();
     if (!accounts->HasAdministrator()) {
-        ShowMessage(QStringLiteral("#51264"), MessageKind::Warning);
+        ShowMessage(Text(text::NoAdministrator), MessageKind::Warning);
         return false;
     }
     const QString command = statement.section(QRegularExpression(QStringLiteral("\\s")), 0, 0).toUpper();
@@ -334,7 +334,7 @@ bool TInteractiveSQLForm::Unlock(const QString& statement)
             QStringLiteral("SQL Sicherheits-Warnung ")))
         return false;
     const QString password = QInputDialog::getText(this, QStringLiteral("Passwort für SQL Script"),
-        Translated(QStringLiteral("#51263")), QLineEdit::Password);
+        Text(text::AdministratorPassword), QLineEdit::Password);
     if (password.isEmpty())
         return false;
     for (int i = 0; i < accounts->GetUserCount(); ++i) {
@@ -342,7 +342,7 @@ bool TInteractiveSQLForm::Unlock(const QString& statement)
         if (user.group == UserGroup::Administrator && PasswordMatches(password.trimmed(), user.password))
             return true;
     }
-    ShowMessage(QStringLiteral("#51265"), MessageKind::Warning);
+    ShowMessage(Text(text::NotAdministratorPassword), MessageKind::Warning);
     return false;
 }
 

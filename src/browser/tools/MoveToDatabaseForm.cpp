@@ -25,11 +25,6 @@
 
 namespace {
 
-QString Text(int number)
-{
-    return Translated(QStringLiteral("#%1").arg(number));
-}
-
 // All but the one on display; the standard database first.
 std::vector<TDatabaseItem> FindTargets()
 {
@@ -75,9 +70,9 @@ TMoveToDatabaseForm::TMoveToDatabaseForm(const std::vector<TImageKeys>& items, Q
     , m_choice(new QComboBox)
     , m_status(new QLabel)
     , m_progress(new QProgressBar)
-    , m_start(new QPushButton(Text(51259)))
+    , m_start(new QPushButton(Text(text::CopyButton)))
 {
-    setWindowTitle(Text(51257));
+    setWindowTitle(Text(text::CopyToDatabaseTitle));
     m_status->setTextFormat(Qt::PlainText);
     m_status->setWordWrap(true);
     m_status->setTextInteractionFlags(Qt::TextSelectableByMouse);
@@ -86,11 +81,11 @@ TMoveToDatabaseForm::TMoveToDatabaseForm(const std::vector<TImageKeys>& items, Q
         m_choice->addItem(target.name);
     connect(m_choice, &QComboBox::currentIndexChanged, this, &TMoveToDatabaseForm::CheckTarget);
     connect(m_start, &QPushButton::clicked, this, &TMoveToDatabaseForm::Start);
-    auto* cancel = new QPushButton(Text(2));
+    auto* cancel = new QPushButton(Text(text::CancelQuestion));
     connect(cancel, &QPushButton::clicked, this, &TMoveToDatabaseForm::reject);
 
     auto* form = new QFormLayout;
-    form->addRow(Text(51258), m_choice);
+    form->addRow(Text(text::CopyTo), m_choice);
     auto* buttons = new QHBoxLayout;
     buttons->addStretch();
     buttons->addWidget(m_start);
@@ -117,7 +112,7 @@ void TMoveToDatabaseForm::CheckTarget()
     const int index = m_choice->currentIndex();
     QString problem;
     if (index < 0) {
-        problem = Text(51256);
+        problem = Text(text::NoOtherDatabase);
     } else {
         const DatabaseName name = ParseDatabaseName(m_targets.at(index).databaseFilepath);
         if (name.IsEmbedded() && !QFileInfo(name.path).isFile())
@@ -172,9 +167,9 @@ void TMoveToDatabaseForm::Run(const TDatabaseItem& target)
 
 void TMoveToDatabaseForm::ShowItem(const TImageKeys& item, int percent)
 {
-    const int level = !item.sopInstanceUID.isEmpty() ? 11624
-        : !item.seriesInstanceUID.isEmpty()          ? 11626
-                                                     : 11628;
+    const text::Number level = !item.sopInstanceUID.isEmpty() ? text::ImageLevel
+        : !item.seriesInstanceUID.isEmpty()                   ? text::SeriesLevel
+                                                              : text::StudyLevel;
     m_status->setText(QStringLiteral("%1/%2 : %3")
                           .arg(PersonNameToDisplayText(item.patientName), item.patientID, Text(level)));
     m_progress->setValue(percent);
@@ -191,9 +186,9 @@ void TMoveToDatabaseForm::Ended(const CopiedImages& result, const QString& error
         return QDialog::reject();
     if (result.failures.isEmpty() && error.isEmpty())
         return accept();
-    QStringList lines{Text(51260).arg(result.copied).arg(result.present)};
+    QStringList lines{Text(text::CopyResult).arg(result.copied).arg(result.present)};
     if (!result.failures.isEmpty())
-        lines << Text(51261).arg(result.failures.size()) << result.failures.mid(0, kMostNamed);
+        lines << Text(text::CopyFailures).arg(result.failures.size()) << result.failures.mid(0, kMostNamed);
     if (result.failures.size() > kMostNamed)
         lines << QStringLiteral("...");
     if (!error.isEmpty())

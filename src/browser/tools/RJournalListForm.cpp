@@ -19,13 +19,16 @@ namespace {
 struct Column
 {
     const char* name;
-    int title;
+    text::Number title;
 };
-constexpr Column kColumns[] = {{"lastname", 5004}, {"firstname", 10032}, {"sex", 5008}, {"pregnant", 10761},
-    {"birthdate", 5007}, {"patientid", 5005}, {"recordtime", 51272}, {"recorddate", 10005}, {"body", 10759},
-    {"recordposition", 10752}, {"comment", 13328}, {"thickness", 10753}, {"ma", 10755}, {"kv", 10754},
-    {"duration", 10756}, {"dose", 10764}, {"visum", 10762}, {"quality", 10763}, {"doseproduct", 10765},
-    {"doseindicator", 10757}};
+constexpr Column kColumns[] = {{"lastname", text::LastName}, {"firstname", text::FirstName},
+    {"sex", text::SexOfPatient}, {"pregnant", text::Pregnant}, {"birthdate", text::DateOfBirth},
+    {"patientid", text::PatientIDOfPatient}, {"recordtime", text::RecordTime}, {"recorddate", text::Date},
+    {"body", text::ExposedBodyPart}, {"recordposition", text::ViewPosition}, {"comment", text::Comment},
+    {"thickness", text::BodyPartThickness}, {"ma", text::MA}, {"kv", text::KV},
+    {"duration", text::DurationInMs}, {"dose", text::Dose}, {"visum", text::Signature},
+    {"quality", text::ImageQuality}, {"doseproduct", text::DoseProduct},
+    {"doseindicator", text::DoseIndicator}};
 
 // In the order of the exported file, with what it calls them.
 struct Exported
@@ -39,11 +42,6 @@ constexpr Exported kExported[] = {{"lastname", "Name"}, {"firstname", "Vorname"}
     {"recordposition", "Aufnahmestellung"}, {"thickness", "Objektdicke"}, {"ma", "mA"}, {"kv", "kV"},
     {"duration", "Dauer der Aufnahme (msec)"}, {"visum", "Visum"}, {"quality", "Bildqualität", "; "},
     {"comment", "Bemerkung", "; "}, {"doseindicator", "Doseindicator", "; "}, {"dose", "Dose", "; "}};
-
-QString Text(int number)
-{
-    return Translated(QStringLiteral("#%1").arg(number));
-}
 
 // A value that would end a column or a line early stands in quotes.
 QString Field(QString value)
@@ -59,20 +57,20 @@ TRJournalListForm::TRJournalListForm(QWidget* parent)
     : QDialog(parent)
     , m_table(new TSqlTableView(&m_rows))
     , m_body(new QComboBox)
-    , m_hasRange(new QCheckBox(Text(51270)))
+    , m_hasRange(new QCheckBox(Text(text::OnlyThisPeriod)))
     , m_from(new QDateEdit(QDate::currentDate().addDays(-30)))
     , m_to(new QDateEdit(QDate::currentDate()))
     , m_count(new QLabel)
-    , m_export(new QPushButton(Text(10912)))
+    , m_export(new QPushButton(Text(text::ExportList)))
 {
-    setWindowTitle(Text(12200));
+    setWindowTitle(Text(text::ExposureJournal));
     m_rows.SetTitles([](const QString& name) {
         const auto found = std::ranges::find_if(kColumns, [&](const Column& column) {
             return name.compare(QLatin1String(column.name), Qt::CaseInsensitive) == 0;
         });
         return found == std::end(kColumns) ? name : Text(found->title);
     });
-    m_body->addItem(Text(10904));
+    m_body->addItem(Text(text::AllDeletions));
     Guarded([this] { m_body->addItems(TRJournal::GetBodyParts()); });
     const auto update = [this] { Guarded([this] { Update(); }); };
     connect(m_body, &QComboBox::currentIndexChanged, this, update);
@@ -88,7 +86,7 @@ TRJournalListForm::TRJournalListForm(QWidget* parent)
     connect(&m_rows, &TSqlTableModel::RowsRead, this, &TRJournalListForm::UpdateCount);
 
     auto* controls = new QHBoxLayout;
-    controls->addWidget(new QLabel(Text(10759)));
+    controls->addWidget(new QLabel(Text(text::ExposedBodyPart)));
     for (QWidget* control : {static_cast<QWidget*>(m_body), static_cast<QWidget*>(m_hasRange),
              static_cast<QWidget*>(m_from), static_cast<QWidget*>(m_to)})
         controls->addWidget(control);
@@ -127,14 +125,15 @@ void TRJournalListForm::Update()
 void TRJournalListForm::UpdateCount()
 {
     const int rows = m_rows.rowCount();
-    m_count->setText(QStringLiteral("%1%2 %3").arg(rows).arg(m_rows.IsComplete() ? u"" : u"+", Text(51271)));
+    m_count->setText(
+        QStringLiteral("%1%2 %3").arg(rows).arg(m_rows.IsComplete() ? u"" : u"+", Text(text::Entries)));
     m_export->setEnabled(rows > 0);
 }
 
 void TRJournalListForm::Export()
 {
-    const QString file = QFileDialog::getSaveFileName(
-        this, Text(10912), GetExeDir() + QStringLiteral("Journal.txt"), QStringLiteral("Text (*.txt)"));
+    const QString file = QFileDialog::getSaveFileName(this, Text(text::ExportList),
+        GetExeDir() + QStringLiteral("Journal.txt"), QStringLiteral("Text (*.txt)"));
     if (file.isEmpty())
         return;
     m_rows.ReadAll();

@@ -8,9 +8,6 @@
 
 namespace {
 
-constexpr DicomTag kAcquisitionDate = MakeTag(0x0008, 0x0022);
-constexpr DicomTag kAcquisitionTime = MakeTag(0x0008, 0x0032);
-
 constexpr qint64 kDay = 24 * 60 * 60;
 
 // Invalid when the text is missing or no date or time.
@@ -33,7 +30,8 @@ ImageTime TimeOf(const TInstance& instance)
         Read(*data, tag::ContentDate, DicomDateToDate), Read(*data, tag::ContentTime, DicomTimeToTime)};
     if (content.time.isValid())
         return content;
-    return {Read(*data, kAcquisitionDate, DicomDateToDate), Read(*data, kAcquisitionTime, DicomTimeToTime)};
+    return {Read(*data, tag::AcquisitionDate, DicomDateToDate),
+        Read(*data, tag::AcquisitionTime, DicomTimeToTime)};
 }
 
 // Without dates a pause is taken to be shorter than half a day, so that midnight is none.

@@ -4,7 +4,7 @@
 
 void ResolveDirectoryLinks(TDataset& directory)
 {
-    const TSequence* records = directory.GetSequence(kDirectoryRecords);
+    const TSequence* records = directory.GetSequence(tag::DirectoryRecordSequence);
     if (!records)
         return;
     std::unordered_map<std::uint64_t, int> indexOfPlace;
@@ -18,10 +18,10 @@ void ResolveDirectoryLinks(TDataset& directory)
         const int index = record == indexOfPlace.end() ? -1 : record->second;
         data.SetInt(link, static_cast<std::uint32_t>(index)); // the element holds unsigned numbers
     };
-    resolve(directory, kFirstRootRecord);
+    resolve(directory, tag::OffsetOfTheFirstDirectoryRecordOfTheRootDirectoryEntity);
     for (const auto& record : *records) {
-        resolve(*record, kNextRecord);
-        resolve(*record, kFirstLowerRecord);
+        resolve(*record, tag::OffsetOfTheNextDirectoryRecord);
+        resolve(*record, tag::OffsetOfReferencedLowerLevelDirectoryEntity);
     }
 }
 

@@ -4,14 +4,10 @@
 #include "foundation/dicom/Dataset.h"
 
 // In the file a record names others by their places in it.
-inline constexpr DicomTag kFirstRootRecord = 0x00041200;  // of the directory itself
-inline constexpr DicomTag kDirectoryRecords = 0x00041220; // sequence
-inline constexpr DicomTag kNextRecord = 0x00041400;
-inline constexpr DicomTag kFirstLowerRecord = 0x00041420;
 
 inline bool IsDicomDirectory(const TDataset& data)
 {
-    return data.Find(kDirectoryRecords) != nullptr;
+    return data.Find(tag::DirectoryRecordSequence) != nullptr;
 }
 
 // Turns the places into indices of the records.

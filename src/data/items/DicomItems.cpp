@@ -13,8 +13,6 @@
 
 namespace {
 
-constexpr DicomTag kMimeType = 0x00420012;
-
 ItemIdentity ReadIdentity(const TDataset& data, const QString& seriesKey)
 {
     return {data.GetString(tag::PatientName), data.GetString(tag::PatientID),
@@ -86,7 +84,7 @@ TDicomImageObject::TDicomImageObject(std::unique_ptr<TDicomObject> object, const
     if (const TElement* date = m_object->Data().Find(tag::StudyDate))
         SetStudyDate(date->AsDateTime().value_or(QDateTime()));
     if (IsEncapsulatedDocument(m_object->Data()))
-        Assign(GetDocumentPicture(m_object->Data().GetString(kMimeType)));
+        Assign(GetDocumentPicture(m_object->Data().GetString(tag::MIMETypeOfEncapsulatedDocument)));
 }
 
 TAcquisitionStatus TDicomImageObject::LoadFrame(int frame, PixelBlockPtr& pixels)
@@ -114,7 +112,8 @@ TDicomDataSetObject::TDicomDataSetObject(
     if (IsVideo(data))
         Assign(GetDocumentPicture(QStringLiteral("video/x-msvideo")));
     else
-        Assign(IsEncapsulatedDocument(data) ? GetDocumentPicture(data.GetString(kMimeType))
-                                            : GetReportPicture());
+        Assign(IsEncapsulatedDocument(data)
+                ? GetDocumentPicture(data.GetString(tag::MIMETypeOfEncapsulatedDocument))
+                : GetReportPicture());
     LoadFromJPEGFile(thumbnailFileName);
 }

@@ -37,7 +37,7 @@ const DocumentKind* FindDocumentKind(const TDataset& object)
         return &kVideo;
     if (!IsEncapsulatedDocument(object))
         return nullptr;
-    const QString mimeType = object.GetString(tag::MimeType).toLower();
+    const QString mimeType = object.GetString(tag::MIMETypeOfEncapsulatedDocument).toLower();
     return Find([&](const DocumentKind& kind) { return mimeType == QLatin1String(kind.mimeType); });
 }
 
@@ -46,7 +46,7 @@ QByteArray ReadDocument(const QString& dicomFile, const QString& uid)
     TDicomObject object;
     object.LoadFromFile(dicomFile);
     if (!uid.isEmpty() && object.Data().GetString(tag::SOPInstanceUID) != uid)
-        throw EInOutError(Translated(QStringLiteral("#50863")));
+        throw EInOutError(Text(text::FileReplaced));
     if (IsVideo(object.Data()))
         return object.ReadFrameBytes(0);
     const TElement* document = object.Data().Find(tag::EncapsulatedDocument);

@@ -8,13 +8,6 @@
 
 class TDataset;
 
-namespace tag {
-inline constexpr DicomTag DocumentTitle = 0x00420010;
-inline constexpr DicomTag EncapsulatedDocument = 0x00420011;
-inline constexpr DicomTag MimeType = 0x00420012;
-inline constexpr DicomTag EncapsulatedDocumentLength = 0x00420015; // without what fills it up
-}
-
 struct DocumentKind
 {
     const char* extension; // ".pdf"

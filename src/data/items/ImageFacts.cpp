@@ -4,16 +4,6 @@
 
 namespace {
 
-constexpr DicomTag kSequenceName = 0x00180024;
-constexpr DicomTag kEchoNumbers = 0x00180086;
-constexpr DicomTag kImageLaterality = 0x00200062;
-constexpr DicomTag kTemporalPosition = 0x00200100;
-constexpr DicomTag kNumberOfTemporalPositions = 0x00200105;
-constexpr DicomTag kFrameLaterality = 0x00209072;
-constexpr DicomTag kViewCodeSequence = 0x00540220;
-constexpr DicomTag kCodeValue = 0x00080100;
-constexpr DicomTag kCodingSchemeDesignator = 0x00080102;
-
 QString UpperText(const TDataset& data, DicomTag tag)
 {
     return data.GetString(tag).toUpper();
@@ -59,15 +49,15 @@ QString SeriesNumberSuffix(const TDataset& data, bool partLocalizers)
 
 QString EchoSuffix(const TDataset& data)
 {
-    const bool isXBone = UpperText(data, kSequenceName) == QLatin1String("XBONE");
-    return isXBone && data.HasValue(kEchoNumbers) ? '#' + QString::number(data.GetInt(kEchoNumbers))
-                                                  : QString();
+    const bool isXBone = UpperText(data, tag::SequenceName) == QLatin1String("XBONE");
+    return isXBone && data.HasValue(tag::EchoNumbers) ? '#' + QString::number(data.GetInt(tag::EchoNumbers))
+                                                      : QString();
 }
 
 QString TemporalSuffix(const TDataset& data)
 {
-    return data.GetInt(kNumberOfTemporalPositions) > 1 && data.HasValue(kTemporalPosition)
-        ? '#' + data.GetString(kTemporalPosition)
+    return data.GetInt(tag::NumberOfTemporalPositions) > 1 && data.HasValue(tag::TemporalPositionIdentifier)
+        ? '#' + data.GetString(tag::TemporalPositionIdentifier)
         : QString();
 }
 
@@ -100,18 +90,18 @@ QString GetSeriesKey(const TDataset& data, const SeriesSplitting& rules)
 
 int GetMammoView(const TDataset& data, bool isMultiFrame)
 {
-    const TSequence* codes = data.GetSequence(kViewCodeSequence);
+    const TSequence* codes = data.GetSequence(tag::ViewCodeSequence);
     if (!codes || codes->GetCount() == 0)
         return 0;
     const TDataset& code = codes->GetItem(0);
     const auto view = std::ranges::find_if(kMammographyViews,
-        [scheme = UpperText(code, kCodingSchemeDesignator), value = UpperText(code, kCodeValue)](
+        [scheme = UpperText(code, tag::CodingSchemeDesignator), value = UpperText(code, tag::CodeValue)](
             const ViewCode& known) {
             return scheme == QLatin1String(known.scheme) && value == QLatin1String(known.code);
         });
 
     const TElement* laterality =
-        isMultiFrame ? FindFrameElement(data, 0, kFrameLaterality) : data.Find(kImageLaterality);
+        isMultiFrame ? FindFrameElement(data, 0, tag::FrameLaterality) : data.Find(tag::ImageLaterality);
     const QString side = laterality ? laterality->GetAsString().trimmed().toUpper() : QString();
     if (view == std::end(kMammographyViews) || (side != QLatin1String("L") && side != QLatin1String("R")))
         return 0;

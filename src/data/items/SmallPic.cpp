@@ -135,7 +135,6 @@ QImage GetFailurePicture()
     font.setPixelSize(9);
     painter.setFont(font);
     painter.setPen(QColor(0xB4, 0xBB, 0xC2));
-    painter.drawText(
-        QRectF(4, 66, 92, 30), Qt::AlignHCenter | Qt::TextWordWrap, Translated(QStringLiteral("#50852")));
+    painter.drawText(QRectF(4, 66, 92, 30), Qt::AlignHCenter | Qt::TextWordWrap, Text(text::ImageNotShown));
     return picture;
 }

@@ -35,11 +35,6 @@ constexpr qint64 kDiscOverhead = 12 << 20;
 
 const QString kToDisc = QStringLiteral("inst.archivejobid IS NULL AND COALESCE(inst.archivestatus, 0) < 10");
 
-QString Text(int number)
-{
-    return Translated(QStringLiteral("#%1").arg(number));
-}
-
 QDate BeforeDay(int minAgeInDays)
 {
     return QDate::currentDate().addDays(1 - minAgeInDays);
@@ -105,7 +100,7 @@ private:
     void GiveUp();
     void CheckStop() const;
     void Report(const QString& text, LogLevel level = LogLevel::Information) const;
-    void ShowStep(int text) const;
+    void ShowStep(text::Number text) const;
     void ShowEnd() const;
     QString NothingToDo() const;
     void Advance(ImageState from, ImageState to, ArchiveJobStatus status);
@@ -221,7 +216,7 @@ void DiscRun::GiveUp()
 void DiscRun::CheckStop() const
 {
     if (m_stop.stop_requested())
-        throw EArchiveCanceled(Text(12082));
+        throw EArchiveCanceled(Text(text::Cancelled));
 }
 
 void DiscRun::Report(const QString& text, LogLevel level) const
@@ -229,7 +224,7 @@ void DiscRun::Report(const QString& text, LogLevel level) const
     LogMessage(m_job.label, QStringLiteral("Archive"), text, level);
 }
 
-void DiscRun::ShowStep(int text) const
+void DiscRun::ShowStep(text::Number text) const
 {
     m_progress.ShowStatus(Text(text));
     Report(Text(text));
@@ -239,16 +234,18 @@ void DiscRun::ShowEnd() const
 {
     QStringList lines;
     if (m_removed > 0 || m_kept == 0)
-        lines << Text(12076);
+        lines << Text(text::ArchivedImagesRemoved);
     if (m_kept > 0)
-        lines << Text(51582).arg(m_kept);
+        lines << Text(text::ImagesKept).arg(m_kept);
     m_progress.ShowStatus(lines.join(u'\n'));
     Report(lines.join(u' '));
 }
 
 QString DiscRun::NothingToDo() const
 {
-    return m_openStudies == 0 ? Text(12110) : Text(12110) + u'\n' + Text(51581).arg(m_openStudies);
+    return m_openStudies == 0
+        ? Text(text::NothingToArchive)
+        : Text(text::NothingToArchive) + u'\n' + Text(text::OpenStudiesKept).arg(m_openStudies);
 }
 
 void DiscRun::Advance(ImageState from, ImageState to, ArchiveJobStatus status)
@@ -280,7 +277,7 @@ void DiscRun::ReleaseAndRemove(const std::vector<OldImage>& images)
 
 void DiscRun::Fill()
 {
-    ShowStep(12104);
+    ShowStep(text::LookingForStudies);
     TakeUpFill();
     const QDate before = BeforeDay(m_job.settings.minContentAge);
     bool isFull = false;
@@ -297,9 +294,10 @@ void DiscRun::Fill()
     if (m_used == 0)
         throw EArchiveEmpty(NothingToDo());
     const int percent = static_cast<int>(m_used * 100 / Capacity());
-    const QString question = Text(12124).replace(QLatin1String("%s"), QStringLiteral("%1%").arg(percent));
+    const QString question =
+        Text(text::MediumNotFull).replace(QLatin1String("%s"), QStringLiteral("%1%").arg(percent));
     if (!isFull && percent < m_task.confirmLevel && !AskYesNo(question))
-        throw EArchivePartiallyFilled(Text(12054));
+        throw EArchivePartiallyFilled(Text(text::MediumPartlyFilled));
     Advance(ImageState::Included, ImageState::Included, ArchiveJobStatus::Filled);
 }
 
@@ -397,7 +395,7 @@ Prepared DiscRun::PrepareImage(const OldImage& image) const
     QDir().mkpath(QFileInfo(target).path());
     bool isCompressed = false;
     if (m_job.settings.useCompression) {
-        m_progress.ShowStatus(Text(12106) + QStringLiteral(" - ") + image.name);
+        m_progress.ShowStatus(Text(text::Compressing) + QStringLiteral(" - ") + image.name);
         try {
             ConvertPrivateCompression(source, target, QLatin1String(syntax::PrivateBzip), m_stop);
             isCompressed = true;
@@ -413,7 +411,8 @@ Prepared DiscRun::PrepareImage(const OldImage& image) const
         }
         CheckStop();
         if (QStorageInfo(m_job.settings.archiveDir).bytesAvailable() < QFileInfo(source).size())
-            throw EArchiveException(Text(12128) + QStringLiteral(" - ") + m_job.settings.archiveDir);
+            throw EArchiveException(
+                Text(text::TooLittleArchiveSpace) + QStringLiteral(" - ") + m_job.settings.archiveDir);
         throw EArchiveException(
             QStringLiteral("Failed to move file from PicDir or Temp to Archive Directory. "
                            "Archive Directory = ")
@@ -449,13 +448,13 @@ void DiscRun::Include(const std::vector<Prepared>& images)
 
 void DiscRun::Write()
 {
-    ShowStep(12108);
+    ShowStep(text::ChoosingStudies);
     ReleaseMissing();
     BuildDatabase();
-    ShowStep(12056);
+    ShowStep(text::WritingTheMedium);
     Burn();
     Advance(ImageState::Included, ImageState::Burned, ArchiveJobStatus::Burned);
-    ShowStep(12062);
+    ShowStep(text::TheMediumWasWritten);
 }
 
 void DiscRun::ReleaseMissing()
@@ -495,7 +494,7 @@ void DiscRun::BuildDatabase()
     }
     ReleaseAndRemove(refused);
     if (refused.size() == images.size())
-        throw EArchiveEmpty(Text(12110));
+        throw EArchiveEmpty(Text(text::NothingToArchive));
 
     WriteArchiveContent(file, m_job.settings.archiveDir + QStringLiteral("Content.txt"),
         QStringLiteral("Content of Archivemedia: ") + m_job.label);
@@ -513,10 +512,11 @@ void DiscRun::Burn()
             return;
         } catch (const EMediaWriter& error) {
             Report(QStringLiteral("Failed to burn Archivejob. ") + error.Message(), LogLevel::Error);
-            if (!AskYesNo(Text(12080) + u'\n' + Text(12060)))
-                throw EArchiveBurnFailed(Text(12080) + QStringLiteral(" - ") + error.Message());
+            if (!AskYesNo(Text(text::MediumNotWritten) + u'\n' + Text(text::TryAgain)))
+                throw EArchiveBurnFailed(
+                    Text(text::MediumNotWritten) + QStringLiteral(" - ") + error.Message());
         } catch (const EAbort&) {
-            throw EArchiveCanceled(Text(12082));
+            throw EArchiveCanceled(Text(text::Cancelled));
         }
     }
 }
@@ -524,14 +524,14 @@ void DiscRun::Burn()
 // The sums that the disc was found to agree with must be those of the files that were to be written.
 void DiscRun::Verify()
 {
-    ShowStep(12066);
+    ShowStep(text::CheckingTheMedium);
     std::map<QString, QByteArray> disc;
     try {
         disc = TMediaWriterExe::ReadBack(m_job.label, m_stop);
     } catch (const EMediaWriter& error) {
-        throw EArchiveVerifyFailed(Text(12070) + QStringLiteral(" - ") + error.Message());
+        throw EArchiveVerifyFailed(Text(text::MediumUnreadable) + QStringLiteral(" - ") + error.Message());
     } catch (const EAbort&) {
-        throw EArchiveCanceled(Text(12082));
+        throw EArchiveCanceled(Text(text::Cancelled));
     }
     const QDir folder(m_job.settings.archiveDir);
     std::size_t files = 0;
@@ -542,19 +542,19 @@ void DiscRun::Verify()
         QCryptographicHash sum(QCryptographicHash::Md5);
         const QString name = u'/' + folder.relativeFilePath(file.fileName());
         if (!file.open(QFile::ReadOnly) || !sum.addData(&file) || disc[name] != sum.result().toHex())
-            throw EArchiveVerifyFailed(Text(12070) + QStringLiteral(" - ") + name);
+            throw EArchiveVerifyFailed(Text(text::MediumUnreadable) + QStringLiteral(" - ") + name);
         m_progress.ShowProgress(static_cast<qint64>(++files), static_cast<qint64>(disc.size()));
     }
     for (const OldImage& image : FindJobImages(m_task.database.file, m_job, ImageState::Burned))
         if (!QFile::exists(PathOnDisc(image)))
-            throw EArchiveVerifyFailed(Text(12070) + QStringLiteral(" - ") + image.name);
+            throw EArchiveVerifyFailed(Text(text::MediumUnreadable) + QStringLiteral(" - ") + image.name);
     Advance(ImageState::Burned, ImageState::Verified, ArchiveJobStatus::Verified);
-    ShowStep(12068);
+    ShowStep(text::TheMediumWasChecked);
 }
 
 void DiscRun::RemoveOriginals()
 {
-    ShowStep(12072);
+    ShowStep(text::RemovingArchivedImages);
     const std::vector<OldImage> images = FindJobImages(m_task.database.file, m_job, ImageState::Verified);
     for (std::size_t begin = 0; begin < images.size(); begin += kBatch) {
         CheckStop();
@@ -565,7 +565,8 @@ void DiscRun::RemoveOriginals()
     if (m_remaining.isEmpty() || m_isResumed)
         Advance(ImageState::Removed, ImageState::Removed, ArchiveJobStatus::Completed);
     if (!m_remaining.isEmpty())
-        throw EArchiveRemoveFailed(Text(12078) + QStringLiteral(" - ") + m_remaining.join(u'\n'));
+        throw EArchiveRemoveFailed(
+            Text(text::ArchivedImagesNotRemoved) + QStringLiteral(" - ") + m_remaining.join(u'\n'));
     ShowEnd();
 }
 

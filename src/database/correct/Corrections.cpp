@@ -6,13 +6,11 @@
 #include "database/store/StoreAccess.h"
 #include "foundation/dicom/DicomDateTime.h"
 #include "foundation/services/Log.h"
+#include "foundation/texts/Texts.h"
 
 #include <QFileInfo>
 
 namespace {
-
-constexpr DicomTag kReferringPhysician = 0x00080090;
-constexpr DicomTag kStationName = 0x00081010;
 
 AttributeChanges ValuesOf(const TDBPatient& patient)
 {
@@ -24,9 +22,10 @@ AttributeChanges ValuesOf(const TDBPatient& patient)
 AttributeChanges ValuesOf(const TDBStudy& study)
 {
     return {{tag::AccessionNumber, study.accessionNumber}, {tag::StudyDescription, study.studyDescription},
-        {kReferringPhysician, study.referringPhysician}, {tag::StudyDate, DateToDicomDate(study.studyDate)},
+        {tag::ReferringPhysicianName, study.referringPhysician},
+        {tag::StudyDate, DateToDicomDate(study.studyDate)},
         {tag::StudyTime, TimeToDicomTime(study.studyTime)}, {tag::StudyID, study.studyID},
-        {kStationName, study.stationName}};
+        {tag::StationName, study.stationName}};
 }
 
 template <class Record> AttributeChanges Differences(const Record& before, const Record& now)
@@ -53,7 +52,7 @@ bool IsSame(const TDBStudy& a, const TDBStudy& b)
 
 [[noreturn]] void RaiseChangedMeanwhile()
 {
-    throw Exception(QStringLiteral("#51400"));
+    throw Exception(Text(text::ChangedMeanwhile));
 }
 
 TDBPatient LoadPatient(int id, const IConnection& connection)

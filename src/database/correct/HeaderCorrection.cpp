@@ -6,12 +6,6 @@
 
 namespace {
 
-constexpr DicomTag kOtherPatientIDs = 0x00101000;
-constexpr DicomTag kOtherPatientNames = 0x00101001;
-constexpr DicomTag kInstitutionName = 0x00080080;
-constexpr DicomTag kOriginalAttributes = 0x04000561;
-constexpr DicomTag kModifiedAttributes = 0x04000550;
-
 // Of all that begins with the first frame.
 std::optional<qint64> SizeFromPixels(const TDicomObject& object)
 {
@@ -25,9 +19,9 @@ std::optional<qint64> SizeFromPixels(const TDicomObject& object)
 
 bool HasOtherPatientNow(const TDataset& image)
 {
-    const TSequence* notes = image.GetSequence(kOriginalAttributes);
+    const TSequence* notes = image.GetSequence(tag::OriginalAttributesSequence);
     for (int i = 0; notes && i < notes->GetCount(); ++i) {
-        const TSequence* replaced = notes->GetItem(i).GetSequence(kModifiedAttributes);
+        const TSequence* replaced = notes->GetItem(i).GetSequence(tag::ModifiedAttributesSequence);
         for (int item = 0; replaced && item < replaced->GetCount(); ++item)
             if (replaced->GetItem(item).Find(tag::PatientName)
                 || replaced->GetItem(item).Find(tag::PatientID))
@@ -52,9 +46,9 @@ void TDICOMObjModifier::SetValue(DicomTag tag, const QString& value)
         const QString before = data.GetString(tag);
         if (!before.isEmpty() && before != now) {
             if (tag == tag::PatientName)
-                KeepOther(kOtherPatientNames, before);
+                KeepOther(tag::OtherPatientNames, before);
             if (tag == tag::PatientID)
-                KeepOther(kOtherPatientIDs, before);
+                KeepOther(tag::OtherPatientIDs, before);
         }
         NoteOldValue(tag, before);
     }
@@ -74,12 +68,14 @@ void TDICOMObjModifier::NoteOldValue(DicomTag tag, const QString& value)
 {
     if (!m_note) {
         TDataset& data = m_object.Data();
-        TDataset& item = data.MakeSequence(kOriginalAttributes).Add();
-        item.SetString(0x04000564, data.GetString(kInstitutionName)); // the source of the old values
-        item.SetString(0x04000562, DateTimeToDicomDateTime(QDateTime::currentDateTime()));
-        item.SetString(0x04000563, QStringLiteral("KORVU YT")); // the system that changes them
-        item.SetString(0x04000565, QStringLiteral("CORRECT"));
-        m_note = &item.MakeSequence(kModifiedAttributes).Add();
+        TDataset& item = data.MakeSequence(tag::OriginalAttributesSequence).Add();
+        item.SetString(tag::SourceOfPreviousValues,
+            data.GetString(tag::InstitutionName)); // the source of the old values
+        item.SetString(
+            tag::AttributeModificationDateTime, DateTimeToDicomDateTime(QDateTime::currentDateTime()));
+        item.SetString(tag::ModifyingSystem, QStringLiteral("KORVU YT")); // the system that changes them
+        item.SetString(tag::ReasonForTheAttributeModification, QStringLiteral("CORRECT"));
+        m_note = &item.MakeSequence(tag::ModifiedAttributesSequence).Add();
     }
     if (!m_note->Find(tag))
         m_note->SetString(tag, value);

@@ -75,9 +75,9 @@ void CheckUnchanged(const IConnection& connection, int id, const TServerEntryDB&
 {
     TSqlQuery query(connection, "SELECT * FROM dicstations WHERE id = :id");
     if (!query.Bind("id", id).ExecFirst())
-        throw EStationGone(Translated(QStringLiteral("#50300")));
+        throw EStationGone(Text(text::StationDeletedWhileEditing));
     if (ReadStation(query) != before)
-        throw EStationChanged(Translated(QStringLiteral("#50311")));
+        throw EStationChanged(Text(text::StationChangedMeanwhile));
 }
 
 bool IsSameText(const QString& one, const QString& other)
@@ -157,7 +157,7 @@ void DeleteStation(const TServerEntryDB& station)
 {
     TSqlQuery query(OwnDatabase(), "DELETE FROM dicstations WHERE id = :id");
     if (query.Bind("id", station.id).Exec() == 0)
-        throw EStationGone(Translated(QStringLiteral("#50301")));
+        throw EStationGone(Text(text::StationDeleted));
 }
 
 QString StationProblem(const TServerEntryDB& station, const std::vector<TServerEntryDB>& stations)
@@ -168,16 +168,16 @@ QString StationProblem(const TServerEntryDB& station, const std::vector<TServerE
         });
     };
     if (station.description.trimmed().isEmpty())
-        return QStringLiteral("#2754");
+        return Text(text::DescriptionMissing);
     if (station.aeTitle.trimmed().isEmpty())
-        return QStringLiteral("#2755");
+        return Text(text::AETitleMissing);
     if (station.protocol == StationProtocol::DicomEmail && station.email.trimmed().isEmpty())
-        return QStringLiteral("#2756");
+        return Text(text::EMailAddressMissing);
     if (station.protocol == StationProtocol::Dicom && !NormalizeIPv4(station.hostname))
-        return QStringLiteral("#2757");
+        return Text(text::HostInvalid);
     if (isTaken(&TServerEntryDB::aeTitle))
-        return QStringLiteral("#2758");
+        return Text(text::AETitleTaken);
     if (isTaken(&TServerEntryDB::description))
-        return QStringLiteral("#2759");
+        return Text(text::DescriptionTaken);
     return {};
 }

@@ -9,9 +9,6 @@
 
 namespace {
 
-constexpr DicomTag kReferencedFile = 0x00041500;
-constexpr DicomTag kIcons = 0x00880200;
-
 ImageLevel LevelOfRequest(TViewKind viewKind, int depth, const TDataset& request)
 {
     const QString name = request.GetString(tag::QueryRetrieveLevel);
@@ -34,14 +31,14 @@ public:
 
     void AddTo(TDataset& answer, int id)
     {
-        TSequence& icons = answer.MakeSequence(kIcons);
+        TSequence& icons = answer.MakeSequence(tag::IconImageSequence);
         m_query.Bind("id", id).Exec();
         while (m_query.Next()) {
             const QString stem = m_query.GetText(0);
             const QString file =
                 stem.size() == 8 ? m_smallPicDir + ImageSubFolder(stem) + m_query.GetText(1) : QString();
             TDataset& icon = icons.Add();
-            icon.Put(TElement::CreateFromString(kReferencedFile, file, VR::UT));
+            icon.Put(TElement::CreateFromString(tag::ReferencedFileID, file, VR::UT));
             icon.SetString(tag::SeriesInstanceUID, m_query.GetText(2));
             icon.SetString(tag::SeriesDate, DateToDicomDate(m_query.GetDateTime(3).date()));
             icon.SetString(tag::SeriesDescription, m_query.GetText(4));
@@ -88,7 +85,7 @@ void TDataBaseFind::Execute(TViewKind viewKind, int depth, const TDataset& reque
         query.Exec();
         while (query.Next())
             answers.emplace_back(statement.ReadId(query), statement.ReadAnswer(query));
-        if (request.Find(kIcons)) {
+        if (request.Find(tag::IconImageSequence)) {
             IconFinder icons(connection, level);
             for (const auto& [id, answer] : answers)
                 icons.AddTo(*answer, id);

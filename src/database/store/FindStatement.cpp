@@ -9,13 +9,6 @@
 
 namespace {
 
-constexpr DicomTag kModalities = 0x00080061;
-constexpr DicomTag kIcons = 0x00880200;
-constexpr DicomTag kStudyState = 0x79270100;
-constexpr DicomTag kStudyFiles = 0x79270001;
-constexpr DicomTag kSeriesFile = 0x79270002;
-constexpr DicomTag kImageFile = 0x79270003;
-
 struct AttributeColumn
 {
     ImageLevel level;
@@ -32,7 +25,7 @@ std::map<DicomTag, AttributeColumn> MakeColumns()
         for (const SchemaColumn& column : FindSchemaTable(TableOf(level).name).columns)
             if (const auto tag = column.Tag())
                 columns.try_emplace(*tag, AttributeColumn{level, column});
-    columns.try_emplace(kModalities, columns.at(tag::Modality));
+    columns.try_emplace(tag::ModalitiesInStudy, columns.at(tag::Modality));
     return columns;
 }
 
@@ -64,23 +57,27 @@ struct ComputedAttribute
 const std::vector<ComputedAttribute>& ComputedAttributes()
 {
     static const std::vector<ComputedAttribute> attributes = {
-        {0x00201200, ImageLevel::Patient, "(SELECT COUNT(*) FROM dicstud s WHERE s.dicpatid = pat.id)"},
-        {0x00201202, ImageLevel::Patient,
+        {tag::NumberOfPatientRelatedStudies, ImageLevel::Patient,
+            "(SELECT COUNT(*) FROM dicstud s WHERE s.dicpatid = pat.id)"},
+        {tag::NumberOfPatientRelatedSeries, ImageLevel::Patient,
             "(SELECT COUNT(*) FROM dicstud s JOIN dicseries x ON x.dicstudid = s.id WHERE s.dicpatid = "
             "pat.id)"},
-        {0x00201204, ImageLevel::Patient,
+        {tag::NumberOfPatientRelatedInstances, ImageLevel::Patient,
             "(SELECT COUNT(*) FROM dicstud s JOIN dicinstance x ON x.dicstudid = s.id WHERE s.dicpatid = "
             "pat.id)"},
-        {0x00201206, ImageLevel::Study, "(SELECT COUNT(*) FROM dicseries x WHERE x.dicstudid = stud.id)"},
-        {0x00201208, ImageLevel::Study, "(SELECT COUNT(*) FROM dicinstance x WHERE x.dicstudid = stud.id)"},
-        {0x00201209, ImageLevel::Series, "(SELECT COUNT(*) FROM dicinstance x WHERE x.dicserid = ser.id)"},
-        {kModalities, ImageLevel::Study,
+        {tag::NumberOfStudyRelatedSeries, ImageLevel::Study,
+            "(SELECT COUNT(*) FROM dicseries x WHERE x.dicstudid = stud.id)"},
+        {tag::NumberOfStudyRelatedInstances, ImageLevel::Study,
+            "(SELECT COUNT(*) FROM dicinstance x WHERE x.dicstudid = stud.id)"},
+        {tag::NumberOfSeriesRelatedInstances, ImageLevel::Series,
+            "(SELECT COUNT(*) FROM dicinstance x WHERE x.dicserid = ser.id)"},
+        {tag::ModalitiesInStudy, ImageLevel::Study,
             "(SELECT LIST(DISTINCT x.tag00080060, '\\') FROM dicseries x WHERE x.dicstudid = stud.id)"},
-        {kStudyFiles, ImageLevel::Study,
+        {tag::StudyFiles, ImageLevel::Study,
             "(SELECT LIST(x.seriesfilename || " + MediumOf("x")
                 + ") FROM dicseries x WHERE x.dicstudid = stud.id)"},
-        {kSeriesFile, ImageLevel::Series, "ser.seriesfilename || " + MediumOf("ser")},
-        {kImageFile, ImageLevel::Image,
+        {tag::SeriesFile, ImageLevel::Series, "ser.seriesfilename || " + MediumOf("ser")},
+        {tag::ImageFile, ImageLevel::Image,
             "ser.seriesfilename || '.' || inst.fileext || IIF(inst.archivestatus = 80, "
             "COALESCE((SELECT '@' || j.medialabel FROM archivejob j WHERE j.id = inst.archivejobid), ''), "
             "'')"},
@@ -90,7 +87,7 @@ const std::vector<ComputedAttribute>& ComputedAttributes()
 
 // What rows show without being asked: their requests leave binary numbers out.
 const std::pair<DicomTag, ImageLevel> kAlwaysAnswered[] = {
-    {kStudyState, ImageLevel::Study}, {tag::Rows, ImageLevel::Image}, {tag::Columns, ImageLevel::Image}};
+    {tag::StudyState, ImageLevel::Study}, {tag::Rows, ImageLevel::Image}, {tag::Columns, ImageLevel::Image}};
 
 QString ExpressionOf(DicomTag tag, ImageLevel level)
 {
@@ -194,7 +191,7 @@ QString TablesBelow(ImageLevel level, ImageLevel deepest)
 VR AnswerVR(DicomTag tag)
 {
     if (TagGroup(tag) == 0x7927)
-        return tag == kStudyState ? VR::SL : VR::LO;
+        return tag == tag::StudyState ? VR::SL : VR::LO;
     return DicomDictVR(tag);
 }
 
@@ -207,7 +204,7 @@ std::unique_ptr<TElement> MakeElement(DicomTag tag, const TSqlQuery& row, int co
     if (vr == VR::DA)
         return TElement::CreateFromString(tag, DateToDicomDate(row.GetDateTime(column).date()), vr);
     const QString text = row.GetText(column);
-    return TElement::CreateFromString(tag, tag == kImageFile ? ImageFileName(text) : text, vr);
+    return TElement::CreateFromString(tag, tag == tag::ImageFile ? ImageFileName(text) : text, vr);
 }
 
 }
@@ -302,7 +299,7 @@ std::unique_ptr<TDataset> TFindStatement::ReadAnswer(const TSqlQuery& row) const
     for (std::size_t i = 0; i < m_fields.size(); ++i)
         answer->Put(MakeElement(m_fields[i], row, static_cast<int>(i) + 1));
     for (const auto& [tag, vr] : m_unknown)
-        if (!answer->Find(tag) && tag != kIcons)
+        if (!answer->Find(tag) && tag != tag::IconImageSequence)
             answer->Put(TElement::CreateFromData(tag, {}, vr));
     return answer;
 }

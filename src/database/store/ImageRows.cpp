@@ -8,8 +8,6 @@
 namespace {
 
 // Set by the program, whatever an image says.
-constexpr DicomTag kStudyState = 0x79270100;
-constexpr DicomTag kCounter = 0x30080048;
 
 template <class Convert> QVariant Converted(const QString& text, Convert convert)
 {
@@ -72,7 +70,7 @@ bool IsSameName(const QString& one, const QString& other)
 
 bool ComesFromImage(DicomTag tag)
 {
-    return tag != kStudyState && tag != kCounter;
+    return tag != tag::StudyState && tag != tag::DoseRateDelivered;
 }
 
 }

@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr int kNoResult = 12211;
-constexpr int kNoFindings = 12216;
 constexpr double kRings[] = {1, 2, 3, 4, 8, 9}; // radii around a calcification
 constexpr double kMargin = 10;
 
@@ -41,13 +39,13 @@ public:
         if (!finding.isCluster && finding.centreGraphic == CADGraphic::Polyline)
             DrawOutline(finding.centre);
     }
-    void DrawNote(int text, const QColor& colour)
+    void DrawNote(text::Number text, const QColor& colour)
     {
         m_painter.setFont(m_style.Font(TextRole::Label));
         const double margin = m_style.Length(kMargin);
         const QRectF room(m_painter.viewport());
         m_style.DrawText(m_painter, room.adjusted(margin, margin, -margin, -margin),
-            Qt::AlignHCenter | Qt::AlignBottom, Translated(QStringLiteral("#%1").arg(text)), colour);
+            Qt::AlignHCenter | Qt::AlignBottom, Text(text), colour);
     }
 
 private:
@@ -95,9 +93,9 @@ bool TCADFindingsFilter::ApplyFilter(IViewItem* view, IImgBuffer*, IImgBuffer& d
     const std::any link = image->GetOwnerLink();
     const auto* result = std::any_cast<CADReportedImagePtr>(&link);
     if (!result || !*result)
-        painter.DrawNote(kNoResult, Qt::red);
+        painter.DrawNote(text::NoCADResult, Qt::red);
     else if ((*result)->findings.empty())
-        painter.DrawNote(kNoFindings, QColor(0, 128, 0));
+        painter.DrawNote(text::NoFindings, QColor(0, 128, 0));
     else
         for (const CADFinding& finding : (*result)->findings)
             if (finding.probability >= GUIConfig().CyclopusCADThreshold)

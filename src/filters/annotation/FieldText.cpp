@@ -11,11 +11,6 @@
 
 namespace {
 
-constexpr DicomTag kZoomFactor = 0x00280031;
-constexpr DicomTag kViewPosition = 0x00185101;
-constexpr DicomTag kLaterality = 0x00200060;
-constexpr DicomTag kImageLaterality = 0x00200062;
-constexpr DicomTag kFrameLaterality = 0x00209072;
 constexpr int kFloatDigits = 7; // what a number of 32 bits can tell
 const QString kUnreadable = QStringLiteral("??");
 
@@ -77,7 +72,7 @@ QString ElementText(DicomTag tag, const IViewItem& view, IImageItem& image)
 // Each kind of image tells its side elsewhere.
 QString SideText(const IViewItem& view, IImageItem& image)
 {
-    for (const DicomTag tag : {kImageLaterality, kFrameLaterality, kLaterality})
+    for (const DicomTag tag : {tag::ImageLaterality, tag::FrameLaterality, tag::Laterality})
         if (const QString side = ElementText(tag, view, image); !side.isEmpty())
             return side;
     return {};
@@ -86,7 +81,7 @@ QString SideText(const IViewItem& view, IImageItem& image)
 // Tomosyntheses have only the code of their view.
 QString ViewPositionText(const IViewItem& view, IImageItem& image)
 {
-    const QString position = ElementText(kViewPosition, view, image);
+    const QString position = ElementText(tag::ViewPosition, view, image);
     const int mammoView = image.GetMammoView();
     if (!position.isEmpty() || mammoView == 0)
         return position;
@@ -100,7 +95,7 @@ QString FactText(DicomTag tag, const IViewItem& view, IImageItem& image)
         if (image.IsMultiFrame())
             return QStringLiteral("%1/%2").arg(view.GetFrameIndex() + 1).arg(image.GetFrameCount());
         break;
-    case kZoomFactor:
+    case tag::ZoomFactor:
         return QLocale().toString(view.GetTransformInfo()->GetScale(), 'f', 2);
     case tag::WindowCenter:
     case tag::WindowWidth:
@@ -108,9 +103,9 @@ QString FactText(DicomTag tag, const IViewItem& view, IImageItem& image)
     case tag::Rows:
     case tag::Columns:
         return QStringLiteral("%1 x %2").arg(image.GetWidth()).arg(image.GetHeight());
-    case kImageLaterality:
+    case tag::ImageLaterality:
         return SideText(view, image);
-    case kViewPosition:
+    case tag::ViewPosition:
         return ViewPositionText(view, image);
     }
     return ElementText(tag, view, image);

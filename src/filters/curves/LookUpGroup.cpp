@@ -7,6 +7,7 @@
 #include "filters/windowlevel/ActiveWindow.h"
 #include "foundation/dicom/Dataset.h"
 #include "foundation/services/Guarded.h"
+#include "foundation/texts/Texts.h"
 #include "interfaces/DataItem.h"
 
 #include <QButtonGroup>
@@ -23,7 +24,6 @@ constexpr int kDynamicSteps = 32; // of the slider, for each doubling of the ben
 constexpr int kColumns = 4;
 constexpr int kMargin = 6;
 constexpr int kSpacing = 4;
-constexpr DicomTag kLutExplanation = 0x00283003;
 
 void Change(const std::function<void(WindowLevelValues&)>& change)
 {
@@ -38,7 +38,7 @@ QStringList TablesOf(const std::shared_ptr<IViewItem>& view)
     const TSequence* tables = dataset ? dataset->GetSequence(tag::VOILUTSequence) : nullptr;
     QStringList names{QStringLiteral("NO LUT")};
     for (int i = 0; tables && i < tables->GetCount(); ++i) {
-        const QString explanation = tables->GetItem(i).GetString(kLutExplanation);
+        const QString explanation = tables->GetItem(i).GetString(tag::LUTExplanation);
         names << QStringLiteral("[%1] %2").arg(i + 1).arg(explanation).trimmed();
     }
     return names;
@@ -47,7 +47,7 @@ QStringList TablesOf(const std::shared_ptr<IViewItem>& view)
 }
 
 TLookUpGroup::TLookUpGroup(QWidget* parent)
-    : QGroupBox(QStringLiteral("#7524"), parent)
+    : QGroupBox(Text(text::LookUpTable), parent)
     , m_curves(new QButtonGroup(this))
     , m_editor(new QToolButton(this))
     , m_dynamic(new QSlider(Qt::Horizontal, this))
@@ -60,7 +60,7 @@ TLookUpGroup::TLookUpGroup(QWidget* parent)
     grid->setSpacing(kSpacing);
     AddCurves(*grid);
     AddDynamic(*grid);
-    m_tables->setToolTip(QStringLiteral("#10206"));
+    m_tables->setToolTip(Text(text::ImageTables));
     m_tables->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
     m_tables->setMinimumContentsLength(8);
     grid->addWidget(m_tables, 4, 0, 1, kColumns);
@@ -72,7 +72,7 @@ void TLookUpGroup::AddCurves(QGridLayout& grid)
 {
     for (int number = 0; number < ILUTContainer::kCurveCount; ++number) {
         auto* button = new QToolButton(this);
-        button->setText(number == 0 ? QStringLiteral("#7526") : QString::number(number));
+        button->setText(number == 0 ? Text(text::LinearCurve) : QString::number(number));
         button->setCheckable(true);
         button->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
         m_curves->addButton(button, number);
@@ -82,7 +82,7 @@ void TLookUpGroup::AddCurves(QGridLayout& grid)
             grid.addWidget(button, 1 + (number - 1) / kColumns, (number - 1) % kColumns);
     }
     m_editor->setText(QStringLiteral("\u2026"));
-    m_editor->setToolTip(QStringLiteral("#50751"));
+    m_editor->setToolTip(Text(text::EditTheCurves));
     m_editor->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     grid.addWidget(m_editor, 0, kColumns - 1);
     connect(m_curves, &QButtonGroup::idClicked, this,
@@ -94,11 +94,11 @@ void TLookUpGroup::AddDynamic(QGridLayout& grid)
 {
     m_dynamic->setRange(-2 * kDynamicSteps, 2 * kDynamicSteps);
     m_dynamicReset->setIcon(QIcon::fromTheme(QStringLiteral("edit-reset")));
-    m_dynamicReset->setToolTip(QStringLiteral("#1252"));
+    m_dynamicReset->setToolTip(Text(text::Reset));
     m_dynamicValue->setMinimumWidth(fontMetrics().horizontalAdvance(QStringLiteral("-64")));
     m_dynamicValue->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
     auto* row = new QHBoxLayout;
-    row->addWidget(new QLabel(QStringLiteral("#10179"), this));
+    row->addWidget(new QLabel(Text(text::Dynamic), this));
     row->addWidget(m_dynamic);
     row->addWidget(m_dynamicValue);
     row->addWidget(m_dynamicReset);

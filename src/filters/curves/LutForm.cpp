@@ -36,22 +36,21 @@ TLutForm::TLutForm(QWidget* parent)
     setObjectName(QStringLiteral("LutForm"));
     setWindowTitle(QStringLiteral("LUT"));
     auto* buttons = new QHBoxLayout;
-    const auto addButton = [&](const char* text, auto press) {
-        auto* button = new QPushButton(QLatin1String(text), this);
+    const auto addButton = [&](text::Number text, auto press) {
+        auto* button = new QPushButton(Text(text), this);
         connect(button, &QPushButton::clicked, this, [press] { Guarded(press); });
         buttons->addWidget(button);
     };
-    addButton("#7526", [this] { ChangeCurve({}); });
-    addButton("#1252", [this] { Reset(); });
-    addButton("#1394", [this] { Save(); });
-    addButton("#1", [this] { close(); });
+    addButton(text::LinearCurve, [this] { ChangeCurve({}); });
+    addButton(text::Reset, [this] { Reset(); });
+    addButton(text::Save, [this] { Save(); });
+    addButton(text::OK, [this] { close(); });
     auto* layout = new QVBoxLayout(this);
     layout->addWidget(m_box);
     layout->addWidget(m_title);
     layout->addLayout(buttons);
     connect(m_box, &TCurveBox::CurveChanged, this,
         [this](const ToneCurve& curve) { Guarded([&] { ChangeCurve(curve); }); });
-    TranslateWindow(*this);
 }
 
 void TLutForm::ShowView(const std::shared_ptr<IViewItem>& view)
@@ -65,7 +64,7 @@ void TLutForm::ShowView(const std::shared_ptr<IViewItem>& view)
     }
     m_box->SetCurve(curve, m_number == 0);
     const QString number = m_number > 0 ? QString::number(m_number) : QString();
-    m_title->setText(Translated(QStringLiteral("#7524")) + QStringLiteral(": ") + number);
+    m_title->setText(Text(text::LookUpTable) + QStringLiteral(": ") + number);
 }
 
 void TLutForm::ChangeCurve(const ToneCurve& curve)

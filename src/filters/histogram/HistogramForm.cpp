@@ -76,30 +76,29 @@ THistogramForm::THistogramForm(QWidget* parent)
 {
     setObjectName(kSection);
     setWindowTitle(kSection);
-    m_display->addItems({QStringLiteral("#1275"), QStringLiteral("#1274")});
+    m_display->addItems({Text(text::ValueByValue), Text(text::AllValues)});
     m_display->setCurrentIndex(AllValues);
-    m_scale->addItems({QStringLiteral("#1273"), QStringLiteral("#1272")});
+    m_scale->addItems({Text(text::LinearScale), Text(text::Logarithmic)});
     m_fileName->setTextInteractionFlags(Qt::TextSelectableByMouse);
     m_fileName->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
 
     auto* grid = new QGridLayout(this);
-    const auto addField = [&](int row, int column, const char* caption, QWidget* field) {
-        grid->addWidget(new QLabel(QLatin1String(caption), this), row, column);
+    const auto addField = [&](int row, int column, text::Number caption, QWidget* field) {
+        grid->addWidget(new QLabel(Text(caption), this), row, column);
         grid->addWidget(field, row, column + 1);
     };
-    addField(0, 0, "#1271", m_display);
-    addField(0, 2, "#1270", m_scale);
+    addField(0, 0, text::View, m_display);
+    addField(0, 2, text::DisplayMenu, m_scale);
     grid->addWidget(m_box, 1, 0, 1, 4);
     grid->addWidget(m_scroll, 2, 0, 1, 4);
-    addField(3, 0, "#1276", m_lowest);
-    addField(3, 2, "#1277", m_highest);
-    grid->addWidget(new QLabel(QStringLiteral("#10516"), this), 4, 0);
+    addField(3, 0, text::SmallestValue, m_lowest);
+    addField(3, 2, text::LargestValue, m_highest);
+    grid->addWidget(new QLabel(Text(text::FileName), this), 4, 0);
     grid->addWidget(m_fileName, 4, 1, 1, 3);
-    grid->addWidget(new QLabel(QStringLiteral("#1013"), this), 5, 0);
+    grid->addWidget(new QLabel(Text(text::SizeInBytes), this), 5, 0);
     grid->addWidget(m_fileSize, 5, 1, 1, 3);
     grid->setColumnStretch(1, 1);
     grid->setColumnStretch(3, 1);
-    TranslateWindow(*this);
 
     connect(m_scroll, &QScrollBar::valueChanged, m_box, [this] { m_box->update(); });
     connect(m_scale, &QComboBox::activated, m_box, [this] { m_box->update(); });

@@ -23,7 +23,6 @@ TFilterMakrosModule::TFilterMakrosModule(QWidget* parent)
     layout->addWidget(m_lookUp);
     layout->addStretch();
     m_pages->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
-    TranslateWindow(*this);
 }
 
 void TFilterMakrosModule::ShowView(const std::shared_ptr<IViewItem>& view)
@@ -87,7 +86,7 @@ Panel FilterMakrosPanel()
 {
     return {.guid = "{3F7F9E97-17E2-4029-9EC7-2383458101EA}",
         .name = "FilterMakros",
-        .title = 11071,
+        .title = text::Filters,
         .icon = "tools-wizard",
         .make = [](QWidget* parent) { return new TFilterMakrosModule(parent); }};
 }

@@ -174,11 +174,11 @@ void TMakroPages::UpdateButtons()
 void TMakroPages::ShowMenu(const QString& sectionName, QPoint position)
 {
     QMenu menu;
-    QAction* const newScans = menu.addAction(Translated(QStringLiteral("#13009")));
+    QAction* const newScans = menu.addAction(Text(text::StandardFilterForScans));
     newScans->setCheckable(true);
     newScans->setChecked(FilterMakroConfig().ApplyToNewScans);
     menu.addSeparator();
-    const QAction* const standard = menu.addAction(Translated(QStringLiteral("#13010")));
+    const QAction* const standard = menu.addAction(Text(text::MakeStandardFilter));
     const QAction* const chosen = menu.exec(position);
     if (chosen == newScans) {
         FilterMakroConfig().ApplyToNewScans = newScans->isChecked();

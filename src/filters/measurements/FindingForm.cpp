@@ -11,17 +11,17 @@
 std::optional<QStringList> AskFinding(QWidget* parent)
 {
     QDialog dialog(parent);
-    dialog.setWindowTitle(QStringLiteral("#12210"));
+    dialog.setWindowTitle(Text(text::ResultOfTheAnalysis));
     auto* layout = new QFormLayout(&dialog);
-    const auto addChoice = [&](const char* caption, const char* codes) {
+    const auto addChoice = [&](text::Number caption, const char* codes) {
         auto* choice = new QComboBox(&dialog);
         choice->addItems(QString::fromLatin1(codes).split(u' '));
-        layout->addRow(QLatin1String(caption), choice);
+        layout->addRow(Text(caption), choice);
         return choice;
     };
-    const QComboBox* const mass = addChoice("#12207", "NONE OS OIS ORI ORR DSP AG AF OTHER");
-    const QComboBox* const micro = addChoice("#12208", "NONE MG MS MT ML MB MP MM OTHER");
-    const QComboBox* const malignity = addChoice("#12209", "R1 R2 R3 R4 R5");
+    const QComboBox* const mass = addChoice(text::Mass, "NONE OS OIS ORI ORR DSP AG AF OTHER");
+    const QComboBox* const micro = addChoice(text::Microcalcification, "NONE MG MS MT ML MB MP MM OTHER");
+    const QComboBox* const malignity = addChoice(text::Malignancy, "R1 R2 R3 R4 R5");
 
     auto* buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel, &dialog);
     layout->addRow(buttons);
@@ -34,7 +34,6 @@ std::optional<QStringList> AskFinding(QWidget* parent)
     for (const QComboBox* type : {mass, micro})
         QObject::connect(type, &QComboBox::currentIndexChanged, &dialog, update);
     update();
-    TranslateWindow(dialog);
     if (dialog.exec() != QDialog::Accepted)
         return {};
     return QStringList{QStringLiteral("Mass=") + mass->currentText(),

@@ -25,18 +25,18 @@ public:
         , m_fontSize(new QSpinBox(this))
         , m_fontColour(new ColourButton([this](auto& colour) { m_config.FontColor = colour; }, this))
     {
-        setWindowTitle(QStringLiteral("#50804"));
+        setWindowTitle(Text(text::LookOfMeasurements));
         m_lineWidth->setRange(1, 20);
         m_fontSize->setRange(6, 72);
         m_font->setEditable(false);
         auto* layout = new QVBoxLayout(this);
-        QFormLayout* line = AddGroup(*layout, "#50805");
-        line->addRow(QStringLiteral("#50806"), m_lineWidth);
-        line->addRow(QStringLiteral("#50807"), m_lineColour);
-        QFormLayout* text = AddGroup(*layout, "#50800");
-        text->addRow(QStringLiteral("#50808"), m_font);
-        text->addRow(QStringLiteral("#50809"), m_fontSize);
-        text->addRow(QStringLiteral("#50807"), m_fontColour);
+        QFormLayout* line = AddGroup(*layout, text::LineHeading);
+        line->addRow(Text(text::LineWidth), m_lineWidth);
+        line->addRow(Text(text::Colour), m_lineColour);
+        QFormLayout* text = AddGroup(*layout, text::Text);
+        text->addRow(Text(text::FontHeading), m_font);
+        text->addRow(Text(text::FontSize), m_fontSize);
+        text->addRow(Text(text::Colour), m_fontColour);
 
         auto* buttons = new QDialogButtonBox(
             QDialogButtonBox::Ok | QDialogButtonBox::Reset | QDialogButtonBox::Cancel, this);
@@ -52,14 +52,13 @@ public:
         connect(m_fontSize, &QSpinBox::valueChanged, this, [this](int size) { m_config.FontSize = size; });
         connect(m_font, &QFontComboBox::currentFontChanged, this,
             [this](const QFont& font) { m_config.FontName = font.family(); });
-        TranslateWindow(*this);
         ShowValues();
     }
 
 private:
-    QFormLayout* AddGroup(QVBoxLayout& layout, const char* title)
+    QFormLayout* AddGroup(QVBoxLayout& layout, text::Number title)
     {
-        auto* group = new QGroupBox(QLatin1String(title), this);
+        auto* group = new QGroupBox(Text(title), this);
         layout.addWidget(group);
         return new QFormLayout(group);
     }

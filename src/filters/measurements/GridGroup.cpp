@@ -1,4 +1,5 @@
 #include "filters/measurements/GridGroup.h"
+#include "foundation/texts/Texts.h"
 
 #include <QCheckBox>
 #include <QLabel>
@@ -19,8 +20,8 @@ std::shared_ptr<TGridFS> FindGrid(const std::shared_ptr<IViewItem>& view)
 }
 
 TGridGroup::TGridGroup(QWidget* parent)
-    : QGroupBox(QStringLiteral("#13386"), parent)
-    , m_isOn(new QCheckBox(QStringLiteral("#7"), this))
+    : QGroupBox(Text(text::Grid), parent)
+    , m_isOn(new QCheckBox(Text(text::On), this))
     , m_colour(new ColourButton(
           [this](const QColor& colour) { Change([&](GridValues& grid) { grid.colour = colour; }); }, this))
     , m_spacing(new QSpinBox(this))
@@ -36,11 +37,11 @@ TGridGroup::TGridGroup(QWidget* parent)
     // Captions stand above their fields, since letters may be large.
     auto* layout = new QVBoxLayout(this);
     layout->addWidget(m_isOn);
-    layout->addWidget(new QLabel(QStringLiteral("#13106"), this));
+    layout->addWidget(new QLabel(Text(text::ColourSetting), this));
     layout->addWidget(m_colour);
-    layout->addWidget(new QLabel(QStringLiteral("#51173"), this));
+    layout->addWidget(new QLabel(Text(text::Spacing), this));
     layout->addWidget(m_spacing);
-    layout->addWidget(new QLabel(QStringLiteral("#13384"), this));
+    layout->addWidget(new QLabel(Text(text::Position), this));
     layout->addWidget(m_across);
     layout->addWidget(m_down);
 

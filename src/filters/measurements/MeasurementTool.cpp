@@ -498,7 +498,7 @@ void TMeasurementTool::Calibrate(IViewPort& viewPort, std::size_t index)
     GraphicContext context = ContextOf(*view, values, graphic);
     const QPointF aspect = image ? GetPixelAspect(*image, context.frame) : QPointF(1, 1);
     if (std::abs(aspect.x() - aspect.y()) > kLeastDifference)
-        return ShowMessage(QStringLiteral("#13590"));
+        return ShowMessage(Text(text::PixelsNotSquare));
 
     const double measured = context.Distance(graphic.points[0], graphic.points[1]);
     context.pixelSize = {};
@@ -536,10 +536,9 @@ void TMeasurementTool::EditText(IViewPort& viewPort, QPointF place, std::optiona
         });
     };
     if (ViewerInternalConfig().TextLabelInputViaInputBox)
-        return accept(
-            QInputDialog::getText(viewPort.GetWidget()->window(), Translated(QStringLiteral("#50800")),
-                Translated(QStringLiteral("#50801")), QLineEdit::Normal, graphic.text)
-                .trimmed());
+        return accept(QInputDialog::getText(viewPort.GetWidget()->window(), Text(text::Text),
+            Text(text::TextOnTheImage), QLineEdit::Normal, graphic.text)
+                          .trimmed());
     new TLabelEditor(viewPort, view->GetTransformInfo()->ImageToScreen(place), graphic.text, accept);
 }
 
@@ -551,14 +550,14 @@ void TMeasurementTool::FillMenu(QMenu& menu, IViewPort& viewPort)
         return;
     if (const auto found = FindGraphicAt(view, viewPort.GetWidget()->mapFromGlobal(QCursor::pos())))
         Select(*view, found->index);
-    const auto add = [&](const char* text, void (*remove)(IViewItem&), bool isPossible) {
-        QAction* action = menu.addAction(Translated(QLatin1String(text)));
+    const auto add = [&](text::Number text, void (*remove)(IViewItem&), bool isPossible) {
+        QAction* action = menu.addAction(Text(text));
         action->setEnabled(isPossible);
         QObject::connect(action, &QAction::triggered, &menu, [weak = std::weak_ptr(view), remove] {
             if (const auto edited = weak.lock())
                 remove(*edited);
         });
     };
-    add("#7000", DeleteSelectedGraphic, FindSelectedGraphic(*view).has_value());
-    add("#7005", DeleteAllGraphics, HasGraphics(*view));
+    add(text::DeleteSelectedMeasurement, DeleteSelectedGraphic, FindSelectedGraphic(*view).has_value());
+    add(text::DeleteAllMeasurements, DeleteAllGraphics, HasGraphics(*view));
 }

@@ -18,20 +18,19 @@ TMeasureForm::TMeasureForm(QWidget* parent)
 {
     setObjectName(QStringLiteral("MeasurementsModule"));
     auto* layout = new QVBoxLayout(AddScrolledContent());
-    AddButtons(*layout, 1176,
+    AddButtons(*layout, text::Measurements,
         "actPointer actDistance actAngle actAngle4 actPolyline actArea actDensityCircle actLine"
         " actArrowNoLabel actArrow actTextLabel");
-    AddButtons(*layout, 10920, "actRetangleShutter");
-    AddButtons(*layout, 1198, "actDeleteSelected actDeleteAll");
-    AddButtons(*layout, 51172, "actRetangleCutter");
+    AddButtons(*layout, text::Shutter, "actRetangleShutter");
+    AddButtons(*layout, text::DeleteMeasurements, "actDeleteSelected actDeleteAll");
+    AddButtons(*layout, text::CutOut, "actRetangleCutter");
     m_grid = new TGridGroup(this);
     layout->addWidget(m_grid);
-    auto* properties = new QPushButton(QStringLiteral("#50810"), this);
+    auto* properties = new QPushButton(Text(text::LookDialog), this);
     connect(properties, &QPushButton::clicked, this,
         [this] { Guarded([this] { EditGraphicProperties(window()); }); });
     layout->addWidget(properties);
     layout->addStretch();
-    TranslateWindow(*this);
 }
 
 // The buttons are commands, which know themselves what is possible.
@@ -40,10 +39,10 @@ void TMeasureForm::ShowView(const std::shared_ptr<IViewItem>& view)
     m_grid->ShowView(view);
 }
 
-void TMeasureForm::AddButtons(QVBoxLayout& layout, int title, const char* commands)
+void TMeasureForm::AddButtons(QVBoxLayout& layout, text::Number title, const char* commands)
 {
     constexpr int kInRow = 5;
-    auto* group = new QGroupBox('#' + QString::number(title), this);
+    auto* group = new QGroupBox(Text(title), this);
     auto* grid = new QGridLayout(group);
     grid->setColumnStretch(kInRow, 1);
     layout.addWidget(group);
@@ -67,7 +66,7 @@ Panel MeasurementsPanel()
 {
     return {.guid = "{8BD56C87-C8E7-413F-9C26-ABB395AB4F81}",
         .name = "Measurements",
-        .title = 1176,
+        .title = text::Measurements,
         .icon = "tool-measure",
         .make = [](QWidget* parent) { return new TMeasureForm(parent); }};
 }

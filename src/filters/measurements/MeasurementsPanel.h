@@ -1,6 +1,7 @@
 // The panel "Measurements".
 #pragma once
 
+#include "foundation/texts/TextNumbers.h"
 #include "frame/panels/ExtForm.h"
 
 class QVBoxLayout;
@@ -16,7 +17,7 @@ protected:
     void ShowView(const std::shared_ptr<IViewItem>& view) override;
 
 private:
-    void AddButtons(QVBoxLayout& layout, int title, const char* commands);
+    void AddButtons(QVBoxLayout& layout, text::Number title, const char* commands);
 
     TGridGroup* m_grid = nullptr;
 };

@@ -14,7 +14,7 @@
 std::optional<double> AskTrueLength(QWidget* parent, double measured)
 {
     QDialog dialog(parent);
-    dialog.setWindowTitle(QStringLiteral("#50802"));
+    dialog.setWindowTitle(Text(text::CalibratePixels));
     QLocale locale;
     locale.setNumberOptions(QLocale::OmitGroupSeparator);
     auto* length = new QLineEdit(locale.toString(std::round(measured * 1e4) / 1e4, 'g', 12), &dialog);
@@ -28,7 +28,7 @@ std::optional<double> AskTrueLength(QWidget* parent, double measured)
     field->addWidget(length);
     field->addWidget(new QLabel(QStringLiteral("mm"), &dialog));
     auto* layout = new QFormLayout(&dialog);
-    layout->addRow(QStringLiteral("#50803"), field);
+    layout->addRow(Text(text::TrueLength), field);
     layout->addRow(buttons);
     QObject::connect(buttons, &QDialogButtonBox::rejected, &dialog, &QDialog::reject);
     QObject::connect(buttons, &QDialogButtonBox::accepted, &dialog, [&] {
@@ -37,7 +37,6 @@ std::optional<double> AskTrueLength(QWidget* parent, double measured)
         length->setFocus();
         length->selectAll();
     });
-    TranslateWindow(dialog);
     length->selectAll();
     return dialog.exec() == QDialog::Accepted ? value() : std::nullopt;
 }

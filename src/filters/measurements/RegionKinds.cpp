@@ -28,10 +28,10 @@ QString RegionText(const GraphicContext& context, double area, const std::option
     const auto extreme = [&](bool isHighest) { // a slope below 0 exchanges them
         return rescale.ToUnits(isHighest == (rescale.slope > 0) ? sums->range.maximum : sums->range.minimum);
     };
-    return QStringList{Translated(QStringLiteral("#7530")) + u' ' + (area > 0 ? writeNumber(area) : kUnknown)
+    return QStringList{Text(text::AreaValue) + u' ' + (area > 0 ? writeNumber(area) : kUnknown)
             + QStringLiteral(" mm\u00B2"),
         write(
-            Translated(QStringLiteral("#7532")), [&] { return rescale.ToUnits(sums->Mean()); }, writeNumber),
+            Text(text::MeanValue), [&] { return rescale.ToUnits(sums->Mean()); }, writeNumber),
         write(
             QStringLiteral("MinValue:"), [&] { return extreme(false); }, ValueText),
         write(
@@ -127,10 +127,11 @@ GraphicFigure DrawFindingCircle(const GraphicContext& context, const Graphic& gr
     if (graphic.isBegun)
         return figure;
     QStringList lines;
-    for (const auto& [text, key] : {std::pair("#12207", "Mass"), std::pair("#12208", "Micro")})
+    for (const auto& [text, key] :
+        {std::pair(text::Mass, "Mass"), std::pair(text::Microcalcification, "Micro")})
         if (const QString type = DetailOf(graphic, QLatin1String(key)); type != QLatin1String("NONE"))
-            lines << Translated(QLatin1String(text)) + u' ' + type;
-    lines << Translated(QStringLiteral("#12209")) + u' ' + DetailOf(graphic, QStringLiteral("Malignity"));
+            lines << Text(text) + u' ' + type;
+    lines << Text(text::Malignancy) + u' ' + DetailOf(graphic, QStringLiteral("Malignity"));
     figure.text = lines.join(u'\n');
     return figure;
 }

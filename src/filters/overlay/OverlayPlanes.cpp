@@ -13,14 +13,6 @@ constexpr int kPlaneCount = 16;
 constexpr int kLongestWait = 2000; // milliseconds
 
 // Of the first plane; the groups of the others follow in steps of 2.
-constexpr DicomTag kRows = 0x60000010;
-constexpr DicomTag kColumns = 0x60000011;
-constexpr DicomTag kNumberOfFrames = 0x60000015;
-constexpr DicomTag kOrigin = 0x60000050;
-constexpr DicomTag kImageFrameOrigin = 0x60000051;
-constexpr DicomTag kBitsAllocated = 0x60000100;
-constexpr DicomTag kBitPosition = 0x60000102;
-constexpr DicomTag kData = 0x60003000;
 
 // Only a bit that is no part of the image's own values.
 bool IsEmbedded(const PixelDescription& pixels, QSize size, int bitsAllocated, int bit)
@@ -36,21 +28,22 @@ std::optional<OverlayPlane> ReadPlane(const TDataset& dataset, const PixelDescri
         return static_cast<int>(
             std::clamp<std::int64_t>(dataset.GetInt(group + tag, missing, index), -0x10000, 0x10000));
     };
-    OverlayPlane plane{.size = {number(kColumns, 0), number(kRows, 0)},
-        .place = {number(kOrigin, 1, 1) - 1, number(kOrigin, 1, 0) - 1},
-        .embeddedBit = number(kBitPosition, -1),
-        .firstFrame = number(kImageFrameOrigin, 1) - 1,
-        .frameCount = number(kNumberOfFrames, 0)};
+    OverlayPlane plane{.size = {number(tag::OverlayColumns, 0), number(tag::OverlayRows, 0)},
+        .place = {number(tag::OverlayOrigin, 1, 1) - 1, number(tag::OverlayOrigin, 1, 0) - 1},
+        .embeddedBit = number(tag::OverlayBitPosition, -1),
+        .firstFrame = number(tag::ImageFrameOrigin, 1) - 1,
+        .frameCount = number(tag::NumberOfFramesInOverlay, 0)};
     if (plane.size.isEmpty())
         return std::nullopt;
-    if (const TElement* data = dataset.Find(group + kData))
+    if (const TElement* data = dataset.Find(group + tag::OverlayData))
         plane.bits = data->GetRawData();
     const std::int64_t needed = std::int64_t{plane.size.width()} * plane.size.height();
     if (plane.bits.size() * std::int64_t{8} >= needed)
         return plane;
     plane.bits.clear();
-    return IsEmbedded(pixels, plane.size, number(kBitsAllocated, 0), plane.embeddedBit) ? std::optional(plane)
-                                                                                        : std::nullopt;
+    return IsEmbedded(pixels, plane.size, number(tag::OverlayBitsAllocated, 0), plane.embeddedBit)
+        ? std::optional(plane)
+        : std::nullopt;
 }
 
 // The display has no use for the pixels any more once it has its grey values: they are decoded again. Another

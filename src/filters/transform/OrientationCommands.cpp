@@ -15,8 +15,8 @@ bool KeepsOrientation(const IViewItem& view)
     return GUIConfig().IsMammoModuleActive() && view.GetImageItem()->GetModality() == QLatin1String("MG");
 }
 
-Command OrientationCommand(
-    std::string_view guid, const char* name, int caption, int hint, const char* icon, Turn turn)
+Command OrientationCommand(std::string_view guid, const char* name, text::Number caption, text::Number hint,
+    const char* icon, Turn turn)
 {
     return {.guid = guid,
         .name = name,
@@ -36,13 +36,13 @@ Command OrientationCommand(
 std::vector<Command> OrientationCommands()
 {
     return {
-        OrientationCommand("{53C70B8E-264A-4477-90B7-A5D1CCF97DBF}", "actRotLeft", 9027, 0,
-            "object-rotate-left", &TLTransformationFilter::RotateLeft),
-        OrientationCommand("{BAFA9965-A8B7-4F6E-9F89-D6AF63717D1B}", "actRotRight", 9026, 0,
-            "object-rotate-right", &TLTransformationFilter::RotateRight),
-        OrientationCommand("{66427943-4632-44F0-814E-9B9339F50504}", "actMirrorV", 9018, 9016,
-            "object-flip-vertical", &TLTransformationFilter::FlipHorizontal),
-        OrientationCommand("{2B6B4BF3-93D3-4862-AEC7-3268152C99F3}", "actMirrorH", 9015, 50550,
-            "object-flip-horizontal", &TLTransformationFilter::FlipVertical),
+        OrientationCommand("{53C70B8E-264A-4477-90B7-A5D1CCF97DBF}", "actRotLeft", text::RotateLeft,
+            text::None, "object-rotate-left", &TLTransformationFilter::RotateLeft),
+        OrientationCommand("{BAFA9965-A8B7-4F6E-9F89-D6AF63717D1B}", "actRotRight", text::RotateRight,
+            text::None, "object-rotate-right", &TLTransformationFilter::RotateRight),
+        OrientationCommand("{66427943-4632-44F0-814E-9B9339F50504}", "actMirrorV", text::MirrorTopAndBottom,
+            text::MirrorHint, "object-flip-vertical", &TLTransformationFilter::FlipHorizontal),
+        OrientationCommand("{2B6B4BF3-93D3-4862-AEC7-3268152C99F3}", "actMirrorH", text::MirrorLeftAndRight,
+            text::MirrorLeftRightHint, "object-flip-horizontal", &TLTransformationFilter::FlipVertical),
     };
 }

@@ -18,8 +18,8 @@ TWLPresetsDlg::TWLPresetsDlg(QWidget* parent)
     , m_window(new ValueBox(0.001, this))
     , m_centre(new ValueBox(-ValueBox::kLargest, this))
 {
-    setWindowTitle(QStringLiteral("#1262"));
-    m_list->setHeaderLabels({QStringLiteral("#20"), QStringLiteral("#1260"), QStringLiteral("#1258")});
+    setWindowTitle(Text(text::WindowAndLevelPresets));
+    m_list->setHeaderLabels({Text(text::Entry), Text(text::PresetWindow), Text(text::PresetLevel)});
     m_list->setRootIsDecorated(false);
     m_list->header()->setStretchLastSection(false);
     m_list->header()->setSectionResizeMode(0, QHeaderView::Stretch);
@@ -27,16 +27,16 @@ TWLPresetsDlg::TWLPresetsDlg(QWidget* parent)
     m_centre->setDecimals(3);
 
     auto* fields = new QFormLayout;
-    fields->addRow(QStringLiteral("#20"), m_name);
-    fields->addRow(QStringLiteral("#1260"), m_window);
-    fields->addRow(QStringLiteral("#1258"), m_centre);
+    fields->addRow(Text(text::Entry), m_name);
+    fields->addRow(Text(text::PresetWindow), m_window);
+    fields->addRow(Text(text::PresetLevel), m_centre);
     auto* buttons = new QHBoxLayout;
-    m_new = AddButton(*buttons, 1220, &TWLPresetsDlg::BeginNew);
-    m_edit = AddButton(*buttons, 1222, &TWLPresetsDlg::BeginEdit);
-    m_delete = AddButton(*buttons, 1224, &TWLPresetsDlg::Delete);
+    m_new = AddButton(*buttons, text::New, &TWLPresetsDlg::BeginNew);
+    m_edit = AddButton(*buttons, text::Edit, &TWLPresetsDlg::BeginEdit);
+    m_delete = AddButton(*buttons, text::Delete, &TWLPresetsDlg::Delete);
     buttons->addStretch();
-    m_save = AddButton(*buttons, 1394, &TWLPresetsDlg::Save);
-    m_cancel = AddButton(*buttons, 1396, &TWLPresetsDlg::EndEdit);
+    m_save = AddButton(*buttons, text::Save, &TWLPresetsDlg::Save);
+    m_cancel = AddButton(*buttons, text::Cancel, &TWLPresetsDlg::EndEdit);
     auto* layout = new QVBoxLayout(this);
     layout->addWidget(m_list);
     layout->addLayout(fields);
@@ -45,15 +45,14 @@ TWLPresetsDlg::TWLPresetsDlg(QWidget* parent)
     connect(m_list, &QTreeWidget::itemSelectionChanged, this, &TWLPresetsDlg::UpdateButtons);
     connect(m_list, &QTreeWidget::itemDoubleClicked, this, &TWLPresetsDlg::BeginEdit);
     connect(m_name, &QLineEdit::textChanged, this, &TWLPresetsDlg::UpdateButtons);
-    TranslateWindow(*this);
     resize(440, 420);
     Refresh(0);
     EndEdit();
 }
 
-QPushButton* TWLPresetsDlg::AddButton(QHBoxLayout& row, int text, void (TWLPresetsDlg::*press)())
+QPushButton* TWLPresetsDlg::AddButton(QHBoxLayout& row, text::Number text, void (TWLPresetsDlg::*press)())
 {
-    auto* button = new QPushButton('#' + QString::number(text), this);
+    auto* button = new QPushButton(Text(text), this);
     button->setAutoDefault(false);
     connect(button, &QPushButton::clicked, this, [this, press] { Guarded([&] { (this->*press)(); }); });
     row.addWidget(button);

@@ -1,6 +1,8 @@
 // The list of window and level presets.
 #pragma once
 
+#include "foundation/texts/TextNumbers.h"
+
 #include <QDialog>
 
 class QDoubleSpinBox;
@@ -17,7 +19,7 @@ public:
     explicit TWLPresetsDlg(QWidget* parent);
 
 private:
-    QPushButton* AddButton(class QHBoxLayout& row, int text, void (TWLPresetsDlg::*press)());
+    QPushButton* AddButton(class QHBoxLayout& row, text::Number text, void (TWLPresetsDlg::*press)());
     void Refresh(int selected);
     void UpdateButtons();
     int SelectedIndex() const;

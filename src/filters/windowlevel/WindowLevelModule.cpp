@@ -52,12 +52,12 @@ std::pair<double, double> RangeOf(
     return std::minmax({rescale.ToUnits(lowest), rescale.ToUnits(highest)});
 }
 
-QToolButton* MakeButton(QWidget* parent, const char* icon, const char* text, const char* hint)
+QToolButton* MakeButton(QWidget* parent, const char* icon, text::Number text, text::Number hint)
 {
     auto* button = new QToolButton(parent);
     button->setIcon(QIcon::fromTheme(QLatin1String(icon)));
-    button->setText(QLatin1String(text));
-    button->setToolTip(QLatin1String(hint));
+    button->setText(Text(text));
+    button->setToolTip(Text(hint));
     return button;
 }
 
@@ -71,7 +71,7 @@ TWindowLevelModule::TWindowLevelModule(QWidget* parent)
     , m_presets(new QComboBox(this))
     , m_window(new ValueBox(1, this))
     , m_level(new ValueBox(-ValueBox::kLargest, this))
-    , m_inverse(new QCheckBox(QStringLiteral("#1236"), this))
+    , m_inverse(new QCheckBox(Text(text::InverseBox), this))
     , m_lookUp(new TLookUpGroup(this))
     , m_colours(new QSlider(Qt::Horizontal, this))
     , m_presetsChanged(WindowLevelPresets().Attach(this))
@@ -84,7 +84,6 @@ TWindowLevelModule::TWindowLevelModule(QWidget* parent)
     layout->addWidget(MakeColours(), 2, 0, 1, 2);
     layout->setColumnStretch(1, 1);
     layout->setRowStretch(3, 1);
-    TranslateWindow(*this);
     ShowPresets();
 
     connect(m_bar, &TWindowLevelBar::WindowChanged, this, [this](const GreyWindow& window) {
@@ -127,20 +126,20 @@ QWidget* TWindowLevelModule::MakeWindowFields()
     auto* fields = new QWidget(this);
     auto* grid = new QGridLayout(fields);
     grid->setContentsMargins({});
-    auto* edit = MakeButton(fields, "document-edit", "#1230", "#1262");
-    auto* automatic = MakeButton(fields, "", "#9004", "#9005");
-    auto* reset = MakeButton(fields, "", "#1252", "#1253");
+    auto* edit = MakeButton(fields, "document-edit", text::Presets, text::WindowAndLevelPresets);
+    auto* automatic = MakeButton(fields, "", text::Auto, text::AutoWindowHint);
+    auto* reset = MakeButton(fields, "", text::Reset, text::ResetWindowHint);
     for (QToolButton* button : {automatic, reset})
         button->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     m_presets->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
 
     // Captions stand above their fields: large or long ones would make the panel wide.
-    grid->addWidget(new QLabel(QStringLiteral("#1230"), fields), 0, 0, 1, 2);
+    grid->addWidget(new QLabel(Text(text::Presets), fields), 0, 0, 1, 2);
     grid->addWidget(m_presets, 1, 0);
     grid->addWidget(edit, 1, 1);
-    grid->addWidget(new QLabel(QStringLiteral("#1228"), fields), 2, 0, 1, 2);
+    grid->addWidget(new QLabel(Text(text::WindowLabel), fields), 2, 0, 1, 2);
     grid->addWidget(m_window, 3, 0, 1, 2);
-    grid->addWidget(new QLabel(QStringLiteral("#1226"), fields), 4, 0, 1, 2);
+    grid->addWidget(new QLabel(Text(text::LevelLabel), fields), 4, 0, 1, 2);
     grid->addWidget(m_level, 5, 0, 1, 2);
     auto* row = new QHBoxLayout;
     row->addWidget(automatic);
@@ -171,9 +170,9 @@ QWidget* TWindowLevelModule::MakeColours()
     auto* row = new QWidget(this);
     auto* layout = new QHBoxLayout(row);
     layout->setContentsMargins({});
-    auto* reset = MakeButton(row, "edit-reset", "", "#1252");
+    auto* reset = MakeButton(row, "edit-reset", text::None, text::Reset);
     m_colours->setRange(-kColourSteps, kColourSteps);
-    layout->addWidget(new QLabel(QStringLiteral("#1442"), row));
+    layout->addWidget(new QLabel(Text(text::CurveColour), row));
     layout->addWidget(m_colours);
     layout->addWidget(reset);
     connect(reset, &QToolButton::clicked, m_colours, [this] { m_colours->setValue(0); });
@@ -230,7 +229,7 @@ void TWindowLevelModule::ShowRange()
 void TWindowLevelModule::ShowPresets()
 {
     const std::vector<TPresetItem> presets = WindowLevelPresets().Presets;
-    QStringList names{Translated(QStringLiteral("#10918"))};
+    QStringList names{Text(text::NoPreset)};
     for (const TPresetItem& preset : presets)
         names << preset.caption;
     if (names != std::exchange(m_presetNames, names)) {
@@ -259,7 +258,7 @@ Panel WindowLevelPanel()
 {
     return {.guid = "{BBDEDCA3-62F8-42B6-A304-1AEF28CC6F98}",
         .name = "WindowLevel",
-        .title = 1441,
+        .title = text::WindowLevel,
         .icon = "contrast",
         .make = [](QWidget* parent) { return new TWindowLevelModule(parent); }};
 }

@@ -31,10 +31,9 @@ void TDicomObject::Clear()
 
 bool TDicomObject::LacksPixels() const
 {
-    constexpr DicomTag kPixelDataProviderURL = 0x00287FE0;
     constexpr std::uint16_t kSpectroscopy = 0x5600;
     constexpr std::uint16_t kPixels = 0x7FE0;
-    if (!m_dataset->HasValue(tag::SOPClassUID) || m_dataset->Find(kPixelDataProviderURL))
+    if (!m_dataset->HasValue(tag::SOPClassUID) || m_dataset->Find(tag::PixelDataProviderURL))
         return false;
     const auto isContent = [](const auto& element) {
         const DicomTag tag = element->GetTag();

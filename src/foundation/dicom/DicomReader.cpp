@@ -270,7 +270,7 @@ void TDicomReader::ReadDataset(TDataset& dataset, Scope scope)
 // A tag of group FFFE where an element could stand.
 bool TDicomReader::EndsItem(DicomTag tag, qint64 position, const Scope& scope)
 {
-    const bool isItemEnd = tag == tag::ItemDelimitation && scope.undefinedLength;
+    const bool isItemEnd = tag == tag::ItemDelimitationItem && scope.undefinedLength;
     const bool isEmpty = ReadUInt32(scope.encoding) == 0;
     if (m_checks.sequenceEnds && (!isEmpty || !isItemEnd))
         Fail(QStringLiteral("Item Delimitation Error!"));
@@ -281,7 +281,7 @@ bool TDicomReader::EndsItem(DicomTag tag, qint64 position, const Scope& scope)
         m_stream.Seek(position);
         return true;
     }
-    if (!isEmpty && tag != tag::ItemDelimitation && tag != tag::SequenceDelimitation)
+    if (!isEmpty && tag != tag::ItemDelimitationItem && tag != tag::SequenceDelimitationItem)
         Fail(QStringLiteral("Item Delimitation Error!"));
     return false; // some writers end items and sequences of known length with a delimiter too
 }
@@ -357,7 +357,7 @@ bool TDicomReader::ContinuesAt(qint64 position, const Scope& scope)
     m_stream.Seek(position + 4);
     const std::uint32_t length = ReadUInt32(scope.encoding);
     m_stream.Seek(start);
-    if (tag == tag::Item || tag == tag::ItemDelimitation || tag == tag::SequenceDelimitation)
+    if (tag == tag::Item || tag == tag::ItemDelimitationItem || tag == tag::SequenceDelimitationItem)
         return true;
     if (scope.encoding == DicomEncoding::ImplicitLittle)
         return DicomDictLookup(tag) && (length == kUndefinedLength || length <= scope.end - position - 8);
@@ -484,7 +484,7 @@ void TDicomReader::ReadSequence(TDataset& dataset, const Header& header, const S
     while (m_stream.GetPosition() < end || (undefinedLength && m_checks.sequenceEnds)) {
         const qint64 position = m_stream.GetPosition();
         const DicomTag tag = ReadTag(header.encoding);
-        if (undefinedLength && tag == tag::SequenceDelimitation) {
+        if (undefinedLength && tag == tag::SequenceDelimitationItem) {
             if (ReadUInt32(header.encoding) != 0 && m_checks.sequenceEnds)
                 Fail(QStringLiteral("Item Delimitation Error!"));
             return;
@@ -557,7 +557,7 @@ void TDicomReader::WalkFragments(const Header& header, const Scope& scope, Fragm
     for (bool isTable = true;; isTable = false) {
         const DicomTag tag = ReadTag(header.encoding);
         const Header item = {header.tag, VR::OB, ReadUInt32(header.encoding), header.encoding};
-        if (tag == tag::SequenceDelimitation && (item.length == 0 || !m_checks.sequenceEnds))
+        if (tag == tag::SequenceDelimitationItem && (item.length == 0 || !m_checks.sequenceEnds))
             return;
         if (tag != tag::Item)
             Fail(QStringLiteral("Invalid Stream!"));

@@ -56,13 +56,13 @@ void TDicomWriter::AddMetaGroup(const TDataset& dataset)
         dataset.GetString(tag::SOPInstanceUID, dataset.GetString(tag::MediaStorageSOPInstanceUID));
 
     TDataset group;
-    group.Add(TElement::CreateFromData(0x00020001, QByteArray("\0\1", 2)));
+    group.Add(TElement::CreateFromData(tag::FileMetaInformationVersion, QByteArray("\0\1", 2)));
     group.Add(TElement::CreateFromString(tag::MediaStorageSOPClassUID, sopClass));
     group.Add(TElement::CreateFromString(tag::MediaStorageSOPInstanceUID, sopInstance));
     group.Add(TElement::CreateFromString(tag::TransferSyntaxUID, m_transferSyntax));
-    group.Add(
-        TElement::CreateFromString(0x00020012, QLatin1String(kUidRoot) + QStringLiteral("20030101.5.0.0.0")));
-    group.Add(TElement::CreateFromString(0x00020013, QStringLiteral("KESTRIVO_DICOM_5")));
+    group.Add(TElement::CreateFromString(
+        tag::ImplementationClassUID, QLatin1String(kUidRoot) + QStringLiteral("20030101.5.0.0.0")));
+    group.Add(TElement::CreateFromString(tag::ImplementationVersionName, QStringLiteral("KESTRIVO_DICOM_5")));
 
     m_bytes.append(128, '\0').append("DICM");
     const OpenLength length = AddGroupLength(2, DicomEncoding::ExplicitLittle);
@@ -137,13 +137,13 @@ void TDicomWriter::AddSequence(const TElement& element, DicomEncoding encoding)
         AddUInt32(kUndefinedLength, encoding);
         const OpenLength itemLength = OpenLastLength(encoding);
         AddElements(item, false);
-        close(itemLength, m_options.undefinedItemLengths, item.m_undefinedLength, tag::ItemDelimitation);
+        close(itemLength, m_options.undefinedItemLengths, item.m_undefinedLength, tag::ItemDelimitationItem);
     }
     // Without representations, only the undefined length shows readers that a private element is a sequence.
     const bool isHidden =
         encoding == DicomEncoding::ImplicitLittle && DicomDictVR(element.GetTag()) != VR::SQ;
     close(length, isHidden || m_options.undefinedSequenceLengths,
-        isHidden || (sequence && sequence->m_undefinedLength), tag::SequenceDelimitation);
+        isHidden || (sequence && sequence->m_undefinedLength), tag::SequenceDelimitationItem);
 }
 
 void TDicomWriter::AddValue(const TElement& element, DicomEncoding encoding)
@@ -171,7 +171,7 @@ void TDicomWriter::AddValue(const TElement& element, DicomEncoding encoding)
     AddHeader(element.GetTag(), vr, element.IsEncapsulated() ? kUndefinedLength : value.size(), encoding);
     m_bytes.append(value);
     if (element.IsEncapsulated())
-        AddDelimiter(tag::SequenceDelimitation, encoding);
+        AddDelimiter(tag::SequenceDelimitationItem, encoding);
 }
 
 void TDicomWriter::AddPixelData(const TElement& element, DicomEncoding encoding)
@@ -189,7 +189,7 @@ void TDicomWriter::AddPixelData(const TElement& element, DicomEncoding encoding)
     m_pixelSize += length;
     m_bytes.append(padding, '\0');
     if (element.IsEncapsulated())
-        AddDelimiter(tag::SequenceDelimitation, encoding);
+        AddDelimiter(tag::SequenceDelimitationItem, encoding);
 }
 
 void TDicomWriter::AddHeader(DicomTag tag, VR vr, std::uint32_t length, DicomEncoding encoding)

@@ -1,5 +1,6 @@
 #!/usr/bin/python3
-"""Writes DictionaryTable.inc, the rows of the DICOM dictionary, from the one that pydicom carries."""
+"""Writes the DICOM dictionary, from the one that pydicom carries: DictionaryTable.inc has its rows, TagNames.inc
+the names by which the program calls the tags."""
 
 import pathlib
 import pydicom
@@ -28,6 +29,11 @@ VETERINARY = {
     0x301F1070: "Pedigree", 0x301F1080: "Tattoo Number",
 }
 
+# The program's own elements: in its database, and in the data sets of the patient list.
+OWN = {
+    0x79270001: "StudyFiles", 0x79270002: "SeriesFile", 0x79270003: "ImageFile", 0x79270100: "StudyState",
+}
+
 
 def entries():
     for tag, (vr, _, name, retired, _) in DicomDictionary.items():
@@ -45,6 +51,19 @@ def row(tag, vr, name, retired):
     return f'{{0x{tag:08X}, VR::{vr}, "{text}"}},\n'
 
 
+def names():
+    for tag, (_, _, _, _, keyword) in DicomDictionary.items():
+        yield tag, keyword
+    for mask, (_, _, _, _, keyword) in RepeatersDictionary.items():
+        if mask.startswith("60xx"):
+            yield int(mask.replace("x", "0"), 16), keyword
+    for tag, name in VETERINARY.items():
+        yield tag, name.replace(" ", "")
+    yield from OWN.items()
+
+
 table = pathlib.Path(__file__).with_name("DictionaryTable.inc")
 header = f"// Written by make_dictionary_table.py from the dictionary of pydicom {pydicom.__version__}.\n"
 table.write_text(header + "".join(row(*entry) for entry in sorted(entries())), encoding="ascii")
+constants = (f"inline constexpr DicomTag {name} = 0x{tag:08X};\n" for tag, name in sorted(names()) if name)
+table.with_name("TagNames.inc").write_text(header + "".join(constants), encoding="ascii")

@@ -97,7 +97,7 @@ struct Channel
 // Red, green and blue have numbers that follow each other.
 std::optional<Channel> ReadChannel(const TDataset& dataset, int colour)
 {
-    const Numbers descriptor = ReadNumbers(dataset, 0x00281101 + colour, 2);
+    const Numbers descriptor = ReadNumbers(dataset, tag::RedPaletteColorLookupTableDescriptor + colour, 2);
     if (descriptor.size() < 3 || (descriptor[2] != 8 && descriptor[2] != 16))
         return {};
     const std::size_t entryCount = descriptor[0] ? descriptor[0] : 65536;
@@ -105,12 +105,14 @@ std::optional<Channel> ReadChannel(const TDataset& dataset, int colour)
     const int bits = descriptor[2];
 
     // Small entries are packed, or fill the low half of a word each.
-    const DicomTag dataTag = 0x00281201 + colour;
+    const DicomTag dataTag = tag::RedPaletteColorLookupTableData + colour;
     const TElement* data = dataset.Find(dataTag);
     const bool isPacked = bits == 8 && data && data->GetValueLength() < 2 * entryCount;
     Numbers entries = ReadNumbers(dataset, dataTag, isPacked ? 1 : 2);
     if (entries.empty())
-        entries = SegmentedTable(ReadNumbers(dataset, 0x00281221 + colour, bits / 8), bits / 8, entryCount)
+        entries = SegmentedTable(
+            ReadNumbers(dataset, tag::SegmentedRedPaletteColorLookupTableData + colour, bits / 8), bits / 8,
+            entryCount)
                       .Entries();
     if (entries.empty())
         return {};

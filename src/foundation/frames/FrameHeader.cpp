@@ -5,14 +5,6 @@
 
 namespace {
 
-constexpr DicomTag kAnatomicalOrientationType = 0x00102210;
-constexpr DicomTag kPatientOrientation = 0x00200020;
-constexpr DicomTag kGridFrameOffsetVector = 0x3004000C;
-constexpr DicomTag kPixelPaddingValue = 0x00280120;
-constexpr DicomTag kPixelPaddingRangeLimit = 0x00280121;
-constexpr DicomTag kSharedFunctionalGroups = 0x52009229;
-constexpr DicomTag kPerFrameFunctionalGroups = 0x52009230;
-
 // The groups are sequences of one item each. Makers add their own, which may hold anything.
 const TElement* FindInGroups(const TDataset& header, DicomTag groups, int index, DicomTag tag)
 {
@@ -56,8 +48,8 @@ public:
         const TElement* position = FindFrameElement(m_header, m_frame, tag::ImagePositionPatient);
         if (m_frame == 0 || position != m_header.Find(tag::ImagePositionPatient))
             return 0;
-        const auto first = Float(kGridFrameOffsetVector, 0);
-        const auto own = Float(kGridFrameOffsetVector, m_frame);
+        const auto first = Float(tag::GridFrameOffsetVector, 0);
+        const auto own = Float(tag::GridFrameOffsetVector, m_frame);
         return first && own ? std::optional(*own - *first) : std::nullopt;
     }
 
@@ -133,31 +125,32 @@ Vector3 DirectionOf(const QString& letters)
 // It may be written without the sign that the pixels have.
 std::optional<PixelRange> ReadPadding(const TDataset& header)
 {
-    if (!header.HasValue(kPixelPaddingValue))
+    if (!header.HasValue(tag::PixelPaddingValue))
         return {};
     const int bits = std::clamp(static_cast<int>(header.GetInt(tag::BitsStored, 16)), 1, 16);
     const int half = header.GetInt(tag::PixelRepresentation) == 1 ? 1 << (bits - 1) : 0;
     const auto toPixelValue = [&](std::int64_t value) {
         return static_cast<int>((value + half) & ((1 << bits) - 1)) - half;
     };
-    const std::int64_t value = header.GetInt(kPixelPaddingValue);
+    const std::int64_t value = header.GetInt(tag::PixelPaddingValue);
     const auto [low, high] =
-        std::minmax({toPixelValue(value), toPixelValue(header.GetInt(kPixelPaddingRangeLimit, value))});
+        std::minmax({toPixelValue(value), toPixelValue(header.GetInt(tag::PixelPaddingRangeLimit, value))});
     return PixelRange{low, high};
 }
 
 const TElement* FindFrameElement(const TDataset& header, int frame, DicomTag tag)
 {
-    if (const TElement* own = FindInGroups(header, kPerFrameFunctionalGroups, frame, tag))
+    if (const TElement* own = FindInGroups(header, tag::PerFrameFunctionalGroupsSequence, frame, tag))
         return own;
-    if (const TElement* shared = FindInGroups(header, kSharedFunctionalGroups, 0, tag))
+    if (const TElement* shared = FindInGroups(header, tag::SharedFunctionalGroupsSequence, 0, tag))
         return shared;
     return header.HasValue(tag) ? header.Find(tag) : nullptr;
 }
 
 bool DoFramesDiffer(const TDataset& header)
 {
-    return header.HasValue(kPerFrameFunctionalGroups) || header.HasValue(tag::ImagePositionPatient);
+    return header.HasValue(tag::PerFrameFunctionalGroupsSequence)
+        || header.HasValue(tag::ImagePositionPatient);
 }
 
 PatientAxes ReadPatientAxes(const TDataset& header, int frame)
@@ -168,8 +161,8 @@ PatientAxes ReadPatientAxes(const TDataset& header, int frame)
     if (row && column)
         return {row->Normalized(), column->Normalized()};
     // Animals on four legs have other letters.
-    const TElement* sides = FindFrameElement(header, frame, kPatientOrientation);
-    if (!sides || header.GetString(kAnatomicalOrientationType) == QLatin1String("QUADRUPED"))
+    const TElement* sides = FindFrameElement(header, frame, tag::PatientOrientation);
+    if (!sides || header.GetString(tag::AnatomicalOrientationType) == QLatin1String("QUADRUPED"))
         return {};
     const QString letters = sides->GetAsString().toUpper();
     return {DirectionOf(letters.section(u'\\', 0, 0).trimmed()),

@@ -18,12 +18,10 @@ inline TDataset& OverridesOf(IDataItem& item)
 // for two that stay empty.
 inline void MergeOverrides(IDataItem& item, TDataset& object)
 {
-    constexpr DicomTag kBodyPartExamined = 0x00180015;
-    constexpr DicomTag kViewPosition = 0x00185101;
     for (const auto& element : OverridesOf(item)) {
         const DicomTag tag = element->GetTag();
         object.Put(element->Clone());
-        if (!object.HasValue(tag) && tag != kBodyPartExamined && tag != kViewPosition)
+        if (!object.HasValue(tag) && tag != tag::BodyPartExamined && tag != tag::ViewPosition)
             object.Remove(tag);
     }
 }

@@ -13,17 +13,17 @@ TLogForm::TLogForm(std::shared_ptr<TLogChannels> channels, QWidget* parent)
     , m_observerSelect(new QComboBox)
     , m_view(new TDBGWindow(nullptr, std::move(channels)))
 {
-    setWindowTitle(QStringLiteral("#11072"));
+    setWindowTitle(Text(text::Log));
     resize(900, 560);
     m_observerSelect->setMinimumWidth(220);
-    m_observerSelect->setToolTip(QStringLiteral("#50001"));
-    auto* clear = new QPushButton(QStringLiteral("#1224"));
-    clear->setToolTip(QStringLiteral("#50002"));
-    auto* copy = new QPushButton(QStringLiteral("#1465"));
-    copy->setToolTip(QStringLiteral("#50003"));
+    m_observerSelect->setToolTip(Text(text::LogLevelHint));
+    auto* clear = new QPushButton(Text(text::Delete));
+    clear->setToolTip(Text(text::ClearChannel));
+    auto* copy = new QPushButton(Text(text::Copy));
+    copy->setToolTip(Text(text::CopyChannel));
     for (QPushButton* button : {clear, copy})
         button->setAutoDefault(false); // Enter must not delete anything
-    auto* writeFiles = new QCheckBox(QStringLiteral("#7580"));
+    auto* writeFiles = new QCheckBox(Text(text::WriteLogFiles));
 
     auto* controls = new QHBoxLayout;
     controls->addWidget(m_observerSelect);
@@ -45,7 +45,6 @@ TLogForm::TLogForm(std::shared_ptr<TLogChannels> channels, QWidget* parent)
         options.writeFile = on;
         m_view->Channels().SetOptions(options);
     });
-    TranslateWindow(*this);
 }
 
 void TLogForm::ShowErrors()

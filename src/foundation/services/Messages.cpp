@@ -1,6 +1,5 @@
 #include "foundation/services/Messages.h"
 
-#include "foundation/texts/Texts.h"
 #include "platform/MainThread.h"
 
 #include <QApplication>
@@ -12,14 +11,6 @@ namespace {
 
 TMessageAnswers* currentAnswers = nullptr;
 QString programTitle;
-
-// Texts that only begin like a number ("#3 is missing") are left alone.
-QString Readable(const QString& text)
-{
-    const bool isNumber = text.size() > 1 && text.startsWith(u'#')
-        && std::all_of(text.begin() + 1, text.end(), [](QChar c) { return c.isDigit(); });
-    return isNumber ? Translated(text) : text;
-}
 
 Answer AnswerOf(int button)
 {
@@ -40,15 +31,14 @@ Answer Ask(
 {
     Answer answer = Answer::Cancel;
     Synchronize([&] {
-        const QString shown = Readable(text);
         if (currentAnswers) {
-            answer = currentAnswers->Next(shown, buttons != QMessageBox::Ok);
+            answer = currentAnswers->Next(text, buttons != QMessageBox::Ok);
             return;
         }
-        const QString heading = title.isEmpty() ? programTitle : Readable(title);
+        const QString heading = title.isEmpty() ? programTitle : title;
         QMessageBox box(icon, heading, {}, buttons, QApplication::activeWindow());
         box.setTextFormat(Qt::PlainText);
-        box.setText(shown);
+        box.setText(text);
         box.setTextInteractionFlags(Qt::TextSelectableByMouse);
         answer = AnswerOf(box.exec());
     });

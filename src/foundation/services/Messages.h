@@ -21,8 +21,7 @@ enum class Answer
     Cancel
 };
 
-// All of them wait for the user, and may be called from any thread. A text or title that is a text number
-// ("#12002") appears as its text; everything is shown as plain text.
+// All of them wait for the user, and may be called from any thread. Everything is shown as plain text.
 void ShowMessage(const QString& text, MessageKind kind = MessageKind::Information, const QString& title = {});
 bool AskYesNo(const QString& question, const QString& title = {});
 Answer AskYesNoCancel(const QString& question, const QString& title = {});

@@ -1,10 +1,21 @@
 #include "foundation/texts/Texts.h"
 
+#include "foundation/ini/Serializer.h"
 #include "foundation/services/PluginServices.h"
+#include "platform/DataFolder.h"
+#include "platform/Exception.h"
 
 std::shared_ptr<ITranslation> GetTranslation()
 {
     return RequireService<ITranslation>("ITranslation");
+}
+
+QString Text(text::Number number)
+{
+    if (number == text::None)
+        return {};
+    const auto translation = FindService<ITranslation>();
+    return translation ? translation->Translate(number) : u'#' + QString::number(number);
 }
 
 QString Translated(const QString& text)
@@ -13,8 +24,26 @@ QString Translated(const QString& text)
     return translation ? translation->TranslateText(text) : text;
 }
 
-void TranslateWindow(QObject& window)
+// The keys are written when they are missing, so that they are found by who wants to
+// change them; "Charset" has no meaning here.
+QString ConfiguredFontName()
 {
-    if (const auto translation = FindService<ITranslation>())
-        translation->TranslateComponentTree(window);
+    QString fontName = QStringLiteral("Arial");
+    try {
+        TDataSerializer serializer(DataPath(kDisplayIni), QStringLiteral("Application"));
+        const QString fontKey = QStringLiteral("FontName");
+        const QString charsetKey = QStringLiteral("Charset");
+        WritePass pass(serializer.GetWriter());
+        const ReadPass reading(serializer.GetReader());
+        const IDataReader& reader = serializer.GetReader();
+        fontName = reader.ReadString(fontKey, fontName);
+        if (!reader.ValueExists(charsetKey))
+            serializer.GetWriter().WriteInteger(charsetKey, 1);
+        if (!reader.ValueExists(fontKey))
+            serializer.GetWriter().WriteString(fontKey, fontName);
+        pass.Commit();
+    } catch (const Exception&) {
+        // The window is shown with the default.
+    }
+    return fontName;
 }

@@ -1,10 +1,9 @@
 #include "foundation/texts/Translation.h"
 
 #include "foundation/files/TextFileWriter.h"
-#include "foundation/ini/Serializer.h"
 #include "foundation/texts/LanguageFile.h"
+#include "foundation/texts/Texts.h"
 #include "platform/DataFolder.h"
-#include "platform/Exception.h"
 
 #include <QAbstractItemModel>
 #include <QComboBox>
@@ -57,30 +56,6 @@ void TranslateHeader(const ITranslation& translation, const QHeaderView& header)
     for (int i = 0; model && i < header.count(); ++i)
         if (const QString text = model->headerData(i, header.orientation()).toString(); text.contains(u'#'))
             model->setHeaderData(i, header.orientation(), translation.TranslateText(text));
-}
-
-// The font of all windows. The keys are written when they are missing, so that they are found by who wants to
-// change them; "Charset" has no meaning here.
-QString ConfiguredFontName()
-{
-    QString fontName = QStringLiteral("Arial");
-    try {
-        TDataSerializer serializer(DataPath(kDisplayIni), QStringLiteral("Application"));
-        const QString fontKey = QStringLiteral("FontName");
-        const QString charsetKey = QStringLiteral("Charset");
-        WritePass pass(serializer.GetWriter());
-        const ReadPass reading(serializer.GetReader());
-        const IDataReader& reader = serializer.GetReader();
-        fontName = reader.ReadString(fontKey, fontName);
-        if (!reader.ValueExists(charsetKey))
-            serializer.GetWriter().WriteInteger(charsetKey, 1);
-        if (!reader.ValueExists(fontKey))
-            serializer.GetWriter().WriteString(fontKey, fontName);
-        pass.Commit();
-    } catch (const Exception&) {
-        // The window is shown with the default.
-    }
-    return fontName;
 }
 
 void SetFontName(QWidget& widget, const QString& name)

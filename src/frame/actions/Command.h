@@ -1,6 +1,8 @@
 // What the user can do in a viewer window, from a menu, a tool bar or by a key.
 #pragma once
 
+#include "foundation/texts/TextNumbers.h"
+
 #include <functional>
 #include <memory>
 #include <string_view>
@@ -33,11 +35,11 @@ struct Command
     std::string_view guid; // names it in stored layouts
     const char* name;
     const char* category = "";
-    int caption;               // number of its text
-    int hint = 0;              // none: the caption
-    const char* argument = ""; // stands for %1 in both
-    const char* icon;          // of the icon theme, a resource, or "tiles 2x3": columns and rows
-    const char* keys = "";     // "Ctrl+O"; several stand with "; " between them
+    text::Number caption;
+    text::Number hint = text::None; // none: the caption
+    const char* argument = "";      // stands for %1 in both
+    const char* icon;               // of the icon theme, a resource, or "tiles 2x3": columns and rows
+    const char* keys = "";          // "Ctrl+O"; several stand with "; " between them
     CommandNeeds needs = CommandNeeds::Nothing;
     std::function<void(const CommandContext&)> run = {}; // none: greyed
     // None: what it needs is enough. Asked again as isChecked is.

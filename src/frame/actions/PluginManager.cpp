@@ -13,9 +13,9 @@
 
 namespace {
 
-QString TextOf(int number, const char* argument = "")
+QString TextOf(text::Number number, const char* argument = "")
 {
-    return Translated('#' + QString::number(number)).replace(QLatin1String("%1"), QLatin1String(argument));
+    return Text(number).replace(QLatin1String("%1"), QLatin1String(argument));
 }
 
 // What is active belongs to all windows; a command works in the one where it is given.
@@ -114,9 +114,8 @@ private:
     // A key gives no other sign of what it did. First, so that the command may say more.
     void AnnounceRun()
     {
-        constexpr int kOn = 50450;
-        constexpr int kOff = 50451;
-        const QString state = isCheckable() ? ' ' + TextOf(isChecked() ? kOff : kOn) : QString();
+        const QString state =
+            isCheckable() ? ' ' + TextOf(isChecked() ? text::StateOff : text::StateOn) : QString();
         m_window.ShowStatusText(text() + state);
     }
 

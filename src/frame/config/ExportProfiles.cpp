@@ -37,8 +37,8 @@ DicomExportOptions MakeDicomExportOptions(const ImportProfile& profile)
 
 TExportProfiles::TExportProfiles()
 {
-    const QString processed = Translated(QStringLiteral("#2536"));
-    const QString plain = Translated(QStringLiteral("#2537"));
+    const QString processed = Text(text::AsDisplayed);
+    const QString plain = Text(text::OriginalImage);
 
     FocusedImageExport = {3, QStringLiteral("Focused Image Export"), WholeImage()};
     WordImageExport = {4, QStringLiteral("Word Image Export"), WholeImageFiltered(false)};

@@ -34,22 +34,22 @@ TConfigPage::TConfigPage(TConfigBase& edited, TConfigBase* inForce)
     m_changes = m_config.Attach(this);
 }
 
-void TConfigPage::AddHeading(int text)
+void TConfigPage::AddHeading(text::Number text)
 {
     const int row = m_layout->rowCount();
     if (!m_editors.empty())
         m_layout->setRowMinimumHeight(row, kMargin);
-    auto* label = new QLabel(Translated(QStringLiteral("#%1").arg(text)));
+    auto* label = new QLabel(Text(text));
     QFont font = label->font();
     font.setBold(true);
     label->setFont(font);
     m_layout->addWidget(label, row + 1, 0, 1, 2);
 }
 
-void TConfigPage::AddField(int label, const Editor& editor)
+void TConfigPage::AddField(text::Number label, const Editor& editor)
 {
     const int row = m_layout->rowCount();
-    auto* text = new QLabel(Translated(QStringLiteral("#%1").arg(label)));
+    auto* text = new QLabel(Text(label));
     const bool isTall = editor.widget->sizeHint().height() > 3 * text->sizeHint().height();
     text->setBuddy(editor.widget);
     m_layout->addWidget(text, row, 0, isTall ? Qt::AlignTop : Qt::AlignVCenter);
@@ -105,7 +105,7 @@ bool TConfigPage::MayClose()
     StoreTyped();
     if (!HasChanges())
         return true;
-    switch (AskYesNoCancel(QStringLiteral("#13220"))) {
+    switch (AskYesNoCancel(Text(text::SaveChanges))) {
     case Answer::Yes:
         return Save();
     case Answer::No:
@@ -143,7 +143,7 @@ void TConfigPage::Cancel()
 void TConfigPage::SetDefaults()
 {
     StoreTyped();
-    if (HasChanges() && !AskYesNo(QStringLiteral("#13224")))
+    if (HasChanges() && !AskYesNo(Text(text::ReplaceByDefaults)))
         return;
     m_config.SetDefaults();
     ShowValues();

@@ -2,6 +2,7 @@
 // to changes.
 #pragma once
 
+#include "foundation/texts/TextNumbers.h"
 #include "frame/config/ConfigBase.h"
 #include "frame/pages/Editor.h"
 
@@ -17,8 +18,8 @@ public:
     // takes changes over when they are saved, and no sooner.
     explicit TConfigPage(TConfigBase& edited, TConfigBase* inForce = nullptr);
 
-    void AddHeading(int text);
-    void AddField(int label, const Editor& editor);
+    void AddHeading(text::Number text);
+    void AddField(text::Number label, const Editor& editor);
     void AddWide(const Editor& editor); // over the whole width
 
     const TConfigBase& GetConfig() const { return m_config; }

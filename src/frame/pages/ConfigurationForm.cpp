@@ -43,11 +43,6 @@ auto PlaceOf(const PageRow& page)
     }) - std::begin(kOrder);
 }
 
-QString Text(int number)
-{
-    return Translated(QStringLiteral("#%1").arg(number));
-}
-
 const PageRow* FindPage(const QString& name)
 {
     const auto found =
@@ -55,7 +50,7 @@ const PageRow* FindPage(const QString& name)
     return found == Pages().end() ? nullptr : &*found;
 }
 
-QPushButton* MakeButton(int text)
+QPushButton* MakeButton(text::Number text)
 {
     auto* button = new QPushButton(Text(text));
     button->setAutoDefault(false); // Enter belongs to the fields
@@ -86,13 +81,13 @@ TConfigurationForm::TConfigurationForm(QWidget* parent)
     , m_splitter(new QSplitter)
     , m_tree(new QTreeWidget)
     , m_title(new QLabel)
-    , m_file(MakeButton(0))
+    , m_file(MakeButton(text::None))
     , m_area(new QScrollArea)
-    , m_save(MakeButton(9))
-    , m_cancel(MakeButton(13116))
-    , m_defaults(MakeButton(13114))
+    , m_save(MakeButton(text::SaveShort))
+    , m_cancel(MakeButton(text::CancelConfiguration))
+    , m_defaults(MakeButton(text::DefaultsButton))
 {
-    setWindowTitle(Text(13228));
+    setWindowTitle(Text(text::Configuration));
     m_area->setWidgetResizable(true);
     m_area->setFrameShape(QFrame::NoFrame);
 
@@ -169,7 +164,7 @@ QLayout* TConfigurationForm::MakeButtons()
 {
     connect(m_save, &QPushButton::clicked, this, [this] { Guarded([this] { m_page->Save(); }); });
     connect(m_cancel, &QPushButton::clicked, this, [this] {
-        if (AskYesNo(QStringLiteral("#13222")))
+        if (AskYesNo(Text(text::DiscardChanges)))
             Guarded([this] { m_page->Cancel(); });
     });
     connect(m_defaults, &QPushButton::clicked, this, [this] { Guarded([this] { m_page->SetDefaults(); }); });
@@ -189,7 +184,7 @@ void TConfigurationForm::FillTree()
     std::map<int, QTreeWidgetItem*> headings;
     for (const PageRow& page : Pages()) {
         QTreeWidgetItem* parent = nullptr;
-        if (page.parent != 0) {
+        if (page.parent != text::None) {
             QTreeWidgetItem*& heading = headings[page.parent];
             if (!heading) {
                 heading = new QTreeWidgetItem(m_tree, {Text(page.parent)});

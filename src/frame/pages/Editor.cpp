@@ -60,7 +60,7 @@ protected:
 // A button beside a field; one that looks for no key of its own.
 QPushButton* MakeButton(const QString& text)
 {
-    auto* button = new QPushButton(Translated(text));
+    auto* button = new QPushButton(text);
     button->setAutoDefault(false);
     return button;
 }
@@ -81,7 +81,7 @@ bool ProvideFolder(const QString& folder)
 {
     if (!IsForeignPath(folder) && QDir().mkpath(folder))
         return true;
-    ShowMessage(Translated(QStringLiteral("#51300")).arg(folder), MessageKind::Warning);
+    ShowMessage(Text(text::FolderNotCreated).arg(folder), MessageKind::Warning);
     return false;
 }
 
@@ -153,7 +153,7 @@ Editor MakeEditor(const Binding<int>& value, const FieldOptions<int>& options)
     box->setKeyboardTracking(false);
     box->setMinimumWidth(box->fontMetrics().averageCharWidth() * 18);
     if (!options.unit.isEmpty())
-        box->setSuffix(u' ' + Translated(options.unit));
+        box->setSuffix(u' ' + options.unit);
     IgnoreWheelWithoutFocus(*box);
 
     const auto show = [box, value, range] {
@@ -235,7 +235,7 @@ Editor MakeEditor(const Binding<QColor>& value, const FieldOptions<QColor>&)
 // The example stands on black, as the texts do that it is for.
 Editor MakeEditor(const Binding<ConfigFont>& value, const FieldOptions<ConfigFont>&)
 {
-    auto* example = new QLabel(Translated(QStringLiteral("#13178")));
+    auto* example = new QLabel(Text(text::Example));
     example->setAutoFillBackground(true);
     example->setMargin(6);
     auto* font = MakeButton(QStringLiteral("..."));
@@ -272,7 +272,7 @@ Editor MakeChoice(NamedPlaces places)
     auto* box = new QComboBox;
     IgnoreWheelWithoutFocus(*box);
     for (const auto& [name, icon] : places.names) {
-        box->addItem(icon, Translated(name));
+        box->addItem(icon, name);
         if (!icon.isNull())
             box->setIconSize(icon.availableSizes().value(0));
     }

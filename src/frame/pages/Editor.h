@@ -25,7 +25,7 @@ template <class T> struct Binding
 
 template <class T> struct Choice
 {
-    QString name; // a text number, too
+    QString name;
     T value;
     QIcon icon = {};
 };

@@ -1,3 +1,4 @@
+#include "foundation/texts/Texts.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
 #include "frame/config/exchange/WorklistSCPConfig.h"
 #include "frame/config/exchange/WorklistSCUConfig.h"
@@ -13,13 +14,11 @@ namespace {
 constexpr int kTitleLength = 16; // of application entities
 constexpr int kHostLength = 253;
 constexpr int kDicomPort = 104;
-constexpr int kIntegration = 13190; // the heading of its pages
-constexpr int kDicomService = 11063;
 
 const FieldOptions<QString> kFolder{.kind = TextKind::ExchangeFolder, .maxLength = 255};
-const FieldOptions<int> kSeconds{.unit = QStringLiteral("#13350")};
+const FieldOptions<int> kSeconds{.unit = Text(text::Seconds)};
 
-template <class C> PageLine<C> MappingLine(int label, ConfigValue<QString> TFieldMappings::*field)
+template <class C> PageLine<C> MappingLine(text::Number label, ConfigValue<QString> TFieldMappings::*field)
 {
     return {label, [field](C& config) -> ConfigValue<QString>& { return config.Mappings.*field; },
         {.kind = TextKind::Digits, .maxLength = 4}};
@@ -28,9 +27,7 @@ template <class C> PageLine<C> MappingLine(int label, ConfigValue<QString> TFiel
 // These pages only keep its settings: nothing changes in this program.
 template <class C> PageLine<C> OfOtherProgram()
 {
-    return {[](TConfigPage& page, C&) {
-        page.AddWide(MakeNote([] { return Translated(QStringLiteral("#51562")); }));
-    }};
+    return {[](TConfigPage& page, C&) { page.AddWide(MakeNote([] { return Text(text::OfOtherProgram); })); }};
 }
 
 // What both kinds of GDT exchange have.
@@ -39,23 +36,23 @@ template <class C> std::vector<PageLine<C>> GDTLines(std::vector<PageLine<C>> mo
     using Fields = TFieldMappings;
     std::vector<PageLine<C>> lines = {
         OfOtherProgram<C>(),
-        {12040},
-        {13310, &C::Filemask},
-        {13216, &C::ConvertOemToAnsi},
-        {13218, &C::ConvertAnsiToOem},
-        {13320},
-        MappingLine<C>(10032, &Fields::Prename),
-        MappingLine<C>(5004, &Fields::Name),
-        MappingLine<C>(10003, &Fields::Id),
-        MappingLine<C>(10002, &Fields::Birth),
-        MappingLine<C>(13322, &Fields::Street),
-        MappingLine<C>(13326, &Fields::PLZ),
-        MappingLine<C>(13324, &Fields::City),
-        MappingLine<C>(5008, &Fields::Sex),
-        MappingLine<C>(13356, &Fields::Date),
-        MappingLine<C>(13358, &Fields::Time),
-        MappingLine<C>(13360, &Fields::Access),
-        {13330},
+        {text::General},
+        {text::FileNames, &C::Filemask},
+        {text::ReadDosTexts, &C::ConvertOemToAnsi},
+        {text::WriteDosTexts, &C::ConvertAnsiToOem},
+        {text::Fields},
+        MappingLine<C>(text::FirstName, &Fields::Prename),
+        MappingLine<C>(text::LastName, &Fields::Name),
+        MappingLine<C>(text::PatientID, &Fields::Id),
+        MappingLine<C>(text::Birthdate, &Fields::Birth),
+        MappingLine<C>(text::Street, &Fields::Street),
+        MappingLine<C>(text::Postcode, &Fields::PLZ),
+        MappingLine<C>(text::City, &Fields::City),
+        MappingLine<C>(text::SexOfPatient, &Fields::Sex),
+        MappingLine<C>(text::StudyDateOfWorklist, &Fields::Date),
+        MappingLine<C>(text::StudyTimeOfWorklist, &Fields::Time),
+        MappingLine<C>(text::AccessionNumberOfWorklist, &Fields::Access),
+        {text::Defaults},
     };
     lines.insert(lines.end(), more.begin(), more.end());
     return lines;
@@ -67,7 +64,8 @@ void AddOldestImages(TConfigPage& page, TWorklistSCPConfig& config)
     constexpr int kDay = 24;
     const Binding<int> days{[&config] { return config.IngnoreImagesOlderThanHours / kDay; },
         [&config](int days) { config.IngnoreImagesOlderThanHours = days * kDay; }};
-    page.AddField(13342, MakeEditor(days, {.range = Clamp(0, 365), .unit = QStringLiteral("#13344")}));
+    page.AddField(text::IgnoreImagesOlderThan,
+        MakeEditor(days, {.range = Clamp(0, 365), .unit = Text(text::DaysAfterwards)}));
 }
 
 void AddProviders(TConfigPage& page, TWorklistSCUConfig& config)
@@ -75,13 +73,13 @@ void AddProviders(TConfigPage& page, TWorklistSCUConfig& config)
     using Provider = TWorklistSCP;
     TableOptions<Provider> options;
     options.columns = {
-        {{.title = 2751, .maxLength = kTitleLength},
+        {{.title = text::AETitle, .maxLength = kTitleLength},
             [](const Provider& provider) { return QVariant(provider.aeTitle); },
             [](Provider& provider, const QVariant& text) { provider.aeTitle = text.toString(); }},
-        {{.title = 2752, .maxLength = kHostLength},
+        {{.title = text::Host, .maxLength = kHostLength},
             [](const Provider& provider) { return QVariant(provider.node); },
             [](Provider& provider, const QVariant& text) { provider.node = CleanHostName(text.toString()); }},
-        {{.title = 2753, .kind = CellKind::Number, .range = {1, 65535}},
+        {{.title = text::Port, .kind = CellKind::Number, .range = {1, 65535}},
             [](const Provider& provider) { return QVariant(provider.port); },
             [](Provider& provider, const QVariant& port) { provider.port = port.toInt(); }}};
     options.make = [] { return Provider{{}, kDicomPort, {}}; };
@@ -92,7 +90,7 @@ void AddProviders(TConfigPage& page, TWorklistSCUConfig& config)
 struct UIDTable
 {
     std::span<const KnownUID> known;
-    int title;
+    text::Number title;
     bool hasPriority;
 
     const KnownUID* Find(const QString& uid) const
@@ -141,16 +139,16 @@ Editor MakeUIDTable(ConfigValue<AcceptedUIDs>& value, const UIDTable& table)
     options.columns = {{{.title = table.title, .maxLength = 64, .suggestions = table.Suggestions()},
                            [](const AcceptedUID& entry) { return QVariant(entry.uid); },
                            [](AcceptedUID& entry, const QVariant& text) { entry.uid = text.toString(); }},
-        {{.title = 12046, .kind = CellKind::Check},
+        {{.title = text::CompressionOn, .kind = CellKind::Check},
             [](const AcceptedUID& entry) { return QVariant(entry.enabled); },
             [](AcceptedUID& entry, const QVariant& enabled) { entry.enabled = enabled.toBool(); }}};
     if (table.hasPriority)
-        options.columns.push_back({{.title = 10151, .kind = CellKind::Number, .range = {0, 10}},
+        options.columns.push_back({{.title = text::Priority, .kind = CellKind::Number, .range = {0, 10}},
             [](const AcceptedUID& entry) {
                 return entry.priority == 0 ? QVariant(QString()) : QVariant(entry.priority);
             },
             [](AcceptedUID& entry, const QVariant& priority) { entry.priority = priority.toInt(); }});
-    options.columns.push_back({{.title = 7265},
+    options.columns.push_back({{.title = text::Description},
         [](const AcceptedUID& entry) { return QVariant(entry.description); },
         [](AcceptedUID& entry, const QVariant& text) { entry.description = text.toString().remove(u'"'); }});
     options.make = [] { return AcceptedUID(); };
@@ -169,7 +167,7 @@ Editor MakeUIDTable(ConfigValue<AcceptedUIDs>& value, const UIDTable& table)
 
 void AddSOPClasses(TConfigPage& page, TDicomserviceConfig& config)
 {
-    const Editor table = MakeUIDTable(config.SOPClasses, {KnownStorageClasses(), 51305, false});
+    const Editor table = MakeUIDTable(config.SOPClasses, {KnownStorageClasses(), text::SOPClass, false});
     page.AddWide({table.widget,
         [table, &config] {
             table.show();
@@ -180,7 +178,8 @@ void AddSOPClasses(TConfigPage& page, TDicomserviceConfig& config)
 
 void AddTransferSyntaxes(TConfigPage& page, TDicomserviceConfig& config)
 {
-    page.AddWide(MakeUIDTable(config.TransferSyntaxes, {KnownTransferSyntaxes(), 51306, true}));
+    page.AddWide(
+        MakeUIDTable(config.TransferSyntaxes, {KnownTransferSyntaxes(), text::TransferSyntax, true}));
 }
 
 }
@@ -196,96 +195,100 @@ std::vector<PageRow> ExchangePages()
 
     return {
         {.name = "IntegrationConfigForm",
-            .title = 13190,
-            .parent = kIntegration,
+            .title = text::Integration,
+            .parent = text::Integration,
             .make = EditCopy<Integration>(IntegrationConfig,
                 {
                     OfOtherProgram<Integration>(),
-                    {13204},
-                    {13192, &Integration::ImportPath, kFolder},
-                    {13194, &Integration::ExportPath, kFolder},
-                    {13118},
-                    {13200, &Integration::WatchImportDirectory},
-                    {13300, &Integration::PollingIntervallSeconds, kSeconds},
-                    {13202, &Integration::UsepatientNameAndId},
-                    {13374, &Integration::RequestBeforeImport},
+                    {text::Folders},
+                    {text::ImportFolder, &Integration::ImportPath, kFolder},
+                    {text::ExportFolder, &Integration::ExportPath, kFolder},
+                    {text::Behaviour},
+                    {text::WatchTheImportFolder, &Integration::WatchImportDirectory},
+                    {text::LookEvery, &Integration::PollingIntervallSeconds, kSeconds},
+                    {text::MatchPatients, &Integration::UsepatientNameAndId},
+                    {text::AskBeforeImport, &Integration::RequestBeforeImport},
                 })},
         {.name = "GDTConfigForm",
-            .title = 19002,
-            .parent = kIntegration,
+            .title = text::GDT,
+            .parent = text::Integration,
             .make = EditCopy<GDT>(GDTConfig,
                 GDTLines<GDT>({
-                    {10010, &GDT::RefPhysician},
-                    {10007, &GDT::StudyDescription},
-                    {13212, &GDT::DateFormat},
-                    {13214, &GDT::TimeFormat},
-                    {13372, &GDT::AddAsteriskToPatientId},
+                    {text::ReferringPhysician, &GDT::RefPhysician},
+                    {text::StudyDescription, &GDT::StudyDescription},
+                    {text::FormatOfDates, &GDT::DateFormat},
+                    {text::FormatOfTimes, &GDT::TimeFormat},
+                    {text::AsteriskForPatientID, &GDT::AddAsteriskToPatientId},
                 }))},
         {.name = "WorklistSCPConfigForm",
-            .title = 13396,
-            .parent = kIntegration,
+            .title = text::WorklistProvider,
+            .parent = text::Integration,
             .make = EditCopy<Provider>(WorklistSCPConfig,
                 {
                     OfOtherProgram<Provider>(),
-                    {13204},
-                    {13192, &Provider::ImportPath, kFolder},
-                    {13194, &Provider::ExportPath, kFolder},
-                    {13200, &Provider::WatchImportDirectory},
-                    {13300, &Provider::PollingIntervallSeconds, kSeconds},
-                    {13202, &Provider::UsepatientNameAndId},
-                    {13332},
-                    {13336, &Provider::WriteResponseActive},
-                    {10516, &Provider::GDT_Outputfilename},
-                    {13300, &Provider::CheckResponseInterval, kSeconds},
-                    {13334},
-                    {13340, &Provider::StudyClosetimeout, {.unit = QStringLiteral("#13348")}},
-                    {13338, &Provider::StudyRemovetimeout, {.unit = QStringLiteral("#13346")}},
+                    {text::Folders},
+                    {text::ImportFolder, &Provider::ImportPath, kFolder},
+                    {text::ExportFolder, &Provider::ExportPath, kFolder},
+                    {text::WatchTheImportFolder, &Provider::WatchImportDirectory},
+                    {text::LookEvery, &Provider::PollingIntervallSeconds, kSeconds},
+                    {text::MatchPatients, &Provider::UsepatientNameAndId},
+                    {text::Answers},
+                    {text::WriteAnAnswerFile, &Provider::WriteResponseActive},
+                    {text::FileName, &Provider::GDT_Outputfilename},
+                    {text::LookEvery, &Provider::CheckResponseInterval, kSeconds},
+                    {text::Studies},
+                    {text::CloseStudiesAfter, &Provider::StudyClosetimeout, {.unit = Text(text::Minutes)}},
+                    {text::RemoveStudiesAfter, &Provider::StudyRemovetimeout, {.unit = Text(text::DaysOld)}},
                     {AddOldestImages},
                 })},
         {.name = "WorklistSCPGDTConfigForm",
-            .title = 13398,
-            .parent = kIntegration,
+            .title = text::WorklistFromGDT,
+            .parent = text::Integration,
             .make = EditCopy<ProviderGDT>(WorklistSCPGDTConfig,
                 GDTLines<ProviderGDT>({
-                    {1348, &ProviderGDT::ScheduledStationAE, {.maxLength = kTitleLength}},
-                    {1352, &ProviderGDT::Modality, {.kind = TextKind::UpperCase, .maxLength = 16}},
-                    {13370, &ProviderGDT::ScheduledPerformingPhysician},
-                    {13364, &ProviderGDT::ScheduledProcedureStepDescription, {.maxLength = 64}},
-                    {13368, &ProviderGDT::RequestingPhysician},
-                    {10036, &ProviderGDT::ReferringPhysician},
+                    {text::Station, &ProviderGDT::ScheduledStationAE, {.maxLength = kTitleLength}},
+                    {text::ModalityCode, &ProviderGDT::Modality,
+                        {.kind = TextKind::UpperCase, .maxLength = 16}},
+                    {text::PerformingPhysicianOfWorklist, &ProviderGDT::ScheduledPerformingPhysician},
+                    {text::DescriptionOfWorklist, &ProviderGDT::ScheduledProcedureStepDescription,
+                        {.maxLength = 64}},
+                    {text::RequestingPhysician, &ProviderGDT::RequestingPhysician},
+                    {text::ReferringPhysicianOfWorklist, &ProviderGDT::ReferringPhysician},
                 }))},
         {.name = "WorklistSCUConfigForm",
-            .title = 13394,
-            .parent = kIntegration,
+            .title = text::WorklistClient,
+            .parent = text::Integration,
             .make = EditCopy<Client>(WorklistSCUConfig,
                 {
                     OfOtherProgram<Client>(),
                     {AddProviders},
-                    {7, &Client::PollingActive},
-                    {13300, &Client::PollingIntervalInSeconds,
-                        {.range = Clamp(30, 3600), .unit = QStringLiteral("#13350")}},
+                    {text::On, &Client::PollingActive},
+                    {text::LookEvery, &Client::PollingIntervalInSeconds,
+                        {.range = Clamp(30, 3600), .unit = Text(text::Seconds)}},
                     {[](TConfigPage& page, Client& config) {
-                        page.AddField(13354, MakeStatus([&config] { return config.GetLastPollingInfo(); }));
+                        page.AddField(
+                            text::LastQuery, MakeStatus([&config] { return config.GetLastPollingInfo(); }));
                     }},
                 })},
         {.name = "DicomserviceConfigForm",
-            .title = 19000,
-            .parent = kDicomService,
+            .title = text::DicomServicePage,
+            .parent = text::DicomService,
             .make = EditCopy<Dicom>(DicomserviceConfig,
                 {
-                    {11035},
-                    {11030, &Dicom::ServerAeTitle, {.maxLength = kTitleLength}},
-                    {11034, &Dicom::ServerPort, {.range = Clamp(1, 65535)}},
-                    {11031, &Dicom::PDUSize,
+                    {text::ServiceHeading},
+                    {text::AETitleOfService, &Dicom::ServerAeTitle, {.maxLength = kTitleLength}},
+                    {text::PortOfService, &Dicom::ServerPort, {.range = Clamp(1, 65535)}},
+                    {text::LargestPDU, &Dicom::PDUSize,
                         {.choices = {{"16384", 16384}, {"32768", 32768}, {"65536", 65535}}}},
-                    {11032, &Dicom::Maxconnections, {.range = Clamp(1, 99)}},
-                    {10190},
-                    {10192, &Dicom::Username, {.maxLength = 255}},
-                    {10193, &Dicom::Password, {.kind = TextKind::Password, .maxLength = 255}},
-                    {11064},
-                    {11066, &Dicom::AcceptAllSOPClasses},
+                    {text::Connections, &Dicom::Maxconnections, {.range = Clamp(1, 99)}},
+                    {text::LogOn},
+                    {text::UserNameOfService, &Dicom::Username, {.maxLength = 255}},
+                    {text::PasswordOfService, &Dicom::Password,
+                        {.kind = TextKind::Password, .maxLength = 255}},
+                    {text::SOPClasses},
+                    {text::AcceptEverySOPClass, &Dicom::AcceptAllSOPClasses},
                     {AddSOPClasses},
-                    {11065},
+                    {text::TransferSyntaxes},
                     {AddTransferSyntaxes},
                 }),
             .hasDefaults = false},

@@ -1,4 +1,5 @@
 #include "foundation/services/Messages.h"
+#include "foundation/texts/Texts.h"
 #include "frame/config/ConfigPaths.h"
 #include "frame/config/folders/ArchiveConfig.h"
 #include "frame/config/folders/OnlineArchiveConfig.h"
@@ -22,21 +23,21 @@ const FieldOptions<QString> kFolder{.kind = TextKind::ExchangeFolder, .maxLength
 void AddSearchPaths(TConfigPage& page, TPaths& config)
 {
     TableOptions<TSearchPath> options;
-    options.columns = {
-        {{.title = 13184, .maxLength = 80}, [](const TSearchPath& path) { return QVariant(path.GetName()); },
-            [](TSearchPath& path, const QVariant& text) { path.SetName(text.toString()); }},
-        {{.title = 13106, .kind = CellKind::Color},
+    options.columns = {{{.title = text::Name, .maxLength = 80},
+                           [](const TSearchPath& path) { return QVariant(path.GetName()); },
+                           [](TSearchPath& path, const QVariant& text) { path.SetName(text.toString()); }},
+        {{.title = text::ColourSetting, .kind = CellKind::Color},
             [](const TSearchPath& path) { return QVariant(path.GetFocusColor()); },
             [](TSearchPath& path, const QVariant& color) { path.SetFocusColor(color.value<QColor>()); }},
-        {{.title = 13186, .kind = CellKind::Folder, .maxLength = 255},
+        {{.title = text::Folder, .kind = CellKind::Folder, .maxLength = 255},
             [](const TSearchPath& path) { return QVariant(path.GetPath()); },
             [](TSearchPath& path, const QVariant& text) { path.SetPath(text.toString()); }}};
-    options.make = [] { return TSearchPath({}, false, Qt::red, Translated(QStringLiteral("#13230"))); };
+    options.make = [] { return TSearchPath({}, false, Qt::red, Text(text::NewSearchPath)); };
     options.isComplete = [](const TSearchPath& path) {
         return !path.GetPath().isEmpty() && !path.GetName().isEmpty();
     };
     options.problem = [](const TSearchPath& path) {
-        return path.GetPath().isEmpty() ? Translated(QStringLiteral("#51307")) : QString();
+        return path.GetPath().isEmpty() ? Text(text::SearchPathLacksFolder) : QString();
     };
     page.AddWide(MakeTable(config.SearchPaths, options));
 }
@@ -61,10 +62,10 @@ QString WhyNot(const TOnlineArchive& old, const TOnlineArchive& changed)
     if (changed.path == old.path)
         return {};
     if (IsForeignPath(changed.path))
-        return Translated(QStringLiteral("#51300")).arg(changed.path);
+        return Text(text::FolderNotCreated).arg(changed.path);
     const std::vector<TOnlineArchive> inForce = OnlineArchiveConfig().Archives;
     const bool isUsed = std::ranges::find(inForce, old.path, &TOnlineArchive::path) != inForce.end();
-    return isUsed && HoldsFiles(old.path) ? Translated(QStringLiteral("#51317")).arg(old.name) : QString();
+    return isUsed && HoldsFiles(old.path) ? Text(text::ArchiveFolderChanged).arg(old.name) : QString();
 }
 
 // Names are what tells archives apart.
@@ -108,10 +109,10 @@ void AddArchives(TConfigPage& page, TOnlineArchiveConfig& config)
 {
     TableOptions<TOnlineArchive> options;
     options.columns = {
-        {{.title = 13184, .maxLength = 40},
+        {{.title = text::Name, .maxLength = 40},
             [](const TOnlineArchive& archive) { return QVariant(archive.name); },
             [](TOnlineArchive& archive, const QVariant& text) { archive.name = text.toString(); }},
-        {{.title = 13186, .kind = CellKind::Folder, .maxLength = 255},
+        {{.title = text::Folder, .kind = CellKind::Folder, .maxLength = 255},
             [](const TOnlineArchive& archive) { return QVariant(archive.path); },
             [](TOnlineArchive& archive, const QVariant& text) {
                 archive.path = text.toString();
@@ -123,7 +124,7 @@ void AddArchives(TConfigPage& page, TOnlineArchiveConfig& config)
     options.refusal = WhyNot;
     options.problem = ProblemOf;
     options.mayDelete = [](const TOnlineArchive& archive) {
-        return !HoldsFiles(archive.path) || AskYesNo(Translated(QStringLiteral("#51308")).arg(archive.name));
+        return !HoldsFiles(archive.path) || AskYesNo(Text(text::ArchiveFolderHasFiles).arg(archive.name));
     };
     options.correct = MakeNameUnique;
     const Binding<std::vector<TOnlineArchive>> binding{[&config] { return config.Archives.Get(); },
@@ -142,15 +143,16 @@ void AddActiveArchive(TConfigPage& page, TOnlineArchiveConfig& config)
     IgnoreWheelWithoutFocus(*box);
     QObject::connect(
         box, &QComboBox::textActivated, box, [&config](const QString& name) { config.ActiveArchive = name; });
-    page.AddField(13506, {box, [box, &config] {
-                              QStringList names;
-                              for (const TOnlineArchive& archive : config.Archives.Get())
-                                  names << archive.name;
-                              box->clear();
-                              box->addItems(names);
-                              box->setCurrentIndex(static_cast<int>(names.indexOf(config.ActiveArchive)));
-                              box->setMinimumWidth(box->fontMetrics().averageCharWidth() * 30);
-                          }});
+    page.AddField(text::ArchiveHeading, {box, [box, &config] {
+                                             QStringList names;
+                                             for (const TOnlineArchive& archive : config.Archives.Get())
+                                                 names << archive.name;
+                                             box->clear();
+                                             box->addItems(names);
+                                             box->setCurrentIndex(
+                                                 static_cast<int>(names.indexOf(config.ActiveArchive)));
+                                             box->setMinimumWidth(box->fontMetrics().averageCharWidth() * 30);
+                                         }});
 }
 
 std::vector<Choice<QTime>> HalfHours()
@@ -165,45 +167,45 @@ std::vector<Choice<QTime>> HalfHours()
 
 QString AgeText(const int& days)
 {
-    return QString::number(days) + u' ' + Translated(QStringLiteral("#13516"));
+    return QString::number(days) + u' ' + Text(text::Days);
 }
 
 std::vector<Choice<int>> Ages()
 {
     struct Row
     {
-        int number, unit, days;
+        int number;
+        text::Number unit;
+        int days;
     };
-    constexpr Row kRows[] = {{1, 13514, 1}, {14, 13516, 14}, {1, 13518, 30}, {2, 13520, 60}, {3, 13520, 90},
-        {6, 13520, 180}, {1, 13522, 365}};
+    constexpr Row kRows[] = {{1, text::Day, 1}, {14, text::Days, 14}, {1, text::Month, 30},
+        {2, text::Months, 60}, {3, text::Months, 90}, {6, text::Months, 180}, {1, text::Year, 365}};
     std::vector<Choice<int>> ages;
     for (const auto& [number, unit, days] : kRows)
-        ages.push_back(
-            {QStringLiteral("%1 %2").arg(number).arg(Translated(QStringLiteral("#%1").arg(unit))), days});
+        ages.push_back({QStringLiteral("%1 %2").arg(number).arg(Text(unit)), days});
     for (int years = 2; years <= 10; ++years)
-        ages.push_back(
-            {QStringLiteral("%1 %2").arg(years).arg(Translated(QStringLiteral("#13524"))), years * 365});
+        ages.push_back({QStringLiteral("%1 %2").arg(years).arg(Text(text::Years)), years * 365});
     return ages;
 }
 
 void AddLastRun(TConfigPage& page, TOnlineArchiveConfig& config)
 {
-    page.AddField(12014, MakeStatus([&config] {
+    page.AddField(text::ArchiveStatus, MakeStatus([&config] {
         return config.ReadStringValue(
             QStringLiteral("ONLINEARCHIVE_GENERAL"), QStringLiteral("LastScheduledInfo"), {});
     }));
-    auto* button = new QPushButton(Translated(QStringLiteral("#13526")));
+    auto* button = new QPushButton(Text(text::OpenTheLogFolder));
     button->setAutoDefault(false);
     const QString folder = DataPath(QStringLiteral("Logs/OnlineArchive"));
     QObject::connect(button, &QPushButton::clicked, button,
         [folder] { QDesktopServices::openUrl(QUrl::fromLocalFile(folder)); });
-    page.AddField(51309, {button, [button, folder] { button->setEnabled(QDir(folder).exists()); }});
+    page.AddField(text::LogFiles, {button, [button, folder] { button->setEnabled(QDir(folder).exists()); }});
 }
 
 void AddArchiveFolder(TConfigPage& page, TArchiveConfig& config)
 {
     const Editor field = MakeEditor(BindingOf(config.ArchiveMainDir), kFolder);
-    page.AddField(12022,
+    page.AddField(text::ArchiveFolder,
         {field.widget,
             [field, &config] {
                 field.show();
@@ -224,18 +226,18 @@ std::vector<Choice<int>> ChoicesOf(const std::vector<ArchiveChoice>& list)
 void AddDiscChoices(TConfigPage& page, TArchiveConfig& config)
 {
     ArchiveConfig().EnsureLoaded();
-    page.AddField(12010,
+    page.AddField(text::MediumSize,
         MakeChoice(BindingOf(config.MediaSizeInMB),
             {.choices = ChoicesOf(ArchiveConfig().MediaSizes),
                 .name = [](const int& size) { return QStringLiteral("%1MB").arg(size); }}));
-    page.AddField(12024,
+    page.AddField(text::AgeInDays,
         MakeChoice(BindingOf(config.MinimumAgeInDays), {.choices = ChoicesOf(ArchiveConfig().MinAges)}));
 }
 
 // Those that are kept. With the least one, hardly a disc is asked for.
 std::vector<Choice<int>> ConfirmLevels()
 {
-    std::vector<Choice<int>> levels = {{QStringLiteral("#12130"), 1}};
+    std::vector<Choice<int>> levels = {{Text(text::NeverAsk), 1}};
     for (int percent = 10; percent <= 70; percent += 10)
         levels.push_back({QStringLiteral("%1%").arg(percent), percent});
     return levels;
@@ -251,32 +253,34 @@ std::vector<PageRow> FolderPages()
 
     return {
         {.name = "SearchpathConfigForm",
-            .title = 13180,
+            .title = text::SearchPaths,
             .make = EditCopy<Paths>(Config<Paths>,
                 {
                     {AddSearchPaths},
-                    {13182, &Paths::UsePathsForQR},
+                    {text::SearchPathForStations, &Paths::UsePathsForQR},
                 })},
         {.name = "OnlineArchiveConfigForm",
-            .title = 13512,
+            .title = text::OnlineArchivePage,
             .make = EditCopy<Online>(OnlineArchiveConfig,
                 {
                     {AddArchives},
                     {AddActiveArchive},
-                    {13502, &Online::Active},
-                    {13504, &Online::ScheduledStart, {.choices = HalfHours()}},
-                    {51310, &Online::ScheduledEnd, {.choices = HalfHours()}},
-                    {13508, &Online::MinAgeInDays, {.choices = Ages(), .name = AgeText}},
+                    {text::ArchiveEveryNight, &Online::Active},
+                    {text::Between, &Online::ScheduledStart, {.choices = HalfHours()}},
+                    {text::RuleJoinAnd, &Online::ScheduledEnd, {.choices = HalfHours()}},
+                    {text::OlderThan, &Online::MinAgeInDays, {.choices = Ages(), .name = AgeText}},
                     {AddLastRun},
                 })},
         {.name = "ArchiveConfigForm",
-            .title = 12000,
+            .title = text::Archive,
             .make = EditCopy<Archive>(ArchiveConfig,
                 {
                     {AddArchiveFolder},
-                    {12006, &Archive::UseCompression, {.choices = {{"#12046", true}, {"#12048", false}}}},
+                    {text::Compression, &Archive::UseCompression,
+                        {.choices = {{Text(text::CompressionOn), true},
+                             {Text(text::CompressionOff), false}}}},
                     {AddDiscChoices},
-                    {12030, &Archive::ConfirmLevel,
+                    {text::AskWhenLessFull, &Archive::ConfirmLevel,
                         {.choices = ConfirmLevels(),
                             .name = [](const int& percent) { return QStringLiteral("%1%").arg(percent); }}},
                 })},

@@ -166,8 +166,9 @@ Editor MakeGridFields(const Binding<int>& columns, const Binding<int>& rows, int
     layout->setContentsMargins(0, 0, 0, 0);
     const Editor fields[] = {
         MakeEditor(columns, {.range = Clamp(1, most)}), MakeEditor(rows, {.range = Clamp(1, most)})};
-    for (const auto& [label, field] : {std::pair(7556, fields[0]), std::pair(7558, fields[1])}) {
-        auto* text = new QLabel(Translated(QStringLiteral("#%1").arg(label)));
+    for (const auto& [label, field] :
+        {std::pair(text::LayoutColumns, fields[0]), std::pair(text::LayoutRows, fields[1])}) {
+        auto* text = new QLabel(Text(label));
         text->setBuddy(field.widget);
         field.widget->setMinimumWidth(text->fontMetrics().averageCharWidth() * 10);
         layout->addWidget(text);
@@ -211,23 +212,22 @@ Editor MakePreview(const Shown& shown)
 void AddProtocol(TConfigPage& page, THangingProtocolConfig& config)
 {
     const auto shown = std::make_shared<ShownProtocol>(page, config);
-    const auto text = [](int number) { return Translated(QStringLiteral("#%1").arg(number)); };
 
-    page.AddField(13162, MakeModalityBox(shown));
-    page.AddWide(MakeCheckBox(text(13164),
+    page.AddField(text::ModalityOfProtocol, MakeModalityBox(shown));
+    page.AddWide(MakeCheckBox(Text(text::UseAHangingProtocol),
         {[shown] { return shown->Get().has_value(); }, [shown](bool active) { shown->Activate(active); }}));
-    page.AddField(13166,
+    page.AddField(text::SeriesGridOfProtocol,
         EnabledWithProtocol(shown,
             MakeGridFields(SeriesSide(shown, &THPProtocol::seriesAreaColumns),
                 SeriesSide(shown, &THPProtocol::seriesAreaRows), kMostSeries)));
-    page.AddField(13167,
+    page.AddField(text::ImageTilesOfProtocol,
         EnabledWithProtocol(shown,
             MakeGridFields(ImageSide(shown, &THPProtocol::Grid::columns),
                 ImageSide(shown, &THPProtocol::Grid::rows), kMostImages)));
     page.AddWide(EnabledWithProtocol(shown,
-        MakeCheckBox(text(13168),
+        MakeCheckBox(Text(text::SameForAllSeries),
             {[shown] { return !shown->IsPerArea(); }, [shown](bool same) { shown->SetPerArea(!same); }})));
-    page.AddField(13170, MakePreview(shown));
+    page.AddField(text::LayoutPreview, MakePreview(shown));
 }
 
 }
@@ -235,6 +235,6 @@ void AddProtocol(TConfigPage& page, THangingProtocolConfig& config)
 PageRow HangingProtocolPage()
 {
     return {.name = "HangingProtocolConfigForm",
-        .title = 10595,
+        .title = text::HangingProtocols,
         .make = EditCopy<THangingProtocolConfig>(HangingProtocolConfig, {{AddProtocol}})};
 }

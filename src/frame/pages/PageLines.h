@@ -3,7 +3,7 @@
 //
 //     {13132},
 //     {13146, &TScoutConfig::ShowSeriesNo},
-//     {13300, &TIntegrationConfig::PollingIntervallSeconds, {.unit = "#13350"}},
+//     {13300, &TIntegrationConfig::PollingIntervallSeconds, {.unit = text::Seconds}},
 #pragma once
 
 #include "foundation/texts/Texts.h"
@@ -36,14 +36,14 @@ public:
     template <class Access>
     using ValueOf = typename ConfigValueType<std::remove_reference_t<std::invoke_result_t<Access, C&>>>::Type;
 
-    PageLine(int heading)
+    PageLine(text::Number heading)
         : m_add([heading](TConfigPage& page, C&) { page.AddHeading(heading); })
     {
     }
 
     template <class Access>
     requires std::invocable<Access, C&> PageLine(
-        int label, Access access, FieldOptions<ValueOf<Access>> options = {})
+        text::Number label, Access access, FieldOptions<ValueOf<Access>> options = {})
         : m_add([label, access, options = std::move(options)](TConfigPage& page, C& config) {
             AddValue(page, label, std::invoke(access, config), options);
         })
@@ -60,14 +60,14 @@ public:
 
 private:
     template <class T>
-    static void AddValue(TConfigPage& page, int label, ConfigValue<T>& value, FieldOptions<T> options)
+    static void AddValue(
+        TConfigPage& page, text::Number label, ConfigValue<T>& value, FieldOptions<T> options)
     {
         if (const ConfigRange<T>* valid = value.GetRange(); valid && !options.range)
             options.range = *valid;
         if constexpr (std::is_same_v<T, bool>) {
             if (options.choices.empty())
-                return page.AddWide(
-                    MakeCheckBox(Translated(QStringLiteral("#%1").arg(label)), BindingOf(value)));
+                return page.AddWide(MakeCheckBox(Text(label), BindingOf(value)));
         }
         if constexpr (HasField<T>) {
             if (options.choices.empty())

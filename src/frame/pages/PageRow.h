@@ -1,6 +1,8 @@
 // The pages that the rooms add to the configuration window.
 #pragma once
 
+#include "foundation/texts/TextNumbers.h"
+
 #include <functional>
 #include <memory>
 #include <vector>
@@ -12,8 +14,8 @@ class TConfigPage;
 struct PageRow
 {
     const char* name; // by which ShowPage finds it
-    int title;        // number of its text
-    int parent = 0;   // number of the heading above it in the tree
+    text::Number title;
+    text::Number parent = text::None; // the heading above it in the tree
     std::function<std::unique_ptr<TConfigPage>()> make;
     bool hasDefaults = true; // false when only values have some that the page doesn't show
 };

@@ -96,17 +96,17 @@ public:
         m_model->setParent(this);
         SetUpView();
         auto* buttons = new QHBoxLayout;
-        buttons->addWidget(AddButton(1220, [this] { Append(); }));
-        m_delete = AddButton(1224, [this] { Delete(); });
+        buttons->addWidget(AddButton(text::New, [this] { Append(); }));
+        m_delete = AddButton(text::Delete, [this] { Delete(); });
         buttons->addWidget(m_delete);
         for (int column = 0; column < m_model->columnCount(); ++column)
             if (m_model->GetStyle(column).kind == CellKind::Folder) {
-                m_folder = AddButton(51301, [this, column] { Browse(column); });
+                m_folder = AddButton(text::ChooseFolder, [this, column] { Browse(column); });
                 buttons->addWidget(m_folder);
             }
         if (m_model->HasOrder()) {
-            m_up = AddButton(51302, [this] { Move(-1); });
-            m_down = AddButton(51303, [this] { Move(1); });
+            m_up = AddButton(text::Up, [this] { Move(-1); });
+            m_down = AddButton(text::Down, [this] { Move(1); });
             buttons->addWidget(m_up);
             buttons->addWidget(m_down);
         }
@@ -165,9 +165,9 @@ private:
         const bool isText = style.kind == CellKind::Text || style.kind == CellKind::Folder;
         return std::max(title, letter * (isText ? std::clamp(style.maxLength, 10, 34) : 10));
     }
-    template <class Run> QPushButton* AddButton(int text, Run run)
+    template <class Run> QPushButton* AddButton(text::Number text, Run run)
     {
-        auto* button = new QPushButton(Translated(QStringLiteral("#%1").arg(text)));
+        auto* button = new QPushButton(Text(text));
         button->setAutoDefault(false);
         connect(button, &QPushButton::clicked, this, [this, run] {
             m_view->StoreCell();
@@ -244,7 +244,7 @@ void TListModelBase::ShowLater(const QString& message)
 
 QString TableTitle(const CellStyle& style)
 {
-    return Translated(QStringLiteral("#%1").arg(style.title));
+    return Text(style.title);
 }
 
 Editor MakeTable(std::unique_ptr<TListModelBase> model)

@@ -1,6 +1,7 @@
 // A list that the user edits in a table, with buttons for new, deleted and moved entries.
 #pragma once
 
+#include "foundation/texts/TextNumbers.h"
 #include "frame/pages/Editor.h"
 
 #include <QAbstractTableModel>
@@ -16,7 +17,7 @@ enum class CellKind
 
 struct CellStyle
 {
-    int title; // number of its text
+    text::Number title;
     CellKind kind = CellKind::Text;
     int maxLength = 32767;
     ConfigRange<int> range = {0, 65535};

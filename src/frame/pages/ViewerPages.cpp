@@ -1,3 +1,4 @@
+#include "foundation/texts/Texts.h"
 #include "frame/config/viewer/ColorFontConfig.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/config/viewer/InstitutionConfig.h"
@@ -89,34 +90,34 @@ void AddMagnifierSize(TConfigPage& page, TMagnifierConfig& config)
         config.Width = sizes[place];
         config.Height = sizes[place];
     };
-    page.AddField(13378, MakeChoice(places));
+    page.AddField(text::MagnifierSize, MakeChoice(places));
 }
 
 std::vector<Choice<MouseTool>> MouseTools(bool with3D)
 {
-    std::vector<Choice<MouseTool>> tools = {{QStringLiteral("#1052"), MouseTool::Zoom},
-        {QStringLiteral("#7584"), MouseTool::Pan}, {QStringLiteral("#7522"), MouseTool::WindowLevel}};
+    std::vector<Choice<MouseTool>> tools = {{Text(text::Zoom), MouseTool::Zoom},
+        {Text(text::Pan), MouseTool::Pan}, {Text(text::WindowLevelTool), MouseTool::WindowLevel}};
     if (with3D)
-        tools.push_back({QStringLiteral("#10662"), MouseTool::Cursor3D});
+        tools.push_back({Text(text::Cursor3D), MouseTool::Cursor3D});
     return tools;
 }
 
-int MouseHint(const TMouseConfig& config)
+text::Number MouseHint(const TMouseConfig& config)
 {
     if (config.Right == MouseTool::Cursor3D)
-        return 10663;
-    return config.Middle == MouseTool::Cursor3D ? 10664 : 10661;
+        return text::Cursor3DHint;
+    return config.Middle == MouseTool::Cursor3D ? text::MiddleButtonToolHint : text::RightButtonToolHint;
 }
 
 void AddMouseHints(TConfigPage& page, TMouseConfig& config)
 {
-    page.AddWide(MakeNote([&config] { return Translated(QStringLiteral("#%1").arg(MouseHint(config))); }));
+    page.AddWide(MakeNote([&config] { return Text(MouseHint(config)); }));
 }
 
 void AddModalities(TConfigPage& page, TPatientListConfig& config)
 {
     TableOptions<QString> options;
-    options.columns = {{{.title = 1352, .maxLength = 16, .isUpperCase = true},
+    options.columns = {{{.title = text::ModalityCode, .maxLength = 16, .isUpperCase = true},
         [](const QString& modality) { return QVariant(modality); },
         [](QString& modality, const QVariant& text) {
             modality = text.toString();
@@ -131,17 +132,17 @@ void AddModalities(TConfigPage& page, TPatientListConfig& config)
                                                 },
         [&config](
             const std::vector<QString>& list) { config.Modalities = QStringList(list.begin(), list.end()); }};
-    page.AddField(1352, MakeTable(std::make_unique<TListModel<QString>>(binding, options)));
+    page.AddField(text::ModalityCode, MakeTable(std::make_unique<TListModel<QString>>(binding, options)));
 }
 
 void AddDateRanges(TConfigPage& page, TPatientListConfig& config)
 {
-    const QString all = Translated(QStringLiteral("#54"));
+    const QString all = Text(text::All);
     TableOptions<TDateRange> options;
     options.columns = {
-        {{.title = 13184, .maxLength = 40}, [](const TDateRange& range) { return QVariant(range.name); },
+        {{.title = text::Name, .maxLength = 40}, [](const TDateRange& range) { return QVariant(range.name); },
             [](TDateRange& range, const QVariant& text) { range.name = text.toString(); }},
-        {{.title = 51304,
+        {{.title = text::DaysUntilToday,
              .maxLength = 10,
              .suggestions = QStringList(all) + QStringLiteral("1 2 3 4 5 6 7 14 30 90 180 360").split(u' ')},
             [all](const TDateRange& range) {
@@ -154,7 +155,7 @@ void AddDateRanges(TConfigPage& page, TPatientListConfig& config)
             }}};
     options.make = [] { return TDateRange(); };
     options.isComplete = [](const TDateRange& range) { return !range.name.isEmpty(); };
-    page.AddField(7200, MakeTable(config.StudyDateRanges, options));
+    page.AddField(text::StudyDate, MakeTable(config.StudyDateRanges, options));
 }
 
 }
@@ -172,113 +173,115 @@ std::vector<PageRow> ViewerPages()
 
     return {
         {.name = "ColorFontConfigForm",
-            .title = 13100,
+            .title = text::ColoursAndFrames,
             .make = EditAtOnce<Color>(ColorFontConfig,
                 {
-                    {13102},
-                    {13106, &Color::FocusColor},
-                    {13108, &Color::FocusWidth, {.choices = FrameWidths()}},
-                    {13110, &Color::FocusStyle, {.choices = LineStyles()}},
-                    {13104},
-                    {13106, &Color::SelectedColor},
-                    {13108, &Color::SelectedWidth, {.choices = FrameWidths()}},
-                    {13110, &Color::SelectedStyle, {.choices = LineStyles()}},
-                    {10172},
-                    {13106, &Color::AnnotationColor},
-                    {13112, &Color::AnnotationScale, {.choices = TextScales(), .name = TimesText}},
+                    {text::ActiveView},
+                    {text::ColourSetting, &Color::FocusColor},
+                    {text::WidthSetting, &Color::FocusWidth, {.choices = FrameWidths()}},
+                    {text::LineStyle, &Color::FocusStyle, {.choices = LineStyles()}},
+                    {text::SelectedViews},
+                    {text::ColourSetting, &Color::SelectedColor},
+                    {text::WidthSetting, &Color::SelectedWidth, {.choices = FrameWidths()}},
+                    {text::LineStyle, &Color::SelectedStyle, {.choices = LineStyles()}},
+                    {text::Annotations},
+                    {text::ColourSetting, &Color::AnnotationColor},
+                    {text::TextSize, &Color::AnnotationScale, {.choices = TextScales(), .name = TimesText}},
                 })},
         {.name = "ScoutConfigForm",
-            .title = 13160,
+            .title = text::ScoutLines,
             .make = EditAtOnce<Scout>(ScoutConfig,
                 {
-                    {13118},
-                    {13132, &Scout::ScoutMode,
-                        {.choices = {{"#13134", ScoutLines::None}, {"#13136", ScoutLines::InFirstSeries},
-                             {"#13138", ScoutLines::InAllSeries}}}},
-                    {13140, &Scout::OnlySlicesOfFocusedSerie,
-                        {.choices = {{"#13142", false}, {"#13144", true}}}},
-                    {13146, &Scout::ShowSeriesNo},
-                    {13148, &Scout::ShowImageNo},
-                    {13150, &Scout::DrawShadow},
-                    {13106},
-                    {13152, &Scout::FocusedLineColor},
-                    {13154, &Scout::LineColor},
-                    {13156, &Scout::PrintLineColor},
-                    {13158, &Scout::LineLabelColor},
+                    {text::Behaviour},
+                    {text::ShowScoutLines, &Scout::ScoutMode,
+                        {.choices = {{Text(text::Nowhere), ScoutLines::None},
+                             {Text(text::InTheFirstSeries), ScoutLines::InFirstSeries},
+                             {Text(text::InAllSeries), ScoutLines::InAllSeries}}}},
+                    {text::LinesOf, &Scout::OnlySlicesOfFocusedSerie,
+                        {.choices = {{Text(text::AllSeries), false}, {Text(text::TheActiveSeries), true}}}},
+                    {text::ShowTheSeriesNumber, &Scout::ShowSeriesNo},
+                    {text::ShowTheImageNumber, &Scout::ShowImageNo},
+                    {text::DrawAShadow, &Scout::DrawShadow},
+                    {text::ColourSetting},
+                    {text::ActiveSlice, &Scout::FocusedLineColor},
+                    {text::Lines, &Scout::LineColor},
+                    {text::LinesWhenPrinted, &Scout::PrintLineColor},
+                    {text::Texts, &Scout::LineLabelColor},
                 })},
         {.name = "GUIGeneralConfigForm",
-            .title = 13232,
+            .title = text::DisplayHeading,
             .make = EditAtOnce<GUI>(GUIConfig,
                 {
-                    {12040},
-                    {13234, &GUI::MixPatientMode},
-                    {13238, &GUI::LoadUserMoveZoom},
-                    {13240, &GUI::LoadUserWindowLevel},
-                    {13242, &GUI::LoadUserMeasurements},
-                    {10080, &GUI::XAAlwaysAsOwnSerie},
-                    {10083, &GUI::USAlwaysAsOwnSerie},
-                    {10087, &GUI::RFAlwaysAsOwnSerie},
-                    {13252},
-                    {13244, &GUI::ScrollSynchronized},
-                    {13246, &GUI::SyncBySlicePosition},
-                    {13248, &GUI::StacksOnly},
-                    {13250, &GUI::ParallelSeriesOnly},
-                    {10081, &GUI::EnableMammoSync},
-                    {10082, &GUI::MammoBaseLayout, {.choices = {{"2x2", 0}, {"1x4", 1}}}},
-                    {10088},
-                    {10086, &GUI::ScalingFactor, kWindowScale},
-                    {10084, &GUI::UseLargeIcons},
+                    {text::General},
+                    {text::PatientsSideBySide, &GUI::MixPatientMode},
+                    {text::LoadZoom, &GUI::LoadUserMoveZoom},
+                    {text::LoadWindowLevel, &GUI::LoadUserWindowLevel},
+                    {text::LoadMeasurements, &GUI::LoadUserMeasurements},
+                    {text::SplitAngiographyRuns, &GUI::XAAlwaysAsOwnSerie},
+                    {text::SplitUltrasoundRuns, &GUI::USAlwaysAsOwnSerie},
+                    {text::SplitFluoroscopyRuns, &GUI::RFAlwaysAsOwnSerie},
+                    {text::Scrolling},
+                    {text::ScrollTogether, &GUI::ScrollSynchronized},
+                    {text::ScrollBySlicePosition, &GUI::SyncBySlicePosition},
+                    {text::StacksOnly, &GUI::StacksOnly},
+                    {text::ParallelSeriesOnly, &GUI::ParallelSeriesOnly},
+                    {text::ScrollMammogramsTogether, &GUI::EnableMammoSync},
+                    {text::LayoutOfMammograms, &GUI::MammoBaseLayout, {.choices = {{"2x2", 0}, {"1x4", 1}}}},
+                    {text::SizeHeading},
+                    {text::SizeOfTheWindows, &GUI::ScalingFactor, kWindowScale},
+                    {text::LargeButtons, &GUI::UseLargeIcons},
                 })},
         {.name = "MagnifierConfigForm",
-            .title = 13260,
+            .title = text::Magnifier,
             .make = EditAtOnce<Magnifier>(MagnifierConfig,
                 {
                     {AddMagnifierSize},
-                    {13380, &Magnifier::Quality,
+                    {text::InterpolationQuality, &Magnifier::Quality,
                         {.choices = {{"NearestNeighbour", Interpolation::Nearest},
                              {"Bilinear", Interpolation::Bilinear}, {"Bicubic", Interpolation::Bicubic}}}},
-                    {13382, &Magnifier::Zoom, {.choices = ZoomFactors()}},
+                    {text::ZoomFactor, &Magnifier::Zoom, {.choices = ZoomFactors()}},
                 })},
         {.name = "MouseConfigForm",
-            .title = 7300,
+            .title = text::Mouse,
             .make = EditAtOnce<Mouse>(MouseConfig,
                 {
                     {[](TConfigPage& page, Mouse&) {
-                        page.AddWide(MakeNote([] { return Translated(QStringLiteral("#10660")); }));
+                        page.AddWide(MakeNote([] { return Text(text::MouseButtonsHint); }));
                     }},
-                    {7285, &Mouse::Left, {.choices = MouseTools(false)}},
-                    {7290, &Mouse::Middle, {.choices = MouseTools(true)}},
-                    {7295, &Mouse::Right, {.choices = MouseTools(true)}},
+                    {text::LeftButton, &Mouse::Left, {.choices = MouseTools(false)}},
+                    {text::MiddleButton, &Mouse::Middle, {.choices = MouseTools(true)}},
+                    {text::RightButton, &Mouse::Right, {.choices = MouseTools(true)}},
                     {AddMouseHints},
                 })},
         {.name = "PicIndexConfigForm",
-            .title = 7540,
+            .title = text::PictureIndex,
             .make = EditAtOnce<PicIndex>(PicIndexConfig,
                 {
-                    {13172, &PicIndex::Infos},
-                    {13174, &PicIndex::Hints},
-                    {13176, &PicIndex::InfoFont},
-                    {13179, &PicIndex::FieldForStudySeperator,
-                        {.choices = {{"#7200", 0}, {"#10004", 1}, {"#10008", 2}}}},
+                    {text::LinesBelowThePicture, &PicIndex::Infos},
+                    {text::LinesOfTheHint, &PicIndex::Hints},
+                    {text::InfoFont, &PicIndex::InfoFont},
+                    {text::HeadingOfAStudy, &PicIndex::FieldForStudySeperator,
+                        {.choices = {{Text(text::StudyDate), 0}, {Text(text::StudyID), 1},
+                             {Text(text::AccessionNumber), 2}}}},
                 })},
         {.name = "PatientListConfigForm",
-            .title = 1304,
+            .title = text::PatientList,
             .make = EditCopy<PatientList>(PatientListConfig,
                 {
-                    {13120, &PatientList::CloseAfterLoad},
-                    {13122, &PatientList::LoadByDblClick},
-                    {13124, &PatientList::ClearBeforeLoad},
+                    {text::CloseWindowAfterLoading, &PatientList::CloseAfterLoad},
+                    {text::LoadByDoubleClick, &PatientList::LoadByDblClick},
+                    {text::CloseLoadedBeforeLoading, &PatientList::ClearBeforeLoad},
                     {AddModalities},
                     {AddDateRanges},
                 })},
         {.name = "InstitutionConfigForm",
-            .title = 13254,
+            .title = text::Institution,
             .make = EditCopy<Institution>(InstitutionConfig,
                 {
-                    {12040},
-                    {13184, &Institution::Name},
-                    {10034, &Institution::Address},
-                    {13538, &Institution::CaptionSuffix, kCaptionSuffix},
+                    {text::General},
+                    {text::Name, &Institution::Name},
+                    {text::Address, &Institution::Address},
+                    {text::TextBehindTheCaption, &Institution::CaptionSuffix, kCaptionSuffix},
                 })},
     };
 }

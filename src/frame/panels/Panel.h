@@ -1,6 +1,8 @@
 // A tool window that docks beside the images.
 #pragma once
 
+#include "foundation/texts/TextNumbers.h"
+
 #include <qnamespace.h>
 
 #include <functional>
@@ -14,7 +16,7 @@ struct Panel
 {
     std::string_view guid;
     const char* name; // in stored layouts
-    int title;        // number of its text
+    text::Number title;
     const char* icon; // of the icon theme, or a resource
     std::function<TExtForm*(QWidget* parent)> make;
     Qt::DockWidgetArea place = Qt::RightDockWidgetArea; // in a new layout

@@ -22,7 +22,7 @@ TAboutDialog::TAboutDialog(QWidget* parent)
     auto* build = new QLabel(QStringLiteral("Build ") + QLatin1String(kProgramBuild), this);
     auto* hint = new QLabel(QStringLiteral("Patient CD Version"), this);
     auto* buttons = new QDialogButtonBox(this);
-    buttons->addButton(QStringLiteral("#1"), QDialogButtonBox::AcceptRole);
+    buttons->addButton(Text(text::OK), QDialogButtonBox::AcceptRole);
     connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
 
     auto* layout = new QVBoxLayout(this);
@@ -31,5 +31,4 @@ TAboutDialog::TAboutDialog(QWidget* parent)
         layout->addWidget(widget);
     layout->addSpacing(16);
     layout->addWidget(buttons);
-    TranslateWindow(*this);
 }

@@ -1,5 +1,8 @@
 #include "frame/startup/Skin.h"
 
+#include "foundation/texts/Texts.h"
+#include "frame/config/viewer/GUIGeneralConfig.h"
+
 #include <QApplication>
 #include <QDialog>
 #include <QIcon>
@@ -155,4 +158,11 @@ void ApplySkin(const QString& name)
     const QPalette bars = MakePalette(isDark ? kDarkBars : kLightBars);
     for (const char* name : {"QMenuBar", "QMenu", "QToolBar", "QTabBar"})
         QApplication::setPalette(bars, name);
+}
+
+void ApplyFont()
+{
+    constexpr int kPointSize = 9;
+    QApplication::setFont(
+        QFont(ConfiguredFontName(), qRound(kPointSize * GUIConfig().ScalingFactor / 100.0)));
 }

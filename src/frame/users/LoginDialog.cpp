@@ -20,7 +20,8 @@ TKVULoginDialog::TKVULoginDialog(QWidget* parent, UserGroup group)
     , m_group(group)
     , m_name(new QLineEdit(this))
     , m_password(new QLineEdit(this))
-    , m_message(new QLabel(group == UserGroup::Administrator ? QStringLiteral("#50017") : QString(), this))
+    , m_message(
+          new QLabel(group == UserGroup::Administrator ? Text(text::AdministratorNeeded) : QString(), this))
 {
     const QString product = Edition().productName + QStringLiteral(" v") + QLatin1String(kProgramVersion);
     setWindowTitle(product + QStringLiteral(" - Login"));
@@ -33,13 +34,13 @@ TKVULoginDialog::TKVULoginDialog(QWidget* parent, UserGroup group)
     header->setAlignment(Qt::AlignCenter);
 
     auto* fields = new QFormLayout;
-    fields->addRow(QStringLiteral("#50010"), m_name);
-    fields->addRow(QStringLiteral("#50011"), m_password);
+    fields->addRow(Text(text::LoginName), m_name);
+    fields->addRow(Text(text::LoginPassword), m_password);
 
     auto* buttons = new QDialogButtonBox(this);
-    QPushButton* login = buttons->addButton(QStringLiteral("#50012"), QDialogButtonBox::AcceptRole);
+    QPushButton* login = buttons->addButton(Text(text::Login), QDialogButtonBox::AcceptRole);
     login->setDefault(true);
-    buttons->addButton(QStringLiteral("#50013"), QDialogButtonBox::RejectRole);
+    buttons->addButton(Text(text::CloseLogin), QDialogButtonBox::RejectRole);
     connect(buttons, &QDialogButtonBox::accepted, this, [this] { Guarded([this] { TryLogin(); }); });
     connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
 
@@ -55,7 +56,6 @@ TKVULoginDialog::TKVULoginDialog(QWidget* parent, UserGroup group)
     layout->addLayout(fields);
     layout->addWidget(m_message);
     layout->addWidget(buttons);
-    TranslateWindow(*this);
     setMinimumWidth(340);
 }
 
@@ -67,7 +67,7 @@ void TKVULoginDialog::TryLogin()
         return accept();
     accounts->Logout();
     // Doesn't tell which of the two is wrong.
-    m_message->setText(Translated(isRight ? QStringLiteral("#50017") : QStringLiteral("#50014")));
+    m_message->setText(Text(isRight ? text::AdministratorNeeded : text::LoginWrong));
     m_password->clear();
     m_password->setFocus();
 }

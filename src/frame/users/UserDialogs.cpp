@@ -40,8 +40,8 @@ TUserAccountsDlg::TUserAccountsDlg(QWidget* parent)
 
     auto* buttons = new QDialogButtonBox(this);
     auto* add = buttons->addButton(QStringLiteral("Add"), QDialogButtonBox::ActionRole);
-    add->setToolTip(QStringLiteral("#50015"));
-    buttons->addButton(QStringLiteral("#1"), QDialogButtonBox::AcceptRole);
+    add->setToolTip(Text(text::AddAUser));
+    buttons->addButton(Text(text::OK), QDialogButtonBox::AcceptRole);
     connect(add, &QPushButton::clicked, this, [this] {
         TNewUserDialog(this).exec();
         Refresh();
@@ -54,7 +54,6 @@ TUserAccountsDlg::TUserAccountsDlg(QWidget* parent)
     layout->addWidget(m_list);
     layout->addWidget(m_loginRequired);
     layout->addWidget(buttons);
-    TranslateWindow(*this);
     resize(460, 340);
     Refresh();
 }
@@ -121,7 +120,7 @@ TNewUserDialog::TNewUserDialog(QWidget* parent)
 void TNewUserDialog::AddUser()
 {
     if (m_password->text() != m_confirmation->text()) {
-        ShowMessage(QStringLiteral("#50016"), MessageKind::Warning);
+        ShowMessage(Text(text::TheTwoPasswordsDiffer), MessageKind::Warning);
         return;
     }
     GetUserAccounts()->AddUser(m_name->text().trimmed(),

@@ -44,8 +44,8 @@ QString CommandTitle(CommandField field)
 
 TDimseMessage::TDimseMessage(CommandField field)
 {
-    Command().SetInt(command::Field, std::uint16_t(field));
-    Command().SetInt(command::DataSetType, kNoDataSet);
+    Command().SetInt(tag::CommandField, std::uint16_t(field));
+    Command().SetInt(tag::CommandDataSetType, kNoDataSet);
 }
 
 TDimseMessage::TDimseMessage(const QByteArray& bytes)
@@ -56,19 +56,19 @@ TDimseMessage::TDimseMessage(const QByteArray& bytes)
     DicomReadOptions options;
     options.transferSyntax = QLatin1String(syntax::ImplicitLittleEndian);
     m_object.LoadFromStream(buffer, options);
-    if (!Command().HasValue(command::Field))
+    if (!Command().HasValue(tag::CommandField))
         throw EDicomException(QStringLiteral("The command has no field."));
 }
 
 std::optional<std::uint16_t> TDimseMessage::GetStatus() const
 {
-    const TElement* status = Command().Find(command::Status);
+    const TElement* status = Command().Find(tag::Status);
     return status ? status->AsInt() : std::nullopt;
 }
 
 bool TDimseMessage::HasDataSet() const
 {
-    return Command().GetInt(command::DataSetType, kNoDataSet) != kNoDataSet;
+    return Command().GetInt(tag::CommandDataSetType, kNoDataSet) != kNoDataSet;
 }
 
 void TDimseMessage::SetAttributeIdentifiers(std::span<const DicomTag> tags)
@@ -76,7 +76,7 @@ void TDimseMessage::SetAttributeIdentifiers(std::span<const DicomTag> tags)
     QByteArray bytes;
     for (const DicomTag tag : tags)
         bytes += TagBytes(tag, false);
-    Command().Put(TElement::CreateFromData(command::AttributeIdentifierList, bytes));
+    Command().Put(TElement::CreateFromData(tag::AttributeIdentifierList, bytes));
 }
 
 QByteArray TDimseMessage::GetBytes()
@@ -93,9 +93,9 @@ std::unique_ptr<TDimseMessage> MakeResponse(const TDimseMessage& request, std::u
 {
     auto response = std::make_unique<TDimseMessage>(ResponseTo(request.GetField()));
     TDataset& command = response->Command();
-    command.SetInt(command::MessageIDBeingRespondedTo, request.Command().GetInt(command::MessageID));
-    command.SetInt(command::Status, status);
-    for (const DicomTag tag : {command::AffectedSOPClassUID, command::AffectedSOPInstanceUID})
+    command.SetInt(tag::MessageIDBeingRespondedTo, request.Command().GetInt(tag::MessageID));
+    command.SetInt(tag::Status, status);
+    for (const DicomTag tag : {tag::AffectedSOPClassUID, tag::AffectedSOPInstanceUID})
         if (request.Command().HasValue(tag))
             command.SetString(tag, request.Command().GetString(tag));
     return response;

@@ -15,8 +15,8 @@ bool IsAnswered(TDIMSEServices& services)
     if (!context)
         return false;
     TDimseMessage request(CommandField::EchoRequest);
-    request.Command().SetString(command::AffectedSOPClassUID, kVerificationClass);
-    request.Command().SetInt(command::MessageID, services.GetNextMessageID());
+    request.Command().SetString(tag::AffectedSOPClassUID, kVerificationClass);
+    request.Command().SetInt(tag::MessageID, services.GetNextMessageID());
     if (!ConditionSucceeded(services.SendCommand(context->id, request)))
         return false;
     const auto answer = services.ReceiveCommand(kAnswerLimit);

@@ -46,15 +46,14 @@ public:
     ~NodeTalk() { CloseAssociation(m_services, m_isBetweenMessages); }
 
     // Raises the text, with the name of the node as its first part.
-    template <class... Parts> [[noreturn]] void Fail(const char* text, const Parts&... parts) const
+    template <class... Parts> [[noreturn]] void Fail(text::Number text, const Parts&... parts) const
     {
-        throw EAbort(
-            Translated(QLatin1String(text)).arg(m_services.Parameters().node.calledAETitle, parts...));
+        throw EAbort(Text(text).arg(m_services.Parameters().node.calledAETitle, parts...));
     }
     // With the status and what the node itself says of it.
-    [[noreturn]] void FailWithStatus(const char* text, const TDimseMessage& answer) const
+    [[noreturn]] void FailWithStatus(text::Number text, const TDimseMessage& answer) const
     {
-        const QString comment = answer.Command().GetString(command::ErrorComment);
+        const QString comment = answer.Command().GetString(tag::ErrorComment);
         const QString status = QString::asprintf("%04X", answer.GetStatus().value_or(0));
         Fail(text, comment.isEmpty() ? status : status + QStringLiteral(", ") + comment);
     }
@@ -72,7 +71,7 @@ public:
             return FailRejected();
         default: {
             const DicomNode& node = m_services.Parameters().node;
-            Fail("#51030", node.host, QString::number(node.port));
+            Fail(text::NodeUnreachable, node.host, QString::number(node.port));
         }
         }
     }
@@ -87,16 +86,16 @@ public:
         m_contextID = context->id;
         m_syntax = context->acceptedSyntax;
         request.AnnounceDataSet();
-        request.Command().SetString(command::AffectedSOPClassUID, sopClass);
-        request.Command().SetInt(command::MessageID, m_services.GetNextMessageID());
-        request.Command().SetInt(command::Priority, 0);
+        request.Command().SetString(tag::AffectedSOPClassUID, sopClass);
+        request.Command().SetInt(tag::MessageID, m_services.GetNextMessageID());
+        request.Command().SetInt(tag::Priority, 0); // medium
         TDicomStream stream;
         WriteDataset(identifiers, m_syntax, stream);
         stream.seek(0);
         m_isBetweenMessages = false;
         if (!ConditionSucceeded(m_services.SendCommand(m_contextID, request))
             || !ConditionSucceeded(m_services.SendDataSet(m_contextID, stream)))
-            Fail("#51037");
+            Fail(text::NodeBrokeOff);
         return true;
     }
 
@@ -104,12 +103,12 @@ public:
     {
         auto answer = m_services.ReceiveCommand(limit);
         if (answer.condition == Condition::MessageTimeout)
-            Fail("#51036");
+            Fail(text::NodeStoppedAnswering);
         if (!answer.message)
-            Fail("#51037");
+            Fail(text::NodeBrokeOff);
         const std::optional<std::uint16_t> status = answer.message->GetStatus();
         if (answer.message->GetField() != ResponseTo(request) || !status)
-            Fail("#51042");
+            Fail(text::AnswerUnreadable);
         m_isBetweenMessages = !IsPending(*status) && !answer.message->HasDataSet();
         return std::move(answer.message);
     }
@@ -119,9 +118,9 @@ public:
     {
         const auto data = m_services.ReceiveDataSet(m_contextID, kSilence);
         if (data.condition == Condition::MessageTimeout)
-            Fail("#51036");
+            Fail(text::NodeStoppedAnswering);
         if (!data.stream)
-            Fail("#51037");
+            Fail(text::NodeBrokeOff);
         if (!take)
             return;
         TDicomObject object;
@@ -130,7 +129,7 @@ public:
         options.transferSyntax = m_syntax;
         object.LoadFromStream(*data.stream, options);
         if (!object.GetReadError().isEmpty())
-            Fail("#51042");
+            Fail(text::AnswerUnreadable);
         take(object.Data());
     }
     // The last answer has been read with all that belongs to it.
@@ -144,10 +143,10 @@ private:
         constexpr std::uint8_t kUnknownTitle = 7;
         const AssociationRejection& rejection = m_services.Parameters().rejection;
         if (rejection.source == kByProgram && rejection.reason == kUnknownCaller)
-            Fail("#51032", m_services.Parameters().node.callingAETitle);
+            Fail(text::NodeKnowsNotUs, m_services.Parameters().node.callingAETitle);
         if (rejection.source == kByProgram && rejection.reason == kUnknownTitle)
-            Fail("#51033");
-        Fail("#51031");
+            Fail(text::NodeHasOtherTitle);
+        Fail(text::NodeRefuses);
     }
 
     TDIMSEServices m_services;
@@ -163,10 +162,10 @@ MoveCounts CountsOf(const TDimseMessage& answer, const MoveCounts& before)
     const auto read = [&](DicomTag tag, int missing) {
         return static_cast<int>(values.GetInt(tag, missing));
     };
-    return {.remaining = read(command::RemainingSubOperations, 0),
-        .completed = read(command::CompletedSubOperations, before.completed),
-        .failed = read(command::FailedSubOperations, before.failed),
-        .warning = read(command::WarningSubOperations, before.warning)};
+    return {.remaining = read(tag::NumberOfRemainingSuboperations, 0),
+        .completed = read(tag::NumberOfCompletedSuboperations, before.completed),
+        .failed = read(tag::NumberOfFailedSuboperations, before.failed),
+        .warning = read(tag::NumberOfWarningSuboperations, before.warning)};
 }
 
 }
@@ -178,7 +177,7 @@ void FindOnNode(const DicomNode& node, QueryModel model, const MakeRequest& make
     talk.Open({FindClass(model)});
     TDimseMessage request(CommandField::FindRequest);
     if (!talk.Send(FindClass(model), request, *makeRequest(talk.GetPeer())))
-        talk.Fail("#51034");
+        talk.Fail(text::NodeCannotSearch);
 
     while (!stop.stop_requested()) {
         const auto answer = talk.TakeAnswer(CommandField::FindRequest, kSilence);
@@ -189,7 +188,7 @@ void FindOnNode(const DicomNode& node, QueryModel model, const MakeRequest& make
             continue;
         talk.End();
         if (answer->GetStatus() != 0)
-            talk.FailWithStatus("#51038", *answer);
+            talk.FailWithStatus(text::SearchRefused, *answer);
         return;
     }
 }
@@ -200,9 +199,9 @@ void MoveFromNode(const DicomNode& node, QueryModel model, TDataset& identifiers
     NodeTalk talk(node, stop);
     talk.Open({MoveClass(model), FindClass(model)});
     TDimseMessage request(CommandField::MoveRequest);
-    request.Command().SetString(command::MoveDestination, node.callingAETitle.left(kMaxTitle));
+    request.Command().SetString(tag::MoveDestination, node.callingAETitle.left(kMaxTitle));
     if (!talk.Send(MoveClass(model), request, identifiers))
-        talk.Fail("#51035");
+        talk.Fail(text::NodeCannotSend);
 
     MoveCounts counts;
     while (!stop.stop_requested()) {
@@ -217,15 +216,15 @@ void MoveFromNode(const DicomNode& node, QueryModel model, TDataset& identifiers
             continue;
         talk.End();
         if (status == kUnknownDestination)
-            talk.Fail("#51039", node.callingAETitle);
+            talk.Fail(text::NodeKnowsNotDestination, node.callingAETitle);
         if (counts.failed > 0 && (status == 0 || status == kSomeFailed))
-            talk.Fail("#51041", QString::number(counts.failed),
+            talk.Fail(text::RetrieveMissesImages, QString::number(counts.failed),
                 QString::number(counts.completed + counts.failed + counts.warning));
         if (status != 0 && (status != kSomeFailed || counts.warning == 0))
-            talk.FailWithStatus("#51040", *answer);
-        if (answer->Command().HasValue(command::CompletedSubOperations)
+            talk.FailWithStatus(text::RetrieveIncomplete, *answer);
+        if (answer->Command().HasValue(tag::NumberOfCompletedSuboperations)
             && counts.completed + counts.warning == 0)
-            talk.Fail("#51068");
+            talk.Fail(text::NodeSentNothing);
         return;
     }
 }

@@ -139,8 +139,8 @@ bool TStorageSession::ServeNext()
 bool TStorageSession::ServeStore(const TDimseMessage& request, std::uint8_t contextID)
 {
     const PresentationContext* context = m_services.Parameters().GetAcceptedContextByID(contextID);
-    const DatasetIdentity identity = {request.Command().GetString(command::AffectedSOPClassUID),
-        request.Command().GetString(command::AffectedSOPInstanceUID),
+    const DatasetIdentity identity = {request.Command().GetString(tag::AffectedSOPClassUID),
+        request.Command().GetString(tag::AffectedSOPInstanceUID),
         context ? context->acceptedSyntax : QString()};
     // Who stores the image needs a file: it is written while the rest still comes.
     auto stream = std::make_unique<TDicomStream>(0, identity, m_settings.temporaryFolder);

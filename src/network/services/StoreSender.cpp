@@ -222,12 +222,12 @@ void TStoreSender::SendFile(const QString& path, int index)
     TDimseMessage request(CommandField::StoreRequest);
     request.AnnounceDataSet();
     TDataset& command = request.Command();
-    command.SetString(command::AffectedSOPClassUID, sopClass);
-    command.SetString(command::AffectedSOPInstanceUID, item.sopInstanceUID);
-    command.SetInt(command::Priority, 0);
-    command.SetInt(command::MessageID, m_services.GetNextMessageID());
-    command.SetString(command::MoveOriginatorAETitle, m_services.Parameters().node.callingAETitle);
-    command.SetInt(command::MoveOriginatorMessageID, 0);
+    command.SetString(tag::AffectedSOPClassUID, sopClass);
+    command.SetString(tag::AffectedSOPInstanceUID, item.sopInstanceUID);
+    command.SetInt(tag::Priority, 0); // medium
+    command.SetInt(tag::MessageID, m_services.GetNextMessageID());
+    command.SetString(tag::MoveOriginatorApplicationEntityTitle, m_services.Parameters().node.callingAETitle);
+    command.SetInt(tag::MoveOriginatorMessageID, 0);
 
     m_isBetweenMessages = false;
     if (!ConditionSucceeded(m_services.SendCommand(context->id, request)))

@@ -9,12 +9,6 @@
 
 namespace {
 
-constexpr DicomTag kEncapsulatedDocument = 0x00420011;
-constexpr DicomTag kContentSequence = 0x0040A730;
-constexpr DicomTag kBurnedInAnnotation = 0x00280301;
-constexpr DicomTag kPatientIdentityRemoved = 0x00120062;
-constexpr DicomTag kDeidentificationMethod = 0x00120063;
-
 // Elements repeated in many groups: curves, and the pictures and texts that lie over images.
 bool IsCurveOrOverlay(DicomTag tag)
 {
@@ -25,8 +19,10 @@ bool IsCurveOrOverlay(DicomTag tag)
 // UIDs that name no object but a kind of objects, an encoding or a program.
 bool IsClassUID(const TElement& element)
 {
-    static constexpr DicomTag kClasses[] = {tag::TransferSyntaxUID, tag::SOPClassUID, 0x00020012, 0x0008001A,
-        0x0008001B, 0x00080062, 0x0008010C, 0x0008010D, 0x00081150, 0x0008115A};
+    static constexpr DicomTag kClasses[] = {tag::TransferSyntaxUID, tag::SOPClassUID,
+        tag::ImplementationClassUID, tag::RelatedGeneralSOPClassUID, tag::OriginalSpecializedSOPClassUID,
+        tag::SOPClassesInStudy, tag::CodingSchemeUID, tag::ContextGroupExtensionCreatorUID,
+        tag::ReferencedSOPClassUID, tag::SOPClassesSupported};
     return std::ranges::find(kClasses, element.GetTag()) != std::end(kClasses);
 }
 
@@ -163,15 +159,15 @@ bool IsAnonymous(const TDataset& data)
 {
     static const QRegularExpression pattern(QStringLiteral("^ANON-[0-9A-F]{10}$"));
     const QString name = data.GetString(tag::PatientName);
-    return data.GetString(kPatientIdentityRemoved) == QLatin1String("YES") && pattern.match(name).hasMatch()
-        && data.GetString(tag::PatientID) == name;
+    return data.GetString(tag::PatientIdentityRemoved) == QLatin1String("YES")
+        && pattern.match(name).hasMatch() && data.GetString(tag::PatientID) == name;
 }
 
 void Check(const TDataset& data)
 {
-    if (data.Find(kEncapsulatedDocument) || data.Find(kContentSequence))
+    if (data.Find(tag::EncapsulatedDocument) || data.Find(tag::ContentSequence))
         throw EAbort(QStringLiteral("A document can't be made anonymous."));
-    if (data.GetString(kBurnedInAnnotation).compare(QLatin1String("YES"), Qt::CaseInsensitive) == 0)
+    if (data.GetString(tag::BurnedInAnnotation).compare(QLatin1String("YES"), Qt::CaseInsensitive) == 0)
         throw EAbort(QStringLiteral("The image can't be made anonymous: it has letters in its pixels."));
 }
 
@@ -190,8 +186,8 @@ void Anonymize(TDataset& data, const QString& key)
     }
     data.SetString(tag::PatientName, name);
     data.SetString(tag::PatientID, name);
-    data.SetString(kPatientIdentityRemoved, QStringLiteral("YES"));
-    data.SetString(kDeidentificationMethod, QStringLiteral("DICOM PS3.15 Annex E, basic profile"));
+    data.SetString(tag::PatientIdentityRemoved, QStringLiteral("YES"));
+    data.SetString(tag::DeidentificationMethod, QStringLiteral("DICOM PS3.15 Annex E, basic profile"));
 }
 
 QString NewAnonymizerKey()

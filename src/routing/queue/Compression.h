@@ -2,24 +2,25 @@
 #pragma once
 
 #include "data/codecs/FrameCodec.h"
+#include "foundation/texts/TextNumbers.h"
 
 #include <array>
 
 struct CompressionChoice
 {
-    const char* text;           // number of its text
+    text::Number text;
     const char* transferSyntax; // none: as stored
     int quality = 100;          // of lossy ones
 };
 
 inline constexpr std::array<CompressionChoice, 7> kCompressionChoices = {{
-    {"#14000", ""},
-    {"#14001", syntax::JpegLosslessFirst},
-    {"#14006", syntax::Jpeg2000Lossless},
-    {"#14002", syntax::Jpeg2000, 95},
-    {"#14003", syntax::Jpeg2000, 85},
-    {"#14004", syntax::Jpeg2000, 70},
-    {"#14005", syntax::Jpeg2000, 50},
+    {text::NoCompression, ""},
+    {text::JpegLossless, syntax::JpegLosslessFirst},
+    {text::Jpeg2000Lossless, syntax::Jpeg2000Lossless},
+    {text::Jpeg2000Best, syntax::Jpeg2000, 95},
+    {text::Jpeg2000Good, syntax::Jpeg2000, 85},
+    {text::Jpeg2000Medium, syntax::Jpeg2000, 70},
+    {text::Jpeg2000Low, syntax::Jpeg2000, 50},
 }};
 
 inline const CompressionChoice& CompressionOf(int index)

@@ -80,7 +80,7 @@ void CorrectJobFile(const TSendJob& job)
         return; // made from a file that isn't stored
     const int patientID = studies.GetInt(0);
     if (studies.Next())
-        throw EAbort(Translated(QStringLiteral("#51450")));
+        throw EAbort(Text(text::PictureOwnerUnclear));
     TDBPatient patient;
     patient.LoadByID(patientID, connection);
     WritePatient(patient, path);

@@ -25,11 +25,6 @@ int PauseAfter(int retries)
     return std::min(1 << std::clamp(retries - 1, 0, 6), kLongestPause);
 }
 
-QString Text(const char* number)
-{
-    return Translated(QLatin1String(number));
-}
-
 bool WasCorrected(const JobImage& image)
 {
     try {
@@ -82,7 +77,7 @@ void TJobSender::Run(std::stop_token stop)
 TJobSender::Result TJobSender::Send(const std::stop_token& stop)
 {
     if (m_job.protocol.isEmail)
-        throw EAbort(Text("#51100"));
+        throw EAbort(Text(text::NoEMailYet));
     if (m_job.protocol.anonymize && m_job.uidKey.isEmpty()) {
         m_job.uidKey = NewAnonymizerKey();
         SaveJobProgress(m_job);
@@ -91,7 +86,7 @@ TJobSender::Result TJobSender::Send(const std::stop_token& stop)
     for (;;) {
         const JobImages found = FindJobImages(m_job);
         if (found.total == 0 && !lastTried)
-            throw EAbort(Text("#51101"));
+            throw EAbort(Text(text::ImagesGone));
         if (found.ids.empty())
             return Result::Sent;
         if (found.ids.back() == lastTried)
@@ -129,7 +124,8 @@ TJobSender::Result TJobSender::SendImages(const JobImages& found, const std::sto
     if (sender.IsNodeLost())
         return Result::TryAgain;
     if (found.missing + found.onDiscs > 0) {
-        m_error = Text("#51102").arg(found.missing).arg(found.onDiscs).arg(found.total) + u' ' + m_error;
+        m_error =
+            Text(text::ImagesMissing).arg(found.missing).arg(found.onDiscs).arg(found.total) + u' ' + m_error;
         return Result::Failed;
     }
     if (sender.IsHopeless())
@@ -137,14 +133,14 @@ TJobSender::Result TJobSender::SendImages(const JobImages& found, const std::sto
     const auto refused = std::ranges::find_if(
         found.images, [this](const JobImage& image) { return !m_sent.contains(image.id); });
     if (!m_job.protocol.anonymize && refused != found.images.end() && WasCorrected(*refused))
-        m_error = Text("#51520") + u' ' + m_error;
+        m_error = Text(text::StationKnowsEarlierName) + u' ' + m_error;
     return Result::TryAgain;
 }
 
 void TJobSender::NoteProgress()
 {
     NoteSent(m_job, m_ids, m_sent);
-    m_job.message = Text("#51104").arg(m_sentBefore + m_sent.size()).arg(m_total);
+    m_job.message = Text(text::ImagesSent).arg(m_sentBefore + m_sent.size()).arg(m_total);
 }
 
 bool TJobSender::SaveProgress()
@@ -169,7 +165,7 @@ std::function<bool()> TJobSender::Conclude(Result result, bool isStopped)
         return [this] { return PostponeJob(m_job, 0); };
     m_job.message = m_error.trimmed();
     if (const int sent = m_sentBefore + int(m_sent.size()); sent > 0)
-        m_job.message = Text("#51104").arg(sent).arg(m_total) + QStringLiteral(". ") + m_job.message;
+        m_job.message = Text(text::ImagesSent).arg(sent).arg(m_total) + QStringLiteral(". ") + m_job.message;
     ++m_job.retries;
     if (result == Result::Failed || m_job.retries >= m_job.maxRetries)
         return [this] { return FailJob(m_job); };

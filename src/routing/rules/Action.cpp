@@ -54,8 +54,7 @@ QString DisplayValue(const RoutingAction& action, const ActionParameter& paramet
     switch (parameter.type) {
     case ParameterType::TimeOfDay: {
         const std::optional<QTime> time = GetScheduledTime(action);
-        return time ? time->toString(QStringLiteral("HH:mm ")) + Translated(QStringLiteral("#13574"))
-                    : Translated(QStringLiteral("#13572"));
+        return time ? time->toString(QStringLiteral("HH:mm ")) + Text(text::OClock) : Text(text::AtOnce);
     }
     case ParameterType::DicomAddress: {
         if (const QString station = ExtractStationName(value); !station.isEmpty())
@@ -96,13 +95,16 @@ std::span<const ActionKind> ActionKinds()
 {
     using enum ParameterType;
     static const ActionKind kinds[] = {
-        {"TARDicomSendAction", 13460,
-            {{kScheduledTime, TimeOfDay, 13488, "-1"}, {kAddress, DicomAddress, 13484, ""}}, false,
-            SendStudy},
-        {"TARCopyToFolderAction", 13462, {{"Directory", Folder, 13186, ""}, {"SubFolder", None, 0, ""}}, true,
+        {"TARDicomSendAction", text::ForwardAction,
+            {{kScheduledTime, TimeOfDay, text::TimeParameter, "-1"},
+                {kAddress, DicomAddress, text::AddressParameter, ""}},
+            false, SendStudy},
+        {"TARCopyToFolderAction", text::CopyToFolderAction,
+            {{"Directory", Folder, text::Folder, ""}, {"SubFolder", None, text::None, ""}}, true,
             CopyStudyToFolder},
-        {"TARCopyToDatabaseAction", 13463, {{"Database", Database, 51316, ""}}, true, CopyStudyToDatabase},
-        {"TARDebugNotificationAction", 51114, {}, false, ShowDebugNotification},
+        {"TARCopyToDatabaseAction", text::CopyToDatabaseAction, {{"Database", Database, text::Database, ""}},
+            true, CopyStudyToDatabase},
+        {"TARDebugNotificationAction", text::ShowDebugInformation, {}, false, ShowDebugNotification},
     };
     return kinds;
 }
@@ -146,8 +148,7 @@ Description Describe(const RoutingAction& action)
             continue;
         const QString value = DisplayValue(action, parameter);
         parameters.push_back(
-            {value.isEmpty() ? Translated(QStringLiteral("#%1").arg(parameter.label)) : value, parameter.type,
-                i, !value.isEmpty()});
+            {value.isEmpty() ? Text(parameter.label) : value, parameter.type, i, !value.isEmpty()});
     }
     return Describe(kind->text, std::move(parameters));
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "database/store/FoundImages.h"
+#include "foundation/texts/TextNumbers.h"
 #include "routing/rules/Description.h"
 
 #include <span>
@@ -30,14 +31,14 @@ struct ActionParameter
 {
     const char* name;
     ParameterType type;
-    int label;         // number of the text that stands for a missing value
-    const char* value; // of a new action
+    text::Number label; // stands for a missing value
+    const char* value;  // of a new action
 };
 
 struct ActionKind
 {
     const char* type;
-    int text; // its description, with "%s" for each parameter that has a type
+    text::Number text; // its description, with "%s" for each parameter that has a type
     std::vector<ActionParameter> parameters;
     bool isCopy; // takes its time, and may need many tries
     // Raises when it has to be tried again. The connection is to the database of the study.

@@ -169,10 +169,10 @@ bool MatchesTag(const TagMatch& match, const TDataset& image)
     return WildcardMatch(text.toUpper(), match.pattern.toUpper());
 }
 
-DescriptionPart Parameter(const QString& value, int name, ParameterType type, int place)
+DescriptionPart Parameter(const QString& value, text::Number name, ParameterType type, int place)
 {
     const bool isSet = !value.isEmpty();
-    return {isSet ? value : Translated(QStringLiteral("#%1").arg(name)), type, place, isSet};
+    return {isSet ? value : Text(name), type, place, isSet};
 }
 
 Description DescribeJoined(const JoinedConstraints& joined)
@@ -182,7 +182,7 @@ Description DescribeJoined(const JoinedConstraints& joined)
         description.insert(description.end(), parts.begin(), parts.end());
     };
     append(Describe(*joined.first));
-    append({{u' ' + Translated(joined.isOr ? QStringLiteral("#13580") : QStringLiteral("#13578")) + u' '}});
+    append({{u' ' + Text(joined.isOr ? text::RuleOr : text::RuleAnd) + u' '}});
     append(Describe(*joined.second));
     append({{QStringLiteral(")")}});
     return description;
@@ -245,18 +245,19 @@ bool Matches(const Constraint& constraint, const TDataset& image, const Associat
 
 Description Describe(const Constraint& constraint)
 {
-    return std::visit(Overloaded{
-                          [](const TagMatch& match) {
-                              return Describe(13440,
-                                  {Parameter(TagToText(match.tag), 13480, ParameterType::Tag, 0),
-                                      Parameter(match.pattern, 13482, ParameterType::TagValue, 1)});
-                          },
-                          [](const TitleMatch& match) {
-                              return Describe(match.isCalling ? 13442 : 13444,
-                                  {Parameter(match.pattern, 13482, ParameterType::Value, 1)});
-                          },
-                          [](const JoinedConstraints& joined) { return DescribeJoined(joined); },
-                      },
+    return std::visit(
+        Overloaded{
+            [](const TagMatch& match) {
+                return Describe(text::TagCondition,
+                    {Parameter(TagToText(match.tag), text::TagParameter, ParameterType::Tag, 0),
+                        Parameter(match.pattern, text::ValueParameter, ParameterType::TagValue, 1)});
+            },
+            [](const TitleMatch& match) {
+                return Describe(match.isCalling ? text::CallingTitleCondition : text::CalledTitleCondition,
+                    {Parameter(match.pattern, text::ValueParameter, ParameterType::Value, 1)});
+            },
+            [](const JoinedConstraints& joined) { return DescribeJoined(joined); },
+        },
         constraint.value);
 }
 

@@ -4,9 +4,9 @@
 
 #include <QStringList>
 
-Description Describe(int text, std::vector<DescriptionPart> parameters)
+Description Describe(text::Number text, std::vector<DescriptionPart> parameters)
 {
-    const QStringList pieces = Translated(QStringLiteral("#%1").arg(text)).split(QStringLiteral("%s"));
+    const QStringList pieces = Text(text).split(QStringLiteral("%s"));
     Description description = {{pieces.first()}};
     for (qsizetype i = 1; i < pieces.size(); ++i) {
         if (i <= qsizetype(parameters.size()))

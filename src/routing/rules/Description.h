@@ -1,6 +1,8 @@
 // What a rule does, in the user's words.
 #pragma once
 
+#include "foundation/texts/TextNumbers.h"
+
 #include <QString>
 
 #include <optional>
@@ -30,7 +32,7 @@ struct DescriptionPart
 };
 using Description = std::vector<DescriptionPart>;
 
-// The parameters take the places of the "%s" in the text of that number.
-Description Describe(int text, std::vector<DescriptionPart> parameters);
+// The parameters take the places of the "%s" in the text.
+Description Describe(text::Number text, std::vector<DescriptionPart> parameters);
 // In one line, with quotes around the parameters.
 QString ToText(const Description& description);

@@ -5,20 +5,20 @@
 std::span<const RoutingTag> RoutingTags()
 {
     static constexpr RoutingTag kTags[] = {
-        {0x00100010, "Patient Name"},
-        {0x00100020, "Patient ID"},
-        {0x00100040, "Patient Sex"},
-        {0x00080050, "Accession Number"},
-        {0x0020000D, "Study Instance UID"},
-        {0x00200010, "Study ID"},
-        {0x00081030, "Study Description"},
-        {0x0008103E, "Series Description"},
-        {0x00080060, "Modality"},
-        {0x00080090, "Referring Physician's Name"},
-        {0x00081050, "Performing Physician's Name"},
-        {0x00081060, "Name of Physician(s) Reading Study"},
-        {0x00080080, "Institution Name"},
-        {0x00080081, "Institution Address"},
+        {tag::PatientName, "Patient Name"},
+        {tag::PatientID, "Patient ID"},
+        {tag::PatientSex, "Patient Sex"},
+        {tag::AccessionNumber, "Accession Number"},
+        {tag::StudyInstanceUID, "Study Instance UID"},
+        {tag::StudyID, "Study ID"},
+        {tag::StudyDescription, "Study Description"},
+        {tag::SeriesDescription, "Series Description"},
+        {tag::Modality, "Modality"},
+        {tag::ReferringPhysicianName, "Referring Physician's Name"},
+        {tag::PerformingPhysicianName, "Performing Physician's Name"},
+        {tag::NameOfPhysiciansReadingStudy, "Name of Physician(s) Reading Study"},
+        {tag::InstitutionName, "Institution Name"},
+        {tag::InstitutionAddress, "Institution Address"},
     };
     return kTags;
 }

@@ -17,8 +17,6 @@
 
 namespace {
 
-constexpr DicomTag kReferringPhysician = 0x00080090;
-
 void Log(const QString& text, LogLevel level = LogLevel::Information)
 {
     LogMessage({}, QStringLiteral("Autorouting"), text, level);
@@ -53,7 +51,7 @@ FolderTexts TextsOf(const FoundImage& image, const QString& file, QDate date)
     TDicomObject header;
     header.LoadFromFile(file);
     return {OrUnknown(image.record.patientName), SafeFileName(DateToDisplayText(date)),
-        OrUnknown(image.record.modality), OrUnknown(header.Data().GetString(kReferringPhysician))};
+        OrUnknown(image.record.modality), OrUnknown(header.Data().GetString(tag::ReferringPhysicianName))};
 }
 
 // With a slash at its end.

@@ -74,7 +74,7 @@ std::shared_ptr<TInstance> Load(const QString& fileName, const CutImage& cut, Da
     identifiers.SetSOPInstanceUID(cut.sopInstanceUID);
     const auto instance = Container().FindInstance(identifiers);
     if (!instance)
-        throw Exception(Translated(QStringLiteral("#51174")));
+        throw Exception(Text(text::CutOutNotOpened));
     return instance;
 }
 
@@ -109,7 +109,7 @@ std::vector<Command> CutterCommands()
     return {{.guid = "{5EC293DD-9178-488C-BAB2-BEECD013D346}",
         .name = "actRetangleCutter",
         .category = "Cutter",
-        .caption = 1254,
+        .caption = text::CutOutARectangle,
         .icon = "edit-cut",
         .needs = CommandNeeds::Image,
         .run = [cut](const CommandContext&) { PickMeasuringTool(&kCutter, {}, cut); },

@@ -17,23 +17,17 @@ namespace {
 
 constexpr char kSecondaryCapture[] = "1.2.840.10008.5.1.4.1.1.7";
 
-constexpr DicomTag kConversionType = 0x00080064;
-constexpr DicomTag kBodyPartExamined = 0x00180015;
-constexpr DicomTag kPatientOrientation = 0x00200020;
-constexpr DicomTag kLaterality = 0x00200060;
-constexpr DicomTag kImageLaterality = 0x00200062;
-constexpr DicomTag kRescaleType = 0x00281054;
-constexpr DicomTag kIconImageSequence = 0x00880200;
-
 // What a picture of a frame keeps of its source: who and what is seen, when and by whom.
 constexpr DicomTag kKept[] = {tag::SpecificCharacterSet, tag::StudyDate, tag::ContentDate, tag::StudyTime,
-    tag::ContentTime, tag::AccessionNumber, 0x00080070, 0x00080080, 0x00080090, 0x00081010,
-    tag::StudyDescription, 0x00081090, 0x00082111, tag::PatientName, tag::PatientID, tag::PatientBirthDate,
-    tag::PatientSex, kBodyPartExamined, 0x00181016, 0x00181020, tag::StudyInstanceUID, tag::StudyID,
-    tag::SeriesNumber, tag::InstanceNumber, kPatientOrientation, kLaterality};
-constexpr DicomTag kRequired[] = {tag::StudyDate, tag::StudyTime, tag::AccessionNumber, 0x00080070,
-    0x00080090, tag::PatientName, tag::PatientID, tag::PatientBirthDate, tag::PatientSex, tag::StudyID,
-    tag::SeriesNumber, tag::InstanceNumber, kPatientOrientation};
+    tag::ContentTime, tag::AccessionNumber, tag::Manufacturer, tag::InstitutionName,
+    tag::ReferringPhysicianName, tag::StationName, tag::StudyDescription, tag::ManufacturerModelName,
+    tag::DerivationDescription, tag::PatientName, tag::PatientID, tag::PatientBirthDate, tag::PatientSex,
+    tag::BodyPartExamined, tag::SecondaryCaptureDeviceManufacturer, tag::SoftwareVersions,
+    tag::StudyInstanceUID, tag::StudyID, tag::SeriesNumber, tag::InstanceNumber, tag::PatientOrientation,
+    tag::Laterality};
+constexpr DicomTag kRequired[] = {tag::StudyDate, tag::StudyTime, tag::AccessionNumber, tag::Manufacturer,
+    tag::ReferringPhysicianName, tag::PatientName, tag::PatientID, tag::PatientBirthDate, tag::PatientSex,
+    tag::StudyID, tag::SeriesNumber, tag::InstanceNumber, tag::PatientOrientation};
 
 // One side of a rectangle. An odd one grows at its end or, at the edge of the image, at its start.
 void MakeEven(int& start, int& end, int length)
@@ -71,13 +65,13 @@ CutImage NameAnew(TDataset& image)
 // not have the element.
 void PutSide(TDataset& image, const TDataset& source)
 {
-    const QString side = source.GetString(kImageLaterality);
-    if (image.HasValue(kLaterality))
+    const QString side = source.GetString(tag::ImageLaterality);
+    if (image.HasValue(tag::Laterality))
         return;
     if (side == u"L" || side == u"R")
-        image.SetString(kLaterality, side);
-    else if (!image.Find(kLaterality) && !image.HasValue(kBodyPartExamined))
-        image.SetString(kLaterality, {});
+        image.SetString(tag::Laterality, side);
+    else if (!image.Find(tag::Laterality) && !image.HasValue(tag::BodyPartExamined))
+        image.SetString(tag::Laterality, {});
 }
 
 // Greys get the values of the file back, colours are those of the screen.
@@ -124,7 +118,8 @@ void PutFacts(TDataset& image, const TDataset& source, const FrameFacts& facts, 
     }
     if (!isGrey)
         return;
-    for (const DicomTag padding : {0x00280120u, 0x00280121u}) // not a value of the patient here either
+    for (const DicomTag padding :
+        {tag::PixelPaddingValue, tag::PixelPaddingRangeLimit}) // not a value of the patient here either
         if (const TElement* element = source.Find(padding))
             image.Put(element->Clone());
     if (facts.window) {
@@ -135,7 +130,7 @@ void PutFacts(TDataset& image, const TDataset& source, const FrameFacts& facts, 
         return;
     image.SetFloat(tag::RescaleIntercept, facts.rescale.intercept);
     image.SetFloat(tag::RescaleSlope, facts.rescale.slope);
-    image.SetString(kRescaleType, source.GetString(kRescaleType, QStringLiteral("US")));
+    image.SetString(tag::RescaleType, source.GetString(tag::RescaleType, QStringLiteral("US")));
 }
 
 // Numbers that count columns and rows in turn, or only one of both.
@@ -162,7 +157,7 @@ void MovePlaces(TDataset& image, const QRect& part)
         image.SetInt(group + 0x0011, part.width());
     }
 
-    for (const DicomTag edges : {0x00181600u, 0x00181700u}) { // display shutter, collimator
+    for (const DicomTag edges : {tag::ShutterShape, tag::CollimatorShape}) {
         MoveNumbers(image, edges + 0x02, {x});
         MoveNumbers(image, edges + 0x04, {x});
         MoveNumbers(image, edges + 0x06, {y});
@@ -257,7 +252,7 @@ CutImage CutShownFrame(IViewItem& view, const QRect& part, const QString& fileNa
     const CutImage cut = NameAnew(data);
     data.SetString(tag::SOPClassUID, QLatin1String(kSecondaryCapture));
     data.SetString(tag::Modality, QStringLiteral("OT"));
-    data.SetString(kConversionType, QStringLiteral("WSD"));
+    data.SetString(tag::ConversionType, QStringLiteral("WSD"));
     PutShownPixels(data, *buffer, part, image->GetPixelDescription());
     const auto drawn = FindMeasurements(view);
     const GraphicContext measured = MakeGraphicContext(view, drawn ? drawn->GetValues().calibration : 0);
@@ -299,7 +294,7 @@ CutImage CutStoredImage(IDataItem& item, const QRect& part, const QString& fileN
     const QByteArray pixels = CutRows(frame, layout, part);
     MergeOverrides(item, data);
     const CutImage cut = NameAnew(data);
-    data.Remove(kIconImageSequence);
+    data.Remove(tag::IconImageSequence);
     MovePlaces(data, part);
     PutPixels(data, pixels, part.size());
     object->SaveToFileAs(fileName, QLatin1String(syntax::ExplicitLittleEndian));

@@ -32,13 +32,13 @@ ChosenImage ChooseImage(const std::shared_ptr<IViewItem>& source, const QString&
         RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader().CreateDataItem(cutFileName);
     const auto cut = item ? CreateViewItem(item) : nullptr;
     if (!cut)
-        throw Exception(Translated(QStringLiteral("#51174")));
+        throw Exception(Text(text::CutOutNotOpened));
 
     QWidget* const tile = source->GetViewPort() ? source->GetViewPort()->GetWidget() : nullptr;
     QDialog dialog(tile ? tile->window() : nullptr);
-    dialog.setWindowTitle(QStringLiteral("#10208"));
+    dialog.setWindowTitle(Text(text::ChooseAnImage));
     auto* layout = new QGridLayout(&dialog);
-    auto* question = new QLabel(QStringLiteral("#10210"), &dialog);
+    auto* question = new QLabel(Text(text::ChooseImageToKeep), &dialog);
     question->setWordWrap(true);
     layout->addWidget(question, 0, 0, 1, 2);
 
@@ -53,14 +53,13 @@ ChosenImage ChooseImage(const std::shared_ptr<IViewItem>& source, const QString&
         auto* picture = new QToolButton(&dialog);
         picture->setIcon(QPixmap::fromImage(PictureOf(*view)));
         picture->setIconSize({kSide, kSide});
-        auto* keep = new QPushButton(QStringLiteral("#10212"), &dialog);
+        auto* keep = new QPushButton(Text(text::KeepThisImage), &dialog);
         keep->setAutoDefault(false);
         QObject::connect(picture, &QToolButton::clicked, &dialog, choose);
         QObject::connect(keep, &QPushButton::clicked, &dialog, choose);
         layout->addWidget(picture, 1, column);
         layout->addWidget(keep, 2, column++);
     }
-    TranslateWindow(dialog);
     dialog.exec();
     cut->InitDestroy();
     return chosen;

@@ -44,15 +44,15 @@ QSize SizeOf(const IViewItem& view)
 // Empty when the user cancels. The extension is there before the question whether a file is replaced.
 QString AskFileName(QWidget* parent)
 {
-    QString name = QFileDialog::getSaveFileName(parent, Translated(QStringLiteral("#13620")), {},
+    QString name = QFileDialog::getSaveFileName(parent, Text(text::ExportTheActiveImage), {},
         QStringLiteral("JPEG (*.jpg *.jpeg)"), nullptr, QFileDialog::DontConfirmOverwrite);
     if (name.isEmpty())
         return {};
     if (!name.endsWith(QLatin1String(".jpg"), Qt::CaseInsensitive)
         && !name.endsWith(QLatin1String(".jpeg"), Qt::CaseInsensitive))
         name += QStringLiteral(".jpg");
-    const bool mayWrite = !QFileInfo::exists(name)
-        || AskYesNo(Translated(QStringLiteral("#50988")).arg(QFileInfo(name).fileName()));
+    const bool mayWrite =
+        !QFileInfo::exists(name) || AskYesNo(Text(text::ReplaceFile).arg(QFileInfo(name).fileName()));
     return mayWrite ? name : QString();
 }
 

@@ -26,13 +26,13 @@ bool CanBeStitched(const StitchingChoice& choice)
 {
     if (choice.files.size() > kMostImages) {
         LogRefusal(QStringLiteral("Too many images for stitching selected (only 4 supported)!"));
-        ShowMessage(QStringLiteral("#12214"), MessageKind::Error);
+        ShowMessage(Text(text::StitchingTooMany), MessageKind::Error);
     } else if (choice.files.size() < 2 && choice.hasOthers) {
         LogRefusal(QStringLiteral("Invalid image types! Only CR, DX and DR images are valid for stitching!"));
-        ShowMessage(QStringLiteral("#12212"), MessageKind::Error);
+        ShowMessage(Text(text::StitchingModalities), MessageKind::Error);
     } else if (choice.files.size() < 2) {
         LogRefusal(QStringLiteral("Too few images for stitching selected!"));
-        ShowMessage(QStringLiteral("#12213"), MessageKind::Error);
+        ShowMessage(Text(text::StitchingTooFew), MessageKind::Error);
     } else {
         return true;
     }
@@ -97,7 +97,7 @@ void StitchImages()
 
     const QString program = GetApplication()->GetMainDir() + QStringLiteral("Stitching.exe");
     if (!QFileInfo(program).isFile())
-        return ShowMessage(Translated(QStringLiteral("#50997")).arg(program), MessageKind::Error);
+        return ShowMessage(Text(text::ExternalProgramNotFound).arg(program), MessageKind::Error);
     IViewerWindow* const main = GetViewerWindows()->GetWindow(0);
     RunWhileWindowsWait(program, choice.files << QString::number(main->GetWidget()->winId()));
 }

@@ -17,11 +17,10 @@ constexpr int kDistanceFromEdge = 8;
 
 TFullScreen::TFullScreen(QWidget* viewerWindow)
     : QWidget(viewerWindow, Qt::Window)
-    , m_back(new QPushButton(QStringLiteral("#3"), this))
+    , m_back(new QPushButton(Text(text::Back), this))
 {
     m_back->setFocusPolicy(Qt::NoFocus);
     connect(m_back, &QPushButton::clicked, this, &QWidget::hide);
-    TranslateWindow(*this);
     if (const auto gui = FindService<IGUIManager>())
         m_subscription = gui->AddObserver(this);
 }

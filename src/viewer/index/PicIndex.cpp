@@ -271,7 +271,7 @@ void TPicIndex::ShowHint(const QHelpEvent& event)
 {
     QStringList lines;
     if (const int place = SpotAt(event.pos()).Place(); place >= 0)
-        lines << Translated(QStringLiteral("#50853")).arg(place + 1);
+        lines << Text(text::ShowInArea).arg(place + 1);
     else if (const auto image = ImageAt(event.pos()))
         for (const QString& line : PicIndexConfig().Hints.Get())
             lines << ExpandInfoLine(*image->GetDataItem(), line);

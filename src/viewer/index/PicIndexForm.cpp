@@ -89,13 +89,14 @@ TPicIndexForm::TPicIndexForm(QWidget* parent)
 
     auto* buttons = new QHBoxLayout;
     buttons->setSpacing(0);
-    m_priorPatient = AddButton(*buttons, "go-up", 6516, &TPicIndexForm::ShowPriorPatient);
-    m_nextPatient = AddButton(*buttons, "go-down", 6515, &TPicIndexForm::ShowNextPatient);
+    m_priorPatient = AddButton(*buttons, "go-up", text::PreviousPatient, &TPicIndexForm::ShowPriorPatient);
+    m_nextPatient = AddButton(*buttons, "go-down", text::NextPatient, &TPicIndexForm::ShowNextPatient);
     buttons->addStretch();
-    m_priorSeries = AddButton(*buttons, "go-previous", 6519, &TPicIndexForm::ShowPriorSeries);
-    m_nextSeries = AddButton(*buttons, "go-next", 6518, &TPicIndexForm::ShowNextSeries);
+    m_priorSeries =
+        AddButton(*buttons, "go-previous", text::PreviousSeriesShort, &TPicIndexForm::ShowPriorSeries);
+    m_nextSeries = AddButton(*buttons, "go-next", text::NextSeriesShort, &TPicIndexForm::ShowNextSeries);
     buttons->addStretch();
-    m_closeAll = AddButton(*buttons, "window-close", 7606, &TPicIndexForm::CloseAll);
+    m_closeAll = AddButton(*buttons, "window-close", text::CloseAll, &TPicIndexForm::CloseAll);
 
     m_index->setContextMenuPolicy(Qt::CustomContextMenu);
     const auto guard = [this](auto action) {
@@ -119,11 +120,11 @@ TPicIndexForm::TPicIndexForm(QWidget* parent)
 }
 
 QToolButton* TPicIndexForm::AddButton(
-    QLayout& row, const char* icon, int hint, void (TPicIndexForm::*press)())
+    QLayout& row, const char* icon, text::Number hint, void (TPicIndexForm::*press)())
 {
     auto* button = new QToolButton(this);
     button->setIcon(QIcon::fromTheme(QLatin1String(icon)));
-    button->setToolTip(Translated('#' + QString::number(hint)));
+    button->setToolTip(Text(hint));
     button->setAutoRaise(true);
     button->setFocusPolicy(Qt::TabFocus);
     connect(button, &QToolButton::clicked, this, [this, press] { Guarded([&] { (this->*press)(); }); });
@@ -308,16 +309,15 @@ void TPicIndexForm::ShowMenu(const QPoint& point)
     QMenu menu;
     if (series)
         AddLooks(menu, series);
-    const auto add = [&](int text, const char* icon, bool isPossible, auto action) {
-        QAction* entry =
-            menu.addAction(QIcon::fromTheme(QLatin1String(icon)), Translated('#' + QString::number(text)));
+    const auto add = [&](text::Number text, const char* icon, bool isPossible, auto action) {
+        QAction* entry = menu.addAction(QIcon::fromTheme(QLatin1String(icon)), Text(text));
         entry->setEnabled(isPossible);
         connect(entry, &QAction::triggered, this, [action] { Guarded(action); });
     };
-    add(7602, "list-remove", series != nullptr, [=, this] { CloseSeries(series, this); });
-    add(7604, "list-remove-user", series != nullptr,
+    add(text::CloseSeries, "list-remove", series != nullptr, [=, this] { CloseSeries(series, this); });
+    add(text::ClosePatient, "list-remove-user", series != nullptr,
         [this] { ClosePatient(m_index->GetPatientKey(), this); });
-    add(7606, "window-close", m_closeAll->isEnabled(), [this] { CloseAll(); });
+    add(text::CloseAll, "window-close", m_closeAll->isEnabled(), [this] { CloseAll(); });
     menu.exec(m_index->viewport()->mapToGlobal(point));
 }
 
@@ -327,11 +327,11 @@ void TPicIndexForm::AddLooks(QMenu& menu, const std::shared_ptr<TSeries>& series
     const auto set = [=, this](SeriesLook changed) {
         return [=, this] { Guarded([&] { m_index->SetLook(*series, changed); }); };
     };
-    QAction* stack = menu.addAction(Translated(QStringLiteral("#7600")));
+    QAction* stack = menu.addAction(Text(text::ShowAsStack));
     stack->setCheckable(true);
     stack->setChecked(look.isStack);
     connect(stack, &QAction::triggered, this, set({!look.isStack, look.columns}));
-    QMenu* columns = menu.addMenu(Translated(QStringLiteral("#7550")));
+    QMenu* columns = menu.addMenu(Text(text::Layout));
     columns->setEnabled(!look.isStack);
     for (int count = 1; count <= 6; ++count) {
         QAction* entry = columns->addAction(QString::number(count));
@@ -347,7 +347,7 @@ void RegisterPicIndex()
     const auto manager = GetPluginManager();
     manager->AddPanels({{.guid = "{33C2BFB4-2007-4A7B-97F2-BAFD17944AF5}",
         .name = "PicIndex",
-        .title = 7540,
+        .title = text::PictureIndex,
         .icon = "view-list-icons",
         .make = [](QWidget* parent) { return new TPicIndexForm(parent); },
         .allowed = Qt::RightDockWidgetArea,
@@ -355,8 +355,8 @@ void RegisterPicIndex()
     manager->AddCommands({{.guid = "{04366CDA-D010-499D-9E06-D0A4DC3C3574}",
         .name = "actRemoveAll",
         .category = "PicIndex",
-        .caption = 7606,
-        .hint = 11081,
+        .caption = text::CloseAll,
+        .hint = text::CloseAllPatients,
         .icon = "window-close",
         .keys = "Ctrl+D",
         .run = [](const CommandContext& c) { CloseAllPatients(c.window.GetWidget()); },

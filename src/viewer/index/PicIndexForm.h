@@ -1,6 +1,7 @@
 // The panel "Picture index".
 #pragma once
 
+#include "foundation/texts/TextNumbers.h"
 #include "frame/panels/ExtForm.h"
 #include "frame/panels/Panel.h"
 #include "interfaces/DataContainer.h"
@@ -24,7 +25,7 @@ protected:
 private:
     void PatientRequested(const std::shared_ptr<TPatient>& patient) override;
 
-    QToolButton* AddButton(QLayout& row, const char* icon, int hint, void (TPicIndexForm::*press)());
+    QToolButton* AddButton(QLayout& row, const char* icon, text::Number hint, void (TPicIndexForm::*press)());
     void ListPatients();
     void UpdateButtons();
     void FillEmptyWindow(); // with the patient who follows a closed one

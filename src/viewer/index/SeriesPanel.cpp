@@ -203,7 +203,7 @@ void SeriesPanel::PaintHeader(QPainter& painter, const IndexStyle& style, const 
     painter.setFont(bold);
     const QFontMetrics metrics(bold);
     const QString study = StudyText(first);
-    const QString full = Translated(QStringLiteral("#1263")) + ' ' + study;
+    const QString full = Text(text::StudyHeading) + ' ' + study;
     const int room = place.width() - 2 * kMargin;
     painter.drawText(place, Qt::AlignCenter | Qt::TextSingleLine,
         metrics.horizontalAdvance(full) <= room ? full : metrics.elidedText(study, Qt::ElideRight, room));

@@ -113,26 +113,25 @@ THeaderInspectorForm::THeaderInspectorForm(QWidget* parent)
     , m_inspector(new THeaderInspector(this))
 {
     setObjectName(QStringLiteral("HeaderInspector"));
-    setWindowTitle(QStringLiteral("#10630"));
+    setWindowTitle(Text(text::DICOMHeader));
     for (QLabel* label : {m_location, m_size}) {
         label->setTextFormat(Qt::PlainText);
         label->setTextInteractionFlags(Qt::TextSelectableByMouse);
         label->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
     }
     m_openFolder->setIcon(QIcon::fromTheme(QStringLiteral("folder-open")));
-    m_openFolder->setToolTip(QStringLiteral("#50857"));
+    m_openFolder->setToolTip(Text(text::OpenTheFolder));
     connect(m_openFolder, &QToolButton::clicked, this, [this] { Guarded([this] { OpenFolder(); }); });
 
     auto* location = new QHBoxLayout;
     location->addWidget(m_location, 1);
     location->addWidget(m_openFolder);
     auto* file = new QFormLayout;
-    file->addRow(QStringLiteral("#10516"), location);
-    file->addRow(QStringLiteral("#1013"), m_size);
+    file->addRow(Text(text::FileName), location);
+    file->addRow(Text(text::SizeInBytes), m_size);
     auto* layout = new QVBoxLayout(this);
     layout->addLayout(file);
     layout->addWidget(m_inspector, 1);
-    TranslateWindow(*this);
     setMinimumSize(420, 260);
 }
 

@@ -15,9 +15,6 @@ constexpr qsizetype kMostLetters = 300; // in the table; the editor has them all
 
 constexpr QColor kSequence(0xD9, 0xA4, 0x6B);
 
-constexpr DicomTag kMetaVersion = 0x00020001;
-constexpr DicomTag kRecognitionCode = 0x00080010;
-
 QString Hex(uint value, int digits)
 {
     return QStringLiteral("%1").arg(value, digits, 16, QLatin1Char('0')).toUpper();
@@ -54,9 +51,10 @@ QString JoinValues(const TElement& element, QString (*textOf)(const TElement&, i
 
 QString BinaryText(const TElement& element)
 {
-    if (element.GetTag() == kRecognitionCode)
+    if (element.GetTag() == tag::RecognitionCode)
         return QString::fromLatin1(element.GetRawData());
-    const QByteArray version = element.GetTag() == kMetaVersion ? element.GetRawData() : QByteArray();
+    const QByteArray version =
+        element.GetTag() == tag::FileMetaInformationVersion ? element.GetRawData() : QByteArray();
     if (version.size() < 2)
         return {};
     return QStringLiteral("$%1, $%2")
@@ -264,8 +262,9 @@ QVariant THeaderModel::data(const QModelIndex& index, int role) const
 
 QVariant THeaderModel::headerData(int section, Qt::Orientation orientation, int role) const
 {
-    constexpr const char* kTitles[] = {"#50858", "#50859", "#50860", "#50861", "#50862"};
+    constexpr text::Number kTitles[] = {
+        text::Tag, text::VR, text::ElementLength, text::ElementDescription, text::ElementValue};
     if (role != Qt::DisplayRole || orientation != Qt::Horizontal || section >= ColumnCount)
         return {};
-    return Translated(QLatin1String(kTitles[section]));
+    return Text(kTitles[section]);
 }

@@ -1,6 +1,8 @@
 // How the function keys hang mammograms.
 #pragma once
 
+#include "foundation/texts/TextNumbers.h"
+
 #include <span>
 #include <string_view>
 #include <vector>
@@ -20,7 +22,7 @@ struct MammoLayout
     std::string_view guid; // of its command
     const char* name;
     const char* keys;
-    int caption;
+    text::Number caption;
     const char* argument;
     int columns;
     int rows;

@@ -10,16 +10,13 @@ namespace {
 // Larger for the image that is rather shown.
 auto Rank(IImageItem& image)
 {
-    constexpr DicomTag kPresentationIntent = 0x00080068;
-    constexpr DicomTag kAcquisitionDate = 0x00080022;
-    constexpr DicomTag kAcquisitionTime = 0x00080032;
-    constexpr DicomTag kContentDate = 0x00080023;
-    constexpr DicomTag kContentTime = 0x00080033;
     const TDataset* header = DatasetOf(&image);
     const auto text = [&](DicomTag tag) { return header ? header->GetString(tag).trimmed() : QString(); };
-    const QString acquired = text(kAcquisitionDate) + text(kAcquisitionTime);
-    return std::tuple(image.GetStudyDate(), text(kPresentationIntent) != QLatin1String("FOR PROCESSING"),
-        acquired.isEmpty() ? text(kContentDate) + text(kContentTime) : acquired, image.GetInstanceNumber());
+    const QString acquired = text(tag::AcquisitionDate) + text(tag::AcquisitionTime);
+    return std::tuple(image.GetStudyDate(),
+        text(tag::PresentationIntentType) != QLatin1String("FOR PROCESSING"),
+        acquired.isEmpty() ? text(tag::ContentDate) + text(tag::ContentTime) : acquired,
+        image.GetInstanceNumber());
 }
 
 MammoStudies::Views ViewsOf(const TStudy& study)

@@ -3,6 +3,7 @@
 #include "data/container/LoadActions.h"
 #include "data/container/PatientTree.h"
 #include "foundation/services/Messages.h"
+#include "foundation/texts/Texts.h"
 #include "interfaces/ViewItem.h"
 #include "viewer/grid/SeriesArea.h"
 #include "viewer/mpr/MPRInstance.h"
@@ -83,7 +84,7 @@ void Start(const CommandContext& context)
     if (stack.size() < 2)
         return ShowMessage(QStringLiteral("Not enough images to create a MPR volume!"), MessageKind::Error);
     if (!AllowsMissingFrameOfReference(*image))
-        return ShowMessage(QStringLiteral("#11087"), MessageKind::Error);
+        return ShowMessage(Text(text::TheReconstructionWasCancelled), MessageKind::Error);
     RequireMemory(VolumeBytes(stack, static_cast<int>(stack.size())));
 
     const auto isWanted = [area = QPointer(&area), shown = std::weak_ptr(connection), view = context.view] {
@@ -114,8 +115,8 @@ std::vector<Command> MPRCommands()
         {.guid = "{6D0B9E0C-5B0E-4C0B-8C37-2E6D1B7F9A41}",
             .name = "actStartMPR",
             .category = "GUI",
-            .caption = 7365,
-            .hint = 50901,
+            .caption = text::MultiplanarReconstruction,
+            .hint = text::ReconstructionHint,
             .icon = "draw-cuboid",
             .needs = CommandNeeds::Image,
             .run = StartOrEnd,
@@ -124,7 +125,7 @@ std::vector<Command> MPRCommands()
         {.guid = "{7A40B71B-FDFB-4503-982B-2F96023F1446}",
             .name = "actResetMPR",
             .category = "GUI",
-            .caption = 10474,
+            .caption = text::ResetTheReconstruction,
             .icon = "view-refresh",
             .needs = CommandNeeds::Image,
             .run =

@@ -6,15 +6,12 @@
 namespace {
 
 constexpr int kPatientGroup = 0x0010;
-constexpr DicomTag kReferringPhysician = 0x00080090;
-constexpr DicomTag kInstitution = 0x00080080;
-constexpr DicomTag kBodyPart = 0x00180015;
 
 // Besides all that is said of the patient.
 constexpr DicomTag kCopied[] = {tag::SpecificCharacterSet, tag::StudyDate, tag::StudyTime,
-    tag::AccessionNumber, tag::Modality, kInstitution, kReferringPhysician, tag::StudyDescription,
-    tag::SeriesDescription, kBodyPart, tag::StudyInstanceUID, tag::SeriesInstanceUID, tag::StudyID,
-    tag::SeriesNumber, tag::FrameOfReferenceUID};
+    tag::AccessionNumber, tag::Modality, tag::InstitutionName, tag::ReferringPhysicianName,
+    tag::StudyDescription, tag::SeriesDescription, tag::BodyPartExamined, tag::StudyInstanceUID,
+    tag::SeriesInstanceUID, tag::StudyID, tag::SeriesNumber, tag::FrameOfReferenceUID};
 
 bool IsCopied(DicomTag tag)
 {

@@ -19,13 +19,6 @@
 namespace {
 
 // The titles of the facts
-constexpr int kSlices = 10800;
-constexpr int kSmallestDistance = 10801;
-constexpr int kLargestDistance = 10802;
-constexpr int kLength = 10803;
-constexpr int kMeanDistance = 10804;
-constexpr int kOutputSlices = 10806;
-constexpr int kOutputDistance = 10807;
 
 constexpr int kDensitySteps = 1000;
 
@@ -56,7 +49,7 @@ TfrmMPRProgress::TfrmMPRProgress(Request request, QWidget* parent)
     , m_progress(new QProgressBar(this))
 {
     setAttribute(Qt::WA_DeleteOnClose);
-    setWindowTitle(QStringLiteral("#10070"));
+    setWindowTitle(Text(text::BuildingTheVolume));
     m_density->setRange(0, kDensitySteps);
     m_progress->setRange(0, 100);
     m_progress->hide();
@@ -64,37 +57,37 @@ TfrmMPRProgress::TfrmMPRProgress(Request request, QWidget* parent)
     auto* grid = new QGridLayout(m_choice);
     grid->setContentsMargins(0, 0, 0, 0);
     grid->setHorizontalSpacing(16);
-    const auto addFact = [&](int row, int column, int title) {
-        grid->addWidget(new QLabel('#' + QString::number(title), m_choice), row, column);
+    const auto addFact = [&](int row, int column, text::Number title) {
+        grid->addWidget(new QLabel(Text(title), m_choice), row, column);
         auto* value = new QLabel(m_choice);
         value->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
         grid->addWidget(value, row, column + 1);
         m_facts[title] = value;
     };
-    const auto addTitle = [&](int row, int title) {
-        auto* label = new QLabel('#' + QString::number(title), m_choice);
+    const auto addTitle = [&](int row, text::Number title) {
+        auto* label = new QLabel(Text(title), m_choice);
         QFont font = label->font();
         font.setBold(true);
         label->setFont(font);
         grid->addWidget(label, row, 0, 1, 4);
     };
-    addTitle(0, 10805);
+    addTitle(0, text::PartOfTheSeries);
     grid->addWidget(m_scale, 1, 0, 1, 4);
-    addFact(2, 0, kSlices);
-    addFact(2, 2, kSmallestDistance);
-    addFact(3, 0, kLength);
-    addFact(3, 2, kLargestDistance);
-    addFact(4, 2, kMeanDistance);
+    addFact(2, 0, text::Slices);
+    addFact(2, 2, text::SmallestDistance);
+    addFact(3, 0, text::VolumeLength);
+    addFact(3, 2, text::LargestDistance);
+    addFact(4, 2, text::MeanDistance);
     grid->setRowMinimumHeight(5, 12);
-    addFact(6, 0, kOutputSlices);
-    addFact(6, 2, kOutputDistance);
+    addFact(6, 0, text::SlicesOfTheVolume);
+    addFact(6, 2, text::SliceDistance);
     grid->addWidget(m_density, 7, 0, 1, 4);
     grid->setColumnStretch(1, 1);
     grid->setColumnStretch(3, 1);
 
     auto* buttons = new QDialogButtonBox(this);
-    m_ok = buttons->addButton(QStringLiteral("#1"), QDialogButtonBox::AcceptRole);
-    buttons->addButton(QStringLiteral("#2"), QDialogButtonBox::RejectRole);
+    m_ok = buttons->addButton(Text(text::OK), QDialogButtonBox::AcceptRole);
+    buttons->addButton(Text(text::CancelQuestion), QDialogButtonBox::RejectRole);
     auto* layout = new QVBoxLayout(this);
     layout->setSpacing(12);
     layout->addWidget(m_choice);
@@ -106,7 +99,6 @@ TfrmMPRProgress::TfrmMPRProgress(Request request, QWidget* parent)
     connect(buttons, &QDialogButtonBox::rejected, this, &TfrmMPRProgress::reject);
     connect(m_scale, &TSliceScale::Changed, this, &TfrmMPRProgress::UpdateFacts);
     connect(m_density, &QSlider::valueChanged, this, &TfrmMPRProgress::UpdateFacts);
-    TranslateWindow(*this);
     UpdateFacts();
     m_ok->setDefault(true);
     m_ok->setFocus();
@@ -118,16 +110,16 @@ void TfrmMPRProgress::UpdateFacts()
 {
     m_part = DescribeSubVolume(
         m_request.stack, m_scale->GetFrom(), m_scale->GetTo(), double(m_density->value()) / kDensitySteps);
-    const auto show = [&](int title, const QString& text, const char* unknown) {
+    const auto show = [&](text::Number title, const QString& text, const char* unknown) {
         m_facts[title]->setText(m_part.IsUsable() ? text : QString::fromLatin1(unknown));
     };
-    m_facts[kSlices]->setText(QString::number(m_part.count));
-    show(kSmallestDistance, Millimetres(m_part.smallestDistance), "?? mm");
-    show(kLargestDistance, Millimetres(m_part.largestDistance), "?? mm");
-    show(kMeanDistance, Millimetres(m_part.meanDistance), "?? mm");
-    show(kLength, Millimetres(m_part.length), "?? mm");
-    show(kOutputSlices, QString::number(m_part.range.sliceCount), "??");
-    show(kOutputDistance, Millimetres(m_part.OutputDistance()), "?? mm");
+    m_facts[text::Slices]->setText(QString::number(m_part.count));
+    show(text::SmallestDistance, Millimetres(m_part.smallestDistance), "?? mm");
+    show(text::LargestDistance, Millimetres(m_part.largestDistance), "?? mm");
+    show(text::MeanDistance, Millimetres(m_part.meanDistance), "?? mm");
+    show(text::VolumeLength, Millimetres(m_part.length), "?? mm");
+    show(text::SlicesOfTheVolume, QString::number(m_part.range.sliceCount), "??");
+    show(text::SliceDistance, Millimetres(m_part.OutputDistance()), "?? mm");
     m_ok->setEnabled(m_part.IsUsable());
 }
 

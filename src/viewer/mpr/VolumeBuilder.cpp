@@ -36,7 +36,7 @@ bool IsUnderway(const IImageItem& image)
 
 Exception UnreadableImage(const IImageItem& image)
 {
-    return Exception(Translated(QStringLiteral("#50900")) + ' ' + image.GetFileName());
+    return Exception(Text(text::NoVolume) + ' ' + image.GetFileName());
 }
 
 ConstPixelBlockPtr FetchPixels(IImageItem& image, const std::stop_token& stop)

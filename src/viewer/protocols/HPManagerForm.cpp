@@ -53,7 +53,7 @@ HangableStudies StudiesToCapture(IViewerWindow& window)
 {
     HangableStudies studies = TLayoutManager::Of(window).GetStudies();
     if (studies.empty())
-        ShowMessage(QStringLiteral("#50970"));
+        ShowMessage(Text(text::NothingForProtocol));
     return studies;
 }
 
@@ -74,7 +74,7 @@ THangingProtocolLayout CaptureScreen(IViewerWindow& window, const HangableStudie
 struct THPManagerForm::Button
 {
     const char* icon;
-    const char* hint;
+    text::Number hint;
     void (THPManagerForm::*run)();
     std::vector<QToolButton*> THPManagerForm::*group = nullptr; // none: always enabled
 };
@@ -83,7 +83,7 @@ THPManagerForm::THPManagerForm(IViewerWindow& window)
     : QDialog(window.GetWidget())
     , m_window(window)
 {
-    setWindowTitle(QStringLiteral("#50950"));
+    setWindowTitle(Text(text::HangingProtocolManager));
     auto* columns = new QHBoxLayout(this);
     columns->setContentsMargins(16, 16, 16, 16);
     columns->setSpacing(16);
@@ -91,16 +91,20 @@ THPManagerForm::THPManagerForm(IViewerWindow& window)
     auto* right = new QVBoxLayout;
     columns->addLayout(left);
     columns->addLayout(right);
-    m_protocols = AddList(*left, "#50951",
-        {{"list-add", "#50953", &THPManagerForm::CaptureProtocol},
-            {"document-edit", "#50954", &THPManagerForm::EditProtocol, &THPManagerForm::m_forProtocol},
-            {"edit-delete", "#50955", &THPManagerForm::DeleteProtocol, &THPManagerForm::m_forProtocol}});
-    m_layouts = AddList(*right, "#50952",
-        {{"list-add", "#50956", &THPManagerForm::LayoutFromScreen, &THPManagerForm::m_forProtocol},
-            {"dialog-ok-apply", "#50957", &THPManagerForm::ApplyLayoutToScreen, &THPManagerForm::m_forLayout},
-            {"document-edit", "#50958", &THPManagerForm::EditLayout, &THPManagerForm::m_forLayout},
-            {"edit-delete", "#50959", &THPManagerForm::DeleteLayout, &THPManagerForm::m_forLayout}});
-    TranslateWindow(*this);
+    m_protocols = AddList(*left, text::Protocols,
+        {{"list-add", text::NewProtocolHint, &THPManagerForm::CaptureProtocol},
+            {"document-edit", text::EditTheProtocol, &THPManagerForm::EditProtocol,
+                &THPManagerForm::m_forProtocol},
+            {"edit-delete", text::DeleteTheProtocol, &THPManagerForm::DeleteProtocol,
+                &THPManagerForm::m_forProtocol}});
+    m_layouts = AddList(*right, text::Layouts,
+        {{"list-add", text::LayoutFromScreenHint, &THPManagerForm::LayoutFromScreen,
+             &THPManagerForm::m_forProtocol},
+            {"dialog-ok-apply", text::ApplyLayoutHint, &THPManagerForm::ApplyLayoutToScreen,
+                &THPManagerForm::m_forLayout},
+            {"document-edit", text::EditTheLayout, &THPManagerForm::EditLayout, &THPManagerForm::m_forLayout},
+            {"edit-delete", text::DeleteLayoutHint, &THPManagerForm::DeleteLayout,
+                &THPManagerForm::m_forLayout}});
     setFixedWidth(kWidth);
 
     connect(m_protocols, &QListWidget::currentRowChanged, this, &THPManagerForm::FillLayouts);
@@ -116,10 +120,10 @@ THPManagerForm::THPManagerForm(IViewerWindow& window)
 }
 
 QListWidget* THPManagerForm::AddList(
-    QVBoxLayout& column, const char* title, std::initializer_list<Button> buttons)
+    QVBoxLayout& column, text::Number title, std::initializer_list<Button> buttons)
 {
     column.setSpacing(8);
-    auto* caption = new QLabel(QLatin1String(title), this);
+    auto* caption = new QLabel(Text(title), this);
     auto* list = new QListWidget(this);
     caption->setBuddy(list);
     auto* row = new QHBoxLayout;
@@ -127,8 +131,8 @@ QListWidget* THPManagerForm::AddList(
     for (const Button& button : buttons) {
         auto* tool = new QToolButton(this);
         tool->setIcon(QIcon::fromTheme(QLatin1String(button.icon)));
-        tool->setToolTip(QLatin1String(button.hint));
-        tool->setAccessibleName(QLatin1String(button.hint));
+        tool->setToolTip(Text(button.hint));
+        tool->setAccessibleName(Text(button.hint));
         tool->setAutoRaise(true);
         tool->setIconSize({22, 22});
         connect(tool, &QToolButton::clicked, this,
@@ -249,7 +253,7 @@ void THPManagerForm::CaptureProtocol()
     const THangingProtocol protocol = ::CaptureProtocol(studies);
     const THangingProtocol* known = manager.FindSameCriteria(protocol);
     if (known)
-        ShowMessage(QStringLiteral("#50971"));
+        ShowMessage(Text(text::ProtocolExists));
     SelectProtocol(known ? known->fileName : manager.SaveProtocol(protocol).fileName);
 }
 
@@ -266,7 +270,7 @@ void THPManagerForm::EditProtocol()
 void THPManagerForm::DeleteProtocol()
 {
     const QString fileName = IdOf(*m_protocols);
-    if (AskOkCancel(QStringLiteral("#50972")))
+    if (AskOkCancel(Text(text::RemoveProtocol)))
         GetHangingProtocolManager().DeleteProtocol(fileName);
 }
 
@@ -285,11 +289,11 @@ void THPManagerForm::ApplyLayoutToScreen()
 {
     TLayoutManager& manager = TLayoutManager::Of(m_window);
     if (!ViewerInternalConfig().UseHangingProtocolManager)
-        ShowMessage(QStringLiteral("#50989"));
+        ShowMessage(Text(text::ProtocolsSwitchedOff));
     else if (manager.GetStudies().empty())
-        ShowMessage(QStringLiteral("#50973"));
+        ShowMessage(Text(text::NothingForLayout));
     else if (!manager.ApplyLayout(*GetSelectedProtocol(), *GetSelectedLayout()))
-        ShowMessage(QStringLiteral("#50974"));
+        ShowMessage(Text(text::LayoutDoesNotFit));
 }
 
 void THPManagerForm::EditLayout()
@@ -309,7 +313,7 @@ void THPManagerForm::EditLayout()
 void THPManagerForm::DeleteLayout()
 {
     const QString section = IdOf(*m_layouts);
-    if (!AskOkCancel(QStringLiteral("#50975")))
+    if (!AskOkCancel(Text(text::DeleteLayout)))
         return;
     THangingProtocol protocol = *GetSelectedProtocol();
     std::erase_if(protocol.layouts, [&](const auto& layout) { return layout.section == section; });

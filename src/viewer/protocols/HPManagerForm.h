@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/texts/TextNumbers.h"
 #include "viewer/protocols/HangableStudies.h"
 #include "viewer/protocols/HangingProtocol.h"
 
@@ -26,7 +27,7 @@ private:
     static THPManagerForm* FindFor(IViewerWindow& window); // null when it is closed
 
     struct Button;
-    QListWidget* AddList(QVBoxLayout& column, const char* title, std::initializer_list<Button> buttons);
+    QListWidget* AddList(QVBoxLayout& column, text::Number title, std::initializer_list<Button> buttons);
 
     void Refresh();
     void FillLayouts();

@@ -18,10 +18,10 @@ THangingProtocolCapture::THangingProtocolCapture(
 {
     constexpr QSize kSize(440, 380);
     constexpr int kLongest = 64;
-    setWindowTitle(QStringLiteral("#50976"));
+    setWindowTitle(Text(text::NewLayout));
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins(16, 16, 16, 16);
-    auto* caption = new QLabel(QStringLiteral("#50977"), this);
+    auto* caption = new QLabel(Text(text::NameOfNewLayout), this);
     caption->setBuddy(m_name);
     column->addWidget(caption);
     column->addWidget(m_name);
@@ -29,15 +29,14 @@ THangingProtocolCapture::THangingProtocolCapture(
     info->setReadOnly(true);
     column->addWidget(info);
     auto* buttons = new QDialogButtonBox(this);
-    buttons->addButton(QStringLiteral("#1394"), QDialogButtonBox::AcceptRole);
-    buttons->addButton(QStringLiteral("#1396"), QDialogButtonBox::RejectRole);
+    buttons->addButton(Text(text::Save), QDialogButtonBox::AcceptRole);
+    buttons->addButton(Text(text::Cancel), QDialogButtonBox::RejectRole);
     connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
     connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
     column->addWidget(buttons);
-    TranslateWindow(*this);
     resize(kSize);
 
-    info->setPlainText(Translated(QStringLiteral("#50978")) + u'\n' + GetProtocolHint(protocol)
+    info->setPlainText(Text(text::LayoutConditions) + u'\n' + GetProtocolHint(protocol)
         + QStringLiteral("\n\n") + GetLayoutHint(layout));
     m_name->setMaxLength(kLongest);
     m_name->setText(layout.name);

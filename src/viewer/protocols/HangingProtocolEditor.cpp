@@ -16,17 +16,16 @@ THangingProtocolEditor::THangingProtocolEditor(const HangableStudies& studies, Q
 {
     constexpr int kWidth = 420;
     constexpr int kLongest = 64;
-    setWindowTitle(QStringLiteral("#50954"));
+    setWindowTitle(Text(text::EditTheProtocol));
     auto* form = new QFormLayout(this);
     form->setContentsMargins(16, 16, 16, 16);
-    form->addRow(QStringLiteral("#50965"), m_name);
-    form->addRow(QStringLiteral("#50966"), m_modality);
-    form->addRow(QStringLiteral("#50967"), m_studyDescription);
+    form->addRow(Text(text::NameLabel), m_name);
+    form->addRow(Text(text::ModalityLabel), m_modality);
+    form->addRow(Text(text::StudyDescriptionLabel), m_studyDescription);
     auto* buttons = new QDialogButtonBox(this);
-    connect(buttons->addButton(QStringLiteral("#7566"), QDialogButtonBox::AcceptRole), &QPushButton::clicked,
-        this, &QDialog::accept);
+    connect(buttons->addButton(Text(text::Close), QDialogButtonBox::AcceptRole), &QPushButton::clicked, this,
+        &QDialog::accept);
     form->addRow(buttons);
-    TranslateWindow(*this);
     setMinimumWidth(kWidth);
 
     for (QComboBox* choice : {m_modality, m_studyDescription}) {

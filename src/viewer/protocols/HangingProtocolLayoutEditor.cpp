@@ -62,34 +62,33 @@ THangingProtocolLayoutEditor::THangingProtocolLayoutEditor(const HangableStudies
     , m_relation(new QComboBox(this))
     , m_description(new QComboBox(this))
     , m_number(new QLineEdit(this))
-    , m_requireRelated(new QCheckBox(QStringLiteral("#50987"), this))
+    , m_requireRelated(new QCheckBox(Text(text::OnlyWithPrior), this))
 {
-    setWindowTitle(QStringLiteral("#50958"));
+    setWindowTitle(Text(text::EditTheLayout));
     auto* form = new QFormLayout(this);
     form->setContentsMargins(16, 16, 16, 16);
-    form->addRow(QStringLiteral("#50965"), m_name);
+    form->addRow(Text(text::NameLabel), m_name);
     auto* grid = new QHBoxLayout;
     grid->addWidget(m_rows);
-    grid->addWidget(new QLabel(QStringLiteral("#50980"), this));
+    grid->addWidget(new QLabel(Text(text::Times), this));
     grid->addWidget(m_columns);
     grid->addStretch();
-    form->addRow(QStringLiteral("#50979"), grid);
+    form->addRow(Text(text::RowsAndColumns), grid);
     auto* boxes = new QWidget(this);
     boxes->setFixedSize(kBoxes);
     m_boxes = new QGridLayout(boxes);
     m_boxes->setContentsMargins({});
     m_boxes->setSpacing(2);
     form->addRow(boxes);
-    form->addRow(QStringLiteral("#50981"), m_relation);
-    form->addRow(QStringLiteral("#50985"), m_description);
-    form->addRow(QStringLiteral("#50986"), m_number);
+    form->addRow(Text(text::StudyLabel), m_relation);
+    form->addRow(Text(text::SeriesDescriptionLabel), m_description);
+    form->addRow(Text(text::SeriesNumberLabel), m_number);
     form->addRow(m_requireRelated);
     auto* buttons = new QDialogButtonBox(this);
-    connect(buttons->addButton(QStringLiteral("#7566"), QDialogButtonBox::AcceptRole), &QPushButton::clicked,
-        this, &QDialog::accept);
+    connect(buttons->addButton(Text(text::Close), QDialogButtonBox::AcceptRole), &QPushButton::clicked, this,
+        &QDialog::accept);
     form->addRow(buttons);
     MakeFields(studies);
-    TranslateWindow(*this);
     layout()->setSizeConstraint(QLayout::SetFixedSize);
 }
 
@@ -102,8 +101,9 @@ void THangingProtocolLayoutEditor::MakeFields(const HangableStudies& studies)
         connect(field, &QSpinBox::valueChanged, this, [this] { Guarded([this] { ChangeGrid(); }); });
     }
     // In the order of the relations
-    for (const char* study : {"#50990", "#50991", "#50992", "#50993", "#50994"})
-        m_relation->addItem(Translated(QLatin1String(study)));
+    for (const text::Number study :
+        {text::Nothing, text::LatestStudy, text::FirstPrior, text::SecondPrior, text::ThirdPrior})
+        m_relation->addItem(Text(study));
     m_description->setEditable(true);
     m_description->lineEdit()->setMaxLength(kLongest);
     for (const HangableStudy& study : studies)

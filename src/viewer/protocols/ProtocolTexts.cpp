@@ -4,17 +4,18 @@
 
 QString GetProtocolHint(const THangingProtocol& protocol)
 {
-    const auto line = [](const char* caption, const QString& value) {
-        return Translated(QLatin1String(caption)) + u' ' + (value.isEmpty() ? QStringLiteral("-") : value);
+    const auto line = [](text::Number caption, const QString& value) {
+        return Text(caption) + u' ' + (value.isEmpty() ? QStringLiteral("-") : value);
     };
-    return line("#50966", protocol.modality) + u'\n' + line("#50967", protocol.studyDescription);
+    return line(text::ModalityLabel, protocol.modality) + u'\n'
+        + line(text::StudyDescriptionLabel, protocol.studyDescription);
 }
 
 QString GetLayoutHint(const THangingProtocolLayout& layout)
 {
-    QStringList lines{Translated(QStringLiteral("#50968")).arg(layout.rows).arg(layout.columns)};
+    QStringList lines{Text(text::GridLabel).arg(layout.rows).arg(layout.columns)};
     for (const TDisplaySet& set : layout.displaySets)
-        lines << Translated(QStringLiteral("#50969")).arg(lines.size()) + u' ' + DescribeDisplaySet(set);
+        lines << Text(text::AreaLabel).arg(lines.size()) + u' ' + DescribeDisplaySet(set);
     return lines.join(u'\n');
 }
 

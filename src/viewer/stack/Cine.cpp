@@ -119,7 +119,6 @@ void TCine::Step()
 
     if (now - m_lastShown >= kShowInterval) {
         m_lastShown = now;
-        ShowCineRate(
-            Translated(QStringLiteral("#6571")) + QStringLiteral(": %1").arg(GetMeasuredFrameRate()));
+        ShowCineRate(Text(text::ImagesPerSecond) + QStringLiteral(": %1").arg(GetMeasuredFrameRate()));
     }
 }

@@ -49,7 +49,6 @@ TStackForm::TStackForm(QWidget* parent)
     layout->addWidget(MakeStackGroup(), 1);
     layout->addWidget(MakeCineGroup());
     layout->addWidget(MakeSyncGroup());
-    TranslateWindow(*this);
     m_configuration = GUIConfig().Attach(this);
     ReadSyncOptions();
 
@@ -110,9 +109,9 @@ QWidget* TStackForm::MakeCineGroup()
     };
     auto* buttons = new QHBoxLayout;
     buttons->addWidget(
-        makeButton(QStringLiteral("#7110"), "media-playback-start", [](TCine& cine) { cine.StartCine(); }));
+        makeButton(Text(text::Play), "media-playback-start", [](TCine& cine) { cine.StartCine(); }));
     buttons->addWidget(
-        makeButton(QStringLiteral("#7115"), "media-playback-stop", [](TCine& cine) { cine.StopCine(); }));
+        makeButton(Text(text::Stop), "media-playback-stop", [](TCine& cine) { cine.StopCine(); }));
 
     m_fps = new QLabel(m_cine);
     m_speed = new QSlider(Qt::Horizontal, m_cine);
@@ -129,7 +128,7 @@ QWidget* TStackForm::MakeCineGroup()
     layout->addWidget(m_fps);
     layout->addWidget(m_speed);
     layout->addWidget(makeButton(
-        QStringLiteral("#3018"), "edit-reset", [](TCine& cine) { cine.SetFrameRate(TCine::kUsual); }));
+        Text(text::DefaultSpeed), "edit-reset", [](TCine& cine) { cine.SetFrameRate(TCine::kUsual); }));
     return m_cine;
 }
 
@@ -139,13 +138,13 @@ QWidget* TStackForm::MakeSyncGroup()
     auto* group = new QWidget(this);
     auto* layout = new QVBoxLayout(group);
     layout->setContentsMargins({});
-    const std::pair<const char*, ConfigValue<bool>*> options[] = {
-        {"#7518", &config.ScrollSynchronized},
-        {"#7520", &config.SyncBySlicePosition},
-        {"#7519", &config.ParallelSeriesOnly},
+    const std::pair<text::Number, ConfigValue<bool>*> options[] = {
+        {text::ScrollTogetherOption, &config.ScrollSynchronized},
+        {text::BySlicePosition, &config.SyncBySlicePosition},
+        {text::ParallelSeriesOption, &config.ParallelSeriesOnly},
     };
     for (const auto& [caption, value] : options) {
-        auto* box = new QCheckBox(QLatin1String(caption), group);
+        auto* box = new QCheckBox(Text(caption), group);
         layout->addWidget(box);
         m_syncOptions.emplace_back(box, value);
         connect(box, &QCheckBox::toggled, this, [&config, value](bool checked) {
@@ -199,7 +198,7 @@ void TStackForm::ShowCine(TSeriesArea* area)
     const int speed = area ? area->GetCine().GetFrameRate() : TCine::kUsual;
     ShowValue(*m_speed, speed);
     m_speed->setToolTip(QStringLiteral("FPS: %1").arg(speed));
-    m_fps->setText(Translated(QStringLiteral("#6571"))
+    m_fps->setText(Text(text::ImagesPerSecond)
         + QStringLiteral(": %1").arg(canPlay ? area->GetCine().GetMeasuredFrameRate() : 0));
 }
 
@@ -207,7 +206,7 @@ Panel StackPanel()
 {
     return {.guid = "{3E5CAF74-9A79-46C5-9A91-D993D83FA7C7}",
         .name = "Stack",
-        .title = 6208,
+        .title = text::Stack,
         .icon = "view-pages-continuous",
         .make = [](QWidget* parent) { return new TStackForm(parent); }};
 }

@@ -32,8 +32,7 @@ void OpenCopy(const QByteArray& content, const DocumentKind& kind)
     if (TAppWatchAndDeleteFileAfter::Open(fileName))
         removeCopy.dismiss();
     else
-        ShowMessage(
-            Translated(QStringLiteral("#50854")).arg(QLatin1String(kind.mimeType)), MessageKind::Warning);
+        ShowMessage(Text(text::NoProgramForDocument).arg(QLatin1String(kind.mimeType)), MessageKind::Warning);
 }
 
 }

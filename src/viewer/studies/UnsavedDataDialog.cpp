@@ -25,18 +25,18 @@ namespace {
 
 QString KindOf(const IDataItem& item)
 {
-    constexpr std::pair<DataItemOption, const char*> kKinds[] = {
-        {DataItemOption::Scanned, "#13007"},
-        {DataItemOption::VideoFrame, "#19015"},
-        {DataItemOption::TemporaryFile, "#7563"},
-        {DataItemOption::TemporaryCopy, "#1014"},
-        {DataItemOption::OpenedFile, "(.dcm)"},
-        {DataItemOption::FromMedium, "(.dcm)"},
+    constexpr std::pair<DataItemOption, text::Number> kKinds[] = {
+        {DataItemOption::Scanned, text::Scanner},
+        {DataItemOption::VideoFrame, text::VideoPage},
+        {DataItemOption::TemporaryFile, text::Picture},
+        {DataItemOption::TemporaryCopy, text::File},
     };
     for (const auto& [option, text] : kKinds)
         if (item.GetOptions().testFlag(option))
-            return Translated(QLatin1String(text));
-    return QStringLiteral("...");
+            return Text(text);
+    const bool isDicomFile =
+        item.GetOptions() & (DataItemOptions(DataItemOption::OpenedFile) | DataItemOption::FromMedium);
+    return isDicomFile ? QStringLiteral("(.dcm)") : QStringLiteral("...");
 }
 
 }
@@ -51,9 +51,8 @@ TUnsavedDataDialog::TUnsavedDataDialog(const Images& images, FindNewcomers findN
     , m_buttons(new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel, this))
     , m_timer(new QTimer(this))
 {
-    setWindowTitle(QStringLiteral("#13800"));
-    m_list->setHeaderLabels(
-        {QString(), QStringLiteral("#13804"), QStringLiteral("#10003"), QStringLiteral("#10000")});
+    setWindowTitle(Text(text::UnsavedImages));
+    m_list->setHeaderLabels({QString(), Text(text::Kind), Text(text::PatientID), Text(text::PatientName)});
     m_list->setRootIsDecorated(false);
     QPalette colours = m_list->palette(); // the style takes the frames of check boxes from this one
     colours.setColor(QPalette::Window, colours.color(QPalette::Text));
@@ -65,15 +64,15 @@ TUnsavedDataDialog::TUnsavedDataDialog(const Images& images, FindNewcomers findN
         AddRow(*image, Qt::Checked);
     connect(m_list, &QTreeWidget::currentItemChanged, this, [this] { Guarded([this] { ShowPreview(); }); });
 
-    const auto makeLabel = [this](const char* text) {
-        auto* label = new QLabel(QLatin1String(text), this);
+    const auto makeLabel = [this](text::Number text) {
+        auto* label = new QLabel(Text(text), this);
         label->setWordWrap(true);
         return label;
     };
     m_preview->setFixedSize(200, 200);
     m_preview->setScaledContents(true);
     auto* side = new QVBoxLayout;
-    side->addWidget(makeLabel("#10187"));
+    side->addWidget(makeLabel(text::Preview));
     side->addWidget(m_preview);
     side->addStretch();
     auto* middle = new QHBoxLayout;
@@ -82,7 +81,7 @@ TUnsavedDataDialog::TUnsavedDataDialog(const Images& images, FindNewcomers findN
 
     auto* choice = new QHBoxLayout;
     for (const bool checked : {true, false}) {
-        auto* button = new QPushButton(QLatin1String(checked ? "#1290" : "#1291"), this);
+        auto* button = new QPushButton(Text(checked ? text::SelectAll : text::SelectNone), this);
         button->setAutoDefault(false);
         connect(button, &QPushButton::clicked, this, [this, checked] { SetAllChecked(checked); });
         choice->addWidget(button);
@@ -92,17 +91,16 @@ TUnsavedDataDialog::TUnsavedDataDialog(const Images& images, FindNewcomers findN
     choice->addWidget(m_buttons);
     m_progress->hide();
     m_progress->setRange(0, static_cast<int>(m_images.size()));
-    m_buttons->button(QDialogButtonBox::Ok)->setText(QStringLiteral("#1"));
-    m_buttons->button(QDialogButtonBox::Cancel)->setText(QStringLiteral("#2"));
+    m_buttons->button(QDialogButtonBox::Ok)->setText(Text(text::OK));
+    m_buttons->button(QDialogButtonBox::Cancel)->setText(Text(text::CancelQuestion));
     connect(m_buttons, &QDialogButtonBox::accepted, this, &TUnsavedDataDialog::accept);
     connect(m_buttons, &QDialogButtonBox::rejected, this, &TUnsavedDataDialog::reject);
 
     auto* layout = new QVBoxLayout(this);
-    layout->addWidget(makeLabel("#13801"));
-    layout->addWidget(makeLabel("#13802"));
+    layout->addWidget(makeLabel(text::UnsavedImagesWouldBeLost));
+    layout->addWidget(makeLabel(text::SelectImagesToStore));
     layout->addLayout(middle, 1);
     layout->addLayout(choice);
-    TranslateWindow(*this);
     ResizeToTexts(*this, {700, 480});
     m_list->setCurrentItem(m_list->topLevelItem(0));
     m_buttons->button(QDialogButtonBox::Ok)->setFocus();

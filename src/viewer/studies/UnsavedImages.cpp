@@ -99,7 +99,7 @@ bool AreMoreComing(const Images& images)
 void TellFailures(const std::vector<TUnsavedDataDialog::Failure>& failures)
 {
     constexpr std::size_t kMostLines = 10;
-    QStringList lines{Translated(QStringLiteral("#50851")), QString()};
+    QStringList lines{Text(text::ImagesNotStored), QString()};
     for (const auto& [image, reason] : failures) {
         const IDataItem& item = *image->GetDataItem();
         const QString line = QStringLiteral("%1, %2: %3")
@@ -121,9 +121,8 @@ bool WaitForImport(QWidget* parent)
     const auto import = FindService<IImageImport>();
     if (!import || !import->IsBusy())
         return true;
-    QProgressDialog progress(
-        Translated(QStringLiteral("#51212")), Translated(QStringLiteral("#2")), 0, 0, parent);
-    progress.setWindowTitle(Translated(QStringLiteral("#13800")));
+    QProgressDialog progress(Text(text::ImagesBeingStored), Text(text::CancelQuestion), 0, 0, parent);
+    progress.setWindowTitle(Text(text::UnsavedImages));
     progress.setWindowModality(Qt::ApplicationModal);
     ResizeToTexts(progress, {420, 110});
     QTimer watch;

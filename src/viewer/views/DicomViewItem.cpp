@@ -198,10 +198,9 @@ void TDicomViewItem::PaintWithoutPixels(QPainter& painter, const IImageItem& ima
     if (!image.IsMultiFrame() && !isUnreadable)
         return RemoveFailedInstance(image);
 
-    QString note =
-        Translated(isUnreadable ? QStringLiteral("#50401") : QStringLiteral("#50400")).arg(frame + 1);
+    QString note = Text(isUnreadable ? text::FrameNotRead : text::FrameNotDecoded).arg(frame + 1);
     if (!image.IsMultiFrame())
-        note = Translated(QStringLiteral("#51530")).arg(image.GetInstanceNumber());
+        note = Text(text::ImageUnreadable).arg(image.GetInstanceNumber());
     painter.setPen(kNoteColour);
     painter.drawText(QRect(QPoint(), GetRenderSize()), Qt::AlignCenter | Qt::TextWordWrap, note);
 }

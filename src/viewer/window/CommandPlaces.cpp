@@ -10,100 +10,100 @@
 namespace {
 
 constexpr CommandPlace kMenus[] = {
-    {"mmiFile", 1014,
+    {"mmiFile", text::File,
         "actOpenFiles actImportDirectory actRawImageAutoImport | actSaveFocused actSaveAll | "
         "actExportFocusImage actExportSelected"
         " btnExportFocusAsAvi actShowEmailForm actSendFilteredImagesDirectly actAddImageToPatientCD | "
         "actStiching"
         " mmiWordProcessor actExportToAku actCreateAkuWordReport | actNewWindow actExit",
         "ImportExport"},
-    {"mmiPatients", 1034,
+    {"mmiPatients", text::Patients,
         "actShowQueryDialog actShowPicIndex actShowSendQueue actShowStationList cmdMoveToDatabase |"
         " actShowRJournal cmdShowSRCreateForm"
         " actShowPasswordList",
         "PicIndex"},
-    {"btnImages", 1038,
+    {"btnImages", text::Images,
         "actSelectSAAll actClearSelected | actRotLeft actRotRight actMirrorH actMirrorV | mmiZoom mmiDrawings"
         " | actShowHeaderInspector | actStartMPR actResetMPR"},
-    {"btnSeries", 7370,
+    {"btnSeries", text::Series,
         "actPreviousSerie actNextSerie | mmiSort mmiScoutMode mmiSyncScroll | actSplitSerieByImgTime"
         " cmdSplitSerieLimit | actClearSA",
         "Serieshandling Stack"},
-    {"mmiLayout", 7375,
+    {"mmiLayout", text::LayoutMenu,
         "mmiSeriesGrid mmiTiles mmiHotkeys mmiMammography | actTilesIndividual actLayoutDlg | "
         "actShowHPManagerForm"
         " actEasyCaptureHPLayout cmdPreviousHPLayout cmdNextHPLayout | actCustomize",
         "Layout"},
-    {"mmiWindowLevel", 1053,
+    {"mmiWindowLevel", text::WindowLevelMenu,
         "actShowWindowLevel actShowHistogramInspector actShowLutForm | actAuto actReset actInverse | "
         "mmiPresets",
         "WindowLevel"},
-    {"mmiTools", 1054,
+    {"mmiTools", text::Tools,
         "actShowStack actShowMeasurements actShowFilterMakro actShowScan actShowVideo actShowCyclopus |"
         " mmiMeasurements actRetangleShutter actRetangleCutter |"},
-    {"mmiSystem", 1026,
+    {"mmiSystem", text::System,
         "actSetup actUserAccountsDlg | actLog DataContainerInfo | cmdShowArchiveForm"
         " actDBDeleteLog cmdDBIntegrityCheck",
         "GUI Windows"},
-    {"mmiHelp", 1048, "btnShowHelp btnOnlineSupport | btnAbout"},
+    {"mmiHelp", text::Help, "btnShowHelp btnOnlineSupport | btnAbout"},
 };
 
 constexpr CommandPlace kSubmenus[] = {
-    {"mmiZoom", 1052, "actUnzoom act1To1 actTrueSize | actFullScreen", "Zoom"},
-    {"mmiWordProcessor", 50998,
+    {"mmiZoom", text::Zoom, "actUnzoom act1To1 actTrueSize | actFullScreen", "Zoom"},
+    {"mmiWordProcessor", text::WordProcessor,
         "actWordInsertPatientname actWordInsertPatientId actWordInsertDateOfBirth"
         " actWordInsertStudyDescription actWordInsertSeriesDescription actWordInsertSeriesComment |"
         " actAcceptImageData"},
-    {"mmiPresets", 1230,
+    {"mmiPresets", text::Presets,
         "actPresetsDlg | actPreset1 actPreset2 actPreset3 actPreset4 actPreset5 actPreset6 actPreset7"
         " actPreset8"},
-    {"mmiDrawings", 50572,
+    {"mmiDrawings", text::Drawings,
         "actAnnotationsEnabled actMeasurementsEnabled actOverlaysEnabled actScoutsEnabled |"
         " actToggleMeasurementGrid"},
-    {"mmiMeasurements", 51175,
+    {"mmiMeasurements", text::DrawAndMeasure,
         "actPointer | actDistance actAngle actAngle4 actPolyline actArea actDensityCircle | actLine"
         " actArrowNoLabel actArrow actTextLabel | actDeleteSelected actDeleteAll",
         "Measurements"},
-    {"mmiSort", 10470,
+    {"mmiSort", text::Sort,
         "actSortDirectionAscending actSortDirectionDescending | actSortTypeImagenumber actSortTypeLoaded |"
         " actSort"},
-    {"mmiScoutMode", 10605,
+    {"mmiScoutMode", text::ScoutLinesMenu,
         "actScoutModeAll actScoutModeFirst actScoutModeNone | actScoutOnlySlicesOfFocusedSerie"},
-    {"mmiSyncScroll", 50573,
+    {"mmiSyncScroll", text::ScrollTogetherCommand,
         "actSyncScrollStacksOnly actSyncScrollParalellSeriesOnly actSyncScrollIngnoreFrameOfRefUID",
         "SyncScrolling"},
-    {"mmiSeriesGrid", 7560,
+    {"mmiSeriesGrid", text::SeriesGrid,
         "actSeries1x1 actSeries1x2 actSeries2x1 actSeries2x2 | actSeries2x3 actSeries3x2 actSeries3x3 |"
         " actSeries2x4 actSeries3x4 actSeries4x3 actSeries4x4 actSeries5x5"},
-    {"mmiTiles", 7562,
+    {"mmiTiles", text::ImageTiles,
         "actTiles1x1 actTiles1x2 actTiles2x1 actTiles2x2 | actTiles2x3 actTiles3x2 actTiles3x3 |"
         " actTiles3x4 actTiles4x3 actTiles4x4"},
-    {"mmiMammography", 50996, "", "Mammography"},
-    {"mmiHotkeys", 10595,
+    {"mmiMammography", text::Mammography, "", "Mammography"},
+    {"mmiHotkeys", text::HangingProtocols,
         "actHotkeyDummy1 actHotkeyDummy2 actHotkeyDummy3 actHotkeyDummy4 actHotkeyDummy5 actHotkeyDummy6"
         " actHotkeyDummy7 actHotkeyDummy8 actHotkeyDummy9 actHotkeyDummy0"},
 };
 
-constexpr CommandPlace kPopup{"Popup", 50574,
+constexpr CommandPlace kPopup{"Popup", text::RightMouseMenu,
     "actFullScreen | actRotLeft actRotRight actMirrorH actMirrorV | actSortDirectionAscending"
     " actSortDirectionDescending | actSplitSerieByImgTime cmdSplitSerieLimit | actStartMPR"
     " actResetMPR"
     " btnExportFocusAsAvi"};
 
 constexpr CommandPlace kBars[] = {
-    {"Images", 1038,
+    {"Images", text::Images,
         "actOpenFiles actShowQueryDialog | actPreviousSerie actNextSerie | actSeries1x1 actSeries2x1"
         " actSeries2x2 | actUnzoom act1To1 actTrueSize actFullScreen | actRotLeft actRotRight actMirrorH "
         "actMirrorV |"
         " actStartMPR | actAnnotationsEnabled actMeasurementsEnabled actScoutsEnabled"},
-    {"ToolWindows", 1054,
+    {"ToolWindows", text::Tools,
         "actShowPicIndex actShowWindowLevel actShowStack actShowMeasurements actShowFilterMakro actShowScan"
         " actShowVideo actShowCyclopus"},
 };
 
 QString TitleOf(const CommandPlace& place)
 {
-    return Translated('#' + QString::number(place.title));
+    return Text(place.title);
 }
 
 QStringList CommandsOf(const CommandPlace& place)

@@ -1,6 +1,7 @@
 // Which command stands in which menu and on which bar of a viewer window.
 #pragma once
 
+#include "foundation/texts/TextNumbers.h"
 #include "frame/actions/Command.h"
 
 #include <QStringList>
@@ -16,7 +17,7 @@ class QWidget;
 struct CommandPlace
 {
     const char* name; // in stored layouts, and for the menu that has it as a submenu
-    int title;        // number of its text
+    text::Number title;
     // Names of commands and submenus, in their order; "|" begins a group.
     const char* commands;
     // Commands of these categories that no menu names stand at the end.

@@ -50,9 +50,9 @@ void AddPatient(QTreeWidget& tree, const TPatient& patient)
 TContainerInfo::TContainerInfo(QWidget* parent)
     : QDialog(parent)
 {
-    setWindowTitle(QStringLiteral("#50562"));
+    setWindowTitle(Text(text::WhatIsLoaded));
     auto* tree = new QTreeWidget(this);
-    tree->setHeaderLabels({QStringLiteral("#7370"), QStringLiteral("#1038")});
+    tree->setHeaderLabels({Text(text::Series), Text(text::Images)});
     tree->header()->setStretchLastSection(false);
     tree->header()->setSectionResizeMode(0, QHeaderView::Stretch);
     if (const auto container = FindService<IDataContainer2>())
@@ -61,11 +61,10 @@ TContainerInfo::TContainerInfo(QWidget* parent)
     tree->expandAll();
 
     auto* buttons = new QDialogButtonBox(this);
-    connect(buttons->addButton(QStringLiteral("#1"), QDialogButtonBox::AcceptRole), &QPushButton::clicked,
-        this, &QDialog::accept);
+    connect(buttons->addButton(Text(text::OK), QDialogButtonBox::AcceptRole), &QPushButton::clicked, this,
+        &QDialog::accept);
     auto* layout = new QVBoxLayout(this);
     layout->addWidget(tree);
     layout->addWidget(buttons);
-    TranslateWindow(*this);
     resize(520, 400);
 }

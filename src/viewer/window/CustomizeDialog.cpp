@@ -38,12 +38,11 @@ public:
             item->setFlags(Qt::ItemIsEnabled);
             AddCommands(*item, *menu->menu());
         }
-        auto* others = new QTreeWidgetItem(this, {Translated(QStringLiteral("#51176"))});
+        auto* others = new QTreeWidgetItem(this, {Text(text::OtherCommands)});
         others->setFlags(Qt::ItemIsEnabled);
         for (const Command& command : GetPluginManager()->GetCommands())
             if (IsForBarsOnly(command))
-                AddCommand(*others, command, Translated(u'#' + QString::number(command.caption)),
-                    CommandIcon(QLatin1String(command.icon)));
+                AddCommand(*others, command, Text(command.caption), CommandIcon(QLatin1String(command.icon)));
     }
 
 protected:
@@ -85,7 +84,7 @@ TCustomizeDialog::TCustomizeDialog(const QMenuBar& menus, std::vector<TCommandBa
     , m_barNames(new QComboBox(this))
     , m_onBar(new QListWidget(this))
 {
-    setWindowTitle(QStringLiteral("#7340"));
+    setWindowTitle(Text(text::EditLayout));
     m_onBar->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     for (const TCommandBar* bar : m_bars) {
         m_barNames->addItem(bar->windowTitle());
@@ -94,32 +93,31 @@ TCustomizeDialog::TCustomizeDialog(const QMenuBar& menus, std::vector<TCommandBa
     connect(m_barNames, &QComboBox::currentIndexChanged, this, [this] { ShowBar(); });
 
     auto* layout = new QGridLayout(this);
-    const auto addButton = [&](int row, const char* icon, const char* hint, auto action) {
+    const auto addButton = [&](int row, const char* icon, text::Number hint, auto action) {
         auto* button = new QToolButton(this);
         button->setIcon(CommandIcon(QLatin1String(icon)));
-        button->setToolTip(QLatin1String(hint));
+        button->setToolTip(Text(hint));
         connect(button, &QToolButton::clicked, this, [action] { Guarded(action); });
         layout->addWidget(button, row, 1);
     };
-    auto* hint = new QLabel(QStringLiteral("#50575"), this);
+    auto* hint = new QLabel(Text(text::CustomizeHint), this);
     hint->setWordWrap(true);
     layout->addWidget(hint, 0, 0, 1, 3);
-    layout->addWidget(new QLabel(QStringLiteral("#50576"), this), 1, 0);
+    layout->addWidget(new QLabel(Text(text::Commands), this), 1, 0);
     layout->addWidget(m_barNames, 1, 2);
     layout->addWidget(m_commands, 2, 0, 6, 1);
     layout->addWidget(m_onBar, 2, 2, 6, 1);
     layout->setRowStretch(2, 1);
-    addButton(3, "go-next", "#50577", [this] { AddChosen(); });
-    addButton(4, "go-previous", "#50578", [this] { RemoveChosen(); });
-    addButton(5, "go-up", "#50579", [this] { MoveChosen(-1); });
-    addButton(6, "go-down", "#50580", [this] { MoveChosen(1); });
+    addButton(3, "go-next", text::PutOnTheBar, [this] { AddChosen(); });
+    addButton(4, "go-previous", text::TakeOffTheBar, [this] { RemoveChosen(); });
+    addButton(5, "go-up", text::FurtherToTheLeft, [this] { MoveChosen(-1); });
+    addButton(6, "go-down", text::FurtherToTheRight, [this] { MoveChosen(1); });
     layout->setRowStretch(7, 1);
 
     auto* buttons = new QDialogButtonBox(this);
-    connect(buttons->addButton(QStringLiteral("#1"), QDialogButtonBox::AcceptRole), &QPushButton::clicked,
-        this, &QDialog::accept);
+    connect(buttons->addButton(Text(text::OK), QDialogButtonBox::AcceptRole), &QPushButton::clicked, this,
+        &QDialog::accept);
     layout->addWidget(buttons, 8, 0, 1, 3);
-    TranslateWindow(*this);
     resize(560, 460);
     ShowBar();
 }

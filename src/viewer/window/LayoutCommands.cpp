@@ -88,8 +88,8 @@ Command TilesCommand(const GridRow& row)
     return {.guid = row.guid,
         .name = row.name,
         .category = "Layout",
-        .caption = 50551,
-        .hint = 50552,
+        .caption = text::TilesTitle,
+        .hint = text::TilesHint,
         .argument = row.Size(),
         .icon = row.icon,
         .run = [row](const CommandContext& c) { SetAreaTiles(c, row.Columns(), row.Rows()); },
@@ -104,8 +104,8 @@ Command SeriesCommand(const GridRow& row)
     return {.guid = row.guid,
         .name = row.name,
         .category = "Layout",
-        .caption = 50551,
-        .hint = 50553,
+        .caption = text::TilesTitle,
+        .hint = text::SeriesGridHint,
         .argument = row.Size(),
         .icon = row.icon,
         .keys = row.keys,
@@ -119,13 +119,13 @@ Command HotkeyCommand(const KeyRow& row)
     return {.guid = row.guid,
         .name = row.name,
         .category = "Layout",
-        .caption = 50554,
+        .caption = text::ProtocolKeyHint,
         .argument = row.key,
         .icon = "view-grid",
         .keys = row.key,
         .run = [row](const CommandContext& c) {
             if (!ApplyProtocolByHotkey(c.window.GetSeriesGrid(), QLatin1String(row.key)))
-                c.window.ShowStatusText(Translated(QStringLiteral("#50582")).arg(QLatin1String(row.key)));
+                c.window.ShowStatusText(Text(text::NoProtocolOnKey).arg(QLatin1String(row.key)));
         }};
 }
 
@@ -152,14 +152,14 @@ std::vector<Command> LayoutCommands()
     commands.push_back({.guid = "{027593A6-6AE7-4D75-9C8C-47EEA7C8452F}",
         .name = "actTilesIndividual",
         .category = "Layout",
-        .caption = 7380,
-        .hint = 50555,
+        .caption = text::DefaultLayout,
+        .hint = text::DefaultLayoutHint,
         .icon = "view-restore",
         .run = ApplyDefaultProtocol});
     commands.push_back({.guid = "{18463E5E-8855-45D7-9C86-2CE8FC3604E0}",
         .name = "actLayoutDlg",
         .category = "Layout",
-        .caption = 7552,
+        .caption = text::LayoutDialog,
         .icon = "view-group",
         .run = [](const CommandContext& c) { TLayoutDialog(c.window).exec(); }});
     return commands;

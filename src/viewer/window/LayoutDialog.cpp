@@ -39,20 +39,19 @@ TLayoutDialog::TLayoutDialog(IViewerWindow& window)
     : QDialog(window.GetWidget())
     , m_window(window)
 {
-    setWindowTitle(QStringLiteral("#7550"));
+    setWindowTitle(Text(text::Layout));
     new QVBoxLayout(this);
-    m_series = AddGroup("#7560",
+    m_series = AddGroup(text::SeriesGrid,
         "actSeries1x1 actSeries1x2 actSeries2x1 actSeries2x2 actSeries2x3 actSeries3x2 actSeries3x3"
         " actSeries2x4 actSeries3x4 actSeries4x3 actSeries4x4",
         10, &TLayoutDialog::ApplySeries);
-    m_tiles = AddGroup("#7562",
+    m_tiles = AddGroup(text::ImageTiles,
         "actTiles1x1 actTiles1x2 actTiles2x1 actTiles2x2 actTiles2x3 actTiles3x2 actTiles3x3 actTiles4x4", 25,
         &TLayoutDialog::ApplyTiles);
     auto* buttons = new QDialogButtonBox(this);
-    connect(buttons->addButton(QStringLiteral("#7566"), QDialogButtonBox::AcceptRole), &QPushButton::clicked,
-        this, &QDialog::accept);
+    connect(buttons->addButton(Text(text::Close), QDialogButtonBox::AcceptRole), &QPushButton::clicked, this,
+        &QDialog::accept);
     layout()->addWidget(buttons);
-    TranslateWindow(*this);
 
     const THPProtocol shown = HangingProtocolConfig().GetDefaultProtocol().value_or(LayoutOf(window));
     m_series.columns->setValue(shown.seriesAreaColumns);
@@ -64,9 +63,9 @@ TLayoutDialog::TLayoutDialog(IViewerWindow& window)
 }
 
 TLayoutDialog::Grid TLayoutDialog::AddGroup(
-    const char* title, const char* commands, int largest, void (TLayoutDialog::*apply)())
+    text::Number title, const char* commands, int largest, void (TLayoutDialog::*apply)())
 {
-    auto* group = new QGroupBox(QLatin1String(title), this);
+    auto* group = new QGroupBox(Text(title), this);
     layout()->addWidget(group);
     auto* content = new QVBoxLayout(group);
 
@@ -83,15 +82,15 @@ TLayoutDialog::Grid TLayoutDialog::AddGroup(
 
     auto* free = new QHBoxLayout;
     content->addLayout(free);
-    const auto addField = [&](const char* label) {
+    const auto addField = [&](text::Number label) {
         auto* field = new QSpinBox(group);
         field->setRange(1, largest);
-        free->addWidget(new QLabel(QLatin1String(label), group));
+        free->addWidget(new QLabel(Text(label), group));
         free->addWidget(field);
         return field;
     };
-    const Grid grid{addField("#7556"), addField("#7558")};
-    auto* button = new QPushButton(QStringLiteral("#7564"), group);
+    const Grid grid{addField(text::LayoutColumns), addField(text::LayoutRows)};
+    auto* button = new QPushButton(Text(text::Apply), group);
     button->setAutoDefault(false);
     connect(button, &QPushButton::clicked, this, [this, apply] { Guarded([&] { (this->*apply)(); }); });
     free->addWidget(button);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "foundation/texts/TextNumbers.h"
+
 #include <QDialog>
 
 class IViewerWindow;
@@ -22,7 +24,7 @@ private:
         QSpinBox* columns;
         QSpinBox* rows;
     };
-    Grid AddGroup(const char* title, const char* commands, int largest, void (TLayoutDialog::*apply)());
+    Grid AddGroup(text::Number title, const char* commands, int largest, void (TLayoutDialog::*apply)());
     void ApplySeries();
     void ApplyTiles();
     void StoreChanges() const;

@@ -15,28 +15,28 @@ struct PanelRow
 {
     std::string_view guid;
     const char* name;
-    int caption;
+    text::Number caption;
     const char* icon;
     std::string_view panel;
     const char* tool = ""; // under which the configuration remembers it as the last one
 };
 
 constexpr PanelRow kPanels[] = {
-    {"{F28576C0-9A15-424F-87CA-C6072C63735F}", "actShowPicIndex", 50565, "view-list-icons",
+    {"{F28576C0-9A15-424F-87CA-C6072C63735F}", "actShowPicIndex", text::Thumbnails, "view-list-icons",
         "{33C2BFB4-2007-4A7B-97F2-BAFD17944AF5}"},
-    {"{4FECBC26-F7F9-4863-A0E5-DC56E1882EE8}", "actShowWindowLevel", 1441, "contrast",
+    {"{4FECBC26-F7F9-4863-A0E5-DC56E1882EE8}", "actShowWindowLevel", text::WindowLevel, "contrast",
         "{BBDEDCA3-62F8-42B6-A304-1AEF28CC6F98}", "WindowLevel"},
-    {"{1D00A608-9F97-49B4-B15C-19D826DD41A2}", "actShowStack", 6208, "view-pages-continuous",
+    {"{1D00A608-9F97-49B4-B15C-19D826DD41A2}", "actShowStack", text::Stack, "view-pages-continuous",
         "{3E5CAF74-9A79-46C5-9A91-D993D83FA7C7}", "Stack"},
-    {"{1A248901-72E6-40E1-8417-3F3CB123D81E}", "actShowMeasurements", 1176, "tool-measure",
+    {"{1A248901-72E6-40E1-8417-3F3CB123D81E}", "actShowMeasurements", text::Measurements, "tool-measure",
         "{8BD56C87-C8E7-413F-9C26-ABB395AB4F81}", "Measurements"},
-    {"{4E67F429-CCE2-4D3E-97AF-ECBACD08D257}", "actShowFilterMakro", 11071, "tools-wizard",
+    {"{4E67F429-CCE2-4D3E-97AF-ECBACD08D257}", "actShowFilterMakro", text::Filters, "tools-wizard",
         "{3F7F9E97-17E2-4029-9EC7-2383458101EA}", "Filter"},
-    {"{C0B42580-66CA-4C44-B956-8B6E88BD9407}", "actShowScan", 10200, "document-scan",
+    {"{C0B42580-66CA-4C44-B956-8B6E88BD9407}", "actShowScan", text::Scan, "document-scan",
         "{FB87B30E-AAA3-4885-A3DC-064EFE5BDB22}", "Scan"},
-    {"{000DD02C-01F6-4B4A-84A8-4E077D4268FA}", "actShowVideo", 20000, "player-time",
+    {"{000DD02C-01F6-4B4A-84A8-4E077D4268FA}", "actShowVideo", text::Video, "player-time",
         "{B6283CE6-611A-4363-B7D2-69875BAFE81D}", "Video"},
-    {"{022181E2-AF61-4E52-B28A-E35AA358FEA2}", "actShowCyclopus", 50566, "zone-in",
+    {"{022181E2-AF61-4E52-B28A-E35AA358FEA2}", "actShowCyclopus", text::CADFindings, "zone-in",
         "{D7AA0910-BE88-4FC6-B00E-0A6D337A90E5}", "Cyclopus"},
 };
 

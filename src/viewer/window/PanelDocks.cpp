@@ -22,7 +22,7 @@ namespace {
 
 QString TitleOf(const Panel& panel)
 {
-    return Translated('#' + QString::number(panel.title));
+    return Text(panel.title);
 }
 
 const std::vector<Panel>& Panels()

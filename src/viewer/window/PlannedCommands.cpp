@@ -8,44 +8,47 @@ std::vector<Command> PlannedCommands()
         std::string_view guid;
         const char* name;
         const char* category;
-        int caption;
+        text::Number caption;
         const char* icon;
         CommandNeeds needs = Nothing;
     };
     static constexpr Row kRows[] = {
         // Patients and studies
-        {"{E7643C9B-04E2-4FB2-8B58-7AE8DF29618B}", "actShowPasswordList", "Windows", 13626, "password-copy"},
-        {"{76DC6090-67F6-411C-B370-AE11A8722AF7}", "cmdShowSRCreateForm", "Windows", 5028, "office-report",
-            Image},
+        {"{E7643C9B-04E2-4FB2-8B58-7AE8DF29618B}", "actShowPasswordList", "Windows",
+            text::PasswordsOfPatientDiscs, "password-copy"},
+        {"{76DC6090-67F6-411C-B370-AE11A8722AF7}", "cmdShowSRCreateForm", "Windows", text::CreateReport,
+            "office-report", Image},
 
         // Images in and out
-        {"{DD34C53F-9722-4FEA-A062-DD74ABD63F16}", "actExportSelected", "GUI", 2533, "document-export",
+        {"{DD34C53F-9722-4FEA-A062-DD74ABD63F16}", "actExportSelected", "GUI", text::ExportSelectedHint,
+            "document-export", Image},
+        {"{BF63F83C-6207-4863-B636-098088738FEB}", "actShowEmailForm", "Windows", text::EMail, "mail-send",
             Image},
-        {"{BF63F83C-6207-4863-B636-098088738FEB}", "actShowEmailForm", "Windows", 12238, "mail-send", Image},
-        {"{05181DFE-503F-4899-A1C7-989BA1823A7D}", "btnExportFocusAsAvi", "ImportExport", 50567,
+        {"{05181DFE-503F-4899-A1C7-989BA1823A7D}", "btnExportFocusAsAvi", "ImportExport", text::ExportAsAFilm,
             "videoclip-amarok", Image},
-        {"{9AD6E6D0-821B-4299-B982-BF40B59B7D76}", "actExportToAku", "ImportExport", 11608, "animal", Image},
-        {"{CC990E6B-091A-4A58-AAA4-57A8ECC532C8}", "actCreateAkuWordReport", "ImportExport", 11610,
-            "documentation", Image},
+        {"{9AD6E6D0-821B-4299-B982-BF40B59B7D76}", "actExportToAku", "ImportExport",
+            text::PrePurchaseExamination, "animal", Image},
+        {"{CC990E6B-091A-4A58-AAA4-57A8ECC532C8}", "actCreateAkuWordReport", "ImportExport",
+            text::PrePurchaseReport, "documentation", Image},
 
-        {"{60155AEB-71B7-4F62-A080-024F578FC10E}", "actAddImageToPatientCD", "Windows", 11095,
-            "media-optical", Image},
+        {"{60155AEB-71B7-4F62-A080-024F578FC10E}", "actAddImageToPatientCD", "Windows",
+            text::AddToPatientDisc, "media-optical", Image},
 
         // Into the document of a word processor that takes commands from outside
-        {"{3CD63883-A159-4854-943A-EA76C89A6AB4}", "actWordInsertPatientname", "ImportExport", 10000,
+        {"{3CD63883-A159-4854-943A-EA76C89A6AB4}", "actWordInsertPatientname", "ImportExport",
+            text::PatientName, "insert-text", Image},
+        {"{411A7E31-4640-4BC5-917B-6253383B9DC6}", "actWordInsertPatientId", "ImportExport", text::PatientID,
             "insert-text", Image},
-        {"{411A7E31-4640-4BC5-917B-6253383B9DC6}", "actWordInsertPatientId", "ImportExport", 10003,
-            "insert-text", Image},
-        {"{CE45DC64-37C1-41C7-9FAA-B35EED717C3A}", "actWordInsertDateOfBirth", "ImportExport", 10002,
-            "insert-text", Image},
-        {"{0FC15FCC-9323-4B02-A0BA-C0EE9177253D}", "actWordInsertStudyDescription", "ImportExport", 10007,
-            "insert-text", Image},
-        {"{3F30A2C2-997A-40A0-827A-B46FB2458E43}", "actWordInsertSeriesDescription", "ImportExport", 10015,
-            "insert-text", Image},
-        {"{E9C970E9-A010-4D4F-8EB9-84B7BEA666FB}", "actWordInsertSeriesComment", "ImportExport", 10351,
-            "insert-text", Image},
-        {"{3FCA9258-125E-4337-AD5B-11183A5DD6F9}", "actAcceptImageData", "ImportExport", 13650,
-            "insert-image", Image},
+        {"{CE45DC64-37C1-41C7-9FAA-B35EED717C3A}", "actWordInsertDateOfBirth", "ImportExport",
+            text::Birthdate, "insert-text", Image},
+        {"{0FC15FCC-9323-4B02-A0BA-C0EE9177253D}", "actWordInsertStudyDescription", "ImportExport",
+            text::StudyDescription, "insert-text", Image},
+        {"{3F30A2C2-997A-40A0-827A-B46FB2458E43}", "actWordInsertSeriesDescription", "ImportExport",
+            text::SeriesDescription, "insert-text", Image},
+        {"{E9C970E9-A010-4D4F-8EB9-84B7BEA666FB}", "actWordInsertSeriesComment", "ImportExport",
+            text::SeriesComment, "insert-text", Image},
+        {"{3FCA9258-125E-4337-AD5B-11183A5DD6F9}", "actAcceptImageData", "ImportExport",
+            text::UseImagesInReport, "insert-image", Image},
     };
     std::vector<Command> commands;
     for (const Row& row : kRows)

@@ -14,6 +14,7 @@
 #include "frame/config/viewer/ScoutConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "frame/startup/Edition.h"
+#include "frame/startup/Skin.h"
 #include "interfaces/PatientLists.h"
 #include "platform/ValueText.h"
 #include "viewer/grid/FullScreen.h"
@@ -102,7 +103,7 @@ void TViewerWindow::CreateMenusAndBars()
     FillMenuBar(*menuBar(), *this);
     m_popupMenu = MakePopupMenu(*this, this);
     for (const CommandPlace& place : CommandBars()) {
-        const QString title = Translated('#' + QString::number(place.title));
+        const QString title = Text(place.title);
         auto* bar = new TCommandBar(*this, QLatin1String(place.name), title, this);
         bar->SetCommands(QString::fromLatin1(place.commands).split(' '));
         addToolBar(bar);
@@ -115,16 +116,13 @@ void TViewerWindow::CreateMenusAndBars()
 void TViewerWindow::ScaleControls()
 {
     constexpr int kIconSize = 24;
-    constexpr int kFontSize = 9;
     constexpr int kPanelWidth = 212;
     constexpr double kWidestPanel = 0.19; // of the screen: the images need the rest
     const int icon = GUIConfig().UseLargeIcons ? 2 * kIconSize : kIconSize;
     const double scale = GUIConfig().ScalingFactor / 100.0;
     const double dots = logicalDpiX() / 96.0; // texts are in points, the rest must follow them
     setIconSize(QSize(icon, icon) * dots);
-    QFont font = QApplication::font(); // of menus, panels and dialogs
-    font.setPointSize(qRound(scale * kFontSize));
-    QApplication::setFont(font);
+    ApplyFont();
     m_panels->SetWidth(
         qRound(std::min(scale * dots * kPanelWidth, kWidestPanel * screen()->availableGeometry().width())));
 }
@@ -209,7 +207,7 @@ bool TViewerWindow::MayClose()
     bool mayClose = false; // also when asking fails
     Guarded([&] {
         if (TOpenReport::GetCount() > 0) {
-            ShowMessage(QStringLiteral("#13654"));
+            ShowMessage(Text(text::ReportInPreparation));
             return;
         }
         const auto container = m_onClose ? FindService<IDataContainer2>() : nullptr;

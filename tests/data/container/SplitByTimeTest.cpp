@@ -63,9 +63,8 @@ TEST(SplitByTime, LosesAndDoublesNoImage)
 {
     TDataContainer2 container;
     const auto series = container.GetOrAddSeries(TDicomIdfrs::CreateForInstance("P", "P", "1", "1.1", "1"));
-    constexpr DicomTag kAcquisitionTime = MakeTag(0x0008, 0x0032);
     const std::pair<DicomTag, const char*> times[] = {{tag::ContentTime, "235900"},
-        {tag::ContentTime, "235901"}, {kAcquisitionTime, "235930.5"}, {tag::ContentTime, "235959"},
+        {tag::ContentTime, "235901"}, {tag::AcquisitionTime, "235930.5"}, {tag::ContentTime, "235959"},
         {tag::ContentTime, "000001"}, {tag::ContentTime, "no time"}, {tag::ContentTime, "000500"}};
     for (int i = std::size(times) - 1; i >= 0; --i) // in any order
         series->Add(std::make_shared<TInstance>(

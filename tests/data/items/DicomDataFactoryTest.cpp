@@ -123,16 +123,18 @@ TEST(DicomDataFactory, LinksOfADirectoryLeadToItsRecords)
     const auto item = TDicomDataFactory().CreateItem({.fileName = PydicomFile("dicomdirtests/DICOMDIR")});
     ASSERT_TRUE(item);
     TDataset& directory = *Supports<IDatasetObject>(item)->GetDatasetObject();
-    const TSequence& records = *directory.GetSequence(kDirectoryRecords);
+    const TSequence& records = *directory.GetSequence(tag::DirectoryRecordSequence);
 
     std::set<int> reached;
-    std::vector<int> waiting{GetDirectoryLink(directory, kFirstRootRecord)};
+    std::vector<int> waiting{
+        GetDirectoryLink(directory, tag::OffsetOfTheFirstDirectoryRecordOfTheRootDirectoryEntity)};
     while (!waiting.empty()) {
         const int index = waiting.back();
         waiting.pop_back();
         if (index < 0 || !reached.insert(index).second)
             continue;
-        for (const DicomTag link : {kNextRecord, kFirstLowerRecord})
+        for (const DicomTag link :
+            {tag::OffsetOfTheNextDirectoryRecord, tag::OffsetOfReferencedLowerLevelDirectoryEntity})
             waiting.push_back(GetDirectoryLink(records.GetItem(index), link));
     }
     EXPECT_EQ(static_cast<int>(reached.size()), records.GetCount());

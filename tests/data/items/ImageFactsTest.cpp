@@ -6,11 +6,6 @@
 
 namespace {
 
-constexpr DicomTag kSequenceName = 0x00180024;
-constexpr DicomTag kEchoNumbers = 0x00180086;
-constexpr DicomTag kTemporalPosition = 0x00200100;
-constexpr DicomTag kTemporalPositions = 0x00200105;
-
 }
 
 TEST(ImageFacts, SeriesArePartedForDisplay)
@@ -36,14 +31,15 @@ TEST(ImageFacts, SeriesArePartedForDisplay)
         {"an MR localizer with the rest", "MR", {{tag::SeriesNumber, "3"}, {tag::ImageType, "LOCALIZER"}},
             {.keepMRLocalizers = true}, "~3"},
         {"an echo", "MR",
-            {{kSequenceName, "xbone "}, {kEchoNumbers, "2"}, {kTemporalPosition, "4"},
-                {kTemporalPositions, "5"}},
+            {{tag::SequenceName, "xbone "}, {tag::EchoNumbers, "2"}, {tag::TemporalPositionIdentifier, "4"},
+                {tag::NumberOfTemporalPositions, "5"}},
             kMRRules, "#2"},
         {"a temporal position", "MR",
-            {{tag::SeriesNumber, "3"}, {kSequenceName, "other"}, {kEchoNumbers, "2"},
-                {kTemporalPosition, "4"}, {kTemporalPositions, "5"}},
+            {{tag::SeriesNumber, "3"}, {tag::SequenceName, "other"}, {tag::EchoNumbers, "2"},
+                {tag::TemporalPositionIdentifier, "4"}, {tag::NumberOfTemporalPositions, "5"}},
             kMRRules, "~3#4"},
-        {"one position is none", "MR", {{kTemporalPosition, "4"}, {kTemporalPositions, "1"}}, kMRRules, ""},
+        {"one position is none", "MR",
+            {{tag::TemporalPositionIdentifier, "4"}, {tag::NumberOfTemporalPositions, "1"}}, kMRRules, ""},
     };
     for (const Case& c : kCases) {
         const auto data = MakeHeader(c.values);
@@ -55,7 +51,6 @@ TEST(ImageFacts, SeriesArePartedForDisplay)
 
 TEST(ImageFacts, MammographyView)
 {
-    constexpr DicomTag kLaterality = 0x00200062;
     struct Case
     {
         const char* scheme;
@@ -76,7 +71,7 @@ TEST(ImageFacts, MammographyView)
         {"SNM3", "R-10226", "", 0},
     };
     for (const Case& c : kCases) {
-        const auto data = MakeHeader({{kLaterality, c.side}});
+        const auto data = MakeHeader({{tag::ImageLaterality, c.side}});
         TDataset& view = data->MakeSequence(0x00540220).Add();
         view.SetString(0x00080102, c.scheme);
         view.SetString(0x00080100, c.code);

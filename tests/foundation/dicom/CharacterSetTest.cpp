@@ -42,8 +42,6 @@ for line in sys.argv[1:]:
     print(text.encode().hex(), b'='.join(parts).hex())
 )";
 
-constexpr DicomTag kSequence = 0x00081140;
-
 }
 
 TEST(CharacterSet, ReadsAndWritesLikePydicom)
@@ -92,22 +90,24 @@ TEST(CharacterSet, TextsFollowTheirDataset)
     TDataset dataset;
     dataset.SetString(tag::SpecificCharacterSet, "ISO_IR 100");
     dataset.SetString(tag::PatientName, "Müller");
-    dataset.MakeSequence(kSequence).Add().SetString(tag::StudyDescription, "Schädel");
+    dataset.MakeSequence(tag::ReferencedImageSequence).Add().SetString(tag::StudyDescription, "Schädel");
     EXPECT_EQ(dataset.Find(tag::PatientName)->GetRawData(), "M\xFCller");
 
     // An element that moves to an object with another set takes that set.
     TDataset utf8;
     utf8.SetString(tag::SpecificCharacterSet, "ISO_IR 192");
     utf8.Put(dataset.Find(tag::PatientName)->Clone());
-    utf8.Put(dataset.Find(kSequence)->Clone());
+    utf8.Put(dataset.Find(tag::ReferencedImageSequence)->Clone());
     EXPECT_EQ(utf8.Find(tag::PatientName)->GetRawData(), "Müller");
-    EXPECT_EQ(utf8.GetSequence(kSequence)->GetItem(0).Find(tag::StudyDescription)->GetRawData(), "Schädel");
+    EXPECT_EQ(
+        utf8.GetSequence(tag::ReferencedImageSequence)->GetItem(0).Find(tag::StudyDescription)->GetRawData(),
+        "Schädel");
 
     // A text beyond the set turns the whole object to UTF-8, the texts of its items included.
-    dataset.GetSequence(kSequence)->GetItem(0).SetString(tag::SeriesDescription, "голова");
+    dataset.GetSequence(tag::ReferencedImageSequence)->GetItem(0).SetString(tag::SeriesDescription, "голова");
     EXPECT_EQ(dataset.GetString(tag::SpecificCharacterSet), "ISO_IR 192");
     EXPECT_EQ(dataset.Find(tag::PatientName)->GetRawData(), "Müller");
-    const TDataset& item = dataset.GetSequence(kSequence)->GetItem(0);
+    const TDataset& item = dataset.GetSequence(tag::ReferencedImageSequence)->GetItem(0);
     EXPECT_EQ(item.GetString(tag::StudyDescription), "Schädel");
     EXPECT_EQ(item.GetString(tag::SeriesDescription), "голова");
 

@@ -6,25 +6,19 @@
 
 namespace {
 
-constexpr DicomTag kShared = 0x52009229;
-constexpr DicomTag kPerFrame = 0x52009230;
-constexpr DicomTag kPixelMeasures = 0x00289110;
-constexpr DicomTag kValueTransformation = 0x00289145;
-constexpr DicomTag kFrameWindow = 0x00289132;
-
 }
 
 TEST(FrameHeader, OwnGroupsComeBeforeSharedOnesAndTheTop)
 {
     const auto header =
         MakeHeader({{tag::RescaleIntercept, "-5"}, {tag::WindowCenter, "1"}, {tag::WindowWidth, "2"}});
-    TDataset& shared = header->MakeSequence(kShared).Add();
-    shared.MakeSequence(kPixelMeasures).Add().SetString(tag::PixelSpacing, "0.5\\0.25");
-    shared.MakeSequence(kValueTransformation).Add().SetString(tag::RescaleSlope, "2");
-    header->MakeSequence(kPerFrame).Add();
-    TDataset& second = header->GetSequence(kPerFrame)->Add();
-    second.MakeSequence(kValueTransformation).Add().SetString(tag::RescaleSlope, "3");
-    TDataset& window = second.MakeSequence(kFrameWindow).Add();
+    TDataset& shared = header->MakeSequence(tag::SharedFunctionalGroupsSequence).Add();
+    shared.MakeSequence(tag::PixelMeasuresSequence).Add().SetString(tag::PixelSpacing, "0.5\\0.25");
+    shared.MakeSequence(tag::PixelValueTransformationSequence).Add().SetString(tag::RescaleSlope, "2");
+    header->MakeSequence(tag::PerFrameFunctionalGroupsSequence).Add();
+    TDataset& second = header->GetSequence(tag::PerFrameFunctionalGroupsSequence)->Add();
+    second.MakeSequence(tag::PixelValueTransformationSequence).Add().SetString(tag::RescaleSlope, "3");
+    TDataset& window = second.MakeSequence(tag::FrameVOILUTSequence).Add();
     window.SetString(tag::WindowCenter, "40");
     window.SetString(tag::WindowWidth, "400.5");
 
@@ -95,7 +89,7 @@ TEST(FrameHeader, OnePositionIsThatOfTheFirstFrame)
         EXPECT_EQ(height(3), -1);
     }
     // All frames of a film may share one.
-    header->MakeSequence(kShared)
+    header->MakeSequence(tag::SharedFunctionalGroupsSequence)
         .Add()
         .MakeSequence(0x00209113)
         .Add()

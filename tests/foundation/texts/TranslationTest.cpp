@@ -4,7 +4,6 @@
 
 #include <QAction>
 #include <QComboBox>
-#include <QDirIterator>
 #include <QFile>
 #include <QGroupBox>
 #include <QLabel>
@@ -110,26 +109,23 @@ TEST(Translation, ReachesEveryTextOfAWindow)
     EXPECT_EQ(window.font().family(), "Arial") << "the font of a new Display.ini";
 }
 
-// Every "#number" of the sources needs a text, or the user reads the number.
-TEST(Translation, HasATextForEveryNumberInTheSources)
+// A number without a text would be read by the user.
+TEST(Translation, HasATextForEveryNamedNumber)
 {
     TTranslation texts;
     ASSERT_TRUE(texts.LoadLanguage(SourceFile("resources/LANGUAGE.DAT")));
+    QFile header(SourceFile("src/foundation/texts/TextNumbers.h"));
+    ASSERT_TRUE(header.open(QFile::ReadOnly));
 
-    const QRegularExpression number("\"#([0-9]+) *\"");
-    int found = 0;
-    QDirIterator sources(
-        SourceFile("src"), {"*.cpp", "*.h", "*.ui"}, QDir::Files, QDirIterator::Subdirectories);
-    while (sources.hasNext()) {
-        QFile source(sources.next());
-        ASSERT_TRUE(source.open(QFile::ReadOnly));
-        for (const auto& match : number.globalMatch(QString::fromUtf8(source.readAll()))) {
-            ++found;
-            EXPECT_FALSE(texts.TranslateText(match.captured().remove('"')).startsWith('#'))
-                << match.captured().toStdString() << " in " << source.fileName().toStdString();
-        }
+    const QRegularExpression row("^    (\\w+) = ([1-9]\\d*),", QRegularExpression::MultilineOption);
+    std::set<int> numbers;
+    for (const auto& match : row.globalMatch(QString::fromUtf8(header.readAll()))) {
+        const int number = match.captured(2).toInt();
+        const std::string name = match.captured(1).toStdString();
+        EXPECT_FALSE(texts.Translate(number).startsWith('#')) << name;
+        EXPECT_TRUE(numbers.insert(number).second) << name << " is the second name of its number";
     }
-    EXPECT_GT(found, 0);
+    EXPECT_FALSE(numbers.empty());
 }
 
 // Of two texts with one number, users would read the wrong one somewhere.

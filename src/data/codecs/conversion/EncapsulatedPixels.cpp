@@ -77,7 +77,7 @@ void EncapsulatedPixelWriter::Append(const QByteArray& frame)
 
 void EncapsulatedPixelWriter::Finish()
 {
-    WriteTag(m_device, tag::SequenceDelimitation);
+    WriteTag(m_device, tag::SequenceDelimitationItem);
     WriteUInt32(m_device, 0);
     const qint64 end = m_device.pos();
     SeekTo(m_device, m_groupStart - 4);

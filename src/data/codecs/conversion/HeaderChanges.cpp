@@ -9,14 +9,10 @@
 
 namespace {
 
-constexpr DicomTag kLossyCompression = 0x00282110;
-constexpr DicomTag kLossyCompressionRatio = 0x00282112;
-constexpr DicomTag kLossyCompressionMethod = 0x00282114;
-constexpr DicomTag kModalityLut = 0x00283000;
-constexpr DicomTag kPadding = 0x00280120;
-constexpr DicomTag kPaddingEnd = 0x00280121;
 // Stored values: padding and its other end, smallest and largest of the image and of the series.
-constexpr DicomTag kStoredValues[] = {0x00280104, 0x00280105, 0x00280106, 0x00280107, kPadding, kPaddingEnd};
+constexpr DicomTag kStoredValues[] = {tag::SmallestValidPixelValue, tag::LargestValidPixelValue,
+    tag::SmallestImagePixelValue, tag::LargestImagePixelValue, tag::PixelPaddingValue,
+    tag::PixelPaddingRangeLimit};
 
 void RemoveOverlayGroups(TDataset& header)
 {
@@ -100,25 +96,25 @@ void SetWhenPresent(TDataset& header, DicomTag tag, std::int64_t value)
 void MarkAsLossy(TDataset& header, const QString& method)
 {
     RemoveOverlayGroups(header); // some lie in the pixels' spare bits
-    header.SetString(kLossyCompression, QStringLiteral("01"));
-    AppendValue(header, kLossyCompressionRatio, FormatRatio(1));
-    AppendValue(header, kLossyCompressionMethod, method);
+    header.SetString(tag::LossyImageCompression, QStringLiteral("01"));
+    AppendValue(header, tag::LossyImageCompressionRatio, FormatRatio(1));
+    AppendValue(header, tag::LossyImageCompressionMethod, method);
     header.SetString(tag::SOPInstanceUID, NewDicomUID());
 }
 
 void SetCompressionRatio(TDataset& header, double ratio)
 {
-    const QString ratios = header.GetString(kLossyCompressionRatio);
+    const QString ratios = header.GetString(tag::LossyImageCompressionRatio);
     header.SetString(
-        kLossyCompressionRatio, ratios.first(ratios.lastIndexOf(u'\\') + 1) + FormatRatio(ratio));
+        tag::LossyImageCompressionRatio, ratios.first(ratios.lastIndexOf(u'\\') + 1) + FormatRatio(ratio));
 }
 
 void SetPadding(TDataset& header, const PixelDescription& layout, const UsedValues& used)
 {
     const auto& [image, padding] = used;
     if (padding == UsedValues::kNone) {
-        header.Remove(kPadding);
-        header.Remove(kPaddingEnd);
+        header.Remove(tag::PixelPaddingValue);
+        header.Remove(tag::PixelPaddingRangeLimit);
         return;
     }
     const bool isBelow = padding.maximum < image.minimum;
@@ -133,14 +129,14 @@ void SetPadding(TDataset& header, const PixelDescription& layout, const UsedValu
     // The limit is the end on the side of white.
     const bool isInverse = layout.photometricInterpretation == u"MONOCHROME1";
     const VR vr = layout.isSigned ? VR::SS : VR::US;
-    header.Put(TElement::CreateFromInteger(kPadding, isInverse ? highest : lowest, vr));
-    header.Put(TElement::CreateFromInteger(kPaddingEnd, isInverse ? lowest : highest, vr));
+    header.Put(TElement::CreateFromInteger(tag::PixelPaddingValue, isInverse ? highest : lowest, vr));
+    header.Put(TElement::CreateFromInteger(tag::PixelPaddingRangeLimit, isInverse ? lowest : highest, vr));
 }
 
 void MapStoredValues(TDataset& header, const PixelDescription& layout, const SampleMapping& mapping)
 {
     const bool isSame = mapping.lowest == 0 && mapping.highest == mapping.targetHighest;
-    if (!isSame && header.GetSequence(kModalityLut))
+    if (!isSame && header.GetSequence(tag::ModalityLUTSequence))
         throw EAbort(QStringLiteral(
             "The values of this image are given by a table, which lossy compression would break."));
 

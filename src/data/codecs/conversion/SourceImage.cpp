@@ -7,7 +7,7 @@
 namespace {
 
 // Of the pixel data as it lies in the source: its length, and for large files where each frame is.
-constexpr DicomTag kPixelPlaces[] = {0x7FE00000, 0x7FE00001, 0x7FE00002};
+constexpr DicomTag kPixelPlaces[] = {0x7FE00000, tag::ExtendedOffsetTable, tag::ExtendedOffsetTableLengths};
 
 }
 

@@ -9,7 +9,7 @@ namespace {
 
 QString AllModalities()
 {
-    return Translated(QStringLiteral("#54"));
+    return Text(text::All);
 }
 
 // Older files give first and last day as texts that end in days back from today: "Date-6".
@@ -64,9 +64,8 @@ bool TPatientListConfig::IsAllModalities(const QString& text)
 
 std::vector<TDateRange> TPatientListConfig::BuiltInRanges()
 {
-    return {{Translated(QStringLiteral("#10430")), TDateRange::kUnlimited},
-        {Translated(QStringLiteral("#10431")), 1}, {Translated(QStringLiteral("#10432")), 2},
-        {Translated(QStringLiteral("#10433")), 10}, {Translated(QStringLiteral("#10434")), 31}};
+    return {{Text(text::AllDates), TDateRange::kUnlimited}, {Text(text::Today), 1},
+        {Text(text::SinceYesterday), 2}, {Text(text::Last10Days), 10}, {Text(text::LastMonth), 31}};
 }
 
 QStringList TPatientListConfig::BuiltInModalities()
