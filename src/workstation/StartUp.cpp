@@ -4,6 +4,7 @@
 #include "browser/archive/ArchiveRuns.h"
 #include "browser/query/MediaRequestorForm.h"
 #include "browser/queue/SendStudies.h"
+#include "browser/retrieves/Retrieves.h"
 #include "data/buffers/BufferAllocator.h"
 #include "data/buffers/FilmFrames.h"
 #include "data/codecs/CodecFactories.h"
@@ -214,6 +215,7 @@ void StartThumbnails(std::jthread& walk)
 // Views go first, then the threads that work for them, then what they worked on.
 void CloseWindowsAndData()
 {
+    TRetrieves::Instance().StopAll();
     const auto windows = GetViewerWindows();
     for (int i = 0; i < windows->GetCount(); ++i)
         windows->GetWindow(i)->GetSeriesGrid().ClearAll();

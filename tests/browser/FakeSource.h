@@ -56,6 +56,8 @@ public:
         return deleteResult;
     }
 
+    QString GetNode() const override { return node; }
+
     // As a node that fell silent: calls don't return before the release.
     void Hang() { m_hangs = true; }
     void Release()
@@ -65,6 +67,7 @@ public:
         m_released.notify_all();
     }
 
+    QString node;
     int rowCount = 3;
     bool hasSeriesUIDs = true;
     FindResult findResult = FindResult::All;

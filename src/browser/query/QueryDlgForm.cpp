@@ -5,12 +5,14 @@
 #include "browser/correct/OutsidePrograms.h"
 #include "browser/list/PicList.h"
 #include "browser/query/SearchFields.h"
-#include "browser/query/StudyOpener.h"
+#include "browser/query/WindowWish.h"
 #include "browser/queue/SendStudies.h"
+#include "browser/retrieves/RetrieveStrip.h"
 #include "browser/sources/DatabaseSource.h"
 #include "browser/sources/DicomDirSource.h"
 #include "browser/sources/NodeSource.h"
 #include "browser/stations/ServerListFormDB.h"
+#include "data/container/LoadActions.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
@@ -103,7 +105,6 @@ Qt::WindowFlags FlagsFor(const QWidget* parent)
 TQueryDlgForm::TQueryDlgForm(IViewerWindow& window, QWidget* parent)
     : QDialog(parent, FlagsFor(parent))
     , m_window(window)
-    , m_opener(new TStudyOpener(window, this))
 {
     setAttribute(Qt::WA_QuitOnClose, false);
     setWindowTitle(Text(text::PatientList));
@@ -237,6 +238,9 @@ void TQueryDlgForm::MakePage(
             PatientListConfig().ClearBeforeLoad = closes;
             PatientListConfig().SaveToDefaultFile();
         });
+    page.list->GetRows().SetViewerWish([this, closes = page.closesLoaded] {
+        return std::make_shared<TWindowWish>(m_window, this, closes->isChecked());
+    });
     page.retrieve = MakeButton(index == Local ? text::OpenImages : text::Retrieve, text::OpenStudiesHint);
     connect(page.retrieve, &QPushButton::clicked, page.list,
         [list = page.list] { Guarded([list] { list->MoveSelected(); }); });
@@ -251,6 +255,7 @@ void TQueryDlgForm::MakePage(
     auto* layout = new QVBoxLayout(widget);
     layout->setContentsMargins({});
     layout->addWidget(page.splitter, 1);
+    layout->addWidget(new TRetrieveStrip); // its lines move neither the rows nor the buttons
     auto* row = new QHBoxLayout;
     for (QWidget* button : buttons)
         row->addWidget(button);
@@ -572,8 +577,7 @@ void TQueryDlgForm::SearchEnded(PageIndex index)
 void TQueryDlgForm::RetrieveEnded(PageIndex index, bool isComplete)
 {
     Page& page = m_pages[index];
-    const bool isOpened = index != Local || m_opener->OpenGathered(page.closesLoaded->isChecked());
-    page.lacksImages |= !isComplete || !isOpened;
+    page.lacksImages |= !isComplete;
     if (page.list->GetRows().IsRetrieving())
         return; // the list tells what goes wrong with the others
     const bool isDone = !std::exchange(page.lacksImages, false);
@@ -596,11 +600,7 @@ void TQueryDlgForm::OpenDatabase()
 {
     const std::optional<TDatabaseItem> current = MultiDatabaseConfig().ImageDatabase;
     m_databases->setCurrentIndex(std::max(current ? m_databases->findText(current->name) : 0, 0));
-    m_pages[Local].list->SetSource(
-        std::make_shared<TDicomDBSource>([opener = QPointer(m_opener)](const TStudyTree& tree) {
-            if (opener)
-                opener->Gather(tree);
-        }));
+    m_pages[Local].list->SetSource(std::make_shared<TDicomDBSource>());
     m_isDatabaseSearched = false;
     if (isVisible() && m_tabs->currentIndex() == Local)
         Search();
@@ -659,8 +659,7 @@ void TQueryDlgForm::OpenStation()
     if (m_node == node)
         return; // what was found there stays
     m_node = node;
-    page.list->SetSource(
-        node ? std::make_shared<TDicomQRSource>(*node, m_opener->PreparerFor(page.closesLoaded)) : nullptr);
+    page.list->SetSource(node ? std::make_shared<TDicomQRSource>(*node) : nullptr);
 }
 
 void TQueryDlgForm::EditStations()
@@ -693,8 +692,8 @@ void TQueryDlgForm::OpenDisc()
     if (folder.isEmpty())
         return;
     page.list->SetCaption(folder);
-    page.list->SetSource(std::make_shared<TDicomDirSource>(
-        folder, ViewerInternalConfig().SortSeriesByNumberInMove, m_opener->PreparerFor(page.closesLoaded)));
+    page.list->SetSource(
+        std::make_shared<TDicomDirSource>(folder, ViewerInternalConfig().SortSeriesByNumberInMove));
     page.list->setFocus();
     page.list->Query();
 }

@@ -21,7 +21,6 @@ class TListCommands;
 class TOldPatientsPage;
 class TPicList;
 class TSearchFields;
-class TStudyOpener;
 enum class FieldSet;
 
 class TQueryDlgForm : public QDialog, private IConfigChangeNotification
@@ -91,7 +90,6 @@ private:
     void OpenDisc();
 
     IViewerWindow& m_window;
-    TStudyOpener* m_opener;
     TListCommands* m_commands; // of the local page
     QTabBar* m_tabs;
     QStackedWidget* m_choices;

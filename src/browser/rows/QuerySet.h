@@ -1,21 +1,12 @@
 // The rows of the study browser: patients, studies, series and images with the values of their columns.
 #pragma once
 
+#include "browser/retrieves/Retrieves.h"
 #include "browser/rows/Columns.h"
-#include "browser/sources/DicomSource.h"
 
 #include <QCollator>
 
 #include <variant>
-
-enum TMoveState
-{
-    msNone,
-    msPending,
-    msFinished,
-    msFailure,
-    msCancelled
-};
 
 enum class FindState
 {

@@ -61,34 +61,21 @@ struct TStudyRows::Search
     std::stop_source stop = std::stop_source(std::nostopstate);
 };
 
-// What has come of each row of a retrieve.
-struct TStudyRows::Progress
-{
-    struct Row
-    {
-        TMoveState state = msPending;
-        MoveCounts counts;
-        QString problem;
-    };
-    std::mutex mutex;
-    std::vector<Row> rows;
-};
-
-struct TStudyRows::Retrieve
-{
-    std::vector<TQuerySet*> rows; // null for those that have left the list
-    std::shared_ptr<Progress> progress = std::make_shared<Progress>();
-    std::stop_source stop = std::stop_source(std::nostopstate);
-};
-
 TStudyRows::TStudyRows(QObject* parent)
     : QAbstractItemModel(parent)
 {
     m_news.setInterval(kNewsInterval);
     connect(&m_news, &QTimer::timeout, this, &TStudyRows::DeliverNews);
+    connect(&TRetrieves::Instance(), &TRetrieves::Ended, this, &TStudyRows::EndMove);
 }
 
-TStudyRows::~TStudyRows() = default;
+TStudyRows::~TStudyRows()
+{
+    disconnect(&TRetrieves::Instance(), nullptr, this, nullptr);
+    for (const Retrieve& retrieve : m_retrieves)
+        if (!retrieve.run->IsLasting())
+            TRetrieves::Instance().Stop(retrieve.run);
+}
 
 void TStudyRows::SetSource(std::shared_ptr<TDicomSource> source)
 {
@@ -327,8 +314,8 @@ void TStudyRows::Forget(const TQuerySet& below)
         search->stop.request_stop();
         return true;
     });
-    for (const auto& retrieve : m_retrieves)
-        for (TQuerySet*& row : retrieve->rows)
+    for (Retrieve& retrieve : m_retrieves)
+        for (TQuerySet*& row : retrieve.rows)
             if (IsBelow(row, below))
                 row = nullptr;
 }
@@ -396,100 +383,46 @@ MoveRequest TStudyRows::MakeRequest(const Choice& choice) const
 
 bool TStudyRows::Move(const std::vector<Choice>& rows, MoveTarget target, const TImageCallback& onImage)
 {
-    const auto retrieve = std::make_shared<Retrieve>();
+    Retrieve retrieve;
     std::vector<MoveRequest> requests;
     for (const Choice& choice : rows)
         if (choice.row->moveState != msPending) {
-            retrieve->rows.push_back(choice.row);
+            retrieve.rows.push_back(choice.row);
             requests.push_back(MakeRequest(choice));
             requests.back().target = target;
             requests.back().onImage = onImage;
         }
     if (requests.empty() || !m_source)
         return true;
-    if (m_retrieves.size() >= kMostRetrieves)
+    if (const auto wish = target == MoveTarget::Viewer && m_makeWish ? m_makeWish() : nullptr)
+        for (MoveRequest& request : requests)
+            request.wish = wish;
+    retrieve.run = TRetrieves::Instance().Start(m_source, requests);
+    if (!retrieve.run)
         return false;
-
-    retrieve->progress->rows.resize(requests.size());
     m_retrieves.push_back(retrieve);
     m_news.start();
-    UpdateMoved(*retrieve);
+    UpdateMoved(retrieve);
     Q_EMIT MoveStarted();
-
-    const std::weak_ptr<Retrieve> weak = retrieve;
-    const auto move = [this, weak, source = m_source, progress = retrieve->progress,
-                          requests = std::move(requests)](std::stop_token stop) {
-        const bool isChanged = RunMoves(*source, requests, *progress, stop);
-        RunInMainThread([this, weak, isChanged] {
-            if (const auto ended = weak.lock())
-                EndMove(ended, isChanged);
-        });
-    };
-    try {
-        retrieve->stop = m_threads.Start(QStringLiteral("retrieve"), move);
-    } catch (const std::system_error& error) {
-        std::ranges::fill(retrieve->progress->rows, Progress::Row{msFailure, {}, TextOf(error)});
-        EndMove(retrieve, false);
-    }
     return true;
-}
-
-// In the thread of a retrieve. True when the source holds something else than is listed. Then nothing more is
-// retrieved, nor when the user has cancelled a row.
-bool TStudyRows::RunMoves(TDicomSource& source, const std::vector<MoveRequest>& requests, Progress& progress,
-    const std::stop_token& stop)
-{
-    bool isChanged = false;
-    TMoveState rest = msFinished; // else what becomes of the rows that follow
-    for (std::size_t i = 0; i < requests.size(); ++i) {
-        Progress::Row& row = progress.rows[i];
-        const auto notify = [&](const MoveCounts& counts) {
-            const std::lock_guard lock(progress.mutex);
-            row.counts = counts;
-        };
-        TMoveState state = rest;
-        QString problem;
-        try {
-            if (!stop.stop_requested() && rest == msFinished)
-                source.Move(requests[i], notify, stop);
-        } catch (const EMoveCancelled&) {
-            state = rest = msCancelled;
-        } catch (const ESourceChanged& error) {
-            isChanged = true;
-            state = rest = msFailure;
-            problem = TextOf(error);
-        } catch (const std::exception& error) {
-            state = msFailure;
-            problem = TextOf(error);
-        }
-        const std::lock_guard lock(progress.mutex);
-        row.state = stop.stop_requested() ? msCancelled : state;
-        row.problem = problem;
-    }
-    return isChanged;
 }
 
 void TStudyRows::UpdateMoved(const Retrieve& retrieve)
 {
     // Several series of one row count together: it is at work while one is, and has failed when one has.
-    std::map<TQuerySet*, Progress::Row> news;
-    {
-        const std::lock_guard lock(retrieve.progress->mutex);
-        for (std::size_t i = 0; i < retrieve.rows.size(); ++i) {
-            const Progress::Row& part = retrieve.progress->rows[i];
-            const auto [entry, isFirst] = news.try_emplace(retrieve.rows[i], part);
-            if (isFirst)
-                continue;
-            Progress::Row& whole = entry->second;
-            constexpr TMoveState kWeightiest[] = {msPending, msFailure, msCancelled, msFinished};
-            whole.state = *std::ranges::find_if(
-                kWeightiest, [&](TMoveState state) { return state == whole.state || state == part.state; });
-            whole.counts.remaining += part.counts.remaining;
-            whole.counts.completed += part.counts.completed;
-            whole.counts.failed += part.counts.failed;
-            whole.counts.warning += part.counts.warning;
-            whole.problem = whole.problem.isEmpty() ? part.problem : whole.problem;
-        }
+    std::map<TQuerySet*, TRetrieve::Row> news;
+    const std::vector<TRetrieve::Row> parts = retrieve.run->GetRows();
+    for (std::size_t i = 0; i < parts.size(); ++i) {
+        const TRetrieve::Row& part = parts[i];
+        const auto [entry, isFirst] = news.try_emplace(retrieve.rows[i], part);
+        if (isFirst)
+            continue;
+        TRetrieve::Row& whole = entry->second;
+        constexpr TMoveState kWeightiest[] = {msPending, msFailure, msCancelled, msFinished};
+        whole.state = *std::ranges::find_if(
+            kWeightiest, [&](TMoveState state) { return state == whole.state || state == part.state; });
+        whole.counts = whole.counts + part.counts;
+        whole.problem = whole.problem.isEmpty() ? part.problem : whole.problem;
     }
     news.erase(nullptr);
     for (const auto& [row, now] : news)
@@ -501,30 +434,22 @@ void TStudyRows::UpdateMoved(const Retrieve& retrieve)
         }
 }
 
-void TStudyRows::EndMove(const std::shared_ptr<Retrieve>& retrieve, bool isChanged)
+void TStudyRows::EndMove(const RetrievePtr& run)
 {
-    std::erase(m_retrieves, retrieve);
-    UpdateMoved(*retrieve);
-    QStringList problems;
-    bool isComplete = true;
-    {
-        const std::lock_guard lock(retrieve->progress->mutex); // a cancelled thread may still run
-        for (const Progress::Row& row : retrieve->progress->rows) {
-            problems << row.problem;
-            isComplete &= row.state == msFinished && row.counts.failed == 0;
-        }
-    }
-    problems.removeAll(QString());
-    problems.removeDuplicates();
-    const bool isListed = std::ranges::any_of(retrieve->rows, [](const TQuerySet* row) { return row; });
-    if (isChanged && isListed) // else the list shows something else already
+    const auto found = std::ranges::find(m_retrieves, run, &Retrieve::run);
+    if (found == m_retrieves.end())
+        return; // that of another list
+    const Retrieve retrieve = *found;
+    m_retrieves.erase(found);
+    UpdateMoved(retrieve);
+    const bool isListed = std::ranges::any_of(retrieve.rows, [](const TQuerySet* row) { return row; });
+    const bool isComplete = std::ranges::all_of(run->GetRows(),
+        [](const TRetrieve::Row& row) { return row.state == msFinished && row.counts.failed == 0; });
+    if (run->HasSourceChanged() && isListed) // else the list shows something else already
         Repeat();
-    Q_EMIT MoveEnded(isComplete && isListed);
-    if (problems.isEmpty())
-        return;
-    // The list may be closed by now.
-    LogWarning(QStringLiteral("TStudyRows.Move"), problems.join(u' '));
-    Q_EMIT Failed(problems.join(u'\n'));
+    Q_EMIT MoveEnded(isComplete && isListed && run->IsAsWished());
+    if (const QString problem = run->GetProblem(); !problem.isEmpty())
+        Q_EMIT Failed(problem);
 }
 
 bool TStudyRows::Cancel()
@@ -537,25 +462,21 @@ bool TStudyRows::Cancel()
             search->stop.request_stop();
             EndFind(search, Text(text::TheSearchWasCancelled));
         }
-    for (const auto& retrieve : retrieves) {
-        retrieve->stop.request_stop();
-        {
-            const std::lock_guard lock(retrieve->progress->mutex);
-            for (Progress::Row& row : retrieve->progress->rows)
-                if (row.state == msPending)
-                    row.state = msCancelled;
+    bool isCancelled = !searches.empty();
+    for (const Retrieve& retrieve : retrieves)
+        if (!retrieve.run->IsLasting()) {
+            TRetrieves::Instance().Stop(retrieve.run);
+            isCancelled = true;
         }
-        EndMove(retrieve, false);
-    }
-    return !searches.empty() || !retrieves.empty();
+    return isCancelled;
 }
 
 void TStudyRows::DeliverNews()
 {
     for (const auto& search : std::vector(m_searches))
         TakeAnswers(*search);
-    for (const auto& retrieve : m_retrieves)
-        UpdateMoved(*retrieve);
+    for (const Retrieve& retrieve : m_retrieves)
+        UpdateMoved(retrieve);
     if (m_searches.empty() && m_retrieves.empty())
         m_news.stop();
     Q_EMIT StateChanged();
@@ -565,8 +486,8 @@ void TStudyRows::DeliverNews()
 bool TStudyRows::IsInUse(const TQuerySet& row) const
 {
     return row.findState == FindState::Running
-        || std::ranges::any_of(m_retrieves, [&](const std::shared_ptr<Retrieve>& retrieve) {
-               return std::ranges::any_of(retrieve->rows, [&](const TQuerySet* moved) {
+        || std::ranges::any_of(m_retrieves, [&](const Retrieve& retrieve) {
+               return std::ranges::any_of(retrieve.rows, [&](const TQuerySet* moved) {
                    return moved && moved->moveState == msPending
                        && (IsBelow(moved, row) || IsBelow(&row, *moved));
                });

@@ -3,6 +3,7 @@
 
 #include "browser/rows/QuerySet.h"
 #include "browser/sources/SourceThreads.h"
+#include "browser/sources/ViewerWish.h"
 
 #include <QAbstractItemModel>
 #include <QTimer>
@@ -16,8 +17,6 @@ class TStudyRows : public QAbstractItemModel
 {
     Q_OBJECT
 public:
-    static constexpr int kMostRetrieves = 5; // at a time
-
     explicit TStudyRows(QObject* parent = nullptr);
     ~TStudyRows() override;
 
@@ -44,11 +43,14 @@ public:
     };
     // What names it, as far as the row and those above it tell.
     static TImageKeys KeysOf(const Choice& choice);
+    // Makes the wish to see what is retrieved to the viewer.
+    using MakeWish = std::function<std::shared_ptr<IViewerWish>()>;
+    void SetViewerWish(MakeWish make) { m_makeWish = std::move(make); }
     // Rows that are being retrieved are left out. False when as many retrieves run as may.
     bool Move(const std::vector<Choice>& rows, MoveTarget target = MoveTarget::Viewer,
         const TImageCallback& onImage = {});
     void Delete(const std::vector<Choice>& rows);
-    // Ends all searches and retrieves; false when there were none.
+    // Ends all searches, and the retrieves that end with the list; false when there were none.
     bool Cancel();
 
     // A study that was just entered, behind the others. Only in vkPatientStudyView.
@@ -64,7 +66,7 @@ public:
     int GetTopRowCount() const { return static_cast<int>(m_root->children.size()); }
     bool HasMoreRows() const { return m_hasMoreRows; } // than the source may bring
     bool IsSearching() const { return !m_searches.empty(); }
-    bool IsRetrieving() const { return !m_retrieves.empty(); }
+    bool IsRetrieving() const { return !m_retrieves.empty(); } // for this list, whatever it shows now
 
     TQuerySet* GetRow(const QModelIndex& index) const; // the root for an invalid one
     QModelIndex IndexOf(const TQuerySet& row) const;
@@ -89,8 +91,11 @@ Q_SIGNALS:
 private:
     struct Answers;
     struct Search;
-    struct Progress;
-    struct Retrieve;
+    struct Retrieve
+    {
+        RetrievePtr run;
+        std::vector<TQuerySet*> rows; // null for those that have left the list
+    };
 
     void Find(TQuerySet& row, FindRequest request);
     static QString RunFind(
@@ -107,21 +112,20 @@ private:
 
     bool IsInUse(const TQuerySet& row) const;
     MoveRequest MakeRequest(const Choice& choice) const;
-    static bool RunMoves(TDicomSource& source, const std::vector<MoveRequest>& requests, Progress& progress,
-        const std::stop_token& stop);
     void UpdateMoved(const Retrieve& retrieve);
-    void EndMove(const std::shared_ptr<Retrieve>& retrieve, bool isChanged);
+    void EndMove(const RetrievePtr& run);
     void DeliverNews();
     void RowChanged(const TQuerySet& row);
 
     std::shared_ptr<TDicomSource> m_source;
+    MakeWish m_makeWish;
     BrowserLayout m_layout;
     TQueryItems m_conditions;
     std::unique_ptr<TQuerySet> m_root = std::make_unique<TQuerySet>();
     bool m_hasMoreRows = false;
 
     std::vector<std::shared_ptr<Search>> m_searches;
-    std::vector<std::shared_ptr<Retrieve>> m_retrieves;
+    std::vector<Retrieve> m_retrieves;
     QTimer m_news; // brings what the threads have found so far
     TSourceThreads m_threads;
 };

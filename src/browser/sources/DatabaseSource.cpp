@@ -2,6 +2,7 @@
 
 #include "browser/query/DBDelConfirmForm.h"
 #include "browser/sources/RowTranslator.h"
+#include "browser/sources/ViewerWish.h"
 #include "data/container/LoadActions.h"
 #include "data/container/PatientTree.h"
 #include "data/container/StudyLoader.h"
@@ -73,17 +74,11 @@ QString WhichStudy(const TImageKeys& keys)
     }
 }
 
-// "O'Brien, Patrick (P1002) and 2 more"; a single row also names its study, in a line of its own.
+// A single row also names its study, in a line of its own.
 QString WhoseImages(const TImageKeys& first, int rowCount)
 {
-    const QString name = PersonNameToDisplayText(first.patientName);
-    QStringList text{name.isEmpty() ? QStringLiteral("?") : name};
-    if (!first.patientID.isEmpty())
-        text << u'(' + first.patientID + u')';
-    if (rowCount > 1)
-        text << Text(text::AndMore).replace(QLatin1String("%d"), QString::number(rowCount - 1));
     const QString study = rowCount > 1 ? QString() : WhichStudy(first);
-    return text.join(u' ') + (study.isEmpty() ? study : u'\n' + study);
+    return PatientsToDisplayText(first, rowCount) + (study.isEmpty() ? study : u'\n' + study);
 }
 
 using Instances = std::vector<std::shared_ptr<TInstance>>;
@@ -149,9 +144,8 @@ int DeleteStored(RowLevel level, const TImageKeys& keys)
 
 }
 
-TDicomDBSource::TDicomDBSource(TakeStudies takeStudies)
+TDicomDBSource::TDicomDBSource()
     : m_database(GetApplication()->GetDatabaseFile())
-    , m_takeStudies(std::move(takeStudies))
 {
 }
 
@@ -212,9 +206,9 @@ void TDicomDBSource::Move(
 
     if (!keys.studyInstanceUID.isEmpty())
         MarkAsSeen(keys);
-    RunInMainThread([take = m_takeStudies, tree, stop] {
-        if (!stop.stop_requested())
-            take(*tree);
+    RunInMainThread([wish = request.wish, tree, stop] {
+        if (wish && !stop.stop_requested())
+            wish->Gather(*tree);
     });
 }
 

@@ -3,6 +3,8 @@
 #include "browser/rows/Columns.h"
 #include "browser/sources/ArchivedFiles.h"
 #include "browser/sources/RowTranslator.h"
+#include "browser/sources/ViewerWish.h"
+#include "data/container/LoadActions.h"
 #include "foundation/dicom/Dataset.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/services/Log.h"
@@ -41,7 +43,8 @@ std::shared_ptr<TLoadAction> MakeLoadAction(RowLevel level, const TImageKeys& ke
 void EndLoadAction(const std::shared_ptr<TLoadAction>& action, bool isStopped)
 {
     RunInMainThread([action, isStopped] {
-        action->SetStopped(isStopped);
+        if (isStopped)
+            action->SetStopped(true);
         action->SetExpectedCount(action->GetRequestedCount());
         if (isStopped || action->IsDone())
             GetLoadActions().Remove(action);
@@ -60,16 +63,10 @@ bool HasArrived(const std::shared_ptr<TLoadAction>& action)
     return hasArrived;
 }
 
-MoveCounts operator+(const MoveCounts& a, const MoveCounts& b)
-{
-    return {a.remaining + b.remaining, a.completed + b.completed, a.failed + b.failed, a.warning + b.warning};
 }
 
-}
-
-TDicomQRSource::TDicomQRSource(const DicomNode& node, PrepareRequest prepare)
+TDicomQRSource::TDicomQRSource(const DicomNode& node)
     : m_node(node)
-    , m_prepare(std::move(prepare))
 {
 }
 
@@ -106,7 +103,7 @@ void TDicomQRSource::Move(
     if (request.target == MoveTarget::Viewer && GetPaths().UsePathsForQR)
         for (const DicomTag tag : {tag::ImageFile, tag::SeriesFile, tag::StudyFiles})
             if (const auto files = ParseArchivedFiles(ValueOf(request.keys, tag)); !files.empty())
-                return LoadArchivedFiles(request, files, m_prepare, notify, stop);
+                return LoadArchivedFiles(request, files, notify, stop);
 
     const RowLevel level = LevelOfRow(request.viewKind, request.depth);
     if (level != RowLevel::Patient)
@@ -175,12 +172,10 @@ void TDicomQRSource::MoveNamed(const MoveRequest& request,
         if (action)
             EndLoadAction(action, stop.stop_requested());
     });
-    if (request.target == MoveTarget::Viewer) {
+    if (request.wish) {
         const auto wanted = MakeLoadAction(level, ImageKeysOf(request.keys));
-        wanted->SetShowWhenLoaded(true);
-        m_prepare(wanted, stop);
-        GetLoadActions().Add(wanted);
-        action = wanted;
+        if (request.wish->Add(wanted)) // else they only come to the database
+            action = wanted;
     }
     MoveFromNode(m_node, model, identifiers, notify, stop);
     // Many a node has the right title with the address of another computer.

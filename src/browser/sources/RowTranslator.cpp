@@ -5,6 +5,7 @@
 #include "foundation/dicom/CharacterSet.h"
 #include "foundation/dicom/Dataset.h"
 #include "foundation/identity/PersonName.h"
+#include "foundation/texts/Texts.h"
 
 #include <QtEndian>
 
@@ -178,4 +179,15 @@ TImageKeys ImageKeysOf(const TQueryItems& keys)
         .studyInstanceUID = ValueOf(keys, tag::StudyInstanceUID),
         .seriesInstanceUID = ValueOf(keys, tag::SeriesInstanceUID),
         .sopInstanceUID = ValueOf(keys, tag::SOPInstanceUID)};
+}
+
+QString PatientsToDisplayText(const TImageKeys& first, int rowCount)
+{
+    const QString name = PersonNameToDisplayText(first.patientName);
+    QStringList text{name.isEmpty() ? QStringLiteral("?") : name};
+    if (!first.patientID.isEmpty())
+        text << u'(' + first.patientID + u')';
+    if (rowCount > 1)
+        text << Text(text::AndMore).replace(QLatin1String("%d"), QString::number(rowCount - 1));
+    return text.join(u' ');
 }

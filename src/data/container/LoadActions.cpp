@@ -12,8 +12,19 @@ bool IsPartOf(const NodeKeys& image, const NodeKeys& node)
     return node.patient == image.patient;
 }
 
+namespace {
+
+int NextNumber()
+{
+    static std::atomic<int> last = 0;
+    return ++last;
+}
+
+}
+
 TLoadAction::TLoadAction(const NodeKeys& keys, int expectedCount, const QString& fileList)
-    : m_fileList(fileList)
+    : m_number(NextNumber())
+    , m_fileList(fileList)
     , m_keys(keys)
     , m_expectedCount(expectedCount)
 {
@@ -50,6 +61,11 @@ std::shared_ptr<TLoadAction> TLoadAction::CreateForInstance(int key)
     return Create({.instance = key}, -1);
 }
 
+std::shared_ptr<TLoadAction> TLoadAction::CreateWish()
+{
+    return Create({}, -1);
+}
+
 bool TLoadAction::IsPending() const
 {
     return !m_finished && m_loadedCount + m_failedCount < m_expectedCount;
@@ -63,6 +79,8 @@ void TLoadAction::Refuse(const NodeKeys& closed)
 
 bool TLoadAction::Refuses(const NodeKeys& image) const
 {
+    if (m_wish && m_wish->Refuses(image))
+        return true;
     const std::lock_guard lock(m_mutex);
     return std::ranges::any_of(m_refused, [&](const NodeKeys& closed) { return IsPartOf(image, closed); });
 }
@@ -109,6 +127,15 @@ void TLoadActions2::Clear()
 {
     const std::unique_lock lock(m_mutex);
     m_actions.clear();
+}
+
+void TLoadActions2::DropOlder(const TLoadAction& than)
+{
+    for (const ActionPtr& action : GetAll())
+        if (action->IsOlderThan(than)) {
+            action->SetStopped(true);
+            Remove(action);
+        }
 }
 
 std::vector<TLoadActions2::ActionPtr> TLoadActions2::GetAll() const

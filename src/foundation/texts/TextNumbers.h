@@ -1,5 +1,5 @@
-// The texts of the user interface by name. What they say stands in resources/LANGUAGE.DAT under these numbers;
-// our own begin at 50001, and a new one takes the next free number of its neighbours.
+// The texts of the user interface by name. What they say stands in resources/LANGUAGE.DAT under these
+// numbers; our own begin at 50001, and a new one takes the next free number of its neighbours.
 #pragma once
 
 namespace text {
@@ -954,5 +954,11 @@ enum Number : int
     ImagesOnDiscs = 51580,
     OpenStudiesKept = 51581,
     ImagesKept = 51582,
+    RetrieveStopped = 52200,
+    ImagesStillComing = 52201,
+    EndAllTheSame = 52202,
+    RetrieveProgress = 52203,
+    RetrieveWaits = 52204,
+    StopRetrieveHint = 52205,
 };
 }

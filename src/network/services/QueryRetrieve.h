@@ -26,6 +26,11 @@ struct MoveCounts
     int warning = 0;
 
     bool operator==(const MoveCounts&) const = default;
+    MoveCounts operator+(const MoveCounts& other) const
+    {
+        return {remaining + other.remaining, completed + other.completed, failed + other.failed,
+            warning + other.warning};
+    }
 };
 
 // Both wait, so call them in a thread of their own; a stop ends them at once. What goes wrong raises EAbort
