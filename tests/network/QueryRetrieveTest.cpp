@@ -4,7 +4,9 @@
 
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/texts/Translation.h"
+#include "network/Provider.h"
 #include "network/messages/DIMSEServices.h"
+#include "network/services/StorageReceiver.h"
 #include "platform/DataFolder.h"
 #include "support/ScopedService.h"
 #include "support/WaitFor.h"
@@ -202,6 +204,60 @@ TEST_F(QueryRetrieve, TellsWhatKeepsTheNodeFromAnswering)
     }
     EXPECT_TRUE(
         Find({"KORVU", "ARCHIVE", "127.0.0.1", 1}).startsWith("ARCHIVE can't be reached at 127.0.0.1"));
+}
+
+TEST_F(QueryRetrieve, OneImageThatDoesNotComeKeepsNoOtherBackAndTheUserHearsWhy)
+{
+    REQUIRE_PROVIDER();
+    const QTemporaryDir incoming;
+    const QTemporaryDir folder;
+    for (const QString& image : {"1", "2", "3"}) {
+        TDicomObject object;
+        object.SetTransferSyntax(QLatin1String(syntax::ExplicitLittleEndian));
+        object.Data().SetString(tag::SOPClassUID, "1.2.840.10008.5.1.4.1.1.2");
+        object.Data().SetString(tag::SOPInstanceUID, "1.2.3." + image);
+        object.Data().SetString(tag::StudyInstanceUID, "1.2");
+        object.Data().SetString(tag::SeriesInstanceUID, "1.2.3");
+        object.Data().Put(TElement::CreateFromData(tag::PixelData, QByteArray(8, 'x'), VR::OW));
+        object.SaveToFile(folder.filePath(image));
+    }
+    struct Case
+    {
+        const char* text;
+        const char* status; // of an archive that gives up
+        int images;         // that come
+        StoreImage store;
+    };
+    const auto refuse = [](const ReceivedImage& image) {
+        return image.sopInstanceUID == "1.2.3.1" ? StoreStatus::CannotUnderstand : StoreStatus::Success;
+    };
+    const auto fail = [](const ReceivedImage&) -> StoreStatus { throw Exception("the disk is full"); };
+    const Case cases[] = {
+        {"couldn't send 1 of 3 images", "C000", 2, refuse},
+        {"couldn't send 1 of 3 images", "0000", 2, refuse},
+        {"This workstation can't store what PEER sends (the disk is full)", "C000", 0, fail},
+        {"This workstation can't store what PEER sends (the disk is full). 0 of 3 images", "0000", 0, fail},
+        {"has sent none of the images (status C000)", "C000", 0, nullptr}, // it knows another port
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.text);
+        std::atomic<int> count = 0;
+        TStorageReceiver receiver([&](const ReceivedImage& image) {
+            const StoreStatus status = c.store(image);
+            count += status == StoreStatus::Success;
+            return status;
+        });
+        ReceiverSettings settings;
+        settings.port = ReceiverSettings::kAnyFreePort;
+        settings.maxDiskUsage = 100;
+        settings.temporaryFolder = incoming.path();
+        receiver.Start(settings);
+        const TProvider archive(
+            c.status, {folder.path(), "TESTS", QString::number(c.store ? receiver.GetPort() : 1)});
+        const QString text = Move(archive.Node());
+        EXPECT_TRUE(text.contains(c.text)) << text.toStdString();
+        EXPECT_EQ(count, c.images);
+    }
 }
 
 TEST_F(QueryRetrieve, AStopEndsTheWaitForASilentNode)

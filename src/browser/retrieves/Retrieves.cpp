@@ -18,18 +18,13 @@ QString TextOf(const std::exception& error)
     return own ? own->Message() : QString::fromLocal8Bit(error.what());
 }
 
-int Total(const MoveCounts& counts)
-{
-    return counts.remaining + counts.completed + counts.failed + counts.warning;
-}
-
 int Percent(const std::vector<TRetrieve::Row>& rows)
 {
     double share = 0;
     for (const TRetrieve::Row& row : rows)
         if (row.state != msPending)
             share += 1;
-        else if (const int total = Total(row.counts); total > 0)
+        else if (const int total = row.counts.GetTotal(); total > 0)
             share += 1 - double(row.counts.remaining) / total;
     return static_cast<int>(100 * share / double(rows.size()));
 }
@@ -133,10 +128,10 @@ void TRetrieve::Cancel()
     for (Row& row : m_rows)
         if (row.state == msPending) {
             row.state = msCancelled;
-            if (IsLasting() && Total(counts) > 0)
+            if (IsLasting() && counts.GetTotal() > 0)
                 row.problem = Text(text::RetrieveStopped)
                                   .arg(counts.completed + counts.warning)
-                                  .arg(Total(counts))
+                                  .arg(counts.GetTotal())
                                   .arg(m_source->GetNode());
         }
 }
@@ -144,12 +139,12 @@ void TRetrieve::Cancel()
 QString TRetrieve::GetProgressText() const
 {
     const MoveCounts counts = GetCounts();
-    if (Total(counts) == 0)
+    if (counts.GetTotal() == 0)
         return Text(text::RetrieveWaits).arg(GetPatients(), m_source->GetNode());
     return Text(text::RetrieveProgress)
         .arg(GetPatients())
         .arg(counts.completed + counts.warning)
-        .arg(Total(counts))
+        .arg(counts.GetTotal())
         .arg(m_source->GetNode());
 }
 

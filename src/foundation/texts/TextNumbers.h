@@ -960,5 +960,9 @@ enum Number : int
     RetrieveProgress = 52203,
     RetrieveWaits = 52204,
     StopRetrieveHint = 52205,
+    NoneSent = 52206,
+    ImagesCame = 52207,
+    NotStoredHere = 52208,
+    DiskFull = 52209,
 };
 }

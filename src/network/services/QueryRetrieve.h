@@ -25,6 +25,7 @@ struct MoveCounts
     int failed = 0;
     int warning = 0;
 
+    int GetTotal() const { return remaining + completed + failed + warning; }
     bool operator==(const MoveCounts&) const = default;
     MoveCounts operator+(const MoveCounts& other) const
     {
