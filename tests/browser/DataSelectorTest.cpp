@@ -113,7 +113,7 @@ TEST_F(DataSelector, WorksByKeyboardAlone)
 TEST_F(DataSelector, KeepsWhatWasChosenWhenItIsRefreshed)
 {
     const auto refresh = [&] {
-        m_browser->Refresh();
+        m_browser->Refresh({});
         Wait();
     };
     Query();
@@ -131,10 +131,18 @@ TEST_F(DataSelector, KeepsWhatWasChosenWhenItIsRefreshed)
     refresh();
     EXPECT_EQ(Selected(), QStringList("1.1.0")) << "not the whole study";
 
-    m_browser->SelectStudy();
-    EXPECT_TRUE(m_browser->Refresh()) << "studies may have come since the series was opened";
-    Wait();
-    EXPECT_EQ(Selected(), QStringList("P002"));
+    // Others have come, with a series for the study that is unfolded.
+    m_source->addedCount = 1;
+    refresh();
+    EXPECT_EQ(m_browser->GetRows().GetTopRowCount(), 4);
+    EXPECT_EQ(Selected(), QStringList("1.1.0"));
+    EXPECT_EQ(Tree().model()->rowCount(Tree().currentIndex().parent()), 4);
+    m_source->rowCount = m_source->addedCount = 0;
+    refresh();
+    EXPECT_EQ(m_browser->GetRows().GetTopRowCount(), 0);
+    m_browser->AddPatientStudy(TDBPatient(), TDBStudy());
+    refresh();
+    EXPECT_EQ(m_browser->GetRows().GetTopRowCount(), 1) << "the user has just entered it";
 }
 
 TEST_F(DataSelector, DeletesNothingThatIsNotSeen)

@@ -229,8 +229,9 @@ TEST_F(DatabaseSource, ANodeSendsOnlyWhatBelongsToThePatient)
 
     const QString archive = m_folder.filePath("Archive");
     QDir().mkpath(archive);
-    for (const TestImage& image : {kJohn, kOtherJohn}) {
+    for (TestImage image : {kJohn, kOtherJohn}) {
         const QString file = archive + '/' + image.study;
+        image.others = {{tag::StudyDate, "2024010" + image.study}};
         image.Write(file);
         TDicomObject whole;
         whole.LoadFromFile(file);
@@ -242,6 +243,12 @@ TEST_F(DatabaseSource, ANodeSendsOnlyWhatBelongsToThePatient)
     TDicomQRSource source(provider.Node());
     const auto [john, studies] = UnfoldJohn(source);
     EXPECT_EQ(studies, QStringList("1"));
+    TQueryItems ofThatDay = Columns({tag::PatientName, tag::PatientID, tag::StudyDate});
+    ofThatDay.back().value = "20240102";
+    const auto found = FindRows(source, {vkPatientView, 0, {}, ofThatDay, {}});
+    ASSERT_EQ(found.size(), 1u);
+    EXPECT_EQ(ValueOf(found.front(), tag::PatientID), kOtherJohn.patientID);
+
     source.Move({.viewKind = vkPatientView, .keys = john, .target = MoveTarget::Database}, kNoNews, {});
     EXPECT_EQ(received, QStringList("1.1.1"));
     EXPECT_THROW(source.Move({.keys = john, .target = MoveTarget::Database}, kNoNews, {}), EAbort)

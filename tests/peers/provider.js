@@ -23,11 +23,13 @@ const textOf = (value) => {
   return String(first?.Alphabetic ?? first ?? '');
 };
 
-// Names are found by patterns, what lies below them by its UIDs.
+// Names are found by patterns, what lies below them by its UIDs. Patients have no dates: their studies do.
 function find(request) {
   const wanted = request.getDataset().getElements();
+  const ofPatients = textOf(wanted.QueryRetrieveLevel) === 'PATIENT';
   const matches = ({ values }) =>
-    [...Object.values(keys), 'PatientName'].every((key) => {
+    !(ofPatients && textOf(wanted.StudyDate)) &&
+    [...Object.values(keys), 'PatientName', 'StudyDate'].every((key) => {
       const pattern = textOf(wanted[key]).replace(/[.^$]/g, '\\$&').replace(/\*/g, '.*');
       return !pattern || new RegExp(`^${pattern}$`, 'i').test(textOf(values[key]));
     });

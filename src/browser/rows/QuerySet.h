@@ -30,7 +30,8 @@ struct TQuerySet
     SortKeys sortKeys;
     std::shared_ptr<const TJPEGList> thumbnails; // of the series below
 
-    bool isLeaf = false; // nothing lies below
+    bool isLeaf = false;    // nothing lies below
+    bool isEntered = false; // by the user, since the search
     FindState findState = FindState::None;
     TMoveState moveState = msNone;
     MoveCounts counts; // as last reported

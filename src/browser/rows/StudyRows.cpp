@@ -30,6 +30,16 @@ bool IsBelow(const TQuerySet* row, const TQuerySet& ancestor)
     return row;
 }
 
+// What tells a row from its neighbours.
+QStringList NameOf(const TQuerySet& row)
+{
+    QStringList name;
+    for (const DicomTag tag : {tag::PatientName, tag::PatientID, tag::StudyInstanceUID,
+             tag::SeriesInstanceUID, tag::SOPInstanceUID})
+        name << ValueOf(row.items, tag);
+    return name;
+}
+
 TQuerySet* FindSeriesRow(const TQuerySet& above, const QString& uid)
 {
     for (const auto& child : above.children) {
@@ -57,6 +67,8 @@ struct TStudyRows::Search
     TQueryItems columns;
     RowOrder order;
     bool areLeaves;
+    bool isRefresh; // its rows wait until all have come
+    std::vector<std::unique_ptr<TQuerySet>> rows = {};
     std::shared_ptr<Answers> answers = std::make_shared<Answers>();
     std::stop_source stop = std::stop_source(std::nostopstate);
 };
@@ -108,15 +120,31 @@ void TStudyRows::Query(const TQueryItems& conditions)
     m_conditions = conditions;
     if (!m_source)
         return;
+    Q_EMIT QueryStarted();
+    Find(*m_root, MakeTopRequest());
+}
+
+void TStudyRows::Refresh(const TQueryItems& conditions)
+{
+    if (!m_source || IsSearching() || m_root->findState == FindState::None)
+        return;
+    m_conditions = conditions;
+    Find(*m_root, MakeTopRequest(), true);
+}
+
+FindRequest TStudyRows::MakeTopRequest() const
+{
     FindRequest request;
     request.viewKind = m_layout.viewKind;
-    for (const TTagItem& column : m_layout.headers[*HeaderOfDepth(m_layout.viewKind, 0)])
-        request.columns.push_back({column.tag, column.vr, ValueOf(conditions, column.tag)});
-    for (const TQueryItem& condition : conditions)
-        if (!FindItem(request.columns, condition.tag))
+    request.columns = ColumnsOf(request);
+    for (const TQueryItem& condition : m_conditions) {
+        const auto column = std::ranges::find(request.columns, condition.tag, &TQueryItem::tag);
+        if (column == request.columns.end())
             request.columns.push_back(condition);
-    Q_EMIT QueryStarted();
-    Find(*m_root, std::move(request));
+        else
+            column->value = condition.value;
+    }
+    return request;
 }
 
 void TStudyRows::Clear()
@@ -136,24 +164,39 @@ void TStudyRows::FindChildren(const QModelIndex& index)
         || row.findState == FindState::Done)
         return;
     Remove(row, 0, static_cast<int>(row.children.size()));
+    Find(row, MakeChildRequest(row));
+}
+
+FindRequest TStudyRows::MakeChildRequest(const TQuerySet& row) const
+{
     FindRequest request;
     request.viewKind = m_layout.viewKind;
     request.depth = RowDepth(row);
     request.conditions = m_conditions;
     for (const TQuerySet* above = &row; above->parent; above = above->parent)
         request.rows.insert(request.rows.begin(), above->items);
-    for (const TTagItem& column : m_layout.headers[*HeaderOfDepth(m_layout.viewKind, request.depth)])
-        request.columns.push_back({column.tag, column.vr, {}});
-    Find(row, std::move(request));
+    request.columns = ColumnsOf(request);
+    return request;
 }
 
-void TStudyRows::Find(TQuerySet& row, FindRequest request)
+TQueryItems TStudyRows::ColumnsOf(const FindRequest& request) const
+{
+    TQueryItems columns;
+    for (const TTagItem& column : m_layout.headers[*HeaderOfDepth(m_layout.viewKind, request.depth)])
+        if (IsAskedFor(column))
+            columns.push_back({column.tag, column.vr, {}});
+    return columns;
+}
+
+void TStudyRows::Find(TQuerySet& row, FindRequest request, bool isRefresh)
 {
     const auto search = std::make_shared<Search>(Search{row, request.columns,
         RowOrder(m_layout.headers[*HeaderOfDepth(m_layout.viewKind, request.depth)]),
-        !HeaderOfDepth(m_layout.viewKind, request.depth + 1)});
-    row.findState = FindState::Running;
-    row.problem.clear();
+        !HeaderOfDepth(m_layout.viewKind, request.depth + 1), isRefresh});
+    if (!isRefresh) {
+        row.findState = FindState::Running;
+        row.problem.clear();
+    }
     m_searches.push_back(search);
     m_news.start();
 
@@ -210,12 +253,12 @@ void TStudyRows::TakeAnswers(Search& search)
     {
         const std::lock_guard lock(search.answers->mutex);
         found.swap(search.answers->rows);
-        m_hasMoreRows |= search.answers->isCut;
+        if (!search.isRefresh)
+            m_hasMoreRows |= search.answers->isCut;
     }
     if (found.empty())
         return;
-    std::vector<std::unique_ptr<TQuerySet>> rows;
-    rows.reserve(found.size());
+    std::vector<std::unique_ptr<TQuerySet>>& rows = search.rows;
     for (FoundRow& answer : found) {
         auto row = std::make_unique<TQuerySet>();
         answer.values.resize(search.columns.size());
@@ -227,13 +270,16 @@ void TStudyRows::TakeAnswers(Search& search)
         row->isLeaf = search.areLeaves;
         rows.push_back(std::move(row));
     }
-    Insert(search.row, std::move(rows));
+    if (!search.isRefresh)
+        Insert(search.row, std::exchange(rows, {}));
 }
 
 void TStudyRows::EndFind(const std::shared_ptr<Search>& search, const QString& problem)
 {
     std::erase(m_searches, search);
     TakeAnswers(*search);
+    if (search->isRefresh)
+        return EndRefresh(*search, problem);
     TQuerySet& row = search->row;
     row.findState = problem.isEmpty() ? FindState::Done : FindState::Failed;
     row.problem = problem;
@@ -246,6 +292,72 @@ void TStudyRows::EndFind(const std::shared_ptr<Search>& search, const QString& p
         Q_EMIT FindEnded(IndexOf(row));
     else
         Q_EMIT QueryEnded();
+}
+
+bool TStudyRows::IsAwaited() const
+{
+    return std::ranges::any_of(m_searches, [](const auto& search) { return !search->isRefresh; });
+}
+
+// What couldn't be brought up to date stays as it was.
+void TStudyRows::EndRefresh(Search& search, const QString& problem)
+{
+    TQuerySet& row = search.row;
+    if (problem.isEmpty()) {
+        row.findState = FindState::Done;
+        if (!row.parent)
+            m_hasMoreRows = search.answers->isCut;
+        Merge(row, std::move(search.rows));
+        row.isLeaf = row.parent && row.children.empty();
+    } else if (problem != Text(text::TheSearchWasCancelled)) {
+        row.findState = FindState::Failed;
+        row.problem = problem;
+    }
+    Q_EMIT StateChanged();
+    if (!row.parent)
+        Q_EMIT Refreshed();
+}
+
+// Rows that were there before keep their place in the selection, and what lies below them.
+void TStudyRows::Merge(TQuerySet& parent, std::vector<std::unique_ptr<TQuerySet>> rows)
+{
+    std::multimap<QStringList, std::unique_ptr<TQuerySet>> found;
+    for (auto& row : rows)
+        found.emplace(NameOf(*row), std::move(row));
+    bool isOrderKept = true;
+    for (int i = static_cast<int>(parent.children.size()) - 1; i >= 0; --i) {
+        TQuerySet& row = *parent.children[i];
+        const auto now = found.find(NameOf(row));
+        if (now == found.end()) {
+            if (!row.isEntered)
+                Remove(parent, i, 1);
+            continue;
+        }
+        isOrderKept &= !row.isEntered && row.items == now->second->items;
+        row.items = std::move(now->second->items);
+        row.thumbnails = std::move(now->second->thumbnails);
+        row.isEntered = false;
+        found.erase(now);
+        RowChanged(row);
+        RefreshChildren(row);
+    }
+    if (!isOrderKept)
+        SortLevel(*HeaderOfDepth(m_layout.viewKind, RowDepth(parent)));
+    std::vector<std::unique_ptr<TQuerySet>> added;
+    for (auto& [name, row] : found)
+        added.push_back(std::move(row));
+    Insert(parent, std::move(added));
+}
+
+// Nobody has unfolded those that had nothing below them.
+void TStudyRows::RefreshChildren(TQuerySet& row)
+{
+    if (!HeaderOfDepth(m_layout.viewKind, RowDepth(row)) || row.findState != FindState::Done)
+        return;
+    if (!row.children.empty())
+        return Find(row, MakeChildRequest(row), true);
+    row.findState = FindState::None;
+    row.isLeaf = false;
 }
 
 void TStudyRows::Insert(TQuerySet& parent, std::vector<std::unique_ptr<TQuerySet>> rows)
@@ -454,6 +566,7 @@ void TStudyRows::EndMove(const RetrievePtr& run)
 
 bool TStudyRows::Cancel()
 {
+    bool isCancelled = IsAwaited();
     const auto searches = m_searches;
     const auto retrieves = m_retrieves;
     // Who hears of an end may clear the list, which forgets the others.
@@ -462,7 +575,6 @@ bool TStudyRows::Cancel()
             search->stop.request_stop();
             EndFind(search, Text(text::TheSearchWasCancelled));
         }
-    bool isCancelled = !searches.empty();
     for (const Retrieve& retrieve : retrieves)
         if (!retrieve.run->IsLasting()) {
             TRetrieves::Instance().Stop(retrieve.run);
@@ -555,8 +667,6 @@ void TStudyRows::Delete(const std::vector<Choice>& rows)
 
 QModelIndex TStudyRows::AddPatientStudy(const TDBPatient& patient, const TDBStudy& study)
 {
-    if (m_layout.viewKind != vkPatientStudyView)
-        return {};
     auto row = std::make_unique<TQuerySet>();
     row->items = {
         {tag::PatientName, VR::PN, patient.patientName},
@@ -565,6 +675,8 @@ QModelIndex TStudyRows::AddPatientStudy(const TDBPatient& patient, const TDBStud
         {tag::PatientBirthTime, VR::TM, patient.birthTime},
         {tag::PatientSex, VR::CS, patient.sex},
         {tag::PatientAddress, VR::LO, patient.address},
+    };
+    const TQueryItems studyItems = {
         {tag::AccessionNumber, VR::SH, study.accessionNumber},
         {tag::StudyDescription, VR::LO, study.studyDescription},
         {tag::ReferringPhysicianName, VR::PN, study.referringPhysician},
@@ -573,7 +685,10 @@ QModelIndex TStudyRows::AddPatientStudy(const TDBPatient& patient, const TDBStud
         {tag::StudyID, VR::SH, study.studyID},
         {tag::StudyInstanceUID, VR::UI, study.studyInstanceUID},
     };
-    row->sortKeys = RowOrder(m_layout.headers[PatientStudyHeader]).MakeKeys(row->items);
+    if (m_layout.viewKind == vkPatientStudyView)
+        row->items.insert(row->items.end(), studyItems.begin(), studyItems.end());
+    row->isEntered = true;
+    row->sortKeys = RowOrder(m_layout.headers[*HeaderOfDepth(m_layout.viewKind, 0)]).MakeKeys(row->items);
     row->parent = m_root.get();
     row->index = GetTopRowCount();
     beginInsertRows({}, row->index, row->index);

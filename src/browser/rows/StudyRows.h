@@ -30,6 +30,10 @@ public:
     void Query(const TQueryItems& conditions);
     // The last search once more.
     void Repeat() { Query(TQueryItems(m_conditions)); }
+    // Likewise, but what is listed stays and is brought up to date when the answers are there, with all that
+    // was searched below it. Not while a search runs.
+    void Refresh(const TQueryItems& conditions);
+    void Refresh() { Refresh(TQueryItems(m_conditions)); }
     void Clear();
     // Searches what lies below a row, unless that is known or being searched. A search that failed or broke
     // off begins anew.
@@ -53,7 +57,8 @@ public:
     // Ends all searches, and the retrieves that end with the list; false when there were none.
     bool Cancel();
 
-    // A study that was just entered, behind the others. Only in vkPatientStudyView.
+    // A study that was just entered, or its patient, behind the others. It stays until the next search, also
+    // when that search wouldn't find it.
     QModelIndex AddPatientStudy(const TDBPatient& patient, const TDBStudy& study);
     // Hands each study to the function, which changes it where it is stored and answers below 0 when it
     // can't.
@@ -66,6 +71,7 @@ public:
     int GetTopRowCount() const { return static_cast<int>(m_root->children.size()); }
     bool HasMoreRows() const { return m_hasMoreRows; } // than the source may bring
     bool IsSearching() const { return !m_searches.empty(); }
+    bool IsAwaited() const;                                    // the user has asked for what is searched
     bool IsRetrieving() const { return !m_retrieves.empty(); } // for this list, whatever it shows now
 
     TQuerySet* GetRow(const QModelIndex& index) const; // the root for an invalid one
@@ -81,6 +87,7 @@ public:
 Q_SIGNALS:
     void QueryStarted();
     void QueryEnded(); // also when it failed or was cancelled
+    void Refreshed();
     void FindEnded(const QModelIndex& row);
     void StateChanged(); // the number of top rows, searches that begin or end
     void MoveStarted();
@@ -97,11 +104,17 @@ private:
         std::vector<TQuerySet*> rows; // null for those that have left the list
     };
 
-    void Find(TQuerySet& row, FindRequest request);
+    TQueryItems ColumnsOf(const FindRequest& request) const;
+    FindRequest MakeTopRequest() const;
+    FindRequest MakeChildRequest(const TQuerySet& row) const;
+    void Find(TQuerySet& row, FindRequest request, bool isRefresh = false);
     static QString RunFind(
         TDicomSource& source, const FindRequest& request, Answers& answers, const std::stop_token& stop);
     void TakeAnswers(Search& search);
     void EndFind(const std::shared_ptr<Search>& search, const QString& problem);
+    void EndRefresh(Search& search, const QString& problem);
+    void Merge(TQuerySet& parent, std::vector<std::unique_ptr<TQuerySet>> rows);
+    void RefreshChildren(TQuerySet& row);
     void Insert(TQuerySet& parent, std::vector<std::unique_ptr<TQuerySet>> rows);
     void Remove(TQuerySet& parent, int first, int count);
     void RemoveWithEmptyParents(TQuerySet& row);

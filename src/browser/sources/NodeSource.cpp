@@ -7,10 +7,13 @@
 #include "data/container/LoadActions.h"
 #include "foundation/dicom/Dataset.h"
 #include "foundation/identity/IDService.h"
+#include "foundation/identity/PersonName.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/folders/Paths.h"
 #include "platform/MainThread.h"
+
+#include <set>
 
 namespace {
 
@@ -20,6 +23,16 @@ bool IsOwnKind(const DicomImplementation& peer)
     return peer.classUID == kOwnImplementation.classUID
         || peer.versionName == QLatin1String("KORVUDICOM3V5000")
         || peer.versionName == QLatin1String("KESTRIVO_DICOM_6_00");
+}
+
+// Of patients, a node knows neither the dates nor the modalities of their studies.
+bool HasStudyConditions(const TQueryItems& columns)
+{
+    constexpr DicomTag kOfPatients[] = {tag::PatientName, tag::PatientID, tag::PatientBirthDate,
+        tag::PatientBirthTime, tag::PatientSex, tag::OtherPatientIDs, tag::OtherPatientNames};
+    return std::ranges::any_of(columns, [&](const TQueryItem& column) {
+        return !column.value.isEmpty() && std::ranges::find(kOfPatients, column.tag) == std::end(kOfPatients);
+    });
 }
 
 // Below a patient without an ID nothing can be found by patients.
@@ -73,6 +86,8 @@ TDicomQRSource::TDicomQRSource(const DicomNode& node)
 FindResult TDicomQRSource::Find(
     const FindRequest& request, const std::function<void(FoundRow)>& add, std::stop_token stop)
 {
+    if (request.viewKind == vkPatientView && request.depth == 0 && HasStudyConditions(request.columns))
+        return FindPatientsOfStudies(request, add, stop);
     if (!MakeFindRequest(request, {.isNode = true}))
         return FindResult::All;
     LogMessage({}, QStringLiteral("Communication Output"),
@@ -85,7 +100,9 @@ FindResult TDicomQRSource::Find(
     FindOnNode(
         m_node, ModelFor(request.viewKind, request.depth, patientID),
         [&](const DicomImplementation& peer) {
-            return MakeFindRequest(request, {.isNode = true, .takesPrivate = IsOwnKind(peer)});
+            // Others would open a file of each study to look for pictures, and have none.
+            const bool isOwn = IsOwnKind(peer);
+            return MakeFindRequest(request, {.isNode = true, .takesPrivate = isOwn, .wantsPictures = isOwn});
         },
         [&](const TDataset& answer) {
             if (std::optional<FoundRow> row = ReadAnswer(answer, request)) {
@@ -95,6 +112,25 @@ FindResult TDicomQRSource::Find(
         },
         stop);
     return FindResult::All;
+}
+
+FindResult TDicomQRSource::FindPatientsOfStudies(
+    FindRequest request, const std::function<void(FoundRow)>& add, const std::stop_token& stop)
+{
+    request.viewKind = vkPatientStudyView;
+    const auto valueOf = [&](const FoundRow& row, DicomTag tag) {
+        const auto column = std::ranges::find(request.columns, tag, &TQueryItem::tag);
+        return column == request.columns.end() ? QString() : row.values[column - request.columns.begin()];
+    };
+    std::set<std::pair<QString, QString>> known;
+    return Find(
+        request,
+        [&](FoundRow study) {
+            const QString name = TDICOMPersonName(valueOf(study, tag::PatientName)).GetFullName().toLower();
+            if (known.emplace(name, valueOf(study, tag::PatientID)).second)
+                add(std::move(study));
+        },
+        stop);
 }
 
 void TDicomQRSource::Move(

@@ -17,6 +17,8 @@ public:
         std::stop_token stop) override;
 
 private:
+    FindResult FindPatientsOfStudies(
+        FindRequest request, const std::function<void(FoundRow)>& add, const std::stop_token& stop);
     std::vector<MoveRequest> FindStudies(const MoveRequest& patient, const std::stop_token& stop);
     void MoveNamed(const MoveRequest& request, const std::function<void(const MoveCounts&)>& notify,
         const std::stop_token& stop) const;

@@ -964,5 +964,6 @@ enum Number : int
     ImagesCame = 52207,
     NotStoredHere = 52208,
     DiskFull = 52209,
+    OfServiceProgram = 52210,
 };
 }
