@@ -3,6 +3,7 @@
 #include "browser/correct/ListCommands.h"
 #include "browser/correct/OldPatientsPage.h"
 #include "browser/correct/OutsidePrograms.h"
+#include "browser/correct/PatientCommands.h"
 #include "browser/list/PicList.h"
 #include "browser/query/SearchFields.h"
 #include "browser/query/WindowWish.h"
@@ -370,7 +371,7 @@ void TQueryDlgForm::MakeLocalPage()
     const auto update = [newPatient, send, remove, list = page.list] {
         for (QPushButton* button : {send, remove})
             button->setEnabled(!list->GetSelected().empty());
-        newPatient->setEnabled(TListCommands::MayEnterPatient());
+        newPatient->setEnabled(MayEnterPatient());
     };
     connect(page.list, &TDataSelector::FocusChanged, remove, update);
     update();

@@ -18,7 +18,8 @@ constexpr CommandPlace kMenus[] = {
         " mmiWordProcessor actExportToAku actCreateAkuWordReport | actNewWindow actExit",
         "ImportExport"},
     {"mmiPatients", text::Patients,
-        "actShowQueryDialog actShowPicIndex actShowSendQueue actShowStationList cmdMoveToDatabase |"
+        "actShowQueryDialog actShowPicIndex | actNewPatient actEditPatientdata actEditStudydata"
+        " actAddNewStudy actNewReport cmdMoveToDatabase | actShowSendQueue actShowStationList |"
         " actShowRJournal cmdShowSRCreateForm"
         " actShowPasswordList",
         "PicIndex"},
