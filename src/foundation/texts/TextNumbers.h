@@ -1,5 +1,5 @@
-// The texts of the user interface by name. What they say stands in resources/LANGUAGE.DAT under these numbers;
-// our own begin at 50001, and a new one takes the next free number of its neighbours.
+// The texts of the user interface by name. What they say stands in resources/LANGUAGE.DAT under these
+// numbers; our own begin at 50001, and a new one takes the next free number of its neighbours.
 #pragma once
 
 namespace text {
@@ -155,7 +155,7 @@ enum Number : int
     LinearCurve = 7526,
     AreaValue = 7530,
     MeanValue = 7532,
-    PictureIndex = 7540,
+    Thumbnails = 7540,
     Layout = 7550,
     LayoutDialog = 7552,
     LayoutColumns = 7556,
@@ -708,7 +708,6 @@ enum Number : int
     WhatIsLoaded = 50562,
     RemoteSupport = 50563,
     AboutThisProgram = 50564,
-    Thumbnails = 50565,
     CADFindings = 50566,
     ExportAsAFilm = 50567,
     KeepThisLayout = 50568,
