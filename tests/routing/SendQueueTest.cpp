@@ -529,14 +529,16 @@ TEST_F(SendQueue, ImagesGoInTheFormThatWasChosen)
     };
     const QString lossless = "1.2.840.10008.1.2.4.90";
     const QString implicit = "1.2.840.10008.1.2";
+    const QString explicitVR = "1.2.840.10008.1.2.1";
     send({.compression = 2}, {lossless});
     send({.compression = 2}, {implicit}); // refuses the chosen one
+    send({.compression = 2}, {explicitVR});
     send({}, {implicit});                 // and the stored one
     send({.anonymize = true}, {});
-    EXPECT_EQ(syntaxes, (QStringList{lossless, implicit, implicit, "1.2.840.10008.1.2.1"}));
-    EXPECT_EQ(patients.mid(0, 3), (QStringList{"1CT1", "1CT1", "1CT1"}));
-    EXPECT_TRUE(patients[3].startsWith("ANON-"));
-    EXPECT_EQ(Received().count(original), 3);
+    EXPECT_EQ(syntaxes, (QStringList{lossless, implicit, explicitVR, implicit, explicitVR}));
+    EXPECT_EQ(patients.count("1CT1"), 4);
+    EXPECT_TRUE(patients[4].startsWith("ANON-"));
+    EXPECT_EQ(Received().count(original), 4);
     EXPECT_EQ(QDir(m_application->GetTempDir()).entryList(QDir::Files), QStringList());
 }
 

@@ -172,7 +172,7 @@ private:
         else if (IsTextVR(element.GetVR()))
             element.SetAsString(text);
         else
-            element.SetRawData(text.toLatin1());
+            element.SetRawData(text.toLatin1() + ' '); // a text that the program doesn't know as one
         return true;
     }
 
