@@ -155,7 +155,7 @@ enum Number : int
     LinearCurve = 7526,
     AreaValue = 7530,
     MeanValue = 7532,
-    PictureIndex = 7540,
+    Thumbnails = 7540,
     Layout = 7550,
     LayoutDialog = 7552,
     LayoutColumns = 7556,
@@ -708,7 +708,6 @@ enum Number : int
     WhatIsLoaded = 50562,
     RemoteSupport = 50563,
     AboutThisProgram = 50564,
-    Thumbnails = 50565,
     CADFindings = 50566,
     ExportAsAFilm = 50567,
     KeepThisLayout = 50568,
@@ -965,5 +964,7 @@ enum Number : int
     NotStoredHere = 52208,
     DiskFull = 52209,
     OfServiceProgram = 52210,
+    NodeSilent = 52250,
+    NodeMayNotKnowUs = 52251,
 };
 }
