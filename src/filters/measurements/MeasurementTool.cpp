@@ -74,9 +74,11 @@ std::optional<FoundGraphic> FindGraphicAt(const std::shared_ptr<IViewItem>& view
 GraphicContext ContextBehind(IViewItem& view, const MeasurementValues& values, std::size_t count)
 {
     GraphicContext context = MakeGraphicContext(view, values.calibration);
+    context.isMeasured = false;
     for (std::size_t i = 0; i < count; ++i)
         if (IsShown(values.graphics[i], view))
             TakePlaces(context, LayOut(context, values.graphics[i]));
+    context.isMeasured = true;
     return context;
 }
 
