@@ -445,7 +445,7 @@ enum Number : int
     ColourSetting = 13106,
     WidthSetting = 13108,
     LineStyle = 13110,
-    TextSize = 13112,
+    TextSizeOnPrints = 13112,
     DefaultsButton = 13114,
     CancelConfiguration = 13116,
     Behaviour = 13118,
@@ -955,5 +955,6 @@ enum Number : int
     ImagesKept = 51582,
     NodeSilent = 52250,
     NodeMayNotKnowUs = 52251,
+    OnlyAdministratorsAdd = 52300,
 };
 }
