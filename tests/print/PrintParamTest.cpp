@@ -12,6 +12,7 @@ namespace {
 class PrinterFile : public testing::Test
 {
 protected:
+    PrinterFile() { QDir().mkpath(DataPath(kConfigFolder)); }
     ~PrinterFile() override { QFile::remove(DataPath(kPrintDefIni)); }
 
     static std::unique_ptr<TDICOMPrinterList> Load()
