@@ -1003,5 +1003,7 @@ enum Number : int
     ImagesOnDiscs = 51580,
     OpenStudiesKept = 51581,
     ImagesKept = 51582,
+    AskingPrintServer = 52400,
+    NoPaperPrinters = 52401,
 };
 }
