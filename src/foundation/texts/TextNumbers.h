@@ -1005,5 +1005,12 @@ enum Number : int
     ImagesKept = 51582,
     AskingPrintServer = 52400,
     NoPaperPrinters = 52401,
+    NewPrinter = 52402,
+    PrinterAnswers = 52403,
+    PrinterSilent = 52404,
+    InsertValue = 52405,
+    InsertValueHint = 52406,
+    DisplayFormatHint = 52407,
+    GreyForComparison = 52408,
 };
 }
