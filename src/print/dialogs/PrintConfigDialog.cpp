@@ -129,8 +129,7 @@ void TfrmPrintConfig::AddPage(text::Number title, text::Number heading, QLayout*
     layout->setSpacing(12);
     if (heading != text::None)
         layout->addWidget(new QLabel(Text(heading)));
-    layout->addLayout(content);
-    layout->addStretch();
+    layout->addLayout(content, 1);
     m_pages->addTab(page, Text(title));
 }
 
@@ -151,6 +150,7 @@ QLayout* TfrmPrintConfig::MakeConnection()
         MakeEditor(required(&TPrintParam::aeTitle, Trimmed), {.maxLength = kLongestTitle}));
     AddField(*grid, text::Host, MakeEditor(required(&TPrintParam::host, CleanHostName), {}));
     AddField(*grid, text::Port, MakeEditor(BindingOf(&TPrintParam::port), {.range = Clamp(1, 65535)}));
+    grid->setRowStretch(grid->rowCount(), 1);
     return grid;
 }
 
@@ -228,6 +228,7 @@ QWidget* TfrmPrintConfig::MakeSizeFields()
             }};
         grid->addWidget(Add(MakeCheckBox(medium, binding)), grid->rowCount(), 0, 1, 3);
     }
+    grid->setRowStretch(grid->rowCount(), 1);
     return MakeBox(text::MeasuresHeading, grid);
 }
 
@@ -310,6 +311,7 @@ QLayout* TfrmPrintConfig::MakeAnnotations()
         grid->addWidget(new QLabel(QStringLiteral("[%1]").arg(i + 1)), row, 0);
         grid->addWidget(WithPlaceholders(editor.widget), row, 1, 1, 2);
     }
+    grid->setRowStretch(grid->rowCount(), 1);
     return grid;
 }
 

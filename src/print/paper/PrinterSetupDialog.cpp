@@ -73,8 +73,11 @@ void ShowAsSetup(QPrintDialog& dialog)
 {
     dialog.setWindowTitle(Text(text::SettingsCommand));
     dialog.setOptions(QAbstractPrintDialog::PrintShowPageSize);
-    if (auto* range = dialog.findChild<QWidget*>(QStringLiteral("gbPrintRange")))
-        range->hide();
+    // Qt shows it again whenever another printer is chosen.
+    if (auto* range = dialog.findChild<QWidget*>(QStringLiteral("gbPrintRange"))) {
+        range->setMaximumSize(0, 0);
+        range->setDisabled(true);
+    }
     for (auto* buttons : dialog.findChildren<QDialogButtonBox*>())
         if (QPushButton* print = buttons->button(QDialogButtonBox::Ok))
             print->setText(Text(text::OK));
