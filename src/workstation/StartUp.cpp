@@ -35,6 +35,7 @@
 #include "import/ImageImport.h"
 #include "interfaces/PatientLists.h"
 #include "platform/DataFolder.h"
+#include "print/RegisterPrint.h"
 #include "routing/RegisterRouting.h"
 #include "routing/queue/SendQueueRunner.h"
 #include "routing/rules/RuleRunner.h"
@@ -127,6 +128,7 @@ void RegisterFactories()
     RegisterImport();
     RegisterRouting();
     RegisterPages();
+    RegisterPrint();
     RegisterBrowser();
     RegisterViewerCommands();
     Services().Register(std::make_shared<TViewRefresher>());
