@@ -141,9 +141,14 @@ QString TRetrieve::GetProgressText() const
     const MoveCounts counts = GetCounts();
     if (counts.GetTotal() == 0)
         return Text(text::RetrieveWaits).arg(GetPatients(), m_source->GetNode());
+    const int came = counts.completed + counts.warning;
+    const bool isTotalKnown = std::ranges::none_of(
+        GetRows(), [](const Row& row) { return row.state == msPending && row.counts.GetTotal() == 0; });
+    if (!isTotalKnown)
+        return Text(text::RetrieveCount).arg(GetPatients()).arg(came).arg(m_source->GetNode());
     return Text(text::RetrieveProgress)
         .arg(GetPatients())
-        .arg(counts.completed + counts.warning)
+        .arg(came)
         .arg(counts.GetTotal())
         .arg(m_source->GetNode());
 }

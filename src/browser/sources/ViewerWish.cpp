@@ -9,8 +9,7 @@ void LoadFiles(const std::shared_ptr<IViewerWish>& wish, std::vector<LoadItem> i
     QStringList names;
     for (const LoadItem& item : items)
         names << item.fileName;
-    const auto request = TLoadAction::CreateForFiles(names.join(u'|'));
-    request->SetExpectedCount(static_cast<int>(items.size())); // a folder's name may hold a "|"
+    const auto request = TLoadAction::CreateForFiles(names);
     if (!wish)
         GetLoadActions().Add(request);
     else if (!wish->Add(request))

@@ -3,7 +3,7 @@
 
 #include "data/container/TreeLevel.h"
 
-#include <QString>
+#include <QStringList>
 
 #include <atomic>
 #include <functional>
@@ -18,8 +18,8 @@ bool IsPartOf(const NodeKeys& image, const NodeKeys& node);
 class TLoadAction
 {
 public:
-    // The names, parted by "|", are the items that the action waits for.
-    static std::shared_ptr<TLoadAction> CreateForFiles(const QString& fileList);
+    // Each file is an item that the action waits for.
+    static std::shared_ptr<TLoadAction> CreateForFiles(const QStringList& files);
     // Keys of the identifier service. Nobody knows how many images these bring, so they are never pending and
     // match until they are removed from the list.
     static std::shared_ptr<TLoadAction> CreateForPatient(int key);
@@ -35,7 +35,7 @@ public:
     void Follow(std::shared_ptr<TLoadAction> wish) { m_wish = std::move(wish); }
     bool IsOlderThan(const TLoadAction& other) const { return Wish().m_number < other.Wish().m_number; }
 
-    const QString& GetFileList() const { return m_fileList; }
+    const QStringList& GetFileList() const { return m_files; }
     const NodeKeys& GetKeys() const { return m_keys; }
 
     int GetExpectedCount() const { return m_expectedCount; } // -1: unknown
@@ -88,17 +88,17 @@ public:
     void SetWindowTag(int tag) { Wish().m_windowTag = tag; }
 
 protected:
-    TLoadAction(const NodeKeys& keys, int expectedCount, const QString& fileList = {});
+    TLoadAction(const NodeKeys& keys, int expectedCount, const QStringList& files = {});
 
 private:
     static std::shared_ptr<TLoadAction> Create(
-        const NodeKeys& keys, int expectedCount, const QString& fileList = {});
+        const NodeKeys& keys, int expectedCount, const QStringList& files = {});
     const TLoadAction& Wish() const { return m_wish ? *m_wish : *this; }
     TLoadAction& Wish() { return m_wish ? *m_wish : *this; }
 
     const int m_number; // grows from one to the next
     std::shared_ptr<TLoadAction> m_wish;
-    const QString m_fileList;
+    const QStringList m_files;
     const NodeKeys m_keys;
     std::atomic<int> m_expectedCount;
     std::atomic<int> m_requestedCount = 0;
