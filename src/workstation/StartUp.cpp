@@ -6,7 +6,7 @@
 #include "browser/queue/SendStudies.h"
 #include "data/buffers/BufferAllocator.h"
 #include "data/buffers/FilmFrames.h"
-#include "data/codecs/CodecFactories.h"
+#include "data/codecs/PictureFormats.h"
 #include "data/container/DataContainer.h"
 #include "data/container/ScopeService.h"
 #include "data/items/DicomDataFactory.h"
