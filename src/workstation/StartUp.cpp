@@ -12,7 +12,7 @@
 #include "data/items/DicomDataFactory.h"
 #include "database/store/ImageStore.h"
 #include "database/store/SeriesThumbnails.h"
-#include "filters/RegisterFilters.h"
+#include "filters/RegisterFilterTools.h"
 #include "foundation/ini/IniFile.h"
 #include "foundation/log/LogAdapter.h"
 #include "foundation/services/Guarded.h"

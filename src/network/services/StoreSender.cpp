@@ -198,7 +198,7 @@ void TStoreSender::OpenNext(int index)
         if (index < m_images.GetCount())
             m_next = Open(index);
     } catch (const Exception&) {
-        // It is told when this image has its turn.
+        // SendFile opens the file again, and reports why it can't.
     }
 }
 

@@ -166,7 +166,7 @@ std::optional<TIniFile> TCompanionFiles::ReadFile(const IDataItem& item, Compani
             WriteNext(*kept);
         places << *kept;
     }
-    // Patient discs carry them there.
+    // On patient discs the companions lie beside their images.
     const QFileInfo image(item.GetFileName());
     if (const QString name = CompanionFileName(image.fileName(), companion); name != image.fileName())
         places << image.path() + u'/' + name;
