@@ -953,5 +953,7 @@ enum Number : int
     ImagesOnDiscs = 51580,
     OpenStudiesKept = 51581,
     ImagesKept = 51582,
+    NodeSilent = 52250,
+    NodeMayNotKnowUs = 52251,
 };
 }
