@@ -29,9 +29,10 @@ TEST(DataFolder, FindsEntriesWhateverTheirCaseAndSlashes)
         EXPECT_EQ(ResolvePath(folder.filePath(asked)), folder.filePath(found));
 }
 
-TEST(DataFolder, IsFilledOnceAndLeavesTheUsersFilesAlone)
+TEST(DataFolder, GetsWhatItLacksAndLeavesTheUsersFilesAlone)
 {
     FillDataFolder();
+    ASSERT_TRUE(QFile::remove(DataPath("Burning/Archive/Mediawriter")));
     const QString language = DataPath("Language.dat");
     ASSERT_TRUE(QFileInfo(language).isWritable()) << language.toStdString();
     {
@@ -41,4 +42,5 @@ TEST(DataFolder, IsFilledOnceAndLeavesTheUsersFilesAlone)
     }
     FillDataFolder();
     EXPECT_EQ(QFileInfo(language).size(), 3);
+    EXPECT_TRUE(QFileInfo::exists(DataPath("Burning/Archive/Mediawriter")));
 }

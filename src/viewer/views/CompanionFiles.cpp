@@ -166,14 +166,15 @@ std::optional<TIniFile> TCompanionFiles::ReadFile(const IDataItem& item, Compani
             WriteNext(*kept);
         places << *kept;
     }
-    // On patient discs the companions lie beside their images.
+    // On patient discs the companions lie beside their images. On other discs a file of that name may be an
+    // image.
     const QFileInfo image(item.GetFileName());
     if (const QString name = CompanionFileName(image.fileName(), companion); name != image.fileName())
         places << image.path() + u'/' + name;
 
     for (const QString& place : places) {
         try {
-            if (!QFileInfo(place).isFile())
+            if (!QFileInfo(place).isFile() || !MayBeIniFile(place))
                 continue;
             if (TIniFile file = TIniFile::Load(place); !BelongsToAnother(file, item.GetSOPInstanceUID()))
                 return file;
