@@ -169,7 +169,7 @@ TEST_F(SendQueue, AStudyThatIsDeletedAfterItsLastImageWasSent)
     m_store.AddSendJob(JobFor(m_study));
     m_answer = [this](const ReceivedImage& image) {
         if (image.sopInstanceUID == "1.4") {
-            EXPECT_GT(m_store.DeletePatient({.patientName = "Doe^Jane", .patientID = "7"}, true), 0);
+            EXPECT_GT(m_store.DeletePatient({.patient = {{"7", "Doe^Jane"}}}, true), 0);
         }
         return StoreStatus::Success;
     };
@@ -209,8 +209,7 @@ TEST_F(SendQueue, ImagesThatComeLaterJoinTheEarlierOnes)
     };
     const auto add = [&](const QString& instance, bool isAnonymous) {
         Store({.instance = instance});
-        TSendJobRequest request =
-            JobFor({.patientName = "Doe^Jane", .patientID = "7", .studyInstanceUID = "1.2.3"});
+        TSendJobRequest request = JobFor({.patient = {{"7", "Doe^Jane"}}, .studyInstanceUID = "1.2.3"});
         request.description = BuildJobDescription("Peer", kRulesOrigin);
         request.protocol = JobProtocol{.anonymize = isAnonymous}.Pack();
         AddRestOfStudy(request, GetConnection());
@@ -259,8 +258,7 @@ TEST_F(SendQueue, ImagesThatComeLaterJoinTheEarlierOnes)
 TEST_F(SendQueue, AStudyThatWaitsForTheEveningWaitsOnce)
 {
     StoreStudy();
-    TSendJobRequest request =
-        JobFor({.patientName = "Doe^Jane", .patientID = "7", .studyInstanceUID = "1.2.3"});
+    TSendJobRequest request = JobFor({.patient = {{"7", "Doe^Jane"}}, .studyInstanceUID = "1.2.3"});
     request.description = BuildJobDescription("Peer", kRulesOrigin);
     for (const auto& [delay, count] : {std::pair(60, 1), {59, 1}, {0, 2}, {0, 2}}) {
         request.delayMinutes = delay;
@@ -287,8 +285,7 @@ TEST_F(SendQueue, ACorrectedStudyIsSentAgainAsItIsNow)
     };
     const auto send = [&] {
         names.clear();
-        m_store.AddSendJob(
-            JobFor({.patientName = "Doe^Jane", .patientID = "7", .studyInstanceUID = "1.2.3"}));
+        m_store.AddSendJob(JobFor({.patient = {{"7", "Doe^Jane"}}, .studyInstanceUID = "1.2.3"}));
         EXPECT_EQ(Try().status, JobStatus::Pending) << "at once";
         EXPECT_TRUE(FindDueJob(m_file));
         const TSendJob job = Try();
@@ -332,8 +329,7 @@ TEST_F(SendQueue, AnonymousImagesHaveOnePatientAlsoWhenTheirNameIsCorrected)
         }
         return StoreStatus::Success;
     };
-    TSendJobRequest request =
-        JobFor({.patientName = "Doe^Jane", .patientID = "7", .studyInstanceUID = "1.2.3"});
+    TSendJobRequest request = JobFor({.patient = {{"7", "Doe^Jane"}}, .studyInstanceUID = "1.2.3"});
     request.protocol = JobProtocol{.anonymize = true}.Pack();
     m_store.AddSendJob(request);
     EXPECT_EQ(Try().status, JobStatus::Pending);
@@ -380,7 +376,7 @@ TEST_F(SendQueue, PicturesThatWaitGetTheirRightPatient)
     Store({.patientName = "Roe", .patientID = "9", .study = "8", .series = "8.1", .instance = "8.2"});
     const QString name = "FN_DICOMSend1.tmp";
     Write({.instance = "5.5"}, m_application->GetTempDir() + name);
-    TSendJobRequest request = JobFor({.patientName = "Doe^Jane", .patientID = "7"});
+    TSendJobRequest request = JobFor({.patient = {{"7", "Doe^Jane"}}});
     request.fileName = name;
     m_store.AddSendJob(request);
 
@@ -421,7 +417,7 @@ TEST_F(SendQueue, RemovesOldFilesThatNoJobNeeds)
     for (const auto& c : cases) {
         Write({}, folder + c.name);
         if (c.status) {
-            TSendJobRequest request = JobFor({.patientName = "Doe"});
+            TSendJobRequest request = JobFor({.patient = {{"", "Doe"}}});
             request.fileName = c.name;
             m_store.AddSendJob(request);
             TSqlQuery(GetConnection(), "UPDATE dicsendjob SET status = :status WHERE instanceuid = :name")
@@ -491,7 +487,7 @@ TEST_F(SendQueue, SendsOnlyFilesThatWereMadeForIt)
     for (const auto& c : cases) {
         m_received.clear();
         Write({}, folder + c.name);
-        TSendJobRequest request = JobFor({.patientName = "Doe"});
+        TSendJobRequest request = JobFor({.patient = {{"", "Doe"}}});
         request.fileName = c.name;
         m_store.AddSendJob(request);
         const TSendJob job = Try();

@@ -26,7 +26,7 @@ bool HasOpenImages(const TImageKeys& study)
 {
     const auto container = FindService<IDataContainer2>();
     const auto node = container ? container->FindStudy(TDicomIdfrs::CreateForStudy(
-                          study.patientID, study.patientName, study.studyInstanceUID))
+                          study.GetPatientID(), study.GetPatientName(), study.studyInstanceUID))
                                 : nullptr;
     bool hasImages = false;
     if (node)

@@ -92,8 +92,8 @@ void TSendViewsDialog::Send(const std::shared_ptr<IViewItem>& view)
 void TSendViewsDialog::AddJob(const TDicomObject& image, const QString& path)
 {
     const TServerEntryDB& station = m_parameters.station;
-    AddSendJobRow({.images = {.patientName = image.Data().GetString(tag::PatientName),
-                       .patientID = image.Data().GetString(tag::PatientID)},
+    AddSendJobRow({.images = {.patient = PatientIdentity{.id = image.Data().GetString(tag::PatientID),
+                                  .name = image.Data().GetString(tag::PatientName)}},
                       .fileName = QFileInfo(path).fileName(),
                       .priority = ToText(m_parameters.priority),
                       .description = station.description,

@@ -98,9 +98,9 @@ void SendAgain(const IConnection& connection, const TSqlFilter& images, bool has
     filter.Add(QStringLiteral("(status <> 'Finished' OR lastsent > 0)"));
     filter.AddNested(
         QStringLiteral("EXISTS (SELECT stud.id FROM dicstud stud JOIN dicpat pat ON pat.id = stud.dicpatid "
-                       "WHERE (job.studyuid = stud.tag0020000D OR (COALESCE(job.studyuid, '') = '' AND "
-                       "UPPER(job.patientname) = UPPER(pat.tag00100010) AND "
-                       "UPPER(job.patientid) = UPPER(pat.tag00100020))) AND %1)"),
+                       "WHERE (job.studyuid = stud.tag0020000D OR COALESCE(job.studyuid, '') = '') AND "
+                       "(job.patientname IS NULL OR (UPPER(job.patientname) = UPPER(pat.tag00100010) AND "
+                       "COALESCE(job.patientid, '') = COALESCE(pat.tag00100020, ''))) AND %1)"),
         images);
     TSqlQuery update(connection,
         QStringLiteral("UPDATE dicsendjob job SET corrected = 1, lastsent = 0, unsent = ''")
@@ -115,8 +115,7 @@ void UpdateWaitingJobs(const IConnection& connection, const TDBPatient& before, 
     if (before.patientName == now.patientName && before.patientID == now.patientID)
         return;
     TSqlFilter filter;
-    filter.AddText(QStringLiteral("patientname"), before.patientName, Wildcards::None);
-    filter.AddText(QStringLiteral("patientid"), before.patientID, Wildcards::None);
+    AddPatient(filter, before.GetIdentity(), QStringLiteral("patientname"), QStringLiteral("patientid"));
     filter.Add(studyCondition, value);
     for (const char* table : {"dicsendjob", "routing"}) {
         TSqlQuery update(connection,
@@ -324,7 +323,8 @@ TDBPatient FindPatient(const TImageKeys& keys)
     TSqlQuery query(GetConnection(),
         QStringLiteral("SELECT pat.id") + JoinedTables(ImageLevel::Patient) + filter.Where());
     if (!filter.BindTo(query).ExecFirst())
-        throw EAbort(QStringLiteral("Patient not found - '%1'/'%2'").arg(keys.patientName, keys.patientID));
+        throw EAbort(
+            QStringLiteral("Patient not found - '%1'/'%2'").arg(keys.GetPatientName(), keys.GetPatientID()));
     patient.LoadByID(query.GetInt(0));
     return patient;
 }
@@ -332,7 +332,7 @@ TDBPatient FindPatient(const TImageKeys& keys)
 TDBStudy FindStudy(const TImageKeys& keys)
 {
     TDBStudy study;
-    study.LoadByStudyInstanceUID(keys.studyInstanceUID, {}, keys.patientName, keys.patientID);
+    study.LoadByStudyInstanceUID(keys.studyInstanceUID, {}, keys.patient);
     return study;
 }
 
