@@ -74,10 +74,7 @@ QString WhichStudy(const TImageKeys& keys)
 // "O'Brien, Patrick (P1002) and 2 more"; a single row also names its study, in a line of its own.
 QString WhoseImages(const TImageKeys& first, int rowCount)
 {
-    const QString name = PersonNameToDisplayText(first.GetPatientName());
-    QStringList text{name.isEmpty() ? QStringLiteral("?") : name};
-    if (const QString id = first.GetPatientID(); !id.isEmpty())
-        text << u'(' + id + u')';
+    QStringList text{PatientToDisplayText(first.patient.value_or(PatientIdentity()))};
     if (rowCount > 1)
         text << Text(text::AndMore).replace(QLatin1String("%d"), QString::number(rowCount - 1));
     const QString study = rowCount > 1 ? QString() : WhichStudy(first);

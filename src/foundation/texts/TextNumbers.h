@@ -954,5 +954,7 @@ enum Number : int
     ImagesOnDiscs = 51580,
     OpenStudiesKept = 51581,
     ImagesKept = 51582,
+    OtherPatientLeftOut = 52100,
+    OtherPatientsLeftOut = 52101,
 };
 }
