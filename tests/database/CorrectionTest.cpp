@@ -220,6 +220,12 @@ TEST_F(Correcting, AStudyMovesToAnotherPatientAndBack)
     EXPECT_EQ(ValueIn(file, tag::PatientName), "Doe^Jane");
     EXPECT_EQ(ValueIn(file, tag::PatientBirthDate), "19500102");
 
+    // The disk of the online archive isn't there: the files would keep the former patient.
+    ASSERT_TRUE(QFile::rename(file, file + ".away"));
+    EXPECT_THROW(TCorrection().MoveStudy(StudyOf("1.2.3"), PatientNamed("Roe")), Exception);
+    EXPECT_EQ(Count("dicpat"), 2);
+    ASSERT_TRUE(QFile::rename(file + ".away", file));
+
     // A second copy of the study under the other patient can't be joined.
     Store({.patientName = "Roe", .patientID = "9", .series = "7", .instance = "7.1"});
     TDBStudy study;

@@ -317,8 +317,6 @@ TEST_F(Import, APictureIsForThePatientOnWhomItIsDropped)
     TDicomObject image;
     image.LoadFromFile(MakeImage("other.dcm", "8.1.1.1"), {.loadPixelData = true});
     image.Data().SetString(tag::PatientID, "8");
-    image.Data().SetString(tag::StudyInstanceUID, "8.1");
-    image.Data().SetString(tag::SeriesInstanceUID, "8.1.1");
     image.SaveToFile(other);
     const auto removed = qScopeGuard([] {
         GetDataBase()->DeletePatient({.patient = {{"8", "Doe^Jane"}}}, true);

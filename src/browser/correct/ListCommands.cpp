@@ -168,7 +168,9 @@ void TListCommands::ShowStudiesOfPatient()
     const TImageKeys keys = GetSelected();
     // Without an ID only the name tells the patient from all others.
     const QString id = keys.GetPatientID();
-    Q_EMIT PatientWanted(id.isEmpty() ? PersonNameParts::Of(keys.GetPatientName()).family : QString(), id);
+    const PersonNameParts name =
+        id.isEmpty() ? PersonNameParts::Of(keys.GetPatientName()) : PersonNameParts();
+    Q_EMIT PatientWanted(name.family, name.given, id);
 }
 
 bool TListCommands::MayEnterPatient()
@@ -224,7 +226,7 @@ void TListCommands::MoveStudy()
     TStudyMergeForm form(FindStudy(keys), FindPatient(keys), m_window, m_list.window());
     if (form.exec() == QDialog::Accepted)
         Q_EMIT PatientWanted(
-            PersonNameParts::Of(form.GetTarget().patientName).family, form.GetTarget().patientID);
+            PersonNameParts::Of(form.GetTarget().patientName).family, {}, form.GetTarget().patientID);
 }
 
 void TListCommands::Delete()

@@ -148,7 +148,6 @@ struct TCorrection::Task
     TSqlFilter images;
     AttributeChanges changes; // for their files
     std::function<void(const IConnection&)> changeRows;
-    bool mayLackFiles = false;
 
     // With the ids of their rows.
     StoredImages FindFiles(const ImageDatabase& database, const IConnection& connection) const
@@ -158,7 +157,7 @@ struct TCorrection::Task
             const std::optional<QString> file = FindStoredFile(image);
             if (file && !file->isEmpty())
                 files.emplace(*file, image.record.instanceDBID);
-            else if (file && !mayLackFiles)
+            else if (file)
                 throw Exception(QStringLiteral("File %1 not found!").arg(ExpectedPath(image.file)));
         }
         return files;
@@ -253,7 +252,6 @@ void TCorrection::MoveStudy(const TDBStudy& study, const TDBPatient& target) con
     Task task;
     task.images.Add(QStringLiteral("stud.id = %1"), study.id);
     task.changes = ValuesOf(target);
-    task.mayLackFiles = true;
     task.changeRows = [&](const IConnection& connection) {
         if (!IsSame(LoadPatient(target.id, connection), target))
             RaiseChangedMeanwhile();
@@ -333,6 +331,34 @@ TDBStudy FindStudy(const TImageKeys& keys)
 {
     TDBStudy study;
     study.LoadByStudyInstanceUID(keys.studyInstanceUID, {}, keys.patient);
+    return study;
+}
+
+std::optional<TDBStudy> FindOpenedStudy(const TImageKeys& keys, const IConnection& connection)
+{
+    TDBStudy study;
+    try {
+        study.LoadByStudyInstanceUID(keys.studyInstanceUID, connection, keys.patient);
+        return study;
+    } catch (const EAbort&) {
+    }
+    if (!keys.patient)
+        return {};
+    // Who had it lost it by a correction, unless it was deleted from beside the other's.
+    TSqlFilter deleted;
+    AddPatient(deleted, *keys.patient, QStringLiteral("log.patientname"), QStringLiteral("log.patientid"));
+    TSqlQuery others(connection,
+        QStringLiteral("SELECT stud.id, (SELECT COUNT(*) FROM deletelog log%1 AND COALESCE("
+                       "log.studyinstanceuid, '') IN ('', stud.tag0020000D) AND COALESCE("
+                       "log.seriesinstanceuid, '') = '' AND log.insertdate >= stud.insertdate) FROM dicstud "
+                       "stud WHERE stud.tag0020000D = :uid")
+            .arg(deleted.Where()));
+    if (!deleted.BindTo(others.Bind("uid", keys.studyInstanceUID)).ExecFirst() || others.GetInt(1) > 0)
+        return {};
+    const int id = others.GetInt(0);
+    if (others.Next())
+        return {};
+    study.LoadByID(id, connection);
     return study;
 }
 
