@@ -448,7 +448,7 @@ TEST_F(SendQueue, ThePicturesOfOneSendingAreOneJob)
     const QString folder = MakeJobFolder();
     for (int i = 1; i <= 3; ++i)
         Write({.instance = "5." + QString::number(i)}, PictureInFolder(folder, i));
-    TSendJobRequest request = JobFor({.patientName = "Doe^Jane", .patientID = "7"});
+    TSendJobRequest request = JobFor({.patient = {{"7", "Doe^Jane"}}});
     request.fileName = QFileInfo(folder).fileName();
     m_store.AddSendJob(request);
     m_answer = [](const ReceivedImage& image) {
