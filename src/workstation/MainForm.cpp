@@ -126,7 +126,7 @@ void TMainForm::Import(const QString& entry)
     }
     RunInMainThread([stored] {
         LoadFor(GetLoadActions().FindForIdentifiers(
-                    KeysOf(TDicomIdfrs::CreateForInstance(stored.patientID, stored.patientName,
+                    KeysOf(TDicomIdfrs::CreateForInstance(stored.GetPatientID(), stored.GetPatientName(),
                         stored.studyInstanceUID, stored.seriesInstanceUID, stored.sopInstanceUID))),
             stored.storagePath);
     });

@@ -86,7 +86,8 @@ void SendStudies(const std::vector<TImageKeys>& selection, QWidget* parent)
             else
                 SendAtOnce(images, choice, database);
         } catch (const Exception& error) {
-            problems << PersonNameToDisplayText(images.patientName) + QStringLiteral(": ") + error.Message();
+            problems << PersonNameToDisplayText(images.GetPatientName()) + QStringLiteral(": ")
+                    + error.Message();
         }
     }
     if (!problems.isEmpty())

@@ -101,8 +101,8 @@ void TSendViewsDialog::Render(const std::shared_ptr<IViewItem>& view)
 
 TSendViewsDialog::Pictures& TSendViewsDialog::PicturesOf(const TDicomObject& image)
 {
-    const TImageKeys patient{.patientName = image.Data().GetString(tag::PatientName),
-        .patientID = image.Data().GetString(tag::PatientID)};
+    const TImageKeys patient{.patient = PatientIdentity{.id = image.Data().GetString(tag::PatientID),
+                                 .name = image.Data().GetString(tag::PatientName)}};
     const auto found = std::ranges::find(m_pictures, patient, &Pictures::patient);
     return found == m_pictures.end() ? m_pictures.emplace_back(patient, MakeJobFolder()) : *found;
 }
@@ -116,7 +116,7 @@ void TSendViewsDialog::AddJobs()
             AddJob(pictures);
             return true;
         } catch (const Exception& error) {
-            m_problems << PersonNameToDisplayText(pictures.patient.patientName) + QStringLiteral(": ")
+            m_problems << PersonNameToDisplayText(pictures.patient.GetPatientName()) + QStringLiteral(": ")
                     + error.Message();
             return false;
         }

@@ -1002,6 +1002,8 @@ enum Number : int
     ImagesOnDiscs = 51580,
     OpenStudiesKept = 51581,
     ImagesKept = 51582,
+    OtherPatientLeftOut = 52100,
+    OtherPatientsLeftOut = 52101,
     NodeSilent = 52250,
     NodeMayNotKnowUs = 52251,
     OnlyAdministratorsAdd = 52300,
