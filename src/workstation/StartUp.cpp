@@ -13,16 +13,16 @@
 #include "database/store/ImageStore.h"
 #include "database/store/SeriesThumbnails.h"
 #include "filters/RegisterFilters.h"
+#include "foundation/ini/IniFile.h"
 #include "foundation/log/LogAdapter.h"
+#include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "foundation/services/PluginServices.h"
 #include "foundation/services/ResourceCtrl.h"
 #include "foundation/texts/Translation.h"
 #include "frame/actions/PluginManager.h"
-#include "frame/config/ApplicationConfiguration.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
-#include "frame/config/folders/DatabasePreferences.h"
 #include "frame/config/folders/OfflineCache.h"
 #include "frame/config/folders/Paths.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
@@ -54,6 +54,7 @@
 
 #include <QApplication>
 #include <QDir>
+#include <QDirIterator>
 #include <QPointer>
 
 #include <sched.h>
@@ -107,21 +108,12 @@ void LoadTexts()
         ShowMessage(QStringLiteral("Language.dat not found."), MessageKind::Warning);
 }
 
-// Settings that can't be read keep their defaults.
-void ReportLoad(const QString& error)
+// Who can't read them works with the defaults, which must not go unseen.
+void CheckSettings()
 {
-    if (!error.isEmpty())
-        LogWarning(QStringLiteral("Start-up"), error);
-}
-
-void LoadDatabasePreferences()
-{
-    TDBPreferences& preferences = DBPreferences();
-    ReportLoad(preferences.Load());
-    if (preferences.DBFile.Get().isEmpty())
-        preferences.DBFile = DataPath(kDatabaseFile);
-    if (preferences.PicFolder.Get().isEmpty())
-        preferences.PicFolder = GetExeDir();
+    QDirIterator files(kTemplateFolder, {QStringLiteral("*.ini")}, QDir::Files, QDirIterator::Subdirectories);
+    while (files.hasNext())
+        Guarded([&] { TIniFile::Load(DataPath(files.next().mid(kTemplateFolder.size()))); });
 }
 
 // The order is that in which loaders ask the factories.
@@ -250,13 +242,12 @@ StepList WorkstationSteps(TMainForm& mainForm)
         {"Core services", RegisterCoreServices, [] { Services().Shutdown(); }},
         {"Temporary files", [] { RemoveOldTemporaryFiles(DataPath(kTempFolder)); }},
         {"Texts", LoadTexts},
-        {"Database preferences", LoadDatabasePreferences},
-        {"Search paths", [] { ReportLoad(GetPaths().Load()); }, [] { GetOfflineCache().Stop(); }},
+        {"Settings", CheckSettings},
+        {"Search paths", [] { GetPaths(); }, [] { GetOfflineCache().Stop(); }},
         {"Factories and filters", RegisterFactories},
         {"Image store", RegisterImageStore},
         {"User accounts", LoadAccounts},
         {"Services", [] { Services().InitializeAll(); }},
-        {"Configuration", [] { ApplicationConfiguration().EnsureLoaded(); }},
         {"Skin",
             [] {
                 ApplySkin(

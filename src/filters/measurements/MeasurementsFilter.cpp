@@ -1,6 +1,7 @@
 #include "filters/measurements/MeasurementsFilter.h"
 
 #include "filters/interaction/FilterAdapter.h"
+#include "filters/measurements/SideMarker.h"
 #include "frame/services/ServiceAccessors.h"
 
 TMeasurementsFilter::TMeasurementsFilter()
@@ -42,7 +43,8 @@ bool TMeasurementsFilter::ApplyFilter(
         }
     };
     for (std::size_t i = 0; i < values.graphics.size(); ++i)
-        paint(values.graphics[i], i == values.selected ? GraphicLook::Selected : GraphicLook::Shown);
+        if (!values.onlyMarkers || values.graphics[i].kind == SideMarkerKind())
+            paint(values.graphics[i], i == values.selected ? GraphicLook::Selected : GraphicLook::Shown);
     if (values.draft && isForScreen)
         paint(*values.draft, GraphicLook::Shown);
     for (const auto& [layout, look] : painted)

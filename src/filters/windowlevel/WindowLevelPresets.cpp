@@ -42,7 +42,5 @@ ConfigRules<std::vector<TPresetItem>> TWindowLevelPresets::PresetKeys()
 
 TWindowLevelPresets& WindowLevelPresets()
 {
-    auto& presets = Config<TWindowLevelPresets>();
-    presets.EnsureLoaded();
-    return presets;
+    return Config<TWindowLevelPresets>();
 }

@@ -3,7 +3,6 @@
 #include "foundation/services/Guarded.h"
 #include "foundation/texts/Texts.h"
 #include "frame/actions/CommandIcon.h"
-#include "frame/config/ApplicationConfiguration.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/ViewItem.h"
@@ -148,8 +147,7 @@ void TPluginManager::Initialize()
         m_subscriptions.push_back(gui->AddObserver(this));
     if (const auto container = FindService<IDataContainer2>())
         m_subscriptions.push_back(container->AddEventSink(this));
-    for (TConfigBase* config : ApplicationConfiguration().GetConfigurations())
-        m_subscriptions.push_back(config->Attach(this));
+    m_subscriptions.push_back(TConfigBase::AttachToAll(this));
 }
 
 void TPluginManager::Finalize()

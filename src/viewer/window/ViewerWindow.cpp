@@ -50,7 +50,6 @@ constexpr int kDensityWidth = 90;
 
 QString Caption()
 {
-    InstitutionConfig().EnsureLoaded();
     const QString suffix = InstitutionConfig().CaptionSuffix;
     const QString title = Edition().applicationTitle;
     return suffix.isEmpty() ? title : title + QString(9, ' ') + suffix;

@@ -181,6 +181,25 @@ TEST_F(SampleConfig, ListsRewriteOnlyTheirOwnKeys)
     }
 }
 
+TEST(SharedConfig, IsReadAtItsFirstUseInAnyThread)
+{
+    class TUnusedConfig : public TSampleConfig
+    {
+    };
+    const ConfigFiles files(GetExeDir());
+    files.Write("Sample.ini", "[General]\nSeconds=17\n");
+    std::array<int, 4> seen = {};
+    {
+        std::vector<std::jthread> threads;
+        for (int& seconds : seen)
+            threads.emplace_back([&seconds] { seconds = Config<TUnusedConfig>().Seconds; });
+    }
+    EXPECT_THAT(seen, testing::Each(17));
+
+    files.Write("Sample.ini", "[General]\nSeconds=18\n");
+    EXPECT_EQ(Config<TUnusedConfig>().Seconds, 17) << "read again";
+}
+
 // The object, the user and other programs work with one file.
 TEST(ConfigFile, KeepsWhatOthersChanged)
 {

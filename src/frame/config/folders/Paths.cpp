@@ -187,12 +187,6 @@ ConfigRules<std::vector<TSearchPath>> TPaths::PathKeys()
         {.prefix = QStringLiteral("SearchPath#"), .read = ReadPath, .write = WritePath}, KeptByDefaults);
 }
 
-// Look-ups in other threads only read the list of archives.
-void TPaths::Complete(IDataReader&, IDataWriter&)
-{
-    OnlineArchiveConfig().EnsureLoaded();
-}
-
 std::shared_ptr<IFullPath> TPaths::FindFullPath(const ImageFile& file, bool useCache) const
 {
     if (file.name.isEmpty())
