@@ -9,6 +9,7 @@
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "interfaces/DataItem.h"
 #include "routing/queue/JobFile.h"
+#include "routing/queue/StationProtocol.h"
 
 #include <QDir>
 #include <QProgressBar>
@@ -132,7 +133,7 @@ void TSendViewsDialog::AddJob(const Pictures& pictures)
                       .priority = ToText(m_parameters.priority),
                       .description = station.description,
                       .aeTitle = station.aeTitle,
-                      .host = station.hostname,
+                      .host = HostOf(station),
                       .port = station.port,
                       .protocol = m_parameters.protocol.Pack(),
                       .retries = kTries},
