@@ -29,9 +29,7 @@ template <class Dialog> void Execute(const CommandContext& context)
 TImageKeys ActiveStudy(const CommandContext& context)
 {
     const TDicomIdfrs study = TDicomIdfrs::CreateForItem(*context.view->GetDataItem());
-    return {.patientName = study.GetPatientName(),
-        .patientID = study.GetPatientID(),
-        .studyInstanceUID = study.GetStudyInstanceUID()};
+    return {.patient = study.GetPatient(), .studyInstanceUID = study.GetStudyInstanceUID()};
 }
 
 // What the patient list does with the selected study, for the one on the screen.

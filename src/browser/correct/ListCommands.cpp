@@ -82,7 +82,7 @@ bool TListCommands::Has(Needs needs) const
     case Needs::Rows:
         return !m_list.GetSelected().empty();
     case Needs::Patient:
-        return !keys.patientName.isEmpty() || !keys.patientID.isEmpty();
+        return keys.patient.has_value();
     case Needs::Study:
         return !keys.studyInstanceUID.isEmpty();
     case Needs::WholeStudy:
@@ -148,8 +148,10 @@ void TListCommands::ShowStudiesOfPatient()
 {
     const TImageKeys keys = GetSelected();
     // Without an ID only the name tells the patient from all others.
-    const bool hasID = !keys.patientID.isEmpty();
-    Q_EMIT PatientWanted(hasID ? QString() : PersonNameParts::Of(keys.patientName).family, keys.patientID);
+    const QString id = keys.GetPatientID();
+    const PersonNameParts name =
+        id.isEmpty() ? PersonNameParts::Of(keys.GetPatientName()) : PersonNameParts();
+    Q_EMIT PatientWanted(name.family, name.given, id);
 }
 
 void TListCommands::NewPatient()
@@ -185,7 +187,7 @@ void TListCommands::MoveStudy()
     TStudyMergeForm form(FindStudy(keys), FindPatient(keys), m_window, m_list.window());
     if (form.exec() == QDialog::Accepted)
         Q_EMIT PatientWanted(
-            PersonNameParts::Of(form.GetTarget().patientName).family, form.GetTarget().patientID);
+            PersonNameParts::Of(form.GetTarget().patientName).family, {}, form.GetTarget().patientID);
 }
 
 void TListCommands::Delete()

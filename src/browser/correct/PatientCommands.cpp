@@ -21,9 +21,7 @@ void RemoveEmptyPatients(IDataContainer2& container)
 
 TImageKeys KeysOf(const TDBPatient& patient, const TDBStudy& study)
 {
-    return {.patientName = patient.patientName,
-        .patientID = patient.patientID,
-        .studyInstanceUID = study.studyInstanceUID};
+    return {.patient = patient.GetIdentity(), .studyInstanceUID = study.studyInstanceUID};
 }
 
 }
@@ -72,7 +70,7 @@ void ShowAsCurrent(const TImageKeys& study)
     if (!container || !GetDataBase()->StudyExists(study))
         return;
     const auto node = container->GetOrAddStudy(
-        TDicomIdfrs::CreateForStudy(study.patientID, study.patientName, study.studyInstanceUID));
+        TDicomIdfrs::CreateForStudy(study.GetPatientID(), study.GetPatientName(), study.studyInstanceUID));
     container->SetCurrentPatientKey(node->GetKeys().patient);
     container->SetCurrentStudyKey(node->GetKey());
     container->GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, node->GetPatient());

@@ -30,8 +30,8 @@ std::unique_ptr<TDataset> IdentifiersOf(const TQueryItems& keys)
     identifiers->SetString(tag::SpecificCharacterSet, QStringLiteral("ISO_IR 192"));
     for (const DicomTag tag : {tag::PatientName, tag::PatientID, tag::StudyInstanceUID,
              tag::SeriesInstanceUID, tag::SOPInstanceUID})
-        if (const QString value = ValueOf(keys, tag); !value.isEmpty())
-            identifiers->SetString(tag, value);
+        if (FindItem(keys, tag))
+            identifiers->SetString(tag, ValueOf(keys, tag));
     return identifiers;
 }
 
@@ -50,10 +50,8 @@ FindRequest WithModality(FindRequest request)
 void MarkAsSeen(const TImageKeys& keys)
 {
     try {
-        GetDataBase()->UpdateStudyState({.patientName = keys.patientName,
-                                            .patientID = keys.patientID,
-                                            .studyInstanceUID = keys.studyInstanceUID},
-            1, true);
+        GetDataBase()->UpdateStudyState(
+            {.patient = keys.patient, .studyInstanceUID = keys.studyInstanceUID}, 1, true);
     } catch (const Exception& error) {
         LogInformation(QStringLiteral("Study state"), error.Message());
     }
@@ -88,7 +86,7 @@ NodeKeys KeysOf(RowLevel level, const TImageKeys& keys)
     TIDService& ids = GetIDService();
     switch (level) {
     case RowLevel::Patient:
-        return {.patient = ids.GetPatientKey(keys.patientID, keys.patientName)};
+        return {.patient = ids.GetPatientKey(keys.patient)};
     case RowLevel::Study:
         return {.study = ids.GetStudyKey(keys.studyInstanceUID)};
     case RowLevel::Series:
@@ -131,8 +129,9 @@ int DeleteStored(RowLevel level, const TImageKeys& keys)
         {"Instance", &IDataBase::DeleteInstance}};
     const Kind& kind = kKinds[static_cast<int>(level)];
     const QString name = QLatin1String(kind.name)
-        + (level == RowLevel::Patient ? QStringLiteral(" - '%1/%2'").arg(keys.patientName, keys.patientID)
-                                      : QString());
+        + (level == RowLevel::Patient
+                ? QStringLiteral(" - '%1/%2'").arg(keys.GetPatientName(), keys.GetPatientID())
+                : QString());
     const auto log = [&](const QString& text) {
         LogMessage({}, QStringLiteral("Database"), text + name, LogLevel::Information);
     };

@@ -25,17 +25,12 @@ constexpr DicomTag kImageKeys[] = {
     tag::PatientID, tag::StudyInstanceUID, tag::SeriesInstanceUID, tag::InstanceNumber, tag::SOPInstanceUID};
 constexpr std::span<const DicomTag> kKeys[] = {kPatientKeys, kStudyKeys, kSeriesKeys, kImageKeys};
 
-bool IsPrivate(DicomTag tag)
-{
-    return TagGroup(tag) % 2 != 0;
-}
-
 bool IsNumber(VR vr)
 {
     return vr == VR::SL || vr == VR::SS || vr == VR::UL || vr == VR::US;
 }
 
-// The deepest row that has one tells.
+// The value of an attribute in the nearest row above that has one.
 QString ValueAbove(const FindRequest& request, DicomTag tag)
 {
     for (auto row = request.rows.rbegin(); row != request.rows.rend(); ++row)
@@ -174,8 +169,10 @@ std::optional<FoundRow> ReadAnswer(const TDataset& answer, const FindRequest& re
 
 TImageKeys ImageKeysOf(const TQueryItems& keys)
 {
-    return {.patientName = ValueOf(keys, tag::PatientName),
-        .patientID = ValueOf(keys, tag::PatientID),
+    std::optional<PatientIdentity> patient;
+    if (FindItem(keys, tag::PatientName) || FindItem(keys, tag::PatientID))
+        patient = {.id = ValueOf(keys, tag::PatientID), .name = ValueOf(keys, tag::PatientName)};
+    return {.patient = patient,
         .studyInstanceUID = ValueOf(keys, tag::StudyInstanceUID),
         .seriesInstanceUID = ValueOf(keys, tag::SeriesInstanceUID),
         .sopInstanceUID = ValueOf(keys, tag::SOPInstanceUID)};
@@ -183,10 +180,7 @@ TImageKeys ImageKeysOf(const TQueryItems& keys)
 
 QString PatientsToDisplayText(const TImageKeys& first, int rowCount)
 {
-    const QString name = PersonNameToDisplayText(first.patientName);
-    QStringList text{name.isEmpty() ? QStringLiteral("?") : name};
-    if (!first.patientID.isEmpty())
-        text << u'(' + first.patientID + u')';
+    QStringList text{PatientToDisplayText(first.patient.value_or(PatientIdentity()))};
     if (rowCount > 1)
         text << Text(text::AndMore).replace(QLatin1String("%d"), QString::number(rowCount - 1));
     return text.join(u' ');
