@@ -38,26 +38,50 @@ std::int64_t GetFileSize64(const QString& fileName)
     return IsExistingFile(fileName) ? QFileInfo(fileName).size() : 0;
 }
 
-bool CopyFileOver(const QString& source, const QString& target)
+void CopyWholeFile(const QString& source, const QString& target)
 {
     constexpr qint64 kBlock = 1 << 20;
+    const auto require = [](bool isDone, const QFileDevice& file) {
+        if (!isDone)
+            throw EInOutError(QStringLiteral("%1: %2").arg(file.fileName(), file.errorString()));
+    };
     QFile from(source);
     QSaveFile to(target);
-    if (!IsExistingFile(source) || !from.open(QFile::ReadOnly) || !to.open(QFile::WriteOnly))
-        return false;
+    require(IsExistingFile(source) && from.open(QFile::ReadOnly), from);
+    require(to.open(QFile::WriteOnly), to);
     while (!from.atEnd()) {
         const QByteArray block = from.read(kBlock);
-        if (block.isEmpty() || to.write(block) != block.size())
-            return false;
+        require(!block.isEmpty(), from);
+        require(to.write(block) == block.size(), to);
     }
     to.setPermissions(from.permissions() | QFile::WriteOwner);
-    return CommitFile(to);
+    require(CommitFile(to), to);
+}
+
+bool CopyFileOver(const QString& source, const QString& target)
+{
+    try {
+        CopyWholeFile(source, target);
+        return true;
+    } catch (const EInOutError&) {
+        return false;
+    }
 }
 
 QString SanitizeFileName(const QString& text)
 {
     static const QRegularExpression kForbidden(QStringLiteral("[\"*/:<>?\\\\|]"));
     return QString(text).replace(kForbidden, QStringLiteral("_"));
+}
+
+QString SafeFileName(const QString& text)
+{
+    constexpr int kLongest = 80;
+    QString name = SanitizeFileName(text.trimmed().left(kLongest));
+    for (QChar& character : name)
+        if (character.category() == QChar::Other_Control)
+            character = u'_';
+    return name == QLatin1String(".") || name == QLatin1String("..") ? QStringLiteral("_") : name;
 }
 
 void WriteTextFile(const QString& path, const QStringList& lines)

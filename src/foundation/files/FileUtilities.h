@@ -16,9 +16,12 @@ std::int64_t GetFileSize64(const QString& fileName); // 0 without such a file
 
 // Replaces the target only by a whole copy; false, and the target stays as it was, when that fails.
 [[nodiscard]] bool CopyFileOver(const QString& source, const QString& target);
+void CopyWholeFile(const QString& source, const QString& target); // the same; raises EInOutError
 
 // The text as the name of a file or folder: "_" stands for characters that some system doesn't allow in one.
 QString SanitizeFileName(const QString& text);
+// The same for texts of images, which may hold anything. Also shortened, and never a path.
+QString SafeFileName(const QString& text);
 
 // For other programs: in Windows-1252 or, when that lacks a character, in UTF-8 with a byte order mark.
 // Replaces the file in one step. Raises EInOutError.

@@ -2,6 +2,7 @@
 
 #include "database/records/Stations.h"
 #include "foundation/dicom/DicomObject.h"
+#include "foundation/files/FileUtilities.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/DisplayText.h"
