@@ -155,7 +155,7 @@ enum Number : int
     LinearCurve = 7526,
     AreaValue = 7530,
     MeanValue = 7532,
-    PictureIndex = 7540,
+    Thumbnails = 7540,
     Layout = 7550,
     LayoutDialog = 7552,
     LayoutColumns = 7556,
@@ -725,7 +725,6 @@ enum Number : int
     WhatIsLoaded = 50562,
     RemoteSupport = 50563,
     AboutThisProgram = 50564,
-    Thumbnails = 50565,
     CADFindings = 50566,
     ExportAsAFilm = 50567,
     KeepThisLayout = 50568,
@@ -989,5 +988,7 @@ enum Number : int
     ReplaceFiles = 52615,
     NoPreview = 52616,
     Show = 52617,
+    NodeSilent = 52250,
+    NodeMayNotKnowUs = 52251,
 };
 }

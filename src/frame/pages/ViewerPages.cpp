@@ -254,7 +254,7 @@ std::vector<PageRow> ViewerPages()
                     {AddMouseHints},
                 })},
         {.name = "PicIndexConfigForm",
-            .title = text::PictureIndex,
+            .title = text::Thumbnails,
             .make = EditAtOnce<PicIndex>(PicIndexConfig,
                 {
                     {text::LinesBelowThePicture, &PicIndex::Infos},

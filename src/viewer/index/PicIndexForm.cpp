@@ -347,8 +347,9 @@ void RegisterPicIndex()
     const auto manager = GetPluginManager();
     manager->AddPanels({{.guid = "{33C2BFB4-2007-4A7B-97F2-BAFD17944AF5}",
         .name = "PicIndex",
-        .title = text::PictureIndex,
+        .title = text::Thumbnails,
         .icon = "view-list-icons",
+        .command = {"{F28576C0-9A15-424F-87CA-C6072C63735F}", "actShowPicIndex"},
         .make = [](QWidget* parent) { return new TPicIndexForm(parent); },
         .allowed = Qt::RightDockWidgetArea,
         .hasOwnColumn = true}});

@@ -3,6 +3,7 @@
 #include "foundation/ini/IniFile.h"
 #include "foundation/services/Log.h"
 #include "frame/gui/WindowSize.h"
+#include "frame/panels/PanelCommand.h"
 #include "platform/DataFolder.h"
 #include "platform/Exception.h"
 #include "viewer/window/CommandBar.h"

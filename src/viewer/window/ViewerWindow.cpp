@@ -104,7 +104,7 @@ void TViewerWindow::CreateMenusAndBars()
     for (const CommandPlace& place : CommandBars()) {
         const QString title = Text(place.title);
         auto* bar = new TCommandBar(*this, QLatin1String(place.name), title, this);
-        bar->SetCommands(QString::fromLatin1(place.commands).split(' '));
+        bar->SetCommands(CommandsOf(place));
         addToolBar(bar);
         m_bars.push_back(bar);
     }
