@@ -36,6 +36,7 @@
 #include "import/ImageImport.h"
 #include "interfaces/PatientLists.h"
 #include "platform/DataFolder.h"
+#include "print/RegisterPrint.h"
 #include "routing/RegisterRouting.h"
 #include "routing/queue/SendQueueRunner.h"
 #include "routing/rules/RuleRunner.h"
@@ -129,6 +130,7 @@ void RegisterFactories()
     RegisterRouting();
     RegisterPages();
     RegisterExport();
+    RegisterPrint();
     RegisterBrowser();
     RegisterViewerCommands();
     Services().Register(std::make_shared<TViewRefresher>());
@@ -147,8 +149,8 @@ void LoadAccounts()
     accounts->LoadFromFile(DataPath(kUserAccountsIni), QStringLiteral("UserAccounts"));
     // No password is built in: without this one, whoever first has to log in chooses it.
     const QString password = qEnvironmentVariable("KORVU_ADMIN_PASSWORD");
-    if (accounts->IsEmpty() && !password.isEmpty())
-        accounts->AddUser(GroupToText(UserGroup::Administrator), UserGroup::Administrator, password);
+    if (!password.isEmpty())
+        accounts->AddInitialAdministrator(password);
 }
 
 // Leaves some processors to acquisition programs on the same machine.
@@ -190,8 +192,8 @@ void StartThumbnails(std::jthread& walk)
 {
     const QString section = QStringLiteral("Config");
     const auto thumbnails =
-        std::make_shared<TThumbnails>(GUIConfig().ReadIntegerValue(section, QStringLiteral("SMPSIZE"), 150),
-            GUIConfig().ReadIntegerValue(section, QStringLiteral("SMPQuality"), 90));
+        std::make_shared<TThumbnails>(GUIConfig().ReadIntegerValue(section, QStringLiteral("SMPSIZE"), -1),
+            GUIConfig().ReadIntegerValue(section, QStringLiteral("SMPQuality"), -1));
     Services().Register(thumbnails);
     Services().Register<IThumbnailFiles>(thumbnails);
     thumbnails->Initialize();

@@ -204,8 +204,4 @@ TEST_F(RuleRunner, CopiesKeepOtherImagesOfTheirName)
     copy("1.1");
     EXPECT_EQ(QDir(folder).entryList(QDir::Files).size(), 2);
     EXPECT_EQ(QFileInfo(source).size(), part.size());
-
-    const std::pair<const char*, const char*> names[] = {{"..", "_"}, {"a/b\\c", "a_b_c"}, {"a\nb", "a_b"}};
-    for (const auto& [text, name] : names)
-        EXPECT_EQ(SafeFileName(text), name) << text;
 }

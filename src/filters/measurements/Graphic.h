@@ -46,6 +46,7 @@ struct GraphicContext
     bool isMeasured = true; // else the last result will do
     // Where other texts lie, of which labels keep clear. Asked only when it matters.
     std::function<std::vector<QRectF>()> findTexts{};
+    std::vector<QRectF> labels{}; // of the graphics before this one, of which its own keep clear, too
 
     QPointF ToScreen(QPointF point) const;
     QPolygonF ToScreen(const std::vector<QPointF>& points) const;

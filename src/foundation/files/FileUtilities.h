@@ -20,7 +20,7 @@ void CopyWholeFile(const QString& source, const QString& target); // the same; r
 
 // The text as the name of a file or folder: "_" stands for characters that some system doesn't allow in one.
 QString SanitizeFileName(const QString& text);
-// The same for texts of images, which may hold anything. Also shortened, and never a path.
+// The same for a text from outside: not too long, and no name that leads to another folder.
 QString SafeFileName(const QString& text);
 
 // For other programs: in Windows-1252 or, when that lacks a character, in UTF-8 with a byte order mark.

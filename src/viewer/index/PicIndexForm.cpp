@@ -279,6 +279,7 @@ void TPicIndexForm::ShowImage(const std::shared_ptr<TInstance>& image)
     }
     if (!connection)
         return;
+    series->ShowInstance(*image); // the user may have removed it from the area
     ISeriesArea* const area = connection->GetSeriesArea();
     area->ShowView(connection->GetViews().IndexOfKey(image->GetKey()));
     IViewerWindow* const shownIn = area->GetSeriesGrid()->GetOwner();
