@@ -324,8 +324,7 @@ private:
     // Many a node ends with the first image that it can't send, of which the others know nothing.
     void GivenUp(const TDataset& identifiers, const QString& status)
     {
-        if (TArrivals::GetPort() != 0 && !m_arrivals.HasCaller())
-            Fail(text::NoneSent, status, m_node.callingAETitle, QString::number(TArrivals::GetPort()));
+        FailUnlessReached(m_arrivals, status);
         std::vector<NodeKeys> images;
         if (m_arrivals.HasCaller())
             CollectImages(NodeKeys::Of(identifiers), images);
@@ -336,6 +335,7 @@ private:
             return came.contains(image.values.back());
         });
         MoveCounts counts{.completed = count - static_cast<int>(images.size())};
+        const TArrivals arrivals; // it may have been another node that called before
         for (const NodeKeys& image : images) {
             counts.remaining = count - counts.completed - counts.failed;
             m_notify(counts);
@@ -344,11 +344,19 @@ private:
                 return; // stopped
             CheckStore();
             ++(m_arrivals.GetImages().contains(image.values.back()) ? counts.completed : counts.failed);
+            FailUnlessReached(arrivals, status);
         }
         counts.remaining = 0;
         m_notify(counts);
         if (counts.failed > 0)
             Fail(text::RetrieveMissesImages, QString::number(counts.failed), QString::number(count));
+    }
+
+    // It knows another address or port, so nothing else will come either.
+    void FailUnlessReached(const TArrivals& since, const QString& status) const
+    {
+        if (TArrivals::GetPort() != 0 && !since.HasCaller())
+            Fail(text::NoneSent, status, m_node.callingAETitle, QString::number(TArrivals::GetPort()));
     }
 
     void CollectImages(const NodeKeys& above, std::vector<NodeKeys>& images) const
