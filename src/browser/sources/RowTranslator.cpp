@@ -24,17 +24,12 @@ constexpr DicomTag kImageKeys[] = {
     tag::PatientID, tag::StudyInstanceUID, tag::SeriesInstanceUID, tag::InstanceNumber, tag::SOPInstanceUID};
 constexpr std::span<const DicomTag> kKeys[] = {kPatientKeys, kStudyKeys, kSeriesKeys, kImageKeys};
 
-bool IsPrivate(DicomTag tag)
-{
-    return TagGroup(tag) % 2 != 0;
-}
-
 bool IsNumber(VR vr)
 {
     return vr == VR::SL || vr == VR::SS || vr == VR::UL || vr == VR::US;
 }
 
-// The deepest row that has one tells.
+// The value of an attribute in the nearest row above that has one.
 QString ValueAbove(const FindRequest& request, DicomTag tag)
 {
     for (auto row = request.rows.rbegin(); row != request.rows.rend(); ++row)

@@ -248,7 +248,7 @@ bool TRuleRunner::IsDue(int task)
     return true;
 }
 
-// By its new name.
+// The patient was corrected while his study was copied: it is copied again under the new name.
 void TRuleRunner::Repeat(int task)
 {
     const std::lock_guard lock(m_mutex);

@@ -157,18 +157,15 @@ void SendStudy(const RoutingAction& action, const RoutedStudy& study, const ICon
                            .arg(QString(name).replace(u'\'', QLatin1String("''"))),
                 LogLevel::Error);
         job.aeTitle = station->aeTitle;
-        job.host = station->hostname;
+        job.host = HostOf(*station);
         job.port = station->port;
         job.protocol = ProtocolOf(*station).Pack();
-        if (station->protocol == StationProtocol::DicomEmail) {
+        if (station->protocol == StationProtocol::DicomEmail)
             Log(QStringLiteral("DICOM EMail send job added for Station: %1 = %2")
                     .arg(name, station->hostname));
-            job.host = station->email;
-            job.retries = 1;
-        } else {
+        else
             Log(QStringLiteral("DICOM send job added for Station: %1 = %2")
                     .arg(name, FormatDicomAddress({job.aeTitle, job.host, job.port})));
-        }
     }
     AddRestOfStudy(job, connection);
 }
