@@ -2,6 +2,7 @@
 
 #include "browser/sources/RowTranslator.h"
 #include "browser/sources/ViewerWish.h"
+#include "foundation/identity/PersonName.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
@@ -47,7 +48,11 @@ bool TRetrieve::IsLasting() const
 
 QString TRetrieve::GetPatients() const
 {
-    return PatientsToDisplayText(ImageKeysOf(m_requests.front().keys), static_cast<int>(m_requests.size()));
+    const TImageKeys first = ImageKeysOf(m_requests.front().keys);
+    const QString patient = PatientToDisplayText(first.patient.value_or(PatientIdentity()));
+    return m_requests.size() == 1 ? patient
+                                  : patient + u' '
+            + Text(text::AndMore).replace(QLatin1String("%d"), QString::number(m_requests.size() - 1));
 }
 
 std::vector<TRetrieve::Row> TRetrieve::GetRows() const

@@ -5,7 +5,6 @@
 #include "foundation/dicom/CharacterSet.h"
 #include "foundation/dicom/Dataset.h"
 #include "foundation/identity/PersonName.h"
-#include "foundation/texts/Texts.h"
 
 #include <QtEndian>
 
@@ -91,7 +90,7 @@ bool IsOfOtherPatient(const TDataset& answer, const FindRequest& request)
     // Many nodes answer nothing where they were told it.
     const QString answeredID = answer.GetString(tag::PatientID);
     const QString answeredName = answer.GetString(tag::PatientName);
-    return (!answeredID.isEmpty() && answeredID.compare(id, Qt::CaseInsensitive) != 0)
+    return (!answeredID.isEmpty() && answeredID != id)
         || (!answeredName.isEmpty() && !name.isEmpty() && PlainName(answeredName) != PlainName(name));
 }
 
@@ -176,12 +175,4 @@ TImageKeys ImageKeysOf(const TQueryItems& keys)
         .studyInstanceUID = ValueOf(keys, tag::StudyInstanceUID),
         .seriesInstanceUID = ValueOf(keys, tag::SeriesInstanceUID),
         .sopInstanceUID = ValueOf(keys, tag::SOPInstanceUID)};
-}
-
-QString PatientsToDisplayText(const TImageKeys& first, int rowCount)
-{
-    QStringList text{PatientToDisplayText(first.patient.value_or(PatientIdentity()))};
-    if (rowCount > 1)
-        text << Text(text::AndMore).replace(QLatin1String("%d"), QString::number(rowCount - 1));
-    return text.join(u' ');
 }

@@ -36,5 +36,3 @@ QString NameOfLevel(RowLevel level);
 DicomTag KeyOfLevel(RowLevel level);
 
 TImageKeys ImageKeysOf(const TQueryItems& keys);
-// Whose rows they are, by the first of them: "O'Brien, Patrick (P1002) and 2 more".
-QString PatientsToDisplayText(const TImageKeys& first, int rowCount);
