@@ -259,6 +259,12 @@ void TItemFiler::ShowWhatWasAskedFor()
     const auto series = instance ? instance->GetSeries() : nullptr;
     if (!series || !series->GetRoot() || !request->GetShowWhenLoaded())
         return;
+    const bool isReport = !Supports<IImageItem>(instance->GetDataItem());
+    if (isReport && !request->IsDone() && request->GetKeys().series < 0) { // images may still follow
+        m_toShow = instance;
+        m_toShowRequest = request;
+        return;
+    }
     request->SetShowWhenLoaded(false); // its later images don't take the focus again
 
     const TActiveWindowKeeper keeper;
@@ -271,7 +277,7 @@ void TItemFiler::ShowWhatWasAskedFor()
     }
     if (const auto patient = series->GetStudy()->GetPatient())
         m_owner.GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, patient);
-    if (!Supports<IImageItem>(instance->GetDataItem())) {
+    if (isReport) {
         if (const auto placement = FindService<ISeriesPlacement>())
             placement->ShowReport(instance->GetDataItem());
         return;
