@@ -249,8 +249,10 @@ void TQueryDlgForm::MakePage(
     connect(page.retrieve, &QPushButton::clicked, page.list,
         [list = page.list] { Guarded([list] { list->MoveSelected(); }); });
     connect(&page.list->GetRows(), &TStudyRows::QueryEnded, this, [this, index] { SearchEnded(index); });
-    connect(page.list, &TDataSelector::MoveEnded, this,
-        [this, index](bool isComplete) { Guarded([&] { RetrieveEnded(index, isComplete); }); });
+    connect(page.list, &TDataSelector::MoveEnded, this, [this, index](bool isComplete, MoveTarget target) {
+        if (target != MoveTarget::Callback) // nothing was to be opened
+            Guarded([&] { RetrieveEnded(index, isComplete); });
+    });
     connect(page.list, &TDataSelector::LoadOnDoubleClickChosen, this, [](bool loads) {
         PatientListConfig().LoadByDblClick = loads; // in all lists
         PatientListConfig().SaveToDefaultFile();
@@ -306,6 +308,7 @@ QWidget* TQueryDlgForm::MakeStrip(Page& page, bool isLocal)
         };
         command("edit-comment", text::SeriesComment, &TListCommands::EditSeriesComment);
         comment = all.back(); // each series has its own
+        command("document-export", text::ExportSelectedHint, &TListCommands::ExportSeries);
         if (!ViewerInternalConfig().OrthoExe.Get().isEmpty())
             command("measure", text::PlanOperationHint, &TListCommands::StartPlanning);
         if (!FindVolumeRenderer().isEmpty())

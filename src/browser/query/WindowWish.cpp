@@ -37,6 +37,12 @@ bool MayImagesGo(QWidget* parent)
     return MayGo(images, parent);
 }
 
+// Who opens only reports wants to read one.
+bool IsReport(const StoredImage& image)
+{
+    return image.record.modality == QLatin1String("SR") || image.record.modality == QLatin1String("KO");
+}
+
 }
 
 TWindowWish::TWindowWish(IViewerWindow& window, QWidget* list, bool closesLoaded)
@@ -127,4 +133,5 @@ void TWindowWish::Open(const TStudyTree& studies)
         NewDataLoaded(m_window, studies, m_wish);
     else
         LoadAllSeries(m_window, studies, m_wish);
+    m_wish->SetShowWhenLoaded(std::ranges::all_of(studies.GetImages(), IsReport));
 }

@@ -32,7 +32,7 @@ public:
 
     TRetrieve(std::shared_ptr<TDicomSource> source, std::vector<MoveRequest> requests);
 
-    const TDicomSource& GetSource() const { return *m_source; }
+    MoveTarget GetTarget() const { return m_requests.front().target; }
     // Its images come to the image database, where nobody could see that a part is missing. So it belongs to
     // the workstation, and goes on whatever becomes of the list in which it was asked for.
     bool IsLasting() const;

@@ -559,7 +559,7 @@ void TStudyRows::EndMove(const RetrievePtr& run)
         [](const TRetrieve::Row& row) { return row.state == msFinished && row.counts.failed == 0; });
     if (run->HasSourceChanged() && isListed) // else the list shows something else already
         Repeat();
-    Q_EMIT MoveEnded(isComplete && isListed && run->IsAsWished());
+    Q_EMIT MoveEnded(isComplete && isListed && run->IsAsWished(), run->GetTarget());
     if (const QString problem = run->GetProblem(); !problem.isEmpty())
         Q_EMIT Failed(problem);
 }

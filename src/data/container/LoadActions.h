@@ -33,6 +33,7 @@ public:
     // Before it is added. The request follows from a wish of the user that has waited in the list: it counts
     // as no newer than that, and whatever has become of the wish since holds for the request too.
     void Follow(std::shared_ptr<TLoadAction> wish) { m_wish = std::move(wish); }
+    bool HasWishOf(const TLoadAction& other) const { return &Wish() == &other.Wish(); }
     bool IsOlderThan(const TLoadAction& other) const { return Wish().m_number < other.Wish().m_number; }
 
     const QStringList& GetFileList() const { return m_files; }
