@@ -166,6 +166,25 @@ int DeleteStored(RowLevel level, const TImageKeys& keys)
     return count;
 }
 
+void HandOver(const TImageKeys& keys, const TImageCallback& onImage,
+    const std::function<void(const MoveCounts&)>& notify, const std::stop_token& stop)
+{
+    MoveCounts counts;
+    const auto pass = [&](const QString& fileName, const QString& sopClassUID, const QString& sopInstanceUID,
+                          const QString& transferSyntaxUID) {
+        if (stop.stop_requested())
+            throw EMoveCancelled(QStringLiteral("The retrieve was cancelled."));
+        onImage(fileName, sopClassUID, sopInstanceUID, transferSyntaxUID);
+        ++counts.completed;
+        notify(counts);
+    };
+    try {
+        GetDataBase()->ForEachImage(keys, pass);
+    } catch (const EMediaRequestAbortException& error) {
+        throw EMoveCancelled(error.Message());
+    }
+}
+
 }
 
 TDicomDBSource::TDicomDBSource(TakeStudies takeStudies)
@@ -207,7 +226,7 @@ void TDicomDBSource::Move(
         throw EMoveCancelled(QStringLiteral("Another database is on display."));
     const TImageKeys keys = ImageKeysOf(request.keys);
     if (request.target == MoveTarget::Callback)
-        return GetDataBase()->ForEachImage(keys, request.onImage);
+        return HandOver(keys, request.onImage, notify, stop);
 
     const auto tree = std::make_shared<TStudyTree>();
     MoveCounts counts;
