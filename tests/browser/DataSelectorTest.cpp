@@ -140,9 +140,23 @@ TEST_F(DataSelector, KeepsWhatWasChosenWhenItIsRefreshed)
     m_source->rowCount = m_source->addedCount = 0;
     refresh();
     EXPECT_EQ(m_browser->GetRows().GetTopRowCount(), 0);
-    m_browser->AddPatientStudy(TDBPatient(), TDBStudy());
-    refresh();
-    EXPECT_EQ(m_browser->GetRows().GetTopRowCount(), 1) << "the user has just entered it";
+}
+
+TEST_F(DataSelector, ListsWhoWasJustEnteredWhateverWasSearched)
+{
+    TDBPatient patient;
+    patient.patientName = "Doe^Jane";
+    for (const TViewKind kind : {vkPatientStudyView, vkPatientView}) {
+        BrowserLayout layout = DatabaseLayout();
+        layout.viewKind = kind;
+        m_browser->GetRows().SetLayout(layout);
+        Query();
+        m_browser->AddPatientStudy(patient, TDBStudy());
+        m_browser->Refresh({});
+        Wait();
+        EXPECT_EQ(m_browser->GetRows().GetTopRowCount(), 4);
+        EXPECT_EQ(Selected(), QStringList("Doe^Jane"));
+    }
 }
 
 TEST_F(DataSelector, DeletesNothingThatIsNotSeen)

@@ -49,6 +49,7 @@ public:
 
     DicomNode node;
     std::atomic<bool> isReleased = false;
+    QByteArray identifiers; // of the request; there when it is answered
 
 private:
     void Serve(qintptr socket, const Answer& answer, const AssociationRejection& rejection,
@@ -69,7 +70,8 @@ private:
         const auto [condition, request, contextID] = services.ReceiveCommand(std::chrono::seconds(10));
         if (!request)
             return;
-        services.ReceiveDataSet(contextID, std::chrono::seconds(10));
+        if (const auto data = services.ReceiveDataSet(contextID, std::chrono::seconds(10)); data.stream)
+            identifiers = data.stream->readAll();
         answer(services, *request, contextID);
         isReleased =
             services.ReceiveCommand(std::chrono::seconds(10)).condition == Condition::PeerRequestedRelease;
@@ -164,6 +166,8 @@ TEST_F(QueryRetrieve, NamesComeInTheNodesCharacterSet)
     });
     EXPECT_EQ(Find(archive.node), QString::fromUtf8("Müller^Jörg|Müller^Jörg"));
     EXPECT_TRUE(WaitFor([&] { return archive.isReleased.load(); }));
+    EXPECT_FALSE(archive.identifiers.startsWith(QByteArray("\x08\0\0\0", 4)))
+        << "some archives look for the length of a group in a file of each study";
 }
 
 TEST_F(QueryRetrieve, TellsWhatKeepsTheNodeFromAnswering)

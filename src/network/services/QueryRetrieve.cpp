@@ -86,7 +86,8 @@ public:
         request.Command().SetInt(tag::MessageID, m_services.GetNextMessageID());
         request.Command().SetInt(tag::Priority, 0); // medium
         TDicomStream stream;
-        WriteDataset(identifiers, m_syntax, stream);
+        // Some archives take the lengths for attributes, and look for them in a file of each study.
+        WriteDataset(identifiers, m_syntax, stream, {.groupLengths = false});
         stream.seek(0);
         m_isBetweenMessages = false;
         if (!ConditionSucceeded(m_services.SendCommand(m_contextID, request))
