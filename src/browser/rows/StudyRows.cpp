@@ -343,9 +343,12 @@ void TStudyRows::Merge(TQuerySet& parent, std::vector<std::unique_ptr<TQuerySet>
     }
     if (!isOrderKept)
         SortLevel(*HeaderOfDepth(m_layout.viewKind, RowDepth(parent)));
+    const RowOrder order(m_layout.headers[*HeaderOfDepth(m_layout.viewKind, RowDepth(parent))]);
     std::vector<std::unique_ptr<TQuerySet>> added;
-    for (auto& [name, row] : found)
+    for (auto& [name, row] : found) {
+        row->sortKeys = order.MakeKeys(row->items); // the user may have sorted since they were found
         added.push_back(std::move(row));
+    }
     Insert(parent, std::move(added));
 }
 
