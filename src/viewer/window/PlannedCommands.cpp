@@ -16,8 +16,6 @@ std::vector<Command> PlannedCommands()
         // Patients and studies
         {"{E7643C9B-04E2-4FB2-8B58-7AE8DF29618B}", "actShowPasswordList", "Windows",
             text::PasswordsOfPatientDiscs, "password-copy"},
-        {"{76DC6090-67F6-411C-B370-AE11A8722AF7}", "cmdShowSRCreateForm", "Windows", text::CreateReport,
-            "office-report", Image},
 
         // Images in and out
         {"{DD34C53F-9722-4FEA-A062-DD74ABD63F16}", "actExportSelected", "GUI", text::ExportSelectedHint,
