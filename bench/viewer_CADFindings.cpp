@@ -12,6 +12,8 @@
 
 #include <benchmark/benchmark.h>
 
+#include <thread>
+
 namespace {
 
 void Add(const std::shared_ptr<TestImageItem>& image, int series, int number)
@@ -31,7 +33,7 @@ void AddMammogram(benchmark::State& state, bool hasFindings)
     TCADResults results;
     if (hasFindings)
         results.Initialize();
-    const PixelDescription layout{.rows = 8, .columns = 8};
+    const PixelDescription layout{.rows = 8, .columns = 8, .photometricInterpretation = "MONOCHROME2"};
     const auto slice = MakeHeader({{tag::SOPClassUID, "1.2.840.10008.5.1.4.1.1.2"}});
     const auto mammogram = MakeHeader({{tag::SOPClassUID, "1.2.840.10008.5.1.4.1.1.1.2"}});
     const auto make = [&](TDataset& header) {
@@ -41,16 +43,22 @@ void AddMammogram(benchmark::State& state, bool hasFindings)
     };
     for (int i = 0; i < 5000; ++i)
         Add(make(*slice), 1, i);
+    const auto report = MakeHeader({{tag::SOPClassUID, "1.2.840.10008.5.1.4.1.1.88.50"}});
+    for (int i = 0; i < 4; ++i)
+        Add(make(*report), 3, i);
     int number = 0;
     for (auto _ : state) {
-        Add(make(*mammogram), 2, ++number);
+        state.PauseTiming();
+        std::this_thread::sleep_for(std::chrono::milliseconds(2 * TThrottle::kInterval)); // not in a burst
         QCoreApplication::processEvents();
+        state.ResumeTiming();
+        Add(make(*mammogram), 2, ++number);
     }
     results.Finalize();
     TPluginServices::Instance().Unregister<IDataContainer2>(container);
 }
-BENCHMARK_CAPTURE(AddMammogram, Alone, false)->Iterations(100)->Unit(benchmark::kMicrosecond);
-BENCHMARK_CAPTURE(AddMammogram, WithFindings, true)->Iterations(100)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(AddMammogram, Alone, false)->Iterations(20)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(AddMammogram, WithFindings, true)->Iterations(20)->Unit(benchmark::kMicrosecond);
 
 }
 

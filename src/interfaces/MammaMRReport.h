@@ -1,12 +1,13 @@
 // Reports about MR images of the breast, drawn by a filter that another program part brings along.
 #pragma once
 
-#include "interfaces/Filter.h"
+#include "interfaces/RegisteredInterface.h"
 
 class ISeriesArea;
+class IViewItem;
 
-// Main thread only.
-class IMammaMRReportFilter : public IFilter
+// What that filter offers beside its work on views. Main thread only.
+class IMammaMRReportFilter : public IRegisteredInterface
 {
 public:
     static constexpr char IID[] = "{0EEFDBF9-1596-4662-A8D2-28C71FE71863}";

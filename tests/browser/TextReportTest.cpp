@@ -1,12 +1,12 @@
 #include "browser/correct/TextReport.h"
 
 #include "browser/correct/SRCreateForm.h"
-#include "data/items/DicomDataFactory.h"
 #include "database/StoreFixture.h"
 #include "database/store/FoundImages.h"
 #include "foundation/services/Messages.h"
 #include "support/FullDisk.h"
 #include "support/TestFiles.h"
+#include "support/TestImageItem.h"
 #include "support/WaitFor.h"
 
 #include <QComboBox>
@@ -54,29 +54,30 @@ TEST_F(TextReports, AreValidObjects)
     study.studyInstanceUID = "1.2.3";
     study.studyDate = QDate(2026, 1, 5);
     study.studyTime = QTime(10, 0);
+    study.studyID = "1";
     TextReport report{.isComplete = true,
-        .verifiedBy = "House^Gregory",
         .organization = "Clinic",
         .history = " first\nsecond ",
         .findings = QString::fromUtf8("Müller ≤ 3 mm²"),
         .images = {{ct, "1.2.3.1.1", "1.2.3.1", "1.2.3"}, {ct, "1.2.3.1.2", "1.2.3.1", "1.2.3"},
             {ct, "1.2.4.1.1", "1.2.4.1", "1.2.4"}}};
     const QString file = m_folder.filePath("report.dcm");
-    for (const bool isComplete : {true, false}) {
-        report.isComplete = isComplete;
+    for (const char* observer : {"House, Gregory", "House", ""}) {
+        report.verifiedBy = observer;
         WriteTextReport(report, patient, study, file);
         EXPECT_EQ(RunPython(kCheckReport, {file}).trimmed().toStdString(),
             "Doe^Jane|first\r\nsecond|Müller ≤ 3 mm²")
-            << isComplete;
+            << observer;
     }
 }
 
 // While it is written the patient is corrected, and the disk is full for a while.
 TEST_F(TextReports, KeepTheirTextUntilTheyAreStored)
 {
-    const QString file = Store({});
-    const auto image = Supports<IImageItem>(TDicomDataFactory().CreateItem({.fileName = file}));
-    ASSERT_TRUE(image);
+    Store({});
+    const auto image = std::make_shared<TestImageItem>(
+        PixelDescription{.rows = 8, .columns = 8, .photometricInterpretation = "MONOCHROME2"});
+    image->identity = {"Doe^Jane", "7", "1.2.3", "1.2.3.4", "1.2.3.4.5"};
     image->SetLoaded(true);
     TfrmSRCreate form(nullptr);
     ASSERT_TRUE(form.ShowForImages(*image, {image}));

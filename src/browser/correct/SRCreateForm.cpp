@@ -3,6 +3,7 @@
 #include "data/reports/SOPClassNames.h"
 #include "database/correct/Corrections.h"
 #include "foundation/dicom/Dataset.h"
+#include "foundation/identity/DicomIdfrs.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
@@ -77,10 +78,8 @@ ReportedImage Describe(IImageItem& image)
 int FindStudyOf(const IImageItem& image)
 {
     try {
-        return FindStudy({.patientName = image.GetPatientName(),
-                             .patientID = image.GetPatientID(),
-                             .studyInstanceUID = image.GetStudyInstanceUID()})
-            .id;
+        const TDicomIdfrs study = TDicomIdfrs::CreateForItem(image);
+        return FindStudy({.patient = study.GetPatient(), .studyInstanceUID = study.GetStudyInstanceUID()}).id;
     } catch (const EAbort&) {
         throw Exception(Text(text::SaveImagesFirst));
     }
@@ -92,6 +91,8 @@ void WriteTextReport(IViewerWindow& window)
 {
     const auto active = Supports<IImageItem>(GetGUIManager()->GetActiveViewItem()->GetDataItem());
     const PatientViews collected = CollectPatientViews();
+    if (!ConfirmWithoutOthers(collected))
+        return;
     TfrmSRCreate::Images images;
     for (const auto& view : collected.views)
         if (const auto image = Supports<IImageItem>(view->GetDataItem());
@@ -102,7 +103,7 @@ void WriteTextReport(IViewerWindow& window)
     static QPointer<TfrmSRCreate> form;
     if (!form)
         form = new TfrmSRCreate(window.GetWidget());
-    form->ShowForImages(*active, images, collected.others);
+    form->ShowForImages(*active, images);
     form->show();
     form->raise();
     form->activateWindow();
@@ -216,7 +217,7 @@ QWidget* TfrmSRCreate::MakeTexts()
     return splitter;
 }
 
-bool TfrmSRCreate::ShowForImages(IImageItem& active, const Images& images, int leftOut)
+bool TfrmSRCreate::ShowForImages(IImageItem& active, const Images& images)
 {
     if (m_isStoring)
         return false;
@@ -237,7 +238,6 @@ bool TfrmSRCreate::ShowForImages(IImageItem& active, const Images& images, int l
     m_patientID->setText(active.GetPatientID());
     const TDataset* data = DatasetOf(&active);
     m_birthdate->setText(data ? DicomDateToDisplayText(data->GetString(tag::PatientBirthDate)) : QString());
-    m_note->setText(leftOut > 0 ? Text(text::OtherPatientsLeftOut).arg(m_patient).arg(leftOut) : QString());
     FillImageList(images);
     return true;
 }

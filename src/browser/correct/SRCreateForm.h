@@ -32,7 +32,7 @@ public:
 
     // Of one patient. The report belongs to the study of the active image. What was typed about the same
     // study stays. False when the user would rather keep what he has written about another one.
-    bool ShowForImages(IImageItem& active, const Images& images, int leftOut = 0);
+    bool ShowForImages(IImageItem& active, const Images& images);
 
 protected:
     void reject() override;

@@ -123,6 +123,14 @@ void AddEvidence(TDataset& report, const std::vector<ReportedImage>& images, con
     }
 }
 
+// "House, Gregory" as DICOM stores it. A name without parts is a family name.
+QString ToPersonName(const QString& typed)
+{
+    if (typed.contains(u'^'))
+        return typed;
+    return typed.section(u',', 0, 0).trimmed() + u'^' + typed.section(u',', 1).trimmed();
+}
+
 void AddFlags(TDataset& data, const TextReport& report, const QDate& today)
 {
     const bool isVerified = report.isComplete && !report.verifiedBy.isEmpty();
@@ -134,7 +142,7 @@ void AddFlags(TDataset& data, const TextReport& report, const QDate& today)
         return;
     TDataset& observer = data.MakeSequence(tag::VerifyingObserverSequence).Add();
     observer.SetString(tag::VerificationDateTime, DateToDicomDate(today));
-    observer.SetString(tag::VerifyingObserverName, report.verifiedBy);
+    observer.SetString(tag::VerifyingObserverName, ToPersonName(report.verifiedBy));
     observer.SetString(tag::VerifyingOrganization, report.organization);
     observer.MakeSequence(tag::VerifyingObserverIdentificationCodeSequence);
 }
@@ -176,5 +184,5 @@ void WriteTextReport(
     AddText(data, DicomCode("121070", "Findings"), report.findings);
     AddText(data, DicomCode("121076", "Conclusions"), report.conclusion);
     AddImages(data, report.images);
-    object.SaveToFileAs(target, QLatin1String(syntax::ExplicitLittleEndian));
+    object.SaveToFileAs(target, QLatin1String(syntax::ExplicitLittleEndian), {.groupLengths = false});
 }

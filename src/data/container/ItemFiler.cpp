@@ -244,9 +244,9 @@ void TItemFiler::RememberToShow(
         return isShown ? 2 : Supports<IImageItem>(i.GetDataItem()) ? 1 : 0;
     };
     const auto first = m_toShow.lock();
-    const bool isOfSameRequest =
-        first && m_toShowRequest == request && first->GetKeys().patient == instance->GetKeys().patient;
-    if (isOfSameRequest && rank(*first) >= rank(*instance))
+    const bool isOfSameRequest = first && m_toShowRequest == request;
+    const bool isOfSamePatient = first && first->GetKeys().patient == instance->GetKeys().patient;
+    if (isOfSameRequest && (isOfSamePatient || rank(*instance) == 0) && rank(*first) >= rank(*instance))
         return;
     m_toShow = instance;
     m_toShowRequest = request;
@@ -259,6 +259,12 @@ void TItemFiler::ShowWhatWasAskedFor()
     const auto series = instance ? instance->GetSeries() : nullptr;
     if (!series || !series->GetRoot() || !request->GetShowWhenLoaded())
         return;
+    const bool isReport = !Supports<IImageItem>(instance->GetDataItem());
+    if (isReport && !request->IsDone() && request->GetKeys().series < 0) { // images may still follow
+        m_toShow = instance;
+        m_toShowRequest = request;
+        return;
+    }
     request->SetShowWhenLoaded(false); // its later images don't take the focus again
 
     const TActiveWindowKeeper keeper;
@@ -271,7 +277,7 @@ void TItemFiler::ShowWhatWasAskedFor()
     }
     if (const auto patient = series->GetStudy()->GetPatient())
         m_owner.GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, patient);
-    if (!Supports<IImageItem>(instance->GetDataItem())) {
+    if (isReport) {
         if (const auto placement = FindService<ISeriesPlacement>())
             placement->ShowReport(instance->GetDataItem());
         return;

@@ -1066,7 +1066,6 @@ enum Number : int
     GreyForComparison = 52408,
     ReportIncomplete = 52700,
     ReportTitle = 52701,
-    OtherPatientsLeftOut = 52702,
     OtherReportBegun = 52703,
     DiscardReport = 52704,
     ReportNotStored = 52705,

@@ -1,13 +1,13 @@
 #include "viewer/cad/CyclopusForm.h"
 
 #include "filters/CommandButton.h"
-#include "filters/framework/FilterList.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
+#include "frame/services/ServiceAccessors.h"
 
+#include <QCheckBox>
 #include <QGridLayout>
 #include <QLabel>
-#include <QPushButton>
 #include <QSignalBlocker>
 #include <QSlider>
 #include <QToolButton>
@@ -20,15 +20,14 @@ constexpr int kSaveEvery = 500; // milliseconds
 
 TCyclopusForm::TCyclopusForm(QWidget* parent)
     : TExtForm(parent)
-    , m_filter(GetFilterList()->FindFilter(filterid::CADFindings))
+    , m_filter(FindFilter(filterid::CADFindings))
     , m_save([] { GUIConfig().SaveToDefaultFile(); }, kSaveEvery)
 {
     setObjectName(QStringLiteral("CyclopusModule"));
     auto* layout = new QVBoxLayout(AddScrolledContent());
-    m_show = new QPushButton(Text(text::ShowFindings), this);
-    m_show->setCheckable(true);
+    m_show = new QCheckBox(Text(text::ShowFindings), this);
     m_show->setToolTip(Text(text::ShowFindingsHint));
-    connect(m_show, &QPushButton::toggled, this, [this](bool isOn) {
+    connect(m_show, &QCheckBox::toggled, this, [this](bool isOn) {
         if (m_filter)
             m_filter->SetEnabled(isOn);
     });

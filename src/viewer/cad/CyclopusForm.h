@@ -8,7 +8,7 @@
 #include "interfaces/Filter.h"
 
 class QLabel;
-class QPushButton;
+class QCheckBox;
 class QSlider;
 
 // Shows and hides the marks, and those that are less likely. Both hold for all windows.
@@ -27,7 +27,7 @@ private:
     void UpdateControls();
 
     const std::shared_ptr<IFilter> m_filter; // null when there is none
-    QPushButton* m_show;
+    QCheckBox* m_show;
     QWidget* m_limits;
     QLabel* m_value;
     QSlider* m_threshold;

@@ -16,7 +16,8 @@ class TSeriesGridMomento : public QObject
 public:
     static TSeriesGridMomento* Find(IViewerWindow& window)
     {
-        return window.GetWidget()->findChild<TSeriesGridMomento*>({}, Qt::FindDirectChildrenOnly);
+        return static_cast<TSeriesGridMomento*>(
+            window.GetWidget()->findChild<QObject*>(kName, Qt::FindDirectChildrenOnly));
     }
     static void Save(IViewerWindow& window)
     {
@@ -37,6 +38,8 @@ public:
     }
 
 private:
+    static constexpr QLatin1String kName{"SeriesGridMomento"};
+
     struct Area
     {
         QSize tiles;
@@ -48,6 +51,7 @@ private:
         , m_grid(dynamic_cast<TSeriesGrid&>(window.GetSeriesGrid()))
         , m_size(m_grid.GetLayout().GetColumns(), m_grid.GetLayout().GetRows())
     {
+        setObjectName(kName);
         for (const TSeriesArea* area : m_grid.GetAreas())
             m_areas.push_back({area->GetTiles(), SeriesIn(*area)});
     }

@@ -97,7 +97,8 @@ protected:
 
 std::shared_ptr<TestImageItem> MakeMammogram(TDataset& header, const char* uid)
 {
-    auto image = std::make_shared<TestImageItem>(PixelDescription{.rows = 8, .columns = 8});
+    auto image = std::make_shared<TestImageItem>(
+        PixelDescription{.rows = 8, .columns = 8, .photometricInterpretation = "MONOCHROME2"});
     image->identity.sopInstanceUID = uid;
     image->dataset = &header;
     return image;

@@ -34,13 +34,15 @@ TEST(ReportForm, PrintsWhatItShows)
         printer.setOutputFileName(file);
         form.PrintTo(printer);
     }
-    const QString printed = QString::fromUtf8(
-        RunPython(
-            "import subprocess, sys; sys.stdout.buffer.write(subprocess.check_output(['pdftotext', sys.argv[1], '-']))",
-            {file}))
-                                .simplified();
+    const auto simplify = [](const QString& text) { // some letters are joined in print
+        return text.normalized(QString::NormalizationForm_KC).simplified();
+    };
+    const QString printed = simplify(QString::fromUtf8(RunPython(R"(
+import subprocess, sys
+sys.stdout.buffer.write(subprocess.check_output(['pdftotext', sys.argv[1], '-'])))",
+        {file})));
     const QStringList lines = form.findChild<QTextBrowser*>()->toPlainText().split('\n', Qt::SkipEmptyParts);
     ASSERT_GT(lines.size(), 200);
     for (const QString& line : lines)
-        EXPECT_TRUE(printed.contains(line.simplified())) << line.toStdString();
+        EXPECT_TRUE(printed.contains(simplify(line))) << line.toStdString();
 }
