@@ -79,7 +79,8 @@ public:
 Q_SIGNALS:
     void FocusChanged(); // another row, or another selection
     void MoveStarted();
-    void MoveEnded(bool isComplete); // all images have come, and their rows are still listed
+    // Complete: all images have come, and their rows are still listed.
+    void MoveEnded(bool isComplete, MoveTarget target);
 
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
