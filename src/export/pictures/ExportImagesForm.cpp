@@ -83,12 +83,15 @@ ExportedViews OnlyImages(ExportedViews views)
     return views;
 }
 
-ExportedViews CopyViews(const ExportedViews& views)
+// Those that aren't on the screen are shown as they would be there.
+ExportedViews CopyViews(const ExportedViews& views, QSize tile)
 {
     ExportedViews copies;
     for (const auto& view : views)
         try {
             copies.push_back(TViewItemCloner::CloneViewItem(view));
+            if (copies.back()->GetRenderSize().isEmpty())
+                copies.back()->SetRenderSize(tile);
         } catch (const Exception& error) { // closed meanwhile
             LogWarning(QStringLiteral("Export"), error.Message());
         }
@@ -262,7 +265,7 @@ const ExportedViews& TExportImagesForm::GetViews()
 {
     const int scope = m_scope->checkedId();
     if (!std::exchange(m_isCopied[scope], true))
-        m_views[scope] = CopyViews(m_views[scope]);
+        m_views[scope] = CopyViews(m_views[scope], GetActive().GetRenderSize());
     return m_views[scope];
 }
 
