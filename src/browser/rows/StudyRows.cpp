@@ -593,13 +593,14 @@ void TStudyRows::Delete(const std::vector<Choice>& rows)
 
     const auto source = m_source;
     const QPointer<TStudyRows> self(this);
-    int rowsToAskFor = static_cast<int>(deletions.size());
+    std::vector<MoveRequest> rowsToAskFor;
+    std::ranges::transform(deletions, std::back_inserter(rowsToAskFor), &Deletion::request);
     bool isDeleted = false;
     bool isRefused = deletions.size() < rows.size();
     for (const auto& [index, request, isWholeRow] : deletions) {
         if (!index.isValid())
             continue;
-        const DeleteResult result = source->Delete(request, std::exchange(rowsToAskFor, 0));
+        const DeleteResult result = source->Delete(request, std::exchange(rowsToAskFor, {}));
         if (!self)
             return;
         if (result == DeleteResult::Cancelled)
