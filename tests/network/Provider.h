@@ -11,24 +11,22 @@
 #include <future>
 #include <thread>
 
-// The node of tests/peers. A thread of its own starts it, since the thread sanitizer no longer sees the locks
-// of a thread that has started a process.
-class TProvider
+// A program of tests/peers that gets a port, a folder for what it receives, and more. A thread of its own
+// starts it, since the thread sanitizer no longer sees the locks of a thread that has started a process.
+class TPeer
 {
 public:
-    // More arguments make it an archive that can be searched.
-    explicit TProvider(const QString& status, const QStringList& archive = {})
+    explicit TPeer(const QString& program, const QStringList& arguments = {}, int port = 0)
     {
-        std::promise<std::uint16_t> port;
-        std::future<std::uint16_t> opened = port.get_future();
-        m_thread = std::jthread([this, status, archive, &port](const std::stop_token& stop) {
+        std::promise<std::uint16_t> promise;
+        std::future<std::uint16_t> opened = promise.get_future();
+        m_thread = std::jthread([&, program, arguments, port](const std::stop_token& stop) {
             QProcess node;
             node.start(QStringLiteral("node"),
-                QStringList{
-                    SourceFile("tests/peers/provider.js"), QStringLiteral("0"), m_folder.path(), status}
-                    + archive);
+                QStringList{SourceFile("tests/peers/" + program), QString::number(port), m_folder.path()}
+                    + arguments);
             node.waitForReadyRead(20000);
-            port.set_value(node.readLine().trimmed().toUShort());
+            promise.set_value(node.readLine().trimmed().toUShort());
             while (!stop.stop_requested())
                 node.waitForReadyRead(20);
             node.kill();
@@ -38,9 +36,9 @@ public:
     }
     const DicomNode& Node() const { return m_node; }
     QStringList Received() const { return QDir(m_folder.path()).entryList(QDir::Files); }
-    QByteArray Read(int number) const
+    QByteArray Read(const QString& name) const
     {
-        QFile file(m_folder.filePath(QString::number(number)));
+        QFile file(m_folder.filePath(name));
         return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
     }
 
@@ -48,6 +46,16 @@ private:
     QTemporaryDir m_folder;
     DicomNode m_node;
     std::jthread m_thread;
+};
+
+class TProvider : public TPeer
+{
+public:
+    // More arguments make it an archive that can be searched.
+    explicit TProvider(const QString& status, const QStringList& archive = {})
+        : TPeer(QStringLiteral("provider.js"), QStringList(status) + archive)
+    {
+    }
 };
 
 #define REQUIRE_PROVIDER()                                                                                   \

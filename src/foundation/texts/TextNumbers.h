@@ -1012,5 +1012,6 @@ enum Number : int
     InsertValueHint = 52406,
     DisplayFormatHint = 52407,
     GreyForComparison = 52408,
+    FilmNotPrinted = 52410,
 };
 }

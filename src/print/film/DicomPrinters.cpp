@@ -16,25 +16,6 @@ const QString kLogSource = QStringLiteral("Printers");
 
 }
 
-TDicomPrinter::TDicomPrinter(TPrintParam params)
-    : m_name(params.name)
-    , m_params(std::move(params))
-{
-}
-
-TPrintParam TDicomPrinter::GetParams() const
-{
-    const std::lock_guard lock(m_mutex);
-    return m_params;
-}
-
-void TDicomPrinter::SetParams(TPrintParam params)
-{
-    params.name = m_name;
-    const std::lock_guard lock(m_mutex);
-    m_params = std::move(params);
-}
-
 TDICOMPrinterList::TDICOMPrinterList()
     : m_stored({{m_defaults.name, m_defaults}, {m_paper.name, m_paper}})
 {

@@ -2,25 +2,7 @@
 #pragma once
 
 #include "interfaces/RegisteredInterface.h"
-#include "print/parameters/PrintParam.h"
-
-#include <mutex>
-
-// A film printer. Its parameters are asked for and changed from any thread.
-class TDicomPrinter
-{
-public:
-    explicit TDicomPrinter(TPrintParam params);
-
-    const QString& GetName() const { return m_name; }
-    TPrintParam GetParams() const;
-    void SetParams(TPrintParam params); // keeps the name
-
-private:
-    const QString m_name;
-    mutable std::mutex m_mutex;
-    TPrintParam m_params;
-};
+#include "print/film/DicomPrinter.h"
 
 using PrinterPtr = std::shared_ptr<TDicomPrinter>;
 
