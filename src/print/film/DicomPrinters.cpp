@@ -102,10 +102,34 @@ bool TDICOMPrinterList::IsNameFree(const QString& name) const
         && std::ranges::none_of(m_printers, isTaken, &TDicomPrinter::GetName);
 }
 
+void TDICOMPrinterList::StartPrinters()
+{
+    m_isStarted = true;
+    for (const PrinterPtr& printer : m_printers)
+        Start(*printer);
+}
+
+void TDICOMPrinterList::StopPrinters()
+{
+    m_isStarted = false;
+    for (const PrinterPtr& printer : m_printers)
+        printer->Stop();
+}
+
+void TDICOMPrinterList::Start(TDicomPrinter& printer)
+{
+    printer.Start([protocol = m_protocol](const QString& name, const QString& line) {
+        if (protocol->isRecording)
+            protocol->channels->AddLine(name, line);
+    });
+}
+
 void TDICOMPrinterList::AddPrinter(const TPrintParam& params)
 {
     m_printers.push_back(std::make_shared<TDicomPrinter>(params));
     SaveOr([&] { m_printers.pop_back(); });
+    if (m_isStarted)
+        Start(*m_printers.back());
 }
 
 void TDICOMPrinterList::ChangePrinter(TDicomPrinter& printer, const TPrintParam& params)
@@ -119,6 +143,24 @@ void TDICOMPrinterList::ChangePaper(const TPrintParam& params)
 {
     const TPrintParam before = std::exchange(m_paper, params);
     SaveOr([&] { m_paper = before; });
+}
+
+void TDICOMPrinterList::DeletePrinter(const QString& name)
+{
+    const PrinterPtr printer = FindPrinter(name);
+    if (!printer)
+        return;
+    TDataSerializer serializer(DataPath(kPrintDefIni));
+    IDataWriter& file = serializer.GetWriter();
+    WritePass pass(file);
+    for (const QString& section : serializer.GetReader().ReadSections())
+        if (CleanPrinterName(section).compare(name, Qt::CaseInsensitive) == 0)
+            file.EraseSection(section);
+    pass.Commit();
+    m_stored.erase(name);
+    std::erase(m_printers, printer);
+    printer->RemoveQueue();
+    m_protocol->channels->Clear(name);
 }
 
 TPrintParam* TDICOMPrinterList::FindFixed(const QString& section)
