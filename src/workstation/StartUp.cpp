@@ -148,8 +148,8 @@ void LoadAccounts()
     accounts->LoadFromFile(DataPath(kUserAccountsIni), QStringLiteral("UserAccounts"));
     // No password is built in: without this one, whoever first has to log in chooses it.
     const QString password = qEnvironmentVariable("KORVU_ADMIN_PASSWORD");
-    if (accounts->IsEmpty() && !password.isEmpty())
-        accounts->AddUser(GroupToText(UserGroup::Administrator), UserGroup::Administrator, password);
+    if (!password.isEmpty())
+        accounts->AddInitialAdministrator(password);
 }
 
 // Leaves some processors to acquisition programs on the same machine.
@@ -191,8 +191,8 @@ void StartThumbnails(std::jthread& walk)
 {
     const QString section = QStringLiteral("Config");
     const auto thumbnails =
-        std::make_shared<TThumbnails>(GUIConfig().ReadIntegerValue(section, QStringLiteral("SMPSIZE"), 150),
-            GUIConfig().ReadIntegerValue(section, QStringLiteral("SMPQuality"), 90));
+        std::make_shared<TThumbnails>(GUIConfig().ReadIntegerValue(section, QStringLiteral("SMPSIZE"), -1),
+            GUIConfig().ReadIntegerValue(section, QStringLiteral("SMPQuality"), -1));
     Services().Register(thumbnails);
     Services().Register<IThumbnailFiles>(thumbnails);
     thumbnails->Initialize();

@@ -26,7 +26,7 @@ bool TMeasurementsFilter::ApplyFilter(
         return true;
 
     const bool isForScreen = view->IsForScreen();
-    const GraphicContext context = MakeGraphicContext(*view, values.calibration);
+    GraphicContext context = MakeGraphicContext(*view, values.calibration);
     QPainter painter(&bitmap->GetImage());
     std::vector<std::pair<GraphicLayout, GraphicLook>> painted;
     std::exception_ptr failure; // told when the others are drawn
@@ -37,6 +37,7 @@ bool TMeasurementsFilter::ApplyFilter(
             if (graphic.frame.value_or(context.frame) != context.frame)
                 return;
             painted.emplace_back(LayOut(context, graphic), look);
+            TakePlaces(context, painted.back().first);
             PaintFigure(painter, context.style, graphic, painted.back().first, look);
         } catch (const std::exception&) {
             failure = std::current_exception();

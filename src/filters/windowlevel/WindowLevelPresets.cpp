@@ -37,7 +37,8 @@ ConfigRules<std::vector<TPresetItem>> TWindowLevelPresets::PresetKeys()
             .first = 0,
             .digits = 3,
             .read = ReadPreset,
-            .write = WritePreset});
+            .write = WritePreset,
+            .name = &TPresetItem::caption});
 }
 
 TWindowLevelPresets& WindowLevelPresets()

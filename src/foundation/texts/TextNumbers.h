@@ -1,5 +1,5 @@
-// The texts of the user interface by name. What they say stands in resources/LANGUAGE.DAT under these numbers;
-// our own begin at 50001, and a new one takes the next free number of its neighbours.
+// The texts of the user interface by name. What they say stands in resources/LANGUAGE.DAT under these
+// numbers; our own begin at 50001, and a new one takes the next free number of its neighbours.
 #pragma once
 
 namespace text {
@@ -155,7 +155,7 @@ enum Number : int
     LinearCurve = 7526,
     AreaValue = 7530,
     MeanValue = 7532,
-    PictureIndex = 7540,
+    Thumbnails = 7540,
     Layout = 7550,
     LayoutDialog = 7552,
     LayoutColumns = 7556,
@@ -494,7 +494,7 @@ enum Number : int
     ColourSetting = 13106,
     WidthSetting = 13108,
     LineStyle = 13110,
-    TextSize = 13112,
+    TextSizeOnPrints = 13112,
     DefaultsButton = 13114,
     CancelConfiguration = 13116,
     Behaviour = 13118,
@@ -757,7 +757,6 @@ enum Number : int
     WhatIsLoaded = 50562,
     RemoteSupport = 50563,
     AboutThisProgram = 50564,
-    Thumbnails = 50565,
     CADFindings = 50566,
     ExportAsAFilm = 50567,
     KeepThisLayout = 50568,
@@ -1003,6 +1002,9 @@ enum Number : int
     ImagesOnDiscs = 51580,
     OpenStudiesKept = 51581,
     ImagesKept = 51582,
+    NodeSilent = 52250,
+    NodeMayNotKnowUs = 52251,
+    OnlyAdministratorsAdd = 52300,
     AskingPrintServer = 52400,
     NoPaperPrinters = 52401,
     NewPrinter = 52402,

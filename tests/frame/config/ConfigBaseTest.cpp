@@ -279,6 +279,33 @@ TEST_F(SampleConfig, ListsJoinTheEntriesOfBothSides)
         }
 }
 
+// "a" is as it was, "A" was changed by the user, "a!" by another program.
+TEST(ConfigLists, KnowEntriesAgainByTheirNames)
+{
+    const std::function<QString(const QString&)> name = [](const QString& entry) {
+        return entry.left(1).toLower();
+    };
+    const struct
+    {
+        const char* before;
+        const char* own;
+        const char* file;
+        const char* merged;
+    } cases[] = {
+        {"a b c", "A b c", "a b! c", "A b! c"}, {"a b c", "A b c", "a! b c", "A b c"},
+        {"a b c", "A B c", "b c n", "A B c n"}, {"a b c", "b n", "a! b c", "b n"},
+        {"a a", "a A", "a a!", "a a! A"}, // not each its own
+    };
+    for (const auto& c : cases) {
+        const auto list = [](const char* entries) {
+            const QStringList parts = QString(entries).split(' ');
+            return std::vector<QString>(parts.begin(), parts.end());
+        };
+        const auto merged = MergeLists(list(c.before), list(c.own), list(c.file), name);
+        EXPECT_EQ(QStringList(merged.begin(), merged.end()).join(' ').toStdString(), c.merged);
+    }
+}
+
 TEST_F(SampleConfig, ListsKeepWhatAnotherProgramSavesAtTheSameTime)
 {
     files.Write("Sample.ini", "[Names]\nName#01.Name=a\n");
