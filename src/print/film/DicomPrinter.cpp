@@ -47,6 +47,7 @@ TPrintJob::TPrintJob(const QString& fileName)
 {
     const PrintJobContent content = ReadPrintJob(fileName);
     m_record = content.record;
+    m_priority = content.session->GetString(tag::PrintPriority);
     m_pageCount = static_cast<int>(content.films.size())
         * std::max<int>(1, static_cast<int>(content.session->GetInt(tag::NumberOfCopies, 1)));
 }

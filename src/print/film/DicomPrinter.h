@@ -17,6 +17,7 @@ public:
 
     const QString& GetFileName() const { return m_fileName; }
     int GetPageCount() const { return m_pageCount; } // with all copies
+    const QString& GetPriority() const { return m_priority; }
     PrintJobRecord GetRecord() const;
 
     // Changes the job when it is in one of these states, and tells whether it was.
@@ -28,6 +29,7 @@ public:
 private:
     const QString m_fileName;
     int m_pageCount = 0;
+    QString m_priority;
     mutable std::mutex m_mutex;
     PrintJobRecord m_record;
 };
