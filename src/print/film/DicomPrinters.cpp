@@ -17,8 +17,19 @@ const QString kLogSource = QStringLiteral("Printers");
 }
 
 TDICOMPrinterList::TDICOMPrinterList()
-    : m_stored({{m_defaults.name, m_defaults}, {m_paper.name, m_paper}})
 {
+    // What most films are printed with.
+    constexpr std::pair<PrintList, QLatin1String> kUsual[] = {
+        {PrintList::DisplayFormats, QLatin1String("STANDARD\\1,1")},
+        {PrintList::FilmSizes, QLatin1String("14INX17IN")},
+        {PrintList::MagnificationTypes, QLatin1String("CUBIC")},
+        {PrintList::Priorities, QLatin1String("MED")}};
+    for (TPrintParam* params : {&m_defaults, &m_paper}) {
+        for (const auto& [list, value] : kUsual)
+            params->Choose(list, value);
+        params->numberOfCopies = params->maxNumberOfCopies = 1;
+        m_stored.emplace(params->name, *params);
+    }
 }
 
 void TDICOMPrinterList::Initialize()

@@ -28,8 +28,9 @@ TPresetList::TPresetList(QWidget* parent)
     setResizeMode(Adjust);
     setDragDropMode(InternalMove);
     setIconSize(kPictureSize);
-    setGridSize(kPictureSize + QSize(36, 30));
+    setGridSize(kPictureSize + QSize(28, 24));
     setWordWrap(true);
+    setMinimumHeight(kPictureSize.height() * 2);
 }
 
 void TPresetList::Show(const std::vector<TPrintPreset>& presets)

@@ -132,4 +132,5 @@ void TPrintChoices::ShowFields()
     m_mediumLabel->setVisible(m_showsAll && !m_isPaper);
     m_medium->setVisible(m_showsAll && !m_isPaper);
     m_more->setText(Text(m_showsAll ? text::FewerSettings : text::MoreSettings));
+    Q_EMIT Resized();
 }

@@ -25,6 +25,7 @@ public:
 Q_SIGNALS:
     // The user has chosen something else.
     void Changed(const Change& change);
+    void Resized(); // others are shown
 
 private:
     struct Field

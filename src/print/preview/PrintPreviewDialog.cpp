@@ -26,6 +26,7 @@
 #include <QPointer>
 #include <QProgressDialog>
 #include <QPushButton>
+#include <QScrollArea>
 #include <QShortcut>
 #include <QSignalBlocker>
 #include <QTabWidget>
@@ -86,7 +87,16 @@ TfrmPrintPreviewDlg::TfrmPrintPreviewDlg(PrintFields views, QWidget* parent)
     auto* settings = new QVBoxLayout;
     settings->addWidget(MakePrinterTabs());
     m_choices = new TPrintChoices;
-    settings->addWidget(m_choices);
+    auto* choices = new QScrollArea; // all of them are more than a small screen has room for
+    choices->setFrameShape(QFrame::NoFrame);
+    choices->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Maximum);
+    choices->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    choices->setWidgetResizable(true);
+    choices->setWidget(m_choices);
+    settings->addWidget(choices);
+    connect(m_choices, &TPrintChoices::Resized, this, [this, choices] {
+        choices->setMinimumHeight(std::min(m_choices->sizeHint().height(), height() * 2 / 5));
+    });
     settings->addWidget(MakePresets(), 1);
     settings->addWidget(MakeDrawings());
     auto* top = new QHBoxLayout;
