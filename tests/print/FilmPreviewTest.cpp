@@ -239,4 +239,12 @@ TEST_F(FilmPreview, AsksBeforeItLeavesAnImageOut)
     EXPECT_THROW(print({bad, nullptr}), Exception);
     EXPECT_EQ(printer.GetJobs().size(), 1u);
     EXPECT_EQ(answers.Texts().size(), 2);
+
+    // Cancelled after the first image.
+    std::stop_source stop;
+    EXPECT_THROW(TPrintRenderer({.fields = {good, good}, .fieldCount = 1, .params = TPrintParam()},
+                     stop.get_token(), [&](int, int) { stop.request_stop(); })
+                     .RenderDICOMPrint(printer),
+        EAbort);
+    EXPECT_EQ(QDir(DataPath("SPOOLER/Lab")).entryList(QDir::Files).size(), 1);
 }

@@ -9,6 +9,7 @@
 #include "frame/gui/ActiveWindowKeeper.h"
 #include "frame/gui/WindowSize.h"
 #include "frame/pages/Editor.h"
+#include "frame/startup/Edition.h"
 #include "print/dialogs/PresetDialogs.h"
 #include "print/dialogs/PrintAddNewDialog.h"
 #include "print/dialogs/PrintConfigDialog.h"
@@ -120,6 +121,7 @@ TfrmPrintPreviewDlg::TfrmPrintPreviewDlg(PrintFields views, QWidget* parent)
     m_refresh.callOnTimeout([this] { Guarded([this] { Refresh(); }); });
     m_refresh.start(500ms);
     ResizeToTexts(*this, {1180, 740});
+    resize(size().expandedTo(screen()->availableSize() * 0.8)); // films are large
 }
 
 TfrmPrintPreviewDlg::~TfrmPrintPreviewDlg()
@@ -612,6 +614,8 @@ void TfrmPrintPreviewDlg::Print()
         .trueSize = m_trueSize->isChecked()};
     TPaperSetup setup = m_paper.GetSetup();
     setup.copies = std::max(1, order.params.numberOfCopies);
+    const QString title =
+        Edition().applicationTitle + QStringLiteral("  ") + TimeText(QDateTime::currentDateTime());
 
     QProgressDialog progress(Text(text::PreparingImages), Text(text::Cancel), 0, 0, this);
     progress.setWindowModality(Qt::ApplicationModal);
@@ -634,7 +638,7 @@ void TfrmPrintPreviewDlg::Print()
                 if (film)
                     renderer.RenderDICOMPrint(*film);
                 else
-                    renderer.RenderWindowsPrint(setup, windowTitle());
+                    renderer.RenderWindowsPrint(setup, title);
             } catch (...) {
                 problem = std::current_exception();
             }

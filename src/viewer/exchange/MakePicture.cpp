@@ -22,6 +22,15 @@ constexpr float kMostZoom = 5;
 
 constexpr QSizeF kSeenWhole(1000, 700); // on a screen, or in a letter
 
+// Its pixels without copying them: they are many on a film.
+QImage KeepPicture(const std::shared_ptr<IBitmapBuffer>& buffer)
+{
+    using Holder = std::shared_ptr<IBitmapBuffer>;
+    const QImage& picture = buffer->GetImage();
+    return {picture.constBits(), picture.width(), picture.height(), picture.bytesPerLine(), picture.format(),
+        [](void* holder) { delete static_cast<Holder*>(holder); }, new Holder(buffer)};
+}
+
 // Views lose their image when they are closed.
 std::shared_ptr<IImageItem> ImageOf(const IViewItem& view)
 {
@@ -167,5 +176,5 @@ QImage RenderCopy(IViewItem& copy, QSize size, int dpi)
     const auto target = GetBufferAllocator()->AllocBitmapBuffer(size.width(), size.height());
     if (!target || copy.FilterInto(*target, true, {}, dpi) != RenderResult::Done)
         throw Exception(QStringLiteral("The image can't be rendered."));
-    return target->GetImage().copy();
+    return KeepPicture(target);
 }
