@@ -6,13 +6,14 @@
 #include "browser/queue/SendStudies.h"
 #include "data/buffers/BufferAllocator.h"
 #include "data/buffers/FilmFrames.h"
-#include "data/codecs/CodecFactories.h"
+#include "data/codecs/PictureFormats.h"
 #include "data/container/DataContainer.h"
 #include "data/container/ScopeService.h"
 #include "data/items/DicomDataFactory.h"
 #include "database/store/ImageStore.h"
 #include "database/store/SeriesThumbnails.h"
-#include "filters/RegisterFilters.h"
+#include "export/RegisterExport.h"
+#include "filters/RegisterFilterTools.h"
 #include "foundation/ini/IniFile.h"
 #include "foundation/log/LogAdapter.h"
 #include "foundation/services/Guarded.h"
@@ -129,6 +130,7 @@ void RegisterFactories()
     RegisterImport();
     RegisterRouting();
     RegisterPages();
+    RegisterExport();
     RegisterPrint();
     RegisterBrowser();
     RegisterViewerCommands();

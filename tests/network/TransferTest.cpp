@@ -48,7 +48,7 @@ TEST(Transfer, FilesArriveAsTheyAre)
         images.AddFile(file);
     images.SendAll();
     for (int i = 0; i < images.GetCount(); ++i)
-        EXPECT_TRUE(provider.Read(QString::number(i)) == DatasetOf(images.GetFilePath(i)))
+        EXPECT_TRUE(provider.Read(i) == DatasetOf(images.GetFilePath(i)))
             << images.GetFilePath(i).toStdString();
     EXPECT_EQ(provider.Received().size(), files.size());
 }

@@ -1,13 +1,13 @@
 #include "data/container/LoadActions.h"
 
 #include <algorithm>
+#include <array>
 
 bool IsPartOf(const NodeKeys& image, const NodeKeys& node)
 {
-    for (const auto key : {&NodeKeys::instance, &NodeKeys::series, &NodeKeys::study})
-        if (node.*key >= 0)
-            return node.*key == image.*key;
-    return node.patient == image.patient;
+    return std::ranges::all_of(
+        std::array{&NodeKeys::patient, &NodeKeys::study, &NodeKeys::series, &NodeKeys::instance},
+        [&](const auto key) { return node.*key < 0 || node.*key == image.*key; });
 }
 
 TLoadAction::TLoadAction(const NodeKeys& keys, int expectedCount, const QStringList& files)

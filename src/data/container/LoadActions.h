@@ -10,7 +10,7 @@
 #include <shared_mutex>
 #include <vector>
 
-// Whether the image is, or lies in, what the lowest key of the node names.
+// Whether the image is, or lies in, what the node names. All its keys count: two patients may share a study.
 bool IsPartOf(const NodeKeys& image, const NodeKeys& node);
 
 // One request of the user or another part of the program. Files on their way to the screen are counted

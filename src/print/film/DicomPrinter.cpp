@@ -6,6 +6,7 @@
 #include "platform/DataFolder.h"
 #include "platform/ProgramLock.h"
 #include "platform/Worker.h"
+#include "print/film/PrintAssociation.h"
 
 #include <QDir>
 

@@ -1,13 +1,18 @@
 #pragma once
 
-#include "print/film/PrintAssociation.h"
+#include "print/film/PrintJobFile.h"
+#include "print/parameters/PrintParam.h"
+#include "print/parameters/PrinterStatus.h"
 
+#include <QDeadlineTimer>
 #include <QSet>
 
 #include <atomic>
 #include <condition_variable>
 #include <mutex>
 #include <thread>
+
+class TPrintAssociation;
 
 // A film job in the queue of its printer. Any thread.
 class TPrintJob

@@ -4,6 +4,7 @@
 #include "network/messages/DIMSEServices.h"
 #include "print/film/PrintJobFile.h"
 #include "print/parameters/PrintParam.h"
+#include "print/parameters/PrinterStatus.h"
 
 // What an association depends on: with other values another one is opened.
 struct PrinterLink
@@ -18,15 +19,6 @@ struct PrinterLink
     bool operator==(const PrinterLink&) const = default;
 };
 PrinterLink LinkOf(const TPrintParam& params, const QString& ownAETitle);
-
-// What the printer says of itself.
-struct PrinterStatus
-{
-    QString status = QStringLiteral("???");
-    QString info = QStringLiteral("???");
-
-    bool operator==(const PrinterStatus&) const = default;
-};
 
 // How the printer gets on with a job that it has taken.
 struct PrintJobProgress
