@@ -221,7 +221,7 @@ QWidget* TfrmPrintPreviewDlg::MakeDrawings()
 {
     const PrintDrawings& last = lastChoice.drawings;
     const std::pair<text::Number, bool> drawings[] = {{text::Annotations, last.annotations},
-        {text::PrintedMeasurements, last.measurements}, {text::PrintedOverlays, last.overlays},
+        {text::MeasurementsOption, last.measurements}, {text::OverlaysOption, last.overlays},
         {text::ScoutLinesBox, last.scoutLines}};
     auto* panel = new QWidget;
     auto* grid = new QGridLayout(panel);
