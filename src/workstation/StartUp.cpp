@@ -37,6 +37,7 @@
 #include "interfaces/PatientLists.h"
 #include "platform/DataFolder.h"
 #include "print/RegisterPrint.h"
+#include "print/film/DicomPrinters.h"
 #include "routing/RegisterRouting.h"
 #include "routing/queue/SendQueueRunner.h"
 #include "routing/rules/RuleRunner.h"
@@ -269,6 +270,8 @@ StepList WorkstationSteps(TMainForm& mainForm)
         {"Image receiver", [receiver] { receiver->Start(); }, [receiver] { receiver->Stop(); }},
         {"Routing rules", [rules] { rules->Start(); }, [rules] { rules->Stop(); }},
         {"Send queue", [queue] { queue->Start(); }, [queue] { queue->Stop(); }},
+        {"Film printers", [] { GetDicomPrinters()->StartPrinters(); },
+            [] { GetDicomPrinters()->StopPrinters(); }},
         {"Login", Login},
         {"Nightly archive", [nightly] { nightly->Start(); }, [nightly] { nightly->Stop(); }},
         {"Viewer window", OpenFirstWindow, CloseWindowsAndData},
