@@ -2,7 +2,7 @@
 
 #include "browser/archive/ArchiveForm.h"
 #include "browser/correct/PatientCommands.h"
-#include "browser/correct/Reports.h"
+#include "browser/correct/SRCreateForm.h"
 #include "browser/import/DirImportForm.h"
 #include "browser/query/PatientLists.h"
 #include "browser/queue/SendStudies.h"
@@ -26,56 +26,12 @@ template <class Dialog> void Execute(const CommandContext& context)
     Dialog(context.window.GetWidget()).exec();
 }
 
-TImageKeys ActiveStudy(const CommandContext& context)
+void CopyActiveStudy(const CommandContext& context)
 {
     const TDicomIdfrs study = TDicomIdfrs::CreateForItem(*context.view->GetDataItem());
-    return {.patient = study.GetPatient(), .studyInstanceUID = study.GetStudyInstanceUID()};
-}
-
-// What the patient list does with the selected study, for the one on the screen.
-std::vector<Command> PatientCommands()
-{
-    return {
-        {.guid = "{C63DAA59-2833-4813-B7BF-7D929E7C2DBC}",
-            .name = "actNewPatient",
-            .category = "QueryDialogs",
-            .caption = text::NewPatient,
-            .hint = text::NewPatientHint,
-            .icon = "list-add-user",
-            .run = [](const CommandContext& c) { EnterPatient(c.window, c.window.GetWidget()); },
-            .isPossible = [](const CommandContext&) { return MayEnterPatient(); }},
-        {.guid = "{157F89FF-E7C5-4E9F-8921-3B3C3699F93D}",
-            .name = "actEditPatientdata",
-            .category = "QueryDialogs",
-            .caption = text::EditPatient,
-            .icon = "user-properties",
-            .needs = CommandNeeds::StoredStudy,
-            .run =
-                [](const CommandContext& c) { EditPatient(ActiveStudy(c), c.window, c.window.GetWidget()); }},
-        {.guid = "{9DEF907F-1592-4FC1-AC11-584F8FB60858}",
-            .name = "actEditStudydata",
-            .category = "QueryDialogs",
-            .caption = text::EditStudy,
-            .icon = "document-edit",
-            .needs = CommandNeeds::StoredStudy,
-            .run =
-                [](const CommandContext& c) { EditStudy(ActiveStudy(c), c.window, c.window.GetWidget()); }},
-        {.guid = "{DBA6ACB5-86BB-48A3-97B8-4CE43155CE7E}",
-            .name = "actAddNewStudy",
-            .category = "QueryDialogs",
-            .caption = text::NewStudy,
-            .icon = "document-new",
-            .needs = CommandNeeds::StoredStudy,
-            .run =
-                [](const CommandContext& c) { EnterStudy(ActiveStudy(c), c.window, c.window.GetWidget()); }},
-        {.guid = "{36FF9BEF-35F5-41EB-BCC1-8DA016B6AA4E}",
-            .name = "actNewReport",
-            .category = "QueryDialogs",
-            .caption = text::NewReport,
-            .icon = "x-office-document",
-            .needs = CommandNeeds::StoredStudy,
-            .run = [](const CommandContext& c) { WriteReport(ActiveStudy(c)); }},
-    };
+    TMoveToDatabaseForm::Execute(
+        {{.patient = study.GetPatient(), .studyInstanceUID = study.GetStudyInstanceUID()}},
+        context.window.GetWidget());
 }
 
 }
@@ -118,10 +74,14 @@ void RegisterBrowser()
             .caption = text::CopyToDatabase,
             .icon = "edit-copy",
             .needs = CommandNeeds::StoredStudy,
-            .run =
-                [](const CommandContext& c) {
-                    TMoveToDatabaseForm::Execute({ActiveStudy(c)}, c.window.GetWidget());
-                }},
+            .run = CopyActiveStudy},
+        {.guid = "{76DC6090-67F6-411C-B370-AE11A8722AF7}",
+            .name = "cmdShowSRCreateForm",
+            .category = "Windows",
+            .caption = text::CreateReport,
+            .icon = "office-report",
+            .needs = CommandNeeds::StoredStudy,
+            .run = [](const CommandContext& c) { WriteTextReport(c.window); }},
         {.guid = "{5D7AE429-BBC9-4832-AF51-561EC23B34CA}",
             .name = "actShowRJournal",
             .category = "Windows",

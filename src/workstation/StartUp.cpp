@@ -38,10 +38,12 @@
 #include "interfaces/PatientLists.h"
 #include "platform/DataFolder.h"
 #include "print/RegisterPrint.h"
+#include "print/film/DicomPrinters.h"
 #include "routing/RegisterRouting.h"
 #include "routing/queue/SendQueueRunner.h"
 #include "routing/rules/RuleRunner.h"
 #include "viewer/RegisterViewer.h"
+#include "viewer/cad/CADResults.h"
 #include "viewer/grid/SeriesPlacement.h"
 #include "viewer/studies/RequestLayout.h"
 #include "viewer/studies/Thumbnails.h"
@@ -135,6 +137,7 @@ void RegisterFactories()
     RegisterBrowser();
     RegisterViewerCommands();
     Services().Register(std::make_shared<TViewRefresher>());
+    Services().Register(std::make_shared<TCADResults>());
 }
 
 void RegisterImageStore()
@@ -269,6 +272,8 @@ StepList WorkstationSteps(TMainForm& mainForm)
         {"Image receiver", [receiver] { receiver->Start(); }, [receiver] { receiver->Stop(); }},
         {"Routing rules", [rules] { rules->Start(); }, [rules] { rules->Stop(); }},
         {"Send queue", [queue] { queue->Start(); }, [queue] { queue->Stop(); }},
+        {"Film printers", [] { GetDicomPrinters()->StartPrinters(); },
+            [] { GetDicomPrinters()->StopPrinters(); }},
         {"Login", Login},
         {"Nightly archive", [nightly] { nightly->Start(); }, [nightly] { nightly->Stop(); }},
         {"Viewer window", OpenFirstWindow, CloseWindowsAndData},

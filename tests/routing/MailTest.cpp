@@ -4,6 +4,7 @@
 #include "routing/QueueFixture.h"
 #include "routing/queue/JobSender.h"
 #include "routing/queue/StationProtocol.h"
+#include "support/FullDisk.h"
 #include "support/PeerProgram.h"
 #include "support/TestFiles.h"
 
@@ -60,24 +61,28 @@ protected:
         account.Port = QString::number(port);
         account.Address = "ct@clinic.example";
     }
+    void StoreImage(int rows)
+    {
+        const int number = int(m_files.size()) + 1;
+        const QString source = m_folder.filePath("source.dcm");
+        Write({.instance = "1." + QString::number(number)}, source);
+        TDicomObject image;
+        image.LoadFromFile(source);
+        image.Data().SetInt(tag::Rows, rows);
+        image.Data().SetInt(tag::Columns, 400);
+        image.Data().Put(
+            TElement::CreateFromData(tag::PixelData, QByteArray(rows * 400 * 2, char(number)), VR::OW));
+        image.SaveToFile(source);
+        const auto store = m_store.OpenStore(m_file);
+        store->Store(source);
+        m_files << store->GetResult().storagePath;
+    }
     // Each needs more than a third of the smallest mail.
     void StoreLargeImages(int count)
     {
         MailSetup().MaxMailSizeInMB = 1;
-        for (int i = 1; i <= count; ++i) {
-            const QString source = m_folder.filePath("source.dcm");
-            Write({.instance = "1." + QString::number(i)}, source);
-            TDicomObject image;
-            image.LoadFromFile(source);
-            image.Data().SetInt(tag::Rows, 400);
-            image.Data().SetInt(tag::Columns, 400);
-            image.Data().Put(
-                TElement::CreateFromData(tag::PixelData, QByteArray(400 * 400 * 2, char(i)), VR::OW));
-            image.SaveToFile(source);
-            const auto store = m_store.OpenStore(m_file);
-            store->Store(source);
-            m_files << store->GetResult().storagePath;
-        }
+        for (int i = 0; i < count; ++i)
+            StoreImage(400);
     }
     // Sends the study, or goes on with the job that is there.
     TSendJob Try()
@@ -133,6 +138,23 @@ TEST_F(Mail, ImagesArriveAsStoredThoughTheServerWasAwayAndRefusesOneMail)
     EXPECT_EQ(QDir(m_application->GetTempDir()).entryList(QDir::Files), QStringList());
 }
 
+TEST_F(Mail, NoMailHasHalfAnImageWhenTheDiskIsFull)
+{
+    for (const int rows : {400, 10000, 400, 400})
+        StoreImage(rows);
+    MailSetup().MaxMailSizeInMB = 100;
+    const MailPeer server;
+    SetServer(server.GetPort());
+    {
+        const FullDisk disk(9 << 20); // the second image needs more in a mail
+        EXPECT_EQ(Try().status, JobStatus::Pending);
+    }
+    EXPECT_EQ(Read(server), "1.1 1.3 1.4");
+    const TSendJob job = Try();
+    EXPECT_EQ(job.status, JobStatus::Finished) << job.message.toStdString();
+    EXPECT_EQ(Read(server), "1.1 1.2 1.3 1.4");
+}
+
 TEST_F(Mail, EncryptedMailsTellNothingAndNeverLeaveOtherwise)
 {
     StoreLargeImages(3);
@@ -147,6 +169,8 @@ def make(name, *options):
         'word', *options, '--quick-generate-key', name, 'future-default', 'default'] + ['1d' if options else 'never'],
         check=True)
 make('images@practice.example')
+make('more-images@practice.example')
+make('bold@practice.example')
 make('old@practice.example', '--faked-system-time', '20200101T000000')
 )",
         {keys});
@@ -160,7 +184,8 @@ make('old@practice.example', '--faked-system-time', '20200101T000000')
         m_station.pgpKey = key;
         SaveStation(m_station, before);
     };
-    for (const char* key : {"", "nobody@practice.example", "old@practice.example", "--output=x"}) {
+    for (const char* key :
+        {"", "nobody@practice.example", "old@practice.example", "practice.example", "--output=x"}) {
         setKey(key);
         EXPECT_EQ(Try().status, JobStatus::Failed) << key;
     }

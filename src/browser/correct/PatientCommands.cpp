@@ -1,9 +1,11 @@
 #include "browser/correct/PatientCommands.h"
 
 #include "browser/correct/PatientForm.h"
+#include "browser/correct/Reports.h"
 #include "data/container/DataContainer.h"
 #include "foundation/texts/Texts.h"
 #include "frame/services/ServiceAccessors.h"
+#include "interfaces/ViewItem.h"
 
 namespace {
 
@@ -22,6 +24,12 @@ void RemoveEmptyPatients(IDataContainer2& container)
 TImageKeys KeysOf(const TDBPatient& patient, const TDBStudy& study)
 {
     return {.patient = patient.GetIdentity(), .studyInstanceUID = study.studyInstanceUID};
+}
+
+TImageKeys ActiveStudy(const CommandContext& context)
+{
+    const TDicomIdfrs study = TDicomIdfrs::CreateForItem(*context.view->GetDataItem());
+    return {.patient = study.GetPatient(), .studyInstanceUID = study.GetStudyInstanceUID()};
 }
 
 }
@@ -75,4 +83,49 @@ void ShowAsCurrent(const TImageKeys& study)
     container->SetCurrentStudyKey(node->GetKey());
     container->GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, node->GetPatient());
     RemoveEmptyPatients(*container);
+}
+
+std::vector<Command> PatientCommands()
+{
+    return {
+        {.guid = "{C63DAA59-2833-4813-B7BF-7D929E7C2DBC}",
+            .name = "actNewPatient",
+            .category = "QueryDialogs",
+            .caption = text::NewPatient,
+            .hint = text::NewPatientHint,
+            .icon = "list-add-user",
+            .run = [](const CommandContext& c) { EnterPatient(c.window, c.window.GetWidget()); },
+            .isPossible = [](const CommandContext&) { return MayEnterPatient(); }},
+        {.guid = "{157F89FF-E7C5-4E9F-8921-3B3C3699F93D}",
+            .name = "actEditPatientdata",
+            .category = "QueryDialogs",
+            .caption = text::EditPatient,
+            .icon = "user-properties",
+            .needs = CommandNeeds::StoredStudy,
+            .run =
+                [](const CommandContext& c) { EditPatient(ActiveStudy(c), c.window, c.window.GetWidget()); }},
+        {.guid = "{9DEF907F-1592-4FC1-AC11-584F8FB60858}",
+            .name = "actEditStudydata",
+            .category = "QueryDialogs",
+            .caption = text::EditStudy,
+            .icon = "document-edit",
+            .needs = CommandNeeds::StoredStudy,
+            .run =
+                [](const CommandContext& c) { EditStudy(ActiveStudy(c), c.window, c.window.GetWidget()); }},
+        {.guid = "{DBA6ACB5-86BB-48A3-97B8-4CE43155CE7E}",
+            .name = "actAddNewStudy",
+            .category = "QueryDialogs",
+            .caption = text::NewStudy,
+            .icon = "document-new",
+            .needs = CommandNeeds::StoredStudy,
+            .run =
+                [](const CommandContext& c) { EnterStudy(ActiveStudy(c), c.window, c.window.GetWidget()); }},
+        {.guid = "{36FF9BEF-35F5-41EB-BCC1-8DA016B6AA4E}",
+            .name = "actNewReport",
+            .category = "QueryDialogs",
+            .caption = text::NewReport,
+            .icon = "x-office-document",
+            .needs = CommandNeeds::StoredStudy,
+            .run = [](const CommandContext& c) { WriteReport(ActiveStudy(c)); }},
+    };
 }

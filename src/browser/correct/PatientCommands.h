@@ -4,6 +4,7 @@
 
 #include "database/records/DBPatient.h"
 #include "database/records/DBStudy.h"
+#include "frame/actions/Command.h"
 #include "interfaces/DataBase.h"
 
 class IViewerWindow;
@@ -26,3 +27,6 @@ bool EditStudy(const TImageKeys& study, IViewerWindow& window, QWidget* parent);
 
 // New images belong to the study from now on, and the viewer shows whose they will be.
 void ShowAsCurrent(const TImageKeys& study);
+
+// The same and the report for the study on the screen, as commands of the viewer windows.
+std::vector<Command> PatientCommands();

@@ -20,6 +20,15 @@ constexpr int kLongestSide = 10'000;
 constexpr float kLeastZoom = 0.2F;
 constexpr float kMostZoom = 5;
 
+// Its pixels without copying them: they are many on a film.
+QImage KeepPicture(const std::shared_ptr<IBitmapBuffer>& buffer)
+{
+    using Holder = std::shared_ptr<IBitmapBuffer>;
+    const QImage& picture = buffer->GetImage();
+    return {picture.constBits(), picture.width(), picture.height(), picture.bytesPerLine(), picture.format(),
+        [](void* holder) { delete static_cast<Holder*>(holder); }, new Holder(buffer)};
+}
+
 // Views lose their image when they are closed.
 std::shared_ptr<IImageItem> ImageOf(const IViewItem& view)
 {
@@ -77,19 +86,39 @@ QSizeF RoomOf(const IViewItem& view)
         : QSizeF(content.width() * spacing.width(), content.height() * spacing.height());
 }
 
+// All of the image that its tile shows, as large as it fits into a picture of the image's shape. What isn't
+// enlarged there is shown whole, without the room for what hangs beside it.
+void ShowVisiblePart(const IViewItem& copy, TransformationValues& values)
+{
+    const auto image = copy.GetImageItem();
+    const QSizeF content = GetContentSize(*image);
+    QRectF whole({}, content);
+    whole.moveCenter(QPointF(image->GetWidth(), image->GetHeight()) / 2);
+    const TTransformInfo tile = PlaceInView(*image, copy.GetFrameIndex(), values, copy.GetRenderSize());
+    const QRectF seen = tile.GetImageRect() & whole;
+    const double part = std::max(seen.width() / content.width(), seen.height() / content.height());
+    if (part <= 0)
+        return;
+    values.zoomFactor = 1 / part;
+    const QSizeF margin = content * ((1 - part) / 2); // that the picture can be moved by
+    const QPointF centre = seen.center() - whole.center();
+    values.centre = {std::clamp(centre.x(), -margin.width(), margin.width()),
+        std::clamp(centre.y(), -margin.height(), margin.height())};
+}
+
 void PlaceAnew(const IViewItem& copy, const BitmapExportOptions& options)
 {
     ChangeValues(FindPlace(copy), [&](TransformationValues& values) {
+        if (!copy.GetRenderSize().isEmpty())
+            ShowVisiblePart(copy, values);
         if (options.setMirrorRotate)
             values.orientation = options.mirrorRotateState;
         if (options.setZoom)
             values.zoomFactor = options.zoomFactor;
         if (options.setCenter)
             values.centre = {options.centerX, options.centerY};
-        if (options.setZoom || values.zoomFactor <= 1) { // no room for what hung beside it
-            values.lean = Lean::None;
-            values.room = RoomOf(copy);
-        }
+        values.lean = Lean::None;
+        values.room = RoomOf(copy);
     });
 }
 
@@ -166,5 +195,5 @@ QImage RenderCopy(IViewItem& copy, QSize size, int dpi)
     const auto target = GetBufferAllocator()->AllocBitmapBuffer(size.width(), size.height());
     if (!target || copy.FilterInto(*target, true, {}, dpi) != RenderResult::Done)
         throw Exception(QStringLiteral("The image can't be rendered."));
-    return target->GetImage().copy();
+    return KeepPicture(target);
 }
