@@ -6,12 +6,18 @@
 #include "viewer/index/PicIndexForm.h"
 #include "viewer/mammo/MammoCommands.h"
 #include "viewer/mpr/MPRCommands.h"
+#include "viewer/mpr/MPROverlayFilter.h"
 #include "viewer/protocols/ProtocolCommands.h"
 #include "viewer/stack/RegisterStack.h"
 #include "viewer/window/LayoutCommands.h"
 #include "viewer/window/PlannedCommands.h"
 #include "viewer/window/SeriesCommands.h"
 #include "viewer/window/WindowCommands.h"
+
+void RegisterPlanes()
+{
+    TPluginServices::Instance().Register<IFilter>(std::make_shared<TMPROverlayFilter>());
+}
 
 void RegisterViewerCommands()
 {

@@ -12,7 +12,7 @@
 #include "data/items/DicomDataFactory.h"
 #include "database/store/ImageStore.h"
 #include "database/store/SeriesThumbnails.h"
-#include "filters/RegisterFilterTools.h"
+#include "filters/RegisterFilters.h"
 #include "foundation/ini/IniFile.h"
 #include "foundation/log/LogAdapter.h"
 #include "foundation/services/Guarded.h"
@@ -48,7 +48,6 @@
 #include "viewer/views/FilterThread.h"
 #include "viewer/views/ViewRefresher.h"
 #include "viewer/window/ViewerWindows.h"
-#include "workstation/Filters.h"
 #include "workstation/Folders.h"
 #include "workstation/ImageReceiver.h"
 #include "workstation/MainForm.h"
@@ -123,8 +122,8 @@ void RegisterFactories()
     RegisterCodecFactories();
     RegisterDicomDataFactory();
     Services().Register<IViewFactory>(std::make_shared<TDicomViewFactory>());
+    RegisterPlanes();
     RegisterFilters();
-    RegisterFilterTools();
     RegisterImport();
     RegisterRouting();
     RegisterPages();

@@ -5,6 +5,7 @@
 #include <QApplication>
 #include <QFile>
 #include <QTemporaryDir>
+#include <QTimer>
 
 #include <gtest/gtest.h>
 
@@ -34,6 +35,21 @@ extern "C" const char* __tsan_default_options()
 }
 #endif
 
+namespace {
+
+// Each test finds the program as it starts, whatever ran before it.
+class FreshStart : public testing::EmptyTestEventListener
+{
+    // Who closed the last window asked the application to end: no dialog would wait for its user any more.
+    void OnTestStart(const testing::TestInfo&) override
+    {
+        QTimer::singleShot(0, [] { QCoreApplication::exit(); });
+        QCoreApplication::exec();
+    }
+};
+
+}
+
 int main(int argc, char* argv[])
 {
     testing::InitGoogleTest(&argc, argv);
@@ -48,5 +64,6 @@ int main(int argc, char* argv[])
         qputenv("QT_QPA_PLATFORM", "offscreen");
     const QApplication application(argc, argv);
     const TMessageAnswers nobody; // a message must not wait for a user
+    testing::UnitTest::GetInstance()->listeners().Append(new FreshStart);
     return RUN_ALL_TESTS();
 }

@@ -1,4 +1,4 @@
-#include "filters/RegisterFilterTools.h"
+#include "filters/RegisterFilters.h"
 #include "foundation/log/LogAdapter.h"
 #include "foundation/services/Messages.h"
 #include "foundation/services/PluginServices.h"
@@ -34,7 +34,7 @@ protected:
         services.Register<IGUIManager>(std::make_shared<TGUIManager>());
         services.Register<IViewerWindows>(windows);
         services.Register<TPluginManager>(std::make_shared<TPluginManager>());
-        RegisterFilterTools();
+        RegisterFilters();
         RegisterViewerCommands();
         services.InitializeAll();
         QDir().mkpath(DataPath(kConfigFolder));
