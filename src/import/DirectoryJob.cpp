@@ -81,7 +81,8 @@ QString DescribeUnreadable(const QString& file, const EDicomException& error)
 QString DescribeLast(const IDBStore& store, const QString& file)
 {
     const TUIDSet& last = store.GetResult();
-    return QStringLiteral("\"%1\"/\"%2\"  Source: \"%3\"").arg(last.patientName, last.patientID, file);
+    return QStringLiteral("\"%1\"/\"%2\"  Source: \"%3\"")
+        .arg(last.GetPatientName(), last.GetPatientID(), file);
 }
 
 // Stores files one by one, in the database that is on display when it begins.

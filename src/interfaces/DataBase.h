@@ -2,12 +2,14 @@
 // folder, finds them again, hands them out and deletes them.
 #pragma once
 
+#include "interfaces/PatientIdentity.h"
 #include "interfaces/RegisteredInterface.h"
 #include "platform/Exception.h"
 
 #include <QDateTime>
 
 #include <functional>
+#include <optional>
 
 class IFullPath;
 class TDataset;
@@ -22,20 +24,25 @@ struct TDatabaseItem
     bool operator==(const TDatabaseItem&) const = default;
 };
 
-// What names a patient, a study, a series or an image. Name and ID are compared without regard to case. A
-// series may be named by the key of one that was parted from it.
+// What names a patient, a study, a series or an image. The same study may lie under two patients, as when a
+// console sends its first images before the patient's ID is typed in. So whoever knows the patient says it;
+// without one it is any. Every stored image has UIDs: an empty one names nothing. A series may be named by
+// the key of one that was parted from it.
 struct TImageKeys
 {
-    QString patientName = {};
-    QString patientID = {};
+    std::optional<PatientIdentity> patient = {};
     QString studyInstanceUID = {};
     QString seriesInstanceUID = {};
     QString sopInstanceUID = {};
 
+    // For texts that are shown or written: empty without a patient.
+    QString GetPatientID() const { return patient ? patient->id : QString(); }
+    QString GetPatientName() const { return patient ? patient->name : QString(); }
+
     bool operator==(const TImageKeys&) const = default;
 };
 
-// What is known of an image after it was stored.
+// What is known of an image after it was stored: its patient too, once its file was read.
 struct TUIDSet : TImageKeys
 {
     QString storagePath; // the stored file; in an archive the folder on the medium, as in "\6\7"
@@ -169,8 +176,8 @@ using TImageCallback = std::function<void(const QString& fileName, const QString
     const QString& sopInstanceUID, const QString& transferSyntaxUID)>;
 
 // Asks the user to insert the disc or medium with that label, and returns when it is there; false when the
-// user doesn't. Called in the thread of the retrieve. "isThere" looks again; it may be called from any thread,
-// also after the retrieve has ended.
+// user doesn't. Called in the thread of the retrieve. "isThere" looks again; it may be called from any
+// thread, also after the retrieve has ended.
 using MediaRequestor = std::function<bool(const QString& label, const std::function<bool()>& isThere)>;
 
 // May be used from any thread. Keys that select nothing never select everything.
@@ -211,7 +218,6 @@ public:
     // aren't there.
     virtual void ListStoredFiles(int patientDBID, int studyDBID,
         const std::function<void(const QString&)>& callback, bool reportMissing) = 0;
-    // The series may lie under two patients, when a name was changed between two transfers.
     virtual bool GetFirstSeriesFile(const TImageKeys& series, QString& file) = 0;
 
     virtual QString GetSeriesComment(const TImageKeys& series) = 0;

@@ -1,5 +1,6 @@
 #include "viewer/RegisterViewer.h"
 
+#include "foundation/services/PluginServices.h"
 #include "frame/actions/PluginManager.h"
 #include "viewer/cutter/CutterTool.h"
 #include "viewer/exchange/ExchangeCommands.h"

@@ -12,6 +12,7 @@
 #include "data/items/DicomDataFactory.h"
 #include "database/store/ImageStore.h"
 #include "database/store/SeriesThumbnails.h"
+#include "export/RegisterExport.h"
 #include "filters/RegisterFilters.h"
 #include "foundation/ini/IniFile.h"
 #include "foundation/log/LogAdapter.h"
@@ -127,6 +128,7 @@ void RegisterFactories()
     RegisterImport();
     RegisterRouting();
     RegisterPages();
+    RegisterExport();
     RegisterPrint();
     RegisterBrowser();
     RegisterViewerCommands();

@@ -168,8 +168,10 @@ std::optional<FoundRow> ReadAnswer(const TDataset& answer, const FindRequest& re
 
 TImageKeys ImageKeysOf(const TQueryItems& keys)
 {
-    return {.patientName = ValueOf(keys, tag::PatientName),
-        .patientID = ValueOf(keys, tag::PatientID),
+    std::optional<PatientIdentity> patient;
+    if (FindItem(keys, tag::PatientName) || FindItem(keys, tag::PatientID))
+        patient = {.id = ValueOf(keys, tag::PatientID), .name = ValueOf(keys, tag::PatientName)};
+    return {.patient = patient,
         .studyInstanceUID = ValueOf(keys, tag::StudyInstanceUID),
         .seriesInstanceUID = ValueOf(keys, tag::SeriesInstanceUID),
         .sopInstanceUID = ValueOf(keys, tag::SOPInstanceUID)};

@@ -77,6 +77,13 @@ void ConfigEntry::ConfirmSaved(IDataReader& reader)
     Remember(reader, m_key);
 }
 
+void ConfigEntry::FillIn(IDataReader& reader, IDataWriter& writer) const
+{
+    reader.SetSection(m_section);
+    if (!HasFlag(NotWritten) && !reader.ValueExists(m_key))
+        Write(writer, m_key);
+}
+
 void ConfigEntry::SaveCopy(IDataWriter& writer) const
 {
     if (HasFlag(NotWritten))
@@ -197,6 +204,12 @@ void TConfigBase::SaveToFile(const QString& fileName)
     for (const auto& [name, path] : files)
         while (!SaveValues(path, name, IsOwnFile(fileName))) { }
     ClearModified();
+}
+
+void TConfigBase::FillIn(IDataReader& reader, IDataWriter& writer) const
+{
+    for (const ConfigEntry* entry : EntriesOf({}))
+        entry->FillIn(reader, writer);
 }
 
 bool TConfigBase::IsOwnFile(const QString& fileName) const

@@ -20,8 +20,6 @@ constexpr int kLongestSide = 10'000;
 constexpr float kLeastZoom = 0.2F;
 constexpr float kMostZoom = 5;
 
-constexpr QSizeF kSeenWhole(1000, 700); // on a screen, or in a letter
-
 // Views lose their image when they are closed.
 std::shared_ptr<IImageItem> ImageOf(const IViewItem& view)
 {
@@ -145,16 +143,17 @@ QSize GetPictureSize(const IViewItem& view, const BitmapExportOptions& options)
     return orientation.Map({content.width() * aspect.x(), content.height() * aspect.y()}).toSize();
 }
 
-QImage MakePicture(const std::shared_ptr<IViewItem>& view, const BitmapExportOptions& options)
+QImage MakePicture(
+    const std::shared_ptr<IViewItem>& view, const BitmapExportOptions& options, std::optional<int> frame)
 {
     Check(view.get(), options);
-    const auto copy = TViewItemCloner::CloneViewItem(view);
+    const auto copy = TViewItemCloner::CloneViewItem(view, frame);
     PlaceAnew(*copy, options);
     KeepEnhancements(*copy, options);
     KeepDrawings(*copy, options);
     const QSize size(options.width, options.height);
-    const double enlarged =
-        std::max({size.width() / kSeenWhole.width(), size.height() / kSeenWhole.height(), 1.0});
+    const double enlarged = std::max(
+        {1.0, size.width() / double(kSeenWhole.width()), size.height() / double(kSeenWhole.height())});
     const QImage picture = RenderCopy(*copy, size, qRound(copy->GetRenderDPI() * enlarged));
     return options.grayscale ? picture.convertToFormat(QImage::Format_Grayscale8) : picture;
 }

@@ -29,7 +29,8 @@ void ShowWhole(TLTransformationFS& place)
 
 }
 
-std::shared_ptr<IViewItem> TViewItemCloner::CloneViewItem(const std::shared_ptr<IViewItem>& source)
+std::shared_ptr<IViewItem> TViewItemCloner::CloneViewItem(
+    const std::shared_ptr<IViewItem>& source, std::optional<int> frame)
 {
     if (!source)
         throw Exception(QStringLiteral("Source view item is not assigned."));
@@ -38,7 +39,7 @@ std::shared_ptr<IViewItem> TViewItemCloner::CloneViewItem(const std::shared_ptr<
         throw Exception(QStringLiteral("DataItem of source view item is not assigned."));
     if (const auto made = Supports<IMadePicture>(item))
         item = made->MakeCopy();
-    auto copy = CreateViewItem(item, source->GetFrameIndex());
+    auto copy = CreateViewItem(item, frame.value_or(source->GetFrameIndex()));
     if (!copy)
         throw Exception(QStringLiteral("Cannot create View from Dataitem."));
 

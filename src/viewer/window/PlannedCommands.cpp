@@ -20,12 +20,8 @@ std::vector<Command> PlannedCommands()
             "office-report", Image},
 
         // Images in and out
-        {"{DD34C53F-9722-4FEA-A062-DD74ABD63F16}", "actExportSelected", "GUI", text::ExportSelectedHint,
-            "document-export", Image},
         {"{BF63F83C-6207-4863-B636-098088738FEB}", "actShowEmailForm", "Windows", text::EMail, "mail-send",
             Image},
-        {"{05181DFE-503F-4899-A1C7-989BA1823A7D}", "btnExportFocusAsAvi", "ImportExport", text::ExportAsAFilm,
-            "videoclip-amarok", Image},
         {"{9AD6E6D0-821B-4299-B982-BF40B59B7D76}", "actExportToAku", "ImportExport",
             text::PrePurchaseExamination, "animal", Image},
         {"{CC990E6B-091A-4A58-AAA4-57A8ECC532C8}", "actCreateAkuWordReport", "ImportExport",
