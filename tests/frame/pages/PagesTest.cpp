@@ -99,7 +99,7 @@ void WriteOddValues()
 class Pages : public testing::Test
 {
 protected:
-    static void SetUpTestSuite()
+    Pages()
     {
         WriteOddValues();
         for (const auto pages : {ViewerPages, ExchangePages, FolderPages})

@@ -1,3 +1,4 @@
+#include "data/container/DataContainer.h"
 #include "filters/RegisterFilters.h"
 #include "foundation/log/LogAdapter.h"
 #include "foundation/services/Messages.h"
@@ -32,6 +33,7 @@ protected:
         TPluginServices& services = TPluginServices::Instance();
         services.Register<ILogMessage>(log);
         services.Register<IGUIManager>(std::make_shared<TGUIManager>());
+        services.Register<IDataContainer2>(std::make_shared<TDataContainer2>());
         services.Register<IViewerWindows>(windows);
         services.Register<TPluginManager>(std::make_shared<TPluginManager>());
         RegisterFilters();
