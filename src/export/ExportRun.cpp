@@ -1,6 +1,7 @@
 #include "export/ExportRun.h"
 
 #include "foundation/services/Log.h"
+#include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
 #include "platform/Exception.h"
 
@@ -12,18 +13,6 @@ namespace {
 bool TellsOfFullDisk(const QString& problem)
 {
     return problem.contains(qt_error_string(ENOSPC)) || problem.contains(qt_error_string(EDQUOT));
-}
-
-// As many as fit into a message; the log has all.
-QString FirstOf(QStringList lines)
-{
-    constexpr int kMost = 10;
-    if (lines.size() <= kMost)
-        return lines.join(u'\n');
-    const QString more =
-        Text(text::AndMore).replace(QLatin1String("%d"), QString::number(lines.size() - kMost));
-    lines.resize(kMost);
-    return lines.join(u'\n') + u'\n' + more;
 }
 
 }
@@ -55,6 +44,7 @@ void TExportRun::Run(const std::function<void()>& work)
         work();
     } catch (const std::exception& error) {
         m_failure = QString::fromUtf8(error.what());
+        m_isDiskFull = TellsOfFullDisk(m_failure);
         LogError(QStringLiteral("Export"), m_failure);
     }
     m_isRunning = false;
@@ -87,9 +77,9 @@ QString TExportRun::DescribeProblems() const
         parts << Text(text::DiskIsFull);
     if (!m_problems.isEmpty()) {
         const int missing = m_isCancelled ? int(m_problems.size()) : m_count - m_written;
-        parts << Text(text::ImagesNotExported).arg(missing).arg(m_count) + u'\n' + FirstOf(m_problems);
+        parts << Text(text::ImagesNotExported).arg(missing).arg(m_count) + u'\n' + JoinFirst(m_problems);
     }
     if (!m_notes.isEmpty())
-        parts << FirstOf(m_notes);
+        parts << JoinFirst(m_notes);
     return parts.join(QStringLiteral("\n\n"));
 }

@@ -3,13 +3,19 @@
 #include "data/container/DataContainer.h"
 #include "data/container/SeriesConnection.h"
 #include "export/DicomExporter.h"
+#include "export/ExportNames.h"
+#include "filters/measurements/MeasurementSetting.h"
+#include "filters/measurements/Shutter.h"
 #include "foundation/files/FileUtilities.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/folders/Paths.h"
+#include "frame/config/viewer/GUIGeneralConfig.h"
 #include "interfaces/FullPath.h"
 #include "interfaces/ImageNames.h"
 #include "platform/Exception.h"
 #include "platform/MainThread.h"
+#include "viewer/views/CompanionFiles.h"
+#include "viewer/views/StateFiles.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -17,7 +23,7 @@
 namespace {
 
 // It may have gone to an archive since the user chose it.
-QString FindFile(const StoredImage& image)
+QString FindFile(const ImageToExport& image)
 {
     if (IsExistingFile(image.fileName))
         return image.fileName;
@@ -27,11 +33,18 @@ QString FindFile(const StoredImage& image)
     return moved;
 }
 
-QString ReadInstanceUID(const QString& fileName)
+// The user may not want to see old measurements; what a shutter hides must stay hidden all the same.
+void LoadShutters(IViewItem& view)
 {
-    TDicomObject object;
-    object.LoadFromFile(fileName);
-    return object.Data().GetString(tag::SOPInstanceUID);
+    const QFileInfo file(view.GetDataItem()->GetFileName());
+    const QString beside = file.path() + u'/' + CompanionFileName(file.fileName(), Companion::Measurements);
+    const QString name = CompanionPath(*view.GetDataItem(), Companion::Measurements).value_or(beside);
+    if (!IsImageFileName(file.fileName()) || !IsExistingFile(name))
+        return;
+    LoadMeasurementsFile(&view, name);
+    EditValues(*FindMeasurements(view), nullptr, [](MeasurementValues& values) {
+        std::erase_if(values.graphics, [](const Graphic& graphic) { return graphic.kind != ShutterKind(); });
+    });
 }
 
 // As the user sees the image now, or saw it last.
@@ -47,6 +60,8 @@ std::shared_ptr<IViewItem> ViewOf(const std::shared_ptr<IDataItem>& item)
         }
     });
     view->LoadState();
+    if (!GUIConfig().LoadUserMeasurements && !HasShutter(*view))
+        LoadShutters(*view);
     return view;
 }
 
@@ -80,16 +95,28 @@ QString ExportView(const std::shared_ptr<IViewItem>& view, TUidMapper& series,
     return note;
 }
 
-QString ExportStoredImage(
-    const StoredImage& image, TUidMapper& series, const DicomExportProfile& profile, const QString& fileName)
+TStoredImageFile::TStoredImageFile(const ImageToExport& image)
+    : m_source(FindFile(image))
+    , m_item(GetDataContainer2().GetDataLoader().CreateDataItem(m_source))
 {
-    const QString source = FindFile(image);
-    const auto item = GetDataContainer2().GetDataLoader().CreateDataItem(source);
-    if ((item ? item->GetSOPInstanceUID() : ReadInstanceUID(source)) != image.sopInstanceUID)
+    TDicomObject other;
+    if (!m_item)
+        other.LoadFromFile(m_source);
+    const TDataset& header = other.Data();
+    if ((m_item ? m_item->GetSOPInstanceUID() : header.GetString(tag::SOPInstanceUID))
+        != image.sopInstanceUID)
         throw Exception(Text(text::FileReplaced));
-    if (const auto view = item ? ViewOf(item) : nullptr)
+    m_name = m_item ? GetExportName(*m_item)
+                    : GetExportName(header.GetString(tag::PatientName), header.GetString(tag::PatientID),
+                        image.sopInstanceUID);
+}
+
+QString TStoredImageFile::Export(
+    TUidMapper& series, const DicomExportProfile& profile, const QString& fileName) const
+{
+    if (const auto view = m_item ? ViewOf(m_item) : nullptr)
         return ExportView(view, series, profile.options, fileName, profile.withCompanionFiles);
     QDir().mkpath(QFileInfo(fileName).path());
-    CopyWholeFile(source, fileName);
+    CopyWholeFile(m_source, fileName);
     return {};
 }

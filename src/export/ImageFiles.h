@@ -6,6 +6,7 @@
 
 #include <memory>
 
+class IDataItem;
 class IViewItem;
 
 // The view as the options want it. An image that can't be rendered, as a film or one in colour, goes out as
@@ -15,13 +16,27 @@ class IViewItem;
 QString ExportView(const std::shared_ptr<IViewItem>& view, TUidMapper& series,
     const DicomExportOptions& options, const QString& fileName, bool withCompanionFiles = false);
 
-struct StoredImage
+struct ImageToExport
 {
     QString fileName;
     QString sopInstanceUID;
 };
 
-// The same for a stored image as it was last seen. What isn't an image is copied. Not from the main thread.
-// Raises, too, when the file holds another image by now.
-QString ExportStoredImage(
-    const StoredImage& image, TUidMapper& series, const DicomExportProfile& profile, const QString& fileName);
+// One on its way into another file, as it was last seen. Not in the main thread.
+class TStoredImageFile
+{
+public:
+    // Raises when it isn't there any more. It may have gone to an archive since the user chose it; its file
+    // may hold another image by now.
+    explicit TStoredImageFile(const ImageToExport& image);
+
+    QString GetName() const { return m_name; } // after its patient (GetExportName)
+
+    // As above. What isn't an image is copied.
+    QString Export(TUidMapper& series, const DicomExportProfile& profile, const QString& fileName) const;
+
+private:
+    const QString m_source;
+    const std::shared_ptr<IDataItem> m_item; // null when the program doesn't know such files
+    QString m_name;
+};

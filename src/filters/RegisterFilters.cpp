@@ -95,7 +95,7 @@ void AddFilters()
     Add(std::make_shared<TAnnotationFilter>());
     Add(std::make_shared<TReferenceMarkFilter>());
     const auto findings = std::make_shared<TCADFindingsFilter>();
-    findings->SetEnabled(false); // until somebody reads the reports that tell of them
+    findings->SetEnabled(false); // until the user wants to see them
     Add(findings);
     Add(std::make_shared<TNULLFilter>());
 }
