@@ -14,7 +14,7 @@
 #include "database/store/ImageStore.h"
 #include "database/store/SeriesThumbnails.h"
 #include "export/RegisterExport.h"
-#include "filters/RegisterFilterTools.h"
+#include "filters/RegisterFilters.h"
 #include "foundation/ini/IniFile.h"
 #include "foundation/log/LogAdapter.h"
 #include "foundation/services/Guarded.h"
@@ -52,7 +52,6 @@
 #include "viewer/views/FilterThread.h"
 #include "viewer/views/ViewRefresher.h"
 #include "viewer/window/ViewerWindows.h"
-#include "workstation/Filters.h"
 #include "workstation/Folders.h"
 #include "workstation/ImageReceiver.h"
 #include "workstation/MainForm.h"
@@ -127,8 +126,8 @@ void RegisterFactories()
     RegisterCodecFactories();
     RegisterDicomDataFactory();
     Services().Register<IViewFactory>(std::make_shared<TDicomViewFactory>());
+    RegisterPlanes();
     RegisterFilters();
-    RegisterFilterTools();
     RegisterImport();
     RegisterRouting();
     RegisterPages();

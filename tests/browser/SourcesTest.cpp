@@ -148,6 +148,28 @@ TEST_F(DatabaseSource, APatientWithoutIDHasOnlyHisOwnStudies)
     m_service.emplace(m_application);
 }
 
+// Whatever the user chooses for a column is an attribute that can be asked for, from the patient down.
+TEST_F(DatabaseSource, AnswersEveryColumn)
+{
+    Store(kJohn);
+    std::vector<TQueryItems> above;
+    for (const THeaderIndex header : {PatientHeader, StudyHeader, SeriesHeader, ImageHeader}) {
+        std::map<DicomTag, std::string> captions;
+        TQueryItems columns;
+        for (const ColumnChoice& choice : ColumnChoices(header)) {
+            SCOPED_TRACE(choice.caption);
+            EXPECT_STRNE(choice.caption, "");
+            EXPECT_NE(choice.vr, VR::UN) << "no such attribute";
+            EXPECT_TRUE(captions.try_emplace(choice.tag, choice.caption).second) << "it stands there twice";
+            columns.push_back({choice.tag, choice.vr, {}});
+        }
+        const auto rows =
+            FindRows(m_source, {vkPatientView, DepthOfHeader(vkPatientView, header), above, columns, {}});
+        ASSERT_EQ(rows.size(), 1) << header;
+        above.push_back(rows.front());
+    }
+}
+
 // As the databases on archive discs are.
 TEST_F(DatabaseSource, StudiesOpenFromADatabaseThatCannotBeWrittenTo)
 {
