@@ -186,6 +186,26 @@ void HandOver(const TImageKeys& keys, const TImageCallback& onImage,
     }
 }
 
+DeleteResult DeleteRow(RowLevel level, const TImageKeys& keys)
+{
+    const auto container = FindService<IDataContainer2>();
+    const std::vector<FoundImage> stored = FindImages(SelectByKeys(keys, LevelOf(keys)));
+    const auto findLoaded = [&] { return container ? FindLoaded(*container, stored) : Instances(); };
+    if (std::ranges::any_of(findLoaded(), [](const auto& image) { return IsDisplayed(*image); })
+        && !AskOkCancel(Text(text::DeleteDisplayedImages)))
+        return DeleteResult::Cancelled;
+
+    QGuiApplication::setOverrideCursor(Qt::WaitCursor);
+    const auto done = qScopeGuard([] { QGuiApplication::restoreOverrideCursor(); });
+    if (DeleteStored(level, keys) <= 0)
+        return DeleteResult::Refused;
+    GetLoadActions().Refuse(NodeOf(keys)); // what is still being loaded of it
+    if (container)
+        for (const auto& image : findLoaded())
+            container->RemoveInstance(image->GetIdentifiers());
+    return DeleteResult::Deleted;
+}
+
 }
 
 TDicomDBSource::TDicomDBSource()
@@ -261,27 +281,10 @@ DeleteResult TDicomDBSource::Delete(const MoveRequest& request, const std::vecto
     if (!rowsToAskFor.empty() && !GUIConfig().SuppressDeleteConfimDialog
         && !ConfirmDeletion(DescribeRows(rowsToAskFor)))
         return DeleteResult::Cancelled;
-    const TImageKeys keys = ImageKeysOf(request.keys);
-    const RowLevel level = LevelOfRow(request.viewKind, request.depth);
-    const auto container = FindService<IDataContainer2>();
-    const std::vector<FoundImage> stored = FindImages(SelectByKeys(keys, LevelOf(keys)));
-    const auto findLoaded = [&] { return container ? FindLoaded(*container, stored) : Instances(); };
-    if (std::ranges::any_of(findLoaded(), [](const auto& image) { return IsDisplayed(*image); })
-        && !AskOkCancel(Text(text::DeleteDisplayedImages)))
-        return DeleteResult::Cancelled;
-
-    QGuiApplication::setOverrideCursor(Qt::WaitCursor);
-    const auto done = qScopeGuard([] { QGuiApplication::restoreOverrideCursor(); });
     try {
-        if (DeleteStored(level, keys) <= 0)
-            return DeleteResult::Refused;
+        return DeleteRow(LevelOfRow(request.viewKind, request.depth), ImageKeysOf(request.keys));
     } catch (const Exception& error) {
         ShowMessage(error.Message(), MessageKind::Error);
         return DeleteResult::Refused;
     }
-    GetLoadActions().Refuse(NodeOf(keys)); // what is still being loaded of it
-    if (container)
-        for (const auto& image : findLoaded())
-            container->RemoveInstance(image->GetIdentifiers());
-    return DeleteResult::Deleted;
 }
