@@ -7,6 +7,7 @@
 #include "database/correct/Corrections.h"
 #include "database/records/RJournal.h"
 #include "database/store/Companions.h"
+#include "database/store/KnownImage.h"
 #include "filters/windowlevel/WindowLevelSetting.h"
 #include "foundation/files/CommitFile.h"
 #include "foundation/files/FileUtilities.h"
@@ -153,9 +154,7 @@ void RequireSameImage(const TDataset& overrides, const QString& file, const QStr
     TDicomObject stored;
     image.LoadFromFile(file);
     stored.LoadFromFile(storedFile);
-    bool isSame = image.GetNumberOfFrames() == stored.GetNumberOfFrames();
-    for (int frame = 0; isSame && frame < image.GetNumberOfFrames(); ++frame)
-        isSame = image.ReadFrameBytes(frame) == stored.ReadFrameBytes(frame);
+    bool isSame = CompareWithStored(image, storedFile) == KnownImage::Same;
     for (const auto& element : overrides) {
         const DicomTag tag = element->GetTag();
         const bool isWindow = tag == tag::WindowCenter || tag == tag::WindowWidth; // among the view settings

@@ -56,13 +56,13 @@ class EDBStoreInvalidImage : public EDBStore
     using EDBStore::EDBStore;
 };
 
-// An image with that UID is in the database already. The result of the store tells its file.
+// The image is in the database already. The result of the store tells its file.
 class EDBStoreSOPInstanceAlreadyExists : public EDBStore
 {
     using EDBStore::EDBStore;
 };
 
-// It belongs to another patient, study or series.
+// What is stored under its UID is another picture, or belongs to another patient, study or series.
 class EDBStoreSOPInstanceOfAnother : public EDBStoreSOPInstanceAlreadyExists
 {
     using EDBStoreSOPInstanceAlreadyExists::EDBStoreSOPInstanceAlreadyExists;
@@ -169,8 +169,8 @@ using TImageCallback = std::function<void(const QString& fileName, const QString
     const QString& sopInstanceUID, const QString& transferSyntaxUID)>;
 
 // Asks the user to insert the disc or medium with that label, and returns when it is there; false when the
-// user doesn't. Called in the thread of the retrieve. "isThere" looks again; it may be called from any thread,
-// also after the retrieve has ended.
+// user doesn't. Called in the thread of the retrieve. "isThere" looks again; it may be called from any
+// thread, also after the retrieve has ended.
 using MediaRequestor = std::function<bool(const QString& label, const std::function<bool()>& isThere)>;
 
 // May be used from any thread. Keys that select nothing never select everything.

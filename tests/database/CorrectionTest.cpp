@@ -56,7 +56,7 @@ protected:
     std::map<QString, QByteArray> Pictures() const
     {
         std::map<QString, QByteArray> files;
-        QDirIterator walk(m_application->GetPicDir(), QDir::Files, QDirIterator::Subdirectories);
+        QDirIterator walk(m_application->GetPicDir(), {"I*"}, QDir::Files, QDirIterator::Subdirectories);
         while (walk.hasNext()) {
             const QString path = walk.next();
             files.emplace(path, ReadAll(path));
@@ -398,7 +398,8 @@ protected:
     {
         for (const char* table : {"dicinstance", "dicseries", "dicstud", "dicpat"})
             TSqlQuery(GetConnection(), QString("DELETE FROM ") + table).Exec();
-        QDir(m_application->GetPicDir()).removeRecursively();
+        for (const auto& [path, content] : Pictures())
+            QFile::remove(path);
         m_files.clear();
     }
     void KillInTheMiddle(const char* moment, const QString& number = "0", const QString& folder = {})

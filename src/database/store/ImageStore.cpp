@@ -9,6 +9,7 @@
 #include "database/store/DataBaseRetrieval.h"
 #include "database/store/FoundImages.h"
 #include "database/store/ImageDelete.h"
+#include "database/store/KnownImage.h"
 #include "database/store/SendJobs.h"
 #include "database/store/StoredFile.h"
 #include "foundation/dicom/DicomObject.h"
@@ -36,24 +37,6 @@ bool IsContainedIn(const QString& one, const QString& other)
             block.isEmpty() || block != second.read(block.size()))
             return false;
     return true;
-}
-
-// Nothing of the image is missing in the other. The window is that with which it was last seen, and each
-// program writes a file meta group and lengths of groups of its own.
-bool HasContentOf(const TDataset& other, const TDataset& image)
-{
-    return std::ranges::all_of(image, [&](const auto& element) {
-        const DicomTag tag = element->GetTag();
-        if (TagGroup(tag) == 2 || TagElement(tag) == 0 || tag == tag::WindowCenter || tag == tag::WindowWidth)
-            return true;
-        const TElement* same = other.Find(tag);
-        const TSequence* items = element->GetSequence();
-        if (!same || !items != !same->GetSequence())
-            return false;
-        return items ? std::ranges::equal(*items, *same->GetSequence(),
-                   [](const auto& item, const auto& stored) { return HasContentOf(*stored, *item); })
-                     : element->GetRawData() == same->GetRawData();
-    });
 }
 
 bool IsStoredIn(const QString& fileName, const QString& stored)

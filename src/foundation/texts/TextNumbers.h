@@ -1,5 +1,5 @@
-// The texts of the user interface by name. What they say stands in resources/LANGUAGE.DAT under these numbers;
-// our own begin at 50001, and a new one takes the next free number of its neighbours.
+// The texts of the user interface by name. What they say stands in resources/LANGUAGE.DAT under these
+// numbers; our own begin at 50001, and a new one takes the next free number of its neighbours.
 #pragma once
 
 namespace text {
@@ -954,5 +954,6 @@ enum Number : int
     ImagesOnDiscs = 51580,
     OpenStudiesKept = 51581,
     ImagesKept = 51582,
+    PictureFolderMissing = 52150,
 };
 }
