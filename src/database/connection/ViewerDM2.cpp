@@ -92,14 +92,14 @@ TViewerDM2::~TViewerDM2()
     QSqlDatabase::removeDatabase(connectionName);
 }
 
-void TViewerDM2::LockStore()
+void TViewerDM2::LockStore(std::chrono::steady_clock::time_point until)
 {
     if (m_guard) {
-        m_guard->LockStore();
+        m_guard->LockStore(until);
         return;
     }
     try {
-        m_serverLock.emplace(m_connection);
+        m_serverLock.emplace(m_connection, until);
     } catch (const EDataBaseError& error) {
         if (error.IsConnectionLost())
             SetLost();

@@ -955,5 +955,6 @@ enum Number : int
     OpenStudiesKept = 51581,
     ImagesKept = 51582,
     PictureFolderMissing = 52150,
+    StoreBusy = 52151,
 };
 }
