@@ -13,7 +13,10 @@
 #include <future>
 #include <thread>
 
+#include <netinet/in.h>
 #include <sys/resource.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
 namespace {
 
@@ -120,15 +123,81 @@ void SendToReceiver(benchmark::State& state)
 }
 BENCHMARK(SendToReceiver)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(1);
 
+// Passes on what two nodes say to each other, and writes as most nodes do: the head of a message first, and
+// the rest as soon as that is acknowledged.
+class TWriterInPieces
+{
+public:
+    explicit TWriterInPieces(int port)
+    {
+        sockaddr_in address = LoopbackAddress(0);
+        socklen_t size = sizeof address;
+        const int server = ::socket(AF_INET, SOCK_STREAM, 0);
+        if (::bind(server, reinterpret_cast<const sockaddr*>(&address), size) != 0 || ::listen(server, 1) != 0
+            || ::getsockname(server, reinterpret_cast<sockaddr*>(&address), &size) != 0)
+            qFatal("No port is free.");
+        m_port = ntohs(address.sin_port);
+        m_thread = std::jthread([server, address = LoopbackAddress(port)] {
+            const int caller = ::accept(server, nullptr, nullptr);
+            const int called = ::socket(AF_INET, SOCK_STREAM, 0);
+            if (::connect(called, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0)
+                qFatal("The node can't be reached.");
+            {
+                const std::jthread answers(Pass, called, caller);
+                Pass(caller, called);
+            }
+            for (const int socket : {server, caller, called})
+                ::close(socket);
+        });
+    }
+    int GetPort() const { return m_port; }
+
+private:
+    static sockaddr_in LoopbackAddress(int port)
+    {
+        sockaddr_in address = {};
+        address.sin_family = AF_INET;
+        address.sin_port = htons(std::uint16_t(port));
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        return address;
+    }
+    static void Pass(int from, int to)
+    {
+        constexpr ssize_t kHead = 6;
+        std::vector<char> bytes(1 << 16);
+        for (;;) {
+            const ssize_t size = ::read(from, bytes.data(), bytes.size());
+            if (size <= 0)
+                break;
+            const ssize_t head = std::min(size, kHead);
+            Write(to, bytes.data(), head);
+            Write(to, bytes.data() + head, size - head);
+        }
+        ::shutdown(to, SHUT_WR);
+    }
+    static void Write(int to, const char* bytes, ssize_t size)
+    {
+        while (size > 0) {
+            const ssize_t written = ::write(to, bytes, size);
+            if (written <= 0)
+                return;
+            bytes += written;
+            size -= written;
+        }
+    }
+
+    int m_port = 0;
+    std::jthread m_thread;
+};
+
 // 1,000 slices of 0.5 MB, each answered before the next one.
-void SendSlices(benchmark::State& state)
+void SendSlices(benchmark::State& state, bool inPieces)
 {
     constexpr int kSlices = 1000;
     const QTemporaryDir folder;
     const TDroppingReceiver receiver(folder.path());
     TStoreImages images;
-    images.node = {QStringLiteral("BENCH"), QStringLiteral("PEER"), QStringLiteral("127.0.0.1"),
-        std::uint16_t(receiver.GetPort())};
+    images.node = {QStringLiteral("BENCH"), QStringLiteral("PEER"), QStringLiteral("127.0.0.1")};
     TDicomObject slice;
     slice.SetTransferSyntax(QLatin1String(syntax::ExplicitLittleEndian));
     slice.Data().SetString(tag::SOPClassUID, QStringLiteral("1.2.840.10008.5.1.4.1.1.2"));
@@ -139,11 +208,17 @@ void SendSlices(benchmark::State& state)
         slice.SaveToFile(file);
         images.AddFile(file);
     }
-    for (auto _ : state)
+    for (auto _ : state) {
+        std::optional<TWriterInPieces> between;
+        if (inPieces)
+            between.emplace(receiver.GetPort());
+        images.node.port = std::uint16_t(between ? between->GetPort() : receiver.GetPort());
         images.SendAll();
+    }
     state.SetItemsProcessed(state.iterations() * kSlices);
 }
-BENCHMARK(SendSlices)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(3);
+BENCHMARK_CAPTURE(SendSlices, AsTheyAre, false)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(3);
+BENCHMARK_CAPTURE(SendSlices, InPieces, true)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(3);
 
 }
 

@@ -98,7 +98,7 @@ QImage DrawGraphics(IViewItem& view, const std::vector<Graphic>& graphics, Orien
     for (Graphic graphic : graphics) {
         if (graphic.kind->settle) // letters of few pixels are rounded, and would leave a small image
             graphic.kind->settle(context, graphic);
-        PaintGraphic(painter, context, graphic, GraphicLook::Printed);
+        TakePlaces(context, PaintGraphic(painter, context, graphic, GraphicLook::Printed));
     }
     return drawing;
 }

@@ -1,6 +1,6 @@
 #include "export/ViewParts.h"
 
-#include "filters/enhancement/ContextVisionFilter.h"
+#include "filters/enhancement/ChosenEnhancements.h"
 #include "filters/macros/FilterMakroFilter.h"
 #include "filters/measurements/Shutter.h"
 #include "filters/measurements/SideMarker.h"
@@ -17,26 +17,6 @@ std::shared_ptr<TLTransformationFS> FindPlace(const IViewItem& view)
 std::shared_ptr<TWindowLevelFS> FindWindow(const IViewItem& view)
 {
     return std::dynamic_pointer_cast<TWindowLevelFS>(view.FindFilterSetting(filterid::WindowLevel));
-}
-
-std::vector<std::shared_ptr<IFilterSetting>> ChooseEnhancements(
-    const IViewItem& view, const DicomExportOptions& options)
-{
-    const int bitsStored = view.GetImageItem()->GetPixelDescription().bitsStored;
-    const auto isChosen = [&](const IFilterSetting& setting) {
-        const auto* preprocessing = dynamic_cast<const TContextVisionFilterSetting*>(&setting);
-        if (!preprocessing)
-            return options.includeStandardFilter;
-        return options.includePreprocessingFilter
-            && ParameterFileFor(preprocessing->GetValues().parameterFile, bitsStored).has_value();
-    };
-    auto settings = view.GetFilterSettings().GetSettings();
-    std::erase_if(settings, [&](const auto& setting) {
-        const IFilter& filter = setting->GetFilter();
-        return filter.GetCategoryID() != filtercategory::Enhancement || !setting->GetActive()
-            || !filter.GetEnabled() || !isChosen(*setting);
-    });
-    return settings;
 }
 
 bool NeedsNewGreys(const IViewItem& view)
@@ -67,7 +47,8 @@ ViewParts ChooseParts(const IViewItem& view, const DicomExportOptions& options)
     ViewParts parts;
     if (!view.GetImageItem())
         return parts;
-    parts.enhancements = ChooseEnhancements(view, options);
+    parts.enhancements =
+        ChooseEnhancements(view, options.includePreprocessingFilter, options.includeStandardFilter);
     parts.withWindow = options.includeStandardFilter;
     parts.needsNewGreys = options.includeStandardFilter && NeedsNewGreys(view);
     parts.isTurned = options.includeMirrorRotate;

@@ -5,10 +5,16 @@
 #include <QShortcut>
 #include <QWidget>
 
-// There is one of each kind; it is made when it is first wanted. Form is a TExtForm.
-template <class Form> void ShowToolWindow(QWidget& owner)
+// There is one of each kind; null while it is closed. Form is a TExtForm.
+template <class Form> QPointer<Form>& ToolWindow()
 {
     static QPointer<Form> form;
+    return form;
+}
+
+template <class Form> void ShowToolWindow(QWidget& owner)
+{
+    QPointer<Form>& form = ToolWindow<Form>();
     if (!form) {
         form = new Form(owner.window());
         form->setWindowFlag(Qt::Tool);
@@ -22,4 +28,14 @@ template <class Form> void ShowToolWindow(QWidget& owner)
     form->show();
     form->raise();
     form->activateWindow();
+}
+
+// Closes it when it is shown.
+template <class Form> void SwitchToolWindow(QWidget& owner)
+{
+    const QPointer<Form>& form = ToolWindow<Form>();
+    if (form && form->isVisible() && !form->isMinimized())
+        form->close();
+    else
+        ShowToolWindow<Form>(owner);
 }

@@ -386,6 +386,11 @@ void TDirectoryJob::SendFiles(
         throw EAbort(QStringLiteral("Station: \"%1\" not found in Stationslist.").arg(station));
     if (target->protocol != StationProtocol::Dicom)
         throw EAbort(QStringLiteral("Station: \"%1\" does not use Dicom - Protocol.").arg(station));
+    if (target->anonymization)
+        throw EAbort(
+            QStringLiteral("Station: \"%1\" gets anonymous images: import these, and send them from the "
+                           "patient list.")
+                .arg(station));
 
     TStoreImages images;
     images.node = {.callingAETitle = DicomserviceConfig().ServerAeTitle,

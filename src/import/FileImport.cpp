@@ -213,8 +213,7 @@ void TFileImport::Work(const std::shared_ptr<Run>& run, const std::stop_token& s
     QStringList names;
     for (const Run::File& file : run->files)
         names << file.name;
-    const auto action = TLoadAction::CreateForFiles(names.join(u'|'));
-    action->SetExpectedCount(static_cast<int>(names.size()));
+    const auto action = TLoadAction::CreateForFiles(names);
     action->SetShowWhenLoaded(true);
     action->SetWindowTag(run->request.windowTag);
     action->SetOnEnd([run](const std::vector<TLoadAction::Failure>& failures) {

@@ -48,7 +48,7 @@ std::optional<LoadItem> MakeReplacement(const std::shared_ptr<IDataItem>& item, 
     const auto known = FindOpen(item);
     if (!known)
         return {};
-    const auto action = TLoadAction::CreateForFiles(storedFile);
+    const auto action = TLoadAction::CreateForFiles({storedFile});
     if (ISeriesArea* const area = AreaOf(*known))
         action->SetWindowTag(area->GetSeriesGrid()->GetOwner()->GetWindowTag());
     GetLoadActions().Add(action);

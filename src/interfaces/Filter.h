@@ -149,6 +149,11 @@ public:
     virtual std::vector<std::shared_ptr<IFilterSetting>>
     GetSettings() const = 0; // those present, in filter order
 
+    // The filter works on the view: it has an active setting, and the user hasn't switched the filter off.
+    virtual bool Runs(std::string_view filterID) const = 0;
+    // For pictures that leave the screen: from now on the settings alone decide.
+    virtual void IgnoreSwitches() = 0;
+
     // The picture shows the setting as it was at that change count. Who applies a filter reads the count
     // first.
     virtual void MarkApplied(const IFilterSetting& setting, int changeCount) = 0;

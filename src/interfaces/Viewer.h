@@ -69,13 +69,16 @@ public:
 class ISeriesGrid
 {
 public:
+    static constexpr int kMostColumns = 8; // and rows
+
     virtual ~ISeriesGrid() = default;
 
     virtual IViewerWindow* GetOwner() const = 0; // null in a print preview
     virtual int GetSeriesAreaCount() const = 0;
     virtual ISeriesArea* GetSeriesArea(int index) const = 0;
     virtual ISeriesArea* GetFirstEmptySeriesArea() const = 0;
-    // Parts the grid into equal areas. Those that are left over go, with what they show.
+    // Parts the grid into equal areas, as many as it may have. Those that are left over go, with what they
+    // show.
     virtual void SetLayout(int columns, int rows) = 0;
     virtual void ClearAll() = 0;
 };

@@ -72,15 +72,10 @@ QString ResolvePath(const QString& path)
 
 void FillDataFolder()
 {
-    QStringList missing;
     QDirIterator templates(kTemplateFolder, QDir::Files, QDirIterator::Subdirectories);
     while (templates.hasNext()) {
-        const QString name = templates.next().mid(kTemplateFolder.size());
-        const QFileInfo target(DataPath(name));
-        const bool always = name.endsWith(QLatin1String(".ini"), Qt::CaseInsensitive) || !name.contains(u'/');
-        if (!target.exists() && (always || !target.dir().exists()))
-            missing << name;
+        const QString from = templates.next();
+        if (const QString to = DataPath(from.mid(kTemplateFolder.size())); !QFileInfo::exists(to))
+            CopyTemplate(from, to);
     }
-    for (const QString& name : missing)
-        CopyTemplate(kTemplateFolder + name, DataPath(name));
 }

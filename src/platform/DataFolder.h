@@ -51,6 +51,6 @@ QString DataPath(const QString& name);
 // what isn't there yet keeps its name as given.
 QString ResolvePath(const QString& path);
 
-// Gives the data folder what a new installation holds. Files that are there are never touched; a subfolder
-// that is there gets missing ini files only, so that what the user removed from it stays away.
+// Gives the data folder what it lacks of a new installation: the disk may have been full at the first start.
+// Files that are there are never touched.
 void FillDataFolder();

@@ -9,7 +9,6 @@
 #include "viewer/protocols/ProtocolCommands.h"
 #include "viewer/stack/RegisterStack.h"
 #include "viewer/window/LayoutCommands.h"
-#include "viewer/window/PanelCommands.h"
 #include "viewer/window/PlannedCommands.h"
 #include "viewer/window/SeriesCommands.h"
 #include "viewer/window/WindowCommands.h"
@@ -17,11 +16,11 @@
 void RegisterViewerCommands()
 {
     RegisterPicIndex();
-    RegisterStack(); // the commands for panels ask which there are
+    RegisterStack();
     const auto manager = GetPluginManager();
     for (const auto table : {
              WindowCommands, SeriesCommands, LayoutCommands, ProtocolCommands, MammoCommands,
-             ExchangeCommands, PanelCommands, CutterCommands, MPRCommands,
+             ExchangeCommands, CutterCommands, MPRCommands,
              PlannedCommands, // last: those still to come
          })
         manager->AddCommands(table());

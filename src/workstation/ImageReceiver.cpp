@@ -82,7 +82,6 @@ TImageReceiver::~TImageReceiver()
 
 void TImageReceiver::Start()
 {
-    DicomserviceConfig().EnsureLoaded();
     m_configuration = DicomserviceConfig().Attach(this);
     ApplySettings();
 }

@@ -13,16 +13,16 @@
 #include "database/store/ImageStore.h"
 #include "database/store/SeriesThumbnails.h"
 #include "filters/RegisterFilters.h"
+#include "foundation/ini/IniFile.h"
 #include "foundation/log/LogAdapter.h"
+#include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "foundation/services/PluginServices.h"
 #include "foundation/services/ResourceCtrl.h"
 #include "foundation/texts/Translation.h"
 #include "frame/actions/PluginManager.h"
-#include "frame/config/ApplicationConfiguration.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
-#include "frame/config/folders/DatabasePreferences.h"
 #include "frame/config/folders/OfflineCache.h"
 #include "frame/config/folders/Paths.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
@@ -35,6 +35,7 @@
 #include "import/ImageImport.h"
 #include "interfaces/PatientLists.h"
 #include "platform/DataFolder.h"
+#include "print/RegisterPrint.h"
 #include "routing/RegisterRouting.h"
 #include "routing/queue/SendQueueRunner.h"
 #include "routing/rules/RuleRunner.h"
@@ -54,6 +55,7 @@
 
 #include <QApplication>
 #include <QDir>
+#include <QDirIterator>
 #include <QPointer>
 
 #include <sched.h>
@@ -107,21 +109,12 @@ void LoadTexts()
         ShowMessage(QStringLiteral("Language.dat not found."), MessageKind::Warning);
 }
 
-// Settings that can't be read keep their defaults.
-void ReportLoad(const QString& error)
+// Who can't read them works with the defaults, which must not go unseen.
+void CheckSettings()
 {
-    if (!error.isEmpty())
-        LogWarning(QStringLiteral("Start-up"), error);
-}
-
-void LoadDatabasePreferences()
-{
-    TDBPreferences& preferences = DBPreferences();
-    ReportLoad(preferences.Load());
-    if (preferences.DBFile.Get().isEmpty())
-        preferences.DBFile = DataPath(kDatabaseFile);
-    if (preferences.PicFolder.Get().isEmpty())
-        preferences.PicFolder = GetExeDir();
+    QDirIterator files(kTemplateFolder, {QStringLiteral("*.ini")}, QDir::Files, QDirIterator::Subdirectories);
+    while (files.hasNext())
+        Guarded([&] { TIniFile::Load(DataPath(files.next().mid(kTemplateFolder.size()))); });
 }
 
 // The order is that in which loaders ask the factories.
@@ -135,6 +128,7 @@ void RegisterFactories()
     RegisterImport();
     RegisterRouting();
     RegisterPages();
+    RegisterPrint();
     RegisterBrowser();
     RegisterViewerCommands();
     Services().Register(std::make_shared<TViewRefresher>());
@@ -153,8 +147,8 @@ void LoadAccounts()
     accounts->LoadFromFile(DataPath(kUserAccountsIni), QStringLiteral("UserAccounts"));
     // No password is built in: without this one, whoever first has to log in chooses it.
     const QString password = qEnvironmentVariable("KORVU_ADMIN_PASSWORD");
-    if (accounts->IsEmpty() && !password.isEmpty())
-        accounts->AddUser(GroupToText(UserGroup::Administrator), UserGroup::Administrator, password);
+    if (!password.isEmpty())
+        accounts->AddInitialAdministrator(password);
 }
 
 // Leaves some processors to acquisition programs on the same machine.
@@ -196,8 +190,8 @@ void StartThumbnails(std::jthread& walk)
 {
     const QString section = QStringLiteral("Config");
     const auto thumbnails =
-        std::make_shared<TThumbnails>(GUIConfig().ReadIntegerValue(section, QStringLiteral("SMPSIZE"), 150),
-            GUIConfig().ReadIntegerValue(section, QStringLiteral("SMPQuality"), 90));
+        std::make_shared<TThumbnails>(GUIConfig().ReadIntegerValue(section, QStringLiteral("SMPSIZE"), -1),
+            GUIConfig().ReadIntegerValue(section, QStringLiteral("SMPQuality"), -1));
     Services().Register(thumbnails);
     Services().Register<IThumbnailFiles>(thumbnails);
     thumbnails->Initialize();
@@ -250,13 +244,12 @@ StepList WorkstationSteps(TMainForm& mainForm)
         {"Core services", RegisterCoreServices, [] { Services().Shutdown(); }},
         {"Temporary files", [] { RemoveOldTemporaryFiles(DataPath(kTempFolder)); }},
         {"Texts", LoadTexts},
-        {"Database preferences", LoadDatabasePreferences},
-        {"Search paths", [] { ReportLoad(GetPaths().Load()); }, [] { GetOfflineCache().Stop(); }},
+        {"Settings", CheckSettings},
+        {"Search paths", [] { GetPaths(); }, [] { GetOfflineCache().Stop(); }},
         {"Factories and filters", RegisterFactories},
         {"Image store", RegisterImageStore},
         {"User accounts", LoadAccounts},
         {"Services", [] { Services().InitializeAll(); }},
-        {"Configuration", [] { ApplicationConfiguration().EnsureLoaded(); }},
         {"Skin",
             [] {
                 ApplySkin(

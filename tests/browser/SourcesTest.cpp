@@ -141,7 +141,7 @@ TEST_F(DatabaseSource, ImagesStayLoadedUntilTheDatabaseHasDeletedThem)
                                     {tag::StudyInstanceUID, VR::UI, image.study}}},
             true);
     };
-    const auto loading = TLoadAction::CreateForFiles("more of both");
+    const auto loading = TLoadAction::CreateForFiles({"more of both"});
     GetLoadActions().Add(loading);
     const auto mayCome = [&](const TestImage& image) {
         return !loading->Refuses(KeysOf(TDicomIdfrs::CreateForInstance(

@@ -1,6 +1,7 @@
 #include "database/TestDatabase.h"
 
 #include "platform/DataFolder.h"
+#include "support/FullDisk.h"
 
 #include <QDir>
 
@@ -8,7 +9,6 @@
 
 #include <signal.h>
 #include <sys/file.h>
-#include <sys/resource.h>
 
 using namespace std::chrono_literals;
 
@@ -94,14 +94,10 @@ TEST_F(Connections, GoOnAfterTheFileCouldNotBeWritten)
         write(one, "1.1");
         write(another, "1.2");
     }
-    const auto former = signal(SIGXFSZ, SIG_IGN);
-    rlimit usual{};
-    ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &usual), 0);
-    const rlimit none{.rlim_cur = 1, .rlim_max = usual.rlim_max};
-    ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &none), 0);
-    EXPECT_THROW(write(GetConnection(), "1.3"), EDataBaseError);
-    setrlimit(RLIMIT_FSIZE, &usual);
-    signal(SIGXFSZ, former);
+    {
+        const FullDisk disk(1);
+        EXPECT_THROW(write(GetConnection(), "1.3"), EDataBaseError);
+    }
     write(GetConnection(), "1.4");
     EXPECT_EQ(Count("dicinstance"), 3);
 }

@@ -410,6 +410,22 @@ TEST_F(Measurements, LabelsCanBeReadHoweverTheImageLies)
         }
 }
 
+TEST_F(Measurements, ResultsLieBesideEachOther)
+{
+    ShowSlice();
+    for (const double y : {20, 21, 22, 23})
+        AddGraphic(*m_view, {.kind = FindGraphicKind("TKVUDistance"), .points = {{10, y}, {60, y}}});
+    GraphicContext context = MakeGraphicContext(*m_view, 0);
+    for (const Graphic& graphic : Graphics()) {
+        const QRectF label = LayOut(context, graphic).label;
+        EXPECT_TRUE(std::ranges::none_of(
+            context.labels, [&](const QRectF& other) { return other.intersects(label); }));
+        Click(label.center().toPoint());
+        EXPECT_EQ(m_setting->GetValues().selected, context.labels.size()) << "it is hit where it is seen";
+        TakePlaces(context, LayOut(context, graphic));
+    }
+}
+
 // "398 mm" would be read as "8 mm".
 TEST_F(Measurements, PointsOfOthersHideNoDigit)
 {
@@ -529,6 +545,20 @@ TEST_F(Measurements, TheUserKnowsALengthBetter)
     EXPECT_EQ(calibrate("-1"), "12.5 mm");
     EXPECT_EQ(calibrate("wide"), "12.5 mm");
     EXPECT_EQ(calibrate("0"), "2.5 mm") << "as the image says";
+
+    const auto film = std::make_shared<TestImageItem>(m_image->GetPixelDescription(), 2);
+    film->dataset = m_header.get();
+    m_view->item = film;
+    EditValues(*m_setting, nullptr, [](MeasurementValues& values) {
+        values.graphics.push_back({.kind = FindGraphicKind("TKVUDensityCircle"),
+            .points = {{20, 20}, {30, 20}},
+            .text = "area\nmean\nsmallest\nlargest\ndeviation",
+            .frame = 1});
+    });
+    calibrate("12,5");
+    const QStringList values = Graphics()[1].text.split('\n');
+    EXPECT_NE(values[0], "area");
+    EXPECT_EQ(values.mid(1).join(' '), "mean smallest largest deviation") << "the frame isn't decoded";
 }
 
 TEST(ScaledSize, KeepsItsProportionToTheImage)

@@ -5,6 +5,8 @@
 #include "filters/framework/DualBuffer.h"
 #include "foundation/frames/ItemOverrides.h"
 #include "foundation/ini/Serializer.h"
+#include "frame/config/viewer/ViewerInternalConfig.h"
+#include "interfaces/MadePicture.h"
 #include "support/ScopedService.h"
 #include "support/TestFiles.h"
 #include "support/TestImageItem.h"
@@ -209,6 +211,26 @@ TEST_F(WindowLevel, MarginsAreBlackAlsoWhenInverted)
     EXPECT_EQ(Render(), (Levels{0, 249, 192, 0}));
 }
 
+TEST_F(WindowLevel, BesideAReformattedVolumeItIsBlack)
+{
+    struct Plane : TestImageItem, IMadePicture
+    {
+        using TestImageItem::TestImageItem;
+        FrameFacts GetFrameFacts(int) const override { return {.padding = PixelRange{0, 0}}; }
+        QSizeF GetContentSize() const override { return {}; }
+        std::shared_ptr<IDataItem> MakeCopy() override { return nullptr; }
+    };
+    m_view->item = std::make_shared<Plane>(m_image->GetPixelDescription());
+    Open();
+    EditValues(*Setting(), nullptr, [](WindowLevelValues& v) {
+        v.window = 8000;
+        v.level = 0;
+    });
+    const Levels levels = Render();
+    EXPECT_EQ(levels[0], 0);
+    EXPECT_GT(levels[1], 100);
+}
+
 TEST_F(WindowLevel, ADragChangesWidthAndCentre)
 {
     SetHeaderWindow("1000", "2000");
@@ -225,6 +247,28 @@ TEST_F(WindowLevel, ADragChangesWidthAndCentre)
     tool.MouseMove(m_viewPort, {{90, 90}, {}, {}, {}});
     EXPECT_EQ(Setting()->GetValues().window, 1970);
     EXPECT_EQ(before->GetValues().window, 2000) << "views that shared the old setting keep it";
+}
+
+TEST_F(WindowLevel, ADragChangesOnlyWhatItShows)
+{
+    const ScopedService<IFilter> registered(m_filter);
+    const auto drag = [&](QPoint by) {
+        Open();
+        TWindowLevelTool tool;
+        tool.MouseDown(m_viewPort, {{50, 50}, Qt::LeftButton, Qt::LeftButton, {}});
+        tool.MouseUp(m_viewPort, {QPoint(50, 50) + by, Qt::LeftButton, {}, {}});
+        return GreyWindow{Setting()->GetValues().window, Setting()->GetValues().level};
+    };
+    m_header.SetString(tag::RescaleSlope, "100");
+    SetHeaderWindow("300000", "200000");
+    const GreyWindow wider = drag({20, 0});
+    EXPECT_GT(wider.width, 200000);
+    EXPECT_EQ(wider.centre, 300000) << "of positron emission";
+
+    m_header.MakeSequence(tag::VOILUTSequence).Add();
+    ViewerInternalConfig().UseFirstLut = true;
+    EXPECT_EQ(drag({20, 20}), (GreyWindow{200000, 300000})) << "the image shows its own table";
+    ViewerInternalConfig().UseFirstLut = false;
 }
 
 TEST_F(WindowLevel, TheLastPictureShowsTheLastChange)

@@ -2,6 +2,7 @@
 #include "network/messages/DIMSEServices.h"
 #include "network/messages/ServiceClasses.h"
 #include "network/services/Echo.h"
+#include "network/services/OpenAssociation.h"
 
 #include <QBuffer>
 
@@ -60,8 +61,12 @@ TEST(Association, ADeafPeerEndsByTimeOrByAStop)
     const TFakePeer deaf([](QTcpSocket& socket) { socket.waitForDisconnected(20000); });
     TDIMSEServices services(1s);
     Prepare(services, deaf.Node());
-    EXPECT_THROW(services.RequestAssociation(), EAbort);
-    services.DropAssociation();
+    try {
+        OpenAssociation(services);
+        FAIL() << "as if it had answered";
+    } catch (const EAbort& error) {
+        EXPECT_TRUE(error.Message().contains("52250")) << error.Message().toStdString();
+    }
 
     const TFakePeer other([](QTcpSocket& socket) { socket.waitForDisconnected(20000); });
     const QDeadlineTimer limit(2s);

@@ -30,9 +30,10 @@ TEST(DataFolder, FindsEntriesWhateverTheirCaseAndSlashes)
         EXPECT_EQ(ResolvePath(folder.filePath(asked)), folder.filePath(found));
 }
 
-TEST(DataFolder, IsFilledOnceAndLeavesTheUsersFilesAlone)
+TEST(DataFolder, GetsWhatItLacksAndLeavesTheUsersFilesAlone)
 {
     FillDataFolder();
+    ASSERT_TRUE(QFile::remove(DataPath("Burning/Archive/Mediawriter")));
     const QString language = DataPath("Language.dat");
     ASSERT_TRUE(QFileInfo(language).isWritable()) << language.toStdString();
     {
@@ -42,6 +43,7 @@ TEST(DataFolder, IsFilledOnceAndLeavesTheUsersFilesAlone)
     }
     FillDataFolder();
     EXPECT_EQ(QFileInfo(language).size(), 3);
+    EXPECT_TRUE(QFileInfo::exists(DataPath("Burning/Archive/Mediawriter")));
 }
 
 TEST(FileMask, Matches)

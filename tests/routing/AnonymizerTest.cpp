@@ -1,4 +1,5 @@
 #include "routing/anonymous/Anonymizer.h"
+#include "data/items/ImageFacts.h"
 #include "foundation/dicom/DicomObject.h"
 #include "platform/Exception.h"
 #include "support/TestFiles.h"
@@ -29,6 +30,22 @@ assert data.file_meta.MediaStorageSOPInstanceUID == data.SOPInstanceUID
 data.pixel_array
 )";
 
+// Prints which errors of the first file the second one has not.
+constexpr char kFindNewErrors[] = R"(
+import collections, re, subprocess, sys
+def errors(path):
+    told = subprocess.run(['dciodvfy', path], capture_output=True, text=True, errors='replace').stderr
+    return collections.Counter(re.sub('<[0-9.]+>', '', line) for line in told.splitlines() if line.startswith('Error'))
+print('\n'.join((errors(sys.argv[2]) - errors(sys.argv[1])).elements()), end='')
+)";
+
+// Of many modules, most of them free text.
+constexpr DicomTag kFieldsOfTheSite[] = {tag::StationAETitle, tag::RetrieveAETitle,
+    tag::ClinicalTrialSiteName, tag::ClinicalTrialSubjectID, tag::CameraOwnerName,
+    tag::SecondaryCaptureDeviceID, tag::ReasonForVisit, tag::RouteOfAdmissions, tag::ScheduledProcedureStepID,
+    tag::SegmentDescription, tag::ContentDescription, tag::LabelText, tag::RTPlanLabel,
+    tag::TreatmentMachineName, tag::StructureSetDescription, tag::EntityName};
+
 }
 
 TEST(Anonymizer, NothingNamesThePatient)
@@ -49,6 +66,8 @@ TEST(Anonymizer, NothingNamesThePatient)
     nested.SetString(tag::PatientName, "Mustermann^Erika");
     nested.SetString(0x00081155, data.GetString(tag::SOPInstanceUID));
     nested.SetString(0x00402400, "for PID-4711, born 19640812");
+    for (const DicomTag tag : kFieldsOfTheSite)
+        data.Put(TElement::CreateFromString(tag, "Ward Seven"));
     image.SaveToFile(source);
     const QString instance = data.GetString(tag::SOPInstanceUID);
 
@@ -56,8 +75,9 @@ TEST(Anonymizer, NothingNamesThePatient)
     copy.LoadFromFile(source);
     Anonymize(copy.Data(), "key");
     copy.SaveToFile(target);
-    EXPECT_EQ(
-        RunPython(kSearch, {target, "ustermann", "MUSTERMANN", "Erika", "4711", "19640812", instance}), "");
+    EXPECT_EQ(RunPython(kSearch,
+                  {target, "ustermann", "MUSTERMANN", "Erika", "4711", "19640812", "Seven", instance}),
+        "");
 
     // References still lead to the image, and the images of a job to each other.
     const TDataset& anonymous = copy.Data();
@@ -74,6 +94,38 @@ TEST(Anonymizer, NothingNamesThePatient)
     Anonymize(again.Data(), "another key");
     EXPECT_EQ(again.Data().GetString(tag::SOPInstanceUID), anonymous.GetString(tag::SOPInstanceUID));
     EXPECT_EQ(again.Data().GetString(tag::PatientID), anonymous.GetString(tag::PatientID));
+}
+
+TEST(Anonymizer, ImagesStayValid)
+{
+    const QTemporaryDir folder;
+    const QString target = folder.filePath("anonymous.dcm");
+    for (const char* name : {"693_J2KI", "CT_small", "ExplVR_BigEnd", "JPEG2000", "MR_small",
+             "SC_rgb_rle_2frame", "liver_1frame", "rtdose", "rtplan", "rtstruct", "waveform_ecg"}) {
+        const QString source = PydicomFile(QLatin1String(name) + ".dcm");
+        TDicomObject image;
+        image.LoadFromFile(source);
+        Anonymize(image.Data(), "key");
+        image.SaveToFile(target);
+        EXPECT_EQ(RunPython(kFindNewErrors, {source, target}).toStdString(), "") << name;
+    }
+}
+
+// Also those of a patient whose ID looks like a number or code of theirs.
+TEST(Anonymizer, MammogramsKeepTheirPlaceAndWindow)
+{
+    TDataset data;
+    data.SetString(tag::PatientName, "Doe^Jane");
+    data.SetString(tag::PatientID, "10226");
+    data.SetString(tag::ImageLaterality, "R");
+    data.SetString(tag::WindowWidth, "10226");
+    TDataset& view = data.MakeSequence(tag::ViewCodeSequence).Add();
+    view.SetString(tag::CodingSchemeDesignator, "SNM3");
+    view.SetString(tag::CodeValue, "R-10226");
+    ASSERT_EQ(GetMammoView(data, false), 4);
+    Anonymize(data, "key");
+    EXPECT_EQ(GetMammoView(data, false), 4);
+    EXPECT_EQ(data.GetString(tag::WindowWidth), "10226");
 }
 
 TEST(Anonymizer, RefusesWhatMayNameThePatientUnseen)

@@ -1,9 +1,9 @@
 #include "routing/rules/RuleRunner.h"
 #include "database/correct/Corrections.h"
-#include "database/records/Stations.h"
 #include "frame/config/exchange/AutoroutingConfig.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "routing/QueueFixture.h"
+#include "routing/queue/StationProtocol.h"
 #include "routing/rules/CopyFile.h"
 #include "routing/rules/DicomAddress.h"
 #include "routing/rules/RunActions.h"
@@ -151,12 +151,21 @@ TEST_F(RuleRunner, StationsThatGetAnonymousImagesGetThemFromRulesToo)
             .groupID = "Servers",
             .anonymization = isAnonymous};
         SaveStation(station);
-        RoutingAction action{"TARDicomSendAction", {}};
-        action.Set("DICOMAddress", MakeStationReference(station.description));
-        SendStudy(action, study, GetConnection(m_file), {});
-        const TSendJob job = LoadJobs(m_file).front();
-        EXPECT_EQ(job.aeTitle, station.aeTitle);
-        EXPECT_EQ(job.protocol.anonymize, isAnonymous);
+        const QString title = station.aeTitle;
+        for (const QString& address : {MakeStationReference(station.description),
+                 title + "@127.000.000.001:104", title.toLower() + "@reading-room:104"}) {
+            RoutingAction action{"TARDicomSendAction", {}};
+            action.Set("DICOMAddress", address);
+            SendStudy(action, study, GetConnection(m_file), {});
+            const TSendJob job = LoadJobs(m_file).front();
+            EXPECT_EQ(job.aeTitle.toUpper(), title);
+            EXPECT_EQ(job.protocol.anonymize, isAnonymous) << address.toStdString();
+        }
+    }
+    for (const auto& [address, isAnonymous] : {std::pair("127.0.0.1:104", true),
+             {"TEACHING@127.0.0.1:105", false}, {"TEACHING@127.0.0.2:104", false}}) {
+        const DicomAddress node = ParseDicomAddress(address);
+        EXPECT_EQ(ProtocolAt(node.aeTitle, node.host, node.port).anonymize, isAnonymous) << address;
     }
 }
 
@@ -194,8 +203,4 @@ TEST_F(RuleRunner, CopiesKeepOtherImagesOfTheirName)
     copy("1.1");
     EXPECT_EQ(QDir(folder).entryList(QDir::Files).size(), 2);
     EXPECT_EQ(QFileInfo(source).size(), part.size());
-
-    const std::pair<const char*, const char*> names[] = {{"..", "_"}, {"a/b\\c", "a_b_c"}, {"a\nb", "a_b"}};
-    for (const auto& [text, name] : names)
-        EXPECT_EQ(SafeFileName(text), name) << text;
 }

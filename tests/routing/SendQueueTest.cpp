@@ -74,6 +74,52 @@ TEST_F(SendQueue, SendsInTheBackgroundAndGoesOnAfterAKill)
     EXPECT_EQ(LoadJobs(m_file).size(), 1);
 }
 
+TEST_F(SendQueue, ANodeThatNeverAnswersHoldsUpOnlyItself)
+{
+    StoreStudy();
+    std::atomic<int> held = 0;
+    std::promise<void> end;
+    const std::shared_future<void> ended = end.get_future().share();
+    TStorageReceiver hanging([&](const ReceivedImage&) {
+        ++held;
+        ended.wait();
+        return StoreStatus::Success;
+    });
+    hanging.Start(m_settings);
+    TSendJobRequest request = JobFor(m_study);
+    request.port = hanging.GetPort();
+    for (int i = 0; i < TSendQueueRunner::kMostJobs + 1; ++i)
+        m_store.AddSendJob(request);
+    TSendQueueRunner runner;
+    runner.Start();
+    EXPECT_TRUE(WaitFor([&] { return held == TSendQueueRunner::kMostJobs; })) << "nobody else waits";
+
+    m_store.AddSendJob(JobFor(m_study));
+    EXPECT_TRUE(WaitFor([&] { return Received().size() == 4; }));
+    end.set_value();
+    runner.Stop();
+}
+
+// An hour, after a try.
+TEST_F(SendQueue, JobsDoNotWaitForAClockThatWasPutBack)
+{
+    StoreStudy();
+    m_store.AddSendJob(JobFor(m_study));
+    const struct
+    {
+        int minutes; // from the last try until now
+        bool isDue;
+    } cases[] = {{0, false}, {4, false}, {6, true}, {-60, true}};
+    for (const auto& c : cases) {
+        TSqlQuery(GetConnection(),
+            "UPDATE dicsendjob SET interval = 5, lastretried = DATEADD(CAST(:minutes AS INTEGER) MINUTE TO "
+            "LOCALTIMESTAMP)")
+            .Bind("minutes", -c.minutes)
+            .Exec();
+        EXPECT_EQ(!FindDueJobs(m_file).empty(), c.isDue) << c.minutes;
+    }
+}
+
 TEST_F(SendQueue, JobsAreSentAfterTheUserHasTurnedToAnotherDatabase)
 {
     const TDatabaseItem second{"Second", m_folder.filePath("Second/DB.gdb"), m_folder.filePath("Second")};
@@ -131,7 +177,7 @@ TEST_F(SendQueue, NextTryOnlySendsWhatTheNodeLacks)
     EXPECT_EQ(job.status, JobStatus::Pending);
     EXPECT_EQ(job.retries, 1);
     EXPECT_FALSE(job.message.isEmpty());
-    EXPECT_FALSE(FindDueJob(m_file)) << "it waits a minute";
+    EXPECT_TRUE(FindDueJobs(m_file).empty()) << "it waits a minute";
 
     m_answer = {};
     job = Try();
@@ -216,10 +262,10 @@ TEST_F(SendQueue, ImagesThatComeLaterJoinTheEarlierOnes)
         AddRestOfStudy(request, GetConnection());
     };
     const auto send = [&] {
-        const auto job = FindDueJob(m_file);
-        ASSERT_TRUE(job);
-        TJobSender(TakeJob(*job).value()).Run({});
-        EXPECT_FALSE(FindDueJob(m_file));
+        const std::vector<TSendJob> due = FindDueJobs(m_file);
+        ASSERT_EQ(due.size(), 1u);
+        TJobSender(TakeJob(due[0]).value()).Run({});
+        EXPECT_TRUE(FindDueJobs(m_file).empty());
     };
     for (const bool isAnonymous : {false, true}) {
         const QString study = isAnonymous ? "2." : "1.";
@@ -290,7 +336,7 @@ TEST_F(SendQueue, ACorrectedStudyIsSentAgainAsItIsNow)
         m_store.AddSendJob(
             JobFor({.patientName = "Doe^Jane", .patientID = "7", .studyInstanceUID = "1.2.3"}));
         EXPECT_EQ(Try().status, JobStatus::Pending) << "at once";
-        EXPECT_TRUE(FindDueJob(m_file));
+        EXPECT_FALSE(FindDueJobs(m_file).empty());
         const TSendJob job = Try();
         EXPECT_EQ(job.status, JobStatus::Finished) << job.message.toStdString();
         EXPECT_EQ(names.size(), 4u);
@@ -399,6 +445,29 @@ TEST_F(SendQueue, PicturesThatWaitGetTheirRightPatient)
     const TSendJob job = Try();
     EXPECT_EQ(job.status, JobStatus::Finished) << job.message.toStdString();
     EXPECT_EQ(sentName, "Roe");
+}
+
+TEST_F(SendQueue, ThePicturesOfOneSendingAreOneJob)
+{
+    const QString folder = MakeJobFolder();
+    for (int i = 1; i <= 3; ++i)
+        Write({.instance = "5." + QString::number(i)}, PictureInFolder(folder, i));
+    TSendJobRequest request = JobFor({.patientName = "Doe^Jane", .patientID = "7"});
+    request.fileName = QFileInfo(folder).fileName();
+    m_store.AddSendJob(request);
+    m_answer = [](const ReceivedImage& image) {
+        return image.sopInstanceUID == "5.2" ? StoreStatus::CannotUnderstand : StoreStatus::Success;
+    };
+    EXPECT_EQ(Try().status, JobStatus::Pending);
+    EXPECT_EQ(Received(), (QStringList{"5.1", "5.3"}));
+
+    m_answer = {};
+    ASSERT_TRUE(QFile::rename(PictureInFolder(folder, 2), folder + "/x"));
+    EXPECT_EQ(Try().status, JobStatus::Failed);
+    ASSERT_TRUE(QFile::rename(folder + "/x", PictureInFolder(folder, 2)));
+    EXPECT_EQ(Try().status, JobStatus::Finished);
+    EXPECT_EQ(Received(), (QStringList{"5.1", "5.2", "5.3"}));
+    EXPECT_FALSE(QFile::exists(folder));
 }
 
 // A workstation that was killed leaves pictures of patients behind.
@@ -529,14 +598,16 @@ TEST_F(SendQueue, ImagesGoInTheFormThatWasChosen)
     };
     const QString lossless = "1.2.840.10008.1.2.4.90";
     const QString implicit = "1.2.840.10008.1.2";
+    const QString explicitVR = "1.2.840.10008.1.2.1";
     send({.compression = 2}, {lossless});
     send({.compression = 2}, {implicit}); // refuses the chosen one
-    send({}, {implicit});                 // and the stored one
+    send({.compression = 2}, {explicitVR});
+    send({}, {implicit}); // and the stored one
     send({.anonymize = true}, {});
-    EXPECT_EQ(syntaxes, (QStringList{lossless, implicit, implicit, "1.2.840.10008.1.2.1"}));
-    EXPECT_EQ(patients.mid(0, 3), (QStringList{"1CT1", "1CT1", "1CT1"}));
-    EXPECT_TRUE(patients[3].startsWith("ANON-"));
-    EXPECT_EQ(Received().count(original), 3);
+    EXPECT_EQ(syntaxes, (QStringList{lossless, implicit, explicitVR, implicit, explicitVR}));
+    EXPECT_EQ(patients.count("1CT1"), 4);
+    EXPECT_TRUE(patients[4].startsWith("ANON-"));
+    EXPECT_EQ(Received().count(original), 4);
     EXPECT_EQ(QDir(m_application->GetTempDir()).entryList(QDir::Files), QStringList());
 }
 

@@ -80,6 +80,8 @@ public:
     void PutSetting(const std::shared_ptr<IFilterSetting>&) override { }
     void RemoveSetting(std::string_view) override { }
     std::vector<std::shared_ptr<IFilterSetting>> GetSettings() const override { return {}; }
+    bool Runs(std::string_view) const override { return false; }
+    void IgnoreSwitches() override { }
     void MarkApplied(const IFilterSetting&, int) override { }
 };
 

@@ -32,7 +32,6 @@ protected:
         DBPreferences().DBFile = m_database;
         DBPreferences().PicFolder = m_folder.path();
         MultiDatabaseConfig().ImageDatabase = TDatabaseItem{"Other", "/nowhere.gdb", "/nowhere"};
-        DicomserviceConfig().EnsureLoaded();
         DicomserviceConfig().ServerPort = ReceiverSettings::kAnyFreePort;
         m_receiver.Start();
     }

@@ -640,4 +640,11 @@ TEST_F(Import, AFolderIsSentThoughATextAndADamagedImageLieInIt)
     EXPECT_EQ(provider.Received().size(), 3) << lines.join('\n').toStdString();
     EXPECT_EQ(lines.filter("Not sent").filter("0damaged.dcm").size(), 1);
     EXPECT_EQ(lines.filter("3 of 4 Files sent").size(), 1);
+
+    const TServerEntryDB before = station;
+    station.anonymization = true;
+    SaveStation(station, before);
+    job.Send({}, "Peer");
+    ASSERT_TRUE(WaitFor(isDone));
+    EXPECT_EQ(provider.Received().size(), 3) << "their names stay here";
 }

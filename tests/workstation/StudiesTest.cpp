@@ -206,7 +206,7 @@ TEST_F(Studies, TheFirstImageIsActiveAndLaterOnesLeaveTheUserWhereHeIs)
     };
     const auto load = [&](int study) {
         const QString file = MakeImage(study, 1);
-        const auto action = TLoadAction::CreateForFiles(file);
+        const auto action = TLoadAction::CreateForFiles({file});
         GetLoadActions().Add(action);
         m_container->GetDataLoader().LoadNow({.fileName = file, .action = action, .loaded = true});
     };
@@ -225,7 +225,7 @@ TEST_F(Studies, AClosedSeriesDoesNotComeBackWhileItLoads)
     QStringList files;
     for (int i = 1; i <= 5; ++i)
         files << MakeImage(1, i) << MakeImage(2, i);
-    const auto action = TLoadAction::CreateForFiles(files.join('|'));
+    const auto action = TLoadAction::CreateForFiles(files);
     GetLoadActions().Add(action);
     IDataLoader& loader = m_container->GetDataLoader();
     for (int i = 0; i < 10; ++i) {
@@ -334,7 +334,7 @@ TEST_F(Studies, UnsavedImagesStayUntilTheyAreStoredOrGivenUp)
 TEST_F(Studies, WhatIsStillBeingOpenedIsStoredWithTheOthers)
 {
     const QStringList files{MakeImage(1, 1), MakeImage(1, 2), MakeImage(1, 3)};
-    const auto action = TLoadAction::CreateForFiles(files.join('|'));
+    const auto action = TLoadAction::CreateForFiles(files);
     GetLoadActions().Add(action);
     const auto load = [&](int i) {
         m_container->GetDataLoader().LoadNow(

@@ -331,7 +331,6 @@ TEST(Workstation, ShowsImagesFromTheNetworkThatAreWaitedFor)
     ASSERT_TRUE(probe.listen());
     const quint16 port = probe.serverPort();
     probe.close();
-    DicomserviceConfig().EnsureLoaded();
     DicomserviceConfig().ServerPort = port;
 
     TMainForm mainForm;

@@ -143,8 +143,6 @@ TArchiveForm::TArchiveForm(QWidget* parent)
     : QDialog(parent, Qt::Window)
     , m_pages(new QTabWidget)
 {
-    ArchiveConfig().EnsureLoaded();
-    OnlineArchiveConfig().EnsureLoaded();
     setWindowTitle(Text(text::Archive));
     m_pages->addTab(MakeDiscPage(), Text(text::Discs));
     m_pages->addTab(MakeOnlinePage(), Text(text::OnlineArchive));

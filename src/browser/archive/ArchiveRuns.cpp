@@ -28,7 +28,6 @@ std::optional<QDateTime> FindNightBegin(const QDateTime& now, QTime start, QTime
 void TNightlyArchive::Start()
 {
     constexpr std::chrono::minutes kInterval(1);
-    OnlineArchiveConfig().EnsureLoaded();
     m_worker = std::make_unique<TWorker<std::stop_token>>(
         QStringLiteral("NightlyArchive"), [this](const std::stop_token& stop, std::stop_token) { Run(stop); },
         WorkerPriority::Low);

@@ -53,7 +53,6 @@ TDirImportForm::TDirImportForm(QWidget* parent)
     , m_inputs(new QWidget(this))
 {
     setWindowTitle(Text(text::ImportAFolder));
-    ImportSettings().EnsureLoaded();
     auto* inputs = new QVBoxLayout(m_inputs);
     inputs->setContentsMargins(0, 0, 0, 0);
     inputs->addLayout(MakeSource());

@@ -20,18 +20,21 @@ void WarnWithoutService()
     ShowMessage(Text(text::DicomServiceNotRunning));
 }
 
-void Send(const Views& views, const TSendConfirmDialog& choice, QWidget* parent)
+// False when the user cancels.
+bool Send(const Views& views, const TSendConfirmDialog& choice, QWidget* parent)
 {
     if (views.empty())
-        return;
+        return true;
     TSendViewsDialog sending(views,
         {choice.GetStation(), choice.GetPriority(), choice.GetProtocol(), choice.GetAnonymizerKey(),
             choice.GetExportOptions()},
         parent);
-    sending.exec();
+    if (sending.exec() != QDialog::Accepted)
+        return false;
     if (!sending.GetProblems().isEmpty())
         ShowMessage(
             Text(text::CannotSendImages) + u'\n' + sending.GetProblems().join(u'\n'), MessageKind::Warning);
+    return true;
 }
 
 }
@@ -50,8 +53,5 @@ bool SendItems(const Views& views, QWidget* parent)
         return false;
     WarnWithoutService();
     TSendConfirmDialog choice(SendQuestion::Views, parent);
-    if (!choice.Execute())
-        return false;
-    Send(views, choice, parent);
-    return true;
+    return choice.Execute() && Send(views, choice, parent);
 }

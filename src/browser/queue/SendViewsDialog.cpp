@@ -7,13 +7,12 @@
 #include "foundation/identity/PersonName.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
-#include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataItem.h"
-#include "platform/TempFile.h"
 #include "routing/queue/JobFile.h"
 
-#include <QFileInfo>
+#include <QDir>
 #include <QProgressBar>
+#include <QPushButton>
 #include <QVBoxLayout>
 
 namespace {
@@ -50,27 +49,37 @@ TSendViewsDialog::TSendViewsDialog(
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(16, 16, 16, 16);
     layout->addWidget(m_progress);
+    auto* cancel = new QPushButton(Text(text::CancelQuestion), this);
+    layout->addWidget(cancel, 0, Qt::AlignRight);
+    connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
     layout->setSizeConstraint(QLayout::SetFixedSize);
-    m_timer.callOnTimeout(this, &TSendViewsDialog::SendNext);
+    m_timer.callOnTimeout(this, &TSendViewsDialog::TakeNext);
     m_timer.start(0); // one image at a time: the window stays alive
 }
 
-void TSendViewsDialog::SendNext()
+TSendViewsDialog::~TSendViewsDialog()
+{
+    for (const Pictures& pictures : m_pictures)
+        QDir(pictures.folder).removeRecursively();
+}
+
+void TSendViewsDialog::TakeNext()
 {
     if (m_next == m_views.size()) {
         m_timer.stop();
+        AddJobs();
         return accept();
     }
     const std::shared_ptr<IViewItem>& view = m_views[m_next++];
     try {
-        Send(view);
+        Render(view);
     } catch (const Exception& error) {
         m_problems << NameOf(*view, m_next) + QStringLiteral(": ") + error.Message();
     }
     m_progress->setValue(int(m_next));
 }
 
-void TSendViewsDialog::Send(const std::shared_ptr<IViewItem>& view)
+void TSendViewsDialog::Render(const std::shared_ptr<IViewItem>& view)
 {
     QString series;
     if (const auto item = view->GetImageItem())
@@ -79,22 +88,46 @@ void TSendViewsDialog::Send(const std::shared_ptr<IViewItem>& view)
         series = m_series.MapUid(series);
     const DicomExportResult result = TDicomExporter::ExportImage(view, series, m_parameters.options);
 
-    const QString path = GetTempFileNameIn(GetApplication()->GetTempDir(), kJobFilePattern);
+    Pictures& pictures = PicturesOf(*result.object);
+    const QString path = PictureInFolder(pictures.folder, pictures.count + 1);
     try {
         SaveDicomObjectToFile(*result.object, path);
-        AddJob(*result.object, path);
     } catch (...) {
         QFile::remove(path);
         throw;
     }
+    ++pictures.count;
 }
 
-void TSendViewsDialog::AddJob(const TDicomObject& image, const QString& path)
+TSendViewsDialog::Pictures& TSendViewsDialog::PicturesOf(const TDicomObject& image)
+{
+    const TImageKeys patient{.patientName = image.Data().GetString(tag::PatientName),
+        .patientID = image.Data().GetString(tag::PatientID)};
+    const auto found = std::ranges::find(m_pictures, patient, &Pictures::patient);
+    return found == m_pictures.end() ? m_pictures.emplace_back(patient, MakeJobFolder()) : *found;
+}
+
+void TSendViewsDialog::AddJobs()
+{
+    std::erase_if(m_pictures, [this](const Pictures& pictures) {
+        if (pictures.count == 0)
+            return false;
+        try {
+            AddJob(pictures);
+            return true;
+        } catch (const Exception& error) {
+            m_problems << PersonNameToDisplayText(pictures.patient.patientName) + QStringLiteral(": ")
+                    + error.Message();
+            return false;
+        }
+    });
+}
+
+void TSendViewsDialog::AddJob(const Pictures& pictures)
 {
     const TServerEntryDB& station = m_parameters.station;
-    AddSendJobRow({.images = {.patientName = image.Data().GetString(tag::PatientName),
-                       .patientID = image.Data().GetString(tag::PatientID)},
-                      .fileName = QFileInfo(path).fileName(),
+    AddSendJobRow({.images = pictures.patient,
+                      .fileName = QFileInfo(pictures.folder).fileName(),
                       .priority = ToText(m_parameters.priority),
                       .description = station.description,
                       .aeTitle = station.aeTitle,

@@ -18,26 +18,38 @@ struct SendParameters
     DicomExportOptions options;
 };
 
-// Renders views into new DICOM objects and puts each into the send queue, and shows how far it has come.
-// Views that can't be sent don't keep the others back: they are named at the end.
+// Renders views into new DICOM objects, which leave together: one job of the send queue for each patient.
+// Shows how far it has come; when the user cancels, nothing is sent. Views that can't be sent don't keep the
+// others back: they are named at the end.
 class TSendViewsDialog : public QDialog
 {
     Q_OBJECT
 public:
     TSendViewsDialog(
         std::vector<std::shared_ptr<IViewItem>> views, const SendParameters& parameters, QWidget* parent);
+    ~TSendViewsDialog() override;
 
     const QStringList& GetProblems() const { return m_problems; }
 
 private:
-    void SendNext();
-    void Send(const std::shared_ptr<IViewItem>& view);
-    void AddJob(const TDicomObject& image, const QString& path);
+    struct Pictures
+    {
+        TImageKeys patient;
+        QString folder;
+        int count = 0;
+    };
+
+    void TakeNext();
+    void Render(const std::shared_ptr<IViewItem>& view);
+    Pictures& PicturesOf(const TDicomObject& image);
+    void AddJobs();
+    void AddJob(const Pictures& pictures);
 
     const std::vector<std::shared_ptr<IViewItem>> m_views;
     const SendParameters m_parameters;
     TUidMapper m_series; // all images of a series go into one new series
     std::size_t m_next = 0;
+    std::vector<Pictures> m_pictures; // that aren't in the queue yet
     QStringList m_problems;
     QProgressBar* m_progress;
     QTimer m_timer;

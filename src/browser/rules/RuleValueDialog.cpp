@@ -351,7 +351,6 @@ bool TRuleValueDialog::EditFolder(RoutingAction& action, QWidget* parent)
 // The standard database has the images already.
 bool TRuleValueDialog::EditDatabase(RoutingAction& action, QWidget* parent)
 {
-    MultiDatabaseConfig().EnsureLoaded();
     const std::vector<TDatabaseItem> databases = MultiDatabaseConfig().Databases;
     TRuleValueDialog dialog(text::Database, parent);
     QStringList names;

@@ -106,8 +106,7 @@ void LoadArchivedFiles(const MoveRequest& request, const std::vector<ArchivedFil
     QStringList names;
     for (const LoadItem& item : items)
         names << item.fileName;
-    const auto action = TLoadAction::CreateForFiles(names.join(u'|'));
-    action->SetExpectedCount(static_cast<int>(items.size()));
+    const auto action = TLoadAction::CreateForFiles(names);
     action->SetShowWhenLoaded(true);
     prepare(action, stop);
     GetLoadActions().Add(action);

@@ -325,8 +325,7 @@ void TDicomDirSource::Move(
     QStringList files;
     for (const LoadItem& item : items)
         files << item.fileName;
-    const auto action = TLoadAction::CreateForFiles(files.join(u'|'));
-    action->SetExpectedCount(static_cast<int>(items.size())); // a folder's name may hold a "|"
+    const auto action = TLoadAction::CreateForFiles(files);
     action->SetShowWhenLoaded(true);
     if (m_prepare)
         m_prepare(action, stop);

@@ -319,6 +319,7 @@ void TInteractiveSQLForm::RunStatement(const QString& statement)
 bool TInteractiveSQLForm::Unlock(const QString& statement)
 {
     const auto accounts = GetUserAccounts();
+    accounts->Refresh(); // another program may have changed the password
     if (!accounts->HasAdministrator()) {
         ShowMessage(Text(text::NoAdministrator), MessageKind::Warning);
         return false;

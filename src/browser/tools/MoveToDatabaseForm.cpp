@@ -28,7 +28,6 @@ namespace {
 // All but the one on display; the standard database first.
 std::vector<TDatabaseItem> FindTargets()
 {
-    MultiDatabaseConfig().EnsureLoaded();
     const TMultiDatabaseConfig& config = MultiDatabaseConfig();
     const std::optional<TDatabaseItem> current = config.ImageDatabase;
     std::vector<TDatabaseItem> targets;

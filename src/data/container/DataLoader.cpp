@@ -85,7 +85,7 @@ bool FollowMovedFile(LoadItem& item)
 LoadItem WithAction(LoadItem item)
 {
     if (!item.action)
-        item.action = TLoadAction::CreateForFiles(item.fileName);
+        item.action = TLoadAction::CreateForFiles({item.fileName});
     return item;
 }
 

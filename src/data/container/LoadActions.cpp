@@ -1,7 +1,5 @@
 #include "data/container/LoadActions.h"
 
-#include <QStringList>
-
 #include <algorithm>
 
 bool IsPartOf(const NodeKeys& image, const NodeKeys& node)
@@ -12,22 +10,22 @@ bool IsPartOf(const NodeKeys& image, const NodeKeys& node)
     return node.patient == image.patient;
 }
 
-TLoadAction::TLoadAction(const NodeKeys& keys, int expectedCount, const QString& fileList)
-    : m_fileList(fileList)
+TLoadAction::TLoadAction(const NodeKeys& keys, int expectedCount, const QStringList& files)
+    : m_files(files)
     , m_keys(keys)
     , m_expectedCount(expectedCount)
 {
 }
 
 std::shared_ptr<TLoadAction> TLoadAction::Create(
-    const NodeKeys& keys, int expectedCount, const QString& fileList)
+    const NodeKeys& keys, int expectedCount, const QStringList& files)
 {
-    return std::shared_ptr<TLoadAction>(new TLoadAction(keys, expectedCount, fileList));
+    return std::shared_ptr<TLoadAction>(new TLoadAction(keys, expectedCount, files));
 }
 
-std::shared_ptr<TLoadAction> TLoadAction::CreateForFiles(const QString& fileList)
+std::shared_ptr<TLoadAction> TLoadAction::CreateForFiles(const QStringList& files)
 {
-    return Create({}, static_cast<int>(fileList.split('|', Qt::SkipEmptyParts).size()), fileList);
+    return Create({}, static_cast<int>(files.size()), files);
 }
 
 std::shared_ptr<TLoadAction> TLoadAction::CreateForPatient(int key)

@@ -3,7 +3,7 @@
 
 #include "data/container/TreeLevel.h"
 
-#include <QString>
+#include <QStringList>
 
 #include <atomic>
 #include <functional>
@@ -18,8 +18,8 @@ bool IsPartOf(const NodeKeys& image, const NodeKeys& node);
 class TLoadAction
 {
 public:
-    // The names, parted by "|", are the items that the action waits for.
-    static std::shared_ptr<TLoadAction> CreateForFiles(const QString& fileList);
+    // Each file is an item that the action waits for.
+    static std::shared_ptr<TLoadAction> CreateForFiles(const QStringList& files);
     // Keys of the identifier service. Nobody knows how many images these bring, so they are never pending and
     // match until they are removed from the list.
     static std::shared_ptr<TLoadAction> CreateForPatient(int key);
@@ -28,7 +28,7 @@ public:
     static std::shared_ptr<TLoadAction> CreateForInstance(int key);
     virtual ~TLoadAction() = default;
 
-    const QString& GetFileList() const { return m_fileList; }
+    const QStringList& GetFileList() const { return m_files; }
     const NodeKeys& GetKeys() const { return m_keys; }
 
     int GetExpectedCount() const { return m_expectedCount; } // -1: unknown
@@ -81,13 +81,13 @@ public:
     void SetWindowTag(int tag) { m_windowTag = tag; }
 
 protected:
-    TLoadAction(const NodeKeys& keys, int expectedCount, const QString& fileList = {});
+    TLoadAction(const NodeKeys& keys, int expectedCount, const QStringList& files = {});
 
 private:
     static std::shared_ptr<TLoadAction> Create(
-        const NodeKeys& keys, int expectedCount, const QString& fileList = {});
+        const NodeKeys& keys, int expectedCount, const QStringList& files = {});
 
-    const QString m_fileList;
+    const QStringList m_files;
     const NodeKeys m_keys;
     std::atomic<int> m_expectedCount;
     std::atomic<int> m_requestedCount = 0;

@@ -20,7 +20,7 @@ void OpenFiles(const QStringList& files, const IViewerWindow* window)
     }
     if (present.isEmpty())
         return;
-    const auto action = TLoadAction::CreateForFiles(present.join('|'));
+    const auto action = TLoadAction::CreateForFiles(present);
     action->SetShowWhenLoaded(true);
     if (window)
         action->SetWindowTag(window->GetWindowTag());

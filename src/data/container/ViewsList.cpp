@@ -8,6 +8,7 @@ int TViewsList::AddView(int instanceKey, const ViewPtr& view)
 {
     const int index = PlaceOf(*view);
     Put(index, instanceKey, view);
+    m_arrivals[view.get()] = ++m_lastArrival;
     if (TellsNow())
         m_area->ViewAdded(index);
     return index;
@@ -31,6 +32,7 @@ void TViewsList::ReplaceView(const IViewItem& former, int instanceKey, const Vie
     const int index = IndexOf(&former);
     const ViewPtr taken = Take(index);
     Put(index, instanceKey, view);
+    m_arrivals[view.get()] = m_arrivals.extract(taken.get()).mapped();
     if (TellsNow())
         m_area->Rebuild(); // all others keep their places
 }
@@ -38,6 +40,7 @@ void TViewsList::ReplaceView(const IViewItem& former, int instanceKey, const Vie
 void TViewsList::DeleteView(int index)
 {
     const ViewPtr view = Take(index);
+    m_arrivals.erase(view.get());
     if (TellsNow())
         m_area->ViewRemoved(index);
 }
@@ -59,6 +62,7 @@ int TViewsList::RemoveViewByKey(int instanceKey)
 void TViewsList::Clear()
 {
     const Items views = TakeAll();
+    m_arrivals.clear();
     if (!views.IsEmpty() && TellsNow())
         m_area->ViewsCleared();
 }
@@ -73,6 +77,10 @@ void TViewsList::Sort()
 {
     if (m_sortType == ViewSortType::ImageNumber)
         Reorder([this](std::vector<ViewPtr>& views) { SortByInstanceNumber(views, m_descending); });
+    else
+        Reorder([this](std::vector<ViewPtr>& views) {
+            std::ranges::sort(views, {}, [this](const ViewPtr& view) { return m_arrivals[view.get()]; });
+        });
     Changed();
 }
 

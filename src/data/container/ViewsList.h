@@ -49,6 +49,8 @@ private:
     ISeriesArea* m_area = nullptr;
     ViewSortType m_sortType = ViewSortType::ImageNumber; // files come in any order
     bool m_descending = false;
+    std::unordered_map<const IViewItem*, int> m_arrivals; // when the views came: numbers that grow
+    int m_lastArrival = 0;
     int m_updateCount = 0;
     bool m_changedInUpdate = false;
 };

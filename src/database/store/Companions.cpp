@@ -1,23 +1,15 @@
 #include "database/store/Companions.h"
 
 #include "foundation/files/FileUtilities.h"
+#include "foundation/ini/IniFile.h"
 #include "interfaces/ImageNames.h"
 #include "platform/Exception.h"
 
-#include <QFile>
 #include <QFileInfo>
 
 namespace {
 
 constexpr Companion kCompanions[] = {Companion::ViewSettings, Companion::Measurements};
-
-// Discs of other programs have images whose names differ in the first letter only.
-bool MayHoldSettings(const QString& fileName)
-{
-    constexpr int kHeader = 256;
-    QFile file(fileName);
-    return !file.open(QFile::ReadOnly) || !file.read(kHeader).contains('\0');
-}
 
 }
 
@@ -31,7 +23,7 @@ bool IsCompanionFile(const QString& fileName)
     return isNamedSo
         && (IsExistingFile(file.path() + QStringLiteral("/I") + name.mid(1))
             || IsExistingFile(file.path() + QStringLiteral("/i") + name.mid(1)))
-        && MayHoldSettings(fileName);
+        && MayBeIniFile(fileName);
 }
 
 void CopyCompanionFiles(const QString& source, const QString& storedImage)
@@ -45,7 +37,7 @@ void CopyCompanionFiles(const QString& source, const QString& storedImage)
         if (from.fileName().front() == u'i' && !IsExistingFile(file))
             file = from.path() + u'/' + CompanionFileName(from.fileName(), companion).toLower();
         const QString target = to.path() + u'/' + CompanionFileName(to.fileName(), companion);
-        if (IsExistingFile(file) && MayHoldSettings(file) && !IsExistingFile(target)
+        if (IsExistingFile(file) && MayBeIniFile(file) && !IsExistingFile(target)
             && !CopyFileOver(file, target))
             throw EInOutError(QStringLiteral("The file %1 can't be copied to %2.").arg(file, target));
     }

@@ -78,7 +78,6 @@ void CreateOwnDatabase()
 void TImageStore::Initialize()
 {
     SetDatabaseAccount({DBPreferences().Username, DBPreferences().Password});
-    MultiDatabaseConfig().EnsureLoaded();
     // Without a database the workstation still shows images.
     try {
         CreateOwnDatabase();

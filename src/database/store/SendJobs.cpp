@@ -32,7 +32,9 @@ int AddSendJobRow(const TSendJobRequest& request, const IConnection& connection,
     SelectedImages images;
     if (!isFile)
         images = SelectImages(connection, request.images);
-    else if (QFileInfo(QDir(GetApplication()->GetTempDir()), request.fileName).isFile())
+    else if (const QFileInfo file(QDir(GetApplication()->GetTempDir()), request.fileName); file.isDir())
+        images.count = int(QDir(file.filePath()).entryList(QDir::Files).size());
+    else if (file.isFile())
         images.count = 1;
     if (images.count == 0)
         throw Exception(QStringLiteral("There is nothing to send to %1.").arg(request.aeTitle));

@@ -2,16 +2,6 @@
 
 #include <algorithm>
 
-bool TFilterSettingsList::Slot::Runs() const
-{
-    return setting && setting->GetActive() && setting->GetFilter().GetEnabled();
-}
-
-bool TFilterSettingsList::Slot::Runs(std::string_view category) const
-{
-    return Runs() && setting->GetFilter().GetCategoryID() == category;
-}
-
 TFilterSettingsList::TFilterSettingsList(std::shared_ptr<const TFilterCategoryMap> map)
     : m_map(std::move(map))
 {
@@ -22,6 +12,31 @@ TFilterSettingsList::TFilterSettingsList(const TFilterSettingsList& other)
 {
     const std::lock_guard lock(other.m_mutex);
     m_slots = other.m_slots;
+    m_ignoresSwitches = other.m_ignoresSwitches;
+}
+
+bool TFilterSettingsList::Runs(const Slot& slot) const
+{
+    return slot.setting && slot.setting->GetActive()
+        && (m_ignoresSwitches || slot.setting->GetFilter().GetEnabled());
+}
+
+bool TFilterSettingsList::RunsIn(std::string_view category, const Slot& slot) const
+{
+    return Runs(slot) && slot.setting->GetFilter().GetCategoryID() == category;
+}
+
+bool TFilterSettingsList::Runs(std::string_view filterID) const
+{
+    const std::lock_guard lock(m_mutex);
+    return std::ranges::any_of(m_slots,
+        [&](const Slot& slot) { return Runs(slot) && slot.setting->GetFilter().GetFilterID() == filterID; });
+}
+
+void TFilterSettingsList::IgnoreSwitches()
+{
+    const std::lock_guard lock(m_mutex);
+    m_ignoresSwitches = true;
 }
 
 std::shared_ptr<IFilterSetting> TFilterSettingsList::FindSetting(std::string_view filterID) const
@@ -86,7 +101,7 @@ std::vector<std::shared_ptr<IFilterSetting>> TFilterSettingsList::GetActiveSetti
     std::vector<std::shared_ptr<IFilterSetting>> settings;
     const std::lock_guard lock(m_mutex);
     for (const Slot& slot : m_slots)
-        if (slot.Runs(category))
+        if (RunsIn(category, slot))
             settings.push_back(slot.setting);
     return settings;
 }
@@ -96,7 +111,7 @@ std::vector<std::shared_ptr<IFilterSetting>> TFilterSettingsList::BeginStage(std
     std::vector<std::shared_ptr<IFilterSetting>> settings;
     const std::lock_guard lock(m_mutex);
     for (Slot& slot : m_slots) {
-        if (slot.Runs(category)) {
+        if (RunsIn(category, slot)) {
             settings.push_back(slot.setting);
             slot.stage = category;
         } else if (slot.stage == category) {
@@ -120,7 +135,7 @@ std::vector<std::string_view> TFilterSettingsList::PendingCategories() const
     std::vector<std::string_view> categories;
     const std::lock_guard lock(m_mutex);
     for (const Slot& slot : m_slots) {
-        if (!slot.Runs()) {
+        if (!Runs(slot)) {
             if (!slot.stage.empty())
                 categories.push_back(slot.stage); // it stopped since
         } else if (slot.appliedCount < slot.setting->GetChangeCount()) {

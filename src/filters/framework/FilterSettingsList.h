@@ -19,6 +19,8 @@ public:
     void PutSetting(const std::shared_ptr<IFilterSetting>& setting) override;
     void RemoveSetting(std::string_view filterID) override;
     std::vector<std::shared_ptr<IFilterSetting>> GetSettings() const override;
+    bool Runs(std::string_view filterID) const override;
+    void IgnoreSwitches() override;
     void MarkApplied(const IFilterSetting& setting, int changeCount) override;
 
     // The settings by which the filters of a stage run: active ones of filters that are enabled.
@@ -38,14 +40,14 @@ private:
         std::shared_ptr<IFilterSetting> setting;
         int appliedCount = 0;
         std::string_view stage = {}; // whose output holds the filter's work; empty: none does
-
-        bool Runs() const;
-        bool Runs(std::string_view category) const;
     };
 
+    bool Runs(const Slot& slot) const;
+    bool RunsIn(std::string_view category, const Slot& slot) const;
     std::vector<std::string_view> PendingCategories() const;
 
     const std::shared_ptr<const TFilterCategoryMap> m_map;
     mutable std::mutex m_mutex;
     std::vector<Slot> m_slots;
+    bool m_ignoresSwitches = false;
 };

@@ -137,6 +137,8 @@ void THistogramForm::ShowView(const std::shared_ptr<IViewItem>& view)
     ShowFile(image.get());
     if (image != m_counted.lock() || !image || m_counts.empty()) {
         m_counts.clear();
+        m_lowest->clear();
+        m_highest->clear();
         m_counted = image;
         if (image && !Count(image))
             QTimer::singleShot(kRetryInterval, this, [this] { // their pixels are on the way

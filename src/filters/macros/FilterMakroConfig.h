@@ -19,10 +19,7 @@ public:
     ConfigValue<QString> StandardCategory{this, "ViewerInternal", "StandardFilterCategory"};
 };
 
-// Loaded by the first call.
 inline TFilterMakroConfig& FilterMakroConfig()
 {
-    auto& config = Config<TFilterMakroConfig>();
-    config.EnsureLoaded();
-    return config;
+    return Config<TFilterMakroConfig>();
 }

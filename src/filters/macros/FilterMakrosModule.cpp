@@ -88,5 +88,7 @@ Panel FilterMakrosPanel()
         .name = "FilterMakros",
         .title = text::Filters,
         .icon = "tools-wizard",
-        .make = [](QWidget* parent) { return new TFilterMakrosModule(parent); }};
+        .command = {"{4E67F429-CCE2-4D3E-97AF-ECBACD08D257}", "actShowFilterMakro"},
+        .make = [](QWidget* parent) { return new TFilterMakrosModule(parent); },
+        .tool = "Filter"};
 }

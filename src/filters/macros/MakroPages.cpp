@@ -192,6 +192,6 @@ void TMakroPages::ShowMenu(const QString& sectionName, QPoint position)
 void TuneActiveMakro(const FilterMakroPtr& makro)
 {
     GetFilterMakroList()->Replace(makro);
-    for (const auto& view : ViewsToChange())
+    for (const auto& view : GetGUIManager()->CollectViewItems(false))
         TuneFilterMakro(*view, makro);
 }

@@ -42,5 +42,5 @@ private:
     Subscription m_standardChanged;
 };
 
-// Changes the strengths of a macro: in the list, and in those images that got it together.
+// Changes the strengths of a macro: in the list, and in all images that have it.
 void TuneActiveMakro(const FilterMakroPtr& makro);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "filters/drawing/DrawingStyle.h"
+#include "foundation/texts/TextNumbers.h"
 #include "interfaces/Geometry.h"
 
 #include <QPointF>
@@ -12,9 +13,11 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <string_view>
 #include <vector>
 
 class IImageItem;
+class QWidget;
 class TTransformInfo;
 struct GraphicKind;
 
@@ -43,6 +46,7 @@ struct GraphicContext
     bool isMeasured = true; // else the last result will do
     // Where other texts lie, of which labels keep clear. Asked only when it matters.
     std::function<std::vector<QRectF>()> findTexts{};
+    std::vector<QRectF> labels{}; // of the graphics before this one, of which its own keep clear, too
 
     QPointF ToScreen(QPointF point) const;
     QPolygonF ToScreen(const std::vector<QPointF>& points) const;
@@ -72,6 +76,26 @@ struct GraphicFigure
     bool isWrong = false;            // it has no result, and no further point can be placed there
 };
 
+enum class ToolGroup
+{
+    Measuring,
+    Drawing,
+    Special // few need them: they are offered for the tool bars only
+};
+
+// The command by which the user takes up a kind. The panel of measurements has it, too.
+struct GraphicTool
+{
+    std::string_view guid{}; // none: another command places the kind
+    const char* name = "";
+    text::Number caption = text::None;
+    const char* icon = "";
+    ToolGroup group = ToolGroup::Measuring;
+    const char* detail = nullptr; // "key=value", kept by each new graphic
+    // Asks the user for the details of a graphic that he has placed. Nothing: he doesn't want it after all.
+    std::optional<QStringList> (*ask)(QWidget* parent) = nullptr;
+};
+
 // A row of the table. Drawing, hitting, dragging, reading and writing need no more than this.
 struct GraphicKind
 {
@@ -80,6 +104,7 @@ struct GraphicKind
     // Pure, and quick: also asked when the pointer moves over the image. While the graphic is being placed
     // it has fewer points, the last of which follows the pointer.
     GraphicFigure (*draw)(const GraphicContext& context, const Graphic& graphic);
+    GraphicTool tool{};
     // The user writes the text; else it is the result.
     bool hasOwnText = false;
     // Its length is known to the user, who can tell the size of the pixels by it.
@@ -108,6 +133,7 @@ struct GraphicKind
     bool IsWhole(const Graphic& graphic) const;
 };
 
+// In the order in which the user finds their tools.
 std::span<const GraphicKind> GraphicKinds();
 const GraphicKind* FindGraphicKind(const QString& className); // null when unknown
 

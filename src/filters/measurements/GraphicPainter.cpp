@@ -142,10 +142,10 @@ void MoveBeside(const std::vector<QRectF>& taken, const QRectF& room, QRectF& te
     for (const double x : columns)
         for (const double y : rows) {
             const QRectF place({x, y}, start.size());
-            if (!room.contains(place))
+            const double way = std::hypot(x - start.left(), y - start.top());
+            if (!room.contains(place) || std::pair(0.0, way) >= best)
                 continue;
-            const std::pair found(
-                std::round(CoveredArea(place, taken)), std::hypot(x - start.left(), y - start.top()));
+            const std::pair found(std::round(CoveredArea(place, taken)), way);
             if (found < best) {
                 best = found;
                 text = place;
@@ -153,7 +153,7 @@ void MoveBeside(const std::vector<QRectF>& taken, const QRectF& room, QRectF& te
         }
 }
 
-// What others have written where the text is, with room for a frame.
+// What others have written where the text may be, with room for a frame.
 std::vector<QRectF> OtherTexts(const GraphicContext& context, const QRectF& text)
 {
     constexpr double kGap = 2;
@@ -161,9 +161,9 @@ std::vector<QRectF> OtherTexts(const GraphicContext& context, const QRectF& text
     const QRectF picture = PictureOf(context);
     const double side = context.style.Length(kLetters);
     const double third = picture.height() / 3;
-    if (!context.findTexts || picture.adjusted(side, third, -side, -third).contains(text))
-        return {};
-    std::vector<QRectF> texts = context.findTexts();
+    std::vector<QRectF> texts = context.labels;
+    if (context.findTexts && !picture.adjusted(side, third, -side, -third).contains(text))
+        std::ranges::copy(context.findTexts(), std::back_inserter(texts));
     for (QRectF& other : texts)
         other.adjust(-kGap, -kGap, kGap, kGap);
     return texts;
@@ -382,11 +382,21 @@ GraphicLayout LayOut(const GraphicContext& context, const Graphic& graphic)
     return layout;
 }
 
-void PaintGraphic(QPainter& painter, const GraphicContext& context, const Graphic& graphic, GraphicLook look)
+void TakePlaces(GraphicContext& context, const GraphicLayout& layout)
 {
-    const GraphicLayout layout = LayOut(context, graphic);
+    if (!layout.label.isNull())
+        context.labels.push_back(layout.label);
+    for (const GraphicFigure::Note& note : layout.figure.notes)
+        context.labels.push_back(NotePlace(context.style, note));
+}
+
+GraphicLayout PaintGraphic(
+    QPainter& painter, const GraphicContext& context, const Graphic& graphic, GraphicLook look)
+{
+    GraphicLayout layout = LayOut(context, graphic);
     PaintFigure(painter, context.style, graphic, layout, look);
     PaintTexts(painter, context.style, layout, look);
+    return layout;
 }
 
 void PaintFigure(QPainter& painter, const DrawingStyle& style, const Graphic& graphic,
@@ -435,8 +445,13 @@ std::optional<GraphicHit> HitTest(const GraphicContext& context, const Graphic& 
 {
     GraphicContext quick = context;
     quick.isMeasured = false;
-    const GraphicLayout layout = LayOut(quick, graphic);
-    const double handle = context.style.Length(kHandle);
+    return HitTest(context.style, graphic, LayOut(quick, graphic), position);
+}
+
+std::optional<GraphicHit> HitTest(
+    const DrawingStyle& style, const Graphic& graphic, const GraphicLayout& layout, QPointF position)
+{
+    const double handle = style.Length(kHandle);
     for (int i = 0; i < layout.points.size(); ++i) {
         const QPointF away = position - layout.points[i];
         if (std::max(std::abs(away.x()), std::abs(away.y())) <= handle)
@@ -445,7 +460,7 @@ std::optional<GraphicHit> HitTest(const GraphicContext& context, const Graphic& 
     }
     if (layout.label.contains(position))
         return GraphicHit{GraphicHit::Label};
-    const double near = context.style.Length(kNear);
+    const double near = style.Length(kNear);
     if (std::ranges::any_of(layout.figure.lines,
             [&](const QPolygonF& line) { return DistanceToLine(position, line) <= near; }))
         return GraphicHit{GraphicHit::Lines};

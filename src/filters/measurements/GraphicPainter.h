@@ -14,6 +14,8 @@ struct GraphicLayout
     QLineF connector{}; // from the figure to the label; null: none
 };
 GraphicLayout LayOut(const GraphicContext& context, const Graphic& graphic);
+// The texts of those that are laid out afterwards keep clear of these.
+void TakePlaces(GraphicContext& context, const GraphicLayout& layout);
 
 enum class GraphicLook
 {
@@ -22,7 +24,8 @@ enum class GraphicLook
     Selected
 };
 // On a picture without colours all is white and sharp; only the smallest letters have shades.
-void PaintGraphic(QPainter& painter, const GraphicContext& context, const Graphic& graphic, GraphicLook look);
+GraphicLayout PaintGraphic(
+    QPainter& painter, const GraphicContext& context, const Graphic& graphic, GraphicLook look);
 
 // The two steps of that. Who paints several graphics paints their texts last: the point of another one would
 // hide a digit.
@@ -41,6 +44,8 @@ struct GraphicHit
     Part part;
     int point = 0; // the one that was hit
 };
+std::optional<GraphicHit> HitTest(
+    const DrawingStyle& style, const Graphic& graphic, const GraphicLayout& layout, QPointF position);
 std::optional<GraphicHit> HitTest(const GraphicContext& context, const Graphic& graphic, QPointF position);
 
 QFont GraphicFont(const DrawingStyle& style);

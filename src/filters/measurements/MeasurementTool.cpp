@@ -56,15 +56,30 @@ std::optional<FoundGraphic> FindGraphicAt(const std::shared_ptr<IViewItem>& view
     if (!setting)
         return {};
     const MeasurementValues values = setting->GetValues();
-    const GraphicContext context = MakeGraphicContext(*view, values.calibration);
+    GraphicContext context = MakeGraphicContext(*view, values.calibration);
+    context.isMeasured = false;
     for (std::size_t i = 0; i < values.graphics.size(); ++i) {
         const Graphic& graphic = values.graphics[i];
         if (!IsShown(graphic, *view))
             continue;
-        if (const auto hit = HitTest(context, graphic, MiddleOf(position)))
+        const GraphicLayout layout = LayOut(context, graphic);
+        if (const auto hit = HitTest(context.style, graphic, layout, MiddleOf(position)))
             return FoundGraphic{i, *hit};
+        TakePlaces(context, layout);
     }
     return {};
+}
+
+// As one sees it that is drawn after so many others.
+GraphicContext ContextBehind(IViewItem& view, const MeasurementValues& values, std::size_t count)
+{
+    GraphicContext context = MakeGraphicContext(view, values.calibration);
+    context.isMeasured = false;
+    for (std::size_t i = 0; i < count; ++i)
+        if (IsShown(values.graphics[i], view))
+            TakePlaces(context, LayOut(context, values.graphics[i]));
+    context.isMeasured = true;
+    return context;
 }
 
 bool IsDeletable(const Graphic& graphic, const IViewItem& view)
@@ -88,17 +103,32 @@ template <class Change> void EditGraphics(IViewItem& view, Change change)
 
 enum class Frames
 {
-    Shown, // the others would have to be decoded
+    Shown,
     All
 };
+
+// Frames that aren't shown needn't be decoded. What was told of their pixels, in lines of its own, still
+// holds.
+QString WithKnownValues(const QString& result, const QString& former)
+{
+    QStringList lines = result.split(u'\n');
+    const QStringList known = former.split(u'\n');
+    for (qsizetype i = 0; i < lines.size() && lines.size() == known.size(); ++i)
+        if (lines[i].endsWith(u'?'))
+            lines[i] = known[i];
+    return lines.join(u'\n');
+}
 
 // Whoever reads the file finds the results beside the lines.
 void UpdateResults(IViewItem& view, MeasurementValues& values, Frames frames = Frames::Shown)
 {
-    for (Graphic& graphic : values.graphics)
-        if (graphic.kind->labelOffset && !graphic.kind->hasOwnText
-            && (frames == Frames::All || IsShown(graphic, view)))
-            graphic.text = graphic.kind->draw(ContextOf(view, values, graphic), graphic).text;
+    for (Graphic& graphic : values.graphics) {
+        const bool isShown = IsShown(graphic, view);
+        if (!graphic.kind->labelOffset || graphic.kind->hasOwnText || (frames == Frames::Shown && !isShown))
+            continue;
+        const QString result = graphic.kind->draw(ContextOf(view, values, graphic), graphic).text;
+        graphic.text = isShown ? result : WithKnownValues(result, graphic.text);
+    }
 }
 
 void Settle(IViewItem& view, const MeasurementValues& values, Graphic& graphic)
@@ -225,7 +255,7 @@ void AddGraphic(IViewItem& view, const Graphic& graphic)
     EditGraphics(view, [&](MeasurementValues& values) {
         Graphic added = graphic;
         if (added.kind->labelOffset && added.points.size() > 1)
-            added.label = PlaceLabel(ContextOf(view, values, added), added);
+            added.label = PlaceLabel(ContextBehind(view, values, values.graphics.size()), added);
         Settle(view, values, added);
         if (added.kind->replaces)
             std::erase_if(values.graphics, [&](const Graphic& former) {
@@ -277,7 +307,7 @@ void TMeasurementTool::MouseDown(IViewPort& viewPort, const MouseInput& input)
     const MeasurementValues values = FindMeasurements(*view)->GetValues();
     const Graphic& graphic = values.graphics[found->index];
     m_drag = Drag{{view, view->GetFrameIndex()}, input.position, found->index, found->hit,
-        TakeUp(ContextOf(*view, values, graphic), graphic, found->hit), graphic};
+        TakeUp(ContextBehind(*view, values, found->index), graphic, found->hit), graphic};
 }
 
 void TMeasurementTool::MouseMove(IViewPort& viewPort, const MouseInput& input)

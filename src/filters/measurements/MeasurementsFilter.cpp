@@ -1,6 +1,7 @@
 #include "filters/measurements/MeasurementsFilter.h"
 
 #include "filters/interaction/FilterAdapter.h"
+#include "filters/measurements/SideMarker.h"
 #include "frame/services/ServiceAccessors.h"
 
 TMeasurementsFilter::TMeasurementsFilter()
@@ -25,7 +26,7 @@ bool TMeasurementsFilter::ApplyFilter(
         return true;
 
     const bool isForScreen = view->IsForScreen();
-    const GraphicContext context = MakeGraphicContext(*view, values.calibration);
+    GraphicContext context = MakeGraphicContext(*view, values.calibration);
     QPainter painter(&bitmap->GetImage());
     std::vector<std::pair<GraphicLayout, GraphicLook>> painted;
     std::exception_ptr failure; // told when the others are drawn
@@ -36,13 +37,15 @@ bool TMeasurementsFilter::ApplyFilter(
             if (graphic.frame.value_or(context.frame) != context.frame)
                 return;
             painted.emplace_back(LayOut(context, graphic), look);
+            TakePlaces(context, painted.back().first);
             PaintFigure(painter, context.style, graphic, painted.back().first, look);
         } catch (const std::exception&) {
             failure = std::current_exception();
         }
     };
     for (std::size_t i = 0; i < values.graphics.size(); ++i)
-        paint(values.graphics[i], i == values.selected ? GraphicLook::Selected : GraphicLook::Shown);
+        if (!values.onlyMarkers || values.graphics[i].kind == SideMarkerKind())
+            paint(values.graphics[i], i == values.selected ? GraphicLook::Selected : GraphicLook::Shown);
     if (values.draft && isForScreen)
         paint(*values.draft, GraphicLook::Shown);
     for (const auto& [layout, look] : painted)

@@ -18,12 +18,14 @@ TMeasureForm::TMeasureForm(QWidget* parent)
 {
     setObjectName(QStringLiteral("MeasurementsModule"));
     auto* layout = new QVBoxLayout(AddScrolledContent());
-    AddButtons(*layout, text::Measurements,
-        "actPointer actDistance actAngle actAngle4 actPolyline actArea actDensityCircle actLine"
-        " actArrowNoLabel actArrow actTextLabel");
-    AddButtons(*layout, text::Shutter, "actRetangleShutter");
-    AddButtons(*layout, text::DeleteMeasurements, "actDeleteSelected actDeleteAll");
-    AddButtons(*layout, text::CutOut, "actRetangleCutter");
+    QStringList tools(QStringLiteral("actPointer"));
+    for (const GraphicKind& kind : GraphicKinds())
+        if (!kind.tool.guid.empty() && kind.tool.group != ToolGroup::Special)
+            tools << QLatin1String(kind.tool.name);
+    AddButtons(*layout, text::Measurements, tools);
+    AddButtons(*layout, text::Shutter, {"actRetangleShutter"});
+    AddButtons(*layout, text::DeleteMeasurements, {"actDeleteSelected", "actDeleteAll"});
+    AddButtons(*layout, text::CutOut, {"actRetangleCutter"});
     m_grid = new TGridGroup(this);
     layout->addWidget(m_grid);
     auto* properties = new QPushButton(Text(text::LookDialog), this);
@@ -39,7 +41,7 @@ void TMeasureForm::ShowView(const std::shared_ptr<IViewItem>& view)
     m_grid->ShowView(view);
 }
 
-void TMeasureForm::AddButtons(QVBoxLayout& layout, text::Number title, const char* commands)
+void TMeasureForm::AddButtons(QVBoxLayout& layout, text::Number title, const QStringList& commands)
 {
     constexpr int kInRow = 5;
     auto* group = new QGroupBox(Text(title), this);
@@ -48,7 +50,7 @@ void TMeasureForm::AddButtons(QVBoxLayout& layout, text::Number title, const cha
     layout.addWidget(group);
     const auto* viewer = dynamic_cast<const IViewerWindow*>(window());
     const auto manager = FindService<TPluginManager>();
-    for (const QString& name : QString::fromLatin1(commands).split(' ')) {
+    for (const QString& name : commands) {
         const Command* command = viewer && manager ? manager->FindCommand(name) : nullptr;
         if (!command)
             continue;
@@ -68,5 +70,7 @@ Panel MeasurementsPanel()
         .name = "Measurements",
         .title = text::Measurements,
         .icon = "tool-measure",
-        .make = [](QWidget* parent) { return new TMeasureForm(parent); }};
+        .command = {"{1A248901-72E6-40E1-8417-3F3CB123D81E}", "actShowMeasurements"},
+        .make = [](QWidget* parent) { return new TMeasureForm(parent); },
+        .tool = "Measurements"};
 }

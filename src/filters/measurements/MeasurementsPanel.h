@@ -17,7 +17,7 @@ protected:
     void ShowView(const std::shared_ptr<IViewItem>& view) override;
 
 private:
-    void AddButtons(QVBoxLayout& layout, text::Number title, const char* commands);
+    void AddButtons(QVBoxLayout& layout, text::Number title, const QStringList& commands);
 
     TGridGroup* m_grid = nullptr;
 };

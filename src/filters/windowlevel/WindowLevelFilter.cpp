@@ -4,6 +4,7 @@
 #include "foundation/frames/ItemOverrides.h"
 #include "foundation/services/PluginServices.h"
 #include "interfaces/DataItem.h"
+#include "interfaces/MadePicture.h"
 #include "interfaces/TransformInfo.h"
 #include "platform/MainThread.h"
 #include "platform/ParallelRows.h"
@@ -67,6 +68,14 @@ std::vector<QRgb> MakeColours(IImageItem& image, int frame, const WindowLevelVal
     if (!isMonochrome1)
         colours.front() = kBlack; // air
     return colours;
+}
+
+// Around what a made picture shows lies a value of its own. It is black in any window.
+void HideMargins(const IImageItem& image, int frame, std::vector<QRgb>& colours)
+{
+    const bool isMade = dynamic_cast<const IMadePicture*>(&image) != nullptr;
+    if (const auto margin = isMade ? image.GetFrameFacts(frame).padding : std::nullopt)
+        std::fill(colours.begin() + margin->minimum, colours.begin() + margin->maximum + 1, kBlack);
 }
 
 // Pixels outside the shown part are black.
@@ -171,8 +180,9 @@ bool TWindowLevelFilter::ApplyFilter(
     ShowMakroCurve(*view, values);
     if (view->GetViewPort())
         RecordWindow(image, values);
-    MapPixels(
-        *source, destination, ShownPart(*view, *source), MakeColours(*image, view->GetFrameIndex(), values));
+    std::vector<QRgb> colours = MakeColours(*image, view->GetFrameIndex(), values);
+    HideMargins(*image, view->GetFrameIndex(), colours);
+    MapPixels(*source, destination, ShownPart(*view, *source), colours);
     return true;
 }
 

@@ -260,5 +260,7 @@ Panel WindowLevelPanel()
         .name = "WindowLevel",
         .title = text::WindowLevel,
         .icon = "contrast",
-        .make = [](QWidget* parent) { return new TWindowLevelModule(parent); }};
+        .command = {"{4FECBC26-F7F9-4863-A0E5-DC56E1882EE8}", "actShowWindowLevel"},
+        .make = [](QWidget* parent) { return new TWindowLevelModule(parent); },
+        .tool = "WindowLevel"};
 }

@@ -37,12 +37,11 @@ ConfigRules<std::vector<TPresetItem>> TWindowLevelPresets::PresetKeys()
             .first = 0,
             .digits = 3,
             .read = ReadPreset,
-            .write = WritePreset});
+            .write = WritePreset,
+            .name = &TPresetItem::caption});
 }
 
 TWindowLevelPresets& WindowLevelPresets()
 {
-    auto& presets = Config<TWindowLevelPresets>();
-    presets.EnsureLoaded();
-    return presets;
+    return Config<TWindowLevelPresets>();
 }

@@ -23,5 +23,4 @@ private:
     static ConfigRules<std::vector<TPresetItem>> PresetKeys();
 };
 
-// Loaded by the first call.
 TWindowLevelPresets& WindowLevelPresets();

@@ -20,7 +20,8 @@ protected:
 
 private:
     QPoint m_pressed;
-    double m_speed = 1; // units a pixel
+    double m_speed = 1;   // units a pixel
+    double m_highest = 0; // level
     Rescale m_rescale;
     WindowLevelValues m_start;
     std::shared_ptr<TWindowLevelFS> m_setting;

@@ -60,6 +60,16 @@ QString SanitizeFileName(const QString& text)
     return QString(text).replace(kForbidden, QStringLiteral("_"));
 }
 
+QString SafeFileName(const QString& text)
+{
+    constexpr int kLongest = 80;
+    QString name = SanitizeFileName(text.trimmed().left(kLongest));
+    for (QChar& character : name)
+        if (character.category() == QChar::Other_Control)
+            character = u'_';
+    return name == QLatin1String(".") || name == QLatin1String("..") ? QStringLiteral("_") : name;
+}
+
 void WriteTextFile(const QString& path, const QStringList& lines)
 {
     const QString text = lines.join(QStringLiteral("\r\n")) + QStringLiteral("\r\n");

@@ -19,6 +19,8 @@ std::int64_t GetFileSize64(const QString& fileName); // 0 without such a file
 
 // The text as the name of a file or folder: "_" stands for characters that some system doesn't allow in one.
 QString SanitizeFileName(const QString& text);
+// The same for a text from outside: not too long, and no name that leads to another folder.
+QString SafeFileName(const QString& text);
 
 // For other programs: in Windows-1252 or, when that lacks a character, in UTF-8 with a byte order mark.
 // Replaces the file in one step. Raises EInOutError.

@@ -211,6 +211,13 @@ std::vector<TIniFile::Line>& TIniFile::LinesOf(const QString& section)
     return m_sections.back().lines;
 }
 
+bool MayBeIniFile(const QString& path)
+{
+    constexpr int kHeader = 256;
+    QFile file(path);
+    return !file.open(QFile::ReadOnly) || !file.read(kHeader).contains('\0');
+}
+
 TIniFile UpdateIniFile(const QString& path, const std::function<void(TIniFile&)>& change)
 {
     QLockFile lock(path + QStringLiteral(".lock"));

@@ -59,6 +59,9 @@ private:
     bool m_isUtf8 = false;
 };
 
+// False for images and the like, which may bear the name of a file with settings. Reads only the beginning.
+bool MayBeIniFile(const QString& path);
+
 // Reads the file afresh, lets the function change it and replaces it in one step, all under a lock that other
 // processes respect. Returns what is in the file now. A file that can't be written raises EInOutError and
 // stays as it was.

@@ -3,7 +3,7 @@
 #include "foundation/services/Guarded.h"
 #include "foundation/texts/Texts.h"
 #include "frame/actions/CommandIcon.h"
-#include "frame/config/ApplicationConfiguration.h"
+#include "frame/panels/PanelCommand.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/ViewItem.h"
@@ -148,8 +148,7 @@ void TPluginManager::Initialize()
         m_subscriptions.push_back(gui->AddObserver(this));
     if (const auto container = FindService<IDataContainer2>())
         m_subscriptions.push_back(container->AddEventSink(this));
-    for (TConfigBase* config : ApplicationConfiguration().GetConfigurations())
-        m_subscriptions.push_back(config->Attach(this));
+    m_subscriptions.push_back(TConfigBase::AttachToAll(this));
 }
 
 void TPluginManager::Finalize()
@@ -176,7 +175,10 @@ const Command* TPluginManager::FindCommand(const QString& nameOrGuid) const
 
 void TPluginManager::AddPanels(std::vector<Panel> panels)
 {
-    std::ranges::move(panels, std::back_inserter(m_panels));
+    for (Panel& panel : panels) {
+        AddCommands({CommandOf(panel)});
+        m_panels.push_back(std::move(panel));
+    }
 }
 
 void TPluginManager::CreateActions(IViewerWindow& window, QWidget& images)

@@ -26,7 +26,7 @@ public:
     void Finalize() override;
 
     void AddCommands(std::vector<Command> commands);
-    void AddPanels(std::vector<Panel> panels);
+    void AddPanels(std::vector<Panel> panels); // and their commands
     const std::vector<Command>& GetCommands() const { return m_commands; }
     const Command* FindCommand(const QString& nameOrGuid) const; // null when there is none
     const std::vector<Panel>& GetPanels() const { return m_panels; }

@@ -6,9 +6,15 @@
 
 #include <QFile>
 
-#include <set>
+#include <mutex>
 
 namespace {
+
+ObserverList<IConfigChangeNotification>& ObserversOfAll()
+{
+    static ObserverList<IConfigChangeNotification> observers;
+    return observers;
+}
 
 QString Quoted(QString fileName)
 {
@@ -87,7 +93,14 @@ QString TConfigBase::GetDefaultDataFile() const
 
 QString TConfigBase::Load(const QString& fileName)
 {
-    const QString file = fileName.isEmpty() ? GetDefaultDataFile() : fileName;
+    const QString error = ReadFile(fileName.isEmpty() ? GetDefaultDataFile() : fileName);
+    if (error.isEmpty())
+        Changed(kConfigurationLoaded);
+    return error;
+}
+
+QString TConfigBase::ReadFile(const QString& file)
+{
     if (!QFile::exists(file))
         return QStringLiteral("Configurationfile not found: ") + Quoted(file);
     try {
@@ -96,7 +109,6 @@ QString TConfigBase::Load(const QString& fileName)
         return QStringLiteral("Failed to load Configurationdata from: ") + Quoted(file)
             + QStringLiteral(" - ") + QString::fromUtf8(error.what());
     }
-    Changed(kConfigurationLoaded);
     return {};
 }
 
@@ -110,13 +122,23 @@ QString TConfigBase::Save(const QString& fileName)
     return {};
 }
 
-void TConfigBase::EnsureLoaded()
+// One lock for all: while an object loads, it may use another for the first time.
+void TConfigBase::LoadOnFirstUse()
 {
     if (m_loaded)
         return;
-    if (const QString error = Load(); !error.isEmpty())
+    static std::recursive_mutex mutex;
+    const std::lock_guard lock(mutex);
+    if (m_loaded || m_loading)
+        return;
+    if (const QString error = ReadFile(GetDefaultDataFile()); !error.isEmpty())
         LogWarning(QStringLiteral("Configuration"), error);
     m_loaded = true;
+}
+
+Subscription TConfigBase::AttachToAll(IConfigChangeNotification* observer)
+{
+    return ObserversOfAll().Add(observer);
 }
 
 bool TConfigBase::SaveToDefaultFile()
@@ -250,8 +272,9 @@ void TConfigBase::Changed(const QString& key)
     if (m_loading)
         return;
     m_modified = true;
-    m_observers.Notify(
-        [&](IConfigChangeNotification& observer) { observer.ConfigurationChanged(*this, key); });
+    const auto tell = [&](IConfigChangeNotification& observer) { observer.ConfigurationChanged(*this, key); };
+    m_observers.Notify(tell);
+    ObserversOfAll().Notify(tell);
     AfterNotify(key);
 }
 

@@ -7,6 +7,7 @@
 #include "platform/Exception.h"
 #include "platform/ObserverList.h"
 
+#include <atomic>
 #include <map>
 #include <vector>
 
@@ -49,8 +50,6 @@ public:
     [[nodiscard]] QString Load(const QString& fileName = {});
     [[nodiscard]] QString Save(const QString& fileName = {});
 
-    // For objects that no step of start-up loads: the first call reads the default file.
-    void EnsureLoaded();
     // For a single setting changed outside the configuration pages. An error goes to the log.
     bool SaveToDefaultFile();
 
@@ -67,6 +66,8 @@ public:
     void ClearModified() { m_modified = false; }
 
     Subscription Attach(IConfigChangeNotification* observer) { return m_observers.Add(observer); }
+    // For who depends on all objects.
+    static Subscription AttachToAll(IConfigChangeNotification* observer);
 
     // Changes made in between are in force at once. Cancelling brings every value back.
     void BeginEdit();
@@ -92,7 +93,10 @@ protected:
 
 private:
     friend class ConfigEntry;
+    template <class T> friend T& Config();
 
+    void LoadOnFirstUse();
+    QString ReadFile(const QString& file);
     std::map<QString, QString> FilesOf(const QString& fileName) const;
     void LoadValues(const QString& path, const QString& name);
     bool SaveValues(const QString& path, const QString& name, bool isOwnFile);
@@ -108,14 +112,15 @@ private:
     std::vector<ConfigEntry*> m_entries; // members of the derived class, in their order
     ObserverList<IConfigChangeNotification> m_observers;
     bool m_loading = false;
-    bool m_loaded = false;
+    std::atomic<bool> m_loaded = false;
     bool m_modified = false;
     bool m_editing = false;
 };
 
-// The one object of a configuration class, made on first use. It holds its defaults until it is loaded.
+// The one object of a configuration class. Its first use, in any thread, reads its file.
 template <class T> T& Config()
 {
     static T config;
+    config.LoadOnFirstUse();
     return config;
 }

@@ -5,6 +5,7 @@
 #include "frame/config/ConfigValue.h"
 
 #include <map>
+#include <set>
 #include <vector>
 
 template <class T> struct NumberedKeys
@@ -18,6 +19,8 @@ template <class T> struct NumberedKeys
     std::function<void(IDataWriter&, const QString& key, const T&)> write;
     // Called for each entry of the file after a load.
     std::function<void(const IDataReader&, const QString& key, const std::optional<T>&)> loaded = {};
+    // By which an entry is known again that somebody has changed.
+    std::function<QString(const T&)> name = {};
 };
 
 // The numbers present in the current section, each with its key as the file spells it: 3 -> "SCP#03".
@@ -38,21 +41,41 @@ template <class T> std::vector<T> ReadNumberedList(const IDataReader& file, cons
     return list;
 }
 
-// The own list without the entries that are gone from the file, and with the new ones behind those they
-// follow there. An entry that was changed on both sides is there twice: the user sees both and drops one.
-template <class T>
-std::vector<T> MergeLists(const std::vector<T>& before, const std::vector<T>& own, const std::vector<T>& file)
+template <class T> bool HaveNames(const std::vector<T>& list, const std::function<QString(const T&)>& name)
 {
-    const auto contains = [](const std::vector<T>& list, const T& entry) {
-        return std::ranges::find(list, entry) != list.end();
+    std::set<QString> names;
+    for (const T& entry : list)
+        names.insert(name(entry));
+    return names.size() == list.size() && !names.contains(QString());
+}
+
+// The own list with what others have changed, added and removed in the file meanwhile. New entries come
+// behind those that they follow there. Of an entry that was changed on both sides the own one holds. When
+// entries have no names, or not each its own, a changed one is a new one: then it is there twice, and the
+// user drops one.
+template <class T>
+std::vector<T> MergeLists(const std::vector<T>& before, const std::vector<T>& own, const std::vector<T>& file,
+    const std::function<QString(const T&)>& name = {})
+{
+    const bool byName = name && HaveNames(before, name) && HaveNames(own, name) && HaveNames(file, name);
+    const auto find = [&](const std::vector<T>& list, const T& entry) {
+        return std::ranges::find_if(
+            list, [&](const T& other) { return byName ? name(other) == name(entry) : other == entry; });
     };
-    std::vector<T> merged = own;
-    std::erase_if(merged, [&](const T& entry) { return contains(before, entry) && !contains(file, entry); });
-    auto place = merged.begin();
+    std::vector<T> merged;
+    for (const T& entry : own) {
+        const auto former = find(before, entry);
+        const auto stored = find(file, entry);
+        if (former == before.end() || !(*former == entry))
+            merged.push_back(entry);
+        else if (stored != file.end())
+            merged.push_back(*stored);
+    }
+    auto place = merged.cbegin();
     for (const T& entry : file) {
-        if (const auto found = std::ranges::find(merged, entry); found != merged.end())
+        if (const auto found = find(merged, entry); found != merged.end())
             place = found + 1;
-        else if (!contains(before, entry))
+        else if (find(before, entry) == before.end())
             place = merged.insert(place, entry) + 1;
     }
     return merged;
@@ -116,7 +139,8 @@ ConfigRules<std::vector<T>> Numbered(const char* notice, const NumberedKeys<T>& 
                     const std::vector<T>&) { return ReadNumberedList(file, keys); },
         .write = [keys](IDataWriter& file, const QString&,
                      const std::vector<T>& list) { WriteNumberedList(file, keys, list); },
-        .merge = MergeLists<T>,
+        .merge = [name = keys.name](const std::vector<T>& before, const std::vector<T>& own,
+                     const std::vector<T>& file) { return MergeLists(before, own, file, name); },
         .loaded =
             [keys](const IDataReader& file) {
                 if (keys.loaded)

@@ -225,7 +225,6 @@ std::vector<Choice<int>> ChoicesOf(const std::vector<ArchiveChoice>& list)
 // The file of the configuration says what they offer.
 void AddDiscChoices(TConfigPage& page, TArchiveConfig& config)
 {
-    ArchiveConfig().EnsureLoaded();
     page.AddField(text::MediumSize,
         MakeChoice(BindingOf(config.MediaSizeInMB),
             {.choices = ChoicesOf(ArchiveConfig().MediaSizes),

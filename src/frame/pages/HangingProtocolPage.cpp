@@ -3,6 +3,7 @@
 #include "frame/pages/PageLines.h"
 #include "frame/pages/RegisterPages.h"
 #include "frame/pages/TilingPreview.h"
+#include "interfaces/Viewer.h"
 
 #include <QCheckBox>
 #include <QComboBox>
@@ -11,7 +12,6 @@
 
 namespace {
 
-constexpr int kMostSeries = 8; // side by side, and one above the other
 constexpr int kMostImages = 10;
 
 // What the page shows of the protocols.
@@ -219,7 +219,7 @@ void AddProtocol(TConfigPage& page, THangingProtocolConfig& config)
     page.AddField(text::SeriesGridOfProtocol,
         EnabledWithProtocol(shown,
             MakeGridFields(SeriesSide(shown, &THPProtocol::seriesAreaColumns),
-                SeriesSide(shown, &THPProtocol::seriesAreaRows), kMostSeries)));
+                SeriesSide(shown, &THPProtocol::seriesAreaRows), ISeriesGrid::kMostColumns)));
     page.AddField(text::ImageTilesOfProtocol,
         EnabledWithProtocol(shown,
             MakeGridFields(ImageSide(shown, &THPProtocol::Grid::columns),

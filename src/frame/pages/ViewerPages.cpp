@@ -186,7 +186,8 @@ std::vector<PageRow> ViewerPages()
                     {text::LineStyle, &Color::SelectedStyle, {.choices = LineStyles()}},
                     {text::Annotations},
                     {text::ColourSetting, &Color::AnnotationColor},
-                    {text::TextSize, &Color::AnnotationScale, {.choices = TextScales(), .name = TimesText}},
+                    {text::TextSizeOnPrints, &Color::AnnotationScale,
+                        {.choices = TextScales(), .name = TimesText}},
                 })},
         {.name = "ScoutConfigForm",
             .title = text::ScoutLines,
@@ -254,7 +255,7 @@ std::vector<PageRow> ViewerPages()
                     {AddMouseHints},
                 })},
         {.name = "PicIndexConfigForm",
-            .title = text::PictureIndex,
+            .title = text::Thumbnails,
             .make = EditAtOnce<PicIndex>(PicIndexConfig,
                 {
                     {text::LinesBelowThePicture, &PicIndex::Infos},

@@ -1,11 +1,13 @@
 #include "frame/startup/InstanceChannel.h"
 
+#include "frame/startup/Edition.h"
 #include "platform/Exception.h"
 #include "platform/LocalSockets.h"
 
 #include <QDataStream>
 #include <QLocalSocket>
 #include <QLockFile>
+#include <QMessageBox>
 #include <QPointer>
 
 namespace {
@@ -24,6 +26,34 @@ bool ConnectTo(QLocalSocket& socket)
     socket.connectToServer(ChannelName());
     return socket.waitForConnected(kWaitMilliseconds)
         && PeerIsSameUser(static_cast<int>(socket.socketDescriptor()));
+}
+
+bool Ask(QLocalSocket& socket, InstanceRequest request, const QStringList& values)
+{
+    if (!ConnectTo(socket))
+        return false;
+    QDataStream stream(&socket);
+    stream << request << values;
+    return true;
+}
+
+bool HasAnswer(QLocalSocket& socket)
+{
+    char answer = 0;
+    return socket.getChar(&answer) && answer == kTaken;
+}
+
+void WaitWithUser(QLocalSocket& socket)
+{
+    if (socket.waitForReadyRead(kWaitMilliseconds) || socket.state() != QLocalSocket::ConnectedState)
+        return;
+    QMessageBox box(QMessageBox::Information, Edition().applicationTitle,
+        QStringLiteral("The workstation is running already, but it is busy.\n"
+                       "It goes on with what you want as soon as it can."),
+        QMessageBox::Cancel);
+    QObject::connect(&socket, &QLocalSocket::readyRead, &box, &QDialog::accept);
+    QObject::connect(&socket, &QLocalSocket::disconnected, &box, &QDialog::accept);
+    box.exec();
 }
 
 }
@@ -50,10 +80,19 @@ bool TInstanceChannel::Listen()
 
 bool TInstanceChannel::ListenOrSend(InstanceRequest request, const QStringList& values)
 {
+    return ListenOrSend(request, values, WaitWithUser);
+}
+
+bool TInstanceChannel::ListenOrSend(InstanceRequest request, const QStringList& values, const Wait& wait)
+{
     for (int attempt = 0; attempt < kMostAttempts; ++attempt) {
         if (Listen())
             return true;
-        if (Send(request, values))
+        QLocalSocket socket;
+        if (!Ask(socket, request, values))
+            continue;
+        wait(socket);
+        if (HasAnswer(socket) || socket.state() == QLocalSocket::ConnectedState)
             return false;
     }
     throw Exception(QStringLiteral("The workstation is running already, but it doesn't answer."));
@@ -62,12 +101,7 @@ bool TInstanceChannel::ListenOrSend(InstanceRequest request, const QStringList& 
 bool TInstanceChannel::Send(InstanceRequest request, const QStringList& values)
 {
     QLocalSocket socket;
-    if (!ConnectTo(socket))
-        return false;
-    QDataStream stream(&socket);
-    stream << request << values;
-    char answer = 0;
-    return socket.waitForReadyRead(kWaitMilliseconds) && socket.getChar(&answer) && answer == kTaken;
+    return Ask(socket, request, values) && socket.waitForReadyRead(kWaitMilliseconds) && HasAnswer(socket);
 }
 
 void TInstanceChannel::Accept()
@@ -86,15 +120,19 @@ void TInstanceChannel::Accept()
             stream >> request >> values;
             if (!stream.commitTransaction())
                 return; // the rest is still to come
-            std::optional answer(qScopeGuard([sender = QPointer(socket)] {
+            const auto answer = [sender = QPointer(socket)] {
                 if (!sender)
-                    return;
+                    return false;
                 sender->putChar(kTaken);
                 sender->flush();
-            }));
-            if (request != InstanceRequest::Import)
-                answer.reset(); // what follows may take longer than the sender waits
-            Q_EMIT Requested(request, values);
+                return sender && sender->state() == QLocalSocket::ConnectedState;
+            };
+            if (request == InstanceRequest::Import) {
+                const auto afterwards = qScopeGuard(answer);
+                Q_EMIT Requested(request, values);
+            } else if (answer() || request != InstanceRequest::Open) { // else the user has taken it back
+                Q_EMIT Requested(request, values);
+            }
         });
     }
 }

@@ -5,6 +5,10 @@
 #include <QLocalServer>
 #include <QStringList>
 
+#include <functional>
+
+class QLocalSocket;
+
 // What another program asks for.
 enum class InstanceRequest : quint8
 {
@@ -24,8 +28,11 @@ public:
     // True when this is the first instance, which takes requests from now on.
     bool Listen();
     // The same, but otherwise hands the request to the running instance. One that is just closing is waited
-    // for; raises when it doesn't answer.
+    // for. While it is busy the user is told, and can take the request back.
     bool ListenOrSend(InstanceRequest request, const QStringList& values);
+    // The function returns when the socket has the answer or is closed, or the user has waited enough.
+    using Wait = std::function<void(QLocalSocket&)>;
+    bool ListenOrSend(InstanceRequest request, const QStringList& values, const Wait& wait);
 
     // Hands a request to the running instance. False when there is none or it doesn't take the request.
     static bool Send(InstanceRequest request, const QStringList& values);

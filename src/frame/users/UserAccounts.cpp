@@ -25,21 +25,58 @@ std::optional<UserGroup> FindGroup(const QString& name)
     return {};
 }
 
-bool ReadLoginRequired(const TIniFile& file, const QString& section)
+AccountList ReadAccounts(const TIniFile& file, const QString& section)
 {
-    return file.Value(section, kLoginRequired).value_or(QString()).toInt() != 0;
+    AccountList list;
+    list.loginRequired = file.Value(section, kLoginRequired).value_or(QString()).toInt() != 0;
+    for (int i = 0; file.Value(section, UserKey(i, "Username")); ++i) {
+        const auto value = [&](const char* key) {
+            return file.Value(section, UserKey(i, key)).value_or(QString());
+        };
+        const QString name = value("Username");
+        const auto group = FindGroup(value("Usergroup"));
+        list.hasForeignUsers |= !group;
+        if (group && !name.isEmpty() && !list.Find(name))
+            list.users.push_back(std::make_shared<TUser>(TUser{name, *group, value("Password")}));
+    }
+    return list;
 }
 
-// Where an account stands in the file, or the first free place.
-int IndexOf(const TIniFile& file, const QString& section, const TUser& user)
+void Append(TIniFile& file, const QString& section, const TUser& user)
 {
-    for (int i = 0;; ++i) {
-        const std::optional<QString> name = file.Value(section, UserKey(i, "Username"));
-        if (!name
-            || (*name == user.name
-                && FindGroup(file.Value(section, UserKey(i, "Usergroup")).value_or(QString()))))
-            return i;
+    int i = 0;
+    while (file.Value(section, UserKey(i, "Username")))
+        ++i;
+    file.SetValue(section, UserKey(i, "Username"), user.name);
+    file.SetValue(section, UserKey(i, "Usergroup"), GroupToText(user.group));
+    file.SetValue(section, UserKey(i, "Password"), user.password);
+}
+
+void HidePasswords(TIniFile& file, const QString& section)
+{
+    for (int i = 0; file.Value(section, UserKey(i, "Username")); ++i) {
+        const QString group = file.Value(section, UserKey(i, "Usergroup")).value_or(QString());
+        const QString password = file.Value(section, UserKey(i, "Password")).value_or(QString());
+        if (FindGroup(group) && !IsPasswordHash(password))
+            file.SetValue(section, UserKey(i, "Password"), HashPassword(password));
     }
+}
+
+std::shared_ptr<const TUser> MakeUser(const QString& name, UserGroup group, const QString& password)
+{
+    return std::make_shared<TUser>(TUser{name, group, HashPassword(password.trimmed())});
+}
+
+void CheckIsFree(const AccountList& list, const QString& name)
+{
+    if (list.Find(name))
+        throw Exception(QStringLiteral("Username already exists."));
+}
+
+void CheckHasAdministrator(const AccountList& list)
+{
+    if (!list.HasAdministrator())
+        throw Exception(QStringLiteral("Nobody can log in as an administrator yet."));
 }
 
 }
@@ -56,33 +93,43 @@ UserGroup TextToGroup(const QString& text)
     throw Exception(QStringLiteral("Invalid Usergroup Parameter."));
 }
 
-bool TUserAccounts::UserExists(const QString& name) const
+std::shared_ptr<const TUser> AccountList::Find(const QString& name) const
 {
-    return std::ranges::any_of(m_users, [&](const auto& user) { return user->name == name; });
+    const auto found = std::ranges::find(users, name, [](const auto& user) { return user->name; });
+    return found == users.end() ? nullptr : *found;
 }
 
-bool TUserAccounts::HasAdministrator() const
+bool AccountList::HasAdministrator() const
 {
     return std::ranges::any_of(
-        m_users, [](const auto& user) { return user->group == UserGroup::Administrator; });
+        users, [](const auto& user) { return user->group == UserGroup::Administrator; });
 }
 
 void TUserAccounts::AddUser(const QString& name, UserGroup group, const QString& password)
 {
-    CheckMayChange();
-    if (UserExists(name))
-        throw Exception(QStringLiteral("Username already exists."));
-    m_users.push_back(std::make_shared<TUser>(TUser{name, group, HashPassword(password.trimmed())}));
+    CheckMayChange(m_list);
+    CheckIsFree(m_list, name);
+    m_added.push_back(MakeUser(name, group, password));
+    m_list.users.push_back(m_added.back());
+}
+
+void TUserAccounts::AddInitialAdministrator(const QString& password)
+{
+    if (!IsEmpty())
+        return;
+    m_initial = MakeUser(GroupToText(UserGroup::Administrator), UserGroup::Administrator, password);
+    m_list.users.push_back(m_initial);
 }
 
 LoginResult TUserAccounts::Login(const QString& name, const QString& password)
 {
     if (m_current)
         throw Exception(QStringLiteral("Another User is already logged in."));
+    Refresh();
 
     // Names that differ only in case may both exist, so every account of the name is tried.
     bool known = false;
-    for (const auto& user : m_users) {
+    for (const auto& user : m_list.users) {
         if (!SameAsciiText(user->name, name.trimmed()))
             continue;
         known = true;
@@ -96,63 +143,86 @@ LoginResult TUserAccounts::Login(const QString& name, const QString& password)
 
 void TUserAccounts::SetLoginRequired(bool required)
 {
-    if (required == m_loginRequired)
+    if (required == IsLoginRequired())
         return;
-    CheckMayChange();
-    if (required && !HasAdministrator())
-        throw Exception(QStringLiteral("Nobody can log in as an administrator yet."));
-    m_loginRequired = required;
+    CheckMayChange(m_list);
+    if (required)
+        CheckHasAdministrator(m_list);
+    m_newLoginRequired = m_list.loginRequired = required;
 }
 
-bool TUserAccounts::MayChangeAccounts() const
+bool TUserAccounts::MayChange(const AccountList& list) const
 {
-    return !m_loginRequired || IsEmpty() || (m_current && m_current->group == UserGroup::Administrator);
+    const auto user = m_current ? list.Find(m_current->name) : nullptr;
+    return !list.loginRequired || list.IsEmpty() || (user && user->group == UserGroup::Administrator);
 }
 
-void TUserAccounts::CheckMayChange() const
+void TUserAccounts::CheckMayChange(const AccountList& list) const
 {
-    if (!MayChangeAccounts())
+    if (!MayChange(list))
         throw Exception(QStringLiteral("Only administrators may change the user accounts."));
+}
+
+void TUserAccounts::Take(AccountList list)
+{
+    m_list = std::move(list);
+    if (m_initial && m_list.IsEmpty())
+        m_list.users.push_back(m_initial);
+    if (m_current)
+        m_current = m_list.Find(m_current->name);
+}
+
+void TUserAccounts::ForgetChanges()
+{
+    m_added.clear();
+    m_newLoginRequired.reset();
 }
 
 void TUserAccounts::LoadFromFile(const QString& fileName, const QString& section)
 {
-    m_users.clear();
+    m_fileName = fileName;
+    m_section = section;
     m_current.reset();
-    const TIniFile file = TIniFile::Load(fileName);
-    m_loginRequired = m_loginRequiredInFile = ReadLoginRequired(file, section);
-    m_hasForeignUsers = false;
+    m_initial.reset();
+    Refresh();
+}
 
-    for (int i = 0; file.Value(section, UserKey(i, "Username")); ++i) {
-        const auto value = [&](const char* key) {
-            return file.Value(section, UserKey(i, key)).value_or(QString());
-        };
-        const QString name = value("Username");
-        const auto group = FindGroup(value("Usergroup"));
-        m_hasForeignUsers |= !group;
-        if (group && !name.isEmpty() && !UserExists(name))
-            m_users.push_back(std::make_shared<TUser>(TUser{name, *group, value("Password")}));
-    }
+void TUserAccounts::Refresh()
+{
+    if (m_fileName.isEmpty())
+        return;
+    ForgetChanges();
+    Take(ReadAccounts(TIniFile::Load(m_fileName), m_section));
 }
 
 void TUserAccounts::SaveToFile(const QString& fileName, const QString& section)
 {
-    for (const auto& user : m_users)
-        if (!IsPasswordHash(user->password))
-            user->password = HashPassword(user->password);
-
-    UpdateIniFile(fileName, [&](TIniFile& file) {
-        if (m_loginRequired == m_loginRequiredInFile)
-            m_loginRequired = ReadLoginRequired(file, section);
-        file.SetValue(section, kLoginRequired, QString::number(m_loginRequired));
-        for (const auto& user : m_users) {
-            const int i = IndexOf(file, section, *user);
-            file.SetValue(section, UserKey(i, "Username"), user->name);
-            file.SetValue(section, UserKey(i, "Usergroup"), GroupToText(user->group));
-            file.SetValue(section, UserKey(i, "Password"), user->password);
+    const auto change = [&](TIniFile& file) {
+        AccountList now = ReadAccounts(file, section);
+        CheckMayChange(now);
+        if (m_initial && now.IsEmpty()) {
+            Append(file, section, *m_initial);
+            now.users.push_back(m_initial);
         }
-    });
-    m_loginRequiredInFile = m_loginRequired;
+        for (const auto& user : m_added) {
+            CheckIsFree(now, user->name);
+            Append(file, section, *user);
+            now.users.push_back(user);
+        }
+        if (m_newLoginRequired.value_or(false))
+            CheckHasAdministrator(now);
+        file.SetValue(
+            section, kLoginRequired, QString::number(m_newLoginRequired.value_or(now.loginRequired)));
+        HidePasswords(file, section);
+    };
+    try {
+        const TIniFile written = UpdateIniFile(fileName, change);
+        ForgetChanges();
+        Take(ReadAccounts(written, section));
+    } catch (...) {
+        Refresh();
+        throw;
+    }
 }
 
 std::shared_ptr<TUserAccounts> GetUserAccounts()

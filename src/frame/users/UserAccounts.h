@@ -4,6 +4,7 @@
 #include "interfaces/RegisteredInterface.h"
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 enum class UserGroup
@@ -29,7 +30,19 @@ enum class LoginResult
     WrongPassword = 3
 };
 
-// Main thread only.
+struct AccountList
+{
+    std::vector<std::shared_ptr<const TUser>> users;
+    bool hasForeignUsers = false; // of a group that only others know
+    bool loginRequired = false;
+
+    bool IsEmpty() const { return users.empty() && !hasForeignUsers; }
+    std::shared_ptr<const TUser> Find(const QString& name) const; // letter case counts; null without one
+    bool HasAdministrator() const;
+};
+
+// Several programs may use one file. Changes are made in memory first; saving puts them, and nothing else,
+// into what the file holds by then. Main thread only.
 class TUserAccounts : public IRegisteredInterface
 {
 public:
@@ -37,14 +50,15 @@ public:
 
     QString GetServiceName() const override { return QStringLiteral("UserAccounts"); }
 
-    // Also an account of a group that only others know is one.
-    bool IsEmpty() const { return m_users.empty() && !m_hasForeignUsers; }
-    int GetUserCount() const { return static_cast<int>(m_users.size()); }
-    const TUser& GetUser(int index) const { return *m_users.at(index); }
-    bool UserExists(const QString& name) const; // letter case counts
-    bool HasAdministrator() const;
+    bool IsEmpty() const { return m_list.IsEmpty(); }
+    int GetUserCount() const { return static_cast<int>(m_list.users.size()); }
+    const TUser& GetUser(int index) const { return *m_list.users.at(index); }
+    bool UserExists(const QString& name) const { return m_list.Find(name) != nullptr; }
+    bool HasAdministrator() const { return m_list.HasAdministrator(); }
     // Raises for a name that exists. With login required, only administrators may add accounts.
     void AddUser(const QString& name, UserGroup group, const QString& password);
+    // Stands in while nobody has an account, and is saved with the first one.
+    void AddInitialAdministrator(const QString& password);
 
     // Letter case counts neither in the name nor in the password. Raises while somebody is logged in.
     LoginResult Login(const QString& name, const QString& password);
@@ -53,25 +67,33 @@ public:
 
     // Users must enter name and password before the program opens. Without an administrator nobody could
     // change the accounts any more, so that raises.
-    bool IsLoginRequired() const { return m_loginRequired; }
+    bool IsLoginRequired() const { return m_list.loginRequired; }
     void SetLoginRequired(bool required);
-    bool MayChangeAccounts() const;
+    bool MayChangeAccounts() const { return MayChange(m_list); }
 
     // The list is that of the file afterwards, empty when there is none. Whoever was logged in is not any
     // more.
     void LoadFromFile(const QString& fileName, const QString& section);
-    // Accounts of a group that only others know stay in the file. A login that another program requires since
-    // the load stays required. Passwords that an older file held in plain are stored as hashes.
+    // Reads the file again that was loaded. Whoever is logged in stays so as long as he has an account.
+    void Refresh();
+    // Raises, and the changes are lost, when they aren't allowed by what the file holds by now. Accounts of a
+    // group that only others know stay in it. Passwords that an older file held in plain become hashes.
     void SaveToFile(const QString& fileName, const QString& section);
 
 private:
-    void CheckMayChange() const;
+    bool MayChange(const AccountList& list) const;
+    void CheckMayChange(const AccountList& list) const;
+    void Take(AccountList list);
+    void ForgetChanges();
 
-    std::vector<std::shared_ptr<TUser>> m_users;
+    QString m_fileName; // that was loaded
+    QString m_section;
+    AccountList m_list; // of the file as it was last read, with what isn't saved yet
     std::shared_ptr<const TUser> m_current;
-    bool m_loginRequired = false;
-    bool m_loginRequiredInFile = false; // at the last load or save
-    bool m_hasForeignUsers = false;
+
+    std::vector<std::shared_ptr<const TUser>> m_added; // and not saved yet
+    std::optional<bool> m_newLoginRequired;
+    std::shared_ptr<const TUser> m_initial;
 };
 
 // Raises when the service is missing.

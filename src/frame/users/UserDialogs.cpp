@@ -39,10 +39,9 @@ TUserAccountsDlg::TUserAccountsDlg(QWidget* parent)
     m_list->header()->setSectionResizeMode(0, QHeaderView::Stretch);
 
     auto* buttons = new QDialogButtonBox(this);
-    auto* add = buttons->addButton(QStringLiteral("Add"), QDialogButtonBox::ActionRole);
-    add->setToolTip(Text(text::AddAUser));
+    m_add = buttons->addButton(QStringLiteral("Add"), QDialogButtonBox::ActionRole);
     buttons->addButton(Text(text::OK), QDialogButtonBox::AcceptRole);
-    connect(add, &QPushButton::clicked, this, [this] {
+    connect(m_add, &QPushButton::clicked, this, [this] {
         TNewUserDialog(this).exec();
         Refresh();
     });
@@ -61,11 +60,14 @@ TUserAccountsDlg::TUserAccountsDlg(QWidget* parent)
 void TUserAccountsDlg::Refresh()
 {
     const auto accounts = GetUserAccounts();
+    Guarded([&] { accounts->Refresh(); }); // another program may have changed them
     m_list->clear();
     for (int i = 0; i < accounts->GetUserCount(); ++i) {
         const TUser& user = accounts->GetUser(i);
         new QTreeWidgetItem(m_list, {user.name, GroupToText(user.group)});
     }
+    m_add->setEnabled(accounts->MayChangeAccounts());
+    m_add->setToolTip(Text(m_add->isEnabled() ? text::AddAUser : text::OnlyAdministratorsAdd));
     const QSignalBlocker blocker(m_loginRequired);
     m_loginRequired->setChecked(accounts->IsLoginRequired());
 }

@@ -5,6 +5,7 @@
 
 class QCheckBox;
 class QLineEdit;
+class QPushButton;
 class QRadioButton;
 class QTreeWidget;
 
@@ -19,6 +20,7 @@ private:
     void SetLoginRequired(bool required);
 
     QTreeWidget* m_list;
+    QPushButton* m_add;
     QCheckBox* m_loginRequired;
 };
 

@@ -68,7 +68,9 @@ public:
         case Condition::Normal:
             return;
         case Condition::Rejected:
-            return FailRejected();
+            throw EAbort(RejectionText(m_services.Parameters()));
+        case Condition::ReadTimeout:
+            throw EAbort(SilenceText(m_services.Parameters()));
         default: {
             const DicomNode& node = m_services.Parameters().node;
             Fail(text::NodeUnreachable, node.host, QString::number(node.port));
@@ -95,7 +97,7 @@ public:
         m_isBetweenMessages = false;
         if (!ConditionSucceeded(m_services.SendCommand(m_contextID, request))
             || !ConditionSucceeded(m_services.SendDataSet(m_contextID, stream)))
-            Fail(text::NodeBrokeOff);
+            throw EAbort(StrangerText(m_services.Parameters()));
         return true;
     }
 
@@ -104,8 +106,11 @@ public:
         auto answer = m_services.ReceiveCommand(limit);
         if (answer.condition == Condition::MessageTimeout)
             Fail(text::NodeStoppedAnswering);
+        if (!answer.message && !m_hasAnswered)
+            throw EAbort(StrangerText(m_services.Parameters()));
         if (!answer.message)
             Fail(text::NodeBrokeOff);
+        m_hasAnswered = true;
         const std::optional<std::uint16_t> status = answer.message->GetStatus();
         if (answer.message->GetField() != ResponseTo(request) || !status)
             Fail(text::AnswerUnreadable);
@@ -136,23 +141,11 @@ public:
     void End() { m_isBetweenMessages = true; }
 
 private:
-    [[noreturn]] void FailRejected() const
-    {
-        constexpr std::uint8_t kByProgram = 1;
-        constexpr std::uint8_t kUnknownCaller = 3;
-        constexpr std::uint8_t kUnknownTitle = 7;
-        const AssociationRejection& rejection = m_services.Parameters().rejection;
-        if (rejection.source == kByProgram && rejection.reason == kUnknownCaller)
-            Fail(text::NodeKnowsNotUs, m_services.Parameters().node.callingAETitle);
-        if (rejection.source == kByProgram && rejection.reason == kUnknownTitle)
-            Fail(text::NodeHasOtherTitle);
-        Fail(text::NodeRefuses);
-    }
-
     TDIMSEServices m_services;
     std::uint8_t m_contextID = 0;
     QString m_syntax;
     bool m_isBetweenMessages = true;
+    bool m_hasAnswered = false;
 };
 
 // Nodes leave out the numbers that they don't know, and those that no longer change.

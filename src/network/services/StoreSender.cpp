@@ -5,6 +5,7 @@
 
 #include <QFile>
 
+#include <ranges>
 #include <set>
 
 #include <sys/stat.h>
@@ -15,6 +16,15 @@ constexpr int kMaxTitle = 16;
 
 // Slow nodes have answered by then; one that hangs never does.
 constexpr std::chrono::minutes kAnswerLimit{10};
+
+// Between these a data set can be written anew while it is sent: its pixels are the same.
+constexpr const char* kPlainSyntaxes[] = {syntax::ExplicitLittleEndian, syntax::ImplicitLittleEndian};
+
+bool IsPlain(const QString& transferSyntax)
+{
+    return std::ranges::any_of(
+        kPlainSyntaxes, [&](const char* plain) { return transferSyntax == QLatin1String(plain); });
+}
 
 // No use to try the next image: the connection is lost, or the node has no room left.
 class ETransferEnded : public EAbort
@@ -119,34 +129,59 @@ void TStoreSender::Send(const StoreProgress& progress)
         throw EAbort(firstError);
 }
 
-// One for each pair of class and transfer syntax.
+// One for each pair of class and transfer syntax, so that the node can't choose one that the file isn't in.
 void TStoreSender::RequestContexts()
 {
-    std::set<std::pair<int, int>> requested;
+    std::set<std::pair<QString, QString>> requested;
+    const auto request = [&](const QString& sopClass, const QString& syntax) {
+        return !requested.emplace(sopClass, syntax).second
+            || ConditionSucceeded(m_services.RequestServiceClass(sopClass, {syntax}));
+    };
     for (const TStoreItem& item : m_images.Items()) {
         const QString& sopClass = m_images.SOPClasses()[item.sopClassIndex];
         const QString& syntax = m_images.TransferSyntaxes()[item.transferSyntaxIndex];
-        if (sopClass.isEmpty() || syntax.isEmpty()
-            || !requested.emplace(item.sopClassIndex, item.transferSyntaxIndex).second)
-            continue;
-        if (!ConditionSucceeded(m_services.RequestServiceClass(sopClass, {syntax})))
+        if (!sopClass.isEmpty() && !syntax.isEmpty() && !request(sopClass, syntax))
             throw EAbort(
                 QStringLiteral("SOP Class %1 and TransferSyntax %2 not Supported!").arg(sopClass, syntax));
     }
     if (requested.empty())
         throw EAbort(QStringLiteral("No requestable Presentation Context available!"));
+    // As far as there is room for them.
+    for (const auto& [sopClass, syntax] : std::set(requested))
+        if (IsPlain(syntax))
+            for (const char* other : kPlainSyntaxes)
+                request(sopClass, QLatin1String(other));
 }
 
-// Answers what is wrong when only some were accepted: the images of the others can go all the same.
+const PresentationContext* TStoreSender::FindContext(int index) const
+{
+    const TStoreItem& item = m_images.Items()[index];
+    const QString& sopClass = m_images.SOPClasses()[item.sopClassIndex];
+    const QString& stored = m_images.TransferSyntaxes()[item.transferSyntaxIndex];
+    const auto find = [&](const QString& syntax) -> const PresentationContext* {
+        const auto& contexts = m_services.Parameters().accepted;
+        const auto context = std::ranges::find_if(contexts, [&](const PresentationContext& candidate) {
+            return candidate.abstractSyntax == sopClass && candidate.acceptedSyntax == syntax;
+        });
+        return context == contexts.end() ? nullptr : &*context;
+    };
+    const PresentationContext* context = find(stored);
+    if (IsPlain(stored))
+        for (const char* other : kPlainSyntaxes)
+            context = context ? context : find(QLatin1String(other));
+    return context;
+}
+
+// Answers what is wrong when some images can't go: the others can all the same.
 QString TStoreSender::CheckContexts() const
 {
-    const TAssociateServiceParameters& parameters = m_services.Parameters();
-    if (parameters.accepted.empty()) {
-        for (int i = 0; i < m_images.GetCount(); ++i)
-            Report(i, StoreOutcome::SyntaxRefused);
+    const auto images = std::views::iota(0, m_images.GetCount());
+    if (m_services.Parameters().accepted.empty()) {
+        for (const int image : images)
+            Report(image, StoreOutcome::SyntaxRefused);
         throw EAbort(QStringLiteral("No Presentation Contexts accepted!"));
     }
-    if (parameters.accepted.size() < parameters.requested.size())
+    if (std::ranges::any_of(images, [this](int image) { return !FindContext(image); }))
         return QStringLiteral("Some Presentation Contexts where not accepted");
     return {};
 }
@@ -159,11 +194,10 @@ void TStoreSender::Report(int index, StoreOutcome outcome) const
 
 // Peers break off when a data set has an odd length or another encoding than was agreed on: such a one is
 // written anew.
-std::unique_ptr<OpenedImage> TStoreSender::Open(int index) const
+std::unique_ptr<OpenedImage> TStoreSender::Open(int index, const QString& transferSyntax) const
 {
     const QString path = m_images.GetFilePath(index);
     const TStoreItem& item = m_images.Items()[index];
-    const QString& transferSyntax = m_images.TransferSyntaxes()[item.transferSyntaxIndex];
     auto image = std::make_unique<OpenedImage>();
     auto file = std::make_unique<QFile>(path);
     if (!file->open(QIODevice::ReadOnly | QIODevice::Unbuffered)
@@ -175,7 +209,7 @@ std::unique_ptr<OpenedImage> TStoreSender::Open(int index) const
     object.LoadFromFile(path, options);
     if (!IsUnchanged(path, image->file)) // what was read may be of another one
         throw EAbort(QStringLiteral("File %1 was replaced while it was read.").arg(path));
-    CheckFile(object, path, item.sopInstanceUID, transferSyntax);
+    CheckFile(object, path, item.sopInstanceUID, m_images.TransferSyntaxes()[item.transferSyntaxIndex]);
     if (!object.IsComplete()) // the node would count a part as the whole image, or break off
         throw EAbort(QStringLiteral("File %1 is incomplete.").arg(path));
 
@@ -195,8 +229,9 @@ std::unique_ptr<OpenedImage> TStoreSender::Open(int index) const
 void TStoreSender::OpenNext(int index)
 {
     try {
-        if (index < m_images.GetCount())
-            m_next = Open(index);
+        const PresentationContext* context = index < m_images.GetCount() ? FindContext(index) : nullptr;
+        if (context)
+            m_next = Open(index, context->acceptedSyntax);
     } catch (const Exception&) {
         // It is told when this image has its turn.
     }
@@ -206,18 +241,14 @@ void TStoreSender::SendFile(const QString& path, int index)
 {
     const TStoreItem& item = m_images.Items()[index];
     const QString& sopClass = m_images.SOPClasses()[item.sopClassIndex];
-    const QString& syntax = m_images.TransferSyntaxes()[item.transferSyntaxIndex];
-    std::unique_ptr<OpenedImage> image = std::move(m_next);
-    if (!image || !IsUnchanged(path, image->file))
-        image = Open(index);
-    const auto& contexts = m_services.Parameters().accepted;
-    const auto context = std::ranges::find_if(contexts, [&](const PresentationContext& candidate) {
-        return candidate.abstractSyntax == sopClass && candidate.acceptedSyntax == syntax;
-    });
-    if (context == contexts.end())
+    const PresentationContext* context = FindContext(index);
+    if (!context)
         throw ESyntaxRefused(
             QStringLiteral("No accepted presentation context found for SOP Class %1 and TransferSyntax %2")
-                .arg(sopClass, syntax));
+                .arg(sopClass, m_images.TransferSyntaxes()[item.transferSyntaxIndex]));
+    std::unique_ptr<OpenedImage> image = std::move(m_next);
+    if (!image || !IsUnchanged(path, image->file))
+        image = Open(index, context->acceptedSyntax);
 
     TDimseMessage request(CommandField::StoreRequest);
     request.AnnounceDataSet();

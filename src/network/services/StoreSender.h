@@ -20,7 +20,10 @@ private:
     void RequestContexts();
     QString CheckContexts() const;
     void Report(int index, StoreOutcome outcome) const;
-    std::unique_ptr<OpenedImage> Open(int index) const;
+    // In the stored transfer syntax, or in one that its data set can be written in; null when the node takes
+    // none.
+    const PresentationContext* FindContext(int index) const;
+    std::unique_ptr<OpenedImage> Open(int index, const QString& transferSyntax) const;
     void OpenNext(int index);
     void SendFile(const QString& path, int index);
     void TakeAnswer(const QString& path);

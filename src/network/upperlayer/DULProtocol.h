@@ -29,7 +29,8 @@ public:
     // A readable transcript of all that is sent and received.
     void SetOnTrace(std::function<void(const QString& association, const QString& line)> onTrace);
 
-    // Opens an association by the parameters. Normal when the peer has accepted.
+    // Opens an association by the parameters. Normal when the peer has accepted, ReadTimeout when it has
+    // taken the connection but doesn't answer.
     Condition RequestAssociation();
     // ReleaseConfirmed is the good end.
     Condition ReleaseAssociation();

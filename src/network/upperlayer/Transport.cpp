@@ -82,11 +82,20 @@ void TTransport::SetOptions()
     ::setsockopt(descriptor, IPPROTO_TCP, TCP_KEEPCNT, &kProbes, sizeof kProbes);
 }
 
+// Many nodes write a message in two pieces and hold the second back until the first is acknowledged. The
+// system would take 40 ms for that, and forgets the wish soon.
+void TTransport::AcknowledgeAtOnce()
+{
+    constexpr int kOn = 1;
+    ::setsockopt(int(m_socket.socketDescriptor()), IPPROTO_TCP, TCP_QUICKACK, &kOn, sizeof kOn);
+}
+
 bool TTransport::WaitForData(const QDeadlineTimer& limit)
 {
     while (m_socket.bytesAvailable() == 0) {
         if (m_stop.stop_requested() || !IsOpen() || limit.hasExpired() || m_timer.hasExpired())
             return false;
+        AcknowledgeAtOnce();
         m_socket.waitForReadyRead(kSlice);
     }
     return true;

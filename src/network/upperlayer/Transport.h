@@ -39,6 +39,7 @@ public:
 
 private:
     void SetOptions();
+    void AcknowledgeAtOnce();
     // False when the wait is to end: stopped, closed, or after the limit.
     bool WaitForData(const QDeadlineTimer& limit);
 

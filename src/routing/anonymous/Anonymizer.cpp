@@ -21,8 +21,7 @@ bool IsClassUID(const TElement& element)
 {
     static constexpr DicomTag kClasses[] = {tag::TransferSyntaxUID, tag::SOPClassUID,
         tag::ImplementationClassUID, tag::RelatedGeneralSOPClassUID, tag::OriginalSpecializedSOPClassUID,
-        tag::SOPClassesInStudy, tag::CodingSchemeUID, tag::ContextGroupExtensionCreatorUID,
-        tag::ReferencedSOPClassUID, tag::SOPClassesSupported};
+        tag::SOPClassesInStudy, tag::ReferencedSOPClassUID, tag::SOPClassesSupported};
     return std::ranges::find(kClasses, element.GetTag()) != std::end(kClasses);
 }
 
@@ -56,33 +55,55 @@ QString DummyText(VR vr)
     }
 }
 
+// Where the patient may be named. Numbers only look like his ID.
 bool IsText(VR vr)
 {
-    static constexpr VR kTexts[] = {VR::AE, VR::AS, VR::CS, VR::DA, VR::DS, VR::DT, VR::IS, VR::LO, VR::LT,
-        VR::PN, VR::SH, VR::ST, VR::TM, VR::UT};
+    static constexpr VR kTexts[] = {VR::CS, VR::LO, VR::LT, VR::SH, VR::ST, VR::UT};
     return std::ranges::find(kTexts, vr) != std::end(kTexts);
 }
 
-// What no row of the table names.
+// A code, its meaning and where it is defined.
+bool IsOfCode(DicomTag tag)
+{
+    return tag >= tag::CodeValue && tag <= tag::MappingResourceName;
+}
+
+// Of the patient, a trial, an order, a visit and their results.
+bool IsOfPerson(DicomTag tag)
+{
+    static constexpr std::uint16_t kGroups[] = {0x0010, 0x0012, 0x0032, 0x0038, 0x4008};
+    return std::ranges::find(kGroups, TagGroup(tag)) != std::end(kGroups);
+}
+
+// Where a photo was taken.
+bool IsOfPlace(DicomTag tag)
+{
+    return tag >= tag::GPSVersionID && tag <= tag::GPSDifferential;
+}
+
 ProfileAction ActionFor(const TElement& element)
 {
+    const DicomTag tag = element.GetTag();
+    if (const auto action = FindProfileAction(tag))
+        return *action;
+    if (IsPrivate(tag) || IsCurveOrOverlay(tag) || IsOfPerson(tag) || IsOfPlace(tag))
+        return ProfileAction::Remove;
     switch (element.GetVR()) {
     case VR::PN:
     case VR::DA:
     case VR::DT:
     case VR::TM:
         return ProfileAction::Empty;
-    default:
+    case VR::AE:
+    case VR::LT:
+    case VR::ST:
+    case VR::UT:
+    case VR::UN:
+    case VR::Unknown:
         return ProfileAction::Remove;
+    default:
+        return ProfileAction::Keep;
     }
-}
-
-bool IsToChange(const TElement& element)
-{
-    const VR vr = element.GetVR();
-    return FindProfileAction(element.GetTag()) || IsPrivate(element.GetTag())
-        || IsCurveOrOverlay(element.GetTag()) || vr == VR::UN || vr == VR::Unknown || vr == VR::PN
-        || vr == VR::DA || vr == VR::DT || vr == VR::TM;
 }
 
 // The words by which the patient may be named in free texts.
@@ -125,8 +146,10 @@ private:
     // Changes the element; false when it has to go.
     bool Keep(TElement& element) const
     {
-        if (IsToChange(element))
-            return Change(element, FindProfileAction(element.GetTag()).value_or(ActionFor(element)));
+        if (IsOfCode(element.GetTag()))
+            return true;
+        if (const ProfileAction action = ActionFor(element); action != ProfileAction::Keep)
+            return Change(element, action);
         if (TSequence* sequence = element.GetSequence()) {
             for (const auto& item : *sequence)
                 Apply(*item);
@@ -143,10 +166,13 @@ private:
     {
         if (action == ProfileAction::Remove)
             return false;
+        const QString text = action == ProfileAction::Dummy ? DummyText(element.GetVR()) : QString();
         if (element.GetVR() == VR::SQ)
             element.SetSequence(std::make_unique<TSequence>());
+        else if (IsTextVR(element.GetVR()))
+            element.SetAsString(text);
         else
-            element.SetAsString(action == ProfileAction::Dummy ? DummyText(element.GetVR()) : QString());
+            element.SetRawData(text.toLatin1() + ' '); // a text that the program doesn't know as one
         return true;
     }
 

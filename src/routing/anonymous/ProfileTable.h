@@ -8,6 +8,7 @@
 
 enum class ProfileAction
 {
+    Keep,
     Remove,
     Empty,
     Dummy // a value that means nothing
@@ -19,5 +20,5 @@ struct ProfileRow
     ProfileAction action;
 };
 
-// Nothing for attributes that only their representation decides on.
+// Nothing for attributes that only their group and representation decide on.
 std::optional<ProfileAction> FindProfileAction(DicomTag tag);

@@ -45,17 +45,22 @@ TImageSender::TImageSender(const DicomNode& node, const JobProtocol& protocol, c
 
 void TImageSender::Send(std::span<const JobImage> images, const std::stop_token& stop)
 {
-    const std::vector<JobImage> refused = SendAs(m_form, images, stop);
-    if (refused.empty() || stop.stop_requested())
-        return;
-    OutgoingForm form = m_form;
-    form.transferSyntax = QLatin1String(syntax::ImplicitLittleEndian); // every node takes this one
-    // That they were refused no longer matters; why others failed does.
-    const QString error = std::exchange(m_error, {});
-    const bool hasFailed = m_hasFailed;
-    SendAs(form, refused, stop);
-    if (hasFailed)
-        m_error = error;
+    std::vector<JobImage> refused = SendAs(m_form, images, stop);
+    const QString form = m_form.transferSyntax;
+    for (const char* syntax : {"", syntax::ExplicitLittleEndian}) { // as stored, then without compression
+        if (refused.empty() || m_isNodeLost || stop.stop_requested())
+            return;
+        if (form == QLatin1String(syntax))
+            continue;
+        OutgoingForm other = m_form;
+        other.transferSyntax = QLatin1String(syntax);
+        // That they were refused no longer matters; why others failed does.
+        const QString error = std::exchange(m_error, {});
+        const bool hasFailed = m_hasFailed;
+        refused = SendAs(other, std::exchange(refused, {}), stop);
+        if (hasFailed)
+            m_error = error;
+    }
 }
 
 std::vector<JobImage> TImageSender::SendAs(

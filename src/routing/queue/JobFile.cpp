@@ -6,6 +6,7 @@
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/texts/Texts.h"
 #include "frame/services/ServiceAccessors.h"
+#include "platform/TempFile.h"
 #include "routing/Databases.h"
 
 #include <QDir>
@@ -17,6 +18,29 @@ bool HasJobFile(const TSendJob& job)
 {
     static const QRegularExpression pattern(QStringLiteral("^FN_DICOMSend[A-Za-z0-9_.-]*\\.tmp$"));
     return pattern.match(job.fileName).hasMatch();
+}
+
+void RemoveFileOrFolder(const QString& path)
+{
+    if (QFileInfo(path).isDir())
+        QDir(path).removeRecursively();
+    else
+        QFile::remove(path);
+}
+
+void CorrectFile(const QString& path, const IConnection& connection)
+{
+    TDicomObject picture;
+    picture.LoadFromFile(path);
+    TSqlQuery studies(connection, "SELECT dicpatid FROM dicstud WHERE tag0020000D = :uid");
+    if (!studies.Bind("uid", picture.Data().GetString(tag::StudyInstanceUID)).ExecFirst())
+        return; // made from a file that isn't stored
+    const int patientID = studies.GetInt(0);
+    if (studies.Next())
+        throw EAbort(Text(text::PictureOwnerUnclear));
+    TDBPatient patient;
+    patient.LoadByID(patientID, connection);
+    WritePatient(patient, path);
 }
 
 QStringList FindNeededFiles(const QString& database)
@@ -38,6 +62,20 @@ bool IsUID(const QString& text)
         && std::ranges::all_of(text, [](QChar c) { return c == u'.' || (c >= u'0' && c <= u'9'); });
 }
 
+QString MakeJobFolder()
+{
+    const QString path = GetTempFileNameIn(GetApplication()->GetTempDir(), kJobFilePattern);
+    const auto onlyUser = QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner;
+    if (!QFile::remove(path) || !QDir().mkdir(path, onlyUser))
+        throw Exception(QStringLiteral("The folder %1 can't be made.").arg(path));
+    return path;
+}
+
+QString PictureInFolder(const QString& folder, int number)
+{
+    return QStringLiteral("%1/%2.dcm").arg(folder).arg(number);
+}
+
 QString JobFilePath(const TSendJob& job)
 {
     if (!HasJobFile(job))
@@ -48,14 +86,14 @@ QString JobFilePath(const TSendJob& job)
 void RemoveJobFile(const TSendJob& job)
 {
     if (HasJobFile(job))
-        QFile::remove(JobFilePath(job));
+        RemoveFileOrFolder(JobFilePath(job));
 }
 
 void RemoveLostJobFiles()
 {
     const QDateTime limit = QDateTime::currentDateTime().addDays(-2);
     const QDir folder(GetApplication()->GetTempDir());
-    QStringList files = folder.entryList({kJobFilePattern}, QDir::Files);
+    QStringList files = folder.entryList({kJobFilePattern}, QDir::Files | QDir::Dirs | QDir::NoDotAndDotDot);
     files.removeIf([&](const QString& name) { return QFileInfo(folder, name).lastModified() > limit; });
     for (const ServedDatabase& database : ServedDatabases()) {
         if (files.isEmpty())
@@ -66,22 +104,15 @@ void RemoveLostJobFiles()
             GetConnectionPool().DropIdleConnections(database.file);
     }
     for (const QString& name : files)
-        QFile::remove(folder.filePath(name));
+        RemoveFileOrFolder(folder.filePath(name));
 }
 
 void CorrectJobFile(const TSendJob& job)
 {
-    const QString path = JobFilePath(job);
-    TDicomObject picture;
-    picture.LoadFromFile(path);
     const IConnection connection = GetConnection(job.database);
-    TSqlQuery studies(connection, "SELECT dicpatid FROM dicstud WHERE tag0020000D = :uid");
-    if (!studies.Bind("uid", picture.Data().GetString(tag::StudyInstanceUID)).ExecFirst())
-        return; // made from a file that isn't stored
-    const int patientID = studies.GetInt(0);
-    if (studies.Next())
-        throw EAbort(Text(text::PictureOwnerUnclear));
-    TDBPatient patient;
-    patient.LoadByID(patientID, connection);
-    WritePatient(patient, path);
+    const QString path = JobFilePath(job);
+    if (!QFileInfo(path).isDir())
+        return CorrectFile(path, connection);
+    for (const QFileInfo& picture : QDir(path).entryInfoList(QDir::Files))
+        CorrectFile(picture.filePath(), connection);
 }

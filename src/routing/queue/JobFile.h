@@ -1,4 +1,5 @@
-// Jobs that send a file instead of stored images: pictures of views, made for the job alone.
+// Jobs that send files instead of stored images: pictures of views, made for the job alone. A job has one
+// file or a folder of them, in the folder for temporary files.
 #pragma once
 
 #include "routing/queue/SendJob.h"
@@ -8,11 +9,16 @@ inline const QString kJobFilePattern = QStringLiteral("FN_DICOMSend*.tmp");
 
 bool IsUID(const QString& text);
 
+// A new, empty folder for the pictures of a job.
+QString MakeJobFolder();
+// They are numbered from 1 on.
+QString PictureInFolder(const QString& folder, int number);
+
 // Raises EAbort for any other name: whoever can write to the database could have any file sent.
 QString JobFilePath(const TSendJob& job);
 void RemoveJobFile(const TSendJob& job);
 // Old ones that no job needs, since the workstation was killed before the row was written or after it was
 // finished. Raises, and removes none, when a database that may have such jobs can't be asked.
 void RemoveLostJobFiles();
-// After a correction: the file gets the patient who has its study now. Raises EAbort when that isn't clear.
+// After a correction: each file gets the patient who has its study now. Raises EAbort when that isn't clear.
 void CorrectJobFile(const TSendJob& job);

@@ -4,6 +4,8 @@
 #include "routing/Databases.h"
 #include "routing/queue/JobFile.h"
 
+#include <QFileInfo>
+
 namespace {
 
 bool IsOpen(const TSendJob& job, int id)
@@ -11,12 +13,33 @@ bool IsOpen(const TSendJob& job, int id)
     return id > job.lastSent || std::ranges::binary_search(job.unsent, id);
 }
 
+// Their numbers are their ids.
+JobImages FindPictures(const TSendJob& job)
+{
+    const QString path = JobFilePath(job);
+    if (!QFileInfo(path).isDir())
+        return {.images = {{.path = path}}, .ids = {0}, .total = 1};
+    JobImages result;
+    result.total = job.instances;
+    for (int number = 1; number <= job.instances; ++number) {
+        if (!IsOpen(job, number))
+            continue;
+        result.ids.push_back(number);
+        const QString picture = PictureInFolder(path, number);
+        if (QFileInfo::exists(picture))
+            result.images.push_back({.id = number, .path = picture});
+        else
+            ++result.missing;
+    }
+    return result;
+}
+
 }
 
 JobImages FindJobImages(const TSendJob& job)
 {
     if (!job.fileName.isEmpty())
-        return {.images = {{.path = JobFilePath(job)}}, .ids = {0}, .total = 1};
+        return FindPictures(job);
 
     std::vector<FoundImage> found =
         FindImages(SelectByKeys(job.images, LevelOf(job.images)), FindDatabase(job.database));

@@ -186,17 +186,24 @@ void ReleaseInterruptedJobs(const QString& database)
     ForgetOldKeys(GetConnection(database));
 }
 
-std::optional<TSendJob> FindDueJob(const QString& database)
+// After the clock was put back, rows lie in the future: those don't wait. The others wait for their interval.
+std::vector<TSendJob> FindDueJobs(const QString& database)
 {
     TSqlFilter filter;
     filter.Add(QString::fromLatin1(kIsPending));
     filter.Add(QStringLiteral(
-        "DATEADD(COALESCE(interval, 0) MINUTE TO COALESCE(lastretried, created)) <= LOCALTIMESTAMP"));
+        "(DATEADD(COALESCE(interval, 0) MINUTE TO COALESCE(lastretried, created)) <= LOCALTIMESTAMP "
+        "OR COALESCE(lastretried, created) > LOCALTIMESTAMP)"));
     AddOwnRows(filter, database);
-    std::vector<TSendJob> jobs = ReadJobs(database, filter,
-        QStringLiteral(" ORDER BY CASE priority WHEN 'HIGH' THEN 0 WHEN 'LOW' THEN 2 ELSE 1 END, created, id "
-                       "ROWS 1"));
-    return jobs.empty() ? std::nullopt : std::optional(std::move(jobs.front()));
+    TSqlFilter first(QStringLiteral("first"));
+    first.AddNested(
+        QStringLiteral(
+            "id IN (SELECT id FROM (SELECT id, ROW_NUMBER() OVER (PARTITION BY "
+            "IIF(BIN_AND(COALESCE(protocol, 0), 1) = 1, '', LOWER(host) || ':' || port) ORDER BY "
+            "IIF(retries > 0, 1, 0), CASE priority WHEN 'HIGH' THEN 0 WHEN 'LOW' THEN 2 ELSE 1 END, "
+            "created, id) AS place FROM dicsendjob WHERE %1) WHERE place = 1)"),
+        filter);
+    return ReadJobs(database, first, {});
 }
 
 std::optional<TSendJob> TakeJob(const TSendJob& job)

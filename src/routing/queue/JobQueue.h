@@ -25,8 +25,9 @@ bool DeleteJob(const TSendJob& job);
 
 // Jobs that were being sent when the workstation was killed wait again.
 void ReleaseInterruptedJobs(const QString& database);
-// The next one whose time has come: the most urgent, then the oldest.
-std::optional<TSendJob> FindDueJob(const QString& database);
+// Those whose time has come, the next one for each target: first those that haven't failed yet, then the most
+// urgent, then the oldest.
+std::vector<TSendJob> FindDueJobs(const QString& database);
 // Only one taker gets the job, as it is now. Waits for a correction of images that is under way.
 std::optional<TSendJob> TakeJob(const TSendJob& job);
 

@@ -43,7 +43,7 @@ TJobSender::TJobSender(TSendJob job)
 {
 }
 
-void TJobSender::Run(std::stop_token stop)
+bool TJobSender::Run(std::stop_token stop)
 {
     Result result = Result::Failed;
     try {
@@ -70,6 +70,7 @@ void TJobSender::Run(std::stop_token stop)
             isWritten = stop.stop_requested();
         }
     }
+    return !m_isNodeLost;
 }
 
 // Images may have come while others were sent, also when some of those can't be. Or the study was deleted
@@ -121,7 +122,8 @@ TJobSender::Result TJobSender::SendImages(const JobImages& found, const std::sto
         return Result::Sent;
 
     m_error = sender.GetError();
-    if (sender.IsNodeLost())
+    m_isNodeLost = sender.IsNodeLost();
+    if (m_isNodeLost)
         return Result::TryAgain;
     if (found.missing + found.onDiscs > 0) {
         m_error =

@@ -11,8 +11,8 @@ class TJobSender
 public:
     explicit TJobSender(TSendJob job);
 
-    // After a stop the job waits as if it hadn't been tried. Raises nothing.
-    void Run(std::stop_token stop);
+    // After a stop the job waits as if it hadn't been tried. False when the node was lost. Raises nothing.
+    bool Run(std::stop_token stop);
 
 private:
     // What may help is another try.
@@ -37,5 +37,6 @@ private:
     int m_total = 0;        // images of the job
     int m_sentBefore = 0;
     QString m_error;
+    bool m_isNodeLost = false;
     std::chrono::steady_clock::time_point m_saved;
 };

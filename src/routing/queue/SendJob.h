@@ -41,6 +41,8 @@ struct JobProtocol
     bool operator==(const JobProtocol&) const = default;
 };
 
+using JobTarget = std::pair<QString, int>; // host and port; for all mail the same
+
 struct TSendJob
 {
     QString database; // whose row it is, and where its images are
@@ -67,6 +69,8 @@ struct TSendJob
     std::vector<int> unsent;  // not these
     QString uidKey;           // replaces the UIDs of anonymous images alike in all tries
     bool isCorrected = false; // its images were, since the last try began
+
+    JobTarget GetTarget() const { return protocol.isEmail ? JobTarget{} : JobTarget{host.toLower(), port}; }
 
     bool operator==(const TSendJob&) const = default;
 };

@@ -8,7 +8,6 @@
 #include "platform/DataFolder.h"
 #include "platform/ProgramLock.h"
 #include "platform/Worker.h"
-#include "routing/Pause.h"
 #include "routing/queue/JobFile.h"
 #include "routing/queue/JobQueue.h"
 #include "routing/queue/JobSender.h"
@@ -90,12 +89,12 @@ void TSendQueueRunner::Run(std::stop_token stop)
     PrepareWorkerThread(QStringLiteral("SendQueue"), WorkerPriority::Low);
     QLockFile lock(QueueLockFile());
     bool isTidy = false;
-    for (; !stop.stop_requested(); Pause(stop, kLookPause)) {
+    for (; !stop.stop_requested(); WaitForEnd(stop, kLookPause)) {
         if (!lock.isLocked() && !TryProgramLock(lock))
             continue;
-        std::erase_if(m_sending, [](const Sending& job) { return job.isDone.load(); });
+        EndDoneJobs();
         const int newJobs = NewSendJobs();
-        m_hasNewJobs |= std::exchange(m_newJobs, newJobs) != newJobs;
+        m_hasNews |= std::exchange(m_newJobs, newJobs) != newJobs;
         StartDueJobs();
         if (!std::exchange(isTidy, true))
             TidyUp();
@@ -104,15 +103,34 @@ void TSendQueueRunner::Run(std::stop_token stop)
         job.thread.request_stop();
     m_sending.clear();
     m_queues.clear();
+    m_lostTargets.clear();
+}
+
+void TSendQueueRunner::WaitForEnd(const std::stop_token& stop, std::chrono::milliseconds time)
+{
+    std::unique_lock lock(m_endMutex);
+    m_end.wait_for(lock, stop, time, [this] { return m_hasEnded; });
+    m_hasEnded = false;
+}
+
+void TSendQueueRunner::EndDoneJobs()
+{
+    const std::size_t ended = std::erase_if(m_sending, [this](const Sending& job) {
+        if (!job.isDone)
+            return false;
+        if (job.isTargetLost)
+            m_lostTargets.insert(job.target);
+        else
+            m_lostTargets.erase(job.target);
+        return true;
+    });
+    m_hasNews |= ended > 0;
 }
 
 void TSendQueueRunner::StartDueJobs()
 {
-    while (m_sending.size() < kMostJobs) {
-        const std::optional<TSendJob> job = FindNextJob();
-        m_hasNewJobs = job.has_value();
-        if (!job)
-            return;
+    while (const std::optional<TSendJob> job = ChooseJob(FindDueJobs())) {
+        m_hasNews = true; // there may be a next one
         try {
             if (const auto taken = TakeJob(*job))
                 Begin(*taken);
@@ -120,9 +138,34 @@ void TSendQueueRunner::StartDueJobs()
             LogError(kSource, error.Message());
             Queue& queue = QueueOf(job->database);
             queue.isClosed = true;
+            queue.hasDueJobs = false;
             queue.lastLook = std::chrono::steady_clock::now();
         }
     }
+    m_hasNews = false;
+}
+
+// Each target has one place while others wait, and leaves the last one free when it was lost before.
+std::optional<TSendJob> TSendQueueRunner::ChooseJob(const std::vector<TSendJob>& due) const
+{
+    std::set<JobTarget> busy;
+    for (const Sending& job : m_sending)
+        busy.insert(job.target);
+    const auto isLost = [this](const TSendJob& job) { return m_lostTargets.contains(job.GetTarget()); };
+    const auto mayBegin = [&](const TSendJob& job) {
+        if (busy.contains(job.GetTarget()))
+            return !isLost(job) && m_sending.size() < kMostJobs;
+        return busy.size() + isLost(job) < kMostTargets;
+    };
+    const auto turn = [&](const TSendJob& job) {
+        return std::tuple(busy.contains(job.GetTarget()), isLost(job) || job.retries > 0,
+            -static_cast<int>(job.priority), job.created);
+    };
+    std::optional<TSendJob> next;
+    for (const TSendJob& job : due)
+        if (mayBegin(job) && (!next || turn(job) < turn(*next)))
+            next = job;
+    return next;
 }
 
 TSendQueueRunner::Queue& TSendQueueRunner::QueueOf(const QString& database)
@@ -130,35 +173,32 @@ TSendQueueRunner::Queue& TSendQueueRunner::QueueOf(const QString& database)
     return m_queues[ParseDatabaseName(database).Text()];
 }
 
-std::optional<TSendJob> TSendQueueRunner::FindNextJob()
+std::vector<TSendJob> TSendQueueRunner::FindDueJobs()
 {
-    std::optional<TSendJob> next;
-    for (const ServedDatabase& database : ServedDatabases()) {
-        std::optional<TSendJob> job = FindNextJob(database, QueueOf(database.file));
-        if (job
-            && (!next || job->priority > next->priority
-                || (job->priority == next->priority && job->created < next->created)))
-            next = std::move(job);
-    }
-    return next;
+    std::vector<TSendJob> due;
+    for (const ServedDatabase& database : ServedDatabases())
+        std::ranges::move(FindDueJobs(database, QueueOf(database.file)), std::back_inserter(due));
+    return due;
 }
 
 // A server that is away keeps whoever asks it waiting: the other queues go on meanwhile.
 bool TSendQueueRunner::IsToLookAt(const ServedDatabase& database, const Queue& queue) const
 {
-    const std::chrono::milliseconds pause = database.isInUse
-        ? (queue.isClosed ? kFaultPause : (m_hasNewJobs ? 0ms : kIdlePause))
-        : (queue.isClosed ? kLongFaultPause : m_otherPause);
+    std::chrono::milliseconds pause = database.isInUse ? kIdlePause : m_otherPause;
+    if (queue.isClosed)
+        pause = database.isInUse ? kFaultPause : kLongFaultPause;
+    else if (m_hasNews && (database.isInUse || queue.hasDueJobs))
+        pause = 0ms;
     if (std::chrono::steady_clock::now() < queue.lastLook + pause)
         return false;
     return database.isInUse || !IsFile(database) || queue.settled != LastWritten(database);
 }
 
-std::optional<TSendJob> TSendQueueRunner::FindNextJob(const ServedDatabase& database, Queue& queue)
+std::vector<TSendJob> TSendQueueRunner::FindDueJobs(const ServedDatabase& database, Queue& queue)
 {
     if (!IsToLookAt(database, queue))
         return {};
-    std::optional<TSendJob> job;
+    std::vector<TSendJob> due;
     bool isSettled = false;
     try {
         queue.isClosed = !queue.isReleased && IsReadOnly(GetConnection(database.file));
@@ -166,35 +206,38 @@ std::optional<TSendJob> TSendQueueRunner::FindNextJob(const ServedDatabase& data
             if (!queue.isReleased)
                 ReleaseInterruptedJobs(database.file);
             queue.isReleased = true;
-            job = FindDueJob(database.file);
+            due = ::FindDueJobs(database.file);
         }
-        isSettled = !database.isInUse && !job && !HasWaitingJobs(database.file);
+        isSettled = !database.isInUse && due.empty() && !HasWaitingJobs(database.file);
         queue.fault.clear();
     } catch (const Exception& error) {
         queue.isClosed = true;
         if (database.isInUse && std::exchange(queue.fault, error.Message()) != error.Message())
             LogError(kSource, error.Message());
     }
-    if (job)
-        return job;
+    queue.hasDueJobs = !due.empty();
     queue.lastLook = std::chrono::steady_clock::now();
-    if (!database.isInUse && IsFile(database)) // another workstation can't open one that is open here
+    if (due.empty() && !database.isInUse
+        && IsFile(database)) // another workstation can't open one that is open here
         GetConnectionPool().DropIdleConnections(database.file);
     queue.settled = isSettled && m_newJobs == NewSendJobs() ? LastWritten(database) : QDateTime();
-    return {};
+    return due;
 }
 
 void TSendQueueRunner::Begin(const TSendJob& job)
 {
-    Sending& sending = m_sending.emplace_back();
-    sending.thread = std::jthread([&sending, job](std::stop_token stop) {
+    Sending& sending = m_sending.emplace_back(job.GetTarget());
+    sending.thread = std::jthread([this, &sending, job](std::stop_token stop) {
         PrepareWorkerThread(QStringLiteral("Send"), WorkerPriority::Low);
         try {
-            TJobSender(job).Run(std::move(stop));
+            sending.isTargetLost = !TJobSender(job).Run(std::move(stop));
         } catch (...) {
             ReportWorkerError(QStringLiteral("Send"));
         }
         sending.isDone = true;
+        const std::lock_guard lock(m_endMutex);
+        m_hasEnded = true;
+        m_end.notify_one();
     });
 }
 

@@ -71,14 +71,3 @@ void CopyImageFile(const QString& source, const QString& folder)
         --number; // somebody else was quicker: look at that file
     }
 }
-
-QString SafeFileName(const QString& text)
-{
-    constexpr int kLongest = 80;
-    static constexpr QStringView kForbidden = u"\"*/:<>?\\|";
-    QString name = text.trimmed().left(kLongest);
-    for (QChar& character : name)
-        if (kForbidden.contains(character) || character.category() == QChar::Other_Control)
-            character = u'_';
-    return name == QLatin1String(".") || name == QLatin1String("..") ? QStringLiteral("_") : name;
-}

@@ -6,6 +6,3 @@
 // already stays; another image of that name too, and the copy gets a free name beside it. Raises when it
 // can't be written.
 void CopyImageFile(const QString& source, const QString& folder);
-
-// A text from an image as the name of a folder.
-QString SafeFileName(const QString& text);

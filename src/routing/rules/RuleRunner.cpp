@@ -107,7 +107,6 @@ void TRuleRunner::Start()
 {
     if (m_thread.joinable())
         return;
-    AutoroutingConfig().EnsureLoaded();
     const auto begin = std::chrono::steady_clock::now() + m_times.copyDelay;
     m_copier = std::make_unique<TWorker<Task>>(
         QStringLiteral("RoutingCopy"),

@@ -1,7 +1,7 @@
 #include "routing/rules/RunActions.h"
 
-#include "database/records/Stations.h"
 #include "foundation/dicom/DicomObject.h"
+#include "foundation/files/FileUtilities.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/DisplayText.h"
@@ -10,6 +10,7 @@
 #include "interfaces/ImageNames.h"
 #include "platform/MainThread.h"
 #include "routing/queue/JobQueue.h"
+#include "routing/queue/StationProtocol.h"
 #include "routing/rules/CopyFile.h"
 #include "routing/rules/DicomAddress.h"
 
@@ -145,6 +146,7 @@ void SendStudy(const RoutingAction& action, const RoutedStudy& study, const ICon
         job.aeTitle = node.aeTitle;
         job.host = node.host;
         job.port = node.port;
+        job.protocol = ProtocolAt(node.aeTitle, node.host, node.port).Pack();
         Log(QStringLiteral("DICOM send job added for Station: %1@%2:%3")
                 .arg(node.aeTitle, node.host)
                 .arg(node.port));
@@ -157,9 +159,8 @@ void SendStudy(const RoutingAction& action, const RoutedStudy& study, const ICon
         job.aeTitle = station->aeTitle;
         job.host = station->hostname;
         job.port = station->port;
-        const bool isEmail = station->protocol == StationProtocol::DicomEmail;
-        job.protocol = JobProtocol{.isEmail = isEmail, .anonymize = station->anonymization}.Pack();
-        if (isEmail) {
+        job.protocol = ProtocolOf(*station).Pack();
+        if (station->protocol == StationProtocol::DicomEmail) {
             Log(QStringLiteral("DICOM EMail send job added for Station: %1 = %2")
                     .arg(name, station->hostname));
             job.host = station->email;

@@ -4,6 +4,7 @@
 #include "database/connection/SqlQuery.h"
 #include "database/store/SendJobs.h"
 #include "foundation/services/Log.h"
+#include "routing/queue/StationProtocol.h"
 
 namespace {
 
@@ -23,6 +24,7 @@ void Queue(const IConnection& connection, TWorklistSCURoutingJob& job, const TIm
                       .aeTitle = job.forwardToAE,
                       .host = job.host,
                       .port = job.port,
+                      .protocol = ProtocolAt(job.forwardToAE, job.host, job.port).Pack(),
                       .retries = 3},
         connection);
     job.isProcessed = true;

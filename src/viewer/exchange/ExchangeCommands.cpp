@@ -13,7 +13,7 @@ std::vector<Command> ExchangeCommands()
             .caption = text::ExportTheActiveImage,
             .icon = "document-save-as",
             .needs = CommandNeeds::Image,
-            .run = [](const CommandContext& c) { ExportPicture(*c.view, c.window.GetWidget()); }},
+            .run = [](const CommandContext& c) { ExportPicture(c.view, c.window.GetWidget()); }},
         {.guid = "{FEBF19C5-C3B8-400D-A09B-56EAC56F06D0}",
             .name = "actStiching",
             .category = "Windows",

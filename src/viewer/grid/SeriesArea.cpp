@@ -496,6 +496,13 @@ void TSeriesArea::MoveToImage(int index)
 void TSeriesArea::FollowBy(int images)
 {
     const TStack stack(*this);
+    if (!IsSingleTile() && !stack.IsFilm()) { // by whole rows of tiles
+        const int columns = m_layout.GetColumns();
+        const int target = m_position + m_excess + images;
+        ScrollBy(target / columns - m_position / columns);
+        m_excess = target - m_position;
+        return;
+    }
     const int target = stack.GetIndex() + m_excess + images;
     stack.GoTo(target);
     m_excess = target - std::clamp(target, 0, std::max(0, stack.GetCount() - 1));
@@ -503,6 +510,8 @@ void TSeriesArea::FollowBy(int images)
 
 void TSeriesArea::ShowView(int index)
 {
+    if (m_rebuildIsDue) // the view may have come just now
+        Rebuild();
     ScrollToIndex(index);
     if (IViewPort* viewPort =
             index >= 0 && index < GetViewCount() ? GetViewPort(index - m_position) : nullptr) {

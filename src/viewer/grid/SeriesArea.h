@@ -77,8 +77,8 @@ public:
     // stays there, or goes on at the other one.
     void MoveThroughStack(int images, bool wraps = false);
     void MoveToImage(int index);
-    // As another series moved. What goes beyond the end counts when that one comes back, until the user moves
-    // this one.
+    // As another series moved. What goes beyond the end, or is less than a row of tiles, counts when that one
+    // goes on, until the user moves this one.
     void FollowBy(int images);
     void ForgetExcess() { m_excess = 0; }
 
@@ -145,7 +145,7 @@ private:
     TMMSimpleLayout m_layout;
     QScrollBar* m_scrollBar;
     int m_position = 0;
-    int m_excess = 0;          // images by which the series would be beyond its end
+    int m_excess = 0;          // images by which the series would be further
     int m_selectionAnchor = 0; // the view where a range selection begins
     TCine m_cine{*this};
     int m_lockCount = 0;

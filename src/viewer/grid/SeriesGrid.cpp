@@ -40,9 +40,9 @@ TSeriesGrid::TSeriesGrid(IViewerWindow* owner, QWidget* parent)
     m_layout.SetOnChange([this] { RearrangeSeriesAreas(); });
     const auto protocol = HangingProtocolConfig().GetDefaultProtocol();
     if (protocol)
-        m_layout.SetGrid(protocol->seriesAreaColumns, protocol->seriesAreaRows);
+        TSeriesGrid::SetLayout(protocol->seriesAreaColumns, protocol->seriesAreaRows);
     else
-        m_layout.SetGrid(2, 2);
+        TSeriesGrid::SetLayout(2, 2);
     RearrangeSeriesAreas();
 }
 
@@ -67,6 +67,14 @@ TSeriesArea* TSeriesGrid::GetFilledArea() const
 {
     const auto found = std::ranges::find_if_not(m_areas, &TSeriesArea::IsEmpty);
     return found == m_areas.end() ? nullptr : *found;
+}
+
+void TSeriesGrid::SetLayout(int columns, int rows)
+{
+    m_layout.SetGrid(std::min(columns, kMostColumns), std::min(rows, kMostColumns));
+    const auto gui = FindService<IGUIManager>();
+    if (gui && !m_areas.empty())
+        gui->NotifyViewsChanged(*m_areas.front()); // panels show how the window is divided
 }
 
 void TSeriesGrid::ClearAll()

@@ -23,7 +23,7 @@ public:
 
     // When the active area would go, the first one goes in its place. An empty one gives way to the first
     // that shows something.
-    void SetLayout(int columns, int rows) override { m_layout.SetGrid(columns, rows); }
+    void SetLayout(int columns, int rows) override;
     const TSimpleLayout& GetLayout() const { return m_layout; }
     void ClearAll() override;
     bool IsEmpty() const { return !GetFilledArea(); }

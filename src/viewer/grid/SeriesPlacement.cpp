@@ -308,11 +308,19 @@ void FillFollowingAreas(const ISeriesGrid& grid)
     if (!patient)
         return;
 
-    const SeriesList list = SeriesOf(*patient);
-    auto series = std::ranges::find(list, shown);
-    while (series != list.end() && ++series != list.end() && ++area != areas.end()) {
+    SeriesList following = SeriesOf(*patient);
+    following.erase(following.begin(), std::ranges::find(following, shown));
+    std::erase_if(following, [&](const auto& series) {
+        const auto connection = series->GetConnection();
+        const bool isElsewhere =
+            connection && std::ranges::find(areas, connection->GetSeriesArea()) == areas.end();
+        return series == shown || isElsewhere || !HasImages(*series);
+    });
+    for (const auto& series : following) {
+        if (++area == areas.end())
+            return;
         try {
-            (*series)->Connect(*area);
+            series->Connect(*area);
         } catch (const std::exception& error) { // the others are shown nevertheless
             LogWarning(QStringLiteral("FillFollowingAreas"), QString::fromUtf8(error.what()));
         }

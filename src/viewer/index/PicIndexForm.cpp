@@ -279,6 +279,7 @@ void TPicIndexForm::ShowImage(const std::shared_ptr<TInstance>& image)
     }
     if (!connection)
         return;
+    series->ShowInstance(*image); // the user may have removed it from the area
     ISeriesArea* const area = connection->GetSeriesArea();
     area->ShowView(connection->GetViews().IndexOfKey(image->GetKey()));
     IViewerWindow* const shownIn = area->GetSeriesGrid()->GetOwner();
@@ -347,8 +348,9 @@ void RegisterPicIndex()
     const auto manager = GetPluginManager();
     manager->AddPanels({{.guid = "{33C2BFB4-2007-4A7B-97F2-BAFD17944AF5}",
         .name = "PicIndex",
-        .title = text::PictureIndex,
+        .title = text::Thumbnails,
         .icon = "view-list-icons",
+        .command = {"{F28576C0-9A15-424F-87CA-C6072C63735F}", "actShowPicIndex"},
         .make = [](QWidget* parent) { return new TPicIndexForm(parent); },
         .allowed = Qt::RightDockWidgetArea,
         .hasOwnColumn = true}});

@@ -1,4 +1,4 @@
-// The panel "Picture index".
+// The panel "Thumbnails".
 #pragma once
 
 #include "foundation/texts/TextNumbers.h"

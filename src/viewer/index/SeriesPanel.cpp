@@ -119,9 +119,19 @@ SeriesPanel::SeriesPanel(
         + static_cast<int>(style.infos.size()) * (style.lineHeight + kLineGap);
     const int rows = std::max(1, (m_pictureCount + columns - 1) / columns);
     m_barTop = m_picturesTop + rows * (m_pictureSize + kPictureGap);
+    PlaceFooter(style);
+}
+
+void SeriesPanel::PlaceFooter(const IndexStyle& style)
+{
+    const int inner = style.width - 2 * kMargin;
+    const int count = QFontMetrics(style.font).horizontalAdvance(QString::number(m_series->GetCount()));
     m_footerTop = m_barTop + style.progressHeight + kPictureGap;
-    const int buttons = m_places.height() * (kButton.height() + kButtonGap);
-    m_height = m_footerTop + std::max(buttons, style.lineHeight) + kMargin + kSeparator;
+    m_buttonWidth = std::clamp((inner + kButtonGap) / m_places.width() - kButtonGap, 1, kButton.width());
+    const int bottom = m_footerTop + m_places.height() * (kButton.height() + kButtonGap);
+    const bool isBeside = m_places.width() * (m_buttonWidth + kButtonGap) + count <= inner;
+    m_countTop = isBeside ? m_footerTop : bottom;
+    m_height = std::max(bottom, m_countTop + style.lineHeight) + kMargin + kSeparator;
 }
 
 QRect SeriesPanel::GetPictureRect(int image) const
@@ -134,9 +144,9 @@ QRect SeriesPanel::GetPictureRect(int image) const
 
 QRect SeriesPanel::GetPlaceRect(int place) const
 {
-    const QPoint corner(kMargin + place % m_places.width() * (kButton.width() + kButtonGap),
+    const QPoint corner(kMargin + place % m_places.width() * (m_buttonWidth + kButtonGap),
         m_footerTop + place / m_places.width() * (kButton.height() + kButtonGap));
-    return {corner, kButton};
+    return {corner, QSize(m_buttonWidth, kButton.height())};
 }
 
 SeriesPanel::Range SeriesPanel::GetImages(int top, int bottom) const
@@ -241,7 +251,7 @@ void SeriesPanel::PaintFooter(
         painter.drawText(button, Qt::AlignCenter, QString::number(place + 1));
     }
     painter.setPen(style.colour);
-    painter.drawText(QRect(0, m_footerTop, style.width - kMargin, style.lineHeight),
+    painter.drawText(QRect(0, m_countTop, style.width - kMargin, style.lineHeight),
         Qt::AlignRight | Qt::AlignVCenter, QString::number(m_series->GetCount()));
     painter.fillRect(0, m_height - kSeparator, style.width, 1, palette.color(QPalette::Mid));
 }

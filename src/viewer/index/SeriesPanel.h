@@ -64,6 +64,7 @@ public:
     void Paint(QPainter& painter, const IndexStyle& style, int top, int bottom, const Marks& marks) const;
 
 private:
+    void PlaceFooter(const IndexStyle& style);
     QRect GetPictureRect(int image) const;
     QRect GetPlaceRect(int place) const;
     void PaintHeader(QPainter& painter, const IndexStyle& style, const IDataItem& first) const;
@@ -79,5 +80,7 @@ private:
     int m_picturesTop;
     int m_barTop;
     int m_footerTop;
+    int m_buttonWidth;
+    int m_countTop; // of the number of images: beside the buttons or, when these need the room, below them
     int m_height;
 };

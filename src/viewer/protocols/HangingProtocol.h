@@ -34,8 +34,6 @@ struct TDisplaySet
 
 struct THangingProtocolLayout
 {
-    static constexpr int kMostRows = 8; // and columns
-
     QString section; // of the file; empty until it is saved, then its name for good
     QString name;
     int rows = 1;

@@ -2,6 +2,7 @@
 
 #include "foundation/services/Guarded.h"
 #include "foundation/texts/Texts.h"
+#include "interfaces/Viewer.h"
 #include "viewer/protocols/ProtocolTexts.h"
 
 #include <QButtonGroup>
@@ -97,7 +98,7 @@ void THangingProtocolLayoutEditor::MakeFields(const HangableStudies& studies)
     constexpr int kLongest = 64;
     m_name->setMaxLength(kLongest);
     for (QSpinBox* field : {m_rows, m_columns}) {
-        field->setRange(1, THangingProtocolLayout::kMostRows);
+        field->setRange(1, ISeriesGrid::kMostColumns);
         connect(field, &QSpinBox::valueChanged, this, [this] { Guarded([this] { ChangeGrid(); }); });
     }
     // In the order of the relations

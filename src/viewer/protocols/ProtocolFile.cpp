@@ -1,6 +1,7 @@
 #include "viewer/protocols/ProtocolFile.h"
 
 #include "foundation/ini/Serializer.h"
+#include "interfaces/Viewer.h"
 
 #include <QFileInfo>
 
@@ -26,7 +27,7 @@ TDisplaySet ReadDisplaySet(const IDataReader& file, int position)
 // Of the section that is chosen.
 std::optional<THangingProtocolLayout> ReadLayout(const IDataReader& file)
 {
-    constexpr int kMost = THangingProtocolLayout::kMostRows;
+    constexpr int kMost = ISeriesGrid::kMostColumns;
     THangingProtocolLayout layout;
     layout.section = file.GetSection();
     layout.name = file.ReadString(QStringLiteral("Name"), {});
@@ -82,7 +83,7 @@ public:
     // Of a larger grid that the layout had.
     void RemovePositionsFrom(int position)
     {
-        constexpr int kMost = THangingProtocolLayout::kMostRows * THangingProtocolLayout::kMostRows;
+        constexpr int kMost = ISeriesGrid::kMostColumns * ISeriesGrid::kMostColumns;
         for (; position < kMost; ++position)
             for (const char* value : {"StudyRelation", "SeriesDescription", "SeriesNumber"})
                 if (const QString key = KeyOf(position, value); m_reader.ValueExists(key))

@@ -14,8 +14,6 @@ namespace {
 std::shared_ptr<IViewItem> MakeGlassView(const std::shared_ptr<IViewItem>& source, QSize size)
 {
     auto view = TViewItemCloner::CloneViewItem(source);
-    view->SetFrameIndex(source->GetFrameIndex());
-    view->SetStateLoaded(false);
     for (const auto& setting : view->GetFilterSettings().GetSettings()) {
         const std::string_view category = setting->GetFilter().GetCategoryID();
         if (category == filtercategory::Annotations || category == filtercategory::Overlays)

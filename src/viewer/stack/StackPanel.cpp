@@ -208,5 +208,7 @@ Panel StackPanel()
         .name = "Stack",
         .title = text::Stack,
         .icon = "view-pages-continuous",
-        .make = [](QWidget* parent) { return new TStackForm(parent); }};
+        .command = {"{1D00A608-9F97-49B4-B15C-19D826DD41A2}", "actShowStack"},
+        .make = [](QWidget* parent) { return new TStackForm(parent); },
+        .tool = "Stack"};
 }

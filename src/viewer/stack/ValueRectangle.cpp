@@ -1,11 +1,12 @@
 #include "viewer/stack/ValueRectangle.h"
 
+#include "filters/windowlevel/ActiveWindow.h"
 #include "filters/windowlevel/WindowLevelFilter.h"
 #include "viewer/grid/PixelValue.h"
 
 bool TValueRectangle::Begin(const Start& start)
 {
-    if (!start.view || !start.view->FindFilterSetting(filterid::WindowLevel))
+    if (!FindWindowLevel(start.view) || UsesTable(start.view))
         return false;
     m_view = start.view;
     m_pressed = start.position;

@@ -20,6 +20,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
+constexpr int kUsualSize = 150;
+constexpr int kUsualQuality = 90;
 constexpr int kMostTries = 10;
 constexpr std::chrono::milliseconds kPause = 50ms; // before the next one
 constexpr std::chrono::milliseconds kRest = 500ms; // of the user
@@ -43,12 +45,12 @@ bool HasThumbnail(const IDataItem& item)
 }
 
 TThumbnails::TThumbnails(int size, int quality)
-    : m_quality(std::clamp(quality, 10, 100))
+    : m_quality(quality == -1 ? kUsualQuality : std::clamp(quality, 10, 100))
     , m_worker(
           QStringLiteral("Thumbnails"), [this](Job& job, const std::stop_token& stop) { Run(job, stop); },
           WorkerPriority::Low)
 {
-    SetThumbnailSize(size);
+    SetThumbnailSize(size == -1 ? kUsualSize : size);
     m_settled.setSingleShot(true);
     m_settled.setInterval(kRest);
     m_settled.callOnTimeout([this] { Guarded([this] { RenewChanged(); }); });

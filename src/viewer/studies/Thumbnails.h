@@ -31,7 +31,8 @@ class TThumbnails : public IThumbnailFiles,
 public:
     static constexpr char IID[] = "{8E1B5C0D-3A57-4B0C-9B57-0D6F2A4C7E15}";
 
-    TThumbnails(int size, int quality); // pixels, and percent for the stored ones; kept within their limits
+    // Pixels, and percent for the stored ones; kept within their limits. -1: as usual.
+    TThumbnails(int size, int quality);
     ~TThumbnails() override;
 
     QString GetServiceName() const override { return QStringLiteral("Thumbnails"); }

@@ -89,7 +89,7 @@ bool AreMoreComing(const Images& images)
     return std::ranges::any_of(GetLoadActions().GetAll(), [&](const auto& action) {
         if (!action->IsPending() || action->GetStopped())
             return false;
-        const QStringList names = action->GetFileList().split(u'|');
+        const QStringList& names = action->GetFileList();
         const QSet<QString> files(names.begin(), names.end());
         return std::ranges::any_of(
             images, [&](const auto& image) { return files.contains(image->GetDataItem()->GetFileName()); });

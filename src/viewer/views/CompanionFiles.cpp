@@ -166,14 +166,14 @@ std::optional<TIniFile> TCompanionFiles::ReadFile(const IDataItem& item, Compani
             WriteNext(*kept);
         places << *kept;
     }
-    // Patient discs carry them there.
+    // Patient discs carry them there. On other discs it may be an image.
     const QFileInfo image(item.GetFileName());
     if (const QString name = CompanionFileName(image.fileName(), companion); name != image.fileName())
         places << image.path() + u'/' + name;
 
     for (const QString& place : places) {
         try {
-            if (!QFileInfo(place).isFile())
+            if (!QFileInfo(place).isFile() || !MayBeIniFile(place))
                 continue;
             if (TIniFile file = TIniFile::Load(place); !BelongsToAnother(file, item.GetSOPInstanceUID()))
                 return file;

@@ -231,7 +231,7 @@ bool TDicomViewItem::ReloadChangedImage(IImageItem& image)
     if (!container || !source || source->IsIntact() || !IsStillInItsFile(image))
         return false;
     container->GetDataLoader().Load({.fileName = image.GetFileName(),
-        .action = TLoadAction::CreateForFiles(image.GetFileName()),
+        .action = TLoadAction::CreateForFiles({image.GetFileName()}),
         .options = image.GetOptions(),
         .loaded = image.GetLoaded()});
     return true;

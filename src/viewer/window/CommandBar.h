@@ -21,6 +21,7 @@ public:
     const QStringList& GetCommands() const { return m_commands; }
     // Names of commands are taken as well.
     void SetCommands(const QStringList& commands);
+    QStringList saved; // as they were last read or saved: the user has changed what differs
 
     void SetEditing(bool editing);
 

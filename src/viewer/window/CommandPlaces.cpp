@@ -14,42 +14,35 @@ constexpr CommandPlace kMenus[] = {
         "actOpenFiles actImportDirectory actRawImageAutoImport | actSaveFocused actSaveAll | "
         "actExportFocusImage actExportSelected"
         " btnExportFocusAsAvi actShowEmailForm actSendFilteredImagesDirectly actAddImageToPatientCD | "
-        "actStiching"
-        " mmiWordProcessor actExportToAku actCreateAkuWordReport | actNewWindow actExit",
-        "ImportExport"},
+        "actStiching mmiWordProcessor actExportToAku actCreateAkuWordReport | actNewWindow actExit *ImportExport"},
     {"mmiPatients", text::Patients,
         "actShowQueryDialog actShowPicIndex actShowSendQueue actShowStationList cmdMoveToDatabase |"
         " actShowRJournal cmdShowSRCreateForm"
-        " actShowPasswordList",
-        "PicIndex"},
+        " actShowPasswordList *PicIndex"},
     {"btnImages", text::Images,
         "actSelectSAAll actClearSelected | actRotLeft actRotRight actMirrorH actMirrorV | mmiZoom mmiDrawings"
         " | actShowHeaderInspector | actStartMPR actResetMPR"},
     {"btnSeries", text::Series,
         "actPreviousSerie actNextSerie | mmiSort mmiScoutMode mmiSyncScroll | actSplitSerieByImgTime"
-        " cmdSplitSerieLimit | actClearSA",
-        "Serieshandling Stack"},
+        " cmdSplitSerieLimit | actClearSA *Serieshandling *Stack"},
     {"mmiLayout", text::LayoutMenu,
         "mmiSeriesGrid mmiTiles mmiHotkeys mmiMammography | actTilesIndividual actLayoutDlg | "
         "actShowHPManagerForm"
-        " actEasyCaptureHPLayout cmdPreviousHPLayout cmdNextHPLayout | actCustomize",
-        "Layout"},
+        " actEasyCaptureHPLayout cmdPreviousHPLayout cmdNextHPLayout | actCustomize *Layout"},
     {"mmiWindowLevel", text::WindowLevelMenu,
         "actShowWindowLevel actShowHistogramInspector actShowLutForm | actAuto actReset actInverse | "
-        "mmiPresets",
-        "WindowLevel"},
+        "mmiPresets *WindowLevel"},
     {"mmiTools", text::Tools,
-        "actShowStack actShowMeasurements actShowFilterMakro actShowScan actShowVideo actShowCyclopus |"
-        " mmiMeasurements actRetangleShutter actRetangleCutter |"},
+        "actShowStack actShowMeasurements actShowFilterMakro *Panels | mmiMeasurements actRetangleShutter"
+        " actRetangleCutter | *"},
     {"mmiSystem", text::System,
         "actSetup actUserAccountsDlg | actLog DataContainerInfo | cmdShowArchiveForm"
-        " actDBDeleteLog cmdDBIntegrityCheck",
-        "GUI Windows"},
+        " actDBDeleteLog cmdDBIntegrityCheck *GUI *Windows"},
     {"mmiHelp", text::Help, "btnShowHelp btnOnlineSupport | btnAbout"},
 };
 
 constexpr CommandPlace kSubmenus[] = {
-    {"mmiZoom", text::Zoom, "actUnzoom act1To1 actTrueSize | actFullScreen", "Zoom"},
+    {"mmiZoom", text::Zoom, "actUnzoom act1To1 actTrueSize | actFullScreen *Zoom"},
     {"mmiWordProcessor", text::WordProcessor,
         "actWordInsertPatientname actWordInsertPatientId actWordInsertDateOfBirth"
         " actWordInsertStudyDescription actWordInsertSeriesDescription actWordInsertSeriesComment |"
@@ -61,24 +54,22 @@ constexpr CommandPlace kSubmenus[] = {
         "actAnnotationsEnabled actMeasurementsEnabled actOverlaysEnabled actScoutsEnabled |"
         " actToggleMeasurementGrid"},
     {"mmiMeasurements", text::DrawAndMeasure,
-        "actPointer | actDistance actAngle actAngle4 actPolyline actArea actDensityCircle | actLine"
-        " actArrowNoLabel actArrow actTextLabel | actDeleteSelected actDeleteAll",
-        "Measurements"},
+        "actPointer | *Measurements | *DrawingTools | actDeleteSelected actDeleteAll"},
     {"mmiSort", text::Sort,
         "actSortDirectionAscending actSortDirectionDescending | actSortTypeImagenumber actSortTypeLoaded |"
         " actSort"},
     {"mmiScoutMode", text::ScoutLinesMenu,
         "actScoutModeAll actScoutModeFirst actScoutModeNone | actScoutOnlySlicesOfFocusedSerie"},
     {"mmiSyncScroll", text::ScrollTogetherCommand,
-        "actSyncScrollStacksOnly actSyncScrollParalellSeriesOnly actSyncScrollIngnoreFrameOfRefUID",
-        "SyncScrolling"},
+        "actSyncScrollStacksOnly actSyncScrollParalellSeriesOnly actSyncScrollIngnoreFrameOfRefUID"
+        " *SyncScrolling"},
     {"mmiSeriesGrid", text::SeriesGrid,
         "actSeries1x1 actSeries1x2 actSeries2x1 actSeries2x2 | actSeries2x3 actSeries3x2 actSeries3x3 |"
         " actSeries2x4 actSeries3x4 actSeries4x3 actSeries4x4 actSeries5x5"},
     {"mmiTiles", text::ImageTiles,
         "actTiles1x1 actTiles1x2 actTiles2x1 actTiles2x2 | actTiles2x3 actTiles3x2 actTiles3x3 |"
         " actTiles3x4 actTiles4x3 actTiles4x4"},
-    {"mmiMammography", text::Mammography, "", "Mammography"},
+    {"mmiMammography", text::Mammography, "*Mammography"},
     {"mmiHotkeys", text::HangingProtocols,
         "actHotkeyDummy1 actHotkeyDummy2 actHotkeyDummy3 actHotkeyDummy4 actHotkeyDummy5 actHotkeyDummy6"
         " actHotkeyDummy7 actHotkeyDummy8 actHotkeyDummy9 actHotkeyDummy0"},
@@ -97,16 +88,19 @@ constexpr CommandPlace kBars[] = {
         "actMirrorV |"
         " actStartMPR | actAnnotationsEnabled actMeasurementsEnabled actScoutsEnabled"},
     {"ToolWindows", text::Tools,
-        "actShowPicIndex actShowWindowLevel actShowStack actShowMeasurements actShowFilterMakro actShowScan"
-        " actShowVideo actShowCyclopus"},
+        "actShowPicIndex actShowWindowLevel actShowStack actShowMeasurements actShowFilterMakro *Panels"},
 };
+
+constexpr CommandPlace kOnlyForBars{"", text::OtherCommands, "actShowConfigForm *SpecialMeasurements"};
+
+constexpr QLatin1Char kCategory('*');
 
 QString TitleOf(const CommandPlace& place)
 {
     return Text(place.title);
 }
 
-QStringList CommandsOf(const CommandPlace& place)
+QStringList WordsOf(const CommandPlace& place)
 {
     return QString::fromLatin1(place.commands).split(' ', Qt::SkipEmptyParts);
 }
@@ -118,24 +112,34 @@ const CommandPlace* FindSubmenu(const QString& name)
     return found == std::end(kSubmenus) ? nullptr : found;
 }
 
-bool IsNamedByMenu(const Command& command)
+// Names and categories of all menus.
+const QSet<QString>& WordsOfMenus()
 {
-    const auto names = [&](const CommandPlace& place) {
-        return CommandsOf(place).contains(QLatin1String(command.name));
-    };
-    return std::ranges::any_of(kMenus, names) || std::ranges::any_of(kSubmenus, names)
-        || IsForBarsOnly(command);
+    static const QSet<QString> words = [] {
+        QSet<QString> all;
+        const auto add = [&](const CommandPlace& place) {
+            for (const QString& word : WordsOf(place))
+                all << word;
+        };
+        std::ranges::for_each(kMenus, add);
+        std::ranges::for_each(kSubmenus, add);
+        add(kOnlyForBars);
+        return all;
+    }();
+    return words;
 }
 
-// Commands of a category that no table knows are tools.
-bool TakesCategory(const CommandPlace& place, const Command& command)
+// Those of "*Category" that no menu names; for "*" alone, those whose category none has.
+QStringList UnnamedCommands(const QString& category)
 {
-    const auto has = [&](const CommandPlace& other) {
-        return QString::fromLatin1(other.categories).split(' ').contains(QLatin1String(command.category));
-    };
-    return has(place)
-        || (std::string_view(place.name) == "mmiTools" && std::ranges::none_of(kMenus, has)
-            && std::ranges::none_of(kSubmenus, has));
+    QStringList names;
+    for (const Command& command : GetPluginManager()->GetCommands()) {
+        const QString own = kCategory + QLatin1String(command.category);
+        const bool isMeant = category == kCategory ? !WordsOfMenus().contains(own) : category == own;
+        if (const QString name = QLatin1String(command.name); isMeant && !WordsOfMenus().contains(name))
+            names << name;
+    }
+    return names;
 }
 
 // Adds a separator before an action when a new group is due, so that none stands at an end.
@@ -177,11 +181,16 @@ void FillMenu(QMenu& menu, const CommandPlace& place, const IViewerWindow& windo
             actions.Add(window.FindAction(command->guid));
         }
     }
-    for (const Command& command : GetPluginManager()->GetCommands())
-        if (TakesCategory(place, command) && !IsNamedByMenu(command))
-            actions.Add(window.FindAction(command.guid));
 }
 
+}
+
+QStringList CommandsOf(const CommandPlace& place)
+{
+    QStringList names;
+    for (const QString& word : WordsOf(place))
+        names += word.startsWith(kCategory) ? UnnamedCommands(word) : QStringList(word);
+    return names;
 }
 
 std::span<const CommandPlace> CommandBars()
@@ -221,6 +230,5 @@ void AddActions(QWidget& widget, const IViewerWindow& window, const QStringList&
 
 bool IsForBarsOnly(const Command& command)
 {
-    constexpr const char* kNames = "actNorbergAngle actZehenwinkel actCyclopusCircle actShowConfigForm";
-    return QString::fromLatin1(kNames).split(' ').contains(QLatin1String(command.name));
+    return CommandsOf(kOnlyForBars).contains(QLatin1String(command.name));
 }

@@ -18,11 +18,13 @@ struct CommandPlace
 {
     const char* name; // in stored layouts, and for the menu that has it as a submenu
     text::Number title;
-    // Names of commands and submenus, in their order; "|" begins a group.
+    // Names of commands and submenus, in their order; "|" begins a group. "*Zoom" stands for the commands of
+    // that category that no menu names, "*" for those whose category no menu has.
     const char* commands;
-    // Commands of these categories that no menu names stand at the end.
-    const char* categories = "";
 };
+
+// Names of commands and submenus, and "|".
+QStringList CommandsOf(const CommandPlace& place);
 
 std::span<const CommandPlace> CommandBars();
 

@@ -3,6 +3,7 @@
 #include "foundation/ini/IniFile.h"
 #include "foundation/services/Log.h"
 #include "frame/gui/WindowSize.h"
+#include "frame/panels/PanelCommand.h"
 #include "platform/DataFolder.h"
 #include "platform/Exception.h"
 #include "viewer/window/CommandBar.h"
@@ -40,6 +41,12 @@ void LogLayout(const QString& text)
     LogMessage(QStringLiteral("Application"), QStringLiteral("Layout"), text, LogLevel::Warning);
 }
 
+bool IsForeign(const TIniFile& file)
+{
+    return std::ranges::any_of(file.Sections(),
+        [&](const QString& section) { return file.Value(section, QStringLiteral("ItemName")).has_value(); });
+}
+
 // Null when there is none, or none that this program has written.
 std::optional<TIniFile> LoadLayout(const QString& path, const QString& kind)
 {
@@ -47,11 +54,7 @@ std::optional<TIniFile> LoadLayout(const QString& path, const QString& kind)
         return {};
     try {
         TIniFile file = TIniFile::Load(path);
-        const QStringList sections = file.Sections();
-        const auto isForeign = [&](const QString& section) {
-            return file.Value(section, QStringLiteral("ItemName")).has_value();
-        };
-        if (!std::ranges::any_of(sections, isForeign))
+        if (!IsForeign(file))
             return file;
         LogLayout(QStringLiteral("Version of %1 Configuration File not compatible with current Version.")
                       .arg(kind));
@@ -59,6 +62,21 @@ std::optional<TIniFile> LoadLayout(const QString& path, const QString& kind)
         LogLayout(error.Message());
     }
     return {};
+}
+
+std::optional<QStringList> CommandsOf(const TIniFile& file, const TCommandBar& bar)
+{
+    const auto commands = file.Value(kBars, bar.objectName());
+    return commands ? std::optional(commands->split(' ', Qt::SkipEmptyParts)) : std::nullopt;
+}
+
+void TakeOver(const TIniFile& file, const std::vector<TCommandBar*>& bars)
+{
+    for (TCommandBar* bar : bars) {
+        const QStringList commands = CommandsOf(file, *bar).value_or(bar->saved);
+        if (std::exchange(bar->saved, commands) != commands && commands != bar->GetCommands())
+            bar->SetCommands(commands);
+    }
 }
 
 void LogFailure()
@@ -110,19 +128,21 @@ void LoadBarLayout(const std::vector<TCommandBar*>& bars)
         return;
     if (!file->Value(kBars, kEnd))
         return LogFailure();
-    for (TCommandBar* bar : bars)
-        if (const auto commands = file->Value(kBars, bar->objectName()))
-            bar->SetCommands(commands->split(' ', Qt::SkipEmptyParts));
+    TakeOver(*file, bars);
 }
 
 void SaveBarLayout(const std::vector<TCommandBar*>& bars)
 {
-    UpdateIniFile(BarFile(), [&](TIniFile& file) {
-        file = {};
+    const TIniFile written = UpdateIniFile(BarFile(), [&](TIniFile& file) {
+        if (IsForeign(file) || !file.Value(kBars, kEnd))
+            file = {};
+        file.RemoveKey(kBars, kEnd);
         for (const TCommandBar* bar : bars)
-            file.SetValue(kBars, bar->objectName(), bar->GetCommands().join(' '));
+            if (bar->saved != bar->GetCommands() || !CommandsOf(file, *bar))
+                file.SetValue(kBars, bar->objectName(), bar->GetCommands().join(' '));
         file.SetValue(kBars, kEnd, QStringLiteral("1"));
     });
+    TakeOver(written, bars);
 }
 
 bool LoadDockLayout(TViewerWindow& window)

@@ -44,7 +44,7 @@ TLayoutDialog::TLayoutDialog(IViewerWindow& window)
     m_series = AddGroup(text::SeriesGrid,
         "actSeries1x1 actSeries1x2 actSeries2x1 actSeries2x2 actSeries2x3 actSeries3x2 actSeries3x3"
         " actSeries2x4 actSeries3x4 actSeries4x3 actSeries4x4",
-        10, &TLayoutDialog::ApplySeries);
+        ISeriesGrid::kMostColumns, &TLayoutDialog::ApplySeries);
     m_tiles = AddGroup(text::ImageTiles,
         "actTiles1x1 actTiles1x2 actTiles2x1 actTiles2x2 actTiles2x3 actTiles3x2 actTiles3x3 actTiles4x4", 25,
         &TLayoutDialog::ApplyTiles);

@@ -3,10 +3,11 @@
 #include "foundation/texts/Texts.h"
 #include "frame/actions/CommandIcon.h"
 #include "frame/actions/PluginManager.h"
+#include "frame/config/viewer/ViewerInternalConfig.h"
 #include "frame/panels/ExtForm.h"
+#include "frame/panels/PanelCommand.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/ViewItem.h"
-#include "viewer/window/PanelCommands.h"
 
 #include <QAbstractButton>
 #include <QAbstractSlider>
@@ -49,11 +50,6 @@ void LeaveKeysToImages(const QWidget& panel)
         });
 }
 
-}
-
-bool IsInFront(const QDockWidget& panel)
-{
-    return panel.isVisible() && (panel.isFloating() || panel.x() >= 0); // Qt puts the others outside
 }
 
 TPanelDocks::TPanelDocks(QMainWindow& window)
@@ -140,8 +136,10 @@ void TPanelDocks::SetWidth(int pixels)
 
 void TPanelDocks::RaiseLastTool()
 {
-    if (QDockWidget* dock = Find(LastToolPanel()))
-        dock->raise();
+    const QString tool = ViewerInternalConfig().LastActiveTool;
+    for (std::size_t i = 0; i < m_docks.size() && !tool.isEmpty(); ++i)
+        if (tool == QLatin1String(Panels()[i].tool))
+            m_docks[i]->raise();
 }
 
 bool TPanelDocks::eventFilter(QObject* object, QEvent* event)

@@ -6,12 +6,6 @@
 class QDockWidget;
 class QMainWindow;
 
-// Of several panels in one place only the front one can be seen.
-bool IsInFront(const QDockWidget& panel);
-
-// Property of a panel that isn't seen: as wide as it shall be then.
-inline constexpr char kPanelWidth[] = "panelWidth";
-
 // Docks all registered panels: those of one side lie behind each other, with icons on their tabs. Titles, by
 // which panels are dragged, show only while the window is being edited.
 class TPanelDocks : public QObject

@@ -34,6 +34,11 @@ std::vector<Command> PlannedCommands()
         {"{60155AEB-71B7-4F62-A080-024F578FC10E}", "actAddImageToPatientCD", "Windows",
             text::AddToPatientDisc, "media-optical", Image},
 
+        // Panels
+        {"{C0B42580-66CA-4C44-B956-8B6E88BD9407}", "actShowScan", "Panels", text::Scan, "document-scan"},
+        {"{000DD02C-01F6-4B4A-84A8-4E077D4268FA}", "actShowVideo", "Panels", text::Video, "player-time"},
+        {"{022181E2-AF61-4E52-B28A-E35AA358FEA2}", "actShowCyclopus", "Panels", text::CADFindings, "zone-in"},
+
         // Into the document of a word processor that takes commands from outside
         {"{3CD63883-A159-4854-943A-EA76C89A6AB4}", "actWordInsertPatientname", "ImportExport",
             text::PatientName, "insert-text", Image},

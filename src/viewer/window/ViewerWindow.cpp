@@ -50,7 +50,6 @@ constexpr int kDensityWidth = 90;
 
 QString Caption()
 {
-    InstitutionConfig().EnsureLoaded();
     const QString suffix = InstitutionConfig().CaptionSuffix;
     const QString title = Edition().applicationTitle;
     return suffix.isEmpty() ? title : title + QString(9, ' ') + suffix;
@@ -105,11 +104,17 @@ void TViewerWindow::CreateMenusAndBars()
     for (const CommandPlace& place : CommandBars()) {
         const QString title = Text(place.title);
         auto* bar = new TCommandBar(*this, QLatin1String(place.name), title, this);
-        bar->SetCommands(QString::fromLatin1(place.commands).split(' '));
+        bar->SetCommands(CommandsOf(place));
+        bar->saved = bar->GetCommands();
         addToolBar(bar);
         m_bars.push_back(bar);
     }
     LoadBarLayout(m_bars);
+}
+
+TViewerWindow::ControlSize TViewerWindow::ConfiguredSize()
+{
+    return {GUIConfig().ScalingFactor, GUIConfig().UseLargeIcons};
 }
 
 // Icons and texts as large as the user wants them.
@@ -118,8 +123,9 @@ void TViewerWindow::ScaleControls()
     constexpr int kIconSize = 24;
     constexpr int kPanelWidth = 212;
     constexpr double kWidestPanel = 0.19; // of the screen: the images need the rest
-    const int icon = GUIConfig().UseLargeIcons ? 2 * kIconSize : kIconSize;
-    const double scale = GUIConfig().ScalingFactor / 100.0;
+    m_controlSize = ConfiguredSize();
+    const int icon = m_controlSize.hasLargeIcons ? 2 * kIconSize : kIconSize;
+    const double scale = m_controlSize.percent / 100.0;
     const double dots = logicalDpiX() / 96.0; // texts are in points, the rest must follow them
     setIconSize(QSize(icon, icon) * dots);
     ApplyFont();
@@ -131,6 +137,8 @@ void TViewerWindow::SetEditing(bool editing)
 {
     if (editing == IsEditing())
         return;
+    if (editing)
+        LoadBarLayout(m_bars); // another program may have changed them
     for (TCommandBar* bar : m_bars)
         bar->SetEditing(editing);
     m_panels->SetEditing(editing);
@@ -146,6 +154,11 @@ void TViewerWindow::SetEditing(bool editing)
     if (AskYesNo(QStringLiteral("Save Layout for \"Administrator\"?"))) {
         SaveBarLayout(m_bars);
         SaveDockLayout(*this);
+        const auto windows = GetViewerWindows();
+        for (int i = 0; i < windows->GetCount(); ++i)
+            if (const auto* other = dynamic_cast<TViewerWindow*>(windows->GetWindow(i));
+                other && !other->IsEditing())
+                LoadBarLayout(other->m_bars);
     }
 }
 
@@ -303,10 +316,10 @@ void TViewerWindow::ShowErrors()
 }
 
 // Frames, annotations and scout lines look different now.
-void TViewerWindow::ConfigurationChanged(TConfigBase& sender, const QString& key)
+void TViewerWindow::ConfigurationChanged(TConfigBase& sender, const QString&)
 {
     if (&sender == &GUIConfig()) {
-        if (m_panels && (key == QLatin1String("ScalingFactor") || key == QLatin1String("UseLargeIcons")))
+        if (m_panels && ConfiguredSize() != m_controlSize)
             ScaleControls();
         return;
     }

@@ -65,6 +65,15 @@ protected:
     bool focusNextPrevChild(bool next) override;
 
 private:
+    struct ControlSize
+    {
+        int percent = 100;
+        bool hasLargeIcons = false;
+
+        bool operator==(const ControlSize&) const = default;
+    };
+
+    static ControlSize ConfiguredSize();
     void CreateMenusAndBars();
     void ScaleControls();
     bool MayClose();
@@ -86,6 +95,7 @@ private:
     QMenu* m_popupMenu = nullptr;
     std::vector<TCommandBar*> m_bars;
     TPanelDocks* m_panels = nullptr;
+    ControlSize m_controlSize;
     QPointer<QDialog> m_customizeDialog; // while the window is being edited
     std::vector<Subscription> m_subscriptions;
 };

@@ -151,7 +151,9 @@ std::vector<Command> WindowCommands()
             .icon = "documentinfo",
             .needs = CommandNeeds::Image,
             .run =
-                [](const CommandContext& c) { ShowToolWindow<THeaderInspectorForm>(*c.window.GetWidget()); }},
+                [](const CommandContext& c) {
+                    SwitchToolWindow<THeaderInspectorForm>(*c.window.GetWidget());
+                }},
         {.guid = "{79F7D2CF-B450-440E-9DC3-53AD6CC5A2E3}",
             .name = "actLog",
             .category = "GUI",

@@ -148,7 +148,7 @@ TEST_F(DataLoader, WhatWasTakenOffTheScreenComesBackWhenItIsOpenedAgain)
 
 TEST_F(DataLoader, FilesAreFiledInOrderAndEachFailureIsCountedAndLoggedOnce)
 {
-    const auto action = TLoadAction::CreateForFiles("5 files|a|b|c|d|e");
+    const auto action = TLoadAction::CreateForFiles({"a", "b", "c", "d", "e", "f"});
     m_loader.Load({.fileName = m_folder.filePath("missing"), .action = action});
     m_loader.Load({.fileName = MakeFile("nonsense"), .action = action});
     m_loader.Load({.fileName = MakeFile("P S A 2"), .action = action});
@@ -176,8 +176,8 @@ TEST_F(DataLoader, LoadNowFilesBeforeItReturns)
 
 TEST_F(DataLoader, RequestsLeaveTheListWhenTheyAreDone)
 {
-    const auto files = TLoadAction::CreateForFiles("a|b");
-    const auto dropped = TLoadAction::CreateForFiles("c|d");
+    const auto files = TLoadAction::CreateForFiles({"a", "b"});
+    const auto dropped = TLoadAction::CreateForFiles({"c", "d"});
     const auto study = TLoadAction::CreateForStudy(1); // nobody knows how many images will come
     for (const auto& action : {files, dropped, study})
         GetLoadActions().Add(action);
@@ -331,7 +331,7 @@ TEST_F(DataLoader, WhatTheUserAskedForComesToTheFront)
         }
     } listener;
     const Subscription subscription = m_container->AddEventSink(&listener);
-    const auto action = TLoadAction::CreateForFiles("a|b|c");
+    const auto action = TLoadAction::CreateForFiles({"a", "b", "c"});
     action->SetShowWhenLoaded(true);
     m_loader.Load({.fileName = MakeFile("P S A 1"), .action = action});
     m_loader.Load({.fileName = MakeFile("Q S B 1"), .action = action});
@@ -342,7 +342,7 @@ TEST_F(DataLoader, WhatTheUserAskedForComesToTheFront)
     EXPECT_EQ(listener.requested.last(), "Q");
 
     listener.requested.clear();
-    const auto former = TLoadAction::CreateForFiles("c");
+    const auto former = TLoadAction::CreateForFiles({"c"});
     former->SetShowWhenLoaded(true);
     GetLoadActions().Add(former);
     m_loader.Load({.fileName = MakeFile("R S C 1"), .action = former});
@@ -368,7 +368,7 @@ TEST_F(DataLoader, WhoIsToldOfTheLastImageMayCancel)
     } listener;
     listener.loader = &m_loader;
     const Subscription subscription = m_container->AddEventSink(&listener);
-    const auto action = TLoadAction::CreateForFiles("a");
+    const auto action = TLoadAction::CreateForFiles({"a"});
     action->SetShowWhenLoaded(true);
     m_loader.Load({.fileName = MakeFile("P S A 1"), .action = action});
     while (!listener.hasCancelled)

@@ -4,7 +4,7 @@
 
 TEST(LoadActions, ArePendingUntilEveryFileWasCounted)
 {
-    const auto action = TLoadAction::CreateForFiles("a.dcm|b.dcm|");
+    const auto action = TLoadAction::CreateForFiles({"MR|CT/a.dcm", "b.dcm"});
     EXPECT_EQ(action->GetExpectedCount(), 2);
     action->IncrementLoaded();
     EXPECT_TRUE(action->IsPending());
@@ -26,11 +26,11 @@ TEST(LoadActions, ArrivingImagesBelongToTheNarrowestRequest)
         EXPECT_EQ(actions.FindForIdentifiers(image), action);
     }
     // Keys that nobody knows match nothing, least of all requests for files.
-    actions.Add(TLoadAction::CreateForFiles("x/a.dcm"));
+    actions.Add(TLoadAction::CreateForFiles({"x/a.dcm"}));
     EXPECT_EQ(actions.FindForIdentifiers({}), nullptr);
 
     EXPECT_EQ(actions.FindByStudy(2, true), nullptr);
     EXPECT_EQ(actions.FindBySeries(3), fromWideToNarrow[2]);
-    EXPECT_TRUE(actions.FindByFileName("a.dcm", true));
-    EXPECT_FALSE(actions.FindByFileName("b.dcm"));
+    EXPECT_TRUE(actions.FindByFileName("x/a.dcm", true));
+    EXPECT_FALSE(actions.FindByFileName("a.dcm"));
 }

@@ -71,7 +71,7 @@ private:
 
 std::shared_ptr<TLoadAction> Queue(const QStringList& files, IDataLoader& loader)
 {
-    const auto action = TLoadAction::CreateForFiles(files.join('|'));
+    const auto action = TLoadAction::CreateForFiles(files);
     for (const QString& file : files)
         loader.Load({.fileName = file, .action = action, .loaded = true});
     return action;

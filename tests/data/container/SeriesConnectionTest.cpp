@@ -117,7 +117,7 @@ TEST_F(SeriesConnection, ViewsAreSortedByImageNumber)
     views.SetSortType(ViewSortType::Loaded);
     views.Sort();
     add(*series, 6);
-    EXPECT_EQ(Numbers(views), std::vector({5, 4, 3, 2, 1, 6}));
+    EXPECT_EQ(Numbers(views), std::vector({5, 1, 3, 2, 4, 6}));
 
     m_area.events.clear();
     {

@@ -4,6 +4,7 @@
 #include "foundation/files/RollingFileBackup.h"
 #include "foundation/files/TextFileWriter.h"
 #include "platform/Exception.h"
+#include "support/FullDisk.h"
 #include "support/WaitFor.h"
 
 #include <QCoreApplication>
@@ -14,9 +15,6 @@
 #include <QTemporaryDir>
 
 #include <gtest/gtest.h>
-
-#include <csignal>
-#include <sys/resource.h>
 
 namespace {
 
@@ -142,14 +140,10 @@ TEST_F(Files, TextLinesAreAppendedAndReplaced)
 TEST_F(Files, FormerFileStaysWhenNotAllCanBeWritten)
 {
     const QString file = Add("settings");
-    rlimit former{};
-    ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &former), 0);
-    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
-    const rlimit small{4096, former.rlim_max};
-    ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &small), 0);
-    EXPECT_THROW(WriteTextFile(file, {QString(5000, 'a')}), EInOutError);
-    setrlimit(RLIMIT_FSIZE, &former);
-    std::signal(SIGXFSZ, handler);
+    {
+        const FullDisk disk(4096);
+        EXPECT_THROW(WriteTextFile(file, {QString(5000, 'a')}), EInOutError);
+    }
     EXPECT_EQ(Content("settings"), "content");
 }
 
@@ -174,6 +168,13 @@ TEST_F(Files, DocumentsAreShownOnceAndDeleted)
     EXPECT_TRUE(QFileInfo::exists(unknown));
     qunsetenv("XDG_DATA_HOME");
     qunsetenv("XDG_CONFIG_HOME");
+}
+
+TEST(FileUtilities, NamesFromOutsideStayInTheirFolder)
+{
+    const std::pair<const char*, const char*> names[] = {{"..", "_"}, {"a/b\\c", "a_b_c"}, {"a\nb", "a_b"}};
+    for (const auto& [text, name] : names)
+        EXPECT_EQ(SafeFileName(text), name) << text;
 }
 
 TEST(FileUtilities, SizesAndVersions)

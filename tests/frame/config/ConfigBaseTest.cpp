@@ -181,6 +181,25 @@ TEST_F(SampleConfig, ListsRewriteOnlyTheirOwnKeys)
     }
 }
 
+TEST(SharedConfig, IsReadAtItsFirstUseInAnyThread)
+{
+    class TUnusedConfig : public TSampleConfig
+    {
+    };
+    const ConfigFiles files(GetExeDir());
+    files.Write("Sample.ini", "[General]\nSeconds=17\n");
+    std::array<int, 4> seen = {};
+    {
+        std::vector<std::jthread> threads;
+        for (int& seconds : seen)
+            threads.emplace_back([&seconds] { seconds = Config<TUnusedConfig>().Seconds; });
+    }
+    EXPECT_THAT(seen, testing::Each(17));
+
+    files.Write("Sample.ini", "[General]\nSeconds=18\n");
+    EXPECT_EQ(Config<TUnusedConfig>().Seconds, 17) << "read again";
+}
+
 // The object, the user and other programs work with one file.
 TEST(ConfigFile, KeepsWhatOthersChanged)
 {
@@ -258,6 +277,33 @@ TEST_F(SampleConfig, ListsJoinTheEntriesOfBothSides)
             EXPECT_EQ(other.Load(files.Path("Sample.ini")), "");
             EXPECT_EQ(other.Names.Get(), joined);
         }
+}
+
+// "a" is as it was, "A" was changed by the user, "a!" by another program.
+TEST(ConfigLists, KnowEntriesAgainByTheirNames)
+{
+    const std::function<QString(const QString&)> name = [](const QString& entry) {
+        return entry.left(1).toLower();
+    };
+    const struct
+    {
+        const char* before;
+        const char* own;
+        const char* file;
+        const char* merged;
+    } cases[] = {
+        {"a b c", "A b c", "a b! c", "A b! c"}, {"a b c", "A b c", "a! b c", "A b c"},
+        {"a b c", "A B c", "b c n", "A B c n"}, {"a b c", "b n", "a! b c", "b n"},
+        {"a a", "a A", "a a!", "a a! A"}, // not each its own
+    };
+    for (const auto& c : cases) {
+        const auto list = [](const char* entries) {
+            const QStringList parts = QString(entries).split(' ');
+            return std::vector<QString>(parts.begin(), parts.end());
+        };
+        const auto merged = MergeLists(list(c.before), list(c.own), list(c.file), name);
+        EXPECT_EQ(QStringList(merged.begin(), merged.end()).join(' ').toStdString(), c.merged);
+    }
 }
 
 TEST_F(SampleConfig, ListsKeepWhatAnotherProgramSavesAtTheSameTime)

@@ -140,6 +140,16 @@ TEST(DicomserviceConfig, KeepsListsOfWhatIsAccepted)
     EXPECT_TRUE(lines.contains("1.2.840.10008.1.2.5=Enabled, \"RLE Lossless\",10"));
     EXPECT_TRUE(lines.contains("1.2.840.10008.1.2.1=Disabled, \"Explicit VR Little Endian\""));
     EXPECT_EQ(lines.size(), 7);
+
+    TDicomserviceConfig other;
+    EXPECT_EQ(other.Load(files.Path("DicomService.ini")), "");
+    for (const auto& [program, uid] : {std::pair(&config, "1.2.6"), {&other, "1.2.7"}}) {
+        program->TransferSyntaxes.Edit([uid = uid](AcceptedUIDs& changed) {
+            SetAcceptedUID(changed, KnownTransferSyntaxes(), {uid, true, "new"});
+        });
+        EXPECT_EQ(program->Save(files.Path("DicomService.ini")), "");
+    }
+    EXPECT_TRUE(find(other.TransferSyntaxes, "1.2.6")) << "which another program accepts by now";
 }
 
 TEST(DBPreferences, TakeThePasswordOfTheInstallation)

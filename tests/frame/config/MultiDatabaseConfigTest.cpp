@@ -43,14 +43,14 @@ TEST(MultiDatabaseConfig, ListsWhatCanBeUsedAndTellsWhatCannot)
     const ScopedService<ILogMessage> service(log);
     TMultiDatabaseConfig config;
     config.LoadFromFile(files.Path("Database.ini"));
+    const QStringList lines = {"Database/Database#1: Imagedirectory not found - creating empty directy.",
+        "Database/Database#3: No Filepath defined.", "Database/Database#3: Databasefile not found.",
+        "Database/Database#3: contains invalid values.", "Database/Database#10: No Name defined."};
+    EXPECT_EQ(log->lines, lines) << log->lines.join('\n').toStdString();
 
     EXPECT_EQ(config.GetStandardDatabase().name, "Here");
     const std::vector<TDatabaseItem> expected = {
         {"first", "LocalHost:" + files.Path("a.gdb"), pictures}, {"Database#10", "server:/x.gdb", pictures}};
     EXPECT_EQ(config.Databases.Get(), expected);
     EXPECT_TRUE(QDir(pictures).exists());
-    const QStringList lines = {"Database/Database#1: Imagedirectory not found - creating empty directy.",
-        "Database/Database#3: No Filepath defined.", "Database/Database#3: Databasefile not found.",
-        "Database/Database#3: contains invalid values.", "Database/Database#10: No Name defined."};
-    EXPECT_EQ(log->lines, lines) << log->lines.join('\n').toStdString();
 }

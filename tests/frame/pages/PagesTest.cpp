@@ -1,10 +1,17 @@
 #include "foundation/ini/IniFile.h"
 #include "foundation/services/Messages.h"
-#include "frame/config/ApplicationConfiguration.h"
 #include "frame/config/folders/DatabasePreferences.h"
 #include "frame/config/folders/OnlineArchiveConfig.h"
+#include "frame/config/viewer/ColorFontConfig.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
+#include "frame/config/viewer/HangingProtocolConfig.h"
 #include "frame/config/viewer/InstitutionConfig.h"
+#include "frame/config/viewer/MagnifierConfig.h"
+#include "frame/config/viewer/MouseConfig.h"
+#include "frame/config/viewer/PatientListConfig.h"
+#include "frame/config/viewer/PicIndexConfig.h"
+#include "frame/config/viewer/ScoutConfig.h"
+#include "frame/config/viewer/ViewerInternalConfig.h"
 #include "frame/pages/ConfigurationForm.h"
 #include "frame/pages/RegisterPages.h"
 #include "platform/DataFolder.h"
@@ -128,7 +135,10 @@ protected:
         WriteOddValues();
         DBPreferences().PicFolder = GetExeDir();
         // Earlier tests have changed the shared objects. What is read by another name replaces all of that.
-        for (TConfigBase* config : ApplicationConfiguration().GetConfigurations()) {
+        const std::vector<TConfigBase*> changed = {&ColorFontConfig(), &PatientListConfig(),
+            &HangingProtocolConfig(), &ScoutConfig(), &GUIConfig(), &MagnifierConfig(), &PicIndexConfig(),
+            &MouseConfig(), &ViewerInternalConfig()};
+        for (TConfigBase* config : changed) {
             const QString file = QDir(GetExeDir()).relativeFilePath(config->GetDefaultDataFile());
             ASSERT_EQ(config->Load(GetExeDir() + "./" + file).toStdString(), "");
         }

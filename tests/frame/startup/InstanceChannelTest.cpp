@@ -58,3 +58,24 @@ TEST(InstanceChannel, TakesThePlaceOfAnInstanceThatIsClosing)
     closing.reset();
     EXPECT_TRUE(next.get());
 }
+
+TEST(InstanceChannel, AsksABusyInstanceOnceUntilTheUserGivesUp)
+{
+    const QTemporaryDir runtime;
+    qputenv("XDG_RUNTIME_DIR", runtime.path().toUtf8());
+    TInstanceChannel busy;
+    ASSERT_TRUE(busy.Listen());
+    QStringList received;
+    QObject::connect(&busy, &TInstanceChannel::Requested,
+        [&](InstanceRequest, const QStringList& values) { received << values; });
+    const auto ask = [](const QString& file, const TInstanceChannel::Wait& wait) {
+        return std::async(std::launch::async,
+            [=] { return TInstanceChannel().ListenOrSend(InstanceRequest::Open, {file}, wait); });
+    };
+    EXPECT_FALSE(ask("taken back.dcm", [](QLocalSocket& socket) { socket.waitForBytesWritten(); }).get());
+    auto patient = ask("a.dcm", [](QLocalSocket& socket) { socket.waitForReadyRead(10000); });
+    while (patient.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready)
+        QCoreApplication::processEvents();
+    EXPECT_FALSE(patient.get());
+    EXPECT_EQ(received, QStringList("a.dcm"));
+}

@@ -78,15 +78,39 @@ TEST_F(UserAccountsTest, FileKeepsAccountsAndNoPlainPassword)
     EXPECT_EQ(loaded.Login("new", "Secret"), LoginResult::LoggedIn);
 }
 
-TEST_F(UserAccountsTest, SavingKeepsTheLoginThatAnotherProgramRequires)
+TEST_F(UserAccountsTest, SavingChangesOnlyWhatWasChangedHere)
 {
-    Write("User#000.Username=Admin\r\nUser#000.Usergroup=Administrator\r\n");
+    const QByteArray chief = "User#000.Username=Chief\r\nUser#000.Usergroup=Administrator\r\n";
+    Write(chief + "User#000.Password=old\r\nUser#001.Username=Gone\r\nUser#001.Usergroup=User\r\n");
     accounts.LoadFromFile(path, kSection);
-    Write("LoginRequired=1\r\nUser#000.Username=Admin\r\nUser#000.Usergroup=Administrator\r\n");
-    accounts.AddUser("New", UserGroup::User, "n");
+    Write(chief + "User#000.Password=new\r\n");
+    accounts.AddUser("Anna", UserGroup::User, "a");
     accounts.SaveToFile(path, kSection);
+    EXPECT_FALSE(accounts.UserExists("Gone"));
+    EXPECT_EQ(accounts.GetUserCount(), 2);
+    EXPECT_EQ(accounts.Login("Chief", "new"), LoginResult::LoggedIn);
+
+    // What the file says by now decides who may change it.
+    accounts.Logout();
+    accounts.AddUser("Bert", UserGroup::User, "b");
+    Write("LoginRequired=1\r\n" + chief);
+    EXPECT_THROW(accounts.SaveToFile(path, kSection), Exception);
     EXPECT_TRUE(accounts.IsLoginRequired());
-    EXPECT_TRUE(Read().contains("LoginRequired=1"));
+    EXPECT_FALSE(Read().contains("Bert"));
+}
+
+TEST_F(UserAccountsTest, TheInitialAdministratorIsSavedWithTheFirstAccount)
+{
+    for (const char* name : {"Anna", "Bert"}) {
+        TUserAccounts started;
+        started.LoadFromFile(path, kSection);
+        started.AddInitialAdministrator("start");
+        EXPECT_TRUE(started.HasAdministrator());
+        started.AddUser(name, UserGroup::User, "a");
+        started.SaveToFile(path, kSection);
+    }
+    accounts.LoadFromFile(path, kSection);
+    EXPECT_EQ(accounts.GetUserCount(), 3);
 }
 
 TEST_F(UserAccountsTest, NobodyIsTheFirstAmongAccountsThatOnlyOthersKnow)

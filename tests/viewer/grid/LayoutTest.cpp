@@ -81,3 +81,18 @@ TEST(PrintLayout, RefusesOtherFormats)
         EXPECT_THROW(layout.SetDisplayFormat(text), EAbort) << text;
     EXPECT_EQ(layout.GetTileCount(), 6);
 }
+
+TEST(PrintLayout, LandscapeFilmsAreTurned)
+{
+    const std::tuple<const char*, int, QRect> cases[] = {
+        {"STANDARD\\2,2", 0, QRect(0, 50, 49, 50)},
+        {"STANDARD\\3,1", 2, QRect(0, 0, 100, 32)},
+        {"ROW\\2,1", 1, QRect(0, 0, 49, 49)},
+        {"COL\\1,2", 2, QRect(50, 0, 50, 49)},
+        {"", 0, QRect(0, 0, 100, 100)},
+    };
+    for (const auto& [format, index, place] : cases)
+        EXPECT_EQ(GetDisplayFormatCellRect(ParseDisplayFormat(format), index, QRect(0, 0, 100, 100), 1, true),
+            place)
+            << format;
+}

@@ -23,6 +23,15 @@ private:
     int m_view; // 0: an unknown one
 };
 
+class ImageViews : public TestViewFactory
+{
+public:
+    int Accepts(const IDataItem& item) const override
+    {
+        return dynamic_cast<const IImageItem&>(item).GetModality() != "SR";
+    }
+};
+
 class Placement : public testing::Test
 {
 protected:
@@ -40,22 +49,27 @@ protected:
         return hasRoom;
     }
     // From area to area.
-    QString TakeShown()
+    static QString ShownIn(const TestGrid& grid)
     {
         QStringList names;
-        for (const auto& area : m_windows->grid.areas) {
+        for (const auto& area : grid.areas) {
             const auto connection = area->GetConnection();
             names << (connection ? connection->GetSeries()->GetIdentifiers().GetSeriesInstanceUID() : "-");
         }
-        m_container->GetPatientsList().ClearAll();
         return names.join(' ');
+    }
+    QString TakeShown()
+    {
+        const QString names = ShownIn(m_windows->grid);
+        m_container->GetPatientsList().ClearAll();
+        return names;
     }
 
     TSeriesPlacement m_placement;
     std::shared_ptr<TestWindows> m_windows = std::make_shared<TestWindows>(3);
     std::shared_ptr<TDataContainer2> m_container = std::make_shared<TDataContainer2>();
     ScopedService<IViewerWindows> m_windowsService{m_windows};
-    ScopedService<IViewFactory> m_views{std::make_shared<TestViewFactory>()};
+    ScopedService<IViewFactory> m_views{std::make_shared<ImageViews>()};
 };
 
 }
@@ -76,6 +90,29 @@ TEST_F(Placement, GivesFreeAreasToSeriesOfTheShownPatient)
     Load("Q", "C", image);
     GUIConfig().MixPatientMode = false;
     EXPECT_EQ(TakeShown(), "- A C");
+}
+
+TEST_F(Placement, FillsNewAreasWithImagesThatNoOtherWindowShows)
+{
+    const auto add = [&](const char* series, const char* modality) {
+        const auto image = std::make_shared<NumberedImage>();
+        image->modality = modality;
+        const auto identifiers = TDicomIdfrs::CreateForInstance("P", "P", "S", series, series);
+        const auto node = m_container->GetOrAddSeries(identifiers);
+        node->Add(std::make_shared<TInstance>(KeysOf(identifiers), image));
+        return node;
+    };
+    const TestGrid other(1);
+    const TestGrid grid(4);
+    add("A", "CT")->Connect(grid.GetSeriesArea(0));
+    add("B", "SR");
+    add("C", "CT")->Connect(other.GetSeriesArea(0));
+    add("D", "CT");
+    add("E", "CT")->Connect(grid.GetSeriesArea(1));
+    FillFollowingAreas(grid);
+    EXPECT_EQ(ShownIn(grid), "A D E -");
+    EXPECT_EQ(ShownIn(other), "C");
+    m_container->GetPatientsList().ClearAll();
 }
 
 TEST_F(Placement, HangsMammogramsByTheirView)

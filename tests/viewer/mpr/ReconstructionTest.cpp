@@ -11,7 +11,7 @@
 #include "support/StandardFilters.h"
 #include "support/TestSlice.h"
 #include "support/WaitFor.h"
-#include "viewer/exchange/SavePicture.h"
+#include "viewer/exchange/MakePicture.h"
 #include "viewer/grid/PixelValue.h"
 #include "viewer/grid/SeriesArea.h"
 #include "viewer/grid/SeriesGrid.h"
@@ -237,7 +237,7 @@ TEST_F(Reconstruction, FitsPlanesHoweverTheyAreTurned)
         const QPointF end = PlaneOf(2).ToImage({31, 31, height});
         EXPECT_TRUE(tile.contains(View(2)->GetTransformInfo()->ImageToScreen(end))) << height;
     }
-    EXPECT_EQ(MakePicture(*View(2)).size(), QSize(151, 65)) << "exported without margins";
+    EXPECT_EQ(GetPictureSize(*View(2)), QSize(151, 65)) << "exported without margins";
 }
 
 // They measure what was seen when they were placed.

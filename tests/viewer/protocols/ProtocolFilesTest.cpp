@@ -1,5 +1,7 @@
 #include "viewer/protocols/HangingProtocolManagerV3.h"
 
+#include "viewer/grid/SeriesGrid.h"
+
 #include <QFile>
 #include <QTemporaryDir>
 
@@ -110,4 +112,14 @@ TEST_F(ProtocolFiles, AreNamedAfterTheirProtocolsAndOutliveThem)
     EXPECT_EQ(manager.Find("CT_GK.ini"), nullptr);
     EXPECT_EQ(THangingProtocolManagerV3(m_folder.path()).GetProtocols().size(), 2u);
     EXPECT_TRUE(Read("CT_GK.ini.deleted").contains("Name=CT/GK"));
+}
+
+TEST_F(ProtocolFiles, HoldWhateverAWindowShows)
+{
+    TSeriesGrid grid(nullptr, nullptr);
+    grid.SetLayout(20, 9);
+    THangingProtocolLayout layout;
+    layout.SetGrid(grid.GetLayout().GetRows(), grid.GetLayout().GetColumns());
+    THangingProtocolManagerV3 manager(m_folder.path());
+    EXPECT_EQ(manager.SaveProtocol({.name = "Large", .layouts = {layout}}).layouts.size(), 1u);
 }

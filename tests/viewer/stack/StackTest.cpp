@@ -101,6 +101,7 @@ protected:
     {
         GUIConfig().ScrollSynchronized = false;
         GUIConfig().SyncBySlicePosition = false;
+        GUIConfig().StacksOnly = true;
         while (windows->GetCount() > 0)
             windows->GetWindow(0)->Close();
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
@@ -176,6 +177,16 @@ TEST_F(Stacks, ScrollTogether)
     Area(1).SetLayout(2, 2);
     Area(0).MoveThroughStack(-3);
     EXPECT_EQ(places(), std::vector({3, 4, 0, 3})) << "several tiles stay";
+
+    GUIConfig().StacksOnly = false;
+    GUIConfig().SyncBySlicePosition = false;
+    Area(1).ScrollBy(-2);
+    std::vector<int> tiles;
+    for (const int images : {1, 1, 1, -3, 9, -6}) {
+        Area(0).MoveThroughStack(images);
+        tiles.push_back(Place(1));
+    }
+    EXPECT_EQ(tiles, std::vector({0, 2, 2, 0, 4, 0})) << "by whole rows";
 }
 
 TEST_F(Stacks, ShowTheSpotUnderTheCursor)

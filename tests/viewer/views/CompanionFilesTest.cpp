@@ -193,6 +193,14 @@ TEST_F(CompanionFiles, AreReadWithDecimalCommas)
     EXPECT_EQ(ZoomOf(*view), 2.5);
 }
 
+// A scanner has numbered the images of a PET/CT so, and they may be large.
+TEST_F(CompanionFiles, AreNoImagesOfThatName)
+{
+    files.Write(
+        "Disc/PT1.dcm", QByteArray(128, '\0') + "DICM\r\n[" + kWindowSection.toLatin1() + "]\r\nWindow=350");
+    EXPECT_NE(WindowOf(*Open(MakeImage("Disc/CT1.dcm"))), 350);
+}
+
 TEST_F(CompanionFiles, AreNotWrittenWithoutAChangeOfTheUser)
 {
     const auto view = Open(MakeImage("PIC/6/7/I0001267.001"));

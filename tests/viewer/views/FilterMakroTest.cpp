@@ -1,6 +1,8 @@
 // Filter macros on real images.
 
 #include "data/buffers/BufferAllocator.h"
+#include "data/container/DataContainer.h"
+#include "data/container/TestWindows.h"
 #include "data/items/DicomDataFactory.h"
 #include "filters/curves/LutContainer.h"
 #include "filters/enhancement/HighPassFilter.h"
@@ -10,6 +12,7 @@
 #include "filters/windowlevel/WindowLevelSetting.h"
 #include "frame/gui/GUIManager.h"
 #include "support/ConfigFiles.h"
+#include "support/ScopedService.h"
 #include "support/StandardFilters.h"
 #include "support/TestFiles.h"
 #include "support/TestViews.h"
@@ -173,22 +176,22 @@ TEST_F(FilterMakros, LeaveTheCurveThatTheUserChose)
 TEST_F(FilterMakros, FollowTheirSliders)
 {
     const auto view = Open();
+    const auto second = Open();
+    const auto other = Open();
+    const auto windows = std::make_shared<TestWindows>(1);
+    const ScopedService<IViewerWindows> service(windows);
+    windows->grid.areas[0]->views = {view, second, other};
     const auto sharpen = m_makros->FindByName("Sharpen");
     ApplyFilterMakro({view}, sharpen);
+    ApplyFilterMakro({second}, sharpen);
     const QImage usual = Render(*view);
     auto stronger = std::make_shared<FilterMakro>(*sharpen);
     stronger->steps.front().properties.back().relative->percent = 50;
-    TestViewPort viewPort;
-    viewPort.item = view;
-    FindService<IGUIManager>()->SetActiveViewPort(&viewPort);
     TuneActiveMakro(stronger);
     EXPECT_NE(Render(*view), usual);
-    EXPECT_EQ(m_makros->FindByName("Sharpen"), stronger);
-
-    const auto other = Open();
-    viewPort.item = other;
-    TuneActiveMakro(sharpen);
+    EXPECT_EQ(Render(*second), Render(*view));
     EXPECT_FALSE(GetFilterMakro(*other)) << "only views that have it";
+    EXPECT_EQ(m_makros->FindByName("Sharpen"), stronger);
 }
 
 TEST_F(FilterMakros, ComeBackWithTheirImages)

@@ -113,6 +113,22 @@ TEST_F(WindowLayout, IsTheSameTheNextDay)
     EXPECT_EQ(log->GetWarningCount(), warnings);
 }
 
+TEST_F(WindowLayout, IsSharedByTheWindows)
+{
+    TViewerWindow& first = Open();
+    auto& second = dynamic_cast<TViewerWindow&>(windows->CreateViewerWindow());
+    auto& tools = *second.findChild<TCommandBar*>("ToolWindows");
+    const TMessageAnswers answers({Answer::Yes, Answer::Yes});
+    second.SetEditing(true);
+    first.SetEditing(true);
+    Bar(first).SetCommands({kNextSeries});
+    first.SetEditing(false);
+    tools.SetCommands({});
+    second.SetEditing(false);
+    EXPECT_EQ(Bar(second).GetCommands().join(' '), kNextSeries);
+    EXPECT_EQ(first.findChild<TCommandBar*>("ToolWindows")->GetCommands().join(' '), "");
+}
+
 TEST_F(WindowLayout, FilesThatCannotBeReadGiveTheDefaultAndALineInTheLog)
 {
     const QStringList standard = Bar(Open()).GetCommands();

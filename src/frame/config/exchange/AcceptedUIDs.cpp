@@ -206,5 +206,9 @@ ConfigRules<AcceptedUIDs> AcceptedUIDRules(const char* notice, std::span<const K
         .notice = notice,
         .read = [known](const IDataReader& file, const QString&,
                     const AcceptedUIDs&) { return ReadList(file, known); },
-        .write = [](IDataWriter& file, const QString&, const AcceptedUIDs& list) { WriteList(file, list); }};
+        .write = [](IDataWriter& file, const QString&, const AcceptedUIDs& list) { WriteList(file, list); },
+        .merge =
+            [](const AcceptedUIDs& before, const AcceptedUIDs& own, const AcceptedUIDs& file) {
+                return MergeLists<AcceptedUID>(before, own, file, &AcceptedUID::uid);
+            }};
 }

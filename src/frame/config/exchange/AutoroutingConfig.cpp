@@ -81,7 +81,11 @@ QStringList RoutingRuleTexts::GetProblems() const
 ConfigRules<std::vector<RoutingRuleTexts>> TAutoroutingConfig::RuleKeys()
 {
     return Numbered<RoutingRuleTexts>("Autoroutingrules",
-        {.prefix = QStringLiteral("Rule#"), .read = ReadRule, .write = WriteRule, .loaded = ReportProblems},
+        {.prefix = QStringLiteral("Rule#"),
+            .read = ReadRule,
+            .write = WriteRule,
+            .loaded = ReportProblems,
+            .name = &RoutingRuleTexts::name},
         KeptByDefaults);
 }
 

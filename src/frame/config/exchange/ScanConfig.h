@@ -40,10 +40,7 @@ public:
     ConfigValue<int> MaxComments{this, "ImageComments", "MaxComments", 20};
 };
 
-// Loaded by the first call.
 inline TScanConfig& ScanConfig()
 {
-    auto& config = Config<TScanConfig>();
-    config.EnsureLoaded();
-    return config;
+    return Config<TScanConfig>();
 }

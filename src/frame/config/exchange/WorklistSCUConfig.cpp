@@ -30,7 +30,11 @@ TWorklistSCUConfig::TWorklistSCUConfig()
 ConfigRules<std::vector<TWorklistSCP>> TWorklistSCUConfig::ProviderKeys()
 {
     return Numbered<TWorklistSCP>("SCU SCP-List",
-        {.prefix = QStringLiteral("SCP#"), .read = ReadProvider, .write = WriteProvider}, KeptByDefaults);
+        {.prefix = QStringLiteral("SCP#"),
+            .read = ReadProvider,
+            .write = WriteProvider,
+            .name = &TWorklistSCP::aeTitle},
+        KeptByDefaults);
 }
 
 TWorklistSCUConfig& WorklistSCUConfig()

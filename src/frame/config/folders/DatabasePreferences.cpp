@@ -26,6 +26,14 @@ QString TDBPreferences::InstalledPassword()
     return QString::fromUtf8(file.readLine()).remove(u'\n').remove(u'\r');
 }
 
+void TDBPreferences::Complete(IDataReader&, IDataWriter&)
+{
+    if (DBFile.Get().isEmpty())
+        DBFile = DataPath(kDatabaseFile);
+    if (PicFolder.Get().isEmpty())
+        PicFolder = GetExeDir();
+}
+
 TDBPreferences& DBPreferences()
 {
     return Config<TDBPreferences>();

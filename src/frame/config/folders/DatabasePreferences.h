@@ -3,7 +3,7 @@
 #include "frame/config/ConfigBase.h"
 #include "frame/config/ConfigPaths.h"
 
-// How the image database is reached. Start-up sets what holds as long as the file doesn't say otherwise.
+// How the image database is reached. Without folder and file in the settings, both are in the data folder.
 class TDBPreferences : public TConfigBase
 {
 public:
@@ -27,6 +27,9 @@ public:
     // the file Config/Database.password, which nobody but its owner may read. Empty without both: the
     // built-in database needs none.
     static QString InstalledPassword();
+
+protected:
+    void Complete(IDataReader& reader, IDataWriter& writer) override;
 };
 
 TDBPreferences& DBPreferences();

@@ -47,7 +47,10 @@ std::optional<TOnlineArchive> TOnlineArchiveConfig::GetActiveArchive() const
 ConfigRules<std::vector<TOnlineArchive>> TOnlineArchiveConfig::ArchiveKeys()
 {
     return Numbered<TOnlineArchive>("Archives",
-        {.prefix = QStringLiteral("OnlineArchive#"), .read = ReadArchive, .write = WriteArchive},
+        {.prefix = QStringLiteral("OnlineArchive#"),
+            .read = ReadArchive,
+            .write = WriteArchive,
+            .name = &TOnlineArchive::name},
         KeptByDefaults);
 }
 

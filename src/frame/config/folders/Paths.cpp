@@ -184,13 +184,11 @@ TPaths::TPaths()
 ConfigRules<std::vector<TSearchPath>> TPaths::PathKeys()
 {
     return Numbered<TSearchPath>("SearchPaths",
-        {.prefix = QStringLiteral("SearchPath#"), .read = ReadPath, .write = WritePath}, KeptByDefaults);
-}
-
-// Look-ups in other threads only read the list of archives.
-void TPaths::Complete(IDataReader&, IDataWriter&)
-{
-    OnlineArchiveConfig().EnsureLoaded();
+        {.prefix = QStringLiteral("SearchPath#"),
+            .read = ReadPath,
+            .write = WritePath,
+            .name = &TSearchPath::GetName},
+        KeptByDefaults);
 }
 
 std::shared_ptr<IFullPath> TPaths::FindFullPath(const ImageFile& file, bool useCache) const

@@ -41,9 +41,6 @@ public:
     // gave the name, so they may be anybody's: look which image they hold.
     QStringList FindInSearchPaths(const QString& fileName) const;
 
-protected:
-    void Complete(IDataReader& reader, IDataWriter& writer) override;
-
 private:
     static ConfigRules<std::vector<TSearchPath>> PathKeys();
 };

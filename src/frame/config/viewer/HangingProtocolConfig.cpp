@@ -116,7 +116,8 @@ ConfigRules<std::vector<THPProtocol>> THangingProtocolConfig::ProtocolKeys()
             .digits = 2,
             .read = ReadProtocol,
             .write = WriteProtocol,
-            .loaded = WarnOfBrokenProtocol},
+            .loaded = WarnOfBrokenProtocol,
+            .name = &THPProtocol::name},
         KeptByDefaults);
 }
 

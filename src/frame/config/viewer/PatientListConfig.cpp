@@ -81,7 +81,8 @@ ConfigRules<std::vector<TDateRange>> TPatientListConfig::RangeKeys()
             .first = 0,
             .read = ReadRange,
             .write = WriteRange,
-            .loaded = WarnOfBrokenRange});
+            .loaded = WarnOfBrokenRange,
+            .name = &TDateRange::name});
 }
 
 // "CT/MR/ALL"

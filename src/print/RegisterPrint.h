@@ -1,0 +1,4 @@
+#pragma once
+
+// The printers.
+void RegisterPrint();

@@ -1,0 +1,172 @@
+#include "print/film/DicomPrinters.h"
+
+#include "foundation/files/FileUtilities.h"
+#include "foundation/ini/Serializer.h"
+#include "foundation/services/Log.h"
+#include "foundation/services/PluginServices.h"
+#include "platform/DataFolder.h"
+
+#include <QFileInfo>
+
+#include <algorithm>
+
+namespace {
+
+const QString kLogSource = QStringLiteral("Printers");
+
+}
+
+TDicomPrinter::TDicomPrinter(TPrintParam params)
+    : m_name(params.name)
+    , m_params(std::move(params))
+{
+}
+
+TPrintParam TDicomPrinter::GetParams() const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_params;
+}
+
+void TDicomPrinter::SetParams(TPrintParam params)
+{
+    params.name = m_name;
+    const std::lock_guard lock(m_mutex);
+    m_params = std::move(params);
+}
+
+TDICOMPrinterList::TDICOMPrinterList()
+    : m_stored({{m_defaults.name, m_defaults}, {m_paper.name, m_paper}})
+{
+}
+
+void TDICOMPrinterList::Initialize()
+{
+    try {
+        LoadPrinters();
+    } catch (const Exception& error) {
+        LogError(kLogSource, error.Message());
+    }
+}
+
+void TDICOMPrinterList::LoadPrinters()
+{
+    const QString path = DataPath(kPrintDefIni);
+    if (!QFileInfo::exists(path))
+        return;
+    TDataSerializer serializer(path);
+    IDataReader& file = serializer.GetReader();
+    const ReadPass pass(file);
+    for (const QString& section : file.ReadSections()) {
+        const QString name = CleanPrinterName(section);
+        TPrintParam* fixed = FindFixed(name);
+        if (!fixed && !IsNameFree(name)) {
+            LogWarning(kLogSource,
+                QStringLiteral("The printer \"%1\" is left out: another one has its name, or no folder can "
+                               "have it.")
+                    .arg(section));
+            continue;
+        }
+        TPrintParam params(fixed ? fixed->name : name);
+        params.LoadFromIni(file, file.SectionExists(name) ? name : section);
+        m_stored.insert_or_assign(params.name, params);
+        if (fixed)
+            *fixed = params;
+        else
+            m_printers.push_back(std::make_shared<TDicomPrinter>(params));
+    }
+}
+
+void TDICOMPrinterList::SavePrinters()
+{
+    std::vector<TPrintParam> changed;
+    for (const PrinterPtr& printer : m_printers)
+        changed.push_back(printer->GetParams());
+    changed.push_back(m_defaults);
+    changed.push_back(m_paper);
+    std::erase_if(changed, [this](const TPrintParam& params) {
+        const auto stored = m_stored.find(params.name);
+        return stored != m_stored.end() && stored->second == params;
+    });
+
+    TDataSerializer serializer(DataPath(kPrintDefIni));
+    IDataWriter& file = serializer.GetWriter();
+    WritePass pass(file);
+    for (const TPrintParam& params : changed)
+        params.SaveToIni(file);
+    pass.Commit();
+    for (const TPrintParam& params : changed)
+        m_stored.insert_or_assign(params.name, params);
+}
+
+PrinterPtr TDICOMPrinterList::FindPrinter(const QString& name) const
+{
+    const auto found = std::ranges::find(m_printers, name, &TDicomPrinter::GetName);
+    return found == m_printers.end() ? nullptr : *found;
+}
+
+QStringList TDICOMPrinterList::GetPrinterNames() const
+{
+    QStringList names;
+    for (const PrinterPtr& printer : m_printers)
+        names << printer->GetName();
+    return names;
+}
+
+bool TDICOMPrinterList::IsNameFree(const QString& name) const
+{
+    const auto isTaken = [&](const QString& taken) { return taken.compare(name, Qt::CaseInsensitive) == 0; };
+    return !name.isEmpty() && CleanPrinterName(name) == name && SafeFileName(name) == name
+        && !isTaken(m_defaults.name) && !isTaken(m_paper.name)
+        && std::ranges::none_of(m_printers, isTaken, &TDicomPrinter::GetName);
+}
+
+void TDICOMPrinterList::AddPrinter(const TPrintParam& params)
+{
+    m_printers.push_back(std::make_shared<TDicomPrinter>(params));
+    SaveOr([&] { m_printers.pop_back(); });
+}
+
+void TDICOMPrinterList::ChangePrinter(TDicomPrinter& printer, const TPrintParam& params)
+{
+    const TPrintParam before = printer.GetParams();
+    printer.SetParams(params);
+    SaveOr([&] { printer.SetParams(before); });
+}
+
+void TDICOMPrinterList::ChangePaper(const TPrintParam& params)
+{
+    const TPrintParam before = std::exchange(m_paper, params);
+    SaveOr([&] { m_paper = before; });
+}
+
+TPrintParam* TDICOMPrinterList::FindFixed(const QString& section)
+{
+    for (TPrintParam* params : {&m_defaults, &m_paper})
+        if (params->name.compare(section, Qt::CaseInsensitive) == 0)
+            return params;
+    return nullptr;
+}
+
+template <class Undo> void TDICOMPrinterList::SaveOr(Undo undo)
+{
+    try {
+        SavePrinters();
+    } catch (...) {
+        undo();
+        throw;
+    }
+}
+
+std::shared_ptr<TDICOMPrinterList> GetDicomPrinters()
+{
+    return RequireService<TDICOMPrinterList>("TDICOMPrinterList");
+}
+
+QString CleanPrinterName(const QString& text)
+{
+    QString name = text;
+    for (const QChar character : QStringLiteral("<>:\"/\\|?*"))
+        name.remove(character);
+    return name.trimmed();
+}

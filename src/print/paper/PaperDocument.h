@@ -1,0 +1,39 @@
+#pragma once
+
+#include "print/paper/PaperSetup.h"
+
+#include <QPainter>
+#include <QPdfWriter>
+#include <QTemporaryFile>
+
+#include <stop_token>
+
+// Pages that are drawn for a printer of the operating system. Nothing is printed before Print; a document
+// that is given up leaves nothing behind. Any thread, but one only.
+class TPaperDocument
+{
+public:
+    static constexpr int kResolution = 300; // dots an inch
+
+    TPaperDocument(const TPaperSetup& setup, const QString& title);
+    ~TPaperDocument();
+
+    // What can be printed on, from 0, 0.
+    QSize GetPageSize() const { return {m_writer.width(), m_writer.height()}; }
+    QPainter& GetPainter() { return m_painter; }
+    void NewPage();
+
+    // Hands the pages to the print server and answers the number of the job. Waits for the server.
+    int Print(const std::stop_token& stop = {});
+
+private:
+    const TPaperSetup m_setup;
+    const QString m_title;
+    QTemporaryFile m_file;
+    QPdfWriter m_writer;
+    QPainter m_painter;
+    int m_pages = 1;
+};
+
+// The size of a page in the pixels of a document.
+QSize PrintablePixels(const QPageLayout& layout);

@@ -1,0 +1,203 @@
+#include "print/paper/PrinterSetupDialog.h"
+
+#include "foundation/files/CommitFile.h"
+#include "foundation/services/Messages.h"
+#include "foundation/texts/Texts.h"
+#include "frame/gui/WindowSize.h"
+#include "platform/AnsiText.h"
+#include "platform/DataFolder.h"
+#include "platform/Exception.h"
+#include "print/paper/PrintServer.h"
+
+#include <QDialogButtonBox>
+#include <QFile>
+#include <QPrintDialog>
+#include <QPrintEngine>
+#include <QPrinter>
+#include <QProgressDialog>
+#include <QPushButton>
+#include <QTimer>
+#include <QtEndian>
+
+#include <future>
+#include <thread>
+
+namespace {
+
+// The file: name, driver and port of the printer, each ended by a zero byte, the size of the settings, then
+// the settings. Other programs keep those of their driver there.
+constexpr int kNameSize = 261;
+constexpr int kSizePlace = 3 * kNameSize + 1;
+constexpr int kHeaderSize = kSizePlace + 4;
+
+// Where Qt keeps what the user has chosen on the pages of the printer itself: names and values in turn.
+constexpr auto kServerOptions = QPrintEngine::PrintEnginePropertyKey(0xfe00);
+
+const QString kSides = QStringLiteral("sides");
+const QString kLongSide = QStringLiteral("two-sided-long-edge");
+const QString kShortSide = QStringLiteral("two-sided-short-edge");
+
+// The user can give up when the server takes its time. Raises when it doesn't answer.
+QStringList AskForPrinters(QWidget* parent)
+{
+    std::promise<QStringList> promise;
+    std::future<QStringList> answer = promise.get_future();
+    std::jthread question([&](const std::stop_token& stop) {
+        try {
+            promise.set_value(TPrintServer(stop).GetPrinters().names);
+        } catch (...) {
+            promise.set_exception(std::current_exception());
+        }
+    });
+    const auto isThere = [&](std::chrono::milliseconds limit) {
+        return answer.wait_for(limit) == std::future_status::ready;
+    };
+    if (!isThere(std::chrono::milliseconds(100))) {
+        QProgressDialog waiting(Text(text::AskingPrintServer), Text(text::Cancel), 0, 0, parent);
+        waiting.setWindowModality(Qt::ApplicationModal);
+        ResizeToTexts(waiting, {420, 110});
+        QTimer watch;
+        watch.callOnTimeout([&] {
+            if (isThere({}))
+                waiting.accept();
+        });
+        watch.start(50);
+        if (waiting.exec() != QDialog::Accepted)
+            throw EAbort(QStringLiteral("The user didn't wait for the print server."));
+    }
+    return answer.get();
+}
+
+// Only what concerns the printer: which pages are printed is chosen elsewhere.
+void ShowAsSetup(QPrintDialog& dialog)
+{
+    dialog.setWindowTitle(Text(text::SettingsCommand));
+    dialog.setOptions(QAbstractPrintDialog::PrintShowPageSize);
+    // Qt shows it again whenever another printer is chosen.
+    if (auto* range = dialog.findChild<QWidget*>(QStringLiteral("gbPrintRange"))) {
+        range->setMaximumSize(0, 0);
+        range->setDisabled(true);
+    }
+    for (auto* buttons : dialog.findChildren<QDialogButtonBox*>())
+        if (QPushButton* print = buttons->button(QDialogButtonBox::Ok))
+            print->setText(Text(text::OK));
+}
+
+void Apply(const TPaperSetup& setup, QPrinter& printer)
+{
+    printer.setPrinterName(setup.printer);
+    printer.setPageLayout(setup.layout);
+    printer.setCopyCount(setup.copies);
+    QStringList options;
+    for (const auto& [name, value] : setup.options)
+        options << name << value;
+    printer.printEngine()->setProperty(kServerOptions, options);
+}
+
+TPaperSetup SetupOf(const QPrinter& printer)
+{
+    TPaperSetup setup{
+        .printer = printer.printerName(), .layout = printer.pageLayout(), .copies = printer.copyCount()};
+    const QStringList options = printer.printEngine()->property(kServerOptions).toStringList();
+    for (qsizetype i = 0; i + 1 < options.size(); i += 2)
+        setup.options[options[i]] = options[i + 1];
+    const bool isPortrait = setup.layout.orientation() == QPageLayout::Portrait;
+    switch (printer.duplex()) {
+    case QPrinter::DuplexNone:
+        break;
+    case QPrinter::DuplexLongSide:
+        setup.options[kSides] = kLongSide;
+        break;
+    case QPrinter::DuplexShortSide:
+        setup.options[kSides] = kShortSide;
+        break;
+    case QPrinter::DuplexAuto:
+        setup.options[kSides] = isPortrait ? kLongSide : kShortSide;
+        break;
+    }
+    if (printer.colorMode() == QPrinter::GrayScale)
+        setup.options[QStringLiteral("print-color-mode")] = QStringLiteral("monochrome");
+    return setup;
+}
+
+QByteArray NameField(const QString& name)
+{
+    return TextToAnsi(name).left(kNameSize - 1).leftJustified(kNameSize, '\0');
+}
+
+}
+
+TPBPrinterSetupDialog::TPBPrinterSetupDialog(const QString& setupFile)
+    : m_path(DataPath(setupFile))
+{
+}
+
+void TPBPrinterSetupDialog::SetSetup(const TPaperSetup& setup)
+{
+    m_setup = setup;
+    m_type = SetupType::User;
+}
+
+bool TPBPrinterSetupDialog::Execute(QWidget* parent)
+{
+    const QStringList printers = AskForPrinters(parent);
+    if (printers.isEmpty()) {
+        ShowMessage(Text(text::NoPaperPrinters));
+        return false;
+    }
+    QPrinter printer(QPrinter::HighResolution);
+    if (printers.contains(m_setup.printer))
+        Apply(m_setup, printer);
+    QPrintDialog dialog(&printer, parent);
+    ShowAsSetup(dialog);
+    if (dialog.exec() != QDialog::Accepted)
+        return false;
+    SetSetup(SetupOf(printer));
+    SaveSetup();
+    return true;
+}
+
+void TPBPrinterSetupDialog::SaveSetup()
+{
+    const QByteArray settings = m_setup.ToText();
+    QByteArray size(4, '\0');
+    qToLittleEndian(static_cast<quint32>(settings.size()), size.data());
+    const QByteArray content =
+        NameField(m_setup.printer) + NameField({}) + NameField({}) + '\0' + size + settings;
+
+    QSaveFile file(m_path);
+    if (!file.open(QFile::WriteOnly) || file.write(content) != content.size() || !CommitFile(file))
+        throw EInOutError(QStringLiteral("Can't write the file %1: %2").arg(m_path, file.errorString()));
+    m_type = SetupType::Saved;
+}
+
+void TPBPrinterSetupDialog::LoadSetup(const std::stop_token& stop)
+{
+    QFile file(m_path);
+    if (!file.open(QFile::ReadOnly))
+        return;
+    const QByteArray content = file.readAll();
+    if (content.size() < kHeaderSize)
+        return;
+    const auto size = qFromLittleEndian<quint32>(content.data() + kSizePlace);
+    const std::optional<TPaperSetup> stored = TPaperSetup::FromText(content.mid(kHeaderSize, size));
+    const QString name = stored ? stored->printer : AnsiToText(content.constData());
+
+    TPrintServer server(stop);
+    const QStringList printers = server.GetPrinters().names;
+    const qsizetype found = FindPrinterByName(printers, name);
+    if (found < 0)
+        return;
+    m_setup = stored ? *stored : server.GetUsualSetup(printers[found]);
+    m_setup.printer = printers[found];
+    m_type = SetupType::Saved;
+}
+
+qsizetype FindPrinterByName(const QStringList& printers, const QString& name)
+{
+    if (name.isEmpty() || printers.contains(name))
+        return printers.indexOf(name);
+    const auto found = std::ranges::find_if(
+        printers, [&](const QString& printer) { return printer.startsWith(name, Qt::CaseInsensitive); });
+    return found == printers.end() ? -1 : found - printers.begin();
+}

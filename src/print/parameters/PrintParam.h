@@ -1,0 +1,96 @@
+// What a printer can do, and what it is asked for.
+#pragma once
+
+#include "interfaces/Serializer.h"
+#include "print/parameters/FilmSize.h"
+#include "print/parameters/PrintLists.h"
+
+#include <array>
+#include <map>
+#include <vector>
+
+// The usual choices under a name.
+struct TPrintPreset
+{
+    QString name;
+    std::array<QString, kPrintChoices> choices = {}; // by PrintList
+    int numberOfCopies = 0;
+
+    QString& operator[](PrintList list) { return choices[static_cast<int>(list)]; }
+    const QString& operator[](PrintList list) const { return choices[static_cast<int>(list)]; }
+
+    QString ToText() const;
+    // Nothing when the text is no preset.
+    static std::optional<TPrintPreset> FromText(const QString& text);
+
+    bool operator==(const TPrintPreset&) const = default;
+};
+
+// The values of one list that a printer takes.
+struct PrintValues
+{
+    QStringList allowed;
+    QString current; // may be one that isn't allowed any more
+    bool takesNumbers = false;
+
+    bool operator==(const PrintValues&) const = default;
+};
+
+struct TPrintParam
+{
+    // Allows everything that the lists know, and has chosen the first of each.
+    explicit TPrintParam(const QString& name = {});
+
+    QString name;
+    QString aeTitle = QStringLiteral("DEFAULT_AE_TITLE");
+    QString host = QStringLiteral("127.0.0.1");
+    int port = 104;
+
+    int minDensity = 20; // hundredths of optical density
+    int maxDensity = 300;
+    int maxNumberOfCopies = 0;
+    int numberOfCopies = 0;
+    QString annotationDisplayFormatID = QStringLiteral("ANNOTATION"); // empty: no texts on the film
+    std::array<QString, 6> annotationBoxes;
+
+    bool useDefinedSQLengths = true;
+    bool useDefinedItemLengths = true;
+    bool addGroupLengths = true;
+    // Kept for other programs.
+    bool supports12BitPrint = true;
+    bool renderFullPages = false;
+    bool useRequestedImageSize = true;
+    bool sendProposedStudySQ = true;
+
+    std::vector<TPrintPreset> presets;
+
+    PrintValues& operator[](PrintList list) { return m_lists[static_cast<int>(list)]; }
+    const PrintValues& operator[](PrintList list) const { return m_lists[static_cast<int>(list)]; }
+
+    // A new value goes to the end. When the chosen one is taken away the first takes its place; but a film
+    // size stays chosen.
+    void Allow(PrintList list, const QString& value, bool isAllowed);
+    // Densities keep to what the printer takes: a number within its limits, else one of the list.
+    void Choose(PrintList list, const QString& value);
+
+    // With its usual measures when the printer doesn't have it.
+    TFilmSizeID GetFilmSize(const QString& id) const;
+    void SetFilmSize(const TFilmSizeID& size);
+
+    // False when there is one of that name.
+    bool AddPreset(const TPrintPreset& preset);
+    void MovePreset(int from, int to);
+    TPrintPreset MakePreset(const QString& presetName) const; // of what is chosen
+    void UsePreset(const TPrintPreset& preset);
+
+    // What can't be read is left out and logged.
+    void LoadFromIni(IDataReader& file, const QString& section);
+    // To the section of its name.
+    void SaveToIni(IDataWriter& file) const;
+
+    bool operator==(const TPrintParam&) const = default;
+
+private:
+    std::array<PrintValues, kPrintLists> m_lists;
+    std::map<QString, TFilmSizeID> m_filmSizes; // those whose measures or media aren't the usual ones
+};

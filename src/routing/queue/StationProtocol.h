@@ -1,0 +1,10 @@
+// How images go to a station unless the user chooses otherwise.
+#pragma once
+
+#include "database/records/Stations.h"
+#include "routing/queue/SendJob.h"
+
+JobProtocol ProtocolOf(const TServerEntryDB& station);
+
+// The settings of a station also hold for who only names its address. An empty title stands for any.
+JobProtocol ProtocolAt(const QString& aeTitle, const QString& host, int port);

@@ -1,0 +1,171 @@
+#include "viewer/exchange/MakePicture.h"
+
+#include "data/items/FollowFile.h"
+#include "data/items/FrameInMemory.h"
+#include "filters/enhancement/ChosenEnhancements.h"
+#include "filters/measurements/MeasurementSetting.h"
+#include "filters/measurements/Shutter.h"
+#include "filters/transform/TransformationFilter.h"
+#include "filters/windowlevel/WindowLevelSetting.h"
+#include "foundation/files/FileUtilities.h"
+#include "foundation/texts/Texts.h"
+#include "frame/services/ServiceAccessors.h"
+#include "interfaces/MadePicture.h"
+#include "platform/Exception.h"
+#include "viewer/views/ViewItemCloner.h"
+
+namespace {
+
+constexpr int kLongestSide = 10'000;
+constexpr float kLeastZoom = 0.2F;
+constexpr float kMostZoom = 5;
+
+constexpr QSizeF kSeenWhole(1000, 700); // on a screen, or in a letter
+
+// Views lose their image when they are closed.
+std::shared_ptr<IImageItem> ImageOf(const IViewItem& view)
+{
+    if (auto image = view.GetImageItem())
+        return image;
+    throw Exception(QStringLiteral("The image can't be rendered."));
+}
+
+std::shared_ptr<TLTransformationFS> FindPlace(const IViewItem& view)
+{
+    return std::dynamic_pointer_cast<TLTransformationFS>(view.FindFilterSetting(filterid::Transformation));
+}
+
+void Check(const IViewItem* view, const BitmapExportOptions& options)
+{
+    const auto isSide = [](int length) { return length >= 1 && length <= kLongestSide; };
+    if (!view)
+        throw Exception(QStringLiteral("ViewItem to export is not assigned."));
+    const auto item = view->GetDataItem();
+    if (!item)
+        throw Exception(QStringLiteral("ViewItem.DataItem to export is not assigned."));
+    if (!Supports<IImageItem>(item))
+        throw Exception(QStringLiteral("ViewItem.DataItem does not support IImageItem."));
+    if (!isSide(options.width) || !isSide(options.height))
+        throw Exception(QStringLiteral("BitmapExportOptions.SizeOfContent is not valid."));
+    if (options.setZoom && !(options.zoomFactor >= kLeastZoom && options.zoomFactor <= kMostZoom))
+        throw Exception(
+            QStringLiteral("BitmapExportOptions.SizeOfContent is not valid. Valid values are 0.2 .. 5."));
+    if (Supports<IMadePicture>(item))
+        return;
+    FollowFile(*item);
+    if (!IsExistingFile(item->GetFileName()))
+        throw Exception(Text(text::ImageFileMissing));
+}
+
+// Nobody else has the copy: its changes needn't be told.
+template <class Setting, class Change>
+void ChangeValues(const std::shared_ptr<Setting>& setting, Change change)
+{
+    if (!setting)
+        return;
+    auto values = setting->GetValues();
+    change(values);
+    setting->SetValues(values);
+}
+
+// Of a picture that was made of others, without its margins.
+QSizeF RoomOf(const IViewItem& view)
+{
+    const auto image = view.GetImageItem();
+    const QSizeF content = GetContentSize(*image);
+    const QSizeF spacing = image->GetFrameFacts(view.GetFrameIndex()).pixelSpacing;
+    return content == QSizeF(image->GetWidth(), image->GetHeight())
+        ? QSizeF()
+        : QSizeF(content.width() * spacing.width(), content.height() * spacing.height());
+}
+
+void PlaceAnew(const IViewItem& copy, const BitmapExportOptions& options)
+{
+    ChangeValues(FindPlace(copy), [&](TransformationValues& values) {
+        if (options.setMirrorRotate)
+            values.orientation = options.mirrorRotateState;
+        if (options.setZoom)
+            values.zoomFactor = options.zoomFactor;
+        if (options.setCenter)
+            values.centre = {options.centerX, options.centerY};
+        if (options.setZoom || values.zoomFactor <= 1) { // no room for what hung beside it
+            values.lean = Lean::None;
+            values.room = RoomOf(copy);
+        }
+    });
+}
+
+void KeepEnhancements(const IViewItem& copy, const BitmapExportOptions& options)
+{
+    const auto chosen =
+        ChooseEnhancements(copy, options.includePreprocessingFilter, options.includeStandardFilter);
+    for (const auto& setting : copy.GetFilterSettings().GetSettings())
+        if (const IFilter& filter = setting->GetFilter();
+            filter.GetCategoryID() == filtercategory::Enhancement
+            && std::ranges::find(chosen, setting) == chosen.end())
+            copy.GetFilterSettings().RemoveSetting(filter.GetFilterID());
+    if (!options.includeStandardFilter)
+        ChangeValues(std::dynamic_pointer_cast<TWindowLevelFS>(copy.FindFilterSetting(filterid::WindowLevel)),
+            [](WindowLevelValues& values) {
+                UseNoCurve(values);
+                values.dynamic = 0;
+            });
+}
+
+void KeepDrawings(const IViewItem& copy, const BitmapExportOptions& options)
+{
+    for (const auto& setting : copy.GetFilterSettings().GetSettings()) {
+        const IFilter& filter = setting->GetFilter();
+        if (filter.GetCategoryID() != filtercategory::Overlays
+            && filter.GetCategoryID() != filtercategory::Annotations)
+            continue;
+        if (filter.GetFilterID() == filterid::Annotation)
+            setting->SetActive(options.includeAnnotations);
+        else if (filter.GetFilterID() == filterid::ImageOverlay)
+            setting->SetActive(options.includeDicomOverlays);
+        else if (filter.GetFilterID() == filterid::Measurements)
+            setting->SetActive(true);
+        else if (!options.includeMeasurements && !dynamic_cast<const TShutterFilter*>(&filter))
+            setting->SetActive(false);
+    }
+    ChangeValues(FindMeasurements(copy),
+        [&](MeasurementValues& values) { values.onlyMarkers = !options.includeMeasurements; });
+}
+
+}
+
+QSize GetPictureSize(const IViewItem& view, const BitmapExportOptions& options)
+{
+    const auto image = ImageOf(view);
+    const auto place = FindPlace(view);
+    const Orientation orientation =
+        options.setMirrorRotate || !place ? options.mirrorRotateState : place->GetValues().orientation;
+    const QPointF aspect = GetPixelAspect(*image, view.GetFrameIndex());
+    const QSizeF content = GetContentSize(*image) / std::min(aspect.x(), aspect.y());
+    return orientation.Map({content.width() * aspect.x(), content.height() * aspect.y()}).toSize();
+}
+
+QImage MakePicture(const std::shared_ptr<IViewItem>& view, const BitmapExportOptions& options)
+{
+    Check(view.get(), options);
+    const auto copy = TViewItemCloner::CloneViewItem(view);
+    PlaceAnew(*copy, options);
+    KeepEnhancements(*copy, options);
+    KeepDrawings(*copy, options);
+    const QSize size(options.width, options.height);
+    const double enlarged =
+        std::max({size.width() / kSeenWhole.width(), size.height() / kSeenWhole.height(), 1.0});
+    const QImage picture = RenderCopy(*copy, size, qRound(copy->GetRenderDPI() * enlarged));
+    return options.grayscale ? picture.convertToFormat(QImage::Format_Grayscale8) : picture;
+}
+
+QImage RenderCopy(IViewItem& copy, QSize size, int dpi)
+{
+    const auto image = ImageOf(copy);
+    FollowFile(*image);
+    const FrameInMemory frame(image, copy.GetFrameIndex());
+    const auto target = GetBufferAllocator()->AllocBitmapBuffer(size.width(), size.height());
+    if (!target || copy.FilterInto(*target, true, {}, dpi) != RenderResult::Done)
+        throw Exception(QStringLiteral("The image can't be rendered."));
+    return target->GetImage().copy();
+}

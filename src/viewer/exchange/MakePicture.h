@@ -1,0 +1,25 @@
+// Views as pictures, for other programs, mails, reports and films.
+#pragma once
+
+#include "frame/config/ExportOptions.h"
+
+#include <QImage>
+
+#include <memory>
+
+class IViewItem;
+
+// The size in which the whole image keeps all its pixels, turned as the options say; those that aren't square
+// have their true shape.
+QSize GetPictureSize(const IViewItem& view, const BitmapExportOptions& options = {});
+
+// The shown frame in exactly the size of the options, with what they name of the view's filters and drawings.
+// Shutters and side markers are always there. Texts are large enough to be read where the picture is seen
+// whole. Any thread, but for pictures that change while they are shown (IMadePicture). Raises when an option
+// can't be right, or when the image can't be rendered.
+QImage MakePicture(const std::shared_ptr<IViewItem>& view, const BitmapExportOptions& options);
+
+// A copy (TViewItemCloner) with all its settings and drawings, as large as it is needed. By the resolution
+// letters and lines grow: at kMonitorDPI they have the size of the screen. Any thread; pixels that weren't in
+// memory don't stay there. Raises when it can't be rendered.
+QImage RenderCopy(IViewItem& copy, QSize size, int dpi);

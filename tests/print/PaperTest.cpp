@@ -1,0 +1,179 @@
+#include "platform/DataFolder.h"
+#include "platform/Exception.h"
+#include "platform/TempFile.h"
+#include "print/TestPrintServer.h"
+#include "print/paper/PaperDocument.h"
+#include "print/paper/Printer.h"
+#include "print/paper/WindowsPrinterQueue.h"
+
+#include <csignal>
+
+namespace {
+
+class Paper : public testing::Test
+{
+protected:
+    TestPrintServer m_server;
+    TPaperSetup m_setup = TPrintServer().GetUsualSetup("Paper");
+};
+
+QImage MakePicture()
+{
+    QImage picture(600, 300, QImage::Format_RGB32);
+    for (int y = 0; y < picture.height(); ++y)
+        for (int x = 0; x < picture.width(); ++x)
+            picture.setPixel(x, y, qRgb(x * 255 / 600, y * 255 / 300, (x * y) % 256));
+    return picture;
+}
+
+// What isn't white.
+QRect FindInk(const QImage& page)
+{
+    QRect ink;
+    for (int y = 0; y < page.height(); ++y)
+        for (int x = 0; x < page.width(); ++x)
+            if (qGray(page.pixel(x, y)) < 250)
+                ink |= QRect(x, y, 1, 1);
+    return ink;
+}
+
+}
+
+TEST_F(Paper, PagesKeepTheirPaperAndTheirPixels)
+{
+    EXPECT_EQ(TPrintServer().GetPrinters().names, QStringList("Paper"));
+    const QTemporaryDir folder;
+    const QImage picture = MakePicture();
+    for (const bool isLandscape : {false, true}) {
+        m_setup.layout.setOrientation(isLandscape ? QPageLayout::Landscape : QPageLayout::Portrait);
+        TPaperDocument document(m_setup, "Łódź");
+        const QSize page = document.GetPageSize();
+        EXPECT_EQ(page, PrintablePixels(m_setup.layout));
+        document.GetPainter().drawImage(0, 0, picture);
+        document.NewPage();
+        document.GetPainter().drawImage(page.width() - 600, page.height() - 300, picture);
+        EXPECT_GT(document.Print(), 0);
+
+        const QString printed = m_server.WaitForOutput();
+        EXPECT_TRUE(TestPrintServer::Run("pdfinfo", {printed}).contains("(A4)"));
+        EXPECT_TRUE(TestPrintServer::Run("pdfimages", {"-list", printed}).contains(" 300   300 "));
+        TestPrintServer::Run("pdfimages", {"-png", printed, folder.filePath("image")});
+        EXPECT_EQ(QImage(folder.filePath("image-000.png")).convertToFormat(picture.format()), picture);
+        // Landscape pages lie on their side on the paper.
+        TestPrintServer::Run("pdftoppm", {"-r", "75", "-png", printed, folder.filePath("page")});
+        for (const char* name : {"page-1.png", "page-2.png"})
+            EXPECT_EQ(FindInk(QImage(folder.filePath(name))).width() < 100, isLandscape) << name;
+    }
+}
+
+TEST_F(Paper, AnAbortedDocumentLeavesNothing)
+{
+    const QStringList before = QDir(GetTempPath()).entryList(QDir::Files);
+    {
+        TPaperDocument document(m_setup, "Given up");
+        document.GetPainter().drawImage(0, 0, MakePicture());
+    }
+    EXPECT_EQ(QDir(GetTempPath()).entryList(QDir::Files), before);
+    EXPECT_TRUE(TPrintServer().GetJobs("Paper").empty());
+
+    // Nor does one that the server doesn't take.
+    m_setup.printer = "Gone";
+    TPaperDocument document(m_setup, "Nowhere");
+    EXPECT_THROW(document.Print(), Exception);
+}
+
+TEST_F(Paper, JobsAreWatchedAndChanged)
+{
+    TestPrintServer::Run("cupsdisable", {"Paper"});
+    int changes = 0;
+    TWindowsPrinterQueue queue(
+        "Paper", [&] { ++changes; }, std::chrono::milliseconds(20));
+    ASSERT_TRUE(WaitFor([&] { return changes == 1; }));
+    for (const char* title : {"One", "Two"}) {
+        TPaperDocument document(m_setup, title);
+        document.NewPage();
+        document.Print();
+    }
+    ASSERT_TRUE(WaitFor([&] { return queue.GetJobs().size() == 2; }));
+    const TJOBINFO one = queue.GetJobs().front();
+    EXPECT_EQ(one.document, "One");
+    EXPECT_EQ(one.totalPages, 2);
+    EXPECT_EQ(one.status, "PENDING");
+    EXPECT_EQ(one.priority, "MED");
+    EXPECT_LT(std::abs(one.submitted.secsTo(QDateTime::currentDateTime())), 600);
+
+    queue.SetJobPriority(queue.GetJobs().back().id, "HIGH");
+    EXPECT_TRUE(WaitFor([&] { return queue.GetJobs().front().priority == "HIGH"; }));
+    queue.CancelJob(one.id);
+    EXPECT_TRUE(WaitFor([&] { return queue.GetJobs().size() == 1; }));
+    EXPECT_EQ(queue.GetJobs().front().document, "Two");
+
+    m_server.Stop();
+    EXPECT_TRUE(WaitFor([&] { return queue.GetJobs().empty(); }));
+    m_server.Start();
+    EXPECT_TRUE(WaitFor([&] { return queue.GetJobs().size() == 1; }));
+    EXPECT_GE(changes, 4);
+}
+
+// Without limits this would wait for ever.
+TEST_F(Paper, NobodyWaitsForAServerThatDoesNotAnswer)
+{
+    kill(m_server.GetProcess(), SIGSTOP);
+    {
+        TWindowsPrinterQueue queue("Paper", {});
+        queue.CancelJob(1);
+        std::stop_source stop;
+        TPrintServer server(stop.get_token());
+        const std::jthread user([&] { stop.request_stop(); });
+        EXPECT_THROW(server.GetPrinters(), Exception);
+    }
+    kill(m_server.GetProcess(), SIGCONT);
+}
+
+TEST_F(Paper, TheSetUpIsThereAgain)
+{
+    TPBPrinterSetupDialog first("Setup.cfg");
+    EXPECT_EQ(first.GetSetupType(), SetupType::Default);
+    m_setup.layout = QPageLayout(QPageSize(QPageSize::ExecutiveStandard), QPageLayout::Landscape,
+        QMarginsF(5, 6, 7, 8), QPageLayout::Millimeter);
+    m_setup.copies = 3;
+    m_setup.options["sides"] = "two-sided-long-edge";
+    first.SetSetup(m_setup);
+    first.SaveSetup();
+
+    TPBPrinterSetupDialog again("Setup.cfg");
+    again.LoadSetup();
+    EXPECT_EQ(again.GetSetupType(), SetupType::Saved);
+    EXPECT_EQ(again.GetPaperSize(), 7);
+    EXPECT_EQ(again.GetSetup().ToText(), m_setup.ToText());
+
+    // Settings of another program's driver only name the printer.
+    QFile file(DataPath("Setup.cfg"));
+    ASSERT_TRUE(file.open(QFile::WriteOnly));
+    file.write(QByteArray("Pap").leftJustified(784, '\0') + QByteArray("\x04\0\0\0\x01\x02\x03\x04", 8));
+    file.close();
+    again.LoadSetup();
+    EXPECT_EQ(again.GetSetup().printer, "Paper");
+    EXPECT_EQ(again.GetSetup().layout.pageSize().id(), QPageSize::A4);
+    file.remove();
+
+    const QStringList printers = {"Lab 2", "lab", "Lab"};
+    const std::pair<const char*, int> names[] = {{"Lab", 2}, {"LA", 0}, {"", -1}, {"Film", -1}};
+    for (const auto& [name, place] : names)
+        EXPECT_EQ(FindPrinterByName(printers, name), place) << name;
+}
+
+TEST_F(Paper, ThePrinterIsKnownSoon)
+{
+    TestPrintServer::Run("lpadmin", {"-d", "Paper"});
+    int changes = 0;
+    TPrinter printer([&] { ++changes; });
+    printer.SetOrientation(QPageLayout::Landscape);
+    EXPECT_TRUE(WaitFor([&] { return printer.IsReady(); }));
+    EXPECT_EQ(printer.GetPrinters(), QStringList("Paper"));
+    EXPECT_EQ(printer.GetSetup().printer, "Paper");
+    printer.SetPrinter("Other");
+    EXPECT_FALSE(printer.IsReady());
+    EXPECT_TRUE(WaitFor([&] { return printer.IsReady(); }));
+    EXPECT_GT(printer.GetPageSize().width(), 2000);
+}

@@ -1,0 +1,170 @@
+#include "foundation/ini/Serializer.h"
+#include "platform/DataFolder.h"
+#include "print/film/DicomPrinters.h"
+#include "print/parameters/PrinterStatus.h"
+#include "support/ConfigFiles.h"
+#include "support/FullDisk.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+class PrinterFile : public testing::Test
+{
+protected:
+    PrinterFile() { QDir().mkpath(DataPath(kConfigFolder)); }
+    ~PrinterFile() override { QFile::remove(DataPath(kPrintDefIni)); }
+
+    static std::unique_ptr<TDICOMPrinterList> Load()
+    {
+        auto list = std::make_unique<TDICOMPrinterList>();
+        list->LoadPrinters();
+        return list;
+    }
+
+    const ConfigFiles m_files{GetExeDir()};
+};
+
+const QString kFile = kPrintDefIni;
+
+}
+
+TEST_F(PrinterFile, IsReadBackAsWritten)
+{
+    m_files.Write(kFile, "[Lab]\r\nHost=film\r\nColour=blue\r\n");
+    const auto list = Load();
+    TPrintParam params(QStringLiteral("Łódź [2]"));
+    for (int i = 0; i < 40; ++i) {
+        params.Choose(PrintList::BorderDensities, QString::number(50 + i));
+        EXPECT_TRUE(params.AddPreset(params.MakePreset(QStringLiteral("Thorax; %1").arg(i))));
+    }
+    TFilmSizeID a4(QStringLiteral("A4"));
+    a4.SetSize(20, 10, 600, FilmUnit::Centimeter);
+    a4.AllowMedium(QStringLiteral("PAPER"), false);
+    params.SetFilmSize(a4);
+    list->AddPrinter(params);
+    TPrintParam paper = list->GetPaper();
+    paper.Choose(PrintList::FilmOrientations, QStringLiteral("LANDSCAPE"));
+    list->ChangePaper(paper);
+
+    const auto again = Load();
+    EXPECT_EQ(again->GetPrinterNames(), QStringList({"Lab", params.name}));
+    EXPECT_EQ(again->FindPrinter(params.name)->GetParams(), params);
+    EXPECT_EQ(again->GetPaper(), paper);
+    EXPECT_TRUE(m_files.Section(kFile, "Lab").contains("Colour=blue"));
+
+    params.presets.resize(2);
+    again->ChangePrinter(*again->FindPrinter(params.name), params);
+    EXPECT_EQ(Load()->FindPrinter(params.name)->GetParams().presets.size(), 2u);
+}
+
+TEST_F(PrinterFile, OneBadValueLeavesTheRest)
+{
+    m_files.Write(kFile,
+        "[Windows parameters]\r\nFilmSizeIDs=A3{axb:300}; A4{2000x3000:300,PAPER}\r\nPolarities=;NORMAL; \r\n"
+        "MinDensity=0x20\r\nPort=none\r\n"
+        "Preset#1=Old\r\nPreset#2=A;B;;;;;;;;;;3\r\nPreset#3=C; ; ; ; ; ; ; ; ; ; ; x\r\n"
+        "Preset#4=D; ; ; ; ; ; ; ; ; ; ; 1;\r\n");
+    const TPrintParam paper = Load()->GetPaper();
+    EXPECT_EQ(paper[PrintList::FilmSizes].allowed, QStringList("A4"));
+    EXPECT_EQ(paper.GetFilmSize("A4").width, 2000);
+    EXPECT_EQ(paper[PrintList::Polarities].allowed, QStringList("NORMAL"));
+    EXPECT_TRUE(paper[PrintList::Trimmings].allowed.isEmpty());
+    EXPECT_EQ(paper.minDensity, 32);
+    EXPECT_EQ(paper.port, 104);
+    ASSERT_EQ(paper.presets.size(), 2u);
+    EXPECT_EQ(paper.presets[0][PrintList::DisplayFormats], "B");
+    EXPECT_EQ(paper.presets[1].name, "D");
+}
+
+// The name of a printer is that of its section, and that of its folder.
+TEST_F(PrinterFile, NamesAreSafeAndUnique)
+{
+    m_files.Write(kFile,
+        "[A:B]\r\nPort=1\r\n[AB]\r\nPort=2\r\n[..]\r\n[ / ]\r\n[LAB]\r\nPort=3\r\n[lab]\r\n"
+        "[default parameters]\r\nPort=4\r\n[C?]\r\nPort=5\r\n");
+    const auto list = Load();
+    EXPECT_EQ(list->GetPrinterNames(), QStringList({"AB", "LAB", "C"}));
+    EXPECT_EQ(list->FindPrinter("AB")->GetParams().port, 2);
+    EXPECT_EQ(list->FindPrinter("C")->GetParams().port, 5);
+    EXPECT_EQ(list->GetDefaults().port, 4);
+    for (const char* taken : {"ab", "Lab", "WINDOWS PARAMETERS", "..", "", "a/b", " x"})
+        EXPECT_FALSE(list->IsNameFree(taken)) << taken;
+    EXPECT_TRUE(list->IsNameFree("Lab 2"));
+}
+
+TEST_F(PrinterFile, WhatCantBeStoredIsNotInForce)
+{
+    const auto list = Load();
+    list->AddPrinter(TPrintParam("Lab"));
+    const QByteArray before = m_files.Read(kFile);
+    TPrintParam changed("Lab");
+    changed.port = 4;
+    {
+        const FullDisk disk(1024);
+        EXPECT_THROW(list->ChangePrinter(*list->FindPrinter("Lab"), changed), EInOutError);
+        EXPECT_THROW(list->AddPrinter(TPrintParam("Other")), EInOutError);
+    }
+    EXPECT_EQ(list->FindPrinter("Lab")->GetParams().port, 104);
+    EXPECT_FALSE(list->FindPrinter("Other"));
+    EXPECT_EQ(m_files.Read(kFile), before);
+}
+
+TEST(PrintParam, ChoicesKeepToWhatIsAllowed)
+{
+    TPrintParam params;
+    params.Allow(PrintList::FilmOrientations, "PORTRAIT", false);
+    EXPECT_EQ(params[PrintList::FilmOrientations].current, "LANDSCAPE");
+    params.Allow(PrintList::FilmOrientations, "LANDSCAPE", false);
+    EXPECT_EQ(params[PrintList::FilmOrientations].current, "");
+
+    const std::tuple<const char*, bool, const char*> densities[] = {{"500", true, "300"}, {"7,5", true, "20"},
+        {"120.6", true, "121"}, {"WHITE", true, "WHITE"}, {"500", false, "BLACK"}, {"grey", true, "BLACK"}};
+    for (const auto& [value, takesNumbers, chosen] : densities) {
+        params[PrintList::BorderDensities].takesNumbers = takesNumbers;
+        params.Choose(PrintList::BorderDensities, value);
+        EXPECT_EQ(params[PrintList::BorderDensities].current, chosen) << value;
+    }
+}
+
+TEST(PrintParam, PresetsAreMoved)
+{
+    const std::tuple<int, int, const char*> cases[] = {{1, 2, "ABCDE"}, {1, 3, "ACDBE"}, {3, 1, "ADBCE"},
+        {1, 5, "ACDEB"}, {0, 9, "BCDEA"}, {4, 0, "EABCD"}, {5, 0, "ABCDE"}};
+    for (const auto& [from, to, order] : cases) {
+        TPrintParam params;
+        for (const char* name : {"A", "B", "C", "D", "E"})
+            params.AddPreset({.name = name});
+        EXPECT_FALSE(params.AddPreset({.name = " A"}));
+        params.MovePreset(from, to);
+        QString names;
+        for (const TPrintPreset& preset : params.presets)
+            names += preset.name;
+        EXPECT_EQ(names, order) << from << " to " << to;
+    }
+}
+
+TEST(FilmSize, IsMeasuredInAnyUnit)
+{
+    TFilmSizeID size("A4");
+    size.SetSize(297, 210, 300, FilmUnit::Millimeter);
+    EXPECT_EQ(size, TFilmSizeID("A4"));
+    EXPECT_NEAR(size.GetHeight(FilmUnit::Centimeter), 29.7, 0.01);
+    size.SetSize(20000, 100, 300, FilmUnit::Pixel);
+    EXPECT_EQ(size.height, 10000);
+    size.SetSize(5, 0, 300, FilmUnit::Inch);
+    EXPECT_EQ(size.height, 10000);
+    size.SetSize(2, 1, 2400, FilmUnit::Inch);
+    EXPECT_EQ(
+        size.ToText(), "A4{1200x2400:1200,PAPER,CLEAR FILM,BLUE FILM,MAMMO CLEAR FILM,MAMMO BLUE FILM}");
+}
+
+TEST(PrinterStatus, IsExplained)
+{
+    const std::pair<const char*, const char*> terms[] = {
+        {"COVER OPEN", "One or more printer or processor covers, drawers, doors are open."},
+        {"EMPTY 24X30 CLR", "The 24x30 cm clear film supply magazine is empty."},
+        {"LOW 8X10", "The 8x10 inch film supply magazine is low."}, {"cover open", "UNKNOWN"}};
+    for (const auto& [term, text] : terms)
+        EXPECT_EQ(ExplainPrinterStatus(term), text) << term;
+}
