@@ -1,6 +1,6 @@
 // Moving through images: playing, the magnifying glass, and leaving a long series.
 #include "data/buffers/BufferAllocator.h"
-#include "data/codecs/CodecFactories.h"
+#include "data/codecs/PictureFormats.h"
 #include "data/codecs/TransferSyntaxConverter.h"
 #include "data/container/PatientTree.h"
 #include "data/items/DicomDataFactory.h"

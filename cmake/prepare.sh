@@ -15,8 +15,11 @@ prepare_peers()
     command -v node >/dev/null || missing+=(nodejs)
     command -v npm >/dev/null || missing+=(npm)
     install_packages "${missing[@]}"
-    [ "$peers/node_modules/.package-lock.json" -nt "$peers/package-lock.json" ] \
-        || npm ci --prefix "$peers" --ignore-scripts --no-audit --no-fund --silent
+    [ "$peers/node_modules/.package-lock.json" -nt "$peers/package-lock.json" ] && return 0
+    npm ci --prefix "$peers" --ignore-scripts --no-audit --no-fund --loglevel=error >/dev/null && return 0
+    echo "npm can't install what $peers/package-lock.json names. Its reason stands above. Behind a proxy it" \
+        "needs HTTPS_PROXY, and NODE_EXTRA_CA_CERTS for the file with the proxy's certificate." >&2
+    return 1
 }
 
 install_packages()

@@ -27,9 +27,8 @@ template <class Dialog> void Execute(const CommandContext& context)
 void CopyActiveStudy(const CommandContext& context)
 {
     const TDicomIdfrs study = TDicomIdfrs::CreateForItem(*context.view->GetDataItem());
-    TMoveToDatabaseForm::Execute({{.patientName = study.GetPatientName(),
-                                     .patientID = study.GetPatientID(),
-                                     .studyInstanceUID = study.GetStudyInstanceUID()}},
+    TMoveToDatabaseForm::Execute(
+        {{.patient = study.GetPatient(), .studyInstanceUID = study.GetStudyInstanceUID()}},
         context.window.GetWidget());
 }
 

@@ -248,7 +248,7 @@ QStringList MakeSummary(const std::vector<Node>& patients, const QString& instit
     return lines;
 }
 
-// The disc is as good without it.
+// The summary is for people only: a disc is complete without it.
 void SaveSummary(const QString& fileName, const QStringList& lines)
 {
     try {

@@ -23,7 +23,7 @@ struct ViewParts
     {
         return NeedGreys() || orientation != Orientation() || !measurements.empty() || isCovered;
     }
-    // They can't be had from colours.
+    // Some parts are computed from grey values; a picture in colours isn't enough for them.
     bool NeedGreys() const { return !enhancements.empty() || needsNewGreys || !markers.empty(); }
 };
 

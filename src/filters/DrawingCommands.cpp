@@ -1,19 +1,11 @@
 #include "filters/DrawingCommands.h"
 
-#include "foundation/services/PluginServices.h"
 #include "frame/actions/ConfigSwitch.h"
 #include "frame/config/viewer/ScoutConfig.h"
+#include "frame/services/ServiceAccessors.h"
 #include "interfaces/ViewItem.h"
 
 namespace {
-
-std::shared_ptr<IFilter> FindFilter(std::string_view id)
-{
-    for (const auto& filter : TPluginServices::Instance().All<IFilter>())
-        if (filter->GetFilterID() == id)
-            return filter;
-    return nullptr;
-}
 
 Command SwitchOf(std::string_view filterID, Command command)
 {

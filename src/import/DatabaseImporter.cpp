@@ -172,15 +172,14 @@ std::optional<TDBPatient> FindCorrectedPatient(const IDataItem& item, const QStr
     if (item.GetOptions() & kFromOutside)
         return {}; // its own header tells
     const IConnection connection = GetConnection(database);
-    TSqlQuery query(connection, "SELECT dicpatid FROM dicstud WHERE tag0020000D = :uid");
-    if (!query.Bind("uid", item.GetStudyInstanceUID()).ExecFirst())
+    const PatientIdentity known{.id = item.GetPatientID(), .name = item.GetPatientName()};
+    const auto study =
+        FindOpenedStudy({.patient = known, .studyInstanceUID = item.GetStudyInstanceUID()}, connection);
+    if (!study)
         return {};
     TDBPatient patient;
-    patient.LoadByID(query.GetInt(0), connection);
-    const bool isOneOfSeveral = query.Next();
-    const bool isSame =
-        patient.patientName == item.GetPatientName() && patient.patientID == item.GetPatientID();
-    return isOneOfSeveral || isSame ? std::nullopt : std::optional(patient);
+    patient.LoadByID(study->patientDBID, connection);
+    return patient.GetIdentity() == known ? std::nullopt : std::optional(patient);
 }
 
 // A row that the acquisition has written already follows the image.

@@ -1,5 +1,6 @@
 #include "import/DicomConversion.h"
 
+#include "data/codecs/PictureFormats.h"
 #include "data/codecs/conversion/EncapsulatedPixels.h"
 #include "data/items/Documents.h"
 #include "foundation/dicom/DicomDateTime.h"
@@ -7,35 +8,11 @@
 #include "foundation/dicom/DicomUID.h"
 #include "foundation/files/CommitFile.h"
 #include "foundation/files/FileUtilities.h"
-#include "import/PictureFiles.h"
 
 #include <QFile>
 #include <QFileInfo>
 
 namespace {
-
-struct PictureKind
-{
-    const char* extension;
-    PictureContent (*read)(const QString& fileName);
-};
-constexpr PictureKind kPictures[] = {
-    {".jpg", ReadJpeg},
-    {".jpeg", ReadJpeg},
-    {".jp2", ReadJpeg2000},
-    {".j2k", ReadJpeg2000},
-    {".tif", ReadTiff},
-    {".tiff", ReadTiff},
-    {".bmp", ReadBitmap},
-};
-
-const PictureKind* FindPictureKind(const QString& fileName)
-{
-    const QString extension = u'.' + QFileInfo(fileName).suffix().toLower();
-    const auto kind = std::ranges::find_if(
-        kPictures, [&](const PictureKind& known) { return extension == QLatin1String(known.extension); });
-    return kind == std::end(kPictures) ? nullptr : kind;
-}
 
 // What both kinds of objects tell of their patient and study, and that they are a new series.
 void Describe(TDataset& data, const char* sopClass, const char* modality, const QDateTime& time,
@@ -103,10 +80,10 @@ void SaveWithStream(TDicomObject& object, const PictureContent& picture, const Q
             QStringLiteral("The file %1 can't be written: %2").arg(target, file.errorString()));
 }
 
-void ConvertPicture(const PictureKind& kind, const QString& source, const TDBPatient& patient,
+void ConvertPicture(const PictureFormat& format, const QString& source, const TDBPatient& patient,
     const QString& target, const TDBStudy& study)
 {
-    PictureContent picture = kind.read(source);
+    PictureContent picture = format.read(source);
     const QDateTime time = GetFileDateTime(source).value_or(QDateTime::currentDateTime());
     TDicomObject object;
     TDataset& data = object.Data();
@@ -177,7 +154,8 @@ void ConvertDocument(const DocumentKind& kind, const QString& source, const TDBP
 
 bool IsPictureFile(const QString& fileName)
 {
-    return FindPictureKind(fileName) != nullptr;
+    const PictureFormat* format = FindPictureFormat(fileName);
+    return format && format->read;
 }
 
 bool CanBeConverted(const QString& fileName)
@@ -188,8 +166,8 @@ bool CanBeConverted(const QString& fileName)
 void ConvertToDicom(
     const QString& source, const TDBPatient& patient, const QString& target, const TDBStudy& study)
 {
-    if (const PictureKind* picture = FindPictureKind(source))
-        ConvertPicture(*picture, source, patient, target, study);
+    if (IsPictureFile(source))
+        ConvertPicture(*FindPictureFormat(source), source, patient, target, study);
     else if (const DocumentKind* document = FindDocumentKind(source))
         ConvertDocument(*document, source, patient, target, study);
     else

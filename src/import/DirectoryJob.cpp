@@ -12,11 +12,11 @@
 #include "import/DicomConversion.h"
 #include "interfaces/DataBase.h"
 #include "network/services/StoreImages.h"
+#include "platform/Drive.h"
 
 #include <QDir>
 #include <QFileInfo>
 #include <QLocale>
-#include <QStorageInfo>
 
 namespace {
 
@@ -44,13 +44,6 @@ void WriteLogLine(const QString& line)
             }
         }
     TTextFileWriter::AppendTimedLine(file.filePath(), line);
-}
-
-// Nothing when it can't be told.
-std::optional<std::int64_t> FreeSpace()
-{
-    const QStorageInfo drive(GetApplication()->GetPicDir());
-    return drive.isValid() ? std::optional(drive.bytesAvailable()) : std::nullopt;
 }
 
 // Companions come along with their images, and the directory of a disc is no image.
@@ -88,7 +81,8 @@ QString DescribeUnreadable(const QString& file, const EDicomException& error)
 QString DescribeLast(const IDBStore& store, const QString& file)
 {
     const TUIDSet& last = store.GetResult();
-    return QStringLiteral("\"%1\"/\"%2\"  Source: \"%3\"").arg(last.patientName, last.patientID, file);
+    return QStringLiteral("\"%1\"/\"%2\"  Source: \"%3\"")
+        .arg(last.GetPatientName(), last.GetPatientID(), file);
 }
 
 // Stores files one by one, in the database that is on display when it begins.
@@ -278,7 +272,7 @@ void TDirectoryJob::ScanFolder(const DirectoryScanRequest& request, const std::s
     if (found.files.empty() && !request.options.isRecursive && hasSubfolders)
         Log(Text(text::FolderHasNoImages));
     Log(QStringLiteral("Scan complete: Size = ") + FormatSize(found.size));
-    const auto free = request.needsDiskSpace ? FreeSpace() : std::nullopt;
+    const auto free = request.needsDiskSpace ? FreeSpace(GetApplication()->GetPicDir()) : std::nullopt;
     if (free && *free - kUsualReserve < found.size)
         Log(QStringLiteral(">>> Low on free Disk space! <<<  required %1 available %2")
                 .arg(FormatSize(found.size), FormatSize(std::max<std::int64_t>(*free - kUsualReserve, 0))));
@@ -319,7 +313,7 @@ std::int64_t TDirectoryJob::ImportFiles(
     FolderStore store(expandsFiles, [this](const QString& line) { Log(line); });
     QElapsedTimer clock;
     clock.start();
-    std::optional<std::int64_t> free = FreeSpace();
+    std::optional<std::int64_t> free = FreeSpace(GetApplication()->GetPicDir());
     qint64 lastCheck = 0;
     std::int64_t bytes = 0;
     std::size_t done = 0;
@@ -329,7 +323,7 @@ std::int64_t TDirectoryJob::ImportFiles(
             break;
         }
         if (clock.elapsed() - lastCheck > kSpaceCheck) {
-            free = FreeSpace();
+            free = FreeSpace(GetApplication()->GetPicDir());
             lastCheck = clock.elapsed();
         }
         if (free && *free < kLeastSpace) {

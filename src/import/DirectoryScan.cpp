@@ -1,6 +1,6 @@
 #include "import/DirectoryScan.h"
 
-#include "platform/FileMask.h"
+#include "platform/Wildcards.h"
 
 #include <QDirIterator>
 #include <QFileInfo>

@@ -3,6 +3,8 @@
 #include "data/container/LoadActions.h"
 #include "data/container/PatientTree.h"
 #include "data/container/StudyLoader.h"
+#include "database/connection/FixedConnectionPool.h"
+#include "database/correct/Corrections.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
@@ -37,8 +39,13 @@ std::shared_ptr<IDataItem> FindShownItem(const IViewerWindow& window, ISeriesGri
     return nullptr;
 }
 
+TImageKeys StudyOf(const TDicomIdfrs& identifiers)
+{
+    return {.patient = identifiers.GetPatient(), .studyInstanceUID = identifiers.GetStudyInstanceUID()};
+}
+
 // Of the window, else of the only patient that is loaded: reports and documents are on no screen.
-QString FindShownStudy(int windowTag)
+TImageKeys FindShownStudy(int windowTag)
 {
     const auto windows = GetViewerWindows();
     for (int i = 0; i < windows->GetCount(); ++i) {
@@ -46,7 +53,7 @@ QString FindShownStudy(int windowTag)
         if (windowTag >= 0 && window.GetWindowTag() != windowTag)
             continue;
         if (const auto item = FindShownItem(window, window.GetSeriesGrid()))
-            return item->GetStudyInstanceUID();
+            return StudyOf(TDicomIdfrs::CreateForItem(*item));
         break;
     }
     const auto patients =
@@ -54,19 +61,22 @@ QString FindShownStudy(int windowTag)
     if (patients.Count() != 1)
         return {};
     const auto studies = patients[0]->GetReadAccess();
-    return studies.IsEmpty() ? QString() : studies[0]->GetIdentifiers().GetStudyInstanceUID();
+    return studies.IsEmpty() ? TImageKeys() : StudyOf(studies[0]->GetIdentifiers());
 }
 
 // The patient and study on display, as the database knows them; nothing when they aren't stored.
 std::optional<Target> FindTarget(int windowTag)
 {
-    const QString uid = FindShownStudy(windowTag);
-    if (uid.isEmpty())
+    const TImageKeys shown = FindShownStudy(windowTag);
+    if (shown.studyInstanceUID.isEmpty())
         return {};
     try {
-        Target target;
-        target.study.LoadByStudyInstanceUID(uid);
-        target.patient.LoadByID(target.study.patientDBID);
+        const IConnection connection = GetConnection();
+        const auto study = FindOpenedStudy(shown, connection);
+        if (!study)
+            return {};
+        Target target{.study = *study};
+        target.patient.LoadByID(study->patientDBID, connection);
         return target;
     } catch (const std::exception& error) {
         LogWarning(QStringLiteral("Fileimport"), QString::fromUtf8(error.what()));

@@ -2,12 +2,14 @@
 // folder, finds them again, hands them out and deletes them.
 #pragma once
 
+#include "interfaces/PatientIdentity.h"
 #include "interfaces/RegisteredInterface.h"
 #include "platform/Exception.h"
 
 #include <QDateTime>
 
 #include <functional>
+#include <optional>
 
 class IFullPath;
 class TDataset;
@@ -22,20 +24,25 @@ struct TDatabaseItem
     bool operator==(const TDatabaseItem&) const = default;
 };
 
-// What names a patient, a study, a series or an image. Name and ID are compared without regard to case. A
-// series may be named by the key of one that was parted from it.
+// What names a patient, a study, a series or an image. The same study may lie under two patients, as when a
+// console sends its first images before the patient's ID is typed in. So whoever knows the patient says it;
+// without one it is any. Every stored image has UIDs: an empty one names nothing. A series may be named by
+// the key of one that was parted from it.
 struct TImageKeys
 {
-    QString patientName = {};
-    QString patientID = {};
+    std::optional<PatientIdentity> patient = {};
     QString studyInstanceUID = {};
     QString seriesInstanceUID = {};
     QString sopInstanceUID = {};
 
+    // For texts that are shown or written: empty without a patient.
+    QString GetPatientID() const { return patient ? patient->id : QString(); }
+    QString GetPatientName() const { return patient ? patient->name : QString(); }
+
     bool operator==(const TImageKeys&) const = default;
 };
 
-// What is known of an image after it was stored.
+// What is known of an image after it was stored: its patient too, once its file was read.
 struct TUIDSet : TImageKeys
 {
     QString storagePath; // the stored file; in an archive the folder on the medium, as in "\6\7"
@@ -211,7 +218,6 @@ public:
     // aren't there.
     virtual void ListStoredFiles(int patientDBID, int studyDBID,
         const std::function<void(const QString&)>& callback, bool reportMissing) = 0;
-    // The series may lie under two patients, when a name was changed between two transfers.
     virtual bool GetFirstSeriesFile(const TImageKeys& series, QString& file) = 0;
 
     virtual QString GetSeriesComment(const TImageKeys& series) = 0;

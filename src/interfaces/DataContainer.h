@@ -123,7 +123,7 @@ public:
     virtual std::shared_ptr<TStudy> FindStudy(const TDicomIdfrs& identifiers) const = 0;
     // Without a patient key the series of any patient.
     virtual std::shared_ptr<TSeries> FindSeries(const TDicomIdfrs& identifiers) const = 0;
-    // By the instance key alone.
+    // By its own key and the patient's. Without a patient key the instance of any patient.
     virtual std::shared_ptr<TInstance> FindInstance(const TDicomIdfrs& identifiers) const = 0;
 
     virtual void RemovePatient(const TDicomIdfrs& identifiers) = 0;

@@ -140,6 +140,12 @@ public:
     virtual std::shared_ptr<IImgBuffer> GetImageBuffer(int frame) = 0;
     virtual void ClearBufferIntf(int frame) = 0;
     virtual TAcquisitionStatus GetAcquisitionStatus(int frame) const = 0;
+    // Another thread is decoding the frame, or has done so just now: asking again is worth while.
+    bool IsUnderway(int frame) const
+    {
+        const TAcquisitionStatus status = GetAcquisitionStatus(frame);
+        return status == TAcquisitionStatus::acqUnloaded || status == TAcquisitionStatus::acqLoaded;
+    }
 };
 
 // Reached by Supports on image items.

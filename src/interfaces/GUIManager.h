@@ -56,7 +56,8 @@ public:
     virtual std::shared_ptr<IViewItem> GetFocusedViewItem() const = 0;
     virtual ISeriesArea* GetFocusedSeriesArea() const = 0;
 
-    // Selected or active view items, of one area, one window or all windows.
+    // Selected or active view items, of one area, one window or all windows. They may belong to several
+    // patients: for what goes to one of them there is frame/gui/PatientViews.h.
     virtual std::vector<std::shared_ptr<IViewItem>> CollectViewItems(bool onlySelected = true) const = 0;
     virtual std::vector<std::shared_ptr<IViewItem>> CollectViewItems(
         ISeriesArea& area, bool onlySelected = true) const = 0;

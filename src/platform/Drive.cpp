@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <filesystem>
 #include <memory>
 #include <mntent.h>
 #include <mutex>
@@ -68,6 +69,16 @@ DriveKind GetDriveKind(const QString& path)
     const std::lock_guard lock(mutex);
     answers[place.st_dev] = answer;
     return answer.kind;
+}
+
+std::optional<std::int64_t> FreeSpace(const QString& folder)
+{
+    QString place = QDir::cleanPath(folder);
+    while (!QFileInfo::exists(place) && place.size() > 1)
+        place = QFileInfo(place).path();
+    std::error_code error;
+    const auto space = std::filesystem::space(QFile::encodeName(place).toStdString(), error);
+    return error ? std::nullopt : std::optional(static_cast<std::int64_t>(space.available));
 }
 
 bool IsDriveMissing(const QString& folder, const QString& table)

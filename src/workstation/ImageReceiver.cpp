@@ -140,7 +140,7 @@ StoreStatus TImageReceiver::Store(const ReceivedImage& image) const
         m_onNew(stored, image);
     RunInMainThread(
         [notice = m_onReceived,
-            fields = QStringList{stored.patientID, stored.patientName, stored.studyInstanceUID,
+            fields = QStringList{stored.GetPatientID(), stored.GetPatientName(), stored.studyInstanceUID,
                 stored.seriesInstanceUID, stored.sopInstanceUID, stored.storagePath, image.callingAETitle,
                 image.calledAETitle, QString::number(isNew)}] { notice(fields); });
     return StoreStatus::Success;

@@ -5,6 +5,7 @@
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Log.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
+#include "frame/config/exchange/ViewerMailSetup.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataContainer.h"
 #include "workstation/ImportFolder.h"
@@ -126,7 +127,7 @@ void TMainForm::Import(const QString& entry)
     }
     RunInMainThread([stored] {
         LoadFor(GetLoadActions().FindForIdentifiers(
-                    KeysOf(TDicomIdfrs::CreateForInstance(stored.patientID, stored.patientName,
+                    KeysOf(TDicomIdfrs::CreateForInstance(stored.GetPatientID(), stored.GetPatientName(),
                         stored.studyInstanceUID, stored.seriesInstanceUID, stored.sopInstanceUID))),
             stored.storagePath);
     });
@@ -149,6 +150,7 @@ void TMainForm::Start()
         TakeRequest(request.kind, request.values);
     m_serviceLink.Start();
     m_serviceSettings = DicomserviceConfig().Attach(this);
+    m_mailSettings = MailSetup().Attach(this);
 }
 
 void TMainForm::Stop()
@@ -156,6 +158,7 @@ void TMainForm::Stop()
     m_hasStarted = false;
     m_hasStopped = true;
     m_serviceSettings.End();
+    m_mailSettings.End();
     m_serviceLink.Stop();
     while (!m_importer.IsIdle()) {
         ServeSynchronizedCalls();
@@ -165,10 +168,11 @@ void TMainForm::Stop()
 }
 
 // The service reads the file, so only what was saved concerns it.
-void TMainForm::ConfigurationChanged(TConfigBase&, const QString& key)
+void TMainForm::ConfigurationChanged(TConfigBase& sender, const QString& key)
 {
     if (key == kConfigurationLoaded)
-        SendConfigurationChanged(QStringLiteral("ServiceComParams"));
+        SendConfigurationChanged(&sender == &MailSetup() ? QStringLiteral("DicomEmailSettings")
+                                                         : QStringLiteral("ServiceComParams"));
 }
 
 void TMainForm::SendConfigurationChanged(const QString& name)

@@ -50,5 +50,6 @@ private:
     std::vector<Request> m_waiting;
     TPipeCom m_serviceLink;
     Subscription m_serviceSettings;
+    Subscription m_mailSettings;
     TWorker<QString> m_importer; // of entries of the import folder
 };

@@ -109,7 +109,7 @@ TEST_F(Reports, AreStoredWhenTheirDocumentIsClosedThoughTheOfficeProgramStays)
     GUIConfig().WordTemplatePath = m_folder.filePath("Report.gb");
     const QByteArray before = qgetenv("XDG_DATA_HOME");
     qputenv("XDG_DATA_HOME", m_folder.filePath("data").toUtf8());
-    WriteReport({.patientName = "Doe^Jane", .patientID = "7", .studyInstanceUID = "1.2.3"});
+    WriteReport({.patient = {{"7", "Doe^Jane"}}, .studyInstanceUID = "1.2.3"});
     before.isEmpty() ? qunsetenv("XDG_DATA_HOME") : qputenv("XDG_DATA_HOME", before);
 
     ASSERT_TRUE(WaitFor([&] { return QFile::exists(output); }));

@@ -1,7 +1,7 @@
 #include "browser/list/DataSelector.h"
 #include "browser/FakeSource.h"
+#include "browser/list/ColumnEditor.h"
 #include "browser/list/HeaderCtrl.h"
-#include "browser/list/HeaderEditor.h"
 #include "browser/list/PicList.h"
 #include "database/records/DBPatient.h"
 #include "database/records/DBStudy.h"
@@ -219,18 +219,18 @@ TEST_F(DataSelector, ListIsThereAfterTheColumnEditorWasCancelled)
 {
     Query();
     QTimer::singleShot(0, &*m_browser, [this] {
-        auto* editor = m_browser->findChild<THeaderEditor*>();
+        auto* editor = m_browser->findChild<TColumnEditor*>();
         for (auto* button : editor->findChildren<QRadioButton*>())
             button->click(); // each kind of view
         EXPECT_EQ(m_browser->GetRows().GetTopRowCount(), 0);
         editor->reject();
     });
-    m_browser->ShowHeaderEditor();
+    m_browser->ShowColumnEditor();
     Wait();
     EXPECT_EQ(Selected(), QStringList("P001"));
 
     QTimer::singleShot(0, &*m_browser, [this] { m_browser.reset(); });
-    m_browser->ShowHeaderEditor();
+    m_browser->ShowColumnEditor();
     EXPECT_FALSE(m_browser);
 }
 
@@ -285,13 +285,13 @@ TEST_F(DataSelector, StripMayCloseBeforeItsPicturesCome)
     QCoreApplication::processEvents();
 }
 
-TEST(HeaderEditor, TypingErrorLeavesTheTag)
+TEST(ColumnEditor, TypingErrorLeavesTheTag)
 {
     BrowserLayout layout;
     layout.headers[SeriesHeader] = {{.tag = 0x00080070, .description = "Maker"}};
-    THeaderEditor editor("Patients", layout, layout, SeriesHeader, nullptr);
+    TColumnEditor editor("Patients", layout, layout, SeriesHeader, nullptr);
     int changes = 0;
-    QObject::connect(&editor, &THeaderEditor::Changed, &editor, [&] { ++changes; });
+    QObject::connect(&editor, &TColumnEditor::Changed, &editor, [&] { ++changes; });
     QLineEdit* group = nullptr;
     for (QLineEdit* field : editor.findChildren<QLineEdit*>())
         if (field->text() == "$0008")

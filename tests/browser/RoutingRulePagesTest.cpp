@@ -33,7 +33,8 @@ EditedRule RuleWith(const QString& value)
 {
     EditedRule rule{.name = value};
     rule.isOr = true;
-    rule.conditions = {{TagMatch{0x00100010, value}}, {TitleMatch{true, value}}, {TitleMatch{false, value}}};
+    for (const ConditionKind& kind : ConditionKinds())
+        rule.conditions.push_back({&kind, value, kind.hasTag ? tag::PatientName : 0});
     RoutingAction copy{"TARCopyToDatabaseAction", {}};
     copy.Set("Database", value);
     rule.actions = {copy};
@@ -60,15 +61,14 @@ TEST_F(RoutingRules, KeepAnyValueAndShowItAsText)
 
         const EditedRule read = TakeApart(other.Rules.Get().front());
         EXPECT_EQ(PutTogether(read), rule) << text;
-        ASSERT_EQ(read.conditions.size(), 3U) << text;
-        EXPECT_EQ(std::get<TagMatch>(read.conditions[0].value).pattern, value);
-        EXPECT_EQ(std::get<TitleMatch>(read.conditions[2].value).pattern, value);
+        EXPECT_EQ(read.conditions, RuleWith(value).conditions) << text;
         EXPECT_EQ(read.actions.front().Get("Database"), value);
 
         QTextBrowser browser;
         const RuleText shown = RenderRule(read, value, RuleLinks::Shown);
         browser.setHtml(shown.html);
-        EXPECT_EQ(browser.toPlainText().count(value), 5) << browser.toPlainText().toStdString();
+        EXPECT_EQ(browser.toPlainText().count(value), read.conditions.size() + 2)
+            << browser.toPlainText().toStdString();
         for (int link = 1; link < std::ssize(shown.links); ++link)
             EXPECT_GT(shown.html.indexOf(QString("\"%1\"").arg(link)),
                 shown.html.indexOf(QString("\"%1\"").arg(link - 1)))

@@ -21,7 +21,7 @@ TEST_F(CopyImages, BringsAStudyWithItsMeasurementsAndNamesWhatIsMissing)
     companion.close();
     ASSERT_TRUE(QFile::remove(lost));
 
-    const TImageKeys study{.patientName = "Doe^Jane", .patientID = "7", .studyInstanceUID = "1.2.3"};
+    const TImageKeys study{.patient = {{"7", "Doe^Jane"}}, .studyInstanceUID = "1.2.3"};
     const auto copy = [&] { return CopyImagesTo(other, study, [](int, int) {}, {}); };
     const CopiedImages first = copy();
     EXPECT_EQ(first.copied, 1);
@@ -37,5 +37,5 @@ TEST_F(CopyImages, BringsAStudyWithItsMeasurementsAndNamesWhatIsMissing)
     ASSERT_TRUE(copied.open(QFile::ReadOnly));
     EXPECT_EQ(copied.readAll(), "12 mm");
 
-    EXPECT_THROW(CopyImagesTo(other, {.patientName = "Doe^Jane"}, [](int, int) {}, {}), Exception);
+    EXPECT_THROW(CopyImagesTo(other, {.patient = {{"", "Doe^Jane"}}}, [](int, int) {}, {}), Exception);
 }

@@ -78,11 +78,10 @@ TEST_F(Correcting, APatientsNameReachesTheRowAndEveryFile)
     const QByteArray original = ReadAll(first);
     const QByteArray untouched = ReadAll(other);
 
-    m_store.AddSendJob(
-        {.images = {.patientName = "Muller^Jorg", .patientID = "7", .studyInstanceUID = "1.2.3"},
-            .aeTitle = "NODE",
-            .host = "node",
-            .port = 104});
+    m_store.AddSendJob({.images = {.patient = {{"7", "Muller^Jorg"}}, .studyInstanceUID = "1.2.3"},
+        .aeTitle = "NODE",
+        .host = "node",
+        .port = 104});
 
     TDBPatient before = PatientNamed("Muller^Jorg");
     TDBPatient now = before;
@@ -137,7 +136,7 @@ TEST_F(Correcting, EverythingElseInAFileStaysAsItIs)
         }
         const TUIDSet& image = store->GetResult();
         TDBStudy study;
-        study.LoadByStudyInstanceUID(image.studyInstanceUID, {}, image.patientName, image.patientID);
+        study.LoadByStudyInstanceUID(image.studyInstanceUID, {}, image.patient);
         TDBPatient before;
         before.LoadByID(study.patientDBID);
         TDBPatient now = before;
@@ -150,7 +149,7 @@ TEST_F(Correcting, EverythingElseInAFileStaysAsItIs)
         } catch (const Exception& error) {
             EXPECT_EQ(ReadAll(image.storagePath), stored) << error.what();
             refused << QFileInfo(source).fileName() + " " + error.Message();
-            m_store.DeletePatient({.patientName = before.patientName, .patientID = before.patientID}, true);
+            m_store.DeletePatient({.patient = {{before.patientID, before.patientName}}}, true);
         }
     }
     EXPECT_EQ(refused.join('\n').toStdString(), "");
@@ -221,10 +220,16 @@ TEST_F(Correcting, AStudyMovesToAnotherPatientAndBack)
     EXPECT_EQ(ValueIn(file, tag::PatientName), "Doe^Jane");
     EXPECT_EQ(ValueIn(file, tag::PatientBirthDate), "19500102");
 
+    // The disk of the online archive isn't there: the files would keep the former patient.
+    ASSERT_TRUE(QFile::rename(file, file + ".away"));
+    EXPECT_THROW(TCorrection().MoveStudy(StudyOf("1.2.3"), PatientNamed("Roe")), Exception);
+    EXPECT_EQ(Count("dicpat"), 2);
+    ASSERT_TRUE(QFile::rename(file + ".away", file));
+
     // A second copy of the study under the other patient can't be joined.
     Store({.patientName = "Roe", .patientID = "9", .series = "7", .instance = "7.1"});
     TDBStudy study;
-    study.LoadByStudyInstanceUID("1.2.3", {}, "Doe^Jane", "7");
+    study.LoadByStudyInstanceUID("1.2.3", {}, {{"7", "Doe^Jane"}});
     const auto pictures = Pictures();
     EXPECT_THROW(TCorrection().MoveStudy(study, PatientNamed("Roe")), Exception);
     EXPECT_EQ(Pictures(), pictures);

@@ -48,12 +48,13 @@ TEST_F(ImageStore, DeletesWhatTheKeysNameAndNothingElse)
 
     // Without the identifier of the level nothing is meant.
     EXPECT_EQ(m_store.DeletePatient({}, true), 0);
-    EXPECT_EQ(m_store.DeletePatient({.patientName = "Doe*", .patientID = "7"}, true), 0);
-    EXPECT_EQ(m_store.DeletePatient({.patientName = "Doe^Jane"}, true), 0) << "another patient of that name";
-    EXPECT_EQ(m_store.DeleteStudy({.patientName = "Doe^Jane", .patientID = "7"}, true), 0);
+    EXPECT_EQ(m_store.DeletePatient({.patient = {{"7", "Doe*"}}}, true), 0);
+    EXPECT_EQ(m_store.DeletePatient({.patient = {{"", "Doe^Jane"}}}, true), 0)
+        << "another patient of that name";
+    EXPECT_EQ(m_store.DeleteStudy({.patient = {{"7", "Doe^Jane"}}}, true), 0);
     EXPECT_EQ(m_store.DeleteSeries({.studyInstanceUID = "1"}, true), 0);
     EXPECT_EQ(m_store.DeleteInstance({.studyInstanceUID = "1", .seriesInstanceUID = "1.1"}, true), 0);
-    EXPECT_EQ(m_store.DeleteStudy({.patientName = "Roe", .studyInstanceUID = "1"}, true), 0);
+    EXPECT_EQ(m_store.DeleteStudy({.patient = {{"", "Roe"}}, .studyInstanceUID = "1"}, true), 0);
     ASSERT_EQ(Rows().toStdString(), "2 3 4 5 0");
 
     EXPECT_EQ(m_store.DeleteInstance(
@@ -70,7 +71,7 @@ TEST_F(ImageStore, DeletesWhatTheKeysNameAndNothingElse)
         << "the series goes with its last image";
     EXPECT_EQ(m_store.DeleteStudy({.studyInstanceUID = "1"}, true), 1) << "a study without images";
     EXPECT_EQ(m_store.DeleteStudy({.studyInstanceUID = "3"}, true), 4) << "and its patient";
-    EXPECT_EQ(m_store.DeletePatient({.patientName = "doe^jane ", .patientID = "7"}, true), 4);
+    EXPECT_EQ(m_store.DeletePatient({.patient = {{"7", "doe^jane "}}}, true), 4);
     EXPECT_EQ(Rows().toStdString(), "0 0 0 0 6");
     EXPECT_EQ(StoredFiles(), QStringList());
 
@@ -281,9 +282,9 @@ TEST_F(ImageStore, ListsFilesStatesAndComments)
     EXPECT_EQ(first, pictures + "0/1/I0000001.002");
     EXPECT_FALSE(m_store.GetFirstSeriesFile({.seriesInstanceUID = "9"}, first));
 
-    EXPECT_TRUE(m_store.StudyExists({.patientName = "DOE^jane", .patientID = "7", .studyInstanceUID = "1"}));
-    EXPECT_FALSE(m_store.StudyExists({.patientName = "Roe", .studyInstanceUID = "1"}));
-    EXPECT_FALSE(m_store.StudyExists({.patientName = "Doe^Jane", .patientID = "7"}));
+    EXPECT_TRUE(m_store.StudyExists({.patient = {{"7", "DOE^jane"}}, .studyInstanceUID = "1"}));
+    EXPECT_FALSE(m_store.StudyExists({.patient = {{"", "Roe"}}, .studyInstanceUID = "1"}));
+    EXPECT_FALSE(m_store.StudyExists({.patient = {{"7", "Doe^Jane"}}}));
 
     EXPECT_EQ(m_store.UpdateStudyState({.studyInstanceUID = "1"}, 1, true), 1);
     EXPECT_EQ(m_store.UpdateStudyState({.studyInstanceUID = "1"}, 2, false), 2);
@@ -298,10 +299,57 @@ TEST_F(ImageStore, ListsFilesStatesAndComments)
     EXPECT_THROW(m_store.SetSeriesComment({.seriesInstanceUID = "9"}, "x"), Exception);
 }
 
+// A console has sent two images before the patient's ID was typed in, and the others after it.
+TEST_F(ImageStore, PatientsWhoShareAStudyAreKeptApart)
+{
+    const std::pair<QString, int> patients[] = {{"", 2}, {"17", 3}, {"a1", 1}, {"A1", 1}};
+    int image = 0;
+    for (const auto& [id, count] : patients)
+        for (int i = 0; i < count; ++i)
+            Store({.patientID = id, .study = "1", .series = "1.1", .instance = QString::number(++image)});
+    const auto keysOf = [](const QString& id) {
+        return TImageKeys{
+            .patient = {{id, "Doe^Jane"}}, .studyInstanceUID = "1", .seriesInstanceUID = "1.1"};
+    };
+    const auto countOf = [&](const QString& id) {
+        int images = 0;
+        m_store.ForEachImage(keysOf(id), [&](auto...) { ++images; });
+        return images;
+    };
+
+    for (const auto& [id, count] : patients) {
+        SCOPED_TRACE(id.toStdString());
+        const TImageKeys keys = keysOf(id);
+        EXPECT_EQ(countOf(id), count);
+        m_store.SetSeriesComment(keys, "of " + id);
+        EXPECT_EQ(m_store.UpdateStudyState(keys, count, true), count) << "another one was seen";
+        m_store.AddSendJob({.images = keys, .aeTitle = "PACS"});
+        EXPECT_EQ(Value("SELECT FIRST 1 instances FROM dicsendjob ORDER BY id DESC").toInt(), count);
+
+        const auto retrieval = m_store.CreateRetrieval();
+        TDataset identifiers;
+        identifiers.SetString(tag::PatientName, "Doe^Jane");
+        identifiers.SetString(tag::PatientID, id);
+        identifiers.SetString(tag::StudyInstanceUID, "1");
+        retrieval->Execute(identifiers);
+        EXPECT_EQ(retrieval->GetItemCount(), count);
+    }
+    for (const auto& [id, count] : patients)
+        EXPECT_EQ(m_store.GetSeriesComment(keysOf(id)), "of " + id);
+
+    m_store.DeleteSeries(keysOf("a1"), true);
+    m_store.DeleteStudy(keysOf(""), true);
+    EXPECT_EQ(countOf("") + countOf("a1"), 0);
+    EXPECT_EQ(countOf("17"), 3);
+    m_store.DeletePatient(keysOf("17"), true);
+    EXPECT_EQ(countOf("A1"), 1);
+    EXPECT_EQ(Count("dicinstance"), 1);
+}
+
 TEST_F(ImageStore, QueuesJobsForImagesAndFiles)
 {
     StoreSome();
-    TSendJobRequest request{.images = {.patientName = "Doe^Jane", .patientID = "7", .studyInstanceUID = "1"},
+    TSendJobRequest request{.images = {.patient = {{"7", "Doe^Jane"}}, .studyInstanceUID = "1"},
         .priority = "HIGH",
         .description = BuildJobDescription("PACS", "Browser"),
         .aeTitle = "PACS",
@@ -310,7 +358,7 @@ TEST_F(ImageStore, QueuesJobsForImagesAndFiles)
         .retries = 3,
         .delayMinutes = 5};
     m_store.AddSendJob(request);
-    request.images = {.patientName = "Doe^Jane"};
+    request.images = {.patient = {{"", "Doe^Jane"}}};
     request.fileName = m_path;
     m_store.AddSendJob(request);
     request.fileName = m_folder.filePath("none");

@@ -77,7 +77,7 @@ protected:
     {
         std::map<QString, QString> images;
         for (const QString& patient : {QString("0"), QString("1"), QString("2")})
-            m_store.ForEachImage({.patientName = "Patient", .patientID = patient},
+            m_store.ForEachImage({.patient = {{patient, "Patient"}}},
                 [&](const QString& file, const QString&, const QString& instance, const QString&) {
                     images[instance] = file;
                 });

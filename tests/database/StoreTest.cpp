@@ -94,7 +94,7 @@ TEST_F(Storing, WhatCannotBeStoredLeavesNothing)
     EXPECT_THROW(store->Store(m_folder.filePath("none")), EDBStore);
     TestImage{.series = ""}.Write(source);
     EXPECT_THROW(store->Store(source), EDBStore);
-    EXPECT_EQ(store->GetResult().patientName, "Doe^Jane") << "known as far as it was read";
+    EXPECT_EQ(store->GetResult().GetPatientName(), "Doe^Jane") << "known as far as it was read";
     EXPECT_EQ(store->GetResult().storagePath, "");
     TestImage{.instance = QString(65, '1')}.Write(source);
     EXPECT_THROW(store->Store(source), EDBStore) << "an identifier cut short is another one";
@@ -446,8 +446,8 @@ TEST_F(Storing, RealFilesAreStoredFoundHandedOutAndDeleted)
         const TDataset& data = object.Data();
         const std::pair<DicomTag, QString> study(tag::StudyInstanceUID, identity.studyInstanceUID);
         for (const std::pair<DicomTag, QString>& key :
-            std::initializer_list<std::pair<DicomTag, QString>>{{tag::PatientName, identity.patientName},
-                {tag::PatientID, identity.patientID}, {tag::StudyDate, data.GetString(tag::StudyDate)},
+            std::initializer_list<std::pair<DicomTag, QString>>{{tag::PatientName, identity.GetPatientName()},
+                {tag::PatientID, identity.GetPatientID()}, {tag::StudyDate, data.GetString(tag::StudyDate)},
                 {0x00080061, data.GetString(tag::Modality)}, {0x79270100, "0"}})
             EXPECT_EQ(Find("STUDY", {study, key}).size(), 1) << std::hex << key.first;
 

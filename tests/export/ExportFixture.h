@@ -2,7 +2,7 @@
 #pragma once
 
 #include "data/buffers/BufferAllocator.h"
-#include "data/codecs/CodecFactories.h"
+#include "data/codecs/PictureFormats.h"
 #include "data/items/DicomDataFactory.h"
 #include "export/DicomExporter.h"
 #include "filters/measurements/MeasurementsFilter.h"

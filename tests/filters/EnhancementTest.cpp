@@ -1,7 +1,7 @@
 // What the enhancement filters make of the pixels.
 
 #include "FakeView.h"
-#include "data/codecs/CodecFactories.h"
+#include "data/codecs/PictureFormats.h"
 #include "data/items/DicomDataFactory.h"
 #include "filters/enhancement/ContextVisionFilter.h"
 #include "filters/enhancement/HighPassFilter.h"

@@ -4,6 +4,7 @@
 
 #include "FakeView.h"
 #include "filters/framework/DualBuffer.h"
+#include "frame/services/ServiceAccessors.h"
 #include "platform/Exception.h"
 #include "support/ScopedService.h"
 
@@ -198,7 +199,7 @@ TEST(FilterList, NumbersFiltersOnceInTheOrderOfRegistration)
     TFilterList list;
     list.Rebuild();
     EXPECT_EQ(first->GetID(), 0);
-    EXPECT_EQ(list.FindFilter("second"), second);
+    EXPECT_EQ(FindFilter("second"), second);
     services.Unregister<IFilter>(first);
     list.Rebuild();
     EXPECT_EQ(second->GetID(), 1);

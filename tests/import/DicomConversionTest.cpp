@@ -154,18 +154,21 @@ TEST_F(DicomConversion, PicturesKeepTheirColours)
 
 TEST_F(DicomConversion, DocumentsComeBackByteForByte)
 {
-    Write("a.pdf", "%PDF-1.4\n1 0 obj\nendobj\n%%EOF\n\n");
-    Write("note.TXT", "abc");
-    Write("film.avi", QByteArray("RIFF\4\0\0\0AVI \0", 13));
-    for (const char* name : {"a.pdf", "note.TXT", "film.avi"}) {
-        SCOPED_TRACE(name);
+    std::vector<QImage> thumbnails;
+    for (const DocumentKind& kind : DocumentKinds()) {
+        SCOPED_TRACE(kind.extension);
+        const QString name = "a" + QString(kind.extension).toUpper();
+        Write(name, "%PDF-1.4\n1 0 obj\nendobj\n%%EOF\n\n");
         const QString object = Convert(name);
         EXPECT_EQ(ReadDocument(object), Read(name));
         TDicomObject read;
         read.LoadFromFile(object);
         EXPECT_EQ(read.Data().GetString(tag::DocumentTitle), name);
+        EXPECT_EQ(FindDocumentKind(read.Data()), &kind) << "another kind has its type";
+        thumbnails.push_back(GetDocumentPicture(read.Data()));
+        EXPECT_EQ(std::ranges::count(thumbnails, thumbnails.back()), 1) << "another kind has its thumbnail";
     }
-    EXPECT_EQ(Errors(Path("a.pdf.dcm")).toStdString(), "");
+    EXPECT_EQ(Errors(Path("a.PDF.dcm")).toStdString(), "");
     Write("report.tmp", "word");
     WordDocumentToDicom(Path("report.tmp"), patient, Path("report.dcm"), study);
     EXPECT_EQ(ReadDocument(Path("report.dcm")), "word");

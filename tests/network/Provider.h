@@ -2,52 +2,26 @@
 #pragma once
 
 #include "network/DicomNode.h"
+#include "support/PeerProgram.h"
 #include "support/TestFiles.h"
 
-#include <QDir>
-#include <QProcess>
-#include <QTemporaryDir>
-
-#include <future>
-#include <thread>
-
-// The node of tests/peers. A thread of its own starts it, since the thread sanitizer no longer sees the locks
-// of a thread that has started a process.
-class TProvider
+// The node of tests/peers.
+class TProvider : public TPeerProgram
 {
 public:
     // More arguments make it an archive that can be searched.
     explicit TProvider(const QString& status, const QStringList& archive = {})
+        : TPeerProgram(QStringLiteral("node"),
+            QStringList{
+                SourceFile("tests/peers/provider.js"), QStringLiteral("0"), QStringLiteral("FOLDER"), status}
+                + archive)
     {
-        std::promise<std::uint16_t> port;
-        std::future<std::uint16_t> opened = port.get_future();
-        m_thread = std::jthread([this, status, archive, &port](const std::stop_token& stop) {
-            QProcess node;
-            node.start(QStringLiteral("node"),
-                QStringList{
-                    SourceFile("tests/peers/provider.js"), QStringLiteral("0"), m_folder.path(), status}
-                    + archive);
-            node.waitForReadyRead(20000);
-            port.set_value(node.readLine().trimmed().toUShort());
-            while (!stop.stop_requested())
-                node.waitForReadyRead(20);
-            node.kill();
-            node.waitForFinished();
-        });
-        m_node = {QStringLiteral("TESTS"), QStringLiteral("PEER"), QStringLiteral("127.0.0.1"), opened.get()};
+        m_node = {QStringLiteral("TESTS"), QStringLiteral("PEER"), QStringLiteral("127.0.0.1"), GetPort()};
     }
     const DicomNode& Node() const { return m_node; }
-    QStringList Received() const { return QDir(m_folder.path()).entryList(QDir::Files); }
-    QByteArray Read(int number) const
-    {
-        QFile file(m_folder.filePath(QString::number(number)));
-        return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
-    }
 
 private:
-    QTemporaryDir m_folder;
     DicomNode m_node;
-    std::jthread m_thread;
 };
 
 #define REQUIRE_PROVIDER()                                                                                   \

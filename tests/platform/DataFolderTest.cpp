@@ -1,5 +1,4 @@
 #include "platform/DataFolder.h"
-#include "platform/FileMask.h"
 
 #include <QDir>
 #include <QFile>
@@ -44,27 +43,4 @@ TEST(DataFolder, GetsWhatItLacksAndLeavesTheUsersFilesAlone)
     FillDataFolder();
     EXPECT_EQ(QFileInfo(language).size(), 3);
     EXPECT_TRUE(QFileInfo::exists(DataPath("Burning/Archive/Mediawriter")));
-}
-
-TEST(FileMask, Matches)
-{
-    const struct
-    {
-        const char* name;
-        const char* mask;
-        const char* file;
-        bool matches;
-    } cases[] = {
-        {"star point star takes names without a point", "*.*", "DICOMDIR", true},
-        {"so does any final point star", "Backup2.*", "Backup2", true},
-        {"but not a longer name", "Backup2.*", "Backup21.tif", false},
-        {"case is ignored", "*.DCM", "\u00fc.dcm", true},
-        {"a point is a point", "*.dcm", "adcm", false},
-        {"a question mark is one character", "IM??.dcm", "im01.dcm", true},
-        {"not none", "IM??.dcm", "im1.dcm", false},
-        {"a star tries again", "*ab*c", "xaabxabzc", true},
-        {"nothing matches only itself", "", "a", false},
-    };
-    for (const auto& c : cases)
-        EXPECT_EQ(MatchesMask(QString::fromUtf8(c.mask), QString::fromUtf8(c.file)), c.matches) << c.name;
 }

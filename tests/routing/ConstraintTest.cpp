@@ -80,9 +80,10 @@ TEST(Constraint, MatchesImagesAndTitles)
 // As the editor writes many conditions; each one used to triple the time.
 TEST(Constraint, DeepTreesAreReadInOneGo)
 {
-    Constraint constraint{TagMatch{tag::Modality, "CT"}};
+    Constraint constraint = ParseConstraint("(Tag00080060 = 'CT')");
     for (int i = 0; i < 200; ++i)
-        constraint = Join(std::move(constraint), i % 2 == 0, {TitleMatch{true, QString::number(i)}});
+        constraint =
+            Join(std::move(constraint), i % 2 == 0, ParseConstraint(QString("(CallingAETITLE = %1)").arg(i)));
     const QString text = ToText(constraint);
     EXPECT_EQ(Reread(text), text);
 }

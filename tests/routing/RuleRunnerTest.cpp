@@ -131,7 +131,7 @@ TEST_F(RuleRunner, ImagesAreNotedAlsoWhenAnotherProgramHasTakenTheirStudy)
 
     EXPECT_FALSE(TArrivedStudies(1h).Take(complete[0], GetConnection())) << "an image has come since";
     TArrivedStudies::Study corrected = complete[0];
-    corrected.keys.patientName = "Roe^Jane";
+    corrected.keys.patient->name = "Roe^Jane";
     EXPECT_FALSE(TArrivedStudies(0ms).Take(corrected, GetConnection()));
     EXPECT_TRUE(TArrivedStudies(0ms).Take(complete[0], GetConnection()));
     EXPECT_EQ(Count("routing"), 0);
@@ -143,7 +143,7 @@ TEST_F(RuleRunner, StationsThatGetAnonymousImagesGetThemFromRulesToo)
 {
     const TUIDSet image = Store({.instance = "1.1"});
     const RoutedStudy study{FoldersOf(MultiDatabaseConfig().GetStandardDatabase()),
-        {image.patientName, image.patientID, image.studyInstanceUID}, "CTs", {}};
+        {.patient = image.patient, .studyInstanceUID = image.studyInstanceUID}, "CTs", {}};
     for (const bool isAnonymous : {true, false}) {
         TServerEntryDB station{.description = isAnonymous ? "Teaching" : "Archive",
             .aeTitle = isAnonymous ? "TEACHING" : "ARCHIVE",
@@ -173,7 +173,7 @@ TEST_F(RuleRunner, CopiesNothingWhenTheDatabaseHasAnotherName)
 {
     const TUIDSet image = Store({.instance = "1.1"});
     const RoutedStudy study{FoldersOf(MultiDatabaseConfig().GetStandardDatabase()),
-        {image.patientName, image.patientID, image.studyInstanceUID}, "CTs", {}};
+        {.patient = image.patient, .studyInstanceUID = image.studyInstanceUID}, "CTs", {}};
     RoutingAction action{"TARCopyToDatabaseAction", {}};
     action.Set("Database", "Secnd");
     try {

@@ -215,7 +215,7 @@ TEST_F(SendQueue, AStudyThatIsDeletedAfterItsLastImageWasSent)
     m_store.AddSendJob(JobFor(m_study));
     m_answer = [this](const ReceivedImage& image) {
         if (image.sopInstanceUID == "1.4") {
-            EXPECT_GT(m_store.DeletePatient({.patientName = "Doe^Jane", .patientID = "7"}, true), 0);
+            EXPECT_GT(m_store.DeletePatient({.patient = {{"7", "Doe^Jane"}}}, true), 0);
         }
         return StoreStatus::Success;
     };
@@ -255,8 +255,7 @@ TEST_F(SendQueue, ImagesThatComeLaterJoinTheEarlierOnes)
     };
     const auto add = [&](const QString& instance, bool isAnonymous) {
         Store({.instance = instance});
-        TSendJobRequest request =
-            JobFor({.patientName = "Doe^Jane", .patientID = "7", .studyInstanceUID = "1.2.3"});
+        TSendJobRequest request = JobFor({.patient = {{"7", "Doe^Jane"}}, .studyInstanceUID = "1.2.3"});
         request.description = BuildJobDescription("Peer", kRulesOrigin);
         request.protocol = JobProtocol{.anonymize = isAnonymous}.Pack();
         AddRestOfStudy(request, GetConnection());
@@ -305,8 +304,7 @@ TEST_F(SendQueue, ImagesThatComeLaterJoinTheEarlierOnes)
 TEST_F(SendQueue, AStudyThatWaitsForTheEveningWaitsOnce)
 {
     StoreStudy();
-    TSendJobRequest request =
-        JobFor({.patientName = "Doe^Jane", .patientID = "7", .studyInstanceUID = "1.2.3"});
+    TSendJobRequest request = JobFor({.patient = {{"7", "Doe^Jane"}}, .studyInstanceUID = "1.2.3"});
     request.description = BuildJobDescription("Peer", kRulesOrigin);
     for (const auto& [delay, count] : {std::pair(60, 1), {59, 1}, {0, 2}, {0, 2}}) {
         request.delayMinutes = delay;
@@ -333,8 +331,7 @@ TEST_F(SendQueue, ACorrectedStudyIsSentAgainAsItIsNow)
     };
     const auto send = [&] {
         names.clear();
-        m_store.AddSendJob(
-            JobFor({.patientName = "Doe^Jane", .patientID = "7", .studyInstanceUID = "1.2.3"}));
+        m_store.AddSendJob(JobFor({.patient = {{"7", "Doe^Jane"}}, .studyInstanceUID = "1.2.3"}));
         EXPECT_EQ(Try().status, JobStatus::Pending) << "at once";
         EXPECT_FALSE(FindDueJobs(m_file).empty());
         const TSendJob job = Try();
@@ -378,8 +375,7 @@ TEST_F(SendQueue, AnonymousImagesHaveOnePatientAlsoWhenTheirNameIsCorrected)
         }
         return StoreStatus::Success;
     };
-    TSendJobRequest request =
-        JobFor({.patientName = "Doe^Jane", .patientID = "7", .studyInstanceUID = "1.2.3"});
+    TSendJobRequest request = JobFor({.patient = {{"7", "Doe^Jane"}}, .studyInstanceUID = "1.2.3"});
     request.protocol = JobProtocol{.anonymize = true}.Pack();
     m_store.AddSendJob(request);
     EXPECT_EQ(Try().status, JobStatus::Pending);
@@ -426,7 +422,7 @@ TEST_F(SendQueue, PicturesThatWaitGetTheirRightPatient)
     Store({.patientName = "Roe", .patientID = "9", .study = "8", .series = "8.1", .instance = "8.2"});
     const QString name = "FN_DICOMSend1.tmp";
     Write({.instance = "5.5"}, m_application->GetTempDir() + name);
-    TSendJobRequest request = JobFor({.patientName = "Doe^Jane", .patientID = "7"});
+    TSendJobRequest request = JobFor({.patient = {{"7", "Doe^Jane"}}});
     request.fileName = name;
     m_store.AddSendJob(request);
 
@@ -452,7 +448,7 @@ TEST_F(SendQueue, ThePicturesOfOneSendingAreOneJob)
     const QString folder = MakeJobFolder();
     for (int i = 1; i <= 3; ++i)
         Write({.instance = "5." + QString::number(i)}, PictureInFolder(folder, i));
-    TSendJobRequest request = JobFor({.patientName = "Doe^Jane", .patientID = "7"});
+    TSendJobRequest request = JobFor({.patient = {{"7", "Doe^Jane"}}});
     request.fileName = QFileInfo(folder).fileName();
     m_store.AddSendJob(request);
     m_answer = [](const ReceivedImage& image) {
@@ -490,7 +486,7 @@ TEST_F(SendQueue, RemovesOldFilesThatNoJobNeeds)
     for (const auto& c : cases) {
         Write({}, folder + c.name);
         if (c.status) {
-            TSendJobRequest request = JobFor({.patientName = "Doe"});
+            TSendJobRequest request = JobFor({.patient = {{"", "Doe"}}});
             request.fileName = c.name;
             m_store.AddSendJob(request);
             TSqlQuery(GetConnection(), "UPDATE dicsendjob SET status = :status WHERE instanceuid = :name")
@@ -560,7 +556,7 @@ TEST_F(SendQueue, SendsOnlyFilesThatWereMadeForIt)
     for (const auto& c : cases) {
         m_received.clear();
         Write({}, folder + c.name);
-        TSendJobRequest request = JobFor({.patientName = "Doe"});
+        TSendJobRequest request = JobFor({.patient = {{"", "Doe"}}});
         request.fileName = c.name;
         m_store.AddSendJob(request);
         const TSendJob job = Try();

@@ -59,7 +59,7 @@ protected:
     }
     ~Import() override
     {
-        GetDataBase()->DeletePatient({.patientName = "Doe^Jane", .patientID = "7"}, true);
+        GetDataBase()->DeletePatient({.patient = {{"7", "Doe^Jane"}}}, true);
         for (const auto& image : GetDataContainer2().GetUnsavedInstances())
             GetDataContainer2().RemoveDataItem(image->GetDataItem());
         GetLoadActions().Clear();
@@ -317,11 +317,10 @@ TEST_F(Import, APictureIsForThePatientOnWhomItIsDropped)
     TDicomObject image;
     image.LoadFromFile(MakeImage("other.dcm", "8.1.1.1"), {.loadPixelData = true});
     image.Data().SetString(tag::PatientID, "8");
-    image.Data().SetString(tag::StudyInstanceUID, "8.1");
-    image.Data().SetString(tag::SeriesInstanceUID, "8.1.1");
     image.SaveToFile(other);
-    const auto removed = qScopeGuard(
-        [] { GetDataBase()->DeletePatient({.patientName = "Doe^Jane", .patientID = "8"}, true); });
+    const auto removed = qScopeGuard([] {
+        GetDataBase()->DeletePatient({.patient = {{"8", "Doe^Jane"}}}, true);
+    });
     for (const QString& file : {MakeImage("cr.dcm", "7.1.1.1"), other})
         ASSERT_TRUE(QFile::exists(Store(Open(file))));
 
@@ -567,7 +566,7 @@ TEST_F(Import, AFolderComesWithItsCompanions)
     EXPECT_TRUE(has(" 4 File(s) skipped")) << lines.join('\n').toStdString();
 
     // Nothing can be written any more.
-    GetDataBase()->DeletePatient({.patientName = "Doe^Jane", .patientID = "7"}, true);
+    GetDataBase()->DeletePatient({.patient = {{"7", "Doe^Jane"}}}, true);
     const QString pictures = QDir::cleanPath(GetApplication()->GetPicDir());
     ASSERT_TRUE(QDir().rename(pictures, pictures + ".aside"));
     QFile(pictures).open(QFile::WriteOnly);

@@ -64,7 +64,7 @@ protected:
     ~Studies() override
     {
         m_events.End();
-        GetDataBase()->DeletePatient({.patientName = "Doe^Jane", .patientID = "7"}, true);
+        GetDataBase()->DeletePatient({.patient = {{"7", "Doe^Jane"}}}, true);
         GetLoadActions().Clear();
     }
 
@@ -297,7 +297,7 @@ TEST_F(Studies, UnsavedImagesStayUntilTheyAreStoredOrGivenUp)
     const auto count = [&] { return m_container->GetUnsavedInstances().size(); };
     OpenFiles({MakeImage(1, 1), MakeImage(2, 1), PydicomFile("CT_small.dcm")});
     ASSERT_TRUE(WaitFor([&] { return count() == 3 && GetLoadActions().GetAll().empty(); }));
-    const int jane = GetIDService().GetPatientKey("7", "Doe^Jane");
+    const int jane = GetIDService().GetPatientKey({{"7", "Doe^Jane"}});
 
     AnswerNextQuestion(false);
     ClosePatient(jane, nullptr);
@@ -344,7 +344,7 @@ TEST_F(Studies, WhatIsStillBeingOpenedIsStoredWithTheOthers)
     AnswerNextQuestion(true);
     QTimer::singleShot(0, [&] { load(1); });
     QTimer::singleShot(100, [&] { load(2); }); // from a slow disc
-    ClosePatient(GetIDService().GetPatientKey("7", "Doe^Jane"), nullptr);
+    ClosePatient(GetIDService().GetPatientKey({{"7", "Doe^Jane"}}), nullptr);
     int stored = 0;
     GetDataBase()->ForEachImage({.studyInstanceUID = "1"}, [&](auto...) { ++stored; });
     EXPECT_EQ(stored, 3);
@@ -747,8 +747,7 @@ TEST_F(Studies, WhatIsDrawnOnAnOpenStudyIsCopiedToAnotherDatabase)
             if (button->text() == Translated(QStringLiteral("#51259")))
                 button->click();
     });
-    TMoveToDatabaseForm::Execute(
-        {{.patientName = "Doe^Jane", .patientID = "7", .studyInstanceUID = "1"}}, nullptr);
+    TMoveToDatabaseForm::Execute({{.patient = {{"7", "Doe^Jane"}}, .studyInstanceUID = "1"}}, nullptr);
     EXPECT_TRUE(QFile::exists(PicturesOf(other) + "0/1/M0000001.001"));
 }
 
@@ -786,7 +785,7 @@ TEST_F(Studies, RadiographsOfASeriesLieTogetherAlsoAfterACorrection)
     EXPECT_EQ(m_arrived.join(' ').toStdString(), "2.1 2.2 1.1");
 
     m_arrived.clear();
-    TOpenImages open(SelectByKeys({.patientName = "Doe^Jane", .patientID = "7"}, ImageLevel::Patient));
+    TOpenImages open(SelectByKeys({.patient = {{"7", "Doe^Jane"}}}, ImageLevel::Patient));
     open.Close();
     const auto awaited = TLoadAction::CreateForStudy(9); // from a node
     GetLoadActions().Add(awaited);
@@ -806,7 +805,7 @@ TEST_F(Studies, WhatIsStillLoadingComesAfterACorrectionAndOpenedFilesStay)
     AddStored(tree, 1);
     AddStored(tree, 2);
     LoadStudies(tree, {.onlyFreeAreas = true}); // none can arrive before the main thread waits
-    TOpenImages open(SelectByKeys({.patientName = "Doe^Jane", .patientID = "7"}, ImageLevel::Patient));
+    TOpenImages open(SelectByKeys({.patient = {{"7", "Doe^Jane"}}}, ImageLevel::Patient));
     open.Close();
     ASSERT_TRUE(WaitFor([] { return GetLoadActions().GetAll().empty(); }));
     EXPECT_EQ(m_arrived.join(' ').toStdString(), "1.3") << "with the former name";
@@ -816,7 +815,7 @@ TEST_F(Studies, WhatIsStillLoadingComesAfterACorrectionAndOpenedFilesStay)
         m_arrived.clear();
         open.Reopen(*GetViewerWindows()->GetWindow(0));
         ASSERT_TRUE(WaitFor([&] { return m_arrived.size() == 3; }));
-        open = TOpenImages(SelectByKeys({.patientName = "Doe^Jane", .patientID = "7"}, ImageLevel::Patient));
+        open = TOpenImages(SelectByKeys({.patient = {{"7", "Doe^Jane"}}}, ImageLevel::Patient));
         open.Close();
         EXPECT_EQ(m_container->GetUnsavedInstances().size(), 1u) << "nobody was asked";
     }
@@ -838,7 +837,7 @@ TEST_F(Studies, ACorrectionLeavesEachWindowItsPatient)
     };
     ASSERT_TRUE(WaitFor([&] { return shown(second) == "1CT1" && GetLoadActions().GetAll().empty(); }));
 
-    TOpenImages open(SelectByKeys({.patientName = "Doe^Jane", .patientID = "7"}, ImageLevel::Patient));
+    TOpenImages open(SelectByKeys({.patient = {{"7", "Doe^Jane"}}}, ImageLevel::Patient));
     open.Close();
     QCoreApplication::processEvents();
     EXPECT_EQ(shown(second), "1CT1") << "the empty window has taken it";
@@ -869,7 +868,7 @@ TEST_F(Studies, AnImageThatWasMadeHereIsStoredBeforeItsPatientIsCorrected)
     Store(MakeImage(1, 1));
     m_container->GetDataLoader().LoadNow({.fileName = MakeImage(1, 2)});
     ASSERT_EQ(m_container->GetUnsavedInstances().size(), 1u);
-    const auto patient = SelectByKeys({.patientName = "Doe^Jane", .patientID = "7"}, ImageLevel::Patient);
+    const auto patient = SelectByKeys({.patient = {{"7", "Doe^Jane"}}}, ImageLevel::Patient);
     AnswerNextQuestion(true);
     EXPECT_TRUE(TOpenImages(patient).MayGo(nullptr));
     EXPECT_TRUE(m_container->GetUnsavedInstances().empty()) << "it would keep the former name";

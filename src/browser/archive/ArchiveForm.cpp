@@ -13,6 +13,7 @@
 #include "foundation/texts/Texts.h"
 #include "frame/config/folders/ArchiveConfig.h"
 #include "frame/pages/PageRow.h"
+#include "platform/Drive.h"
 #include "platform/MainThread.h"
 
 #include <QComboBox>
@@ -23,7 +24,6 @@
 #include <QProgressBar>
 #include <QPushButton>
 #include <QRadioButton>
-#include <QStorageInfo>
 #include <QTabWidget>
 
 namespace {
@@ -63,13 +63,6 @@ QWidget* MakePage(QFormLayout* form, QProgressBar* progress, QPushButton* settin
     settings->setAutoDefault(false);
     start->setAutoDefault(false);
     return page;
-}
-
-qint64 FreeSpace(QString folder)
-{
-    while (!QDir(folder).exists() && folder.size() > 1)
-        folder = QFileInfo(QDir::cleanPath(folder)).path();
-    return QStorageInfo(folder).bytesAvailable();
 }
 
 }
@@ -259,9 +252,10 @@ void TArchiveForm::PrepareOnlinePage()
     m_schedule->setText(config.Active ? TimeToDisplayText(config.ScheduledStart) + QStringLiteral(" - ")
                 + TimeToDisplayText(config.ScheduledEnd)
                                       : Text(text::CompressionOff));
-    const QString pictures = FormatFileSize(FreeSpace(GetCurrentDatabase().pictures));
-    m_free->setText(archive ? Text(text::ArchiveSpace).arg(pictures, FormatFileSize(FreeSpace(archive->path)))
-                            : pictures);
+    const QString pictures = FormatFileSize(FreeSpace(GetCurrentDatabase().pictures).value_or(0));
+    m_free->setText(archive
+            ? Text(text::ArchiveSpace).arg(pictures, FormatFileSize(FreeSpace(archive->path).value_or(0)))
+            : pictures);
 }
 
 void TArchiveForm::Begin(
@@ -326,7 +320,8 @@ void TArchiveForm::StartDisc()
         .mediaSizeInMB = m_size->currentData().toInt(),
         .minAgeInDays = config.MinimumAgeInDays,
         .confirmLevel = config.ConfirmLevel};
-    if (const qint64 free = FreeSpace(task.archiveMainDir); free < (qint64{task.mediaSizeInMB} << 21)) {
+    if (const qint64 free = FreeSpace(task.archiveMainDir).value_or(0);
+        free < (qint64{task.mediaSizeInMB} << 21)) {
         ShowMessage(QStringLiteral("%1\nPath: %2\nFree: %3")
                         .arg(Text(text::TooLittleArchiveSpace), task.archiveMainDir, FormatFileSize(free)),
             MessageKind::Error);

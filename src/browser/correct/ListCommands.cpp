@@ -101,7 +101,7 @@ bool TListCommands::Has(Needs needs) const
     case Needs::Rows:
         return !m_list.GetSelected().empty();
     case Needs::Patient:
-        return !keys.patientName.isEmpty() || !keys.patientID.isEmpty();
+        return keys.patient.has_value();
     case Needs::Study:
         return !keys.studyInstanceUID.isEmpty();
     case Needs::WholeStudy:
@@ -167,8 +167,10 @@ void TListCommands::ShowStudiesOfPatient()
 {
     const TImageKeys keys = GetSelected();
     // Without an ID only the name tells the patient from all others.
-    const bool hasID = !keys.patientID.isEmpty();
-    Q_EMIT PatientWanted(hasID ? QString() : PersonNameParts::Of(keys.patientName).family, keys.patientID);
+    const QString id = keys.GetPatientID();
+    const PersonNameParts name =
+        id.isEmpty() ? PersonNameParts::Of(keys.GetPatientName()) : PersonNameParts();
+    Q_EMIT PatientWanted(name.family, name.given, id);
 }
 
 bool TListCommands::MayEnterPatient()
@@ -184,9 +186,8 @@ void TListCommands::NewPatient()
     if (form.exec() != QDialog::Accepted)
         return;
     m_list.AddPatientStudy(form.GetPatient(), form.GetStudy());
-    AddToViewer({.patientName = form.GetPatient().patientName,
-        .patientID = form.GetPatient().patientID,
-        .studyInstanceUID = form.GetStudy().studyInstanceUID});
+    AddToViewer(
+        {.patient = form.GetPatient().GetIdentity(), .studyInstanceUID = form.GetStudy().studyInstanceUID});
 }
 
 void TListCommands::AddStudy()
@@ -196,9 +197,8 @@ void TListCommands::AddStudy()
     if (form.exec() != QDialog::Accepted)
         return;
     Q_EMIT Changed();
-    AddToViewer({.patientName = form.GetPatient().patientName,
-        .patientID = form.GetPatient().patientID,
-        .studyInstanceUID = form.GetStudy().studyInstanceUID});
+    AddToViewer(
+        {.patient = form.GetPatient().GetIdentity(), .studyInstanceUID = form.GetStudy().studyInstanceUID});
 }
 
 void TListCommands::EditPatient()
@@ -226,7 +226,7 @@ void TListCommands::MoveStudy()
     TStudyMergeForm form(FindStudy(keys), FindPatient(keys), m_window, m_list.window());
     if (form.exec() == QDialog::Accepted)
         Q_EMIT PatientWanted(
-            PersonNameParts::Of(form.GetTarget().patientName).family, form.GetTarget().patientID);
+            PersonNameParts::Of(form.GetTarget().patientName).family, {}, form.GetTarget().patientID);
 }
 
 void TListCommands::Delete()
@@ -299,7 +299,7 @@ void TListCommands::AddToViewer(const TImageKeys& study) const
     if (!container || !GetDataBase()->StudyExists(study))
         return;
     const auto node = container->GetOrAddStudy(
-        TDicomIdfrs::CreateForStudy(study.patientID, study.patientName, study.studyInstanceUID));
+        TDicomIdfrs::CreateForStudy(study.GetPatientID(), study.GetPatientName(), study.studyInstanceUID));
     container->SetCurrentPatientKey(node->GetKeys().patient);
     container->SetCurrentStudyKey(node->GetKey());
     container->GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, node->GetPatient());

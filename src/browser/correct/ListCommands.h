@@ -30,7 +30,7 @@ public:
 Q_SIGNALS:
     void Changed(); // rows are no longer as they were found
     void PatientCorrected(const QString& lastName, const QString& firstName, const QString& patientID);
-    void PatientWanted(const QString& lastName, const QString& patientID);
+    void PatientWanted(const QString& lastName, const QString& firstName, const QString& patientID);
 
 private:
     enum class Needs

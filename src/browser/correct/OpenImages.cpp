@@ -26,7 +26,7 @@ bool HasOpenImages(const TImageKeys& study)
 {
     const auto container = FindService<IDataContainer2>();
     const auto node = container ? container->FindStudy(TDicomIdfrs::CreateForStudy(
-                          study.patientID, study.patientName, study.studyInstanceUID))
+                          study.GetPatientID(), study.GetPatientName(), study.studyInstanceUID))
                                 : nullptr;
     bool hasImages = false;
     if (node)
@@ -41,21 +41,30 @@ TOpenImages::TOpenImages(const TSqlFilter& stored)
     const auto container = FindService<IDataContainer2>();
     if (!container)
         return;
-    QSet<QString> concerned;
-    QSet<QString> studies;
+    TIDService& ids = GetIDService();
+    QSet<int> concerned;
+    QSet<std::pair<int, int>> studies; // with their patients
     for (const FoundImage& image : FindImages(m_stored)) {
-        concerned.insert(image.record.sopInstanceUID);
-        studies.insert(image.record.studyInstanceUID);
-        const QString& series = image.record.seriesInstanceUID;
-        m_series.insert(GetIDService().GetSeriesKey(series), series);
+        const TImageRecord& record = image.record;
+        concerned.insert(ids.GetInstanceKey(record.sopInstanceUID));
+        studies.insert(
+            {ids.GetPatientKey(PatientIdentity{.id = record.patientID, .name = record.patientName}),
+                ids.GetStudyKey(record.studyInstanceUID)});
+        m_series.insert(ids.GetSeriesKey(record.seriesInstanceUID), record.seriesInstanceUID);
     }
+    const auto studyOf = [](const TInstance& image) {
+        const NodeKeys keys = image.GetKeys();
+        return std::pair(keys.patient, keys.study);
+    };
+    m_images = container->SelectInstances(
+        [&](const TInstance& image) { return concerned.contains(image.GetKey()) && !IsOpenedFile(image); });
+    for (const auto& image : m_images)
+        studies.insert(studyOf(*image));
     // Images that were made here from stored ones would else keep the former name, and be stored with it.
     for (const auto& image : container->GetUnsavedInstances())
-        if (studies.contains(image->GetIdentifiers().GetStudyInstanceUID()))
-            concerned.insert(image->GetIdentifiers().GetSOPInstanceUID());
-    m_images = container->SelectInstances([&](const TInstance& image) {
-        return concerned.contains(image.GetIdentifiers().GetSOPInstanceUID()) && !IsOpenedFile(image);
-    });
+        if (studies.contains(studyOf(*image)) && !concerned.contains(image->GetKey())
+            && !IsOpenedFile(*image))
+            m_images.push_back(image);
 }
 
 bool TOpenImages::MayGo(QWidget* parent) const

@@ -215,5 +215,5 @@ void WriteReport(const TImageKeys& keys)
     if (command.isEmpty())
         throw Exception(QStringLiteral("No application associated for file type *.%1.")
                             .arg(QFileInfo(reportTemplate).suffix()));
-    (new TReport(study, PersonNameToDisplayText(keys.patientName), document))->Start(command);
+    (new TReport(study, PersonNameToDisplayText(keys.GetPatientName()), document))->Start(command);
 }

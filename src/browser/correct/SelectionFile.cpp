@@ -37,8 +37,8 @@ void WriteSelectionFile(const TImageKeys& selected)
             QDir().mkpath(folder);
             UpdateIniFile(folder + QStringLiteral("/TeskIntegration.ini"), [&](TIniFile& file) {
                 const QString section = QStringLiteral("CurrentSelection");
-                file.SetValue(section, QStringLiteral("PatientId"), selected.patientID);
-                file.SetValue(section, QStringLiteral("PatientName"), selected.patientName);
+                file.SetValue(section, QStringLiteral("PatientId"), selected.GetPatientID());
+                file.SetValue(section, QStringLiteral("PatientName"), selected.GetPatientName());
                 file.SetValue(section, QStringLiteral("StudyInstanceUid"), selected.studyInstanceUID);
             });
         } catch (const std::exception& error) {

@@ -1,7 +1,7 @@
 #include "browser/list/DataSelector.h"
 
+#include "browser/list/ColumnEditor.h"
 #include "browser/list/HeaderCtrl.h"
-#include "browser/list/HeaderEditor.h"
 #include "browser/list/RowDelegate.h"
 #include "browser/rows/LayoutStore.h"
 #include "browser/sources/RowTranslator.h"
@@ -133,7 +133,7 @@ void TDataSelector::MakeTitle()
     m_editColumns->setToolTip(Text(text::EditColumnsHint));
     m_editColumns->setAutoRaise(true);
     m_editColumns->hide();
-    connect(m_editColumns, &QToolButton::clicked, this, [this] { Guarded([this] { ShowHeaderEditor(); }); });
+    connect(m_editColumns, &QToolButton::clicked, this, [this] { Guarded([this] { ShowColumnEditor(); }); });
     m_notice = MakeTextLabel(this);
     m_notice->setWordWrap(true);
     m_notice->setContentsMargins(8, 4, 8, 4);
@@ -349,14 +349,14 @@ void TDataSelector::ShowEditorButton(bool isShown)
     m_editColumns->setVisible(isShown);
 }
 
-void TDataSelector::ShowHeaderEditor()
+void TDataSelector::ShowColumnEditor()
 {
     const BrowserLayout before = m_rows->GetLayout();
     const THeaderIndex header = m_currentHeader;
     const bool isSearched = m_rows->GetFindState() != FindState::None;
-    const QPointer<THeaderEditor> editor =
-        new THeaderEditor(m_caption->text(), before, m_designed, header, this);
-    connect(editor, &THeaderEditor::Changed, this, [&] {
+    const QPointer<TColumnEditor> editor =
+        new TColumnEditor(m_caption->text(), before, m_designed, header, this);
+    connect(editor, &TColumnEditor::Changed, this, [&] {
         m_currentHeader = editor->GetHeader();
         ApplyLayout(editor->GetLayout());
     });

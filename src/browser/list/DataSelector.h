@@ -53,7 +53,7 @@ public:
     void MoveSelected(MoveTarget target = MoveTarget::Viewer, const TImageCallback& onImage = {});
     // In place of the viewer: where Enter, a double click and the thumbnails retrieve to.
     void SetUsualTarget(MoveTarget target) { m_usualTarget = target; }
-    // Else a double click unfolds.
+    // Whether a double click opens a row, or unfolds it.
     void SetLoadOnDoubleClick(bool loads);
     void DeleteSelected();
     void SetStudyState(int state, const std::function<int(const TImageKeys&)>& store);
@@ -68,7 +68,7 @@ public:
 
     // The button that opens the column editor.
     void ShowEditorButton(bool isShown);
-    void ShowHeaderEditor();
+    void ShowColumnEditor();
 
     // For the thumbnail strip, which retrieves and deletes single series.
     TStudyRows& GetRows() { return *m_rows; }

@@ -340,12 +340,13 @@ void TQueryDlgForm::MakeLocalPage()
                 Search();
             });
         });
-    connect(m_commands, &TListCommands::PatientWanted, this, [this](const QString& name, const QString& id) {
-        Guarded([&] {
-            m_fields->SetPatient(name, id);
-            Search();
+    connect(m_commands, &TListCommands::PatientWanted, this,
+        [this](const QString& lastName, const QString& firstName, const QString& id) {
+            Guarded([&] {
+                m_fields->SetPatient(lastName, firstName, id);
+                Search();
+            });
         });
-    });
     connect(remove, &QPushButton::clicked, page.list,
         [list = page.list] { Guarded([list] { list->DeleteSelected(); }); });
     connect(send, &QPushButton::clicked, page.list,

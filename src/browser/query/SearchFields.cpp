@@ -342,11 +342,12 @@ void TSearchFields::Clear()
     ForgetFault();
 }
 
-void TSearchFields::SetPatient(const QString& name, const QString& patientID)
+void TSearchFields::SetPatient(const QString& lastName, const QString& firstName, const QString& patientID)
 {
     Clear();
     const Texts& texts = GetSet() == FieldSet::Full ? m_full : m_simple;
-    texts.lastName->setText(name);
+    texts.lastName->setText(lastName);
+    texts.firstName->setText(firstName);
     texts.patientID->setText(patientID);
 }
 

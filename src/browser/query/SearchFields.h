@@ -34,7 +34,7 @@ public:
     std::optional<TFindSearchOptions> Read();
     void Clear();
     // Clears all else.
-    void SetPatient(const QString& name, const QString& patientID);
+    void SetPatient(const QString& lastName, const QString& firstName, const QString& patientID);
     // A patient who was found has other names now: what was typed and no longer fits is replaced.
     void FollowPatient(const QString& lastName, const QString& firstName, const QString& patientID);
     void FocusFirst();

@@ -54,8 +54,9 @@ QStringList CompressionTexts()
 
 }
 
-TSendConfirmDialog::TSendConfirmDialog(SendQuestion question, QWidget* parent)
+TSendConfirmDialog::TSendConfirmDialog(SendQuestion question, bool hasQueue, QWidget* parent)
     : QDialog(parent)
+    , m_hasQueue(hasQueue)
     , m_anonymizerKey(NewAnonymizerKey())
     , m_stations(LoadStations())
 {
@@ -170,12 +171,16 @@ void TSendConfirmDialog::ShowGroup()
             if (station.groupID != group)
                 continue;
             m_station->addItem(station.description);
-            if (station.protocol == StationProtocol::DicomEmail)
-                ItemOf(m_station, m_station->count() - 1)->setEnabled(false);
+            ItemOf(m_station, m_station->count() - 1)->setEnabled(CanSendTo(station));
         }
     }
     Choose(m_station, 0);
     m_send->setFocus();
+}
+
+bool TSendConfirmDialog::CanSendTo(const TServerEntryDB& station) const
+{
+    return m_hasQueue || station.protocol == StationProtocol::Dicom;
 }
 
 void TSendConfirmDialog::ShowStation()
@@ -184,7 +189,7 @@ void TSendConfirmDialog::ShowStation()
     const auto station =
         std::ranges::find(m_stations, m_station->currentText(), &TServerEntryDB::description);
     const bool isKnown = station != m_stations.end();
-    m_send->setEnabled(isKnown && station->protocol == StationProtocol::Dicom);
+    m_send->setEnabled(isKnown && CanSendTo(*station));
     if (!isKnown)
         return;
     m_compression->setCurrentIndex(std::min(station->compression, m_compression->count() - 1));
@@ -220,7 +225,11 @@ JobPriority TSendConfirmDialog::GetPriority() const
 
 JobProtocol TSendConfirmDialog::GetProtocol() const
 {
-    return {.compression = m_compression->currentIndex(), .anonymize = m_anonymization->currentIndex() == 1};
+    const auto station =
+        std::ranges::find(m_stations, m_station->currentText(), &TServerEntryDB::description);
+    return {.isEmail = station != m_stations.end() && station->protocol == StationProtocol::DicomEmail,
+        .compression = m_compression->currentIndex(),
+        .anonymize = m_anonymization->currentIndex() == 1};
 }
 
 QString TSendConfirmDialog::GetAnonymizerKey() const

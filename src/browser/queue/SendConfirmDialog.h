@@ -19,12 +19,12 @@ enum class SendQuestion
     ChosenViews // also whether only the selected ones
 };
 
-// Asks where images go and how. Stations that get their images by e-mail can't be chosen yet.
+// Asks where images go and how. Stations that get their images by e-mail need a queue to choose them.
 class TSendConfirmDialog : public QDialog
 {
     Q_OBJECT
 public:
-    TSendConfirmDialog(SendQuestion question, QWidget* parent);
+    TSendConfirmDialog(SendQuestion question, bool hasQueue, QWidget* parent);
 
     // False when the user cancels. Either way the group and the station are proposed the next time.
     bool Execute();
@@ -45,7 +45,9 @@ private:
     void FillGroups();
     void ShowGroup();
     void ShowStation();
+    bool CanSendTo(const TServerEntryDB& station) const;
 
+    const bool m_hasQueue;
     const QString m_anonymizerKey;
     std::vector<TServerEntryDB> m_stations;
     QComboBox* m_group;

@@ -13,6 +13,7 @@
 #include "foundation/texts/Texts.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
 #include "network/services/StoreImages.h"
+#include "routing/queue/StationProtocol.h"
 
 namespace {
 
@@ -36,7 +37,7 @@ void Queue(const TImageKeys& images, const Choice& choice, const IConnection& co
             .priority = ToText(choice.priority),
             .description = BuildJobDescription(choice.station.description, QStringLiteral("Study browser")),
             .aeTitle = choice.station.aeTitle,
-            .host = choice.station.hostname,
+            .host = HostOf(choice.station),
             .port = choice.station.port,
             .protocol = choice.protocol.Pack(),
             .retries = kTries},
@@ -71,13 +72,13 @@ void SendStudies(const std::vector<TImageKeys>& selection, QWidget* parent)
     if (selection.empty())
         return;
     const ImageDatabase database = GetCurrentDatabase();
-    TSendConfirmDialog dialog(SendQuestion::Studies, parent);
+    const IConnection connection = GetConnection(database.file);
+    const bool hasQueue = !IsReadOnly(connection);
+    TSendConfirmDialog dialog(SendQuestion::Studies, hasQueue, parent);
     if (!dialog.Execute())
         return;
     const Choice choice{
         dialog.GetStation(), dialog.GetPriority(), dialog.GetProtocol(), dialog.GetAnonymizerKey()};
-    const IConnection connection = GetConnection(database.file);
-    const bool hasQueue = !IsReadOnly(connection);
     QStringList problems;
     for (const TImageKeys& images : selection) {
         try {
@@ -86,7 +87,8 @@ void SendStudies(const std::vector<TImageKeys>& selection, QWidget* parent)
             else
                 SendAtOnce(images, choice, database);
         } catch (const Exception& error) {
-            problems << PersonNameToDisplayText(images.patientName) + QStringLiteral(": ") + error.Message();
+            problems << PersonNameToDisplayText(images.GetPatientName()) + QStringLiteral(": ")
+                    + error.Message();
         }
     }
     if (!problems.isEmpty())

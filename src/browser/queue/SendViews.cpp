@@ -42,7 +42,7 @@ bool Send(const Views& views, const TSendConfirmDialog& choice, QWidget* parent)
 void SendViewerImages(QWidget* parent)
 {
     WarnWithoutService();
-    TSendConfirmDialog choice(SendQuestion::ChosenViews, parent);
+    TSendConfirmDialog choice(SendQuestion::ChosenViews, true, parent);
     if (choice.Execute())
         Send(GetGUIManager()->CollectViewItems(choice.SendSelectedOnly()), choice, parent);
 }
@@ -52,6 +52,6 @@ bool SendItems(const Views& views, QWidget* parent)
     if (views.empty())
         return false;
     WarnWithoutService();
-    TSendConfirmDialog choice(SendQuestion::Views, parent);
+    TSendConfirmDialog choice(SendQuestion::Views, true, parent);
     return choice.Execute() && Send(views, choice, parent);
 }

@@ -9,6 +9,7 @@
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "interfaces/DataItem.h"
 #include "routing/queue/JobFile.h"
+#include "routing/queue/StationProtocol.h"
 
 #include <QDir>
 #include <QProgressBar>
@@ -50,6 +51,7 @@ TSendViewsDialog::TSendViewsDialog(
     layout->setContentsMargins(16, 16, 16, 16);
     layout->addWidget(m_progress);
     auto* cancel = new QPushButton(Text(text::CancelQuestion), this);
+    cancel->setAutoDefault(false); // an Enter that was meant for the question before
     layout->addWidget(cancel, 0, Qt::AlignRight);
     connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
     layout->setSizeConstraint(QLayout::SetFixedSize);
@@ -101,8 +103,8 @@ void TSendViewsDialog::Render(const std::shared_ptr<IViewItem>& view)
 
 TSendViewsDialog::Pictures& TSendViewsDialog::PicturesOf(const TDicomObject& image)
 {
-    const TImageKeys patient{.patientName = image.Data().GetString(tag::PatientName),
-        .patientID = image.Data().GetString(tag::PatientID)};
+    const TImageKeys patient{.patient = PatientIdentity{.id = image.Data().GetString(tag::PatientID),
+                                 .name = image.Data().GetString(tag::PatientName)}};
     const auto found = std::ranges::find(m_pictures, patient, &Pictures::patient);
     return found == m_pictures.end() ? m_pictures.emplace_back(patient, MakeJobFolder()) : *found;
 }
@@ -116,7 +118,7 @@ void TSendViewsDialog::AddJobs()
             AddJob(pictures);
             return true;
         } catch (const Exception& error) {
-            m_problems << PersonNameToDisplayText(pictures.patient.patientName) + QStringLiteral(": ")
+            m_problems << PersonNameToDisplayText(pictures.patient.GetPatientName()) + QStringLiteral(": ")
                     + error.Message();
             return false;
         }
@@ -131,7 +133,7 @@ void TSendViewsDialog::AddJob(const Pictures& pictures)
                       .priority = ToText(m_parameters.priority),
                       .description = station.description,
                       .aeTitle = station.aeTitle,
-                      .host = station.hostname,
+                      .host = HostOf(station),
                       .port = station.port,
                       .protocol = m_parameters.protocol.Pack(),
                       .retries = kTries},

@@ -20,8 +20,8 @@ std::shared_ptr<const JobListRow> RowOf(const TSendJob& job)
 {
     return std::make_shared<const JobListRow>(JobListRow{job.id,
         {ToText(job.status), job.aeTitle, ToText(job.priority),
-            job.protocol.Marks() + PersonNameToDisplayText(job.images.patientName), job.images.patientID,
-            DateToDisplayText(job.studyDate.date()),
+            job.protocol.Marks() + PersonNameToDisplayText(job.images.GetPatientName()),
+            job.images.GetPatientID(), DateToDisplayText(job.studyDate.date()),
             DateToDisplayText(job.created.date()) + u' ' + TimeToDisplayText(job.created.time()),
             QString::number(job.instances), job.message}});
 }

@@ -680,8 +680,7 @@ void TStudyRows::SetStudyState(
         TImageKeys keys = KeysOf(choice);
         keys.seriesInstanceUID.clear();
         keys.sopInstanceUID.clear();
-        if (choice.row->moveState == msPending || keys.studyInstanceUID.isEmpty()
-            || (keys.patientID.isEmpty() && keys.patientName.isEmpty()) || store(keys) < 0)
+        if (choice.row->moveState == msPending || keys.studyInstanceUID.isEmpty() || store(keys) < 0)
             continue;
         for (TQuerySet* row = choice.row; row->parent; row = row->parent)
             for (TQueryItem& item : row->items)

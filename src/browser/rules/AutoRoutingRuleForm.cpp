@@ -40,7 +40,6 @@ TAutoRoutingRuleForm::TAutoRoutingRuleForm(EditedRule rule, QStringList takenNam
     : QDialog(parent)
     , m_rule(std::move(rule))
     , m_takenNames(std::move(takenNames))
-    , m_conditionTemplates({{TagMatch()}, {TitleMatch{true, {}}}, {TitleMatch{false, {}}}})
     , m_name(new QLineEdit(m_rule.name))
     , m_conditions(new QListWidget)
     , m_actions(new QListWidget)
@@ -84,8 +83,8 @@ TAutoRoutingRuleForm::~TAutoRoutingRuleForm() = default;
 
 QLayout* TAutoRoutingRuleForm::MakeTemplates()
 {
-    for (const Constraint& condition : m_conditionTemplates)
-        m_conditions->addItem(ToText(Describe(condition)));
+    for (const ConditionKind& kind : ConditionKinds())
+        m_conditions->addItem(ToText(Describe({Condition{&kind}})));
     for (const ActionKind& kind : ActionKinds()) {
         if (kind.parameters.empty())
             continue; // for whoever tests rules in the file
@@ -139,7 +138,7 @@ QLayout* TAutoRoutingRuleForm::MakeList(
 
 void TAutoRoutingRuleForm::AddCondition()
 {
-    m_rule.conditions.push_back(m_conditionTemplates[m_conditions->currentRow()]);
+    m_rule.conditions.push_back({&ConditionKinds()[m_conditions->currentRow()]});
     ShowRule();
 }
 

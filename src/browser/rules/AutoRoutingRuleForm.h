@@ -38,7 +38,6 @@ private:
     RoutingRuleTexts m_result;
     std::vector<RulePlace> m_links;
 
-    std::vector<Constraint> m_conditionTemplates;
     std::vector<RoutingAction> m_actionTemplates;
     QLineEdit* const m_name;
     QListWidget* const m_conditions;

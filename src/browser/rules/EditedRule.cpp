@@ -10,18 +10,18 @@ namespace {
 // From the left: "((a AND b) AND c)".
 void Collect(const Constraint& constraint, EditedRule& rule)
 {
-    const auto* joined = std::get_if<JoinedConstraints>(&constraint.value);
-    if (!joined) {
-        rule.conditions.push_back(constraint);
+    if (const auto* condition = std::get_if<Condition>(&constraint.value)) {
+        rule.conditions.push_back(*condition);
         return;
     }
-    const auto* first = std::get_if<JoinedConstraints>(&joined->first->value);
-    if (std::holds_alternative<JoinedConstraints>(joined->second->value)
-        || (first && first->isOr != joined->isOr))
+    const auto& joined = std::get<JoinedConstraints>(constraint.value);
+    const auto* first = std::get_if<JoinedConstraints>(&joined.first->value);
+    const auto* second = std::get_if<Condition>(&joined.second->value);
+    if (!second || (first && first->isOr != joined.isOr))
         throw Exception(Text(text::RuleMixesAndOr));
-    Collect(*joined->first, rule);
-    rule.isOr = joined->isOr;
-    rule.conditions.push_back(*joined->second);
+    Collect(*joined.first, rule);
+    rule.isOr = joined.isOr;
+    rule.conditions.push_back(*second);
 }
 
 class Renderer
@@ -88,9 +88,9 @@ RoutingRuleTexts PutTogether(const EditedRule& rule)
 {
     RoutingRuleTexts texts{.name = rule.name, .active = rule.isActive, .constraint = {}, .actions = {}};
     if (!rule.conditions.empty()) {
-        Constraint all = rule.conditions.front();
+        Constraint all = {rule.conditions.front()};
         for (std::size_t i = 1; i < rule.conditions.size(); ++i)
-            all = Join(std::move(all), rule.isOr, rule.conditions[i]);
+            all = Join(std::move(all), rule.isOr, {rule.conditions[i]});
         texts.constraint = ToText(all);
     }
     for (const RoutingAction& action : rule.actions)
@@ -107,7 +107,7 @@ RuleText RenderRule(const EditedRule& rule, const QString& header, RuleLinks lin
         QString line; // its links are numbered from left to right
         if (i > 0)
             line = QStringLiteral("&nbsp;&nbsp;") + renderer.Link(join, {}) + u' ';
-        line += renderer.Describe(Describe(rule.conditions[i]), RulePlace::Condition, i);
+        line += renderer.Describe(Describe({rule.conditions[i]}), RulePlace::Condition, i);
         renderer.AddLine(line);
     }
     const QString both = Text(text::RuleAnd).remove(u'<').remove(u'>').toHtmlEscaped();

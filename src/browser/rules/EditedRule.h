@@ -10,7 +10,7 @@ struct EditedRule
     QString name;
     bool isActive = true;
     bool isOr = false;
-    std::vector<Constraint> conditions = {}; // none of them joined
+    std::vector<Condition> conditions = {};
     std::vector<RoutingAction> actions = {};
 };
 

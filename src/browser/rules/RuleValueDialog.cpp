@@ -127,13 +127,12 @@ bool TRuleValueDialog::EditJoin(bool& isOr, QWidget* parent)
     return true;
 }
 
-bool TRuleValueDialog::EditCondition(Constraint& condition, ParameterType type, QWidget* parent)
+bool TRuleValueDialog::EditCondition(Condition& condition, ParameterType type, QWidget* parent)
 {
-    if (auto* title = std::get_if<TitleMatch>(&condition.value))
-        return EditText(title->pattern, text::ValueParameter, parent);
-    auto& match = std::get<TagMatch>(condition.value);
-    return type == ParameterType::Tag ? EditTag(match.tag, parent)
-                                      : EditText(match.pattern, text::ChooseValue, parent);
+    if (type == ParameterType::Tag)
+        return EditTag(condition.tag, parent);
+    return EditText(
+        condition.pattern, condition.kind->hasTag ? text::ChooseValue : text::ValueParameter, parent);
 }
 
 bool TRuleValueDialog::EditAction(RoutingAction& action, ParameterType type, QWidget* parent)

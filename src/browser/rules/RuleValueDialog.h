@@ -16,7 +16,7 @@ class TRuleValueDialog : public QDialog
 public:
     // The functions answer false when the user cancelled.
     static bool EditJoin(bool& isOr, QWidget* parent);
-    static bool EditCondition(Constraint& condition, ParameterType type, QWidget* parent);
+    static bool EditCondition(Condition& condition, ParameterType type, QWidget* parent);
     static bool EditAction(RoutingAction& action, ParameterType type, QWidget* parent);
 
 private:

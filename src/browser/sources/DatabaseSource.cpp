@@ -29,8 +29,8 @@ std::unique_ptr<TDataset> IdentifiersOf(const TQueryItems& keys)
     identifiers->SetString(tag::SpecificCharacterSet, QStringLiteral("ISO_IR 192"));
     for (const DicomTag tag : {tag::PatientName, tag::PatientID, tag::StudyInstanceUID,
              tag::SeriesInstanceUID, tag::SOPInstanceUID})
-        if (const QString value = ValueOf(keys, tag); !value.isEmpty())
-            identifiers->SetString(tag, value);
+        if (FindItem(keys, tag))
+            identifiers->SetString(tag, ValueOf(keys, tag));
     return identifiers;
 }
 
@@ -49,10 +49,8 @@ FindRequest WithModality(FindRequest request)
 void MarkAsSeen(const TImageKeys& keys)
 {
     try {
-        GetDataBase()->UpdateStudyState({.patientName = keys.patientName,
-                                            .patientID = keys.patientID,
-                                            .studyInstanceUID = keys.studyInstanceUID},
-            1, true);
+        GetDataBase()->UpdateStudyState(
+            {.patient = keys.patient, .studyInstanceUID = keys.studyInstanceUID}, 1, true);
     } catch (const Exception& error) {
         LogInformation(QStringLiteral("Study state"), error.Message());
     }
@@ -76,10 +74,7 @@ QString WhichStudy(const TImageKeys& keys)
 // "O'Brien, Patrick (P1002) and 2 more"; a single row also names its study, in a line of its own.
 QString WhoseImages(const TImageKeys& first, int rowCount)
 {
-    const QString name = PersonNameToDisplayText(first.patientName);
-    QStringList text{name.isEmpty() ? QStringLiteral("?") : name};
-    if (!first.patientID.isEmpty())
-        text << u'(' + first.patientID + u')';
+    QStringList text{PatientToDisplayText(first.patient.value_or(PatientIdentity()))};
     if (rowCount > 1)
         text << Text(text::AndMore).replace(QLatin1String("%d"), QString::number(rowCount - 1));
     const QString study = rowCount > 1 ? QString() : WhichStudy(first);
@@ -93,7 +88,7 @@ NodeKeys KeysOf(RowLevel level, const TImageKeys& keys)
     TIDService& ids = GetIDService();
     switch (level) {
     case RowLevel::Patient:
-        return {.patient = ids.GetPatientKey(keys.patientID, keys.patientName)};
+        return {.patient = ids.GetPatientKey(keys.patient)};
     case RowLevel::Study:
         return {.study = ids.GetStudyKey(keys.studyInstanceUID)};
     case RowLevel::Series:
@@ -136,8 +131,9 @@ int DeleteStored(RowLevel level, const TImageKeys& keys)
         {"Instance", &IDataBase::DeleteInstance}};
     const Kind& kind = kKinds[static_cast<int>(level)];
     const QString name = QLatin1String(kind.name)
-        + (level == RowLevel::Patient ? QStringLiteral(" - '%1/%2'").arg(keys.patientName, keys.patientID)
-                                      : QString());
+        + (level == RowLevel::Patient
+                ? QStringLiteral(" - '%1/%2'").arg(keys.GetPatientName(), keys.GetPatientID())
+                : QString());
     const auto log = [&](const QString& text) {
         LogMessage({}, QStringLiteral("Database"), text + name, LogLevel::Information);
     };

@@ -24,17 +24,12 @@ constexpr DicomTag kImageKeys[] = {
     tag::PatientID, tag::StudyInstanceUID, tag::SeriesInstanceUID, tag::InstanceNumber, tag::SOPInstanceUID};
 constexpr std::span<const DicomTag> kKeys[] = {kPatientKeys, kStudyKeys, kSeriesKeys, kImageKeys};
 
-bool IsPrivate(DicomTag tag)
-{
-    return TagGroup(tag) % 2 != 0;
-}
-
 bool IsNumber(VR vr)
 {
     return vr == VR::SL || vr == VR::SS || vr == VR::UL || vr == VR::US;
 }
 
-// The deepest row that has one tells.
+// The value of an attribute in the nearest row above that has one.
 QString ValueAbove(const FindRequest& request, DicomTag tag)
 {
     for (auto row = request.rows.rbegin(); row != request.rows.rend(); ++row)
@@ -173,8 +168,10 @@ std::optional<FoundRow> ReadAnswer(const TDataset& answer, const FindRequest& re
 
 TImageKeys ImageKeysOf(const TQueryItems& keys)
 {
-    return {.patientName = ValueOf(keys, tag::PatientName),
-        .patientID = ValueOf(keys, tag::PatientID),
+    std::optional<PatientIdentity> patient;
+    if (FindItem(keys, tag::PatientName) || FindItem(keys, tag::PatientID))
+        patient = {.id = ValueOf(keys, tag::PatientID), .name = ValueOf(keys, tag::PatientName)};
+    return {.patient = patient,
         .studyInstanceUID = ValueOf(keys, tag::StudyInstanceUID),
         .seriesInstanceUID = ValueOf(keys, tag::SeriesInstanceUID),
         .sopInstanceUID = ValueOf(keys, tag::SOPInstanceUID)};

@@ -5,7 +5,7 @@
 
 #include <memory>
 
-// In what those who are asked differ.
+// Nodes and the database are asked differently.
 struct RequestRules
 {
     bool isNode = false;       // else the database, which answers numbers without being asked

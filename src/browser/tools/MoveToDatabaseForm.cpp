@@ -169,8 +169,9 @@ void TMoveToDatabaseForm::ShowItem(const TImageKeys& item, int percent)
     const text::Number level = !item.sopInstanceUID.isEmpty() ? text::ImageLevel
         : !item.seriesInstanceUID.isEmpty()                   ? text::SeriesLevel
                                                               : text::StudyLevel;
-    m_status->setText(QStringLiteral("%1/%2 : %3")
-                          .arg(PersonNameToDisplayText(item.patientName), item.patientID, Text(level)));
+    m_status->setText(
+        QStringLiteral("%1/%2 : %3")
+            .arg(PersonNameToDisplayText(item.GetPatientName()), item.GetPatientID(), Text(level)));
     m_progress->setValue(percent);
 }
 

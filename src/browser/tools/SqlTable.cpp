@@ -151,7 +151,7 @@ void TSqlTableModel::fetchMore(const QModelIndex& /*parent*/)
     Q_EMIT RowsRead();
 }
 
-// By the database: not all rows are here.
+// The database sorts, since not all rows have been read.
 void TSqlTableModel::sort(int column, Qt::SortOrder order)
 {
     if (column < 0 || column >= m_names.size())

@@ -32,7 +32,7 @@ public:
     QString GetColumnName(int column) const { return m_names.value(column); }
     // The value of a column in any case; invalid for NULL.
     QVariant GetValue(int row, const QString& column) const;
-    // In place of names: by column, or computed.
+    // Headings in place of the names of the columns.
     void SetTitles(std::function<QString(const QString& column)> titles) { m_titles = std::move(titles); }
 
     // For those who know what it means; else nothing stands in place of no value.

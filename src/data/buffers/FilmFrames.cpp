@@ -7,7 +7,7 @@
 
 namespace {
 
-// As it is kept for display.
+// The memory that one frame takes when it is kept for display.
 std::int64_t SizeOf(const IImageItem& film)
 {
     const PixelDescription& pixels = film.GetPixelDescription();

@@ -84,7 +84,7 @@ std::shared_ptr<TSeries> TDataContainer2::FindSeries(const TDicomIdfrs& identifi
 
 std::shared_ptr<TInstance> TDataContainer2::FindInstance(const TDicomIdfrs& identifiers) const
 {
-    return m_patients->FindInstance(identifiers.GetInstanceKey());
+    return m_patients->FindInstance(identifiers.GetInstanceKey(), identifiers.GetPatientKey());
 }
 
 void TDataContainer2::RemovePatient(const TDicomIdfrs& identifiers)

@@ -104,7 +104,7 @@ void GiveUp(const std::shared_ptr<TLoadAction>& action)
     RemoveWhenDone(action);
 }
 
-// What still waits leaves the screen to it.
+// Of several requests that want to be shown, only the last one to be loaded is.
 bool IsLastToShow(const TLoadAction& action)
 {
     return action.IsDone() && std::ranges::none_of(GetLoadActions().GetAll(), [](const auto& other) {

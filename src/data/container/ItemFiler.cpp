@@ -28,6 +28,13 @@ bool IsLeftOver(const TInstance& instance, const TStudy& study)
         study.GetReadAccess(), [](const auto& series) { return series->GetConnection() != nullptr; });
 }
 
+// Its file is another one now.
+bool WasRewritten(const TInstance& image)
+{
+    const auto source = Supports<ISourceFile>(image.GetDataItem());
+    return source && !source->IsIntact() && QFileInfo::exists(image.GetDataItem()->GetFileName());
+}
+
 void MakeActive(ISeriesArea& area)
 {
     if (const auto gui = FindService<IGUIManager>())
@@ -59,14 +66,8 @@ void TItemFiler::ReloadCorrected(const LoadItem& request, const TDicomIdfrs& ide
         return; // its first image has looked
     const auto former = m_owner.SelectInstances([keys = KeysOf(identifiers)](const TInstance& image) {
         return image.GetKeys().study == keys.study && image.GetKeys().patient != keys.patient
-            && image.GetDataItem()->GetLoaded();
+            && image.GetDataItem()->GetLoaded() && WasRewritten(image); // else it is another patient's study
     });
-    const bool isCorrected = std::ranges::any_of(former, [](const auto& image) {
-        const auto source = Supports<ISourceFile>(image->GetDataItem());
-        return source && !source->IsIntact() && QFileInfo::exists(image->GetDataItem()->GetFileName());
-    });
-    if (!isCorrected)
-        return;
     TLoadAction& action = *request.action;
     if (action.GetExpectedCount() >= 0)
         action.SetExpectedCount(action.GetExpectedCount() + static_cast<int>(former.size()));
@@ -80,6 +81,19 @@ void TItemFiler::ReloadCorrected(const LoadItem& request, const TDicomIdfrs& ide
             .loaded = true,
             .studyRelation = item->GetStudyRelation()});
     }
+}
+
+// Another workstation may have corrected whose image it is since it was loaded.
+std::shared_ptr<TInstance> TItemFiler::FindKnown(
+    const TDicomIdfrs& identifiers, const IImageItem& image) const
+{
+    if (auto known = m_owner.FindInstance(identifiers))
+        return known;
+    TDicomIdfrs ofAnyPatient = identifiers;
+    ofAnyPatient.SetPatientKey(-1);
+    auto known = m_owner.FindInstance(ofAnyPatient);
+    const bool isSameFile = known && known->GetDataItem()->GetFileName() == image.GetFileName();
+    return isSameFile && WasRewritten(*known) ? known : nullptr;
 }
 
 std::shared_ptr<TInstance> TItemFiler::FileImage(
@@ -96,7 +110,7 @@ std::shared_ptr<TInstance> TItemFiler::FileImage(
     }
 
     const TDicomIdfrs identifiers = TDicomIdfrs::CreateForItem(*image);
-    if (auto known = m_owner.FindInstance(identifiers)) {
+    if (auto known = FindKnown(identifiers, *image)) {
         // Its file has gone or is another one now.
         if (const auto source = Supports<ISourceFile>(known->GetDataItem()); source && !source->IsIntact()) {
             request.action->IncrementLoaded();

@@ -29,6 +29,8 @@ private:
     // Another workstation may correct whose study it is while it is being loaded. What came before that is
     // loaded again: nobody shall take a part of a series for the whole.
     void ReloadCorrected(const LoadItem& request, const TDicomIdfrs& identifiers);
+    // The instance that is loaded already of an image; null without one.
+    std::shared_ptr<TInstance> FindKnown(const TDicomIdfrs& identifiers, const IImageItem& image) const;
     std::shared_ptr<TInstance> FileImage(const LoadItem& request, const std::shared_ptr<IImageItem>& image);
     // The image gives its place to the one just read.
     std::shared_ptr<TInstance> Replace(

@@ -85,11 +85,13 @@ void TPatient::LeaveParent()
         list->Remove(*this);
 }
 
-std::shared_ptr<TInstance> TPatientsList::FindInstance(int instanceKey) const
+std::shared_ptr<TInstance> TPatientsList::FindInstance(int instanceKey, int patientKey) const
 {
     const std::lock_guard lock(m_instancesMutex);
-    const auto found = m_instances.find(instanceKey);
-    return found == m_instances.end() ? nullptr : found->second;
+    const auto [first, last] = m_instances.equal_range(instanceKey);
+    const auto found = std::find_if(first, last,
+        [&](const auto& known) { return patientKey < 0 || known.second->GetKeys().patient == patientKey; });
+    return found == last ? nullptr : found->second;
 }
 
 std::shared_ptr<TPatient> TPatientsList::MakeChild(int key) const

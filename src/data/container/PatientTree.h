@@ -139,8 +139,9 @@ public:
     // Listeners are not owned.
     ObserverList<IDataContainerEvents>& GetEvents() { return m_events; }
 
-    // Anywhere in the tree; null when there is none. From any thread.
-    std::shared_ptr<TInstance> FindInstance(int instanceKey) const;
+    // That of the patient, or of any without one: files of two patients may bear the same UID, as an
+    // anonymous copy and its original do. Null when there is none. From any thread.
+    std::shared_ptr<TInstance> FindInstance(int instanceKey, int patientKey = -1) const;
 
     // For the levels below.
     std::shared_ptr<TPatientsList> GetRoot() { return shared_from_this(); }

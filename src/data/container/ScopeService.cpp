@@ -23,7 +23,7 @@ void TScopeService::ApplyToScope(IViewItem& view, const std::shared_ptr<IFilterS
     if (!item || !container || m_scope == ViewScope::Instance)
         return;
     const NodeKeys keys = KeysOf(TDicomIdfrs::CreateForItem(*item));
-    if (!container->GetPatientsList().FindInstance(keys.instance))
+    if (!container->GetPatientsList().FindInstance(keys.instance, keys.patient))
         return; // a picture made from a series lies otherwise than its images
     const auto patient = container->GetPatientsList().Find(keys.patient);
     if (!patient)

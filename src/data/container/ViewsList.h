@@ -18,7 +18,7 @@ class TViewsList : public KeyedList<IViewItem>
 public:
     using ViewPtr = std::shared_ptr<IViewItem>;
 
-    // Null ends the telling.
+    // The area that is told of every change; null for none.
     void SetSeriesArea(ISeriesArea* area) { m_area = area; }
 
     // At its place in the order; gives the index.

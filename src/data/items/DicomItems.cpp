@@ -1,6 +1,7 @@
 #include "data/items/DicomItems.h"
 
 #include "data/items/DicomKinds.h"
+#include "data/items/Documents.h"
 #include "foundation/frames/FrameHeader.h"
 #include "foundation/services/PluginServices.h"
 #include "interfaces/Application.h"
@@ -84,7 +85,7 @@ TDicomImageObject::TDicomImageObject(std::unique_ptr<TDicomObject> object, const
     if (const TElement* date = m_object->Data().Find(tag::StudyDate))
         SetStudyDate(date->AsDateTime().value_or(QDateTime()));
     if (IsEncapsulatedDocument(m_object->Data()))
-        Assign(GetDocumentPicture(m_object->Data().GetString(tag::MIMETypeOfEncapsulatedDocument)));
+        Assign(GetDocumentPicture(m_object->Data()));
 }
 
 TAcquisitionStatus TDicomImageObject::LoadFrame(int frame, PixelBlockPtr& pixels)
@@ -108,12 +109,6 @@ TDicomDataSetObject::TDicomDataSetObject(
     : TDicomItem(
         std::move(object), ReadIdentity(object->Data(), object->Data().GetString(tag::SeriesInstanceUID)))
 {
-    const TDataset& data = m_object->Data();
-    if (IsVideo(data))
-        Assign(GetDocumentPicture(QStringLiteral("video/x-msvideo")));
-    else
-        Assign(IsEncapsulatedDocument(data)
-                ? GetDocumentPicture(data.GetString(tag::MIMETypeOfEncapsulatedDocument))
-                : GetReportPicture());
+    Assign(GetDocumentPicture(m_object->Data()));
     LoadFromJPEGFile(thumbnailFileName);
 }

@@ -1,6 +1,7 @@
 #include "data/items/Documents.h"
 
 #include "data/items/DicomKinds.h"
+#include "data/items/SmallPic.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/texts/Texts.h"
 #include "platform/Exception.h"
@@ -10,12 +11,12 @@
 namespace {
 
 constexpr DocumentKind kKinds[] = {
-    {".pdf", "application/pdf", "PDF", ' '},
-    {".txt", "text/plain", "TXT", ' ', true},
-    {".doc", "application/msword", "DOC", ' ', true},
-    {".avi", "video/x-msvideo", "AVI", '\0'},
+    {".pdf", "application/pdf", "PDF", 0xFFB03A3A, ' '},
+    {".txt", "text/plain", "TXT", 0xFF5F6B76, ' ', true},
+    {".doc", "application/msword", "DOC", 0xFF2F62A8, ' ', true},
+    {".avi", "video/x-msvideo", "AVI", 0xFF7A4FA3, '\0'},
 };
-constexpr DocumentKind kVideo{".mpeg", "video/mpeg", "ES", '\0'};
+constexpr DocumentKind kVideo{".mpeg", "video/mpeg", "ES", 0xFF7A4FA3, '\0'};
 
 template <class Matches> const DocumentKind* Find(Matches matches)
 {
@@ -23,6 +24,11 @@ template <class Matches> const DocumentKind* Find(Matches matches)
     return kind == std::end(kKinds) ? nullptr : kind;
 }
 
+}
+
+std::span<const DocumentKind> DocumentKinds()
+{
+    return kKinds;
 }
 
 const DocumentKind* FindDocumentKind(const QString& fileName)
@@ -39,6 +45,16 @@ const DocumentKind* FindDocumentKind(const TDataset& object)
         return nullptr;
     const QString mimeType = object.GetString(tag::MIMETypeOfEncapsulatedDocument).toLower();
     return Find([&](const DocumentKind& kind) { return mimeType == QLatin1String(kind.mimeType); });
+}
+
+QImage GetDocumentPicture(const TDataset& object)
+{
+    constexpr QRgb kReport = 0xFF2E7D6B;
+    const DocumentKind* kind = FindDocumentKind(object);
+    if (!kind && !IsEncapsulatedDocument(object))
+        return PaintDocument(QStringLiteral("SR"), kReport);
+    const DocumentKind& shown = kind ? *kind : kKinds[0];
+    return PaintDocument(QString::fromLatin1(shown.extension).sliced(1).toUpper(), shown.colour);
 }
 
 QByteArray ReadDocument(const QString& dicomFile, const QString& uid)

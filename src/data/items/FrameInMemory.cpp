@@ -10,12 +10,6 @@ namespace {
 
 constexpr int kLongestWait = 10'000; // milliseconds, for another thread that decodes the frame
 
-bool IsUnderway(const IImageItem& image, int frame)
-{
-    const TAcquisitionStatus status = image.GetAcquisitionStatus(frame);
-    return status == TAcquisitionStatus::acqUnloaded || status == TAcquisitionStatus::acqLoaded;
-}
-
 }
 
 FrameInMemory::FrameInMemory(std::shared_ptr<IImageItem> image, int frame)
@@ -28,7 +22,7 @@ FrameInMemory::FrameInMemory(std::shared_ptr<IImageItem> image, int frame)
         m_wasThere = false;
         m_image->LoadBuffer(frame);
         m_pixels = m_image->GetImageBuffer(frame);
-        if (!m_pixels && (!IsUnderway(*m_image, frame) || deadline.hasExpired()))
+        if (!m_pixels && (!m_image->IsUnderway(frame) || deadline.hasExpired()))
             throw Exception(QStringLiteral("Failed to load pixeldata of source image."));
         if (!m_pixels)
             std::this_thread::sleep_for(std::chrono::milliseconds(1));

@@ -19,49 +19,6 @@ QImage BlackSquare()
     return square;
 }
 
-struct DocumentKind
-{
-    const char* mimeType;
-    const char* label;
-    QRgb colour;
-};
-
-constexpr DocumentKind kDocumentKinds[] = {
-    {"application/pdf", "PDF", 0xFFB03A3A}, // also for unknown types
-    {"video/x-msvideo", "AVI", 0xFF7A4FA3},
-    {"text/plain", "TXT", 0xFF5F6B76},
-    {"application/msword", "DOC", 0xFF2F62A8},
-};
-constexpr DocumentKind kReport = {"", "SR", 0xFF2E7D6B};
-
-// A sheet with a folded corner and a coloured label, drawn in hundredths of the thumbnail.
-QImage PaintDocument(const DocumentKind& kind)
-{
-    QImage picture = BlackSquare();
-    QPainter painter(&picture);
-    painter.setRenderHint(QPainter::Antialiasing);
-    painter.scale(picture.width() / 100.0, picture.height() / 100.0);
-    painter.setPen(Qt::NoPen);
-
-    QPainterPath sheet;
-    sheet.addPolygon(QPolygonF({{22, 8}, {62, 8}, {78, 24}, {78, 92}, {22, 92}}));
-    painter.fillPath(sheet, QColor(0xE6, 0xE9, 0xEC));
-    QPainterPath fold;
-    fold.addPolygon(QPolygonF({{62, 8}, {62, 24}, {78, 24}}));
-    painter.fillPath(fold, QColor(0xB4, 0xBB, 0xC2));
-    for (const int line : {34, 42, 50})
-        painter.fillRect(30, line, line == 50 ? 26 : 40, 3, QColor(0xA0, 0xA8, 0xB0));
-
-    painter.fillRect(14, 60, 58, 22, QColor::fromRgb(kind.colour));
-    QFont font(QStringLiteral("DejaVu Sans"));
-    font.setPixelSize(17);
-    font.setBold(true);
-    painter.setFont(font);
-    painter.setPen(Qt::white);
-    painter.drawText(QRectF(14, 60, 58, 22), Qt::AlignCenter, QString::fromLatin1(kind.label));
-    return picture;
-}
-
 }
 
 int GetThumbnailSize()
@@ -110,16 +67,32 @@ void TSmallPic::LoadFromJPEGFile(const QString& fileName)
         Assign(QImage(fileName)); // also the bitmaps that older installations stored under these names
 }
 
-QImage GetDocumentPicture(const QString& mimeType)
+// Drawn in hundredths of the thumbnail.
+QImage PaintDocument(const QString& label, QRgb colour)
 {
-    const auto kind = std::ranges::find_if(
-        kDocumentKinds, [&](const DocumentKind& known) { return mimeType == QLatin1String(known.mimeType); });
-    return PaintDocument(kind == std::end(kDocumentKinds) ? kDocumentKinds[0] : *kind);
-}
+    QImage picture = BlackSquare();
+    QPainter painter(&picture);
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.scale(picture.width() / 100.0, picture.height() / 100.0);
+    painter.setPen(Qt::NoPen);
 
-QImage GetReportPicture()
-{
-    return PaintDocument(kReport);
+    QPainterPath sheet;
+    sheet.addPolygon(QPolygonF({{22, 8}, {62, 8}, {78, 24}, {78, 92}, {22, 92}}));
+    painter.fillPath(sheet, QColor(0xE6, 0xE9, 0xEC));
+    QPainterPath fold;
+    fold.addPolygon(QPolygonF({{62, 8}, {62, 24}, {78, 24}}));
+    painter.fillPath(fold, QColor(0xB4, 0xBB, 0xC2));
+    for (const int line : {34, 42, 50})
+        painter.fillRect(30, line, line == 50 ? 26 : 40, 3, QColor(0xA0, 0xA8, 0xB0));
+
+    painter.fillRect(14, 60, 58, 22, QColor::fromRgb(colour));
+    QFont font(QStringLiteral("DejaVu Sans"));
+    font.setPixelSize(17);
+    font.setBold(true);
+    painter.setFont(font);
+    painter.setPen(Qt::white);
+    painter.drawText(QRectF(14, 60, 58, 22), Qt::AlignCenter, label);
+    return picture;
 }
 
 QImage GetFailurePicture()

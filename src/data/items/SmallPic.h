@@ -23,8 +23,7 @@ private:
     QImage m_picture;
 };
 
-// The pictures of files that have none of their own.
-QImage GetDocumentPicture(const QString& mimeType);
-QImage GetReportPicture();
+// A sheet with a folded corner and a coloured label, for files that have no picture of their own.
+QImage PaintDocument(const QString& label, QRgb colour);
 // Of images that can't be shown.
 QImage GetFailurePicture();

@@ -17,12 +17,12 @@
 #include "frame/config/folders/Paths.h"
 #include "frame/link/MediaWriter.h"
 #include "interfaces/ImageNames.h"
+#include "platform/Drive.h"
 
 #include <QCryptographicHash>
 #include <QDir>
 #include <QDirIterator>
 #include <QFileInfo>
-#include <QStorageInfo>
 
 #include <set>
 
@@ -410,7 +410,7 @@ Prepared DiscRun::PrepareImage(const OldImage& image) const
             return {image};
         }
         CheckStop();
-        if (QStorageInfo(m_job.settings.archiveDir).bytesAvailable() < QFileInfo(source).size())
+        if (FreeSpace(m_job.settings.archiveDir).value_or(0) < QFileInfo(source).size())
             throw EArchiveException(
                 Text(text::TooLittleArchiveSpace) + QStringLiteral(" - ") + m_job.settings.archiveDir);
         throw EArchiveException(

@@ -24,7 +24,7 @@
 
 namespace {
 
-constexpr std::uintmax_t kLeastSpace = 200 << 20;
+constexpr std::int64_t kLeastSpace = 200 << 20;
 constexpr int kMostReported = 10;
 constexpr int kBatch = 64;
 
@@ -35,13 +35,6 @@ const QString kToArchive =
 void Report(const QString& text, LogLevel level = LogLevel::Information)
 {
     LogMessage({}, QStringLiteral("OnlineArchive"), text, level);
-}
-
-// Of the disk that holds the folder; more than any has when that can't be found out.
-std::uintmax_t FreeSpace(const QString& folder)
-{
-    std::error_code error;
-    return std::filesystem::space(QFile::encodeName(folder).toStdString(), error).available;
 }
 
 // One image on its way.
@@ -90,11 +83,11 @@ private:
     // A full disk has no room for the list. The run goes on all the same: it makes some.
     void Save() const
     {
-        constexpr std::uintmax_t kRoom = 1 << 20;
+        constexpr std::int64_t kRoom = 1 << 20;
         QSaveFile list(m_list);
         const QByteArray text = QStringList(m_files.values()).join(u'\n').toUtf8();
         const bool isSaved = list.open(QFile::WriteOnly) && list.write(text) >= 0 && CommitFile(list);
-        if (!isSaved && FreeSpace(QFileInfo(m_list).path()) > kRoom)
+        if (!isSaved && FreeSpace(QFileInfo(m_list).path()).value_or(kRoom + 1) > kRoom)
             throw EArchiveException(QStringLiteral("The folder can't be written. \"%1\"").arg(m_list));
     }
 
@@ -206,7 +199,7 @@ void OnlineArchiveRun::KeepOpenStudy()
 
 bool OnlineArchiveRun::HasSpace() const
 {
-    return FreeSpace(m_folder) >= kLeastSpace;
+    return FreeSpace(m_folder).value_or(kLeastSpace) >= kLeastSpace;
 }
 
 bool OnlineArchiveRun::MayGoOn()

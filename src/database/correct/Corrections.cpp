@@ -98,9 +98,9 @@ void SendAgain(const IConnection& connection, const TSqlFilter& images, bool has
     filter.Add(QStringLiteral("(status <> 'Finished' OR lastsent > 0)"));
     filter.AddNested(
         QStringLiteral("EXISTS (SELECT stud.id FROM dicstud stud JOIN dicpat pat ON pat.id = stud.dicpatid "
-                       "WHERE (job.studyuid = stud.tag0020000D OR (COALESCE(job.studyuid, '') = '' AND "
-                       "UPPER(job.patientname) = UPPER(pat.tag00100010) AND "
-                       "UPPER(job.patientid) = UPPER(pat.tag00100020))) AND %1)"),
+                       "WHERE (job.studyuid = stud.tag0020000D OR COALESCE(job.studyuid, '') = '') AND "
+                       "(job.patientname IS NULL OR (UPPER(job.patientname) = UPPER(pat.tag00100010) AND "
+                       "COALESCE(job.patientid, '') = COALESCE(pat.tag00100020, ''))) AND %1)"),
         images);
     TSqlQuery update(connection,
         QStringLiteral("UPDATE dicsendjob job SET corrected = 1, lastsent = 0, unsent = ''")
@@ -115,8 +115,7 @@ void UpdateWaitingJobs(const IConnection& connection, const TDBPatient& before, 
     if (before.patientName == now.patientName && before.patientID == now.patientID)
         return;
     TSqlFilter filter;
-    filter.AddText(QStringLiteral("patientname"), before.patientName, Wildcards::None);
-    filter.AddText(QStringLiteral("patientid"), before.patientID, Wildcards::None);
+    AddPatient(filter, before.GetIdentity(), QStringLiteral("patientname"), QStringLiteral("patientid"));
     filter.Add(studyCondition, value);
     for (const char* table : {"dicsendjob", "routing"}) {
         TSqlQuery update(connection,
@@ -149,7 +148,6 @@ struct TCorrection::Task
     TSqlFilter images;
     AttributeChanges changes; // for their files
     std::function<void(const IConnection&)> changeRows;
-    bool mayLackFiles = false;
 
     // With the ids of their rows.
     StoredImages FindFiles(const ImageDatabase& database, const IConnection& connection) const
@@ -159,7 +157,7 @@ struct TCorrection::Task
             const std::optional<QString> file = FindStoredFile(image);
             if (file && !file->isEmpty())
                 files.emplace(*file, image.record.instanceDBID);
-            else if (file && !mayLackFiles)
+            else if (file)
                 throw Exception(QStringLiteral("File %1 not found!").arg(ExpectedPath(image.file)));
         }
         return files;
@@ -254,7 +252,6 @@ void TCorrection::MoveStudy(const TDBStudy& study, const TDBPatient& target) con
     Task task;
     task.images.Add(QStringLiteral("stud.id = %1"), study.id);
     task.changes = ValuesOf(target);
-    task.mayLackFiles = true;
     task.changeRows = [&](const IConnection& connection) {
         if (!IsSame(LoadPatient(target.id, connection), target))
             RaiseChangedMeanwhile();
@@ -324,7 +321,8 @@ TDBPatient FindPatient(const TImageKeys& keys)
     TSqlQuery query(GetConnection(),
         QStringLiteral("SELECT pat.id") + JoinedTables(ImageLevel::Patient) + filter.Where());
     if (!filter.BindTo(query).ExecFirst())
-        throw EAbort(QStringLiteral("Patient not found - '%1'/'%2'").arg(keys.patientName, keys.patientID));
+        throw EAbort(
+            QStringLiteral("Patient not found - '%1'/'%2'").arg(keys.GetPatientName(), keys.GetPatientID()));
     patient.LoadByID(query.GetInt(0));
     return patient;
 }
@@ -332,7 +330,35 @@ TDBPatient FindPatient(const TImageKeys& keys)
 TDBStudy FindStudy(const TImageKeys& keys)
 {
     TDBStudy study;
-    study.LoadByStudyInstanceUID(keys.studyInstanceUID, {}, keys.patientName, keys.patientID);
+    study.LoadByStudyInstanceUID(keys.studyInstanceUID, {}, keys.patient);
+    return study;
+}
+
+std::optional<TDBStudy> FindOpenedStudy(const TImageKeys& keys, const IConnection& connection)
+{
+    TDBStudy study;
+    try {
+        study.LoadByStudyInstanceUID(keys.studyInstanceUID, connection, keys.patient);
+        return study;
+    } catch (const EAbort&) {
+    }
+    if (!keys.patient)
+        return {};
+    // Who had it lost it by a correction, unless it was deleted from beside the other's.
+    TSqlFilter deleted;
+    AddPatient(deleted, *keys.patient, QStringLiteral("log.patientname"), QStringLiteral("log.patientid"));
+    TSqlQuery others(connection,
+        QStringLiteral("SELECT stud.id, (SELECT COUNT(*) FROM deletelog log%1 AND COALESCE("
+                       "log.studyinstanceuid, '') IN ('', stud.tag0020000D) AND COALESCE("
+                       "log.seriesinstanceuid, '') = '' AND log.insertdate >= stud.insertdate) FROM dicstud "
+                       "stud WHERE stud.tag0020000D = :uid")
+            .arg(deleted.Where()));
+    if (!deleted.BindTo(others.Bind("uid", keys.studyInstanceUID)).ExecFirst() || others.GetInt(1) > 0)
+        return {};
+    const int id = others.GetInt(0);
+    if (others.Next())
+        return {};
+    study.LoadByID(id, connection);
     return study;
 }
 

@@ -289,7 +289,7 @@ void TFileExchange::Replace()
     FlushNames(GetFolders()); // or a power failure could leave the new rows with the old files
 }
 
-// Also when only some were replaced.
+// Undoes an exchange that may have ended half-way.
 bool TFileExchange::PutBack()
 {
     bool isComplete = true;

@@ -6,7 +6,7 @@
 
 namespace {
 
-// Of all that begins with the first frame.
+// The size of the file from its first frame on.
 std::optional<qint64> SizeFromPixels(const TDicomObject& object)
 {
     if (object.GetFrames().empty() || object.GetFrames().front().ranges.empty())

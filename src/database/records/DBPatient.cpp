@@ -92,3 +92,13 @@ void TDBPatient::Read(const TSqlQuery& row)
     sex = letter.isEmpty() ? QChar(u' ') : letter.front();
     address = row.GetText(7);
 }
+
+void AddPatient(
+    TSqlFilter& filter, const PatientIdentity& patient, const QString& nameColumn, const QString& idColumn)
+{
+    const QString id = CutText(patient.id.trimmed(), 64);
+    filter.AddText(nameColumn, CutText(patient.name.trimmed(), 255), Wildcards::None);
+    filter.AddText(idColumn, id, Wildcards::None); // which an index finds
+    if (!id.isEmpty())
+        filter.Add(idColumn + QStringLiteral(" = %1"), id);
+}

@@ -1,9 +1,11 @@
 #pragma once
 
 #include "database/connection/ViewerDM2.h"
+#include "interfaces/PatientIdentity.h"
 
 #include <QDateTime>
 
+class TSqlFilter;
 class TSqlQuery;
 
 // A patient's row of the image database. Without a connection the operations take one to the current
@@ -22,6 +24,8 @@ public:
     // Adds the row when the record has none yet, else changes it. Answers the row's id.
     int Save(IConnection connection = {});
 
+    PatientIdentity GetIdentity() const { return {.id = patientID, .name = patientName}; }
+
     int id = -1;
     QDateTime insertDate;
     QString patientName;
@@ -34,3 +38,9 @@ public:
 private:
     void Read(const TSqlQuery& row);
 };
+
+// That patient and no other. The case of letters tells IDs apart, but not names: one device writes them in
+// capitals, and the next one otherwise.
+void AddPatient(TSqlFilter& filter, const PatientIdentity& patient,
+    const QString& nameColumn = QStringLiteral("pat.tag00100010"),
+    const QString& idColumn = QStringLiteral("pat.tag00100020"));

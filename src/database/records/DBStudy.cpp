@@ -2,6 +2,7 @@
 
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/SqlFilter.h"
+#include "database/records/DBPatient.h"
 #include "foundation/dicom/DicomDateTime.h"
 
 namespace {
@@ -25,14 +26,12 @@ void TDBStudy::LoadByID(int studyDBID, IConnection connection)
 }
 
 void TDBStudy::LoadByStudyInstanceUID(
-    const QString& uid, IConnection connection, const QString& patientName, const QString& patientID)
+    const QString& uid, IConnection connection, const std::optional<PatientIdentity>& patient)
 {
     TSqlFilter filter;
     filter.Add(QStringLiteral("stud.tag0020000D = %1"), uid);
-    if (!patientName.isEmpty())
-        filter.AddText(QStringLiteral("pat.tag00100010"), CutText(patientName, 255), Wildcards::None);
-    if (!patientID.isEmpty())
-        filter.AddText(QStringLiteral("pat.tag00100020"), CutText(patientID, 64), Wildcards::None);
+    if (patient)
+        AddPatient(filter, *patient);
     Load(filter, std::move(connection));
 }
 

@@ -1,8 +1,11 @@
 #pragma once
 
 #include "database/connection/ViewerDM2.h"
+#include "interfaces/PatientIdentity.h"
 
 #include <QDateTime>
+
+#include <optional>
 
 class TSqlFilter;
 
@@ -17,10 +20,9 @@ public:
 
     // Both raise EAbort when there is no such study.
     void LoadByID(int studyDBID, IConnection connection = {});
-    // The same study may lie under two patients, when a name was changed between two transfers. An empty name
-    // or ID takes any.
-    void LoadByStudyInstanceUID(const QString& uid, IConnection connection = {},
-        const QString& patientName = {}, const QString& patientID = {});
+    // The same study may lie under two patients: without one it is that of any.
+    void LoadByStudyInstanceUID(
+        const QString& uid, IConnection connection = {}, const std::optional<PatientIdentity>& patient = {});
 
     // Adds the row when the record has none yet, else changes it; the patient stays. Answers the row's id.
     int Save(IConnection connection = {});

@@ -92,8 +92,8 @@ void TDBStore::ReadImage(TDicomObject& image, const QString& fileName)
     TDataset& data = image.Data();
     data.SetString(tag::TransferSyntaxUID, image.GetTransferSyntax());
 
-    m_result.patientName = data.GetString(tag::PatientName);
-    m_result.patientID = data.GetString(tag::PatientID);
+    m_result.patient =
+        PatientIdentity{.id = data.GetString(tag::PatientID), .name = data.GetString(tag::PatientName)};
     const struct
     {
         DicomTag tag;
@@ -137,7 +137,7 @@ void TDBStore::SkipKnown(const QString& fileName)
     TDicomObject image;
     ReadImage(image, fileName);
     const QStringList series{
-        m_result.patientName, m_result.patientID, m_result.studyInstanceUID, m_result.seriesInstanceUID};
+        m_result.patient->name, m_result.patient->id, m_result.studyInstanceUID, m_result.seriesInstanceUID};
     try {
         if (!m_knownSeries.contains(series))
             m_knownSeries[series] = TImageRows(GetConnection(m_databaseFile), image.Data()).FindSeries();

@@ -20,6 +20,18 @@ std::unique_ptr<TDataset> IdentifiersOf(const TImageRecord& record, ImageLevel l
     return identifiers;
 }
 
+// An element that is there names a patient also when it is empty.
+TImageKeys ReadKeys(const TDataset& identifiers)
+{
+    TImageKeys keys{.studyInstanceUID = identifiers.GetString(tag::StudyInstanceUID),
+        .seriesInstanceUID = identifiers.GetString(tag::SeriesInstanceUID),
+        .sopInstanceUID = identifiers.GetString(tag::SOPInstanceUID)};
+    if (identifiers.Find(tag::PatientName) || identifiers.Find(tag::PatientID))
+        keys.patient = PatientIdentity{
+            .id = identifiers.GetString(tag::PatientID), .name = identifiers.GetString(tag::PatientName)};
+    return keys;
+}
+
 }
 
 TDataBaseRetrieval::TDataBaseRetrieval(MediaRequestor requestor)
@@ -29,9 +41,7 @@ TDataBaseRetrieval::TDataBaseRetrieval(MediaRequestor requestor)
 
 void TDataBaseRetrieval::Execute(const TDataset& identifiers)
 {
-    const TImageKeys keys{identifiers.GetString(tag::PatientName), identifiers.GetString(tag::PatientID),
-        identifiers.GetString(tag::StudyInstanceUID), identifiers.GetString(tag::SeriesInstanceUID),
-        identifiers.GetString(tag::SOPInstanceUID)};
+    const TImageKeys keys = ReadKeys(identifiers);
     const ImageLevel level = LevelOf(keys);
     const std::vector<FoundImage> images = FindImages(SelectByKeys(keys, level));
     m_itemCount = static_cast<int>(images.size());

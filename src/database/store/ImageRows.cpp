@@ -1,6 +1,7 @@
 #include "database/store/ImageRows.h"
 
 #include "database/connection/Schema.h"
+#include "database/records/DBPatient.h"
 #include "database/store/ImageSelection.h"
 #include "foundation/dicom/DicomDateTime.h"
 #include "interfaces/ImageNames.h"
@@ -158,9 +159,9 @@ TSqlFilter TImageRows::PatientIDFilter() const
 
 TSqlFilter TImageRows::PatientFilter() const
 {
-    TSqlFilter filter = PatientIDFilter();
-    filter.AddText(QStringLiteral("pat.tag00100010"), CutText(m_image.GetString(tag::PatientName), 255),
-        Wildcards::None);
+    TSqlFilter filter;
+    AddPatient(
+        filter, {.id = m_image.GetString(tag::PatientID), .name = m_image.GetString(tag::PatientName)});
     return filter;
 }
 

@@ -1,5 +1,6 @@
 #include "database/store/ImageSelection.h"
 
+#include "database/records/DBPatient.h"
 #include "foundation/identity/IDService.h"
 
 const LevelTable& TableOf(ImageLevel level)
@@ -21,26 +22,21 @@ ImageLevel LevelOf(const TImageKeys& keys)
 
 TSqlFilter SelectByKeys(const TImageKeys& keys, ImageLevel level)
 {
-    const QString name = keys.patientName.trimmed();
-    const QString patientID = keys.patientID.trimmed();
-    const QString uids[] = {name + patientID, keys.studyInstanceUID.trimmed(),
+    const QString uids[] = {{}, keys.studyInstanceUID.trimmed(),
         StripSeriesUIDSuffix(keys.seriesInstanceUID.trimmed()), keys.sopInstanceUID.trimmed()};
     const char* const columns[] = {"", "stud.tag0020000D", "ser.tag0020000E", "inst.tag00080018"};
 
     TSqlFilter filter;
     const int deepest = static_cast<int>(level);
-    if (uids[deepest].isEmpty()) {
+    if (level == ImageLevel::Patient ? !keys.patient : uids[deepest].isEmpty()) {
         filter.Add(QStringLiteral("1 = 0"));
         return filter;
     }
     for (int i = 1; i <= deepest; ++i)
         if (!uids[i].isEmpty())
             filter.Add(QLatin1String(columns[i]) + QStringLiteral(" = %1"), uids[i]);
-    // A patient is known by both together.
-    if (level == ImageLevel::Patient || !name.isEmpty())
-        filter.AddText(QStringLiteral("pat.tag00100010"), CutText(name, 255), Wildcards::None);
-    if (level == ImageLevel::Patient || !patientID.isEmpty())
-        filter.AddText(QStringLiteral("pat.tag00100020"), CutText(patientID, 64), Wildcards::None);
+    if (keys.patient)
+        AddPatient(filter, *keys.patient);
     return filter;
 }
 

@@ -29,8 +29,7 @@ inline ImageLevel Above(ImageLevel level)
 ImageLevel LevelOf(const TImageKeys& keys);
 
 // What the keys select on that level, as conditions on pat, stud, ser and inst. Without the identifier of the
-// level they select nothing. Those of the levels above only narrow when they are given: many callers know
-// just the study.
+// level they select nothing. Those of the levels above only narrow when they are given.
 TSqlFilter SelectByKeys(const TImageKeys& keys, ImageLevel level);
 
 // The tables joined down to a level, as "FROM dicpat pat JOIN dicstud stud ...".

@@ -48,6 +48,8 @@ int AddSendJobRow(const TSendJobRequest& request, const IConnection& connection,
         "CURRENT_TIMESTAMP, :delay, "
         "0, :maxretries, 0, :instances, :name, :patientid, :study, :series, :instance, :protocol, :uidkey, "
         ":mac) RETURNING id");
+    if (const auto& patient = request.images.patient) // else the row names none
+        insert.Bind("name", CutText(patient->name, 255)).Bind("patientid", CutText(patient->id, 64));
     insert.Bind("description", CutText(request.description, 255))
         .Bind("aetitle", request.aeTitle)
         .Bind("port", request.port)
@@ -57,8 +59,6 @@ int AddSendJobRow(const TSendJobRequest& request, const IConnection& connection,
         .Bind("delay", request.delayMinutes)
         .Bind("maxretries", request.retries)
         .Bind("instances", images.count)
-        .Bind("name", CutText(request.images.patientName, 255))
-        .Bind("patientid", CutText(request.images.patientID, 64))
         .Bind("study", request.images.studyInstanceUID)
         .Bind("series", request.images.seriesInstanceUID)
         .Bind("instance", isFile ? request.fileName : request.images.sopInstanceUID)

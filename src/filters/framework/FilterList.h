@@ -19,7 +19,6 @@ public:
 
     int GetCount() const { return static_cast<int>(m_filters.size()); }
     const std::vector<std::shared_ptr<IFilter>>& Filters() const { return m_filters; }
-    std::shared_ptr<IFilter> FindFilter(std::string_view filterID) const; // null when it isn't registered
 
 private:
     std::vector<std::shared_ptr<IFilter>> m_filters;

@@ -38,7 +38,7 @@ QSizeF WholeOf(const TransformationValues& values, QSizeF shape, QSizeF spacing)
     return values.room.isEmpty() || pixel <= 0 ? shape : values.orientation.Map(values.room) / pixel;
 }
 
-// All but the pan.
+// Where the image lies before the user has moved it.
 TTransformInfo::Placement PlaceImage(const TransformationValues& values, const IImgBuffer& source,
     const IImgBuffer& destination, QPointF pixelAspect, QSizeF spacing)
 {

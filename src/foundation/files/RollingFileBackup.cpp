@@ -2,7 +2,7 @@
 
 #include "foundation/files/FileUtilities.h"
 #include "platform/Exception.h"
-#include "platform/FileMask.h"
+#include "platform/Wildcards.h"
 
 #include <QDir>
 #include <QFile>

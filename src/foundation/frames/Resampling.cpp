@@ -96,7 +96,7 @@ NearestTaps MakeNearestTaps(const Side& side)
 
 using BilinearTaps = Taps<2, std::uint32_t>;
 
-// One is the scale of the weights.
+// The weights of a pixel add up to the number given as one.
 BilinearTaps MakeBilinearTaps(const Side& side, int one)
 {
     BilinearTaps taps{{}, std::vector<BilinearTaps::Entry>(side.targetSize)};

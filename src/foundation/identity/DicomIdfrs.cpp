@@ -3,19 +3,10 @@
 #include "foundation/identity/IDService.h"
 #include "interfaces/DataItem.h"
 
-namespace {
-
-// A text that was never set would stand for any.
-QString Known(const QString& text)
-{
-    return text.isNull() ? QStringLiteral("") : text;
-}
-
-}
-
 int GetPatientKey(const IDataItem& item)
 {
-    return GetIDService().GetPatientKey(Known(item.GetPatientID()), Known(item.GetPatientName()));
+    return GetIDService().GetPatientKey(
+        PatientIdentity{.id = item.GetPatientID(), .name = item.GetPatientName()});
 }
 
 TDicomIdfrs TDicomIdfrs::CreateForStudy(
@@ -46,16 +37,14 @@ TDicomIdfrs TDicomIdfrs::CreateForInstance(const QString& patientID, const QStri
 TDicomIdfrs TDicomIdfrs::CreateForItem(const IDataItem& item)
 {
     const QString uid = item.GetSOPInstanceUID();
-    return CreateForInstance(Known(item.GetPatientID()), Known(item.GetPatientName()),
-        Known(item.GetStudyInstanceUID()), Known(item.GetSeriesInstanceUID()),
-        uid.isEmpty() ? Known(item.GetFileName()) : uid);
+    return CreateForInstance(item.GetPatientID(), item.GetPatientName(), item.GetStudyInstanceUID(),
+        item.GetSeriesInstanceUID(), uid.isEmpty() ? item.GetFileName() : uid);
 }
 
 void TDicomIdfrs::SetPatient(const QString& patientID, const QString& patientName)
 {
-    m_patientID = patientID;
-    m_patientName = patientName;
-    m_patientKey = GetIDService().GetPatientKey(patientID, patientName);
+    m_patient = PatientIdentity{.id = patientID, .name = patientName};
+    m_patientKey = GetIDService().GetPatientKey(m_patient);
 }
 
 void TDicomIdfrs::SetStudyInstanceUID(const QString& uid)

@@ -1,12 +1,14 @@
 // The identity of one patient, study, series or image: its texts with their keys.
 #pragma once
 
-#include <QString>
+#include "interfaces/PatientIdentity.h"
+
+#include <optional>
 
 class IDataItem;
 
-// Texts that were never set are null and their keys -1, which stands for any. The setters of texts look the
-// key up; the setters of keys store it as given.
+// What was never set is unknown: its key is -1, which stands for any. An empty text that was set stands for
+// itself. The setters of texts look the key up; the setters of keys store it as given.
 class TDicomIdfrs
 {
 public:
@@ -17,13 +19,14 @@ public:
         const QString& studyInstanceUID, const QString& seriesInstanceUID);
     static TDicomIdfrs CreateForInstance(const QString& patientID, const QString& patientName,
         const QString& studyInstanceUID, const QString& seriesInstanceUID, const QString& sopInstanceUID);
-    // Where a loaded item belongs. A text that its file lacks counts as empty: it stands for itself, not for
-    // any. Pictures without an instance UID are told apart by their file names.
+    // Where a loaded item belongs. A text that its file lacks counts as empty. Pictures without an instance
+    // UID are told apart by their file names.
     static TDicomIdfrs CreateForItem(const IDataItem& item);
 
     int GetPatientKey() const { return m_patientKey; }
-    const QString& GetPatientID() const { return m_patientID; }
-    const QString& GetPatientName() const { return m_patientName; }
+    const std::optional<PatientIdentity>& GetPatient() const { return m_patient; }
+    QString GetPatientID() const { return m_patient ? m_patient->id : QString(); }
+    QString GetPatientName() const { return m_patient ? m_patient->name : QString(); }
     int GetStudyKey() const { return m_studyKey; }
     const QString& GetStudyInstanceUID() const { return m_studyInstanceUID; }
     int GetSeriesKey() const { return m_seriesKey; }
@@ -45,8 +48,7 @@ private:
     int m_studyKey = -1;
     int m_seriesKey = -1;
     int m_instanceKey = -1;
-    QString m_patientID;
-    QString m_patientName;
+    std::optional<PatientIdentity> m_patient;
     QString m_studyInstanceUID;
     QString m_seriesInstanceUID;
     QString m_sopInstanceUID;

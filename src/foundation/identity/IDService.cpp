@@ -4,30 +4,30 @@ namespace {
 
 constexpr int kUnknown = -1;
 
-int NumberOf(Numbering<QString>& uids, const QString& uid)
+int NumberOf(Numbering<QString>& uids, const std::optional<QString>& uid)
 {
-    if (uid.isNull())
+    if (!uid)
         return kUnknown;
-    const QString text = uid.trimmed();
+    const QString text = uid->trimmed();
     return uids.NumberOf(text, text.toLower());
 }
 
 }
 
-int TIDService::GetPatientKey(const QString& patientID, const QString& patientName)
+int TIDService::GetPatientKey(const std::optional<PatientIdentity>& patient)
 {
-    if (patientID.isNull() && patientName.isNull())
+    if (!patient)
         return kUnknown;
-    const PatientIdentity patient = {patientID.trimmed(), patientName.trimmed()};
-    return m_patients.NumberOf(patient, {patient.id.toLower(), patient.name.toLower()});
+    const PatientIdentity known = {patient->id.trimmed(), patient->name.trimmed()};
+    return m_patients.NumberOf(known, {known.id, known.name.toLower()});
 }
 
-int TIDService::GetStudyKey(const QString& studyInstanceUID)
+int TIDService::GetStudyKey(const std::optional<QString>& studyInstanceUID)
 {
     return NumberOf(m_studies, studyInstanceUID);
 }
 
-int TIDService::GetSeriesKey(const QString& seriesInstanceUID)
+int TIDService::GetSeriesKey(const std::optional<QString>& seriesInstanceUID)
 {
     return NumberOf(m_series, seriesInstanceUID);
 }
@@ -38,7 +38,7 @@ QString TIDService::FindSeriesUID(const QString& baseUID) const
         [&](const QString& key) { return StripSeriesUIDSuffix(key) == baseUID; }, baseUID);
 }
 
-int TIDService::GetInstanceKey(const QString& sopInstanceUID)
+int TIDService::GetInstanceKey(const std::optional<QString>& sopInstanceUID)
 {
     return NumberOf(m_instances, sopInstanceUID);
 }

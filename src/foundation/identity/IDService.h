@@ -3,39 +3,28 @@
 #pragma once
 
 #include "foundation/identity/Numbering.h"
+#include "interfaces/PatientIdentity.h"
 
-#include <QString>
+#include <optional>
 
-struct PatientIdentity
-{
-    QString id;
-    QString name;
-
-    friend bool operator==(const PatientIdentity&, const PatientIdentity&) = default;
-    friend size_t qHash(const PatientIdentity& patient, size_t seed = 0)
-    {
-        return qHashMulti(seed, patient.id, patient.name);
-    }
-};
-
-// Keys are valid until the program ends. -1 stands for unknown: it is the key of a null text, whereas an
-// empty text is a text like any other. Blanks around a text don't count, nor does its case. May be used from
-// any thread.
+// Keys are valid until the program ends. -1 stands for unknown: it is the key of nothing, whereas an empty
+// text is a text like any other. Blanks around a text don't count, nor does its case, but for that of patient
+// IDs. May be used from any thread.
 class TIDService
 {
 public:
-    int GetPatientKey(const QString& patientID, const QString& patientName);
+    int GetPatientKey(const std::optional<PatientIdentity>& patient);
     PatientIdentity GetPatient(int key) const { return m_patients.ValueOf(key); }
 
-    int GetStudyKey(const QString& studyInstanceUID);
+    int GetStudyKey(const std::optional<QString>& studyInstanceUID);
     QString GetStudyUID(int key) const { return m_studies.ValueOf(key); }
 
-    int GetSeriesKey(const QString& seriesInstanceUID);
+    int GetSeriesKey(const std::optional<QString>& seriesInstanceUID);
     QString GetSeriesUID(int key) const { return m_series.ValueOf(key); }
     // The latest series made from the stored one with that UID; the UID itself when there is none.
     QString FindSeriesUID(const QString& baseUID) const;
 
-    int GetInstanceKey(const QString& sopInstanceUID);
+    int GetInstanceKey(const std::optional<QString>& sopInstanceUID);
     QString GetInstanceUID(int key) const { return m_instances.ValueOf(key); }
 
 private:

@@ -129,3 +129,10 @@ QString PersonNameToDisplayText(const QString& text)
     spellings.removeAll(QString());
     return spellings.join(' ');
 }
+
+QString PatientToDisplayText(const PatientIdentity& patient)
+{
+    const QString name = PersonNameToDisplayText(patient.name);
+    const QString shown = name.isEmpty() ? QStringLiteral("?") : name;
+    return patient.id.isEmpty() ? shown : QStringLiteral("%1 (%2)").arg(shown, patient.id);
+}

@@ -1,7 +1,7 @@
 // Names of persons as DICOM stores them, and as the user sees them.
 #pragma once
 
-#include <QString>
+#include "interfaces/PatientIdentity.h"
 
 // The components of a name that are parted by "^", without blanks around them.
 class TDICOMPersonName
@@ -29,3 +29,6 @@ QString NormalizeDicomPersonName(const QString& text);
 // The same of each spelling that the name has, with blanks between them: in Latin letters, in those of the
 // own language, and as it is spoken.
 QString PersonNameToDisplayText(const QString& text);
+
+// "O'Brien, Patrick (P1002)"
+QString PatientToDisplayText(const PatientIdentity& patient);

@@ -59,7 +59,7 @@ void TLogForm::ShowErrors()
     activateWindow();
 }
 
-// Only ShowErrors holds up the other windows.
+// ShowErrors makes the window modal. The next time it may be opened in another way.
 void TLogForm::hideEvent(QHideEvent* event)
 {
     QDialog::hideEvent(event);

@@ -67,6 +67,13 @@ void ConfigEntry::ConfirmSaved(IDataReader& reader)
     Remember(reader, m_key);
 }
 
+void ConfigEntry::FillIn(IDataReader& reader, IDataWriter& writer) const
+{
+    reader.SetSection(m_section);
+    if (!HasFlag(NotWritten) && !reader.ValueExists(m_key))
+        Write(writer, m_key);
+}
+
 void ConfigEntry::SaveCopy(IDataWriter& writer) const
 {
     if (HasFlag(NotWritten))
@@ -175,6 +182,12 @@ void TConfigBase::SaveToFile(const QString& fileName)
     for (const auto& [name, path] : files)
         while (!SaveValues(path, name, IsOwnFile(fileName))) { }
     ClearModified();
+}
+
+void TConfigBase::FillIn(IDataReader& reader, IDataWriter& writer) const
+{
+    for (const ConfigEntry* entry : EntriesOf({}))
+        entry->FillIn(reader, writer);
 }
 
 bool TConfigBase::IsOwnFile(const QString& fileName) const

@@ -56,6 +56,9 @@ public:
     void LoadFromFile(const QString& fileName);
     void SaveToFile(const QString& fileName);
 
+    // Before the user's changes are saved: corrects what can't be in force, and says what that was.
+    virtual QString Correct() { return {}; }
+
     virtual void SetDefaults();
     // False when SetDefaults leaves everything as it is.
     bool HasDefaults() const;
@@ -88,6 +91,8 @@ protected:
     virtual void Complete(IDataReader& /*reader*/, IDataWriter& /*writer*/) { }
     // After the observers were told.
     virtual void AfterNotify(const QString& /*key*/) { }
+    // Gives the file the keys that it lacks. Part of Complete.
+    void FillIn(IDataReader& reader, IDataWriter& writer) const;
     // Nobody but the file's owner may read it.
     virtual bool HoldsSecrets() const { return false; }
 

@@ -166,6 +166,9 @@ public:
     void Save(IDataWriter& writer);
     void ConfirmSaved(IDataReader& reader); // after the pass of Save was stored
 
+    // Writes the value where the file has none.
+    void FillIn(IDataReader& reader, IDataWriter& writer) const;
+
     // For another file than that of the object, of which nothing is remembered.
     void SaveCopy(IDataWriter& writer) const;
     virtual void Forget() = 0;

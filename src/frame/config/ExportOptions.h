@@ -12,7 +12,7 @@ struct BitmapExportOptions
     bool includeDicomOverlays = false;
     bool includeMeasurements = false;
     bool includeAnnotations = false;
-    // Else as displayed
+    // What isn't set stays as it is displayed.
     bool setZoom = false;
     float zoomFactor = 0; // 0.2 to 5
     bool setMirrorRotate = false;

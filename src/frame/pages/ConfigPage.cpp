@@ -10,23 +10,30 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QPlainTextEdit>
+#include <QTabWidget>
 
 namespace {
 
 constexpr int kSpacing = 8;
 constexpr int kMargin = 16;
 
+QGridLayout* MakeGrid()
+{
+    auto* grid = new QGridLayout;
+    grid->setHorizontalSpacing(kMargin);
+    grid->setVerticalSpacing(kSpacing);
+    grid->setColumnStretch(1, 1);
+    return grid;
+}
+
 }
 
 TConfigPage::TConfigPage(TConfigBase& edited, TConfigBase* inForce)
     : m_config(edited)
     , m_inForce(inForce)
-    , m_layout(new QGridLayout)
+    , m_layout(MakeGrid())
 {
     m_layout->setContentsMargins(0, 0, 0, 0);
-    m_layout->setHorizontalSpacing(kMargin);
-    m_layout->setVerticalSpacing(kSpacing);
-    m_layout->setColumnStretch(1, 1);
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(kMargin, kSpacing, kMargin, kSpacing);
     layout->addLayout(m_layout);
@@ -63,6 +70,23 @@ void TConfigPage::AddWide(const Editor& editor)
 {
     m_layout->addWidget(editor.widget, m_layout->rowCount(), 0, 1, 2);
     Add(editor);
+}
+
+QTabWidget* TConfigPage::AddTabs(const std::vector<std::pair<text::Number, std::function<void()>>>& tabs)
+{
+    auto* widget = new QTabWidget;
+    QGridLayout* const outer = m_layout;
+    for (const auto& [title, addFields] : tabs) {
+        auto* tab = new QWidget;
+        m_layout = MakeGrid();
+        m_layout->setContentsMargins(kMargin, kMargin, kMargin, kMargin);
+        tab->setLayout(m_layout);
+        addFields();
+        widget->addTab(tab, Text(title));
+    }
+    m_layout = outer;
+    m_layout->addWidget(widget, m_layout->rowCount(), 0, 1, 2);
+    return widget;
 }
 
 void TConfigPage::Add(const Editor& editor)
@@ -119,6 +143,7 @@ bool TConfigPage::MayClose()
 bool TConfigPage::Save()
 {
     StoreTyped();
+    const QString corrected = m_config.Correct();
     QString error = m_config.Save();
     if (error.isEmpty()) {
         m_config.EndEdit();
@@ -129,6 +154,8 @@ bool TConfigPage::Save()
     if (!error.isEmpty())
         ShowMessage(error, MessageKind::Error);
     ShowValues();
+    if (!corrected.isEmpty())
+        ShowMessage(corrected, MessageKind::Warning);
     return error.isEmpty();
 }
 

@@ -9,6 +9,7 @@
 #include <QWidget>
 
 class QGridLayout;
+class QTabWidget;
 
 class TConfigPage : public QWidget, private IConfigChangeNotification
 {
@@ -21,6 +22,8 @@ public:
     void AddHeading(text::Number text);
     void AddField(text::Number label, const Editor& editor);
     void AddWide(const Editor& editor); // over the whole width
+    // Each has a title, and adds its fields when it is asked to.
+    QTabWidget* AddTabs(const std::vector<std::pair<text::Number, std::function<void()>>>& tabs);
 
     const TConfigBase& GetConfig() const { return m_config; }
 
@@ -50,7 +53,7 @@ private:
 
     TConfigBase& m_config;
     TConfigBase* const m_inForce;
-    QGridLayout* const m_layout;
+    QGridLayout* m_layout; // of the fields that are added
     std::vector<Editor> m_editors;
     bool m_isShowing = false;
     bool m_hasTyped = false; // something that no field has stored yet

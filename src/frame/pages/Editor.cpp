@@ -85,6 +85,12 @@ bool ProvideFolder(const QString& folder)
     return false;
 }
 
+// That looks for a folder or file.
+bool HasButton(TextKind kind)
+{
+    return kind == TextKind::ExchangeFolder || kind == TextKind::UsedFolder || kind == TextKind::UsedFile;
+}
+
 Editor MakeLineEdit(const Binding<QString>& value, const FieldOptions<QString>& options)
 {
     auto* line = new QLineEdit;
@@ -108,7 +114,7 @@ Editor MakeLineEdit(const Binding<QString>& value, const FieldOptions<QString>& 
         line->setModified(false);
         const QString text = kind == TextKind::UpperCase ? line->text().toUpper() : line->text();
         if (kind != TextKind::ExchangeFolder || ProvideFolder(PathFromSetting(text.trimmed())))
-            value.set(kind == TextKind::ExchangeFolder ? PathFromSetting(text.trimmed()) : text);
+            value.set(HasButton(kind) ? PathFromSetting(text.trimmed()) : text);
         show();
     };
     QObject::connect(line, &QLineEdit::editingFinished, line, [store] { Guarded(store); });
@@ -172,17 +178,19 @@ Editor MakeEditor(const Binding<int>& value, const FieldOptions<int>& options)
 Editor MakeEditor(const Binding<QString>& value, const FieldOptions<QString>& options)
 {
     const Editor line = MakeLineEdit(value, options);
-    if (options.kind != TextKind::ExchangeFolder)
+    if (!HasButton(options.kind))
         return line;
 
     auto* edit = static_cast<QLineEdit*>(line.widget);
     auto* browse = MakeButton(QStringLiteral("..."));
     browse->setFixedWidth(browse->sizeHint().height() * 3 / 2);
-    QObject::connect(browse, &QPushButton::clicked, browse, [browse, edit, line] {
-        const QString folder = ChooseFolder(edit->text(), browse->window());
-        if (folder.isEmpty())
+    QObject::connect(browse, &QPushButton::clicked, browse, [browse, edit, line, kind = options.kind] {
+        const QString path = kind == TextKind::UsedFile
+            ? QFileDialog::getOpenFileName(browse->window(), {}, edit->text())
+            : ChooseFolder(edit->text(), browse->window());
+        if (path.isEmpty())
             return;
-        edit->setText(folder);
+        edit->setText(path);
         edit->setModified(true);
         Guarded(line.store);
     });

@@ -36,7 +36,9 @@ enum class TextKind
     UpperCase,
     Digits,
     Password,
-    ExchangeFolder // is made when it isn't there
+    ExchangeFolder, // is made when it isn't there
+    UsedFolder,     // may be empty
+    UsedFile
 };
 
 // What a field offers beyond its value's type and limit.

@@ -79,7 +79,7 @@ public:
         const auto protocol = Get();
         return m_isPerArea.value_or(protocol && protocol->HasSeriesAreaAssignments());
     }
-    // Letting areas differ changes nothing yet.
+    // Permission for areas to differ changes the protocol only when the user makes one differ.
     void SetPerArea(bool perArea)
     {
         const THPProtocol::Grid shown = GetImages();

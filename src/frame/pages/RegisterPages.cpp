@@ -17,7 +17,7 @@ void RegisterPages()
     AddPages(ViewerPages());
     AddPages(ExchangePages());
     AddPages(FolderPages());
-    AddPages({HangingProtocolPage()});
+    AddPages({HangingProtocolPage(), MailPage()});
     GetPluginManager()->AddCommands(ConfigurationCommands());
 }
 

@@ -16,3 +16,4 @@ std::vector<PageRow> ViewerPages();   // how images and windows look and behave
 std::vector<PageRow> ExchangePages(); // with other programs and machines
 std::vector<PageRow> FolderPages();   // where images are kept
 PageRow HangingProtocolPage();
+PageRow MailPage();

@@ -44,6 +44,14 @@ template <class I> std::shared_ptr<I> FindFilter()
     return nullptr;
 }
 
+// Null when it isn't registered.
+inline std::shared_ptr<IFilter> FindFilter(std::string_view filterID)
+{
+    const auto filters = TPluginServices::Instance().All<IFilter>();
+    const auto found = std::ranges::find(filters, filterID, &IFilter::GetFilterID);
+    return found == filters.end() ? nullptr : *found;
+}
+
 template <class I> std::shared_ptr<I> RequireFilter(const char* name)
 {
     auto filter = FindFilter<I>();

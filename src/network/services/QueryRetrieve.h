@@ -17,7 +17,7 @@ enum class QueryModel
     StudyRoot
 };
 
-// Images.
+// How many images of a retrieve are still to come, and what became of the others.
 struct MoveCounts
 {
     int remaining = 0;

@@ -233,7 +233,7 @@ void TStoreSender::OpenNext(int index)
         if (context)
             m_next = Open(index, context->acceptedSyntax);
     } catch (const Exception&) {
-        // It is told when this image has its turn.
+        // SendFile opens the file again, and reports why it can't.
     }
 }
 

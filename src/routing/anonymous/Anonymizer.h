@@ -11,5 +11,5 @@
 void Anonymize(TDataset& data, const QString& key);
 
 QString NewAnonymizerKey();
-// The same one for all that had that key.
+// After a correction of the patient. Images that had the same key get the same new one.
 QString NextAnonymizerKey(const QString& key);

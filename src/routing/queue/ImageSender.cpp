@@ -1,8 +1,7 @@
 #include "routing/queue/ImageSender.h"
 
-#include "foundation/dicom/DicomObject.h"
+#include "foundation/dicom/TransferSyntax.h"
 #include "network/services/StoreImages.h"
-#include "routing/queue/Compression.h"
 
 #include <QFileInfo>
 
@@ -22,25 +21,12 @@ std::size_t CountOfPart(const OutgoingForm& form, std::span<const JobImage> imag
     return count;
 }
 
-// Files of all databases have the same names: another patient's image may lie where this one was. The sender
-// looks at those whose UIDs it is told.
-void CheckIdentity(const JobImage& image, bool isSenderTold)
-{
-    if (isSenderTold || image.sopInstanceUID.isEmpty())
-        return;
-    TDicomObject header;
-    header.LoadFromFile(image.path);
-    if (header.Data().GetString(tag::SOPInstanceUID) != image.sopInstanceUID)
-        throw EAbort(QStringLiteral("%1 holds another image.").arg(image.path));
-}
-
 }
 
 TImageSender::TImageSender(const DicomNode& node, const JobProtocol& protocol, const QString& anonymizerKey)
     : m_node(node)
+    , m_form(FormOf(protocol, anonymizerKey))
 {
-    const CompressionChoice& compression = CompressionOf(protocol.compression);
-    m_form = {QLatin1String(compression.transferSyntax), compression.quality, anonymizerKey};
 }
 
 void TImageSender::Send(std::span<const JobImage> images, const std::stop_token& stop)
@@ -87,8 +73,9 @@ std::vector<JobImage> TImageSender::SendPart(
         if (stop.stop_requested())
             return {};
         try {
-            const bool isKnown = !image.sopClassUID.isEmpty() && !image.transferSyntaxUID.isEmpty();
-            CheckIdentity(image, isKnown && form.IsAsStored());
+            // The sender looks at those whose UIDs it is told.
+            if (!form.IsAsStored() || image.sopClassUID.isEmpty() || image.transferSyntaxUID.isEmpty())
+                CheckIdentity(image);
             if (form.IsAsStored()) {
                 list.AddFile(image.path, image.sopClassUID, image.sopInstanceUID, image.transferSyntaxUID);
             } else {
@@ -99,9 +86,7 @@ std::vector<JobImage> TImageSender::SendPart(
                 listed.push_back(&image);
         } catch (const Exception& error) {
             m_hasFailed = true;
-            // A stored one that is gone was moved or deleted meanwhile: the next try looks for it.
-            m_isHopeless |= image.id == 0 || QFileInfo::exists(image.path);
-            NoteError(error.Message());
+            NoteProblem(image, error.Message());
         }
     }
 
@@ -123,10 +108,4 @@ std::vector<JobImage> TImageSender::SendPart(
     }
     m_isNodeLost = tried < listed.size();
     return refused;
-}
-
-void TImageSender::NoteError(const QString& text)
-{
-    if (m_error.isEmpty())
-        m_error = text;
 }

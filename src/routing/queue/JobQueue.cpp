@@ -2,6 +2,7 @@
 
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/Schema.h"
+#include "database/records/DBPatient.h"
 #include "database/store/SendJobs.h"
 #include "database/store/StoreAccess.h"
 #include "routing/OwnRows.h"
@@ -34,8 +35,10 @@ TSendJob ReadJob(const TSqlQuery& row, const QString& database)
     job.maxRetries = row.GetInt(column++);
     job.message = row.GetText(column++);
     job.instances = row.GetInt(column++);
-    job.images.patientName = row.GetText(column++);
-    job.images.patientID = row.GetText(column++);
+    const int name = column++;
+    const int patientID = column++;
+    if (!row.IsNull(name) || !row.IsNull(patientID))
+        job.images.patient = PatientIdentity{.id = row.GetText(patientID), .name = row.GetText(name)};
     job.images.studyInstanceUID = row.GetText(column++);
     job.images.seriesInstanceUID = row.GetText(column++);
     const QString instance = row.GetText(column++);
@@ -123,8 +126,8 @@ std::vector<TSendJob> LoadJobs(const QString& database, const QDateTime& finishe
 void AddRestOfStudy(const TSendJobRequest& request, const IConnection& connection)
 {
     TSqlFilter filter;
-    filter.AddText(QStringLiteral("patientname"), CutText(request.images.patientName, 255), Wildcards::None);
-    filter.AddText(QStringLiteral("patientid"), CutText(request.images.patientID, 64), Wildcards::None);
+    AddPatient(filter, request.images.patient.value_or(PatientIdentity()), QStringLiteral("patientname"),
+        QStringLiteral("patientid"));
     filter.Add(QStringLiteral("studyuid = %1"), request.images.studyInstanceUID);
     filter.Add(QStringLiteral("description = %1"), CutText(request.description, 255));
     filter.Add(QStringLiteral("aetitle = %1"), request.aeTitle);

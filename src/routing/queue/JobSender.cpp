@@ -6,6 +6,7 @@
 #include "frame/config/exchange/DicomserviceConfig.h"
 #include "routing/Pause.h"
 #include "routing/anonymous/Anonymizer.h"
+#include "routing/mail/MailSender.h"
 #include "routing/queue/ImageSender.h"
 #include "routing/queue/JobQueue.h"
 
@@ -23,6 +24,15 @@ constexpr int kLongestPause = 60; // minutes
 int PauseAfter(int retries)
 {
     return std::min(1 << std::clamp(retries - 1, 0, 6), kLongestPause);
+}
+
+std::unique_ptr<TSender> MakeSender(const TSendJob& job)
+{
+    if (job.protocol.isEmail)
+        return std::make_unique<TMailSender>(FindMailStation(job), job.protocol, job.uidKey);
+    return std::make_unique<TImageSender>(
+        DicomNode{DicomserviceConfig().ServerAeTitle, job.aeTitle, job.host, std::uint16_t(job.port)},
+        job.protocol, job.uidKey);
 }
 
 bool WasCorrected(const JobImage& image)
@@ -77,8 +87,6 @@ bool TJobSender::Run(std::stop_token stop)
 // after the last one.
 TJobSender::Result TJobSender::Send(const std::stop_token& stop)
 {
-    if (m_job.protocol.isEmail)
-        throw EAbort(Text(text::NoEMailYet));
     if (m_job.protocol.anonymize && m_job.uidKey.isEmpty()) {
         m_job.uidKey = NewAnonymizerKey();
         SaveJobProgress(m_job);
@@ -106,23 +114,21 @@ TJobSender::Result TJobSender::SendImages(const JobImages& found, const std::sto
     m_total = found.total;
     m_sentBefore = found.total - int(found.ids.size());
 
-    TImageSender sender(
-        {DicomserviceConfig().ServerAeTitle, m_job.aeTitle, m_job.host, std::uint16_t(m_job.port)},
-        m_job.protocol, m_job.uidKey);
+    const std::unique_ptr<TSender> sender = MakeSender(m_job);
     std::stop_source end;
     const std::stop_callback endWithAll(stop, [&end] { end.request_stop(); });
-    sender.onSent = [this, &end](const JobImage& image) {
+    sender->onSent = [this, &end](const JobImage& image) {
         m_sent.insert(image.id);
         if (std::chrono::steady_clock::now() - m_saved > kSavePause && !SaveProgress())
             end.request_stop();
     };
-    sender.Send(found.images, end.get_token());
+    sender->Send(found.images, end.get_token());
     NoteProgress(); // the row has it when the try ends
     if (m_sent.size() == m_ids.size())
         return Result::Sent;
 
-    m_error = sender.GetError();
-    m_isNodeLost = sender.IsNodeLost();
+    m_error = sender->GetError();
+    m_isNodeLost = sender->IsNodeLost();
     if (m_isNodeLost)
         return Result::TryAgain;
     if (found.missing + found.onDiscs > 0) {
@@ -130,7 +136,7 @@ TJobSender::Result TJobSender::SendImages(const JobImages& found, const std::sto
             Text(text::ImagesMissing).arg(found.missing).arg(found.onDiscs).arg(found.total) + u' ' + m_error;
         return Result::Failed;
     }
-    if (sender.IsHopeless())
+    if (sender->IsHopeless())
         return Result::Failed;
     const auto refused = std::ranges::find_if(
         found.images, [this](const JobImage& image) { return !m_sent.contains(image.id); });

@@ -7,6 +7,7 @@
 #include "frame/services/ServiceAccessors.h"
 #include "platform/TempFile.h"
 #include "routing/anonymous/Anonymizer.h"
+#include "routing/queue/Compression.h"
 
 #include <QFile>
 
@@ -44,6 +45,12 @@ bool TryConvert(const QString& source, const QString& target, const OutgoingForm
     }
 }
 
+}
+
+OutgoingForm FormOf(const JobProtocol& protocol, const QString& anonymizerKey)
+{
+    const CompressionChoice& compression = CompressionOf(protocol.compression);
+    return {QLatin1String(compression.transferSyntax), compression.quality, anonymizerKey};
 }
 
 TOutgoingCopy::TOutgoingCopy(const QString& source, const OutgoingForm& form)

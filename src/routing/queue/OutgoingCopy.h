@@ -1,7 +1,7 @@
 // Images that are sent otherwise than they are stored.
 #pragma once
 
-#include <QString>
+#include "routing/queue/SendJob.h"
 
 #include <memory>
 
@@ -13,6 +13,9 @@ struct OutgoingForm
 
     bool IsAsStored() const { return transferSyntax.isEmpty() && anonymizerKey.isEmpty(); }
 };
+
+// As it was chosen for a job. The key is that of the anonymizer; none unless the protocol wants one.
+OutgoingForm FormOf(const JobProtocol& protocol, const QString& anonymizerKey);
 
 // A copy in that form, in the folder for temporary files. It is deleted with the object.
 class TOutgoingCopy

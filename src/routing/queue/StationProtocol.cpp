@@ -20,6 +20,11 @@ JobProtocol ProtocolOf(const TServerEntryDB& station)
         .anonymize = station.anonymization};
 }
 
+QString HostOf(const TServerEntryDB& station)
+{
+    return station.protocol == StationProtocol::DicomEmail ? station.email : station.hostname;
+}
+
 JobProtocol ProtocolAt(const QString& aeTitle, const QString& host, int port)
 {
     JobProtocol protocol;

@@ -5,6 +5,8 @@
 #include "routing/queue/SendJob.h"
 
 JobProtocol ProtocolOf(const TServerEntryDB& station);
+// What jobs have for a host: the address by which the station gets its images.
+QString HostOf(const TServerEntryDB& station);
 
 // The settings of a station also hold for who only names its address. An empty title stands for any.
 JobProtocol ProtocolAt(const QString& aeTitle, const QString& host, int port);

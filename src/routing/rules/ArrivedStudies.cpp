@@ -17,8 +17,8 @@ const QString kAge = QStringLiteral("DATEDIFF(MILLISECOND FROM insertdate TO LOC
 
 std::vector<QString> KeyOf(const QString& database, const TImageKeys& keys, const AssociationTitles& titles)
 {
-    return {database, CutText(keys.patientName, 255), CutText(keys.patientID, 64), keys.studyInstanceUID,
-        titles.calling.left(kTitleCharacters), titles.called.left(kTitleCharacters)};
+    return {database, CutText(keys.GetPatientName(), 255), CutText(keys.GetPatientID(), 64),
+        keys.studyInstanceUID, titles.calling.left(kTitleCharacters), titles.called.left(kTitleCharacters)};
 }
 
 // False when the rules have taken it.
@@ -80,8 +80,9 @@ std::vector<TArrivedStudies::Study> TArrivedStudies::FindComplete(const QString&
     std::map<std::vector<QString>, Study> studies;
     std::set<std::vector<QString>> arriving;
     while (notes.Next()) {
-        const TImageKeys keys{notes.GetText(1), notes.GetText(2), notes.GetText(3)};
-        const std::vector<QString> name{keys.patientName, keys.patientID, keys.studyInstanceUID};
+        const TImageKeys keys{.patient = PatientIdentity{.id = notes.GetText(2), .name = notes.GetText(1)},
+            .studyInstanceUID = notes.GetText(3)};
+        const std::vector<QString> name{keys.GetPatientName(), keys.GetPatientID(), keys.studyInstanceUID};
         Study& study = studies[name];
         study.keys = keys;
         study.titles.push_back({notes.GetText(4), notes.GetText(5)});
@@ -103,8 +104,8 @@ bool TArrivedStudies::Take(const Study& study, const IConnection& connection) co
         QStringLiteral("DELETE FROM routing WHERE id = :id AND patientname = :name AND patientid = :patient "
                        "AND %1 NOT BETWEEN 0 AND CAST(:arriving AS BIGINT)")
             .arg(kAge));
-    remove.Bind("name", study.keys.patientName)
-        .Bind("patient", study.keys.patientID)
+    remove.Bind("name", study.keys.GetPatientName())
+        .Bind("patient", study.keys.GetPatientID())
         .Bind("arriving", qint64(m_quiet.count() - 1));
     return std::ranges::all_of(study.notes, [&](int note) { return remove.Bind("id", note).Exec() == 1; });
 }

@@ -3,18 +3,38 @@
 #include "foundation/dicom/Dataset.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
+#include "platform/Wildcards.h"
 #include "routing/rules/RoutingTags.h"
 
 #include <QRegularExpression>
 
 namespace {
 
-const QString kCallingTitle = QStringLiteral("CallingAETITLE");
-const QString kCalledTitle = QStringLiteral("CalledAETITLE");
-
-template <class... Functions> struct Overloaded : Functions...
+bool HoldsForTag(const Condition& condition, const TDataset& image, const AssociationTitles&)
 {
-    using Functions::operator()...;
+    LogMessage({}, QStringLiteral("Autorouting"),
+        QStringLiteral("Constraint: ") + ToText(Describe({condition})), LogLevel::Information);
+    const TElement* element = image.Find(condition.tag);
+    if (!element)
+        return false;
+    const QString text = element->GetValueLength() > 0 ? element->GetTextValue() : QString();
+    return MatchesPattern(text, condition.pattern, Qt::CaseInsensitive);
+}
+
+constexpr ConditionKind kKinds[] = {
+    {.name = "Tag", .text = text::TagCondition, .hasTag = true, .holds = HoldsForTag},
+    {.name = "CallingAETITLE",
+        .text = text::CallingTitleCondition,
+        .holds =
+            [](const Condition& condition, const TDataset&, const AssociationTitles& titles) {
+                return MatchesPattern(titles.calling, condition.pattern);
+            }},
+    {.name = "CalledAETITLE",
+        .text = text::CalledTitleCondition,
+        .holds =
+            [](const Condition& condition, const TDataset&, const AssociationTitles& titles) {
+                return MatchesPattern(titles.called, condition.pattern);
+            }},
 };
 
 QString Unquoted(const QString& text)
@@ -75,29 +95,31 @@ QStringList Tokenize(const QString& text)
     return tokens;
 }
 
-std::optional<TagMatch> ReadTagMatch(const QString& text)
+// "Tag00080060 = 'CR'", wherever in the text that stands.
+std::optional<Condition> ReadWithTag(const ConditionKind& kind, const QString& text)
 {
-    const qsizetype place = text.toUpper().indexOf(QLatin1String("TAG"));
-    if (place < 0 || text.size() < place + 11)
+    constexpr int kDigits = 8;
+    const qsizetype place = text.indexOf(QLatin1String(kind.name), 0, Qt::CaseInsensitive);
+    const qsizetype start = place + qsizetype(qstrlen(kind.name));
+    if (place < 0 || text.size() < start + kDigits)
         return {};
-    const QString digits = text.sliced(place + 3, 8);
+    const QString digits = text.sliced(start, kDigits);
     static const QRegularExpression hexadecimal(QStringLiteral("^[0-9A-Fa-f]{8}$"));
     const DicomTag tag = digits.toUInt(nullptr, 16);
     if (!hexadecimal.match(digits).hasMatch() || TagGroup(tag) == 0 || TagElement(tag) == 0)
         return {};
-    return TagMatch{tag, Unquoted(text.sliced(text.indexOf(u'=') + 1))};
+    return Condition{&kind, Unquoted(text.sliced(text.indexOf(u'=') + 1)), tag};
 }
 
-std::optional<TitleMatch> ReadTitleMatch(const QString& text)
+// "CalledAETITLE = ROUTER"
+std::optional<Condition> ReadNamed(const ConditionKind& kind, const QString& text)
 {
     const qsizetype equals = text.indexOf(u'=');
-    const QString name = text.left(equals).trimmed();
-    const bool isCalling = name.compare(kCallingTitle, Qt::CaseInsensitive) == 0;
-    if (equals < 0 || (!isCalling && name.compare(kCalledTitle, Qt::CaseInsensitive) != 0))
+    if (equals < 0 || text.left(equals).trimmed().compare(QLatin1String(kind.name), Qt::CaseInsensitive) != 0)
         return {};
     const QString value = text.sliced(equals + 1).trimmed();
     // Quotes stand there only for the sake of parentheses.
-    return TitleMatch{isCalling, value.contains(u'(') || value.contains(u')') ? Unquoted(value) : value};
+    return Condition{&kind, value.contains(u'(') || value.contains(u')') ? Unquoted(value) : value};
 }
 
 class Parser
@@ -136,10 +158,9 @@ public:
 private:
     static std::optional<Constraint> ReadLeaf(const QString& text)
     {
-        if (const auto match = ReadTagMatch(text))
-            return Constraint{*match};
-        if (const auto match = ReadTitleMatch(text))
-            return Constraint{*match};
+        for (const ConditionKind& kind : kKinds)
+            if (const auto condition = kind.hasTag ? ReadWithTag(kind, text) : ReadNamed(kind, text))
+                return Constraint{*condition};
         return {};
     }
 
@@ -160,19 +181,23 @@ private:
     qsizetype m_next = 0;
 };
 
-bool MatchesTag(const TagMatch& match, const TDataset& image)
-{
-    const TElement* element = image.Find(match.tag);
-    if (!element)
-        return false;
-    const QString text = element->GetValueLength() > 0 ? element->GetTextValue() : QString();
-    return WildcardMatch(text.toUpper(), match.pattern.toUpper());
-}
-
 DescriptionPart Parameter(const QString& value, text::Number name, ParameterType type, int place)
 {
     const bool isSet = !value.isEmpty();
     return {isSet ? value : Text(name), type, place, isSet};
+}
+
+QString ToText(const Condition& condition)
+{
+    const ConditionKind& kind = *condition.kind;
+    if (kind.hasTag && condition.tag == 0)
+        throw Exception(QStringLiteral("Tag is not assigned."));
+    QString value = condition.pattern;
+    if (kind.hasTag || value.contains(u'(') || value.contains(u')'))
+        value = u'\'' + value.replace(u'\'', QLatin1String("''")) + u'\'';
+    const QString tag =
+        kind.hasTag ? QStringLiteral("%1").arg(condition.tag, 8, 16, QLatin1Char('0')) : QString();
+    return u'(' + QLatin1String(kind.name) + tag + QStringLiteral(" = ") + value + u')';
 }
 
 Description DescribeJoined(const JoinedConstraints& joined)
@@ -190,6 +215,11 @@ Description DescribeJoined(const JoinedConstraints& joined)
 
 }
 
+std::span<const ConditionKind> ConditionKinds()
+{
+    return kKinds;
+}
+
 Constraint Join(Constraint first, bool isOr, Constraint second)
 {
     return {JoinedConstraints{isOr, std::make_shared<const Constraint>(std::move(first)),
@@ -205,84 +235,32 @@ Constraint ParseConstraint(const QString& text)
 
 QString ToText(const Constraint& constraint)
 {
-    return std::visit(
-        Overloaded{
-            [](const TagMatch& match) {
-                if (match.tag == 0)
-                    throw Exception(QStringLiteral("Tag is not assigned."));
-                return QStringLiteral("(Tag%1 = '%2')")
-                    .arg(match.tag, 8, 16, QLatin1Char('0'))
-                    .arg(QString(match.pattern).replace(u'\'', QLatin1String("''")));
-            },
-            [](const TitleMatch& match) {
-                const bool isQuoted = match.pattern.contains(u'(') || match.pattern.contains(u')');
-                const QString value = isQuoted
-                    ? u'\'' + QString(match.pattern).replace(u'\'', QLatin1String("''")) + u'\''
-                    : match.pattern;
-                return QStringLiteral("(%1 = %2)").arg(match.isCalling ? kCallingTitle : kCalledTitle, value);
-            },
-            [](const JoinedConstraints& joined) {
-                return u'(' + ToText(*joined.first)
-                    + (joined.isOr ? QLatin1String(" OR ") : QLatin1String(" AND ")) + ToText(*joined.second)
-                    + u')';
-            },
-        },
-        constraint.value);
+    if (const auto* condition = std::get_if<Condition>(&constraint.value))
+        return ToText(*condition);
+    const auto& joined = std::get<JoinedConstraints>(constraint.value);
+    return u'(' + ToText(*joined.first) + (joined.isOr ? QLatin1String(" OR ") : QLatin1String(" AND "))
+        + ToText(*joined.second) + u')';
 }
 
 bool Matches(const Constraint& constraint, const TDataset& image, const AssociationTitles& titles)
 {
-    if (const auto* joined = std::get_if<JoinedConstraints>(&constraint.value)) {
-        const bool first = Matches(*joined->first, image, titles);
-        return first == joined->isOr ? first : Matches(*joined->second, image, titles);
-    }
-    if (const auto* title = std::get_if<TitleMatch>(&constraint.value))
-        return WildcardMatch(title->isCalling ? titles.calling : titles.called, title->pattern);
-    LogMessage({}, QStringLiteral("Autorouting"),
-        QStringLiteral("Constraint: ") + ToText(Describe(constraint)), LogLevel::Information);
-    return MatchesTag(std::get<TagMatch>(constraint.value), image);
+    if (const auto* condition = std::get_if<Condition>(&constraint.value))
+        return condition->kind->holds(*condition, image, titles);
+    const auto& joined = std::get<JoinedConstraints>(constraint.value);
+    const bool first = Matches(*joined.first, image, titles);
+    return first == joined.isOr ? first : Matches(*joined.second, image, titles);
 }
 
 Description Describe(const Constraint& constraint)
 {
-    return std::visit(
-        Overloaded{
-            [](const TagMatch& match) {
-                return Describe(text::TagCondition,
-                    {Parameter(TagToText(match.tag), text::TagParameter, ParameterType::Tag, 0),
-                        Parameter(match.pattern, text::ValueParameter, ParameterType::TagValue, 1)});
-            },
-            [](const TitleMatch& match) {
-                return Describe(match.isCalling ? text::CallingTitleCondition : text::CalledTitleCondition,
-                    {Parameter(match.pattern, text::ValueParameter, ParameterType::Value, 1)});
-            },
-            [](const JoinedConstraints& joined) { return DescribeJoined(joined); },
-        },
-        constraint.value);
-}
-
-bool WildcardMatch(QStringView text, QStringView pattern)
-{
-    // After a mismatch, the last star takes one character more.
-    qsizetype at = 0;
-    qsizetype in = 0;
-    qsizetype star = -1;
-    qsizetype afterStar = 0;
-    while (at < text.size()) {
-        if (in < pattern.size() && pattern[in] == u'*') {
-            star = in++;
-            afterStar = at;
-        } else if (in < pattern.size() && (pattern[in] == u'?' || pattern[in] == text[at])) {
-            ++in;
-            ++at;
-        } else if (star >= 0) {
-            in = star + 1;
-            at = ++afterStar;
-        } else {
-            return false;
-        }
-    }
-    while (in < pattern.size() && pattern[in] == u'*')
-        ++in;
-    return in == pattern.size();
+    if (const auto* joined = std::get_if<JoinedConstraints>(&constraint.value))
+        return DescribeJoined(*joined);
+    const auto& condition = std::get<Condition>(constraint.value);
+    const ConditionKind& kind = *condition.kind;
+    std::vector<DescriptionPart> parameters;
+    if (kind.hasTag)
+        parameters.push_back(Parameter(TagToText(condition.tag), text::TagParameter, ParameterType::Tag, 0));
+    parameters.push_back(Parameter(condition.pattern, text::ValueParameter,
+        kind.hasTag ? ParameterType::TagValue : ParameterType::Value, 1));
+    return Describe(kind.text, std::move(parameters));
 }

@@ -6,6 +6,7 @@
 #include "routing/rules/Description.h"
 
 #include <memory>
+#include <span>
 #include <variant>
 
 class TDataset;
@@ -22,21 +23,26 @@ struct AssociationTitles
     QString called;
 };
 
-// In patterns "*" stands for any text and "?" for one character.
-struct TagMatch
-{
-    DicomTag tag = 0;
-    QString pattern;
+struct Condition;
 
-    bool operator==(const TagMatch&) const = default;
+// A row of the table. Rules are read, written, described, edited and applied by it.
+struct ConditionKind
+{
+    const char* name;    // in stored rules: "CalledAETITLE = ROUTER"
+    text::Number text;   // its description, with "%s" for the attribute, if it has one, and for the pattern
+    bool hasTag = false; // the user chooses an attribute, which follows the name: "Tag00080060 = 'CR'"
+    bool (*holds)(const Condition& condition, const TDataset& image, const AssociationTitles& titles);
 };
 
-struct TitleMatch
-{
-    bool isCalling = true; // else the called one
-    QString pattern;
+std::span<const ConditionKind> ConditionKinds();
 
-    bool operator==(const TitleMatch&) const = default;
+struct Condition
+{
+    const ConditionKind* kind;
+    QString pattern = {}; // "*" stands for any text, "?" for one character
+    DicomTag tag = 0;
+
+    bool operator==(const Condition&) const = default;
 };
 
 struct Constraint;
@@ -51,7 +57,7 @@ struct JoinedConstraints
 
 struct Constraint
 {
-    std::variant<TagMatch, TitleMatch, JoinedConstraints> value;
+    std::variant<Condition, JoinedConstraints> value;
 };
 
 Constraint Join(Constraint first, bool isOr, Constraint second);
@@ -60,9 +66,6 @@ Constraint Join(Constraint first, bool isOr, Constraint second);
 Constraint ParseConstraint(const QString& text);
 QString ToText(const Constraint& constraint);
 
-// Titles count with their case, attributes without.
 bool Matches(const Constraint& constraint, const TDataset& image, const AssociationTitles& titles);
 
 Description Describe(const Constraint& constraint);
-
-bool WildcardMatch(QStringView text, QStringView pattern);

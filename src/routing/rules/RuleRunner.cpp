@@ -65,8 +65,8 @@ void AddTask(const IConnection& connection, const TImageKeys& study, const QStri
         "INSERT INTO routing (mac, patientname, patientid, studyuid, rulename, actiontype, actiondata) "
         "VALUES (:mac, :name, :patientid, :study, :rule, :type, :data)")
         .Bind("mac", GetMACAddressText())
-        .Bind("name", study.patientName)
-        .Bind("patientid", study.patientID)
+        .Bind("name", study.GetPatientName())
+        .Bind("patientid", study.GetPatientID())
         .Bind("study", study.studyInstanceUID)
         .Bind("rule", CutText(rule, 255))
         .Bind("type", action.type)
@@ -84,7 +84,7 @@ bool RemoveTask(const IConnection& connection, int id, const TImageKeys& study)
 {
     TSqlQuery remove(
         connection, "DELETE FROM routing WHERE id = :id AND patientname = :name AND patientid = :patient");
-    remove.Bind("id", id).Bind("name", study.patientName).Bind("patient", study.patientID);
+    remove.Bind("id", id).Bind("name", study.GetPatientName()).Bind("patient", study.GetPatientID());
     return remove.Exec() == 1;
 }
 
@@ -191,8 +191,10 @@ void TRuleRunner::StartTasks(const ImageDatabase& database, const std::stop_toke
     std::vector<Task> tasks;
     while (rows.Next())
         tasks.push_back({rows.GetInt(0), ReadAction(rows.GetText(5), rows.GetText(6)),
-            {database, {rows.GetText(1), rows.GetText(2), rows.GetText(3)}, rows.GetText(4),
-                rows.GetDateTime(7).date()}});
+            {database,
+                {.patient = PatientIdentity{.id = rows.GetText(2), .name = rows.GetText(1)},
+                    .studyInstanceUID = rows.GetText(3)},
+                rows.GetText(4), rows.GetDateTime(7).date()}});
 
     for (const Task& task : tasks) {
         const ActionKind* kind = FindActionKind(task.action.type);
@@ -246,7 +248,7 @@ bool TRuleRunner::IsDue(int task)
     return true;
 }
 
-// By its new name.
+// The patient was corrected while his study was copied: it is copied again under the new name.
 void TRuleRunner::Repeat(int task)
 {
     const std::lock_guard lock(m_mutex);

@@ -130,7 +130,7 @@ bool CopyToStore(const FoundImage& image, const TDatabaseItem& target)
 void SendStudy(const RoutingAction& action, const RoutedStudy& study, const IConnection& connection,
     const std::stop_token& /*stop*/)
 {
-    if (study.keys.patientName.isEmpty() && study.keys.patientID.isEmpty())
+    if (study.keys.GetPatientName().isEmpty() && study.keys.GetPatientID().isEmpty())
         return;
     const QString address = action.Get("DICOMAddress");
     const QString name = ExtractStationName(address);
@@ -157,18 +157,15 @@ void SendStudy(const RoutingAction& action, const RoutedStudy& study, const ICon
                            .arg(QString(name).replace(u'\'', QLatin1String("''"))),
                 LogLevel::Error);
         job.aeTitle = station->aeTitle;
-        job.host = station->hostname;
+        job.host = HostOf(*station);
         job.port = station->port;
         job.protocol = ProtocolOf(*station).Pack();
-        if (station->protocol == StationProtocol::DicomEmail) {
+        if (station->protocol == StationProtocol::DicomEmail)
             Log(QStringLiteral("DICOM EMail send job added for Station: %1 = %2")
                     .arg(name, station->hostname));
-            job.host = station->email;
-            job.retries = 1;
-        } else {
+        else
             Log(QStringLiteral("DICOM send job added for Station: %1 = %2")
                     .arg(name, FormatDicomAddress({job.aeTitle, job.host, job.port})));
-        }
     }
     AddRestOfStudy(job, connection);
 }
@@ -220,10 +217,10 @@ void CopyStudyToDatabase(const RoutingAction& action, const RoutedStudy& study,
 void ShowDebugNotification(const RoutingAction& /*action*/, const RoutedStudy& study,
     const IConnection& /*connection*/, const std::stop_token& /*stop*/)
 {
-    const QString text =
-        QStringLiteral("Rule: %1 matches...\nParams: \ntag00100010=%2\ntag00100020=%3\n"
-                       "tag0020000D=%4")
-            .arg(study.rule, study.keys.patientName, study.keys.patientID, study.keys.studyInstanceUID);
+    const QString text = QStringLiteral("Rule: %1 matches...\nParams: \ntag00100010=%2\ntag00100020=%3\n"
+                                        "tag0020000D=%4")
+                             .arg(study.rule, study.keys.GetPatientName(), study.keys.GetPatientID(),
+                                 study.keys.studyInstanceUID);
     RunInMainThread(
         [text] { ShowMessage(text, MessageKind::Information, QStringLiteral("DebugNotification")); });
 }

@@ -36,17 +36,19 @@ void Queue(const IConnection& connection, TWorklistSCURoutingJob& job, const TIm
 
 int RouteStudy(const QString& patientName, const QString& patientID, const QString& studyInstanceUID)
 {
-    const TImageKeys study{patientName.trimmed(), patientID.trimmed(), studyInstanceUID.trimmed()};
+    const TImageKeys study{
+        .patient = PatientIdentity{.id = patientID.trimmed(), .name = patientName.trimmed()},
+        .studyInstanceUID = studyInstanceUID.trimmed()};
     const IConnection connection = GetConnection();
     std::vector<TWorklistSCURoutingJob> jobs =
-        LoadWorklistJobs(connection, study.patientName, study.patientID, study.studyInstanceUID);
+        LoadWorklistJobs(connection, patientName, patientID, studyInstanceUID);
     Log(QStringLiteral("%1 Items found in WorklistSCU - table.").arg(jobs.size()));
     for (TWorklistSCURoutingJob& job : jobs) {
         if (job.isProcessed)
             continue;
         Queue(connection, job, study);
         Log(QStringLiteral("DicomSendJob added. Patient=%1 ID=%2 StudInstanceUID=%3")
-                .arg(study.patientName, study.patientID, study.studyInstanceUID));
+                .arg(study.GetPatientName(), study.GetPatientID(), study.studyInstanceUID));
     }
     return int(jobs.size());
 }

@@ -15,7 +15,7 @@ class IAreaPictures
 public:
     virtual ~IAreaPictures() = default;
 
-    // The same all the time.
+    // The list stays the same as long as the object lives.
     virtual const std::vector<std::shared_ptr<IViewItem>>& GetViews() const = 0;
     // By wheel or key, as from image to image.
     virtual void Page(IViewItem& view, int steps) = 0;

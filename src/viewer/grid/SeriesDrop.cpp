@@ -38,7 +38,8 @@ std::shared_ptr<TInstance> FindDragged(const QMimeData& data)
     const auto container = FindService<IDataContainer2>();
     if (!container || !dragged.startsWith(ThisRun()))
         return nullptr;
-    return container->GetPatientsList().FindInstance(dragged.mid(ThisRun().size()).toInt());
+    const QList<QByteArray> keys = dragged.mid(ThisRun().size()).split(' ');
+    return container->GetPatientsList().FindInstance(keys.front().toInt(), keys.back().toInt());
 }
 
 }
@@ -46,7 +47,9 @@ std::shared_ptr<TInstance> FindDragged(const QMimeData& data)
 std::unique_ptr<QMimeData> MakeSeriesDrag(const TInstance& instance)
 {
     auto data = std::make_unique<QMimeData>();
-    data->setData(kInstanceFormat, ThisRun() + QByteArray::number(instance.GetKey()));
+    data->setData(kInstanceFormat,
+        ThisRun() + QByteArray::number(instance.GetKey()) + ' '
+            + QByteArray::number(instance.GetKeys().patient));
     return data;
 }
 

@@ -3,8 +3,10 @@
 #include "data/container/DataContainer.h"
 #include "data/container/SeriesConnection.h"
 #include "data/container/StudyLoader.h"
+#include "foundation/dicom/Dataset.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Guarded.h"
+#include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
 #include "frame/actions/PluginManager.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
@@ -14,6 +16,7 @@
 #include "viewer/grid/SeriesPlacement.h"
 #include "viewer/index/PicIndex.h"
 #include "viewer/index/WindowOf.h"
+#include "viewer/protocols/HangableStudies.h"
 #include "viewer/studies/CloseStudies.h"
 #include "viewer/studies/OpenDocument.h"
 #include "viewer/studies/UnsavedImages.h"
@@ -56,11 +59,42 @@ int FirstPatient(const TPatientsList& list)
     return first == patients.end() ? -1 : (*first)->GetKey();
 }
 
-QString NameOf(const TDicomIdfrs& patient)
+QString NameOf(const TPatient& patient)
 {
-    const QString name = PersonNameToDisplayText(patient.GetPatientName());
-    const QString& id = patient.GetPatientID();
+    const TDicomIdfrs identifiers = patient.GetIdentifiers();
+    const QString name = PersonNameToDisplayText(identifiers.GetPatientName());
+    const QString id = identifiers.GetPatientID();
     return !name.isEmpty() ? name : !id.isEmpty() ? id : QStringLiteral("?");
+}
+
+// As the first image says it.
+QString BirthDateOf(int patientKey)
+{
+    for (const auto& series : SeriesOf(patientKey))
+        if (const auto image = FirstImage(*series))
+            if (const TDataset* data = DatasetOf(image.get()))
+                return DicomDateToDisplayText(data->GetString(tag::PatientBirthDate));
+    return {};
+}
+
+// Patients of one name are told apart by ID or date of birth.
+QStringList NamesOf(const SharedList<std::shared_ptr<TPatient>>& patients)
+{
+    QStringList names;
+    for (const auto& patient : patients)
+        names << NameOf(*patient);
+    QStringList shown = names;
+    for (int i = 0; i < patients.Count(); ++i) {
+        if (names.count(names[i]) == 1)
+            continue;
+        const QString id = patients[i]->GetIdentifiers().GetPatientID();
+        const QString birthDate = id.isEmpty() ? BirthDateOf(patients[i]->GetKey()) : QString();
+        if (!id.isEmpty())
+            shown[i] += QStringLiteral(" (%1)").arg(id);
+        else if (!birthDate.isEmpty())
+            shown[i] += QStringLiteral(" * ") + birthDate;
+    }
+    return shown;
 }
 
 // Images that were made here and aren't stored yet hold their patient on the screen; opened files are still
@@ -160,11 +194,16 @@ void TPicIndexForm::ListPatients()
     const bool isSame = patients.Count() == m_patients->count()
         && std::ranges::all_of(
             patients, [&](const auto& patient) { return m_patients->findData(patient->GetKey()) >= 0; });
+    const QStringList names = NamesOf(patients);
     if (!isSame) { // else the list may be open
         m_patients->clear();
-        for (const auto& patient : patients)
-            m_patients->addItem(NameOf(patient->GetIdentifiers()), patient->GetKey());
+        for (int i = 0; i < patients.Count(); ++i)
+            m_patients->addItem({}, patients[i]->GetKey());
     }
+    for (int i = 0; i < patients.Count(); ++i)
+        if (const int row = m_patients->findData(patients[i]->GetKey());
+            m_patients->itemText(row) != names[i])
+            m_patients->setItemText(row, names[i]);
     if (m_patients->findData(m_index->GetPatientKey()) < 0) {
         const bool wasClosed = m_index->GetPatientKey() >= 0; // else this is the first one
         m_index->SetPatient(FirstPatient(container->GetPatientsList()));

@@ -7,7 +7,7 @@
 
 namespace {
 
-// Larger for the image that is rather shown.
+// Of several images of one view, the one with the greatest rank is shown.
 auto Rank(IImageItem& image)
 {
     const TDataset* header = DatasetOf(&image);

@@ -20,13 +20,6 @@ namespace {
 
 constexpr Orientation kMirrored(6); // left and right exchanged
 
-std::shared_ptr<IFilter> FindFilter(std::string_view id)
-{
-    const auto filters = TPluginServices::Instance().All<IFilter>();
-    const auto found = std::ranges::find(filters, id, [](const auto& f) { return f->GetFilterID(); });
-    return found == filters.end() ? nullptr : *found;
-}
-
 // Where the chest wall is: right breasts are taken with theirs at the right.
 Lean ChestWallOf(const IImageItem& image, Orientation orientation)
 {
@@ -179,7 +172,7 @@ void TMammographyHelper::ApplyMammoLayout(const MammoLayout& layout, const IView
             area.Clear();
         }
     }
-    // The partner follows it.
+    // This change makes the image at its side take over the zoom.
     if (const auto shown = layout.isPixelForPixel && first >= 0 ? GetView(first) : nullptr) {
         const AutomaticChanges automatic;
         shown->SetHighlighted(true);
@@ -280,7 +273,7 @@ void TMammographyHelper::FollowPlacement(int area)
 void TMammographyHelper::FollowWindow(int area)
 {
     const auto from = FindSetting<TWindowLevelFS>(*GetView(area), filterid::WindowLevel);
-    // What an image begins with is its own.
+    // Only what the user has changed is shared, not the window that an image begins with.
     const int revision = from->GetUserRevision();
     if (!m_sharesWindow || !GUIConfig().EnableMammoSync || revision == 0
         || revision == std::exchange(m_places[area].windowRevision, revision))

@@ -7,7 +7,7 @@ namespace {
 
 constexpr int kPatientGroup = 0x0010;
 
-// Besides all that is said of the patient.
+// What a plane takes over from the slices, besides all attributes of the patient.
 constexpr DicomTag kCopied[] = {tag::SpecificCharacterSet, tag::StudyDate, tag::StudyTime,
     tag::AccessionNumber, tag::Modality, tag::InstitutionName, tag::ReferringPhysicianName,
     tag::StudyDescription, tag::SeriesDescription, tag::BodyPartExamined, tag::StudyInstanceUID,

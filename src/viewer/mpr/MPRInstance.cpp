@@ -5,6 +5,7 @@
 #include "filters/transform/TransformationFilter.h"
 #include "filters/windowlevel/WindowLevelFilter.h"
 #include "filters/windowlevel/WindowLevelSetting.h"
+#include "frame/services/ServiceAccessors.h"
 #include "interfaces/GUIManager.h"
 #include "interfaces/TransformInfo.h"
 #include "viewer/mpr/MPRImageObject.h"
@@ -21,7 +22,7 @@ bool LiesAs(const ImagePlane& a, const ImagePlane& b)
         && (a.column - b.column).Length() < kSamePlace;
 }
 
-// Each plane meets the volume.
+// Moves planes that have left the volume back to its edge.
 CrossPlanes KeptInside(CrossPlanes planes, const Volume& volume)
 {
     for (const PlaneKind kind : kPlaneKinds) {
@@ -54,7 +55,7 @@ bool IsForOthers(IViewPort& viewPort, MouseInput press)
     press.buttons = Qt::LeftButton;
     const auto tools = FindService<TFilterAdapter>();
     const std::shared_ptr<IFilter> others[] = {
-        tools ? tools->GetFilter() : nullptr, GetFilterList()->FindFilter(filterid::Measurements)};
+        tools ? tools->GetFilter() : nullptr, FindFilter(filterid::Measurements)};
     return std::ranges::any_of(
         others, [&](const auto& filter) { return filter && filter->IsApplicable(viewPort, press); });
 }
@@ -78,7 +79,7 @@ TMPRInstance::TMPRInstance(
     , m_order(order.Normalized())
     , m_crossPlanes(MiddleOf(*m_volume))
 {
-    const auto crossFilter = GetFilterList()->FindFilter(TMPROverlayFilter::kFilterID);
+    const auto crossFilter = FindFilter(TMPROverlayFilter::kFilterID);
     const auto window = source.FindFilterSetting(filterid::WindowLevel);
     for (const PlaneKind kind : kPlaneKinds) {
         const auto image =
@@ -116,7 +117,7 @@ void TMPRInstance::MovePlanes(CrossPlanes planes)
             plane.image->SetPlane(place);
         }
         plane.view->PixelsChanged();
-        // They measured what was seen there.
+        // Measurements belong to the plane that was left.
         if (const auto measurements = plane.view->FindFilterSetting(filterid::Measurements))
             measurements->GetFilter().StartSetting(*plane.view);
     }

@@ -71,7 +71,7 @@ void TSliceScale::paintEvent(QPaintEvent*)
     drawHandle(m_to, scale.bottom() - 2, scale.bottom() + kHandle, m_isUpperEnd);
 }
 
-// The nearer end comes.
+// A click moves the nearer end of the range to the pointer.
 void TSliceScale::mousePressEvent(QMouseEvent* event)
 {
     const double place = PlaceAt(event->position().x());

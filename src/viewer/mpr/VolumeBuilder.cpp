@@ -28,12 +28,6 @@ int ZeroWord(const PixelDescription& reference)
     return reference.bitsStored == 16 && !reference.isSigned ? kLowestWord : 0x8000;
 }
 
-bool IsUnderway(const IImageItem& image)
-{
-    const TAcquisitionStatus status = image.GetAcquisitionStatus(0);
-    return status == TAcquisitionStatus::acqUnloaded || status == TAcquisitionStatus::acqLoaded;
-}
-
 Exception UnreadableImage(const IImageItem& image)
 {
     return Exception(Text(text::NoVolume) + ' ' + image.GetFileName());
@@ -49,7 +43,7 @@ ConstPixelBlockPtr FetchPixels(IImageItem& image, const std::stop_token& stop)
             image.AdoptBuffer(0);
             return pixels;
         }
-        if (!IsUnderway(image))
+        if (!image.IsUnderway(0))
             throw UnreadableImage(image);
         if (stop.stop_requested())
             throw EAbort(QString());
@@ -100,7 +94,7 @@ private:
             to[i] = table[from[i]];
     }
 
-    // Most stacks need only one.
+    // Most stacks have one kind of pixels, and so need one table.
     void UseTableFor(const PixelDescription& d, const Rescale& own)
     {
         const Kind kind{d.bitsAllocated, d.bitsStored, d.highBit, d.isSigned, own.slope, own.intercept};
@@ -188,7 +182,7 @@ public:
     {
     }
 
-    // Null where nobody scanned.
+    // Null in a gap of the stack.
     ConstPixelBlockPtr Make(int index)
     {
         const double place = m_start + m_spacing * index;

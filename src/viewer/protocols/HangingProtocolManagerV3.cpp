@@ -3,7 +3,7 @@
 #include "foundation/services/Log.h"
 #include "platform/DataFolder.h"
 #include "platform/Exception.h"
-#include "platform/FileMask.h"
+#include "platform/Wildcards.h"
 #include "viewer/protocols/ProtocolFile.h"
 
 #include <QDir>

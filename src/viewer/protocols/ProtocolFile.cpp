@@ -24,7 +24,7 @@ TDisplaySet ReadDisplaySet(const IDataReader& file, int position)
     return set.IsValid() ? set : TDisplaySet();
 }
 
-// Of the section that is chosen.
+// From the section that the reader is in.
 std::optional<THangingProtocolLayout> ReadLayout(const IDataReader& file)
 {
     constexpr int kMost = ISeriesGrid::kMostColumns;

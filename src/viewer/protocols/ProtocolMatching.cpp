@@ -1,5 +1,7 @@
 #include "viewer/protocols/ProtocolMatching.h"
 
+#include "platform/Wildcards.h"
+
 #include <QSet>
 
 namespace {
@@ -129,30 +131,6 @@ bool TellApart(
     return false;
 }
 
-}
-
-bool MatchesPattern(QStringView text, QStringView pattern)
-{
-    qsizetype at = 0;
-    qsizetype next = 0; // in the pattern
-    qsizetype star = -1;
-    qsizetype taken = 0; // by the last star, up to there
-    while (at < text.size()) {
-        if (next < pattern.size() && pattern[next] == u'*') {
-            star = next++;
-            taken = at;
-        } else if (next < pattern.size() && (pattern[next] == u'?' || pattern[next] == text[at])) {
-            ++next;
-            ++at;
-        } else if (star >= 0) {
-            next = star + 1;
-            at = ++taken;
-        } else {
-            return false;
-        }
-    }
-    const QStringView rest = pattern.mid(next);
-    return rest.isEmpty() || rest == QLatin1String("*");
 }
 
 std::optional<LayoutRating> RateLayout(const THangingProtocolLayout& layout, const HangableStudies& studies)

@@ -7,9 +7,6 @@
 #include <optional>
 #include <span>
 
-// "*" stands for any characters, "?" for one; case counts.
-bool MatchesPattern(QStringView text, QStringView pattern);
-
 struct LayoutRating
 {
     const THangingProtocolLayout* layout = nullptr;

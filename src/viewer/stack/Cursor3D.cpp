@@ -20,7 +20,7 @@ struct Spot
     QString study;
 };
 
-// Nothing on images that lie nowhere.
+// Nothing on images whose place in the patient isn't known.
 std::optional<Spot> SpotAt(const IViewItem& view, QPoint position)
 {
     const auto image = view.GetImageItem();

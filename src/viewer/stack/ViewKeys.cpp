@@ -25,7 +25,7 @@ QPointF OnImage(QPointF part, const TransformationValues& values, QSizeF imageSi
     return values.orientation.Inverse().MapDirection({part.x() * shown.width(), part.y() * shown.height()});
 }
 
-// Towards the key.
+// The image goes the way that the key points; the middle key centres it.
 void MoveImage(TransformationValues& values, QPoint key, QSizeF imageSize)
 {
     if (key.isNull())

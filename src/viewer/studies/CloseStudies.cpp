@@ -22,9 +22,8 @@ bool IsStillStored(const TDicomIdfrs& study)
     const auto database = FindService<IDataBase>();
     try {
         return !database
-            || database->StudyExists({.patientName = study.GetPatientName(),
-                .patientID = study.GetPatientID(),
-                .studyInstanceUID = study.GetStudyInstanceUID()});
+            || database->StudyExists(
+                {.patient = study.GetPatient(), .studyInstanceUID = study.GetStudyInstanceUID()});
     } catch (const Exception&) {
         return true; // the database is away
     }

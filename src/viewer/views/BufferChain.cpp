@@ -4,6 +4,7 @@
 #include "filters/framework/FilterList.h"
 #include "filters/measurements/Shutter.h"
 #include "foundation/services/Log.h"
+#include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataItem.h"
 
 #include <QScopeGuard>
@@ -39,7 +40,7 @@ private:
 
 bool CopyTo(IBitmapBuffer& target, IDualBuffer& picture)
 {
-    const auto copier = GetFilterList()->FindFilter(filterid::Null);
+    const auto copier = FindFilter(filterid::Null);
     const BufferReader source(picture);
     const WriteGuard guard(target.GetSync());
     return copier && source && copier->ApplyFilter(nullptr, source.Get(), target, nullptr);

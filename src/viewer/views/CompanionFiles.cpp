@@ -166,7 +166,8 @@ std::optional<TIniFile> TCompanionFiles::ReadFile(const IDataItem& item, Compani
             WriteNext(*kept);
         places << *kept;
     }
-    // Patient discs carry them there. On other discs it may be an image.
+    // On patient discs the companions lie beside their images. On other discs a file of that name may be an
+    // image.
     const QFileInfo image(item.GetFileName());
     if (const QString name = CompanionFileName(image.fileName(), companion); name != image.fileName())
         places << image.path() + u'/' + name;

@@ -31,13 +31,6 @@ constexpr int kRetryInterval = 20; // milliseconds
 constexpr int kLongestWait = 100;  // milliseconds
 constexpr QColor kNoteColour(150, 158, 172);
 
-// Another thread is decoding the frame, or has done so just now.
-bool IsUnderway(const IImageItem& image, int frame)
-{
-    const TAcquisitionStatus status = image.GetAcquisitionStatus(frame);
-    return status == TAcquisitionStatus::acqUnloaded || status == TAcquisitionStatus::acqLoaded;
-}
-
 // Slices are small and paged through quickly: they are rendered while they are painted.
 bool IsLarge(const IImageItem& image)
 {
@@ -170,7 +163,7 @@ bool TDicomViewItem::LoadPixels(IImageItem& image)
         image.LoadBuffer(frame);
         // Where it is being decoded ahead a slice is there in a moment; a black one in between would flash.
         const QDeadlineTimer deadline(kLongestWait);
-        while (!m_usesFilterThread && !image.GetImageBuffer(frame) && IsUnderway(image, frame)
+        while (!m_usesFilterThread && !image.GetImageBuffer(frame) && image.IsUnderway(frame)
             && !deadline.hasExpired()) {
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
             image.LoadBuffer(frame);
@@ -186,7 +179,7 @@ void TDicomViewItem::PaintWithoutPixels(QPainter& painter, const IImageItem& ima
 {
     const int frame = GetFrameIndex();
     const TAcquisitionStatus status = image.GetAcquisitionStatus(frame);
-    if (IsUnderway(image, frame))
+    if (image.IsUnderway(frame))
         return PaintAgainSoon();
     if (std::exchange(m_failedFrame, frame) != frame) {
         LogFailure(image, status);

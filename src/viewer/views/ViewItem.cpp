@@ -108,7 +108,7 @@ void TViewItem::HoldFrame(const std::shared_ptr<IImageItem>& image, int frame)
         m_filmFrame = films->HoldFrame(image, frame);
 }
 
-// A picture for others is shown nowhere.
+// Null for a thread that renders the view for print or export: that picture is in no viewport.
 IViewPort* TViewItem::GetViewPort() const
 {
     if (FindGuest())

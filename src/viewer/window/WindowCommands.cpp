@@ -1,5 +1,6 @@
 #include "viewer/window/WindowCommands.h"
 
+#include "data/codecs/PictureFormats.h"
 #include "filters/ToolWindow.h"
 #include "foundation/log/LogAdapter.h"
 #include "foundation/log/LogForm.h"
@@ -22,8 +23,16 @@
 
 namespace {
 
-const char kFileKinds[] = "All (*);;Dicom (*.dcm);;JPEG (*.jpg *.jpeg);;JPEG2000 (*.jp2 *.j2k);;"
-                          "TIF (*.tif *.tiff);;BMP (*.bmp)";
+// "All (*);;Dicom (*.dcm);;JPEG (*.jpg *.jpeg)"
+QString FileKinds()
+{
+    QString kinds = QStringLiteral("All (*);;Dicom (*.dcm)");
+    for (const PictureFormat& format : PictureFormats())
+        if (format.read)
+            kinds += QStringLiteral(";;%1 (*%2)")
+                         .arg(QLatin1String(format.name), format.extensions.join(QStringLiteral(" *")));
+    return kinds;
+}
 
 TViewerWindow& WindowOf(const CommandContext& context)
 {
@@ -33,8 +42,8 @@ TViewerWindow& WindowOf(const CommandContext& context)
 void ChooseFiles(const CommandContext& context)
 {
     TViewerInternalConfig& config = ViewerInternalConfig();
-    const QStringList files = QFileDialog::getOpenFileNames(
-        context.window.GetWidget(), {}, config.LastOpenDirectory, QLatin1String(kFileKinds));
+    const QStringList files =
+        QFileDialog::getOpenFileNames(context.window.GetWidget(), {}, config.LastOpenDirectory, FileKinds());
     if (files.isEmpty())
         return;
     config.LastOpenDirectory = QFileInfo(files.first()).path();

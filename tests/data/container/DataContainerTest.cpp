@@ -35,9 +35,11 @@ TEST_F(DataContainer, FindsWhatIdentifiersName)
     anyPatient.SetSeriesInstanceUID("2.1");
     EXPECT_EQ(m_container.FindSeries(anyPatient)->Get(0)->GetDataItem(), image);
 
-    // An instance has one place, wherever the identifiers look for it.
-    const auto elsewhere = TDicomIdfrs::CreateForInstance("P", "P", "1", "1.1", "2.1.1");
+    // The patient has it in one place, wherever the identifiers look for it.
+    const auto elsewhere = TDicomIdfrs::CreateForInstance("Q", "Q", "1", "1.1", "2.1.1");
     EXPECT_EQ(m_container.FindInstance(elsewhere)->GetDataItem(), image);
+    const auto ofOther = TDicomIdfrs::CreateForInstance("P", "P", "2", "2.1", "2.1.1");
+    EXPECT_EQ(m_container.FindInstance(ofOther), nullptr);
     EXPECT_EQ(m_container.FindStudy(TDicomIdfrs::CreateForStudy("P", "P", "2")), nullptr);
 }
 

@@ -134,6 +134,23 @@ TEST_F(DataLoader, AnImageWhoseFileWasWrittenAgainGivesItsPlaceToTheNewOne)
     });
 }
 
+TEST_F(DataLoader, AnImageOfAnotherPatientStandsForItselfUnlessItsFileWasCorrected)
+{
+    Load({"P S A 1"});
+    EXPECT_EQ(Load({"Q S A 1"})->GetLoadedCount(), 1);
+    EXPECT_EQ(LoadedInstances(), QStringList({"1", "1"}));
+    EXPECT_EQ(ShownSeries(), QStringList({"A", "A", ""}));
+
+    // Another workstation corrects whose image it is.
+    Load({"P T B 2 replaced"});
+    QFile file(m_folder.filePath(QString::number(m_fileCount)));
+    ASSERT_TRUE(file.open(QFile::WriteOnly) && file.write("R T B 2") > 0);
+    file.close();
+    m_loader.LoadNow({.fileName = file.fileName(), .loaded = true});
+    QCoreApplication::processEvents();
+    EXPECT_EQ(LoadedInstances(), QStringList({"1", "1", "2"}));
+}
+
 TEST_F(DataLoader, WhatWasTakenOffTheScreenComesBackWhenItIsOpenedAgain)
 {
     Load({"P S A 1", "P S A 2", "P S B 3"});

@@ -1,4 +1,4 @@
-#include "data/codecs/CodecFactories.h"
+#include "data/codecs/PictureFormats.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
 #include "data/items/DicomDataFactory.h"

@@ -16,7 +16,7 @@ TEST(IDService, EqualTextsHaveOneKey)
     EXPECT_EQ(service.GetInstanceKey("1.2.4"), 0) << "each kind counts for itself";
 
     EXPECT_EQ(service.GetStudyKey({}), -1);
-    EXPECT_EQ(service.GetPatientKey({}, {}), -1);
+    EXPECT_EQ(service.GetPatientKey({}), -1);
     EXPECT_NE(service.GetStudyKey(""), -1);
     EXPECT_EQ(service.GetStudyUID(-1), "");
     EXPECT_EQ(service.GetStudyUID(99), "");
@@ -25,11 +25,13 @@ TEST(IDService, EqualTextsHaveOneKey)
 TEST(IDService, PatientsNeverShareAKey)
 {
     TIDService service;
-    const int doe = service.GetPatientKey("12 ", " Doe");
+    const int doe = service.GetPatientKey({{"12 ", " Doe"}});
     EXPECT_EQ(service.GetPatient(doe), (PatientIdentity{"12", "Doe"}));
-    EXPECT_EQ(service.GetPatientKey("12", "DOE"), doe);
-    EXPECT_NE(service.GetPatientKey("A/B", "C"), service.GetPatientKey("A", "B/C"));
-    EXPECT_EQ(service.GetPatient(service.GetPatientKey("12/34", "Roe")).id, "12/34");
+    EXPECT_EQ(service.GetPatientKey({{"12", "DOE"}}), doe);
+    EXPECT_NE(service.GetPatientKey({{"", "Doe"}}), doe);
+    EXPECT_NE(service.GetPatientKey({{"a1", "Doe"}}), service.GetPatientKey({{"A1", "Doe"}}));
+    EXPECT_NE(service.GetPatientKey({{"A/B", "C"}}), service.GetPatientKey({{"A", "B/C"}}));
+    EXPECT_EQ(service.GetPatient(service.GetPatientKey({{"12/34", "Roe"}})).id, "12/34");
 }
 
 TEST(IDService, PartedSeriesAreFoundByTheStoredOne)
@@ -68,7 +70,7 @@ TEST(DicomIdfrs, KeysFollowTheTexts)
     EXPECT_EQ(unknown.GetPatientKey(), -1);
 
     const auto series = TDicomIdfrs::CreateForSeries("7", "Roe", "1.7", "1.7.1");
-    EXPECT_EQ(series.GetPatientKey(), GetIDService().GetPatientKey("7", "Roe"));
+    EXPECT_EQ(series.GetPatientKey(), GetIDService().GetPatientKey({{"7", "Roe"}}));
     EXPECT_EQ(series.GetStudyKey(), GetIDService().GetStudyKey("1.7"));
     EXPECT_EQ(series.GetSeriesKey(), GetIDService().GetSeriesKey("1.7.1"));
     EXPECT_EQ(series.GetInstanceKey(), -1);

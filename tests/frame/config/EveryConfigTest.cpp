@@ -3,6 +3,7 @@
 #include "frame/config/ServersConfig.h"
 #include "frame/config/exchange/AutoroutingConfig.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
+#include "frame/config/exchange/ViewerMailSetup.h"
 #include "frame/config/exchange/WorklistSCPConfig.h"
 #include "frame/config/exchange/WorklistSCUConfig.h"
 #include "frame/config/folders/ArchiveConfig.h"
@@ -64,6 +65,7 @@ const ConfigClass kClasses[] = {
     {"WorklistSCPGDT", "Config/WorklistSCP.ini", Make<TWorklistSCPGDTConfig>},
     {"Autorouting", "Config/AutoRouting.ini", Make<TAutoroutingConfig>},
     {"Dicomservice", "DicomService.ini", Make<TDicomserviceConfig>},
+    {"Mail", "DCMMail.ini", Make<TViewerMailSetup>},
 };
 
 // Lists as they may stand in files that have seen many years.

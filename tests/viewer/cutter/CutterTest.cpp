@@ -1,7 +1,7 @@
 #include "viewer/cutter/ImageCutter.h"
 
 #include "data/buffers/BufferAllocator.h"
-#include "data/codecs/CodecFactories.h"
+#include "data/codecs/PictureFormats.h"
 #include "data/container/DataContainer.h"
 #include "data/container/PatientTree.h"
 #include "data/items/DicomDataFactory.h"

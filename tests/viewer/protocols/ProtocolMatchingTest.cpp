@@ -38,23 +38,6 @@ std::string Hang(const std::vector<TDisplaySet>& sets, bool requiresPrior = fals
 
 }
 
-TEST(ProtocolMatching, ComparesPatterns)
-{
-    struct Case
-    {
-        const char* text;
-        const char* pattern;
-        bool matches;
-    };
-    const Case cases[] = {{"CT THORAX", "CT*", true}, {"CT", "CT*", true}, {"ba", "*a", true},
-        {"a", "a**", false}, {"CT", "ct", false}, {"", "*", true}, {"abcabd", "*ab?", true},
-        {"abcabd", "ab?", false},
-        {"aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaa", "*a*a*a*a*a*a*a*a*a*a*a*a*a*a*b", false}};
-    for (const Case& c : cases)
-        EXPECT_EQ(MatchesPattern(QString(c.text), QString(c.pattern)), c.matches)
-            << c.text << ' ' << c.pattern;
-}
-
 TEST(ProtocolMatching, HangsEachSeriesOnceWhereAllThatIsGivenFits)
 {
     EXPECT_EQ(Hang({{Primary, "Chest"}, {Primary, "Chest"}, {Primary, "Chest"}}), "ab-");

@@ -1,7 +1,7 @@
 // Real images against what pydicom and numpy make of them.
 
 #include "data/buffers/BufferAllocator.h"
-#include "data/codecs/CodecFactories.h"
+#include "data/codecs/PictureFormats.h"
 #include "data/items/DicomDataFactory.h"
 #include "filters/transform/TransformationSetting.h"
 #include "filters/windowlevel/WindowLevelSetting.h"

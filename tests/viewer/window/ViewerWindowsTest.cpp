@@ -1,8 +1,11 @@
 #include "viewer/window/ViewerWindows.h"
 #include "data/container/DataContainer.h"
 #include "data/container/PatientTree.h"
+#include "foundation/services/Messages.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/gui/GUIManager.h"
+#include "frame/gui/PatientViews.h"
+#include "frame/services/ServiceAccessors.h"
 #include "support/ScopedService.h"
 #include "support/TestImageItem.h"
 #include "support/TestViews.h"
@@ -59,7 +62,7 @@ protected:
             TDicomIdfrs::CreateForInstance(patient, patient, patient + "1", series, series + "1");
         const auto node = container->GetOrAddSeries(identifiers);
         const auto image = std::make_shared<Image>(mammoView);
-        image->identity.sopInstanceUID = series + "1";
+        image->identity = {patient, patient, patient + "1", series, series + "1"};
         node->Add(std::make_shared<TInstance>(KeysOf(identifiers), image));
         return node->GetStudy()->GetPatient();
     }
@@ -156,6 +159,29 @@ TEST_F(ViewerWindows, ShowWhatIsLoadedForThemAndLeaveTheOthersAlone)
     second.Close();
     load(second, "C", "c1");
     EXPECT_EQ(Shown(first), "c1 - - -") << "the window has gone";
+}
+
+TEST_F(ViewerWindows, GiveTheViewsOfOnePatientAndTellOfTheOthers)
+{
+    IViewerWindow& first = windows->CreateViewerWindow();
+    IViewerWindow& second = windows->CreateViewerWindow();
+    Load("A", "a1");
+    ShowSeries(first.GetSeriesGrid(), Load("A", "a2")->GetKey(), 0, false);
+    ShowSeries(second.GetSeriesGrid(), Load("B", "b1")->GetKey(), 0, false);
+    const auto collect = [&](IViewerWindow& active) {
+        GetGUIManager()->SetActiveViewPort(active.GetSeriesGrid().GetSeriesArea(0)->GetViewPort(0));
+        const PatientViews found = CollectPatientViews(false);
+        QStringList images;
+        for (const auto& view : found.views)
+            images << view->GetDataItem()->GetSOPInstanceUID();
+        const TMessageAnswers answer;
+        EXPECT_FALSE(ConfirmWithoutOthers(found));
+        return images.join(' ') + ": " + QString::number(found.others);
+    };
+    EXPECT_EQ(collect(first), "a11 a21: 1");
+    EXPECT_EQ(collect(second), "b11: 2");
+    EXPECT_EQ(CollectPatientViews().others, 0) << "only the active view is chosen";
+    EXPECT_TRUE(ConfirmWithoutOthers(CollectPatientViews()));
 }
 
 TEST_F(ViewerWindows, HangMammogramsAsReadersExpectThem)

@@ -1,4 +1,4 @@
-#include "filters/RegisterFilters.h"
+#include "filters/RegisterFilterTools.h"
 #include "foundation/log/LogAdapter.h"
 #include "foundation/services/Messages.h"
 #include "foundation/services/PluginServices.h"

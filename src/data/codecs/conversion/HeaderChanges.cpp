@@ -28,7 +28,7 @@ void AppendValue(TDataset& header, DicomTag tag, const QString& value)
     header.SetString(tag, earlier.isEmpty() ? value : earlier + '\\' + value);
 }
 
-// Always as many characters.
+// Always six characters: the ratio is known only behind the frames, and takes the place of the 1 before them.
 QString FormatRatio(double ratio)
 {
     return QString::number(ratio, 'f', 4).left(6);

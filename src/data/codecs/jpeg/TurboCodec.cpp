@@ -275,7 +275,7 @@ QByteArray EncodeEightBits(ByteSpan pixels, const PixelDescription& layout, int 
 
 QByteArray TurnEightBits(ByteSpan stream, QImageIOHandler::Transformations turn)
 {
-    // That mirrors before it turns to the right.
+    // Qt mirrors first and turns to the right then; here rows and columns are exchanged first.
     const bool isTurned = turn.testFlag(QImageIOHandler::TransformationRotate90);
     const bool isMirrored = turn.testFlag(QImageIOHandler::TransformationMirror);
     const bool isFlipped = turn.testFlag(QImageIOHandler::TransformationFlip);

@@ -1,4 +1,4 @@
-#include "filters/RegisterFilters.h"
+#include "filters/RegisterFilterTools.h"
 
 #include "filters/DrawingCommands.h"
 #include "filters/curves/LutContainer.h"

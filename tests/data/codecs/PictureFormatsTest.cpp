@@ -1,4 +1,4 @@
-#include "data/codecs/CodecFactories.h"
+#include "data/codecs/PictureFormats.h"
 
 #include "data/codecs/Jpeg2000Codec.h"
 #include "data/codecs/JpegCodec.h"

@@ -1,4 +1,4 @@
-#include "browser/list/HeaderEditor.h"
+#include "browser/list/ColumnEditor.h"
 
 #include "browser/list/RowDelegate.h"
 #include "foundation/texts/Texts.h"
@@ -60,7 +60,7 @@ std::optional<std::uint16_t> ReadTagPart(QString text)
 
 }
 
-THeaderEditor::THeaderEditor(const QString& browser, const BrowserLayout& layout,
+TColumnEditor::TColumnEditor(const QString& browser, const BrowserLayout& layout,
     const BrowserLayout& designed, THeaderIndex header, QWidget* parent)
     : QDialog(parent)
     , m_layout(layout)
@@ -102,13 +102,13 @@ THeaderEditor::THeaderEditor(const QString& browser, const BrowserLayout& layout
     m_columns->setFocus();
 }
 
-QLayout* THeaderEditor::MakeList()
+QLayout* TColumnEditor::MakeList()
 {
     m_level =
         MakeChoice({"Patient - Study Level", "Patient Level", "Study Level", "Series Level ", "Image Level"});
     m_columns = new QListWidget;
     connect(m_level, &QComboBox::currentIndexChanged, this, [this] { Edit([this] { ShowLevel(); }); });
-    connect(m_columns, &QListWidget::currentRowChanged, this, &THeaderEditor::ShowColumn);
+    connect(m_columns, &QListWidget::currentRowChanged, this, &TColumnEditor::ShowColumn);
     connect(m_columns, &QListWidget::itemDoubleClicked, this, [this] { m_description->setFocus(); });
 
     auto* add = MakeButton("list-add", text::AddColumnHint);
@@ -131,7 +131,7 @@ QLayout* THeaderEditor::MakeList()
     return layout;
 }
 
-QWidget* THeaderEditor::MakeProperties()
+QWidget* TColumnEditor::MakeProperties()
 {
     m_description = new QComboBox;
     m_description->setEditable(true);
@@ -154,9 +154,9 @@ QWidget* THeaderEditor::MakeProperties()
     }
 
     connect(m_description, &QComboBox::activated, this, [this](int choice) { Choose(choice); });
-    connect(m_description->lineEdit(), &QLineEdit::textEdited, this, &THeaderEditor::Rename);
+    connect(m_description->lineEdit(), &QLineEdit::textEdited, this, &TColumnEditor::Rename);
     for (QLineEdit* part : {m_group, m_element})
-        connect(part, &QLineEdit::editingFinished, this, &THeaderEditor::ReadTag);
+        connect(part, &QLineEdit::editingFinished, this, &TColumnEditor::ReadTag);
     const auto edit = [this](auto change) {
         return [this, change](int value) { EditColumn([&](TTagItem& column) { change(column, value); }); };
     };
@@ -185,7 +185,7 @@ QWidget* THeaderEditor::MakeProperties()
     return m_properties;
 }
 
-QWidget* THeaderEditor::MakeOptions()
+QWidget* TColumnEditor::MakeOptions()
 {
     auto* panel = new QWidget;
     auto* options = new QVBoxLayout;
@@ -216,23 +216,23 @@ QWidget* THeaderEditor::MakeOptions()
     return panel;
 }
 
-THeaderIndex THeaderEditor::GetHeader() const
+THeaderIndex TColumnEditor::GetHeader() const
 {
     return static_cast<THeaderIndex>(m_level->currentIndex());
 }
 
-TTagItems& THeaderEditor::Columns()
+TTagItems& TColumnEditor::Columns()
 {
     return m_layout.headers[GetHeader()];
 }
 
-TTagItem* THeaderEditor::GetColumn()
+TTagItem* TColumnEditor::GetColumn()
 {
     const int row = m_columns->currentRow();
     return row < 0 ? nullptr : &Columns()[row];
 }
 
-void THeaderEditor::ShowLevel()
+void TColumnEditor::ShowLevel()
 {
     const QScopedValueRollback filling(m_isFilling, true);
     m_description->clear();
@@ -241,7 +241,7 @@ void THeaderEditor::ShowLevel()
     ShowColumns(0);
 }
 
-void THeaderEditor::ShowColumns(int selected)
+void TColumnEditor::ShowColumns(int selected)
 {
     const QScopedValueRollback filling(m_isFilling, true);
     m_columns->clear();
@@ -251,7 +251,7 @@ void THeaderEditor::ShowColumns(int selected)
     ShowColumn();
 }
 
-void THeaderEditor::ShowColumn()
+void TColumnEditor::ShowColumn()
 {
     const QScopedValueRollback filling(m_isFilling, true);
     const TTagItem* selected = GetColumn();
@@ -266,7 +266,7 @@ void THeaderEditor::ShowColumn()
     m_isHidden->setChecked(!column.visible);
     m_isFormatted->setChecked(column.format);
 
-    // What names a row has to stay.
+    // Rows are known by their key columns: these can't be deleted or become others.
     m_properties->setEnabled(selected);
     for (QWidget* field : std::initializer_list<QWidget*>{m_description, m_group, m_element, m_vr})
         field->setEnabled(!column.keyValue);
@@ -275,7 +275,7 @@ void THeaderEditor::ShowColumn()
     m_down->setEnabled(selected && m_columns->currentRow() < m_columns->count() - 1);
 }
 
-void THeaderEditor::ShowOptions()
+void TColumnEditor::ShowOptions()
 {
     const QScopedValueRollback filling(m_isFilling, true);
     for (const auto& [box, option] : m_options)
@@ -283,7 +283,7 @@ void THeaderEditor::ShowOptions()
     (m_layout.viewKind == vkPatientView ? m_patientRoot : m_patientStudyRoot)->setChecked(true);
 }
 
-void THeaderEditor::Edit(const std::function<void()>& change)
+void TColumnEditor::Edit(const std::function<void()>& change)
 {
     if (m_isFilling)
         return;
@@ -291,13 +291,13 @@ void THeaderEditor::Edit(const std::function<void()>& change)
     Q_EMIT Changed();
 }
 
-void THeaderEditor::EditColumn(const std::function<void(TTagItem&)>& change)
+void TColumnEditor::EditColumn(const std::function<void(TTagItem&)>& change)
 {
     if (TTagItem* column = GetColumn())
         Edit([&] { change(*column); });
 }
 
-void THeaderEditor::Add()
+void TColumnEditor::Add()
 {
     TTagItem column;
     column.description = QStringLiteral("New Descriptor");
@@ -308,21 +308,21 @@ void THeaderEditor::Add()
     m_description->lineEdit()->selectAll();
 }
 
-void THeaderEditor::Delete()
+void TColumnEditor::Delete()
 {
     const int row = m_columns->currentRow();
     Columns().erase(Columns().begin() + row);
     ShowColumns(row);
 }
 
-void THeaderEditor::MoveBy(int step)
+void TColumnEditor::MoveBy(int step)
 {
     const int row = m_columns->currentRow();
     std::swap(Columns()[row], Columns()[row + step]);
     ShowColumns(row + step);
 }
 
-void THeaderEditor::Choose(int choice)
+void TColumnEditor::Choose(int choice)
 {
     EditColumn([&](TTagItem& column) {
         const ColumnChoice chosen = ColumnChoices(GetHeader())[choice];
@@ -333,7 +333,7 @@ void THeaderEditor::Choose(int choice)
     });
 }
 
-void THeaderEditor::Rename(const QString& text)
+void TColumnEditor::Rename(const QString& text)
 {
     if (text.trimmed().isEmpty())
         return;
@@ -345,7 +345,7 @@ void THeaderEditor::Rename(const QString& text)
 }
 
 // A typing error leaves the tag as it was.
-void THeaderEditor::ReadTag()
+void TColumnEditor::ReadTag()
 {
     EditColumn([&](TTagItem& column) {
         const auto group = ReadTagPart(m_group->text());

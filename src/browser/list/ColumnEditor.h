@@ -14,16 +14,16 @@ class QToolButton;
 
 // Each change is announced at once, so that the browser behind shows it. Who opened the editor goes back to
 // the old layout unless it is accepted.
-class THeaderEditor : public QDialog
+class TColumnEditor : public QDialog
 {
     Q_OBJECT
 public:
     // Begins with the columns of one kind of row.
-    THeaderEditor(const QString& browser, const BrowserLayout& layout, const BrowserLayout& designed,
+    TColumnEditor(const QString& browser, const BrowserLayout& layout, const BrowserLayout& designed,
         THeaderIndex header, QWidget* parent);
 
     const BrowserLayout& GetLayout() const { return m_layout; }
-    // Whose columns are being edited.
+    // The kind of rows whose columns are being edited.
     THeaderIndex GetHeader() const;
 
 Q_SIGNALS:

@@ -1,4 +1,4 @@
-#include "import/PictureFiles.h"
+#include "data/codecs/PictureFiles.h"
 
 #include "data/codecs/CameraTurn.h"
 #include "data/codecs/FrameCodec.h"

@@ -1,4 +1,4 @@
-#include "data/codecs/CodecFactories.h"
+#include "data/codecs/PictureFormats.h"
 
 #include "data/codecs/CameraTurn.h"
 #include "data/codecs/FrameCodec.h"
@@ -11,6 +11,7 @@
 #include "data/items/FactoryLookup.h"
 #include "foundation/services/PluginServices.h"
 
+#include <QFileInfo>
 #include <QThread>
 
 namespace {
@@ -121,33 +122,24 @@ std::shared_ptr<IDataItem> MakeTiffItem(const ItemSource& source)
     return item;
 }
 
-struct PictureKind
-{
-    const char* serviceName;
-    QStringList extensions;
-    bool isImageFactory;
-    std::shared_ptr<IDataItem> (*makeItem)(const ItemSource& source); // may raise when it can't
-    QList<QByteArray> beginnings; // of files whose refusal is worth telling
-};
-
 class TPictureFactory : public IDataItemFactory
 {
 public:
-    explicit TPictureFactory(const PictureKind& kind)
-        : m_kind(kind)
+    explicit TPictureFactory(const PictureFormat& format)
+        : m_format(format)
     {
     }
 
-    QString GetServiceName() const override { return QLatin1String(m_kind.serviceName); }
+    QString GetServiceName() const override { return QLatin1String(m_format.serviceName); }
     bool SupportsExtension(const QString& extension) const override
     {
-        return m_kind.extensions.contains(extension);
+        return m_format.extensions.contains(extension);
     }
-    bool IsImageFactory() const override { return m_kind.isImageFactory; }
+    bool IsImageFactory() const override { return m_format.decodesFrames; }
     std::shared_ptr<IDataItem> CreateItem(const ItemSource& source) override
     {
         try {
-            return m_kind.makeItem(source);
+            return m_format.makeItem(source);
         } catch (const Exception& error) {
             if (IsOfKind(source))
                 RefuseItem(source, GetServiceName(), error.Message());
@@ -161,26 +153,43 @@ private:
         try {
             const QByteArray begin = ReadSource(source, 16);
             return std::ranges::any_of(
-                m_kind.beginnings, [&](const QByteArray& bytes) { return begin.startsWith(bytes); });
+                m_format.beginnings, [&](const QByteArray& bytes) { return begin.startsWith(bytes); });
         } catch (const Exception&) {
             return false;
         }
     }
 
-    PictureKind m_kind;
+    const PictureFormat& m_format;
 };
 
 }
 
+std::span<const PictureFormat> PictureFormats()
+{
+    static const PictureFormat formats[] = {
+        {"", {".bzp"}, nullptr, MakeBzipItem, "CODEC BZIP", true},
+        {"JPEG2000", {".jp2", ".j2k"}, ReadJpeg2000, MakeJpeg2000Item, "CODEC JPEG 2000", true,
+            {QByteArray("\0\0\0\x0CjP", 6), "\xFF\x4F\xFF\x51"}},
+        {"JPEG", {".jpg", ".jpeg"}, ReadJpeg, MakeJpegItem, "CODEC JPEG Lossless", true, {"\xFF\xD8\xFF"}},
+        {"TIF", {".tif", ".tiff"}, ReadTiff, MakeTiffItem, "CODEC TIFF", false,
+            {QByteArray("II*\0", 4), QByteArray("MM\0*", 4)}},
+        {"BMP", {".bmp"}, ReadBitmap},
+    };
+    return formats;
+}
+
+const PictureFormat* FindPictureFormat(const QString& fileName)
+{
+    const QString extension = u'.' + QFileInfo(fileName).suffix().toLower();
+    for (const PictureFormat& format : PictureFormats())
+        if (format.extensions.contains(extension))
+            return &format;
+    return nullptr;
+}
+
 void RegisterCodecFactories()
 {
-    const PictureKind kinds[] = {
-        {"CODEC BZIP", {".bzp"}, true, MakeBzipItem, {}},
-        {"CODEC JPEG 2000", {".jp2", ".j2k"}, true, MakeJpeg2000Item,
-            {QByteArray("\0\0\0\x0CjP", 6), "\xFF\x4F\xFF\x51"}},
-        {"CODEC JPEG Lossless", {".jpg"}, true, MakeJpegItem, {"\xFF\xD8\xFF"}},
-        {"CODEC TIFF", {".tif"}, false, MakeTiffItem, {QByteArray("II*\0", 4), QByteArray("MM\0*", 4)}},
-    };
-    for (const PictureKind& kind : kinds)
-        TPluginServices::Instance().Register<IDataItemFactory>(std::make_shared<TPictureFactory>(kind));
+    for (const PictureFormat& format : PictureFormats())
+        if (format.makeItem)
+            TPluginServices::Instance().Register<IDataItemFactory>(std::make_shared<TPictureFactory>(format));
 }

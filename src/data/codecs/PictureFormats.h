@@ -1,0 +1,27 @@
+// The kinds of picture files, and of compressed frames.
+#pragma once
+
+#include "data/codecs/PictureFiles.h"
+#include "interfaces/DataItem.h"
+
+#include <span>
+
+// A row of the table.
+struct PictureFormat
+{
+    const char* name;       // as the user chooses it; empty: only frames of DICOM objects come so
+    QStringList extensions; // ".jpg"
+    // As the pixel data of a new DICOM object. Null: can't be imported.
+    PictureContent (*read)(const QString& fileName);
+    // What opens such files, and frames, as they are. Null: they have to be imported.
+    std::shared_ptr<IDataItem> (*makeItem)(const ItemSource& source) = nullptr; // may raise when it can't
+    const char* serviceName = "";
+    bool decodesFrames = false;
+    QList<QByteArray> beginnings = {}; // of files whose refusal is worth telling
+};
+
+// In the order in which loaders ask for items. The factory of DICOM files comes behind them.
+std::span<const PictureFormat> PictureFormats();
+const PictureFormat* FindPictureFormat(const QString& fileName); // by its extension; null when unknown
+
+void RegisterCodecFactories();

@@ -1,0 +1,112 @@
+#include "frame/config/exchange/ViewerMailSetup.h"
+
+#include "foundation/services/Log.h"
+#include "foundation/texts/Texts.h"
+#include "frame/config/ConfigPaths.h"
+#include "frame/config/exchange/MailSecret.h"
+#include "platform/DataFolder.h"
+
+namespace {
+
+// Before the stored text of a password that can't be read: it is written back as it was.
+constexpr QChar kUnreadable(0xFFFF);
+
+const QString kMissing = QStringLiteral("_"); // so a key says that it has no value
+
+bool IsBlank(const QString& text)
+{
+    return text.trimmed().isEmpty();
+}
+
+}
+
+bool TMailAccount::IsUnreadable(const QString& secret)
+{
+    return secret.startsWith(kUnreadable);
+}
+
+ConfigRules<QString> TMailAccount::Secret()
+{
+    return {.flags = KeptByDefaults,
+        .read = [](const IDataReader& file, const QString& key, const QString&) -> QString {
+            const QString stored = file.ReadString(key, {});
+            if (IsBlank(stored))
+                return {};
+            try {
+                return DecryptMailPassword(stored);
+            } catch (const Exception& error) {
+                LogWarning(QStringLiteral("Configuration"),
+                    QStringLiteral("%1 of [%2] can't be read: %3")
+                        .arg(key, file.GetSection(), error.Message()));
+                return kUnreadable + stored;
+            }
+        },
+        .write =
+            [](IDataWriter& file, const QString& key, const QString& secret) {
+                if (secret.isEmpty() || IsUnreadable(secret))
+                    file.WriteString(key, secret.mid(1));
+                else
+                    file.WriteString(key, EncryptMailPassword(secret));
+            }};
+}
+
+bool TMailAccount::IsComplete() const
+{
+    const bool isSenderComplete = !IsBlank(Address) && !IsBlank(Host) && !IsBlank(Port);
+    return isSenderComplete && (!m_isReceiver || (!IsBlank(UserName) && !IsBlank(Password)));
+}
+
+TViewerMailSetup::TViewerMailSetup()
+    : TConfigBase(kDicomMailIni)
+{
+}
+
+ConfigRules<QString> TViewerMailSetup::Folder()
+{
+    return PathSetting({.flags = KeptByDefaults, .limit = Trimmed});
+}
+
+void TViewerMailSetup::Migrate(IDataReader& reader, IDataWriter& writer)
+{
+    for (const QString& section : reader.ReadSections()) {
+        reader.SetSection(section);
+        for (const QString& entry : reader.ReadSectionValues())
+            if (entry.section(u'=', 1) == kMissing)
+                writer.DeleteKey(section, entry.section(u'=', 0, 0));
+    }
+}
+
+// Accounts that lack something are out of use; the file learns of it when the user saves.
+void TViewerMailSetup::Complete(IDataReader& reader, IDataWriter& writer)
+{
+    FillIn(reader, writer);
+    for (const std::vector<TMailAccount*>& accounts : {Receivers(), Senders()})
+        for (TMailAccount* account : accounts)
+            if (!account->IsComplete())
+                account->Active = false;
+}
+
+QString TViewerMailSetup::Correct()
+{
+    constexpr text::Number kNames[] = {
+        text::MainAccount, text::SecondAccount, text::ThirdAccount, text::OnlineAccount};
+    QStringList incomplete;
+    const auto check = [&](const std::vector<TMailAccount*>& accounts, text::Number kind) {
+        for (std::size_t i = 0; i < accounts.size(); ++i) {
+            if (!accounts[i]->Active || accounts[i]->IsComplete())
+                continue;
+            accounts[i]->Active = false;
+            incomplete << Text(kind) + QStringLiteral(" - ") + Text(kNames[i]);
+        }
+    };
+    check(Senders(), text::MailSending);
+    check(Receivers(), text::MailReceiving);
+    Xmailer = QStringLiteral("Korvu Diagnostic Workstation 1.4.x");
+    return incomplete.isEmpty() ? QString()
+                                : Text(text::AccountsIncomplete).arg(incomplete.join(QStringLiteral(", ")));
+}
+
+TViewerMailSetup& MailSetup()
+{
+    return Config<TViewerMailSetup>();
+}

@@ -1,0 +1,95 @@
+#pragma once
+
+#include "frame/config/ConfigBase.h"
+
+enum class MailServerType
+{
+    POP3,
+    IMAP
+};
+
+// An account of a mail server, through which images leave or come.
+class TMailAccount
+{
+    TConfigBase* const m_owner;
+    const char* const m_section;
+    const bool m_isReceiver;
+
+public:
+    TMailAccount(TConfigBase* owner, const char* section, bool isReceiver)
+        : m_owner(owner)
+        , m_section(section)
+        , m_isReceiver(isReceiver)
+    {
+    }
+
+    ConfigValue<bool> Active{m_owner, m_section, "active", true};
+    ConfigValue<QString> Host{m_owner, m_section, "MailServerHost", {}, {.limit = Trimmed}};
+    ConfigValue<QString> Port{m_owner, m_section, m_isReceiver ? "MailPort" : "MailServerPort",
+        m_isReceiver ? QStringLiteral("110") : QStringLiteral("25"), {.limit = Trimmed}};
+    ConfigValue<QString> UserName{m_owner, m_section, "UserName", {}, {.limit = Trimmed}};
+    ConfigValue<QString> Password{m_owner, m_section, "UserPassword", {}, Secret()};
+    ConfigValue<QString> Address{
+        m_owner, m_section, m_isReceiver ? "MailAddress" : "SenderMailAddress", {}, {.limit = Trimmed}};
+    ConfigValue<bool> UseSSL{m_owner, m_section, "UseSSL", false};
+    ConfigValue<QString> RootCertificate{m_owner, m_section, "RootCertificate", {}, {.limit = Trimmed}};
+    ConfigValue<MailServerType> ServerType{
+        m_owner, m_section, "ServerType", MailServerType::POP3, {OnlyOf(m_isReceiver)}};
+    ConfigValue<bool> UseStartTLS{m_owner, m_section, "UseStartTLS", false, {OnlyOf(!m_isReceiver)}};
+
+    // Has all that it can't work without.
+    bool IsComplete() const;
+
+    // Enciphered in the file. One that can't be read stays there until another is typed.
+    static ConfigRules<QString> Secret();
+    static bool IsUnreadable(const QString& secret);
+
+private:
+    static unsigned OnlyOf(bool isOfThisKind) { return isOfThisKind ? 0u : unsigned(InMemory); }
+};
+
+// DICOM images by e-mail: the accounts, and how the mails are encrypted. A program that fetches them reads
+// the same file.
+class TViewerMailSetup : public TConfigBase
+{
+public:
+    TViewerMailSetup();
+
+    TMailAccount Receiver1{this, "Receiver", true};
+    TMailAccount Receiver2{this, "Receiver2", true};
+    TMailAccount Receiver3{this, "Receiver3", true};
+    TMailAccount Receiver4{this, "Receiver4", true};
+    ConfigValue<QString> GnuPGKeyRingPath{
+        this, "Receiver", "GnuPGKeyRingPath", {}, Folder()}; // empty: the user's own
+    ConfigValue<int> CheckInterval{this, "Receiver", "CheckInterval", 30, {.limit = Clamp(1, 1000)}}; // s
+
+    TMailAccount Sender1{this, "Sender", false};
+    TMailAccount Sender2{this, "Sender2", false};
+    TMailAccount Sender3{this, "Sender3", false};
+    ConfigValue<int> MaxMailSizeInMB{
+        this, "Sender", "MaxMailSizeInMB", 8, {.limit = UsualSize, .limitAt = LimitAt::Set}};
+    ConfigValue<QString> Xmailer{this, "Sender", "Xmailer", QStringLiteral("Korvu DicomMail")};
+    ConfigValue<bool> SendMSNs{this, "Sender", "SendMSNs", false};
+
+    ConfigValue<bool> UseStandardPorts{this, "GnuPG", "UseStandardPorts", false};
+    ConfigValue<QString> GnuPGPath{
+        this, "GnuPG", "Path", {}, Folder()}; // empty: the one that the system finds
+    ConfigValue<QString> GnuPGPassphrase{this, "GnuPG", "Passphrase", {}, TMailAccount::Secret()};
+    ConfigValue<QString> MailTempPath{this, "GnuPG", "MailTempPath", {}, Folder()};
+
+    std::vector<TMailAccount*> Receivers() { return {&Receiver1, &Receiver2, &Receiver3, &Receiver4}; }
+    std::vector<TMailAccount*> Senders() { return {&Sender1, &Sender2, &Sender3}; }
+
+    QString Correct() override;
+
+protected:
+    void Migrate(IDataReader& reader, IDataWriter& writer) override;
+    void Complete(IDataReader& reader, IDataWriter& writer) override;
+    bool HoldsSecrets() const override { return true; }
+
+private:
+    static ConfigRules<QString> Folder();
+    static int UsualSize(const int& size) { return size < 0 || size > 100 ? 20 : size; }
+};
+
+TViewerMailSetup& MailSetup();

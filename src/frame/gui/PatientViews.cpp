@@ -1,0 +1,34 @@
+#include "frame/gui/PatientViews.h"
+
+#include "foundation/identity/DicomIdfrs.h"
+#include "foundation/identity/PersonName.h"
+#include "foundation/services/Messages.h"
+#include "foundation/texts/Texts.h"
+#include "frame/services/ServiceAccessors.h"
+#include "interfaces/DataItem.h"
+#include "interfaces/GUIManager.h"
+#include "interfaces/ViewItem.h"
+
+PatientViews CollectPatientViews(bool onlySelected)
+{
+    const auto gui = GetGUIManager();
+    PatientViews result{gui->CollectViewItems(onlySelected)};
+    if (result.views.empty())
+        return result;
+    const auto active = gui->GetActiveViewItem();
+    const int patient = GetPatientKey(*(active ? active : result.views.front())->GetDataItem());
+    result.others = static_cast<int>(std::erase_if(
+        result.views, [&](const auto& view) { return GetPatientKey(*view->GetDataItem()) != patient; }));
+    return result;
+}
+
+bool ConfirmWithoutOthers(const PatientViews& collected)
+{
+    if (collected.others == 0 || collected.views.empty())
+        return true;
+    const IDataItem& item = *collected.views.front()->GetDataItem();
+    const QString patient = PatientToDisplayText({.id = item.GetPatientID(), .name = item.GetPatientName()});
+    return AskOkCancel(collected.others == 1
+            ? Text(text::OtherPatientLeftOut).arg(patient)
+            : Text(text::OtherPatientsLeftOut).arg(patient, QString::number(collected.others)));
+}

@@ -1,0 +1,20 @@
+// The views of one patient, for what goes to nobody else: letters, mails, reports, films and prints.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+class IViewItem;
+
+struct PatientViews
+{
+    std::vector<std::shared_ptr<IViewItem>> views;
+    int others = 0; // views of other patients, which are left out
+};
+
+// What IGUIManager::CollectViewItems finds in all windows, but only that of the patient whose image is
+// active. Without an active image it is the first one's patient.
+PatientViews CollectPatientViews(bool onlySelected = true);
+
+// Tells the user that images of other patients are left out, when there are any. False when he doesn't go on.
+bool ConfirmWithoutOthers(const PatientViews& collected);

@@ -1,0 +1,58 @@
+#include "routing/mail/GnuPG.h"
+
+#include "foundation/services/Log.h"
+#include "foundation/texts/Texts.h"
+#include "platform/Exception.h"
+
+#include <QDir>
+#include <QProcess>
+
+#include <csignal>
+#include <sys/prctl.h>
+
+namespace {
+
+QString ProgramIn(const QString& folder)
+{
+    const QString program = QDir(folder).filePath(QStringLiteral("gpg"));
+    return folder.isEmpty() || !QFileInfo(program).isExecutable() ? QStringLiteral("gpg") : program;
+}
+
+}
+
+// Who has entered the key in the list of stations trusts it.
+void EncryptForKey(const QString& source, const QString& target, const QString& key,
+    const GnuPGSettings& settings, const std::stop_token& stop)
+{
+    constexpr int kPoll = 100;
+    // Keys that strangers offer under that name are no keys of the station.
+    QStringList arguments = {QStringLiteral("--no-auto-key-locate"), QStringLiteral("--disable-dirmngr"),
+        QStringLiteral("--batch"), QStringLiteral("--no-tty"), QStringLiteral("--yes"),
+        QStringLiteral("--armor"), QStringLiteral("--trust-model=always"),
+        QStringLiteral("--recipient=") + key, QStringLiteral("--output"), target};
+    if (!settings.keys.isEmpty())
+        arguments << QStringLiteral("--homedir") << settings.keys;
+    if (!settings.passphrase.isEmpty())
+        arguments << QStringLiteral("--pinentry-mode=loopback") << QStringLiteral("--passphrase-fd=0")
+                  << QStringLiteral("--sign");
+    arguments << QStringLiteral("--encrypt") << source;
+
+    QProcess gpg;
+    gpg.setChildProcessModifier([] { prctl(PR_SET_PDEATHSIG, SIGTERM); });
+    gpg.start(ProgramIn(settings.program), arguments);
+    if (!gpg.waitForStarted())
+        throw EAbort(Text(text::CannotEncrypt).arg(key, gpg.errorString()));
+    gpg.write(settings.passphrase.toUtf8() + '\n');
+    gpg.closeWriteChannel();
+    while (!gpg.waitForFinished(kPoll) && gpg.state() != QProcess::NotRunning)
+        if (stop.stop_requested()) {
+            gpg.kill();
+            gpg.waitForFinished();
+            throw EAbort(QStringLiteral("The encryption was stopped."));
+        }
+    if (gpg.exitStatus() == QProcess::NormalExit && gpg.exitCode() == 0)
+        return;
+    const QString told = QString::fromLocal8Bit(gpg.readAllStandardError()).trimmed();
+    LogError(QStringLiteral("E-mail"), told);
+    throw EAbort(Text(text::CannotEncrypt).arg(key, told.section(QStringLiteral(": "), -1)));
+}

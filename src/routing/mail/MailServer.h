@@ -1,0 +1,32 @@
+#pragma once
+
+#include "routing/mail/MailFile.h"
+
+#include <stop_token>
+
+// Where mails are given, and as whom.
+struct MailServer
+{
+    QString host;
+    int port = 25;
+    QString userName = {}; // empty: without logging on
+    QString password = {};
+    bool useSSL = false;          // encrypted from the first byte
+    bool useStartTLS = false;     // encrypted before anything of interest is said
+    QString rootCertificate = {}; // a file; empty: those of the system
+};
+
+struct MailResult
+{
+    bool isTaken = false;
+    bool isAnswered = false; // the server has refused this mail; it may take others
+    QString error = {};
+};
+
+// Waits until the server has taken the mail. Connections that are to be encrypted are never made without, and
+// the server has to prove its name.
+MailResult GiveMail(const QByteArray& head, const QString& file, const MailAddresses& addresses,
+    const MailServer& server, const std::stop_token& stop);
+
+// An address that a line of a mail or a command to the server can hold.
+bool IsMailAddress(const QString& text);

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "routing/queue/JobImages.h"
+
+#include <span>
+#include <stop_token>
+
+// Sends the images of a job, and knows what became of them.
+class TSender
+{
+public:
+    virtual ~TSender() = default;
+
+    // Told of each image that has arrived, in the calling thread.
+    std::function<void(const JobImage& image)> onSent;
+
+    // One that can't be sent doesn't keep the others back. Ends early when the station is lost, and after a
+    // stop.
+    virtual void Send(std::span<const JobImage> images, const std::stop_token& stop) = 0;
+
+    const QString& GetError() const { return m_error; } // the first one
+    // An image can't be read or prepared: another try won't help.
+    bool IsHopeless() const { return m_isHopeless; }
+    bool IsNodeLost() const { return m_isNodeLost; }
+
+protected:
+    // Files of all databases have the same names: another patient's image may lie where this one was. Raises
+    // then.
+    static void CheckIdentity(const JobImage& image);
+
+    // The image can't go. A stored one that is gone was moved or deleted meanwhile: the next try looks for
+    // it.
+    void NoteProblem(const JobImage& image, const QString& text);
+    void NoteError(const QString& text);
+
+    QString m_error;
+    bool m_isHopeless = false;
+    bool m_isNodeLost = false;
+};

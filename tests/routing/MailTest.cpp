@@ -1,0 +1,207 @@
+// Images go to a mail server of others, and are read there by Python's own programs.
+#include "database/records/Stations.h"
+#include "frame/config/exchange/ViewerMailSetup.h"
+#include "routing/QueueFixture.h"
+#include "routing/queue/JobSender.h"
+#include "routing/queue/StationProtocol.h"
+#include "support/PeerProgram.h"
+#include "support/TestFiles.h"
+
+namespace {
+
+// Prints the SOP Instance UID of each image in the mails, and whether it is the stored file. With a folder of
+// keys, the mails are decrypted first.
+constexpr char kReadMails[] = R"(
+import email, email.policy, io, pathlib, pydicom, subprocess, sys
+folder, keys, stored = sys.argv[1], sys.argv[2], {pathlib.Path(f).read_bytes() for f in sys.argv[3:]}
+images = []
+for path in pathlib.Path(folder).iterdir():
+    mail = email.message_from_bytes(path.read_bytes(), policy=email.policy.default)
+    assert not mail.defects and mail['Subject'] and mail['From'] and mail['Date'], mail.defects
+    if keys:
+        assert mail.get_content_type() == 'multipart/encrypted' and 'dicom;' not in path.read_text()
+        parts = list(mail.iter_parts())
+        gpg = subprocess.run(['gpg', '--homedir', keys, '--batch', '--pinentry-mode', 'loopback', '--passphrase', 'word',
+            '--decrypt'], capture_output=True, check=True, input=parts[1].get_payload(decode=True))
+        assert b'Good signature' in gpg.stderr, gpg.stderr
+        mail = email.message_from_bytes(gpg.stdout, policy=email.policy.default)
+    for part in mail.iter_parts():
+        assert part.get_content_type() == 'application/dicom' and part.get_param('id'), part.get_content_type()
+        data = part.get_payload(decode=True)
+        images.append(str(pydicom.dcmread(io.BytesIO(data)).SOPInstanceUID) + ('' if data in stored else ' changed'))
+print(' '.join(sorted(images)), end='')
+)";
+
+class Mail : public QueueFixture
+{
+protected:
+    Mail()
+    {
+        m_station = {.description = "Practice",
+            .aeTitle = "PRACTICE",
+            .groupID = "Servers",
+            .protocol = StationProtocol::DicomEmail,
+            .email = "images@practice.example"};
+        SaveStation(m_station);
+        SetServer(1);
+    }
+    ~Mail() override
+    {
+        MailSetup().Sender1.Active = false;
+        MailSetup().GnuPGKeyRingPath = QString();
+        MailSetup().GnuPGPassphrase = QString();
+    }
+
+    void SetServer(int port)
+    {
+        TMailAccount& account = MailSetup().Sender1;
+        account.Active = true;
+        account.Host = "127.0.0.1";
+        account.Port = QString::number(port);
+        account.Address = "ct@clinic.example";
+    }
+    // Each needs more than a third of the smallest mail.
+    void StoreLargeImages(int count)
+    {
+        MailSetup().MaxMailSizeInMB = 1;
+        for (int i = 1; i <= count; ++i) {
+            const QString source = m_folder.filePath("source.dcm");
+            Write({.instance = "1." + QString::number(i)}, source);
+            TDicomObject image;
+            image.LoadFromFile(source);
+            image.Data().SetInt(tag::Rows, 400);
+            image.Data().SetInt(tag::Columns, 400);
+            image.Data().Put(
+                TElement::CreateFromData(tag::PixelData, QByteArray(400 * 400 * 2, char(i)), VR::OW));
+            image.SaveToFile(source);
+            const auto store = m_store.OpenStore(m_file);
+            store->Store(source);
+            m_files << store->GetResult().storagePath;
+        }
+    }
+    // Sends the study, or goes on with the job that is there.
+    TSendJob Try()
+    {
+        if (LoadJobs(m_file).empty())
+            m_store.AddSendJob({.images = {.studyInstanceUID = "1.2.3"},
+                .priority = "MED",
+                .aeTitle = m_station.aeTitle,
+                .host = HostOf(m_station),
+                .protocol = ProtocolOf(m_station).Pack(),
+                .retries = 3});
+        RestartJob(FirstJob());
+        TJobSender(TakeJob(FirstJob()).value()).Run({});
+        return FirstJob();
+    }
+    QString Read(const TPeerProgram& server, const QString& keys = {})
+    {
+        return RunPython(kReadMails, QStringList{server.GetFolder(), keys} + m_files);
+    }
+
+    TServerEntryDB m_station;
+    QStringList m_files;
+};
+
+struct MailPeer : TPeerProgram
+{
+    explicit MailPeer(int refused = 0)
+        : TPeerProgram(
+            "/usr/bin/python3", {SourceFile("tests/peers/mail.py"), "FOLDER", QString::number(refused)})
+    {
+    }
+};
+
+}
+
+TEST_F(Mail, ImagesArriveAsStoredThoughTheServerWasAwayAndRefusesOneMail)
+{
+    StoreLargeImages(5);
+    TSendJob job = Try();
+    EXPECT_EQ(job.status, JobStatus::Pending);
+    EXPECT_FALSE(job.message.isEmpty());
+
+    const MailPeer server(1);
+    SetServer(server.GetPort());
+    job = Try();
+    EXPECT_EQ(job.status, JobStatus::Pending);
+    EXPECT_TRUE(job.message.contains("not wanted")) << job.message.toStdString();
+    EXPECT_EQ(Read(server), "1.3 1.4 1.5");
+    job = Try();
+    EXPECT_EQ(job.status, JobStatus::Finished) << job.message.toStdString();
+    EXPECT_EQ(Read(server), "1.1 1.2 1.3 1.4 1.5");
+    EXPECT_EQ(server.Received().size(), 3);
+    EXPECT_EQ(QDir(m_application->GetTempDir()).entryList(QDir::Files), QStringList());
+}
+
+TEST_F(Mail, EncryptedMailsTellNothingAndNeverLeaveOtherwise)
+{
+    StoreLargeImages(3);
+    const QString keys = m_folder.filePath("keys");
+    QDir().mkpath(keys);
+    QFile::setPermissions(keys, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    RunPython(R"(
+import pathlib, subprocess, sys
+pathlib.Path(sys.argv[1], 'gpg-agent.conf').write_text('s2k-count 65536')  # quick keys, for this test only
+def make(name, *options):
+    subprocess.run(['gpg', '--homedir', sys.argv[1], '--batch', '--quiet', '--pinentry-mode', 'loopback', '--passphrase',
+        'word', *options, '--quick-generate-key', name, 'future-default', 'default'] + ['1d' if options else 'never'],
+        check=True)
+make('images@practice.example')
+make('old@practice.example', '--faked-system-time', '20200101T000000')
+)",
+        {keys});
+    MailSetup().GnuPGKeyRingPath = keys;
+    MailSetup().GnuPGPassphrase = "word";
+    const MailPeer server;
+    SetServer(server.GetPort());
+    const auto setKey = [&](const char* key) {
+        const TServerEntryDB before = m_station;
+        m_station.encryption = "PGP";
+        m_station.pgpKey = key;
+        SaveStation(m_station, before);
+    };
+    for (const char* key : {"", "nobody@practice.example", "old@practice.example", "--output=x"}) {
+        setKey(key);
+        EXPECT_EQ(Try().status, JobStatus::Failed) << key;
+    }
+    EXPECT_EQ(server.Received(), QStringList());
+
+    setKey("images@practice.example");
+    const TSendJob job = Try();
+    EXPECT_EQ(job.status, JobStatus::Finished) << job.message.toStdString();
+    EXPECT_EQ(Read(server, keys), "1.1 1.2 1.3");
+    for (int i = 0; i < server.Received().size(); ++i)
+        EXPECT_FALSE(server.TPeerProgram::Read(i).contains("Doe"));
+    RunPython(
+        "import subprocess, sys; subprocess.run(['gpgconf', '--homedir', sys.argv[1], '--kill', 'all'])",
+        {keys});
+}
+
+TEST_F(Mail, TellsWhatKeepsImagesFromLeaving)
+{
+    StoreLargeImages(1);
+    const MailPeer server;
+    const struct
+    {
+        const char* name;
+        std::function<void()> change;
+        const char* message; // number of its text
+    } cases[] = {
+        {"the image alone is too large", [] { MailSetup().MaxMailSizeInMB = 0; }, "53303"},
+        {"the server can't encrypt", [] { MailSetup().Sender1.UseStartTLS = true; }, ""},
+        {"no account", [] { MailSetup().Sender1.Active = false; }, "53302"},
+        {"the sender's address ends a line", [] { MailSetup().Sender1.Address = "a@b\r\nBcc: x@y"; },
+            "53304"},
+        {"the station is gone", [this] { DeleteStation(m_station); }, "53301"},
+    };
+    for (const auto& c : cases) {
+        SetServer(server.GetPort());
+        c.change();
+        const TSendJob job = Try();
+        EXPECT_NE(job.status, JobStatus::Finished) << c.name;
+        EXPECT_TRUE(job.message.contains(c.message)) << c.name << ": " << job.message.toStdString();
+        MailSetup().MaxMailSizeInMB = 1;
+        MailSetup().Sender1.UseStartTLS = false;
+    }
+    EXPECT_EQ(server.Received(), QStringList());
+}
