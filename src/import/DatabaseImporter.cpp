@@ -2,6 +2,7 @@
 
 #include "data/container/DataContainer.h"
 #include "data/container/SeriesConnection.h"
+#include "data/items/FollowFile.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/SqlQuery.h"
 #include "database/correct/Corrections.h"
@@ -85,16 +86,21 @@ void RequireUnchanged(const IDataItem& item, const FilterSettings& stored)
 }
 
 // Whoever shows an image records its window. One that the user chose for a series holds for the images, too,
-// that he hasn't seen with it.
-void RecordChosenWindow(const IViewItem& view, IDataItem& item)
+// that he hasn't seen with it. One that the program chose is no change of a file that came as it is; an image
+// that was made here keeps it for other workstations.
+void TakeWindow(const IViewItem& view, IDataItem& item)
 {
+    TDataset& overrides = OverridesOf(item);
     const auto setting =
         std::dynamic_pointer_cast<TWindowLevelFS>(view.FindFilterSetting(filterid::WindowLevel));
-    if (!setting || setting->GetUserRevision() == 0 || setting->GetValues().window <= 0)
-        return;
-    const WindowLevelValues values = setting->GetValues();
-    OverridesOf(item).SetFloat(tag::WindowCenter, values.level);
-    OverridesOf(item).SetFloat(tag::WindowWidth, values.window);
+    if (setting && setting->GetUserRevision() > 0 && setting->GetValues().window > 0) {
+        const WindowLevelValues values = setting->GetValues();
+        overrides.SetFloat(tag::WindowCenter, values.level);
+        overrides.SetFloat(tag::WindowWidth, values.window);
+    } else if (!item.GetOptions().testFlag(DataItemOption::Scanned)) {
+        overrides.Remove(tag::WindowCenter);
+        overrides.Remove(tag::WindowWidth);
+    }
 }
 
 // The window of the header needs no second place, and may be one of several there.
@@ -211,6 +217,7 @@ QString TDatabaseImporter::Import(const std::shared_ptr<IDataItem>& item)
         return item->GetFileName();
     if (!DatasetOf(item.get()))
         throw EAbort(Text(text::PictureWithoutPatient));
+    FollowFile(*item);
     Synchronize([&] { AskUser(*item, m_dialog); });
     constexpr int kTries = 3;
     for (int tries = 1;; ++tries)
@@ -254,7 +261,7 @@ TDatabaseImporter::Content TDatabaseImporter::TakeContent(const std::shared_ptr<
     Content content;
     const auto view = Supports<IImageItem>(item) ? FindOrMakeView(item) : nullptr;
     if (view)
-        RecordChosenWindow(*view, *item);
+        TakeWindow(*view, *item);
     DropOwnWindow(*item);
     if (view) {
         const bool isScanned = item->GetOptions().testFlag(DataItemOption::Scanned);

@@ -490,6 +490,18 @@ TEST_F(CorrectingWithOthers, RowsAndFilesAgreeWhateverIsDoneAfterAKill)
     }
 }
 
+TEST_F(CorrectingWithOthers, WhoOpensImagesSeesThemUnderTheNameOfTheirRow)
+{
+    StoreImages(3);
+    KillInTheMiddle("replaced");
+    QStringList names;
+    m_store.ForEachImage({.studyInstanceUID = "1.2.3"},
+        [&](const QString& file, const QString&, const QString&, const QString&) {
+            names << ValueIn(file, tag::PatientName);
+        });
+    EXPECT_EQ(names, QStringList(3, "Doe^Jane"));
+}
+
 // The shares of a file server bear other names on other workstations.
 TEST_F(CorrectingWithOthers, OriginalsAreFoundWhereverTheFolderIsMounted)
 {

@@ -91,6 +91,21 @@ TEST_F(ImageStore, DeletesWhatTheKeysNameAndNothingElse)
     EXPECT_EQ(lines.value(5).toStdString(), "Doe^Jane||||T|1|");
 }
 
+// The program was killed, or the disk with the images wasn't there.
+TEST_F(ImageStore, WhoSearchesNextRemovesWhatADeletionHasLeft)
+{
+    StoreSome();
+    const QString folder = m_application->GetPicDir().chopped(1);
+    ASSERT_TRUE(QFile::rename(folder, folder + ".disk"));
+    EXPECT_EQ(m_store.DeleteStudy({.studyInstanceUID = "1"}, true), 6);
+    EXPECT_EQ(m_store.DeleteStudy({.studyInstanceUID = "3"}, true), 4);
+    ASSERT_TRUE(QFile::rename(folder + ".disk", folder));
+    EXPECT_EQ(StoredFiles().size(), 11);
+    Find("PATIENT", {{tag::PatientName, "*"}});
+    EXPECT_EQ(StoredFiles(), QStringList("I0000003.001"));
+    EXPECT_EQ(Count("deletion"), 0);
+}
+
 TEST_F(ImageStore, DeletesFilesOfItsArchivesButNotOfTheUsersFolders)
 {
     const QString own = Store({.instance = "1"});

@@ -2,6 +2,7 @@
 
 #include "browser/query/DBDelConfirmForm.h"
 #include "browser/sources/RowTranslator.h"
+#include "browser/tools/BusyThread.h"
 #include "data/container/LoadActions.h"
 #include "data/container/PatientTree.h"
 #include "data/container/StudyLoader.h"
@@ -231,7 +232,9 @@ DeleteResult TDicomDBSource::Delete(const MoveRequest& request, int rowsToAskFor
     QGuiApplication::setOverrideCursor(Qt::WaitCursor);
     const auto done = qScopeGuard([] { QGuiApplication::restoreOverrideCursor(); });
     try {
-        if (DeleteStored(level, keys) <= 0)
+        int count = 0;
+        TBusyThread().Run([&] { count = DeleteStored(level, keys); });
+        if (count <= 0)
             return DeleteResult::Refused;
     } catch (const Exception& error) {
         ShowMessage(error.Message(), MessageKind::Error);

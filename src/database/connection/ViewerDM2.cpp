@@ -1,6 +1,7 @@
 #include "database/connection/ViewerDM2.h"
 
 #include "database/connection/DataBaseError.h"
+#include "database/connection/ServerSockets.h"
 #include "foundation/services/Log.h"
 #include "frame/config/folders/DatabaseName.h"
 
@@ -76,8 +77,11 @@ void TViewerDM2::Connect(const DatabaseAccount& account)
     for (int tries = 1; !m_connection.open() && tries < kTries && IsBeingTidiedUp(m_connection.lastError());
          ++tries)
         QThread::msleep(kPause);
-    if (m_connection.isOpen())
+    if (m_connection.isOpen()) {
+        if (!name.IsEmbedded())
+            LimitSilence(name);
         return;
+    }
     const QSqlError error = m_connection.lastError();
     const QString connectionName = m_connection.connectionName();
     m_connection = {};

@@ -1,6 +1,7 @@
 #include "database/store/DataBaseFind.h"
 
 #include "database/connection/FixedConnectionPool.h"
+#include "database/store/DeletedFiles.h"
 #include "database/store/FindStatement.h"
 #include "foundation/dicom/DicomDateTime.h"
 #include "frame/config/folders/DatabasePreferences.h"
@@ -104,4 +105,5 @@ void TDataBaseFind::Execute(TViewKind viewKind, int depth, const TDataset& reque
     }
     if (isCut && m_onLimitReached)
         m_onLimitReached();
+    TryRemoveDeletedFiles(GetCurrentDatabase()); // that a killed program has left
 }

@@ -217,7 +217,9 @@ int TImageStore::UpdateStudyState(const TImageKeys& keys, int state, bool onlyFr
 void TImageStore::ForEachImage(const TImageKeys& keys, const TImageCallback& callback)
 {
     TImageLocator locator(GetMediaRequestor());
-    for (FoundImage& image : FindImages(SelectByKeys(keys, LevelOf(keys)))) {
+    const ImageDatabase database = GetCurrentDatabase();
+    TFileExchange::UndoBeforeReading(database.file);
+    for (FoundImage& image : FindImages(SelectByKeys(keys, LevelOf(keys)), database)) {
         const QString found = locator.Find(image)->GetFullImagePath();
         if (image.sopClassUID.isEmpty() && !found.isEmpty()) {
             TDicomObject header;

@@ -1,0 +1,19 @@
+// The files of images whose rows are gone. The database has their list until they are gone too, for the case
+// that the program is killed meanwhile or can't reach them.
+#pragma once
+
+#include "database/store/FoundImages.h"
+
+struct DeletedImage
+{
+    QString stem; // of the files of its series
+    int number;
+    QString sopInstanceUID;
+};
+
+// In the transaction that deletes the rows.
+void NoteDeletedFiles(const IConnection& connection, const std::vector<DeletedImage>& images);
+// Removes all files that are noted, also by other programs. Files that can't be seen now stay noted.
+void RemoveDeletedFiles(const ImageDatabase& database);
+// The same without a word when that can't be: others will do it.
+void TryRemoveDeletedFiles(const ImageDatabase& database);
