@@ -281,6 +281,7 @@ TDatabaseImporter::Content TDatabaseImporter::TakeContent(const std::shared_ptr<
             throw EAbort(Text(text::FileReplaced));
         MergeOverrides(*item, data);
     }
+    content.isFromView = view != nullptr;
     content.overrides = OverridesOf(*item).Clone();
     content.isAsInFile = !content.image.pixelDataModified && content.overrides->GetCount() == 0;
     return content;
@@ -320,7 +321,7 @@ QString TDatabaseImporter::Store(const IDataItem& item, const Content& content, 
         return stored; // the user opened the stored file itself, beside which its view keeps what he did
 
     try {
-        if (!content.image.viewSettings.isEmpty()) {
+        if (content.isFromView) {
             WriteCompanion(stored, Companion::ViewSettings, content.image.viewSettings, content.changed);
             WriteCompanion(stored, Companion::Measurements, content.image.measurements, content.changed);
         } else {
