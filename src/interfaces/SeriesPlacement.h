@@ -3,6 +3,9 @@
 
 #include "interfaces/RegisteredInterface.h"
 
+#include <memory>
+
+class IDataItem;
 class IImageItem;
 class TSeries;
 
@@ -17,4 +20,6 @@ public:
     // Divides the window for images that have places of their own; false for all others.
     virtual bool LayOut(const IImageItem& image) = 0;
     virtual void Place(TSeries& series, IImageItem& firstImage) = 0;
+    // In a window of its own; returns at once.
+    virtual void ShowReport(const std::shared_ptr<IDataItem>& report) = 0;
 };

@@ -1,4 +1,4 @@
-// Items that read their pixels from a file when they are asked for.
+// Items made from a file, from which images read their pixels when they are asked for.
 #pragma once
 
 #include <QString>
@@ -9,7 +9,7 @@ public:
     virtual ~ISourceFile() = default;
     // The file is there and still the one from which the item was made. Otherwise nothing more can be read.
     virtual bool IsIntact() const = 0;
-    // Nothing was missing in it: pixels of a file that was cut off are black from there on.
+    // Nothing was missing in it: pixels of a file that was cut off are black from there on, texts are gone.
     virtual bool IsWhole() const { return true; }
     // From now on it can be read whatever becomes of the file. For images that aren't stored yet: whoever
     // gave them may tidy up. To be called before others have the item.

@@ -67,4 +67,8 @@ void RemoveOldTemporaryFiles(const QString& folder)
     for (const QFileInfo& file : QDir(folder).entryInfoList({QStringLiteral("*.~dcm")}, QDir::Files))
         if (file.lastModified() <= limit)
             QFile::remove(file.filePath());
+    // Of lists that a killed program had collected.
+    for (const QFileInfo& copies : QDir(folder).entryInfoList({QStringLiteral("Export-*")}, QDir::Dirs))
+        if (copies.lastModified() <= limit)
+            QDir(copies.filePath()).removeRecursively();
 }

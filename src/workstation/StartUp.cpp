@@ -13,6 +13,7 @@
 #include "data/items/DicomDataFactory.h"
 #include "database/store/ImageStore.h"
 #include "database/store/SeriesThumbnails.h"
+#include "export/RegisterExport.h"
 #include "filters/RegisterFilterTools.h"
 #include "foundation/ini/IniFile.h"
 #include "foundation/log/LogAdapter.h"
@@ -41,6 +42,7 @@
 #include "routing/queue/SendQueueRunner.h"
 #include "routing/rules/RuleRunner.h"
 #include "viewer/RegisterViewer.h"
+#include "viewer/cad/CADResults.h"
 #include "viewer/grid/SeriesPlacement.h"
 #include "viewer/studies/RequestLayout.h"
 #include "viewer/studies/Thumbnails.h"
@@ -129,10 +131,12 @@ void RegisterFactories()
     RegisterImport();
     RegisterRouting();
     RegisterPages();
+    RegisterExport();
     RegisterPrint();
     RegisterBrowser();
     RegisterViewerCommands();
     Services().Register(std::make_shared<TViewRefresher>());
+    Services().Register(std::make_shared<TCADResults>());
 }
 
 void RegisterImageStore()

@@ -48,7 +48,7 @@ public:
         if (!problem.isEmpty())
             throw Exception(problem);
     }
-    DeleteResult Delete(const MoveRequest& request, int) override
+    DeleteResult Delete(const MoveRequest& request, const std::vector<MoveRequest>&) override
     {
         deleted << ValueOf(request.keys, tag::PatientName) + ValueOf(request.keys, tag::SeriesInstanceUID);
         if (onDelete)

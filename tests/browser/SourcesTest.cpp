@@ -71,10 +71,11 @@ protected:
     DatabaseSource() { GUIConfig().SuppressDeleteConfimDialog = true; }
     ~DatabaseSource() override { GUIConfig().SuppressDeleteConfimDialog = false; }
 
-    void Load(const TestImage& image)
+    void Load(const TestImage& image, bool isStored = true)
     {
         const auto item = std::make_shared<TestImageItem>(PixelDescription());
         item->identity = {image.patientName, image.patientID, image.study, image.series, image.instance};
+        item->SetLoaded(isStored);
         const TDicomIdfrs identifiers = TDicomIdfrs::CreateForItem(*item);
         m_container->GetOrAddSeries(identifiers)->Add(std::make_shared<TInstance>(KeysOf(identifiers), item));
     }
@@ -87,6 +88,14 @@ protected:
     ScopedService<IDataBase> m_storeService{std::shared_ptr<IDataBase>(&m_store, [](IDataBase*) {})};
     std::shared_ptr<TDataContainer2> m_container = std::make_shared<TDataContainer2>();
     ScopedService<IDataContainer2> m_containerService{m_container};
+    // The study of the image, as a row of the list.
+    DeleteResult Delete(const TestImage& image)
+    {
+        return m_source.Delete(
+            {.keys = {{tag::PatientName, VR::PN, image.patientName},
+                 {tag::PatientID, VR::LO, image.patientID}, {tag::StudyInstanceUID, VR::UI, image.study}}},
+            {});
+    }
     QStringList m_opened;
     TDicomDBSource m_source{[this](const TStudyTree& tree) {
         for (const StoredImage& image : tree.GetImages())
@@ -136,26 +145,49 @@ TEST_F(DatabaseSource, ImagesStayLoadedUntilTheDatabaseHasDeletedThem)
     Store(kJohn);
     Load(kJohn);
     Load(kOtherJohn);
-    const auto remove = [this](const TestImage& image) {
-        return m_source.Delete({.keys = {{tag::PatientName, VR::PN, image.patientName},
-                                    {tag::StudyInstanceUID, VR::UI, image.study}}},
-            true);
-    };
     const auto loading = TLoadAction::CreateForFiles({"more of both"});
     GetLoadActions().Add(loading);
     const auto mayCome = [&](const TestImage& image) {
         return !loading->Refuses(KeysOf(TDicomIdfrs::CreateForInstance(
             image.patientID, image.patientName, image.study, image.series, "still to come")));
     };
-    EXPECT_EQ(remove(kOtherJohn), DeleteResult::Refused) << "it isn't stored there";
+    EXPECT_EQ(Delete(kOtherJohn), DeleteResult::Refused) << "it isn't stored there";
     EXPECT_TRUE(IsLoaded(kOtherJohn));
-    EXPECT_EQ(remove(kJohn), DeleteResult::Deleted);
+    EXPECT_EQ(Delete(kJohn), DeleteResult::Deleted);
     EXPECT_FALSE(mayCome(kJohn));
     EXPECT_TRUE(mayCome(kOtherJohn));
     GetLoadActions().Clear();
     EXPECT_FALSE(IsLoaded(kJohn));
     EXPECT_TRUE(IsLoaded(kOtherJohn));
     EXPECT_EQ(StoredFiles(), QStringList());
+}
+
+TEST_F(DatabaseSource, PatientsWhoShareAStudyStayWhenTheOtherIsDeleted)
+{
+    TestImage twin = kJohn;
+    twin.patientID = "17";
+    twin.instance = "1.1.2";
+    TestImage drawn = twin;
+    drawn.instance = "made here";
+    TestImage drawnOnJohn = kJohn;
+    drawnOnJohn.instance = "made here, too";
+    for (const TestImage& image : {kJohn, twin}) {
+        Store(image);
+        Load(image);
+    }
+    Load(drawn, false);
+    Load(drawnOnJohn, false);
+    const auto loading = TLoadAction::CreateForFiles({"more of both"});
+    GetLoadActions().Add(loading);
+
+    EXPECT_EQ(Delete(kJohn), DeleteResult::Deleted);
+    EXPECT_FALSE(IsLoaded(kJohn));
+    EXPECT_TRUE(IsLoaded(twin) && IsLoaded(drawn));
+    EXPECT_TRUE(IsLoaded(drawnOnJohn)) << "nobody has it yet";
+    EXPECT_EQ(StoredFiles().join(u' '), "I0000002.001");
+    EXPECT_FALSE(loading->Refuses(KeysOf(TDicomIdfrs::CreateForInstance(
+        twin.patientID, twin.patientName, twin.study, twin.series, "still to come"))));
+    GetLoadActions().Clear();
 }
 
 // Every workstation names its files alike.

@@ -6,6 +6,7 @@
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/FullPath.h"
 #include "interfaces/ImageNames.h"
+#include "support/WaitFor.h"
 
 class ImageStore : public StoreFixture
 {
@@ -92,7 +93,7 @@ TEST_F(ImageStore, DeletesWhatTheKeysNameAndNothingElse)
 }
 
 // The program was killed, or the disk with the images wasn't there.
-TEST_F(ImageStore, WhoSearchesNextRemovesWhatADeletionHasLeft)
+TEST_F(ImageStore, TheNextStartRemovesWhatADeletionHasLeft)
 {
     StoreSome();
     const QString folder = m_application->GetPicDir().chopped(1);
@@ -101,9 +102,9 @@ TEST_F(ImageStore, WhoSearchesNextRemovesWhatADeletionHasLeft)
     EXPECT_EQ(m_store.DeleteStudy({.studyInstanceUID = "3"}, true), 4);
     ASSERT_TRUE(QFile::rename(folder + ".disk", folder));
     EXPECT_EQ(StoredFiles().size(), 11);
-    Find("PATIENT", {{tag::PatientName, "*"}});
+    m_store.Initialize();
+    EXPECT_TRUE(WaitFor([&] { return Count("deletion") == 0; }));
     EXPECT_EQ(StoredFiles(), QStringList("I0000003.001"));
-    EXPECT_EQ(Count("deletion"), 0);
 }
 
 TEST_F(ImageStore, DeletesFilesOfItsArchivesButNotOfTheUsersFolders)
@@ -323,8 +324,7 @@ TEST_F(ImageStore, PatientsWhoShareAStudyAreKeptApart)
         for (int i = 0; i < count; ++i)
             Store({.patientID = id, .study = "1", .series = "1.1", .instance = QString::number(++image)});
     const auto keysOf = [](const QString& id) {
-        return TImageKeys{
-            .patient = {{id, "Doe^Jane"}}, .studyInstanceUID = "1", .seriesInstanceUID = "1.1"};
+        return TImageKeys{.patient = {{id, "Doe^Jane"}}, .studyInstanceUID = "1", .seriesInstanceUID = "1.1"};
     };
     const auto countOf = [&](const QString& id) {
         int images = 0;

@@ -1,5 +1,6 @@
 #include "routing/rules/RuleRunner.h"
 #include "database/correct/Corrections.h"
+#include "foundation/files/FileUtilities.h"
 #include "frame/config/exchange/AutoroutingConfig.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "routing/QueueFixture.h"

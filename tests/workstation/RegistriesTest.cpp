@@ -14,6 +14,7 @@
 #include "frame/actions/CommandIcon.h"
 #include "frame/actions/PluginManager.h"
 #include "frame/gui/Progress.h"
+#include "frame/pages/ConfigurationForm.h"
 #include "frame/panels/ExtForm.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/ViewItem.h"
@@ -30,9 +31,11 @@
 #include <QApplication>
 #include <QComboBox>
 #include <QDockWidget>
+#include <QRegularExpression>
 #include <QScreen>
 #include <QTest>
 #include <QTimer>
+#include <QTreeWidget>
 
 #include <gtest/gtest.h>
 
@@ -275,6 +278,23 @@ TEST_F(Registries, EveryCommand)
             ASSERT_TRUE(action);
             action->trigger();
         });
+    }
+}
+
+// A text that is asked for before the language file is read stays a number.
+TEST_F(Registries, EveryPageHasItsTexts)
+{
+    const QRegularExpression number("^ ?#[0-9]+");
+    TConfigurationForm window;
+    auto* const pages = window.findChild<QTreeWidget*>();
+    for (QTreeWidgetItemIterator page(pages); *page; ++page) {
+        pages->setCurrentItem(*page);
+        for (const QObject* part : window.findChildren<QObject*>())
+            for (const char* property : {"text", "title", "toolTip", "suffix", "currentText"}) {
+                const QString text = part->property(property).toString();
+                EXPECT_FALSE(text.contains(number))
+                    << text.toStdString() << " on " << (*page)->text(0).toStdString();
+            }
     }
 }
 

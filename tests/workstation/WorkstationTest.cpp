@@ -245,15 +245,16 @@ TEST(Workstation, BringsTheFirstOfTheOpenedSeriesToTheFront)
         return views.empty() ? QString() : views[0]->GetDataItem()->GetSOPInstanceUID();
     };
 
-    // There is room for four series, and neither the dose map nor the report can be shown.
+    // There is room for four series, and neither the dose map nor the directory can be shown. The report of
+    // another patient doesn't take their place.
     QStringList files;
     for (int series = 1; series <= 5; ++series)
         files += MakeSeries(folder, series, 1);
-    files << PydicomFile("rtdose.dcm") << PydicomFile("reportsi.dcm");
+    files << PydicomFile("rtdose.dcm") << PydicomFile("reportsi.dcm") << PydicomFile("dicomdirtests/DICOMDIR");
     open(files);
     EXPECT_EQ(firstShown(), "1.2.3.1.0");
     const auto* errors = GetViewerWindows()->GetWindow(0)->GetWidget()->findChild<QToolButton*>();
-    EXPECT_TRUE(WaitFor([&] { return errors->isVisible() && errors->text().contains("reportsi.dcm"); }));
+    EXPECT_TRUE(WaitFor([&] { return errors->isVisible() && errors->text().contains("DICOMDIR"); }));
 
     // One slice, then the others of its series, then one of these
     const QStringList slices = MakeSeries(folder, 6, 3);

@@ -7,6 +7,8 @@
 #include "browser/correct/PersonNameParts.h"
 #include "browser/correct/Reports.h"
 #include "browser/correct/SelectionFile.h"
+#include "browser/export/CollectedFiles.h"
+#include "browser/export/ImageExportDialog.h"
 #include "browser/list/DataSelector.h"
 #include "browser/list/PicList.h"
 #include "browser/tools/MoveToDatabaseForm.h"
@@ -63,7 +65,7 @@ const std::vector<std::vector<TListCommands::Entry>>& TListCommands::Groups()
             {text::NewReport, "x-office-document", Study, &TListCommands::NewReport},
             {text::MergeStudies, "document-swap", WholeStudy, &TListCommands::MoveStudy}},
         {{text::CopyToDatabase, "edit-copy", Rows, &TListCommands::CopyToDatabase},
-            {text::ExportSelected, "document-export", Rows, nullptr}},
+            {text::ExportSelected, "document-export", Rows, &TListCommands::Export}},
     };
     return groups;
 }
@@ -237,6 +239,24 @@ void TListCommands::Delete()
 void TListCommands::CopyToDatabase()
 {
     TMoveToDatabaseForm::Execute(m_list.GetSelectedKeys(), m_list.window());
+}
+
+void TListCommands::Export()
+{
+    m_list.MoveSelected(MoveTarget::Callback, CollectForExport());
+}
+
+void TListCommands::ExportSeries()
+{
+    m_strip.MoveSelectedSeries(MoveTarget::Callback, CollectForExport());
+}
+
+TImageCallback TListCommands::CollectForExport()
+{
+    TCollectedFiles& files = ShowImageExport(m_window.GetWidget()).GetFiles();
+    connect(
+        &m_list, &TDataSelector::MoveEnded, &files, &TCollectedFiles::RetrieveEnded, Qt::UniqueConnection);
+    return files.GetCollector();
 }
 
 void TListCommands::NewReport()

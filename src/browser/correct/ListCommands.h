@@ -26,6 +26,7 @@ public:
     void StartPlanning();
     void StartRenderer();
     void StartExternalProgram();
+    void ExportSeries();
 
 Q_SIGNALS:
     void Changed(); // rows are no longer as they were found
@@ -63,7 +64,10 @@ private:
     void MoveStudy();
     void Delete();
     void CopyToDatabase();
+    void Export();
     void NewReport();
+
+    TImageCallback CollectForExport();
 
     // What the single selected row is; nothing for several.
     TImageKeys GetSelected() const;

@@ -1,9 +1,6 @@
 #include "browser/correct/Reports.h"
 
-#include "browser/correct/OpenImages.h"
-#include "data/container/DataContainer.h"
-#include "data/container/PatientTree.h"
-#include "database/connection/FixedConnectionPool.h"
+#include "browser/correct/ReportTarget.h"
 #include "database/correct/Corrections.h"
 #include "foundation/files/CommitFile.h"
 #include "foundation/files/DefaultProgram.h"
@@ -48,20 +45,9 @@ bool IsOfficeRunning()
     return false;
 }
 
-// Where its study is on display, the report stands beside the images at once.
-void AddToOpenStudy(const TUIDSet& report)
-{
-    if (HasOpenImages(report))
-        GetDataContainer2().GetDataLoader().Load({.fileName = report.storagePath,
-            .thumbnailFileName = report.smallPicPath,
-            .options = DataItemOption::NoHangingProtocol,
-            .loaded = true});
-}
-
 // What is known of a document, and stands beside it as long as it isn't stored.
 struct ReportNote
 {
-    // The database that the study is in, also when the user changes to another one meanwhile.
     QString databaseFile;
     int studyID = -1;
     QString patient; // as the user reads the name
@@ -118,11 +104,10 @@ private:
     bool IsOpen();
     void Look();
     void File();
-    static void Store(const QString& document, const ReportNote& note, IDBStore& store);
 
     const QString m_document;
     const ReportNote m_note;
-    const std::shared_ptr<IDBStore> m_store = GetDataBase()->OpenStore(m_note.databaseFile);
+    const std::shared_ptr<const TReportTarget> m_target;
     bool m_isResumed = false;
     std::shared_ptr<TOpenReport> m_counted = std::make_shared<TOpenReport>();
     QProcess* const m_program = new QProcess;
@@ -134,6 +119,7 @@ private:
 TReport::TReport(const QString& document, const ReportNote& note)
     : m_document(document)
     , m_note(note)
+    , m_target(std::make_shared<TReportTarget>(note.studyID, note.databaseFile))
 {
     connect(&m_look, &QTimer::timeout, this, [this] { Guarded([this] { Look(); }); });
 }
@@ -202,32 +188,18 @@ void TReport::Look()
 
 void TReport::File()
 {
-    std::thread([document = m_document, note = m_note, store = m_store, counted = m_counted] {
+    std::thread([document = m_document, target = m_target, counted = m_counted] {
         try {
-            Store(document, note, *store);
+            target->Store([&](const TDBPatient& patient, const TDBStudy& study, const QString& object) {
+                WordDocumentToDicom(document, patient, object, study);
+            });
+            RemoveDocument(document);
         } catch (const std::exception& error) {
             const QString text = QStringLiteral("Failed To process report: ")
                 + QString::fromUtf8(error.what()) + u'\n' + document;
             RunInMainThread([text] { ShowMessage(text, MessageKind::Error); });
         }
     }).detach();
-}
-
-void TReport::Store(const QString& document, const ReportNote& note, IDBStore& store)
-{
-    // As they are now: somebody may have corrected them while the report was written.
-    TDBStudy study;
-    study.LoadByID(note.studyID, GetConnection(note.databaseFile));
-    TDBPatient patient;
-    patient.LoadByID(study.patientDBID, GetConnection(note.databaseFile));
-
-    const QFileInfo file(document);
-    const QString object = file.path() + u'/' + file.completeBaseName() + QStringLiteral(".dcm");
-    const auto remove = qScopeGuard([&] { QFile::remove(object); });
-    WordDocumentToDicom(document, patient, object, study);
-    store.Store(object);
-    RemoveDocument(document);
-    RunInMainThread([stored = store.GetResult()] { Guarded([&] { AddToOpenStudy(stored); }); });
 }
 
 // "20240302090507_1.2.3.dot": a UID comes from other machines, and must stay a part of the name.

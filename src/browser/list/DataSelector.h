@@ -56,6 +56,7 @@ public:
     // Whether a double click opens a row, or unfolds it.
     void SetLoadOnDoubleClick(bool loads);
     void DeleteSelected();
+    void Delete(const std::vector<TStudyRows::Choice>& rows);
     void SetStudyState(int state, const std::function<int(const TImageKeys&)>& store);
     std::vector<TStudyRows::Choice> GetSelected() const;
     std::vector<TImageKeys> GetSelectedKeys() const;
@@ -79,7 +80,8 @@ public:
 Q_SIGNALS:
     void FocusChanged(); // another row, or another selection
     void MoveStarted();
-    void MoveEnded(bool isComplete); // all images have come, and their rows are still listed
+    // Complete: all images have come, and their rows are still listed.
+    void MoveEnded(bool isComplete, MoveTarget target);
 
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override;

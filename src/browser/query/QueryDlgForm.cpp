@@ -241,8 +241,10 @@ void TQueryDlgForm::MakePage(
     connect(page.retrieve, &QPushButton::clicked, page.list,
         [list = page.list] { Guarded([list] { list->MoveSelected(); }); });
     connect(&page.list->GetRows(), &TStudyRows::QueryEnded, this, [this, index] { SearchEnded(index); });
-    connect(page.list, &TDataSelector::MoveEnded, this,
-        [this, index](bool isComplete) { Guarded([&] { RetrieveEnded(index, isComplete); }); });
+    connect(page.list, &TDataSelector::MoveEnded, this, [this, index](bool isComplete, MoveTarget target) {
+        if (target != MoveTarget::Callback) // nothing was to be opened
+            Guarded([&] { RetrieveEnded(index, isComplete); });
+    });
     const auto update = [&page] { page.retrieve->setEnabled(!page.list->GetSelected().empty()); };
     connect(page.list, &TDataSelector::FocusChanged, this, update);
     update();
@@ -291,6 +293,7 @@ QWidget* TQueryDlgForm::MakeStrip(Page& page, bool isLocal)
             add(icon, toolTip, [commands = m_commands, run](TPicList&) { (commands->*run)(); });
         };
         command("edit-comment", text::SeriesComment, &TListCommands::EditSeriesComment);
+        command("document-export", text::ExportSelectedHint, &TListCommands::ExportSeries);
         if (!ViewerInternalConfig().OrthoExe.Get().isEmpty())
             command("measure", text::PlanOperationHint, &TListCommands::StartPlanning);
         if (!FindVolumeRenderer().isEmpty())

@@ -2,6 +2,7 @@
 
 #include "browser/sources/DicomSource.h"
 #include "data/container/DataContainer.h"
+#include "foundation/identity/IDService.h"
 #include "foundation/services/PluginServices.h"
 #include "interfaces/Viewer.h"
 #include "platform/MainThread.h"
@@ -36,6 +37,19 @@ bool MayCloseLoaded(QWidget* parent)
     std::erase_if(images,
         [&](const auto& image) { return IsOpenedFile(*image) && !kept.contains(image->GetSeries()); });
     return MayGo(images, parent);
+}
+
+// Who opens only reports wants to read one.
+void OpenReport(const TStudyTree& tree)
+{
+    const auto isReport = [](const StoredImage& image) {
+        return image.record.modality == QLatin1String("SR") || image.record.modality == QLatin1String("KO");
+    };
+    if (!std::ranges::all_of(tree.GetImages(), isReport))
+        return;
+    const QString& series = tree.GetImages().front().record.seriesInstanceUID;
+    if (const auto request = GetLoadActions().FindBySeries(GetIDService().GetSeriesKey(series)))
+        request->SetShowWhenLoaded(true);
 }
 
 }
@@ -119,5 +133,6 @@ bool TStudyOpener::OpenGathered(bool closesLoaded)
         NewDataLoaded(m_window, tree);
     else
         LoadAllSeries(m_window, tree);
+    OpenReport(tree);
     return true;
 }

@@ -76,6 +76,7 @@ struct TStudyRows::Progress
 
 struct TStudyRows::Retrieve
 {
+    MoveTarget target = MoveTarget::Viewer;
     std::vector<TQuerySet*> rows; // null for those that have left the list
     std::shared_ptr<Progress> progress = std::make_shared<Progress>();
     std::stop_source stop = std::stop_source(std::nostopstate);
@@ -397,6 +398,7 @@ MoveRequest TStudyRows::MakeRequest(const Choice& choice) const
 bool TStudyRows::Move(const std::vector<Choice>& rows, MoveTarget target, const TImageCallback& onImage)
 {
     const auto retrieve = std::make_shared<Retrieve>();
+    retrieve->target = target;
     std::vector<MoveRequest> requests;
     for (const Choice& choice : rows)
         if (choice.row->moveState != msPending) {
@@ -519,7 +521,7 @@ void TStudyRows::EndMove(const std::shared_ptr<Retrieve>& retrieve, bool isChang
     const bool isListed = std::ranges::any_of(retrieve->rows, [](const TQuerySet* row) { return row; });
     if (isChanged && isListed) // else the list shows something else already
         Repeat();
-    Q_EMIT MoveEnded(isComplete && isListed);
+    Q_EMIT MoveEnded(isComplete && isListed, retrieve->target);
     if (problems.isEmpty())
         return;
     // The list may be closed by now.
@@ -591,13 +593,14 @@ void TStudyRows::Delete(const std::vector<Choice>& rows)
 
     const auto source = m_source;
     const QPointer<TStudyRows> self(this);
-    int rowsToAskFor = static_cast<int>(deletions.size());
+    std::vector<MoveRequest> rowsToAskFor;
+    std::ranges::transform(deletions, std::back_inserter(rowsToAskFor), &Deletion::request);
     bool isDeleted = false;
     bool isRefused = deletions.size() < rows.size();
     for (const auto& [index, request, isWholeRow] : deletions) {
         if (!index.isValid())
             continue;
-        const DeleteResult result = source->Delete(request, std::exchange(rowsToAskFor, 0));
+        const DeleteResult result = source->Delete(request, std::exchange(rowsToAskFor, {}));
         if (!self)
             return;
         if (result == DeleteResult::Cancelled)

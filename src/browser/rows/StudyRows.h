@@ -82,7 +82,8 @@ Q_SIGNALS:
     void FindEnded(const QModelIndex& row);
     void StateChanged(); // the number of top rows, searches that begin or end
     void MoveStarted();
-    void MoveEnded(bool isComplete); // all images have come, and their rows are still listed
+    // Complete: all images have come, and their rows are still listed.
+    void MoveEnded(bool isComplete, MoveTarget target);
     void Deleted();
     void Failed(const QString& problem); // what the user should read
 

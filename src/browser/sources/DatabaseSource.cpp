@@ -57,59 +57,82 @@ void MarkAsSeen(const TImageKeys& keys)
     }
 }
 
-// A patient may have several: "Knee, 5 Jan 2026". Nothing for rows of whole patients.
-QString WhichStudy(const TImageKeys& keys)
+// "Knee, 5 Jan 2026, 10:15"
+QString DescribeStudy(const QString& description, QDate date, QTime time)
 {
-    if (keys.studyInstanceUID.isEmpty())
-        return {};
-    try {
-        const TDBStudy study = FindStudy(keys);
-        QStringList text{study.studyDescription, DateToDisplayText(study.studyDate)};
-        text.removeAll(QString());
-        return text.join(QStringLiteral(", "));
-    } catch (const EAbort&) {
-        return {};
-    }
+    QStringList parts{description, DateToDisplayText(date), TimeToDisplayText(time)};
+    parts.removeAll(QString());
+    return parts.join(QStringLiteral(", "));
 }
 
-// "O'Brien, Patrick (P1002) and 2 more"; a single row also names its study, in a line of its own.
-QString WhoseImages(const TImageKeys& first, int rowCount)
+QString DescribeSeries(const TImageRecord& image)
 {
-    QStringList text{PatientToDisplayText(first.patient.value_or(PatientIdentity()))};
-    if (rowCount > 1)
-        text << Text(text::AndMore).replace(QLatin1String("%d"), QString::number(rowCount - 1));
-    const QString study = rowCount > 1 ? QString() : WhichStudy(first);
-    return text.join(u' ') + (study.isEmpty() ? study : u'\n' + study);
+    if (!image.seriesDescription.isEmpty() || image.seriesNumber.isEmpty())
+        return image.seriesDescription;
+    return Text(text::SeriesWithNumber).arg(image.seriesNumber);
+}
+
+// What goes with the row: which study, which part of it and how many images.
+QStringList DescribeRow(RowLevel level, const TImageKeys& keys)
+{
+    const std::vector<FoundImage> images = FindImages(SelectByKeys(keys, LevelOf(keys)));
+    QStringList parts;
+    if (level != RowLevel::Patient && !images.empty()) {
+        const TImageRecord& image = images.front().record;
+        parts << DescribeStudy(image.studyDescription, image.studyDate, TimeOfDicomText(image.studyTime));
+    } else if (level != RowLevel::Patient) {
+        const TDBStudy study = FindStudy(keys);
+        parts << DescribeStudy(study.studyDescription, study.studyDate, study.studyTime);
+    }
+    if (level >= RowLevel::Series && !images.empty())
+        parts << DescribeSeries(images.front().record);
+    parts << (images.size() == 1 ? Text(text::OneImage) : Text(text::SeveralImages).arg(images.size()));
+    parts.removeAll(QString());
+    return parts;
+}
+
+// A row in lines, or several with a line for each.
+QString DescribeRows(const std::vector<MoveRequest>& rows)
+{
+    constexpr std::size_t kMostNamed = 10;
+    const bool isOne = rows.size() == 1;
+    QStringList lines;
+    for (const MoveRequest& row : std::span(rows).first(std::min(rows.size(), kMostNamed))) {
+        const TImageKeys keys = ImageKeysOf(row.keys);
+        QString line = PatientToDisplayText(keys.patient.value_or(PatientIdentity()));
+        try {
+            line += (isOne ? QStringLiteral("\n") : QStringLiteral(": "))
+                + DescribeRow(LevelOfRow(row.viewKind, row.depth), keys)
+                      .join(isOne ? QStringLiteral("\n") : QStringLiteral(", "));
+        } catch (const EAbort&) { // it is gone already
+        }
+        lines << line;
+    }
+    if (rows.size() > kMostNamed)
+        lines << Text(text::AndMore).replace(QLatin1String("%d"), QString::number(rows.size() - kMostNamed));
+    return lines.join(u'\n');
 }
 
 using Instances = std::vector<std::shared_ptr<TInstance>>;
 
-NodeKeys KeysOf(RowLevel level, const TImageKeys& keys)
+NodeKeys NodeOf(const TImageKeys& keys)
 {
     TIDService& ids = GetIDService();
-    switch (level) {
-    case RowLevel::Patient:
-        return {.patient = ids.GetPatientKey(keys.patient)};
-    case RowLevel::Study:
-        return {.study = ids.GetStudyKey(keys.studyInstanceUID)};
-    case RowLevel::Series:
-        return {.series = ids.GetSeriesKey(keys.seriesInstanceUID)};
-    case RowLevel::Image:
-        return {.instance = ids.GetInstanceKey(keys.sopInstanceUID)};
-    }
-    return {};
+    const auto known = [](const QString& uid) { return uid.isEmpty() ? std::nullopt : std::optional(uid); };
+    return {ids.GetPatientKey(keys.patient), ids.GetStudyKey(known(keys.studyInstanceUID)),
+        ids.GetSeriesKey(known(keys.seriesInstanceUID)), ids.GetInstanceKey(known(keys.sopInstanceUID))};
 }
 
-// The loaded images of the row, also those that stand in another series than they are stored in.
-Instances FindLoaded(const IDataContainer2& container, const NodeKeys& row)
+// The loaded ones of the stored images. Their files may name another patient than the row, and they may stand
+// in another series than they are stored in. What isn't stored stays open.
+Instances FindLoaded(const IDataContainer2& container, const std::vector<FoundImage>& stored)
 {
     TIDService& ids = GetIDService();
+    QSet<int> keys;
+    for (const FoundImage& image : stored)
+        keys.insert(ids.GetInstanceKey(image.record.sopInstanceUID));
     return container.SelectInstances([&](const TInstance& instance) {
-        NodeKeys keys = instance.GetKeys();
-        const auto image = row.series >= 0 ? Supports<IImageItem>(instance.GetDataItem()) : nullptr;
-        if (image)
-            keys.series = ids.GetSeriesKey(image->GetStoredSeriesInstanceUID());
-        return IsPartOf(keys, row);
+        return keys.contains(instance.GetKey()) && instance.GetDataItem()->GetLoaded();
     });
 }
 
@@ -142,6 +165,25 @@ int DeleteStored(RowLevel level, const TImageKeys& keys)
     const int count = ((*GetDataBase()).*kind.remove)(keys, true);
     log(count > 0 ? QStringLiteral("<<<< Deleted ") : QStringLiteral("<<<< Not deleted: "));
     return count;
+}
+
+void HandOver(const TImageKeys& keys, const TImageCallback& onImage,
+    const std::function<void(const MoveCounts&)>& notify, const std::stop_token& stop)
+{
+    MoveCounts counts;
+    const auto pass = [&](const QString& fileName, const QString& sopClassUID, const QString& sopInstanceUID,
+                          const QString& transferSyntaxUID) {
+        if (stop.stop_requested())
+            throw EMoveCancelled(QStringLiteral("The retrieve was cancelled."));
+        onImage(fileName, sopClassUID, sopInstanceUID, transferSyntaxUID);
+        ++counts.completed;
+        notify(counts);
+    };
+    try {
+        GetDataBase()->ForEachImage(keys, pass);
+    } catch (const EMediaRequestAbortException& error) {
+        throw EMoveCancelled(error.Message());
+    }
 }
 
 }
@@ -185,7 +227,7 @@ void TDicomDBSource::Move(
         throw EMoveCancelled(QStringLiteral("Another database is on display."));
     const TImageKeys keys = ImageKeysOf(request.keys);
     if (request.target == MoveTarget::Callback)
-        return GetDataBase()->ForEachImage(keys, request.onImage);
+        return HandOver(keys, request.onImage, notify, stop);
 
     const auto tree = std::make_shared<TStudyTree>();
     MoveCounts counts;
@@ -215,16 +257,16 @@ void TDicomDBSource::Move(
     });
 }
 
-DeleteResult TDicomDBSource::Delete(const MoveRequest& request, int rowsToAskFor)
+DeleteResult TDicomDBSource::Delete(const MoveRequest& request, const std::vector<MoveRequest>& rowsToAskFor)
 {
-    const TImageKeys keys = ImageKeysOf(request.keys);
-    if (rowsToAskFor > 0 && !GUIConfig().SuppressDeleteConfimDialog
-        && !ConfirmDeletion(WhoseImages(keys, rowsToAskFor)))
+    if (!rowsToAskFor.empty() && !GUIConfig().SuppressDeleteConfimDialog
+        && !ConfirmDeletion(DescribeRows(rowsToAskFor)))
         return DeleteResult::Cancelled;
+    const TImageKeys keys = ImageKeysOf(request.keys);
     const RowLevel level = LevelOfRow(request.viewKind, request.depth);
     const auto container = FindService<IDataContainer2>();
-    const NodeKeys row = KeysOf(level, keys);
-    const auto findLoaded = [&] { return container ? FindLoaded(*container, row) : Instances(); };
+    const std::vector<FoundImage> stored = FindImages(SelectByKeys(keys, LevelOf(keys)));
+    const auto findLoaded = [&] { return container ? FindLoaded(*container, stored) : Instances(); };
     if (std::ranges::any_of(findLoaded(), [](const auto& image) { return IsDisplayed(*image); })
         && !AskOkCancel(Text(text::DeleteDisplayedImages)))
         return DeleteResult::Cancelled;
@@ -240,7 +282,7 @@ DeleteResult TDicomDBSource::Delete(const MoveRequest& request, int rowsToAskFor
         ShowMessage(error.Message(), MessageKind::Error);
         return DeleteResult::Refused;
     }
-    GetLoadActions().Refuse(row); // what is still being loaded of it
+    GetLoadActions().Refuse(NodeOf(keys)); // what is still being loaded of it
     if (container)
         for (const auto& image : findLoaded())
             container->RemoveInstance(image->GetIdentifiers());

@@ -19,7 +19,7 @@ public:
     void Move(const MoveRequest& request, const std::function<void(const MoveCounts&)>& notify,
         std::stop_token stop) override;
     // Takes the images off the screen when the database has deleted them.
-    DeleteResult Delete(const MoveRequest& request, int rowsToAskFor) override;
+    DeleteResult Delete(const MoveRequest& request, const std::vector<MoveRequest>& rowsToAskFor) override;
 
 private:
     const QString m_database;

@@ -108,9 +108,10 @@ public:
     virtual void Move(const MoveRequest& request, const std::function<void(const MoveCounts&)>& notify,
         std::stop_token stop) = 0;
 
-    // Main thread, once for each selected row. With the first comes how many there are: the user is asked
-    // about all of them. The others have 0.
-    virtual DeleteResult Delete(const MoveRequest& /*request*/, int /*rowsToAskFor*/)
+    // Main thread, once for each selected row. With the first come all of them, and the user is asked about
+    // them. The others have none.
+    virtual DeleteResult Delete(
+        const MoveRequest& /*request*/, const std::vector<MoveRequest>& /*rowsToAskFor*/)
     {
         return DeleteResult::Refused;
     }

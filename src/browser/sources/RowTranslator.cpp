@@ -90,7 +90,7 @@ bool IsOfOtherPatient(const TDataset& answer, const FindRequest& request)
     // Many nodes answer nothing where they were told it.
     const QString answeredID = answer.GetString(tag::PatientID);
     const QString answeredName = answer.GetString(tag::PatientName);
-    return (!answeredID.isEmpty() && answeredID.compare(id, Qt::CaseInsensitive) != 0)
+    return (!answeredID.isEmpty() && answeredID != id)
         || (!answeredName.isEmpty() && !name.isEmpty() && PlainName(answeredName) != PlainName(name));
 }
 

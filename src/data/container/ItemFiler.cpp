@@ -167,22 +167,27 @@ std::shared_ptr<TInstance> TItemFiler::Replace(
     return Add(identifiers, image);
 }
 
-// Reports and documents stand in the tree and are opened from there.
+// Reports and documents stand in the tree and are opened from there. A report that the user asked for opens
+// at once.
 void TItemFiler::FileDocument(const LoadItem& request, const std::shared_ptr<IDataItem>& item)
 {
-    if (request.options.testFlag(DataItemOption::OpenedFile))
+    const TDataset* data = DatasetOf(item.get());
+    const bool isReport = data && IsReport(*data);
+    if (request.options.testFlag(DataItemOption::OpenedFile) && !isReport)
         LogWarning(QStringLiteral("DataLoader"),
             QStringLiteral("There is no image in '%1'").arg(item->GetFileName()));
     request.action->IncrementSkipped();
     request.action->IncrementLoaded();
-    const auto object = Supports<IDatasetObject>(item);
-    if (!object || !IsDocument(*object->GetDatasetObject()))
+    if (!data || !IsDocument(*data))
         return;
     request.action->TellFirstItem(*item);
     m_owner.RemoveDataItem(request.replaced);
     const TDicomIdfrs identifiers = TDicomIdfrs::CreateForItem(*item);
-    if (!m_owner.FindInstance(identifiers))
-        Add(identifiers, item);
+    auto instance = m_owner.FindInstance(identifiers);
+    if (!instance)
+        instance = Add(identifiers, item);
+    if (isReport && request.action->GetShowWhenLoaded())
+        RememberToShow(request.action, instance);
 }
 
 std::shared_ptr<TInstance> TItemFiler::Add(
@@ -233,12 +238,16 @@ void TItemFiler::Place(const LoadItem& request, const std::shared_ptr<IImageItem
 void TItemFiler::RememberToShow(
     const std::shared_ptr<TLoadAction>& request, const std::shared_ptr<TInstance>& instance)
 {
-    const auto isShown = [](const TInstance& i) { return i.GetSeries() && i.GetSeries()->GetConnection(); };
+    // A mammogram may have given its place to a newer one. Reports open when no image came with them.
+    const auto rank = [](const TInstance& i) {
+        const bool isShown = i.GetSeries() && i.GetSeries()->GetConnection();
+        return isShown ? 2 : Supports<IImageItem>(i.GetDataItem()) ? 1 : 0;
+    };
     const auto first = m_toShow.lock();
-    const bool isOfSameRequest =
-        first && m_toShowRequest == request && first->GetKeys().patient == instance->GetKeys().patient;
-    if (isOfSameRequest && (isShown(*first) || !isShown(*instance)))
-        return; // else a mammogram may have given its place to a newer one
+    const bool isOfSameRequest = first && m_toShowRequest == request;
+    const bool isOfSamePatient = first && first->GetKeys().patient == instance->GetKeys().patient;
+    if (isOfSameRequest && (isOfSamePatient || rank(*instance) == 0) && rank(*first) >= rank(*instance))
+        return;
     m_toShow = instance;
     m_toShowRequest = request;
 }
@@ -250,6 +259,12 @@ void TItemFiler::ShowWhatWasAskedFor()
     const auto series = instance ? instance->GetSeries() : nullptr;
     if (!series || !series->GetRoot() || !request->GetShowWhenLoaded())
         return;
+    const bool isReport = !Supports<IImageItem>(instance->GetDataItem());
+    if (isReport && !request->IsDone() && request->GetKeys().series < 0) { // images may still follow
+        m_toShow = instance;
+        m_toShowRequest = request;
+        return;
+    }
     request->SetShowWhenLoaded(false); // its later images don't take the focus again
 
     const TActiveWindowKeeper keeper;
@@ -262,6 +277,11 @@ void TItemFiler::ShowWhatWasAskedFor()
     }
     if (const auto patient = series->GetStudy()->GetPatient())
         m_owner.GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, patient);
+    if (isReport) {
+        if (const auto placement = FindService<ISeriesPlacement>())
+            placement->ShowReport(instance->GetDataItem());
+        return;
+    }
     auto connection = series->GetConnection();
     if (!connection && request->GetExpectedCount() > 1 && IsLeftOver(*instance, *series->GetStudy()))
         return;

@@ -1,13 +1,13 @@
 #include "data/container/LoadActions.h"
 
 #include <algorithm>
+#include <array>
 
 bool IsPartOf(const NodeKeys& image, const NodeKeys& node)
 {
-    for (const auto key : {&NodeKeys::instance, &NodeKeys::series, &NodeKeys::study})
-        if (node.*key >= 0)
-            return node.*key == image.*key;
-    return node.patient == image.patient;
+    return std::ranges::all_of(
+        std::array{&NodeKeys::patient, &NodeKeys::study, &NodeKeys::series, &NodeKeys::instance},
+        [&](const auto key) { return node.*key < 0 || node.*key == image.*key; });
 }
 
 TLoadAction::TLoadAction(const NodeKeys& keys, int expectedCount, const QStringList& files)
@@ -38,9 +38,9 @@ std::shared_ptr<TLoadAction> TLoadAction::CreateForStudy(int key)
     return Create({.study = key}, -1);
 }
 
-std::shared_ptr<TLoadAction> TLoadAction::CreateForSeries(int key)
+std::shared_ptr<TLoadAction> TLoadAction::CreateForSeries(int key, int patientKey)
 {
-    return Create({.series = key}, -1);
+    return Create({.patient = patientKey, .series = key}, -1);
 }
 
 std::shared_ptr<TLoadAction> TLoadAction::CreateForInstance(int key)
@@ -130,7 +130,8 @@ TLoadActions2::ActionPtr TLoadActions2::FindByKey(
     if (keys.*level < 0)
         return nullptr;
     return FindFirst(onlyPending, [&](const TLoadAction& action) {
-        return action.GetKeys().*level == keys.*level && !action.Refuses(keys);
+        return action.GetKeys().*level == keys.*level && IsPartOf(keys, action.GetKeys())
+            && !action.Refuses(keys);
     });
 }
 

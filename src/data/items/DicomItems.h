@@ -86,10 +86,13 @@ private:
 };
 
 // A DICOMDIR, a report or a document.
-class TDicomDataSetObject : public TDicomItem<IDataItem>
+class TDicomDataSetObject : public TDicomItem<IDataItem>, public ISourceFile
 {
 public:
     TDicomDataSetObject(std::unique_ptr<TDicomObject> object, const QString& thumbnailFileName);
+
+    bool IsIntact() const override { return m_object->IsSourceIntact(); }
+    bool IsWhole() const override { return m_object->IsComplete(); }
 
     std::int64_t GetPixelMemorySize() const override { return 0; }
 };

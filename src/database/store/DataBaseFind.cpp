@@ -1,7 +1,6 @@
 #include "database/store/DataBaseFind.h"
 
 #include "database/connection/FixedConnectionPool.h"
-#include "database/store/DeletedFiles.h"
 #include "database/store/FindStatement.h"
 #include "foundation/dicom/DicomDateTime.h"
 #include "frame/config/folders/DatabasePreferences.h"
@@ -105,5 +104,4 @@ void TDataBaseFind::Execute(TViewKind viewKind, int depth, const TDataset& reque
     }
     if (isCut && m_onLimitReached)
         m_onLimitReached();
-    TryRemoveDeletedFiles(GetCurrentDatabase()); // that a killed program has left
 }

@@ -92,7 +92,7 @@ void NoteDeletedFiles(const IConnection& connection, const std::vector<DeletedIm
             .Exec();
 }
 
-void RemoveDeletedFiles(const ImageDatabase& database)
+void RemoveDeletedFiles(const ImageDatabase& database, const std::stop_token& stop)
 {
     const auto noted = FindNoted(database.file);
     if (noted.empty() || IsPictureFolderMissing(database.pictures))
@@ -100,20 +100,13 @@ void RemoveDeletedFiles(const ImageDatabase& database)
     for (const auto& [id, images] : noted) {
         std::set<QString> series;
         for (const DeletedImage& image : images) {
+            if (stop.stop_requested())
+                return;
             RemoveImage(image, database);
             series.insert(image.stem);
         }
         for (const QString& stem : series)
             RemoveOrRenewThumbnail(stem, database);
         TSqlQuery(GetConnection(database.file), "DELETE FROM deletion WHERE id = :id").Bind("id", id).Exec();
-    }
-}
-
-void TryRemoveDeletedFiles(const ImageDatabase& database)
-{
-    try {
-        RemoveDeletedFiles(database);
-    } catch (const Exception&) {
-        // The database may be an old one that nobody may write to.
     }
 }

@@ -4,6 +4,8 @@
 
 #include "database/store/FoundImages.h"
 
+#include <stop_token>
+
 struct DeletedImage
 {
     QString stem; // of the files of its series
@@ -13,7 +15,6 @@ struct DeletedImage
 
 // In the transaction that deletes the rows.
 void NoteDeletedFiles(const IConnection& connection, const std::vector<DeletedImage>& images);
-// Removes all files that are noted, also by other programs. Files that can't be seen now stay noted.
-void RemoveDeletedFiles(const ImageDatabase& database);
-// The same without a word when that can't be: others will do it.
-void TryRemoveDeletedFiles(const ImageDatabase& database);
+// Removes all files that are noted, also by other programs. Files that can't be seen now stay noted, and so
+// do those that are left when it is stopped.
+void RemoveDeletedFiles(const ImageDatabase& database, const std::stop_token& stop = {});

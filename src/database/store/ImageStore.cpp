@@ -7,6 +7,7 @@
 #include "database/store/DBStore.h"
 #include "database/store/DataBaseFind.h"
 #include "database/store/DataBaseRetrieval.h"
+#include "database/store/DeletedFiles.h"
 #include "database/store/FoundImages.h"
 #include "database/store/ImageDelete.h"
 #include "database/store/KnownImage.h"
@@ -86,6 +87,13 @@ void TImageStore::Initialize()
     } catch (const Exception& error) {
         LogError(QStringLiteral("Database"), error.Message());
     }
+    m_tidying = std::jthread([database = GetCurrentDatabase()](const std::stop_token& stop) {
+        try {
+            RemoveDeletedFiles(database, stop);
+        } catch (const std::exception& error) {
+            LogWarning(QStringLiteral("Database"), QString::fromUtf8(error.what()));
+        }
+    });
 }
 
 // Where the images go is settled now: the user may change to another database before the last one is stored.

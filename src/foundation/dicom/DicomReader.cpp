@@ -14,7 +14,7 @@
 namespace {
 
 constexpr std::uint32_t kUndefinedLength = 0xFFFFFFFF;
-constexpr int kMaxDepth = 9;
+constexpr int kMaxDepth = 64; // reports are nested
 constexpr std::uint16_t kDelimiterGroup = 0xFFFE;
 constexpr DicomTag kVeterinaryCreator = 0x301F0010;
 
@@ -508,6 +508,9 @@ void TDicomReader::ReadSequence(TDataset& dataset, const Header& header, const S
                 .undefinedLength = item.m_undefinedLength,
                 .isBounded = !item.m_undefinedLength || !undefinedLength || scope.isBounded});
     }
+    // Further items may have followed.
+    if (undefinedLength && !scope.isBounded)
+        Fail(QStringLiteral("Unexpected End of File!"));
 }
 
 void TDicomReader::ReadFragments(TDataset& dataset, const Header& header, const Scope& scope)

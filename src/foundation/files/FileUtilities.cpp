@@ -38,20 +38,34 @@ std::int64_t GetFileSize64(const QString& fileName)
     return IsExistingFile(fileName) ? QFileInfo(fileName).size() : 0;
 }
 
-bool CopyFileOver(const QString& source, const QString& target)
+void CopyWholeFile(const QString& source, const QString& target)
 {
     constexpr qint64 kBlock = 1 << 20;
+    const auto require = [](bool isDone, const QFileDevice& file) {
+        if (!isDone)
+            throw EInOutError(QStringLiteral("%1: %2").arg(file.fileName(), file.errorString()));
+    };
     QFile from(source);
     QSaveFile to(target);
-    if (!IsExistingFile(source) || !from.open(QFile::ReadOnly) || !to.open(QFile::WriteOnly))
-        return false;
+    require(IsExistingFile(source) && from.open(QFile::ReadOnly), from);
+    require(to.open(QFile::WriteOnly), to);
     while (!from.atEnd()) {
         const QByteArray block = from.read(kBlock);
-        if (block.isEmpty() || to.write(block) != block.size())
-            return false;
+        require(!block.isEmpty(), from);
+        require(to.write(block) == block.size(), to);
     }
     to.setPermissions(from.permissions() | QFile::WriteOwner);
-    return CommitFile(to);
+    require(CommitFile(to), to);
+}
+
+bool CopyFileOver(const QString& source, const QString& target)
+{
+    try {
+        CopyWholeFile(source, target);
+        return true;
+    } catch (const EInOutError&) {
+        return false;
+    }
 }
 
 QString SanitizeFileName(const QString& text)

@@ -16,6 +16,7 @@ std::int64_t GetFileSize64(const QString& fileName); // 0 without such a file
 
 // Replaces the target only by a whole copy; false, and the target stays as it was, when that fails.
 [[nodiscard]] bool CopyFileOver(const QString& source, const QString& target);
+void CopyWholeFile(const QString& source, const QString& target); // the same; raises EInOutError
 
 // The text as the name of a file or folder: "_" stands for characters that some system doesn't allow in one.
 QString SanitizeFileName(const QString& text);

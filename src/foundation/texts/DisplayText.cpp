@@ -1,5 +1,7 @@
 #include "foundation/texts/DisplayText.h"
 
+#include "foundation/texts/Texts.h"
+
 #include <QLocale>
 #include <QRegularExpression>
 
@@ -74,4 +76,14 @@ QString ValueInWindowText(double value, double windowWidth)
     const double wanted = windowWidth > 0 ? std::ceil(2 - std::log10(windowWidth)) : 0;
     const double steps = std::pow(10, std::clamp(wanted, 0.0, 6.0));
     return NumberToDisplayText(std::round(value * steps) / steps);
+}
+
+QString JoinFirst(const QStringList& lines)
+{
+    constexpr int kMost = 10;
+    if (lines.size() <= kMost)
+        return lines.join(u'\n');
+    const QString more =
+        Text(text::AndMore).replace(QLatin1String("%d"), QString::number(lines.size() - kMost));
+    return (lines.first(kMost) << more).join(u'\n');
 }

@@ -24,3 +24,6 @@ QString NumberToDisplayText(double number);
 // A value of an image that is shown through a window of that width: whole, or with the decimals that tell a
 // hundredth of the window.
 QString ValueInWindowText(double value, double windowWidth);
+
+// As many lines as fit into a message, and how many more there are.
+QString JoinFirst(const QStringList& lines);

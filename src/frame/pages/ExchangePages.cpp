@@ -16,7 +16,10 @@ constexpr int kHostLength = 253;
 constexpr int kDicomPort = 104;
 
 const FieldOptions<QString> kFolder{.kind = TextKind::ExchangeFolder, .maxLength = 255};
-const FieldOptions<int> kSeconds{.unit = Text(text::Seconds)};
+FieldOptions<int> InSeconds()
+{
+    return {.unit = Text(text::Seconds)};
+}
 
 template <class C> PageLine<C> MappingLine(text::Number label, ConfigValue<QString> TFieldMappings::*field)
 {
@@ -205,7 +208,7 @@ std::vector<PageRow> ExchangePages()
                     {text::ExportFolder, &Integration::ExportPath, kFolder},
                     {text::Behaviour},
                     {text::WatchTheImportFolder, &Integration::WatchImportDirectory},
-                    {text::LookEvery, &Integration::PollingIntervallSeconds, kSeconds},
+                    {text::LookEvery, &Integration::PollingIntervallSeconds, InSeconds()},
                     {text::MatchPatients, &Integration::UsepatientNameAndId},
                     {text::AskBeforeImport, &Integration::RequestBeforeImport},
                 })},
@@ -230,12 +233,12 @@ std::vector<PageRow> ExchangePages()
                     {text::ImportFolder, &Provider::ImportPath, kFolder},
                     {text::ExportFolder, &Provider::ExportPath, kFolder},
                     {text::WatchTheImportFolder, &Provider::WatchImportDirectory},
-                    {text::LookEvery, &Provider::PollingIntervallSeconds, kSeconds},
+                    {text::LookEvery, &Provider::PollingIntervallSeconds, InSeconds()},
                     {text::MatchPatients, &Provider::UsepatientNameAndId},
                     {text::Answers},
                     {text::WriteAnAnswerFile, &Provider::WriteResponseActive},
                     {text::FileName, &Provider::GDT_Outputfilename},
-                    {text::LookEvery, &Provider::CheckResponseInterval, kSeconds},
+                    {text::LookEvery, &Provider::CheckResponseInterval, InSeconds()},
                     {text::Studies},
                     {text::CloseStudiesAfter, &Provider::StudyClosetimeout, {.unit = Text(text::Minutes)}},
                     {text::RemoveStudiesAfter, &Provider::StudyRemovetimeout, {.unit = Text(text::DaysOld)}},

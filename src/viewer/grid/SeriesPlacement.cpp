@@ -3,13 +3,18 @@
 #include "data/container/PatientTree.h"
 #include "data/container/SeriesConnection.h"
 #include "data/items/DicomKinds.h"
+#include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/services/ServiceAccessors.h"
+#include "platform/MainThread.h"
 #include "viewer/mammo/MammoStudies.h"
 #include "viewer/mammo/MammographyHelper.h"
 #include "viewer/protocols/HangableStudies.h"
 #include "viewer/protocols/LayoutManager.h"
+#include "viewer/studies/ReportForm.h"
+
+#include <QPointer>
 
 namespace {
 
@@ -264,6 +269,15 @@ void TSeriesPlacement::Place(TSeries& series, IImageItem& firstImage)
     series.Connect(area, true, false);
     if (!isLocalizer)
         LeaveEmptyArea(*grid, *area);
+}
+
+// Whoever loads it waits for nothing.
+void TSeriesPlacement::ShowReport(const std::shared_ptr<IDataItem>& report)
+{
+    IViewerWindow* const window = GetViewerWindows()->GetLoadingWindow();
+    RunInMainThread([report, owner = QPointer(window ? window->GetWidget() : nullptr)] {
+        Guarded([&] { ::ShowReport(*report, owner); });
+    });
 }
 
 void ShowIn(ISeriesArea& area, TSeries& series, IImageItem& firstImage)

@@ -10,6 +10,7 @@
 #include "interfaces/DataItem.h"
 #include "platform/Exception.h"
 #include "platform/TempFile.h"
+#include "viewer/studies/ReportForm.h"
 
 #include <QFile>
 
@@ -42,6 +43,10 @@ bool OpenDocument(IDataItem& item)
     const TDataset* data = DatasetOf(&item);
     if (!data || !IsDocument(*data))
         return false;
+    if (IsReport(*data)) {
+        ShowReport(item);
+        return true;
+    }
     const DocumentKind* kind = FindDocumentKind(*data);
     if (!kind)
         return true;

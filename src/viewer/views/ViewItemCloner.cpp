@@ -30,7 +30,8 @@ void ShowWhole(TLTransformationFS& place)
 
 }
 
-std::shared_ptr<IViewItem> TViewItemCloner::CloneViewItem(const std::shared_ptr<IViewItem>& source)
+std::shared_ptr<IViewItem> TViewItemCloner::CloneViewItem(
+    const std::shared_ptr<IViewItem>& source, std::optional<int> frame)
 {
     if (!source)
         throw Exception(QStringLiteral("Source view item is not assigned."));
@@ -39,11 +40,13 @@ std::shared_ptr<IViewItem> TViewItemCloner::CloneViewItem(const std::shared_ptr<
         throw Exception(QStringLiteral("DataItem of source view item is not assigned."));
     if (const auto made = Supports<IMadePicture>(item))
         item = made->MakeCopy();
-    auto copy = CreateViewItem(item, source->GetFrameIndex());
+    auto copy = CreateViewItem(item, frame.value_or(source->GetFrameIndex()));
     if (!copy)
         throw Exception(QStringLiteral("Cannot create View from Dataitem."));
 
     copy->SetStateLoaded(false);
+    if (const QSize size = source->GetRenderSize(); !size.isEmpty())
+        copy->SetRenderSize(size);
     const AutomaticChanges automatic; // the copy tells what the user chose, and so does what is made of it
     IFilterSettingsList& settings = copy->GetFilterSettings();
     settings.IgnoreSwitches();

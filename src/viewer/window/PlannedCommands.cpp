@@ -16,16 +16,10 @@ std::vector<Command> PlannedCommands()
         // Patients and studies
         {"{E7643C9B-04E2-4FB2-8B58-7AE8DF29618B}", "actShowPasswordList", "Windows",
             text::PasswordsOfPatientDiscs, "password-copy"},
-        {"{76DC6090-67F6-411C-B370-AE11A8722AF7}", "cmdShowSRCreateForm", "Windows", text::CreateReport,
-            "office-report", Image},
 
         // Images in and out
-        {"{DD34C53F-9722-4FEA-A062-DD74ABD63F16}", "actExportSelected", "GUI", text::ExportSelectedHint,
-            "document-export", Image},
         {"{BF63F83C-6207-4863-B636-098088738FEB}", "actShowEmailForm", "Windows", text::EMail, "mail-send",
             Image},
-        {"{05181DFE-503F-4899-A1C7-989BA1823A7D}", "btnExportFocusAsAvi", "ImportExport", text::ExportAsAFilm,
-            "videoclip-amarok", Image},
         {"{9AD6E6D0-821B-4299-B982-BF40B59B7D76}", "actExportToAku", "ImportExport",
             text::PrePurchaseExamination, "animal", Image},
         {"{CC990E6B-091A-4A58-AAA4-57A8ECC532C8}", "actCreateAkuWordReport", "ImportExport",
@@ -37,7 +31,6 @@ std::vector<Command> PlannedCommands()
         // Panels
         {"{C0B42580-66CA-4C44-B956-8B6E88BD9407}", "actShowScan", "Panels", text::Scan, "document-scan"},
         {"{000DD02C-01F6-4B4A-84A8-4E077D4268FA}", "actShowVideo", "Panels", text::Video, "player-time"},
-        {"{022181E2-AF61-4E52-B28A-E35AA358FEA2}", "actShowCyclopus", "Panels", text::CADFindings, "zone-in"},
 
         // Into the document of a word processor that takes commands from outside
         {"{3CD63883-A159-4854-943A-EA76C89A6AB4}", "actWordInsertPatientname", "ImportExport",

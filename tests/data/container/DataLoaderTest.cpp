@@ -5,6 +5,7 @@
 #include "data/container/StudyLoader.h"
 
 #include "data/container/TestWindows.h"
+#include "data/items/DicomItems.h"
 #include "foundation/identity/IDService.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "interfaces/SourceFile.h"
@@ -28,7 +29,8 @@ public:
 };
 
 // Reads files that hold "patient study series instance" and optional words: "broken" pixels, a "torn" first
-// frame, several "frames", a file "replaced" later, the study's date at the end.
+// frame, several "frames", a file "replaced" later, the study's date at the end; a "report" in place of an
+// image.
 class TestFactory : public IDataItemFactory
 {
 public:
@@ -42,6 +44,8 @@ public:
             file.open(QFile::ReadOnly) ? QString(file.readAll()).split(' ') : QStringList();
         if (words.size() < 4)
             throw Exception(QStringLiteral("no image"));
+        if (words.contains("report"))
+            return MakeReport(words);
         const PixelDescription pixels{.rows = 8,
             .columns = 8,
             .bitsAllocated = 16,
@@ -63,6 +67,19 @@ public:
                 return frame == 0 ? TAcquisitionStatus::acqCodecFailure : decode(frame, pixels);
             };
         return item;
+    }
+
+private:
+    static std::shared_ptr<IDataItem> MakeReport(const QStringList& words)
+    {
+        auto object = std::make_unique<TDicomObject>();
+        const DicomTag tags[] = {
+            tag::PatientID, tag::StudyInstanceUID, tag::SeriesInstanceUID, tag::SOPInstanceUID};
+        for (int i = 0; i < 4; ++i)
+            object->Data().SetString(tags[i], words[i]);
+        object->Data().SetString(tag::PatientName, words[0]);
+        object->Data().SetString(tag::SOPClassUID, "1.2.840.10008.5.1.4.1.1.88.67");
+        return std::make_shared<TDicomDataSetObject>(std::move(object), QString());
     }
 };
 
@@ -115,7 +132,8 @@ protected:
     ScopedService<IDataItemFactory> m_factory{std::make_shared<TestFactory>()};
     ScopedService<IViewFactory> m_views{std::make_shared<TestViewFactory>()};
     ScopedService<IViewerWindows> m_windowsService{m_windows};
-    ScopedService<ISeriesPlacement> m_placement{std::make_shared<TestPlacement>(m_windows->grid)};
+    std::shared_ptr<TestPlacement> m_placement = std::make_shared<TestPlacement>(m_windows->grid);
+    ScopedService<ISeriesPlacement> m_placementService{m_placement};
     std::shared_ptr<TDataContainer2> m_container = std::make_shared<TDataContainer2>();
     IDataLoader& m_loader = m_container->GetDataLoader();
 };
@@ -368,6 +386,24 @@ TEST_F(DataLoader, WhatTheUserAskedForComesToTheFront)
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 10);
     m_loader.CancelAll();
     EXPECT_TRUE(listener.requested.isEmpty()) << "the user has turned to other images";
+}
+
+TEST_F(DataLoader, AReportOpensWhenNothingElseWasAskedFor)
+{
+    const auto open = [this](const QByteArrayList& contents) {
+        m_placement->shownReport = {};
+        const auto action = TLoadAction::CreateForFiles(QStringList(contents.size()));
+        action->SetShowWhenLoaded(true);
+        for (const QByteArray& content : contents)
+            m_loader.Load({.fileName = MakeFile(content), .action = action});
+        while (action->GetShowWhenLoaded())
+            QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 10);
+        return m_placement->shownReport ? m_placement->shownReport->GetSOPInstanceUID() : QString();
+    };
+    EXPECT_EQ(open({"P S R 1 report", "P S R 2 report"}), "1");
+    EXPECT_EQ(open({"P S R 2 report"}), "2") << "it is loaded already";
+    EXPECT_EQ(open({"P S R 3 report", "P S A 4"}), "");
+    EXPECT_EQ(ShownSeries(), QStringList({"A", "", ""}));
 }
 
 // As when the user closes the window at that moment.

@@ -81,6 +81,9 @@ public:
     bool HasRoom(const TSeries&, IImageItem&) const override { return FreeArea() != nullptr; }
     bool LayOut(const IImageItem&) override { return false; }
     void Place(TSeries& series, IImageItem&) override { series.Connect(FreeArea()); }
+    void ShowReport(const std::shared_ptr<IDataItem>& report) override { shownReport = report; }
+
+    std::shared_ptr<IDataItem> shownReport;
 
 private:
     ISeriesArea* FreeArea() const

@@ -203,8 +203,8 @@ TEST(DicomReader, HoldsStreamsToTheirRulesWhenAsked)
     EXPECT_EQ(Load(object, QByteArray::fromHex("09001000 4c4f 0000 09001000 4c4f 0000"), strict),
         "Private Data Element Group has already been reserved!");
 
-    EXPECT_EQ(Load(object, Nested(9), {}), "");
-    EXPECT_EQ(Load(object, Nested(10), {}), "Too many Recursion Levels");
+    EXPECT_EQ(Load(object, Nested(64), {}), "");
+    EXPECT_EQ(Load(object, Nested(65), {}), "Too many Recursion Levels");
 }
 
 TEST(DicomReader, FindsTheRepresentationOfValues)

@@ -1,0 +1,216 @@
+#include "browser/export/CollectedFiles.h"
+
+#include "browser/list/DataSelector.h"
+#include "browser/sources/DicomDirSource.h"
+#include "browser/tools/BusyThread.h"
+#include "database/store/Companions.h"
+#include "export/DicomDir.h"
+#include "export/DicomOptionsDialog.h"
+#include "foundation/files/FileUtilities.h"
+#include "foundation/services/Guarded.h"
+#include "foundation/services/Messages.h"
+#include "foundation/texts/DisplayText.h"
+#include "foundation/texts/Texts.h"
+#include "frame/services/ServiceAccessors.h"
+#include "interfaces/ImageNames.h"
+#include "platform/Drive.h"
+#include "platform/MainThread.h"
+
+#include <QButtonGroup>
+#include <QDir>
+#include <QFileInfo>
+#include <QLabel>
+#include <QPointer>
+#include <QPushButton>
+#include <QRadioButton>
+#include <QScopedValueRollback>
+#include <QVBoxLayout>
+
+// Copies of files that may be gone before they are exported: the next disc may be asked for at once.
+class TFileKeeper
+{
+public:
+    // Where the file is from now on. Any thread.
+    QString Secure(const QString& fileName)
+    {
+        if (!IsExistingFile(fileName) || !MayGo(fileName))
+            return fileName;
+        const std::lock_guard lock(m_mutex);
+        QString& copy = m_copies[fileName];
+        if (!copy.isEmpty())
+            return copy;
+        const QFileInfo file(fileName);
+        const QString target = MakeFolder() + file.fileName();
+        CopyWholeFile(fileName, target);
+        CopyCompanionFiles(fileName, target);
+        if (IsImageFileName(file.fileName())) // of images on archive discs they lie with the others
+            CopyCompanionFiles(
+                GetApplication()->GetPicDir() + ImageSubFolder(file.fileName()) + file.fileName(), target);
+        return copy = target;
+    }
+
+private:
+    // One for each file: they may have the same names.
+    QString MakeFolder()
+    {
+        const QString temporary = GetApplication()->GetTempDir();
+        QDir().mkpath(temporary);
+        if (!m_folder)
+            m_folder.emplace(temporary + QStringLiteral("/Export-XXXXXX"));
+        const QString folder = m_folder->filePath(QString::number(m_copies.size()));
+        if (!m_folder->isValid() || !QDir().mkpath(folder))
+            throw EInOutError(QStringLiteral("%1: %2").arg(temporary, m_folder->errorString()));
+        return folder + u'/';
+    }
+    static bool MayGo(const QString& fileName)
+    {
+        const DriveKind drive = GetDriveKind(fileName);
+        const auto isBelow = [&](const QString& folder) {
+            return QDir::cleanPath(fileName).startsWith(QDir::cleanPath(folder) + u'/');
+        };
+        return drive == DriveKind::Removable || drive == DriveKind::Optical
+            || isBelow(GetApplication()->GetTempDir()) || isBelow(GetApplication()->GetOfflineCacheDir());
+    }
+
+    std::mutex m_mutex;
+    std::optional<QTemporaryDir> m_folder;
+    std::map<QString, QString> m_copies;
+};
+
+namespace {
+
+// There is nothing to be opened: the images are in the image database.
+class PreviewSource : public TDicomDirSource
+{
+public:
+    using TDicomDirSource::TDicomDirSource;
+    void Move(const MoveRequest&, const std::function<void(const MoveCounts&)>&, std::stop_token) override { }
+};
+
+TDataSelector* MakeList()
+{
+    BrowserLayout columns;
+    columns.headers = DirectoryColumns();
+    return new TDataSelector(Text(text::CollectedImages), BrowserID::None, columns);
+}
+
+}
+
+TCollectedFiles::TCollectedFiles(ProfilePair<DicomExportProfile>& profiles, bool hasCompanionFiles)
+    : m_profiles(profiles)
+    , m_keeper(std::make_shared<TFileKeeper>())
+    , m_list(MakeList())
+    , m_count(new QLabel)
+{
+    auto* row = new QHBoxLayout;
+    row->addWidget(MakeProfiles(hasCompanionFiles));
+    row->addStretch();
+    row->addWidget(m_count);
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins({});
+    layout->addWidget(m_list, 1);
+    layout->addLayout(row);
+    ShowImages();
+}
+
+TCollectedFiles::~TCollectedFiles() = default;
+
+QWidget* TCollectedFiles::MakeProfiles(bool hasCompanionFiles)
+{
+    auto* fields = new QWidget;
+    auto* layout = new QHBoxLayout(fields);
+    layout->setContentsMargins({});
+    auto* choices = new QButtonGroup(this);
+    for (int i = 0; i < 2; ++i) {
+        auto* choice = new QRadioButton(m_profiles.profiles[i].name);
+        choice->setToolTip(m_profiles.profiles[i].options.Describe());
+        choice->setChecked(m_profiles.selected == i + 1);
+        choices->addButton(choice, i + 1);
+        layout->addWidget(choice);
+    }
+    connect(choices, &QButtonGroup::idClicked, this, [this](int id) { m_profiles.selected = id; });
+    auto* options = new QPushButton(Text(text::OptionsButton));
+    options->setAutoDefault(false);
+    connect(options, &QPushButton::clicked, this, [this, choices, hasCompanionFiles] {
+        DicomExportProfile& chosen = m_profiles.profiles[m_profiles.selected - 1];
+        TDICOMExportOptionsDialog(chosen, hasCompanionFiles, this).exec();
+        choices->checkedButton()->setToolTip(chosen.options.Describe());
+    });
+    layout->addWidget(options);
+    return fields;
+}
+
+TImageCallback TCollectedFiles::GetCollector()
+{
+    return [keeper = m_keeper, list = QPointer(this)](const QString& fileName, const QString& sopClassUID,
+               const QString& sopInstanceUID, const QString& transferSyntaxUID) {
+        const ImageToExport image{keeper->Secure(fileName), sopInstanceUID};
+        RunInMainThread([=] {
+            if (list)
+                list->Add(image, sopClassUID, transferSyntaxUID);
+        });
+    };
+}
+
+void TCollectedFiles::Add(
+    const ImageToExport& image, const QString& sopClassUID, const QString& transferSyntaxUID)
+{
+    try {
+        m_files.AddFile(image.fileName, sopClassUID, image.sopInstanceUID, transferSyntaxUID);
+    } catch (const EAbort&) {
+        m_missing << QDir::toNativeSeparators(image.fileName);
+    }
+}
+
+void TCollectedFiles::RetrieveEnded(bool, MoveTarget target)
+{
+    if (target != MoveTarget::Callback)
+        return;
+    ShowImages();
+    if (const QStringList missing = std::exchange(m_missing, {}); !missing.isEmpty())
+        ShowMessage(Text(text::ImagesWithoutFile) + u'\n' + JoinFirst(missing), MessageKind::Warning);
+}
+
+std::vector<ImageToExport> TCollectedFiles::GetImages() const
+{
+    std::vector<ImageToExport> images;
+    for (int i = 0; i < m_files.GetCount(); ++i)
+        images.push_back({m_files.GetFilePath(i), m_files.Items()[i].sopInstanceUID});
+    return images;
+}
+
+void TCollectedFiles::Keep(const std::vector<ImageToExport>& images)
+{
+    const auto former = std::exchange(m_files, TStoreImages());
+    for (int i = 0; i < former.GetCount(); ++i) {
+        const TStoreItem& item = former.Items()[i];
+        const QString fileName = former.GetFilePath(i);
+        if (std::ranges::find(images, fileName, &ImageToExport::fileName) != images.end())
+            Add({fileName, item.sopInstanceUID}, former.SOPClasses()[item.sopClassIndex],
+                former.TransferSyntaxes()[item.transferSyntaxIndex]);
+    }
+    if (m_files.GetCount() == 0)
+        m_keeper = std::make_shared<TFileKeeper>();
+    m_missing.clear();
+    ShowImages();
+}
+
+void TCollectedFiles::ShowImages()
+{
+    m_isOutdated = true;
+    if (m_isBeingShown) // more have come while the directory was written
+        return;
+    const QScopedValueRollback showing(m_isBeingShown, true);
+    while (std::exchange(m_isOutdated, false)) {
+        const TStoreImages files = m_files;
+        m_size = 0;
+        if (files.GetCount() > 0)
+            TBusyThread().Run([&] { m_size = WriteDicomDir(files, m_directory.path()).size; });
+    }
+    const int count = m_files.GetCount();
+    m_list->SetSource(count > 0 ? std::make_shared<PreviewSource>(m_directory.path()) : nullptr);
+    m_list->Query();
+    m_count->setText(
+        count > 0 ? Text(text::CollectedSize).arg(count).arg(FormatFileSize(m_size)) : QString());
+    Q_EMIT Changed();
+}

@@ -1,0 +1,54 @@
+// Stored images that leave the program together.
+#pragma once
+
+#include "browser/sources/DicomSource.h"
+#include "export/ImageFiles.h"
+#include "interfaces/DataBase.h"
+#include "network/services/StoreImages.h"
+
+#include <QTemporaryDir>
+#include <QWidget>
+
+class QLabel;
+class TDataSelector;
+class TFileKeeper;
+
+// Gathers one selection after the other and shows what it has, and how the images are to be exported.
+class TCollectedFiles : public QWidget
+{
+    Q_OBJECT
+public:
+    TCollectedFiles(ProfilePair<DicomExportProfile>& profiles, bool hasCompanionFiles);
+    ~TCollectedFiles() override;
+
+    // Takes the files of a retrieve (MoveTarget::Callback), in its thread.
+    TImageCallback GetCollector();
+    // Shows what has come. The user is told which files were missing.
+    void RetrieveEnded(bool isComplete, MoveTarget target);
+
+    std::vector<ImageToExport> GetImages() const;
+    std::int64_t GetSize() const { return m_size; } // bytes
+    const DicomExportProfile& GetProfile() const { return m_profiles.Selected(); }
+
+    void Keep(const std::vector<ImageToExport>& images); // the others go
+    void Clear() { Keep({}); }
+
+Q_SIGNALS:
+    void Changed();
+
+private:
+    QWidget* MakeProfiles(bool hasCompanionFiles);
+    void Add(const ImageToExport& image, const QString& sopClassUID, const QString& transferSyntaxUID);
+    void ShowImages();
+
+    ProfilePair<DicomExportProfile>& m_profiles;
+    std::shared_ptr<TFileKeeper> m_keeper;
+    TStoreImages m_files;
+    QStringList m_missing;
+    std::int64_t m_size = 0;
+    bool m_isBeingShown = false;
+    bool m_isOutdated = false;       // what is shown
+    const QTemporaryDir m_directory; // for the DICOMDIR that is shown
+    TDataSelector* m_list;
+    QLabel* m_count;
+};

@@ -1,0 +1,144 @@
+#include "browser/export/ImageExportDialog.h"
+
+#include "browser/export/CollectedFiles.h"
+#include "export/ExportNames.h"
+#include "export/ExportProgress.h"
+#include "export/pictures/ExportTarget.h"
+#include "foundation/services/Guarded.h"
+#include "foundation/services/Log.h"
+#include "foundation/texts/Texts.h"
+#include "frame/gui/WindowSize.h"
+#include "frame/pages/Editor.h"
+
+#include <QDesktopServices>
+#include <QFileInfo>
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPointer>
+#include <QPushButton>
+#include <QUrl>
+#include <QVBoxLayout>
+
+namespace {
+
+constexpr int kMargin = 16;
+
+// In the thread of the run. Gives those that aren't in the folder afterwards.
+std::vector<ImageToExport> ExportImages(TExportRun& run, const std::vector<ImageToExport>& images,
+    const DicomExportProfile& profile, const QString& folder)
+{
+    std::vector<ImageToExport> missing = images;
+    TUidMapper series;
+    TFreeFileNames names;
+    for (const ImageToExport& image : images) {
+        const QString source = QFileInfo(image.fileName).fileName();
+        const bool goesOn = run.Do(source, [&] {
+            const TStoredImageFile file(image);
+            const QString target = names.Next(folder, file.GetName(), QStringLiteral(".dcm"));
+            const QString note = file.Export(series, profile, target);
+            if (!note.isEmpty())
+                run.AddNote(QFileInfo(target).fileName() + QStringLiteral(": ") + note);
+            std::erase_if(
+                missing, [&](const ImageToExport& left) { return left.fileName == image.fileName; });
+        });
+        if (!goesOn)
+            break;
+    }
+    return missing;
+}
+
+}
+
+TImageExportDialog::TImageExportDialog(QWidget* parent)
+    : QDialog(parent, Qt::Window)
+    , m_files(new TCollectedFiles(ExportProfiles().DicomPairB, false))
+{
+    setWindowTitle(Text(text::ExportSelectedHint));
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(kMargin, kMargin, kMargin, kMargin);
+    layout->setSpacing(kMargin);
+    layout->addWidget(m_files, 1);
+    layout->addLayout(MakeFolder());
+    layout->addLayout(MakeButtons());
+    ResizeToTexts(*this, {760, 520});
+    connect(m_files, &TCollectedFiles::Changed, this, &TImageExportDialog::UpdateButtons);
+    UpdateButtons();
+}
+
+QLayout* TImageExportDialog::MakeFolder()
+{
+    m_folder = new QLineEdit(GetExportFolder());
+    auto* choose = new QPushButton(QStringLiteral("..."));
+    choose->setToolTip(Text(text::Choose));
+    choose->setAutoDefault(false);
+    connect(choose, &QPushButton::clicked, this, [this] { Guarded([this] { ChooseFolder(); }); });
+    auto* layout = new QHBoxLayout;
+    layout->addWidget(new QLabel(Text(text::ExportFolder)));
+    layout->addWidget(m_folder, 1);
+    layout->addWidget(choose);
+    return layout;
+}
+
+QLayout* TImageExportDialog::MakeButtons()
+{
+    auto* layout = new QHBoxLayout;
+    const auto add = [&](text::Number name, const std::function<void()>& run) {
+        auto* button = new QPushButton(Text(name));
+        button->setAutoDefault(false);
+        connect(button, &QPushButton::clicked, this, [run] { Guarded(run); });
+        layout->addWidget(button);
+        return button;
+    };
+    add(text::OpenExportFolder, [this] {
+        if (QFileInfo(m_folder->text()).isDir())
+            QDesktopServices::openUrl(QUrl::fromLocalFile(m_folder->text()));
+    });
+    m_clear = add(text::ClearTheList, [this] { m_files->Clear(); });
+    layout->addStretch();
+    m_export = add(text::Export, [this] { Export(); });
+    m_export->setDefault(true);
+    add(text::Close, [this] { close(); });
+    return layout;
+}
+
+void TImageExportDialog::UpdateButtons()
+{
+    const bool hasImages = !m_files->GetImages().empty();
+    m_clear->setEnabled(hasImages);
+    m_export->setEnabled(hasImages);
+}
+
+void TImageExportDialog::ChooseFolder()
+{
+    if (const QString folder = ::ChooseFolder(m_folder->text(), this); !folder.isEmpty())
+        m_folder->setText(folder);
+}
+
+void TImageExportDialog::Export()
+{
+    const QString folder = m_folder->text().trimmed();
+    const auto images = m_files->GetImages();
+    if (folder.isEmpty() || images.empty())
+        return m_folder->setFocus();
+    LogInformation(
+        QStringLiteral("Image Export Dialog"), QStringLiteral("Exporting %1 images.").arg(images.size()));
+    RememberExportFolder(folder + u'/');
+    const DicomExportProfile profile = m_files->GetProfile();
+    std::vector<ImageToExport> missing;
+    TExportRun run;
+    RunExport(
+        run, int(images.size()), [&] { missing = ExportImages(run, images, profile, folder); }, this);
+    m_files->Keep(missing);
+}
+
+TImageExportDialog& ShowImageExport(QWidget* parent)
+{
+    static QPointer<TImageExportDialog> dialog;
+    if (!dialog)
+        dialog = new TImageExportDialog(parent);
+    dialog->show();
+    dialog->raise();
+    dialog->activateWindow();
+    return *dialog;
+}

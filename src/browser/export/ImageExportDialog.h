@@ -1,0 +1,36 @@
+#pragma once
+
+#include "export/ExportRun.h"
+#include "interfaces/DataBase.h"
+
+#include <QDialog>
+
+class QLineEdit;
+class QPushButton;
+class TCollectedFiles;
+
+// Copies stored images into a folder as DICOM files named after their patients. It stays open beside the
+// patient list, which adds one selection after the other.
+class TImageExportDialog : public QDialog
+{
+    Q_OBJECT
+public:
+    explicit TImageExportDialog(QWidget* parent);
+
+    TCollectedFiles& GetFiles() { return *m_files; }
+
+private:
+    QLayout* MakeFolder();
+    QLayout* MakeButtons();
+    void UpdateButtons();
+    void ChooseFolder();
+    void Export();
+
+    TCollectedFiles* m_files;
+    QLineEdit* m_folder;
+    QPushButton* m_clear;
+    QPushButton* m_export;
+};
+
+// The one of the program, shown before other windows.
+TImageExportDialog& ShowImageExport(QWidget* parent);

@@ -1,0 +1,122 @@
+#include "export/ImageFiles.h"
+
+#include "data/container/DataContainer.h"
+#include "data/container/SeriesConnection.h"
+#include "export/DicomExporter.h"
+#include "export/ExportNames.h"
+#include "filters/measurements/MeasurementSetting.h"
+#include "filters/measurements/Shutter.h"
+#include "foundation/files/FileUtilities.h"
+#include "foundation/texts/Texts.h"
+#include "frame/config/folders/Paths.h"
+#include "frame/config/viewer/GUIGeneralConfig.h"
+#include "interfaces/FullPath.h"
+#include "interfaces/ImageNames.h"
+#include "platform/Exception.h"
+#include "platform/MainThread.h"
+#include "viewer/views/CompanionFiles.h"
+#include "viewer/views/StateFiles.h"
+
+#include <QDir>
+#include <QFileInfo>
+
+namespace {
+
+// It may have gone to an archive since the user chose it.
+QString FindFile(const ImageToExport& image)
+{
+    if (IsExistingFile(image.fileName))
+        return image.fileName;
+    const QString moved = GetPaths().FindMoved(image.fileName, image.sopInstanceUID)->GetFullImagePath();
+    if (!IsExistingFile(moved))
+        throw Exception(Text(text::ImageFileMissing));
+    return moved;
+}
+
+// The user may not want to see old measurements; what a shutter hides must stay hidden all the same.
+void LoadShutters(IViewItem& view)
+{
+    const QFileInfo file(view.GetDataItem()->GetFileName());
+    const QString beside = file.path() + u'/' + CompanionFileName(file.fileName(), Companion::Measurements);
+    const QString name = CompanionPath(*view.GetDataItem(), Companion::Measurements).value_or(beside);
+    if (!IsImageFileName(file.fileName()) || !IsExistingFile(name))
+        return;
+    LoadMeasurementsFile(&view, name);
+    EditValues(*FindMeasurements(view), nullptr, [](MeasurementValues& values) {
+        std::erase_if(values.graphics, [](const Graphic& graphic) { return graphic.kind != ShutterKind(); });
+    });
+}
+
+// As the user sees the image now, or saw it last.
+std::shared_ptr<IViewItem> ViewOf(const std::shared_ptr<IDataItem>& item)
+{
+    const auto view = CreateViewItem(item);
+    if (!view)
+        return nullptr;
+    Synchronize([&] {
+        if (const auto open = FindView(*item)) {
+            open->SaveState();
+            item->LastViewSettings() = open->GetDataItem()->LastViewSettings();
+        }
+    });
+    view->LoadState();
+    if (!GUIConfig().LoadUserMeasurements && !HasShutter(*view))
+        LoadShutters(*view);
+    return view;
+}
+
+}
+
+QString ExportView(const std::shared_ptr<IViewItem>& view, TUidMapper& series,
+    const DicomExportOptions& options, const QString& fileName, bool withCompanionFiles)
+{
+    DicomExportOptions used = options;
+    used.includeShutter = false;
+    QString note;
+    if (view && view->GetImageItem() && TDicomExporter::PixelDataNeedsModification(*view, used))
+        if (const QString obstacle = TDicomExporter::ValidateViewItem(view); !obstacle.isEmpty()) {
+            note = Text(text::ExportedUnrendered).arg(obstacle);
+            used = {};
+        }
+    used.includeShutter = true;
+
+    const auto image = view ? view->GetImageItem() : nullptr;
+    const bool isNew = image && TDicomExporter::PixelDataNeedsModification(*view, used);
+    const DicomExportResult result = TDicomExporter::ExportImage(
+        view, isNew ? series.MapUid(image->GetStoredSeriesInstanceUID()) : QString(), used);
+    const QFileInfo target(fileName);
+    QDir().mkpath(target.path());
+    SaveDicomObjectToFile(*result.object, fileName);
+    if (withCompanionFiles) {
+        const QString beside = target.path() + u'/';
+        result.SaveViewSettingsToFile(beside + CompanionFileName(target.fileName(), Companion::ViewSettings));
+        result.SaveMeasurementsToFile(beside + CompanionFileName(target.fileName(), Companion::Measurements));
+    }
+    return note;
+}
+
+TStoredImageFile::TStoredImageFile(const ImageToExport& image)
+    : m_source(FindFile(image))
+    , m_item(GetDataContainer2().GetDataLoader().CreateDataItem(m_source))
+{
+    TDicomObject other;
+    if (!m_item)
+        other.LoadFromFile(m_source);
+    const TDataset& header = other.Data();
+    if ((m_item ? m_item->GetSOPInstanceUID() : header.GetString(tag::SOPInstanceUID))
+        != image.sopInstanceUID)
+        throw Exception(Text(text::FileReplaced));
+    m_name = m_item ? GetExportName(*m_item)
+                    : GetExportName(header.GetString(tag::PatientName), header.GetString(tag::PatientID),
+                        image.sopInstanceUID);
+}
+
+QString TStoredImageFile::Export(
+    TUidMapper& series, const DicomExportProfile& profile, const QString& fileName) const
+{
+    if (const auto view = m_item ? ViewOf(m_item) : nullptr)
+        return ExportView(view, series, profile.options, fileName, profile.withCompanionFiles);
+    QDir().mkpath(QFileInfo(fileName).path());
+    CopyWholeFile(m_source, fileName);
+    return {};
+}

@@ -1,0 +1,49 @@
+#include "export/pictures/ExportTarget.h"
+
+#include "foundation/files/FileUtilities.h"
+#include "foundation/services/Messages.h"
+#include "foundation/texts/Texts.h"
+#include "frame/config/viewer/ImageExportConfig.h"
+
+#include <QDir>
+#include <QFileDialog>
+
+QString GetExportFolder()
+{
+    for (const QString& folder : {ImageExportConfig().LastDirectory.Get(), GetMyDocumentsDir()})
+        if (QFileInfo(folder).isDir())
+            return folder;
+    return QDir::homePath();
+}
+
+void RememberExportFolder(const QString& fileName)
+{
+    ImageExportConfig().LastDirectory = QFileInfo(fileName).path();
+    ImageExportConfig().SaveToDefaultFile();
+}
+
+bool MayReplace(const QStringList& fileNames)
+{
+    QStringList there = fileNames;
+    there.removeIf([](const QString& name) { return !QFileInfo::exists(name); });
+    if (there.isEmpty())
+        return true;
+    return AskYesNo(there.size() == 1 ? Text(text::ReplaceFile).arg(QFileInfo(there.front()).fileName())
+                                      : Text(text::ReplaceFiles).arg(there.size()));
+}
+
+QString AskExportFile(QWidget* parent, const QString& title, const QString& name, const QString& extension)
+{
+    // The extension must be there before the question whether a file is replaced.
+    QString fileName =
+        QFileDialog::getSaveFileName(parent, title, QDir(GetExportFolder()).filePath(name + extension),
+            QStringLiteral("*") + extension, nullptr, QFileDialog::DontConfirmOverwrite);
+    if (fileName.isEmpty())
+        return {};
+    if (!fileName.endsWith(extension, Qt::CaseInsensitive))
+        fileName += extension;
+    if (!MayReplace({fileName}))
+        return {};
+    RememberExportFolder(fileName);
+    return fileName;
+}

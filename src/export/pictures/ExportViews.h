@@ -1,0 +1,26 @@
+// Views as files of their own.
+#pragma once
+
+#include "frame/config/ExportOptions.h"
+
+#include <QStringList>
+
+#include <memory>
+#include <vector>
+
+class IViewItem;
+class TExportRun;
+
+using ExportedViews = std::vector<std::shared_ptr<IViewItem>>;
+
+// The name that the user chose for one view. Several are counted, "Talk000.jpg", and have their own patient's
+// name where there are several patients.
+QStringList NameExportedFiles(const ExportedViews& views, const QString& fileName);
+
+// As the user sees the image, with what the settings want to have on it.
+BitmapExportOptions GetPictureOptions();
+// Of the whole image; 1 is its own size. Pictures that nobody could make out are made larger.
+BitmapExportOptions WithSize(BitmapExportOptions options, const IViewItem& view, double scale);
+
+// In the thread of the run. The extension of the names tells what becomes of the views.
+void ExportViews(TExportRun& run, const ExportedViews& views, const QStringList& fileNames, double scale);

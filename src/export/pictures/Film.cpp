@@ -1,0 +1,83 @@
+#include "export/pictures/Film.h"
+
+#include "export/ExportRun.h"
+#include "export/pictures/FilmWriter.h"
+#include "foundation/dicom/Dataset.h"
+#include "foundation/texts/Texts.h"
+#include "frame/config/ExportProfiles.h"
+#include "frame/config/viewer/ImageExportConfig.h"
+#include "interfaces/DataItem.h"
+#include "interfaces/ViewItem.h"
+#include "viewer/exchange/MakePicture.h"
+
+namespace {
+
+// Nothing when the image doesn't say how fast it was taken.
+std::optional<int> ReadFrameRate(const IViewItem& view)
+{
+    constexpr double kMilliseconds = 1000;
+    const TDataset* header = DatasetOf(view.GetDataItem().get());
+    if (!header)
+        return {};
+    if (const int rate = header->GetInt(tag::RecommendedDisplayFrameRate); rate > 0)
+        return rate;
+    const double time = header->GetFloat(tag::FrameTime);
+    return time > 0 ? std::optional(RoundHalfEven(std::min(kMilliseconds / time, kMilliseconds)))
+                    : std::nullopt;
+}
+
+}
+
+std::vector<FilmFrame> GetFilmFrames(const std::vector<std::shared_ptr<IViewItem>>& views)
+{
+    std::vector<FilmFrame> frames;
+    for (const auto& view : views) {
+        const auto image = view->GetImageItem();
+        const int count = image ? image->GetFrameCount() : 1;
+        for (int frame = 0; count > 1 && frame < count; ++frame)
+            frames.push_back({view, frame});
+        if (count <= 1)
+            frames.push_back({view, view->GetFrameIndex()});
+    }
+    return frames;
+}
+
+BitmapExportOptions GetFilmOptions()
+{
+    const TImageExportConfig& config = ImageExportConfig();
+    BitmapExportOptions options = ExportProfiles().AviExport.options;
+    options.includeAnnotations = config.ExportAnnotations;
+    options.includeDicomOverlays = config.ExportOverlays;
+    options.includeMeasurements = config.ExportMeasurements;
+    options.grayscale = config.ConvertToGrayscale;
+    return options;
+}
+
+int GetFilmRate(const IViewItem& view)
+{
+    const TImageExportConfig& config = ImageExportConfig();
+    const int chosen = config.FixFramerate;
+    const int rate = config.UseHeaderFramerate ? ReadFrameRate(view).value_or(chosen) : chosen;
+    return std::clamp(rate, 1, kMostFilmFrames);
+}
+
+void WriteFilm(TExportRun& run, const std::vector<FilmFrame>& frames, const BitmapExportOptions& options,
+    int framesPerSecond, const QString& fileName)
+{
+    const FilmCodec& codec = GetFilmCodec();
+    std::optional<TFilmWriter> film;
+    for (std::size_t i = 0; i < frames.size(); ++i) {
+        QImage picture;
+        const bool goesOn = run.Do(Text(text::ImageWithNumber).arg(i + 1),
+            [&] { picture = MakePicture(frames[i].view, options, frames[i].frame); });
+        if (!goesOn)
+            break;
+        if (picture.isNull())
+            continue;
+        if (!film)
+            film.emplace(fileName, picture.size(), framesPerSecond, codec);
+        film->WriteFrame(picture);
+    }
+    if (film && !run.WasCancelled())
+        film->Finish();
+}

@@ -1,0 +1,151 @@
+#include "viewer/studies/ReportForm.h"
+
+#include "data/reports/ReportPage.h"
+#include "data/reports/StructuredReport.h"
+#include "foundation/identity/PersonName.h"
+#include "foundation/services/Guarded.h"
+#include "foundation/texts/Texts.h"
+#include "frame/gui/WindowSize.h"
+
+#include <QApplication>
+#include <QPageSetupDialog>
+#include <QPointer>
+#include <QPrintDialog>
+#include <QPrintPreviewDialog>
+#include <QPrinter>
+#include <QPushButton>
+#include <QTextBrowser>
+#include <QVBoxLayout>
+
+namespace {
+
+constexpr QSize kUsualSize(760, 640);
+
+// Shows what it is given, and loads nothing.
+class PageBrowser : public QTextBrowser
+{
+public:
+    explicit PageBrowser(QWidget* parent)
+        : QTextBrowser(parent)
+    {
+        setOpenLinks(false);
+        connect(this, &QTextBrowser::anchorClicked, this,
+            [this](const QUrl& link) { scrollToAnchor(link.fragment()); });
+    }
+    QVariant loadResource(int, const QUrl&) override { return {}; }
+};
+
+// Values are underlined, too.
+QColor LinkColour(const QPalette& palette)
+{
+    constexpr QRgb kOnDark = 0xFF8AB4F8;
+    constexpr QRgb kOnLight = 0xFF1B4BA5;
+    return QColor::fromRgb(palette.color(QPalette::Base).lightness() < 128 ? kOnDark : kOnLight);
+}
+
+QString LinkStyle(const QColor& colour)
+{
+    return QStringLiteral("a:link { color: %1 }").arg(colour.name());
+}
+
+QWidget* OwnerOf(QWidget* window)
+{
+    while (window && window->parentWidget())
+        window = window->parentWidget()->window();
+    return window;
+}
+
+}
+
+void ShowReport(IDataItem& report, QWidget* owner)
+{
+    static QPointer<TReportForm> form;
+    if (!owner)
+        owner = OwnerOf(QApplication::activeWindow());
+    if (form && form->parentWidget() != owner)
+        delete form; // it would stay behind the images
+    if (!form)
+        form = new TReportForm(owner);
+    form->SetReport(report);
+    if (form->isMinimized())
+        form->showNormal();
+    form->show();
+    form->raise();
+    form->activateWindow();
+}
+
+TReportForm::TReportForm(QWidget* parent)
+    : QDialog(parent, Qt::Dialog | Qt::WindowMaximizeButtonHint | Qt::WindowCloseButtonHint)
+    , m_browser(new PageBrowser(this))
+{
+    setAttribute(Qt::WA_QuitOnClose, false);
+    m_browser->document()->setDocumentMargin(12);
+    m_browser->document()->setDefaultStyleSheet(LinkStyle(LinkColour(palette())));
+
+    auto* buttons = new QHBoxLayout;
+    const auto add = [&](text::Number caption, void (TReportForm::*action)()) {
+        auto* button = new QPushButton(Text(caption), this);
+        button->setAutoDefault(false);
+        connect(button, &QPushButton::clicked, this, [this, action] { Guarded([&] { (this->*action)(); }); });
+        buttons->addWidget(button);
+    };
+    add(text::PrintShort, &TReportForm::Print);
+    add(text::PreviewShort, &TReportForm::Preview);
+    add(text::PageSetUp, &TReportForm::SetUpPage);
+    buttons->addStretch();
+    auto* close = new QPushButton(Text(text::OK), this);
+    close->setDefault(true);
+    connect(close, &QPushButton::clicked, this, &QDialog::accept);
+    buttons->addWidget(close);
+
+    auto* layout = new QVBoxLayout(this);
+    layout->addWidget(m_browser, 1);
+    layout->addLayout(buttons);
+    ResizeToTexts(*this, kUsualSize);
+}
+
+TReportForm::~TReportForm() = default;
+
+void TReportForm::SetReport(IDataItem& report)
+{
+    const SRDocument document = ReadReport(report);
+    setWindowTitle(PersonNameToDisplayText(document.patientName));
+    m_page = RenderHTML(document);
+    m_browser->setHtml(m_page);
+}
+
+QPrinter& TReportForm::GetPrinter()
+{
+    if (!m_printer)
+        m_printer = std::make_unique<QPrinter>(QPrinter::HighResolution);
+    m_printer->setDocName(windowTitle());
+    return *m_printer;
+}
+
+void TReportForm::PrintTo(QPrinter& printer) const
+{
+    QTextDocument page; // the one on the screen has its colours
+    page.setDefaultStyleSheet(LinkStyle(Qt::black));
+    page.setHtml(m_page);
+    page.print(&printer);
+}
+
+void TReportForm::Print()
+{
+    QPrintDialog dialog(&GetPrinter(), this);
+    if (dialog.exec() == QDialog::Accepted)
+        PrintTo(GetPrinter());
+}
+
+void TReportForm::Preview()
+{
+    QPrintPreviewDialog dialog(&GetPrinter(), this);
+    connect(&dialog, &QPrintPreviewDialog::paintRequested, this,
+        [this](QPrinter* printer) { PrintTo(*printer); });
+    dialog.exec();
+}
+
+void TReportForm::SetUpPage()
+{
+    QPageSetupDialog(&GetPrinter(), this).exec();
+}

@@ -1,0 +1,70 @@
+#include "browser/export/CollectedFiles.h"
+#include "browser/export/ImageExportDialog.h"
+#include "browser/sources/DatabaseSource.h"
+#include "data/container/DataContainer.h"
+#include "database/StoreFixture.h"
+#include "foundation/services/Messages.h"
+#include "support/WaitFor.h"
+
+#include <QLineEdit>
+#include <QPushButton>
+
+namespace {
+
+class ImageExport : public StoreFixture
+{
+protected:
+    // As the patient list does for a selected study.
+    void Collect(const QString& study)
+    {
+        TDicomDBSource source([](const TStudyTree&) {});
+        MoveRequest request{.keys = {{tag::StudyInstanceUID, VR::UI, study}}, .target = MoveTarget::Callback};
+        request.onImage = files.GetCollector();
+        std::jthread([&] { source.Move(request, [](const MoveCounts&) {}, {}); }).join();
+        QCoreApplication::processEvents(); // the files have come
+        files.RetrieveEnded(true, MoveTarget::Callback);
+    }
+    QStringList Exported() const { return QDir(m_folder.filePath("out")).entryList(QDir::Files); }
+
+    const ScopedService<IDataBase> m_images{std::shared_ptr<IDataBase>(&m_store, [](IDataBase*) {})};
+    const ScopedService<IDataContainer2> m_container{std::make_shared<TDataContainer2>()};
+    TImageExportDialog dialog{nullptr};
+    TCollectedFiles& files = dialog.GetFiles();
+};
+
+}
+
+TEST_F(ImageExport, TakesWhatIsThereAndNamesTheRest)
+{
+    const QString first = Store({.instance = "1.1"});
+    const QString second = Store({.instance = "1.2"});
+    const QString third = Store({.instance = "1.3"});
+    QFile::remove(second);
+    const TMessageAnswers answers;
+    Collect("1.2.3");
+    ASSERT_EQ(answers.Texts().size(), 1);
+    EXPECT_TRUE(answers.Texts().front().contains(QFileInfo(second).fileName()));
+    EXPECT_EQ(files.GetImages().size(), 2);
+
+    // What lies in a folder that is emptied now and then is kept.
+    const QString temporary = m_application->GetTempDir() + "a.dcm";
+    QDir().mkpath(m_application->GetTempDir());
+    TestImage{.patientName = "Roe^Max", .instance = "1.4"}.Write(temporary);
+    files.GetCollector()(temporary, "1", "1.4", "1.2.840.10008.1.2.1");
+    QFile::remove(temporary);
+    EXPECT_TRUE(WaitFor([&] { return files.GetImages().size() == 3; }));
+    files.RetrieveEnded(true, MoveTarget::Callback);
+
+    // Another one has taken the name since.
+    QFile::remove(third);
+    TestImage{.instance = "1.9"}.Write(third);
+    dialog.findChild<QLineEdit*>()->setText(m_folder.filePath("out"));
+    for (auto* button : dialog.findChildren<QPushButton*>())
+        if (button->isDefault())
+            button->click();
+    EXPECT_EQ(Exported(), (QStringList{"Doe,Jane.dcm", "Roe,Max.dcm"}));
+    ASSERT_EQ(answers.Texts().size(), 2);
+    EXPECT_TRUE(answers.Texts().back().contains(QFileInfo(third).fileName()));
+    ASSERT_EQ(files.GetImages().size(), 1) << "to be tried again";
+    EXPECT_EQ(files.GetImages().front().sopInstanceUID, "1.3");
+}

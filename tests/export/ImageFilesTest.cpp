@@ -1,0 +1,153 @@
+#include "ExportFixture.h"
+
+#include "data/container/DataContainer.h"
+#include "export/DicomOptionsDialog.h"
+#include "export/ImageFiles.h"
+#include "filters/measurements/SideMarker.h"
+#include "frame/config/viewer/GUIGeneralConfig.h"
+#include "support/TestApplication.h"
+#include "viewer/views/CompanionFiles.h"
+#include "viewer/views/StateFiles.h"
+
+#include <QAbstractButton>
+#include <QComboBox>
+
+namespace {
+
+class StoredImages : public ExportFixture
+{
+protected:
+    StoredImages()
+    {
+        TPluginServices& services = TPluginServices::Instance();
+        services.Register<IApplication>(std::make_shared<TestApplication>(QFileInfo(files.Path("x")).path()));
+        RegisterDicomDataFactory();
+        services.Register<IDataContainer2>(std::make_shared<TDataContainer2>());
+        services.Register(std::make_shared<TCompanionFiles>());
+    }
+
+    // A copy of one of pydicom's files, as a store names it, with what the user has drawn on it.
+    ImageToExport Store(
+        const char* source, const char* name, const std::vector<Graphic>& graphics = {}, int frames = 1)
+    {
+        const QString path = files.Path(name);
+        QFile::copy(PydicomFile(source), path);
+        if (frames > 1)
+            Repeat(path, frames);
+        if (const auto view = Open(path); !graphics.empty()) {
+            Draw(*view, graphics);
+            SaveMeasurementsFile(view.get(), files.Path(QString(name).replace(0, 1, 'M')));
+        }
+        return {path, UidOf(path)};
+    }
+    static void Repeat(const QString& path, int frames)
+    {
+        TDicomObject object;
+        object.LoadFromFile(path, {.loadPixelData = true});
+        TElement& pixels = *object.Data().Find(tag::PixelData);
+        pixels.SetRawData(pixels.GetRawData().repeated(frames));
+        object.Data().SetInt(tag::NumberOfFrames, frames);
+        object.SaveToFile(path);
+    }
+    static QString UidOf(const QString& path)
+    {
+        TDicomObject object;
+        object.LoadFromFile(path);
+        return object.Data().GetString(tag::SOPInstanceUID);
+    }
+    // The note to the user, or what was raised.
+    QString Export(const ImageToExport& image)
+    {
+        try {
+            const TStoredImageFile file(image);
+            name = file.GetName();
+            return file.Export(series, {1, {}, {.includeMarkers = true}}, files.Path("export.dcm"));
+        } catch (const Exception& error) {
+            return "failed: " + error.Message();
+        }
+    }
+    bool IsCopy(const ImageToExport& image) const
+    {
+        TDicomObject source;
+        TDicomObject copy;
+        source.LoadFromFile(image.fileName);
+        copy.LoadFromFile(files.Path("export.dcm"));
+        return source.Data().Find(tag::PixelData) ? copy.ReadFrameBytes(0) == source.ReadFrameBytes(0)
+                                                  : files.Read("export.dcm") == files.Read(image.fileName);
+    }
+
+    TUidMapper series;
+    QString name;
+};
+
+const Graphic kMarker{
+    .kind = SideMarkerKind(), .label = QPointF(40, 40), .details = SideMarkerDetails(SideMarker::Right)};
+const Graphic kShutter{.kind = ShutterKind(), .points = {{10, 10}, {30, 30}}};
+
+}
+
+TEST_F(StoredImages, LeaveAsTheyWereLastSeen)
+{
+    struct Case
+    {
+        const char* source;
+        const char* stored;
+        std::vector<Graphic> graphics;
+        bool isCopy;
+        bool hasNote;
+    };
+    const Case cases[] = {
+        {"CT_small.dcm", "I0000001.001", {}, true, false},
+        {"CT_small.dcm", "I0000002.001", {kMarker}, false, false},
+        {"CT_small.dcm", "I0000003.001", {kShutter}, false, false},
+        {"SC_rgb_jpeg_dcmtk.dcm", "I0000004.001", {}, true, false},
+        {"SC_rgb_jpeg_dcmtk.dcm", "I0000005.001", {kMarker}, true, true},
+        {"SC_rgb_jpeg_dcmtk.dcm", "I0000006.001", {kShutter, kMarker}, false, true},
+        {"reportsi.dcm", "I0000007.001", {}, true, false},
+    };
+    for (const Case& test : cases) {
+        const ImageToExport image = Store(test.source, test.stored, test.graphics);
+        const QString note = Export(image);
+        EXPECT_EQ(!note.isEmpty(), test.hasNote) << test.stored << qPrintable(note);
+        EXPECT_FALSE(note.startsWith("failed")) << test.stored << qPrintable(note);
+        EXPECT_EQ(IsCopy(image), test.isCopy) << test.stored;
+    }
+}
+
+TEST_F(StoredImages, StayWhenTheyArentThoseThatWereChosen)
+{
+    const ImageToExport image = Store("CT_small.dcm", "I0000001.001");
+    QFile::remove(image.fileName);
+    EXPECT_TRUE(Export(image).startsWith("failed")) << "deleted";
+    QFile::copy(PydicomFile("MR_small.dcm"), image.fileName);
+    EXPECT_TRUE(Export(image).startsWith("failed")) << "replaced";
+    EXPECT_FALSE(QFile::exists(files.Path("export.dcm")));
+    GUIConfig().LoadUserMeasurements = false;
+    // Nobody can take this film's shutter for a part of its pixels.
+    EXPECT_TRUE(Export(Store("MR_small.dcm", "I0000002.001", {kShutter}, 2)).startsWith("failed"));
+    EXPECT_FALSE(QFile::exists(files.Path("export.dcm")));
+    GUIConfig().LoadUserMeasurements = true;
+}
+
+TEST_F(StoredImages, AreTurnedAsTheOptionsSay)
+{
+    DicomExportProfile profile;
+    profile.options.customMirrorRotateState = Orientation(6);
+    const auto click = [](QWidget& dialog, int box) {
+        dialog.findChildren<QAbstractButton*>().at(box)->click();
+    };
+    TDICOMExportOptionsDialog(profile, true, nullptr).accept();
+    EXPECT_EQ(profile.options, (DicomExportOptions{.customMirrorRotateState = Orientation(6)}));
+
+    TDICOMExportOptionsDialog dialog(profile, true, nullptr);
+    for (const int box : {0, 4, 5, 6}) // preprocessing, turned, always so, left and right
+        click(dialog, box);
+    dialog.findChild<QComboBox*>()->setCurrentIndex(3);
+    dialog.accept();
+    const Orientation expected = Orientation().FlippedTopBottom().FlippedLeftRight().RotatedLeft();
+    EXPECT_EQ(profile.options,
+        (DicomExportOptions{.includePreprocessingFilter = true,
+            .includeMirrorRotate = true,
+            .applyCustomMirrorRotate = true,
+            .customMirrorRotateState = expected}));
+}
