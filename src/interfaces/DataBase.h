@@ -57,6 +57,12 @@ class EDBStore : public EAbort
     using EAbort::EAbort;
 };
 
+// Nothing can be stored at present, whatever the file is.
+class EDBStoreUnavailable : public EDBStore
+{
+    using EDBStore::EDBStore;
+};
+
 // The file is no DICOM image, or lacks what names its patient's study: trying again doesn't help.
 class EDBStoreInvalidImage : public EDBStore
 {

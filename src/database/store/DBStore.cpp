@@ -196,9 +196,13 @@ void TDBStore::StoreFrom(const QString& fileName, FileOwner owner)
             QStringLiteral("%1 is damaged and stored as it is. %2").arg(fileName, image.GetReadError()));
 
     int id = 0;
-    std::optional<ImageRow> known = AddOrReplace(image, copy, {}, id);
-    while (known)
-        known = AddOrReplace(image, copy, RequireLacking(*known, image), id);
+    try {
+        std::optional<ImageRow> known = AddOrReplace(image, copy, {}, id);
+        while (known)
+            known = AddOrReplace(image, copy, RequireLacking(*known, image), id);
+    } catch (const EStoreBusy& error) {
+        throw EDBStoreUnavailable(error.Message());
+    }
     m_result.storagePath = copy.GetPath();
     MakeThumbnail(m_result.storagePath, m_result.smallPicPath);
     KeepStatistics(m_databaseFile, id);

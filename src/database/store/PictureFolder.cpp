@@ -46,7 +46,7 @@ void RequirePictureFolder(const QString& folder)
     const std::lock_guard lock(mutex);
     if (!QFile::exists(folder + kMark)) {
         if (IsNoted(folder))
-            throw EDBStore(Text(text::PictureFolderMissing).arg(folder, kMark));
+            throw EDBStoreUnavailable(Text(text::PictureFolderMissing).arg(folder, kMark));
         QDir().mkpath(folder);
         QFile mark(folder + kMark);
         if (!mark.open(QFile::WriteOnly))
