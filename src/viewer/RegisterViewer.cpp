@@ -1,5 +1,6 @@
 #include "viewer/RegisterViewer.h"
 
+#include "foundation/services/PluginServices.h"
 #include "frame/actions/PluginManager.h"
 #include "viewer/cad/CyclopusForm.h"
 #include "viewer/cutter/CutterTool.h"
@@ -8,12 +9,18 @@
 #include "viewer/mammo/MammaMRReport.h"
 #include "viewer/mammo/MammoCommands.h"
 #include "viewer/mpr/MPRCommands.h"
+#include "viewer/mpr/MPROverlayFilter.h"
 #include "viewer/protocols/ProtocolCommands.h"
 #include "viewer/stack/RegisterStack.h"
 #include "viewer/window/LayoutCommands.h"
 #include "viewer/window/PlannedCommands.h"
 #include "viewer/window/SeriesCommands.h"
 #include "viewer/window/WindowCommands.h"
+
+void RegisterPlanes()
+{
+    TPluginServices::Instance().Register<IFilter>(std::make_shared<TMPROverlayFilter>());
+}
 
 void RegisterViewerCommands()
 {

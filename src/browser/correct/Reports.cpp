@@ -231,10 +231,11 @@ void WriteReport(const TImageKeys& keys)
 {
     const QString reportTemplate = GUIConfig().WordTemplatePath;
     if (reportTemplate.isEmpty())
-        throw Exception(
+        return ShowMessage(
             QStringLiteral("Location for report template not defined. Please insert Path in Display.ini."));
     if (!QFileInfo(reportTemplate).isFile())
-        throw Exception(QStringLiteral("Report template not found at defined location - ") + reportTemplate);
+        return ShowMessage(
+            QStringLiteral("Report template not found at defined location - ") + reportTemplate);
     TDBStudy study;
     try {
         study = FindStudy(keys);
