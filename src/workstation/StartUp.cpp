@@ -2,6 +2,7 @@
 
 #include "browser/RegisterBrowser.h"
 #include "browser/archive/ArchiveRuns.h"
+#include "browser/correct/Reports.h"
 #include "browser/query/MediaRequestorForm.h"
 #include "browser/queue/SendStudies.h"
 #include "browser/retrieves/Retrieves.h"
@@ -276,6 +277,7 @@ StepList WorkstationSteps(TMainForm& mainForm)
         {"Login", Login},
         {"Nightly archive", [nightly] { nightly->Start(); }, [nightly] { nightly->Stop(); }},
         {"Viewer window", OpenFirstWindow, CloseWindowsAndData},
+        {"Unfinished reports", ResumeReports},
         {"Requests of other programs", [&] { mainForm.Start(); }, [&] { mainForm.Stop(); }},
     });
 }

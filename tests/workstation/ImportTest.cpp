@@ -207,6 +207,32 @@ TEST_F(Import, UnsavedImagesLookTheSameAfterwards)
     }
 }
 
+// What the program chose to show it is no change, and who gave the file may have tidied up.
+TEST_F(Import, AFileThatWasOnlyLookedAtIsStoredAsItCame)
+{
+    const QString file = MakeImage("cr.dcm", "7.1.1.1");
+    TDicomObject plain;
+    plain.LoadFromFile(file, {.loadPixelData = true});
+    plain.Data().Remove(tag::WindowCenter);
+    plain.Data().Remove(tag::WindowWidth);
+    plain.SaveToFile(file);
+    const QByteArray before = Read(file);
+
+    const auto item = Open(file);
+    ASSERT_TRUE(WaitFor([&] { return OverridesOf(*item).Find(tag::WindowWidth) != nullptr; }))
+        << "it is on the screen";
+    ASSERT_TRUE(QFile::remove(file));
+    const auto image = Supports<IImageItem>(item);
+    image->ClearBufferIntf(0); // memory is short
+    image->LoadBuffer(0);
+    EXPECT_TRUE(image->GetImageBuffer(0));
+
+    const QString stored = Store(item);
+    ASSERT_TRUE(QFile::exists(stored)) << stored.toStdString();
+    EXPECT_EQ(Read(stored), before);
+    EXPECT_EQ(QFileInfo(stored).dir().entryList(QDir::Files), QStringList(QFileInfo(stored).fileName()));
+}
+
 TEST_F(Import, ImagesThatTheUserHasPagedPastKeepDrawingsAndWindow)
 {
     const QStringList files{MakeImage("1.dcm", "7.1.1.1"), MakeImage("2.dcm", "7.1.1.2")};

@@ -617,7 +617,7 @@ TEST_F(Studies, ThePatientListClosesAfterOpeningUnlessTheUserIsSearching)
     }
 }
 
-TEST_F(Studies, OpenedFilesAreStoredAsTheyAreUnlessTheyWereReplaced)
+TEST_F(Studies, OpenedFilesAreStoredAsTheyWereThoughOthersHaveTakenTheirNames)
 {
     const auto read = [](const QString& name) {
         QFile file(name);
@@ -635,22 +635,10 @@ TEST_F(Studies, OpenedFilesAreStoredAsTheyAreUnlessTheyWereReplaced)
     ASSERT_TRUE(WaitFor([] { return Shown(0)->GetDataItem()->UserValue().has_value(); })) << "its window";
 
     ASSERT_TRUE(QFile::remove(file) && QFile::copy(MakeImage(2, 1), file));
-    {
-        const TMessageAnswers answers;
-        AnswerNextQuestion(true);
-        CloseAllPatients(nullptr);
-        EXPECT_EQ(answers.Texts().size(), 1) << "another image has taken its name";
-    }
-    EXPECT_EQ(m_container->GetUnsavedInstances().size(), 1u);
-    EXPECT_FALSE(GetDataBase()->StudyExists({.studyInstanceUID = "2"}));
-
-    ASSERT_TRUE(QFile::remove(file));
-    QFile copy(file);
-    ASSERT_TRUE(copy.open(QFile::WriteOnly) && copy.write(content) == content.size());
-    copy.close();
     AnswerNextQuestion(true);
     CloseAllPatients(nullptr);
     EXPECT_TRUE(m_container->GetUnsavedInstances().empty());
+    EXPECT_FALSE(GetDataBase()->StudyExists({.studyInstanceUID = "2"}));
     const QString next = Store(MakeImage(1, 2)).storagePath;
     EXPECT_TRUE(read(next.chopped(1) + '1') == content);
 }

@@ -3,6 +3,7 @@
 #include "browser/query/DBDelConfirmForm.h"
 #include "browser/sources/RowTranslator.h"
 #include "browser/sources/ViewerWish.h"
+#include "browser/tools/BusyThread.h"
 #include "data/container/LoadActions.h"
 #include "data/container/PatientTree.h"
 #include "data/container/StudyLoader.h"
@@ -197,7 +198,9 @@ DeleteResult DeleteRow(RowLevel level, const TImageKeys& keys)
 
     QGuiApplication::setOverrideCursor(Qt::WaitCursor);
     const auto done = qScopeGuard([] { QGuiApplication::restoreOverrideCursor(); });
-    if (DeleteStored(level, keys) <= 0)
+    int count = 0;
+    TBusyThread().Run([&] { count = DeleteStored(level, keys); });
+    if (count <= 0)
         return DeleteResult::Refused;
     GetLoadActions().Refuse(NodeOf(keys)); // what is still being loaded of it
     if (container)

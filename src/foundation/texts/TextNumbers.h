@@ -1067,6 +1067,8 @@ enum Number : int
     ImagesOnDiscs = 51580,
     OpenStudiesKept = 51581,
     ImagesKept = 51582,
+    PictureFolderMissing = 52150,
+    StoreBusy = 52151,
     RetrieveStopped = 52200,
     ImagesStillComing = 52201,
     EndAllTheSame = 52202,
