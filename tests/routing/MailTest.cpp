@@ -84,8 +84,8 @@ protected:
         for (int i = 0; i < count; ++i)
             StoreImage(400);
     }
-    // Sends the study, or goes on with the job that is there.
-    TSendJob Try()
+    // The job that sends the study: a new one, or the one that is there.
+    TSendJob Take()
     {
         if (LoadJobs(m_file).empty())
             m_store.AddSendJob({.images = {.studyInstanceUID = "1.2.3"},
@@ -95,7 +95,11 @@ protected:
                 .protocol = ProtocolOf(m_station).Pack(),
                 .retries = 3});
         RestartJob(FirstJob());
-        TJobSender(TakeJob(FirstJob()).value()).Run({});
+        return TakeJob(FirstJob()).value();
+    }
+    TSendJob Try()
+    {
+        TJobSender(Take()).Run({});
         return FirstJob();
     }
     QString Read(const TPeerProgram& server, const QString& keys = {})
@@ -109,9 +113,10 @@ protected:
 
 struct MailPeer : TPeerProgram
 {
-    explicit MailPeer(int refused = 0)
-        : TPeerProgram(
-            "/usr/bin/python3", {SourceFile("tests/peers/mail.py"), "FOLDER", QString::number(refused)})
+    explicit MailPeer(int refused = 0, int answered = 1000)
+        : TPeerProgram("/usr/bin/python3",
+            {SourceFile("tests/peers/mail.py"), "FOLDER", QString::number(refused),
+                QString::number(answered)})
     {
     }
 };
@@ -153,6 +158,33 @@ TEST_F(Mail, NoMailHasHalfAnImageWhenTheDiskIsFull)
     const TSendJob job = Try();
     EXPECT_EQ(job.status, JobStatus::Finished) << job.message.toStdString();
     EXPECT_EQ(Read(server), "1.1 1.2 1.3 1.4");
+}
+
+TEST_F(Mail, AnImageThatIsTooLargeDoesNotEndTheTriesForOthers)
+{
+    StoreLargeImages(1);
+    StoreImage(2000);
+    const MailPeer server(1);
+    SetServer(server.GetPort());
+    EXPECT_EQ(Try().status, JobStatus::Pending);
+    EXPECT_EQ(Try().status, JobStatus::Failed);
+    EXPECT_EQ(Read(server), "1.1");
+}
+
+TEST_F(Mail, WhileTheServerKeepsSilentAStopIsQuickAndAKillRepeatsNoMail)
+{
+    StoreLargeImages(4);
+    const MailPeer server(0, 1);
+    SetServer(server.GetPort());
+    std::jthread sending([job = Take()](const std::stop_token& stop) { TJobSender(job).Run(stop); });
+    EXPECT_TRUE(WaitFor([&] { return server.Received().size() == 2; }));
+    EXPECT_EQ(FindJobImages(FirstJob()).ids.size(), 2u);
+    QElapsedTimer time;
+    time.start();
+    sending.request_stop();
+    sending.join();
+    EXPECT_LT(time.elapsed(), 10000);
+    EXPECT_EQ(FirstJob().status, JobStatus::Pending);
 }
 
 TEST_F(Mail, EncryptedMailsTellNothingAndNeverLeaveOtherwise)
@@ -217,6 +249,8 @@ TEST_F(Mail, TellsWhatKeepsImagesFromLeaving)
         {"no account", [] { MailSetup().Sender1.Active = false; }, "53302"},
         {"the sender's address ends a line", [] { MailSetup().Sender1.Address = "a@b\r\nBcc: x@y"; },
             "53304"},
+        {"the server doesn't know the sender",
+            [] { MailSetup().Sender1.Address = "stranger@clinic.example"; }, "Strangers may not write"},
         {"the station is gone", [this] { DeleteStation(m_station); }, "53301"},
     };
     for (const auto& c : cases) {

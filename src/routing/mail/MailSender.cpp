@@ -141,12 +141,11 @@ void TMailSender::SendMail(const std::stop_token& stop)
     } catch (const EInOutError& error) {
         NoteError(error.Message());
     } catch (const Exception& error) {
-        m_isHopeless |= !stop.stop_requested();
+        m_hopeless += stop.stop_requested() ? 0 : int(images.size());
         NoteError(error.Message());
     }
     if (isTaken)
-        for (const JobImage& image : images)
-            onSent(image);
+        onSent(images);
 }
 
 bool TMailSender::Give(const QString& file, const std::stop_token& stop)
