@@ -218,6 +218,7 @@ void TQueryDlgForm::MakePage(
     BrowserLayout columns;
     columns.headers = index == Disc ? DirectoryColumns() : DatabaseColumns();
     columns.options.setFlag(dsAllowDelete, index == Local);
+    columns.options.setFlag(dsLoadOnDblClick);
     page.list = new TDataSelector(Text(caption), id, columns);
     page.list->ShowEditorButton(true);
     page.splitter = new QSplitter(Qt::Vertical);

@@ -130,14 +130,14 @@ void TRetrieve::Cancel()
     m_stop.request_stop();
     const MoveCounts counts = GetCounts();
     const std::lock_guard lock(m_mutex);
+    m_hasEnded = true;
     for (Row& row : m_rows)
         if (row.state == msPending) {
             row.state = msCancelled;
             if (IsLasting() && counts.GetTotal() > 0)
                 row.problem = Text(text::RetrieveStopped)
-                                  .arg(counts.completed + counts.warning)
-                                  .arg(counts.GetTotal())
-                                  .arg(m_source->GetNode());
+                                  .arg(QString::number(counts.completed + counts.warning),
+                                      QString::number(counts.GetTotal()), m_source->GetNode());
         }
 }
 
@@ -146,16 +146,13 @@ QString TRetrieve::GetProgressText() const
     const MoveCounts counts = GetCounts();
     if (counts.GetTotal() == 0)
         return Text(text::RetrieveWaits).arg(GetPatients(), m_source->GetNode());
-    const int came = counts.completed + counts.warning;
+    const QString came = QString::number(counts.completed + counts.warning);
     const bool isTotalKnown = std::ranges::none_of(
         GetRows(), [](const Row& row) { return row.state == msPending && row.counts.GetTotal() == 0; });
     if (!isTotalKnown)
-        return Text(text::RetrieveCount).arg(GetPatients()).arg(came).arg(m_source->GetNode());
+        return Text(text::RetrieveCount).arg(GetPatients(), came, m_source->GetNode());
     return Text(text::RetrieveProgress)
-        .arg(GetPatients())
-        .arg(came)
-        .arg(counts.GetTotal())
-        .arg(m_source->GetNode());
+        .arg(GetPatients(), came, QString::number(counts.GetTotal()), m_source->GetNode());
 }
 
 void TRetrieve::End()

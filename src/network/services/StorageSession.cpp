@@ -141,6 +141,7 @@ bool TStorageSession::ServeNext()
 
 bool TStorageSession::ServeStore(const TDimseMessage& request, std::uint8_t contextID)
 {
+    TArrivals::TellCaller(); // many an archive keeps its association for the next images
     const PresentationContext* context = m_services.Parameters().GetAcceptedContextByID(contextID);
     const DatasetIdentity identity = {request.Command().GetString(tag::AffectedSOPClassUID),
         request.Command().GetString(tag::AffectedSOPInstanceUID),
