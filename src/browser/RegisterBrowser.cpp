@@ -1,6 +1,8 @@
 #include "browser/RegisterBrowser.h"
 
 #include "browser/archive/ArchiveForm.h"
+#include "browser/correct/PatientCommands.h"
+#include "browser/correct/SRCreateForm.h"
 #include "browser/import/DirImportForm.h"
 #include "browser/query/PatientLists.h"
 #include "browser/queue/SendStudies.h"
@@ -39,6 +41,7 @@ void RegisterBrowser()
     const auto lists = std::make_shared<TPatientLists>();
     TPluginServices::Instance().Register<IPatientLists>(lists);
     AddPages({RulesPage()});
+    GetPluginManager()->AddCommands(PatientCommands());
     GetPluginManager()->AddCommands({
         {.guid = "{515E976E-5226-4E29-82A8-512685364918}",
             .name = "actShowQueryDialog",
@@ -72,6 +75,13 @@ void RegisterBrowser()
             .icon = "edit-copy",
             .needs = CommandNeeds::StoredStudy,
             .run = CopyActiveStudy},
+        {.guid = "{76DC6090-67F6-411C-B370-AE11A8722AF7}",
+            .name = "cmdShowSRCreateForm",
+            .category = "Windows",
+            .caption = text::CreateReport,
+            .icon = "office-report",
+            .needs = CommandNeeds::StoredStudy,
+            .run = [](const CommandContext& c) { WriteTextReport(c.window); }},
         {.guid = "{5D7AE429-BBC9-4832-AF51-561EC23B34CA}",
             .name = "actShowRJournal",
             .category = "Windows",

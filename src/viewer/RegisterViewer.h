@@ -1,5 +1,9 @@
 // What the room of the viewer brings to the program.
 #pragma once
 
-// Its commands. After the panels of all rooms, each of which gets a command.
+// The cross on planes through a volume. Before RegisterFilters: what is measured on a plane lies over its
+// cross, and gets the mouse first.
+void RegisterPlanes();
+
+// Its commands and panels.
 void RegisterViewerCommands();

@@ -4,6 +4,7 @@
 #include "browser/archive/ArchiveRuns.h"
 #include "browser/query/MediaRequestorForm.h"
 #include "browser/queue/SendStudies.h"
+#include "browser/retrieves/Retrieves.h"
 #include "data/buffers/BufferAllocator.h"
 #include "data/buffers/FilmFrames.h"
 #include "data/codecs/PictureFormats.h"
@@ -13,7 +14,7 @@
 #include "database/store/ImageStore.h"
 #include "database/store/SeriesThumbnails.h"
 #include "export/RegisterExport.h"
-#include "filters/RegisterFilterTools.h"
+#include "filters/RegisterFilters.h"
 #include "foundation/ini/IniFile.h"
 #include "foundation/log/LogAdapter.h"
 #include "foundation/services/Guarded.h"
@@ -37,10 +38,12 @@
 #include "interfaces/PatientLists.h"
 #include "platform/DataFolder.h"
 #include "print/RegisterPrint.h"
+#include "print/film/DicomPrinters.h"
 #include "routing/RegisterRouting.h"
 #include "routing/queue/SendQueueRunner.h"
 #include "routing/rules/RuleRunner.h"
 #include "viewer/RegisterViewer.h"
+#include "viewer/cad/CADResults.h"
 #include "viewer/grid/SeriesPlacement.h"
 #include "viewer/studies/RequestLayout.h"
 #include "viewer/studies/Thumbnails.h"
@@ -49,7 +52,6 @@
 #include "viewer/views/FilterThread.h"
 #include "viewer/views/ViewRefresher.h"
 #include "viewer/window/ViewerWindows.h"
-#include "workstation/Filters.h"
 #include "workstation/Folders.h"
 #include "workstation/ImageReceiver.h"
 #include "workstation/MainForm.h"
@@ -124,8 +126,8 @@ void RegisterFactories()
     RegisterCodecFactories();
     RegisterDicomDataFactory();
     Services().Register<IViewFactory>(std::make_shared<TDicomViewFactory>());
+    RegisterPlanes();
     RegisterFilters();
-    RegisterFilterTools();
     RegisterImport();
     RegisterRouting();
     RegisterPages();
@@ -134,6 +136,7 @@ void RegisterFactories()
     RegisterBrowser();
     RegisterViewerCommands();
     Services().Register(std::make_shared<TViewRefresher>());
+    Services().Register(std::make_shared<TCADResults>());
 }
 
 void RegisterImageStore()
@@ -210,6 +213,7 @@ void StartThumbnails(std::jthread& walk)
 // Views go first, then the threads that work for them, then what they worked on.
 void CloseWindowsAndData()
 {
+    TRetrieves::Instance().StopAll();
     const auto windows = GetViewerWindows();
     for (int i = 0; i < windows->GetCount(); ++i)
         windows->GetWindow(i)->GetSeriesGrid().ClearAll();
@@ -267,6 +271,8 @@ StepList WorkstationSteps(TMainForm& mainForm)
         {"Image receiver", [receiver] { receiver->Start(); }, [receiver] { receiver->Stop(); }},
         {"Routing rules", [rules] { rules->Start(); }, [rules] { rules->Stop(); }},
         {"Send queue", [queue] { queue->Start(); }, [queue] { queue->Stop(); }},
+        {"Film printers", [] { GetDicomPrinters()->StartPrinters(); },
+            [] { GetDicomPrinters()->StopPrinters(); }},
         {"Login", Login},
         {"Nightly archive", [nightly] { nightly->Start(); }, [nightly] { nightly->Stop(); }},
         {"Viewer window", OpenFirstWindow, CloseWindowsAndData},

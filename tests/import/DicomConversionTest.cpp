@@ -1,4 +1,5 @@
 #include "import/DicomConversion.h"
+#include "data/codecs/PictureFormats.h"
 #include "data/items/Documents.h"
 #include "foundation/dicom/DicomObject.h"
 #include "support/TestFiles.h"
@@ -133,8 +134,10 @@ TEST_F(DicomConversion, PicturesKeepTheirColours)
         {"grey.bmp", "MONOCHROME2", "1.2.840.10008.1.2", false},
         {"palette.bmp", "RGB", "1.2.840.10008.1.2", false},
     };
+    std::set<const PictureFormat*> tried;
     for (const auto& picture : pictures) {
         SCOPED_TRACE(picture.name);
+        tried.insert(FindPictureFormat(picture.name));
         const QString object = Convert(picture.name);
         EXPECT_EQ(Errors(object).toStdString(), "");
         const QByteArray difference = RunPython(kCompare, {object, Path(picture.name)}).trimmed();
@@ -150,6 +153,8 @@ TEST_F(DicomConversion, PicturesKeepTheirColours)
         EXPECT_EQ(data.GetString(tag::PatientName), patient.patientName);
         EXPECT_EQ(data.GetString(tag::StudyTime), "083000") << "that of the study, not of the file";
     }
+    for (const PictureFormat& format : PictureFormats())
+        EXPECT_TRUE(!format.read || tried.contains(&format)) << format.name << " lacks a picture here";
 }
 
 TEST_F(DicomConversion, DocumentsComeBackByteForByte)

@@ -4,7 +4,9 @@
 
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/texts/Translation.h"
+#include "network/Provider.h"
 #include "network/messages/DIMSEServices.h"
+#include "network/services/StorageReceiver.h"
 #include "platform/DataFolder.h"
 #include "support/ScopedService.h"
 #include "support/WaitFor.h"
@@ -47,6 +49,7 @@ public:
 
     DicomNode node;
     std::atomic<bool> isReleased = false;
+    QByteArray identifiers; // of the request; there when it is answered
 
 private:
     void Serve(qintptr socket, const Answer& answer, const AssociationRejection& rejection,
@@ -67,7 +70,8 @@ private:
         const auto [condition, request, contextID] = services.ReceiveCommand(std::chrono::seconds(10));
         if (!request)
             return;
-        services.ReceiveDataSet(contextID, std::chrono::seconds(10));
+        if (const auto data = services.ReceiveDataSet(contextID, std::chrono::seconds(10)); data.stream)
+            identifiers = data.stream->readAll();
         answer(services, *request, contextID);
         isReleased =
             services.ReceiveCommand(std::chrono::seconds(10)).condition == Condition::PeerRequestedRelease;
@@ -162,6 +166,8 @@ TEST_F(QueryRetrieve, NamesComeInTheNodesCharacterSet)
     });
     EXPECT_EQ(Find(archive.node), QString::fromUtf8("Müller^Jörg|Müller^Jörg"));
     EXPECT_TRUE(WaitFor([&] { return archive.isReleased.load(); }));
+    EXPECT_FALSE(archive.identifiers.startsWith(QByteArray("\x08\0\0\0", 4)))
+        << "some archives look for the length of a group in a file of each study";
 }
 
 TEST_F(QueryRetrieve, TellsWhatKeepsTheNodeFromAnswering)
@@ -202,6 +208,60 @@ TEST_F(QueryRetrieve, TellsWhatKeepsTheNodeFromAnswering)
     }
     EXPECT_TRUE(
         Find({"KORVU", "ARCHIVE", "127.0.0.1", 1}).startsWith("ARCHIVE can't be reached at 127.0.0.1"));
+}
+
+TEST_F(QueryRetrieve, OneImageThatDoesNotComeKeepsNoOtherBackAndTheUserHearsWhy)
+{
+    REQUIRE_PROVIDER();
+    const QTemporaryDir incoming;
+    const QTemporaryDir folder;
+    for (const QString& image : {"1", "2", "3"}) {
+        TDicomObject object;
+        object.SetTransferSyntax(QLatin1String(syntax::ExplicitLittleEndian));
+        object.Data().SetString(tag::SOPClassUID, "1.2.840.10008.5.1.4.1.1.2");
+        object.Data().SetString(tag::SOPInstanceUID, "1.2.3." + image);
+        object.Data().SetString(tag::StudyInstanceUID, "1.2");
+        object.Data().SetString(tag::SeriesInstanceUID, "1.2.3");
+        object.Data().Put(TElement::CreateFromData(tag::PixelData, QByteArray(8, 'x'), VR::OW));
+        object.SaveToFile(folder.filePath(image));
+    }
+    struct Case
+    {
+        const char* text;
+        const char* status; // of an archive that gives up
+        int images;         // that come
+        StoreImage store;
+    };
+    const auto refuse = [](const ReceivedImage& image) {
+        return image.sopInstanceUID == "1.2.3.1" ? StoreStatus::CannotUnderstand : StoreStatus::Success;
+    };
+    const auto fail = [](const ReceivedImage&) -> StoreStatus { throw Exception("the disk is full"); };
+    const Case cases[] = {
+        {"couldn't send 1 of 3 images", "C000", 2, refuse},
+        {"couldn't send 1 of 3 images", "0000", 2, refuse},
+        {"This workstation can't store what PEER sends (the disk is full)", "C000", 0, fail},
+        {"This workstation can't store what PEER sends (the disk is full). 0 of 3 images", "0000", 0, fail},
+        {"has sent none of the images (status C000)", "C000", 0, nullptr}, // it knows another port
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.text);
+        std::atomic<int> count = 0;
+        TStorageReceiver receiver([&](const ReceivedImage& image) {
+            const StoreStatus status = c.store(image);
+            count += status == StoreStatus::Success;
+            return status;
+        });
+        ReceiverSettings settings;
+        settings.port = ReceiverSettings::kAnyFreePort;
+        settings.maxDiskUsage = 100;
+        settings.temporaryFolder = incoming.path();
+        receiver.Start(settings);
+        const TProvider archive(
+            c.status, {folder.path(), "TESTS", QString::number(c.store ? receiver.GetPort() : 1)});
+        const QString text = Move(archive.Node());
+        EXPECT_TRUE(text.contains(c.text)) << text.toStdString();
+        EXPECT_EQ(count, c.images);
+    }
 }
 
 TEST_F(QueryRetrieve, AStopEndsTheWaitForASilentNode)

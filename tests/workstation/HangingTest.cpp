@@ -12,6 +12,7 @@
 #include "support/TestFiles.h"
 #include "support/WaitFor.h"
 #include "viewer/protocols/HPManagerForm.h"
+#include "viewer/protocols/HangingProtocolManagerV3.h"
 #include "viewer/protocols/LayoutManager.h"
 #include "workstation/MainForm.h"
 #include "workstation/StartUp.h"
@@ -67,6 +68,9 @@ protected:
     {
         m_steps.Stop();
         GetLoadActions().Clear();
+        const std::vector<THangingProtocol> captured = GetHangingProtocolManager().GetProtocols();
+        for (const THangingProtocol& protocol : captured)
+            GetHangingProtocolManager().DeleteProtocol(protocol.fileName);
     }
 
     // Stores the image for the patient; its instance is named by study and series.
@@ -106,9 +110,9 @@ protected:
     }
 
     // As the study browser opens them.
-    static void Open(const QString& patient, void (*open)(IViewerWindow&, const TStudyTree&) = NewDataLoaded)
+    static void Open(const QString& patient, decltype(&NewDataLoaded) open = NewDataLoaded)
     {
-        open(*GetViewerWindows()->GetWindow(0), FindStudies(patient));
+        open(*GetViewerWindows()->GetWindow(0), FindStudies(patient), {});
         EXPECT_TRUE(
             WaitFor([] { return std::ranges::none_of(GetLoadActions().GetAll(), &TLoadAction::IsPending); }));
         RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader().CancelAll();
@@ -166,7 +170,11 @@ TEST_F(Hanging, BringsBackWhatWasCaptured)
                 SeriesOf(expected.back())->Connect(Grid().GetSeriesArea(i));
         }
         ASSERT_EQ(Shown(), expected.join(' ').toStdString());
-        QTimer::singleShot(0, [] { qobject_cast<QDialog*>(QApplication::activeModalWidget())->accept(); });
+        QTimer::singleShot(0, [] {
+            auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(dialog);
+            dialog->accept();
+        });
         THPManagerForm::QuickCapture(window);
         EXPECT_EQ(Shown(), expected.join(' ').toStdString()) << c.patient;
 

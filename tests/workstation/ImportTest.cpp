@@ -52,9 +52,6 @@ protected:
     Import()
     {
         qputenv("XDG_RUNTIME_DIR", m_folder.path().toUtf8());
-        // The workstation of another test has quit, which would end the dialogs of this one.
-        QTimer::singleShot(0, [] { QCoreApplication::exit(); });
-        QCoreApplication::exec();
         m_steps.Start();
     }
     ~Import() override

@@ -18,6 +18,7 @@
 #include "frame/panels/ExtForm.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/ViewItem.h"
+#include "support/ChangeField.h"
 #include "support/ConfigFiles.h"
 #include "support/TestFiles.h"
 #include "support/WaitFor.h"
@@ -26,6 +27,7 @@
 #include "workstation/StartUp.h"
 
 #include <QAbstractButton>
+#include <QAbstractItemView>
 #include <QAbstractSlider>
 #include <QAbstractSpinBox>
 #include <QApplication>
@@ -370,6 +372,30 @@ TEST_F(Registries, KeysGoOnPagingAfterAClickInAPanel)
             }
         }
     });
+}
+
+TEST_F(Registries, EveryPage)
+{
+    UniqueNames names;
+    TConfigurationForm form(Window().GetWidget());
+    form.show();
+    for (QTreeWidgetItemIterator item(form.findChild<QTreeWidget*>()); *item; ++item) {
+        const QString name = (*item)->data(0, Qt::UserRole).toString();
+        SCOPED_TRACE(name.toStdString());
+        EXPECT_FALSE((*item)->text(0).isEmpty() || (*item)->text(0).startsWith('#')) << "no title";
+        if (name.isEmpty())
+            continue; // a heading
+        names.Add("page", name);
+        ASSERT_TRUE(form.SelectPage(name));
+        TConfigPage& page = *form.GetPage();
+        EXPECT_FALSE(page.HasChanges()) << "the user has changed nothing yet";
+        const bool hasField = std::ranges::any_of(page.findChildren<QWidget*>(),
+            [&](QWidget* field) { return ChangeField(field) && page.HasChanges(); });
+        EXPECT_TRUE(hasField || !page.findChildren<QAbstractItemView*>().empty()) << "no field has a setting";
+        page.Cancel();
+        EXPECT_FALSE(page.HasChanges());
+        ExpectNoErrors();
+    }
 }
 
 TEST_F(Registries, EveryFilter)

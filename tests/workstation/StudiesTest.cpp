@@ -3,7 +3,7 @@
 #include "browser/correct/OpenImages.h"
 #include "browser/list/DataSelector.h"
 #include "browser/query/QueryDlgForm.h"
-#include "browser/query/StudyOpener.h"
+#include "browser/query/WindowWish.h"
 #include "browser/tools/MoveToDatabaseForm.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
@@ -500,7 +500,6 @@ TEST_F(Studies, ImagesThatStayOpenBecauseOfAnotherKeepWhatIsDrawnLater)
 TEST_F(Studies, AnotherPatientTakesNoDrawingsAway)
 {
     Store(MakeImage(2, 1));
-    TStudyOpener opener(*GetViewerWindows()->GetWindow(0), nullptr);
     for (const bool isDrawnOn : {true, false}) {
         SCOPED_TRACE(isDrawnOn);
         OpenFiles({MakeImage(1, 1), MakeImage(1, 2)});
@@ -510,10 +509,11 @@ TEST_F(Studies, AnotherPatientTakesNoDrawingsAway)
                 [](MeasurementValues& values) { values.calibration = 0.5; });
         TStudyTree tree;
         AddStored(tree, 2);
-        opener.Gather(tree);
+        TWindowWish wish(*GetViewerWindows()->GetWindow(0), nullptr, true);
+        wish.Gather(tree);
         if (isDrawnOn)
             AnswerNextQuestion(false);
-        EXPECT_EQ(opener.OpenGathered(true), !isDrawnOn);
+        EXPECT_EQ(wish.End(), !isDrawnOn);
         if (isDrawnOn) {
             EXPECT_EQ(m_container->GetUnsavedInstances().size(), 2u) << "cancelled";
             AnswerNextQuestion(true, false);
@@ -526,20 +526,17 @@ TEST_F(Studies, RetrievesCloseNeitherWhatIsDrawnMeanwhileNorWhatIsAskedForLater)
 {
     OpenFiles({MakeImage(1, 1)});
     ASSERT_TRUE(WaitFor([&] { return Shown(0) != nullptr && GetLoadActions().GetAll().empty(); }));
-    TStudyOpener opener(*GetViewerWindows()->GetWindow(0), nullptr);
-    QCheckBox closes;
-    closes.setChecked(true);
-    const PrepareRequest prepare = opener.PreparerFor(&closes);
-    const auto retrieve = [&](const std::stop_source& source, int study) {
-        const auto request = TLoadAction::CreateForStudy(study);
-        prepare(request, source.get_token());
-        GetLoadActions().Add(request);
-        return request;
+    const auto ask = [] {
+        return std::make_unique<TWindowWish>(*GetViewerWindows()->GetWindow(0), nullptr, true);
     };
-    const std::stop_source first;
-    const std::stop_source second;
-    const auto earlier = retrieve(first, 11);
-    const auto later = retrieve(second, 12);
+    const auto retrieve = [](IViewerWish& wish, int study) {
+        const auto request = TLoadAction::CreateForStudy(study);
+        return wish.Add(request) ? request : nullptr;
+    };
+    const auto first = ask();
+    const auto second = ask();
+    const auto earlier = retrieve(*first, 11);
+    const auto later = retrieve(*second, 12);
     EditValues(
         *FindMeasurements(*Shown(0)), nullptr, [](MeasurementValues& values) { values.calibration = 0.5; });
     const auto item = Shown(0)->GetDataItem();
@@ -549,18 +546,46 @@ TEST_F(Studies, RetrievesCloseNeitherWhatIsDrawnMeanwhileNorWhatIsAskedForLater)
     EXPECT_FALSE(later->GetStopped());
     later->TellFirstItem(*item);
     EXPECT_TRUE(earlier->GetStopped());
+    EXPECT_FALSE(retrieve(*first, 13)) << "its next study would stand among the images of the second one";
 
     AnswerNextQuestion(true, false);
     CloseAllPatients(nullptr);
+}
 
-    // One that was overtaken before its first image goes on with its next study.
-    const std::stop_source third;
-    const std::stop_source fourth;
-    retrieve(third, 13);
-    const auto last = retrieve(fourth, 14);
-    last->TellFirstItem(*item);
-    retrieve(third, 15)->TellFirstItem(*item);
-    EXPECT_FALSE(last->GetStopped());
+// Each study of a retrieve has its turn when the one before has come.
+TEST_F(Studies, WhatComesLateOfARetrieveLeavesTheUserWithWhatHeHasOpenedSince)
+{
+    Store(MakeImage(3, 1));
+    for (const bool closesLoaded : {false, true}) {
+        SCOPED_TRACE(closesLoaded);
+        const auto load = [&](TWindowWish& wish, const QString& file) {
+            const auto request = TLoadAction::CreateForFiles({file});
+            if (wish.Add(request))
+                m_container->GetDataLoader().Load({.fileName = file, .action = request, .loaded = true});
+        };
+        const auto isIdle = [] {
+            return std::ranges::none_of(GetLoadActions().GetAll(), &TLoadAction::IsPending);
+        };
+        TWindowWish node(*GetViewerWindows()->GetWindow(0), nullptr, closesLoaded);
+        TWindowWish database(*GetViewerWindows()->GetWindow(0), nullptr, closesLoaded);
+        load(node, MakeImage(1, 1));
+        ASSERT_TRUE(WaitFor([&] { return Shown(0) && isIdle(); }));
+
+        OpenFiles({PydicomFile("CT_small.dcm")});
+        const auto isInFront = [] { return Shown(0) && Shown(0)->GetDataItem()->GetPatientID() == "1CT1"; };
+        ASSERT_TRUE(WaitFor([&] { return isInFront() && isIdle(); }));
+        load(node, MakeImage(2, 1));
+        TStudyTree tree;
+        AddStored(tree, 3);
+        database.Gather(tree);
+        EXPECT_TRUE(database.End());
+        ASSERT_TRUE(
+            WaitFor([&] { return m_arrived.contains("2.1") && m_arrived.contains("3.1") && isIdle(); }));
+        EXPECT_TRUE(isInFront());
+        m_arrived.clear();
+        AnswerNextQuestion(true, false);
+        CloseAllPatients(nullptr);
+    }
 }
 
 TEST_F(Studies, ThePatientListClosesAfterOpeningUnlessTheUserIsSearching)

@@ -35,9 +35,11 @@ QLabel* MakeTextLabel(QWidget* parent)
 bool NeedsOtherValues(const BrowserLayout& before, const BrowserLayout& now)
 {
     for (std::size_t i = 0; i < now.headers.size(); ++i)
-        for (const TTagItem& column : now.headers[i])
-            if (std::ranges::find(before.headers[i], column.tag, &TTagItem::tag) == before.headers[i].end())
+        for (const TTagItem& column : now.headers[i]) {
+            const auto known = std::ranges::find(before.headers[i], column.tag, &TTagItem::tag);
+            if (IsAskedFor(column) && (known == before.headers[i].end() || !IsAskedFor(*known)))
                 return true;
+        }
     return before.viewKind != now.viewKind;
 }
 
@@ -210,7 +212,7 @@ void TDataSelector::MakeList()
         m_tree->clearSelection();
         m_selectsAfterQuery = false;
         if (m_rows->HasMoreRows())
-            m_rows->Repeat(); // others move up
+            m_rows->Refresh(); // others move up
     });
 }
 
@@ -230,24 +232,6 @@ void TDataSelector::Query(const TQueryItems& conditions)
     m_earlyEnter.invalidate();
     m_rows->Query(conditions);
     m_selectsAfterQuery = true;
-    m_selectsFirst = true;
-}
-
-bool TDataSelector::Refresh()
-{
-    if (m_rows->IsSearching() || GetSelected().size() > 1 || GetFocusedRow() != GetFocusedTopRow())
-        return false;
-    m_focusAtQuery = m_tree;
-    m_earlyEnter.invalidate();
-    m_rows->Repeat();
-    m_selectsAfterQuery = true;
-    m_selectsFirst = false;
-    return true;
-}
-
-void TDataSelector::SelectStudy()
-{
-    Select(GetFocusedTopIndex());
 }
 
 void TDataSelector::Clear()
@@ -318,7 +302,16 @@ void TDataSelector::SetLoadOnDoubleClick(bool loads)
 
 void TDataSelector::DeleteSelected()
 {
-    m_rows->Delete(GetSelected());
+    Delete(GetSelected());
+}
+
+void TDataSelector::Delete(const std::vector<TStudyRows::Choice>& rows)
+{
+    const QPersistentModelIndex focused = GetFocusedTopIndex();
+    const QPointer<TDataSelector> self(this); // the source may ask the user, who may close the window
+    m_rows->Delete(rows);
+    if (self && !focused.isValid()) // else the series of the next patient would stand there
+        m_tree->selectionModel()->clearCurrentIndex();
 }
 
 void TDataSelector::SetStudyState(int state, const std::function<int(const TImageKeys&)>& store)
@@ -368,6 +361,9 @@ void TDataSelector::ShowColumnEditor()
     delete editor;
     if (m_rows->GetLayout() != before)
         StoreLayout();
+    const bool loads = m_rows->GetLayout().options.testFlag(dsLoadOnDblClick);
+    if (loads != before.options.testFlag(dsLoadOnDblClick))
+        Q_EMIT LoadOnDoubleClickChosen(loads);
     // Another kind of view has cleared the list, even if the user took it back.
     const bool isCleared = m_rows->GetFindState() == FindState::None;
     if (isSearched && (isCleared || NeedsOtherValues(before, m_rows->GetLayout()))) {
@@ -491,8 +487,8 @@ void TDataSelector::UpdateState()
     const int count = m_rows->GetTopRowCount();
     const QString number = QString::number(count);
     m_count->setText(u'(' + (m_rows->HasMoreRows() ? Text(text::OrMore).arg(number) : number) + u')');
-    m_activity->setVisible(m_rows->IsSearching());
-    if (!m_blink.isActive() && (m_rows->IsSearching() || m_rows->IsRetrieving()))
+    m_activity->setVisible(m_rows->IsAwaited());
+    if (!m_blink.isActive() && (m_rows->IsAwaited() || m_rows->IsRetrieving()))
         m_blink.start();
 
     const FindState state = m_rows->GetFindState();
@@ -515,7 +511,7 @@ void TDataSelector::UpdateState()
 // The icons of rows that are at work.
 void TDataSelector::Blink()
 {
-    const bool isWorking = m_rows->IsSearching() || m_rows->IsRetrieving();
+    const bool isWorking = m_rows->IsAwaited() || m_rows->IsRetrieving();
     m_delegate->SetBlinkPhase(!isWorking || !m_delegate->GetBlinkPhase());
     m_tree->viewport()->update();
     if (!isWorking)
@@ -562,7 +558,7 @@ void TDataSelector::RestoreSelection()
 {
     if (!m_selectsAfterQuery || m_rows->GetTopRowCount() == 0 || m_tree->selectionModel()->hasSelection())
         return;
-    QModelIndex found = m_selectsFirst ? m_rows->index(0, 0) : QModelIndex();
+    QModelIndex found = m_rows->index(0, 0);
     const QString study = ValueOf(m_remembered, tag::StudyInstanceUID);
     for (int i = 0; i < m_rows->GetTopRowCount(); ++i) {
         const QModelIndex row = m_rows->index(i, 0);
@@ -574,8 +570,6 @@ void TDataSelector::RestoreSelection()
         if (isSame)
             break;
     }
-    if (!found.isValid())
-        return;
     Select(found);
     if (QApplication::focusWidget() == m_focusAtQuery)
         m_tree->setFocus();

@@ -2,6 +2,7 @@
 
 #include "browser/query/DBDelConfirmForm.h"
 #include "browser/sources/RowTranslator.h"
+#include "browser/sources/ViewerWish.h"
 #include "data/container/LoadActions.h"
 #include "data/container/PatientTree.h"
 #include "data/container/StudyLoader.h"
@@ -187,9 +188,8 @@ void HandOver(const TImageKeys& keys, const TImageCallback& onImage,
 
 }
 
-TDicomDBSource::TDicomDBSource(TakeStudies takeStudies)
+TDicomDBSource::TDicomDBSource()
     : m_database(GetApplication()->GetDatabaseFile())
-    , m_takeStudies(std::move(takeStudies))
 {
 }
 
@@ -250,9 +250,9 @@ void TDicomDBSource::Move(
 
     if (!keys.studyInstanceUID.isEmpty())
         MarkAsSeen(keys);
-    RunInMainThread([take = m_takeStudies, tree, stop] {
-        if (!stop.stop_requested())
-            take(*tree);
+    RunInMainThread([wish = request.wish, tree, stop] {
+        if (wish && !stop.stop_requested())
+            wish->Gather(*tree);
     });
 }
 

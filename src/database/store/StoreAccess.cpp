@@ -2,6 +2,7 @@
 
 #include "database/connection/FixedConnectionPool.h"
 #include "database/correct/FileExchange.h"
+#include "database/store/StoreChanges.h"
 #include "frame/config/folders/DatabaseName.h"
 
 namespace {
@@ -56,4 +57,5 @@ void ChangeImages(const QString& databaseName,
         TSqlTransaction transaction(connection);
         change(connection, transaction);
     });
+    TellImagesChanged();
 }

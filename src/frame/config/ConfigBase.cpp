@@ -7,6 +7,7 @@
 #include <QFile>
 
 #include <mutex>
+#include <set>
 
 namespace {
 
@@ -14,6 +15,15 @@ ObserverList<IConfigChangeNotification>& ObserversOfAll()
 {
     static ObserverList<IConfigChangeNotification> observers;
     return observers;
+}
+
+// One lock for all: while an object loads, it may use another for the first time.
+std::recursive_mutex g_firstUse;
+
+std::set<TConfigBase*>& UsedObjects()
+{
+    static std::set<TConfigBase*> objects;
+    return objects;
 }
 
 QString Quoted(QString fileName)
@@ -129,18 +139,30 @@ QString TConfigBase::Save(const QString& fileName)
     return {};
 }
 
-// One lock for all: while an object loads, it may use another for the first time.
 void TConfigBase::LoadOnFirstUse()
 {
     if (m_loaded)
         return;
-    static std::recursive_mutex mutex;
-    const std::lock_guard lock(mutex);
+    const std::lock_guard lock(g_firstUse);
     if (m_loaded || m_loading)
         return;
+    UsedObjects().insert(this);
     if (const QString error = ReadFile(GetDefaultDataFile()); !error.isEmpty())
         LogWarning(QStringLiteral("Configuration"), error);
     m_loaded = true;
+}
+
+void TConfigBase::RenewAll()
+{
+    const std::lock_guard lock(g_firstUse);
+    for (TConfigBase* config : UsedObjects()) {
+        for (ConfigEntry* entry : config->m_entries)
+            entry->Renew();
+        config->m_file.clear();
+        config->m_editing = false;
+        config->m_modified = false;
+        config->m_loaded = false;
+    }
 }
 
 Subscription TConfigBase::AttachToAll(IConfigChangeNotification* observer)

@@ -72,6 +72,9 @@ public:
     // For who depends on all objects.
     static Subscription AttachToAll(IConfigChangeNotification* observer);
 
+    // For tests: the objects of the program are as if it had just been started.
+    static void RenewAll();
+
     // Changes made in between are in force at once. Cancelling brings every value back.
     void BeginEdit();
     void EndEdit();

@@ -177,6 +177,7 @@ public:
     virtual void SetDefault() = 0;
     virtual void Keep() = 0;    // remembers the value
     virtual void Restore() = 0; // the one remembered
+    virtual void Renew() = 0;   // as it is in a new object
 
 protected:
     ConfigEntry(TConfigBase* owner, const char* section, const char* key, unsigned flags, const char* notice,
@@ -208,9 +209,8 @@ public:
         : ConfigEntry(owner, section, key, rules.flags, rules.notice, rules.file)
         , m_rules(std::move(rules))
         , m_default(std::move(standard))
-        , m_value(m_rules.initial.value_or(m_default))
-        , m_known({m_value, m_value})
     {
+        Renew();
     }
 
     T Get() const
@@ -249,6 +249,12 @@ public:
     {
         if (Store(m_kept))
             Announce();
+    }
+    void Renew() override
+    {
+        const T initial = m_rules.initial.value_or(m_default);
+        Store(initial);
+        m_known = {initial, initial};
     }
     void Forget() override { m_known.reset(); }
 
@@ -320,7 +326,7 @@ private:
     const ConfigRules<T> m_rules;
     const T m_default;
     mutable std::mutex m_mutex;
-    T m_value;
+    T m_value = {};
     T m_kept = {};
     std::optional<Known> m_known; // of a new object, its value counts as that of the file
 };

@@ -1,7 +1,9 @@
 #include "network/services/StorageSession.h"
 
 #include "foundation/services/Log.h"
+#include "foundation/texts/Texts.h"
 #include "network/messages/ServiceClasses.h"
+#include "network/services/Arrivals.h"
 #include "platform/DataFolder.h"
 
 #include <QFile>
@@ -80,6 +82,7 @@ void TStorageSession::Run(qintptr socket, bool isBusy)
     const DicomNode& node = m_services.Parameters().node;
     const QString sender =
         QStringLiteral("%1 (%2)").arg(WithoutControls(node.callingAETitle), m_services.GetPeerAddress());
+    TArrivals::TellCaller();
     AnswerContexts();
     if (ConditionSucceeded(m_services.AcceptRequest()))
         while (ServeNext()) { }
@@ -167,8 +170,10 @@ bool TStorageSession::ServeStore(const TDimseMessage& request, std::uint8_t cont
     }
     if (status == StoreStatus::Success)
         status = Store(*stream, identity);
-    if (status == StoreStatus::Success)
+    if (status == StoreStatus::Success) {
         ++m_imageCount;
+        TArrivals::TellImage(identity.sopInstanceUID);
+    }
     return Answer(request, contextID, std::uint16_t(status));
 }
 
@@ -199,6 +204,7 @@ StoreStatus TStorageSession::Store(TDicomStream& stream, const DatasetIdentity& 
         LogError(QStringLiteral("DICOM"),
             WithoutControls(QStringLiteral("An image from %1 can't be stored: %2")
                                 .arg(node.callingAETitle, QString::fromUtf8(error.what()))));
+        TArrivals::TellFault(QString::fromUtf8(error.what()));
         return StoreStatus::OutOfResources;
     }
 }
@@ -214,6 +220,7 @@ bool TStorageSession::HasDiskSpace() const
                 QStringLiteral("No more images are received: the disk of %1 is full to %2 %.")
                     .arg(folder)
                     .arg(limit));
+            TArrivals::TellFault(Text(text::DiskFull).arg(folder).arg(limit));
             return false;
         }
     return true;

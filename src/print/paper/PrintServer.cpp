@@ -190,6 +190,8 @@ PaperPrinters TPrintServer::GetPrinters()
             found.usual = found.names.last();
     }
     cupsFreeDests(count, printers);
+    if (found.usual.isEmpty())
+        found.usual = found.names.value(0);
     if (count == 0 && cupsLastError() > IPP_STATUS_OK_EVENTS_COMPLETE
         && cupsLastError() != IPP_STATUS_ERROR_NOT_FOUND)
         RaiseError(QStringLiteral("The printers can't be listed"));

@@ -1,4 +1,5 @@
-#include "filters/RegisterFilterTools.h"
+#include "data/container/DataContainer.h"
+#include "filters/RegisterFilters.h"
 #include "foundation/log/LogAdapter.h"
 #include "foundation/services/Messages.h"
 #include "foundation/services/PluginServices.h"
@@ -32,9 +33,10 @@ protected:
         TPluginServices& services = TPluginServices::Instance();
         services.Register<ILogMessage>(log);
         services.Register<IGUIManager>(std::make_shared<TGUIManager>());
+        services.Register<IDataContainer2>(std::make_shared<TDataContainer2>());
         services.Register<IViewerWindows>(windows);
         services.Register<TPluginManager>(std::make_shared<TPluginManager>());
-        RegisterFilterTools();
+        RegisterFilters();
         RegisterViewerCommands();
         services.InitializeAll();
         QDir().mkpath(DataPath(kConfigFolder));

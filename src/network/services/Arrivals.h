@@ -1,0 +1,33 @@
+// What other nodes do at the port of this workstation. Who has images sent here looks there: the node that
+// sends them often tells only that something went wrong.
+#pragma once
+
+#include <QSet>
+#include <QString>
+
+// Watches as long as it lives. Any thread.
+class TArrivals
+{
+public:
+    TArrivals();
+    ~TArrivals();
+    TArrivals(const TArrivals&) = delete;
+    TArrivals& operator=(const TArrivals&) = delete;
+
+    static int GetPort(); // 0 while this program receives no images
+
+    bool HasCaller() const;          // somebody has offered images
+    QSet<QString> GetImages() const; // their SOP Instance UIDs
+    QString GetFault() const;        // that kept one from being stored here; empty for none
+
+    // For the receiver.
+    static void TellPort(int port);
+    static void TellCaller();
+    static void TellImage(const QString& sopInstanceUID);
+    static void TellFault(const QString& reason);
+
+private:
+    bool m_hasCaller = false;
+    QSet<QString> m_images;
+    QString m_fault;
+};

@@ -1,4 +1,0 @@
-// The filters of all rooms, in their order.
-#pragma once
-
-void RegisterFilters();
