@@ -23,7 +23,7 @@ struct DicomExportResult
     void SaveMeasurementsToFile(const QString& fileName) const;
 };
 
-// Main thread only. The user's view never changes.
+// Main thread, or another when nobody else has the view's image. The user's view never changes.
 class TDicomExporter
 {
 public:

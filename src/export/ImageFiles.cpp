@@ -84,6 +84,8 @@ QString ExportView(const std::shared_ptr<IViewItem>& view, TUidMapper& series,
     const bool isNew = image && TDicomExporter::PixelDataNeedsModification(*view, used);
     const DicomExportResult result = TDicomExporter::ExportImage(
         view, isNew ? series.MapUid(image->GetStoredSeriesInstanceUID()) : QString(), used);
+    if (!result.object->IsComplete())
+        throw Exception(Text(text::ImageIsDamaged));
     const QFileInfo target(fileName);
     QDir().mkpath(target.path());
     SaveDicomObjectToFile(*result.object, fileName);

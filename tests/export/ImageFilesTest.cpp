@@ -121,6 +121,7 @@ TEST_F(StoredImages, StayWhenTheyArentThoseThatWereChosen)
     EXPECT_TRUE(Export(image).startsWith("failed")) << "deleted";
     QFile::copy(PydicomFile("MR_small.dcm"), image.fileName);
     EXPECT_TRUE(Export(image).startsWith("failed")) << "replaced";
+    EXPECT_TRUE(Export(Store("MR_truncated.dcm", "I0000003.001")).startsWith("failed")) << "damaged";
     EXPECT_FALSE(QFile::exists(files.Path("export.dcm")));
     GUIConfig().LoadUserMeasurements = false;
     // Nobody can take this film's shutter for a part of its pixels.

@@ -1174,5 +1174,6 @@ enum Number : int
     CollectedSize = 52632,
     ExportTo = 52633,
     ClearTheList = 52634,
+    ImageIsDamaged = 52618,
 };
 }
