@@ -618,6 +618,7 @@ void TfrmPrintPreviewDlg::Print()
         Edition().applicationTitle + QStringLiteral("  ") + TimeText(QDateTime::currentDateTime());
 
     QProgressDialog progress(Text(text::PreparingImages), Text(text::Cancel), 0, 0, this);
+    progress.setWindowTitle(windowTitle());
     progress.setWindowModality(Qt::ApplicationModal);
     progress.setAutoReset(false);
     ResizeToTexts(progress, {420, 110});
