@@ -1,6 +1,7 @@
 #include "browser/RegisterBrowser.h"
 
 #include "browser/archive/ArchiveForm.h"
+#include "browser/correct/SRCreateForm.h"
 #include "browser/import/DirImportForm.h"
 #include "browser/query/PatientLists.h"
 #include "browser/queue/SendStudies.h"
@@ -72,6 +73,13 @@ void RegisterBrowser()
             .icon = "edit-copy",
             .needs = CommandNeeds::StoredStudy,
             .run = CopyActiveStudy},
+        {.guid = "{76DC6090-67F6-411C-B370-AE11A8722AF7}",
+            .name = "cmdShowSRCreateForm",
+            .category = "Windows",
+            .caption = text::CreateReport,
+            .icon = "office-report",
+            .needs = CommandNeeds::StoredStudy,
+            .run = [](const CommandContext& c) { WriteTextReport(c.window); }},
         {.guid = "{5D7AE429-BBC9-4832-AF51-561EC23B34CA}",
             .name = "actShowRJournal",
             .category = "Windows",

@@ -44,6 +44,7 @@ void TExportRun::Run(const std::function<void()>& work)
         work();
     } catch (const std::exception& error) {
         m_failure = QString::fromUtf8(error.what());
+        m_isDiskFull = TellsOfFullDisk(m_failure);
         LogError(QStringLiteral("Export"), m_failure);
     }
     m_isRunning = false;

@@ -14,37 +14,6 @@
 
 namespace {
 
-// What both kinds of objects tell of their patient and study, and that they are a new series.
-void Describe(TDataset& data, const char* sopClass, const char* modality, const QDateTime& time,
-    const TDBPatient& patient, const TDBStudy& study)
-{
-    const std::pair<DicomTag, QString> values[] = {
-        {tag::SpecificCharacterSet, QStringLiteral("ISO_IR 100")},
-        {tag::SOPClassUID, QLatin1String(sopClass)},
-        {tag::SOPInstanceUID, NewDicomUID()},
-        {tag::StudyDate, DateToDicomDate(study.studyDate)},
-        {tag::ContentDate, DateToDicomDate(time.date())},
-        {tag::StudyTime, TimeToDicomTime(study.studyTime)},
-        {tag::ContentTime, TimeToDicomTime(time.time())},
-        {tag::AccessionNumber, study.accessionNumber},
-        {tag::Modality, QLatin1String(modality)},
-        {tag::Manufacturer, QStringLiteral("KORVU DICOM")},
-        {tag::ReferringPhysicianName, study.referringPhysician},
-        {tag::StudyDescription, study.studyDescription},
-        {tag::PatientName, patient.patientName},
-        {tag::PatientID, patient.patientID},
-        {tag::PatientBirthDate, DateToDicomDate(patient.birthDate)},
-        {tag::PatientSex, QString(patient.sex).trimmed()},
-        {tag::StudyInstanceUID, study.studyInstanceUID},
-        {tag::SeriesInstanceUID, NewDicomUID()},
-        {tag::StudyID, study.studyID},
-        {tag::SeriesNumber, QStringLiteral("1")},
-        {tag::InstanceNumber, QStringLiteral("1")},
-    };
-    for (const auto& [tag, value] : values)
-        data.SetString(tag, value);
-}
-
 void DescribePixels(TDataset& data, const PictureContent& picture)
 {
     const PixelDescription& layout = picture.layout;
@@ -87,7 +56,7 @@ void ConvertPicture(const PictureFormat& format, const QString& source, const TD
     const QDateTime time = GetFileDateTime(source).value_or(QDateTime::currentDateTime());
     TDicomObject object;
     TDataset& data = object.Data();
-    Describe(data, "1.2.840.10008.5.1.4.1.1.7", "OT", time, patient, study);
+    DescribeNewObject(data, "1.2.840.10008.5.1.4.1.1.7", "OT", time, patient, study);
     data.SetString(tag::ConversionType, QStringLiteral("WSD"));
     data.SetString(tag::PatientOrientation, {});
     data.SetString(tag::Laterality, {});
@@ -138,7 +107,7 @@ void ConvertDocument(const DocumentKind& kind, const QString& source, const TDBP
 
     TDicomObject object;
     TDataset& data = object.Data();
-    Describe(data, "1.2.840.10008.5.1.4.1.1.104.1", kind.modality, now, patient, study);
+    DescribeNewObject(data, "1.2.840.10008.5.1.4.1.1.104.1", kind.modality, now, patient, study);
     data.SetString(tag::AcquisitionDateTime, DateTimeToDicomDateTime(now));
     data.SetString(tag::ConversionType, QStringLiteral("SD"));
     data.SetString(tag::BurnedInAnnotation, QStringLiteral("NO"));
@@ -150,6 +119,36 @@ void ConvertDocument(const DocumentKind& kind, const QString& source, const TDBP
     object.SaveToFile(target);
 }
 
+}
+
+void DescribeNewObject(TDataset& data, const char* sopClass, const char* modality, const QDateTime& time,
+    const TDBPatient& patient, const TDBStudy& study)
+{
+    const std::pair<DicomTag, QString> values[] = {
+        {tag::SpecificCharacterSet, QStringLiteral("ISO_IR 100")},
+        {tag::SOPClassUID, QLatin1String(sopClass)},
+        {tag::SOPInstanceUID, NewDicomUID()},
+        {tag::StudyDate, DateToDicomDate(study.studyDate)},
+        {tag::ContentDate, DateToDicomDate(time.date())},
+        {tag::StudyTime, TimeToDicomTime(study.studyTime)},
+        {tag::ContentTime, TimeToDicomTime(time.time())},
+        {tag::AccessionNumber, study.accessionNumber},
+        {tag::Modality, QLatin1String(modality)},
+        {tag::Manufacturer, QStringLiteral("KORVU DICOM")},
+        {tag::ReferringPhysicianName, study.referringPhysician},
+        {tag::StudyDescription, study.studyDescription},
+        {tag::PatientName, patient.patientName},
+        {tag::PatientID, patient.patientID},
+        {tag::PatientBirthDate, DateToDicomDate(patient.birthDate)},
+        {tag::PatientSex, QString(patient.sex).trimmed()},
+        {tag::StudyInstanceUID, study.studyInstanceUID},
+        {tag::SeriesInstanceUID, NewDicomUID()},
+        {tag::StudyID, study.studyID},
+        {tag::SeriesNumber, QStringLiteral("1")},
+        {tag::InstanceNumber, QStringLiteral("1")},
+    };
+    for (const auto& [tag, value] : values)
+        data.SetString(tag, value);
 }
 
 bool IsPictureFile(const QString& fileName)

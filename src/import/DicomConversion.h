@@ -4,6 +4,12 @@
 #include "database/records/DBPatient.h"
 #include "database/records/DBStudy.h"
 
+class TDataset;
+
+// What every object tells of its patient and study. It is the only one of a new series.
+void DescribeNewObject(TDataset& data, const char* sopClass, const char* modality, const QDateTime& time,
+    const TDBPatient& patient, const TDBStudy& study);
+
 // By its extension
 bool IsPictureFile(const QString& fileName);
 // Whether it is a picture or a document.

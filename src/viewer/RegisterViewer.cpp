@@ -1,9 +1,11 @@
 #include "viewer/RegisterViewer.h"
 
 #include "frame/actions/PluginManager.h"
+#include "viewer/cad/CyclopusForm.h"
 #include "viewer/cutter/CutterTool.h"
 #include "viewer/exchange/ExchangeCommands.h"
 #include "viewer/index/PicIndexForm.h"
+#include "viewer/mammo/MammaMRReport.h"
 #include "viewer/mammo/MammoCommands.h"
 #include "viewer/mpr/MPRCommands.h"
 #include "viewer/protocols/ProtocolCommands.h"
@@ -18,9 +20,10 @@ void RegisterViewerCommands()
     RegisterPicIndex();
     RegisterStack();
     const auto manager = GetPluginManager();
+    manager->AddPanels({CyclopusPanel()});
     for (const auto table : {
              WindowCommands, SeriesCommands, LayoutCommands, ProtocolCommands, MammoCommands,
-             ExchangeCommands, CutterCommands, MPRCommands,
+             MammaMRReportCommands, ExchangeCommands, CutterCommands, MPRCommands,
              PlannedCommands, // last: those still to come
          })
         manager->AddCommands(table());

@@ -47,7 +47,7 @@ void RegisterFilters()
     services.Register<IFilter>(std::make_shared<TAnnotationFilter>());
     services.Register<IFilter>(std::make_shared<TReferenceMarkFilter>());
     const auto findings = std::make_shared<TCADFindingsFilter>();
-    findings->SetEnabled(false); // until somebody reads the reports that tell of them
+    findings->SetEnabled(false); // until the user wants to see them
     services.Register<IFilter>(findings);
     services.Register<IFilter>(std::make_shared<TNULLFilter>());
 

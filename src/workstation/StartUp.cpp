@@ -42,6 +42,7 @@
 #include "routing/queue/SendQueueRunner.h"
 #include "routing/rules/RuleRunner.h"
 #include "viewer/RegisterViewer.h"
+#include "viewer/cad/CADResults.h"
 #include "viewer/grid/SeriesPlacement.h"
 #include "viewer/studies/RequestLayout.h"
 #include "viewer/studies/Thumbnails.h"
@@ -135,6 +136,7 @@ void RegisterFactories()
     RegisterBrowser();
     RegisterViewerCommands();
     Services().Register(std::make_shared<TViewRefresher>());
+    Services().Register(std::make_shared<TCADResults>());
 }
 
 void RegisterImageStore()

@@ -158,6 +158,12 @@ TEST_F(DataSelector, DeletesNothingThatIsNotSeen)
     EXPECT_EQ(m_source->deleted, (QStringList{"P002", "P003"}));
     Press(Tree(), Qt::Key_Delete);
     EXPECT_EQ(m_source->deleted.size(), 2) << "the next patient isn't selected";
+
+    Query();
+    Tree().setCurrentIndex(Tree().model()->index(0, 0));
+    Press(Tree(), Qt::Key_Delete);
+    EXPECT_EQ(m_source->deleted.size(), 3);
+    EXPECT_EQ(m_browser->GetFocusedTopRow(), nullptr) << "his series would stand below";
 }
 
 TEST_F(DataSelector, DoubleClickRetrievesTheClickedRowAlone)

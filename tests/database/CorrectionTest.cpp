@@ -235,6 +235,33 @@ TEST_F(Correcting, AStudyMovesToAnotherPatientAndBack)
     EXPECT_EQ(Pictures(), pictures);
 }
 
+// Pictures made from an open study go there, whatever has become of its patient since.
+TEST_F(Correcting, AnOpenStudyIsFoundAgainUnlessOnlyAnotherPatientHasIt)
+{
+    Store({.patientID = "", .instance = "1"});
+    const auto find = [&](const QString& patientID) {
+        const auto study = FindOpenedStudy(
+            {.patient = {{patientID, "Doe^Jane"}}, .studyInstanceUID = "1.2.3"}, GetConnection());
+        if (!study)
+            return std::string("none");
+        TDBPatient patient;
+        patient.LoadByID(study->patientDBID);
+        return patient.patientID.toStdString();
+    };
+    const TDBPatient before = PatientNamed("Doe^Jane");
+    TDBPatient now = before;
+    now.patientID = "17";
+    TCorrection{.files = StoredFiles::Leave}.ChangePatient(before, now);
+    EXPECT_EQ(find(""), "17") << "it was corrected";
+
+    Store({.patientID = "18", .instance = "2"});
+    EXPECT_EQ(find("18"), "18");
+    EXPECT_EQ(find(""), "none") << "either of them may have been he";
+    m_store.DeletePatient({.patient = {{"18", "Doe^Jane"}}}, true);
+    EXPECT_EQ(find("18"), "none") << "he has gone, and the other one stays";
+    EXPECT_EQ(find(""), "17");
+}
+
 TEST_F(Correcting, OneFileThatCannotBeCorrectedKeepsAllAsTheyAre)
 {
     QStringList files;

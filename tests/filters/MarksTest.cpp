@@ -173,7 +173,7 @@ TEST_F(Marks, FindingsAreRedderTheMoreLikelyTheyAre)
     image->SetOwnerLink(CADReportedImagePtr(result));
     EXPECT_TRUE(colours().contains(qRgb(0, 128, 0))) << "nothing was found";
     result->findings = {{.probability = 100, .outlineGraphic = CADGraphic::Polyline, .outline = square},
-        {.probability = 0, .isCluster = true, .outline = {{70, 30}}}};
+        {.probability = 0, .isCalcification = true, .outline = {{70, 30}}}};
     const QImage picture = Draw(*filter, *setting);
     EXPECT_EQ(picture.pixelColor(120, 80), QColor(Qt::red)) << "the outline";
     EXPECT_EQ(picture.pixelColor(120, 120), kGrey) << "isn't filled";

@@ -46,10 +46,11 @@ TOpenImages::TOpenImages(const TSqlFilter& stored)
     QSet<std::pair<int, int>> studies; // with their patients
     for (const FoundImage& image : FindImages(m_stored)) {
         const TImageRecord& record = image.record;
+        const int patient =
+            ids.GetPatientKey(PatientIdentity{.id = record.patientID, .name = record.patientName});
         concerned.insert(ids.GetInstanceKey(record.sopInstanceUID));
-        studies.insert(
-            {ids.GetPatientKey(PatientIdentity{.id = record.patientID, .name = record.patientName}),
-                ids.GetStudyKey(record.studyInstanceUID)});
+        studies.insert({patient, ids.GetStudyKey(record.studyInstanceUID)});
+        m_patients.insert(patient);
         m_series.insert(ids.GetSeriesKey(record.seriesInstanceUID), record.seriesInstanceUID);
     }
     const auto studyOf = [](const TInstance& image) {
@@ -76,8 +77,9 @@ void TOpenImages::Close()
 {
     // Images that are still on their way would come with the former name.
     for (const auto& action : GetLoadActions().GetAll())
-        if (const auto series = m_series.constFind(action->GetKeys().series);
-            series != m_series.cend() && action->IsPending()) {
+        if (const auto series = m_series.constFind(action->GetKeys().series); series != m_series.cend()
+            && action->IsPending()
+            && (action->GetKeys().patient < 0 || m_patients.contains(action->GetKeys().patient))) {
             action->SetStopped(true);
             m_closedSeries.insert(*series);
         }

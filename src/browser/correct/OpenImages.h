@@ -41,6 +41,7 @@ private:
     TSqlFilter m_stored;
     std::vector<std::shared_ptr<TInstance>> m_images;
     QHash<int, QString> m_series;               // UIDs of all that are stored, by their keys
+    QSet<int> m_patients;                       // to whom they belong
     QStringList m_closed;                       // the UIDs of the images
     QHash<QString, QPointer<QWidget>> m_places; // the windows that showed them
     QSet<QString> m_closedSeries;               // those that weren't complete yet

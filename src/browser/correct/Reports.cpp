@@ -1,9 +1,6 @@
 #include "browser/correct/Reports.h"
 
-#include "browser/correct/OpenImages.h"
-#include "data/container/DataContainer.h"
-#include "data/container/PatientTree.h"
-#include "database/connection/FixedConnectionPool.h"
+#include "browser/correct/ReportTarget.h"
 #include "database/correct/Corrections.h"
 #include "foundation/files/DefaultProgram.h"
 #include "foundation/identity/PersonName.h"
@@ -46,16 +43,6 @@ bool IsOfficeRunning()
     return false;
 }
 
-// Where its study is on display, the report stands beside the images at once.
-void AddToOpenStudy(const TUIDSet& report)
-{
-    if (HasOpenImages(report))
-        GetDataContainer2().GetDataLoader().Load({.fileName = report.storagePath,
-            .thumbnailFileName = report.smallPicPath,
-            .options = DataItemOption::NoHangingProtocol,
-            .loaded = true});
-}
-
 class TReport : public QObject
 {
 public:
@@ -68,12 +55,8 @@ private:
     bool IsOpen();
     void Look();
     void File();
-    static void Store(const QString& document, const QString& databaseFile, IDBStore& store, int studyID);
 
-    // The database that the study is in, also when the user changes to another one meanwhile.
-    const QString m_databaseFile = GetApplication()->GetDatabaseFile();
-    const std::shared_ptr<IDBStore> m_store = GetDataBase()->OpenStore(m_databaseFile);
-    const int m_studyID;
+    const std::shared_ptr<const TReportTarget> m_target;
     const QString m_patient; // as the user reads the name
     const QString m_document;
     const QDateTime m_begun;
@@ -85,7 +68,7 @@ private:
 };
 
 TReport::TReport(const TDBStudy& study, const QString& patient, const QString& document)
-    : m_studyID(study.id)
+    : m_target(std::make_shared<TReportTarget>(study.id))
     , m_patient(patient)
     , m_document(document)
     , m_begun(QFileInfo(document).lastModified())
@@ -148,33 +131,18 @@ void TReport::Look()
 
 void TReport::File()
 {
-    std::thread([document = m_document, database = m_databaseFile, store = m_store, study = m_studyID,
-                    counted = m_counted] {
+    std::thread([document = m_document, target = m_target, counted = m_counted] {
         try {
-            Store(document, database, *store, study);
+            target->Store([&](const TDBPatient& patient, const TDBStudy& study, const QString& object) {
+                WordDocumentToDicom(document, patient, object, study);
+            });
+            QFile::remove(document);
         } catch (const std::exception& error) {
             const QString text = QStringLiteral("Failed To process report: ")
                 + QString::fromUtf8(error.what()) + u'\n' + document;
             RunInMainThread([text] { ShowMessage(text, MessageKind::Error); });
         }
     }).detach();
-}
-
-void TReport::Store(const QString& document, const QString& databaseFile, IDBStore& store, int studyID)
-{
-    // As they are now: somebody may have corrected them while the report was written.
-    TDBStudy study;
-    study.LoadByID(studyID, GetConnection(databaseFile));
-    TDBPatient patient;
-    patient.LoadByID(study.patientDBID, GetConnection(databaseFile));
-
-    const QFileInfo file(document);
-    const QString object = file.path() + u'/' + file.completeBaseName() + QStringLiteral(".dcm");
-    const auto remove = qScopeGuard([&] { QFile::remove(object); });
-    WordDocumentToDicom(document, patient, object, study);
-    store.Store(object);
-    QFile::remove(document);
-    RunInMainThread([stored = store.GetResult()] { Guarded([&] { AddToOpenStudy(stored); }); });
 }
 
 // "20240302090507_1.2.3.dot": a UID comes from other machines, and must stay a part of the name.

@@ -318,7 +318,16 @@ void TDataSelector::SetLoadOnDoubleClick(bool loads)
 
 void TDataSelector::DeleteSelected()
 {
-    m_rows->Delete(GetSelected());
+    Delete(GetSelected());
+}
+
+void TDataSelector::Delete(const std::vector<TStudyRows::Choice>& rows)
+{
+    const QPersistentModelIndex focused = GetFocusedTopIndex();
+    const QPointer<TDataSelector> self(this); // the source may ask the user, who may close the window
+    m_rows->Delete(rows);
+    if (self && !focused.isValid()) // else the series of the next patient would stand there
+        m_tree->selectionModel()->clearCurrentIndex();
 }
 
 void TDataSelector::SetStudyState(int state, const std::function<int(const TImageKeys&)>& store)

@@ -56,6 +56,7 @@ public:
     // Whether a double click opens a row, or unfolds it.
     void SetLoadOnDoubleClick(bool loads);
     void DeleteSelected();
+    void Delete(const std::vector<TStudyRows::Choice>& rows);
     void SetStudyState(int state, const std::function<int(const TImageKeys&)>& store);
     std::vector<TStudyRows::Choice> GetSelected() const;
     std::vector<TImageKeys> GetSelectedKeys() const;

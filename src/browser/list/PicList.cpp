@@ -128,7 +128,7 @@ void TPicList::MoveSelectedSeries(MoveTarget target, const TImageCallback& onIma
 void TPicList::DeleteSelectedSeries()
 {
     const QPointer<TPicList> self(this); // the source may ask the user, who may close the window
-    m_browser.GetRows().Delete(GetSelected());
+    m_browser.Delete(GetSelected());
     if (self)
         ShowSeries();
 }

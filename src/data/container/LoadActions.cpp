@@ -38,9 +38,9 @@ std::shared_ptr<TLoadAction> TLoadAction::CreateForStudy(int key)
     return Create({.study = key}, -1);
 }
 
-std::shared_ptr<TLoadAction> TLoadAction::CreateForSeries(int key)
+std::shared_ptr<TLoadAction> TLoadAction::CreateForSeries(int key, int patientKey)
 {
-    return Create({.series = key}, -1);
+    return Create({.patient = patientKey, .series = key}, -1);
 }
 
 std::shared_ptr<TLoadAction> TLoadAction::CreateForInstance(int key)
@@ -130,7 +130,8 @@ TLoadActions2::ActionPtr TLoadActions2::FindByKey(
     if (keys.*level < 0)
         return nullptr;
     return FindFirst(onlyPending, [&](const TLoadAction& action) {
-        return action.GetKeys().*level == keys.*level && !action.Refuses(keys);
+        return action.GetKeys().*level == keys.*level && IsPartOf(keys, action.GetKeys())
+            && !action.Refuses(keys);
     });
 }
 

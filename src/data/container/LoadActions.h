@@ -24,7 +24,7 @@ public:
     // match until they are removed from the list.
     static std::shared_ptr<TLoadAction> CreateForPatient(int key);
     static std::shared_ptr<TLoadAction> CreateForStudy(int key);
-    static std::shared_ptr<TLoadAction> CreateForSeries(int key);
+    static std::shared_ptr<TLoadAction> CreateForSeries(int key, int patientKey = -1);
     static std::shared_ptr<TLoadAction> CreateForInstance(int key);
     virtual ~TLoadAction() = default;
 
@@ -122,7 +122,10 @@ public:
     {
         return FindByKey(&NodeKeys::instance, {.instance = key}, onlyPending);
     }
-    ActionPtr FindBySeries(int key) const { return FindByKey(&NodeKeys::series, {.series = key}, false); }
+    ActionPtr FindBySeries(int key, int patientKey = -1) const
+    {
+        return FindByKey(&NodeKeys::series, {.patient = patientKey, .series = key}, false);
+    }
     ActionPtr FindByStudy(int key, bool onlyPending = false) const
     {
         return FindByKey(&NodeKeys::study, {.study = key}, onlyPending);

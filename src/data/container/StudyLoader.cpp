@@ -120,8 +120,10 @@ public:
         std::vector<std::shared_ptr<TLoadAction>> actions;
         std::size_t longest = 0;
         for (const TStudyTree::Series series : list) {
-            const auto action =
-                TLoadAction::CreateForSeries(GetIDService().GetSeriesKey(series[0].record.seriesInstanceUID));
+            const TImageRecord& first = series[0].record;
+            TIDService& ids = GetIDService();
+            const auto action = TLoadAction::CreateForSeries(ids.GetSeriesKey(first.seriesInstanceUID),
+                ids.GetPatientKey(PatientIdentity{.id = first.patientID, .name = first.patientName}));
             action->SetExpectedCount(static_cast<int>(series.size()));
             action->SetWindowTag(windowTag);
             action->SetOnFirstItem(onFirst);

@@ -337,23 +337,27 @@ TDBStudy FindStudy(const TImageKeys& keys)
 std::optional<TDBStudy> FindOpenedStudy(const TImageKeys& keys, const IConnection& connection)
 {
     TDBStudy study;
-    try {
-        study.LoadByStudyInstanceUID(keys.studyInstanceUID, connection, keys.patient);
-        return study;
-    } catch (const EAbort&) {
-    }
-    if (!keys.patient)
-        return {};
-    // Who had it lost it by a correction, unless it was deleted from beside the other's.
     TSqlFilter deleted;
-    AddPatient(deleted, *keys.patient, QStringLiteral("log.patientname"), QStringLiteral("log.patientid"));
+    if (keys.patient) {
+        try {
+            study.LoadByStudyInstanceUID(keys.studyInstanceUID, connection, keys.patient);
+            return study;
+        } catch (const EAbort&) {
+        }
+        // Who had it lost it by a correction, unless it was deleted from beside the other's.
+        AddPatient(
+            deleted, *keys.patient, QStringLiteral("log.patientname"), QStringLiteral("log.patientid"));
+        deleted.Add(QStringLiteral("COALESCE(log.studyinstanceuid, '') IN ('', stud.tag0020000D)"));
+        deleted.Add(QStringLiteral("COALESCE(log.seriesinstanceuid, '') = ''"));
+        deleted.Add(QStringLiteral("log.insertdate >= stud.insertdate"));
+    } else {
+        deleted.Add(QStringLiteral("1 = 0"));
+    }
     TSqlQuery others(connection,
-        QStringLiteral("SELECT stud.id, (SELECT COUNT(*) FROM deletelog log%1 AND COALESCE("
-                       "log.studyinstanceuid, '') IN ('', stud.tag0020000D) AND COALESCE("
-                       "log.seriesinstanceuid, '') = '' AND log.insertdate >= stud.insertdate) FROM dicstud "
-                       "stud WHERE stud.tag0020000D = :uid")
+        QStringLiteral("SELECT stud.id FROM dicstud stud WHERE stud.tag0020000D = :uid AND NOT EXISTS ("
+                       "SELECT log.id FROM deletelog log%1)")
             .arg(deleted.Where()));
-    if (!deleted.BindTo(others.Bind("uid", keys.studyInstanceUID)).ExecFirst() || others.GetInt(1) > 0)
+    if (!deleted.BindTo(others.Bind("uid", keys.studyInstanceUID)).ExecFirst())
         return {};
     const int id = others.GetInt(0);
     if (others.Next())

@@ -48,7 +48,7 @@ void WritePatient(const TDBPatient& patient, const QString& fileName);
 TDBPatient FindPatient(const TImageKeys& keys);
 TDBStudy FindStudy(const TImageKeys& keys);
 // The same for a study that was opened a while ago: another workstation may have corrected whose it is since.
-// Nothing when it isn't stored, or only for another patient.
+// Nothing when it isn't stored, or it isn't clear for whom.
 std::optional<TDBStudy> FindOpenedStudy(const TImageKeys& keys, const IConnection& connection);
 // A patient of that name and ID, whatever the case of letters, other than the one with the row.
 bool IsPatientTaken(const QString& name, const QString& patientID, int exceptID);

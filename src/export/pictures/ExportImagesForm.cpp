@@ -6,10 +6,12 @@
 #include "export/pictures/ExportSettingsPage.h"
 #include "export/pictures/ExportTarget.h"
 #include "export/pictures/Film.h"
+#include "foundation/identity/DicomIdfrs.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/viewer/ImageExportConfig.h"
+#include "frame/gui/PatientViews.h"
 #include "frame/gui/WindowSize.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataItem.h"
@@ -83,12 +85,15 @@ ExportedViews OnlyImages(ExportedViews views)
     return views;
 }
 
-ExportedViews CopyViews(const ExportedViews& views)
+// Those that aren't on the screen are shown as they would be there.
+ExportedViews CopyViews(const ExportedViews& views, QSize tile)
 {
     ExportedViews copies;
     for (const auto& view : views)
         try {
             copies.push_back(TViewItemCloner::CloneViewItem(view));
+            if (copies.back()->GetRenderSize().isEmpty())
+                copies.back()->SetRenderSize(tile);
         } catch (const Exception& error) { // closed meanwhile
             LogWarning(QStringLiteral("Export"), error.Message());
         }
@@ -262,7 +267,7 @@ const ExportedViews& TExportImagesForm::GetViews()
 {
     const int scope = m_scope->checkedId();
     if (!std::exchange(m_isCopied[scope], true))
-        m_views[scope] = CopyViews(m_views[scope]);
+        m_views[scope] = CopyViews(m_views[scope], GetActive().GetRenderSize());
     return m_views[scope];
 }
 
@@ -351,18 +356,31 @@ void TExportImagesForm::Export()
     QString fileName = QDir(GetExportFolder()).absoluteFilePath(typed);
     if (!fileName.endsWith(GetExtension(), Qt::CaseInsensitive))
         fileName += GetExtension();
-
-    const bool isFilm = GetExtension() == kFilm;
-    const QStringList names = isFilm ? QStringList(fileName) : NameExportedFiles(views, fileName);
-    if (!MayReplace(names))
-        return;
-    RememberExportFolder(fileName);
-    const bool isDone = isFilm
-        ? SaveFilm(m_run, views, GetScale(), fileName, this)
-        : RunExport(
-            m_run, int(views.size()), [&] { ExportViews(m_run, views, names, GetScale()); }, this);
-    if (isDone)
+    if (GetExtension() == kFilm ? SaveAsFilm(views, fileName) : SaveAsFiles(views, fileName))
         accept();
+}
+
+bool TExportImagesForm::SaveAsFiles(const ExportedViews& views, const QString& fileName)
+{
+    const QStringList names = NameExportedFiles(views, fileName);
+    if (!MayReplace(names))
+        return false;
+    RememberExportFolder(fileName);
+    return RunExport(
+        m_run, int(views.size()), [&] { ExportViews(m_run, views, names, GetScale()); }, this);
+}
+
+// Whoever gets it shall see nobody else's images.
+bool TExportImagesForm::SaveAsFilm(const ExportedViews& views, const QString& fileName)
+{
+    PatientViews own{views};
+    const int patient = GetPatientKey(*GetActive().GetDataItem());
+    own.others = int(std::erase_if(
+        own.views, [&](const auto& view) { return GetPatientKey(*view->GetDataItem()) != patient; }));
+    if (own.views.empty() || !ConfirmWithoutOthers(own) || !MayReplace({fileName}))
+        return false;
+    RememberExportFolder(fileName);
+    return SaveFilm(m_run, own.views, GetScale(), fileName, this);
 }
 
 void TExportImagesForm::done(int result)

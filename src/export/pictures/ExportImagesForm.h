@@ -51,6 +51,8 @@ private:
     void ShowPreview();
     void Browse();
     void Export();
+    bool SaveAsFiles(const ExportedViews& views, const QString& fileName);
+    bool SaveAsFilm(const ExportedViews& views, const QString& fileName);
 
     ExportedViews m_views[ScopeCount];
     bool m_isCopied[ScopeCount] = {};

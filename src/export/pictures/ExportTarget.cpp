@@ -10,8 +10,10 @@
 
 QString GetExportFolder()
 {
-    const QString last = ImageExportConfig().LastDirectory;
-    return QFileInfo(last).isDir() ? last : GetMyDocumentsDir();
+    for (const QString& folder : {ImageExportConfig().LastDirectory.Get(), GetMyDocumentsDir()})
+        if (QFileInfo(folder).isDir())
+            return folder;
+    return QDir::homePath();
 }
 
 void RememberExportFolder(const QString& fileName)

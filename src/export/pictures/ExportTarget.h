@@ -5,7 +5,7 @@
 
 class QWidget;
 
-// The folder of the last export, else the user's documents.
+// The folder of the last export, else that of the user's documents.
 QString GetExportFolder();
 void RememberExportFolder(const QString& fileName);
 

@@ -18,6 +18,33 @@ QColor ColourOf(double probability)
     return QColor(RoundHalfUp(255 * red), 0, RoundHalfUp(255 * (1 - red)));
 }
 
+// Points round the ellipse with these half axes.
+std::vector<QPointF> RoundLine(QPointF centre, QPointF first, QPointF second)
+{
+    constexpr int kPoints = 72;
+    std::vector<QPointF> points;
+    for (int i = 0; i < kPoints; ++i) {
+        const double angle = 2 * M_PI * i / kPoints;
+        points.push_back(centre + std::cos(angle) * first + std::sin(angle) * second);
+    }
+    return points;
+}
+
+// Empty for single points.
+std::vector<QPointF> OutlineOf(CADGraphic graphic, const std::vector<QPointF>& points)
+{
+    if (graphic == CADGraphic::Polyline)
+        return points;
+    if (graphic == CADGraphic::Circle && points.size() == 2) {
+        const QPointF radius = points[1] - points[0];
+        return RoundLine(points[0], radius, {-radius.y(), radius.x()});
+    }
+    if (graphic == CADGraphic::Ellipse && points.size() == 4)
+        return RoundLine(
+            (points[0] + points[1]) / 2, (points[1] - points[0]) / 2, (points[3] - points[2]) / 2);
+    return {};
+}
+
 class FindingsPainter
 {
 public:
@@ -32,12 +59,14 @@ public:
     void Draw(const CADFinding& finding)
     {
         m_painter.setPen(m_style.Pen(ColourOf(finding.probability), 2));
-        if (finding.isCluster && finding.centreGraphic != CADGraphic::Polyline)
-            return DrawRings(finding.outline);
-        if (finding.isCluster || finding.outlineGraphic == CADGraphic::Polyline)
-            DrawOutline(finding.outline);
-        if (!finding.isCluster && finding.centreGraphic == CADGraphic::Polyline)
-            DrawOutline(finding.centre);
+        bool isMarked = false;
+        if (!finding.isCalcification)
+            isMarked = DrawOutline(OutlineOf(finding.outlineGraphic, finding.outline))
+                | DrawOutline(OutlineOf(finding.centreGraphic, finding.centre));
+        else if (finding.centreGraphic == CADGraphic::Polyline)
+            isMarked = DrawOutline(finding.outline);
+        if (!isMarked)
+            DrawRings(finding.outline.empty() ? finding.centre : finding.outline);
     }
     void DrawNote(text::Number text, const QColor& colour)
     {
@@ -56,7 +85,12 @@ private:
             polygon << m_transform->ImageToScreen(point);
         return polygon;
     }
-    void DrawOutline(const std::vector<QPointF>& points) { m_painter.drawPolygon(ToScreen(points)); }
+    // False when there is none.
+    bool DrawOutline(const std::vector<QPointF>& points)
+    {
+        m_painter.drawPolygon(ToScreen(points));
+        return !points.empty();
+    }
     void DrawRings(const std::vector<QPointF>& points)
     {
         for (const QPointF point : ToScreen(points))

@@ -9,13 +9,15 @@ enum class CADGraphic
 {
     Other,
     Point,
-    Polyline
+    Polyline,
+    Circle, // its centre and a point on it
+    Ellipse // the ends of both axes
 };
 
 struct CADFinding
 {
-    double probability = 0; // percent
-    bool isCluster = false; // of calcifications, each a point of the outline
+    double probability = 0;       // percent
+    bool isCalcification = false; // or several single ones, each a point of the outline
     CADGraphic centreGraphic = CADGraphic::Other;
     CADGraphic outlineGraphic = CADGraphic::Other;
     std::vector<QPointF> centre{}; // in image points
@@ -29,8 +31,8 @@ struct CADReportedImage
 };
 using CADReportedImagePtr = std::shared_ptr<const CADReportedImage>;
 
-// Outlines the findings from blue to red by their probability, and says where there are none. Enabled by
-// whoever reads such reports.
+// Outlines the findings from blue to red by their probability, and says where there are none. The user
+// switches it on.
 class TCADFindingsFilter : public TFilter
 {
 public:

@@ -1,16 +1,15 @@
 #include "filters/measurements/MeasurementsPanel.h"
 
-#include "filters/ChosenButton.h"
+#include "filters/CommandButton.h"
 #include "filters/measurements/GraphicPropertiesForm.h"
 #include "filters/measurements/GridGroup.h"
 #include "filters/measurements/MeasurementCommands.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/texts/Texts.h"
-#include "frame/actions/PluginManager.h"
-#include "frame/services/ServiceAccessors.h"
 
 #include <QGroupBox>
 #include <QPushButton>
+#include <QToolButton>
 #include <QVBoxLayout>
 
 TMeasureForm::TMeasureForm(QWidget* parent)
@@ -35,7 +34,6 @@ TMeasureForm::TMeasureForm(QWidget* parent)
     layout->addStretch();
 }
 
-// The buttons are commands, which know themselves what is possible.
 void TMeasureForm::ShowView(const std::shared_ptr<IViewItem>& view)
 {
     m_grid->ShowView(view);
@@ -48,17 +46,10 @@ void TMeasureForm::AddButtons(QVBoxLayout& layout, text::Number title, const QSt
     auto* grid = new QGridLayout(group);
     grid->setColumnStretch(kInRow, 1);
     layout.addWidget(group);
-    const auto* viewer = dynamic_cast<const IViewerWindow*>(window());
-    const auto manager = FindService<TPluginManager>();
     for (const QString& name : commands) {
-        const Command* command = viewer && manager ? manager->FindCommand(name) : nullptr;
-        if (!command)
+        QToolButton* const button = MakeCommandButton(name, *group);
+        if (!button)
             continue;
-        auto* button = new QToolButton(group);
-        QAction* const action = viewer->FindAction(command->guid);
-        button->setDefaultAction(action);
-        connect(action, &QAction::toggled, button, [button](bool chosen) { ShowChosen(*button, chosen); });
-        button->setIconSize({24, 24});
         const int place = grid->count();
         grid->addWidget(button, place / kInRow, place % kInRow);
     }

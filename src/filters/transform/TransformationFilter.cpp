@@ -39,11 +39,9 @@ QSizeF WholeOf(const TransformationValues& values, QSizeF shape, QSizeF spacing)
 }
 
 // Where the image lies before the user has moved it.
-TTransformInfo::Placement PlaceImage(const TransformationValues& values, const IImgBuffer& source,
-    const IImgBuffer& destination, QPointF pixelAspect, QSizeF spacing)
+TTransformInfo::Placement PlaceImage(
+    const TransformationValues& values, QSize imageSize, QSize viewSize, QPointF pixelAspect, QSizeF spacing)
 {
-    const QSize imageSize(source.GetWidth(), source.GetHeight());
-    const QSize viewSize(destination.GetWidth(), destination.GetHeight());
     const QSizeF shape = values.orientation.Map(
         QSizeF(imageSize.width() * pixelAspect.x(), imageSize.height() * pixelAspect.y()));
     const QSizeF whole = WholeOf(values, shape, spacing);
@@ -131,9 +129,10 @@ bool TLTransformationFilter::ApplyFilter(
     const int changeCount = own->GetChangeCount();
     const TransformationValues values = own->GetValues();
     const int frame = view->GetFrameIndex();
-    auto placement =
-        PlaceImage(values, *source, destination, image ? GetPixelAspect(*image, frame) : QPointF(1, 1),
-            image ? image->GetFrameFacts(frame).pixelSpacing : QSizeF());
+    auto placement = PlaceImage(values, {source->GetWidth(), source->GetHeight()},
+        {destination.GetWidth(), destination.GetHeight()},
+        image ? GetPixelAspect(*image, frame) : QPointF(1, 1),
+        image ? image->GetFrameFacts(frame).pixelSpacing : QSizeF());
     if (TakeNaturalSizeMark(*view, placement, values)) {
         placement.scale = 1;
         EditValues(*own, nullptr, [&](TransformationValues& v) { v.zoomFactor = 1 / placement.fitScale; });
@@ -246,6 +245,14 @@ std::shared_ptr<TLTransformationFilter> GetLTransformFilter()
     if (!filter)
         throw Exception(QStringLiteral("ILTransformFilter not registered."));
     return filter;
+}
+
+TTransformInfo PlaceInView(IImageItem& image, int frame, const TransformationValues& values, QSize viewSize)
+{
+    auto placement = PlaceImage(values, {image.GetWidth(), image.GetHeight()}, viewSize,
+        GetPixelAspect(image, frame), image.GetFrameFacts(frame).pixelSpacing);
+    placement.pan = PanOf(values, placement);
+    return TTransformInfo(placement);
 }
 
 QPointF GetPixelAspect(IImageItem& image, int frame)

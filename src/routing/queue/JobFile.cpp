@@ -28,19 +28,20 @@ void RemoveFileOrFolder(const QString& path)
         QFile::remove(path);
 }
 
-void CorrectFile(const QString& path, const IConnection& connection)
+void CorrectFile(
+    const QString& path, const std::optional<PatientIdentity>& owner, const IConnection& connection)
 {
     TDicomObject picture;
     picture.LoadFromFile(path);
-    TSqlQuery studies(connection, "SELECT dicpatid FROM dicstud WHERE tag0020000D = :uid");
-    if (!studies.Bind("uid", picture.Data().GetString(tag::StudyInstanceUID)).ExecFirst())
-        return; // made from a file that isn't stored
-    const int patientID = studies.GetInt(0);
-    if (studies.Next())
+    const QString uid = picture.Data().GetString(tag::StudyInstanceUID);
+    if (const auto study = FindOpenedStudy({.patient = owner, .studyInstanceUID = uid}, connection)) {
+        TDBPatient patient;
+        patient.LoadByID(study->patientDBID, connection);
+        return WritePatient(patient, path);
+    }
+    TSqlQuery studies(connection, "SELECT FIRST 1 id FROM dicstud WHERE tag0020000D = :uid");
+    if (studies.Bind("uid", uid).ExecFirst()) // else it was made from a file that isn't stored
         throw EAbort(Text(text::PictureOwnerUnclear));
-    TDBPatient patient;
-    patient.LoadByID(patientID, connection);
-    WritePatient(patient, path);
 }
 
 QStringList FindNeededFiles(const QString& database)
@@ -112,7 +113,7 @@ void CorrectJobFile(const TSendJob& job)
     const IConnection connection = GetConnection(job.database);
     const QString path = JobFilePath(job);
     if (!QFileInfo(path).isDir())
-        return CorrectFile(path, connection);
+        return CorrectFile(path, job.images.patient, connection);
     for (const QFileInfo& picture : QDir(path).entryInfoList(QDir::Files))
-        CorrectFile(picture.filePath(), connection);
+        CorrectFile(picture.filePath(), job.images.patient, connection);
 }

@@ -86,19 +86,39 @@ QSizeF RoomOf(const IViewItem& view)
         : QSizeF(content.width() * spacing.width(), content.height() * spacing.height());
 }
 
+// All of the image that its tile shows, as large as it fits into a picture of the image's shape. What isn't
+// enlarged there is shown whole, without the room for what hangs beside it.
+void ShowVisiblePart(const IViewItem& copy, TransformationValues& values)
+{
+    const auto image = copy.GetImageItem();
+    const QSizeF content = GetContentSize(*image);
+    QRectF whole({}, content);
+    whole.moveCenter(QPointF(image->GetWidth(), image->GetHeight()) / 2);
+    const TTransformInfo tile = PlaceInView(*image, copy.GetFrameIndex(), values, copy.GetRenderSize());
+    const QRectF seen = tile.GetImageRect() & whole;
+    const double part = std::max(seen.width() / content.width(), seen.height() / content.height());
+    if (part <= 0)
+        return;
+    values.zoomFactor = 1 / part;
+    const QSizeF margin = content * ((1 - part) / 2); // that the picture can be moved by
+    const QPointF centre = seen.center() - whole.center();
+    values.centre = {std::clamp(centre.x(), -margin.width(), margin.width()),
+        std::clamp(centre.y(), -margin.height(), margin.height())};
+}
+
 void PlaceAnew(const IViewItem& copy, const BitmapExportOptions& options)
 {
     ChangeValues(FindPlace(copy), [&](TransformationValues& values) {
+        if (!copy.GetRenderSize().isEmpty())
+            ShowVisiblePart(copy, values);
         if (options.setMirrorRotate)
             values.orientation = options.mirrorRotateState;
         if (options.setZoom)
             values.zoomFactor = options.zoomFactor;
         if (options.setCenter)
             values.centre = {options.centerX, options.centerY};
-        if (options.setZoom || values.zoomFactor <= 1) { // no room for what hung beside it
-            values.lean = Lean::None;
-            values.room = RoomOf(copy);
-        }
+        values.lean = Lean::None;
+        values.room = RoomOf(copy);
     });
 }
 

@@ -3,6 +3,7 @@
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
+#include "frame/gui/PatientViews.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/ViewItem.h"
@@ -84,11 +85,12 @@ void RunWhileWindowsWait(const QString& program, const QStringList& arguments)
 
 void StitchImages()
 {
-    const auto gui = GetGUIManager();
-    auto views = gui->CollectViewItems();
-    if (views.size() < 2)
-        views = gui->CollectViewItems(false);
-    StitchingChoice choice = ChooseForStitching(views);
+    PatientViews chosen = CollectPatientViews();
+    if (!ConfirmWithoutOthers(chosen))
+        return;
+    if (chosen.views.size() < 2)
+        chosen = CollectPatientViews(false);
+    StitchingChoice choice = ChooseForStitching(chosen.views);
     if (!CanBeStitched(choice))
         return;
     choice.files.removeIf([](const QString& file) { return !QFileInfo::exists(file); });

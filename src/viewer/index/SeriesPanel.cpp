@@ -90,8 +90,8 @@ std::shared_ptr<TLoadAction> FindRequest(const TSeries& series, const IDataItem&
     const NodeKeys keys = series.GetKeys();
     const TLoadActions2& actions = GetLoadActions();
     TIDService& ids = GetIDService();
-    const auto bySeries =
-        actions.FindBySeries(ids.GetSeriesKey(StripSeriesUIDSuffix(ids.GetSeriesUID(keys.series))));
+    const auto bySeries = actions.FindBySeries(
+        ids.GetSeriesKey(StripSeriesUIDSuffix(ids.GetSeriesUID(keys.series))), keys.patient);
     if (bySeries && bySeries->IsPending())
         return bySeries;
     if (auto action = actions.FindByStudy(keys.study, true))

@@ -45,7 +45,7 @@ QColor LinkColour(const QPalette& palette)
 
 QString LinkStyle(const QColor& colour)
 {
-    return QStringLiteral("a { color: %1 }").arg(colour.name());
+    return QStringLiteral("a:link { color: %1 }").arg(colour.name());
 }
 
 QWidget* OwnerOf(QWidget* window)

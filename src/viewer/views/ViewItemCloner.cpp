@@ -44,6 +44,8 @@ std::shared_ptr<IViewItem> TViewItemCloner::CloneViewItem(
         throw Exception(QStringLiteral("Cannot create View from Dataitem."));
 
     copy->SetStateLoaded(false);
+    if (const QSize size = source->GetRenderSize(); !size.isEmpty())
+        copy->SetRenderSize(size);
     IFilterSettingsList& settings = copy->GetFilterSettings();
     settings.IgnoreSwitches();
     for (const auto& setting : source->GetFilterSettings().GetSettings()) {

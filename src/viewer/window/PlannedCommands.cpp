@@ -16,8 +16,6 @@ std::vector<Command> PlannedCommands()
         // Patients and studies
         {"{E7643C9B-04E2-4FB2-8B58-7AE8DF29618B}", "actShowPasswordList", "Windows",
             text::PasswordsOfPatientDiscs, "password-copy"},
-        {"{76DC6090-67F6-411C-B370-AE11A8722AF7}", "cmdShowSRCreateForm", "Windows", text::CreateReport,
-            "office-report", Image},
 
         // Images in and out
         {"{BF63F83C-6207-4863-B636-098088738FEB}", "actShowEmailForm", "Windows", text::EMail, "mail-send",
@@ -33,7 +31,6 @@ std::vector<Command> PlannedCommands()
         // Panels
         {"{C0B42580-66CA-4C44-B956-8B6E88BD9407}", "actShowScan", "Panels", text::Scan, "document-scan"},
         {"{000DD02C-01F6-4B4A-84A8-4E077D4268FA}", "actShowVideo", "Panels", text::Video, "player-time"},
-        {"{022181E2-AF61-4E52-B28A-E35AA358FEA2}", "actShowCyclopus", "Panels", text::CADFindings, "zone-in"},
 
         // Into the document of a word processor that takes commands from outside
         {"{3CD63883-A159-4854-943A-EA76C89A6AB4}", "actWordInsertPatientname", "ImportExport",

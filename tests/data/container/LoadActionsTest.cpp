@@ -25,6 +25,11 @@ TEST(LoadActions, ArrivingImagesBelongToTheNarrowestRequest)
         EXPECT_FALSE(actions.Add(action));
         EXPECT_EQ(actions.FindForIdentifiers(image), action);
     }
+    // Two patients may share a series.
+    const auto ofOnePatient = TLoadAction::CreateForSeries(7, 1);
+    actions.Add(ofOnePatient);
+    EXPECT_EQ(actions.FindForIdentifiers({1, 8, 7, 9}), ofOnePatient);
+    EXPECT_EQ(actions.FindForIdentifiers({5, 8, 7, 9}), nullptr);
     // Keys that nobody knows match nothing, least of all requests for files.
     actions.Add(TLoadAction::CreateForFiles({"x/a.dcm"}));
     EXPECT_EQ(actions.FindForIdentifiers({}), nullptr);

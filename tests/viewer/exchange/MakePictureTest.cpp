@@ -172,6 +172,45 @@ TEST_F(ViewPictures, HaveTheDrawingsThatTheOptionsName)
     EXPECT_EQ(enlarged.pixel(2990, 2390), kSecond) << "the covered edge is outside";
 }
 
+// Whatever the shape of the tile.
+TEST_F(ViewPictures, HaveAllThatTheTileShows)
+{
+    struct Case
+    {
+        const char* name;
+        QSize tile;
+        double zoom;
+        QPointF centre;
+        QRectF shown; // of the image
+    };
+    const Case cases[] = {
+        {"enlarged", {400, 200}, 2, {}, {100, 50, 200, 100}},
+        {"wide tile", {1000, 200}, 2, {50, 0}, {0, 0, 400, 200}},
+        {"high tile", {400, 250}, 2, {100, 0}, {150, 37.5, 250, 125}},
+        {"moved, not enlarged", {400, 200}, 1, {150, 0}, {0, 0, 400, 200}},
+    };
+    const auto view = Show({400, 200});
+    for (const Case& test : cases) {
+        view->SetRenderSize(test.tile);
+        Place(*view, [&](TransformationValues& values) {
+            values.zoomFactor = test.zoom;
+            values.centre = test.centre;
+        });
+        // A line that ends inside both upper corners
+        const QPointF inside(5, 5);
+        EditValues(*FindMeasurements(*view), nullptr, [&](MeasurementValues& values) {
+            values.graphics = {{.kind = FindGraphicKind("TKVULine"),
+                .points = {test.shown.topLeft() + inside, test.shown.topRight() + QPointF(-5, 5)}}};
+        });
+        const double scale = 400 / test.shown.width();
+        const QRect line = DrawnPart(
+            MakePicture(view, InFullSize(*view, {.includeMeasurements = true})).copy(3, 3, 394, 194));
+        EXPECT_NEAR(line.left() + 3, 5 * scale, 4) << test.name;
+        EXPECT_NEAR(line.right() + 3, 400 - 5 * scale, 4) << test.name;
+        EXPECT_NEAR(line.center().y() + 3, 5 * scale, 4) << test.name;
+    }
+}
+
 TEST_F(ViewPictures, SayWhyTheyCantBeMade)
 {
     const auto view = Show({100, 100});

@@ -6,10 +6,12 @@
 #include "frame/gui/GUIManager.h"
 #include "frame/gui/PatientViews.h"
 #include "frame/services/ServiceAccessors.h"
+#include "interfaces/MammaMRReport.h"
 #include "support/ScopedService.h"
 #include "support/TestImageItem.h"
 #include "support/TestViews.h"
 #include "viewer/grid/SeriesPlacement.h"
+#include "viewer/mammo/MammaMRReport.h"
 
 #include <QCoreApplication>
 
@@ -193,4 +195,67 @@ TEST_F(ViewerWindows, HangMammogramsAsReadersExpectThem)
     const auto patient = Load("M", "RMLO", 4);
     ShowSeries(window.GetSeriesGrid(), patient->GetKey(), 0, true);
     EXPECT_EQ(Shown(window), "RMLO LMLO RML LCC");
+}
+
+namespace {
+
+class TestReports : public IMammaMRReportFilter
+{
+public:
+    bool hasReport = true;
+    int shown = 0;
+
+    QString GetServiceName() const override { return QStringLiteral("Test reports"); }
+    bool ApplyReport(ISeriesArea&, IViewItem&) override
+    {
+        ++shown;
+        return hasReport;
+    }
+    void RemoveReport(IViewItem&) override { --shown; }
+};
+
+struct ReportView : TestView, IMammaMRReportView
+{
+};
+
+}
+
+TEST_F(ViewerWindows, LookAsBeforeWhenTheReportOfABreastMRIsLeft)
+{
+    EXPECT_TRUE(MammaMRReportCommands().empty());
+    const auto reports = std::make_shared<TestReports>();
+    const ScopedService<IMammaMRReportFilter> service(reports);
+    const std::vector<Command> commands = MammaMRReportCommands();
+    ASSERT_EQ(commands.size(), 1);
+
+    IViewerWindow& window = windows->CreateViewerWindow();
+    ISeriesGrid& grid = window.GetSeriesGrid();
+    grid.SetLayout(3, 1);
+    Load("P", "A");
+    const auto closed = Load("Q", "B");
+    const auto series = Load("P", "C")->Get(0)->GetReadAccess();
+    const auto identifiers = TDicomIdfrs::CreateForInstance("P", "P", "P1", "A", "A2");
+    series[0]->Add(std::make_shared<TInstance>(KeysOf(identifiers), std::make_shared<Image>(0)));
+    series[0]->Connect(grid.GetSeriesArea(0));
+    closed->Get(0)->Get(0)->Connect(grid.GetSeriesArea(1));
+    series[1]->Connect(grid.GetSeriesArea(2));
+    const CommandContext images{window, grid.GetSeriesArea(0), grid.GetSeriesArea(0)->GetViews().front()};
+
+    reports->hasReport = false;
+    commands[0].run(images);
+    EXPECT_EQ(reports->shown, 0);
+    EXPECT_EQ(Shown(window), "A B C") << "there is none";
+    reports->hasReport = true;
+    commands[0].run(images);
+    EXPECT_EQ(reports->shown, 1);
+    EXPECT_EQ(grid.GetSeriesAreaCount(), 4);
+    EXPECT_FALSE(commands[0].isChecked(images));
+
+    container->RemovePatient(closed->GetIdentifiers());
+    grid.GetSeriesArea(2)->Clear();
+    const CommandContext report{window, grid.GetSeriesArea(0), std::make_shared<ReportView>()};
+    EXPECT_TRUE(commands[0].isChecked(report));
+    commands[0].run(report);
+    EXPECT_EQ(reports->shown, 0);
+    EXPECT_EQ(Shown(window), "A - C");
 }

@@ -1,0 +1,45 @@
+#include "browser/correct/ReportTarget.h"
+
+#include "browser/correct/OpenImages.h"
+#include "data/container/DataContainer.h"
+#include "database/connection/FixedConnectionPool.h"
+#include "foundation/services/Guarded.h"
+#include "frame/services/ServiceAccessors.h"
+#include "platform/MainThread.h"
+#include "platform/TempFile.h"
+
+#include <QFile>
+
+namespace {
+
+void AddToOpenStudy(const TUIDSet& report)
+{
+    if (HasOpenImages(report))
+        GetDataContainer2().GetDataLoader().Load({.fileName = report.storagePath,
+            .thumbnailFileName = report.smallPicPath,
+            .options = DataItemOption::NoHangingProtocol,
+            .loaded = true});
+}
+
+}
+
+TReportTarget::TReportTarget(int studyDBID)
+    : m_databaseFile(GetApplication()->GetDatabaseFile())
+    , m_store(GetDataBase()->OpenStore(m_databaseFile))
+    , m_studyID(studyDBID)
+{
+}
+
+void TReportTarget::Store(const Writer& write) const
+{
+    TDBStudy study;
+    study.LoadByID(m_studyID, GetConnection(m_databaseFile));
+    TDBPatient patient;
+    patient.LoadByID(study.patientDBID, GetConnection(m_databaseFile));
+
+    const QString object = GetTempFileName(QStringLiteral("Report*.dcm"));
+    const auto remove = qScopeGuard([&] { QFile::remove(object); });
+    write(patient, study, object);
+    m_store->Store(object);
+    RunInMainThread([stored = m_store->GetResult()] { Guarded([&] { AddToOpenStudy(stored); }); });
+}

@@ -1,0 +1,29 @@
+// Where a report goes that somebody is writing.
+#pragma once
+
+#include "database/records/DBPatient.h"
+#include "database/records/DBStudy.h"
+#include "interfaces/DataBase.h"
+
+// The study that a report is about. It is in the database that is on display now, also when the user changes
+// to another one meanwhile.
+class TReportTarget
+{
+public:
+    explicit TReportTarget(int studyDBID);
+
+    int GetStudyID() const { return m_studyID; }
+    const QString& GetDatabaseFile() const { return m_databaseFile; }
+
+    // "write" makes the DICOM object with patient and study as they are called now: somebody may have
+    // corrected them while the report was written. Where the study is on display, the report stands beside
+    // the images at once. Any thread; raises, and may be called again then.
+    using Writer =
+        std::function<void(const TDBPatient& patient, const TDBStudy& study, const QString& object)>;
+    void Store(const Writer& write) const;
+
+private:
+    const QString m_databaseFile;
+    const std::shared_ptr<IDBStore> m_store;
+    const int m_studyID;
+};

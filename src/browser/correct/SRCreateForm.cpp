@@ -1,0 +1,344 @@
+#include "browser/correct/SRCreateForm.h"
+
+#include "data/reports/SOPClassNames.h"
+#include "database/correct/Corrections.h"
+#include "foundation/dicom/Dataset.h"
+#include "foundation/identity/DicomIdfrs.h"
+#include "foundation/identity/PersonName.h"
+#include "foundation/services/Guarded.h"
+#include "foundation/services/Messages.h"
+#include "foundation/texts/DisplayText.h"
+#include "foundation/texts/Texts.h"
+#include "frame/gui/PatientViews.h"
+#include "frame/gui/WindowSize.h"
+#include "frame/services/ServiceAccessors.h"
+#include "interfaces/DataItem.h"
+#include "interfaces/SmallPic.h"
+#include "interfaces/ViewItem.h"
+#include "interfaces/Viewer.h"
+#include "platform/MainThread.h"
+#include "viewer/studies/SmallPicRenderer.h"
+
+#include <QComboBox>
+#include <QGridLayout>
+#include <QLabel>
+#include <QLineEdit>
+#include <QListWidget>
+#include <QPlainTextEdit>
+#include <QPointer>
+#include <QPushButton>
+#include <QSplitter>
+#include <QVBoxLayout>
+
+#include <thread>
+
+namespace {
+
+constexpr QSize kUsualSize(820, 680);
+constexpr int kMargin = 12;
+constexpr int kIconSize = 96;
+
+QLabel* AddLabel(QGridLayout& grid, int row, int column, text::Number caption, QWidget* field)
+{
+    auto* label = new QLabel(Text(caption));
+    label->setBuddy(field);
+    grid.addWidget(label, row, column);
+    grid.addWidget(field, row, column + 1);
+    return label;
+}
+
+QLabel* MakeFact()
+{
+    auto* fact = new QLabel;
+    fact->setTextFormat(Qt::PlainText);
+    fact->setTextInteractionFlags(Qt::TextSelectableByMouse);
+    return fact;
+}
+
+QImage PictureOf(const std::shared_ptr<IImageItem>& image)
+{
+    const auto thumbnail = Supports<ISmallPic>(image);
+    if (thumbnail && !thumbnail->IsEmpty())
+        return thumbnail->GetBitmap();
+    const QImage picture = TryRenderSmallPic(image);
+    if (thumbnail && !picture.isNull())
+        thumbnail->Assign(picture);
+    return picture;
+}
+
+ReportedImage Describe(IImageItem& image)
+{
+    const TDataset* data = DatasetOf(&image);
+    return {.sopClassUID = data ? data->GetString(tag::SOPClassUID) : QString(),
+        .sopInstanceUID = image.GetSOPInstanceUID(),
+        .seriesInstanceUID = image.GetStoredSeriesInstanceUID(),
+        .studyInstanceUID = image.GetStudyInstanceUID()};
+}
+
+int FindStudyOf(const IImageItem& image)
+{
+    try {
+        const TDicomIdfrs study = TDicomIdfrs::CreateForItem(image);
+        return FindStudy({.patient = study.GetPatient(), .studyInstanceUID = study.GetStudyInstanceUID()}).id;
+    } catch (const EAbort&) {
+        throw Exception(Text(text::SaveImagesFirst));
+    }
+}
+
+}
+
+void WriteTextReport(IViewerWindow& window)
+{
+    const auto active = Supports<IImageItem>(GetGUIManager()->GetActiveViewItem()->GetDataItem());
+    const PatientViews collected = CollectPatientViews();
+    if (!ConfirmWithoutOthers(collected))
+        return;
+    TfrmSRCreate::Images images;
+    for (const auto& view : collected.views)
+        if (const auto image = Supports<IImageItem>(view->GetDataItem());
+            image && std::ranges::find(images, image) == images.end())
+            images.push_back(image);
+    if (images.empty())
+        images.push_back(active);
+    static QPointer<TfrmSRCreate> form;
+    if (!form)
+        form = new TfrmSRCreate(window.GetWidget());
+    form->ShowForImages(*active, images);
+    form->show();
+    form->raise();
+    form->activateWindow();
+}
+
+TfrmSRCreate::TfrmSRCreate(QWidget* parent)
+    : QDialog(parent, Qt::Dialog | Qt::WindowMaximizeButtonHint | Qt::WindowCloseButtonHint)
+{
+    setWindowTitle(Text(text::NewReport));
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(kMargin, kMargin, kMargin, kMargin);
+    layout->setSpacing(kMargin);
+    layout->addWidget(MakeHead());
+    layout->addWidget(MakeTexts(), 1);
+
+    auto* row = new QHBoxLayout;
+    m_note = new QLabel;
+    m_note->setTextFormat(Qt::PlainText);
+    m_note->setWordWrap(true);
+    row->addWidget(m_note, 1);
+    m_create = new QPushButton(Text(text::CreateReport));
+    m_create->setAutoDefault(false);
+    connect(m_create, &QPushButton::clicked, this, [this] { Guarded([this] { Create(); }); });
+    row->addWidget(m_create);
+    layout->addLayout(row);
+    ResizeToTexts(*this, kUsualSize);
+    UpdateControls();
+}
+
+QWidget* TfrmSRCreate::MakeHead()
+{
+    m_patientName = MakeFact();
+    m_birthdate = MakeFact();
+    m_patientID = MakeFact();
+    m_title = new QComboBox;
+    for (const ReportTitle& title : ReportTitles())
+        m_title->addItem(QLatin1String(title.meaning));
+    m_completion = new QComboBox;
+    m_completion->addItems({QStringLiteral("PARTIAL"), QStringLiteral("COMPLETE")});
+    m_verification = new QComboBox;
+    m_verification->addItems({QStringLiteral("UNVERIFIED"), QStringLiteral("VERIFIED")});
+    m_observer = new QLineEdit;
+    m_organization = new QLineEdit;
+    for (QLineEdit* field : {m_observer, m_organization}) {
+        field->setMaxLength(64);
+        connect(field, &QLineEdit::textChanged, this, &TfrmSRCreate::UpdateControls);
+    }
+    for (QComboBox* choice : {m_completion, m_verification})
+        connect(choice, &QComboBox::currentIndexChanged, this, &TfrmSRCreate::UpdateControls);
+
+    auto* head = new QWidget;
+    auto* grid = new QGridLayout(head);
+    grid->setContentsMargins({});
+    grid->setHorizontalSpacing(kMargin);
+    AddLabel(*grid, 0, 0, text::PatientName, m_patientName);
+    AddLabel(*grid, 1, 0, text::PatientID, m_patientID);
+    AddLabel(*grid, 2, 0, text::Birthdate, m_birthdate);
+    AddLabel(*grid, 3, 0, text::ReportTitle, m_title);
+    AddLabel(*grid, 0, 2, text::Completion, m_completion);
+    m_verificationFields = {AddLabel(*grid, 1, 2, text::Verification, m_verification), m_verification};
+    m_observerFields = {AddLabel(*grid, 2, 2, text::VerifiedBy, m_observer), m_observer,
+        AddLabel(*grid, 3, 2, text::Organisation, m_organization), m_organization};
+    for (const auto& fields : {m_verificationFields, m_observerFields})
+        for (QWidget* field : fields) {
+            QSizePolicy policy = field->sizePolicy();
+            policy.setRetainSizeWhenHidden(true); // nothing moves when they come
+            field->setSizePolicy(policy);
+        }
+    grid->setColumnStretch(1, 1);
+    grid->setColumnStretch(3, 1);
+    return head;
+}
+
+QPlainTextEdit* TfrmSRCreate::AddMemo(QWidget& parent, text::Number caption)
+{
+    auto* panel = new QWidget(&parent);
+    auto* layout = new QVBoxLayout(panel);
+    layout->setContentsMargins({});
+    auto* memo = new QPlainTextEdit;
+    memo->setTabChangesFocus(true);
+    auto* label = new QLabel(Text(caption));
+    label->setBuddy(memo);
+    layout->addWidget(label);
+    layout->addWidget(memo, 1);
+    connect(memo, &QPlainTextEdit::textChanged, this, &TfrmSRCreate::UpdateControls);
+    return memo;
+}
+
+QWidget* TfrmSRCreate::MakeTexts()
+{
+    auto* splitter = new QSplitter(Qt::Vertical);
+    splitter->setChildrenCollapsible(false);
+    m_history = AddMemo(*splitter, text::History);
+    m_findings = AddMemo(*splitter, text::Findings);
+    m_conclusion = AddMemo(*splitter, text::Conclusion);
+
+    auto* panel = new QWidget(splitter);
+    auto* layout = new QVBoxLayout(panel);
+    layout->setContentsMargins({});
+    layout->addWidget(new QLabel(Text(text::Images)));
+    m_list = new QListWidget;
+    m_list->setViewMode(QListView::IconMode);
+    m_list->setMovement(QListView::Static);
+    m_list->setResizeMode(QListView::Adjust);
+    m_list->setWrapping(false);
+    m_list->setIconSize({kIconSize, kIconSize});
+    m_list->setSelectionMode(QAbstractItemView::NoSelection);
+    m_list->setFocusPolicy(Qt::NoFocus);
+    m_list->setMinimumHeight(kIconSize + 3 * fontMetrics().height());
+    layout->addWidget(m_list);
+    return splitter;
+}
+
+bool TfrmSRCreate::ShowForImages(IImageItem& active, const Images& images)
+{
+    if (m_isStoring)
+        return false;
+    for (const auto& image : images)
+        if (!image->GetLoaded())
+            throw Exception(Text(text::SaveImagesFirst));
+    const auto target = std::make_shared<const TReportTarget>(FindStudyOf(active));
+    const bool isSameStudy = m_target && m_target->GetStudyID() == target->GetStudyID()
+        && m_target->GetDatabaseFile() == target->GetDatabaseFile();
+    if (!isSameStudy && HasText() && !AskYesNo(Text(text::OtherReportBegun).arg(m_patient)))
+        return false;
+    if (!isSameStudy)
+        Clear();
+
+    m_target = target;
+    m_patient = PersonNameToDisplayText(active.GetPatientName());
+    m_patientName->setText(m_patient);
+    m_patientID->setText(active.GetPatientID());
+    const TDataset* data = DatasetOf(&active);
+    m_birthdate->setText(data ? DicomDateToDisplayText(data->GetString(tag::PatientBirthDate)) : QString());
+    FillImageList(images);
+    return true;
+}
+
+void TfrmSRCreate::FillImageList(const Images& images)
+{
+    m_images.clear();
+    m_list->clear();
+    for (const auto& image : images) {
+        m_images.push_back(Describe(*image));
+        const QString caption = UIDToModalityCode(m_images.back().sopClassUID) + QStringLiteral(" Image");
+        new QListWidgetItem(QPixmap::fromImage(PictureOf(image)), caption.trimmed(), m_list);
+    }
+}
+
+// Only what is complete can be verified.
+void TfrmSRCreate::UpdateControls()
+{
+    const bool isComplete = m_completion->currentIndex() == 1;
+    if (!isComplete)
+        m_verification->setCurrentIndex(0);
+    const bool isVerified = m_verification->currentIndex() == 1;
+    for (QWidget* field : m_verificationFields)
+        field->setVisible(isComplete);
+    for (QWidget* field : m_observerFields)
+        field->setVisible(isVerified);
+    const bool lacksName =
+        isVerified && (m_observer->text().trimmed().isEmpty() || m_organization->text().trimmed().isEmpty());
+    m_create->setEnabled(!lacksName && !m_isStoring);
+    m_create->setToolTip(lacksName ? Text(text::VerifiedNeedsName) : QString());
+    if (!HasText())
+        m_begun.reset();
+    else if (!m_begun)
+        m_begun.emplace();
+}
+
+bool TfrmSRCreate::HasText() const
+{
+    return std::ranges::any_of(std::array{m_history, m_findings, m_conclusion},
+        [](const QPlainTextEdit* memo) { return !memo->toPlainText().trimmed().isEmpty(); });
+}
+
+void TfrmSRCreate::Clear()
+{
+    for (QPlainTextEdit* memo : {m_history, m_findings, m_conclusion})
+        memo->clear();
+}
+
+void TfrmSRCreate::reject()
+{
+    if (m_isStoring || (HasText() && !AskYesNo(Text(text::DiscardReport))))
+        return;
+    Clear();
+    QDialog::reject();
+}
+
+TextReport TfrmSRCreate::Gather() const
+{
+    const bool isVerified = m_verification->currentIndex() == 1;
+    return {.title = m_title->currentIndex(),
+        .isComplete = m_completion->currentIndex() == 1,
+        .verifiedBy = isVerified ? m_observer->text().trimmed() : QString(),
+        .organization = isVerified ? m_organization->text().trimmed() : QString(),
+        .history = m_history->toPlainText(),
+        .findings = m_findings->toPlainText(),
+        .conclusion = m_conclusion->toPlainText(),
+        .images = m_images};
+}
+
+void TfrmSRCreate::Create()
+{
+    m_isStoring = true;
+    setEnabled(false);
+    m_note->setText(Text(text::StoringReport));
+    std::thread([form = QPointer(this), target = m_target, report = Gather(),
+                    counted = std::make_shared<TOpenReport>()] {
+        QString fault;
+        try {
+            target->Store([&](const TDBPatient& patient, const TDBStudy& study, const QString& object) {
+                WriteTextReport(report, patient, study, object);
+            });
+        } catch (const std::exception& error) {
+            fault = QString::fromUtf8(error.what());
+        }
+        RunInMainThread([form, fault, counted] {
+            if (form)
+                Guarded([&] { form->Created(fault); });
+        });
+    }).detach();
+}
+
+void TfrmSRCreate::Created(const QString& error)
+{
+    m_isStoring = false;
+    setEnabled(true);
+    m_note->clear();
+    if (error.isEmpty()) {
+        Clear();
+        accept();
+    }
+    UpdateControls();
+    if (!error.isEmpty())
+        ShowMessage(Text(text::ReportNotStored) + QStringLiteral("\n\n") + error, MessageKind::Error);
+}

@@ -1,0 +1,74 @@
+// The window in which the user writes a short report about images.
+#pragma once
+
+#include "browser/correct/ReportTarget.h"
+#include "browser/correct/TextReport.h"
+#include "foundation/texts/TextNumbers.h"
+#include "viewer/studies/OpenReports.h"
+
+#include <QDialog>
+
+#include <optional>
+
+class IImageItem;
+class IViewerWindow;
+class QComboBox;
+class QLabel;
+class QLineEdit;
+class QListWidget;
+class QPlainTextEdit;
+class QPushButton;
+
+// About the selected images of the active image's patient, else about that image. There is one report at a
+// time: what was typed stays until it is stored or discarded.
+void WriteTextReport(IViewerWindow& window);
+
+class TfrmSRCreate : public QDialog
+{
+public:
+    using Images = std::vector<std::shared_ptr<IImageItem>>;
+
+    explicit TfrmSRCreate(QWidget* parent);
+
+    // Of one patient. The report belongs to the study of the active image. What was typed about the same
+    // study stays. False when the user would rather keep what he has written about another one.
+    bool ShowForImages(IImageItem& active, const Images& images);
+
+protected:
+    void reject() override;
+
+private:
+    QWidget* MakeHead();
+    QWidget* MakeTexts();
+    QPlainTextEdit* AddMemo(QWidget& parent, text::Number caption);
+    void FillImageList(const Images& images);
+    void UpdateControls();
+    bool HasText() const;
+    void Clear();
+    TextReport Gather() const;
+    void Create();
+    void Created(const QString& error);
+
+    std::shared_ptr<const TReportTarget> m_target; // null before the first report
+    std::vector<ReportedImage> m_images;
+    QString m_patient; // as the user reads the name
+    std::optional<TOpenReport> m_begun;
+    bool m_isStoring = false;
+
+    QLabel* m_patientName;
+    QLabel* m_birthdate;
+    QLabel* m_patientID;
+    QComboBox* m_title;
+    QComboBox* m_completion;
+    QComboBox* m_verification;
+    QLineEdit* m_observer;
+    QLineEdit* m_organization;
+    std::vector<QWidget*> m_verificationFields;
+    std::vector<QWidget*> m_observerFields;
+    QPlainTextEdit* m_history;
+    QPlainTextEdit* m_findings;
+    QPlainTextEdit* m_conclusion;
+    QListWidget* m_list;
+    QLabel* m_note;
+    QPushButton* m_create;
+};

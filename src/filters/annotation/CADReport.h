@@ -1,0 +1,18 @@
+// What a CAD program has written about mammograms.
+#pragma once
+
+#include "filters/annotation/CADFindings.h"
+
+#include <map>
+
+struct SRDocument;
+
+struct CADReport
+{
+    QString moment;                                // of its content; the latest counts
+    bool hasSucceeded = false;                     // else its findings say nothing
+    std::map<QString, CADReportedImagePtr> images; // by SOP Instance UID, also those without findings
+};
+using CADReportPtr = std::shared_ptr<const CADReport>;
+
+CADReport ReadCADReport(const SRDocument& document);

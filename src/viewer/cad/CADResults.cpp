@@ -1,0 +1,143 @@
+#include "viewer/cad/CADResults.h"
+
+#include "data/container/DataContainer.h"
+#include "data/container/PatientTree.h"
+#include "data/reports/StructuredReport.h"
+#include "filters/annotation/CADReport.h"
+#include "foundation/dicom/Dataset.h"
+#include "foundation/services/Guarded.h"
+#include "frame/config/viewer/GUIGeneralConfig.h"
+#include "frame/services/ServiceAccessors.h"
+
+namespace {
+
+constexpr QLatin1String kMammogram("1.2.840.10008.5.1.4.1.1.1.2");
+constexpr QLatin1String kUnprocessedMammogram("1.2.840.10008.5.1.4.1.1.1.2.1");
+constexpr QLatin1String kCADReport("1.2.840.10008.5.1.4.1.1.88.50");
+
+using Instances = std::vector<std::shared_ptr<TInstance>>;
+
+// Those that are still loaded.
+Instances TakeLoaded(std::vector<std::weak_ptr<TInstance>>& known)
+{
+    Instances loaded;
+    for (const auto& weak : known)
+        if (auto instance = weak.lock(); instance && instance->GetRoot())
+            loaded.push_back(std::move(instance));
+    known.assign(loaded.begin(), loaded.end());
+    return loaded;
+}
+
+// Read once, and kept with the item.
+CADReportPtr ReportOf(IDataItem& item)
+{
+    const std::any link = item.GetOwnerLink();
+    if (const auto* known = std::any_cast<CADReportPtr>(&link))
+        return *known;
+    const auto report = std::make_shared<const CADReport>(ReadCADReport(ReadReport(item)));
+    item.SetOwnerLink(CADReportPtr(report));
+    return report;
+}
+
+CADReportedImagePtr FindImage(const CADReport& report, IDataItem& mammogram)
+{
+    const auto find = [&](const QString& uid) {
+        const auto image = uid.isEmpty() ? report.images.end() : report.images.find(uid);
+        return image == report.images.end() ? nullptr : image->second;
+    };
+    if (auto image = find(mammogram.GetSOPInstanceUID()))
+        return image;
+    // The program may have seen the image that this one was made from.
+    const TDataset* data = DatasetOf(&mammogram);
+    const TSequence* sources = data ? data->GetSequence(tag::SourceImageSequence) : nullptr;
+    return sources && sources->GetCount() > 0
+        ? find(sources->GetItem(0).GetString(tag::ReferencedSOPInstanceUID))
+        : nullptr;
+}
+
+CADReportedImagePtr FindLatest(const Instances& reports, const TInstance& mammogram)
+{
+    CADReportedImagePtr latest;
+    QString moment;
+    for (const auto& instance : reports) {
+        if (instance->GetKeys().study != mammogram.GetKeys().study)
+            continue;
+        const CADReportPtr report = ReportOf(*instance->GetDataItem());
+        if (!report->hasSucceeded || (latest && report->moment < moment))
+            continue;
+        if (auto image = FindImage(*report, *mammogram.GetDataItem())) {
+            latest = std::move(image);
+            moment = report->moment;
+        }
+    }
+    return latest;
+}
+
+void PaintAll()
+{
+    if (const auto windows = FindService<IViewerWindows>())
+        windows->ResetAllWindowBuffers();
+}
+
+}
+
+TCADResults::TCADResults()
+    : m_link([this] { Guarded([this] { Link(); }); })
+    , m_paint([] { Guarded(PaintAll); })
+{
+}
+
+void TCADResults::Initialize()
+{
+    m_subscriptions.push_back(GetDataContainer2().AddEventSink(this));
+    m_subscriptions.push_back(GUIConfig().Attach(this));
+}
+
+void TCADResults::Finalize()
+{
+    m_subscriptions.clear();
+    m_link.Cancel();
+    m_paint.Cancel();
+}
+
+void TCADResults::InstanceAdded(const std::shared_ptr<TInstance>& instance, int)
+{
+    const TDataset* data = DatasetOf(instance->GetDataItem().get());
+    const QString sopClass = data ? data->GetString(tag::SOPClassUID) : QString();
+    if (sopClass == kCADReport)
+        m_reports.push_back(instance);
+    else if (sopClass == kMammogram || sopClass == kUnprocessedMammogram)
+        m_mammograms.push_back(instance);
+    else
+        return;
+    m_link.Request();
+}
+
+void TCADResults::Removed()
+{
+    if (!m_reports.empty())
+        m_link.Request();
+}
+
+void TCADResults::ConfigurationChanged(TConfigBase&, const QString& key)
+{
+    if (key == QLatin1String("CyclopusCADThreshold") || key == kConfigurationLoaded)
+        m_paint.Request();
+}
+
+void TCADResults::Link()
+{
+    const Instances reports = TakeLoaded(m_reports);
+    bool isChanged = false;
+    for (const auto& mammogram : TakeLoaded(m_mammograms)) {
+        const CADReportedImagePtr found = FindLatest(reports, *mammogram);
+        const std::any link = mammogram->GetDataItem()->GetOwnerLink();
+        const auto* former = std::any_cast<CADReportedImagePtr>(&link);
+        if (found == (former ? *former : nullptr))
+            continue;
+        mammogram->GetDataItem()->SetOwnerLink(found);
+        isChanged = true;
+    }
+    if (isChanged)
+        m_paint.Request();
+}
