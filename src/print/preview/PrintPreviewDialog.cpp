@@ -83,7 +83,7 @@ TfrmPrintPreviewDlg::TfrmPrintPreviewDlg(PrintFields views, QWidget* parent)
     , m_printers(GetDicomPrinters())
     , m_paper([this] { ShowPaperPrinters(); })
 {
-    setWindowTitle(Text(text::Print));
+    setWindowTitle(Text(text::PrintShort));
     setWindowFlag(Qt::WindowMaximizeButtonHint);
     auto* settings = new QVBoxLayout;
     settings->addWidget(MakePrinterTabs());
@@ -221,7 +221,7 @@ QWidget* TfrmPrintPreviewDlg::MakeDrawings()
 {
     const PrintDrawings& last = lastChoice.drawings;
     const std::pair<text::Number, bool> drawings[] = {{text::Annotations, last.annotations},
-        {text::PrintedMeasurements, last.measurements}, {text::PrintedOverlays, last.overlays},
+        {text::MeasurementsOption, last.measurements}, {text::OverlaysOption, last.overlays},
         {text::ScoutLinesBox, last.scoutLines}};
     auto* panel = new QWidget;
     auto* grid = new QGridLayout(panel);
@@ -314,7 +314,7 @@ QWidget* TfrmPrintPreviewDlg::MakeProtocolPage()
 
 QLayout* TfrmPrintPreviewDlg::MakeFooter()
 {
-    m_print = new QPushButton(Text(text::Print));
+    m_print = new QPushButton(Text(text::PrintShort));
     m_print->setDefault(true);
     auto* close = MakeButton(text::Close);
     connect(m_print, &QPushButton::clicked, this, [this] { Guarded([this] { Print(); }); });
