@@ -20,6 +20,12 @@ constexpr char kPrinterInstance[] = "1.2.840.10008.5.1.1.17";
 constexpr char kGrayscaleImageBoxClass[] = "1.2.840.10008.5.1.1.4";
 constexpr char kColorImageBoxClass[] = "1.2.840.10008.5.1.1.4.1";
 
+// As the protocol names what a request works on.
+constexpr std::pair<const char*, const char*> kTargetNames[] = {{kPrinterClass, "Printer"},
+    {kFilmSessionClass, "FilmSession"}, {kFilmBoxClass, "FilmBox"}, {kGrayscaleImageBoxClass, "ImageBox"},
+    {kColorImageBoxClass, "ImageBox"}, {kAnnotationBoxClass, "AnnotationBox"},
+    {kPresentationLutClass, "PresentationLUT"}};
+
 void CopyElements(const TDataset& from, TDataset& to, std::initializer_list<DicomTag> tags)
 {
     for (const DicomTag tag : tags)
@@ -177,9 +183,14 @@ void TPrintAssociation::Listen(std::chrono::milliseconds time)
 TPrintAssociation::Answer TPrintAssociation::Ask(CommandField field, const Target& target, TDataset* data,
     const std::function<void(TDimseMessage&)>& complete)
 {
+    const QString title = CommandTitle(field).section(u' ', 0, 0);
+    const auto name = std::ranges::find(kTargetNames, QLatin1String(target.sopClass),
+        [](const auto& row) { return QLatin1String(row.first); });
+    const QString step = title + QStringLiteral(" (%1) Service Code").arg(QLatin1String(name->second));
+    Trace(QStringLiteral("Entering ") + step);
+
     const PresentationContext* context =
         m_services.Parameters().FindAcceptedContext(target.context.isEmpty() ? m_context : target.context);
-    const QString title = CommandTitle(field).section(u' ', 0, 0);
     // Of a new object the class is affected, of one that is there it is requested.
     const bool isNew = field == CommandField::NCreateRequest;
     TDimseMessage request(field);
@@ -199,7 +210,13 @@ TPrintAssociation::Answer TPrintAssociation::Ask(CommandField field, const Targe
         Break(title + QStringLiteral(" can't be sent"));
     if (hasData)
         SendDataSet(*context, *data);
+    Answer answer = ReceiveAnswer(id, title);
+    Trace(QStringLiteral("Leaving ") + step);
+    return answer;
+}
 
+TPrintAssociation::Answer TPrintAssociation::ReceiveAnswer(int requestID, const QString& title)
+{
     const QDeadlineTimer limit(kAnswerLimit);
     for (;;) {
         const auto received = m_services.ReceiveAnyCommand(limit);
@@ -210,10 +227,11 @@ TPrintAssociation::Answer TPrintAssociation::Ask(CommandField field, const Targe
             TakeEvent(message, received.contextID);
             continue;
         }
-        auto answerData = message.HasDataSet() ? ReceiveData(received.contextID) : nullptr;
-        if (message.IsResponse() && message.Command().GetInt(tag::MessageIDBeingRespondedTo) == id)
-            return {message.GetStatus().value_or(0xFFFF), message.Command().GetString(tag::ErrorComment),
-                message.Command().GetString(tag::AffectedSOPInstanceUID), std::move(answerData)};
+        auto data = message.HasDataSet() ? ReceiveData(received.contextID) : nullptr;
+        const TDataset& command = message.Command();
+        if (message.IsResponse() && command.GetInt(tag::MessageIDBeingRespondedTo) == requestID)
+            return {message.GetStatus().value_or(0xFFFF), command.GetString(tag::ErrorComment),
+                command.GetString(tag::AffectedSOPInstanceUID), std::move(data)};
     }
 }
 
@@ -268,6 +286,12 @@ void TPrintAssociation::TakeEvent(const TDimseMessage& event, std::uint8_t conte
     response->Command().SetInt(tag::EventTypeID, type);
     if (!ConditionSucceeded(m_services.SendCommand(contextID, *response)))
         Break(QStringLiteral("The printer broke off"));
+}
+
+void TPrintAssociation::Trace(const QString& title) const
+{
+    if (m_onTrace)
+        m_onTrace(TraceTitle(title));
 }
 
 void TPrintAssociation::Break(const QString& text)

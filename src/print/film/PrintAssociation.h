@@ -74,12 +74,14 @@ private:
 
     Answer Ask(CommandField field, const Target& target, TDataset* data = nullptr,
         const std::function<void(TDimseMessage&)>& complete = {});
-    // The same, but a refusal raises.
+    Answer ReceiveAnswer(int requestID, const QString& title);
+    // As Ask, but a refusal raises.
     Answer Demand(CommandField field, const Target& target, TDataset* data = nullptr,
         const std::function<void(TDimseMessage&)>& complete = {});
     void SendDataSet(const PresentationContext& context, TDataset& data);
     std::unique_ptr<TDicomObject> ReceiveData(std::uint8_t contextID);
     void TakeEvent(const TDimseMessage& event, std::uint8_t contextID);
+    void Trace(const QString& title) const;
     [[noreturn]] void Break(const QString& text);
 
     bool IsAccepted(const char* sopClass) const

@@ -83,7 +83,7 @@ TfrmPrintPreviewDlg::TfrmPrintPreviewDlg(PrintFields views, QWidget* parent)
     , m_printers(GetDicomPrinters())
     , m_paper([this] { ShowPaperPrinters(); })
 {
-    setWindowTitle(Text(text::Print));
+    setWindowTitle(Text(text::PrintShort));
     setWindowFlag(Qt::WindowMaximizeButtonHint);
     auto* settings = new QVBoxLayout;
     settings->addWidget(MakePrinterTabs());
@@ -314,7 +314,7 @@ QWidget* TfrmPrintPreviewDlg::MakeProtocolPage()
 
 QLayout* TfrmPrintPreviewDlg::MakeFooter()
 {
-    m_print = new QPushButton(Text(text::Print));
+    m_print = new QPushButton(Text(text::PrintShort));
     m_print->setDefault(true);
     auto* close = MakeButton(text::Close);
     connect(m_print, &QPushButton::clicked, this, [this] { Guarded([this] { Print(); }); });
@@ -618,6 +618,7 @@ void TfrmPrintPreviewDlg::Print()
         Edition().applicationTitle + QStringLiteral("  ") + TimeText(QDateTime::currentDateTime());
 
     QProgressDialog progress(Text(text::PreparingImages), Text(text::Cancel), 0, 0, this);
+    progress.setWindowTitle(windowTitle());
     progress.setWindowModality(Qt::ApplicationModal);
     progress.setAutoReset(false);
     ResizeToTexts(progress, {420, 110});
