@@ -588,17 +588,20 @@ TEST_F(Import, AFolderComesWithItsCompanions)
     wait();
     EXPECT_TRUE(has(" 4 File(s) skipped")) << lines.join('\n').toStdString();
 
-    // Nothing can be written any more.
+    // Nothing can be written any more: files stand where its folders would be.
     GetDataBase()->DeletePatient({.patient = {{"7", "Doe^Jane"}}}, true);
     const QString pictures = QDir::cleanPath(GetApplication()->GetPicDir());
     ASSERT_TRUE(QDir().rename(pictures, pictures + ".aside"));
-    QFile(pictures).open(QFile::WriteOnly);
+    ASSERT_TRUE(QDir().mkpath(pictures));
+    ASSERT_TRUE(QFile::copy(pictures + ".aside/PictureFolder.txt", pictures + "/PictureFolder.txt"));
+    for (int folder = 0; folder < 16; ++folder)
+        QFile(pictures + u'/' + QString::number(folder, 16).toUpper()).open(QFile::WriteOnly);
     lines.clear();
     job.Import({}, true);
     wait();
     EXPECT_TRUE(has(" 6 File(s) failed.")) << lines.join('\n').toStdString();
     EXPECT_EQ(lines.filter("Failed - ").size(), 6) << "each with its reason";
-    QFile::remove(pictures);
+    ASSERT_TRUE(QDir(pictures).removeRecursively());
     ASSERT_TRUE(QDir().rename(pictures + ".aside", pictures));
 
     lines.clear();

@@ -20,7 +20,6 @@ enum Number : int
     SizeInBytes = 1013,
     File = 1014,
     Print = 1016,
-    PrintShort = 1016,
     System = 1026,
     Patients = 1034,
     Images = 1038,

@@ -83,7 +83,7 @@ TfrmPrintPreviewDlg::TfrmPrintPreviewDlg(PrintFields views, QWidget* parent)
     , m_printers(GetDicomPrinters())
     , m_paper([this] { ShowPaperPrinters(); })
 {
-    setWindowTitle(Text(text::PrintShort));
+    setWindowTitle(Text(text::Print));
     setWindowFlag(Qt::WindowMaximizeButtonHint);
     auto* settings = new QVBoxLayout;
     settings->addWidget(MakePrinterTabs());
@@ -314,7 +314,7 @@ QWidget* TfrmPrintPreviewDlg::MakeProtocolPage()
 
 QLayout* TfrmPrintPreviewDlg::MakeFooter()
 {
-    m_print = new QPushButton(Text(text::PrintShort));
+    m_print = new QPushButton(Text(text::Print));
     m_print->setDefault(true);
     auto* close = MakeButton(text::Close);
     connect(m_print, &QPushButton::clicked, this, [this] { Guarded([this] { Print(); }); });
