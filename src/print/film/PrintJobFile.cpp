@@ -15,10 +15,12 @@
 namespace {
 
 constexpr QLatin1String kUnfinished(".part");
+const QByteArray kUtf8Mark = "\xEF\xBB\xBF";
 constexpr int kRecordSize = 811;
 constexpr int kMostImages = 199;
 constexpr char kShortText = 6;
 constexpr char kLongText = 12;
+constexpr char kUtf8Text = 20;
 
 // Where the texts of the record lie; each ends with a zero byte.
 struct TextField
@@ -53,6 +55,23 @@ QDateTime FromDays(double days)
     return {time.date(), time.time()};
 }
 
+// Windows-1252, or UTF-8 with its mark for names that need it.
+QByteArray FieldBytes(const QString& text, int size)
+{
+    if (FitsAnsi(text))
+        return TextToAnsi(text).left(size);
+    QString fitting = text;
+    while (fitting.toUtf8().size() > size - kUtf8Mark.size())
+        fitting.chop(1);
+    return kUtf8Mark + fitting.toUtf8();
+}
+
+QString FieldText(const QByteArray& field)
+{
+    const QByteArray bytes(field.constData()); // up to the zero byte
+    return bytes.startsWith(kUtf8Mark) ? QString::fromUtf8(bytes.mid(kUtf8Mark.size())) : AnsiToText(bytes);
+}
+
 template <class Number> QByteArray ToBytes(Number value)
 {
     QByteArray bytes(sizeof value, '\0');
@@ -64,7 +83,7 @@ QByteArray RecordBytes(const PrintJobRecord& record)
 {
     QByteArray bytes(kRecordSize, '\0');
     for (const TextField& field : kTextFields) {
-        const QByteArray text = TextToAnsi(record.*field.text).left(field.size - 1);
+        const QByteArray text = FieldBytes(record.*field.text, field.size - 1);
         bytes.replace(field.offset, text.size(), text);
     }
     bytes.replace(kCreatedPlace, sizeof(double), ToBytes(std::bit_cast<quint64>(ToDays(record.created))));
@@ -76,7 +95,7 @@ PrintJobRecord ParseRecord(const QByteArray& bytes)
 {
     PrintJobRecord record;
     for (const TextField& field : kTextFields)
-        record.*field.text = AnsiToText(bytes.mid(field.offset, field.size).constData());
+        record.*field.text = FieldText(bytes.mid(field.offset, field.size));
     record.created =
         FromDays(std::bit_cast<double>(qFromLittleEndian<quint64>(bytes.data() + kCreatedPlace)));
     record.state = static_cast<PrintJobState>(std::min<int>(
@@ -96,6 +115,8 @@ QByteArray DatasetBytes(TDataset& dataset)
 
 QByteArray AnnotationBytes(const QString& text)
 {
+    if (!FitsAnsi(text))
+        return kUtf8Text + ToBytes(static_cast<quint32>(text.toUtf8().size())) + text.toUtf8();
     const QByteArray characters = TextToAnsi(text);
     if (characters.size() <= 255)
         return kShortText + QByteArray(1, static_cast<char>(characters.size())) + characters;
@@ -140,8 +161,10 @@ public:
     }
     QString ReadAnnotation()
     {
-        const bool isShort = Read(1)[0] == kShortText;
-        return AnsiToText(Read(isShort ? static_cast<std::uint8_t>(Read(1)[0]) : ReadNumber()));
+        const char type = Read(1)[0];
+        const QByteArray text =
+            Read(type == kShortText ? static_cast<std::uint8_t>(Read(1)[0]) : ReadNumber());
+        return type == kUtf8Text ? QString::fromUtf8(text) : AnsiToText(text);
     }
     TImageBox ReadImageBox()
     {
@@ -245,11 +268,12 @@ void TFilmSessionWriter::WriteImageBox(TDataset& imageBox, QByteArrayView pixels
 
 QString TFilmSessionWriter::Finish()
 {
-    if (!m_file.flush() || fsync(m_file.handle()) != 0 || !m_file.rename(m_name + kPrintJobExtension))
+    const QString name = m_name + kPrintJobExtension;
+    if (!m_file.flush() || fsync(m_file.handle()) != 0 || !QFile::rename(m_file.fileName(), name))
         throw EInOutError(
             QStringLiteral("Can't write the file %1: %2").arg(m_file.fileName(), m_file.errorString()));
     m_file.close();
-    return m_file.fileName();
+    return name;
 }
 
 void TFilmSessionWriter::WriteSession()

@@ -2,7 +2,7 @@
 
 #include "print/dialogs/DisplayFormatPicture.h"
 
-#include <QDropEvent>
+#include <QMouseEvent>
 #include <QPainter>
 
 namespace {
@@ -24,9 +24,8 @@ TPresetList::TPresetList(QWidget* parent)
     : QListWidget(parent)
 {
     setViewMode(IconMode);
-    setMovement(Snap);
+    setMovement(Static);
     setResizeMode(Adjust);
-    setDragDropMode(InternalMove);
     setIconSize(kPictureSize);
     setGridSize(kPictureSize + QSize(28, 24));
     setWordWrap(true);
@@ -43,13 +42,24 @@ void TPresetList::Show(const std::vector<TPrintPreset>& presets)
     }
 }
 
-// The list itself moves nothing: it is filled anew.
-void TPresetList::dropEvent(QDropEvent* event)
+void TPresetList::mousePressEvent(QMouseEvent* event)
 {
-    const int to = indexAt(event->position().toPoint()).row();
-    const int from = currentRow();
-    event->setDropAction(Qt::IgnoreAction);
-    event->accept();
-    if (from >= 0)
-        Q_EMIT Moved(from, to < 0 ? count() : to);
+    QListWidget::mousePressEvent(event);
+    m_dragged = event->button() == Qt::LeftButton ? indexAt(event->pos()).row() : -1;
+}
+
+void TPresetList::mouseMoveEvent(QMouseEvent* event)
+{
+    if (m_dragged >= 0 && indexAt(event->pos()).row() != m_dragged)
+        viewport()->setCursor(Qt::DragMoveCursor);
+}
+
+void TPresetList::mouseReleaseEvent(QMouseEvent* event)
+{
+    viewport()->unsetCursor();
+    const int from = std::exchange(m_dragged, -1);
+    const int to = indexAt(event->pos()).row();
+    if (from < 0 || to == from)
+        return QListWidget::mouseReleaseEvent(event);
+    Q_EMIT Moved(from, to < 0 ? count() : to);
 }

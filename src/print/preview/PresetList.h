@@ -17,5 +17,10 @@ Q_SIGNALS:
     void Moved(int from, int to);
 
 protected:
-    void dropEvent(QDropEvent* event) override;
+    void mousePressEvent(QMouseEvent* event) override;
+    void mouseMoveEvent(QMouseEvent* event) override;
+    void mouseReleaseEvent(QMouseEvent* event) override;
+
+private:
+    int m_dragged = -1;
 };
