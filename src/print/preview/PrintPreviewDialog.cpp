@@ -314,8 +314,7 @@ QWidget* TfrmPrintPreviewDlg::MakeProtocolPage()
 
 QLayout* TfrmPrintPreviewDlg::MakeFooter()
 {
-    m_print = new QPushButton(Text(text::Print));
-    m_print->setDefault(true);
+    m_print = MakeButton(text::Print); // Enter in a field doesn't print
     auto* close = MakeButton(text::Close);
     connect(m_print, &QPushButton::clicked, this, [this] { Guarded([this] { Print(); }); });
     connect(close, &QPushButton::clicked, this, &QDialog::reject);
