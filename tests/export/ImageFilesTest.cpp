@@ -130,6 +130,18 @@ TEST_F(StoredImages, StayWhenTheyArentThoseThatWereChosen)
     GUIConfig().LoadUserMeasurements = true;
 }
 
+// Its name differs from the image's in the first letter, as that of the measurements does.
+TEST_F(StoredImages, TakeNoShutterFromAnImageBesideThem)
+{
+    const ImageToExport image = Store("CT_small.dcm", "I0000001.dcm", {kShutter});
+    const QByteArray shutter = files.Read("M0000001.dcm");
+    files.Write("M0000001.dcm", files.Read("I0000001.dcm") + '\n' + shutter);
+    GUIConfig().LoadUserMeasurements = false;
+    EXPECT_EQ(Export(image), "");
+    GUIConfig().LoadUserMeasurements = true;
+    EXPECT_TRUE(IsCopy(image));
+}
+
 TEST_F(StoredImages, AreTurnedAsTheOptionsSay)
 {
     DicomExportProfile profile;
