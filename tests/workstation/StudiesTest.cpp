@@ -588,6 +588,44 @@ TEST_F(Studies, WhatComesLateOfARetrieveLeavesTheUserWithWhatHeHasOpenedSince)
     }
 }
 
+TEST_F(Studies, RetrievesLeaveWhatIsOpenedMeanwhileInAnotherWindow)
+{
+    Store(MakeImage(3, 1));
+    const auto shown = [](IViewerWindow& window) {
+        const auto view = window.GetSeriesGrid().GetSeriesArea(0)->GetViewPort(0)->GetViewItem();
+        return view ? view->GetDataItem()->GetPatientID() : QString();
+    };
+    for (const bool isGathered : {false, true}) {
+        SCOPED_TRACE(isGathered);
+        OpenFiles({PydicomFile("MR_small.dcm")});
+        ASSERT_TRUE(WaitFor([&] { return Shown(0) && GetLoadActions().GetAll().empty(); }));
+        IViewerWindow& first = *GetViewerWindows()->GetWindow(0);
+        TWindowWish node(first, nullptr, true);
+        IViewerWindow& second = GetViewerWindows()->CreateViewerWindow();
+        second.Show();
+        OpenFiles({PydicomFile("CT_small.dcm")}, &second);
+        ASSERT_TRUE(WaitFor([&] { return shown(second) == "1CT1"; }));
+
+        if (isGathered) {
+            TStudyTree tree;
+            AddStored(tree, 3);
+            node.Gather(tree);
+            EXPECT_TRUE(node.End());
+        } else {
+            const QString file = MakeImage(2, 1);
+            const auto request = TLoadAction::CreateForFiles({file});
+            ASSERT_TRUE(node.Add(request));
+            m_container->GetDataLoader().Load({.fileName = file, .action = request, .loaded = true});
+        }
+        EXPECT_TRUE(WaitFor([&] { return shown(first) == "7"; }));
+        EXPECT_EQ(shown(second), "1CT1");
+        EXPECT_EQ(m_container->GetPatientsList().GetCount(), 2) << "the former one has gone";
+        second.Close();
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        m_container->GetPatientsList().ClearAll();
+    }
+}
+
 TEST_F(Studies, ThePatientListClosesAfterOpeningUnlessTheUserIsSearching)
 {
     Store(MakeImage(1, 1));

@@ -20,14 +20,15 @@ bool IsOpenedFile(const TInstance& image)
 
 // Files that were merely opened are still there when they go. What the user has drawn on them isn't: then he
 // is asked about the whole series, as he is when he has stored a part of it.
-bool MayImagesGo(QWidget* parent)
+bool MayImagesGo(const TLoadAction& wish, QWidget* parent)
 {
     const auto container = FindService<IDataContainer2>();
     if (!container)
         return true;
     if (!WaitForImport(parent))
         return false;
-    auto images = container->SelectInstances([](const TInstance&) { return true; });
+    auto images = container->SelectInstances(
+        [&](const TInstance& image) { return wish.Replaces(image.GetKeys().patient); });
     std::set<std::shared_ptr<TSeries>> kept;
     for (const auto& image : images)
         if (image->GetDataItem()->GetLoaded() || (IsOpenedFile(*image) && HasOwnChanges(*image)))
@@ -35,6 +36,18 @@ bool MayImagesGo(QWidget* parent)
     std::erase_if(images,
         [&](const auto& image) { return IsOpenedFile(*image) && !kept.contains(image->GetSeries()); });
     return MayGo(images, parent);
+}
+
+// What is loaded, or about to be, when the user asks. What he opens later, perhaps in another window, stays.
+std::set<int> GetFormerPatients()
+{
+    std::set<int> patients;
+    if (const auto container = FindService<IDataContainer2>())
+        for (const auto& patient : container->GetPatientsList().GetReadAccess())
+            patients.insert(patient->GetKey());
+    for (const auto& request : GetLoadActions().GetAll())
+        patients.insert(request->GetKeys().patient);
+    return patients;
 }
 
 // Who opens only reports wants to read one.
@@ -54,12 +67,13 @@ TWindowWish::TWindowWish(IViewerWindow& window, QWidget* list, bool closesLoaded
 {
     m_wish->SetWindowTag(window.GetWindowTag());
     m_wish->SetShowWhenLoaded(true);
+    m_wish->SetReplaced(GetFormerPatients());
     // What was asked for before and hasn't come yet would stand among the new images, or push them aside.
     m_wish->SetOnFirstItem([wish = m_wish.get(), closesLoaded](const IDataItem&) {
         if (!closesLoaded)
             return LeaveFormerRequests(wish->GetWindowTag(), wish);
         GetLoadActions().DropOlder(*wish);
-        CloseFormerPatients(*RequireService<IDataContainer2>("IDataContainer2"), HasOwnChanges);
+        CloseFormerPatients(*RequireService<IDataContainer2>("IDataContainer2"), wish, HasOwnChanges);
     });
     GetLoadActions().Add(m_wish);
 }
@@ -77,7 +91,7 @@ bool TWindowWish::IsAlive() const
 
 bool TWindowWish::MayCloseLoaded()
 {
-    m_mayCloseLoaded = m_mayCloseLoaded || !m_closesLoaded || MayImagesGo(m_list);
+    m_mayCloseLoaded = m_mayCloseLoaded || !m_closesLoaded || MayImagesGo(*m_wish, m_list);
     return m_mayCloseLoaded;
 }
 

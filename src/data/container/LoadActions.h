@@ -7,6 +7,8 @@
 
 #include <atomic>
 #include <functional>
+#include <optional>
+#include <set>
 #include <shared_mutex>
 #include <vector>
 
@@ -84,6 +86,10 @@ public:
     void SetOnEnd(EndEvent event);
     void AddFailure(const QString& fileName, const QString& reason);
     void TellEnd();
+    // Before it is added: the keys of the patients that may make room for what it brings. Unless set, all
+    // may.
+    void SetReplaced(std::set<int> patients) { Wish().m_replaced = std::move(patients); }
+    bool Replaces(int patient) const { return !Wish().m_replaced || Wish().m_replaced->contains(patient); }
     // The number of the window in which it was asked for; -1: the first one.
     int GetWindowTag() const { return Wish().m_windowTag; }
     void SetWindowTag(int tag) { Wish().m_windowTag = tag; }
@@ -110,6 +116,7 @@ private:
     std::atomic<bool> m_stopped = false;
     std::atomic<bool> m_showWhenLoaded = false;
     std::atomic<int> m_windowTag = -1;
+    std::optional<std::set<int>> m_replaced;
     ItemEvent m_onFirstItem; // set before anything is loaded
     mutable std::mutex m_mutex;
     std::vector<NodeKeys> m_refused;

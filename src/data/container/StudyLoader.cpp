@@ -90,7 +90,7 @@ TLoadAction::ItemEvent MakeFirstItemEvent(IDataContainer2& container, const Stud
         if (loading.windowTag >= 0 && !FindWindow(loading.windowTag))
             return; // closed meanwhile: other windows keep what they show
         if (!loading.onlyFreeAreas)
-            CloseFormerPatients(container);
+            CloseFormerPatients(container, loading.wish.get());
         const TDicomIdfrs identifiers = TDicomIdfrs::CreateForItem(item);
         const auto patient = container.GetOrAddPatient(identifiers);
         container.GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, patient);
@@ -226,8 +226,8 @@ QString TStudyTree::GetRelation(const TImageRecord& image) const
                                                                     : QString();
 }
 
-void CloseFormerPatients(
-    IDataContainer2& container, const std::function<bool(const TInstance& openedFile)>& keeps)
+void CloseFormerPatients(IDataContainer2& container, const TLoadAction* wish,
+    const std::function<bool(const TInstance& openedFile)>& keeps)
 {
     std::set<int> kept;
     for (const auto& image : container.GetUnsavedInstances())
@@ -235,7 +235,7 @@ void CloseFormerPatients(
             || (keeps && keeps(*image)))
             kept.insert(image->GetKeys().patient);
     for (const auto& patient : container.GetPatientsList().GetReadAccess())
-        if (!kept.contains(patient->GetKey()))
+        if (!kept.contains(patient->GetKey()) && (!wish || wish->Replaces(patient->GetKey())))
             container.RemovePatient(patient->GetIdentifiers());
 }
 

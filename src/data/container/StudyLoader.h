@@ -59,9 +59,9 @@ struct StudyLoading
 
 // Makes room for other studies: all patients leave but those with images that were made here and aren't
 // stored, and with opened files that the function keeps. The user was asked before the first image arrived,
-// and may have made one or drawn on one meanwhile.
-void CloseFormerPatients(
-    IDataContainer2& container, const std::function<bool(const TInstance& openedFile)>& keeps = {});
+// and may have made one or drawn on one meanwhile. With a wish, only those leave that it replaces.
+void CloseFormerPatients(IDataContainer2& container, const TLoadAction* wish = nullptr,
+    const std::function<bool(const TInstance& openedFile)>& keeps = {});
 
 // The user turns to other images in the window, -1 being the first one: what he asked for before still comes,
 // but doesn't take the window back when it is there. With a request, only what is older than that.
