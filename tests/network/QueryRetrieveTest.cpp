@@ -6,6 +6,7 @@
 #include "foundation/texts/Translation.h"
 #include "network/Provider.h"
 #include "network/messages/DIMSEServices.h"
+#include "network/services/Arrivals.h"
 #include "network/services/StorageReceiver.h"
 #include "platform/DataFolder.h"
 #include "support/ScopedService.h"
@@ -261,6 +262,26 @@ TEST_F(QueryRetrieve, OneImageThatDoesNotComeKeepsNoOtherBackAndTheUserHearsWhy)
         const QString text = Move(archive.Node());
         EXPECT_TRUE(text.contains(c.text)) << text.toStdString();
         EXPECT_EQ(count, c.images);
+    }
+}
+
+TEST_F(QueryRetrieve, WhatOthersSendMeanwhileIsNotWhatTheUserWaitsFor)
+{
+    const QTemporaryDir incoming;
+    TStorageReceiver receiver([](const ReceivedImage&) { return StoreStatus::Success; });
+    ReceiverSettings settings;
+    settings.port = ReceiverSettings::kAnyFreePort;
+    settings.temporaryFolder = incoming.path();
+    receiver.Start(settings);
+    for (const QString& study : {"", "1.3", "1.2"}) {
+        const TAnsweringNode archive(
+            [&](TDIMSEServices& services, const TDimseMessage& request, std::uint8_t context) {
+                TArrivals::TellCaller(); // as an echo does
+                if (!study.isEmpty())
+                    TArrivals::TellImage(study + ".1", study);
+                Status(0, {{tag::NumberOfCompletedSuboperations, 3}})(services, request, context);
+            });
+        EXPECT_EQ(Move(archive.node) == "3 came", study == "1.2") << study.toStdString();
     }
 }
 

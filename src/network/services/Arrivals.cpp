@@ -41,6 +41,12 @@ QSet<QString> TArrivals::GetImages() const
     return m_images;
 }
 
+bool TArrivals::HasStudy(const QString& studyInstanceUID) const
+{
+    const std::lock_guard lock(mutex);
+    return m_studies.contains(studyInstanceUID);
+}
+
 QString TArrivals::GetFault() const
 {
     const std::lock_guard lock(mutex);
@@ -59,11 +65,13 @@ void TArrivals::TellCaller()
         watch->m_hasCaller = true;
 }
 
-void TArrivals::TellImage(const QString& sopInstanceUID)
+void TArrivals::TellImage(const QString& sopInstanceUID, const QString& studyInstanceUID)
 {
     const std::lock_guard lock(mutex);
-    for (TArrivals* watch : watches)
+    for (TArrivals* watch : watches) {
         watch->m_images.insert(sopInstanceUID);
+        watch->m_studies.insert(studyInstanceUID);
+    }
 }
 
 void TArrivals::TellFault(const QString& reason)

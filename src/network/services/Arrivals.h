@@ -16,18 +16,20 @@ public:
 
     static int GetPort(); // 0 while this program receives no images
 
-    bool HasCaller() const;          // somebody has offered images
-    QSet<QString> GetImages() const; // their SOP Instance UIDs
-    QString GetFault() const;        // that kept one from being stored here; empty for none
+    bool HasCaller() const;                               // somebody has offered images
+    QSet<QString> GetImages() const;                      // their SOP Instance UIDs
+    bool HasStudy(const QString& studyInstanceUID) const; // an image of it
+    QString GetFault() const; // that kept one from being stored here; empty for none
 
     // For the receiver.
     static void TellPort(int port);
     static void TellCaller();
-    static void TellImage(const QString& sopInstanceUID);
+    static void TellImage(const QString& sopInstanceUID, const QString& studyInstanceUID);
     static void TellFault(const QString& reason);
 
 private:
     bool m_hasCaller = false;
     QSet<QString> m_images;
+    QSet<QString> m_studies;
     QString m_fault;
 };

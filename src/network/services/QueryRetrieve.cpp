@@ -266,7 +266,7 @@ public:
             && counts.completed + counts.warning == 0)
             Fail(text::NodeSentNothing);
         // Many a node has the right title with the address of another computer.
-        if (TArrivals::GetPort() != 0 && counts.completed > 0 && !m_arrivals.HasCaller())
+        if (TArrivals::GetPort() != 0 && counts.completed > 0 && !HasArrived(identifiers))
             Fail(text::NothingArrived, m_node.callingAETitle);
     }
 
@@ -274,6 +274,15 @@ private:
     template <class... Parts> [[noreturn]] void Fail(text::Number text, const Parts&... parts) const
     {
         throw EAbort(Text(text).arg(m_node.calledAETitle, parts...));
+    }
+    // Others may send something at the same time.
+    bool HasArrived(const TDataset& identifiers) const
+    {
+        const QStringList studies =
+            identifiers.GetString(tag::StudyInstanceUID).split(u'\\', Qt::SkipEmptyParts);
+        return studies.isEmpty() // all of a patient
+            ? !m_arrivals.GetImages().isEmpty()
+            : std::ranges::any_of(studies, [&](const QString& uid) { return m_arrivals.HasStudy(uid); });
     }
     // What ended early would look whole in the image database.
     QString HowManyCame() const

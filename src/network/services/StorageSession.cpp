@@ -171,10 +171,8 @@ bool TStorageSession::ServeStore(const TDimseMessage& request, std::uint8_t cont
     }
     if (status == StoreStatus::Success)
         status = Store(*stream, identity);
-    if (status == StoreStatus::Success) {
+    if (status == StoreStatus::Success)
         ++m_imageCount;
-        TArrivals::TellImage(identity.sopInstanceUID);
-    }
     return Answer(request, contextID, std::uint16_t(status));
 }
 
@@ -198,9 +196,12 @@ StoreStatus TStorageSession::Store(TDicomStream& stream, const DatasetIdentity& 
                                     .arg(found, node.callingAETitle)));
             return StoreStatus::CannotUnderstand;
         }
-        return m_store({fileName, identity.sopClassUID, identity.sopInstanceUID, identity.transferSyntaxUID,
-            WithoutControls(node.callingAETitle), WithoutControls(node.calledAETitle),
-            m_services.GetPeerAddress()});
+        const StoreStatus status = m_store({fileName, identity.sopClassUID, identity.sopInstanceUID,
+            identity.transferSyntaxUID, WithoutControls(node.callingAETitle),
+            WithoutControls(node.calledAETitle), m_services.GetPeerAddress()});
+        if (status == StoreStatus::Success)
+            TArrivals::TellImage(found, object.Data().GetString(tag::StudyInstanceUID));
+        return status;
     } catch (const std::exception& error) {
         LogError(QStringLiteral("DICOM"),
             WithoutControls(QStringLiteral("An image from %1 can't be stored: %2")
