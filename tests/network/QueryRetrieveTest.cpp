@@ -232,13 +232,19 @@ TEST_F(QueryRetrieve, OneImageThatDoesNotComeKeepsNoOtherBackAndTheUserHearsWhy)
         const char* status; // of an archive that gives up
         int images;         // that come
         StoreImage store;
+        int maxDiskUsage = 100;
     };
     const auto refuse = [](const ReceivedImage& image) {
         return image.sopInstanceUID == "1.2.3.1" ? StoreStatus::CannotUnderstand : StoreStatus::Success;
     };
     const auto fail = [](const ReceivedImage&) -> StoreStatus { throw Exception("the disk is full"); };
+    const auto failOnce = [](const ReceivedImage& image) {
+        return image.sopInstanceUID == "1.2.3.1" ? throw Exception("unreadable") : StoreStatus::Success;
+    };
     const Case cases[] = {
-        {"couldn't send 1 of 3 images", "C000", 2, refuse},
+        {"can't store what PEER sends (unreadable). 2 of 3 images", "C000", 2, failOnce},
+        {"can't store what PEER sends (unreadable). 2 of 3 images", "0000", 2, failOnce},
+        {"is full", "C000", 0, refuse, 1}, {"couldn't send 1 of 3 images", "C000", 2, refuse},
         {"couldn't send 1 of 3 images", "0000", 2, refuse},
         {"This workstation can't store what PEER sends (the disk is full)", "C000", 0, fail},
         {"This workstation can't store what PEER sends (the disk is full). 0 of 3 images", "0000", 0, fail},
@@ -254,7 +260,7 @@ TEST_F(QueryRetrieve, OneImageThatDoesNotComeKeepsNoOtherBackAndTheUserHearsWhy)
         });
         ReceiverSettings settings;
         settings.port = ReceiverSettings::kAnyFreePort;
-        settings.maxDiskUsage = 100;
+        settings.maxDiskUsage = c.maxDiskUsage;
         settings.temporaryFolder = incoming.path();
         receiver.Start(settings);
         const TProvider archive(
@@ -262,6 +268,8 @@ TEST_F(QueryRetrieve, OneImageThatDoesNotComeKeepsNoOtherBackAndTheUserHearsWhy)
         const QString text = Move(archive.Node());
         EXPECT_TRUE(text.contains(c.text)) << text.toStdString();
         EXPECT_EQ(count, c.images);
+        if (c.maxDiskUsage < 100)
+            EXPECT_FALSE(text.contains("of 3 images")) << "the others, which find no room, aren't asked for";
     }
 }
 

@@ -53,6 +53,12 @@ QString TArrivals::GetFault() const
     return m_fault;
 }
 
+bool TArrivals::IsDiskFull() const
+{
+    const std::lock_guard lock(mutex);
+    return m_isDiskFull;
+}
+
 void TArrivals::TellPort(int port)
 {
     openPort = port;
@@ -79,4 +85,13 @@ void TArrivals::TellFault(const QString& reason)
     const std::lock_guard lock(mutex);
     for (TArrivals* watch : watches)
         watch->m_fault = reason;
+}
+
+void TArrivals::TellDiskFull(const QString& reason)
+{
+    const std::lock_guard lock(mutex);
+    for (TArrivals* watch : watches) {
+        watch->m_fault = reason;
+        watch->m_isDiskFull = true;
+    }
 }

@@ -20,16 +20,19 @@ public:
     QSet<QString> GetImages() const;                      // their SOP Instance UIDs
     bool HasStudy(const QString& studyInstanceUID) const; // an image of it
     QString GetFault() const; // that kept one from being stored here; empty for none
+    bool IsDiskFull() const;  // nothing more can be stored
 
     // For the receiver.
     static void TellPort(int port);
     static void TellCaller();
     static void TellImage(const QString& sopInstanceUID, const QString& studyInstanceUID);
     static void TellFault(const QString& reason);
+    static void TellDiskFull(const QString& reason);
 
 private:
     bool m_hasCaller = false;
     QSet<QString> m_images;
     QSet<QString> m_studies;
     QString m_fault;
+    bool m_isDiskFull = false;
 };

@@ -255,11 +255,10 @@ public:
         const MoveCounts& counts = m_counts;
         const bool isWhole =
             counts.failed == 0 && (status == 0 || (status == kSomeFailed && counts.warning > 0));
-        if (!isWhole)
+        if (!isWhole && m_arrivals.IsDiskFull())
             CheckStore();
         if (counts.failed > 0 && (status == 0 || status == kSomeFailed))
-            Fail(text::RetrieveMissesImages, QString::number(counts.failed),
-                QString::number(counts.GetTotal()));
+            FailForMissing(counts);
         if (!isWhole)
             return GivenUp(identifiers, StatusText(*answer));
         if (answer->Command().HasValue(tag::NumberOfCompletedSuboperations)
@@ -324,6 +323,11 @@ private:
         return nullptr;
     }
 
+    [[noreturn]] void FailForMissing(const MoveCounts& counts) const
+    {
+        CheckStore();
+        Fail(text::RetrieveMissesImages, QString::number(counts.failed), QString::number(counts.GetTotal()));
+    }
     // It isn't the node's fault when images find no room here.
     void CheckStore() const
     {
@@ -338,28 +342,32 @@ private:
         std::vector<NodeKeys> images;
         if (m_arrivals.HasCaller())
             CollectImages(NodeKeys::Of(identifiers), images);
-        if (images.size() < 2)
+        if (images.size() < 2) {
+            CheckStore();
             throw EAbort(Text(text::RetrieveIncomplete).arg(m_node.calledAETitle, status) + HowManyCame());
+        }
         const int count = static_cast<int>(images.size());
         std::erase_if(images, [came = m_arrivals.GetImages()](const NodeKeys& image) {
             return came.contains(image.values.back());
         });
-        MoveCounts counts{.completed = count - static_cast<int>(images.size())};
+        const int missing = static_cast<int>(images.size());
+        MoveCounts counts{.remaining = missing, .completed = count - missing};
         const TArrivals arrivals; // it may have been another node that called before
         for (const NodeKeys& image : images) {
-            counts.remaining = count - counts.completed - counts.failed;
             m_notify(counts);
             const auto answer = Request(*image.MakeDataset());
             if (!answer)
                 return; // stopped
-            CheckStore();
+            --counts.remaining;
             ++(m_arrivals.GetImages().contains(image.values.back()) ? counts.completed : counts.failed);
+            m_lastCounts = counts; // not those of the one image
+            if (m_arrivals.IsDiskFull())
+                CheckStore();
             FailUnlessReached(arrivals, status);
         }
-        counts.remaining = 0;
         m_notify(counts);
         if (counts.failed > 0)
-            Fail(text::RetrieveMissesImages, QString::number(counts.failed), QString::number(count));
+            FailForMissing(counts);
     }
 
     // It knows another address or port, so nothing else will come either.

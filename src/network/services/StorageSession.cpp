@@ -206,7 +206,8 @@ StoreStatus TStorageSession::Store(TDicomStream& stream, const DatasetIdentity& 
         LogError(QStringLiteral("DICOM"),
             WithoutControls(QStringLiteral("An image from %1 can't be stored: %2")
                                 .arg(node.callingAETitle, QString::fromUtf8(error.what()))));
-        TArrivals::TellFault(QString::fromUtf8(error.what()));
+        if (HasDiskSpace()) // else it has told that
+            TArrivals::TellFault(QString::fromUtf8(error.what()));
         return StoreStatus::OutOfResources;
     }
 }
@@ -222,7 +223,7 @@ bool TStorageSession::HasDiskSpace() const
                 QStringLiteral("No more images are received: the disk of %1 is full to %2 %.")
                     .arg(folder)
                     .arg(limit));
-            TArrivals::TellFault(Text(text::DiskFull).arg(folder).arg(limit));
+            TArrivals::TellDiskFull(Text(text::DiskFull).arg(folder).arg(limit));
             return false;
         }
     return true;
