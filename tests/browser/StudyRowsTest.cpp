@@ -180,6 +180,14 @@ TEST_F(StudyRows, WhatANodeSendsComesWhateverBecomesOfTheList)
 
     m_rows->SetSource(m_source);
     m_source->Release();
+    m_source->counts = {}; // a node that tells no numbers before the end
+    Query();
+    m_source->Hang();
+    EXPECT_TRUE(m_rows->Move({{m_rows->GetRow(m_rows->index(0, 0))}}));
+    retrieves.Stop(retrieves.GetLasting().at(0));
+    EXPECT_TRUE(problem.startsWith("P001 (2): Stopped: images from ARCHIVE")) << problem.toStdString();
+
+    m_source->Release();
     Query();
     m_source->Hang();
     EXPECT_TRUE(m_rows->Move({{m_rows->GetRow(m_rows->index(0, 0))}}));

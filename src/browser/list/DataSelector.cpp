@@ -202,7 +202,12 @@ void TDataSelector::MakeList()
         if (row.findState == FindState::Failed)
             ShowNotice(row.problem);
     });
-    connect(m_rows, &TStudyRows::Failed, this, &TDataSelector::ShowNotice);
+    // Several retrieves may fail before the user looks again.
+    connect(m_rows, &TStudyRows::Failed, this, [this](const QString& problem) {
+        QStringList problems = m_lastProblem.split(u'\n', Qt::SkipEmptyParts) + problem.split(u'\n');
+        problems.removeDuplicates();
+        ShowNotice(problems.join(u'\n'));
+    });
     connect(m_rows, &TStudyRows::MoveStarted, this, &TDataSelector::MoveStarted);
     connect(m_rows, &TStudyRows::MoveEnded, this, &TDataSelector::MoveEnded);
     connect(m_rows, &TStudyRows::modelReset, this, &TDataSelector::FocusChanged);

@@ -134,10 +134,13 @@ void TRetrieve::Cancel()
     for (Row& row : m_rows)
         if (row.state == msPending) {
             row.state = msCancelled;
-            if (IsLasting() && counts.GetTotal() > 0)
-                row.problem = Text(text::RetrieveStopped)
-                                  .arg(QString::number(counts.completed + counts.warning),
-                                      QString::number(counts.GetTotal()), m_source->GetNode());
+            if (!IsLasting())
+                continue;
+            row.problem = counts.GetTotal() == 0 // some nodes tell no numbers before the end
+                ? Text(text::RetrieveStoppedEarly).arg(m_source->GetNode())
+                : Text(text::RetrieveStopped)
+                      .arg(QString::number(counts.completed + counts.warning),
+                          QString::number(counts.GetTotal()), m_source->GetNode());
         }
 }
 

@@ -1081,6 +1081,7 @@ enum Number : int
     DiskFull = 52209,
     OfServiceProgram = 52210,
     RetrieveCount = 52211,
+    RetrieveStoppedEarly = 52212,
     MotionJpeg = 52600,
     Mpeg4 = 52601,
     Films = 52602,
