@@ -12,13 +12,24 @@ namespace {
 
 class FreshDatabase : public testing::EmptyTestEventListener
 {
-    void OnTestStart(const testing::TestInfo&) override
+    // Some tests start a second program, which goes on in the data folder of the first and must leave it
+    // alone.
+    void OnTestProgramStart(const testing::UnitTest&) override
     {
-        GetConnectionPool().DropIdleConnections();
-        QFile::remove(DataPath(kDatabaseFile)); // the engine keeps its locks beside it until the program ends
-        for (const char* folder : {"PIC", "SmallPic"})
-            QDir(DataPath(QLatin1String(folder))).removeRecursively();
+        m_folder.setPath(qEnvironmentVariable("KORVU_DATA"));
     }
+    // Not at the start of a test: the engine would begin before such a program has chosen its folder.
+    void OnTestEnd(const testing::TestInfo&) override
+    {
+        if (!m_folder.exists(kDatabaseFile))
+            return;
+        GetConnectionPool().DropIdleConnections();
+        m_folder.remove(kDatabaseFile); // the engine keeps its locks beside it until the program ends
+        for (const char* images : {"PIC", "SmallPic"})
+            QDir(m_folder.filePath(QLatin1String(images))).removeRecursively();
+    }
+
+    QDir m_folder;
 };
 
 const bool kIsAdded = [] {
