@@ -21,7 +21,7 @@ void List(benchmark::State& state, const TFindSearchOptions& options)
     BrowserLayout layout;
     layout.headers = DatabaseColumns();
     TDataSelector browser(QStringLiteral("Studies"), BrowserID::None, layout);
-    browser.SetSource(std::make_shared<TDicomDBSource>([](const TStudyTree&) {}));
+    browser.SetSource(std::make_shared<TDicomDBSource>());
     browser.resize(1160, 500);
     browser.show();
     for (auto _ : state) {

@@ -64,7 +64,7 @@ void SendByMail(benchmark::State& state)
     int sent = 0;
     for (auto _ : state) {
         TMailSender sender({.email = QStringLiteral("images@practice.example")}, {}, {});
-        sender.onSent = [&sent](const JobImage&) { ++sent; };
+        sender.onSent = [&sent](std::span<const JobImage> images) { sent += int(images.size()); };
         sender.Send(images, {});
         if (sent != kImages)
             state.SkipWithError(qPrintable(sender.GetError()));

@@ -1,6 +1,7 @@
 #include "browser/RegisterBrowser.h"
 
 #include "browser/archive/ArchiveForm.h"
+#include "browser/correct/PatientCommands.h"
 #include "browser/correct/SRCreateForm.h"
 #include "browser/import/DirImportForm.h"
 #include "browser/query/PatientLists.h"
@@ -40,6 +41,7 @@ void RegisterBrowser()
     const auto lists = std::make_shared<TPatientLists>();
     TPluginServices::Instance().Register<IPatientLists>(lists);
     AddPages({RulesPage()});
+    GetPluginManager()->AddCommands(PatientCommands());
     GetPluginManager()->AddCommands({
         {.guid = "{515E976E-5226-4E29-82A8-512685364918}",
             .name = "actShowQueryDialog",

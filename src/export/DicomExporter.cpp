@@ -2,6 +2,7 @@
 
 #include "data/items/FollowFile.h"
 #include "export/ViewRenderer.h"
+#include "filters/framework/FilterSetting.h"
 #include "foundation/dicom/DicomUID.h"
 #include "foundation/files/CommitFile.h"
 #include "foundation/files/FileUtilities.h"
@@ -86,6 +87,13 @@ std::shared_ptr<IViewItem> CopyView(const std::shared_ptr<IViewItem>& view)
     return copy;
 }
 
+// The copy shows the whole image. What is left for the companion file is what the user chose.
+void TakePlace(const IViewItem& view, IViewItem& copy)
+{
+    if (const auto place = view.FindFilterSetting(filterid::Transformation))
+        copy.GetFilterSettings().PutSetting(place->Clone());
+}
+
 void SaveText(const QString& fileName, const QByteArray& text)
 {
     if (text.isEmpty())
@@ -132,18 +140,22 @@ DicomExportResult TDicomExporter::ExportImage(const std::shared_ptr<IViewItem>& 
             throw Exception(Text(text::ShutterNotBurnable).arg(obstacle));
         RaiseObstacle(obstacle);
         RenderView(*copy, parts, *result.object);
+        TakePlace(*view, *copy);
+        const AutomaticChanges automatic;
         RemoveParts(*copy, parts, ReadFrameFacts(data, 0).window);
         data.SetString(tag::SOPInstanceUID, NewDicomUID());
         if (!seriesInstanceUID.isEmpty())
             data.SetString(tag::SeriesInstanceUID, seriesInstanceUID);
         result.pixelDataModified = true;
+    } else {
+        TakePlace(*view, *copy);
     }
     result.sopInstanceUID = data.GetString(tag::SOPInstanceUID);
     result.seriesInstanceUID = data.GetString(tag::SeriesInstanceUID);
-    FilterSettings settings = GetLastingSettings(*copy);
-    const auto drawn =
-        std::ranges::stable_partition(settings, [](const auto& setting) { return !IsMeasurement(*setting); });
-    result.viewSettings = SettingsText({settings.begin(), drawn.begin()});
-    result.measurements = SettingsText({drawn.begin(), drawn.end()});
+    FilterSettings chosen = GetChosenSettings(*copy);
+    std::erase_if(chosen, [](const auto& setting) { return IsMeasurement(*setting); });
+    result.viewSettings = SettingsText(chosen);
+    if (const auto drawn = FindMeasurements(*copy))
+        result.measurements = SettingsText({drawn});
     return result;
 }

@@ -13,7 +13,8 @@ struct DicomExportResult
     // The pixels were rendered anew, and the object has a UID of its own. Else it is the source's copy.
     bool pixelDataModified = false;
 
-    // What of the view isn't in the object, as its companion files hold it; empty when nothing is left.
+    // What the user chose in the view and drew there, as far as it isn't in the object: as its companion
+    // files hold it; empty when nothing is left.
     QByteArray viewSettings{};
     QByteArray measurements{};
 
@@ -22,7 +23,7 @@ struct DicomExportResult
     void SaveMeasurementsToFile(const QString& fileName) const;
 };
 
-// Main thread only. The user's view never changes.
+// Main thread, or another when nobody else has the view's image. The user's view never changes.
 class TDicomExporter
 {
 public:

@@ -27,7 +27,7 @@ public:
 
     // After the end
     bool WasCancelled() const { return m_isCancelled; }
-    bool IsComplete() const { return m_written == m_count && m_failure.isEmpty(); }
+    bool IsComplete() const { return m_written == m_count && m_failure.isEmpty() && !m_isCancelled; }
     // One message for all that is missing or otherwise than expected; empty when there is nothing to tell.
     QString DescribeProblems() const;
 

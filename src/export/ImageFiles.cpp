@@ -7,6 +7,7 @@
 #include "filters/measurements/MeasurementSetting.h"
 #include "filters/measurements/Shutter.h"
 #include "foundation/files/FileUtilities.h"
+#include "foundation/ini/IniFile.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/folders/Paths.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
@@ -39,7 +40,7 @@ void LoadShutters(IViewItem& view)
     const QFileInfo file(view.GetDataItem()->GetFileName());
     const QString beside = file.path() + u'/' + CompanionFileName(file.fileName(), Companion::Measurements);
     const QString name = CompanionPath(*view.GetDataItem(), Companion::Measurements).value_or(beside);
-    if (!IsImageFileName(file.fileName()) || !IsExistingFile(name))
+    if (!IsImageFileName(file.fileName()) || !IsExistingFile(name) || !MayBeIniFile(name))
         return;
     LoadMeasurementsFile(&view, name);
     EditValues(*FindMeasurements(view), nullptr, [](MeasurementValues& values) {
@@ -84,6 +85,8 @@ QString ExportView(const std::shared_ptr<IViewItem>& view, TUidMapper& series,
     const bool isNew = image && TDicomExporter::PixelDataNeedsModification(*view, used);
     const DicomExportResult result = TDicomExporter::ExportImage(
         view, isNew ? series.MapUid(image->GetStoredSeriesInstanceUID()) : QString(), used);
+    if (!result.object->IsComplete())
+        throw Exception(Text(text::ImageIsDamaged));
     const QFileInfo target(fileName);
     QDir().mkpath(target.path());
     SaveDicomObjectToFile(*result.object, fileName);

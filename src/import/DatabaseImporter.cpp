@@ -2,11 +2,13 @@
 
 #include "data/container/DataContainer.h"
 #include "data/container/SeriesConnection.h"
+#include "data/items/FollowFile.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/SqlQuery.h"
 #include "database/correct/Corrections.h"
 #include "database/records/RJournal.h"
 #include "database/store/Companions.h"
+#include "database/store/KnownImage.h"
 #include "filters/windowlevel/WindowLevelSetting.h"
 #include "foundation/files/CommitFile.h"
 #include "foundation/files/FileUtilities.h"
@@ -84,16 +86,21 @@ void RequireUnchanged(const IDataItem& item, const FilterSettings& stored)
 }
 
 // Whoever shows an image records its window. One that the user chose for a series holds for the images, too,
-// that he hasn't seen with it.
-void RecordChosenWindow(const IViewItem& view, IDataItem& item)
+// that he hasn't seen with it. One that the program chose is no change of a file that came as it is; an image
+// that was made here keeps it for other workstations.
+void TakeWindow(const IViewItem& view, IDataItem& item)
 {
+    TDataset& overrides = OverridesOf(item);
     const auto setting =
         std::dynamic_pointer_cast<TWindowLevelFS>(view.FindFilterSetting(filterid::WindowLevel));
-    if (!setting || setting->GetUserRevision() == 0 || setting->GetValues().window <= 0)
-        return;
-    const WindowLevelValues values = setting->GetValues();
-    OverridesOf(item).SetFloat(tag::WindowCenter, values.level);
-    OverridesOf(item).SetFloat(tag::WindowWidth, values.window);
+    if (setting && setting->GetUserRevision() > 0 && setting->GetValues().window > 0) {
+        const WindowLevelValues values = setting->GetValues();
+        overrides.SetFloat(tag::WindowCenter, values.level);
+        overrides.SetFloat(tag::WindowWidth, values.window);
+    } else if (!item.GetOptions().testFlag(DataItemOption::Scanned)) {
+        overrides.Remove(tag::WindowCenter);
+        overrides.Remove(tag::WindowWidth);
+    }
 }
 
 // The window of the header needs no second place, and may be one of several there.
@@ -153,9 +160,7 @@ void RequireSameImage(const TDataset& overrides, const QString& file, const QStr
     TDicomObject stored;
     image.LoadFromFile(file);
     stored.LoadFromFile(storedFile);
-    bool isSame = image.GetNumberOfFrames() == stored.GetNumberOfFrames();
-    for (int frame = 0; isSame && frame < image.GetNumberOfFrames(); ++frame)
-        isSame = image.ReadFrameBytes(frame) == stored.ReadFrameBytes(frame);
+    bool isSame = CompareWithStored(image, storedFile) == KnownImage::Same;
     for (const auto& element : overrides) {
         const DicomTag tag = element->GetTag();
         const bool isWindow = tag == tag::WindowCenter || tag == tag::WindowWidth; // among the view settings
@@ -212,6 +217,7 @@ QString TDatabaseImporter::Import(const std::shared_ptr<IDataItem>& item)
         return item->GetFileName();
     if (!DatasetOf(item.get()))
         throw EAbort(Text(text::PictureWithoutPatient));
+    FollowFile(*item);
     Synchronize([&] { AskUser(*item, m_dialog); });
     constexpr int kTries = 3;
     for (int tries = 1;; ++tries)
@@ -255,7 +261,7 @@ TDatabaseImporter::Content TDatabaseImporter::TakeContent(const std::shared_ptr<
     Content content;
     const auto view = Supports<IImageItem>(item) ? FindOrMakeView(item) : nullptr;
     if (view)
-        RecordChosenWindow(*view, *item);
+        TakeWindow(*view, *item);
     DropOwnWindow(*item);
     if (view) {
         const bool isScanned = item->GetOptions().testFlag(DataItemOption::Scanned);
@@ -275,6 +281,7 @@ TDatabaseImporter::Content TDatabaseImporter::TakeContent(const std::shared_ptr<
             throw EAbort(Text(text::FileReplaced));
         MergeOverrides(*item, data);
     }
+    content.isFromView = view != nullptr;
     content.overrides = OverridesOf(*item).Clone();
     content.isAsInFile = !content.image.pixelDataModified && content.overrides->GetCount() == 0;
     return content;
@@ -314,7 +321,7 @@ QString TDatabaseImporter::Store(const IDataItem& item, const Content& content, 
         return stored; // the user opened the stored file itself, beside which its view keeps what he did
 
     try {
-        if (!content.image.viewSettings.isEmpty()) {
+        if (content.isFromView) {
             WriteCompanion(stored, Companion::ViewSettings, content.image.viewSettings, content.changed);
             WriteCompanion(stored, Companion::Measurements, content.image.measurements, content.changed);
         } else {

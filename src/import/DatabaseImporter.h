@@ -33,6 +33,7 @@ private:
     {
         DicomExportResult image{};
         std::unique_ptr<TDataset> overrides{};
+        bool isFromView = false;  // else it was never on the screen, and companions are those of the file
         bool isAsInFile = false;  // nothing has changed: the file itself can be stored
         FilterSettings changed{}; // by the user
     };

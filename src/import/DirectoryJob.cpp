@@ -117,6 +117,8 @@ void FolderStore::Store(const QString& file)
         StoreImage(file);
         WriteLogLine(QStringLiteral("\"%1\" was imported successfully.").arg(file));
         outcome = Outcome::Imported;
+    } catch (const EDBStoreUnavailable&) {
+        throw; // the next files would fare no better
     } catch (const EDBStoreSOPInstanceOfAnother& error) {
         m_log(QStringLiteral("Failed - %1  %2").arg(error.Message(), DescribeLast(*m_store, file)));
     } catch (const EDBStoreSOPInstanceAlreadyExists&) {

@@ -57,19 +57,25 @@ class EDBStore : public EAbort
     using EAbort::EAbort;
 };
 
+// Nothing can be stored at present, whatever the file is.
+class EDBStoreUnavailable : public EDBStore
+{
+    using EDBStore::EDBStore;
+};
+
 // The file is no DICOM image, or lacks what names its patient's study: trying again doesn't help.
 class EDBStoreInvalidImage : public EDBStore
 {
     using EDBStore::EDBStore;
 };
 
-// An image with that UID is in the database already. The result of the store tells its file.
+// The image is in the database already. The result of the store tells its file.
 class EDBStoreSOPInstanceAlreadyExists : public EDBStore
 {
     using EDBStore::EDBStore;
 };
 
-// It belongs to another patient, study or series.
+// What is stored under its UID is another picture, or belongs to another patient, study or series.
 class EDBStoreSOPInstanceOfAnother : public EDBStoreSOPInstanceAlreadyExists
 {
     using EDBStoreSOPInstanceAlreadyExists::EDBStoreSOPInstanceAlreadyExists;

@@ -19,4 +19,6 @@ public:
     virtual void ShowAndSearch(IViewerWindow& window) = 0;
     // Shows what is on the disc that the program runs from, or on the folder that the user chose last.
     virtual void ShowDisc(IViewerWindow& window) = 0;
+    // Before the program ends: asks the user when other nodes are still sending what he has asked for.
+    virtual bool MayEnd() = 0;
 };

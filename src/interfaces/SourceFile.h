@@ -1,6 +1,8 @@
 // Items made from a file, from which images read their pixels when they are asked for.
 #pragma once
 
+#include <QString>
+
 class ISourceFile
 {
 public:
@@ -9,4 +11,9 @@ public:
     virtual bool IsIntact() const = 0;
     // Nothing was missing in it: pixels of a file that was cut off are black from there on, texts are gone.
     virtual bool IsWhole() const { return true; }
+    // From now on it can be read whatever becomes of the file. For images that aren't stored yet: whoever
+    // gave them may tidy up. To be called before others have the item.
+    virtual void Keep() { }
+    // A name of what is kept when the file has gone, or another one has taken its place; else empty.
+    virtual QString FindKept() const { return {}; }
 };

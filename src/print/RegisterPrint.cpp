@@ -1,9 +1,24 @@
 #include "print/RegisterPrint.h"
 
 #include "foundation/services/PluginServices.h"
+#include "frame/actions/PluginManager.h"
+#include "frame/services/ServiceAccessors.h"
+#include "interfaces/ViewItem.h"
 #include "print/film/DicomPrinters.h"
+#include "print/preview/PrintPreviewDialog.h"
 
 void RegisterPrint()
 {
     TPluginServices::Instance().Register(std::make_shared<TDICOMPrinterList>());
+    GetPluginManager()->AddCommands({{.guid = "{FDC9253D-2CE9-40FC-9C10-59D9C79529AA}",
+        .name = "actDicomPrint",
+        .category = "Print",
+        .caption = text::PrintCommand,
+        .hint = text::PrintHint,
+        .icon = "document-print",
+        .keys = "Ctrl+P",
+        .needs = CommandNeeds::Image,
+        .run = [](const CommandContext& context) {
+            PrintViews(GetGUIManager()->CollectViewItems(), context.window.GetWidget());
+        }}});
 }

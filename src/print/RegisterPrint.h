@@ -1,4 +1,4 @@
 #pragma once
 
-// The printers.
+// The printers and the command for them.
 void RegisterPrint();

@@ -1,6 +1,5 @@
 #include "workstation/ImageReceiver.h"
 
-#include "foundation/frames/FrameDecoder.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
@@ -55,38 +54,6 @@ ReceiverSettings ConfiguredSettings()
         .temporaryFolder = GetApplication()->GetTempDir(),
         .imageFolder = PicturesOf(MultiDatabaseConfig().GetStandardDatabase()),
     };
-}
-
-ConstPixelBlockPtr PixelsOf(const TDicomObject& image, int frame)
-{
-    PixelBlockPtr pixels;
-    TFrameDecoder(image).DecodeFrame(frame, nullptr, pixels);
-    return pixels;
-}
-
-// A console may send a picture that the user has changed there under the UID of the former one. What other
-// nodes write anew into a header, or compress in another way, remains the same picture.
-bool IsOtherPicture(const QString& received, const QString& stored)
-{
-    TDicomObject one;
-    TDicomObject other;
-    one.LoadFromFile(received);
-    other.LoadFromFile(stored);
-    if (one.IsCompressed() != other.IsCompressed()
-        || (one.IsCompressed() && one.GetTransferSyntax() != other.GetTransferSyntax()))
-        return false; // other codecs may give other numbers for the same picture
-    const int count = int(one.GetFrames().size());
-    if (count != int(other.GetFrames().size()))
-        return true;
-    for (int frame = 0; frame < count; ++frame) {
-        if (one.ReadFrameBytes(frame) == other.ReadFrameBytes(frame))
-            continue;
-        const ConstPixelBlockPtr pixels = PixelsOf(one, frame);
-        const ConstPixelBlockPtr known = PixelsOf(other, frame);
-        if (pixels && known && !std::ranges::equal(pixels->Bytes(), known->Bytes()))
-            return true;
-    }
-    return false;
 }
 
 void LogRefused(const ReceivedImage& image, const QString& reason)
@@ -166,11 +133,6 @@ StoreStatus TImageReceiver::Store(const ReceivedImage& image) const
         LogRefused(image, error.Message());
         return StoreStatus::CannotUnderstand;
     } catch (const EDBStoreSOPInstanceAlreadyExists&) {
-        const QString& known = store->GetResult().storagePath;
-        if (!known.isEmpty() && IsOtherPicture(image.fileName, known)) {
-            LogRefused(image, QStringLiteral("Another picture is stored under its UID."));
-            return StoreStatus::CannotUnderstand;
-        }
         isNew = false;
     }
     const TUIDSet& stored = store->GetResult();

@@ -2,6 +2,7 @@
 
 #include "data/container/OpenFiles.h"
 #include "data/container/TreeLevel.h"
+#include "database/store/StoreChanges.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Log.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
@@ -92,6 +93,7 @@ void TMainForm::ImageReceived(QStringList fields)
     const QString file = fields[5].remove('"').trimmed();
     if (file.isEmpty())
         return;
+    TellImagesChanged(); // another program may have stored it
     LoadFor(GetLoadActions().FindForIdentifiers(KeysOf(
                 TDicomIdfrs::CreateForInstance(fields[0], fields[1], fields[2], fields[3], fields[4]))),
         file);

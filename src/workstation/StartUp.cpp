@@ -2,8 +2,10 @@
 
 #include "browser/RegisterBrowser.h"
 #include "browser/archive/ArchiveRuns.h"
+#include "browser/correct/Reports.h"
 #include "browser/query/MediaRequestorForm.h"
 #include "browser/queue/SendStudies.h"
+#include "browser/retrieves/Retrieves.h"
 #include "data/buffers/BufferAllocator.h"
 #include "data/buffers/FilmFrames.h"
 #include "data/codecs/PictureFormats.h"
@@ -37,6 +39,7 @@
 #include "interfaces/PatientLists.h"
 #include "platform/DataFolder.h"
 #include "print/RegisterPrint.h"
+#include "print/film/DicomPrinters.h"
 #include "routing/RegisterRouting.h"
 #include "routing/queue/SendQueueRunner.h"
 #include "routing/rules/RuleRunner.h"
@@ -211,6 +214,7 @@ void StartThumbnails(std::jthread& walk)
 // Views go first, then the threads that work for them, then what they worked on.
 void CloseWindowsAndData()
 {
+    TRetrieves::Instance().StopAll();
     const auto windows = GetViewerWindows();
     for (int i = 0; i < windows->GetCount(); ++i)
         windows->GetWindow(i)->GetSeriesGrid().ClearAll();
@@ -268,9 +272,12 @@ StepList WorkstationSteps(TMainForm& mainForm)
         {"Image receiver", [receiver] { receiver->Start(); }, [receiver] { receiver->Stop(); }},
         {"Routing rules", [rules] { rules->Start(); }, [rules] { rules->Stop(); }},
         {"Send queue", [queue] { queue->Start(); }, [queue] { queue->Stop(); }},
+        {"Film printers", [] { GetDicomPrinters()->StartPrinters(); },
+            [] { GetDicomPrinters()->StopPrinters(); }},
         {"Login", Login},
         {"Nightly archive", [nightly] { nightly->Start(); }, [nightly] { nightly->Stop(); }},
         {"Viewer window", OpenFirstWindow, CloseWindowsAndData},
+        {"Unfinished reports", ResumeReports},
         {"Requests of other programs", [&] { mainForm.Start(); }, [&] { mainForm.Stop(); }},
     });
 }

@@ -123,10 +123,22 @@ TEST_F(Reports, AreStoredWhenTheirDocumentIsClosedThoughTheOfficeProgramStays)
     QTimer::singleShot(1200, [&] { isSeen = true; });
     ASSERT_TRUE(WaitFor([&] { return isSeen; }));
     EXPECT_EQ(Count("dicinstance"), 1) << "it is still being written";
+    const QStringList left{document.filePath(), document.filePath() + ".study"};
+    for (const QString& file : left)
+        ASSERT_TRUE(QFile::copy(file, file + ".kept"));
     ASSERT_TRUE(QFile::remove(document.path() + "/.~lock." + document.fileName() + '#'));
     EXPECT_TRUE(WaitFor([&] { return TOpenReport::GetCount() == 0; }));
     EXPECT_EQ(Count("dicinstance"), 2);
-    EXPECT_FALSE(document.exists());
+    EXPECT_FALSE(QFile::exists(left[0]));
+
+    // The workstation was killed before.
+    for (const QString& file : left)
+        ASSERT_TRUE(QFile::rename(file + ".kept", file));
+    ResumeReports();
+    EXPECT_EQ(TOpenReport::GetCount(), 1);
+    EXPECT_TRUE(WaitFor([&] { return TOpenReport::GetCount() == 0; }));
+    EXPECT_EQ(Count("dicinstance"), 3);
+    EXPECT_FALSE(QFile::exists(left[0]) || QFile::exists(left[1]));
 }
 
 class OldPatients : public DatabaseTest

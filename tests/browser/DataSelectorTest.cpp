@@ -113,7 +113,7 @@ TEST_F(DataSelector, WorksByKeyboardAlone)
 TEST_F(DataSelector, KeepsWhatWasChosenWhenItIsRefreshed)
 {
     const auto refresh = [&] {
-        m_browser->Refresh();
+        m_browser->Refresh({});
         Wait();
     };
     Query();
@@ -131,10 +131,32 @@ TEST_F(DataSelector, KeepsWhatWasChosenWhenItIsRefreshed)
     refresh();
     EXPECT_EQ(Selected(), QStringList("1.1.0")) << "not the whole study";
 
-    m_browser->SelectStudy();
-    EXPECT_TRUE(m_browser->Refresh()) << "studies may have come since the series was opened";
-    Wait();
-    EXPECT_EQ(Selected(), QStringList("P002"));
+    // Others have come, with a series for the study that is unfolded.
+    m_source->addedCount = 1;
+    refresh();
+    EXPECT_EQ(m_browser->GetRows().GetTopRowCount(), 4);
+    EXPECT_EQ(Selected(), QStringList("1.1.0"));
+    EXPECT_EQ(Tree().model()->rowCount(Tree().currentIndex().parent()), 4);
+    m_source->rowCount = m_source->addedCount = 0;
+    refresh();
+    EXPECT_EQ(m_browser->GetRows().GetTopRowCount(), 0);
+}
+
+TEST_F(DataSelector, ListsWhoWasJustEnteredWhateverWasSearched)
+{
+    TDBPatient patient;
+    patient.patientName = "Doe^Jane";
+    for (const TViewKind kind : {vkPatientStudyView, vkPatientView}) {
+        BrowserLayout layout = DatabaseLayout();
+        layout.viewKind = kind;
+        m_browser->GetRows().SetLayout(layout);
+        Query();
+        m_browser->AddPatientStudy(patient, TDBStudy());
+        m_browser->Refresh({});
+        Wait();
+        EXPECT_EQ(m_browser->GetRows().GetTopRowCount(), 4);
+        EXPECT_EQ(Selected(), QStringList("Doe^Jane"));
+    }
 }
 
 TEST_F(DataSelector, DeletesNothingThatIsNotSeen)

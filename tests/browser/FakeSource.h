@@ -15,11 +15,11 @@ public:
     FindResult Find(
         const FindRequest& request, const std::function<void(FoundRow)>& add, std::stop_token) override
     {
-        for (int i = 0; i < rowCount; ++i) {
+        for (int i = 0; i < rowCount + addedCount; ++i) {
             FoundRow row;
             for (const TQueryItem& column : request.columns)
                 row.values.push_back(column.tag == tag::PatientName
-                        ? QString("P%1").arg(rowCount - i, 3, 10, QChar('0'))
+                        ? QString("P%1").arg(i < rowCount ? rowCount - i : i + 1, 3, 10, QChar('0'))
                         : column.tag == tag::PatientID || column.tag == tag::SeriesNumber ? QString::number(i)
                         : column.tag == tag::StudyInstanceUID
                             || (column.tag == tag::SeriesInstanceUID && hasSeriesUIDs)
@@ -56,6 +56,8 @@ public:
         return deleteResult;
     }
 
+    QString GetNode() const override { return node; }
+
     // As a node that fell silent: calls don't return before the release.
     void Hang() { m_hangs = true; }
     void Release()
@@ -65,7 +67,9 @@ public:
         m_released.notify_all();
     }
 
+    QString node;
     int rowCount = 3;
+    int addedCount = 0; // since those came
     bool hasSeriesUIDs = true;
     FindResult findResult = FindResult::All;
     QString problem;

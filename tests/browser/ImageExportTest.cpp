@@ -17,7 +17,7 @@ protected:
     // As the patient list does for a selected study.
     void Collect(const QString& study)
     {
-        TDicomDBSource source([](const TStudyTree&) {});
+        TDicomDBSource source;
         MoveRequest request{.keys = {{tag::StudyInstanceUID, VR::UI, study}}, .target = MoveTarget::Callback};
         request.onImage = files.GetCollector();
         std::jthread([&] { source.Move(request, [](const MoveCounts&) {}, {}); }).join();

@@ -87,6 +87,10 @@ TEST(Search, ChosenDatesAreThoseOfTheMomentOfTheSearch)
     const auto choice = std::ranges::find(choices, "recent", &QComboBox::currentText);
     ASSERT_NE(choice, choices.end());
     EXPECT_EQ(fields.Read()->studyDateFrom, QDate::currentDate().addDays(-6));
+    TFindSearchOptions searched = *fields.Read();
+    searched.studyDateFrom = searched.studyDateTo = QDate(2024, 1, 31); // the list has been open since then
+    searched.WorkOutDates();
+    EXPECT_EQ(searched, fields.Read());
 
     // As when days pass, the choice means other dates than when it was made.
     PatientListConfig().StudyDateRanges = {{"recent", 14}};

@@ -3,6 +3,7 @@
 #include "browser/rows/Columns.h"
 #include "browser/sources/DatabaseSource.h"
 #include "browser/sources/NodeSource.h"
+#include "browser/sources/ViewerWish.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
 #include "data/container/StudyLoader.h"
@@ -65,6 +66,25 @@ std::pair<TQueryItems, QStringList> UnfoldJohn(TDicomSource& source)
 
 const auto kNoNews = [](const MoveCounts&) {};
 
+// A user who waits for all that he asked for.
+struct FakeWish : IViewerWish
+{
+    bool Add(const std::shared_ptr<TLoadAction>& request) override
+    {
+        requested << request->GetFileList();
+        return GetLoadActions().Add(request);
+    }
+    void Gather(const TStudyTree& tree) override
+    {
+        for (const StoredImage& image : tree.GetImages())
+            opened << image.record.sopInstanceUID;
+    }
+    bool End() override { return true; }
+
+    QStringList requested;
+    QStringList opened;
+};
+
 class DatabaseSource : public StoreFixture
 {
 protected:
@@ -96,11 +116,9 @@ protected:
                  {tag::PatientID, VR::LO, image.patientID}, {tag::StudyInstanceUID, VR::UI, image.study}}},
             {});
     }
-    QStringList m_opened;
-    TDicomDBSource m_source{[this](const TStudyTree& tree) {
-        for (const StoredImage& image : tree.GetImages())
-            m_opened << image.record.sopInstanceUID;
-    }};
+    std::shared_ptr<FakeWish> m_wish = std::make_shared<FakeWish>();
+    QStringList& m_opened = m_wish->opened;
+    TDicomDBSource m_source;
 };
 
 }
@@ -111,12 +129,12 @@ TEST_F(DatabaseSource, APatientWithoutIDHasOnlyHisOwnStudies)
     Store(kOtherJohn);
     const auto [john, studies] = UnfoldJohn(m_source);
     EXPECT_EQ(studies, QStringList("1"));
-    m_source.Move({.viewKind = vkPatientView, .keys = john}, kNoNews, {});
+    m_source.Move({.viewKind = vkPatientView, .keys = john, .wish = m_wish}, kNoNews, {});
     EXPECT_TRUE(WaitFor([this] { return !m_opened.isEmpty(); }));
     EXPECT_EQ(m_opened, QStringList("1.1.1"));
 
     std::stop_source cancelled;
-    const MoveRequest study{.keys = {{tag::StudyInstanceUID, VR::UI, "2"}}};
+    const MoveRequest study{.keys = {{tag::StudyInstanceUID, VR::UI, "2"}}, .wish = m_wish};
     m_source.Move(
         study, [&](const MoveCounts&) { cancelled.request_stop(); }, cancelled.get_token());
     QCoreApplication::processEvents();
@@ -158,7 +176,7 @@ TEST_F(DatabaseSource, StudiesOpenFromADatabaseThatCannotBeWrittenTo)
     Store(kJohn);
     GetConnectionPool().DropIdleConnections(m_file);
     SetDatabaseReadOnly(m_file);
-    m_source.Move({.keys = {{tag::StudyInstanceUID, VR::UI, kJohn.study}}}, kNoNews, {});
+    m_source.Move({.keys = {{tag::StudyInstanceUID, VR::UI, kJohn.study}}, .wish = m_wish}, kNoNews, {});
     EXPECT_TRUE(WaitFor([this] { return !m_opened.isEmpty(); }));
 }
 
@@ -226,16 +244,13 @@ TEST_F(DatabaseSource, FilesThatAnotherWorkstationNamesAreLookedAtFirst)
     }
     paths.SearchPaths = shares;
     paths.UsePathsForQR = true;
-    QStringList requested;
-    TDicomQRSource source({"KORVU", "PEER", "127.0.0.1", 1},
-        [&](const std::shared_ptr<TLoadAction>& request, const std::stop_token&) {
-            requested << request->GetFileList();
-        });
-    MoveRequest study{.keys = {{tag::StudyInstanceUID, VR::UI, "1"}, {tag::StudyFiles, VR::LO, "I0000001"}}};
+    TDicomQRSource source({"KORVU", "PEER", "127.0.0.1", 1});
+    MoveRequest study{.keys = {{tag::StudyInstanceUID, VR::UI, "1"}, {tag::StudyFiles, VR::LO, "I0000001"}},
+        .wish = m_wish};
     MoveCounts counts;
     const auto notify = [&](const MoveCounts& news) { counts = news; };
     source.Move(study, notify, {});
-    EXPECT_EQ(requested, QStringList(m_folder.filePath("Share2/") + name));
+    EXPECT_EQ(m_wish->requested, QStringList(m_folder.filePath("Share2/") + name));
     EXPECT_EQ(counts, (MoveCounts{.completed = 1}));
 
     study.keys.back().value = "I0000001.001, I0000002.001, I0000003.001";
@@ -268,8 +283,9 @@ TEST_F(DatabaseSource, ANodeSendsOnlyWhatBelongsToThePatient)
 
     const QString archive = m_folder.filePath("Archive");
     QDir().mkpath(archive);
-    for (const TestImage& image : {kJohn, kOtherJohn}) {
+    for (TestImage image : {kJohn, kOtherJohn}) {
         const QString file = archive + '/' + image.study;
+        image.others = {{tag::StudyDate, "2024010" + image.study}};
         image.Write(file);
         TDicomObject whole;
         whole.LoadFromFile(file);
@@ -278,21 +294,28 @@ TEST_F(DatabaseSource, ANodeSendsOnlyWhatBelongsToThePatient)
         whole.SaveToFile(file);
     }
     const TProvider provider("0000", {archive, "TESTS", QString::number(receiver.GetPort())});
-    TDicomQRSource source(provider.Node(), [](const auto&, const std::stop_token&) {});
+    TDicomQRSource source(provider.Node());
     const auto [john, studies] = UnfoldJohn(source);
     EXPECT_EQ(studies, QStringList("1"));
+    TQueryItems ofThatDay = Columns({tag::PatientName, tag::PatientID, tag::StudyDate});
+    ofThatDay.back().value = "20240102";
+    const auto found = FindRows(source, {vkPatientView, 0, {}, ofThatDay, {}});
+    ASSERT_EQ(found.size(), 1u);
+    EXPECT_EQ(ValueOf(found.front(), tag::PatientID), kOtherJohn.patientID);
+
     source.Move({.viewKind = vkPatientView, .keys = john, .target = MoveTarget::Database}, kNoNews, {});
     EXPECT_EQ(received, QStringList("1.1.1"));
     EXPECT_THROW(source.Move({.keys = john, .target = MoveTarget::Database}, kNoNews, {}), EAbort)
         << "a study without its UID";
     EXPECT_EQ(received.size(), 1);
 
-    const MoveRequest toViewer{.viewKind = vkPatientView, .keys = john};
+    const MoveRequest toViewer{.viewKind = vkPatientView, .keys = john, .wish = m_wish};
     EXPECT_THROW(source.Move(toViewer, kNoNews, {}), EAbort) << "the images went to another computer";
     isTold = true;
     EXPECT_NO_THROW(source.Move(toViewer, kNoNews, {}));
     const TQueryItems nobody{{tag::PatientName, VR::PN, "Nobody"}};
-    EXPECT_THROW(source.Move({.viewKind = vkPatientView, .keys = nobody}, kNoNews, {}), EAbort)
+    EXPECT_THROW(
+        source.Move({.viewKind = vkPatientView, .keys = nobody, .wish = m_wish}, kNoNews, {}), EAbort)
         << "he has no studies there any more";
     receiver.Stop();
     GetLoadActions().Clear();

@@ -1,4 +1,8 @@
 #include "browser/FakeSource.h"
+#include "foundation/services/Messages.h"
+#include "foundation/texts/Translation.h"
+#include "support/ScopedService.h"
+#include "support/TestFiles.h"
 
 #include <QAbstractItemModelTester>
 
@@ -136,16 +140,61 @@ TEST_F(StudyRows, ShowsWhatBecameOfARetrieve)
     EXPECT_EQ(second.moveState, msCancelled);
 
     // Those beyond the limit aren't marked: they can be tried again.
-    m_source->rowCount = TStudyRows::kMostRetrieves + 1;
+    m_source->rowCount = TRetrieves::kMostOfSource + 1;
     m_source->Release();
     Query();
     m_source->Hang();
-    for (int i = 0; i <= TStudyRows::kMostRetrieves; ++i)
-        EXPECT_EQ(m_rows->Move({{m_rows->GetRow(m_rows->index(i, 0))}}), i < TStudyRows::kMostRetrieves);
-    EXPECT_EQ(Row(TStudyRows::kMostRetrieves).moveState, msNone);
+    for (int i = 0; i <= TRetrieves::kMostOfSource; ++i)
+        EXPECT_EQ(m_rows->Move({{m_rows->GetRow(m_rows->index(i, 0))}}), i < TRetrieves::kMostOfSource);
+    EXPECT_EQ(Row(TRetrieves::kMostOfSource).moveState, msNone);
     m_rows->Clear(); // while all of them run
     m_source->Release();
     EXPECT_TRUE(WaitFor([&] { return !m_rows->Cancel(); }));
+}
+
+// Its images come to the database, where a study with a part of them would look whole.
+TEST_F(StudyRows, WhatANodeSendsComesWhateverBecomesOfTheList)
+{
+    const auto texts = std::make_shared<TTranslation>();
+    texts->LoadLanguage(SourceFile("resources/LANGUAGE.DAT"));
+    const ScopedService<ITranslation> translation{texts};
+    TRetrieves& retrieves = TRetrieves::Instance();
+    QString problem;
+    QObject::connect(&retrieves, &TRetrieves::Ended, &*m_rows,
+        [&](const RetrievePtr& retrieve) { problem = retrieve->GetProblem(); });
+    m_source->node = "ARCHIVE";
+    m_source->counts = {.remaining = 21, .completed = 19};
+    Query();
+    m_source->Hang();
+    EXPECT_TRUE(m_rows->Move({{m_rows->GetRow(m_rows->index(0, 0))}}));
+    EXPECT_FALSE(m_rows->Cancel()) << "Escape is for the window";
+    m_rows->SetSource(std::make_shared<FakeSource>());
+    ASSERT_TRUE(WaitFor([&] { return retrieves.GetLasting().at(0)->GetCounts().completed == 19; }));
+    {
+        const TMessageAnswers answers{Answer::No};
+        EXPECT_FALSE(retrieves.MayStopAll());
+        EXPECT_TRUE(answers.Texts().join(' ').contains("P001 (2): 19 of 40 images from ARCHIVE"));
+    }
+    retrieves.Stop(retrieves.GetLasting().at(0));
+    EXPECT_TRUE(problem.startsWith("P001 (2): Stopped: 19 of 40 images")) << problem.toStdString();
+
+    m_rows->SetSource(m_source);
+    m_source->Release();
+    m_source->counts = {}; // a node that tells no numbers before the end
+    Query();
+    m_source->Hang();
+    EXPECT_TRUE(m_rows->Move({{m_rows->GetRow(m_rows->index(0, 0))}}));
+    retrieves.Stop(retrieves.GetLasting().at(0));
+    EXPECT_TRUE(problem.startsWith("P001 (2): Stopped: images from ARCHIVE")) << problem.toStdString();
+
+    m_source->Release();
+    Query();
+    m_source->Hang();
+    EXPECT_TRUE(m_rows->Move({{m_rows->GetRow(m_rows->index(0, 0))}}));
+    m_rows.reset();
+    EXPECT_EQ(retrieves.GetLasting().size(), 1u);
+    m_source->Release();
+    EXPECT_TRUE(WaitFor([&] { return retrieves.GetLasting().empty(); }));
 }
 
 TEST_F(StudyRows, DeletesOnlyWhatTheSourceDeleted)

@@ -30,7 +30,7 @@ print(d.PatientName, *(i.TextValue for i in d.ContentSequence if i.ValueType == 
 class TextReports : public StoreFixture
 {
 protected:
-    const ScopedService<IDataBase> m_service{std::shared_ptr<IDataBase>(&m_store, [](IDataBase*) {})};
+    const ScopedService<IDataBase> m_images{std::shared_ptr<IDataBase>(&m_store, [](IDataBase*) {})};
 };
 
 // With whom the only report of the study is stored.
@@ -71,7 +71,8 @@ TEST_F(TextReports, AreValidObjects)
     }
 }
 
-// While it is written the patient is corrected, and the disk is full for a while.
+// While it is written the patient is corrected, the disk is full for a while, and the user turns to another
+// database.
 TEST_F(TextReports, KeepTheirTextUntilTheyAreStored)
 {
     Store({});
@@ -106,8 +107,13 @@ TEST_F(TextReports, KeepTheirTextUntilTheyAreStored)
     }
     EXPECT_EQ(findings->toPlainText(), "healed");
     EXPECT_EQ(Count("dicinstance"), 1);
-    create->click();
-    EXPECT_TRUE(WaitFor([] { return TOpenReport::GetCount() == 0; }));
+    {
+        const QTemporaryDir otherDatabase;
+        m_service.emplace(std::make_shared<TestApplication>(otherDatabase.path()));
+        create->click();
+        EXPECT_TRUE(WaitFor([] { return TOpenReport::GetCount() == 0; }));
+    }
+    m_service.emplace(m_application);
     EXPECT_EQ(PatientOfReport(), "Roe^Jane");
     EXPECT_EQ(findings->toPlainText(), "");
 }

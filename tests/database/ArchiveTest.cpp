@@ -274,7 +274,12 @@ TEST_F(Archive, TakesUpAnImageThatCameBack)
     // Imported again from the disc, in a drive that is searched.
     const QString disc = Extract(progress.label);
     GetPaths().SearchPaths = std::vector{TSearchPath(disc, false, Qt::blue, "Drive")};
-    store->Store(disc + ImageSubFolder(QFileInfo(image).fileName()) + QFileInfo(image).fileName());
+    const QString onDisc = disc + ImageSubFolder(QFileInfo(image).fileName()) + QFileInfo(image).fileName();
+    ASSERT_TRUE(QDir().mkpath(image + "/in the way"));
+    EXPECT_THROW(store->Store(onDisc), Exception);
+    EXPECT_EQ(FindImages(TSqlFilter()).at(0).mediaLabel, progress.label) << "it is still only there";
+    ASSERT_TRUE(QDir(image).removeRecursively());
+    store->Store(onDisc);
     EXPECT_EQ(store->GetResult().storagePath, image);
     EXPECT_THROW(store->Store(source), EDBStoreSOPInstanceAlreadyExists);
     GetPaths().SearchPaths = std::vector<TSearchPath>();

@@ -56,7 +56,7 @@ protected:
     std::map<QString, QByteArray> Pictures() const
     {
         std::map<QString, QByteArray> files;
-        QDirIterator walk(m_application->GetPicDir(), QDir::Files, QDirIterator::Subdirectories);
+        QDirIterator walk(m_application->GetPicDir(), {"I*"}, QDir::Files, QDirIterator::Subdirectories);
         while (walk.hasNext()) {
             const QString path = walk.next();
             files.emplace(path, ReadAll(path));
@@ -430,7 +430,8 @@ protected:
     {
         for (const char* table : {"dicinstance", "dicseries", "dicstud", "dicpat"})
             TSqlQuery(GetConnection(), QString("DELETE FROM ") + table).Exec();
-        QDir(m_application->GetPicDir()).removeRecursively();
+        for (const auto& [path, content] : Pictures())
+            QFile::remove(path);
         m_files.clear();
     }
     void KillInTheMiddle(const char* moment, const QString& number = "0", const QString& folder = {})
@@ -514,6 +515,18 @@ TEST_F(CorrectingWithOthers, RowsAndFilesAgreeWhateverIsDoneAfterAKill)
             ExpectRowsAndFilesAgree(what);
         }
     }
+}
+
+TEST_F(CorrectingWithOthers, WhoOpensImagesSeesThemUnderTheNameOfTheirRow)
+{
+    StoreImages(3);
+    KillInTheMiddle("replaced");
+    QStringList names;
+    m_store.ForEachImage({.studyInstanceUID = "1.2.3"},
+        [&](const QString& file, const QString&, const QString&, const QString&) {
+            names << ValueIn(file, tag::PatientName);
+        });
+    EXPECT_EQ(names, QStringList(3, "Doe^Jane"));
 }
 
 // The shares of a file server bear other names on other workstations.

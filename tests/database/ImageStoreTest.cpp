@@ -6,6 +6,7 @@
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/FullPath.h"
 #include "interfaces/ImageNames.h"
+#include "support/WaitFor.h"
 
 class ImageStore : public StoreFixture
 {
@@ -89,6 +90,21 @@ TEST_F(ImageStore, DeletesWhatTheKeysNameAndNothingElse)
     EXPECT_EQ(lines.value(0).toStdString(), "Doe^Jane|1|1.1|1.1.1|T|1|2024-01-10");
     EXPECT_EQ(lines.value(1).toStdString(), "Doe^Jane|1|1.2||F|1|2024-01-10");
     EXPECT_EQ(lines.value(5).toStdString(), "Doe^Jane||||T|1|");
+}
+
+// The program was killed, or the disk with the images wasn't there.
+TEST_F(ImageStore, TheNextStartRemovesWhatADeletionHasLeft)
+{
+    StoreSome();
+    const QString folder = m_application->GetPicDir().chopped(1);
+    ASSERT_TRUE(QFile::rename(folder, folder + ".disk"));
+    EXPECT_EQ(m_store.DeleteStudy({.studyInstanceUID = "1"}, true), 6);
+    EXPECT_EQ(m_store.DeleteStudy({.studyInstanceUID = "3"}, true), 4);
+    ASSERT_TRUE(QFile::rename(folder + ".disk", folder));
+    EXPECT_EQ(StoredFiles().size(), 11);
+    m_store.Initialize();
+    EXPECT_TRUE(WaitFor([&] { return Count("deletion") == 0; }));
+    EXPECT_EQ(StoredFiles(), QStringList("I0000003.001"));
 }
 
 TEST_F(ImageStore, DeletesFilesOfItsArchivesButNotOfTheUsersFolders)
@@ -308,8 +324,7 @@ TEST_F(ImageStore, PatientsWhoShareAStudyAreKeptApart)
         for (int i = 0; i < count; ++i)
             Store({.patientID = id, .study = "1", .series = "1.1", .instance = QString::number(++image)});
     const auto keysOf = [](const QString& id) {
-        return TImageKeys{
-            .patient = {{id, "Doe^Jane"}}, .studyInstanceUID = "1", .seriesInstanceUID = "1.1"};
+        return TImageKeys{.patient = {{id, "Doe^Jane"}}, .studyInstanceUID = "1", .seriesInstanceUID = "1.1"};
     };
     const auto countOf = [&](const QString& id) {
         int images = 0;

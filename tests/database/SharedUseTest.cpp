@@ -130,6 +130,22 @@ TEST_F(SharedUse, KilledWhileStoringItLeavesASoundDatabase)
     EXPECT_LE(StoredFiles().size(), 60 + 3 * kKills) << "at most what the killed threads had in hand";
 }
 
+// Nobody can tell whether the holder of the lock will ever come back.
+TEST_F(SharedUse, WhoWaitsForTheLockGivesUp)
+{
+    using Clock = std::chrono::steady_clock;
+    const IConnection holder = GetConnection();
+    const IConnection other = GetConnection();
+    holder->LockStore(Clock::now() + std::chrono::seconds(1));
+    EXPECT_THROW(other->LockStore(Clock::now() + std::chrono::seconds(1)), EStoreBusy);
+    auto later = std::async(std::launch::async, [&] {
+        QThread::msleep(300);
+        holder->UnlockStore();
+    });
+    EXPECT_NO_THROW(other->LockStore(Clock::now() + std::chrono::seconds(20))) << "it is free again";
+    other->UnlockStore();
+}
+
 // Arguments: a database file.
 TEST(OtherProgram, DISABLED_IsRefused)
 {
@@ -164,6 +180,29 @@ TEST_F(SharedUse, SharedMemoryHasItsRoomOnTheDisk)
         ASSERT_EQ(stat(QFile::encodeName(file.filePath()).constData(), &status), 0);
         EXPECT_GE(status.st_blocks * 512, status.st_size);
     }
+}
+
+// The disk was full at an earlier start.
+TEST_F(SharedUse, ALibraryThatWasCutOffIsCopiedAgain)
+{
+    if (!qEnvironmentVariableIsEmpty("DATABASE_TEST_SERVER"))
+        GTEST_SKIP() << "for files that the program opens itself";
+    const QStringList files = WriteImages(1);
+    const QTemporaryDir data;
+    const QString library = "firebird/intl/libfbintl.so";
+    ASSERT_TRUE(QDir(data.path()).mkpath("firebird/intl"));
+    ASSERT_TRUE(QFile::copy(DataPath(library), data.filePath(library)));
+    QFile copy(data.filePath(library));
+    ASSERT_TRUE(copy.open(QFile::ReadWrite) && copy.resize(copy.size() / 2));
+    ASSERT_TRUE(copy.setFileTime(QFileInfo(DataPath(library)).lastModified(), QFile::FileModificationTime));
+    copy.close();
+
+    GetConnectionPool().DropIdleConnections();
+    OtherProgram other("--gtest_filter=OtherProgram.DISABLED_StoresFiles",
+        {{"TEST_ARGUMENTS", m_folder.path() + "\n1\n" + files[0]}, {"TEST_DATA", data.path()}});
+    ASSERT_TRUE(other.process.waitForFinished(60000));
+    EXPECT_EQ(other.process.exitStatus(), QProcess::NormalExit);
+    EXPECT_EQ(Count("dicinstance"), 1) << other.process.readAll().constData();
 }
 
 TEST_F(SharedUse, DatabasesOpenWhateverTheLocaleSaysOfFileNames)
@@ -262,7 +301,7 @@ TEST_F(DatabaseServer, PassesTheTestsOfTheImageStoreToo)
     Server server;
     ASSERT_TRUE(server.Answers());
     OtherProgram tests(
-        "--gtest_filter=Storing.*:Finding.*:ImageStore.*:Records.*:Sql.*:SharedUse.*:Correcting*",
+        "--gtest_filter=Storing.*:Finding.*:ImageStore.*:Records.*:Sql.*:SharedUse.*:Correcting.*:CorrectingWithOthers.*",
         {{"DATABASE_TEST_SERVER", server.Name()}, {"DATABASE_TEST_PASSWORD", "secret"}});
     ASSERT_TRUE(tests.process.waitForFinished(280000));
     EXPECT_EQ(tests.process.exitCode(), 0) << tests.process.readAll().constData();

@@ -70,6 +70,7 @@ QStringList StoreFixture::StoredFiles() const
         QDirIterator walk(folder, QDir::Files, QDirIterator::Subdirectories);
         while (walk.hasNext())
             files << QFileInfo(walk.next()).fileName();
+        files.removeOne("PictureFolder.txt");
     }
     files.sort();
     return files;

@@ -1,3 +1,5 @@
+#include "data/codecs/FrameCodec.h"
+#include "data/codecs/TransferSyntaxConverter.h"
 #include "database/StoreFixture.h"
 #include "database/store/ImageSelection.h"
 #include "foundation/dicom/DicomObject.h"
@@ -258,6 +260,99 @@ TEST_F(Storing, CompleteImagesReplaceDamagedOnes)
     EXPECT_EQ(StoredFiles().size(), 1);
 }
 
+// Whether it comes from a node, a folder or another database.
+TEST_F(Storing, ArrivingImagesAreComparedWithTheStoredOnes)
+{
+    const QString plain = syntax::ExplicitLittleEndian;
+    enum Content
+    {
+        Sound,
+        Changed,
+        Damaged // in the middle of the pixels
+    };
+    const auto write = [&](const QString& syntax, Content content) {
+        const QString source = m_folder.filePath("whole.dcm");
+        const QString file = m_folder.filePath("written.dcm");
+        TDicomObject image;
+        image.LoadFromFile(PydicomFile("CT_small.dcm"), {.loadPixelData = true});
+        QByteArray pixels = image.Data().Find(tag::PixelData)->GetRawData();
+        if (content == Changed)
+            pixels[10000] = char(pixels[10000] ^ 1);
+        image.Data().Put(TElement::CreateFromData(tag::PixelData, pixels, VR::OW));
+        image.SaveToFile(source);
+        ConvertTransferSyntax(source, file, syntax);
+        if (content == Damaged) {
+            TDicomObject written;
+            written.LoadFromFile(file);
+            const auto& frame = written.GetFrames().front().ranges.front();
+            QFile damaged(file);
+            EXPECT_TRUE(damaged.open(QFile::ReadWrite) && damaged.seek(frame.offset));
+            damaged.write(QByteArray(frame.length, '\x11'));
+        }
+        return file;
+    };
+    enum Answer
+    {
+        Known,
+        Refused,
+        Stored
+    };
+    const struct
+    {
+        const char* name;
+        QString stored;
+        Content storedContent;
+        QString arriving;
+        Content content;
+        Answer answer;
+    } cases[] = {
+        {"compressed elsewhere", plain, Sound, syntax::Jpeg2000Lossless, Sound, Known},
+        {"expanded elsewhere", syntax::JpegLosslessFirst, Sound, plain, Sound, Known},
+        {"changed", plain, Sound, plain, Changed, Refused},
+        {"changed and compressed", plain, Sound, syntax::JpegLosslessFirst, Changed, Refused},
+        {"sound at last", syntax::JpegLosslessFirst, Damaged, syntax::JpegLosslessFirst, Sound, Stored},
+        {"sound and expanded", syntax::Jpeg2000Lossless, Damaged, plain, Sound, Stored},
+        {"damaged on its way", plain, Sound, syntax::Jpeg2000Lossless, Damaged, Known},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.name);
+        const auto store = m_store.OpenStore(m_file);
+        store->Store(write(each.stored, each.storedContent));
+        const QString stored = store->GetResult().storagePath;
+        const QByteArray before = Hash(stored);
+        for (int again = 0; again < 2; ++again) { // a second known image takes another way
+            const QString arriving = write(each.arriving, each.content);
+            Answer answer = Stored;
+            try {
+                store->Store(arriving);
+            } catch (const EDBStoreSOPInstanceOfAnother&) {
+                answer = Refused;
+            } catch (const EDBStoreSOPInstanceAlreadyExists&) {
+                answer = Known;
+            }
+            EXPECT_EQ(answer, again && each.answer == Stored ? Known : each.answer);
+            EXPECT_EQ(Hash(stored), each.answer == Stored ? Hash(arriving) : before);
+        }
+        m_store.DeleteInstance({.sopInstanceUID = store->GetResult().sopInstanceUID}, true);
+    }
+}
+
+// The disk of the folder isn't mounted at first, and later it is.
+TEST_F(Storing, NothingIsWrittenInThePlaceOfAMissingDisk)
+{
+    const QString folder = m_application->GetPicDir().chopped(1);
+    const QString first = Store({.instance = "1"});
+    ASSERT_TRUE(QFile::rename(folder, folder + ".disk"));
+    EXPECT_THROW(Store({.instance = "2"}), EDBStore);
+    ASSERT_TRUE(QDir().mkpath(folder));
+    EXPECT_THROW(Store({.instance = "2"}), EDBStore);
+    EXPECT_TRUE(QDir(folder).isEmpty());
+
+    ASSERT_TRUE(QDir().rmdir(folder) && QFile::rename(folder + ".disk", folder));
+    EXPECT_TRUE(QFile::exists(Store({.instance = "2"})));
+    EXPECT_TRUE(QFile::exists(first));
+}
+
 // A folder is imported again, while others work with its images.
 TEST_F(Storing, KnownImagesAreSkippedAsLongAsTheyAreStored)
 {
@@ -336,7 +431,8 @@ TEST_F(Storing, RealFilesAreStoredFoundHandedOutAndDeleted)
         } else {
             ASSERT_NO_THROW(store->Store(source)) << source.toStdString();
             images.push_back({source, store->GetResult()});
-            isWhole[instance] = object.IsComplete();
+            // Somebody has written into the stream of the latter.
+            isWhole[instance] = object.IsComplete() && !source.endsWith("embedded-sequence-delimiter.dcm");
             EXPECT_EQ(Hash(store->GetResult().storagePath), before) << source.toStdString();
         }
         EXPECT_EQ(Hash(source), before) << source.toStdString();

@@ -121,12 +121,25 @@ TEST_F(StoredImages, StayWhenTheyArentThoseThatWereChosen)
     EXPECT_TRUE(Export(image).startsWith("failed")) << "deleted";
     QFile::copy(PydicomFile("MR_small.dcm"), image.fileName);
     EXPECT_TRUE(Export(image).startsWith("failed")) << "replaced";
+    EXPECT_TRUE(Export(Store("MR_truncated.dcm", "I0000003.001")).startsWith("failed")) << "damaged";
     EXPECT_FALSE(QFile::exists(files.Path("export.dcm")));
     GUIConfig().LoadUserMeasurements = false;
     // Nobody can take this film's shutter for a part of its pixels.
     EXPECT_TRUE(Export(Store("MR_small.dcm", "I0000002.001", {kShutter}, 2)).startsWith("failed"));
     EXPECT_FALSE(QFile::exists(files.Path("export.dcm")));
     GUIConfig().LoadUserMeasurements = true;
+}
+
+// Its name differs from the image's in the first letter, as that of the measurements does.
+TEST_F(StoredImages, TakeNoShutterFromAnImageBesideThem)
+{
+    const ImageToExport image = Store("CT_small.dcm", "I0000001.dcm", {kShutter});
+    const QByteArray shutter = files.Read("M0000001.dcm");
+    files.Write("M0000001.dcm", files.Read("I0000001.dcm") + '\n' + shutter);
+    GUIConfig().LoadUserMeasurements = false;
+    EXPECT_EQ(Export(image), "");
+    GUIConfig().LoadUserMeasurements = true;
+    EXPECT_TRUE(IsCopy(image));
 }
 
 TEST_F(StoredImages, AreTurnedAsTheOptionsSay)

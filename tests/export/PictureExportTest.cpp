@@ -55,6 +55,7 @@ protected:
         QObject::connect(&run, &TExportRun::Ended, &loop, &QEventLoop::quit);
         run.Start(count, work);
         loop.exec();
+        EXPECT_FALSE(run.IsRunning());
         return run.DescribeProblems();
     }
     QString Film(const ExportedViews& views, const char* name)

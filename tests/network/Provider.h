@@ -5,16 +5,14 @@
 #include "support/PeerProgram.h"
 #include "support/TestFiles.h"
 
-// The node of tests/peers.
-class TProvider : public TPeerProgram
+// A node of tests/peers. Port 0 is a free one.
+class TPeer : public TPeerProgram
 {
 public:
-    // More arguments make it an archive that can be searched.
-    explicit TProvider(const QString& status, const QStringList& archive = {})
+    explicit TPeer(const QString& program, const QStringList& arguments = {}, int port = 0)
         : TPeerProgram(QStringLiteral("node"),
-            QStringList{
-                SourceFile("tests/peers/provider.js"), QStringLiteral("0"), QStringLiteral("FOLDER"), status}
-                + archive)
+            QStringList{SourceFile("tests/peers/" + program), QString::number(port), QStringLiteral("FOLDER")}
+                + arguments)
     {
         m_node = {QStringLiteral("TESTS"), QStringLiteral("PEER"), QStringLiteral("127.0.0.1"), GetPort()};
     }
@@ -22,6 +20,16 @@ public:
 
 private:
     DicomNode m_node;
+};
+
+class TProvider : public TPeer
+{
+public:
+    // More arguments make it an archive that can be searched.
+    explicit TProvider(const QString& status, const QStringList& archive = {})
+        : TPeer(QStringLiteral("provider.js"), QStringList(status) + archive)
+    {
+    }
 };
 
 #define REQUIRE_PROVIDER()                                                                                   \

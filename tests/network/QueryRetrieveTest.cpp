@@ -4,7 +4,10 @@
 
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/texts/Translation.h"
+#include "network/Provider.h"
 #include "network/messages/DIMSEServices.h"
+#include "network/services/Arrivals.h"
+#include "network/services/StorageReceiver.h"
 #include "platform/DataFolder.h"
 #include "support/ScopedService.h"
 #include "support/WaitFor.h"
@@ -47,6 +50,7 @@ public:
 
     DicomNode node;
     std::atomic<bool> isReleased = false;
+    QByteArray identifiers; // of the request; there when it is answered
 
 private:
     void Serve(qintptr socket, const Answer& answer, const AssociationRejection& rejection,
@@ -67,7 +71,8 @@ private:
         const auto [condition, request, contextID] = services.ReceiveCommand(std::chrono::seconds(10));
         if (!request)
             return;
-        services.ReceiveDataSet(contextID, std::chrono::seconds(10));
+        if (const auto data = services.ReceiveDataSet(contextID, std::chrono::seconds(10)); data.stream)
+            identifiers = data.stream->readAll();
         answer(services, *request, contextID);
         isReleased =
             services.ReceiveCommand(std::chrono::seconds(10)).condition == Condition::PeerRequestedRelease;
@@ -162,6 +167,8 @@ TEST_F(QueryRetrieve, NamesComeInTheNodesCharacterSet)
     });
     EXPECT_EQ(Find(archive.node), QString::fromUtf8("Müller^Jörg|Müller^Jörg"));
     EXPECT_TRUE(WaitFor([&] { return archive.isReleased.load(); }));
+    EXPECT_FALSE(archive.identifiers.startsWith(QByteArray("\x08\0\0\0", 4)))
+        << "some archives look for the length of a group in a file of each study";
 }
 
 TEST_F(QueryRetrieve, TellsWhatKeepsTheNodeFromAnswering)
@@ -202,6 +209,88 @@ TEST_F(QueryRetrieve, TellsWhatKeepsTheNodeFromAnswering)
     }
     EXPECT_TRUE(
         Find({"KORVU", "ARCHIVE", "127.0.0.1", 1}).startsWith("ARCHIVE can't be reached at 127.0.0.1"));
+}
+
+TEST_F(QueryRetrieve, OneImageThatDoesNotComeKeepsNoOtherBackAndTheUserHearsWhy)
+{
+    REQUIRE_PROVIDER();
+    const QTemporaryDir incoming;
+    const QTemporaryDir folder;
+    for (const QString& image : {"1", "2", "3"}) {
+        TDicomObject object;
+        object.SetTransferSyntax(QLatin1String(syntax::ExplicitLittleEndian));
+        object.Data().SetString(tag::SOPClassUID, "1.2.840.10008.5.1.4.1.1.2");
+        object.Data().SetString(tag::SOPInstanceUID, "1.2.3." + image);
+        object.Data().SetString(tag::StudyInstanceUID, "1.2");
+        object.Data().SetString(tag::SeriesInstanceUID, "1.2.3");
+        object.Data().Put(TElement::CreateFromData(tag::PixelData, QByteArray(8, 'x'), VR::OW));
+        object.SaveToFile(folder.filePath(image));
+    }
+    struct Case
+    {
+        const char* text;
+        const char* status; // of an archive that gives up
+        int images;         // that come
+        StoreImage store;
+        int maxDiskUsage = 100;
+    };
+    const auto refuse = [](const ReceivedImage& image) {
+        return image.sopInstanceUID == "1.2.3.1" ? StoreStatus::CannotUnderstand : StoreStatus::Success;
+    };
+    const auto fail = [](const ReceivedImage&) -> StoreStatus { throw Exception("the disk is full"); };
+    const auto failOnce = [](const ReceivedImage& image) {
+        return image.sopInstanceUID == "1.2.3.1" ? throw Exception("unreadable") : StoreStatus::Success;
+    };
+    const Case cases[] = {
+        {"can't store what PEER sends (unreadable). 2 of 3 images", "C000", 2, failOnce},
+        {"can't store what PEER sends (unreadable). 2 of 3 images", "0000", 2, failOnce},
+        {"is full", "C000", 0, refuse, 1}, {"couldn't send 1 of 3 images", "C000", 2, refuse},
+        {"couldn't send 1 of 3 images", "0000", 2, refuse},
+        {"This workstation can't store what PEER sends (the disk is full)", "C000", 0, fail},
+        {"This workstation can't store what PEER sends (the disk is full). 0 of 3 images", "0000", 0, fail},
+        {"has sent none of the images (status C000)", "C000", 0, nullptr}, // it knows another port
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.text);
+        std::atomic<int> count = 0;
+        TStorageReceiver receiver([&](const ReceivedImage& image) {
+            const StoreStatus status = c.store(image);
+            count += status == StoreStatus::Success;
+            return status;
+        });
+        ReceiverSettings settings;
+        settings.port = ReceiverSettings::kAnyFreePort;
+        settings.maxDiskUsage = c.maxDiskUsage;
+        settings.temporaryFolder = incoming.path();
+        receiver.Start(settings);
+        const TProvider archive(
+            c.status, {folder.path(), "TESTS", QString::number(c.store ? receiver.GetPort() : 1)});
+        const QString text = Move(archive.Node());
+        EXPECT_TRUE(text.contains(c.text)) << text.toStdString();
+        EXPECT_EQ(count, c.images);
+        if (c.maxDiskUsage < 100)
+            EXPECT_FALSE(text.contains("of 3 images")) << "the others, which find no room, aren't asked for";
+    }
+}
+
+TEST_F(QueryRetrieve, WhatOthersSendMeanwhileIsNotWhatTheUserWaitsFor)
+{
+    const QTemporaryDir incoming;
+    TStorageReceiver receiver([](const ReceivedImage&) { return StoreStatus::Success; });
+    ReceiverSettings settings;
+    settings.port = ReceiverSettings::kAnyFreePort;
+    settings.temporaryFolder = incoming.path();
+    receiver.Start(settings);
+    for (const QString& study : {"", "1.3", "1.2"}) {
+        const TAnsweringNode archive(
+            [&](TDIMSEServices& services, const TDimseMessage& request, std::uint8_t context) {
+                TArrivals::TellCaller(); // as an echo does
+                if (!study.isEmpty())
+                    TArrivals::TellImage(study + ".1", study);
+                Status(0, {{tag::NumberOfCompletedSuboperations, 3}})(services, request, context);
+            });
+        EXPECT_EQ(Move(archive.node) == "3 came", study == "1.2") << study.toStdString();
+    }
 }
 
 TEST_F(QueryRetrieve, AStopEndsTheWaitForASilentNode)

@@ -4,7 +4,7 @@
 // takes a free one. Prints the port when it is ready.
 //
 // It can be searched for the files of the folder IMAGES, and sends them to the node with that TITLE, which takes images
-// at the port RECEIVER.
+// at the port RECEIVER. With a STATUS other than 0000 it gives up with that, as many do, when one can't be sent.
 const fs = require('fs');
 const path = require('path');
 const { Client, Dataset, Server, Scp, log, requests, responses, constants } = require('dcmjs-dimse');
@@ -23,11 +23,13 @@ const textOf = (value) => {
   return String(first?.Alphabetic ?? first ?? '');
 };
 
-// Names are found by patterns, what lies below them by its UIDs.
+// Names are found by patterns, what lies below them by its UIDs. Patients have no dates: their studies do.
 function find(request) {
   const wanted = request.getDataset().getElements();
+  const ofPatients = textOf(wanted.QueryRetrieveLevel) === 'PATIENT';
   const matches = ({ values }) =>
-    [...Object.values(keys), 'PatientName'].every((key) => {
+    !(ofPatients && textOf(wanted.StudyDate)) &&
+    [...Object.values(keys), 'PatientName', 'StudyDate'].every((key) => {
       const pattern = textOf(wanted[key]).replace(/[.^$]/g, '\\$&').replace(/\*/g, '.*');
       return !pattern || new RegExp(`^${pattern}$`, 'i').test(textOf(values[key]));
     });
@@ -83,20 +85,29 @@ class Provider extends Scp {
       return callback([response]);
     }
     const { found } = find(request);
-    const client = new Client();
+    const givesUp = parseInt(status, 16) !== constants.Status.Success;
     let completed = 0;
-    for (const { file } of found) {
-      const store = new requests.CStoreRequest(file);
-      store.on('response', (answer) => (completed += answer.getStatus() === constants.Status.Success));
-      client.addRequest(store);
-    }
-    client.on('closed', () => {
-      response.setCompleted(completed);
-      response.setFailures(found.length - completed);
-      response.setStatus(completed === found.length ? constants.Status.Success : 0xb000);
+    const send = (index) => {
+      if (index < found.length && (!givesUp || completed === index)) {
+        const client = new Client();
+        const store = new requests.CStoreRequest(found[index].file);
+        store.on('response', (answer) => (completed += answer.getStatus() === constants.Status.Success));
+        client.addRequest(store);
+        client.on('networkError', () => {});
+        client.on('closed', () => send(index + 1));
+        client.send('127.0.0.1', Number(receiver), 'PROVIDER', title);
+        return;
+      }
+      if (givesUp && completed < found.length) {
+        response.setStatus(parseInt(status, 16));
+      } else {
+        response.setCompleted(completed);
+        response.setFailures(found.length - completed);
+        response.setStatus(completed === found.length ? constants.Status.Success : 0xb000);
+      }
       callback([response]);
-    });
-    client.send('127.0.0.1', Number(receiver), 'PROVIDER', title);
+    };
+    send(0);
   }
 
   answer(response, callback) {

@@ -115,17 +115,13 @@ TEST_F(Paper, JobsAreWatchedAndChanged)
     EXPECT_GE(changes, 4);
 }
 
-// Without limits this would wait for ever.
 TEST_F(Paper, NobodyWaitsForAServerThatDoesNotAnswer)
 {
     kill(m_server.GetProcess(), SIGSTOP);
     {
         TWindowsPrinterQueue queue("Paper", {});
         queue.CancelJob(1);
-        std::stop_source stop;
-        TPrintServer server(stop.get_token());
-        const std::jthread user([&] { stop.request_stop(); });
-        EXPECT_THROW(server.GetPrinters(), Exception);
+        EXPECT_THROW(TPrintServer(), Exception); // without limits this would wait for ever
     }
     kill(m_server.GetProcess(), SIGCONT);
 }

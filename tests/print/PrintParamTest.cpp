@@ -91,6 +91,8 @@ TEST_F(PrinterFile, NamesAreSafeAndUnique)
     for (const char* taken : {"ab", "Lab", "WINDOWS PARAMETERS", "..", "", "a/b", " x"})
         EXPECT_FALSE(list->IsNameFree(taken)) << taken;
     EXPECT_TRUE(list->IsNameFree("Lab 2"));
+    list->DeletePrinter("AB");
+    EXPECT_EQ(Load()->GetPrinterNames(), QStringList({"LAB", "C"}));
 }
 
 TEST_F(PrinterFile, WhatCantBeStoredIsNotInForce)

@@ -4,6 +4,7 @@
 #include "routing/QueueFixture.h"
 #include "routing/queue/JobSender.h"
 #include "routing/queue/StationProtocol.h"
+#include "support/FullDisk.h"
 #include "support/PeerProgram.h"
 #include "support/TestFiles.h"
 
@@ -60,27 +61,31 @@ protected:
         account.Port = QString::number(port);
         account.Address = "ct@clinic.example";
     }
+    void StoreImage(int rows)
+    {
+        const int number = int(m_files.size()) + 1;
+        const QString source = m_folder.filePath("source.dcm");
+        Write({.instance = "1." + QString::number(number)}, source);
+        TDicomObject image;
+        image.LoadFromFile(source);
+        image.Data().SetInt(tag::Rows, rows);
+        image.Data().SetInt(tag::Columns, 400);
+        image.Data().Put(
+            TElement::CreateFromData(tag::PixelData, QByteArray(rows * 400 * 2, char(number)), VR::OW));
+        image.SaveToFile(source);
+        const auto store = m_store.OpenStore(m_file);
+        store->Store(source);
+        m_files << store->GetResult().storagePath;
+    }
     // Each needs more than a third of the smallest mail.
     void StoreLargeImages(int count)
     {
         MailSetup().MaxMailSizeInMB = 1;
-        for (int i = 1; i <= count; ++i) {
-            const QString source = m_folder.filePath("source.dcm");
-            Write({.instance = "1." + QString::number(i)}, source);
-            TDicomObject image;
-            image.LoadFromFile(source);
-            image.Data().SetInt(tag::Rows, 400);
-            image.Data().SetInt(tag::Columns, 400);
-            image.Data().Put(
-                TElement::CreateFromData(tag::PixelData, QByteArray(400 * 400 * 2, char(i)), VR::OW));
-            image.SaveToFile(source);
-            const auto store = m_store.OpenStore(m_file);
-            store->Store(source);
-            m_files << store->GetResult().storagePath;
-        }
+        for (int i = 0; i < count; ++i)
+            StoreImage(400);
     }
-    // Sends the study, or goes on with the job that is there.
-    TSendJob Try()
+    // The job that sends the study: a new one, or the one that is there.
+    TSendJob Take()
     {
         if (LoadJobs(m_file).empty())
             m_store.AddSendJob({.images = {.studyInstanceUID = "1.2.3"},
@@ -90,7 +95,11 @@ protected:
                 .protocol = ProtocolOf(m_station).Pack(),
                 .retries = 3});
         RestartJob(FirstJob());
-        TJobSender(TakeJob(FirstJob()).value()).Run({});
+        return TakeJob(FirstJob()).value();
+    }
+    TSendJob Try()
+    {
+        TJobSender(Take()).Run({});
         return FirstJob();
     }
     QString Read(const TPeerProgram& server, const QString& keys = {})
@@ -104,9 +113,10 @@ protected:
 
 struct MailPeer : TPeerProgram
 {
-    explicit MailPeer(int refused = 0)
-        : TPeerProgram(
-            "/usr/bin/python3", {SourceFile("tests/peers/mail.py"), "FOLDER", QString::number(refused)})
+    explicit MailPeer(int refused = 0, int answered = 1000)
+        : TPeerProgram("/usr/bin/python3",
+            {SourceFile("tests/peers/mail.py"), "FOLDER", QString::number(refused),
+                QString::number(answered)})
     {
     }
 };
@@ -133,6 +143,50 @@ TEST_F(Mail, ImagesArriveAsStoredThoughTheServerWasAwayAndRefusesOneMail)
     EXPECT_EQ(QDir(m_application->GetTempDir()).entryList(QDir::Files), QStringList());
 }
 
+TEST_F(Mail, NoMailHasHalfAnImageWhenTheDiskIsFull)
+{
+    for (const int rows : {400, 10000, 400, 400})
+        StoreImage(rows);
+    MailSetup().MaxMailSizeInMB = 100;
+    const MailPeer server;
+    SetServer(server.GetPort());
+    {
+        const FullDisk disk(9 << 20); // the second image needs more in a mail
+        EXPECT_EQ(Try().status, JobStatus::Pending);
+    }
+    EXPECT_EQ(Read(server), "1.1 1.3 1.4");
+    const TSendJob job = Try();
+    EXPECT_EQ(job.status, JobStatus::Finished) << job.message.toStdString();
+    EXPECT_EQ(Read(server), "1.1 1.2 1.3 1.4");
+}
+
+TEST_F(Mail, AnImageThatIsTooLargeDoesNotEndTheTriesForOthers)
+{
+    StoreLargeImages(1);
+    StoreImage(2000);
+    const MailPeer server(1);
+    SetServer(server.GetPort());
+    EXPECT_EQ(Try().status, JobStatus::Pending);
+    EXPECT_EQ(Try().status, JobStatus::Failed);
+    EXPECT_EQ(Read(server), "1.1");
+}
+
+TEST_F(Mail, WhileTheServerKeepsSilentAStopIsQuickAndAKillRepeatsNoMail)
+{
+    StoreLargeImages(4);
+    const MailPeer server(0, 1);
+    SetServer(server.GetPort());
+    std::jthread sending([job = Take()](const std::stop_token& stop) { TJobSender(job).Run(stop); });
+    EXPECT_TRUE(WaitFor([&] { return server.Received().size() == 2; }));
+    EXPECT_EQ(FindJobImages(FirstJob()).ids.size(), 2u);
+    QElapsedTimer time;
+    time.start();
+    sending.request_stop();
+    sending.join();
+    EXPECT_LT(time.elapsed(), 10000);
+    EXPECT_EQ(FirstJob().status, JobStatus::Pending);
+}
+
 TEST_F(Mail, EncryptedMailsTellNothingAndNeverLeaveOtherwise)
 {
     StoreLargeImages(3);
@@ -147,6 +201,8 @@ def make(name, *options):
         'word', *options, '--quick-generate-key', name, 'future-default', 'default'] + ['1d' if options else 'never'],
         check=True)
 make('images@practice.example')
+make('more-images@practice.example')
+make('bold@practice.example')
 make('old@practice.example', '--faked-system-time', '20200101T000000')
 )",
         {keys});
@@ -160,7 +216,8 @@ make('old@practice.example', '--faked-system-time', '20200101T000000')
         m_station.pgpKey = key;
         SaveStation(m_station, before);
     };
-    for (const char* key : {"", "nobody@practice.example", "old@practice.example", "--output=x"}) {
+    for (const char* key :
+        {"", "nobody@practice.example", "old@practice.example", "practice.example", "--output=x"}) {
         setKey(key);
         EXPECT_EQ(Try().status, JobStatus::Failed) << key;
     }
@@ -192,6 +249,8 @@ TEST_F(Mail, TellsWhatKeepsImagesFromLeaving)
         {"no account", [] { MailSetup().Sender1.Active = false; }, "53302"},
         {"the sender's address ends a line", [] { MailSetup().Sender1.Address = "a@b\r\nBcc: x@y"; },
             "53304"},
+        {"the server doesn't know the sender",
+            [] { MailSetup().Sender1.Address = "stranger@clinic.example"; }, "Strangers may not write"},
         {"the station is gone", [this] { DeleteStation(m_station); }, "53301"},
     };
     for (const auto& c : cases) {

@@ -164,7 +164,8 @@ TEST_F(RuleRunner, StationsThatGetAnonymousImagesGetThemFromRulesToo)
         }
     }
     for (const auto& [address, isAnonymous] : {std::pair("127.0.0.1:104", true),
-             {"TEACHING@127.0.0.1:105", false}, {"TEACHING@127.0.0.2:104", false}}) {
+             {"TEACHING@127.0.0.1:105", false}, {"TEACHING@127.0.0.2:104", false},
+             {"FORMER-TITLE@127.0.0.1:104", true}, {"FORMER-TITLE@localhost:104", true}}) {
         const DicomAddress node = ParseDicomAddress(address);
         EXPECT_EQ(ProtocolAt(node.aeTitle, node.host, node.port).anonymize, isAnonymous) << address;
     }

@@ -230,13 +230,13 @@ TEST_F(SendQueue, TriesAgainWhenAnImageWasMovedMeanwhile)
     StoreStudy();
     QFile damaged(m_files[1]);
     ASSERT_TRUE(damaged.resize(damaged.size() - 20));
-    const std::pair<QString, bool> cases[] = {{m_files[0] + "x", false}, {m_files[1], true}};
-    for (const auto& [path, isHopeless] : cases) {
+    const std::pair<QString, int> cases[] = {{m_files[0] + "x", 0}, {m_files[1], 1}};
+    for (const auto& [path, hopeless] : cases) {
         TImageSender sender(
             {"READER", "PEER", "127.0.0.1", quint16(m_peer.GetPort())}, {.anonymize = true}, "key");
         const JobImage image{.id = 1, .path = path};
         sender.Send({&image, 1}, {});
-        EXPECT_EQ(sender.IsHopeless(), isHopeless) << path.toStdString();
+        EXPECT_EQ(sender.CountHopeless(), hopeless) << path.toStdString();
         EXPECT_FALSE(sender.GetError().isEmpty());
     }
 }
@@ -311,6 +311,9 @@ TEST_F(SendQueue, AStudyThatWaitsForTheEveningWaitsOnce)
         AddRestOfStudy(request, GetConnection());
         EXPECT_EQ(Count("dicsendjob"), count) << delay;
     }
+    TSqlQuery(GetConnection(), "UPDATE dicsendjob SET created = DATEADD(1 HOUR TO created)").Exec();
+    AddRestOfStudy(request, GetConnection());
+    EXPECT_EQ(Count("dicsendjob"), 2) << "the clock was put back";
 }
 
 // While it is sent: after the second image.

@@ -35,11 +35,12 @@ public:
     std::uint16_t GetPort() const { return m_port; }
     QString GetFolder() const { return m_folder.path(); }
     QStringList Received() const { return QDir(m_folder.path()).entryList(QDir::Files); }
-    QByteArray Read(int number) const
+    QByteArray Read(const QString& name) const
     {
-        QFile file(m_folder.filePath(QString::number(number)));
+        QFile file(m_folder.filePath(name));
         return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
     }
+    QByteArray Read(int number) const { return Read(QString::number(number)); }
 
 private:
     QTemporaryDir m_folder;

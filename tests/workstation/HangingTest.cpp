@@ -110,9 +110,9 @@ protected:
     }
 
     // As the study browser opens them.
-    static void Open(const QString& patient, void (*open)(IViewerWindow&, const TStudyTree&) = NewDataLoaded)
+    static void Open(const QString& patient, decltype(&NewDataLoaded) open = NewDataLoaded)
     {
-        open(*GetViewerWindows()->GetWindow(0), FindStudies(patient));
+        open(*GetViewerWindows()->GetWindow(0), FindStudies(patient), {});
         EXPECT_TRUE(
             WaitFor([] { return std::ranges::none_of(GetLoadActions().GetAll(), &TLoadAction::IsPending); }));
         RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader().CancelAll();

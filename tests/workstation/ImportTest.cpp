@@ -207,6 +207,32 @@ TEST_F(Import, UnsavedImagesLookTheSameAfterwards)
     }
 }
 
+// What the program chose to show it is no change, and who gave the file may have tidied up.
+TEST_F(Import, AFileThatWasOnlyLookedAtIsStoredAsItCame)
+{
+    const QString file = MakeImage("cr.dcm", "7.1.1.1");
+    TDicomObject plain;
+    plain.LoadFromFile(file, {.loadPixelData = true});
+    plain.Data().Remove(tag::WindowCenter);
+    plain.Data().Remove(tag::WindowWidth);
+    plain.SaveToFile(file);
+    const QByteArray before = Read(file);
+
+    const auto item = Open(file);
+    ASSERT_TRUE(WaitFor([&] { return OverridesOf(*item).Find(tag::WindowWidth) != nullptr; }))
+        << "it is on the screen";
+    ASSERT_TRUE(QFile::remove(file));
+    const auto image = Supports<IImageItem>(item);
+    image->ClearBufferIntf(0); // memory is short
+    image->LoadBuffer(0);
+    EXPECT_TRUE(image->GetImageBuffer(0));
+
+    const QString stored = Store(item);
+    ASSERT_TRUE(QFile::exists(stored)) << stored.toStdString();
+    EXPECT_EQ(Read(stored), before);
+    EXPECT_EQ(QFileInfo(stored).dir().entryList(QDir::Files), QStringList(QFileInfo(stored).fileName()));
+}
+
 TEST_F(Import, ImagesThatTheUserHasPagedPastKeepDrawingsAndWindow)
 {
     const QStringList files{MakeImage("1.dcm", "7.1.1.1"), MakeImage("2.dcm", "7.1.1.2")};
@@ -562,17 +588,20 @@ TEST_F(Import, AFolderComesWithItsCompanions)
     wait();
     EXPECT_TRUE(has(" 4 File(s) skipped")) << lines.join('\n').toStdString();
 
-    // Nothing can be written any more.
+    // Nothing can be written any more: files stand where its folders would be.
     GetDataBase()->DeletePatient({.patient = {{"7", "Doe^Jane"}}}, true);
     const QString pictures = QDir::cleanPath(GetApplication()->GetPicDir());
     ASSERT_TRUE(QDir().rename(pictures, pictures + ".aside"));
-    QFile(pictures).open(QFile::WriteOnly);
+    ASSERT_TRUE(QDir().mkpath(pictures));
+    ASSERT_TRUE(QFile::copy(pictures + ".aside/PictureFolder.txt", pictures + "/PictureFolder.txt"));
+    for (int folder = 0; folder < 16; ++folder)
+        QFile(pictures + u'/' + QString::number(folder, 16).toUpper()).open(QFile::WriteOnly);
     lines.clear();
     job.Import({}, true);
     wait();
     EXPECT_TRUE(has(" 6 File(s) failed.")) << lines.join('\n').toStdString();
     EXPECT_EQ(lines.filter("Failed - ").size(), 6) << "each with its reason";
-    QFile::remove(pictures);
+    ASSERT_TRUE(QDir(pictures).removeRecursively());
     ASSERT_TRUE(QDir().rename(pictures + ".aside", pictures));
 
     lines.clear();

@@ -3,7 +3,7 @@
 #include "browser/correct/OpenImages.h"
 #include "browser/list/DataSelector.h"
 #include "browser/query/QueryDlgForm.h"
-#include "browser/query/StudyOpener.h"
+#include "browser/query/WindowWish.h"
 #include "browser/tools/MoveToDatabaseForm.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
@@ -500,7 +500,6 @@ TEST_F(Studies, ImagesThatStayOpenBecauseOfAnotherKeepWhatIsDrawnLater)
 TEST_F(Studies, AnotherPatientTakesNoDrawingsAway)
 {
     Store(MakeImage(2, 1));
-    TStudyOpener opener(*GetViewerWindows()->GetWindow(0), nullptr);
     for (const bool isDrawnOn : {true, false}) {
         SCOPED_TRACE(isDrawnOn);
         OpenFiles({MakeImage(1, 1), MakeImage(1, 2)});
@@ -510,10 +509,11 @@ TEST_F(Studies, AnotherPatientTakesNoDrawingsAway)
                 [](MeasurementValues& values) { values.calibration = 0.5; });
         TStudyTree tree;
         AddStored(tree, 2);
-        opener.Gather(tree);
+        TWindowWish wish(*GetViewerWindows()->GetWindow(0), nullptr, true);
+        wish.Gather(tree);
         if (isDrawnOn)
             AnswerNextQuestion(false);
-        EXPECT_EQ(opener.OpenGathered(true), !isDrawnOn);
+        EXPECT_EQ(wish.End(), !isDrawnOn);
         if (isDrawnOn) {
             EXPECT_EQ(m_container->GetUnsavedInstances().size(), 2u) << "cancelled";
             AnswerNextQuestion(true, false);
@@ -526,20 +526,17 @@ TEST_F(Studies, RetrievesCloseNeitherWhatIsDrawnMeanwhileNorWhatIsAskedForLater)
 {
     OpenFiles({MakeImage(1, 1)});
     ASSERT_TRUE(WaitFor([&] { return Shown(0) != nullptr && GetLoadActions().GetAll().empty(); }));
-    TStudyOpener opener(*GetViewerWindows()->GetWindow(0), nullptr);
-    QCheckBox closes;
-    closes.setChecked(true);
-    const PrepareRequest prepare = opener.PreparerFor(&closes);
-    const auto retrieve = [&](const std::stop_source& source, int study) {
-        const auto request = TLoadAction::CreateForStudy(study);
-        prepare(request, source.get_token());
-        GetLoadActions().Add(request);
-        return request;
+    const auto ask = [] {
+        return std::make_unique<TWindowWish>(*GetViewerWindows()->GetWindow(0), nullptr, true);
     };
-    const std::stop_source first;
-    const std::stop_source second;
-    const auto earlier = retrieve(first, 11);
-    const auto later = retrieve(second, 12);
+    const auto retrieve = [](IViewerWish& wish, int study) {
+        const auto request = TLoadAction::CreateForStudy(study);
+        return wish.Add(request) ? request : nullptr;
+    };
+    const auto first = ask();
+    const auto second = ask();
+    const auto earlier = retrieve(*first, 11);
+    const auto later = retrieve(*second, 12);
     EditValues(
         *FindMeasurements(*Shown(0)), nullptr, [](MeasurementValues& values) { values.calibration = 0.5; });
     const auto item = Shown(0)->GetDataItem();
@@ -549,18 +546,84 @@ TEST_F(Studies, RetrievesCloseNeitherWhatIsDrawnMeanwhileNorWhatIsAskedForLater)
     EXPECT_FALSE(later->GetStopped());
     later->TellFirstItem(*item);
     EXPECT_TRUE(earlier->GetStopped());
+    EXPECT_FALSE(retrieve(*first, 13)) << "its next study would stand among the images of the second one";
 
     AnswerNextQuestion(true, false);
     CloseAllPatients(nullptr);
+}
 
-    // One that was overtaken before its first image goes on with its next study.
-    const std::stop_source third;
-    const std::stop_source fourth;
-    retrieve(third, 13);
-    const auto last = retrieve(fourth, 14);
-    last->TellFirstItem(*item);
-    retrieve(third, 15)->TellFirstItem(*item);
-    EXPECT_FALSE(last->GetStopped());
+// Each study of a retrieve has its turn when the one before has come.
+TEST_F(Studies, WhatComesLateOfARetrieveLeavesTheUserWithWhatHeHasOpenedSince)
+{
+    Store(MakeImage(3, 1));
+    for (const bool closesLoaded : {false, true}) {
+        SCOPED_TRACE(closesLoaded);
+        const auto load = [&](TWindowWish& wish, const QString& file) {
+            const auto request = TLoadAction::CreateForFiles({file});
+            if (wish.Add(request))
+                m_container->GetDataLoader().Load({.fileName = file, .action = request, .loaded = true});
+        };
+        const auto isIdle = [] {
+            return std::ranges::none_of(GetLoadActions().GetAll(), &TLoadAction::IsPending);
+        };
+        TWindowWish node(*GetViewerWindows()->GetWindow(0), nullptr, closesLoaded);
+        TWindowWish database(*GetViewerWindows()->GetWindow(0), nullptr, closesLoaded);
+        load(node, MakeImage(1, 1));
+        ASSERT_TRUE(WaitFor([&] { return Shown(0) && isIdle(); }));
+
+        OpenFiles({PydicomFile("CT_small.dcm")});
+        const auto isInFront = [] { return Shown(0) && Shown(0)->GetDataItem()->GetPatientID() == "1CT1"; };
+        ASSERT_TRUE(WaitFor([&] { return isInFront() && isIdle(); }));
+        load(node, MakeImage(2, 1));
+        TStudyTree tree;
+        AddStored(tree, 3);
+        database.Gather(tree);
+        EXPECT_TRUE(database.End());
+        ASSERT_TRUE(
+            WaitFor([&] { return m_arrived.contains("2.1") && m_arrived.contains("3.1") && isIdle(); }));
+        EXPECT_TRUE(isInFront());
+        m_arrived.clear();
+        AnswerNextQuestion(true, false);
+        CloseAllPatients(nullptr);
+    }
+}
+
+TEST_F(Studies, RetrievesLeaveWhatIsOpenedMeanwhileInAnotherWindow)
+{
+    Store(MakeImage(3, 1));
+    const auto shown = [](IViewerWindow& window) {
+        const auto view = window.GetSeriesGrid().GetSeriesArea(0)->GetViewPort(0)->GetViewItem();
+        return view ? view->GetDataItem()->GetPatientID() : QString();
+    };
+    for (const bool isGathered : {false, true}) {
+        SCOPED_TRACE(isGathered);
+        OpenFiles({PydicomFile("MR_small.dcm")});
+        ASSERT_TRUE(WaitFor([&] { return Shown(0) && GetLoadActions().GetAll().empty(); }));
+        IViewerWindow& first = *GetViewerWindows()->GetWindow(0);
+        TWindowWish node(first, nullptr, true);
+        IViewerWindow& second = GetViewerWindows()->CreateViewerWindow();
+        second.Show();
+        OpenFiles({PydicomFile("CT_small.dcm")}, &second);
+        ASSERT_TRUE(WaitFor([&] { return shown(second) == "1CT1"; }));
+
+        if (isGathered) {
+            TStudyTree tree;
+            AddStored(tree, 3);
+            node.Gather(tree);
+            EXPECT_TRUE(node.End());
+        } else {
+            const QString file = MakeImage(2, 1);
+            const auto request = TLoadAction::CreateForFiles({file});
+            ASSERT_TRUE(node.Add(request));
+            m_container->GetDataLoader().Load({.fileName = file, .action = request, .loaded = true});
+        }
+        EXPECT_TRUE(WaitFor([&] { return shown(first) == "7"; }));
+        EXPECT_EQ(shown(second), "1CT1");
+        EXPECT_EQ(m_container->GetPatientsList().GetCount(), 2) << "the former one has gone";
+        second.Close();
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        m_container->GetPatientsList().ClearAll();
+    }
 }
 
 TEST_F(Studies, ThePatientListClosesAfterOpeningUnlessTheUserIsSearching)
@@ -592,7 +655,7 @@ TEST_F(Studies, ThePatientListClosesAfterOpeningUnlessTheUserIsSearching)
     }
 }
 
-TEST_F(Studies, OpenedFilesAreStoredAsTheyAreUnlessTheyWereReplaced)
+TEST_F(Studies, OpenedFilesAreStoredAsTheyWereThoughOthersHaveTakenTheirNames)
 {
     const auto read = [](const QString& name) {
         QFile file(name);
@@ -610,22 +673,10 @@ TEST_F(Studies, OpenedFilesAreStoredAsTheyAreUnlessTheyWereReplaced)
     ASSERT_TRUE(WaitFor([] { return Shown(0)->GetDataItem()->UserValue().has_value(); })) << "its window";
 
     ASSERT_TRUE(QFile::remove(file) && QFile::copy(MakeImage(2, 1), file));
-    {
-        const TMessageAnswers answers;
-        AnswerNextQuestion(true);
-        CloseAllPatients(nullptr);
-        EXPECT_EQ(answers.Texts().size(), 1) << "another image has taken its name";
-    }
-    EXPECT_EQ(m_container->GetUnsavedInstances().size(), 1u);
-    EXPECT_FALSE(GetDataBase()->StudyExists({.studyInstanceUID = "2"}));
-
-    ASSERT_TRUE(QFile::remove(file));
-    QFile copy(file);
-    ASSERT_TRUE(copy.open(QFile::WriteOnly) && copy.write(content) == content.size());
-    copy.close();
     AnswerNextQuestion(true);
     CloseAllPatients(nullptr);
     EXPECT_TRUE(m_container->GetUnsavedInstances().empty());
+    EXPECT_FALSE(GetDataBase()->StudyExists({.studyInstanceUID = "2"}));
     const QString next = Store(MakeImage(1, 2)).storagePath;
     EXPECT_TRUE(read(next.chopped(1) + '1') == content);
 }

@@ -3,7 +3,7 @@
 #include "browser/correct/MergeForm.h"
 #include "browser/correct/OpenImages.h"
 #include "browser/correct/OutsidePrograms.h"
-#include "browser/correct/PatientForm.h"
+#include "browser/correct/PatientCommands.h"
 #include "browser/correct/PersonNameParts.h"
 #include "browser/correct/Reports.h"
 #include "browser/correct/SelectionFile.h"
@@ -12,7 +12,6 @@
 #include "browser/list/DataSelector.h"
 #include "browser/list/PicList.h"
 #include "browser/tools/MoveToDatabaseForm.h"
-#include "data/container/DataContainer.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
@@ -31,24 +30,6 @@ using namespace std::chrono_literals;
 constexpr auto kRest = 200ms;
 constexpr text::Number kStates[] = {
     text::StudyNew, text::Seen, text::Reported, text::ReportChecked, text::Finished};
-
-bool HasLoadedImages()
-{
-    const auto container = FindService<IDataContainer2>();
-    return container && !container->SelectInstances([](const TInstance&) { return true; }).empty();
-}
-
-// Those of earlier selections, for which no image has come.
-void RemoveEmptyPatients(IDataContainer2& container)
-{
-    const int current = container.GetCurrentPatientKey();
-    for (const auto& patient : container.GetPatientsList().GetReadAccess()) {
-        bool hasImages = false;
-        patient->ForEachInstance([&](const auto&) { hasImages = true; });
-        if (patient->GetKey() != current && !hasImages)
-            container.RemovePatient(patient->GetIdentifiers());
-    }
-}
 
 }
 
@@ -80,7 +61,7 @@ TListCommands::TListCommands(TDataSelector& list, TPicList& strip, IViewerWindow
     m_rest.setInterval(kRest);
     connect(&m_rest, &QTimer::timeout, this, [this] { Guarded([this] { SelectionRests(); }); });
     connect(&list, &TDataSelector::FocusChanged, this, [this] {
-        m_isFollowed = !HasLoadedImages();
+        m_isFollowed = MayEnterPatient();
         m_rest.start();
     });
     list.setContextMenuPolicy(Qt::CustomContextMenu);
@@ -175,50 +156,30 @@ void TListCommands::ShowStudiesOfPatient()
     Q_EMIT PatientWanted(name.family, name.given, id);
 }
 
-bool TListCommands::MayEnterPatient()
-{
-    return !HasLoadedImages();
-}
-
 void TListCommands::NewPatient()
 {
-    if (!MayEnterPatient())
-        throw Exception(Text(text::CloseImagesFirst));
-    TNewPatientForm form(PatientTask::NewPatient, {}, TDBStudy(), m_window, m_list.window());
-    if (form.exec() != QDialog::Accepted)
-        return;
-    m_list.AddPatientStudy(form.GetPatient(), form.GetStudy());
-    AddToViewer(
-        {.patient = form.GetPatient().GetIdentity(), .studyInstanceUID = form.GetStudy().studyInstanceUID});
+    if (const auto entered = EnterPatient(m_window, m_list.window()))
+        m_list.AddPatientStudy(entered->patient, entered->study);
 }
 
 void TListCommands::AddStudy()
 {
-    TNewPatientForm form(
-        PatientTask::NewStudy, FindPatient(GetSelected()), TDBStudy(), m_window, m_list.window());
-    if (form.exec() != QDialog::Accepted)
-        return;
-    Q_EMIT Changed();
-    AddToViewer(
-        {.patient = form.GetPatient().GetIdentity(), .studyInstanceUID = form.GetStudy().studyInstanceUID});
+    if (EnterStudy(GetSelected(), m_window, m_list.window()))
+        Q_EMIT Changed();
 }
 
 void TListCommands::EditPatient()
 {
-    TNewPatientForm form(
-        PatientTask::EditPatient, FindPatient(GetSelected()), TDBStudy(), m_window, m_list.window());
-    if (form.exec() != QDialog::Accepted)
+    const std::optional<TDBPatient> patient = ::EditPatient(GetSelected(), m_window, m_list.window());
+    if (!patient)
         return;
-    const PersonNameParts name = PersonNameParts::Of(form.GetPatient().patientName);
-    Q_EMIT PatientCorrected(name.family, name.given, form.GetPatient().patientID);
+    const PersonNameParts name = PersonNameParts::Of(patient->patientName);
+    Q_EMIT PatientCorrected(name.family, name.given, patient->patientID);
 }
 
 void TListCommands::EditStudy()
 {
-    const TImageKeys keys = GetSelected();
-    TNewPatientForm form(
-        PatientTask::EditStudy, FindPatient(keys), FindStudy(keys), m_window, m_list.window());
-    if (form.exec() == QDialog::Accepted)
+    if (::EditStudy(GetSelected(), m_window, m_list.window()))
         Q_EMIT Changed();
 }
 
@@ -312,28 +273,14 @@ void TListCommands::StartExternalProgram()
             Text(text::ExternalProgramMissing));
 }
 
-// New images belong to the study from now on, and the viewer shows whose they will be.
-void TListCommands::AddToViewer(const TImageKeys& study) const
-{
-    const auto container = FindService<IDataContainer2>();
-    if (!container || !GetDataBase()->StudyExists(study))
-        return;
-    const auto node = container->GetOrAddStudy(
-        TDicomIdfrs::CreateForStudy(study.GetPatientID(), study.GetPatientName(), study.studyInstanceUID));
-    container->SetCurrentPatientKey(node->GetKeys().patient);
-    container->SetCurrentStudyKey(node->GetKey());
-    container->GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, node->GetPatient());
-    RemoveEmptyPatients(*container);
-}
-
 void TListCommands::SelectionRests()
 {
     const TImageKeys keys = GetSelected();
     if (!keys.studyInstanceUID.isEmpty()) {
         if (!m_isFollowed)
             return;
-        if (!HasLoadedImages() || HasOpenImages(keys))
-            AddToViewer(keys);
+        if (MayEnterPatient() || HasOpenImages(keys))
+            ShowAsCurrent(keys);
     }
     if (GUIConfig().TeskIntegration)
         WriteSelectionFile(keys);

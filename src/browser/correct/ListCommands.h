@@ -18,8 +18,6 @@ class TListCommands : public QObject
 public:
     TListCommands(TDataSelector& list, TPicList& strip, IViewerWindow& window);
 
-    // Not while images are loaded: new ones would come to the new patient.
-    static bool MayEnterPatient();
     void NewPatient();
     // For the buttons beside the thumbnails.
     void EditSeriesComment();
@@ -72,7 +70,6 @@ private:
     // What the single selected row is; nothing for several.
     TImageKeys GetSelected() const;
     QStringList FindSeriesFiles() const;
-    void AddToViewer(const TImageKeys& study) const;
     void SelectionRests();
 
     TDataSelector& m_list;

@@ -24,7 +24,12 @@ void AddToOpenStudy(const TUIDSet& report)
 }
 
 TReportTarget::TReportTarget(int studyDBID)
-    : m_databaseFile(GetApplication()->GetDatabaseFile())
+    : TReportTarget(studyDBID, GetApplication()->GetDatabaseFile())
+{
+}
+
+TReportTarget::TReportTarget(int studyDBID, const QString& databaseFile)
+    : m_databaseFile(databaseFile)
     , m_store(GetDataBase()->OpenStore(m_databaseFile))
     , m_studyID(studyDBID)
 {

@@ -5,12 +5,13 @@
 #include "database/records/DBStudy.h"
 #include "interfaces/DataBase.h"
 
-// The study that a report is about. It is in the database that is on display now, also when the user changes
-// to another one meanwhile.
+// The study that a report is about. It stays in its database, also when the user changes to another one
+// meanwhile.
 class TReportTarget
 {
 public:
-    explicit TReportTarget(int studyDBID);
+    explicit TReportTarget(int studyDBID); // in the database that is on display now
+    TReportTarget(int studyDBID, const QString& databaseFile);
 
     int GetStudyID() const { return m_studyID; }
     const QString& GetDatabaseFile() const { return m_databaseFile; }

@@ -2,6 +2,7 @@
 
 #include "browser/correct/ReportTarget.h"
 #include "database/correct/Corrections.h"
+#include "foundation/files/CommitFile.h"
 #include "foundation/files/DefaultProgram.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Guarded.h"
@@ -19,6 +20,7 @@
 #include <QFileInfo>
 #include <QProcess>
 #include <QRegularExpression>
+#include <QSaveFile>
 #include <QTimer>
 
 #include <thread>
@@ -43,23 +45,70 @@ bool IsOfficeRunning()
     return false;
 }
 
+// What is known of a document, and stands beside it as long as it isn't stored.
+struct ReportNote
+{
+    QString databaseFile;
+    int studyID = -1;
+    QString patient; // as the user reads the name
+    qint64 begun = 0;
+};
+
+QString NoteFile(const QString& document)
+{
+    return document + QStringLiteral(".study");
+}
+
+void WriteNote(const QString& document, const ReportNote& note)
+{
+    const QStringList lines{
+        note.databaseFile, QString::number(note.studyID), note.patient, QString::number(note.begun)};
+    QSaveFile file(NoteFile(document));
+    if (!file.open(QFile::WriteOnly) || file.write(lines.join(u'\n').toUtf8()) < 0 || !CommitFile(file))
+        throw Exception(QStringLiteral("%1: %2").arg(file.fileName(), file.errorString()));
+}
+
+std::optional<ReportNote> ReadNote(const QString& document)
+{
+    QFile file(NoteFile(document));
+    if (!file.open(QFile::ReadOnly))
+        return {};
+    const QStringList lines = QString::fromUtf8(file.readAll()).split(u'\n');
+    if (lines.size() != 4)
+        return {};
+    return ReportNote{lines[0], lines[1].toInt(), lines[2], lines[3].toLongLong()};
+}
+
+qint64 LastChange(const QString& document)
+{
+    return QFileInfo(document).lastModified().toMSecsSinceEpoch();
+}
+
+void RemoveDocument(const QString& document)
+{
+    QFile::remove(NoteFile(document)); // first: a report is not stored twice
+    QFile::remove(document);
+}
+
 class TReport : public QObject
 {
 public:
-    TReport(const TDBStudy& study, const QString& patient, const QString& document);
+    TReport(const QString& document, const ReportNote& note);
     ~TReport() override;
 
     void Start(QStringList command);
+    // After a kill. The document may still be open.
+    void Resume();
 
 private:
     bool IsOpen();
     void Look();
     void File();
 
-    const std::shared_ptr<const TReportTarget> m_target;
-    const QString m_patient; // as the user reads the name
     const QString m_document;
-    const QDateTime m_begun;
+    const ReportNote m_note;
+    const std::shared_ptr<const TReportTarget> m_target;
+    bool m_isResumed = false;
     std::shared_ptr<TOpenReport> m_counted = std::make_shared<TOpenReport>();
     QProcess* const m_program = new QProcess;
     bool m_wasLocked = false;
@@ -67,11 +116,10 @@ private:
     QTimer m_look;
 };
 
-TReport::TReport(const TDBStudy& study, const QString& patient, const QString& document)
-    : m_target(std::make_shared<TReportTarget>(study.id))
-    , m_patient(patient)
-    , m_document(document)
-    , m_begun(QFileInfo(document).lastModified())
+TReport::TReport(const QString& document, const ReportNote& note)
+    : m_document(document)
+    , m_note(note)
+    , m_target(std::make_shared<TReportTarget>(note.studyID, note.databaseFile))
 {
     connect(&m_look, &QTimer::timeout, this, [this] { Guarded([this] { Look(); }); });
 }
@@ -95,6 +143,13 @@ void TReport::Start(QStringList command)
     m_look.start(kLookEvery);
 }
 
+void TReport::Resume()
+{
+    m_isResumed = true;
+    m_closed.start();
+    m_look.start(kLookEvery);
+}
+
 // Office programs keep a lock beside an open document; one that was killed leaves it there. They often stay
 // when the document is closed. Of other programs only their end tells.
 bool TReport::IsOpen()
@@ -111,22 +166,24 @@ void TReport::Look()
     if (m_program->error() == QProcess::FailedToStart) {
         deleteLater();
         m_look.stop();
-        QFile::remove(m_document);
+        RemoveDocument(m_document);
         throw Exception(m_program->errorString());
     }
     if (IsOpen()) {
         m_closed.restart();
         return;
     }
-    const bool isChanged = QFileInfo(m_document).lastModified() != m_begun;
+    const bool isChanged = LastChange(m_document) != m_note.begun;
     if (m_closed.elapsed() < (isChanged ? kRestMs : kUnchangedRestMs))
         return;
     m_look.stop();
     deleteLater();
     if (isChanged)
         File();
+    else if (m_isResumed)
+        RemoveDocument(m_document);
     else // perhaps the user has saved it elsewhere
-        ShowMessage(Text(text::NoReportStored).arg(m_patient));
+        ShowMessage(Text(text::NoReportStored).arg(m_note.patient));
 }
 
 void TReport::File()
@@ -136,7 +193,7 @@ void TReport::File()
             target->Store([&](const TDBPatient& patient, const TDBStudy& study, const QString& object) {
                 WordDocumentToDicom(document, patient, object, study);
             });
-            QFile::remove(document);
+            RemoveDocument(document);
         } catch (const std::exception& error) {
             const QString text = QStringLiteral("Failed To process report: ")
                 + QString::fromUtf8(error.what()) + u'\n' + document;
@@ -153,16 +210,32 @@ QString DocumentName(const QString& studyUID, const QString& extension)
         + QString(studyUID).replace(others, QStringLiteral("_")) + u'.' + extension;
 }
 
+QString ReportsFolder()
+{
+    return GetApplication()->GetTempDir() + QStringLiteral("Reports_tmp/");
+}
+
+}
+
+void ResumeReports()
+{
+    const QDir folder(ReportsFolder());
+    for (const QString& name : folder.entryList({NoteFile(QStringLiteral("*"))}, QDir::Files)) {
+        const QString document = folder.filePath(name).chopped(NoteFile({}).size());
+        if (const auto note = ReadNote(document))
+            (new TReport(document, *note))->Resume();
+    }
 }
 
 void WriteReport(const TImageKeys& keys)
 {
     const QString reportTemplate = GUIConfig().WordTemplatePath;
     if (reportTemplate.isEmpty())
-        throw Exception(
+        return ShowMessage(
             QStringLiteral("Location for report template not defined. Please insert Path in Display.ini."));
     if (!QFileInfo(reportTemplate).isFile())
-        throw Exception(QStringLiteral("Report template not found at defined location - ") + reportTemplate);
+        return ShowMessage(
+            QStringLiteral("Report template not found at defined location - ") + reportTemplate);
     TDBStudy study;
     try {
         study = FindStudy(keys);
@@ -170,7 +243,7 @@ void WriteReport(const TImageKeys& keys)
         throw Exception(QStringLiteral("Study not found in database."));
     }
 
-    const QString folder = GetApplication()->GetTempDir() + QStringLiteral("Reports_tmp/");
+    const QString folder = ReportsFolder();
     QDir().mkpath(folder);
     const QString document =
         folder + DocumentName(study.studyInstanceUID, QFileInfo(reportTemplate).suffix());
@@ -183,5 +256,8 @@ void WriteReport(const TImageKeys& keys)
     if (command.isEmpty())
         throw Exception(QStringLiteral("No application associated for file type *.%1.")
                             .arg(QFileInfo(reportTemplate).suffix()));
-    (new TReport(study, PersonNameToDisplayText(keys.GetPatientName()), document))->Start(command);
+    const ReportNote note{GetApplication()->GetDatabaseFile(), study.id,
+        PersonNameToDisplayText(keys.GetPatientName()), LastChange(document)};
+    WriteNote(document, note);
+    (new TReport(document, note))->Start(command);
 }

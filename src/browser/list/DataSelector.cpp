@@ -35,9 +35,11 @@ QLabel* MakeTextLabel(QWidget* parent)
 bool NeedsOtherValues(const BrowserLayout& before, const BrowserLayout& now)
 {
     for (std::size_t i = 0; i < now.headers.size(); ++i)
-        for (const TTagItem& column : now.headers[i])
-            if (std::ranges::find(before.headers[i], column.tag, &TTagItem::tag) == before.headers[i].end())
+        for (const TTagItem& column : now.headers[i]) {
+            const auto known = std::ranges::find(before.headers[i], column.tag, &TTagItem::tag);
+            if (IsAskedFor(column) && (known == before.headers[i].end() || !IsAskedFor(*known)))
                 return true;
+        }
     return before.viewKind != now.viewKind;
 }
 
@@ -200,7 +202,12 @@ void TDataSelector::MakeList()
         if (row.findState == FindState::Failed)
             ShowNotice(row.problem);
     });
-    connect(m_rows, &TStudyRows::Failed, this, &TDataSelector::ShowNotice);
+    // Several retrieves may fail before the user looks again.
+    connect(m_rows, &TStudyRows::Failed, this, [this](const QString& problem) {
+        QStringList problems = m_lastProblem.split(u'\n', Qt::SkipEmptyParts) + problem.split(u'\n');
+        problems.removeDuplicates();
+        ShowNotice(problems.join(u'\n'));
+    });
     connect(m_rows, &TStudyRows::MoveStarted, this, &TDataSelector::MoveStarted);
     connect(m_rows, &TStudyRows::MoveEnded, this, &TDataSelector::MoveEnded);
     connect(m_rows, &TStudyRows::modelReset, this, &TDataSelector::FocusChanged);
@@ -210,7 +217,7 @@ void TDataSelector::MakeList()
         m_tree->clearSelection();
         m_selectsAfterQuery = false;
         if (m_rows->HasMoreRows())
-            m_rows->Repeat(); // others move up
+            m_rows->Refresh(); // others move up
     });
 }
 
@@ -230,24 +237,6 @@ void TDataSelector::Query(const TQueryItems& conditions)
     m_earlyEnter.invalidate();
     m_rows->Query(conditions);
     m_selectsAfterQuery = true;
-    m_selectsFirst = true;
-}
-
-bool TDataSelector::Refresh()
-{
-    if (m_rows->IsSearching() || GetSelected().size() > 1 || GetFocusedRow() != GetFocusedTopRow())
-        return false;
-    m_focusAtQuery = m_tree;
-    m_earlyEnter.invalidate();
-    m_rows->Repeat();
-    m_selectsAfterQuery = true;
-    m_selectsFirst = false;
-    return true;
-}
-
-void TDataSelector::SelectStudy()
-{
-    Select(GetFocusedTopIndex());
 }
 
 void TDataSelector::Clear()
@@ -377,6 +366,9 @@ void TDataSelector::ShowColumnEditor()
     delete editor;
     if (m_rows->GetLayout() != before)
         StoreLayout();
+    const bool loads = m_rows->GetLayout().options.testFlag(dsLoadOnDblClick);
+    if (loads != before.options.testFlag(dsLoadOnDblClick))
+        Q_EMIT LoadOnDoubleClickChosen(loads);
     // Another kind of view has cleared the list, even if the user took it back.
     const bool isCleared = m_rows->GetFindState() == FindState::None;
     if (isSearched && (isCleared || NeedsOtherValues(before, m_rows->GetLayout()))) {
@@ -500,8 +492,8 @@ void TDataSelector::UpdateState()
     const int count = m_rows->GetTopRowCount();
     const QString number = QString::number(count);
     m_count->setText(u'(' + (m_rows->HasMoreRows() ? Text(text::OrMore).arg(number) : number) + u')');
-    m_activity->setVisible(m_rows->IsSearching());
-    if (!m_blink.isActive() && (m_rows->IsSearching() || m_rows->IsRetrieving()))
+    m_activity->setVisible(m_rows->IsAwaited());
+    if (!m_blink.isActive() && (m_rows->IsAwaited() || m_rows->IsRetrieving()))
         m_blink.start();
 
     const FindState state = m_rows->GetFindState();
@@ -524,7 +516,7 @@ void TDataSelector::UpdateState()
 // The icons of rows that are at work.
 void TDataSelector::Blink()
 {
-    const bool isWorking = m_rows->IsSearching() || m_rows->IsRetrieving();
+    const bool isWorking = m_rows->IsAwaited() || m_rows->IsRetrieving();
     m_delegate->SetBlinkPhase(!isWorking || !m_delegate->GetBlinkPhase());
     m_tree->viewport()->update();
     if (!isWorking)
@@ -571,7 +563,7 @@ void TDataSelector::RestoreSelection()
 {
     if (!m_selectsAfterQuery || m_rows->GetTopRowCount() == 0 || m_tree->selectionModel()->hasSelection())
         return;
-    QModelIndex found = m_selectsFirst ? m_rows->index(0, 0) : QModelIndex();
+    QModelIndex found = m_rows->index(0, 0);
     const QString study = ValueOf(m_remembered, tag::StudyInstanceUID);
     for (int i = 0; i < m_rows->GetTopRowCount(); ++i) {
         const QModelIndex row = m_rows->index(i, 0);
@@ -583,8 +575,6 @@ void TDataSelector::RestoreSelection()
         if (isSame)
             break;
     }
-    if (!found.isValid())
-        return;
     Select(found);
     if (QApplication::focusWidget() == m_focusAtQuery)
         m_tree->setFocus();

@@ -38,13 +38,9 @@ public:
     // When rows have come, the one that was selected last is selected again, else the first. The list takes
     // the keyboard unless the user has gone elsewhere meanwhile.
     void Query(const TQueryItems& conditions = {});
-    // The last search once more, for what has come since. The keyboard stays where it is, and so does what
-    // the user has chosen: with several rows or parts of a study selected the list stays as it is, and nobody
-    // is selected in place of a row that has gone.
-    bool Refresh(); // false when it stays
-    // What the user had chosen has been opened: of several rows, or parts of a study, the study that he chose
-    // last stays selected.
-    void SelectStudy();
+    // Brings what is listed up to date. The keyboard, what the user has chosen and what he has unfolded stay;
+    // nobody is selected in place of a row that has gone.
+    void Refresh(const TQueryItems& conditions) { m_rows->Refresh(conditions); }
     void Clear();
     // What Escape does in the list. False when neither a search nor a retrieve ran.
     bool Cancel() { return m_rows->Cancel(); }
@@ -79,6 +75,7 @@ public:
 
 Q_SIGNALS:
     void FocusChanged(); // another row, or another selection
+    void LoadOnDoubleClickChosen(bool loads); // by the user, in the column editor
     void MoveStarted();
     // Complete: all images have come, and their rows are still listed.
     void MoveEnded(bool isComplete, MoveTarget target);
@@ -127,7 +124,6 @@ private:
     TQueryItems m_remembered; // what names the top row that was selected last
     MoveTarget m_usualTarget = MoveTarget::Viewer;
     bool m_selectsAfterQuery = false;
-    bool m_selectsFirst = false;      // when nobody is found who was selected
     QElapsedTimer m_earlyEnter;       // since Enter was pressed before the rows were there
     QPointer<QWidget> m_focusAtQuery; // who had the keyboard then
     QTimer m_store;

@@ -12,6 +12,14 @@ namespace {
 constexpr int kPictureSize = 96;
 constexpr int kMargin = 6;
 
+bool IsSameSeries(const SeriesPicture& one, const SeriesPicture& other)
+{
+    const auto text = [](const SeriesPicture& series) {
+        return std::tie(series.seriesUID, series.seriesDate, series.seriesDescription, series.record);
+    };
+    return text(one) == text(other);
+}
+
 QPixmap PlaceHolder(const QPalette& palette)
 {
     QPixmap picture(kPictureSize, kPictureSize);
@@ -40,6 +48,7 @@ TPicList::TPicList(TDataSelector& browser, QWidget* parent)
     setIconSize({kPictureSize, kPictureSize});
     FitToFont();
     connect(&browser, &TDataSelector::FocusChanged, this, &TPicList::ShowSeries);
+    connect(&browser.GetRows(), &TStudyRows::Refreshed, this, &TPicList::ShowSeries);
     connect(this, &QListView::clicked, this, [this] { m_browser.DeselectOthers(); });
     connect(this, &QListView::doubleClicked, this, [this](const QModelIndex& series) {
         selectionModel()->select(series, QItemSelectionModel::Select);
@@ -71,8 +80,11 @@ void TPicList::ShowSeries()
     const auto pictures = top ? top->thumbnails : nullptr;
     if (pictures == m_pictures)
         return;
+    const bool isSame = pictures && m_pictures && std::ranges::equal(*pictures, *m_pictures, IsSameSeries);
     m_pictures = pictures;
     m_loading.request_stop();
+    if (isSame)
+        return LoadPictures(); // some may have been drawn since
     m_items.clear();
     if (!pictures)
         return;

@@ -2,7 +2,6 @@
 
 #include "browser/rows/Columns.h"
 #include "foundation/dicom/DicomDateTime.h"
-#include "frame/config/viewer/PatientListConfig.h"
 
 namespace {
 
@@ -45,6 +44,37 @@ QString DateRange(const QDate& from, const QDate& to)
     return first == last ? first : first + u'-' + last;
 }
 
+}
+
+DateSpan BirthDatesOf(int ageGroup)
+{
+    const QDate today = QDate::currentDate();
+    const auto bornAfter = [&](int years) { return today.addYears(-years).addDays(1); };
+    switch (ageGroup) {
+    case 1:
+        return {bornAfter(10), today};
+    case 2:
+        return {bornAfter(20), today.addYears(-10)};
+    case 3:
+        return {bornAfter(40), today.addYears(-20)};
+    case 4:
+        return {{}, today.addYears(-40)};
+    default:
+        return {};
+    }
+}
+
+void TFindSearchOptions::WorkOutDates()
+{
+    if (ageGroup > 0) {
+        const DateSpan dates = BirthDatesOf(ageGroup);
+        birthDateFrom = dates.first;
+        birthDateTo = dates.last;
+    }
+    if (studyDates) {
+        studyDateFrom = studyDates->GetStartDate();
+        studyDateTo = studyDates->GetEndDate();
+    }
 }
 
 TQueryItems MakeConditions(const TFindSearchOptions& options, SearchTarget target)

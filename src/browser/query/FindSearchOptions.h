@@ -2,6 +2,15 @@
 #pragma once
 
 #include "browser/sources/DicomSource.h"
+#include "frame/config/viewer/PatientListConfig.h"
+
+struct DateSpan
+{
+    QDate first = {};
+    QDate last = {};
+};
+// Of those who are under 10, 10 to 19, 20 to 39, and 40 years old or older, from 1 on. 0 stands for all.
+DateSpan BirthDatesOf(int ageGroup);
 
 struct TFindSearchOptions
 {
@@ -18,6 +27,13 @@ struct TFindSearchOptions
     QString modality = {};
     QString sex = {};   // "M", "F" or "O"
     int studyState = 0; // a place in the list of choices: any, new, seen...
+
+    // Chosen in place of dates: what these mean changes every day.
+    int ageGroup = 0;
+    std::optional<TDateRange> studyDates = {};
+    void WorkOutDates();
+
+    bool operator==(const TFindSearchOptions&) const = default;
 };
 
 enum class SearchTarget

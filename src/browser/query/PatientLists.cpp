@@ -1,6 +1,7 @@
 #include "browser/query/PatientLists.h"
 
 #include "browser/query/QueryDlgForm.h"
+#include "browser/retrieves/Retrieves.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "interfaces/Viewer.h"
 
@@ -47,4 +48,9 @@ void TPatientLists::ShowAndSearch(IViewerWindow& window)
 void TPatientLists::ShowDisc(IViewerWindow& window)
 {
     ListOf(window).ShowDisc();
+}
+
+bool TPatientLists::MayEnd()
+{
+    return TRetrieves::Instance().MayStopAll();
 }

@@ -19,6 +19,7 @@ public:
     void GiveWay(IViewerWindow& window) override;
     void ShowAndSearch(IViewerWindow& window) override;
     void ShowDisc(IViewerWindow& window) override;
+    bool MayEnd() override;
 
 private:
     TQueryDlgForm& ListOf(IViewerWindow& window);

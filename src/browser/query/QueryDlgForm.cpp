@@ -3,14 +3,17 @@
 #include "browser/correct/ListCommands.h"
 #include "browser/correct/OldPatientsPage.h"
 #include "browser/correct/OutsidePrograms.h"
+#include "browser/correct/PatientCommands.h"
 #include "browser/list/PicList.h"
 #include "browser/query/SearchFields.h"
-#include "browser/query/StudyOpener.h"
+#include "browser/query/WindowWish.h"
 #include "browser/queue/SendStudies.h"
+#include "browser/retrieves/RetrieveStrip.h"
 #include "browser/sources/DatabaseSource.h"
 #include "browser/sources/DicomDirSource.h"
 #include "browser/sources/NodeSource.h"
 #include "browser/stations/ServerListFormDB.h"
+#include "data/container/LoadActions.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
@@ -42,6 +45,7 @@ namespace {
 
 constexpr QSize kUsualSize(1160, 700);
 constexpr int kMargin = 12;
+constexpr int kRefreshInterval = 1000; // milliseconds, while images arrive
 const QString kAllGroups = QStringLiteral("ALL");
 
 QPushButton* MakeButton(text::Number caption, text::Number toolTip)
@@ -103,7 +107,7 @@ Qt::WindowFlags FlagsFor(const QWidget* parent)
 TQueryDlgForm::TQueryDlgForm(IViewerWindow& window, QWidget* parent)
     : QDialog(parent, FlagsFor(parent))
     , m_window(window)
-    , m_opener(new TStudyOpener(window, this))
+    , m_refresh([this] { Guarded([this] { RefreshDatabase(); }); }, kRefreshInterval)
 {
     setAttribute(Qt::WA_QuitOnClose, false);
     setWindowTitle(Text(text::PatientList));
@@ -136,6 +140,7 @@ TQueryDlgForm::TQueryDlgForm(IViewerWindow& window, QWidget* parent)
     ApplyPatientListConfig();
     m_subscriptions.push_back(PatientListConfig().Attach(this));
     m_subscriptions.push_back(MultiDatabaseConfig().Attach(this));
+    m_subscriptions.push_back(AddStoreListener(this));
     connect(m_tabs, &QTabBar::currentChanged, this, [this](int index) { Guarded([&] { ShowPage(index); }); });
     ShowPage(Local);
 }
@@ -213,6 +218,7 @@ void TQueryDlgForm::MakePage(
     BrowserLayout columns;
     columns.headers = index == Disc ? DirectoryColumns() : DatabaseColumns();
     columns.options.setFlag(dsAllowDelete, index == Local);
+    columns.options.setFlag(dsLoadOnDblClick);
     page.list = new TDataSelector(Text(caption), id, columns);
     page.list->ShowEditorButton(true);
     page.splitter = new QSplitter(Qt::Vertical);
@@ -237,6 +243,9 @@ void TQueryDlgForm::MakePage(
             PatientListConfig().ClearBeforeLoad = closes;
             PatientListConfig().SaveToDefaultFile();
         });
+    page.list->GetRows().SetViewerWish([this, closes = page.closesLoaded] {
+        return std::make_shared<TWindowWish>(m_window, this, closes->isChecked());
+    });
     page.retrieve = MakeButton(index == Local ? text::OpenImages : text::Retrieve, text::OpenStudiesHint);
     connect(page.retrieve, &QPushButton::clicked, page.list,
         [list = page.list] { Guarded([list] { list->MoveSelected(); }); });
@@ -244,6 +253,10 @@ void TQueryDlgForm::MakePage(
     connect(page.list, &TDataSelector::MoveEnded, this, [this, index](bool isComplete, MoveTarget target) {
         if (target != MoveTarget::Callback) // nothing was to be opened
             Guarded([&] { RetrieveEnded(index, isComplete); });
+    });
+    connect(page.list, &TDataSelector::LoadOnDoubleClickChosen, this, [](bool loads) {
+        PatientListConfig().LoadByDblClick = loads; // in all lists
+        PatientListConfig().SaveToDefaultFile();
     });
     const auto update = [&page] { page.retrieve->setEnabled(!page.list->GetSelected().empty()); };
     connect(page.list, &TDataSelector::FocusChanged, this, update);
@@ -253,6 +266,7 @@ void TQueryDlgForm::MakePage(
     auto* layout = new QVBoxLayout(widget);
     layout->setContentsMargins({});
     layout->addWidget(page.splitter, 1);
+    layout->addWidget(new TRetrieveStrip); // its lines move neither the rows nor the buttons
     auto* row = new QHBoxLayout;
     for (QWidget* button : buttons)
         row->addWidget(button);
@@ -275,6 +289,7 @@ QWidget* TQueryDlgForm::MakeStrip(Page& page, bool isLocal)
     layout->addWidget(page.strip, 1);
     auto* buttons = new QVBoxLayout;
     std::vector<QToolButton*> all;
+    QToolButton* comment = nullptr;
     const auto add = [&](const char* icon, text::Number toolTip, const std::function<void(TPicList&)>& act) {
         auto* button = new QToolButton;
         button->setIcon(QIcon::fromTheme(QLatin1String(icon)));
@@ -293,6 +308,7 @@ QWidget* TQueryDlgForm::MakeStrip(Page& page, bool isLocal)
             add(icon, toolTip, [commands = m_commands, run](TPicList&) { (commands->*run)(); });
         };
         command("edit-comment", text::SeriesComment, &TListCommands::EditSeriesComment);
+        comment = all.back(); // each series has its own
         command("document-export", text::ExportSelectedHint, &TListCommands::ExportSeries);
         if (!ViewerInternalConfig().OrthoExe.Get().isEmpty())
             command("measure", text::PlanOperationHint, &TListCommands::StartPlanning);
@@ -303,9 +319,10 @@ QWidget* TQueryDlgForm::MakeStrip(Page& page, bool isLocal)
     }
     buttons->addStretch();
     layout->addLayout(buttons);
-    const auto update = [strip = page.strip, all] {
+    const auto update = [strip = page.strip, all, comment] {
+        const int count = strip->GetSelectedCount();
         for (QToolButton* button : all)
-            button->setEnabled(strip->GetSelectedCount() > 0);
+            button->setEnabled(button == comment ? count == 1 : count > 0);
     };
     connect(page.strip->selectionModel(), &QItemSelectionModel::selectionChanged, panel, update);
     connect(page.strip->model(), &QAbstractItemModel::modelReset, panel, update);
@@ -335,6 +352,7 @@ void TQueryDlgForm::MakeLocalPage()
     const Page& page = m_pages[Local];
     connect(newPatient, &QPushButton::clicked, m_commands,
         [this] { Guarded([this] { m_commands->NewPatient(); }); });
+    connect(&page.list->GetRows(), &TStudyRows::Refreshed, this, &TQueryDlgForm::ShowOutcome);
     connect(m_commands, &TListCommands::Changed, this, [this] { Guarded([this] { Search(); }); });
     connect(m_commands, &TListCommands::PatientCorrected, this,
         [this](const QString& lastName, const QString& firstName, const QString& id) {
@@ -358,7 +376,7 @@ void TQueryDlgForm::MakeLocalPage()
     const auto update = [newPatient, send, remove, list = page.list] {
         for (QPushButton* button : {send, remove})
             button->setEnabled(!list->GetSelected().empty());
-        newPatient->setEnabled(TListCommands::MayEnterPatient());
+        newPatient->setEnabled(MayEnterPatient());
     };
     connect(page.list, &TDataSelector::FocusChanged, remove, update);
     update();
@@ -455,17 +473,14 @@ void TQueryDlgForm::BringToFront()
     show();
     raise();
     activateWindow();
-    if (m_tabs->currentIndex() == Local && !m_isDatabaseSearched)
-        Search();
-    else if (m_tabs->currentIndex() == Local)
-        RefreshDatabase();
+    UpdateList(m_tabs->currentIndex());
     if (m_tabs->currentIndex() != Disc)
         m_fields->FocusFirst();
 }
 
 void TQueryDlgForm::ShowAndSearch()
 {
-    m_isDatabaseSearched = false;
+    m_pages[Local].searched.reset();
     m_tabs->setCurrentIndex(Local);
     BringToFront();
 }
@@ -495,11 +510,11 @@ void TQueryDlgForm::ShowPage(int index)
     m_fields->setEnabled(hasFields);
     m_fields->EnableStudyState(index == Local);
     m_clear->setEnabled(hasFields);
-    ShowStatus({});
-    if (index == Local && m_isDatabaseSearched)
-        RefreshDatabase();
+    ShowStatus(index == Local ? m_outcome : QString());
     if (index == Remote)
         LoadGroups();
+    if (isVisible())
+        UpdateList(index);
     if (index == Disc)
         OpenDisc();
     if (index == Old)
@@ -521,9 +536,17 @@ void TQueryDlgForm::ShowStatus(const QString& text)
     m_status->setText(text);
 }
 
+SearchTarget TQueryDlgForm::TargetOf(int index) const
+{
+    return index == Local                                  ? SearchTarget::Database
+        : ViewerInternalConfig().ForceDelimiterInDICOMFind ? SearchTarget::NodeWithDelimiter
+                                                           : SearchTarget::Node;
+}
+
 void TQueryDlgForm::Search()
 {
     ShowStatus({});
+    m_outcome.clear();
     const int index = m_tabs->currentIndex();
     if (index == Disc)
         return OpenDisc();
@@ -537,54 +560,77 @@ void TQueryDlgForm::Search()
         if (!m_node)
             return;
     }
-    const SearchTarget target = index == Local             ? SearchTarget::Database
-        : ViewerInternalConfig().ForceDelimiterInDICOMFind ? SearchTarget::NodeWithDelimiter
-                                                           : SearchTarget::Node;
-    const TQueryItems conditions = MakeConditions(*options, target);
-    if (index == Local) {
-        m_isDatabaseSearched = true;
-        m_isWholeDatabase = conditions.empty();
-    }
-    m_pages[index].list->setFocus(); // the next Enter opens what was found
-    m_pages[index].list->Query(conditions);
+    Page& page = m_pages[index];
+    page.searched = options;
+    page.list->setFocus(); // the next Enter opens what was found
+    page.list->Query(MakeConditions(*options, TargetOf(index)));
 }
 
-// Images may have come since the user last looked.
+// The pages share their fields: what these say and what is listed below belong together. Another day may have
+// begun since the search, too.
+void TQueryDlgForm::UpdateList(int index)
+{
+    if (index != Local && index != Remote)
+        return;
+    const std::optional<TFindSearchOptions>& searched = m_pages[index].searched;
+    if (!searched && index == Remote)
+        return;
+    const std::optional<TFindSearchOptions> options = searched ? m_fields->Read() : std::nullopt;
+    const SearchTarget target = TargetOf(index);
+    if (!searched || (options && MakeConditions(*options, target) != MakeConditions(*searched, target)))
+        Search();
+    else if (index == Local)
+        m_refresh.Request();
+}
+
 void TQueryDlgForm::RefreshDatabase()
 {
-    TDataSelector& list = *m_pages[Local].list;
-    if (!list.GetRows().IsRetrieving() && list.Refresh())
-        ShowStatus({});
+    Page& page = m_pages[Local];
+    if (!isVisible() || m_tabs->currentIndex() != Local || !page.searched)
+        return; // it is done when the user comes back
+    if (page.list->GetRows().IsSearching())
+        return m_refresh.Request();
+    page.searched->WorkOutDates();
+    page.list->Refresh(MakeConditions(*page.searched, SearchTarget::Database));
 }
 
 void TQueryDlgForm::SearchEnded(PageIndex index)
 {
     const TDataSelector& list = *m_pages[index].list;
-    const TStudyRows& rows = m_pages[index].list->GetRows();
-    if (index == Local && rows.HasMoreRows())
-        ShowStatus(Text(text::SearchTruncated)
-                       .replace(QLatin1String("%s"), QString::number(DBPreferences().MaxDBQueryResults),
-                           Qt::CaseInsensitive));
-    if (index == Local && m_isWholeDatabase && rows.GetFindState() == FindState::Done
-        && rows.GetTopRowCount() == 0)
-        ShowStatus(Text(text::NoImagesYet)); // where images come from
+    if (index == Local)
+        ShowOutcome();
     // Nothing to choose from: the user goes on typing.
-    if (rows.GetTopRowCount() == 0 && index != Disc && list.isAncestorOf(QApplication::focusWidget()))
+    if (m_pages[index].list->GetRows().GetTopRowCount() == 0 && index != Disc
+        && list.isAncestorOf(QApplication::focusWidget()))
         m_fields->FocusFirst();
+}
+
+// Of a search in the image database.
+void TQueryDlgForm::ShowOutcome()
+{
+    const Page& page = m_pages[Local];
+    const TStudyRows& rows = page.list->GetRows();
+    const bool isEmpty = rows.GetFindState() == FindState::Done && rows.GetTopRowCount() == 0;
+    QString outcome;
+    if (rows.HasMoreRows())
+        outcome = Text(text::SearchTruncated)
+                      .replace(QLatin1String("%s"), QString::number(DBPreferences().MaxDBQueryResults),
+                          Qt::CaseInsensitive);
+    else if (isEmpty && page.searched && MakeConditions(*page.searched, SearchTarget::Database).empty())
+        outcome = Text(text::NoImagesYet);            // where images come from
+    if (std::exchange(m_outcome, outcome) != outcome) // else the user may read something else there
+        ShowStatus(outcome);
 }
 
 void TQueryDlgForm::RetrieveEnded(PageIndex index, bool isComplete)
 {
     Page& page = m_pages[index];
-    const bool isOpened = index != Local || m_opener->OpenGathered(page.closesLoaded->isChecked());
-    page.lacksImages |= !isComplete || !isOpened;
+    page.lacksImages |= !isComplete;
     if (page.list->GetRows().IsRetrieving())
         return; // the list tells what goes wrong with the others
     const bool isDone = !std::exchange(page.lacksImages, false);
-    if (isDone && PatientListConfig().CloseAfterLoad && !HasUserTurnedFrom(index)) {
-        page.list->SelectStudy(); // or the list would stay as it is when the user comes back to it
+    if (isDone && PatientListConfig().CloseAfterLoad && !HasUserTurnedFrom(index))
         QMetaObject::invokeMethod(this, &QWidget::close, Qt::QueuedConnection);
-    }
 }
 
 // While a node was sending, he has begun another search or is being asked something. What he types next would
@@ -600,12 +646,8 @@ void TQueryDlgForm::OpenDatabase()
 {
     const std::optional<TDatabaseItem> current = MultiDatabaseConfig().ImageDatabase;
     m_databases->setCurrentIndex(std::max(current ? m_databases->findText(current->name) : 0, 0));
-    m_pages[Local].list->SetSource(
-        std::make_shared<TDicomDBSource>([opener = QPointer(m_opener)](const TStudyTree& tree) {
-            if (opener)
-                opener->Gather(tree);
-        }));
-    m_isDatabaseSearched = false;
+    m_pages[Local].list->SetSource(std::make_shared<TDicomDBSource>());
+    m_pages[Local].searched.reset();
     if (isVisible() && m_tabs->currentIndex() == Local)
         Search();
 }
@@ -663,8 +705,8 @@ void TQueryDlgForm::OpenStation()
     if (m_node == node)
         return; // what was found there stays
     m_node = node;
-    page.list->SetSource(
-        node ? std::make_shared<TDicomQRSource>(*node, m_opener->PreparerFor(page.closesLoaded)) : nullptr);
+    m_pages[Remote].searched.reset();
+    page.list->SetSource(node ? std::make_shared<TDicomQRSource>(*node) : nullptr);
 }
 
 void TQueryDlgForm::EditStations()
@@ -697,8 +739,8 @@ void TQueryDlgForm::OpenDisc()
     if (folder.isEmpty())
         return;
     page.list->SetCaption(folder);
-    page.list->SetSource(std::make_shared<TDicomDirSource>(
-        folder, ViewerInternalConfig().SortSeriesByNumberInMove, m_opener->PreparerFor(page.closesLoaded)));
+    page.list->SetSource(
+        std::make_shared<TDicomDirSource>(folder, ViewerInternalConfig().SortSeriesByNumberInMove));
     page.list->setFocus();
     page.list->Query();
 }

@@ -3,6 +3,9 @@
 #pragma once
 
 #include "browser/list/DataSelector.h"
+#include "browser/query/FindSearchOptions.h"
+#include "database/store/StoreChanges.h"
+#include "foundation/services/Throttle.h"
 #include "foundation/texts/TextNumbers.h"
 #include "frame/config/ConfigBase.h"
 
@@ -21,10 +24,9 @@ class TListCommands;
 class TOldPatientsPage;
 class TPicList;
 class TSearchFields;
-class TStudyOpener;
 enum class FieldSet;
 
-class TQueryDlgForm : public QDialog, private IConfigChangeNotification
+class TQueryDlgForm : public QDialog, private IConfigChangeNotification, private IStoreListener
 {
     Q_OBJECT
 public:
@@ -56,7 +58,8 @@ private:
         QWidget* choice = nullptr; // of the database, node or disc
         QCheckBox* closesLoaded = nullptr;
         QPushButton* retrieve = nullptr;
-        bool lacksImages = false; // after one of several retrieves that run at once
+        bool lacksImages = false;                        // after one of several retrieves that run at once
+        std::optional<TFindSearchOptions> searched = {}; // what is listed was found by these
     };
 
     void MakeLocalPage();
@@ -72,11 +75,16 @@ private:
     void ConfigurationChanged(TConfigBase& sender, const QString& key) override;
     void ApplyPatientListConfig();
 
+    void ImagesChanged() override { m_refresh.Request(); }
+
     void ShowPage(int index);
     void ShowFields(FieldSet set);
     void Search();
+    SearchTarget TargetOf(int index) const;
+    void UpdateList(int index);
     void RefreshDatabase();
     void SearchEnded(PageIndex index);
+    void ShowOutcome();
     void RetrieveEnded(PageIndex index, bool isComplete);
     bool HasUserTurnedFrom(PageIndex index) const;
     void ShowStatus(const QString& text);
@@ -91,7 +99,6 @@ private:
     void OpenDisc();
 
     IViewerWindow& m_window;
-    TStudyOpener* m_opener;
     TListCommands* m_commands; // of the local page
     QTabBar* m_tabs;
     QStackedWidget* m_choices;
@@ -109,7 +116,7 @@ private:
     std::optional<DicomNode> m_node; // that is searched
     QRadioButton* m_toDatabase;
     QComboBox* m_discs;
-    bool m_isDatabaseSearched = false;
-    bool m_isWholeDatabase = false; // that was searched, without any condition
+    TThrottle m_refresh;
+    QString m_outcome; // of the last search in the image database
     std::vector<Subscription> m_subscriptions;
 };

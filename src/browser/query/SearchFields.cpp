@@ -159,7 +159,7 @@ QWidget* TSearchFields::MakeFull()
         {text::AllDates, text::Under10Years, text::From10To19Years, text::From20To39Years, text::From40Years})
         m_birthDates.choice->addItem(Text(range));
     connect(m_birthDates.choice, &QComboBox::activated, this, &TSearchFields::ChooseBirthDates);
-    connect(m_studyDates.choice, &QComboBox::activated, this, &TSearchFields::ChooseStudyDates);
+    connect(m_studyDates.choice, &QComboBox::activated, this, &TSearchFields::ShowChosenStudyDates);
     return page;
 }
 
@@ -215,11 +215,12 @@ void TSearchFields::LoadStudyDateRanges()
     m_studyDates.choice->setCurrentIndex(m_studyDates.choice->findText(chosen));
 }
 
-void TSearchFields::DateRange::Set(const QDate& first, const QDate& last, bool hasLast) const
+void TSearchFields::DateRange::Set(const DateSpan& dates) const
 {
-    isRange->setChecked(hasLast);
-    from->SetDate(first);
-    to->SetDate(last);
+    const bool isOneDay = dates.first == dates.last;
+    isRange->setChecked(!isOneDay);
+    from->SetDate(dates.first);
+    to->SetDate(isOneDay ? QDate() : dates.last);
 }
 
 void TSearchFields::DateRange::Read(QDate& first, QDate& last) const
@@ -228,33 +229,25 @@ void TSearchFields::DateRange::Read(QDate& first, QDate& last) const
     last = isRange->isChecked() ? to->GetDate() : first;
 }
 
-// By age: under 10, 10 to 19, 20 to 39, 40 and over.
 void TSearchFields::ChooseBirthDates(int choice)
 {
-    const QDate today = QDate::currentDate();
-    const auto bornAfter = [&](int years) { return today.addYears(-years).addDays(1); };
-    switch (choice) {
-    case 1:
-        return m_birthDates.Set(bornAfter(10), today, true);
-    case 2:
-        return m_birthDates.Set(bornAfter(20), today.addYears(-10), true);
-    case 3:
-        return m_birthDates.Set(bornAfter(40), today.addYears(-20), true);
-    case 4:
-        return m_birthDates.Set({}, today.addYears(-40), true);
-    default:
-        return m_birthDates.Set({}, {}, false);
-    }
+    m_birthDates.Set(BirthDatesOf(choice));
 }
 
-void TSearchFields::ChooseStudyDates(int choice)
+// Nothing for all, and when the dates are typed.
+std::optional<TDateRange> TSearchFields::GetChosenStudyDates() const
 {
     const std::vector<TDateRange> ranges = PatientListConfig().StudyDateRanges;
-    if (choice < 0 || choice >= std::ssize(ranges) || ranges[choice].IsUnlimited())
-        return m_studyDates.Set({}, {}, false);
-    const TDateRange& range = ranges[choice];
-    m_studyDates.Set(
-        range.GetStartDate(), range.IsMultiDay() ? range.GetEndDate() : QDate(), range.IsMultiDay());
+    const int choice = m_studyDates.choice->currentIndex();
+    return choice < 0 || choice >= std::ssize(ranges) || ranges[choice].IsUnlimited()
+        ? std::nullopt
+        : std::optional(ranges[choice]);
+}
+
+void TSearchFields::ShowChosenStudyDates()
+{
+    const std::optional<TDateRange> range = GetChosenStudyDates();
+    m_studyDates.Set(range ? DateSpan{range->GetStartDate(), range->GetEndDate()} : DateSpan());
 }
 
 bool TSearchFields::Refuse(TDateField& field, const QString& text)
@@ -277,8 +270,8 @@ void TSearchFields::UpdateChosenDates()
 {
     if (const int choice = m_birthDates.choice->currentIndex(); choice >= 0)
         ChooseBirthDates(choice);
-    if (const int choice = m_studyDates.choice->currentIndex(); choice >= 0)
-        ChooseStudyDates(choice);
+    if (m_studyDates.choice->currentIndex() >= 0)
+        ShowChosenStudyDates();
 }
 
 bool TSearchFields::CheckDates(const DateRange& dates)
@@ -306,6 +299,8 @@ std::optional<TFindSearchOptions> TSearchFields::Read()
         UpdateChosenDates();
         if (!CheckDates(m_birthDates) || !CheckDates(m_studyDates))
             return {};
+        options.ageGroup = std::max(m_birthDates.choice->currentIndex(), 0);
+        options.studyDates = GetChosenStudyDates();
         m_birthDates.Read(options.birthDateFrom, options.birthDateTo);
         m_studyDates.Read(options.studyDateFrom, options.studyDateTo);
         options.accessionNumber = m_accessionNumber->text();
@@ -338,7 +333,7 @@ void TSearchFields::Clear()
     m_birthDates.choice->setCurrentIndex(0);
     ChooseBirthDates(0);
     m_studyDates.choice->setCurrentIndex(FindAll(*m_studyDates.choice));
-    ChooseStudyDates(m_studyDates.choice->currentIndex());
+    ShowChosenStudyDates();
     ForgetFault();
 }
 

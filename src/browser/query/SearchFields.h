@@ -60,7 +60,7 @@ private:
         TDateField* to;
         text::Number caption;
 
-        void Set(const QDate& first, const QDate& last, bool hasLast) const;
+        void Set(const DateSpan& dates) const;
         void Read(QDate& first, QDate& last) const;
     };
     QWidget* MakeFull();
@@ -72,7 +72,8 @@ private:
     void AddStates(QComboBox& choice) const;
 
     void ChooseBirthDates(int choice);
-    void ChooseStudyDates(int choice);
+    std::optional<TDateRange> GetChosenStudyDates() const;
+    void ShowChosenStudyDates();
     bool CheckDates(const DateRange& dates);
     bool Refuse(TDateField& field, const QString& text);
     void ForgetFault();

@@ -38,7 +38,7 @@ QString SendList(const TStoreImages& list, const JobProtocol& protocol, const QS
 {
     TImageSender sender(list.node, protocol, anonymizerKey);
     int sent = 0;
-    sender.onSent = [&sent](const JobImage&) { ++sent; };
+    sender.onSent = [&sent](std::span<const JobImage> images) { sent += int(images.size()); };
     sender.Send(ImagesOf(list), stop);
     if (sent == list.GetCount())
         return {};

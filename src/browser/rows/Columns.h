@@ -91,6 +91,12 @@ inline bool IsFilenameColumn(DicomTag tag)
     return tag >= tag::StudyFiles && tag <= tag::ImageFile;
 }
 
+// Of the others nobody sees anything: each may cost the source the reading of a file.
+inline bool IsAskedFor(const TTagItem& column)
+{
+    return column.visible || column.keyValue || column.sortOrder != soNone || IsFilenameColumn(column.tag);
+}
+
 VR ColumnVR(DicomTag tag);
 
 // The columns that a browser begins with, with captions in the user's language.

@@ -1,21 +1,12 @@
 // The rows of the study browser: patients, studies, series and images with the values of their columns.
 #pragma once
 
+#include "browser/retrieves/Retrieves.h"
 #include "browser/rows/Columns.h"
-#include "browser/sources/DicomSource.h"
 
 #include <QCollator>
 
 #include <variant>
-
-enum TMoveState
-{
-    msNone,
-    msPending,
-    msFinished,
-    msFailure,
-    msCancelled
-};
 
 enum class FindState
 {
@@ -39,7 +30,8 @@ struct TQuerySet
     SortKeys sortKeys;
     std::shared_ptr<const TJPEGList> thumbnails; // of the series below
 
-    bool isLeaf = false; // nothing lies below
+    bool isLeaf = false;    // nothing lies below
+    bool isEntered = false; // by the user, since the search
     FindState findState = FindState::None;
     TMoveState moveState = msNone;
     MoveCounts counts; // as last reported

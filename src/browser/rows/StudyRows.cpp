@@ -30,6 +30,16 @@ bool IsBelow(const TQuerySet* row, const TQuerySet& ancestor)
     return row;
 }
 
+// What tells a row from its neighbours.
+QStringList NameOf(const TQuerySet& row)
+{
+    QStringList name;
+    for (const DicomTag tag : {tag::PatientName, tag::PatientID, tag::StudyInstanceUID,
+             tag::SeriesInstanceUID, tag::SOPInstanceUID})
+        name << ValueOf(row.items, tag);
+    return name;
+}
+
 TQuerySet* FindSeriesRow(const TQuerySet& above, const QString& uid)
 {
     for (const auto& child : above.children) {
@@ -57,28 +67,9 @@ struct TStudyRows::Search
     TQueryItems columns;
     RowOrder order;
     bool areLeaves;
+    bool isRefresh; // its rows wait until all have come
+    std::vector<std::unique_ptr<TQuerySet>> rows = {};
     std::shared_ptr<Answers> answers = std::make_shared<Answers>();
-    std::stop_source stop = std::stop_source(std::nostopstate);
-};
-
-// What has come of each row of a retrieve.
-struct TStudyRows::Progress
-{
-    struct Row
-    {
-        TMoveState state = msPending;
-        MoveCounts counts;
-        QString problem;
-    };
-    std::mutex mutex;
-    std::vector<Row> rows;
-};
-
-struct TStudyRows::Retrieve
-{
-    MoveTarget target = MoveTarget::Viewer;
-    std::vector<TQuerySet*> rows; // null for those that have left the list
-    std::shared_ptr<Progress> progress = std::make_shared<Progress>();
     std::stop_source stop = std::stop_source(std::nostopstate);
 };
 
@@ -87,9 +78,16 @@ TStudyRows::TStudyRows(QObject* parent)
 {
     m_news.setInterval(kNewsInterval);
     connect(&m_news, &QTimer::timeout, this, &TStudyRows::DeliverNews);
+    connect(&TRetrieves::Instance(), &TRetrieves::Ended, this, &TStudyRows::EndMove);
 }
 
-TStudyRows::~TStudyRows() = default;
+TStudyRows::~TStudyRows()
+{
+    disconnect(&TRetrieves::Instance(), nullptr, this, nullptr);
+    for (const Retrieve& retrieve : m_retrieves)
+        if (!retrieve.run->IsLasting())
+            TRetrieves::Instance().Stop(retrieve.run);
+}
 
 void TStudyRows::SetSource(std::shared_ptr<TDicomSource> source)
 {
@@ -122,15 +120,31 @@ void TStudyRows::Query(const TQueryItems& conditions)
     m_conditions = conditions;
     if (!m_source)
         return;
+    Q_EMIT QueryStarted();
+    Find(*m_root, MakeTopRequest());
+}
+
+void TStudyRows::Refresh(const TQueryItems& conditions)
+{
+    if (!m_source || IsSearching() || m_root->findState == FindState::None)
+        return;
+    m_conditions = conditions;
+    Find(*m_root, MakeTopRequest(), true);
+}
+
+FindRequest TStudyRows::MakeTopRequest() const
+{
     FindRequest request;
     request.viewKind = m_layout.viewKind;
-    for (const TTagItem& column : m_layout.headers[*HeaderOfDepth(m_layout.viewKind, 0)])
-        request.columns.push_back({column.tag, column.vr, ValueOf(conditions, column.tag)});
-    for (const TQueryItem& condition : conditions)
-        if (!FindItem(request.columns, condition.tag))
+    request.columns = ColumnsOf(request);
+    for (const TQueryItem& condition : m_conditions) {
+        const auto column = std::ranges::find(request.columns, condition.tag, &TQueryItem::tag);
+        if (column == request.columns.end())
             request.columns.push_back(condition);
-    Q_EMIT QueryStarted();
-    Find(*m_root, std::move(request));
+        else
+            column->value = condition.value;
+    }
+    return request;
 }
 
 void TStudyRows::Clear()
@@ -150,24 +164,39 @@ void TStudyRows::FindChildren(const QModelIndex& index)
         || row.findState == FindState::Done)
         return;
     Remove(row, 0, static_cast<int>(row.children.size()));
+    Find(row, MakeChildRequest(row));
+}
+
+FindRequest TStudyRows::MakeChildRequest(const TQuerySet& row) const
+{
     FindRequest request;
     request.viewKind = m_layout.viewKind;
     request.depth = RowDepth(row);
     request.conditions = m_conditions;
     for (const TQuerySet* above = &row; above->parent; above = above->parent)
         request.rows.insert(request.rows.begin(), above->items);
-    for (const TTagItem& column : m_layout.headers[*HeaderOfDepth(m_layout.viewKind, request.depth)])
-        request.columns.push_back({column.tag, column.vr, {}});
-    Find(row, std::move(request));
+    request.columns = ColumnsOf(request);
+    return request;
 }
 
-void TStudyRows::Find(TQuerySet& row, FindRequest request)
+TQueryItems TStudyRows::ColumnsOf(const FindRequest& request) const
+{
+    TQueryItems columns;
+    for (const TTagItem& column : m_layout.headers[*HeaderOfDepth(m_layout.viewKind, request.depth)])
+        if (IsAskedFor(column))
+            columns.push_back({column.tag, column.vr, {}});
+    return columns;
+}
+
+void TStudyRows::Find(TQuerySet& row, FindRequest request, bool isRefresh)
 {
     const auto search = std::make_shared<Search>(Search{row, request.columns,
         RowOrder(m_layout.headers[*HeaderOfDepth(m_layout.viewKind, request.depth)]),
-        !HeaderOfDepth(m_layout.viewKind, request.depth + 1)});
-    row.findState = FindState::Running;
-    row.problem.clear();
+        !HeaderOfDepth(m_layout.viewKind, request.depth + 1), isRefresh});
+    if (!isRefresh) {
+        row.findState = FindState::Running;
+        row.problem.clear();
+    }
     m_searches.push_back(search);
     m_news.start();
 
@@ -224,12 +253,12 @@ void TStudyRows::TakeAnswers(Search& search)
     {
         const std::lock_guard lock(search.answers->mutex);
         found.swap(search.answers->rows);
-        m_hasMoreRows |= search.answers->isCut;
+        if (!search.isRefresh)
+            m_hasMoreRows |= search.answers->isCut;
     }
     if (found.empty())
         return;
-    std::vector<std::unique_ptr<TQuerySet>> rows;
-    rows.reserve(found.size());
+    std::vector<std::unique_ptr<TQuerySet>>& rows = search.rows;
     for (FoundRow& answer : found) {
         auto row = std::make_unique<TQuerySet>();
         answer.values.resize(search.columns.size());
@@ -241,13 +270,16 @@ void TStudyRows::TakeAnswers(Search& search)
         row->isLeaf = search.areLeaves;
         rows.push_back(std::move(row));
     }
-    Insert(search.row, std::move(rows));
+    if (!search.isRefresh)
+        Insert(search.row, std::exchange(rows, {}));
 }
 
 void TStudyRows::EndFind(const std::shared_ptr<Search>& search, const QString& problem)
 {
     std::erase(m_searches, search);
     TakeAnswers(*search);
+    if (search->isRefresh)
+        return EndRefresh(*search, problem);
     TQuerySet& row = search->row;
     row.findState = problem.isEmpty() ? FindState::Done : FindState::Failed;
     row.problem = problem;
@@ -260,6 +292,75 @@ void TStudyRows::EndFind(const std::shared_ptr<Search>& search, const QString& p
         Q_EMIT FindEnded(IndexOf(row));
     else
         Q_EMIT QueryEnded();
+}
+
+bool TStudyRows::IsAwaited() const
+{
+    return std::ranges::any_of(m_searches, [](const auto& search) { return !search->isRefresh; });
+}
+
+// What couldn't be brought up to date stays as it was.
+void TStudyRows::EndRefresh(Search& search, const QString& problem)
+{
+    TQuerySet& row = search.row;
+    if (problem.isEmpty()) {
+        row.findState = FindState::Done;
+        if (!row.parent)
+            m_hasMoreRows = search.answers->isCut;
+        Merge(row, std::move(search.rows));
+        row.isLeaf = row.parent && row.children.empty();
+    } else if (problem != Text(text::TheSearchWasCancelled)) {
+        row.findState = FindState::Failed;
+        row.problem = problem;
+    }
+    Q_EMIT StateChanged();
+    if (!row.parent)
+        Q_EMIT Refreshed();
+}
+
+// Rows that were there before keep their place in the selection, and what lies below them.
+void TStudyRows::Merge(TQuerySet& parent, std::vector<std::unique_ptr<TQuerySet>> rows)
+{
+    std::multimap<QStringList, std::unique_ptr<TQuerySet>> found;
+    for (auto& row : rows)
+        found.emplace(NameOf(*row), std::move(row));
+    bool isOrderKept = true;
+    for (int i = static_cast<int>(parent.children.size()) - 1; i >= 0; --i) {
+        TQuerySet& row = *parent.children[i];
+        const auto now = found.find(NameOf(row));
+        if (now == found.end()) {
+            if (!row.isEntered)
+                Remove(parent, i, 1);
+            continue;
+        }
+        isOrderKept &= !row.isEntered && row.items == now->second->items;
+        row.items = std::move(now->second->items);
+        row.thumbnails = std::move(now->second->thumbnails);
+        row.isEntered = false;
+        found.erase(now);
+        RowChanged(row);
+        RefreshChildren(row);
+    }
+    if (!isOrderKept)
+        SortLevel(*HeaderOfDepth(m_layout.viewKind, RowDepth(parent)));
+    const RowOrder order(m_layout.headers[*HeaderOfDepth(m_layout.viewKind, RowDepth(parent))]);
+    std::vector<std::unique_ptr<TQuerySet>> added;
+    for (auto& [name, row] : found) {
+        row->sortKeys = order.MakeKeys(row->items); // the user may have sorted since they were found
+        added.push_back(std::move(row));
+    }
+    Insert(parent, std::move(added));
+}
+
+// Nobody has unfolded those that had nothing below them.
+void TStudyRows::RefreshChildren(TQuerySet& row)
+{
+    if (!HeaderOfDepth(m_layout.viewKind, RowDepth(row)) || row.findState != FindState::Done)
+        return;
+    if (!row.children.empty())
+        return Find(row, MakeChildRequest(row), true);
+    row.findState = FindState::None;
+    row.isLeaf = false;
 }
 
 void TStudyRows::Insert(TQuerySet& parent, std::vector<std::unique_ptr<TQuerySet>> rows)
@@ -328,8 +429,8 @@ void TStudyRows::Forget(const TQuerySet& below)
         search->stop.request_stop();
         return true;
     });
-    for (const auto& retrieve : m_retrieves)
-        for (TQuerySet*& row : retrieve->rows)
+    for (Retrieve& retrieve : m_retrieves)
+        for (TQuerySet*& row : retrieve.rows)
             if (IsBelow(row, below))
                 row = nullptr;
 }
@@ -397,101 +498,46 @@ MoveRequest TStudyRows::MakeRequest(const Choice& choice) const
 
 bool TStudyRows::Move(const std::vector<Choice>& rows, MoveTarget target, const TImageCallback& onImage)
 {
-    const auto retrieve = std::make_shared<Retrieve>();
-    retrieve->target = target;
+    Retrieve retrieve;
     std::vector<MoveRequest> requests;
     for (const Choice& choice : rows)
         if (choice.row->moveState != msPending) {
-            retrieve->rows.push_back(choice.row);
+            retrieve.rows.push_back(choice.row);
             requests.push_back(MakeRequest(choice));
             requests.back().target = target;
             requests.back().onImage = onImage;
         }
     if (requests.empty() || !m_source)
         return true;
-    if (m_retrieves.size() >= kMostRetrieves)
+    if (const auto wish = target == MoveTarget::Viewer && m_makeWish ? m_makeWish() : nullptr)
+        for (MoveRequest& request : requests)
+            request.wish = wish;
+    retrieve.run = TRetrieves::Instance().Start(m_source, requests);
+    if (!retrieve.run)
         return false;
-
-    retrieve->progress->rows.resize(requests.size());
     m_retrieves.push_back(retrieve);
     m_news.start();
-    UpdateMoved(*retrieve);
+    UpdateMoved(retrieve);
     Q_EMIT MoveStarted();
-
-    const std::weak_ptr<Retrieve> weak = retrieve;
-    const auto move = [this, weak, source = m_source, progress = retrieve->progress,
-                          requests = std::move(requests)](std::stop_token stop) {
-        const bool isChanged = RunMoves(*source, requests, *progress, stop);
-        RunInMainThread([this, weak, isChanged] {
-            if (const auto ended = weak.lock())
-                EndMove(ended, isChanged);
-        });
-    };
-    try {
-        retrieve->stop = m_threads.Start(QStringLiteral("retrieve"), move);
-    } catch (const std::system_error& error) {
-        std::ranges::fill(retrieve->progress->rows, Progress::Row{msFailure, {}, TextOf(error)});
-        EndMove(retrieve, false);
-    }
     return true;
-}
-
-// In the thread of a retrieve. True when the source holds something else than is listed. Then nothing more is
-// retrieved, nor when the user has cancelled a row.
-bool TStudyRows::RunMoves(TDicomSource& source, const std::vector<MoveRequest>& requests, Progress& progress,
-    const std::stop_token& stop)
-{
-    bool isChanged = false;
-    TMoveState rest = msFinished; // else what becomes of the rows that follow
-    for (std::size_t i = 0; i < requests.size(); ++i) {
-        Progress::Row& row = progress.rows[i];
-        const auto notify = [&](const MoveCounts& counts) {
-            const std::lock_guard lock(progress.mutex);
-            row.counts = counts;
-        };
-        TMoveState state = rest;
-        QString problem;
-        try {
-            if (!stop.stop_requested() && rest == msFinished)
-                source.Move(requests[i], notify, stop);
-        } catch (const EMoveCancelled&) {
-            state = rest = msCancelled;
-        } catch (const ESourceChanged& error) {
-            isChanged = true;
-            state = rest = msFailure;
-            problem = TextOf(error);
-        } catch (const std::exception& error) {
-            state = msFailure;
-            problem = TextOf(error);
-        }
-        const std::lock_guard lock(progress.mutex);
-        row.state = stop.stop_requested() ? msCancelled : state;
-        row.problem = problem;
-    }
-    return isChanged;
 }
 
 void TStudyRows::UpdateMoved(const Retrieve& retrieve)
 {
     // Several series of one row count together: it is at work while one is, and has failed when one has.
-    std::map<TQuerySet*, Progress::Row> news;
-    {
-        const std::lock_guard lock(retrieve.progress->mutex);
-        for (std::size_t i = 0; i < retrieve.rows.size(); ++i) {
-            const Progress::Row& part = retrieve.progress->rows[i];
-            const auto [entry, isFirst] = news.try_emplace(retrieve.rows[i], part);
-            if (isFirst)
-                continue;
-            Progress::Row& whole = entry->second;
-            constexpr TMoveState kWeightiest[] = {msPending, msFailure, msCancelled, msFinished};
-            whole.state = *std::ranges::find_if(
-                kWeightiest, [&](TMoveState state) { return state == whole.state || state == part.state; });
-            whole.counts.remaining += part.counts.remaining;
-            whole.counts.completed += part.counts.completed;
-            whole.counts.failed += part.counts.failed;
-            whole.counts.warning += part.counts.warning;
-            whole.problem = whole.problem.isEmpty() ? part.problem : whole.problem;
-        }
+    std::map<TQuerySet*, TRetrieve::Row> news;
+    const std::vector<TRetrieve::Row> parts = retrieve.run->GetRows();
+    for (std::size_t i = 0; i < parts.size(); ++i) {
+        const TRetrieve::Row& part = parts[i];
+        const auto [entry, isFirst] = news.try_emplace(retrieve.rows[i], part);
+        if (isFirst)
+            continue;
+        TRetrieve::Row& whole = entry->second;
+        constexpr TMoveState kWeightiest[] = {msPending, msFailure, msCancelled, msFinished};
+        whole.state = *std::ranges::find_if(
+            kWeightiest, [&](TMoveState state) { return state == whole.state || state == part.state; });
+        whole.counts = whole.counts + part.counts;
+        whole.problem = whole.problem.isEmpty() ? part.problem : whole.problem;
     }
     news.erase(nullptr);
     for (const auto& [row, now] : news)
@@ -503,34 +549,27 @@ void TStudyRows::UpdateMoved(const Retrieve& retrieve)
         }
 }
 
-void TStudyRows::EndMove(const std::shared_ptr<Retrieve>& retrieve, bool isChanged)
+void TStudyRows::EndMove(const RetrievePtr& run)
 {
-    std::erase(m_retrieves, retrieve);
-    UpdateMoved(*retrieve);
-    QStringList problems;
-    bool isComplete = true;
-    {
-        const std::lock_guard lock(retrieve->progress->mutex); // a cancelled thread may still run
-        for (const Progress::Row& row : retrieve->progress->rows) {
-            problems << row.problem;
-            isComplete &= row.state == msFinished && row.counts.failed == 0;
-        }
-    }
-    problems.removeAll(QString());
-    problems.removeDuplicates();
-    const bool isListed = std::ranges::any_of(retrieve->rows, [](const TQuerySet* row) { return row; });
-    if (isChanged && isListed) // else the list shows something else already
+    const auto found = std::ranges::find(m_retrieves, run, &Retrieve::run);
+    if (found == m_retrieves.end())
+        return; // that of another list
+    const Retrieve retrieve = *found;
+    m_retrieves.erase(found);
+    UpdateMoved(retrieve);
+    const bool isListed = std::ranges::any_of(retrieve.rows, [](const TQuerySet* row) { return row; });
+    const bool isComplete = std::ranges::all_of(run->GetRows(),
+        [](const TRetrieve::Row& row) { return row.state == msFinished && row.counts.failed == 0; });
+    if (run->HasSourceChanged() && isListed) // else the list shows something else already
         Repeat();
-    Q_EMIT MoveEnded(isComplete && isListed, retrieve->target);
-    if (problems.isEmpty())
-        return;
-    // The list may be closed by now.
-    LogWarning(QStringLiteral("TStudyRows.Move"), problems.join(u' '));
-    Q_EMIT Failed(problems.join(u'\n'));
+    Q_EMIT MoveEnded(isComplete && isListed && run->IsAsWished(), run->GetTarget());
+    if (const QString problem = run->GetProblem(); !problem.isEmpty())
+        Q_EMIT Failed(problem);
 }
 
 bool TStudyRows::Cancel()
 {
+    bool isCancelled = IsAwaited();
     const auto searches = m_searches;
     const auto retrieves = m_retrieves;
     // Who hears of an end may clear the list, which forgets the others.
@@ -539,25 +578,20 @@ bool TStudyRows::Cancel()
             search->stop.request_stop();
             EndFind(search, Text(text::TheSearchWasCancelled));
         }
-    for (const auto& retrieve : retrieves) {
-        retrieve->stop.request_stop();
-        {
-            const std::lock_guard lock(retrieve->progress->mutex);
-            for (Progress::Row& row : retrieve->progress->rows)
-                if (row.state == msPending)
-                    row.state = msCancelled;
+    for (const Retrieve& retrieve : retrieves)
+        if (!retrieve.run->IsLasting()) {
+            TRetrieves::Instance().Stop(retrieve.run);
+            isCancelled = true;
         }
-        EndMove(retrieve, false);
-    }
-    return !searches.empty() || !retrieves.empty();
+    return isCancelled;
 }
 
 void TStudyRows::DeliverNews()
 {
     for (const auto& search : std::vector(m_searches))
         TakeAnswers(*search);
-    for (const auto& retrieve : m_retrieves)
-        UpdateMoved(*retrieve);
+    for (const Retrieve& retrieve : m_retrieves)
+        UpdateMoved(retrieve);
     if (m_searches.empty() && m_retrieves.empty())
         m_news.stop();
     Q_EMIT StateChanged();
@@ -567,8 +601,8 @@ void TStudyRows::DeliverNews()
 bool TStudyRows::IsInUse(const TQuerySet& row) const
 {
     return row.findState == FindState::Running
-        || std::ranges::any_of(m_retrieves, [&](const std::shared_ptr<Retrieve>& retrieve) {
-               return std::ranges::any_of(retrieve->rows, [&](const TQuerySet* moved) {
+        || std::ranges::any_of(m_retrieves, [&](const Retrieve& retrieve) {
+               return std::ranges::any_of(retrieve.rows, [&](const TQuerySet* moved) {
                    return moved && moved->moveState == msPending
                        && (IsBelow(moved, row) || IsBelow(&row, *moved));
                });
@@ -637,8 +671,6 @@ void TStudyRows::Delete(const std::vector<Choice>& rows)
 
 QModelIndex TStudyRows::AddPatientStudy(const TDBPatient& patient, const TDBStudy& study)
 {
-    if (m_layout.viewKind != vkPatientStudyView)
-        return {};
     auto row = std::make_unique<TQuerySet>();
     row->items = {
         {tag::PatientName, VR::PN, patient.patientName},
@@ -647,6 +679,8 @@ QModelIndex TStudyRows::AddPatientStudy(const TDBPatient& patient, const TDBStud
         {tag::PatientBirthTime, VR::TM, patient.birthTime},
         {tag::PatientSex, VR::CS, patient.sex},
         {tag::PatientAddress, VR::LO, patient.address},
+    };
+    const TQueryItems studyItems = {
         {tag::AccessionNumber, VR::SH, study.accessionNumber},
         {tag::StudyDescription, VR::LO, study.studyDescription},
         {tag::ReferringPhysicianName, VR::PN, study.referringPhysician},
@@ -655,7 +689,10 @@ QModelIndex TStudyRows::AddPatientStudy(const TDBPatient& patient, const TDBStud
         {tag::StudyID, VR::SH, study.studyID},
         {tag::StudyInstanceUID, VR::UI, study.studyInstanceUID},
     };
-    row->sortKeys = RowOrder(m_layout.headers[PatientStudyHeader]).MakeKeys(row->items);
+    if (m_layout.viewKind == vkPatientStudyView)
+        row->items.insert(row->items.end(), studyItems.begin(), studyItems.end());
+    row->isEntered = true;
+    row->sortKeys = RowOrder(m_layout.headers[*HeaderOfDepth(m_layout.viewKind, 0)]).MakeKeys(row->items);
     row->parent = m_root.get();
     row->index = GetTopRowCount();
     beginInsertRows({}, row->index, row->index);

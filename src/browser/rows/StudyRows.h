@@ -3,6 +3,7 @@
 
 #include "browser/rows/QuerySet.h"
 #include "browser/sources/SourceThreads.h"
+#include "browser/sources/ViewerWish.h"
 
 #include <QAbstractItemModel>
 #include <QTimer>
@@ -16,8 +17,6 @@ class TStudyRows : public QAbstractItemModel
 {
     Q_OBJECT
 public:
-    static constexpr int kMostRetrieves = 5; // at a time
-
     explicit TStudyRows(QObject* parent = nullptr);
     ~TStudyRows() override;
 
@@ -31,6 +30,10 @@ public:
     void Query(const TQueryItems& conditions);
     // The last search once more.
     void Repeat() { Query(TQueryItems(m_conditions)); }
+    // Likewise, but what is listed stays and is brought up to date when the answers are there, with all that
+    // was searched below it. Not while a search runs.
+    void Refresh(const TQueryItems& conditions);
+    void Refresh() { Refresh(TQueryItems(m_conditions)); }
     void Clear();
     // Searches what lies below a row, unless that is known or being searched. A search that failed or broke
     // off begins anew.
@@ -44,14 +47,18 @@ public:
     };
     // What names it, as far as the row and those above it tell.
     static TImageKeys KeysOf(const Choice& choice);
+    // Makes the wish to see what is retrieved to the viewer.
+    using MakeWish = std::function<std::shared_ptr<IViewerWish>()>;
+    void SetViewerWish(MakeWish make) { m_makeWish = std::move(make); }
     // Rows that are being retrieved are left out. False when as many retrieves run as may.
     bool Move(const std::vector<Choice>& rows, MoveTarget target = MoveTarget::Viewer,
         const TImageCallback& onImage = {});
     void Delete(const std::vector<Choice>& rows);
-    // Ends all searches and retrieves; false when there were none.
+    // Ends all searches, and the retrieves that end with the list; false when there were none.
     bool Cancel();
 
-    // A study that was just entered, behind the others. Only in vkPatientStudyView.
+    // A study that was just entered, or its patient, behind the others. It stays until the next search, also
+    // when that search wouldn't find it.
     QModelIndex AddPatientStudy(const TDBPatient& patient, const TDBStudy& study);
     // Hands each study to the function, which changes it where it is stored and answers below 0 when it
     // can't.
@@ -64,7 +71,8 @@ public:
     int GetTopRowCount() const { return static_cast<int>(m_root->children.size()); }
     bool HasMoreRows() const { return m_hasMoreRows; } // than the source may bring
     bool IsSearching() const { return !m_searches.empty(); }
-    bool IsRetrieving() const { return !m_retrieves.empty(); }
+    bool IsAwaited() const;                                    // the user has asked for what is searched
+    bool IsRetrieving() const { return !m_retrieves.empty(); } // for this list, whatever it shows now
 
     TQuerySet* GetRow(const QModelIndex& index) const; // the root for an invalid one
     QModelIndex IndexOf(const TQuerySet& row) const;
@@ -79,6 +87,7 @@ public:
 Q_SIGNALS:
     void QueryStarted();
     void QueryEnded(); // also when it failed or was cancelled
+    void Refreshed();
     void FindEnded(const QModelIndex& row);
     void StateChanged(); // the number of top rows, searches that begin or end
     void MoveStarted();
@@ -90,14 +99,23 @@ Q_SIGNALS:
 private:
     struct Answers;
     struct Search;
-    struct Progress;
-    struct Retrieve;
+    struct Retrieve
+    {
+        RetrievePtr run;
+        std::vector<TQuerySet*> rows; // null for those that have left the list
+    };
 
-    void Find(TQuerySet& row, FindRequest request);
+    TQueryItems ColumnsOf(const FindRequest& request) const;
+    FindRequest MakeTopRequest() const;
+    FindRequest MakeChildRequest(const TQuerySet& row) const;
+    void Find(TQuerySet& row, FindRequest request, bool isRefresh = false);
     static QString RunFind(
         TDicomSource& source, const FindRequest& request, Answers& answers, const std::stop_token& stop);
     void TakeAnswers(Search& search);
     void EndFind(const std::shared_ptr<Search>& search, const QString& problem);
+    void EndRefresh(Search& search, const QString& problem);
+    void Merge(TQuerySet& parent, std::vector<std::unique_ptr<TQuerySet>> rows);
+    void RefreshChildren(TQuerySet& row);
     void Insert(TQuerySet& parent, std::vector<std::unique_ptr<TQuerySet>> rows);
     void Remove(TQuerySet& parent, int first, int count);
     void RemoveWithEmptyParents(TQuerySet& row);
@@ -108,21 +126,20 @@ private:
 
     bool IsInUse(const TQuerySet& row) const;
     MoveRequest MakeRequest(const Choice& choice) const;
-    static bool RunMoves(TDicomSource& source, const std::vector<MoveRequest>& requests, Progress& progress,
-        const std::stop_token& stop);
     void UpdateMoved(const Retrieve& retrieve);
-    void EndMove(const std::shared_ptr<Retrieve>& retrieve, bool isChanged);
+    void EndMove(const RetrievePtr& run);
     void DeliverNews();
     void RowChanged(const TQuerySet& row);
 
     std::shared_ptr<TDicomSource> m_source;
+    MakeWish m_makeWish;
     BrowserLayout m_layout;
     TQueryItems m_conditions;
     std::unique_ptr<TQuerySet> m_root = std::make_unique<TQuerySet>();
     bool m_hasMoreRows = false;
 
     std::vector<std::shared_ptr<Search>> m_searches;
-    std::vector<std::shared_ptr<Retrieve>> m_retrieves;
+    std::vector<Retrieve> m_retrieves;
     QTimer m_news; // brings what the threads have found so far
     TSourceThreads m_threads;
 };

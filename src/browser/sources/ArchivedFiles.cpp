@@ -2,9 +2,9 @@
 
 #include "browser/query/MediaRequestorForm.h"
 #include "browser/sources/RowTranslator.h"
+#include "browser/sources/ViewerWish.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Log.h"
-#include "foundation/services/PluginServices.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/folders/Paths.h"
 #include "interfaces/DataContainer.h"
@@ -74,8 +74,7 @@ std::vector<ArchivedFile> ParseArchivedFiles(const QString& text)
 }
 
 void LoadArchivedFiles(const MoveRequest& request, const std::vector<ArchivedFile>& files,
-    const PrepareRequest& prepare, const std::function<void(const MoveCounts&)>& notify,
-    const std::stop_token& stop)
+    const std::function<void(const MoveCounts&)>& notify, const std::stop_token& stop)
 {
     const TImageKeys keys = ImageKeysOf(request.keys);
     MoveCounts counts{.remaining = static_cast<int>(files.size())};
@@ -103,16 +102,5 @@ void LoadArchivedFiles(const MoveRequest& request, const std::vector<ArchivedFil
     if (items.empty())
         throw EInOutError(Text(text::NoImageFound));
 
-    QStringList names;
-    for (const LoadItem& item : items)
-        names << item.fileName;
-    const auto action = TLoadAction::CreateForFiles(names);
-    action->SetShowWhenLoaded(true);
-    prepare(action, stop);
-    GetLoadActions().Add(action);
-    IDataLoader& loader = RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader();
-    for (LoadItem& item : items) {
-        item.action = action;
-        loader.Load(item);
-    }
+    LoadFiles(request.wish, std::move(items));
 }

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "browser/sources/DicomSource.h"
-#include "browser/sources/ViewerRequest.h"
 
 struct ArchivedFile
 {
@@ -17,5 +16,4 @@ std::vector<ArchivedFile> ParseArchivedFiles(const QString& text);
 
 // Loads those of a row that hold its images, and asks for the media that they lie on.
 void LoadArchivedFiles(const MoveRequest& request, const std::vector<ArchivedFile>& files,
-    const PrepareRequest& prepare, const std::function<void(const MoveCounts&)>& notify,
-    const std::stop_token& stop);
+    const std::function<void(const MoveCounts&)>& notify, const std::stop_token& stop);

@@ -2,6 +2,8 @@
 
 #include "browser/query/DBDelConfirmForm.h"
 #include "browser/sources/RowTranslator.h"
+#include "browser/sources/ViewerWish.h"
+#include "browser/tools/BusyThread.h"
 #include "data/container/LoadActions.h"
 #include "data/container/PatientTree.h"
 #include "data/container/StudyLoader.h"
@@ -185,11 +187,32 @@ void HandOver(const TImageKeys& keys, const TImageCallback& onImage,
     }
 }
 
+DeleteResult DeleteRow(RowLevel level, const TImageKeys& keys)
+{
+    const auto container = FindService<IDataContainer2>();
+    const std::vector<FoundImage> stored = FindImages(SelectByKeys(keys, LevelOf(keys)));
+    const auto findLoaded = [&] { return container ? FindLoaded(*container, stored) : Instances(); };
+    if (std::ranges::any_of(findLoaded(), [](const auto& image) { return IsDisplayed(*image); })
+        && !AskOkCancel(Text(text::DeleteDisplayedImages)))
+        return DeleteResult::Cancelled;
+
+    QGuiApplication::setOverrideCursor(Qt::WaitCursor);
+    const auto done = qScopeGuard([] { QGuiApplication::restoreOverrideCursor(); });
+    int count = 0;
+    TBusyThread().Run([&] { count = DeleteStored(level, keys); });
+    if (count <= 0)
+        return DeleteResult::Refused;
+    GetLoadActions().Refuse(NodeOf(keys)); // what is still being loaded of it
+    if (container)
+        for (const auto& image : findLoaded())
+            container->RemoveInstance(image->GetIdentifiers());
+    return DeleteResult::Deleted;
 }
 
-TDicomDBSource::TDicomDBSource(TakeStudies takeStudies)
+}
+
+TDicomDBSource::TDicomDBSource()
     : m_database(GetApplication()->GetDatabaseFile())
-    , m_takeStudies(std::move(takeStudies))
 {
 }
 
@@ -250,9 +273,9 @@ void TDicomDBSource::Move(
 
     if (!keys.studyInstanceUID.isEmpty())
         MarkAsSeen(keys);
-    RunInMainThread([take = m_takeStudies, tree, stop] {
-        if (!stop.stop_requested())
-            take(*tree);
+    RunInMainThread([wish = request.wish, tree, stop] {
+        if (wish && !stop.stop_requested())
+            wish->Gather(*tree);
     });
 }
 
@@ -261,27 +284,10 @@ DeleteResult TDicomDBSource::Delete(const MoveRequest& request, const std::vecto
     if (!rowsToAskFor.empty() && !GUIConfig().SuppressDeleteConfimDialog
         && !ConfirmDeletion(DescribeRows(rowsToAskFor)))
         return DeleteResult::Cancelled;
-    const TImageKeys keys = ImageKeysOf(request.keys);
-    const RowLevel level = LevelOfRow(request.viewKind, request.depth);
-    const auto container = FindService<IDataContainer2>();
-    const std::vector<FoundImage> stored = FindImages(SelectByKeys(keys, LevelOf(keys)));
-    const auto findLoaded = [&] { return container ? FindLoaded(*container, stored) : Instances(); };
-    if (std::ranges::any_of(findLoaded(), [](const auto& image) { return IsDisplayed(*image); })
-        && !AskOkCancel(Text(text::DeleteDisplayedImages)))
-        return DeleteResult::Cancelled;
-
-    QGuiApplication::setOverrideCursor(Qt::WaitCursor);
-    const auto done = qScopeGuard([] { QGuiApplication::restoreOverrideCursor(); });
     try {
-        if (DeleteStored(level, keys) <= 0)
-            return DeleteResult::Refused;
+        return DeleteRow(LevelOfRow(request.viewKind, request.depth), ImageKeysOf(request.keys));
     } catch (const Exception& error) {
         ShowMessage(error.Message(), MessageKind::Error);
         return DeleteResult::Refused;
     }
-    GetLoadActions().Refuse(NodeOf(keys)); // what is still being loaded of it
-    if (container)
-        for (const auto& image : findLoaded())
-            container->RemoveInstance(image->GetIdentifiers());
-    return DeleteResult::Deleted;
 }

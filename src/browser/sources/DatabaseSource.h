@@ -3,15 +3,10 @@
 
 #include "browser/sources/DicomSource.h"
 
-class TStudyTree;
-
 class TDicomDBSource : public TDicomSource
 {
 public:
-    // What is retrieved to the viewer comes to the function, in the main thread, once for each row. Nothing
-    // comes any more of a retrieve that was cancelled.
-    using TakeStudies = std::function<void(const TStudyTree&)>;
-    explicit TDicomDBSource(TakeStudies takeStudies);
+    TDicomDBSource();
 
     int GetRowLimit() const override; // the database has its own
     FindResult Find(
@@ -23,5 +18,4 @@ public:
 
 private:
     const QString m_database;
-    const TakeStudies m_takeStudies;
 };

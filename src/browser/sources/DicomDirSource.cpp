@@ -3,7 +3,7 @@
 #include "browser/rows/Columns.h"
 #include "browser/sources/DicomDirTree.h"
 #include "browser/sources/RowText.h"
-#include "data/container/LoadActions.h"
+#include "browser/sources/ViewerWish.h"
 #include "data/items/DicomDirectory.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Messages.h"
@@ -161,10 +161,9 @@ void AddPictures(const std::shared_ptr<const TListedDirectory>& directory, const
 
 }
 
-TDicomDirSource::TDicomDirSource(const QString& folder, bool doFileSorting, PrepareRequest prepare)
+TDicomDirSource::TDicomDirSource(const QString& folder, bool doFileSorting)
     : m_folder(IsDirectoryFile(folder) ? QFileInfo(folder).path() : folder)
     , m_doFileSorting(doFileSorting)
-    , m_prepare(std::move(prepare))
     , m_medium(m_folder)
 {
 }
@@ -322,19 +321,7 @@ void TDicomDirSource::Move(
     if (stop.stop_requested())
         return;
 
-    QStringList files;
-    for (const LoadItem& item : items)
-        files << item.fileName;
-    const auto action = TLoadAction::CreateForFiles(files);
-    action->SetShowWhenLoaded(true);
-    if (m_prepare)
-        m_prepare(action, stop);
-    GetLoadActions().Add(action);
-    IDataLoader& loader = RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader();
-    for (LoadItem& item : items) {
-        item.action = action;
-        loader.Load(item);
-    }
     counts.completed = static_cast<int>(items.size());
+    LoadFiles(request.wish, std::move(items));
     notify(counts);
 }

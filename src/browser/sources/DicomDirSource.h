@@ -3,7 +3,6 @@
 
 #include "browser/sources/DicomSource.h"
 #include "browser/sources/MediumFiles.h"
-#include "browser/sources/ViewerRequest.h"
 #include "interfaces/DataContainer.h"
 
 #include <chrono>
@@ -18,7 +17,7 @@ class TDicomDirSource : public TDicomSource
 public:
     // The folder that holds the file DICOMDIR, or the file itself. The disc may come later. Sorted by
     // instance number the images are loaded so, else in the order of the directory.
-    explicit TDicomDirSource(const QString& folder, bool doFileSorting = false, PrepareRequest prepare = {});
+    explicit TDicomDirSource(const QString& folder, bool doFileSorting = false);
 
     int GetRowLimit() const override;
     FindResult Find(
@@ -44,7 +43,6 @@ private:
 
     const QString m_folder;
     const bool m_doFileSorting;
-    const PrepareRequest m_prepare;
     mutable std::mutex m_mutex;
     DirectoryPtr m_directory;
 

@@ -10,6 +10,8 @@
 #include <functional>
 #include <stop_token>
 
+class IViewerWish;
+
 // One attribute of a row.
 struct TQueryItem
 {
@@ -69,6 +71,7 @@ struct MoveRequest
     int depth = 0;    // of the row; a series of the thumbnail strip counts as a row of its own
     TQueryItems keys; // of the row and of those above it, from the top down
     MoveTarget target = MoveTarget::Viewer;
+    std::shared_ptr<IViewerWish> wish = {}; // for the viewer: the same for all rows of a retrieve
     TImageCallback onImage = {};
 };
 
@@ -101,6 +104,8 @@ public:
 
     // How many top rows a search may bring; of more, the user is told that there are more.
     virtual int GetRowLimit() const { return 500; }
+    // The title of the node that sends what is retrieved; empty where images lie already.
+    virtual QString GetNode() const { return {}; }
 
     virtual FindResult Find(
         const FindRequest& request, const std::function<void(FoundRow)>& add, std::stop_token stop) = 0;

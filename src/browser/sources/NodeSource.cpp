@@ -3,12 +3,17 @@
 #include "browser/rows/Columns.h"
 #include "browser/sources/ArchivedFiles.h"
 #include "browser/sources/RowTranslator.h"
+#include "browser/sources/ViewerWish.h"
+#include "data/container/LoadActions.h"
 #include "foundation/dicom/Dataset.h"
 #include "foundation/identity/IDService.h"
+#include "foundation/identity/PersonName.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/folders/Paths.h"
 #include "platform/MainThread.h"
+
+#include <set>
 
 namespace {
 
@@ -18,6 +23,16 @@ bool IsOwnKind(const DicomImplementation& peer)
     return peer.classUID == kOwnImplementation.classUID
         || peer.versionName == QLatin1String("KORVUDICOM3V5000")
         || peer.versionName == QLatin1String("KESTRIVO_DICOM_6_00");
+}
+
+// Of patients, a node knows neither the dates nor the modalities of their studies.
+bool HasStudyConditions(const TQueryItems& columns)
+{
+    constexpr DicomTag kOfPatients[] = {tag::PatientName, tag::PatientID, tag::PatientBirthDate,
+        tag::PatientBirthTime, tag::PatientSex, tag::OtherPatientIDs, tag::OtherPatientNames};
+    return std::ranges::any_of(columns, [&](const TQueryItem& column) {
+        return !column.value.isEmpty() && std::ranges::find(kOfPatients, column.tag) == std::end(kOfPatients);
+    });
 }
 
 // Below a patient without an ID nothing can be found by patients.
@@ -41,7 +56,8 @@ std::shared_ptr<TLoadAction> MakeLoadAction(RowLevel level, const TImageKeys& ke
 void EndLoadAction(const std::shared_ptr<TLoadAction>& action, bool isStopped)
 {
     RunInMainThread([action, isStopped] {
-        action->SetStopped(isStopped);
+        if (isStopped)
+            action->SetStopped(true);
         action->SetExpectedCount(action->GetRequestedCount());
         if (isStopped || action->IsDone())
             GetLoadActions().Remove(action);
@@ -60,22 +76,18 @@ bool HasArrived(const std::shared_ptr<TLoadAction>& action)
     return hasArrived;
 }
 
-MoveCounts operator+(const MoveCounts& a, const MoveCounts& b)
-{
-    return {a.remaining + b.remaining, a.completed + b.completed, a.failed + b.failed, a.warning + b.warning};
 }
 
-}
-
-TDicomQRSource::TDicomQRSource(const DicomNode& node, PrepareRequest prepare)
+TDicomQRSource::TDicomQRSource(const DicomNode& node)
     : m_node(node)
-    , m_prepare(std::move(prepare))
 {
 }
 
 FindResult TDicomQRSource::Find(
     const FindRequest& request, const std::function<void(FoundRow)>& add, std::stop_token stop)
 {
+    if (request.viewKind == vkPatientView && request.depth == 0 && HasStudyConditions(request.columns))
+        return FindPatientsOfStudies(request, add, stop);
     if (!MakeFindRequest(request, {.isNode = true}))
         return FindResult::All;
     LogMessage({}, QStringLiteral("Communication Output"),
@@ -88,7 +100,9 @@ FindResult TDicomQRSource::Find(
     FindOnNode(
         m_node, ModelFor(request.viewKind, request.depth, patientID),
         [&](const DicomImplementation& peer) {
-            return MakeFindRequest(request, {.isNode = true, .takesPrivate = IsOwnKind(peer)});
+            // Others would open a file of each study to look for pictures, and have none.
+            const bool isOwn = IsOwnKind(peer);
+            return MakeFindRequest(request, {.isNode = true, .takesPrivate = isOwn, .wantsPictures = isOwn});
         },
         [&](const TDataset& answer) {
             if (std::optional<FoundRow> row = ReadAnswer(answer, request)) {
@@ -100,13 +114,32 @@ FindResult TDicomQRSource::Find(
     return FindResult::All;
 }
 
+FindResult TDicomQRSource::FindPatientsOfStudies(
+    FindRequest request, const std::function<void(FoundRow)>& add, const std::stop_token& stop)
+{
+    request.viewKind = vkPatientStudyView;
+    const auto valueOf = [&](const FoundRow& row, DicomTag tag) {
+        const auto column = std::ranges::find(request.columns, tag, &TQueryItem::tag);
+        return column == request.columns.end() ? QString() : row.values[column - request.columns.begin()];
+    };
+    std::set<std::pair<QString, QString>> known;
+    return Find(
+        request,
+        [&](FoundRow study) {
+            const QString name = TDICOMPersonName(valueOf(study, tag::PatientName)).GetFullName().toLower();
+            if (known.emplace(name, valueOf(study, tag::PatientID)).second)
+                add(std::move(study));
+        },
+        stop);
+}
+
 void TDicomQRSource::Move(
     const MoveRequest& request, const std::function<void(const MoveCounts&)>& notify, std::stop_token stop)
 {
     if (request.target == MoveTarget::Viewer && GetPaths().UsePathsForQR)
         for (const DicomTag tag : {tag::ImageFile, tag::SeriesFile, tag::StudyFiles})
             if (const auto files = ParseArchivedFiles(ValueOf(request.keys, tag)); !files.empty())
-                return LoadArchivedFiles(request, files, m_prepare, notify, stop);
+                return LoadArchivedFiles(request, files, notify, stop);
 
     const RowLevel level = LevelOfRow(request.viewKind, request.depth);
     if (level != RowLevel::Patient)
@@ -175,12 +208,10 @@ void TDicomQRSource::MoveNamed(const MoveRequest& request,
         if (action)
             EndLoadAction(action, stop.stop_requested());
     });
-    if (request.target == MoveTarget::Viewer) {
+    if (request.wish) {
         const auto wanted = MakeLoadAction(level, ImageKeysOf(request.keys));
-        wanted->SetShowWhenLoaded(true);
-        m_prepare(wanted, stop);
-        GetLoadActions().Add(wanted);
-        action = wanted;
+        if (request.wish->Add(wanted)) // else they only come to the database
+            action = wanted;
     }
     MoveFromNode(m_node, model, identifiers, notify, stop);
     // Many a node has the right title with the address of another computer.

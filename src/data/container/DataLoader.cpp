@@ -1,6 +1,7 @@
 #include "data/container/DataLoader.h"
 
 #include "data/buffers/FilmFrames.h"
+#include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
@@ -12,6 +13,7 @@
 #include "interfaces/Application.h"
 #include "interfaces/DataBase.h"
 #include "interfaces/FullPath.h"
+#include "interfaces/SourceFile.h"
 #include "interfaces/Viewer.h"
 #include "platform/Drive.h"
 #include "platform/MainThread.h"
@@ -355,6 +357,10 @@ std::shared_ptr<IDataItem> TDataLoader::CreateItem(LoadItem& item)
         options.setFlag(DataItemOption::OpenedFile, false); // its file is in the store now
     data->SetOptions(options);
     data->SetLoaded(item.loaded);
+    // A stick that is to be pulled out stays free.
+    auto* file = dynamic_cast<ISourceFile*>(data.get());
+    if (file && IsUnsaved(*data) && GetDriveKind(item.fileName) <= DriveKind::Remote)
+        file->Keep();
     return data;
 }
 

@@ -244,7 +244,7 @@ void TItemFiler::RememberToShow(
         return isShown ? 2 : Supports<IImageItem>(i.GetDataItem()) ? 1 : 0;
     };
     const auto first = m_toShow.lock();
-    const bool isOfSameRequest = first && m_toShowRequest == request;
+    const bool isOfSameRequest = first && m_toShowRequest->HasWishOf(*request);
     const bool isOfSamePatient = first && first->GetKeys().patient == instance->GetKeys().patient;
     if (isOfSameRequest && (isOfSamePatient || rank(*instance) == 0) && rank(*first) >= rank(*instance))
         return;

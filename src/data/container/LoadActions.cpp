@@ -10,8 +10,19 @@ bool IsPartOf(const NodeKeys& image, const NodeKeys& node)
         [&](const auto key) { return node.*key < 0 || node.*key == image.*key; });
 }
 
+namespace {
+
+int NextNumber()
+{
+    static std::atomic<int> last = 0;
+    return ++last;
+}
+
+}
+
 TLoadAction::TLoadAction(const NodeKeys& keys, int expectedCount, const QStringList& files)
-    : m_files(files)
+    : m_number(NextNumber())
+    , m_files(files)
     , m_keys(keys)
     , m_expectedCount(expectedCount)
 {
@@ -48,6 +59,11 @@ std::shared_ptr<TLoadAction> TLoadAction::CreateForInstance(int key)
     return Create({.instance = key}, -1);
 }
 
+std::shared_ptr<TLoadAction> TLoadAction::CreateWish()
+{
+    return Create({}, -1);
+}
+
 bool TLoadAction::IsPending() const
 {
     return !m_finished && m_loadedCount + m_failedCount < m_expectedCount;
@@ -61,6 +77,8 @@ void TLoadAction::Refuse(const NodeKeys& closed)
 
 bool TLoadAction::Refuses(const NodeKeys& image) const
 {
+    if (m_wish && m_wish->Refuses(image))
+        return true;
     const std::lock_guard lock(m_mutex);
     return std::ranges::any_of(m_refused, [&](const NodeKeys& closed) { return IsPartOf(image, closed); });
 }
@@ -107,6 +125,15 @@ void TLoadActions2::Clear()
 {
     const std::unique_lock lock(m_mutex);
     m_actions.clear();
+}
+
+void TLoadActions2::DropOlder(const TLoadAction& than)
+{
+    for (const ActionPtr& action : GetAll())
+        if (action->IsOlderThan(than)) {
+            action->SetStopped(true);
+            Remove(action);
+        }
 }
 
 std::vector<TLoadActions2::ActionPtr> TLoadActions2::GetAll() const

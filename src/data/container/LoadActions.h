@@ -7,6 +7,8 @@
 
 #include <atomic>
 #include <functional>
+#include <optional>
+#include <set>
 #include <shared_mutex>
 #include <vector>
 
@@ -26,7 +28,15 @@ public:
     static std::shared_ptr<TLoadAction> CreateForStudy(int key);
     static std::shared_ptr<TLoadAction> CreateForSeries(int key, int patientKey = -1);
     static std::shared_ptr<TLoadAction> CreateForInstance(int key);
+    // Asks for nothing itself: keeps the moment of requests that can only be made later.
+    static std::shared_ptr<TLoadAction> CreateWish();
     virtual ~TLoadAction() = default;
+
+    // Before it is added. The request follows from a wish of the user that has waited in the list: it counts
+    // as no newer than that, and whatever has become of the wish since holds for the request too.
+    void Follow(std::shared_ptr<TLoadAction> wish) { m_wish = std::move(wish); }
+    bool HasWishOf(const TLoadAction& other) const { return &Wish() == &other.Wish(); }
+    bool IsOlderThan(const TLoadAction& other) const { return Wish().m_number < other.Wish().m_number; }
 
     const QStringList& GetFileList() const { return m_files; }
     const NodeKeys& GetKeys() const { return m_keys; }
@@ -53,17 +63,17 @@ public:
     void Refuse(const NodeKeys& closed);
     bool Refuses(const NodeKeys& image) const;
     // A stopped action takes no more images and lays out no windows.
-    bool GetStopped() const { return m_stopped; }
+    bool GetStopped() const { return m_stopped || Wish().m_stopped; }
     void SetStopped(bool stopped) { m_stopped = stopped; }
     // When all is loaded, its first series is brought to the front.
-    bool GetShowWhenLoaded() const { return m_showWhenLoaded; }
-    void SetShowWhenLoaded(bool show) { m_showWhenLoaded = show; }
+    bool GetShowWhenLoaded() const { return Wish().m_showWhenLoaded; }
+    void SetShowWhenLoaded(bool show) { Wish().m_showWhenLoaded = show; }
     // Main thread: called once, before the first item gets its place in the tree and on the screen.
     using ItemEvent = std::function<void(const IDataItem& first)>;
-    void SetOnFirstItem(ItemEvent event) { m_onFirstItem = std::move(event); }
+    void SetOnFirstItem(ItemEvent event) { Wish().m_onFirstItem = std::move(event); }
     void TellFirstItem(const IDataItem& item)
     {
-        if (const ItemEvent event = std::exchange(m_onFirstItem, {}))
+        if (const ItemEvent event = std::exchange(Wish().m_onFirstItem, {}))
             event(item);
     }
     // What couldn't be loaded. Called once, when nothing more will come, in any thread.
@@ -76,9 +86,13 @@ public:
     void SetOnEnd(EndEvent event);
     void AddFailure(const QString& fileName, const QString& reason);
     void TellEnd();
+    // Before it is added: the keys of the patients that may make room for what it brings. Unless set, all
+    // may.
+    void SetReplaced(std::set<int> patients) { Wish().m_replaced = std::move(patients); }
+    bool Replaces(int patient) const { return !Wish().m_replaced || Wish().m_replaced->contains(patient); }
     // The number of the window in which it was asked for; -1: the first one.
-    int GetWindowTag() const { return m_windowTag; }
-    void SetWindowTag(int tag) { m_windowTag = tag; }
+    int GetWindowTag() const { return Wish().m_windowTag; }
+    void SetWindowTag(int tag) { Wish().m_windowTag = tag; }
 
 protected:
     TLoadAction(const NodeKeys& keys, int expectedCount, const QStringList& files = {});
@@ -86,7 +100,11 @@ protected:
 private:
     static std::shared_ptr<TLoadAction> Create(
         const NodeKeys& keys, int expectedCount, const QStringList& files = {});
+    const TLoadAction& Wish() const { return m_wish ? *m_wish : *this; }
+    TLoadAction& Wish() { return m_wish ? *m_wish : *this; }
 
+    const int m_number; // grows from one to the next
+    std::shared_ptr<TLoadAction> m_wish;
     const QStringList m_files;
     const NodeKeys m_keys;
     std::atomic<int> m_expectedCount;
@@ -98,6 +116,7 @@ private:
     std::atomic<bool> m_stopped = false;
     std::atomic<bool> m_showWhenLoaded = false;
     std::atomic<int> m_windowTag = -1;
+    std::optional<std::set<int>> m_replaced;
     ItemEvent m_onFirstItem; // set before anything is loaded
     mutable std::mutex m_mutex;
     std::vector<NodeKeys> m_refused;
@@ -115,6 +134,8 @@ public:
     bool Add(const ActionPtr& action);
     void Remove(const ActionPtr& action);
     void Clear();
+    // Stops and removes what the user had asked for before.
+    void DropOlder(const TLoadAction& than);
     std::vector<ActionPtr> GetAll() const;
 
     // The first action that asks for it; null when none does.

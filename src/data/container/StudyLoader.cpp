@@ -66,12 +66,11 @@ std::size_t PutFirst(std::vector<TStudyTree::Series>& series, const StudyLoading
 }
 
 // What was asked for before and hasn't come yet would stand among the new images.
-void DropFormerRequests(IDataLoader& loader)
+void DropFormerRequests(IDataLoader& loader, const TLoadAction& wish)
 {
-    for (const auto& action : GetLoadActions().GetAll())
-        action->SetStopped(true);
-    GetLoadActions().Clear();
-    loader.ClearQueue();
+    GetLoadActions().DropOlder(wish);
+    if (GetLoadActions().GetAll().empty())
+        loader.ClearQueue();
 }
 
 // What another window shows stays there, and that comes to the front.
@@ -85,17 +84,13 @@ void ShowWhereItIs(const std::shared_ptr<TInstance>& known, const IViewerWindow*
         shownIn->BringToFront();
 }
 
-// The same for all series of a request: whichever comes first calls it.
 TLoadAction::ItemEvent MakeFirstItemEvent(IDataContainer2& container, const StudyLoading& loading)
 {
-    const auto isFirst = std::make_shared<bool>(true);
-    return [&container, loading, isFirst](const IDataItem& item) {
-        if (!std::exchange(*isFirst, false))
-            return;
+    return [&container, loading](const IDataItem& item) {
         if (loading.windowTag >= 0 && !FindWindow(loading.windowTag))
             return; // closed meanwhile: other windows keep what they show
         if (!loading.onlyFreeAreas)
-            CloseFormerPatients(container);
+            CloseFormerPatients(container, loading.wish.get());
         const TDicomIdfrs identifiers = TDicomIdfrs::CreateForItem(item);
         const auto patient = container.GetOrAddPatient(identifiers);
         container.GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, patient);
@@ -108,14 +103,15 @@ TLoadAction::ItemEvent MakeFirstItemEvent(IDataContainer2& container, const Stud
 class StudyQueue
 {
 public:
-    explicit StudyQueue(const TStudyTree& tree)
+    StudyQueue(const TStudyTree& tree, std::shared_ptr<TLoadAction> wish)
         : m_tree(tree)
+        , m_wish(std::move(wish))
     {
     }
 
     const std::vector<LoadItem>& GetItems() const { return m_items; }
 
-    void Add(std::span<const TStudyTree::Series> list, int windowTag, const TLoadAction::ItemEvent& onFirst)
+    void Add(std::span<const TStudyTree::Series> list)
     {
         std::vector<std::shared_ptr<TLoadAction>> actions;
         std::size_t longest = 0;
@@ -125,8 +121,7 @@ public:
             const auto action = TLoadAction::CreateForSeries(ids.GetSeriesKey(first.seriesInstanceUID),
                 ids.GetPatientKey(PatientIdentity{.id = first.patientID, .name = first.patientName}));
             action->SetExpectedCount(static_cast<int>(series.size()));
-            action->SetWindowTag(windowTag);
-            action->SetOnFirstItem(onFirst);
+            action->Follow(m_wish);
             GetLoadActions().Add(action);
             actions.push_back(action);
             longest = std::max(longest, series.size());
@@ -172,6 +167,7 @@ private:
     }
 
     const TStudyTree& m_tree;
+    const std::shared_ptr<TLoadAction> m_wish;
     std::vector<LoadItem> m_items;
     const SeriesSplitting m_splitting = ConfiguredSplitting();
     QHash<QString, QString> m_relations; // by study
@@ -230,8 +226,8 @@ QString TStudyTree::GetRelation(const TImageRecord& image) const
                                                                     : QString();
 }
 
-void CloseFormerPatients(
-    IDataContainer2& container, const std::function<bool(const TInstance& openedFile)>& keeps)
+void CloseFormerPatients(IDataContainer2& container, const TLoadAction* wish,
+    const std::function<bool(const TInstance& openedFile)>& keeps)
 {
     std::set<int> kept;
     for (const auto& image : container.GetUnsavedInstances())
@@ -239,14 +235,15 @@ void CloseFormerPatients(
             || (keeps && keeps(*image)))
             kept.insert(image->GetKeys().patient);
     for (const auto& patient : container.GetPatientsList().GetReadAccess())
-        if (!kept.contains(patient->GetKey()))
+        if (!kept.contains(patient->GetKey()) && (!wish || wish->Replaces(patient->GetKey())))
             container.RemovePatient(patient->GetIdentifiers());
 }
 
-void LeaveFormerRequests(int windowTag)
+void LeaveFormerRequests(int windowTag, const TLoadAction* newer)
 {
     for (const auto& action : GetLoadActions().GetAll())
-        if (FindWindow(action->GetWindowTag()) == FindWindow(windowTag)) {
+        if (FindWindow(action->GetWindowTag()) == FindWindow(windowTag)
+            && (!newer || action->IsOlderThan(*newer))) {
             action->SetShowWhenLoaded(false);
             action->SetOnFirstItem({});
         }
@@ -260,13 +257,16 @@ void LoadStudies(const TStudyTree& tree, const StudyLoading& loading)
     const std::size_t first = PutFirst(series, loading);
     IDataContainer2& container = *RequireService<IDataContainer2>("IDataContainer2");
     IDataLoader& loader = container.GetDataLoader();
+    const auto wish = loading.wish ? loading.wish : TLoadAction::CreateWish();
     if (!loading.onlyFreeAreas)
-        DropFormerRequests(loader);
+        DropFormerRequests(loader, *wish);
 
+    // Whichever series comes first calls it.
+    wish->SetWindowTag(loading.windowTag);
+    wish->SetOnFirstItem(MakeFirstItemEvent(container, loading));
     const std::span all(series);
-    const TLoadAction::ItemEvent onFirst = MakeFirstItemEvent(container, loading);
-    StudyQueue queue(tree);
-    queue.Add(all.first(first), loading.windowTag, onFirst);
-    queue.Add(all.subspan(first), loading.windowTag, onFirst);
+    StudyQueue queue(tree, wish);
+    queue.Add(all.first(first));
+    queue.Add(all.subspan(first));
     loader.LoadFirst(queue.GetItems());
 }

@@ -10,6 +10,7 @@
 class IDataContainer2;
 class IDataItem;
 class TInstance;
+class TLoadAction;
 
 struct StoredImage
 {
@@ -52,17 +53,19 @@ struct StudyLoading
     int windowTag = -1; // -1: the first window
     // In the main thread, when the first image is about to get its place: may divide the window.
     std::function<void(const IDataItem& first)> onFirstImage = {};
+    // Asked for at that time, not now: what the user has asked for since comes before it.
+    std::shared_ptr<TLoadAction> wish = {};
 };
 
 // Makes room for other studies: all patients leave but those with images that were made here and aren't
 // stored, and with opened files that the function keeps. The user was asked before the first image arrived,
-// and may have made one or drawn on one meanwhile.
-void CloseFormerPatients(
-    IDataContainer2& container, const std::function<bool(const TInstance& openedFile)>& keeps = {});
+// and may have made one or drawn on one meanwhile. With a wish, only those leave that it replaces.
+void CloseFormerPatients(IDataContainer2& container, const TLoadAction* wish = nullptr,
+    const std::function<bool(const TInstance& openedFile)>& keeps = {});
 
 // The user turns to other images in the window, -1 being the first one: what he asked for before still comes,
-// but doesn't take the window back when it is there.
-void LeaveFormerRequests(int windowTag);
+// but doesn't take the window back when it is there. With a request, only what is older than that.
+void LeaveFormerRequests(int windowTag, const TLoadAction* newer = nullptr);
 
 // Main thread; returns at once. Series load side by side, the first image of each first. Nobody asks here
 // about unsaved images that go: the caller has done it (viewer/studies/UnsavedImages.h). Raises when a series

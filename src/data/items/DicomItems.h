@@ -52,6 +52,11 @@ public:
 
     bool IsIntact() const override { return m_object->IsSourceIntact(); }
     bool IsWhole() const override { return m_object->IsComplete(); }
+    void Keep() override { m_object->KeepSource(); }
+    QString FindKept() const override
+    {
+        return GetFileName() == m_object->GetFileName() ? m_object->FindKeptSource() : QString();
+    }
 
     const PixelDescription& GetPixelDescription() const override { return m_object->GetPixelDescription(); }
     FrameFacts GetFrameFacts(int frame) const override;

@@ -162,8 +162,8 @@ private:
 
     static void AddFootnote(QString& page, QString& footnotes, int item, int number)
     {
-        page += QStringLiteral("<sup><small><a name=\"footnote_src_%1_%2\" href=\"#footnote_dst_%1_%2\">%2"
-                               "</a></small></sup>\n")
+        page += QStringLiteral("<sup><a name=\"footnote_src_%1_%2\" href=\"#footnote_dst_%1_%2\">%2"
+                               "</a></sup>\n")
                     .arg(item)
                     .arg(number);
         footnotes += QStringLiteral("<b><a name=\"footnote_dst_%1_%2\" href=\"#footnote_src_%1_%2\">"

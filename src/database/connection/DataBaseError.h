@@ -23,3 +23,10 @@ public:
 private:
     int m_sqlCode;
 };
+
+// Somebody else changes images of the database, and doesn't come to an end. Trying again later helps.
+class EStoreBusy : public EDataBaseError
+{
+public:
+    EStoreBusy();
+};

@@ -2,12 +2,13 @@
 
 #include "database/connection/DataBaseError.h"
 #include "database/connection/EngineLocks.h"
+#include "foundation/files/FileUtilities.h"
+#include "foundation/services/Log.h"
 #include "platform/DataFolder.h"
 
 #include <QCoreApplication>
 #include <QDir>
 #include <QFile>
-#include <QSaveFile>
 #include <QSqlDriver>
 #include <QtEndian>
 
@@ -21,6 +22,7 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <thread>
 
 namespace {
 
@@ -71,17 +73,15 @@ void CopyCharacterSets()
     for (const QFileInfo& version :
         QDir(folder + QStringLiteral("/firebird")).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot)) {
         const QFileInfo source(version.filePath() + QStringLiteral("/intl/libfbintl.so"));
-        if (!source.exists() || source.lastModified() == QFileInfo(target).lastModified())
+        const QFileInfo copy(target);
+        if (!source.exists()
+            || (source.lastModified() == copy.lastModified() && source.size() == copy.size()))
             continue;
-        QDir().mkpath(QFileInfo(target).path());
-        QFile original(source.filePath());
-        QSaveFile copy(target);
-        if (original.open(QFile::ReadOnly) && copy.open(QFile::WriteOnly)) {
-            copy.write(original.readAll());
-            copy.flush();
-            copy.setFileTime(source.lastModified(), QFile::FileModificationTime);
-            copy.commit();
-        }
+        // The engine does without it on a full disk. One that was cut off there would end the program.
+        QFile::remove(target);
+        QDir().mkpath(copy.path());
+        if (QFile file(target); CopyFileOver(source.filePath(), target) && file.open(QFile::Append))
+            file.setFileTime(source.lastModified(), QFile::FileModificationTime);
     }
 }
 
@@ -90,7 +90,8 @@ void SetUpEngine()
     const QString settings = EngineFolder() + QStringLiteral("/firebird.conf");
     if (!QFile::exists(settings)) {
         QDir().mkpath(EngineFolder());
-        QFile::copy(QStringLiteral(":/data/firebird/firebird.conf"), settings);
+        if (!CopyFileOver(QStringLiteral(":/data/firebird/firebird.conf"), settings))
+            LogWarning(QStringLiteral("Database"), QStringLiteral("Can't write the file %1.").arg(settings));
     }
     CopyCharacterSets();
     // Made here with the rights of its parent, so that all who may use the database folder share it.
@@ -103,14 +104,10 @@ void SetUpEngine()
     qAddPostRoutine([] { fb_shutdown(0, fb_shutrsn_app_stopped); });
 }
 
-// The engine needs room for the memory that its programs share. Where there is none, it ends the program.
-void CheckLockRoom()
+std::uintmax_t FreeSpace(const QString& folder)
 {
-    constexpr std::uintmax_t kRoom = 4 << 20;
     std::error_code error;
-    const auto disk = std::filesystem::space(QFile::encodeName(LockFolder()).toStdString(), error);
-    if (!error && disk.available < kRoom)
-        throw EDataBaseError(QStringLiteral("The disk is full. (\"%1\")").arg(DataPath(kDatabaseFolder)));
+    return std::filesystem::space(QFile::encodeName(folder).toStdString(), error).available;
 }
 
 void RaiseOnError(const Status& status)
@@ -184,10 +181,26 @@ void PrepareFirebird()
     std::call_once(done, SetUpEngine);
 }
 
+void BalanceReserve()
+{
+    constexpr std::uintmax_t kReserve = 16 << 20;
+    constexpr std::uintmax_t kPlenty = 16 * kReserve;
+    const QString folder = DataPath(kDatabaseFolder);
+    const std::uintmax_t free = FreeSpace(folder);
+    QFile reserve(folder + QStringLiteral("/Reserve"));
+    if (free < kReserve)
+        reserve.remove();
+    else if (free > kPlenty && !reserve.exists() && reserve.open(QFile::WriteOnly)
+        && posix_fallocate(reserve.handle(), 0, kReserve) != 0)
+        reserve.remove();
+}
+
 void CreateDatabaseFile(const QString& path)
 {
+    constexpr std::uintmax_t kRoom = 4 << 20;
     PrepareFirebird();
-    CheckLockRoom();
+    if (FreeSpace(LockFolder()) < kRoom)
+        throw EDataBaseError(QStringLiteral("The disk is full. (\"%1\")").arg(DataPath(kDatabaseFolder)));
     const QByteArray name = QFile::encodeName(path);
     const Parameters parameters = FileParameters()
                                       .Add(isc_dpb_page_size, 16384)
@@ -219,6 +232,7 @@ namespace {
 
 // The engine uses locks of another kind on the file. These are on bytes far behind its end.
 constexpr off_t kStoreByte = off_t(1) << 61;
+constexpr off_t kWaitingByte = kStoreByte - 1;
 constexpr off_t kFolderBytes = kStoreByte + 1;
 
 bool SetFileLock(int file, int command, short type, off_t start)
@@ -227,11 +241,7 @@ bool SetFileLock(int file, int command, short type, off_t start)
     lock.l_type = type;
     lock.l_start = start;
     lock.l_len = 1;
-    int result = 0;
-    do
-        result = fcntl(file, command, &lock);
-    while (result != 0 && errno == EINTR);
-    return result == 0;
+    return fcntl(file, command, &lock) == 0;
 }
 
 bool IsLocked(int file, off_t start, off_t length)
@@ -256,7 +266,7 @@ int OpenDatabaseFile(const QString& path)
 // another byte there comes from a program with another folder.
 DatabaseFileGuard::DatabaseFileGuard(const QString& path)
 {
-    CheckLockRoom();
+    BalanceReserve();
     m_file = OpenDatabaseFile(path);
     struct stat folder = {};
     if (m_file < 0 || stat(QFile::encodeName(LockFolder()).constData(), &folder) != 0)
@@ -279,10 +289,26 @@ DatabaseFileGuard::~DatabaseFileGuard()
         close(m_file);
 }
 
-void DatabaseFileGuard::LockStore()
+// Who waits says so by another lock. A program that stores one image after the other gives way then; else the
+// others would never find the moment in between.
+void DatabaseFileGuard::LockStore(std::chrono::steady_clock::time_point until)
 {
-    if (!SetFileLock(m_file, F_OFD_SETLKW, F_WRLCK, kStoreByte))
-        throw EDataBaseError(QStringLiteral("The database file can't be locked: ") + qt_error_string(errno));
+    constexpr std::chrono::milliseconds kLook(1);
+    if (IsLocked(m_file, kWaitingByte, 1))
+        std::this_thread::sleep_for(3 * kLook);
+    const auto take = [this] { return SetFileLock(m_file, F_OFD_SETLK, F_WRLCK, kStoreByte); };
+    if (take())
+        return;
+    SetFileLock(m_file, F_OFD_SETLK, F_RDLCK, kWaitingByte);
+    const auto end = qScopeGuard([this] { SetFileLock(m_file, F_OFD_SETLK, F_UNLCK, kWaitingByte); });
+    while (!take()) {
+        if (errno != EAGAIN && errno != EACCES)
+            throw EDataBaseError(
+                QStringLiteral("The database file can't be locked: ") + qt_error_string(errno));
+        if (std::chrono::steady_clock::now() >= until)
+            throw EStoreBusy();
+        std::this_thread::sleep_for(kLook);
+    }
 }
 
 void DatabaseFileGuard::UnlockStore()
@@ -291,12 +317,16 @@ void DatabaseFileGuard::UnlockStore()
 }
 
 // A transaction that reserves a table for itself. Nobody writes to that table, and nothing is written here.
-ServerStoreLock::ServerStoreLock(const QSqlDatabase& connection)
+ServerStoreLock::ServerStoreLock(const QSqlDatabase& connection, std::chrono::steady_clock::time_point until)
 {
     static const char kTable[] = "STORELOCK";
+    const auto rest = std::chrono::ceil<std::chrono::seconds>(until - std::chrono::steady_clock::now());
     QByteArray parameters;
-    for (const char c : {isc_tpb_version3, isc_tpb_write, isc_tpb_wait, isc_tpb_lock_write})
+    for (const char c : {isc_tpb_version3, isc_tpb_write, isc_tpb_wait, isc_tpb_lock_timeout})
         parameters += c;
+    parameters += 1; // byte
+    parameters += static_cast<char>(std::clamp<std::int64_t>(rest.count(), 1, 100));
+    parameters += static_cast<char>(isc_tpb_lock_write);
     parameters += static_cast<char>(sizeof kTable - 1);
     parameters += kTable;
     parameters += static_cast<char>(isc_tpb_protected);
@@ -306,6 +336,8 @@ ServerStoreLock::ServerStoreLock(const QSqlDatabase& connection)
     Status status;
     isc_start_transaction(status, &transaction, 1, database, static_cast<unsigned short>(parameters.size()),
         parameters.constData());
+    if (status[1] == isc_lock_timeout)
+        throw EStoreBusy();
     RaiseOnError(status);
     m_transaction = transaction;
 }

@@ -4,12 +4,18 @@
 #include <QSqlDatabase>
 #include <QString>
 
+#include <chrono>
 #include <cstdint>
 
 // Points the engine inside the program at its settings and at a lock folder in the data folder. Its usual
 // lock folder belongs to the database server's account when that is installed, and no one else could open a
 // database. Must come before the first connection; every function here sees to it.
 void PrepareFirebird();
+
+// The engine needs room for the memory that its programs share, and even a deletion adds rows. Some is set
+// aside in the folder of the workstation's own database, and given up when the disk is full. To be called
+// before either.
+void BalanceReserve();
 
 // An empty database with the program's page size and character set. Raises EDataBaseError, also when the file
 // is there.
@@ -22,7 +28,7 @@ void SetDatabaseReadOnly(const QString& path, bool readOnly = true);
 
 // Two programs may share a database file only when they also share the engine's lock folder; else they
 // destroy it without noticing. Held with every connection to a file; the constructor raises EDataBaseError
-// when the file is open in a program with another lock folder, or when the disk of that folder is full.
+// when the file is open in a program with another lock folder.
 class DatabaseFileGuard
 {
 public:
@@ -31,9 +37,9 @@ public:
     DatabaseFileGuard(const DatabaseFileGuard&) = delete;
     DatabaseFileGuard& operator=(const DatabaseFileGuard&) = delete;
 
-    // One holder at a time among all connections to the file. Waits. The lock of a killed program ends with
-    // it.
-    void LockStore();
+    // One holder at a time among all connections to the file. Waits, and raises EStoreBusy in the end. The
+    // lock of a killed program ends with it.
+    void LockStore(std::chrono::steady_clock::time_point until);
     void UnlockStore();
 
 private:
@@ -45,7 +51,7 @@ private:
 class ServerStoreLock
 {
 public:
-    explicit ServerStoreLock(const QSqlDatabase& connection);
+    ServerStoreLock(const QSqlDatabase& connection, std::chrono::steady_clock::time_point until);
     ~ServerStoreLock();
     ServerStoreLock(const ServerStoreLock&) = delete;
     ServerStoreLock& operator=(const ServerStoreLock&) = delete;

@@ -367,6 +367,7 @@ const std::vector<SchemaTable>& ImageDatabaseSchema()
         }},
         // One that has just begun, with its files, or a committed one whose files are still being put away.
         {"correction", {{"identifier", Text, 64}, {"files", LongText}}},
+        {"deletion", {{"files", LongText}}}, // of images that are gone, while they are being removed
         {"storelock", {}}, // empty: who stores or deletes images reserves it
     };
     // clang-format on

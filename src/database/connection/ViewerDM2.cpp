@@ -1,6 +1,7 @@
 #include "database/connection/ViewerDM2.h"
 
 #include "database/connection/DataBaseError.h"
+#include "database/connection/ServerSockets.h"
 #include "foundation/services/Log.h"
 #include "frame/config/folders/DatabaseName.h"
 
@@ -76,8 +77,11 @@ void TViewerDM2::Connect(const DatabaseAccount& account)
     for (int tries = 1; !m_connection.open() && tries < kTries && IsBeingTidiedUp(m_connection.lastError());
          ++tries)
         QThread::msleep(kPause);
-    if (m_connection.isOpen())
+    if (m_connection.isOpen()) {
+        if (!name.IsEmbedded())
+            LimitSilence(name);
         return;
+    }
     const QSqlError error = m_connection.lastError();
     const QString connectionName = m_connection.connectionName();
     m_connection = {};
@@ -92,14 +96,14 @@ TViewerDM2::~TViewerDM2()
     QSqlDatabase::removeDatabase(connectionName);
 }
 
-void TViewerDM2::LockStore()
+void TViewerDM2::LockStore(std::chrono::steady_clock::time_point until)
 {
     if (m_guard) {
-        m_guard->LockStore();
+        m_guard->LockStore(until);
         return;
     }
     try {
-        m_serverLock.emplace(m_connection);
+        m_serverLock.emplace(m_connection, until);
     } catch (const EDataBaseError& error) {
         if (error.IsConnectionLost())
             SetLost();

@@ -33,9 +33,9 @@ public:
     const QString& GetDatabaseName() const { return m_databaseName; }
     const QSqlDatabase& GetSQLConnection() const { return m_connection; }
 
-    // Only one connection to the database can have the lock, whatever program it belongs to. Waits. The
-    // transaction that it protects begins later and ends earlier.
-    void LockStore();
+    // Only one connection to the database can have the lock, whatever program it belongs to. Waits, and
+    // raises EStoreBusy in the end. The transaction that it protects begins later and ends earlier.
+    void LockStore(std::chrono::steady_clock::time_point until);
     void UnlockStore();
 
     // Hands the connection over between threads: the one that has it lets go, then the other takes it.

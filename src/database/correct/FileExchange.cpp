@@ -325,6 +325,19 @@ void TFileExchange::UndoInterrupted(const IConnection& connection, const QString
     }
 }
 
+void TFileExchange::UndoBeforeReading(const QString& databaseFile)
+{
+    try {
+        const bool isInterrupted =
+            TSqlQuery(::GetConnection(databaseFile), "SELECT id FROM correction WHERE files IS NOT NULL")
+                .ExecFirst();
+        if (isInterrupted)
+            TStoreAccess undoes(databaseFile);
+    } catch (const EDataBaseError& error) {
+        LogWarning(QStringLiteral("Correction"), error.Message()); // the images can be seen all the same
+    }
+}
+
 // What can't be reached from here stays in the list, for others.
 void TFileExchange::Undo(
     const QString& identifier, const Files& files, const IConnection& connection, const QString& databaseFile)

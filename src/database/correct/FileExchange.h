@@ -46,6 +46,8 @@ public:
     // Puts the originals back where a program was killed, or lost the database, before it could commit. Needs
     // sole access to the images of the database, and raises nothing.
     static void UndoInterrupted(const IConnection& connection, const QString& databaseFile);
+    // The same before images are read. When somebody is still at it, waits a while.
+    static void UndoBeforeReading(const QString& databaseFile);
     // Undoes or tidies up what killed programs of this workstation have left.
     static void Recover(const QString& backupFolder);
 

@@ -58,6 +58,8 @@ CopiedImages CopyImagesTo(const TDatabaseItem& target, const TImageKeys& keys,
             } else {
                 failure = QStringLiteral("Source file is archived to storage media - ") + image.mediaLabel;
             }
+        } catch (const EDBStoreUnavailable&) {
+            throw; // the next images would fare no better
         } catch (const Exception& error) {
             failure = error.Message();
         }

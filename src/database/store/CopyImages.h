@@ -12,6 +12,6 @@ struct CopiedImages
 };
 
 // Copies what the keys select in the current database into another one, with view settings and measurements.
-// The originals stay. Raises Exception when the keys select nothing.
+// The originals stay. Raises Exception when the keys select nothing, or nothing can be stored at present.
 CopiedImages CopyImagesTo(const TDatabaseItem& target, const TImageKeys& keys,
     const std::function<void(int index, int count)>& onImage, const std::stop_token& stop);

@@ -2,7 +2,8 @@
 
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/Schema.h"
-#include "database/store/ImageRows.h"
+#include "database/store/KnownImage.h"
+#include "database/store/PictureFolder.h"
 #include "database/store/SeriesThumbnails.h"
 #include "database/store/StoreAccess.h"
 #include "foundation/dicom/DicomObject.h"
@@ -28,26 +29,6 @@ constexpr int kLongestUid = 64;
         QStringLiteral("The image is in the database already. (%1)").arg(sopInstanceUID));
 }
 
-// Whether a stored file holds all of its image; one that can't be opened just now may do so. Another image in
-// its place may be the only copy of that one.
-bool IsWhole(const QString& fileName, const QString& sopInstanceUID)
-{
-    if (fileName.isEmpty())
-        return false;
-    TDicomObject image;
-    try {
-        image.LoadFromFile(fileName);
-    } catch (const EDicomException&) {
-        return false;
-    } catch (const Exception&) {
-        return true;
-    }
-    const QString found = image.Data().GetString(tag::SOPInstanceUID);
-    if (!found.isEmpty() && found != sopInstanceUID)
-        throw EDBStore(QStringLiteral("The stored file holds another image. (%1)").arg(fileName));
-    return !found.isEmpty() && image.IsComplete();
-}
-
 // The server may have committed before the connection broke. Then the row counts, and needs its file.
 void CommitWith(TSqlTransaction& transaction, TStoredFile& copy)
 {
@@ -62,14 +43,21 @@ void CommitWith(TSqlTransaction& transaction, TStoredFile& copy)
 }
 
 // The copy takes the name of a damaged file, to which view settings and measurements belong. A program that
-// is killed after the commit leaves the damaged file, and the next transfer replaces it.
-void ReplaceFile(const IFullPath& damaged, TStoredFile& copy, TSqlTransaction& transaction)
+// is killed after the commit leaves the damaged file, and the next transfer replaces it. The row of an image
+// that is on a disc forgets the disc: only when the file is in place.
+void ReplaceFile(const IFullPath& damaged, bool isOnDisc, TStoredFile& copy, TSqlTransaction& transaction)
 {
+    const auto putInPlace = [&] {
+        copy.Replace(ImageSubFolder(damaged.GetFileName()) + damaged.GetFileName());
+        copy.Keep();
+        copy.Flush();
+    };
     copy.Flush();
+    if (isOnDisc)
+        putInPlace();
     transaction.Commit();
-    copy.Replace(ImageSubFolder(damaged.GetFileName()) + damaged.GetFileName());
-    copy.Keep();
-    copy.Flush();
+    if (!isOnDisc)
+        putInPlace();
     const bool isArchived = damaged.IsResolved() && damaged.GetSearchPath()->GetFlag()
         && damaged.GetFullImagePath() != copy.GetPath();
     if (isArchived)
@@ -157,8 +145,34 @@ void TDBStore::SkipKnown(const QString& fileName)
         return; // what follows tries again
     }
     const QString name = m_knownSeries[series].value(m_result.sopInstanceUID);
-    if (!name.isEmpty() && IsWhole(FindStoredFile(name)->GetFullImagePath(), m_result.sopInstanceUID))
-        RaiseExists({.fileName = name, .isSameImage = true}, m_result.sopInstanceUID);
+    if (!name.isEmpty())
+        RequireLacking({.fileName = name, .isSameImage = true}, image);
+}
+
+TDBStore::KnownFile TDBStore::FindKnownFile(const ImageRow& row)
+{
+    const auto path = FindStoredFile(row.fileName);
+    return {row, path, QFileInfo(path->GetFullImagePath()).lastModified()};
+}
+
+// Outside the store's lock: the pictures may be large.
+TDBStore::KnownFile TDBStore::RequireLacking(const ImageRow& row, const TDicomObject& image)
+{
+    const KnownFile known = FindKnownFile(row);
+    if (!row.isSameImage || !image.IsComplete())
+        RaiseExists(row, m_result.sopInstanceUID);
+    if (!known.path->IsResolved())
+        return known;
+    const KnownImage comparison = CompareWithStored(image, m_result.storagePath);
+    if (comparison == KnownImage::Other)
+        throw EDBStoreSOPInstanceOfAnother(
+            QStringLiteral("The picture differs from the stored one that has its UID. (%1)")
+                .arg(m_result.sopInstanceUID));
+    // Who imports a disc wants its images back, also where the disc itself is searched.
+    const bool isOnlyOnDisc = row.isOnDisc && !known.path->GetSearchPath()->GetFlag();
+    if (comparison != KnownImage::Damaged && !isOnlyOnDisc)
+        RaiseExists(row, m_result.sopInstanceUID);
+    return known;
 }
 
 void TDBStore::StoreFrom(const QString& fileName, FileOwner owner)
@@ -167,6 +181,7 @@ void TDBStore::StoreFrom(const QString& fileName, FileOwner owner)
     m_result.databaseFile = m_databaseFile;
     if (m_picDir.isEmpty())
         throw EDBStore(QStringLiteral("The database has no folder for images. (\"%1\")").arg(m_databaseFile));
+    RequirePictureFolder(m_picDir);
 
     // In a folder that was imported before, one known image follows the other. They needn't be copied.
     if (m_wasKnown)
@@ -181,22 +196,36 @@ void TDBStore::StoreFrom(const QString& fileName, FileOwner owner)
             QStringLiteral("%1 is damaged and stored as it is. %2").arg(fileName, image.GetReadError()));
 
     int id = 0;
+    try {
+        std::optional<ImageRow> known = AddOrReplace(image, copy, {}, id);
+        while (known)
+            known = AddOrReplace(image, copy, RequireLacking(*known, image), id);
+    } catch (const EStoreBusy& error) {
+        throw EDBStoreUnavailable(error.Message());
+    }
+    m_result.storagePath = copy.GetPath();
+    MakeThumbnail(m_result.storagePath, m_result.smallPicPath);
+    KeepStatistics(m_databaseFile, id);
+}
+
+// Answers the row that has the UID of the image, and changes nothing, unless that is the one to replace.
+std::optional<ImageRow> TDBStore::AddOrReplace(
+    const TDicomObject& image, TStoredFile& copy, const std::optional<KnownFile>& lacking, int& id)
+{
+    std::optional<ImageRow> known;
     ChangeImages(m_databaseFile, [&](const IConnection& connection, TSqlTransaction& transaction) {
         copy.BeginFlush(); // not earlier: the start of a transaction waits for the disk
         const TImageRows rows(connection, image.Data());
-        const auto stored = rows.FindImage();
-        m_wasKnown = stored.has_value();
-        if (stored) {
-            const auto file = FindStoredFile(stored->fileName);
-            // Who imports a disc wants its images back, also where the disc itself is searched.
-            const bool isOnlyOnDisc =
-                stored->isOnDisc && !(file->IsResolved() && file->GetSearchPath()->GetFlag());
-            if (!stored->isSameImage || !image.IsComplete()
-                || (!isOnlyOnDisc && IsWhole(m_result.storagePath, m_result.sopInstanceUID)))
-                RaiseExists(*stored, m_result.sopInstanceUID);
-            rows.UpdateImage(stored->id, copy.GetSize());
-            ReplaceFile(*file, copy, transaction);
-            m_result.smallPicPath = ThumbnailOf(stored->fileName);
+        known = rows.FindImage();
+        m_wasKnown = known.has_value();
+        if (known) {
+            const KnownFile stored = FindKnownFile(*known);
+            if (!lacking || stored.row != lacking->row || stored.changed != lacking->changed)
+                return;
+            rows.UpdateImage(known->id, copy.GetSize());
+            ReplaceFile(*stored.path, known->isOnDisc, copy, transaction);
+            m_result.smallPicPath = ThumbnailOf(known->fileName);
+            known.reset();
             return;
         }
         const ImagePlace place = rows.FindOrAddPlace();
@@ -211,9 +240,7 @@ void TDBStore::StoreFrom(const QString& fileName, FileOwner owner)
 
         m_result.smallPicPath = ThumbnailOf(place.stem);
     });
-    m_result.storagePath = copy.GetPath();
-    MakeThumbnail(m_result.storagePath, m_result.smallPicPath);
-    KeepStatistics(m_databaseFile, id);
+    return known;
 }
 
 void TDBStore::StoreForArchive(const QString& fileName)

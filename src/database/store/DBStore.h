@@ -23,7 +23,19 @@ private:
     void StoreFrom(const QString& fileName, FileOwner owner);
     void ReadImage(TDicomObject& image, const QString& fileName);
     std::shared_ptr<IFullPath> FindStoredFile(const QString& name);
+    // The stored file of an image that arrives again.
+    struct KnownFile
+    {
+        ImageRow row;
+        std::shared_ptr<IFullPath> path;
+        QDateTime changed;
+    };
+    KnownFile FindKnownFile(const ImageRow& row);
     void SkipKnown(const QString& fileName);
+    // Raises unless the stored file is damaged or lost, and the image that arrives may take its place.
+    KnownFile RequireLacking(const ImageRow& row, const TDicomObject& image);
+    std::optional<ImageRow> AddOrReplace(
+        const TDicomObject& image, TStoredFile& copy, const std::optional<KnownFile>& lacking, int& id);
     QString ThumbnailOf(const QString& fileName) const; // of the series that an image or stem belongs to
 
     const QString m_databaseFile;

@@ -54,7 +54,8 @@ private:
             "JOIN dicinstance inst ON inst.dicserid = ser.id WHERE inst.id = :id"};
         return QStringLiteral(
             "SELECT ser.seriesfilename, ser.smallpicfilename, ser.tag0020000E, ser.tag00080021, "
-            "ser.tag0008103E FROM dicseries ser %1")
+            "ser.tag0008103E FROM dicseries ser %1 "
+            "ORDER BY ser.dicstudid, CAST(NULLIF(TRIM(ser.tag00200011), '') AS INTEGER), ser.id")
             .arg(QLatin1String(selections[static_cast<int>(level)]));
     }
 

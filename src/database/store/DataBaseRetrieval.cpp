@@ -1,5 +1,6 @@
 #include "database/store/DataBaseRetrieval.h"
 
+#include "database/correct/FileExchange.h"
 #include "foundation/dicom/Dataset.h"
 
 namespace {
@@ -43,7 +44,9 @@ void TDataBaseRetrieval::Execute(const TDataset& identifiers)
 {
     const TImageKeys keys = ReadKeys(identifiers);
     const ImageLevel level = LevelOf(keys);
-    const std::vector<FoundImage> images = FindImages(SelectByKeys(keys, level));
+    const ImageDatabase database = GetCurrentDatabase();
+    TFileExchange::UndoBeforeReading(database.file);
+    const std::vector<FoundImage> images = FindImages(SelectByKeys(keys, level), database);
     m_itemCount = static_cast<int>(images.size());
 
     if (!images.empty() && m_onLevelItem)

@@ -1,43 +1,31 @@
 #include "database/store/ImageDelete.h"
 
-#include "database/store/SeriesThumbnails.h"
+#include "database/store/DeletedFiles.h"
 #include "database/store/StoreAccess.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/services/Log.h"
-#include "interfaces/ImageNames.h"
 #include "platform/UserName.h"
 
-#include <QDir>
 #include <QSysInfo>
 
 namespace {
 
-struct StoredImage
+struct StoredImage : DeletedImage
 {
     int id;
-    int number;
     int series;
-    QString stem;
-    QString sopInstanceUID;
-};
-
-// The images found in the database, and the stems of the series that are gone with them.
-struct DeletedFiles
-{
-    std::vector<StoredImage> images;
-    QSet<QString> series;
 };
 
 std::vector<StoredImage> FindStoredImages(const IConnection& connection, const TSqlFilter& filter)
 {
     TSqlQuery query(connection,
-        QStringLiteral("SELECT inst.id, inst.fileext, ser.id, ser.seriesfilename, inst.tag00080018")
+        QStringLiteral("SELECT ser.seriesfilename, inst.fileext, inst.tag00080018, inst.id, ser.id")
             + JoinedTables(ImageLevel::Image) + filter.Where());
     filter.BindTo(query).Exec();
     std::vector<StoredImage> images;
     while (query.Next())
         images.push_back(
-            {query.GetInt(0), query.GetInt(1), query.GetInt(2), query.GetText(3), query.GetText(4)});
+            {{query.GetText(0), query.GetInt(1), query.GetText(2)}, query.GetInt(3), query.GetInt(4)});
     return images;
 }
 
@@ -59,29 +47,27 @@ int RunFor(const IConnection& connection, const char* statement, int id)
 }
 
 // The number of a deleted image is never given again: copies and companions may still have its name.
-int RemoveImage(const IConnection& connection, const StoredImage& image, QSet<QString>& emptiedSeries)
+int RemoveImage(const IConnection& connection, const StoredImage& image)
 {
     TSqlQuery(connection,
         "UPDATE dicseries SET tag30080048 = MAXVALUE(COALESCE(tag30080048, 0), :number) WHERE id = :id")
         .Bind("number", image.number)
         .Bind("id", image.series)
         .Exec();
-    const int images = RunFor(connection, "DELETE FROM dicinstance WHERE id = :id", image.id);
-    const int series = RunFor(connection,
-        "DELETE FROM dicseries WHERE id = :id AND NOT EXISTS (SELECT id FROM dicinstance WHERE dicserid = "
-        "dicseries.id)",
-        image.series);
-    if (series > 0)
-        emptiedSeries.insert(image.stem);
-    return images + series;
+    return RunFor(connection, "DELETE FROM dicinstance WHERE id = :id", image.id)
+        + RunFor(connection,
+            "DELETE FROM dicseries WHERE id = :id AND NOT EXISTS (SELECT id FROM dicinstance WHERE dicserid = "
+            "dicseries.id)",
+            image.series);
 }
 
-int RemoveRows(const IConnection& connection, const TSqlFilter& filter, ImageLevel level, DeletedFiles& files)
+int RemoveRows(const IConnection& connection, const TSqlFilter& filter, ImageLevel level,
+    const std::vector<StoredImage>& images)
 {
     int rows = 0;
     if (level == ImageLevel::Image) {
-        for (const StoredImage& image : files.images)
-            rows += RemoveImage(connection, image, files.series);
+        for (const StoredImage& image : images)
+            rows += RemoveImage(connection, image);
         return rows;
     }
 
@@ -100,8 +86,6 @@ int RemoveRows(const IConnection& connection, const TSqlFilter& filter, ImageLev
             "DELETE FROM dicpat WHERE id = :id AND NOT EXISTS (SELECT id FROM dicstud WHERE dicpatid = "
             "dicpat.id)",
             patient);
-    for (const StoredImage& image : files.images)
-        files.series.insert(image.stem);
     return rows;
 }
 
@@ -140,57 +124,21 @@ void AddToLog(const IConnection& connection, const TImageKeys& keys, const TSqlF
         .Exec();
 }
 
-void RemoveFile(const QString& path)
-{
-    if (!QFile::remove(path) && QFile::exists(path))
-        LogMessage(QString(), QStringLiteral("Database"),
-            QStringLiteral("Can't delete the file %1.").arg(path), LogLevel::Warning);
-}
-
-void RemoveFiles(const DeletedFiles& files, const ImageDatabase& database)
-{
-    for (const StoredImage& image : files.images) {
-        const QString name = InstanceFileName(image.stem, image.number);
-        const auto found = GetPaths().FindFullPath(database.FileOf(name, image.sopInstanceUID), false);
-        // The user's own folders and discs are not the store's.
-        const bool isOurs = found->IsResolved() && found->GetSearchPath()->GetFlag();
-        if (isOurs)
-            RemoveFile(found->GetFullImagePath());
-        QSet<QString> folders = {database.pictures + ImageSubFolder(name)};
-        if (isOurs)
-            folders << QFileInfo(found->GetFullImagePath()).path() + u'/';
-        for (const QString& folder : folders)
-            for (const Companion companion : {Companion::ViewSettings, Companion::Measurements})
-                RemoveFile(folder + CompanionFileName(name, companion));
-    }
-    for (const QString& stem : files.series) {
-        const QDir folder(database.smallPics + ImageSubFolder(stem));
-        for (const QString& name :
-            folder.entryList({CompanionFileName(stem, Companion::Thumbnail) + QStringLiteral(".*")}))
-            RemoveFile(folder.filePath(name));
-    }
-    std::map<int, QString> remaining; // stems by the id of their series
-    for (const StoredImage& image : files.images)
-        if (!files.series.contains(image.stem))
-            remaining.emplace(image.series, image.stem);
-    for (const auto& [series, stem] : remaining)
-        RenewThumbnail(database, series, stem);
-}
-
 }
 
 int DeleteImages(const TImageKeys& keys, ImageLevel level, bool manually)
 {
     const TSqlFilter filter = SelectByKeys(keys, level);
     const ImageDatabase database = GetCurrentDatabase();
-    DeletedFiles files;
     int rows = 0;
+    BalanceReserve(); // the user makes room on a full disk
     ChangeImages(database.file, [&](const IConnection& connection, TSqlTransaction& transaction) {
-        files = {FindStoredImages(connection, filter), {}};
-        AddToLog(connection, keys, filter, level, static_cast<int>(files.images.size()), manually);
-        rows = RemoveRows(connection, filter, level, files);
+        const std::vector<StoredImage> images = FindStoredImages(connection, filter);
+        AddToLog(connection, keys, filter, level, static_cast<int>(images.size()), manually);
+        rows = RemoveRows(connection, filter, level, images);
+        NoteDeletedFiles(connection, {images.begin(), images.end()});
         transaction.Commit();
     });
-    RemoveFiles(files, database);
+    RemoveDeletedFiles(database);
     return rows;
 }

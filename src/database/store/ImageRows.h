@@ -22,6 +22,7 @@ struct ImageRow
     QString fileName;
     bool isSameImage = false; // of the same patient, study and series
     bool isOnDisc = false;    // and no longer in the picture folder
+    bool operator==(const ImageRow&) const = default;
 };
 
 // The rows of one image in the image database: those above it are found, or added when they are missing. Rows

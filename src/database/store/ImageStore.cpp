@@ -7,8 +7,10 @@
 #include "database/store/DBStore.h"
 #include "database/store/DataBaseFind.h"
 #include "database/store/DataBaseRetrieval.h"
+#include "database/store/DeletedFiles.h"
 #include "database/store/FoundImages.h"
 #include "database/store/ImageDelete.h"
+#include "database/store/KnownImage.h"
 #include "database/store/SendJobs.h"
 #include "database/store/StoredFile.h"
 #include "foundation/dicom/DicomObject.h"
@@ -36,24 +38,6 @@ bool IsContainedIn(const QString& one, const QString& other)
             block.isEmpty() || block != second.read(block.size()))
             return false;
     return true;
-}
-
-// Nothing of the image is missing in the other. The window is that with which it was last seen, and each
-// program writes a file meta group and lengths of groups of its own.
-bool HasContentOf(const TDataset& other, const TDataset& image)
-{
-    return std::ranges::all_of(image, [&](const auto& element) {
-        const DicomTag tag = element->GetTag();
-        if (TagGroup(tag) == 2 || TagElement(tag) == 0 || tag == tag::WindowCenter || tag == tag::WindowWidth)
-            return true;
-        const TElement* same = other.Find(tag);
-        const TSequence* items = element->GetSequence();
-        if (!same || !items != !same->GetSequence())
-            return false;
-        return items ? std::ranges::equal(*items, *same->GetSequence(),
-                   [](const auto& item, const auto& stored) { return HasContentOf(*stored, *item); })
-                     : element->GetRawData() == same->GetRawData();
-    });
 }
 
 bool IsStoredIn(const QString& fileName, const QString& stored)
@@ -103,6 +87,13 @@ void TImageStore::Initialize()
     } catch (const Exception& error) {
         LogError(QStringLiteral("Database"), error.Message());
     }
+    m_tidying = std::jthread([database = GetCurrentDatabase()](const std::stop_token& stop) {
+        try {
+            RemoveDeletedFiles(database, stop);
+        } catch (const std::exception& error) {
+            LogWarning(QStringLiteral("Database"), QString::fromUtf8(error.what()));
+        }
+    });
 }
 
 // Where the images go is settled now: the user may change to another database before the last one is stored.
@@ -234,7 +225,9 @@ int TImageStore::UpdateStudyState(const TImageKeys& keys, int state, bool onlyFr
 void TImageStore::ForEachImage(const TImageKeys& keys, const TImageCallback& callback)
 {
     TImageLocator locator(GetMediaRequestor());
-    for (FoundImage& image : FindImages(SelectByKeys(keys, LevelOf(keys)))) {
+    const ImageDatabase database = GetCurrentDatabase();
+    TFileExchange::UndoBeforeReading(database.file);
+    for (FoundImage& image : FindImages(SelectByKeys(keys, LevelOf(keys)), database)) {
         const QString found = locator.Find(image)->GetFullImagePath();
         if (image.sopClassUID.isEmpty() && !found.isEmpty()) {
             TDicomObject header;

@@ -3,6 +3,7 @@
 #include "interfaces/DataBase.h"
 
 #include <mutex>
+#include <thread>
 
 // The image store of the program. Initialize makes the database at the first start. Every call takes a
 // connection of its own, so threads don't wait for each other except while one stores or deletes.
@@ -42,4 +43,5 @@ private:
 
     mutable std::mutex m_mutex;
     MediaRequestor m_mediaRequestor;
+    std::jthread m_tidying; // what killed programs have left
 };

@@ -35,11 +35,11 @@ QString ThumbnailOf(const ImageDatabase& database, const QString& stem)
 }
 
 // Empty when none is there.
-QString FirstImageOf(int seriesID)
+QString FirstImageOf(const ImageDatabase& database, int seriesID)
 {
     TSqlFilter filter;
     filter.Add(QStringLiteral("ser.id = %1"), seriesID);
-    for (const FoundImage& image : FindImages(filter))
+    for (const FoundImage& image : FindImages(filter, database))
         if (const auto path = GetPaths().FindFullPath(image.file, false); path->IsResolved())
             return path->GetFullImagePath();
     return {};
@@ -67,7 +67,7 @@ int WalkCounts::*Check(const ImageDatabase& database, const SeriesRow& series)
     const bool isThere = QFileInfo::exists(thumbnail);
     if (isThere && !IsOldFormat(thumbnail))
         return &WalkCounts::unchanged;
-    const QString image = FirstImageOf(series.id);
+    const QString image = FirstImageOf(database, series.id);
     if (isThere) {
         const QImage picture(thumbnail);
         if (image.isEmpty())
@@ -106,7 +106,7 @@ void RenewThumbnail(const ImageDatabase& database, int seriesID, const QString& 
 {
     const QString thumbnail = ThumbnailOf(database, stem);
     QFile::remove(thumbnail);
-    if (const QString image = FirstImageOf(seriesID); !image.isEmpty())
+    if (const QString image = FirstImageOf(database, seriesID); !image.isEmpty())
         MakeThumbnail(image, thumbnail);
 }
 

@@ -2,18 +2,21 @@
 
 #include "database/connection/FixedConnectionPool.h"
 #include "database/correct/FileExchange.h"
+#include "database/store/StoreChanges.h"
 #include "frame/config/folders/DatabaseName.h"
 
 namespace {
 
-std::shared_ptr<std::mutex> MutexOf(const QString& databaseName)
+constexpr std::chrono::seconds kPatience(20);
+
+std::shared_ptr<std::timed_mutex> MutexOf(const QString& databaseName)
 {
     static std::mutex mutex;
-    static std::map<QString, std::shared_ptr<std::mutex>> mutexes;
+    static std::map<QString, std::shared_ptr<std::timed_mutex>> mutexes;
     const std::lock_guard lock(mutex);
     auto& found = mutexes[ParseDatabaseName(databaseName).Text()];
     if (!found)
-        found = std::make_shared<std::mutex>();
+        found = std::make_shared<std::timed_mutex>();
     return found;
 }
 
@@ -21,10 +24,13 @@ std::shared_ptr<std::mutex> MutexOf(const QString& databaseName)
 
 TStoreAccess::TStoreAccess(const QString& databaseName)
     : m_mutex(MutexOf(databaseName))
-    , m_guard(*m_mutex)
-    , m_connection(::GetConnection(databaseName))
 {
-    m_connection->LockStore();
+    const auto until = std::chrono::steady_clock::now() + kPatience;
+    m_guard = std::unique_lock(*m_mutex, until);
+    if (!m_guard)
+        throw EStoreBusy();
+    m_connection = ::GetConnection(databaseName);
+    m_connection->LockStore(until);
     TFileExchange::UndoInterrupted(m_connection, databaseName);
 }
 
@@ -56,4 +62,5 @@ void ChangeImages(const QString& databaseName,
         TSqlTransaction transaction(connection);
         change(connection, transaction);
     });
+    TellImagesChanged();
 }

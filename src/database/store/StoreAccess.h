@@ -6,10 +6,11 @@
 #include <mutex>
 
 // Sole access of a thread to the images of a database, among all threads, programs and machines that store or
-// delete them. Others go on reading. Keep it short: they wait.
+// delete them. Others go on reading. Keep it short: they wait, and give up after some seconds.
 class TStoreAccess
 {
 public:
+    // Raises EStoreBusy.
     explicit TStoreAccess(const QString& databaseName);
     ~TStoreAccess();
     TStoreAccess(const TStoreAccess&) = delete;
@@ -18,8 +19,8 @@ public:
     const IConnection& GetConnection() const { return m_connection; }
 
 private:
-    std::shared_ptr<std::mutex> m_mutex;
-    std::unique_lock<std::mutex>
+    std::shared_ptr<std::timed_mutex> m_mutex;
+    std::unique_lock<std::timed_mutex>
         m_guard; // threads of this program queue here and keep no connection meanwhile
     IConnection m_connection;
 };

@@ -1,7 +1,7 @@
 // Works out the scout lines of all shown views.
 #pragma once
 
-#include "filters/scout/ScoutFilter.h"
+#include "filters/scout/ScoutLines.h"
 #include "filters/scout/StackEnds.h"
 #include "foundation/services/Throttle.h"
 #include "frame/config/ConfigBase.h"
@@ -28,13 +28,6 @@ public:
     void Finalize() override;
 
 private:
-    // That views of other series may show as a line
-    struct Candidate
-    {
-        SliceFrame slice;
-        bool isFocused;
-    };
-
     QString GetListenerName() const override { return QStringLiteral("ScoutFilter"); }
     bool FollowsUpdates() const override { return true; }
     void ActiveViewPortChanged(IViewPort*, IViewPort*) override { m_update.Request(); }
@@ -45,12 +38,9 @@ private:
 
     void UpdateAll();
     void UpdateGrid(const ISeriesGrid& grid);
-    std::vector<Candidate> CollectSlices(const ISeriesGrid& grid, const SliceFrame& focused);
-    std::vector<ScoutLine> MakeLines(const SliceFrame& shown, const std::vector<Candidate>& slices) const;
-    void ShowLines(IViewItem& view, std::vector<ScoutLine> lines) const;
+    std::vector<CuttingSlice> CollectSlices(const ISeriesGrid& grid, const SliceFrame& focused);
 
     const std::shared_ptr<TScoutFilter> m_filter;
-    const bool m_ignoresFrameOfReference;
     TStackEnds m_ends;
     TThrottle m_update;
     std::vector<Subscription> m_subscriptions;

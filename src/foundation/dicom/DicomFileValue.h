@@ -7,6 +7,22 @@
 
 #include <memory>
 
+// An open file. Its content stays as long as this lives, also when the file is deleted.
+class KeptFile
+{
+public:
+    explicit KeptFile(const QString& fileName);
+    ~KeptFile();
+    KeptFile(const KeptFile&) = delete;
+    KeptFile& operator=(const KeptFile&) = delete;
+
+    // By which this program can open it again; empty when it couldn't be opened.
+    QString GetName() const;
+
+private:
+    int m_file = -1;
+};
+
 struct DicomFileValue
 {
     QString fileName;
@@ -14,7 +30,13 @@ struct DicomFileValue
     std::uint64_t offset;
     std::uint64_t length;
     bool isBigEndian;
+    mutable std::shared_ptr<const KeptFile> kept = nullptr;
 
     // The file at the value. Raises EStreamError when it is gone or isn't the one that was read.
     std::unique_ptr<QFile> Open() const;
+    // The kept file when the name leads there no more, else empty.
+    QString FindKept() const;
+
+private:
+    std::unique_ptr<QFile> OpenAs(const QString& name) const; // null when it isn't the one
 };

@@ -137,6 +137,17 @@ bool TDicomObject::IsSourceIntact() const
     }
 }
 
+void TDicomObject::KeepSource() const
+{
+    if (m_image.file && !m_image.file->kept)
+        m_image.file->kept = std::make_shared<KeptFile>(m_image.file->fileName);
+}
+
+QString TDicomObject::FindKeptSource() const
+{
+    return m_image.file ? m_image.file->FindKept() : QString();
+}
+
 QByteArray TDicomObject::ReadFrameBytes(int frame) const
 {
     if (frame < 0 || std::size_t(frame) >= m_image.frames.size())

@@ -98,6 +98,10 @@ public:
 
     // The pixels can be read: they are in memory, or the file is still the one that was opened.
     bool IsSourceIntact() const;
+    // From now on the source can be read whatever becomes of its file.
+    void KeepSource() const;
+    // A name of it when its own leads there no more, else empty.
+    QString FindKeptSource() const;
     // The stored bytes of a frame, fragments joined, from the file or from memory. Empty when they can't be
     // read.
     QByteArray ReadFrameBytes(int frame) const;

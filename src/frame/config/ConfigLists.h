@@ -73,9 +73,12 @@ std::vector<T> MergeLists(const std::vector<T>& before, const std::vector<T>& ow
     }
     auto place = merged.cbegin();
     for (const T& entry : file) {
-        if (const auto found = find(merged, entry); found != merged.end())
+        const bool isNew = find(before, entry) == before.end();
+        // Two new ones may have the same name by chance, as the one that a dialog proposes.
+        const auto found = isNew ? std::ranges::find(merged, entry) : find(merged, entry);
+        if (found != merged.end())
             place = found + 1;
-        else if (find(before, entry) == before.end())
+        else if (isNew)
             place = merged.insert(place, entry) + 1;
     }
     return merged;

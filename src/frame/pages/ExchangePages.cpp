@@ -27,10 +27,10 @@ template <class C> PageLine<C> MappingLine(text::Number label, ConfigValue<QStri
         {.kind = TextKind::Digits, .maxLength = 4}};
 }
 
-// These pages only keep its settings: nothing changes in this program.
-template <class C> PageLine<C> OfOtherProgram()
+// These are only kept here: nothing changes in this program.
+template <class C> PageLine<C> OfOtherProgram(text::Number which = text::OfOtherProgram)
 {
-    return {[](TConfigPage& page, C&) { page.AddWide(MakeNote([] { return Text(text::OfOtherProgram); })); }};
+    return {[which](TConfigPage& page, C&) { page.AddWide(MakeNote([which] { return Text(which); })); }};
 }
 
 // What both kinds of GDT exchange have.
@@ -285,6 +285,7 @@ std::vector<PageRow> ExchangePages()
                         {.choices = {{"16384", 16384}, {"32768", 32768}, {"65536", 65535}}}},
                     {text::Connections, &Dicom::Maxconnections, {.range = Clamp(1, 99)}},
                     {text::LogOn},
+                    OfOtherProgram<Dicom>(text::OfServiceProgram),
                     {text::UserNameOfService, &Dicom::Username, {.maxLength = 255}},
                     {text::PasswordOfService, &Dicom::Password,
                         {.kind = TextKind::Password, .maxLength = 255}},

@@ -1,6 +1,7 @@
 #include "network/services/QueryRetrieve.h"
 
 #include "foundation/texts/Texts.h"
+#include "network/services/Arrivals.h"
 #include "network/services/OpenAssociation.h"
 
 using namespace std::chrono_literals;
@@ -50,13 +51,6 @@ public:
     {
         throw EAbort(Text(text).arg(m_services.Parameters().node.calledAETitle, parts...));
     }
-    // With the status and what the node itself says of it.
-    [[noreturn]] void FailWithStatus(text::Number text, const TDimseMessage& answer) const
-    {
-        const QString comment = answer.Command().GetString(tag::ErrorComment);
-        const QString status = QString::asprintf("%04X", answer.GetStatus().value_or(0));
-        Fail(text, comment.isEmpty() ? status : status + QStringLiteral(", ") + comment);
-    }
 
     void Open(const QStringList& sopClasses)
     {
@@ -92,7 +86,8 @@ public:
         request.Command().SetInt(tag::MessageID, m_services.GetNextMessageID());
         request.Command().SetInt(tag::Priority, 0); // medium
         TDicomStream stream;
-        WriteDataset(identifiers, m_syntax, stream);
+        // Some archives take the lengths for attributes, and look for them in a file of each study.
+        WriteDataset(identifiers, m_syntax, stream, {.groupLengths = false});
         stream.seek(0);
         m_isBetweenMessages = false;
         if (!ConditionSucceeded(m_services.SendCommand(m_contextID, request))
@@ -148,6 +143,14 @@ private:
     bool m_hasAnswered = false;
 };
 
+// With what the node itself says of it.
+QString StatusText(const TDimseMessage& answer)
+{
+    const QString comment = answer.Command().GetString(tag::ErrorComment);
+    const QString status = QString::asprintf("%04X", answer.GetStatus().value_or(0));
+    return comment.isEmpty() ? status : status + QStringLiteral(", ") + comment;
+}
+
 // Nodes leave out the numbers that they don't know, and those that no longer change.
 MoveCounts CountsOf(const TDimseMessage& answer, const MoveCounts& before)
 {
@@ -181,43 +184,230 @@ void FindOnNode(const DicomNode& node, QueryModel model, const MakeRequest& make
             continue;
         talk.End();
         if (answer->GetStatus() != 0)
-            talk.FailWithStatus(text::SearchRefused, *answer);
+            talk.Fail(text::SearchRefused, StatusText(*answer));
         return;
     }
+}
+
+namespace {
+
+struct NodeLevel
+{
+    const char* name;
+    DicomTag key;
+};
+constexpr NodeLevel kLevels[] = {{"PATIENT", tag::PatientID}, {"STUDY", tag::StudyInstanceUID},
+    {"SERIES", tag::SeriesInstanceUID}, {"IMAGE", tag::SOPInstanceUID}};
+
+// What names a patient, study, series or image: the keys of its level and of those above.
+struct NodeKeys
+{
+    int level = 0;
+    std::array<QString, std::size(kLevels)> values = {};
+
+    static NodeKeys Of(const TDataset& identifiers)
+    {
+        NodeKeys keys;
+        const QString name = identifiers.GetString(tag::QueryRetrieveLevel);
+        for (int i = 0; i < std::ssize(kLevels); ++i) {
+            keys.values[i] = identifiers.GetString(kLevels[i].key);
+            if (name == QLatin1String(kLevels[i].name))
+                keys.level = i;
+        }
+        return keys;
+    }
+    std::unique_ptr<TDataset> MakeDataset() const
+    {
+        auto identifiers = std::make_unique<TDataset>();
+        identifiers->SetString(tag::QueryRetrieveLevel, QLatin1String(kLevels[level].name));
+        for (int i = 0; i <= level; ++i)
+            if (i == level || !values[i].isEmpty())
+                identifiers->SetString(kLevels[i].key, values[i]);
+        return identifiers;
+    }
+};
+
+// One request that images be sent, and what comes of it.
+class NodeMove
+{
+public:
+    using Notify = std::function<void(const MoveCounts&)>;
+
+    NodeMove(const DicomNode& node, QueryModel model, Notify notify, std::stop_token stop)
+        : m_node(node)
+        , m_model(model)
+        , m_notify(std::move(notify))
+        , m_stop(std::move(stop))
+    {
+    }
+
+    void Run(TDataset& identifiers)
+    {
+        std::unique_ptr<TDimseMessage> answer;
+        try {
+            answer = Request(identifiers, m_notify);
+        } catch (const EAbort& error) {
+            throw EAbort(error.Message() + HowManyCame());
+        }
+        if (!answer)
+            return; // stopped
+        const std::uint16_t status = *answer->GetStatus();
+        const MoveCounts& counts = m_counts;
+        const bool isWhole =
+            counts.failed == 0 && (status == 0 || (status == kSomeFailed && counts.warning > 0));
+        if (!isWhole && m_arrivals.IsDiskFull())
+            CheckStore();
+        if (counts.failed > 0 && (status == 0 || status == kSomeFailed))
+            FailForMissing(counts);
+        if (!isWhole)
+            return GivenUp(identifiers, StatusText(*answer));
+        if (answer->Command().HasValue(tag::NumberOfCompletedSuboperations)
+            && counts.completed + counts.warning == 0)
+            Fail(text::NodeSentNothing);
+        // Many a node has the right title with the address of another computer.
+        if (TArrivals::GetPort() != 0 && counts.completed > 0 && !HasArrived(identifiers))
+            Fail(text::NothingArrived, m_node.callingAETitle);
+    }
+
+private:
+    template <class... Parts> [[noreturn]] void Fail(text::Number text, const Parts&... parts) const
+    {
+        throw EAbort(Text(text).arg(m_node.calledAETitle, parts...));
+    }
+    // Others may send something at the same time.
+    bool HasArrived(const TDataset& identifiers) const
+    {
+        const QStringList studies =
+            identifiers.GetString(tag::StudyInstanceUID).split(u'\\', Qt::SkipEmptyParts);
+        return studies.isEmpty() // all of a patient
+            ? !m_arrivals.GetImages().isEmpty()
+            : std::ranges::any_of(studies, [&](const QString& uid) { return m_arrivals.HasStudy(uid); });
+    }
+    // What ended early would look whole in the image database.
+    QString HowManyCame() const
+    {
+        const int total = m_lastCounts.GetTotal();
+        return total == 0
+            ? QString()
+            : u' ' + Text(text::ImagesCame).arg(m_lastCounts.completed + m_lastCounts.warning).arg(total);
+    }
+
+    // The last answer of the node; null when it was stopped.
+    std::unique_ptr<TDimseMessage> Request(TDataset& identifiers, const Notify& notify = {})
+    {
+        NodeTalk talk(m_node, m_stop);
+        talk.Open({MoveClass(m_model), FindClass(m_model)});
+        TDimseMessage request(CommandField::MoveRequest);
+        request.Command().SetString(tag::MoveDestination, m_node.callingAETitle.left(kMaxTitle));
+        if (!talk.Send(MoveClass(m_model), request, identifiers))
+            talk.Fail(text::NodeCannotSend);
+
+        m_counts = {};
+        while (!m_stop.stop_requested()) {
+            // Before the first image a node may have to fetch it from tape.
+            auto answer = talk.TakeAnswer(CommandField::MoveRequest, QDeadlineTimer::Forever);
+            m_counts = CountsOf(*answer, m_counts);
+            if (m_counts.GetTotal() > 0) // many a node ends with zeros
+                m_lastCounts = m_counts;
+            if (notify)
+                notify(m_counts);
+            if (answer->HasDataSet())
+                talk.TakeData(nullptr); // the images that failed
+            if (IsPending(*answer->GetStatus()))
+                continue;
+            talk.End();
+            if (answer->GetStatus() == kUnknownDestination)
+                talk.Fail(text::NodeKnowsNotDestination, m_node.callingAETitle);
+            return answer;
+        }
+        return nullptr;
+    }
+
+    [[noreturn]] void FailForMissing(const MoveCounts& counts) const
+    {
+        CheckStore();
+        Fail(text::RetrieveMissesImages, QString::number(counts.failed), QString::number(counts.GetTotal()));
+    }
+    // It isn't the node's fault when images find no room here.
+    void CheckStore() const
+    {
+        if (const QString fault = m_arrivals.GetFault(); !fault.isEmpty())
+            throw EAbort(Text(text::NotStoredHere).arg(m_node.calledAETitle, fault) + HowManyCame());
+    }
+
+    // Many a node ends with the first image that it can't send, of which the others know nothing.
+    void GivenUp(const TDataset& identifiers, const QString& status)
+    {
+        FailUnlessReached(m_arrivals, status);
+        std::vector<NodeKeys> images;
+        if (m_arrivals.HasCaller())
+            CollectImages(NodeKeys::Of(identifiers), images);
+        if (images.size() < 2) {
+            CheckStore();
+            throw EAbort(Text(text::RetrieveIncomplete).arg(m_node.calledAETitle, status) + HowManyCame());
+        }
+        const int count = static_cast<int>(images.size());
+        std::erase_if(images, [came = m_arrivals.GetImages()](const NodeKeys& image) {
+            return came.contains(image.values.back());
+        });
+        const int missing = static_cast<int>(images.size());
+        MoveCounts counts{.remaining = missing, .completed = count - missing};
+        const TArrivals arrivals; // it may have been another node that called before
+        for (const NodeKeys& image : images) {
+            m_notify(counts);
+            const auto answer = Request(*image.MakeDataset());
+            if (!answer)
+                return; // stopped
+            --counts.remaining;
+            ++(m_arrivals.GetImages().contains(image.values.back()) ? counts.completed : counts.failed);
+            m_lastCounts = counts; // not those of the one image
+            if (m_arrivals.IsDiskFull())
+                CheckStore();
+            FailUnlessReached(arrivals, status);
+        }
+        m_notify(counts);
+        if (counts.failed > 0)
+            FailForMissing(counts);
+    }
+
+    // It knows another address or port, so nothing else will come either.
+    void FailUnlessReached(const TArrivals& since, const QString& status) const
+    {
+        if (TArrivals::GetPort() != 0 && !since.HasCaller())
+            Fail(text::NoneSent, status, m_node.callingAETitle, QString::number(TArrivals::GetPort()));
+    }
+
+    void CollectImages(const NodeKeys& above, std::vector<NodeKeys>& images) const
+    {
+        if (above.level == std::ssize(kLevels) - 1)
+            return images.push_back(above);
+        NodeKeys below = above;
+        below.values[++below.level].clear();
+        std::vector<NodeKeys> found;
+        FindOnNode(
+            m_node, m_model, [&](const DicomImplementation&) { return below.MakeDataset(); },
+            [&](const TDataset& answer) {
+                found.push_back(below);
+                found.back().values[below.level] = answer.GetString(kLevels[below.level].key);
+            },
+            m_stop);
+        for (const NodeKeys& keys : found)
+            CollectImages(keys, images);
+    }
+
+    const DicomNode& m_node;
+    const QueryModel m_model;
+    const Notify m_notify;
+    const std::stop_token m_stop;
+    const TArrivals m_arrivals;
+    MoveCounts m_counts;
+    MoveCounts m_lastCounts;
+};
+
 }
 
 void MoveFromNode(const DicomNode& node, QueryModel model, TDataset& identifiers,
     const std::function<void(const MoveCounts&)>& notify, std::stop_token stop)
 {
-    NodeTalk talk(node, stop);
-    talk.Open({MoveClass(model), FindClass(model)});
-    TDimseMessage request(CommandField::MoveRequest);
-    request.Command().SetString(tag::MoveDestination, node.callingAETitle.left(kMaxTitle));
-    if (!talk.Send(MoveClass(model), request, identifiers))
-        talk.Fail(text::NodeCannotSend);
-
-    MoveCounts counts;
-    while (!stop.stop_requested()) {
-        // Before the first image a node may have to fetch it from tape.
-        const auto answer = talk.TakeAnswer(CommandField::MoveRequest, QDeadlineTimer::Forever);
-        counts = CountsOf(*answer, counts);
-        notify(counts);
-        if (answer->HasDataSet())
-            talk.TakeData(nullptr); // the images that failed
-        const std::uint16_t status = *answer->GetStatus();
-        if (IsPending(status))
-            continue;
-        talk.End();
-        if (status == kUnknownDestination)
-            talk.Fail(text::NodeKnowsNotDestination, node.callingAETitle);
-        if (counts.failed > 0 && (status == 0 || status == kSomeFailed))
-            talk.Fail(text::RetrieveMissesImages, QString::number(counts.failed),
-                QString::number(counts.completed + counts.failed + counts.warning));
-        if (status != 0 && (status != kSomeFailed || counts.warning == 0))
-            talk.FailWithStatus(text::RetrieveIncomplete, *answer);
-        if (answer->Command().HasValue(tag::NumberOfCompletedSuboperations)
-            && counts.completed + counts.warning == 0)
-            talk.Fail(text::NodeSentNothing);
-        return;
-    }
+    NodeMove(node, model, notify, std::move(stop)).Run(identifiers);
 }

@@ -25,7 +25,13 @@ struct MoveCounts
     int failed = 0;
     int warning = 0;
 
+    int GetTotal() const { return remaining + completed + failed + warning; }
     bool operator==(const MoveCounts&) const = default;
+    MoveCounts operator+(const MoveCounts& other) const
+    {
+        return {remaining + other.remaining, completed + other.completed, failed + other.failed,
+            warning + other.warning};
+    }
 };
 
 // Both wait, so call them in a thread of their own; a stop ends them at once. What goes wrong raises EAbort

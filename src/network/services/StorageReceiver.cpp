@@ -1,5 +1,6 @@
 #include "network/services/StorageReceiver.h"
 
+#include "network/services/Arrivals.h"
 #include "network/services/StorageSession.h"
 #include "platform/Exception.h"
 #include "platform/Worker.h"
@@ -85,9 +86,11 @@ void TStorageReceiver::Listen(const ReceiverSettings& settings, std::promise<int
                                                   .arg(server.errorString()))));
         return;
     }
+    TArrivals::TellPort(server.serverPort());
     port.set_value(server.serverPort());
     while (!stop.stop_requested())
         server.waitForNewConnection(kSlice);
+    TArrivals::TellPort(0);
 }
 
 void TStorageReceiver::Serve(const ReceiverSettings& settings, qintptr socket)

@@ -1,7 +1,9 @@
 #include "network/services/StorageSession.h"
 
 #include "foundation/services/Log.h"
+#include "foundation/texts/Texts.h"
 #include "network/messages/ServiceClasses.h"
+#include "network/services/Arrivals.h"
 #include "platform/DataFolder.h"
 
 #include <QFile>
@@ -80,6 +82,7 @@ void TStorageSession::Run(qintptr socket, bool isBusy)
     const DicomNode& node = m_services.Parameters().node;
     const QString sender =
         QStringLiteral("%1 (%2)").arg(WithoutControls(node.callingAETitle), m_services.GetPeerAddress());
+    TArrivals::TellCaller();
     AnswerContexts();
     if (ConditionSucceeded(m_services.AcceptRequest()))
         while (ServeNext()) { }
@@ -138,6 +141,7 @@ bool TStorageSession::ServeNext()
 
 bool TStorageSession::ServeStore(const TDimseMessage& request, std::uint8_t contextID)
 {
+    TArrivals::TellCaller(); // many an archive keeps its association for the next images
     const PresentationContext* context = m_services.Parameters().GetAcceptedContextByID(contextID);
     const DatasetIdentity identity = {request.Command().GetString(tag::AffectedSOPClassUID),
         request.Command().GetString(tag::AffectedSOPInstanceUID),
@@ -192,13 +196,18 @@ StoreStatus TStorageSession::Store(TDicomStream& stream, const DatasetIdentity& 
                                     .arg(found, node.callingAETitle)));
             return StoreStatus::CannotUnderstand;
         }
-        return m_store({fileName, identity.sopClassUID, identity.sopInstanceUID, identity.transferSyntaxUID,
-            WithoutControls(node.callingAETitle), WithoutControls(node.calledAETitle),
-            m_services.GetPeerAddress()});
+        const StoreStatus status = m_store({fileName, identity.sopClassUID, identity.sopInstanceUID,
+            identity.transferSyntaxUID, WithoutControls(node.callingAETitle),
+            WithoutControls(node.calledAETitle), m_services.GetPeerAddress()});
+        if (status == StoreStatus::Success)
+            TArrivals::TellImage(found, object.Data().GetString(tag::StudyInstanceUID));
+        return status;
     } catch (const std::exception& error) {
         LogError(QStringLiteral("DICOM"),
             WithoutControls(QStringLiteral("An image from %1 can't be stored: %2")
                                 .arg(node.callingAETitle, QString::fromUtf8(error.what()))));
+        if (HasDiskSpace()) // else it has told that
+            TArrivals::TellFault(QString::fromUtf8(error.what()));
         return StoreStatus::OutOfResources;
     }
 }
@@ -214,6 +223,7 @@ bool TStorageSession::HasDiskSpace() const
                 QStringLiteral("No more images are received: the disk of %1 is full to %2 %.")
                     .arg(folder)
                     .arg(limit));
+            TArrivals::TellDiskFull(Text(text::DiskFull).arg(folder).arg(limit));
             return false;
         }
     return true;

@@ -6,6 +6,7 @@
 #include "platform/HostName.h"
 #include "platform/ValueText.h"
 #include "print/dialogs/DisplayFormatList.h"
+#include "print/dialogs/PresetDialogs.h"
 #include "print/parameters/Placeholders.h"
 
 #include <QComboBox>
@@ -273,6 +274,10 @@ QLayout* TfrmPrintConfig::MakeFilmBox()
         MakeEditor(Binding<int>{[this] { return m_params.maxDensity; },
                        [this](int density) { m_params.maxDensity = std::max(density, m_params.minDensity); }},
             {.range = kDensities}));
+    auto* compare = new QPushButton(Text(text::GreyForComparison));
+    compare->setAutoDefault(false);
+    connect(compare, &QPushButton::clicked, this, [this] { TfrmPrintCharacteristic(this).exec(); });
+    limits->addWidget(compare, 1, 3, limits->rowCount() - 1, 1, Qt::AlignBottom);
 
     auto* grid = new QGridLayout;
     using enum PrintList;

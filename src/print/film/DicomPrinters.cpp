@@ -16,28 +16,20 @@ const QString kLogSource = QStringLiteral("Printers");
 
 }
 
-TDicomPrinter::TDicomPrinter(TPrintParam params)
-    : m_name(params.name)
-    , m_params(std::move(params))
-{
-}
-
-TPrintParam TDicomPrinter::GetParams() const
-{
-    const std::lock_guard lock(m_mutex);
-    return m_params;
-}
-
-void TDicomPrinter::SetParams(TPrintParam params)
-{
-    params.name = m_name;
-    const std::lock_guard lock(m_mutex);
-    m_params = std::move(params);
-}
-
 TDICOMPrinterList::TDICOMPrinterList()
-    : m_stored({{m_defaults.name, m_defaults}, {m_paper.name, m_paper}})
 {
+    // What most films are printed with.
+    constexpr std::pair<PrintList, QLatin1String> kUsual[] = {
+        {PrintList::DisplayFormats, QLatin1String("STANDARD\\1,1")},
+        {PrintList::FilmSizes, QLatin1String("14INX17IN")},
+        {PrintList::MagnificationTypes, QLatin1String("CUBIC")},
+        {PrintList::Priorities, QLatin1String("MED")}};
+    for (TPrintParam* params : {&m_defaults, &m_paper}) {
+        for (const auto& [list, value] : kUsual)
+            params->Choose(list, value);
+        params->numberOfCopies = params->maxNumberOfCopies = 1;
+        m_stored.emplace(params->name, *params);
+    }
 }
 
 void TDICOMPrinterList::Initialize()
@@ -121,10 +113,34 @@ bool TDICOMPrinterList::IsNameFree(const QString& name) const
         && std::ranges::none_of(m_printers, isTaken, &TDicomPrinter::GetName);
 }
 
+void TDICOMPrinterList::StartPrinters()
+{
+    m_isStarted = true;
+    for (const PrinterPtr& printer : m_printers)
+        Start(*printer);
+}
+
+void TDICOMPrinterList::StopPrinters()
+{
+    m_isStarted = false;
+    for (const PrinterPtr& printer : m_printers)
+        printer->Stop();
+}
+
+void TDICOMPrinterList::Start(TDicomPrinter& printer)
+{
+    printer.Start([protocol = m_protocol](const QString& name, const QString& line) {
+        if (protocol->isRecording)
+            protocol->channels->AddLine(name, line);
+    });
+}
+
 void TDICOMPrinterList::AddPrinter(const TPrintParam& params)
 {
     m_printers.push_back(std::make_shared<TDicomPrinter>(params));
     SaveOr([&] { m_printers.pop_back(); });
+    if (m_isStarted)
+        Start(*m_printers.back());
 }
 
 void TDICOMPrinterList::ChangePrinter(TDicomPrinter& printer, const TPrintParam& params)
@@ -138,6 +154,24 @@ void TDICOMPrinterList::ChangePaper(const TPrintParam& params)
 {
     const TPrintParam before = std::exchange(m_paper, params);
     SaveOr([&] { m_paper = before; });
+}
+
+void TDICOMPrinterList::DeletePrinter(const QString& name)
+{
+    const PrinterPtr printer = FindPrinter(name);
+    if (!printer)
+        return;
+    TDataSerializer serializer(DataPath(kPrintDefIni));
+    IDataWriter& file = serializer.GetWriter();
+    WritePass pass(file);
+    for (const QString& section : serializer.GetReader().ReadSections())
+        if (CleanPrinterName(section).compare(name, Qt::CaseInsensitive) == 0)
+            file.EraseSection(section);
+    pass.Commit();
+    m_stored.erase(name);
+    std::erase(m_printers, printer);
+    printer->RemoveQueue();
+    m_protocol->channels->Clear(name);
 }
 
 TPrintParam* TDICOMPrinterList::FindFixed(const QString& section)

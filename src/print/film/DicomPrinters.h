@@ -1,26 +1,9 @@
 // The film printers of the house.
 #pragma once
 
+#include "foundation/log/LogChannels.h"
 #include "interfaces/RegisteredInterface.h"
-#include "print/parameters/PrintParam.h"
-
-#include <mutex>
-
-// A film printer. Its parameters are asked for and changed from any thread.
-class TDicomPrinter
-{
-public:
-    explicit TDicomPrinter(TPrintParam params);
-
-    const QString& GetName() const { return m_name; }
-    TPrintParam GetParams() const;
-    void SetParams(TPrintParam params); // keeps the name
-
-private:
-    const QString m_name;
-    mutable std::mutex m_mutex;
-    TPrintParam m_params;
-};
+#include "print/film/DicomPrinter.h"
 
 using PrinterPtr = std::shared_ptr<TDicomPrinter>;
 
@@ -47,10 +30,19 @@ public:
 
     // Whether a new printer can have it: names are those of sections and of folders, too.
     bool IsNameFree(const QString& name) const;
+    // Their threads. Jobs that wait are printed from then on.
+    void StartPrinters();
+    void StopPrinters();
+    // What is said between the program and its printers, a channel each. It is kept only while somebody
+    // looks.
+    const std::shared_ptr<TLogChannels>& GetProtocol() const { return m_protocol->channels; }
+    void RecordProtocol(bool records) { m_protocol->isRecording = records; }
+
     // The change is in the file afterwards; or this raises, and nothing has changed.
     void AddPrinter(const TPrintParam& params);
     void ChangePrinter(TDicomPrinter& printer, const TPrintParam& params);
     void ChangePaper(const TPrintParam& params);
+    void DeletePrinter(const QString& name); // with all that waits for it
 
     // What new printers begin with.
     const TPrintParam& GetDefaults() const { return m_defaults; }
@@ -58,10 +50,19 @@ public:
     TPrintParam& GetPaper() { return m_paper; }
 
 private:
+    struct Protocol
+    {
+        std::shared_ptr<TLogChannels> channels = std::make_shared<TLogChannels>();
+        std::atomic<bool> isRecording = false;
+    };
+
+    void Start(TDicomPrinter& printer);
     TPrintParam* FindFixed(const QString& section);
     template <class Undo> void SaveOr(Undo undo);
 
     std::vector<PrinterPtr> m_printers;
+    std::shared_ptr<Protocol> m_protocol = std::make_shared<Protocol>();
+    bool m_isStarted = false;
     TPrintParam m_defaults{QStringLiteral("Default Parameters")};
     TPrintParam m_paper{QStringLiteral("Windows Parameters")};
     std::map<QString, TPrintParam> m_stored; // by name, as the file has them

@@ -14,8 +14,8 @@ namespace {
 
 constexpr int kConnectLimitMs = 3000;
 // The server is waited for in short steps, so that a stop ends the waiting.
-constexpr double kStepSeconds = 0.1;
-constexpr int kMostSteps = 100;
+constexpr int kStepMs = 100;
+constexpr int kMostSteps = 50;
 
 struct Priority
 {
@@ -135,7 +135,7 @@ public:
             kConnectLimitMs, &m_isCancelled);
         if (!m_http)
             throw Exception(QStringLiteral("The print server can't be reached."));
-        httpSetTimeout(m_http, kStepSeconds, GoOn, this);
+        httpSetTimeout(m_http, kStepMs / 1000.0, GoOn, this);
     }
     ~Connection()
     {
@@ -148,6 +148,19 @@ public:
     {
         m_steps = 0;
         return m_http;
+    }
+
+    // A server that hangs takes connections, too; and the questions of the library try it again and again.
+    bool IsAnswered()
+    {
+        const std::shared_ptr<ipp_t> question(ippNewRequest(IPP_OP_CUPS_GET_DEFAULT), ippDelete);
+        cupsSendRequest(m_http, question.get(), "/", ippLength(question.get()));
+        for (int step = 0; step < kMostSteps && !m_stop.stop_requested(); ++step)
+            if (httpWait(m_http, kStepMs)) {
+                ippDelete(cupsGetResponse(m_http, "/"));
+                return !m_stop.stop_requested();
+            }
+        return false;
     }
 
 private:
@@ -175,6 +188,8 @@ TPrintServer::TPrintServer(const std::stop_token& stop)
     : m_connection(new Connection(stop), [](Connection* connection) { delete connection; })
 {
     cupsSetPasswordCB2(RefusePassword, nullptr);
+    if (!m_connection->IsAnswered())
+        throw Exception(QStringLiteral("The print server doesn't answer."));
 }
 
 PaperPrinters TPrintServer::GetPrinters()
@@ -190,6 +205,8 @@ PaperPrinters TPrintServer::GetPrinters()
             found.usual = found.names.last();
     }
     cupsFreeDests(count, printers);
+    if (found.usual.isEmpty())
+        found.usual = found.names.value(0);
     if (count == 0 && cupsLastError() > IPP_STATUS_OK_EVENTS_COMPLETE
         && cupsLastError() != IPP_STATUS_ERROR_NOT_FOUND)
         RaiseError(QStringLiteral("The printers can't be listed"));

@@ -16,7 +16,7 @@ struct _ipp_s;
 struct PaperPrinters
 {
     QStringList names;
-    QString usual; // empty when none is
+    QString usual; // the first when the system names none
 };
 
 // A job in the queue of a printer, as the list of jobs shows it.

@@ -19,7 +19,7 @@ TPrinter::TPrinter(ChangeEvent onChange)
                 if (!state.dialog.GetSetup().printer.isEmpty())
                     return; // the user was quicker
                 state.dialog.SetSetup(dialog.GetSetup());
-                state.isReady = true;
+                state.isReady = !dialog.GetSetup().printer.isEmpty();
             });
         });
 }

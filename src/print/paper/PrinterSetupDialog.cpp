@@ -54,6 +54,7 @@ QStringList AskForPrinters(QWidget* parent)
     };
     if (!isThere(std::chrono::milliseconds(100))) {
         QProgressDialog waiting(Text(text::AskingPrintServer), Text(text::Cancel), 0, 0, parent);
+        waiting.setWindowTitle(Text(text::SettingsCommand));
         waiting.setWindowModality(Qt::ApplicationModal);
         ResizeToTexts(waiting, {420, 110});
         QTimer watch;

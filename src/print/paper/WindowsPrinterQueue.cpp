@@ -83,6 +83,11 @@ TWindowsPrinterQueue::TWindowsPrinterQueue(
 
 TWindowsPrinterQueue::~TWindowsPrinterQueue() = default;
 
+const QString& TWindowsPrinterQueue::GetPrinter() const
+{
+    return m_watch->printer;
+}
+
 std::vector<TJOBINFO> TWindowsPrinterQueue::GetJobs() const
 {
     const std::lock_guard lock(m_watch->mutex);

@@ -19,6 +19,7 @@ public:
     TWindowsPrinterQueue(const TWindowsPrinterQueue&) = delete;
     TWindowsPrinterQueue& operator=(const TWindowsPrinterQueue&) = delete;
 
+    const QString& GetPrinter() const;
     std::vector<TJOBINFO> GetJobs() const;
 
     // What the server refuses goes to the log.

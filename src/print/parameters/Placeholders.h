@@ -1,14 +1,19 @@
+// What the texts on a film say of its images.
 #pragma once
 
 #include <QString>
 
 #include <span>
+#include <vector>
 
-// What the texts on a film can say of its images.
+class TDataset;
+
 struct Placeholder
 {
     const char* name;
     const char* code; // stands in the text
 };
-
 std::span<const Placeholder> GetPlaceholders();
+
+// With the values of the images. Where they differ there is none.
+QString FillPlaceholders(const QString& text, const std::vector<const TDataset*>& headers, int page);

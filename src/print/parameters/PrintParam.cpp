@@ -206,11 +206,14 @@ void TPrintParam::LoadFromIni(IDataReader& file, const QString& section)
         if (!row.numericKey.isEmpty())
             values.takesNumbers = file.ReadBool(row.numericKey, values.takesNumbers);
     }
-    for (const QString& text : std::exchange((*this)[PrintList::FilmSizes].allowed, {}))
+    PrintValues& filmSizes = (*this)[PrintList::FilmSizes];
+    const QString chosenSize = filmSizes.current;
+    for (const QString& text : std::exchange(filmSizes.allowed, {}))
         if (const auto size = TFilmSizeID::FromText(text))
             SetFilmSize(*size);
         else
             logBadValue(RowOf(PrintList::FilmSizes).key, text);
+    filmSizes.current = chosenSize;
 
     presets.clear();
     for (const QString& text : file.ReadStrings(kPresetKey))

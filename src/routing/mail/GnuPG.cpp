@@ -3,9 +3,11 @@
 #include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
 #include "platform/Exception.h"
+#include "routing/mail/MailServer.h"
 
 #include <QDir>
 #include <QProcess>
+#include <QRegularExpression>
 
 #include <csignal>
 #include <sys/prctl.h>
@@ -16,6 +18,22 @@ QString ProgramIn(const QString& folder)
 {
     const QString program = QDir(folder).filePath(QStringLiteral("gpg"));
     return folder.isEmpty() || !QFileInfo(program).isExecutable() ? QStringLiteral("gpg") : program;
+}
+
+// Any other text stands for all keys whose owner's name has it somewhere: those of strangers too.
+QString RecipientOf(const QString& key)
+{
+    static const QRegularExpression number(
+        QStringLiteral("^(0x)?([0-9A-F]{8}|[0-9A-F]{16}|[0-9A-F]{40}|[0-9A-F]{64})!?$"),
+        QRegularExpression::CaseInsensitiveOption);
+    const QString packed = QString(key).remove(u' '); // fingerprints are written in groups
+    if (number.match(packed).hasMatch())
+        return packed;
+    if (!IsMailAddress(key))
+        throw EAbort(
+            Text(text::CannotEncrypt)
+                .arg(key, QStringLiteral("this is neither an e-mail address nor the number of a key")));
+    return u'<' + key + u'>';
 }
 
 }
@@ -29,7 +47,7 @@ void EncryptForKey(const QString& source, const QString& target, const QString& 
     QStringList arguments = {QStringLiteral("--no-auto-key-locate"), QStringLiteral("--disable-dirmngr"),
         QStringLiteral("--batch"), QStringLiteral("--no-tty"), QStringLiteral("--yes"),
         QStringLiteral("--armor"), QStringLiteral("--trust-model=always"),
-        QStringLiteral("--recipient=") + key, QStringLiteral("--output"), target};
+        QStringLiteral("--recipient=") + RecipientOf(key), QStringLiteral("--output"), target};
     if (!settings.keys.isEmpty())
         arguments << QStringLiteral("--homedir") << settings.keys;
     if (!settings.passphrase.isEmpty())

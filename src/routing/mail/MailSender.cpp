@@ -80,6 +80,8 @@ void TMailSender::Send(std::span<const JobImage> images, const std::stop_token& 
             return;
         try {
             Add(image, stop);
+        } catch (const EInOutError& error) { // the disk is full: there may be room at the next try
+            NoteError(error.Message());
         } catch (const Exception& error) {
             NoteProblem(image, error.Message());
         }
@@ -105,7 +107,14 @@ void TMailSender::Add(const JobImage& image, const std::stop_token& stop)
         return;
     if (!m_mail)
         m_mail = std::make_unique<TMailFile>();
-    m_mail->AddImage(file, ++m_number);
+    try {
+        m_mail->AddImage(file, ++m_number);
+    } catch (const Exception&) { // half of it may be in the mail: the others go in a new one
+        m_mail.reset();
+        m_size = 0;
+        Send(std::exchange(m_images, {}), stop);
+        throw;
+    }
     m_size += size;
     m_images.push_back(image);
 }
@@ -129,13 +138,14 @@ void TMailSender::SendMail(const std::stop_token& stop)
             encrypted.AddEncrypted(text.GetPath());
             isTaken = Give(encrypted.GetPath(), stop);
         }
+    } catch (const EInOutError& error) {
+        NoteError(error.Message());
     } catch (const Exception& error) {
-        m_isHopeless |= !stop.stop_requested();
+        m_hopeless += stop.stop_requested() ? 0 : int(images.size());
         NoteError(error.Message());
     }
     if (isTaken)
-        for (const JobImage& image : images)
-            onSent(image);
+        onSent(images);
 }
 
 bool TMailSender::Give(const QString& file, const std::stop_token& stop)

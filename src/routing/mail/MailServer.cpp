@@ -6,8 +6,12 @@
 
 #include <curl/curl.h>
 
+#include <sys/socket.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <memory>
+#include <vector>
 
 namespace {
 
@@ -31,16 +35,42 @@ std::size_t ReadMail(char* target, std::size_t size, std::size_t count, void* so
     return read < 0 ? CURL_READFUNC_ABORT : std::size_t(read);
 }
 
-// The server's answers, line by line.
-std::size_t TakeAnswer(char* line, std::size_t size, std::size_t count, void* last)
+// The server's answers, line by line. After a refusal it still says good-bye.
+std::size_t TakeAnswer(char* line, std::size_t size, std::size_t count, void* refusal)
 {
-    *static_cast<QByteArray*>(last) = QByteArray(line, qsizetype(size * count)).trimmed();
+    const QByteArray answer = QByteArray(line, qsizetype(size * count)).trimmed();
+    if (answer.startsWith('4') || answer.startsWith('5'))
+        *static_cast<QByteArray*>(refusal) = answer;
     return size * count;
 }
 
-int IsStopped(void* stop, curl_off_t, curl_off_t, curl_off_t, curl_off_t)
+struct Connection
 {
-    return static_cast<const std::stop_token*>(stop)->stop_requested();
+    const std::stop_token& stop;
+    std::vector<curl_socket_t> sockets = {}; // that are open
+};
+
+int NoteSocket(void* connection, curl_socket_t socket, curlsocktype)
+{
+    static_cast<Connection*>(connection)->sockets.push_back(socket);
+    return CURL_SOCKOPT_OK;
+}
+
+int CloseSocket(void* connection, curl_socket_t socket)
+{
+    std::erase(static_cast<Connection*>(connection)->sockets, socket);
+    return ::close(socket);
+}
+
+// Curl would still take leave of the server, and wait for its answer.
+int IsStopped(void* data, curl_off_t, curl_off_t, curl_off_t, curl_off_t)
+{
+    const Connection& connection = *static_cast<const Connection*>(data);
+    if (!connection.stop.stop_requested())
+        return 0;
+    for (const curl_socket_t socket : connection.sockets)
+        ::shutdown(socket, SHUT_RDWR);
+    return 1;
 }
 
 }
@@ -57,6 +87,7 @@ MailResult GiveMail(const QByteArray& head, const QString& file, const MailAddre
     const MailServer& server, const std::stop_token& stop)
 {
     static const CURLcode isReady = curl_global_init(CURL_GLOBAL_DEFAULT);
+    Connection connection{stop};
     const Curl curl(isReady == CURLE_OK ? curl_easy_init() : nullptr, curl_easy_cleanup);
     Mail mail;
     mail.head.setData(head);
@@ -87,16 +118,21 @@ MailResult GiveMail(const QByteArray& head, const QString& file, const MailAddre
     set(CURLOPT_INFILESIZE_LARGE, curl_off_t(head.size() + mail.rest.size()));
     set(CURLOPT_READFUNCTION, ReadMail);
     set(CURLOPT_READDATA, static_cast<void*>(&mail));
-    QByteArray lastAnswer;
+    QByteArray refusal;
     set(CURLOPT_HEADERFUNCTION, TakeAnswer);
-    set(CURLOPT_HEADERDATA, static_cast<void*>(&lastAnswer));
+    set(CURLOPT_HEADERDATA, static_cast<void*>(&refusal));
     set(CURLOPT_NOPROGRESS, 0L);
     set(CURLOPT_XFERINFOFUNCTION, IsStopped);
-    set(CURLOPT_XFERINFODATA, static_cast<const void*>(&stop));
+    set(CURLOPT_XFERINFODATA, static_cast<void*>(&connection));
+    set(CURLOPT_SOCKOPTFUNCTION, NoteSocket);
+    set(CURLOPT_SOCKOPTDATA, static_cast<void*>(&connection));
+    set(CURLOPT_CLOSESOCKETFUNCTION, CloseSocket);
+    set(CURLOPT_CLOSESOCKETDATA, static_cast<void*>(&connection));
     set(CURLOPT_NOSIGNAL, 1L);
     set(CURLOPT_CONNECTTIMEOUT, kConnectLimit);
     set(CURLOPT_LOW_SPEED_LIMIT, 1L);
     set(CURLOPT_LOW_SPEED_TIME, kSilence);
+    set(CURLOPT_SERVER_RESPONSE_TIMEOUT, kSilence);
 
     const CURLcode code = curl_easy_perform(curl.get());
     long answer = 0;
@@ -108,6 +144,6 @@ MailResult GiveMail(const QByteArray& head, const QString& file, const MailAddre
     const bool isAboutMail = answer >= kFailure && answer != kClosing && code != CURLE_LOGIN_DENIED;
     return {.isAnswered = isAboutMail,
         .error =
-            QString::fromUtf8(answer >= kFailure ? lastAnswer.constData()
+            QString::fromUtf8(answer >= kFailure ? refusal.constData()
                                                  : (error[0] != '\0' ? error : curl_easy_strerror(code)))};
 }

@@ -95,7 +95,7 @@ std::vector<JobImage> TImageSender::SendPart(
     list.onOutcome = [&](int index, StoreOutcome outcome) {
         ++tried;
         if (outcome == StoreOutcome::Stored)
-            onSent(*listed[index]);
+            onSent({listed[index], 1});
         else if (outcome == StoreOutcome::SyntaxRefused)
             refused.push_back(*listed[index]);
         else

@@ -136,10 +136,12 @@ void AddRestOfStudy(const TSendJobRequest& request, const IConnection& connectio
     filter.Add(QStringLiteral("protocol = %1"), request.protocol);
     AddOwnRows(filter, connection->GetDatabaseName()); // other workstations may be switched off
     ForgetOldKeys(connection);
+    // After the clock was put back, rows lie in the future: those wait too.
     TSqlQuery last(connection,
         QStringLiteral(
             "SELECT FIRST 1 lastsent, unsent, uidkey, corrected, IIF(status IN ('Pending', 'Sending') AND "
-            "(retries > 0 OR DATEADD(COALESCE(interval, 0) MINUTE TO created) <= "
+            "(retries > 0 OR created > LOCALTIMESTAMP OR "
+            "DATEADD(COALESCE(interval, 0) MINUTE TO created) <= "
             "DATEADD(CAST(:delay AS INTEGER) MINUTE TO LOCALTIMESTAMP)), 1, 0) FROM dicsendjob")
             + filter.Where() + QStringLiteral(" ORDER BY id DESC"));
     const int delay = request.delayMinutes + 1; // whole minutes until a time of the day: one may be lost

@@ -117,9 +117,13 @@ TJobSender::Result TJobSender::SendImages(const JobImages& found, const std::sto
     const std::unique_ptr<TSender> sender = MakeSender(m_job);
     std::stop_source end;
     const std::stop_callback endWithAll(stop, [&end] { end.request_stop(); });
-    sender->onSent = [this, &end](const JobImage& image) {
-        m_sent.insert(image.id);
-        if (std::chrono::steady_clock::now() - m_saved > kSavePause && !SaveProgress())
+    sender->onSent = [this, &end](std::span<const JobImage> images) {
+        for (const JobImage& image : images)
+            m_sent.insert(image.id);
+        // After a kill no mail goes twice.
+        const bool isToSave =
+            m_job.protocol.isEmail || std::chrono::steady_clock::now() - m_saved > kSavePause;
+        if (isToSave && !SaveProgress())
             end.request_stop();
     };
     sender->Send(found.images, end.get_token());
@@ -131,13 +135,12 @@ TJobSender::Result TJobSender::SendImages(const JobImages& found, const std::sto
     m_isNodeLost = sender->IsNodeLost();
     if (m_isNodeLost)
         return Result::TryAgain;
-    if (found.missing + found.onDiscs > 0) {
+    const int absent = found.missing + found.onDiscs;
+    if (absent > 0)
         m_error =
             Text(text::ImagesMissing).arg(found.missing).arg(found.onDiscs).arg(found.total) + u' ' + m_error;
-        return Result::Failed;
-    }
-    if (sender->IsHopeless())
-        return Result::Failed;
+    if (int(m_sent.size()) + absent + sender->CountHopeless() >= int(m_ids.size()))
+        return Result::Failed; // no image was only refused for now
     const auto refused = std::ranges::find_if(
         found.images, [this](const JobImage& image) { return !m_sent.contains(image.id); });
     if (!m_job.protocol.anonymize && refused != found.images.end() && WasCorrected(*refused))

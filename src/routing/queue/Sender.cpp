@@ -18,7 +18,8 @@ void TSender::CheckIdentity(const JobImage& image)
 
 void TSender::NoteProblem(const JobImage& image, const QString& text)
 {
-    m_isHopeless |= image.id == 0 || QFileInfo::exists(image.path);
+    if (image.id == 0 || QFileInfo::exists(image.path))
+        ++m_hopeless;
     NoteError(text);
 }
 

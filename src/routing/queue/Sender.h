@@ -11,16 +11,16 @@ class TSender
 public:
     virtual ~TSender() = default;
 
-    // Told of each image that has arrived, in the calling thread.
-    std::function<void(const JobImage& image)> onSent;
+    // Told of the images that have arrived together, in the calling thread.
+    std::function<void(std::span<const JobImage> images)> onSent;
 
     // One that can't be sent doesn't keep the others back. Ends early when the station is lost, and after a
     // stop.
     virtual void Send(std::span<const JobImage> images, const std::stop_token& stop) = 0;
 
     const QString& GetError() const { return m_error; } // the first one
-    // An image can't be read or prepared: another try won't help.
-    bool IsHopeless() const { return m_isHopeless; }
+    // How many images can't be read or prepared: another try won't help them.
+    int CountHopeless() const { return m_hopeless; }
     bool IsNodeLost() const { return m_isNodeLost; }
 
 protected:
@@ -34,6 +34,6 @@ protected:
     void NoteError(const QString& text);
 
     QString m_error;
-    bool m_isHopeless = false;
+    int m_hopeless = 0;
     bool m_isNodeLost = false;
 };

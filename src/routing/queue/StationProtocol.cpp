@@ -1,14 +1,25 @@
 #include "routing/queue/StationProtocol.h"
 
+#include <QHostInfo>
+
 namespace {
 
 // Stations have numbers for an address. A name may stand for any of them, but titles are unique.
-bool IsAt(const TServerEntryDB& station, const QString& aeTitle, const QString& host, int port)
+bool IsAt(const TServerEntryDB& station, const QString& host, int port)
 {
     const auto address = NormalizeIPv4(host);
     return station.protocol == StationProtocol::Dicom && station.port == port
-        && (aeTitle.isEmpty() || aeTitle.compare(station.aeTitle, Qt::CaseInsensitive) == 0)
         && (!address || address == NormalizeIPv4(station.hostname));
+}
+
+// Also when nobody knows now whose name it is.
+bool MayBeNameOf(const QString& host, const TServerEntryDB& station)
+{
+    if (NormalizeIPv4(host))
+        return true;
+    const QList<QHostAddress> addresses = QHostInfo::fromName(host).addresses();
+    return addresses.empty()
+        || addresses.contains(QHostAddress(NormalizeIPv4(station.hostname).value_or(QString())));
 }
 
 }
@@ -27,9 +38,20 @@ QString HostOf(const TServerEntryDB& station)
 
 JobProtocol ProtocolAt(const QString& aeTitle, const QString& host, int port)
 {
+    const QString title = aeTitle.trimmed();
     JobProtocol protocol;
-    for (const TServerEntryDB& station : LoadStations())
-        if (!protocol.anonymize && IsAt(station, aeTitle.trimmed(), host, port))
-            protocol = ProtocolOf(station);
-    return protocol;
+    JobProtocol ofOtherTitle; // the station may have got another one since
+    bool isKnown = false;
+    for (const TServerEntryDB& station : LoadStations()) {
+        if (!IsAt(station, host, port))
+            continue;
+        if (title.isEmpty() || title.compare(station.aeTitle.trimmed(), Qt::CaseInsensitive) == 0) {
+            isKnown = true;
+            if (!protocol.anonymize)
+                protocol = ProtocolOf(station);
+        } else if (station.anonymization && !ofOtherTitle.anonymize && MayBeNameOf(host, station)) {
+            ofOtherTitle = ProtocolOf(station);
+        }
+    }
+    return isKnown ? protocol : ofOtherTitle;
 }

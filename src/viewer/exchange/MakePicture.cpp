@@ -20,6 +20,15 @@ constexpr int kLongestSide = 10'000;
 constexpr float kLeastZoom = 0.2F;
 constexpr float kMostZoom = 5;
 
+// Its pixels without copying them: they are many on a film.
+QImage KeepPicture(const std::shared_ptr<IBitmapBuffer>& buffer)
+{
+    using Holder = std::shared_ptr<IBitmapBuffer>;
+    const QImage& picture = buffer->GetImage();
+    return {picture.constBits(), picture.width(), picture.height(), picture.bytesPerLine(), picture.format(),
+        [](void* holder) { delete static_cast<Holder*>(holder); }, new Holder(buffer)};
+}
+
 // Views lose their image when they are closed.
 std::shared_ptr<IImageItem> ImageOf(const IViewItem& view)
 {
@@ -186,5 +195,5 @@ QImage RenderCopy(IViewItem& copy, QSize size, int dpi)
     const auto target = GetBufferAllocator()->AllocBitmapBuffer(size.width(), size.height());
     if (!target || copy.FilterInto(*target, true, {}, dpi) != RenderResult::Done)
         throw Exception(QStringLiteral("The image can't be rendered."));
-    return target->GetImage().copy();
+    return KeepPicture(target);
 }

@@ -9,7 +9,7 @@ class IViewPort;
 struct MouseInput;
 struct Vector3;
 
-// A series area shows them in place of the images. They live as long as it does so; main thread only.
+// A series area shows them in place of the images. Main thread only.
 class IAreaPictures
 {
 public:
@@ -23,4 +23,6 @@ public:
     // The mouse is over one of them, without a button.
     virtual void PointAt(IViewPort& viewPort, const MouseInput& input) = 0;
     virtual void PointAway() = 0;
+    // The area shows them no more.
+    virtual void End() = 0;
 };

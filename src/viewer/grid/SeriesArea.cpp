@@ -279,10 +279,9 @@ void TSeriesArea::EndPictures()
     const auto pictures = std::exchange(m_pictures, nullptr);
     if (!pictures)
         return;
-    for (const auto& view : pictures->GetViews()) {
+    for (const auto& view : pictures->GetViews())
         view->SetOwner(nullptr);
-        view->InitDestroy();
-    }
+    pictures->End();
     const bool isActive = ActiveViewPort() != nullptr;
     m_selectionAnchor = 0;
     m_layout.SetGrid(m_formerPlace.tiles.width(), m_formerPlace.tiles.height());

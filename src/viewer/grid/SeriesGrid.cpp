@@ -77,6 +77,23 @@ void TSeriesGrid::SetLayout(int columns, int rows)
         gui->NotifyViewsChanged(*m_areas.front()); // panels show how the window is divided
 }
 
+void TSeriesGrid::SetDisplayFormat(const QString& format)
+{
+    if (!m_film) {
+        m_film = std::make_unique<TPrintLayout>();
+        m_film->SetTileRect(rect());
+        m_film->SetOnChange([this] { RearrangeSeriesAreas(); });
+    }
+    m_film->SetDisplayFormat(format);
+}
+
+const TLayout& TSeriesGrid::GetTileLayout() const
+{
+    if (m_film)
+        return *m_film;
+    return m_layout;
+}
+
 void TSeriesGrid::ClearAll()
 {
     for (TSeriesArea* area : m_areas)
@@ -94,13 +111,18 @@ void TSeriesGrid::FocusNextSeriesArea(bool forward)
 
 void TSeriesGrid::resizeEvent(QResizeEvent*)
 {
-    Guarded([this] { m_layout.SetTileState(*this, rect()); });
+    Guarded([this] {
+        if (m_film)
+            m_film->SetTileRect(rect());
+        else
+            m_layout.SetTileState(*this, rect());
+    });
 }
 
 void TSeriesGrid::paintEvent(QPaintEvent*)
 {
     QPainter painter(this);
-    m_layout.PaintSeparators(painter, rect(), kAreaSeparator);
+    GetTileLayout().PaintSeparators(painter, rect(), kAreaSeparator);
 }
 
 int TSeriesGrid::IndexToKeep() const
@@ -117,9 +139,10 @@ void TSeriesGrid::RearrangeSeriesAreas()
     if (m_isRearranging)
         return;
     const QScopedValueRollback busy(m_isRearranging, true);
+    const TLayout& layout = GetTileLayout();
 
     bool activeIsGone = false;
-    while (GetSeriesAreaCount() > m_layout.GetTileCount()) {
+    while (GetSeriesAreaCount() > layout.GetTileCount()) {
         const int last = GetSeriesAreaCount() - 1;
         const int index = IndexToKeep() == last ? 0 : last;
         activeIsGone |= index == IndexOfActive(m_areas);
@@ -129,11 +152,11 @@ void TSeriesGrid::RearrangeSeriesAreas()
         m_areas[i]->SetIndex(i);
     if (activeIsGone)
         Activate(*m_areas[0]);
-    while (GetSeriesAreaCount() < m_layout.GetTileCount())
+    while (GetSeriesAreaCount() < layout.GetTileCount())
         AddSeriesArea();
 
     for (int i = 0; i < GetSeriesAreaCount(); ++i)
-        m_areas[i]->setGeometry(m_layout.GetTiles()[i]);
+        m_areas[i]->setGeometry(layout.GetTiles()[i]);
     update();
 }
 

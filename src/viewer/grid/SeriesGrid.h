@@ -2,7 +2,7 @@
 #pragma once
 
 #include "interfaces/Viewer.h"
-#include "viewer/grid/Layout.h"
+#include "viewer/grid/PrintLayout.h"
 
 #include <QWidget>
 
@@ -24,6 +24,8 @@ public:
     // When the active area would go, the first one goes in its place. An empty one gives way to the first
     // that shows something.
     void SetLayout(int columns, int rows) override;
+    // Parts a print preview as the film, for good. An EAbort tells what is wrong with the Image Display Format.
+    void SetDisplayFormat(const QString& format);
     const TSimpleLayout& GetLayout() const { return m_layout; }
     void ClearAll() override;
     bool IsEmpty() const { return !GetFilledArea(); }
@@ -36,6 +38,7 @@ protected:
     void resizeEvent(QResizeEvent*) override;
 
 private:
+    const TLayout& GetTileLayout() const;
     TSeriesArea* GetFilledArea() const;
     int IndexToKeep() const; // when the grid shrinks
     void RearrangeSeriesAreas();
@@ -45,5 +48,6 @@ private:
     IViewerWindow* m_owner;
     std::vector<TSeriesArea*> m_areas;
     TMMSimpleLayout m_layout;
+    std::unique_ptr<TPrintLayout> m_film; // takes its place in a print preview
     bool m_isRearranging = false;
 };

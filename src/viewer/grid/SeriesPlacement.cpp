@@ -324,14 +324,11 @@ void FillFollowingAreas(const ISeriesGrid& grid)
 
     SeriesList following = SeriesOf(*patient);
     following.erase(following.begin(), std::ranges::find(following, shown));
-    std::erase_if(following, [&](const auto& series) {
-        const auto connection = series->GetConnection();
-        const bool isElsewhere =
-            connection && std::ranges::find(areas, connection->GetSeriesArea()) == areas.end();
-        return series == shown || isElsewhere || !HasImages(*series);
-    });
+    std::erase_if(
+        following, [](const auto& series) { return series->GetConnection() || !HasImages(*series); });
     for (const auto& series : following) {
-        if (++area == areas.end())
+        area = std::find_if(area + 1, areas.end(), isFree);
+        if (area == areas.end())
             return;
         try {
             series->Connect(*area);

@@ -30,6 +30,6 @@ void ShowIn(ISeriesArea& area, TSeries& series, IImageItem& firstImage);
 // that readers expect.
 void ShowSeries(ISeriesGrid& grid, int patientKey, int firstSeries, bool clearFirst);
 
-// Shows the series that follow the first shown one in the areas behind it, when an area is free. Those
-// without images and those that another window shows are left out.
+// Shows the series that follow the first shown one in the free areas behind it. Those without images and
+// those that are shown already are left out.
 void FillFollowingAreas(const ISeriesGrid& grid);

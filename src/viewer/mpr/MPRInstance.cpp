@@ -229,6 +229,12 @@ void TMPRInstance::PointAway()
     SetHot(nullptr, CrossHandle::None);
 }
 
+void TMPRInstance::End()
+{
+    for (const auto& view : m_views)
+        view->InitDestroy();
+}
+
 void TMPRInstance::SetHot(const Plane* plane, CrossHandle handle)
 {
     if (m_movement || (plane == m_hotPlane && handle == m_hotHandle))

@@ -29,6 +29,7 @@ public:
     void ShowPoint(const Vector3& point) override;
     void PointAt(IViewPort& viewPort, const MouseInput& input) override;
     void PointAway() override;
+    void End() override;
 
     // As they were in the beginning: planes, zoom and pan.
     void ResetMPR();

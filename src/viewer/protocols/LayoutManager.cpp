@@ -109,14 +109,14 @@ bool IsAnyLoaded()
 
 }
 
-void NewDataLoaded(IViewerWindow& window, const TStudyTree& tree)
+void NewDataLoaded(IViewerWindow& window, const TStudyTree& tree, const std::shared_ptr<TLoadAction>& wish)
 {
-    TLayoutManager::Of(window).Open(tree);
+    TLayoutManager::Of(window).Load(tree, false, wish);
 }
 
-void LoadAllSeries(IViewerWindow& window, const TStudyTree& tree)
+void LoadAllSeries(IViewerWindow& window, const TStudyTree& tree, const std::shared_ptr<TLoadAction>& wish)
 {
-    TLayoutManager::Of(window).Add(tree);
+    TLayoutManager::Of(window).Load(tree, true, wish);
 }
 
 TLayoutManager::TLayoutManager(IViewerWindow& window)
@@ -175,14 +175,15 @@ HangableStudies TLayoutManager::GetStudies() const
     return patient ? GetLoadedStudies(*patient) : HangableStudies();
 }
 
-void TLayoutManager::Load(const TStudyTree& tree, bool onlyFreeAreas)
+void TLayoutManager::Load(
+    const TStudyTree& tree, bool onlyFreeAreas, const std::shared_ptr<TLoadAction>& wish)
 {
     // Where images stay, the window is theirs. They may also come while these are on their way.
     const auto isDividing = [onlyFreeAreas] { return !onlyFreeAreas || !IsAnyLoaded(); };
     const HangableStudies studies = GetStoredStudies(tree);
     const auto ratings =
         FollowsProtocols() && isDividing() ? FindProtocols(studies) : std::vector<ProtocolRating>();
-    StudyLoading loading{.onlyFreeAreas = onlyFreeAreas, .windowTag = m_window.GetWindowTag()};
+    StudyLoading loading{.onlyFreeAreas = onlyFreeAreas, .windowTag = m_window.GetWindowTag(), .wish = wish};
     if (!ratings.empty()) {
         const LayoutRating& best = ratings.front().layouts.front();
         loading.firstSeries = StoredUIDs(best);

@@ -8,16 +8,20 @@
 
 class IImageItem;
 class IViewerWindow;
+class TLoadAction;
 class TSeries;
 class TStudyTree;
 
 // Opens studies of the image database in the window, in place of what it shows: hung by the protocol that
 // fits them, else in the layout of their modality. Returns at once; the images come by and by. The caller has
-// asked about unsaved images that go.
-void NewDataLoaded(IViewerWindow& window, const TStudyTree& tree);
+// asked about unsaved images that go. They may have been asked for earlier, by a wish that waits in the list
+// of requests.
+void NewDataLoaded(
+    IViewerWindow& window, const TStudyTree& tree, const std::shared_ptr<TLoadAction>& wish = {});
 
 // Opens them in the areas that are free. When nothing is loaded at all, a protocol that fits hangs them.
-void LoadAllSeries(IViewerWindow& window, const TStudyTree& tree);
+void LoadAllSeries(
+    IViewerWindow& window, const TStudyTree& tree, const std::shared_ptr<TLoadAction>& wish = {});
 
 // Knows which protocol and layout the window follows. It belongs to the window. Main thread only.
 class TLayoutManager : public QObject
@@ -29,8 +33,8 @@ public:
     // Null until then.
     static TLayoutManager* Find(IViewerWindow& window);
 
-    void Open(const TStudyTree& tree) { Load(tree, false); }
-    void Add(const TStudyTree& tree) { Load(tree, true); }
+    // In place of what is loaded, or beside it.
+    void Load(const TStudyTree& tree, bool onlyFreeAreas, const std::shared_ptr<TLoadAction>& wish);
 
     // False, and nothing changes, when the layout fits nothing that is loaded, or the user has switched
     // hanging protocols off.
@@ -64,7 +68,6 @@ Q_SIGNALS:
 private:
     explicit TLayoutManager(IViewerWindow& window);
 
-    void Load(const TStudyTree& tree, bool onlyFreeAreas);
     void Follow(const QString& protocol, const QString& layout, const HangableStudies& opened);
     void FollowNone(const QString& modality);
     std::vector<const THangingProtocolLayout*> LayoutsFrom(int direction) const;

@@ -89,7 +89,7 @@ TReportForm::TReportForm(QWidget* parent)
         connect(button, &QPushButton::clicked, this, [this, action] { Guarded([&] { (this->*action)(); }); });
         buttons->addWidget(button);
     };
-    add(text::PrintShort, &TReportForm::Print);
+    add(text::Print, &TReportForm::Print);
     add(text::PreviewShort, &TReportForm::Preview);
     add(text::PageSetUp, &TReportForm::SetUpPage);
     buttons->addStretch();

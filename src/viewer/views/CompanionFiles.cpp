@@ -3,7 +3,6 @@
 #include "data/container/LoadActions.h"
 #include "data/container/TreeLevel.h"
 #include "data/items/FollowFile.h"
-#include "filters/transform/TransformationSetting.h"
 #include "foundation/ini/IniFile.h"
 #include "foundation/services/Log.h"
 #include "frame/config/folders/OnlineArchiveConfig.h"
@@ -190,13 +189,7 @@ void TCompanionFiles::Save(const IViewItem& view, const FilterSettings& changed)
     const auto image = view.GetImageItem();
     if (!image)
         return;
-    auto& last = image->LastViewSettings();
-    last = GetLastingSettings(view);
-    std::erase_if(last, [](const auto& setting) {
-        const auto* placement = dynamic_cast<const TLTransformationFS*>(setting.get());
-        const bool isOfItsPlace = placement && placement->GetValues().lean != Lean::None;
-        return setting->GetUserRevision() == 0 || isOfItsPlace;
-    });
+    image->LastViewSettings() = GetChosenSettings(view);
 
     for (const Companion companion : {Companion::ViewSettings, Companion::Measurements}) {
         FilterSettings settings = changed;

@@ -1,5 +1,6 @@
 #include "viewer/views/StateFiles.h"
 
+#include "filters/transform/TransformationSetting.h"
 #include "foundation/ini/IniFile.h"
 #include "foundation/ini/Serializer.h"
 #include "foundation/services/Log.h"
@@ -59,6 +60,17 @@ FilterSettings GetLastingSettings(const IViewItem& view)
 {
     FilterSettings settings = view.GetFilterSettings().GetSettings();
     std::erase_if(settings, [](const auto& setting) { return !Supports<IDataReadWrite>(setting); });
+    return settings;
+}
+
+FilterSettings GetChosenSettings(const IViewItem& view)
+{
+    FilterSettings settings = GetLastingSettings(view);
+    std::erase_if(settings, [](const auto& setting) {
+        const auto* placement = dynamic_cast<const TLTransformationFS*>(setting.get());
+        const bool isOfItsPlace = placement && placement->GetValues().lean != Lean::None;
+        return setting->GetUserRevision() == 0 || isOfItsPlace;
+    });
     return settings;
 }
 

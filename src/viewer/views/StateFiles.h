@@ -10,6 +10,9 @@ using FilterSettings = std::vector<std::shared_ptr<IFilterSetting>>;
 // The settings that stay with an image, in filter order.
 FilterSettings GetLastingSettings(const IViewItem& view);
 
+// Those of them that the user chose for the image, and neither the program nor a layout.
+FilterSettings GetChosenSettings(const IViewItem& view);
+
 // Measurements have a file of their own.
 inline bool IsMeasurement(const IFilterSetting& setting)
 {

@@ -1,6 +1,7 @@
 #include "viewer/views/ViewItemCloner.h"
 
 #include "data/container/SeriesConnection.h"
+#include "filters/framework/FilterSetting.h"
 #include "filters/transform/TransformationSetting.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/MadePicture.h"
@@ -46,6 +47,7 @@ std::shared_ptr<IViewItem> TViewItemCloner::CloneViewItem(
     copy->SetStateLoaded(false);
     if (const QSize size = source->GetRenderSize(); !size.isEmpty())
         copy->SetRenderSize(size);
+    const AutomaticChanges automatic; // the copy tells what the user chose, and so does what is made of it
     IFilterSettingsList& settings = copy->GetFilterSettings();
     settings.IgnoreSwitches();
     for (const auto& setting : source->GetFilterSettings().GetSettings()) {

@@ -2,35 +2,35 @@
 
 #include "foundation/services/PluginServices.h"
 #include "interfaces/ViewItem.h"
-#include "interfaces/Viewer.h"
 
 namespace {
 
-void PaintOutdated(const ISeriesArea& area)
+void PaintOutdated(const ISeriesGrid& grid)
 {
-    for (int i = 0; i < area.GetViewPortCount(); ++i) {
-        IViewPort* const viewPort = area.GetViewPort(i);
-        const auto view = viewPort->GetViewItem();
-        if (view && !view->IsUpToDate())
-            viewPort->Invalidate();
-    }
-}
-
-void PaintOutdatedViews()
-{
-    const auto windows = FindService<IViewerWindows>();
-    for (int w = 0; windows && w < windows->GetCount(); ++w) {
-        const ISeriesGrid& grid = windows->GetWindow(w)->GetSeriesGrid();
-        for (int i = 0; i < grid.GetSeriesAreaCount(); ++i)
-            PaintOutdated(*grid.GetSeriesArea(i));
+    for (int i = 0; i < grid.GetSeriesAreaCount(); ++i) {
+        const ISeriesArea& area = *grid.GetSeriesArea(i);
+        for (int tile = 0; tile < area.GetViewPortCount(); ++tile) {
+            IViewPort* const viewPort = area.GetViewPort(tile);
+            const auto view = viewPort->GetViewItem();
+            if (view && !view->IsUpToDate())
+                viewPort->Invalidate();
+        }
     }
 }
 
 }
 
 TViewRefresher::TViewRefresher()
-    : m_refresh(PaintOutdatedViews)
+    : m_refresh([this] { PaintOutdatedViews(); })
 {
+}
+
+void TViewRefresher::PaintOutdatedViews() const
+{
+    const auto windows = FindService<IViewerWindows>();
+    for (int i = 0; windows && i < windows->GetCount(); ++i)
+        PaintOutdated(windows->GetWindow(i)->GetSeriesGrid());
+    m_grids.Notify(PaintOutdated);
 }
 
 void TViewRefresher::Initialize()

@@ -3,6 +3,7 @@
 
 #include "foundation/services/Throttle.h"
 #include "interfaces/Filter.h"
+#include "interfaces/Viewer.h"
 
 // Hears every change of a filter setting and paints those shown views again that aren't up to date, so that
 // nobody who changes a setting needs to. Main thread only.
@@ -17,9 +18,14 @@ public:
     void Initialize() override;
     void Finalize() override;
 
+    // Another grid than those of viewer windows takes part as long as the subscription is held.
+    Subscription Include(ISeriesGrid* grid) { return m_grids.Add(grid); }
+
 private:
     void FilterChanged(const std::shared_ptr<IFilterSetting>&) override { m_refresh.Request(); }
+    void PaintOutdatedViews() const;
 
     TThrottle m_refresh;
+    ObserverList<ISeriesGrid> m_grids;
     std::vector<Subscription> m_filters;
 };

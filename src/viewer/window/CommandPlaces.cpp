@@ -12,11 +12,12 @@ namespace {
 constexpr CommandPlace kMenus[] = {
     {"mmiFile", text::File,
         "actOpenFiles actImportDirectory actRawImageAutoImport | actSaveFocused actSaveAll | "
-        "actExportFocusImage actExportSelected"
+        "actDicomPrint | actExportFocusImage actExportSelected"
         " btnExportFocusAsAvi actShowEmailForm actSendFilteredImagesDirectly actAddImageToPatientCD | "
         "actStiching mmiWordProcessor actExportToAku actCreateAkuWordReport | actNewWindow actExit *ImportExport"},
     {"mmiPatients", text::Patients,
-        "actShowQueryDialog actShowPicIndex actShowSendQueue actShowStationList cmdMoveToDatabase |"
+        "actShowQueryDialog actShowPicIndex | actNewPatient actEditPatientdata actEditStudydata"
+        " actAddNewStudy actNewReport cmdMoveToDatabase | actShowSendQueue actShowStationList |"
         " actShowRJournal cmdShowSRCreateForm"
         " actShowPasswordList *PicIndex"},
     {"btnImages", text::Images,
@@ -83,7 +84,7 @@ constexpr CommandPlace kPopup{"Popup", text::RightMouseMenu,
 
 constexpr CommandPlace kBars[] = {
     {"Images", text::Images,
-        "actOpenFiles actShowQueryDialog | actPreviousSerie actNextSerie | actSeries1x1 actSeries2x1"
+        "actOpenFiles actShowQueryDialog actDicomPrint | actPreviousSerie actNextSerie | actSeries1x1 actSeries2x1"
         " actSeries2x2 | actUnzoom act1To1 actTrueSize actFullScreen | actRotLeft actRotRight actMirrorH "
         "actMirrorV |"
         " actStartMPR | actAnnotationsEnabled actMeasurementsEnabled actScoutsEnabled"},

@@ -223,6 +223,9 @@ bool TViewerWindow::MayClose()
             ShowMessage(Text(text::ReportInPreparation));
             return;
         }
+        const auto lists = m_onClose ? FindService<IPatientLists>() : nullptr;
+        if (lists && !lists->MayEnd())
+            return;
         const auto container = m_onClose ? FindService<IDataContainer2>() : nullptr;
         mayClose = !container
             || MayGo([&] { return container->SelectInstances([](const TInstance&) { return true; }); }, this);

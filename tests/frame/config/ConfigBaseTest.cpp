@@ -1,5 +1,6 @@
 #include "frame/config/ConfigBase.h"
 #include "frame/config/ConfigLists.h"
+#include "frame/config/exchange/AcceptedUIDs.h"
 #include "platform/DataFolder.h"
 #include "support/ConfigFiles.h"
 
@@ -294,7 +295,8 @@ TEST(ConfigLists, KnowEntriesAgainByTheirNames)
     } cases[] = {
         {"a b c", "A b c", "a b! c", "A b! c"}, {"a b c", "A b c", "a! b c", "A b c"},
         {"a b c", "A B c", "b c n", "A B c n"}, {"a b c", "b n", "a! b c", "b n"},
-        {"a a", "a A", "a a!", "a a! A"}, // not each its own
+        {"a a", "a A", "a a!", "a a! A"},                           // not each its own
+        {"a", "a N", "a n!", "a n! N"}, {"a", "a n", "a n", "a n"}, // both new
     };
     for (const auto& c : cases) {
         const auto list = [](const char* entries) {
@@ -304,6 +306,12 @@ TEST(ConfigLists, KnowEntriesAgainByTheirNames)
         const auto merged = MergeLists(list(c.before), list(c.own), list(c.file), name);
         EXPECT_EQ(QStringList(merged.begin(), merged.end()).join(' ').toStdString(), c.merged);
     }
+}
+
+TEST(ConfigLists, HaveEachAcceptedUIDOnce)
+{
+    const AcceptedUIDs own = {{.uid = "1.2", .priority = 1}};
+    EXPECT_EQ(AcceptedUIDRules("", {}).merge({}, own, {{.uid = "1.2", .priority = 2}}), own);
 }
 
 TEST_F(SampleConfig, ListsKeepWhatAnotherProgramSavesAtTheSameTime)

@@ -203,3 +203,20 @@ TEST_F(Folders, FoundImagesOfAShareStayAvailable)
     ASSERT_TRUE(QDir(files.Path("\\\\share")).removeRecursively());
     EXPECT_EQ(ReadFile(files.Path(QString::fromStdString(Find("I0412345.001")))), "image");
 }
+
+TEST(OnlineArchives, StayWhenTwoProgramsAddThemUnderOneName)
+{
+    ConfigFiles files;
+    files.Write("Config/Archive.ini", "");
+    const QString ini = files.Path("Config/Archive.ini");
+    TOnlineArchiveConfig first;
+    TOnlineArchiveConfig second;
+    for (TOnlineArchiveConfig* config : {&first, &second})
+        EXPECT_EQ(config->Load(ini), "");
+    first.Archives = {{"Online Archive", "/a/"}};
+    second.Archives = {{"Online Archive", "/b/"}};
+    for (TOnlineArchiveConfig* config : {&first, &second, &first})
+        EXPECT_EQ(config->Save(ini), "");
+    EXPECT_EQ(first.Load(ini), "");
+    EXPECT_EQ(first.Archives.Get().size(), 2u);
+}

@@ -92,12 +92,12 @@ TEST_F(Placement, GivesFreeAreasToSeriesOfTheShownPatient)
     EXPECT_EQ(TakeShown(), "- A C");
 }
 
-TEST_F(Placement, FillsNewAreasWithImagesThatNoOtherWindowShows)
+TEST_F(Placement, FillsFreeAreasWithImagesThatNoWindowShows)
 {
-    const auto add = [&](const char* series, const char* modality) {
+    const auto add = [&](const char* series, const char* modality, const char* patient = "P") {
         const auto image = std::make_shared<NumberedImage>();
         image->modality = modality;
-        const auto identifiers = TDicomIdfrs::CreateForInstance("P", "P", "S", series, series);
+        const auto identifiers = TDicomIdfrs::CreateForInstance(patient, patient, "S", series, series);
         const auto node = m_container->GetOrAddSeries(identifiers);
         node->Add(std::make_shared<TInstance>(KeysOf(identifiers), image));
         return node;
@@ -110,8 +110,15 @@ TEST_F(Placement, FillsNewAreasWithImagesThatNoOtherWindowShows)
     add("D", "CT");
     add("E", "CT")->Connect(grid.GetSeriesArea(1));
     FillFollowingAreas(grid);
-    EXPECT_EQ(ShownIn(grid), "A D E -");
+    EXPECT_EQ(ShownIn(grid), "A E D -");
     EXPECT_EQ(ShownIn(other), "C");
+
+    const TestGrid mixed(4);
+    add("F", "CT")->Connect(mixed.GetSeriesArea(0));
+    add("X", "CT", "Q")->Connect(mixed.GetSeriesArea(1));
+    add("G", "CT");
+    FillFollowingAreas(mixed);
+    EXPECT_EQ(ShownIn(mixed), "F X G -") << "another patient stays";
     m_container->GetPatientsList().ClearAll();
 }
 

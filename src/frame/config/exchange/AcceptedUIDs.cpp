@@ -208,7 +208,13 @@ ConfigRules<AcceptedUIDs> AcceptedUIDRules(const char* notice, std::span<const K
                     const AcceptedUIDs&) { return ReadList(file, known); },
         .write = [](IDataWriter& file, const QString&, const AcceptedUIDs& list) { WriteList(file, list); },
         .merge =
-            [](const AcceptedUIDs& before, const AcceptedUIDs& own, const AcceptedUIDs& file) {
+            [](const AcceptedUIDs& before, const AcceptedUIDs& own, AcceptedUIDs file) {
+                // A UID is there once, also when both sides have added it.
+                for (AcceptedUID& entry : file)
+                    if (const auto added = std::ranges::find(own, entry.uid, &AcceptedUID::uid);
+                        added != own.end()
+                        && std::ranges::find(before, entry.uid, &AcceptedUID::uid) == before.end())
+                        entry = *added;
                 return MergeLists<AcceptedUID>(before, own, file, &AcceptedUID::uid);
             }};
 }

@@ -1,0 +1,131 @@
+#include "browser/correct/PatientCommands.h"
+
+#include "browser/correct/PatientForm.h"
+#include "browser/correct/Reports.h"
+#include "data/container/DataContainer.h"
+#include "foundation/texts/Texts.h"
+#include "frame/services/ServiceAccessors.h"
+#include "interfaces/ViewItem.h"
+
+namespace {
+
+// Those of earlier selections, for which no image has come.
+void RemoveEmptyPatients(IDataContainer2& container)
+{
+    const int current = container.GetCurrentPatientKey();
+    for (const auto& patient : container.GetPatientsList().GetReadAccess()) {
+        bool hasImages = false;
+        patient->ForEachInstance([&](const auto&) { hasImages = true; });
+        if (patient->GetKey() != current && !hasImages)
+            container.RemovePatient(patient->GetIdentifiers());
+    }
+}
+
+TImageKeys KeysOf(const TDBPatient& patient, const TDBStudy& study)
+{
+    return {.patient = patient.GetIdentity(), .studyInstanceUID = study.studyInstanceUID};
+}
+
+TImageKeys ActiveStudy(const CommandContext& context)
+{
+    const TDicomIdfrs study = TDicomIdfrs::CreateForItem(*context.view->GetDataItem());
+    return {.patient = study.GetPatient(), .studyInstanceUID = study.GetStudyInstanceUID()};
+}
+
+}
+
+bool MayEnterPatient()
+{
+    const auto container = FindService<IDataContainer2>();
+    return !container || container->SelectInstances([](const TInstance&) { return true; }).empty();
+}
+
+std::optional<EnteredStudy> EnterPatient(IViewerWindow& window, QWidget* parent)
+{
+    if (!MayEnterPatient())
+        throw Exception(Text(text::CloseImagesFirst));
+    TNewPatientForm form(PatientTask::NewPatient, {}, TDBStudy(), window, parent);
+    if (form.exec() != QDialog::Accepted)
+        return {};
+    ShowAsCurrent(KeysOf(form.GetPatient(), form.GetStudy()));
+    return EnteredStudy{form.GetPatient(), form.GetStudy()};
+}
+
+bool EnterStudy(const TImageKeys& patient, IViewerWindow& window, QWidget* parent)
+{
+    TNewPatientForm form(PatientTask::NewStudy, FindPatient(patient), TDBStudy(), window, parent);
+    if (form.exec() != QDialog::Accepted)
+        return false;
+    ShowAsCurrent(KeysOf(form.GetPatient(), form.GetStudy()));
+    return true;
+}
+
+std::optional<TDBPatient> EditPatient(const TImageKeys& patient, IViewerWindow& window, QWidget* parent)
+{
+    TNewPatientForm form(PatientTask::EditPatient, FindPatient(patient), TDBStudy(), window, parent);
+    return form.exec() == QDialog::Accepted ? std::optional(form.GetPatient()) : std::nullopt;
+}
+
+bool EditStudy(const TImageKeys& study, IViewerWindow& window, QWidget* parent)
+{
+    TNewPatientForm form(PatientTask::EditStudy, FindPatient(study), FindStudy(study), window, parent);
+    return form.exec() == QDialog::Accepted;
+}
+
+void ShowAsCurrent(const TImageKeys& study)
+{
+    const auto container = FindService<IDataContainer2>();
+    if (!container || !GetDataBase()->StudyExists(study))
+        return;
+    const auto node = container->GetOrAddStudy(
+        TDicomIdfrs::CreateForStudy(study.GetPatientID(), study.GetPatientName(), study.studyInstanceUID));
+    container->SetCurrentPatientKey(node->GetKeys().patient);
+    container->SetCurrentStudyKey(node->GetKey());
+    container->GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, node->GetPatient());
+    RemoveEmptyPatients(*container);
+}
+
+std::vector<Command> PatientCommands()
+{
+    return {
+        {.guid = "{C63DAA59-2833-4813-B7BF-7D929E7C2DBC}",
+            .name = "actNewPatient",
+            .category = "QueryDialogs",
+            .caption = text::NewPatient,
+            .hint = text::NewPatientHint,
+            .icon = "list-add-user",
+            .run = [](const CommandContext& c) { EnterPatient(c.window, c.window.GetWidget()); },
+            .isPossible = [](const CommandContext&) { return MayEnterPatient(); }},
+        {.guid = "{157F89FF-E7C5-4E9F-8921-3B3C3699F93D}",
+            .name = "actEditPatientdata",
+            .category = "QueryDialogs",
+            .caption = text::EditPatient,
+            .icon = "user-properties",
+            .needs = CommandNeeds::StoredStudy,
+            .run =
+                [](const CommandContext& c) { EditPatient(ActiveStudy(c), c.window, c.window.GetWidget()); }},
+        {.guid = "{9DEF907F-1592-4FC1-AC11-584F8FB60858}",
+            .name = "actEditStudydata",
+            .category = "QueryDialogs",
+            .caption = text::EditStudy,
+            .icon = "document-edit",
+            .needs = CommandNeeds::StoredStudy,
+            .run =
+                [](const CommandContext& c) { EditStudy(ActiveStudy(c), c.window, c.window.GetWidget()); }},
+        {.guid = "{DBA6ACB5-86BB-48A3-97B8-4CE43155CE7E}",
+            .name = "actAddNewStudy",
+            .category = "QueryDialogs",
+            .caption = text::NewStudy,
+            .icon = "document-new",
+            .needs = CommandNeeds::StoredStudy,
+            .run =
+                [](const CommandContext& c) { EnterStudy(ActiveStudy(c), c.window, c.window.GetWidget()); }},
+        {.guid = "{36FF9BEF-35F5-41EB-BCC1-8DA016B6AA4E}",
+            .name = "actNewReport",
+            .category = "QueryDialogs",
+            .caption = text::NewReport,
+            .icon = "x-office-document",
+            .needs = CommandNeeds::StoredStudy,
+            .run = [](const CommandContext& c) { WriteReport(ActiveStudy(c)); }},
+    };
+}

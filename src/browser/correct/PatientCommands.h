@@ -1,0 +1,32 @@
+// Patients and studies of the image database are entered and corrected, from the patient list or the viewer
+// window.
+#pragma once
+
+#include "database/records/DBPatient.h"
+#include "database/records/DBStudy.h"
+#include "frame/actions/Command.h"
+#include "interfaces/DataBase.h"
+
+class IViewerWindow;
+class QWidget;
+
+// Not while images are loaded: new ones would come to the new patient.
+bool MayEnterPatient();
+
+struct EnteredStudy
+{
+    TDBPatient patient;
+    TDBStudy study;
+};
+// All of them show a form above the parent, and answer nothing or false when the user cancels it. What was
+// entered becomes the current study.
+std::optional<EnteredStudy> EnterPatient(IViewerWindow& window, QWidget* parent);
+bool EnterStudy(const TImageKeys& patient, IViewerWindow& window, QWidget* parent);
+std::optional<TDBPatient> EditPatient(const TImageKeys& patient, IViewerWindow& window, QWidget* parent);
+bool EditStudy(const TImageKeys& study, IViewerWindow& window, QWidget* parent);
+
+// New images belong to the study from now on, and the viewer shows whose they will be.
+void ShowAsCurrent(const TImageKeys& study);
+
+// The same and the report for the study on the screen, as commands of the viewer windows.
+std::vector<Command> PatientCommands();

@@ -1,0 +1,38 @@
+// Brings what is retrieved into a viewer window, beside what is loaded or in its place.
+#pragma once
+
+#include "browser/sources/ViewerWish.h"
+#include "data/container/StudyLoader.h"
+
+#include <QPointer>
+#include <QWidget>
+
+class IViewerWindow;
+
+class TWindowWish : public IViewerWish
+{
+public:
+    // Made in the main thread when the user asks. What is loaded goes when the first image is there: a node
+    // may have none. Asks above the list when unsaved images would go.
+    TWindowWish(IViewerWindow& window, QWidget* list, bool closesLoaded);
+    ~TWindowWish() override;
+
+    bool Add(const std::shared_ptr<TLoadAction>& request) override;
+    void Gather(const TStudyTree& studies) override;
+    bool End() override;
+
+private:
+    bool IsAlive() const;
+    bool MayCloseLoaded();
+    void Open(const TStudyTree& studies);
+
+    IViewerWindow& m_window;
+    const QPointer<QWidget> m_widget; // of the window
+    const QPointer<QWidget> m_list;
+    const bool m_closesLoaded;
+    const std::shared_ptr<TLoadAction> m_wish; // waits among the requests since the user asked
+    bool m_mayCloseLoaded = false;             // the user was asked
+    bool m_isOnScreen = false;
+    bool m_hasEnded = false;
+    TStudyTree m_gathered;
+};

@@ -1,0 +1,101 @@
+// What is on its way from other nodes, discs and databases to this workstation.
+#pragma once
+
+#include "browser/sources/DicomSource.h"
+#include "browser/sources/SourceThreads.h"
+#include "frame/gui/Progress.h"
+
+#include <QObject>
+
+#include <mutex>
+#include <optional>
+
+enum TMoveState
+{
+    msNone,
+    msPending,
+    msFinished,
+    msFailure,
+    msCancelled
+};
+
+// Rows that the user has asked for together. They come one after the other, in a thread.
+class TRetrieve
+{
+public:
+    struct Row
+    {
+        TMoveState state = msPending;
+        MoveCounts counts;
+        QString problem;
+    };
+
+    TRetrieve(std::shared_ptr<TDicomSource> source, std::vector<MoveRequest> requests);
+
+    MoveTarget GetTarget() const { return m_requests.front().target; }
+    // Its images come to the image database, where nobody could see that a part is missing. So it belongs to
+    // the workstation, and goes on whatever becomes of the list in which it was asked for.
+    bool IsLasting() const;
+    // "Doe, John (P1002) and 2 more"
+    QString GetPatients() const;
+    std::vector<Row> GetRows() const;
+    MoveCounts GetCounts() const; // of all rows
+    int GetPercent() const;
+    QString GetProgressText() const;
+    QString GetProblem() const; // what went wrong
+    // Known when it has ended.
+    bool HasSourceChanged() const { return m_hasSourceChanged; }
+    // False when the user has asked to see it and doesn't want to any more.
+    bool IsAsWished() const { return m_isAsWished; }
+
+private:
+    friend class TRetrieves;
+
+    void Run(const std::stop_token& stop);
+    void Set(std::size_t row, const Row& news);
+    void Cancel();
+    void End();
+
+    const std::shared_ptr<TDicomSource> m_source;
+    const std::vector<MoveRequest> m_requests;
+    mutable std::mutex m_mutex;
+    std::vector<Row> m_rows;
+    bool m_hasEnded = false;
+    std::atomic<bool> m_hasSourceChanged = false;
+    bool m_isAsWished = true;
+    std::optional<TProgress> m_progress;
+    std::stop_source m_stop = std::stop_source(std::nostopstate);
+};
+
+using RetrievePtr = std::shared_ptr<TRetrieve>;
+
+// All that run. Main thread only.
+class TRetrieves : public QObject
+{
+    Q_OBJECT
+public:
+    static constexpr int kMostOfSource = 5; // at a time: a node that hangs holds up no other
+
+    // The one of the program.
+    static TRetrieves& Instance();
+
+    // Null when the source is busy with as many as may run.
+    RetrievePtr Start(const std::shared_ptr<TDicomSource>& source, const std::vector<MoveRequest>& requests);
+    // What has come stays.
+    void Stop(const RetrievePtr& retrieve);
+    void StopAll();
+    std::vector<RetrievePtr> GetLasting() const;
+    // Asks the user, when the program is about to end.
+    bool MayStopAll() const;
+
+Q_SIGNALS:
+    void Started();
+    void Ended(const RetrievePtr& retrieve);
+
+private:
+    using QObject::QObject;
+    void End(const RetrievePtr& retrieve);
+
+    std::vector<RetrievePtr> m_running;
+    std::optional<TSourceThreads> m_threads;
+};

@@ -1,0 +1,8 @@
+#include "database/connection/DataBaseError.h"
+
+#include "foundation/texts/Texts.h"
+
+EStoreBusy::EStoreBusy()
+    : EDataBaseError(Text(text::StoreBusy))
+{
+}

@@ -1,0 +1,112 @@
+#include "database/store/DeletedFiles.h"
+
+#include "database/connection/FixedConnectionPool.h"
+#include "database/store/PictureFolder.h"
+#include "database/store/SeriesThumbnails.h"
+#include "foundation/services/Log.h"
+#include "interfaces/ImageNames.h"
+
+#include <QDir>
+
+#include <set>
+
+namespace {
+
+// Packed: on a full disk, a deletion is to make room and not to need it.
+QByteArray PackImages(const std::vector<DeletedImage>& images)
+{
+    QStringList lines;
+    for (const DeletedImage& image : images)
+        lines << QStringLiteral("%1 %2 %3").arg(image.stem).arg(image.number).arg(image.sopInstanceUID);
+    return qCompress(lines.join(u'\n').toUtf8()).toBase64();
+}
+
+std::vector<DeletedImage> UnpackImages(const QString& text)
+{
+    std::vector<DeletedImage> images;
+    for (const QByteArray& line : qUncompress(QByteArray::fromBase64(text.toLatin1())).split('\n')) {
+        const QList<QByteArray> parts = line.split(' ');
+        if (parts.size() == 3 && parts[0].size() == 8)
+            images.push_back({QString::fromUtf8(parts[0]), parts[1].toInt(), QString::fromUtf8(parts[2])});
+    }
+    return images;
+}
+
+void RemoveFile(const QString& path)
+{
+    if (!QFile::remove(path) && QFile::exists(path))
+        LogMessage(QString(), QStringLiteral("Database"),
+            QStringLiteral("Can't delete the file %1.").arg(path), LogLevel::Warning);
+}
+
+void RemoveImage(const DeletedImage& image, const ImageDatabase& database)
+{
+    const QString name = InstanceFileName(image.stem, image.number);
+    const auto found = GetPaths().FindFullPath(database.FileOf(name, image.sopInstanceUID), false);
+    // The user's own folders and discs are not the store's.
+    const bool isOurs = found->IsResolved() && found->GetSearchPath()->GetFlag();
+    if (isOurs)
+        RemoveFile(found->GetFullImagePath());
+    QSet<QString> folders = {database.pictures + ImageSubFolder(name)};
+    if (isOurs)
+        folders << QFileInfo(found->GetFullImagePath()).path() + u'/';
+    for (const QString& folder : folders)
+        for (const Companion companion : {Companion::ViewSettings, Companion::Measurements})
+            RemoveFile(folder + CompanionFileName(name, companion));
+}
+
+// A series that is left may have shown one of the deleted images.
+void RemoveOrRenewThumbnail(const QString& stem, const ImageDatabase& database)
+{
+    int series = -1;
+    {
+        TSqlQuery left(GetConnection(database.file), "SELECT id FROM dicseries WHERE seriesfilename = :stem");
+        if (left.Bind("stem", stem).ExecFirst())
+            series = left.GetInt(0);
+    }
+    if (series >= 0)
+        return RenewThumbnail(database, series, stem);
+    const QDir folder(database.smallPics + ImageSubFolder(stem));
+    for (const QString& name :
+        folder.entryList({CompanionFileName(stem, Companion::Thumbnail) + QStringLiteral(".*")}))
+        RemoveFile(folder.filePath(name));
+}
+
+std::map<int, std::vector<DeletedImage>> FindNoted(const QString& databaseFile)
+{
+    std::map<int, std::vector<DeletedImage>> noted;
+    TSqlQuery query(GetConnection(databaseFile), "SELECT id, files FROM deletion");
+    query.Exec();
+    while (query.Next())
+        noted.emplace(query.GetInt(0), UnpackImages(query.GetText(1)));
+    return noted;
+}
+
+}
+
+void NoteDeletedFiles(const IConnection& connection, const std::vector<DeletedImage>& images)
+{
+    if (!images.empty())
+        TSqlQuery(connection, "INSERT INTO deletion (files) VALUES (:files)")
+            .Bind("files", QString::fromLatin1(PackImages(images)))
+            .Exec();
+}
+
+void RemoveDeletedFiles(const ImageDatabase& database, const std::stop_token& stop)
+{
+    const auto noted = FindNoted(database.file);
+    if (noted.empty() || IsPictureFolderMissing(database.pictures))
+        return;
+    for (const auto& [id, images] : noted) {
+        std::set<QString> series;
+        for (const DeletedImage& image : images) {
+            if (stop.stop_requested())
+                return;
+            RemoveImage(image, database);
+            series.insert(image.stem);
+        }
+        for (const QString& stem : series)
+            RemoveOrRenewThumbnail(stem, database);
+        TSqlQuery(GetConnection(database.file), "DELETE FROM deletion WHERE id = :id").Bind("id", id).Exec();
+    }
+}

@@ -1,0 +1,97 @@
+#include "network/services/Arrivals.h"
+
+#include <atomic>
+#include <mutex>
+#include <vector>
+
+namespace {
+
+std::atomic<int> openPort = 0;
+std::mutex mutex;
+std::vector<TArrivals*> watches;
+
+}
+
+TArrivals::TArrivals()
+{
+    const std::lock_guard lock(mutex);
+    watches.push_back(this);
+}
+
+TArrivals::~TArrivals()
+{
+    const std::lock_guard lock(mutex);
+    std::erase(watches, this);
+}
+
+int TArrivals::GetPort()
+{
+    return openPort;
+}
+
+bool TArrivals::HasCaller() const
+{
+    const std::lock_guard lock(mutex);
+    return m_hasCaller;
+}
+
+QSet<QString> TArrivals::GetImages() const
+{
+    const std::lock_guard lock(mutex);
+    return m_images;
+}
+
+bool TArrivals::HasStudy(const QString& studyInstanceUID) const
+{
+    const std::lock_guard lock(mutex);
+    return m_studies.contains(studyInstanceUID);
+}
+
+QString TArrivals::GetFault() const
+{
+    const std::lock_guard lock(mutex);
+    return m_fault;
+}
+
+bool TArrivals::IsDiskFull() const
+{
+    const std::lock_guard lock(mutex);
+    return m_isDiskFull;
+}
+
+void TArrivals::TellPort(int port)
+{
+    openPort = port;
+}
+
+void TArrivals::TellCaller()
+{
+    const std::lock_guard lock(mutex);
+    for (TArrivals* watch : watches)
+        watch->m_hasCaller = true;
+}
+
+void TArrivals::TellImage(const QString& sopInstanceUID, const QString& studyInstanceUID)
+{
+    const std::lock_guard lock(mutex);
+    for (TArrivals* watch : watches) {
+        watch->m_images.insert(sopInstanceUID);
+        watch->m_studies.insert(studyInstanceUID);
+    }
+}
+
+void TArrivals::TellFault(const QString& reason)
+{
+    const std::lock_guard lock(mutex);
+    for (TArrivals* watch : watches)
+        watch->m_fault = reason;
+}
+
+void TArrivals::TellDiskFull(const QString& reason)
+{
+    const std::lock_guard lock(mutex);
+    for (TArrivals* watch : watches) {
+        watch->m_fault = reason;
+        watch->m_isDiskFull = true;
+    }
+}

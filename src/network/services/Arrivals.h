@@ -1,0 +1,38 @@
+// What other nodes do at the port of this workstation. Who has images sent here looks there: the node that
+// sends them often tells only that something went wrong.
+#pragma once
+
+#include <QSet>
+#include <QString>
+
+// Watches as long as it lives. Any thread.
+class TArrivals
+{
+public:
+    TArrivals();
+    ~TArrivals();
+    TArrivals(const TArrivals&) = delete;
+    TArrivals& operator=(const TArrivals&) = delete;
+
+    static int GetPort(); // 0 while this program receives no images
+
+    bool HasCaller() const;                               // somebody has offered images
+    QSet<QString> GetImages() const;                      // their SOP Instance UIDs
+    bool HasStudy(const QString& studyInstanceUID) const; // an image of it
+    QString GetFault() const; // that kept one from being stored here; empty for none
+    bool IsDiskFull() const;  // nothing more can be stored
+
+    // For the receiver.
+    static void TellPort(int port);
+    static void TellCaller();
+    static void TellImage(const QString& sopInstanceUID, const QString& studyInstanceUID);
+    static void TellFault(const QString& reason);
+    static void TellDiskFull(const QString& reason);
+
+private:
+    bool m_hasCaller = false;
+    QSet<QString> m_images;
+    QSet<QString> m_studies;
+    QString m_fault;
+    bool m_isDiskFull = false;
+};

@@ -1,0 +1,362 @@
+#include "print/film/DicomPrinter.h"
+
+#include "foundation/services/Log.h"
+#include "foundation/texts/Texts.h"
+#include "frame/config/exchange/DicomserviceConfig.h"
+#include "platform/DataFolder.h"
+#include "platform/ProgramLock.h"
+#include "platform/Worker.h"
+#include "print/film/PrintAssociation.h"
+
+#include <QDir>
+
+#include <ranges>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto kListenTime = 300ms; // a new job waits no longer
+constexpr auto kLookTime = 1s;      // at the jobs of another program
+
+const QString kInterrupted = QStringLiteral("Interrupted");
+const QString kCancelled = QStringLiteral("Cancelled");
+
+constexpr std::initializer_list<PrintJobState> kUnderWay = {
+    PrintJobState::Sending, PrintJobState::Pending, PrintJobState::Printing};
+
+// What an earlier attempt has left.
+void Forget(PrintJobRecord& record)
+{
+    record.printJobID.clear();
+    record.printJobUID.clear();
+    record.executionStatusInfo.clear();
+}
+
+void Fail(TPrintJob& job, std::initializer_list<PrintJobState> from, const QString& reason)
+{
+    job.Change(from, [&](PrintJobRecord& record) {
+        record.state = PrintJobState::Failed;
+        record.executionStatusInfo = reason;
+    });
+}
+
+}
+
+TPrintJob::TPrintJob(const QString& fileName)
+    : m_fileName(fileName)
+{
+    const PrintJobContent content = ReadPrintJob(fileName);
+    m_record = content.record;
+    m_priority = content.session->GetString(tag::PrintPriority);
+    m_pageCount = static_cast<int>(content.films.size())
+        * std::max<int>(1, static_cast<int>(content.session->GetInt(tag::NumberOfCopies, 1)));
+}
+
+PrintJobRecord TPrintJob::GetRecord() const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_record;
+}
+
+bool TPrintJob::Change(
+    std::initializer_list<PrintJobState> from, const std::function<void(PrintJobRecord&)>& change)
+{
+    const std::lock_guard lock(m_mutex);
+    if (std::ranges::find(from, m_record.state) == from.end())
+        return false;
+    const PrintJobRecord before = m_record;
+    change(m_record);
+    if (m_record == before)
+        return true;
+    try {
+        WritePrintJobRecord(m_fileName, m_record);
+    } catch (const Exception& error) {
+        LogWarning(QStringLiteral("Printers"), error.Message());
+    }
+    return true;
+}
+
+void TPrintJob::Reload()
+{
+    const PrintJobRecord record = ReadPrintJobRecord(m_fileName);
+    const std::lock_guard lock(m_mutex);
+    m_record = record;
+}
+
+TDicomPrinter::TDicomPrinter(TPrintParam params)
+    : m_name(params.name)
+    , m_folder(DataPath(QStringLiteral("SPOOLER/") + m_name))
+    , m_params(std::move(params))
+{
+}
+
+TDicomPrinter::~TDicomPrinter()
+{
+    Stop();
+}
+
+TPrintParam TDicomPrinter::GetParams() const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_params;
+}
+
+void TDicomPrinter::SetParams(TPrintParam params)
+{
+    params.name = m_name;
+    {
+        const std::lock_guard lock(m_mutex);
+        m_params = std::move(params);
+    }
+    Wake(); // it may have an address now that answers
+}
+
+void TDicomPrinter::Start(TraceEvent onTrace, const PrinterPauses& pauses)
+{
+    m_onTrace = std::move(onTrace);
+    m_pauses = pauses;
+    m_thread = std::jthread([this](const std::stop_token& stop) { Run(stop); });
+}
+
+void TDicomPrinter::Stop()
+{
+    m_thread = {};
+}
+
+void TDicomPrinter::RemoveQueue()
+{
+    Stop();
+    QDir(m_folder).removeRecursively();
+}
+
+PrinterStatus TDicomPrinter::GetStatus() const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_status;
+}
+
+std::vector<PrintJobPtr> TDicomPrinter::GetJobs() const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_jobs;
+}
+
+std::unique_ptr<TFilmSessionWriter> TDicomPrinter::NewJob() const
+{
+    return std::make_unique<TFilmSessionWriter>(m_folder);
+}
+
+void TDicomPrinter::SubmitJob(std::unique_ptr<TFilmSessionWriter> job)
+{
+    job->Finish();
+    FindJobs();
+    Wake();
+}
+
+void TDicomPrinter::Cancel(TPrintJob& job)
+{
+    Fail(job, {PrintJobState::Queued}, kCancelled);
+}
+
+void TDicomPrinter::Resend(TPrintJob& job)
+{
+    const bool waits = job.Change({PrintJobState::Failed, PrintJobState::Done}, [](PrintJobRecord& record) {
+        Forget(record);
+        record.state = PrintJobState::Queued;
+    });
+    if (waits)
+        Wake();
+}
+
+void TDicomPrinter::Delete(const PrintJobPtr& job)
+{
+    // Nobody takes it any more.
+    if (!job->Change(
+            {PrintJobState::Queued, PrintJobState::Pending, PrintJobState::Failed, PrintJobState::Done},
+            [](PrintJobRecord& record) { record.state = PrintJobState::Done; }))
+        return;
+    const std::lock_guard files(m_files);
+    QFile::remove(job->GetFileName());
+    const std::lock_guard lock(m_mutex);
+    std::erase(m_jobs, job);
+}
+
+void TDicomPrinter::Run(const std::stop_token& stop)
+{
+    PrepareWorkerThread(QStringLiteral("FilmPrinter"), WorkerPriority::Low);
+    QDir().mkpath(m_folder);
+    QLockFile lock(m_folder + QStringLiteral("/lock"));
+    while (!stop.stop_requested()) {
+        const bool hadQueue = lock.isLocked();
+        m_isElsewhere = !hadQueue && !TryProgramLock(lock);
+        FindJobs();
+        if (m_isElsewhere) {
+            Pause(stop, kLookTime);
+            continue;
+        }
+        if (!hadQueue)
+            TakeOver();
+        RemoveFinished();
+        try {
+            Work(stop);
+        } catch (const Exception& error) {
+            Disconnect(stop.stop_requested() ? kInterrupted : error.Message());
+            Pause(stop, m_pauses.reconnect);
+        }
+    }
+    m_association.reset();
+}
+
+// What the program that had the queue before was doing when it ended.
+void TDicomPrinter::TakeOver()
+{
+    RemoveUnfinishedJobs(m_folder);
+    for (const PrintJobPtr& job : GetJobs())
+        Fail(*job, kUnderWay, kInterrupted);
+}
+
+void TDicomPrinter::FindJobs()
+{
+    const std::lock_guard files(m_files);
+    const QStringList names = QDir(m_folder).entryList({u'*' + kPrintJobExtension}, QDir::Files);
+    std::vector<PrintJobPtr> jobs = GetJobs();
+    std::erase_if(jobs,
+        [&](const PrintJobPtr& job) { return !names.contains(QFileInfo(job->GetFileName()).fileName()); });
+    for (const QString& name : names) {
+        const QString path = m_folder + u'/' + name;
+        const auto known = std::ranges::find(jobs, path, &TPrintJob::GetFileName);
+        try {
+            if (known == jobs.end() && !m_damaged.contains(name))
+                jobs.push_back(std::make_shared<TPrintJob>(path));
+            else if (known != jobs.end() && m_isElsewhere)
+                (*known)->Reload();
+        } catch (const Exception& error) {
+            m_damaged.insert(name);
+            LogWarning(m_name, error.Message());
+        }
+    }
+    std::ranges::stable_sort(
+        jobs, std::greater(), [](const PrintJobPtr& job) { return job->GetRecord().created; });
+    const std::lock_guard lock(m_mutex);
+    m_jobs = std::move(jobs);
+}
+
+void TDicomPrinter::RemoveFinished()
+{
+    for (const PrintJobPtr& job : GetJobs()) {
+        if (job->GetRecord().state != PrintJobState::Done)
+            m_finished.erase(job);
+        else if (m_finished.try_emplace(job, m_pauses.finished).first->second.hasExpired()) {
+            Delete(job);
+            m_finished.erase(job);
+        }
+    }
+}
+
+void TDicomPrinter::Work(const std::stop_token& stop)
+{
+    const PrinterLink link = LinkOf(GetParams(), DicomserviceConfig().ServerAeTitle);
+    if (m_association && m_association->GetLink() != link)
+        Disconnect(QStringLiteral("The printer has another address."));
+    if (!m_association) {
+        if (link.node.callingAETitle.isEmpty())
+            throw EAbort(QStringLiteral("The workstation has no AE title."));
+        m_association = std::make_unique<TPrintAssociation>(link, stop, [this](const QString& line) {
+            if (m_onTrace)
+                m_onTrace(m_name, line);
+        });
+        m_statusDue = QDeadlineTimer(0);
+    }
+    if (m_statusDue.hasExpired()) {
+        SetStatus(m_association->QueryStatus());
+        m_statusDue = QDeadlineTimer(m_pauses.status);
+    }
+    if (const PrintJobPtr job = TakeNext())
+        Send(*job, stop);
+    else
+        m_association->Listen(kListenTime);
+    FollowJobs();
+}
+
+PrintJobPtr TDicomPrinter::TakeNext()
+{
+    for (const PrintJobPtr& job : GetJobs() | std::views::reverse)
+        if (job->Change({PrintJobState::Queued}, [](PrintJobRecord& record) {
+                Forget(record);
+                record.state = PrintJobState::Sending;
+            }))
+            return job;
+    return nullptr;
+}
+
+void TDicomPrinter::Send(TPrintJob& job, const std::stop_token& stop)
+{
+    try {
+        const SentPrintJob sent = m_association->Print(job.GetFileName(), ReadPrintJob(job.GetFileName()));
+        job.Change({PrintJobState::Sending}, [&](PrintJobRecord& record) {
+            record.printJobID = sent.id;
+            record.printJobUID = sent.uid;
+            record.state = sent.uid.isEmpty() ? PrintJobState::Done : PrintJobState::Pending;
+        });
+    } catch (const Exception& error) {
+        if (stop.stop_requested())
+            return Fail(job, kUnderWay, kInterrupted);
+        Fail(job, kUnderWay, error.Message());
+        ReportFailure(job);
+        if (m_association->IsBroken())
+            throw;
+    }
+}
+
+// What the printer has told of its jobs. That may have come before it was known which job is meant.
+void TDicomPrinter::FollowJobs()
+{
+    auto progress = std::exchange(m_association->Progress(), {});
+    for (const PrintJobPtr& job : GetJobs()) {
+        const auto news = progress.find(job->GetRecord().printJobUID);
+        if (news == progress.end())
+            continue;
+        job->Change({PrintJobState::Pending, PrintJobState::Printing}, [&](PrintJobRecord& record) {
+            record.state = news->second.state;
+            record.executionStatusInfo = news->second.info;
+        });
+        if (news->second.state == PrintJobState::Failed)
+            ReportFailure(*job);
+    }
+}
+
+void TDicomPrinter::ReportFailure(const TPrintJob& job) const
+{
+    const PrintJobRecord record = job.GetRecord();
+    LogError(m_name, Text(text::FilmNotPrinted).arg(record.label, m_name, record.executionStatusInfo));
+}
+
+// Nobody will tell how jobs go on that the printer has taken.
+void TDicomPrinter::Disconnect(const QString& reason)
+{
+    m_association.reset();
+    SetStatus({.info = reason});
+    for (const PrintJobPtr& job : GetJobs())
+        Fail(*job, kUnderWay, reason);
+}
+
+void TDicomPrinter::SetStatus(const PrinterStatus& status)
+{
+    const std::lock_guard lock(m_mutex);
+    m_status = status;
+}
+
+void TDicomPrinter::Pause(const std::stop_token& stop, std::chrono::milliseconds time)
+{
+    std::unique_lock lock(m_mutex);
+    m_wake.wait_for(lock, stop, time, [this] { return m_hasNews; });
+    m_hasNews = false;
+}
+
+void TDicomPrinter::Wake()
+{
+    const std::lock_guard lock(m_mutex);
+    m_hasNews = true;
+    m_wake.notify_one();
+}

@@ -1,0 +1,121 @@
+#pragma once
+
+#include "print/film/PrintJobFile.h"
+#include "print/parameters/PrintParam.h"
+#include "print/parameters/PrinterStatus.h"
+
+#include <QDeadlineTimer>
+#include <QSet>
+
+#include <atomic>
+#include <condition_variable>
+#include <mutex>
+#include <thread>
+
+class TPrintAssociation;
+
+// A film job in the queue of its printer. Any thread.
+class TPrintJob
+{
+public:
+    explicit TPrintJob(const QString& fileName);
+
+    const QString& GetFileName() const { return m_fileName; }
+    int GetPageCount() const { return m_pageCount; } // with all copies
+    const QString& GetPriority() const { return m_priority; }
+    PrintJobRecord GetRecord() const;
+
+    // Changes the job when it is in one of these states, and tells whether it was.
+    bool Change(
+        std::initializer_list<PrintJobState> from, const std::function<void(PrintJobRecord&)>& change);
+    // As another program has changed the file.
+    void Reload();
+
+private:
+    const QString m_fileName;
+    int m_pageCount = 0;
+    QString m_priority;
+    mutable std::mutex m_mutex;
+    PrintJobRecord m_record;
+};
+using PrintJobPtr = std::shared_ptr<TPrintJob>;
+
+struct PrinterPauses
+{
+    std::chrono::milliseconds reconnect = std::chrono::seconds(7);
+    std::chrono::milliseconds status = std::chrono::seconds(15);   // between two questions for it
+    std::chrono::milliseconds finished = std::chrono::seconds(10); // how long done jobs stay in the list
+};
+
+// A film printer with its queue, and the thread that works it off. Of several programs that share the data
+// folder one prints; the others add jobs and see how they get on. Everything may be asked from any thread.
+class TDicomPrinter
+{
+public:
+    using TraceEvent = std::function<void(const QString& printer, const QString& line)>;
+
+    explicit TDicomPrinter(TPrintParam params);
+    ~TDicomPrinter();
+    TDicomPrinter(const TDicomPrinter&) = delete;
+    TDicomPrinter& operator=(const TDicomPrinter&) = delete;
+
+    const QString& GetName() const { return m_name; }
+    TPrintParam GetParams() const;
+    void SetParams(TPrintParam params); // keeps the name
+
+    void Start(TraceEvent onTrace = {}, const PrinterPauses& pauses = {});
+    void Stop(); // soon, also while it sends
+    // Ends it for good, with all that waits.
+    void RemoveQueue();
+
+    PrinterStatus GetStatus() const;
+    std::vector<PrintJobPtr> GetJobs() const; // the newest first
+    // Another program prints here: jobs can't be changed.
+    bool IsQueueElsewhere() const { return m_isElsewhere; }
+
+    std::unique_ptr<TFilmSessionWriter> NewJob() const;
+    void SubmitJob(std::unique_ptr<TFilmSessionWriter> job);
+
+    // Each does nothing when the job has got too far for it meanwhile.
+    void Cancel(TPrintJob& job);
+    void Resend(TPrintJob& job);
+    void Delete(const PrintJobPtr& job);
+
+private:
+    void Run(const std::stop_token& stop);
+    void TakeOver();
+    void FindJobs();
+    void RemoveFinished();
+    void Work(const std::stop_token& stop);
+    PrintJobPtr TakeNext();
+    void Send(TPrintJob& job, const std::stop_token& stop);
+    void FollowJobs();
+    void ReportFailure(const TPrintJob& job) const;
+    void Disconnect(const QString& reason);
+    void SetStatus(const PrinterStatus& status);
+    void Pause(const std::stop_token& stop, std::chrono::milliseconds time);
+    void Wake();
+
+    const QString m_name;
+    const QString m_folder;
+    TraceEvent m_onTrace;
+    PrinterPauses m_pauses;
+
+    std::mutex m_files; // held while the folder is compared with the queue
+    QSet<QString> m_damaged;
+
+    mutable std::mutex m_mutex; // guards what follows
+    TPrintParam m_params;
+    PrinterStatus m_status;
+    std::vector<PrintJobPtr> m_jobs;
+    std::condition_variable_any m_wake;
+    bool m_hasNews = false;
+    std::atomic<bool> m_isElsewhere = false;
+
+    // Of the thread
+    std::unique_ptr<TPrintAssociation> m_association;
+    QDeadlineTimer m_statusDue;
+    std::map<PrintJobPtr, QDeadlineTimer> m_finished;
+
+    std::jthread m_thread;
+};

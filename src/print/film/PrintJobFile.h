@@ -1,0 +1,102 @@
+// Films that wait for their printer, as files.
+#pragma once
+
+#include "foundation/dicom/Dataset.h"
+
+#include <QDateTime>
+#include <QFile>
+
+#include <array>
+
+// In the file as their numbers.
+enum class PrintJobState : std::uint8_t
+{
+    Queued,
+    Sending,
+    Pending, // the printer has taken it, and tells how it goes on
+    Printing,
+    Done,
+    Failed
+};
+QString PrintJobStateName(PrintJobState state); // "QUEUED"
+
+// What changes while a job waits and is printed, and what the list of jobs shows. It stands at the start of
+// the file, which has room for 127 characters of each text.
+struct PrintJobRecord
+{
+    QString label;
+    QString patientName;
+    QString patientID;
+    QDateTime created = QDateTime::currentDateTime();
+    PrintJobState state = PrintJobState::Queued;
+    QString printJobID; // both given by the printer
+    QString printJobUID;
+    QString executionStatusInfo; // why it failed; 32 characters of it are kept
+
+    bool operator==(const PrintJobRecord&) const = default;
+};
+
+using FilmTexts = std::array<QString, 6>;
+
+// Writes a job image by image. Until Finish has named it nobody takes it for one, and it goes with the
+// object.
+class TFilmSessionWriter
+{
+public:
+    // Under the first free number of the folder, which is made when it isn't there.
+    explicit TFilmSessionWriter(const QString& folder);
+    ~TFilmSessionWriter();
+    TFilmSessionWriter(const TFilmSessionWriter&) = delete;
+    TFilmSessionWriter& operator=(const TFilmSessionWriter&) = delete;
+
+    // Before the first film box.
+    void SetPatient(const QString& name, const QString& id);
+    TDataset& Session() { return m_session; }
+
+    void WriteFilmBox(TDataset& filmBox, const FilmTexts& annotations);
+    void WriteImageBox(TDataset& imageBox, QByteArrayView pixels);
+
+    // The name of the file that is a job now.
+    QString Finish();
+
+private:
+    void WriteSession();
+    void Write(QByteArrayView bytes);
+
+    PrintJobRecord m_record;
+    TDataset m_session;
+    QString m_name; // without extension
+    QFile m_file;
+    qint64 m_countPlace = 0; // of the images of the current film
+    std::uint32_t m_imageCount = 0;
+};
+
+struct TImageBox
+{
+    std::unique_ptr<TDataset> data;
+    qint64 offset = 0; // of the pixels in the file
+    qint64 size = 0;
+};
+struct TFilmBox
+{
+    std::unique_ptr<TDataset> data;
+    FilmTexts annotations;
+    std::vector<TImageBox> images;
+};
+struct PrintJobContent
+{
+    PrintJobRecord record;
+    std::unique_ptr<TDataset> session;
+    std::vector<TFilmBox> films;
+};
+
+// Raises EStreamError for a file that is no whole job.
+PrintJobContent ReadPrintJob(const QString& fileName);
+PrintJobRecord ReadPrintJobRecord(const QString& fileName);
+void WritePrintJobRecord(const QString& fileName, const PrintJobRecord& record);
+QByteArray ReadPixels(const QString& fileName, const TImageBox& image);
+
+// Removes what killed programs had begun to write.
+void RemoveUnfinishedJobs(const QString& folder);
+
+inline constexpr QLatin1String kPrintJobExtension(".pj");

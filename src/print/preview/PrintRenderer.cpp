@@ -1,0 +1,285 @@
+#include "print/preview/PrintRenderer.h"
+
+#include "filters/measurements/MeasurementSetting.h"
+#include "filters/transform/TransformationSetting.h"
+#include "foundation/services/Messages.h"
+#include "foundation/texts/Texts.h"
+#include "interfaces/DataItem.h"
+#include "platform/Exception.h"
+#include "print/paper/PaperDocument.h"
+#include "print/parameters/Placeholders.h"
+#include "viewer/exchange/MakePicture.h"
+
+#include <set>
+
+namespace {
+
+constexpr int kLeastFilmResolution = 175;
+
+constexpr std::pair<PrintList, DicomTag> kSessionChoices[] = {
+    {PrintList::Priorities, tag::PrintPriority}, {PrintList::FilmDestinations, tag::FilmDestination}};
+constexpr std::pair<PrintList, DicomTag> kFilmChoices[] = {{PrintList::Trimmings, tag::Trim},
+    {PrintList::EmptyImageDensities, tag::EmptyImageDensity},
+    {PrintList::BorderDensities, tag::BorderDensity}, {PrintList::MagnificationTypes, tag::MagnificationType},
+    {PrintList::FilmSizes, tag::FilmSizeID}, {PrintList::FilmOrientations, tag::FilmOrientation},
+    {PrintList::DisplayFormats, tag::ImageDisplayFormat}};
+constexpr std::pair<PrintList, DicomTag> kImageChoices[] = {
+    {PrintList::MagnificationTypes, tag::MagnificationType}, {PrintList::Polarities, tag::Polarity}};
+
+template <class Choices> void SetChoices(TDataset& data, const TPrintParam& params, const Choices& choices)
+{
+    for (const auto& [list, tag] : choices)
+        if (const QString& chosen = params[list].current; !chosen.isEmpty())
+            data.SetString(tag, chosen);
+}
+
+// Some printers take no other widths.
+int RoundedUpToEven(int length)
+{
+    return length + length % 2;
+}
+
+bool IsLandscape(const TPrintParam& params)
+{
+    return params[PrintList::FilmOrientations].current == QLatin1String("LANDSCAPE");
+}
+
+bool IsColor(const IViewItem& view)
+{
+    return view.GetImageItem()->GetPixelDescription().samplesPerPixel > 1;
+}
+
+// Of the picture as it is turned, in millimetres; 0 when unknown.
+double GetTrueWidth(const IViewItem& view)
+{
+    const auto place =
+        std::dynamic_pointer_cast<TLTransformationFS>(view.FindFilterSetting(filterid::Transformation));
+    const Orientation orientation = place ? place->GetValues().orientation : Orientation();
+    const QSizeF pixel = PixelSizeOf(view);
+    const auto image = view.GetImageItem();
+    return orientation.Map({pixel.width() * image->GetWidth(), pixel.height() * image->GetHeight()}).width();
+}
+
+QByteArray GrayPixels(const QImage& picture)
+{
+    QByteArray pixels(static_cast<qsizetype>(picture.width()) * picture.height(), Qt::Uninitialized);
+    char* pixel = pixels.data();
+    for (int y = 0; y < picture.height(); ++y) {
+        const auto* row = reinterpret_cast<const QRgb*>(picture.constScanLine(y));
+        pixel = std::transform(row, row + picture.width(), pixel, [](QRgb color) {
+            return static_cast<char>((77 * qRed(color) + 151 * qGreen(color) + 28 * qBlue(color)) >> 8);
+        });
+    }
+    return pixels;
+}
+
+QByteArray ColorPixels(const QImage& picture)
+{
+    QByteArray pixels(static_cast<qsizetype>(picture.width()) * picture.height() * 3, Qt::Uninitialized);
+    char* pixel = pixels.data();
+    for (int y = 0; y < picture.height(); ++y) {
+        const auto* row = reinterpret_cast<const QRgb*>(picture.constScanLine(y));
+        for (int x = 0; x < picture.width(); ++x)
+            for (const int part : {qRed(row[x]), qGreen(row[x]), qBlue(row[x])})
+                *pixel++ = static_cast<char>(part);
+    }
+    return pixels;
+}
+
+}
+
+TPrintRenderer::TPrintRenderer(PrintOrder order, std::stop_token stop, ProgressEvent onProgress)
+    : m_order(std::move(order))
+    , m_format(ParseDisplayFormat(m_order.params[PrintList::DisplayFormats].current))
+    , m_stop(std::move(stop))
+    , m_onProgress(std::move(onProgress))
+{
+}
+
+void TPrintRenderer::RenderDICOMPrint(TDicomPrinter& printer)
+{
+    auto job = printer.NewJob();
+    FillSession(*job);
+    ForEachField([&](const Field& field) {
+        if (field.index == 0)
+            job->WriteFilmBox(*MakeFilm(), MakeTexts(field.page));
+        if (field.view)
+            DrawOnFilm(*job, field);
+    });
+    AskForGaps();
+    printer.SubmitJob(std::move(job));
+}
+
+void TPrintRenderer::RenderWindowsPrint(const TPaperSetup& setup, const QString& title)
+{
+    constexpr int kGap = 2;
+    TPaperDocument document(setup, title);
+    const bool isWhite = m_order.params[PrintList::EmptyImageDensities].current == QLatin1String("WHITE");
+    const QRect page(QPoint(), document.GetPageSize());
+    ForEachField([&](const Field& field) {
+        if (field.index == 0 && field.page > 0)
+            document.NewPage();
+        const QRect place = GetDisplayFormatCellRect(m_format, field.index, page, kGap);
+        const QImage picture = field.view
+            ? Render(field,
+                [&] {
+                    return RenderCopy(*field.view, place.size(), GetResolution(TPaperDocument::kResolution));
+                })
+            : QImage();
+        if (picture.isNull())
+            document.GetPainter().fillRect(place, isWhite ? Qt::white : Qt::black);
+        else
+            document.GetPainter().drawImage(place, picture);
+    });
+    AskForGaps();
+    document.Print(m_stop);
+}
+
+void TPrintRenderer::ForEachField(const std::function<void(const Field& field)>& draw)
+{
+    const int count = static_cast<int>(m_order.fields.size());
+    for (int i = 0; i < count; ++i) {
+        if (m_stop.stop_requested())
+            throw EAbort(QStringLiteral("Printing was cancelled."));
+        m_onProgress(i, count);
+        draw({i / m_order.fieldCount, i % m_order.fieldCount, m_order.fields[i]});
+    }
+    m_onProgress(count, count);
+}
+
+QImage TPrintRenderer::Render(const Field& field, const std::function<QImage()>& render)
+{
+    try {
+        if (!field.view->GetImageItem())
+            throw Exception(Text(text::ImageUnreadable));
+        QImage picture = render();
+        ++m_drawn;
+        return picture;
+    } catch (const Exception& error) {
+        m_gaps << Text(text::PageAndField).arg(field.page + 1).arg(field.index + 1).arg(error.Message());
+        return {};
+    }
+}
+
+void TPrintRenderer::AskForGaps() const
+{
+    if (m_gaps.isEmpty())
+        return;
+    constexpr int kMostLines = 10;
+    const QString gaps = QStringLiteral("\n\n") + m_gaps.mid(0, kMostLines).join(u'\n');
+    if (m_drawn == 0)
+        throw Exception(Text(text::NothingToPrint) + gaps);
+    if (!AskYesNo(Text(text::PrintWithGaps) + gaps))
+        throw EAbort(QStringLiteral("Printing was cancelled."));
+}
+
+void TPrintRenderer::FillSession(TFilmSessionWriter& job) const
+{
+    TDataset& session = job.Session();
+    const TPrintParam& params = m_order.params;
+    SetChoices(session, params, kSessionChoices);
+    const TFilmSizeID size = params.GetFilmSize(params[PrintList::FilmSizes].current);
+    if (!size.media.isEmpty())
+        session.SetString(tag::MediumType, size.media.first());
+    if (params.numberOfCopies >= 1)
+        session.SetString(tag::NumberOfCopies, QString::number(params.numberOfCopies));
+
+    std::set<std::pair<QString, QString>> patients;
+    for (const auto& view : m_order.fields)
+        if (const auto item = view ? view->GetDataItem() : nullptr)
+            patients.emplace(item->GetPatientName(), item->GetPatientID());
+    if (patients.size() == 1)
+        job.SetPatient(patients.begin()->first, patients.begin()->second);
+}
+
+std::unique_ptr<TDataset> TPrintRenderer::MakeFilm() const
+{
+    auto film = std::make_unique<TDataset>();
+    const TPrintParam& params = m_order.params;
+    SetChoices(*film, params, kFilmChoices);
+    film->SetInt(tag::MinDensity, params.minDensity);
+    film->SetInt(tag::MaxDensity, params.maxDensity);
+    if (!params.annotationDisplayFormatID.isEmpty())
+        film->SetString(tag::AnnotationDisplayFormatID, params.annotationDisplayFormatID);
+    return film;
+}
+
+FilmTexts TPrintRenderer::MakeTexts(int page) const
+{
+    if (m_order.params.annotationDisplayFormatID.isEmpty())
+        return {};
+    std::vector<const TDataset*> headers;
+    for (int i = 0; i < m_order.fieldCount; ++i)
+        if (const auto& view = m_order.fields[page * m_order.fieldCount + i])
+            if (const TDataset* header = DatasetOf(view->GetDataItem().get()))
+                headers.push_back(header);
+    FilmTexts texts = m_order.params.annotationBoxes;
+    for (QString& text : texts)
+        text = FillPlaceholders(text, headers, page + 1);
+    return texts;
+}
+
+void TPrintRenderer::DrawOnFilm(TFilmSessionWriter& job, const Field& field)
+{
+    const TPrintParam& params = m_order.params;
+    const int resolution = params.GetFilmSize(params[PrintList::FilmSizes].current).resolution;
+    const QImage picture = Render(field, [&] {
+        return m_order.wholeImages ? RenderWhole(field.view)
+                                   : RenderCopy(*field.view, GetFilmFieldSize(field.index),
+                                       GetResolution(std::max(resolution, kLeastFilmResolution)));
+    }).convertToFormat(QImage::Format_RGB32);
+    if (picture.isNull())
+        return;
+
+    const bool isColor = IsColor(*field.view)
+        && params[PrintList::MetaSOPClasses].allowed.contains(QLatin1String(kColorPrintClass));
+    TDataset image;
+    SetChoices(image, params, kImageChoices);
+    image.SetInt(tag::ImageBoxPosition, field.index + 1);
+    image.SetInt(tag::SamplesPerPixel, isColor ? 3 : 1);
+    image.SetString(
+        tag::PhotometricInterpretation, isColor ? QStringLiteral("RGB") : QStringLiteral("MONOCHROME2"));
+    image.SetInt(tag::Rows, picture.height());
+    image.SetInt(tag::Columns, picture.width());
+    image.SetString(tag::PixelAspectRatio, QStringLiteral("1\\1"));
+    image.SetInt(tag::BitsAllocated, 8);
+    image.SetInt(tag::BitsStored, 8);
+    image.SetInt(tag::HighBit, 7);
+    image.SetInt(tag::PixelRepresentation, 0);
+    const double width = m_order.wholeImages && m_order.trueSize ? GetTrueWidth(*field.view) : 0;
+    if (width > 0) {
+        image.SetString(tag::RequestedImageSize, QString::number(width, 'g', 8));
+        image.SetString(tag::RequestedDecimateCropBehavior, QStringLiteral("CROP"));
+    }
+    job.WriteImageBox(image, isColor ? ColorPixels(picture) : GrayPixels(picture));
+}
+
+QImage TPrintRenderer::RenderWhole(const std::shared_ptr<IViewItem>& view) const
+{
+    BitmapExportOptions options = m_order.drawings;
+    const QSize size = GetPictureSize(*view);
+    options.width = RoundedUpToEven(size.width());
+    options.height = RoundedUpToEven(size.height());
+    options.includePreprocessingFilter = options.includeStandardFilter = true;
+    options.setZoom = options.setCenter = true;
+    options.zoomFactor = 1;
+    return MakePicture(view, options);
+}
+
+// As the user sees it: on a landscape film rows and columns have changed places.
+QSize TPrintRenderer::GetFilmFieldSize(int index) const
+{
+    const TPrintParam& params = m_order.params;
+    const TFilmSizeID film = params.GetFilmSize(params[PrintList::FilmSizes].current);
+    const QSize size = GetDisplayFormatCellRect(
+        m_format, index, QRect(0, 0, film.width, film.height), 1, IsLandscape(params))
+                           .size();
+    const QSize seen = IsLandscape(params) ? size.transposed() : size;
+    return {RoundedUpToEven(seen.width()), RoundedUpToEven(seen.height())};
+}
+
+// Letters get smaller where many images share a page, but not as much as the images.
+int TPrintRenderer::GetResolution(int resolution) const
+{
+    return RoundHalfEven(resolution / std::max(0.65 * std::sqrt(m_order.fieldCount), 1.0));
+}

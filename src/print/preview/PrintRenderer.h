@@ -1,0 +1,59 @@
+#pragma once
+
+#include "frame/config/ExportOptions.h"
+#include "print/film/DicomPrinter.h"
+#include "print/paper/PaperSetup.h"
+#include "print/preview/FilmPages.h"
+#include "viewer/grid/DisplayFormat.h"
+
+// What is printed, and how.
+struct PrintOrder
+{
+    PrintFields fields; // of all pages
+    int fieldCount = 1; // of a page
+    TPrintParam params;
+    BitmapExportOptions drawings = {}; // of whole images: texts, measurements and overlays
+    bool wholeImages = false;          // on film, each with all its pixels
+    bool trueSize = false;             // of those
+};
+
+// Turns the fields into a job, each as the preview shows it. For a thread of its own; a stop ends it with an
+// EAbort, and no job is left.
+class TPrintRenderer
+{
+public:
+    using ProgressEvent = std::function<void(int done, int all)>;
+
+    TPrintRenderer(PrintOrder order, std::stop_token stop, ProgressEvent onProgress);
+
+    // Asks the user whether to print without the images that can't be rendered.
+    void RenderDICOMPrint(TDicomPrinter& printer);
+    void RenderWindowsPrint(const TPaperSetup& setup, const QString& title);
+
+private:
+    struct Field
+    {
+        int page;
+        int index; // on its page
+        std::shared_ptr<IViewItem> view;
+    };
+    void ForEachField(const std::function<void(const Field& field)>& draw);
+    // Null when it can't be rendered, which is kept for the question.
+    QImage Render(const Field& field, const std::function<QImage()>& render);
+    void AskForGaps() const;
+
+    std::unique_ptr<TDataset> MakeFilm() const;
+    FilmTexts MakeTexts(int page) const;
+    void FillSession(TFilmSessionWriter& job) const;
+    void DrawOnFilm(TFilmSessionWriter& job, const Field& field);
+    QImage RenderWhole(const std::shared_ptr<IViewItem>& view) const;
+    QSize GetFilmFieldSize(int index) const;
+    int GetResolution(int resolution) const;
+
+    const PrintOrder m_order;
+    const DisplayFormat m_format;
+    const std::stop_token m_stop;
+    const ProgressEvent m_onProgress;
+    QStringList m_gaps; // images that can't be rendered, and why
+    int m_drawn = 0;
+};

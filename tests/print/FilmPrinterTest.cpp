@@ -1,0 +1,217 @@
+#include "frame/config/exchange/DicomserviceConfig.h"
+#include "network/Provider.h"
+#include "platform/DataFolder.h"
+#include "print/film/DicomPrinters.h"
+#include "support/WaitFor.h"
+
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QJsonObject>
+#include <QRegularExpression>
+
+#include <gtest/gtest.h>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr PrinterPauses kShortPauses{50ms, 100ms, 200ms};
+
+class FilmPrinter : public testing::Test
+{
+protected:
+    FilmPrinter() { DicomserviceConfig().ServerAeTitle = QStringLiteral("TESTS"); }
+    ~FilmPrinter() override
+    {
+        m_printer.reset();
+        QDir(DataPath(QStringLiteral("SPOOLER"))).removeRecursively();
+    }
+
+    static TPeer MakePeer(const QByteArray& behaviour = "{}", int port = 0)
+    {
+        return TPeer(QStringLiteral("printer.js"), {QString::fromUtf8(behaviour)}, port);
+    }
+    TDicomPrinter& Connect(const TPeer& peer)
+    {
+        TPrintParam params(QStringLiteral("Lab"));
+        params.port = peer.Node().port;
+        m_printer = std::make_unique<TDicomPrinter>(params);
+        m_printer->Start({}, kShortPauses);
+        return *m_printer;
+    }
+    // A film "STANDARD\2,2" with an image at each of the places.
+    PrintJobPtr Print(const std::vector<int>& places = {1}, int samples = 1)
+    {
+        auto job = m_printer->NewJob();
+        TDataset film;
+        film.SetString(tag::ImageDisplayFormat, QStringLiteral("STANDARD\\2,2"));
+        job->WriteFilmBox(film, {QStringLiteral("Łódź"), {}, QStringLiteral("third")});
+        for (const int place : places) {
+            TDataset image;
+            image.SetInt(tag::ImageBoxPosition, place);
+            image.SetInt(tag::SamplesPerPixel, samples);
+            image.SetInt(tag::Rows, 2);
+            image.SetInt(tag::Columns, 2);
+            image.SetInt(tag::BitsAllocated, 8);
+            job->WriteImageBox(image, QByteArray(4 * samples, static_cast<char>(10 * place)));
+        }
+        m_printer->SubmitJob(std::move(job));
+        return m_printer->GetJobs().front();
+    }
+    static bool WaitForState(const PrintJobPtr& job, PrintJobState state)
+    {
+        return WaitFor([&] { return job->GetRecord().state == state; });
+    }
+
+    std::unique_ptr<TDicomPrinter> m_printer;
+};
+
+QString Reason(const PrintJobPtr& job)
+{
+    return job->GetRecord().executionStatusInfo;
+}
+
+}
+
+TEST_F(FilmPrinter, ImagesComeToTheirPlaces)
+{
+    REQUIRE_PROVIDER();
+    const TPeer peer = MakePeer(R"({"events": [1, 2, 3]})");
+    TDicomPrinter& printer = Connect(peer);
+    const PrintJobPtr job = Print({1, 4});
+    EXPECT_TRUE(WaitForState(job, PrintJobState::Done));
+    EXPECT_EQ(job->GetRecord().printJobID, "7");
+    EXPECT_EQ(peer.Read("0-1.raw"), QByteArray(4, 10));
+    EXPECT_EQ(peer.Read("0-4.raw"), QByteArray(4, 40));
+    EXPECT_FALSE(peer.Received().contains("0-2.raw"));
+    const QJsonObject film = QJsonDocument::fromJson(peer.Read("0.json")).object();
+    EXPECT_EQ(film["ImageDisplayFormat"], "STANDARD\\2,2");
+    EXPECT_EQ(film["annotations"].toArray()[2], "third");
+    EXPECT_EQ(printer.GetStatus(), (PrinterStatus{"NORMAL", "SUPPLY LOW"}));
+    // Done jobs leave the list and the disk.
+    EXPECT_TRUE(WaitFor([&] { return printer.GetJobs().empty(); }));
+    EXPECT_FALSE(QFile::exists(job->GetFileName()));
+}
+
+TEST_F(FilmPrinter, TheListTellsTheTruth)
+{
+    REQUIRE_PROVIDER();
+    struct Case
+    {
+        const char* behaviour;
+        PrintJobState state;
+        const char* reason;
+    };
+    const Case cases[] = {
+        {R"({"status": {"action": "C601"}})", PrintJobState::Failed, "N-ACTION refused: C601"},
+        {R"({"status": {"image": "C603"}})", PrintJobState::Failed, "N-SET refused: C603"},
+        {R"({"status": {"film": "0106"}})", PrintJobState::Failed, "N-CREATE refused: 0106"},
+        {R"({"status": {"image": "B604", "table": "0122", "annotation": "0110"}})", PrintJobState::Done, ""},
+        {R"({"drop": true})", PrintJobState::Failed, "N-SET unanswered"},
+        {R"({"events": [1, [4, "FILM JAM"]]})", PrintJobState::Failed, "FILM JAM"},
+        {R"({"events": [1, 3], "early": true, "delay": 300})", PrintJobState::Done, ""},
+    };
+    for (const Case& c : cases) {
+        const TPeer peer = MakePeer(c.behaviour);
+        Connect(peer);
+        const PrintJobPtr job = Print();
+        EXPECT_TRUE(WaitForState(job, c.state)) << c.behaviour;
+        EXPECT_EQ(Reason(job), c.reason) << c.behaviour;
+        m_printer->RemoveQueue();
+    }
+}
+
+TEST_F(FilmPrinter, AJobHasOneKindOfImages)
+{
+    REQUIRE_PROVIDER();
+    const std::tuple<const char*, int, int> cases[] = {
+        {R"({"classes": ["1.2.840.10008.5.1.1.9"]})", 3, 4},
+        {R"({"classes": ["1.2.840.10008.5.1.1.18"]})", 1, 12},
+        {"{}", 3, 12},
+        {"{}", 1, 4},
+    };
+    for (const auto& [behaviour, samples, size] : cases) {
+        const TPeer peer = MakePeer(behaviour);
+        Connect(peer);
+        EXPECT_TRUE(WaitForState(Print({2}, samples), PrintJobState::Done)) << behaviour;
+        EXPECT_EQ(peer.Read("0-2.raw"), QByteArray(size, 20)) << behaviour << samples;
+        m_printer->RemoveQueue();
+    }
+}
+
+TEST_F(FilmPrinter, ThePrinterIsSwitchedOffAndComesBack)
+{
+    REQUIRE_PROVIDER();
+    auto peer = std::make_unique<TPeer>("printer.js", QStringList("{}"));
+    const int port = peer->Node().port;
+    TDicomPrinter& printer = Connect(*peer);
+    ASSERT_TRUE(WaitFor([&] { return printer.GetStatus().status == "NORMAL"; }));
+    peer.reset();
+    EXPECT_TRUE(WaitFor([&] { return printer.GetStatus().status == "???"; }));
+    const PrintJobPtr job = Print();
+    const PrintJobPtr cancelled = Print();
+    printer.Cancel(*cancelled);
+    EXPECT_EQ(job->GetRecord().state, PrintJobState::Queued);
+    EXPECT_EQ(Reason(job), "");
+
+    peer = std::make_unique<TPeer>("printer.js", QStringList("{}"), port);
+    EXPECT_TRUE(WaitForState(job, PrintJobState::Done));
+    EXPECT_EQ(cancelled->GetRecord().state, PrintJobState::Failed);
+    EXPECT_FALSE(peer->Received().contains("1.json"));
+    printer.Resend(*cancelled);
+    EXPECT_TRUE(WaitForState(cancelled, PrintJobState::Done));
+    EXPECT_TRUE(peer->Received().contains("1.json"));
+}
+
+// What a program leaves that ends, or is killed, while it sends.
+TEST_F(FilmPrinter, AfterARestartNothingIsPrintedTwice)
+{
+    REQUIRE_PROVIDER();
+    const TPeer slow = MakePeer(R"({"delay": 60000})");
+    Connect(slow);
+    const PrintJobPtr sent = Print();
+    ASSERT_TRUE(WaitForState(sent, PrintJobState::Sending));
+    const PrintJobPtr waiting = Print();
+    const QString folder = QFileInfo(sent->GetFileName()).path();
+    QFile unfinished(folder + "/0000000009.part");
+    ASSERT_TRUE(unfinished.open(QFile::WriteOnly));
+    unfinished.close();
+    QFile damaged(folder + "/0000000008.pj");
+    ASSERT_TRUE(damaged.open(QFile::WriteOnly));
+    damaged.write(QByteArray(900, '\xFF'));
+    damaged.close();
+    m_printer->Stop();
+
+    const TPeer peer = MakePeer();
+    TDicomPrinter& printer = Connect(peer);
+    ASSERT_TRUE(WaitFor([&] { return printer.GetJobs().size() == 2; }));
+    const PrintJobPtr again = printer.GetJobs().front();
+    EXPECT_EQ(again->GetFileName(), waiting->GetFileName());
+    EXPECT_TRUE(WaitForState(again, PrintJobState::Done));
+    EXPECT_EQ(printer.GetJobs().back()->GetRecord().state, PrintJobState::Failed);
+    EXPECT_EQ(Reason(printer.GetJobs().back()), "Interrupted");
+    EXPECT_FALSE(unfinished.exists());
+    EXPECT_EQ(peer.Received().filter(QRegularExpression("^[0-9]+.json$")).size(), 1);
+}
+
+TEST(PrintJobFile, HoldsLongTextsAndNoFalseNumber)
+{
+    const QTemporaryDir folder;
+    TFilmSessionWriter writer(folder.path());
+    TFilmSessionWriter second(folder.path());
+    writer.SetPatient(QString(200, 'P'), "Łódź");
+    TDataset film;
+    writer.WriteFilmBox(film, {QString(300, 'a'), QString(255, 'b'), "Łódź"});
+    const QString file = writer.Finish();
+    const PrintJobContent job = ReadPrintJob(file);
+    EXPECT_EQ(job.record.patientName, QString(127, 'P'));
+    EXPECT_EQ(job.record.patientID, "Łódź");
+    EXPECT_LT(std::abs(job.record.created.secsTo(QDateTime::currentDateTime())), 60);
+    EXPECT_EQ(job.films.front().annotations[0], QString(300, 'a'));
+    EXPECT_EQ(job.films.front().annotations[1], QString(255, 'b'));
+    EXPECT_EQ(job.films.front().annotations[2], "Łódź");
+    EXPECT_TRUE(job.films.front().images.empty());
+    EXPECT_EQ(job.session->GetString(tag::FilmSessionLabel), "0000000001");
+    EXPECT_NE(second.Session().GetString(tag::FilmSessionLabel), "0000000001");
+    EXPECT_EQ(QDir(folder.path()).entryList({"*.pj"}).size(), 1);
+}
