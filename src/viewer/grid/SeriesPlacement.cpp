@@ -12,7 +12,7 @@
 #include "viewer/mammo/MammographyHelper.h"
 #include "viewer/protocols/HangableStudies.h"
 #include "viewer/protocols/LayoutManager.h"
-#include "viewer/studies/ReportForm.h"
+#include "viewer/studies/OpenDocument.h"
 
 #include <QPointer>
 
@@ -272,11 +272,11 @@ void TSeriesPlacement::Place(TSeries& series, IImageItem& firstImage)
 }
 
 // Whoever loads it waits for nothing.
-void TSeriesPlacement::ShowReport(const std::shared_ptr<IDataItem>& report)
+void TSeriesPlacement::ShowDocument(const std::shared_ptr<IDataItem>& document)
 {
     IViewerWindow* const window = GetViewerWindows()->GetLoadingWindow();
-    RunInMainThread([report, owner = QPointer(window ? window->GetWidget() : nullptr)] {
-        Guarded([&] { ::ShowReport(*report, owner); });
+    RunInMainThread([document, owner = QPointer(window ? window->GetWidget() : nullptr)] {
+        Guarded([&] { OpenDocument(*document, owner); });
     });
 }
 

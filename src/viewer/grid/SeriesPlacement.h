@@ -16,7 +16,7 @@ public:
     bool HasRoom(const TSeries& series, IImageItem& firstImage) const override;
     bool LayOut(const IImageItem& image) override;
     void Place(TSeries& series, IImageItem& firstImage) override;
-    void ShowReport(const std::shared_ptr<IDataItem>& report) override;
+    void ShowDocument(const std::shared_ptr<IDataItem>& document) override;
 };
 
 // The series has something to show other than MR localizers.
