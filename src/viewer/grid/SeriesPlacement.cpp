@@ -337,3 +337,21 @@ void FillFollowingAreas(const ISeriesGrid& grid)
         }
     }
 }
+
+ISeriesArea* PrepareSeriesAreaForScan(ISeriesGrid& grid, int patientKey)
+{
+    if (ISeriesArea* const free = FindFreeArea(grid, patientKey))
+        return free;
+    std::vector<ISeriesArea*> own = AreasOf(grid);
+    std::erase_if(own, [&](const ISeriesArea* area) {
+        const auto connection = area->GetConnection();
+        const auto series = connection ? connection->GetSeries() : nullptr;
+        return !series || series->GetKeys().patient != patientKey;
+    });
+    if (own.empty())
+        return nullptr;
+    for (std::size_t i = 0; i + 1 < own.size(); ++i)
+        own[i + 1]->GetConnection()->GetSeries()->Connect(own[i], true, true);
+    own.back()->Clear();
+    return own.back();
+}

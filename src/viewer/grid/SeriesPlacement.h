@@ -33,3 +33,7 @@ void ShowSeries(ISeriesGrid& grid, int patientKey, int firstSeries, bool clearFi
 // Shows the series that follow the first shown one in the free areas behind it. Those without images and
 // those that are shown already are left out.
 void FillFollowingAreas(const ISeriesGrid& grid);
+
+// An area of the window for an image that is acquired now. When all are taken, the patient's series move on
+// by one place, and his last one makes room. Null when there are only other patients' images.
+ISeriesArea* PrepareSeriesAreaForScan(ISeriesGrid& grid, int patientKey);
