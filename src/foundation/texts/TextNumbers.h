@@ -1178,6 +1178,14 @@ enum Number : int
     ImageIsDamaged = 52618,
 
     // Scanners
+    KindOfScanner = 13000,
+    ScannerProgram = 13001,
+    ScannerFolder = 13002,
+    ScannerManufacturer = 13003,
+    ScannerModel = 13004,
+    NumberOfBackups = 13005,
+    BackupFolder = 13006,
+    AskedAfterScan = 13008,
     MarkTheRightSide = 1256,
     MarkTheLeftSide = 1257,
     ScanBackups = 1255,
