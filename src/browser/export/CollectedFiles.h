@@ -33,8 +33,8 @@ public:
     void SetSizeOfOthers(std::int64_t size);        // of what goes along with the images
     const DicomExportProfile& GetProfile() const { return m_profiles.Selected(); }
 
-    void Keep(const std::vector<ImageToExport>& images); // the others go
-    void Clear() { Keep({}); }
+    void Remove(const std::vector<ImageToExport>& images); // what has come meanwhile stays
+    void Clear() { Remove(GetImages()); }
 
 Q_SIGNALS:
     void Changed();

@@ -2,6 +2,7 @@
 
 #include "foundation/ini/IniFile.h"
 #include "foundation/services/Log.h"
+#include "frame/link/InstalledProgram.h"
 #include "platform/DataFolder.h"
 #include "platform/ProgramLock.h"
 
@@ -37,10 +38,7 @@ QByteArray Run(
     QProcess process;
     // Nobody would wait for it after the workstation was killed.
     process.setChildProcessModifier([] { prctl(PR_SET_PDEATHSIG, SIGTERM); });
-    if (QFileInfo(program).isExecutable())
-        process.start(program, arguments);
-    else
-        process.start(QStringLiteral("/bin/sh"), QStringList(program) + arguments);
+    StartInstalled(process, program, arguments);
     if (!process.waitForStarted())
         throw EMediaWriter(process.errorString());
     while (!process.waitForFinished(kPoll) && process.state() != QProcess::NotRunning)
