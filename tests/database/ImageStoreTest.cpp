@@ -125,6 +125,19 @@ TEST_F(ImageStore, DeletesFilesOfItsArchivesButNotOfTheUsersFolders)
     EXPECT_FALSE(QFile::exists(own));
     EXPECT_FALSE(QFile::exists(inArchive));
     EXPECT_TRUE(QFile::exists(onShare));
+    EXPECT_EQ(Count("deletion"), 0);
+
+    // Its disk comes back later.
+    const QString away = moveTo(Store({.instance = "4"}), "Archive");
+    const QString folder = m_folder.filePath("Archive");
+    ASSERT_TRUE(QFile::rename(folder, folder + ".disk"));
+    m_store.DeleteStudy({.studyInstanceUID = "1.2.3"}, true);
+    ASSERT_TRUE(QFile::rename(folder + ".disk", folder));
+    EXPECT_TRUE(QFile::exists(away));
+    Store({.instance = "5"});
+    m_store.DeleteStudy({.studyInstanceUID = "1.2.3"}, true);
+    EXPECT_FALSE(QFile::exists(away));
+    EXPECT_EQ(Count("deletion"), 0);
 }
 
 // Every database begins with I0000001.001. Both workstations have their pictures on a share; cache and

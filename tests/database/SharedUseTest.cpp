@@ -2,6 +2,7 @@
 #include "database/OtherProgram.h"
 #include "database/StoreFixture.h"
 #include "database/store/DBStore.h"
+#include "database/store/StoreAccess.h"
 #include "foundation/dicom/DicomObject.h"
 
 #include <QTcpServer>
@@ -143,6 +144,11 @@ TEST_F(SharedUse, WhoWaitsForTheLockGivesUp)
         holder->UnlockStore();
     });
     EXPECT_NO_THROW(other->LockStore(Clock::now() + std::chrono::seconds(20))) << "it is free again";
+
+    auto closing = std::async(std::launch::async, [&] { EXPECT_THROW(TStoreAccess{m_file}, EStoreBusy); });
+    AllowStoreWaits(false);
+    EXPECT_EQ(closing.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+    AllowStoreWaits(true);
     other->UnlockStore();
 }
 
