@@ -111,9 +111,6 @@ enum TViewKind
     vkPatientView       // patients, studies, series, images
 };
 
-// The value of a condition that finds what has none.
-inline constexpr QLatin1String kWithoutValue("\"\"");
-
 class IDataBaseFind
 {
 public:

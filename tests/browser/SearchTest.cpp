@@ -6,6 +6,7 @@
 #include "browser/rows/Columns.h"
 #include "browser/sources/ArchivedFiles.h"
 #include "browser/sources/RowTranslator.h"
+#include "database/store/FindStatement.h"
 #include "foundation/dicom/Dataset.h"
 #include "frame/config/viewer/PatientListConfig.h"
 

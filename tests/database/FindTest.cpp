@@ -1,4 +1,5 @@
 #include "database/StoreFixture.h"
+#include "database/store/FindStatement.h"
 #include "foundation/dicom/DicomObject.h"
 #include "frame/config/folders/DatabasePreferences.h"
 

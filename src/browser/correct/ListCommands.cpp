@@ -12,6 +12,7 @@
 #include "browser/list/DataSelector.h"
 #include "browser/list/PicList.h"
 #include "browser/tools/MoveToDatabaseForm.h"
+#include "database/store/FindStatement.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"

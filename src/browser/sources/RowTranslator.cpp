@@ -2,6 +2,7 @@
 
 #include "browser/rows/Columns.h"
 #include "browser/sources/RowText.h"
+#include "database/store/FindStatement.h"
 #include "foundation/dicom/CharacterSet.h"
 #include "foundation/dicom/Dataset.h"
 #include "foundation/identity/PersonName.h"

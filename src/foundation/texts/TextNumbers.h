@@ -1176,7 +1176,6 @@ enum Number : int
     ExportTo = 52633,
     ClearTheList = 52634,
     ImageIsDamaged = 52618,
-    WithoutIDHint = 53400,
 
     // Scanners
     MarkTheRightSide = 1256,
