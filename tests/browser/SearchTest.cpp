@@ -150,7 +150,7 @@ TEST(Search, RequestsNameWhatLiesAboveAndNeverAskForEverything)
         {"without an ID it is", {vkPatientView, 1, {Row({{tag::PatientName, "Doe^Jane"}})}, {}}, node,
             "00080020= 00080030= 00080050= 00080052=STUDY 00100010=Doe^Jane 00100020= 0020000d= 00200010="},
         {"patients without an ID are told from others when they have come",
-            {vkPatientView, 0, {}, Row({{tag::PatientID, kWithoutValue}})}, node,
+            {vkPatientView, 0, {}, Row({{tag::PatientID, kWithoutValue.data()}})}, node,
             "00080052=PATIENT 00100010=* 00100020= 00880200=[]"},
         {"nobody's studies", {vkPatientView, 1, {nameless}, {}}, database, nullptr},
         {"series of no study", {vkPatientStudyView, 1, {jane}, {}}, node, nullptr},
@@ -216,7 +216,7 @@ TEST(Search, AnswersOfOtherPatientsAreDropped)
     EXPECT_FALSE(isTaken(withID, "DOE^JOHN", "123"));
 
     const FindRequest nobodyWithID{
-        vkPatientView, 0, {}, Row({{tag::PatientName, "Doe"}, {tag::PatientID, kWithoutValue}})};
+        vkPatientView, 0, {}, Row({{tag::PatientName, "Doe"}, {tag::PatientID, kWithoutValue.data()}})};
     for (const char* id : {"", "12"}) {
         TDataset answer;
         answer.SetString(tag::PatientName, "Doe");

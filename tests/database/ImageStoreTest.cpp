@@ -115,7 +115,7 @@ TEST_F(ImageStore, DeletesFilesOfItsArchivesButNotOfTheUsersFolders)
     const QString archived = Store({.instance = "2"});
     const QString foreign = Store({.instance = "3"});
     const auto moveTo = [this](const QString& file, const QString& folder) {
-        const QString target = m_folder.filePath(folder) + "/0/1/" + QFileInfo(file).fileName();
+        const QString target = m_folder.filePath(folder) + file.last(QString("/0/1/I0000001.001").size());
         EXPECT_TRUE(QDir().mkpath(QFileInfo(target).path()) && QFile::rename(file, target));
         return target;
     };
