@@ -1239,5 +1239,6 @@ enum Number : int
     StudyIsClosed = 52811,
     ScansWereNotStored = 52812,
     ScanHeader = 52813,
+    FolderTakesNoFiles = 53440,
 };
 }
