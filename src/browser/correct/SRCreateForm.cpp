@@ -10,6 +10,7 @@
 #include "foundation/services/Messages.h"
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
+#include "frame/gui/FormPlacement.h"
 #include "frame/gui/PatientViews.h"
 #include "frame/gui/SingleWindow.h"
 #include "frame/gui/WindowSize.h"
@@ -129,6 +130,7 @@ TfrmSRCreate::TfrmSRCreate(QWidget* parent)
     row->addWidget(m_create);
     layout->addLayout(row);
     ResizeToTexts(*this, kUsualSize);
+    new TFormPlacement(*this, QStringLiteral("frmSRCreate"));
     UpdateControls();
     if (const auto thumbnails = FindService<TThumbnails>())
         m_thumbnails = thumbnails->AddListener(this);

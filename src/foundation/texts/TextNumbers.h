@@ -1176,5 +1176,6 @@ enum Number : int
     ExportTo = 52633,
     ClearTheList = 52634,
     ImageIsDamaged = 52618,
+    StudyOfReportGone = 53460,
 };
 }
