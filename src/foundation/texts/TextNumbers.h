@@ -1240,5 +1240,6 @@ enum Number : int
     ScansWereNotStored = 52812,
     ScanHeader = 52813,
     FolderTakesNoFiles = 53440,
+    StudyOfReportGone = 53460,
 };
 }
