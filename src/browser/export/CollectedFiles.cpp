@@ -30,13 +30,13 @@
 class TFileKeeper
 {
 public:
-    // Where the file is from now on. Any thread.
-    QString Secure(const QString& fileName)
+    // Where the image's file is from now on. Any thread.
+    QString Secure(const QString& fileName, const QString& sopInstanceUID, bool isTemporary)
     {
-        if (!IsExistingFile(fileName) || !MayGo(fileName))
+        if (!IsExistingFile(fileName) || !(isTemporary || MayGo(fileName)))
             return fileName;
         const std::lock_guard lock(m_mutex);
-        QString& copy = m_copies[fileName];
+        QString& copy = m_copies[{fileName, sopInstanceUID}]; // discs of two databases may name files alike
         if (!copy.isEmpty())
             return copy;
         const QFileInfo file(fileName);
@@ -74,7 +74,7 @@ private:
 
     std::mutex m_mutex;
     std::optional<QTemporaryDir> m_folder;
-    std::map<QString, QString> m_copies;
+    std::map<std::pair<QString, QString>, QString> m_copies;
 };
 
 namespace {
@@ -87,19 +87,20 @@ public:
     void Move(const MoveRequest&, const std::function<void(const MoveCounts&)>&, std::stop_token) override { }
 };
 
-TDataSelector* MakeList()
+TDataSelector* MakeList(text::Number title)
 {
     BrowserLayout columns;
     columns.headers = DirectoryColumns();
-    return new TDataSelector(Text(text::CollectedImages), BrowserID::None, columns);
+    return new TDataSelector(Text(title), BrowserID::None, columns);
 }
 
 }
 
-TCollectedFiles::TCollectedFiles(ProfilePair<DicomExportProfile>& profiles, bool hasCompanionFiles)
+TCollectedFiles::TCollectedFiles(
+    ProfilePair<DicomExportProfile>& profiles, bool hasCompanionFiles, text::Number title)
     : m_profiles(profiles)
     , m_keeper(std::make_shared<TFileKeeper>())
-    , m_list(MakeList())
+    , m_list(MakeList(title))
     , m_count(new QLabel)
 {
     auto* row = new QHBoxLayout;
@@ -140,12 +141,12 @@ QWidget* TCollectedFiles::MakeProfiles(bool hasCompanionFiles)
     return fields;
 }
 
-TImageCallback TCollectedFiles::GetCollector()
+TImageCallback TCollectedFiles::GetCollector(bool areTemporary)
 {
-    return [keeper = m_keeper, list = QPointer(this)](const QString& fileName, const QString& sopClassUID,
-               const QString& sopInstanceUID, const QString& transferSyntaxUID) {
-        const ImageToExport image{keeper->Secure(fileName), sopInstanceUID};
-        RunInMainThread([=] {
+    return [areTemporary, keeper = m_keeper, list = QPointer(this)](const QString& fileName,
+               const QString& sopClassUID, const QString& sopInstanceUID, const QString& transferSyntaxUID) {
+        const ImageToExport image{keeper->Secure(fileName, sopInstanceUID, areTemporary), sopInstanceUID};
+        RunInMainThread([list, image, sopClassUID, transferSyntaxUID, keeper] { // the copy stays until then
             if (list)
                 list->Add(image, sopClassUID, transferSyntaxUID);
         });
@@ -179,19 +180,22 @@ std::vector<ImageToExport> TCollectedFiles::GetImages() const
     return images;
 }
 
-void TCollectedFiles::Keep(const std::vector<ImageToExport>& images)
+void TCollectedFiles::Remove(const std::vector<ImageToExport>& images)
 {
+    QSet<QString> gone;
+    for (const ImageToExport& image : images)
+        gone << image.fileName;
+    const QStringList missing = m_missing; // of a retrieve that is under way
     const auto former = std::exchange(m_files, TStoreImages());
     for (int i = 0; i < former.GetCount(); ++i) {
         const TStoreItem& item = former.Items()[i];
-        const QString fileName = former.GetFilePath(i);
-        if (std::ranges::find(images, fileName, &ImageToExport::fileName) != images.end())
+        if (const QString fileName = former.GetFilePath(i); !gone.contains(fileName))
             Add({fileName, item.sopInstanceUID}, former.SOPClasses()[item.sopClassIndex],
                 former.TransferSyntaxes()[item.transferSyntaxIndex]);
     }
-    if (m_files.GetCount() == 0)
+    m_missing = missing;
+    if (m_files.GetCount() == 0 && m_keeper.use_count() == 1) // no retrieve needs its copies
         m_keeper = std::make_shared<TFileKeeper>();
-    m_missing.clear();
     ShowImages();
 }
 
@@ -207,10 +211,22 @@ void TCollectedFiles::ShowImages()
         if (files.GetCount() > 0)
             TBusyThread().Run([&] { m_size = WriteDicomDir(files, m_directory.path()).size; });
     }
-    const int count = m_files.GetCount();
-    m_list->SetSource(count > 0 ? std::make_shared<PreviewSource>(m_directory.path()) : nullptr);
+    m_list->SetSource(m_files.GetCount() > 0 ? std::make_shared<PreviewSource>(m_directory.path()) : nullptr);
     m_list->Query();
-    m_count->setText(
-        count > 0 ? Text(text::CollectedSize).arg(count).arg(FormatFileSize(m_size)) : QString());
+    ShowSize();
     Q_EMIT Changed();
+}
+
+void TCollectedFiles::SetSizeOfOthers(std::int64_t size)
+{
+    m_sizeOfOthers = size;
+    ShowSize();
+}
+
+void TCollectedFiles::ShowSize()
+{
+    const int count = m_files.GetCount();
+    m_count->setText(count > 0
+            ? Text(text::CollectedSize).arg(count).arg(FormatFileSize(m_size + m_sizeOfOthers))
+            : QString());
 }

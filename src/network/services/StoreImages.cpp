@@ -25,12 +25,19 @@ int IndexOrAdd(QStringList& list, const QString& text)
 
 }
 
+QString MediumFileName(int folder, int index)
+{
+    return QString::asprintf("%X\\%X\\I%07X", folder / 16 % 16, folder % 16, unsigned(index));
+}
+
 void TStoreImages::AddFile(const QString& fileName, const QString& sopClassUID, const QString& sopInstanceUID,
     const QString& transferSyntaxUID)
 {
     const QFileInfo file(fileName);
     const QString path = file.absoluteFilePath();
-    if (m_paths.contains(path))
+    const auto listed = m_paths.constFind(path);
+    if (listed != m_paths.constEnd()
+        && (sopInstanceUID.isEmpty() || m_items[*listed].sopInstanceUID == sopInstanceUID.trimmed()))
         return;
     try {
         if (!file.isFile())
@@ -45,10 +52,14 @@ void TStoreImages::AddFile(const QString& fileName, const QString& sopClassUID, 
             sopInstance = NeededUID(object, tag::SOPInstanceUID, "SOP Instance UID");
             transferSyntax = object.GetTransferSyntax();
         }
-        m_paths.insert(path);
-        m_items.push_back(
-            {IndexOrAdd(m_folders, file.absolutePath() + u'/'), IndexOrAdd(m_sopClasses, sopClass),
-                sopInstance, IndexOrAdd(m_transferSyntaxes, transferSyntax), file.fileName()});
+        TStoreItem item{IndexOrAdd(m_folders, file.absolutePath() + u'/'), IndexOrAdd(m_sopClasses, sopClass),
+            sopInstance, IndexOrAdd(m_transferSyntaxes, transferSyntax), file.fileName()};
+        if (listed != m_paths.constEnd()) {
+            m_items[*listed] = std::move(item);
+            return;
+        }
+        m_paths.insert(path, GetCount());
+        m_items.push_back(std::move(item));
     } catch (const Exception& error) {
         m_lastError = error.Message();
         ++m_errorCount;
@@ -72,8 +83,7 @@ QString TStoreImages::GetMediumFileName(int index) const
 {
     if (index < 0 || index >= GetCount())
         return {};
-    const unsigned folder = m_items[index].folderIndex;
-    return QString::asprintf("%X\\%X\\I%07X", folder / 16 % 16, folder % 16, unsigned(index));
+    return MediumFileName(m_items[index].folderIndex, index);
 }
 
 void TStoreImages::SendAll(const StoreProgress& progress, std::stop_token stop)

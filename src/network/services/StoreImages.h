@@ -4,7 +4,7 @@
 #include "network/DicomNode.h"
 
 #include <QDateTime>
-#include <QSet>
+#include <QHash>
 #include <QStringList>
 
 #include <functional>
@@ -31,6 +31,9 @@ enum class StoreOutcome
     Failed
 };
 
+// Where a file lies on a patient medium, as in "0\2\I000001A": images of one folder share one there.
+QString MediumFileName(int folder, int index);
+
 // Used by one thread at a time. What jobs and lists show of it stands beside the files.
 class TStoreImages
 {
@@ -47,14 +50,13 @@ public:
     // Told of each file that was tried, in the thread that sends.
     std::function<void(int index, StoreOutcome outcome)> onOutcome;
 
-    // Reads the file when one of the UIDs is empty. A file that is listed already stays there once. Raises
-    // EAbort for a missing or unreadable file, and counts it.
+    // Reads the file when one of the UIDs is empty. A file that is listed already stays there once, with the
+    // image that it holds now. Raises EAbort for a missing or unreadable file, and counts it.
     void AddFile(const QString& fileName, const QString& sopClassUID = {}, const QString& sopInstanceUID = {},
         const QString& transferSyntaxUID = {});
     bool Contains(const QString& fileName) const;
     int GetCount() const { return int(m_items.size()); }
     QString GetFilePath(int index) const; // empty for an index without file
-    // Where the file lies on a patient medium, as in "0\2\I000001A".
     QString GetMediumFileName(int index) const;
 
     const std::vector<TStoreItem>& Items() const { return m_items; }
@@ -72,7 +74,7 @@ public:
 
 private:
     std::vector<TStoreItem> m_items;
-    QSet<QString> m_paths;
+    QHash<QString, int> m_paths; // with the place among the items
     QStringList m_folders;
     QStringList m_sopClasses;
     QStringList m_transferSyntaxes;
