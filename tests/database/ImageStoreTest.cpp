@@ -115,7 +115,7 @@ TEST_F(ImageStore, DeletesFilesOfItsArchivesButNotOfTheUsersFolders)
     const QString archived = Store({.instance = "2"});
     const QString foreign = Store({.instance = "3"});
     const auto moveTo = [this](const QString& file, const QString& folder) {
-        const QString target = m_folder.filePath(folder) + "/0/1/" + QFileInfo(file).fileName();
+        const QString target = m_folder.filePath(folder) + file.last(QString("/0/1/I0000001.001").size());
         EXPECT_TRUE(QDir().mkpath(QFileInfo(target).path()) && QFile::rename(file, target));
         return target;
     };
@@ -127,6 +127,19 @@ TEST_F(ImageStore, DeletesFilesOfItsArchivesButNotOfTheUsersFolders)
     EXPECT_FALSE(QFile::exists(own));
     EXPECT_FALSE(QFile::exists(inArchive));
     EXPECT_TRUE(QFile::exists(onShare));
+    EXPECT_EQ(Count("deletion"), 0);
+
+    // Its disk comes back later.
+    const QString away = moveTo(Store({.instance = "4"}), "Archive");
+    const QString folder = m_folder.filePath("Archive");
+    ASSERT_TRUE(QFile::rename(folder, folder + ".disk"));
+    m_store.DeleteStudy({.studyInstanceUID = "1.2.3"}, true);
+    ASSERT_TRUE(QFile::rename(folder + ".disk", folder));
+    EXPECT_TRUE(QFile::exists(away));
+    Store({.instance = "5"});
+    m_store.DeleteStudy({.studyInstanceUID = "1.2.3"}, true);
+    EXPECT_FALSE(QFile::exists(away));
+    EXPECT_EQ(Count("deletion"), 0);
 }
 
 // Every database begins with I0000001.001. Both workstations have their pictures on a share; cache and
