@@ -3,6 +3,7 @@
 #include "platform/TempFile.h"
 #include "print/TestPrintServer.h"
 #include "print/paper/PaperDocument.h"
+#include "print/paper/PrintServerWatch.h"
 #include "print/paper/Printer.h"
 #include "print/paper/WindowsPrinterQueue.h"
 
@@ -41,6 +42,9 @@ QRect FindInk(const QImage& page)
 
 TEST_F(Paper, PagesKeepTheirPaperAndTheirPixels)
 {
+    if (!QFileInfo("/").permissions().testFlag(QFile::ExeOther))
+        GTEST_SKIP()
+            << "The print server's filters run as another user, who can't enter the root folder here.";
     EXPECT_EQ(TPrintServer().GetPrinters().names, QStringList("Paper"));
     const QTemporaryDir folder;
     const QImage picture = MakePicture();
@@ -125,6 +129,8 @@ TEST_F(Paper, NobodyWaitsForAServerThatDoesNotAnswer)
         TWindowsPrinterQueue queue("Paper", {});
         queue.CancelJob(1);
         EXPECT_THROW(TPrintServer(), Exception); // without limits this would wait for ever
+        const TPrintServerWatch watch(std::chrono::milliseconds(200));
+        EXPECT_FALSE(cupsGetNamedDest(CUPS_HTTP_DEFAULT, "Paper", nullptr)); // as Qt asks
     }
     kill(m_server.GetProcess(), SIGCONT);
 }
@@ -164,6 +170,7 @@ TEST_F(Paper, TheSetUpIsThereAgain)
 
 TEST_F(Paper, ThePrinterIsKnownSoon)
 {
+    QDir().mkpath(DataPath(kConfigFolder));
     TestPrintServer::Run("lpadmin", {"-d", "Paper"});
     int changes = 0;
     TPrinter printer([&] { ++changes; });
@@ -175,4 +182,17 @@ TEST_F(Paper, ThePrinterIsKnownSoon)
     EXPECT_FALSE(printer.IsReady());
     EXPECT_TRUE(WaitFor([&] { return printer.IsReady(); }));
     EXPECT_GT(printer.GetPageSize().width(), 2000);
+
+    // Found again by the next window. The server may be there later than that.
+    TestPrintServer::AddPrinter("Second", "/dev/null");
+    printer.SetPrinter("Second");
+    EXPECT_TRUE(WaitFor([&] { return printer.IsReady(); }));
+    m_server.Stop();
+    TPrinter again([] {});
+    EXPECT_TRUE(WaitFor([&] { return again.GetProblem().contains("server"); }));
+    m_server.Start();
+    EXPECT_TRUE(WaitFor([&] { return again.IsReady(); }));
+    EXPECT_EQ(again.GetSetup().printer, "Second");
+    EXPECT_EQ(again.GetProblem(), "");
+    QFile::remove(DataPath("Config/PaperPrinter.cfg"));
 }

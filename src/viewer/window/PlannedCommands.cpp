@@ -13,10 +13,6 @@ std::vector<Command> PlannedCommands()
         CommandNeeds needs = Nothing;
     };
     static constexpr Row kRows[] = {
-        // Patients and studies
-        {"{E7643C9B-04E2-4FB2-8B58-7AE8DF29618B}", "actShowPasswordList", "Windows",
-            text::PasswordsOfPatientDiscs, "password-copy"},
-
         // Images in and out
         {"{BF63F83C-6207-4863-B636-098088738FEB}", "actShowEmailForm", "Windows", text::EMail, "mail-send",
             Image},
@@ -24,9 +20,6 @@ std::vector<Command> PlannedCommands()
             text::PrePurchaseExamination, "animal", Image},
         {"{CC990E6B-091A-4A58-AAA4-57A8ECC532C8}", "actCreateAkuWordReport", "ImportExport",
             text::PrePurchaseReport, "documentation", Image},
-
-        {"{60155AEB-71B7-4F62-A080-024F578FC10E}", "actAddImageToPatientCD", "Windows",
-            text::AddToPatientDisc, "media-optical", Image},
 
         // Panels
         {"{000DD02C-01F6-4B4A-84A8-4E077D4268FA}", "actShowVideo", "Panels", text::Video, "player-time"},
