@@ -261,9 +261,10 @@ public:
     ~Server() { Stop(); }
 
     void Start() { m_process.start(Program(), {"-p", QString::number(m_port)}); }
+    // Asked to end, it hangs now and then.
     void Stop()
     {
-        m_process.terminate();
+        m_process.kill();
         m_process.waitForFinished();
     }
 
