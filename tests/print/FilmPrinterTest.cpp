@@ -4,6 +4,8 @@
 #include "platform/Exception.h"
 #include "print/film/DicomPrinters.h"
 #include "support/FullDisk.h"
+#include "support/ScopedService.h"
+#include "support/TestLog.h"
 #include "support/WaitFor.h"
 
 #include <QJsonArray>
@@ -141,6 +143,22 @@ TEST_F(FilmPrinter, AJobHasOneKindOfImages)
     }
 }
 
+// The window of the print is closed by then.
+TEST_F(FilmPrinter, TheUserHearsOfFilmsThatThePrinterGaveUp)
+{
+    REQUIRE_PROVIDER();
+    const auto log = std::make_shared<TestLog>();
+    const ScopedService<ILogMessage> service{log};
+    auto peer = std::make_unique<TPeer>("printer.js", QStringList(R"({"events": [1]})"));
+    Connect(*peer);
+    const PrintJobPtr job = Print();
+    ASSERT_TRUE(WaitForState(job, PrintJobState::Pending));
+    peer.reset();
+    EXPECT_TRUE(WaitForState(job, PrintJobState::Failed));
+    m_printer->Stop();
+    EXPECT_EQ(log->errors.size(), 1);
+}
+
 TEST_F(FilmPrinter, ThePrinterIsSwitchedOffAndComesBack)
 {
     REQUIRE_PROVIDER();
@@ -169,6 +187,8 @@ TEST_F(FilmPrinter, ThePrinterIsSwitchedOffAndComesBack)
 TEST_F(FilmPrinter, AfterARestartNothingIsPrintedTwice)
 {
     REQUIRE_PROVIDER();
+    const auto log = std::make_shared<TestLog>();
+    const ScopedService<ILogMessage> service{log};
     const TPeer slow = MakePeer(R"({"delay": 60000})");
     Connect(slow);
     const PrintJobPtr sent = Print();
@@ -192,6 +212,7 @@ TEST_F(FilmPrinter, AfterARestartNothingIsPrintedTwice)
     EXPECT_TRUE(WaitForState(again, PrintJobState::Done));
     EXPECT_EQ(printer.GetJobs().back()->GetRecord().state, PrintJobState::Failed);
     EXPECT_EQ(Reason(printer.GetJobs().back()), "Interrupted");
+    EXPECT_EQ(log->errors.size(), 1);
     EXPECT_FALSE(unfinished.exists());
     EXPECT_EQ(peer.Received().filter(QRegularExpression("^[0-9]+.json$")).size(), 1);
 }
