@@ -1177,5 +1177,6 @@ enum Number : int
     ClearTheList = 52634,
     ImageIsDamaged = 52618,
     FolderTakesNoFiles = 53440,
+    OthersBeingLoaded = 53441,
 };
 }
