@@ -6,6 +6,7 @@
 #include "print/paper/PrintServerWatch.h"
 #include "print/paper/Printer.h"
 #include "print/paper/WindowsPrinterQueue.h"
+#include "support/FullDisk.h"
 
 #include <csignal>
 
@@ -87,6 +88,31 @@ TEST_F(Paper, AnAbortedDocumentLeavesNothing)
     m_setup.printer = "Gone";
     TPaperDocument document(m_setup, "Nowhere");
     EXPECT_THROW(document.Print(), Exception);
+
+    // Nor one that doesn't fit on the disk.
+    m_setup.printer = "Paper";
+    {
+        TPaperDocument large(m_setup, "Large");
+        const FullDisk disk(10'000);
+        large.GetPainter().drawImage(0, 0, MakePicture());
+        EXPECT_THROW(large.Print(), EInOutError);
+    }
+
+    // Nor one that is cancelled on its way to a slow server.
+    QTemporaryFile file;
+    ASSERT_TRUE(file.open());
+    file.write(QByteArray(10'000'000, ' '));
+    file.flush();
+    std::stop_source cancelled;
+    TPrintServer slow(cancelled.get_token());
+    kill(m_server.GetProcess(), SIGSTOP);
+    const std::jthread user([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        cancelled.request_stop();
+    });
+    EXPECT_THROW(slow.Print(file.fileName(), "Cancelled", 1, m_setup), Exception);
+    kill(m_server.GetProcess(), SIGCONT);
+    EXPECT_EQ(TestPrintServer::Run("lpstat", {"-W", "all", "-o"}), "");
 }
 
 TEST_F(Paper, JobsAreWatchedAndChanged)
