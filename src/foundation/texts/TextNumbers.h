@@ -1246,5 +1246,6 @@ enum Number : int
     ScanHeader = 52813,
     FolderTakesNoFiles = 53440,
     StudyOfReportGone = 53460,
+    WithoutIDHint = 53400,
 };
 }
