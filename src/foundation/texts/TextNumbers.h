@@ -1247,5 +1247,6 @@ enum Number : int
     FolderTakesNoFiles = 53440,
     StudyOfReportGone = 53460,
     OthersBeingLoaded = 53441,
+    WithoutIDHint = 53400,
 };
 }
