@@ -247,7 +247,7 @@ TEST_F(PatientDiscs, RemoveOnlyWhatKilledProgramsLeft)
 
 TEST_F(PatientDiscs, HoldOthersOnlyWhenTheUserWantsThat)
 {
-    const std::tuple<Answer, int> cases[] = {{Answer::Yes, 2}, {Answer::No, 1}, {Answer::Cancel, 1}};
+    const std::tuple<Answer, int> cases[] = {{Answer::Yes, 1}, {Answer::No, 2}, {Answer::Cancel, 1}};
     for (const auto& [answer, count] : cases) {
         const TMessageAnswers answers{answer};
         TCreatePatientMediumForm form(nullptr);

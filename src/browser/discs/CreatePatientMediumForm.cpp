@@ -52,7 +52,7 @@ QString GetResultFolder()
 }
 
 TCreatePatientMediumForm::TCreatePatientMediumForm(QWidget* parent)
-    : QDialog(parent, Qt::Window)
+    : QDialog(parent)
     , m_files(new TCollectedFiles(ExportProfiles().DicomPairC, true, text::StudiesOnTheDisc))
     , m_jobs(new QVBoxLayout)
 {
@@ -143,6 +143,7 @@ void TCreatePatientMediumForm::Update()
 void TCreatePatientMediumForm::ShowJobs()
 {
     while (QLayoutItem* row = m_jobs->takeAt(0)) {
+        row->widget()->hide(); // it goes later, when it is the button of this very row that was clicked
         row->widget()->deleteLater();
         delete row;
     }
@@ -240,7 +241,7 @@ bool TCreatePatientMediumForm::JoinPatients(const std::vector<File>& files)
             Text(text::OtherPatientsOnDisc).arg(NamePatients(m_patients), NamePatients(others)));
         if (answer == Answer::Cancel)
             return false;
-        if (answer == Answer::No) {
+        if (answer == Answer::Yes) {
             m_files->Clear();
             others = coming;
         }

@@ -9,6 +9,8 @@
 #include "platform/Exception.h"
 #include "print/paper/PrintServer.h"
 
+#include <QApplication>
+#include <QComboBox>
 #include <QDialogButtonBox>
 #include <QFile>
 #include <QPrintDialog>
@@ -84,6 +86,37 @@ void ShowAsSetup(QPrintDialog& dialog)
             print->setText(Text(text::OK));
 }
 
+// Qt's dialog forgets the paper: its pages with the details of the printer begin with the usual one, also
+// when the user never opens them.
+class PaperKeeper : public QObject
+{
+public:
+    explicit PaperKeeper(const QPageSize& paper)
+        : m_paper(paper)
+    {
+        qApp->installEventFilter(this);
+    }
+
+    bool HasUserSeenIt() const { return m_isShown; }
+
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override
+    {
+        if (event->type() == QEvent::Show && !m_isShown)
+            if (auto* sizes = watched->findChild<QComboBox*>(QStringLiteral("pageSizeCombo"))) {
+                m_isShown = true;
+                for (int i = 0; i < sizes->count(); ++i)
+                    if (sizes->itemData(i).value<QPageSize>().isEquivalentTo(m_paper))
+                        sizes->setCurrentIndex(i);
+            }
+        return false;
+    }
+
+private:
+    const QPageSize m_paper;
+    bool m_isShown = false;
+};
+
 void Apply(const TPaperSetup& setup, QPrinter& printer)
 {
     printer.setPrinterName(setup.printer);
@@ -151,9 +184,13 @@ bool TPBPrinterSetupDialog::Execute(QWidget* parent)
         Apply(m_setup, printer);
     QPrintDialog dialog(&printer, parent);
     ShowAsSetup(dialog);
+    const PaperKeeper paper(m_setup.layout.pageSize());
     if (dialog.exec() != QDialog::Accepted)
         return false;
-    SetSetup(SetupOf(printer));
+    TPaperSetup setup = SetupOf(printer);
+    if (setup.printer == m_setup.printer && !paper.HasUserSeenIt())
+        setup.layout = m_setup.layout;
+    SetSetup(setup);
     SaveSetup();
     return true;
 }
