@@ -1,7 +1,7 @@
 // Discs for patients, from the list of their images to the printed password.
 #include "browser/discs/CreatePatientMediumForm.h"
-#include "browser/discs/PatientCDBurnThread.h"
 #include "browser/discs/PasswordSheet.h"
+#include "browser/discs/PatientCDBurnThread.h"
 #include "browser/export/CollectedFiles.h"
 #include "data/container/DataContainer.h"
 #include "database/StoreFixture.h"
@@ -156,11 +156,19 @@ TEST_F(PatientDiscs, LeaveNothingWhenTheyFail)
     Write(Make({MakeImage("Doe")}, true));
     EXPECT_EQ(GetListed().size(), 1);
     WaitForDiscs();
-    QFile::remove(writer);
-    ASSERT_TRUE(QFile::rename(writer + ".real", writer));
+    EXPECT_EQ(GetListed(), QStringList());
+    EXPECT_TRUE(m_answers.Texts().back().contains("#52913"));
+
+    // The program ends while one is being written and another waits.
+    Replace(writer, "exec sleep 100");
+    for (const char* patient : {"Doe", "Roe"})
+        Write(Make({MakeImage(patient)}, true));
+    EXPECT_EQ(GetListed().size(), 2);
+    TPatientCDBurnThread::Instance().Stop();
     EXPECT_EQ(GetListed(), QStringList());
     EXPECT_EQ(Entries(DataPath("PatientDiscs")), QStringList());
-    EXPECT_TRUE(m_answers.Texts().back().contains("#52913"));
+    QFile::remove(writer);
+    ASSERT_TRUE(QFile::rename(writer + ".real", writer));
 }
 
 TEST_F(PatientDiscs, AreWrittenOneAfterTheOther)

@@ -1211,6 +1211,7 @@ enum Number : int
     NoImagesForDisc = 52921,
     OtherPatientsOnDisc = 52922,
     DiscLabel = 52923,
+    DiscBeforeAllIsLoaded = 52924,
 
     // Scanners
     MarkTheRightSide = 1256,

@@ -13,6 +13,7 @@
 #include <QComboBox>
 #include <QDialogButtonBox>
 #include <QFile>
+#include <QPointer>
 #include <QPrintDialog>
 #include <QPrintEngine>
 #include <QPrinter>
@@ -97,24 +98,28 @@ public:
         qApp->installEventFilter(this);
     }
 
-    bool HasUserSeenIt() const { return m_isShown; }
+    bool HasUserChosen() const { return m_pages && m_pages->result() == QDialog::Accepted; }
 
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override
     {
-        if (event->type() == QEvent::Show && !m_isShown)
-            if (auto* sizes = watched->findChild<QComboBox*>(QStringLiteral("pageSizeCombo"))) {
-                m_isShown = true;
-                for (int i = 0; i < sizes->count(); ++i)
-                    if (sizes->itemData(i).value<QPageSize>().isEquivalentTo(m_paper))
-                        sizes->setCurrentIndex(i);
-            }
+        if (event->type() != QEvent::Show || HasUserChosen())
+            return false;
+        if (auto* sizes = watched->findChild<QComboBox*>(QStringLiteral("pageSizeCombo"))) {
+            m_pages = qobject_cast<QDialog*>(watched);
+            int paper = 0;
+            while (
+                paper < sizes->count() && !sizes->itemData(paper).value<QPageSize>().isEquivalentTo(m_paper))
+                ++paper;
+            if (paper < sizes->count())
+                sizes->setCurrentIndex(paper);
+        }
         return false;
     }
 
 private:
     const QPageSize m_paper;
-    bool m_isShown = false;
+    QPointer<QDialog> m_pages;
 };
 
 void Apply(const TPaperSetup& setup, QPrinter& printer)
@@ -188,7 +193,7 @@ bool TPBPrinterSetupDialog::Execute(QWidget* parent)
     if (dialog.exec() != QDialog::Accepted)
         return false;
     TPaperSetup setup = SetupOf(printer);
-    if (setup.printer == m_setup.printer && !paper.HasUserSeenIt())
+    if (setup.printer == m_setup.printer && !paper.HasUserChosen())
         setup.layout = m_setup.layout;
     SetSetup(setup);
     SaveSetup();
