@@ -17,6 +17,7 @@
 #include "data/items/DicomDataFactory.h"
 #include "database/store/ImageStore.h"
 #include "database/store/SeriesThumbnails.h"
+#include "database/store/StoreAccess.h"
 #include "export/RegisterExport.h"
 #include "filters/RegisterFilters.h"
 #include "foundation/ini/IniFile.h"
@@ -287,6 +288,7 @@ StepList WorkstationSteps(TMainForm& mainForm)
         {"Image receiver", [receiver] { receiver->Start(); }, [receiver] { receiver->Stop(); }},
         {"Routing rules", [rules] { rules->Start(); }, [rules] { rules->Stop(); }},
         {"Send queue", [queue] { queue->Start(); }, [queue] { queue->Stop(); }},
+        {"Waits for other workstations", [] { AllowStoreWaits(true); }, [] { AllowStoreWaits(false); }},
         {"Film printers", [] { GetDicomPrinters()->StartPrinters(); },
             [] { GetDicomPrinters()->StopPrinters(); }},
         {"Login", Login},

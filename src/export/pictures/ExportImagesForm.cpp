@@ -1,5 +1,6 @@
 #include "export/pictures/ExportImagesForm.h"
 
+#include "data/container/LoadActions.h"
 #include "export/ExportNames.h"
 #include "export/ExportProgress.h"
 #include "export/pictures/ExportActive.h"
@@ -100,6 +101,20 @@ ExportedViews CopyViews(const ExportedViews& views, QSize tile)
     return copies;
 }
 
+bool IsAnyBeingLoaded(const ExportedViews& views)
+{
+    QString last; // series
+    for (const auto& view : views) {
+        const auto item = view->GetDataItem();
+        const QString series = item->GetSeriesInstanceUID();
+        if (std::exchange(last, series) == series)
+            continue;
+        if (IsBeingLoaded(*item))
+            return true;
+    }
+    return false;
+}
+
 }
 
 TExportImagesForm::TExportImagesForm(const std::shared_ptr<IViewItem>& active, QWidget* parent)
@@ -111,6 +126,8 @@ TExportImagesForm::TExportImagesForm(const std::shared_ptr<IViewItem>& active, Q
         m_views[Series] = CopyViews(OnlyImages(area->GetViews()), GetActive().GetRenderSize());
     m_views[Selected] =
         CopyViews(OnlyImages(GetGUIManager()->CollectViewItems()), GetActive().GetRenderSize());
+    for (const Scope scope : {Series, Selected})
+        m_isPartial[scope] = IsAnyBeingLoaded(m_views[scope]);
 
     setWindowTitle(Text(text::ExportSelectedHint));
     m_preview->setAlignment(Qt::AlignCenter);
@@ -193,7 +210,7 @@ QWidget* TExportImagesForm::MakeOptions()
             m_previewDelay.start();
         });
         layout->addWidget(box);
-        m_options.push_back(box);
+        m_options.emplace_back(box, &value);
     };
     add(text::MeasurementsOption, config.ExportMeasurements);
     add(text::Annotations, config.ExportAnnotations);
@@ -248,8 +265,7 @@ QLayout* TExportImagesForm::MakeButtons()
 {
     auto* settings = new QPushButton(Text(text::ExportSettingsCommand));
     settings->setAutoDefault(false);
-    connect(settings, &QPushButton::clicked, this,
-        [this] { Guarded([this] { ShowPage(QLatin1String(kExportSettingsPage), this); }); });
+    connect(settings, &QPushButton::clicked, this, [this] { Guarded([this] { ShowSettings(); }); });
     auto* start = new QPushButton(Text(text::Export));
     start->setDefault(true);
     connect(start, &QPushButton::clicked, this, [this] { Guarded([this] { Export(); }); });
@@ -280,9 +296,12 @@ double TExportImagesForm::GetScale() const
 
 void TExportImagesForm::ScopeChanged()
 {
-    const QString count = QString::number(GetViews().size());
-    m_count->setText(
-        GetViews().size() == 1 ? QString() : Text(text::ImagesToExport).replace(QLatin1String("%d"), count));
+    QStringList lines;
+    if (const std::size_t count = GetViews().size(); count != 1)
+        lines << Text(text::ImagesToExport).replace(QLatin1String("%d"), QString::number(count));
+    if (m_isPartial[m_scope->checkedId()])
+        lines << Text(text::OthersBeingLoaded);
+    m_count->setText(lines.join(u'\n'));
 }
 
 void TExportImagesForm::TypeChanged()
@@ -299,7 +318,7 @@ void TExportImagesForm::TypeChanged()
         m_scale->setValue(100);
     m_sizeFields->setEnabled(!isDicom);
     for (std::size_t i = 1; i < m_options.size(); ++i) // all but the measurements
-        m_options[i]->setEnabled(!isDicom);
+        m_options[i].first->setEnabled(!isDicom);
     ShowSize();
 }
 
@@ -336,6 +355,13 @@ void TExportImagesForm::ShowPreview()
     static_cast<PicturePreview*>(m_preview)->Show(picture);
 }
 
+void TExportImagesForm::ShowSettings()
+{
+    ShowPage(QLatin1String(kExportSettingsPage), this);
+    for (const auto& [box, value] : m_options) // the defaults of the page count for them, too
+        box->setChecked(*value);
+}
+
 void TExportImagesForm::Browse()
 {
     const QString name = QFileDialog::getSaveFileName(this, windowTitle(), m_fileName->text(),
@@ -362,7 +388,7 @@ bool TExportImagesForm::SaveAsFiles(const ExportedViews& views, const QString& f
     const QStringList names = NameExportedFiles(views, fileName);
     if (!MayReplace(names))
         return false;
-    RememberExportFolder(fileName);
+    UseExportFolder(QFileInfo(fileName).path());
     return RunExport(
         m_run, int(views.size()), [&] { ExportViews(m_run, views, names, GetScale()); }, this);
 }
@@ -376,7 +402,7 @@ bool TExportImagesForm::SaveAsFilm(const ExportedViews& views, const QString& fi
         own.views, [&](const auto& view) { return GetPatientKey(*view->GetDataItem()) != patient; }));
     if (own.views.empty() || !ConfirmWithoutOthers(own) || !MayReplace({fileName}))
         return false;
-    RememberExportFolder(fileName);
+    UseExportFolder(QFileInfo(fileName).path());
     return SaveFilm(m_run, own.views, GetScale(), fileName, this);
 }
 

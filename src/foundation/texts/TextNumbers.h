@@ -929,6 +929,10 @@ enum Number : int
     Mammography = 50996,
     ExternalProgramNotFound = 50997,
     WordProcessor = 50998,
+    NoLetterOpen = 53200,
+    LetterOutOfReach = 53201,
+    LetterTookNothing = 53202,
+    SeriesHasNoComment = 53203,
     Stitching = 50999,
     NodeUnreachable = 51030,
     NodeRefuses = 51031,
@@ -1133,6 +1137,7 @@ enum Number : int
     UseForReceiving = 53312,
     CopyAccountHint = 53313,
     ServerType = 53314,
+    TooManyPictures = 53000,
     OnlyAdministratorsAdd = 52300,
     AskingPrintServer = 52400,
     NoPaperPrinters = 52401,
@@ -1214,6 +1219,14 @@ enum Number : int
     DiscBeforeAllIsLoaded = 52924,
 
     // Scanners
+    KindOfScanner = 13000,
+    ScannerProgram = 13001,
+    ScannerFolder = 13002,
+    ScannerManufacturer = 13003,
+    ScannerModel = 13004,
+    NumberOfBackups = 13005,
+    BackupFolder = 13006,
+    AskedAfterScan = 13008,
     MarkTheRightSide = 1256,
     MarkTheLeftSide = 1257,
     ScanBackups = 1255,
@@ -1232,5 +1245,8 @@ enum Number : int
     StudyIsClosed = 52811,
     ScansWereNotStored = 52812,
     ScanHeader = 52813,
+    FolderTakesNoFiles = 53440,
+    StudyOfReportGone = 53460,
+    OthersBeingLoaded = 53441,
 };
 }

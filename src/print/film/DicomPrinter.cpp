@@ -33,9 +33,10 @@ void Forget(PrintJobRecord& record)
     record.executionStatusInfo.clear();
 }
 
-void Fail(TPrintJob& job, std::initializer_list<PrintJobState> from, const QString& reason)
+// False when it is in no such state.
+bool Fail(TPrintJob& job, std::initializer_list<PrintJobState> from, const QString& reason)
 {
-    job.Change(from, [&](PrintJobRecord& record) {
+    return job.Change(from, [&](PrintJobRecord& record) {
         record.state = PrintJobState::Failed;
         record.executionStatusInfo = reason;
     });
@@ -79,9 +80,8 @@ bool TPrintJob::Change(
 
 void TPrintJob::Reload()
 {
-    const PrintJobRecord record = ReadPrintJobRecord(m_fileName);
     const std::lock_guard lock(m_mutex);
-    m_record = record;
+    m_record = ReadPrintJobRecord(m_fileName);
 }
 
 TDicomPrinter::TDicomPrinter(TPrintParam params)
@@ -187,21 +187,22 @@ void TDicomPrinter::Run(const std::stop_token& stop)
     PrepareWorkerThread(QStringLiteral("FilmPrinter"), WorkerPriority::Low);
     QDir().mkpath(m_folder);
     QLockFile lock(m_folder + QStringLiteral("/lock"));
-    while (!stop.stop_requested()) {
-        const bool hadQueue = lock.isLocked();
-        m_isElsewhere = !hadQueue && !TryProgramLock(lock);
+    for (m_hasQueue = false; !stop.stop_requested();) {
+        m_isElsewhere = !m_hasQueue && !TryProgramLock(lock);
         FindJobs();
         if (m_isElsewhere) {
             Pause(stop, kLookTime);
             continue;
         }
-        if (!hadQueue)
+        if (!m_hasQueue)
             TakeOver();
         RemoveFinished();
         try {
             Work(stop);
         } catch (const Exception& error) {
-            Disconnect(stop.stop_requested() ? kInterrupted : error.Message());
+            if (stop.stop_requested())
+                break; // who has the queue next tells of what is under way
+            Disconnect(error.Message());
             Pause(stop, m_pauses.reconnect);
         }
     }
@@ -213,7 +214,11 @@ void TDicomPrinter::TakeOver()
 {
     RemoveUnfinishedJobs(m_folder);
     for (const PrintJobPtr& job : GetJobs())
-        Fail(*job, kUnderWay, kInterrupted);
+        if (Fail(*job, {PrintJobState::Sending}, kInterrupted))
+            ReportFailure(*job);
+        else
+            Fail(*job, kUnderWay, kInterrupted); // it may well have been printed
+    m_hasQueue = true;
 }
 
 void TDicomPrinter::FindJobs()
@@ -229,7 +234,7 @@ void TDicomPrinter::FindJobs()
         try {
             if (known == jobs.end() && !m_damaged.contains(name))
                 jobs.push_back(std::make_shared<TPrintJob>(path));
-            else if (known != jobs.end() && m_isElsewhere)
+            else if (known != jobs.end() && !m_hasQueue)
                 (*known)->Reload();
         } catch (const Exception& error) {
             m_damaged.insert(name);
@@ -301,7 +306,7 @@ void TDicomPrinter::Send(TPrintJob& job, const std::stop_token& stop)
         });
     } catch (const Exception& error) {
         if (stop.stop_requested())
-            return Fail(job, kUnderWay, kInterrupted);
+            throw;
         Fail(job, kUnderWay, error.Message());
         ReportFailure(job);
         if (m_association->IsBroken())
@@ -338,7 +343,8 @@ void TDicomPrinter::Disconnect(const QString& reason)
     m_association.reset();
     SetStatus({.info = reason});
     for (const PrintJobPtr& job : GetJobs())
-        Fail(*job, kUnderWay, reason);
+        if (Fail(*job, kUnderWay, reason))
+            ReportFailure(*job);
 }
 
 void TDicomPrinter::SetStatus(const PrinterStatus& status)
