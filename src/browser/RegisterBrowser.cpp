@@ -18,6 +18,7 @@
 #include "foundation/identity/DicomIdfrs.h"
 #include "foundation/services/PluginServices.h"
 #include "frame/actions/PluginManager.h"
+#include "interfaces/MadePicture.h"
 #include "interfaces/ViewItem.h"
 #include "interfaces/Viewer.h"
 
@@ -76,7 +77,10 @@ void RegisterBrowser()
             .caption = text::AddToPatientDisc,
             .icon = "media-optical",
             .needs = CommandNeeds::Image,
-            .run = AddToPatientDisc},
+            .run = AddToPatientDisc,
+            // What was computed from a series has no file.
+            .isPossible =
+                [](const CommandContext& c) { return !Supports<IMadePicture>(c.view->GetImageItem()); }},
         {.guid = "{E7643C9B-04E2-4FB2-8B58-7AE8DF29618B}",
             .name = "actShowPasswordList",
             .category = "Windows",

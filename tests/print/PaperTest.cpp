@@ -8,6 +8,10 @@
 #include "print/paper/WindowsPrinterQueue.h"
 #include "support/FullDisk.h"
 
+#include <QApplication>
+#include <QDialog>
+#include <QTimer>
+
 #include <csignal>
 
 namespace {
@@ -192,6 +196,22 @@ TEST_F(Paper, TheSetUpIsThereAgain)
     const std::pair<const char*, int> names[] = {{"Lab", 2}, {"LA", 0}, {"", -1}, {"Film", -1}};
     for (const auto& [name, place] : names)
         EXPECT_EQ(FindPrinterByName(printers, name), place) << name;
+}
+
+TEST_F(Paper, TheDialogBeginsWithTheChosenPaper)
+{
+    m_setup.layout.setPageSize(QPageSize(QPageSize::ExecutiveStandard), m_setup.layout.margins());
+    TPBPrinterSetupDialog printer("Setup.cfg");
+    printer.SetSetup(m_setup);
+    QTimer confirm;
+    confirm.callOnTimeout([] {
+        if (auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget()))
+            dialog->accept();
+    });
+    confirm.start(20);
+    EXPECT_TRUE(printer.Execute(nullptr));
+    EXPECT_EQ(printer.GetPaperSize(), 7);
+    QFile::remove(DataPath("Setup.cfg"));
 }
 
 TEST_F(Paper, ThePrinterIsKnownSoon)

@@ -1216,6 +1216,7 @@ enum Number : int
     NoImagesForDisc = 52921,
     OtherPatientsOnDisc = 52922,
     DiscLabel = 52923,
+    DiscBeforeAllIsLoaded = 52924,
 
     // Scanners
     KindOfScanner = 13000,
