@@ -15,6 +15,7 @@
 #include "database/store/ImageStore.h"
 #include "database/store/SeriesThumbnails.h"
 #include "export/RegisterExport.h"
+#include "export/mail/MailProgram.h"
 #include "filters/RegisterFilters.h"
 #include "foundation/ini/IniFile.h"
 #include "foundation/log/LogAdapter.h"
@@ -249,7 +250,11 @@ StepList WorkstationSteps(TMainForm& mainForm)
     return StepList({
         {"Data folder", FillDataFolder},
         {"Core services", RegisterCoreServices, [] { Services().Shutdown(); }},
-        {"Temporary files", [] { RemoveOldTemporaryFiles(DataPath(kTempFolder)); }},
+        {"Temporary files",
+            [] {
+                RemoveOldTemporaryFiles(DataPath(kTempFolder));
+                RemoveOldMailFolders();
+            }},
         {"Texts", LoadTexts},
         {"Settings", CheckSettings},
         {"Search paths", [] { GetPaths(); }, [] { GetOfflineCache().Stop(); }},

@@ -18,8 +18,6 @@ std::vector<Command> PlannedCommands()
             text::PasswordsOfPatientDiscs, "password-copy"},
 
         // Images in and out
-        {"{BF63F83C-6207-4863-B636-098088738FEB}", "actShowEmailForm", "Windows", text::EMail, "mail-send",
-            Image},
         {"{9AD6E6D0-821B-4299-B982-BF40B59B7D76}", "actExportToAku", "ImportExport",
             text::PrePurchaseExamination, "animal", Image},
         {"{CC990E6B-091A-4A58-AAA4-57A8ECC532C8}", "actCreateAkuWordReport", "ImportExport",
