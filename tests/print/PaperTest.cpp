@@ -68,12 +68,15 @@ TEST_F(Paper, PagesKeepTheirPaperAndTheirPixels)
 
 TEST_F(Paper, AnAbortedDocumentLeavesNothing)
 {
-    const QStringList before = QDir(GetTempPath()).entryList(QDir::Files);
+    // Other tests print at the same time: this one has temporary files of its own.
+    const QTemporaryDir folder;
+    qputenv("TMPDIR", folder.path().toUtf8());
     {
         TPaperDocument document(m_setup, "Given up");
         document.GetPainter().drawImage(0, 0, MakePicture());
     }
-    EXPECT_EQ(QDir(GetTempPath()).entryList(QDir::Files), before);
+    EXPECT_EQ(QDir(GetTempPath()).entryList(QDir::Files), QStringList());
+    qunsetenv("TMPDIR");
     EXPECT_TRUE(TPrintServer().GetJobs("Paper").empty());
 
     // Nor does one that the server doesn't take.

@@ -60,7 +60,6 @@ private:
         if (!receiver.open(QFile::WriteOnly) || receiver.write("[DICOM]\nServerPort=0\n") < 0)
             qFatal("can't write to the data folder");
     }
-    // The database stays: its engine holds files open until the program ends.
     void RemoveSettings()
     {
         for (const QString& file : m_dataFolder.entryList(QDir::Files | QDir::Hidden))

@@ -23,6 +23,8 @@
 void ExportPicture(const std::shared_ptr<IViewItem>& view, QWidget* parent)
 {
     constexpr int kQuality = 95;
+    // The viewer may show the next patient by the time the user has found a name.
+    const auto copy = TViewItemCloner::CloneViewItem(view);
     const QString fileName = AskExportFile(parent, Text(text::ExportTheActiveImage),
         GetExportName(*view->GetDataItem()), QStringLiteral(".jpg"));
     if (fileName.isEmpty())
@@ -30,7 +32,7 @@ void ExportPicture(const std::shared_ptr<IViewItem>& view, QWidget* parent)
     try {
         BitmapExportOptions options = ExportProfiles().FocusedImageExport.options;
         options.includePreprocessingFilter = options.includeStandardFilter = true; // as the user sees it
-        SaveJpeg(MakePicture(view, WithSize(options, *view, 1)), fileName, kQuality);
+        SaveJpeg(MakePicture(copy, WithSize(options, *copy, 1)), fileName, kQuality);
     } catch (const std::exception& error) {
         const QString text = QStringLiteral("ImageExport failed - ") + QString::fromUtf8(error.what());
         LogError(QStringLiteral("ImageExport"), text);

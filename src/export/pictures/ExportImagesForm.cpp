@@ -94,7 +94,7 @@ ExportedViews CopyViews(const ExportedViews& views, QSize tile)
             copies.push_back(TViewItemCloner::CloneViewItem(view));
             if (copies.back()->GetRenderSize().isEmpty())
                 copies.back()->SetRenderSize(tile);
-        } catch (const Exception& error) { // closed meanwhile
+        } catch (const Exception& error) {
             LogWarning(QStringLiteral("Export"), error.Message());
         }
     return copies;
@@ -107,10 +107,10 @@ TExportImagesForm::TExportImagesForm(const std::shared_ptr<IViewItem>& active, Q
     , m_preview(new PicturePreview)
 {
     m_views[Active] = {TViewItemCloner::CloneViewItem(active)};
-    m_isCopied[Active] = true;
     if (ISeriesArea* area = active->GetOwner())
-        m_views[Series] = OnlyImages(area->GetViews());
-    m_views[Selected] = OnlyImages(GetGUIManager()->CollectViewItems());
+        m_views[Series] = CopyViews(OnlyImages(area->GetViews()), GetActive().GetRenderSize());
+    m_views[Selected] =
+        CopyViews(OnlyImages(GetGUIManager()->CollectViewItems()), GetActive().GetRenderSize());
 
     setWindowTitle(Text(text::ExportSelectedHint));
     m_preview->setAlignment(Qt::AlignCenter);
@@ -263,12 +263,9 @@ QLayout* TExportImagesForm::MakeButtons()
     return layout;
 }
 
-const ExportedViews& TExportImagesForm::GetViews()
+const ExportedViews& TExportImagesForm::GetViews() const
 {
-    const int scope = m_scope->checkedId();
-    if (!std::exchange(m_isCopied[scope], true))
-        m_views[scope] = CopyViews(m_views[scope], GetActive().GetRenderSize());
-    return m_views[scope];
+    return m_views[m_scope->checkedId()];
 }
 
 QString TExportImagesForm::GetExtension() const

@@ -40,7 +40,7 @@ private:
     QLayout* MakeFileName();
     QLayout* MakeButtons();
 
-    const ExportedViews& GetViews(); // copies of the chosen ones
+    const ExportedViews& GetViews() const; // the chosen ones
     const IViewItem& GetActive() const { return *m_views[Active].front(); }
     QString GetExtension() const;
     double GetScale() const;
@@ -54,9 +54,8 @@ private:
     bool SaveAsFiles(const ExportedViews& views, const QString& fileName);
     bool SaveAsFilm(const ExportedViews& views, const QString& fileName);
 
-    ExportedViews m_views[ScopeCount];
-    bool m_isCopied[ScopeCount] = {};
-    QString m_extension; // that the file name has
+    ExportedViews m_views[ScopeCount]; // copies
+    QString m_extension;               // that the file name has
     QTimer m_previewDelay;
     TExportRun m_run;
 
