@@ -6,7 +6,6 @@
 #include "export/pictures/SavePicture.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Guarded.h"
-#include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/ExportProfiles.h"
 #include "frame/gui/WindowSize.h"
@@ -34,16 +33,6 @@ QRadioButton* AddChoice(QLayout& layout, const QString& caption, const QString& 
     choice->setToolTip(hint);
     layout.addWidget(choice);
     return choice;
-}
-
-// False when the user would rather choose others.
-bool ConfirmCount(PatientViews& chosen)
-{
-    const int tooMany = int(chosen.views.size()) - kMostPictures;
-    if (tooMany <= 0)
-        return true;
-    chosen.views.resize(kMostPictures);
-    return AskOkCancel(Text(text::TooManyPictures).arg(kMostPictures).arg(tooMany));
 }
 
 QString SubjectOf(const IViewItem& view)
@@ -118,7 +107,7 @@ QWidget* TEMailForm::MakeProfiles()
 void TEMailForm::Start()
 {
     PatientViews chosen = m_onlyActive->isChecked() ? PatientViews{{m_active}} : m_selected;
-    if (!ConfirmWithoutOthers(chosen) || !ConfirmCount(chosen))
+    if (!ConfirmWithoutOthers(chosen) || !ConfirmFirst(chosen, kMostPictures))
         return;
     const QString subject = SubjectOf(*chosen.views.front());
     const QString folder = MakeMailFolder();

@@ -18,11 +18,6 @@ std::vector<Command> PlannedCommands()
             text::PasswordsOfPatientDiscs, "password-copy"},
 
         // Images in and out
-        {"{9AD6E6D0-821B-4299-B982-BF40B59B7D76}", "actExportToAku", "ImportExport",
-            text::PrePurchaseExamination, "animal", Image},
-        {"{CC990E6B-091A-4A58-AAA4-57A8ECC532C8}", "actCreateAkuWordReport", "ImportExport",
-            text::PrePurchaseReport, "documentation", Image},
-
         {"{60155AEB-71B7-4F62-A080-024F578FC10E}", "actAddImageToPatientCD", "Windows",
             text::AddToPatientDisc, "media-optical", Image},
 

@@ -1,0 +1,11 @@
+#pragma once
+
+#include <QWidget>
+
+// Stays in front until the viewer is there.
+class TWaitScreen : public QWidget
+{
+    Q_OBJECT
+public:
+    explicit TWaitScreen(QWidget* parent);
+};
