@@ -18,6 +18,9 @@ foreach(plugin ${KORVU_DISC_PLUGINS})
     get_filename_component(kind ${plugin} DIRECTORY)
     install(FILES ${KORVU_PLUGINS}/${plugin} DESTINATION program/${kind} COMPONENT disc)
 endforeach()
+set(KORVU_FONTS /usr/share/fonts/truetype/dejavu)
+install(FILES ${KORVU_FONTS}/DejaVuSans.ttf ${KORVU_FONTS}/DejaVuSans-Bold.ttf DESTINATION program/fonts
+    COMPONENT disc)
 
 list(TRANSFORM KORVU_DISC_PLUGINS PREPEND ${KORVU_PLUGINS}/)
 install(CODE "

@@ -1,5 +1,7 @@
 # Collects the libraries and icons of the viewer on patient discs. Discs know no links.
 
+cmake_policy(VERSION 3.23)
+
 file(GET_RUNTIME_DEPENDENCIES EXECUTABLES ${programs} MODULES ${plugins}
     RESOLVED_DEPENDENCIES_VAR libraries
     PRE_EXCLUDE_REGEXES "^ld-linux" "^lib(c|m|dl|rt|pthread|resolv|gcc_s|stdc\\+\\+)\\.so")

@@ -14,6 +14,8 @@ int main(int argc, char* argv[])
     if (const auto program = disc / "program"; exists(program / "platforms")) {
         QCoreApplication::addLibraryPath(QString::fromStdString(program.string()));
         qputenv("QT_QPA_PLATFORM", "xcb");
+        if (!std::filesystem::exists("/etc/fonts/fonts.conf"))
+            qputenv("FONTCONFIG_FILE", (program / "fonts/fonts.conf").c_str()); // for the viewer too
     }
     QApplication application(argc, argv);
     QPalette palette(QColor(0xE6, 0xE6, 0xE6), Qt::white);

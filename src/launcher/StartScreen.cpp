@@ -36,18 +36,16 @@ QString Find(const QString& disc, std::initializer_list<const char*> names)
 }
 
 TStartScreen::TStartScreen(const QString& disc)
-    : QWidget(nullptr, Qt::Dialog | Qt::WindowTitleHint | Qt::WindowCloseButtonHint)
+    : QWidget(nullptr, Qt::Dialog | Qt::CustomizeWindowHint | Qt::WindowTitleHint | Qt::WindowCloseButtonHint)
     , m_viewer(Find(disc, {"viewer", "viewer.exe"}))
     , m_webPage(Find(disc, {"index.htm"}))
     , m_manual(Find(disc, {"readme.txt"}))
 {
+    Q_INIT_RESOURCE(launcher);
     setWindowTitle(QStringLiteral("CD Paziente"));
     setFixedSize(567, 404);
-    m_startViewer =
-        AddButton({3, 306, 214, 50}, QStringLiteral("VISUALIZZATORE DICOM\nuso professionale"), 16);
-    QFont bold = m_startViewer->font();
-    bold.setBold(true);
-    m_startViewer->setFont(bold);
+    m_startViewer = AddButton(
+        {3, 306, 214, 50}, QStringLiteral("VISUALIZZATORE DICOM\nuso professionale"), 16, QFont::Bold);
     QPushButton* web =
         AddButton({223, 306, 194, 50}, QStringLiteral("VISUALIZZATORE WEB\nvisualizzazione veloce"), 15);
     QPushButton* manual = AddButton({423, 306, 139, 50}, QStringLiteral("MANUALE  CD"), 15);
@@ -71,12 +69,17 @@ TStartScreen::TStartScreen(const QString& disc)
     move(screen()->availableGeometry().center() - rect().center());
 }
 
-QPushButton* TStartScreen::AddButton(const QRect& place, const QString& caption, int letters)
+QPushButton* TStartScreen::AddButton(
+    const QRect& place, const QString& caption, int letters, QFont::Weight weight)
 {
+    constexpr int kMargin = 8;
     auto* button = new QPushButton(caption, this);
     button->setGeometry(place);
     QFont font = button->font();
-    font.setPixelSize(letters);
+    font.setWeight(weight);
+    do // not every computer has a font as narrow as the captions were made for
+        font.setPixelSize(letters--);
+    while (QFontMetrics(font).size(0, caption).width() > place.width() - 2 * kMargin);
     button->setFont(font);
     return button;
 }
@@ -113,6 +116,10 @@ void TStartScreen::LookAtViewer()
 void TStartScreen::EndWaiting()
 {
     m_look.stop();
-    delete m_wait;
+    if (m_wait) {
+        m_wait->hide();
+        m_wait->deleteLater(); // it may be handling the loss of the keyboard
+        m_wait.clear();
+    }
     m_startViewer->setEnabled(!m_viewer.isEmpty());
 }

@@ -19,7 +19,8 @@ protected:
     void paintEvent(QPaintEvent* event) override;
 
 private:
-    QPushButton* AddButton(const QRect& place, const QString& caption, int letters);
+    QPushButton* AddButton(
+        const QRect& place, const QString& caption, int letters, QFont::Weight weight = QFont::Normal);
     void StartViewer();
     void LookAtViewer();
     void EndWaiting();

@@ -27,10 +27,10 @@ protected:
         constexpr int kMillisecondsAPixel = 5;
         const int place = int(m_time.elapsed() / kMillisecondsAPixel % (width() + kLength));
         QLinearGradient light(place - kLength, 0, place, 0);
-        light.setColorAt(0, palette().color(QPalette::Button));
+        light.setColorAt(0, Qt::white);
         light.setColorAt(1, QColor(128, 0, 0));
         QPainter painter(this);
-        painter.fillRect(rect(), palette().button());
+        painter.fillRect(rect(), Qt::white);
         painter.fillRect(QRect(place - kLength, 0, kLength, height()), light);
     }
 
@@ -63,4 +63,12 @@ TWaitScreen::TWaitScreen(QWidget* parent)
     }
     (new RunningLight(this))->setGeometry(64, 120, 249, 33);
     move(screen()->availableGeometry().center() - rect().center());
+}
+
+void TWaitScreen::paintEvent(QPaintEvent*)
+{
+    QPainter painter(this);
+    painter.fillRect(rect(), palette().button());
+    painter.setPen(Qt::gray);
+    painter.drawRect(rect().adjusted(0, 0, -1, -1));
 }

@@ -8,4 +8,7 @@ class TWaitScreen : public QWidget
     Q_OBJECT
 public:
     explicit TWaitScreen(QWidget* parent);
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
 };

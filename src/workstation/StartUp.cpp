@@ -12,6 +12,7 @@
 #include "data/container/DataContainer.h"
 #include "data/container/ScopeService.h"
 #include "data/items/DicomDataFactory.h"
+#include "database/connection/ViewerDM2.h"
 #include "database/store/ImageStore.h"
 #include "database/store/SeriesThumbnails.h"
 #include "export/RegisterExport.h"
@@ -275,8 +276,18 @@ StepList WorkstationSteps(TMainForm& mainForm)
                 RequireService<TThumbnails>("TThumbnails")->Finalize();
             }},
         {"Image receiver", [receiver] { receiver->Start(); }, [receiver] { receiver->Stop(); }},
-        {"Routing rules", [rules] { rules->Start(); }, [rules] { rules->Stop(); }},
-        {"Send queue", [queue] { queue->Start(); }, [queue] { queue->Stop(); }},
+        {"Routing rules",
+            [rules] {
+                if (CanOpenDatabases())
+                    rules->Start();
+            },
+            [rules] { rules->Stop(); }},
+        {"Send queue",
+            [queue] {
+                if (CanOpenDatabases())
+                    queue->Start();
+            },
+            [queue] { queue->Stop(); }},
         {"Film printers", [] { GetDicomPrinters()->StartPrinters(); },
             [] { GetDicomPrinters()->StopPrinters(); }},
         {"Login", Login},

@@ -4,6 +4,7 @@
 #include "support/WaitFor.h"
 
 #include <QFile>
+#include <QPointer>
 #include <QPushButton>
 #include <QTemporaryDir>
 
@@ -50,9 +51,10 @@ TEST(StartScreen, WaitsOnceUntilTheViewerEnds)
     QPushButton* viewer = FindButton(screen, "VISUALIZZATORE DICOM");
     viewer->click();
     viewer->click();
-    EXPECT_TRUE(screen.findChild<TWaitScreen*>());
+    const QPointer<TWaitScreen> wait = screen.findChild<TWaitScreen*>();
+    ASSERT_TRUE(wait && wait->isVisible());
     Write(disc.filePath("go"), "\n"); // the viewer opens the other end, and goes on
-    EXPECT_TRUE(WaitFor([&] { return !screen.findChild<TWaitScreen*>(); }));
+    EXPECT_TRUE(WaitFor([&] { return !wait || !wait->isVisible(); }));
     EXPECT_TRUE(viewer->isEnabled());
     QFile started(disc.filePath("started"));
     ASSERT_TRUE(started.open(QFile::ReadOnly));

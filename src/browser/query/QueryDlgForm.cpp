@@ -91,7 +91,7 @@ QStringList FindDiscs()
     const QString own = QDir::cleanPath(GetApplication()->GetMainDir());
     for (const QString& folder : {own, QFileInfo(own).path()})
         if (HasDirectory(folder)) {
-            folders << folder;
+            folders << QFileInfo(folder + QStringLiteral("/DICOMDIR")).canonicalPath(); // it may be a link
             break;
         }
     folders << PatientListConfig().DicomDirPaths.Get();
@@ -495,10 +495,10 @@ void TQueryDlgForm::ShowAndSearch()
 
 void TQueryDlgForm::ShowDisc()
 {
-    BringToFront();
     if (m_tabs->currentIndex() == Disc)
         OpenDisc();
-    m_tabs->setCurrentIndex(Disc);
+    m_tabs->setCurrentIndex(Disc); // before the window opens: the database isn't searched
+    BringToFront();
     m_pages[Disc].list->setFocus();
 }
 
