@@ -1,5 +1,7 @@
 #include "workstation/StartUp.h"
 
+#include "acquisition/RegisterAcquisition.h"
+#include "acquisition/run/Scanner.h"
 #include "browser/RegisterBrowser.h"
 #include "browser/archive/ArchiveRuns.h"
 #include "browser/correct/Reports.h"
@@ -137,6 +139,7 @@ void RegisterFactories()
     RegisterExport();
     RegisterPrint();
     RegisterBrowser();
+    RegisterAcquisition();
     RegisterViewerCommands();
     Services().Register(std::make_shared<TViewRefresher>());
     Services().Register(std::make_shared<TCADResults>());
@@ -294,6 +297,7 @@ StepList WorkstationSteps(TMainForm& mainForm)
         {"Nightly archive", [nightly] { nightly->Start(); }, [nightly] { nightly->Stop(); }},
         {"Viewer window", OpenFirstWindow, CloseWindowsAndData},
         {"Unfinished reports", ResumeReports},
+        {"Unsaved scans", [] { RequireService<TScanner>("TScanner")->BringBackUnsaved(); }},
         {"Requests of other programs", [&] { mainForm.Start(); }, [&] { mainForm.Stop(); }},
     });
 }

@@ -68,3 +68,37 @@ TEST_F(ImageExport, TakesWhatIsThereAndNamesTheRest)
     ASSERT_EQ(files.GetImages().size(), 1) << "to be tried again";
     EXPECT_EQ(files.GetImages().front().sopInstanceUID, "1.3");
 }
+
+// A retrieve may wait for the next archive disc meanwhile.
+TEST_F(ImageExport, KeepsWhatComesWhileItExports)
+{
+    const TMessageAnswers answers;
+    const auto collect = [&](const TImageCallback& collector, const QString& file, const char* instance) {
+        collector(file, "1", instance, "1.2.840.10008.1.2.1");
+        QCoreApplication::processEvents();
+    };
+    const QString temporary = m_application->GetTempDir() + "a.dcm";
+    QDir().mkpath(m_application->GetTempDir());
+    TestImage{.instance = "1.4"}.Write(temporary);
+    const QString stored = Store({.instance = "1.1"});
+    {
+        const TImageCallback collector = files.GetCollector();
+        collect(collector, stored, "1.1");
+        const auto exported = files.GetImages();
+        collect(collector, Store({.instance = "1.2"}), "1.2");
+        files.Remove(exported);
+        EXPECT_EQ(files.GetImages().size(), 1);
+        files.Clear();
+        collect(collector, temporary, "1.4");
+    }
+    files.RetrieveEnded(true, MoveTarget::Callback);
+    ASSERT_EQ(files.GetImages().size(), 1);
+    EXPECT_TRUE(QFile::exists(files.GetImages().front().fileName)) << "the copy";
+
+    // Another image may have the place of a deleted one.
+    files.Clear();
+    for (const char* instance : {"1.1", "1.5"})
+        collect(files.GetCollector(), stored, instance);
+    ASSERT_EQ(files.GetImages().size(), 1);
+    EXPECT_EQ(files.GetImages().front().sopInstanceUID, "1.5");
+}

@@ -47,7 +47,7 @@ TEST(OtherProgram, DISABLED_StoresFiles)
     const QStringList arguments = ProgramArguments();
     const ScopedService<IApplication> service(
         std::make_shared<TestApplication>(arguments[0], qEnvironmentVariable("DATABASE_TEST_SERVER")));
-    SetDatabaseAccount({"SYSDBA", qEnvironmentVariable("DATABASE_TEST_PASSWORD")});
+    SetDatabaseAccount({"SYSDBA", qEnvironmentVariable("KORVU_DB_PASSWORD")});
     EXPECT_EQ(StoreFiles(arguments.mid(2), arguments[1].toInt()).join('\n').toStdString(), "");
 }
 
@@ -302,7 +302,7 @@ TEST_F(DatabaseServer, PassesTheTestsOfTheImageStoreToo)
     ASSERT_TRUE(server.Answers());
     OtherProgram tests(
         "--gtest_filter=Storing.*:Finding.*:ImageStore.*:Records.*:Sql.*:SharedUse.*:Correcting.*:CorrectingWithOthers.*",
-        {{"DATABASE_TEST_SERVER", server.Name()}, {"DATABASE_TEST_PASSWORD", "secret"}});
+        {{"DATABASE_TEST_SERVER", server.Name()}, {"KORVU_DB_PASSWORD", "secret"}});
     ASSERT_TRUE(tests.process.waitForFinished(280000));
     EXPECT_EQ(tests.process.exitCode(), 0) << tests.process.readAll().constData();
 }

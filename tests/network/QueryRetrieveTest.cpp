@@ -216,7 +216,7 @@ TEST_F(QueryRetrieve, OneImageThatDoesNotComeKeepsNoOtherBackAndTheUserHearsWhy)
     REQUIRE_PROVIDER();
     const QTemporaryDir incoming;
     const QTemporaryDir folder;
-    for (const QString& image : {"1", "2", "3"}) {
+    for (const QString image : {"1", "2", "3"}) {
         TDicomObject object;
         object.SetTransferSyntax(QLatin1String(syntax::ExplicitLittleEndian));
         object.Data().SetString(tag::SOPClassUID, "1.2.840.10008.5.1.4.1.1.2");
@@ -268,8 +268,9 @@ TEST_F(QueryRetrieve, OneImageThatDoesNotComeKeepsNoOtherBackAndTheUserHearsWhy)
         const QString text = Move(archive.Node());
         EXPECT_TRUE(text.contains(c.text)) << text.toStdString();
         EXPECT_EQ(count, c.images);
-        if (c.maxDiskUsage < 100)
+        if (c.maxDiskUsage < 100) {
             EXPECT_FALSE(text.contains("of 3 images")) << "the others, which find no room, aren't asked for";
+        }
     }
 }
 
@@ -281,7 +282,7 @@ TEST_F(QueryRetrieve, WhatOthersSendMeanwhileIsNotWhatTheUserWaitsFor)
     settings.port = ReceiverSettings::kAnyFreePort;
     settings.temporaryFolder = incoming.path();
     receiver.Start(settings);
-    for (const QString& study : {"", "1.3", "1.2"}) {
+    for (const QString study : {"", "1.3", "1.2"}) {
         const TAnsweringNode archive(
             [&](TDIMSEServices& services, const TDimseMessage& request, std::uint8_t context) {
                 TArrivals::TellCaller(); // as an echo does
@@ -290,6 +291,15 @@ TEST_F(QueryRetrieve, WhatOthersSendMeanwhileIsNotWhatTheUserWaitsFor)
                 Status(0, {{tag::NumberOfCompletedSuboperations, 3}})(services, request, context);
             });
         EXPECT_EQ(Move(archive.node) == "3 came", study == "1.2") << study.toStdString();
+    }
+    for (const char* study : {"1.3", "1.2", ""}) {
+        const TAnsweringNode archive(
+            [&](TDIMSEServices& services, const TDimseMessage& request, std::uint8_t context) {
+                TArrivals::TellFault("no right to write", study);
+                Status(0, {{tag::NumberOfCompletedSuboperations, 2}, {tag::NumberOfFailedSuboperations, 1}})(
+                    services, request, context);
+            });
+        EXPECT_EQ(Move(archive.node).contains("no right"), study != QString("1.3")) << study;
     }
 }
 

@@ -194,6 +194,28 @@ TEST_F(FilmPrinter, AfterARestartNothingIsPrintedTwice)
     EXPECT_EQ(peer.Received().filter(QRegularExpression("^[0-9]+.json$")).size(), 1);
 }
 
+// Two programs share the printer. The second one saw the job wait, and takes over when the first one ends.
+TEST_F(FilmPrinter, ASecondProgramDoesNotPrintItAgain)
+{
+    REQUIRE_PROVIDER();
+    auto peer = std::make_unique<TPeer>("printer.js", QStringList("{}"));
+    const int port = peer->Node().port;
+    TDicomPrinter& first = Connect(*peer);
+    ASSERT_TRUE(WaitFor([&] { return first.GetStatus().status == "NORMAL"; }));
+    peer.reset();
+    TDicomPrinter second(first.GetParams());
+    second.Start({}, kShortPauses);
+    ASSERT_TRUE(WaitFor([&] { return second.IsQueueElsewhere(); }));
+    const PrintJobPtr job = Print();
+    ASSERT_TRUE(WaitFor([&] { return second.GetJobs().size() == 1; }));
+    peer = std::make_unique<TPeer>("printer.js", QStringList("{}"), port);
+    ASSERT_TRUE(WaitForState(job, PrintJobState::Done));
+    first.Stop();
+    ASSERT_TRUE(WaitFor([&] { return !second.IsQueueElsewhere(); }));
+    ASSERT_TRUE(WaitFor([&] { return second.GetJobs().empty(); }));
+    EXPECT_EQ(peer->Received().filter(QRegularExpression("^[0-9]+.json$")).size(), 1);
+}
+
 TEST(PrintJobFile, HoldsLongTextsAndNoFalseNumber)
 {
     const QTemporaryDir folder;

@@ -41,6 +41,9 @@ QRect FindInk(const QImage& page)
 
 TEST_F(Paper, PagesKeepTheirPaperAndTheirPixels)
 {
+    if (!QFileInfo("/").permissions().testFlag(QFile::ExeOther))
+        GTEST_SKIP()
+            << "The print server's filters run as another user, who can't enter the root folder here.";
     EXPECT_EQ(TPrintServer().GetPrinters().names, QStringList("Paper"));
     const QTemporaryDir folder;
     const QImage picture = MakePicture();

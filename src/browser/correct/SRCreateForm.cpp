@@ -10,6 +10,7 @@
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
 #include "frame/gui/PatientViews.h"
+#include "frame/gui/SingleWindow.h"
 #include "frame/gui/WindowSize.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataItem.h"
@@ -104,9 +105,7 @@ void WriteTextReport(IViewerWindow& window)
     if (!form)
         form = new TfrmSRCreate(window.GetWidget());
     form->ShowForImages(*active, images);
-    form->show();
-    form->raise();
-    form->activateWindow();
+    ShowFor(window.GetWidget(), *form);
 }
 
 TfrmSRCreate::TfrmSRCreate(QWidget* parent)
@@ -148,7 +147,7 @@ QWidget* TfrmSRCreate::MakeHead()
     m_observer = new QLineEdit;
     m_organization = new QLineEdit;
     for (QLineEdit* field : {m_observer, m_organization}) {
-        field->setMaxLength(64);
+        field->setMaxLength(63); // 64 with the mark behind a family name
         connect(field, &QLineEdit::textChanged, this, &TfrmSRCreate::UpdateControls);
     }
     for (QComboBox* choice : {m_completion, m_verification})

@@ -30,13 +30,13 @@
 class TFileKeeper
 {
 public:
-    // Where the file is from now on. Any thread.
-    QString Secure(const QString& fileName)
+    // Where the image's file is from now on. Any thread.
+    QString Secure(const QString& fileName, const QString& sopInstanceUID)
     {
         if (!IsExistingFile(fileName) || !MayGo(fileName))
             return fileName;
         const std::lock_guard lock(m_mutex);
-        QString& copy = m_copies[fileName];
+        QString& copy = m_copies[{fileName, sopInstanceUID}]; // discs of two databases may name files alike
         if (!copy.isEmpty())
             return copy;
         const QFileInfo file(fileName);
@@ -74,7 +74,7 @@ private:
 
     std::mutex m_mutex;
     std::optional<QTemporaryDir> m_folder;
-    std::map<QString, QString> m_copies;
+    std::map<std::pair<QString, QString>, QString> m_copies;
 };
 
 namespace {
@@ -144,8 +144,8 @@ TImageCallback TCollectedFiles::GetCollector()
 {
     return [keeper = m_keeper, list = QPointer(this)](const QString& fileName, const QString& sopClassUID,
                const QString& sopInstanceUID, const QString& transferSyntaxUID) {
-        const ImageToExport image{keeper->Secure(fileName), sopInstanceUID};
-        RunInMainThread([=] {
+        const ImageToExport image{keeper->Secure(fileName, sopInstanceUID), sopInstanceUID};
+        RunInMainThread([list, image, sopClassUID, transferSyntaxUID, keeper] { // the copy stays until then
             if (list)
                 list->Add(image, sopClassUID, transferSyntaxUID);
         });
@@ -179,19 +179,22 @@ std::vector<ImageToExport> TCollectedFiles::GetImages() const
     return images;
 }
 
-void TCollectedFiles::Keep(const std::vector<ImageToExport>& images)
+void TCollectedFiles::Remove(const std::vector<ImageToExport>& images)
 {
+    QSet<QString> gone;
+    for (const ImageToExport& image : images)
+        gone << image.fileName;
+    const QStringList missing = m_missing; // of a retrieve that is under way
     const auto former = std::exchange(m_files, TStoreImages());
     for (int i = 0; i < former.GetCount(); ++i) {
         const TStoreItem& item = former.Items()[i];
-        const QString fileName = former.GetFilePath(i);
-        if (std::ranges::find(images, fileName, &ImageToExport::fileName) != images.end())
+        if (const QString fileName = former.GetFilePath(i); !gone.contains(fileName))
             Add({fileName, item.sopInstanceUID}, former.SOPClasses()[item.sopClassIndex],
                 former.TransferSyntaxes()[item.transferSyntaxIndex]);
     }
-    if (m_files.GetCount() == 0)
+    m_missing = missing;
+    if (m_files.GetCount() == 0 && m_keeper.use_count() == 1) // no retrieve needs its copies
         m_keeper = std::make_shared<TFileKeeper>();
-    m_missing.clear();
     ShowImages();
 }
 

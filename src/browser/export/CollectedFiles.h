@@ -30,8 +30,8 @@ public:
     std::int64_t GetSize() const { return m_size; } // bytes
     const DicomExportProfile& GetProfile() const { return m_profiles.Selected(); }
 
-    void Keep(const std::vector<ImageToExport>& images); // the others go
-    void Clear() { Keep({}); }
+    void Remove(const std::vector<ImageToExport>& images); // what has come meanwhile stays
+    void Clear() { Remove(GetImages()); }
 
 Q_SIGNALS:
     void Changed();

@@ -24,11 +24,11 @@ namespace {
 
 constexpr int kMargin = 16;
 
-// In the thread of the run. Gives those that aren't in the folder afterwards.
+// In the thread of the run. Gives those that are in the folder afterwards.
 std::vector<ImageToExport> ExportImages(TExportRun& run, const std::vector<ImageToExport>& images,
     const DicomExportProfile& profile, const QString& folder)
 {
-    std::vector<ImageToExport> missing = images;
+    std::vector<ImageToExport> written;
     TUidMapper series;
     TFreeFileNames names;
     for (const ImageToExport& image : images) {
@@ -39,13 +39,12 @@ std::vector<ImageToExport> ExportImages(TExportRun& run, const std::vector<Image
             const QString note = file.Export(series, profile, target);
             if (!note.isEmpty())
                 run.AddNote(QFileInfo(target).fileName() + QStringLiteral(": ") + note);
-            std::erase_if(
-                missing, [&](const ImageToExport& left) { return left.fileName == image.fileName; });
+            written.push_back(image);
         });
         if (!goesOn)
             break;
     }
-    return missing;
+    return written;
 }
 
 }
@@ -125,11 +124,11 @@ void TImageExportDialog::Export()
         QStringLiteral("Image Export Dialog"), QStringLiteral("Exporting %1 images.").arg(images.size()));
     RememberExportFolder(folder + u'/');
     const DicomExportProfile profile = m_files->GetProfile();
-    std::vector<ImageToExport> missing;
+    std::vector<ImageToExport> written;
     TExportRun run;
     RunExport(
-        run, int(images.size()), [&] { missing = ExportImages(run, images, profile, folder); }, this);
-    m_files->Keep(missing);
+        run, int(images.size()), [&] { written = ExportImages(run, images, profile, folder); }, this);
+    m_files->Remove(written);
 }
 
 TImageExportDialog& ShowImageExport(QWidget* parent)

@@ -35,7 +35,11 @@ enum TiffType : std::uint16_t
     Long = 4
 };
 
+// Units of a resolution
+constexpr int kNone = 1; // it tells only the shape of the pixels
+constexpr int kInches = 2;
 constexpr int kCentimetres = 3;
+
 constexpr std::int64_t kLongestSide = 1 << 20;
 
 [[noreturn]] void Refuse(const QString& message)
@@ -217,7 +221,8 @@ TiffInfo Describe(const TiffDirectory& directory, bool greyOnly)
     if (width < 1 || width > kLongestSide || height < 1 || height > kLongestSide)
         Refuse(QStringLiteral("The TIFF image has an impossible size."));
 
-    const double factor = directory.Value(ResolutionUnit, 2) == kCentimetres ? 2.54 : 1;
+    const int unit = static_cast<int>(directory.Value(ResolutionUnit, kInches));
+    const double factor = unit == kCentimetres ? 2.54 : unit == kNone ? 0 : 1;
     const double x = directory.Fraction(XResolution) * factor;
     const double y = directory.Fraction(YResolution) * factor;
     if (x > 0 && y > 0) {

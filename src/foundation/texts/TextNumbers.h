@@ -1193,5 +1193,25 @@ enum Number : int
     ExportTo = 52633,
     ClearTheList = 52634,
     ImageIsDamaged = 52618,
+
+    // Scanners
+    MarkTheRightSide = 1256,
+    MarkTheLeftSide = 1257,
+    ScanBackups = 1255,
+    CloseStudy = 13366,
+    ScansOfAnother = 52800,
+    ScansLeftInFolder = 52801,
+    CancelScan = 52802,
+    SendAndStore = 52803,
+    StudyOfNewImages = 52804,
+    NoStoredPatient = 52805,
+    NoScanBackups = 52806,
+    BackupOfAnother = 52807,
+    DeleteTheImage = 52808,
+    ScanIsRunning = 52809,
+    StudyIsBeingClosed = 52810,
+    StudyIsClosed = 52811,
+    ScansWereNotStored = 52812,
+    ScanHeader = 52813,
 };
 }

@@ -2,6 +2,7 @@
 
 #include "foundation/ini/IniFile.h"
 #include "foundation/services/Log.h"
+#include "frame/link/InstalledProgram.h"
 #include "platform/DataFolder.h"
 
 #include <QFileInfo>
@@ -35,10 +36,7 @@ QByteArray Run(const QString& argument, const std::stop_token& stop)
     QProcess process;
     // Nobody would wait for it after the workstation was killed.
     process.setChildProcessModifier([] { prctl(PR_SET_PDEATHSIG, SIGTERM); });
-    if (QFileInfo(program).isExecutable())
-        process.start(program, {argument});
-    else
-        process.start(QStringLiteral("/bin/sh"), {program, argument});
+    StartInstalled(process, program, {argument});
     if (!process.waitForStarted())
         throw EMediaWriter(process.errorString());
     while (!process.waitForFinished(kPoll) && process.state() != QProcess::NotRunning)

@@ -47,10 +47,13 @@ bool TArrivals::HasStudy(const QString& studyInstanceUID) const
     return m_studies.contains(studyInstanceUID);
 }
 
-QString TArrivals::GetFault() const
+QString TArrivals::GetFault(const QStringList& studyInstanceUIDs) const
 {
     const std::lock_guard lock(mutex);
-    return m_fault;
+    for (const QString& study : studyInstanceUIDs.isEmpty() ? m_faults.keys() : studyInstanceUIDs)
+        if (const auto fault = m_faults.find(study); fault != m_faults.end())
+            return *fault;
+    return m_faults.value({});
 }
 
 bool TArrivals::IsDiskFull() const
@@ -80,18 +83,18 @@ void TArrivals::TellImage(const QString& sopInstanceUID, const QString& studyIns
     }
 }
 
-void TArrivals::TellFault(const QString& reason)
+void TArrivals::TellFault(const QString& reason, const QString& studyInstanceUID)
 {
     const std::lock_guard lock(mutex);
     for (TArrivals* watch : watches)
-        watch->m_fault = reason;
+        watch->m_faults[studyInstanceUID] = reason;
 }
 
 void TArrivals::TellDiskFull(const QString& reason)
 {
     const std::lock_guard lock(mutex);
     for (TArrivals* watch : watches) {
-        watch->m_fault = reason;
+        watch->m_faults = {{QString(), reason}};
         watch->m_isDiskFull = true;
     }
 }

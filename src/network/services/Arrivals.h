@@ -2,8 +2,9 @@
 // sends them often tells only that something went wrong.
 #pragma once
 
+#include <QHash>
 #include <QSet>
-#include <QString>
+#include <QStringList>
 
 // Watches as long as it lives. Any thread.
 class TArrivals
@@ -19,20 +20,22 @@ public:
     bool HasCaller() const;                               // somebody has offered images
     QSet<QString> GetImages() const;                      // their SOP Instance UIDs
     bool HasStudy(const QString& studyInstanceUID) const; // an image of it
-    QString GetFault() const; // that kept one from being stored here; empty for none
-    bool IsDiskFull() const;  // nothing more can be stored
+    // What kept an image of these studies, or of any if there are none, from being stored here; empty for
+    // nothing.
+    QString GetFault(const QStringList& studyInstanceUIDs) const;
+    bool IsDiskFull() const; // nothing more can be stored
 
     // For the receiver.
     static void TellPort(int port);
     static void TellCaller();
     static void TellImage(const QString& sopInstanceUID, const QString& studyInstanceUID);
-    static void TellFault(const QString& reason);
+    static void TellFault(const QString& reason, const QString& studyInstanceUID); // empty if it isn't known
     static void TellDiskFull(const QString& reason);
 
 private:
     bool m_hasCaller = false;
     QSet<QString> m_images;
     QSet<QString> m_studies;
-    QString m_fault;
+    QHash<QString, QString> m_faults; // by study
     bool m_isDiskFull = false;
 };

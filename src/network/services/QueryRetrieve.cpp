@@ -243,6 +243,7 @@ public:
 
     void Run(TDataset& identifiers)
     {
+        m_studies = identifiers.GetString(tag::StudyInstanceUID).split(u'\\', Qt::SkipEmptyParts);
         std::unique_ptr<TDimseMessage> answer;
         try {
             answer = Request(identifiers, m_notify);
@@ -265,7 +266,7 @@ public:
             && counts.completed + counts.warning == 0)
             Fail(text::NodeSentNothing);
         // Many a node has the right title with the address of another computer.
-        if (TArrivals::GetPort() != 0 && counts.completed > 0 && !HasArrived(identifiers))
+        if (TArrivals::GetPort() != 0 && counts.completed > 0 && !HasArrived())
             Fail(text::NothingArrived, m_node.callingAETitle);
     }
 
@@ -275,13 +276,11 @@ private:
         throw EAbort(Text(text).arg(m_node.calledAETitle, parts...));
     }
     // Others may send something at the same time.
-    bool HasArrived(const TDataset& identifiers) const
+    bool HasArrived() const
     {
-        const QStringList studies =
-            identifiers.GetString(tag::StudyInstanceUID).split(u'\\', Qt::SkipEmptyParts);
-        return studies.isEmpty() // all of a patient
+        return m_studies.isEmpty() // all of a patient
             ? !m_arrivals.GetImages().isEmpty()
-            : std::ranges::any_of(studies, [&](const QString& uid) { return m_arrivals.HasStudy(uid); });
+            : std::ranges::any_of(m_studies, [&](const QString& uid) { return m_arrivals.HasStudy(uid); });
     }
     // What ended early would look whole in the image database.
     QString HowManyCame() const
@@ -331,7 +330,7 @@ private:
     // It isn't the node's fault when images find no room here.
     void CheckStore() const
     {
-        if (const QString fault = m_arrivals.GetFault(); !fault.isEmpty())
+        if (const QString fault = m_arrivals.GetFault(m_studies); !fault.isEmpty())
             throw EAbort(Text(text::NotStoredHere).arg(m_node.calledAETitle, fault) + HowManyCame());
     }
 
@@ -400,6 +399,7 @@ private:
     const Notify m_notify;
     const std::stop_token m_stop;
     const TArrivals m_arrivals;
+    QStringList m_studies; // that were asked for
     MoveCounts m_counts;
     MoveCounts m_lastCounts;
 };

@@ -179,11 +179,13 @@ bool TStorageSession::ServeStore(const TDimseMessage& request, std::uint8_t cont
 StoreStatus TStorageSession::Store(TDicomStream& stream, const DatasetIdentity& identity) const
 {
     const DicomNode& node = m_services.Parameters().node;
+    QString study;
     try {
         const QString fileName = stream.MoveToFile();
         TDicomObject object;
         object.LoadFromFile(fileName);
         const QString found = object.Data().GetString(tag::SOPInstanceUID);
+        study = object.Data().GetString(tag::StudyInstanceUID);
         if (found.isEmpty())
             return StoreStatus::CannotUnderstand;
         if (found != identity.sopInstanceUID
@@ -200,14 +202,14 @@ StoreStatus TStorageSession::Store(TDicomStream& stream, const DatasetIdentity& 
             identity.transferSyntaxUID, WithoutControls(node.callingAETitle),
             WithoutControls(node.calledAETitle), m_services.GetPeerAddress()});
         if (status == StoreStatus::Success)
-            TArrivals::TellImage(found, object.Data().GetString(tag::StudyInstanceUID));
+            TArrivals::TellImage(found, study);
         return status;
     } catch (const std::exception& error) {
         LogError(QStringLiteral("DICOM"),
             WithoutControls(QStringLiteral("An image from %1 can't be stored: %2")
                                 .arg(node.callingAETitle, QString::fromUtf8(error.what()))));
         if (HasDiskSpace()) // else it has told that
-            TArrivals::TellFault(QString::fromUtf8(error.what()));
+            TArrivals::TellFault(QString::fromUtf8(error.what()), study);
         return StoreStatus::OutOfResources;
     }
 }

@@ -30,7 +30,9 @@ void TStoreImages::AddFile(const QString& fileName, const QString& sopClassUID, 
 {
     const QFileInfo file(fileName);
     const QString path = file.absoluteFilePath();
-    if (m_paths.contains(path))
+    const auto listed = m_paths.constFind(path);
+    if (listed != m_paths.constEnd()
+        && (sopInstanceUID.isEmpty() || m_items[*listed].sopInstanceUID == sopInstanceUID.trimmed()))
         return;
     try {
         if (!file.isFile())
@@ -45,10 +47,14 @@ void TStoreImages::AddFile(const QString& fileName, const QString& sopClassUID, 
             sopInstance = NeededUID(object, tag::SOPInstanceUID, "SOP Instance UID");
             transferSyntax = object.GetTransferSyntax();
         }
-        m_paths.insert(path);
-        m_items.push_back(
-            {IndexOrAdd(m_folders, file.absolutePath() + u'/'), IndexOrAdd(m_sopClasses, sopClass),
-                sopInstance, IndexOrAdd(m_transferSyntaxes, transferSyntax), file.fileName()});
+        TStoreItem item{IndexOrAdd(m_folders, file.absolutePath() + u'/'), IndexOrAdd(m_sopClasses, sopClass),
+            sopInstance, IndexOrAdd(m_transferSyntaxes, transferSyntax), file.fileName()};
+        if (listed != m_paths.constEnd()) {
+            m_items[*listed] = std::move(item);
+            return;
+        }
+        m_paths.insert(path, GetCount());
+        m_items.push_back(std::move(item));
     } catch (const Exception& error) {
         m_lastError = error.Message();
         ++m_errorCount;

@@ -4,7 +4,7 @@
 #include "network/DicomNode.h"
 
 #include <QDateTime>
-#include <QSet>
+#include <QHash>
 #include <QStringList>
 
 #include <functional>
@@ -47,8 +47,8 @@ public:
     // Told of each file that was tried, in the thread that sends.
     std::function<void(int index, StoreOutcome outcome)> onOutcome;
 
-    // Reads the file when one of the UIDs is empty. A file that is listed already stays there once. Raises
-    // EAbort for a missing or unreadable file, and counts it.
+    // Reads the file when one of the UIDs is empty. A file that is listed already stays there once, with the
+    // image that it holds now. Raises EAbort for a missing or unreadable file, and counts it.
     void AddFile(const QString& fileName, const QString& sopClassUID = {}, const QString& sopInstanceUID = {},
         const QString& transferSyntaxUID = {});
     bool Contains(const QString& fileName) const;
@@ -72,7 +72,7 @@ public:
 
 private:
     std::vector<TStoreItem> m_items;
-    QSet<QString> m_paths;
+    QHash<QString, int> m_paths; // with the place among the items
     QStringList m_folders;
     QStringList m_sopClasses;
     QStringList m_transferSyntaxes;

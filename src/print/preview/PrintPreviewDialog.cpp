@@ -383,12 +383,9 @@ void TfrmPrintPreviewDlg::ShowParams()
     m_presets->Show(params.presets);
     if (IsPaper()) {
         m_paper.SetOrientation(isLandscape ? QPageLayout::Landscape : QPageLayout::Portrait);
-        m_preview->SetShape(m_paper.GetPageSize());
-    } else {
-        const TFilmSizeID film = params.GetFilmSize(params[PrintList::FilmSizes].current);
-        const QSizeF shape(film.width, film.height);
-        m_preview->SetShape(isLandscape ? shape.transposed() : shape);
-    }
+        m_preview->SetPage({m_paper.GetPageSize(), TPaperDocument::kResolution});
+    } else
+        m_preview->SetPage(GetFilmPage(params));
     m_preview->SetDisplayFormat(params[PrintList::DisplayFormats].current);
     m_wholeImages->setVisible(!IsPaper());
     m_trueSize->setVisible(!IsPaper() && m_wholeImages->isChecked());
@@ -602,13 +599,9 @@ void TfrmPrintPreviewDlg::ToggleProtocol()
 void TfrmPrintPreviewDlg::Print()
 {
     const PrinterPtr film = IsPaper() ? nullptr : GetFilmPrinter();
-    const PrintDrawings& drawings = lastChoice.drawings;
     const PrintOrder order{.fields = m_preview->GetFields(),
         .fieldCount = m_preview->GetFieldCount(),
         .params = GetParams(),
-        .drawings = {.includeDicomOverlays = drawings.overlays,
-            .includeMeasurements = drawings.measurements,
-            .includeAnnotations = drawings.annotations},
         .wholeImages = film && m_wholeImages->isChecked(),
         .trueSize = m_trueSize->isChecked()};
     TPaperSetup setup = m_paper.GetSetup();

@@ -22,7 +22,6 @@ std::vector<Command> PlannedCommands()
             text::AddToPatientDisc, "media-optical", Image},
 
         // Panels
-        {"{C0B42580-66CA-4C44-B956-8B6E88BD9407}", "actShowScan", "Panels", text::Scan, "document-scan"},
         {"{000DD02C-01F6-4B4A-84A8-4E077D4268FA}", "actShowVideo", "Panels", text::Video, "player-time"},
 
         // Into the document of a word processor that takes commands from outside

@@ -1,7 +1,10 @@
 #pragma once
 
 #include "frame/config/ConfigBase.h"
+#include "frame/config/exchange/ScannerSettings.h"
 #include "platform/DataFolder.h"
+
+#include <deque>
 
 // The fields of a new image's header that the user is asked for. A set of them is the sum of their values.
 enum class HeaderField
@@ -22,10 +25,30 @@ enum class HeaderField
 class TScanConfig : public TConfigBase
 {
 public:
-    TScanConfig()
-        : TConfigBase(kXRayIni)
-    {
-    }
+    TScanConfig();
+
+    ConfigValue<int> ScannerType{this, "Settings", "Type", 1, {.limit = Clamp(1, 15)}};
+    const ScannerSettings& SettingsOf(int type) const { return m_scanners[type - 1]; }
+    ScannerSettings& SettingsOf(int type) { return m_scanners[type - 1]; }
+
+    // The flips and turns that new images need, as a number of an Orientation.
+    ConfigValue<int> RotateImage{this, "Settings", "RotateImage", 0, {.limit = Clamp(0, 7)}};
+    ConfigValue<bool> InvertImage{this, "Settings", "InvertImage", false}; // some scanners ask for it
+    // Pixels below the threshold get the other value. 0: none does.
+    ConfigValue<int> LineFilterThreshold{this, "Settings", "LineFilterThreshold", 0};
+    ConfigValue<int> LineFilterNewGrayValue{this, "Settings", "LineFilterNewGrayValue", 0};
+    // Millimetres: images with pixels that are as small are made smaller. 0: none are.
+    ConfigValue<double> Quarter00PixSize{this, "Settings", "Quarter00PixSize", 0, {.limit = AtLeast(0.0)}};
+    ConfigValue<double> Quarter01PixSize{this, "Settings", "Quarter01PixSize", 0, {.limit = AtLeast(0.0)}};
+    // The window of new images leaves out values that are rarer than this part of the pixels.
+    ConfigValue<int> WindowLevelValue{this, "Settings", "WindowLevelValue", 1000};
+
+    // What the makers' programs left is kept in numbered folders, which are used in turn.
+    ConfigValue<QString> ImageBackupPath{
+        this, "Settings", "ImageBackupPath", DataPath(kImportFolder), PathSetting()};
+    ConfigValue<int> MaxBackup{this, "Settings", "MaxBackup", 10, {.limit = Clamp(1, 99)}};
+    // Takes the next one, in the file for all who use it. Nothing when that can't be written. Any thread.
+    static std::optional<int> NextBackup();
 
     ConfigValue<int> HeaderModifierField{this, "Settings", "HeaderModifierField", -1}; // 0: nobody is asked
 
@@ -38,6 +61,9 @@ public:
     // The comments that the user chooses from
     ConfigValue<bool> FixedComments{this, "ImageComments", "FixedComments", false}; // new ones aren't kept
     ConfigValue<int> MaxComments{this, "ImageComments", "MaxComments", 20};
+
+private:
+    std::deque<ScannerSettings> m_scanners; // by type
 };
 
 inline TScanConfig& ScanConfig()

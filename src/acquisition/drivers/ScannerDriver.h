@@ -1,0 +1,64 @@
+// The makers' scanners: a row of the table in ScannerDrivers.cpp each.
+//
+// The user presses Scan; the maker's program is started, and leaves its images in a folder. When it ends, or
+// sends its message, each of them is read, becomes a DICOM file of the patient and study for whom the scan
+// was made, and moves to the backup. A row says what is special about its scanner, everything else exists
+// once.
+#pragma once
+
+#include "acquisition/images/ScannedImage.h"
+#include "acquisition/run/ScanOrder.h"
+
+#include <stop_token>
+
+// How a maker's program is asked for images.
+struct ScannerCall
+{
+    QString program; // empty: none is started, and the images are those that lie in the folder
+    QStringList arguments = {};
+    // The program takes this file away when the images are there, and may stay open. Empty: it ends then.
+    QString jobFile = {};
+    bool isRunning = false; // it only has to find its job
+};
+
+// What a message of a maker's program stands for.
+enum class ScannerMessage
+{
+    ImagesAreThere,
+    Nothing
+};
+
+struct ScannerDriver
+{
+    int type;             // as the settings name it
+    const char* modality; // of the images
+    // The image files, as "*.TIF". The first that finds any counts.
+    QStringList masks;
+    // Go to the backup together with an image: ".ini" is that of its name, all others lie in its folder,
+    // as "Bodypart.dat" or "*.xml".
+    QStringList sideFiles;
+
+    // Raises EAbort, with a text for the user, for a file that is no image. In a thread.
+    ScannedImage (*read)(const ScanFile& file);
+
+    // Null: the configured program without arguments. In the main thread.
+    ScannerCall (*call)(const ScanOrder& order) = nullptr;
+    // Where the program left the images when its image folder holds none.
+    QString (*otherFolder)(const ScannerSetup& scanner) = nullptr;
+
+    // By which the program tells that images are there, as "WM_VARIAN". They are fetched at its end too.
+    const char* message = "";
+    ScannerMessage (*understand)(qint64 word, qint64 number) = nullptr; // null: the images are there
+
+    // Brings what belongs to the images from elsewhere, before the first is read. In a thread.
+    void (*fetch)(const ScanOrder& order, const QString& folder, const std::stop_token& stop) = nullptr;
+
+    // The patient, the study and all else that isn't known from the maker's file.
+    void (*describe)(TDataset& image, const ScanOrder& order, const ScannerDriver& driver) = DescribeScan;
+
+    QStringList leftovers = {};    // as ".bmp": belong to an image too, and are deleted
+    bool namesWorkstation = false; // as the software that made the image
+};
+
+// Null for a type that there is no driver for.
+const ScannerDriver* FindScannerDriver(int type);

@@ -1,0 +1,17 @@
+// What some scanners' images need, on the pixels as ReadImage has checked them or a reader has made them.
+#pragma once
+
+#include "foundation/dicom/Dataset.h"
+
+// Dark becomes bright, against the largest value of so many bits; higher values become 0. Without bits those
+// that the largest value needs.
+void InvertPixels(TDataset& image, int bits = 0);
+
+// Replaces the pixels below the threshold of the settings, which a detector's dead lines leave.
+void ApplyLineFilter(TDataset& image);
+
+// Spreads the values that occur over 12 bits, unless they fit already.
+void ScaleTo12Bits(TDataset& image);
+
+// Four pixels become one. A last odd row or column is dropped.
+void HalveResolution(TDataset& image);

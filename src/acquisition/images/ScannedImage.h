@@ -1,0 +1,41 @@
+// One exposure as a maker's program left it, on its way to a DICOM file.
+#pragma once
+
+#include "acquisition/run/ScanOrder.h"
+#include "foundation/dicom/DicomObject.h"
+
+#include <QSizeF>
+
+struct ScannerDriver;
+
+// What a reader is asked for.
+struct ScanFile
+{
+    QString path;
+    const ScannerSetup& scanner;
+    bool isNewest = true; // of those that came together
+};
+
+// What a maker's file tells: the pixels with their size, depth and spacing, and the exposure. A program that
+// writes DICOM files gives the whole object.
+using ScannedImage = std::unique_ptr<TDicomObject>;
+
+// Reads the file, and raises EAbort unless the pixels are as many as their description says: all that comes
+// later relies on it. They are grey, one frame, not compressed.
+ScannedImage ReadImage(const ScannerDriver& driver, const ScanFile& file);
+
+// The pixels lie row by row from the top, low byte first. Some programs write a few bytes behind them, which
+// are dropped.
+ScannedImage MakeScannedImage(const PixelDescription& layout, QByteArray pixels);
+// Millimetres between columns and between rows. Without both nothing is written.
+void SetSpacing(TDataset& image, QSizeF spacing);
+// For values from side files. An empty text isn't written, nor one that is no number where the attribute is a
+// number: the image comes without it.
+void SetMakersValue(TDataset& image, DicomTag tag, const QString& text);
+
+// The file beside an image that has its name but for the extension, as ".ini", in any case of letters. It may
+// not be there.
+QString SideFile(const QString& imageFile, const QString& extension);
+
+// What all drivers write alike.
+void DescribeScan(TDataset& image, const ScanOrder& order, const ScannerDriver& driver);

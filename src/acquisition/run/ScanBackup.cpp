@@ -1,0 +1,118 @@
+#include "acquisition/run/ScanBackup.h"
+
+#include "foundation/files/FileUtilities.h"
+#include "frame/config/exchange/ScanConfig.h"
+#include "platform/AnsiText.h"
+#include "platform/ValueText.h"
+#include "platform/Wildcards.h"
+
+#include <QDir>
+#include <QRegularExpression>
+
+namespace {
+
+const QString kPatientFile = QStringLiteral("Patient.txt");
+
+bool Move(const QString& source, const QString& target)
+{
+    return QFile::rename(source, target) || (CopyFileOver(source, target) && QFile::remove(source));
+}
+
+// Those that lie beside the image, by the names of the driver.
+QStringList FindCompanions(const QString& image, const QStringList& names)
+{
+    const QDir folder = QFileInfo(image).dir();
+    QStringList found;
+    for (const QString& name : names)
+        if (name.startsWith(u'.'))
+            found += SideFile(image, name);
+        else
+            for (const QString& file : folder.entryList(QDir::Files))
+                if (MatchesMask(name, file))
+                    found += folder.filePath(file);
+    found.removeIf([&](const QString& file) { return file == image || !QFileInfo(file).isFile(); });
+    return found;
+}
+
+void WritePatientFile(const QString& folder, const ScanOrder& order)
+{
+    const QStringList lines{order.patient.patientName, order.patient.patientID, order.study.accessionNumber,
+        QDateTime::currentDateTime().toString(kDateTimeFormat)};
+    WriteTextFile(folder + kPatientFile, lines);
+}
+
+}
+
+QString BackupFolder(int number)
+{
+    return QStringLiteral("%1/ScanBackup%2/")
+        .arg(QDir(ScanConfig().ImageBackupPath).absolutePath())
+        .arg(number, 2, 10, QChar(u'0'));
+}
+
+bool IsBackup(const QString& folder)
+{
+    static const QRegularExpression name(QStringLiteral("^ScanBackup\\d\\d$"));
+    const QDir dir(QDir(folder).absolutePath());
+    return name.match(dir.dirName()).hasMatch()
+        && QFileInfo(dir.filePath(QStringLiteral(".."))).canonicalFilePath()
+        == QFileInfo(ScanConfig().ImageBackupPath).canonicalFilePath();
+}
+
+std::optional<ScanBackup> ReadBackup(const QString& folder)
+{
+    QFile file(ResolvePath(folder + kPatientFile));
+    if (!file.open(QFile::ReadOnly))
+        return {};
+    QStringList lines = AnsiToText(file.readAll()).split(u'\n');
+    lines.resize(4);
+    for (QString& line : lines)
+        line = line.trimmed();
+    return ScanBackup{folder, lines[0], lines[1], lines[2],
+        DateTimeFromText(lines[3]).value_or(QFileInfo(file).lastModified())};
+}
+
+std::vector<ScanBackup> ListBackups()
+{
+    std::vector<ScanBackup> backups;
+    for (int number = 1; number <= ScanConfig().MaxBackup; ++number)
+        if (auto backup = ReadBackup(BackupFolder(number)))
+            backups.push_back(std::move(*backup));
+    std::ranges::stable_sort(backups, std::greater(), &ScanBackup::time);
+    return backups;
+}
+
+MovedScans MoveToBackup(const ScannerDriver& driver, const QStringList& images, const ScanOrder& order)
+{
+    if (images.isEmpty())
+        return {};
+    const QString source = QFileInfo(images.first()).path() + u'/';
+    if (IsBackup(source))
+        return {source, {}};
+    const std::optional<int> number = TScanConfig::NextBackup();
+    const QString target = BackupFolder(number.value_or(0));
+    if (number)
+        QDir(target).removeRecursively();
+    if (!number || !QDir().mkpath(target))
+        return {source, images};
+
+    MovedScans moved{target, {}};
+    for (const QString& image : images) {
+        const QStringList companions = FindCompanions(image, driver.sideFiles);
+        const QStringList leftovers = FindCompanions(image, driver.leftovers);
+        if (!Move(image, target + QFileInfo(image).fileName())) {
+            moved.stuck += image;
+            continue;
+        }
+        for (const QString& file : companions)
+            Move(file, target + QFileInfo(file).fileName());
+        for (const QString& file : leftovers)
+            QFile::remove(file);
+    }
+    try {
+        WritePatientFile(target, order);
+    } catch (const Exception&) {
+        // The images are worth more than the file that names them.
+    }
+    return moved;
+}

@@ -1,0 +1,27 @@
+// The images that a maker's program left become DICOM files.
+#pragma once
+
+#include "acquisition/drivers/ScannerDriver.h"
+
+struct ImportedScans
+{
+    QStringList files;    // unsaved images, to be shown
+    QStringList problems; // texts for the user
+};
+
+// The image files that lie there, by name. "folder" is where they were found.
+struct FoundScans
+{
+    QString folder;
+    QStringList files;
+};
+FoundScans FindScans(const ScannerDriver& driver, const ScannerSetup& scanner, const QString& folder);
+
+// In a thread. All images that can be read come, or none when a stop is requested. Each file that was there
+// lies in the backup afterwards.
+ImportedScans ImportScans(
+    const ScannerDriver& driver, const ScanOrder& order, const QString& folder, const std::stop_token& stop);
+
+// One image, turned as the settings say.
+void ConvertScan(
+    const ScannerDriver& driver, const ScanFile& file, const ScanOrder& order, const QString& target);

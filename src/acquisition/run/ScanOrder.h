@@ -1,0 +1,40 @@
+// For whom images are acquired, and with what.
+#pragma once
+
+#include "database/records/DBPatient.h"
+#include "database/records/DBStudy.h"
+#include "database/store/FoundImages.h"
+
+// A scanner as it is set up when the user presses Scan: a run isn't disturbed by later changes.
+struct ScannerSetup
+{
+    int type = 0;
+    QString program; // empty: the images are left in the folder by somebody else
+    QString imageFolder;
+    QString manufacturer;
+    QString model;
+    QString version; // of the maker's program
+};
+
+ScannerSetup GetScannerSetup();
+
+// Taken when the user presses Scan. What he opens meanwhile doesn't matter.
+struct ScanOrder
+{
+    TDBPatient patient;
+    TDBStudy study;
+    ImageDatabase database; // that holds them
+    ScannerSetup scanner;
+    int windowTag = 0; // of the window in which the images shall appear
+};
+
+// Where new images of a patient may go, as it is stored.
+struct StudiesOfPatient
+{
+    TDBPatient patient;
+    std::vector<TDBStudy> studies; // the newest first
+    ImageDatabase database;
+};
+
+// In the database on display. Raises EAbort when he isn't stored there. Any thread.
+StudiesOfPatient FindStudies(const PatientIdentity& patient);

@@ -1,0 +1,40 @@
+// One scan: the maker's program from its start until it ends or has done its job.
+#pragma once
+
+#include "acquisition/drivers/ScannerDriver.h"
+
+#include <QProcess>
+#include <QTimer>
+
+class TScanRun : public QObject
+{
+    Q_OBJECT
+public:
+    TScanRun(const ScannerDriver& driver, const ScanOrder& order);
+    ~TScanRun() override;
+
+    void Start();
+    // Ends the program. Images that it has left by then aren't fetched.
+    void Cancel();
+
+    const ScannerDriver& GetDriver() const { return m_driver; }
+    const ScanOrder& GetOrder() const { return m_order; }
+    // What the program said last before it ended, for the user.
+    QString GetLastWords() const;
+
+Q_SIGNALS:
+    // Once for each run, but not from Start itself. The program may stay open.
+    void Done();
+    void Failed(const QString& text); // in place of Done: there was no program to start
+
+private:
+    void StartProgram(const ScannerCall& call);
+    void End();
+
+    const ScannerDriver& m_driver;
+    const ScanOrder m_order;
+    QProcess* m_program = nullptr;
+    QTimer m_jobTimer; // looks whether the job was taken away
+    QByteArray m_words;
+    bool m_isOver = false;
+};

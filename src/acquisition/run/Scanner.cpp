@@ -1,0 +1,191 @@
+#include "acquisition/run/Scanner.h"
+
+#include "acquisition/run/ScanBackup.h"
+#include "foundation/identity/PersonName.h"
+#include "foundation/services/Guarded.h"
+#include "foundation/services/Messages.h"
+#include "foundation/texts/DisplayText.h"
+#include "foundation/texts/Texts.h"
+#include "import/UnsavedScans.h"
+
+#include <QFile>
+
+namespace {
+
+const ScannerDriver& RequireDriver(int type)
+{
+    const ScannerDriver* const driver = FindScannerDriver(type);
+    if (!driver)
+        throw Exception(QStringLiteral("There is no driver for scanners of type %1.").arg(type));
+    return *driver;
+}
+
+// The next images needn't wait for the user.
+void Tell(const QString& text)
+{
+    RunInMainThread([text] { ShowMessage(text, MessageKind::Error); });
+}
+
+}
+
+TScanner::TScanner(Show show)
+    : m_show(std::move(show))
+{
+}
+
+TScanner::~TScanner()
+{
+    Finalize();
+}
+
+void TScanner::Finalize()
+{
+    Cancel();
+    m_worker.Stop();
+}
+
+bool TScanner::MayEnd()
+{
+    return !IsBusy() || AskOkCancel(Text(text::ScanIsRunning));
+}
+
+void TScanner::Scan(const ScanOrder& order)
+{
+    if (m_run)
+        throw EAbort(QStringLiteral("A scan runs already."));
+    const ScannerDriver& driver = RequireDriver(order.scanner.type);
+    m_stop = {};
+    m_hasImages = false;
+    m_run = std::make_unique<TScanRun>(driver, order);
+    connect(m_run.get(), &TScanRun::Done, this, [this] { Guarded([this] { FetchImages(true); }); });
+    connect(m_run.get(), &TScanRun::Failed, this, [this](const QString& text) {
+        EndRun();
+        ShowMessage(text, MessageKind::Error);
+    });
+    m_worker.Enqueue([this, &driver, order, stop = m_stop.get_token()] {
+        const bool mayStart = ClearFolder(driver, order);
+        RunInMainThread([this, mayStart, stop] {
+            if (stop.stop_requested())
+                return;
+            mayStart ? Guarded([this] { m_run->Start(); }) : Cancel();
+        });
+    });
+    Q_EMIT RunChanged();
+}
+
+// What an earlier scan has left would come to this patient.
+bool TScanner::ClearFolder(const ScannerDriver& driver, const ScanOrder& order) const
+{
+    if (order.scanner.program.isEmpty())
+        return true;
+    const QStringList files = FindScans(driver, order.scanner, order.scanner.imageFolder).files;
+    if (files.isEmpty())
+        return true;
+    const QString question =
+        Text(text::ScansLeftInFolder).arg(PatientToDisplayText(order.patient.GetIdentity()));
+    const Answer answer = AskYesNoCancel(question + QStringLiteral("\n\n") + JoinFirst(files));
+    if (answer == Answer::No)
+        MoveToBackup(driver, files, ScanOrder());
+    return answer != Answer::Cancel;
+}
+
+void TScanner::Cancel()
+{
+    if (!m_run)
+        return;
+    m_stop.request_stop();
+    m_run->Cancel();
+    EndRun();
+}
+
+void TScanner::EndRun()
+{
+    m_run.release()->deleteLater(); // it may be the one that calls
+    Q_EMIT RunChanged();
+}
+
+void TScanner::FetchImages(bool isLast)
+{
+    const TScanRun& run = *m_run;
+    m_worker.Enqueue([this, isLast, &driver = run.GetDriver(), order = run.GetOrder(),
+                         words = run.GetLastWords(), stop = m_stop.get_token()] {
+        const bool hasImages = Import(driver, order, order.scanner.imageFolder, stop);
+        RunInMainThread([=, this, &driver] {
+            if (stop.stop_requested())
+                return;
+            m_hasImages |= hasImages;
+            if (!isLast)
+                return;
+            EndRun();
+            if (!m_hasImages)
+                ShowMessage(QStringLiteral("No Input Files found at %1/%2\n\n%3")
+                                .arg(order.scanner.imageFolder, driver.masks.first(), words)
+                                .trimmed(),
+                    MessageKind::Error);
+        });
+    });
+}
+
+bool TScanner::TakeMessage(const QString& message, qint64 word, qint64 number)
+{
+    const ScannerDriver* const driver =
+        m_run ? &m_run->GetDriver() : FindScannerDriver(GetScannerSetup().type);
+    if (!driver || message != QLatin1String(driver->message))
+        return false;
+    const bool areThere =
+        !driver->understand || driver->understand(word, number) == ScannerMessage::ImagesAreThere;
+    if (areThere && m_run)
+        FetchImages(false);
+    return true;
+}
+
+void TScanner::BringBackUnsaved()
+{
+    std::vector<std::pair<PatientIdentity, QStringList>> patients;
+    for (const QString& file : TakeOverUnsavedScans()) {
+        TDicomObject image;
+        image.LoadFromFile(file);
+        const PatientIdentity patient{
+            .id = image.Data().GetString(tag::PatientID), .name = image.Data().GetString(tag::PatientName)};
+        auto found = std::ranges::find(patients, patient, [](const auto& entry) { return entry.first; });
+        if (found == patients.end())
+            found = patients.insert(found, {patient, {}});
+        found->second += file;
+    }
+    QStringList names;
+    for (const auto& [patient, files] : patients)
+        names += QStringLiteral("%1: %2").arg(PatientToDisplayText(patient)).arg(files.size());
+    if (patients.empty()
+        || !AskYesNo(Text(text::ScansWereNotStored) + QStringLiteral("\n\n") + JoinFirst(names)))
+        return; // the next start asks again
+    for (const auto& [patient, files] : patients) {
+        ScanOrder order;
+        order.patient.patientID = patient.id;
+        order.patient.patientName = patient.name;
+        m_worker.Enqueue([this, order, files] { m_show(files, order); });
+    }
+}
+
+void TScanner::ImportBackup(const ScanOrder& order, const QString& folder)
+{
+    m_worker.Enqueue([this, &driver = RequireDriver(order.scanner.type), order, folder] {
+        Import(driver, order, folder, {});
+    });
+}
+
+bool TScanner::Import(const ScannerDriver& driver, const ScanOrder& order, const QString& folder,
+    const std::stop_token& stop) const
+{
+    ImportedScans images;
+    try {
+        images = ImportScans(driver, order, folder, stop);
+        if (!images.files.isEmpty() && !m_show(images.files, order))
+            for (const QString& file : images.files)
+                QFile::remove(file); // the backup still has it
+    } catch (const std::exception& error) {
+        images.problems += QString::fromUtf8(error.what());
+    }
+    if (!images.problems.isEmpty())
+        Tell(images.problems.join(u'\n'));
+    return !images.files.isEmpty() || !images.problems.isEmpty();
+}
