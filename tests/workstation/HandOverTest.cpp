@@ -158,14 +158,17 @@ TEST_F(HandOver, TheMailProgramGetsThePicturesOfOnePatient)
 TEST_F(HandOver, FindingsOfAnExaminationStayWithTheirImage)
 {
     const auto views = Open("Doe^Star", 2);
-    EXPECT_THROW(ExportToAku(views[0]), Exception) << "there is no such program";
+    const TMessageAnswers answers;
+    ExportToAku(views[0]);
+    EXPECT_TRUE(answers.Texts().value(0).startsWith("Aku.exe wurde nicht gefunden. /"));
     Write(DataPath("AKU/Aku.exe"),
         "#!/bin/sh\ncp \"" + GetApplication()->GetTempDir().toUtf8()
             + "\"AKU_*.jpg seen.jpg\necho $1 > code\nwhile [ ! -e end ]; do sleep 0.02; done\n"
               "[ -e AkuResult.ini ] || printf '[Ankaufsuntersuchung]\\r\\nKlasse=II\\r\\n' > AkuResult.ini\n");
     Write(DataPath("AKU/AkuResult.ini"), "of another horse");
     ExportToAku(views[0]);
-    EXPECT_THROW(ExportToAku(views[1]), Exception) << "one at a time";
+    ExportToAku(views[1]);
+    EXPECT_EQ(answers.Texts().size(), 2) << "one at a time";
     Write(DataPath("AKU") + "/end", "");
     EXPECT_TRUE(WaitFor([&] { return !FindingsOf(views[0]).isEmpty(); }));
     EXPECT_EQ(FindingsOf(views[0]), "[Ankaufsuntersuchung]\r\nKlasse=II\r\n");

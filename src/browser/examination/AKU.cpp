@@ -51,13 +51,13 @@ void ExportJpeg(const std::shared_ptr<IViewItem>& view, const QString& fileName)
     SaveJpeg(MakePicture(view, options), fileName, kQuality);
 }
 
+// Empty when the installation has none.
 QString FindProgram()
 {
     for (const char* name : {"AKU/Aku.exe", "AKU/Aku"})
         if (const QString path = DataPath(QLatin1String(name)); QFileInfo(path).isFile())
             return path;
-    throw Exception(
-        QStringLiteral("Aku.exe wurde nicht gefunden. ") + DataPath(QStringLiteral("AKU/Aku.exe")));
+    return {};
 }
 
 // Random digits and the day of the month: the program takes a code only on its day.
@@ -212,11 +212,14 @@ void ExportToAku(const std::shared_ptr<IViewItem>& view)
 {
     static QPointer<TExamination> open;
     if (open) // the result file has one name
-        throw Exception(Text(text::ExaminationIsOpen));
+        return ShowMessage(Text(text::ExaminationIsOpen));
     const QString program = FindProgram();
+    if (program.isEmpty())
+        return ShowMessage(
+            QStringLiteral("Aku.exe wurde nicht gefunden. ") + DataPath(QStringLiteral("AKU/Aku.exe")));
     const auto image = FindShownImage(*view->GetDataItem());
     if (!image)
-        throw Exception(QStringLiteral("Das ausgewählte Element ist nicht in der Datenbank gespeichert."));
+        return ShowMessage(QStringLiteral("Das ausgewählte Element ist nicht in der Datenbank gespeichert."));
     if (QFile result(DataPath(kResultFile)); result.exists() && !result.remove())
         throw Exception(Text(text::OldResultStays).arg(result.errorString()));
 
@@ -235,12 +238,12 @@ void ExportToAku(const std::shared_ptr<IViewItem>& view)
 void CreateAkuWordReport(const IViewItem& active, QWidget* parent)
 {
     if (const QString file = DataPath(kTemplateFile); !IsExistingFile(file))
-        throw Exception(QStringLiteral("AKU Berichtvorlage wurde nicht gefunden - ") + file);
+        return ShowMessage(QStringLiteral("AKU Berichtvorlage wurde nicht gefunden - ") + file);
     if (!HasWordProcessor())
-        throw Exception(Text(text::LibreOfficeMissing));
+        return ShowMessage(Text(text::LibreOfficeMissing));
     const auto target = FindShownImage(*active.GetDataItem());
     if (!target)
-        throw Exception(QStringLiteral("Bild wurde nicht in der Datenbank gefunden - SopInstanceUId = ")
+        return ShowMessage(QStringLiteral("Bild wurde nicht in der Datenbank gefunden - SopInstanceUId = ")
             + active.GetDataItem()->GetSOPInstanceUID());
 
     PatientViews shown = CollectPatientViews(false);
