@@ -1,6 +1,7 @@
 #include "acquisition/RegisterAcquisition.h"
 
 #include "acquisition/panel/ScanForm.h"
+#include "acquisition/panel/ScannerPage.h"
 #include "acquisition/panel/StudyCloser.h"
 #include "acquisition/run/Scanner.h"
 #include "acquisition/run/ShowScans.h"
@@ -19,4 +20,5 @@ void RegisterAcquisition()
     services.Register<TStudyCloser>(closer);
     services.Register<IUnfinishedWork>(closer);
     GetPluginManager()->AddPanels({ScanPanel()});
+    AddPages({ScannerPage()});
 }

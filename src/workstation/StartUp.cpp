@@ -5,6 +5,7 @@
 #include "browser/RegisterBrowser.h"
 #include "browser/archive/ArchiveRuns.h"
 #include "browser/correct/Reports.h"
+#include "browser/discs/PatientCDBurnThread.h"
 #include "browser/query/MediaRequestorForm.h"
 #include "browser/queue/SendStudies.h"
 #include "browser/retrieves/Retrieves.h"
@@ -17,6 +18,7 @@
 #include "database/connection/ViewerDM2.h"
 #include "database/store/ImageStore.h"
 #include "database/store/SeriesThumbnails.h"
+#include "database/store/StoreAccess.h"
 #include "export/RegisterExport.h"
 #include "export/mail/MailProgram.h"
 #include "filters/RegisterFilters.h"
@@ -216,6 +218,16 @@ void StartThumbnails(std::jthread& walk)
         });
 }
 
+// A killed program may have left images of patients behind.
+void RemoveLeftDiscs()
+{
+    try {
+        TDiscFolder::RemoveLeftOvers(DiscSettings::Get().folder);
+    } catch (const std::exception& error) {
+        LogError(QStringLiteral("Start-up"), QString::fromUtf8(error.what()));
+    }
+}
+
 // Views go first, then the threads that work for them, then what they worked on.
 void CloseWindowsAndData()
 {
@@ -251,6 +263,7 @@ StepList WorkstationSteps(TMainForm& mainForm)
         });
     const auto nightly = std::make_shared<TNightlyArchive>();
     const auto walk = std::make_shared<std::jthread>();
+    const auto leftDiscs = std::make_shared<std::jthread>();
     return StepList({
         {"Data folder", FillDataFolder},
         {"Core services", RegisterCoreServices, [] { Services().Shutdown(); }},
@@ -291,10 +304,16 @@ StepList WorkstationSteps(TMainForm& mainForm)
                     queue->Start();
             },
             [queue] { queue->Stop(); }},
+        {"Waits for other workstations", [] { AllowStoreWaits(true); }, [] { AllowStoreWaits(false); }},
         {"Film printers", [] { GetDicomPrinters()->StartPrinters(); },
             [] { GetDicomPrinters()->StopPrinters(); }},
         {"Login", Login},
         {"Nightly archive", [nightly] { nightly->Start(); }, [nightly] { nightly->Stop(); }},
+        {"Patient discs", [leftDiscs] { *leftDiscs = std::jthread(RemoveLeftDiscs); },
+            [leftDiscs] {
+                TPatientCDBurnThread::Instance().Stop();
+                *leftDiscs = {};
+            }},
         {"Viewer window", OpenFirstWindow, CloseWindowsAndData},
         {"Unfinished reports", ResumeReports},
         {"Unsaved scans", [] { RequireService<TScanner>("TScanner")->BringBackUnsaved(); }},

@@ -7,6 +7,7 @@
 #include "support/WaitFor.h"
 
 #include <QLineEdit>
+#include <QPointer>
 #include <QPushButton>
 
 namespace {
@@ -101,4 +102,14 @@ TEST_F(ImageExport, KeepsWhatComesWhileItExports)
         collect(files.GetCollector(), stored, instance);
     ASSERT_EQ(files.GetImages().size(), 1);
     EXPECT_EQ(files.GetImages().front().sopInstanceUID, "1.5");
+}
+
+TEST_F(ImageExport, StaysWhenTheWindowItWasOpenedFromIsClosed)
+{
+    auto first = std::make_unique<QWidget>();
+    QWidget second;
+    const QPointer<TImageExportDialog> shown = &ShowImageExport(first.get());
+    ShowImageExport(&second);
+    first.reset();
+    EXPECT_TRUE(shown && shown->isVisible());
 }

@@ -2,6 +2,7 @@
 
 #include "export/ExportNames.h"
 #include "export/ExportRun.h"
+#include "export/pictures/ExportTarget.h"
 #include "export/pictures/ExportViews.h"
 #include "export/pictures/Film.h"
 #include "export/pictures/SavePicture.h"
@@ -109,6 +110,7 @@ TEST_F(PictureExport, FailedFilmsLeaveTheOldOne)
     QFile::remove(files.Path("1.1"));
     EXPECT_FALSE(Film({film}, "film.avi").isEmpty()) << "no frame is there";
     EXPECT_EQ(files.Read("film.avi"), "old");
+    EXPECT_THROW(UseExportFolder(files.Path("film.avi/folder")), Exception) << "known before the first frame";
     const auto other = Make("1.2", {100, 100});
     EXPECT_FALSE(Film({other}, "film.avi/film.avi").isEmpty()) << "the folder is a file";
     EXPECT_EQ(Film({film, other}, "film.avi").count(QLatin1String("\n")), 3) << "each missing frame is named";
@@ -196,13 +198,17 @@ TEST_F(PictureExport, NamesFilesAfterTheirPatients)
 // Whatever fails, the others are there.
 TEST_F(PictureExport, GoesOnAfterAFailure)
 {
-    const ExportedViews views = {Make("1.1", {400, 200}), Make("1.2", {20, 10}), Make("1.3", {20, 10})};
+    ExportedViews views = {Make("1.1", {400, 200}), Make("1.2", {20, 10}), Make("1.3", {20, 10})};
     QFile::remove(files.Path("1.2"));
+    Make("1.4", {20, 10});
+    QFile::resize(files.Path("1.4"), QFileInfo(files.Path("1.4")).size() - 300);
+    views.push_back(Open(files.Path("1.4")));
     for (const char* type : {"jpg", "dcm"}) {
         const QStringList names = NameExportedFiles(views, files.Path("out/x.") + type);
         TExportRun run;
-        const QString problems = Run(run, 3, [&] { ExportViews(run, views, names, 0.5); });
-        EXPECT_TRUE(problems.contains(QLatin1String("x001."))) << qPrintable(problems);
+        const QString problems = Run(run, 4, [&] { ExportViews(run, views, names, 0.5); });
+        for (const char* name : {"x001.", "x003."}) // missing, and cut off
+            EXPECT_TRUE(problems.contains(QLatin1String(name))) << qPrintable(problems);
         EXPECT_FALSE(run.IsComplete());
         EXPECT_TRUE(QFile::exists(names[0]) && !QFile::exists(names[1]) && QFile::exists(names[2]));
     }

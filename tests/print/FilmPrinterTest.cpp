@@ -1,7 +1,9 @@
 #include "frame/config/exchange/DicomserviceConfig.h"
 #include "network/Provider.h"
 #include "platform/DataFolder.h"
+#include "platform/Exception.h"
 #include "print/film/DicomPrinters.h"
+#include "support/FullDisk.h"
 #include "support/WaitFor.h"
 
 #include <QJsonArray>
@@ -214,6 +216,21 @@ TEST_F(FilmPrinter, ASecondProgramDoesNotPrintItAgain)
     ASSERT_TRUE(WaitFor([&] { return !second.IsQueueElsewhere(); }));
     ASSERT_TRUE(WaitFor([&] { return second.GetJobs().empty(); }));
     EXPECT_EQ(peer->Received().filter(QRegularExpression("^[0-9]+.json$")).size(), 1);
+}
+
+TEST(PrintJobFile, LeavesNothingOnAFullDisk)
+{
+    const QTemporaryDir folder;
+    const FullDisk disk(1000);
+    const auto write = [&] {
+        TFilmSessionWriter writer(folder.path());
+        TDataset film;
+        writer.WriteFilmBox(film, {});
+        writer.WriteImageBox(film, QByteArray(5000, 'x'));
+        writer.Finish();
+    };
+    EXPECT_THROW(write(), EInOutError);
+    EXPECT_TRUE(QDir(folder.path()).isEmpty());
 }
 
 TEST(PrintJobFile, HoldsLongTextsAndNoFalseNumber)

@@ -11,6 +11,7 @@
 #include "frame/pages/Editor.h"
 
 #include <QDesktopServices>
+#include <QDir>
 #include <QFileInfo>
 #include <QHBoxLayout>
 #include <QLabel>
@@ -51,7 +52,7 @@ std::vector<ImageToExport> ExportImages(TExportRun& run, const std::vector<Image
 
 TImageExportDialog::TImageExportDialog(QWidget* parent)
     : QDialog(parent, Qt::Window)
-    , m_files(new TCollectedFiles(ExportProfiles().DicomPairB, false))
+    , m_files(new TCollectedFiles(ExportProfiles().DicomPairB, false, text::CollectedImages))
 {
     setWindowTitle(Text(text::ExportSelectedHint));
     auto* layout = new QVBoxLayout(this);
@@ -116,13 +117,14 @@ void TImageExportDialog::ChooseFolder()
 
 void TImageExportDialog::Export()
 {
-    const QString folder = m_folder->text().trimmed();
+    const QString typed = m_folder->text().trimmed();
     const auto images = m_files->GetImages();
-    if (folder.isEmpty() || images.empty())
+    if (typed.isEmpty() || images.empty())
         return m_folder->setFocus();
+    const QString folder = QDir(GetExportFolder()).absoluteFilePath(typed);
     LogInformation(
         QStringLiteral("Image Export Dialog"), QStringLiteral("Exporting %1 images.").arg(images.size()));
-    RememberExportFolder(folder + u'/');
+    UseExportFolder(folder);
     const DicomExportProfile profile = m_files->GetProfile();
     std::vector<ImageToExport> written;
     TExportRun run;
@@ -136,6 +138,8 @@ TImageExportDialog& ShowImageExport(QWidget* parent)
     static QPointer<TImageExportDialog> dialog;
     if (!dialog)
         dialog = new TImageExportDialog(parent);
+    else if (dialog->parentWidget() != parent) // whose window may be closed sooner
+        dialog->setParent(parent, dialog->windowFlags());
     dialog->show();
     dialog->raise();
     dialog->activateWindow();

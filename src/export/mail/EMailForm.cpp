@@ -73,6 +73,7 @@ TEMailForm::TEMailForm(const std::shared_ptr<IViewItem>& active, QWidget* parent
     layout->addLayout(choices);
     layout->addLayout(buttons);
     ResizeToTexts(*this, {560, 420});
+    m_text->setPlaceholderText(Text(text::TextOfTheMail));
     m_text->setFocus();
 }
 

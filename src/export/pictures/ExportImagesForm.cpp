@@ -193,7 +193,7 @@ QWidget* TExportImagesForm::MakeOptions()
             m_previewDelay.start();
         });
         layout->addWidget(box);
-        m_options.push_back(box);
+        m_options.emplace_back(box, &value);
     };
     add(text::MeasurementsOption, config.ExportMeasurements);
     add(text::Annotations, config.ExportAnnotations);
@@ -248,8 +248,7 @@ QLayout* TExportImagesForm::MakeButtons()
 {
     auto* settings = new QPushButton(Text(text::ExportSettingsCommand));
     settings->setAutoDefault(false);
-    connect(settings, &QPushButton::clicked, this,
-        [this] { Guarded([this] { ShowPage(QLatin1String(kExportSettingsPage), this); }); });
+    connect(settings, &QPushButton::clicked, this, [this] { Guarded([this] { ShowSettings(); }); });
     auto* start = new QPushButton(Text(text::Export));
     start->setDefault(true);
     connect(start, &QPushButton::clicked, this, [this] { Guarded([this] { Export(); }); });
@@ -299,7 +298,7 @@ void TExportImagesForm::TypeChanged()
         m_scale->setValue(100);
     m_sizeFields->setEnabled(!isDicom);
     for (std::size_t i = 1; i < m_options.size(); ++i) // all but the measurements
-        m_options[i]->setEnabled(!isDicom);
+        m_options[i].first->setEnabled(!isDicom);
     ShowSize();
 }
 
@@ -336,6 +335,13 @@ void TExportImagesForm::ShowPreview()
     static_cast<PicturePreview*>(m_preview)->Show(picture);
 }
 
+void TExportImagesForm::ShowSettings()
+{
+    ShowPage(QLatin1String(kExportSettingsPage), this);
+    for (const auto& [box, value] : m_options) // the defaults of the page count for them, too
+        box->setChecked(*value);
+}
+
 void TExportImagesForm::Browse()
 {
     const QString name = QFileDialog::getSaveFileName(this, windowTitle(), m_fileName->text(),
@@ -362,7 +368,7 @@ bool TExportImagesForm::SaveAsFiles(const ExportedViews& views, const QString& f
     const QStringList names = NameExportedFiles(views, fileName);
     if (!MayReplace(names))
         return false;
-    RememberExportFolder(fileName);
+    UseExportFolder(QFileInfo(fileName).path());
     return RunExport(
         m_run, int(views.size()), [&] { ExportViews(m_run, views, names, GetScale()); }, this);
 }
@@ -376,7 +382,7 @@ bool TExportImagesForm::SaveAsFilm(const ExportedViews& views, const QString& fi
         own.views, [&](const auto& view) { return GetPatientKey(*view->GetDataItem()) != patient; }));
     if (own.views.empty() || !ConfirmWithoutOthers(own) || !MayReplace({fileName}))
         return false;
-    RememberExportFolder(fileName);
+    UseExportFolder(QFileInfo(fileName).path());
     return SaveFilm(m_run, own.views, GetScale(), fileName, this);
 }
 

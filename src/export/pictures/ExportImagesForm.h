@@ -6,6 +6,7 @@
 #include <QDialog>
 #include <QTimer>
 
+template <class T> class ConfigValue;
 class QButtonGroup;
 class QCheckBox;
 class QComboBox;
@@ -49,6 +50,7 @@ private:
     void TypeChanged();
     void ShowSize();
     void ShowPreview();
+    void ShowSettings();
     void Browse();
     void Export();
     bool SaveAsFiles(const ExportedViews& views, const QString& fileName);
@@ -63,7 +65,7 @@ private:
     QButtonGroup* m_scope;
     QLabel* m_count;
     QComboBox* m_type;
-    std::vector<QCheckBox*> m_options;
+    std::vector<std::pair<QCheckBox*, const ConfigValue<bool>*>> m_options;
     QWidget* m_sizeFields;
     QSlider* m_scale;
     QLabel* m_size;

@@ -4,9 +4,11 @@
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/viewer/ImageExportConfig.h"
+#include "platform/Exception.h"
 
 #include <QDir>
 #include <QFileDialog>
+#include <QTemporaryFile>
 
 QString GetExportFolder()
 {
@@ -16,9 +18,13 @@ QString GetExportFolder()
     return QDir::homePath();
 }
 
-void RememberExportFolder(const QString& fileName)
+void UseExportFolder(const QString& folder)
 {
-    ImageExportConfig().LastDirectory = QFileInfo(fileName).path();
+    QDir().mkpath(folder);
+    QTemporaryFile probe(folder + QStringLiteral("/.XXXXXX")); // else each image would fail in turn
+    if (!probe.open())
+        throw EInOutError(Text(text::FolderTakesNoFiles).arg(folder, probe.errorString()));
+    ImageExportConfig().LastDirectory = folder;
     ImageExportConfig().SaveToDefaultFile();
 }
 
@@ -44,6 +50,6 @@ QString AskExportFile(QWidget* parent, const QString& title, const QString& name
         fileName += extension;
     if (!MayReplace({fileName}))
         return {};
-    RememberExportFolder(fileName);
+    UseExportFolder(QFileInfo(fileName).path());
     return fileName;
 }

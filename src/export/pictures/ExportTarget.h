@@ -7,7 +7,8 @@ class QWidget;
 
 // The folder of the last export, else that of the user's documents.
 QString GetExportFolder();
-void RememberExportFolder(const QString& fileName);
+// Makes it if need be, and proposes it from now on. Raises when it takes no files.
+void UseExportFolder(const QString& folder);
 
 // Asks once for all of those that are there already.
 bool MayReplace(const QStringList& fileNames);

@@ -5,8 +5,10 @@
 #include "export/ImageFiles.h"
 #include "export/pictures/SavePicture.h"
 #include "foundation/identity/DicomIdfrs.h"
+#include "foundation/texts/Texts.h"
 #include "frame/config/viewer/ImageExportConfig.h"
 #include "interfaces/DataItem.h"
+#include "interfaces/SourceFile.h"
 #include "interfaces/ViewItem.h"
 #include "platform/MainThread.h"
 #include "viewer/exchange/MakePicture.h"
@@ -85,17 +87,26 @@ BitmapExportOptions WithSize(BitmapExportOptions options, const IViewItem& view,
     return options;
 }
 
+QString DescribeDamage(const IViewItem& view)
+{
+    const auto item = view.GetDataItem();
+    const auto* source = dynamic_cast<const ISourceFile*>(item.get());
+    return source && !source->IsWhole() ? Text(text::ImageIsDamaged) : QString();
+}
+
 void ExportViews(TExportRun& run, const ExportedViews& views, const QStringList& fileNames, double scale)
 {
     TUidMapper series;
     for (std::size_t i = 0; i < views.size(); ++i) {
         const QFileInfo file(fileNames[qsizetype(i)]);
         const auto write = [&] {
-            if (file.suffix().toLower() != QLatin1String("dcm"))
-                return SavePicture(
-                    MakePicture(views[i], WithSize(GetPictureOptions(), *views[i], scale)), file.filePath());
             QString note;
-            Synchronize([&] { note = ExportView(views[i], series, GetDicomOptions(), file.filePath()); });
+            if (file.suffix().toLower() != QLatin1String("dcm")) {
+                SavePicture(
+                    MakePicture(views[i], WithSize(GetPictureOptions(), *views[i], scale)), file.filePath());
+                note = DescribeDamage(*views[i]);
+            } else
+                Synchronize([&] { note = ExportView(views[i], series, GetDicomOptions(), file.filePath()); });
             if (!note.isEmpty())
                 run.AddNote(file.fileName() + QStringLiteral(": ") + note);
         };

@@ -22,5 +22,8 @@ BitmapExportOptions GetPictureOptions();
 // Of the whole image; 1 is its own size. Pictures that nobody could make out are made larger.
 BitmapExportOptions WithSize(BitmapExportOptions options, const IViewItem& view, double scale);
 
+// For the user: what of the image is missing in its file. Empty when nothing is.
+QString DescribeDamage(const IViewItem& view);
+
 // In the thread of the run. The extension of the names tells what becomes of the views.
 void ExportViews(TExportRun& run, const ExportedViews& views, const QStringList& fileNames, double scale);

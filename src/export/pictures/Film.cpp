@@ -1,6 +1,7 @@
 #include "export/pictures/Film.h"
 
 #include "export/ExportRun.h"
+#include "export/pictures/ExportViews.h"
 #include "export/pictures/FilmWriter.h"
 #include "foundation/dicom/Dataset.h"
 #include "foundation/texts/Texts.h"
@@ -68,12 +69,16 @@ void WriteFilm(TExportRun& run, const std::vector<FilmFrame>& frames, const Bitm
     std::optional<TFilmWriter> film;
     for (std::size_t i = 0; i < frames.size(); ++i) {
         QImage picture;
-        const bool goesOn = run.Do(Text(text::ImageWithNumber).arg(i + 1),
-            [&] { picture = MakePicture(frames[i].view, options, frames[i].frame); });
+        const auto& [view, frame] = frames[i];
+        const QString name = Text(text::ImageWithNumber).arg(i + 1);
+        const bool goesOn = run.Do(name, [&] { picture = MakePicture(view, options, frame); });
         if (!goesOn)
             break;
         if (picture.isNull())
             continue;
+        if (const QString damage = DescribeDamage(*view);
+            !damage.isEmpty() && (i == 0 || frames[i - 1].view != view))
+            run.AddNote(name + QStringLiteral(": ") + damage);
         if (!film)
             film.emplace(fileName, picture.size(), framesPerSecond, codec);
         film->WriteFrame(picture);

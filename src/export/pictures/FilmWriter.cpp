@@ -81,7 +81,9 @@ TFilmWriter::~TFilmWriter()
 void TFilmWriter::RaiseFailure()
 {
     m_program.waitForFinished(-1);
-    const QString reason = QString::fromLocal8Bit(m_program.readAllStandardError()).trimmed();
+    const QString reason = QString::fromLocal8Bit(m_program.readAllStandardError())
+                               .trimmed()
+                               .replace(QStringLiteral("file:") + m_partFile, m_fileName);
     throw EInOutError(reason.isEmpty() ? m_program.errorString() : reason.section(u'\n', -1));
 }
 

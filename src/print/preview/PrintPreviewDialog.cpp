@@ -174,6 +174,9 @@ QWidget* TfrmPrintPreviewDlg::MakeFilmPage()
 QWidget* TfrmPrintPreviewDlg::MakePaperPage()
 {
     m_paperPrinter = new QComboBox;
+    m_paperProblem = new QLabel(m_paper.GetProblem());
+    m_paperProblem->setTextFormat(Qt::PlainText);
+    m_paperProblem->setWordWrap(true);
     auto* setUp = MakeButton(text::SettingsCommand, text::PaperSetupHint);
     auto* edit = MakeButton(text::PrintEdit, text::EditPrinterHint);
     connect(m_paperPrinter, &QComboBox::textActivated, this,
@@ -184,6 +187,7 @@ QWidget* TfrmPrintPreviewDlg::MakePaperPage()
     auto* page = new QWidget;
     auto* layout = new QVBoxLayout(page);
     layout->addWidget(m_paperPrinter);
+    layout->addWidget(m_paperProblem);
     layout->addLayout(MakeRow({setUp, edit}));
     layout->addStretch();
     return page;
@@ -371,6 +375,8 @@ void TfrmPrintPreviewDlg::ShowPaperPrinters()
     m_paperPrinter->clear();
     m_paperPrinter->addItems(m_paper.GetPrinters());
     m_paperPrinter->setCurrentIndex(m_paperPrinter->findText(chosen));
+    m_paperProblem->setText(m_paper.GetProblem());
+    m_paperProblem->setVisible(!m_paper.GetProblem().isEmpty());
     ChoosePaperPrinter(chosen);
     ShowParams();
 }

@@ -138,7 +138,12 @@ void TPrintRenderer::RenderWindowsPrint(const TPaperSetup& setup, const QString&
             document.GetPainter().drawImage(place, picture);
     });
     AskForGaps();
-    document.Print(m_stop);
+    try {
+        document.Print(m_stop);
+    } catch (const Exception&) {
+        CheckStop();
+        throw;
+    }
 }
 
 void TPrintRenderer::ForEachField(const std::function<void(const Field& field)>& draw)

@@ -5,6 +5,7 @@
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/texts/Texts.h"
+#include "frame/gui/FormPlacement.h"
 #include "frame/gui/SingleWindow.h"
 #include "frame/gui/WindowSize.h"
 
@@ -97,6 +98,7 @@ TReportForm::TReportForm(QWidget* parent)
     layout->addWidget(m_browser, 1);
     layout->addLayout(buttons);
     ResizeToTexts(*this, kUsualSize);
+    new TFormPlacement(*this, QStringLiteral("frmSR"));
 }
 
 TReportForm::~TReportForm() = default;
