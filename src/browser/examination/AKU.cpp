@@ -248,6 +248,8 @@ void CreateAkuWordReport(const IViewItem& active, QWidget* parent)
 
     PatientViews shown = CollectPatientViews(false);
     std::erase_if(shown.views, [](const auto& view) { return !view->GetImageItem(); });
+    if (shown.views.empty())
+        return ShowMessage(QStringLiteral("Bitte zuerst ein Bild auswählen."));
     if (!ConfirmWithoutOthers(shown) || !ConfirmFirst(shown, kMostPictures))
         return;
     std::vector<ReportedView> views;
