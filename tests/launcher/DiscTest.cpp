@@ -7,7 +7,7 @@
 
 namespace {
 
-QString Run(const QString& program, const QStringList& arguments)
+QString OutputOf(const QString& program, const QStringList& arguments)
 {
     QProcess process;
     process.start(program, arguments);
@@ -21,12 +21,12 @@ QString Run(const QString& program, const QStringList& arguments)
 TEST(Disc, BringsWhatItsProgramsNeed)
 {
     const QTemporaryDir folder;
-    Run("cmake", {"--install", KORVU_BUILD, "--component", "disc", "--prefix", folder.path()});
+    OutputOf("cmake", {"--install", KORVU_BUILD, "--component", "disc", "--prefix", folder.path()});
     const QRegularExpression library("^\\s*(lib[^ ]+) => ", QRegularExpression::MultilineOption);
     const QRegularExpression common("^lib(c|m|gcc_s|stdc\\+\\+|resolv|dl|rt|pthread)\\.so");
     int count = 0;
     for (const char* program : {"Olvendo", "program/korvu-workstation", "program/platforms/libqxcb.so"})
-        for (const auto& match : library.globalMatch(Run("ldd", {folder.filePath(program)}))) {
+        for (const auto& match : library.globalMatch(OutputOf("ldd", {folder.filePath(program)}))) {
             const QString name = match.captured(1);
             ++count;
             EXPECT_TRUE(
