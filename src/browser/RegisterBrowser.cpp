@@ -3,6 +3,8 @@
 #include "browser/archive/ArchiveForm.h"
 #include "browser/correct/PatientCommands.h"
 #include "browser/correct/SRCreateForm.h"
+#include "browser/discs/PasswordListForm.h"
+#include "browser/discs/PatientCDConfirmForm.h"
 #include "browser/import/DirImportForm.h"
 #include "browser/query/PatientLists.h"
 #include "browser/queue/SendStudies.h"
@@ -68,6 +70,19 @@ void RegisterBrowser()
             .caption = text::Archive,
             .icon = "tools-media-optical-burn",
             .run = [](const CommandContext& c) { ShowArchive(c.window.GetWidget()); }},
+        {.guid = "{60155AEB-71B7-4F62-A080-024F578FC10E}",
+            .name = "actAddImageToPatientCD",
+            .category = "Windows",
+            .caption = text::AddToPatientDisc,
+            .icon = "media-optical",
+            .needs = CommandNeeds::Image,
+            .run = AddToPatientDisc},
+        {.guid = "{E7643C9B-04E2-4FB2-8B58-7AE8DF29618B}",
+            .name = "actShowPasswordList",
+            .category = "Windows",
+            .caption = text::PasswordsOfPatientDiscs,
+            .icon = "password-copy",
+            .run = [](const CommandContext& c) { ShowPasswordList(c.window.GetWidget()); }},
         {.guid = "{FC0856F0-E1FA-49F9-931A-C502A2B9DEDD}",
             .name = "cmdMoveToDatabase",
             .category = "Windows",

@@ -27,6 +27,10 @@ TExportProgress::TExportProgress(TExportRun& run, int count, QWidget* parent)
     layout->addWidget(progress);
     layout->addWidget(cancel, 0, Qt::AlignRight);
     connect(&run, &TExportRun::Progressed, progress, &QProgressBar::setValue);
+    connect(&run, &TExportRun::StepBegan, this, [this, progress](const QString& step) {
+        setWindowTitle(step);
+        progress->setRange(0, 0);
+    });
     connect(&run, &TExportRun::Ended, this, &QDialog::accept);
 }
 

@@ -24,15 +24,20 @@ public:
     bool Do(const QString& name, const std::function<void()>& exportImage);
     // What the user should know of an image that was written.
     void AddNote(const QString& note) { m_notes << note; }
+    // What follows after the images, and takes a while.
+    void ShowStep(const QString& text) { Q_EMIT StepBegan(text); }
+    bool IsDiskFull() const { return m_isDiskFull; }
+    bool WasCancelled() const { return m_isCancelled; }
 
     // After the end
-    bool WasCancelled() const { return m_isCancelled; }
     bool IsComplete() const { return m_written == m_count && m_failure.isEmpty() && !m_isCancelled; }
-    // One message for all that is missing or otherwise than expected; empty when there is nothing to tell.
+    // One message for all that is missing or otherwise than expected; empty when there is nothing to tell. The
+    // work may ask for it, too.
     QString DescribeProblems() const;
 
 Q_SIGNALS:
     void Progressed(int done);
+    void StepBegan(const QString& text);
     void Ended();
 
 private:

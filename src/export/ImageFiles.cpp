@@ -1,5 +1,7 @@
 #include "export/ImageFiles.h"
 
+#include "data/codecs/FrameCodec.h"
+#include "data/codecs/TransferSyntaxConverter.h"
 #include "data/container/DataContainer.h"
 #include "data/container/SeriesConnection.h"
 #include "export/DicomExporter.h"
@@ -48,6 +50,28 @@ void LoadShutters(IViewItem& view)
     });
 }
 
+// Other programs can't read what an archive has compressed.
+void SaveForOthers(TDicomObject& object, const QString& fileName)
+{
+    SaveDicomObjectToFile(object, fileName);
+    if (object.GetTransferSyntax() != QLatin1String(syntax::PrivateBzip))
+        return;
+    try {
+        ConvertTransferSyntax(fileName, fileName, QLatin1String(syntax::ExplicitLittleEndian));
+    } catch (...) {
+        QFile::remove(fileName);
+        throw;
+    }
+}
+
+// Some files hold the data set alone.
+bool HasHeader(const QString& fileName)
+{
+    constexpr int kPreamble = 128;
+    QFile file(fileName);
+    return file.open(QFile::ReadOnly) && file.seek(kPreamble) && file.read(4) == "DICM";
+}
+
 // As the user sees the image now, or saw it last.
 std::shared_ptr<IViewItem> ViewOf(const std::shared_ptr<IDataItem>& item)
 {
@@ -89,7 +113,7 @@ QString ExportView(const std::shared_ptr<IViewItem>& view, TUidMapper& series,
         throw Exception(Text(text::ImageIsDamaged));
     const QFileInfo target(fileName);
     QDir().mkpath(target.path());
-    SaveDicomObjectToFile(*result.object, fileName);
+    SaveForOthers(*result.object, fileName);
     if (withCompanionFiles) {
         const QString beside = target.path() + u'/';
         result.SaveViewSettingsToFile(beside + CompanionFileName(target.fileName(), Companion::ViewSettings));
@@ -120,6 +144,12 @@ QString TStoredImageFile::Export(
     if (const auto view = m_item ? ViewOf(m_item) : nullptr)
         return ExportView(view, series, profile.options, fileName, profile.withCompanionFiles);
     QDir().mkpath(QFileInfo(fileName).path());
-    CopyWholeFile(m_source, fileName);
+    if (HasHeader(m_source)) {
+        CopyWholeFile(m_source, fileName);
+        return {};
+    }
+    TDicomObject object;
+    object.LoadFromFile(m_source);
+    SaveForOthers(object, fileName);
     return {};
 }

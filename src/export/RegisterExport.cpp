@@ -1,5 +1,6 @@
 #include "export/RegisterExport.h"
 
+#include "export/letter/LetterCommands.h"
 #include "export/pictures/ExportActive.h"
 #include "export/pictures/ExportImagesForm.h"
 #include "export/pictures/ExportSettingsPage.h"
@@ -26,6 +27,7 @@ bool IsFilm(const CommandContext& context)
 void RegisterExport()
 {
     AddPages({ExportSettingsPage()});
+    GetPluginManager()->AddCommands(LetterCommands());
     GetPluginManager()->AddCommands({
         {.guid = "{682E66E8-2A9D-4E44-B0BE-EB9C22745338}",
             .name = "actExportFocusImage",

@@ -85,6 +85,7 @@ public:
     {
         TurnPlane(); // by the spacing as it was
         TurnSpacings();
+        TellSourceOrientation();
         TurnPatientOrientation();
         TurnFieldOfView();
         m_image.Remove(
@@ -144,6 +145,23 @@ private:
                  tag::NominalScannedPixelSpacing, tag::PixelAspectRatio}) {
             if (TElement* element = FindFrameElement(m_image, 0, tag); element && element->GetVM() == 2)
                 element->SetAsString(element->GetTextValue(1) + u'\\' + element->GetTextValue(0));
+        }
+    }
+
+    // Places on the images that this one was made from are found by the sides to which their rows and columns
+    // lead.
+    void TellSourceOrientation()
+    {
+        const TSequence* sources = m_image.GetSequence(tag::SourceImageSequence);
+        const QString sides = m_image.GetString(tag::PatientOrientation);
+        for (int i = 0; sources && i < sources->GetCount(); ++i) {
+            TDataset& source = sources->GetItem(i);
+            if (source.GetString(tag::SpatialLocationsPreserved, QStringLiteral("YES")) != u"YES")
+                continue;
+            source.SetString(tag::SpatialLocationsPreserved,
+                sides.isEmpty() ? QStringLiteral("NO") : QStringLiteral("REORIENTED_ONLY"));
+            if (!sides.isEmpty())
+                source.SetString(tag::PatientOrientation, sides);
         }
     }
 

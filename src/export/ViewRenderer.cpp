@@ -77,6 +77,16 @@ private:
         m_data.SetString(tag::Manufacturer, QStringLiteral("KESTRIVO medical solutions"));
         m_data.SetString(tag::SoftwareVersions, GetDicomSoftwareVersion());
         MarkLossySource();
+        NameSource();
+    }
+
+    // What was found on the old image is shown on the new one, too.
+    void NameSource()
+    {
+        TDataset& source = m_data.MakeSequence(tag::SourceImageSequence).Add();
+        source.SetString(tag::ReferencedSOPClassUID, m_data.GetString(tag::SOPClassUID));
+        source.SetString(tag::ReferencedSOPInstanceUID, m_data.GetString(tag::SOPInstanceUID));
+        source.SetString(tag::SpatialLocationsPreserved, QStringLiteral("YES"));
     }
 
     // Some programs only tell it by the transfer syntax, which is another one now.

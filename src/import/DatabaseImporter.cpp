@@ -20,6 +20,7 @@
 #include "frame/services/ServiceAccessors.h"
 #include "import/HeaderEditor.h"
 #include "import/ImportParameterDialog.h"
+#include "import/UnsavedScans.h"
 #include "interfaces/DataBase.h"
 #include "interfaces/ImageNames.h"
 #include "platform/MainThread.h"
@@ -239,11 +240,18 @@ FilterSettings TDatabaseImporter::ChangesSince(const IViewItem& view) const
     return changes;
 }
 
+// The user may look at another one than that for whose study the image was made.
+QString TDatabaseImporter::DatabaseOf(const IDataItem& item) const
+{
+    const QString own = DatabaseOfScan(item.GetFileName());
+    return own.isEmpty() ? m_database : own;
+}
+
 QString TDatabaseImporter::ImportAsShown(const std::shared_ptr<IDataItem>& item)
 {
     Content content;
     Synchronize([&] { content = TakeContent(item); });
-    const auto patient = FindCorrectedPatient(*item, m_database);
+    const auto patient = FindCorrectedPatient(*item, DatabaseOf(*item));
     content.isAsInFile = content.isAsInFile && !patient;
     m_stored = content.changed;
     if (content.isAsInFile)
@@ -302,7 +310,8 @@ QString TDatabaseImporter::SeriesOfChanged(const IImageItem& image)
 
 QString TDatabaseImporter::Store(const IDataItem& item, const Content& content, const QString& file) const
 {
-    const auto store = GetDataBase()->OpenStore(m_database);
+    const QString database = DatabaseOf(item);
+    const auto store = GetDataBase()->OpenStore(database);
     bool isNew = true;
     try {
         content.isAsInFile ? store->Store(file) : store->StoreTemporary(file);
@@ -332,7 +341,7 @@ QString TDatabaseImporter::Store(const IDataItem& item, const Content& content, 
         RequireUnchanged(item, content.changed);
     } catch (const std::exception&) {
         // Another try begins anew; it would make a second image of a changed one.
-        if (isNew && GetApplication()->GetDatabaseFile() == m_database)
+        if (isNew && GetApplication()->GetDatabaseFile() == database)
             GetDataBase()->DeleteInstance({.sopInstanceUID = result.sopInstanceUID}, false);
         throw;
     }

@@ -20,7 +20,7 @@ public:
     // Returns when nothing that the user has begun on the image would be missing in the stored one.
     using WaitForUser = std::function<void(const IDataItem&)>;
 
-    // All images go into the database that is on display now.
+    // Images go into the database that is on display now, but for those that were acquired for another one.
     explicit TDatabaseImporter(ImportDialog dialog = ImportDialog::None, WaitForUser waitForUser = {});
 
     QString Import(const std::shared_ptr<IDataItem>& item) override;
@@ -38,6 +38,7 @@ private:
         FilterSettings changed{}; // by the user
     };
 
+    QString DatabaseOf(const IDataItem& item) const;
     QString ImportAsShown(const std::shared_ptr<IDataItem>& item);
     Content TakeContent(const std::shared_ptr<IDataItem>& item);
     QString SeriesOfChanged(const IImageItem& image);

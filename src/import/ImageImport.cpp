@@ -162,7 +162,13 @@ void TImageImport::Save(const std::vector<std::shared_ptr<IDataItem>>& items)
         m_saving.Enqueue({items, std::make_shared<TProgress>()});
 }
 
-void TImageImport::Store(const Job& job, const std::stop_token& stop)
+std::vector<FileImportFailure> TImageImport::Store(
+    const std::vector<std::shared_ptr<IDataItem>>& items, const std::stop_token& stop)
+{
+    return Store(Job{items, std::make_shared<TProgress>()}, stop);
+}
+
+std::vector<FileImportFailure> TImageImport::Store(const Job& job, const std::stop_token& stop)
 {
     const std::lock_guard turn(m_turn);
     const auto waitForUser = [&](const IDataItem& item) {
@@ -195,8 +201,7 @@ void TImageImport::Store(const Job& job, const std::stop_token& stop)
             failures.push_back({QFileInfo(item->GetFileName()).fileName(), reason});
         }
     }
-    if (!failures.empty())
-        RunInMainThread([failures] { ShowMessage(ReportFailures(failures), MessageKind::Error); });
+    return failures;
 }
 
 void RegisterImport()

@@ -1,6 +1,7 @@
 // All ways into the image database, as the viewer windows use them.
 #pragma once
 
+#include "foundation/services/Messages.h"
 #include "frame/gui/Progress.h"
 #include "import/FileImport.h"
 
@@ -18,6 +19,9 @@ public:
     // Stores them in the background. The stored images then take their places on the screen; those that can't
     // be stored stay, and a message tells why.
     void Save(const std::vector<std::shared_ptr<IDataItem>>& items);
+    // The same for a thread that waits for it; answers what couldn't be stored.
+    std::vector<FileImportFailure> Store(
+        const std::vector<std::shared_ptr<IDataItem>>& items, const std::stop_token& stop);
 
 private:
     struct Job
@@ -28,13 +32,17 @@ private:
 
     class TImporter;
 
-    void Store(const Job& job, const std::stop_token& stop);
+    std::vector<FileImportFailure> Store(const Job& job, const std::stop_token& stop);
 
     // Two threads that store the same image would double it: each waits for its turn.
     std::mutex m_turn;
     TFileImport m_files;
     TWorker<Job> m_saving{
-        QStringLiteral("SaveImages"), [this](Job& job, std::stop_token stop) { Store(job, stop); }};
+        QStringLiteral("SaveImages"), [this](Job& job, std::stop_token stop) {
+            const auto failures = Store(job, stop);
+            if (!failures.empty())
+                RunInMainThread([failures] { ShowMessage(ReportFailures(failures), MessageKind::Error); });
+        }};
 };
 
 // Offers the service and its commands.

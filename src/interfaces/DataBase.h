@@ -141,6 +141,7 @@ struct TImageRecord
     QString modality;
     QString seriesNumber;
     QString sopInstanceUID;
+    QString sopClassUID; // empty in rows of older programs
     int instanceDBID = -1;
 };
 

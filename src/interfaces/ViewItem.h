@@ -135,6 +135,8 @@ public:
     virtual void SetSelected(bool selected) = 0;
     virtual int GetIndex() const = 0;
     virtual QSize GetClientSize() const = 0;
+    // Of what is drawn on its image; less where a print is shown smaller than it will be.
+    virtual int GetDPI() const { return kMonitorDPI; }
 
     virtual void Invalidate() = 0;
     virtual void SetFocus() = 0;

@@ -4,6 +4,7 @@
 
 #include <QDateTime>
 #include <QDir>
+#include <QRegularExpression>
 
 #include <filesystem>
 
@@ -65,7 +66,10 @@ QStringList EntriesOfImportFolder()
 {
     QStringList entries;
     const QDir root(DataPath(kImportFolder));
-    for (const QString& folder : root.entryList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name))
+    // Others keep their files there, too.
+    static const QRegularExpression number(QStringLiteral("^\\d+$"));
+    for (const QString& folder :
+        root.entryList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name).filter(number))
         for (const QFileInfo& entry : QDir(root.filePath(folder)).entryInfoList(QDir::Files | QDir::Hidden))
             entries << entry.filePath();
     return entries;

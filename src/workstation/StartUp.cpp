@@ -1,8 +1,11 @@
 #include "workstation/StartUp.h"
 
+#include "acquisition/RegisterAcquisition.h"
+#include "acquisition/run/Scanner.h"
 #include "browser/RegisterBrowser.h"
 #include "browser/archive/ArchiveRuns.h"
 #include "browser/correct/Reports.h"
+#include "browser/discs/PatientCDBurnThread.h"
 #include "browser/query/MediaRequestorForm.h"
 #include "browser/queue/SendStudies.h"
 #include "browser/retrieves/Retrieves.h"
@@ -14,6 +17,7 @@
 #include "data/items/DicomDataFactory.h"
 #include "database/store/ImageStore.h"
 #include "database/store/SeriesThumbnails.h"
+#include "database/store/StoreAccess.h"
 #include "export/RegisterExport.h"
 #include "filters/RegisterFilters.h"
 #include "foundation/ini/IniFile.h"
@@ -135,6 +139,7 @@ void RegisterFactories()
     RegisterExport();
     RegisterPrint();
     RegisterBrowser();
+    RegisterAcquisition();
     RegisterViewerCommands();
     Services().Register(std::make_shared<TViewRefresher>());
     Services().Register(std::make_shared<TCADResults>());
@@ -211,6 +216,16 @@ void StartThumbnails(std::jthread& walk)
         });
 }
 
+// A killed program may have left images of patients behind.
+void RemoveLeftDiscs()
+{
+    try {
+        TDiscFolder::RemoveLeftOvers(DiscSettings::Get().folder);
+    } catch (const std::exception& error) {
+        LogError(QStringLiteral("Start-up"), QString::fromUtf8(error.what()));
+    }
+}
+
 // Views go first, then the threads that work for them, then what they worked on.
 void CloseWindowsAndData()
 {
@@ -246,6 +261,7 @@ StepList WorkstationSteps(TMainForm& mainForm)
         });
     const auto nightly = std::make_shared<TNightlyArchive>();
     const auto walk = std::make_shared<std::jthread>();
+    const auto leftDiscs = std::make_shared<std::jthread>();
     return StepList({
         {"Data folder", FillDataFolder},
         {"Core services", RegisterCoreServices, [] { Services().Shutdown(); }},
@@ -272,12 +288,19 @@ StepList WorkstationSteps(TMainForm& mainForm)
         {"Image receiver", [receiver] { receiver->Start(); }, [receiver] { receiver->Stop(); }},
         {"Routing rules", [rules] { rules->Start(); }, [rules] { rules->Stop(); }},
         {"Send queue", [queue] { queue->Start(); }, [queue] { queue->Stop(); }},
+        {"Waits for other workstations", [] { AllowStoreWaits(true); }, [] { AllowStoreWaits(false); }},
         {"Film printers", [] { GetDicomPrinters()->StartPrinters(); },
             [] { GetDicomPrinters()->StopPrinters(); }},
         {"Login", Login},
         {"Nightly archive", [nightly] { nightly->Start(); }, [nightly] { nightly->Stop(); }},
+        {"Patient discs", [leftDiscs] { *leftDiscs = std::jthread(RemoveLeftDiscs); },
+            [leftDiscs] {
+                TPatientCDBurnThread::Instance().Stop();
+                *leftDiscs = {};
+            }},
         {"Viewer window", OpenFirstWindow, CloseWindowsAndData},
         {"Unfinished reports", ResumeReports},
+        {"Unsaved scans", [] { RequireService<TScanner>("TScanner")->BringBackUnsaved(); }},
         {"Requests of other programs", [&] { mainForm.Start(); }, [&] { mainForm.Stop(); }},
     });
 }

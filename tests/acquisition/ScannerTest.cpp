@@ -2,6 +2,7 @@
 #include "acquisition/run/Scanner.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/files/FileUtilities.h"
+#include "foundation/services/Messages.h"
 #include "frame/config/exchange/ScanConfig.h"
 #include "support/ConfigFiles.h"
 #include "support/ScopedService.h"
@@ -80,12 +81,6 @@ protected:
         order.study.studyInstanceUID = "1.2.3";
         order.study.studyDate = QDate(2027, 1, 10);
         order.study.accessionNumber = "A1";
-        QObject::connect(
-            &scanner, &TScanner::ImagesCame, [this](const ScanOrder&, const ImportedScans& images) {
-                files += images.files;
-                problems += images.problems;
-            });
-        QObject::connect(&scanner, &TScanner::Failed, [this](const QString& text) { problems += text; });
     }
 
     QString Path(const QString& name) const { return m_folder.filePath(name); }
@@ -100,19 +95,22 @@ protected:
         WriteNow(name, content);
         SetFileDateTime(Path(name), QDateTime::currentDateTime().addSecs(-5));
     }
+    QString LastMessage() const { return answers.Texts().isEmpty() ? QString() : answers.Texts().last(); }
     void Scan()
     {
         files.clear();
-        problems.clear();
         order.scanner = GetScannerSetup();
         scanner.Scan(order);
         ASSERT_TRUE(WaitFor([this] { return !scanner.IsBusy(); }));
     }
 
     ScanOrder order;
-    TScanner scanner;
-    QStringList files;
-    QStringList problems;
+    QStringList files; // that came to the user
+    TScanner scanner{[this](const QStringList& images, const ScanOrder&) {
+        files = images;
+        return true;
+    }};
+    TMessageAnswers answers;
 
 private:
     QTemporaryDir m_folder;
@@ -158,7 +156,7 @@ TEST_F(Scanner, TurnsImagesAsTheyAreSetUp)
         ScanConfig().RotateImage = mode;
         Write("images/a.tif", MakeTiff({}));
         Scan();
-        ASSERT_EQ(files.size(), 1) << problems.join('\n').toStdString();
+        ASSERT_EQ(files.size(), 1) << LastMessage().toStdString();
         EXPECT_EQ(Errors(files.first()), "");
         all += files;
     }
@@ -183,7 +181,7 @@ TEST_F(Scanner, KnowsWhatATiffSays)
     for (const auto& [name, tiff, expected] : kCases) {
         Write("images/a.tif", MakeTiff(tiff));
         Scan();
-        const QString found = files.isEmpty() ? problems.join('\n') : Describe(files).first();
+        const QString found = files.isEmpty() ? LastMessage() : Describe(files).first();
         EXPECT_TRUE(found.endsWith(expected)) << name << ": " << found.toStdString();
         EXPECT_EQ(QDir(Path("images")).count(), 2) << name; // the folder and its parent
     }
@@ -197,9 +195,8 @@ TEST_F(Scanner, ADamagedImageKeepsNoOtherBack)
     Write("images/c.tif", MakeTiff({}));
     Scan();
     EXPECT_EQ(files.size(), 2);
-    ASSERT_EQ(problems.size(), 1);
     const QString place = Path("backup/ScanBackup01/");
-    EXPECT_TRUE(problems.first().contains(place + "b.tif")) << problems.first().toStdString();
+    EXPECT_TRUE(LastMessage().contains(place + "b.tif")) << LastMessage().toStdString();
     EXPECT_EQ(
         QDir(place).entryList(QDir::Files), QStringList({"a.tif", "b.ini", "b.tif", "c.tif", "Patient.txt"}));
 
@@ -209,6 +206,28 @@ TEST_F(Scanner, ADamagedImageKeepsNoOtherBack)
     EXPECT_TRUE(QFile::exists(place + "a.tif"));
 }
 
+TEST_F(Scanner, AsksAboutImagesThatAnEarlierScanHasLeft)
+{
+    Write("scan.sh", "touch \"$1/started\"; cp \"$1/../new.tif\" \"$1\"");
+    Write("new.tif", MakeTiff({}));
+    ScanConfig().SettingsOf(kGeneric).ScanExePath = Path("scan.sh");
+    const struct
+    {
+        Answer answer;
+        int images;
+        bool starts;
+    } kCases[] = {{Answer::Yes, 2, true}, {Answer::No, 1, true}, {Answer::Cancel, 0, false}};
+    for (const auto& [answer, images, starts] : kCases) {
+        QFile::remove(Path("images/started"));
+        Write("images/old.tif", MakeTiff({}));
+        const TMessageAnswers user({answer});
+        Scan();
+        EXPECT_EQ(files.size(), images) << int(answer);
+        EXPECT_EQ(QFile::exists(Path("images/started")), starts);
+        EXPECT_EQ(user.Texts().size(), 1);
+    }
+}
+
 TEST_F(Scanner, WaitsForAFileThatIsStillGrowing)
 {
     const QByteArray tiff = MakeTiff({});
@@ -216,7 +235,7 @@ TEST_F(Scanner, WaitsForAFileThatIsStillGrowing)
     QTimer::singleShot(500, [&] { WriteNow("images/a.tif", tiff.first(100)); });
     QTimer::singleShot(1200, [&] { WriteNow("images/a.tif", tiff); });
     Scan();
-    EXPECT_EQ(files.size(), 1) << problems.join('\n').toStdString();
+    EXPECT_EQ(files.size(), 1) << LastMessage().toStdString();
 }
 
 }

@@ -142,6 +142,22 @@ TEST_F(DataSelector, KeepsWhatWasChosenWhenItIsRefreshed)
     EXPECT_EQ(m_browser->GetRows().GetTopRowCount(), 0);
 }
 
+// A console has sent one study under several patients, one of whom is corrected.
+TEST_F(DataSelector, SelectsNobodyInPlaceOfACorrectedPatient)
+{
+    m_source->hasOneStudy = true;
+    Query();
+    Press(Tree(), Qt::Key_Down);
+    Query();
+    EXPECT_EQ(Selected(), QStringList("P002"));
+    m_browser->FollowCorrection({.id = "0", .name = "P003"});
+    Query();
+    EXPECT_EQ(Selected(), QStringList("P003")) << "this is he now";
+    m_browser->FollowCorrection({.id = "0", .name = "Roe"});
+    Query();
+    EXPECT_EQ(Selected(), QStringList()) << "any of them may be he";
+}
+
 TEST_F(DataSelector, ListsWhoWasJustEnteredWhateverWasSearched)
 {
     TDBPatient patient;

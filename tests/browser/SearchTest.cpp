@@ -6,6 +6,7 @@
 #include "browser/rows/Columns.h"
 #include "browser/sources/ArchivedFiles.h"
 #include "browser/sources/RowTranslator.h"
+#include "database/store/FindStatement.h"
 #include "foundation/dicom/Dataset.h"
 #include "frame/config/viewer/PatientListConfig.h"
 
@@ -148,6 +149,9 @@ TEST(Search, RequestsNameWhatLiesAboveAndNeverAskForEverything)
             "00080020= 00080030= 00080050= 00080052=STUDY 00100020=7 0020000d= 00200010="},
         {"without an ID it is", {vkPatientView, 1, {Row({{tag::PatientName, "Doe^Jane"}})}, {}}, node,
             "00080020= 00080030= 00080050= 00080052=STUDY 00100010=Doe^Jane 00100020= 0020000d= 00200010="},
+        {"patients without an ID are told from others when they have come",
+            {vkPatientView, 0, {}, Row({{tag::PatientID, kWithoutValue.data()}})}, node,
+            "00080052=PATIENT 00100010=* 00100020= 00880200=[]"},
         {"nobody's studies", {vkPatientView, 1, {nameless}, {}}, database, nullptr},
         {"series of no study", {vkPatientStudyView, 1, {jane}, {}}, node, nullptr},
         {"images",
@@ -210,6 +214,15 @@ TEST(Search, AnswersOfOtherPatientsAreDropped)
     const TQueryItems withID = Row({{tag::PatientName, "DOE^JOHN"}, {tag::PatientID, "12"}});
     EXPECT_TRUE(isTaken(withID, "", "")) << "many nodes don't repeat what they were told";
     EXPECT_FALSE(isTaken(withID, "DOE^JOHN", "123"));
+
+    const FindRequest nobodyWithID{
+        vkPatientView, 0, {}, Row({{tag::PatientName, "Doe"}, {tag::PatientID, kWithoutValue.data()}})};
+    for (const char* id : {"", "12"}) {
+        TDataset answer;
+        answer.SetString(tag::PatientName, "Doe");
+        answer.SetString(tag::PatientID, id);
+        EXPECT_EQ(ReadAnswer(answer, nobodyWithID).has_value(), *id == 0) << id;
+    }
 }
 
 TEST(Search, FileNamesOfOthersLeadOutOfNoFolder)

@@ -56,17 +56,21 @@ TEST_F(TextReports, AreValidObjects)
     study.studyTime = QTime(10, 0);
     study.studyID = "1";
     TextReport report{.isComplete = true,
-        .organization = "Clinic",
-        .history = " first\nsecond ",
+        .organization = "Clinic\\North",
+        .history = " first\tline\nsecond ",
         .findings = QString::fromUtf8("Müller ≤ 3 mm²"),
         .images = {{ct, "1.2.3.1.1", "1.2.3.1", "1.2.3"}, {ct, "1.2.3.1.2", "1.2.3.1", "1.2.3"},
             {ct, "1.2.4.1.1", "1.2.4.1", "1.2.4"}}};
     const QString file = m_folder.filePath("report.dcm");
-    for (const char* observer : {"House, Gregory", "House", ""}) {
+    const std::pair<const char*, QLocale::Language> cases[] = {
+        {"House, Gregory", QLocale::German}, {"House \\ Wilson", QLocale::CentralKurdish}, {"", QLocale::C}};
+    const auto restore = qScopeGuard([usual = QLocale()] { QLocale::setDefault(usual); });
+    for (const auto& [observer, language] : cases) {
+        QLocale::setDefault(language);
         report.verifiedBy = observer;
         WriteTextReport(report, patient, study, file);
         EXPECT_EQ(RunPython(kCheckReport, {file}).trimmed().toStdString(),
-            "Doe^Jane|first\r\nsecond|Müller ≤ 3 mm²")
+            "Doe^Jane|first    line\r\nsecond|Müller ≤ 3 mm²")
             << observer;
     }
 }

@@ -253,13 +253,21 @@ TEST_F(Correcting, AnOpenStudyIsFoundAgainUnlessOnlyAnotherPatientHasIt)
     now.patientID = "17";
     TCorrection{.files = StoredFiles::Leave}.ChangePatient(before, now);
     EXPECT_EQ(find(""), "17") << "it was corrected";
+    EXPECT_EQ(find("99"), "none") << "an anonymous copy keeps the UIDs";
 
     Store({.patientID = "18", .instance = "2"});
     EXPECT_EQ(find("18"), "18");
-    EXPECT_EQ(find(""), "none") << "either of them may have been he";
+    EXPECT_EQ(find(""), "17") << "its image says so";
     m_store.DeletePatient({.patient = {{"18", "Doe^Jane"}}}, true);
     EXPECT_EQ(find("18"), "none") << "he has gone, and the other one stays";
-    EXPECT_EQ(find(""), "17");
+
+    TDBPatient later = now;
+    for (const char* id : {"19", "20"}) {
+        later.patientID = id;
+        TCorrection().ChangePatient(PatientNamed("Doe^Jane"), later);
+    }
+    for (const char* former : {"", "19"})
+        EXPECT_EQ(find(former), "20") << "the file was corrected too, twice";
 }
 
 TEST_F(Correcting, OneFileThatCannotBeCorrectedKeepsAllAsTheyAre)
@@ -349,7 +357,7 @@ public:
         : TestApplication(folder, qEnvironmentVariable("DATABASE_TEST_SERVER"))
         , m_mainFolder(folder + "/Workstation" + number + '/')
     {
-        SetDatabaseAccount({"SYSDBA", qEnvironmentVariable("DATABASE_TEST_PASSWORD")});
+        SetDatabaseAccount({"SYSDBA", qEnvironmentVariable("KORVU_DB_PASSWORD")});
     }
     QString GetMainDir() const override { return m_mainFolder; }
 

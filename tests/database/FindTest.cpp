@@ -1,4 +1,5 @@
 #include "database/StoreFixture.h"
+#include "database/store/FindStatement.h"
 #include "foundation/dicom/DicomObject.h"
 #include "frame/config/folders/DatabasePreferences.h"
 
@@ -57,6 +58,8 @@ TEST_F(Finding, MatchesTextsDatesModalitiesAndStates)
         {"STUDY", tag::StudyDate, "20240111-", "2"},
         {"STUDY", tag::StudyDate, "-20240219", "1"},
         {"STUDY", tag::StudyDate, "soon", ""},
+        {"STUDY", tag::StudyDate, kWithoutValue, "3"},
+        {"STUDY", tag::PatientID, kWithoutValue, ""},
         {"STUDY", tag::ModalitiesInStudy, "SR", "1"},
         {"STUDY", tag::Modality, "mr", "2"},
         {"STUDY", tag::StudyState, "3", "2"},

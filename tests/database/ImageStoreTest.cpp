@@ -1,6 +1,5 @@
 #include "database/StoreFixture.h"
 #include "foundation/dicom/DicomObject.h"
-#include "frame/config/folders/DatabasePreferences.h"
 #include "frame/config/folders/OfflineCache.h"
 #include "frame/config/folders/OnlineArchiveConfig.h"
 #include "frame/config/folders/Paths.h"
@@ -103,7 +102,6 @@ TEST_F(ImageStore, TheNextStartRemovesWhatADeletionHasLeft)
     EXPECT_EQ(m_store.DeleteStudy({.studyInstanceUID = "3"}, true), 4);
     ASSERT_TRUE(QFile::rename(folder + ".disk", folder));
     EXPECT_EQ(StoredFiles().size(), 11);
-    DBPreferences().Password = qEnvironmentVariable("DATABASE_TEST_PASSWORD");
     m_store.Initialize();
     EXPECT_TRUE(WaitFor([&] { return Count("deletion") == 0; }));
     EXPECT_EQ(StoredFiles(), QStringList("I0000003.001"));
@@ -115,7 +113,7 @@ TEST_F(ImageStore, DeletesFilesOfItsArchivesButNotOfTheUsersFolders)
     const QString archived = Store({.instance = "2"});
     const QString foreign = Store({.instance = "3"});
     const auto moveTo = [this](const QString& file, const QString& folder) {
-        const QString target = m_folder.filePath(folder) + "/0/1/" + QFileInfo(file).fileName();
+        const QString target = m_folder.filePath(folder) + file.last(QString("/0/1/I0000001.001").size());
         EXPECT_TRUE(QDir().mkpath(QFileInfo(target).path()) && QFile::rename(file, target));
         return target;
     };
@@ -127,6 +125,19 @@ TEST_F(ImageStore, DeletesFilesOfItsArchivesButNotOfTheUsersFolders)
     EXPECT_FALSE(QFile::exists(own));
     EXPECT_FALSE(QFile::exists(inArchive));
     EXPECT_TRUE(QFile::exists(onShare));
+    EXPECT_EQ(Count("deletion"), 0);
+
+    // Its disk comes back later.
+    const QString away = moveTo(Store({.instance = "4"}), "Archive");
+    const QString folder = m_folder.filePath("Archive");
+    ASSERT_TRUE(QFile::rename(folder, folder + ".disk"));
+    m_store.DeleteStudy({.studyInstanceUID = "1.2.3"}, true);
+    ASSERT_TRUE(QFile::rename(folder + ".disk", folder));
+    EXPECT_TRUE(QFile::exists(away));
+    Store({.instance = "5"});
+    m_store.DeleteStudy({.studyInstanceUID = "1.2.3"}, true);
+    EXPECT_FALSE(QFile::exists(away));
+    EXPECT_EQ(Count("deletion"), 0);
 }
 
 // Every database begins with I0000001.001. Both workstations have their pictures on a share; cache and

@@ -2,6 +2,7 @@
 #include "database/OtherProgram.h"
 #include "database/StoreFixture.h"
 #include "database/store/DBStore.h"
+#include "database/store/StoreAccess.h"
 #include "foundation/dicom/DicomObject.h"
 
 #include <QTcpServer>
@@ -47,7 +48,7 @@ TEST(OtherProgram, DISABLED_StoresFiles)
     const QStringList arguments = ProgramArguments();
     const ScopedService<IApplication> service(
         std::make_shared<TestApplication>(arguments[0], qEnvironmentVariable("DATABASE_TEST_SERVER")));
-    SetDatabaseAccount({"SYSDBA", qEnvironmentVariable("DATABASE_TEST_PASSWORD")});
+    SetDatabaseAccount({"SYSDBA", qEnvironmentVariable("KORVU_DB_PASSWORD")});
     EXPECT_EQ(StoreFiles(arguments.mid(2), arguments[1].toInt()).join('\n').toStdString(), "");
 }
 
@@ -143,6 +144,11 @@ TEST_F(SharedUse, WhoWaitsForTheLockGivesUp)
         holder->UnlockStore();
     });
     EXPECT_NO_THROW(other->LockStore(Clock::now() + std::chrono::seconds(20))) << "it is free again";
+
+    auto closing = std::async(std::launch::async, [&] { EXPECT_THROW(TStoreAccess{m_file}, EStoreBusy); });
+    AllowStoreWaits(false);
+    EXPECT_EQ(closing.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+    AllowStoreWaits(true);
     other->UnlockStore();
 }
 
@@ -255,9 +261,10 @@ public:
     ~Server() { Stop(); }
 
     void Start() { m_process.start(Program(), {"-p", QString::number(m_port)}); }
+    // Asked to end, it hangs now and then.
     void Stop()
     {
-        m_process.terminate();
+        m_process.kill();
         m_process.waitForFinished();
     }
 
@@ -296,16 +303,24 @@ protected:
     }
 };
 
-TEST_F(DatabaseServer, PassesTheTestsOfTheImageStoreToo)
+class DatabaseServerToo : public DatabaseServer, public testing::WithParamInterface<const char*>
+{
+};
+
+TEST_P(DatabaseServerToo, PassesTheTestsOf)
 {
     Server server;
     ASSERT_TRUE(server.Answers());
-    OtherProgram tests(
-        "--gtest_filter=Storing.*:Finding.*:ImageStore.*:Records.*:Sql.*:SharedUse.*:Correcting.*:CorrectingWithOthers.*",
-        {{"DATABASE_TEST_SERVER", server.Name()}, {"DATABASE_TEST_PASSWORD", "secret"}});
+    OtherProgram tests(QStringLiteral("--gtest_filter=%1.*").arg(GetParam()),
+        {{"DATABASE_TEST_SERVER", server.Name()}, {"KORVU_DB_PASSWORD", "secret"}});
     ASSERT_TRUE(tests.process.waitForFinished(280000));
     EXPECT_EQ(tests.process.exitCode(), 0) << tests.process.readAll().constData();
 }
+
+INSTANTIATE_TEST_SUITE_P(ImageStore, DatabaseServerToo,
+    testing::Values("Storing", "Finding", "ImageStore", "Records", "Sql", "SharedUse", "Correcting",
+        "CorrectingWithOthers"),
+    [](const auto& info) { return std::string(info.param); });
 
 // A server that has just come up refuses a client now and then.
 template <class Work> auto Soon(Work work)

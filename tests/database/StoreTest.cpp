@@ -264,10 +264,12 @@ TEST_F(Storing, CompleteImagesReplaceDamagedOnes)
 TEST_F(Storing, ArrivingImagesAreComparedWithTheStoredOnes)
 {
     const QString plain = syntax::ExplicitLittleEndian;
+    const QString lossy = syntax::Jpeg2000;
     enum Content
     {
         Sound,
         Changed,
+        Marked, // a letter was burned in
         Damaged // in the middle of the pixels
     };
     const auto write = [&](const QString& syntax, Content content) {
@@ -278,9 +280,18 @@ TEST_F(Storing, ArrivingImagesAreComparedWithTheStoredOnes)
         QByteArray pixels = image.Data().Find(tag::PixelData)->GetRawData();
         if (content == Changed)
             pixels[10000] = char(pixels[10000] ^ 1);
+        for (int row = 40; content == Marked && row < 52; ++row)
+            for (int column = 60; column < 63; ++column)
+                pixels[2 * (128 * row + column) + 1] = '\x07';
         image.Data().Put(TElement::CreateFromData(tag::PixelData, pixels, VR::OW));
         image.SaveToFile(source);
         ConvertTransferSyntax(source, file, syntax);
+        if (syntax == lossy) { // it is a new image for the converter, but not for every console
+            TDicomObject written;
+            written.LoadFromFile(file);
+            written.Data().SetString(tag::SOPInstanceUID, image.Data().GetString(tag::SOPInstanceUID));
+            written.SaveToFile(file);
+        }
         if (content == Damaged) {
             TDicomObject written;
             written.LoadFromFile(file);
@@ -312,7 +323,10 @@ TEST_F(Storing, ArrivingImagesAreComparedWithTheStoredOnes)
         {"changed and compressed", plain, Sound, syntax::JpegLosslessFirst, Changed, Refused},
         {"sound at last", syntax::JpegLosslessFirst, Damaged, syntax::JpegLosslessFirst, Sound, Stored},
         {"sound and expanded", syntax::Jpeg2000Lossless, Damaged, plain, Sound, Stored},
-        {"damaged on its way", plain, Sound, syntax::Jpeg2000Lossless, Damaged, Known},
+        {"damaged, or not readable here", plain, Sound, syntax::Jpeg2000Lossless, Damaged, Refused},
+        {"lossy elsewhere", plain, Sound, lossy, Sound, Known},
+        {"expanded from a lossy one", lossy, Sound, plain, Sound, Known},
+        {"changed, and the stored one is lossy", lossy, Sound, plain, Marked, Refused},
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(each.name);

@@ -9,7 +9,7 @@ DatabaseTest::DatabaseTest()
     m_application = std::make_shared<TestApplication>(m_folder.path(), server);
     m_service.emplace(m_application);
     m_file = m_application->GetDatabaseFile();
-    SetDatabaseAccount({"SYSDBA", qEnvironmentVariable("DATABASE_TEST_PASSWORD")});
+    SetDatabaseAccount({"SYSDBA", qEnvironmentVariable("KORVU_DB_PASSWORD")});
 }
 
 DatabaseTest::~DatabaseTest()

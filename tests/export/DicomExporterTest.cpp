@@ -5,7 +5,10 @@
 #include "filters/measurements/SideMarker.h"
 #include "foundation/frames/ItemOverrides.h"
 #include "support/TestHeader.h"
+#include "viewer/cad/CADResults.h"
 #include "viewer/views/StateFiles.h"
+
+#include <QtEndian>
 
 namespace {
 
@@ -215,6 +218,33 @@ for path in sys.argv[2:]:
         EXPECT_EQ(result.pixelDataModified, i != 0);
     }
     EXPECT_EQ(RunPython(kPlaces, paths), QByteArray("True\n").repeated(8));
+}
+
+// Of the image itself and of one that it was made from. The new images are turned once more.
+TEST_F(DicomExporter, KeepsFindingsOnTheirPixels)
+{
+    const QPointF place(70.5, 10.5);
+    const auto result = std::make_shared<const CADReportedImage>(CADReportedImage{{{.centre = {place}}}});
+    const QString path = WriteImage(files, {"found", 14});
+    const auto valueAt = [](const QString& file, QPointF point) {
+        TDicomObject image;
+        image.LoadFromFile(file);
+        const QByteArray pixels = image.ReadFrameBytes(0);
+        const auto index = int(point.y()) * image.Data().GetInt(tag::Columns) + int(point.x());
+        return qFromLittleEndian<quint16>(pixels.constData() + 2 * index);
+    };
+    for (int i = 0; i < 8; ++i) {
+        const auto view = Open(path);
+        Turn(*view, Orientation(i));
+        const QString once = Export(view, {.includeMirrorRotate = true});
+        const auto turned = Open(once);
+        Turn(*turned, Orientation(5));
+        for (const QString& file : {once, Export(turned, {.includeMirrorRotate = true})}) {
+            const auto found = FindResult({.images = {{"1.2.3.1", result}}}, *Open(file)->GetDataItem());
+            ASSERT_TRUE(found) << i;
+            EXPECT_EQ(valueAt(file, found->findings[0].centre[0]), valueAt(path, place)) << i;
+        }
+    }
 }
 
 TEST_F(DicomExporter, LeavesWhatNeedsNoNewPixels)

@@ -1,11 +1,16 @@
 #include "ExportFixture.h"
 
+#include "data/codecs/FrameCodec.h"
+#include "data/codecs/TransferSyntaxConverter.h"
 #include "data/container/DataContainer.h"
 #include "export/DicomOptionsDialog.h"
+#include "export/ExportRun.h"
 #include "export/ImageFiles.h"
+#include "export/discs/PatientMediumImageBuilder.h"
 #include "filters/measurements/SideMarker.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "support/TestApplication.h"
+#include "support/WaitFor.h"
 #include "viewer/views/CompanionFiles.h"
 #include "viewer/views/StateFiles.h"
 
@@ -140,6 +145,49 @@ TEST_F(StoredImages, TakeNoShutterFromAnImageBesideThem)
     EXPECT_EQ(Export(image), "");
     GUIConfig().LoadUserMeasurements = true;
     EXPECT_TRUE(IsCopy(image));
+}
+
+TEST_F(StoredImages, GoOntoADiscOrAreNamed)
+{
+    std::vector<ImageToExport> images{
+        Store("CT_small.dcm", "I0000001.001", {kMarker}),
+        Store("SC_rgb_jpeg_dcmtk.dcm", "I0000002.001", {kMarker}), // stays as it was taken: that is named
+        Store("MR_small_RLE.dcm", "I0000003.001"), Store("reportsi.dcm", "I0000004.001"),
+        Store("ExplVR_LitEndNoMeta.dcm", "I0000005.001"),
+        Store("test-SR.dcm", "I0000006.001"),  // without its header
+        Store("MR_small.dcm", "I0000007.001"), // as archives compress it
+        Store("MR_truncated.dcm", "I0000008.001"), Store("rtplan.dcm", "I0000009.001"), // deleted since
+    };
+    QFile report(images[5].fileName);
+    ASSERT_TRUE(report.open(QFile::ReadWrite));
+    const QByteArray content = report.readAll();
+    const qsizetype start = content.indexOf(QByteArray("\x08\x00\x05\x00", 4));
+    ASSERT_TRUE(start > 0 && report.resize(0) && report.seek(0) && report.write(content.mid(start)) > 0);
+    report.close();
+    ConvertTransferSyntax(images[6].fileName, images[6].fileName, syntax::PrivateBzip);
+    QFile::remove(images[8].fileName);
+
+    TExportRun run;
+    const TPatientMediumImageBuilder builder(TPatientMediumOptions{{3, {}, {.includeMarkers = true}, true}});
+    run.Start(int(images.size()), [&] { builder.Build(run, images, files.Path("disc")); });
+    ASSERT_TRUE(WaitFor([&] { return !run.IsRunning(); }));
+
+    const QString problems = run.DescribeProblems();
+    for (const char* name : {"Lestrade,G", "I0000008.001", "I0000009.001"})
+        EXPECT_TRUE(problems.contains(name)) << name << qPrintable(problems);
+    EXPECT_TRUE(QFile::exists(files.Path("disc/0/0/M0000001"))) << "the viewer on the disc shows the marker";
+    const std::string found = RunPython(R"(
+import sys
+from pydicom.fileset import FileSet
+for i in sorted(FileSet(sys.argv[1] + '/DICOMDIR'), key=lambda i: i.path):
+    d = i.load()
+    print(i.path[-8:], d.pixel_array.shape if 'Rows' in d else d.Modality)
+)",
+        {files.Path("disc")})
+                                  .toStdString();
+    EXPECT_EQ(found,
+        "I0000000 (128, 128)\nI0000001 (100, 100, 3)\nI0000002 (64, 64)\nI0000003 SR\nI0000004 RTPLAN\n"
+        "I0000005 SR\nI0000006 (64, 64)\n");
 }
 
 TEST_F(StoredImages, AreTurnedAsTheOptionsSay)

@@ -91,6 +91,14 @@ protected:
         slice->instanceNumber = number;
         return Show(slice);
     }
+    std::shared_ptr<IViewItem> ShowLocalizer() const
+    {
+        auto localizer = std::make_shared<TestSlice>(kSide, 1, 0);
+        localizer->identity = IdentityOf("Localizer");
+        localizer->dataset->SetString(tag::ImageOrientationPatient, "0\\1\\0\\0\\0\\-1");
+        localizer->dataset->SetString(tag::ImageType, "ORIGINAL\\PRIMARY\\LOCALIZER");
+        return Show(localizer);
+    }
     std::shared_ptr<IViewItem> ShowClip(int frame) const
     {
         return Show(std::make_shared<TestImageItem>(PixelDescription{.rows = 30,
@@ -201,11 +209,7 @@ TEST_F(FilmPreview, EveryPageOfAStackHasItsScout)
     PrintFields views;
     for (int i = 0; i < 7; ++i)
         views.push_back(ShowSlice(i));
-    auto localizer = std::make_shared<TestSlice>(kSide, 1, 0);
-    localizer->identity = IdentityOf("Localizer");
-    localizer->dataset->SetString(tag::ImageOrientationPatient, "0\\1\\0\\0\\0\\-1");
-    localizer->dataset->SetString(tag::ImageType, "ORIGINAL\\PRIMARY\\LOCALIZER");
-    views.push_back(Show(localizer));
+    views.push_back(ShowLocalizer());
     views.push_back(ShowClip(0));
 
     const auto stacks = FindCorrespondences(views);
@@ -217,6 +221,28 @@ TEST_F(FilmPreview, EveryPageOfAStackHasItsScout)
     EXPECT_EQ(order,
         "701273457"
         "6--8---");
+}
+
+TEST_F(FilmPreview, WholeImagesHaveTheirScoutLines)
+{
+    TFilmPreview preview;
+    preview.SetDisplayFormat("STANDARD\\2,2");
+    preview.SetViews({ShowSlice(0), ShowSlice(1), ShowLocalizer()});
+    QByteArray pixels[2];
+    for (const bool hasLines : {false, true}) {
+        preview.SetDrawings({.scoutLines = hasLines});
+        TPrintParam params(QStringLiteral("Lab"));
+        params.Choose(PrintList::DisplayFormats, "STANDARD\\2,2");
+        TDicomPrinter printer(params);
+        TPrintRenderer(
+            {.fields = preview.GetFields(), .fieldCount = 4, .params = params, .wholeImages = true}, {},
+            [](int, int) {})
+            .RenderDICOMPrint(printer);
+        const QString file = printer.GetJobs().front()->GetFileName();
+        pixels[hasLines] = ReadPixels(file, ReadPrintJob(file).films.front().images[hasLines ? 0 : 2]);
+    }
+    EXPECT_EQ(pixels[0].size(), kSide * kSide);
+    EXPECT_TRUE(pixels[0] != pixels[1]);
 }
 
 TEST_F(FilmPreview, AsksBeforeItLeavesAnImageOut)
@@ -240,11 +266,18 @@ TEST_F(FilmPreview, AsksBeforeItLeavesAnImageOut)
     EXPECT_EQ(printer.GetJobs().size(), 1u);
     EXPECT_EQ(answers.Texts().size(), 2);
 
-    // Cancelled after the first image.
-    std::stop_source stop;
-    EXPECT_THROW(TPrintRenderer({.fields = {good, good}, .fieldCount = 1, .params = TPrintParam()},
-                     stop.get_token(), [&](int, int) { stop.request_stop(); })
-                     .RenderDICOMPrint(printer),
-        EAbort);
+    // Cancelled, at last while the second image is drawn.
+    for (const int last : {0, 1, 2}) {
+        std::stop_source stop;
+        const auto cancel = [&](int done, int) {
+            if (done == last)
+                stop.request_stop();
+        };
+        EXPECT_THROW(TPrintRenderer({.fields = {good, good}, .fieldCount = 1, .params = TPrintParam()},
+                         stop.get_token(), cancel)
+                         .RenderDICOMPrint(printer),
+            EAbort)
+            << last;
+    }
     EXPECT_EQ(QDir(DataPath("SPOOLER/Lab")).entryList(QDir::Files).size(), 1);
 }

@@ -1,7 +1,9 @@
 #include "frame/config/exchange/DicomserviceConfig.h"
 #include "network/Provider.h"
 #include "platform/DataFolder.h"
+#include "platform/Exception.h"
 #include "print/film/DicomPrinters.h"
+#include "support/FullDisk.h"
 #include "support/WaitFor.h"
 
 #include <QJsonArray>
@@ -192,6 +194,43 @@ TEST_F(FilmPrinter, AfterARestartNothingIsPrintedTwice)
     EXPECT_EQ(Reason(printer.GetJobs().back()), "Interrupted");
     EXPECT_FALSE(unfinished.exists());
     EXPECT_EQ(peer.Received().filter(QRegularExpression("^[0-9]+.json$")).size(), 1);
+}
+
+// Two programs share the printer. The second one saw the job wait, and takes over when the first one ends.
+TEST_F(FilmPrinter, ASecondProgramDoesNotPrintItAgain)
+{
+    REQUIRE_PROVIDER();
+    auto peer = std::make_unique<TPeer>("printer.js", QStringList("{}"));
+    const int port = peer->Node().port;
+    TDicomPrinter& first = Connect(*peer);
+    ASSERT_TRUE(WaitFor([&] { return first.GetStatus().status == "NORMAL"; }));
+    peer.reset();
+    TDicomPrinter second(first.GetParams());
+    second.Start({}, kShortPauses);
+    ASSERT_TRUE(WaitFor([&] { return second.IsQueueElsewhere(); }));
+    const PrintJobPtr job = Print();
+    ASSERT_TRUE(WaitFor([&] { return second.GetJobs().size() == 1; }));
+    peer = std::make_unique<TPeer>("printer.js", QStringList("{}"), port);
+    ASSERT_TRUE(WaitForState(job, PrintJobState::Done));
+    first.Stop();
+    ASSERT_TRUE(WaitFor([&] { return !second.IsQueueElsewhere(); }));
+    ASSERT_TRUE(WaitFor([&] { return second.GetJobs().empty(); }));
+    EXPECT_EQ(peer->Received().filter(QRegularExpression("^[0-9]+.json$")).size(), 1);
+}
+
+TEST(PrintJobFile, LeavesNothingOnAFullDisk)
+{
+    const QTemporaryDir folder;
+    const FullDisk disk(1000);
+    const auto write = [&] {
+        TFilmSessionWriter writer(folder.path());
+        TDataset film;
+        writer.WriteFilmBox(film, {});
+        writer.WriteImageBox(film, QByteArray(5000, 'x'));
+        writer.Finish();
+    };
+    EXPECT_THROW(write(), EInOutError);
+    EXPECT_TRUE(QDir(folder.path()).isEmpty());
 }
 
 TEST(PrintJobFile, HoldsLongTextsAndNoFalseNumber)

@@ -3,8 +3,10 @@
 #include "platform/TempFile.h"
 #include "print/TestPrintServer.h"
 #include "print/paper/PaperDocument.h"
+#include "print/paper/PrintServerWatch.h"
 #include "print/paper/Printer.h"
 #include "print/paper/WindowsPrinterQueue.h"
+#include "support/FullDisk.h"
 
 #include <csignal>
 
@@ -41,6 +43,9 @@ QRect FindInk(const QImage& page)
 
 TEST_F(Paper, PagesKeepTheirPaperAndTheirPixels)
 {
+    if (!QFileInfo("/").permissions().testFlag(QFile::ExeOther))
+        GTEST_SKIP()
+            << "The print server's filters run as another user, who can't enter the root folder here.";
     EXPECT_EQ(TPrintServer().GetPrinters().names, QStringList("Paper"));
     const QTemporaryDir folder;
     const QImage picture = MakePicture();
@@ -83,6 +88,31 @@ TEST_F(Paper, AnAbortedDocumentLeavesNothing)
     m_setup.printer = "Gone";
     TPaperDocument document(m_setup, "Nowhere");
     EXPECT_THROW(document.Print(), Exception);
+
+    // Nor one that doesn't fit on the disk.
+    m_setup.printer = "Paper";
+    {
+        TPaperDocument large(m_setup, "Large");
+        const FullDisk disk(10'000);
+        large.GetPainter().drawImage(0, 0, MakePicture());
+        EXPECT_THROW(large.Print(), EInOutError);
+    }
+
+    // Nor one that is cancelled on its way to a slow server.
+    QTemporaryFile file;
+    ASSERT_TRUE(file.open());
+    file.write(QByteArray(10'000'000, ' '));
+    file.flush();
+    std::stop_source cancelled;
+    TPrintServer slow(cancelled.get_token());
+    kill(m_server.GetProcess(), SIGSTOP);
+    const std::jthread user([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        cancelled.request_stop();
+    });
+    EXPECT_THROW(slow.Print(file.fileName(), "Cancelled", 1, m_setup), Exception);
+    kill(m_server.GetProcess(), SIGCONT);
+    EXPECT_EQ(TestPrintServer::Run("lpstat", {"-W", "all", "-o"}), "");
 }
 
 TEST_F(Paper, JobsAreWatchedAndChanged)
@@ -125,6 +155,8 @@ TEST_F(Paper, NobodyWaitsForAServerThatDoesNotAnswer)
         TWindowsPrinterQueue queue("Paper", {});
         queue.CancelJob(1);
         EXPECT_THROW(TPrintServer(), Exception); // without limits this would wait for ever
+        const TPrintServerWatch watch(std::chrono::milliseconds(200));
+        EXPECT_FALSE(cupsGetNamedDest(CUPS_HTTP_DEFAULT, "Paper", nullptr)); // as Qt asks
     }
     kill(m_server.GetProcess(), SIGCONT);
 }
@@ -164,6 +196,7 @@ TEST_F(Paper, TheSetUpIsThereAgain)
 
 TEST_F(Paper, ThePrinterIsKnownSoon)
 {
+    QDir().mkpath(DataPath(kConfigFolder));
     TestPrintServer::Run("lpadmin", {"-d", "Paper"});
     int changes = 0;
     TPrinter printer([&] { ++changes; });
@@ -175,4 +208,17 @@ TEST_F(Paper, ThePrinterIsKnownSoon)
     EXPECT_FALSE(printer.IsReady());
     EXPECT_TRUE(WaitFor([&] { return printer.IsReady(); }));
     EXPECT_GT(printer.GetPageSize().width(), 2000);
+
+    // Found again by the next window. The server may be there later than that.
+    TestPrintServer::AddPrinter("Second", "/dev/null");
+    printer.SetPrinter("Second");
+    EXPECT_TRUE(WaitFor([&] { return printer.IsReady(); }));
+    m_server.Stop();
+    TPrinter again([] {});
+    EXPECT_TRUE(WaitFor([&] { return again.GetProblem().contains("server"); }));
+    m_server.Start();
+    EXPECT_TRUE(WaitFor([&] { return again.IsReady(); }));
+    EXPECT_EQ(again.GetSetup().printer, "Second");
+    EXPECT_EQ(again.GetProblem(), "");
+    QFile::remove(DataPath("Config/PaperPrinter.cfg"));
 }

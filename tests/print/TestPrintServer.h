@@ -39,9 +39,7 @@ public:
         qputenv("CUPS_SERVER", m_files.Path("sock").toUtf8());
         cupsSetServer(nullptr); // this thread may know that of another test
         Start();
-        Run("lpadmin",
-            {"-p", "Paper", "-E", "-v", "file://" + m_files.Path("out.pdf"), "-P",
-                "/usr/share/ppd/cupsfilters/Generic-PDF_Printer-PDF.ppd", "-o", "PageSize=A4"});
+        AddPrinter("Paper", m_files.Path("out.pdf"));
     }
     ~TestPrintServer()
     {
@@ -61,10 +59,18 @@ public:
             server.terminate();
             server.waitForFinished();
         });
-        ASSERT_TRUE(WaitFor([this] { return QFile::exists(m_files.Path("sock")); }));
+        // Its socket is there before anybody listens.
+        ASSERT_TRUE(WaitFor([] { return Run("lpstat", {"-r"}) == "scheduler is running\n"; }));
     }
     void Stop() { m_process = {}; }
     qint64 GetProcess() const { return m_id; }
+
+    static void AddPrinter(const QString& name, const QString& output)
+    {
+        Run("lpadmin",
+            {"-p", name, "-E", "-v", "file://" + output, "-P",
+                "/usr/share/ppd/cupsfilters/Generic-PDF_Printer-PDF.ppd", "-o", "PageSize=A4"});
+    }
 
     // What the program printed.
     static QString Run(const QString& program, const QStringList& arguments)

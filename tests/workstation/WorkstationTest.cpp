@@ -195,6 +195,8 @@ TEST(Workstation, LosesNoFileThatIsSentForImport)
     QFile target(growing);
     ASSERT_TRUE(whole.open(QFile::ReadOnly) && target.open(QFile::WriteOnly | QFile::Unbuffered));
     target.write(whole.read(whole.size() / 2));
+    const QDir ofScanner(DataPath(kImportFolder + QStringLiteral("/ScanBackup01")));
+    ASSERT_TRUE(ofScanner.mkpath(".") && QFile::copy(images[4], ofScanner.filePath("a.dcm")));
 
     TMainForm mainForm;
     mainForm.TakeRequest(InstanceRequest::Import, {hidden});
@@ -222,6 +224,7 @@ TEST(Workstation, LosesNoFileThatIsSentForImport)
             EXPECT_EQ(QFileInfo(file).size(), whole.size());
         });
     steps.Stop();
+    EXPECT_TRUE(QFile::remove(ofScanner.filePath("a.dcm")) && QDir().rmdir(ofScanner.path()));
     EXPECT_TRUE(QDir(DataPath(kImportFolder)).isEmpty());
 }
 

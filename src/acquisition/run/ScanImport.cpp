@@ -3,10 +3,9 @@
 #include "acquisition/run/ScanBackup.h"
 #include "acquisition/run/ScanLog.h"
 #include "export/TurnImage.h"
-#include "foundation/dicom/DicomUID.h"
 #include "foundation/frames/PixelRange.h"
 #include "frame/config/exchange/ScanConfig.h"
-#include "frame/services/ServiceAccessors.h"
+#include "import/UnsavedScans.h"
 #include "platform/Wildcards.h"
 
 #include <QDir>
@@ -131,8 +130,6 @@ ImportedScans ImportScans(
     if (driver.fetch)
         driver.fetch(order, folder, stop);
     const FoundScans found = FindScans(driver, order.scanner, folder);
-    const QString temporary = GetApplication()->GetTempDir();
-    QDir().mkpath(temporary);
 
     ImportedScans scans;
     std::vector<std::pair<QString, QString>> failed; // the file and the reason
@@ -141,8 +138,9 @@ ImportedScans ImportScans(
         if (newest.isEmpty() || QFileInfo(newest).lastModified() <= QFileInfo(file).lastModified())
             newest = file;
     for (const QString& file : found.files) {
-        const QString target = temporary + QStringLiteral("SCAN%1.~dcm").arg(NewDicomUID());
+        QString target;
         try {
+            target = NewUnsavedScan(order.database.file);
             ConvertWhenWhole(driver, {file, order.scanner, file == newest}, order, target, stop);
             scans.files += target;
         } catch (const std::exception& error) {

@@ -1,5 +1,7 @@
 #include "acquisition/run/ScanOrder.h"
 
+#include "database/connection/FixedConnectionPool.h"
+#include "database/connection/SqlFilter.h"
 #include "frame/config/exchange/ScanConfig.h"
 
 ScannerSetup GetScannerSetup()
@@ -12,4 +14,27 @@ ScannerSetup GetScannerSetup()
         .manufacturer = settings.ManufacturerName,
         .model = settings.ManufacturerModelName,
         .version = settings.VersionInfo};
+}
+
+StudiesOfPatient FindStudies(const PatientIdentity& patient)
+{
+    StudiesOfPatient found;
+    found.database = GetCurrentDatabase();
+    const IConnection connection = GetConnection(found.database.file);
+    TSqlFilter filter;
+    AddPatient(filter, patient);
+    TSqlQuery query(connection,
+        QStringLiteral("SELECT stud.id, pat.id FROM dicstud stud JOIN dicpat pat ON pat.id = stud.dicpatid")
+            + filter.Where());
+    filter.BindTo(query).Exec();
+    while (query.Next()) {
+        found.patient.id = query.GetInt(1);
+        found.studies.emplace_back().LoadByID(query.GetInt(0), connection);
+    }
+    if (found.studies.empty())
+        throw EAbort(QStringLiteral("No study found!"));
+    found.patient.LoadByID(found.patient.id, connection);
+    std::ranges::stable_sort(found.studies, std::greater(),
+        [](const TDBStudy& study) { return std::tuple(study.studyDate, study.studyTime, study.id); });
+    return found;
 }

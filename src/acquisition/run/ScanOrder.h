@@ -25,4 +25,16 @@ struct ScanOrder
     TDBStudy study;
     ImageDatabase database; // that holds them
     ScannerSetup scanner;
+    int windowTag = 0; // of the window in which the images shall appear
 };
+
+// Where new images of a patient may go, as it is stored.
+struct StudiesOfPatient
+{
+    TDBPatient patient;
+    std::vector<TDBStudy> studies; // the newest first
+    ImageDatabase database;
+};
+
+// In the database on display. Raises EAbort when he isn't stored there. Any thread.
+StudiesOfPatient FindStudies(const PatientIdentity& patient);

@@ -1,6 +1,14 @@
 #include "acquisition/run/Scanner.h"
 
+#include "acquisition/run/ScanBackup.h"
+#include "foundation/identity/PersonName.h"
 #include "foundation/services/Guarded.h"
+#include "foundation/services/Messages.h"
+#include "foundation/texts/DisplayText.h"
+#include "foundation/texts/Texts.h"
+#include "import/UnsavedScans.h"
+
+#include <QFile>
 
 namespace {
 
@@ -12,27 +20,73 @@ const ScannerDriver& RequireDriver(int type)
     return *driver;
 }
 
+// The next images needn't wait for the user.
+void Tell(const QString& text)
+{
+    RunInMainThread([text] { ShowMessage(text, MessageKind::Error); });
+}
+
+}
+
+TScanner::TScanner(Show show)
+    : m_show(std::move(show))
+{
 }
 
 TScanner::~TScanner()
 {
+    Finalize();
+}
+
+void TScanner::Finalize()
+{
     Cancel();
+    m_worker.Stop();
+}
+
+bool TScanner::MayEnd()
+{
+    return !IsBusy() || AskOkCancel(Text(text::ScanIsRunning));
 }
 
 void TScanner::Scan(const ScanOrder& order)
 {
     if (m_run)
         throw EAbort(QStringLiteral("A scan runs already."));
+    const ScannerDriver& driver = RequireDriver(order.scanner.type);
     m_stop = {};
     m_hasImages = false;
-    m_run = std::make_unique<TScanRun>(RequireDriver(order.scanner.type), order);
+    m_run = std::make_unique<TScanRun>(driver, order);
     connect(m_run.get(), &TScanRun::Done, this, [this] { Guarded([this] { FetchImages(true); }); });
     connect(m_run.get(), &TScanRun::Failed, this, [this](const QString& text) {
         EndRun();
-        Q_EMIT Failed(text);
+        ShowMessage(text, MessageKind::Error);
     });
-    Q_EMIT BusyChanged();
-    m_run->Start();
+    m_worker.Enqueue([this, &driver, order, stop = m_stop.get_token()] {
+        const bool mayStart = ClearFolder(driver, order);
+        RunInMainThread([this, mayStart, stop] {
+            if (stop.stop_requested())
+                return;
+            mayStart ? Guarded([this] { m_run->Start(); }) : Cancel();
+        });
+    });
+    Q_EMIT RunChanged();
+}
+
+// What an earlier scan has left would come to this patient.
+bool TScanner::ClearFolder(const ScannerDriver& driver, const ScanOrder& order) const
+{
+    if (order.scanner.program.isEmpty())
+        return true;
+    const QStringList files = FindScans(driver, order.scanner, order.scanner.imageFolder).files;
+    if (files.isEmpty())
+        return true;
+    const QString question =
+        Text(text::ScansLeftInFolder).arg(PatientToDisplayText(order.patient.GetIdentity()));
+    const Answer answer = AskYesNoCancel(question + QStringLiteral("\n\n") + JoinFirst(files));
+    if (answer == Answer::No)
+        MoveToBackup(driver, files, ScanOrder());
+    return answer != Answer::Cancel;
 }
 
 void TScanner::Cancel()
@@ -47,28 +101,29 @@ void TScanner::Cancel()
 void TScanner::EndRun()
 {
     m_run.release()->deleteLater(); // it may be the one that calls
-    Q_EMIT BusyChanged();
+    Q_EMIT RunChanged();
 }
 
 void TScanner::FetchImages(bool isLast)
 {
-    const ScanOrder& order = m_run->GetOrder();
-    const auto onEnd = [this, isLast, run = m_run.get()](const ImportedScans& images) {
-        if (run != m_run.get())
-            return; // cancelled
-        m_hasImages |= !images.files.isEmpty() || !images.problems.isEmpty();
-        const ScanOrder order = run->GetOrder();
-        const QString words = run->GetLastWords();
-        if (isLast)
+    const TScanRun& run = *m_run;
+    m_worker.Enqueue([this, isLast, &driver = run.GetDriver(), order = run.GetOrder(),
+                         words = run.GetLastWords(), stop = m_stop.get_token()] {
+        const bool hasImages = Import(driver, order, order.scanner.imageFolder, stop);
+        RunInMainThread([=, this, &driver] {
+            if (stop.stop_requested())
+                return;
+            m_hasImages |= hasImages;
+            if (!isLast)
+                return;
             EndRun();
-        if (isLast && !m_hasImages)
-            Q_EMIT Failed(QStringLiteral("No Input Files found at %1/%2\n\n%3")
-                              .arg(order.scanner.imageFolder, run->GetDriver().masks.first(), words)
-                              .trimmed());
-        else
-            Q_EMIT ImagesCame(order, images);
-    };
-    m_worker.Enqueue({&m_run->GetDriver(), order, order.scanner.imageFolder, m_stop.get_token(), onEnd});
+            if (!m_hasImages)
+                ShowMessage(QStringLiteral("No Input Files found at %1/%2\n\n%3")
+                                .arg(order.scanner.imageFolder, driver.masks.first(), words)
+                                .trimmed(),
+                    MessageKind::Error);
+        });
+    });
 }
 
 bool TScanner::TakeMessage(const QString& message, qint64 word, qint64 number)
@@ -84,19 +139,53 @@ bool TScanner::TakeMessage(const QString& message, qint64 word, qint64 number)
     return true;
 }
 
-void TScanner::ImportBackup(const ScanOrder& order, const QString& folder)
+void TScanner::BringBackUnsaved()
 {
-    const auto onEnd = [this, order](const ImportedScans& images) { Q_EMIT ImagesCame(order, images); };
-    m_worker.Enqueue({&RequireDriver(order.scanner.type), order, folder, {}, onEnd});
+    std::vector<std::pair<PatientIdentity, QStringList>> patients;
+    for (const QString& file : TakeOverUnsavedScans()) {
+        TDicomObject image;
+        image.LoadFromFile(file);
+        const PatientIdentity patient{
+            .id = image.Data().GetString(tag::PatientID), .name = image.Data().GetString(tag::PatientName)};
+        auto found = std::ranges::find(patients, patient, [](const auto& entry) { return entry.first; });
+        if (found == patients.end())
+            found = patients.insert(found, {patient, {}});
+        found->second += file;
+    }
+    QStringList names;
+    for (const auto& [patient, files] : patients)
+        names += QStringLiteral("%1: %2").arg(PatientToDisplayText(patient)).arg(files.size());
+    if (patients.empty()
+        || !AskYesNo(Text(text::ScansWereNotStored) + QStringLiteral("\n\n") + JoinFirst(names)))
+        return; // the next start asks again
+    for (const auto& [patient, files] : patients) {
+        ScanOrder order;
+        order.patient.patientID = patient.id;
+        order.patient.patientName = patient.name;
+        m_worker.Enqueue([this, order, files] { m_show(files, order); });
+    }
 }
 
-void TScanner::Import(const Job& job)
+void TScanner::ImportBackup(const ScanOrder& order, const QString& folder)
+{
+    m_worker.Enqueue([this, &driver = RequireDriver(order.scanner.type), order, folder] {
+        Import(driver, order, folder, {});
+    });
+}
+
+bool TScanner::Import(const ScannerDriver& driver, const ScanOrder& order, const QString& folder,
+    const std::stop_token& stop) const
 {
     ImportedScans images;
     try {
-        images = ImportScans(*job.driver, job.order, job.folder, job.stop);
+        images = ImportScans(driver, order, folder, stop);
+        if (!images.files.isEmpty() && !m_show(images.files, order))
+            for (const QString& file : images.files)
+                QFile::remove(file); // the backup still has it
     } catch (const std::exception& error) {
         images.problems += QString::fromUtf8(error.what());
     }
-    RunInMainThread([images, onEnd = job.onEnd] { Guarded([&] { onEnd(images); }); });
+    if (!images.problems.isEmpty())
+        Tell(images.problems.join(u'\n'));
+    return !images.files.isEmpty() || !images.problems.isEmpty();
 }

@@ -3,54 +3,57 @@
 
 #include "acquisition/run/ScanImport.h"
 #include "acquisition/run/ScanRun.h"
+#include "interfaces/UnfinishedWork.h"
 #include "platform/Worker.h"
 
 // In the main thread; images are read and converted in a thread of their own, one batch after another, so
-// that none comes twice.
-class TScanner : public QObject
+// that none comes twice. What goes wrong is told by messages.
+class TScanner : public QObject, public IUnfinishedWork
 {
     Q_OBJECT
 public:
+    static constexpr char IID[] = "{5B6DE9C0-53C5-4E0C-9AC8-6F0C3F2A7B14}";
+
+    // Brings new images to the user, in the thread of the import. False when he doesn't want them.
+    using Show = std::function<bool(const QStringList& files, const ScanOrder& order)>;
+    explicit TScanner(Show show);
     ~TScanner() override;
 
-    // Raises EAbort when there is no driver, or a scan runs.
+    QString GetServiceName() const override { return QStringLiteral("Scanner"); }
+    void Finalize() override;
+    bool MayEnd() override;
+
+    // Raises when there is no driver, or a scan runs. Images that lie in the folder already may be somebody
+    // else's: the user is asked about them before the program starts.
     void Scan(const ScanOrder& order);
     void Cancel();
-    // The program runs, or its images are being fetched.
-    bool IsBusy() const { return m_run != nullptr; }
-    // Null while none runs.
+    // Null while none runs, and none of its images is on its way.
     const ScanOrder* GetOrder() const { return m_run ? &m_run->GetOrder() : nullptr; }
+    // Also while images of a backup come.
+    bool IsBusy() const { return m_run || !m_worker.IsIdle(); }
 
     // What a maker's program tells by its message. False when it isn't meant for the scanner that is set up.
     bool TakeMessage(const QString& message, qint64 word, qint64 number);
+    // Asks the user about images that a killed workstation had acquired and not stored.
+    void BringBackUnsaved();
     // Brings the images of a backup again.
     void ImportBackup(const ScanOrder& order, const QString& folder);
 
-    // Ends the background work. Part of shut-down.
-    void Stop() { m_worker.Stop(); }
-
 Q_SIGNALS:
-    void BusyChanged();
-    void ImagesCame(const ScanOrder& order, const ImportedScans& images);
-    void Failed(const QString& text);
+    void RunChanged(); // began or ended
 
 private:
-    struct Job
-    {
-        const ScannerDriver* driver;
-        ScanOrder order;
-        QString folder;
-        std::stop_token stop;
-        std::function<void(const ImportedScans&)> onEnd; // in the main thread
-    };
-
-    void Import(const Job& job);
+    bool ClearFolder(const ScannerDriver& driver, const ScanOrder& order) const;
+    // Answers whether there were any images.
+    bool Import(const ScannerDriver& driver, const ScanOrder& order, const QString& folder,
+        const std::stop_token& stop) const;
     void FetchImages(bool isLast);
     void EndRun();
 
+    const Show m_show;
     std::unique_ptr<TScanRun> m_run;
     std::stop_source m_stop; // of the run
     bool m_hasImages = false;
-    TWorker<Job> m_worker{
-        QStringLiteral("Scanner"), [this](const Job& job, const std::stop_token&) { Import(job); }};
+    TWorker<std::function<void()>> m_worker{
+        QStringLiteral("Scanner"), [](const std::function<void()>& job, const std::stop_token&) { job(); }};
 };

@@ -12,6 +12,7 @@
 #include "browser/list/DataSelector.h"
 #include "browser/list/PicList.h"
 #include "browser/tools/MoveToDatabaseForm.h"
+#include "database/store/FindStatement.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
@@ -149,11 +150,18 @@ void TListCommands::SetState(int state)
 void TListCommands::ShowStudiesOfPatient()
 {
     const TImageKeys keys = GetSelected();
-    // Without an ID only the name tells the patient from all others.
     const QString id = keys.GetPatientID();
-    const PersonNameParts name =
-        id.isEmpty() ? PersonNameParts::Of(keys.GetPatientName()) : PersonNameParts();
-    Q_EMIT PatientWanted(name.family, name.given, id);
+    if (!id.isEmpty())
+        Q_EMIT PatientWanted({}, {}, id);
+    else
+        WantPatientWithoutID(keys.GetPatientName());
+}
+
+// Only the name tells him from all others who have none.
+void TListCommands::WantPatientWithoutID(const QString& patientName)
+{
+    const PersonNameParts name = PersonNameParts::Of(patientName);
+    Q_EMIT PatientWanted(name.family, name.given, kWithoutValue);
 }
 
 void TListCommands::NewPatient()
@@ -173,6 +181,7 @@ void TListCommands::EditPatient()
     const std::optional<TDBPatient> patient = ::EditPatient(GetSelected(), m_window, m_list.window());
     if (!patient)
         return;
+    m_list.FollowCorrection(patient->GetIdentity());
     const PersonNameParts name = PersonNameParts::Of(patient->patientName);
     Q_EMIT PatientCorrected(name.family, name.given, patient->patientID);
 }
@@ -187,9 +196,14 @@ void TListCommands::MoveStudy()
 {
     const TImageKeys keys = GetSelected();
     TStudyMergeForm form(FindStudy(keys), FindPatient(keys), m_window, m_list.window());
-    if (form.exec() == QDialog::Accepted)
-        Q_EMIT PatientWanted(
-            PersonNameParts::Of(form.GetTarget().patientName).family, {}, form.GetTarget().patientID);
+    if (form.exec() != QDialog::Accepted)
+        return;
+    const TDBPatient& target = form.GetTarget();
+    m_list.FollowCorrection(target.GetIdentity());
+    if (target.patientID.isEmpty())
+        WantPatientWithoutID(target.patientName);
+    else
+        Q_EMIT PatientWanted(PersonNameParts::Of(target.patientName).family, {}, target.patientID);
 }
 
 void TListCommands::Delete()

@@ -56,6 +56,7 @@ private:
 
     void SetState(int state);
     void ShowStudiesOfPatient();
+    void WantPatientWithoutID(const QString& patientName);
     void EditPatient();
     void EditStudy();
     void AddStudy();

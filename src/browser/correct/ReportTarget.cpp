@@ -4,6 +4,7 @@
 #include "data/container/DataContainer.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "foundation/services/Guarded.h"
+#include "foundation/texts/Texts.h"
 #include "frame/services/ServiceAccessors.h"
 #include "platform/MainThread.h"
 #include "platform/TempFile.h"
@@ -38,7 +39,11 @@ TReportTarget::TReportTarget(int studyDBID, const QString& databaseFile)
 void TReportTarget::Store(const Writer& write) const
 {
     TDBStudy study;
-    study.LoadByID(m_studyID, GetConnection(m_databaseFile));
+    try {
+        study.LoadByID(m_studyID, GetConnection(m_databaseFile));
+    } catch (const EAbort&) {
+        throw Exception(Text(text::StudyOfReportGone));
+    }
     TDBPatient patient;
     patient.LoadByID(study.patientDBID, GetConnection(m_databaseFile));
 

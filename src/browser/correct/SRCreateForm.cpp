@@ -1,5 +1,6 @@
 #include "browser/correct/SRCreateForm.h"
 
+#include "data/container/DataContainer.h"
 #include "data/reports/SOPClassNames.h"
 #include "database/correct/Corrections.h"
 #include "foundation/dicom/Dataset.h"
@@ -9,7 +10,9 @@
 #include "foundation/services/Messages.h"
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
+#include "frame/gui/FormPlacement.h"
 #include "frame/gui/PatientViews.h"
+#include "frame/gui/SingleWindow.h"
 #include "frame/gui/WindowSize.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataItem.h"
@@ -17,7 +20,6 @@
 #include "interfaces/ViewItem.h"
 #include "interfaces/Viewer.h"
 #include "platform/MainThread.h"
-#include "viewer/studies/SmallPicRenderer.h"
 
 #include <QComboBox>
 #include <QGridLayout>
@@ -55,15 +57,15 @@ QLabel* MakeFact()
     return fact;
 }
 
-QImage PictureOf(const std::shared_ptr<IImageItem>& image)
+// Black as long as it isn't drawn.
+QPixmap PictureOf(const IDataItem& image)
 {
-    const auto thumbnail = Supports<ISmallPic>(image);
+    const auto* thumbnail = dynamic_cast<const ISmallPic*>(&image);
     if (thumbnail && !thumbnail->IsEmpty())
-        return thumbnail->GetBitmap();
-    const QImage picture = TryRenderSmallPic(image);
-    if (thumbnail && !picture.isNull())
-        thumbnail->Assign(picture);
-    return picture;
+        return QPixmap::fromImage(thumbnail->GetBitmap());
+    QPixmap nothing(kIconSize, kIconSize);
+    nothing.fill(Qt::black);
+    return nothing;
 }
 
 ReportedImage Describe(IImageItem& image)
@@ -104,9 +106,7 @@ void WriteTextReport(IViewerWindow& window)
     if (!form)
         form = new TfrmSRCreate(window.GetWidget());
     form->ShowForImages(*active, images);
-    form->show();
-    form->raise();
-    form->activateWindow();
+    ShowFor(window.GetWidget(), *form);
 }
 
 TfrmSRCreate::TfrmSRCreate(QWidget* parent)
@@ -130,7 +130,15 @@ TfrmSRCreate::TfrmSRCreate(QWidget* parent)
     row->addWidget(m_create);
     layout->addLayout(row);
     ResizeToTexts(*this, kUsualSize);
+    new TFormPlacement(*this, QStringLiteral("frmSRCreate"));
     UpdateControls();
+    if (const auto thumbnails = FindService<TThumbnails>())
+        m_thumbnails = thumbnails->AddListener(this);
+}
+
+TfrmSRCreate::~TfrmSRCreate()
+{
+    DrawThumbnails({});
 }
 
 QWidget* TfrmSRCreate::MakeHead()
@@ -148,7 +156,7 @@ QWidget* TfrmSRCreate::MakeHead()
     m_observer = new QLineEdit;
     m_organization = new QLineEdit;
     for (QLineEdit* field : {m_observer, m_organization}) {
-        field->setMaxLength(64);
+        field->setMaxLength(63); // 64 with the mark behind a family name
         connect(field, &QLineEdit::textChanged, this, &TfrmSRCreate::UpdateControls);
     }
     for (QComboBox* choice : {m_completion, m_verification})
@@ -249,8 +257,29 @@ void TfrmSRCreate::FillImageList(const Images& images)
     for (const auto& image : images) {
         m_images.push_back(Describe(*image));
         const QString caption = UIDToModalityCode(m_images.back().sopClassUID) + QStringLiteral(" Image");
-        new QListWidgetItem(QPixmap::fromImage(PictureOf(image)), caption.trimmed(), m_list);
+        new QListWidgetItem(PictureOf(*image), caption.trimmed(), m_list);
     }
+    DrawThumbnails(images);
+}
+
+// In the background, as there may be hundreds.
+void TfrmSRCreate::DrawThumbnails(const Images& images)
+{
+    const auto thumbnails = FindService<TThumbnails>();
+    if (!thumbnails)
+        return;
+    std::vector<std::shared_ptr<TInstance>> instances;
+    for (const auto& image : images)
+        if (auto instance = GetDataContainer2().FindInstance(TDicomIdfrs::CreateForItem(*image)))
+            instances.push_back(std::move(instance));
+    thumbnails->Draw(this, instances);
+}
+
+void TfrmSRCreate::ThumbnailChanged(const IDataItem& item)
+{
+    for (int i = 0; i < m_list->count(); ++i)
+        if (m_images[i].sopInstanceUID == item.GetSOPInstanceUID())
+            m_list->item(i)->setIcon(PictureOf(item));
 }
 
 // Only what is complete can be verified.
@@ -284,6 +313,12 @@ void TfrmSRCreate::Clear()
 {
     for (QPlainTextEdit* memo : {m_history, m_findings, m_conclusion})
         memo->clear();
+}
+
+void TfrmSRCreate::done(int result)
+{
+    DrawThumbnails({});
+    QDialog::done(result);
 }
 
 void TfrmSRCreate::reject()

@@ -5,6 +5,7 @@
 #include "browser/correct/TextReport.h"
 #include "foundation/texts/TextNumbers.h"
 #include "viewer/studies/OpenReports.h"
+#include "viewer/studies/Thumbnails.h"
 
 #include <QDialog>
 
@@ -23,18 +24,20 @@ class QPushButton;
 // time: what was typed stays until it is stored or discarded.
 void WriteTextReport(IViewerWindow& window);
 
-class TfrmSRCreate : public QDialog
+class TfrmSRCreate : public QDialog, private IThumbnailListener
 {
 public:
     using Images = std::vector<std::shared_ptr<IImageItem>>;
 
     explicit TfrmSRCreate(QWidget* parent);
+    ~TfrmSRCreate() override;
 
     // Of one patient. The report belongs to the study of the active image. What was typed about the same
     // study stays. False when the user would rather keep what he has written about another one.
     bool ShowForImages(IImageItem& active, const Images& images);
 
 protected:
+    void done(int result) override;
     void reject() override;
 
 private:
@@ -42,6 +45,8 @@ private:
     QWidget* MakeTexts();
     QPlainTextEdit* AddMemo(QWidget& parent, text::Number caption);
     void FillImageList(const Images& images);
+    void DrawThumbnails(const Images& images);
+    void ThumbnailChanged(const IDataItem& item) override;
     void UpdateControls();
     bool HasText() const;
     void Clear();
@@ -54,6 +59,7 @@ private:
     QString m_patient; // as the user reads the name
     std::optional<TOpenReport> m_begun;
     bool m_isStoring = false;
+    Subscription m_thumbnails;
 
     QLabel* m_patientName;
     QLabel* m_birthdate;

@@ -64,20 +64,30 @@ void AddLanguage(TDataset& report)
 {
     const bool hasLanguage = QLocale().language() != QLocale::C;
     const QLocale::Language language = hasLanguage ? QLocale().language() : QLocale::English;
+    const QString code = QLocale::languageToCode(language, QLocale::ISO639Part2B);
     TDataset& item = AddContent(report, "HAS CONCEPT MOD", "CODE");
     SetCode(item, tag::ConceptNameCodeSequence, DicomCode("121049", "Language of Content"));
     SetCode(item, tag::ConceptCodeSequence,
-        {QLocale::languageToCode(language, QLocale::ISO639Part2B), QStringLiteral("ISO639_2"),
-            QLocale::languageToString(language)});
+        {code.isEmpty() ? QStringLiteral("mis") : code, // one that the list doesn't have
+            QStringLiteral("ISO639_2"), QLocale::languageToString(language)});
 }
 
-void AddText(TDataset& report, const Code& name, const QString& text)
+// Lines are the only marks that it may have: tabs of a pasted table become blanks.
+QString ToTextValue(QString text)
 {
-    if (text.trimmed().isEmpty())
+    text.replace(u'\t', QStringLiteral("    "));
+    text.removeIf([](QChar c) { return c.category() == QChar::Other_Control && c != u'\n'; });
+    return text.trimmed().replace(u'\n', QStringLiteral("\r\n"));
+}
+
+void AddText(TDataset& report, const Code& name, const QString& typed)
+{
+    const QString text = ToTextValue(typed);
+    if (text.isEmpty())
         return;
     TDataset& item = AddContent(report, "CONTAINS", "TEXT");
     SetCode(item, tag::ConceptNameCodeSequence, name);
-    item.SetString(tag::TextValue, text.trimmed().replace(u'\n', QStringLiteral("\r\n")));
+    item.SetString(tag::TextValue, text);
 }
 
 void Refer(TDataset& data, const ReportedImage& image)
@@ -123,6 +133,12 @@ void AddEvidence(TDataset& report, const std::vector<ReportedImage>& images, con
     }
 }
 
+// A backslash would part it into two values.
+QString ToOneValue(QString typed)
+{
+    return typed.replace(u'\\', u'/');
+}
+
 // "House, Gregory" as DICOM stores it. A name without parts is a family name.
 QString ToPersonName(const QString& typed)
 {
@@ -142,8 +158,8 @@ void AddFlags(TDataset& data, const TextReport& report, const QDate& today)
         return;
     TDataset& observer = data.MakeSequence(tag::VerifyingObserverSequence).Add();
     observer.SetString(tag::VerificationDateTime, DateToDicomDate(today));
-    observer.SetString(tag::VerifyingObserverName, ToPersonName(report.verifiedBy));
-    observer.SetString(tag::VerifyingOrganization, report.organization);
+    observer.SetString(tag::VerifyingObserverName, ToPersonName(ToOneValue(report.verifiedBy)));
+    observer.SetString(tag::VerifyingOrganization, ToOneValue(report.organization));
     observer.MakeSequence(tag::VerifyingObserverIdentificationCodeSequence);
 }
 

@@ -31,9 +31,9 @@ class TFileKeeper
 {
 public:
     // Where the image's file is from now on. Any thread.
-    QString Secure(const QString& fileName, const QString& sopInstanceUID)
+    QString Secure(const QString& fileName, const QString& sopInstanceUID, bool isTemporary)
     {
-        if (!IsExistingFile(fileName) || !MayGo(fileName))
+        if (!IsExistingFile(fileName) || !(isTemporary || MayGo(fileName)))
             return fileName;
         const std::lock_guard lock(m_mutex);
         QString& copy = m_copies[{fileName, sopInstanceUID}]; // discs of two databases may name files alike
@@ -87,19 +87,20 @@ public:
     void Move(const MoveRequest&, const std::function<void(const MoveCounts&)>&, std::stop_token) override { }
 };
 
-TDataSelector* MakeList()
+TDataSelector* MakeList(text::Number title)
 {
     BrowserLayout columns;
     columns.headers = DirectoryColumns();
-    return new TDataSelector(Text(text::CollectedImages), BrowserID::None, columns);
+    return new TDataSelector(Text(title), BrowserID::None, columns);
 }
 
 }
 
-TCollectedFiles::TCollectedFiles(ProfilePair<DicomExportProfile>& profiles, bool hasCompanionFiles)
+TCollectedFiles::TCollectedFiles(
+    ProfilePair<DicomExportProfile>& profiles, bool hasCompanionFiles, text::Number title)
     : m_profiles(profiles)
     , m_keeper(std::make_shared<TFileKeeper>())
-    , m_list(MakeList())
+    , m_list(MakeList(title))
     , m_count(new QLabel)
 {
     auto* row = new QHBoxLayout;
@@ -140,11 +141,11 @@ QWidget* TCollectedFiles::MakeProfiles(bool hasCompanionFiles)
     return fields;
 }
 
-TImageCallback TCollectedFiles::GetCollector()
+TImageCallback TCollectedFiles::GetCollector(bool areTemporary)
 {
-    return [keeper = m_keeper, list = QPointer(this)](const QString& fileName, const QString& sopClassUID,
-               const QString& sopInstanceUID, const QString& transferSyntaxUID) {
-        const ImageToExport image{keeper->Secure(fileName, sopInstanceUID), sopInstanceUID};
+    return [areTemporary, keeper = m_keeper, list = QPointer(this)](const QString& fileName,
+               const QString& sopClassUID, const QString& sopInstanceUID, const QString& transferSyntaxUID) {
+        const ImageToExport image{keeper->Secure(fileName, sopInstanceUID, areTemporary), sopInstanceUID};
         RunInMainThread([list, image, sopClassUID, transferSyntaxUID, keeper] { // the copy stays until then
             if (list)
                 list->Add(image, sopClassUID, transferSyntaxUID);
@@ -210,10 +211,22 @@ void TCollectedFiles::ShowImages()
         if (files.GetCount() > 0)
             TBusyThread().Run([&] { m_size = WriteDicomDir(files, m_directory.path()).size; });
     }
-    const int count = m_files.GetCount();
-    m_list->SetSource(count > 0 ? std::make_shared<PreviewSource>(m_directory.path()) : nullptr);
+    m_list->SetSource(m_files.GetCount() > 0 ? std::make_shared<PreviewSource>(m_directory.path()) : nullptr);
     m_list->Query();
-    m_count->setText(
-        count > 0 ? Text(text::CollectedSize).arg(count).arg(FormatFileSize(m_size)) : QString());
+    ShowSize();
     Q_EMIT Changed();
+}
+
+void TCollectedFiles::SetSizeOfOthers(std::int64_t size)
+{
+    m_sizeOfOthers = size;
+    ShowSize();
+}
+
+void TCollectedFiles::ShowSize()
+{
+    const int count = m_files.GetCount();
+    m_count->setText(count > 0
+            ? Text(text::CollectedSize).arg(count).arg(FormatFileSize(m_size + m_sizeOfOthers))
+            : QString());
 }

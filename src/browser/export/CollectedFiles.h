@@ -3,6 +3,7 @@
 
 #include "browser/sources/DicomSource.h"
 #include "export/ImageFiles.h"
+#include "foundation/texts/TextNumbers.h"
 #include "interfaces/DataBase.h"
 #include "network/services/StoreImages.h"
 
@@ -18,16 +19,18 @@ class TCollectedFiles : public QWidget
 {
     Q_OBJECT
 public:
-    TCollectedFiles(ProfilePair<DicomExportProfile>& profiles, bool hasCompanionFiles);
+    TCollectedFiles(ProfilePair<DicomExportProfile>& profiles, bool hasCompanionFiles, text::Number title);
     ~TCollectedFiles() override;
 
-    // Takes the files of a retrieve (MoveTarget::Callback), in its thread.
-    TImageCallback GetCollector();
+    // Takes the files of a retrieve (MoveTarget::Callback), in its thread. Those that may go at any time are
+    // copied.
+    TImageCallback GetCollector(bool areTemporary = false);
     // Shows what has come. The user is told which files were missing.
     void RetrieveEnded(bool isComplete, MoveTarget target);
 
     std::vector<ImageToExport> GetImages() const;
     std::int64_t GetSize() const { return m_size; } // bytes
+    void SetSizeOfOthers(std::int64_t size);        // of what goes along with the images
     const DicomExportProfile& GetProfile() const { return m_profiles.Selected(); }
 
     void Remove(const std::vector<ImageToExport>& images); // what has come meanwhile stays
@@ -40,12 +43,14 @@ private:
     QWidget* MakeProfiles(bool hasCompanionFiles);
     void Add(const ImageToExport& image, const QString& sopClassUID, const QString& transferSyntaxUID);
     void ShowImages();
+    void ShowSize();
 
     ProfilePair<DicomExportProfile>& m_profiles;
     std::shared_ptr<TFileKeeper> m_keeper;
     TStoreImages m_files;
     QStringList m_missing;
     std::int64_t m_size = 0;
+    std::int64_t m_sizeOfOthers = 0;
     bool m_isBeingShown = false;
     bool m_isOutdated = false;       // what is shown
     const QTemporaryDir m_directory; // for the DICOMDIR that is shown

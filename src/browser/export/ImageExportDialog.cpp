@@ -52,7 +52,7 @@ std::vector<ImageToExport> ExportImages(TExportRun& run, const std::vector<Image
 
 TImageExportDialog::TImageExportDialog(QWidget* parent)
     : QDialog(parent, Qt::Window)
-    , m_files(new TCollectedFiles(ExportProfiles().DicomPairB, false))
+    , m_files(new TCollectedFiles(ExportProfiles().DicomPairB, false, text::CollectedImages))
 {
     setWindowTitle(Text(text::ExportSelectedHint));
     auto* layout = new QVBoxLayout(this);

@@ -1,5 +1,6 @@
 #include "browser/query/PatientLists.h"
 
+#include "browser/discs/PatientCDBurnThread.h"
 #include "browser/query/QueryDlgForm.h"
 #include "browser/retrieves/Retrieves.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
@@ -52,5 +53,5 @@ void TPatientLists::ShowDisc(IViewerWindow& window)
 
 bool TPatientLists::MayEnd()
 {
-    return TRetrieves::Instance().MayStopAll();
+    return TRetrieves::Instance().MayStopAll() && TPatientCDBurnThread::Instance().MayEnd();
 }

@@ -3,6 +3,7 @@
 #include "browser/sources/DicomSource.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
+#include "data/items/DicomKinds.h"
 #include "foundation/services/PluginServices.h"
 #include "interfaces/Viewer.h"
 #include "platform/MainThread.h"
@@ -50,10 +51,13 @@ std::set<int> GetFormerPatients()
     return patients;
 }
 
-// Who opens only reports wants to read one.
-bool IsReport(const StoredImage& image)
+// Who opens nothing else wants to read one. Rows of older programs don't tell the class.
+bool IsForReading(const StoredImage& image)
 {
-    return image.record.modality == QLatin1String("SR") || image.record.modality == QLatin1String("KO");
+    const TImageRecord& record = image.record;
+    return record.sopClassUID.isEmpty()
+        ? record.modality == QLatin1String("SR") || record.modality == QLatin1String("KO")
+        : MayBeDocument(record.sopClassUID);
 }
 
 }
@@ -147,5 +151,5 @@ void TWindowWish::Open(const TStudyTree& studies)
         NewDataLoaded(m_window, studies, m_wish);
     else
         LoadAllSeries(m_window, studies, m_wish);
-    m_wish->SetShowWhenLoaded(std::ranges::all_of(studies.GetImages(), IsReport));
+    m_wish->SetShowWhenLoaded(std::ranges::all_of(studies.GetImages(), IsForReading));
 }

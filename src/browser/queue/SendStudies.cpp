@@ -54,7 +54,7 @@ void SendAtOnce(const TImageKeys& images, const Choice& choice, const ImageDatab
     for (const FoundImage& image : FindImages(SelectByKeys(images, LevelOf(images)), database)) {
         const auto path = GetPaths().FindFullPath(image.file, true);
         list->AddFile(path->IsResolved() ? path->GetFullImagePath() : ExpectedPath(image.file),
-            image.sopClassUID, image.record.sopInstanceUID, image.transferSyntaxUID);
+            image.record.sopClassUID, image.record.sopInstanceUID, image.transferSyntaxUID);
         list->patientName = image.record.patientName;
         list->patientID = image.record.patientID;
         list->studyDate = DateToDisplayText(image.record.studyDate);

@@ -2,6 +2,7 @@
 
 #include "browser/rows/Columns.h"
 #include "browser/sources/RowText.h"
+#include "database/store/FindStatement.h"
 #include "foundation/dicom/CharacterSet.h"
 #include "foundation/dicom/Dataset.h"
 #include "foundation/identity/PersonName.h"
@@ -52,7 +53,9 @@ void AddColumn(TDataset& dataset, const TQueryItem& column, const RequestRules& 
     if (TagGroup(column.tag) == kBrowserGroup || (IsPrivate(column.tag) && !rules.takesPrivate))
         return;
     if (IsTextVR(column.vr)) {
-        dataset.Put(TElement::CreateFromString(column.tag, column.value.trimmed(), column.vr));
+        const bool isUnknown = rules.isNode && column.value == kWithoutValue; // the answers tell
+        dataset.Put(TElement::CreateFromString(
+            column.tag, isUnknown ? QString() : column.value.trimmed(), column.vr));
     } else if (IsNumber(column.vr) && (rules.isNode || IsPrivate(column.tag))) {
         bool isNumber = false;
         const qlonglong number = column.value.toLongLong(&isNumber);
@@ -159,8 +162,11 @@ std::optional<FoundRow> ReadAnswer(const TDataset& answer, const FindRequest& re
     if (IsOfOtherPatient(answer, request))
         return {};
     FoundRow row;
-    for (const TQueryItem& column : request.columns)
+    for (const TQueryItem& column : request.columns) {
         row.values.push_back(ReadValue(answer, column));
+        if (column.value == kWithoutValue && !row.values.back().isEmpty())
+            return {};
+    }
     if (std::ranges::all_of(row.values, &QString::isEmpty))
         return {};
     return row;

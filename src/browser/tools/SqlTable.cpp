@@ -58,7 +58,7 @@ void TSqlTableModel::Run(const QString& statement)
     Close();
     QStringList names;
     RunInThread([&] {
-        auto query = std::make_unique<TSqlQuery>(GetConnection(), statement);
+        auto query = std::make_unique<TSqlQuery>(GetConnection(m_text.database), statement);
         for (const auto& [name, value] : m_text.values)
             query->BindValue(name, value);
         query->Exec();

@@ -11,6 +11,7 @@ struct SqlText
 {
     QString statement;
     std::vector<std::pair<QString, QVariant>> values = {};
+    QString database = {}; // empty: the one on display
 };
 
 // Reads rows as the user scrolls, so that a table of millions appears at once. Windows go on painting while

@@ -35,6 +35,13 @@ bool WasRewritten(const TInstance& image)
     return source && !source->IsIntact() && QFileInfo::exists(image.GetDataItem()->GetFileName());
 }
 
+std::shared_ptr<TInstance> ReplaceDocument(const TInstance& former, const std::shared_ptr<IDataItem>& item)
+{
+    const auto instance = std::make_shared<TInstance>(former.GetKeys(), item);
+    former.GetSeries()->Replace(former, instance);
+    return instance;
+}
+
 void MakeActive(ISeriesArea& area)
 {
     if (const auto gui = FindService<IGUIManager>())
@@ -167,18 +174,18 @@ std::shared_ptr<TInstance> TItemFiler::Replace(
     return Add(identifiers, image);
 }
 
-// Reports and documents stand in the tree and are opened from there. A report that the user asked for opens
-// at once.
+// Reports and documents stand in the tree and are opened from there. One that the user asked for opens at
+// once.
 void TItemFiler::FileDocument(const LoadItem& request, const std::shared_ptr<IDataItem>& item)
 {
     const TDataset* data = DatasetOf(item.get());
-    const bool isReport = data && IsReport(*data);
-    if (request.options.testFlag(DataItemOption::OpenedFile) && !isReport)
+    const bool isDocument = data && IsDocument(*data);
+    if (request.options.testFlag(DataItemOption::OpenedFile) && !isDocument)
         LogWarning(QStringLiteral("DataLoader"),
             QStringLiteral("There is no image in '%1'").arg(item->GetFileName()));
     request.action->IncrementSkipped();
     request.action->IncrementLoaded();
-    if (!data || !IsDocument(*data))
+    if (!isDocument)
         return;
     request.action->TellFirstItem(*item);
     m_owner.RemoveDataItem(request.replaced);
@@ -186,7 +193,9 @@ void TItemFiler::FileDocument(const LoadItem& request, const std::shared_ptr<IDa
     auto instance = m_owner.FindInstance(identifiers);
     if (!instance)
         instance = Add(identifiers, item);
-    if (isReport && request.action->GetShowWhenLoaded())
+    else if (item->GetLoaded() || !instance->GetDataItem()->GetLoaded())
+        instance = ReplaceDocument(*instance, item); // its file may have changed
+    if (request.action->GetShowWhenLoaded())
         RememberToShow(request.action, instance);
 }
 
@@ -238,7 +247,7 @@ void TItemFiler::Place(const LoadItem& request, const std::shared_ptr<IImageItem
 void TItemFiler::RememberToShow(
     const std::shared_ptr<TLoadAction>& request, const std::shared_ptr<TInstance>& instance)
 {
-    // A mammogram may have given its place to a newer one. Reports open when no image came with them.
+    // A mammogram may have given its place to a newer one. Documents open when no image came with them.
     const auto rank = [](const TInstance& i) {
         const bool isShown = i.GetSeries() && i.GetSeries()->GetConnection();
         return isShown ? 2 : Supports<IImageItem>(i.GetDataItem()) ? 1 : 0;
@@ -259,8 +268,8 @@ void TItemFiler::ShowWhatWasAskedFor()
     const auto series = instance ? instance->GetSeries() : nullptr;
     if (!series || !series->GetRoot() || !request->GetShowWhenLoaded())
         return;
-    const bool isReport = !Supports<IImageItem>(instance->GetDataItem());
-    if (isReport && !request->IsDone() && request->GetKeys().series < 0) { // images may still follow
+    const bool isDocument = !Supports<IImageItem>(instance->GetDataItem());
+    if (isDocument && !request->IsDone() && request->GetKeys().series < 0) { // images may still follow
         m_toShow = instance;
         m_toShowRequest = request;
         return;
@@ -277,9 +286,9 @@ void TItemFiler::ShowWhatWasAskedFor()
     }
     if (const auto patient = series->GetStudy()->GetPatient())
         m_owner.GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, patient);
-    if (isReport) {
+    if (isDocument) {
         if (const auto placement = FindService<ISeriesPlacement>())
-            placement->ShowReport(instance->GetDataItem());
+            placement->ShowDocument(instance->GetDataItem());
         return;
     }
     auto connection = series->GetConnection();

@@ -36,6 +36,12 @@ bool IsDocument(const TDataset& data)
     return IsEncapsulatedDocument(data) || IsReport(data) || IsVideo(data);
 }
 
+bool MayBeDocument(const QString& sopClassUID)
+{
+    return sopClassUID == kEncapsulatedPDF || sopClassUID.startsWith(kReports)
+        || sopClassUID == kVideoEndoscopy;
+}
+
 bool IsNotLocalizerImage(IDataItem& item)
 {
     const auto object = Supports<IDatasetObject>(&item);

@@ -1,6 +1,8 @@
 // What kind of object a data set is.
 #pragma once
 
+#include <QString>
+
 class IDataItem;
 class TDataset;
 
@@ -10,6 +12,8 @@ bool IsDocument(const TDataset& data);
 bool IsReport(const TDataset& data);
 bool IsVideo(const TDataset& data);
 bool IsEncapsulatedDocument(const TDataset& data);
+// By the class alone. Videos may also be films of frames.
+bool MayBeDocument(const QString& sopClassUID);
 
 // False for an MR image whose series description names it a localizer, by the keywords of the configuration.
 bool IsNotLocalizerImage(IDataItem& item);

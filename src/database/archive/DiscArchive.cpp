@@ -124,6 +124,7 @@ private:
     void ReleaseMissing();
     void BuildDatabase();
     void Burn();
+    TMediaWriterExe& Writer(); // which nobody else has until the disc is read back
 
     void RemoveBatch(std::span<const OldImage> images);
     bool RemoveOriginal(const QString& path);
@@ -132,6 +133,7 @@ private:
     IArchiveProgress& m_progress;
     const std::stop_token& m_stop;
     ArchiveJob m_job;
+    std::optional<TMediaWriterExe> m_writer;
     qint64 m_used = 0; // of the disc
     bool m_isResumed = false;
     QStringList m_remaining; // originals that can't be removed
@@ -503,12 +505,19 @@ void DiscRun::BuildDatabase()
     SetDatabaseReadOnly(file); // else nobody could open it on the disc
 }
 
+TMediaWriterExe& DiscRun::Writer()
+{
+    if (!m_writer)
+        m_writer.emplace(m_stop, [this] { ShowStep(text::OtherDiscIsWritten); });
+    return *m_writer;
+}
+
 void DiscRun::Burn()
 {
     for (;;) {
         CheckStop();
         try {
-            TMediaWriterExe::Execute(m_job.settings.archiveDir, m_job.label, m_stop);
+            Writer().Execute(m_job.settings.archiveDir, m_job.label);
             return;
         } catch (const EMediaWriter& error) {
             Report(QStringLiteral("Failed to burn Archivejob. ") + error.Message(), LogLevel::Error);
@@ -527,7 +536,8 @@ void DiscRun::Verify()
     ShowStep(text::CheckingTheMedium);
     std::map<QString, QByteArray> disc;
     try {
-        disc = TMediaWriterExe::ReadBack(m_job.label, m_stop);
+        disc = Writer().ReadBack(m_job.label);
+        m_writer.reset();
     } catch (const EMediaWriter& error) {
         throw EArchiveVerifyFailed(Text(text::MediumUnreadable) + QStringLiteral(" - ") + error.Message());
     } catch (const EAbort&) {

@@ -141,6 +141,32 @@ std::optional<QString> FindStoredFile(const FoundImage& image)
     return QString();
 }
 
+// Whether the patient had the study before a correction. The images tell, whichever way it was corrected. An
+// anonymous copy that kept the UID of its study is another patient's.
+bool WasStudyOf(int studyDBID, const PatientIdentity& patient, const IConnection& connection)
+{
+    TSqlFilter filter;
+    filter.Add(QStringLiteral("stud.id = %1"), studyDBID);
+    std::vector<FoundImage> images =
+        FindImages(filter, FindDatabase(connection->GetDatabaseName()), connection);
+    if (images.empty())
+        return true; // it was only entered
+    // The first one of each series: later ones may have come after the correction.
+    std::ranges::sort(images, {}, [](const FoundImage& image) { return image.record.instanceDBID; });
+    std::set<int> series;
+    return std::ranges::any_of(images, [&](const FoundImage& image) {
+        if (!series.insert(image.record.seriesDBID).second)
+            return false;
+        try {
+            TDicomObject header;
+            header.LoadFromFile(GetPaths().FindFullPath(image.file, false)->GetFullImagePath());
+            return WasImageOf(header.Data(), patient);
+        } catch (const Exception&) {
+            return false; // it can't be read, or is only on a disc
+        }
+    });
+}
+
 }
 
 struct TCorrection::Task
@@ -337,32 +363,22 @@ TDBStudy FindStudy(const TImageKeys& keys)
 std::optional<TDBStudy> FindOpenedStudy(const TImageKeys& keys, const IConnection& connection)
 {
     TDBStudy study;
-    TSqlFilter deleted;
-    if (keys.patient) {
+    if (keys.patient)
         try {
             study.LoadByStudyInstanceUID(keys.studyInstanceUID, connection, keys.patient);
             return study;
         } catch (const EAbort&) {
         }
-        // Who had it lost it by a correction, unless it was deleted from beside the other's.
-        AddPatient(
-            deleted, *keys.patient, QStringLiteral("log.patientname"), QStringLiteral("log.patientid"));
-        deleted.Add(QStringLiteral("COALESCE(log.studyinstanceuid, '') IN ('', stud.tag0020000D)"));
-        deleted.Add(QStringLiteral("COALESCE(log.seriesinstanceuid, '') = ''"));
-        deleted.Add(QStringLiteral("log.insertdate >= stud.insertdate"));
-    } else {
-        deleted.Add(QStringLiteral("1 = 0"));
-    }
-    TSqlQuery others(connection,
-        QStringLiteral("SELECT stud.id FROM dicstud stud WHERE stud.tag0020000D = :uid AND NOT EXISTS ("
-                       "SELECT log.id FROM deletelog log%1)")
-            .arg(deleted.Where()));
-    if (!deleted.BindTo(others.Bind("uid", keys.studyInstanceUID)).ExecFirst())
+    std::vector<int> found;
+    TSqlQuery query(connection, "SELECT id FROM dicstud WHERE tag0020000D = :uid");
+    query.Bind("uid", keys.studyInstanceUID).Exec();
+    while (query.Next())
+        found.push_back(query.GetInt(0));
+    if (keys.patient)
+        std::erase_if(found, [&](int id) { return !WasStudyOf(id, *keys.patient, connection); });
+    if (found.size() != 1)
         return {};
-    const int id = others.GetInt(0);
-    if (others.Next())
-        return {};
-    study.LoadByID(id, connection);
+    study.LoadByID(found.front(), connection);
     return study;
 }
 

@@ -1,6 +1,7 @@
 #include "database/correct/HeaderCorrection.h"
 
 #include "foundation/dicom/DicomDateTime.h"
+#include "foundation/identity/IDService.h"
 
 #include <QFileInfo>
 
@@ -15,19 +16,43 @@ std::optional<qint64> SizeFromPixels(const TDicomObject& object)
         - static_cast<qint64>(object.GetFrames().front().ranges.front().offset);
 }
 
-}
-
-bool HasOtherPatientNow(const TDataset& image)
+// What corrections have noted of the values before them, the last one first.
+std::vector<const TDataset*> ReplacedValues(const TDataset& image)
 {
+    std::vector<const TDataset*> values;
     const TSequence* notes = image.GetSequence(tag::OriginalAttributesSequence);
     for (int i = 0; notes && i < notes->GetCount(); ++i) {
         const TSequence* replaced = notes->GetItem(i).GetSequence(tag::ModifiedAttributesSequence);
         for (int item = 0; replaced && item < replaced->GetCount(); ++item)
-            if (replaced->GetItem(item).Find(tag::PatientName)
-                || replaced->GetItem(item).Find(tag::PatientID))
-                return true;
+            values.push_back(&replaced->GetItem(item));
     }
-    return false;
+    std::ranges::reverse(values);
+    return values;
+}
+
+}
+
+bool HasOtherPatientNow(const TDataset& image)
+{
+    return std::ranges::any_of(ReplacedValues(image), [](const TDataset* values) {
+        return values->Find(tag::PatientName) || values->Find(tag::PatientID);
+    });
+}
+
+bool WasImageOf(const TDataset& image, const PatientIdentity& patient)
+{
+    TIDService& ids = GetIDService();
+    const int wanted = ids.GetPatientKey(patient);
+    PatientIdentity then{.id = image.GetString(tag::PatientID), .name = image.GetString(tag::PatientName)};
+    if (ids.GetPatientKey(then) == wanted)
+        return true;
+    return std::ranges::any_of(ReplacedValues(image), [&](const TDataset* values) {
+        if (values->Find(tag::PatientID))
+            then.id = values->GetString(tag::PatientID);
+        if (values->Find(tag::PatientName))
+            then.name = values->GetString(tag::PatientName);
+        return ids.GetPatientKey(then) == wanted;
+    });
 }
 
 TDICOMObjModifier::TDICOMObjModifier(const QString& fileName)

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "foundation/dicom/DicomObject.h"
+#include "interfaces/PatientIdentity.h"
 
 struct AttributeChange
 {
@@ -12,6 +13,8 @@ using AttributeChanges = std::vector<AttributeChange>;
 
 // Whether a correction has given the image to a patient of another name or ID.
 bool HasOtherPatientNow(const TDataset& image);
+// Whether it is that patient's, or was before corrections.
+bool WasImageOf(const TDataset& image, const PatientIdentity& patient);
 
 // Writes a corrected copy of a file, which stays as it is: only the attributes that are set differ, and what
 // they held before is noted in the copy. One object a file and correction.

@@ -4,7 +4,9 @@
 #include "database/store/PictureFolder.h"
 #include "database/store/SeriesThumbnails.h"
 #include "foundation/services/Log.h"
+#include "frame/config/folders/OnlineArchiveConfig.h"
 #include "interfaces/ImageNames.h"
+#include "platform/Drive.h"
 
 #include <QDir>
 
@@ -12,24 +14,43 @@
 
 namespace {
 
+const QLatin1String kWaits("waits for an archive");
+
+struct NotedImages
+{
+    std::vector<DeletedImage> images;
+    bool wait = false; // were nowhere to be seen while an archive was missing
+};
+
 // Packed: on a full disk, a deletion is to make room and not to need it.
-QByteArray PackImages(const std::vector<DeletedImage>& images)
+QByteArray PackImages(const std::vector<DeletedImage>& images, bool wait = false)
 {
     QStringList lines;
+    if (wait)
+        lines << kWaits;
     for (const DeletedImage& image : images)
         lines << QStringLiteral("%1 %2 %3").arg(image.stem).arg(image.number).arg(image.sopInstanceUID);
     return qCompress(lines.join(u'\n').toUtf8()).toBase64();
 }
 
-std::vector<DeletedImage> UnpackImages(const QString& text)
+NotedImages UnpackImages(const QString& text)
 {
-    std::vector<DeletedImage> images;
+    NotedImages noted;
     for (const QByteArray& line : qUncompress(QByteArray::fromBase64(text.toLatin1())).split('\n')) {
         const QList<QByteArray> parts = line.split(' ');
         if (parts.size() == 3 && parts[0].size() == 8)
-            images.push_back({QString::fromUtf8(parts[0]), parts[1].toInt(), QString::fromUtf8(parts[2])});
+            noted.images.push_back(
+                {QString::fromUtf8(parts[0]), parts[1].toInt(), QString::fromUtf8(parts[2])});
+        noted.wait |= line == kWaits;
     }
-    return images;
+    return noted;
+}
+
+bool IsArchiveMissing()
+{
+    return std::ranges::any_of(OnlineArchiveConfig().Archives.Get(), [](const TOnlineArchive& archive) {
+        return !QFileInfo(archive.path).isDir() || IsDriveMissing(archive.path);
+    });
 }
 
 void RemoveFile(const QString& path)
@@ -39,7 +60,8 @@ void RemoveFile(const QString& path)
             QStringLiteral("Can't delete the file %1.").arg(path), LogLevel::Warning);
 }
 
-void RemoveImage(const DeletedImage& image, const ImageDatabase& database)
+// False when its file is nowhere to be seen.
+bool RemoveImage(const DeletedImage& image, const ImageDatabase& database)
 {
     const QString name = InstanceFileName(image.stem, image.number);
     const auto found = GetPaths().FindFullPath(database.FileOf(name, image.sopInstanceUID), false);
@@ -53,6 +75,7 @@ void RemoveImage(const DeletedImage& image, const ImageDatabase& database)
     for (const QString& folder : folders)
         for (const Companion companion : {Companion::ViewSettings, Companion::Measurements})
             RemoveFile(folder + CompanionFileName(name, companion));
+    return found->IsResolved();
 }
 
 // A series that is left may have shown one of the deleted images.
@@ -72,9 +95,9 @@ void RemoveOrRenewThumbnail(const QString& stem, const ImageDatabase& database)
         RemoveFile(folder.filePath(name));
 }
 
-std::map<int, std::vector<DeletedImage>> FindNoted(const QString& databaseFile)
+std::map<int, NotedImages> FindNoted(const QString& databaseFile)
 {
-    std::map<int, std::vector<DeletedImage>> noted;
+    std::map<int, NotedImages> noted;
     TSqlQuery query(GetConnection(databaseFile), "SELECT id, files FROM deletion");
     query.Exec();
     while (query.Next())
@@ -97,16 +120,29 @@ void RemoveDeletedFiles(const ImageDatabase& database, const std::stop_token& st
     const auto noted = FindNoted(database.file);
     if (noted.empty() || IsPictureFolderMissing(database.pictures))
         return;
-    for (const auto& [id, images] : noted) {
+    const bool isArchiveMissing = IsArchiveMissing();
+    for (const auto& [id, deletion] : noted) {
+        if (deletion.wait && isArchiveMissing)
+            continue;
         std::set<QString> series;
-        for (const DeletedImage& image : images) {
+        std::vector<DeletedImage> left;
+        for (const DeletedImage& image : deletion.images) {
             if (stop.stop_requested())
                 return;
-            RemoveImage(image, database);
+            if (!RemoveImage(image, database) && isArchiveMissing)
+                left.push_back(image);
             series.insert(image.stem);
         }
         for (const QString& stem : series)
             RemoveOrRenewThumbnail(stem, database);
-        TSqlQuery(GetConnection(database.file), "DELETE FROM deletion WHERE id = :id").Bind("id", id).Exec();
+        if (left.empty())
+            TSqlQuery(GetConnection(database.file), "DELETE FROM deletion WHERE id = :id")
+                .Bind("id", id)
+                .Exec();
+        else
+            TSqlQuery(GetConnection(database.file), "UPDATE deletion SET files = :files WHERE id = :id")
+                .Bind("files", QString::fromLatin1(PackImages(left, true)))
+                .Bind("id", id)
+                .Exec();
     }
 }

@@ -141,6 +141,8 @@ void AddCondition(TSqlFilter& filter, const AttributeColumn& attribute, const TE
         return;
     }
     const QString text = element.GetAsString().trimmed();
+    if (text == kWithoutValue)
+        return filter.Add(QStringLiteral("COALESCE(%1 || '', '') = ''").arg(column));
     const bool isPattern = text.contains(u'*') || text.contains(u'%') || text.contains(u'?');
     if (attribute.column.type == ColumnType::Uid && !isPattern)
         filter.Add(column + QStringLiteral(" = %1"),

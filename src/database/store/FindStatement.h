@@ -3,6 +3,9 @@
 #include "database/store/ImageSelection.h"
 #include "foundation/dicom/Dataset.h"
 
+// The value of a condition that finds what has none.
+inline constexpr QLatin1String kWithoutValue("\"\"");
+
 // The SQL of one search: the attributes asked for become columns, those with a value become conditions.
 class TFindStatement
 {

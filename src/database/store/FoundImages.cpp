@@ -71,12 +71,12 @@ std::vector<FoundImage> FindImages(
         record.seriesNumber = query.GetText(13);
         record.sopInstanceUID = query.GetText(14);
         record.instanceDBID = query.GetInt(15);
+        record.sopClassUID = query.GetText(19);
         image.fileNumber = query.GetInt(17);
         image.file =
             database.FileOf(InstanceFileName(query.GetText(16), image.fileNumber), record.sopInstanceUID);
         image.mediaLabel = query.GetText(18);
         image.file.mediaLabel = image.mediaLabel;
-        image.sopClassUID = query.GetText(19);
         image.transferSyntaxUID = query.GetText(20);
         image.instanceNumber = query.GetText(21).toInt();
         images.push_back(std::move(image));

@@ -32,8 +32,7 @@ struct FoundImage
     TImageRecord record;
     int instanceNumber = 0;
     int fileNumber = 0;        // in the series
-    QString sopClassUID;       // empty in rows of older programs
-    QString transferSyntaxUID; // likewise
+    QString transferSyntaxUID; // empty in rows of older programs
     ImageFile file;
     QString mediaLabel; // of the disc that the image was written to, if any
 };

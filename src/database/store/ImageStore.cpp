@@ -229,14 +229,14 @@ void TImageStore::ForEachImage(const TImageKeys& keys, const TImageCallback& cal
     TFileExchange::UndoBeforeReading(database.file);
     for (FoundImage& image : FindImages(SelectByKeys(keys, LevelOf(keys)), database)) {
         const QString found = locator.Find(image)->GetFullImagePath();
-        if (image.sopClassUID.isEmpty() && !found.isEmpty()) {
+        if (image.record.sopClassUID.isEmpty() && !found.isEmpty()) {
             TDicomObject header;
             header.LoadFromFile(found);
-            image.sopClassUID = header.Data().GetString(tag::SOPClassUID);
+            image.record.sopClassUID = header.Data().GetString(tag::SOPClassUID);
             image.transferSyntaxUID = header.GetTransferSyntax();
         }
         // A missing file is named too: who exports must not believe that all is there.
-        callback(found.isEmpty() ? ExpectedPath(image.file) : found, image.sopClassUID,
+        callback(found.isEmpty() ? ExpectedPath(image.file) : found, image.record.sopClassUID,
             image.record.sopInstanceUID, image.transferSyntaxUID);
     }
 }

@@ -70,6 +70,43 @@ bool IsSamePicture(IImgBuffer& one, IImgBuffer& other)
     return true;
 }
 
+// Losses of a compression even out over a small square, up to where nobody would diagnose with the picture
+// any more. A letter or a mark that somebody has put into it doesn't.
+template <class Sample> bool DiffersByLosses(IImgBuffer& one, IImgBuffer& other)
+{
+    constexpr int kSquare = 8;
+    constexpr double kMostOfRange = 0.04;
+    const int channels = one.GetBytesPerPixel() / int(sizeof(Sample));
+    const int squares = (one.GetWidth() + kSquare - 1) / kSquare;
+    std::vector<int> differences(std::size_t(squares) * channels);
+    int largest = 0;
+    int low = std::numeric_limits<Sample>::max();
+    int high = 0;
+    for (int row = 0; row < one.GetHeight(); ++row) {
+        const auto* first = reinterpret_cast<const Sample*>(one.GetScanLine(row).data());
+        const auto* second = reinterpret_cast<const Sample*>(other.GetScanLine(row).data());
+        for (int x = 0; x < one.GetWidth(); ++x)
+            for (int channel = 0; channel < channels; ++channel, ++first, ++second) {
+                differences[x / kSquare * channels + channel] += *first - *second;
+                low = std::min<int>(low, *second);
+                high = std::max<int>(high, *second);
+            }
+        if (row % kSquare < kSquare - 1 && row < one.GetHeight() - 1)
+            continue;
+        for (int& difference : differences)
+            largest = std::max(largest, std::abs(std::exchange(difference, 0)));
+    }
+    return largest <= kMostOfRange * (high - low) * kSquare * kSquare;
+}
+
+bool IsSimilarPicture(IImgBuffer& one, IImgBuffer& other)
+{
+    if (one.GetBytesPerPixel() != other.GetBytesPerPixel())
+        return false;
+    return one.GetBytesPerPixel() == 2 ? DiffersByLosses<std::uint16_t>(one, other)
+                                       : DiffersByLosses<std::uint8_t>(one, other);
+}
+
 KnownImage ComparePictures(const TDicomObject& image, const TDicomObject& stored)
 {
     const PixelDescription& size = image.GetPixelDescription();
@@ -83,29 +120,24 @@ KnownImage ComparePictures(const TDicomObject& image, const TDicomObject& stored
     // The same picture has other numbers then.
     const bool isLossy = syntax != storedSyntax && (IsLossySyntax(syntax) || IsLossySyntax(storedSyntax));
     const bool areReadable = IsReadable(image) && IsReadable(stored);
-    bool isSame = true;
-    bool isDamaged = false;
-    bool isStoredDamaged = false;
+    KnownImage result = KnownImage::Same;
     for (int frame = 0; frame < int(image.GetFrames().size()); ++frame) {
         if (image.ReadFrameBytes(frame) == stored.ReadFrameBytes(frame))
             continue;
         const auto picture = areReadable ? PictureOf(image, frame) : nullptr;
-        const auto storedPicture = areReadable ? PictureOf(stored, frame) : nullptr;
-        if (!picture && !storedPicture)
+        if (!picture)
             return KnownImage::Other; // perhaps: what nobody can tell isn't confirmed
-        if (picture && storedPicture && !IsSamePicture(*picture, *storedPicture)) {
-            if (!isLossy)
+        const auto storedPicture = PictureOf(stored, frame);
+        if (!storedPicture) {
+            result = KnownImage::Damaged;
+        } else if (!IsSamePicture(*picture, *storedPicture)) {
+            if (!isLossy || !IsSimilarPicture(*picture, *storedPicture))
                 return KnownImage::Other;
-            isSame = false;
+            if (result == KnownImage::Same)
+                result = KnownImage::Similar;
         }
-        isDamaged |= !picture;
-        isStoredDamaged |= !storedPicture;
     }
-    if (isDamaged && isStoredDamaged)
-        return KnownImage::Other; // each has what the other lacks
-    if (isStoredDamaged)
-        return KnownImage::Damaged;
-    return isSame ? KnownImage::Same : KnownImage::Similar;
+    return result;
 }
 
 }

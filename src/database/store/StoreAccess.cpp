@@ -7,7 +7,11 @@
 
 namespace {
 
+using Clock = std::chrono::steady_clock;
+
 constexpr std::chrono::seconds kPatience(20);
+
+std::atomic<bool> s_mayWait = true;
 
 std::shared_ptr<std::timed_mutex> MutexOf(const QString& databaseName)
 {
@@ -20,17 +24,38 @@ std::shared_ptr<std::timed_mutex> MutexOf(const QString& databaseName)
     return found;
 }
 
+// Tries for a second at a time: meanwhile the program may have begun to end.
+void TakeUntil(Clock::time_point end, const std::function<bool(Clock::time_point)>& take)
+{
+    while (!take(std::min(end, Clock::now() + std::chrono::seconds(1))))
+        if (!s_mayWait || Clock::now() >= end)
+            throw EStoreBusy();
+}
+
+}
+
+void AllowStoreWaits(bool areAllowed)
+{
+    s_mayWait = areAllowed;
 }
 
 TStoreAccess::TStoreAccess(const QString& databaseName)
     : m_mutex(MutexOf(databaseName))
 {
-    const auto until = std::chrono::steady_clock::now() + kPatience;
-    m_guard = std::unique_lock(*m_mutex, until);
-    if (!m_guard)
-        throw EStoreBusy();
+    const auto end = Clock::now() + kPatience;
+    TakeUntil(end, [&](Clock::time_point until) {
+        m_guard = std::unique_lock(*m_mutex, until);
+        return m_guard.owns_lock();
+    });
     m_connection = ::GetConnection(databaseName);
-    m_connection->LockStore(until);
+    TakeUntil(end, [&](Clock::time_point until) {
+        try {
+            m_connection->LockStore(until);
+            return true;
+        } catch (const EStoreBusy&) {
+            return false;
+        }
+    });
     TFileExchange::UndoInterrupted(m_connection, databaseName);
 }
 

@@ -25,6 +25,9 @@ private:
     IConnection m_connection;
 };
 
+// Not when the program ends: who waits for others then gives up, or nobody could close it.
+void AllowStoreWaits(bool areAllowed);
+
 // Does the work with sole access, and does it again when somebody else changed the same rows meanwhile, or
 // when the server was away.
 void WithStoreAccess(

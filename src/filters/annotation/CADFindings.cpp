@@ -1,6 +1,7 @@
 #include "filters/annotation/CADFindings.h"
 
 #include "filters/drawing/DrawingStyle.h"
+#include "filters/drawing/ImageTexts.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "interfaces/DataItem.h"
@@ -49,7 +50,8 @@ class FindingsPainter
 {
 public:
     FindingsPainter(QImage& picture, const IViewItem& view)
-        : m_painter(&picture)
+        : m_view(view)
+        , m_painter(&picture)
         , m_style(view)
         , m_transform(view.GetTransformInfo())
     {
@@ -68,13 +70,21 @@ public:
         if (!isMarked)
             DrawRings(finding.outline.empty() ? finding.centre : finding.outline);
     }
+    // At the lower edge, above what stands there.
     void DrawNote(text::Number text, const QColor& colour)
     {
         m_painter.setFont(m_style.Font(TextRole::Label));
         const double margin = m_style.Length(kMargin);
-        const QRectF room(m_painter.viewport());
-        m_style.DrawText(m_painter, room.adjusted(margin, margin, -margin, -margin),
-            Qt::AlignHCenter | Qt::AlignBottom, Text(text), colour);
+        const QRectF room = QRectF(m_painter.viewport()).adjusted(margin, margin, -margin, -margin);
+        QRectF place({}, QFontMetricsF(m_painter.font()).size(Qt::TextSingleLine, Text(text)));
+        place.moveCenter(room.center());
+        place.moveBottom(room.bottom());
+        std::vector<QRectF> others = FindTextsOn(m_view);
+        std::ranges::sort(others, std::greater(), [](const QRectF& other) { return other.bottom(); });
+        for (const QRectF& other : others)
+            if (place.intersects(other))
+                place.moveBottom(other.top());
+        m_style.DrawText(m_painter, place, Qt::AlignCenter, Text(text), colour);
     }
 
 private:
@@ -98,6 +108,7 @@ private:
                 m_painter.drawEllipse(point, m_style.Length(radius), m_style.Length(radius));
     }
 
+    const IViewItem& m_view;
     QPainter m_painter;
     const DrawingStyle m_style;
     const std::shared_ptr<const TTransformInfo> m_transform;

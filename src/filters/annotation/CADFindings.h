@@ -22,12 +22,16 @@ struct CADFinding
     CADGraphic outlineGraphic = CADGraphic::Other;
     std::vector<QPointF> centre{}; // in image points
     std::vector<QPointF> outline{};
+
+    bool operator==(const CADFinding&) const = default;
 };
 
 // The owner link of a mammogram that a report describes.
 struct CADReportedImage
 {
     std::vector<CADFinding> findings;
+
+    bool operator==(const CADReportedImage&) const = default;
 };
 using CADReportedImagePtr = std::shared_ptr<const CADReportedImage>;
 

@@ -20,10 +20,17 @@ constexpr Letters kLetters[] = {
     {TextRole::Label, 12, QFont::Normal},
 };
 
+// Only on the screen may letters be too small to be read: there a print is shown smaller than it will be.
+double ScaleOf(const IViewItem& view)
+{
+    const double scale = static_cast<double>(view.GetRenderDPI()) / kMonitorDPI;
+    return view.IsForScreen() ? scale : std::max(scale, 1.0);
+}
+
 }
 
 DrawingStyle::DrawingStyle(const IViewItem& view)
-    : DrawingStyle(std::max(static_cast<double>(view.GetRenderDPI()) / kMonitorDPI, 1.0))
+    : DrawingStyle(ScaleOf(view))
 {
 }
 
@@ -39,7 +46,10 @@ QFont DrawingStyle::Font(TextRole role) const
 
 QPen DrawingStyle::Pen(const QColor& colour, double width, Qt::PenStyle line) const
 {
-    return QPen(colour, std::max(RoundHalfUp(Length(width)), 1), line, Qt::FlatCap);
+    QColor seen = colour;
+    if (m_scale < 1) // a line that is thinner than a pixel
+        seen.setAlphaF(colour.alphaF() * static_cast<float>(std::min(Length(width), 1.0)));
+    return QPen(seen, std::max(RoundHalfUp(Length(width)), 1), line, Qt::FlatCap);
 }
 
 void DrawingStyle::DrawText(QPainter& painter, const QRectF& place, Qt::Alignment alignment,

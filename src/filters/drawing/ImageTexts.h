@@ -15,3 +15,6 @@ public:
     // Where they lie on the view's picture, in its pixels. Any thread.
     virtual std::vector<QRectF> FindTexts(const IViewItem& view) const = 0;
 };
+
+// None while they are switched off.
+std::vector<QRectF> FindTextsOn(const IViewItem& view);

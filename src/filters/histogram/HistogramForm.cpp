@@ -2,13 +2,11 @@
 
 #include "filters/windowlevel/ActiveWindow.h"
 #include "foundation/files/FileUtilities.h"
-#include "foundation/ini/IniFile.h"
-#include "foundation/services/Guarded.h"
 #include "foundation/services/PluginServices.h"
 #include "foundation/texts/Texts.h"
+#include "frame/gui/FormPlacement.h"
 #include "interfaces/DataContainer.h"
 #include "interfaces/DataItem.h"
-#include "platform/DataFolder.h"
 
 #include <QComboBox>
 #include <QGridLayout>
@@ -24,7 +22,6 @@ namespace {
 
 constexpr int kRetryInterval = 100; // milliseconds
 const QString kSection = QStringLiteral("HistogramInspector");
-const QString kGeometry = QStringLiteral("Geometry");
 
 enum Scale
 {
@@ -107,20 +104,7 @@ THistogramForm::THistogramForm(QWidget* parent)
         m_box->update();
     });
     resize(560, 420);
-    Guarded([this] {
-        const auto place = TIniFile::Load(DataPath(kFormPlacementIni)).Value(kSection, kGeometry);
-        restoreGeometry(QByteArray::fromBase64(place.value_or(QString()).toLatin1()));
-    });
-}
-
-void THistogramForm::closeEvent(QCloseEvent* event)
-{
-    Guarded([this] {
-        const QString place = QString::fromLatin1(saveGeometry().toBase64());
-        UpdateIniFile(
-            DataPath(kFormPlacementIni), [&](TIniFile& file) { file.SetValue(kSection, kGeometry, place); });
-    });
-    TExtForm::closeEvent(event);
+    new TFormPlacement(*this, kSection);
 }
 
 void THistogramForm::resizeEvent(QResizeEvent* event)

@@ -16,7 +16,6 @@ public:
 
 protected:
     void ShowView(const std::shared_ptr<IViewItem>& view) override;
-    void closeEvent(QCloseEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
 
 private:

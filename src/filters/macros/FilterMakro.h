@@ -38,12 +38,17 @@ public:
     FilterMakroPtr FindByName(const QString& name) const;
     FilterMakroPtr FindBySectionName(const QString& name) const;
 
+    // The one that the user has put onto an image last; null when he took it off again.
+    FilterMakroPtr GetLastChosen() const { return FindBySectionName(m_lastChosen); }
+    void SetLastChosen(const QString& sectionName) { m_lastChosen = sectionName; }
+
     // Takes the place of the macro with the same section, and keeps its strengths in the file.
     void Replace(const FilterMakroPtr& makro);
     void Save(const FilterMakro& makro) const;
 
 private:
     QString m_fileName;
+    QString m_lastChosen;                 // its section
     std::vector<FilterMakroPtr> m_makros; // in the order of the file
 };
 

@@ -37,8 +37,12 @@ void Toggle(const QString& sectionName)
         const auto own = GetFilterMakro(view);
         return own && own->sectionName == sectionName;
     };
-    if (!active || !hasMakro(*active))
+    if (!active || !hasMakro(*active)) {
+        if (active)
+            GetFilterMakroList()->SetLastChosen(sectionName);
         return ApplyFilterMakro(ViewsToChange(), makro);
+    }
+    GetFilterMakroList()->SetLastChosen({});
 
     // What went on at once comes off at once, whatever the configuration says by now.
     const ISeriesArea* area = GetGUIManager()->GetActiveSeriesArea();
@@ -194,4 +198,14 @@ void TuneActiveMakro(const FilterMakroPtr& makro)
     GetFilterMakroList()->Replace(makro);
     for (const auto& view : GetGUIManager()->CollectViewItems(false))
         TuneFilterMakro(*view, makro);
+}
+
+FilterMakroPtr FindMakroForScans()
+{
+    const auto list = GetFilterMakroList();
+    if (!FilterMakroConfig().ApplyToNewScans)
+        return list->GetLastChosen();
+    const auto standard = std::ranges::find_if(
+        list->GetMakros(), [](const FilterMakroPtr& makro) { return IsStandard(*makro); });
+    return standard == list->GetMakros().end() ? nullptr : *standard;
 }

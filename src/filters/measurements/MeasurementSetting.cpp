@@ -14,14 +14,6 @@ QSizeF PixelSize(const IImageItem* image, int frame, double calibration)
     return image ? image->GetFrameFacts(frame).pixelSpacing : QSizeF();
 }
 
-std::vector<QRectF> FindTextsOn(const IViewItem& view)
-{
-    const auto setting = view.FindFilterSetting(filterid::Annotation);
-    const bool isShown = setting && view.GetFilterSettings().Runs(filterid::Annotation);
-    const auto* texts = isShown ? dynamic_cast<const IImageTexts*>(&setting->GetFilter()) : nullptr;
-    return texts ? texts->FindTexts(view) : std::vector<QRectF>();
-}
-
 }
 
 void TMeasurementsFS::Assign(const IFilterSetting& source)

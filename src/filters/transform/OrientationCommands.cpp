@@ -25,10 +25,8 @@ Command OrientationCommand(std::string_view guid, const char* name, text::Number
         .hint = hint,
         .icon = icon,
         .needs = CommandNeeds::Image,
-        .run = [turn](const CommandContext& c) {
-            if (!KeepsOrientation(*c.view))
-                ((*GetLTransformFilter()).*turn)(*c.view);
-        }};
+        .run = [turn](const CommandContext& c) { ((*GetLTransformFilter()).*turn)(*c.view); },
+        .isPossible = [](const CommandContext& c) { return !KeepsOrientation(*c.view); }};
 }
 
 }

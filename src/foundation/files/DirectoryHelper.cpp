@@ -9,6 +9,7 @@
 #include <QFileInfo>
 
 #include <algorithm>
+#include <optional>
 
 namespace {
 
@@ -90,17 +91,28 @@ void TDirectoryHelper::DeleteDirectory(const QString& folder, bool recursive)
         throw EInOutError(QStringLiteral("The folder %1 can't be deleted.").arg(folder));
 }
 
-bool TDirectoryHelper::CopyDirectory(const QString& source, const QString& target, bool recursive)
+void TDirectoryHelper::CopyDirectory(
+    const QString& source, const QString& target, bool recursive, const std::function<void()>& beforeEach)
 {
     if (!QFileInfo(source).isDir() || !QFileInfo(target).isDir() || IsInside(target, source))
-        return false;
-    bool all = true;
+        throw EInOutError(QStringLiteral("The folder %1 can't be copied to %2.").arg(source, target));
+    std::optional<EInOutError> failure;
     for (const QFileInfo& entry : EntriesOf(source)) {
         const QString copy = QDir(target).filePath(entry.fileName());
-        if (!IsFolder(entry))
-            all &= CopyFileOver(entry.filePath(), copy);
-        else if (recursive)
-            all &= QDir().mkpath(copy) && CopyDirectory(entry.filePath(), copy, true);
+        try {
+            if (!IsFolder(entry)) {
+                if (beforeEach)
+                    beforeEach();
+                CopyWholeFile(entry.filePath(), copy);
+            } else if (recursive) {
+                QDir().mkpath(copy);
+                CopyDirectory(entry.filePath(), copy, true, beforeEach);
+            }
+        } catch (const EInOutError& error) {
+            if (!failure)
+                failure = error;
+        }
     }
-    return all;
+    if (failure)
+        throw *failure;
 }

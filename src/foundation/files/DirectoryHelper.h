@@ -4,6 +4,7 @@
 #include <QString>
 
 #include <cstdint>
+#include <functional>
 
 struct DirectoryCounts
 {
@@ -30,7 +31,8 @@ public:
     static void DeleteDirectory(const QString& folder, bool recursive);
 
     // Copies what is in the folder into another that exists, over files of the same names. A file that can't
-    // be copied doesn't hold up the others; the answer tells whether all were. Into itself a folder isn't
-    // copied.
-    [[nodiscard]] static bool CopyDirectory(const QString& source, const QString& target, bool recursive);
+    // be copied doesn't hold up the others; then raises the first EInOutError. Into itself a folder isn't
+    // copied. What the function raises that is called before each file ends it at once.
+    static void CopyDirectory(const QString& source, const QString& target, bool recursive,
+        const std::function<void()>& beforeEach = {});
 };

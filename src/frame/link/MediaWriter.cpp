@@ -4,12 +4,15 @@
 #include "foundation/services/Log.h"
 #include "frame/link/InstalledProgram.h"
 #include "platform/DataFolder.h"
+#include "platform/ProgramLock.h"
 
+#include <QDir>
 #include <QFileInfo>
 #include <QProcess>
 
 #include <csignal>
 #include <sys/prctl.h>
+#include <thread>
 
 namespace {
 
@@ -24,19 +27,18 @@ QString ProgramFile()
     return program;
 }
 
-// What the program wrote to its standard output.
-QByteArray Run(const QString& argument, const std::stop_token& stop)
+// Answers what the program wrote to its standard output.
+QByteArray Run(
+    const QString& program, const QStringList& arguments, TMediaWriterIni report, const std::stop_token& stop)
 {
     constexpr int kPoll = 100;
-    const QString program = ProgramFile();
-    TMediaWriterIni ini;
     // What an earlier disc left must not count when the program doesn't even start.
-    ini.WriteValue(kSettings, kExitCode, QStringLiteral("0"));
+    report.WriteValue(kSettings, kExitCode, QStringLiteral("0"));
 
     QProcess process;
     // Nobody would wait for it after the workstation was killed.
     process.setChildProcessModifier([] { prctl(PR_SET_PDEATHSIG, SIGTERM); });
-    StartInstalled(process, program, {argument});
+    StartInstalled(process, program, arguments);
     if (!process.waitForStarted())
         throw EMediaWriter(process.errorString());
     while (!process.waitForFinished(kPoll) && process.state() != QProcess::NotRunning)
@@ -47,7 +49,7 @@ QByteArray Run(const QString& argument, const std::stop_token& stop)
             throw EAbort(QStringLiteral("Writing the disc was stopped."));
         }
 
-    const int exitCode = ini.ReadExitCode();
+    const int exitCode = report.ReadExitCode();
     if (exitCode == 0 || process.exitStatus() != QProcess::NormalExit) {
         LogError(QStringLiteral("Archive"), QString::fromLocal8Bit(process.readAllStandardError()).trimmed());
         throw EMediaWriter(QStringLiteral("Failed to burn Archivemedia. ExitCode = %1").arg(exitCode));
@@ -80,7 +82,12 @@ TMediaWriterIni::TMediaWriterIni(const QString& fileName)
 
 int TMediaWriterIni::ReadExitCode() const
 {
-    return TIniFile::Load(m_fileName).Value(kSettings, kExitCode).value_or(QString()).trimmed().toInt();
+    return ReadValue(kExitCode).toInt();
+}
+
+QString TMediaWriterIni::ReadValue(const QString& key) const
+{
+    return TIniFile::Load(m_fileName).Value(kSettings, key).value_or(QString()).trimmed();
 }
 
 void TMediaWriterIni::WriteValue(const QString& section, const QString& key, const QString& value)
@@ -93,21 +100,71 @@ void TMediaWriterIni::WriteVolumeId(const QString& label)
     WriteValue(kSettings, QStringLiteral("VolumeId"), label);
 }
 
-void TMediaWriterExe::Execute(const QString& sourceFolder, const QString& label, const std::stop_token& stop)
+TMediaWriterExe::TMediaWriterExe(std::stop_token stop, const std::function<void()>& onWait)
+    : m_stop(std::move(stop))
+    , m_lock(DataPath(QStringLiteral("Burning/Archive/Mediawriter.lock")))
 {
-    ProgramFile();
+    constexpr std::chrono::milliseconds kPoll(100);
+    bool hasTold = !onWait;
+    while (!TryProgramLock(m_lock)) {
+        if (m_lock.error() != QLockFile::LockFailedError)
+            throw EMediaWriter(QStringLiteral("The file %1 can't be written.").arg(m_lock.fileName()));
+        if (!std::exchange(hasTold, true))
+            onWait();
+        if (m_stop.stop_requested())
+            throw EAbort(QStringLiteral("Writing the disc was stopped."));
+        std::this_thread::sleep_for(kPoll);
+    }
+}
+
+void TMediaWriterExe::Execute(const QString& sourceFolder, const QString& label)
+{
+    const QString program = ProgramFile();
     TMediaWriterIni ini;
     ini.WriteValue(kSettings, QStringLiteral("SourcePath"), sourceFolder);
     ini.WriteVolumeId(label);
     const QString folder = sourceFolder.endsWith(u'/') ? sourceFolder : sourceFolder + u'/';
-    Run(QStringLiteral("PATH=") + folder, stop);
+    Run(program, {QStringLiteral("PATH=") + folder}, ini, m_stop);
 }
 
-std::map<QString, QByteArray> TMediaWriterExe::ReadBack(const QString& label, const std::stop_token& stop)
+void TMediaWriterExe::ExecuteCommand(const QStringList& command, const QString& label)
 {
-    TMediaWriterIni().WriteVolumeId(label);
+    const TMediaWriterIni report(DataPath(QStringLiteral("Burning/MediaWriter.ini")));
+    const QString error = QStringLiteral("Error");
+    TMediaWriterIni ini;
+    ini.WriteVolumeId(label);
+    ini.WriteValue(kSettings, error, QStringLiteral("No Errors"));
+    try {
+        Run(command.front(), command.sliced(1), report, m_stop);
+    } catch (const Exception& failure) {
+        ini.WriteValue(
+            kSettings, error, QStringLiteral("Error occured while writing Medium: ") + failure.Message());
+        ini.WriteValue(kSettings, kExitCode, QStringLiteral("0"));
+        throw;
+    }
+}
+
+QString TMediaWriterExe::GetImageFolder()
+{
+    const TMediaWriterIni ini;
+    const QString folder = QDir(DataPath({})).filePath(ini.ReadValue(QStringLiteral("ImageFolder")));
+    return ini.ReadValue(QStringLiteral("Drive")).isEmpty() ? QDir::cleanPath(folder) : QString();
+}
+
+QString TMediaWriterExe::FindImage(const QString& label)
+{
+    const QString folder = GetImageFolder();
+    const QString image = folder + u'/' + label + QStringLiteral(".iso");
+    return !folder.isEmpty() && QFileInfo(image).isFile() ? image : QString();
+}
+
+std::map<QString, QByteArray> TMediaWriterExe::ReadBack(const QString& label)
+{
+    TMediaWriterIni ini;
+    ini.WriteVolumeId(label);
     std::map<QString, QByteArray> sums;
-    for (const QByteArray& line : Run(QStringLiteral("CHECK=") + label, stop).split('\n')) {
+    for (const QByteArray& line :
+        Run(ProgramFile(), {QStringLiteral("CHECK=") + label}, ini, m_stop).split('\n')) {
         constexpr int kSumLength = 32;
         const qsizetype path = line.indexOf('/');
         if (path > kSumLength)

@@ -3,6 +3,10 @@
 
 #include "platform/Exception.h"
 
+#include <QLockFile>
+#include <QStringList>
+
+#include <functional>
 #include <map>
 #include <stop_token>
 
@@ -19,6 +23,7 @@ public:
     explicit TMediaWriterIni(const QString& fileName = {});
 
     int ReadExitCode() const; // 0 stands for a failure
+    QString ReadValue(const QString& key) const;
     void WriteValue(const QString& section, const QString& key, const QString& value);
     void WriteVolumeId(const QString& label);
 
@@ -26,14 +31,31 @@ private:
     QString m_fileName;
 };
 
+// The writer with its settings file and its drive. They are shared by all that write discs, in this program
+// and in others: whoever makes such an object has them as long as it lives, and the next one waits.
 class TMediaWriterExe
 {
 public:
+    // Calls the function before it begins to wait. Raises EAbort after a stop, also in all that follows.
+    explicit TMediaWriterExe(std::stop_token stop, const std::function<void()>& onWait = {});
+
     // Writes what a folder holds as a disc of that label. Waits for the program, and ends it when a stop is
-    // requested. Raises EMediaWriter unless the program reports success, EAbort after a stop.
-    static void Execute(const QString& sourceFolder, const QString& label, const std::stop_token& stop);
+    // requested. Raises EMediaWriter unless the program reports success.
+    void Execute(const QString& sourceFolder, const QString& label);
+    // The same by another program, which knows where it finds the disc and reports in
+    // Burning/MediaWriter.ini.
+    void ExecuteCommand(const QStringList& command, const QString& label);
+
+    // Where files stand for discs; empty when there is a drive.
+    static QString GetImageFolder();
+    // That of a disc which was written; empty when there is none.
+    static QString FindImage(const QString& label);
 
     // Reads every byte of the disc that was written under the label. Answers the MD5 sum of each file by its
     // path on the disc, as in "/6/7/I0001267.001". Raises as Execute does.
-    static std::map<QString, QByteArray> ReadBack(const QString& label, const std::stop_token& stop);
+    std::map<QString, QByteArray> ReadBack(const QString& label);
+
+private:
+    const std::stop_token m_stop;
+    QLockFile m_lock;
 };

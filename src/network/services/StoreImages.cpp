@@ -25,6 +25,11 @@ int IndexOrAdd(QStringList& list, const QString& text)
 
 }
 
+QString MediumFileName(int folder, int index)
+{
+    return QString::asprintf("%X\\%X\\I%07X", folder / 16 % 16, folder % 16, unsigned(index));
+}
+
 void TStoreImages::AddFile(const QString& fileName, const QString& sopClassUID, const QString& sopInstanceUID,
     const QString& transferSyntaxUID)
 {
@@ -78,8 +83,7 @@ QString TStoreImages::GetMediumFileName(int index) const
 {
     if (index < 0 || index >= GetCount())
         return {};
-    const unsigned folder = m_items[index].folderIndex;
-    return QString::asprintf("%X\\%X\\I%07X", folder / 16 % 16, folder % 16, unsigned(index));
+    return MediumFileName(m_items[index].folderIndex, index);
 }
 
 void TStoreImages::SendAll(const StoreProgress& progress, std::stop_token stop)

@@ -31,6 +31,9 @@ enum class StoreOutcome
     Failed
 };
 
+// Where a file lies on a patient medium, as in "0\2\I000001A": images of one folder share one there.
+QString MediumFileName(int folder, int index);
+
 // Used by one thread at a time. What jobs and lists show of it stands beside the files.
 class TStoreImages
 {
@@ -54,7 +57,6 @@ public:
     bool Contains(const QString& fileName) const;
     int GetCount() const { return int(m_items.size()); }
     QString GetFilePath(int index) const; // empty for an index without file
-    // Where the file lies on a patient medium, as in "0\2\I000001A".
     QString GetMediumFileName(int index) const;
 
     const std::vector<TStoreItem>& Items() const { return m_items; }

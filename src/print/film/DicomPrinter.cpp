@@ -79,9 +79,8 @@ bool TPrintJob::Change(
 
 void TPrintJob::Reload()
 {
-    const PrintJobRecord record = ReadPrintJobRecord(m_fileName);
     const std::lock_guard lock(m_mutex);
-    m_record = record;
+    m_record = ReadPrintJobRecord(m_fileName);
 }
 
 TDicomPrinter::TDicomPrinter(TPrintParam params)
@@ -187,15 +186,14 @@ void TDicomPrinter::Run(const std::stop_token& stop)
     PrepareWorkerThread(QStringLiteral("FilmPrinter"), WorkerPriority::Low);
     QDir().mkpath(m_folder);
     QLockFile lock(m_folder + QStringLiteral("/lock"));
-    while (!stop.stop_requested()) {
-        const bool hadQueue = lock.isLocked();
-        m_isElsewhere = !hadQueue && !TryProgramLock(lock);
+    for (m_hasQueue = false; !stop.stop_requested();) {
+        m_isElsewhere = !m_hasQueue && !TryProgramLock(lock);
         FindJobs();
         if (m_isElsewhere) {
             Pause(stop, kLookTime);
             continue;
         }
-        if (!hadQueue)
+        if (!m_hasQueue)
             TakeOver();
         RemoveFinished();
         try {
@@ -214,6 +212,7 @@ void TDicomPrinter::TakeOver()
     RemoveUnfinishedJobs(m_folder);
     for (const PrintJobPtr& job : GetJobs())
         Fail(*job, kUnderWay, kInterrupted);
+    m_hasQueue = true;
 }
 
 void TDicomPrinter::FindJobs()
@@ -229,7 +228,7 @@ void TDicomPrinter::FindJobs()
         try {
             if (known == jobs.end() && !m_damaged.contains(name))
                 jobs.push_back(std::make_shared<TPrintJob>(path));
-            else if (known != jobs.end() && m_isElsewhere)
+            else if (known != jobs.end() && !m_hasQueue)
                 (*known)->Reload();
         } catch (const Exception& error) {
             m_damaged.insert(name);

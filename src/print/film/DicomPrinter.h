@@ -111,6 +111,7 @@ private:
     std::condition_variable_any m_wake;
     bool m_hasNews = false;
     std::atomic<bool> m_isElsewhere = false;
+    std::atomic<bool> m_hasQueue = false; // until then another program may have changed the jobs
 
     // Of the thread
     std::unique_ptr<TPrintAssociation> m_association;

@@ -1,34 +1,54 @@
 #include "print/paper/Printer.h"
 
+#include "foundation/services/Guarded.h"
 #include "platform/Exception.h"
 #include "print/paper/PrintServer.h"
+
+namespace {
+
+// The server may have been away, or the first printer has just been set up.
+constexpr auto kRetryTime = std::chrono::seconds(3);
+
+}
 
 TPrinter::TPrinter(ChangeEvent onChange)
 {
     m_state->onChange = std::move(onChange);
-    Refresh();
-    m_worker.Enqueue(
-        [weak = std::weak_ptr(m_state), dialog = m_state->dialog](const std::stop_token& stop) mutable {
-            dialog.LoadSetup(stop);
-            if (dialog.GetSetupType() == SetupType::Default) {
-                TPrintServer server(stop);
-                if (const QString usual = server.GetPrinters().usual; !usual.isEmpty())
-                    dialog.SetSetup(server.GetUsualSetup(usual));
-            }
-            Change(weak, [dialog](State& state) {
-                if (!state.dialog.GetSetup().printer.isEmpty())
-                    return; // the user was quicker
-                state.dialog.SetSetup(dialog.GetSetup());
-                state.isReady = !dialog.GetSetup().printer.isEmpty();
-            });
-        });
+    Find();
+    m_retry.callOnTimeout([this] {
+        if (m_state->printers.isEmpty() && m_worker.IsIdle())
+            Find();
+    });
+    m_retry.start(kRetryTime);
 }
 
-void TPrinter::Refresh()
+void TPrinter::Find()
 {
     m_worker.Enqueue([weak = std::weak_ptr(m_state)](const std::stop_token& stop) {
-        Change(weak,
-            [printers = TPrintServer(stop).GetPrinters().names](State& state) { state.printers = printers; });
+        PaperPrinters found;
+        QString problem;
+        TPBPrinterSetupDialog dialog(kSetupFile);
+        try {
+            TPrintServer server(stop);
+            found = server.GetPrinters();
+            dialog.LoadSetup(stop);
+            if (dialog.GetSetupType() == SetupType::Default && !found.usual.isEmpty())
+                dialog.SetSetup(server.GetUsualSetup(found.usual));
+        } catch (const Exception& error) {
+            problem = error.Message();
+        }
+        if (found.names.isEmpty() && problem.isEmpty())
+            problem = Text(text::NoPaperPrinters);
+        Change(weak, [=](State& state) {
+            const bool isNew = state.printers != found.names || state.problem != problem;
+            state.printers = found.names;
+            state.problem = found.names.isEmpty() ? problem : QString();
+            if (state.dialog.GetSetup().printer.isEmpty()) { // else the user was quicker
+                state.dialog.SetSetup(dialog.GetSetup());
+                state.isReady = !dialog.GetSetup().printer.isEmpty();
+            }
+            return isNew;
+        });
     });
 }
 
@@ -41,18 +61,23 @@ void TPrinter::SetPrinter(const QString& name)
     m_state->dialog.SetSetup(setup);
     m_state->isReady = false;
     m_worker.Enqueue([weak = std::weak_ptr(m_state), setup](const std::stop_token& stop) mutable {
+        bool isKnown = false;
         try {
             setup.layout = TPrintServer(stop).GetUsualSetup(setup.printer).layout;
+            isKnown = true;
         } catch (const Exception&) {
             // Then it gets the paper that most have.
         }
-        Change(weak, [setup](State& state) mutable {
+        Change(weak, [setup, isKnown](State& state) mutable {
             const TPaperSetup& current = state.dialog.GetSetup();
             if (current.printer != setup.printer || state.isReady)
-                return;
+                return false;
             setup.layout.setOrientation(current.layout.orientation());
             state.dialog.SetSetup(setup);
             state.isReady = true;
+            if (isKnown)
+                Guarded([&] { state.dialog.SaveSetup(); });
+            return true;
         });
     });
 }
@@ -72,12 +97,10 @@ bool TPrinter::Execute(QWidget* parent)
     return true;
 }
 
-void TPrinter::Change(const std::weak_ptr<State>& weak, std::function<void(State&)> change)
+void TPrinter::Change(const std::weak_ptr<State>& weak, std::function<bool(State&)> change)
 {
     RunInMainThread([weak, change = std::move(change)] {
-        if (const auto state = weak.lock()) {
-            change(*state);
+        if (const auto state = weak.lock(); state && change(*state))
             state->onChange();
-        }
     });
 }

@@ -8,6 +8,7 @@
 #include "platform/DataFolder.h"
 #include "platform/Exception.h"
 #include "print/paper/PrintServer.h"
+#include "print/paper/PrintServerWatch.h"
 
 #include <QDialogButtonBox>
 #include <QFile>
@@ -146,6 +147,7 @@ bool TPBPrinterSetupDialog::Execute(QWidget* parent)
         ShowMessage(Text(text::NoPaperPrinters));
         return false;
     }
+    const TPrintServerWatch watch;
     QPrinter printer(QPrinter::HighResolution);
     if (printers.contains(m_setup.printer))
         Apply(m_setup, printer);

@@ -127,6 +127,11 @@ std::vector<TCorrespondence> FindCorrespondences(const PrintFields& views)
     return found;
 }
 
+int GetLetterResolution(const PrintPage& page, int fieldCount)
+{
+    return RoundHalfEven(page.resolution / std::max(0.65 * std::sqrt(fieldCount), 1.0));
+}
+
 PrintFields MakePages(const PrintFields& views, int fieldCount)
 {
     PrintFields fields = views;

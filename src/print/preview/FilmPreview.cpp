@@ -105,13 +105,14 @@ void TFilmPreview::SetDisplayFormat(const QString& format)
         return;
     m_format = format;
     m_grid->SetDisplayFormat(format);
+    PlaceGrid();
     MakeFields();
     ShowPage(0);
 }
 
-void TFilmPreview::SetShape(QSizeF shape)
+void TFilmPreview::SetPage(const PrintPage& page)
 {
-    m_shape = shape;
+    m_paper = page;
     PlaceGrid();
 }
 
@@ -239,7 +240,11 @@ void TFilmPreview::ApplyDrawings() const
 
 void TFilmPreview::PlaceGrid()
 {
-    const QSize size = m_shape.scaled(QSizeF(width(), height()), Qt::KeepAspectRatio).toSize();
+    const QSize size = m_paper.size.scaled(QSizeF(width(), height()), Qt::KeepAspectRatio).toSize();
+    const int printed = std::max(GetLetterResolution(m_paper, GetFieldCount()), kMonitorDPI);
+    const int shown = std::max(1, qRound(printed * size.width() / m_paper.size.width()));
+    for (TSeriesArea* area : m_grid->GetAreas())
+        area->SetDPI(shown);
     m_grid->setGeometry(
         (width() - size.width()) / 2, (height() - size.height()) / 2, size.width(), size.height());
 }

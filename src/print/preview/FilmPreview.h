@@ -29,7 +29,7 @@ public:
     void SetViews(PrintFields views);
     // An EAbort tells what is wrong with the Image Display Format.
     void SetDisplayFormat(const QString& format);
-    void SetShape(QSizeF shape); // of the film, in any unit
+    void SetPage(const PrintPage& page);
     void SetDrawings(const PrintDrawings& drawings);
 
     const PrintFields& GetFields() const { return m_fields; } // of all pages
@@ -59,7 +59,7 @@ private:
     std::shared_ptr<IViewItem> GetActive() const; // null when the user works elsewhere
 
     TSeriesGrid* m_grid;
-    QSizeF m_shape{1, 1};
+    PrintPage m_paper;
     QString m_format;
     PrintFields m_views;  // all images in their order
     PrintFields m_fields; // the same on their pages

@@ -28,7 +28,7 @@ TPresetList::TPresetList(QWidget* parent)
     setResizeMode(Adjust);
     setIconSize(kPictureSize);
     setGridSize(kPictureSize + QSize(28, 24));
-    setWordWrap(true);
+    setTextElideMode(Qt::ElideMiddle); // many names differ at their end
     setMinimumHeight(kPictureSize.height() * 2);
 }
 

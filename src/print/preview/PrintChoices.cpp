@@ -115,7 +115,7 @@ void TPrintChoices::Show(const TPrintParam& params, bool isPaper)
     const QStringList media = params.GetFilmSize(params[PrintList::FilmSizes].current).media;
     Fill(*m_medium, media, media.value(0));
     const QSignalBlocker blocker(m_copies);
-    m_copies->setRange(0, std::max(1, params.maxNumberOfCopies));
+    m_copies->setRange(0, std::max({1, params.maxNumberOfCopies, params.numberOfCopies}));
     m_copies->setValue(params.numberOfCopies);
     m_isPaper = isPaper;
     ShowFields();

@@ -174,6 +174,9 @@ QWidget* TfrmPrintPreviewDlg::MakeFilmPage()
 QWidget* TfrmPrintPreviewDlg::MakePaperPage()
 {
     m_paperPrinter = new QComboBox;
+    m_paperProblem = new QLabel(m_paper.GetProblem());
+    m_paperProblem->setTextFormat(Qt::PlainText);
+    m_paperProblem->setWordWrap(true);
     auto* setUp = MakeButton(text::SettingsCommand, text::PaperSetupHint);
     auto* edit = MakeButton(text::PrintEdit, text::EditPrinterHint);
     connect(m_paperPrinter, &QComboBox::textActivated, this,
@@ -184,6 +187,7 @@ QWidget* TfrmPrintPreviewDlg::MakePaperPage()
     auto* page = new QWidget;
     auto* layout = new QVBoxLayout(page);
     layout->addWidget(m_paperPrinter);
+    layout->addWidget(m_paperProblem);
     layout->addLayout(MakeRow({setUp, edit}));
     layout->addStretch();
     return page;
@@ -371,6 +375,8 @@ void TfrmPrintPreviewDlg::ShowPaperPrinters()
     m_paperPrinter->clear();
     m_paperPrinter->addItems(m_paper.GetPrinters());
     m_paperPrinter->setCurrentIndex(m_paperPrinter->findText(chosen));
+    m_paperProblem->setText(m_paper.GetProblem());
+    m_paperProblem->setVisible(!m_paper.GetProblem().isEmpty());
     ChoosePaperPrinter(chosen);
     ShowParams();
 }
@@ -383,12 +389,9 @@ void TfrmPrintPreviewDlg::ShowParams()
     m_presets->Show(params.presets);
     if (IsPaper()) {
         m_paper.SetOrientation(isLandscape ? QPageLayout::Landscape : QPageLayout::Portrait);
-        m_preview->SetShape(m_paper.GetPageSize());
-    } else {
-        const TFilmSizeID film = params.GetFilmSize(params[PrintList::FilmSizes].current);
-        const QSizeF shape(film.width, film.height);
-        m_preview->SetShape(isLandscape ? shape.transposed() : shape);
-    }
+        m_preview->SetPage({m_paper.GetPageSize(), TPaperDocument::kResolution});
+    } else
+        m_preview->SetPage(GetFilmPage(params));
     m_preview->SetDisplayFormat(params[PrintList::DisplayFormats].current);
     m_wholeImages->setVisible(!IsPaper());
     m_trueSize->setVisible(!IsPaper() && m_wholeImages->isChecked());
@@ -602,13 +605,9 @@ void TfrmPrintPreviewDlg::ToggleProtocol()
 void TfrmPrintPreviewDlg::Print()
 {
     const PrinterPtr film = IsPaper() ? nullptr : GetFilmPrinter();
-    const PrintDrawings& drawings = lastChoice.drawings;
     const PrintOrder order{.fields = m_preview->GetFields(),
         .fieldCount = m_preview->GetFieldCount(),
         .params = GetParams(),
-        .drawings = {.includeDicomOverlays = drawings.overlays,
-            .includeMeasurements = drawings.measurements,
-            .includeAnnotations = drawings.annotations},
         .wholeImages = film && m_wholeImages->isChecked(),
         .trueSize = m_trueSize->isChecked()};
     TPaperSetup setup = m_paper.GetSetup();

@@ -79,6 +79,7 @@ private:
     QPushButton* m_editFilmPrinter;
     QPushButton* m_deleteFilmPrinter;
     QComboBox* m_paperPrinter;
+    QLabel* m_paperProblem;
     TPrintChoices* m_choices;
     TPresetList* m_presets;
     QPushButton* m_deletePreset;

@@ -34,9 +34,9 @@ template <class Choices> void SetChoices(TDataset& data, const TPrintParam& para
 }
 
 // Some printers take no other widths.
-int RoundedUpToEven(int length)
+QSize RoundedUpToEven(QSize size)
 {
-    return length + length % 2;
+    return {size.width() + size.width() % 2, size.height() + size.height() % 2};
 }
 
 bool IsLandscape(const TPrintParam& params)
@@ -46,7 +46,7 @@ bool IsLandscape(const TPrintParam& params)
 
 bool IsColor(const IViewItem& view)
 {
-    return view.GetImageItem()->GetPixelDescription().samplesPerPixel > 1;
+    return view.GetImageItem()->GetPixelDescription().IsColour();
 }
 
 // Of the picture as it is turned, in millimetres; 0 when unknown.
@@ -88,6 +88,13 @@ QByteArray ColorPixels(const QImage& picture)
 
 }
 
+PrintPage GetFilmPage(const TPrintParam& params)
+{
+    const TFilmSizeID film = params.GetFilmSize(params[PrintList::FilmSizes].current);
+    const QSizeF size(film.width, film.height);
+    return {IsLandscape(params) ? size.transposed() : size, std::max(film.resolution, kLeastFilmResolution)};
+}
+
 TPrintRenderer::TPrintRenderer(PrintOrder order, std::stop_token stop, ProgressEvent onProgress)
     : m_order(std::move(order))
     , m_format(ParseDisplayFormat(m_order.params[PrintList::DisplayFormats].current))
@@ -116,15 +123,14 @@ void TPrintRenderer::RenderWindowsPrint(const TPaperSetup& setup, const QString&
     TPaperDocument document(setup, title);
     const bool isWhite = m_order.params[PrintList::EmptyImageDensities].current == QLatin1String("WHITE");
     const QRect page(QPoint(), document.GetPageSize());
+    const int resolution =
+        GetLetterResolution({page.size(), TPaperDocument::kResolution}, m_order.fieldCount);
     ForEachField([&](const Field& field) {
         if (field.index == 0 && field.page > 0)
             document.NewPage();
         const QRect place = GetDisplayFormatCellRect(m_format, field.index, page, kGap);
         const QImage picture = field.view
-            ? Render(field,
-                [&] {
-                    return RenderCopy(*field.view, place.size(), GetResolution(TPaperDocument::kResolution));
-                })
+            ? Render(field, [&] { return RenderCopy(*field.view, place.size(), resolution); })
             : QImage();
         if (picture.isNull())
             document.GetPainter().fillRect(place, isWhite ? Qt::white : Qt::black);
@@ -132,19 +138,30 @@ void TPrintRenderer::RenderWindowsPrint(const TPaperSetup& setup, const QString&
             document.GetPainter().drawImage(place, picture);
     });
     AskForGaps();
-    document.Print(m_stop);
+    try {
+        document.Print(m_stop);
+    } catch (const Exception&) {
+        CheckStop();
+        throw;
+    }
 }
 
 void TPrintRenderer::ForEachField(const std::function<void(const Field& field)>& draw)
 {
     const int count = static_cast<int>(m_order.fields.size());
     for (int i = 0; i < count; ++i) {
-        if (m_stop.stop_requested())
-            throw EAbort(QStringLiteral("Printing was cancelled."));
         m_onProgress(i, count);
+        CheckStop();
         draw({i / m_order.fieldCount, i % m_order.fieldCount, m_order.fields[i]});
     }
     m_onProgress(count, count);
+    CheckStop();
+}
+
+void TPrintRenderer::CheckStop() const
+{
+    if (m_stop.stop_requested())
+        throw EAbort(QStringLiteral("Printing was cancelled."));
 }
 
 QImage TPrintRenderer::Render(const Field& field, const std::function<QImage()>& render)
@@ -222,11 +239,10 @@ FilmTexts TPrintRenderer::MakeTexts(int page) const
 void TPrintRenderer::DrawOnFilm(TFilmSessionWriter& job, const Field& field)
 {
     const TPrintParam& params = m_order.params;
-    const int resolution = params.GetFilmSize(params[PrintList::FilmSizes].current).resolution;
     const QImage picture = Render(field, [&] {
-        return m_order.wholeImages ? RenderWhole(field.view)
+        return m_order.wholeImages ? RenderWhole(*field.view, RoundedUpToEven(GetPictureSize(*field.view)))
                                    : RenderCopy(*field.view, GetFilmFieldSize(field.index),
-                                       GetResolution(std::max(resolution, kLeastFilmResolution)));
+                                       GetLetterResolution(GetFilmPage(params), m_order.fieldCount));
     }).convertToFormat(QImage::Format_RGB32);
     if (picture.isNull())
         return;
@@ -254,18 +270,6 @@ void TPrintRenderer::DrawOnFilm(TFilmSessionWriter& job, const Field& field)
     job.WriteImageBox(image, isColor ? ColorPixels(picture) : GrayPixels(picture));
 }
 
-QImage TPrintRenderer::RenderWhole(const std::shared_ptr<IViewItem>& view) const
-{
-    BitmapExportOptions options = m_order.drawings;
-    const QSize size = GetPictureSize(*view);
-    options.width = RoundedUpToEven(size.width());
-    options.height = RoundedUpToEven(size.height());
-    options.includePreprocessingFilter = options.includeStandardFilter = true;
-    options.setZoom = options.setCenter = true;
-    options.zoomFactor = 1;
-    return MakePicture(view, options);
-}
-
 // As the user sees it: on a landscape film rows and columns have changed places.
 QSize TPrintRenderer::GetFilmFieldSize(int index) const
 {
@@ -274,12 +278,5 @@ QSize TPrintRenderer::GetFilmFieldSize(int index) const
     const QSize size = GetDisplayFormatCellRect(
         m_format, index, QRect(0, 0, film.width, film.height), 1, IsLandscape(params))
                            .size();
-    const QSize seen = IsLandscape(params) ? size.transposed() : size;
-    return {RoundedUpToEven(seen.width()), RoundedUpToEven(seen.height())};
-}
-
-// Letters get smaller where many images share a page, but not as much as the images.
-int TPrintRenderer::GetResolution(int resolution) const
-{
-    return RoundHalfEven(resolution / std::max(0.65 * std::sqrt(m_order.fieldCount), 1.0));
+    return RoundedUpToEven(IsLandscape(params) ? size.transposed() : size);
 }

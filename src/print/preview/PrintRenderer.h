@@ -1,6 +1,5 @@
 #pragma once
 
-#include "frame/config/ExportOptions.h"
 #include "print/film/DicomPrinter.h"
 #include "print/paper/PaperSetup.h"
 #include "print/preview/FilmPages.h"
@@ -12,10 +11,11 @@ struct PrintOrder
     PrintFields fields; // of all pages
     int fieldCount = 1; // of a page
     TPrintParam params;
-    BitmapExportOptions drawings = {}; // of whole images: texts, measurements and overlays
-    bool wholeImages = false;          // on film, each with all its pixels
-    bool trueSize = false;             // of those
+    bool wholeImages = false; // on film, each with all its pixels
+    bool trueSize = false;    // of those
 };
+
+PrintPage GetFilmPage(const TPrintParam& params);
 
 // Turns the fields into a job, each as the preview shows it. For a thread of its own; a stop ends it with an
 // EAbort, and no job is left.
@@ -38,6 +38,7 @@ private:
         std::shared_ptr<IViewItem> view;
     };
     void ForEachField(const std::function<void(const Field& field)>& draw);
+    void CheckStop() const;
     // Null when it can't be rendered, which is kept for the question.
     QImage Render(const Field& field, const std::function<QImage()>& render);
     void AskForGaps() const;
@@ -46,9 +47,7 @@ private:
     FilmTexts MakeTexts(int page) const;
     void FillSession(TFilmSessionWriter& job) const;
     void DrawOnFilm(TFilmSessionWriter& job, const Field& field);
-    QImage RenderWhole(const std::shared_ptr<IViewItem>& view) const;
     QSize GetFilmFieldSize(int index) const;
-    int GetResolution(int resolution) const;
 
     const PrintOrder m_order;
     const DisplayFormat m_format;

@@ -54,7 +54,7 @@ JobImages FindJobImages(const TSendJob& job)
         result.ids.push_back(id);
         const auto path = locator.Find(image);
         if (path->IsResolved())
-            result.images.push_back({id, path->GetFullImagePath(), image.sopClassUID,
+            result.images.push_back({id, path->GetFullImagePath(), image.record.sopClassUID,
                 image.record.sopInstanceUID, image.transferSyntaxUID});
         else
             ++(path->HasMediaInfo() ? result.onDiscs : result.missing);

@@ -5,6 +5,7 @@
 #include "data/reports/StructuredReport.h"
 #include "filters/annotation/CADReport.h"
 #include "foundation/dicom/Dataset.h"
+#include "foundation/frames/FrameHeader.h"
 #include "foundation/services/Guarded.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/services/ServiceAccessors.h"
@@ -39,20 +40,47 @@ CADReportPtr ReportOf(IDataItem& item)
     return report;
 }
 
-CADReportedImagePtr FindImage(const CADReport& report, IDataItem& mammogram)
+// How the image was turned since its source; nothing when places on the source are elsewhere on it.
+std::optional<Orientation> FindTurn(const TDataset& source, const TDataset& image)
 {
-    const auto find = [&](const QString& uid) {
-        const auto image = uid.isEmpty() ? report.images.end() : report.images.find(uid);
-        return image == report.images.end() ? nullptr : image->second;
-    };
-    if (auto image = find(mammogram.GetSOPInstanceUID()))
+    const QString kept = source.GetString(tag::SpatialLocationsPreserved, QStringLiteral("YES"));
+    if (kept == u"YES")
+        return Orientation();
+    if (kept != u"REORIENTED_ONLY")
+        return {};
+    const PatientAxes before = ReadPatientAxes(source, 0);
+    const PatientAxes now = ReadPatientAxes(image, 0);
+    std::optional<Orientation> turn;
+    double bestFit = 1; // of 2: their sides may be rounded
+    for (int number = 0; Orientation::IsValid(number); ++number) {
+        const auto toPatient = [&](QPointF direction) {
+            const QPointF d = Orientation(number).Inverse().MapDirection(direction);
+            return before.row * d.x() + before.column * d.y();
+        };
+        const double fit = toPatient({1, 0}).Dot(now.row) + toPatient({0, 1}).Dot(now.column);
+        if (fit > bestFit) {
+            bestFit = fit;
+            turn = Orientation(number);
+        }
+    }
+    return turn;
+}
+
+CADReportedImagePtr Turn(const CADReportedImagePtr& image, Orientation turn, QSizeF size)
+{
+    if (turn == Orientation())
         return image;
-    // The program may have seen the image that this one was made from.
-    const TDataset* data = DatasetOf(&mammogram);
-    const TSequence* sources = data ? data->GetSequence(tag::SourceImageSequence) : nullptr;
-    return sources && sources->GetCount() > 0
-        ? find(sources->GetItem(0).GetString(tag::ReferencedSOPInstanceUID))
-        : nullptr;
+    auto turned = std::make_shared<CADReportedImage>(*image);
+    for (CADFinding& finding : turned->findings)
+        for (auto* points : {&finding.centre, &finding.outline})
+            for (QPointF& point : *points)
+                point = turn.MapPoint(point, turn.Inverse().Map(size));
+    return turned;
+}
+
+bool IsSame(const CADReportedImagePtr& a, const CADReportedImagePtr& b)
+{
+    return a == b || (a && b && *a == *b);
 }
 
 CADReportedImagePtr FindLatest(const Instances& reports, const TInstance& mammogram)
@@ -65,7 +93,7 @@ CADReportedImagePtr FindLatest(const Instances& reports, const TInstance& mammog
         const CADReportPtr report = ReportOf(*instance->GetDataItem());
         if (!report->hasSucceeded || (latest && report->moment < moment))
             continue;
-        if (auto image = FindImage(*report, *mammogram.GetDataItem())) {
+        if (auto image = FindResult(*report, *mammogram.GetDataItem())) {
             latest = std::move(image);
             moment = report->moment;
         }
@@ -79,6 +107,26 @@ void PaintAll()
         windows->ResetAllWindowBuffers();
 }
 
+}
+
+CADReportedImagePtr FindResult(const CADReport& report, IDataItem& mammogram)
+{
+    const auto find = [&](const QString& uid) {
+        const auto image = uid.isEmpty() ? report.images.end() : report.images.find(uid);
+        return image == report.images.end() ? nullptr : image->second;
+    };
+    if (auto image = find(mammogram.GetSOPInstanceUID()))
+        return image;
+    // The program may have seen an image that this one was made from.
+    const TDataset* data = DatasetOf(&mammogram);
+    const TSequence* sources = data ? data->GetSequence(tag::SourceImageSequence) : nullptr;
+    for (int i = 0; sources && i < sources->GetCount(); ++i) {
+        const TDataset& source = sources->GetItem(i);
+        const auto image = find(source.GetString(tag::ReferencedSOPInstanceUID));
+        if (const auto turn = image ? FindTurn(source, *data) : std::nullopt)
+            return Turn(image, *turn, QSizeF(data->GetInt(tag::Columns), data->GetInt(tag::Rows)));
+    }
+    return nullptr;
 }
 
 TCADResults::TCADResults()
@@ -133,7 +181,7 @@ void TCADResults::Link()
         const CADReportedImagePtr found = FindLatest(reports, *mammogram);
         const std::any link = mammogram->GetDataItem()->GetOwnerLink();
         const auto* former = std::any_cast<CADReportedImagePtr>(&link);
-        if (found == (former ? *former : nullptr))
+        if (IsSame(found, former ? *former : nullptr))
             continue;
         mammogram->GetDataItem()->SetOwnerLink(found);
         isChanged = true;

@@ -1,9 +1,14 @@
 // Brings loaded reports of CAD programs together with the mammograms that they describe.
 #pragma once
 
+#include "filters/annotation/CADReport.h"
 #include "foundation/services/Throttle.h"
 #include "frame/config/ConfigBase.h"
 #include "interfaces/DataContainer.h"
+
+// What was found on the mammogram, or on an image that it was made from, also by turning that. Null when the
+// report doesn't know them.
+CADReportedImagePtr FindResult(const CADReport& report, IDataItem& mammogram);
 
 // In whatever order they come and go. Of several reports about an image the latest counts. Main thread only.
 class TCADResults : public IRegisteredInterface,

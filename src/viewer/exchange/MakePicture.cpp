@@ -159,6 +159,25 @@ void KeepDrawings(const IViewItem& copy, const BitmapExportOptions& options)
         [&](MeasurementValues& values) { values.onlyMarkers = !options.includeMeasurements; });
 }
 
+// By how much letters grow in a picture that is seen whole.
+double EnlargementOf(QSize size)
+{
+    return std::max(
+        {1.0, size.width() / double(kSeenWhole.width()), size.height() / double(kSeenWhole.height())});
+}
+
+QImage Render(
+    IViewItem& copy, QSize size, int dpi, const std::vector<std::shared_ptr<IFilterSetting>>& settings)
+{
+    const auto image = ImageOf(copy);
+    FollowFile(*image);
+    const FrameInMemory frame(image, copy.GetFrameIndex());
+    const auto target = GetBufferAllocator()->AllocBitmapBuffer(size.width(), size.height());
+    if (!target || copy.FilterInto(*target, true, settings, dpi) != RenderResult::Done)
+        throw Exception(QStringLiteral("The image can't be rendered."));
+    return KeepPicture(target);
+}
+
 }
 
 QSize GetPictureSize(const IViewItem& view, const BitmapExportOptions& options)
@@ -181,19 +200,27 @@ QImage MakePicture(
     KeepEnhancements(*copy, options);
     KeepDrawings(*copy, options);
     const QSize size(options.width, options.height);
-    const double enlarged = std::max(
-        {1.0, size.width() / double(kSeenWhole.width()), size.height() / double(kSeenWhole.height())});
-    const QImage picture = RenderCopy(*copy, size, qRound(copy->GetRenderDPI() * enlarged));
+    const QImage picture = RenderCopy(*copy, size, qRound(copy->GetRenderDPI() * EnlargementOf(size)));
     return options.grayscale ? picture.convertToFormat(QImage::Format_Grayscale8) : picture;
 }
 
 QImage RenderCopy(IViewItem& copy, QSize size, int dpi)
 {
-    const auto image = ImageOf(copy);
-    FollowFile(*image);
-    const FrameInMemory frame(image, copy.GetFrameIndex());
-    const auto target = GetBufferAllocator()->AllocBitmapBuffer(size.width(), size.height());
-    if (!target || copy.FilterInto(*target, true, {}, dpi) != RenderResult::Done)
-        throw Exception(QStringLiteral("The image can't be rendered."));
-    return KeepPicture(target);
+    return Render(copy, size, dpi, {});
+}
+
+QImage RenderWhole(IViewItem& copy, QSize size)
+{
+    std::vector<std::shared_ptr<IFilterSetting>> settings;
+    if (const auto shown = FindPlace(copy)) {
+        const auto whole = std::dynamic_pointer_cast<TLTransformationFS>(shown->Clone());
+        ChangeValues(whole, [&](TransformationValues& values) {
+            values.zoomFactor = 1;
+            values.centre = {};
+            values.lean = Lean::None;
+            values.room = RoomOf(copy);
+        });
+        settings.push_back(whole);
+    }
+    return Render(copy, size, qRound(kMonitorDPI * EnlargementOf(size)), settings);
 }

@@ -28,3 +28,5 @@ QImage MakePicture(const std::shared_ptr<IViewItem>& view, const BitmapExportOpt
 // letters and lines grow: at kMonitorDPI they have the size of the screen. Any thread; pixels that weren't in
 // memory don't stay there. Raises when it can't be rendered.
 QImage RenderCopy(IViewItem& copy, QSize size, int dpi);
+// The same of all its image, whatever part of it the copy shows. Texts are as large as MakePicture has them.
+QImage RenderWhole(IViewItem& copy, QSize size);

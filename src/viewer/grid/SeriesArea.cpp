@@ -384,9 +384,17 @@ void TSeriesArea::ChangeViewPorts()
         gui->SetActiveViewPort(GetViewPort(0));
 }
 
+void TSeriesArea::SetDPI(int dpi)
+{
+    m_dpi = dpi;
+    for (TViewPort* viewPort : m_viewPorts)
+        viewPort->SetDPI(dpi);
+}
+
 void TSeriesArea::AddViewPort()
 {
     auto* viewPort = new TViewPort(*this, GetViewPortCount(), this);
+    viewPort->SetDPI(m_dpi);
     m_viewPorts.push_back(viewPort);
     viewPort->SendInputTo(this, UserEventKind::All);
     if (const auto gui = FindService<IGUIManager>())

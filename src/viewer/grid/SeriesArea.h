@@ -3,6 +3,7 @@
 
 #include "data/container/ViewsList.h"
 #include "interfaces/UserEvents.h"
+#include "interfaces/ViewItem.h"
 #include "interfaces/Viewer.h"
 #include "viewer/grid/AreaPictures.h"
 #include "viewer/grid/Layout.h"
@@ -90,6 +91,8 @@ public:
     // they were. They end, too, when the area gets another series or none.
     void ShowPictures(std::shared_ptr<IAreaPictures> pictures, QSize tiles = {1, 1});
     const std::shared_ptr<IAreaPictures>& GetPictures() const { return m_pictures; }
+    // Of what is drawn on them.
+    void SetDPI(int dpi);
 
     void MouseDown(IViewPort& sender, const MouseInput& input) override;
     void MouseMove(IViewPort& sender, const MouseInput& input) override;
@@ -142,6 +145,7 @@ private:
     Place m_formerPlace;           // while there are pictures
     bool m_areTilesChosen = false; // since the pictures came
     std::vector<TViewPort*> m_viewPorts;
+    int m_dpi = kMonitorDPI;
     TMMSimpleLayout m_layout;
     QScrollBar* m_scrollBar;
     int m_position = 0;

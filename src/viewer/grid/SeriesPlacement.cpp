@@ -12,7 +12,7 @@
 #include "viewer/mammo/MammographyHelper.h"
 #include "viewer/protocols/HangableStudies.h"
 #include "viewer/protocols/LayoutManager.h"
-#include "viewer/studies/ReportForm.h"
+#include "viewer/studies/OpenDocument.h"
 
 #include <QPointer>
 
@@ -272,11 +272,11 @@ void TSeriesPlacement::Place(TSeries& series, IImageItem& firstImage)
 }
 
 // Whoever loads it waits for nothing.
-void TSeriesPlacement::ShowReport(const std::shared_ptr<IDataItem>& report)
+void TSeriesPlacement::ShowDocument(const std::shared_ptr<IDataItem>& document)
 {
     IViewerWindow* const window = GetViewerWindows()->GetLoadingWindow();
-    RunInMainThread([report, owner = QPointer(window ? window->GetWidget() : nullptr)] {
-        Guarded([&] { ::ShowReport(*report, owner); });
+    RunInMainThread([document, owner = QPointer(window ? window->GetWidget() : nullptr)] {
+        Guarded([&] { OpenDocument(*document, owner); });
     });
 }
 
@@ -336,4 +336,22 @@ void FillFollowingAreas(const ISeriesGrid& grid)
             LogWarning(QStringLiteral("FillFollowingAreas"), QString::fromUtf8(error.what()));
         }
     }
+}
+
+ISeriesArea* PrepareSeriesAreaForScan(ISeriesGrid& grid, int patientKey)
+{
+    if (ISeriesArea* const free = FindFreeArea(grid, patientKey))
+        return free;
+    std::vector<ISeriesArea*> own = AreasOf(grid);
+    std::erase_if(own, [&](const ISeriesArea* area) {
+        const auto connection = area->GetConnection();
+        const auto series = connection ? connection->GetSeries() : nullptr;
+        return !series || series->GetKeys().patient != patientKey;
+    });
+    if (own.empty())
+        return nullptr;
+    for (std::size_t i = 0; i + 1 < own.size(); ++i)
+        own[i + 1]->GetConnection()->GetSeries()->Connect(own[i], true, true);
+    own.back()->Clear();
+    return own.back();
 }

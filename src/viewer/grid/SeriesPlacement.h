@@ -16,7 +16,7 @@ public:
     bool HasRoom(const TSeries& series, IImageItem& firstImage) const override;
     bool LayOut(const IImageItem& image) override;
     void Place(TSeries& series, IImageItem& firstImage) override;
-    void ShowReport(const std::shared_ptr<IDataItem>& report) override;
+    void ShowDocument(const std::shared_ptr<IDataItem>& document) override;
 };
 
 // The series has something to show other than MR localizers.
@@ -33,3 +33,7 @@ void ShowSeries(ISeriesGrid& grid, int patientKey, int firstSeries, bool clearFi
 // Shows the series that follow the first shown one in the free areas behind it. Those without images and
 // those that are shown already are left out.
 void FillFollowingAreas(const ISeriesGrid& grid);
+
+// An area of the window for an image that is acquired now. When all are taken, the patient's series move on
+// by one place, and his last one makes room. Null when there are only other patients' images.
+ISeriesArea* PrepareSeriesAreaForScan(ISeriesGrid& grid, int patientKey);

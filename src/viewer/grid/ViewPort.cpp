@@ -80,6 +80,12 @@ void TViewPort::SetViewItem(const std::shared_ptr<IViewItem>& item)
         m_item->SetViewPort(this);
 }
 
+void TViewPort::SetDPI(int dpi)
+{
+    if (std::exchange(m_dpi, dpi) != dpi && m_item)
+        m_item->ViewPortChanged(*this);
+}
+
 bool TViewPort::IsSeriesAreaConnected() const
 {
     const ISeriesGrid* grid = m_area ? m_area->GetSeriesGrid() : nullptr;

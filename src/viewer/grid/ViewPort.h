@@ -27,6 +27,8 @@ public:
     void SetSelected(bool selected) override { m_selected = selected; }
     int GetIndex() const override { return m_index; }
     QSize GetClientSize() const override { return size(); }
+    int GetDPI() const override { return m_dpi; }
+    void SetDPI(int dpi);
 
     void Invalidate() override;
     void SetFocus() override { setFocus(); }
@@ -65,6 +67,7 @@ private:
 
     ISeriesArea* m_area;
     const int m_index;
+    int m_dpi = kMonitorDPI;
     std::shared_ptr<IViewItem> m_item;
     bool m_active = false;
     bool m_selected = false;

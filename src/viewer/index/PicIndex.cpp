@@ -72,6 +72,7 @@ void TPicIndex::SetPatient(int key)
     m_patientKey = key;
     verticalScrollBar()->setValue(0);
     Arrange();
+    Q_EMIT PatientChanged();
 }
 
 SeriesLook TPicIndex::GetLook(const TSeries& series) const

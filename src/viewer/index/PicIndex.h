@@ -36,6 +36,7 @@ Q_SIGNALS:
     void ImageClicked(const std::shared_ptr<TInstance>& image);
     void ImageDoubleClicked(const std::shared_ptr<TInstance>& image);
     void PlaceClicked(const std::shared_ptr<TSeries>& series, int area);
+    void PatientChanged(); // another one is shown
     void ContentChanged(); // what is loaded; bursts of changes end in a few signals
 
 protected:

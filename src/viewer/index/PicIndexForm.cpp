@@ -23,10 +23,13 @@
 
 #include <QBoxLayout>
 #include <QComboBox>
+#include <QDockWidget>
 #include <QMenu>
 #include <QToolButton>
 
 namespace {
+
+constexpr std::string_view kPicIndex = "{33C2BFB4-2007-4A7B-97F2-BAFD17944AF5}";
 
 std::vector<std::shared_ptr<TSeries>> SeriesOf(int patientKey)
 {
@@ -382,10 +385,16 @@ void TPicIndexForm::AddLooks(QMenu& menu, const std::shared_ptr<TSeries>& series
     menu.addSeparator();
 }
 
+TPicIndex* FindPicIndex(const IViewerWindow& window)
+{
+    const QDockWidget* const panel = window.FindPanel(kPicIndex);
+    return panel ? panel->findChild<TPicIndex*>() : nullptr;
+}
+
 void RegisterPicIndex()
 {
     const auto manager = GetPluginManager();
-    manager->AddPanels({{.guid = "{33C2BFB4-2007-4A7B-97F2-BAFD17944AF5}",
+    manager->AddPanels({{.guid = kPicIndex,
         .name = "PicIndex",
         .title = text::Thumbnails,
         .icon = "view-list-icons",

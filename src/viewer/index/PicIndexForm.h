@@ -59,3 +59,6 @@ private:
 };
 
 void RegisterPicIndex();
+
+// That of the window, which knows whose images the user works with there. Null in a window without panels.
+TPicIndex* FindPicIndex(const IViewerWindow& window);

@@ -38,13 +38,13 @@ void OpenCopy(const QByteArray& content, const DocumentKind& kind)
 
 }
 
-bool OpenDocument(IDataItem& item)
+bool OpenDocument(IDataItem& item, QWidget* owner)
 {
     const TDataset* data = DatasetOf(&item);
     if (!data || !IsDocument(*data))
         return false;
     if (IsReport(*data)) {
-        ShowReport(item);
+        ShowReport(item, owner);
         return true;
     }
     const DocumentKind* kind = FindDocumentKind(*data);

@@ -5,6 +5,8 @@
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/texts/Texts.h"
+#include "frame/gui/FormPlacement.h"
+#include "frame/gui/SingleWindow.h"
 #include "frame/gui/WindowSize.h"
 
 #include <QApplication>
@@ -62,16 +64,10 @@ void ShowReport(IDataItem& report, QWidget* owner)
     static QPointer<TReportForm> form;
     if (!owner)
         owner = OwnerOf(QApplication::activeWindow());
-    if (form && form->parentWidget() != owner)
-        delete form; // it would stay behind the images
     if (!form)
         form = new TReportForm(owner);
     form->SetReport(report);
-    if (form->isMinimized())
-        form->showNormal();
-    form->show();
-    form->raise();
-    form->activateWindow();
+    ShowFor(owner, *form);
 }
 
 TReportForm::TReportForm(QWidget* parent)
@@ -102,6 +98,7 @@ TReportForm::TReportForm(QWidget* parent)
     layout->addWidget(m_browser, 1);
     layout->addLayout(buttons);
     ResizeToTexts(*this, kUsualSize);
+    new TFormPlacement(*this, QStringLiteral("frmSR"));
 }
 
 TReportForm::~TReportForm() = default;

@@ -244,7 +244,7 @@ void TDicomViewItem::RemoveFailedInstance(const IImageItem& image)
 
 void TDicomViewItem::ViewPortChanged(IViewPort& viewPort)
 {
-    SetRenderSize(viewPort.GetClientSize(), kMonitorDPI);
+    SetRenderSize(viewPort.GetClientSize(), viewPort.GetDPI());
 }
 
 void TDicomViewItem::PixelsChanged()

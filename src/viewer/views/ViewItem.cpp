@@ -34,7 +34,8 @@ int MonitorDPI()
         const int configured = ReadMonitorDPI();
         const QScreen* screen = QGuiApplication::primaryScreen();
         const double scale = screen ? screen->logicalDotsPerInch() / kUsualDesktop : 1;
-        return configured == kMonitorDPI && scale > 1 ? qRound(kMonitorDPI * scale) : configured;
+        return configured == kMonitorDPI && scale > 1 ? qRound(kMonitorDPI * scale)
+                                                      : std::max(configured, kMonitorDPI);
     }();
     return dpi;
 }
@@ -125,8 +126,8 @@ void TViewItem::SetViewPort(IViewPort* viewPort)
             return;
         m_viewPort = viewPort;
     }
-    if (viewPort && viewPort->GetClientSize() != GetRenderSize())
-        SetRenderSize(viewPort->GetClientSize(), kMonitorDPI);
+    if (viewPort && (viewPort->GetClientSize() != GetRenderSize() || viewPort->GetDPI() != kMonitorDPI))
+        SetRenderSize(viewPort->GetClientSize(), viewPort->GetDPI());
 }
 
 void TViewItem::InvalidateViewPort()
@@ -206,7 +207,7 @@ bool TViewItem::ApplyPendingSize()
     {
         const std::lock_guard lock(m_mutex);
         const auto shape = std::exchange(m_pendingShape, std::nullopt);
-        if (!shape || std::exchange(m_shape, *shape).size == shape->size)
+        if (!shape || std::exchange(m_shape, *shape) == *shape)
             return false;
     }
     InvalidateBuffers();

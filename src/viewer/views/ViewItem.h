@@ -75,6 +75,8 @@ private:
     {
         QSize size{};
         int dpi = 0;
+
+        bool operator==(const RenderShape&) const = default;
     };
     // A picture for others, made with its own size and settings. Only the thread that renders it sees these:
     // the user goes on working with the view meanwhile.

@@ -16,6 +16,7 @@
 #include "frame/startup/Edition.h"
 #include "frame/startup/Skin.h"
 #include "interfaces/PatientLists.h"
+#include "interfaces/UnfinishedWork.h"
 #include "platform/ValueText.h"
 #include "viewer/grid/FullScreen.h"
 #include "viewer/grid/SeriesArea.h"
@@ -226,6 +227,10 @@ bool TViewerWindow::MayClose()
         const auto lists = m_onClose ? FindService<IPatientLists>() : nullptr;
         if (lists && !lists->MayEnd())
             return;
+        if (m_onClose)
+            for (const auto& work : TPluginServices::Instance().All<IUnfinishedWork>())
+                if (!work->MayEnd())
+                    return;
         const auto container = m_onClose ? FindService<IDataContainer2>() : nullptr;
         mayClose = !container
             || MayGo([&] { return container->SelectInstances([](const TInstance&) { return true; }); }, this);

@@ -391,17 +391,20 @@ TEST_F(DataLoader, WhatTheUserAskedForComesToTheFront)
 TEST_F(DataLoader, AReportOpensWhenNothingElseWasAskedFor)
 {
     const auto open = [this](const QByteArrayList& contents) {
-        m_placement->shownReport = {};
+        m_placement->shownDocument = {};
         const auto action = TLoadAction::CreateForFiles(QStringList(contents.size()));
         action->SetShowWhenLoaded(true);
         for (const QByteArray& content : contents)
             m_loader.Load({.fileName = MakeFile(content), .action = action});
         while (action->GetShowWhenLoaded())
             QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 10);
-        return m_placement->shownReport ? m_placement->shownReport->GetSOPInstanceUID() : QString();
+        return m_placement->shownDocument ? m_placement->shownDocument->GetSOPInstanceUID() : QString();
     };
     EXPECT_EQ(open({"P S R 1 report", "P S R 2 report"}), "1");
     EXPECT_EQ(open({"P S R 2 report"}), "2") << "it is loaded already";
+    const std::weak_ptr<IDataItem> former = m_placement->shownDocument;
+    EXPECT_EQ(open({"P S R 2 report"}), "2");
+    EXPECT_TRUE(former.expired()) << "its file may have changed";
     EXPECT_EQ(open({"P S R 3 report", "P S A 4"}), "");
     EXPECT_EQ(ShownSeries(), QStringList({"A", "", ""}));
 }

@@ -81,9 +81,9 @@ public:
     bool HasRoom(const TSeries&, IImageItem&) const override { return FreeArea() != nullptr; }
     bool LayOut(const IImageItem&) override { return false; }
     void Place(TSeries& series, IImageItem&) override { series.Connect(FreeArea()); }
-    void ShowReport(const std::shared_ptr<IDataItem>& report) override { shownReport = report; }
+    void ShowDocument(const std::shared_ptr<IDataItem>& document) override { shownDocument = document; }
 
-    std::shared_ptr<IDataItem> shownReport;
+    std::shared_ptr<IDataItem> shownDocument;
 
 private:
     ISeriesArea* FreeArea() const

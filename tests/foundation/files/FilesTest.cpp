@@ -62,14 +62,15 @@ TEST_F(Files, FoldersAreCountedCopiedAndDeletedWithoutFollowingLinks)
     EXPECT_FALSE(TDirectoryHelper::ContainsFiles(Path("tree"), "*.dcm", false));
 
     Add("copy/a.txt", "old");
-    EXPECT_FALSE(TDirectoryHelper::CopyDirectory(Path("tree"), Path("copy"), true))
+    EXPECT_THROW(TDirectoryHelper::CopyDirectory(Path("tree"), Path("copy"), true), EInOutError)
         << "the link isn't copied";
     EXPECT_EQ(Content("copy/a.txt"), "12345");
     EXPECT_EQ(Content("copy/sub/b.dcm"), "123");
 
     ASSERT_TRUE(QFile::link(Path("tree/sub"), Path("way")));
     for (const char* target : {"tree", "tree/sub", "way"})
-        EXPECT_FALSE(TDirectoryHelper::CopyDirectory(Path("tree"), Path(target), true)) << target;
+        EXPECT_THROW(TDirectoryHelper::CopyDirectory(Path("tree"), Path(target), true), EInOutError)
+            << target;
     EXPECT_EQ(TDirectoryHelper::CountDirectory(Path("tree"), true).files, all.files);
 
     EXPECT_THROW(TDirectoryHelper::DeleteDirectory(Path("tree"), false), EInOutError);

@@ -1,16 +1,13 @@
 #include "frame/config/exchange/MailSecret.h"
 
 #include "foundation/crypto/Crypto.h"
+#include "foundation/files/KeyFile.h"
 #include "foundation/ini/Serializer.h"
 #include "platform/AnsiText.h"
 #include "platform/DataFolder.h"
-#include "platform/TempFile.h"
 
 #include <QFile>
 #include <QRandomGenerator>
-#include <QScopeGuard>
-
-#include <filesystem>
 
 namespace {
 
@@ -34,23 +31,14 @@ QByteArray RandomText(int size)
     return text;
 }
 
-// Another program may be quicker: then its key stays.
-void MakeKeyFile(const QString& path)
+void MakeMailKey(const QString& path)
 {
     constexpr int kKeySize = 32;
     constexpr int kEndSize = 16;
-    QFile file(GetTempFileNameIn(DataPath(kConfigFolder), QStringLiteral("MailKey*.tmp")));
-    const auto removed = qScopeGuard([&file] { file.remove(); });
-    const QByteArray content =
+    MakeKeyFile(path,
         "; The passwords in DCMMail.ini are enciphered with this. Other programs that read them "
         "need the same.\r\n[Mail]\r\nKey="
-        + RandomText(kKeySize) + "\r\nText=" + RandomText(kEndSize) + "\r\n";
-    std::error_code error;
-    if (file.open(QFile::WriteOnly) && file.write(content) == content.size() && file.flush())
-        std::filesystem::create_hard_link(
-            QFile::encodeName(file.fileName()).toStdString(), QFile::encodeName(path).toStdString(), error);
-    if (!QFile::exists(path))
-        throw EInOutError(QStringLiteral("The file %1 can't be made: %2").arg(path, file.errorString()));
+            + RandomText(kKeySize) + "\r\nText=" + RandomText(kEndSize) + "\r\n");
 }
 
 MailKey ReadKey()
@@ -75,7 +63,7 @@ QString EncryptMailPassword(const QString& plain)
 {
     const QString path = DataPath(kMailKeyIni);
     if (!QFile::exists(path))
-        MakeKeyFile(path);
+        MakeMailKey(path);
     const MailKey key = ReadKey();
     QByteArray text = (FitsAnsi(plain) ? TextToAnsi(plain) : kUtf8Mark + plain.toUtf8()) + key.end;
     const TCrypto cipher(key.key);

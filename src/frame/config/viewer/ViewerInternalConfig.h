@@ -29,6 +29,7 @@ public:
         this, "ViewerInternal", "PatListRemoteSMPPanelHeight", 152, {KeptByDefaults}};
     ConfigValue<bool> CopyLatestFilterMakroDataToPatientCDTemplateFolder{
         this, "ViewerInternal", "CopyLatestFilterMakroDataToPatientCDTemplateFolder", true, {KeptByDefaults}};
+    ConfigValue<bool> CloseBurnForm{this, "ViewerInternal", "CloseBurnForm", false, {ReadOnly}};
     ConfigValue<bool> Dcm4cheDICOMDIR{this, "ViewerInternal", "dcm4cheDICOMDIR", false, {KeptByDefaults}};
 
     // The name of the first entry of the folder, found anew at each load

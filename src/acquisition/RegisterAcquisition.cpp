@@ -1,0 +1,24 @@
+#include "acquisition/RegisterAcquisition.h"
+
+#include "acquisition/panel/ScanForm.h"
+#include "acquisition/panel/ScannerPage.h"
+#include "acquisition/panel/StudyCloser.h"
+#include "acquisition/run/Scanner.h"
+#include "acquisition/run/ShowScans.h"
+#include "foundation/services/PluginServices.h"
+#include "frame/actions/PluginManager.h"
+
+void RegisterAcquisition()
+{
+    TPluginServices& services = TPluginServices::Instance();
+    const auto scanner = std::make_shared<TScanner>([](const QStringList& files, const ScanOrder& order) {
+        return ShowScans(files, order.patient.GetIdentity(), order.windowTag);
+    });
+    services.Register<TScanner>(scanner);
+    services.Register<IUnfinishedWork>(scanner);
+    const auto closer = std::make_shared<TStudyCloser>();
+    services.Register<TStudyCloser>(closer);
+    services.Register<IUnfinishedWork>(closer);
+    GetPluginManager()->AddPanels({ScanPanel()});
+    AddPages({ScannerPage()});
+}

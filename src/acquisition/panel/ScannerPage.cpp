@@ -1,0 +1,83 @@
+#include "acquisition/panel/ScannerPage.h"
+
+#include "acquisition/drivers/ScannerDriver.h"
+#include "frame/config/exchange/ScanConfig.h"
+#include "frame/pages/PageLines.h"
+
+namespace {
+
+using Line = PageLine<TScanConfig>;
+
+std::vector<Choice<int>> ScannerChoices()
+{
+    std::vector<Choice<int>> choices;
+    for (const ScannerKind& kind : ScannerKinds())
+        if (FindScannerDriver(kind.type))
+            choices.push_back({QString::fromUtf8(kind.name), kind.type});
+    return choices;
+}
+
+// As file managers copy it.
+QString WithoutQuotes(const QString& path)
+{
+    const bool isQuoted = path.size() > 1 && path.startsWith(u'"') && path.endsWith(u'"');
+    return isQuoted ? path.sliced(1, path.size() - 2) : path;
+}
+
+// A value of the scanner that is chosen above it.
+Line OfScanner(
+    text::Number label, ConfigValue<QString> ScannerSettings::*value, TextKind kind = TextKind::Plain)
+{
+    return {[=](TConfigPage& page, TScanConfig& config) {
+        const auto settings = [&config]() -> ScannerSettings& {
+            return config.SettingsOf(config.ScannerType);
+        };
+        const Binding<QString> binding{[=] { return (settings().*value).Get(); },
+            [=](const QString& text) { (settings().*value).Set(WithoutQuotes(text)); }};
+        page.AddField(label, MakeEditor(binding, {.kind = kind, .maxLength = 255}));
+    }};
+}
+
+// Whether the user is asked for it before a new image is stored.
+Line Asked(text::Number label, HeaderField field)
+{
+    return {[=](TConfigPage& page, TScanConfig& config) {
+        const int bit = static_cast<int>(field);
+        const Binding<bool> binding{[=, &config] { return (config.HeaderModifierField & bit) != 0; },
+            [=, &config](bool isAsked) {
+                const int others = config.HeaderModifierField & ~bit;
+                config.HeaderModifierField = isAsked ? others | bit : others;
+            }};
+        page.AddWide(MakeCheckBox(Text(label), binding));
+    }};
+}
+
+}
+
+PageRow ScannerPage()
+{
+    std::vector<Line> lines{
+        {text::KindOfScanner, &TScanConfig::ScannerType, {.choices = ScannerChoices()}},
+        OfScanner(text::ScannerProgram, &ScannerSettings::ScanExePath, TextKind::UsedFile),
+        OfScanner(text::ScannerFolder, &ScannerSettings::ImagePath, TextKind::UsedFolder),
+        OfScanner(text::ScannerManufacturer, &ScannerSettings::ManufacturerName),
+        OfScanner(text::ScannerModel, &ScannerSettings::ManufacturerModelName),
+        {text::NumberOfBackups, &TScanConfig::MaxBackup},
+        {text::BackupFolder, &TScanConfig::ImageBackupPath, {.kind = TextKind::UsedFolder, .maxLength = 255}},
+        {text::AskedAfterScan},
+        Asked(text::ImageComment, HeaderField::ImageComment),
+        Asked(text::BodyPart, HeaderField::BodyPart),
+        Asked(text::ViewPosition, HeaderField::ViewPosition),
+        Asked(text::BodyPartThickness, HeaderField::BodyThickness),
+        Asked(text::KV, HeaderField::KVP),
+        Asked(text::MA, HeaderField::TubeCurrent),
+        Asked(text::DurationInMs, HeaderField::Duration),
+        Asked(text::DoseIndicator, HeaderField::DoseIndicator),
+        Asked(text::DoseAreaProduct, HeaderField::DoseAreaProduct),
+        Asked(text::Exposure, HeaderField::Exposure),
+    };
+    return {.name = "ScanConfigForm",
+        .title = text::Scanner,
+        .make = EditCopy(ScanConfig, std::move(lines)),
+        .hasDefaults = false};
+}

@@ -1,0 +1,132 @@
+#include "acquisition/panel/StudyCloser.h"
+
+#include "acquisition/gdt/GDTResult.h"
+#include "data/container/DataContainer.h"
+#include "foundation/identity/PersonName.h"
+#include "foundation/services/Log.h"
+#include "foundation/services/Messages.h"
+#include "foundation/texts/Texts.h"
+#include "frame/services/ServiceAccessors.h"
+#include "import/ImageImport.h"
+#include "routing/worklist/WorklistRouting.h"
+
+namespace {
+
+using Items = std::vector<std::shared_ptr<IDataItem>>;
+
+void Log(const QString& text, LogLevel level = LogLevel::Information)
+{
+    LogMessage(QStringLiteral("Close study"), QStringLiteral("SCU ROUTING"), text, level);
+}
+
+Items ItemsOf(const std::vector<std::shared_ptr<TInstance>>& images)
+{
+    Items items;
+    for (const auto& image : images)
+        items.push_back(image->GetDataItem());
+    return items;
+}
+
+// Those that were acquired for it belong to it whatever the patient is called by now.
+Items FindImages(const ScanOrder& study)
+{
+    Items items = ItemsOf(GetDataContainer2().GetUnsavedInstances());
+    std::erase_if(items, [&](const auto& item) {
+        const PatientIdentity patient{.id = item->GetPatientID(), .name = item->GetPatientName()};
+        return item->GetStudyInstanceUID() != study.study.studyInstanceUID
+            || (patient != study.patient.GetIdentity()
+                && !item->GetOptions().testFlag(DataItemOption::Scanned));
+    });
+    return items;
+}
+
+std::shared_ptr<TImageImport> GetImport()
+{
+    return Supports<TImageImport>(RequireService<IImageImport>("IImageImport"));
+}
+
+bool StoreAll(const Items& items, const std::stop_token& stop)
+{
+    const auto failures = GetImport()->Store(items, stop);
+    if (!failures.empty())
+        RunInMainThread([failures] { ShowMessage(ReportFailures(failures), MessageKind::Error); });
+    return failures.empty() && !stop.stop_requested();
+}
+
+// What goes wrong here doesn't keep the others from their part.
+struct Step
+{
+    const char* name;
+    std::function<void()> run;
+};
+
+void MarkAsProcessed(const ScanOrder& study)
+{
+    constexpr int kProcessed = 4;
+    const TImageKeys keys{
+        .patient = study.patient.GetIdentity(), .studyInstanceUID = study.study.studyInstanceUID};
+    if (GetDataBase()->UpdateStudyState(keys, kProcessed, false) < 0)
+        throw EAbort(QStringLiteral("The study isn't stored."));
+}
+
+void TellOthers(const ScanOrder& study)
+{
+    const TDBPatient& patient = study.patient;
+    const Step steps[] = {
+        {"Modifying studystate to processed", [&] { MarkAsProcessed(study); }},
+        {"Creating DICOM send jobs",
+            [&] { RouteStudy(patient.patientName, patient.patientID, study.study.studyInstanceUID); }},
+        {"Writing Response File", [&] { WriteGDTResult(patient, study.study, study.database); }},
+    };
+    QStringList problems;
+    for (const Step& step : steps) {
+        Log(QLatin1String(step.name));
+        try {
+            step.run();
+        } catch (const std::exception& error) {
+            problems +=
+                QStringLiteral("%1: %2").arg(QLatin1String(step.name), QString::fromUtf8(error.what()));
+            Log(problems.last(), LogLevel::Error);
+        }
+    }
+    if (!problems.isEmpty())
+        RunInMainThread([problems] { ShowMessage(problems.join(u'\n'), MessageKind::Error); });
+}
+
+}
+
+bool TStudyCloser::MayEnd()
+{
+    return !IsBusy() || AskOkCancel(Text(text::StudyIsBeingClosed));
+}
+
+void TStudyCloser::Run(std::function<void(const std::stop_token&)> work)
+{
+    m_worker.Enqueue(std::move(work));
+    m_worker.Enqueue([this](const std::stop_token&) { RunInMainThread([this] { Q_EMIT BusyChanged(); }); });
+    Q_EMIT BusyChanged();
+}
+
+void TStudyCloser::Store(const Items& items)
+{
+    if (!items.empty())
+        Run([items](const std::stop_token& stop) { StoreAll(items, stop); });
+}
+
+void TStudyCloser::Close(const ScanOrder& study)
+{
+    Log(QStringLiteral("Closing Study for %1/%2 StudyUID = %3")
+            .arg(study.patient.patientName, study.patient.patientID, study.study.studyInstanceUID));
+    Run([study, items = FindImages(study)](const std::stop_token& stop) {
+        if (!StoreAll(items, stop))
+            return;
+        TellOthers(study);
+        RunInMainThread([study] {
+            GetImport()->Save(ItemsOf(GetDataContainer2().GetUnsavedInstances()));
+            const auto windows = GetViewerWindows();
+            windows->SetLoadingWindow(study.windowTag);
+            if (IViewerWindow* const window = windows->GetLoadingWindow())
+                window->ShowStatusText(Text(text::StudyIsClosed));
+        });
+    });
+}

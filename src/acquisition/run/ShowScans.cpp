@@ -1,0 +1,108 @@
+#include "acquisition/run/ShowScans.h"
+
+#include "data/container/DataContainer.h"
+#include "data/container/LoadActions.h"
+#include "data/container/SeriesConnection.h"
+#include "filters/macros/FilterMakroFilter.h"
+#include "filters/macros/MakroPages.h"
+#include "filters/windowlevel/WindowLevelFilter.h"
+#include "foundation/identity/IDService.h"
+#include "foundation/identity/PersonName.h"
+#include "foundation/services/Messages.h"
+#include "foundation/texts/Texts.h"
+#include "frame/config/viewer/GUIGeneralConfig.h"
+#include "frame/config/viewer/ViewerInternalConfig.h"
+#include "frame/gui/ActiveWindowKeeper.h"
+#include "frame/services/ServiceAccessors.h"
+#include "viewer/grid/SeriesPlacement.h"
+#include "viewer/index/PicIndex.h"
+#include "viewer/index/PicIndexForm.h"
+
+namespace {
+
+// The first one when it was closed meanwhile.
+IViewerWindow& WindowFor(int tag)
+{
+    const auto windows = GetViewerWindows();
+    windows->SetLoadingWindow(tag);
+    return *windows->GetLoadingWindow();
+}
+
+std::shared_ptr<TPatient> PatientNode(const PatientIdentity& patient)
+{
+    return GetDataContainer2().GetOrAddPatient(TDicomIdfrs::CreateForStudy(patient.id, patient.name, {}));
+}
+
+bool MayComeTo(const IViewerWindow& window, const PatientIdentity& patient)
+{
+    const TPicIndex* const index = FindPicIndex(window);
+    const int shown = index ? index->GetPatientKey() : -1;
+    if (shown < 0 || shown == GetIDService().GetPatientKey(patient))
+        return true;
+    const PatientIdentity other = GetIDService().GetPatient(shown);
+    return AskOkCancel(
+        Text(text::ScansOfAnother).arg(PatientToDisplayText(patient), PatientToDisplayText(other)));
+}
+
+// The window turns to the patient, unless it shows him already.
+void TurnTo(const PatientIdentity& patient)
+{
+    const auto node = PatientNode(patient);
+    GetDataContainer2().GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, node);
+}
+
+std::shared_ptr<TInstance> FindByFile(const QString& fileName)
+{
+    const auto found = GetDataContainer2().SelectInstances(
+        [&](const TInstance& image) { return image.GetDataItem()->GetFileName() == fileName; });
+    return found.empty() ? nullptr : found.front();
+}
+
+void BeginWithFilters(const std::shared_ptr<IViewItem>& view)
+{
+    if (const FilterMakroPtr makro = FindMakroForScans())
+        ApplyFilterMakro({view}, makro);
+    if (ViewerInternalConfig().WLAutoExecuteToNewScans)
+        GetWindowLevelFilter()->AutoWindow(*view, SettingScope::View);
+}
+
+}
+
+bool ShowScans(const QStringList& files, const PatientIdentity& patient, int windowTag)
+{
+    bool isWanted = false;
+    Synchronize([&] {
+        isWanted = MayComeTo(WindowFor(windowTag), patient);
+        if (isWanted) {
+            const TActiveWindowKeeper keeper;
+            TurnTo(patient);
+        }
+    });
+    for (const QString& file : isWanted ? files : QStringList()) {
+        ISeriesArea* area = nullptr;
+        Synchronize([&] {
+            const TActiveWindowKeeper keeper;
+            area = PrepareSeriesAreaForScan(
+                WindowFor(windowTag).GetSeriesGrid(), GetIDService().GetPatientKey(patient));
+            if (area)
+                area->SetLayout(1, 1);
+        });
+        // Not among the requests of the user, who may open something else now and drop those.
+        const auto action = TLoadAction::CreateForFiles({file});
+        action->SetWindowTag(windowTag);
+        const LoadItem item{.fileName = file,
+            .action = action,
+            .options = {DataItemOption::Scanned, DataItemOption::NoHangingProtocol}};
+        GetDataContainer2().GetDataLoader().LoadNow(item);
+        Synchronize([&] {
+            const TActiveWindowKeeper keeper;
+            const auto image = FindByFile(file);
+            const auto view = image ? FindView(*image) : nullptr;
+            if (!view)
+                return;
+            BeginWithFilters(view);
+            view->GetOwner()->ShowView(0);
+        });
+    }
+    return isWanted;
+}

@@ -1,0 +1,311 @@
+#include "browser/discs/CreatePatientMediumForm.h"
+
+#include "browser/discs/PatientCDBurnThread.h"
+#include "browser/export/CollectedFiles.h"
+#include "browser/tools/BusyThread.h"
+#include "data/items/FollowFile.h"
+#include "export/ExportProgress.h"
+#include "export/ExportRun.h"
+#include "foundation/dicom/DicomObject.h"
+#include "foundation/files/DirectoryHelper.h"
+#include "foundation/files/FileUtilities.h"
+#include "foundation/identity/PersonName.h"
+#include "foundation/services/Guarded.h"
+#include "foundation/services/Messages.h"
+#include "foundation/texts/DisplayText.h"
+#include "foundation/texts/Texts.h"
+#include "frame/config/viewer/GUIGeneralConfig.h"
+#include "frame/config/viewer/ViewerInternalConfig.h"
+#include "frame/gui/WindowSize.h"
+
+#include <QCheckBox>
+#include <QDesktopServices>
+#include <QDragEnterEvent>
+#include <QFileInfo>
+#include <QLabel>
+#include <QMimeData>
+#include <QPointer>
+#include <QPushButton>
+#include <QVBoxLayout>
+
+namespace {
+
+constexpr int kMargin = 16;
+
+QString NamePatients(const std::vector<PatientIdentity>& patients)
+{
+    QStringList names;
+    for (const PatientIdentity& patient : patients)
+        names << PatientToDisplayText(patient);
+    return JoinFirst(names);
+}
+
+// Where the user finds his discs: as images, or as what his own program is given.
+QString GetResultFolder()
+{
+    const DiscSettings settings = DiscSettings::Get();
+    if (settings.command.isEmpty())
+        return TMediaWriterExe::GetImageFolder();
+    return settings.robotFolder.isEmpty() ? settings.commandFolder : settings.robotFolder;
+}
+
+}
+
+TCreatePatientMediumForm::TCreatePatientMediumForm(QWidget* parent)
+    : QDialog(parent, Qt::Window)
+    , m_files(new TCollectedFiles(ExportProfiles().DicomPairC, true, text::StudiesOnTheDisc))
+    , m_jobs(new QVBoxLayout)
+{
+    setWindowTitle(Text(text::PatientDisc));
+    setAcceptDrops(true);
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(kMargin, kMargin, kMargin, kMargin);
+    layout->setSpacing(kMargin);
+    layout->addWidget(m_files, 1);
+    layout->addLayout(MakeSwitches());
+    layout->addLayout(m_jobs);
+    layout->addLayout(MakeButtons());
+    ResizeToTexts(*this, {760, 520});
+    connect(m_files, &TCollectedFiles::Changed, this, &TCreatePatientMediumForm::Update);
+    connect(&TPatientCDBurnThread::Instance(), &TPatientCDBurnThread::Changed, this,
+        &TCreatePatientMediumForm::ShowJobs);
+    Update();
+    ShowJobs();
+}
+
+QLayout* TCreatePatientMediumForm::MakeSwitches()
+{
+    TGUIGeneralConfig& config = GUIConfig();
+    auto* layout = new QHBoxLayout;
+    const auto add = [&](text::Number name, bool isOn, const std::function<void(bool)>& change) {
+        auto* box = new QCheckBox(Text(name));
+        box->setChecked(isOn);
+        connect(box, &QCheckBox::clicked, this, [change](bool on) { Guarded([&] { change(on); }); });
+        layout->addWidget(box);
+        return box;
+    };
+    const QString viewer = TPatientMediumImageBuilder::GetCDFolder();
+    const std::int64_t size = viewer.isEmpty() ? 0 : TDirectoryHelper::GetSize(viewer, true);
+    const auto showSize = [this, size](bool isCopied) { m_files->SetSizeOfOthers(isCopied ? size : 0); };
+    m_copiesViewer = add(text::CopyViewerOntoDisc, config.CopyCDFolderToMedium && !viewer.isEmpty(),
+        [&config, showSize](bool isOn) {
+            config.CopyCDFolderToMedium = isOn;
+            config.SaveToDefaultFile();
+            showSize(isOn);
+        });
+    m_copiesViewer->setEnabled(!viewer.isEmpty());
+    showSize(m_copiesViewer->isChecked());
+    m_encrypts = add(text::EncryptDisc, config.EncryptPatientMedium,
+        [&config](bool isOn) { config.EncryptPatientMedium = isOn; });
+    m_encrypts->setToolTip(Text(text::EncryptDiscHint));
+    m_clears = add(text::ClearListAfterwards, config.ClearPatCDContent, [&config](bool isOn) {
+        config.ClearPatCDContent = isOn;
+        config.WriteStringValue(QStringLiteral("GUIPreferences"), QStringLiteral("ClearPatCDContent"),
+            QString::number(int(isOn)));
+    });
+    layout->addStretch();
+    return layout;
+}
+
+QLayout* TCreatePatientMediumForm::MakeButtons()
+{
+    auto* layout = new QHBoxLayout;
+    const auto add = [&](text::Number name, const std::function<void()>& run) {
+        auto* button = new QPushButton(Text(name));
+        button->setAutoDefault(false);
+        connect(button, &QPushButton::clicked, this, [run] { Guarded(run); });
+        layout->addWidget(button);
+        return button;
+    };
+    add(text::OpenExportFolder, [] {
+        const QString folder = GetResultFolder();
+        if (!QFileInfo(folder).isDir())
+            throw Exception(Text(text::NoDiscYet));
+        QDesktopServices::openUrl(QUrl::fromLocalFile(folder));
+    });
+    m_clear = add(text::ClearTheList, [this] { m_files->Clear(); });
+    layout->addStretch();
+    m_create = add(text::CreateDisc, [this] { Create(); });
+    m_create->setDefault(true);
+    add(text::Close, [this] { close(); });
+    return layout;
+}
+
+void TCreatePatientMediumForm::Update()
+{
+    const bool hasImages = !m_files->GetImages().empty();
+    if (!hasImages)
+        m_patients.clear();
+    m_clear->setEnabled(hasImages);
+    m_create->setEnabled(hasImages);
+}
+
+void TCreatePatientMediumForm::ShowJobs()
+{
+    while (QLayoutItem* row = m_jobs->takeAt(0)) {
+        row->widget()->deleteLater();
+        delete row;
+    }
+    for (const auto& job : TPatientCDBurnThread::Instance().GetJobs()) {
+        auto* row = new QWidget;
+        auto* layout = new QHBoxLayout(row);
+        layout->setContentsMargins({});
+        auto* text = new QLabel(Text(text::DiscOfPatient).arg(job->disc.label, job->disc.patients.names)
+            + QStringLiteral(": ") + job->status);
+        text->setTextFormat(Qt::PlainText);
+        text->setWordWrap(true);
+        auto* cancel = new QPushButton(Text(text::Cancel));
+        cancel->setAutoDefault(false);
+        cancel->setEnabled(!job->stop.stop_requested());
+        connect(
+            cancel, &QPushButton::clicked, this, [job] { TPatientCDBurnThread::Instance().Cancel(*job); });
+        layout->addWidget(text, 1);
+        layout->addWidget(cancel);
+        m_jobs->addWidget(row);
+    }
+}
+
+void TCreatePatientMediumForm::AddItems(const std::vector<std::shared_ptr<IDataItem>>& items)
+{
+    std::vector<File> files;
+    TBusyThread().Run([&] {
+        for (const auto& item : items) {
+            FollowFile(*item);
+            const TDataset* data = DatasetOf(item.get());
+            const IImageItem* image = dynamic_cast<const IImageItem*>(item.get());
+            files.push_back({item->GetFileName(), {item->GetPatientID(), item->GetPatientName()},
+                data ? data->GetString(tag::SOPClassUID) : QString(), item->GetSOPInstanceUID(),
+                image ? image->GetTransferSyntaxUID() : QString()});
+        }
+    });
+    Collect(files, false);
+}
+
+void TCreatePatientMediumForm::AddFiles(const QStringList& fileNames)
+{
+    std::vector<File> files;
+    QStringList others;
+    TBusyThread().Run([&] {
+        for (const QString& name : fileNames) {
+            if (!IsExistingFile(name))
+                continue;
+            TDicomObject object;
+            try {
+                object.LoadFromFile(name);
+            } catch (const Exception&) { // it has no UID, then
+            }
+            const TDataset& data = object.Data();
+            if (data.HasValue(tag::SOPInstanceUID))
+                files.push_back({name, {data.GetString(tag::PatientID), data.GetString(tag::PatientName)},
+                    data.GetString(tag::SOPClassUID), data.GetString(tag::SOPInstanceUID),
+                    object.GetTransferSyntax()});
+            else
+                others << QFileInfo(name).fileName();
+        }
+    });
+    Collect(files, true);
+    if (!others.isEmpty())
+        ShowMessage(Text(text::NoImagesForDisc) + u'\n' + JoinFirst(others), MessageKind::Warning);
+}
+
+void TCreatePatientMediumForm::Collect(const std::vector<File>& files, bool areTemporary)
+{
+    if (files.empty() || !JoinPatients(files))
+        return;
+    const TImageCallback collect = m_files->GetCollector(areTemporary);
+    TBusyThread().Run([&] {
+        for (const File& file : files)
+            collect(file.name, file.sopClassUID, file.sopInstanceUID, file.transferSyntaxUID);
+    });
+    // After the files, which come the same way.
+    RunInMainThread([list = QPointer(m_files)] {
+        if (list)
+            Guarded([&] { list->RetrieveEnded(true, MoveTarget::Callback); });
+    });
+}
+
+// False when the user wants neither a common disc nor a new list.
+bool TCreatePatientMediumForm::JoinPatients(const std::vector<File>& files)
+{
+    std::vector<PatientIdentity> coming;
+    for (const File& file : files)
+        if (std::ranges::find(coming, file.patient) == coming.end())
+            coming.push_back(file.patient);
+    std::vector<PatientIdentity> others = coming;
+    std::erase_if(others, [this](const PatientIdentity& patient) {
+        return std::ranges::find(m_patients, patient) != m_patients.end();
+    });
+    if (!m_patients.empty() && !others.empty()) {
+        const Answer answer = AskYesNoCancel(
+            Text(text::OtherPatientsOnDisc).arg(NamePatients(m_patients), NamePatients(others)));
+        if (answer == Answer::Cancel)
+            return false;
+        if (answer == Answer::No) {
+            m_files->Clear();
+            others = coming;
+        }
+    }
+    m_patients.insert(m_patients.end(), others.begin(), others.end());
+    return true;
+}
+
+void TCreatePatientMediumForm::Create()
+{
+    const DiscSettings settings = DiscSettings::Get();
+    const auto images = m_files->GetImages();
+    const TPatientMediumOptions options{m_files->GetProfile(), m_copiesViewer->isChecked()};
+    const bool isEncrypted = m_encrypts->isChecked();
+    PatientDisc disc;
+    QString failure;
+    TExportRun run;
+    TExportProgress progress(run, int(images.size()), this);
+    progress.setWindowTitle(Text(text::CreatingDisc));
+    run.Start(int(images.size()), [&] {
+        try {
+            disc = MakePatientDisc(run, images, options, isEncrypted, settings);
+        } catch (const EAbort&) { // the user wants no disc
+        } catch (const std::exception& error) {
+            failure = QString::fromUtf8(error.what());
+        }
+    });
+    progress.exec();
+    if (!failure.isEmpty())
+        throw Exception(Text(text::DiscNotCreated) + u'\n' + failure);
+    if (run.WasCancelled())
+        WithdrawPassword(disc); // he was too late for the run
+    else if (disc.folder) {
+        TPatientCDBurnThread::Instance().Start(std::move(disc), settings);
+        if (m_clears->isChecked())
+            m_files->Clear();
+    }
+    if (ViewerInternalConfig().CloseBurnForm)
+        hide();
+}
+
+void TCreatePatientMediumForm::dragEnterEvent(QDragEnterEvent* event)
+{
+    if (event->mimeData()->hasUrls())
+        event->acceptProposedAction();
+}
+
+void TCreatePatientMediumForm::dropEvent(QDropEvent* event)
+{
+    QStringList files;
+    for (const QUrl& url : event->mimeData()->urls())
+        files << url.toLocalFile();
+    event->acceptProposedAction();
+    // The program that they come from waits for the end of this event.
+    QMetaObject::invokeMethod(
+        this, [this, files] { Guarded([&] { AddFiles(files); }); }, Qt::QueuedConnection);
+}
+
+TCreatePatientMediumForm& ShowPatientMediumForm(QWidget* parent)
+{
+    static QPointer<TCreatePatientMediumForm> form;
+    if (!form)
+        form = new TCreatePatientMediumForm(parent);
+    form->show();
+    form->raise();
+    form->activateWindow();
+    return *form;
+}

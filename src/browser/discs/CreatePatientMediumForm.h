@@ -1,0 +1,58 @@
+#pragma once
+
+#include "foundation/identity/DicomIdfrs.h"
+#include "interfaces/DataItem.h"
+
+#include <QDialog>
+
+class QCheckBox;
+class QPushButton;
+class QVBoxLayout;
+class TCollectedFiles;
+
+// Collects images for a patient's disc, from viewer windows and of files that are dropped here, and makes the
+// disc. It stays open beside the images.
+class TCreatePatientMediumForm : public QDialog
+{
+    Q_OBJECT
+public:
+    explicit TCreatePatientMediumForm(QWidget* parent);
+
+    // Asks the user when the list has images of others.
+    void AddItems(const std::vector<std::shared_ptr<IDataItem>>& items);
+    void AddFiles(const QStringList& fileNames);
+
+protected:
+    void dragEnterEvent(QDragEnterEvent* event) override;
+    void dropEvent(QDropEvent* event) override;
+
+private:
+    struct File
+    {
+        QString name;
+        PatientIdentity patient;
+        QString sopClassUID;
+        QString sopInstanceUID;
+        QString transferSyntaxUID;
+    };
+
+    QLayout* MakeSwitches();
+    QLayout* MakeButtons();
+    void Update();
+    void ShowJobs();
+    void Collect(const std::vector<File>& files, bool areTemporary);
+    bool JoinPatients(const std::vector<File>& files);
+    void Create();
+
+    TCollectedFiles* m_files;
+    std::vector<PatientIdentity> m_patients; // whose images are listed
+    QCheckBox* m_copiesViewer;
+    QCheckBox* m_encrypts;
+    QCheckBox* m_clears;
+    QVBoxLayout* m_jobs; // discs that are being written
+    QPushButton* m_clear;
+    QPushButton* m_create;
+};
+
+// The one of the program.
+TCreatePatientMediumForm& ShowPatientMediumForm(QWidget* parent);

@@ -1,0 +1,90 @@
+#include "browser/discs/PatientCDConfirmForm.h"
+
+#include "browser/discs/CreatePatientMediumForm.h"
+#include "data/container/DataContainer.h"
+#include "foundation/texts/Texts.h"
+#include "frame/actions/Command.h"
+#include "frame/gui/PatientViews.h"
+#include "interfaces/MadePicture.h"
+#include "interfaces/ViewItem.h"
+#include "interfaces/Viewer.h"
+
+#include <QDialogButtonBox>
+#include <QLabel>
+#include <QRadioButton>
+#include <QVBoxLayout>
+
+namespace {
+
+using Items = std::vector<std::shared_ptr<IDataItem>>;
+
+Items CollectAll(int patientKey)
+{
+    Items items;
+    for (const auto& image : GetDataContainer2().SelectInstances(
+             [=](const TInstance& instance) { return instance.GetKeys().patient == patientKey; }))
+        items.push_back(image->GetDataItem());
+    return items;
+}
+
+Items CollectSelected()
+{
+    Items items;
+    const PatientViews selected = CollectPatientViews();
+    if (ConfirmWithoutOthers(selected))
+        for (const auto& view : selected.views)
+            items.push_back(view->GetDataItem());
+    return items;
+}
+
+}
+
+TPatientCDConfirmForm::TPatientCDConfirmForm(QWidget* parent)
+    : QDialog(parent)
+    , m_focused(new QRadioButton(Text(text::TheActiveImage)))
+    , m_selected(new QRadioButton(Text(text::TheSelectedImages)))
+    , m_all(new QRadioButton(Text(text::AllImagesOfPatient)))
+{
+    constexpr int kMargin = 16;
+    setWindowTitle(Text(text::AddToDiscTitle));
+    m_focused->setChecked(true);
+    auto* question = new QLabel(Text(text::WhichImagesForDisc));
+    question->setWordWrap(true);
+    auto* buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
+    connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
+    connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(kMargin, kMargin, kMargin, kMargin);
+    layout->setSpacing(kMargin / 2);
+    for (QWidget* widget : {static_cast<QWidget*>(question), static_cast<QWidget*>(m_focused),
+             static_cast<QWidget*>(m_selected), static_cast<QWidget*>(m_all)})
+        layout->addWidget(widget);
+    layout->addSpacing(kMargin / 2);
+    layout->addWidget(buttons);
+    layout->setSizeConstraint(QLayout::SetFixedSize);
+}
+
+TPatientCDConfirmForm::CopyMode TPatientCDConfirmForm::GetCopyMode() const
+{
+    if (m_focused->isChecked())
+        return CopyMode::Focused;
+    return m_selected->isChecked() ? CopyMode::Selected : CopyMode::All;
+}
+
+void AddToPatientDisc(const CommandContext& context)
+{
+    QWidget* window = context.window.GetWidget();
+    TPatientCDConfirmForm choice(window);
+    if (choice.exec() != QDialog::Accepted)
+        return;
+    const std::shared_ptr<IDataItem> active = context.view->GetDataItem();
+    Items items{active};
+    if (choice.GetCopyMode() == TPatientCDConfirmForm::CopyMode::All)
+        items = CollectAll(GetPatientKey(*active));
+    else if (choice.GetCopyMode() == TPatientCDConfirmForm::CopyMode::Selected)
+        items = CollectSelected();
+    // What was computed from a series has no file.
+    std::erase_if(items, [](const auto& item) { return Supports<IMadePicture>(item); });
+    if (!items.empty())
+        ShowPatientMediumForm(window).AddItems(items);
+}

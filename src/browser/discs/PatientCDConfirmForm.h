@@ -1,0 +1,31 @@
+#pragma once
+
+#include <QDialog>
+
+class QRadioButton;
+struct CommandContext;
+
+// Which images of a viewer window go onto a patient's disc.
+class TPatientCDConfirmForm : public QDialog
+{
+    Q_OBJECT
+public:
+    enum class CopyMode
+    {
+        All, // that are loaded of the patient, documents too
+        Focused,
+        Selected
+    };
+
+    explicit TPatientCDConfirmForm(QWidget* parent);
+
+    CopyMode GetCopyMode() const;
+
+private:
+    QRadioButton* m_focused;
+    QRadioButton* m_selected;
+    QRadioButton* m_all;
+};
+
+// Asks, and gives the images to the form that makes discs.
+void AddToPatientDisc(const CommandContext& context);

@@ -1,0 +1,130 @@
+#include "export/discs/PatientMediumImageBuilder.h"
+
+#include "export/DicomDir.h"
+#include "export/ExportRun.h"
+#include "foundation/dicom/DicomObject.h"
+#include "foundation/files/DirectoryHelper.h"
+#include "foundation/files/FileUtilities.h"
+#include "foundation/identity/PersonName.h"
+#include "foundation/texts/DisplayText.h"
+#include "foundation/texts/Texts.h"
+#include "frame/config/viewer/ViewerInternalConfig.h"
+#include "interfaces/ImageNames.h"
+
+#include <QDir>
+#include <QFileInfo>
+
+namespace {
+
+void RequireGoingOn(const TExportRun& run)
+{
+    if (run.WasCancelled())
+        throw EAbort(QStringLiteral("The disc was cancelled."));
+}
+
+// One that another program couldn't open is missing.
+void AddImage(const ImageToExport& image, TUidMapper& series, const DicomExportProfile& profile,
+    const QString& fileName, TStoreImages& written, TExportRun& run)
+{
+    try {
+        const TStoredImageFile file(image);
+        const QString note = file.Export(series, profile, fileName);
+        written.AddFile(fileName);
+        if (!note.isEmpty())
+            run.AddNote(file.GetName() + QStringLiteral(": ") + note);
+    } catch (...) {
+        const QFileInfo target(fileName);
+        QFile::remove(fileName);
+        for (const Companion companion : {Companion::ViewSettings, Companion::Measurements})
+            QFile::remove(target.path() + u'/' + CompanionFileName(target.fileName(), companion));
+        throw;
+    }
+}
+
+// Images from one folder share one on the disc.
+TStoreImages AddImages(TExportRun& run, const std::vector<ImageToExport>& images,
+    const DicomExportProfile& profile, const QString& folder)
+{
+    TStoreImages written;
+    TUidMapper series;
+    QStringList sources;
+    for (std::size_t i = 0; i < images.size(); ++i) {
+        const QFileInfo source(images[i].fileName);
+        if (!sources.contains(source.path()))
+            sources << source.path();
+        const QString name = MediumFileName(int(sources.indexOf(source.path())), int(i));
+        const QString target = folder + u'/' + QString(name).replace(u'\\', u'/');
+        if (!run.Do(source.fileName(), [&] { AddImage(images[i], series, profile, target, written, run); }))
+            break;
+    }
+    return written;
+}
+
+void WriteDirectory(const TStoreImages& images, const QString& folder, TExportRun& run)
+{
+    const QStringList unreadable =
+        WriteDicomDir(images, folder, {.institution = QStringLiteral("Korvu, '")}).unreadableFiles;
+    for (const QString& file : unreadable)
+        run.AddNote(Text(text::NotInDirectory).arg(QFileInfo(file).fileName()));
+}
+
+// Two patients may have the same name.
+PatientsOnMedium ReadPatients(const QString& folder)
+{
+    TDicomObject directory;
+    directory.LoadFromFile(folder + QStringLiteral("/DICOMDIR"));
+    const TSequence* records = directory.Data().GetSequence(tag::DirectoryRecordSequence);
+    QStringList names;
+    QDate birthDate;
+    int count = 0;
+    for (int i = 0; records && i < records->GetCount(); ++i) {
+        const TDataset& record = records->GetItem(i);
+        if (record.GetString(tag::DirectoryRecordType) != QLatin1String("PATIENT"))
+            continue;
+        ++count;
+        birthDate = DateOfDicomText(record.GetString(tag::PatientBirthDate));
+        const QString name = PersonNameToDisplayText(record.GetString(tag::PatientName));
+        if (!name.isEmpty() && !names.contains(name))
+            names << name;
+    }
+    return {names.join(QStringLiteral(", ")), count == 1 ? birthDate : QDate()};
+}
+
+// Without them images look otherwise in the viewer on the disc.
+void CopyFilterMacros(const QString& folder)
+{
+    const QString macros = DataPath(kFilterMacroIni);
+    const QString program = folder + QStringLiteral("/program");
+    if (!ViewerInternalConfig().CopyLatestFilterMakroDataToPatientCDTemplateFolder || !IsExistingFile(macros)
+        || !QFileInfo(program).isDir())
+        return;
+    const QString target = program + QStringLiteral("/data/") + kFilterMacroIni;
+    QDir().mkpath(QFileInfo(target).path());
+    CopyWholeFile(macros, target);
+}
+
+}
+
+PatientsOnMedium TPatientMediumImageBuilder::Build(
+    TExportRun& run, const std::vector<ImageToExport>& images, const QString& folder) const
+{
+    QDir().mkpath(folder);
+    if (const QString viewer = GetCDFolder(); m_options.copyCDFolder && !viewer.isEmpty()) {
+        TDirectoryHelper::CopyDirectory(viewer, folder, true, [&run] { RequireGoingOn(run); });
+        CopyFilterMacros(folder);
+    }
+    const TStoreImages written = AddImages(run, images, m_options.profile, folder);
+    RequireGoingOn(run);
+    if (run.IsDiskFull())
+        throw Exception(Text(text::DiskIsFull));
+    if (written.GetCount() == 0)
+        throw Exception(Text(text::NoImageForDisc));
+    WriteDirectory(written, folder, run);
+    return ReadPatients(folder);
+}
+
+QString TPatientMediumImageBuilder::GetCDFolder()
+{
+    const QString folder = DataPath(QStringLiteral("CD"));
+    return QDir(folder).isEmpty() ? QString() : folder;
+}

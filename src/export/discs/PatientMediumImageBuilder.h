@@ -1,0 +1,46 @@
+#pragma once
+
+#include "export/ImageFiles.h"
+
+#include <QDate>
+
+class TExportRun;
+
+struct TPatientMediumOptions
+{
+    DicomExportProfile profile;
+    bool copyCDFolder = false; // the viewer with all that belongs to it
+};
+
+// Whose images are on a disc.
+struct PatientsOnMedium
+{
+    QString names;   // of all, as the user reads them
+    QDate birthDate; // of the only one
+};
+
+// Puts together what a patient gets on a disc: his images, their directory, and a viewer.
+class TPatientMediumImageBuilder
+{
+public:
+    explicit TPatientMediumImageBuilder(const TPatientMediumOptions& options)
+        : m_options(options)
+    {
+    }
+
+    // In the thread of the run, which is told of the images that are missing. Raises when there is no image
+    // at all, and when the rest can't be written.
+    PatientsOnMedium Build(
+        TExportRun& run, const std::vector<ImageToExport>& images, const QString& folder) const;
+
+    // The viewer that can go along; empty when there is none.
+    static QString GetCDFolder();
+
+private:
+    const TPatientMediumOptions m_options;
+};
+
+// Puts all that a folder holds into an encrypted archive. Any computer opens it. Raises when that fails, and
+// EAbort when the run was cancelled.
+void PackMediumFolder(
+    const TExportRun& run, const QString& folder, const QString& archive, const QString& password);

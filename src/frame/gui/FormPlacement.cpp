@@ -1,0 +1,37 @@
+#include "frame/gui/FormPlacement.h"
+
+#include "foundation/ini/IniFile.h"
+#include "foundation/services/Guarded.h"
+#include "platform/DataFolder.h"
+
+#include <QEvent>
+#include <QWidget>
+
+namespace {
+
+const QString kGeometry = QStringLiteral("Geometry");
+
+}
+
+TFormPlacement::TFormPlacement(QWidget& window, const QString& section)
+    : QObject(&window)
+    , m_window(window)
+    , m_section(section)
+{
+    window.installEventFilter(this);
+    Guarded([this] {
+        const auto place = TIniFile::Load(DataPath(kFormPlacementIni)).Value(m_section, kGeometry);
+        m_window.restoreGeometry(QByteArray::fromBase64(place.value_or(QString()).toLatin1()));
+    });
+}
+
+bool TFormPlacement::eventFilter(QObject* watched, QEvent* event)
+{
+    if (event->type() == QEvent::Hide && !event->spontaneous())
+        Guarded([this] {
+            const QString place = QString::fromLatin1(m_window.saveGeometry().toBase64());
+            UpdateIniFile(DataPath(kFormPlacementIni),
+                [&](TIniFile& file) { file.SetValue(m_section, kGeometry, place); });
+        });
+    return QObject::eventFilter(watched, event);
+}

@@ -1,0 +1,96 @@
+#include "import/UnsavedScans.h"
+
+#include "foundation/dicom/DicomUID.h"
+#include "foundation/files/FileUtilities.h"
+#include "frame/services/ServiceAccessors.h"
+#include "platform/ProgramLock.h"
+
+#include <QDir>
+
+#include <map>
+#include <mutex>
+
+namespace {
+
+const QString kDatabase = QStringLiteral("/Database.txt");
+const QString kLock = QStringLiteral("/Workstation.lock");
+
+// Of this program, by their paths. Each is for the images of one database.
+struct Folders
+{
+    std::mutex mutex;
+    std::map<QString, std::unique_ptr<QLockFile>> locks;
+};
+
+Folders& OwnFolders()
+{
+    static Folders folders;
+    return folders;
+}
+
+// The path is only known to others when its lock is taken.
+QString MakeFolder(const QString& databaseFile)
+{
+    const QString folder = GetApplication()->GetTempDir() + QStringLiteral("Scans-") + NewDicomUID();
+    auto lock = std::make_unique<QLockFile>(folder + kLock);
+    if (!QDir().mkpath(folder) || !TryProgramLock(*lock))
+        throw EInOutError(QStringLiteral("The folder %1 can't be written.").arg(folder));
+    QFile(folder).setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    QFile database(folder + kDatabase);
+    const QByteArray name = databaseFile.toUtf8();
+    if (!database.open(QFile::WriteOnly) || database.write(name) != name.size() || !database.flush())
+        throw EInOutError(QStringLiteral("The file %1 can't be written: %2")
+                              .arg(database.fileName(), database.errorString()));
+    OwnFolders().locks[folder] = std::move(lock);
+    return folder;
+}
+
+// Nothing when the folder has gone.
+std::optional<QString> ReadDatabase(const QString& folder)
+{
+    QFile file(folder + kDatabase);
+    return file.open(QFile::ReadOnly) ? std::optional(QString::fromUtf8(file.readAll())) : std::nullopt;
+}
+
+}
+
+QString NewUnsavedScan(const QString& databaseFile)
+{
+    const std::lock_guard lock(OwnFolders().mutex);
+    const auto& locks = OwnFolders().locks;
+    const auto found =
+        std::ranges::find_if(locks, [&](const auto& own) { return ReadDatabase(own.first) == databaseFile; });
+    const QString folder = found == locks.end() ? MakeFolder(databaseFile) : found->first;
+    return folder + QStringLiteral("/SCAN%1.~dcm").arg(NewDicomUID());
+}
+
+QString DatabaseOfScan(const QString& fileName)
+{
+    const QFileInfo file(fileName);
+    return file.fileName().startsWith(QLatin1String("SCAN")) ? ReadDatabase(file.path()).value_or(QString())
+                                                             : QString();
+}
+
+QStringList TakeOverUnsavedScans()
+{
+    const std::lock_guard turn(OwnFolders().mutex);
+    QStringList images;
+    const QDir temporary(GetApplication()->GetTempDir());
+    for (const QString& name : temporary.entryList({QStringLiteral("Scans-*")}, QDir::Dirs)) {
+        const QString folder = temporary.absoluteFilePath(name);
+        auto lock = std::make_unique<QLockFile>(folder + kLock);
+        if (OwnFolders().locks.contains(folder) || !TryProgramLock(*lock))
+            continue;
+        const QDir files(folder);
+        const QStringList found = files.entryList({QStringLiteral("*.~dcm")}, QDir::Files, QDir::Time);
+        if (found.isEmpty()) {
+            lock->unlock();
+            QDir(folder).removeRecursively();
+            continue;
+        }
+        for (const QString& file : found)
+            images.prepend(files.filePath(file)); // the oldest first
+        OwnFolders().locks[folder] = std::move(lock);
+    }
+    return images;
+}
