@@ -19,6 +19,7 @@
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
+#include "frame/services/ServiceAccessors.h"
 #include "import/HeaderEditor.h"
 #include "viewer/index/PicIndex.h"
 #include "viewer/index/PicIndexForm.h"
@@ -120,8 +121,12 @@ TScanForm::TScanForm(QWidget* parent)
     if (const auto container = FindService<IDataContainer2>())
         m_subscriptions.push_back(container->AddEventSink(this));
     m_subscriptions.push_back(MultiDatabaseConfig().Attach(this));
-    if (const auto scanner = FindService<TScanner>())
+    connect(m_studyList, &QComboBox::activated, this, &TScanForm::UpdateButtons);
+    if (const auto scanner = FindService<TScanner>()) {
         connect(scanner.get(), &TScanner::RunChanged, this, &TScanForm::UpdateButtons);
+        connect(scanner.get(), &TScanner::ImagesAnnounced, this,
+            [this] { Guarded([this] { TakeAnnouncedImages(); }); });
+    }
     if (const auto closer = FindService<TStudyCloser>())
         connect(closer.get(), &TStudyCloser::BusyChanged, this, [this] { m_follow.Request(); });
     UpdateButtons();
@@ -212,7 +217,9 @@ void TScanForm::UpdateButtons()
     const auto closer = FindService<TStudyCloser>();
     const bool isRunning = scanner && scanner->GetOrder();
     const auto item = m_view ? m_view->GetDataItem() : nullptr;
-    m_scan->setText(Text(isRunning ? text::CancelScan : text::Scan));
+    const auto order = isRunning ? MakeOrder() : std::nullopt;
+    const bool isForNext = order && scanner->CanTurnTo(*order);
+    m_scan->setText(Text(isRunning && !isForNext ? text::CancelScan : text::Scan));
     m_scan->setEnabled(isRunning || m_found);
     m_studyList->setEnabled(m_studyList->count() > 0);
     m_backups->setEnabled(m_found.has_value());
@@ -240,10 +247,22 @@ std::optional<ScanOrder> TScanForm::MakeOrder() const
 void TScanForm::ScanOrCancel()
 {
     const auto scanner = GetScanner();
-    if (scanner->GetOrder())
+    const auto order = MakeOrder();
+    if (scanner->GetOrder() && !(order && scanner->CanTurnTo(*order)))
         scanner->Cancel();
-    else if (const auto order = MakeOrder())
+    else if (order)
         scanner->Scan(*order);
+}
+
+// They belong to the patient on whom the user works, if any.
+void TScanForm::TakeAnnouncedImages()
+{
+    auto order = MakeOrder();
+    const IViewerWindow* const active = GetGUIManager()->GetActive()->window;
+    if (!order || GetScanner()->GetOrder() || (active && active != WindowOf(this)))
+        return;
+    order->scanner.program.clear(); // they are there
+    GetScanner()->Scan(*order);
 }
 
 void TScanForm::FillBackups(QMenu& menu)

@@ -47,6 +47,7 @@ private:
     std::optional<ScanOrder> MakeOrder() const; // nothing without a stored study
 
     void ScanOrCancel();
+    void TakeAnnouncedImages();
     void FillBackups(QMenu& menu);
     void EditHeaderOfScan();
     void DeleteImage();
