@@ -1239,6 +1239,7 @@ enum Number : int
     StudyIsClosed = 52811,
     ScansWereNotStored = 52812,
     ScanHeader = 52813,
+    StudyOfOtherDatabase = 52814,
     FolderTakesNoFiles = 53440,
     StudyOfReportGone = 53460,
 };
