@@ -4,6 +4,7 @@
 #include "foundation/files/FileUtilities.h"
 #include "foundation/services/Messages.h"
 #include "frame/config/exchange/ScanConfig.h"
+#include "import/UnsavedScans.h"
 #include "support/ConfigFiles.h"
 #include "support/ScopedService.h"
 #include "support/TestApplication.h"
@@ -12,6 +13,7 @@
 #include "support/WaitFor.h"
 
 #include <QDir>
+#include <QLockFile>
 #include <QProcess>
 
 #include <gtest/gtest.h>
@@ -180,6 +182,40 @@ TEST_F(Scanner, AsksAboutImagesThatAnEarlierScanHasLeft)
         EXPECT_EQ(QFile::exists(Path("images/started")), starts);
         EXPECT_EQ(user.Texts().size(), 1);
     }
+}
+
+TEST_F(Scanner, TakesOverWhatAKilledWorkstationHasLeft)
+{
+    for (const char* folder : {"Temp/Scans-killed", "Temp/Scans-running", "Temp/Scans-empty"}) {
+        QDir().mkpath(Path(folder));
+        Write(QString(folder) + "/Database.txt", "other.gdb");
+    }
+    Write("Temp/Scans-killed/SCAN1.~dcm", "image");
+    Write("Temp/Scans-running/SCAN2.~dcm", "image");
+    QLockFile running(Path("Temp/Scans-running/Workstation.lock"));
+    ASSERT_TRUE(running.tryLock());
+    const QString left = Path("Temp/Scans-killed/SCAN1.~dcm");
+    EXPECT_EQ(TakeOverUnsavedScans(), QStringList(left));
+    EXPECT_EQ(TakeOverUnsavedScans(), QStringList()) << "it has them now";
+    EXPECT_EQ(DatabaseOfScan(left), "other.gdb");
+    EXPECT_FALSE(QFile::exists(Path("Temp/Scans-empty")));
+    LeaveUnsavedScans();
+    EXPECT_EQ(TakeOverUnsavedScans(), QStringList(left)) << "the next one";
+    LeaveUnsavedScans();
+}
+
+TEST_F(Scanner, BringsAnImageOnceThatCantBeMovedAway)
+{
+    ScanConfig().ImageBackupPath = "/proc/nowhere";
+    Write("images/a.tif", MakeTiff({}));
+    Scan();
+    EXPECT_EQ(files.size(), 1);
+    EXPECT_TRUE(LastMessage().contains("a.tif")) << LastMessage().toStdString();
+    Scan();
+    EXPECT_EQ(files.size(), 0) << "it would come to the next patient";
+    Write("images/a.tif", MakeTiff({.rows = 3}));
+    Scan();
+    EXPECT_EQ(files.size(), 1) << "another one of its name";
 }
 
 TEST_F(Scanner, WaitsForAFileThatIsStillGrowing)

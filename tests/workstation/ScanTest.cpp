@@ -4,12 +4,15 @@
 #include "acquisition/run/Scanner.h"
 #include "browser/correct/PatientCommands.h"
 #include "data/container/DataContainer.h"
+#include "data/container/SeriesConnection.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/SqlQuery.h"
 #include "database/correct/Corrections.h"
+#include "filters/macros/FilterMakroFilter.h"
 #include "foundation/services/Messages.h"
 #include "frame/config/exchange/ScanConfig.h"
 #include "frame/config/exchange/WorklistSCPConfig.h"
+#include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "support/TestTiff.h"
 #include "support/WaitFor.h"
@@ -153,6 +156,34 @@ TEST_F(Scans, ComeToNobodyElse)
         for (const auto& image : unsaved)
             EXPECT_EQ(image->GetDataItem()->GetPatientID(), "3");
     }
+}
+
+TEST_F(Scans, BeginWithTheFilterThatTheUserHasChosenLast)
+{
+    const auto makros = GetFilterMakroList();
+    makros->SetLastChosen(makros->GetMakros().front()->sectionName);
+    Scan(Enter("Roe^Jane", "5"));
+    const auto unsaved = GetDataContainer2().GetUnsavedInstances();
+    ASSERT_EQ(unsaved.size(), 1U);
+    const auto view = FindView(*unsaved.front());
+    ASSERT_TRUE(view);
+    EXPECT_EQ(GetFilterMakro(*view), makros->GetMakros().front());
+}
+
+// The user may turn to another image database while the scanner works.
+TEST_F(Scans, AreStoredBesideTheirStudy)
+{
+    const ScanOrder order = Enter("Roe^Jane", "6");
+    const QString other = m_folder.filePath("other.gdb");
+    MultiDatabaseConfig().ImageDatabase = TDatabaseItem{"Other", other, m_folder.path()};
+    Scan(order);
+    const auto closer = FindService<TStudyCloser>();
+    const auto unsaved = GetDataContainer2().GetUnsavedInstances();
+    ASSERT_EQ(unsaved.size(), 1U);
+    closer->Store({unsaved.front()->GetDataItem()});
+    ASSERT_TRUE(WaitFor([&] { return !closer->IsBusy(); }));
+    MultiDatabaseConfig().ImageDatabase = std::nullopt;
+    EXPECT_EQ(Count(QStringLiteral("dicinstance WHERE dicstudid = %1").arg(order.study.id)), 1);
 }
 
 }

@@ -3,6 +3,7 @@
 #include "acquisition/run/ScanBackup.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Guarded.h"
+#include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
@@ -147,7 +148,12 @@ void TScanner::BringBackUnsaved()
     std::vector<std::pair<PatientIdentity, QStringList>> patients;
     for (const QString& file : TakeOverUnsavedScans()) {
         TDicomObject image;
-        image.LoadFromFile(file);
+        try {
+            image.LoadFromFile(file);
+        } catch (const Exception& error) {
+            LogError(QStringLiteral("Scanner"), error.Message());
+            continue;
+        }
         const PatientIdentity patient{
             .id = image.Data().GetString(tag::PatientID), .name = image.Data().GetString(tag::PatientName)};
         auto found = std::ranges::find(patients, patient, [](const auto& entry) { return entry.first; });
