@@ -3,10 +3,13 @@
 #include "acquisition/run/ScanBackup.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Guarded.h"
+#include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
+#include "frame/services/ServiceAccessors.h"
 #include "import/UnsavedScans.h"
+#include "interfaces/PatientLists.h"
 
 #include <QFile>
 
@@ -42,6 +45,7 @@ void TScanner::Finalize()
 {
     Cancel();
     m_worker.Stop();
+    LeaveUnsavedScans();
 }
 
 bool TScanner::MayEnd()
@@ -187,7 +191,12 @@ void TScanner::BringBackUnsaved()
     std::vector<std::pair<PatientIdentity, QStringList>> patients;
     for (const QString& file : TakeOverUnsavedScans()) {
         TDicomObject image;
-        image.LoadFromFile(file);
+        try {
+            image.LoadFromFile(file);
+        } catch (const Exception& error) {
+            LogError(QStringLiteral("Scanner"), error.Message());
+            continue;
+        }
         const PatientIdentity patient{
             .id = image.Data().GetString(tag::PatientID), .name = image.Data().GetString(tag::PatientName)};
         auto found = std::ranges::find(patients, patient, [](const auto& entry) { return entry.first; });
@@ -205,7 +214,14 @@ void TScanner::BringBackUnsaved()
         ScanOrder order;
         order.patient.patientID = patient.id;
         order.patient.patientName = patient.name;
-        m_worker.Enqueue([this, order, files] { m_show(files, order); });
+        m_worker.Enqueue([this, order, files] {
+            m_show(files, order);
+            RunInMainThread([] { // the program begins with the list of patients
+                const auto lists = FindService<IPatientLists>();
+                if (IViewerWindow* const window = lists ? GetViewerWindows()->GetWindow(0) : nullptr)
+                    lists->GiveWay(*window);
+            });
+        });
     }
 }
 
