@@ -18,6 +18,7 @@
 #include "foundation/services/PluginServices.h"
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
+#include "frame/config/exchange/ScanConfig.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "import/HeaderEditor.h"
@@ -56,9 +57,9 @@ QString NameOf(const TDBStudy& study)
 bool IsMeantFor(const ScanBackup& backup, const TDBPatient& patient)
 {
     const PatientIdentity former{.id = backup.patientID, .name = backup.patientName};
+    const QString name = former == PatientIdentity() ? QStringLiteral("?") : PatientToDisplayText(former);
     return former == patient.GetIdentity()
-        || AskOkCancel(Text(text::BackupOfAnother)
-                           .arg(PatientToDisplayText(former), PatientToDisplayText(patient.GetIdentity())));
+        || AskOkCancel(Text(text::BackupOfAnother).arg(name, PatientToDisplayText(patient.GetIdentity())));
 }
 
 }
@@ -124,7 +125,7 @@ TScanForm::TScanForm(QWidget* parent)
     m_subscriptions.push_back(MultiDatabaseConfig().Attach(this));
     connect(m_studyList, &QComboBox::activated, this, &TScanForm::UpdateButtons);
     if (const auto scanner = FindService<TScanner>()) {
-        connect(scanner.get(), &TScanner::RunChanged, this, &TScanForm::UpdateButtons);
+        connect(scanner.get(), &TScanner::BusyChanged, this, &TScanForm::UpdateButtons);
         connect(scanner.get(), &TScanner::ImagesAnnounced, this,
             [this] { Guarded([this] { TakeAnnouncedImages(); }); });
     }
@@ -237,10 +238,10 @@ void TScanForm::UpdateButtons()
     m_backups->setEnabled(m_found.has_value());
     for (QToolButton* const marker : m_markers)
         marker->setEnabled(item && IsScan(*item));
-    m_header->setEnabled(item && !item->GetLoaded());
+    m_header->setEnabled(item && !item->GetLoaded() && ScanConfig().HeaderModifierField != 0);
     m_delete->setEnabled(item != nullptr);
     m_send->setEnabled(item && GetDataContainer2().HasUnsavedInstances());
-    m_close->setEnabled(m_found && closer && !closer->IsBusy() && !isRunning);
+    m_close->setEnabled(m_found && closer && !closer->IsBusy() && !scanner->IsBusy());
 }
 
 std::optional<ScanOrder> TScanForm::MakeOrder() const

@@ -120,6 +120,12 @@ void ShowEnd(int windowTag)
 
 }
 
+void TStudyCloser::Finalize()
+{
+    m_worker.Stop();
+    ServeSynchronizedCalls(); // its last ones find what they use
+}
+
 bool TStudyCloser::MayEnd()
 {
     return !IsBusy() || AskOkCancel(Text(text::StudyIsBeingClosed));
@@ -127,8 +133,16 @@ bool TStudyCloser::MayEnd()
 
 void TStudyCloser::Run(std::function<void(const std::stop_token&)> work)
 {
-    m_worker.Enqueue(std::move(work));
-    m_worker.Enqueue([this](const std::stop_token&) { RunInMainThread([this] { Q_EMIT BusyChanged(); }); });
+    ++m_running;
+    m_worker.Enqueue([this, work = std::move(work)](const std::stop_token& stop) {
+        const auto end = qScopeGuard([this] {
+            RunInMainThread([this] {
+                --m_running;
+                Q_EMIT BusyChanged();
+            });
+        });
+        work(stop);
+    });
     Q_EMIT BusyChanged();
 }
 

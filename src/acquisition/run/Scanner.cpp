@@ -11,7 +11,7 @@
 #include "import/UnsavedScans.h"
 #include "interfaces/PatientLists.h"
 
-#include <QFile>
+#include <QDir>
 
 namespace {
 
@@ -21,6 +21,11 @@ const ScannerDriver& RequireDriver(int type)
     if (!driver)
         throw Exception(QStringLiteral("There is no driver for scanners of type %1.").arg(type));
     return *driver;
+}
+
+QString NothingFound(const ScannerDriver& driver, const QString& folder)
+{
+    return QStringLiteral("No Input Files found at ") + QDir(folder).filePath(driver.masks.first());
 }
 
 // The next images needn't wait for the user.
@@ -45,12 +50,28 @@ void TScanner::Finalize()
 {
     Cancel();
     m_worker.Stop();
+    ServeSynchronizedCalls(); // its last ones find what they use
     LeaveUnsavedScans();
 }
 
 bool TScanner::MayEnd()
 {
     return !IsBusy() || AskOkCancel(Text(text::ScanIsRunning));
+}
+
+void TScanner::Enqueue(std::function<void()> job)
+{
+    ++m_jobs;
+    m_worker.Enqueue([this, job = std::move(job)] {
+        const auto end = qScopeGuard([this] {
+            RunInMainThread([this] {
+                --m_jobs;
+                Q_EMIT BusyChanged();
+            });
+        });
+        job();
+    });
+    Q_EMIT BusyChanged();
 }
 
 void TScanner::Scan(const ScanOrder& order)
@@ -64,7 +85,7 @@ void TScanner::Scan(const ScanOrder& order)
             ScanOrder next = order;
             next.scanner = m_run->GetOrder().scanner;
             m_run->TurnTo(next);
-            Q_EMIT RunChanged();
+            Q_EMIT BusyChanged();
         });
     if (m_run)
         throw Exception(QStringLiteral("A scan runs already."));
@@ -92,7 +113,7 @@ void TScanner::Scan(const ScanOrder& order)
             throw;
         }
     });
-    Q_EMIT RunChanged();
+    Q_EMIT BusyChanged();
 }
 
 bool TScanner::CanTurnTo(const ScanOrder& order) const
@@ -106,7 +127,7 @@ bool TScanner::CanTurnTo(const ScanOrder& order) const
 
 void TScanner::WhenFolderIsClear(const ScanOrder& order, const std::function<void(bool)>& then)
 {
-    m_worker.Enqueue([this, &driver = m_run->GetDriver(), order, then, stop = m_stop.get_token()] {
+    Enqueue([this, &driver = m_run->GetDriver(), order, then, stop = m_stop.get_token()] {
         const bool isClear = ClearFolder(driver, order);
         RunInMainThread([=] {
             if (!stop.stop_requested())
@@ -143,14 +164,14 @@ void TScanner::Cancel()
 void TScanner::EndRun()
 {
     m_run.release()->deleteLater(); // it may be the one that calls
-    Q_EMIT RunChanged();
+    Q_EMIT BusyChanged();
 }
 
 void TScanner::FetchImages(bool isLast)
 {
     const TScanRun& run = *m_run;
-    m_worker.Enqueue([this, isLast, &driver = run.GetDriver(), order = run.GetOrder(),
-                         words = run.GetLastWords(), stop = m_stop.get_token()] {
+    Enqueue([this, isLast, &driver = run.GetDriver(), order = run.GetOrder(), words = run.GetLastWords(),
+                stop = m_stop.get_token()] {
         const bool hasImages = Import(driver, order, order.scanner.imageFolder, stop);
         RunInMainThread([=, this, &driver] {
             if (stop.stop_requested())
@@ -160,8 +181,7 @@ void TScanner::FetchImages(bool isLast)
                 return;
             EndRun();
             if (!m_hasImages)
-                ShowMessage(QStringLiteral("No Input Files found at %1/%2\n\n%3")
-                                .arg(order.scanner.imageFolder, driver.masks.first(), words)
+                ShowMessage((NothingFound(driver, order.scanner.imageFolder) + QStringLiteral("\n\n") + words)
                                 .trimmed(),
                     MessageKind::Error);
         });
@@ -214,7 +234,7 @@ void TScanner::BringBackUnsaved()
         ScanOrder order;
         order.patient.patientID = patient.id;
         order.patient.patientName = patient.name;
-        m_worker.Enqueue([this, order, files] {
+        Enqueue([this, order, files] {
             m_show(files, order);
             RunInMainThread([] { // the program begins with the list of patients
                 const auto lists = FindService<IPatientLists>();
@@ -227,8 +247,9 @@ void TScanner::BringBackUnsaved()
 
 void TScanner::ImportBackup(const ScanOrder& order, const QString& folder)
 {
-    m_worker.Enqueue([this, &driver = RequireDriver(order.scanner.type), order, folder] {
-        Import(driver, order, folder, {});
+    Enqueue([this, &driver = RequireDriver(order.scanner.type), order, folder] {
+        if (!Import(driver, order, folder, {}))
+            Tell(NothingFound(driver, folder));
     });
 }
 

@@ -32,7 +32,7 @@ public:
     // The program that runs stays open for several patients, and this is another one.
     bool CanTurnTo(const ScanOrder& order) const;
     // Also while images of a backup come.
-    bool IsBusy() const { return m_run || !m_worker.IsIdle(); }
+    bool IsBusy() const { return m_run || m_jobs > 0; }
 
     // What a maker's program tells by its message. False when it isn't meant for the scanner that is set up.
     // One that runs on another computer may have new images at any time.
@@ -43,11 +43,12 @@ public:
     void ImportBackup(const ScanOrder& order, const QString& folder);
 
 Q_SIGNALS:
-    void RunChanged(); // began, ended or turned to another patient
+    void BusyChanged(); // also when the run turned to another patient
     // While nobody scans. Whoever knows for whom they are may scan now.
     void ImagesAnnounced();
 
 private:
+    void Enqueue(std::function<void()> job);
     bool ClearFolder(const ScannerDriver& driver, const ScanOrder& order) const;
     // Answers whether there were any images.
     bool Import(const ScannerDriver& driver, const ScanOrder& order, const QString& folder,
@@ -61,6 +62,7 @@ private:
     std::unique_ptr<TScanRun> m_run;
     std::stop_source m_stop; // of the run
     bool m_hasImages = false;
+    int m_jobs = 0; // that run or wait
     TWorker<std::function<void()>> m_worker{
         QStringLiteral("Scanner"), [](const std::function<void()>& job, const std::stop_token&) { job(); }};
 };
