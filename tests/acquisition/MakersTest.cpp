@@ -27,25 +27,26 @@ open(folder + '/picture.raw', 'wb').write(image.PixelData)
 Image.fromarray(pixels).save(folder + '/picture.tif', dpi=(254, 254))
 )";
 
-// How an image differs from that picture, and what it tells of the exposure.
+// A line for each image: how it differs from that picture, and what it tells of the exposure.
 constexpr char kCompare[] = R"(
 import numpy, pydicom, sys
 picture = pydicom.dcmread(sys.argv[1]).pixel_array.astype(int)
-image = pydicom.dcmread(sys.argv[2])
-pixels = image.pixel_array.astype(int)
-if pixels.shape != picture.shape:
-  print(pixels.shape, end=' ')
-elif (pixels == picture).all():
-  print('same', end=' ')
-else:
-  print('inverted', set((pixels + picture).flatten()), end=' ')
-print(image.Modality, image.BitsStored, image.get('PixelSpacing'), end='')
-for name in ('KVP XRayTubeCurrent ExposureTime Exposure FocalSpots DistanceSourceToDetector ScanVelocity '
-             'ImageAndFluoroscopyAreaDoseProduct RelativeXRayExposure BodyPartThickness BodyPartExamined '
-             'ViewPosition EthnicGroup PatientAge').split():
-  if image.get(name):
-    print(' ' + name + '=' + str(image.get(name)), end='')
-print(' ' + image.Manufacturer + ' ' + str(image.PatientName) + ' ' + image.PatientID)
+for file in sys.argv[2:]:
+  image = pydicom.dcmread(file)
+  pixels = image.pixel_array.astype(int)
+  if pixels.shape != picture.shape:
+    print(pixels.shape, end=' ')
+  elif (pixels == picture).all():
+    print('same', end=' ')
+  else:
+    print('inverted', set((pixels + picture).flatten()), end=' ')
+  print(image.Modality, image.BitsStored, image.get('PixelSpacing'), end='')
+  for name in ('KVP XRayTubeCurrent ExposureTime Exposure FocalSpots DistanceSourceToDetector ScanVelocity '
+               'ImageAndFluoroscopyAreaDoseProduct RelativeXRayExposure BodyPartThickness BodyPartExamined '
+               'ViewPosition EthnicGroup PatientAge').split():
+    if image.get(name):
+      print(' ' + name + '=' + str(image.get(name)), end='')
+  print(' ' + image.Manufacturer + ' ' + str(image.PatientName) + ' ' + image.PatientID)
 )";
 
 struct SideFileContent
@@ -153,10 +154,6 @@ protected:
         QFile file(Path(name));
         return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray("no file");
     }
-    QString Compare(const QString& file) const
-    {
-        return QString::fromUtf8(RunPython(kCompare, {Path("picture.dcm"), file})).trimmed();
-    }
     // What the next program leaves.
     void Prepare(const Maker& maker) const
     {
@@ -175,6 +172,7 @@ TEST_F(Makers, BringTheirImages)
     RunPython(kMakePictures, {sample, Path("")});
     ScanConfig().InvertImage = true;
     ScanConfig().Quarter00PixSize = 0.03;
+    QStringList images{Path("picture.dcm")};
     for (const Maker& maker : kMakers) {
         SCOPED_TRACE(maker.type);
         SetType(maker.type);
@@ -184,18 +182,67 @@ TEST_F(Makers, BringTheirImages)
         const QString arguments =
             maker.arguments.contains("%1") ? maker.arguments.arg(Path("images")) : maker.arguments;
         EXPECT_EQ(QString::fromUtf8(Read("arguments")), arguments);
-        const QString found = Compare(files.first());
-        EXPECT_EQ(found, maker.result + " O,Neil^Ann \"Eve 7");
         EXPECT_EQ(Errors(files.first()), "");
         EXPECT_EQ(QDir(Path("images")).entryList(QDir::Files), QStringList());
+        images += files.first();
 
         files.clear();
-        scanner.ImportBackup(order, ListBackups().front().folder);
+        scanner.ImportBackup(order, BackupFolder((maker.type - 1) % ScanConfig().MaxBackup + 1));
         ASSERT_TRUE(WaitFor([this] { return !scanner.IsBusy(); }));
         ASSERT_EQ(files.size(), 1) << LastMessage().toStdString();
-        EXPECT_EQ(Compare(files.first()), found) << "from the backup";
+        images += files.first();
+    }
+    const QStringList found = QString::fromUtf8(RunPython(kCompare, images)).split('\n');
+    for (std::size_t i = 0; i < kMakers.size(); ++i) {
+        EXPECT_EQ(found[2 * i], kMakers[i].result + " O,Neil^Ann \"Eve 7") << kMakers[i].type;
+        EXPECT_EQ(found[2 * i + 1], found[2 * i]) << "from the backup: " << kMakers[i].type;
     }
     EXPECT_EQ(answers.Texts(), QStringList());
+}
+
+TEST_F(Makers, RawPixelsNeedTheirSize)
+{
+    constexpr int kVarian = 2;
+    constexpr int kTwain = 12;
+    constexpr int kUsualLength = 1536 * 1920 * 2;
+    const struct
+    {
+        int type;
+        int length;
+        QByteArray sideFile; // none when empty
+        QString problem;     // none: the image comes
+    } kCases[] = {
+        {kVarian, kUsualLength, {}, {}},
+        {kVarian, kUsualLength + 3072, {}, "Its size isn't known."},
+        {kVarian, 6, {}, "It holds fewer pixels than 1536 x 1920."},
+        {kVarian, 6, "ColsPerFrame=3\nLinesPerFrame=x\n", "It holds fewer pixels than 3 x 1920."},
+        {kTwain, 6, "Width=3\nHeight=2\nBytesPerPixel=1\n",
+            "Only images with 2 bytes a pixel are supported."},
+    };
+    for (const auto& [type, length, sideFile, problem] : kCases) {
+        SetType(type);
+        WriteNow("new/a.dat", QByteArray(length, 'x'));
+        sideFile.isEmpty() ? void(QFile::remove(Path("new/a.ini"))) : WriteNow("new/a.ini", sideFile);
+        Scan();
+        EXPECT_EQ(files.size(), problem.isEmpty()) << length;
+        EXPECT_TRUE(LastMessage().endsWith(problem)) << LastMessage().toStdString();
+    }
+}
+
+TEST_F(Makers, CompressedFilesAreExpanded)
+{
+    const QString sample = SampleFile("compression/RG3_JPLL.dcm");
+    REQUIRE_SAMPLE(sample);
+    SetType(6);
+    ASSERT_TRUE(QFile::copy(sample, Path("new/a.dcm")));
+    Scan();
+    ASSERT_EQ(files.size(), 1) << LastMessage().toStdString();
+    EXPECT_EQ(RunPython("import pydicom, sys\n"
+                        "a, b = (pydicom.dcmread(f).pixel_array for f in sys.argv[1:])\n"
+                        "print((a == b).all())",
+                  {files.first(), SampleFile("compression/RG3_UNC.dcm")})
+                  .trimmed(),
+        "True");
 }
 
 TEST_F(Makers, OneProgramServesSeveralPatients)

@@ -33,6 +33,8 @@ public:
     bool CanTurnTo(const ScanOrder& order) const;
     // Also while images of a backup come.
     bool IsBusy() const { return m_run || m_jobs > 0; }
+    // Images are on their way. A program that stays open for several patients may bring more at any time.
+    bool IsWaiting() const { return m_jobs > 0 || (m_run && !*m_run->GetDriver().message); }
 
     // What a maker's program tells by its message. False when it isn't meant for the scanner that is set up.
     // One that runs on another computer may have new images at any time.
