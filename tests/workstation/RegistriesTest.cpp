@@ -71,6 +71,7 @@ protected:
     Registries()
     {
         qputenv("XDG_RUNTIME_DIR", m_folder.path().toUtf8());
+        qputenv("HOME", m_folder.path().toUtf8()); // else commands find the letter that the developer has open
         SaveImage(m_folder, "MR_small.dcm", 1, 1);
         SaveImage(m_folder, "MR_small.dcm", 1, 2);
         SaveImage(m_folder, "SC_rgb_jpeg_dcmtk.dcm", 2, 1);

@@ -25,7 +25,8 @@ struct FilterProperty
 
     QString name; // in files
     QString caption{};
-    bool isWhole = false; // a whole number
+    bool isWhole = false;  // a whole number
+    bool isSwitch = false; // on when it isn't 0
     double value = 0;
     double minimum = 0;
     double maximum = 0;

@@ -1,5 +1,6 @@
 #include "filters/enhancement/PropertyEditor.h"
 
+#include <QCheckBox>
 #include <QCoreApplication>
 #include <QGridLayout>
 #include <QLabel>
@@ -29,6 +30,7 @@ TPropertyEditor::TPropertyEditor(QWidget* parent)
     , m_caption(new QLabel(this))
     , m_value(new QLabel(this))
     , m_slider(new QSlider(Qt::Horizontal, this))
+    , m_switch(new QCheckBox(this))
 {
     auto* grid = new QGridLayout(this);
     grid->setContentsMargins({});
@@ -36,9 +38,12 @@ TPropertyEditor::TPropertyEditor(QWidget* parent)
     grid->addWidget(m_caption, 0, 0);
     grid->addWidget(m_value, 0, 1, Qt::AlignRight);
     grid->addWidget(m_slider, 1, 0, 1, 2);
-    m_slider->setFocusPolicy(Qt::TabFocus); // after a click the keys go on paging through the images
+    grid->addWidget(m_switch, 2, 0, 1, 2);
+    for (QWidget* control : std::initializer_list<QWidget*>{m_slider, m_switch})
+        control->setFocusPolicy(Qt::TabFocus); // after a click the keys go on paging through the images
     connect(m_slider, &QSlider::valueChanged, this, &TPropertyEditor::TakePosition);
     connect(m_slider, &QSlider::sliderReleased, this, &TPropertyEditor::Finished);
+    connect(m_switch, &QCheckBox::clicked, this, &TPropertyEditor::TakeSwitch);
 }
 
 void TPropertyEditor::SetProperty(const FilterProperty& property)
@@ -47,7 +52,20 @@ void TPropertyEditor::SetProperty(const FilterProperty& property)
         return;
     const bool isOther = property.name != m_property.name;
     m_property = property;
+    for (QWidget* part : std::initializer_list<QWidget*>{m_caption, m_value, m_slider})
+        part->setVisible(!property.isSwitch);
+    m_switch->setVisible(property.isSwitch);
+    m_switch->setText(property.caption);
+    m_switch->setChecked(property.GetValue() != 0);
     m_caption->setText(property.caption);
+    if (!property.isSwitch)
+        ShowPosition(isOther);
+    ShowValue();
+}
+
+void TPropertyEditor::ShowPosition(bool isOther)
+{
+    const FilterProperty& property = m_property;
     const QSignalBlocker blocker(m_slider);
     if (const auto& range = property.relative) {
         const int last = std::max(range->steps, 1);
@@ -62,7 +80,6 @@ void TPropertyEditor::SetProperty(const FilterProperty& property)
         m_slider->setValue(static_cast<int>(std::lround(property.value)));
     }
     m_slider->setPageStep(std::max((m_slider->maximum() - m_slider->minimum()) / 10, 1));
-    ShowValue();
 }
 
 void TPropertyEditor::EndDrag()
@@ -85,6 +102,13 @@ void TPropertyEditor::TakePosition(int position)
     Q_EMIT Changed();
     if (!m_slider->isSliderDown())
         Q_EMIT Finished();
+}
+
+void TPropertyEditor::TakeSwitch(bool isOn)
+{
+    m_property.value = isOn;
+    Q_EMIT Changed();
+    Q_EMIT Finished();
 }
 
 void TPropertyEditor::ShowValue()

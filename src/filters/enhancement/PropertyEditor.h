@@ -1,10 +1,11 @@
-// A slider for a number of a filter.
+// A slider for a number of a filter, a check box for a switch.
 #pragma once
 
 #include "filters/enhancement/FilterProperty.h"
 
 #include <QWidget>
 
+class QCheckBox;
 class QLabel;
 class QSlider;
 
@@ -26,10 +27,13 @@ Q_SIGNALS:
 
 private:
     void TakePosition(int position);
+    void TakeSwitch(bool isOn);
+    void ShowPosition(bool isOther);
     void ShowValue();
 
     FilterProperty m_property;
     QLabel* m_caption;
     QLabel* m_value;
     QSlider* m_slider;
+    QCheckBox* m_switch;
 };

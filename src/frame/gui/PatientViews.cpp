@@ -32,3 +32,12 @@ bool ConfirmWithoutOthers(const PatientViews& collected)
             ? Text(text::OtherPatientLeftOut).arg(patient)
             : Text(text::OtherPatientsLeftOut).arg(patient, QString::number(collected.others)));
 }
+
+bool ConfirmFirst(PatientViews& collected, int count)
+{
+    const int tooMany = static_cast<int>(collected.views.size()) - count;
+    if (tooMany <= 0)
+        return true;
+    collected.views.resize(count);
+    return AskOkCancel(Text(text::TooManyPictures).arg(count).arg(tooMany));
+}

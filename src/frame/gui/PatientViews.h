@@ -18,3 +18,5 @@ PatientViews CollectPatientViews(bool onlySelected = true);
 
 // Tells the user that images of other patients are left out, when there are any. False when he doesn't go on.
 bool ConfirmWithoutOthers(const PatientViews& collected);
+// The same when only so many can be taken: the others are left out.
+bool ConfirmFirst(PatientViews& collected, int count);

@@ -13,32 +13,8 @@ std::vector<Command> PlannedCommands()
         CommandNeeds needs = Nothing;
     };
     static constexpr Row kRows[] = {
-        // Images in and out
-        {"{BF63F83C-6207-4863-B636-098088738FEB}", "actShowEmailForm", "Windows", text::EMail, "mail-send",
-            Image},
-        {"{9AD6E6D0-821B-4299-B982-BF40B59B7D76}", "actExportToAku", "ImportExport",
-            text::PrePurchaseExamination, "animal", Image},
-        {"{CC990E6B-091A-4A58-AAA4-57A8ECC532C8}", "actCreateAkuWordReport", "ImportExport",
-            text::PrePurchaseReport, "documentation", Image},
-
         // Panels
         {"{000DD02C-01F6-4B4A-84A8-4E077D4268FA}", "actShowVideo", "Panels", text::Video, "player-time"},
-
-        // Into the document of a word processor that takes commands from outside
-        {"{3CD63883-A159-4854-943A-EA76C89A6AB4}", "actWordInsertPatientname", "ImportExport",
-            text::PatientName, "insert-text", Image},
-        {"{411A7E31-4640-4BC5-917B-6253383B9DC6}", "actWordInsertPatientId", "ImportExport", text::PatientID,
-            "insert-text", Image},
-        {"{CE45DC64-37C1-41C7-9FAA-B35EED717C3A}", "actWordInsertDateOfBirth", "ImportExport",
-            text::Birthdate, "insert-text", Image},
-        {"{0FC15FCC-9323-4B02-A0BA-C0EE9177253D}", "actWordInsertStudyDescription", "ImportExport",
-            text::StudyDescription, "insert-text", Image},
-        {"{3F30A2C2-997A-40A0-827A-B46FB2458E43}", "actWordInsertSeriesDescription", "ImportExport",
-            text::SeriesDescription, "insert-text", Image},
-        {"{E9C970E9-A010-4D4F-8EB9-84B7BEA666FB}", "actWordInsertSeriesComment", "ImportExport",
-            text::SeriesComment, "insert-text", Image},
-        {"{3FCA9258-125E-4337-AD5B-11183A5DD6F9}", "actAcceptImageData", "ImportExport",
-            text::UseImagesInReport, "insert-image", Image},
     };
     std::vector<Command> commands;
     for (const Row& row : kRows)

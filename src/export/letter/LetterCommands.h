@@ -1,0 +1,6 @@
+// What goes from the active image into the letter in the word processor.
+#pragma once
+
+#include "frame/actions/Command.h"
+
+std::vector<Command> LetterCommands();
