@@ -140,6 +140,24 @@ TEST_F(Scanner, BringsAnImageOnceThatCantBeMovedAway)
     EXPECT_EQ(files.size(), 1) << "another one of its name";
 }
 
+// The script of a new installation, with the device that SANE (package sane-utils) brings for tests.
+TEST_F(Scanner, FetchesPicturesOfTheSystemsScanners)
+{
+    QDir().mkpath(Path("sane"));
+    Write("sane/dll.conf", "test");
+    qputenv("SANE_CONFIG_DIR", Path("sane").toUtf8());
+    qputenv("KORVU_SCAN_OPTIONS", "-d test:0 --mode Gray --depth 16 --resolution 254 --test-picture Grid");
+    ScanConfig().SettingsOf(kGeneric).ScanExePath = SourceFile("resources/Scanning/Scan");
+    Scan();
+    ASSERT_EQ(files.size(), 1) << LastMessage().toStdString();
+    EXPECT_TRUE(Describe(files).first().endsWith("[0.1, 0.1] MONOCHROME2"));
+
+    qputenv("KORVU_SCAN_OPTIONS", "-d test:9");
+    Scan();
+    EXPECT_EQ(files.size(), 0);
+    EXPECT_TRUE(LastMessage().contains("scanimage")) << "its own words: " << LastMessage().toStdString();
+}
+
 TEST_F(Scanner, WaitsForAFileThatIsStillGrowing)
 {
     const QByteArray tiff = MakeTiff({});

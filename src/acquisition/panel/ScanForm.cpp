@@ -162,14 +162,22 @@ void TScanForm::UpdateButtons()
     m_close->setEnabled(m_studies->HasStudy() && closer && !closer->IsBusy() && !scanner->IsWaiting());
 }
 
+// An image that is lost costs the patient another exposure: neither a double click nor a slip ends the scan.
 void TScanForm::ScanOrCancel()
 {
+    constexpr qint64 kDoubleClick = 1000;
     const auto scanner = GetScanner();
     const auto order = m_studies->MakeOrder();
-    if (scanner->GetOrder() && !(order && scanner->CanTurnTo(*order)))
-        scanner->Cancel();
-    else if (order)
-        scanner->Scan(*order);
+    const bool isForNext = order && scanner->CanTurnTo(*order);
+    if (!scanner->GetOrder() || isForNext) {
+        if (order) {
+            m_sinceStart.start();
+            scanner->Scan(*order);
+        }
+    } else if (!m_sinceStart.isValid() || m_sinceStart.elapsed() > kDoubleClick) {
+        if (AskYesNo(Text(text::CancelScan) + u'?'))
+            scanner->Cancel();
+    }
 }
 
 // They belong to the patient on whom the user works, if any.

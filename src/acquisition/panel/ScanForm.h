@@ -5,6 +5,8 @@
 #include "frame/panels/ExtForm.h"
 #include "frame/panels/Panel.h"
 
+#include <QElapsedTimer>
+
 class QGridLayout;
 class QMenu;
 class QPushButton;
@@ -48,6 +50,7 @@ private:
     QPushButton* m_close;
     std::vector<QToolButton*> m_markers;
     std::shared_ptr<IViewItem> m_view;
+    QElapsedTimer m_sinceStart;
 };
 
 Panel ScanPanel();
