@@ -5,6 +5,7 @@
 #include "browser/correct/SRCreateForm.h"
 #include "browser/discs/PasswordListForm.h"
 #include "browser/discs/PatientCDConfirmForm.h"
+#include "browser/examination/AKU.h"
 #include "browser/import/DirImportForm.h"
 #include "browser/query/PatientLists.h"
 #include "browser/queue/SendStudies.h"
@@ -18,6 +19,7 @@
 #include "foundation/identity/DicomIdfrs.h"
 #include "foundation/services/PluginServices.h"
 #include "frame/actions/PluginManager.h"
+#include "interfaces/MadePicture.h"
 #include "interfaces/ViewItem.h"
 #include "interfaces/Viewer.h"
 
@@ -76,7 +78,10 @@ void RegisterBrowser()
             .caption = text::AddToPatientDisc,
             .icon = "media-optical",
             .needs = CommandNeeds::Image,
-            .run = AddToPatientDisc},
+            .run = AddToPatientDisc,
+            // What was computed from a series has no file.
+            .isPossible =
+                [](const CommandContext& c) { return !Supports<IMadePicture>(c.view->GetImageItem()); }},
         {.guid = "{E7643C9B-04E2-4FB2-8B58-7AE8DF29618B}",
             .name = "actShowPasswordList",
             .category = "Windows",
@@ -97,6 +102,20 @@ void RegisterBrowser()
             .icon = "office-report",
             .needs = CommandNeeds::StoredStudy,
             .run = [](const CommandContext& c) { WriteTextReport(c.window); }},
+        {.guid = "{9AD6E6D0-821B-4299-B982-BF40B59B7D76}",
+            .name = "actExportToAku",
+            .category = "ImportExport",
+            .caption = text::PrePurchaseExamination,
+            .icon = "animal",
+            .needs = CommandNeeds::StoredStudy,
+            .run = [](const CommandContext& c) { ExportToAku(c.view); }},
+        {.guid = "{CC990E6B-091A-4A58-AAA4-57A8ECC532C8}",
+            .name = "actCreateAkuWordReport",
+            .category = "ImportExport",
+            .caption = text::PrePurchaseReport,
+            .icon = "documentation",
+            .needs = CommandNeeds::StoredStudy,
+            .run = [](const CommandContext& c) { CreateAkuWordReport(*c.view, c.window.GetWidget()); }},
         {.guid = "{5D7AE429-BBC9-4832-AF51-561EC23B34CA}",
             .name = "actShowRJournal",
             .category = "Windows",

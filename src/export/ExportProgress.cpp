@@ -17,6 +17,7 @@ TExportProgress::TExportProgress(TExportRun& run, int count, QWidget* parent)
     progress->setRange(0, count);
     progress->setMinimumWidth(360);
     auto* cancel = new QPushButton(Text(text::CancelQuestion));
+    cancel->setAutoDefault(false); // the user may have pressed Enter twice
     connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
 
     auto* layout = new QVBoxLayout(this);

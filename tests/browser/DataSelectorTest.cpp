@@ -11,6 +11,7 @@
 #include <QDir>
 #include <QFile>
 #include <QKeyEvent>
+#include <QLayout>
 #include <QLineEdit>
 #include <QRadioButton>
 #include <QTimer>
@@ -142,6 +143,22 @@ TEST_F(DataSelector, KeepsWhatWasChosenWhenItIsRefreshed)
     EXPECT_EQ(m_browser->GetRows().GetTopRowCount(), 0);
 }
 
+// A console has sent one study under several patients, one of whom is corrected.
+TEST_F(DataSelector, SelectsNobodyInPlaceOfACorrectedPatient)
+{
+    m_source->hasOneStudy = true;
+    Query();
+    Press(Tree(), Qt::Key_Down);
+    Query();
+    EXPECT_EQ(Selected(), QStringList("P002"));
+    m_browser->FollowCorrection({.id = "0", .name = "P003"});
+    Query();
+    EXPECT_EQ(Selected(), QStringList("P003")) << "this is he now";
+    m_browser->FollowCorrection({.id = "0", .name = "Roe"});
+    Query();
+    EXPECT_EQ(Selected(), QStringList()) << "any of them may be he";
+}
+
 TEST_F(DataSelector, ListsWhoWasJustEnteredWhateverWasSearched)
 {
     TDBPatient patient;
@@ -186,6 +203,21 @@ TEST_F(DataSelector, DeletesNothingThatIsNotSeen)
     Press(Tree(), Qt::Key_Delete);
     EXPECT_EQ(m_source->deleted.size(), 3);
     EXPECT_EQ(m_browser->GetFocusedTopRow(), nullptr) << "his series would stand below";
+}
+
+// The next click would meet another patient.
+TEST_F(DataSelector, NoticesLeaveTheRowsWhereTheyAre)
+{
+    Query();
+    const auto place = [this] {
+        m_browser->layout()->activate();
+        return QRect(Tree().mapTo(m_browser.get(), QPoint()), Tree().size());
+    };
+    const QRect before = place();
+    m_source->deleteResult = DeleteResult::Refused;
+    m_browser->DeleteSelected();
+    EXPECT_EQ(place().topLeft(), before.topLeft());
+    EXPECT_LT(place().height(), before.height()) << "there is no notice";
 }
 
 TEST_F(DataSelector, DoubleClickRetrievesTheClickedRowAlone)

@@ -21,6 +21,7 @@ public:
                 row.values.push_back(column.tag == tag::PatientName
                         ? QString("P%1").arg(i < rowCount ? rowCount - i : i + 1, 3, 10, QChar('0'))
                         : column.tag == tag::PatientID || column.tag == tag::SeriesNumber ? QString::number(i)
+                        : column.tag == tag::StudyInstanceUID && hasOneStudy              ? QString("1")
                         : column.tag == tag::StudyInstanceUID
                             || (column.tag == tag::SeriesInstanceUID && hasSeriesUIDs)
                         ? QString("1.%1.%2").arg(request.depth).arg(i)
@@ -71,6 +72,7 @@ public:
     int rowCount = 3;
     int addedCount = 0; // since those came
     bool hasSeriesUIDs = true;
+    bool hasOneStudy = false; // which all patients share
     FindResult findResult = FindResult::All;
     QString problem;
     bool isChanged = false;

@@ -1,7 +1,7 @@
 // Discs for patients, from the list of their images to the printed password.
 #include "browser/discs/CreatePatientMediumForm.h"
-#include "browser/discs/PatientCDBurnThread.h"
 #include "browser/discs/PasswordSheet.h"
+#include "browser/discs/PatientCDBurnThread.h"
 #include "browser/export/CollectedFiles.h"
 #include "data/container/DataContainer.h"
 #include "database/StoreFixture.h"
@@ -156,11 +156,19 @@ TEST_F(PatientDiscs, LeaveNothingWhenTheyFail)
     Write(Make({MakeImage("Doe")}, true));
     EXPECT_EQ(GetListed().size(), 1);
     WaitForDiscs();
-    QFile::remove(writer);
-    ASSERT_TRUE(QFile::rename(writer + ".real", writer));
+    EXPECT_EQ(GetListed(), QStringList());
+    EXPECT_TRUE(m_answers.Texts().back().contains("#52913"));
+
+    // The program ends while one is being written and another waits.
+    Replace(writer, "exec sleep 100");
+    for (const char* patient : {"Doe", "Roe"})
+        Write(Make({MakeImage(patient)}, true));
+    EXPECT_EQ(GetListed().size(), 2);
+    TPatientCDBurnThread::Instance().Stop();
     EXPECT_EQ(GetListed(), QStringList());
     EXPECT_EQ(Entries(DataPath("PatientDiscs")), QStringList());
-    EXPECT_TRUE(m_answers.Texts().back().contains("#52913"));
+    QFile::remove(writer);
+    ASSERT_TRUE(QFile::rename(writer + ".real", writer));
 }
 
 TEST_F(PatientDiscs, AreWrittenOneAfterTheOther)
@@ -247,7 +255,7 @@ TEST_F(PatientDiscs, RemoveOnlyWhatKilledProgramsLeft)
 
 TEST_F(PatientDiscs, HoldOthersOnlyWhenTheUserWantsThat)
 {
-    const std::tuple<Answer, int> cases[] = {{Answer::Yes, 2}, {Answer::No, 1}, {Answer::Cancel, 1}};
+    const std::tuple<Answer, int> cases[] = {{Answer::Yes, 1}, {Answer::No, 2}, {Answer::Cancel, 1}};
     for (const auto& [answer, count] : cases) {
         const TMessageAnswers answers{answer};
         TCreatePatientMediumForm form(nullptr);

@@ -1,6 +1,5 @@
 #include "database/StoreFixture.h"
 #include "foundation/dicom/DicomObject.h"
-#include "frame/config/folders/DatabasePreferences.h"
 #include "frame/config/folders/OfflineCache.h"
 #include "frame/config/folders/OnlineArchiveConfig.h"
 #include "frame/config/folders/Paths.h"
@@ -103,7 +102,6 @@ TEST_F(ImageStore, TheNextStartRemovesWhatADeletionHasLeft)
     EXPECT_EQ(m_store.DeleteStudy({.studyInstanceUID = "3"}, true), 4);
     ASSERT_TRUE(QFile::rename(folder + ".disk", folder));
     EXPECT_EQ(StoredFiles().size(), 11);
-    DBPreferences().Password = qEnvironmentVariable("DATABASE_TEST_PASSWORD");
     m_store.Initialize();
     EXPECT_TRUE(WaitFor([&] { return Count("deletion") == 0; }));
     EXPECT_EQ(StoredFiles(), QStringList("I0000003.001"));

@@ -1,7 +1,11 @@
 #include "frame/config/exchange/DicomserviceConfig.h"
 #include "network/Provider.h"
 #include "platform/DataFolder.h"
+#include "platform/Exception.h"
 #include "print/film/DicomPrinters.h"
+#include "support/FullDisk.h"
+#include "support/ScopedService.h"
+#include "support/TestLog.h"
 #include "support/WaitFor.h"
 
 #include <QJsonArray>
@@ -139,6 +143,22 @@ TEST_F(FilmPrinter, AJobHasOneKindOfImages)
     }
 }
 
+// The window of the print is closed by then.
+TEST_F(FilmPrinter, TheUserHearsOfFilmsThatThePrinterGaveUp)
+{
+    REQUIRE_PROVIDER();
+    const auto log = std::make_shared<TestLog>();
+    const ScopedService<ILogMessage> service{log};
+    auto peer = std::make_unique<TPeer>("printer.js", QStringList(R"({"events": [1]})"));
+    Connect(*peer);
+    const PrintJobPtr job = Print();
+    ASSERT_TRUE(WaitForState(job, PrintJobState::Pending));
+    peer.reset();
+    EXPECT_TRUE(WaitForState(job, PrintJobState::Failed));
+    m_printer->Stop();
+    EXPECT_EQ(log->errors.size(), 1);
+}
+
 TEST_F(FilmPrinter, ThePrinterIsSwitchedOffAndComesBack)
 {
     REQUIRE_PROVIDER();
@@ -167,6 +187,8 @@ TEST_F(FilmPrinter, ThePrinterIsSwitchedOffAndComesBack)
 TEST_F(FilmPrinter, AfterARestartNothingIsPrintedTwice)
 {
     REQUIRE_PROVIDER();
+    const auto log = std::make_shared<TestLog>();
+    const ScopedService<ILogMessage> service{log};
     const TPeer slow = MakePeer(R"({"delay": 60000})");
     Connect(slow);
     const PrintJobPtr sent = Print();
@@ -190,6 +212,7 @@ TEST_F(FilmPrinter, AfterARestartNothingIsPrintedTwice)
     EXPECT_TRUE(WaitForState(again, PrintJobState::Done));
     EXPECT_EQ(printer.GetJobs().back()->GetRecord().state, PrintJobState::Failed);
     EXPECT_EQ(Reason(printer.GetJobs().back()), "Interrupted");
+    EXPECT_EQ(log->errors.size(), 1);
     EXPECT_FALSE(unfinished.exists());
     EXPECT_EQ(peer.Received().filter(QRegularExpression("^[0-9]+.json$")).size(), 1);
 }
@@ -214,6 +237,21 @@ TEST_F(FilmPrinter, ASecondProgramDoesNotPrintItAgain)
     ASSERT_TRUE(WaitFor([&] { return !second.IsQueueElsewhere(); }));
     ASSERT_TRUE(WaitFor([&] { return second.GetJobs().empty(); }));
     EXPECT_EQ(peer->Received().filter(QRegularExpression("^[0-9]+.json$")).size(), 1);
+}
+
+TEST(PrintJobFile, LeavesNothingOnAFullDisk)
+{
+    const QTemporaryDir folder;
+    const FullDisk disk(1000);
+    const auto write = [&] {
+        TFilmSessionWriter writer(folder.path());
+        TDataset film;
+        writer.WriteFilmBox(film, {});
+        writer.WriteImageBox(film, QByteArray(5000, 'x'));
+        writer.Finish();
+    };
+    EXPECT_THROW(write(), EInOutError);
+    EXPECT_TRUE(QDir(folder.path()).isEmpty());
 }
 
 TEST(PrintJobFile, HoldsLongTextsAndNoFalseNumber)

@@ -6,6 +6,11 @@
 #include "print/paper/PrintServerWatch.h"
 #include "print/paper/Printer.h"
 #include "print/paper/WindowsPrinterQueue.h"
+#include "support/FullDisk.h"
+
+#include <QApplication>
+#include <QDialog>
+#include <QTimer>
 
 #include <csignal>
 
@@ -87,6 +92,31 @@ TEST_F(Paper, AnAbortedDocumentLeavesNothing)
     m_setup.printer = "Gone";
     TPaperDocument document(m_setup, "Nowhere");
     EXPECT_THROW(document.Print(), Exception);
+
+    // Nor one that doesn't fit on the disk.
+    m_setup.printer = "Paper";
+    {
+        TPaperDocument large(m_setup, "Large");
+        const FullDisk disk(10'000);
+        large.GetPainter().drawImage(0, 0, MakePicture());
+        EXPECT_THROW(large.Print(), EInOutError);
+    }
+
+    // Nor one that is cancelled on its way to a slow server.
+    QTemporaryFile file;
+    ASSERT_TRUE(file.open());
+    file.write(QByteArray(10'000'000, ' '));
+    file.flush();
+    std::stop_source cancelled;
+    TPrintServer slow(cancelled.get_token());
+    kill(m_server.GetProcess(), SIGSTOP);
+    const std::jthread user([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        cancelled.request_stop();
+    });
+    EXPECT_THROW(slow.Print(file.fileName(), "Cancelled", 1, m_setup), Exception);
+    kill(m_server.GetProcess(), SIGCONT);
+    EXPECT_EQ(TestPrintServer::Run("lpstat", {"-W", "all", "-o"}), "");
 }
 
 TEST_F(Paper, JobsAreWatchedAndChanged)
@@ -166,6 +196,22 @@ TEST_F(Paper, TheSetUpIsThereAgain)
     const std::pair<const char*, int> names[] = {{"Lab", 2}, {"LA", 0}, {"", -1}, {"Film", -1}};
     for (const auto& [name, place] : names)
         EXPECT_EQ(FindPrinterByName(printers, name), place) << name;
+}
+
+TEST_F(Paper, TheDialogBeginsWithTheChosenPaper)
+{
+    m_setup.layout.setPageSize(QPageSize(QPageSize::ExecutiveStandard), m_setup.layout.margins());
+    TPBPrinterSetupDialog printer("Setup.cfg");
+    printer.SetSetup(m_setup);
+    QTimer confirm;
+    confirm.callOnTimeout([] {
+        if (auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget()))
+            dialog->accept();
+    });
+    confirm.start(20);
+    EXPECT_TRUE(printer.Execute(nullptr));
+    EXPECT_EQ(printer.GetPaperSize(), 7);
+    QFile::remove(DataPath("Setup.cfg"));
 }
 
 TEST_F(Paper, ThePrinterIsKnownSoon)

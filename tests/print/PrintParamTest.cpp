@@ -62,16 +62,18 @@ TEST_F(PrinterFile, OneBadValueLeavesTheRest)
 {
     m_files.Write(kFile,
         "[Windows parameters]\r\nFilmSizeIDs=A3{axb:300}; A4{2000x3000:300,PAPER}\r\nPolarities=;NORMAL; \r\n"
-        "MinDensity=0x20\r\nPort=none\r\n"
+        "MinDensity=0x20\r\nPort=none\r\nDisplayFormatIDs=SLIDE; ROW\\2,1\r\nCurrentDisplayFormatID=SLIDE\r\n"
         "Preset#1=Old\r\nPreset#2=A;B;;;;;;;;;;3\r\nPreset#3=C; ; ; ; ; ; ; ; ; ; ; x\r\n"
         "Preset#4=D; ; ; ; ; ; ; ; ; ; ; 1;\r\n");
-    const TPrintParam paper = Load()->GetPaper();
+    TPrintParam paper = Load()->GetPaper();
     EXPECT_EQ(paper[PrintList::FilmSizes].allowed, QStringList("A4"));
     EXPECT_EQ(paper.GetFilmSize("A4").width, 2000);
     EXPECT_EQ(paper[PrintList::Polarities].allowed, QStringList("NORMAL"));
     EXPECT_TRUE(paper[PrintList::Trimmings].allowed.isEmpty());
     EXPECT_EQ(paper.minDensity, 32);
     EXPECT_EQ(paper.port, 104);
+    paper.Choose(PrintList::DisplayFormats, "SLIDE");
+    EXPECT_EQ(paper[PrintList::DisplayFormats].current, "ROW\\2,1");
     ASSERT_EQ(paper.presets.size(), 2u);
     EXPECT_EQ(paper.presets[0][PrintList::DisplayFormats], "B");
     EXPECT_EQ(paper.presets[1].name, "D");

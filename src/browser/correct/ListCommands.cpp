@@ -186,6 +186,7 @@ void TListCommands::EditPatient()
     const std::optional<TDBPatient> patient = ::EditPatient(GetSelected(), m_window, m_list.window());
     if (!patient)
         return;
+    m_list.FollowCorrection(patient->GetIdentity());
     const PersonNameParts name = PersonNameParts::Of(patient->patientName);
     Q_EMIT PatientCorrected(name.family, name.given, patient->patientID);
 }
@@ -203,6 +204,7 @@ void TListCommands::MoveStudy()
     if (form.exec() != QDialog::Accepted)
         return;
     const TDBPatient& target = form.GetTarget();
+    m_list.FollowCorrection(target.GetIdentity());
     if (target.patientID.isEmpty())
         WantPatientWithoutID(target.patientName);
     else

@@ -44,15 +44,17 @@ QString NamePatients(const std::vector<PatientIdentity>& patients)
 QString GetResultFolder()
 {
     const DiscSettings settings = DiscSettings::Get();
-    if (settings.command.isEmpty())
-        return TMediaWriterExe::GetImageFolder();
-    return settings.robotFolder.isEmpty() ? settings.commandFolder : settings.robotFolder;
+    const QString images = settings.command.isEmpty() ? TMediaWriterExe::GetImageFolder() : QString();
+    for (const QString& folder : {images, settings.robotFolder, settings.commandFolder})
+        if (!folder.isEmpty())
+            return folder;
+    return settings.folder;
 }
 
 }
 
 TCreatePatientMediumForm::TCreatePatientMediumForm(QWidget* parent)
-    : QDialog(parent, Qt::Window)
+    : QDialog(parent)
     , m_files(new TCollectedFiles(ExportProfiles().DicomPairC, true, text::StudiesOnTheDisc))
     , m_jobs(new QVBoxLayout)
 {
@@ -84,17 +86,11 @@ QLayout* TCreatePatientMediumForm::MakeSwitches()
         layout->addWidget(box);
         return box;
     };
-    const QString viewer = TPatientMediumImageBuilder::GetCDFolder();
-    const std::int64_t size = viewer.isEmpty() ? 0 : TDirectoryHelper::GetSize(viewer, true);
-    const auto showSize = [this, size](bool isCopied) { m_files->SetSizeOfOthers(isCopied ? size : 0); };
-    m_copiesViewer = add(text::CopyViewerOntoDisc, config.CopyCDFolderToMedium && !viewer.isEmpty(),
-        [&config, showSize](bool isOn) {
-            config.CopyCDFolderToMedium = isOn;
-            config.SaveToDefaultFile();
-            showSize(isOn);
-        });
-    m_copiesViewer->setEnabled(!viewer.isEmpty());
-    showSize(m_copiesViewer->isChecked());
+    m_copiesViewer = add(text::CopyViewerOntoDisc, false, [this, &config](bool isOn) {
+        config.CopyCDFolderToMedium = isOn;
+        config.SaveToDefaultFile();
+        ShowViewer();
+    });
     m_encrypts = add(text::EncryptDisc, config.EncryptPatientMedium,
         [&config](bool isOn) { config.EncryptPatientMedium = isOn; });
     m_encrypts->setToolTip(Text(text::EncryptDiscHint));
@@ -140,9 +136,26 @@ void TCreatePatientMediumForm::Update()
     m_create->setEnabled(hasImages);
 }
 
+// An installation may have got it meanwhile.
+void TCreatePatientMediumForm::ShowViewer()
+{
+    const QString viewer = TPatientMediumImageBuilder::GetCDFolder();
+    const bool isCopied = !viewer.isEmpty() && GUIConfig().CopyCDFolderToMedium;
+    m_copiesViewer->setEnabled(!viewer.isEmpty());
+    m_copiesViewer->setChecked(isCopied);
+    m_files->SetSizeOfOthers(isCopied ? TDirectoryHelper::GetSize(viewer, true) : 0);
+}
+
+void TCreatePatientMediumForm::showEvent(QShowEvent* event)
+{
+    QDialog::showEvent(event);
+    ShowViewer();
+}
+
 void TCreatePatientMediumForm::ShowJobs()
 {
     while (QLayoutItem* row = m_jobs->takeAt(0)) {
+        row->widget()->hide(); // it goes later, when it is the button of this very row that was clicked
         row->widget()->deleteLater();
         delete row;
     }
@@ -240,7 +253,7 @@ bool TCreatePatientMediumForm::JoinPatients(const std::vector<File>& files)
             Text(text::OtherPatientsOnDisc).arg(NamePatients(m_patients), NamePatients(others)));
         if (answer == Answer::Cancel)
             return false;
-        if (answer == Answer::No) {
+        if (answer == Answer::Yes) {
             m_files->Clear();
             others = coming;
         }
@@ -252,6 +265,10 @@ bool TCreatePatientMediumForm::JoinPatients(const std::vector<File>& files)
 void TCreatePatientMediumForm::Create()
 {
     const DiscSettings settings = DiscSettings::Get();
+    const auto atEnd = qScopeGuard([this] {
+        if (ViewerInternalConfig().CloseBurnForm)
+            hide();
+    });
     const auto images = m_files->GetImages();
     const TPatientMediumOptions options{m_files->GetProfile(), m_copiesViewer->isChecked()};
     const bool isEncrypted = m_encrypts->isChecked();
@@ -278,8 +295,6 @@ void TCreatePatientMediumForm::Create()
         if (m_clears->isChecked())
             m_files->Clear();
     }
-    if (ViewerInternalConfig().CloseBurnForm)
-        hide();
 }
 
 void TCreatePatientMediumForm::dragEnterEvent(QDragEnterEvent* event)

@@ -23,6 +23,7 @@ public:
     void AddFiles(const QStringList& fileNames);
 
 protected:
+    void showEvent(QShowEvent* event) override;
     void dragEnterEvent(QDragEnterEvent* event) override;
     void dropEvent(QDropEvent* event) override;
 
@@ -39,6 +40,7 @@ private:
     QLayout* MakeSwitches();
     QLayout* MakeButtons();
     void Update();
+    void ShowViewer();
     void ShowJobs();
     void Collect(const std::vector<File>& files, bool areTemporary);
     bool JoinPatients(const std::vector<File>& files);

@@ -70,7 +70,7 @@ private:
 };
 
 TPasswordListForm::TPasswordListForm(QWidget* parent)
-    : QDialog(parent, Qt::Window)
+    : QDialog(parent)
     , m_rows(new Rows(this))
     , m_table(new TSqlTableView(m_rows))
     , m_print(new QPushButton(Text(text::PrintPasswordSheetCommand)))

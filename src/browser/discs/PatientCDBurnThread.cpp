@@ -131,7 +131,7 @@ void TPatientCDBurnThread::Write(const std::shared_ptr<Job>& job)
 
 void TPatientCDBurnThread::Burn(const std::shared_ptr<Job>& job, const QString& name)
 {
-    const PatientDisc& disc = job->disc;
+    PatientDisc& disc = job->disc;
     const std::stop_token stop = job->stop.get_token();
     QString image;
     {
@@ -140,6 +140,7 @@ void TPatientCDBurnThread::Burn(const std::shared_ptr<Job>& job, const QString& 
         ShowStatus(job, Text(text::DiscIsWritten));
         image = BurnUntilWritten(burner, name, stop);
     }
+    disc.folder.reset(); // the user may take his time with the printer
     Report(QStringLiteral("The disc %1 was written.").arg(disc.label));
     ShowStatus(job, Text(text::SheetIsPrinted));
     const QString result = image.isEmpty() ? Text(text::DiscWasWritten).arg(name)

@@ -2,6 +2,8 @@
 
 #include "browser/discs/CreatePatientMediumForm.h"
 #include "data/container/DataContainer.h"
+#include "data/container/LoadActions.h"
+#include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
 #include "frame/actions/Command.h"
 #include "frame/gui/PatientViews.h"
@@ -21,6 +23,10 @@ using Items = std::vector<std::shared_ptr<IDataItem>>;
 Items CollectAll(int patientKey)
 {
     Items items;
+    const auto loading = GetLoadActions().GetAll();
+    if (std::ranges::any_of(loading, [](const auto& action) { return action->IsPending(); })
+        && !AskOkCancel(Text(text::DiscBeforeAllIsLoaded)))
+        return items;
     for (const auto& image : GetDataContainer2().SelectInstances(
              [=](const TInstance& instance) { return instance.GetKeys().patient == patientKey; }))
         items.push_back(image->GetDataItem());
@@ -83,7 +89,6 @@ void AddToPatientDisc(const CommandContext& context)
         items = CollectAll(GetPatientKey(*active));
     else if (choice.GetCopyMode() == TPatientCDConfirmForm::CopyMode::Selected)
         items = CollectSelected();
-    // What was computed from a series has no file.
     std::erase_if(items, [](const auto& item) { return Supports<IMadePicture>(item); });
     if (!items.empty())
         ShowPatientMediumForm(window).AddItems(items);

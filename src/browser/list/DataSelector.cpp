@@ -96,9 +96,9 @@ TDataSelector::TDataSelector(
     layout->setContentsMargins({});
     layout->setSpacing(0);
     layout->addLayout(title);
-    layout->addWidget(m_notice);
     layout->addWidget(m_header);
     layout->addWidget(m_tree, 1);
+    layout->addWidget(m_notice); // below: no row moves under the pointer
 
     m_store.setSingleShot(true);
     m_store.setInterval(kStoreDelay);
@@ -337,6 +337,13 @@ void TDataSelector::AddPatientStudy(const TDBPatient& patient, const TDBStudy& s
     Select(m_rows->AddPatientStudy(patient, study));
 }
 
+void TDataSelector::FollowCorrection(const PatientIdentity& patient)
+{
+    for (TQueryItem& name : m_remembered)
+        if (name.tag != tag::StudyInstanceUID)
+            name.value = name.tag == tag::PatientName ? patient.name : patient.id;
+}
+
 void TDataSelector::DeselectOthers()
 {
     m_tree->selectionModel()->select(m_tree->currentIndex(), QItemSelectionModel::ClearAndSelect);
@@ -563,19 +570,22 @@ void TDataSelector::RestoreSelection()
 {
     if (!m_selectsAfterQuery || m_rows->GetTopRowCount() == 0 || m_tree->selectionModel()->hasSelection())
         return;
-    QModelIndex found = m_rows->index(0, 0);
     const QString study = ValueOf(m_remembered, tag::StudyInstanceUID);
+    QModelIndexList found;
     for (int i = 0; i < m_rows->GetTopRowCount(); ++i) {
         const QModelIndex row = m_rows->index(i, 0);
         const TQueryItems names = NamesOf(*m_rows->GetRow(row));
-        const bool isSame = names == m_remembered;
-        // Its patient was corrected perhaps: what the user does next must not meet another one.
-        if (isSame || (!study.isEmpty() && ValueOf(names, tag::StudyInstanceUID) == study))
-            found = row;
-        if (isSame)
+        if (names == m_remembered) {
+            found = {row};
             break;
+        }
+        // Another workstation has corrected its patient perhaps.
+        if (!study.isEmpty() && ValueOf(names, tag::StudyInstanceUID) == study)
+            found << row;
     }
-    Select(found);
+    // What the user does next must not meet another patient, who shares the study.
+    if (found.size() < 2)
+        Select(found.value(0, m_rows->index(0, 0)));
     if (QApplication::focusWidget() == m_focusAtQuery)
         m_tree->setFocus();
     if (m_earlyEnter.isValid() && !m_earlyEnter.hasExpired(kEarlyEnterLimit) && m_tree->hasFocus())

@@ -62,6 +62,8 @@ public:
 
     // A study that was just entered. It gets selected.
     void AddPatientStudy(const TDBPatient& patient, const TDBStudy& study);
+    // The patient of the row that was selected last is called so now: the next search selects him again.
+    void FollowCorrection(const PatientIdentity& patient);
 
     // The button that opens the column editor.
     void ShowEditorButton(bool isShown);
@@ -74,7 +76,7 @@ public:
     void DeselectOthers(); // leaves only the focused row selected
 
 Q_SIGNALS:
-    void FocusChanged(); // another row, or another selection
+    void FocusChanged();                      // another row, or another selection
     void LoadOnDoubleClickChosen(bool loads); // by the user, in the column editor
     void MoveStarted();
     // Complete: all images have come, and their rows are still listed.

@@ -1,5 +1,8 @@
 #include "data/container/LoadActions.h"
 
+#include "foundation/identity/DicomIdfrs.h"
+#include "interfaces/DataItem.h"
+
 #include <algorithm>
 #include <array>
 
@@ -189,4 +192,12 @@ TLoadActions2& GetLoadActions()
 {
     static TLoadActions2 actions;
     return actions;
+}
+
+bool IsBeingLoaded(const IDataItem& image)
+{
+    if (GetLoadActions().FindByFileName(image.GetFileName(), true))
+        return true;
+    const auto action = GetLoadActions().FindForIdentifiers(KeysOf(TDicomIdfrs::CreateForItem(image)), true);
+    return action && action->IsPending();
 }

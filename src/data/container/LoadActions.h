@@ -12,6 +12,8 @@
 #include <shared_mutex>
 #include <vector>
 
+class IDataItem;
+
 // Whether the image is, or lies in, what the node names. All its keys count: two patients may share a study.
 bool IsPartOf(const NodeKeys& image, const NodeKeys& node);
 
@@ -171,3 +173,6 @@ private:
 
 // The one list of the program.
 TLoadActions2& GetLoadActions();
+
+// More of the image's series is on its way.
+bool IsBeingLoaded(const IDataItem& image);

@@ -5,6 +5,7 @@
 #include "foundation/files/FileUtilities.h"
 #include "foundation/services/Log.h"
 #include "platform/DataFolder.h"
+#include "platform/Drive.h"
 
 #include <QCoreApplication>
 #include <QDir>
@@ -21,7 +22,6 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <filesystem>
 #include <thread>
 
 namespace {
@@ -104,12 +104,6 @@ void SetUpEngine()
     qAddPostRoutine([] { fb_shutdown(0, fb_shutrsn_app_stopped); });
 }
 
-std::uintmax_t FreeSpace(const QString& folder)
-{
-    std::error_code error;
-    return std::filesystem::space(QFile::encodeName(folder).toStdString(), error).available;
-}
-
 void RaiseOnError(const Status& status)
 {
     if (status[0] != 1 || status[1] == 0)
@@ -183,10 +177,10 @@ void PrepareFirebird()
 
 void BalanceReserve()
 {
-    constexpr std::uintmax_t kReserve = 16 << 20;
-    constexpr std::uintmax_t kPlenty = 16 * kReserve;
+    constexpr std::int64_t kReserve = 16 << 20;
+    constexpr std::int64_t kPlenty = 16 * kReserve;
     const QString folder = DataPath(kDatabaseFolder);
-    const std::uintmax_t free = FreeSpace(folder);
+    const std::int64_t free = FreeSpace(folder).value_or(kPlenty);
     QFile reserve(folder + QStringLiteral("/Reserve"));
     if (free < kReserve)
         reserve.remove();
@@ -197,9 +191,9 @@ void BalanceReserve()
 
 void CreateDatabaseFile(const QString& path)
 {
-    constexpr std::uintmax_t kRoom = 4 << 20;
+    constexpr std::int64_t kRoom = 4 << 20;
     PrepareFirebird();
-    if (FreeSpace(LockFolder()) < kRoom)
+    if (FreeSpace(LockFolder()).value_or(kRoom) < kRoom)
         throw EDataBaseError(QStringLiteral("The disk is full. (\"%1\")").arg(DataPath(kDatabaseFolder)));
     const QByteArray name = QFile::encodeName(path);
     const Parameters parameters = FileParameters()

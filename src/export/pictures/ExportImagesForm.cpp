@@ -1,5 +1,6 @@
 #include "export/pictures/ExportImagesForm.h"
 
+#include "data/container/LoadActions.h"
 #include "export/ExportNames.h"
 #include "export/ExportProgress.h"
 #include "export/pictures/ExportActive.h"
@@ -100,6 +101,20 @@ ExportedViews CopyViews(const ExportedViews& views, QSize tile)
     return copies;
 }
 
+bool IsAnyBeingLoaded(const ExportedViews& views)
+{
+    QString last; // series
+    for (const auto& view : views) {
+        const auto item = view->GetDataItem();
+        const QString series = item->GetSeriesInstanceUID();
+        if (std::exchange(last, series) == series)
+            continue;
+        if (IsBeingLoaded(*item))
+            return true;
+    }
+    return false;
+}
+
 }
 
 TExportImagesForm::TExportImagesForm(const std::shared_ptr<IViewItem>& active, QWidget* parent)
@@ -111,6 +126,8 @@ TExportImagesForm::TExportImagesForm(const std::shared_ptr<IViewItem>& active, Q
         m_views[Series] = CopyViews(OnlyImages(area->GetViews()), GetActive().GetRenderSize());
     m_views[Selected] =
         CopyViews(OnlyImages(GetGUIManager()->CollectViewItems()), GetActive().GetRenderSize());
+    for (const Scope scope : {Series, Selected})
+        m_isPartial[scope] = IsAnyBeingLoaded(m_views[scope]);
 
     setWindowTitle(Text(text::ExportSelectedHint));
     m_preview->setAlignment(Qt::AlignCenter);
@@ -279,9 +296,12 @@ double TExportImagesForm::GetScale() const
 
 void TExportImagesForm::ScopeChanged()
 {
-    const QString count = QString::number(GetViews().size());
-    m_count->setText(
-        GetViews().size() == 1 ? QString() : Text(text::ImagesToExport).replace(QLatin1String("%d"), count));
+    QStringList lines;
+    if (const std::size_t count = GetViews().size(); count != 1)
+        lines << Text(text::ImagesToExport).replace(QLatin1String("%d"), QString::number(count));
+    if (m_isPartial[m_scope->checkedId()])
+        lines << Text(text::OthersBeingLoaded);
+    m_count->setText(lines.join(u'\n'));
 }
 
 void TExportImagesForm::TypeChanged()

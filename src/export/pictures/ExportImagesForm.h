@@ -57,6 +57,7 @@ private:
     bool SaveAsFilm(const ExportedViews& views, const QString& fileName);
 
     ExportedViews m_views[ScopeCount]; // copies
+    bool m_isPartial[ScopeCount]{};    // others were still being loaded
     QString m_extension;               // that the file name has
     QTimer m_previewDelay;
     TExportRun m_run;

@@ -181,8 +181,9 @@ private:
 void ApplySkin(const QString& name)
 {
     const bool isDark = name.compare(QLatin1String("WMP11"), Qt::CaseInsensitive) == 0;
-    // Without a display Qt would look for icons in its resources only.
-    QIcon::setThemeSearchPaths({QStringLiteral("/usr/share/icons"), QStringLiteral(":/icons")});
+    // Without a display Qt would look for icons in its resources only. On a disc they lie beside the program.
+    QIcon::setThemeSearchPaths({QApplication::applicationDirPath() + QStringLiteral("/icons"),
+        QStringLiteral("/usr/share/icons"), QStringLiteral(":/icons")});
     QIcon::setThemeName(isDark ? QStringLiteral("breeze-dark") : QStringLiteral("breeze"));
     const QPalette bars = MakePalette(isDark ? kDarkBars : kLightBars);
     QApplication::setStyle(new TSkinStyle(LoadBarPicture(bars.color(QPalette::Window))));

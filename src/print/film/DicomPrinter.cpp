@@ -33,9 +33,10 @@ void Forget(PrintJobRecord& record)
     record.executionStatusInfo.clear();
 }
 
-void Fail(TPrintJob& job, std::initializer_list<PrintJobState> from, const QString& reason)
+// False when it is in no such state.
+bool Fail(TPrintJob& job, std::initializer_list<PrintJobState> from, const QString& reason)
 {
-    job.Change(from, [&](PrintJobRecord& record) {
+    return job.Change(from, [&](PrintJobRecord& record) {
         record.state = PrintJobState::Failed;
         record.executionStatusInfo = reason;
     });
@@ -199,7 +200,9 @@ void TDicomPrinter::Run(const std::stop_token& stop)
         try {
             Work(stop);
         } catch (const Exception& error) {
-            Disconnect(stop.stop_requested() ? kInterrupted : error.Message());
+            if (stop.stop_requested())
+                break; // who has the queue next tells of what is under way
+            Disconnect(error.Message());
             Pause(stop, m_pauses.reconnect);
         }
     }
@@ -211,7 +214,10 @@ void TDicomPrinter::TakeOver()
 {
     RemoveUnfinishedJobs(m_folder);
     for (const PrintJobPtr& job : GetJobs())
-        Fail(*job, kUnderWay, kInterrupted);
+        if (Fail(*job, {PrintJobState::Sending}, kInterrupted))
+            ReportFailure(*job);
+        else
+            Fail(*job, kUnderWay, kInterrupted); // it may well have been printed
     m_hasQueue = true;
 }
 
@@ -300,7 +306,7 @@ void TDicomPrinter::Send(TPrintJob& job, const std::stop_token& stop)
         });
     } catch (const Exception& error) {
         if (stop.stop_requested())
-            return Fail(job, kUnderWay, kInterrupted);
+            throw;
         Fail(job, kUnderWay, error.Message());
         ReportFailure(job);
         if (m_association->IsBroken())
@@ -337,7 +343,8 @@ void TDicomPrinter::Disconnect(const QString& reason)
     m_association.reset();
     SetStatus({.info = reason});
     for (const PrintJobPtr& job : GetJobs())
-        Fail(*job, kUnderWay, reason);
+        if (Fail(*job, kUnderWay, reason))
+            ReportFailure(*job);
 }
 
 void TDicomPrinter::SetStatus(const PrinterStatus& status)

@@ -227,8 +227,10 @@ TFilmSessionWriter::TFilmSessionWriter(const QString& folder)
 
 TFilmSessionWriter::~TFilmSessionWriter()
 {
-    if (m_file.isOpen())
-        m_file.remove();
+    if (!m_file.isOpen())
+        return;
+    m_file.close();
+    QFile::remove(m_file.fileName()); // an open one stays when a full disk doesn't take the rest of it
 }
 
 void TFilmSessionWriter::SetPatient(const QString& name, const QString& id)

@@ -29,7 +29,7 @@ void TPaperDocument::NewPage()
 int TPaperDocument::Print(const std::stop_token& stop)
 {
     m_painter.end();
-    if (!m_file.flush() || m_file.error() != QFile::NoError)
+    if (!m_file.IsWhole())
         throw EInOutError(QStringLiteral("The pages can't be kept: %1").arg(m_file.errorString()));
     return TPrintServer(stop).Print(m_file.fileName(), m_title, m_pages, m_setup);
 }

@@ -27,9 +27,28 @@ public:
     int Print(const std::stop_token& stop = {});
 
 private:
+    // Knows whether the disk took all of it. Neither the writer nor QFile remembers that.
+    class File : public QTemporaryFile
+    {
+    public:
+        using QTemporaryFile::QTemporaryFile;
+        bool IsWhole() { return flush() && m_isWhole; }
+
+    protected:
+        qint64 writeData(const char* data, qint64 size) override
+        {
+            const qint64 written = QTemporaryFile::writeData(data, size);
+            m_isWhole &= written == size;
+            return written;
+        }
+
+    private:
+        bool m_isWhole = true;
+    };
+
     const TPaperSetup m_setup;
     const QString m_title;
-    QTemporaryFile m_file;
+    File m_file;
     QPdfWriter m_writer;
     QPainter m_painter;
     int m_pages = 1;

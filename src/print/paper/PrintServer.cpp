@@ -242,8 +242,17 @@ int TPrintServer::Print(const QString& pdfFile, const QString& title, int pages,
     options.Add(QStringLiteral("copies"), QString::number(setup.copies));
     options.Add(QStringLiteral("media"), MediaName(setup.layout.pageSize()));
 
-    const int job = cupsPrintFile2(m_connection->Get(), qUtf8Printable(setup.printer),
-        QFile::encodeName(pdfFile).constData(), qUtf8Printable(title), options.count, options.options);
+    // In one request: of a broken one no job is left.
+    const QByteArray path = "/printers/" + setup.printer.toUtf8();
+    ipp_t* request = NewRequest(IPP_OP_PRINT_JOB, "printer-uri", path);
+    ippAddString(request, IPP_TAG_OPERATION, IPP_TAG_NAME, "job-name", nullptr, qUtf8Printable(title));
+    ippAddString(request, IPP_TAG_OPERATION, IPP_TAG_MIMETYPE, "document-format", nullptr, CUPS_FORMAT_PDF);
+    for (const ipp_tag_t group : {IPP_TAG_OPERATION, IPP_TAG_JOB})
+        cupsEncodeOptions2(request, options.count, options.options, group);
+    const std::shared_ptr<ipp_t> answer(cupsDoFileRequest(m_connection->Get(), request, path.constData(),
+                                            QFile::encodeName(pdfFile).constData()),
+        ippDelete);
+    const int job = ippGetInteger(ippFindAttribute(answer.get(), "job-id", IPP_TAG_INTEGER), 0);
     if (job == 0)
         RaiseError(QStringLiteral("The pages can't be printed on %1").arg(setup.printer));
     GetOwnPages().Remember(job, pages);

@@ -10,8 +10,11 @@
 #include "print/paper/PrintServer.h"
 #include "print/paper/PrintServerWatch.h"
 
+#include <QApplication>
+#include <QComboBox>
 #include <QDialogButtonBox>
 #include <QFile>
+#include <QPointer>
 #include <QPrintDialog>
 #include <QPrintEngine>
 #include <QPrinter>
@@ -85,6 +88,41 @@ void ShowAsSetup(QPrintDialog& dialog)
             print->setText(Text(text::OK));
 }
 
+// Qt's dialog forgets the paper: its pages with the details of the printer begin with the usual one, also
+// when the user never opens them.
+class PaperKeeper : public QObject
+{
+public:
+    explicit PaperKeeper(const QPageSize& paper)
+        : m_paper(paper)
+    {
+        qApp->installEventFilter(this);
+    }
+
+    bool HasUserChosen() const { return m_pages && m_pages->result() == QDialog::Accepted; }
+
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override
+    {
+        if (event->type() != QEvent::Show || HasUserChosen())
+            return false;
+        if (auto* sizes = watched->findChild<QComboBox*>(QStringLiteral("pageSizeCombo"))) {
+            m_pages = qobject_cast<QDialog*>(watched);
+            int paper = 0;
+            while (
+                paper < sizes->count() && !sizes->itemData(paper).value<QPageSize>().isEquivalentTo(m_paper))
+                ++paper;
+            if (paper < sizes->count())
+                sizes->setCurrentIndex(paper);
+        }
+        return false;
+    }
+
+private:
+    const QPageSize m_paper;
+    QPointer<QDialog> m_pages;
+};
+
 void Apply(const TPaperSetup& setup, QPrinter& printer)
 {
     printer.setPrinterName(setup.printer);
@@ -153,9 +191,13 @@ bool TPBPrinterSetupDialog::Execute(QWidget* parent)
         Apply(m_setup, printer);
     QPrintDialog dialog(&printer, parent);
     ShowAsSetup(dialog);
+    const PaperKeeper paper(m_setup.layout.pageSize());
     if (dialog.exec() != QDialog::Accepted)
         return false;
-    SetSetup(SetupOf(printer));
+    TPaperSetup setup = SetupOf(printer);
+    if (setup.printer == m_setup.printer && !paper.HasUserChosen())
+        setup.layout = m_setup.layout;
+    SetSetup(setup);
     SaveSetup();
     return true;
 }

@@ -2,6 +2,7 @@
 
 #include "foundation/services/Log.h"
 #include "platform/ValueText.h"
+#include "viewer/grid/DisplayFormat.h"
 
 #include <algorithm>
 #include <cmath>
@@ -48,6 +49,11 @@ QString KeyOf(const char* key)
 QString AnnotationKey(std::size_t index)
 {
     return QStringLiteral("AnnotationBox#%1").arg(index + 1);
+}
+
+bool IsGrid(const QString& displayFormat)
+{
+    return CountDisplayFormatCells(displayFormat) > 0;
 }
 
 QStringList SplitList(const QString& text)
@@ -118,6 +124,8 @@ void TPrintParam::Allow(PrintList list, const QString& value, bool isAllowed)
 void TPrintParam::Choose(PrintList list, const QString& value)
 {
     PrintValues& values = (*this)[list];
+    if (list == PrintList::DisplayFormats && !IsGrid(value))
+        return; // "SLIDE" and the like, which no preview can show
     const std::optional<double> number = values.takesNumbers ? FloatFromText(value) : std::nullopt;
     if (number)
         values.current =
@@ -205,6 +213,12 @@ void TPrintParam::LoadFromIni(IDataReader& file, const QString& section)
             values.current = file.ReadString(row.currentKey, {});
         if (!row.numericKey.isEmpty())
             values.takesNumbers = file.ReadBool(row.numericKey, values.takesNumbers);
+    }
+    PrintValues& formats = (*this)[PrintList::DisplayFormats];
+    if (!IsGrid(formats.current)) {
+        logBadValue(RowOf(PrintList::DisplayFormats).currentKey, formats.current);
+        const auto grid = std::ranges::find_if(formats.allowed, IsGrid);
+        formats.current = grid == formats.allowed.end() ? QString() : *grid;
     }
     PrintValues& filmSizes = (*this)[PrintList::FilmSizes];
     const QString chosenSize = filmSizes.current;

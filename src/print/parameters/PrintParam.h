@@ -70,7 +70,8 @@ struct TPrintParam
     // A new value goes to the end. When the chosen one is taken away the first takes its place; but a film
     // size stays chosen.
     void Allow(PrintList list, const QString& value, bool isAllowed);
-    // Densities keep to what the printer takes: a number within its limits, else one of the list.
+    // Densities keep to what the printer takes: a number within its limits, else one of the list. Display
+    // formats are grids of images; others are ignored.
     void Choose(PrintList list, const QString& value);
 
     // With its usual measures when the printer doesn't have it.

@@ -24,15 +24,6 @@ std::shared_ptr<TMPRInstance> InstanceOf(const CommandContext& context)
     return area ? std::dynamic_pointer_cast<TMPRInstance>(area->GetPictures()) : nullptr;
 }
 
-// More of the series is on its way.
-bool IsBeingLoaded(const IImageItem& image)
-{
-    if (GetLoadActions().FindByFileName(image.GetFileName(), true))
-        return true;
-    const auto action = GetLoadActions().FindForIdentifiers(KeysOf(TDicomIdfrs::CreateForItem(image)), true);
-    return action && action->IsPending();
-}
-
 bool CanStart(const CommandContext& context)
 {
     if (InstanceOf(context))
