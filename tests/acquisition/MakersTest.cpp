@@ -5,6 +5,7 @@
 #include "foundation/dicom/DicomObject.h"
 #include "frame/config/exchange/FtpClientConfig.h"
 
+#include <QProcess>
 #include <QTcpServer>
 #include <QTcpSocket>
 
@@ -81,7 +82,7 @@ const std::vector<Maker> kMakers = {
              "AvgPix=512\r\nScannerSerial=S7\r\n"},
             {"a.bmp", "preview"}},
         "same CR 16 [0.043, 0.043] RelativeXRayExposure=512 Dürr GmbHS7"},
-    {2, "", "raw", "a.DAT", {{"a.ini", kRawSize}, {"a.txt", "KNEE"}},
+    {2, "", "raw", "a.DAT", {{"a.ini", kRawSize}, {"a.txt", "Knee"}},
         "inverted {1023} DX 16 [0.1, 0.1] BodyPartExamined=KNEE Varian"},
     {3, "%1|", "dcm", "a.DCM", {{"Bodypart.dat", "KNEE"}},
         "inverted {16383} DX 16 [0.1, 0.1] BodyPartExamined=KNEE Thales"},
@@ -90,7 +91,7 @@ const std::vector<Maker> kMakers = {
         "RelativeXRayExposure=25 BodyPartExamined=HAND ViewPosition=AP Xcan AG"},
     {5, "%1|", "tif", "a.icr",
         {{"a.ini",
-            "[Anatomy Info]\r\nKVP=70\r\n[CR]\r\nplate dose= 300 \r\n[Image Info]\r\nPixel Spacing=9\r\n"}},
+            "[Anatomy Info]\r\nKVP=70\r\nMA=-1\r\n[CR]\r\nplate dose= 300 \r\n[Image Info]\r\nPixel Spacing=9\r\n"}},
         "same CR 16 [0.1, 0.1] KVP=70 RelativeXRayExposure=300 iCR"},
     {6, "1,1,O Neil,Ann Eve,7,,O,A1|", "dcm", "a.dcm", {},
         "same CR 10 [0.1, 0.1] BodyPartExamined=EXTREMITY ViewPosition=AP Orex"},
@@ -99,7 +100,7 @@ const std::vector<Maker> kMakers = {
         "(100, 150) CR 16 [0.05, 0.05] Air Techniques Inc"},
     {8, "%1/import.dcm|", "dcm", "a.dcm", {{"GEN50RFT_A.xml", kGeneratorFile}},
         "same DX 10 [0.1, 0.1] KVP=100 BodyPartExamined=EXTREMITY ViewPosition=AP Betschart AG"},
-    {9, "", "raw", "a.dat", {{"a.ini", kRawSize}, {"a.txt", "KNEE"}},
+    {9, "", "raw", "a.dat", {{"a.ini", kRawSize}, {"a.txt", "Knee"}},
         "inverted {16383} DX 14 [0.1, 0.1] BodyPartExamined=KNEE Samsung"},
     {10, "%1|", "raw", "a.dat", {{"a.ini", "ImgCols=300\nImgRows=200\nPixelSpacing=0.2\\0.1\n"}},
         "same CR 12 [0.2, 0.1] Alara"},
@@ -182,7 +183,7 @@ TEST_F(Makers, BringTheirImages)
         const QString arguments =
             maker.arguments.contains("%1") ? maker.arguments.arg(Path("images")) : maker.arguments;
         EXPECT_EQ(QString::fromUtf8(Read("arguments")), arguments);
-        EXPECT_EQ(Errors(files.first()), "");
+        EXPECT_EQ(DicomErrors(files.first()), "");
         EXPECT_EQ(QDir(Path("images")).entryList(QDir::Files), QStringList());
         images += files.first();
 
@@ -194,7 +195,7 @@ TEST_F(Makers, BringTheirImages)
     }
     const QStringList found = QString::fromUtf8(RunPython(kCompare, images)).split('\n');
     for (std::size_t i = 0; i < kMakers.size(); ++i) {
-        EXPECT_EQ(found[2 * i], kMakers[i].result + " O,Neil^Ann \"Eve 7") << kMakers[i].type;
+        EXPECT_EQ(found[2 * i].toStdString(), (kMakers[i].result + " O,Neil^Ann \"Eve 7").toStdString());
         EXPECT_EQ(found[2 * i + 1], found[2 * i]) << "from the backup: " << kMakers[i].type;
     }
     EXPECT_EQ(answers.Texts(), QStringList());
@@ -379,6 +380,7 @@ TEST_F(Generator, TellsTheExposure)
         EXPECT_EQ(ScanVoltage(), "100") << mode << LastMessage().toStdString();
     }
     EXPECT_FALSE(Read("Config/FTPCLient.log").contains("secret"));
+    EXPECT_FALSE(QFile::permissions(GetExeDir() + "Config/FTPCLient.ini") & QFile::ReadOther);
 
     Config<TFtpClientConfig>().FTPFileName = "pub/gen50rft_a.xml";
     EXPECT_EQ(ScanVoltage(), "120") << "as the scanner's program wrote it";

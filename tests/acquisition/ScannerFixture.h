@@ -12,7 +12,6 @@
 #include "support/WaitFor.h"
 
 #include <QDir>
-#include <QProcess>
 
 #include <gtest/gtest.h>
 
@@ -20,6 +19,10 @@ constexpr int kGeneric = 14;
 
 class Scanner : public testing::Test
 {
+private:
+    QTemporaryDir m_folder; // outlives what works in it
+    ScopedService<IApplication> m_application{std::make_shared<TestApplication>(m_folder.path())};
+
 protected:
     Scanner()
     {
@@ -65,19 +68,4 @@ protected:
         return true;
     }};
     TMessageAnswers answers;
-
-private:
-    QTemporaryDir m_folder;
-    ScopedService<IApplication> m_application{std::make_shared<TestApplication>(m_folder.path())};
 };
-
-// What an independent checker finds wrong.
-inline QString Errors(const QString& file)
-{
-    QProcess checker;
-    checker.setProcessChannelMode(QProcess::MergedChannels);
-    checker.start("dciodvfy", {file});
-    checker.waitForFinished();
-    EXPECT_EQ(checker.error(), QProcess::UnknownError) << "dciodvfy didn't run";
-    return QString::fromUtf8(checker.readAll()).split('\n').filter("Error").join('\n');
-}

@@ -35,7 +35,7 @@ TEST_F(Scanner, TurnsImagesAsTheyAreSetUp)
         Write("images/a.tif", MakeTiff({}));
         Scan();
         ASSERT_EQ(files.size(), 1) << LastMessage().toStdString();
-        EXPECT_EQ(Errors(files.first()), "");
+        EXPECT_EQ(DicomErrors(files.first()), "");
         all += files;
     }
     const QStringList found = Describe(all);

@@ -92,12 +92,15 @@ void SetSideValues(TDataset& image, const TIniFile& file, std::span<const SideVa
 
 void SetMakersValue(TDataset& image, DicomTag tag, const QString& text, double factor)
 {
+    constexpr qsizetype kLongestCode = 16;
     const VR vr = DicomDictVR(tag);
-    if (vr != VR::IS && vr != VR::DS) {
-        if (const QString value = text.simplified(); !value.isEmpty())
-            image.SetString(tag, value);
-    } else if (const std::optional<double> number = LeadingNumber(text)) {
-        vr == VR::IS ? image.SetInt(tag, std::llround(*number * factor))
-                     : image.SetFloat(tag, *number * factor);
-    }
+    const QString value = text.simplified();
+    const std::optional<double> number = LeadingNumber(value);
+    const bool isKnown = number && *number >= 0; // some programs write -1
+    if (vr == VR::IS && isKnown)
+        image.SetInt(tag, std::llround(*number * factor));
+    else if (vr == VR::DS && isKnown)
+        image.SetFloat(tag, *number * factor);
+    else if (vr != VR::IS && vr != VR::DS && !value.isEmpty())
+        image.SetString(tag, vr == VR::CS ? value.toUpper().left(kLongestCode) : value);
 }

@@ -36,6 +36,6 @@ struct SideValue
 };
 void SetSideValues(TDataset& image, const TIniFile& file, std::span<const SideValue> values);
 
-// For a single value. An empty text isn't written, nor one that is no number where the attribute is a number:
-// the image comes without it.
+// For a single value. An empty text isn't written, nor one that is no number from 0 where the attribute is a
+// number: the image comes without it.
 void SetMakersValue(TDataset& image, DicomTag tag, const QString& text, double factor = 1);

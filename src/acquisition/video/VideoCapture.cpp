@@ -94,8 +94,8 @@ bool TVideoCapture::MayEnd()
 
 void TVideoCapture::Start(const ScanOrder& order)
 {
-    if (m_state != VideoState::Idle)
-        return;
+    if (m_program)
+        throw Exception(Text(text::VideoProgramIsOpen));
     const auto& settings = Config<TVideoWindowSettings>();
     const bool isLocal = settings.CaptureLocallyInsteadOfUsingSwitch;
     const QString program = PathOf(isLocal ? "KorvuVideoModule.exe" : "KorvuSwitchHost.exe");

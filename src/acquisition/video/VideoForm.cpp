@@ -80,6 +80,12 @@ TVideoForm::TVideoForm(QWidget* parent)
     connect(m_capture, &QPushButton::clicked, this, [this] { Guarded([this] { Capture(); }); });
     if (const auto capture = FindService<TVideoCapture>())
         connect(capture.get(), &TVideoCapture::StateChanged, this, &TVideoForm::UpdateButtons);
+    constexpr std::chrono::milliseconds kBlink(500);
+    m_blink.setInterval(kBlink);
+    connect(&m_blink, &QTimer::timeout, this, [this] {
+        m_isRed = !m_isRed;
+        UpdateButtons();
+    });
     Guarded([this] { FillCameras(); });
     UpdateButtons();
 }
@@ -145,7 +151,9 @@ void TVideoForm::UpdateButtons()
     m_capture->setText(Text(isRecording ? text::StopRecording
             : m_isSingle->isChecked()   ? text::TakeImage
                                         : text::StartRecording));
-    const char* const icon = isRecording ? "media-playback-stop"
+    if (isRecording != m_blink.isActive())
+        isRecording ? m_blink.start() : m_blink.stop();
+    const char* const icon = isRecording ? (m_isRed ? "media-record" : "media-playback-stop")
         : m_isSingle->isChecked()        ? "camera-photo"
                                          : "media-record";
     m_capture->setIcon(QIcon::fromTheme(QLatin1String(icon)));
@@ -157,6 +165,7 @@ void TVideoForm::StartOrClose()
     const auto capture = GetCapture();
     if (capture->GetState() != VideoState::Idle)
         return capture->Close();
+    FillCameras();
     KeepChoices();
     if (const auto order = m_studies->MakeOrder())
         capture->Start(*order);

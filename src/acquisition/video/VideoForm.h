@@ -4,6 +4,8 @@
 #include "frame/panels/ExtForm.h"
 #include "frame/panels/Panel.h"
 
+#include <QTimer>
+
 class QComboBox;
 class QPushButton;
 class QRadioButton;
@@ -35,6 +37,8 @@ private:
     QRadioButton* m_isSingle = nullptr;
     QPushButton* m_start;
     QPushButton* m_capture;
+    QTimer m_blink; // while a film is recorded
+    bool m_isRed = true;
     std::vector<QWidget*> m_sourceChoices; // can't change while the camera runs
 };
 

@@ -1282,6 +1282,7 @@ enum Number : int
     NoCameraSetUp = 53117,
     VideoIsRunning = 53118,
     CameraChoice = 53119,
+    VideoProgramIsOpen = 53120,
     StudyOfOtherDatabase = 52814,
     FolderTakesNoFiles = 53440,
     OthersBeingLoaded = 53441,
