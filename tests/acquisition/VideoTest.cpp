@@ -123,18 +123,12 @@ TEST_F(Video, IsIdleAgainWhenTheProgramDies)
 
 TEST_F(Video, TellsWhatIsMissing)
 {
-    const auto failure = [this] {
-        try {
-            capture.Start(OrderOf("First"));
-        } catch (const Exception& error) {
-            return error.Message();
-        }
-        return QString();
-    };
     Config<TVideoWindowSettings>().ConfigurationName = "Old";
-    EXPECT_TRUE(failure().contains("53116")) << "the camera isn't plugged in";
+    capture.Start(OrderOf("First"));
+    EXPECT_TRUE(answers.Texts().last().contains("53116")) << "the camera isn't plugged in";
     QFile::remove(files.Path("Video/KorvuVideoModule.exe"));
-    EXPECT_TRUE(failure().contains("53115"));
+    capture.Start(OrderOf("First"));
+    EXPECT_TRUE(answers.Texts().last().contains("53115"));
     EXPECT_EQ(capture.GetState(), VideoState::Idle);
 }
 

@@ -31,12 +31,10 @@ bool IsYes(const QString& text)
     return text.trimmed() == u"1" || text.trimmed().compare(QLatin1String("true"), Qt::CaseInsensitive) == 0;
 }
 
-void RequireCamera(const QString& name)
+bool IsFound(const QString& name)
 {
-    for (const Camera& camera : ListCameras())
-        if (camera.name == name && camera.isFound)
-            return;
-    throw Exception(Text(text::CameraNotFound).arg(name));
+    return std::ranges::any_of(
+        ListCameras(), [&](const Camera& camera) { return camera.name == name && camera.isFound; });
 }
 
 // Answers the file of the new image.
@@ -95,12 +93,12 @@ bool TVideoCapture::MayEnd()
 void TVideoCapture::Start(const ScanOrder& order)
 {
     if (m_program)
-        throw Exception(Text(text::VideoProgramIsOpen));
+        return ShowMessage(Text(text::VideoProgramIsOpen));
     const auto& settings = Config<TVideoWindowSettings>();
     const bool isLocal = settings.CaptureLocallyInsteadOfUsingSwitch;
     const QString program = PathOf(isLocal ? "KorvuVideoModule.exe" : "KorvuSwitchHost.exe");
     if (!QFileInfo(program).isFile())
-        throw Exception(Text(text::VideoProgramMissing).arg(program));
+        return ShowMessage(Text(text::VideoProgramMissing).arg(program));
     m_order = order;
     if (!isLocal) {
         VideoCommand command = PrepareCapture(QStringLiteral("OPEN"), order, false);
@@ -114,7 +112,8 @@ void TVideoCapture::Start(const ScanOrder& order)
             StartProgram(program, {}); // without an argument it lets the user set one up
         return;
     }
-    RequireCamera(settings.ConfigurationName);
+    if (!IsFound(settings.ConfigurationName))
+        return ShowMessage(Text(text::CameraNotFound).arg(settings.ConfigurationName));
     StartProgram(program, {QStringLiteral("-")}); // it gets commands
     const VideoCommand preview{.command = QStringLiteral("PREVIEW"), .camera = settings.ConfigurationName};
     Send(MakeRecord(preview), preview.command);

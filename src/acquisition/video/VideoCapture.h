@@ -46,7 +46,7 @@ public:
 
     VideoState GetState() const { return m_state; }
 
-    // As it was chosen in the settings. Raises an exception with what is missing.
+    // As it was chosen in the settings. Tells the user what is missing.
     void Start(const ScanOrder& order);
     void TakeImage(const ScanOrder& order);
     void StartRecording(const ScanOrder& order);
