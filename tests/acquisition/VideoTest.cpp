@@ -119,6 +119,7 @@ TEST_F(Video, IsIdleAgainWhenTheProgramDies)
     ASSERT_TRUE(WaitFor([this] { return files.Read("Video/pid").toInt() > 0; }));
     ::kill(files.Read("Video/pid").toInt(), SIGKILL);
     EXPECT_TRUE(WaitFor([this] { return capture.GetState() == VideoState::Idle; }));
+    EXPECT_EQ(answers.Texts().size(), 1);
 }
 
 TEST_F(Video, TellsWhatIsMissing)

@@ -44,7 +44,7 @@ struct ScannerDriver
     QStringList masks;
     // Go to the backup together with an image: ".ini" is that of its name, all others lie in its folder,
     // as "Bodypart.dat" or "*.xml".
-    QStringList sideFiles;
+    QStringList sideFiles = {};
 
     // Raises EAbort, with a text for the user, for a file that is no image. In a thread.
     ScannedImage (*read)(const ScanFile& file);

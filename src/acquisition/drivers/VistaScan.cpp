@@ -30,7 +30,7 @@ ScannedImage Read(const ScanFile& file)
     };
     constexpr double kNanometres = 1'000'000; // in a millimetre
     const TIniFile header = ReadSideFile(file.path, QStringLiteral(".dat"), SideForm::Sections);
-    const auto get = [&](const char* key) { return SideNumber(header, kInfo, key).value_or(-1); };
+    const auto get = [&](const char* key) { return SideNumber(header, kInfo, key).value_or(0); };
     RawSize size{.columns = int(get("Pixel_X")), .rows = int(get("Pixel_Y"))};
     int bits = int(get("BitsPerPixel"));
     if (bits <= 0)

@@ -104,8 +104,7 @@ void TVideoCapture::Start(const ScanOrder& order)
         VideoCommand command = PrepareCapture(QStringLiteral("OPEN"), order, false);
         command.mediaType = command.isVideo = QStringLiteral("X");
         StartProgram(program, {program});
-        Send(MakeRecord(command), command.command);
-        return SetState(VideoState::External);
+        return BeginWith(command, VideoState::External);
     }
     if (ListCameras().empty()) {
         if (AskYesNo(Text(text::NoCameraSetUp)))
@@ -116,8 +115,15 @@ void TVideoCapture::Start(const ScanOrder& order)
         return ShowMessage(Text(text::CameraNotFound).arg(settings.ConfigurationName));
     StartProgram(program, {QStringLiteral("-")}); // it gets commands
     const VideoCommand preview{.command = QStringLiteral("PREVIEW"), .camera = settings.ConfigurationName};
-    Send(MakeRecord(preview), preview.command);
-    SetState(VideoState::Preview);
+    BeginWith(preview, VideoState::Preview);
+}
+
+void TVideoCapture::BeginWith(const VideoCommand& command, VideoState state)
+{
+    if (!m_program)
+        return; // it couldn't be started
+    Send(MakeRecord(command), command.command);
+    SetState(state);
 }
 
 void TVideoCapture::StartProgram(const QString& program, const QStringList& arguments)
@@ -254,6 +260,8 @@ void TVideoCapture::Ended()
 {
     if (!m_program)
         return;
+    const bool hasFailed = m_state != VideoState::Closing
+        && (m_program->exitStatus() == QProcess::CrashExit || m_program->exitCode() != 0);
     std::exchange(m_program, nullptr)->deleteLater();
     for (const auto& [file, order] : std::exchange(m_films, {})) {
         const QFileInfo film(file);
@@ -261,6 +269,8 @@ void TVideoCapture::Ended()
         Bring(QFileInfo::exists(object) ? object : file, order);
     }
     SetState(VideoState::Idle);
+    if (hasFailed)
+        ShowMessage(Text(text::VideoProgramFailed));
 }
 
 void TVideoCapture::SetState(VideoState state)

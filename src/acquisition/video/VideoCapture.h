@@ -64,6 +64,7 @@ private:
     };
 
     void StartProgram(const QString& program, const QStringList& arguments);
+    void BeginWith(const VideoCommand& command, VideoState state);
     void Send(const VideoMessage& message, const QString& command);
     VideoCommand PrepareCapture(const QString& command, const ScanOrder& order, bool isVideo) const;
     void ReadAnswers();

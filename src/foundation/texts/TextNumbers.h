@@ -1283,6 +1283,7 @@ enum Number : int
     VideoIsRunning = 53118,
     CameraChoice = 53119,
     VideoProgramIsOpen = 53120,
+    VideoProgramFailed = 53121,
     StudyOfOtherDatabase = 52814,
     FolderTakesNoFiles = 53440,
     OthersBeingLoaded = 53441,
