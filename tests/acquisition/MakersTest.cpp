@@ -279,6 +279,25 @@ TEST_F(Makers, OneProgramServesSeveralPatients)
     EXPECT_EQ(announced, 1) << "another computer's program may have images while nobody scans";
 }
 
+TEST_F(Makers, AProgramThatRunsFindsItsJob)
+{
+    SetType(1);
+    ScanConfig().SettingsOf(1).ManufacturerModelName = "VistaNet";
+    WriteNow("jobs/running.dat", {});
+    order.scanner = GetScannerSetup();
+    scanner.Scan(order);
+    ASSERT_TRUE(WaitFor([this] { return QFile::exists(Path("jobs/vsjob001.ini")); }));
+    EXPECT_EQ(Read("jobs/vsjob001.ini"),
+        "[Parameter]\r\nIdentifierString=Korvujob\r\nJobName=Job1\r\nScanmode=-2\r\nAutoclose=1\r\n"
+        "DeviceType=Imda\r\nDeviceName=VistaNet\r\n");
+    WriteNow("images/a.dat", "[ImageInfo]\r\nPixel_X=2\r\nPixel_Y=1\r\nBitsPerPixel=16\r\n");
+    WriteNow("images/a.xyz", "abcd");
+    QFile::remove(Path("jobs/vsjob001.ini"));
+    ASSERT_TRUE(WaitFor([this] { return !scanner.IsBusy(); }));
+    EXPECT_EQ(files.size(), 1) << LastMessage().toStdString();
+    EXPECT_FALSE(QFile::exists(Path("arguments"))) << "it was started again";
+}
+
 TEST_F(Makers, MayFail)
 {
     constexpr int kVistaScan = 1;
