@@ -5,6 +5,7 @@
 #include "viewer/studies/ReportForm.h"
 
 #include <QApplication>
+#include <QTemporaryDir>
 
 #include <benchmark/benchmark.h>
 
@@ -68,6 +69,8 @@ BENCHMARK(ShowWindow)->Unit(benchmark::kMillisecond);
 
 int main(int argc, char* argv[])
 {
+    const QTemporaryDir folder;
+    qputenv("KORVU_DATA", folder.path().toUtf8());
     qputenv("QT_QPA_PLATFORM", "offscreen");
     const QApplication application(argc, argv);
     benchmark::Initialize(&argc, argv);

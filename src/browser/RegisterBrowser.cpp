@@ -5,6 +5,7 @@
 #include "browser/correct/SRCreateForm.h"
 #include "browser/discs/PasswordListForm.h"
 #include "browser/discs/PatientCDConfirmForm.h"
+#include "browser/examination/AKU.h"
 #include "browser/import/DirImportForm.h"
 #include "browser/query/PatientLists.h"
 #include "browser/queue/SendStudies.h"
@@ -101,6 +102,20 @@ void RegisterBrowser()
             .icon = "office-report",
             .needs = CommandNeeds::StoredStudy,
             .run = [](const CommandContext& c) { WriteTextReport(c.window); }},
+        {.guid = "{9AD6E6D0-821B-4299-B982-BF40B59B7D76}",
+            .name = "actExportToAku",
+            .category = "ImportExport",
+            .caption = text::PrePurchaseExamination,
+            .icon = "animal",
+            .needs = CommandNeeds::StoredStudy,
+            .run = [](const CommandContext& c) { ExportToAku(c.view); }},
+        {.guid = "{CC990E6B-091A-4A58-AAA4-57A8ECC532C8}",
+            .name = "actCreateAkuWordReport",
+            .category = "ImportExport",
+            .caption = text::PrePurchaseReport,
+            .icon = "documentation",
+            .needs = CommandNeeds::StoredStudy,
+            .run = [](const CommandContext& c) { CreateAkuWordReport(*c.view, c.window.GetWidget()); }},
         {.guid = "{5D7AE429-BBC9-4832-AF51-561EC23B34CA}",
             .name = "actShowRJournal",
             .category = "Windows",

@@ -1,6 +1,7 @@
 #include "export/RegisterExport.h"
 
 #include "export/letter/LetterCommands.h"
+#include "export/mail/EMailForm.h"
 #include "export/pictures/ExportActive.h"
 #include "export/pictures/ExportImagesForm.h"
 #include "export/pictures/ExportSettingsPage.h"
@@ -52,5 +53,12 @@ void RegisterExport()
             .needs = CommandNeeds::Image,
             .run = [](const CommandContext& c) { ExportFilm(c.view, c.window.GetWidget()); },
             .isPossible = IsFilm},
+        {.guid = "{BF63F83C-6207-4863-B636-098088738FEB}",
+            .name = "actShowEmailForm",
+            .category = "Windows",
+            .caption = text::EMail,
+            .icon = "mail-send",
+            .needs = CommandNeeds::Image,
+            .run = [](const CommandContext& c) { TEMailForm(c.view, c.window.GetWidget()).exec(); }},
     });
 }

@@ -1,6 +1,7 @@
 #include "export/ViewRenderer.h"
 
 #include "data/codecs/FrameCodec.h"
+#include "data/container/DataContainer.h"
 #include "export/DrawnPlanes.h"
 #include "export/GreyPixels.h"
 #include "export/TurnImage.h"
@@ -80,9 +81,12 @@ private:
         NameSource();
     }
 
-    // What was found on the old image is shown on the new one, too.
+    // What was found on the old image is shown on the new one, too. Nobody else knows one that was never
+    // stored.
     void NameSource()
     {
+        if (OwnsFile(m_image))
+            return;
         TDataset& source = m_data.MakeSequence(tag::SourceImageSequence).Add();
         source.SetString(tag::ReferencedSOPClassUID, m_data.GetString(tag::SOPClassUID));
         source.SetString(tag::ReferencedSOPInstanceUID, m_data.GetString(tag::SOPInstanceUID));

@@ -15,10 +15,12 @@
 #include "data/container/DataContainer.h"
 #include "data/container/ScopeService.h"
 #include "data/items/DicomDataFactory.h"
+#include "database/connection/ViewerDM2.h"
 #include "database/store/ImageStore.h"
 #include "database/store/SeriesThumbnails.h"
 #include "database/store/StoreAccess.h"
 #include "export/RegisterExport.h"
+#include "export/mail/MailProgram.h"
 #include "filters/RegisterFilters.h"
 #include "foundation/ini/IniFile.h"
 #include "foundation/log/LogAdapter.h"
@@ -265,7 +267,11 @@ StepList WorkstationSteps(TMainForm& mainForm)
     return StepList({
         {"Data folder", FillDataFolder},
         {"Core services", RegisterCoreServices, [] { Services().Shutdown(); }},
-        {"Temporary files", [] { RemoveOldTemporaryFiles(DataPath(kTempFolder)); }},
+        {"Temporary files",
+            [] {
+                RemoveOldTemporaryFiles(DataPath(kTempFolder));
+                RemoveOldMailFolders();
+            }},
         {"Texts", LoadTexts},
         {"Settings", CheckSettings},
         {"Search paths", [] { GetPaths(); }, [] { GetOfflineCache().Stop(); }},
@@ -286,8 +292,18 @@ StepList WorkstationSteps(TMainForm& mainForm)
                 RequireService<TThumbnails>("TThumbnails")->Finalize();
             }},
         {"Image receiver", [receiver] { receiver->Start(); }, [receiver] { receiver->Stop(); }},
-        {"Routing rules", [rules] { rules->Start(); }, [rules] { rules->Stop(); }},
-        {"Send queue", [queue] { queue->Start(); }, [queue] { queue->Stop(); }},
+        {"Routing rules",
+            [rules] {
+                if (CanOpenDatabases())
+                    rules->Start();
+            },
+            [rules] { rules->Stop(); }},
+        {"Send queue",
+            [queue] {
+                if (CanOpenDatabases())
+                    queue->Start();
+            },
+            [queue] { queue->Stop(); }},
         {"Waits for other workstations", [] { AllowStoreWaits(true); }, [] { AllowStoreWaits(false); }},
         {"Film printers", [] { GetDicomPrinters()->StartPrinters(); },
             [] { GetDicomPrinters()->StopPrinters(); }},

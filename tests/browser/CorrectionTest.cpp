@@ -3,6 +3,7 @@
 #include "browser/correct/PersonNameParts.h"
 #include "browser/correct/Reports.h"
 #include "database/StoreFixture.h"
+#include "foundation/services/Messages.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "support/WaitFor.h"
 #include "viewer/studies/OpenReports.h"
@@ -133,12 +134,21 @@ TEST_F(Reports, AreStoredWhenTheirDocumentIsClosedThoughTheOfficeProgramStays)
 
     // The workstation was killed before.
     for (const QString& file : left)
-        ASSERT_TRUE(QFile::rename(file + ".kept", file));
+        ASSERT_TRUE(QFile::copy(file + ".kept", file));
     ResumeReports();
     EXPECT_EQ(TOpenReport::GetCount(), 1);
     EXPECT_TRUE(WaitFor([&] { return TOpenReport::GetCount() == 0; }));
     EXPECT_EQ(Count("dicinstance"), 3);
     EXPECT_FALSE(QFile::exists(left[0]) || QFile::exists(left[1]));
+
+    // Its study was deleted meanwhile. The user is told once.
+    for (const QString& file : left)
+        ASSERT_TRUE(QFile::rename(file + ".kept", file));
+    m_store.DeleteStudy({.studyInstanceUID = "1.2.3"}, true);
+    const TMessageAnswers answers;
+    ResumeReports();
+    EXPECT_TRUE(WaitFor([&] { return !answers.Texts().isEmpty(); }));
+    EXPECT_TRUE(QFile::exists(left[0]) && !QFile::exists(left[1]));
 }
 
 class OldPatients : public DatabaseTest

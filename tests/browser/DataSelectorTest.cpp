@@ -11,6 +11,7 @@
 #include <QDir>
 #include <QFile>
 #include <QKeyEvent>
+#include <QLayout>
 #include <QLineEdit>
 #include <QRadioButton>
 #include <QTimer>
@@ -202,6 +203,21 @@ TEST_F(DataSelector, DeletesNothingThatIsNotSeen)
     Press(Tree(), Qt::Key_Delete);
     EXPECT_EQ(m_source->deleted.size(), 3);
     EXPECT_EQ(m_browser->GetFocusedTopRow(), nullptr) << "his series would stand below";
+}
+
+// The next click would meet another patient.
+TEST_F(DataSelector, NoticesLeaveTheRowsWhereTheyAre)
+{
+    Query();
+    const auto place = [this] {
+        m_browser->layout()->activate();
+        return QRect(Tree().mapTo(m_browser.get(), QPoint()), Tree().size());
+    };
+    const QRect before = place();
+    m_source->deleteResult = DeleteResult::Refused;
+    m_browser->DeleteSelected();
+    EXPECT_EQ(place().topLeft(), before.topLeft());
+    EXPECT_LT(place().height(), before.height()) << "there is no notice";
 }
 
 TEST_F(DataSelector, DoubleClickRetrievesTheClickedRowAlone)

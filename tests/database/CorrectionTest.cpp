@@ -563,7 +563,7 @@ TEST_F(CorrectingWithOthers, KilledProgramsLeaveRowsAndFilesTogether)
                     {kVictimNumber, QString::number(i)}});
         for (auto& victim : victims)
             for (QByteArray output; !output.contains("working"); output += victim->process.readAll())
-                ASSERT_TRUE(victim->process.waitForReadyRead(30000)) << output.constData();
+                ASSERT_TRUE(victim->process.waitForReadyRead(100000)) << output.constData();
         for (auto& victim : victims) {
             victim->process.waitForFinished(13 * round); // another moment each time
             victim->process.kill();

@@ -42,7 +42,7 @@ void TReportTarget::Store(const Writer& write) const
     try {
         study.LoadByID(m_studyID, GetConnection(m_databaseFile));
     } catch (const EAbort&) {
-        throw Exception(Text(text::StudyOfReportGone));
+        throw EReportedStudyGone(Text(text::StudyOfReportGone));
     }
     TDBPatient patient;
     patient.LoadByID(study.patientDBID, GetConnection(m_databaseFile));

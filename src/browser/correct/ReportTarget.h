@@ -5,6 +5,12 @@
 #include "database/records/DBStudy.h"
 #include "interfaces/DataBase.h"
 
+// Trying again doesn't help.
+class EReportedStudyGone : public Exception
+{
+    using Exception::Exception;
+};
+
 // The study that a report is about. It stays in its database, also when the user changes to another one
 // meanwhile.
 class TReportTarget

@@ -195,6 +195,8 @@ void TReport::File()
             });
             RemoveDocument(document);
         } catch (const std::exception& error) {
+            if (dynamic_cast<const EReportedStudyGone*>(&error))
+                QFile::remove(NoteFile(document)); // or each start would say so
             const QString text = QStringLiteral("Failed To process report: ")
                 + QString::fromUtf8(error.what()) + u'\n' + document;
             RunInMainThread([text] { ShowMessage(text, MessageKind::Error); });

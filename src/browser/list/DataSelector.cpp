@@ -96,9 +96,9 @@ TDataSelector::TDataSelector(
     layout->setContentsMargins({});
     layout->setSpacing(0);
     layout->addLayout(title);
-    layout->addWidget(m_notice);
     layout->addWidget(m_header);
     layout->addWidget(m_tree, 1);
+    layout->addWidget(m_notice); // below: no row moves under the pointer
 
     m_store.setSingleShot(true);
     m_store.setInterval(kStoreDelay);

@@ -14,6 +14,7 @@
 #include "browser/sources/NodeSource.h"
 #include "browser/stations/ServerListFormDB.h"
 #include "data/container/LoadActions.h"
+#include "foundation/files/DefaultProgram.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
@@ -33,6 +34,8 @@
 #include <QKeyEvent>
 #include <QLabel>
 #include <QMenu>
+#include <QMimeDatabase>
+#include <QProcess>
 #include <QPushButton>
 #include <QRadioButton>
 #include <QSignalBlocker>
@@ -88,7 +91,7 @@ QStringList FindDiscs()
     const QString own = QDir::cleanPath(GetApplication()->GetMainDir());
     for (const QString& folder : {own, QFileInfo(own).path()})
         if (HasDirectory(folder)) {
-            folders << folder;
+            folders << QFileInfo(folder + QStringLiteral("/DICOMDIR")).canonicalPath(); // it may be a link
             break;
         }
     folders << PatientListConfig().DicomDirPaths.Get();
@@ -437,7 +440,12 @@ void TQueryDlgForm::MakeDiscPage()
     QPushButton* select = MakeButton(text::OpenDiscButton, text::OpenDisc);
     connect(select, &QPushButton::clicked, this, [this] { Guarded([this] { SelectDisc(); }); });
     m_pages[Disc].choice = MakeRow({m_discs, select});
-    MakePage(Disc, text::StudiesOnTheDisc, BrowserID::Directory, {});
+    m_showReport = MakeButton(text::ShowDiscReport, text::ShowDiscReport);
+    connect(m_showReport, &QPushButton::clicked, this, [this] { Guarded([this] { ShowDiscReport(); }); });
+    MakePage(Disc, text::StudiesOnTheDisc, BrowserID::Directory, {m_showReport});
+    connect(m_pages[Disc].list, &TDataSelector::FocusChanged, this,
+        [this] { Guarded([this] { FindDiscReport(); }); });
+    FindDiscReport();
 }
 
 void TQueryDlgForm::ApplyPatientListConfig()
@@ -487,10 +495,10 @@ void TQueryDlgForm::ShowAndSearch()
 
 void TQueryDlgForm::ShowDisc()
 {
-    BringToFront();
     if (m_tabs->currentIndex() == Disc)
         OpenDisc();
-    m_tabs->setCurrentIndex(Disc);
+    m_tabs->setCurrentIndex(Disc); // before the window opens: the database isn't searched
+    BringToFront();
     m_pages[Disc].list->setFocus();
 }
 
@@ -738,9 +746,36 @@ void TQueryDlgForm::OpenDisc()
     ShowStatus(folder.isEmpty() ? Text(text::ChooseDicomDir) : QString());
     if (folder.isEmpty())
         return;
+    m_reports.reset();
     page.list->SetCaption(folder);
     page.list->SetSource(
         std::make_shared<TDicomDirSource>(folder, ViewerInternalConfig().SortSeriesByNumberInMove));
     page.list->setFocus();
     page.list->Query();
+}
+
+void TQueryDlgForm::FindDiscReport()
+{
+    const TQuerySet* row = m_pages[Disc].list->GetFocusedRow();
+    while (row && !FindItem(row->items, tag::StudyInstanceUID))
+        row = row->parent;
+    m_report.clear();
+    if (row) {
+        TQueryItems study = row->items;
+        if (row->parent) // the patient, where he has a row of his own
+            std::ranges::copy(row->parent->items, std::back_inserter(study));
+        if (!m_reports)
+            m_reports.emplace(m_discs->currentText());
+        m_report = m_reports->Find(study);
+    }
+    m_showReport->setEnabled(!m_report.isEmpty());
+    m_showReport->setToolTip(m_report);
+}
+
+void TQueryDlgForm::ShowDiscReport()
+{
+    const QStringList program = DefaultProgramFor(m_report);
+    if (program.isEmpty() || !QProcess::startDetached(program.front(), program.mid(1)))
+        throw Exception(
+            Text(text::NoProgramForDocument).arg(QMimeDatabase().mimeTypeForFile(m_report).name()));
 }

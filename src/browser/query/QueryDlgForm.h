@@ -4,6 +4,7 @@
 
 #include "browser/list/DataSelector.h"
 #include "browser/query/FindSearchOptions.h"
+#include "browser/query/StudyReports.h"
 #include "database/store/StoreChanges.h"
 #include "foundation/services/Throttle.h"
 #include "foundation/texts/TextNumbers.h"
@@ -97,6 +98,8 @@ private:
     void EditStations();
     void SelectDisc();
     void OpenDisc();
+    void FindDiscReport();
+    void ShowDiscReport();
 
     IViewerWindow& m_window;
     TListCommands* m_commands; // of the local page
@@ -116,6 +119,9 @@ private:
     std::optional<DicomNode> m_node; // that is searched
     QRadioButton* m_toDatabase;
     QComboBox* m_discs;
+    std::optional<TStudyReports> m_reports; // of the disc, once a study was chosen
+    QString m_report;                       // the file for the chosen study
+    QPushButton* m_showReport;
     TThrottle m_refresh;
     QString m_outcome; // of the last search in the image database
     std::vector<Subscription> m_subscriptions;

@@ -145,6 +145,7 @@ QWidget* TSearchFields::MakeFull()
     m_full.lastName = AddText(grid, 0, 0, text::LastName);
     m_full.firstName = AddText(grid, 0, 1, text::FirstName);
     m_full.patientID = AddText(grid, 0, 2, text::PatientID);
+    m_full.patientID->setToolTip(Text(text::WithoutIDHint));
     m_full.modality = AddChoice(grid, 0, 3, text::Modality);
     m_birthDates = AddDates(grid, 1, text::DateOfBirth);
     m_full.state = AddChoice(grid, 1, 3, text::Status);
@@ -170,6 +171,7 @@ QWidget* TSearchFields::MakeSimple()
     m_simple.lastName = AddText(grid, 0, 0, text::LastName);
     m_simple.firstName = AddText(grid, 0, 1, text::FirstName);
     m_simple.patientID = AddText(grid, 0, 2, text::PatientID);
+    m_simple.patientID->setToolTip(Text(text::WithoutIDHint));
     m_simpleBirthDate = new TDateField;
     connect(m_simpleBirthDate, &TDateField::DateEdited, this, &TSearchFields::ForgetFault);
     AddField(grid, 0, 3, new QLabel(Text(text::DateOfBirth)), m_simpleBirthDate);

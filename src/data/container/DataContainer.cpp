@@ -8,16 +8,11 @@
 #include <QFileInfo>
 #include <QTextStream>
 
-namespace {
-
-// Made for this program alone, so that nobody else needs the file.
 bool OwnsFile(const IDataItem& item)
 {
     constexpr DataItemOptions kOwned = {DataItemOption::Scanned, DataItemOption::VideoFrame,
         DataItemOption::TemporaryFile, DataItemOption::TemporaryCopy};
     return bool(item.GetOptions() & kOwned);
-}
-
 }
 
 bool IsUnsaved(const IDataItem& item)

@@ -53,6 +53,8 @@ private:
 
 // It is in no image store yet, and comes from no medium that keeps it.
 bool IsUnsaved(const IDataItem& item);
+// Whether the item's file was made for this program alone. It goes with the item.
+bool OwnsFile(const IDataItem& item);
 
 // The registered one. Raises when there is none.
 IDataContainer2& GetDataContainer2();

@@ -20,6 +20,12 @@ struct DatabaseAccount
     QString password; // a file that the program opens itself needs none
 };
 
+// False in the viewer on a patient disc.
+inline bool CanOpenDatabases()
+{
+    return QSqlDatabase::isDriverAvailable(QStringLiteral("QIBASE"));
+}
+
 // One open connection to an image database, for one thread at a time.
 class TViewerDM2
 {

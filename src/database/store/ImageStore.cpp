@@ -78,6 +78,8 @@ void CreateOwnDatabase()
 
 void TImageStore::Initialize()
 {
+    if (!CanOpenDatabases())
+        return;
     SetDatabaseAccount({DBPreferences().Username, DBPreferences().Password});
     // Without a database the workstation still shows images.
     try {

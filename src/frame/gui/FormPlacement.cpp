@@ -1,7 +1,7 @@
 #include "frame/gui/FormPlacement.h"
 
 #include "foundation/ini/IniFile.h"
-#include "foundation/services/Guarded.h"
+#include "foundation/services/Log.h"
 #include "platform/DataFolder.h"
 
 #include <QEvent>
@@ -11,6 +11,16 @@ namespace {
 
 const QString kGeometry = QStringLiteral("Geometry");
 
+// The user needn't hear of it.
+template <class Step> void LogFailure(Step step)
+{
+    try {
+        step();
+    } catch (const std::exception& error) {
+        LogWarning(QStringLiteral("Application"), QString::fromUtf8(error.what()));
+    }
+}
+
 }
 
 TFormPlacement::TFormPlacement(QWidget& window, const QString& section)
@@ -19,7 +29,7 @@ TFormPlacement::TFormPlacement(QWidget& window, const QString& section)
     , m_section(section)
 {
     window.installEventFilter(this);
-    Guarded([this] {
+    LogFailure([this] {
         const auto place = TIniFile::Load(DataPath(kFormPlacementIni)).Value(m_section, kGeometry);
         m_window.restoreGeometry(QByteArray::fromBase64(place.value_or(QString()).toLatin1()));
     });
@@ -28,7 +38,7 @@ TFormPlacement::TFormPlacement(QWidget& window, const QString& section)
 bool TFormPlacement::eventFilter(QObject* watched, QEvent* event)
 {
     if (event->type() == QEvent::Hide && !event->spontaneous())
-        Guarded([this] {
+        LogFailure([this] {
             const QString place = QString::fromLatin1(m_window.saveGeometry().toBase64());
             UpdateIniFile(DataPath(kFormPlacementIni),
                 [&](TIniFile& file) { file.SetValue(m_section, kGeometry, place); });

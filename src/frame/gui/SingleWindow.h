@@ -3,11 +3,11 @@
 
 #include <QWidget>
 
-// Brings it to the front, from now on as one of the owner's: it would stay behind that otherwise. What was
-// typed into it stays, and so do the windows that it has opened.
+// Brings it to the front, from now on as one of the owner's, if any: it would stay behind that otherwise.
+// What was typed into it stays, and so do the windows that it has opened.
 inline void ShowFor(QWidget* owner, QWidget& window)
 {
-    if (window.parentWidget() != owner) {
+    if (owner && window.parentWidget() != owner) {
         const QRect place = window.geometry();
         window.setParent(owner, window.windowFlags());
         window.setGeometry(place);

@@ -4,6 +4,12 @@
 
 #include <QHeaderView>
 
+namespace {
+
+constexpr int kErrorColumn = 7;
+
+}
+
 TPrintJobList::TPrintJobList(QWidget* parent)
     : QTreeWidget(parent)
 {
@@ -30,6 +36,7 @@ void TPrintJobList::ShowJobs(const std::vector<PrintJobRow>& rows)
     for (const PrintJobRow& row : rows) {
         auto* item = new QTreeWidgetItem(this, row.texts);
         item->setData(0, Qt::UserRole, row.key);
+        item->setToolTip(kErrorColumn, row.texts.value(kErrorColumn).toHtmlEscaped());
         item->setSelected(selected.contains(row.key));
     }
 }

@@ -1,0 +1,31 @@
+# What a patient disc carries beside the images: cmake --install build/release --component disc --prefix FOLDER
+# The computer that it is put into needs no Qt. The C and C++ libraries are its own: those of the graphics driver
+# need them as new as they are.
+
+set(KORVU_PLUGINS ${QT6_INSTALL_PREFIX}/${QT6_INSTALL_PLUGINS})
+set(KORVU_DISC_PLUGINS platforms/libqxcb.so iconengines/libqsvgicon.so imageformats/libqjpeg.so)
+
+foreach(target korvu-workstation Olvendo)
+    target_link_options(${target} PRIVATE -Wl,--disable-new-dtags) # the libraries find each other there, too
+endforeach()
+set_target_properties(korvu-workstation PROPERTIES INSTALL_RPATH "$ORIGIN/lib")
+set_target_properties(Olvendo PROPERTIES INSTALL_RPATH "$ORIGIN/program/lib")
+
+install(DIRECTORY ${PROJECT_SOURCE_DIR}/disc/ DESTINATION . USE_SOURCE_PERMISSIONS COMPONENT disc)
+install(TARGETS Olvendo RUNTIME DESTINATION . COMPONENT disc)
+install(TARGETS korvu-workstation RUNTIME DESTINATION program COMPONENT disc)
+foreach(plugin ${KORVU_DISC_PLUGINS})
+    get_filename_component(kind ${plugin} DIRECTORY)
+    install(FILES ${KORVU_PLUGINS}/${plugin} DESTINATION program/${kind} COMPONENT disc)
+endforeach()
+set(KORVU_FONTS /usr/share/fonts/truetype/dejavu)
+install(FILES ${KORVU_FONTS}/DejaVuSans.ttf ${KORVU_FONTS}/DejaVuSans-Bold.ttf DESTINATION program/fonts
+    COMPONENT disc)
+
+list(TRANSFORM KORVU_DISC_PLUGINS PREPEND ${KORVU_PLUGINS}/)
+install(CODE "
+    set(programs $<TARGET_FILE:korvu-workstation> $<TARGET_FILE:Olvendo>)
+    set(plugins ${KORVU_DISC_PLUGINS})
+    set(sources ${PROJECT_SOURCE_DIR}/src)
+    set(target \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/program\")
+    include(${CMAKE_CURRENT_LIST_DIR}/disc_files.cmake)" COMPONENT disc)

@@ -1,0 +1,295 @@
+#include "browser/examination/AKU.h"
+
+#include "browser/correct/ReportTarget.h"
+#include "browser/examination/ReportTemplate.h"
+#include "browser/examination/WordProcessor.h"
+#include "database/connection/FixedConnectionPool.h"
+#include "database/connection/SqlQuery.h"
+#include "export/ExportProgress.h"
+#include "export/ExportRun.h"
+#include "export/pictures/SavePicture.h"
+#include "foundation/dicom/Dataset.h"
+#include "foundation/files/FileUtilities.h"
+#include "foundation/identity/PersonName.h"
+#include "foundation/services/Guarded.h"
+#include "foundation/services/Messages.h"
+#include "foundation/texts/DisplayText.h"
+#include "foundation/texts/Texts.h"
+#include "frame/config/ExportProfiles.h"
+#include "frame/gui/PatientViews.h"
+#include "frame/services/ServiceAccessors.h"
+#include "import/DicomConversion.h"
+#include "interfaces/DataItem.h"
+#include "interfaces/ViewItem.h"
+#include "platform/AnsiText.h"
+#include "platform/DataFolder.h"
+#include "platform/TempFile.h"
+#include "viewer/exchange/MakePicture.h"
+#include "viewer/studies/OpenReports.h"
+#include "viewer/views/ViewItemCloner.h"
+
+#include <QDir>
+#include <QFileInfo>
+#include <QPointer>
+#include <QProcess>
+#include <QRandomGenerator>
+#include <QTemporaryDir>
+
+namespace {
+
+constexpr int kPictureSize = 512;
+constexpr int kQuality = 95;
+constexpr int kMostPictures = 20; // of a report
+
+const QString kResultFile = QStringLiteral("AKU/AkuResult.ini");
+const QString kTemplateFile = QStringLiteral("AKU/AkuTemplate.doc");
+
+void ExportJpeg(const std::shared_ptr<IViewItem>& view, const QString& fileName)
+{
+    BitmapExportOptions options = ExportProfiles().EMailImageExport.options;
+    options.width = options.height = kPictureSize;
+    SaveJpeg(MakePicture(view, options), fileName, kQuality);
+}
+
+// Empty when the installation has none.
+QString FindProgram()
+{
+    for (const char* name : {"AKU/Aku.exe", "AKU/Aku"})
+        if (const QString path = DataPath(QLatin1String(name)); QFileInfo(path).isFile())
+            return path;
+    return {};
+}
+
+// Random digits and the day of the month: the program takes a code only on its day.
+QString MakeStartCode()
+{
+    const QLatin1Char zero('0');
+    return QStringLiteral("%1%2")
+        .arg(QRandomGenerator::global()->bounded(100'000'000), 8, 10, zero)
+        .arg(QDate::currentDate().day(), 2, 10, zero);
+}
+
+// The text of the result, with the line ends of the program that wrote it.
+QString ReadResult()
+{
+    QFile file(DataPath(kResultFile));
+    if (!file.open(QFile::ReadOnly))
+        throw Exception(QStringLiteral("%1: %2").arg(file.fileName(), file.errorString()));
+    const QByteArray content = file.readAll();
+    const QByteArray mark = "\xEF\xBB\xBF";
+    return content.startsWith(mark) ? QString::fromUtf8(content.mid(mark.size())) : AnsiToText(content);
+}
+
+// One image in the examination program.
+class TExamination : public QObject
+{
+public:
+    TExamination(const ShownImage& image, const QString& picture)
+        : m_image(image)
+        , m_picture(picture)
+    {
+        connect(&m_program, &QProcess::finished, this, [this] {
+            Guarded([this] { TakeResult(); });
+            QFile::remove(m_picture);
+            m_counted.reset();
+            deleteLater();
+        });
+    }
+    ~TExamination() override { QFile::remove(m_picture); }
+
+    // Raises when it can't be started.
+    void Start(const QString& program)
+    {
+        m_program.setWorkingDirectory(QFileInfo(program).path());
+        m_program.setProcessChannelMode(QProcess::ForwardedChannels);
+        m_program.start(program, {MakeStartCode()});
+        if (!m_program.waitForStarted())
+            throw Exception(QStringLiteral("%1: %2").arg(program, m_program.errorString()));
+    }
+
+private:
+    // Without a result the user has found nothing to say.
+    void TakeResult()
+    {
+        if (!QFileInfo::exists(DataPath(kResultFile)))
+            return;
+        const QString result = ReadResult();
+        for (bool isStored = false; !isStored;)
+            try {
+                StoreDiagnosis(m_image, result);
+                isStored = true;
+            } catch (const Exception& error) {
+                if (!AskOkCancel(Text(text::FindingsNotStored).arg(error.Message())))
+                    return;
+            }
+    }
+
+    const ShownImage m_image;
+    const QString m_picture;
+    // The workstation stays until the findings are stored.
+    std::unique_ptr<TOpenReport> m_counted = std::make_unique<TOpenReport>();
+    QProcess m_program;
+};
+
+// How the user knows an image among others.
+QString DescribeImage(IImageItem& image)
+{
+    const TDataset* data = DatasetOf(&image);
+    const QString series = data ? data->GetString(tag::SeriesDescription).trimmed() : QString();
+    return QStringLiteral("%1 %2")
+        .arg(series.isEmpty() ? image.GetModality() : series)
+        .arg(image.GetInstanceNumber());
+}
+
+struct ReportedView
+{
+    std::shared_ptr<IViewItem> copy;
+    AkuDiagnosis diagnosis;
+};
+
+// An overall grade only when each image has one that is known: a missing one may be the worst. False when the
+// user would rather grade them first.
+bool FindOverallGrade(const std::vector<ReportedView>& views, QString& grade)
+{
+    const auto rank = [](const ReportedView& view) { return ClassRank(view.diagnosis.grade); };
+    grade = std::ranges::max_element(views, {}, rank)->diagnosis.grade;
+    QStringList ungraded;
+    for (const ReportedView& view : views)
+        if (rank(view) == 0)
+            ungraded << DescribeImage(*view.copy->GetImageItem());
+    if (ungraded.isEmpty())
+        return true;
+    grade.clear();
+    return AskOkCancel(Text(text::ImagesWithoutGrade) + u'\n' + JoinFirst(ungraded));
+}
+
+QString ReadBreed(int patientID, const QString& databaseFile)
+{
+    TSqlQuery query(
+        GetConnection(databaseFile), QStringLiteral("SELECT tag00102292 FROM dicpat WHERE id = :id"));
+    return query.Bind("id", patientID).ExecFirst() ? query.GetText(0) : QString();
+}
+
+void DescribePatient(ExaminationReport& report, const TDBPatient& patient, const QString& databaseFile)
+{
+    const TDICOMPersonName name(patient.patientName); // the owner's, and then the horse's
+    report.title =
+        QStringList{name.familyName, name.givenName, patient.patientID}.join(QStringLiteral(" / "));
+    report.texts.insert({{QStringLiteral("AkuDatum"), DateToDisplayText(QDate::currentDate())},
+        {QStringLiteral("AkuBesitzer"), name.familyName}, {QStringLiteral("AkuPferd"), name.givenName},
+        {QStringLiteral("AkuRasse"), ReadBreed(patient.id, databaseFile)},
+        {QStringLiteral("AkuGeschlecht"), QString(patient.sex).trimmed()},
+        {QStringLiteral("AkuGeburtsdatum"), DateToDisplayText(patient.birthDate)},
+        {QStringLiteral("AkuID"), patient.patientID}});
+}
+
+QByteArray ReadFile(const QString& fileName)
+{
+    QFile file(fileName);
+    if (!file.open(QFile::ReadOnly))
+        throw Exception(QStringLiteral("%1: %2").arg(fileName, file.errorString()));
+    return file.readAll();
+}
+
+// Answers the finished document.
+QString FillWordReport(const ExaminationReport& report, const QString& folder, TExportRun& run)
+{
+    const QString flat = ConvertDocument(DataPath(kTemplateFile), QStringLiteral("fodt"), folder);
+    const QString filled = folder + QStringLiteral("/AKUReport.fodt");
+    QStringList missing;
+    QFile file(filled);
+    const QByteArray content = FillTemplate(ReadFile(flat), report, missing);
+    if (!file.open(QFile::WriteOnly) || file.write(content) != content.size() || !file.flush())
+        throw Exception(QStringLiteral("%1: %2").arg(filled, file.errorString()));
+    for (const QString& bookmark : missing)
+        run.AddNote(QStringLiteral("Failed to insert Text at Bookmark \"%1\"").arg(bookmark));
+    return ConvertDocument(filled, QStringLiteral("doc"), folder);
+}
+
+}
+
+void ExportToAku(const std::shared_ptr<IViewItem>& view)
+{
+    static QPointer<TExamination> open;
+    if (open) // the result file has one name
+        return ShowMessage(Text(text::ExaminationIsOpen));
+    const QString program = FindProgram();
+    if (program.isEmpty())
+        return ShowMessage(
+            QStringLiteral("Aku.exe wurde nicht gefunden. ") + DataPath(QStringLiteral("AKU/Aku.exe")));
+    const auto image = FindShownImage(*view->GetDataItem());
+    if (!image)
+        return ShowMessage(QStringLiteral("Das ausgewählte Element ist nicht in der Datenbank gespeichert."));
+    if (QFile result(DataPath(kResultFile)); result.exists() && !result.remove())
+        throw Exception(Text(text::OldResultStays).arg(result.errorString()));
+
+    // The program looks for the picture itself: one that a crash has left may show another horse.
+    const QDir folder(GetApplication()->GetTempDir());
+    for (const QString& old : folder.entryList({QStringLiteral("AKU_*.jpg")}, QDir::Files))
+        QFile::remove(folder.filePath(old));
+    const QString picture = folder.filePath(
+        QStringLiteral("AKU_%1.jpg").arg(QFileInfo(view->GetDataItem()->GetFileName()).completeBaseName()));
+    auto examination = std::make_unique<TExamination>(*image, picture);
+    ExportJpeg(view, picture);
+    examination->Start(program);
+    open = examination.release();
+}
+
+void CreateAkuWordReport(const IViewItem& active, QWidget* parent)
+{
+    if (const QString file = DataPath(kTemplateFile); !IsExistingFile(file))
+        return ShowMessage(QStringLiteral("AKU Berichtvorlage wurde nicht gefunden - ") + file);
+    if (!HasWordProcessor())
+        return ShowMessage(Text(text::LibreOfficeMissing));
+    const auto target = FindShownImage(*active.GetDataItem());
+    if (!target)
+        return ShowMessage(QStringLiteral("Bild wurde nicht in der Datenbank gefunden - SopInstanceUId = ")
+            + active.GetDataItem()->GetSOPInstanceUID());
+
+    PatientViews shown = CollectPatientViews(false);
+    std::erase_if(shown.views, [](const auto& view) { return !view->GetImageItem(); });
+    if (shown.views.empty())
+        return ShowMessage(QStringLiteral("Bitte zuerst ein Bild auswählen."));
+    if (!ConfirmWithoutOthers(shown) || !ConfirmFirst(shown, kMostPictures))
+        return;
+    std::vector<ReportedView> views;
+    for (const auto& view : shown.views) {
+        const auto image = FindShownImage(*view->GetDataItem());
+        views.push_back({TViewItemCloner::CloneViewItem(view),
+            image ? ParseDiagnosis(ReadDiagnosis(*image)) : AkuDiagnosis()});
+    }
+    ExaminationReport report;
+    if (!FindOverallGrade(views, report.texts[QStringLiteral("AkuGesamtbewertung")]))
+        return;
+
+    const QTemporaryDir folder(GetTempPath() + QStringLiteral("AKU-XXXXXX"));
+    const TReportTarget study(target->studyID, target->databaseFile);
+    TExportRun run;
+    const auto write = [&](const TDBPatient& patient, const TDBStudy& study, const QString& object) {
+        DescribePatient(report, patient, target->databaseFile);
+        const QString document = FillWordReport(report, folder.path(), run);
+        if (run.WasCancelled())
+            throw EAbort(QString());
+        WordDocumentToDicom(document, patient, object, study);
+    };
+    const auto work = [&] {
+        for (const ReportedView& view : views) {
+            const auto make = [&] {
+                const QString picture = folder.filePath(QStringLiteral("picture.jpg"));
+                ExportJpeg(view.copy, picture);
+                report.pictures.push_back({ReadFile(picture), view.diagnosis});
+            };
+            if (!run.Do(DescribeImage(*view.copy->GetImageItem()), make))
+                return;
+        }
+        if (report.pictures.size() < views.size())
+            throw Exception(Text(text::ReportLacksPictures));
+        try {
+            study.Store(write);
+        } catch (const EAbort&) {
+            if (!run.WasCancelled())
+                throw;
+        }
+    };
+    RunExport(run, int(views.size()), work, parent);
+}

@@ -1,0 +1,78 @@
+#include "browser/examination/Diagnosis.h"
+
+#include "database/connection/FixedConnectionPool.h"
+#include "database/store/FoundImages.h"
+#include "foundation/identity/DicomIdfrs.h"
+#include "foundation/ini/IniFile.h"
+#include "frame/config/folders/MultiDatabaseConfig.h"
+#include "interfaces/DataItem.h"
+
+namespace {
+
+constexpr int kMostFindings = 100;
+
+ImageDatabase DatabaseOf(const IDataItem& item)
+{
+    for (const TDatabaseItem& database : MultiDatabaseConfig().GetAllDatabases())
+        if (PicturesOf(database) == item.GetPictureFolder())
+            return FoldersOf(database);
+    return GetCurrentDatabase();
+}
+
+}
+
+AkuDiagnosis ParseDiagnosis(const QString& text)
+{
+    const TIniFile file("\xEF\xBB\xBF" + text.toUtf8());
+    const auto value = [&](const char* key) {
+        return file.Value(QStringLiteral("Ankaufsuntersuchung"), QLatin1String(key))
+            .value_or(QString())
+            .trimmed();
+    };
+    AkuDiagnosis diagnosis{
+        .limb = value("Gliedmasse"), .projection = value("Projektion"), .grade = value("Klasse")};
+    for (int i = 1; i <= kMostFindings; ++i)
+        if (const auto line = file.Value(QStringLiteral("Befundzeilen"), QString::number(i));
+            line && !line->trimmed().isEmpty())
+            diagnosis.findings << line->trimmed();
+    return diagnosis;
+}
+
+int ClassRank(const QString& grade)
+{
+    static const QStringList kGrades{"I", "I-II", "II", "II-III", "III", "III-IV", "IV"};
+    return int(kGrades.indexOf(QString(grade).remove(u' '))) + 1;
+}
+
+std::optional<ShownImage> FindShownImage(const IDataItem& item)
+{
+    const ImageDatabase database = DatabaseOf(item);
+    const TDicomIdfrs shown = TDicomIdfrs::CreateForItem(item);
+    TImageKeys keys{.patient = shown.GetPatient(),
+        .studyInstanceUID = shown.GetStudyInstanceUID(),
+        .sopInstanceUID = shown.GetSOPInstanceUID()};
+    auto found = FindImages(SelectByKeys(keys, ImageLevel::Image), database);
+    if (found.empty()) { // the patient may have been corrected since
+        keys.patient.reset();
+        found = FindImages(SelectByKeys(keys, ImageLevel::Image), database);
+    }
+    if (found.size() != 1)
+        return {};
+    const TImageRecord& record = found.front().record;
+    return ShownImage{database.file, record.instanceDBID, record.studyDBID};
+}
+
+QString ReadDiagnosis(const ShownImage& image)
+{
+    TSqlQuery query(GetConnection(image.databaseFile),
+        QStringLiteral("SELECT diagnosis FROM dicinstance WHERE id = :id"));
+    return query.Bind("id", image.id).ExecFirst() ? query.GetText(0) : QString();
+}
+
+void StoreDiagnosis(const ShownImage& image, const QString& text)
+{
+    TSqlQuery query(GetConnection(image.databaseFile),
+        QStringLiteral("UPDATE dicinstance SET diagnosis = :diagnosis WHERE id = :id"));
+    if (query.Bind("diagnosis", text).Bind("id", image.id).Exec() != 1)
+        throw Exception(QStringLiteral("Das ausgewählte Element ist nicht in der Datenbank gespeichert."));
+}

@@ -1,0 +1,70 @@
+#include "export/mail/MailProgram.h"
+
+#include "foundation/services/Log.h"
+#include "foundation/services/Messages.h"
+#include "foundation/texts/Texts.h"
+#include "platform/Exception.h"
+#include "platform/TempFile.h"
+
+#include <QDateTime>
+#include <QDir>
+#include <QFileInfo>
+#include <QProcess>
+#include <QTemporaryDir>
+
+namespace {
+
+const QString kFolderName = QStringLiteral("EMAIL_TMP_");
+
+// The user can still attach the pictures himself.
+QString DescribeFailure(const QString& reason, const QStringList& files)
+{
+    return Text(text::MailNotOpened).arg(reason) + u'\n'
+        + Text(text::PicturesLieIn).arg(QFileInfo(files.value(0)).path());
+}
+
+}
+
+QString MakeMailFolder()
+{
+    QTemporaryDir folder(GetTempPath() + kFolderName + QStringLiteral("XXXXXX"));
+    if (!folder.isValid())
+        throw Exception(folder.errorString());
+    folder.setAutoRemove(false);
+    return folder.path();
+}
+
+void RemoveOldMailFolders()
+{
+    const QDateTime limit = QDateTime::currentDateTime().addDays(-1);
+    for (const QFileInfo& folder : QDir(GetTempPath()).entryInfoList({kFolderName + u'*'}, QDir::Dirs))
+        if (folder.lastModified() < limit)
+            QDir(folder.filePath()).removeRecursively();
+}
+
+void OpenMail(const QString& subject, const QString& body, const QStringList& files)
+{
+    QStringList arguments{QStringLiteral("--utf8"), QStringLiteral("--subject"), subject};
+    if (!body.trimmed().isEmpty())
+        arguments << QStringLiteral("--body") << body;
+    for (const QString& file : files)
+        arguments << QStringLiteral("--attach") << file;
+
+    // It ends with the mail program, so it belongs to no window.
+    auto* program = new QProcess;
+    program->setProcessChannelMode(QProcess::ForwardedChannels);
+    QObject::connect(program, &QProcess::finished, program, [=](int code, QProcess::ExitStatus status) {
+        program->deleteLater();
+        if (code == 0 && status == QProcess::NormalExit)
+            return;
+        const QString reason = QStringLiteral("xdg-email, exit code %1").arg(code);
+        LogError(QStringLiteral("E-mail"), reason);
+        ShowMessage(DescribeFailure(reason, files), MessageKind::Error);
+    });
+    program->start(QStringLiteral("xdg-email"), arguments);
+    if (!program->waitForStarted()) {
+        const QString reason = program->errorString();
+        delete program;
+        throw Exception(DescribeFailure(reason, files));
+    }
+}

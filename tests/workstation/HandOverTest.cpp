@@ -1,0 +1,225 @@
+// Images and findings on their way to and from other programs of the user.
+
+#include "browser/examination/AKU.h"
+#include "browser/examination/Diagnosis.h"
+#include "browser/examination/WordProcessor.h"
+#include "data/container/OpenFiles.h"
+#include "data/items/Documents.h"
+#include "database/store/FoundImages.h"
+#include "export/mail/EMailForm.h"
+#include "filters/transform/TransformationSetting.h"
+#include "foundation/dicom/DicomObject.h"
+#include "foundation/services/Messages.h"
+#include "frame/services/ServiceAccessors.h"
+#include "interfaces/FullPath.h"
+#include "interfaces/ViewItem.h"
+#include "platform/DataFolder.h"
+#include "support/TestFiles.h"
+#include "support/WaitFor.h"
+#include "workstation/MainForm.h"
+#include "workstation/StartUp.h"
+
+#include <QDir>
+#include <QPlainTextEdit>
+#include <QProcess>
+#include <QPushButton>
+#include <QRegularExpression>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+class HandOver : public testing::Test
+{
+protected:
+    HandOver()
+    {
+        qputenv("XDG_RUNTIME_DIR", m_folder.path().toUtf8());
+        qputenv("PATH", m_folder.path().toUtf8() + ':' + m_path);
+        m_steps.Start();
+    }
+    ~HandOver() override
+    {
+        for (const char* name : {"Doe^Star", "Roe^Moon"})
+            GetDataBase()->DeletePatient({.patient = {{"7", name}}}, true);
+        QDir(DataPath("AKU")).removeRecursively();
+        qputenv("PATH", m_path);
+    }
+
+    // Stores images that are twice as wide as high, and shows them.
+    std::vector<std::shared_ptr<IViewItem>> Open(
+        const QString& patient, int count, const IViewerWindow* window = nullptr)
+    {
+        const auto store = GetDataBase()->OpenStore(GetApplication()->GetDatabaseFile());
+        QStringList files;
+        for (int i = 0; i < count; ++i) {
+            TDicomObject image;
+            image.LoadFromFile(PydicomFile("MR_small.dcm"), {.loadPixelData = true});
+            TDataset& data = image.Data();
+            data.SetString(tag::PatientName, patient);
+            data.SetString(tag::PatientID, "7");
+            const QString study = QStringLiteral("1.%1").arg(patient[0].unicode());
+            data.SetString(tag::StudyInstanceUID, study);
+            data.SetString(tag::SeriesInstanceUID, study + ".1");
+            data.SetString(tag::SOPInstanceUID, study + QStringLiteral(".1.%1").arg(i));
+            data.SetInt(tag::InstanceNumber, i);
+            data.SetInt(tag::Rows, 32);
+            TElement& pixels = *data.Find(tag::PixelData);
+            pixels.SetRawData(pixels.GetRawData().left(4096));
+            image.SaveToFile(m_folder.filePath("image.dcm"));
+            store->Store(m_folder.filePath("image.dcm"));
+            files << store->GetResult().storagePath;
+        }
+        OpenFiles(files, window);
+        std::vector<std::shared_ptr<IViewItem>> views;
+        EXPECT_TRUE(WaitFor([&] {
+            views = GetGUIManager()->CollectViewItems(false);
+            std::erase_if(
+                views, [&](const auto& view) { return view->GetDataItem()->GetPatientName() != patient; });
+            return int(views.size()) == count;
+        }));
+        return views;
+    }
+    static void Write(const QString& path, const QByteArray& content)
+    {
+        QDir().mkpath(QFileInfo(path).path());
+        QFile file(path);
+        ASSERT_TRUE(file.open(QFile::WriteOnly));
+        file.write(content);
+        file.setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    }
+    QByteArray Read(const QString& path) const
+    {
+        QFile file(path);
+        return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
+    }
+
+    const QTemporaryDir m_folder;
+
+private:
+    const QByteArray m_path = qgetenv("PATH");
+    TMainForm m_mainForm;
+    StepList m_steps = WorkstationSteps(m_mainForm);
+};
+
+QString FindingsOf(const std::shared_ptr<IViewItem>& view)
+{
+    const auto image = FindShownImage(*view->GetDataItem());
+    return image ? ReadDiagnosis(*image) : QString();
+}
+
+}
+
+TEST_F(HandOver, TheMailProgramGetsThePicturesOfOnePatient)
+{
+    const auto views = Open("Doe^Star", 2);
+    IViewerWindow& second = GetViewerWindows()->CreateViewerWindow();
+    second.Show();
+    Open("Roe^Moon", 1, &second);
+    EditValues(
+        *std::dynamic_pointer_cast<TLTransformationFS>(views[1]->FindFilterSetting(filterid::Transformation)),
+        nullptr, [](TransformationValues& values) { values.orientation = Orientation(1); });
+    IViewerWindow& first = *GetViewerWindows()->GetWindow(0);
+    first.BringToFront();
+    EXPECT_TRUE(WaitFor([&] { return GetGUIManager()->GetActive()->window == &first; }));
+    for (const auto& view : GetGUIManager()->CollectViewItems(false))
+        view->SetSelected(true);
+    const QString mail = m_folder.filePath("mail");
+    for (const char* code : {"0", "3"}) {
+        Write(m_folder.filePath("xdg-email"),
+            "#!/bin/sh\nprintf '%s\\n' \"$@\" > " + mail.toUtf8() + ".new; mv " + mail.toUtf8() + ".new "
+                + mail.toUtf8() + "; exit " + code);
+        const TMessageAnswers answers{Answer::Ok};
+        TEMailForm form(views[0], nullptr);
+        auto* text = form.findChild<QPlainTextEdit*>();
+        EXPECT_EQ(text->toPlainText(), "");
+        text->setPlainText("Grüße: \"$HOME\"\nEva");
+        for (auto* button : form.findChildren<QPushButton*>())
+            if (button->isDefault())
+                button->click();
+        EXPECT_EQ(form.result(), QDialog::Accepted);
+        ASSERT_TRUE(WaitFor([&] { return QFile::exists(mail); }));
+        const QStringList lines = QString::fromUtf8(Read(mail)).trimmed().split('\n');
+        EXPECT_EQ(lines.first(7),
+            (QStringList{
+                "--utf8", "--subject", "Doe, Star", "--body", "Grüße: \"$HOME\"", "Eva", "--attach"}));
+        ASSERT_EQ(lines.size(), 10) << answers.Texts().join('\n').toStdString();
+        EXPECT_EQ(QFileInfo(lines[7]).fileName(), "1.jpg");
+        EXPECT_EQ(QFileInfo(lines[9]).fileName(), "2.jpg");
+        EXPECT_EQ(QImage(lines[7]).size(), QSize(64, 32));
+        EXPECT_EQ(QImage(lines[9]).size(), QSize(32, 64));
+        QDir(QFileInfo(lines[7]).path()).removeRecursively();
+        QFile::remove(mail);
+        const qsizetype told = code[0] == '0' ? 1 : 2; // another patient was selected too
+        EXPECT_TRUE(WaitFor([&] { return answers.Texts().size() == told; })) << code;
+    }
+}
+
+TEST_F(HandOver, FindingsOfAnExaminationStayWithTheirImage)
+{
+    const auto views = Open("Doe^Star", 2);
+    const TMessageAnswers answers;
+    ExportToAku(views[0]);
+    EXPECT_TRUE(answers.Texts().value(0).startsWith("Aku.exe wurde nicht gefunden. /"));
+    Write(DataPath("AKU/Aku.exe"),
+        "#!/bin/sh\ncp \"" + GetApplication()->GetTempDir().toUtf8()
+            + "\"AKU_*.jpg seen.jpg\necho $1 > code\nwhile [ ! -e end ]; do sleep 0.02; done\n"
+              "[ -e AkuResult.ini ] || printf '[Ankaufsuntersuchung]\\r\\nKlasse=II\\r\\n' > AkuResult.ini\n");
+    Write(DataPath("AKU/AkuResult.ini"), "of another horse");
+    ExportToAku(views[0]);
+    ExportToAku(views[1]);
+    EXPECT_EQ(answers.Texts().size(), 2) << "one at a time";
+    Write(DataPath("AKU") + "/end", "");
+    EXPECT_TRUE(WaitFor([&] { return !FindingsOf(views[0]).isEmpty(); }));
+    EXPECT_EQ(FindingsOf(views[0]), "[Ankaufsuntersuchung]\r\nKlasse=II\r\n");
+    EXPECT_EQ(FindingsOf(views[1]), "");
+    EXPECT_EQ(QImage(DataPath("AKU/seen.jpg")).size(), QSize(512, 512));
+    EXPECT_TRUE(QRegularExpression("^\\d{5,17}\n$").match(Read(DataPath("AKU/code"))).hasMatch());
+    EXPECT_EQ(QDir(GetApplication()->GetTempDir()).entryList({"AKU_*"}), QStringList());
+}
+
+TEST_F(HandOver, TheReportOfAnExaminationJoinsTheStudy)
+{
+    if (!HasWordProcessor())
+        GTEST_SKIP() << "the package libreoffice-writer is not there";
+    Write(m_folder.filePath("AkuTemplate.fodt"),
+        "<?xml version=\"1.0\" encoding=\"UTF-8\"?><office:document office:version=\"1.2\" "
+        "office:mimetype=\"application/vnd.oasis.opendocument.text\" "
+        "xmlns:office=\"urn:oasis:names:tc:opendocument:xmlns:office:1.0\" "
+        "xmlns:text=\"urn:oasis:names:tc:opendocument:xmlns:text:1.0\"><office:body><office:text>"
+        "<text:p>Horse <text:bookmark text:name=\"AkuPferd\"/></text:p>"
+        "<text:p>Grade <text:bookmark text:name=\"AkuGesamtbewertung\"/></text:p>"
+        "<text:p><text:bookmark text:name=\"AkuBild\"/></text:p></office:text></office:body></office:document>");
+    Write(DataPath("AKU/AkuTemplate.doc"),
+        Read(ConvertDocument(m_folder.filePath("AkuTemplate.fodt"), "doc", m_folder.path())));
+    const auto views = Open("Doe^Star", 3);
+    const char* grades[] = {"I", "II-III", "II"};
+    for (int i = 0; i < 3; ++i)
+        StoreDiagnosis(*FindShownImage(*views[i]->GetDataItem()),
+            QStringLiteral("[Ankaufsuntersuchung]\nKlasse=%1\n").arg(grades[i]));
+    const TMessageAnswers answers{Answer::Ok};
+    CreateAkuWordReport(*views[0], nullptr);
+
+    QString report;
+    for (const FoundImage& image : FindImages(SelectByKeys({.studyInstanceUID = "1.68"}, ImageLevel::Study)))
+        if (const QString file = TImageLocator({}).Find(image)->GetFullImagePath();
+            !ReadDocument(file, image.record.sopInstanceUID).isEmpty()) {
+            Write(m_folder.filePath("report.doc"), ReadDocument(file, image.record.sopInstanceUID));
+            report = ConvertDocument(m_folder.filePath("report.doc"), "pdf", m_folder.path());
+        }
+    ASSERT_NE(report, "") << answers.Texts().join('\n').toStdString();
+    const auto run = [&](const char* program, const QStringList& arguments) {
+        QProcess process;
+        process.start(program, arguments);
+        process.waitForFinished();
+        return QString::fromUtf8(process.readAllStandardOutput());
+    };
+    const QStringList pages = run("pdftotext", {report, "-"}).split('\f');
+    ASSERT_EQ(pages.size(), 3) << "two, and what follows the last";
+    EXPECT_TRUE(pages[0].contains("Horse Star") && pages[0].contains("Grade II-III"))
+        << pages[0].toStdString();
+    EXPECT_EQ(pages[0].count("Klasse"), 1);
+    EXPECT_EQ(pages[1].count("Klasse"), 2);
+    EXPECT_EQ(run("pdfimages", {"-list", "-f", "2", report}).count('\n'), 4)
+        << "two below two lines of headings";
+}
