@@ -120,6 +120,7 @@ void TStudyCloser::Finalize()
 {
     m_worker.Stop();
     ServeSynchronizedCalls(); // its last ones find what they use
+    m_running = 0;            // the others were dropped
 }
 
 bool TStudyCloser::MayEnd()

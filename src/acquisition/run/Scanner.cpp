@@ -61,6 +61,7 @@ void TScanner::Finalize()
     Cancel();
     m_worker.Stop();
     ServeSynchronizedCalls(); // its last ones find what they use
+    m_jobs = 0;               // the others were dropped
     LeaveUnsavedScans();
 }
 
