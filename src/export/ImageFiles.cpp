@@ -17,6 +17,7 @@
 #include "interfaces/ImageNames.h"
 #include "platform/Exception.h"
 #include "platform/MainThread.h"
+#include "platform/TempFile.h"
 #include "viewer/views/CompanionFiles.h"
 #include "viewer/views/StateFiles.h"
 
@@ -53,15 +54,12 @@ void LoadShutters(IViewItem& view)
 // Other programs can't read what an archive has compressed.
 void SaveForOthers(TDicomObject& object, const QString& fileName)
 {
-    SaveDicomObjectToFile(object, fileName);
     if (object.GetTransferSyntax() != QLatin1String(syntax::PrivateBzip))
-        return;
-    try {
-        ConvertTransferSyntax(fileName, fileName, QLatin1String(syntax::ExplicitLittleEndian));
-    } catch (...) {
-        QFile::remove(fileName);
-        throw;
-    }
+        return SaveDicomObjectToFile(object, fileName);
+    const QString compressed = GetTempFileName(QStringLiteral("Export*.~dcm"));
+    const auto done = qScopeGuard([&] { QFile::remove(compressed); });
+    SaveDicomObjectToFile(object, compressed);
+    ConvertTransferSyntax(compressed, fileName, QLatin1String(syntax::ExplicitLittleEndian));
 }
 
 // Some files hold the data set alone.

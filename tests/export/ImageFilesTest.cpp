@@ -133,6 +133,14 @@ TEST_F(StoredImages, StayWhenTheyArentThoseThatWereChosen)
     EXPECT_TRUE(Export(Store("MR_small.dcm", "I0000002.001", {kShutter}, 2)).startsWith("failed"));
     EXPECT_FALSE(QFile::exists(files.Path("export.dcm")));
     GUIConfig().LoadUserMeasurements = true;
+
+    const ImageToExport archived = Store("CT_small.dcm", "I0000004.001");
+    ConvertTransferSyntax(archived.fileName, archived.fileName, syntax::PrivateBzip);
+    QByteArray content = files.Read("I0000004.001");
+    files.Write("I0000004.001", content.replace(content.size() / 2, 500, QByteArray(500, '\0')));
+    files.Write("export.dcm", "old");
+    EXPECT_TRUE(Export(archived).startsWith("failed")) << "compressed, and damaged there";
+    EXPECT_EQ(files.Read("export.dcm"), "old");
 }
 
 // Its name differs from the image's in the first letter, as that of the measurements does.

@@ -1,4 +1,5 @@
-// A list of shared objects, each with a number by which it is found.
+// A list of shared objects in an order, each with a number by which it is found. Who derives from it hears of
+// every change.
 #pragma once
 
 #include "data/container/SharedList.h"
@@ -8,7 +9,7 @@
 #include <mutex>
 #include <unordered_map>
 
-// Any thread may read; those who derive from it decide who changes it.
+// Any thread may read. One thread changes it, and is told of the change before it goes on.
 template <class T> class KeyedList
 {
 public:
@@ -42,7 +43,7 @@ public:
     {
         const std::lock_guard lock(m_mutex);
         const auto found = m_byKey.find(key);
-        return found == m_byKey.end() ? nullptr : found->second;
+        return found == m_byKey.end() ? nullptr : found->second.item;
     }
     bool ContainsKey(int key) const { return Find(key) != nullptr; }
     // -1 when there is none.
@@ -54,20 +55,140 @@ public:
         return found == items.end() ? -1 : static_cast<int>(found - items.begin());
     }
 
+    void Delete(int index)
+    {
+        const ItemPtr item = Take(index);
+        Tell([&] { ItemRemoved(item, index); }); // the last: the list may go with it
+    }
+    // Give the former index, or -1 and no notice when it isn't here.
+    int Remove(const T& item)
+    {
+        const int index = IndexOf(&item);
+        if (index >= 0)
+            Delete(index);
+        return index;
+    }
+    int RemoveByKey(int key)
+    {
+        const ItemPtr item = Find(key);
+        return item ? Remove(*item) : -1;
+    }
+
 protected:
     KeyedList() = default;
     ~KeyedList() = default;
 
-    void Put(int index, int key, const ItemPtr& item)
+    // The notices. No lock is held meanwhile.
+    virtual void ItemAdded(const ItemPtr&, int /*index*/) { }
+    virtual void ItemRemoved(const ItemPtr&, int /*formerIndex*/) { }
+    virtual void ItemsCleared(const Items& /*former*/) { }
+    virtual void ItemsChanged() { } // their order, or whatever an update has changed
+
+    // Changes between these are told as one by ItemsChanged, if there are any. They nest.
+    void BeginUpdate()
+    {
+        if (m_updates++ == 0)
+            m_toldChanges = GetChangeCount();
+    }
+    void EndUpdate()
+    {
+        if (m_updates == 0)
+            throw Exception(QStringLiteral("EndUpdate without BeginUpdate"));
+        if (--m_updates == 0 && m_toldChanges != GetChangeCount())
+            ItemsChanged();
+    }
+    bool IsUpdating() const { return m_updates > 0; }
+
+    void Insert(int index, int key, const ItemPtr& item)
+    {
+        {
+            const std::lock_guard lock(m_mutex);
+            CheckIndex(index, m_items.Count() + 1);
+            if (index == m_items.Count())
+                m_items.Append(item);
+            else
+                m_items.Insert(index, item);
+            m_byKey.emplace(key, Entry{item, ++m_changeCount});
+        }
+        Tell([&] { ItemAdded(item, index); });
+    }
+    // Behind all that don't come after it. The list must be in that order.
+    template <class RankOf> int PlaceFor(const T& item, bool descending, RankOf rankOf) const
+    {
+        const Items items = GetReadAccess();
+        const auto isBefore = [descending](
+                                  const auto& a, const auto& b) { return descending ? a > b : a < b; };
+        const auto next = std::ranges::upper_bound(
+            items, rankOf(item), isBefore, [&](const ItemPtr& other) { return rankOf(*other); });
+        return static_cast<int>(next - items.begin());
+    }
+    // In the place of another, and as if it had come when that came. Tells nobody.
+    void Exchange(int index, int key, const ItemPtr& item)
     {
         const std::lock_guard lock(m_mutex);
-        CheckIndex(index, m_items.Count() + 1);
-        if (index == m_items.Count())
-            m_items.Append(item);
-        else
-            m_items.Insert(index, item);
-        m_byKey.emplace(key, item);
+        CheckIndex(index, m_items.Count());
+        std::vector<ItemPtr> items(m_items.begin(), m_items.end());
+        const auto former = EntryOf(std::exchange(items[static_cast<std::size_t>(index)], item));
+        const int arrival = former->second.arrival;
+        m_byKey.erase(former);
+        m_byKey.emplace(key, Entry{item, arrival});
+        m_items = Items(std::move(items));
         ++m_changeCount;
+    }
+    void Clear()
+    {
+        Items former;
+        {
+            const std::lock_guard lock(m_mutex);
+            if (m_items.IsEmpty())
+                return;
+            ++m_changeCount;
+            m_byKey.clear();
+            former = std::exchange(m_items, {});
+        }
+        Tell([&] { ItemsCleared(former); });
+    }
+
+    // The callable gets a vector of the items, to put them in another order.
+    template <class Arrange> void Reorder(Arrange arrange)
+    {
+        {
+            const std::lock_guard lock(m_mutex);
+            std::vector<ItemPtr> items(m_items.begin(), m_items.end());
+            arrange(items);
+            if (std::ranges::equal(items, m_items))
+                return;
+            m_items = Items(std::move(items));
+            ++m_changeCount;
+        }
+        Tell([this] { ItemsChanged(); });
+    }
+    void ReorderByArrival()
+    {
+        Reorder([this](std::vector<ItemPtr>& items) {
+            std::unordered_map<const T*, int> arrivals;
+            for (const auto& [key, entry] : m_byKey)
+                arrivals[entry.item.get()] = entry.arrival;
+            std::ranges::sort(items, {}, [&](const ItemPtr& item) { return arrivals[item.get()]; });
+        });
+    }
+
+private:
+    struct Entry
+    {
+        ItemPtr item;
+        int arrival; // grows from one to the next
+    };
+
+    static void CheckIndex(int index, int count)
+    {
+        if (index < 0 || index >= count)
+            throw EListError(QStringLiteral("List index out of bounds (%1)").arg(index));
+    }
+
+    auto EntryOf(const ItemPtr& item)
+    {
+        return std::ranges::find(m_byKey, item, [](const auto& known) { return known.second.item; });
     }
     ItemPtr Take(int index)
     {
@@ -75,38 +196,22 @@ protected:
         CheckIndex(index, m_items.Count());
         ItemPtr item = m_items[index];
         m_items.Erase(index);
-        m_byKey.erase(std::ranges::find(m_byKey, item, [](const auto& entry) { return entry.second; }));
+        m_byKey.erase(EntryOf(item));
         ++m_changeCount;
         return item;
     }
-    // Emptying an empty list is no change.
-    Items TakeAll()
+    template <class Notice> void Tell(Notice notice)
     {
-        const std::lock_guard lock(m_mutex);
-        if (!m_items.IsEmpty())
-            ++m_changeCount;
-        m_byKey.clear();
-        return std::exchange(m_items, {});
-    }
-    // The callable gets a vector of the items, to put them in another order.
-    template <class Arrange> void Reorder(Arrange arrange)
-    {
-        const std::lock_guard lock(m_mutex);
-        std::vector<ItemPtr> items(m_items.begin(), m_items.end());
-        arrange(items);
-        m_items = Items(std::move(items));
-        ++m_changeCount;
-    }
-
-private:
-    static void CheckIndex(int index, int count)
-    {
-        if (index < 0 || index >= count)
-            throw EListError(QStringLiteral("List index out of bounds (%1)").arg(index));
+        if (m_updates == 0)
+            notice();
     }
 
     mutable std::mutex m_mutex;
     Items m_items;
-    std::unordered_multimap<int, ItemPtr> m_byKey;
+    std::unordered_multimap<int, Entry> m_byKey;
     int m_changeCount = 0;
+
+    // Of the thread that changes the list
+    int m_updates = 0;
+    int m_toldChanges = 0; // of m_changeCount
 };

@@ -79,6 +79,7 @@ private:
     void ChildRemoved(const std::shared_ptr<TInstance>& instance);
     void ChildrenCleared();
     void LeaveParent();
+    void ItemsChanged() override;
 
     void DropConnection();
 

@@ -117,8 +117,8 @@ void TSeries::Replace(const TInstance& former, const std::shared_ptr<TInstance>&
         instance->GetDataItem()->LastViewSettings() = former.GetDataItem()->LastViewSettings();
 
     instance->SetParent(shared_from_this());
-    const auto taken = Take(index);
-    Put(index, instance->GetKey(), instance);
+    const auto taken = Get(index);
+    Exchange(index, instance->GetKey(), instance);
     WithRoot([&](TPatientsList& root) {
         root.Unregister(*taken);
         root.Register(*instance);
@@ -200,6 +200,10 @@ std::shared_ptr<TSeries> TSeries::SplitSeries(int first, int last)
 void TSeries::SortByInstanceNumber(bool descending)
 {
     Reorder([descending](auto& instances) { ::SortByInstanceNumber(instances, descending); });
+}
+
+void TSeries::ItemsChanged()
+{
     WithRoot([this](TPatientsList& root) { root.Tell(&IDataContainerEvents::InstancesChanged, *this); });
 }
 

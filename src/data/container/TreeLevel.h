@@ -101,37 +101,7 @@ public:
             throw Exception(QStringLiteral("Invalid Type"));
         child->SetParent(this->shared_from_this()); // first, since readers may find the child at once
         child->ParentChanged();
-        this->Put(index, child->GetKey(), child);
-        WithRoot([&](auto& root) { root.Register(*child); });
-        This().ChildAdded(child);
-        WithRoot([&](auto& root) { root.Tell(Self::kAdded, child, index); });
-    }
-
-    // Taking out the last child takes this node out of its own parent as well. Gives the former index, or -1
-    // when the child isn't here.
-    int Remove(const Child& child)
-    {
-        const int index = this->IndexOf(&child);
-        if (index >= 0)
-            Delete(index);
-        return index;
-    }
-    int RemoveByKey(int key)
-    {
-        const ChildPtr child = this->Find(key);
-        return child ? Remove(*child) : -1;
-    }
-    void Delete(int index)
-    {
-        const auto self = this->shared_from_this();
-        const ChildPtr child = this->Take(index);
-        WithRoot([&](auto& root) {
-            root.Unregister(*child);
-            root.Tell(Self::kRemoved, child, index);
-        });
-        This().ChildRemoved(child);
-        if (this->GetCount() == 0)
-            This().LeaveParent();
+        KeyedList<Child>::Insert(index, child->GetKey(), child);
     }
 
     // Empties everything below this node, which itself stays where it is.
@@ -139,15 +109,7 @@ public:
     {
         for (const ChildPtr& child : this->GetReadAccess())
             child->ClearAll();
-        const SharedList<ChildPtr> children = this->TakeAll();
-        if (children.IsEmpty())
-            return;
-        WithRoot([&](auto& root) {
-            for (const ChildPtr& child : children)
-                root.Unregister(*child);
-            root.Tell(Self::kCleared, This());
-        });
-        This().ChildrenCleared();
+        this->Clear();
     }
 
     template <class Action> void ForEachInstance(const Action& action) const
@@ -177,5 +139,33 @@ protected:
     }
 
 private:
+    void ItemAdded(const ChildPtr& child, int index) final
+    {
+        WithRoot([&](auto& root) { root.Register(*child); });
+        This().ChildAdded(child);
+        WithRoot([&](auto& root) { root.Tell(Self::kAdded, child, index); });
+    }
+    // Without children this node leaves its own parent as well.
+    void ItemRemoved(const ChildPtr& child, int formerIndex) final
+    {
+        const auto self = this->shared_from_this();
+        WithRoot([&](auto& root) {
+            root.Unregister(*child);
+            root.Tell(Self::kRemoved, child, formerIndex);
+        });
+        This().ChildRemoved(child);
+        if (this->GetCount() == 0)
+            This().LeaveParent();
+    }
+    void ItemsCleared(const SharedList<ChildPtr>& children) final
+    {
+        WithRoot([&](auto& root) {
+            for (const ChildPtr& child : children)
+                root.Unregister(*child);
+            root.Tell(Self::kCleared, This());
+        });
+        This().ChildrenCleared();
+    }
+
     Self& This() { return static_cast<Self&>(*this); }
 };

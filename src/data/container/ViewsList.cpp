@@ -6,71 +6,18 @@
 
 int TViewsList::AddView(int instanceKey, const ViewPtr& view)
 {
-    const int index = PlaceOf(*view);
-    Put(index, instanceKey, view);
-    m_arrivals[view.get()] = ++m_lastArrival;
-    if (TellsNow())
-        m_area->ViewAdded(index);
+    const int index = m_sortType == ViewSortType::Loaded
+        ? GetCount()
+        : PlaceFor(*view, m_descending, RankOfEntry<IViewItem>);
+    Insert(index, instanceKey, view);
     return index;
-}
-
-int TViewsList::PlaceOf(const IViewItem& view) const
-{
-    const Items views = GetReadAccess();
-    if (m_sortType == ViewSortType::Loaded)
-        return views.Count();
-    const auto isBefore = [this](const ImageRank& a, const ImageRank& b) {
-        return m_descending ? a > b : a < b;
-    };
-    const auto next = std::ranges::upper_bound(
-        views, RankOfEntry(view), isBefore, [](const ViewPtr& other) { return RankOfEntry(*other); });
-    return static_cast<int>(next - views.begin());
 }
 
 void TViewsList::ReplaceView(const IViewItem& former, int instanceKey, const ViewPtr& view)
 {
-    const int index = IndexOf(&former);
-    const ViewPtr taken = Take(index);
-    Put(index, instanceKey, view);
-    m_arrivals[view.get()] = m_arrivals.extract(taken.get()).mapped();
-    if (TellsNow())
+    Exchange(IndexOf(&former), instanceKey, view);
+    if (m_area && !IsUpdating())
         m_area->Rebuild(); // all others keep their places
-}
-
-void TViewsList::DeleteView(int index)
-{
-    const ViewPtr view = Take(index);
-    m_arrivals.erase(view.get());
-    if (TellsNow())
-        m_area->ViewRemoved(index);
-}
-
-int TViewsList::RemoveView(const IViewItem& view)
-{
-    const int index = IndexOf(&view);
-    if (index >= 0)
-        DeleteView(index);
-    return index;
-}
-
-int TViewsList::RemoveViewByKey(int instanceKey)
-{
-    const ViewPtr view = Find(instanceKey);
-    return view ? RemoveView(*view) : -1;
-}
-
-void TViewsList::Clear()
-{
-    const Items views = TakeAll();
-    m_arrivals.clear();
-    if (!views.IsEmpty() && TellsNow())
-        m_area->ViewsCleared();
-}
-
-void TViewsList::SetDescending(bool descending)
-{
-    if (std::exchange(m_descending, descending) != descending)
-        Changed();
 }
 
 void TViewsList::Sort()
@@ -78,28 +25,29 @@ void TViewsList::Sort()
     if (m_sortType == ViewSortType::ImageNumber)
         Reorder([this](std::vector<ViewPtr>& views) { SortByInstanceNumber(views, m_descending); });
     else
-        Reorder([this](std::vector<ViewPtr>& views) {
-            std::ranges::sort(views, {}, [this](const ViewPtr& view) { return m_arrivals[view.get()]; });
-        });
-    Changed();
+        ReorderByArrival();
 }
 
-void TViewsList::EndUpdate()
+void TViewsList::ItemAdded(const ViewPtr&, int index)
 {
-    if (--m_updateCount == 0 && std::exchange(m_changedInUpdate, false))
-        Changed();
+    if (m_area)
+        m_area->ViewAdded(index);
 }
 
-void TViewsList::Changed()
+void TViewsList::ItemRemoved(const ViewPtr&, int formerIndex)
 {
-    if (TellsNow())
+    if (m_area)
+        m_area->ViewRemoved(formerIndex);
+}
+
+void TViewsList::ItemsCleared(const Items&)
+{
+    if (m_area)
+        m_area->ViewsCleared();
+}
+
+void TViewsList::ItemsChanged()
+{
+    if (m_area)
         m_area->ViewsChanged();
-}
-
-// Within an update the change is remembered and told at its end.
-bool TViewsList::TellsNow()
-{
-    if (m_updateCount > 0)
-        m_changedInUpdate = true;
-    return m_area && m_updateCount == 0;
 }

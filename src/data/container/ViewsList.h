@@ -24,35 +24,31 @@ public:
     // At its place in the order; gives the index.
     int AddView(int instanceKey, const ViewPtr& view);
     void ReplaceView(const IViewItem& former, int instanceKey, const ViewPtr& view);
-    void DeleteView(int index);
+    void DeleteView(int index) { Delete(index); }
     // Give the former index, or -1.
-    int RemoveView(const IViewItem& view);
-    int RemoveViewByKey(int instanceKey);
-    void Clear();
+    int RemoveView(const IViewItem& view) { return Remove(view); }
+    int RemoveViewByKey(int instanceKey) { return RemoveByKey(instanceKey); }
+    using KeyedList::Clear;
 
+    // Both are for views that are still to come; Sort puts the others in order.
     ViewSortType GetSortType() const { return m_sortType; }
-    // For views that are still to come; Sort puts the others in order.
     void SetSortType(ViewSortType type) { m_sortType = type; }
     bool GetDescending() const { return m_descending; }
-    void SetDescending(bool descending);
+    void SetDescending(bool descending) { m_descending = descending; }
     void Sort();
 
-    // Changes between these are told as one. They nest.
-    void BeginUpdate() { ++m_updateCount; }
-    void EndUpdate();
+    using KeyedList::BeginUpdate;
+    using KeyedList::EndUpdate;
 
 private:
-    int PlaceOf(const IViewItem& view) const;
-    void Changed();
-    bool TellsNow();
+    void ItemAdded(const ViewPtr& view, int index) override;
+    void ItemRemoved(const ViewPtr& view, int formerIndex) override;
+    void ItemsCleared(const Items& former) override;
+    void ItemsChanged() override;
 
     ISeriesArea* m_area = nullptr;
     ViewSortType m_sortType = ViewSortType::ImageNumber; // files come in any order
     bool m_descending = false;
-    std::unordered_map<const IViewItem*, int> m_arrivals; // when the views came: numbers that grow
-    int m_lastArrival = 0;
-    int m_updateCount = 0;
-    bool m_changedInUpdate = false;
 };
 
 class ViewsUpdate

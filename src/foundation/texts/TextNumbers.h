@@ -1263,8 +1263,8 @@ enum Number : int
     ScansWereNotStored = 52812,
     ScanHeader = 52813,
     FolderTakesNoFiles = 53440,
-    StudyOfReportGone = 53460,
     OthersBeingLoaded = 53441,
     WithoutIDHint = 53400,
+    StudyOfReportGone = 53460,
 };
 }
