@@ -5,6 +5,7 @@
 #include "database/store/StoreAccess.h"
 #include "foundation/dicom/DicomObject.h"
 
+#include <QStorageInfo>
 #include <QTcpServer>
 #include <QThread>
 
@@ -303,6 +304,14 @@ protected:
     }
 };
 
+// In memory, where there is enough: the server writes through, and a busy disk makes minutes of seconds.
+QString QuickFolder()
+{
+    const QString memory = "/dev/shm";
+    const QStorageInfo drive(memory);
+    return drive.rootPath() == memory && drive.bytesAvailable() > 1 << 30 ? memory : QDir::tempPath();
+}
+
 class DatabaseServerToo : public DatabaseServer, public testing::WithParamInterface<const char*>
 {
 };
@@ -312,7 +321,8 @@ TEST_P(DatabaseServerToo, PassesTheTestsOf)
     Server server;
     ASSERT_TRUE(server.Answers());
     OtherProgram tests(QStringLiteral("--gtest_filter=%1.*").arg(GetParam()),
-        {{"DATABASE_TEST_SERVER", server.Name()}, {"KORVU_DB_PASSWORD", "secret"}});
+        {{"DATABASE_TEST_SERVER", server.Name()}, {"KORVU_DB_PASSWORD", "secret"},
+            {"TMPDIR", QuickFolder()}});
     ASSERT_TRUE(tests.process.waitForFinished(280000));
     EXPECT_EQ(tests.process.exitCode(), 0) << tests.process.readAll().constData();
 }

@@ -25,6 +25,7 @@
 #include "viewer/index/WindowOf.h"
 
 #include <QComboBox>
+#include <QEvent>
 #include <QGridLayout>
 #include <QLabel>
 #include <QMenu>
@@ -163,8 +164,19 @@ void TScanForm::ShowView(const std::shared_ptr<IViewItem>& view)
     UpdateButtons();
 }
 
+// Patients and studies are corrected in other windows.
+bool TScanForm::event(QEvent* event)
+{
+    const bool isHandled = TExtForm::event(event);
+    if (event->type() == QEvent::Show || event->type() == QEvent::WindowActivate)
+        m_follow.Request();
+    return isHandled;
+}
+
 void TScanForm::Follow()
 {
+    if (!isVisible())
+        return;
     const int key = m_index ? m_index->GetPatientKey() : -1;
     const int search = ++m_search;
     if (key < 0)
@@ -220,7 +232,7 @@ void TScanForm::UpdateButtons()
         marker->setEnabled(item && IsScan(*item));
     m_header->setEnabled(item && !item->GetLoaded());
     m_delete->setEnabled(item != nullptr);
-    m_send->setEnabled(item != nullptr);
+    m_send->setEnabled(item && GetDataContainer2().HasUnsavedInstances());
     m_close->setEnabled(m_found && closer && !closer->IsBusy() && !isRunning);
 }
 
@@ -290,7 +302,8 @@ void TScanForm::SendAndStore()
             if (const auto view = FindView(*image))
                 views.push_back(view);
         }
-    SendItems(views, window());
+    if (!views.empty() && !SendItems(views, window()))
+        return; // the user has changed his mind
     RequireService<TStudyCloser>("TStudyCloser")->Store(items);
 }
 

@@ -6,7 +6,9 @@
 #include "foundation/services/Messages.h"
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
+#include "frame/services/ServiceAccessors.h"
 #include "import/UnsavedScans.h"
+#include "interfaces/PatientLists.h"
 
 #include <QFile>
 
@@ -42,6 +44,7 @@ void TScanner::Finalize()
 {
     Cancel();
     m_worker.Stop();
+    LeaveUnsavedScans();
 }
 
 bool TScanner::MayEnd()
@@ -162,7 +165,14 @@ void TScanner::BringBackUnsaved()
         ScanOrder order;
         order.patient.patientID = patient.id;
         order.patient.patientName = patient.name;
-        m_worker.Enqueue([this, order, files] { m_show(files, order); });
+        m_worker.Enqueue([this, order, files] {
+            m_show(files, order);
+            RunInMainThread([] { // the program begins with the list of patients
+                const auto lists = FindService<IPatientLists>();
+                if (IViewerWindow* const window = lists ? GetViewerWindows()->GetWindow(0) : nullptr)
+                    lists->GiveWay(*window);
+            });
+        });
     }
 }
 
