@@ -4,6 +4,7 @@
 #include "foundation/files/FileUtilities.h"
 #include "foundation/services/Messages.h"
 #include "frame/config/exchange/ScanConfig.h"
+#include "import/UnsavedScans.h"
 #include "support/ConfigFiles.h"
 #include "support/ScopedService.h"
 #include "support/TestApplication.h"
@@ -12,6 +13,7 @@
 #include "support/WaitFor.h"
 
 #include <QDir>
+#include <QLockFile>
 #include <QProcess>
 
 #include <gtest/gtest.h>
@@ -180,6 +182,58 @@ TEST_F(Scanner, AsksAboutImagesThatAnEarlierScanHasLeft)
         EXPECT_EQ(QFile::exists(Path("images/started")), starts);
         EXPECT_EQ(user.Texts().size(), 1);
     }
+}
+
+TEST_F(Scanner, TakesOverWhatAKilledWorkstationHasLeft)
+{
+    for (const char* folder : {"Temp/Scans-killed", "Temp/Scans-running", "Temp/Scans-empty"}) {
+        QDir().mkpath(Path(folder));
+        Write(QString(folder) + "/Database.txt", "other.gdb");
+    }
+    Write("Temp/Scans-killed/SCAN1.~dcm", "image");
+    Write("Temp/Scans-running/SCAN2.~dcm", "image");
+    QLockFile running(Path("Temp/Scans-running/Workstation.lock"));
+    ASSERT_TRUE(running.tryLock());
+    const QString left = Path("Temp/Scans-killed/SCAN1.~dcm");
+    EXPECT_EQ(TakeOverUnsavedScans(), QStringList(left));
+    EXPECT_EQ(TakeOverUnsavedScans(), QStringList()) << "it has them now";
+    EXPECT_EQ(DatabaseOfScan(left), "other.gdb");
+    EXPECT_FALSE(QFile::exists(Path("Temp/Scans-empty")));
+    LeaveUnsavedScans();
+    EXPECT_EQ(TakeOverUnsavedScans(), QStringList(left)) << "the next one";
+    LeaveUnsavedScans();
+}
+
+TEST_F(Scanner, BringsAnImageOnceThatCantBeMovedAway)
+{
+    ScanConfig().ImageBackupPath = "/proc/nowhere";
+    Write("images/a.tif", MakeTiff({}));
+    Scan();
+    EXPECT_EQ(files.size(), 1);
+    EXPECT_TRUE(LastMessage().contains("a.tif")) << LastMessage().toStdString();
+    Scan();
+    EXPECT_EQ(files.size(), 0) << "it would come to the next patient";
+    Write("images/a.tif", MakeTiff({.rows = 3}));
+    Scan();
+    EXPECT_EQ(files.size(), 1) << "another one of its name";
+}
+
+// The script of a new installation, with the device that SANE (package sane-utils) brings for tests.
+TEST_F(Scanner, FetchesPicturesOfTheSystemsScanners)
+{
+    QDir().mkpath(Path("sane"));
+    Write("sane/dll.conf", "test");
+    qputenv("SANE_CONFIG_DIR", Path("sane").toUtf8());
+    qputenv("KORVU_SCAN_OPTIONS", "-d test:0 --mode Gray --depth 16 --resolution 254 --test-picture Grid");
+    ScanConfig().SettingsOf(kGeneric).ScanExePath = SourceFile("resources/Scanning/Scan");
+    Scan();
+    ASSERT_EQ(files.size(), 1) << LastMessage().toStdString();
+    EXPECT_TRUE(Describe(files).first().endsWith("[0.1, 0.1] MONOCHROME2"));
+
+    qputenv("KORVU_SCAN_OPTIONS", "-d test:9");
+    Scan();
+    EXPECT_EQ(files.size(), 0);
+    EXPECT_TRUE(LastMessage().contains("scanimage")) << "its own words: " << LastMessage().toStdString();
 }
 
 TEST_F(Scanner, WaitsForAFileThatIsStillGrowing)

@@ -4,12 +4,15 @@
 #include "acquisition/run/Scanner.h"
 #include "browser/correct/PatientCommands.h"
 #include "data/container/DataContainer.h"
+#include "data/container/SeriesConnection.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/SqlQuery.h"
 #include "database/correct/Corrections.h"
+#include "filters/macros/FilterMakroFilter.h"
 #include "foundation/services/Messages.h"
 #include "frame/config/exchange/ScanConfig.h"
 #include "frame/config/exchange/WorklistSCPConfig.h"
+#include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "support/TestTiff.h"
 #include "support/WaitFor.h"
@@ -139,6 +142,22 @@ TEST_F(Scans, KeepTheStudyOpenWhenTheyCantBeStored)
     ASSERT_TRUE(QFile::remove(pictures) && QDir().rename(pictures + "-away", pictures));
 }
 
+// Nobody is asked any more when the windows close.
+TEST_F(Scans, EndWithTheProgram)
+{
+    const QString program = m_folder.filePath("scan.sh");
+    QFile file(program);
+    ASSERT_TRUE(file.open(QFile::WriteOnly) && file.write("exec sleep 60") > 0);
+    file.close();
+    ScanConfig().SettingsOf(14).ScanExePath = program;
+    const ScanOrder order = Enter("Roe^Jane", "7");
+    const auto scanner = FindService<TScanner>();
+    scanner->Scan(order);
+    for (int i = 0; i < 3; ++i)
+        scanner->ImportBackup(order, m_folder.path());
+    EXPECT_TRUE(scanner->IsBusy());
+}
+
 TEST_F(Scans, ComeToNobodyElse)
 {
     const ScanOrder jane = Enter("Roe^Jane", "3");
@@ -153,6 +172,34 @@ TEST_F(Scans, ComeToNobodyElse)
         for (const auto& image : unsaved)
             EXPECT_EQ(image->GetDataItem()->GetPatientID(), "3");
     }
+}
+
+TEST_F(Scans, BeginWithTheFilterThatTheUserHasChosenLast)
+{
+    const auto makros = GetFilterMakroList();
+    makros->SetLastChosen(makros->GetMakros().front()->sectionName);
+    Scan(Enter("Roe^Jane", "5"));
+    const auto unsaved = GetDataContainer2().GetUnsavedInstances();
+    ASSERT_EQ(unsaved.size(), 1U);
+    const auto view = FindView(*unsaved.front());
+    ASSERT_TRUE(view);
+    EXPECT_EQ(GetFilterMakro(*view), makros->GetMakros().front());
+}
+
+// The user may turn to another image database while the scanner works.
+TEST_F(Scans, AreStoredBesideTheirStudy)
+{
+    const ScanOrder order = Enter("Roe^Jane", "6");
+    const QString other = m_folder.filePath("other.gdb");
+    MultiDatabaseConfig().ImageDatabase = TDatabaseItem{"Other", other, m_folder.path()};
+    Scan(order);
+    const auto closer = FindService<TStudyCloser>();
+    const auto unsaved = GetDataContainer2().GetUnsavedInstances();
+    ASSERT_EQ(unsaved.size(), 1U);
+    closer->Store({unsaved.front()->GetDataItem()});
+    ASSERT_TRUE(WaitFor([&] { return !closer->IsBusy(); }));
+    MultiDatabaseConfig().ImageDatabase = std::nullopt;
+    EXPECT_EQ(Count(QStringLiteral("dicinstance WHERE dicstudid = %1").arg(order.study.id)), 1);
 }
 
 }

@@ -18,6 +18,7 @@
 #include "foundation/services/PluginServices.h"
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
+#include "frame/config/exchange/ScanConfig.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "import/HeaderEditor.h"
 #include "viewer/index/PicIndex.h"
@@ -55,9 +56,9 @@ QString NameOf(const TDBStudy& study)
 bool IsMeantFor(const ScanBackup& backup, const TDBPatient& patient)
 {
     const PatientIdentity former{.id = backup.patientID, .name = backup.patientName};
+    const QString name = former == PatientIdentity() ? QStringLiteral("?") : PatientToDisplayText(former);
     return former == patient.GetIdentity()
-        || AskOkCancel(Text(text::BackupOfAnother)
-                           .arg(PatientToDisplayText(former), PatientToDisplayText(patient.GetIdentity())));
+        || AskOkCancel(Text(text::BackupOfAnother).arg(name, PatientToDisplayText(patient.GetIdentity())));
 }
 
 }
@@ -122,7 +123,7 @@ TScanForm::TScanForm(QWidget* parent)
         m_subscriptions.push_back(container->AddEventSink(this));
     m_subscriptions.push_back(MultiDatabaseConfig().Attach(this));
     if (const auto scanner = FindService<TScanner>())
-        connect(scanner.get(), &TScanner::RunChanged, this, &TScanForm::UpdateButtons);
+        connect(scanner.get(), &TScanner::BusyChanged, this, &TScanForm::UpdateButtons);
     if (const auto closer = FindService<TStudyCloser>())
         connect(closer.get(), &TStudyCloser::BusyChanged, this, [this] { m_follow.Request(); });
     UpdateButtons();
@@ -230,10 +231,10 @@ void TScanForm::UpdateButtons()
     m_backups->setEnabled(m_found.has_value());
     for (QToolButton* const marker : m_markers)
         marker->setEnabled(item && IsScan(*item));
-    m_header->setEnabled(item && !item->GetLoaded());
+    m_header->setEnabled(item && !item->GetLoaded() && ScanConfig().HeaderModifierField != 0);
     m_delete->setEnabled(item != nullptr);
     m_send->setEnabled(item && GetDataContainer2().HasUnsavedInstances());
-    m_close->setEnabled(m_found && closer && !closer->IsBusy() && !isRunning);
+    m_close->setEnabled(m_found && closer && !closer->IsBusy() && !scanner->IsBusy());
 }
 
 std::optional<ScanOrder> TScanForm::MakeOrder() const
@@ -249,13 +250,20 @@ std::optional<ScanOrder> TScanForm::MakeOrder() const
         .windowTag = window->GetWindowTag()};
 }
 
+// An image that is lost costs the patient another exposure: neither a double click nor a slip ends the scan.
 void TScanForm::ScanOrCancel()
 {
+    constexpr qint64 kDoubleClick = 1000;
     const auto scanner = GetScanner();
-    if (scanner->GetOrder())
-        scanner->Cancel();
-    else if (const auto order = MakeOrder())
-        scanner->Scan(*order);
+    if (!scanner->GetOrder()) {
+        if (const auto order = MakeOrder()) {
+            m_sinceStart.start();
+            scanner->Scan(*order);
+        }
+    } else if (!m_sinceStart.isValid() || m_sinceStart.elapsed() > kDoubleClick) {
+        if (AskYesNo(Text(text::CancelScan) + u'?'))
+            scanner->Cancel();
+    }
 }
 
 void TScanForm::FillBackups(QMenu& menu)

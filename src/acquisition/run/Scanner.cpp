@@ -3,6 +3,7 @@
 #include "acquisition/run/ScanBackup.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Guarded.h"
+#include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
@@ -10,7 +11,7 @@
 #include "import/UnsavedScans.h"
 #include "interfaces/PatientLists.h"
 
-#include <QFile>
+#include <QDir>
 
 namespace {
 
@@ -20,6 +21,21 @@ const ScannerDriver& RequireDriver(int type)
     if (!driver)
         throw Exception(QStringLiteral("There is no driver for scanners of type %1.").arg(type));
     return *driver;
+}
+
+QString NothingFound(const ScannerDriver& driver, const QString& folder)
+{
+    return QStringLiteral("No Input Files found at ") + QDir(folder).filePath(driver.masks.first());
+}
+
+// Images of a study that was deleted meanwhile still tell whose they are.
+ScanOrder AsStoredNow(const ScanOrder& order)
+{
+    try {
+        return order.study.id < 0 ? order : ReadAgain(order);
+    } catch (const EAbort&) {
+        return order;
+    }
 }
 
 // The next images needn't wait for the user.
@@ -44,12 +60,29 @@ void TScanner::Finalize()
 {
     Cancel();
     m_worker.Stop();
+    ServeSynchronizedCalls(); // its last ones find what they use
+    m_jobs = 0;               // the others were dropped
     LeaveUnsavedScans();
 }
 
 bool TScanner::MayEnd()
 {
     return !IsBusy() || AskOkCancel(Text(text::ScanIsRunning));
+}
+
+void TScanner::Enqueue(std::function<void()> job)
+{
+    ++m_jobs;
+    m_worker.Enqueue([this, job = std::move(job)] {
+        const auto end = qScopeGuard([this] {
+            RunInMainThread([this] {
+                --m_jobs;
+                Q_EMIT BusyChanged();
+            });
+        });
+        job();
+    });
+    Q_EMIT BusyChanged();
 }
 
 void TScanner::Scan(const ScanOrder& order)
@@ -65,7 +98,7 @@ void TScanner::Scan(const ScanOrder& order)
         EndRun();
         ShowMessage(text, MessageKind::Error);
     });
-    m_worker.Enqueue([this, &driver, order, stop = m_stop.get_token()] {
+    Enqueue([this, &driver, order, stop = m_stop.get_token()] {
         const bool mayStart = ClearFolder(driver, order);
         RunInMainThread([this, mayStart, stop] {
             if (stop.stop_requested())
@@ -73,7 +106,7 @@ void TScanner::Scan(const ScanOrder& order)
             mayStart ? Guarded([this] { m_run->Start(); }) : Cancel();
         });
     });
-    Q_EMIT RunChanged();
+    Q_EMIT BusyChanged();
 }
 
 // What an earlier scan has left would come to this patient.
@@ -104,14 +137,14 @@ void TScanner::Cancel()
 void TScanner::EndRun()
 {
     m_run.release()->deleteLater(); // it may be the one that calls
-    Q_EMIT RunChanged();
+    Q_EMIT BusyChanged();
 }
 
 void TScanner::FetchImages(bool isLast)
 {
     const TScanRun& run = *m_run;
-    m_worker.Enqueue([this, isLast, &driver = run.GetDriver(), order = run.GetOrder(),
-                         words = run.GetLastWords(), stop = m_stop.get_token()] {
+    Enqueue([this, isLast, &driver = run.GetDriver(), order = run.GetOrder(), words = run.GetLastWords(),
+                stop = m_stop.get_token()] {
         const bool hasImages = Import(driver, order, order.scanner.imageFolder, stop);
         RunInMainThread([=, this, &driver] {
             if (stop.stop_requested())
@@ -121,8 +154,7 @@ void TScanner::FetchImages(bool isLast)
                 return;
             EndRun();
             if (!m_hasImages)
-                ShowMessage(QStringLiteral("No Input Files found at %1/%2\n\n%3")
-                                .arg(order.scanner.imageFolder, driver.masks.first(), words)
+                ShowMessage((NothingFound(driver, order.scanner.imageFolder) + QStringLiteral("\n\n") + words)
                                 .trimmed(),
                     MessageKind::Error);
         });
@@ -147,7 +179,12 @@ void TScanner::BringBackUnsaved()
     std::vector<std::pair<PatientIdentity, QStringList>> patients;
     for (const QString& file : TakeOverUnsavedScans()) {
         TDicomObject image;
-        image.LoadFromFile(file);
+        try {
+            image.LoadFromFile(file);
+        } catch (const Exception& error) {
+            LogError(QStringLiteral("Scanner"), error.Message());
+            continue;
+        }
         const PatientIdentity patient{
             .id = image.Data().GetString(tag::PatientID), .name = image.Data().GetString(tag::PatientName)};
         auto found = std::ranges::find(patients, patient, [](const auto& entry) { return entry.first; });
@@ -165,7 +202,7 @@ void TScanner::BringBackUnsaved()
         ScanOrder order;
         order.patient.patientID = patient.id;
         order.patient.patientName = patient.name;
-        m_worker.Enqueue([this, order, files] {
+        Enqueue([this, order, files] {
             m_show(files, order);
             RunInMainThread([] { // the program begins with the list of patients
                 const auto lists = FindService<IPatientLists>();
@@ -178,16 +215,18 @@ void TScanner::BringBackUnsaved()
 
 void TScanner::ImportBackup(const ScanOrder& order, const QString& folder)
 {
-    m_worker.Enqueue([this, &driver = RequireDriver(order.scanner.type), order, folder] {
-        Import(driver, order, folder, {});
+    Enqueue([this, &driver = RequireDriver(order.scanner.type), order, folder] {
+        if (!Import(driver, order, folder, {}))
+            Tell(NothingFound(driver, folder));
     });
 }
 
-bool TScanner::Import(const ScannerDriver& driver, const ScanOrder& order, const QString& folder,
+bool TScanner::Import(const ScannerDriver& driver, const ScanOrder& given, const QString& folder,
     const std::stop_token& stop) const
 {
     ImportedScans images;
     try {
+        const ScanOrder order = AsStoredNow(given);
         images = ImportScans(driver, order, folder, stop);
         if (!images.files.isEmpty() && !m_show(images.files, order))
             for (const QString& file : images.files)
