@@ -5,6 +5,7 @@
 #include "foundation/files/FileUtilities.h"
 #include "foundation/services/Messages.h"
 #include "frame/config/exchange/ScanConfig.h"
+#include "platform/MainThread.h"
 #include "support/ConfigFiles.h"
 #include "support/ScopedService.h"
 #include "support/TestApplication.h"
@@ -63,8 +64,10 @@ protected:
     QStringList files; // that came to the user
     QString patientOfFiles;
     TScanner scanner{[this](const QStringList& images, const ScanOrder& shown) {
-        files = images;
-        patientOfFiles = shown.patient.patientName;
+        RunInMainThread([this, images, name = shown.patient.patientName] {
+            files = images;
+            patientOfFiles = name;
+        });
         return true;
     }};
     TMessageAnswers answers;

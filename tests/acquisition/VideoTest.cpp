@@ -112,6 +112,17 @@ TEST_F(Video, BringsWhatWasAskedForToItsPatient)
         "STOP\nPREVIEW Microscope \nCLOSE\n");
 }
 
+TEST_F(Video, LeavesOtherSourcesToTheirProgram)
+{
+    files.Write("Video/KorvuSwitchHost.exe", "exec /usr/bin/python3 peer.py");
+    Config<TVideoWindowSettings>().CaptureLocallyInsteadOfUsingSwitch = false;
+    capture.Start(OrderOf("First"));
+    EXPECT_EQ(capture.GetState(), VideoState::External);
+    capture.Close();
+    ASSERT_TRUE(WaitFor([this] { return capture.GetState() == VideoState::Idle; }));
+    EXPECT_TRUE(files.Read("Video/log").endsWith("OPEN Microscope NXX\nCLOSE Microscope NXX\n"));
+}
+
 TEST_F(Video, IsIdleAgainWhenTheProgramDies)
 {
     QFile::remove(files.Path("Video/pid"));
