@@ -21,6 +21,7 @@
 #include "import/DicomConversion.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/ViewItem.h"
+#include "interfaces/Viewer.h"
 #include "platform/AnsiText.h"
 #include "platform/DataFolder.h"
 #include "platform/TempFile.h"
@@ -239,7 +240,7 @@ void ExportToAku(const std::shared_ptr<IViewItem>& view)
     open = examination.release();
 }
 
-void CreateAkuWordReport(const IViewItem& active, QWidget* parent)
+void CreateAkuWordReport(const IViewItem& active, IViewerWindow& window)
 {
     if (const QString file = DataPath(kTemplateFile); !IsExistingFile(file))
         return ShowMessage(QStringLiteral("AKU Berichtvorlage wurde nicht gefunden - ") + file);
@@ -296,5 +297,6 @@ void CreateAkuWordReport(const IViewItem& active, QWidget* parent)
                     + error.Message());
         }
     };
-    RunExport(run, int(views.size()), work, parent);
+    if (RunExport(run, int(views.size()), work, window.GetWidget()))
+        window.ShowStatusText(Text(text::ReportIsStored));
 }
