@@ -115,12 +115,6 @@ void TStudyChooser::ShowStudies(const std::optional<StudiesOfPatient>& found)
     Q_EMIT Changed();
 }
 
-// A search may still end while it is waited for: its panel is half gone by then.
-TStudyChooser::~TStudyChooser()
-{
-    blockSignals(true);
-}
-
 std::optional<ScanOrder> TStudyChooser::MakeOrder() const
 {
     const int row = m_studyList->currentIndex();
