@@ -103,7 +103,7 @@ void TImageBurner::GiveToCommand()
         return;
     const QString folder = QDir::cleanPath(m_settings.commandFolder);
     if (!QDir(folder).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot).isEmpty())
-        throw Exception(
+        throw EMediaWriter(
             QStringLiteral("Refused to delete folder '%1'.\nPlease delete folder content with file "
                            "explorer.")
                 .arg(folder));
@@ -134,7 +134,7 @@ QString TImageBurner::GiveToRobot()
             QStringLiteral("Failed to move medium image from '%1' to robot temp folder '%2' %3")
                 .arg(m_disc.GetDisc(), target, error.Message());
         Report(text);
-        throw Exception(text);
+        throw EMediaWriter(text);
     }
     m_handedOver << target << DirectoryBeside(target);
     Report(QStringLiteral("Image of medium provided for robot device in '%1'").arg(target));
