@@ -25,8 +25,8 @@ class FreshDatabase : public testing::EmptyTestEventListener
             return;
         GetConnectionPool().DropIdleConnections();
         m_folder.remove(kDatabaseFile); // the engine keeps its locks beside it until the program ends
-        for (const char* images : {"PIC", "SmallPic"})
-            QDir(m_folder.filePath(QLatin1String(images))).removeRecursively();
+        for (const QLatin1String images : {QLatin1String("PIC"), QLatin1String("SmallPic"), kImportFolder})
+            QDir(m_folder.filePath(images)).removeRecursively();
     }
 
     QDir m_folder;
