@@ -299,6 +299,8 @@ TEST_F(PatientDiscs, KeepTheirListUntilTheProgramEnds)
 
 TEST_F(PatientDiscs, HaveAPrintedPassword)
 {
+    if (!TestPrintServer::HasFilters())
+        GTEST_SKIP() << "The print server's filters can't run here.";
     const TestPrintServer server;
     TPBPrinterSetupDialog printer;
     printer.SetSetup({.printer = "Paper"});

@@ -121,8 +121,6 @@ TEST_F(HandOver, TheMailProgramGetsThePicturesOfOnePatient)
         *std::dynamic_pointer_cast<TLTransformationFS>(views[1]->FindFilterSetting(filterid::Transformation)),
         nullptr, [](TransformationValues& values) { values.orientation = Orientation(1); });
     IViewerWindow& first = *GetViewerWindows()->GetWindow(0);
-    first.BringToFront();
-    EXPECT_TRUE(WaitFor([&] { return GetGUIManager()->GetActive()->window == &first; }));
     for (const auto& view : GetGUIManager()->CollectViewItems(false))
         view->SetSelected(true);
     const QString mail = m_folder.filePath("mail");
@@ -131,6 +129,8 @@ TEST_F(HandOver, TheMailProgramGetsThePicturesOfOnePatient)
             "#!/bin/sh\necho \"$1\" > " + mail.toUtf8() + ".new; mv " + mail.toUtf8() + ".new "
                 + mail.toUtf8() + "; exit " + code);
         const TMessageAnswers answers{Answer::Ok};
+        first.BringToFront(); // the other one comes there when a dialog closes
+        EXPECT_TRUE(WaitFor([&] { return GetGUIManager()->GetActive()->window == &first; }));
         TEMailForm form(views[0], nullptr);
         auto* text = form.findChild<QPlainTextEdit*>();
         EXPECT_EQ(text->toPlainText(), "");
