@@ -5,6 +5,7 @@
 #include "acquisition/panel/StudyCloser.h"
 #include "acquisition/run/Scanner.h"
 #include "acquisition/run/ShowScans.h"
+#include "foundation/services/Guarded.h"
 #include "foundation/services/PluginServices.h"
 #include "frame/actions/PluginManager.h"
 
@@ -21,4 +22,15 @@ void RegisterAcquisition()
     services.Register<IUnfinishedWork>(closer);
     GetPluginManager()->AddPanels({ScanPanel()});
     AddPages({ScannerPage()});
+}
+
+void StartAcquisition()
+{
+    Guarded([] { RequireService<TScanner>("TScanner")->BringBackUnsaved(); });
+}
+
+void StopAcquisition()
+{
+    RequireService<TScanner>("TScanner")->Finalize();
+    RequireService<TStudyCloser>("TStudyCloser")->Finalize();
 }

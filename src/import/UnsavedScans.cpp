@@ -52,6 +52,18 @@ std::optional<QString> ReadDatabase(const QString& folder)
     return file.open(QFile::ReadOnly) ? std::optional(QString::fromUtf8(file.readAll())) : std::nullopt;
 }
 
+QStringList ListImages(const QString& folder)
+{
+    return QDir(folder).entryList({QStringLiteral("*.~dcm")}, QDir::Files, QDir::Time | QDir::Reversed);
+}
+
+// The lock has to be free before its file goes.
+void RemoveFolder(const QString& folder, std::unique_ptr<QLockFile>& lock)
+{
+    lock->unlock();
+    QDir(folder).removeRecursively();
+}
+
 }
 
 QString NewUnsavedScan(const QString& databaseFile)
@@ -81,16 +93,23 @@ QStringList TakeOverUnsavedScans()
         auto lock = std::make_unique<QLockFile>(folder + kLock);
         if (OwnFolders().locks.contains(folder) || !TryProgramLock(*lock))
             continue;
-        const QDir files(folder);
-        const QStringList found = files.entryList({QStringLiteral("*.~dcm")}, QDir::Files, QDir::Time);
+        const QStringList found = ListImages(folder);
         if (found.isEmpty()) {
-            lock->unlock();
-            QDir(folder).removeRecursively();
+            RemoveFolder(folder, lock);
             continue;
         }
         for (const QString& file : found)
-            images.prepend(files.filePath(file)); // the oldest first
+            images += folder + u'/' + file;
         OwnFolders().locks[folder] = std::move(lock);
     }
     return images;
+}
+
+void LeaveUnsavedScans()
+{
+    const std::lock_guard turn(OwnFolders().mutex);
+    for (auto& [folder, lock] : OwnFolders().locks)
+        if (ListImages(folder).isEmpty())
+            RemoveFolder(folder, lock);
+    OwnFolders().locks.clear();
 }

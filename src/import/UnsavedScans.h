@@ -12,3 +12,6 @@ QString DatabaseOfScan(const QString& fileName);
 
 // The images of workstations that have ended. They are this one's from now on.
 QStringList TakeOverUnsavedScans();
+
+// At the end of the program. What isn't stored by then is there at the next start.
+void LeaveUnsavedScans();

@@ -1,7 +1,6 @@
 #include "workstation/StartUp.h"
 
 #include "acquisition/RegisterAcquisition.h"
-#include "acquisition/run/Scanner.h"
 #include "browser/RegisterBrowser.h"
 #include "browser/archive/ArchiveRuns.h"
 #include "browser/correct/Reports.h"
@@ -316,7 +315,7 @@ StepList WorkstationSteps(TMainForm& mainForm)
             }},
         {"Viewer window", OpenFirstWindow, CloseWindowsAndData},
         {"Unfinished reports", ResumeReports},
-        {"Unsaved scans", [] { RequireService<TScanner>("TScanner")->BringBackUnsaved(); }},
+        {"Scanner", StartAcquisition, StopAcquisition},
         {"Requests of other programs", [&] { mainForm.Start(); }, [&] { mainForm.Stop(); }},
     });
 }

@@ -4,67 +4,23 @@
 #include "foundation/files/FileUtilities.h"
 #include "foundation/services/Messages.h"
 #include "frame/config/exchange/ScanConfig.h"
+#include "import/UnsavedScans.h"
 #include "support/ConfigFiles.h"
 #include "support/ScopedService.h"
 #include "support/TestApplication.h"
 #include "support/TestFiles.h"
+#include "support/TestTiff.h"
 #include "support/WaitFor.h"
 
 #include <QDir>
+#include <QLockFile>
 #include <QProcess>
-#include <QtEndian>
 
 #include <gtest/gtest.h>
 
 namespace {
 
 constexpr int kGeneric = 14;
-
-struct Tiff
-{
-    int columns = 3;
-    int rows = 2;
-    int bits = 16;
-    int photometric = 1;
-    int unit = 2; // of the resolution
-    int resolution = 254;
-};
-
-// Its pixels are 100, 200, 300...
-QByteArray MakeTiff(const Tiff& tiff)
-{
-    const quint32 pixelsAt = 200;
-    QByteArray file(pixelsAt, '\0');
-    file.replace(0, 8, QByteArray("II*\0\x08\0\0\0", 8));
-    const struct
-    {
-        quint16 tag, type;
-        int value;
-    } entries[] = {{256, 4, tiff.columns}, {257, 4, tiff.rows}, {258, 3, tiff.bits}, {259, 3, 1},
-        {262, 3, tiff.photometric}, {273, 4, pixelsAt}, {277, 3, 1}, {278, 4, tiff.rows},
-        {279, 4, tiff.columns * tiff.rows * tiff.bits / 8}, {282, 5, 160}, {283, 5, 168},
-        {296, 3, tiff.unit}};
-    char* at = file.data() + 8;
-    qToLittleEndian<quint16>(std::size(entries), at);
-    at += 2;
-    for (const auto& entry : entries) {
-        qToLittleEndian(entry.tag, at);
-        qToLittleEndian(entry.type, at + 2);
-        qToLittleEndian<quint32>(1, at + 4);
-        qToLittleEndian<quint32>(entry.value, at + 8);
-        at += 12;
-    }
-    for (const int place : {160, 168}) {
-        qToLittleEndian<quint32>(place == 160 ? tiff.resolution : tiff.resolution / 2, file.data() + place);
-        qToLittleEndian<quint32>(1, file.data() + place + 4);
-    }
-    for (int i = 0; i < tiff.columns * tiff.rows; ++i) {
-        char value[2];
-        qToLittleEndian<quint16>(100 * (i + 1), value);
-        file.append(value, tiff.bits / 8);
-    }
-    return file;
-}
 
 class Scanner : public testing::Test
 {
@@ -226,6 +182,58 @@ TEST_F(Scanner, AsksAboutImagesThatAnEarlierScanHasLeft)
         EXPECT_EQ(QFile::exists(Path("images/started")), starts);
         EXPECT_EQ(user.Texts().size(), 1);
     }
+}
+
+TEST_F(Scanner, TakesOverWhatAKilledWorkstationHasLeft)
+{
+    for (const char* folder : {"Temp/Scans-killed", "Temp/Scans-running", "Temp/Scans-empty"}) {
+        QDir().mkpath(Path(folder));
+        Write(QString(folder) + "/Database.txt", "other.gdb");
+    }
+    Write("Temp/Scans-killed/SCAN1.~dcm", "image");
+    Write("Temp/Scans-running/SCAN2.~dcm", "image");
+    QLockFile running(Path("Temp/Scans-running/Workstation.lock"));
+    ASSERT_TRUE(running.tryLock());
+    const QString left = Path("Temp/Scans-killed/SCAN1.~dcm");
+    EXPECT_EQ(TakeOverUnsavedScans(), QStringList(left));
+    EXPECT_EQ(TakeOverUnsavedScans(), QStringList()) << "it has them now";
+    EXPECT_EQ(DatabaseOfScan(left), "other.gdb");
+    EXPECT_FALSE(QFile::exists(Path("Temp/Scans-empty")));
+    LeaveUnsavedScans();
+    EXPECT_EQ(TakeOverUnsavedScans(), QStringList(left)) << "the next one";
+    LeaveUnsavedScans();
+}
+
+TEST_F(Scanner, BringsAnImageOnceThatCantBeMovedAway)
+{
+    ScanConfig().ImageBackupPath = "/proc/nowhere";
+    Write("images/a.tif", MakeTiff({}));
+    Scan();
+    EXPECT_EQ(files.size(), 1);
+    EXPECT_TRUE(LastMessage().contains("a.tif")) << LastMessage().toStdString();
+    Scan();
+    EXPECT_EQ(files.size(), 0) << "it would come to the next patient";
+    Write("images/a.tif", MakeTiff({.rows = 3}));
+    Scan();
+    EXPECT_EQ(files.size(), 1) << "another one of its name";
+}
+
+// The script of a new installation, with the device that SANE (package sane-utils) brings for tests.
+TEST_F(Scanner, FetchesPicturesOfTheSystemsScanners)
+{
+    QDir().mkpath(Path("sane"));
+    Write("sane/dll.conf", "test");
+    qputenv("SANE_CONFIG_DIR", Path("sane").toUtf8());
+    qputenv("KORVU_SCAN_OPTIONS", "-d test:0 --mode Gray --depth 16 --resolution 254 --test-picture Grid");
+    ScanConfig().SettingsOf(kGeneric).ScanExePath = SourceFile("resources/Scanning/Scan");
+    Scan();
+    ASSERT_EQ(files.size(), 1) << LastMessage().toStdString();
+    EXPECT_TRUE(Describe(files).first().endsWith("[0.1, 0.1] MONOCHROME2"));
+
+    qputenv("KORVU_SCAN_OPTIONS", "-d test:9");
+    Scan();
+    EXPECT_EQ(files.size(), 0);
+    EXPECT_TRUE(LastMessage().contains("scanimage")) << "its own words: " << LastMessage().toStdString();
 }
 
 TEST_F(Scanner, WaitsForAFileThatIsStillGrowing)

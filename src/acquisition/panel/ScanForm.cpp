@@ -18,6 +18,7 @@
 #include "foundation/services/PluginServices.h"
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
+#include "frame/config/exchange/ScanConfig.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "import/HeaderEditor.h"
 #include "viewer/index/PicIndex.h"
@@ -25,6 +26,7 @@
 #include "viewer/index/WindowOf.h"
 
 #include <QComboBox>
+#include <QEvent>
 #include <QGridLayout>
 #include <QLabel>
 #include <QMenu>
@@ -54,9 +56,9 @@ QString NameOf(const TDBStudy& study)
 bool IsMeantFor(const ScanBackup& backup, const TDBPatient& patient)
 {
     const PatientIdentity former{.id = backup.patientID, .name = backup.patientName};
+    const QString name = former == PatientIdentity() ? QStringLiteral("?") : PatientToDisplayText(former);
     return former == patient.GetIdentity()
-        || AskOkCancel(Text(text::BackupOfAnother)
-                           .arg(PatientToDisplayText(former), PatientToDisplayText(patient.GetIdentity())));
+        || AskOkCancel(Text(text::BackupOfAnother).arg(name, PatientToDisplayText(patient.GetIdentity())));
 }
 
 }
@@ -121,7 +123,7 @@ TScanForm::TScanForm(QWidget* parent)
         m_subscriptions.push_back(container->AddEventSink(this));
     m_subscriptions.push_back(MultiDatabaseConfig().Attach(this));
     if (const auto scanner = FindService<TScanner>())
-        connect(scanner.get(), &TScanner::RunChanged, this, &TScanForm::UpdateButtons);
+        connect(scanner.get(), &TScanner::BusyChanged, this, &TScanForm::UpdateButtons);
     if (const auto closer = FindService<TStudyCloser>())
         connect(closer.get(), &TStudyCloser::BusyChanged, this, [this] { m_follow.Request(); });
     UpdateButtons();
@@ -163,8 +165,19 @@ void TScanForm::ShowView(const std::shared_ptr<IViewItem>& view)
     UpdateButtons();
 }
 
+// Patients and studies are corrected in other windows.
+bool TScanForm::event(QEvent* event)
+{
+    const bool isHandled = TExtForm::event(event);
+    if (event->type() == QEvent::Show || event->type() == QEvent::WindowActivate)
+        m_follow.Request();
+    return isHandled;
+}
+
 void TScanForm::Follow()
 {
+    if (!isVisible())
+        return;
     const int key = m_index ? m_index->GetPatientKey() : -1;
     const int search = ++m_search;
     if (key < 0)
@@ -218,10 +231,10 @@ void TScanForm::UpdateButtons()
     m_backups->setEnabled(m_found.has_value());
     for (QToolButton* const marker : m_markers)
         marker->setEnabled(item && IsScan(*item));
-    m_header->setEnabled(item && !item->GetLoaded());
+    m_header->setEnabled(item && !item->GetLoaded() && ScanConfig().HeaderModifierField != 0);
     m_delete->setEnabled(item != nullptr);
-    m_send->setEnabled(item != nullptr);
-    m_close->setEnabled(m_found && closer && !closer->IsBusy() && !isRunning);
+    m_send->setEnabled(item && GetDataContainer2().HasUnsavedInstances());
+    m_close->setEnabled(m_found && closer && !closer->IsBusy() && !scanner->IsBusy());
 }
 
 std::optional<ScanOrder> TScanForm::MakeOrder() const
@@ -290,7 +303,8 @@ void TScanForm::SendAndStore()
             if (const auto view = FindView(*image))
                 views.push_back(view);
         }
-    SendItems(views, window());
+    if (!views.empty() && !SendItems(views, window()))
+        return; // the user has changed his mind
     RequireService<TStudyCloser>("TStudyCloser")->Store(items);
 }
 

@@ -31,6 +31,7 @@ public:
 
 protected:
     void ShowView(const std::shared_ptr<IViewItem>& view) override;
+    bool event(QEvent* event) override;
 
 private:
     void StudyAdded(const std::shared_ptr<TStudy>&, int) override { m_follow.Request(); }

@@ -8,12 +8,19 @@ namespace {
 
 using Line = PageLine<TScanConfig>;
 
+QString NameOf(const int& type)
+{
+    const auto kinds = ScannerKinds();
+    const auto found = std::ranges::find(kinds, type, &ScannerKind::type);
+    return found == kinds.end() ? QString() : QString::fromUtf8(found->name);
+}
+
 std::vector<Choice<int>> ScannerChoices()
 {
     std::vector<Choice<int>> choices;
     for (const ScannerKind& kind : ScannerKinds())
         if (FindScannerDriver(kind.type))
-            choices.push_back({QString::fromUtf8(kind.name), kind.type});
+            choices.push_back({NameOf(kind.type), kind.type});
     return choices;
 }
 
@@ -57,7 +64,7 @@ Line Asked(text::Number label, HeaderField field)
 PageRow ScannerPage()
 {
     std::vector<Line> lines{
-        {text::KindOfScanner, &TScanConfig::ScannerType, {.choices = ScannerChoices()}},
+        {text::KindOfScanner, &TScanConfig::ScannerType, {.choices = ScannerChoices(), .name = NameOf}},
         OfScanner(text::ScannerProgram, &ScannerSettings::ScanExePath, TextKind::UsedFile),
         OfScanner(text::ScannerFolder, &ScannerSettings::ImagePath, TextKind::UsedFolder),
         OfScanner(text::ScannerManufacturer, &ScannerSettings::ManufacturerName),

@@ -8,6 +8,7 @@
 #include "foundation/texts/Texts.h"
 #include "frame/services/ServiceAccessors.h"
 #include "import/ImageImport.h"
+#include "import/UnsavedScans.h"
 #include "routing/worklist/WorklistRouting.h"
 
 namespace {
@@ -28,15 +29,19 @@ Items ItemsOf(const std::vector<std::shared_ptr<TInstance>>& images)
 }
 
 // Those that were acquired for it belong to it whatever the patient is called by now.
+bool IsOf(const ScanOrder& study, const IDataItem& item)
+{
+    if (item.GetStudyInstanceUID() != study.study.studyInstanceUID)
+        return false;
+    const QString database = DatabaseOfScan(item.GetFileName());
+    const PatientIdentity patient{.id = item.GetPatientID(), .name = item.GetPatientName()};
+    return database.isEmpty() ? patient == study.patient.GetIdentity() : database == study.database.file;
+}
+
 Items FindImages(const ScanOrder& study)
 {
     Items items = ItemsOf(GetDataContainer2().GetUnsavedInstances());
-    std::erase_if(items, [&](const auto& item) {
-        const PatientIdentity patient{.id = item->GetPatientID(), .name = item->GetPatientName()};
-        return item->GetStudyInstanceUID() != study.study.studyInstanceUID
-            || (patient != study.patient.GetIdentity()
-                && !item->GetOptions().testFlag(DataItemOption::Scanned));
-    });
+    std::erase_if(items, [&](const auto& item) { return !IsOf(study, *item); });
     return items;
 }
 
@@ -69,7 +74,7 @@ void MarkAsProcessed(const ScanOrder& study)
         throw EAbort(QStringLiteral("The study isn't stored."));
 }
 
-void TellOthers(const ScanOrder& study)
+bool TellOthers(const ScanOrder& study)
 {
     const TDBPatient& patient = study.patient;
     const Step steps[] = {
@@ -91,8 +96,34 @@ void TellOthers(const ScanOrder& study)
     }
     if (!problems.isEmpty())
         RunInMainThread([problems] { ShowMessage(problems.join(u'\n'), MessageKind::Error); });
+    return problems.isEmpty();
 }
 
+// As it is stored now: the user may have corrected something since he chose it.
+ScanOrder ReadAgain(const ScanOrder& study)
+{
+    if (GetCurrentDatabase().file != study.database.file)
+        throw Exception(Text(text::StudyOfOtherDatabase));
+    ScanOrder now = study;
+    now.study.LoadByID(study.study.id);
+    now.patient.LoadByID(now.study.patientDBID);
+    return now;
+}
+
+void ShowEnd(int windowTag)
+{
+    const auto windows = GetViewerWindows();
+    windows->SetLoadingWindow(windowTag);
+    if (IViewerWindow* const window = windows->GetLoadingWindow())
+        window->ShowStatusText(Text(text::StudyIsClosed));
+}
+
+}
+
+void TStudyCloser::Finalize()
+{
+    m_worker.Stop();
+    ServeSynchronizedCalls(); // its last ones find what they use
 }
 
 bool TStudyCloser::MayEnd()
@@ -102,8 +133,16 @@ bool TStudyCloser::MayEnd()
 
 void TStudyCloser::Run(std::function<void(const std::stop_token&)> work)
 {
-    m_worker.Enqueue(std::move(work));
-    m_worker.Enqueue([this](const std::stop_token&) { RunInMainThread([this] { Q_EMIT BusyChanged(); }); });
+    ++m_running;
+    m_worker.Enqueue([this, work = std::move(work)](const std::stop_token& stop) {
+        const auto end = qScopeGuard([this] {
+            RunInMainThread([this] {
+                --m_running;
+                Q_EMIT BusyChanged();
+            });
+        });
+        work(stop);
+    });
     Q_EMIT BusyChanged();
 }
 
@@ -120,13 +159,16 @@ void TStudyCloser::Close(const ScanOrder& study)
     Run([study, items = FindImages(study)](const std::stop_token& stop) {
         if (!StoreAll(items, stop))
             return;
-        TellOthers(study);
-        RunInMainThread([study] {
+        bool isDone = false;
+        try {
+            isDone = TellOthers(ReadAgain(study));
+        } catch (const Exception& error) {
+            RunInMainThread([text = error.Message()] { ShowMessage(text, MessageKind::Error); });
+        }
+        RunInMainThread([isDone, windowTag = study.windowTag] {
             GetImport()->Save(ItemsOf(GetDataContainer2().GetUnsavedInstances()));
-            const auto windows = GetViewerWindows();
-            windows->SetLoadingWindow(study.windowTag);
-            if (IViewerWindow* const window = windows->GetLoadingWindow())
-                window->ShowStatusText(Text(text::StudyIsClosed));
+            if (isDone)
+                ShowEnd(windowTag);
         });
     });
 }

@@ -14,7 +14,7 @@ public:
     static constexpr char IID[] = "{0D7A9F6E-2C1B-4F57-9B6C-3A1E8D5F4C20}";
 
     QString GetServiceName() const override { return QStringLiteral("Study closer"); }
-    void Finalize() override { m_worker.Stop(); }
+    void Finalize() override;
     bool MayEnd() override;
 
     // Stores the images of the study, marks it as processed, sends it where the worklist says, and reports it
@@ -23,7 +23,7 @@ public:
     // Only the first of it, for images of any study.
     void Store(const std::vector<std::shared_ptr<IDataItem>>& items);
 
-    bool IsBusy() const { return !m_worker.IsIdle(); }
+    bool IsBusy() const { return m_running > 0; }
 
 Q_SIGNALS:
     void BusyChanged();
@@ -31,6 +31,7 @@ Q_SIGNALS:
 private:
     void Run(std::function<void(const std::stop_token&)> work);
 
+    int m_running = 0; // and waiting
     using Job = std::function<void(const std::stop_token&)>;
     TWorker<Job> m_worker{
         QStringLiteral("StudyCloser"), [](const Job& job, const std::stop_token& stop) { job(stop); }};

@@ -84,13 +84,40 @@ void ConvertWhenWhole(const ScannerDriver& driver, const ScanFile& file, const S
     throw EAbort(QStringLiteral("Cancelled."));
 }
 
+// Images that couldn't be moved away have come to their patient already, and mustn't come to the next one.
+class StuckFiles
+{
+public:
+    void Add(const QString& path)
+    {
+        const std::lock_guard lock(m_mutex);
+        m_files.insert_or_assign(path, FileState(path));
+    }
+    bool Contain(const QString& path) const
+    {
+        const std::lock_guard lock(m_mutex);
+        const auto found = m_files.find(path);
+        return found != m_files.end() && found->second == FileState(path);
+    }
+
+private:
+    mutable std::mutex m_mutex;
+    std::map<QString, FileState> m_files;
+};
+
+StuckFiles& GetStuckFiles()
+{
+    static StuckFiles files;
+    return files;
+}
+
 QStringList ListImages(const ScannerDriver& driver, const QString& folder)
 {
     const QDir dir(folder);
     QStringList files;
     for (const QString& mask : driver.masks) {
         for (const QString& name : folder.isEmpty() ? QStringList() : dir.entryList(QDir::Files))
-            if (MatchesMask(mask, name))
+            if (MatchesMask(mask, name) && !GetStuckFiles().Contain(dir.absoluteFilePath(name)))
                 files += dir.absoluteFilePath(name);
         if (!files.isEmpty())
             break;
@@ -159,7 +186,9 @@ ImportedScans ImportScans(
         const QString place = moved.stuck.contains(file) ? file : moved.folder + QFileInfo(file).fileName();
         scans.problems += QStringLiteral("Image %1 could not be parsed: %2").arg(place, reason);
     }
-    for (const QString& file : moved.stuck)
+    for (const QString& file : moved.stuck) {
+        GetStuckFiles().Add(file);
         scans.problems += QStringLiteral("Image %1 could not be moved to the backup folder.").arg(file);
+    }
     return scans;
 }

@@ -3,6 +3,7 @@
 #include "acquisition/run/ScanLog.h"
 #include "frame/link/InstalledProgram.h"
 
+#include <QCoreApplication>
 #include <QFileInfo>
 
 TScanRun::TScanRun(const ScannerDriver& driver, const ScanOrder& order)
@@ -11,10 +12,17 @@ TScanRun::TScanRun(const ScannerDriver& driver, const ScanOrder& order)
 {
 }
 
+// A program that stays open for the next patient goes on.
 TScanRun::~TScanRun()
 {
-    if (m_program)
-        m_program->disconnect(this);
+    if (!m_program)
+        return;
+    m_program->disconnect(this);
+    m_program->closeReadChannel(QProcess::StandardError);
+    if (m_program->state() == QProcess::NotRunning)
+        return;
+    m_program->setParent(QCoreApplication::instance()); // whoever deletes it ends the program
+    connect(m_program, &QProcess::finished, m_program, &QObject::deleteLater);
 }
 
 void TScanRun::Start()
@@ -60,8 +68,11 @@ void TScanRun::Cancel()
 {
     m_isOver = true;
     m_jobTimer.stop();
-    if (m_program)
-        m_program->terminate();
+    if (!m_program)
+        return;
+    constexpr std::chrono::seconds kPatience(5);
+    m_program->terminate();
+    QTimer::singleShot(kPatience, m_program, &QProcess::kill);
 }
 
 QString TScanRun::GetLastWords() const

@@ -3,12 +3,15 @@
 #include "acquisition/run/ScanBackup.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Guarded.h"
+#include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
+#include "frame/services/ServiceAccessors.h"
 #include "import/UnsavedScans.h"
+#include "interfaces/PatientLists.h"
 
-#include <QFile>
+#include <QDir>
 
 namespace {
 
@@ -18,6 +21,11 @@ const ScannerDriver& RequireDriver(int type)
     if (!driver)
         throw Exception(QStringLiteral("There is no driver for scanners of type %1.").arg(type));
     return *driver;
+}
+
+QString NothingFound(const ScannerDriver& driver, const QString& folder)
+{
+    return QStringLiteral("No Input Files found at ") + QDir(folder).filePath(driver.masks.first());
 }
 
 // The next images needn't wait for the user.
@@ -42,11 +50,28 @@ void TScanner::Finalize()
 {
     Cancel();
     m_worker.Stop();
+    ServeSynchronizedCalls(); // its last ones find what they use
+    LeaveUnsavedScans();
 }
 
 bool TScanner::MayEnd()
 {
     return !IsBusy() || AskOkCancel(Text(text::ScanIsRunning));
+}
+
+void TScanner::Enqueue(std::function<void()> job)
+{
+    ++m_jobs;
+    m_worker.Enqueue([this, job = std::move(job)] {
+        const auto end = qScopeGuard([this] {
+            RunInMainThread([this] {
+                --m_jobs;
+                Q_EMIT BusyChanged();
+            });
+        });
+        job();
+    });
+    Q_EMIT BusyChanged();
 }
 
 void TScanner::Scan(const ScanOrder& order)
@@ -62,7 +87,7 @@ void TScanner::Scan(const ScanOrder& order)
         EndRun();
         ShowMessage(text, MessageKind::Error);
     });
-    m_worker.Enqueue([this, &driver, order, stop = m_stop.get_token()] {
+    Enqueue([this, &driver, order, stop = m_stop.get_token()] {
         const bool mayStart = ClearFolder(driver, order);
         RunInMainThread([this, mayStart, stop] {
             if (stop.stop_requested())
@@ -70,7 +95,7 @@ void TScanner::Scan(const ScanOrder& order)
             mayStart ? Guarded([this] { m_run->Start(); }) : Cancel();
         });
     });
-    Q_EMIT RunChanged();
+    Q_EMIT BusyChanged();
 }
 
 // What an earlier scan has left would come to this patient.
@@ -101,14 +126,14 @@ void TScanner::Cancel()
 void TScanner::EndRun()
 {
     m_run.release()->deleteLater(); // it may be the one that calls
-    Q_EMIT RunChanged();
+    Q_EMIT BusyChanged();
 }
 
 void TScanner::FetchImages(bool isLast)
 {
     const TScanRun& run = *m_run;
-    m_worker.Enqueue([this, isLast, &driver = run.GetDriver(), order = run.GetOrder(),
-                         words = run.GetLastWords(), stop = m_stop.get_token()] {
+    Enqueue([this, isLast, &driver = run.GetDriver(), order = run.GetOrder(), words = run.GetLastWords(),
+                stop = m_stop.get_token()] {
         const bool hasImages = Import(driver, order, order.scanner.imageFolder, stop);
         RunInMainThread([=, this, &driver] {
             if (stop.stop_requested())
@@ -118,8 +143,7 @@ void TScanner::FetchImages(bool isLast)
                 return;
             EndRun();
             if (!m_hasImages)
-                ShowMessage(QStringLiteral("No Input Files found at %1/%2\n\n%3")
-                                .arg(order.scanner.imageFolder, driver.masks.first(), words)
+                ShowMessage((NothingFound(driver, order.scanner.imageFolder) + QStringLiteral("\n\n") + words)
                                 .trimmed(),
                     MessageKind::Error);
         });
@@ -144,7 +168,12 @@ void TScanner::BringBackUnsaved()
     std::vector<std::pair<PatientIdentity, QStringList>> patients;
     for (const QString& file : TakeOverUnsavedScans()) {
         TDicomObject image;
-        image.LoadFromFile(file);
+        try {
+            image.LoadFromFile(file);
+        } catch (const Exception& error) {
+            LogError(QStringLiteral("Scanner"), error.Message());
+            continue;
+        }
         const PatientIdentity patient{
             .id = image.Data().GetString(tag::PatientID), .name = image.Data().GetString(tag::PatientName)};
         auto found = std::ranges::find(patients, patient, [](const auto& entry) { return entry.first; });
@@ -162,14 +191,22 @@ void TScanner::BringBackUnsaved()
         ScanOrder order;
         order.patient.patientID = patient.id;
         order.patient.patientName = patient.name;
-        m_worker.Enqueue([this, order, files] { m_show(files, order); });
+        Enqueue([this, order, files] {
+            m_show(files, order);
+            RunInMainThread([] { // the program begins with the list of patients
+                const auto lists = FindService<IPatientLists>();
+                if (IViewerWindow* const window = lists ? GetViewerWindows()->GetWindow(0) : nullptr)
+                    lists->GiveWay(*window);
+            });
+        });
     }
 }
 
 void TScanner::ImportBackup(const ScanOrder& order, const QString& folder)
 {
-    m_worker.Enqueue([this, &driver = RequireDriver(order.scanner.type), order, folder] {
-        Import(driver, order, folder, {});
+    Enqueue([this, &driver = RequireDriver(order.scanner.type), order, folder] {
+        if (!Import(driver, order, folder, {}))
+            Tell(NothingFound(driver, folder));
     });
 }
 

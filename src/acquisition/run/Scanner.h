@@ -30,7 +30,7 @@ public:
     // Null while none runs, and none of its images is on its way.
     const ScanOrder* GetOrder() const { return m_run ? &m_run->GetOrder() : nullptr; }
     // Also while images of a backup come.
-    bool IsBusy() const { return m_run || !m_worker.IsIdle(); }
+    bool IsBusy() const { return m_run || m_jobs > 0; }
 
     // What a maker's program tells by its message. False when it isn't meant for the scanner that is set up.
     bool TakeMessage(const QString& message, qint64 word, qint64 number);
@@ -40,9 +40,10 @@ public:
     void ImportBackup(const ScanOrder& order, const QString& folder);
 
 Q_SIGNALS:
-    void RunChanged(); // began or ended
+    void BusyChanged();
 
 private:
+    void Enqueue(std::function<void()> job);
     bool ClearFolder(const ScannerDriver& driver, const ScanOrder& order) const;
     // Answers whether there were any images.
     bool Import(const ScannerDriver& driver, const ScanOrder& order, const QString& folder,
@@ -54,6 +55,7 @@ private:
     std::unique_ptr<TScanRun> m_run;
     std::stop_source m_stop; // of the run
     bool m_hasImages = false;
+    int m_jobs = 0; // that run or wait
     TWorker<std::function<void()>> m_worker{
         QStringLiteral("Scanner"), [](const std::function<void()>& job, const std::stop_token&) { job(); }};
 };

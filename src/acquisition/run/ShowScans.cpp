@@ -66,6 +66,25 @@ void BeginWithFilters(const std::shared_ptr<IViewItem>& view)
         GetWindowLevelFilter()->AutoWindow(*view, SettingScope::View);
 }
 
+// Not among the requests of the user, who may open something else now and drop those. When he closes all that
+// is open, whatever is being loaded at that moment is given up; then it is loaded once more.
+void Load(const QString& file, int windowTag)
+{
+    constexpr int kTries = 3;
+    bool isThere = false;
+    for (int tries = 0; tries < kTries && !isThere; ++tries) {
+        const auto action = TLoadAction::CreateForFiles({file});
+        action->SetWindowTag(windowTag);
+        const LoadItem item{.fileName = file,
+            .action = action,
+            .options = {DataItemOption::Scanned, DataItemOption::NoHangingProtocol}};
+        GetDataContainer2().GetDataLoader().LoadNow(item);
+        Synchronize([&] { isThere = FindByFile(file) != nullptr; });
+    }
+    if (!isThere)
+        throw EAbort(QStringLiteral("The image %1 can't be shown.").arg(file));
+}
+
 }
 
 bool ShowScans(const QStringList& files, const PatientIdentity& patient, int windowTag)
@@ -87,13 +106,7 @@ bool ShowScans(const QStringList& files, const PatientIdentity& patient, int win
             if (area)
                 area->SetLayout(1, 1);
         });
-        // Not among the requests of the user, who may open something else now and drop those.
-        const auto action = TLoadAction::CreateForFiles({file});
-        action->SetWindowTag(windowTag);
-        const LoadItem item{.fileName = file,
-            .action = action,
-            .options = {DataItemOption::Scanned, DataItemOption::NoHangingProtocol}};
-        GetDataContainer2().GetDataLoader().LoadNow(item);
+        Load(file, windowTag);
         Synchronize([&] {
             const TActiveWindowKeeper keeper;
             const auto image = FindByFile(file);

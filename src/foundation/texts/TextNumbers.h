@@ -1262,6 +1262,7 @@ enum Number : int
     StudyIsClosed = 52811,
     ScansWereNotStored = 52812,
     ScanHeader = 52813,
+    StudyOfOtherDatabase = 52814,
     FolderTakesNoFiles = 53440,
     OthersBeingLoaded = 53441,
     WithoutIDHint = 53400,

@@ -23,8 +23,10 @@ void ProvideFolder(const QString& folder, const QString& name)
 {
     if (QDir(folder).exists())
         return;
-    Report(QStringLiteral("%1 ('%2') not found.").arg(name, folder), LogLevel::Warning);
-    if (IsForeignPath(folder) || !QDir().mkpath(folder))
+    const bool isMade = !IsForeignPath(folder) && QDir().mkpath(folder);
+    Report(QStringLiteral("%1 ('%2') not found.").arg(name, folder),
+        isMade ? LogLevel::Information : LogLevel::Warning);
+    if (!isMade)
         Report(QStringLiteral("Failed to create %1.").arg(name), LogLevel::Error);
 }
 

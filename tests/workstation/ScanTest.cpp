@@ -1,0 +1,189 @@
+// Scans of a patient, from the scanner until the practice's software hears of them.
+#include "acquisition/gdt/GDTRecord.h"
+#include "acquisition/panel/StudyCloser.h"
+#include "acquisition/run/Scanner.h"
+#include "browser/correct/PatientCommands.h"
+#include "data/container/DataContainer.h"
+#include "data/container/SeriesConnection.h"
+#include "database/connection/FixedConnectionPool.h"
+#include "database/connection/SqlQuery.h"
+#include "database/correct/Corrections.h"
+#include "filters/macros/FilterMakroFilter.h"
+#include "foundation/services/Messages.h"
+#include "frame/config/exchange/ScanConfig.h"
+#include "frame/config/exchange/WorklistSCPConfig.h"
+#include "frame/config/folders/MultiDatabaseConfig.h"
+#include "frame/services/ServiceAccessors.h"
+#include "support/TestTiff.h"
+#include "support/WaitFor.h"
+#include "workstation/MainForm.h"
+#include "workstation/StartUp.h"
+
+#include <QDir>
+#include <QTemporaryDir>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+class Scans : public testing::Test
+{
+protected:
+    Scans()
+    {
+        qputenv("XDG_RUNTIME_DIR", m_folder.path().toUtf8());
+        m_steps.Start();
+        ScanConfig().HeaderModifierField = 0; // nobody is asked
+        ScanConfig().SettingsOf(14).ScanExePath = QString();
+        ScanConfig().SettingsOf(14).ImagePath = m_folder.path();
+    }
+    ~Scans() override { m_steps.Stop(); }
+
+    // Enters a patient with one study, as the user does.
+    ScanOrder Enter(const QString& name, const QString& id) const
+    {
+        ScanOrder order;
+        order.patient.patientName = name;
+        order.patient.patientID = id;
+        order.study.studyInstanceUID = "1.2.45." + id;
+        order.study.studyDate = QDate(2027, 1, 10);
+        order.study.studyTime = QTime(8, 30);
+        order.study.studyDescription = QString::fromUtf8("Hüfte");
+        order.database = GetCurrentDatabase();
+        order.scanner = GetScannerSetup();
+        TCorrection().AddStudy(order.patient, order.study);
+        ShowAsCurrent(
+            {.patient = order.patient.GetIdentity(), .studyInstanceUID = order.study.studyInstanceUID});
+        return order;
+    }
+    void Scan(const ScanOrder& order) const
+    {
+        QFile file(m_folder.filePath("a.tif"));
+        ASSERT_TRUE(file.open(QFile::WriteOnly) && file.write(MakeTiff({.columns = 30, .rows = 20})) > 0);
+        file.close();
+        const auto scanner = FindService<TScanner>();
+        scanner->Scan(order);
+        ASSERT_TRUE(WaitFor([&] { return !scanner->IsBusy(); }));
+    }
+    static void Close(const ScanOrder& order)
+    {
+        const auto closer = FindService<TStudyCloser>();
+        closer->Close(order);
+        ASSERT_TRUE(WaitFor([&] { return !closer->IsBusy(); }));
+    }
+    static int StatusOf(const ScanOrder& order)
+    {
+        TDBStudy study;
+        study.LoadByID(order.study.id);
+        return study.status;
+    }
+    static int Count(const QString& rows)
+    {
+        TSqlQuery query(GetConnection(), "SELECT COUNT(*) FROM " + rows);
+        return query.ExecFirst() ? query.GetInt(0) : -1;
+    }
+
+    QTemporaryDir m_folder;
+
+private:
+    TMainForm m_mainForm;
+    StepList m_steps{WorkstationSteps(m_mainForm)};
+};
+
+TEST_F(Scans, AreStoredSentAndReportedWhenTheStudyIsClosed)
+{
+    WorklistSCPConfig().WriteResponseActive = true;
+    WorklistSCPConfig().ExportPath = m_folder.filePath("gdt");
+    GDTConfig().ConvertAnsiToOem = true;
+    GDTConfig().ConvertOemToAnsi = true;
+    GDTConfig().SmallpicUNCPathPrefix = QStringLiteral("\\\\server\\pictures\\");
+    const ScanOrder order = Enter(QString::fromUtf8("Müller^Jörg"), "1");
+    TSqlQuery(GetConnection(),
+        "INSERT INTO worklistscu (patientname, patientid, studyinstanceuid, forwardtoae, host, port) "
+        "VALUES (:name, '1', '1.2.45.1', 'NODE', 'localhost', 1)")
+        .Bind("name", order.patient.patientName)
+        .Exec();
+
+    Scan(order);
+    ASSERT_EQ(GetDataContainer2().GetUnsavedInstances().size(), 1U);
+    Close(order);
+    EXPECT_FALSE(GetDataContainer2().HasUnsavedInstances());
+    EXPECT_EQ(Count(QStringLiteral("dicinstance WHERE dicstudid = %1").arg(order.study.id)), 1);
+    EXPECT_EQ(StatusOf(order), 4);
+    EXPECT_EQ(Count("dicsendjob WHERE description LIKE '%NODE%'"), 1);
+
+    const QString report = m_folder.filePath("gdt/Response.gdt");
+    TGDTRecord record("6310", GDTConfig());
+    record.LoadFromFile(report);
+    EXPECT_EQ(record.Get(GDTField::RecordLength).toInt(), QFileInfo(report).size());
+    EXPECT_EQ(record.Get(GDTField::LastName), QString::fromUtf8("Müller"));
+    EXPECT_EQ(record.Get(GDTField::Comments), QString::fromUtf8("Hüfte"));
+    EXPECT_EQ(record.Get(GDTField::ExamDate) + record.Get(GDTField::ExamTime), "10012027083000");
+    EXPECT_TRUE(record.Get(GDTField::FileReferences).startsWith("\\\\server\\pictures\\"))
+        << record.Get(GDTField::FileReferences).toStdString();
+}
+
+TEST_F(Scans, KeepTheStudyOpenWhenTheyCantBeStored)
+{
+    WorklistSCPConfig().WriteResponseActive = true;
+    WorklistSCPConfig().ExportPath = m_folder.filePath("gdt");
+    const ScanOrder order = Enter("Roe^Jane", "2");
+    Scan(order);
+    const QString pictures = QDir::cleanPath(GetApplication()->GetPicDir());
+    QDir().mkpath(pictures);
+    ASSERT_TRUE(QDir().rename(pictures, pictures + "-away") && QFile(pictures).open(QFile::WriteOnly));
+    const TMessageAnswers user;
+    Close(order);
+    EXPECT_TRUE(WaitFor([&] { return !user.Texts().isEmpty(); }));
+    EXPECT_TRUE(user.Texts().value(0).contains("SCAN")) << user.Texts().join('\n').toStdString();
+    EXPECT_EQ(StatusOf(order), 0);
+    EXPECT_FALSE(QFile::exists(m_folder.filePath("gdt/Response.gdt")));
+    EXPECT_TRUE(GetDataContainer2().HasUnsavedInstances());
+    ASSERT_TRUE(QFile::remove(pictures) && QDir().rename(pictures + "-away", pictures));
+}
+
+TEST_F(Scans, ComeToNobodyElse)
+{
+    const ScanOrder jane = Enter("Roe^Jane", "3");
+    const ScanOrder john = Enter("Doe^John", "4"); // whom the window shows now
+    for (const Answer answer : {Answer::Cancel, Answer::Ok}) {
+        const TMessageAnswers user({answer});
+        Scan(jane);
+        ASSERT_EQ(user.Texts().size(), 1);
+        EXPECT_TRUE(user.Texts().first().contains("Roe, Jane") && user.Texts().first().contains("Doe, John"));
+        const auto unsaved = GetDataContainer2().GetUnsavedInstances();
+        ASSERT_EQ(unsaved.size(), answer == Answer::Ok ? 1U : 0U);
+        for (const auto& image : unsaved)
+            EXPECT_EQ(image->GetDataItem()->GetPatientID(), "3");
+    }
+}
+
+TEST_F(Scans, BeginWithTheFilterThatTheUserHasChosenLast)
+{
+    const auto makros = GetFilterMakroList();
+    makros->SetLastChosen(makros->GetMakros().front()->sectionName);
+    Scan(Enter("Roe^Jane", "5"));
+    const auto unsaved = GetDataContainer2().GetUnsavedInstances();
+    ASSERT_EQ(unsaved.size(), 1U);
+    const auto view = FindView(*unsaved.front());
+    ASSERT_TRUE(view);
+    EXPECT_EQ(GetFilterMakro(*view), makros->GetMakros().front());
+}
+
+// The user may turn to another image database while the scanner works.
+TEST_F(Scans, AreStoredBesideTheirStudy)
+{
+    const ScanOrder order = Enter("Roe^Jane", "6");
+    const QString other = m_folder.filePath("other.gdb");
+    MultiDatabaseConfig().ImageDatabase = TDatabaseItem{"Other", other, m_folder.path()};
+    Scan(order);
+    const auto closer = FindService<TStudyCloser>();
+    const auto unsaved = GetDataContainer2().GetUnsavedInstances();
+    ASSERT_EQ(unsaved.size(), 1U);
+    closer->Store({unsaved.front()->GetDataItem()});
+    ASSERT_TRUE(WaitFor([&] { return !closer->IsBusy(); }));
+    MultiDatabaseConfig().ImageDatabase = std::nullopt;
+    EXPECT_EQ(Count(QStringLiteral("dicinstance WHERE dicstudid = %1").arg(order.study.id)), 1);
+}
+
+}
