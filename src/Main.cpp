@@ -5,6 +5,7 @@
 #include "foundation/texts/Translation.h"
 #include "frame/startup/Edition.h"
 #include "frame/startup/InstanceChannel.h"
+#include "frame/startup/StartPicture.h"
 #include "platform/Exception.h"
 #include "platform/Version.h"
 #include "workstation/MainForm.h"
@@ -12,6 +13,7 @@
 
 #include <QApplication>
 #include <QFileInfo>
+#include <QSplashScreen>
 #include <QTextStream>
 
 #include <cstdio>
@@ -75,7 +77,9 @@ int Run(int argc, char* argv[])
         TMainForm mainForm;
         QObject::connect(&channel, &TInstanceChannel::Requested, &mainForm, &TMainForm::TakeRequest);
         StepList steps = WorkstationSteps(mainForm);
-        steps.Start();
+        std::unique_ptr<QSplashScreen> picture;
+        steps.Start([&] { picture = ShowStartPicture(); });
+        picture.reset();
         if (!files.isEmpty())
             OpenFiles(files);
         else if (GetLoadActions().GetAll().empty()) // another program may have asked for images meanwhile

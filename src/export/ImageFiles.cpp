@@ -70,6 +70,16 @@ bool HasHeader(const QString& fileName)
     return file.open(QFile::ReadOnly) && file.seek(kPreamble) && file.read(4) == "DICM";
 }
 
+// The image as it is open, whatever file it came from. Null when it isn't.
+std::shared_ptr<TInstance> FindOpen(const IDataItem& item)
+{
+    const NodeKeys keys = KeysOf(TDicomIdfrs::CreateForItem(item));
+    const auto open = GetDataContainer2().SelectInstances([&](const TInstance& instance) {
+        return instance.GetKeys().instance == keys.instance && instance.GetKeys().patient == keys.patient;
+    });
+    return open.empty() ? nullptr : open.front();
+}
+
 // As the user sees the image now, or saw it last.
 std::shared_ptr<IViewItem> ViewOf(const std::shared_ptr<IDataItem>& item)
 {
@@ -77,10 +87,12 @@ std::shared_ptr<IViewItem> ViewOf(const std::shared_ptr<IDataItem>& item)
     if (!view)
         return nullptr;
     Synchronize([&] {
-        if (const auto open = FindView(*item)) {
-            open->SaveState();
-            item->LastViewSettings() = open->GetDataItem()->LastViewSettings();
-        }
+        const auto open = FindOpen(*item);
+        if (!open)
+            return;
+        if (const auto shown = FindView(*open))
+            shown->SaveState();
+        item->LastViewSettings() = open->GetDataItem()->LastViewSettings();
     });
     view->LoadState();
     if (!GUIConfig().LoadUserMeasurements && !HasShutter(*view))

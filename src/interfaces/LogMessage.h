@@ -23,6 +23,10 @@ public:
     virtual void LogMessage(
         const QString& source, const QString& category, const QString& text, LogLevel level) = 0;
 
+    // The user has switched log files on: he looks for the cause of something. Only then may what concerns
+    // patients go into the log.
+    virtual bool WritesFiles() const { return false; }
+
     virtual int GetErrorCount() const = 0;
     virtual int GetWarningCount() const = 0;
     virtual void ResetCounters() = 0;

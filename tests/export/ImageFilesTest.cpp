@@ -3,6 +3,7 @@
 #include "data/codecs/FrameCodec.h"
 #include "data/codecs/TransferSyntaxConverter.h"
 #include "data/container/DataContainer.h"
+#include "data/container/SeriesConnection.h"
 #include "export/DicomOptionsDialog.h"
 #include "export/ExportRun.h"
 #include "export/ImageFiles.h"
@@ -117,6 +118,20 @@ TEST_F(StoredImages, LeaveAsTheyWereLastSeen)
         EXPECT_FALSE(note.startsWith("failed")) << test.stored << qPrintable(note);
         EXPECT_EQ(IsCopy(image), test.isCopy) << test.stored;
     }
+}
+
+TEST_F(StoredImages, LeaveWithWhatIsDrawnWhileTheyAreOpen)
+{
+    const ImageToExport image = Store("CT_small.dcm", "I0000001.001");
+    const auto container = FindService<IDataContainer2>();
+    container->GetDataLoader().LoadNow({.fileName = image.fileName});
+    const auto open = container->SelectInstances([](const TInstance&) { return true; });
+    ASSERT_EQ(open.size(), 1);
+    const auto view = CreateViewItem(open.front()->GetDataItem());
+    Draw(*view, {kMarker});
+    view->SaveState();
+    EXPECT_EQ(Export(image), "");
+    EXPECT_FALSE(IsCopy(image));
 }
 
 TEST_F(StoredImages, StayWhenTheyArentThoseThatWereChosen)

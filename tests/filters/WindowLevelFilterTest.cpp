@@ -126,6 +126,22 @@ TEST_F(WindowLevel, ChoosesAWindowForImagesWithoutOne)
     EXPECT_TRUE(m_view->IsUpToDate()) << "an empty image isn't rendered again and again";
 }
 
+TEST_F(WindowLevel, AirIsBlackAmongTheColours)
+{
+    m_source.GetWords(0)[3] = 4095;
+    const std::pair<const char*, int> kinds[] = {{"MONOCHROME1", 3}, {"MONOCHROME2", 0}};
+    for (const auto& [kind, air] : kinds) {
+        PixelDescription description = m_image->GetPixelDescription();
+        description.photometricInterpretation = kind;
+        m_view->item = std::make_shared<TestImageItem>(description);
+        m_filter->SetWindowFromRange(*m_view, {0, 4095}, SettingScope::View);
+        EditValues(*Setting(), nullptr, [](WindowLevelValues& values) { values.colourShift = 9; });
+        Render();
+        for (int x = 0; x < 4; ++x)
+            EXPECT_EQ(m_target.GetImage().pixel(x, 0) == qRgb(0, 0, 0), x == air) << kind << ' ' << x;
+    }
+}
+
 TEST_F(WindowLevel, ResetGivesEachImageItsOwnWindow)
 {
     TDataset otherHeader;

@@ -1,11 +1,13 @@
 // Lists of files on their way into the storage receiver.
 
 #include "foundation/dicom/DicomObject.h"
+#include "foundation/log/LogAdapter.h"
 #include "network/messages/ServiceClasses.h"
 #include "network/services/Echo.h"
 #include "network/services/OpenAssociation.h"
 #include "network/services/StorageReceiver.h"
 #include "network/services/StoreImages.h"
+#include "support/ScopedService.h"
 
 #include <QBuffer>
 #include <QDir>
@@ -242,6 +244,18 @@ TEST_F(Storage, TheTranscriptTellsWhatWasSaid)
              "Incomming C-STORE RESPONSE", "CMD Status"})
         EXPECT_EQ(lines.filter(text).size(), 1) << text;
     EXPECT_EQ(lines.first().size(), 148);
+}
+
+TEST_F(Storage, TheTranscriptIsLoggedOnlyToFiles)
+{
+    const auto log = std::make_shared<TLogAdapter>();
+    const ScopedService<ILogMessage> service(log);
+    m_images.AddFile(WriteImage("1.1"));
+    EXPECT_EQ(Send(), "");
+    EXPECT_FALSE(log->Channels()->Find("DICOM transfers")) << "it holds patients' names";
+    log->Channels()->SetOptions({.writeFile = true});
+    EXPECT_EQ(Send(), "");
+    EXPECT_TRUE(log->Channels()->Find("DICOM transfers"));
 }
 
 TEST_F(Storage, AnyCalledTitleIsWelcome)

@@ -95,10 +95,12 @@ TEST(Library, BringsAPanelAndAFilter)
     ApplyFilterMakro({view}, GetFilterMakroList()->FindByName("Negative"));
     QCheckBox* box = nullptr;
     GetPluginManager()->FindCommand("actShowFilterMakro")->run({.window = viewer});
-    for (auto* each : window.findChild<QDockWidget*>("FilterMakros")->findChildren<QCheckBox*>())
-        if (each->text() == "Negative")
-            box = each;
-    ASSERT_TRUE(box);
+    ASSERT_TRUE(WaitFor([&] { // panels follow a burst of changes when it has ended
+        for (auto* each : window.findChild<QDockWidget*>("FilterMakros")->findChildren<QCheckBox*>())
+            if (each->text() == "Negative")
+                box = each;
+        return box != nullptr;
+    }));
     EXPECT_EQ(Render(view), plain) << "it is off";
     box->click();
     EXPECT_NE(Render(view), plain);

@@ -142,6 +142,22 @@ TEST_F(Scans, KeepTheStudyOpenWhenTheyCantBeStored)
     ASSERT_TRUE(QFile::remove(pictures) && QDir().rename(pictures + "-away", pictures));
 }
 
+// Nobody is asked any more when the windows close.
+TEST_F(Scans, EndWithTheProgram)
+{
+    const QString program = m_folder.filePath("scan.sh");
+    QFile file(program);
+    ASSERT_TRUE(file.open(QFile::WriteOnly) && file.write("exec sleep 60") > 0);
+    file.close();
+    ScanConfig().SettingsOf(14).ScanExePath = program;
+    const ScanOrder order = Enter("Roe^Jane", "7");
+    const auto scanner = FindService<TScanner>();
+    scanner->Scan(order);
+    for (int i = 0; i < 3; ++i)
+        scanner->ImportBackup(order, m_folder.path());
+    EXPECT_TRUE(scanner->IsBusy());
+}
+
 TEST_F(Scans, ComeToNobodyElse)
 {
     const ScanOrder jane = Enter("Roe^Jane", "3");

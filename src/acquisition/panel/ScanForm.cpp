@@ -250,13 +250,20 @@ std::optional<ScanOrder> TScanForm::MakeOrder() const
         .windowTag = window->GetWindowTag()};
 }
 
+// An image that is lost costs the patient another exposure: neither a double click nor a slip ends the scan.
 void TScanForm::ScanOrCancel()
 {
+    constexpr qint64 kDoubleClick = 1000;
     const auto scanner = GetScanner();
-    if (scanner->GetOrder())
-        scanner->Cancel();
-    else if (const auto order = MakeOrder())
-        scanner->Scan(*order);
+    if (!scanner->GetOrder()) {
+        if (const auto order = MakeOrder()) {
+            m_sinceStart.start();
+            scanner->Scan(*order);
+        }
+    } else if (!m_sinceStart.isValid() || m_sinceStart.elapsed() > kDoubleClick) {
+        if (AskYesNo(Text(text::CancelScan) + u'?'))
+            scanner->Cancel();
+    }
 }
 
 void TScanForm::FillBackups(QMenu& menu)

@@ -10,6 +10,7 @@
 #include "interfaces/DataContainer.h"
 #include "platform/Worker.h"
 
+#include <QElapsedTimer>
 #include <QPointer>
 
 class QComboBox;
@@ -72,6 +73,7 @@ private:
     TThrottle m_follow{[this] { Follow(); }, 100};
     std::vector<Subscription> m_subscriptions;
     int m_search = 0; // the last one counts
+    QElapsedTimer m_sinceStart;
     TWorker<std::function<void()>> m_searches{
         QStringLiteral("ScanPanel"), [](const std::function<void()>& job, const std::stop_token&) { job(); }};
 };

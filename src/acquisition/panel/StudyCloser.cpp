@@ -99,15 +99,11 @@ bool TellOthers(const ScanOrder& study)
     return problems.isEmpty();
 }
 
-// As it is stored now: the user may have corrected something since he chose it.
-ScanOrder ReadAgain(const ScanOrder& study)
+// All who are told look into the database on display.
+void RequireOnDisplay(const ImageDatabase& database)
 {
-    if (GetCurrentDatabase().file != study.database.file)
+    if (GetCurrentDatabase().file != database.file)
         throw Exception(Text(text::StudyOfOtherDatabase));
-    ScanOrder now = study;
-    now.study.LoadByID(study.study.id);
-    now.patient.LoadByID(now.study.patientDBID);
-    return now;
 }
 
 void ShowEnd(int windowTag)
@@ -124,6 +120,7 @@ void TStudyCloser::Finalize()
 {
     m_worker.Stop();
     ServeSynchronizedCalls(); // its last ones find what they use
+    m_running = 0;            // the others were dropped
 }
 
 bool TStudyCloser::MayEnd()
@@ -161,6 +158,7 @@ void TStudyCloser::Close(const ScanOrder& study)
             return;
         bool isDone = false;
         try {
+            RequireOnDisplay(study.database);
             isDone = TellOthers(ReadAgain(study));
         } catch (const Exception& error) {
             RunInMainThread([text = error.Message()] { ShowMessage(text, MessageKind::Error); });

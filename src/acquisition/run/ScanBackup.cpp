@@ -68,8 +68,9 @@ std::optional<ScanBackup> ReadBackup(const QString& folder)
     lines.resize(4);
     for (QString& line : lines)
         line = line.trimmed();
-    return ScanBackup{folder, lines[0], lines[1], lines[2],
-        DateTimeFromText(lines[3]).value_or(QFileInfo(file).lastModified())};
+    const QDateTime written = QFileInfo(file).lastModified();
+    return ScanBackup{
+        folder, lines[0], lines[1], lines[2], DateTimeFromText(lines[3]).value_or(written), written};
 }
 
 std::vector<ScanBackup> ListBackups()
@@ -78,7 +79,8 @@ std::vector<ScanBackup> ListBackups()
     for (int number = 1; number <= ScanConfig().MaxBackup; ++number)
         if (auto backup = ReadBackup(BackupFolder(number)))
             backups.push_back(std::move(*backup));
-    std::ranges::stable_sort(backups, std::greater(), &ScanBackup::time);
+    std::ranges::sort(backups, std::greater(),
+        [](const ScanBackup& backup) { return std::pair(backup.time, backup.written); });
     return backups;
 }
 

@@ -11,6 +11,7 @@ struct ScanBackup
     QString patientID;
     QString accessionNumber;
     QDateTime time;
+    QDateTime written; // the same to the millisecond, unless somebody has copied the folder
 };
 
 // Below the backup folder of the settings

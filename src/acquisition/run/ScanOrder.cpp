@@ -38,3 +38,12 @@ StudiesOfPatient FindStudies(const PatientIdentity& patient)
         [](const TDBStudy& study) { return std::tuple(study.studyDate, study.studyTime, study.id); });
     return found;
 }
+
+ScanOrder ReadAgain(const ScanOrder& order)
+{
+    const IConnection connection = GetConnection(order.database.file);
+    ScanOrder now = order;
+    now.study.LoadByID(order.study.id, connection);
+    now.patient.LoadByID(now.study.patientDBID, connection);
+    return now;
+}

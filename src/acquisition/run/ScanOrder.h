@@ -28,6 +28,10 @@ struct ScanOrder
     int windowTag = 0; // of the window in which the images shall appear
 };
 
+// With patient and study as they are stored now: the user may have corrected them since. Raises EAbort when
+// the study was deleted. Any thread.
+ScanOrder ReadAgain(const ScanOrder& order);
+
 // Where new images of a patient may go, as it is stored.
 struct StudiesOfPatient
 {

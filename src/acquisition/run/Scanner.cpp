@@ -28,6 +28,16 @@ QString NothingFound(const ScannerDriver& driver, const QString& folder)
     return QStringLiteral("No Input Files found at ") + QDir(folder).filePath(driver.masks.first());
 }
 
+// Images of a study that was deleted meanwhile still tell whose they are.
+ScanOrder AsStoredNow(const ScanOrder& order)
+{
+    try {
+        return order.study.id < 0 ? order : ReadAgain(order);
+    } catch (const EAbort&) {
+        return order;
+    }
+}
+
 // The next images needn't wait for the user.
 void Tell(const QString& text)
 {
@@ -51,6 +61,7 @@ void TScanner::Finalize()
     Cancel();
     m_worker.Stop();
     ServeSynchronizedCalls(); // its last ones find what they use
+    m_jobs = 0;               // the others were dropped
     LeaveUnsavedScans();
 }
 
@@ -210,11 +221,12 @@ void TScanner::ImportBackup(const ScanOrder& order, const QString& folder)
     });
 }
 
-bool TScanner::Import(const ScannerDriver& driver, const ScanOrder& order, const QString& folder,
+bool TScanner::Import(const ScannerDriver& driver, const ScanOrder& given, const QString& folder,
     const std::stop_token& stop) const
 {
     ImportedScans images;
     try {
+        const ScanOrder order = AsStoredNow(given);
         images = ImportScans(driver, order, folder, stop);
         if (!images.files.isEmpty() && !m_show(images.files, order))
             for (const QString& file : images.files)

@@ -166,14 +166,19 @@ void TListCommands::WantPatientWithoutID(const QString& patientName)
 
 void TListCommands::NewPatient()
 {
-    if (const auto entered = EnterPatient(m_window, m_list.window()))
-        m_list.AddPatientStudy(entered->patient, entered->study);
+    const auto entered = EnterPatient(m_window, m_list.window());
+    if (!entered)
+        return;
+    m_list.AddPatientStudy(entered->patient, entered->study);
+    m_list.window()->close(); // the viewer shows whose images come next
 }
 
 void TListCommands::AddStudy()
 {
-    if (EnterStudy(GetSelected(), m_window, m_list.window()))
-        Q_EMIT Changed();
+    if (!EnterStudy(GetSelected(), m_window, m_list.window()))
+        return;
+    Q_EMIT Changed();
+    m_list.window()->close();
 }
 
 void TListCommands::EditPatient()

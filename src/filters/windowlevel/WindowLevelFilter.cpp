@@ -65,8 +65,7 @@ std::vector<QRgb> MakeColours(IImageItem& image, int frame, const WindowLevelVal
     }
     const auto rainbow = MakeRainbow(values.colourShift);
     std::ranges::transform(levels, colours.begin(), [&](int level) { return rainbow[level]; });
-    if (!isMonochrome1)
-        colours.front() = kBlack; // air
+    colours[isMonochrome1 ? (1 << description.bitsStored) - 1 : 0] = kBlack; // air
     return colours;
 }
 

@@ -15,6 +15,7 @@ public:
 
     void LogMessage(
         const QString& source, const QString& category, const QString& text, LogLevel level) override;
+    bool WritesFiles() const override { return m_channels->GetOptions().writeFile; }
     int GetErrorCount() const override { return m_errors; }
     int GetWarningCount() const override { return m_warnings; }
     void ResetCounters() override;

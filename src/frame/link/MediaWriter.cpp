@@ -105,15 +105,19 @@ TMediaWriterExe::TMediaWriterExe(std::stop_token stop, const std::function<void(
     , m_lock(DataPath(QStringLiteral("Burning/Archive/Mediawriter.lock")))
 {
     constexpr std::chrono::milliseconds kPoll(100);
+    const auto requireGoingOn = [this] {
+        if (m_stop.stop_requested())
+            throw EAbort(QStringLiteral("Writing the disc was stopped."));
+    };
+    requireGoingOn();
     bool hasTold = !onWait;
     while (!TryProgramLock(m_lock)) {
         if (m_lock.error() != QLockFile::LockFailedError)
             throw EMediaWriter(QStringLiteral("The file %1 can't be written.").arg(m_lock.fileName()));
         if (!std::exchange(hasTold, true))
             onWait();
-        if (m_stop.stop_requested())
-            throw EAbort(QStringLiteral("Writing the disc was stopped."));
         std::this_thread::sleep_for(kPoll);
+        requireGoingOn();
     }
 }
 

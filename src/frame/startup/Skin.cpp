@@ -2,9 +2,11 @@
 
 #include "foundation/texts/Texts.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
+#include "platform/DataFolder.h"
 
 #include <QApplication>
 #include <QDialog>
+#include <QDir>
 #include <QIcon>
 #include <QPainter>
 #include <QPalette>
@@ -74,13 +76,39 @@ void WidenToTitle(QDialog& dialog)
         dialog.setMinimumWidth(width);
 }
 
+// The picture that Display.ini names for tool bars. It only tints them, so that icons and texts stay
+// readable.
+QPixmap LoadBarPicture(const QColor& barColour)
+{
+    constexpr double kPictureShare = 0.25;
+    const QString name =
+        GUIConfig().ReadStringValue(QStringLiteral("Config"), QStringLiteral("ToolbarBackground"), {});
+    QPixmap picture(name.isEmpty() ? QString() : ResolvePath(QDir(GetExeDir()).absoluteFilePath(name)));
+    if (picture.isNull())
+        return {};
+    QPainter painter(&picture);
+    painter.setOpacity(1 - kPictureShare);
+    painter.fillRect(picture.rect(), barColour);
+    return picture;
+}
+
 // Icons of commands that can't be given now are faint on dark bars too.
 class TSkinStyle : public QProxyStyle
 {
 public:
-    TSkinStyle()
+    explicit TSkinStyle(const QPixmap& barPicture)
         : QProxyStyle(QStyleFactory::create(QStringLiteral("Fusion")))
+        , m_barPicture(barPicture)
     {
+    }
+
+    void drawControl(ControlElement element, const QStyleOption* option, QPainter* painter,
+        const QWidget* widget) const override
+    {
+        if (element == CE_ToolBar && !m_barPicture.isNull())
+            painter->drawTiledPixmap(option->rect, m_barPicture);
+        else
+            QProxyStyle::drawControl(element, option, painter, widget);
     }
 
     using QProxyStyle::polish;
@@ -143,6 +171,9 @@ public:
         painter.drawPixmap(0, 0, pixmap);
         return faint;
     }
+
+private:
+    const QPixmap m_barPicture;
 };
 
 }
@@ -154,9 +185,9 @@ void ApplySkin(const QString& name)
     QIcon::setThemeSearchPaths({QApplication::applicationDirPath() + QStringLiteral("/icons"),
         QStringLiteral("/usr/share/icons"), QStringLiteral(":/icons")});
     QIcon::setThemeName(isDark ? QStringLiteral("breeze-dark") : QStringLiteral("breeze"));
-    QApplication::setStyle(new TSkinStyle);
-    QApplication::setPalette(MakePalette(isDark ? kDark : kLight));
     const QPalette bars = MakePalette(isDark ? kDarkBars : kLightBars);
+    QApplication::setStyle(new TSkinStyle(LoadBarPicture(bars.color(QPalette::Window))));
+    QApplication::setPalette(MakePalette(isDark ? kDark : kLight));
     for (const char* name : {"QMenuBar", "QMenu", "QToolBar", "QTabBar"})
         QApplication::setPalette(bars, name);
 }

@@ -7,11 +7,14 @@
 // Shown with QT_LOGGING_RULES="korvu.startup=true".
 Q_LOGGING_CATEGORY(startupLog, "korvu.startup", QtWarningMsg)
 
-void StepList::Start()
+void StepList::Start(std::function<void()> onLong)
 {
+    constexpr int kLong = 500; // ms
     QElapsedTimer timer;
     timer.start();
     while (m_started < m_steps.size()) {
+        if (onLong && timer.hasExpired(kLong))
+            std::exchange(onLong, {})();
         const Step& step = m_steps[m_started++];
         step.start();
         qCDebug(startupLog) << timer.elapsed() << "ms" << step.name;

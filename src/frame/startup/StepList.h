@@ -22,8 +22,9 @@ public:
     StepList(const StepList&) = delete;
     StepList& operator=(const StepList&) = delete;
 
-    // An exception of a step ends the start; Stop then undoes what was started.
-    void Start();
+    // An exception of a step ends the start; Stop then undoes what was started. A start that isn't done after
+    // half a second tells so once, before the next step.
+    void Start(std::function<void()> onLong = {});
     // In reverse order. A failing step doesn't keep the others from stopping. May be called twice.
     void Stop();
 

@@ -3,15 +3,14 @@
 #include "foundation/services/Guarded.h"
 #include "foundation/texts/Texts.h"
 #include "frame/startup/Edition.h"
+#include "frame/startup/StartPicture.h"
 #include "frame/users/UserDialogs.h"
-#include "platform/DataFolder.h"
 #include "platform/Version.h"
 
 #include <QDialogButtonBox>
 #include <QFormLayout>
 #include <QLabel>
 #include <QLineEdit>
-#include <QPixmap>
 #include <QPushButton>
 #include <QVBoxLayout>
 
@@ -27,12 +26,6 @@ TKVULoginDialog::TKVULoginDialog(QWidget* parent, UserGroup group)
     setWindowTitle(product + QStringLiteral(" - Login"));
     m_password->setEchoMode(QLineEdit::Password);
 
-    auto* header = new QLabel(product, this);
-    QFont bold = header->font();
-    bold.setBold(true);
-    header->setFont(bold);
-    header->setAlignment(Qt::AlignCenter);
-
     auto* fields = new QFormLayout;
     fields->addRow(Text(text::LoginName), m_name);
     fields->addRow(Text(text::LoginPassword), m_password);
@@ -47,12 +40,7 @@ TKVULoginDialog::TKVULoginDialog(QWidget* parent, UserGroup group)
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(24, 20, 24, 16);
     layout->setSpacing(12);
-    layout->addWidget(header);
-    if (const QPixmap picture(DataPath(Edition().loginPicture)); !picture.isNull()) {
-        auto* label = new QLabel(this);
-        label->setPixmap(picture.scaled(258, 132, Qt::KeepAspectRatio, Qt::SmoothTransformation));
-        layout->addWidget(label, 0, Qt::AlignCenter);
-    }
+    AddProductHeader(*layout);
     layout->addLayout(fields);
     layout->addWidget(m_message);
     layout->addWidget(buttons);

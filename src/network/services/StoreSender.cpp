@@ -1,6 +1,7 @@
 #include "network/services/StoreSender.h"
 
 #include "foundation/services/Log.h"
+#include "foundation/services/PluginServices.h"
 #include "network/services/OpenAssociation.h"
 
 #include <QFile>
@@ -70,6 +71,21 @@ bool IsUnchanged(const QString& path, const struct stat& before)
         && now.st_mtim.tv_sec == before.st_mtim.tv_sec && now.st_mtim.tv_nsec == before.st_mtim.tv_nsec;
 }
 
+// A channel of its own, while the user has the log written to files. None otherwise: the transcript holds the
+// names of patients.
+std::function<void(const QString&, const QString&)> FindTranscriptLog()
+{
+    const auto log = FindService<ILogMessage>();
+    if (!log || !log->WritesFiles())
+        return {};
+    return [log](const QString& job, QString line) {
+        constexpr QStringView kFrames = u"\u2550\u2500\u2502\u250C\u2510\u2514\u2518";
+        for (char16_t i = 0; i < kFrames.size(); ++i)
+            line.replace(QChar(char16_t(0x13 + i)), kFrames[i]);
+        log->LogMessage(job, QStringLiteral("DICOM transfers"), line, LogLevel::Information);
+    };
+}
+
 }
 
 struct OpenedImage
@@ -88,11 +104,11 @@ TStoreSender::TStoreSender(const TStoreImages& images, std::stop_token stop)
     parameters.node.callingAETitle.truncate(kMaxTitle);
     parameters.node.calledAETitle.truncate(kMaxTitle);
     parameters.maximumPDU = images.maxPDULength;
-    if (images.onMessage) {
+    const auto onMessage = images.onMessage ? images.onMessage : FindTranscriptLog();
+    if (onMessage) {
         const QString jobText =
             QStringLiteral("%1@%2@%3").arg(images.node.calledAETitle, images.node.host).arg(images.node.port);
-        m_services.SetOnTrace(
-            [this, jobText](const QString&, const QString& line) { m_images.onMessage(jobText, line); });
+        m_services.SetOnTrace([=](const QString&, const QString& line) { onMessage(jobText, line); });
     }
 }
 

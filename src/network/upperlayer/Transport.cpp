@@ -1,5 +1,7 @@
 #include "network/upperlayer/Transport.h"
 
+#include "foundation/services/Log.h"
+
 #include <QEventLoop>
 #include <QHostAddress>
 #include <QTimer>
@@ -20,6 +22,21 @@ constexpr std::chrono::milliseconds kConnectLimit = 10s;
 constexpr int kIdleSeconds = 60;
 constexpr int kProbeSeconds = 15;
 constexpr int kProbes = 4;
+
+// Whoever knows his network better than the system does names the size of the buffers.
+void SetBufferSize(QAbstractSocket& socket)
+{
+    const QByteArray text = qgetenv("TCP_BUFFER_LENGTH");
+    if (text.isEmpty())
+        return;
+    bool isNumber = false;
+    const int size = text.toInt(&isNumber);
+    if (!isNumber || size <= 0)
+        return LogWarning(QStringLiteral("DICOM network"),
+            QStringLiteral("Environment Variable TCP_BUFFER_LENGTH is invalid!"));
+    socket.setSocketOption(QAbstractSocket::SendBufferSizeSocketOption, size);
+    socket.setSocketOption(QAbstractSocket::ReceiveBufferSizeSocketOption, size);
+}
 
 }
 
@@ -76,6 +93,7 @@ void TTransport::SetOptions()
 {
     m_socket.setSocketOption(QAbstractSocket::LowDelayOption, 1);
     m_socket.setSocketOption(QAbstractSocket::KeepAliveOption, 1);
+    SetBufferSize(m_socket);
     const int descriptor = int(m_socket.socketDescriptor());
     ::setsockopt(descriptor, IPPROTO_TCP, TCP_KEEPIDLE, &kIdleSeconds, sizeof kIdleSeconds);
     ::setsockopt(descriptor, IPPROTO_TCP, TCP_KEEPINTVL, &kProbeSeconds, sizeof kProbeSeconds);

@@ -76,12 +76,6 @@ constexpr CommandPlace kSubmenus[] = {
         " actHotkeyDummy7 actHotkeyDummy8 actHotkeyDummy9 actHotkeyDummy0"},
 };
 
-constexpr CommandPlace kPopup{"Popup", text::RightMouseMenu,
-    "actFullScreen | actRotLeft actRotRight actMirrorH actMirrorV | actSortDirectionAscending"
-    " actSortDirectionDescending | actSplitSerieByImgTime cmdSplitSerieLimit | actStartMPR"
-    " actResetMPR"
-    " btnExportFocusAsAvi"};
-
 constexpr CommandPlace kBars[] = {
     {"Images", text::Images,
         "actOpenFiles actShowQueryDialog actDicomPrint | actPreviousSerie actNextSerie | actSeries1x1 actSeries2x1"
@@ -90,6 +84,11 @@ constexpr CommandPlace kBars[] = {
         " actStartMPR | actAnnotationsEnabled actMeasurementsEnabled actScoutsEnabled"},
     {"ToolWindows", text::Tools,
         "actShowPicIndex actShowWindowLevel actShowStack actShowMeasurements actShowFilterMakro *Panels"},
+    {kPopupMenu.data(), text::RightMouseMenu,
+        "actFullScreen | actRotLeft actRotRight actMirrorH actMirrorV | actSortDirectionAscending"
+        " actSortDirectionDescending | actSplitSerieByImgTime cmdSplitSerieLimit | actStartMPR"
+        " actResetMPR"
+        " btnExportFocusAsAvi"},
 };
 
 constexpr CommandPlace kOnlyForBars{"", text::OtherCommands, "actShowConfigForm *SpecialMeasurements"};
@@ -205,15 +204,11 @@ void FillMenuBar(QMenuBar& bar, const IViewerWindow& window)
         FillMenu(*bar.addMenu(TitleOf(place)), place, window);
 }
 
-QMenu* MakePopupMenu(const IViewerWindow& window, QWidget* parent)
+void FillPopupMenu(QMenu& menu, const IViewerWindow& window, const QStringList& commands)
 {
-    auto* menu = new QMenu(parent);
-    QObject::connect(menu, &QMenu::aboutToShow, menu, [menu, &window] {
-        menu->clear();
-        AddActions(*menu, window, CommandsOf(kPopup),
-            [&](const Command& command) { return window.FindAction(command.guid)->isEnabled(); });
-    });
-    return menu;
+    menu.clear();
+    AddActions(menu, window, commands,
+        [&](const Command& command) { return window.FindAction(command.guid)->isEnabled(); });
 }
 
 void AddActions(QWidget& widget, const IViewerWindow& window, const QStringList& commands,

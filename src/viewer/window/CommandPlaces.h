@@ -26,15 +26,17 @@ struct CommandPlace
 // Names of commands and submenus, and "|".
 QStringList CommandsOf(const CommandPlace& place);
 
+// The last one is no bar: it tells what stands in the menu of a right click on an image.
 std::span<const CommandPlace> CommandBars();
+inline constexpr QLatin1String kPopupMenu("Popup");
 
 // Few need it: the user finds it when he arranges his tool bars.
 bool IsForBarsOnly(const Command& command);
 
 // All commands, also those that are still without function.
 void FillMenuBar(QMenuBar& bar, const IViewerWindow& window);
-// For the right click on an image: what can be done with it now.
-QMenu* MakePopupMenu(const IViewerWindow& window, QWidget* parent);
+// Those that can be given now.
+void FillPopupMenu(QMenu& menu, const IViewerWindow& window, const QStringList& commands);
 
 // Adds commands, given by name or GUID, that fulfil the condition. "|" begins a group; none is empty.
 void AddActions(QWidget& widget, const IViewerWindow& window, const QStringList& commands,

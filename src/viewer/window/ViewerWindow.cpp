@@ -101,14 +101,21 @@ TViewerWindow::TViewerWindow(int tag, CloseEvent onClose)
 void TViewerWindow::CreateMenusAndBars()
 {
     FillMenuBar(*menuBar(), *this);
-    m_popupMenu = MakePopupMenu(*this, this);
+    m_popupMenu = new QMenu(this);
     for (const CommandPlace& place : CommandBars()) {
-        const QString title = Text(place.title);
-        auto* bar = new TCommandBar(*this, QLatin1String(place.name), title, this);
+        const bool isMenu = place.name == kPopupMenu;
+        QWidget* const parent = isMenu ? static_cast<QWidget*>(m_popupMenu) : this;
+        auto* bar = new TCommandBar(*this, QLatin1String(place.name), Text(place.title), parent);
         bar->SetCommands(CommandsOf(place));
         bar->saved = bar->GetCommands();
-        addToolBar(bar);
         m_bars.push_back(bar);
+        if (!isMenu) {
+            addToolBar(bar);
+            continue;
+        }
+        bar->hide(); // only edited and kept like the others
+        connect(m_popupMenu, &QMenu::aboutToShow, this,
+            [this, bar] { FillPopupMenu(*m_popupMenu, *this, bar->GetCommands()); });
     }
     LoadBarLayout(m_bars);
 }

@@ -115,6 +115,26 @@ TEST_F(WindowLayout, IsTheSameTheNextDay)
     EXPECT_EQ(log->GetWarningCount(), warnings);
 }
 
+TEST_F(WindowLayout, KeepsThePopupMenuWithTheBars)
+{
+    const auto shown = [](const TViewerWindow& window) {
+        Q_EMIT window.GetPopupMenu()->aboutToShow();
+        QStringList names;
+        for (const QAction* action : window.GetPopupMenu()->actions())
+            names << action->objectName();
+        return names.join(' ');
+    };
+    {
+        TViewerWindow& window = Open();
+        const TMessageAnswers answers({Answer::Yes});
+        window.SetEditing(true);
+        window.GetPopupMenu()->findChild<TCommandBar*>()->SetCommands({"actShowStack"});
+        window.SetEditing(false);
+        EXPECT_EQ(shown(window), "actShowStack");
+    }
+    EXPECT_EQ(shown(Open()), "actShowStack");
+}
+
 TEST_F(WindowLayout, IsSharedByTheWindows)
 {
     TViewerWindow& first = Open();
