@@ -104,6 +104,12 @@ TEST_F(Scans, AreStoredSentAndReportedWhenTheStudyIsClosed)
         .Bind("name", order.patient.patientName)
         .Exec();
 
+    {
+        const TMessageAnswers user;
+        Close(order);
+        EXPECT_EQ(user.Texts().size(), 1) << "without images there is nothing to tell";
+        EXPECT_EQ(StatusOf(order), 0);
+    }
     Scan(order);
     ASSERT_EQ(GetDataContainer2().GetUnsavedInstances().size(), 1U);
     Close(order);

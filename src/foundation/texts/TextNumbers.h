@@ -1263,6 +1263,7 @@ enum Number : int
     ScansWereNotStored = 52812,
     ScanHeader = 52813,
     StudyOfOtherDatabase = 52814,
+    StudyStaysOpen = 53500,
     FolderTakesNoFiles = 53440,
     OthersBeingLoaded = 53441,
     WithoutIDHint = 53400,
