@@ -26,6 +26,7 @@ list(TRANSFORM KORVU_DISC_PLUGINS PREPEND ${KORVU_PLUGINS}/)
 install(CODE "
     set(programs $<TARGET_FILE:korvu-workstation> $<TARGET_FILE:Olvendo>)
     set(plugins ${KORVU_DISC_PLUGINS})
+    set(rcc $<TARGET_FILE:Qt6::rcc>)
     set(sources ${PROJECT_SOURCE_DIR}/src)
     set(target \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/program\")
     include(${CMAKE_CURRENT_LIST_DIR}/disc_files.cmake)" COMPONENT disc)

@@ -55,8 +55,21 @@ bool TakeSwitches(QStringList& arguments)
     return true;
 }
 
+// "--message WM_VARIAN 0 1": a scanner's program tells the running workstation something.
+std::optional<int> SendScannerMessage(int argc, char* argv[])
+{
+    if (argc < 3 || std::string_view(argv[1]) != "--message")
+        return {};
+    const QCoreApplication application(argc, argv); // no window
+    const bool isTaken =
+        TInstanceChannel::Send(InstanceRequest::ScannerMessage, QCoreApplication::arguments().sliced(2));
+    return isTaken ? EXIT_SUCCESS : EXIT_FAILURE;
+}
+
 int Run(int argc, char* argv[])
 {
+    if (const auto sent = SendScannerMessage(argc, argv))
+        return *sent;
     // One image pixel is one screen pixel; the program has a scale of its own.
     qputenv("QT_ENABLE_HIGHDPI_SCALING", "0");
     TApplication application(argc, argv);

@@ -5,6 +5,8 @@
 #include "acquisition/panel/StudyCloser.h"
 #include "acquisition/run/Scanner.h"
 #include "acquisition/run/ShowScans.h"
+#include "acquisition/video/VideoCapture.h"
+#include "acquisition/video/VideoForm.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/PluginServices.h"
 #include "frame/actions/PluginManager.h"
@@ -20,7 +22,13 @@ void RegisterAcquisition()
     const auto closer = std::make_shared<TStudyCloser>();
     services.Register<TStudyCloser>(closer);
     services.Register<IUnfinishedWork>(closer);
-    GetPluginManager()->AddPanels({ScanPanel()});
+    const auto capture =
+        std::make_shared<TVideoCapture>([](const QStringList& files, const ScanOrder& order) {
+            return ShowScans(files, order.patient.GetIdentity(), order.windowTag, DataItemOption::VideoFrame);
+        });
+    services.Register<TVideoCapture>(capture);
+    services.Register<IUnfinishedWork>(capture);
+    GetPluginManager()->AddPanels({ScanPanel(), VideoPanel()});
     AddPages({ScannerPage()});
 }
 
@@ -32,5 +40,6 @@ void StartAcquisition()
 void StopAcquisition()
 {
     RequireService<TScanner>("TScanner")->Finalize();
+    RequireService<TVideoCapture>("TVideoCapture")->Finalize();
     RequireService<TStudyCloser>("TStudyCloser")->Finalize();
 }

@@ -153,13 +153,14 @@ QString TStoredImageFile::Export(
 {
     if (const auto view = m_item ? ViewOf(m_item) : nullptr)
         return ExportView(view, series, profile.options, fileName, profile.withCompanionFiles);
-    QDir().mkpath(QFileInfo(fileName).path());
-    if (HasHeader(m_source)) {
-        CopyWholeFile(m_source, fileName);
-        return {};
-    }
     TDicomObject object;
     object.LoadFromFile(m_source);
-    SaveForOthers(object, fileName);
+    if (!object.IsComplete())
+        throw Exception(Text(text::ImageIsDamaged));
+    QDir().mkpath(QFileInfo(fileName).path());
+    if (HasHeader(m_source))
+        CopyWholeFile(m_source, fileName);
+    else
+        SaveForOthers(object, fileName);
     return {};
 }

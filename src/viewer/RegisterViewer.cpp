@@ -13,7 +13,6 @@
 #include "viewer/protocols/ProtocolCommands.h"
 #include "viewer/stack/RegisterStack.h"
 #include "viewer/window/LayoutCommands.h"
-#include "viewer/window/PlannedCommands.h"
 #include "viewer/window/SeriesCommands.h"
 #include "viewer/window/WindowCommands.h"
 
@@ -31,7 +30,6 @@ void RegisterViewerCommands()
     for (const auto table : {
              WindowCommands, SeriesCommands, LayoutCommands, ProtocolCommands, MammoCommands,
              MammaMRReportCommands, ExchangeCommands, CutterCommands, MPRCommands,
-             PlannedCommands, // last: those still to come
          })
         manager->AddCommands(table());
 }

@@ -1,5 +1,6 @@
 #include "workstation/MainForm.h"
 
+#include "acquisition/run/Scanner.h"
 #include "data/container/OpenFiles.h"
 #include "data/container/TreeLevel.h"
 #include "database/store/StoreChanges.h"
@@ -84,6 +85,10 @@ void TMainForm::TakeRequest(InstanceRequest request, const QStringList& values)
         return;
     case InstanceRequest::Received:
         return ImageReceived(values);
+    case InstanceRequest::ScannerMessage:
+        if (const auto scanner = FindService<TScanner>(); scanner && !values.isEmpty())
+            scanner->TakeMessage(values[0], values.value(1).toLongLong(), values.value(2).toLongLong());
+        return;
     }
 }
 

@@ -1,88 +1,10 @@
-// Scanners as their users work with them: a small script stands for the maker's program.
-#include "acquisition/run/Scanner.h"
-#include "foundation/dicom/DicomObject.h"
-#include "foundation/files/FileUtilities.h"
-#include "foundation/services/Messages.h"
-#include "frame/config/exchange/ScanConfig.h"
+#include "ScannerFixture.h"
 #include "import/UnsavedScans.h"
-#include "support/ConfigFiles.h"
-#include "support/ScopedService.h"
-#include "support/TestApplication.h"
-#include "support/TestFiles.h"
 #include "support/TestTiff.h"
-#include "support/WaitFor.h"
 
-#include <QDir>
 #include <QLockFile>
-#include <QProcess>
-
-#include <gtest/gtest.h>
 
 namespace {
-
-constexpr int kGeneric = 14;
-
-class Scanner : public testing::Test
-{
-protected:
-    Scanner()
-    {
-        ConfigFiles(GetExeDir()).Write("Config/XRay.ini", {});
-        QDir().mkpath(Path("images"));
-        ScanConfig().ImageBackupPath = Path("backup");
-        ScanConfig().ScannerType = kGeneric;
-        ScanConfig().SettingsOf(kGeneric).ImagePath = Path("images");
-        order.patient.patientName = "Müller^Jörg";
-        order.patient.patientID = "7";
-        order.study.studyInstanceUID = "1.2.3";
-        order.study.studyDate = QDate(2027, 1, 10);
-        order.study.accessionNumber = "A1";
-    }
-
-    QString Path(const QString& name) const { return m_folder.filePath(name); }
-    void WriteNow(const QString& name, const QByteArray& content) const
-    {
-        QFile file(Path(name));
-        ASSERT_TRUE(file.open(QFile::WriteOnly) && file.write(content) == content.size());
-    }
-    // A while ago, so that nobody waits for more.
-    void Write(const QString& name, const QByteArray& content) const
-    {
-        WriteNow(name, content);
-        SetFileDateTime(Path(name), QDateTime::currentDateTime().addSecs(-5));
-    }
-    QString LastMessage() const { return answers.Texts().isEmpty() ? QString() : answers.Texts().last(); }
-    void Scan()
-    {
-        files.clear();
-        order.scanner = GetScannerSetup();
-        scanner.Scan(order);
-        ASSERT_TRUE(WaitFor([this] { return !scanner.IsBusy(); }));
-    }
-
-    ScanOrder order;
-    QStringList files; // that came to the user
-    TScanner scanner{[this](const QStringList& images, const ScanOrder&) {
-        files = images;
-        return true;
-    }};
-    TMessageAnswers answers;
-
-private:
-    QTemporaryDir m_folder;
-    ScopedService<IApplication> m_application{std::make_shared<TestApplication>(m_folder.path())};
-};
-
-// What an independent checker finds wrong.
-QString Errors(const QString& file)
-{
-    QProcess checker;
-    checker.setProcessChannelMode(QProcess::MergedChannels);
-    checker.start("dciodvfy", {file});
-    checker.waitForFinished();
-    EXPECT_EQ(checker.error(), QProcess::UnknownError) << "dciodvfy didn't run";
-    return QString::fromUtf8(checker.readAll()).split('\n').filter("Error").join('\n');
-}
 
 // A line for each image
 QStringList Describe(const QStringList& files)
@@ -113,7 +35,7 @@ TEST_F(Scanner, TurnsImagesAsTheyAreSetUp)
         Write("images/a.tif", MakeTiff({}));
         Scan();
         ASSERT_EQ(files.size(), 1) << LastMessage().toStdString();
-        EXPECT_EQ(Errors(files.first()), "");
+        EXPECT_EQ(DicomErrors(files.first()), "");
         all += files;
     }
     const QStringList found = Describe(all);

@@ -54,11 +54,11 @@ TEST(ExaminationReport, ReplacesBookmarksAndPlacesPictures)
         "<text:p><text:span><text:bookmark text:name=\"AkuBild\"/></text:span></text:p><text:p>End</text:p>");
     ExaminationReport report{.texts = {{"AkuPferd", "<Star>"}, {"AkuID", "7"}}, .title = "Doe / Star"};
     const AkuDiagnosis diagnosis{.limb = "VL", .projection = "DP", .grade = "II", .findings = {"a\x01", "b"}};
-    const QString picture = "Projektion:\tDP|Gliedmaße:\tVL|Klasse:\t\tII|eA==|a|b|";
+    const QString picture = "Projektion:\tDP|Gliedmaße: \tVL|Klasse:\t\tII|eA==|a|b|";
     const QString begin = "|Horse: <Star> & more||" + picture;
     const std::pair<int, QString> cases[] = {{1, begin + "End|"},
-        {3, "Doe / Star" + begin + "<page>" + picture + picture + "End|"},
-        {4, "Doe / Star" + begin + "<page>" + picture + picture + "<page>" + picture + "End|"}};
+        {3, "Doe / Star" + begin + "<page>" + picture + "|" + picture + "End|"},
+        {4, "Doe / Star" + begin + "<page>" + picture + "|" + picture + "<page>" + picture + "End|"}};
     for (const auto& [count, text] : cases) {
         report.pictures.assign(count, {"x", diagnosis});
         QStringList missing;

@@ -37,9 +37,9 @@ protected:
 
 TEST_F(ImageExport, TakesWhatIsThereAndNamesTheRest)
 {
-    const QString first = Store({.instance = "1.1"});
-    const QString second = Store({.instance = "1.2"});
-    const QString third = Store({.instance = "1.3"});
+    const QString first = Store({.instance = "1.1", .hasPixels = true});
+    const QString second = Store({.instance = "1.2", .hasPixels = true});
+    const QString third = Store({.instance = "1.3", .hasPixels = true});
     QFile::remove(second);
     const TMessageAnswers answers;
     Collect("1.2.3");
@@ -50,7 +50,7 @@ TEST_F(ImageExport, TakesWhatIsThereAndNamesTheRest)
     // What lies in a folder that is emptied now and then is kept.
     const QString temporary = m_application->GetTempDir() + "a.dcm";
     QDir().mkpath(m_application->GetTempDir());
-    TestImage{.patientName = "Roe^Max", .instance = "1.4"}.Write(temporary);
+    TestImage{.patientName = "Roe^Max", .instance = "1.4", .hasPixels = true}.Write(temporary);
     files.GetCollector()(temporary, "1", "1.4", "1.2.840.10008.1.2.1");
     QFile::remove(temporary);
     EXPECT_TRUE(WaitFor([&] { return files.GetImages().size() == 3; }));
@@ -58,7 +58,7 @@ TEST_F(ImageExport, TakesWhatIsThereAndNamesTheRest)
 
     // Another one has taken the name since.
     QFile::remove(third);
-    TestImage{.instance = "1.9"}.Write(third);
+    TestImage{.instance = "1.9", .hasPixels = true}.Write(third);
     dialog.findChild<QLineEdit*>()->setText(m_folder.filePath("out"));
     for (auto* button : dialog.findChildren<QPushButton*>())
         if (button->isDefault())
@@ -80,13 +80,13 @@ TEST_F(ImageExport, KeepsWhatComesWhileItExports)
     };
     const QString temporary = m_application->GetTempDir() + "a.dcm";
     QDir().mkpath(m_application->GetTempDir());
-    TestImage{.instance = "1.4"}.Write(temporary);
-    const QString stored = Store({.instance = "1.1"});
+    TestImage{.instance = "1.4", .hasPixels = true}.Write(temporary);
+    const QString stored = Store({.instance = "1.1", .hasPixels = true});
     {
         const TImageCallback collector = files.GetCollector();
         collect(collector, stored, "1.1");
         const auto exported = files.GetImages();
-        collect(collector, Store({.instance = "1.2"}), "1.2");
+        collect(collector, Store({.instance = "1.2", .hasPixels = true}), "1.2");
         files.Remove(exported);
         EXPECT_EQ(files.GetImages().size(), 1);
         files.Clear();

@@ -47,8 +47,10 @@ protected:
     ImageToExport MakeImage(const QString& patient)
     {
         const QString file = m_folder.filePath(patient + ".dcm");
-        TestImage{.patientName = patient + "^Jane", .instance = "1.2." + QString::number(++m_images)}.Write(
-            file);
+        TestImage{.patientName = patient + "^Jane",
+            .instance = "1.2." + QString::number(++m_images),
+            .hasPixels = true}
+            .Write(file);
         return {file, "1.2." + QString::number(m_images)};
     }
     // Empty when there is none.
@@ -271,6 +273,27 @@ TEST_F(PatientDiscs, HoldOthersOnlyWhenTheUserWantsThat)
         ASSERT_EQ(files.GetImages().size(), count);
         EXPECT_EQ(files.GetImages().back().fileName.endsWith("Doe.dcm"), answer == Answer::Cancel);
     }
+}
+
+TEST_F(PatientDiscs, KeepTheirListUntilTheProgramEnds)
+{
+    auto window = std::make_unique<QWidget>();
+    const auto count = [&window] {
+        QCoreApplication::processEvents();
+        return ShowPatientMediumForm(window.get()).findChild<TCollectedFiles*>()->GetImages().size();
+    };
+    ShowPatientMediumForm(window.get()).AddFiles({MakeImage("Doe").fileName});
+    EXPECT_EQ(count(), 1);
+
+    // Before the user is asked for a new list
+    Replace(m_folder.filePath("picture.jpg"), "no image");
+    ShowPatientMediumForm(window.get()).AddFiles({m_folder.filePath("picture.jpg")});
+    EXPECT_EQ(m_answers.Texts().size(), 1);
+    EXPECT_EQ(count(), 1);
+
+    window.reset();
+    EXPECT_EQ(count(), 1);
+    delete &ShowPatientMediumForm(nullptr);
 }
 
 TEST_F(PatientDiscs, HaveAPrintedPassword)

@@ -25,6 +25,8 @@ void TestImage::Write(const QString& fileName) const
     data.SetInt(tag::Columns, 8);
     for (const auto& [tag, value] : others)
         data.SetString(tag, value);
+    if (hasPixels)
+        data.Put(TElement::CreateFromData(tag::PixelData, QByteArray(256, '\0'), VR::OW));
     object.SaveToFile(fileName);
 }
 

@@ -14,6 +14,7 @@ struct TestImage
     QString series = "1.2.3.4";
     QString instance = "1.2.3.4.5";
     std::vector<std::pair<DicomTag, QString>> others = {};
+    bool hasPixels = false; // without them it counts as damaged
 
     // Writes it as a DICOM file.
     void Write(const QString& fileName) const;

@@ -180,7 +180,9 @@ TEST_F(StoredImages, GoOntoADiscOrAreNamed)
         Store("test-SR.dcm", "I0000006.001"),  // without its header
         Store("MR_small.dcm", "I0000007.001"), // as archives compress it
         Store("MR_truncated.dcm", "I0000008.001"), Store("rtplan.dcm", "I0000009.001"), // deleted since
+        Store("MR_small_RLE.dcm", "I0000010.001"),                                      // cut off
     };
+    QFile::resize(images[9].fileName, QFileInfo(images[9].fileName).size() / 2);
     QFile report(images[5].fileName);
     ASSERT_TRUE(report.open(QFile::ReadWrite));
     const QByteArray content = report.readAll();
@@ -196,7 +198,7 @@ TEST_F(StoredImages, GoOntoADiscOrAreNamed)
     ASSERT_TRUE(WaitFor([&] { return !run.IsRunning(); }));
 
     const QString problems = run.DescribeProblems();
-    for (const char* name : {"Lestrade,G", "I0000008.001", "I0000009.001"})
+    for (const char* name : {"Lestrade,G", "I0000008.001", "I0000009.001", "I0000010.001"})
         EXPECT_TRUE(problems.contains(name)) << name << qPrintable(problems);
     EXPECT_TRUE(QFile::exists(files.Path("disc/0/0/M0000001"))) << "the viewer on the disc shows the marker";
     const std::string found = RunPython(R"(

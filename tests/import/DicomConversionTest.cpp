@@ -5,7 +5,6 @@
 #include "support/TestFiles.h"
 
 #include <QFile>
-#include <QProcess>
 
 #include <gtest/gtest.h>
 
@@ -42,17 +41,6 @@ protected:
         ConvertToDicom(Path(name), patient, Path(name + ".dcm"), study);
         return Path(name + ".dcm");
     }
-    // What an independent checker finds wrong.
-    static QString Errors(const QString& file)
-    {
-        QProcess checker;
-        checker.setProcessChannelMode(QProcess::MergedChannels);
-        checker.start("dciodvfy", {file});
-        checker.waitForFinished();
-        EXPECT_EQ(checker.error(), QProcess::UnknownError) << "dciodvfy didn't run";
-        return QString::fromUtf8(checker.readAll()).split('\n').filter("Error").join('\n');
-    }
-
     TDBPatient patient;
     TDBStudy study;
 
@@ -139,7 +127,7 @@ TEST_F(DicomConversion, PicturesKeepTheirColours)
         SCOPED_TRACE(picture.name);
         tried.insert(FindPictureFormat(picture.name));
         const QString object = Convert(picture.name);
-        EXPECT_EQ(Errors(object).toStdString(), "");
+        EXPECT_EQ(DicomErrors(object).toStdString(), "");
         const QByteArray difference = RunPython(kCompare, {object, Path(picture.name)}).trimmed();
         EXPECT_LE(difference.toInt(), picture.greatestError) << difference.constData();
         EXPECT_FALSE(difference.startsWith('('));
@@ -173,7 +161,7 @@ TEST_F(DicomConversion, DocumentsComeBackByteForByte)
         thumbnails.push_back(GetDocumentPicture(read.Data()));
         EXPECT_EQ(std::ranges::count(thumbnails, thumbnails.back()), 1) << "another kind has its thumbnail";
     }
-    EXPECT_EQ(Errors(Path("a.PDF.dcm")).toStdString(), "");
+    EXPECT_EQ(DicomErrors(Path("a.PDF.dcm")).toStdString(), "");
     Write("report.tmp", "word");
     WordDocumentToDicom(Path("report.tmp"), patient, Path("report.dcm"), study);
     EXPECT_EQ(ReadDocument(Path("report.dcm")), "word");

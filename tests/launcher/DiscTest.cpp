@@ -35,6 +35,6 @@ TEST(Disc, BringsWhatItsProgramsNeed)
         }
     EXPECT_GT(count, 50);
     for (const char* file : {"viewer", "readme.txt", "program/data/DicomService.ini",
-             "program/iconengines/libqsvgicon.so", "program/icons/breeze-dark/actions/22/document-open.svg"})
+             "program/iconengines/libqsvgicon.so", "program/icons.rcc"})
         EXPECT_TRUE(QFile::exists(folder.filePath(file))) << file;
 }

@@ -1,4 +1,6 @@
 // Images go to a mail server of others, and are read there by Python's own programs.
+#include "data/codecs/FrameCodec.h"
+#include "data/codecs/TransferSyntaxConverter.h"
 #include "database/records/Stations.h"
 #include "frame/config/exchange/ViewerMailSetup.h"
 #include "routing/QueueFixture.h"
@@ -29,7 +31,9 @@ for path in pathlib.Path(folder).iterdir():
     for part in mail.iter_parts():
         assert part.get_content_type() == 'application/dicom' and part.get_param('id'), part.get_content_type()
         data = part.get_payload(decode=True)
-        images.append(str(pydicom.dcmread(io.BytesIO(data)).SOPInstanceUID) + ('' if data in stored else ' changed'))
+        image = pydicom.dcmread(io.BytesIO(data))
+        assert image.pixel_array.size
+        images.append(str(image.SOPInstanceUID) + ('' if data in stored else ' changed'))
 print(' '.join(sorted(images)), end='')
 )";
 
@@ -141,6 +145,18 @@ TEST_F(Mail, ImagesArriveAsStoredThoughTheServerWasAwayAndRefusesOneMail)
     EXPECT_EQ(Read(server), "1.1 1.2 1.3 1.4 1.5");
     EXPECT_EQ(server.Received().size(), 3);
     EXPECT_EQ(QDir(m_application->GetTempDir()).entryList(QDir::Files), QStringList());
+}
+
+TEST_F(Mail, WhatAnArchiveHasCompressedCanBeReadByOthers)
+{
+    StoreImage(100);
+    const QString plain = m_folder.filePath("plain.dcm");
+    ASSERT_TRUE(QFile::rename(m_files[0], plain));
+    ConvertPrivateCompression(plain, m_files[0], QLatin1String(syntax::PrivateBzip));
+    const MailPeer server;
+    SetServer(server.GetPort());
+    EXPECT_EQ(Try().status, JobStatus::Finished);
+    EXPECT_EQ(Read(server), "1.1 changed");
 }
 
 TEST_F(Mail, NoMailHasHalfAnImageWhenTheDiskIsFull)

@@ -90,3 +90,13 @@ QByteArray RunPython(const QString& program, const QStringList& arguments)
     }).join();
     return output;
 }
+
+QString DicomErrors(const QString& file)
+{
+    QProcess checker;
+    checker.setProcessChannelMode(QProcess::MergedChannels);
+    checker.start("dciodvfy", {file});
+    checker.waitForFinished();
+    EXPECT_EQ(checker.error(), QProcess::UnknownError) << "dciodvfy didn't run";
+    return QString::fromUtf8(checker.readAll()).split('\n').filter("Error").join('\n');
+}

@@ -23,6 +23,9 @@ QString PydicomFile(const QString& name);
 // error.
 QByteArray RunPython(const QString& program, const QStringList& arguments = {});
 
+// What an independent checker finds wrong with a DICOM file. It comes with dicom3tools.
+QString DicomErrors(const QString& file);
+
 // Ends the running test as skipped when the sample is missing.
 #define REQUIRE_SAMPLE(path)                                                                                 \
     if ((path).isEmpty())                                                                                    \

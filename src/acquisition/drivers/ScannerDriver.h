@@ -18,7 +18,15 @@ struct ScannerCall
     QStringList arguments = {};
     // The program takes this file away when the images are there, and may stay open. Empty: it ends then.
     QString jobFile = {};
-    bool isRunning = false; // it only has to find its job
+    // Is there while the program runs, and then it isn't started again: it only has to find its job.
+    QString runningFile = {};
+};
+
+// What others tell of the newest exposure, when the maker's program doesn't know it.
+struct Exposure
+{
+    std::vector<std::pair<DicomTag, QString>> values = {};
+    QStringList problems = {}; // texts for the user; the images come nevertheless
 };
 
 // What a message of a maker's program stands for.
@@ -36,13 +44,17 @@ struct ScannerDriver
     QStringList masks;
     // Go to the backup together with an image: ".ini" is that of its name, all others lie in its folder,
     // as "Bodypart.dat" or "*.xml".
-    QStringList sideFiles;
+    QStringList sideFiles = {};
 
     // Raises EAbort, with a text for the user, for a file that is no image. In a thread.
     ScannedImage (*read)(const ScanFile& file);
 
-    // Null: the configured program without arguments. In the main thread.
+    // The program's only argument: a file in the image folder, or that folder itself ("").
+    const char* argument = nullptr;
+    // For programs that ask for more. In the main thread.
     ScannerCall (*call)(const ScanOrder& order) = nullptr;
+    // Takes over what the maker's own settings say, such as the image folder.
+    void (*setUp)(ScannerSetup& scanner) = nullptr;
     // Where the program left the images when its image folder holds none.
     QString (*otherFolder)(const ScannerSetup& scanner) = nullptr;
 
@@ -50,8 +62,9 @@ struct ScannerDriver
     const char* message = "";
     ScannerMessage (*understand)(qint64 word, qint64 number) = nullptr; // null: the images are there
 
-    // Brings what belongs to the images from elsewhere, before the first is read. In a thread.
-    void (*fetch)(const ScanOrder& order, const QString& folder, const std::stop_token& stop) = nullptr;
+    // Before the images in the folder are read, which may be a backup. In a thread.
+    Exposure (*getExposure)(
+        const ScanOrder& order, const QString& folder, const std::stop_token& stop) = nullptr;
 
     // The patient, the study and all else that isn't known from the maker's file.
     void (*describe)(TDataset& image, const ScanOrder& order, const ScannerDriver& driver) = DescribeScan;

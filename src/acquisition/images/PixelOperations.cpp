@@ -32,6 +32,16 @@ template <class Change> void ChangePixels(TDataset& image, Change change)
 
 }
 
+int GetHighestPixel(const TDataset& image)
+{
+    const QByteArray& pixels = image.Find(tag::PixelData)->GetRawData();
+    const auto highest = [&]<class Pixel>(Pixel) -> int {
+        return *std::ranges::max_element(
+            std::span(reinterpret_cast<const Pixel*>(pixels.constData()), PixelCount(image)));
+    };
+    return image.GetInt(tag::BitsAllocated) == 8 ? highest(std::uint8_t()) : highest(std::uint16_t());
+}
+
 void InvertPixels(TDataset& image, int bits)
 {
     ChangePixels(image, [bits](auto pixels) {

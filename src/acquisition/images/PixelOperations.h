@@ -3,6 +3,8 @@
 
 #include "foundation/dicom/Dataset.h"
 
+int GetHighestPixel(const TDataset& image);
+
 // Dark becomes bright, against the largest value of so many bits; higher values become 0. Without bits those
 // that the largest value needs.
 void InvertPixels(TDataset& image, int bits = 0);

@@ -2,16 +2,9 @@
 
 #include "acquisition/drivers/ScannerDriver.h"
 #include "export/TurnImage.h"
-#include "platform/DataFolder.h"
-#include "platform/ValueText.h"
 
-#include <QFileInfo>
-
-namespace {
-
-void CheckPixels(TDicomObject& image)
+void CheckPixels(TDataset& data)
 {
-    TDataset& data = image.Data();
     const qint64 rows = data.GetInt(tag::Rows);
     const qint64 columns = data.GetInt(tag::Columns);
     const qint64 allocated = data.GetInt(tag::BitsAllocated);
@@ -32,12 +25,10 @@ void CheckPixels(TDicomObject& image)
         pixels->SetRawData(pixels->GetRawData().first(whole));
 }
 
-}
-
 ScannedImage ReadImage(const ScannerDriver& driver, const ScanFile& file)
 {
     ScannedImage image = driver.read(file);
-    CheckPixels(*image);
+    CheckPixels(image->Data());
     return image;
 }
 
@@ -68,26 +59,4 @@ void SetSpacing(TDataset& image, QSizeF spacing)
     image.SetString(tag::PixelSpacing, QStringLiteral("0\\0"));
     image.Find(tag::PixelSpacing)->SetFloatValue(spacing.height(), 0);
     image.Find(tag::PixelSpacing)->SetFloatValue(spacing.width(), 1);
-}
-
-void SetMakersValue(TDataset& image, DicomTag tag, const QString& text)
-{
-    const QString value = text.simplified();
-    const VR vr = DicomDictVR(tag);
-    const bool isNumber = vr == VR::IS || vr == VR::DS;
-    const std::optional<double> number = isNumber ? FloatFromText(value) : std::nullopt;
-    if (value.isEmpty() || (isNumber && !number))
-        return;
-    if (vr == VR::IS)
-        image.SetInt(tag, std::llround(*number));
-    else if (vr == VR::DS)
-        image.SetFloat(tag, *number);
-    else
-        image.SetString(tag, value);
-}
-
-QString SideFile(const QString& imageFile, const QString& extension)
-{
-    const QFileInfo image(imageFile);
-    return ResolvePath(image.path() + u'/' + image.completeBaseName() + extension);
 }

@@ -6,6 +6,7 @@
 
 #include <QSizeF>
 
+struct Exposure;
 struct ScannerDriver;
 
 // What a reader is asked for.
@@ -13,7 +14,7 @@ struct ScanFile
 {
     QString path;
     const ScannerSetup& scanner;
-    bool isNewest = true; // of those that came together
+    const Exposure* exposure = nullptr; // of the newest image
 };
 
 // What a maker's file tells: the pixels with their size, depth and spacing, and the exposure. A program that
@@ -24,18 +25,14 @@ using ScannedImage = std::unique_ptr<TDicomObject>;
 // later relies on it. They are grey, one frame, not compressed.
 ScannedImage ReadImage(const ScannerDriver& driver, const ScanFile& file);
 
+// The check, for readers that change pixels.
+void CheckPixels(TDataset& image);
+
 // The pixels lie row by row from the top, low byte first. Some programs write a few bytes behind them, which
 // are dropped.
 ScannedImage MakeScannedImage(const PixelDescription& layout, QByteArray pixels);
 // Millimetres between columns and between rows. Without both nothing is written.
 void SetSpacing(TDataset& image, QSizeF spacing);
-// For values from side files. An empty text isn't written, nor one that is no number where the attribute is a
-// number: the image comes without it.
-void SetMakersValue(TDataset& image, DicomTag tag, const QString& text);
-
-// The file beside an image that has its name but for the extension, as ".ini", in any case of letters. It may
-// not be there.
-QString SideFile(const QString& imageFile, const QString& extension);
 
 // What all drivers write alike.
 void DescribeScan(TDataset& image, const ScanOrder& order, const ScannerDriver& driver);

@@ -1,5 +1,6 @@
 #include "acquisition/panel/ScanForm.h"
 
+#include "acquisition/panel/StudyChooser.h"
 #include "acquisition/panel/StudyCloser.h"
 #include "acquisition/run/ScanBackup.h"
 #include "acquisition/run/Scanner.h"
@@ -11,7 +12,6 @@
 #include "filters/macros/MakroPages.h"
 #include "filters/measurements/MeasurementCommands.h"
 #include "filters/measurements/SideMarker.h"
-#include "foundation/identity/IDService.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
@@ -19,16 +19,12 @@
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/exchange/ScanConfig.h"
-#include "frame/config/folders/MultiDatabaseConfig.h"
+#include "frame/services/ServiceAccessors.h"
 #include "import/HeaderEditor.h"
-#include "viewer/index/PicIndex.h"
-#include "viewer/index/PicIndexForm.h"
 #include "viewer/index/WindowOf.h"
 
-#include <QComboBox>
 #include <QEvent>
 #include <QGridLayout>
-#include <QLabel>
 #include <QMenu>
 #include <QPushButton>
 #include <QToolButton>
@@ -45,13 +41,6 @@ bool IsScan(const IDataItem& item)
     return !item.GetLoaded() && item.GetOptions().testFlag(DataItemOption::Scanned);
 }
 
-QString NameOf(const TDBStudy& study)
-{
-    const QString date = DateToDisplayText(study.studyDate);
-    return study.studyDescription.isEmpty() ? date
-                                            : QStringLiteral("%1, %2").arg(study.studyDescription, date);
-}
-
 // A backup names the patient for whom its images were made.
 bool IsMeantFor(const ScanBackup& backup, const TDBPatient& patient)
 {
@@ -65,18 +54,13 @@ bool IsMeantFor(const ScanBackup& backup, const TDBPatient& patient)
 
 TScanForm::TScanForm(QWidget* parent)
     : TExtForm(parent)
-    , m_patient(new QLabel(this))
-    , m_studyList(new QComboBox(this))
+    , m_studies(new TStudyChooser(this))
     , m_scan(new QPushButton(this))
     , m_backups(new QToolButton(this))
     , m_makros(new TMakroPages(this))
     , m_tools(new QGridLayout)
 {
     setObjectName(QStringLiteral("ScanModule"));
-    m_patient->setTextFormat(Qt::PlainText);
-    m_patient->setWordWrap(true);
-    m_studyList->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
-    m_studyList->setToolTip(Text(text::StudyOfNewImages));
     m_scan->setIcon(QIcon::fromTheme(QStringLiteral("document-scan")));
     m_scan->setMinimumHeight(36);
     connect(m_scan, &QPushButton::clicked, this, [this] { Guarded([this] { ScanOrCancel(); }); });
@@ -108,8 +92,7 @@ TScanForm::TScanForm(QWidget* parent)
     scan->addWidget(m_scan, 1);
     scan->addWidget(m_backups);
     auto* layout = new QVBoxLayout(AddScrolledContent());
-    layout->addWidget(m_patient);
-    layout->addWidget(m_studyList);
+    layout->addWidget(m_studies);
     layout->addLayout(scan);
     layout->addWidget(m_makros);
     layout->addLayout(m_tools);
@@ -119,13 +102,14 @@ TScanForm::TScanForm(QWidget* parent)
     layout->addStretch();
     m_makros->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
 
-    if (const auto container = FindService<IDataContainer2>())
-        m_subscriptions.push_back(container->AddEventSink(this));
-    m_subscriptions.push_back(MultiDatabaseConfig().Attach(this));
-    if (const auto scanner = FindService<TScanner>())
+    connect(m_studies, &TStudyChooser::Changed, this, &TScanForm::UpdateButtons);
+    if (const auto scanner = FindService<TScanner>()) {
         connect(scanner.get(), &TScanner::BusyChanged, this, &TScanForm::UpdateButtons);
+        connect(scanner.get(), &TScanner::ImagesAnnounced, this,
+            [this] { Guarded([this] { TakeAnnouncedImages(); }); });
+    }
     if (const auto closer = FindService<TStudyCloser>())
-        connect(closer.get(), &TStudyCloser::BusyChanged, this, [this] { m_follow.Request(); });
+        connect(closer.get(), &TStudyCloser::BusyChanged, m_studies, &TStudyChooser::Refresh);
     UpdateButtons();
 }
 
@@ -156,75 +140,6 @@ void TScanForm::ShowView(const std::shared_ptr<IViewItem>& view)
 {
     m_view = view;
     m_makros->ShowMakro(view ? GetFilterMakro(*view) : nullptr);
-    if (IViewerWindow* const window = m_index ? nullptr : WindowOf(this)) {
-        m_index = FindPicIndex(*window);
-        if (m_index)
-            connect(m_index, &TPicIndex::PatientChanged, this, [this] { m_follow.Request(); });
-        m_follow.Request();
-    }
-    UpdateButtons();
-}
-
-// Patients and studies are corrected in other windows.
-bool TScanForm::event(QEvent* event)
-{
-    const bool isHandled = TExtForm::event(event);
-    if (event->type() == QEvent::Show || event->type() == QEvent::WindowActivate)
-        m_follow.Request();
-    return isHandled;
-}
-
-void TScanForm::Follow()
-{
-    if (!isVisible())
-        return;
-    const int key = m_index ? m_index->GetPatientKey() : -1;
-    const int search = ++m_search;
-    if (key < 0)
-        return ShowStudies({});
-    m_searches.Clear();
-    m_searches.Enqueue([this, search, self = QPointer(this), patient = GetIDService().GetPatient(key)] {
-        std::optional<StudiesOfPatient> found;
-        try {
-            found = FindStudies(patient);
-        } catch (const Exception&) {
-            // He isn't stored here.
-        }
-        RunInMainThread([=, this] {
-            if (self && search == m_search)
-                ShowStudies(found);
-        });
-    });
-}
-
-void TScanForm::ShowStudies(const std::optional<StudiesOfPatient>& found)
-{
-    const QString chosen = m_studyList->currentData().toString();
-    const bool isSamePatient = found && m_found && found->patient.id == m_found->patient.id
-        && found->studies.size() == m_found->studies.size();
-    m_found = found;
-    m_patient->setText(
-        found ? PatientToDisplayText(found->patient.GetIdentity()) : Text(text::NoStoredPatient));
-    m_studyList->clear();
-    for (const TDBStudy& study : found ? found->studies : std::vector<TDBStudy>())
-        m_studyList->addItem(NameOf(study), study.studyInstanceUID);
-
-    const IDataContainer2& container = GetDataContainer2();
-    const bool isCurrent = found
-        && container.GetCurrentPatientKey() == GetIDService().GetPatientKey(found->patient.GetIdentity());
-    const QString current =
-        isCurrent ? GetIDService().GetStudyUID(container.GetCurrentStudyKey()) : QString();
-    const int chosenRow = m_studyList->findData(chosen);
-    const int currentRow = m_studyList->findData(current);
-    if (!isSamePatient)
-        m_followed.clear();
-    // Who looks at an older study still scans for the newer one.
-    const bool hasTurned =
-        currentRow >= 0 && current != m_followed && (m_followed.isEmpty() || currentRow < chosenRow);
-    if (found)
-        m_studyList->setCurrentIndex(std::max(isSamePatient && !hasTurned ? chosenRow : currentRow, 0));
-    if (currentRow >= 0)
-        m_followed = current;
     UpdateButtons();
 }
 
@@ -234,29 +149,17 @@ void TScanForm::UpdateButtons()
     const auto closer = FindService<TStudyCloser>();
     const bool isRunning = scanner && scanner->GetOrder();
     const auto item = m_view ? m_view->GetDataItem() : nullptr;
-    m_scan->setText(Text(isRunning ? text::CancelScan : text::Scan));
-    m_scan->setEnabled(isRunning || m_found);
-    m_studyList->setEnabled(m_studyList->count() > 0);
-    m_backups->setEnabled(m_found.has_value());
+    const auto order = isRunning ? m_studies->MakeOrder() : std::nullopt;
+    const bool isForNext = order && scanner->CanTurnTo(*order);
+    m_scan->setText(Text(isRunning && !isForNext ? text::CancelScan : text::Scan));
+    m_scan->setEnabled(isRunning || m_studies->HasStudy());
+    m_backups->setEnabled(m_studies->HasStudy());
     for (QToolButton* const marker : m_markers)
         marker->setEnabled(item && IsScan(*item));
     m_header->setEnabled(item && !item->GetLoaded() && ScanConfig().HeaderModifierField != 0);
     m_delete->setEnabled(item != nullptr);
     m_send->setEnabled(item && GetDataContainer2().HasUnsavedInstances());
-    m_close->setEnabled(m_found && closer && !closer->IsBusy() && !scanner->IsBusy());
-}
-
-std::optional<ScanOrder> TScanForm::MakeOrder() const
-{
-    const int row = m_studyList->currentIndex();
-    IViewerWindow* const window = WindowOf(this);
-    if (!m_found || row < 0 || !window)
-        return {};
-    return ScanOrder{.patient = m_found->patient,
-        .study = m_found->studies[row],
-        .database = m_found->database,
-        .scanner = GetScannerSetup(),
-        .windowTag = window->GetWindowTag()};
+    m_close->setEnabled(m_studies->HasStudy() && closer && !closer->IsBusy() && !scanner->IsWaiting());
 }
 
 // An image that is lost costs the patient another exposure: neither a double click nor a slip ends the scan.
@@ -264,8 +167,10 @@ void TScanForm::ScanOrCancel()
 {
     constexpr qint64 kDoubleClick = 1000;
     const auto scanner = GetScanner();
-    if (!scanner->GetOrder()) {
-        if (const auto order = MakeOrder()) {
+    const auto order = m_studies->MakeOrder();
+    const bool isForNext = order && scanner->CanTurnTo(*order);
+    if (!scanner->GetOrder() || isForNext) {
+        if (order) {
             m_sinceStart.start();
             scanner->Scan(*order);
         }
@@ -273,6 +178,17 @@ void TScanForm::ScanOrCancel()
         if (AskYesNo(Text(text::CancelScan) + u'?'))
             scanner->Cancel();
     }
+}
+
+// They belong to the patient on whom the user works, if any.
+void TScanForm::TakeAnnouncedImages()
+{
+    auto order = m_studies->MakeOrder();
+    const IViewerWindow* const active = GetGUIManager()->GetActive()->window;
+    if (!isVisible() || !order || GetScanner()->GetOrder() || (active && active != WindowOf(this)))
+        return;
+    order->scanner.program.clear(); // they are there
+    GetScanner()->Scan(*order);
 }
 
 void TScanForm::FillBackups(QMenu& menu)
@@ -286,7 +202,7 @@ void TScanForm::FillBackups(QMenu& menu)
         QAction* const entry = menu.addAction(QString(name).replace(u'&', QLatin1String("&&")));
         connect(entry, &QAction::triggered, this, [this, backup] {
             Guarded([&] {
-                const auto order = MakeOrder();
+                const auto order = m_studies->MakeOrder();
                 if (order && IsMeantFor(backup, order->patient))
                     GetScanner()->ImportBackup(*order, backup.folder);
             });
@@ -326,7 +242,7 @@ void TScanForm::SendAndStore()
 
 void TScanForm::CloseStudy()
 {
-    if (const auto order = MakeOrder())
+    if (const auto order = m_studies->MakeOrder())
         RequireService<TStudyCloser>("TStudyCloser")->Close(*order);
 }
 

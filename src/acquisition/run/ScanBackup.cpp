@@ -1,5 +1,6 @@
 #include "acquisition/run/ScanBackup.h"
 
+#include "acquisition/images/SideFile.h"
 #include "foundation/files/FileUtilities.h"
 #include "frame/config/exchange/ScanConfig.h"
 #include "platform/AnsiText.h"

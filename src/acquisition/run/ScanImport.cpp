@@ -1,5 +1,6 @@
 #include "acquisition/run/ScanImport.h"
 
+#include "acquisition/images/SideFile.h"
 #include "acquisition/run/ScanLog.h"
 #include "export/TurnImage.h"
 #include "foundation/frames/PixelRange.h"
@@ -144,6 +145,9 @@ void ConvertScan(
     WriteScanLog(QStringLiteral("Read Image Data: ") + file.path);
     TDataset& data = image->Data();
     driver.describe(data, order, driver);
+    if (file.exposure)
+        for (const auto& [tag, value] : file.exposure->values)
+            SetMakersValue(data, tag, value);
     if (!data.HasValue(tag::WindowWidth))
         SetWindow(data);
     TurnImage(data, Orientation(ScanConfig().RotateImage));
@@ -164,11 +168,12 @@ MovedScans MoveAway(
 ImportedScans ImportScans(
     const ScannerDriver& driver, const ScanOrder& order, const QString& folder, const std::stop_token& stop)
 {
-    if (driver.fetch)
-        driver.fetch(order, folder, stop);
     const FoundScans found = FindScans(driver, order.scanner, folder);
 
-    ImportedScans scans;
+    Exposure exposure;
+    if (driver.getExposure && !found.files.isEmpty())
+        exposure = driver.getExposure(order, found.folder, stop);
+    ImportedScans scans{.problems = exposure.problems};
     std::vector<std::pair<QString, QString>> failed; // the file and the reason
     QString newest;
     for (const QString& file : found.files)
@@ -178,7 +183,8 @@ ImportedScans ImportScans(
         QString target;
         try {
             target = NewUnsavedScan(order.database.file);
-            ConvertWhenWhole(driver, {file, order.scanner, file == newest}, order, target, stop);
+            ConvertWhenWhole(
+                driver, {file, order.scanner, file == newest ? &exposure : nullptr}, order, target, stop);
             scans.files += target;
         } catch (const std::exception& error) {
             QFile::remove(target);

@@ -5,8 +5,8 @@
 
 struct ImportedScans
 {
-    QStringList files;    // unsaved images, to be shown
-    QStringList problems; // texts for the user
+    QStringList files = {};    // unsaved images, to be shown
+    QStringList problems = {}; // texts for the user
 };
 
 // The image files that lie there, by name. "folder" is where they were found.

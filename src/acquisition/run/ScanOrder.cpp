@@ -1,5 +1,6 @@
 #include "acquisition/run/ScanOrder.h"
 
+#include "acquisition/drivers/ScannerDriver.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/SqlFilter.h"
 #include "frame/config/exchange/ScanConfig.h"
@@ -8,12 +9,15 @@ ScannerSetup GetScannerSetup()
 {
     const int type = ScanConfig().ScannerType;
     const ScannerSettings& settings = ScanConfig().SettingsOf(type);
-    return {.type = type,
+    ScannerSetup scanner{.type = type,
         .program = settings.ScanExePath,
         .imageFolder = settings.ImagePath,
         .manufacturer = settings.ManufacturerName,
         .model = settings.ManufacturerModelName,
         .version = settings.VersionInfo};
+    if (const ScannerDriver* const driver = FindScannerDriver(type); driver && driver->setUp)
+        driver->setUp(scanner);
+    return scanner;
 }
 
 StudiesOfPatient FindStudies(const PatientIdentity& patient)

@@ -10,7 +10,9 @@ struct ScannerSetup
 {
     int type = 0;
     QString program; // empty: the images are left in the folder by somebody else
+    QStringList options = {};
     QString imageFolder;
+    QString jobFolder = {}; // where the program finds its jobs, if it takes any
     QString manufacturer;
     QString model;
     QString version; // of the maker's program

@@ -3,6 +3,7 @@
 
 #include "acquisition/drivers/ScannerDriver.h"
 
+#include <QElapsedTimer>
 #include <QProcess>
 #include <QTimer>
 
@@ -19,6 +20,8 @@ public:
 
     const ScannerDriver& GetDriver() const { return m_driver; }
     const ScanOrder& GetOrder() const { return m_order; }
+    // A program that stays open goes on with the next patient.
+    void TurnTo(const ScanOrder& order) { m_order = order; }
     // What the program said last before it ended, for the user.
     QString GetLastWords() const;
 
@@ -26,15 +29,21 @@ Q_SIGNALS:
     // Once for each run, but not from Start itself. The program may stay open.
     void Done();
     void Failed(const QString& text); // in place of Done: there was no program to start
+    void Delayed();                   // the program should have done its job by now
 
 private:
+    ScannerCall MakeCall() const;
     void StartProgram(const ScannerCall& call);
+    void LookForJob();
+    void TakeBackJob();
     void End();
 
     const ScannerDriver& m_driver;
-    const ScanOrder m_order;
+    ScanOrder m_order;
+    ScannerCall m_call;
     QProcess* m_program = nullptr;
     QTimer m_jobTimer; // looks whether the job was taken away
+    QElapsedTimer m_jobTime;
     QByteArray m_words;
     bool m_isOver = false;
 };

@@ -87,9 +87,22 @@ void TScanner::Enqueue(std::function<void()> job)
 
 void TScanner::Scan(const ScanOrder& order)
 {
+    if (CanTurnTo(order))
+        return WhenFolderIsClear(order, [this, order](bool isClear) {
+            if (!isClear)
+                return;
+            if (!m_run)
+                return Scan(order); // the program has ended meanwhile
+            ScanOrder next = order;
+            next.scanner = m_run->GetOrder().scanner;
+            m_run->TurnTo(next);
+            Q_EMIT BusyChanged();
+        });
     if (m_run)
-        throw EAbort(QStringLiteral("A scan runs already."));
+        throw Exception(QStringLiteral("A scan runs already."));
     const ScannerDriver& driver = RequireDriver(order.scanner.type);
+    if (order.scanner.imageFolder.isEmpty() && !driver.otherFolder)
+        throw Exception(QStringLiteral("The image folder of the scanner isn't set up."));
     m_stop = {};
     m_hasImages = false;
     m_run = std::make_unique<TScanRun>(driver, order);
@@ -98,15 +111,40 @@ void TScanner::Scan(const ScanOrder& order)
         EndRun();
         ShowMessage(text, MessageKind::Error);
     });
-    Enqueue([this, &driver, order, stop = m_stop.get_token()] {
-        const bool mayStart = ClearFolder(driver, order);
-        RunInMainThread([this, mayStart, stop] {
-            if (stop.stop_requested())
-                return;
-            mayStart ? Guarded([this] { m_run->Start(); }) : Cancel();
-        });
+    connect(
+        m_run.get(), &TScanRun::Delayed, this, [] { ShowMessage(Text(text::ScannerIsSlow)); },
+        Qt::QueuedConnection); // the run may end while the user reads
+    WhenFolderIsClear(order, [this](bool isClear) {
+        if (!isClear)
+            return Cancel();
+        try {
+            m_run->Start();
+        } catch (...) {
+            Cancel();
+            throw;
+        }
     });
     Q_EMIT BusyChanged();
+}
+
+bool TScanner::CanTurnTo(const ScanOrder& order) const
+{
+    if (!m_run || !*m_run->GetDriver().message)
+        return false;
+    const ScanOrder& present = m_run->GetOrder();
+    return present.study.studyInstanceUID != order.study.studyInstanceUID
+        || present.patient.GetIdentity() != order.patient.GetIdentity();
+}
+
+void TScanner::WhenFolderIsClear(const ScanOrder& order, const std::function<void(bool)>& then)
+{
+    Enqueue([this, &driver = m_run->GetDriver(), order, then, stop = m_stop.get_token()] {
+        const bool isClear = ClearFolder(driver, order);
+        RunInMainThread([=] {
+            if (!stop.stop_requested())
+                Guarded([&] { then(isClear); });
+        });
+    });
 }
 
 // What an earlier scan has left would come to this patient.
@@ -174,6 +212,11 @@ bool TScanner::TakeMessage(const QString& message, qint64 word, qint64 number)
         !driver->understand || driver->understand(word, number) == ScannerMessage::ImagesAreThere;
     if (areThere && m_run)
         FetchImages(false);
+    else if (areThere) {
+        Q_EMIT ImagesAnnounced();
+        if (!m_run)
+            ShowMessage(Text(text::ScansWaitForPatient));
+    }
     return true;
 }
 

@@ -23,16 +23,21 @@ public:
     void Finalize() override;
     bool MayEnd() override;
 
-    // Raises when there is no driver, or a scan runs. Images that lie in the folder already may be somebody
-    // else's: the user is asked about them before the program starts.
+    // Raises when there is no driver, or a scan runs that can't go on with another patient. Images that lie
+    // in the folder already may be somebody else's: the user is asked about them before the program starts.
     void Scan(const ScanOrder& order);
     void Cancel();
     // Null while none runs, and none of its images is on its way.
     const ScanOrder* GetOrder() const { return m_run ? &m_run->GetOrder() : nullptr; }
+    // The program that runs stays open for several patients, and this is another one.
+    bool CanTurnTo(const ScanOrder& order) const;
     // Also while images of a backup come.
     bool IsBusy() const { return m_run || m_jobs > 0; }
+    // Images are on their way. A program that stays open for several patients may bring more at any time.
+    bool IsWaiting() const { return m_jobs > 0 || (m_run && !*m_run->GetDriver().message); }
 
     // What a maker's program tells by its message. False when it isn't meant for the scanner that is set up.
+    // One that runs on another computer may have new images at any time.
     bool TakeMessage(const QString& message, qint64 word, qint64 number);
     // Asks the user about images that a killed workstation had acquired and not stored.
     void BringBackUnsaved();
@@ -40,7 +45,9 @@ public:
     void ImportBackup(const ScanOrder& order, const QString& folder);
 
 Q_SIGNALS:
-    void BusyChanged();
+    void BusyChanged(); // also when the run turned to another patient
+    // While nobody scans. Whoever knows for whom they are may scan now.
+    void ImagesAnnounced();
 
 private:
     void Enqueue(std::function<void()> job);
@@ -48,6 +55,8 @@ private:
     // Answers whether there were any images.
     bool Import(const ScannerDriver& driver, const ScanOrder& order, const QString& folder,
         const std::stop_token& stop) const;
+    // Answers whether the order may begin.
+    void WhenFolderIsClear(const ScanOrder& order, const std::function<void(bool)>& then);
     void FetchImages(bool isLast);
     void EndRun();
 

@@ -68,16 +68,15 @@ void BeginWithFilters(const std::shared_ptr<IViewItem>& view)
 
 // Not among the requests of the user, who may open something else now and drop those. When he closes all that
 // is open, whatever is being loaded at that moment is given up; then it is loaded once more.
-void Load(const QString& file, int windowTag)
+void Load(const QString& file, int windowTag, DataItemOption origin)
 {
     constexpr int kTries = 3;
     bool isThere = false;
     for (int tries = 0; tries < kTries && !isThere; ++tries) {
         const auto action = TLoadAction::CreateForFiles({file});
         action->SetWindowTag(windowTag);
-        const LoadItem item{.fileName = file,
-            .action = action,
-            .options = {DataItemOption::Scanned, DataItemOption::NoHangingProtocol}};
+        const LoadItem item{
+            .fileName = file, .action = action, .options = {origin, DataItemOption::NoHangingProtocol}};
         GetDataContainer2().GetDataLoader().LoadNow(item);
         Synchronize([&] { isThere = FindByFile(file) != nullptr; });
     }
@@ -87,7 +86,7 @@ void Load(const QString& file, int windowTag)
 
 }
 
-bool ShowScans(const QStringList& files, const PatientIdentity& patient, int windowTag)
+bool ShowScans(const QStringList& files, const PatientIdentity& patient, int windowTag, DataItemOption origin)
 {
     bool isWanted = false;
     Synchronize([&] {
@@ -106,14 +105,15 @@ bool ShowScans(const QStringList& files, const PatientIdentity& patient, int win
             if (area)
                 area->SetLayout(1, 1);
         });
-        Load(file, windowTag);
+        Load(file, windowTag, origin);
         Synchronize([&] {
             const TActiveWindowKeeper keeper;
             const auto image = FindByFile(file);
             const auto view = image ? FindView(*image) : nullptr;
             if (!view)
                 return;
-            BeginWithFilters(view);
+            if (origin == DataItemOption::Scanned)
+                BeginWithFilters(view);
             view->GetOwner()->ShowView(0);
         });
     }

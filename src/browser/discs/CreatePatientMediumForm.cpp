@@ -16,6 +16,7 @@
 #include "foundation/texts/Texts.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/config/viewer/ViewerInternalConfig.h"
+#include "frame/gui/SingleWindow.h"
 #include "frame/gui/WindowSize.h"
 
 #include <QCheckBox>
@@ -191,13 +192,12 @@ void TCreatePatientMediumForm::AddItems(const std::vector<std::shared_ptr<IDataI
                 image ? image->GetTransferSyntaxUID() : QString()});
         }
     });
-    Collect(files, false);
+    Collect(std::move(files), false);
 }
 
 void TCreatePatientMediumForm::AddFiles(const QStringList& fileNames)
 {
     std::vector<File> files;
-    QStringList others;
     TBusyThread().Run([&] {
         for (const QString& name : fileNames) {
             if (!IsExistingFile(name))
@@ -208,21 +208,25 @@ void TCreatePatientMediumForm::AddFiles(const QStringList& fileNames)
             } catch (const Exception&) { // it has no UID, then
             }
             const TDataset& data = object.Data();
-            if (data.HasValue(tag::SOPInstanceUID))
-                files.push_back({name, {data.GetString(tag::PatientID), data.GetString(tag::PatientName)},
-                    data.GetString(tag::SOPClassUID), data.GetString(tag::SOPInstanceUID),
-                    object.GetTransferSyntax()});
-            else
-                others << QFileInfo(name).fileName();
+            files.push_back({name, {data.GetString(tag::PatientID), data.GetString(tag::PatientName)},
+                data.GetString(tag::SOPClassUID), data.GetString(tag::SOPInstanceUID),
+                object.GetTransferSyntax()});
         }
     });
-    Collect(files, true);
-    if (!others.isEmpty())
-        ShowMessage(Text(text::NoImagesForDisc) + u'\n' + JoinFirst(others), MessageKind::Warning);
+    Collect(std::move(files), true);
 }
 
-void TCreatePatientMediumForm::Collect(const std::vector<File>& files, bool areTemporary)
+void TCreatePatientMediumForm::Collect(std::vector<File> files, bool areTemporary)
 {
+    QStringList others; // pictures and the like
+    std::erase_if(files, [&others](const File& file) {
+        const bool isOther = file.sopClassUID.isEmpty() || file.sopInstanceUID.isEmpty();
+        if (isOther)
+            others << QFileInfo(file.name).fileName();
+        return isOther;
+    });
+    if (!others.isEmpty())
+        ShowMessage(Text(text::NoImagesForDisc) + u'\n' + JoinFirst(others), MessageKind::Warning);
     if (files.empty() || !JoinPatients(files))
         return;
     const TImageCallback collect = m_files->GetCollector(areTemporary);
@@ -318,9 +322,7 @@ TCreatePatientMediumForm& ShowPatientMediumForm(QWidget* parent)
 {
     static QPointer<TCreatePatientMediumForm> form;
     if (!form)
-        form = new TCreatePatientMediumForm(parent);
-    form->show();
-    form->raise();
-    form->activateWindow();
+        form = new TCreatePatientMediumForm(nullptr);
+    ShowBefore(parent, *form);
     return *form;
 }

@@ -42,7 +42,7 @@ private:
     void Update();
     void ShowViewer();
     void ShowJobs();
-    void Collect(const std::vector<File>& files, bool areTemporary);
+    void Collect(std::vector<File> files, bool areTemporary);
     bool JoinPatients(const std::vector<File>& files);
     void Create();
 

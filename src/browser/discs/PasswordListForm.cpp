@@ -6,6 +6,7 @@
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
+#include "frame/gui/SingleWindow.h"
 #include "frame/gui/WindowSize.h"
 
 #include <QHeaderView>
@@ -161,7 +162,5 @@ void ShowPasswordList(QWidget* parent)
     if (!form)
         form = new TPasswordListForm(parent);
     form->hide(); // it reads the list whenever it is shown
-    form->show();
-    form->raise();
-    form->activateWindow();
+    ShowFor(parent, *form);
 }

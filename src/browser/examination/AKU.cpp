@@ -48,7 +48,11 @@ void ExportJpeg(const std::shared_ptr<IViewItem>& view, const QString& fileName)
 {
     BitmapExportOptions options = ExportProfiles().EMailImageExport.options;
     options.width = options.height = kPictureSize;
-    SaveJpeg(MakePicture(view, options), fileName, kQuality);
+    try {
+        SaveJpeg(MakePicture(view, options), fileName, kQuality);
+    } catch (const Exception& error) {
+        throw Exception(QStringLiteral("Bild konnte nicht übernommen werden. Fehler: ") + error.Message());
+    }
 }
 
 // Empty when the installation has none.
@@ -286,9 +290,10 @@ void CreateAkuWordReport(const IViewItem& active, QWidget* parent)
             throw Exception(Text(text::ReportLacksPictures));
         try {
             study.Store(write);
-        } catch (const EAbort&) {
+        } catch (const EAbort& error) {
             if (!run.WasCancelled())
-                throw;
+                throw Exception(QStringLiteral("Bild konnte nicht in die Datenbank gespeichert werden - ")
+                    + error.Message());
         }
     };
     RunExport(run, int(views.size()), work, parent);

@@ -190,9 +190,11 @@ void TemplateFiller::WritePictures()
     for (std::size_t i = 0; i < m_report.pictures.size(); ++i) {
         const auto& [jpeg, diagnosis] = m_report.pictures[i];
         const bool beginsPage = i % 2 == 1; // the first page has one, the others two
+        if (i > 0 && !beginsPage)
+            WriteParagraph({});
         WriteParagraph(
             QStringLiteral("Projektion:\t") + diagnosis.projection, beginsPage ? kNewPage : QLatin1String());
-        WriteRow({QStringLiteral("Gliedmaße:\t") + diagnosis.limb,
+        WriteRow({QStringLiteral("Gliedmaße: \t") + diagnosis.limb,
             QStringLiteral("Klasse:\t\t") + diagnosis.grade});
         WritePicture(jpeg);
         for (const QString& finding : diagnosis.findings)

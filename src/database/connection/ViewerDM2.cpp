@@ -55,7 +55,7 @@ TViewerDM2::TViewerDM2(const QString& databaseName, const DatabaseAccount& accou
     } catch (const EDataBaseError& error) {
         LogDatabase(QStringLiteral("Error while connecting to Database. (%1)").arg(Quoted(databaseName))
                 + error.Message(),
-            LogLevel::Error);
+            CanOpenDatabases() ? LogLevel::Error : LogLevel::Information);
         throw EViewerDB(QStringLiteral("Error while connecting to Database - ") + error.Message());
     }
     if (!s_running.exchange(true))

@@ -1,7 +1,9 @@
 // Windows of which there is only one, whatever window the user works in.
 #pragma once
 
+#include <QCoreApplication>
 #include <QWidget>
+#include <QWindow>
 
 // Brings it to the front, from now on as one of the owner's, if any: it would stay behind that otherwise.
 // What was typed into it stays, and so do the windows that it has opened.
@@ -17,4 +19,20 @@ inline void ShowFor(QWidget* owner, QWidget& window)
     window.show();
     window.raise();
     window.activateWindow();
+}
+
+// The same for a window without a parent, which keeps what the user has collected: it stays when its owner is
+// closed, and goes with the program.
+inline void ShowBefore(QWidget* owner, QWidget& window)
+{
+    window.setAttribute(Qt::WA_QuitOnClose, false);
+    QObject::connect(
+        qApp, &QCoreApplication::aboutToQuit, &window, &QObject::deleteLater, Qt::UniqueConnection);
+    window.winId(); // it has no handle before
+    QWindow* before = owner ? owner->window()->windowHandle() : nullptr;
+    if (window.windowHandle()->transientParent() != before) {
+        window.hide(); // the window manager learns it when the window is shown
+        window.windowHandle()->setTransientParent(before);
+    }
+    ShowFor(nullptr, window);
 }

@@ -18,6 +18,7 @@ namespace {
 
 const QString kSettings = QStringLiteral("Settings");
 const QString kExitCode = QStringLiteral("ExitCode");
+constexpr int kLinesOfReason = 3; // the last ones that the program wrote
 
 QString ProgramFile()
 {
@@ -51,8 +52,10 @@ QByteArray Run(
 
     const int exitCode = report.ReadExitCode();
     if (exitCode == 0 || process.exitStatus() != QProcess::NormalExit) {
-        LogError(QStringLiteral("Archive"), QString::fromLocal8Bit(process.readAllStandardError()).trimmed());
-        throw EMediaWriter(QStringLiteral("Failed to burn Archivemedia. ExitCode = %1").arg(exitCode));
+        const QString output = QString::fromLocal8Bit(process.readAllStandardError()).trimmed();
+        LogError(QStringLiteral("Archive"), output);
+        const QString failure = QStringLiteral("Failed to burn Archivemedia. ExitCode = %1").arg(exitCode);
+        throw EMediaWriter((failure + u'\n' + output.section(u'\n', -kLinesOfReason)).trimmed());
     }
     return process.readAllStandardOutput();
 }

@@ -16,7 +16,9 @@ enum class InstanceRequest : quint8
     Import = 2, // file these files into the image database
     // A stored image: patient ID and name, study, series and instance UID, file. Of one from the network also
     // the sender's title, the title that it called, and "1" when the image is new.
-    Received = 3
+    Received = 3,
+    // What a scanner's program tells: the name of its message, and perhaps two numbers.
+    ScannerMessage = 4
 };
 
 class TInstanceChannel : public QObject

@@ -11,6 +11,7 @@
 #include <QPainter>
 #include <QPalette>
 #include <QProxyStyle>
+#include <QResource>
 #include <QStyleFactory>
 #include <QStyleOption>
 #include <QVBoxLayout>
@@ -181,9 +182,10 @@ private:
 void ApplySkin(const QString& name)
 {
     const bool isDark = name.compare(QLatin1String("WMP11"), Qt::CaseInsensitive) == 0;
-    // Without a display Qt would look for icons in its resources only. On a disc they lie beside the program.
-    QIcon::setThemeSearchPaths({QApplication::applicationDirPath() + QStringLiteral("/icons"),
-        QStringLiteral("/usr/share/icons"), QStringLiteral(":/icons")});
+    // On a disc they are in a file beside the program.
+    QResource::registerResource(QApplication::applicationDirPath() + QStringLiteral("/icons.rcc"));
+    // Without a display Qt would look for icons in its resources only.
+    QIcon::setThemeSearchPaths({QStringLiteral("/usr/share/icons"), QStringLiteral(":/icons")});
     QIcon::setThemeName(isDark ? QStringLiteral("breeze-dark") : QStringLiteral("breeze"));
     const QPalette bars = MakePalette(isDark ? kDarkBars : kLightBars);
     QApplication::setStyle(new TSkinStyle(LoadBarPicture(bars.color(QPalette::Window))));

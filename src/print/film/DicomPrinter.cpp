@@ -199,10 +199,10 @@ void TDicomPrinter::Run(const std::stop_token& stop)
         RemoveFinished();
         try {
             Work(stop);
-        } catch (const Exception& error) {
+        } catch (const std::exception& error) {
             if (stop.stop_requested())
                 break; // who has the queue next tells of what is under way
-            Disconnect(error.Message());
+            Disconnect(QString::fromUtf8(error.what()));
             Pause(stop, m_pauses.reconnect);
         }
     }
@@ -304,10 +304,10 @@ void TDicomPrinter::Send(TPrintJob& job, const std::stop_token& stop)
             record.printJobUID = sent.uid;
             record.state = sent.uid.isEmpty() ? PrintJobState::Done : PrintJobState::Pending;
         });
-    } catch (const Exception& error) {
+    } catch (const std::exception& error) {
         if (stop.stop_requested())
             throw;
-        Fail(job, kUnderWay, error.Message());
+        Fail(job, kUnderWay, QString::fromUtf8(error.what()));
         ReportFailure(job);
         if (m_association->IsBroken())
             throw;

@@ -1,5 +1,7 @@
 #include "routing/mail/MailSender.h"
 
+#include "data/codecs/FrameCodec.h"
+#include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/ConfigPaths.h"
@@ -21,6 +23,14 @@ QString Megabytes(qint64 size)
 QString OwnFolder(const QString& folder)
 {
     return IsForeignPath(folder) ? QString() : folder;
+}
+
+// As an archive has made it. Nobody else can read that, and no answer to a mail would say so.
+bool HasOwnCompression(const QString& fileName)
+{
+    TDicomObject image;
+    image.LoadFromFile(fileName);
+    return image.GetTransferSyntax() == QLatin1String(syntax::PrivateBzip);
 }
 
 QString KeyOf(const TServerEntryDB& station)
@@ -94,8 +104,11 @@ void TMailSender::Add(const JobImage& image, const std::stop_token& stop)
 {
     constexpr int kGrowth = 32; // what was encrypted is longer by one part in so many
     CheckIdentity(image);
+    OutgoingForm form = m_form;
+    if (form.transferSyntax.isEmpty() && HasOwnCompression(image.path))
+        form.transferSyntax = QLatin1String(syntax::ExplicitLittleEndian);
     const std::optional<TOutgoingCopy> copy =
-        m_form.IsAsStored() ? std::nullopt : std::optional<TOutgoingCopy>(std::in_place, image.path, m_form);
+        form.IsAsStored() ? std::nullopt : std::optional<TOutgoingCopy>(std::in_place, image.path, form);
     const QString file = copy ? copy->GetPath() : image.path;
     qint64 size = TMailFile::SizeInMail(QFileInfo(file).size());
     size += m_key.isEmpty() ? 0 : size / kGrowth;

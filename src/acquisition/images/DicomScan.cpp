@@ -1,0 +1,96 @@
+#include "acquisition/images/DicomScan.h"
+
+#include "acquisition/drivers/ScannerDriver.h"
+#include "data/codecs/TransferSyntaxConverter.h"
+#include "foundation/dicom/DicomDateTime.h"
+#include "foundation/dicom/DicomUID.h"
+#include "frame/config/viewer/InstitutionConfig.h"
+#include "platform/TempFile.h"
+
+#include <QFile>
+
+namespace {
+
+constexpr DicomTag kPatientGroup = 0x0010;
+
+ScannedImage Load(const QString& fileName)
+{
+    auto image = std::make_unique<TDicomObject>();
+    image->LoadFromFile(fileName, {.loadPixelData = true, .raiseErrors = true});
+    return image;
+}
+
+// Age, weight, other IDs and the like belong to whom the file named.
+void ForgetOtherPatient(TDataset& image, const PatientIdentity& patient)
+{
+    const PatientIdentity named{
+        .id = image.GetString(tag::PatientID), .name = image.GetString(tag::PatientName)};
+    if (named == PatientIdentity() || named == patient)
+        return;
+    for (int i = image.GetCount() - 1; i >= 0; --i)
+        if (image.GetElement(i).GetTag() >> 16 == kPatientGroup)
+            image.Take(i);
+}
+
+}
+
+ScannedImage ReadDicomScan(const QString& fileName)
+{
+    ScannedImage image = Load(fileName);
+    if (!image->IsCompressed() && EncodingOf(image->GetTransferSyntax()) != DicomEncoding::ExplicitBig)
+        return image;
+    const QString plain = GetTempFileName(QStringLiteral("Scan*.dcm"));
+    const auto remove = qScopeGuard([&] { QFile::remove(plain); });
+    ConvertTransferSyntax(fileName, plain, QLatin1String(syntax::ExplicitLittleEndian));
+    return Load(plain);
+}
+
+void SetIdentity(TDataset& image, const ScanOrder& order)
+{
+    const QDateTime now = QDateTime::currentDateTime();
+    const TDBPatient& patient = order.patient;
+    const TDBStudy& study = order.study;
+    ForgetOtherPatient(image, patient.GetIdentity());
+
+    const std::pair<DicomTag, QString> always[] = {
+        {tag::SOPInstanceUID, NewDicomUID()},
+        {tag::StudyDate, DateToDicomDate(study.studyDate)},
+        {tag::StudyTime, TimeToDicomTime(study.studyTime)},
+        {tag::SeriesDate, DateToDicomDate(now.date())},
+        {tag::SeriesTime, TimeToDicomTime(now.time())},
+        {tag::ContentDate, DateToDicomDate(now.date())},
+        {tag::ContentTime, TimeToDicomTime(now.time())},
+        {tag::AccessionNumber, study.accessionNumber},
+        {tag::ReferringPhysicianName, study.referringPhysician},
+        {tag::PatientName, patient.patientName},
+        {tag::PatientID, patient.patientID},
+        {tag::PatientBirthDate, DateToDicomDate(patient.birthDate)},
+        {tag::PatientSex, QString(patient.sex).trimmed().toUpper()},
+        {tag::StudyInstanceUID, study.studyInstanceUID},
+        {tag::SeriesInstanceUID, NewDicomUID()},
+        {tag::StudyID, study.studyID},
+    };
+    for (const auto& [tag, value] : always)
+        image.SetString(tag, value);
+}
+
+void DescribeDicomScan(TDataset& image, const ScanOrder& order, const ScannerDriver& driver)
+{
+    SetIdentity(image, order);
+    const auto replace = [&image](DicomTag tag, const QString& value) {
+        if (image.Find(tag))
+            image.SetString(tag, value);
+    };
+    replace(tag::StationName, order.study.stationName);
+    replace(tag::StudyDescription, order.study.studyDescription);
+    const std::pair<DicomTag, QString> ifSetUp[] = {
+        {tag::Modality, QLatin1String(driver.modality)},
+        {tag::Manufacturer, order.scanner.manufacturer},
+        {tag::ManufacturerModelName, order.scanner.model},
+        {tag::InstitutionName, InstitutionConfig().Name},
+        {tag::InstitutionAddress, InstitutionConfig().Address},
+    };
+    for (const auto& [tag, value] : ifSetUp)
+        if (!value.trimmed().isEmpty())
+            replace(tag, value);
+}

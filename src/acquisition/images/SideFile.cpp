@@ -1,0 +1,106 @@
+#include "acquisition/images/SideFile.h"
+
+#include "acquisition/run/ScanLog.h"
+#include "platform/AnsiText.h"
+#include "platform/DataFolder.h"
+#include "platform/Exception.h"
+#include "platform/ValueText.h"
+
+#include <QFile>
+#include <QFileInfo>
+#include <QRegularExpression>
+
+namespace {
+
+constexpr qint64 kLargest = 1 << 20;
+
+std::optional<double> LeadingNumber(const QString& text)
+{
+    static const QRegularExpression number(QStringLiteral(R"(^\s*[-+]?\d*[.,]?\d+([eE][-+]?\d+)?)"));
+    const QRegularExpressionMatch match = number.match(text);
+    return match.hasMatch() ? FloatFromText(match.captured().trimmed()) : std::nullopt;
+}
+
+bool IsHeading(QStringView line)
+{
+    return line.startsWith(u'[') && line.endsWith(u']');
+}
+
+TIniFile FromLines(const QByteArray& content)
+{
+    QList<QByteArray> lines = content.split('\n');
+    lines.removeIf([](const QByteArray& line) { return IsHeading(AnsiToText(line).trimmed()); });
+    return TIniFile('[' + QByteArray(kNoSection) + "]\n" + lines.join('\n'));
+}
+
+TIniFile FromPairs(const QByteArray& content)
+{
+    TIniFile file;
+    QString name;
+    for (const QByteArray& bytes : content.split('\n')) {
+        const QString line = AnsiToText(bytes).trimmed();
+        if (IsHeading(line))
+            name = line.sliced(1).chopped(1);
+        else if (const QString key = std::exchange(name, {}); !key.isEmpty())
+            file.SetValue(QLatin1String(kNoSection), key, line);
+    }
+    return file;
+}
+
+}
+
+QString SideFile(const QString& imageFile, const QString& extension)
+{
+    const QFileInfo image(imageFile);
+    return ResolvePath(image.path() + u'/' + image.completeBaseName() + extension);
+}
+
+TIniFile ReadSideFile(const QString& imageFile, const QString& extension, SideForm form)
+{
+    const QString path = SideFile(imageFile, extension);
+    QFile file(path);
+    WriteScanLog(QStringLiteral("Read Image Header-Data: ") + path);
+    if (!file.open(QFile::ReadOnly)) {
+        WriteScanLog(QStringLiteral("File %1 not found (using default values)").arg(path));
+        return {};
+    }
+    const QByteArray content = file.read(kLargest);
+    return form == SideForm::Sections ? TIniFile(content)
+        : form == SideForm::Lines     ? FromLines(content)
+                                      : FromPairs(content);
+}
+
+QString ReadSideText(const QString& path)
+{
+    constexpr qint64 kLongest = 255;
+    QFile file(path);
+    return file.open(QFile::ReadOnly) ? AnsiToText(file.read(kLongest)).simplified() : QString();
+}
+
+std::optional<double> SideNumber(const TIniFile& file, const char* section, const char* key)
+{
+    return LeadingNumber(file.Value(QLatin1String(section), QString::fromUtf8(key)).value_or(QString()));
+}
+
+void SetSideValues(TDataset& image, const TIniFile& file, std::span<const SideValue> values)
+{
+    for (const SideValue& value : values)
+        SetMakersValue(image, value.tag,
+            file.Value(QLatin1String(value.section), QLatin1String(value.key)).value_or(QString()),
+            value.factor);
+}
+
+void SetMakersValue(TDataset& image, DicomTag tag, const QString& text, double factor)
+{
+    constexpr qsizetype kLongestCode = 16;
+    const VR vr = DicomDictVR(tag);
+    const QString value = text.simplified();
+    const std::optional<double> number = LeadingNumber(value);
+    const bool isKnown = number && *number >= 0; // some programs write -1
+    if (vr == VR::IS && isKnown)
+        image.SetInt(tag, std::llround(*number * factor));
+    else if (vr == VR::DS && isKnown)
+        image.SetFloat(tag, *number * factor);
+    else if (vr != VR::IS && vr != VR::DS && !value.isEmpty())
+        image.SetString(tag, vr == VR::CS ? value.toUpper().left(kLongestCode) : value);
+}

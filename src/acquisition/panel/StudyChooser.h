@@ -1,0 +1,54 @@
+// To whom new images go: the patient whom the window shows, and one of his studies.
+#pragma once
+
+#include "acquisition/run/ScanOrder.h"
+#include "foundation/services/Throttle.h"
+#include "frame/config/ConfigBase.h"
+#include "interfaces/DataContainer.h"
+#include "platform/Worker.h"
+
+#include <QPointer>
+#include <QWidget>
+
+class QComboBox;
+class QLabel;
+class TPicIndex;
+
+// Part of panels that acquire images.
+class TStudyChooser : public QWidget, private IDataContainerEvents, private IConfigChangeNotification
+{
+    Q_OBJECT
+public:
+    explicit TStudyChooser(QWidget* parent);
+
+    bool HasStudy() const { return m_found.has_value(); }
+    // Nothing without a stored study, nor while the window has just turned to another patient.
+    std::optional<ScanOrder> MakeOrder() const;
+    // Looks again, in the background.
+    void Refresh() { m_follow.Request(); }
+
+Q_SIGNALS:
+    void Changed();
+
+protected:
+    bool event(QEvent* event) override;
+
+private:
+    void StudyAdded(const std::shared_ptr<TStudy>&, int) override { Refresh(); }
+    void PatientRequested(const std::shared_ptr<TPatient>&) override { Refresh(); }
+    void ConfigurationChanged(TConfigBase&, const QString&) override { Refresh(); }
+
+    void Follow();
+    void ShowStudies(const std::optional<StudiesOfPatient>& found);
+
+    QLabel* m_patient;
+    QComboBox* m_studyList;
+    QPointer<TPicIndex> m_index;
+    std::optional<StudiesOfPatient> m_found;
+    QString m_followed; // the UID of the study that the user had turned to when one was chosen
+    TThrottle m_follow{[this] { Follow(); }, 100};
+    std::vector<Subscription> m_subscriptions;
+    int m_search = 0; // the last one counts
+    TWorker<std::function<void()>> m_searches{QStringLiteral("StudyChooser"),
+        [](const std::function<void()>& job, const std::stop_token&) { job(); }};
+};
