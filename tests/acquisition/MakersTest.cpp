@@ -298,6 +298,23 @@ TEST_F(Makers, AProgramThatRunsFindsItsJob)
     EXPECT_FALSE(QFile::exists(Path("arguments"))) << "it was started again";
 }
 
+TEST_F(Makers, OrexIsToldThePatientInTheWayOfItsVersion)
+{
+    order.patient.patientName = "DOE^JOHN";
+    order.patient.patientID = "4711";
+    order.patient.birthDate = QDate(1970, 3, 1);
+    order.patient.sex = 'm';
+    const std::pair<const char*, const char*> kCases[] = {
+        {"", "1,1,DOE,JOHN,4711,19700301,M,A1"},
+        {"2.5.1", "1,1,DOE,JOHN,4711,19700301,M,A1"},
+        {"2.4", "1,DOE,JOHN,4711,A1,19700301,M"},
+    };
+    for (const auto& [version, argument] : kCases) {
+        order.scanner.version = version;
+        EXPECT_EQ(FindScannerDriver(6)->call(order).arguments, QStringList(argument)) << version;
+    }
+}
+
 TEST_F(Makers, MayFail)
 {
     constexpr int kVistaScan = 1;
