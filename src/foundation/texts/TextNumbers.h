@@ -1285,6 +1285,7 @@ enum Number : int
     VideoProgramIsOpen = 53120,
     VideoProgramFailed = 53121,
     StudyOfOtherDatabase = 52814,
+    StudyStaysOpen = 53500,
     FolderTakesNoFiles = 53440,
     OthersBeingLoaded = 53441,
     WithoutIDHint = 53400,
