@@ -115,7 +115,7 @@ void RegisterBrowser()
             .caption = text::PrePurchaseReport,
             .icon = "documentation",
             .needs = CommandNeeds::StoredStudy,
-            .run = [](const CommandContext& c) { CreateAkuWordReport(*c.view, c.window.GetWidget()); }},
+            .run = [](const CommandContext& c) { CreateAkuWordReport(*c.view, c.window); }},
         {.guid = "{5D7AE429-BBC9-4832-AF51-561EC23B34CA}",
             .name = "actShowRJournal",
             .category = "Windows",

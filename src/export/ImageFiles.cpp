@@ -70,16 +70,6 @@ bool HasHeader(const QString& fileName)
     return file.open(QFile::ReadOnly) && file.seek(kPreamble) && file.read(4) == "DICM";
 }
 
-// The image as it is open, whatever file it came from. Null when it isn't.
-std::shared_ptr<TInstance> FindOpen(const IDataItem& item)
-{
-    const NodeKeys keys = KeysOf(TDicomIdfrs::CreateForItem(item));
-    const auto open = GetDataContainer2().SelectInstances([&](const TInstance& instance) {
-        return instance.GetKeys().instance == keys.instance && instance.GetKeys().patient == keys.patient;
-    });
-    return open.empty() ? nullptr : open.front();
-}
-
 // As the user sees the image now, or saw it last.
 std::shared_ptr<IViewItem> ViewOf(const std::shared_ptr<IDataItem>& item)
 {
@@ -87,7 +77,8 @@ std::shared_ptr<IViewItem> ViewOf(const std::shared_ptr<IDataItem>& item)
     if (!view)
         return nullptr;
     Synchronize([&] {
-        const auto open = FindOpen(*item);
+        // The same image, whatever file it came from
+        const auto open = GetDataContainer2().FindInstance(TDicomIdfrs::CreateForItem(*item));
         if (!open)
             return;
         if (const auto shown = FindView(*open))

@@ -221,7 +221,8 @@ void StartThumbnails(std::jthread& walk)
 void RemoveLeftDiscs()
 {
     try {
-        TDiscFolder::RemoveLeftOvers(DiscSettings::Get().folder);
+        for (const QString& folder : DiscSettings::GetFolders())
+            TDiscFolder::RemoveLeftOvers(folder);
     } catch (const std::exception& error) {
         LogError(QStringLiteral("Start-up"), QString::fromUtf8(error.what()));
     }

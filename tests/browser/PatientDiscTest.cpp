@@ -223,6 +223,7 @@ TEST_F(PatientDiscs, GoToTheUsersOwnProgram)
     Replace(path + "/letter.txt", "the user's");
     EXPECT_EQ(write(), "");
     EXPECT_TRUE(m_answers.Texts().back().contains("Refused to delete folder"));
+    EXPECT_TRUE(m_answers.Texts().back().endsWith("#12060")) << "he may empty the folder and go on";
     EXPECT_EQ(Entries(path), QStringList("letter.txt"));
 
     GUIConfig().CDCommand = program + " -robot";
@@ -298,6 +299,8 @@ TEST_F(PatientDiscs, KeepTheirListUntilTheProgramEnds)
 
 TEST_F(PatientDiscs, HaveAPrintedPassword)
 {
+    if (!TestPrintServer::HasFilters())
+        GTEST_SKIP() << "The print server's filters can't run here.";
     const TestPrintServer server;
     TPBPrinterSetupDialog printer;
     printer.SetSetup({.printer = "Paper"});

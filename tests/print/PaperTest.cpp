@@ -47,9 +47,8 @@ QRect FindInk(const QImage& page)
 
 TEST_F(Paper, PagesKeepTheirPaperAndTheirPixels)
 {
-    if (!QFileInfo("/").permissions().testFlag(QFile::ExeOther))
-        GTEST_SKIP()
-            << "The print server's filters run as another user, who can't enter the root folder here.";
+    if (!TestPrintServer::HasFilters())
+        GTEST_SKIP() << "The print server's filters can't run here.";
     EXPECT_EQ(TPrintServer().GetPrinters().names, QStringList("Paper"));
     const QTemporaryDir folder;
     const QImage picture = MakePicture();

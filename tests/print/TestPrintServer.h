@@ -72,6 +72,9 @@ public:
                 "/usr/share/ppd/cupsfilters/Generic-PDF_Printer-PDF.ppd", "-o", "PageSize=A4"});
     }
 
+    // Its filters run as another user, who has to enter the root folder. Without them nothing comes out.
+    static bool HasFilters() { return QFileInfo("/").permissions().testFlag(QFile::ExeOther); }
+
     // What the program printed.
     static QString Run(const QString& program, const QStringList& arguments)
     {

@@ -24,6 +24,7 @@
 #include <QProcess>
 #include <QPushButton>
 #include <QRegularExpression>
+#include <QUrlQuery>
 
 #include <gtest/gtest.h>
 
@@ -120,35 +121,36 @@ TEST_F(HandOver, TheMailProgramGetsThePicturesOfOnePatient)
         *std::dynamic_pointer_cast<TLTransformationFS>(views[1]->FindFilterSetting(filterid::Transformation)),
         nullptr, [](TransformationValues& values) { values.orientation = Orientation(1); });
     IViewerWindow& first = *GetViewerWindows()->GetWindow(0);
-    first.BringToFront();
-    EXPECT_TRUE(WaitFor([&] { return GetGUIManager()->GetActive()->window == &first; }));
     for (const auto& view : GetGUIManager()->CollectViewItems(false))
         view->SetSelected(true);
     const QString mail = m_folder.filePath("mail");
     for (const char* code : {"0", "3"}) {
-        Write(m_folder.filePath("xdg-email"),
-            "#!/bin/sh\nprintf '%s\\n' \"$@\" > " + mail.toUtf8() + ".new; mv " + mail.toUtf8() + ".new "
+        Write(m_folder.filePath("xdg-email-hook.sh"), // which xdg-email prefers to all mail programs
+            "#!/bin/sh\necho \"$1\" > " + mail.toUtf8() + ".new; mv " + mail.toUtf8() + ".new "
                 + mail.toUtf8() + "; exit " + code);
         const TMessageAnswers answers{Answer::Ok};
+        first.BringToFront(); // the other one comes there when a dialog closes
+        EXPECT_TRUE(WaitFor([&] { return GetGUIManager()->GetActive()->window == &first; }));
         TEMailForm form(views[0], nullptr);
         auto* text = form.findChild<QPlainTextEdit*>();
         EXPECT_EQ(text->toPlainText(), "");
-        text->setPlainText("Grüße: \"$HOME\"\nEva");
+        text->setPlainText("-n Grüße & \"$HOME\"\n\\\\server\\clinic");
         for (auto* button : form.findChildren<QPushButton*>())
             if (button->isDefault())
                 button->click();
         EXPECT_EQ(form.result(), QDialog::Accepted);
         ASSERT_TRUE(WaitFor([&] { return QFile::exists(mail); }));
-        const QStringList lines = QString::fromUtf8(Read(mail)).trimmed().split('\n');
-        EXPECT_EQ(lines.first(7),
-            (QStringList{
-                "--utf8", "--subject", "Doe, Star", "--body", "Grüße: \"$HOME\"", "Eva", "--attach"}));
-        ASSERT_EQ(lines.size(), 10) << answers.Texts().join('\n').toStdString();
-        EXPECT_EQ(QFileInfo(lines[7]).fileName(), "1.jpg");
-        EXPECT_EQ(QFileInfo(lines[9]).fileName(), "2.jpg");
-        EXPECT_EQ(QImage(lines[7]).size(), QSize(64, 32));
-        EXPECT_EQ(QImage(lines[9]).size(), QSize(32, 64));
-        QDir(QFileInfo(lines[7]).path()).removeRecursively();
+        const QUrlQuery parts(QUrl(QString::fromUtf8(Read(mail)).trimmed()));
+        EXPECT_EQ(parts.queryItemValue("subject", QUrl::FullyDecoded), "Doe, Star");
+        EXPECT_EQ(
+            parts.queryItemValue("body", QUrl::FullyDecoded), "-n Grüße & \"$HOME\"\r\n\\\\server\\clinic");
+        const QStringList pictures = parts.allQueryItemValues("attach", QUrl::FullyDecoded);
+        ASSERT_EQ(pictures.size(), 2) << answers.Texts().join('\n').toStdString();
+        EXPECT_EQ(QFileInfo(pictures[0]).fileName(), "1.jpg");
+        EXPECT_EQ(QFileInfo(pictures[1]).fileName(), "2.jpg");
+        EXPECT_EQ(QImage(pictures[0]).size(), QSize(64, 32));
+        EXPECT_EQ(QImage(pictures[1]).size(), QSize(32, 64));
+        QDir(QFileInfo(pictures[0]).path()).removeRecursively();
         QFile::remove(mail);
         const qsizetype told = code[0] == '0' ? 1 : 2; // another patient was selected too
         EXPECT_TRUE(WaitFor([&] { return answers.Texts().size() == told; })) << code;
@@ -198,7 +200,7 @@ TEST_F(HandOver, TheReportOfAnExaminationJoinsTheStudy)
         StoreDiagnosis(*FindShownImage(*views[i]->GetDataItem()),
             QStringLiteral("[Ankaufsuntersuchung]\nKlasse=%1\n").arg(grades[i]));
     const TMessageAnswers answers{Answer::Ok};
-    CreateAkuWordReport(*views[0], nullptr);
+    CreateAkuWordReport(*views[0], *GetViewerWindows()->GetWindow(0));
 
     QString report;
     for (const FoundImage& image : FindImages(SelectByKeys({.studyInstanceUID = "1.68"}, ImageLevel::Study)))

@@ -48,6 +48,13 @@ TStudyChooser::TStudyChooser(QWidget* parent)
     m_studyList->setEnabled(false);
 }
 
+// What a search finds while the thread ends concerns nobody: the panel around is half gone.
+TStudyChooser::~TStudyChooser()
+{
+    ++m_search;
+    m_searches.Stop();
+}
+
 // Patients and studies are corrected in other windows.
 bool TStudyChooser::event(QEvent* event)
 {

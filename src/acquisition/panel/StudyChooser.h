@@ -20,6 +20,7 @@ class TStudyChooser : public QWidget, private IDataContainerEvents, private ICon
     Q_OBJECT
 public:
     explicit TStudyChooser(QWidget* parent);
+    ~TStudyChooser() override;
 
     bool HasStudy() const { return m_found.has_value(); }
     // Nothing without a stored study, nor while the window has just turned to another patient.

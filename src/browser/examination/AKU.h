@@ -4,7 +4,7 @@
 #include <memory>
 
 class IViewItem;
-class QWidget;
+class IViewerWindow;
 
 // Gives the image to the examination program, and returns at once. What is found there is stored with the
 // image when that program ends. One image at a time.
@@ -12,4 +12,4 @@ void ExportToAku(const std::shared_ptr<IViewItem>& view);
 
 // Makes the report of all shown images of the patient, with what was found on them. It joins the study of the
 // given one.
-void CreateAkuWordReport(const IViewItem& active, QWidget* parent);
+void CreateAkuWordReport(const IViewItem& active, IViewerWindow& window);

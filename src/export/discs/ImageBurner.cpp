@@ -34,6 +34,17 @@ void RequireGoingOn(const std::stop_token& stop)
         throw EAbort(QStringLiteral("Writing the disc was stopped."));
 }
 
+QString OwnFolder()
+{
+    return DataPath(QStringLiteral("PatientDiscs"));
+}
+
+// While a program of the user's finds its discs in the export folder
+QString FolderBesideCommand()
+{
+    return DataPath(kTempFolder) + QStringLiteral("/PatientDiscs");
+}
+
 QString DirectoryBeside(const QString& disc)
 {
     return disc + QStringLiteral(".DICOMDIR");
@@ -45,7 +56,7 @@ DiscSettings DiscSettings::Get()
 {
     const TGUIGeneralConfig& config = GUIConfig();
     const QString folder = config.ExportPath;
-    const QString own = folder.isEmpty() ? DataPath(QStringLiteral("PatientDiscs")) : folder;
+    const QString own = folder.isEmpty() ? OwnFolder() : folder;
     const QString robot = config.CDRobotTempFolder;
     const bool hasRobot = !robot.isEmpty() && robot != QLatin1String("\\") && robot != QLatin1String("/");
     if (!hasRobot && config.CDCommand.Get().trimmed().isEmpty())
@@ -56,9 +67,15 @@ DiscSettings DiscSettings::Get()
         return {.folder = own, .command = command, .robotFolder = robot};
     if (folder.isEmpty())
         throw Exception(QStringLiteral("Export folder is not specified. => Globaldata.ini [Export] Path"));
-    return {.folder = DataPath(kTempFolder) + QStringLiteral("/PatientDiscs"),
-        .command = command,
-        .commandFolder = folder};
+    return {.folder = FolderBesideCommand(), .command = command, .commandFolder = folder};
+}
+
+QStringList DiscSettings::GetFolders()
+{
+    QStringList folders{OwnFolder(), FolderBesideCommand()};
+    if (const QString set = GUIConfig().ExportPath; !set.isEmpty())
+        folders << set;
+    return folders;
 }
 
 TImageBurner::TImageBurner(DiscSettings settings, const TDiscFolder& disc, QString label,
@@ -103,7 +120,7 @@ void TImageBurner::GiveToCommand()
         return;
     const QString folder = QDir::cleanPath(m_settings.commandFolder);
     if (!QDir(folder).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot).isEmpty())
-        throw Exception(
+        throw EMediaWriter(
             QStringLiteral("Refused to delete folder '%1'.\nPlease delete folder content with file "
                            "explorer.")
                 .arg(folder));
@@ -134,7 +151,7 @@ QString TImageBurner::GiveToRobot()
             QStringLiteral("Failed to move medium image from '%1' to robot temp folder '%2' %3")
                 .arg(m_disc.GetDisc(), target, error.Message());
         Report(text);
-        throw Exception(text);
+        throw EMediaWriter(text);
     }
     m_handedOver << target << DirectoryBeside(target);
     Report(QStringLiteral("Image of medium provided for robot device in '%1'").arg(target));

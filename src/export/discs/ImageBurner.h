@@ -17,6 +17,8 @@ struct DiscSettings
 
     // Raises when something is set that can't work.
     static DiscSettings Get();
+    // Where a disc may have been put together, whatever is set now
+    static QStringList GetFolders();
 };
 
 // Writes one disc. Nobody else writes one as long as the object lives.

@@ -11,6 +11,7 @@
 #include <QFileInfo>
 #include <QProcess>
 #include <QTemporaryDir>
+#include <QUrl>
 
 namespace {
 
@@ -21,6 +22,11 @@ QString DescribeFailure(const QString& reason, const QStringList& files)
 {
     return Text(text::MailNotOpened).arg(reason) + u'\n'
         + Text(text::PicturesLieIn).arg(QFileInfo(files.value(0)).path());
+}
+
+QString Encode(QString text)
+{
+    return QString::fromLatin1(QUrl::toPercentEncoding(text.replace(u'\n', QStringLiteral("\r\n"))));
 }
 
 }
@@ -44,9 +50,11 @@ void RemoveOldMailFolders()
 
 void OpenMail(const QString& subject, const QString& body, const QStringList& files)
 {
-    QStringList arguments{QStringLiteral("--utf8"), QStringLiteral("--subject"), subject};
+    // Given as they are, the texts would lose what stands behind a backslash.
+    QString mail = QStringLiteral("mailto:?subject=") + Encode(subject);
     if (!body.trimmed().isEmpty())
-        arguments << QStringLiteral("--body") << body;
+        mail += QStringLiteral("&body=") + Encode(body);
+    QStringList arguments{QStringLiteral("--utf8"), mail};
     for (const QString& file : files)
         arguments << QStringLiteral("--attach") << file;
 

@@ -1290,5 +1290,6 @@ enum Number : int
     OthersBeingLoaded = 53441,
     WithoutIDHint = 53400,
     StudyOfReportGone = 53460,
+    ReportIsStored = 53530,
 };
 }
