@@ -947,6 +947,7 @@ enum Number : int
     NoLetterOpen = 53200,
     LetterOutOfReach = 53201,
     LetterTookNothing = 53202,
+    LetterIsLocked = 53520,
     SeriesHasNoComment = 53203,
     Stitching = 50999,
     NodeUnreachable = 51030,
