@@ -66,6 +66,7 @@
 #include <QDir>
 #include <QDirIterator>
 #include <QPointer>
+#include <QSettings>
 
 #include <sched.h>
 
@@ -265,7 +266,13 @@ StepList WorkstationSteps(TMainForm& mainForm)
     const auto walk = std::make_shared<std::jthread>();
     const auto leftDiscs = std::make_shared<std::jthread>();
     return StepList({
-        {"Data folder", FillDataFolder},
+        {"Data folder",
+            [] {
+                FillDataFolder();
+                // From a patient disc: what file dialogs remember mustn't stay on the computer.
+                if (QFileInfo::exists(DataPath(QStringLiteral("DICOMDIR"))))
+                    QSettings::setPath(QSettings::NativeFormat, QSettings::UserScope, GetExeDir());
+            }},
         {"Core services", RegisterCoreServices, [] { Services().Shutdown(); }},
         {"Temporary files",
             [] {

@@ -94,15 +94,19 @@ TEST_F(Scanner, AsksAboutImagesThatAnEarlierScanHasLeft)
         Answer answer;
         int images;
         bool starts;
-    } kCases[] = {{Answer::Yes, 2, true}, {Answer::No, 1, true}, {Answer::Cancel, 0, false}};
-    for (const auto& [answer, images, starts] : kCases) {
+        const char* backup = "backup";
+    } kCases[] = {{Answer::Yes, 2, true}, {Answer::No, 1, true}, {Answer::Cancel, 0, false},
+        {Answer::No, 1, true, "scan.sh/nowhere"}};
+    for (const auto& [answer, images, starts, backup] : kCases) {
+        ScanConfig().ImageBackupPath = Path(backup);
         QFile::remove(Path("images/started"));
         Write("images/old.tif", MakeTiff({}));
         const TMessageAnswers user({answer});
         Scan();
         EXPECT_EQ(files.size(), images) << int(answer);
         EXPECT_EQ(QFile::exists(Path("images/started")), starts);
-        EXPECT_EQ(user.Texts().size(), 1);
+        const QStringList stuck = user.Texts().mid(1);
+        EXPECT_EQ(stuck.join('\n').contains("old.tif"), !QDir(Path(backup)).exists());
     }
 }
 

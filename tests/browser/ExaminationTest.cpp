@@ -130,16 +130,18 @@ TEST(StudyReports, AreOfferedForTheirStudyAndOnlyFromTheDisc)
     write("disc/REPORTS/DOE.PDF", "%PDF-1.4");
     write("disc/run.sh", "#!/bin/sh\n");
     const QString outside = folder.filePath("secret.pdf");
+    ASSERT_TRUE(QFile::link(outside, disc.filePath("REPORTS/LINK.PDF")));
     write("disc/REPORTS.DEF",
-        "<Exams>\r\n<Exam TAG=\"0008,0050\" ID=\"1.2\" REPORT=\"lacking.pdf\"/>\r\n"
+        "\xEF\xBB\xBF<Exams>\r\n<Exam TAG=\"0008,0050\" ID=\"1.2\" REPORT=\"lacking.pdf\"/>\r\n"
         "<Exam TAG=\"0020,000D\" ID=\"1.2\" REPORT=\"reports\\doe.pdf\"/>\r\n"
         "<Exam TAG=\"0020,000D\" ID=\"1.3\" REPORT=\"..\\secret.pdf\"/>\r\n"
         "<Exam TAG=\"0020,000D\" ID=\"1.4\" REPORT=\""
             + outside.toUtf8()
-            + "\"/>\r\n<Exam TAG=\"0020,000D\" ID=\"1.5\" REPORT=\"run.sh\"/>\r\n</Exams>");
+            + "\"/>\r\n<Exam TAG=\"0020,000D\" ID=\"1.5\" REPORT=\"run.sh\"/>\r\n"
+              "<Exam TAG=\"0020,000D\" ID=\"1.6\" REPORT=\"reports\\link.pdf\"/>\r\n</Exams>");
     const TStudyReports reports(disc.path());
-    const std::pair<const char*, QString> cases[] = {
-        {"1.2", disc.filePath("REPORTS/DOE.PDF")}, {"1.3", ""}, {"1.4", ""}, {"1.5", ""}, {"1.6", ""}};
+    const std::pair<const char*, QString> cases[] = {{"1.2", disc.filePath("REPORTS/DOE.PDF")}, {"1.3", ""},
+        {"1.4", ""}, {"1.5", ""}, {"1.6", ""}, {"1.7", ""}};
     for (const auto& [study, file] : cases)
         EXPECT_EQ(reports.Find({{tag::StudyInstanceUID, VR::UI, study}}), file) << study;
 }

@@ -79,6 +79,7 @@ struct FakeWish : IViewerWish
         for (const StoredImage& image : tree.GetImages())
             opened << image.record.sopInstanceUID;
     }
+    void ShowEmpty(const TImageKeys&) override { }
     bool End() override { return true; }
 
     QStringList requested;

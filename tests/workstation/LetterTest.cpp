@@ -38,8 +38,8 @@ const QByteArray kLetter = R"(<?xml version="1.0" encoding="UTF-8"?>
 </table:table-cell><table:table-cell><text:p/></table:table-cell><table:table-cell><text:p/></table:table-cell>
 </table:table-row></table:table><text:p/></office:text></office:body></office:document>)";
 
-// Saves what LibreOffice has open, ends it, and tells what was there.
-const QByteArray kSave = R"(
+// What follows reaches the letter in LibreOffice.
+const QByteArray kReach = R"(
 import subprocess, time, uno
 address = "pipe,name=letter_test;urp;"
 subprocess.run(["soffice", "--accept=" + address])
@@ -53,10 +53,14 @@ for _ in range(500):
         time.sleep(0.02)
 desktop = context.ServiceManager.createInstanceWithContext("com.sun.star.frame.Desktop", context)
 letter = desktop.getCurrentComponent()
+)";
+const QByteArray kSelectPicture = "letter.CurrentController.select(letter.GraphicObjects[0])";
+// Saves it, ends LibreOffice, and tells what was there: the cells, their pictures and how wide those stand.
+const QByteArray kSave = R"(
 letter.store()
 table = letter.TextTables[0]
 print("|".join(table.getCellByName(name).String.strip() for name in table.CellNames))
-print("|".join(sorted(f"{p.Anchor.Cell.CellName} {p.Graphic.SizePixel.Width}x{p.Graphic.SizePixel.Height}"
+print("|".join(sorted(f"{p.Anchor.Cell.CellName} {p.Graphic.SizePixel.Width}x{p.Graphic.SizePixel.Height} {p.Width}"
     for p in letter.GraphicObjects)))
 desktop.terminate()
 )";
@@ -129,6 +133,15 @@ protected:
             << "it opens the file";
     }
 
+    static std::string InLetter(const QByteArray& script)
+    {
+        QProcess process;
+        process.start("/usr/bin/python3", {"-c", kReach + script});
+        process.waitForFinished();
+        EXPECT_EQ(process.exitCode(), 0) << process.readAllStandardError().constData();
+        return process.readAllStandardOutput().toStdString();
+    }
+
     const QByteArray m_home = qgetenv("HOME");
     QTemporaryDir m_folder;
     QProcess m_office;
@@ -172,14 +185,15 @@ TEST_F(Letter, TakesTextsAndPictures)
     ASSERT_TRUE(WaitFor([&] { return folders() == before; })) << "the pictures are deleted";
     EXPECT_EQ(answers.Texts().size(), 1) << answers.Texts().last().toStdString();
 
-    QProcess save;
-    save.start("/usr/bin/python3", {"-c", kSave});
-    save.waitForFinished();
+    InLetter(kSelectPicture);
+    Run("actWordInsertPatientname");
+    ASSERT_TRUE(WaitFor([&] { return answers.Texts().size() == 2; })) << "a text would be lost there";
+    EXPECT_EQ(answers.Texts().back(), Text(text::LetterIsLocked));
+
     // The last picture opens a new row, as a tabulator does.
-    const QString expected = "Müller, Jörg|%1|Größe: 3 mm\nKontrolle||||||\nA2 90x90|B2 90x90|C2 90x90\n";
-    EXPECT_EQ(save.readAllStandardOutput().toStdString(),
-        expected.arg(DateToDisplayText({1970, 2, 1})).toStdString())
-        << save.readAllStandardError().constData();
+    const QString expected =
+        "Müller, Jörg|%1|Größe: 3 mm\nKontrolle||||||\nA2 90x90 2381|B2 90x90 2381|C2 90x90 2381\n";
+    EXPECT_EQ(InLetter(kSave), expected.arg(DateToDisplayText({1970, 2, 1})).toStdString());
     QFile letter(Path("letter.fodt"));
     ASSERT_TRUE(letter.open(QFile::ReadOnly));
     EXPECT_EQ(letter.readAll().count("<office:binary-data>"), 3) << "the file holds the pictures";

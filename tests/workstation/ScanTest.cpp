@@ -3,12 +3,15 @@
 #include "acquisition/panel/StudyCloser.h"
 #include "acquisition/run/Scanner.h"
 #include "browser/correct/PatientCommands.h"
+#include "browser/query/WindowWish.h"
+#include "browser/sources/DatabaseSource.h"
 #include "data/container/DataContainer.h"
 #include "data/container/SeriesConnection.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/SqlQuery.h"
 #include "database/correct/Corrections.h"
 #include "filters/macros/FilterMakroFilter.h"
+#include "foundation/identity/IDService.h"
 #include "foundation/services/Messages.h"
 #include "frame/config/exchange/ScanConfig.h"
 #include "frame/config/exchange/WorklistSCPConfig.h"
@@ -16,6 +19,8 @@
 #include "frame/services/ServiceAccessors.h"
 #include "support/TestTiff.h"
 #include "support/WaitFor.h"
+#include "viewer/index/PicIndex.h"
+#include "viewer/index/PicIndexForm.h"
 #include "workstation/MainForm.h"
 #include "workstation/StartUp.h"
 
@@ -104,6 +109,12 @@ TEST_F(Scans, AreStoredSentAndReportedWhenTheStudyIsClosed)
         .Bind("name", order.patient.patientName)
         .Exec();
 
+    {
+        const TMessageAnswers user;
+        Close(order);
+        EXPECT_EQ(user.Texts().size(), 1) << "without images there is nothing to tell";
+        EXPECT_EQ(StatusOf(order), 0);
+    }
     Scan(order);
     ASSERT_EQ(GetDataContainer2().GetUnsavedInstances().size(), 1U);
     Close(order);
@@ -172,6 +183,23 @@ TEST_F(Scans, ComeToNobodyElse)
         for (const auto& image : unsaved)
             EXPECT_EQ(image->GetDataItem()->GetPatientID(), "3");
     }
+}
+
+// The next patient is opened in the list while the images of the last one are still there.
+TEST_F(Scans, AreMadeForAnEmptyStudyThatTheUserOpens)
+{
+    const ScanOrder jane = Enter("Roe^Jane", "7");
+    Scan(Enter("Doe^John", "8"));
+    const auto wish = std::make_shared<TWindowWish>(*GetViewerWindows()->GetWindow(0), nullptr, false);
+    const MoveRequest open{.keys = {{tag::PatientName, VR::PN, jane.patient.patientName},
+                               {tag::PatientID, VR::LO, jane.patient.patientID},
+                               {tag::StudyInstanceUID, VR::UI, jane.study.studyInstanceUID}},
+        .wish = wish};
+    EXPECT_THROW(TDicomDBSource().Move(open, [](const MoveCounts&) {}, {}), EInOutError);
+    const TPicIndex& index = *FindPicIndex(*GetViewerWindows()->GetWindow(0));
+    const int key = GetIDService().GetPatientKey(jane.patient.GetIdentity());
+    EXPECT_TRUE(WaitFor([&] { return index.GetPatientKey() == key; }));
+    EXPECT_TRUE(GetDataContainer2().HasUnsavedInstances());
 }
 
 TEST_F(Scans, BeginWithTheFilterThatTheUserHasChosenLast)

@@ -107,10 +107,19 @@ void TStudyChooser::ShowStudies(const std::optional<StudiesOfPatient>& found)
     const IDataContainer2& container = GetDataContainer2();
     const bool isCurrent = found
         && container.GetCurrentPatientKey() == GetIDService().GetPatientKey(found->patient.GetIdentity());
-    const QString current = GetIDService().GetStudyUID(container.GetCurrentStudyKey());
-    const int row = m_studyList->findData(isSamePatient ? chosen : isCurrent ? current : QString());
+    const QString current =
+        isCurrent ? GetIDService().GetStudyUID(container.GetCurrentStudyKey()) : QString();
+    const int chosenRow = m_studyList->findData(chosen);
+    const int currentRow = m_studyList->findData(current);
+    if (!isSamePatient)
+        m_followed.clear();
+    // Who looks at an older study still acquires images for the newer one.
+    const bool hasTurned =
+        currentRow >= 0 && current != m_followed && (m_followed.isEmpty() || currentRow < chosenRow);
     if (found)
-        m_studyList->setCurrentIndex(std::max(row, 0));
+        m_studyList->setCurrentIndex(std::max(isSamePatient && !hasTurned ? chosenRow : currentRow, 0));
+    if (currentRow >= 0)
+        m_followed = current;
     m_studyList->setEnabled(found.has_value());
     Q_EMIT Changed();
 }

@@ -46,6 +46,7 @@ private:
     QComboBox* m_studyList;
     QPointer<TPicIndex> m_index;
     std::optional<StudiesOfPatient> m_found;
+    QString m_followed; // the UID of the study that the user had turned to when one was chosen
     TThrottle m_follow{[this] { Follow(); }, 100};
     std::vector<Subscription> m_subscriptions;
     int m_search = 0; // the last one counts

@@ -2,7 +2,8 @@
 
 #include "acquisition/gdt/GDTResult.h"
 #include "data/container/DataContainer.h"
-#include "foundation/identity/PersonName.h"
+#include "database/connection/FixedConnectionPool.h"
+#include "database/connection/SqlQuery.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
@@ -106,6 +107,15 @@ void RequireOnDisplay(const ImageDatabase& database)
         throw Exception(Text(text::StudyOfOtherDatabase));
 }
 
+// The practice's software would take a slip for an examination.
+void RequireImages(const ScanOrder& study)
+{
+    TSqlQuery image(
+        GetConnection(study.database.file), "SELECT FIRST 1 id FROM dicinstance WHERE dicstudid = :study");
+    if (!image.Bind("study", study.study.id).ExecFirst())
+        throw EAbort(Text(text::StudyStaysOpen));
+}
+
 void ShowEnd(int windowTag)
 {
     const auto windows = GetViewerWindows();
@@ -159,6 +169,7 @@ void TStudyCloser::Close(const ScanOrder& study)
         bool isDone = false;
         try {
             RequireOnDisplay(study.database);
+            RequireImages(study);
             isDone = TellOthers(ReadAgain(study));
         } catch (const Exception& error) {
             RunInMainThread([text = error.Message()] { ShowMessage(text, MessageKind::Error); });

@@ -1,7 +1,6 @@
 #include "acquisition/run/ScanImport.h"
 
 #include "acquisition/images/SideFile.h"
-#include "acquisition/run/ScanBackup.h"
 #include "acquisition/run/ScanLog.h"
 #include "export/TurnImage.h"
 #include "foundation/frames/PixelRange.h"
@@ -155,6 +154,17 @@ void ConvertScan(
     image->SaveToFile(target);
 }
 
+MovedScans MoveAway(
+    const ScannerDriver& driver, const QStringList& images, const ScanOrder& order, QStringList& problems)
+{
+    MovedScans moved = MoveToBackup(driver, images, order);
+    for (const QString& file : moved.stuck) {
+        GetStuckFiles().Add(file);
+        problems += QStringLiteral("Image %1 could not be moved to the backup folder.").arg(file);
+    }
+    return moved;
+}
+
 ImportedScans ImportScans(
     const ScannerDriver& driver, const ScanOrder& order, const QString& folder, const std::stop_token& stop)
 {
@@ -182,19 +192,17 @@ ImportedScans ImportScans(
         }
     }
 
-    const MovedScans moved = MoveToBackup(driver, found.files, order);
+    QStringList stuck;
+    const MovedScans moved = MoveAway(driver, found.files, order, stuck);
     if (stop.stop_requested()) {
         for (const QString& file : scans.files)
             QFile::remove(file);
-        return {};
+        return {{}, stuck};
     }
     for (const auto& [file, reason] : failed) {
         const QString place = moved.stuck.contains(file) ? file : moved.folder + QFileInfo(file).fileName();
         scans.problems += QStringLiteral("Image %1 could not be parsed: %2").arg(place, reason);
     }
-    for (const QString& file : moved.stuck) {
-        GetStuckFiles().Add(file);
-        scans.problems += QStringLiteral("Image %1 could not be moved to the backup folder.").arg(file);
-    }
+    scans.problems += stuck;
     return scans;
 }

@@ -1,7 +1,7 @@
 // The images that a maker's program left become DICOM files.
 #pragma once
 
-#include "acquisition/drivers/ScannerDriver.h"
+#include "acquisition/run/ScanBackup.h"
 
 struct ImportedScans
 {
@@ -16,6 +16,10 @@ struct FoundScans
     QStringList files;
 };
 FoundScans FindScans(const ScannerDriver& driver, const ScannerSetup& scanner, const QString& folder);
+
+// To the backup. Images that are stuck in their folder aren't found there any more; a text names each.
+MovedScans MoveAway(
+    const ScannerDriver& driver, const QStringList& images, const ScanOrder& order, QStringList& problems);
 
 // In a thread. All images that can be read come, or none when a stop is requested. Each file that was there
 // lies in the backup afterwards.

@@ -158,8 +158,11 @@ bool TScanner::ClearFolder(const ScannerDriver& driver, const ScanOrder& order) 
     const QString question =
         Text(text::ScansLeftInFolder).arg(PatientToDisplayText(order.patient.GetIdentity()));
     const Answer answer = AskYesNoCancel(question + QStringLiteral("\n\n") + JoinFirst(files));
+    QStringList stuck;
     if (answer == Answer::No)
-        MoveToBackup(driver, files, ScanOrder());
+        MoveAway(driver, files, ScanOrder(), stuck);
+    if (!stuck.isEmpty())
+        Tell(stuck.join(u'\n'));
     return answer != Answer::Cancel;
 }
 

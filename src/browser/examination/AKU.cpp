@@ -10,6 +10,7 @@
 #include "export/pictures/SavePicture.h"
 #include "foundation/dicom/Dataset.h"
 #include "foundation/files/FileUtilities.h"
+#include "foundation/files/TextFile.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
@@ -22,7 +23,6 @@
 #include "interfaces/DataItem.h"
 #include "interfaces/ViewItem.h"
 #include "interfaces/Viewer.h"
-#include "platform/AnsiText.h"
 #include "platform/DataFolder.h"
 #include "platform/TempFile.h"
 #include "viewer/exchange/MakePicture.h"
@@ -74,17 +74,6 @@ QString MakeStartCode()
         .arg(QDate::currentDate().day(), 2, 10, zero);
 }
 
-// The text of the result, with the line ends of the program that wrote it.
-QString ReadResult()
-{
-    QFile file(DataPath(kResultFile));
-    if (!file.open(QFile::ReadOnly))
-        throw Exception(QStringLiteral("%1: %2").arg(file.fileName(), file.errorString()));
-    const QByteArray content = file.readAll();
-    const QByteArray mark = "\xEF\xBB\xBF";
-    return content.startsWith(mark) ? QString::fromUtf8(content.mid(mark.size())) : AnsiToText(content);
-}
-
 // One image in the examination program.
 class TExamination : public QObject
 {
@@ -118,7 +107,7 @@ private:
     {
         if (!QFileInfo::exists(DataPath(kResultFile)))
             return;
-        const QString result = ReadResult();
+        const QString result = ReadTextFile(DataPath(kResultFile));
         for (bool isStored = false; !isStored;)
             try {
                 StoreDiagnosis(m_image, result);

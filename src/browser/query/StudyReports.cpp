@@ -2,13 +2,12 @@
 
 #include "browser/sources/MediumFiles.h"
 #include "foundation/files/DefaultProgram.h"
+#include "foundation/files/TextFile.h"
 #include "foundation/services/Log.h"
-#include "platform/AnsiText.h"
 #include "platform/DataFolder.h"
 #include "platform/Exception.h"
 
 #include <QDir>
-#include <QFile>
 #include <QFileInfo>
 
 #include <array>
@@ -176,10 +175,7 @@ TStudyReports::TStudyReports(const QString& disc)
 
 void TStudyReports::Load(const QString& fileName)
 {
-    QFile file(fileName);
-    if (!file.open(QFile::ReadOnly))
-        throw Exception(file.errorString());
-    m_definitions = ParseReportLines(AnsiToText(file.readAll()).split(u'\n'));
+    m_definitions = ParseReportLines(ReadTextFile(fileName).split(u'\n'));
     Log(QStringLiteral("%1 Report Definitions found.").arg(m_definitions.size()));
     for (const TTavikReportDef& definition : m_definitions)
         Log(QStringLiteral("Tag: %1  Value: %2  Report: %3")
@@ -207,5 +203,7 @@ QString TStudyReports::Locate(const QString& report) const
         return QFileInfo(file).isFile() ? file : QString();
     }
     const QString file = TMediumFiles(m_disc).Find(QString(path).replace(u'/', u'\\'));
-    return IsExecutableContent(file) ? QString() : file;
+    const QString target = QFileInfo(file).canonicalFilePath(); // the disc may know links
+    const bool isOnDisc = target.startsWith(QDir(m_disc).canonicalPath() + u'/');
+    return isOnDisc && !IsExecutableContent(file) ? file : QString();
 }

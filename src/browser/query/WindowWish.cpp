@@ -1,5 +1,6 @@
 #include "browser/query/WindowWish.h"
 
+#include "browser/correct/PatientCommands.h"
 #include "browser/sources/DicomSource.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
@@ -121,6 +122,14 @@ void TWindowWish::Gather(const TStudyTree& studies)
 {
     for (const StoredImage& image : studies.GetImages())
         m_gathered.Add(image.record, image.path);
+}
+
+void TWindowWish::ShowEmpty(const TImageKeys& study)
+{
+    if (!IsAlive() || !m_wish->GetShowWhenLoaded())
+        return; // he has turned to something else
+    RequireService<IViewerWindows>("IViewerWindows")->SetLoadingWindow(m_window.GetWindowTag());
+    ShowAsCurrent(study);
 }
 
 bool TWindowWish::End()

@@ -19,6 +19,7 @@ public:
 
     bool Add(const std::shared_ptr<TLoadAction>& request) override;
     void Gather(const TStudyTree& studies) override;
+    void ShowEmpty(const TImageKeys& study) override;
     bool End() override;
 
 private:

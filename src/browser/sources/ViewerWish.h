@@ -3,6 +3,7 @@
 #include "interfaces/DataContainer.h"
 
 class TStudyTree;
+struct TImageKeys;
 
 // The wish of a user to see what a retrieve brings. It is as old as the retrieve: what comes late of it never
 // disturbs what he has asked for since.
@@ -16,6 +17,8 @@ public:
     virtual bool Add(const std::shared_ptr<TLoadAction>& request) = 0;
     // Main thread: studies of the image database are opened together, at the end.
     virtual void Gather(const TStudyTree& studies) = 0;
+    // Main thread: a study without images is open for new ones.
+    virtual void ShowEmpty(const TImageKeys& study) = 0;
     // Main thread, once, when the retrieve has ended. False when nothing of it is on its way to the screen.
     virtual bool End() = 0;
 };

@@ -15,7 +15,7 @@ import time
 import traceback
 from concurrent.futures import ThreadPoolExecutor
 
-DONE, FAILED, NO_LETTER, NO_BRIDGE = 0, 1, 3, 4
+DONE, FAILED, NO_LETTER, NO_BRIDGE, LOCKED = 0, 1, 3, 4, 5
 LIMIT = 30  # seconds, for an office program that has got stuck
 PIXEL = 2540 / 96  # in 1/100 mm
 
@@ -66,6 +66,14 @@ class Letter:
     def is_open(self):
         return self.document and self.document.supportsService("com.sun.star.text.TextDocument")
 
+    def is_locked(self):
+        """Where the user can't type, texts would be lost without an error."""
+        controller = self.document.CurrentController
+        if self.document.isReadonly() or controller.Selection.supportsService("com.sun.star.text.TextContent"):
+            return True
+        cursor = controller.getViewCursor()
+        return any(place and place.IsProtected for place in (cursor.Cell, cursor.TextSection))
+
     def create(self, name):
         return self.context.ServiceManager.createInstanceWithContext(name, self.context)
 
@@ -77,19 +85,20 @@ class Letter:
         self.run("InsertText", entry("Text", "\n".join(text.splitlines())))
 
     def add_picture(self, path):
-        """As large as on the screen, but never wider than its place."""
+        """As large as on the screen, but never larger than its place."""
         cursor = self.document.CurrentController.getViewCursor()
         picture = self.document.createInstance("com.sun.star.text.TextGraphicObject")
         picture.Graphic = self.create("com.sun.star.graphic.GraphicProvider").queryGraphic(
             (entry("URL", uno.systemPathToFileUrl(path)),))
         picture.AnchorType = AS_CHARACTER
-        pixels = picture.Graphic.SizePixel
-        picture.Width, picture.Height = round(pixels.Width * PIXEL), round(pixels.Height * PIXEL)
-        page = self.document.StyleFamilies.getByName("PageStyles").getByName(cursor.PageStyleName)
-        if cursor.TextTable or picture.Width > page.Width - page.LeftMargin - page.RightMargin:
-            picture.RelativeWidth = 100
-            picture.IsSyncHeightToWidth = True
+        picture.RelativeWidth = 100  # of its place, which tells how wide that is
         cursor.Text.insertTextContent(cursor, picture, False)
+        page = self.document.StyleFamilies.getByName("PageStyles").getByName(cursor.PageStyleName)
+        pixels = picture.Graphic.SizePixel
+        scale = min(PIXEL, picture.LayoutSize.Width / pixels.Width,
+                    (page.Height - page.TopMargin - page.BottomMargin) * 0.9 / pixels.Height)
+        picture.RelativeWidth = 0
+        picture.Width, picture.Height = round(pixels.Width * scale), round(pixels.Height * scale)
         self.run("InsertPara")
 
 
@@ -99,6 +108,8 @@ def insert(items, address):
     if not letter or not letter.is_open():
         return NO_LETTER
     for item in items:
+        if letter.is_locked():
+            return LOCKED
         if "text" in item:
             letter.add_text(item["text"])
         else:
@@ -117,7 +128,8 @@ def main():
         subprocess.run([office, "--accept=" + address], check=True, timeout=LIMIT)
         return ThreadPoolExecutor().submit(insert, json.load(sys.stdin.buffer), address).result(LIMIT)
     finally:
-        subprocess.run([office, "--unaccept=" + address], timeout=LIMIT)
+        if find_office():  # it may have ended meanwhile
+            subprocess.run([office, "--unaccept=" + address], timeout=LIMIT)
 
 
 signal.signal(signal.SIGTERM, lambda *_: sys.exit(FAILED))

@@ -20,7 +20,8 @@ enum ExitCode
 {
     Done = 0,
     NoLetter = 3,
-    NoBridge = 4
+    NoBridge = 4,
+    Locked = 5
 };
 const QString kPython = QStringLiteral("/usr/bin/python3");
 
@@ -38,6 +39,8 @@ text::Number DescribeFailure(int exitCode)
         return text::NoLetterOpen;
     case NoBridge:
         return text::LetterOutOfReach;
+    case Locked:
+        return text::LetterIsLocked;
     default:
         return text::LetterTookNothing;
     }

@@ -1,0 +1,16 @@
+#include "foundation/files/TextFile.h"
+
+#include "platform/AnsiText.h"
+#include "platform/Exception.h"
+
+#include <QFile>
+
+QString ReadTextFile(const QString& path)
+{
+    QFile file(path);
+    if (!file.open(QFile::ReadOnly))
+        throw EInOutError(QStringLiteral("%1: %2").arg(path, file.errorString()));
+    const QByteArray content = file.readAll();
+    const QByteArray mark = "\xEF\xBB\xBF";
+    return content.startsWith(mark) ? QString::fromUtf8(content.mid(mark.size())) : AnsiToText(content);
+}
