@@ -52,7 +52,10 @@ for _ in range(500):
     except Exception:
         time.sleep(0.02)
 desktop = context.ServiceManager.createInstanceWithContext("com.sun.star.frame.Desktop", context)
-letter = desktop.getCurrentComponent()
+for _ in range(500):
+    letter = desktop.getCurrentComponent()
+    if letter: break
+    time.sleep(0.02)
 )";
 const QByteArray kSelectPicture = "letter.CurrentController.select(letter.GraphicObjects[0])";
 // Saves it, ends LibreOffice, and tells what was there: the cells, their pictures and how wide those stand.
@@ -131,6 +134,7 @@ protected:
         ASSERT_TRUE(m_office.waitForStarted());
         ASSERT_TRUE(WaitFor([&] { return QFile::exists(Path(".~lock.letter.fodt#")); }))
             << "it opens the file";
+        InLetter("assert letter"); // that takes a moment
     }
 
     static std::string InLetter(const QByteArray& script)
