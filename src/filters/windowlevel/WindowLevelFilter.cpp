@@ -65,7 +65,8 @@ std::vector<QRgb> MakeColours(IImageItem& image, int frame, const WindowLevelVal
     }
     const auto rainbow = MakeRainbow(values.colourShift);
     std::ranges::transform(levels, colours.begin(), [&](int level) { return rainbow[level]; });
-    colours[isMonochrome1 ? (1 << description.bitsStored) - 1 : 0] = kBlack; // air
+    const int highest = (1 << (description.bitsStored - int(description.isSigned))) - 1;
+    colours[isMonochrome1 ? highest : 0] = kBlack; // air
     return colours;
 }
 

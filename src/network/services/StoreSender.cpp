@@ -79,6 +79,8 @@ std::function<void(const QString&, const QString&)> FindTranscriptLog()
     if (!log || !log->WritesFiles())
         return {};
     return [log](const QString& job, QString line) {
+        if (!log->WritesFiles())
+            return; // switched off meanwhile
         constexpr QStringView kFrames = u"\u2550\u2500\u2502\u250C\u2510\u2514\u2518";
         for (char16_t i = 0; i < kFrames.size(); ++i)
             line.replace(QChar(char16_t(0x13 + i)), kFrames[i]);
