@@ -70,13 +70,13 @@ TEST_F(Scanner, ADamagedImageKeepsNoOtherBack)
     Write("images/a.tif", MakeTiff({}));
     Write("images/b.tif", MakeTiff({}).chopped(1));
     Write("images/b.ini", "[x]");
-    Write("images/c.tif", MakeTiff({}));
+    Write("images/c.tiff", MakeTiff({})); // of the same scan
     Scan();
     EXPECT_EQ(files.size(), 2);
     const QString place = Path("backup/ScanBackup01/");
     EXPECT_TRUE(LastMessage().contains(place + "b.tif")) << LastMessage().toStdString();
-    EXPECT_EQ(
-        QDir(place).entryList(QDir::Files), QStringList({"a.tif", "b.ini", "b.tif", "c.tif", "Patient.txt"}));
+    EXPECT_EQ(QDir(place).entryList(QDir::Files),
+        QStringList({"a.tif", "b.ini", "b.tif", "c.tiff", "Patient.txt"}));
 
     files.clear();
     scanner.ImportBackup(order, place);

@@ -40,7 +40,7 @@ struct ScannerDriver
 {
     int type;             // as the settings name it
     const char* modality; // of the images
-    // The image files, as "*.TIF". The first that finds any counts.
+    // The image files, as "*.TIF". What is a side file of one found before is none itself.
     QStringList masks;
     // Go to the backup together with an image: ".ini" is that of its name, all others lie in its folder,
     // as "Bodypart.dat" or "*.xml".

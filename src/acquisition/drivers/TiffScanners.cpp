@@ -138,7 +138,7 @@ ScannerDriver ICRcoScanner()
     return {.type = 5,
         .modality = "CR",
         .masks = {QStringLiteral("*.icr"), QStringLiteral("*.tif")},
-        .sideFiles = {kIni},
+        .sideFiles = {kIni, QStringLiteral(".tif")},
         .read = ReadICRco,
         .argument = "",
         .namesWorkstation = true};

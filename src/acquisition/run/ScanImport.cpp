@@ -115,13 +115,17 @@ QStringList ListImages(const ScannerDriver& driver, const QString& folder)
 {
     const QDir dir(folder);
     QStringList files;
-    for (const QString& mask : driver.masks) {
+    const auto belongsToAnother = [&](const QString& file) {
+        return driver.sideFiles.contains(u'.' + QFileInfo(file).suffix(), Qt::CaseInsensitive)
+            && std::ranges::any_of(files, [&](const QString& image) {
+                   return QFileInfo(image).completeBaseName() == QFileInfo(file).completeBaseName();
+               });
+    };
+    for (const QString& mask : driver.masks)
         for (const QString& name : folder.isEmpty() ? QStringList() : dir.entryList(QDir::Files))
-            if (MatchesMask(mask, name) && !GetStuckFiles().Contain(dir.absoluteFilePath(name)))
-                files += dir.absoluteFilePath(name);
-        if (!files.isEmpty())
-            break;
-    }
+            if (const QString file = dir.absoluteFilePath(name);
+                MatchesMask(mask, name) && !GetStuckFiles().Contain(file) && !belongsToAnother(file))
+                files += file;
     files.sort(Qt::CaseInsensitive);
     return files;
 }
