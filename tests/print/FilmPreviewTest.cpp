@@ -16,6 +16,7 @@
 #include "support/TestSlice.h"
 #include "support/WaitFor.h"
 #include "viewer/exchange/MakePicture.h"
+#include "viewer/mpr/MPRImageObject.h"
 #include "viewer/views/DicomViewFactory.h"
 #include "viewer/views/FilterThread.h"
 #include "viewer/views/ViewItemCloner.h"
@@ -111,6 +112,23 @@ protected:
                         8),
             frame);
     }
+    // Across a block of slices, brighter from front to back.
+    static std::shared_ptr<IViewItem> ShowPlane(IImageItem& source)
+    {
+        const auto volume = std::make_shared<Volume>(Volume{.columns = kSide,
+            .rows = kSide,
+            .columnStep = {1, 0, 0},
+            .rowStep = {0, 1, 0},
+            .sliceStep = {0, 0, 1}});
+        for (int i = 0; i < kSide; ++i) {
+            const auto slice = std::make_shared<TPixelBlock>(kSide * kSide * 2);
+            std::ranges::fill(slice->Words(), static_cast<std::uint16_t>(i * 70));
+            volume->slices.push_back(slice);
+        }
+        const auto plane = std::make_shared<TMPRImageObject>(volume, source, kSide);
+        plane->SetPlane(ImagePlane{{0, 20, 0}, {1, 0, 0}, {0, 0, 1}, {1, 1}});
+        return TViewItemCloner::CloneViewItem(TDicomViewFactory().CreateViewItem(plane, 0));
+    }
     static void Turn(const IViewItem& view)
     {
         EditValues(
@@ -143,7 +161,10 @@ TEST_F(FilmPreview, ThePrinterGetsWhatItShows)
     const auto radiograph = ShowSlice(1);
     Turn(*radiograph);
     const auto clip = ShowClip(5);
-    preview.SetViews({radiograph, clip});
+    const auto slice = ShowSlice(2);
+    const auto plane = ShowPlane(*slice->GetImageItem());
+    const PrintFields views = {radiograph, clip, slice, plane};
+    preview.SetViews(views);
 
     for (const bool isLandscape : {false, true}) {
         const TPeer peer(QStringLiteral("printer.js"), {QStringLiteral("{}")});
@@ -164,8 +185,10 @@ TEST_F(FilmPreview, ThePrinterGetsWhatItShows)
 
         const QSize size = isLandscape ? QSize(250, 200) : QSize(200, 250);
         constexpr int kResolution = 135; // 175 / 1.3
-        EXPECT_TRUE(peer.Read("0-1.raw") == ColorsOf(RenderCopy(*radiograph, size, kResolution)));
-        EXPECT_TRUE(peer.Read("0-2.raw") == ColorsOf(RenderCopy(*clip, size, kResolution)));
+        for (std::size_t i = 0; i < views.size(); ++i)
+            EXPECT_TRUE(peer.Read(QStringLiteral("0-%1.raw").arg(i + 1))
+                == ColorsOf(RenderCopy(*views[i], size, kResolution)))
+                << i;
         EXPECT_EQ(QJsonDocument::fromJson(peer.Read("0.json")).object()["FilmOrientation"],
             isLandscape ? "LANDSCAPE" : "PORTRAIT");
     }
