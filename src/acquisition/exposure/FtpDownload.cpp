@@ -43,6 +43,7 @@ public:
             throw EAbort(QStringLiteral("Unable to start a session"));
         Set(CURLOPT_ERRORBUFFER, m_error);
         Set(CURLOPT_PROTOCOLS_STR, "ftp");
+        Set(CURLOPT_PROXY, ""); // it would learn the password
         Set(CURLOPT_USERNAME, server.user.toUtf8().constData());
         Set(CURLOPT_PASSWORD, server.password.toUtf8().constData());
         if (!server.isPassive)
