@@ -28,16 +28,6 @@ QString NothingFound(const ScannerDriver& driver, const QString& folder)
     return QStringLiteral("No Input Files found at ") + QDir(folder).filePath(driver.masks.first());
 }
 
-// Images of a study that was deleted meanwhile still tell whose they are.
-ScanOrder AsStoredNow(const ScanOrder& order)
-{
-    try {
-        return order.study.id < 0 ? order : ReadAgain(order);
-    } catch (const EAbort&) {
-        return order;
-    }
-}
-
 // The next images needn't wait for the user.
 void Tell(const QString& text)
 {
@@ -214,10 +204,18 @@ bool TScanner::TakeMessage(const QString& message, qint64 word, qint64 number)
         FetchImages(false);
     else if (areThere) {
         Q_EMIT ImagesAnnounced();
-        if (!m_run)
-            ShowMessage(Text(text::ScansWaitForPatient));
+        TellOfWaitingImages();
     }
     return true;
+}
+
+// Once, however many images are announced while the user is away.
+void TScanner::TellOfWaitingImages()
+{
+    if (m_run || std::exchange(m_isTelling, true))
+        return;
+    const auto end = qScopeGuard([this] { m_isTelling = false; });
+    ShowMessage(Text(text::ScansWaitForPatient));
 }
 
 void TScanner::BringBackUnsaved()
