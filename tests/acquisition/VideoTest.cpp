@@ -163,11 +163,12 @@ TEST_F(Video, LosesNoFilmAtItsEnd)
     } kCases[] = {
         {"Quick", End::Workstation, 0},
         {"Slow", End::Workstation, 0},
+        {"Stuck", End::Workstation, 0},
         {"Slow", End::Camera, 0},
         {"Stuck", End::Camera, 1},
     };
     for (const auto& [patient, end, questions] : kCases) {
-        const TMessageAnswers user{Answer::Yes};
+        const TMessageAnswers user{Answer::No}; // to wait for it
         QFile::remove(files.Path("Video/log"));
         QStringList images;
         {

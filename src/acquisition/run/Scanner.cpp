@@ -7,9 +7,7 @@
 #include "foundation/services/Messages.h"
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
-#include "frame/services/ServiceAccessors.h"
 #include "import/UnsavedScans.h"
-#include "interfaces/PatientLists.h"
 
 #include <QDir>
 
@@ -246,14 +244,7 @@ void TScanner::BringBackUnsaved()
         ScanOrder order;
         order.patient.patientID = patient.id;
         order.patient.patientName = patient.name;
-        Enqueue([this, order, files] {
-            m_show(files, order);
-            RunInMainThread([] { // the program begins with the list of patients
-                const auto lists = FindService<IPatientLists>();
-                if (IViewerWindow* const window = lists ? GetViewerWindows()->GetWindow(0) : nullptr)
-                    lists->GiveWay(*window);
-            });
-        });
+        Enqueue([this, order, files] { m_show(files, order); });
     }
 }
 

@@ -105,8 +105,8 @@ void TVideoCapture::Finalize()
         m_program->waitForFinished(int(m_patience.count()));
     }
     if (m_program) {
-        m_program->disconnect(this);
-        delete std::exchange(m_program, nullptr); // ends it
+        m_program->kill();
+        m_program->waitForFinished();
     }
     while (!m_worker.IsIdle()) {
         ServeSynchronizedCalls();
@@ -264,10 +264,10 @@ void TVideoCapture::WaitForEnd(std::chrono::milliseconds patience)
             return;
         if (written != CountWritten())
             return WaitForEnd(m_patience);
-        const bool shallEnd = AskYesNo(Text(text::VideoProgramStaysOpen));
+        const bool shallWait = AskYesNo(Text(text::VideoProgramStaysOpen));
         if (!program)
             return; // it has ended meanwhile
-        shallEnd ? program->kill() : WaitForEnd(kMorePatience * m_patience);
+        shallWait ? WaitForEnd(kMorePatience * m_patience) : program->kill();
     };
     QTimer::singleShot(patience, this, [ask] { Guarded(ask); });
 }
