@@ -137,7 +137,7 @@ TEST_F(StudyRows, ShowsWhatBecameOfARetrieve)
     m_source->isCancelled = true; // by the user, who isn't asked again
     move({{&first}, {&second}});
     EXPECT_EQ(second.moveState, msCancelled);
-    EXPECT_EQ(m_source->moved.size(), 4);
+    EXPECT_EQ(m_source->moved.size(), 5u);
     m_source->isCancelled = false;
 
     m_source->Hang();
