@@ -243,8 +243,16 @@ void CloseWindowsAndData()
     container->GetDataLoader().Shutdown();
     container->GetPatientsList().ClearAll();
     CloseSendWindows();
-    while (windows->GetCount() > 0)
-        windows->GetWindow(windows->GetCount() - 1)->Close();
+    while (windows->GetCount() > 0) {
+        const int count = windows->GetCount();
+        IViewerWindow& window = *windows->GetWindow(count - 1);
+        window.Close();
+        if (windows->GetCount() < count)
+            continue;
+        // It would rather stay, but its images have gone already.
+        windows->RemoveWindow(window);
+        window.GetWidget()->deleteLater();
+    }
     // Closed windows are deleted later, but they must not outlive the services that they tell of their input.
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     GetBufferAllocator()->ReleaseCachedBuffers();
