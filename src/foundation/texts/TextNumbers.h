@@ -1291,7 +1291,6 @@ enum Number : int
     VideoOfAnother = 53540,
     VideoNotAskedFor = 53541,
     VideoProgramStaysOpen = 53542,
-    VideoFilesLeft = 53543,
     StudyOfOtherDatabase = 52814,
     StudyStaysOpen = 53500,
     FolderTakesNoFiles = 53440,
