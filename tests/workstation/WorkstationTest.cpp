@@ -85,6 +85,8 @@ TEST(Workstation, ShowsFilesStoresOthersAndEndsCleanly)
         TMainForm mainForm;
         StepList steps = WorkstationSteps(mainForm);
         steps.Start();
+        EXPECT_FALSE(QFile::permissions(DataPath("Config/FTPCLient.ini")) & QFile::ReadOther)
+            << "it holds a password";
 
         OpenFiles(first + second + QStringList{folder.filePath("missing.dcm")});
         const auto viewCount = [](int area) {
@@ -253,7 +255,8 @@ TEST(Workstation, BringsTheFirstOfTheOpenedSeriesToTheFront)
     QStringList files;
     for (int series = 1; series <= 5; ++series)
         files += MakeSeries(folder, series, 1);
-    files << PydicomFile("rtdose.dcm") << PydicomFile("reportsi.dcm") << PydicomFile("dicomdirtests/DICOMDIR");
+    files << PydicomFile("rtdose.dcm") << PydicomFile("reportsi.dcm")
+          << PydicomFile("dicomdirtests/DICOMDIR");
     open(files);
     EXPECT_EQ(firstShown(), "1.2.3.1.0");
     const auto* errors = GetViewerWindows()->GetWindow(0)->GetWidget()->findChild<QToolButton*>();
