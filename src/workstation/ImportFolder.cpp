@@ -41,7 +41,7 @@ QString AddToImportFolder(const QString& file)
     const QDir folder = MakeFolder();
     const QFileInfo source(file);
     const QString entry = folder.filePath(source.fileName());
-    if (!source.isSymLink() && (Move(file, entry) || MoveAside(source, entry)))
+    if (!source.isSymLink() && (RenameFile(file, entry) || MoveAside(source, entry)))
         return entry;
     if (QFile::copy(file, entry)) {
         if (source.isSymLink())
