@@ -1276,6 +1276,7 @@ enum Number : int
     UseValuesNevertheless = 53100,
     ScannerIsSlow = 53101,
     ScansWaitForPatient = 53102,
+    ExposureFileIsOld = 53550,
     StartCamera = 53110,
     CloseCamera = 53111,
     TakeImage = 53112,
