@@ -1166,6 +1166,9 @@ enum Number : int
     OnlyAdministratorsAdd = 52300,
     AskingPrintServer = 52400,
     NoPaperPrinters = 52401,
+    PrintServerHangs = 53580,
+    NoPrintServer = 53581,
+    PagesNotPrinted = 53582,
     NewPrinter = 52402,
     PrinterAnswers = 52403,
     PrinterSilent = 52404,
@@ -1273,6 +1276,7 @@ enum Number : int
     UseValuesNevertheless = 53100,
     ScannerIsSlow = 53101,
     ScansWaitForPatient = 53102,
+    ExposureFileIsOld = 53550,
     StartCamera = 53110,
     CloseCamera = 53111,
     TakeImage = 53112,
@@ -1288,7 +1292,6 @@ enum Number : int
     VideoOfAnother = 53540,
     VideoNotAskedFor = 53541,
     VideoProgramStaysOpen = 53542,
-    VideoFilesLeft = 53543,
     StudyOfOtherDatabase = 52814,
     StudyStaysOpen = 53500,
     FolderTakesNoFiles = 53440,
@@ -1296,5 +1299,7 @@ enum Number : int
     WithoutIDHint = 53400,
     StudyOfReportGone = 53460,
     ReportIsStored = 53530,
+    MediumIsImage = 53600,
+    OnlyOldStudies = 53601,
 };
 }
