@@ -176,6 +176,7 @@ void TDataSelector::MakeList()
         &TDataSelector::SelectionChanged);
     connect(m_tree->selectionModel(), &QItemSelectionModel::currentChanged, this,
         &TDataSelector::SelectionChanged);
+    connect(m_tree, &QTreeView::clicked, this, &TDataSelector::RowClicked);
     connect(m_tree, &QTreeView::expanded, this,
         [this](const QModelIndex& row) { Guarded([&] { m_rows->FindChildren(row); }); });
     connect(m_tree, &QTreeView::collapsed, this, &TDataSelector::RowFolded);

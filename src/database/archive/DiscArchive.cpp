@@ -245,9 +245,9 @@ void DiscRun::ShowEnd() const
 
 QString DiscRun::NothingToDo() const
 {
-    return m_openStudies == 0
-        ? Text(text::NothingToArchive)
-        : Text(text::NothingToArchive) + u'\n' + Text(text::OpenStudiesKept).arg(m_openStudies);
+    const QString reason = m_openStudies == 0 ? Text(text::OnlyOldStudies).arg(m_task.minAgeInDays)
+                                              : Text(text::OpenStudiesKept).arg(m_openStudies);
+    return Text(text::NothingToArchive) + u'\n' + reason;
 }
 
 void DiscRun::Advance(ImageState from, ImageState to, ArchiveJobStatus status)

@@ -1295,5 +1295,7 @@ enum Number : int
     WithoutIDHint = 53400,
     StudyOfReportGone = 53460,
     ReportIsStored = 53530,
+    MediumIsImage = 53600,
+    OnlyOldStudies = 53601,
 };
 }
