@@ -23,7 +23,7 @@
 namespace {
 
 constexpr char kPeer[] = R"(
-import os, struct, sys, time
+import os, shutil, struct, sys, time
 from PIL import Image
 log = open('log', 'a', buffering=1)
 print(os.getpid(), file=open('pid', 'w'), flush=True)
@@ -51,6 +51,9 @@ while header := sys.stdin.buffer.read(8):
   for part in range(10 if film else 0):
     open(folder + '/clip.avi', 'ab').write(b'RIFF')
     time.sleep(0.1 if patient == 'Slow' else 0)
+  if film and patient == 'Object':
+    from pydicom.data import get_testdata_file
+    shutil.copy(get_testdata_file('CT_small.dcm'), folder + '/clip.dcm')
   if film and patient == 'Dies':
     os.abort()
   if film:
@@ -180,14 +183,18 @@ TEST_F(Video, LosesNoFilmAtItsEnd)
     {
         const char* patient;
         End end;
-        int texts;
+        const char* image = "104.1";
     } kCases[] = {
-        {"Quick", End::Workstation, 0}, {"Slow", End::Workstation, 0}, {"Stuck", End::Workstation, 0},
-        {"Slow", End::Camera, 0}, {"Stuck", End::Camera, 1},
-        {"Dies", End::Failure, 1}, // before it names the film
+        {"Quick", End::Workstation},
+        {"Slow", End::Workstation},
+        {"Stuck", End::Workstation},
+        {"Slow", End::Camera},
+        {"Stuck", End::Camera},
+        {"Dies", End::Failure}, // before it names the film
+        {"Object", End::Camera, "1.2"},
     };
-    for (const auto& [patient, end, texts] : kCases) {
-        const TMessageAnswers user{Answer::No}; // to wait for it
+    for (const auto& [patient, end, image] : kCases) {
+        const TMessageAnswers waits{patient == QLatin1String("Stuck") ? Answer::No : Answer::Yes};
         QFile::remove(files.Path("Video/log"));
         QStringList images;
         {
@@ -205,10 +212,9 @@ TEST_F(Video, LosesNoFilmAtItsEnd)
                 camera.Close();
             EXPECT_TRUE(end == End::Workstation || WaitFor([&] { return !images.isEmpty(); })) << patient;
         }
-        EXPECT_EQ(user.Texts().size(), texts) << patient;
         EXPECT_EQ(QDir(files.Path("Temp")).entryList({"Video-*"}), QStringList()) << patient;
         LeaveUnsavedScans();
-        EXPECT_EQ(TakeUnsaved(), QStringList(QLatin1String(patient) + ": 104.1"));
+        EXPECT_EQ(TakeUnsaved(), QStringList(QStringLiteral("%1: %2").arg(patient, image)));
     }
 }
 
