@@ -10,6 +10,7 @@
 #include "foundation/services/Guarded.h"
 #include "foundation/services/PluginServices.h"
 #include "frame/actions/PluginManager.h"
+#include "frame/config/exchange/FtpClientConfig.h"
 
 void RegisterAcquisition()
 {
@@ -30,6 +31,7 @@ void RegisterAcquisition()
     services.Register<IUnfinishedWork>(capture);
     GetPluginManager()->AddPanels({ScanPanel(), VideoPanel()});
     AddPages({ScannerPage()});
+    Config<TFtpClientConfig>(); // its first use protects the password in its file
 }
 
 void StartAcquisition()
@@ -39,7 +41,7 @@ void StartAcquisition()
 
 void StopAcquisition()
 {
+    RequireService<TVideoCapture>("TVideoCapture")->Finalize(); // may leave unsaved images
     RequireService<TScanner>("TScanner")->Finalize();
-    RequireService<TVideoCapture>("TVideoCapture")->Finalize();
     RequireService<TStudyCloser>("TStudyCloser")->Finalize();
 }

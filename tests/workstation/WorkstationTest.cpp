@@ -86,6 +86,8 @@ TEST(Workstation, ShowsFilesStoresOthersAndEndsCleanly)
         TMainForm mainForm;
         StepList steps = WorkstationSteps(mainForm);
         steps.Start();
+        EXPECT_FALSE(QFile::permissions(DataPath("Config/FTPCLient.ini")) & QFile::ReadOther)
+            << "it holds a password";
 
         OpenFiles(first + second + QStringList{folder.filePath("missing.dcm")});
         const auto viewCount = [](int area) {

@@ -7,9 +7,7 @@
 #include "foundation/services/Messages.h"
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
-#include "frame/services/ServiceAccessors.h"
 #include "import/UnsavedScans.h"
-#include "interfaces/PatientLists.h"
 
 #include <QDir>
 
@@ -26,16 +24,6 @@ const ScannerDriver& RequireDriver(int type)
 QString NothingFound(const ScannerDriver& driver, const QString& folder)
 {
     return QStringLiteral("No Input Files found at ") + QDir(folder).filePath(driver.masks.first());
-}
-
-// Images of a study that was deleted meanwhile still tell whose they are.
-ScanOrder AsStoredNow(const ScanOrder& order)
-{
-    try {
-        return order.study.id < 0 ? order : ReadAgain(order);
-    } catch (const EAbort&) {
-        return order;
-    }
 }
 
 // The next images needn't wait for the user.
@@ -214,10 +202,18 @@ bool TScanner::TakeMessage(const QString& message, qint64 word, qint64 number)
         FetchImages(false);
     else if (areThere) {
         Q_EMIT ImagesAnnounced();
-        if (!m_run)
-            ShowMessage(Text(text::ScansWaitForPatient));
+        TellOfWaitingImages();
     }
     return true;
+}
+
+// Once, however many images are announced while the user is away.
+void TScanner::TellOfWaitingImages()
+{
+    if (m_run || std::exchange(m_isTelling, true))
+        return;
+    const auto end = qScopeGuard([this] { m_isTelling = false; });
+    ShowMessage(Text(text::ScansWaitForPatient));
 }
 
 void TScanner::BringBackUnsaved()
@@ -248,14 +244,7 @@ void TScanner::BringBackUnsaved()
         ScanOrder order;
         order.patient.patientID = patient.id;
         order.patient.patientName = patient.name;
-        Enqueue([this, order, files] {
-            m_show(files, order);
-            RunInMainThread([] { // the program begins with the list of patients
-                const auto lists = FindService<IPatientLists>();
-                if (IViewerWindow* const window = lists ? GetViewerWindows()->GetWindow(0) : nullptr)
-                    lists->GiveWay(*window);
-            });
-        });
+        Enqueue([this, order, files] { m_show(files, order); });
     }
 }
 

@@ -58,12 +58,14 @@ private:
     // Answers whether the order may begin.
     void WhenFolderIsClear(const ScanOrder& order, const std::function<void(bool)>& then);
     void FetchImages(bool isLast);
+    void TellOfWaitingImages();
     void EndRun();
 
     const Show m_show;
     std::unique_ptr<TScanRun> m_run;
     std::stop_source m_stop; // of the run
     bool m_hasImages = false;
+    bool m_isTelling = false;
     int m_jobs = 0; // that run or wait
     TWorker<std::function<void()>> m_worker{
         QStringLiteral("Scanner"), [](const std::function<void()>& job, const std::stop_token&) { job(); }};

@@ -33,6 +33,11 @@ bool IsSameFile(const QString& one, const QString& other)
         QFile::encodeName(one).toStdString(), QFile::encodeName(other).toStdString(), error);
 }
 
+QString PathOfOpenFile(const QFile& file)
+{
+    return QStringLiteral("/proc/self/fd/%1").arg(file.handle());
+}
+
 std::int64_t GetFileSize64(const QString& fileName)
 {
     return IsExistingFile(fileName) ? QFileInfo(fileName).size() : 0;

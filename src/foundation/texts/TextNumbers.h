@@ -1285,6 +1285,10 @@ enum Number : int
     CameraChoice = 53119,
     VideoProgramIsOpen = 53120,
     VideoProgramFailed = 53121,
+    VideoOfAnother = 53540,
+    VideoNotAskedFor = 53541,
+    VideoProgramStaysOpen = 53542,
+    VideoFilesLeft = 53543,
     StudyOfOtherDatabase = 52814,
     StudyStaysOpen = 53500,
     FolderTakesNoFiles = 53440,
@@ -1292,5 +1296,7 @@ enum Number : int
     WithoutIDHint = 53400,
     StudyOfReportGone = 53460,
     ReportIsStored = 53530,
+    MediumIsImage = 53600,
+    OnlyOldStudies = 53601,
 };
 }
