@@ -716,7 +716,7 @@ enum Number : int
     OpenTheLogFolder = 13526,
     RemoveTheLastCondition = 13528,
     RemoveTheLastAction = 13530,
-    TextBehindTheCaption = 13538,
+    TextInTitleBar = 13538,
     Choose = 13560,
     FolderParameter = 13562,
     AnyValue = 13568,
