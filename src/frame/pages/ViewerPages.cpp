@@ -282,7 +282,7 @@ std::vector<PageRow> ViewerPages()
                     {text::General},
                     {text::Name, &Institution::Name},
                     {text::Address, &Institution::Address},
-                    {text::TextInTitleBar, &Institution::CaptionSuffix, kCaptionSuffix},
+                    {text::TextBehindTheCaption, &Institution::CaptionSuffix, kCaptionSuffix},
                 })},
     };
 }
