@@ -36,6 +36,7 @@ void RegisterAcquisition()
 
 void StartAcquisition()
 {
+    Guarded(TVideoCapture::TakeOverLeft);
     Guarded([] { RequireService<TScanner>("TScanner")->BringBackUnsaved(); });
 }
 

@@ -5,6 +5,7 @@
 #include "database/connection/SqlQuery.h"
 #include "database/store/ImageStore.h"
 #include "foundation/dicom/DicomObject.h"
+#include "foundation/files/FileUtilities.h"
 #include "foundation/services/Messages.h"
 #include "frame/config/exchange/VideoWindowSettings.h"
 #include "import/UnsavedScans.h"
@@ -12,6 +13,8 @@
 #include "support/ScopedService.h"
 #include "support/TestApplication.h"
 #include "support/WaitFor.h"
+
+#include <QImage>
 
 #include <gtest/gtest.h>
 
@@ -41,13 +44,15 @@ while header := sys.stdin.buffer.read(8):
     patient = tags[1].split('>')[1]
     print(*tags, file=log)
   if command == 'GET' and patient != 'Lost':
-    picture = ('/picture.bmp' if patient != 'Elsewhere' else '/../picture.bmp')
+    picture = ('/picture.bmp' if patient != 'Elsewhere' else '/../../picture.bmp')
     Image.new('RGB', (4, 3), 'red').save(folder + picture)
     answer(4, folder + picture)
   film = command == 'STOP' and patient != 'Slow' or command == 'CLOSE' and patient == 'Slow'
   for part in range(10 if film else 0):
     open(folder + '/clip.avi', 'ab').write(b'RIFF')
     time.sleep(0.1 if patient == 'Slow' else 0)
+  if film and patient == 'Dies':
+    os.abort()
   if film:
     answer(5, folder + '/clip.avi')
   if command == 'CLOSE' and patient == 'Stuck':
@@ -77,16 +82,31 @@ protected:
         order.study.studyInstanceUID = "1.2.3";
         return order;
     }
-    // Each image as "patient: SOP class"
+    // As "patient: SOP class"
+    static QString Describe(const QString& file)
+    {
+        TDicomObject image;
+        image.LoadFromFile(file);
+        return image.Data().GetString(tag::PatientName) + ": "
+            + image.Data().GetString(tag::SOPClassUID).section('.', -2);
+    }
     QStringList Images()
     {
         QStringList images;
         const std::lock_guard lock(m_mutex);
         for (const auto& [file, patient] : m_shown) {
-            TDicomObject image;
-            image.LoadFromFile(file);
-            EXPECT_EQ(image.Data().GetString(tag::PatientName), patient);
-            images += patient + ": " + image.Data().GetString(tag::SOPClassUID).section('.', -2);
+            images += Describe(file);
+            EXPECT_TRUE(images.last().startsWith(patient + ": "));
+        }
+        return images;
+    }
+    // What the next start asks about
+    static QStringList TakeUnsaved()
+    {
+        QStringList images;
+        for (const QString& file : TakeOverUnsavedScans()) {
+            images += Describe(file);
+            QFile::remove(file);
         }
         return images;
     }
@@ -152,6 +172,7 @@ TEST_F(Video, LosesNoFilmAtItsEnd)
     constexpr std::chrono::milliseconds kPatience(500); // less than the film takes
     enum class End
     {
+        Failure,
         Camera,
         Workstation
     };
@@ -159,15 +180,13 @@ TEST_F(Video, LosesNoFilmAtItsEnd)
     {
         const char* patient;
         End end;
-        int questions;
+        int texts;
     } kCases[] = {
-        {"Quick", End::Workstation, 0},
-        {"Slow", End::Workstation, 0},
-        {"Stuck", End::Workstation, 0},
-        {"Slow", End::Camera, 0},
-        {"Stuck", End::Camera, 1},
+        {"Quick", End::Workstation, 0}, {"Slow", End::Workstation, 0}, {"Stuck", End::Workstation, 0},
+        {"Slow", End::Camera, 0}, {"Stuck", End::Camera, 1},
+        {"Dies", End::Failure, 1}, // before it names the film
     };
-    for (const auto& [patient, end, questions] : kCases) {
+    for (const auto& [patient, end, texts] : kCases) {
         const TMessageAnswers user{Answer::No}; // to wait for it
         QFile::remove(files.Path("Video/log"));
         QStringList images;
@@ -181,23 +200,15 @@ TEST_F(Video, LosesNoFilmAtItsEnd)
             camera.Start(OrderOf(patient));
             camera.StartRecording(OrderOf(patient));
             camera.StopRecording();
-            EXPECT_TRUE(WaitFor([&] { return files.Read("Video/log").endsWith("PREVIEW Microscope \n"); }));
-            if (end == End::Camera) {
+            EXPECT_TRUE(WaitFor([&] { return files.Read("Video/log").contains("STOP"); }));
+            if (end == End::Camera)
                 camera.Close();
-                EXPECT_TRUE(WaitFor([&] { return !images.isEmpty(); })) << patient;
-            }
+            EXPECT_TRUE(end == End::Workstation || WaitFor([&] { return !images.isEmpty(); })) << patient;
         }
-        EXPECT_EQ(user.Texts().size(), questions) << patient;
+        EXPECT_EQ(user.Texts().size(), texts) << patient;
         EXPECT_EQ(QDir(files.Path("Temp")).entryList({"Video-*"}), QStringList()) << patient;
         LeaveUnsavedScans();
-        const QStringList left = TakeOverUnsavedScans();
-        EXPECT_EQ(left.size(), 1) << patient;
-        for (const QString& file : left) {
-            TDicomObject image;
-            image.LoadFromFile(file);
-            EXPECT_EQ(image.Data().GetString(tag::PatientName), patient);
-            QFile::remove(file);
-        }
+        EXPECT_EQ(TakeUnsaved(), QStringList(QLatin1String(patient) + ": 104.1"));
     }
 }
 
@@ -210,9 +221,24 @@ TEST_F(Video, StoresWhatTheUserDoesntWantToSee)
     TVideoCapture camera([](const QStringList&, const ScanOrder&) { return false; });
     camera.Start(order);
     camera.TakeImage(order);
-    TSqlQuery stored(GetConnection(order.database.file), "SELECT COUNT(*) FROM dicinstance");
-    EXPECT_TRUE(WaitFor([&] { return stored.ExecFirst() && stored.GetInt(0) == 1; }));
+    TSqlQuery stored(GetConnection(order.database.file), "SELECT id FROM dicstud");
+    EXPECT_TRUE(WaitFor([&] { return stored.ExecFirst(); }));
     EXPECT_EQ(answers.Texts(), QStringList());
+
+    // What a killed workstation has left comes to the same study.
+    order.study.id = stored.GetInt(0);
+    const TVideoFolder running(order);
+    const QString killed = files.Path("Temp/Video-killed/");
+    QDir().mkpath(killed + "Images");
+    QFile::copy(running.GetPath() + "/../Study.txt", killed + "Study.txt");
+    for (const QString& folder : {running.GetPath(), killed + "Images"}) {
+        QImage(4, 3, QImage::Format_RGB32).save(folder + "/a.bmp");
+        SetFileDateTime(folder + "/a.bmp", QDateTime::currentDateTime().addSecs(-9));
+    }
+    TVideoCapture::TakeOverLeft();
+    EXPECT_EQ(running.ListFiles().size(), 1);
+    EXPECT_FALSE(QFile::exists(killed));
+    EXPECT_EQ(TakeUnsaved(), QStringList("First: 1.7"));
 }
 
 TEST_F(Video, LeavesOtherSourcesToTheirProgram)
