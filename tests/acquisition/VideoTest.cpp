@@ -38,12 +38,12 @@ while header := sys.stdin.buffer.read(8):
   text = lambda start: data[start:].split(b'\0')[0].decode()
   command = text(11) if kind == 2 else text(0)
   print(command, *((text(21), text(0) + text(2) + text(7)) if kind == 2 else ()), file=log)
-  if command in ('GET', 'CAPTURE'):
+  if command in ('GET', 'CAPTURE', 'OPEN'):
     folder = text(531)
     tags = [line.strip() for line in open(text(276), encoding='cp1252') if '<PN>' in line]
     patient = tags[1].split('>')[1]
     print(*tags, file=log)
-  if command == 'GET' and patient != 'Lost':
+  if command in ('GET', 'OPEN') and patient != 'Lost':
     picture = ('/picture.bmp' if patient != 'Elsewhere' else '/../../picture.bmp')
     Image.new('RGB', (4, 3), 'red').save(folder + picture)
     answer(4, folder + picture)
@@ -231,8 +231,9 @@ TEST_F(Video, StoresWhatTheUserDoesntWantToSee)
     EXPECT_TRUE(WaitFor([&] { return stored.ExecFirst(); }));
     EXPECT_EQ(answers.Texts(), QStringList());
 
-    // What a killed workstation has left comes to the same study.
+    // What a killed workstation has left comes to the same study, whose patient was corrected meanwhile.
     order.study.id = stored.GetInt(0);
+    TSqlQuery(GetConnection(order.database.file), "UPDATE dicpat SET tag00100010 = 'Corrected'").Exec();
     const TVideoFolder running(order);
     const QString killed = files.Path("Temp/Video-killed/");
     QDir().mkpath(killed + "Images");
@@ -244,7 +245,7 @@ TEST_F(Video, StoresWhatTheUserDoesntWantToSee)
     TVideoCapture::TakeOverLeft();
     EXPECT_EQ(running.ListFiles().size(), 1);
     EXPECT_FALSE(QFile::exists(killed));
-    EXPECT_EQ(TakeUnsaved(), QStringList("First: 1.7"));
+    EXPECT_EQ(TakeUnsaved(), QStringList("Corrected: 1.7"));
 }
 
 TEST_F(Video, LeavesOtherSourcesToTheirProgram)
@@ -254,8 +255,11 @@ TEST_F(Video, LeavesOtherSourcesToTheirProgram)
     capture.Start(OrderOf("First"));
     EXPECT_EQ(capture.GetState(), VideoState::External);
     capture.Close();
-    ASSERT_TRUE(WaitFor([this] { return capture.GetState() == VideoState::Idle; }));
-    EXPECT_TRUE(files.Read("Video/log").endsWith("OPEN Microscope NXX\nCLOSE Microscope NXX\n"));
+    ASSERT_TRUE(WaitFor([this] { return Images().size() == 1 && capture.GetState() == VideoState::Idle; }));
+    EXPECT_EQ(Images(), QStringList("First: 1.7"));
+    const QByteArray log = files.Read("Video/log");
+    EXPECT_TRUE(log.contains("OPEN Microscope NXX\n") && log.endsWith("CLOSE Microscope NXX\n"))
+        << log.data();
 }
 
 TEST_F(Video, IsIdleAgainWhenTheProgramDies)
