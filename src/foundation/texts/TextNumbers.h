@@ -104,6 +104,7 @@ enum Number : int
     Findings = 5025,
     Conclusion = 5026,
     CreateReport = 5028,
+    NewTextReport = 5029,
     Stack = 6208,
     NextPatient = 6515,
     PreviousPatient = 6516,
@@ -741,7 +742,7 @@ enum Number : int
     PasswordsOfPatientDiscs = 13626,
     PrintPasswordSheetCommand = 13628,
     UseImagesInReport = 13650,
-    NewReport = 13652,
+    ReportFromTemplate = 13652,
     ReportInPreparation = 13654,
     GridCommand = 13656,
     ClearListAfterwards = 13658,
@@ -850,7 +851,7 @@ enum Number : int
     RemoteSupport = 50563,
     AboutThisProgram = 50564,
     CADFindings = 50566,
-    ExportAsAFilm = 50567,
+    ExportThisFilm = 50567,
     KeepThisLayout = 50568,
     PreviousLayout = 50569,
     NextLayout = 50570,
@@ -1298,5 +1299,7 @@ enum Number : int
     ReportIsStored = 53530,
     MediumIsImage = 53600,
     OnlyOldStudies = 53601,
+    ExportPicturesOrFilm = 53602,
+    NoMailProgram = 53603,
 };
 }

@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr int kLargestTextWidth = 800;
+constexpr int kRoomForOthers = 250; // in the same bar
 
 std::shared_ptr<TLogAdapter> FindLog()
 {
@@ -33,6 +33,7 @@ TErrorIndicator::TErrorIndicator(QWidget* parent)
     setAutoRaise(true);
     setFocusPolicy(Qt::NoFocus);
     setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
+    setMinimumWidth(iconSize().width()); // a long text mustn't keep the window wide
     setIcon(style()->standardIcon(QStyle::SP_MessageBoxWarning));
     connect(this, &QToolButton::clicked, this, [this] { Guarded([this] { OpenLog(); }); });
     Refresh();
@@ -45,9 +46,10 @@ void TErrorIndicator::Refresh()
     setVisible(count > 0);
     if (count == 0)
         return;
-    QString text = fontMetrics().elidedText(LastMessage(*log), Qt::ElideMiddle, kLargestTextWidth);
+    const QString message = LastMessage(*log);
+    QString text = fontMetrics().elidedText(message, Qt::ElideRight, window()->width() - kRoomForOthers);
     setText(text.replace('&', QLatin1String("&&")));
-    setToolTip(QStringLiteral("Errors: %1").arg(count));
+    setToolTip(QStringLiteral("Errors: %1\n%2").arg(count).arg(message));
 }
 
 void TErrorIndicator::OpenLog()
