@@ -1214,7 +1214,6 @@ enum Number : int
     OptionsButton = 52629,
     ImagesWithoutFile = 52630,
     CollectedImages = 52631,
-    CollectedSize = 52632,
     ExportTo = 52633,
     ClearTheList = 52634,
     ImageIsDamaged = 52618,

@@ -9,6 +9,7 @@
 
 namespace {
 
+constexpr int kUsualTextWidth = 800;
 constexpr int kRoomForOthers = 250; // in the same bar
 
 std::shared_ptr<TLogAdapter> FindLog()
@@ -47,7 +48,8 @@ void TErrorIndicator::Refresh()
     if (count == 0)
         return;
     const QString message = LastMessage(*log);
-    QString text = fontMetrics().elidedText(message, Qt::ElideRight, window()->width() - kRoomForOthers);
+    const int width = std::max(kUsualTextWidth, window()->width() - kRoomForOthers);
+    QString text = fontMetrics().elidedText(message, Qt::ElideMiddle, width);
     setText(text.replace('&', QLatin1String("&&")));
     setToolTip(QStringLiteral("Errors: %1\n%2").arg(count).arg(message));
 }
