@@ -1277,6 +1277,7 @@ enum Number : int
     ScannerIsSlow = 53101,
     ScansWaitForPatient = 53102,
     ExposureFileIsOld = 53550,
+    OthersScanIntoFolder = 53551,
     StartCamera = 53110,
     CloseCamera = 53111,
     TakeImage = 53112,
