@@ -1170,6 +1170,7 @@ enum Number : int
     PrintServerHangs = 53580,
     NoPrintServer = 53581,
     PagesNotPrinted = 53582,
+    ExportedImages = 53583,
     NewPrinter = 52402,
     PrinterAnswers = 52403,
     PrinterSilent = 52404,
