@@ -1301,6 +1301,7 @@ enum Number : int
     WithoutIDHint = 53400,
     StudyOfReportGone = 53460,
     ReportIsStored = 53530,
+    ReportOfCorrectedPatient = 53560,
     MediumIsImage = 53600,
     OnlyOldStudies = 53601,
     ExportPicturesOrFilm = 53602,
