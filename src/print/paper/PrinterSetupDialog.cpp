@@ -178,7 +178,7 @@ void TPBPrinterSetupDialog::SetSetup(const TPaperSetup& setup)
     m_type = SetupType::User;
 }
 
-bool TPBPrinterSetupDialog::Execute(QWidget* parent)
+bool TPBPrinterSetupDialog::Execute(QWidget* parent, const QString& title)
 {
     const QStringList printers = AskForPrinters(parent);
     if (printers.isEmpty()) {
@@ -191,6 +191,8 @@ bool TPBPrinterSetupDialog::Execute(QWidget* parent)
         Apply(m_setup, printer);
     QPrintDialog dialog(&printer, parent);
     ShowAsSetup(dialog);
+    if (!title.isEmpty())
+        dialog.setWindowTitle(title);
     const PaperKeeper paper(m_setup.layout.pageSize());
     if (dialog.exec() != QDialog::Accepted)
         return false;
