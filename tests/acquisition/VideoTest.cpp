@@ -5,6 +5,7 @@
 #include "database/connection/SqlQuery.h"
 #include "database/store/ImageStore.h"
 #include "foundation/dicom/DicomObject.h"
+#include "foundation/files/FileUtilities.h"
 #include "foundation/services/Messages.h"
 #include "frame/config/exchange/VideoWindowSettings.h"
 #include "import/UnsavedScans.h"
@@ -13,6 +14,8 @@
 #include "support/TestApplication.h"
 #include "support/WaitFor.h"
 
+#include <QImage>
+
 #include <gtest/gtest.h>
 
 #include <csignal>
@@ -20,7 +23,7 @@
 namespace {
 
 constexpr char kPeer[] = R"(
-import os, struct, sys, time
+import os, shutil, struct, sys, time
 from PIL import Image
 log = open('log', 'a', buffering=1)
 print(os.getpid(), file=open('pid', 'w'), flush=True)
@@ -35,19 +38,24 @@ while header := sys.stdin.buffer.read(8):
   text = lambda start: data[start:].split(b'\0')[0].decode()
   command = text(11) if kind == 2 else text(0)
   print(command, *((text(21), text(0) + text(2) + text(7)) if kind == 2 else ()), file=log)
-  if command in ('GET', 'CAPTURE'):
+  if command in ('GET', 'CAPTURE', 'OPEN'):
     folder = text(531)
     tags = [line.strip() for line in open(text(276), encoding='cp1252') if '<PN>' in line]
     patient = tags[1].split('>')[1]
     print(*tags, file=log)
-  if command == 'GET' and patient != 'Lost':
-    picture = ('/picture.bmp' if patient != 'Elsewhere' else '/../picture.bmp')
+  if command in ('GET', 'OPEN') and patient != 'Lost':
+    picture = ('/picture.bmp' if patient != 'Elsewhere' else '/../../picture.bmp')
     Image.new('RGB', (4, 3), 'red').save(folder + picture)
     answer(4, folder + picture)
   film = command == 'STOP' and patient != 'Slow' or command == 'CLOSE' and patient == 'Slow'
   for part in range(10 if film else 0):
     open(folder + '/clip.avi', 'ab').write(b'RIFF')
     time.sleep(0.1 if patient == 'Slow' else 0)
+  if film and patient == 'Object':
+    from pydicom.data import get_testdata_file
+    shutil.copy(get_testdata_file('CT_small.dcm'), folder + '/clip.dcm')
+  if film and patient == 'Dies':
+    os.abort()
   if film:
     answer(5, folder + '/clip.avi')
   if command == 'CLOSE' and patient == 'Stuck':
@@ -77,16 +85,31 @@ protected:
         order.study.studyInstanceUID = "1.2.3";
         return order;
     }
-    // Each image as "patient: SOP class"
+    // As "patient: SOP class"
+    static QString Describe(const QString& file)
+    {
+        TDicomObject image;
+        image.LoadFromFile(file);
+        return image.Data().GetString(tag::PatientName) + ": "
+            + image.Data().GetString(tag::SOPClassUID).section('.', -2);
+    }
     QStringList Images()
     {
         QStringList images;
         const std::lock_guard lock(m_mutex);
         for (const auto& [file, patient] : m_shown) {
-            TDicomObject image;
-            image.LoadFromFile(file);
-            EXPECT_EQ(image.Data().GetString(tag::PatientName), patient);
-            images += patient + ": " + image.Data().GetString(tag::SOPClassUID).section('.', -2);
+            images += Describe(file);
+            EXPECT_TRUE(images.last().startsWith(patient + ": "));
+        }
+        return images;
+    }
+    // What the next start asks about
+    static QStringList TakeUnsaved()
+    {
+        QStringList images;
+        for (const QString& file : TakeOverUnsavedScans()) {
+            images += Describe(file);
+            QFile::remove(file);
         }
         return images;
     }
@@ -152,6 +175,7 @@ TEST_F(Video, LosesNoFilmAtItsEnd)
     constexpr std::chrono::milliseconds kPatience(500); // less than the film takes
     enum class End
     {
+        Failure,
         Camera,
         Workstation
     };
@@ -159,15 +183,18 @@ TEST_F(Video, LosesNoFilmAtItsEnd)
     {
         const char* patient;
         End end;
-        int questions;
+        const char* image = "104.1";
     } kCases[] = {
-        {"Quick", End::Workstation, 0},
-        {"Slow", End::Workstation, 0},
-        {"Slow", End::Camera, 0},
-        {"Stuck", End::Camera, 1},
+        {"Quick", End::Workstation},
+        {"Slow", End::Workstation},
+        {"Stuck", End::Workstation},
+        {"Slow", End::Camera},
+        {"Stuck", End::Camera},
+        {"Dies", End::Failure}, // before it names the film
+        {"Object", End::Camera, "1.2"},
     };
-    for (const auto& [patient, end, questions] : kCases) {
-        const TMessageAnswers user{Answer::Yes};
+    for (const auto& [patient, end, image] : kCases) {
+        const TMessageAnswers waits{patient == QLatin1String("Stuck") ? Answer::No : Answer::Yes};
         QFile::remove(files.Path("Video/log"));
         QStringList images;
         {
@@ -180,23 +207,14 @@ TEST_F(Video, LosesNoFilmAtItsEnd)
             camera.Start(OrderOf(patient));
             camera.StartRecording(OrderOf(patient));
             camera.StopRecording();
-            EXPECT_TRUE(WaitFor([&] { return files.Read("Video/log").endsWith("PREVIEW Microscope \n"); }));
-            if (end == End::Camera) {
+            EXPECT_TRUE(WaitFor([&] { return files.Read("Video/log").contains("STOP"); }));
+            if (end == End::Camera)
                 camera.Close();
-                EXPECT_TRUE(WaitFor([&] { return !images.isEmpty(); })) << patient;
-            }
+            EXPECT_TRUE(end == End::Workstation || WaitFor([&] { return !images.isEmpty(); })) << patient;
         }
-        EXPECT_EQ(user.Texts().size(), questions) << patient;
         EXPECT_EQ(QDir(files.Path("Temp")).entryList({"Video-*"}), QStringList()) << patient;
         LeaveUnsavedScans();
-        const QStringList left = TakeOverUnsavedScans();
-        EXPECT_EQ(left.size(), 1) << patient;
-        for (const QString& file : left) {
-            TDicomObject image;
-            image.LoadFromFile(file);
-            EXPECT_EQ(image.Data().GetString(tag::PatientName), patient);
-            QFile::remove(file);
-        }
+        EXPECT_EQ(TakeUnsaved(), QStringList(QStringLiteral("%1: %2").arg(patient, image)));
     }
 }
 
@@ -209,9 +227,25 @@ TEST_F(Video, StoresWhatTheUserDoesntWantToSee)
     TVideoCapture camera([](const QStringList&, const ScanOrder&) { return false; });
     camera.Start(order);
     camera.TakeImage(order);
-    TSqlQuery stored(GetConnection(order.database.file), "SELECT COUNT(*) FROM dicinstance");
-    EXPECT_TRUE(WaitFor([&] { return stored.ExecFirst() && stored.GetInt(0) == 1; }));
+    TSqlQuery stored(GetConnection(order.database.file), "SELECT id FROM dicstud");
+    EXPECT_TRUE(WaitFor([&] { return stored.ExecFirst(); }));
     EXPECT_EQ(answers.Texts(), QStringList());
+
+    // What a killed workstation has left comes to the same study, whose patient was corrected meanwhile.
+    order.study.id = stored.GetInt(0);
+    TSqlQuery(GetConnection(order.database.file), "UPDATE dicpat SET tag00100010 = 'Corrected'").Exec();
+    const TVideoFolder running(order);
+    const QString killed = files.Path("Temp/Video-killed/");
+    QDir().mkpath(killed + "Images");
+    QFile::copy(running.GetPath() + "/../Study.txt", killed + "Study.txt");
+    for (const QString& folder : {running.GetPath(), killed + "Images"}) {
+        QImage(4, 3, QImage::Format_RGB32).save(folder + "/a.bmp");
+        SetFileDateTime(folder + "/a.bmp", QDateTime::currentDateTime().addSecs(-9));
+    }
+    TVideoCapture::TakeOverLeft();
+    EXPECT_EQ(running.ListFiles().size(), 1);
+    EXPECT_FALSE(QFile::exists(killed));
+    EXPECT_EQ(TakeUnsaved(), QStringList("Corrected: 1.7"));
 }
 
 TEST_F(Video, LeavesOtherSourcesToTheirProgram)
@@ -221,8 +255,11 @@ TEST_F(Video, LeavesOtherSourcesToTheirProgram)
     capture.Start(OrderOf("First"));
     EXPECT_EQ(capture.GetState(), VideoState::External);
     capture.Close();
-    ASSERT_TRUE(WaitFor([this] { return capture.GetState() == VideoState::Idle; }));
-    EXPECT_TRUE(files.Read("Video/log").endsWith("OPEN Microscope NXX\nCLOSE Microscope NXX\n"));
+    ASSERT_TRUE(WaitFor([this] { return Images().size() == 1 && capture.GetState() == VideoState::Idle; }));
+    EXPECT_EQ(Images(), QStringList("First: 1.7"));
+    const QByteArray log = files.Read("Video/log");
+    EXPECT_TRUE(log.contains("OPEN Microscope NXX\n") && log.endsWith("CLOSE Microscope NXX\n"))
+        << log.data();
 }
 
 TEST_F(Video, IsIdleAgainWhenTheProgramDies)

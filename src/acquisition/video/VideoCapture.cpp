@@ -19,14 +19,12 @@
 
 #include <QDir>
 #include <QPointer>
-#include <QTemporaryDir>
 
 #include <thread>
 
 namespace {
 
 const QString kLog = QStringLiteral("VIDEOLOG");
-const QString kTagFile = QStringLiteral("tagfile.txt"); // says for whom the images beside it are
 
 QString PathOf(const char* name)
 {
@@ -47,7 +45,7 @@ bool IsFound(const QString& name)
 // Answers the file of the new image.
 QString Convert(const QString& file, const ScanOrder& order)
 {
-    const QString target = NewUnsavedScan(order.database.file);
+    const QString target = NewUnsavedScan(order.database.file, DataItemOption::VideoFrame);
     if (CanBeConverted(file)) {
         ConvertToDicom(file, order.patient, target, order.study);
     } else {
@@ -59,17 +57,20 @@ QString Convert(const QString& file, const ScanOrder& order)
     return target;
 }
 
+void TellOfFailure(const QString& file, TVideoFolder* folder, const std::exception& error)
+{
+    if (folder && QFileInfo::exists(file))
+        folder->LeaveToUser();
+    const QString text = QStringLiteral("Video file: %1 could not be loaded!. Exception:%2")
+                             .arg(file, QString::fromUtf8(error.what()));
+    LogError(kLog, text);
+    RunInMainThread([text] { ShowMessage(text, MessageKind::Error); });
+}
+
 // Nobody has asked for it here: perhaps the user pressed a button of the program.
 bool BelongsTo(const QString& file, const PatientIdentity& patient)
 {
     return AskYesNo(Text(text::VideoNotAskedFor).arg(file, PatientToDisplayText(patient)));
-}
-
-QFileInfoList FilesIn(const QString& folder)
-{
-    QFileInfoList files = QDir(folder).entryInfoList(QDir::Files | QDir::Hidden);
-    files.removeIf([](const QFileInfo& file) { return file.fileName() == kTagFile; });
-    return files;
 }
 
 }
@@ -105,8 +106,8 @@ void TVideoCapture::Finalize()
         m_program->waitForFinished(int(m_patience.count()));
     }
     if (m_program) {
-        m_program->disconnect(this);
-        delete std::exchange(m_program, nullptr); // ends it
+        m_program->kill();
+        m_program->waitForFinished();
     }
     while (!m_worker.IsIdle()) {
         ServeSynchronizedCalls();
@@ -190,26 +191,20 @@ VideoCommand TVideoCapture::PrepareCapture(const QString& command, const ScanOrd
 {
     const auto& settings = Config<TVideoWindowSettings>();
     const auto yesOrNo = [](bool isYes) { return isYes ? QStringLiteral("Y") : QStringLiteral("N"); };
-    const QString temporary = QDir(GetApplication()->GetTempDir()).absolutePath();
-    QDir().mkpath(temporary);
-    QTemporaryDir folder(temporary + QStringLiteral("/Video-XXXXXX"));
-    if (!folder.isValid())
-        throw EInOutError(folder.errorString());
-    const QString tagFile = folder.filePath(kTagFile);
+    const auto folder = std::make_shared<TVideoFolder>(order);
     QStringList lines = MakeTagLines(order, isVideo);
     for (QString& line : lines)
         line = AnsiToText(TextToAnsi(line)); // the program knows no other characters
-    WriteTextFile(tagFile, lines);
-    folder.setAutoRemove(false);
+    WriteTextFile(folder->GetTagFile(), lines);
     m_order = order;
-    m_requests.push_back({folder.path(), order});
+    m_requests.push_back({folder});
     return {.command = command,
         .camera = settings.ConfigurationName,
         .mediaType = isVideo ? QStringLiteral("MPEG") : QStringLiteral("BMP"),
         .isGrey = yesOrNo(!isVideo && !settings.ColorImagesInsteadOfGray),
         .isVideo = yesOrNo(isVideo),
-        .tagFile = tagFile,
-        .folder = folder.path()};
+        .tagFile = folder->GetTagFile(),
+        .folder = folder->GetPath()};
 }
 
 void TVideoCapture::TakeImage(const ScanOrder& order)
@@ -264,10 +259,10 @@ void TVideoCapture::WaitForEnd(std::chrono::milliseconds patience)
             return;
         if (written != CountWritten())
             return WaitForEnd(m_patience);
-        const bool shallEnd = AskYesNo(Text(text::VideoProgramStaysOpen));
+        const bool shallWait = AskYesNo(Text(text::VideoProgramStaysOpen));
         if (!program)
             return; // it has ended meanwhile
-        shallEnd ? program->kill() : WaitForEnd(kMorePatience * m_patience);
+        shallWait ? WaitForEnd(kMorePatience * m_patience) : program->kill();
     };
     QTimer::singleShot(patience, this, [ask] { Guarded(ask); });
 }
@@ -299,10 +294,8 @@ void TVideoCapture::TakeAnswer(const VideoMessage& message)
 
 TVideoCapture::Request* TVideoCapture::FindRequest(const QString& file)
 {
-    const QString place = QFileInfo(file).canonicalPath() + u'/';
-    const auto found = std::ranges::find_if(m_requests, [&](const Request& request) {
-        return place.startsWith(QDir(request.folder).canonicalPath() + u'/');
-    });
+    const auto found =
+        std::ranges::find_if(m_requests, [&](const Request& request) { return request.folder->Holds(file); });
     return found == m_requests.end() ? nullptr : &*found;
 }
 
@@ -310,8 +303,7 @@ qint64 TVideoCapture::CountWritten() const
 {
     qint64 bytes = 0;
     for (const Request& request : m_requests)
-        for (const QFileInfo& file : FilesIn(request.folder))
-            bytes += file.size();
+        bytes += request.folder->CountBytes();
     return bytes;
 }
 
@@ -321,35 +313,20 @@ void TVideoCapture::Ended()
     if (!m_program)
         return;
     const bool hasFailed = m_program->exitStatus() == QProcess::CrashExit || m_program->exitCode() != 0;
+    const bool isSurprise = hasFailed && m_state != VideoState::Closing;
     std::exchange(m_program, nullptr)->deleteLater();
     for (const QString& file : std::exchange(m_films, {})) {
-        const QFileInfo film(file);
-        const QString object = film.path() + u'/' + film.completeBaseName() + QStringLiteral(".dcm");
+        const QString object = DicomObjectOf(file);
         Bring(QFileInfo::exists(object) ? QStringList{object, file} : QStringList(file));
     }
-    ClearFolders(hasFailed);
-    SetState(VideoState::Idle);
-}
-
-// Afterwards nothing is left but what the program didn't name. Only when it has failed can that be an image.
-void TVideoCapture::ClearFolders(bool hasFailed)
-{
-    const bool isSurprise = hasFailed && m_state != VideoState::Closing;
-    m_worker.Enqueue([=, requests = std::exchange(m_requests, {})] {
-        QStringList left;
+    m_worker.Enqueue([=, this, requests = std::exchange(m_requests, {})] {
         for (const Request& request : requests)
-            if (FilesIn(request.folder).isEmpty())
-                QDir(request.folder).removeRecursively();
-            else
-                left += request.folder;
-        QStringList texts;
-        if (isSurprise)
-            texts += Text(text::VideoProgramFailed);
-        if (hasFailed && !left.isEmpty())
-            texts += Text(text::VideoFilesLeft) + u'\n' + left.join(u'\n');
-        if (!texts.isEmpty())
-            RunInMainThread([text = texts.join(u'\n')] { ShowMessage(text, MessageKind::Error); });
+            for (const QString& file : hasFailed ? request.folder->ListFiles() : QStringList())
+                Load({file}, request.folder, request.folder->GetOrder()); // better half a film than none
     });
+    SetState(VideoState::Idle);
+    if (isSurprise)
+        ShowMessage(Text(text::VideoProgramFailed), MessageKind::Error);
 }
 
 void TVideoCapture::SetState(VideoState state)
@@ -358,33 +335,48 @@ void TVideoCapture::SetState(VideoState state)
     Q_EMIT StateChanged();
 }
 
-// The first file, which is the same as the others in its best form.
 void TVideoCapture::Bring(const QStringList& files)
+{
+    const Request* const request = FindRequest(files.first());
+    const auto folder = request ? request->folder : nullptr;
+    m_worker.Enqueue(
+        [=, this, order = folder ? folder->GetOrder() : m_order] { Load(files, folder, order); });
+}
+
+// The first file, which is the same as the others in its best form. Without a folder it isn't ours.
+void TVideoCapture::Load(
+    const QStringList& files, const std::shared_ptr<TVideoFolder>& folder, const ScanOrder& asked)
 {
     const QString& file = files.first();
     LogInformation(kLog, QStringLiteral("Loading: ") + file);
-    const Request* const request = FindRequest(file);
-    m_worker.Enqueue([=, this, file = files.first(), isOwn = request != nullptr,
-                         asked = request ? request->order : m_order] {
-        try {
-            if (!QFileInfo(file).isAbsolute() || !IsExistingFile(file))
-                throw EAbort(QStringLiteral("Video file:%1 can not be found!").arg(file));
-            if (!isOwn && (m_isEnding || !BelongsTo(file, asked.patient.GetIdentity())))
-                return;
-            const ScanOrder order = AsStoredNow(asked);
-            const QString image = Convert(file, order);
-            if (isOwn)
-                for (const QString& done : files)
-                    QFile::remove(done);
-            if (m_isEnding || m_show({image}, order))
-                return;
-            GetDataBase()->OpenStore(order.database.file)->Store(image);
-            QFile::remove(image);
-        } catch (const std::exception& error) {
-            const QString text = QStringLiteral("Video file: %1 could not be loaded!. Exception:%2")
-                                     .arg(file, QString::fromUtf8(error.what()));
-            LogError(kLog, text);
-            RunInMainThread([text] { ShowMessage(text, MessageKind::Error); });
-        }
-    });
+    try {
+        if (!QFileInfo(file).isAbsolute() || !IsExistingFile(file))
+            throw EAbort(QStringLiteral("Video file:%1 can not be found!").arg(file));
+        if (!folder && (m_isEnding || !BelongsTo(file, asked.patient.GetIdentity())))
+            return;
+        const ScanOrder order = AsStoredNow(asked);
+        const QString image = Convert(file, order);
+        if (folder)
+            for (const QString& done : files)
+                QFile::remove(done);
+        if (m_isEnding || m_show({image}, order))
+            return;
+        GetDataBase()->OpenStore(order.database.file)->Store(image);
+        QFile::remove(image);
+    } catch (const std::exception& error) {
+        TellOfFailure(file, folder.get(), error);
+    }
+}
+
+void TVideoCapture::TakeOverLeft()
+{
+    for (const auto& folder : TVideoFolder::TakeOver())
+        for (const QString& file : folder->ListFiles())
+            try {
+                Convert(file, folder->GetOrder());
+                QFile::remove(file);
+            } catch (const std::exception& error) {
+                TellOfFailure(file, folder.get(), error);
+            }
+    LeaveUnsavedScans(); // to whoever asks the user about them
 }

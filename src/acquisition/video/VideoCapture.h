@@ -1,6 +1,7 @@
 // Pictures and films of a camera, which an outside program takes.
 #pragma once
 
+#include "acquisition/video/VideoFolder.h"
 #include "acquisition/video/VideoMessage.h"
 #include "interfaces/UnfinishedWork.h"
 #include "platform/Worker.h"
@@ -47,6 +48,9 @@ public:
     void Finalize() override;
     bool MayEnd() override;
 
+    // Makes unsaved images of what a killed workstation has left.
+    static void TakeOverLeft();
+
     VideoState GetState() const { return m_state; }
 
     // As it was chosen in the settings. Tells the user what is missing.
@@ -62,8 +66,7 @@ Q_SIGNALS:
 private:
     struct Request
     {
-        QString folder; // of its own, for what comes in answer
-        ScanOrder order;
+        std::shared_ptr<TVideoFolder> folder; // for what comes in answer
         bool isAnswered = false;
     };
 
@@ -77,7 +80,7 @@ private:
     void Ended();
     void SetState(VideoState state);
     void Bring(const QStringList& files);
-    void ClearFolders(bool hasFailed);
+    void Load(const QStringList& files, const std::shared_ptr<TVideoFolder>& folder, const ScanOrder& asked);
     Request* FindRequest(const QString& file);
     qint64 CountWritten() const;
 

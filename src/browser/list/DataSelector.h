@@ -59,6 +59,7 @@ public:
     // The focused row, and the top row above it; null without one.
     const TQuerySet* GetFocusedRow() const;
     TQuerySet* GetFocusedTopRow() const;
+    int GetRowWidth() const; // with all columns
 
     // A study that was just entered. It gets selected.
     void AddPatientStudy(const TDBPatient& patient, const TDBStudy& study);
@@ -77,6 +78,7 @@ public:
 
 Q_SIGNALS:
     void FocusChanged();                      // another row, or another selection
+    void RowClicked();                        // be it selected already
     void LoadOnDoubleClickChosen(bool loads); // by the user, in the column editor
     void MoveStarted();
     // Complete: all images have come, and their rows are still listed.

@@ -43,6 +43,14 @@ std::int64_t GetFileSize64(const QString& fileName)
     return IsExistingFile(fileName) ? QFileInfo(fileName).size() : 0;
 }
 
+bool RenameFile(const QString& from, const QString& to)
+{
+    std::error_code error;
+    std::filesystem::rename(
+        QFile::encodeName(from).toStdString(), QFile::encodeName(to).toStdString(), error);
+    return !error;
+}
+
 void CopyWholeFile(const QString& source, const QString& target)
 {
     constexpr qint64 kBlock = 1 << 20;

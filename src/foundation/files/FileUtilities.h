@@ -17,6 +17,8 @@ bool IsSameFile(const QString& one, const QString& other);
 QString PathOfOpenFile(const QFile& file);
 std::int64_t GetFileSize64(const QString& fileName); // 0 without such a file
 
+// On the same disk. Other than QFile::rename it doesn't begin to copy.
+[[nodiscard]] bool RenameFile(const QString& from, const QString& to);
 // Replaces the target only by a whole copy; false, and the target stays as it was, when that fails.
 [[nodiscard]] bool CopyFileOver(const QString& source, const QString& target);
 void CopyWholeFile(const QString& source, const QString& target); // the same; raises EInOutError
