@@ -3,9 +3,9 @@
 #include "data/reports/ReportPage.h"
 #include "data/reports/StructuredReport.h"
 #include "foundation/identity/PersonName.h"
-#include "foundation/services/Guarded.h"
 #include "foundation/texts/Texts.h"
 #include "frame/gui/FormPlacement.h"
+#include "frame/gui/PushButton.h"
 #include "frame/gui/SingleWindow.h"
 #include "frame/gui/WindowSize.h"
 
@@ -15,7 +15,6 @@
 #include <QPrintDialog>
 #include <QPrintPreviewDialog>
 #include <QPrinter>
-#include <QPushButton>
 #include <QTextBrowser>
 #include <QVBoxLayout>
 
@@ -80,10 +79,7 @@ TReportForm::TReportForm(QWidget* parent)
 
     auto* buttons = new QHBoxLayout;
     const auto add = [&](text::Number caption, void (TReportForm::*action)()) {
-        auto* button = new QPushButton(Text(caption), this);
-        button->setAutoDefault(false);
-        connect(button, &QPushButton::clicked, this, [this, action] { Guarded([&] { (this->*action)(); }); });
-        buttons->addWidget(button);
+        buttons->addWidget(MakePushButton(caption, [this, action] { (this->*action)(); }));
     };
     add(text::Print, &TReportForm::Print);
     add(text::PreviewShort, &TReportForm::Preview);
