@@ -30,3 +30,13 @@ install(CODE "
     set(sources ${PROJECT_SOURCE_DIR}/src)
     set(target \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/program\")
     include(${CMAKE_CURRENT_LIST_DIR}/disc_files.cmake)" COMPONENT disc)
+
+# The same beside the program, which looks for it there. The target "disc" makes it.
+set(CMAKE_INSTALL_MESSAGE NEVER)
+file(GLOB_RECURSE KORVU_DISC_FILES CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/disc/*)
+add_custom_command(OUTPUT ${PROJECT_BINARY_DIR}/CD.stamp
+    COMMAND ${CMAKE_COMMAND} --install ${PROJECT_BINARY_DIR} --component disc --prefix ${PROJECT_BINARY_DIR}/CD
+    COMMAND ${CMAKE_COMMAND} -E touch ${PROJECT_BINARY_DIR}/CD.stamp
+    DEPENDS korvu-workstation Olvendo ${KORVU_DISC_FILES} ${CMAKE_CURRENT_LIST_DIR}/disc_files.cmake
+    COMMENT "Collecting the viewer of patient discs")
+add_custom_target(disc DEPENDS ${PROJECT_BINARY_DIR}/CD.stamp)

@@ -1,4 +1,3 @@
-#include "data/container/LoadActions.h"
 #include "data/container/OpenFiles.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
@@ -95,7 +94,7 @@ int Run(int argc, char* argv[])
         picture.reset();
         if (!files.isEmpty())
             OpenFiles(files);
-        else if (GetLoadActions().GetAll().empty()) // another program may have asked for images meanwhile
+        else if (!HasImages())
             ShowPatientList();
         const int result = TApplication::exec();
         steps.Stop();

@@ -10,6 +10,7 @@
 #include "foundation/services/Guarded.h"
 #include "foundation/services/PluginServices.h"
 #include "frame/actions/PluginManager.h"
+#include "frame/config/exchange/FtpClientConfig.h"
 
 void RegisterAcquisition()
 {
@@ -30,16 +31,18 @@ void RegisterAcquisition()
     services.Register<IUnfinishedWork>(capture);
     GetPluginManager()->AddPanels({ScanPanel(), VideoPanel()});
     AddPages({ScannerPage()});
+    Config<TFtpClientConfig>(); // its first use protects the password in its file
 }
 
 void StartAcquisition()
 {
+    Guarded(TVideoCapture::TakeOverLeft);
     Guarded([] { RequireService<TScanner>("TScanner")->BringBackUnsaved(); });
 }
 
 void StopAcquisition()
 {
+    RequireService<TVideoCapture>("TVideoCapture")->Finalize(); // may leave unsaved images
     RequireService<TScanner>("TScanner")->Finalize();
-    RequireService<TVideoCapture>("TVideoCapture")->Finalize();
     RequireService<TStudyCloser>("TStudyCloser")->Finalize();
 }

@@ -6,6 +6,7 @@
 #include "foundation/dicom/DicomUID.h"
 #include "foundation/files/FileUtilities.h"
 #include "foundation/services/Log.h"
+#include "foundation/texts/DisplayText.h"
 #include "platform/Exception.h"
 #include "platform/ParallelRows.h"
 
@@ -33,8 +34,10 @@ struct Node
 QString KeyOf(const TDataset& object, RecordLevel level)
 {
     switch (level) {
-    case RecordLevel::Patient:
-        return object.GetString(tag::PatientName).toUpper() + u'\n' + object.GetString(tag::PatientID);
+    case RecordLevel::Patient: {
+        const PatientIdentity patient = PatientOnDisc(object);
+        return patient.name.toUpper() + u'\n' + patient.id;
+    }
     case RecordLevel::Study:
         return object.GetString(tag::StudyInstanceUID);
     case RecordLevel::Series:
@@ -277,6 +280,13 @@ void DescribeFileSet(TDicomObject& object, const QDir& folder, const DicomDirOpt
     data.SetInt(tag::FileSetConsistencyFlag, 0);
 }
 
+}
+
+PatientIdentity PatientOnDisc(const TDataset& object)
+{
+    const QString id = object.GetString(tag::PatientID);
+    return {id.isEmpty() ? DicomDateToDisplayText(object.GetString(tag::PatientBirthDate)) : id,
+        object.GetString(tag::PatientName)};
 }
 
 DicomDirResult WriteDicomDir(const TStoreImages& files, const QString& folder, const DicomDirOptions& options)

@@ -1,6 +1,7 @@
 #include "import/HeaderEditor.h"
 
 #include "foundation/dicom/DicomDateTime.h"
+#include "foundation/dicom/ExposureValues.h"
 #include "foundation/frames/ItemOverrides.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/ini/IniFile.h"
@@ -51,7 +52,7 @@ constexpr FieldRow kFields[] = {
 QString ValueOf(IDataItem& item, DicomTag tag)
 {
     const TDataset& overrides = OverridesOf(item);
-    return (overrides.Find(tag) ? overrides : *DatasetOf(&item)).GetString(tag);
+    return GetExposureText(overrides.Find(tag) ? overrides : *DatasetOf(&item), tag);
 }
 
 const QString kCommentSection = QStringLiteral("ImageComments");
@@ -106,10 +107,10 @@ QStringList LoadList(const char* name)
 void LimitInput(QLineEdit& edit, DicomTag tag)
 {
     const VR vr = DicomDictVR(tag);
-    if (vr == VR::IS)
+    if (vr == VR::IS && !IsExposureValue(tag))
         edit.setValidator(
             new QRegularExpressionValidator(QRegularExpression(QStringLiteral("[+-]?\\d{0,9}")), &edit));
-    else if (vr == VR::DS)
+    else if (vr == VR::IS || vr == VR::DS)
         edit.setValidator(new QRegularExpressionValidator(
             QRegularExpression(QStringLiteral("[+-]?\\d{0,9}(\\.\\d{0,5})?")), &edit));
     else
@@ -230,7 +231,7 @@ void HeaderEditor::WriteOverrides()
     if (hadMoment || moment.time() != m_firstMoment.time())
         overrides.SetString(tag::ContentTime, TimeToDicomTime(moment.time()));
     for (const auto& [tag, value] : m_values)
-        overrides.SetString(tag, value());
+        IsExposureValue(tag) ? SetExposureText(overrides, tag, value()) : overrides.SetString(tag, value());
     if (const QString comment = m_values[tag::ImageComments](); !comment.isEmpty()) {
         overrides.SetString(tag::SeriesDescription, comment.left(64));
         KeepComment(comment);

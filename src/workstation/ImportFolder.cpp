@@ -1,23 +1,13 @@
 #include "workstation/ImportFolder.h"
 
+#include "foundation/files/FileUtilities.h"
 #include "platform/DataFolder.h"
 
 #include <QDateTime>
 #include <QDir>
 #include <QRegularExpression>
 
-#include <filesystem>
-
 namespace {
-
-// Other than QFile::rename it doesn't begin to copy.
-bool Move(const QString& from, const QString& to)
-{
-    std::error_code error;
-    std::filesystem::rename(
-        QFile::encodeName(from).toStdString(), QFile::encodeName(to).toStdString(), error);
-    return !error;
-}
 
 // A new folder; its name is greater than those before.
 QDir MakeFolder()
@@ -37,7 +27,7 @@ bool MoveAside(const QFileInfo& file, const QString& entry)
     const QDir beside(file.absoluteDir().filePath(QFileInfo(entry).dir().dirName()));
     const QString moved = beside.filePath(file.fileName());
     // The link comes first: whenever the program ends, the file is either here or still there.
-    if (beside.mkpath(QStringLiteral(".")) && QFile::link(moved, entry) && Move(file.filePath(), moved))
+    if (beside.mkpath(QStringLiteral(".")) && QFile::link(moved, entry) && RenameFile(file.filePath(), moved))
         return true;
     QFile::remove(entry);
     QDir().rmdir(beside.path());
@@ -51,7 +41,7 @@ QString AddToImportFolder(const QString& file)
     const QDir folder = MakeFolder();
     const QFileInfo source(file);
     const QString entry = folder.filePath(source.fileName());
-    if (!source.isSymLink() && (Move(file, entry) || MoveAside(source, entry)))
+    if (!source.isSymLink() && (RenameFile(file, entry) || MoveAside(source, entry)))
         return entry;
     if (QFile::copy(file, entry)) {
         if (source.isSymLink())
@@ -68,8 +58,7 @@ QStringList EntriesOfImportFolder()
     const QDir root(DataPath(kImportFolder));
     // Others keep their files there, too.
     static const QRegularExpression number(QStringLiteral("^\\d+$"));
-    for (const QString& folder :
-        root.entryList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name).filter(number))
+    for (const QString& folder : root.entryList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name).filter(number))
         for (const QFileInfo& entry : QDir(root.filePath(folder)).entryInfoList(QDir::Files | QDir::Hidden))
             entries << entry.filePath();
     return entries;

@@ -1,6 +1,7 @@
 #include "workstation/StartUp.h"
 
 #include "acquisition/RegisterAcquisition.h"
+#include "acquisition/run/Scanner.h"
 #include "browser/RegisterBrowser.h"
 #include "browser/archive/ArchiveRuns.h"
 #include "browser/correct/Reports.h"
@@ -12,6 +13,7 @@
 #include "data/buffers/FilmFrames.h"
 #include "data/codecs/PictureFormats.h"
 #include "data/container/DataContainer.h"
+#include "data/container/LoadActions.h"
 #include "data/container/ScopeService.h"
 #include "data/items/DicomDataFactory.h"
 #include "database/connection/ViewerDM2.h"
@@ -241,8 +243,16 @@ void CloseWindowsAndData()
     container->GetDataLoader().Shutdown();
     container->GetPatientsList().ClearAll();
     CloseSendWindows();
-    while (windows->GetCount() > 0)
-        windows->GetWindow(windows->GetCount() - 1)->Close();
+    while (windows->GetCount() > 0) {
+        const int count = windows->GetCount();
+        IViewerWindow& window = *windows->GetWindow(count - 1);
+        window.Close();
+        if (windows->GetCount() < count)
+            continue;
+        // It would rather stay, but its images have gone already.
+        windows->RemoveWindow(window);
+        window.GetWidget()->deleteLater();
+    }
     // Closed windows are deleted later, but they must not outlive the services that they tell of their input.
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     GetBufferAllocator()->ReleaseCachedBuffers();
@@ -326,6 +336,12 @@ StepList WorkstationSteps(TMainForm& mainForm)
         {"Scanner", StartAcquisition, StopAcquisition},
         {"Requests of other programs", [&] { mainForm.Start(); }, [&] { mainForm.Stop(); }},
     });
+}
+
+bool HasImages()
+{
+    return !GetLoadActions().GetAll().empty() || GetDataContainer2().HasUnsavedInstances()
+        || RequireService<TScanner>("TScanner")->IsBusy();
 }
 
 void ShowPatientList()

@@ -4,6 +4,7 @@
 #include "acquisition/run/ScanBackup.h"
 #include "foundation/dicom/DicomObject.h"
 #include "frame/config/exchange/FtpClientConfig.h"
+#include "support/TestTiff.h"
 
 #include <QProcess>
 #include <QTcpServer>
@@ -118,6 +119,14 @@ const std::vector<Maker> kMakers = {
         "RelativeXRayExposure=25 BodyPartExamined=HAND ViewPosition=AP "},
 };
 
+QString TextOf(const QString& file, DicomTag tag)
+{
+    TDicomObject image;
+    image.LoadFromFile(file);
+    const TDataset& data = image.Data();
+    return DicomDictVR(tag) == VR::US ? QString::number(data.GetInt(tag)) : data.GetString(tag);
+}
+
 class Makers : public Scanner
 {
 protected:
@@ -154,6 +163,20 @@ protected:
     {
         QFile file(Path(name));
         return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray("no file");
+    }
+    // One that serves several patients.
+    bool StartOpenProgram()
+    {
+        SetType(12);
+        WriteNow("scan.sh", "touch started; exec sleep 60");
+        order.scanner = GetScannerSetup();
+        scanner.Scan(order);
+        return WaitFor([this] { return QFile::exists(Path("started")); });
+    }
+    void LeaveImage(const QString& name) const
+    {
+        WriteNow("images/" + name + ".ini", "Width=2\r\nHeight=1\r\n");
+        Write("images/" + name + ".dat", "abcd");
     }
     // What the next program leaves.
     void Prepare(const Maker& maker) const
@@ -215,6 +238,7 @@ TEST_F(Makers, RawPixelsNeedTheirSize)
     } kCases[] = {
         {kVarian, kUsualLength, {}, {}},
         {kVarian, kUsualLength + 3072, {}, "Its size isn't known."},
+        {kVarian, 8, "ColsPerFrame=2\nLinesPerFrame=1\n", "It holds more pixels than 2 x 1."},
         {kVarian, 6, {}, "It holds fewer pixels than 1536 x 1920."},
         {kVarian, 6, "ColsPerFrame=3\nLinesPerFrame=x\n", "It holds fewer pixels than 3 x 1920."},
         {kTwain, 6, "Width=3\nHeight=2\nBytesPerPixel=1\n",
@@ -227,6 +251,39 @@ TEST_F(Makers, RawPixelsNeedTheirSize)
         Scan();
         EXPECT_EQ(files.size(), problem.isEmpty()) << length;
         EXPECT_TRUE(LastMessage().endsWith(problem)) << LastMessage().toStdString();
+    }
+}
+
+// The program was told of this study, but its file may come from another one.
+TEST_F(Makers, OrexNamesOtherStudiesAndSignedPixels)
+{
+    constexpr char kMake[] = R"(
+import pydicom, sys
+image = pydicom.dcmread(sys.argv[1])
+image.PixelData = (image.pixel_array - 1500).astype('int16').tobytes()
+image.AccessionNumber = sys.argv[3]
+request = pydicom.Dataset()
+request.AccessionNumber = sys.argv[3]
+request.RequestedProcedureID = 'P1'
+image.RequestAttributesSequence = [request]
+image.save_as(sys.argv[2])
+)";
+    SetType(6);
+    for (const auto& [accessionNumber, requests] : {std::pair("A1", 1), std::pair("B2", 0)}) {
+        RunPython(kMake, {PydicomFile("CT_small.dcm"), Path("new/a.dcm"), accessionNumber});
+        Scan();
+        ASSERT_EQ(files.size(), 1) << LastMessage().toStdString();
+        EXPECT_EQ(
+            RunPython(
+                "import pydicom, sys\n"
+                "d = pydicom.dcmread(sys.argv[1])\n"
+                "values = d.pixel_array * float(d.RescaleSlope) + float(d.RescaleIntercept)\n"
+                "print(len(d.get('RequestAttributesSequence', [])),\n"
+                "      values.min() < d.WindowCenter < values.max(), d.WindowWidth < 2 * (values.max() - values.min()))",
+                files)
+                .trimmed(),
+            QByteArray::number(requests) + " True True")
+            << accessionNumber;
     }
 }
 
@@ -248,17 +305,9 @@ TEST_F(Makers, CompressedFilesAreExpanded)
 
 TEST_F(Makers, OneProgramServesSeveralPatients)
 {
-    SetType(12);
-    WriteNow("scan.sh", "touch started; exec sleep 60");
-    const auto leaveImage = [this](const QString& name) {
-        WriteNow("images/" + name + ".ini", "Width=2\r\nHeight=1\r\n");
-        Write("images/" + name + ".dat", "abcd");
-    };
-    order.scanner = GetScannerSetup();
-    scanner.Scan(order);
-    ASSERT_TRUE(WaitFor([this] { return QFile::exists(Path("started")); }));
+    ASSERT_TRUE(StartOpenProgram());
     EXPECT_FALSE(scanner.CanTurnTo(order)) << "the same patient: he cancels";
-    leaveImage("a");
+    LeaveImage("a");
     EXPECT_FALSE(scanner.TakeMessage("WM_ALARA", 0, 0));
     EXPECT_TRUE(scanner.TakeMessage("WM_VARIAN", 0, 0));
     ASSERT_TRUE(WaitFor([this] { return files.size() == 1; }));
@@ -267,7 +316,7 @@ TEST_F(Makers, OneProgramServesSeveralPatients)
     order.patient.patientName = "Next";
     scanner.Scan(order);
     ASSERT_TRUE(WaitFor([this] { return scanner.GetOrder()->patient.patientName == "Next"; }));
-    leaveImage("b");
+    LeaveImage("b");
     scanner.TakeMessage("WM_VARIAN", 0, 0);
     ASSERT_TRUE(WaitFor([this] { return patientOfFiles == "Next"; }));
     scanner.Cancel();
@@ -277,6 +326,112 @@ TEST_F(Makers, OneProgramServesSeveralPatients)
     QObject::connect(&scanner, &TScanner::ImagesAnnounced, [&] { ++announced; });
     EXPECT_TRUE(scanner.TakeMessage("WM_VARIAN", 0, 0));
     EXPECT_EQ(announced, 1) << "another computer's program may have images while nobody scans";
+}
+
+// What a program has written for nobody yet belongs to the patient before, whatever is set up by then.
+TEST_F(Makers, FormerPatientKeepsWhatWasntAnnounced)
+{
+    ASSERT_TRUE(StartOpenProgram());
+    LeaveImage("a");
+    const QString first = order.patient.patientName;
+    const auto turnTo = [this](const QString& name) {
+        order.patient.patientName = name;
+        order.scanner = GetScannerSetup();
+        scanner.Scan(order);
+        return WaitFor([&] { return scanner.GetOrder() && scanner.GetOrder()->patient.patientName == name; });
+    };
+    ASSERT_TRUE(turnTo("Second"));
+    EXPECT_EQ(patientOfFiles, first);
+    LeaveImage("b");
+    SetType(15);
+    ScanConfig().SettingsOf(15).ImagePath = Path("jobs");
+    QFile::remove(Path("started"));
+    ASSERT_TRUE(turnTo("Third"));
+    EXPECT_EQ(patientOfFiles, "Second");
+    EXPECT_EQ(files.size(), 1);
+    EXPECT_TRUE(WaitFor([this] { return QFile::exists(Path("started")); })) << "the other scanner's program";
+    EXPECT_EQ(answers.Texts(), QStringList());
+    scanner.Cancel();
+}
+
+TEST_F(Makers, FormerSideFilesTellNothing)
+{
+    const auto bytes = [](int columns, int rows) { return QByteArray(columns * rows * 2, '\1'); };
+    const struct
+    {
+        int type;
+        QString sideFile;
+        QByteArray content; // of an earlier patient
+        QString image;
+        QByteArray pixels;
+        DicomTag tag;
+        QString value; // of the new image
+    } kCases[] = {
+        {4, "dx.ini", kExposure, "dx.tif", MakeTiff({}), tag::KVP, ""},
+        {2, "a.ini", "ColsPerFrame=1000\nLinesPerFrame=1000\n", "a.dat", bytes(1536, 1920), tag::Columns,
+            "1536"},
+        {2, "a.txt", "Knee", "a.dat", bytes(1536, 1920), tag::BodyPartExamined, ""},
+        {3, "Bodypart.dat", "Knee", "a.dcm", {}, tag::BodyPartExamined, ""},
+        {8, "GEN50RFT_A.xml", kGeneratorFile, "a.dcm", {}, tag::KVP, "120"},
+    };
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.sideFile.toStdString());
+        SetType(c.type);
+        QDir(Path("new")).removeRecursively();
+        QDir().mkpath(Path("new"));
+        if (c.pixels.isEmpty())
+            ASSERT_TRUE(QFile::copy(PydicomFile("CT_small.dcm"), Path("new/" + c.image)));
+        else
+            WriteNow("new/" + c.image, c.pixels);
+        Write("images/" + c.sideFile, c.content);
+        const auto tellsOf = [&](const QString& road) {
+            ASSERT_EQ(files.size(), 1) << road.toStdString() << LastMessage().toStdString();
+            EXPECT_EQ(TextOf(files.first(), c.tag), c.value) << road.toStdString();
+        };
+        Scan();
+        tellsOf("new");
+        files.clear();
+        scanner.ImportBackup(order, ListBackups().front().folder);
+        ASSERT_TRUE(WaitFor([this] { return !scanner.IsBusy(); }));
+        tellsOf("from the backup");
+        QFile::remove(Path("images/" + c.sideFile));
+    }
+}
+
+// Each of them once came to the image as something else.
+TEST_F(Makers, ValuesComeAsTheyWereWritten)
+{
+    const struct
+    {
+        int type;
+        QString image;
+        QByteArray pixels;
+        QByteArray sideFile;
+        DicomTag tag;
+        QString value;
+    } kCases[] = {
+        {2, "a.dat", "abcd", "ColsPerFrame=2\nLinesPerFrame=1\nPixelSize[µm]=100\n", tag::PixelSpacing,
+            "0.1\\0.1"},
+        {2, "a.dat", "abcd",
+            "\xEF\xBB\xBF"
+            "ColsPerFrame=2\nLinesPerFrame=1\n",
+            tag::Columns, "2"},
+        {10, "a.dat", "\xFF\x3F", "ImgCols=1\nImgRows=1\n", tag::BitsStored, "16"},
+        {4, "a.tif", MakeTiff({}), "[Duration msec]\n0.4\n", tag::ExposureTime, ""},
+        {4, "a.tif", MakeTiff({}), "[Duration msec]\n0.4\n", tag::ExposureTimeInuS, "400"},
+        {4, "a.tif", MakeTiff({}), "[Current mA]\n0.4\n", tag::XRayTubeCurrentInuA, "400"},
+        {4, "a.tif", MakeTiff({}), "[Current mA]\n12.4\n", tag::XRayTubeCurrent, "12"},
+    };
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.sideFile.toStdString());
+        SetType(c.type);
+        WriteNow("new/" + c.image, c.pixels);
+        WriteNow("new/a.ini", c.sideFile);
+        Scan();
+        ASSERT_EQ(files.size(), 1) << LastMessage().toStdString();
+        EXPECT_EQ(TextOf(files.first(), c.tag), c.value);
+        QFile::remove(Path("new/" + c.image));
+    }
 }
 
 TEST_F(Makers, AProgramThatRunsFindsItsJob)
@@ -384,10 +539,7 @@ protected:
     QString ScanVoltage()
     {
         Scan();
-        TDicomObject image;
-        if (!files.isEmpty())
-            image.LoadFromFile(files.first());
-        return image.Data().GetString(tag::KVP, "no image");
+        return files.isEmpty() ? "no image" : TextOf(files.first(), tag::KVP);
     }
 };
 
@@ -430,6 +582,62 @@ TEST_F(Generator, MayNeverAnswer)
     Config<TFtpClientConfig>().FTPHOST = QString("127.0.0.1:%1").arg(silent.serverPort());
     EXPECT_EQ(ScanVoltage(), "120");
     EXPECT_TRUE(LastMessage().startsWith("Could not read exposure datafile")) << LastMessage().toStdString();
+}
+
+// Programs on other computers leave it in the folder, and may be late.
+TEST_F(Generator, LeavesItsFileBesideTheImages)
+{
+    Config<TFtpClientConfig>().ReadDoseData = false;
+    ScanConfig().SettingsOf(8).ScanExePath = QString();
+    const struct
+    {
+        int age; // of the file, in seconds before that of the image
+        Answer answer;
+        const char* voltage;
+        int questions;
+    } kCases[] = {
+        {20, Answer::Cancel, "100", 0},
+        {-5, Answer::Cancel, "100", 0},
+        {600, Answer::No, "120", 1},
+        {600, Answer::Yes, "100", 1},
+    };
+    for (const auto& [age, answer, voltage, questions] : kCases) {
+        SCOPED_TRACE(age);
+        const TMessageAnswers user({answer});
+        const QDateTime time = QDateTime::currentDateTime().addSecs(-60);
+        ASSERT_TRUE(QFile::copy(PydicomFile("CT_small.dcm"), Path("images/a.dcm")));
+        SetFileDateTime(Path("images/a.dcm"), time);
+        WriteNow("images/GEN50RFT_A.xml", kGeneratorFile);
+        SetFileDateTime(Path("images/GEN50RFT_A.xml"), time.addSecs(-age));
+        EXPECT_EQ(ScanVoltage(), voltage);
+        EXPECT_EQ(user.Texts().size(), questions);
+    }
+}
+
+// The last image has the values. A backup on another disk still knows which one it was, and whose file.
+TEST_F(Generator, IsKnownFromTheBackup)
+{
+    const QTemporaryDir other("/dev/shm/korvu-backup-XXXXXX");
+    ASSERT_TRUE(other.isValid());
+    ScanConfig().ImageBackupPath = other.path();
+    Config<TFtpClientConfig>().ReadDoseData = false;
+    ScanConfig().SettingsOf(8).ScanExePath = QString();
+    const QDateTime time = QDateTime::currentDateTime().addSecs(-60);
+    for (const auto& [name, age] : {std::pair("a.dcm", 0), std::pair("b.dcm", 10)}) {
+        ASSERT_TRUE(QFile::copy(PydicomFile("CT_small.dcm"), Path("images/") + name));
+        SetFileDateTime(Path("images/") + name, time.addSecs(-age));
+    }
+    Write("images/GEN50RFT_A.xml", kGeneratorFile);
+    Write("images/A.xml", "<x/>");
+    EXPECT_EQ(ScanVoltage(), "100");
+    EXPECT_EQ(files.size(), 2);
+    files.clear();
+    scanner.ImportBackup(order, ListBackups().front().folder);
+    ASSERT_TRUE(WaitFor([this] { return !scanner.IsBusy(); }));
+    ASSERT_EQ(files.size(), 2);
+    EXPECT_EQ(TextOf(files[0], tag::KVP), "100");
+    EXPECT_EQ(TextOf(files[1], tag::KVP), "120");
+    EXPECT_EQ(answers.Texts(), QStringList());
 }
 
 TEST_F(Generator, SignsItsFile)

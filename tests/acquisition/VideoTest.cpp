@@ -1,12 +1,20 @@
 // The panel's side of a camera. A small program speaks for the capture program.
 #include "acquisition/video/VideoCapture.h"
+#include "database/connection/FixedConnectionPool.h"
+#include "database/connection/Schema.h"
+#include "database/connection/SqlQuery.h"
+#include "database/store/ImageStore.h"
 #include "foundation/dicom/DicomObject.h"
+#include "foundation/files/FileUtilities.h"
 #include "foundation/services/Messages.h"
 #include "frame/config/exchange/VideoWindowSettings.h"
+#include "import/UnsavedScans.h"
 #include "support/ConfigFiles.h"
 #include "support/ScopedService.h"
 #include "support/TestApplication.h"
 #include "support/WaitFor.h"
+
+#include <QImage>
 
 #include <gtest/gtest.h>
 
@@ -15,7 +23,7 @@
 namespace {
 
 constexpr char kPeer[] = R"(
-import os, struct, sys
+import os, struct, sys, time
 from PIL import Image
 log = open('log', 'a', buffering=1)
 print(os.getpid(), file=open('pid', 'w'), flush=True)
@@ -23,6 +31,7 @@ def answer(kind, path):
   data = path.encode() + b'\0'
   sys.stdout.buffer.write(struct.pack('<II', kind, len(data)) + data)
   sys.stdout.flush()
+patient = ''
 while header := sys.stdin.buffer.read(8):
   kind, length = struct.unpack('<II', header)
   data = sys.stdin.buffer.read(length)
@@ -31,14 +40,23 @@ while header := sys.stdin.buffer.read(8):
   print(command, *((text(21), text(0) + text(2) + text(7)) if kind == 2 else ()), file=log)
   if command in ('GET', 'CAPTURE'):
     folder = text(531)
-    print(*[line.strip() for line in open(text(276), encoding='cp1252') if '<PN>' in line], file=log)
-  if command == 'GET':
-    picture = f'{folder}/picture{len(os.listdir(folder))}.bmp'
-    Image.new('RGB', (4, 3), 'red').save(picture)
-    answer(4, picture)
-  if command == 'STOP':
-    open(folder + '/clip.avi', 'wb').write(b'RIFF')
+    tags = [line.strip() for line in open(text(276), encoding='cp1252') if '<PN>' in line]
+    patient = tags[1].split('>')[1]
+    print(*tags, file=log)
+  if command == 'GET' and patient != 'Lost':
+    picture = ('/picture.bmp' if patient != 'Elsewhere' else '/../../picture.bmp')
+    Image.new('RGB', (4, 3), 'red').save(folder + picture)
+    answer(4, folder + picture)
+  film = command == 'STOP' and patient != 'Slow' or command == 'CLOSE' and patient == 'Slow'
+  for part in range(10 if film else 0):
+    open(folder + '/clip.avi', 'ab').write(b'RIFF')
+    time.sleep(0.1 if patient == 'Slow' else 0)
+  if film and patient == 'Dies':
+    os.abort()
+  if film:
     answer(5, folder + '/clip.avi')
+  if command == 'CLOSE' and patient == 'Stuck':
+    time.sleep(60)
   if command == 'CLOSE':
     break
 )";
@@ -53,6 +71,8 @@ protected:
         files.Write(
             "Video/Korvuvideomodule.zvm", "[Microscope]\nDevice Found=1\n[Old]\nDevice Found=False\n");
         Config<TVideoWindowSettings>().ConfigurationName = "Microscope";
+        LeaveUnsavedScans();
+        QDir(files.Path("Temp")).removeRecursively();
     }
 
     static ScanOrder OrderOf(const QString& name)
@@ -62,16 +82,31 @@ protected:
         order.study.studyInstanceUID = "1.2.3";
         return order;
     }
-    // Each image as "patient: SOP class"
+    // As "patient: SOP class"
+    static QString Describe(const QString& file)
+    {
+        TDicomObject image;
+        image.LoadFromFile(file);
+        return image.Data().GetString(tag::PatientName) + ": "
+            + image.Data().GetString(tag::SOPClassUID).section('.', -2);
+    }
     QStringList Images()
     {
         QStringList images;
         const std::lock_guard lock(m_mutex);
         for (const auto& [file, patient] : m_shown) {
-            TDicomObject image;
-            image.LoadFromFile(file);
-            EXPECT_EQ(image.Data().GetString(tag::PatientName), patient);
-            images += patient + ": " + image.Data().GetString(tag::SOPClassUID).section('.', -2);
+            images += Describe(file);
+            EXPECT_TRUE(images.last().startsWith(patient + ": "));
+        }
+        return images;
+    }
+    // What the next start asks about
+    static QStringList TakeUnsaved()
+    {
+        QStringList images;
+        for (const QString& file : TakeOverUnsavedScans()) {
+            images += Describe(file);
+            QFile::remove(file);
         }
         return images;
     }
@@ -112,6 +147,100 @@ TEST_F(Video, BringsWhatWasAskedForToItsPatient)
         "STOP\nPREVIEW Microscope \nCLOSE\n");
 }
 
+// A picture that never comes mustn't give the next one to the wrong patient.
+TEST_F(Video, TellsPatientsApart)
+{
+    capture.Start(OrderOf("First"));
+    capture.TakeImage(OrderOf("Lost"));
+    capture.TakeImage(OrderOf("Second"));
+    ASSERT_TRUE(WaitFor([this] { return Images().size() == 1; }));
+    EXPECT_EQ(Images(), QStringList("Second: 1.7"));
+    EXPECT_EQ(answers.Texts(), QStringList());
+
+    const TMessageAnswers user{Answer::No, Answer::Yes}; // whether it belongs to the patient
+    capture.TakeImage(OrderOf("Elsewhere"));
+    ASSERT_TRUE(WaitFor([&] { return user.Texts().size() == 1; }));
+    capture.TakeImage(OrderOf("Elsewhere"));
+    ASSERT_TRUE(WaitFor([this] { return Images().size() == 2; }));
+    EXPECT_EQ(Images().last(), "Elsewhere: 1.7");
+    EXPECT_TRUE(QFile::exists(files.Path("Temp/picture.bmp"))) << "it isn't ours";
+}
+
+// The next start finds what couldn't be shown any more.
+TEST_F(Video, LosesNoFilmAtItsEnd)
+{
+    constexpr std::chrono::milliseconds kPatience(500); // less than the film takes
+    enum class End
+    {
+        Failure,
+        Camera,
+        Workstation
+    };
+    const struct
+    {
+        const char* patient;
+        End end;
+        int texts;
+    } kCases[] = {
+        {"Quick", End::Workstation, 0}, {"Slow", End::Workstation, 0}, {"Stuck", End::Workstation, 0},
+        {"Slow", End::Camera, 0}, {"Stuck", End::Camera, 1},
+        {"Dies", End::Failure, 1}, // before it names the film
+    };
+    for (const auto& [patient, end, texts] : kCases) {
+        const TMessageAnswers user{Answer::No}; // to wait for it
+        QFile::remove(files.Path("Video/log"));
+        QStringList images;
+        {
+            TVideoCapture camera(
+                [&](const QStringList& files, const ScanOrder&) {
+                    RunInMainThread([&, files] { images += files; });
+                    return true;
+                },
+                kPatience);
+            camera.Start(OrderOf(patient));
+            camera.StartRecording(OrderOf(patient));
+            camera.StopRecording();
+            EXPECT_TRUE(WaitFor([&] { return files.Read("Video/log").contains("STOP"); }));
+            if (end == End::Camera)
+                camera.Close();
+            EXPECT_TRUE(end == End::Workstation || WaitFor([&] { return !images.isEmpty(); })) << patient;
+        }
+        EXPECT_EQ(user.Texts().size(), texts) << patient;
+        EXPECT_EQ(QDir(files.Path("Temp")).entryList({"Video-*"}), QStringList()) << patient;
+        LeaveUnsavedScans();
+        EXPECT_EQ(TakeUnsaved(), QStringList(QLatin1String(patient) + ": 104.1"));
+    }
+}
+
+TEST_F(Video, StoresWhatTheUserDoesntWantToSee)
+{
+    const ScopedService<IDataBase> store(std::make_shared<TImageStore>());
+    ScanOrder order = OrderOf("First");
+    order.database = GetCurrentDatabase();
+    CreateImageDatabase(order.database.file);
+    TVideoCapture camera([](const QStringList&, const ScanOrder&) { return false; });
+    camera.Start(order);
+    camera.TakeImage(order);
+    TSqlQuery stored(GetConnection(order.database.file), "SELECT id FROM dicstud");
+    EXPECT_TRUE(WaitFor([&] { return stored.ExecFirst(); }));
+    EXPECT_EQ(answers.Texts(), QStringList());
+
+    // What a killed workstation has left comes to the same study.
+    order.study.id = stored.GetInt(0);
+    const TVideoFolder running(order);
+    const QString killed = files.Path("Temp/Video-killed/");
+    QDir().mkpath(killed + "Images");
+    QFile::copy(running.GetPath() + "/../Study.txt", killed + "Study.txt");
+    for (const QString& folder : {running.GetPath(), killed + "Images"}) {
+        QImage(4, 3, QImage::Format_RGB32).save(folder + "/a.bmp");
+        SetFileDateTime(folder + "/a.bmp", QDateTime::currentDateTime().addSecs(-9));
+    }
+    TVideoCapture::TakeOverLeft();
+    EXPECT_EQ(running.ListFiles().size(), 1);
+    EXPECT_FALSE(QFile::exists(killed));
+    EXPECT_EQ(TakeUnsaved(), QStringList("First: 1.7"));
+}
+
 TEST_F(Video, LeavesOtherSourcesToTheirProgram)
 {
     files.Write("Video/KorvuSwitchHost.exe", "exec /usr/bin/python3 peer.py");
@@ -130,7 +259,7 @@ TEST_F(Video, IsIdleAgainWhenTheProgramDies)
     ASSERT_TRUE(WaitFor([this] { return files.Read("Video/pid").toInt() > 0; }));
     ::kill(files.Read("Video/pid").toInt(), SIGKILL);
     EXPECT_TRUE(WaitFor([this] { return capture.GetState() == VideoState::Idle; }));
-    EXPECT_EQ(answers.Texts().size(), 1);
+    EXPECT_TRUE(WaitFor([this] { return answers.Texts().size() == 1; }));
 }
 
 TEST_F(Video, TellsWhatIsMissing)

@@ -138,7 +138,11 @@ TEST_F(DataSelector, KeepsWhatWasChosenWhenItIsRefreshed)
     EXPECT_EQ(m_browser->GetRows().GetTopRowCount(), 4);
     EXPECT_EQ(Selected(), QStringList("1.1.0"));
     EXPECT_EQ(Tree().model()->rowCount(Tree().currentIndex().parent()), 4);
-    m_source->rowCount = m_source->addedCount = 0;
+    m_source->rowCount = 2;
+    m_source->addedCount = 0;
+    refresh();
+    EXPECT_EQ(m_browser->GetFocusedTopRow(), nullptr) << "another's series would stand below the list";
+    m_source->rowCount = 0;
     refresh();
     EXPECT_EQ(m_browser->GetRows().GetTopRowCount(), 0);
 }

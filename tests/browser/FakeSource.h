@@ -46,6 +46,8 @@ public:
             throw ESourceChanged("Another disc");
         if (isCancelled)
             throw EMoveCancelled("Files are missing");
+        if (isEmpty)
+            throw EEmptyStudy("Scan some images");
         if (!problem.isEmpty())
             throw Exception(problem);
     }
@@ -77,6 +79,7 @@ public:
     QString problem;
     bool isChanged = false;
     bool isCancelled = false;
+    bool isEmpty = false;
     MoveCounts counts;
     DeleteResult deleteResult = DeleteResult::Deleted;
     std::function<void()> onDelete; // while the source asks the user

@@ -276,6 +276,35 @@ TEST_F(PatientDiscs, HoldOthersOnlyWhenTheUserWantsThat)
     }
 }
 
+// As is usual for animals.
+TEST_F(PatientDiscs, TellNamesakesWithoutAnIDApart)
+{
+    std::vector<ImageToExport> images;
+    for (const char* birthDate : {"20200102", "20210304"}) {
+        const QString uid = QStringLiteral("1.2.") + birthDate;
+        const QString file = m_folder.filePath(uid);
+        TestImage{.patientName = "Rex",
+            .patientID = "",
+            .study = uid + ".1",
+            .instance = uid,
+            .others = {{tag::PatientBirthDate, birthDate}},
+            .hasPixels = true}
+            .Write(file);
+        images.push_back({file, uid});
+    }
+    EXPECT_EQ(Make({images.front()}, false).patients.birthDate, QDate(2020, 1, 2));
+    const PatientDisc both = Make(images, false);
+    EXPECT_EQ(both.patients.names, "Rex");
+    EXPECT_EQ(both.patients.birthDate, QDate());
+
+    TCreatePatientMediumForm form(nullptr);
+    for (const ImageToExport& image : images) {
+        form.AddFiles({image.fileName});
+        QCoreApplication::processEvents();
+    }
+    EXPECT_EQ(m_answers.Texts().size(), 1); // a new list?
+}
+
 TEST_F(PatientDiscs, KeepTheirListUntilTheProgramEnds)
 {
     auto window = std::make_unique<QWidget>();

@@ -126,10 +126,18 @@ TEST_F(StudyRows, ShowsWhatBecameOfARetrieve)
     EXPECT_EQ(Progress(1), "#50502");
     EXPECT_EQ(m_source->moved, (QStringList{"P001", "P001", "P002"}));
 
+    m_source->isEmpty = true;
+    QString told;
+    QObject::connect(&*m_rows, &TStudyRows::Failed, [&](const QString& text) { told = text; });
+    move({{&first}});
+    EXPECT_TRUE(WaitFor([&] { return told == "Scan some images"; }));
+    EXPECT_EQ(Progress(0), "#50502") << "nothing has failed";
+    m_source->isEmpty = false;
+
     m_source->isCancelled = true; // by the user, who isn't asked again
     move({{&first}, {&second}});
     EXPECT_EQ(second.moveState, msCancelled);
-    EXPECT_EQ(m_source->moved.size(), 4);
+    EXPECT_EQ(m_source->moved.size(), 5u);
     m_source->isCancelled = false;
 
     m_source->Hang();

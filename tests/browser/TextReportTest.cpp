@@ -120,4 +120,6 @@ TEST_F(TextReports, KeepTheirTextUntilTheyAreStored)
     m_service.emplace(m_application);
     EXPECT_EQ(PatientOfReport(), "Roe^Jane");
     EXPECT_EQ(findings->toPlainText(), "");
+    for (const QComboBox* field : fields)
+        EXPECT_NE(field->currentText(), "COMPLETE") << "the next one isn't";
 }

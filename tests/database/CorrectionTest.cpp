@@ -294,7 +294,7 @@ TEST_F(Correcting, OneFileThatCannotBeCorrectedKeepsAllAsTheyAre)
     expectUnchanged("a file can't take its place", [&] {
         TFileExchange exchange(m_file, m_backups);
         for (const QString& file : files)
-            exchange.Add(file, [&](const QString& target) {
+            exchange.Add(file, [&](const QString&, const QString& target) {
                 if (file != files[29])
                     QFile::copy(files[0], target);
             });
@@ -305,7 +305,7 @@ TEST_F(Correcting, OneFileThatCannotBeCorrectedKeepsAllAsTheyAre)
     expectUnchanged("the rows can't be changed", [&] {
         TFileExchange exchange(m_file, m_backups);
         for (const QString& file : files)
-            exchange.Add(file, [&](const QString& target) { QFile::copy(files[0], target); });
+            exchange.Add(file, [&](const QString&, const QString& target) { QFile::copy(files[0], target); });
         WithStoreAccess(m_file, [&](const IConnection& connection) {
             exchange.Commit(connection, [&] {
                 TDBPatient(now).Save(connection);
@@ -323,6 +323,37 @@ TEST_F(Correcting, OneFileThatCannotBeCorrectedKeepsAllAsTheyAre)
     ASSERT_TRUE(damaged.remove());
     pictures.erase(files[29]);
     expectUnchanged("a missing file", [&] { TCorrection().ChangePatient(before, now); });
+}
+
+// Another workstation has replaced the file while it is read, and then fails.
+TEST_F(Correcting, AnUndoneCorrectionLeavesNothingInTheNextOne)
+{
+    const QString file = Store({});
+    const QByteArray original = ReadAll(file);
+    const QTemporaryDir otherDisk("/dev/shm/korvu_correction");
+    for (const QString& backups : {m_backups, otherDisk.filePath("Original/")}) { // with links and copies
+        TFileExchange exchange(m_file, backups);
+        QByteArray read;
+        exchange.Add(file, [&](const QString& source, const QString& target) {
+            TFileExchange other(m_file, m_backups);
+            other.Add(file, [](const QString&, const QString& corrected) {
+                QFile wrong(corrected);
+                EXPECT_TRUE(wrong.open(QFile::WriteOnly) && wrong.write("wrong") == 5);
+            });
+            const auto readAndFail = [&] {
+                EXPECT_EQ(ReadAll(file), "wrong");
+                read = ReadAll(source);
+                throw Exception("too late");
+            };
+            EXPECT_THROW(WithStoreAccess(m_file,
+                             [&](const IConnection& connection) { other.Commit(connection, readAndFail); }),
+                Exception);
+            QFile::copy(source, target);
+        });
+        EXPECT_EQ(read, original);
+        EXPECT_EQ(ReadAll(file), original);
+        EXPECT_TRUE(exchange.Has(file));
+    }
 }
 
 TEST_F(Correcting, ImagesMayComeAndGoMeanwhile)
@@ -408,8 +439,8 @@ TEST(CorrectingVictim, DISABLED_DiesInTheMiddle)
     images.Add("pat.tag00100020 = '7'");
     for (const FoundImage& image : FindImages(images)) {
         const QString file = GetPaths().FindFullPath(image.file, false)->GetFullImagePath();
-        exchange.Add(file, [&](const QString& target) {
-            TDICOMObjModifier modifier(file);
+        exchange.Add(file, [&](const QString& original, const QString& target) {
+            TDICOMObjModifier modifier(original);
             modifier.SetValue(tag::PatientName, "Doe^Dead");
             modifier.SaveToFile(target);
         });

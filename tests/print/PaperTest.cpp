@@ -1,14 +1,15 @@
+#include "frame/link/SystemPrinters.h"
 #include "platform/DataFolder.h"
 #include "platform/Exception.h"
 #include "platform/TempFile.h"
 #include "print/TestPrintServer.h"
 #include "print/paper/PaperDocument.h"
-#include "print/paper/PrintServerWatch.h"
 #include "print/paper/Printer.h"
 #include "print/paper/WindowsPrinterQueue.h"
 #include "support/FullDisk.h"
 
 #include <QApplication>
+#include <QComboBox>
 #include <QDialog>
 #include <QTimer>
 
@@ -157,11 +158,37 @@ TEST_F(Paper, NobodyWaitsForAServerThatDoesNotAnswer)
     {
         TWindowsPrinterQueue queue("Paper", {});
         queue.CancelJob(1);
-        EXPECT_THROW(TPrintServer(), Exception); // without limits this would wait for ever
-        const TPrintServerWatch watch(std::chrono::milliseconds(200));
-        EXPECT_FALSE(cupsGetNamedDest(CUPS_HTTP_DEFAULT, "Paper", nullptr)); // as Qt asks
+        EXPECT_THROW(TPrintServer(), EPrintServerHangs); // without limits this would wait for ever
     }
     kill(m_server.GetProcess(), SIGCONT);
+}
+
+// Before the dialog of the system opens, and while it is open: then Qt asks in the main thread.
+TEST_F(Paper, AHangingServerClosesTheDialogAndHoldsNoWindow)
+{
+    TestPrintServer::AddPrinter("Second", "/dev/null");
+    using Clock = std::chrono::steady_clock;
+    for (const bool isOpen : {false, true}) {
+        if (!isOpen)
+            kill(m_server.GetProcess(), SIGSTOP);
+        auto last = Clock::now();
+        Clock::duration longest{};
+        QTimer pulse;
+        pulse.callOnTimeout([&] {
+            longest = std::max(longest, Clock::now() - std::exchange(last, Clock::now()));
+            auto* dialog = QApplication::activeModalWidget();
+            auto* printers = dialog ? dialog->findChild<QComboBox*>(QStringLiteral("printers")) : nullptr;
+            if (!printers || printers->currentText() == "Second")
+                return;
+            kill(m_server.GetProcess(), SIGSTOP);
+            printers->setCurrentText("Second");
+        });
+        pulse.start(20);
+        TPBPrinterSetupDialog printer("Setup.cfg");
+        EXPECT_THROW(printer.Execute(nullptr), EPrintServerHangs) << isOpen;
+        kill(m_server.GetProcess(), SIGCONT);
+        EXPECT_LT(longest, std::chrono::seconds(2)) << isOpen;
+    }
 }
 
 TEST_F(Paper, TheSetUpIsThereAgain)
@@ -234,7 +261,7 @@ TEST_F(Paper, ThePrinterIsKnownSoon)
     EXPECT_TRUE(WaitFor([&] { return printer.IsReady(); }));
     m_server.Stop();
     TPrinter again([] {});
-    EXPECT_TRUE(WaitFor([&] { return again.GetProblem().contains("server"); }));
+    EXPECT_TRUE(WaitFor([&] { return again.GetProblem() == Text(text::NoPrintServer); }));
     m_server.Start();
     EXPECT_TRUE(WaitFor([&] { return again.IsReady(); }));
     EXPECT_EQ(again.GetSetup().printer, "Second");

@@ -195,7 +195,7 @@ TEST_F(Scans, AreMadeForAnEmptyStudyThatTheUserOpens)
                                {tag::PatientID, VR::LO, jane.patient.patientID},
                                {tag::StudyInstanceUID, VR::UI, jane.study.studyInstanceUID}},
         .wish = wish};
-    EXPECT_THROW(TDicomDBSource().Move(open, [](const MoveCounts&) {}, {}), EInOutError);
+    EXPECT_THROW(TDicomDBSource().Move(open, [](const MoveCounts&) {}, {}), EEmptyStudy);
     const TPicIndex& index = *FindPicIndex(*GetViewerWindows()->GetWindow(0));
     const int key = GetIDService().GetPatientKey(jane.patient.GetIdentity());
     EXPECT_TRUE(WaitFor([&] { return index.GetPatientKey() == key; }));

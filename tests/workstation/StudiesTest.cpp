@@ -846,6 +846,40 @@ TEST_F(Studies, RadiographsOfASeriesLieTogetherAlsoAfterACorrection)
     EXPECT_FALSE(awaited->GetStopped());
 }
 
+// Else the user corrects or measures in the other study next.
+TEST_F(Studies, ACorrectionLeavesImagesWhereTheUserHasPutThem)
+{
+    for (const auto& [study, number] : {std::pair(1, 1), std::pair(1, 2), std::pair(1, 3), std::pair(2, 1)})
+        Store(MakeImage(study, number));
+    TStudyTree tree;
+    AddStored(tree, 1);
+    AddStored(tree, 2);
+    Grid().SetLayout(2, 1);
+    LoadStudies(tree);
+    ASSERT_TRUE(WaitFor([&] { return m_arrived.size() == 4 && Shown(0) && Shown(1); }));
+    const auto first = m_container->SelectInstances(
+        [](const TInstance& image) { return image.GetDataItem()->GetStudyInstanceUID() == "1"; });
+    first.front()->GetSeries()->Connect(Grid().GetSeriesArea(1), true, false);
+    const auto second = m_container->SelectInstances(
+        [](const TInstance& image) { return image.GetDataItem()->GetStudyInstanceUID() == "2"; });
+    second.front()->GetSeries()->Connect(Grid().GetSeriesArea(0), true, false);
+    Grid().GetSeriesArea(1)->ShowView(2);
+    const auto shown = [] {
+        const auto active = GetGUIManager()->GetActiveViewItem();
+        QString uids;
+        for (const auto& view : {Shown(0), Shown(1), active})
+            uids += (view ? view->GetDataItem()->GetSOPInstanceUID() : QString()) + ' ';
+        return uids.toStdString();
+    };
+    ASSERT_EQ(shown(), "2.1 1.3 1.3 ");
+
+    m_arrived.clear();
+    TOpenImages open(SelectByKeys({.patient = {{"7", "Doe^Jane"}}}, ImageLevel::Patient));
+    open.Close();
+    open.Reopen(*GetViewerWindows()->GetWindow(0));
+    EXPECT_TRUE(WaitFor([&] { return m_arrived.size() == 4 && shown() == "2.1 1.3 1.3 "; })) << shown();
+}
+
 TEST_F(Studies, WhatIsStillLoadingComesAfterACorrectionAndOpenedFilesStay)
 {
     OpenFiles({MakeImage(1, 3)});

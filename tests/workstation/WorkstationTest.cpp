@@ -8,6 +8,7 @@
 #include "frame/services/ServiceAccessors.h"
 #include "frame/users/LoginDialog.h"
 #include "frame/users/UserAccounts.h"
+#include "interfaces/UnfinishedWork.h"
 #include "interfaces/ViewItem.h"
 #include "network/services/StoreImages.h"
 #include "platform/DataFolder.h"
@@ -85,6 +86,8 @@ TEST(Workstation, ShowsFilesStoresOthersAndEndsCleanly)
         TMainForm mainForm;
         StepList steps = WorkstationSteps(mainForm);
         steps.Start();
+        EXPECT_FALSE(QFile::permissions(DataPath("Config/FTPCLient.ini")) & QFile::ReadOther)
+            << "it holds a password";
 
         OpenFiles(first + second + QStringList{folder.filePath("missing.dcm")});
         const auto viewCount = [](int area) {
@@ -127,6 +130,25 @@ TEST(Workstation, ShowsFilesStoresOthersAndEndsCleanly)
         QFile::remove(GetExeDir() + "CriticalImages/damaged.dcm");
         GetLoadActions().Clear();
     }
+}
+
+TEST(Workstation, EndsAlsoWhenAWindowWouldRatherStay)
+{
+    struct Work : IUnfinishedWork
+    {
+        QString GetServiceName() const override { return QStringLiteral("Work"); }
+        bool MayEnd() override { return ++asked == 5; }
+        int asked = 0;
+    };
+    const QTemporaryDir runtime;
+    qputenv("XDG_RUNTIME_DIR", runtime.path().toUtf8());
+    const auto work = std::make_shared<Work>();
+    TMainForm mainForm;
+    StepList steps = WorkstationSteps(mainForm);
+    steps.Start();
+    TPluginServices::Instance().Register<IUnfinishedWork>(work);
+    steps.Stop();
+    EXPECT_EQ(work->asked, 1);
 }
 
 // Other programs write the next image over the last as soon as that one is taken, on any drive, and also
@@ -253,7 +275,8 @@ TEST(Workstation, BringsTheFirstOfTheOpenedSeriesToTheFront)
     QStringList files;
     for (int series = 1; series <= 5; ++series)
         files += MakeSeries(folder, series, 1);
-    files << PydicomFile("rtdose.dcm") << PydicomFile("reportsi.dcm") << PydicomFile("dicomdirtests/DICOMDIR");
+    files << PydicomFile("rtdose.dcm") << PydicomFile("reportsi.dcm")
+          << PydicomFile("dicomdirtests/DICOMDIR");
     open(files);
     EXPECT_EQ(firstShown(), "1.2.3.1.0");
     const auto* errors = GetViewerWindows()->GetWindow(0)->GetWidget()->findChild<QToolButton*>();

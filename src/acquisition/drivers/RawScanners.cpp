@@ -83,6 +83,7 @@ ScannedImage ReadSamsung(const ScanFile& file)
     if (ScanConfig().InvertImage)
         InvertPixels(image->Data(), size.bitsStored);
     ApplyLineFilter(image->Data());
+    KeepHighValues(image->Data());
     return image;
 }
 
@@ -102,23 +103,21 @@ ScannedImage ReadAlara(const ScanFile& file)
     SetSpacing(image->Data(), {columns, rows});
     SetBodyPart(image->Data(), file);
     ApplyLineFilter(image->Data());
+    KeepHighValues(image->Data());
     return image;
 }
 
 ScannedImage ReadTwain(const ScanFile& file)
 {
-    constexpr int kUsualBits = 14;
     const RawHeader header(file);
     if (header.Get("BytesPerPixel", 2) != 2)
         throw EAbort(QStringLiteral("Only images with 2 bytes a pixel are supported."));
-    ScannedImage image = ReadRawScan(file.path, header.GetSize("Width", 1536, "Height", 1920));
-    TDataset& data = image->Data();
-    SetPixelSize(data, header);
-    if (GetHighestPixel(data) < 1 << kUsualBits) {
-        data.SetInt(tag::BitsStored, kUsualBits);
-        data.SetInt(tag::HighBit, kUsualBits - 1);
-    }
-    ApplyLineFilter(data);
+    RawSize size = header.GetSize("Width", 1536, "Height", 1920);
+    size.bitsStored = 14;
+    ScannedImage image = ReadRawScan(file.path, size);
+    SetPixelSize(image->Data(), header);
+    ApplyLineFilter(image->Data());
+    KeepHighValues(image->Data());
     return image;
 }
 
@@ -133,6 +132,7 @@ ScannedImage ReadVidar(const ScanFile& file)
             .bitsAllocated = bits <= 8 ? 8 : 16,
             .bitsStored = bits});
     SetSpacing(image->Data(), QSizeF(get("ResolutionX"), get("ResolutionY")) / kMicrometres);
+    KeepHighValues(image->Data());
     return image;
 }
 

@@ -62,9 +62,9 @@ struct ScannerDriver
     const char* message = "";
     ScannerMessage (*understand)(qint64 word, qint64 number) = nullptr; // null: the images are there
 
-    // Before the images in the folder are read, which may be a backup. In a thread.
+    // Of the newest image, which may lie in a backup. Before the images are read; in a thread.
     Exposure (*getExposure)(
-        const ScanOrder& order, const QString& folder, const std::stop_token& stop) = nullptr;
+        const ScanOrder& order, const QString& image, const std::stop_token& stop) = nullptr;
 
     // The patient, the study and all else that isn't known from the maker's file.
     void (*describe)(TDataset& image, const ScanOrder& order, const ScannerDriver& driver) = DescribeScan;

@@ -2,6 +2,7 @@
 #include "acquisition/exposure/ExposureFile.h"
 #include "acquisition/exposure/FtpDownload.h"
 #include "acquisition/images/DicomScan.h"
+#include "acquisition/images/FormerFiles.h"
 #include "acquisition/run/ScanBackup.h"
 #include "acquisition/run/ScanLog.h"
 #include "foundation/services/Messages.h"
@@ -71,15 +72,25 @@ void Download(const ScannerSetup& scanner, const QString& target, const std::sto
         GetApplication()->GetConfigDir() + QStringLiteral("FTPCLient.log"), stop);
 }
 
-// A backup has the file of its images.
+// A backup has the file of its images, which may have been set up under another name then.
 QString FindInBackup(const QString& folder)
 {
+    const QString path = ExposurePath(folder);
     const QStringList names = QDir(folder).entryList(kExposureFiles, QDir::Files);
-    return names.isEmpty() ? QString() : folder + u'/' + names.first();
+    return QFileInfo(path).isFile() || names.size() != 1 ? path : folder + u'/' + names.first();
 }
 
-Exposure GetExposure(const ScanOrder& order, const QString& folder, const std::stop_token& stop)
+// A file that somebody else leaves beside the images may come after them, and lie there when the next
+// patient's come.
+bool MayBeOfEarlierPatient(const QString& exposureFile, const QString& image)
 {
+    constexpr int kSameExposure = 60; // seconds
+    return QFileInfo(exposureFile).lastModified().secsTo(QFileInfo(image).lastModified()) > kSameExposure;
+}
+
+Exposure GetExposure(const ScanOrder& order, const QString& image, const std::stop_token& stop)
+{
+    const QString folder = QFileInfo(image).path();
     Exposure exposure;
     const auto fail = [&exposure](const QString& text) {
         WriteScanLog(text);
@@ -98,13 +109,17 @@ Exposure GetExposure(const ScanOrder& order, const QString& folder, const std::s
                             .arg(settings.FTPFileName, error.Message()));
         }
     }
-    if (!QFileInfo(path).isFile())
+    if (!QFileInfo(path).isFile() || GetFormerSideFiles().Contain(path))
         return exposure;
     try {
         ExposureFile file = ReadExposureFile(path);
-        if (file.isIntact
-            || AskYesNo(
-                QStringLiteral("Dose datafile checksum error\n\n") + Text(text::UseValuesNevertheless)))
+        QStringList doubts;
+        if (!file.isIntact)
+            doubts += QStringLiteral("Dose datafile checksum error");
+        if (!isBackup && order.scanner.program.isEmpty() && MayBeOfEarlierPatient(path, image))
+            doubts += Text(text::ExposureFileIsOld);
+        if (doubts.isEmpty()
+            || AskYesNo(doubts.join(u'\n') + QStringLiteral("\n\n") + Text(text::UseValuesNevertheless)))
             exposure.values = std::move(file.values);
     } catch (const Exception& error) {
         return fail(QStringLiteral("Could not parse exposure datafile! ") + error.Message());

@@ -72,16 +72,13 @@ ExposureFile ReadExposureFile(const QString& path)
         checked += texts.value(QLatin1String(name));
     const QByteArray bytes = QStringEncoder("IBM850").encode(checked);
 
-    // The product of dose and area is held in dGy*cm2, the exposure in whole mAs and, exactly, in whole uAs.
-    const auto scaled = [&texts](const char* name, double factor) {
-        const auto number = FloatFromText(texts.value(QLatin1String(name)).trimmed());
-        return number ? FloatToText(*number * factor) : QString();
-    };
-    return {
-        .values = {{tag::KVP, texts.value(QStringLiteral("kv"))},
-            {tag::ExposureTime, texts.value(QStringLiteral("ms"))},
-            {tag::XRayTubeCurrent, texts.value(QStringLiteral("ma"))},
-            {tag::Exposure, texts.value(QStringLiteral("mAs"))}, {tag::ExposureInuAs, scaled("mAs", 1000)},
-            {tag::ImageAndFluoroscopyAreaDoseProduct, scaled("mGy_cm2", 0.01)}},
+    constexpr double kInDecigray = 0.01; // as the image holds the product of dose and area
+    const auto product = FloatFromText(texts.value(QStringLiteral("mGy_cm2")).trimmed());
+    return {.values = {{tag::KVP, texts.value(QStringLiteral("kv"))},
+                {tag::ExposureTime, texts.value(QStringLiteral("ms"))},
+                {tag::XRayTubeCurrent, texts.value(QStringLiteral("ma"))},
+                {tag::Exposure, texts.value(QStringLiteral("mAs"))},
+                {tag::ImageAndFluoroscopyAreaDoseProduct,
+                    product ? FloatToText(*product * kInDecigray) : QString()}},
         .isIntact = texts.value(QStringLiteral("CS")) == QChar::fromLatin1(ExposureCheckCharacter(bytes))};
 }

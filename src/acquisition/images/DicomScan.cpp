@@ -12,6 +12,8 @@
 namespace {
 
 constexpr DicomTag kPatientGroup = 0x0010;
+constexpr DicomTag kRequestGroup = 0x0032;
+constexpr DicomTag kVisitGroup = 0x0038;
 
 ScannedImage Load(const QString& fileName)
 {
@@ -20,16 +22,35 @@ ScannedImage Load(const QString& fileName)
     return image;
 }
 
+void RemoveGroups(TDataset& image, std::initializer_list<DicomTag> groups)
+{
+    for (int i = image.GetCount() - 1; i >= 0; --i)
+        if (std::ranges::find(groups, image.GetElement(i).GetTag() >> 16) != groups.end())
+            image.Take(i);
+}
+
 // Age, weight, other IDs and the like belong to whom the file named.
 void ForgetOtherPatient(TDataset& image, const PatientIdentity& patient)
 {
     const PatientIdentity named{
         .id = image.GetString(tag::PatientID), .name = image.GetString(tag::PatientName)};
-    if (named == PatientIdentity() || named == patient)
+    if (named != PatientIdentity() && named != patient)
+        RemoveGroups(image, {kPatientGroup});
+}
+
+// Who has ordered it, why, and under which numbers. Only the accession number tells whether it was the same.
+void ForgetOtherExamination(TDataset& image, const TDBStudy& study)
+{
+    const QString named = image.GetString(tag::AccessionNumber);
+    if (!named.isEmpty() && named == study.accessionNumber.trimmed())
         return;
-    for (int i = image.GetCount() - 1; i >= 0; --i)
-        if (image.GetElement(i).GetTag() >> 16 == kPatientGroup)
-            image.Take(i);
+    RemoveGroups(image, {kRequestGroup, kVisitGroup});
+    for (const DicomTag tag : {tag::RequestAttributesSequence, tag::RequestedProcedureID,
+             tag::ReasonForTheRequestedProcedure, tag::PlacerOrderNumberImagingServiceRequest,
+             tag::FillerOrderNumberImagingServiceRequest, tag::IssuerOfAccessionNumberSequence,
+             tag::ReferencedStudySequence, tag::ReferencedPerformedProcedureStepSequence,
+             tag::ReferencedPatientSequence, tag::ProcedureCodeSequence})
+        image.Remove(tag);
 }
 
 }
@@ -51,6 +72,7 @@ void SetIdentity(TDataset& image, const ScanOrder& order)
     const TDBPatient& patient = order.patient;
     const TDBStudy& study = order.study;
     ForgetOtherPatient(image, patient.GetIdentity());
+    ForgetOtherExamination(image, study);
 
     const std::pair<DicomTag, QString> always[] = {
         {tag::SOPInstanceUID, NewDicomUID()},

@@ -32,14 +32,19 @@ template <class Change> void ChangePixels(TDataset& image, Change change)
 
 }
 
-int GetHighestPixel(const TDataset& image)
+void KeepHighValues(TDataset& image)
 {
     const QByteArray& pixels = image.Find(tag::PixelData)->GetRawData();
     const auto highest = [&]<class Pixel>(Pixel) -> int {
         return *std::ranges::max_element(
             std::span(reinterpret_cast<const Pixel*>(pixels.constData()), PixelCount(image)));
     };
-    return image.GetInt(tag::BitsAllocated) == 8 ? highest(std::uint8_t()) : highest(std::uint16_t());
+    const auto allocated = image.GetInt(tag::BitsAllocated);
+    if ((allocated == 8 ? highest(std::uint8_t()) : highest(std::uint16_t())) < 1
+            << image.GetInt(tag::BitsStored))
+        return;
+    image.SetInt(tag::BitsStored, allocated);
+    image.SetInt(tag::HighBit, allocated - 1);
 }
 
 void InvertPixels(TDataset& image, int bits)

@@ -3,7 +3,8 @@
 
 #include "foundation/dicom/Dataset.h"
 
-int GetHighestPixel(const TDataset& image);
+// All allocated bits count when a value is higher than those that are said to be stored can hold.
+void KeepHighValues(TDataset& image);
 
 // Dark becomes bright, against the largest value of so many bits; higher values become 0. Without bits those
 // that the largest value needs.

@@ -17,6 +17,8 @@ ScannedImage ReadRawScan(const QString& fileName, const RawSize& size)
         throw EAbort(file.errorString());
     if (length <= 0 || (size.isGuessed && file.size() > length + kTrailer))
         throw EAbort(QStringLiteral("Its size isn't known."));
+    if (file.size() >= length + length / size.rows) // another image was described
+        throw EAbort(QStringLiteral("It holds more pixels than %1 x %2.").arg(size.columns).arg(size.rows));
     if (file.size() < length)
         throw EAbort(QStringLiteral("It holds fewer pixels than %1 x %2.").arg(size.columns).arg(size.rows));
     return MakeScannedImage(layout, file.read(length));

@@ -11,5 +11,6 @@ struct RawSize
     bool isGuessed = false; // nobody has told columns and rows: the file must be just as long
 };
 
-// Plain pixels without a header. Raises EAbort when they are fewer than the size asks for.
+// Plain pixels without a header. Raises EAbort when they are fewer than the size asks for, or more by whole
+// rows.
 ScannedImage ReadRawScan(const QString& fileName, const RawSize& size);

@@ -1,6 +1,8 @@
 #include "acquisition/images/SideFile.h"
 
+#include "acquisition/images/FormerFiles.h"
 #include "acquisition/run/ScanLog.h"
+#include "foundation/dicom/ExposureValues.h"
 #include "platform/AnsiText.h"
 #include "platform/DataFolder.h"
 #include "platform/Exception.h"
@@ -9,6 +11,7 @@
 #include <QFile>
 #include <QFileInfo>
 #include <QRegularExpression>
+#include <QStringDecoder>
 
 namespace {
 
@@ -26,19 +29,34 @@ bool IsHeading(QStringView line)
     return line.startsWith(u'[') && line.endsWith(u']');
 }
 
-TIniFile FromLines(const QByteArray& content)
+// Older programs write Windows-1252, newer ones Unicode, with a mark or without.
+QString ReadText(QFile& file)
 {
-    QList<QByteArray> lines = content.split('\n');
-    lines.removeIf([](const QByteArray& line) { return IsHeading(AnsiToText(line).trimmed()); });
-    return TIniFile('[' + QByteArray(kNoSection) + "]\n" + lines.join('\n'));
+    const QByteArray content = file.read(kLargest);
+    if (const auto encoding = QStringConverter::encodingForData(content))
+        return QStringDecoder(*encoding).decode(content);
+    return QUtf8StringView(content).isValidUtf8() ? QString::fromUtf8(content) : AnsiToText(content);
 }
 
-TIniFile FromPairs(const QByteArray& content)
+TIniFile FromSections(const QString& content)
+{
+    return TIniFile("\xEF\xBB\xBF" + content.toUtf8());
+}
+
+TIniFile FromLines(const QString& content)
+{
+    QStringList lines = content.split(u'\n');
+    lines.removeIf([](const QString& line) { return IsHeading(line.trimmed()); });
+    lines.prepend(u'[' + QLatin1String(kNoSection) + u']');
+    return FromSections(lines.join(u'\n'));
+}
+
+TIniFile FromPairs(const QString& content)
 {
     TIniFile file;
     QString name;
-    for (const QByteArray& bytes : content.split('\n')) {
-        const QString line = AnsiToText(bytes).trimmed();
+    for (const QString& text : content.split(u'\n')) {
+        const QString line = text.trimmed();
         if (IsHeading(line))
             name = line.sliced(1).chopped(1);
         else if (const QString key = std::exchange(name, {}); !key.isEmpty())
@@ -60,21 +78,23 @@ TIniFile ReadSideFile(const QString& imageFile, const QString& extension, SideFo
     const QString path = SideFile(imageFile, extension);
     QFile file(path);
     WriteScanLog(QStringLiteral("Read Image Header-Data: ") + path);
-    if (!file.open(QFile::ReadOnly)) {
+    if (GetFormerSideFiles().Contain(path) || !file.open(QFile::ReadOnly)) {
         WriteScanLog(QStringLiteral("File %1 not found (using default values)").arg(path));
         return {};
     }
-    const QByteArray content = file.read(kLargest);
-    return form == SideForm::Sections ? TIniFile(content)
+    const QString content = ReadText(file);
+    return form == SideForm::Sections ? FromSections(content)
         : form == SideForm::Lines     ? FromLines(content)
                                       : FromPairs(content);
 }
 
 QString ReadSideText(const QString& path)
 {
-    constexpr qint64 kLongest = 255;
+    constexpr qsizetype kLongest = 255;
     QFile file(path);
-    return file.open(QFile::ReadOnly) ? AnsiToText(file.read(kLongest)).simplified() : QString();
+    if (GetFormerSideFiles().Contain(path) || !file.open(QFile::ReadOnly))
+        return {};
+    return ReadText(file).left(kLongest).simplified();
 }
 
 std::optional<double> SideNumber(const TIniFile& file, const char* section, const char* key)
@@ -97,7 +117,9 @@ void SetMakersValue(TDataset& image, DicomTag tag, const QString& text, double f
     const QString value = text.simplified();
     const std::optional<double> number = LeadingNumber(value);
     const bool isKnown = number && *number >= 0; // some programs write -1
-    if (vr == VR::IS && isKnown)
+    if (IsExposureValue(tag) && isKnown)
+        SetExposureText(image, tag, FloatToText(*number * factor));
+    else if (vr == VR::IS && isKnown)
         image.SetInt(tag, std::llround(*number * factor));
     else if (vr == VR::DS && isKnown)
         image.SetFloat(tag, *number * factor);

@@ -1,5 +1,6 @@
 #include "acquisition/run/ScanBackup.h"
 
+#include "acquisition/images/FormerFiles.h"
 #include "acquisition/images/SideFile.h"
 #include "foundation/files/FileUtilities.h"
 #include "frame/config/exchange/ScanConfig.h"
@@ -14,12 +15,28 @@ namespace {
 
 const QString kPatientFile = QStringLiteral("Patient.txt");
 
+// With its time, also to another disk: it tells which image was the last.
 bool Move(const QString& source, const QString& target)
 {
-    return QFile::rename(source, target) || (CopyFileOver(source, target) && QFile::remove(source));
+    if (RenameFile(source, target))
+        return true;
+    const QDateTime time = QFileInfo(source).lastModified();
+    if (!CopyFileOver(source, target))
+        return false;
+    if (QFile copy(target); copy.open(QFile::Append))
+        copy.setFileTime(time, QFile::FileModificationTime);
+    return QFile::remove(source);
 }
 
-// Those that lie beside the image, by the names of the driver.
+void WritePatientFile(const QString& folder, const ScanOrder& order)
+{
+    const QStringList lines{order.patient.patientName, order.patient.patientID, order.study.accessionNumber,
+        QDateTime::currentDateTime().toString(kDateTimeFormat)};
+    WriteTextFile(folder + kPatientFile, lines);
+}
+
+}
+
 QStringList FindCompanions(const QString& image, const QStringList& names)
 {
     const QDir folder = QFileInfo(image).dir();
@@ -31,17 +48,10 @@ QStringList FindCompanions(const QString& image, const QStringList& names)
             for (const QString& file : folder.entryList(QDir::Files))
                 if (MatchesMask(name, file))
                     found += folder.filePath(file);
-    found.removeIf([&](const QString& file) { return file == image || !QFileInfo(file).isFile(); });
+    found.removeIf([&](const QString& file) {
+        return file == image || !QFileInfo(file).isFile() || GetFormerSideFiles().Contain(file);
+    });
     return found;
-}
-
-void WritePatientFile(const QString& folder, const ScanOrder& order)
-{
-    const QStringList lines{order.patient.patientName, order.patient.patientID, order.study.accessionNumber,
-        QDateTime::currentDateTime().toString(kDateTimeFormat)};
-    WriteTextFile(folder + kPatientFile, lines);
-}
-
 }
 
 QString BackupFolder(int number)

@@ -23,6 +23,10 @@ std::optional<ScanBackup> ReadBackup(const QString& folder);
 // The latest first
 std::vector<ScanBackup> ListBackups();
 
+// Files that go along with the image, by the names that the driver has for them. Those that concern nobody
+// any more don't.
+QStringList FindCompanions(const QString& image, const QStringList& names);
+
 struct MovedScans
 {
     QString folder;    // where the images are now

@@ -1,9 +1,12 @@
 #include "acquisition/run/ScanImport.h"
 
+#include "acquisition/images/FormerFiles.h"
 #include "acquisition/images/SideFile.h"
 #include "acquisition/run/ScanLog.h"
 #include "export/TurnImage.h"
+#include "foundation/frames/FrameHeader.h"
 #include "foundation/frames/PixelRange.h"
+#include "foundation/frames/SampleBits.h"
 #include "frame/config/exchange/ScanConfig.h"
 #include "import/UnsavedScans.h"
 #include "platform/Wildcards.h"
@@ -14,48 +17,42 @@
 
 namespace {
 
-std::vector<std::uint16_t> Widen(const QByteArray& bytes)
-{
-    return {reinterpret_cast<const std::uint8_t*>(bytes.begin()),
-        reinterpret_cast<const std::uint8_t*>(bytes.end())};
-}
-
+// Stored values
 PixelRange MeasureWindow(const TDataset& image)
 {
-    const QByteArray& pixels = image.Find(tag::PixelData)->GetRawData();
-    const std::size_t count = image.GetInt(tag::Rows) * image.GetInt(tag::Columns);
-    TPixelLevels levels(int(image.GetInt(tag::BitsStored)), true);
+    PixelDescription layout;
+    layout.columns = int(image.GetInt(tag::Columns));
+    layout.bitsStored = int(image.GetInt(tag::BitsStored));
+    layout.highBit = int(image.GetInt(tag::HighBit, layout.bitsStored - 1));
+    layout.isSigned = image.GetInt(tag::PixelRepresentation) == 1;
+    const SampleBits bits(layout);
+    TPixelLevels levels(layout.bitsStored, true);
+    std::vector<std::uint16_t> row(layout.columns);
+    const auto addRows = [&](const auto* pixel) {
+        for (auto rows = image.GetInt(tag::Rows); rows > 0; --rows, pixel += layout.columns) {
+            std::transform(pixel, pixel + layout.columns, row.begin(),
+                [&bits](int stored) { return static_cast<std::uint16_t>(bits.Value(stored) + bits.half); });
+            levels.Add(row);
+        }
+    };
+    const char* const pixels = image.Find(tag::PixelData)->GetRawData().constData();
     if (image.GetInt(tag::BitsAllocated) == 8)
-        levels.Add(std::span<const std::uint16_t>(Widen(pixels)).first(count));
+        addRows(reinterpret_cast<const std::uint8_t*>(pixels));
     else
-        levels.Add({reinterpret_cast<const std::uint16_t*>(pixels.constData()), count});
-    return levels.EstimateDisplayRange({.pixelCountDivisor = ScanConfig().WindowLevelValue});
+        addRows(reinterpret_cast<const std::uint16_t*>(pixels));
+    const PixelRange range =
+        levels.EstimateDisplayRange({.pixelCountDivisor = ScanConfig().WindowLevelValue});
+    return {range.minimum - bits.half, range.maximum - bits.half};
 }
 
 void SetWindow(TDataset& image)
 {
     const PixelRange range = MeasureWindow(image);
-    image.SetFloat(tag::WindowCenter, (range.maximum + range.minimum) / 2);
-    image.SetFloat(tag::WindowWidth, std::max(range.maximum - range.minimum, 1));
+    const Rescale rescale = ReadFrameFacts(image, 0).rescale;
+    image.SetFloat(tag::WindowCenter, rescale.ToUnits((range.maximum + range.minimum) / 2));
+    image.SetFloat(
+        tag::WindowWidth, std::max(std::abs(rescale.slope) * (range.maximum - range.minimum), 1.0));
 }
-
-// The size of a file and its age tell whether somebody still writes it.
-struct FileState
-{
-    explicit FileState(const QString& path)
-        : size(QFileInfo(path).size())
-        , modified(QFileInfo(path).lastModified())
-    {
-    }
-    bool IsOlderThan(std::chrono::milliseconds age) const
-    {
-        return std::abs(modified.msecsTo(QDateTime::currentDateTime())) >= age.count();
-    }
-    bool operator==(const FileState&) const = default;
-
-    qint64 size;
-    QDateTime modified;
-};
 
 // Waits for a file that is still growing.
 void ConvertWhenWhole(const ScannerDriver& driver, const ScanFile& file, const ScanOrder& order,
@@ -84,33 +81,6 @@ void ConvertWhenWhole(const ScannerDriver& driver, const ScanFile& file, const S
     throw EAbort(QStringLiteral("Cancelled."));
 }
 
-// Images that couldn't be moved away have come to their patient already, and mustn't come to the next one.
-class StuckFiles
-{
-public:
-    void Add(const QString& path)
-    {
-        const std::lock_guard lock(m_mutex);
-        m_files.insert_or_assign(path, FileState(path));
-    }
-    bool Contain(const QString& path) const
-    {
-        const std::lock_guard lock(m_mutex);
-        const auto found = m_files.find(path);
-        return found != m_files.end() && found->second == FileState(path);
-    }
-
-private:
-    mutable std::mutex m_mutex;
-    std::map<QString, FileState> m_files;
-};
-
-StuckFiles& GetStuckFiles()
-{
-    static StuckFiles files;
-    return files;
-}
-
 QStringList ListImages(const ScannerDriver& driver, const QString& folder)
 {
     const QDir dir(folder);
@@ -124,7 +94,7 @@ QStringList ListImages(const ScannerDriver& driver, const QString& folder)
     for (const QString& mask : driver.masks)
         for (const QString& name : folder.isEmpty() ? QStringList() : dir.entryList(QDir::Files))
             if (const QString file = dir.absoluteFilePath(name);
-                MatchesMask(mask, name) && !GetStuckFiles().Contain(file) && !belongsToAnother(file))
+                MatchesMask(mask, name) && !GetStuckImages().Contain(file) && !belongsToAnother(file))
                 files += file;
     files.sort(Qt::CaseInsensitive);
     return files;
@@ -140,6 +110,19 @@ FoundScans FindScans(const ScannerDriver& driver, const ScannerSetup& scanner, c
         return found;
     const QString other = driver.otherFolder(scanner);
     return other.isEmpty() ? found : FoundScans{other, ListImages(driver, other)};
+}
+
+void PassOverSideFiles(const ScannerDriver& driver, const QString& folder)
+{
+    QStringList expected = ListImages(driver, folder);
+    for (const QString& image : QStringList(expected))
+        expected += FindCompanions(image, driver.sideFiles);
+    const QDir dir(folder);
+    for (const QString& name : driver.sideFiles)
+        for (const QString& file : folder.isEmpty() ? QStringList() : dir.entryList(QDir::Files))
+            if (MatchesMask(name.startsWith(u'.') ? u'*' + name : name, file)
+                && !expected.contains(dir.absoluteFilePath(file)))
+                GetFormerSideFiles().Add(dir.absoluteFilePath(file));
 }
 
 void ConvertScan(
@@ -163,7 +146,7 @@ MovedScans MoveAway(
 {
     MovedScans moved = MoveToBackup(driver, images, order);
     for (const QString& file : moved.stuck) {
-        GetStuckFiles().Add(file);
+        GetStuckImages().Add(file);
         problems += QStringLiteral("Image %1 could not be moved to the backup folder.").arg(file);
     }
     return moved;
@@ -174,15 +157,15 @@ ImportedScans ImportScans(
 {
     const FoundScans found = FindScans(driver, order.scanner, folder);
 
-    Exposure exposure;
-    if (driver.getExposure && !found.files.isEmpty())
-        exposure = driver.getExposure(order, found.folder, stop);
-    ImportedScans scans{.problems = exposure.problems};
-    std::vector<std::pair<QString, QString>> failed; // the file and the reason
     QString newest;
     for (const QString& file : found.files)
         if (newest.isEmpty() || QFileInfo(newest).lastModified() <= QFileInfo(file).lastModified())
             newest = file;
+    Exposure exposure;
+    if (driver.getExposure && !newest.isEmpty())
+        exposure = driver.getExposure(order, newest, stop);
+    ImportedScans scans{.problems = exposure.problems};
+    std::vector<std::pair<QString, QString>> failed; // the file and the reason
     for (const QString& file : found.files) {
         QString target;
         try {

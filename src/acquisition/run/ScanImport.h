@@ -17,6 +17,10 @@ struct FoundScans
 };
 FoundScans FindScans(const ScannerDriver& driver, const ScannerSetup& scanner, const QString& folder);
 
+// Before another patient is scanned: what lies there beside no image is of earlier ones, and tells nothing
+// from now on. It isn't deleted, as the folder may hold other things too.
+void PassOverSideFiles(const ScannerDriver& driver, const QString& folder);
+
 // To the backup. Images that are stuck in their folder aren't found there any more; a text names each.
 MovedScans MoveAway(
     const ScannerDriver& driver, const QStringList& images, const ScanOrder& order, QStringList& problems);

@@ -51,3 +51,12 @@ ScanOrder ReadAgain(const ScanOrder& order)
     now.patient.LoadByID(now.study.patientDBID, connection);
     return now;
 }
+
+ScanOrder AsStoredNow(const ScanOrder& order)
+{
+    try {
+        return order.study.id < 0 ? order : ReadAgain(order);
+    } catch (const EAbort&) {
+        return order;
+    }
+}

@@ -33,6 +33,8 @@ struct ScanOrder
 // With patient and study as they are stored now: the user may have corrected them since. Raises EAbort when
 // the study was deleted. Any thread.
 ScanOrder ReadAgain(const ScanOrder& order);
+// The same for new images. Those of a study that was deleted meanwhile still tell whose they are.
+ScanOrder AsStoredNow(const ScanOrder& order);
 
 // Where new images of a patient may go, as it is stored.
 struct StudiesOfPatient

@@ -20,6 +20,8 @@ public:
 
     const ScannerDriver& GetDriver() const { return m_driver; }
     const ScanOrder& GetOrder() const { return m_order; }
+    // Done or Failed was told, or it was cancelled.
+    bool IsOver() const { return m_isOver; }
     // A program that stays open goes on with the next patient.
     void TurnTo(const ScanOrder& order) { m_order = order; }
     // What the program said last before it ended, for the user.

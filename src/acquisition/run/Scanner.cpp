@@ -7,9 +7,7 @@
 #include "foundation/services/Messages.h"
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
-#include "frame/services/ServiceAccessors.h"
 #include "import/UnsavedScans.h"
-#include "interfaces/PatientLists.h"
 
 #include <QDir>
 
@@ -26,16 +24,6 @@ const ScannerDriver& RequireDriver(int type)
 QString NothingFound(const ScannerDriver& driver, const QString& folder)
 {
     return QStringLiteral("No Input Files found at ") + QDir(folder).filePath(driver.masks.first());
-}
-
-// Images of a study that was deleted meanwhile still tell whose they are.
-ScanOrder AsStoredNow(const ScanOrder& order)
-{
-    try {
-        return order.study.id < 0 ? order : ReadAgain(order);
-    } catch (const EAbort&) {
-        return order;
-    }
 }
 
 // The next images needn't wait for the user.
@@ -88,16 +76,7 @@ void TScanner::Enqueue(std::function<void()> job)
 void TScanner::Scan(const ScanOrder& order)
 {
     if (CanTurnTo(order))
-        return WhenFolderIsClear(order, [this, order](bool isClear) {
-            if (!isClear)
-                return;
-            if (!m_run)
-                return Scan(order); // the program has ended meanwhile
-            ScanOrder next = order;
-            next.scanner = m_run->GetOrder().scanner;
-            m_run->TurnTo(next);
-            Q_EMIT BusyChanged();
-        });
+        return TurnTo(order);
     if (m_run)
         throw Exception(QStringLiteral("A scan runs already."));
     const ScannerDriver& driver = RequireDriver(order.scanner.type);
@@ -114,16 +93,17 @@ void TScanner::Scan(const ScanOrder& order)
     connect(
         m_run.get(), &TScanRun::Delayed, this, [] { ShowMessage(Text(text::ScannerIsSlow)); },
         Qt::QueuedConnection); // the run may end while the user reads
-    WhenFolderIsClear(order, [this](bool isClear) {
-        if (!isClear)
-            return Cancel();
-        try {
-            m_run->Start();
-        } catch (...) {
-            Cancel();
-            throw;
-        }
-    });
+    EnqueueStep([this, &driver, order] { return ClearFolder(driver, order); },
+        [this](bool isClear) {
+            if (!isClear)
+                return Cancel();
+            try {
+                m_run->Start();
+            } catch (...) {
+                Cancel();
+                throw;
+            }
+        });
     Q_EMIT BusyChanged();
 }
 
@@ -132,17 +112,40 @@ bool TScanner::CanTurnTo(const ScanOrder& order) const
     if (!m_run || !*m_run->GetDriver().message)
         return false;
     const ScanOrder& present = m_run->GetOrder();
-    return present.study.studyInstanceUID != order.study.studyInstanceUID
+    return present.scanner.type != order.scanner.type
+        || present.study.studyInstanceUID != order.study.studyInstanceUID
         || present.patient.GetIdentity() != order.patient.GetIdentity();
 }
 
-void TScanner::WhenFolderIsClear(const ScanOrder& order, const std::function<void(bool)>& then)
+// What the program has left by now belongs to the patient before, even if it hasn't told yet.
+void TScanner::TurnTo(const ScanOrder& order)
 {
-    Enqueue([this, &driver = m_run->GetDriver(), order, then, stop = m_stop.get_token()] {
-        const bool isClear = ClearFolder(driver, order);
+    FetchImages(false);
+    const auto passOver = [&driver = m_run->GetDriver(), folder = m_run->GetOrder().scanner.imageFolder] {
+        PassOverSideFiles(driver, folder);
+        return true;
+    };
+    EnqueueStep(passOver, [this, order](bool) {
+        if (m_run && !m_run->IsOver() && m_run->GetOrder().scanner.type == order.scanner.type) {
+            ScanOrder next = order;
+            next.scanner = m_run->GetOrder().scanner;
+            m_run->TurnTo(next);
+            Q_EMIT BusyChanged();
+            return;
+        }
+        if (m_run && !m_run->IsOver())
+            EndRun(); // the program of the other scanner may stay open
+        Scan(order);
+    });
+}
+
+void TScanner::EnqueueStep(const std::function<bool()>& job, const std::function<void(bool)>& then)
+{
+    Enqueue([job, then, stop = m_stop.get_token()] {
+        const bool result = job();
         RunInMainThread([=] {
             if (!stop.stop_requested())
-                Guarded([&] { then(isClear); });
+                Guarded([&] { then(result); });
         });
     });
 }
@@ -152,6 +155,7 @@ bool TScanner::ClearFolder(const ScannerDriver& driver, const ScanOrder& order) 
 {
     if (order.scanner.program.isEmpty())
         return true;
+    const auto passOver = qScopeGuard([&] { PassOverSideFiles(driver, order.scanner.imageFolder); });
     const QStringList files = FindScans(driver, order.scanner, order.scanner.imageFolder).files;
     if (files.isEmpty())
         return true;
@@ -177,6 +181,7 @@ void TScanner::Cancel()
 
 void TScanner::EndRun()
 {
+    m_run->disconnect(this);
     m_run.release()->deleteLater(); // it may be the one that calls
     Q_EMIT BusyChanged();
 }
@@ -214,10 +219,18 @@ bool TScanner::TakeMessage(const QString& message, qint64 word, qint64 number)
         FetchImages(false);
     else if (areThere) {
         Q_EMIT ImagesAnnounced();
-        if (!m_run)
-            ShowMessage(Text(text::ScansWaitForPatient));
+        TellOfWaitingImages();
     }
     return true;
+}
+
+// Once, however many images are announced while the user is away.
+void TScanner::TellOfWaitingImages()
+{
+    if (m_run || std::exchange(m_isTelling, true))
+        return;
+    const auto end = qScopeGuard([this] { m_isTelling = false; });
+    ShowMessage(Text(text::ScansWaitForPatient));
 }
 
 void TScanner::BringBackUnsaved()
@@ -248,14 +261,7 @@ void TScanner::BringBackUnsaved()
         ScanOrder order;
         order.patient.patientID = patient.id;
         order.patient.patientName = patient.name;
-        Enqueue([this, order, files] {
-            m_show(files, order);
-            RunInMainThread([] { // the program begins with the list of patients
-                const auto lists = FindService<IPatientLists>();
-                if (IViewerWindow* const window = lists ? GetViewerWindows()->GetWindow(0) : nullptr)
-                    lists->GiveWay(*window);
-            });
-        });
+        Enqueue([this, order, files] { m_show(files, order); });
     }
 }
 

@@ -29,7 +29,7 @@ public:
     void Cancel();
     // Null while none runs, and none of its images is on its way.
     const ScanOrder* GetOrder() const { return m_run ? &m_run->GetOrder() : nullptr; }
-    // The program that runs stays open for several patients, and this is another one.
+    // The program that runs stays open for several patients, and this is another one, or another scanner.
     bool CanTurnTo(const ScanOrder& order) const;
     // Also while images of a backup come.
     bool IsBusy() const { return m_run || m_jobs > 0; }
@@ -55,15 +55,18 @@ private:
     // Answers whether there were any images.
     bool Import(const ScannerDriver& driver, const ScanOrder& order, const QString& folder,
         const std::stop_token& stop) const;
-    // Answers whether the order may begin.
-    void WhenFolderIsClear(const ScanOrder& order, const std::function<void(bool)>& then);
+    void TurnTo(const ScanOrder& order);
+    // In the main thread, after all that is under way. Not when the run is cancelled meanwhile.
+    void EnqueueStep(const std::function<bool()>& job, const std::function<void(bool)>& then);
     void FetchImages(bool isLast);
+    void TellOfWaitingImages();
     void EndRun();
 
     const Show m_show;
     std::unique_ptr<TScanRun> m_run;
     std::stop_source m_stop; // of the run
     bool m_hasImages = false;
+    bool m_isTelling = false;
     int m_jobs = 0; // that run or wait
     TWorker<std::function<void()>> m_worker{
         QStringLiteral("Scanner"), [](const std::function<void()>& job, const std::stop_token&) { job(); }};

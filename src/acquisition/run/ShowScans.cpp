@@ -33,15 +33,15 @@ std::shared_ptr<TPatient> PatientNode(const PatientIdentity& patient)
     return GetDataContainer2().GetOrAddPatient(TDicomIdfrs::CreateForStudy(patient.id, patient.name, {}));
 }
 
-bool MayComeTo(const IViewerWindow& window, const PatientIdentity& patient)
+bool MayComeTo(const IViewerWindow& window, const PatientIdentity& patient, DataItemOption origin)
 {
     const TPicIndex* const index = FindPicIndex(window);
     const int shown = index ? index->GetPatientKey() : -1;
     if (shown < 0 || shown == GetIDService().GetPatientKey(patient))
         return true;
     const PatientIdentity other = GetIDService().GetPatient(shown);
-    return AskOkCancel(
-        Text(text::ScansOfAnother).arg(PatientToDisplayText(patient), PatientToDisplayText(other)));
+    const auto question = origin == DataItemOption::VideoFrame ? text::VideoOfAnother : text::ScansOfAnother;
+    return AskOkCancel(Text(question).arg(PatientToDisplayText(patient), PatientToDisplayText(other)));
 }
 
 // The window turns to the patient, unless it shows him already.
@@ -90,7 +90,7 @@ bool ShowScans(const QStringList& files, const PatientIdentity& patient, int win
 {
     bool isWanted = false;
     Synchronize([&] {
-        isWanted = MayComeTo(WindowFor(windowTag), patient);
+        isWanted = MayComeTo(WindowFor(windowTag), patient, origin);
         if (isWanted) {
             const TActiveWindowKeeper keeper;
             TurnTo(patient);

@@ -2,6 +2,7 @@
 
 #include "acquisition/images/DicomScan.h"
 #include "foundation/files/FileUtilities.h"
+#include "foundation/identity/PersonName.h"
 #include "foundation/ini/IniFile.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
@@ -12,10 +13,14 @@
 #include "frame/services/ServiceAccessors.h"
 #include "import/DicomConversion.h"
 #include "import/UnsavedScans.h"
+#include "interfaces/DataBase.h"
 #include "platform/AnsiText.h"
 #include "platform/MainThread.h"
 
 #include <QDir>
+#include <QPointer>
+
+#include <thread>
 
 namespace {
 
@@ -38,7 +43,7 @@ bool IsFound(const QString& name)
 }
 
 // Answers the file of the new image.
-QString TakeOver(const QString& file, const ScanOrder& order)
+QString Convert(const QString& file, const ScanOrder& order)
 {
     const QString target = NewUnsavedScan(order.database.file);
     if (CanBeConverted(file)) {
@@ -49,9 +54,23 @@ QString TakeOver(const QString& file, const ScanOrder& order)
         SetIdentity(image.Data(), order);
         image.SaveToFile(target);
     }
-    if (QFileInfo(file).canonicalPath() == QFileInfo(GetApplication()->GetTempDir()).canonicalFilePath())
-        QFile::remove(file);
     return target;
+}
+
+void TellOfFailure(const QString& file, TVideoFolder* folder, const std::exception& error)
+{
+    if (folder && QFileInfo::exists(file))
+        folder->LeaveToUser();
+    const QString text = QStringLiteral("Video file: %1 could not be loaded!. Exception:%2")
+                             .arg(file, QString::fromUtf8(error.what()));
+    LogError(kLog, text);
+    RunInMainThread([text] { ShowMessage(text, MessageKind::Error); });
+}
+
+// Nobody has asked for it here: perhaps the user pressed a button of the program.
+bool BelongsTo(const QString& file, const PatientIdentity& patient)
+{
+    return AskYesNo(Text(text::VideoNotAskedFor).arg(file, PatientToDisplayText(patient)));
 }
 
 }
@@ -66,8 +85,9 @@ std::vector<Camera> ListCameras()
     return cameras;
 }
 
-TVideoCapture::TVideoCapture(Show show)
+TVideoCapture::TVideoCapture(Show show, std::chrono::milliseconds patience)
     : m_show(std::move(show))
+    , m_patience(patience)
 {
 }
 
@@ -78,16 +98,30 @@ TVideoCapture::~TVideoCapture()
 
 void TVideoCapture::Finalize()
 {
+    m_isEnding = true;
+    Close();
+    qint64 written = -1;
+    while (m_program && m_state == VideoState::Closing && written != CountWritten()) {
+        written = CountWritten();
+        m_program->waitForFinished(int(m_patience.count()));
+    }
     if (m_program) {
-        m_program->disconnect(this);
-        delete std::exchange(m_program, nullptr); // ends it
+        m_program->kill();
+        m_program->waitForFinished();
+    }
+    while (!m_worker.IsIdle()) {
+        ServeSynchronizedCalls();
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     m_worker.Stop();
 }
 
 bool TVideoCapture::MayEnd()
 {
-    return (m_state == VideoState::Idle && m_worker.IsIdle()) || AskOkCancel(Text(text::VideoIsRunning));
+    const bool isAtWork = m_state == VideoState::Recording || m_state == VideoState::External
+        || m_state == VideoState::Closing || !m_films.isEmpty() || !m_worker.IsIdle()
+        || !std::ranges::all_of(m_requests, &Request::isAnswered);
+    return !isAtWork || AskOkCancel(Text(text::VideoIsRunning));
 }
 
 void TVideoCapture::Start(const ScanOrder& order)
@@ -101,10 +135,10 @@ void TVideoCapture::Start(const ScanOrder& order)
         return ShowMessage(Text(text::VideoProgramMissing).arg(program));
     m_order = order;
     if (!isLocal) {
-        VideoCommand command = PrepareCapture(QStringLiteral("OPEN"), order, false);
-        command.mediaType = command.isVideo = QStringLiteral("X");
+        m_opened = PrepareCapture(QStringLiteral("OPEN"), order, false);
+        m_opened.mediaType = m_opened.isVideo = QStringLiteral("X");
         StartProgram(program, {program});
-        return BeginWith(command, VideoState::External);
+        return BeginWith(m_opened, VideoState::External);
     }
     if (ListCameras().empty()) {
         if (AskYesNo(Text(text::NoCameraSetUp)))
@@ -129,8 +163,6 @@ void TVideoCapture::BeginWith(const VideoCommand& command, VideoState state)
 void TVideoCapture::StartProgram(const QString& program, const QStringList& arguments)
 {
     m_received.clear();
-    m_pictures.clear();
-    m_recorded.clear();
     m_program = new QProcess(this);
     m_program->setStandardErrorFile(QProcess::nullDevice());
     m_program->setWorkingDirectory(QFileInfo(program).path());
@@ -155,33 +187,30 @@ void TVideoCapture::Send(const VideoMessage& message, const QString& command)
         kLog, QStringLiteral("Message \"%1\" was sent to the video capture program.").arg(command));
 }
 
-VideoCommand TVideoCapture::PrepareCapture(const QString& command, const ScanOrder& order, bool isVideo) const
+VideoCommand TVideoCapture::PrepareCapture(const QString& command, const ScanOrder& order, bool isVideo)
 {
     const auto& settings = Config<TVideoWindowSettings>();
-    const bool isLocal = settings.CaptureLocallyInsteadOfUsingSwitch;
     const auto yesOrNo = [](bool isYes) { return isYes ? QStringLiteral("Y") : QStringLiteral("N"); };
-    const QString tagFile = PathOf(isLocal ? "tagfile2.txt" : "tagfile3.txt");
+    const auto folder = std::make_shared<TVideoFolder>(order);
     QStringList lines = MakeTagLines(order, isVideo);
     for (QString& line : lines)
         line = AnsiToText(TextToAnsi(line)); // the program knows no other characters
-    WriteTextFile(tagFile, lines);
-    const QString folder = QDir(GetApplication()->GetTempDir()).absolutePath();
-    QDir().mkpath(folder);
+    WriteTextFile(folder->GetTagFile(), lines);
+    m_order = order;
+    m_requests.push_back({folder});
     return {.command = command,
         .camera = settings.ConfigurationName,
         .mediaType = isVideo ? QStringLiteral("MPEG") : QStringLiteral("BMP"),
         .isGrey = yesOrNo(!isVideo && !settings.ColorImagesInsteadOfGray),
         .isVideo = yesOrNo(isVideo),
-        .tagFile = tagFile,
-        .folder = folder};
+        .tagFile = folder->GetTagFile(),
+        .folder = folder->GetPath()};
 }
 
 void TVideoCapture::TakeImage(const ScanOrder& order)
 {
     const QString command = QStringLiteral("GET");
     Send(MakeRecord(PrepareCapture(command, order, false)), command);
-    m_order = order;
-    m_pictures.push_back(order);
 }
 
 void TVideoCapture::StartRecording(const ScanOrder& order)
@@ -190,8 +219,6 @@ void TVideoCapture::StartRecording(const ScanOrder& order)
         return;
     const QString command = QStringLiteral("CAPTURE");
     Send(MakeRecord(PrepareCapture(command, order, true)), command);
-    m_order = order;
-    m_recorded.push_back(order);
     SetState(VideoState::Recording);
 }
 
@@ -208,21 +235,36 @@ void TVideoCapture::StopRecording()
 
 void TVideoCapture::Close()
 {
-    constexpr std::chrono::seconds kPatience(15); // it may still write a film
     if (m_state == VideoState::Idle || m_state == VideoState::Closing)
         return;
     const QString command = QStringLiteral("CLOSE");
     if (m_state == VideoState::Recording)
         Send(MakeShort(QStringLiteral("STOP")), QStringLiteral("STOP"));
     if (m_state == VideoState::External) {
-        VideoCommand close = PrepareCapture(command, m_order, false);
-        close.mediaType = close.isVideo = QStringLiteral("X");
-        Send(MakeRecord(close), command);
+        m_opened.command = command;
+        Send(MakeRecord(m_opened), command);
     } else {
         Send(MakeShort(command), command);
     }
     SetState(VideoState::Closing);
-    QTimer::singleShot(kPatience, m_program, &QProcess::kill);
+    WaitForEnd(m_patience);
+}
+
+// It may still write a film.
+void TVideoCapture::WaitForEnd(std::chrono::milliseconds patience)
+{
+    constexpr int kMorePatience = 4; // once the user has answered
+    const auto ask = [=, this, program = QPointer(m_program), written = CountWritten()] {
+        if (!program || m_isEnding)
+            return;
+        if (written != CountWritten())
+            return WaitForEnd(m_patience);
+        const bool shallWait = AskYesNo(Text(text::VideoProgramStaysOpen));
+        if (!program)
+            return; // it has ended meanwhile
+        shallWait ? WaitForEnd(kMorePatience * m_patience) : program->kill();
+    };
+    QTimer::singleShot(patience, this, [ask] { Guarded(ask); });
 }
 
 void TVideoCapture::ReadAnswers()
@@ -242,17 +284,27 @@ void TVideoCapture::TakeAnswer(const VideoMessage& message)
     constexpr quint32 kKindMask = 0xFFFF;
     const quint32 kind = message.kind & kKindMask;
     const QString file = QString::fromUtf8(message.data.constData()); // up to its zero
-    const auto takeOrder = [this](std::deque<ScanOrder>& asked) {
-        const ScanOrder order = asked.empty() ? m_order : asked.front();
-        if (!asked.empty())
-            asked.pop_front();
-        return order;
-    };
+    if (Request* const request = FindRequest(file))
+        request->isAnswered = true;
     if (kind == VideoMessage::kImageIsReady)
-        Bring(file, takeOrder(m_pictures));
-    else if (kind == VideoMessage::kVideoIsReady
-        && std::ranges::find(m_films, file, &Film::file) == m_films.end())
-        m_films.push_back({file, takeOrder(m_recorded)});
+        Bring({file});
+    else if (kind == VideoMessage::kVideoIsReady && !m_films.contains(file))
+        m_films += file;
+}
+
+TVideoCapture::Request* TVideoCapture::FindRequest(const QString& file)
+{
+    const auto found =
+        std::ranges::find_if(m_requests, [&](const Request& request) { return request.folder->Holds(file); });
+    return found == m_requests.end() ? nullptr : &*found;
+}
+
+qint64 TVideoCapture::CountWritten() const
+{
+    qint64 bytes = 0;
+    for (const Request& request : m_requests)
+        bytes += request.folder->CountBytes();
+    return bytes;
 }
 
 // Killed or not: now its films are whole.
@@ -260,17 +312,22 @@ void TVideoCapture::Ended()
 {
     if (!m_program)
         return;
-    const bool hasFailed = m_state != VideoState::Closing
-        && (m_program->exitStatus() == QProcess::CrashExit || m_program->exitCode() != 0);
+    const bool hasFailed = m_program->exitStatus() == QProcess::CrashExit || m_program->exitCode() != 0;
+    const bool isSurprise = hasFailed && m_state != VideoState::Closing;
     std::exchange(m_program, nullptr)->deleteLater();
-    for (const auto& [file, order] : std::exchange(m_films, {})) {
+    for (const QString& file : std::exchange(m_films, {})) {
         const QFileInfo film(file);
         const QString object = film.path() + u'/' + film.completeBaseName() + QStringLiteral(".dcm");
-        Bring(QFileInfo::exists(object) ? object : file, order);
+        Bring(QFileInfo::exists(object) ? QStringList{object, file} : QStringList(file));
     }
+    m_worker.Enqueue([=, this, requests = std::exchange(m_requests, {})] {
+        for (const Request& request : requests)
+            for (const QString& file : hasFailed ? request.folder->ListFiles() : QStringList())
+                Load({file}, request.folder, request.folder->GetOrder()); // better half a film than none
+    });
     SetState(VideoState::Idle);
-    if (hasFailed)
-        ShowMessage(Text(text::VideoProgramFailed));
+    if (isSurprise)
+        ShowMessage(Text(text::VideoProgramFailed), MessageKind::Error);
 }
 
 void TVideoCapture::SetState(VideoState state)
@@ -279,21 +336,48 @@ void TVideoCapture::SetState(VideoState state)
     Q_EMIT StateChanged();
 }
 
-void TVideoCapture::Bring(const QString& file, const ScanOrder& order)
+void TVideoCapture::Bring(const QStringList& files)
 {
+    const Request* const request = FindRequest(files.first());
+    const auto folder = request ? request->folder : nullptr;
+    m_worker.Enqueue(
+        [=, this, order = folder ? folder->GetOrder() : m_order] { Load(files, folder, order); });
+}
+
+// The first file, which is the same as the others in its best form. Without a folder it isn't ours.
+void TVideoCapture::Load(
+    const QStringList& files, const std::shared_ptr<TVideoFolder>& folder, const ScanOrder& asked)
+{
+    const QString& file = files.first();
     LogInformation(kLog, QStringLiteral("Loading: ") + file);
-    m_worker.Enqueue([this, file, order] {
-        try {
-            if (!QFileInfo(file).isAbsolute() || !IsExistingFile(file))
-                throw EAbort(QStringLiteral("Video file:%1 can not be found!").arg(file));
-            const QString image = TakeOver(file, order);
-            if (!m_show({image}, order))
-                QFile::remove(image);
-        } catch (const std::exception& error) {
-            const QString text = QStringLiteral("Video file: %1 could not be loaded!. Exception:%2")
-                                     .arg(file, QString::fromUtf8(error.what()));
-            LogError(kLog, text);
-            RunInMainThread([text] { ShowMessage(text, MessageKind::Error); });
-        }
-    });
+    try {
+        if (!QFileInfo(file).isAbsolute() || !IsExistingFile(file))
+            throw EAbort(QStringLiteral("Video file:%1 can not be found!").arg(file));
+        if (!folder && (m_isEnding || !BelongsTo(file, asked.patient.GetIdentity())))
+            return;
+        const ScanOrder order = AsStoredNow(asked);
+        const QString image = Convert(file, order);
+        if (folder)
+            for (const QString& done : files)
+                QFile::remove(done);
+        if (m_isEnding || m_show({image}, order))
+            return;
+        GetDataBase()->OpenStore(order.database.file)->Store(image);
+        QFile::remove(image);
+    } catch (const std::exception& error) {
+        TellOfFailure(file, folder.get(), error);
+    }
+}
+
+void TVideoCapture::TakeOverLeft()
+{
+    for (const auto& folder : TVideoFolder::TakeOver())
+        for (const QString& file : folder->ListFiles())
+            try {
+                Convert(file, folder->GetOrder());
+                QFile::remove(file);
+            } catch (const std::exception& error) {
+                TellOfFailure(file, folder.get(), error);
+            }
+    LeaveUnsavedScans(); // to whoever asks the user about them
 }

@@ -12,6 +12,7 @@
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/folders/ArchiveConfig.h"
+#include "frame/link/MediaWriter.h"
 #include "frame/pages/PageRow.h"
 #include "platform/Drive.h"
 #include "platform/MainThread.h"
@@ -328,18 +329,34 @@ void TArchiveForm::StartDisc()
         return;
     }
     m_discProgress->setValue(0);
+    const auto isEmpty = std::make_shared<bool>(false);
     Begin(
         Kind::Disc,
-        [task, progress = std::make_shared<Progress>(this)](
-            const std::stop_token& stop) { RunDiscArchive(task, *progress, stop); },
-        [this](const QString& error) { DiscEnded(error); });
+        [task, isEmpty, progress = std::make_shared<Progress>(this)](const std::stop_token& stop) {
+            try {
+                RunDiscArchive(task, *progress, stop);
+            } catch (const EArchiveEmpty&) {
+                *isEmpty = true;
+                throw;
+            }
+        },
+        [this, isEmpty](const QString& error) {
+            if (!*isEmpty)
+                return DiscEnded(error);
+            ShowMessage(error);
+            reject();
+        });
 }
 
 void TArchiveForm::DiscEnded(const QString& error)
 {
-    const QString result =
-        error.isEmpty() ? Text(text::TheArchiveIsFinished) : Text(text::TheArchiveFailed) + u'\n' + error;
-    const bool goesOn = AskYesNo(result + QStringLiteral("\n\n") + Text(text::StartAnotherArchiveJob));
+    QStringList result{Text(error.isEmpty() ? text::TheArchiveIsFinished : text::TheArchiveFailed)};
+    if (!error.isEmpty())
+        result << error;
+    else if (const QString image = TMediaWriterExe::FindImage(m_label->text()); !image.isEmpty())
+        result << Text(text::DiscImageWasWritten).arg(m_label->text()) << image;
+    result << QString() << Text(text::StartAnotherArchiveJob);
+    const bool goesOn = AskYesNo(result.join(u'\n'));
     PrepareDiscPage();
     if (!goesOn)
         reject();

@@ -65,6 +65,12 @@ TListCommands::TListCommands(TDataSelector& list, TPicList& strip, IViewerWindow
         m_isFollowed = MayEnterPatient();
         m_rest.start();
     });
+    connect(&list, &TDataSelector::RowClicked, this, [this] {
+        if (!MayEnterPatient())
+            return;
+        m_isFollowed = true; // the images that were there before have gone
+        m_rest.start();
+    });
     list.setContextMenuPolicy(Qt::CustomContextMenu);
     connect(&list, &QWidget::customContextMenuRequested, this,
         [this](const QPoint& position) { Guarded([&] { ShowMenu(m_list.mapToGlobal(position)); }); });

@@ -45,7 +45,7 @@ private:
         text::Number caption;
         const char* icon;
         Needs needs;
-        void (TListCommands::*run)(); // null: still to come
+        void (TListCommands::*run)();
     };
     static const std::vector<std::vector<Entry>>& Groups();
 

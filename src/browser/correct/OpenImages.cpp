@@ -75,6 +75,7 @@ bool TOpenImages::MayGo(QWidget* parent) const
 
 void TOpenImages::Close()
 {
+    m_shown.emplace();
     // Images that are still on their way would come with the former name.
     for (const auto& action : GetLoadActions().GetAll())
         if (const auto series = m_series.constFind(action->GetKeys().series); series != m_series.cend()
@@ -138,7 +139,22 @@ void TOpenImages::Reopen(IViewerWindow& window) const
             add(image);
 
     for (const auto& [place, tree] : trees) {
-        IViewerWindow* const shown = WindowOf(place);
-        LoadAllSeries(shown ? *shown : window, tree);
+        IViewerWindow* const shownIn = WindowOf(place);
+        IViewerWindow& target = shownIn ? *shownIn : window;
+        const auto wish = TLoadAction::CreateWish();
+        m_shown->Return(place, wish);
+        QStringList shown = m_shown->GetSeries(place);
+        shown.removeIf([&](const QString& series) {
+            return std::ranges::none_of(tree.GetImages(),
+                [&](const StoredImage& image) { return image.record.seriesInstanceUID == series; });
+        });
+        if (shown.isEmpty())
+            LoadAllSeries(target, tree, wish);
+        else
+            LoadStudies(tree,
+                {.firstSeries = shown,
+                    .onlyFreeAreas = true,
+                    .windowTag = target.GetWindowTag(),
+                    .wish = wish});
     }
 }

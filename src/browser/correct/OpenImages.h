@@ -1,14 +1,12 @@
 // Images that are on display while their stored files are corrected.
 #pragma once
 
+#include "browser/correct/ShownSeries.h"
 #include "database/connection/SqlFilter.h"
 #include "interfaces/DataBase.h"
 
 #include <QHash>
-#include <QPointer>
 #include <QSet>
-#include <QStringList>
-#include <QWidget>
 
 #include <memory>
 #include <vector>
@@ -31,8 +29,8 @@ public:
     // They leave the viewer, which keeps what the user did to them: afterwards their files hold images of
     // another patient. Those that are still being loaded don't come any more.
     void Close();
-    // Those that were closed are loaded anew from the database, in the order in which they were loaded, each
-    // into the window that showed it. Others come to the given one.
+    // Those that were closed are loaded anew from the database, each into the window that showed it, where
+    // they stand as before. Others come to the given one.
     void Reopen(IViewerWindow& window) const;
 
 private:
@@ -45,4 +43,5 @@ private:
     QStringList m_closed;                       // the UIDs of the images
     QHash<QString, QPointer<QWidget>> m_places; // the windows that showed them
     QSet<QString> m_closedSeries;               // those that weren't complete yet
+    std::optional<TShownSeries> m_shown;
 };

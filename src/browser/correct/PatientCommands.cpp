@@ -88,7 +88,7 @@ void ShowAsCurrent(const TImageKeys& study)
 std::vector<Command> PatientCommands()
 {
     return {
-        {.guid = "{C63DAA59-2833-4813-B7BF-7D929E7C2DBC}",
+        {.guid = kEnterPatientCommand,
             .name = "actNewPatient",
             .category = "QueryDialogs",
             .caption = text::NewPatient,

@@ -12,6 +12,7 @@ class QWidget;
 
 // Not while images are loaded: new ones would come to the new patient.
 bool MayEnterPatient();
+inline constexpr char kEnterPatientCommand[] = "{C63DAA59-2833-4813-B7BF-7D929E7C2DBC}";
 
 struct EnteredStudy
 {

@@ -237,12 +237,16 @@ bool TfrmSRCreate::ShowForImages(IImageItem& active, const Images& images)
         return false;
     if (!isSameStudy)
         Clear();
+    const TDataset* data = DatasetOf(&active);
+    if (!HasText()) {
+        m_title->setCurrentIndex(UsualTitle(data ? data->GetString(tag::Modality) : QString()));
+        m_history->setFocus();
+    }
 
     m_target = target;
     m_patient = PersonNameToDisplayText(active.GetPatientName());
     m_patientName->setText(m_patient);
     m_patientID->setText(active.GetPatientID());
-    const TDataset* data = DatasetOf(&active);
     m_birthdate->setText(data ? DicomDateToDisplayText(data->GetString(tag::PatientBirthDate)) : QString());
     FillImageList(images);
     return true;
@@ -311,6 +315,7 @@ void TfrmSRCreate::Clear()
 {
     for (QPlainTextEdit* memo : {m_history, m_findings, m_conclusion})
         memo->clear();
+    m_completion->setCurrentIndex(0); // nobody has completed or verified the next one
 }
 
 void TfrmSRCreate::done(int result)

@@ -14,22 +14,22 @@ constexpr ReportTitle kTitles[] = {
     {"11540-2", "CT Abdomen Report"},
     {"11538-6", "CT Chest Report"},
     {"11539-4", "CT Head Report"},
-    {"18747-6", "CT Report"},
+    {"18747-6", "CT Report", "CT"},
     {"18748-4", "Diagnostic Imaging Report"},
     {"11522-0", "Echocardiography Report"},
-    {"18760-9", "Ultrasound Report"},
+    {"18760-9", "Ultrasound Report", "US"},
     {"11541-0", "MRI Head Report"},
-    {"18755-9", "MRI Report"},
+    {"18755-9", "MRI Report", "MR"},
     {"18756-7", "MRI Spine Report"},
-    {"18757-5", "Nuclear Medicine Report"},
+    {"18757-5", "Nuclear Medicine Report", "NM"},
     {"11525-3", "Ultrasound Obstetric and Gyn Report"},
-    {"18758-3", "PET Scan Report"},
+    {"18758-3", "PET Scan Report", "PT"},
     {"11528-7", "Radiology Report"},
     {"18750-0", "Cardiac Electrophysiology Report"},
     {"11524-0", "ECG Report"},
     {"18752-6", "Exercise Stress Test Report"},
     {"18754-2", "Holter Study Report"},
-    {"18782-3", "X-Ray Report"},
+    {"18782-3", "X-Ray Report", "CR DX IO MG PX RF XA"},
 };
 
 struct Code
@@ -168,6 +168,18 @@ void AddFlags(TDataset& data, const TextReport& report, const QDate& today)
 std::span<const ReportTitle> ReportTitles()
 {
     return kTitles;
+}
+
+int UsualTitle(const QString& modality)
+{
+    const auto suits = [&](const ReportTitle& title) {
+        return QString(QLatin1String(title.modalities)).split(u' ', Qt::SkipEmptyParts).contains(modality);
+    };
+    const auto isForAll = [](const ReportTitle& title) {
+        return title.meaning == QLatin1String("Diagnostic Imaging Report");
+    };
+    const auto found = std::ranges::find_if(kTitles, suits);
+    return int((found == std::end(kTitles) ? std::ranges::find_if(kTitles, isForAll) : found) - kTitles);
 }
 
 void WriteTextReport(

@@ -11,8 +11,10 @@ struct ReportTitle
 {
     const char* code; // of LOINC
     const char* meaning;
+    const char* modalities = ""; // whose images usually get it
 };
 std::span<const ReportTitle> ReportTitles();
+int UsualTitle(const QString& modality); // its place among them
 
 struct ReportedImage
 {

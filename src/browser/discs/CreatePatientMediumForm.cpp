@@ -4,6 +4,7 @@
 #include "browser/export/CollectedFiles.h"
 #include "browser/tools/BusyThread.h"
 #include "data/items/FollowFile.h"
+#include "export/DicomDir.h"
 #include "export/ExportProgress.h"
 #include "export/ExportRun.h"
 #include "foundation/dicom/DicomObject.h"
@@ -185,7 +186,7 @@ void TCreatePatientMediumForm::AddItems(const std::vector<std::shared_ptr<IDataI
             FollowFile(*item);
             const TDataset* data = DatasetOf(item.get());
             const IImageItem* image = dynamic_cast<const IImageItem*>(item.get());
-            files.push_back({item->GetFileName(), {item->GetPatientID(), item->GetPatientName()},
+            files.push_back({item->GetFileName(), data ? PatientOnDisc(*data) : PatientIdentity(),
                 data ? data->GetString(tag::SOPClassUID) : QString(), item->GetSOPInstanceUID(),
                 image ? image->GetTransferSyntaxUID() : QString()});
         }
@@ -206,9 +207,8 @@ void TCreatePatientMediumForm::AddFiles(const QStringList& fileNames)
             } catch (const Exception&) { // it has no UID, then
             }
             const TDataset& data = object.Data();
-            files.push_back({name, {data.GetString(tag::PatientID), data.GetString(tag::PatientName)},
-                data.GetString(tag::SOPClassUID), data.GetString(tag::SOPInstanceUID),
-                object.GetTransferSyntax()});
+            files.push_back({name, PatientOnDisc(data), data.GetString(tag::SOPClassUID),
+                data.GetString(tag::SOPInstanceUID), object.GetTransferSyntax()});
         }
     });
     Collect(std::move(files), true);

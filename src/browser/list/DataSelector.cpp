@@ -153,6 +153,14 @@ void TDataSelector::MakeList()
     connect(m_header, &THeaderCtrl::ColumnsChanged, this, &TDataSelector::LayoutChanged);
 
     m_tree = new QTreeView(this);
+    // Before the selection hears of it, which would turn to a neighbour: the series of another patient would
+    // stand below the list.
+    connect(m_rows, &TStudyRows::rowsAboutToBeRemoved, this,
+        [this](const QModelIndex& parent, int first, int last) {
+            const QModelIndex focused = GetFocusedTopIndex();
+            if (!parent.isValid() && focused.isValid() && first <= focused.row() && focused.row() <= last)
+                m_tree->selectionModel()->clearCurrentIndex();
+        });
     m_tree->setModel(m_rows);
     delete m_tree->selectionModel();
     m_tree->setSelectionModel(new TRowSelection(m_rows, m_tree));
@@ -176,6 +184,7 @@ void TDataSelector::MakeList()
         &TDataSelector::SelectionChanged);
     connect(m_tree->selectionModel(), &QItemSelectionModel::currentChanged, this,
         &TDataSelector::SelectionChanged);
+    connect(m_tree, &QTreeView::clicked, this, &TDataSelector::RowClicked);
     connect(m_tree, &QTreeView::expanded, this,
         [this](const QModelIndex& row) { Guarded([&] { m_rows->FindChildren(row); }); });
     connect(m_tree, &QTreeView::collapsed, this, &TDataSelector::RowFolded);
@@ -312,11 +321,7 @@ void TDataSelector::DeleteSelected()
 
 void TDataSelector::Delete(const std::vector<TStudyRows::Choice>& rows)
 {
-    const QPersistentModelIndex focused = GetFocusedTopIndex();
-    const QPointer<TDataSelector> self(this); // the source may ask the user, who may close the window
     m_rows->Delete(rows);
-    if (self && !focused.isValid()) // else the series of the next patient would stand there
-        m_tree->selectionModel()->clearCurrentIndex();
 }
 
 void TDataSelector::SetStudyState(int state, const std::function<int(const TImageKeys&)>& store)

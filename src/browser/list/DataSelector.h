@@ -77,6 +77,7 @@ public:
 
 Q_SIGNALS:
     void FocusChanged();                      // another row, or another selection
+    void RowClicked();                        // be it selected already
     void LoadOnDoubleClickChosen(bool loads); // by the user, in the column editor
     void MoveStarted();
     // Complete: all images have come, and their rows are still listed.

@@ -1,6 +1,7 @@
 #include "browser/query/MediaRequestorForm.h"
 
 #include "foundation/texts/Texts.h"
+#include "frame/link/MediaWriter.h"
 #include "platform/Exception.h"
 #include "platform/MainThread.h"
 
@@ -39,6 +40,13 @@ TMediaRequestorForm::TMediaRequestorForm(const QString& label, std::function<boo
     layout->setSpacing(12);
     layout->addWidget(new QLabel(Text(text::PleaseInsertThisMedium), this));
     layout->addWidget(medium);
+    if (const QString image = TMediaWriterExe::FindImage(label); !image.isEmpty()) {
+        auto* hint = new QLabel(Text(text::MediumIsImage) + u'\n' + image, this);
+        hint->setTextFormat(Qt::PlainText);
+        hint->setTextInteractionFlags(Qt::TextSelectableByMouse);
+        hint->setWordWrap(true);
+        layout->addWidget(hint);
+    }
     layout->addWidget(buttons);
     setMinimumWidth(360);
     m_again.callOnTimeout(this, &TMediaRequestorForm::Look);

@@ -382,6 +382,9 @@ void TQueryDlgForm::MakeLocalPage()
         newPatient->setEnabled(MayEnterPatient());
     };
     connect(page.list, &TDataSelector::FocusChanged, remove, update);
+    // The window behind may get images, and lose them.
+    if (const QAction* command = m_window.FindAction(kEnterPatientCommand))
+        connect(command, &QAction::enabledChanged, newPatient, &QWidget::setEnabled);
     update();
     OpenDatabase();
 }

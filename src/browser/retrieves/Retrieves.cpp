@@ -103,6 +103,8 @@ void TRetrieve::Run(const std::stop_token& stop)
                 m_source->Move(m_requests[i], notify, stop);
         } catch (const EMoveCancelled&) {
             row.state = rest = msCancelled;
+        } catch (const EEmptyStudy& error) {
+            row.problem = TextOf(error); // the user reads it, but nothing has failed
         } catch (const ESourceChanged& error) {
             m_hasSourceChanged = true;
             row.state = rest = msFailure;

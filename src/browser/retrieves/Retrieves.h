@@ -26,8 +26,8 @@ public:
     struct Row
     {
         TMoveState state = msPending;
-        MoveCounts counts;
-        QString problem;
+        MoveCounts counts{};
+        QString problem{};
     };
 
     TRetrieve(std::shared_ptr<TDicomSource> source, std::vector<MoveRequest> requests);

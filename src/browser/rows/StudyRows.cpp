@@ -558,8 +558,9 @@ void TStudyRows::EndMove(const RetrievePtr& run)
     m_retrieves.erase(found);
     UpdateMoved(retrieve);
     const bool isListed = std::ranges::any_of(retrieve.rows, [](const TQuerySet* row) { return row; });
-    const bool isComplete = std::ranges::all_of(run->GetRows(),
-        [](const TRetrieve::Row& row) { return row.state == msFinished && row.counts.failed == 0; });
+    const bool isComplete = std::ranges::all_of(run->GetRows(), [](const TRetrieve::Row& row) {
+        return row.state == msFinished && row.counts.failed == 0 && row.problem.isEmpty();
+    });
     if (run->HasSourceChanged() && isListed) // else the list shows something else already
         Repeat();
     Q_EMIT MoveEnded(isComplete && isListed && run->IsAsWished(), run->GetTarget());

@@ -268,14 +268,15 @@ void TDicomDBSource::Move(
     } catch (const EMediaRequestAbortException& error) {
         throw EMoveCancelled(error.Message());
     }
-    const bool isEmpty = counts.completed == 0 && counts.failed == 0;
-    if (isEmpty && !keys.studyInstanceUID.isEmpty())
+    if (counts.completed == 0 && counts.failed == 0 && !keys.studyInstanceUID.isEmpty()) {
         RunInMainThread([wish = request.wish, keys, stop] {
             if (wish && !stop.stop_requested())
                 wish->ShowEmpty(keys);
         });
-    if (counts.completed == 0) // of a study that was only entered, none is missing
-        throw EInOutError(Text(isEmpty ? text::StudyHasNoImages : text::NoImageFound));
+        throw EEmptyStudy(Text(text::StudyHasNoImages));
+    }
+    if (counts.completed == 0)
+        throw EInOutError(Text(text::NoImageFound));
 
     if (!keys.studyInstanceUID.isEmpty())
         MarkAsSeen(keys);

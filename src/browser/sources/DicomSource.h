@@ -88,6 +88,12 @@ class ESourceChanged : public Exception
     using Exception::Exception;
 };
 
+// Raised by a retrieve of a study that has no images yet: it is open nevertheless.
+class EEmptyStudy : public Exception
+{
+    using Exception::Exception;
+};
+
 // Raised by a retrieve when the user doesn't want it any more.
 class EMoveCancelled : public EAbort
 {

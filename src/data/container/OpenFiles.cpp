@@ -13,10 +13,15 @@ void OpenFiles(const QStringList& files, const IViewerWindow* window)
 {
     QStringList present;
     for (const QString& file : files) {
-        if (QFileInfo(file).isFile())
+        const QFileInfo info(file);
+        if (info.isFile())
             present << file;
         else
-            LogWarning(QStringLiteral("Fileimport"), QStringLiteral("There is no file \"%1\".").arg(file));
+            LogWarning(QStringLiteral("Fileimport"),
+                (info.isDir() ? QStringLiteral("\"%1\" is a folder. To bring its images in, see menu "
+                                               "\"File\", \"Import a folder\".")
+                              : QStringLiteral("There is no file \"%1\"."))
+                    .arg(file));
     }
     if (present.isEmpty())
         return;

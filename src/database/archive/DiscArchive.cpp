@@ -245,9 +245,9 @@ void DiscRun::ShowEnd() const
 
 QString DiscRun::NothingToDo() const
 {
-    return m_openStudies == 0
-        ? Text(text::NothingToArchive)
-        : Text(text::NothingToArchive) + u'\n' + Text(text::OpenStudiesKept).arg(m_openStudies);
+    const QString reason = m_openStudies == 0 ? Text(text::OnlyOldStudies).arg(m_task.minAgeInDays)
+                                              : Text(text::OpenStudiesKept).arg(m_openStudies);
+    return Text(text::NothingToArchive) + u'\n' + reason;
 }
 
 void DiscRun::Advance(ImageState from, ImageState to, ArchiveJobStatus status)
@@ -392,20 +392,22 @@ Prepared DiscRun::PrepareImage(const OldImage& image) const
             LogLevel::Warning);
         return {image};
     }
-    const QDateTime changed = QFileInfo(source).lastModified(); // it may be corrected while it is copied
+    QFile opened(source); // a correction may take its place while it is copied, and be undone
+    const QString original = opened.open(QFile::ReadOnly) ? PathOfOpenFile(opened) : source;
+    const QDateTime changed = QFileInfo(original).lastModified();
     const QString target = PathOnDisc(image);
     QDir().mkpath(QFileInfo(target).path());
     bool isCompressed = false;
     if (m_job.settings.useCompression) {
         m_progress.ShowStatus(Text(text::Compressing) + QStringLiteral(" - ") + image.name);
         try {
-            ConvertPrivateCompression(source, target, QLatin1String(syntax::PrivateBzip), m_stop);
+            ConvertPrivateCompression(original, target, QLatin1String(syntax::PrivateBzip), m_stop);
             isCompressed = true;
         } catch (const Exception&) { // it is compressed already, or no image with pixels
             CheckStop();
         }
     }
-    if (!isCompressed && !CopyFileOver(source, target)) {
+    if (!isCompressed && !CopyFileOver(original, target)) {
         if (!IsReadable(source)) { // the others go on without it
             Report(QStringLiteral("Skipped file \"%1\" because it can't be read.").arg(source),
                 LogLevel::Warning);
@@ -422,7 +424,7 @@ Prepared DiscRun::PrepareImage(const OldImage& image) const
     }
     // By its time the original is known again before it goes.
     SetFileDateTime(target, changed);
-    return {image, QFileInfo(source).size(), QFileInfo(target).size()};
+    return {image, QFileInfo(original).size(), QFileInfo(target).size()};
 }
 
 void DiscRun::Include(const std::vector<Prepared>& images)

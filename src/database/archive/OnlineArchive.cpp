@@ -116,7 +116,7 @@ private:
     void MoveStudy(const OldStudy& study);
     QString CopyOf(const OldImage& image) const { return m_folder + ImageSubFolder(image.name) + image.name; }
     Transfer Copy(const OldImage& image) const;
-    void CopyFile(Transfer& transfer) const;
+    void CopyFile(Transfer& transfer, const QString& source) const;
     bool RemoveSource(Transfer& transfer) const; // false with an error
     void Finish(std::vector<Transfer>& transfers) const;
     void Count(const std::vector<Transfer>& transfers);
@@ -258,12 +258,15 @@ Transfer OnlineArchiveRun::Copy(const OldImage& image) const
             GetPaths().FindFullPath(m_task.database.FileOf(image.name, image.sopInstanceUID), false);
         const QString path = found->GetFullImagePath();
         if (path.startsWith(m_task.database.pictures)) {
-            const QFileInfo file(path);
+            QFile opened(path); // a correction may take its place while it is copied, and be undone
+            if (!opened.open(QFile::ReadOnly | QFile::Unbuffered))
+                throw EArchiveException(QStringLiteral("%1: %2").arg(path, opened.errorString()));
+            const QFileInfo file(PathOfOpenFile(opened));
             transfer.source = path;
             transfer.size = file.size();
             transfer.changed = file.lastModified();
             transfer.copy = CopyOf(image);
-            CopyFile(transfer);
+            CopyFile(transfer, file.filePath());
         } else if (found->IsResolved() && found->GetSearchPath()->GetFlag()) {
             transfer.copy = path; // in an archive: a run that was killed had come so far
         } else {
@@ -275,11 +278,11 @@ Transfer OnlineArchiveRun::Copy(const OldImage& image) const
     return transfer;
 }
 
-void OnlineArchiveRun::CopyFile(Transfer& transfer) const
+void OnlineArchiveRun::CopyFile(Transfer& transfer, const QString& source) const
 {
     if (!QFile::exists(transfer.copy)) {
-        TStoredFile copy(transfer.source, m_folder, FileOwner::User);
-        if (!IsSameOnDisk(transfer.source, copy.GetPath()))
+        TStoredFile copy(source, m_folder, FileOwner::User);
+        if (!IsSameOnDisk(source, copy.GetPath()))
             throw EArchiveException(
                 QStringLiteral("Filecopy failed - from %1 to %2").arg(transfer.source, transfer.copy));
         if (copy.MoveTo(ImageSubFolder(transfer.image.name) + transfer.image.name)) {
@@ -291,7 +294,7 @@ void OnlineArchiveRun::CopyFile(Transfer& transfer) const
     }
     // It may be the only copy of another database's image.
     if (!m_begun.Contain(transfer.copy) || IsSameFile(transfer.source, transfer.copy)
-        || !IsSameOnDisk(transfer.source, transfer.copy))
+        || !IsSameOnDisk(source, transfer.copy))
         throw EArchiveException(
             QStringLiteral("The archive has another file of that name - ") + transfer.copy);
 }

@@ -195,7 +195,9 @@ void TCorrection::Run(const Task& task) const
     TFileExchange::Recover(OriginalsFolder());
     TFileExchange exchange(database.file, OriginalsFolder());
     const auto correct = [&](const QString& stored) {
-        exchange.Add(stored, [&](const QString& target) { WriteCorrected(stored, task.changes, target); });
+        exchange.Add(stored, [&](const QString& original, const QString& target) {
+            WriteCorrected(original, task.changes, target);
+        });
     };
     const bool hasFiles = files == StoredFiles::Correct && !task.changes.empty();
     const auto findFiles = [&](const IConnection& connection) {

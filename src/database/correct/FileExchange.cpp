@@ -4,6 +4,7 @@
 #include "database/store/FoundImages.h"
 #include "database/store/StoreAccess.h"
 #include "foundation/dicom/DicomUID.h"
+#include "foundation/files/FileUtilities.h"
 #include "foundation/services/Log.h"
 #include "frame/services/ServiceAccessors.h"
 
@@ -149,26 +150,38 @@ bool TFileExchange::Lock()
     return ::flock(m_list.handle(), LOCK_EX | LOCK_NB) == 0;
 }
 
-void TFileExchange::Add(const QString& storedFile, const std::function<void(const QString& target)>& write)
+void TFileExchange::Add(const QString& storedFile, const Writer& write)
 {
     if (const auto before = m_files.find(storedFile); before != m_files.end())
         Forget(before->second);
     File& file = m_files[storedFile];
-    file = {
-        QFileInfo(storedFile).path() + u'/', NewDicomUID() + QStringLiteral(".~dcm"), StateOf(storedFile)};
+    file = {QFileInfo(storedFile).path() + u'/', NewDicomUID() + QStringLiteral(".~dcm")};
     NoteInList(storedFile, file);
 
     const QString backup = m_backupFolder + file.name;
-    if (!Link(storedFile, backup))
-        if (QFile original(storedFile); !original.copy(backup))
-            Fail(storedFile, original.errorString());
+    file.state = Keep(storedFile, backup);
     try {
-        write(file.Corrected());
+        write(backup, file.Corrected());
     } catch (const Exception& error) {
         Fail(storedFile, error.Message());
     }
     file.mark = MarkOf(file.Corrected());
     NoteInList(storedFile, file);
+}
+
+// Answers the state of the very file whose content the backup has: another workstation may replace the stored
+// one at any moment and put it back.
+TFileExchange::State TFileExchange::Keep(const QString& storedFile, const QString& backup)
+{
+    if (Link(storedFile, backup))
+        return StateOf(backup);
+    QFile original(storedFile);
+    if (!original.open(QFile::ReadOnly | QFile::Unbuffered))
+        Fail(storedFile, original.errorString());
+    const QString opened = PathOfOpenFile(original);
+    if (QFile copied(opened); !copied.copy(backup))
+        Fail(storedFile, copied.errorString());
+    return StateOf(opened);
 }
 
 QByteArray TFileExchange::EntryOf(const QString& storedFile, const File& file)

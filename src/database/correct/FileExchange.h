@@ -25,9 +25,10 @@ public:
     TFileExchange(const TFileExchange&) = delete;
     TFileExchange& operator=(const TFileExchange&) = delete;
 
-    // Keeps the original in the backup folder, and has the corrected file written beside the stored one,
-    // which stays in its place. A file that was added before and has changed since begins anew.
-    void Add(const QString& storedFile, const std::function<void(const QString& target)>& write);
+    using Writer = std::function<void(const QString& original, const QString& target)>;
+    // Keeps the original in the backup folder, and has the corrected file written from there, beside the
+    // stored one, which stays in its place. A file that was added before and has changed since begins anew.
+    void Add(const QString& storedFile, const Writer& write);
     // It was added and is still the same.
     bool Has(const QString& storedFile) const;
     // The others stay as they are: their images were deleted or moved meanwhile.
@@ -73,6 +74,7 @@ private:
     };
     using Files = std::map<QString, File>; // by the path of the stored one
     static State StateOf(const QString& path);
+    static State Keep(const QString& storedFile, const QString& backup);
     // Tells a corrected file from others, whatever a share does to times. Empty when it can't be read.
     static QByteArray MarkOf(const QString& path);
 

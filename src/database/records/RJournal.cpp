@@ -2,7 +2,7 @@
 
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/SqlFilter.h"
-#include "foundation/dicom/Dataset.h"
+#include "foundation/dicom/ExposureValues.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/texts/DisplayText.h"
 
@@ -58,7 +58,7 @@ void TRJournal::Add(const TDataset& image)
         .Bind("recorddate", DateOfDicomText(image.GetString(tag::ContentDate)))
         .Bind("recordtime", CutText(DicomTimeToDisplayText(image.GetString(tag::ContentTime)), 40));
     for (const Column& column : kColumns)
-        query.Bind(column.name, CutText(image.GetString(column.tag), column.length));
+        query.Bind(column.name, CutText(GetExposureText(image, column.tag), column.length));
     query.Exec();
 }
 

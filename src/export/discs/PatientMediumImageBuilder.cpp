@@ -11,6 +11,7 @@
 #include "frame/config/viewer/ViewerInternalConfig.h"
 #include "interfaces/ImageNames.h"
 
+#include <QCoreApplication>
 #include <QDir>
 #include <QFileInfo>
 
@@ -125,6 +126,9 @@ PatientsOnMedium TPatientMediumImageBuilder::Build(
 
 QString TPatientMediumImageBuilder::GetCDFolder()
 {
-    const QString folder = DataPath(QStringLiteral("CD"));
-    return QDir(folder).isEmpty() ? QString() : folder;
+    const QString name = QStringLiteral("CD");
+    for (const QString& folder : {DataPath(name), QDir(QCoreApplication::applicationDirPath()).filePath(name)})
+        if (!QDir(folder).isEmpty())
+            return folder;
+    return {};
 }

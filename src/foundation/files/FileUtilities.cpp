@@ -33,9 +33,22 @@ bool IsSameFile(const QString& one, const QString& other)
         QFile::encodeName(one).toStdString(), QFile::encodeName(other).toStdString(), error);
 }
 
+QString PathOfOpenFile(const QFile& file)
+{
+    return QStringLiteral("/proc/self/fd/%1").arg(file.handle());
+}
+
 std::int64_t GetFileSize64(const QString& fileName)
 {
     return IsExistingFile(fileName) ? QFileInfo(fileName).size() : 0;
+}
+
+bool RenameFile(const QString& from, const QString& to)
+{
+    std::error_code error;
+    std::filesystem::rename(
+        QFile::encodeName(from).toStdString(), QFile::encodeName(to).toStdString(), error);
+    return !error;
 }
 
 void CopyWholeFile(const QString& source, const QString& target)

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <QDateTime>
+#include <QFile>
 #include <QString>
 
 #include <optional>
@@ -12,8 +13,12 @@ QString GetMyDocumentsDir();
 bool IsExistingFile(const QString& path);
 // Two names of one file. False when one isn't there.
 bool IsSameFile(const QString& one, const QString& other);
+// A name for the open file itself, whatever takes its place in the folder meanwhile.
+QString PathOfOpenFile(const QFile& file);
 std::int64_t GetFileSize64(const QString& fileName); // 0 without such a file
 
+// On the same disk. Other than QFile::rename it doesn't begin to copy.
+[[nodiscard]] bool RenameFile(const QString& from, const QString& to);
 // Replaces the target only by a whole copy; false, and the target stays as it was, when that fails.
 [[nodiscard]] bool CopyFileOver(const QString& source, const QString& target);
 void CopyWholeFile(const QString& source, const QString& target); // the same; raises EInOutError

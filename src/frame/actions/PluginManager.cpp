@@ -154,7 +154,7 @@ void TPluginManager::Initialize()
 void TPluginManager::Finalize()
 {
     m_subscriptions.clear();
-    m_imagesCame.Cancel();
+    m_imagesChanged.Cancel();
 }
 
 // Actions keep references to the rows.

@@ -44,13 +44,17 @@ private:
     QString GetListenerName() const override { return GetServiceName(); }
     void ActiveViewPortChanged(IViewPort*, IViewPort*) override { UpdateActions(); }
     void ActiveSettingsChanged() override { UpdateActions(); }
-    void InstanceAdded(const std::shared_ptr<TInstance>&, int) override { m_imagesCame.Request(); }
+    void InstanceAdded(const std::shared_ptr<TInstance>&, int) override { m_imagesChanged.Request(); }
+    void InstanceRemoved(const std::shared_ptr<TInstance>&, int) override { m_imagesChanged.Request(); }
+    void SeriesRemoved(const std::shared_ptr<TSeries>&, int) override { m_imagesChanged.Request(); }
+    void StudyRemoved(const std::shared_ptr<TStudy>&, int) override { m_imagesChanged.Request(); }
+    void PatientRemoved(const std::shared_ptr<TPatient>&, int) override { m_imagesChanged.Request(); }
     void ConfigurationChanged(TConfigBase&, const QString&) override { UpdateActions(); }
 
     std::vector<Command> m_commands;
     std::vector<Panel> m_panels;
-    std::vector<QPointer<QAction>> m_actions;                 // of all windows
-    TThrottle m_imagesCame{[this] { UpdateActions(); }, 250}; // some wait for the whole series
+    std::vector<QPointer<QAction>> m_actions;                    // of all windows
+    TThrottle m_imagesChanged{[this] { UpdateActions(); }, 250}; // some wait for the whole series
     std::vector<Subscription> m_subscriptions;
 };
 

@@ -160,9 +160,13 @@ QString TMediaWriterExe::GetImageFolder()
 
 QString TMediaWriterExe::FindImage(const QString& label)
 {
-    const QString folder = GetImageFolder();
-    const QString image = folder + u'/' + label + QStringLiteral(".iso");
-    return !folder.isEmpty() && QFileInfo(image).isFile() ? image : QString();
+    try {
+        const QString folder = GetImageFolder();
+        const QString image = folder + u'/' + label + QStringLiteral(".iso");
+        return !folder.isEmpty() && QFileInfo(image).isFile() ? image : QString();
+    } catch (const EMediaWriter&) { // nothing is set up for discs
+        return {};
+    }
 }
 
 std::map<QString, QByteArray> TMediaWriterExe::ReadBack(const QString& label)

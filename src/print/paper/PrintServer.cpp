@@ -6,16 +6,9 @@
 
 #include <cups/cups.h>
 
-#include <atomic>
 #include <mutex>
-#include <sys/socket.h>
 
 namespace {
-
-constexpr int kConnectLimitMs = 3000;
-// The server is waited for in short steps, so that a stop ends the waiting.
-constexpr int kStepMs = 100;
-constexpr int kMostSteps = 50;
 
 struct Priority
 {
@@ -43,12 +36,6 @@ QString StatusName(int state)
     default:
         return QStringLiteral("FAILURE");
     }
-}
-
-// Asked on a terminal otherwise, where nobody answers.
-const char* RefusePassword(const char*, http_t*, const char*, const char*, void*)
-{
-    return nullptr;
 }
 
 // The server doesn't know how many pages a waiting job has.
@@ -124,78 +111,15 @@ ipp_t* NewRequest(ipp_op_t operation, const char* target, const QByteArray& path
 
 }
 
-class TPrintServer::Connection
-{
-public:
-    explicit Connection(const std::stop_token& stop)
-        : m_stop(stop)
-    {
-        m_onStop.emplace(stop, [this] { Break(); });
-        m_http = httpConnect2(cupsServer(), ippPort(), nullptr, AF_UNSPEC, cupsEncryption(), 1,
-            kConnectLimitMs, &m_isCancelled);
-        if (!m_http)
-            throw Exception(QStringLiteral("The print server can't be reached."));
-        httpSetTimeout(m_http, kStepMs / 1000.0, GoOn, this);
-    }
-    ~Connection()
-    {
-        m_onStop.reset();
-        httpClose(m_http);
-    }
-
-    // For the next question.
-    http_t* Get()
-    {
-        m_steps = 0;
-        return m_http;
-    }
-
-    // A server that hangs takes connections, too; and the questions of the library try it again and again.
-    bool IsAnswered()
-    {
-        const std::shared_ptr<ipp_t> question(ippNewRequest(IPP_OP_CUPS_GET_DEFAULT), ippDelete);
-        cupsSendRequest(m_http, question.get(), "/", ippLength(question.get()));
-        for (int step = 0; step < kMostSteps && !m_stop.stop_requested(); ++step)
-            if (httpWait(m_http, kStepMs)) {
-                ippDelete(cupsGetResponse(m_http, "/"));
-                return !m_stop.stop_requested();
-            }
-        return false;
-    }
-
-private:
-    static int GoOn(http_t*, void* connection)
-    {
-        auto* self = static_cast<Connection*>(connection);
-        return !self->m_stop.stop_requested() && ++self->m_steps < kMostSteps;
-    }
-    // Some of the waiting is done in steps of a second.
-    void Break()
-    {
-        std::atomic_ref(m_isCancelled).store(1);
-        if (http_t* http = m_http)
-            shutdown(httpGetFd(http), SHUT_RDWR);
-    }
-
-    const std::stop_token m_stop;
-    int m_isCancelled = 0;
-    int m_steps = 0;
-    std::atomic<http_t*> m_http = nullptr;
-    std::optional<std::stop_callback<std::function<void()>>> m_onStop;
-};
-
 TPrintServer::TPrintServer(const std::stop_token& stop)
-    : m_connection(new Connection(stop), [](Connection* connection) { delete connection; })
+    : m_connection(stop)
 {
-    cupsSetPasswordCB2(RefusePassword, nullptr);
-    if (!m_connection->IsAnswered())
-        throw Exception(QStringLiteral("The print server doesn't answer."));
 }
 
 PaperPrinters TPrintServer::GetPrinters()
 {
     cups_dest_t* printers = nullptr;
-    const int count = cupsGetDests2(m_connection->Get(), &printers);
+    const int count = cupsGetDests2(m_connection.Get(), &printers);
     PaperPrinters found;
     for (int i = 0; i < count; ++i) {
         if (printers[i].instance)
@@ -215,7 +139,7 @@ PaperPrinters TPrintServer::GetPrinters()
 
 TPaperSetup TPrintServer::GetUsualSetup(const QString& printer)
 {
-    http_t* http = m_connection->Get();
+    http_t* http = m_connection.Get();
     const std::shared_ptr<cups_dest_t> found(cupsGetNamedDest(http, qUtf8Printable(printer), nullptr),
         [](cups_dest_t* dest) { cupsFreeDests(1, dest); });
     if (!found)
@@ -249,7 +173,7 @@ int TPrintServer::Print(const QString& pdfFile, const QString& title, int pages,
     ippAddString(request, IPP_TAG_OPERATION, IPP_TAG_MIMETYPE, "document-format", nullptr, CUPS_FORMAT_PDF);
     for (const ipp_tag_t group : {IPP_TAG_OPERATION, IPP_TAG_JOB})
         cupsEncodeOptions2(request, options.count, options.options, group);
-    const std::shared_ptr<ipp_t> answer(cupsDoFileRequest(m_connection->Get(), request, path.constData(),
+    const std::shared_ptr<ipp_t> answer(cupsDoFileRequest(m_connection.Get(), request, path.constData(),
                                             QFile::encodeName(pdfFile).constData()),
         ippDelete);
     const int job = ippGetInteger(ippFindAttribute(answer.get(), "job-id", IPP_TAG_INTEGER), 0);
@@ -314,7 +238,7 @@ void TPrintServer::SetJobPriority(int id, const QString& priority)
 
 std::shared_ptr<_ipp_s> TPrintServer::Ask(_ipp_s* request, const QString& purpose)
 {
-    std::shared_ptr<_ipp_s> answer(cupsDoRequest(m_connection->Get(), request, "/"), ippDelete);
+    std::shared_ptr<_ipp_s> answer(cupsDoRequest(m_connection.Get(), request, "/"), ippDelete);
     if (!answer || cupsLastError() > IPP_STATUS_OK_EVENTS_COMPLETE)
         RaiseError(purpose);
     return answer;

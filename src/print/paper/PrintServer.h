@@ -1,6 +1,7 @@
 // What the print server of the operating system is asked.
 #pragma once
 
+#include "frame/link/PrintServerConnection.h"
 #include "print/paper/PaperSetup.h"
 
 #include <QDateTime>
@@ -52,11 +53,9 @@ public:
     void SetJobPriority(int id, const QString& priority);
 
 private:
-    class Connection;
-
     // Sends a request and gives its answer.
     std::shared_ptr<_ipp_s> Ask(_ipp_s* request, const QString& purpose);
     [[noreturn]] void RaiseError(const QString& purpose) const;
 
-    std::unique_ptr<Connection, void (*)(Connection*)> m_connection;
+    TPrintServerConnection m_connection;
 };

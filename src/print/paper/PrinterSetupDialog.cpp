@@ -3,12 +3,11 @@
 #include "foundation/files/CommitFile.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
-#include "frame/gui/WindowSize.h"
+#include "frame/link/SystemPrinters.h"
 #include "platform/AnsiText.h"
 #include "platform/DataFolder.h"
 #include "platform/Exception.h"
 #include "print/paper/PrintServer.h"
-#include "print/paper/PrintServerWatch.h"
 
 #include <QApplication>
 #include <QComboBox>
@@ -18,13 +17,9 @@
 #include <QPrintDialog>
 #include <QPrintEngine>
 #include <QPrinter>
-#include <QProgressDialog>
+#include <QPrinterInfo>
 #include <QPushButton>
-#include <QTimer>
 #include <QtEndian>
-
-#include <future>
-#include <thread>
 
 namespace {
 
@@ -40,38 +35,6 @@ constexpr auto kServerOptions = QPrintEngine::PrintEnginePropertyKey(0xfe00);
 const QString kSides = QStringLiteral("sides");
 const QString kLongSide = QStringLiteral("two-sided-long-edge");
 const QString kShortSide = QStringLiteral("two-sided-short-edge");
-
-// The user can give up when the server takes its time. Raises when it doesn't answer.
-QStringList AskForPrinters(QWidget* parent)
-{
-    std::promise<QStringList> promise;
-    std::future<QStringList> answer = promise.get_future();
-    std::jthread question([&](const std::stop_token& stop) {
-        try {
-            promise.set_value(TPrintServer(stop).GetPrinters().names);
-        } catch (...) {
-            promise.set_exception(std::current_exception());
-        }
-    });
-    const auto isThere = [&](std::chrono::milliseconds limit) {
-        return answer.wait_for(limit) == std::future_status::ready;
-    };
-    if (!isThere(std::chrono::milliseconds(100))) {
-        QProgressDialog waiting(Text(text::AskingPrintServer), Text(text::Cancel), 0, 0, parent);
-        waiting.setWindowTitle(Text(text::SettingsCommand));
-        waiting.setWindowModality(Qt::ApplicationModal);
-        ResizeToTexts(waiting, {420, 110});
-        QTimer watch;
-        watch.callOnTimeout([&] {
-            if (isThere({}))
-                waiting.accept();
-        });
-        watch.start(50);
-        if (waiting.exec() != QDialog::Accepted)
-            throw EAbort(QStringLiteral("The user didn't wait for the print server."));
-    }
-    return answer.get();
-}
 
 // Only what concerns the printer: which pages are printed is chosen elsewhere.
 void ShowAsSetup(QPrintDialog& dialog)
@@ -180,19 +143,24 @@ void TPBPrinterSetupDialog::SetSetup(const TPaperSetup& setup)
 
 bool TPBPrinterSetupDialog::Execute(QWidget* parent)
 {
-    const QStringList printers = AskForPrinters(parent);
+    const TSystemPrinters system(parent);
+    if (!system.HasServer())
+        throw Exception(Text(text::NoPrintServer));
+    const QStringList printers = QPrinterInfo::availablePrinterNames();
+    system.RequireAnswers();
     if (printers.isEmpty()) {
         ShowMessage(Text(text::NoPaperPrinters));
         return false;
     }
-    const TPrintServerWatch watch;
     QPrinter printer(QPrinter::HighResolution);
     if (printers.contains(m_setup.printer))
         Apply(m_setup, printer);
     QPrintDialog dialog(&printer, parent);
     ShowAsSetup(dialog);
     const PaperKeeper paper(m_setup.layout.pageSize());
-    if (dialog.exec() != QDialog::Accepted)
+    const bool isAccepted = dialog.exec() == QDialog::Accepted;
+    system.RequireAnswers();
+    if (!isAccepted)
         return false;
     TPaperSetup setup = SetupOf(printer);
     if (setup.printer == m_setup.printer && !paper.HasUserChosen())

@@ -3,10 +3,12 @@
 #include "filters/measurements/MeasurementsFilter.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/texts/Texts.h"
+#include "frame/actions/PluginManager.h"
 #include "frame/services/ServiceAccessors.h"
 #include "viewer/grid/SeriesArea.h"
 #include "viewer/stack/Stack.h"
 
+#include <QApplication>
 #include <QLabel>
 #include <QMainWindow>
 #include <QStatusBar>
@@ -79,6 +81,11 @@ void TCine::SetPlaying(bool isPlaying)
     m_isPlaying = isPlaying;
     if (const auto measurements = FindFilter<TMeasurementsFilter>())
         measurements->SetPlaying(m_area, isPlaying);
+    // Later: the area may be going.
+    QTimer::singleShot(0, qApp, [] {
+        if (const auto commands = FindService<TPluginManager>())
+            commands->UpdateActions();
+    });
 }
 
 void TCine::SetFrameRate(int imagesPerSecond)

@@ -26,6 +26,12 @@ template <void (TCine::*Action)()> void ControlCine(const CommandContext& contex
         (area->GetCine().*Action)();
 }
 
+template <bool IsPlaying> bool IsCine(const CommandContext& context)
+{
+    auto* area = dynamic_cast<TSeriesArea*>(context.area);
+    return area && area->GetCine().CanPlay() && area->GetCine().IsPlaying() == IsPlaying;
+}
+
 std::vector<Command> StackCommands(const std::shared_ptr<TMagnifierFilter>& magnifier)
 {
     return {
@@ -35,14 +41,16 @@ std::vector<Command> StackCommands(const std::shared_ptr<TMagnifierFilter>& magn
             .caption = text::Play,
             .icon = "media-playback-start",
             .needs = CommandNeeds::Series,
-            .run = ControlCine<&TCine::StartCine>},
+            .run = ControlCine<&TCine::StartCine>,
+            .isPossible = IsCine<false>},
         {.guid = "{4E1A92C7-30E4-4B58-A7C9-1F8E2D6B9A52}",
             .name = "actStop",
             .category = "Stack",
             .caption = text::Stop,
             .icon = "media-playback-stop",
             .needs = CommandNeeds::Series,
-            .run = ControlCine<&TCine::StopCine>},
+            .run = ControlCine<&TCine::StopCine>,
+            .isPossible = IsCine<true>},
         {.guid = "{B7F4C1D8-5E2A-4A93-9C06-8D3E7F1B2A64}",
             .name = "actMagnifier",
             .category = "Zoom",

@@ -108,10 +108,10 @@ QWidget* TStackForm::MakeCineGroup()
         return button;
     };
     auto* buttons = new QHBoxLayout;
-    buttons->addWidget(
-        makeButton(Text(text::Play), "media-playback-start", [](TCine& cine) { cine.StartCine(); }));
-    buttons->addWidget(
-        makeButton(Text(text::Stop), "media-playback-stop", [](TCine& cine) { cine.StopCine(); }));
+    m_play = makeButton(Text(text::Play), "media-playback-start", [](TCine& cine) { cine.StartCine(); });
+    m_stop = makeButton(Text(text::Stop), "media-playback-stop", [](TCine& cine) { cine.StopCine(); });
+    buttons->addWidget(m_play);
+    buttons->addWidget(m_stop);
 
     m_fps = new QLabel(m_cine);
     m_speed = new QSlider(Qt::Horizontal, m_cine);
@@ -194,7 +194,10 @@ void TStackForm::ShowPlace(TSeriesArea* area)
 void TStackForm::ShowCine(TSeriesArea* area)
 {
     const bool canPlay = area && area->GetCine().CanPlay();
+    const bool isPlaying = canPlay && area->GetCine().IsPlaying();
     m_cine->setEnabled(canPlay);
+    m_play->setEnabled(!isPlaying);
+    m_stop->setEnabled(isPlaying);
     const int speed = area ? area->GetCine().GetFrameRate() : TCine::kUsual;
     ShowValue(*m_speed, speed);
     m_speed->setToolTip(QStringLiteral("FPS: %1").arg(speed));

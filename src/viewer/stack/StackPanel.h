@@ -7,6 +7,7 @@
 
 class QCheckBox;
 class QLabel;
+class QPushButton;
 class QSlider;
 class TSeriesArea;
 template <class T> class ConfigValue;
@@ -37,6 +38,8 @@ private:
     QLabel* m_imgIndex;
     QSlider* m_images;
     QWidget* m_cine;
+    QPushButton* m_play;
+    QPushButton* m_stop;
     QLabel* m_fps;
     QSlider* m_speed;
     std::vector<std::pair<QCheckBox*, ConfigValue<bool>*>> m_syncOptions;

@@ -8,6 +8,7 @@
 #include "frame/gui/PushButton.h"
 #include "frame/gui/SingleWindow.h"
 #include "frame/gui/WindowSize.h"
+#include "frame/link/SystemPrinters.h"
 
 #include <QApplication>
 #include <QPageSetupDialog>
@@ -107,12 +108,16 @@ void TReportForm::SetReport(IDataItem& report)
     m_browser->setHtml(m_page);
 }
 
-QPrinter& TReportForm::GetPrinter()
+void TReportForm::UsePrinter(const std::function<bool(QPrinter&)>& use)
 {
+    const TSystemPrinters system(this);
     if (!m_printer)
         m_printer = std::make_unique<QPrinter>(QPrinter::HighResolution);
     m_printer->setDocName(windowTitle());
-    return *m_printer;
+    const bool isPrinted = use(*m_printer);
+    system.RequireAnswers();
+    if (isPrinted && m_printer->outputFileName().isEmpty())
+        TSystemPrinters::RequireJob();
 }
 
 void TReportForm::PrintTo(QPrinter& printer) const
@@ -125,20 +130,29 @@ void TReportForm::PrintTo(QPrinter& printer) const
 
 void TReportForm::Print()
 {
-    QPrintDialog dialog(&GetPrinter(), this);
-    if (dialog.exec() == QDialog::Accepted)
-        PrintTo(GetPrinter());
+    UsePrinter([this](QPrinter& printer) {
+        QPrintDialog dialog(&printer, this);
+        const bool isAccepted = dialog.exec() == QDialog::Accepted;
+        if (isAccepted)
+            PrintTo(printer);
+        return isAccepted;
+    });
 }
 
 void TReportForm::Preview()
 {
-    QPrintPreviewDialog dialog(&GetPrinter(), this);
-    connect(&dialog, &QPrintPreviewDialog::paintRequested, this,
-        [this](QPrinter* printer) { PrintTo(*printer); });
-    dialog.exec();
+    UsePrinter([this](QPrinter& printer) {
+        QPrintPreviewDialog dialog(&printer, this);
+        connect(
+            &dialog, &QPrintPreviewDialog::paintRequested, this, [this](QPrinter* page) { PrintTo(*page); });
+        return dialog.exec() == QDialog::Accepted;
+    });
 }
 
 void TReportForm::SetUpPage()
 {
-    QPageSetupDialog(&GetPrinter(), this).exec();
+    UsePrinter([this](QPrinter& printer) {
+        QPageSetupDialog(&printer, this).exec();
+        return false;
+    });
 }

@@ -3,6 +3,7 @@
 
 #include <QDialog>
 
+#include <functional>
 #include <memory>
 
 class IDataItem;
@@ -23,7 +24,8 @@ public:
     void PrintTo(QPrinter& printer) const;
 
 private:
-    QPrinter& GetPrinter();
+    // What is done with it answers whether pages were printed.
+    void UsePrinter(const std::function<bool(QPrinter&)>& use);
     void Print();
     void Preview();
     void SetUpPage();

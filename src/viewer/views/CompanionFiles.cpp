@@ -160,10 +160,17 @@ void TCompanionFiles::Load(IViewItem& view)
 std::optional<TIniFile> TCompanionFiles::ReadFile(const IDataItem& item, Companion companion)
 {
     QStringList places;
+    std::vector<Job> pending;
     if (const auto kept = CompanionPath(item, companion)) {
-        while (IsPending(*kept))
-            WriteNext(*kept);
         places << *kept;
+        // A series of slices has hundreds of files to be written: the user doesn't wait for the disk. What
+        // measurements were written is remembered, so that they can't be written into two files.
+        if (companion == Companion::Measurements)
+            while (!GetPending(*kept).empty())
+                WriteNext(*kept);
+        pending = GetPending(*kept); // before the file is read: what is written meanwhile comes twice
+        std::erase_if(pending,
+            [&](const Job& job) { return job.image->GetSOPInstanceUID() != item.GetSOPInstanceUID(); });
     }
     // On patient discs the companions lie beside their images. On other discs a file of that name may be an
     // image.
@@ -173,9 +180,13 @@ std::optional<TIniFile> TCompanionFiles::ReadFile(const IDataItem& item, Compani
 
     for (const QString& place : places) {
         try {
-            if (!QFileInfo(place).isFile() || !MayBeIniFile(place))
+            const bool isThere = QFileInfo(place).isFile() && MayBeIniFile(place);
+            if (!isThere && pending.empty())
                 continue;
-            if (TIniFile file = TIniFile::Load(place); !BelongsToAnother(file, item.GetSOPInstanceUID()))
+            TIniFile file = isThere ? TIniFile::Load(place) : TIniFile();
+            for (const Job& job : std::exchange(pending, {}))
+                ChangeSettings(file, job.settings, item.GetSOPInstanceUID());
+            if (!BelongsToAnother(file, item.GetSOPInstanceUID()))
                 return file;
         } catch (const std::exception& error) {
             LogWarning(GetServiceName(), QString::fromUtf8(error.what()));
@@ -212,10 +223,15 @@ void TCompanionFiles::Flush()
     while (WriteNext()) { }
 }
 
-bool TCompanionFiles::IsPending(const QString& fileName) const
+std::vector<TCompanionFiles::Job> TCompanionFiles::GetPending(const QString& fileName) const
 {
     const std::lock_guard lock(m_mutex);
-    return m_beingWritten == fileName || std::ranges::find(m_jobs, fileName, &Job::fileName) != m_jobs.end();
+    std::vector<Job> pending;
+    if (m_beingWritten && m_beingWritten->fileName == fileName)
+        pending.push_back(*m_beingWritten);
+    std::ranges::copy_if(
+        m_jobs, std::back_inserter(pending), [&](const Job& job) { return job.fileName == fileName; });
+    return pending;
 }
 
 bool TCompanionFiles::WriteNext(const QString& fileName)
@@ -230,11 +246,11 @@ bool TCompanionFiles::WriteNext(const QString& fileName)
             return false;
         job = std::move(*next);
         m_jobs.erase(next);
-        m_beingWritten = job.fileName;
+        m_beingWritten = job;
     }
     Write(job);
     const std::lock_guard lock(m_mutex);
-    m_beingWritten.clear();
+    m_beingWritten.reset();
     return true;
 }
 

@@ -28,21 +28,21 @@ private:
     {
         QString fileName; // when it was saved: the image may go to an archive before its turn
         std::shared_ptr<IImageItem> image;
-        Companion companion;
+        Companion companion{};
         FilterSettings settings;
     };
 
     void Write(const Job& job) const;
-    // It waits or is being written. Others that lie on a slow drive needn't be waited for.
-    bool IsPending(const QString& fileName) const;
+    // Those that wait or are being written, the oldest first.
+    std::vector<Job> GetPending(const QString& fileName) const;
     // Writes the oldest job, or the oldest of one file; false when none waits.
     bool WriteNext(const QString& fileName = {});
     std::optional<TIniFile> ReadFile(const IDataItem& item, Companion companion);
 
-    std::mutex m_writing;       // held while a job is taken and done: whoever reads a file waits for it
+    std::mutex m_writing;       // held while a job is taken and done
     mutable std::mutex m_mutex; // guards what follows
     std::deque<Job> m_jobs;
-    QString m_beingWritten;
+    std::optional<Job> m_beingWritten;
     TWorker<int> m_worker{
         QStringLiteral("CompanionFiles"), [this](int, std::stop_token) { WriteNext(); }, WorkerPriority::Low};
 };

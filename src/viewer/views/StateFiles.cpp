@@ -80,18 +80,22 @@ bool BelongsToAnother(const TIniFile& file, const QString& image)
     return !owner.isEmpty() && !image.isEmpty() && owner != image;
 }
 
+void ChangeSettings(TIniFile& file, const FilterSettings& settings, const QString& image)
+{
+    if (BelongsToAnother(file, image))
+        file = TIniFile();
+    file.RemoveKey(kGeneral, kImage);
+    for (const auto& setting : settings)
+        WriteSetting(file, *setting);
+    if (!image.isEmpty() && !IsEmpty(file))
+        file.SetValue(kGeneral, kImage, image);
+}
+
 void WriteSettings(const QString& fileName, const FilterSettings& settings, const QString& image)
 {
     QDir().mkpath(QFileInfo(fileName).path());
-    const TIniFile written = UpdateIniFile(fileName, [&](TIniFile& file) {
-        if (BelongsToAnother(file, image))
-            file = TIniFile();
-        file.RemoveKey(kGeneral, kImage);
-        for (const auto& setting : settings)
-            WriteSetting(file, *setting);
-        if (!image.isEmpty() && !IsEmpty(file))
-            file.SetValue(kGeneral, kImage, image);
-    });
+    const TIniFile written =
+        UpdateIniFile(fileName, [&](TIniFile& file) { ChangeSettings(file, settings, image); });
     if (IsEmpty(written))
         QFile::remove(fileName);
 }

@@ -23,6 +23,8 @@ inline bool IsMeasurement(const IFilterSetting& setting)
 // left goes. Raises when it can't be written: then it is as it was. With the SOP Instance UID of an image the
 // file says whose it is, and what it held for another image goes.
 void WriteSettings(const QString& fileName, const FilterSettings& settings, const QString& image = {});
+// The same for a file that has been read.
+void ChangeSettings(TIniFile& file, const FilterSettings& settings, const QString& image);
 // What such a file would hold; empty when nothing is to be kept.
 QByteArray SettingsText(const FilterSettings& settings);
 // Files of other programs don't say whose they are.

@@ -2,7 +2,8 @@
 
 namespace {
 
-constexpr int kDuration = 750; // milliseconds
+constexpr int kShortest = 750;  // milliseconds
+constexpr int kPerLetter = 100; // likewise: some texts are sentences
 constexpr int kDistanceFromEdge = 30;
 
 }
@@ -16,7 +17,6 @@ TStatusText::TStatusText(QWidget* parent)
                                  " padding: 4px 16px; font-size: 32px;"));
     hide();
     m_end.setSingleShot(true);
-    m_end.setInterval(kDuration);
     connect(&m_end, &QTimer::timeout, this, &QWidget::hide);
 }
 
@@ -30,5 +30,5 @@ void TStatusText::ShowText(QWidget& images, const QString& text)
     move((room.width() - width()) / 2, room.height() - height() - kDistanceFromEdge);
     raise();
     show();
-    m_end.start();
+    m_end.start(std::max(kShortest, kPerLetter * static_cast<int>(text.size())));
 }

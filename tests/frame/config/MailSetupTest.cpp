@@ -83,3 +83,22 @@ TEST(MailSetup, TheFileGetsWhatItLacksAndKeepsWhatCannotBeRead)
     EXPECT_EQ(Stored(files, "Sender2", "UserPassword"), "old secret");
     EXPECT_EQ(Stored(files, "Sender", "Xmailer"), "Korvu Diagnostic Workstation 1.4.x");
 }
+
+TEST(MailSetup, AnAccountIsInUseOnceItIsSaved)
+{
+    const ConfigFiles files;
+    files.Write("DCMMail.ini", "");
+    TViewerMailSetup inForce, edited;
+    for (TViewerMailSetup* setup : {&inForce, &edited}) {
+        ASSERT_EQ(setup->Load(files.Path("DCMMail.ini")), "");
+        ASSERT_FALSE(setup->Sender1.Active);
+    }
+    edited.Sender1.Host = "mail";
+    edited.Sender1.Address = "a@b";
+    for (const bool isInUse : {true, false, true}) {
+        edited.Sender1.Active = isInUse;
+        ASSERT_EQ(edited.Save(files.Path("DCMMail.ini")), "");
+        ASSERT_EQ(inForce.Load(files.Path("DCMMail.ini")), "");
+        EXPECT_EQ(inForce.Sender1.Active, isInUse);
+    }
+}

@@ -1,12 +1,19 @@
 #include "viewer/studies/ReportForm.h"
 
 #include "data/items/DicomItems.h"
+#include "foundation/services/Messages.h"
+#include "print/TestPrintServer.h"
 #include "support/TestFiles.h"
 
+#include <QApplication>
+#include <QPrintDialog>
 #include <QPrinter>
+#include <QPushButton>
 #include <QTemporaryDir>
 #include <QTextBrowser>
+#include <QTimer>
 
+#include <csignal>
 #include <gtest/gtest.h>
 
 // "pdftotext" comes with the package poppler-utils.
@@ -45,4 +52,28 @@ sys.stdout.buffer.write(subprocess.check_output(['pdftotext', sys.argv[1], '-'])
     ASSERT_GT(lines.size(), 200);
     for (const QString& line : lines)
         EXPECT_TRUE(printed.contains(simplify(line))) << line.toStdString();
+}
+
+// Qt keeps quiet about both.
+TEST(ReportForm, SaysWhenTheServerRefusesThePagesOrHangs)
+{
+    const TestPrintServer server;
+    TReportForm form;
+    const std::pair<std::function<void()>, bool> cases[] = {{[] {}, true},
+        {[] { TestPrintServer::Run("cupsreject", {"Paper"}); }, false},
+        {[&server] { kill(server.GetProcess(), SIGSTOP); }, false}};
+    for (const auto& [change, isPrinted] : cases) {
+        QTimer confirm;
+        confirm.callOnTimeout([&change] {
+            if (auto* dialog = qobject_cast<QPrintDialog*>(QApplication::activeModalWidget())) {
+                change();
+                dialog->accept();
+            }
+        });
+        confirm.start(20);
+        const TMessageAnswers answers{Answer::No};
+        form.findChildren<QPushButton*>().front()->click();
+        EXPECT_EQ(answers.Texts().isEmpty(), isPrinted) << answers.Texts().join(' ').toStdString();
+    }
+    kill(server.GetProcess(), SIGCONT);
 }

@@ -154,6 +154,7 @@ TEST_F(CompanionFiles, StayWithTheirImage)
     const auto second = open("1.2");
     Choose(*second, 200);
     second->SaveState();
+    FindService<TCompanionFiles>()->Flush();
     EXPECT_EQ(WindowOf(*open("1.1")), 0);
 
     const auto replaced = open("1.1", false);
@@ -177,8 +178,8 @@ TEST_F(CompanionFiles, LetTheUserGoOnWhileADriveIsSlow)
     Choose(*view, 350);
     view->SaveState();
     EXPECT_EQ(WindowOf(*Open(MakeImage("PIC/6/7/I0001267.002"))), 0);
+    EXPECT_EQ(WindowOf(*Open(MakeImage("PIC/6/7/I0001267.001"))), 350) << "it isn't in the file yet";
     image->answer.release();
-    EXPECT_EQ(WindowOf(*Open(MakeImage("PIC/6/7/I0001267.001"))), 350) << "it was waited for";
 }
 
 // Written by programs of a country with commas; beside the image, as on a patient disc.

@@ -56,6 +56,12 @@ bool TMailAccount::IsComplete() const
     return isSenderComplete && (!m_isReceiver || (!IsBlank(UserName) && !IsBlank(Password)));
 }
 
+bool TMailAccount::IsWanted(IDataReader& file) const
+{
+    file.SetSection(QLatin1String(m_section));
+    return file.ReadBool(QStringLiteral("active"), Active);
+}
+
 TViewerMailSetup::TViewerMailSetup()
     : TConfigBase(kDicomMailIni)
 {
@@ -76,14 +82,14 @@ void TViewerMailSetup::Migrate(IDataReader& reader, IDataWriter& writer)
     }
 }
 
-// Accounts that lack something are out of use; the file learns of it when the user saves.
+// Accounts that lack something are out of use; the file learns of it when the user saves. It says which ones he
+// wants: the value here may still be that of an account which lacked something.
 void TViewerMailSetup::Complete(IDataReader& reader, IDataWriter& writer)
 {
     FillIn(reader, writer);
     for (const std::vector<TMailAccount*>& accounts : {Receivers(), Senders()})
         for (TMailAccount* account : accounts)
-            if (!account->IsComplete())
-                account->Active = false;
+            account->Active = account->IsComplete() && account->IsWanted(reader);
 }
 
 QString TViewerMailSetup::Correct()

@@ -39,6 +39,8 @@ public:
 
     // Has all that it can't work without.
     bool IsComplete() const;
+    // As the file says.
+    bool IsWanted(IDataReader& file) const;
 
     // Enciphered in the file. One that can't be read stays there until another is typed.
     static ConfigRules<QString> Secret();

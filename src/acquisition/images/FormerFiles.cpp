@@ -1,0 +1,41 @@
+#include "acquisition/images/FormerFiles.h"
+
+#include <QFileInfo>
+
+FileState::FileState(const QString& path)
+    : size(QFileInfo(path).size())
+    , modified(QFileInfo(path).lastModified())
+{
+}
+
+bool FileState::IsOlderThan(std::chrono::milliseconds age) const
+{
+    return std::abs(modified.msecsTo(QDateTime::currentDateTime())) >= age.count();
+}
+
+void TFormerFiles::Add(const QString& path)
+{
+    const std::lock_guard lock(m_mutex);
+    m_files.insert_or_assign(QFileInfo(path).canonicalFilePath(), FileState(path));
+}
+
+bool TFormerFiles::Contain(const QString& path) const
+{
+    const std::lock_guard lock(m_mutex);
+    if (m_files.empty())
+        return false;
+    const auto found = m_files.find(QFileInfo(path).canonicalFilePath());
+    return found != m_files.end() && found->second == FileState(path);
+}
+
+TFormerFiles& GetStuckImages()
+{
+    static TFormerFiles images;
+    return images;
+}
+
+TFormerFiles& GetFormerSideFiles()
+{
+    static TFormerFiles files;
+    return files;
+}

@@ -1,0 +1,36 @@
+// Files in the folders of scanners that concern nobody any more.
+#pragma once
+
+#include <QDateTime>
+#include <QString>
+
+#include <map>
+#include <mutex>
+
+// The size of a file and its age tell whether somebody still writes it.
+struct FileState
+{
+    explicit FileState(const QString& path);
+    bool IsOlderThan(std::chrono::milliseconds age) const;
+    bool operator==(const FileState&) const = default;
+
+    qint64 size;
+    QDateTime modified;
+};
+
+// Each counts as if it weren't there until somebody writes it anew. Any thread.
+class TFormerFiles
+{
+public:
+    void Add(const QString& path);
+    bool Contain(const QString& path) const;
+
+private:
+    mutable std::mutex m_mutex;
+    std::map<QString, FileState> m_files;
+};
+
+// Images that couldn't be moved away have come to their patient already, and mustn't come to the next one.
+TFormerFiles& GetStuckImages();
+// What was written beside images of earlier patients, and never went along with one.
+TFormerFiles& GetFormerSideFiles();

@@ -1,0 +1,39 @@
+// What a video capture program makes for one study lies in a folder of its own until it has come there. So
+// nobody else can get it, and the next start finds what a killed workstation has left.
+#pragma once
+
+#include "acquisition/run/ScanOrder.h"
+
+#include <memory>
+
+class QLockFile;
+
+class TVideoFolder
+{
+public:
+    // Raises EInOutError when it can't be made.
+    explicit TVideoFolder(const ScanOrder& order);
+    // The folder goes with all that the program hasn't named.
+    ~TVideoFolder();
+
+    // It stays where it is, since the user was told of something in it that couldn't be brought.
+    void LeaveToUser();
+
+    const ScanOrder& GetOrder() const { return m_order; }
+    QString GetTagFile() const; // tells the program of patient and study
+    QString GetPath() const;    // for its files
+    bool Holds(const QString& file) const;
+    QStringList ListFiles() const; // the oldest first
+    qint64 CountBytes() const;
+
+    // Those of workstations that have ended, with patient and study as they are stored now.
+    static std::vector<std::unique_ptr<TVideoFolder>> TakeOver();
+
+private:
+    TVideoFolder(const QString& folder, std::unique_ptr<QLockFile> lock);
+
+    QString m_folder;
+    std::unique_ptr<QLockFile> m_lock;
+    ScanOrder m_order;
+    bool m_isLeft = false;
+};

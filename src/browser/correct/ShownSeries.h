@@ -1,0 +1,34 @@
+// How series stand on the screen, for when their images are loaded anew.
+#pragma once
+
+#include "interfaces/Viewer.h"
+
+#include <QPointer>
+#include <QStringList>
+#include <QWidget>
+
+class TLoadAction;
+
+class TShownSeries
+{
+public:
+    // Those of all windows.
+    TShownSeries();
+
+    // The series that a window shows, as their files name them, in the order of its areas.
+    QStringList GetSeries(const QWidget* window) const;
+    // Its stacks go to the image that was shown as soon as that comes with the request, and the image with
+    // which the user worked is the active one again.
+    void Return(QWidget* window, const std::shared_ptr<TLoadAction>& wish) const;
+
+private:
+    struct Area
+    {
+        QPointer<QWidget> window;
+        QString series;
+        QString image; // the first that is shown
+        bool isActive;
+    };
+
+    std::vector<Area> m_areas;
+};

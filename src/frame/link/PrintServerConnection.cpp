@@ -1,0 +1,86 @@
+#include "frame/link/PrintServerConnection.h"
+
+#include "foundation/texts/Texts.h"
+
+#include <cups/cups.h>
+
+#include <sys/socket.h>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr std::chrono::milliseconds kConnectLimit = 3s;
+constexpr std::chrono::milliseconds kStep = 100ms; // short, so that a stop ends the waiting
+
+// Asked on a terminal otherwise, where nobody answers.
+const char* RefusePassword(const char*, http_t*, const char*, const char*, void*)
+{
+    return nullptr;
+}
+
+}
+
+EPrintServerHangs::EPrintServerHangs()
+    : Exception(Text(text::PrintServerHangs))
+{
+}
+
+TPrintServerConnection::TPrintServerConnection(const std::stop_token& stop, std::chrono::milliseconds limit)
+    : m_stop(stop)
+    , m_limit(limit)
+    , m_onStop(std::in_place, stop, [this] { Break(); })
+{
+    cupsSetPasswordCB2(RefusePassword, nullptr);
+    Connect();
+    if (!IsAnswered())
+        throw EPrintServerHangs();
+}
+
+void TPrintServerConnection::Connect()
+{
+    const auto limit = std::min(m_limit, kConnectLimit);
+    const auto start = std::chrono::steady_clock::now();
+    m_http.reset(httpConnect2(cupsServer(), ippPort(), nullptr, AF_UNSPEC, cupsEncryption(), 1,
+                     int(limit.count()), &m_isCancelled),
+        httpClose);
+    if (!m_http) {
+        if (std::chrono::steady_clock::now() - start >= limit)
+            throw EPrintServerHangs();
+        throw Exception(Text(text::NoPrintServer));
+    }
+    m_open = m_http.get();
+    const auto goOn = [](http_t*, void* connection) {
+        auto* self = static_cast<TPrintServerConnection*>(connection);
+        self->m_waited += kStep;
+        return int(!self->m_stop.stop_requested() && self->m_waited < self->m_limit);
+    };
+    httpSetTimeout(m_http.get(), std::chrono::duration<double>(kStep).count(), goOn, this);
+}
+
+http_t* TPrintServerConnection::Get()
+{
+    m_waited = {};
+    return m_http.get();
+}
+
+// A server that hangs takes connections, too; and the questions of the library try it again and again.
+bool TPrintServerConnection::IsAnswered()
+{
+    httpOptions(m_http.get(), "/");
+    for (auto waited = 0ms; waited < m_limit && !m_stop.stop_requested(); waited += kStep)
+        if (httpWait(m_http.get(), int(kStep.count()))) {
+            while (httpUpdate(m_http.get()) == HTTP_STATUS_CONTINUE) { }
+            httpFlush(m_http.get());
+            return !m_stop.stop_requested();
+        }
+    return false;
+}
+
+// Some of the waiting is done in steps of a second.
+void TPrintServerConnection::Break()
+{
+    std::atomic_ref(m_isCancelled).store(1);
+    if (http_t* http = m_open)
+        shutdown(httpGetFd(http), SHUT_RDWR);
+}
