@@ -8,6 +8,7 @@
 #include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
 #include "frame/gui/PushButton.h"
+#include "frame/gui/SingleWindow.h"
 #include "frame/gui/WindowSize.h"
 #include "frame/pages/Editor.h"
 
@@ -136,10 +137,6 @@ TImageExportDialog& ShowImageExport(QWidget* parent)
     static QPointer<TImageExportDialog> dialog;
     if (!dialog)
         dialog = new TImageExportDialog(parent);
-    else if (dialog->parentWidget() != parent) // whose window may be closed sooner
-        dialog->setParent(parent, dialog->windowFlags());
-    dialog->show();
-    dialog->raise();
-    dialog->activateWindow();
+    ShowFor(parent, *dialog);
     return *dialog;
 }

@@ -193,3 +193,12 @@ void DescribePixels(TDataset& header, const PixelDescription& layout)
     header.SetInt(tag::HighBit, layout.bitsStored - 1);
     header.SetInt(tag::PixelRepresentation, 0);
 }
+
+void DescribeSpacing(TDataset& header, QSizeF spacing)
+{
+    if (spacing.isEmpty())
+        return;
+    header.SetString(tag::PixelSpacing, QStringLiteral("0\\0"));
+    header.Find(tag::PixelSpacing)->SetFloatValue(spacing.height(), 0);
+    header.Find(tag::PixelSpacing)->SetFloatValue(spacing.width(), 1);
+}

@@ -33,3 +33,5 @@ FrameFacts ReadFrameFacts(const TDataset& header, int frame);
 
 // Into the header of a new image, whose values aren't signed and fill the lowest bits.
 void DescribePixels(TDataset& header, const PixelDescription& layout);
+// In millimetres. Nothing changes when it is unknown.
+void DescribeSpacing(TDataset& header, QSizeF spacing);
