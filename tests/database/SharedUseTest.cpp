@@ -1,6 +1,7 @@
 // Several programs work on one database: others that store at the same time, that are killed, or a server.
 #include "database/OtherProgram.h"
 #include "database/StoreFixture.h"
+#include "database/connection/SilentHolder.h"
 #include "database/store/DBStore.h"
 #include "database/store/StoreAccess.h"
 #include "foundation/dicom/DicomObject.h"
@@ -151,6 +152,33 @@ TEST_F(SharedUse, WhoWaitsForTheLockGivesUp)
     EXPECT_EQ(closing.wait_for(std::chrono::seconds(10)), std::future_status::ready);
     AllowStoreWaits(true);
     other->UnlockStore();
+}
+
+// The server doesn't find out for hours.
+TEST_F(SharedUse, TheLockOfAWorkstationWithoutNetworkIsTakenOver)
+{
+    if (qEnvironmentVariableIsEmpty("DATABASE_TEST_SERVER"))
+        GTEST_SKIP() << "for database servers";
+    using Clock = std::chrono::steady_clock;
+    using namespace std::chrono_literals;
+    const auto now = Clock::now();
+    const IConnection holder = GetConnection();
+    const IConnection other = GetConnection();
+    const auto endHolder = [&](std::chrono::seconds later) {
+        return EndSilentHolder(other->GetSQLConnection(), now + later);
+    };
+    EXPECT_FALSE(endHolder(0s)) << "nobody has it";
+    EXPECT_FALSE(endHolder(100s));
+    holder->LockStore(now + 1s);
+    EXPECT_FALSE(endHolder(200s));
+    EXPECT_FALSE(endHolder(259s));
+    TSqlQuery(holder, "SELECT COUNT(*) FROM dicpat").ExecFirst();
+    EXPECT_FALSE(endHolder(261s)) << "it is still at work";
+    EXPECT_THROW(other->LockStore(Clock::now() + 1s), EStoreBusy);
+    EXPECT_TRUE(endHolder(400s));
+    EXPECT_NO_THROW(other->LockStore(Clock::now() + 10s));
+    other->UnlockStore();
+    EXPECT_THROW(TSqlQuery(holder, "SELECT COUNT(*) FROM dicpat").ExecFirst(), EDataBaseError);
 }
 
 // Arguments: a database file.

@@ -39,7 +39,7 @@ QString NamePatients(const std::vector<PatientIdentity>& patients)
     QStringList names;
     for (const PatientIdentity& patient : patients)
         names << PatientToDisplayText(patient);
-    return JoinFirst(names);
+    return JoinFirst(names).replace(u'\n', QLatin1String("; "));
 }
 
 // Where the user finds his discs: as images, or as what his own program is given.

@@ -2,6 +2,7 @@
 
 #include "database/connection/DataBaseError.h"
 #include "database/connection/ServerSockets.h"
+#include "database/connection/SilentHolder.h"
 #include "foundation/services/Log.h"
 #include "frame/config/folders/DatabaseName.h"
 
@@ -104,6 +105,9 @@ void TViewerDM2::LockStore(std::chrono::steady_clock::time_point until)
     }
     try {
         m_serverLock.emplace(m_connection, until);
+    } catch (const EStoreBusy&) {
+        EndSilentHolder(m_connection);
+        throw;
     } catch (const EDataBaseError& error) {
         if (error.IsConnectionLost())
             SetLost();

@@ -145,8 +145,11 @@ void TRuleRunner::Run(std::stop_token stop)
             StartTasks(database, stop);
             fault.clear();
         } catch (const Exception& error) {
+            // When another workstation changes the same rows, the next look finds them as they are then.
+            const auto* database = dynamic_cast<const EDataBaseError*>(&error);
+            const bool isPassing = database && database->IsConflict();
             if (std::exchange(fault, error.Message()) != error.Message())
-                LogError(kSource, error.Message());
+                LogMessage({}, kSource, error.Message(), isPassing ? LogLevel::Information : LogLevel::Error);
         }
     }
 }
