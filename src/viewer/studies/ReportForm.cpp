@@ -86,7 +86,7 @@ TReportForm::TReportForm(QWidget* parent)
     add(text::PreviewShort, &TReportForm::Preview);
     add(text::PageSetUp, &TReportForm::SetUpPage);
     buttons->addStretch();
-    auto* close = new QPushButton(Text(text::OK), this);
+    auto* close = new QPushButton(Text(text::OK));
     close->setDefault(true);
     connect(close, &QPushButton::clicked, this, &QDialog::accept);
     buttons->addWidget(close);
