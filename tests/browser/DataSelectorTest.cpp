@@ -328,6 +328,11 @@ TEST_F(DataSelector, StripRetrievesSingleSeries)
     strip.selectionModel()->select(strip.model()->index(1, 0), QItemSelectionModel::Select);
     Press(strip, Qt::Key_Delete);
     EXPECT_EQ(m_source->deleted.size(), 1) << "what has no name must not stand for its study";
+
+    Tree().selectionModel()->clear();
+    QFocusEvent focus(QEvent::FocusIn);
+    QCoreApplication::sendEvent(&Tree(), &focus);
+    EXPECT_EQ(strip.model()->rowCount(), 0) << "nobody selected the patient";
     EXPECT_EQ(m_browser->GetRows().GetTopRowCount(), 3) << "the study has other series";
 }
 

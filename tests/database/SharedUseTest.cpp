@@ -110,6 +110,27 @@ TEST_F(SharedUse, TwoProgramsWithEightThreadsLoseNothingAndMakeNothingTwice)
     ExpectFilesOfRows(96);
 }
 
+// Each also removes the files that others have just noted.
+TEST_F(SharedUse, ThoseWhoDeleteAtTheSameTimeAreNotInEachOthersWay)
+{
+    constexpr int kStudies = 24;
+    constexpr int kThreads = 4;
+    for (int i = 0; i < kStudies; ++i)
+        Store({.study = QString::number(i),
+            .series = QString("%1.1").arg(i),
+            .instance = QString("%1.1.1").arg(i)});
+    std::vector<std::future<void>> workers;
+    for (int first = 0; first < kThreads; ++first)
+        workers.push_back(std::async(std::launch::async, [&, first] {
+            for (int i = first; i < kStudies; i += kThreads)
+                EXPECT_GT(m_store.DeleteStudy({.studyInstanceUID = QString::number(i)}, true), 0);
+        }));
+    for (auto& worker : workers)
+        EXPECT_NO_THROW(worker.get());
+    EXPECT_EQ(StoredFiles(), QStringList());
+    EXPECT_EQ(Count("deletion"), 0);
+}
+
 TEST_F(SharedUse, KilledWhileStoringItLeavesASoundDatabase)
 {
     constexpr int kKills = 5;

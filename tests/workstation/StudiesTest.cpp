@@ -1,6 +1,8 @@
 // Studies on their way from the image store to the screen, and images that aren't stored yet.
 
 #include "browser/correct/OpenImages.h"
+#include "browser/correct/ReportTarget.h"
+#include "browser/correct/TextReport.h"
 #include "browser/list/DataSelector.h"
 #include "browser/query/QueryDlgForm.h"
 #include "browser/query/WindowWish.h"
@@ -11,7 +13,9 @@
 #include "data/container/StudyLoader.h"
 #include "database/archive/ArchiveErrors.h"
 #include "database/archive/DiscArchive.h"
+#include "database/connection/FixedConnectionPool.h"
 #include "database/connection/Schema.h"
+#include "database/connection/SqlQuery.h"
 #include "database/store/FoundImages.h"
 #include "database/store/ImageSelection.h"
 #include "filters/measurements/MeasurementSetting.h"
@@ -720,6 +724,35 @@ TEST_F(Studies, WhatIsDrawnStaysWithAnImageThatAnotherWorkstationCorrects)
     LoadStudies(tree);
     ASSERT_TRUE(WaitFor([] { return Shown(0) != nullptr; }));
     EXPECT_EQ(FindMeasurements(*Shown(0))->GetValues().calibration, 0.5);
+}
+
+// Another workstation corrects the patient while the second report is written.
+TEST_F(Studies, AReportStandsBesideItsImagesOrTheUserLearnsWhereItIs)
+{
+    Store(MakeImage(1, 1));
+    TStudyTree tree;
+    AddStored(tree, 1);
+    LoadStudies(tree);
+    ASSERT_TRUE(WaitFor([&] { return m_arrived.size() == 1; }));
+    TDBStudy study;
+    study.LoadByStudyInstanceUID("1");
+    const TReportTarget target(study.id);
+    const auto store = [&] {
+        target.Store([](const TDBPatient& patient, const TDBStudy& study, const QString& object) {
+            WriteTextReport({}, patient, study, object);
+        });
+    };
+    const auto rename = [](const char* name) {
+        TSqlQuery(GetConnection(), "UPDATE dicpat SET tag00100010 = :name").Bind("name", name).Exec();
+    };
+    const TMessageAnswers user;
+    store();
+    EXPECT_TRUE(WaitFor([&] { return m_arrived.size() == 2; }));
+    EXPECT_EQ(user.Texts(), QStringList());
+    rename("Roe^Jane");
+    store();
+    EXPECT_TRUE(WaitFor([&] { return user.Texts().join(' ').contains("Roe, Jane"); }));
+    rename("Doe^Jane");
 }
 
 TEST_F(Studies, ImagesThatGoToAnArchiveMeanwhileOpenAndKeepWhatIsDrawn)

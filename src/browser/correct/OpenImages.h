@@ -24,6 +24,8 @@ public:
     // Of those that the filter finds in the database, and images of their studies that aren't stored yet.
     explicit TOpenImages(const TSqlFilter& stored);
 
+    bool IsEmpty() const { return m_images.empty(); }
+
     // False when the user would rather keep what isn't stored yet.
     bool MayGo(QWidget* parent) const;
     // They leave the viewer, which keeps what the user did to them: afterwards their files hold images of

@@ -3,7 +3,10 @@
 #include "browser/correct/OpenImages.h"
 #include "data/container/DataContainer.h"
 #include "database/connection/FixedConnectionPool.h"
+#include "database/store/FoundImages.h"
+#include "foundation/identity/PersonName.h"
 #include "foundation/services/Guarded.h"
+#include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
 #include "frame/services/ServiceAccessors.h"
 #include "platform/MainThread.h"
@@ -20,6 +23,9 @@ void AddToOpenStudy(const TUIDSet& report)
             .thumbnailFileName = report.smallPicPath,
             .options = DataItemOption::NoHangingProtocol,
             .loaded = true});
+    else if (!TOpenImages(SelectByKeys(report, ImageLevel::Study)).IsEmpty()) // under the former name
+        ShowMessage(
+            Text(text::ReportOfCorrectedPatient).arg(PersonNameToDisplayText(report.GetPatientName())));
 }
 
 }

@@ -186,7 +186,7 @@ void TCreatePatientMediumForm::AddItems(const std::vector<std::shared_ptr<IDataI
             FollowFile(*item);
             const TDataset* data = DatasetOf(item.get());
             const IImageItem* image = dynamic_cast<const IImageItem*>(item.get());
-            files.push_back({item->GetFileName(), data ? PatientOnDisc(*data) : PatientIdentity(),
+            files.push_back({item->GetFileName(), PatientOnDisc(*item),
                 data ? data->GetString(tag::SOPClassUID) : QString(), item->GetSOPInstanceUID(),
                 image ? image->GetTransferSyntaxUID() : QString()});
         }

@@ -63,6 +63,24 @@ public:
     }
 };
 
+// Without a current row, a tree that gets the keyboard would turn to its first one: the series of a patient
+// whom nobody selected would stand below the list.
+class TRowTree : public QTreeView
+{
+public:
+    using QTreeView::QTreeView;
+
+protected:
+    void focusInEvent(QFocusEvent* event) override
+    {
+        if (currentIndex().isValid())
+            return QTreeView::focusInEvent(event);
+        const QSignalBlocker quiet(selectionModel());
+        QTreeView::focusInEvent(event);
+        selectionModel()->clearCurrentIndex();
+    }
+};
+
 TQueryItems NamesOf(const TQuerySet& top)
 {
     TQueryItems names;
@@ -152,7 +170,7 @@ void TDataSelector::MakeList()
     m_header = new THeaderCtrl(this);
     connect(m_header, &THeaderCtrl::ColumnsChanged, this, &TDataSelector::LayoutChanged);
 
-    m_tree = new QTreeView(this);
+    m_tree = new TRowTree(this);
     // Before the selection hears of it, which would turn to a neighbour: the series of another patient would
     // stand below the list.
     connect(m_rows, &TStudyRows::rowsAboutToBeRemoved, this,

@@ -49,6 +49,7 @@ namespace {
 constexpr QSize kUsualSize(1160, 700);
 constexpr int kMargin = 12;
 constexpr int kRefreshInterval = 1000; // milliseconds, while images arrive
+constexpr int kOthersInterval = 30000;
 const QString kAllGroups = QStringLiteral("ALL");
 
 QPushButton* MakeButton(text::Number caption, text::Number toolTip)
@@ -149,6 +150,8 @@ TQueryDlgForm::TQueryDlgForm(IViewerWindow& window, QWidget* parent)
     m_subscriptions.push_back(PatientListConfig().Attach(this));
     m_subscriptions.push_back(MultiDatabaseConfig().Attach(this));
     m_subscriptions.push_back(AddStoreListener(this));
+    connect(&m_others, &QTimer::timeout, this, [this] { m_refresh.Request(); });
+    m_others.start(kOthersInterval);
     connect(m_tabs, &QTabBar::currentChanged, this, [this](int index) { Guarded([&] { ShowPage(index); }); });
     ShowPage(Local);
 }

@@ -122,6 +122,7 @@ private:
     std::optional<TStudyReports> m_reports; // of the disc, once a study was chosen
     QString m_report;                       // the file for the chosen study
     QPushButton* m_showReport;
+    QTimer m_others; // no other workstation tells what it has changed
     TThrottle m_refresh;
     QString m_outcome; // of the last search in the image database
     std::vector<Subscription> m_subscriptions;

@@ -4,6 +4,7 @@
 #include "database/correct/FileExchange.h"
 #include "database/correct/HeaderCorrection.h"
 #include "database/store/StoreAccess.h"
+#include "database/store/StoreChanges.h"
 #include "foundation/dicom/DicomDateTime.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
@@ -52,6 +53,7 @@ bool IsSame(const TDBStudy& a, const TDBStudy& b)
 
 [[noreturn]] void RaiseChangedMeanwhile()
 {
+    TellImagesChanged(); // the lists don't know yet what others did
     throw Exception(Text(text::ChangedMeanwhile));
 }
 
