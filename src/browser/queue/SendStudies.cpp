@@ -12,6 +12,7 @@
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
+#include "frame/gui/SingleWindow.h"
 #include "network/services/StoreImages.h"
 #include "routing/queue/StationProtocol.h"
 
@@ -99,9 +100,7 @@ void ShowSendQueue()
 {
     if (!queueForm)
         queueForm = std::make_unique<TViewerSendQueueForm>();
-    queueForm->show();
-    queueForm->raise();
-    queueForm->activateWindow();
+    ShowFor(nullptr, *queueForm);
 }
 
 void CloseSendWindows()

@@ -13,6 +13,7 @@
 #include "foundation/texts/Texts.h"
 #include "frame/config/viewer/ImageExportConfig.h"
 #include "frame/gui/PatientViews.h"
+#include "frame/gui/PushButton.h"
 #include "frame/gui/WindowSize.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataItem.h"
@@ -31,7 +32,6 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QPainter>
-#include <QPushButton>
 #include <QRadioButton>
 #include <QSlider>
 
@@ -263,9 +263,7 @@ QLayout* TExportImagesForm::MakeFileName()
 
 QLayout* TExportImagesForm::MakeButtons()
 {
-    auto* settings = new QPushButton(Text(text::ExportSettingsCommand));
-    settings->setAutoDefault(false);
-    connect(settings, &QPushButton::clicked, this, [this] { Guarded([this] { ShowSettings(); }); });
+    QPushButton* const settings = MakePushButton(text::ExportSettingsCommand, [this] { ShowSettings(); });
     auto* start = new QPushButton(Text(text::Export));
     start->setDefault(true);
     connect(start, &QPushButton::clicked, this, [this] { Guarded([this] { Export(); }); });
