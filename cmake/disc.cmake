@@ -2,6 +2,7 @@
 # The computer that it is put into needs no Qt. The C and C++ libraries are its own: those of the graphics driver
 # need them as new as they are.
 
+set(CMAKE_INSTALL_MESSAGE NEVER)
 set(KORVU_PLUGINS ${QT6_INSTALL_PREFIX}/${QT6_INSTALL_PLUGINS})
 set(KORVU_DISC_PLUGINS platforms/libqxcb.so iconengines/libqsvgicon.so imageformats/libqjpeg.so)
 
@@ -32,7 +33,6 @@ install(CODE "
     include(${CMAKE_CURRENT_LIST_DIR}/disc_files.cmake)" COMPONENT disc)
 
 # The same beside the program, which looks for it there. The target "disc" makes it.
-set(CMAKE_INSTALL_MESSAGE NEVER)
 file(GLOB_RECURSE KORVU_DISC_FILES CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/disc/*)
 add_custom_command(OUTPUT ${PROJECT_BINARY_DIR}/CD.stamp
     COMMAND ${CMAKE_COMMAND} --install ${PROJECT_BINARY_DIR} --component disc --prefix ${PROJECT_BINARY_DIR}/CD

@@ -15,18 +15,16 @@
 void RegisterAcquisition()
 {
     TPluginServices& services = TPluginServices::Instance();
-    const auto scanner = std::make_shared<TScanner>([](const QStringList& files, const ScanOrder& order) {
+    const auto show = [](const QStringList& files, const ScanOrder& order) {
         return ShowScans(files, order.patient.GetIdentity(), order.windowTag);
-    });
+    };
+    const auto scanner = std::make_shared<TScanner>(show);
     services.Register<TScanner>(scanner);
     services.Register<IUnfinishedWork>(scanner);
     const auto closer = std::make_shared<TStudyCloser>();
     services.Register<TStudyCloser>(closer);
     services.Register<IUnfinishedWork>(closer);
-    const auto capture =
-        std::make_shared<TVideoCapture>([](const QStringList& files, const ScanOrder& order) {
-            return ShowScans(files, order.patient.GetIdentity(), order.windowTag, DataItemOption::VideoFrame);
-        });
+    const auto capture = std::make_shared<TVideoCapture>(show);
     services.Register<TVideoCapture>(capture);
     services.Register<IUnfinishedWork>(capture);
     GetPluginManager()->AddPanels({ScanPanel(), VideoPanel()});

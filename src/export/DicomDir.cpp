@@ -7,6 +7,7 @@
 #include "foundation/files/FileUtilities.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/DisplayText.h"
+#include "interfaces/DataItem.h"
 #include "platform/Exception.h"
 #include "platform/ParallelRows.h"
 
@@ -287,6 +288,12 @@ PatientIdentity PatientOnDisc(const TDataset& object)
     const QString id = object.GetString(tag::PatientID);
     return {id.isEmpty() ? DicomDateToDisplayText(object.GetString(tag::PatientBirthDate)) : id,
         object.GetString(tag::PatientName)};
+}
+
+PatientIdentity PatientOnDisc(IDataItem& item)
+{
+    const TDataset* data = DatasetOf(&item);
+    return data ? PatientOnDisc(*data) : PatientIdentity{item.GetPatientID(), item.GetPatientName()};
 }
 
 DicomDirResult WriteDicomDir(const TStoreImages& files, const QString& folder, const DicomDirOptions& options)

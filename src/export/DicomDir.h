@@ -23,10 +23,12 @@ struct DicomDirResult
     QStringList unreadableFiles{}; // that are missing in the directory: the user must be told
 };
 
+class IDataItem;
 class TDataset;
 
 // Whose an object is. Animals often have no ID: the date of birth takes its place, so that namesakes are two.
 PatientIdentity PatientOnDisc(const TDataset& object);
+PatientIdentity PatientOnDisc(IDataItem& item);
 
 // Writes DICOMDIR into the folder, in place of an old one. Files are found by their paths from that folder.
 // Without a readable file nothing is written. Raises when the directory can't be written.

@@ -13,6 +13,8 @@
 namespace {
 
 const QString kDatabase = QStringLiteral("/Database.txt");
+const QString kScan = QStringLiteral("SCAN"); // begins the names of images
+const QString kVideo = QStringLiteral("SCANVIDEO");
 const QString kLock = QStringLiteral("/Workstation.lock");
 
 // Of this program, by their paths. Each is for the images of one database.
@@ -66,21 +68,27 @@ void RemoveFolder(const QString& folder, std::unique_ptr<QLockFile>& lock)
 
 }
 
-QString NewUnsavedScan(const QString& databaseFile)
+QString NewUnsavedScan(const QString& databaseFile, DataItemOption origin)
 {
     const std::lock_guard lock(OwnFolders().mutex);
     const auto& locks = OwnFolders().locks;
     const auto found =
         std::ranges::find_if(locks, [&](const auto& own) { return ReadDatabase(own.first) == databaseFile; });
     const QString folder = found == locks.end() ? MakeFolder(databaseFile) : found->first;
-    return folder + QStringLiteral("/SCAN%1.~dcm").arg(NewDicomUID());
+    const QString& start = origin == DataItemOption::VideoFrame ? kVideo : kScan;
+    return QStringLiteral("%1/%2%3.~dcm").arg(folder, start, NewDicomUID());
+}
+
+DataItemOption OriginOfScan(const QString& fileName)
+{
+    return QFileInfo(fileName).fileName().startsWith(kVideo) ? DataItemOption::VideoFrame
+                                                             : DataItemOption::Scanned;
 }
 
 QString DatabaseOfScan(const QString& fileName)
 {
     const QFileInfo file(fileName);
-    return file.fileName().startsWith(QLatin1String("SCAN")) ? ReadDatabase(file.path()).value_or(QString())
-                                                             : QString();
+    return file.fileName().startsWith(kScan) ? ReadDatabase(file.path()).value_or(QString()) : QString();
 }
 
 QStringList TakeOverUnsavedScans()

@@ -2,10 +2,14 @@
 // workstation, so that the next start finds what a killed one has left.
 #pragma once
 
+#include "interfaces/DataItem.h"
+
 #include <QStringList>
 
-// The name for a new image of a study in that database.
-QString NewUnsavedScan(const QString& databaseFile);
+// The name for a new image of a study in that database, which keeps where it comes from: a scanner or a
+// camera.
+QString NewUnsavedScan(const QString& databaseFile, DataItemOption origin = DataItemOption::Scanned);
+DataItemOption OriginOfScan(const QString& fileName);
 
 // The database whose study the image belongs to; empty for other files. Any thread.
 QString DatabaseOfScan(const QString& fileName);

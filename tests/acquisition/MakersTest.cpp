@@ -228,6 +228,7 @@ TEST_F(Makers, RawPixelsNeedTheirSize)
 {
     constexpr int kVarian = 2;
     constexpr int kTwain = 12;
+    constexpr int kVidar = 13;
     constexpr int kUsualLength = 1536 * 1920 * 2;
     const struct
     {
@@ -239,6 +240,9 @@ TEST_F(Makers, RawPixelsNeedTheirSize)
         {kVarian, kUsualLength, {}, {}},
         {kVarian, kUsualLength + 3072, {}, "Its size isn't known."},
         {kVarian, 8, "ColsPerFrame=2\nLinesPerFrame=1\n", "It holds more pixels than 2 x 1."},
+        {kVarian, 12, "ColsPerFrame=-3\nLinesPerFrame=-2\n", "Its size isn't known."},
+        {kVidar, 12, "[ImageParams]\nColsPerFrame=3\nLinesPerFrame=2\nBitsPerPixel=40\n",
+            "Its pixels have an impossible depth."},
         {kVarian, 6, {}, "It holds fewer pixels than 1536 x 1920."},
         {kVarian, 6, "ColsPerFrame=3\nLinesPerFrame=x\n", "It holds fewer pixels than 3 x 1920."},
         {kTwain, 6, "Width=3\nHeight=2\nBytesPerPixel=1\n",

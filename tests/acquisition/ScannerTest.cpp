@@ -110,6 +110,32 @@ TEST_F(Scanner, AsksAboutImagesThatAnEarlierScanHasLeft)
     }
 }
 
+// Those that share a data folder have one folder for the images of all their scanners.
+TEST_F(Scanner, AsksWhileAnotherWorkstationScansIntoTheFolder)
+{
+    Write("scan.sh", "cp \"$1/../new.tif\" \"$1/a.tif\"; touch \"$1/started\"; exec sleep 60");
+    Write("new.tif", MakeTiff({}));
+    ScanConfig().SettingsOf(kGeneric).ScanExePath = Path("scan.sh");
+    TScanner other([](const QStringList&, const ScanOrder&) { return true; });
+    ScanOrder others = order;
+    others.scanner = GetScannerSetup();
+    other.Scan(others);
+    ASSERT_TRUE(WaitFor([this] { return QFile::exists(Path("images/started")); }));
+
+    ScanConfig().SettingsOf(kGeneric).ScanExePath = QString();
+    const TMessageAnswers user({Answer::Cancel, Answer::Ok});
+    Scan();
+    EXPECT_EQ(files.size(), 0) << "it is of the other's patient";
+    Scan();
+    EXPECT_EQ(files.size(), 1);
+    EXPECT_EQ(user.Texts().size(), 2);
+    other.Cancel();
+    Write("images/a.tif", MakeTiff({}));
+    Scan();
+    EXPECT_EQ(files.size(), 1);
+    EXPECT_EQ(user.Texts().size(), 2);
+}
+
 TEST_F(Scanner, TakesOverWhatAKilledWorkstationHasLeft)
 {
     for (const char* folder : {"Temp/Scans-killed", "Temp/Scans-running", "Temp/Scans-empty"}) {

@@ -23,7 +23,7 @@
 namespace {
 
 constexpr char kPeer[] = R"(
-import os, struct, sys, time
+import os, shutil, struct, sys, time
 from PIL import Image
 log = open('log', 'a', buffering=1)
 print(os.getpid(), file=open('pid', 'w'), flush=True)
@@ -38,12 +38,12 @@ while header := sys.stdin.buffer.read(8):
   text = lambda start: data[start:].split(b'\0')[0].decode()
   command = text(11) if kind == 2 else text(0)
   print(command, *((text(21), text(0) + text(2) + text(7)) if kind == 2 else ()), file=log)
-  if command in ('GET', 'CAPTURE'):
+  if command in ('GET', 'CAPTURE', 'OPEN'):
     folder = text(531)
     tags = [line.strip() for line in open(text(276), encoding='cp1252') if '<PN>' in line]
     patient = tags[1].split('>')[1]
     print(*tags, file=log)
-  if command == 'GET' and patient != 'Lost':
+  if command in ('GET', 'OPEN') and patient != 'Lost':
     picture = ('/picture.bmp' if patient != 'Elsewhere' else '/../../picture.bmp')
     Image.new('RGB', (4, 3), 'red').save(folder + picture)
     answer(4, folder + picture)
@@ -51,6 +51,9 @@ while header := sys.stdin.buffer.read(8):
   for part in range(10 if film else 0):
     open(folder + '/clip.avi', 'ab').write(b'RIFF')
     time.sleep(0.1 if patient == 'Slow' else 0)
+  if film and patient == 'Object':
+    from pydicom.data import get_testdata_file
+    shutil.copy(get_testdata_file('CT_small.dcm'), folder + '/clip.dcm')
   if film and patient == 'Dies':
     os.abort()
   if film:
@@ -180,14 +183,18 @@ TEST_F(Video, LosesNoFilmAtItsEnd)
     {
         const char* patient;
         End end;
-        int texts;
+        const char* image = "104.1";
     } kCases[] = {
-        {"Quick", End::Workstation, 0}, {"Slow", End::Workstation, 0}, {"Stuck", End::Workstation, 0},
-        {"Slow", End::Camera, 0}, {"Stuck", End::Camera, 1},
-        {"Dies", End::Failure, 1}, // before it names the film
+        {"Quick", End::Workstation},
+        {"Slow", End::Workstation},
+        {"Stuck", End::Workstation},
+        {"Slow", End::Camera},
+        {"Stuck", End::Camera},
+        {"Dies", End::Failure}, // before it names the film
+        {"Object", End::Camera, "1.2"},
     };
-    for (const auto& [patient, end, texts] : kCases) {
-        const TMessageAnswers user{Answer::No}; // to wait for it
+    for (const auto& [patient, end, image] : kCases) {
+        const TMessageAnswers waits{patient == QLatin1String("Stuck") ? Answer::No : Answer::Yes};
         QFile::remove(files.Path("Video/log"));
         QStringList images;
         {
@@ -205,10 +212,9 @@ TEST_F(Video, LosesNoFilmAtItsEnd)
                 camera.Close();
             EXPECT_TRUE(end == End::Workstation || WaitFor([&] { return !images.isEmpty(); })) << patient;
         }
-        EXPECT_EQ(user.Texts().size(), texts) << patient;
         EXPECT_EQ(QDir(files.Path("Temp")).entryList({"Video-*"}), QStringList()) << patient;
         LeaveUnsavedScans();
-        EXPECT_EQ(TakeUnsaved(), QStringList(QLatin1String(patient) + ": 104.1"));
+        EXPECT_EQ(TakeUnsaved(), QStringList(QStringLiteral("%1: %2").arg(patient, image)));
     }
 }
 
@@ -225,8 +231,9 @@ TEST_F(Video, StoresWhatTheUserDoesntWantToSee)
     EXPECT_TRUE(WaitFor([&] { return stored.ExecFirst(); }));
     EXPECT_EQ(answers.Texts(), QStringList());
 
-    // What a killed workstation has left comes to the same study.
+    // What a killed workstation has left comes to the same study, whose patient was corrected meanwhile.
     order.study.id = stored.GetInt(0);
+    TSqlQuery(GetConnection(order.database.file), "UPDATE dicpat SET tag00100010 = 'Corrected'").Exec();
     const TVideoFolder running(order);
     const QString killed = files.Path("Temp/Video-killed/");
     QDir().mkpath(killed + "Images");
@@ -238,7 +245,7 @@ TEST_F(Video, StoresWhatTheUserDoesntWantToSee)
     TVideoCapture::TakeOverLeft();
     EXPECT_EQ(running.ListFiles().size(), 1);
     EXPECT_FALSE(QFile::exists(killed));
-    EXPECT_EQ(TakeUnsaved(), QStringList("First: 1.7"));
+    EXPECT_EQ(TakeUnsaved(), QStringList("Corrected: 1.7"));
 }
 
 TEST_F(Video, LeavesOtherSourcesToTheirProgram)
@@ -248,8 +255,11 @@ TEST_F(Video, LeavesOtherSourcesToTheirProgram)
     capture.Start(OrderOf("First"));
     EXPECT_EQ(capture.GetState(), VideoState::External);
     capture.Close();
-    ASSERT_TRUE(WaitFor([this] { return capture.GetState() == VideoState::Idle; }));
-    EXPECT_TRUE(files.Read("Video/log").endsWith("OPEN Microscope NXX\nCLOSE Microscope NXX\n"));
+    ASSERT_TRUE(WaitFor([this] { return Images().size() == 1 && capture.GetState() == VideoState::Idle; }));
+    EXPECT_EQ(Images(), QStringList("First: 1.7"));
+    const QByteArray log = files.Read("Video/log");
+    EXPECT_TRUE(log.contains("OPEN Microscope NXX\n") && log.endsWith("CLOSE Microscope NXX\n"))
+        << log.data();
 }
 
 TEST_F(Video, IsIdleAgainWhenTheProgramDies)

@@ -103,6 +103,22 @@ TEST_F(PictureExport, WritesFilmsWithEveryFrame)
     EXPECT_EQ(QImage(files.Path("frame.png")).pixel(500, 50), qRgb(120, 120, 120));
 }
 
+TEST_F(PictureExport, FilmsRemoveWhatAKilledProgramLeft)
+{
+    const QString part = '.' + QString(32, 'a') + ".part";
+    const std::tuple<QString, int, bool> cases[] = {
+        {part, 2, false}, {QString(part).replace('a', 'b'), 0, true}, {".letter.part", 2, true}};
+    for (const auto& [name, days, stays] : cases) {
+        files.Write(name, "unfinished");
+        QFile file(files.Path(name));
+        ASSERT_TRUE(file.open(QFile::ReadWrite));
+        file.setFileTime(QDateTime::currentDateTime().addDays(-days), QFile::FileModificationTime);
+    }
+    Film({Make("1.1", {64, 64})}, "film.avi");
+    for (const auto& [name, days, stays] : cases)
+        EXPECT_EQ(QFile::exists(files.Path(name)), stays) << name.toStdString();
+}
+
 TEST_F(PictureExport, FailedFilmsLeaveTheOldOne)
 {
     const auto film = Make("1.1", {100, 100}, {}, 3);

@@ -86,6 +86,7 @@ TEST_F(Marks, ThePointOfTheCursorIsLargeInItsSlices)
     filter->SetPoint(ReferencePoint{{30, 60, 0}, {}, patient});
     EXPECT_EQ(Draw(*filter, *setting).pixelColor(120, 240), kGrey) << "two images that name none share none";
     EXPECT_FALSE(filter->StartSetting(*view));
+    filter->Finalize();
 }
 
 TEST_F(Marks, NumbersOfScoutLinesAreWholeAtTheEdges)

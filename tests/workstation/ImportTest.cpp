@@ -519,6 +519,8 @@ TEST_F(Import, AScannedImageAsksForItsHeader)
             watch.stop();
             const auto choices = editor->findChildren<QComboBox*>();
             choices.front()->setEditText("left knee");
+            for (QLineEdit* const edit : editor->findChildren<QLineEdit*>(Qt::FindDirectChildrenOnly))
+                edit->setText(edit->validator() ? "2.5" : QString());
             isAccepted ? editor->accept() : editor->reject();
         });
         watch.start(10);
@@ -534,9 +536,11 @@ TEST_F(Import, AScannedImageAsksForItsHeader)
     stored.LoadFromFile(Store(item));
     EXPECT_EQ(stored.Data().GetString(0x00204000), "left knee");
     EXPECT_EQ(stored.Data().GetString(tag::SeriesDescription), "left knee");
-    TSqlQuery journal(GetConnection(), "SELECT lastname, comment FROM journal WHERE sopinstanceuid = :uid");
+    TSqlQuery journal(
+        GetConnection(), "SELECT lastname, comment, dose FROM journal WHERE sopinstanceuid = :uid");
     ASSERT_TRUE(journal.Bind("uid", "7.1.1.1").ExecFirst());
     EXPECT_EQ(journal.GetText(0) + journal.GetText(1), "Doeleft knee");
+    EXPECT_EQ(journal.GetText(2), "2.5") << "mAs; the image holds whole ones";
 }
 
 TEST_F(Import, AFolderComesWithItsCompanions)

@@ -15,11 +15,13 @@ ScannedImage ReadRawScan(const QString& fileName, const RawSize& size)
     QFile file(fileName);
     if (!file.open(QFile::ReadOnly))
         throw EAbort(file.errorString());
-    if (length <= 0 || (size.isGuessed && file.size() > length + kTrailer))
+    if (size.columns <= 0 || size.rows <= 0 || (size.isGuessed && file.size() > length + kTrailer))
         throw EAbort(QStringLiteral("Its size isn't known."));
     if (file.size() >= length + length / size.rows) // another image was described
         throw EAbort(QStringLiteral("It holds more pixels than %1 x %2.").arg(size.columns).arg(size.rows));
     if (file.size() < length)
         throw EAbort(QStringLiteral("It holds fewer pixels than %1 x %2.").arg(size.columns).arg(size.rows));
-    return MakeScannedImage(layout, file.read(length));
+    ScannedImage image = MakeScannedImage(layout, file.read(length));
+    CheckPixels(image->Data());
+    return image;
 }

@@ -8,6 +8,7 @@
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
 #include "import/UnsavedScans.h"
+#include "platform/ProgramLock.h"
 
 #include <QDir>
 
@@ -24,6 +25,18 @@ const ScannerDriver& RequireDriver(int type)
 QString NothingFound(const ScannerDriver& driver, const QString& folder)
 {
     return QStringLiteral("No Input Files found at ") + QDir(folder).filePath(driver.masks.first());
+}
+
+// Where nobody can write nobody else does.
+bool MayUseFolder(QLockFile& lock)
+{
+    if (TryProgramLock(lock) || lock.error() != QLockFile::LockFailedError)
+        return true;
+    qint64 process = 0;
+    QString computer;
+    QString program;
+    lock.getLockInfo(&process, &computer, &program);
+    return AskOkCancel(Text(text::OthersScanIntoFolder).arg(computer));
 }
 
 // The next images needn't wait for the user.
@@ -93,7 +106,14 @@ void TScanner::Scan(const ScanOrder& order)
     connect(
         m_run.get(), &TScanRun::Delayed, this, [] { ShowMessage(Text(text::ScannerIsSlow)); },
         Qt::QueuedConnection); // the run may end while the user reads
-    EnqueueStep([this, &driver, order] { return ClearFolder(driver, order); },
+    const QString& folder = order.scanner.imageFolder;
+    if (!folder.isEmpty())
+        m_folderLock =
+            std::make_shared<QLockFile>(QDir(folder).filePath(QStringLiteral(".Workstation.lock")));
+    EnqueueStep(
+        [this, &driver, order, lock = m_folderLock] {
+            return (!lock || MayUseFolder(*lock)) && ClearFolder(driver, order);
+        },
         [this](bool isClear) {
             if (!isClear)
                 return Cancel();
@@ -181,6 +201,7 @@ void TScanner::Cancel()
 
 void TScanner::EndRun()
 {
+    m_folderLock.reset();
     m_run->disconnect(this);
     m_run.release()->deleteLater(); // it may be the one that calls
     Q_EMIT BusyChanged();

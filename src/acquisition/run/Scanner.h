@@ -6,6 +6,8 @@
 #include "interfaces/UnfinishedWork.h"
 #include "platform/Worker.h"
 
+#include <QLockFile>
+
 // In the main thread; images are read and converted in a thread of their own, one batch after another, so
 // that none comes twice. What goes wrong is told by messages.
 class TScanner : public QObject, public IUnfinishedWork
@@ -65,6 +67,8 @@ private:
     const Show m_show;
     std::unique_ptr<TScanRun> m_run;
     std::stop_source m_stop; // of the run
+    // Tells other workstations, which may use the same folder, that images of a patient come there.
+    std::shared_ptr<QLockFile> m_folderLock;
     bool m_hasImages = false;
     bool m_isTelling = false;
     int m_jobs = 0; // that run or wait

@@ -14,6 +14,7 @@
 #include "frame/config/viewer/ViewerInternalConfig.h"
 #include "frame/gui/ActiveWindowKeeper.h"
 #include "frame/services/ServiceAccessors.h"
+#include "import/UnsavedScans.h"
 #include "viewer/grid/SeriesPlacement.h"
 #include "viewer/index/PicIndex.h"
 #include "viewer/index/PicIndexForm.h"
@@ -33,14 +34,14 @@ std::shared_ptr<TPatient> PatientNode(const PatientIdentity& patient)
     return GetDataContainer2().GetOrAddPatient(TDicomIdfrs::CreateForStudy(patient.id, patient.name, {}));
 }
 
-bool MayComeTo(const IViewerWindow& window, const PatientIdentity& patient, DataItemOption origin)
+bool MayComeTo(const IViewerWindow& window, const PatientIdentity& patient, bool isVideo)
 {
     const TPicIndex* const index = FindPicIndex(window);
     const int shown = index ? index->GetPatientKey() : -1;
     if (shown < 0 || shown == GetIDService().GetPatientKey(patient))
         return true;
     const PatientIdentity other = GetIDService().GetPatient(shown);
-    const auto question = origin == DataItemOption::VideoFrame ? text::VideoOfAnother : text::ScansOfAnother;
+    const auto question = isVideo ? text::VideoOfAnother : text::ScansOfAnother;
     return AskOkCancel(Text(question).arg(PatientToDisplayText(patient), PatientToDisplayText(other)));
 }
 
@@ -68,15 +69,16 @@ void BeginWithFilters(const std::shared_ptr<IViewItem>& view)
 
 // Not among the requests of the user, who may open something else now and drop those. When he closes all that
 // is open, whatever is being loaded at that moment is given up; then it is loaded once more.
-void Load(const QString& file, int windowTag, DataItemOption origin)
+void Load(const QString& file, int windowTag)
 {
     constexpr int kTries = 3;
     bool isThere = false;
     for (int tries = 0; tries < kTries && !isThere; ++tries) {
         const auto action = TLoadAction::CreateForFiles({file});
         action->SetWindowTag(windowTag);
-        const LoadItem item{
-            .fileName = file, .action = action, .options = {origin, DataItemOption::NoHangingProtocol}};
+        const LoadItem item{.fileName = file,
+            .action = action,
+            .options = {OriginOfScan(file), DataItemOption::NoHangingProtocol}};
         GetDataContainer2().GetDataLoader().LoadNow(item);
         Synchronize([&] { isThere = FindByFile(file) != nullptr; });
     }
@@ -86,11 +88,12 @@ void Load(const QString& file, int windowTag, DataItemOption origin)
 
 }
 
-bool ShowScans(const QStringList& files, const PatientIdentity& patient, int windowTag, DataItemOption origin)
+bool ShowScans(const QStringList& files, const PatientIdentity& patient, int windowTag)
 {
+    const bool isVideo = OriginOfScan(files.first()) == DataItemOption::VideoFrame;
     bool isWanted = false;
     Synchronize([&] {
-        isWanted = MayComeTo(WindowFor(windowTag), patient, origin);
+        isWanted = MayComeTo(WindowFor(windowTag), patient, isVideo);
         if (isWanted) {
             const TActiveWindowKeeper keeper;
             TurnTo(patient);
@@ -105,14 +108,14 @@ bool ShowScans(const QStringList& files, const PatientIdentity& patient, int win
             if (area)
                 area->SetLayout(1, 1);
         });
-        Load(file, windowTag, origin);
+        Load(file, windowTag);
         Synchronize([&] {
             const TActiveWindowKeeper keeper;
             const auto image = FindByFile(file);
             const auto view = image ? FindView(*image) : nullptr;
             if (!view)
                 return;
-            if (origin == DataItemOption::Scanned)
+            if (OriginOfScan(file) == DataItemOption::Scanned)
                 BeginWithFilters(view);
             view->GetOwner()->ShowView(0);
         });

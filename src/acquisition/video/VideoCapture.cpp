@@ -45,7 +45,7 @@ bool IsFound(const QString& name)
 // Answers the file of the new image.
 QString Convert(const QString& file, const ScanOrder& order)
 {
-    const QString target = NewUnsavedScan(order.database.file);
+    const QString target = NewUnsavedScan(order.database.file, DataItemOption::VideoFrame);
     if (CanBeConverted(file)) {
         ConvertToDicom(file, order.patient, target, order.study);
     } else {
@@ -316,8 +316,7 @@ void TVideoCapture::Ended()
     const bool isSurprise = hasFailed && m_state != VideoState::Closing;
     std::exchange(m_program, nullptr)->deleteLater();
     for (const QString& file : std::exchange(m_films, {})) {
-        const QFileInfo film(file);
-        const QString object = film.path() + u'/' + film.completeBaseName() + QStringLiteral(".dcm");
+        const QString object = DicomObjectOf(file);
         Bring(QFileInfo::exists(object) ? QStringList{object, file} : QStringList(file));
     }
     m_worker.Enqueue([=, this, requests = std::exchange(m_requests, {})] {

@@ -33,6 +33,12 @@ bool IsStillWritten(const QString& path)
 
 }
 
+QString DicomObjectOf(const QString& film)
+{
+    const QFileInfo file(film);
+    return file.path() + u'/' + file.completeBaseName() + QStringLiteral(".dcm");
+}
+
 TVideoFolder::TVideoFolder(const ScanOrder& order)
     : m_order(order)
 {
@@ -94,7 +100,9 @@ QStringList TVideoFolder::ListFiles() const
 {
     QStringList files;
     for (const QFileInfo& file : FilesIn(GetPath()))
-        files += file.filePath();
+        if (const QString object = DicomObjectOf(file.filePath());
+            file.filePath() == object || !QFileInfo::exists(object))
+            files += file.filePath();
     return files;
 }
 

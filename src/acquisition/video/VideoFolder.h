@@ -8,6 +8,9 @@
 
 class QLockFile;
 
+// Into which a capture program may have turned its film.
+QString DicomObjectOf(const QString& film);
+
 class TVideoFolder
 {
 public:
@@ -23,7 +26,8 @@ public:
     QString GetTagFile() const; // tells the program of patient and study
     QString GetPath() const;    // for its files
     bool Holds(const QString& file) const;
-    QStringList ListFiles() const; // the oldest first
+    // The oldest first, but none that became a DICOM object beside it
+    QStringList ListFiles() const;
     qint64 CountBytes() const;
 
     // Those of workstations that have ended, with patient and study as they are stored now.

@@ -44,7 +44,7 @@ const std::vector<std::vector<TListCommands::Entry>>& TListCommands::Groups()
             {text::EditStudy, "document-edit", Study, &TListCommands::EditStudy},
             {text::NewStudy, "document-new", Patient, &TListCommands::AddStudy}},
         {{text::Delete, "edit-delete", Rows, &TListCommands::Delete},
-            {text::NewReport, "x-office-document", Study, &TListCommands::NewReport},
+            {text::ReportFromTemplate, "x-office-document", Study, &TListCommands::NewReport},
             {text::MergeStudies, "document-swap", WholeStudy, &TListCommands::MoveStudy}},
         {{text::CopyToDatabase, "edit-copy", Rows, &TListCommands::CopyToDatabase},
             {text::ExportSelected, "document-export", Rows, &TListCommands::Export}},

@@ -123,7 +123,7 @@ std::vector<Command> PatientCommands()
         {.guid = "{36FF9BEF-35F5-41EB-BCC1-8DA016B6AA4E}",
             .name = "actNewReport",
             .category = "QueryDialogs",
-            .caption = text::NewReport,
+            .caption = text::ReportFromTemplate,
             .icon = "x-office-document",
             .needs = CommandNeeds::StoredStudy,
             .run = [](const CommandContext& c) { WriteReport(ActiveStudy(c)); }},

@@ -112,7 +112,7 @@ void WriteTextReport(IViewerWindow& window)
 TfrmSRCreate::TfrmSRCreate(QWidget* parent)
     : QDialog(parent, Qt::Dialog | Qt::WindowMaximizeButtonHint | Qt::WindowCloseButtonHint)
 {
-    setWindowTitle(Text(text::NewReport));
+    setWindowTitle(Text(text::NewTextReport));
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(kMargin, kMargin, kMargin, kMargin);
     layout->setSpacing(kMargin);

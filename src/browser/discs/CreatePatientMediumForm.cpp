@@ -39,7 +39,7 @@ QString NamePatients(const std::vector<PatientIdentity>& patients)
     QStringList names;
     for (const PatientIdentity& patient : patients)
         names << PatientToDisplayText(patient);
-    return JoinFirst(names);
+    return JoinFirst(names).replace(u'\n', QLatin1String("; "));
 }
 
 // Where the user finds his discs: as images, or as what his own program is given.
@@ -188,7 +188,7 @@ void TCreatePatientMediumForm::AddItems(const std::vector<std::shared_ptr<IDataI
             FollowFile(*item);
             const TDataset* data = DatasetOf(item.get());
             const IImageItem* image = dynamic_cast<const IImageItem*>(item.get());
-            files.push_back({item->GetFileName(), data ? PatientOnDisc(*data) : PatientIdentity(),
+            files.push_back({item->GetFileName(), PatientOnDisc(*item),
                 data ? data->GetString(tag::SOPClassUID) : QString(), item->GetSOPInstanceUID(),
                 image ? image->GetTransferSyntaxUID() : QString()});
         }

@@ -1,6 +1,7 @@
 #include "browser/discs/PasswordSheet.h"
 
 #include "browser/tools/BusyThread.h"
+#include "foundation/texts/Texts.h"
 #include "platform/MainThread.h"
 #include "print/paper/PaperDocument.h"
 #include "print/paper/PrintServer.h"
@@ -87,7 +88,9 @@ bool PrintPasswordSheet(const PasswordSheet& sheet, const std::stop_token& stop)
     TPBPrinterSetupDialog printer = LoadPrinter(stop);
     bool isChosen = printer.GetSetupType() == SetupType::Saved;
     if (!isChosen)
-        Synchronize([&] { isChosen = printer.Execute(QApplication::activeWindow()); });
+        Synchronize([&] {
+            isChosen = printer.Execute(QApplication::activeWindow(), Text(text::PrintPasswordSheetCommand));
+        });
     if (!isChosen)
         return false;
     TPaperDocument document(printer.GetSetup(), kTitle);

@@ -3,10 +3,13 @@
 #include "browser/discs/CreatePatientMediumForm.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
+#include "export/DicomDir.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
 #include "frame/actions/Command.h"
 #include "frame/gui/PatientViews.h"
+#include "frame/services/ServiceAccessors.h"
+#include "interfaces/GUIManager.h"
 #include "interfaces/MadePicture.h"
 #include "interfaces/ViewItem.h"
 #include "interfaces/Viewer.h"
@@ -36,10 +39,8 @@ Items CollectAll(int patientKey)
 Items CollectSelected()
 {
     Items items;
-    const PatientViews selected = CollectPatientViews();
-    if (ConfirmWithoutOthers(selected))
-        for (const auto& view : selected.views)
-            items.push_back(view->GetDataItem());
+    for (const auto& view : GetGUIManager()->CollectViewItems(true))
+        items.push_back(view->GetDataItem());
     return items;
 }
 
@@ -90,6 +91,9 @@ void AddToPatientDisc(const CommandContext& context)
     else if (choice.GetCopyMode() == TPatientCDConfirmForm::CopyMode::Selected)
         items = CollectSelected();
     std::erase_if(items, [](const auto& item) { return Supports<IMadePicture>(item); });
-    if (!items.empty())
+    const PatientIdentity patient = PatientOnDisc(*active);
+    const auto others =
+        std::erase_if(items, [&](const auto& item) { return PatientOnDisc(*item) != patient; });
+    if (!items.empty() && ConfirmWithoutOthers(patient, int(others)))
         ShowPatientMediumForm(window).AddItems(items);
 }

@@ -227,6 +227,6 @@ void TCollectedFiles::ShowSize()
 {
     const int count = m_files.GetCount();
     m_count->setText(count > 0
-            ? Text(text::CollectedSize).arg(count).arg(FormatFileSize(m_size + m_sizeOfOthers))
+            ? ImageCountToDisplayText(count) + QStringLiteral(", ") + FormatFileSize(m_size + m_sizeOfOthers)
             : QString());
 }

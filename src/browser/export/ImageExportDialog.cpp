@@ -95,7 +95,8 @@ QLayout* TImageExportDialog::MakeButtons()
             QDesktopServices::openUrl(QUrl::fromLocalFile(m_folder->text()));
     });
     m_clear = add(text::ClearTheList, [this] { m_files->Clear(); });
-    layout->addStretch();
+    m_result = new QLabel;
+    layout->addWidget(m_result, 1, Qt::AlignRight);
     m_export = add(text::Export, [this] { Export(); });
     m_export->setDefault(true);
     add(text::Close, [this] { close(); });
@@ -107,6 +108,7 @@ void TImageExportDialog::UpdateButtons()
     const bool hasImages = !m_files->GetImages().empty();
     m_clear->setEnabled(hasImages);
     m_export->setEnabled(hasImages);
+    m_result->clear();
 }
 
 void TImageExportDialog::ChooseFolder()
@@ -131,6 +133,7 @@ void TImageExportDialog::Export()
     RunExport(
         run, int(images.size()), [&] { written = ExportImages(run, images, profile, folder); }, this);
     m_files->Remove(written);
+    m_result->setText(Text(text::ExportedImages).arg(written.size()));
 }
 
 TImageExportDialog& ShowImageExport(QWidget* parent)

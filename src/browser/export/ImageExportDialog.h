@@ -5,6 +5,7 @@
 
 #include <QDialog>
 
+class QLabel;
 class QLineEdit;
 class QPushButton;
 class TCollectedFiles;
@@ -29,6 +30,7 @@ private:
     TCollectedFiles* m_files;
     QLineEdit* m_folder;
     QPushButton* m_clear;
+    QLabel* m_result; // of the last export
     QPushButton* m_export;
 };
 

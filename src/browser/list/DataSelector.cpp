@@ -310,6 +310,11 @@ TQuerySet* TDataSelector::GetFocusedTopRow() const
     return top.isValid() ? m_rows->GetRow(top) : nullptr;
 }
 
+int TDataSelector::GetRowWidth() const
+{
+    return m_tree->header()->length() + m_tree->verticalScrollBar()->sizeHint().width();
+}
+
 void TDataSelector::MoveSelected(MoveTarget target, const TImageCallback& onImage)
 {
     MoveRows(GetSelected(), target, onImage);

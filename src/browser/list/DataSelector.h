@@ -59,6 +59,7 @@ public:
     // The focused row, and the top row above it; null without one.
     const TQuerySet* GetFocusedRow() const;
     TQuerySet* GetFocusedTopRow() const;
+    int GetRowWidth() const; // with all columns
 
     // A study that was just entered. It gets selected.
     void AddPatientStudy(const TDBPatient& patient, const TDBStudy& study);

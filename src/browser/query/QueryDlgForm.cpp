@@ -133,6 +133,11 @@ TQueryDlgForm::TQueryDlgForm(IViewerWindow& window, QWidget* parent)
     MakeDiscPage();
     MakeOldPage();
     ResizeToTexts(*this, kUsualSize);
+    // A large screen has room for all columns and more rows.
+    const QSize room = screen()->availableSize();
+    const int widest = std::max(width(), room.width() * 3 / 4);
+    resize(std::clamp(m_pages[Local].list->GetRowWidth() + 2 * kMargin, width(), widest),
+        std::max(height(), room.height() * 3 / 5));
     // Before any window has its frame, Qt would put the title above the screen.
     move(screen()->availableGeometry().center() - rect().center());
 

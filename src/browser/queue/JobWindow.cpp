@@ -7,6 +7,7 @@
 #include <QLabel>
 #include <QPushButton>
 #include <QScreen>
+#include <QShortcut>
 #include <QTabWidget>
 #include <QTreeView>
 #include <QVBoxLayout>
@@ -59,7 +60,10 @@ TJobWindow::TJobWindow(const QString& title)
     move(screen()->availableGeometry().center() - rect().center());
 
     connect(close, &QPushButton::clicked, this, &QWidget::hide);
+    connect(new QShortcut(Qt::Key_Escape, this), &QShortcut::activated, this, &QWidget::hide);
     connect(m_pages, &QTabWidget::currentChanged, this, &TJobWindow::UpdateButtons);
+    connect(m_waitingList->selectionModel(), &QItemSelectionModel::selectionChanged, this,
+        &TJobWindow::UpdateButtons);
     connect(m_pages, &QTabWidget::currentChanged, this, &TJobWindow::ShowStatusInformation);
     for (const QTreeView* list : {m_waitingList, m_sentList}) {
         connect(list->selectionModel(), &QItemSelectionModel::currentChanged, this,
@@ -89,6 +93,7 @@ void TJobWindow::AddButton(text::Number text, text::Number toolTip, std::functio
     connect(button, &QPushButton::clicked, this, [click = std::move(click)] { Guarded(click); });
     m_buttonRow->insertWidget(int(m_buttons.size()), button);
     m_buttons.push_back(button);
+    UpdateButtons();
 }
 
 std::vector<int> TJobWindow::GetSelected() const
@@ -111,8 +116,10 @@ void TJobWindow::SelectSomething()
 
 void TJobWindow::UpdateButtons()
 {
+    const bool hasJobs =
+        m_pages->currentWidget() == m_waitingList && m_waitingList->selectionModel()->hasSelection();
     for (QPushButton* button : m_buttons)
-        button->setEnabled(m_pages->currentWidget() == m_waitingList);
+        button->setEnabled(hasJobs);
 }
 
 void TJobWindow::ShowStatusInformation()

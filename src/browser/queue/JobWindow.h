@@ -18,7 +18,7 @@ class TJobWindow : public QWidget
 protected:
     explicit TJobWindow(const QString& title);
 
-    // For the jobs that aren't sent: greyed on the other page.
+    // For the jobs that aren't sent: greyed while none is selected, and on the other page.
     void AddButton(text::Number text, text::Number toolTip, std::function<void()> click);
     // Of the jobs that aren't sent, from the last row to the first.
     std::vector<int> GetSelected() const;

@@ -87,7 +87,7 @@ QStringList DescribeRow(RowLevel level, const TImageKeys& keys)
     }
     if (level >= RowLevel::Series && !images.empty())
         parts << DescribeSeries(images.front().record);
-    parts << (images.size() == 1 ? Text(text::OneImage) : Text(text::SeveralImages).arg(images.size()));
+    parts << ImageCountToDisplayText(images.size());
     parts.removeAll(QString());
     return parts;
 }

@@ -203,9 +203,10 @@ void TServerListFormDB::Refresh(int selectedID)
     for (const TServerEntryDB& station : m_stations) {
         if (station.id == selectedID)
             selected = m_list->topLevelItemCount();
+        const bool hasMail = station.protocol == StationProtocol::DicomEmail;
         new QTreeWidgetItem(m_list,
-            {station.description, station.aeTitle, station.hostname, QString::number(station.port),
-                station.groupID});
+            {station.description, station.aeTitle, hasMail ? station.email : station.hostname,
+                hasMail ? QString() : QString::number(station.port), station.groupID});
     }
     m_list->setCurrentItem(m_list->topLevelItem(selected));
     UpdateButtons();

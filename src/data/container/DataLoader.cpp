@@ -159,8 +159,7 @@ TDataLoader::TDataLoader(IDataContainer2& owner)
     : m_filer(owner)
     , m_physicalMemory(ReadSystemMemory().total)
     , m_headers(
-          QStringLiteral("HeaderLoader"), [this](LoadItem& item, std::stop_token) { LoadQueued(item); },
-          WorkerPriority::Low)
+          QStringLiteral("HeaderLoader"), [this](LoadItem& item, std::stop_token) { LoadQueued(item); })
     , m_pixels(
           QStringLiteral("PixelLoader"),
           [](FrameRequest& request, std::stop_token) { request.image->LoadBuffer(request.frame); },

@@ -84,13 +84,15 @@ void ShowWhereItIs(const std::shared_ptr<TInstance>& known, const IViewerWindow*
         shownIn->BringToFront();
 }
 
-TLoadAction::ItemEvent MakeFirstItemEvent(IDataContainer2& container, const StudyLoading& loading)
+TLoadAction::ItemEvent MakeFirstItemEvent(IDataContainer2& container, StudyLoading loading)
 {
-    return [&container, loading](const IDataItem& item) {
+    const TLoadAction* const wish = loading.wish.get();
+    loading.wish.reset(); // which has the event: they would keep each other if no image came
+    return [&container, loading = std::move(loading), wish](const IDataItem& item) {
         if (loading.windowTag >= 0 && !FindWindow(loading.windowTag))
             return; // closed meanwhile: other windows keep what they show
         if (!loading.onlyFreeAreas)
-            CloseFormerPatients(container, loading.wish.get());
+            CloseFormerPatients(container, wish);
         const TDicomIdfrs identifiers = TDicomIdfrs::CreateForItem(item);
         const auto patient = container.GetOrAddPatient(identifiers);
         container.GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, patient);

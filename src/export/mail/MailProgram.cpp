@@ -65,7 +65,9 @@ void OpenMail(const QString& subject, const QString& body, const QStringList& fi
         program->deleteLater();
         if (code == 0 && status == QProcess::NormalExit)
             return;
-        const QString reason = QStringLiteral("xdg-email, exit code %1").arg(code);
+        constexpr int kNoProgram = 3;
+        const QString reason = code == kNoProgram ? Text(text::NoMailProgram)
+                                                  : QStringLiteral("xdg-email, exit code %1").arg(code);
         LogError(QStringLiteral("E-mail"), reason);
         ShowMessage(DescribeFailure(reason, files), MessageKind::Error);
     });

@@ -44,7 +44,7 @@ void ExportFilm(const std::shared_ptr<IViewItem>& view, QWidget* parent)
 {
     const auto copy = TViewItemCloner::CloneViewItem(view);
     const QString fileName = AskExportFile(
-        parent, Text(text::ExportAsAFilm), GetExportName(*view->GetDataItem()), QStringLiteral(".avi"));
+        parent, Text(text::ExportThisFilm), GetExportName(*view->GetDataItem()), QStringLiteral(".avi"));
     TExportRun run;
     if (!fileName.isEmpty())
         SaveFilm(run, {copy}, 1, fileName, parent);

@@ -129,7 +129,7 @@ TExportImagesForm::TExportImagesForm(const std::shared_ptr<IViewItem>& active, Q
     for (const Scope scope : {Series, Selected})
         m_isPartial[scope] = IsAnyBeingLoaded(m_views[scope]);
 
-    setWindowTitle(Text(text::ExportSelectedHint));
+    setWindowTitle(Text(text::ExportPicturesOrFilm));
     m_preview->setAlignment(Qt::AlignCenter);
     m_preview->setMinimumSize(320, 240);
     auto* content = new QHBoxLayout;

@@ -4,6 +4,7 @@
 
 #include <QDir>
 #include <QFileInfo>
+#include <QRegularExpression>
 #include <QUuid>
 
 #include <csignal>
@@ -25,6 +26,16 @@ QString PartFileOf(const QString& fileName)
 {
     return QFileInfo(fileName).path()
         + QStringLiteral("/.%1.part").arg(QUuid::createUuid().toString(QUuid::Id128));
+}
+
+// A program that was killed leaves its unfinished film, which nobody sees, though it may fill the disk.
+void RemoveLeftParts(const QDir& folder)
+{
+    static const QRegularExpression part(QStringLiteral("^\\.[0-9a-f]{32}\\.part$"));
+    const QDateTime yesterday = QDateTime::currentDateTime().addDays(-1); // nobody writes it any more
+    for (const QFileInfo& file : folder.entryInfoList(QDir::Files | QDir::Hidden))
+        if (part.match(file.fileName()).hasMatch() && file.lastModified() < yesterday)
+            QFile::remove(file.filePath());
 }
 
 }
@@ -52,7 +63,9 @@ TFilmWriter::TFilmWriter(const QString& fileName, QSize size, int framesPerSecon
     , m_size(size)
     , m_partFile(PartFileOf(fileName))
 {
-    QDir().mkpath(QFileInfo(fileName).path());
+    const QDir folder = QFileInfo(fileName).dir();
+    folder.mkpath(QStringLiteral("."));
+    RemoveLeftParts(folder);
     QStringList arguments = {"-loglevel", "error", "-f", "rawvideo", "-pix_fmt", "bgr0", "-s",
         QStringLiteral("%1x%2").arg(size.width()).arg(size.height()), "-framerate",
         QString::number(framesPerSecond), "-i", "-"};

@@ -78,6 +78,11 @@ QString ValueInWindowText(double value, double windowWidth)
     return NumberToDisplayText(std::round(value * steps) / steps);
 }
 
+QString ImageCountToDisplayText(std::size_t count)
+{
+    return count == 1 ? Text(text::OneImage) : Text(text::SeveralImages).arg(count);
+}
+
 QString JoinFirst(const QStringList& lines)
 {
     constexpr int kMost = 10;

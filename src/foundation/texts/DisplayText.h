@@ -25,5 +25,7 @@ QString NumberToDisplayText(double number);
 // hundredth of the window.
 QString ValueInWindowText(double value, double windowWidth);
 
+QString ImageCountToDisplayText(std::size_t count); // "1 image", "12 images"
+
 // As many lines as fit into a message, and how many more there are.
 QString JoinFirst(const QStringList& lines);

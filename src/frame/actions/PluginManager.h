@@ -44,6 +44,7 @@ private:
     QString GetListenerName() const override { return GetServiceName(); }
     void ActiveViewPortChanged(IViewPort*, IViewPort*) override { UpdateActions(); }
     void ActiveSettingsChanged() override { UpdateActions(); }
+    void ViewsChanged(ISeriesArea&) override { m_imagesChanged.Request(); }
     void InstanceAdded(const std::shared_ptr<TInstance>&, int) override { m_imagesChanged.Request(); }
     void InstanceRemoved(const std::shared_ptr<TInstance>&, int) override { m_imagesChanged.Request(); }
     void SeriesRemoved(const std::shared_ptr<TSeries>&, int) override { m_imagesChanged.Request(); }

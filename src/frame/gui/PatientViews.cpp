@@ -24,13 +24,18 @@ PatientViews CollectPatientViews(bool onlySelected)
 
 bool ConfirmWithoutOthers(const PatientViews& collected)
 {
-    if (collected.others == 0 || collected.views.empty())
+    if (collected.views.empty())
         return true;
     const IDataItem& item = *collected.views.front()->GetDataItem();
-    const QString patient = PatientToDisplayText({.id = item.GetPatientID(), .name = item.GetPatientName()});
-    return AskOkCancel(collected.others == 1
-            ? Text(text::OtherPatientLeftOut).arg(patient)
-            : Text(text::OtherPatientsLeftOut).arg(patient, QString::number(collected.others)));
+    return ConfirmWithoutOthers({item.GetPatientID(), item.GetPatientName()}, collected.others);
+}
+
+bool ConfirmWithoutOthers(const PatientIdentity& patient, int others)
+{
+    const QString name = PatientToDisplayText(patient);
+    return others == 0
+        || AskOkCancel(others == 1 ? Text(text::OtherPatientLeftOut).arg(name)
+                                   : Text(text::OtherPatientsLeftOut).arg(name, QString::number(others)));
 }
 
 bool ConfirmFirst(PatientViews& collected, int count)

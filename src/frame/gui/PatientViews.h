@@ -1,6 +1,8 @@
 // The views of one patient, for what goes to nobody else: letters, mails, reports, films and prints.
 #pragma once
 
+#include "interfaces/PatientIdentity.h"
+
 #include <memory>
 #include <vector>
 
@@ -18,5 +20,6 @@ PatientViews CollectPatientViews(bool onlySelected = true);
 
 // Tells the user that images of other patients are left out, when there are any. False when he doesn't go on.
 bool ConfirmWithoutOthers(const PatientViews& collected);
+bool ConfirmWithoutOthers(const PatientIdentity& patient, int others);
 // The same when only so many can be taken: the others are left out.
 bool ConfirmFirst(PatientViews& collected, int count);

@@ -31,7 +31,7 @@ TUserAccountsDlg::TUserAccountsDlg(QWidget* parent)
     : QDialog(parent)
     , m_list(new QTreeWidget(this))
     , m_loginRequired(
-          new QCheckBox(QStringLiteral("Users must enter name and password to use this appplikation"), this))
+          new QCheckBox(QStringLiteral("Users must enter name and password to use this application"), this))
 {
     setWindowTitle(QStringLiteral("User Accounts"));
     m_list->setHeaderLabels({QStringLiteral("User Name"), QStringLiteral("Group")});

@@ -141,7 +141,7 @@ void TPBPrinterSetupDialog::SetSetup(const TPaperSetup& setup)
     m_type = SetupType::User;
 }
 
-bool TPBPrinterSetupDialog::Execute(QWidget* parent)
+bool TPBPrinterSetupDialog::Execute(QWidget* parent, const QString& title)
 {
     const TSystemPrinters system(parent);
     if (!system.HasServer())
@@ -157,6 +157,8 @@ bool TPBPrinterSetupDialog::Execute(QWidget* parent)
         Apply(m_setup, printer);
     QPrintDialog dialog(&printer, parent);
     ShowAsSetup(dialog);
+    if (!title.isEmpty())
+        dialog.setWindowTitle(title);
     const PaperKeeper paper(m_setup.layout.pageSize());
     const bool isAccepted = dialog.exec() == QDialog::Accepted;
     system.RequireAnswers();

@@ -21,8 +21,9 @@ public:
     // Below the data folder.
     explicit TPBPrinterSetupDialog(const QString& setupFile = QStringLiteral("PrinterSetup.cfg"));
 
-    // Asks the user and stores the choice. False when there is none. Main thread.
-    bool Execute(QWidget* parent);
+    // Asks the user and stores the choice. False when there is none. Main thread. The title says what will be
+    // printed, where the user didn't ask for the settings.
+    bool Execute(QWidget* parent, const QString& title = {});
 
     // Takes the stored printer when the system has it, else the set-up stays as it is. Waits for the print
     // server, so call it in another thread than the main one.

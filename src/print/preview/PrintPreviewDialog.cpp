@@ -28,6 +28,7 @@
 #include <QProgressDialog>
 #include <QPushButton>
 #include <QScrollArea>
+#include <QScrollBar>
 #include <QShortcut>
 #include <QSignalBlocker>
 #include <QTabWidget>
@@ -97,6 +98,8 @@ TfrmPrintPreviewDlg::TfrmPrintPreviewDlg(PrintFields views, QWidget* parent)
     settings->addWidget(choices);
     connect(m_choices, &TPrintChoices::Resized, this, [this, choices] {
         choices->setMinimumHeight(std::min(m_choices->sizeHint().height(), height() * 2 / 5));
+        choices->setMinimumWidth(
+            m_choices->minimumSizeHint().width() + choices->verticalScrollBar()->sizeHint().width());
     });
     settings->addWidget(MakePresets(), 1);
     settings->addWidget(MakeDrawings());
@@ -652,6 +655,8 @@ void TfrmPrintPreviewDlg::Print()
     if (problem)
         std::rethrow_exception(problem);
     Refresh();
+    if (film) // else nobody sees that it is on its way, and it is printed twice
+        m_pages->setCurrentWidget(m_jobs->parentWidget());
 }
 
 void PrintViews(const PrintFields& views, QWidget* parent)

@@ -17,9 +17,8 @@ constexpr CommandPlace kMenus[] = {
         "actStiching mmiWordProcessor actExportToAku actCreateAkuWordReport | actNewWindow actExit *ImportExport"},
     {"mmiPatients", text::Patients,
         "actShowQueryDialog actShowPicIndex | actNewPatient actEditPatientdata actEditStudydata"
-        " actAddNewStudy actNewReport cmdMoveToDatabase | actShowSendQueue actShowStationList |"
-        " actShowRJournal cmdShowSRCreateForm"
-        " actShowPasswordList *PicIndex"},
+        " actAddNewStudy cmdMoveToDatabase | cmdShowSRCreateForm actNewReport | actShowSendQueue"
+        " actShowStationList | actShowRJournal actShowPasswordList *PicIndex"},
     {"btnImages", text::Images,
         "actSelectSAAll actClearSelected | actRotLeft actRotRight actMirrorH actMirrorV | mmiZoom mmiDrawings"
         " | actShowHeaderInspector | actStartMPR actResetMPR"},

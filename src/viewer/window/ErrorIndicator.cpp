@@ -9,7 +9,8 @@
 
 namespace {
 
-constexpr int kLargestTextWidth = 800;
+constexpr int kUsualTextWidth = 800;
+constexpr int kRoomForOthers = 250; // in the same bar
 
 std::shared_ptr<TLogAdapter> FindLog()
 {
@@ -33,6 +34,7 @@ TErrorIndicator::TErrorIndicator(QWidget* parent)
     setAutoRaise(true);
     setFocusPolicy(Qt::NoFocus);
     setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
+    setMinimumWidth(iconSize().width()); // a long text mustn't keep the window wide
     setIcon(style()->standardIcon(QStyle::SP_MessageBoxWarning));
     connect(this, &QToolButton::clicked, this, [this] { Guarded([this] { OpenLog(); }); });
     Refresh();
@@ -45,9 +47,11 @@ void TErrorIndicator::Refresh()
     setVisible(count > 0);
     if (count == 0)
         return;
-    QString text = fontMetrics().elidedText(LastMessage(*log), Qt::ElideMiddle, kLargestTextWidth);
+    const QString message = LastMessage(*log);
+    const int width = std::max(kUsualTextWidth, window()->width() - kRoomForOthers);
+    QString text = fontMetrics().elidedText(message, Qt::ElideMiddle, width);
     setText(text.replace('&', QLatin1String("&&")));
-    setToolTip(QStringLiteral("Errors: %1").arg(count));
+    setToolTip(QStringLiteral("Errors: %1\n%2").arg(count).arg(message));
 }
 
 void TErrorIndicator::OpenLog()

@@ -92,6 +92,7 @@ TViewerWindow::TViewerWindow(int tag, CloseEvent onClose)
     m_subscriptions.push_back(Config<TScoutConfig>().Attach(this));
     m_subscriptions.push_back(MeasureobjectsConfig().Attach(this));
     m_subscriptions.push_back(GUIConfig().Attach(this));
+    m_subscriptions.push_back(InstitutionConfig().Attach(this));
     if (const auto gui = FindService<IGUIManager>())
         m_subscriptions.push_back(gui->AddObserver(this));
     if (const auto container = FindService<IDataContainer2>())
@@ -338,6 +339,8 @@ void TViewerWindow::ConfigurationChanged(TConfigBase& sender, const QString&)
             ScaleControls();
         return;
     }
+    if (&sender == &InstitutionConfig())
+        return setWindowTitle(Caption());
     ResetAllViewBuffers();
     InvalidateAllViewPorts();
 }
