@@ -27,7 +27,8 @@ struct ScanOrder
     TDBStudy study;
     ImageDatabase database; // that holds them
     ScannerSetup scanner;
-    int windowTag = 0; // of the window in which the images shall appear
+    int windowTag = 0;        // of the window in which the images shall appear
+    bool isAnnounced = false; // nobody has pressed Scan: a program tells that new images are there
 };
 
 // With patient and study as they are stored now: the user may have corrected them since. Raises EAbort when

@@ -1275,6 +1275,8 @@ enum Number : int
     ScansWaitForPatient = 53102,
     ExposureFileIsOld = 53550,
     OthersScanIntoFolder = 53551,
+    NoScanYet = 53610,
+    BackupIsReplaced = 53611,
     StartCamera = 53110,
     CloseCamera = 53111,
     TakeImage = 53112,
