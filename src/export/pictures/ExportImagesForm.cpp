@@ -1,6 +1,5 @@
 #include "export/pictures/ExportImagesForm.h"
 
-#include "data/container/LoadActions.h"
 #include "export/ExportNames.h"
 #include "export/ExportProgress.h"
 #include "export/pictures/ExportActive.h"
@@ -99,20 +98,6 @@ ExportedViews CopyViews(const ExportedViews& views, QSize tile)
             LogWarning(QStringLiteral("Export"), error.Message());
         }
     return copies;
-}
-
-bool IsAnyBeingLoaded(const ExportedViews& views)
-{
-    QString last; // series
-    for (const auto& view : views) {
-        const auto item = view->GetDataItem();
-        const QString series = item->GetSeriesInstanceUID();
-        if (std::exchange(last, series) == series)
-            continue;
-        if (IsBeingLoaded(*item))
-            return true;
-    }
-    return false;
 }
 
 }

@@ -1298,6 +1298,7 @@ enum Number : int
     StudyOfReportGone = 53460,
     ReportIsStored = 53530,
     ReportOfCorrectedPatient = 53560,
+    ImagesNotLoaded = 53561,
     MediumIsImage = 53600,
     OnlyOldStudies = 53601,
     ExportPicturesOrFilm = 53602,
