@@ -201,6 +201,7 @@ TEST_F(Makers, BringTheirImages)
         SCOPED_TRACE(maker.type);
         SetType(maker.type);
         Prepare(maker);
+        QDir(Path("images")).removeRecursively(); // as in a fresh installation
         Scan();
         ASSERT_EQ(files.size(), 1) << LastMessage().toStdString();
         const QString arguments =
