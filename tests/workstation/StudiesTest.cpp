@@ -726,6 +726,27 @@ TEST_F(Studies, WhatIsDrawnStaysWithAnImageThatAnotherWorkstationCorrects)
     EXPECT_EQ(FindMeasurements(*Shown(0))->GetValues().calibration, 0.5);
 }
 
+// Another workstation may delete a study while it is being opened.
+TEST_F(Studies, WhatCannotBeLoadedIsTold)
+{
+    Store(MakeImage(1, 1));
+    const QString lost = Store(MakeImage(1, 2)).storagePath;
+    Store(MakeImage(2, 1));
+    TStudyTree tree;
+    AddStored(tree, 1);
+    AddStored(tree, 2);
+    const TMessageAnswers user;
+    LoadStudies(tree);
+    ASSERT_TRUE(WaitFor([&] { return m_arrived.size() == 3 && GetLoadActions().GetAll().empty(); }));
+    CloseAllPatients(nullptr);
+    ASSERT_TRUE(QFile::remove(lost));
+    LoadStudies(tree);
+    ASSERT_TRUE(WaitFor([&] { return !user.Texts().isEmpty(); }));
+    EXPECT_EQ(m_arrived.size(), 5);
+    EXPECT_EQ(user.Texts().size(), 1);
+    EXPECT_TRUE(user.Texts()[0].startsWith("Doe, Jane: 1 of 3 images")) << user.Texts()[0].toStdString();
+}
+
 // Another workstation corrects the patient while the second report is written.
 TEST_F(Studies, AReportStandsBesideItsImagesOrTheUserLearnsWhereItIs)
 {

@@ -4,9 +4,13 @@
 #include "data/container/PatientTree.h"
 #include "data/items/DicomDataFactory.h"
 #include "foundation/identity/IDService.h"
+#include "foundation/identity/PersonName.h"
+#include "foundation/services/Messages.h"
 #include "foundation/services/PluginServices.h"
+#include "foundation/texts/Texts.h"
 #include "interfaces/FullPath.h"
 #include "interfaces/Viewer.h"
+#include "platform/MainThread.h"
 
 #include <set>
 
@@ -102,12 +106,52 @@ TLoadAction::ItemEvent MakeFirstItemEvent(IDataContainer2& container, StudyLoadi
     };
 }
 
+// What couldn't be loaded of all series. Whoever reads images has to know that some are missing.
+class Losses
+{
+public:
+    explicit Losses(const TStudyTree& tree)
+        : m_patient(PersonNameToDisplayText(tree.GetImages()[0].record.patientName))
+        , m_images(tree.GetImages().size())
+        , m_series(tree.GetSeries().size())
+        , m_known(std::ranges::count_if(tree.GetImages(), IsKnownToBeMissing))
+    {
+    }
+
+    // Of one series, when nothing more of it will come. Any thread.
+    void Add(const std::vector<TLoadAction::Failure>& failures)
+    {
+        const std::lock_guard lock(m_mutex);
+        m_failures.insert(m_failures.end(), failures.begin(), failures.end());
+        if (--m_series > 0 || m_failures.size() <= m_known)
+            return;
+        const QString text = Text(text::ImagesNotLoaded).arg(m_patient).arg(m_failures.size()).arg(m_images)
+            + QStringLiteral("\n\n") + m_failures.back().reason;
+        RunInMainThread([text] { ShowMessage(text, MessageKind::Error); });
+    }
+
+private:
+    // The patient list says so itself.
+    static bool IsKnownToBeMissing(const StoredImage& image)
+    {
+        return image.path && !image.path->IsResolved();
+    }
+
+    const QString m_patient;
+    const std::size_t m_images;
+    std::mutex m_mutex;
+    std::size_t m_series; // that are still loading
+    const std::size_t m_known;
+    std::vector<TLoadAction::Failure> m_failures;
+};
+
 class StudyQueue
 {
 public:
     StudyQueue(const TStudyTree& tree, std::shared_ptr<TLoadAction> wish)
         : m_tree(tree)
         , m_wish(std::move(wish))
+        , m_losses(std::make_shared<Losses>(tree))
     {
     }
 
@@ -124,6 +168,7 @@ public:
                 ids.GetPatientKey(PatientIdentity{.id = first.patientID, .name = first.patientName}));
             action->SetExpectedCount(static_cast<int>(series.size()));
             action->Follow(m_wish);
+            action->SetOnEnd([losses = m_losses](const auto& failures) { losses->Add(failures); });
             GetLoadActions().Add(action);
             actions.push_back(action);
             longest = std::max(longest, series.size());
@@ -170,6 +215,7 @@ private:
 
     const TStudyTree& m_tree;
     const std::shared_ptr<TLoadAction> m_wish;
+    const std::shared_ptr<Losses> m_losses;
     std::vector<LoadItem> m_items;
     const SeriesSplitting m_splitting = ConfiguredSplitting();
     QHash<QString, QString> m_relations; // by study
