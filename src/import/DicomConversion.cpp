@@ -8,25 +8,16 @@
 #include "foundation/dicom/DicomUID.h"
 #include "foundation/files/CommitFile.h"
 #include "foundation/files/FileUtilities.h"
+#include "foundation/frames/FrameHeader.h"
 
 #include <QFile>
 #include <QFileInfo>
 
 namespace {
 
-void DescribePixels(TDataset& data, const PictureContent& picture)
+void DescribeContent(TDataset& data, const PictureContent& picture)
 {
-    const PixelDescription& layout = picture.layout;
-    data.SetInt(tag::SamplesPerPixel, layout.samplesPerPixel);
-    data.SetString(tag::PhotometricInterpretation, layout.photometricInterpretation);
-    if (layout.samplesPerPixel == 3)
-        data.SetInt(tag::PlanarConfiguration, 0);
-    data.SetInt(tag::Rows, layout.rows);
-    data.SetInt(tag::Columns, layout.columns);
-    data.SetInt(tag::BitsAllocated, layout.bitsAllocated);
-    data.SetInt(tag::BitsStored, layout.bitsStored);
-    data.SetInt(tag::HighBit, layout.bitsStored - 1);
-    data.SetInt(tag::PixelRepresentation, 0);
+    DescribePixels(data, picture.layout);
     if (picture.lossyRatio > 0) {
         data.SetString(tag::LossyImageCompression, QStringLiteral("01"));
         data.SetString(tag::LossyImageCompressionRatio, QString::number(picture.lossyRatio, 'f', 2));
@@ -60,7 +51,7 @@ void ConvertPicture(const PictureFormat& format, const QString& source, const TD
     data.SetString(tag::ConversionType, QStringLiteral("WSD"));
     data.SetString(tag::PatientOrientation, {});
     data.SetString(tag::Laterality, {});
-    DescribePixels(data, picture);
+    DescribeContent(data, picture);
     if (picture.transferSyntax != QLatin1String(syntax::ImplicitLittleEndian))
         return SaveWithStream(object, picture, target);
     if (picture.pixels.size() % 2 != 0)

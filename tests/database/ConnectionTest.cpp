@@ -167,6 +167,23 @@ TEST_F(Sql, UncommittedWorkIsRolledBackAndErrorsCarryTheServersText)
     }
 }
 
+TEST_F(Sql, ChangesOfOneRowAtTheSameTimeAllCount)
+{
+    constexpr int kThreads = 4;
+    constexpr int kChanges = 25;
+    TSqlQuery(GetConnection(), "INSERT INTO dicpat (tag00100020) VALUES ('0')").Exec();
+    std::vector<std::future<void>> workers;
+    for (int i = 0; i < kThreads; ++i)
+        workers.push_back(std::async(std::launch::async, [] {
+            for (int change = 0; change < kChanges; ++change)
+                TSqlQuery(GetConnection(), "UPDATE dicpat SET tag00100020 = CAST(tag00100020 AS INTEGER) + 1")
+                    .Exec();
+        }));
+    for (auto& worker : workers)
+        EXPECT_NO_THROW(worker.get());
+    EXPECT_EQ(Value("SELECT tag00100020 FROM dicpat").toInt(), kThreads * kChanges);
+}
+
 TEST_F(Sql, ValuesComeBackAsTheyWereBound)
 {
     const IConnection connection = GetConnection();

@@ -3,6 +3,8 @@
 #include <QSqlError>
 #include <QSqlRecord>
 
+#include <thread>
+
 namespace {
 
 [[noreturn]] void RaiseError(TViewerDM2& connection, const QSqlError& error)
@@ -62,7 +64,22 @@ int TSqlQuery::Exec()
     if (!m_changesData || m_connection->GetTransaction() != 0)
         return Run();
 
-    // The driver would commit by itself, but not tell when that fails.
+    // Somebody else may change the same rows at this moment: it is done again with what he made of them.
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(5);
+    for (;;) {
+        try {
+            return RunAndCommit();
+        } catch (const EDataBaseError& error) {
+            if (!error.IsConflict() || std::chrono::steady_clock::now() > end)
+                throw;
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+    }
+}
+
+// The driver would commit by itself, but not tell when that fails.
+int TSqlQuery::RunAndCommit()
+{
     TSqlTransaction transaction(m_connection);
     const int changed = Run();
     m_isOnFirstRow = m_query.isSelect() && m_query.next();

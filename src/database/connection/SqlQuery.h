@@ -56,6 +56,7 @@ public:
 private:
     void Prepare();
     int Run();
+    int RunAndCommit();
     [[noreturn]] void Raise() const;
 
     IConnection m_connection; // before the query, which must go first

@@ -105,25 +105,6 @@ std::map<int, NotedImages> FindNoted(const QString& databaseFile)
     return noted;
 }
 
-// The files that are still to go. Others who delete something at the same time have removed the same ones.
-void KeepNoted(const ImageDatabase& database, int id, const std::vector<DeletedImage>& left)
-{
-    try {
-        if (left.empty())
-            TSqlQuery(GetConnection(database.file), "DELETE FROM deletion WHERE id = :id")
-                .Bind("id", id)
-                .Exec();
-        else
-            TSqlQuery(GetConnection(database.file), "UPDATE deletion SET files = :files WHERE id = :id")
-                .Bind("files", QString::fromLatin1(PackImages(left, true)))
-                .Bind("id", id)
-                .Exec();
-    } catch (const EDataBaseError& error) {
-        if (!error.IsConflict())
-            throw;
-    }
-}
-
 }
 
 void NoteDeletedFiles(const IConnection& connection, const std::vector<DeletedImage>& images)
@@ -154,6 +135,14 @@ void RemoveDeletedFiles(const ImageDatabase& database, const std::stop_token& st
         }
         for (const QString& stem : series)
             RemoveOrRenewThumbnail(stem, database);
-        KeepNoted(database, id, left);
+        if (left.empty())
+            TSqlQuery(GetConnection(database.file), "DELETE FROM deletion WHERE id = :id")
+                .Bind("id", id)
+                .Exec();
+        else
+            TSqlQuery(GetConnection(database.file), "UPDATE deletion SET files = :files WHERE id = :id")
+                .Bind("files", QString::fromLatin1(PackImages(left, true)))
+                .Bind("id", id)
+                .Exec();
     }
 }
