@@ -222,9 +222,6 @@ TEST_F(SharedUse, ProgramsWithAnotherLockFolderAreKeptOut)
 // Else the first program that writes there after the disk became full would end.
 TEST_F(SharedUse, SharedMemoryHasItsRoomOnTheDisk)
 {
-#ifdef __SANITIZE_THREAD__
-    GTEST_SKIP() << "the thread sanitizer takes the place of the functions that see to it";
-#endif
     if (!qEnvironmentVariableIsEmpty("DATABASE_TEST_SERVER"))
         GTEST_SKIP() << "for files that the program opens itself";
     const IConnection connection = GetConnection();
