@@ -18,10 +18,9 @@
 
 inline constexpr int kSlices = 1000;
 
-// 512 x 512 pixels of 16 bits, in four series.
-inline QStringList WriteSlices(const QString& folder)
+// 512 x 512 pixels of 16 bits, which the caller adds with the UIDs of series and slice.
+inline void DescribeSlice(TDicomObject& slice, int bitsStored)
 {
-    TDicomObject slice;
     slice.SetTransferSyntax(syntax::ExplicitLittleEndian);
     TDataset& data = slice.Data();
     data.SetString(tag::SOPClassUID, "1.2.840.10008.5.1.4.1.1.2");
@@ -34,9 +33,17 @@ inline QStringList WriteSlices(const QString& folder)
     data.SetInt(tag::SamplesPerPixel, 1);
     data.SetString(tag::PhotometricInterpretation, "MONOCHROME2");
     data.SetInt(tag::BitsAllocated, 16);
-    data.SetInt(tag::BitsStored, 12);
-    data.SetInt(tag::HighBit, 11);
+    data.SetInt(tag::BitsStored, bitsStored);
+    data.SetInt(tag::HighBit, bitsStored - 1);
     data.SetInt(tag::PixelRepresentation, 0);
+}
+
+// In four series.
+inline QStringList WriteSlices(const QString& folder)
+{
+    TDicomObject slice;
+    DescribeSlice(slice, 12);
+    TDataset& data = slice.Data();
     QByteArray pixels(512 * 512 * 2, '\0');
     for (int i = 0; i < pixels.size(); i += 2)
         pixels[i] = static_cast<char>(i / 1024 + i % 1024 / 2);

@@ -21,7 +21,7 @@ void AddRecord(
     TDataset& record = records.Add();
     record.SetInt(tag::OffsetOfTheNextDirectoryRecord, 0);
     record.SetInt(tag::OffsetOfReferencedLowerLevelDirectoryEntity, 0);
-    record.SetString(0x00041430, QString::fromLatin1(type));
+    record.SetString(tag::DirectoryRecordType, QString::fromLatin1(type));
     for (const auto& [tag, value] : values)
         record.SetString(tag, value);
 }
@@ -36,9 +36,11 @@ void WriteDirectory(const QString& file)
     AddRecord(records, "SERIES", {{tag::SeriesInstanceUID, "1.2.3"}, {tag::Modality, "CT"}});
     for (int i = 0; i < kImages; ++i)
         AddRecord(records, "IMAGE",
-            {{0x00041500, QStringLiteral("DICOM\\SERIES1\\IM%1").arg(i)},
-                {0x00041510, "1.2.840.10008.5.1.4.1.1.2"}, {0x00041511, QStringLiteral("1.2.3.%1").arg(i)},
-                {0x00041512, "1.2.840.10008.1.2.1"}, {tag::InstanceNumber, QString::number(kImages - i)},
+            {{tag::ReferencedFileID, QStringLiteral("DICOM\\SERIES1\\IM%1").arg(i)},
+                {tag::ReferencedSOPClassUIDInFile, "1.2.840.10008.5.1.4.1.1.2"},
+                {tag::ReferencedSOPInstanceUIDInFile, QStringLiteral("1.2.3.%1").arg(i)},
+                {tag::ReferencedTransferSyntaxUIDInFile, "1.2.840.10008.1.2.1"},
+                {tag::InstanceNumber, QString::number(kImages - i)},
                 {tag::ImageType, "ORIGINAL\\PRIMARY\\AXIAL"}});
     directory.SaveToFileAs(file, QStringLiteral("1.2.840.10008.1.2.1"));
 }

@@ -1,18 +1,16 @@
 // A disc with 2,000 slices: its images with their directory, and the encrypted archive of them.
 
-#include "../tests/support/StandardFilters.h"
 #include "CtSlices.h"
-#include "data/buffers/BufferAllocator.h"
+#include "RunningViews.h"
 #include "data/container/DataContainer.h"
 #include "data/items/DicomDataFactory.h"
 #include "export/ExportRun.h"
 #include "export/discs/PatientMediumImageBuilder.h"
 #include "filters/measurements/MeasurementsFilter.h"
 #include "filters/measurements/Shutter.h"
-#include "viewer/views/DicomViewFactory.h"
+#include "platform/DataFolder.h"
 
 #include <QEventLoop>
-#include <QGuiApplication>
 
 #include <random>
 
@@ -71,24 +69,13 @@ BENCHMARK(EncryptDisc)->Iterations(1)->Unit(benchmark::kMillisecond)->UseRealTim
 
 }
 
-int main(int argc, char** argv)
+int main(int argc, char* argv[])
 {
-    const QTemporaryDir dataFolder;
-    qputenv("KORVU_DATA", dataFolder.path().toUtf8());
-    qputenv("QT_QPA_PLATFORM", "offscreen");
-    const QGuiApplication application(argc, argv);
-    TPluginServices& services = TPluginServices::Instance();
-    services.Register<IApplication>(std::make_shared<TestApplication>(dataFolder.path()));
-    services.Register<IBufferAllocator>(std::make_shared<TBufferAllocator>());
-    services.Register<IViewFactory>(std::make_shared<TDicomViewFactory>());
-    RegisterDicomDataFactory();
-    RegisterStandardFilters(services);
-    services.Register<IFilter>(std::make_shared<TShutterFilter>());
-    services.Register<IFilter>(std::make_shared<TMeasurementsFilter>());
-    services.Register<IDataContainer2>(std::make_shared<TDataContainer2>());
-    services.InitializeAll();
-    benchmark::Initialize(&argc, argv);
-    benchmark::RunSpecifiedBenchmarks();
-    services.Shutdown();
-    return 0;
+    return MeasureViews(argc, argv, [](TPluginServices& services) {
+        services.Register<IApplication>(std::make_shared<TestApplication>(GetExeDir()));
+        RegisterDicomDataFactory();
+        services.Register<IFilter>(std::make_shared<TShutterFilter>());
+        services.Register<IFilter>(std::make_shared<TMeasurementsFilter>());
+        services.Register<IDataContainer2>(std::make_shared<TDataContainer2>());
+    });
 }

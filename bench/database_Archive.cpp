@@ -33,23 +33,10 @@ void StoreOldStudy(EmptyStore& database)
     const QString file = sources.filePath("slice.dcm");
     const auto store = database.store->OpenStore(database.application->GetDatabaseFile());
     TDicomObject slice;
-    slice.SetTransferSyntax(syntax::ExplicitLittleEndian);
+    DescribeSlice(slice, 16);
     TDataset& data = slice.Data();
-    data.SetString(tag::SOPClassUID, "1.2.840.10008.5.1.4.1.1.2");
-    data.SetString(tag::PatientName, "Doe^Jane");
-    data.SetString(tag::PatientID, "7");
-    data.SetString(tag::StudyInstanceUID, "1.2.3");
-    data.SetString(DicomTag(0x00080020), "20100203");
+    data.SetString(tag::StudyDate, "20100203");
     data.SetString(tag::SeriesInstanceUID, "1.2.3.4");
-    data.SetString(tag::Modality, "CT");
-    data.SetInt(tag::Rows, 512);
-    data.SetInt(tag::Columns, 512);
-    data.SetInt(tag::BitsAllocated, 16);
-    data.SetInt(tag::BitsStored, 16);
-    data.SetInt(tag::HighBit, 15);
-    data.SetInt(tag::PixelRepresentation, 0);
-    data.SetInt(tag::SamplesPerPixel, 1);
-    data.SetString(tag::PhotometricInterpretation, "MONOCHROME2");
     data.Put(TElement::CreateFromData(tag::PixelData, SlicePixels(), VR::OW));
     for (int i = 0; i < kImages; ++i) {
         data.SetString(tag::SOPInstanceUID, QStringLiteral("1.2.3.4.%1").arg(i));

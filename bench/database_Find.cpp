@@ -16,13 +16,13 @@ void Find(
     benchmark::State& state, const char* level, const std::vector<std::pair<DicomTag, QString>>& conditions)
 {
     TDataset request;
-    request.SetString(0x00080052, level);
+    request.SetString(tag::QueryRetrieveLevel, level);
     for (const DicomTag tag :
         {tag::PatientName, tag::PatientID, tag::PatientBirthDate, tag::PatientSex, tag::StudyDate,
             tag::StudyTime, tag::StudyDescription, tag::AccessionNumber, tag::StudyInstanceUID})
         request.SetString(tag, {});
     request.Put(TElement::CreateFromString(tag::StudyFiles, {}, VR::LO));
-    request.MakeSequence(0x00880200);
+    request.MakeSequence(tag::IconImageSequence);
     for (const auto& [tag, value] : conditions)
         request.SetString(tag, value);
 

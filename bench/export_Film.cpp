@@ -1,8 +1,7 @@
 // A film of 400 frames, and 500 slices as pictures. The memory that this takes must not grow with their
 // number.
 
-#include "../tests/support/StandardFilters.h"
-#include "data/buffers/BufferAllocator.h"
+#include "RunningViews.h"
 #include "data/buffers/FilmFrames.h"
 #include "data/items/DicomDataFactory.h"
 #include "export/ExportRun.h"
@@ -11,13 +10,9 @@
 #include "foundation/dicom/DicomObject.h"
 #include "frame/config/viewer/ImageExportConfig.h"
 #include "interfaces/DataItem.h"
-#include "viewer/views/DicomViewFactory.h"
 
 #include <QEventLoop>
-#include <QGuiApplication>
 #include <QTemporaryDir>
-
-#include <benchmark/benchmark.h>
 
 namespace {
 
@@ -108,18 +103,8 @@ BENCHMARK(ExportSlices)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }
 
-int main(int argc, char** argv)
+int main(int argc, char* argv[])
 {
-    qputenv("QT_QPA_PLATFORM", "offscreen");
-    const QGuiApplication application(argc, argv);
-    TPluginServices& services = TPluginServices::Instance();
-    services.Register<IBufferAllocator>(std::make_shared<TBufferAllocator>());
-    services.Register<TFilmFrames>(std::make_shared<TFilmFrames>());
-    services.Register<IViewFactory>(std::make_shared<TDicomViewFactory>());
-    RegisterStandardFilters(services);
-    services.InitializeAll();
-    benchmark::Initialize(&argc, argv);
-    benchmark::RunSpecifiedBenchmarks();
-    services.Shutdown();
-    return 0;
+    return MeasureViews(argc, argv,
+        [](TPluginServices& services) { services.Register<TFilmFrames>(std::make_shared<TFilmFrames>()); });
 }

@@ -56,13 +56,13 @@ public:
     const std::shared_ptr<FakeView> view = std::make_shared<FakeView>();
 
 private:
-    const std::unique_ptr<TDataset> m_header =
-        MakeHeader({{tag::PatientName, "ROE^JANE"}, {tag::PatientID, "4711"},
-            {tag::PatientBirthDate, "19700203"}, {tag::PatientSex, "F"}, {tag::StudyDate, "20240506"},
-            {tag::StudyDescription, "Head and neck"}, {tag::SeriesDescription, "Axial, 3 mm"},
-            {tag::SeriesNumber, "2"}, {tag::InstanceNumber, "17"}, {tag::PixelSpacing, "0.5\\0.5"},
-            {tag::ImagePositionPatient, "0\\0\\0"}, {tag::ImageOrientationPatient, "1\\0\\0\\0\\1\\0"},
-            {0x00080080, "Test clinic"}, {0x00180060, "120"}, {0x00180050, "3"}, {0x00201041, "-17.5"}});
+    const std::unique_ptr<TDataset> m_header = MakeHeader(
+        {{tag::PatientName, "ROE^JANE"}, {tag::PatientID, "4711"}, {tag::PatientBirthDate, "19700203"},
+            {tag::PatientSex, "F"}, {tag::StudyDate, "20240506"}, {tag::StudyDescription, "Head and neck"},
+            {tag::SeriesDescription, "Axial, 3 mm"}, {tag::SeriesNumber, "2"}, {tag::InstanceNumber, "17"},
+            {tag::PixelSpacing, "0.5\\0.5"}, {tag::ImagePositionPatient, "0\\0\\0"},
+            {tag::ImageOrientationPatient, "1\\0\\0\\0\\1\\0"}, {tag::InstitutionName, "Test clinic"},
+            {tag::KVP, "120"}, {tag::SliceThickness, "3"}, {tag::SliceLocation, "-17.5"}});
     const std::shared_ptr<TestImageItem> m_item;
     TestBuffer m_picture;
 };
@@ -79,14 +79,14 @@ void Overlay(benchmark::State& state, Orientation orientation)
 {
     const QSize size(3328, 4096);
     ShownImage image(size, {2048, 2560}, orientation);
-    image.Header().SetInt(0x60000010, size.height());
-    image.Header().SetInt(0x60000011, size.width());
+    image.Header().SetInt(tag::OverlayRows, size.height());
+    image.Header().SetInt(tag::OverlayColumns, size.width());
     QByteArray bits(size.width() * size.height() / 8, '\0');
     for (int i = 0; i < bits.size() / 4; ++i)
         bits[i] = '\xFF';
     for (int i = bits.size() / 4; i < bits.size(); i += 7)
         bits[i] = '\x11';
-    image.Header().Put(TElement::CreateFromData(0x60003000, bits, VR::OW));
+    image.Header().Put(TElement::CreateFromData(tag::OverlayData, bits, VR::OW));
     const auto filter = std::make_shared<TImgOverlayFilter>();
     image.Draw(state, *filter);
 }

@@ -18,7 +18,7 @@ void MeasureAll(benchmark::State& state, bool hasPadding)
     const ScopedService<IBufferAllocator> buffers(std::make_shared<TestBufferAllocator>());
     const auto header = MakeHeader({});
     if (hasPadding)
-        header->SetInt(0x00280120, 0);
+        header->SetInt(tag::PixelPaddingValue, 0);
     const auto image = std::make_shared<TestImageItem>(PixelDescription{.rows = kRows,
         .columns = kColumns,
         .bitsAllocated = 16,

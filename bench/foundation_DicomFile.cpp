@@ -30,11 +30,11 @@ void MakeSlice(const QString& fileName, int frames)
     for (int i = 0; i < 160; ++i)
         data.Put(
             TElement::CreateFromData(MakeTag(0x0019, 0x1000 + i), QByteArray(8 + i % 40 * 2, ' '), VR::LO));
-    TSequence& sequence = data.MakeSequence(0x00081140);
+    TSequence& sequence = data.MakeSequence(tag::ReferencedImageSequence);
     for (int i = 0; i < 20; ++i) {
         TDataset& item = sequence.Add();
-        item.SetString(0x00081150, QStringLiteral("1.2.840.10008.5.1.4.1.1.2"));
-        item.SetString(0x00081155, QStringLiteral("1.2.3.%1").arg(i));
+        item.SetString(tag::ReferencedSOPClassUID, QStringLiteral("1.2.840.10008.5.1.4.1.1.2"));
+        item.SetString(tag::ReferencedSOPInstanceUID, QStringLiteral("1.2.3.%1").arg(i));
     }
     data.Put(TElement::CreateFromData(tag::PixelData, QByteArray(qsizetype(frames) * 512 * 512 * 2, '\1')));
     object.SaveToFile(fileName);

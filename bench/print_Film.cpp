@@ -1,19 +1,14 @@
 // Films on their way into a job file.
 
-#include "data/buffers/BufferAllocator.h"
+#include "RunningViews.h"
 #include "foundation/services/PluginServices.h"
 #include "print/preview/PrintRenderer.h"
-#include "support/StandardFilters.h"
 #include "support/TestImageItem.h"
-#include "viewer/views/DicomViewFactory.h"
 #include "viewer/views/ViewItemCloner.h"
 
 #include <QDir>
-#include <QGuiApplication>
-#include <QTemporaryDir>
 #include <QTemporaryFile>
 
-#include <benchmark/benchmark.h>
 #include <sys/resource.h>
 
 namespace {
@@ -65,16 +60,5 @@ BENCHMARK(PrintFilms)->Arg(2)->Arg(20)->Unit(benchmark::kMillisecond)->UseRealTi
 
 int main(int argc, char* argv[])
 {
-    const QTemporaryDir dataFolder;
-    qputenv("KORVU_DATA", dataFolder.path().toUtf8());
-    qputenv("QT_QPA_PLATFORM", "offscreen");
-    const QGuiApplication application(argc, argv);
-    TPluginServices& services = TPluginServices::Instance();
-    services.Register<IBufferAllocator>(std::make_shared<TBufferAllocator>());
-    services.Register<IViewFactory>(std::make_shared<TDicomViewFactory>());
-    RegisterStandardFilters(services);
-    services.InitializeAll();
-    benchmark::Initialize(&argc, argv);
-    benchmark::RunSpecifiedBenchmarks();
-    services.Shutdown();
+    return MeasureViews(argc, argv);
 }

@@ -2,13 +2,10 @@
 #include "../tests/support/PeerProgram.h"
 #include "../tests/support/ScopedService.h"
 #include "../tests/support/TestApplication.h"
+#include "CtSlices.h"
 #include "foundation/dicom/DicomObject.h"
 #include "frame/config/exchange/ViewerMailSetup.h"
 #include "routing/mail/MailSender.h"
-
-#include <QCoreApplication>
-
-#include <benchmark/benchmark.h>
 
 #include <sys/resource.h>
 
@@ -78,10 +75,5 @@ BENCHMARK(SendByMail)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(
 
 int main(int argc, char* argv[])
 {
-    const QTemporaryDir dataFolder;
-    qputenv("KORVU_DATA", dataFolder.path().toUtf8());
-    const QCoreApplication application(argc, argv);
-    benchmark::Initialize(&argc, argv);
-    benchmark::RunSpecifiedBenchmarks();
-    return 0;
+    return MeasureStores(argc, argv);
 }

@@ -1,18 +1,14 @@
 // From the decoded pixels of a frame to the picture on the screen.
 
 #include "../tests/support/TestImageItem.h"
-#include "data/buffers/BufferAllocator.h"
+#include "RunningViews.h"
 #include "filters/measurements/MeasurementsFilter.h"
 #include "filters/transform/TransformationSetting.h"
 #include "filters/windowlevel/WindowLevelSetting.h"
 #include "foundation/services/PluginServices.h"
-#include "support/StandardFilters.h"
 #include "viewer/views/DicomViewItem.h"
 
-#include <QGuiApplication>
 #include <QPainter>
-
-#include <benchmark/benchmark.h>
 
 namespace {
 
@@ -168,14 +164,7 @@ BENCHMARK_VIEW(PointDrag);
 
 int main(int argc, char* argv[])
 {
-    qputenv("QT_QPA_PLATFORM", "offscreen");
-    const QGuiApplication application(argc, argv);
-    TPluginServices& services = TPluginServices::Instance();
-    services.Register<IBufferAllocator>(std::make_shared<TBufferAllocator>());
-    RegisterStandardFilters(services);
-    services.Register<IFilter>(std::make_shared<TMeasurementsFilter>());
-    services.InitializeAll();
-    benchmark::Initialize(&argc, argv);
-    benchmark::RunSpecifiedBenchmarks();
-    services.Shutdown();
+    return MeasureViews(argc, argv, [](TPluginServices& services) {
+        services.Register<IFilter>(std::make_shared<TMeasurementsFilter>());
+    });
 }

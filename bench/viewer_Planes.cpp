@@ -1,21 +1,15 @@
 // A long CT series as a volume, and a drag of its planes.
-#include "data/buffers/BufferAllocator.h"
+#include "RunningViews.h"
 #include "data/container/SeriesConnection.h"
 #include "foundation/services/PluginServices.h"
 #include "frame/gui/GUIManager.h"
-#include "support/StandardFilters.h"
 #include "support/TestSlice.h"
 #include "viewer/grid/SeriesArea.h"
 #include "viewer/mpr/MPRInstance.h"
 #include "viewer/mpr/MPROverlayFilter.h"
 #include "viewer/mpr/VolumeBuilder.h"
-#include "viewer/views/DicomViewFactory.h"
 #include "viewer/views/FilterThread.h"
 #include "viewer/window/ViewerWindows.h"
-
-#include <QApplication>
-
-#include <benchmark/benchmark.h>
 
 namespace {
 
@@ -101,18 +95,10 @@ BENCHMARK(DragCrossing)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 int main(int argc, char* argv[])
 {
-    qputenv("QT_QPA_PLATFORM", "offscreen");
-    const QApplication application(argc, argv);
-    TPluginServices& services = TPluginServices::Instance();
-    services.Register<IBufferAllocator>(std::make_shared<TBufferAllocator>());
-    RegisterStandardFilters(services);
-    services.Register<IFilter>(std::make_shared<TMPROverlayFilter>());
-    services.Register(std::make_shared<TFilterThreadV2>());
-    services.Register<IViewFactory>(std::make_shared<TDicomViewFactory>());
-    services.Register<IGUIManager>(std::make_shared<TGUIManager>());
-    services.Register<IViewerWindows>(std::make_shared<TViewerWindows>());
-    services.InitializeAll();
-    benchmark::Initialize(&argc, argv);
-    benchmark::RunSpecifiedBenchmarks();
-    services.Shutdown();
+    return MeasureViews(argc, argv, [](TPluginServices& services) {
+        services.Register<IFilter>(std::make_shared<TMPROverlayFilter>());
+        services.Register(std::make_shared<TFilterThreadV2>());
+        services.Register<IGUIManager>(std::make_shared<TGUIManager>());
+        services.Register<IViewerWindows>(std::make_shared<TViewerWindows>());
+    });
 }

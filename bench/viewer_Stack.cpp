@@ -1,5 +1,5 @@
 // Moving through images: playing, the magnifying glass, and leaving a long series.
-#include "data/buffers/BufferAllocator.h"
+#include "RunningViews.h"
 #include "data/codecs/PictureFormats.h"
 #include "data/codecs/TransferSyntaxConverter.h"
 #include "data/container/PatientTree.h"
@@ -8,7 +8,7 @@
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/PluginServices.h"
 #include "frame/gui/GUIManager.h"
-#include "support/StandardFilters.h"
+#include "platform/DataFolder.h"
 #include "support/TestApplication.h"
 #include "support/TestImageItem.h"
 #include "viewer/grid/SeriesArea.h"
@@ -16,14 +16,10 @@
 #include "viewer/stack/Magnifier.h"
 #include "viewer/stack/Prefetch.h"
 #include "viewer/views/CompanionFiles.h"
-#include "viewer/views/DicomViewFactory.h"
 #include "viewer/views/FilterThread.h"
 #include "viewer/window/ViewerWindows.h"
 
-#include <QApplication>
 #include <QTemporaryDir>
-
-#include <benchmark/benchmark.h>
 
 namespace {
 
@@ -205,23 +201,14 @@ BENCHMARK_CAPTURE(LeaveSeries, WithAnotherWindow, true)
 
 int main(int argc, char* argv[])
 {
-    qputenv("QT_QPA_PLATFORM", "offscreen");
-    const QApplication application(argc, argv);
-    const QTemporaryDir folder;
-    TPluginServices& services = TPluginServices::Instance();
-    services.Register<IApplication>(std::make_shared<TestApplication>(folder.path()));
-    services.Register<IBufferAllocator>(std::make_shared<TBufferAllocator>());
-    RegisterCodecFactories();
-    RegisterDicomDataFactory();
-    RegisterStandardFilters(services);
-    services.Register(std::make_shared<TFilterThreadV2>());
-    services.Register<IViewFactory>(std::make_shared<TDicomViewFactory>());
-    services.Register<IGUIManager>(std::make_shared<TGUIManager>());
-    services.Register<IViewerWindows>(std::make_shared<TViewerWindows>());
-    services.Register(std::make_shared<TPrefetch>());
-    services.Register(std::make_shared<TCompanionFiles>());
-    services.InitializeAll();
-    benchmark::Initialize(&argc, argv);
-    benchmark::RunSpecifiedBenchmarks();
-    services.Shutdown();
+    return MeasureViews(argc, argv, [](TPluginServices& services) {
+        services.Register<IApplication>(std::make_shared<TestApplication>(GetExeDir()));
+        RegisterCodecFactories();
+        RegisterDicomDataFactory();
+        services.Register(std::make_shared<TFilterThreadV2>());
+        services.Register<IGUIManager>(std::make_shared<TGUIManager>());
+        services.Register<IViewerWindows>(std::make_shared<TViewerWindows>());
+        services.Register(std::make_shared<TPrefetch>());
+        services.Register(std::make_shared<TCompanionFiles>());
+    });
 }

@@ -8,25 +8,16 @@
 #include "foundation/dicom/DicomUID.h"
 #include "foundation/files/CommitFile.h"
 #include "foundation/files/FileUtilities.h"
+#include "foundation/frames/FrameHeader.h"
 
 #include <QFile>
 #include <QFileInfo>
 
 namespace {
 
-void DescribePixels(TDataset& data, const PictureContent& picture)
+void DescribeContent(TDataset& data, const PictureContent& picture)
 {
-    const PixelDescription& layout = picture.layout;
-    data.SetInt(tag::SamplesPerPixel, layout.samplesPerPixel);
-    data.SetString(tag::PhotometricInterpretation, layout.photometricInterpretation);
-    if (layout.samplesPerPixel == 3)
-        data.SetInt(tag::PlanarConfiguration, 0);
-    data.SetInt(tag::Rows, layout.rows);
-    data.SetInt(tag::Columns, layout.columns);
-    data.SetInt(tag::BitsAllocated, layout.bitsAllocated);
-    data.SetInt(tag::BitsStored, layout.bitsStored);
-    data.SetInt(tag::HighBit, layout.bitsStored - 1);
-    data.SetInt(tag::PixelRepresentation, 0);
+    DescribePixels(data, picture.layout);
     if (picture.lossyRatio > 0) {
         data.SetString(tag::LossyImageCompression, QStringLiteral("01"));
         data.SetString(tag::LossyImageCompressionRatio, QString::number(picture.lossyRatio, 'f', 2));
@@ -57,10 +48,12 @@ void ConvertPicture(const PictureFormat& format, const QString& source, const TD
     TDicomObject object;
     TDataset& data = object.Data();
     DescribeNewObject(data, "1.2.840.10008.5.1.4.1.1.7", "OT", time, patient, study);
+    data.SetString(tag::AcquisitionDate, DateToDicomDate(time.date()));
+    data.SetString(tag::AcquisitionTime, TimeToDicomTime(time.time()));
     data.SetString(tag::ConversionType, QStringLiteral("WSD"));
     data.SetString(tag::PatientOrientation, {});
     data.SetString(tag::Laterality, {});
-    DescribePixels(data, picture);
+    DescribeContent(data, picture);
     if (picture.transferSyntax != QLatin1String(syntax::ImplicitLittleEndian))
         return SaveWithStream(object, picture, target);
     if (picture.pixels.size() % 2 != 0)

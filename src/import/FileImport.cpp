@@ -24,8 +24,8 @@ namespace {
 
 struct Target
 {
-    TDBPatient patient;
-    TDBStudy study;
+    TDBPatient patient{};
+    TDBStudy study{};
 };
 
 std::shared_ptr<IDataItem> FindShownItem(const IViewerWindow& window, ISeriesGrid& grid)

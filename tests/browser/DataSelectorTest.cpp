@@ -357,7 +357,7 @@ TEST_F(DataSelector, StripMayCloseBeforeItsPicturesCome)
 TEST(ColumnEditor, TypingErrorLeavesTheTag)
 {
     BrowserLayout layout;
-    layout.headers[SeriesHeader] = {{.tag = 0x00080070, .description = "Maker"}};
+    layout.headers[SeriesHeader] = {{.tag = tag::Manufacturer, .description = "Maker"}};
     TColumnEditor editor("Patients", layout, layout, SeriesHeader, nullptr);
     int changes = 0;
     QObject::connect(&editor, &TColumnEditor::Changed, &editor, [&] { ++changes; });

@@ -87,7 +87,7 @@ void List(TDicomSource& source, const FindRequest& request, QStringList& lines)
     for (const TQueryItems& row : FindRows(source, request)) {
         QStringList texts;
         for (const DicomTag tag :
-            {tag::PatientName, tag::StudyInstanceUID, tag::SeriesInstanceUID, DicomTag(0x00041500)})
+            {tag::PatientName, tag::StudyInstanceUID, tag::SeriesInstanceUID, tag::ReferencedFileID})
             if (const QString text = ValueOf(row, tag); !text.isEmpty())
                 texts << text;
         lines << QString(request.depth, ' ') + texts.join(' ');
@@ -329,7 +329,7 @@ TEST_F(DirectoryMove, AsksWhenFilesAreMissing)
     const QString names[] = {
         "..\\" + QDir(disc.Folder()).dirName() + "\\DICOMDIR", "77654033\\cr2\\6247", disc.File("DICOMDIR")};
     for (int i = 0; i < 3; ++i)
-        records.GetItem(3 + 2 * i).SetString(0x00041500, names[i]);
+        records.GetItem(3 + 2 * i).SetString(tag::ReferencedFileID, names[i]);
     directory.SaveToFile(disc.File("DICOMDIR"));
 
     TDicomDirSource source(disc.Folder());

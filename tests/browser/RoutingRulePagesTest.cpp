@@ -61,7 +61,10 @@ TEST_F(RoutingRules, KeepAnyValueAndShowItAsText)
 
         const EditedRule read = TakeApart(other.Rules.Get().front());
         EXPECT_EQ(PutTogether(read), rule) << text;
-        EXPECT_EQ(read.conditions, RuleWith(value).conditions) << text;
+        const auto conditions = RuleWith(value).conditions;
+        ASSERT_EQ(read.conditions.size(), conditions.size());
+        for (std::size_t i = 0; i < conditions.size(); ++i)
+            EXPECT_TRUE(read.conditions[i] == conditions[i]) << conditions[i].kind->name << " = " << text;
         EXPECT_EQ(read.actions.front().Get("Database"), value);
 
         QTextBrowser browser;

@@ -291,7 +291,7 @@ TEST_F(DatabaseSource, ANodeSendsOnlyWhatBelongsToThePatient)
         TDicomObject whole;
         whole.LoadFromFile(file);
         whole.Data().SetInt(tag::BitsAllocated, 8);
-        whole.Data().Put(TElement::CreateFromData(0x7FE00010, QByteArray(16 * 8, 0), VR::OB));
+        whole.Data().Put(TElement::CreateFromData(tag::PixelData, QByteArray(16 * 8, 0), VR::OB));
         whole.SaveToFile(file);
     }
     const TProvider provider("0000", {archive, "TESTS", QString::number(receiver.GetPort())});

@@ -367,7 +367,7 @@ TEST_F(Archive, SpreadsALargeStudyOverDiscs)
     const QString text(12 << 20, 'x'); // four of them are more than a disc holds
     for (int i = 1; i <= 4; ++i)
         Store({.instance = QStringLiteral("1.2.%1").arg(i),
-            .others = {{tag::StudyDate, "20100203"}, {0x0040A160, text}}});
+            .others = {{tag::StudyDate, "20100203"}, {tag::TextValue, text}}});
     DiscArchiveTask task = DiscTask(m_folder.path());
     task.mediaSizeInMB = 50;
     task.useCompression = false;

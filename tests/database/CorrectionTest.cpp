@@ -70,7 +70,7 @@ protected:
 
 TEST_F(Correcting, APatientsNameReachesTheRowAndEveryFile)
 {
-    const TestImage ct{.patientName = "Muller^Jorg", .others = {{0x00080080, "Clinic"}}};
+    const TestImage ct{.patientName = "Muller^Jorg", .others = {{tag::InstitutionName, "Clinic"}}};
     const QString first = Store(ct);
     const QString second = Store({.patientName = "Muller^Jorg", .series = "5", .instance = "6"});
     const QString other =
@@ -112,9 +112,12 @@ TEST_F(Correcting, APatientsNameReachesTheRowAndEveryFile)
     const TSequence* notes = object.Data().GetSequence(tag::OriginalAttributesSequence);
     ASSERT_TRUE(notes);
     ASSERT_EQ(notes->GetCount(), 1) << "the file had no date of birth that could be noted";
-    EXPECT_EQ(notes->GetItem(0).GetString(0x04000564), "Clinic");
-    EXPECT_EQ(
-        notes->GetItem(0).GetSequence(0x04000550)->GetItem(0).GetString(tag::PatientName), "Muller^Jorg");
+    EXPECT_EQ(notes->GetItem(0).GetString(tag::SourceOfPreviousValues), "Clinic");
+    EXPECT_EQ(notes->GetItem(0)
+                  .GetSequence(tag::ModifiedAttributesSequence)
+                  ->GetItem(0)
+                  .GetString(tag::PatientName),
+        "Muller^Jorg");
     EXPECT_EQ(object.Data().GetString(tag::PatientBirthDate), "19600203");
 }
 
@@ -184,8 +187,8 @@ for i in range(1, len(sys.argv), 2):
 
 TEST_F(Correcting, AStudyGetsOnlyWhatTheUserChanged)
 {
-    const QString first = Store({.others = {{0x00081010, "CT1"}, {tag::StudyTime, "101112.25"}}});
-    const QString second = Store({.series = "5", .instance = "6", .others = {{0x00081010, "CT2"}}});
+    const QString first = Store({.others = {{tag::StationName, "CT1"}, {tag::StudyTime, "101112.25"}}});
+    const QString second = Store({.series = "5", .instance = "6", .others = {{tag::StationName, "CT2"}}});
     const TDBStudy before = StudyOf("1.2.3");
     TDBStudy now = before;
     now.studyDescription = "Knee";
@@ -193,7 +196,7 @@ TEST_F(Correcting, AStudyGetsOnlyWhatTheUserChanged)
     EXPECT_EQ(StudyOf("1.2.3").studyDescription, "Knee");
     EXPECT_EQ(ValueIn(first, tag::StudyDescription), "Knee");
     EXPECT_EQ(ValueIn(first, tag::StudyTime), "101112.25");
-    EXPECT_EQ(ValueIn(second, 0x00081010), "CT2");
+    EXPECT_EQ(ValueIn(second, tag::StationName), "CT2");
 
     // Somebody else was quicker.
     now.studyDescription = "Hip";

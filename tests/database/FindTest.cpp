@@ -94,17 +94,23 @@ TEST_F(Finding, AnswersWhatIsAskedOnEveryLevel)
         .Bind("job", job)
         .Exec();
 
-    EXPECT_EQ(Find("PATIENT", {{tag::PatientName, ""}, {0x00201200, ""}, {0x00201202, ""}, {0x00201204, ""}}),
+    EXPECT_EQ(Find("PATIENT",
+                  {{tag::PatientName, ""}, {tag::NumberOfPatientRelatedStudies, ""},
+                      {tag::NumberOfPatientRelatedSeries, ""}, {tag::NumberOfPatientRelatedInstances, ""}}),
         QStringList("Doe^Jane/1/2/3"));
-    EXPECT_EQ(Find("STUDY", {{tag::PatientID, ""}, {0x00201206, ""}, {0x00201208, ""}, {0x00101010, ""}}),
+    EXPECT_EQ(Find("STUDY",
+                  {{tag::PatientID, ""}, {tag::NumberOfStudyRelatedSeries, ""},
+                      {tag::NumberOfStudyRelatedInstances, ""}, {tag::PatientAge, ""}}),
         QStringList("7/2/3/"));
-    const QString study = Find("STUDY", {{0x79270001, ""}, {0x00080061, ""}}).value(0);
+    const QString study = Find("STUDY", {{tag::StudyFiles, ""}, {tag::ModalitiesInStudy, ""}}).value(0);
     EXPECT_TRUE(study == "I0000001,I0000002@0007/CT\\SR" || study == "I0000002@0007,I0000001/CT\\SR")
         << study.toStdString();
-    EXPECT_EQ(Find("SERIES", {{tag::SeriesNumber, ""}, {0x00201209, ""}, {0x79270002, ""}}),
-        QStringList({"9/1/I0000002@0007", "10/2/I0000001"}));
     EXPECT_EQ(
-        Find("IMAGE", {{tag::SeriesInstanceUID, "1.2.3.4~3#2"}, {tag::InstanceNumber, ""}, {0x79270003, ""}}),
+        Find("SERIES",
+            {{tag::SeriesNumber, ""}, {tag::NumberOfSeriesRelatedInstances, ""}, {tag::SeriesFile, ""}}),
+        QStringList({"9/1/I0000002@0007", "10/2/I0000001"}));
+    EXPECT_EQ(Find("IMAGE",
+                  {{tag::SeriesInstanceUID, "1.2.3.4~3#2"}, {tag::InstanceNumber, ""}, {tag::ImageFile, ""}}),
         QStringList({"1.2.3.4/9/I0000001.002", "1.2.3.4/10/I0000001.001"}));
 }
 
@@ -115,20 +121,20 @@ TEST_F(Finding, NamesThumbnailsAndBinaryValues)
         .others = {{tag::SeriesDescription, "Ä"}}});
     m_store.UpdateStudyState({.studyInstanceUID = "1.2.3"}, 2, false);
     TDataset request;
-    request.SetString(0x00080052, "STUDY");
-    request.MakeSequence(0x00880200);
+    request.SetString(tag::QueryRetrieveLevel, "STUDY");
+    request.MakeSequence(tag::IconImageSequence);
     const auto find = m_store.CreateFind({});
     int answers = 0;
     find->SetOnResponse([&](TDataset& answer, bool&) {
         ++answers;
-        ASSERT_TRUE(answer.Find(0x79270100));
-        EXPECT_EQ(answer.Find(0x79270100)->GetVR(), VR::SL);
-        EXPECT_EQ(answer.GetInt(0x79270100), 2);
+        ASSERT_TRUE(answer.Find(tag::StudyState));
+        EXPECT_EQ(answer.Find(tag::StudyState)->GetVR(), VR::SL);
+        EXPECT_EQ(answer.GetInt(tag::StudyState), 2);
         EXPECT_EQ(answer.GetCharacterSet(), "ISO_IR 192");
-        const TSequence* icons = answer.GetSequence(0x00880200);
+        const TSequence* icons = answer.GetSequence(tag::IconImageSequence);
         ASSERT_TRUE(icons && icons->GetCount() == 1);
-        EXPECT_EQ(
-            icons->GetItem(0).GetString(0x00041500), m_application->GetSmallPicDir() + "0/1/S0000001.001");
+        EXPECT_EQ(icons->GetItem(0).GetString(tag::ReferencedFileID),
+            m_application->GetSmallPicDir() + "0/1/S0000001.001");
         EXPECT_EQ(icons->GetItem(0).GetString(tag::SeriesDescription), QString::fromUtf8("Ä"));
     });
     find->Execute(vkPatientStudyView, 0, request);
@@ -149,7 +155,7 @@ TEST_F(Finding, StopsAtTheLimitAndWhenItIsCancelled)
     EXPECT_EQ(m_limitReached, 1);
 
     TDataset request;
-    request.SetString(0x00080052, "PATIENT");
+    request.SetString(tag::QueryRetrieveLevel, "PATIENT");
     const auto find = m_store.CreateFind({});
     int answers = 0;
     find->SetOnResponse([&](TDataset&, bool& cancel) { cancel = ++answers == 3; });

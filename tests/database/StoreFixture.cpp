@@ -44,7 +44,7 @@ QStringList StoreFixture::Find(
 {
     TDataset asked;
     asked.SetString(tag::SpecificCharacterSet, "ISO_IR 192");
-    asked.SetString(0x00080052, level);
+    asked.SetString(tag::QueryRetrieveLevel, level);
     for (const auto& [tag, value] : request) {
         const VR vr = TagGroup(tag) == 0x7927 ? VR::LO : DicomDictVR(tag);
         if (tag != tag::StudyState)

@@ -462,7 +462,7 @@ TEST_F(Storing, RealFilesAreStoredFoundHandedOutAndDeleted)
         for (const std::pair<DicomTag, QString>& key :
             std::initializer_list<std::pair<DicomTag, QString>>{{tag::PatientName, identity.GetPatientName()},
                 {tag::PatientID, identity.GetPatientID()}, {tag::StudyDate, data.GetString(tag::StudyDate)},
-                {0x00080061, data.GetString(tag::Modality)}, {0x79270100, "0"}})
+                {tag::ModalitiesInStudy, data.GetString(tag::Modality)}, {tag::StudyState, "0"}})
             EXPECT_EQ(Find("STUDY", {study, key}).size(), 1) << std::hex << key.first;
 
         const auto retrieval = m_store.CreateRetrieval();

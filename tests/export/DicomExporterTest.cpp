@@ -41,11 +41,11 @@ QString WriteImage(const ConfigFiles& files, const Source& source, const char* s
     for (const HeaderValue& value : {HeaderValue{tag::SOPClassUID, "1.2.840.10008.5.1.4.1.1.2"},
              {tag::SOPInstanceUID, "1.2.3.1"}, {tag::SeriesInstanceUID, "1.2.3.2"},
              {tag::StudyInstanceUID, "1.2.3.3"}, {tag::PatientName, "Muster^Eva"}, {tag::PatientID, "17"},
-             {0x00180015, "KNEE"}, {tag::Modality, "CT"}, {tag::ImageType, "ORIGINAL\\PRIMARY\\AXIAL"},
-             {tag::ImagePositionPatient, "-10\\20\\30"},
+             {tag::BodyPartExamined, "KNEE"}, {tag::Modality, "CT"},
+             {tag::ImageType, "ORIGINAL\\PRIMARY\\AXIAL"}, {tag::ImagePositionPatient, "-10\\20\\30"},
              {tag::ImageOrientationPatient, "0.8\\0.6\\0\\0\\0\\-1"}, {tag::PixelSpacing, spacing},
-             {tag::WindowCenter, "40\\400"}, {tag::WindowWidth, "300\\1500"}, {0x00200020, "L\\F"},
-             {tag::PhotometricInterpretation, source.photometric}})
+             {tag::WindowCenter, "40\\400"}, {tag::WindowWidth, "300\\1500"},
+             {tag::PatientOrientation, "L\\F"}, {tag::PhotometricInterpretation, source.photometric}})
         data.SetString(value.tag, value.text);
     data.SetFloat(tag::RescaleSlope, source.slope);
     data.SetFloat(tag::RescaleIntercept, source.intercept);
@@ -191,22 +191,22 @@ for path in sys.argv[2:]:
     TDataset& data = object.Data();
     QByteArray bits(2 * 20 * 10 / 8, '\0');
     bits[(3 * 20 + 4) / 8] = 1 << (3 * 20 + 4) % 8;
-    data.SetInt(0x60000010, 10);
-    data.SetInt(0x60000011, 20);
-    data.SetString(0x60000040, "G");
-    data.Put(TElement::CreateFromData(0x60000050, QByteArray("\5\0\7\0", 4), VR::SS));
-    data.SetInt(0x60000100, 1);
-    data.SetInt(0x60000102, 0);
-    data.Put(TElement::CreateFromData(0x60003000, bits.first(26), VR::OW));
-    data.SetString(0x00181600, "RECTANGULAR\\CIRCULAR");
-    data.SetString(0x00181602, "4");
-    data.SetString(0x00181604, "90");
-    data.SetString(0x00181606, "2");
-    data.SetString(0x00181608, "40");
-    data.SetString(0x00181610, "11\\70");
-    data.SetString(0x00181612, "9");
-    data.SetString(0x00187032, "90");
-    data.SetString(0x00187034, "NO");
+    data.SetInt(tag::OverlayRows, 10);
+    data.SetInt(tag::OverlayColumns, 20);
+    data.SetString(tag::OverlayType, "G");
+    data.Put(TElement::CreateFromData(tag::OverlayOrigin, QByteArray("\5\0\7\0", 4), VR::SS));
+    data.SetInt(tag::OverlayBitsAllocated, 1);
+    data.SetInt(tag::OverlayBitPosition, 0);
+    data.Put(TElement::CreateFromData(tag::OverlayData, bits.first(26), VR::OW));
+    data.SetString(tag::ShutterShape, "RECTANGULAR\\CIRCULAR");
+    data.SetString(tag::ShutterLeftVerticalEdge, "4");
+    data.SetString(tag::ShutterRightVerticalEdge, "90");
+    data.SetString(tag::ShutterUpperHorizontalEdge, "2");
+    data.SetString(tag::ShutterLowerHorizontalEdge, "40");
+    data.SetString(tag::CenterOfCircularShutter, "11\\70");
+    data.SetString(tag::RadiusOfCircularShutter, "9");
+    data.SetString(tag::FieldOfViewRotation, "90");
+    data.SetString(tag::FieldOfViewHorizontalFlip, "NO");
     const QString path = files.Path("source.dcm");
     object.SaveToFile(path);
 
@@ -253,7 +253,7 @@ TEST_F(DicomExporter, LeavesWhatNeedsNoNewPixels)
     const auto view = Open(path);
     OverridesOf(*view->GetDataItem()).SetString(tag::PatientName, "M\u00FCller^Eva");
     OverridesOf(*view->GetDataItem()).SetString(tag::PatientID, "");
-    OverridesOf(*view->GetDataItem()).SetString(0x00180015, "");
+    OverridesOf(*view->GetDataItem()).SetString(tag::BodyPartExamined, "");
     EditValues(*PlaceOf(*view), nullptr, [](TransformationValues& values) { values.zoomFactor = 3; });
     EditValues(*WindowOf(*view), nullptr, [](WindowLevelValues& values) { values.window = 77; });
     EXPECT_FALSE(TDicomExporter::PixelDataNeedsModification(*view, kEverything));
@@ -268,7 +268,7 @@ TEST_F(DicomExporter, LeavesWhatNeedsNoNewPixels)
     EXPECT_EQ(exported.ReadFrameBytes(0), source.ReadFrameBytes(0));
     EXPECT_EQ(exported.Data().GetString(tag::PatientName), "M\u00FCller^Eva");
     EXPECT_EQ(exported.Data().Find(tag::PatientID), nullptr);
-    EXPECT_NE(exported.Data().Find(0x00180015), nullptr); // stays empty
+    EXPECT_NE(exported.Data().Find(tag::BodyPartExamined), nullptr); // stays empty
     EXPECT_TRUE(result.viewSettings.contains("77"));
 
     // A custom orientation counts in place of the shown one.
@@ -288,7 +288,7 @@ TEST_F(DicomExporter, MarksNewPixelsAsDerived)
     exported.LoadFromFile(Export(view));
     const TDataset& data = exported.Data();
     EXPECT_EQ(data.GetString(tag::ImageType), "DERIVED\\PRIMARY\\AXIAL");
-    EXPECT_EQ(data.GetString(0x00282110), "01");
+    EXPECT_EQ(data.GetString(tag::LossyImageCompression), "01");
     EXPECT_EQ(exported.GetTransferSyntax(), QLatin1String(syntax::ExplicitLittleEndian));
     EXPECT_EQ(data.GetString(tag::SeriesInstanceUID), "1.2.3.99");
     EXPECT_EQ(data.GetString(tag::SOPInstanceUID), result.sopInstanceUID);

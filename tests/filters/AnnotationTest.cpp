@@ -30,7 +30,7 @@ TEST(AnnotationLayouts, OwnLinesComeBeforeTheDefault)
     };
     const Case cases[] = {{"MR", 1, tag::PatientName, "Name:"}, {"MR", 2, tag::PatientID, "ID:"},
         {"MR", 3, 0xFFFFFFFF, ""}, {"CT", 1, tag::PatientSex, "Sex"}, {"CT", 2, 0x00000010, "X"},
-        {"CT", 24, 0x00280031, ""}, {"ct", 1, tag::PatientName, "Name:"}};
+        {"CT", 24, tag::ZoomFactor, ""}, {"ct", 1, tag::PatientName, "Name:"}};
     for (const Case& c : cases) {
         const AnnotationItem* item = layouts.GetLines(c.modality)[c.line - 1];
         EXPECT_EQ(item ? item->tag : 0xFFFFFFFF, c.tag) << c.modality << c.line;
@@ -45,11 +45,11 @@ TEST(Annotations, TellTheFactsOfTheShownFrame)
     const auto header = MakeHeader({{tag::PatientName, "ROE^JANE"}, {tag::PatientBirthDate, "19700102"},
         {tag::StudyTime, "late"}, {tag::PixelSpacing, "0.5\\0.25"}, {tag::KVP, "120.00"},
         {tag::SliceLocation, "top"}, {tag::StudyDescription, "Head \r\n and neck "}, {tag::PatientID, " "}});
-    header->Add(TElement::CreateFromInteger(0x00280106, -7, VR::SS)); // smallest value
+    header->Add(TElement::CreateFromInteger(tag::SmallestImagePixelValue, -7, VR::SS)); // smallest value
     for (const char* location : {"1.5", "2.50"})
         header->MakeSequence(tag::PerFrameFunctionalGroupsSequence)
             .Add()
-            .MakeSequence(0x00209113)
+            .MakeSequence(tag::PlanePositionSequence)
             .Add()
             .SetString(tag::SliceLocation, location);
 
@@ -82,10 +82,10 @@ TEST(Annotations, TellTheFactsOfTheShownFrame)
         {{tag::PixelSpacing}, "0.5\\0.25"},
         {{tag::KVP, "kV:"}, "kV: 120"},
         {{tag::SliceLocation}, "2.5"},
-        {{0x00280106}, "-7"},
+        {{tag::SmallestImagePixelValue}, "-7"},
         {{tag::InstanceNumber, "Img:"}, "Img: 2/40"},
         {{tag::Columns, "Size:"}, "Size: 512 x 256"},
-        {{0x00280031, "Zoom:"}, "Zoom: 1.24"},
+        {{tag::ZoomFactor, "Zoom:"}, "Zoom: 1.24"},
         {{tag::WindowWidth}, "W: 1 C: 0.5"},
     };
     for (const auto& [item, text] : cases)
@@ -103,10 +103,15 @@ TEST(Annotations, TellTheSideWhereverItStands)
         image->dataset = &header;
         return GetFieldText({tag::ImageLaterality}, *view);
     };
-    EXPECT_EQ(side(*MakeHeader({{tag::ImageLaterality, "L"}, {0x00200060, "R"}})), "L");
-    EXPECT_EQ(side(*MakeHeader({{tag::ImageLaterality, ""}, {0x00200060, "R"}})), "R") << "of the series";
+    EXPECT_EQ(side(*MakeHeader({{tag::ImageLaterality, "L"}, {tag::Laterality, "R"}})), "L");
+    EXPECT_EQ(side(*MakeHeader({{tag::ImageLaterality, ""}, {tag::Laterality, "R"}})), "R")
+        << "of the series";
     TDataset tomosynthesis;
-    tomosynthesis.MakeSequence(0x52009229).Add().MakeSequence(0x00209071).Add().SetString(0x00209072, "R");
+    tomosynthesis.MakeSequence(tag::SharedFunctionalGroupsSequence)
+        .Add()
+        .MakeSequence(tag::FrameAnatomySequence)
+        .Add()
+        .SetString(tag::FrameLaterality, "R");
     EXPECT_EQ(side(tomosynthesis), "R");
 }
 
@@ -143,7 +148,7 @@ TEST(OrientationLetters, FollowThePicture)
     const PatientAxes axial{{1, 0, 0}, {0, 1, 0}};
     const PatientAxes sagittal{{0, 1, 0}, {0, 0, -1}};
     const auto radiograph = [](const char* sides) {
-        return ReadPatientAxes(*MakeHeader({{0x00200020, sides}}), 0);
+        return ReadPatientAxes(*MakeHeader({{tag::PatientOrientation, sides}}), 0);
     };
     const double diagonal = 0.707107; // 45 degrees, as headers hold it
     struct Case

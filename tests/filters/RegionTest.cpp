@@ -26,7 +26,7 @@ protected:
     Region()
     {
         m_header->SetInt(tag::PixelRepresentation, 1);
-        m_header->SetInt(0x00280120, kPadding);
+        m_header->SetInt(tag::PixelPaddingValue, kPadding);
         m_image->dataset = m_header.get();
         m_image->onLoadFrame = [](int, PixelBlockPtr& pixels) {
             pixels = std::make_shared<TPixelBlock>(2 * kColumns * kRows);

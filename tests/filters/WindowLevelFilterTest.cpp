@@ -201,7 +201,10 @@ TEST_F(WindowLevel, ValuesBelowOneHaveAWindowToo)
 TEST_F(WindowLevel, FramesHaveTheWindowOfTheirHeaderUntilTheUserChoosesOne)
 {
     for (const char* width : {"1000", "2000"}) {
-        TDataset& window = m_header.MakeSequence(0x52009230).Add().MakeSequence(0x00289132).Add();
+        TDataset& window = m_header.MakeSequence(tag::PerFrameFunctionalGroupsSequence)
+                               .Add()
+                               .MakeSequence(tag::FrameVOILUTSequence)
+                               .Add();
         window.SetString(tag::WindowCenter, "500");
         window.SetString(tag::WindowWidth, width);
     }

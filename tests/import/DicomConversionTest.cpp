@@ -137,7 +137,7 @@ TEST_F(DicomConversion, PicturesKeepTheirColours)
         const TDataset& data = read.Data();
         EXPECT_EQ(data.GetString(tag::PhotometricInterpretation), picture.photometric);
         EXPECT_EQ(read.GetTransferSyntax(), picture.syntax);
-        EXPECT_EQ(data.GetString(0x00282110) == "01", picture.isLossy);
+        EXPECT_EQ(data.GetString(tag::LossyImageCompression) == "01", picture.isLossy);
         EXPECT_EQ(data.GetString(tag::PatientName), patient.patientName);
         EXPECT_EQ(data.GetString(tag::StudyTime), "083000") << "that of the study, not of the file";
     }

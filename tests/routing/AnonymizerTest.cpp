@@ -60,12 +60,12 @@ TEST(Anonymizer, NothingNamesThePatient)
     data.SetString(tag::PatientID, "PID-4711");
     data.SetString(tag::PatientBirthDate, "19640812");
     data.SetString(tag::SeriesDescription, "Thorax Mustermann");
-    data.SetString(0x00180015, "MUSTERMANN"); // a field that stays
+    data.SetString(tag::BodyPartExamined, "MUSTERMANN"); // a field that stays
     data.Put(TElement::CreateFromString(0x00091010, "Mustermann", VR::LO));
-    TDataset& nested = data.MakeSequence(0x00081140).Add();
+    TDataset& nested = data.MakeSequence(tag::ReferencedImageSequence).Add();
     nested.SetString(tag::PatientName, "Mustermann^Erika");
-    nested.SetString(0x00081155, data.GetString(tag::SOPInstanceUID));
-    nested.SetString(0x00402400, "for PID-4711, born 19640812");
+    nested.SetString(tag::ReferencedSOPInstanceUID, data.GetString(tag::SOPInstanceUID));
+    nested.SetString(tag::ImagingServiceRequestComments, "for PID-4711, born 19640812");
     for (const DicomTag tag : kFieldsOfTheSite)
         data.Put(TElement::CreateFromString(tag, "Ward Seven"));
     image.SaveToFile(source);
@@ -81,7 +81,9 @@ TEST(Anonymizer, NothingNamesThePatient)
 
     // References still lead to the image, and the images of a job to each other.
     const TDataset& anonymous = copy.Data();
-    EXPECT_EQ(anonymous.GetSequence(0x00081140)->GetItem(0).GetString(0x00081155),
+    EXPECT_EQ(anonymous.GetSequence(tag::ReferencedImageSequence)
+                  ->GetItem(0)
+                  .GetString(tag::ReferencedSOPInstanceUID),
         anonymous.GetString(tag::SOPInstanceUID));
     TDicomObject again;
     again.LoadFromFile(source);

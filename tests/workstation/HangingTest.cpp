@@ -219,13 +219,13 @@ QStringList MakeMammograms(const QTemporaryDir& folder, const char* year, const 
     data.SetString(tag::StudyInstanceUID, QString("1.4.%1").arg(year));
     data.SetString(tag::StudyDate, QString(year) + "0101");
     data.SetString(tag::PixelSpacing, QString("%1\\%1").arg(spacing));
-    TDataset& view = data.MakeSequence(DicomTag(0x00540220)).Add();
-    view.SetString(DicomTag(0x00080102), "SCT");
+    TDataset& view = data.MakeSequence(tag::ViewCodeSequence).Add();
+    view.SetString(tag::CodingSchemeDesignator, "SCT");
     for (const char* code : {"399162004", "399368009"}) // cranio-caudal, oblique
         for (const char* side : {"L", "R"}) {
             const QString name = QString("1.4.%1.%2").arg(year).arg(files.size() + 1);
-            view.SetString(DicomTag(0x00080100), code);
-            data.SetString(DicomTag(0x00200062), side);
+            view.SetString(tag::CodeValue, code);
+            data.SetString(tag::ImageLaterality, side);
             data.SetString(tag::SeriesInstanceUID, name);
             data.SetString(tag::SOPInstanceUID, name + ".1");
             files << folder.filePath(name);

@@ -290,7 +290,7 @@ TEST_F(Import, AStoredImageTakesOnlyWhatItLacks)
     Draw(*view, {{.kind = FindGraphicKind("TKVUDistance"), .points = {{0, 0}, {9, 9}}}});
     EXPECT_FALSE(QFile::exists(Store(item))) << "the new distance would be lost";
     Draw(*view, {{.kind = FindGraphicKind("TKVUDistance"), .points = {{40, 60}, {200, 90}}}});
-    OverridesOf(*item).SetString(0x00204000, "fracture");
+    OverridesOf(*item).SetString(tag::ImageComments, "fracture");
     EXPECT_FALSE(QFile::exists(Store(item))) << "so would the comment";
 }
 
@@ -534,7 +534,7 @@ TEST_F(Import, AScannedImageAsksForItsHeader)
     answer(true);
     TDicomObject stored;
     stored.LoadFromFile(Store(item));
-    EXPECT_EQ(stored.Data().GetString(0x00204000), "left knee");
+    EXPECT_EQ(stored.Data().GetString(tag::ImageComments), "left knee");
     EXPECT_EQ(stored.Data().GetString(tag::SeriesDescription), "left knee");
     TSqlQuery journal(
         GetConnection(), "SELECT lastname, comment, dose FROM journal WHERE sopinstanceuid = :uid");

@@ -22,6 +22,7 @@
 #include "support/ConfigFiles.h"
 #include "support/TestFiles.h"
 #include "support/WaitFor.h"
+#include "viewer/window/CommandPlaces.h"
 #include "viewer/window/StatusText.h"
 #include "workstation/MainForm.h"
 #include "workstation/StartUp.h"
@@ -33,6 +34,7 @@
 #include <QApplication>
 #include <QComboBox>
 #include <QDockWidget>
+#include <QMenuBar>
 #include <QRegularExpression>
 #include <QScreen>
 #include <QTest>
@@ -71,7 +73,8 @@ protected:
     Registries()
     {
         qputenv("XDG_RUNTIME_DIR", m_folder.path().toUtf8());
-        qputenv("HOME", m_folder.path().toUtf8()); // else commands find the letter that the developer has open
+        qputenv(
+            "HOME", m_folder.path().toUtf8()); // else commands find the letter that the developer has open
         SaveImage(m_folder, "MR_small.dcm", 1, 1);
         SaveImage(m_folder, "MR_small.dcm", 1, 2);
         SaveImage(m_folder, "SC_rgb_jpeg_dcmtk.dcm", 2, 1);
@@ -131,7 +134,9 @@ protected:
                 view->SetRenderSize(size);
             }
         ASSERT_TRUE(WaitFor(AreViewsUpToDate));
-        EXPECT_EQ(shown, GrabScreen()) << "an old picture stayed on the screen";
+        const auto renewed = GrabScreen();
+        for (std::size_t tile = 0; tile < shown.size(); ++tile)
+            EXPECT_TRUE(shown[tile] == renewed[tile]) << "an old picture stayed in tile " << tile;
     }
 
 private:
@@ -241,6 +246,13 @@ void ExpectIcon(const char* name)
     EXPECT_FALSE(CommandIcon(QLatin1String(name)).pixmap(24).isNull()) << "no icon " << name;
 }
 
+// How often each command is in the menu and those below it.
+void Count(const QMenu& menu, std::map<QString, int>& counts)
+{
+    for (const QAction* action : menu.actions())
+        action->menu() ? Count(*action->menu(), counts) : void(++counts[action->objectName()]);
+}
+
 // Whatever it is, the user can change it.
 void Work(QWidget& control)
 {
@@ -282,6 +294,15 @@ TEST_F(Registries, EveryCommand)
             action->trigger();
         });
     }
+}
+
+TEST_F(Registries, EveryCommandStandsInOneMenu)
+{
+    std::map<QString, int> counts;
+    for (const QAction* menu : Window().GetWidget()->findChild<QMenuBar*>()->actions())
+        Count(*menu->menu(), counts);
+    for (const Command& command : GetPluginManager()->GetCommands())
+        EXPECT_EQ(counts[command.name], IsForBarsOnly(command) ? 0 : 1) << command.name;
 }
 
 // A text that is asked for before the language file is read stays a number.

@@ -12,6 +12,7 @@
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/folders/ArchiveConfig.h"
+#include "frame/gui/SingleWindow.h"
 #include "frame/link/MediaWriter.h"
 #include "frame/pages/PageRow.h"
 #include "platform/Drive.h"
@@ -128,9 +129,7 @@ void ShowArchive(QWidget* parent)
         form = new TArchiveForm(parent);
         form->setAttribute(Qt::WA_DeleteOnClose);
     }
-    form->show();
-    form->raise();
-    form->activateWindow();
+    ShowFor(parent, *form);
 }
 
 TArchiveForm::TArchiveForm(QWidget* parent)

@@ -20,6 +20,7 @@
 #include "frame/config/viewer/ViewerInternalConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/Viewer.h"
+#include "viewer/studies/UnsavedImages.h"
 
 #include <QInputDialog>
 #include <QMenu>
@@ -224,17 +225,20 @@ void TListCommands::Delete()
 
 void TListCommands::CopyToDatabase()
 {
-    TMoveToDatabaseForm::Execute(m_list.GetSelectedKeys(), m_list.window());
+    if (WaitForImport(m_list.window())) // else some would be missing
+        TMoveToDatabaseForm::Execute(m_list.GetSelectedKeys(), m_list.window());
 }
 
 void TListCommands::Export()
 {
-    m_list.MoveSelected(MoveTarget::Callback, CollectForExport());
+    if (WaitForImport(m_list.window()))
+        m_list.MoveSelected(MoveTarget::Callback, CollectForExport());
 }
 
 void TListCommands::ExportSeries()
 {
-    m_strip.MoveSelectedSeries(MoveTarget::Callback, CollectForExport());
+    if (WaitForImport(m_list.window()))
+        m_strip.MoveSelectedSeries(MoveTarget::Callback, CollectForExport());
 }
 
 TImageCallback TListCommands::CollectForExport()

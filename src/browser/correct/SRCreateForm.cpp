@@ -12,6 +12,7 @@
 #include "foundation/texts/Texts.h"
 #include "frame/gui/FormPlacement.h"
 #include "frame/gui/PatientViews.h"
+#include "frame/gui/PushButton.h"
 #include "frame/gui/SingleWindow.h"
 #include "frame/gui/WindowSize.h"
 #include "frame/services/ServiceAccessors.h"
@@ -28,7 +29,6 @@
 #include <QListWidget>
 #include <QPlainTextEdit>
 #include <QPointer>
-#include <QPushButton>
 #include <QSplitter>
 #include <QVBoxLayout>
 
@@ -124,9 +124,7 @@ TfrmSRCreate::TfrmSRCreate(QWidget* parent)
     m_note->setTextFormat(Qt::PlainText);
     m_note->setWordWrap(true);
     row->addWidget(m_note, 1);
-    m_create = new QPushButton(Text(text::CreateReport));
-    m_create->setAutoDefault(false);
-    connect(m_create, &QPushButton::clicked, this, [this] { Guarded([this] { Create(); }); });
+    m_create = MakePushButton(text::CreateReport, [this] { Create(); });
     row->addWidget(m_create);
     layout->addLayout(row);
     ResizeToTexts(*this, kUsualSize);

@@ -17,6 +17,7 @@
 #include "foundation/texts/Texts.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/config/viewer/ViewerInternalConfig.h"
+#include "frame/gui/PushButton.h"
 #include "frame/gui/SingleWindow.h"
 #include "frame/gui/WindowSize.h"
 
@@ -27,7 +28,6 @@
 #include <QLabel>
 #include <QMimeData>
 #include <QPointer>
-#include <QPushButton>
 #include <QVBoxLayout>
 
 namespace {
@@ -109,9 +109,7 @@ QLayout* TCreatePatientMediumForm::MakeButtons()
 {
     auto* layout = new QHBoxLayout;
     const auto add = [&](text::Number name, const std::function<void()>& run) {
-        auto* button = new QPushButton(Text(name));
-        button->setAutoDefault(false);
-        connect(button, &QPushButton::clicked, this, [run] { Guarded(run); });
+        QPushButton* const button = MakePushButton(name, run);
         layout->addWidget(button);
         return button;
     };

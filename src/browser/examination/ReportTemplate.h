@@ -16,7 +16,7 @@ struct ExaminationReport
     };
     QMap<QString, QString> texts; // by the bookmarks that they replace
     QString title;                // of the pages after the first
-    std::vector<Picture> pictures;
+    std::vector<Picture> pictures{};
 };
 
 // The template and the result are flat OpenDocument texts. The pictures begin behind the bookmark "AkuBild":

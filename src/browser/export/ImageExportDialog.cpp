@@ -7,6 +7,8 @@
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
+#include "frame/gui/PushButton.h"
+#include "frame/gui/SingleWindow.h"
 #include "frame/gui/WindowSize.h"
 #include "frame/pages/Editor.h"
 
@@ -17,7 +19,6 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QPointer>
-#include <QPushButton>
 #include <QUrl>
 #include <QVBoxLayout>
 
@@ -84,9 +85,7 @@ QLayout* TImageExportDialog::MakeButtons()
 {
     auto* layout = new QHBoxLayout;
     const auto add = [&](text::Number name, const std::function<void()>& run) {
-        auto* button = new QPushButton(Text(name));
-        button->setAutoDefault(false);
-        connect(button, &QPushButton::clicked, this, [run] { Guarded(run); });
+        QPushButton* const button = MakePushButton(name, run);
         layout->addWidget(button);
         return button;
     };
@@ -141,10 +140,6 @@ TImageExportDialog& ShowImageExport(QWidget* parent)
     static QPointer<TImageExportDialog> dialog;
     if (!dialog)
         dialog = new TImageExportDialog(parent);
-    else if (dialog->parentWidget() != parent) // whose window may be closed sooner
-        dialog->setParent(parent, dialog->windowFlags());
-    dialog->show();
-    dialog->raise();
-    dialog->activateWindow();
+    ShowFor(parent, *dialog);
     return *dialog;
 }

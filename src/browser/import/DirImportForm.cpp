@@ -5,6 +5,7 @@
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/exchange/ImportSettings.h"
+#include "frame/gui/SingleWindow.h"
 #include "frame/gui/WindowSize.h"
 #include "frame/services/ServiceAccessors.h"
 
@@ -279,7 +280,5 @@ void ShowDirImport(QWidget* parent)
         form = new TDirImportForm(parent);
         form->setAttribute(Qt::WA_DeleteOnClose);
     }
-    form->show();
-    form->raise();
-    form->activateWindow();
+    ShowFor(parent, *form);
 }

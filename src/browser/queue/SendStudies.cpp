@@ -12,8 +12,10 @@
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
+#include "frame/gui/SingleWindow.h"
 #include "network/services/StoreImages.h"
 #include "routing/queue/StationProtocol.h"
+#include "viewer/studies/UnsavedImages.h"
 
 namespace {
 
@@ -69,7 +71,7 @@ void SendAtOnce(const TImageKeys& images, const Choice& choice, const ImageDatab
 // The user may change to another database while the dialog is open.
 void SendStudies(const std::vector<TImageKeys>& selection, QWidget* parent)
 {
-    if (selection.empty())
+    if (selection.empty() || !WaitForImport(parent)) // else some would be missing
         return;
     const ImageDatabase database = GetCurrentDatabase();
     const IConnection connection = GetConnection(database.file);
@@ -99,9 +101,7 @@ void ShowSendQueue()
 {
     if (!queueForm)
         queueForm = std::make_unique<TViewerSendQueueForm>();
-    queueForm->show();
-    queueForm->raise();
-    queueForm->activateWindow();
+    ShowFor(nullptr, *queueForm);
 }
 
 void CloseSendWindows()

@@ -1,6 +1,7 @@
 #include "browser/queue/SendViews.h"
 
 #include "browser/queue/SendViewsDialog.h"
+#include "export/pictures/ExportViews.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
@@ -43,8 +44,11 @@ void SendViewerImages(QWidget* parent)
 {
     WarnWithoutService();
     TSendConfirmDialog choice(SendQuestion::ChosenViews, true, parent);
-    if (choice.Execute())
-        Send(GetGUIManager()->CollectViewItems(choice.SendSelectedOnly()), choice, parent);
+    if (!choice.Execute())
+        return;
+    const Views views = GetGUIManager()->CollectViewItems(choice.SendSelectedOnly());
+    if (views.size() < 2 || !IsAnyBeingLoaded(views) || AskOkCancel(Text(text::OthersBeingLoaded)))
+        Send(views, choice, parent);
 }
 
 bool SendItems(const Views& views, QWidget* parent)

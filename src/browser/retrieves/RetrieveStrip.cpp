@@ -1,11 +1,10 @@
 #include "browser/retrieves/RetrieveStrip.h"
 
-#include "foundation/services/Guarded.h"
 #include "foundation/texts/Texts.h"
+#include "frame/gui/PushButton.h"
 
 #include <QLabel>
 #include <QProgressBar>
-#include <QPushButton>
 #include <QVBoxLayout>
 
 namespace {
@@ -53,11 +52,9 @@ TRetrieveStrip::Line TRetrieveStrip::MakeLine(const RetrievePtr& retrieve)
     line.text->setTextFormat(Qt::PlainText); // names come from other nodes
     line.progress->setTextVisible(false);
     line.progress->setFixedSize(160, 8);
-    auto* stop = new QPushButton(Text(text::Stop));
-    stop->setAutoDefault(false);
+    QPushButton* const stop =
+        MakePushButton(text::Stop, [retrieve] { TRetrieves::Instance().Stop(retrieve); });
     stop->setToolTip(Text(text::StopRetrieveHint));
-    connect(stop, &QPushButton::clicked, this,
-        [retrieve] { Guarded([&] { TRetrieves::Instance().Stop(retrieve); }); });
     auto* layout = new QHBoxLayout(line.widget);
     layout->setContentsMargins({});
     layout->addWidget(line.text);

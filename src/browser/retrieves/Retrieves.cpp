@@ -13,12 +13,6 @@
 
 namespace {
 
-QString TextOf(const std::exception& error)
-{
-    const auto* own = dynamic_cast<const Exception*>(&error);
-    return own ? own->Message() : QString::fromLocal8Bit(error.what());
-}
-
 int Percent(const std::vector<TRetrieve::Row>& rows)
 {
     double share = 0;
@@ -104,14 +98,14 @@ void TRetrieve::Run(const std::stop_token& stop)
         } catch (const EMoveCancelled&) {
             row.state = rest = msCancelled;
         } catch (const EEmptyStudy& error) {
-            row.problem = TextOf(error); // the user reads it, but nothing has failed
+            row.problem = QString::fromUtf8(error.what()); // the user reads it, but nothing has failed
         } catch (const ESourceChanged& error) {
             m_hasSourceChanged = true;
             row.state = rest = msFailure;
-            row.problem = TextOf(error);
+            row.problem = QString::fromUtf8(error.what());
         } catch (const std::exception& error) {
             row.state = msFailure;
-            row.problem = TextOf(error);
+            row.problem = QString::fromUtf8(error.what());
         }
         Set(i, row);
     }
@@ -198,7 +192,7 @@ RetrievePtr TRetrieves::Start(
             });
     } catch (const std::system_error& error) { // there are too many threads
         for (std::size_t i = 0; i < requests.size(); ++i)
-            retrieve->Set(i, {msFailure, {}, TextOf(error)});
+            retrieve->Set(i, {msFailure, {}, QString::fromUtf8(error.what())});
         end();
     }
     Q_EMIT Started();

@@ -8,6 +8,7 @@
 
 namespace {
 
+// How the columns look that a browser begins with.
 struct KnownColumn
 {
     DicomTag tag;
@@ -99,9 +100,29 @@ constexpr PresetColumn kDatabaseImage[] = {{tag::InstanceNumber, "sr"}, {tag::Co
     {tag::ImageType, ""}, {tag::SOPInstanceUID, "hk"}, {tag::IconImageSequence, "hu"},
     {tag::ImageFile, "ku"}};
 
+// By THeaderIndex.
+constexpr std::array<Preset, 5> kDirectory = {
+    kDirectoryPatientStudy, kDirectoryPatient, kDirectoryStudy, kDirectorySeries, kDirectoryImage};
+constexpr std::array<Preset, 5> kDatabase = {
+    kDatabasePatientStudy, kDatabasePatient, kDatabaseStudy, kDatabaseSeries, kDatabaseImage};
+
+constexpr const KnownColumn* FindKnownColumn(DicomTag tag)
+{
+    return std::ranges::find(kKnownColumns, tag, &KnownColumn::tag);
+}
+constexpr bool AreKnown(const std::array<Preset, 5>& presets)
+{
+    return std::ranges::all_of(presets, [](Preset preset) {
+        return std::ranges::all_of(preset, [](const PresetColumn& column) {
+            return FindKnownColumn(column.tag) != std::end(kKnownColumns);
+        });
+    });
+}
+static_assert(AreKnown(kDirectory) && AreKnown(kDatabase), "a column lacks its row in kKnownColumns");
+
 TTagItem MakeColumn(const PresetColumn& preset)
 {
-    const auto& known = *std::ranges::find(kKnownColumns, preset.tag, &KnownColumn::tag);
+    const KnownColumn& known = *FindKnownColumn(preset.tag);
     const auto isMarked = [&](char mark) { return preset.marks.find(mark) != std::string_view::npos; };
     const QString translated = Text(known.text);
 
@@ -127,6 +148,7 @@ THeaders MakeHeaders(const std::array<Preset, 5>& presets)
     return headers;
 }
 
+// What the user can choose for a new column. Any attribute that the image database keeps can stand here.
 struct Choice
 {
     DicomTag tag;
@@ -203,14 +225,12 @@ VR ColumnVR(DicomTag tag)
 
 THeaders DirectoryColumns()
 {
-    return MakeHeaders(
-        {kDirectoryPatientStudy, kDirectoryPatient, kDirectoryStudy, kDirectorySeries, kDirectoryImage});
+    return MakeHeaders(kDirectory);
 }
 
 THeaders DatabaseColumns()
 {
-    return MakeHeaders(
-        {kDatabasePatientStudy, kDatabasePatient, kDatabaseStudy, kDatabaseSeries, kDatabaseImage});
+    return MakeHeaders(kDatabase);
 }
 
 std::vector<ColumnChoice> ColumnChoices(THeaderIndex header)

@@ -84,8 +84,8 @@ inline constexpr DicomTag kPatientRecord = 0x77777012;
 inline constexpr DicomTag kStudyRecord = 0x77777013;
 inline constexpr DicomTag kSeriesRecord = 0x77777014;
 inline constexpr DicomTag kImageRecord = 0x77777015;
-// Names of stored files, "file@medium" for those that lie on an archive medium; several parted by commas.
 
+// Names of stored files, "file@medium" for those that lie on an archive medium; several parted by commas.
 inline bool IsFilenameColumn(DicomTag tag)
 {
     return tag >= tag::StudyFiles && tag <= tag::ImageFile;

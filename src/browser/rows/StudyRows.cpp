@@ -17,12 +17,6 @@ namespace {
 
 constexpr std::chrono::milliseconds kNewsInterval(60);
 
-QString TextOf(const std::exception& error)
-{
-    const auto* own = dynamic_cast<const Exception*>(&error);
-    return own ? own->Message() : QString::fromLocal8Bit(error.what());
-}
-
 bool IsBelow(const TQuerySet* row, const TQuerySet& ancestor)
 {
     while (row && row != &ancestor)
@@ -215,7 +209,7 @@ void TStudyRows::Find(TQuerySet& row, FindRequest request, bool isRefresh)
     try {
         search->stop = m_threads.Start(QStringLiteral("find"), find);
     } catch (const std::system_error& error) { // there are too many threads
-        EndFind(search, TextOf(error));
+        EndFind(search, QString::fromUtf8(error.what()));
     }
 }
 
@@ -241,8 +235,10 @@ QString TStudyRows::RunFind(
         const std::lock_guard lock(answers.mutex);
         answers.isCut |= result == FindResult::MoreExist;
     } catch (const std::exception& error) {
-        if (!enough.stop_requested())
-            return TextOf(error).isEmpty() ? Text(text::TheSearchFailed) : TextOf(error);
+        if (enough.stop_requested())
+            return {};
+        const QString problem = QString::fromUtf8(error.what());
+        return problem.isEmpty() ? Text(text::TheSearchFailed) : problem;
     }
     return {};
 }

@@ -4,11 +4,11 @@
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
+#include "frame/gui/PushButton.h"
 #include "frame/pages/PageLines.h"
 
 #include <QHBoxLayout>
 #include <QListWidget>
-#include <QPushButton>
 #include <QTextBrowser>
 
 namespace {
@@ -28,9 +28,9 @@ public:
         m_list->setMinimumHeight(8 * (m_list->fontMetrics().height() + 6));
         m_preview->setMinimumHeight(8 * (m_preview->fontMetrics().height() + 6));
         auto* buttons = new QHBoxLayout;
-        buttons->addWidget(AddButton(text::New, [this] { Add(); }));
-        m_edit = AddButton(text::Edit, [this] { Edit(); });
-        m_delete = AddButton(text::Delete, [this] { Delete(); });
+        buttons->addWidget(MakePushButton(text::New, [this] { Add(); }));
+        m_edit = MakePushButton(text::Edit, [this] { Edit(); });
+        m_delete = MakePushButton(text::Delete, [this] { Delete(); });
         buttons->addWidget(m_edit);
         buttons->addWidget(m_delete);
         buttons->addStretch();
@@ -69,13 +69,6 @@ public:
     }
 
 private:
-    template <class Run> QPushButton* AddButton(text::Number text, Run run)
-    {
-        auto* button = new QPushButton(Text(text));
-        button->setAutoDefault(false);
-        connect(button, &QPushButton::clicked, this, [run] { Guarded(run); });
-        return button;
-    }
     QStringList NamesWithout(int row) const
     {
         QStringList names;

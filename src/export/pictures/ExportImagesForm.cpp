@@ -1,6 +1,5 @@
 #include "export/pictures/ExportImagesForm.h"
 
-#include "data/container/LoadActions.h"
 #include "export/ExportNames.h"
 #include "export/ExportProgress.h"
 #include "export/pictures/ExportActive.h"
@@ -13,6 +12,7 @@
 #include "foundation/texts/Texts.h"
 #include "frame/config/viewer/ImageExportConfig.h"
 #include "frame/gui/PatientViews.h"
+#include "frame/gui/PushButton.h"
 #include "frame/gui/WindowSize.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataItem.h"
@@ -31,7 +31,6 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QPainter>
-#include <QPushButton>
 #include <QRadioButton>
 #include <QSlider>
 
@@ -99,20 +98,6 @@ ExportedViews CopyViews(const ExportedViews& views, QSize tile)
             LogWarning(QStringLiteral("Export"), error.Message());
         }
     return copies;
-}
-
-bool IsAnyBeingLoaded(const ExportedViews& views)
-{
-    QString last; // series
-    for (const auto& view : views) {
-        const auto item = view->GetDataItem();
-        const QString series = item->GetSeriesInstanceUID();
-        if (std::exchange(last, series) == series)
-            continue;
-        if (IsBeingLoaded(*item))
-            return true;
-    }
-    return false;
 }
 
 }
@@ -263,9 +248,7 @@ QLayout* TExportImagesForm::MakeFileName()
 
 QLayout* TExportImagesForm::MakeButtons()
 {
-    auto* settings = new QPushButton(Text(text::ExportSettingsCommand));
-    settings->setAutoDefault(false);
-    connect(settings, &QPushButton::clicked, this, [this] { Guarded([this] { ShowSettings(); }); });
+    QPushButton* const settings = MakePushButton(text::ExportSettingsCommand, [this] { ShowSettings(); });
     auto* start = new QPushButton(Text(text::Export));
     start->setDefault(true);
     connect(start, &QPushButton::clicked, this, [this] { Guarded([this] { Export(); }); });

@@ -1,5 +1,6 @@
 #include "export/pictures/ExportViews.h"
 
+#include "data/container/LoadActions.h"
 #include "export/ExportNames.h"
 #include "export/ExportRun.h"
 #include "export/ImageFiles.h"
@@ -43,6 +44,22 @@ bool HaveSeveralPatients(const ExportedViews& views)
     return patients.size() > 1;
 }
 
+}
+
+bool IsAnyBeingLoaded(const ExportedViews& views)
+{
+    QString last; // series
+    for (const auto& view : views) {
+        const auto item = view ? view->GetDataItem() : nullptr;
+        if (!item)
+            continue;
+        const QString series = item->GetSeriesInstanceUID();
+        if (std::exchange(last, series) == series)
+            continue;
+        if (IsBeingLoaded(*item))
+            return true;
+    }
+    return false;
 }
 
 QStringList NameExportedFiles(const ExportedViews& views, const QString& fileName)

@@ -13,6 +13,9 @@ class TExportRun;
 
 using ExportedViews = std::vector<std::shared_ptr<IViewItem>>;
 
+// Whether more images are still coming to the series of the views. Not each view need have an image.
+bool IsAnyBeingLoaded(const ExportedViews& views);
+
 // The name that the user chose for one view. Several are counted, "Talk000.jpg", and have their own patient's
 // name where there are several patients.
 QStringList NameExportedFiles(const ExportedViews& views, const QString& fileName);

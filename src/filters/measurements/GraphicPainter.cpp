@@ -242,11 +242,6 @@ void SetFont(QPainter& painter, QFont font)
     painter.setFont(font);
 }
 
-QPolygonF Outline(const QRectF& rect)
-{
-    return {rect.topLeft(), rect.topRight(), rect.bottomRight(), rect.bottomLeft(), rect.topLeft()};
-}
-
 // Qt is quick with broad lines only when they come one by one.
 void DrawLines(QPainter& painter, const Lines& lines)
 {
@@ -330,7 +325,7 @@ void PaintPoint(QPainter& painter, const DrawingStyle& style, QPointF point, boo
             {{middle.x(), cross.top()}, {middle.x(), cross.bottom()}}},
         Qt::white, 1);
     if (withHandle)
-        Stroke(painter, style, {Outline(around(kHandle))}, MeasureobjectsConfig().LinePenColor, 1);
+        Stroke(painter, style, {QPolygonF(around(kHandle))}, MeasureobjectsConfig().LinePenColor, 1);
 }
 
 void PaintLabel(QPainter& painter, const DrawingStyle& style, const GraphicLayout& layout)
@@ -436,7 +431,7 @@ void PaintTexts(QPainter& painter, const DrawingStyle& style, const GraphicLayou
     const bool hasFrame =
         look == GraphicLook::Selected || (look == GraphicLook::Shown && layout.figure.letterHeight == 0);
     if (hasFrame)
-        Stroke(painter, style, {Outline(layout.label)}, colour,
+        Stroke(painter, style, {QPolygonF(layout.label)}, colour,
             look == GraphicLook::Selected ? width + 2 : width);
     PaintLabel(painter, style, layout);
 }

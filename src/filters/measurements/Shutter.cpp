@@ -34,8 +34,7 @@ GraphicFigure DrawRectangle(const GraphicContext& context, const Graphic& graphi
     if (graphic.points.size() < 2)
         return {};
     const QRectF rect(context.ToScreen(graphic.points[0]), context.ToScreen(graphic.points[1]));
-    return {
-        .lines = {{rect.topLeft(), rect.topRight(), rect.bottomRight(), rect.bottomLeft(), rect.topLeft()}}};
+    return {.lines = {QPolygonF(rect)}};
 }
 
 void PutCornersInOrder(const GraphicContext&, Graphic& graphic)

@@ -2,13 +2,12 @@
 
 #include "filters/windowlevel/ValueBox.h"
 #include "filters/windowlevel/WindowLevelPresets.h"
-#include "foundation/services/Guarded.h"
 #include "foundation/texts/Texts.h"
+#include "frame/gui/PushButton.h"
 
 #include <QFormLayout>
 #include <QHBoxLayout>
 #include <QHeaderView>
-#include <QPushButton>
 #include <QTreeWidget>
 
 TWLPresetsDlg::TWLPresetsDlg(QWidget* parent)
@@ -52,9 +51,7 @@ TWLPresetsDlg::TWLPresetsDlg(QWidget* parent)
 
 QPushButton* TWLPresetsDlg::AddButton(QHBoxLayout& row, text::Number text, void (TWLPresetsDlg::*press)())
 {
-    auto* button = new QPushButton(Text(text), this);
-    button->setAutoDefault(false);
-    connect(button, &QPushButton::clicked, this, [this, press] { Guarded([&] { (this->*press)(); }); });
+    QPushButton* const button = MakePushButton(text, [this, press] { (this->*press)(); });
     row.addWidget(button);
     return button;
 }

@@ -179,3 +179,26 @@ FrameFacts ReadFrameFacts(const TDataset& header, int frame)
         .window = ReadWindow(reader),
         .padding = ReadPadding(header)};
 }
+
+void DescribePixels(TDataset& header, const PixelDescription& layout)
+{
+    header.SetInt(tag::SamplesPerPixel, layout.samplesPerPixel);
+    header.SetString(tag::PhotometricInterpretation, layout.photometricInterpretation);
+    if (layout.samplesPerPixel == 3)
+        header.SetInt(tag::PlanarConfiguration, 0);
+    header.SetInt(tag::Rows, layout.rows);
+    header.SetInt(tag::Columns, layout.columns);
+    header.SetInt(tag::BitsAllocated, layout.bitsAllocated);
+    header.SetInt(tag::BitsStored, layout.bitsStored);
+    header.SetInt(tag::HighBit, layout.bitsStored - 1);
+    header.SetInt(tag::PixelRepresentation, 0);
+}
+
+void DescribeSpacing(TDataset& header, QSizeF spacing)
+{
+    if (spacing.isEmpty())
+        return;
+    header.SetString(tag::PixelSpacing, QStringLiteral("0\\0"));
+    header.Find(tag::PixelSpacing)->SetFloatValue(spacing.height(), 0);
+    header.Find(tag::PixelSpacing)->SetFloatValue(spacing.width(), 1);
+}

@@ -1,8 +1,9 @@
-// Reads what a header says of one frame.
+// What a header says of one frame.
 #pragma once
 
 #include "foundation/dicom/Dataset.h"
 #include "interfaces/FrameFacts.h"
+#include "interfaces/PixelDescription.h"
 
 // The element that holds for a frame: of the frame's functional groups, else of those that all frames share,
 // else of the header itself. Null when none has a value.
@@ -29,3 +30,8 @@ std::optional<PixelRange> ReadPadding(const TDataset& header);
 
 // A missing or useless value leaves what new facts have.
 FrameFacts ReadFrameFacts(const TDataset& header, int frame);
+
+// Into the header of a new image, whose values aren't signed and fill the lowest bits.
+void DescribePixels(TDataset& header, const PixelDescription& layout);
+// In millimetres. Nothing changes when it is unknown.
+void DescribeSpacing(TDataset& header, QSizeF spacing);

@@ -41,7 +41,7 @@ struct Command
     const char* icon;               // of the icon theme, a resource, or "tiles 2x3": columns and rows
     const char* keys = "";          // "Ctrl+O"; several stand with "; " between them
     CommandNeeds needs = CommandNeeds::Nothing;
-    std::function<void(const CommandContext&)> run = {}; // none: greyed
+    std::function<void(const CommandContext&)> run = {}; // none: it isn't there
     // None: what it needs is enough. Asked again as isChecked is.
     std::function<bool(const CommandContext&)> isPossible = {};
     // None: its keys always work. Else they are another command's in between; asked again as isChecked is.

@@ -87,8 +87,8 @@ public:
 
     void Update(const CommandContext& context)
     {
-        setEnabled(m_command.run && Satisfies(context, m_command.needs)
-            && (!m_command.isPossible || m_command.isPossible(context)));
+        setEnabled(
+            Satisfies(context, m_command.needs) && (!m_command.isPossible || m_command.isPossible(context)));
         if (m_command.isChecked)
             setChecked(isEnabled() && m_command.isChecked(context));
         if (m_command.hasKeys && m_command.hasKeys(context) == shortcuts().isEmpty())
@@ -162,7 +162,9 @@ void TPluginManager::AddCommands(std::vector<Command> commands)
 {
     if (!m_actions.empty())
         throw Exception(QStringLiteral("Commands come before the first window."));
-    std::ranges::move(commands, std::back_inserter(m_commands));
+    for (Command& command : commands)
+        if (command.run)
+            m_commands.push_back(std::move(command));
 }
 
 const Command* TPluginManager::FindCommand(const QString& nameOrGuid) const

@@ -62,8 +62,9 @@ QPushButton* MakeButton(text::Number text)
 void AddPages(std::vector<PageRow> pages)
 {
     for (PageRow& page : pages) {
-        std::erase_if(Pages(),
-            [&](const PageRow& old) { return std::string_view(old.name) == std::string_view(page.name); });
+        std::erase_if(Pages(), [&](const PageRow& old) {
+            return old.title == page.title && std::string_view(old.name) == std::string_view(page.name);
+        });
         Pages().push_back(std::move(page));
     }
     std::ranges::stable_sort(Pages(), {}, PlaceOf);

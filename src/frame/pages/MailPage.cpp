@@ -1,10 +1,9 @@
-#include "foundation/services/Guarded.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/exchange/ViewerMailSetup.h"
+#include "frame/gui/PushButton.h"
 #include "frame/pages/PageLines.h"
 #include "frame/pages/RegisterPages.h"
 
-#include <QPushButton>
 #include <QTabWidget>
 
 namespace {
@@ -61,11 +60,9 @@ void Copy(const TMailAccount& from, TMailAccount& to)
 
 void AddButton(TConfigPage& page, text::Number text, const std::function<void()>& click)
 {
-    auto* button = new QPushButton(Text(text));
+    QPushButton* const button = MakePushButton(text, click);
     button->setToolTip(Text(text::CopyAccountHint));
-    button->setAutoDefault(false);
     button->setSizePolicy(QSizePolicy::Maximum, QSizePolicy::Fixed);
-    QObject::connect(button, &QPushButton::clicked, button, [click] { Guarded(click); });
     page.AddWide({button});
 }
 

@@ -1,9 +1,9 @@
 // Pages as tables. A line is a heading, or a label with the value of the configuration object that stands
 // beside it:
 //
-//     {13132},
-//     {13146, &TScoutConfig::ShowSeriesNo},
-//     {13300, &TIntegrationConfig::PollingIntervallSeconds, {.unit = text::Seconds}},
+//     {text::Behaviour},
+//     {text::ShowTheSeriesNumber, &TScoutConfig::ShowSeriesNo},
+//     {text::LookEvery, &TIntegrationConfig::PollingIntervallSeconds, {.unit = Text(text::Seconds)}},
 #pragma once
 
 #include "foundation/texts/Texts.h"

@@ -20,7 +20,7 @@ struct PageRow
     bool hasDefaults = true; // false when only values have some that the page doesn't show
 };
 
-// Part of start-up. A page of the same name is replaced.
+// Part of start-up. A page that is there already isn't added twice: tests start the program more than once.
 void AddPages(std::vector<PageRow> pages);
 
 // Opens the configuration with that page, or with the first one. It waits until the user closes the window.

@@ -1,5 +1,6 @@
 #include "print/preview/PrintPreviewDialog.h"
 
+#include "export/pictures/ExportViews.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/log/DBGWindow.h"
 #include "foundation/services/Guarded.h"
@@ -120,6 +121,7 @@ TfrmPrintPreviewDlg::TfrmPrintPreviewDlg(PrintFields views, QWidget* parent)
     m_kinds->setCurrentIndex(lastChoice.isPaper.value_or(m_printers->GetPrinters().empty()) ? 1 : 0);
     ShowParams();
     ApplyDrawings();
+    m_isPartial = views.size() > 1 && IsAnyBeingLoaded(views);
     m_preview->SetViews(std::move(views));
     m_refresh.callOnTimeout([this] { Guarded([this] { Refresh(); }); });
     m_refresh.start(500ms);
@@ -405,7 +407,8 @@ void TfrmPrintPreviewDlg::ShowPages()
 {
     const int page = m_preview->GetPage();
     const int count = m_preview->GetPageCount();
-    m_pageText->setText(Text(text::PageOfPages).arg(count > 0 ? page + 1 : 0).arg(count));
+    const QString pages = Text(text::PageOfPages).arg(count > 0 ? page + 1 : 0).arg(count);
+    m_pageText->setText(m_isPartial ? pages + u'\n' + Text(text::OthersBeingLoaded) : pages);
     for (std::size_t i = 0; i < m_turns.size(); ++i)
         m_turns[i]->setEnabled(i < 2 ? page > 0 : page + 1 < count);
     Refresh();

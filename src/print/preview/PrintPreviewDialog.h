@@ -91,6 +91,7 @@ private:
     TFilmPreview* m_preview;
     std::vector<QPushButton*> m_turns; // first, previous, next, last page
     QLabel* m_pageText;
+    bool m_isPartial = false; // more images were still to come when the window opened
     TPrintJobList* m_jobs;
     QLabel* m_jobNote;
     QWidget* m_protocolPage;

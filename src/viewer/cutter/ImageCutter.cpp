@@ -111,11 +111,7 @@ void PutShownPixels(TDataset& image, IImgBuffer& buffer, const QRect& part, cons
 
 void PutFacts(TDataset& image, const TDataset& source, const FrameFacts& facts, QSizeF pixelSize, bool isGrey)
 {
-    if (!pixelSize.isEmpty()) {
-        image.SetString(tag::PixelSpacing, QStringLiteral("0\\0"));
-        image.Find(tag::PixelSpacing)->SetFloatValue(pixelSize.height(), 0);
-        image.Find(tag::PixelSpacing)->SetFloatValue(pixelSize.width(), 1);
-    }
+    DescribeSpacing(image, pixelSize);
     if (!isGrey)
         return;
     for (const DicomTag padding :

@@ -1,6 +1,7 @@
 #include "viewer/mpr/MPRImageObject.h"
 
 #include "foundation/dicom/DicomUID.h"
+#include "foundation/frames/FrameHeader.h"
 #include "viewer/mpr/PlanePicture.h"
 
 namespace {
@@ -64,14 +65,7 @@ TMPRImageObject::TMPRImageObject(std::shared_ptr<const Volume> volume, IImageIte
                 m_header.Put(element->Clone());
     m_header.SetString(tag::ImageType, QStringLiteral("DERIVED\\SECONDARY\\MPR"));
     m_header.SetString(tag::SOPInstanceUID, GetSOPInstanceUID());
-    m_header.SetInt(tag::SamplesPerPixel, 1);
-    m_header.SetString(tag::PhotometricInterpretation, m_description.photometricInterpretation);
-    m_header.SetInt(tag::Rows, side);
-    m_header.SetInt(tag::Columns, side);
-    m_header.SetInt(tag::BitsAllocated, m_description.bitsAllocated);
-    m_header.SetInt(tag::BitsStored, m_description.bitsStored);
-    m_header.SetInt(tag::HighBit, m_description.highBit);
-    m_header.SetInt(tag::PixelRepresentation, 0);
+    DescribePixels(m_header, m_description);
     m_header.SetFloat(tag::RescaleSlope, m_volume->rescale.slope);
     m_header.SetFloat(tag::RescaleIntercept, m_volume->rescale.intercept);
 }

@@ -5,6 +5,7 @@
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/viewer/ViewerInternalConfig.h"
+#include "frame/gui/SingleWindow.h"
 #include "viewer/grid/SeriesArea.h"
 #include "viewer/grid/SeriesGrid.h"
 #include "viewer/protocols/HangingProtocolCapture.h"
@@ -160,9 +161,7 @@ void THPManagerForm::ShowFor(IViewerWindow& window)
         form = new THPManagerForm(window);
         form->setAttribute(Qt::WA_DeleteOnClose);
     }
-    form->show();
-    form->raise();
-    form->activateWindow();
+    ::ShowFor(window.GetWidget(), *form);
 }
 
 void THPManagerForm::QuickCapture(IViewerWindow& window)

@@ -3,9 +3,9 @@
 #include "data/reports/ReportPage.h"
 #include "data/reports/StructuredReport.h"
 #include "foundation/identity/PersonName.h"
-#include "foundation/services/Guarded.h"
 #include "foundation/texts/Texts.h"
 #include "frame/gui/FormPlacement.h"
+#include "frame/gui/PushButton.h"
 #include "frame/gui/SingleWindow.h"
 #include "frame/gui/WindowSize.h"
 #include "frame/link/SystemPrinters.h"
@@ -16,7 +16,6 @@
 #include <QPrintDialog>
 #include <QPrintPreviewDialog>
 #include <QPrinter>
-#include <QPushButton>
 #include <QTextBrowser>
 #include <QVBoxLayout>
 
@@ -81,16 +80,13 @@ TReportForm::TReportForm(QWidget* parent)
 
     auto* buttons = new QHBoxLayout;
     const auto add = [&](text::Number caption, void (TReportForm::*action)()) {
-        auto* button = new QPushButton(Text(caption), this);
-        button->setAutoDefault(false);
-        connect(button, &QPushButton::clicked, this, [this, action] { Guarded([&] { (this->*action)(); }); });
-        buttons->addWidget(button);
+        buttons->addWidget(MakePushButton(caption, [this, action] { (this->*action)(); }));
     };
     add(text::Print, &TReportForm::Print);
     add(text::PreviewShort, &TReportForm::Preview);
     add(text::PageSetUp, &TReportForm::SetUpPage);
     buttons->addStretch();
-    auto* close = new QPushButton(Text(text::OK), this);
+    auto* close = new QPushButton(Text(text::OK));
     close->setDefault(true);
     connect(close, &QPushButton::clicked, this, &QDialog::accept);
     buttons->addWidget(close);
@@ -114,14 +110,12 @@ void TReportForm::SetReport(IDataItem& report)
 
 void TReportForm::UsePrinter(const std::function<bool(QPrinter&)>& use)
 {
-    const TSystemPrinters system(this);
+    AskPrintServer(this);
     if (!m_printer)
         m_printer = std::make_unique<QPrinter>(QPrinter::HighResolution);
     m_printer->setDocName(windowTitle());
-    const bool isPrinted = use(*m_printer);
-    system.RequireAnswers();
-    if (isPrinted && m_printer->outputFileName().isEmpty())
-        TSystemPrinters::RequireJob();
+    if (use(*m_printer) && m_printer->outputFileName().isEmpty())
+        RequirePrintJob();
 }
 
 void TReportForm::PrintTo(QPrinter& printer) const

@@ -28,7 +28,7 @@ void TCommandBar::SetCommands(const QStringList& commands)
         if (action->isSeparator())
             action->deleteLater();
     }
-    AddActions(*this, m_window, m_commands, [](const Command& command) { return command.run != nullptr; });
+    AddActions(*this, m_window, m_commands);
     Q_EMIT CommandsChanged();
 }
 

@@ -206,20 +206,20 @@ void FillMenuBar(QMenuBar& bar, const IViewerWindow& window)
 void FillPopupMenu(QMenu& menu, const IViewerWindow& window, const QStringList& commands)
 {
     menu.clear();
-    AddActions(menu, window, commands,
-        [&](const Command& command) { return window.FindAction(command.guid)->isEnabled(); });
+    AddActions(menu, window, commands, &QAction::isEnabled);
 }
 
 void AddActions(QWidget& widget, const IViewerWindow& window, const QStringList& commands,
-    const std::function<bool(const Command&)>& condition)
+    const std::function<bool(const QAction&)>& condition)
 {
     GroupedActions actions(widget);
     for (const QString& name : commands) {
         const Command* command = GetPluginManager()->FindCommand(name);
+        QAction* const action = command ? window.FindAction(command->guid) : nullptr;
         if (name == kNewGroup)
             actions.BeginGroup();
-        else if (command && condition(*command))
-            actions.Add(window.FindAction(command->guid));
+        else if (action && (!condition || condition(*action)))
+            actions.Add(action);
     }
 }
 

@@ -9,6 +9,7 @@
 #include <span>
 
 class IViewerWindow;
+class QAction;
 class QMenu;
 class QMenuBar;
 class QWidget;
@@ -33,11 +34,10 @@ inline constexpr QLatin1String kPopupMenu("Popup");
 // Few need it: the user finds it when he arranges his tool bars.
 bool IsForBarsOnly(const Command& command);
 
-// All commands, also those that are still without function.
 void FillMenuBar(QMenuBar& bar, const IViewerWindow& window);
 // Those that can be given now.
 void FillPopupMenu(QMenu& menu, const IViewerWindow& window, const QStringList& commands);
 
-// Adds commands, given by name or GUID, that fulfil the condition. "|" begins a group; none is empty.
+// Adds commands, given by name or GUID. "|" begins a group; none is empty.
 void AddActions(QWidget& widget, const IViewerWindow& window, const QStringList& commands,
-    const std::function<bool(const Command&)>& condition);
+    const std::function<bool(const QAction&)>& condition = {});

@@ -71,7 +71,6 @@ private:
         auto* item = new QTreeWidgetItem(&parent, {text});
         item->setIcon(0, icon);
         item->setData(0, kGuid, QString::fromLatin1(command.guid));
-        item->setDisabled(!command.run);
     }
 };
 
@@ -136,7 +135,7 @@ void TCustomizeDialog::ShowBar()
         auto* item = new QListWidgetItem(m_onBar);
         if (guid == kNewGroup) {
             item->setText(QString(12, QChar(0x2014)));
-        } else if (command && command->run) {
+        } else if (command) {
             item->setText(CommandText(*command));
             item->setIcon(CommandIcon(QLatin1String(command->icon)));
         } else {

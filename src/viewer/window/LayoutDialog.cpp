@@ -4,6 +4,7 @@
 #include "foundation/texts/Texts.h"
 #include "frame/actions/PluginManager.h"
 #include "frame/config/viewer/HangingProtocolConfig.h"
+#include "frame/gui/PushButton.h"
 #include "frame/services/ServiceAccessors.h"
 #include "viewer/grid/SeriesGrid.h"
 #include "viewer/grid/SeriesPlacement.h"
@@ -12,7 +13,6 @@
 #include <QGridLayout>
 #include <QGroupBox>
 #include <QLabel>
-#include <QPushButton>
 #include <QSpinBox>
 #include <QToolButton>
 
@@ -90,10 +90,7 @@ TLayoutDialog::Grid TLayoutDialog::AddGroup(
         return field;
     };
     const Grid grid{addField(text::LayoutColumns), addField(text::LayoutRows)};
-    auto* button = new QPushButton(Text(text::Apply), group);
-    button->setAutoDefault(false);
-    connect(button, &QPushButton::clicked, this, [this, apply] { Guarded([&] { (this->*apply)(); }); });
-    free->addWidget(button);
+    free->addWidget(MakePushButton(text::Apply, [this, apply] { (this->*apply)(); }));
     return grid;
 }
 

@@ -5,6 +5,7 @@
 #include "foundation/log/LogAdapter.h"
 #include "foundation/log/LogForm.h"
 #include "frame/config/viewer/ViewerInternalConfig.h"
+#include "frame/gui/SingleWindow.h"
 #include "frame/services/ServiceAccessors.h"
 #include "frame/startup/AboutDialog.h"
 #include "frame/users/UserDialogs.h"
@@ -87,9 +88,7 @@ void ShowLog(const CommandContext& context)
         form = new TLogForm(log->Channels(), context.window.GetWidget());
         form->setAttribute(Qt::WA_DeleteOnClose);
     }
-    form->show();
-    form->raise();
-    form->activateWindow();
+    ShowFor(context.window.GetWidget(), *form);
 }
 
 template <class Dialog> void Execute(const CommandContext& context)

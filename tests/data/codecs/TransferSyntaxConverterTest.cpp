@@ -219,9 +219,10 @@ TEST_F(TransferSyntaxConverter, LossyValuesKeepTheirMeaning)
 
     TDicomObject mapped;
     mapped.LoadFromFile(Convert(Path("signed_16"), syntax::JpegExtended));
-    EXPECT_EQ(mapped.Data().GetInt(0x00280106), 2048) << "the smallest value was 0";
+    EXPECT_EQ(mapped.Data().GetInt(tag::SmallestImagePixelValue), 2048) << "the smallest value was 0";
     mapped.LoadFromFile(Convert(Path("narrow_16"), syntax::JpegExtended));
-    EXPECT_FALSE(mapped.Data().HasValue(0x00280120)) << "no pixel is padding, and none may become it";
+    EXPECT_FALSE(mapped.Data().HasValue(tag::PixelPaddingValue))
+        << "no pixel is padding, and none may become it";
 }
 
 TEST_F(TransferSyntaxConverter, LossesDoNotTurnPaddingIntoImage)
@@ -236,7 +237,7 @@ TEST_F(TransferSyntaxConverter, LossesDoNotTurnPaddingIntoImage)
             before.LoadFromFile(Path(name));
             after.LoadFromFile(converted);
             const auto wasPadding = [&](std::uint16_t word) {
-                return word == std::uint16_t(before.Data().GetInt(0x00280120));
+                return word == std::uint16_t(before.Data().GetInt(tag::PixelPaddingValue));
             };
             const auto padding = ReadPadding(after.Data());
             ASSERT_TRUE(padding);
@@ -254,7 +255,7 @@ TEST_F(TransferSyntaxConverter, LossyFilesAreMarked)
     QString file = PydicomFile("CT_small.dcm");
     TDicomObject source;
     source.LoadFromFile(file);
-    source.Data().Add(TElement::CreateFromData(0x60003000, QByteArray(2048, 0), VR::OW));
+    source.Data().Add(TElement::CreateFromData(tag::OverlayData, QByteArray(2048, 0), VR::OW));
     source.SaveToFile(Path("overlay.dcm"));
 
     TDicomObject first;
@@ -262,15 +263,16 @@ TEST_F(TransferSyntaxConverter, LossyFilesAreMarked)
     const QString uid = first.Data().GetString(tag::SOPInstanceUID);
     EXPECT_NE(uid, source.Data().GetString(tag::SOPInstanceUID));
     EXPECT_EQ(uid, first.Data().GetString(tag::MediaStorageSOPInstanceUID));
-    EXPECT_EQ(first.Data().Find(0x60003000), nullptr);
-    EXPECT_EQ(first.Data().GetString(0x00282110), "01");
+    EXPECT_EQ(first.Data().Find(tag::OverlayData), nullptr);
+    EXPECT_EQ(first.Data().GetString(tag::LossyImageCompression), "01");
     const double ratio = 2.0 * 128 * 128 / static_cast<double>(first.ReadFrameBytes(0).size());
-    EXPECT_NEAR(first.Data().GetFloat(0x00282112), ratio, 0.01);
+    EXPECT_NEAR(first.Data().GetFloat(tag::LossyImageCompressionRatio), ratio, 0.01);
 
     TDicomObject second;
     second.LoadFromFile(Convert(first.GetFileName(), syntax::Jpeg2000, 70));
-    EXPECT_EQ(second.Data().GetFloat(0x00282112), first.Data().GetFloat(0x00282112));
-    EXPECT_NEAR(second.Data().GetFloat(0x00282112, 0, 1),
+    EXPECT_EQ(second.Data().GetFloat(tag::LossyImageCompressionRatio),
+        first.Data().GetFloat(tag::LossyImageCompressionRatio));
+    EXPECT_NEAR(second.Data().GetFloat(tag::LossyImageCompressionRatio, 0, 1),
         2.0 * 128 * 128 / static_cast<double>(second.ReadFrameBytes(0).size()), 0.01);
     EXPECT_NE(second.Data().GetString(tag::SOPInstanceUID), uid);
 }
@@ -312,7 +314,7 @@ ds.save_as(sys.argv[1]))",
     TDicomObject object;
     object.LoadFromFile(Convert(Path("icon.dcm"), syntax::ExplicitLittleEndian));
     const PixelBlockPtr pixels = DecodeFrames(Path("icon.dcm"))[0];
-    const TElement* icon = object.Data().GetSequence(0x00880200)->GetItem(0).Find(tag::PixelData);
+    const TElement* icon = object.Data().GetSequence(tag::IconImageSequence)->GetItem(0).Find(tag::PixelData);
     ASSERT_TRUE(icon);
     EXPECT_TRUE(std::ranges::equal(BytesOf(icon->GetRawData()), pixels->Bytes()));
 }

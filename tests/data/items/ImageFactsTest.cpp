@@ -72,14 +72,18 @@ TEST(ImageFacts, MammographyView)
     };
     for (const Case& c : kCases) {
         const auto data = MakeHeader({{tag::ImageLaterality, c.side}});
-        TDataset& view = data->MakeSequence(0x00540220).Add();
-        view.SetString(0x00080102, c.scheme);
-        view.SetString(0x00080100, c.code);
+        TDataset& view = data->MakeSequence(tag::ViewCodeSequence).Add();
+        view.SetString(tag::CodingSchemeDesignator, c.scheme);
+        view.SetString(tag::CodeValue, c.code);
         EXPECT_EQ(GetMammoView(*data, false), c.view) << c.scheme << c.code << c.side;
 
         // Of several frames the side stands elsewhere.
         EXPECT_EQ(GetMammoView(*data, true), 0);
-        data->MakeSequence(0x52009229).Add().MakeSequence(0x00209071).Add().SetString(0x00209072, c.side);
+        data->MakeSequence(tag::SharedFunctionalGroupsSequence)
+            .Add()
+            .MakeSequence(tag::FrameAnatomySequence)
+            .Add()
+            .SetString(tag::FrameLaterality, c.side);
         EXPECT_EQ(GetMammoView(*data, true), c.view) << c.scheme << c.code << c.side;
     }
     EXPECT_EQ(GetMammoView(TDataset(), false), 0);

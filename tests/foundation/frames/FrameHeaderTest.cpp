@@ -83,7 +83,7 @@ TEST(FrameHeader, OnePositionIsThatOfTheFirstFrame)
     EXPECT_EQ(height(0), 30);
     EXPECT_EQ(height(2), -1) << "it may lie anywhere";
     for (const char* offsets : {"0\\2.5\\5", "30\\32.5\\35"}) { // from the first one, or from the origin
-        header->SetString(0x3004000C, offsets);
+        header->SetString(tag::GridFrameOffsetVector, offsets);
         EXPECT_EQ(height(0), 30);
         EXPECT_EQ(height(2), 35);
         EXPECT_EQ(height(3), -1);
@@ -91,7 +91,7 @@ TEST(FrameHeader, OnePositionIsThatOfTheFirstFrame)
     // All frames of a film may share one.
     header->MakeSequence(tag::SharedFunctionalGroupsSequence)
         .Add()
-        .MakeSequence(0x00209113)
+        .MakeSequence(tag::PlanePositionSequence)
         .Add()
         .SetString(tag::ImagePositionPatient, "10\\20\\40");
     EXPECT_EQ(height(3), 40);
@@ -118,8 +118,8 @@ TEST(FrameHeader, PaddingHasTheSignOfThePixels)
         EXPECT_FALSE(ReadFrameFacts(header, 0).padding);
         header.SetInt(tag::PixelRepresentation, c.isSigned);
         header.SetInt(tag::BitsStored, c.bitsStored);
-        header.Put(TElement::CreateFromInteger(0x00280120, c.value, VR::US));
-        header.Put(TElement::CreateFromInteger(0x00280121, c.limit, VR::US));
+        header.Put(TElement::CreateFromInteger(tag::PixelPaddingValue, c.value, VR::US));
+        header.Put(TElement::CreateFromInteger(tag::PixelPaddingRangeLimit, c.limit, VR::US));
         EXPECT_EQ(ReadFrameFacts(header, 0).padding, c.padding) << c.value;
     }
 }

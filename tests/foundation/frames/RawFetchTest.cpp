@@ -142,22 +142,25 @@ TEST(ColourPalette, ReadsPlainPackedAndSegmentedTables)
         std::vector<std::pair<int, int>> reds; // by pixel value
     };
     const Case cases[] = {
-        {"words, of which the high byte counts", "0200 0000 1000", 0x00281201, "0910 0920",
+        {"words, of which the high byte counts", "0200 0000 1000", tag::RedPaletteColorLookupTableData,
+            "0910 0920", {{0, 0x10}, {1, 0x20}}},
+        {"values outside take the nearest", "0200 0A00 1000", tag::RedPaletteColorLookupTableData,
+            "0910 0920", {{10, 0x10}, {11, 0x20}, {3, 0x10}, {99, 0x20}}},
+        {"packed bytes", "0200 0000 0800", tag::RedPaletteColorLookupTableData, "1020",
             {{0, 0x10}, {1, 0x20}}},
-        {"values outside take the nearest", "0200 0A00 1000", 0x00281201, "0910 0920",
-            {{10, 0x10}, {11, 0x20}, {3, 0x10}, {99, 0x20}}},
-        {"packed bytes", "0200 0000 0800", 0x00281201, "1020", {{0, 0x10}, {1, 0x20}}},
-        {"bytes in words", "0200 0000 0800", 0x00281201, "1000 2000", {{0, 0x10}, {1, 0x20}}},
-        {"a value, a line and a repeat", "0400 0000 1000", 0x00281221,
+        {"bytes in words", "0200 0000 0800", tag::RedPaletteColorLookupTableData, "1000 2000",
+            {{0, 0x10}, {1, 0x20}}},
+        {"a value, a line and a repeat", "0400 0000 1000", tag::SegmentedRedPaletteColorLookupTableData,
             "0000 0100 0010  0100 0200 0030  0200 0100 0000 0000",
             {{0, 0x10}, {1, 0x20}, {2, 0x30}, {3, 0x10}}},
-        {"segments of bytes", "0300 0000 0800", 0x00281221, "000110 010230",
+        {"segments of bytes", "0300 0000 0800", tag::SegmentedRedPaletteColorLookupTableData, "000110 010230",
             {{0, 0x10}, {1, 0x20}, {2, 0x30}}},
     };
     for (const Case& c : cases) {
         TDataset dataset;
         for (int colour = 0; colour < 3; ++colour) {
-            dataset.Add(TElement::CreateFromData(0x00281101 + colour, QByteArray::fromHex(c.descriptor)));
+            dataset.Add(TElement::CreateFromData(
+                tag::RedPaletteColorLookupTableDescriptor + colour, QByteArray::fromHex(c.descriptor)));
             dataset.Add(TElement::CreateFromData(c.redTable + colour, QByteArray::fromHex(c.table)));
         }
         const auto palette = ReadColourPalette(dataset);

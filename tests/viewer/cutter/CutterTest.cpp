@@ -138,14 +138,14 @@ TEST_F(Cutter, KeepsWhatTheDeviceTold)
     TDataset& data = object.Data();
     data.SetInt(tag::BitsStored, 12);
     data.SetInt(tag::HighBit, 11);
-    data.SetString(0x00180015, "HAND");
-    data.SetString(0x00200062, "L");
-    data.SetInt(0x60000010, 128);
-    data.SetInt(0x60000011, 128);
-    data.SetString(0x60000040, "G");
-    data.Put(TElement::CreateFromData(0x60000050, QByteArray("\1\0\1\0", 4), VR::SS));
-    data.SetInt(0x60000100, 16);
-    data.SetInt(0x60000102, 12);
+    data.SetString(tag::BodyPartExamined, "HAND");
+    data.SetString(tag::ImageLaterality, "L");
+    data.SetInt(tag::OverlayRows, 128);
+    data.SetInt(tag::OverlayColumns, 128);
+    data.SetString(tag::OverlayType, "G");
+    data.Put(TElement::CreateFromData(tag::OverlayOrigin, QByteArray("\1\0\1\0", 4), VR::SS));
+    data.SetInt(tag::OverlayBitsAllocated, 16);
+    data.SetInt(tag::OverlayBitPosition, 12);
     const QString path = m_folder.filePath("source.dcm");
     object.SaveToFile(path);
     const auto image = Open(path);
@@ -157,8 +157,8 @@ TEST_F(Cutter, KeepsWhatTheDeviceTold)
     CutShownFrame(*view, kPart, Target());
     TDicomObject shown;
     shown.LoadFromFile(Target());
-    EXPECT_EQ(shown.Data().GetInt(0x00280120), -2000);
-    EXPECT_EQ(shown.Data().GetString(0x00200060), "L");
+    EXPECT_EQ(shown.Data().GetInt(tag::PixelPaddingValue), -2000);
+    EXPECT_EQ(shown.Data().GetString(tag::Laterality), "L");
     EXPECT_EQ(NewErrors(path, Target()), "");
     view->InitDestroy();
 }

@@ -115,7 +115,10 @@ private:
     {
         auto header = MakeHeader({{tag::PixelSpacing, "1\\1"}});
         for (const Plane& plane : planes) {
-            TDataset& groups = header->MakeSequence(0x52009230).Add().MakeSequence(0x00209113).Add();
+            TDataset& groups = header->MakeSequence(tag::PerFrameFunctionalGroupsSequence)
+                                   .Add()
+                                   .MakeSequence(tag::PlanePositionSequence)
+                                   .Add();
             groups.SetString(tag::ImagePositionPatient, plane.position);
             groups.SetString(tag::ImageOrientationPatient, plane.orientation);
         }

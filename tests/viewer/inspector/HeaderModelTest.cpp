@@ -98,7 +98,8 @@ TEST(HeaderModel, ShowsWhatPydicomReadsAndFindsPlacesAgain)
             EXPECT_TRUE(lines.contains(line)) << line.toStdString();
     }
 
-    const THeaderModel::Path path{{0, 0x52009230}, {2, 0x00209113}, {0, 0x00200032}};
+    const THeaderModel::Path path{{0, tag::PerFrameFunctionalGroupsSequence}, {2, tag::PlanePositionSequence},
+        {0, tag::ImagePositionPatient}};
     EXPECT_FALSE(model.Find(path).isValid());
     model.SetItem(LoadItem(made));
     const QModelIndex position = model.Find(path);
@@ -117,7 +118,9 @@ TEST(HeaderModel, DescribesPrivateAndOddElements)
     EXPECT_EQ(DescribeElement(put(0x00090000, QByteArray(4, '\0'), VR::UL)), "PRV Private Tag Group Length");
     EXPECT_EQ(DescribeElement(put(0x00090010, "ACME", VR::LO)), "PRV Private Allocator 10");
     EXPECT_EQ(DescribeElement(put(0x00091001, "x", VR::LO)), "PRV Private Tag");
-    EXPECT_EQ(ElementValueText(put(0x00020001, QByteArray("\0\1", 2), VR::OB)), "$00, $01");
-    EXPECT_EQ(ElementValueText(put(0x00280009, QByteArray::fromHex("18006310"), VR::AT)), "(0018,1063)");
+    EXPECT_EQ(
+        ElementValueText(put(tag::FileMetaInformationVersion, QByteArray("\0\1", 2), VR::OB)), "$00, $01");
+    EXPECT_EQ(ElementValueText(put(tag::FrameIncrementPointer, QByteArray::fromHex("18006310"), VR::AT)),
+        "(0018,1063)");
     EXPECT_EQ(ElementValueText(put(0x00181442, QByteArray::fromHex("cdcccc3d0000003f"), VR::FL)), "0.1\\0.5");
 }

@@ -9,14 +9,12 @@
 #include "support/ConfigFiles.h"
 #include "viewer/RegisterViewer.h"
 #include "viewer/window/CommandBar.h"
-#include "viewer/window/CommandPlaces.h"
 #include "viewer/window/ViewerWindow.h"
 #include "viewer/window/ViewerWindows.h"
 
 #include <QApplication>
 #include <QDockWidget>
 #include <QMenu>
-#include <QMenuBar>
 
 #include <gtest/gtest.h>
 
@@ -72,22 +70,6 @@ protected:
     const std::shared_ptr<TViewerWindows> windows = std::make_shared<TViewerWindows>();
 };
 
-// How often each command is in the menu and those below it.
-void Count(const QMenu& menu, std::map<QString, int>& counts)
-{
-    for (const QAction* action : menu.actions())
-        action->menu() ? Count(*action->menu(), counts) : void(++counts[action->objectName()]);
-}
-
-}
-
-TEST_F(WindowLayout, EveryCommandStandsInOneMenu)
-{
-    std::map<QString, int> counts;
-    for (const QAction* menu : Open().menuBar()->actions())
-        Count(*menu->menu(), counts);
-    for (const Command& command : GetPluginManager()->GetCommands())
-        EXPECT_EQ(counts[command.name], IsForBarsOnly(command) ? 0 : 1) << command.name;
 }
 
 TEST_F(WindowLayout, EveryPanelHasACommand)

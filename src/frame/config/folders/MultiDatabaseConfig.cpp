@@ -67,7 +67,8 @@ private:
 
 QString FolderBelow(const TDatabaseItem& item, const char* name)
 {
-    return ResolvePath(item.imageDirectory + u'/' + QLatin1String(name)) + u'/';
+    const QString& base = item.imageDirectory;
+    return ResolvePath((base.endsWith(u'/') ? base : base + u'/') + QLatin1String(name)) + u'/';
 }
 
 }
