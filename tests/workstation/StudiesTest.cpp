@@ -6,6 +6,7 @@
 #include "browser/list/DataSelector.h"
 #include "browser/query/QueryDlgForm.h"
 #include "browser/query/WindowWish.h"
+#include "browser/retrieves/LateImages.h"
 #include "browser/tools/MoveToDatabaseForm.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
@@ -760,6 +761,28 @@ TEST_F(Studies, WhatIsDrawnStaysWithAnImageThatAnotherWorkstationCorrects)
     LoadStudies(tree);
     ASSERT_TRUE(WaitFor([] { return Shown(0) != nullptr; }));
     EXPECT_EQ(FindMeasurements(*Shown(0))->GetValues().calibration, 0.5);
+}
+
+TEST_F(Studies, WhatArrivesOfAnOpenStudyFollowsUnlessTheUserHasClosedIt)
+{
+    Store(MakeImage(1, 1));
+    Store(MakeImage(2, 1));
+    TStudyTree tree;
+    AddStored(tree, 1);
+    AddStored(tree, 2);
+    FollowLateImages(tree, false);
+    LoadStudies(tree);
+    ASSERT_TRUE(
+        WaitFor([&] { return m_arrived.size() == 2 && Shown(0) && GetLoadActions().GetAll().empty(); }));
+    const auto shown = Shown(0);
+    const auto second = m_container->SelectInstances(
+        [](const TInstance& image) { return image.GetDataItem()->GetStudyInstanceUID() == "2"; });
+    m_container->RemoveSeries(second.front()->GetSeries());
+    Store(MakeImage(2, 2));
+    Store(MakeImage(1, 2));
+    EXPECT_TRUE(WaitFor([&] { return m_arrived.size() == 3; }));
+    EXPECT_EQ(m_arrived.back(), "1.2");
+    EXPECT_EQ(Shown(0), shown);
 }
 
 // Another workstation may delete a study while it is being opened.
