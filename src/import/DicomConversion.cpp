@@ -48,6 +48,8 @@ void ConvertPicture(const PictureFormat& format, const QString& source, const TD
     TDicomObject object;
     TDataset& data = object.Data();
     DescribeNewObject(data, "1.2.840.10008.5.1.4.1.1.7", "OT", time, patient, study);
+    data.SetString(tag::AcquisitionDate, DateToDicomDate(time.date()));
+    data.SetString(tag::AcquisitionTime, TimeToDicomTime(time.time()));
     data.SetString(tag::ConversionType, QStringLiteral("WSD"));
     data.SetString(tag::PatientOrientation, {});
     data.SetString(tag::Laterality, {});

@@ -201,6 +201,7 @@ TEST_F(Makers, BringTheirImages)
         SCOPED_TRACE(maker.type);
         SetType(maker.type);
         Prepare(maker);
+        QDir(Path("images")).removeRecursively(); // as in a fresh installation
         Scan();
         ASSERT_EQ(files.size(), 1) << LastMessage().toStdString();
         const QString arguments =
@@ -211,7 +212,7 @@ TEST_F(Makers, BringTheirImages)
         images += files.first();
 
         files.clear();
-        scanner.ImportBackup(order, BackupFolder((maker.type - 1) % ScanConfig().MaxBackup + 1));
+        scanner.ImportBackup(order, ListBackups().front());
         ASSERT_TRUE(WaitFor([this] { return !scanner.IsBusy(); }));
         ASSERT_EQ(files.size(), 1) << LastMessage().toStdString();
         images += files.first();
@@ -332,6 +333,46 @@ TEST_F(Makers, OneProgramServesSeveralPatients)
     EXPECT_EQ(announced, 1) << "another computer's program may have images while nobody scans";
 }
 
+// Its program gives no sign of being at work.
+TEST_F(Makers, NextPatientDoesntGetThePictureThatIsBeingTaken)
+{
+    SetType(12);
+    WriteNow("scan.sh",
+        "touch started; sleep 1; printf 'Width=2\\nHeight=1\\n' >images/a.ini; printf abcd >images/a.dat");
+    const QString first = order.patient.patientName;
+    const TMessageAnswers user({Answer::No});
+    order.scanner = GetScannerSetup();
+    scanner.Scan(order);
+    ASSERT_TRUE(WaitFor([this] { return QFile::exists(Path("started")); }));
+    order.patient.patientName = "Next";
+    scanner.Scan(order);
+    ASSERT_TRUE(WaitFor([this] { return !scanner.IsBusy(); }));
+    EXPECT_EQ(user.Texts().size(), 1);
+    EXPECT_EQ(files.size(), 1);
+    EXPECT_EQ(patientOfFiles, first);
+}
+
+// The workstation was started anew while the program stayed open.
+TEST_F(Makers, AnnouncedImagesDontBringEarlierOnes)
+{
+    SetType(12);
+    for (const auto& [found, images] :
+        {std::pair(FoundImages::NewestWanted, 1), {FoundImages::Doubtful, 0}}) {
+        LeaveImage("earlier");
+        SetFileDateTime(Path("images/earlier.dat"), QDateTime::currentDateTime().addSecs(-600));
+        LeaveImage("new");
+        const TMessageAnswers user({Answer::No});
+        files.clear();
+        order.scanner = GetScannerSetup();
+        order.scanner.program.clear();
+        order.found = found;
+        scanner.Scan(order);
+        ASSERT_TRUE(WaitFor([this] { return !scanner.IsBusy(); }));
+        EXPECT_EQ(user.Texts().size(), 1);
+        EXPECT_EQ(files.size(), images);
+    }
+}
+
 // What a program has written for nobody yet belongs to the patient before, whatever is set up by then.
 TEST_F(Makers, FormerPatientKeepsWhatWasntAnnounced)
 {
@@ -395,7 +436,7 @@ TEST_F(Makers, FormerSideFilesTellNothing)
         Scan();
         tellsOf("new");
         files.clear();
-        scanner.ImportBackup(order, ListBackups().front().folder);
+        scanner.ImportBackup(order, ListBackups().front());
         ASSERT_TRUE(WaitFor([this] { return !scanner.IsBusy(); }));
         tellsOf("from the backup");
         QFile::remove(Path("images/" + c.sideFile));
@@ -636,7 +677,7 @@ TEST_F(Generator, IsKnownFromTheBackup)
     EXPECT_EQ(ScanVoltage(), "100");
     EXPECT_EQ(files.size(), 2);
     files.clear();
-    scanner.ImportBackup(order, ListBackups().front().folder);
+    scanner.ImportBackup(order, ListBackups().front());
     ASSERT_TRUE(WaitFor([this] { return !scanner.IsBusy(); }));
     ASSERT_EQ(files.size(), 2);
     EXPECT_EQ(TextOf(files[0], tag::KVP), "100");

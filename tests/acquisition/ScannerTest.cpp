@@ -1,4 +1,5 @@
 #include "ScannerFixture.h"
+#include "acquisition/run/ScanBackup.h"
 #include "import/UnsavedScans.h"
 #include "support/TestTiff.h"
 
@@ -79,9 +80,24 @@ TEST_F(Scanner, ADamagedImageKeepsNoOtherBack)
         QStringList({"a.tif", "b.ini", "b.tif", "c.tiff", "Patient.txt"}));
 
     files.clear();
-    scanner.ImportBackup(order, place);
+    scanner.ImportBackup(order, *ReadBackup(place));
     ASSERT_TRUE(WaitFor([this] { return files.size() == 2; }));
     EXPECT_TRUE(QFile::exists(place + "a.tif"));
+}
+
+// The list of backups is open while the next patient's images take the place of one.
+TEST_F(Scanner, BringsNoBackupThatWasReplaced)
+{
+    ScanConfig().MaxBackup = 1;
+    Write("images/a.tif", MakeTiff({}));
+    Scan();
+    const ScanBackup chosen = ListBackups().front();
+    Write("images/a.tif", MakeTiff({}));
+    Scan();
+    files.clear();
+    scanner.ImportBackup(order, chosen);
+    ASSERT_TRUE(WaitFor([this] { return answers.Texts().size() == 1; }));
+    EXPECT_EQ(files.size(), 0);
 }
 
 TEST_F(Scanner, AsksAboutImagesThatAnEarlierScanHasLeft)
@@ -188,14 +204,17 @@ TEST_F(Scanner, FetchesPicturesOfTheSystemsScanners)
     EXPECT_TRUE(LastMessage().contains("scanimage")) << "its own words: " << LastMessage().toStdString();
 }
 
-TEST_F(Scanner, WaitsForAFileThatIsStillGrowing)
+TEST_F(Scanner, WaitsForFilesThatGrowOrGetTheirNameLast)
 {
     const QByteArray tiff = MakeTiff({});
     WriteNow("images/a.tif", tiff.first(50));
+    WriteNow("images/new.tif", tiff);
     QTimer::singleShot(500, [&] { WriteNow("images/a.tif", tiff.first(100)); });
+    QTimer::singleShot(600, [&] { QFile::rename(Path("images/new.tif"), Path("images/b.tif")); });
     QTimer::singleShot(1200, [&] { WriteNow("images/a.tif", tiff); });
     Scan();
-    EXPECT_EQ(files.size(), 1) << LastMessage().toStdString();
+    EXPECT_EQ(files.size(), 2) << LastMessage().toStdString();
+    EXPECT_EQ(answers.Texts(), QStringList());
 }
 
 }

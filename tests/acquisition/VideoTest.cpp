@@ -56,7 +56,7 @@ while header := sys.stdin.buffer.read(8):
     shutil.copy(get_testdata_file('CT_small.dcm'), folder + '/clip.dcm')
   if film and patient == 'Dies':
     os.abort()
-  if film:
+  if film and patient != 'Silent':
     answer(5, folder + '/clip.avi')
   if command == 'CLOSE' and patient == 'Stuck':
     time.sleep(60)
@@ -135,6 +135,8 @@ TEST_F(Video, BringsWhatWasAskedForToItsPatient)
     ASSERT_TRUE(WaitFor([this] { return Images().size() == 1; }));
     capture.TakeImage(OrderOf("Second\nline"));
     ASSERT_TRUE(WaitFor([this] { return Images().size() == 2; }));
+    EXPECT_TRUE(WaitFor([this] { return QDir(files.Path("Temp")).entryList({"Video-*"}).isEmpty(); }))
+        << "a hundred pictures would keep a hundred files open";
     capture.StartRecording(OrderOf("Third"));
     EXPECT_EQ(capture.GetState(), VideoState::Recording);
     capture.StopRecording();
@@ -191,6 +193,7 @@ TEST_F(Video, LosesNoFilmAtItsEnd)
         {"Slow", End::Camera},
         {"Stuck", End::Camera},
         {"Dies", End::Failure}, // before it names the film
+        {"Silent", End::Camera},
         {"Object", End::Camera, "1.2"},
     };
     for (const auto& [patient, end, image] : kCases) {

@@ -166,7 +166,7 @@ TEST_F(Scans, EndWithTheProgram)
     const auto scanner = FindService<TScanner>();
     scanner->Scan(order);
     for (int i = 0; i < 3; ++i)
-        scanner->ImportBackup(order, m_folder.path());
+        scanner->ImportBackup(order, {.folder = m_folder.path()});
     EXPECT_TRUE(scanner->IsBusy());
 }
 

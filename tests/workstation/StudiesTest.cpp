@@ -369,6 +369,22 @@ TEST_F(Studies, WhatTheUserHasSavedIsStoredBeforeItCloses)
     EXPECT_EQ(stored, files.size());
 }
 
+// Scans would go to the patient before.
+TEST_F(Studies, WhatWasOpenedLastAwaitsNewImagesAfterAllIsClosed)
+{
+    for (const int study : {1, 2}) {
+        Store(MakeImage(study, 1));
+        TStudyTree tree;
+        AddStored(tree, study);
+        TWindowWish wish(*GetViewerWindows()->GetWindow(0), nullptr, true);
+        wish.Gather(tree);
+        ASSERT_TRUE(wish.End());
+        ASSERT_TRUE(WaitFor([&] { return m_arrived.contains(QStringLiteral("%1.1").arg(study)); }));
+    }
+    CloseAllPatients(nullptr);
+    EXPECT_EQ(GetIDService().GetStudyUID(m_container->GetCurrentStudyKey()), "2");
+}
+
 TEST_F(Studies, WhatIsDrawnOnImagesOfADiscIsAskedAbout)
 {
     for (const bool isDrawnOn : {false, true}) {

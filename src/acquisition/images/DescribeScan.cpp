@@ -14,6 +14,8 @@ void DescribeScan(TDataset& image, const ScanOrder& order, const ScannerDriver& 
         {tag::ImageType, QStringLiteral("ORIGINAL\\PRIMARY")},
         {tag::SeriesDate, DateToDicomDate(now.date())},
         {tag::SeriesTime, TimeToDicomTime(now.time())},
+        {tag::AcquisitionDate, DateToDicomDate(now.date())},
+        {tag::AcquisitionTime, TimeToDicomTime(now.time())},
         {tag::Manufacturer, order.scanner.manufacturer + serial},
         {tag::DerivationDescription, QStringLiteral("0000")},
         {tag::SoftwareVersions,

@@ -41,6 +41,13 @@ bool IsScan(const IDataItem& item)
     return !item.GetLoaded() && item.GetOptions().testFlag(DataItemOption::Scanned);
 }
 
+std::vector<std::shared_ptr<TInstance>> GetUnsavedScans()
+{
+    auto images = GetDataContainer2().GetUnsavedInstances();
+    std::erase_if(images, [](const auto& image) { return !IsScan(*image->GetDataItem()); });
+    return images;
+}
+
 // A backup names the patient for whom its images were made.
 bool IsMeantFor(const ScanBackup& backup, const TDBPatient& patient)
 {
@@ -158,7 +165,7 @@ void TScanForm::UpdateButtons()
         marker->setEnabled(item && IsScan(*item));
     m_header->setEnabled(item && !item->GetLoaded() && ScanConfig().HeaderModifierField != 0);
     m_delete->setEnabled(item != nullptr);
-    m_send->setEnabled(item && GetDataContainer2().HasUnsavedInstances());
+    m_send->setEnabled(item && !GetUnsavedScans().empty());
     m_close->setEnabled(m_studies->HasStudy() && closer && !closer->IsBusy() && !scanner->IsWaiting());
 }
 
@@ -180,7 +187,8 @@ void TScanForm::ScanOrCancel()
     }
 }
 
-// They belong to the patient on whom the user works, if any.
+// They belong to the patient on whom the user works, if any. One who has no image here yet may only be the
+// first of the patient list.
 void TScanForm::TakeAnnouncedImages()
 {
     auto order = m_studies->MakeOrder();
@@ -188,6 +196,7 @@ void TScanForm::TakeAnnouncedImages()
     if (!isVisible() || !order || GetScanner()->GetOrder() || (active && active != WindowOf(this)))
         return;
     order->scanner.program.clear(); // they are there
+    order->found = m_view ? FoundImages::NewestWanted : FoundImages::Doubtful;
     GetScanner()->Scan(*order);
 }
 
@@ -204,7 +213,7 @@ void TScanForm::FillBackups(QMenu& menu)
             Guarded([&] {
                 const auto order = m_studies->MakeOrder();
                 if (order && IsMeantFor(backup, order->patient))
-                    GetScanner()->ImportBackup(*order, backup.folder);
+                    GetScanner()->ImportBackup(*order, backup);
             });
         });
     }
@@ -229,12 +238,11 @@ void TScanForm::SendAndStore()
 {
     std::vector<std::shared_ptr<IDataItem>> items;
     std::vector<std::shared_ptr<IViewItem>> views;
-    for (const auto& image : GetDataContainer2().GetUnsavedInstances())
-        if (IsScan(*image->GetDataItem())) {
-            items.push_back(image->GetDataItem());
-            if (const auto view = FindView(*image))
-                views.push_back(view);
-        }
+    for (const auto& image : GetUnsavedScans()) {
+        items.push_back(image->GetDataItem());
+        if (const auto view = FindView(*image))
+            views.push_back(view);
+    }
     if (!views.empty() && !SendItems(views, window()))
         return; // the user has changed his mind
     RequireService<TStudyCloser>("TStudyCloser")->Store(items);

@@ -7,11 +7,11 @@
 struct ScanBackup
 {
     QString folder;
-    QString patientName;
-    QString patientID;
-    QString accessionNumber;
-    QDateTime time;
-    QDateTime written; // the same to the millisecond, unless somebody has copied the folder
+    QString patientName = {};
+    QString patientID = {};
+    QString accessionNumber = {};
+    QDateTime time = {};
+    QDateTime written = {}; // the same to the millisecond, unless somebody has copied the folder
 };
 
 // Below the backup folder of the settings

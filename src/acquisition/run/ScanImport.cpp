@@ -65,6 +65,8 @@ void ConvertWhenWhole(const ScannerDriver& driver, const ScanFile& file, const S
     const bool isFromOthers = order.scanner.program.isEmpty();
     while (!stop.stop_requested()) {
         const FileState state(file.path);
+        if (!state.modified.isValid())
+            throw EAbort(QStringLiteral("It has gone."));
         const bool isSettled = state.IsOlderThan(kSettled);
         try {
             if (isSettled || !isFromOthers) {
@@ -155,7 +157,7 @@ MovedScans MoveAway(
 ImportedScans ImportScans(
     const ScannerDriver& driver, const ScanOrder& order, const QString& folder, const std::stop_token& stop)
 {
-    const FoundScans found = FindScans(driver, order.scanner, folder);
+    FoundScans found = FindScans(driver, order.scanner, folder);
 
     QString newest;
     for (const QString& file : found.files)
@@ -179,6 +181,11 @@ ImportedScans ImportScans(
         }
     }
 
+    // Some programs give an image its name last.
+    const auto hasGone = [](const auto& entry) { return !QFileInfo::exists(entry.first); };
+    const bool isRenamed = std::erase_if(failed, hasGone) > 0;
+    found.files.removeIf([](const QString& file) { return !QFileInfo::exists(file); });
+
     QStringList stuck;
     const MovedScans moved = MoveAway(driver, found.files, order, stuck);
     if (stop.stop_requested()) {
@@ -191,5 +198,10 @@ ImportedScans ImportScans(
         scans.problems += QStringLiteral("Image %1 could not be parsed: %2").arg(place, reason);
     }
     scans.problems += stuck;
+    if (isRenamed) {
+        const ImportedScans others = ImportScans(driver, order, folder, stop);
+        scans.files += others.files;
+        scans.problems += others.problems;
+    }
     return scans;
 }

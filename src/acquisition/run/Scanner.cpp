@@ -1,6 +1,5 @@
 #include "acquisition/run/Scanner.h"
 
-#include "acquisition/run/ScanBackup.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
@@ -37,6 +36,17 @@ bool MayUseFolder(QLockFile& lock)
     QString program;
     lock.getLockInfo(&process, &computer, &program);
     return AskOkCancel(Text(text::OthersScanIntoFolder).arg(computer));
+}
+
+// Those that a message tells of have just been written.
+void KeepOlder(QStringList& files)
+{
+    constexpr int kSameScan = 60; // seconds
+    QDateTime newest;
+    for (const QString& file : files)
+        newest = std::max(newest, QFileInfo(file).lastModified());
+    files.removeIf(
+        [&](const QString& file) { return QFileInfo(file).lastModified().secsTo(newest) <= kSameScan; });
 }
 
 // The next images needn't wait for the user.
@@ -112,6 +122,8 @@ void TScanner::Scan(const ScanOrder& order)
             std::make_shared<QLockFile>(QDir(folder).filePath(QStringLiteral(".Workstation.lock")));
     EnqueueStep(
         [this, &driver, order, lock = m_folderLock] {
+            if (lock && !order.scanner.program.isEmpty())
+                QDir().mkpath(order.scanner.imageFolder); // not all programs make it
             return (!lock || MayUseFolder(*lock)) && ClearFolder(driver, order);
         },
         [this](bool isClear) {
@@ -146,14 +158,20 @@ void TScanner::TurnTo(const ScanOrder& order)
         return true;
     };
     EnqueueStep(passOver, [this, order](bool) {
-        if (m_run && !m_run->IsOver() && m_run->GetOrder().scanner.type == order.scanner.type) {
+        const auto isAtWork = [this] { return m_run && !m_run->IsOver(); };
+        if (isAtWork() && !m_hasImages
+            && !AskYesNo(
+                Text(text::NoScanYet).arg(PatientToDisplayText(m_run->GetOrder().patient.GetIdentity()))))
+            return;
+        if (isAtWork() && m_run->GetOrder().scanner.type == order.scanner.type) {
             ScanOrder next = order;
             next.scanner = m_run->GetOrder().scanner;
             m_run->TurnTo(next);
+            m_hasImages = false;
             Q_EMIT BusyChanged();
             return;
         }
-        if (m_run && !m_run->IsOver())
+        if (isAtWork())
             EndRun(); // the program of the other scanner may stay open
         Scan(order);
     });
@@ -173,10 +191,16 @@ void TScanner::EnqueueStep(const std::function<bool()>& job, const std::function
 // What an earlier scan has left would come to this patient.
 bool TScanner::ClearFolder(const ScannerDriver& driver, const ScanOrder& order) const
 {
-    if (order.scanner.program.isEmpty())
+    const bool isStarted = !order.scanner.program.isEmpty();
+    if (!isStarted && order.found == FoundImages::Wanted)
         return true;
-    const auto passOver = qScopeGuard([&] { PassOverSideFiles(driver, order.scanner.imageFolder); });
-    const QStringList files = FindScans(driver, order.scanner, order.scanner.imageFolder).files;
+    const auto passOver = qScopeGuard([&] {
+        if (isStarted)
+            PassOverSideFiles(driver, order.scanner.imageFolder);
+    });
+    QStringList files = FindScans(driver, order.scanner, order.scanner.imageFolder).files;
+    if (order.found == FoundImages::NewestWanted)
+        KeepOlder(files);
     if (files.isEmpty())
         return true;
     const QString question =
@@ -187,7 +211,8 @@ bool TScanner::ClearFolder(const ScannerDriver& driver, const ScanOrder& order) 
         MoveAway(driver, files, ScanOrder(), stuck);
     if (!stuck.isEmpty())
         Tell(stuck.join(u'\n'));
-    return answer != Answer::Cancel;
+    const bool isNothingLeft = answer == Answer::No && order.found == FoundImages::Doubtful;
+    return answer != Answer::Cancel && !isNothingLeft;
 }
 
 void TScanner::Cancel()
@@ -286,11 +311,14 @@ void TScanner::BringBackUnsaved()
     }
 }
 
-void TScanner::ImportBackup(const ScanOrder& order, const QString& folder)
+void TScanner::ImportBackup(const ScanOrder& order, const ScanBackup& backup)
 {
-    Enqueue([this, &driver = RequireDriver(order.scanner.type), order, folder] {
-        if (!Import(driver, order, folder, {}))
-            Tell(NothingFound(driver, folder));
+    Enqueue([this, &driver = RequireDriver(order.scanner.type), order, backup] {
+        const auto present = ReadBackup(backup.folder);
+        if (present && present->written != backup.written)
+            Tell(Text(text::BackupIsReplaced));
+        else if (!Import(driver, order, backup.folder, {}))
+            Tell(NothingFound(driver, backup.folder));
     });
 }
 

@@ -43,8 +43,8 @@ public:
     bool TakeMessage(const QString& message, qint64 word, qint64 number);
     // Asks the user about images that a killed workstation had acquired and not stored.
     void BringBackUnsaved();
-    // Brings the images of a backup again.
-    void ImportBackup(const ScanOrder& order, const QString& folder);
+    // Brings the images of a backup again, unless newer ones have taken its place since it was listed.
+    void ImportBackup(const ScanOrder& order, const ScanBackup& backup);
 
 Q_SIGNALS:
     void BusyChanged(); // also when the run turned to another patient
@@ -69,7 +69,7 @@ private:
     std::stop_source m_stop; // of the run
     // Tells other workstations, which may use the same folder, that images of a patient come there.
     std::shared_ptr<QLockFile> m_folderLock;
-    bool m_hasImages = false;
+    bool m_hasImages = false; // for the patient of the run
     bool m_isTelling = false;
     int m_jobs = 0; // that run or wait
     TWorker<std::function<void()>> m_worker{

@@ -25,6 +25,7 @@
 namespace {
 
 const QString kLog = QStringLiteral("VIDEOLOG");
+const QString kTakePicture = QStringLiteral("GET");
 
 QString PathOf(const char* name)
 {
@@ -197,7 +198,7 @@ VideoCommand TVideoCapture::PrepareCapture(const QString& command, const ScanOrd
         line = AnsiToText(TextToAnsi(line)); // the program knows no other characters
     WriteTextFile(folder->GetTagFile(), lines);
     m_order = order;
-    m_requests.push_back({folder});
+    m_requests.push_back({folder, command == kTakePicture});
     return {.command = command,
         .camera = settings.ConfigurationName,
         .mediaType = isVideo ? QStringLiteral("MPEG") : QStringLiteral("BMP"),
@@ -209,8 +210,7 @@ VideoCommand TVideoCapture::PrepareCapture(const QString& command, const ScanOrd
 
 void TVideoCapture::TakeImage(const ScanOrder& order)
 {
-    const QString command = QStringLiteral("GET");
-    Send(MakeRecord(PrepareCapture(command, order, false)), command);
+    Send(MakeRecord(PrepareCapture(kTakePicture, order, false)), kTakePicture);
 }
 
 void TVideoCapture::StartRecording(const ScanOrder& order)
@@ -290,6 +290,7 @@ void TVideoCapture::TakeAnswer(const VideoMessage& message)
         Bring({file});
     else if (kind == VideoMessage::kVideoIsReady && !m_films.contains(file))
         m_films += file;
+    std::erase_if(m_requests, [](const Request& request) { return request.isForOne && request.isAnswered; });
 }
 
 TVideoCapture::Request* TVideoCapture::FindRequest(const QString& file)
@@ -321,8 +322,9 @@ void TVideoCapture::Ended()
     }
     m_worker.Enqueue([=, this, requests = std::exchange(m_requests, {})] {
         for (const Request& request : requests)
-            for (const QString& file : hasFailed ? request.folder->ListFiles() : QStringList())
-                Load({file}, request.folder, request.folder->GetOrder()); // better half a film than none
+            if (hasFailed || !request.isAnswered) // better half a film than none
+                for (const QString& file : request.folder->ListFiles())
+                    Load({file}, request.folder, request.folder->GetOrder());
     });
     SetState(VideoState::Idle);
     if (isSurprise)

@@ -67,6 +67,7 @@ private:
     struct Request
     {
         std::shared_ptr<TVideoFolder> folder; // for what comes in answer
+        bool isForOne = false;                // picture, with which it is done
         bool isAnswered = false;
     };
 

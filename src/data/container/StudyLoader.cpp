@@ -95,10 +95,15 @@ TLoadAction::ItemEvent MakeFirstItemEvent(IDataContainer2& container, StudyLoadi
     return [&container, loading = std::move(loading), wish](const IDataItem& item) {
         if (loading.windowTag >= 0 && !FindWindow(loading.windowTag))
             return; // closed meanwhile: other windows keep what they show
-        if (!loading.onlyFreeAreas)
-            CloseFormerPatients(container, wish);
         const TDicomIdfrs identifiers = TDicomIdfrs::CreateForItem(item);
         const auto patient = container.GetOrAddPatient(identifiers);
+        if (!loading.onlyFreeAreas) {
+            CloseFormerPatients(container, wish);
+            // New images would go to the former study, which the user has left.
+            const auto study = container.GetOrAddStudy(identifiers);
+            container.SetCurrentPatientKey(study->GetKeys().patient);
+            container.SetCurrentStudyKey(study->GetKey());
+        }
         container.GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, patient);
         ShowWhereItIs(container.FindInstance(identifiers), FindWindow(loading.windowTag));
         if (loading.onFirstImage)

@@ -2,8 +2,10 @@
 
 namespace {
 
-constexpr int kShortest = 750;  // milliseconds
-constexpr int kPerLetter = 100; // likewise: some texts are sentences
+// Milliseconds. Some texts are sentences, but images lie below them.
+constexpr int kShortest = 750;
+constexpr int kLongest = 2000;
+constexpr int kPerLetter = 80;
 constexpr int kDistanceFromEdge = 30;
 
 }
@@ -30,5 +32,5 @@ void TStatusText::ShowText(QWidget& images, const QString& text)
     move((room.width() - width()) / 2, room.height() - height() - kDistanceFromEdge);
     raise();
     show();
-    m_end.start(std::max(kShortest, kPerLetter * static_cast<int>(text.size())));
+    m_end.start(std::clamp(kPerLetter * static_cast<int>(text.size()), kShortest, kLongest));
 }
