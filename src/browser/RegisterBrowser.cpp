@@ -77,11 +77,12 @@ void RegisterBrowser()
             .category = "Windows",
             .caption = text::AddToPatientDisc,
             .icon = "media-optical",
-            .needs = CommandNeeds::Image,
             .run = AddToPatientDisc,
             // What was computed from a series has no file.
             .isPossible =
-                [](const CommandContext& c) { return !Supports<IMadePicture>(c.view->GetImageItem()); }},
+                [](const CommandContext& c) {
+                    return !c.view || !Supports<IMadePicture>(c.view->GetImageItem());
+                }},
         {.guid = "{E7643C9B-04E2-4FB2-8B58-7AE8DF29618B}",
             .name = "actShowPasswordList",
             .category = "Windows",

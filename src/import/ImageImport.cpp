@@ -3,6 +3,7 @@
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
 #include "data/container/SeriesConnection.h"
+#include "database/connection/ViewerDM2.h"
 #include "filters/measurements/LabelEditor.h"
 #include "filters/measurements/MeasurementTool.h"
 #include "foundation/services/Guarded.h"
@@ -131,6 +132,11 @@ private:
     TImageImport& m_owner;
     TDatabaseImporter m_importer{ImportDialog::HeaderEditor};
 };
+
+bool TImageImport::CanStore() const
+{
+    return CanOpenDatabases();
+}
 
 std::unique_ptr<IImageImporter> TImageImport::CreateImporter()
 {

@@ -11,6 +11,7 @@ public:
     QString GetServiceName() const override { return QStringLiteral("Image Import"); }
     void Finalize() override;
 
+    bool CanStore() const override;
     std::unique_ptr<IImageImporter> CreateImporter() override;
     bool IsBusy() const override { return !m_saving.IsIdle() || !m_files.IsIdle(); }
     void ReplaceByStored(const std::shared_ptr<IDataItem>& item, const QString& storedFile) override;

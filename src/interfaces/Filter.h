@@ -33,6 +33,9 @@ public:
     // Another number after each change that the user made; copies keep it. What filters find out while they
     // render, as a first window, leaves it.
     virtual int GetUserRevision() const = 0;
+    // The revision that it had when it was read from a file of the image.
+    virtual int GetStoredRevision() const = 0;
+    virtual void MarkAsStored() = 0;
 
     // Takes the start values from the view's image and becomes the view's setting.
     virtual void Reset(IViewItem& view) = 0;

@@ -408,11 +408,18 @@ TEST_F(Studies, NewImagesGoToTheNewestStudyThatWasOpenedLast)
 
 TEST_F(Studies, WhatIsDrawnOnImagesOfADiscIsAskedAbout)
 {
+    // The disc brings along what was drawn before it was written.
+    QFile companion(m_folder.filePath("M_1.dcm"));
+    ASSERT_TRUE(companion.open(QIODevice::WriteOnly));
+    companion.write("[Object#000]\nClassname=TKVUDistance\nPoint#000.X=9\nPoint#000.Y=9\nPoint#001.X=40\n"
+                    "Point#001.Y=9\n");
+    companion.close();
     for (const bool isDrawnOn : {false, true}) {
         for (int i = 1; i <= 2; ++i)
             m_container->GetDataLoader().LoadNow(
                 {.fileName = MakeImage(1, i), .options = DataItemOption::FromMedium});
         ASSERT_TRUE(WaitFor([] { return Shown(0) != nullptr; }));
+        EXPECT_FALSE(FindMeasurements(*Shown(0))->GetValues().graphics.empty());
         if (isDrawnOn)
             EditValues(*FindMeasurements(*Shown(0)), nullptr,
                 [](MeasurementValues& values) { values.calibration = 0.5; });

@@ -81,6 +81,10 @@ TPatientCDConfirmForm::CopyMode TPatientCDConfirmForm::GetCopyMode() const
 void AddToPatientDisc(const CommandContext& context)
 {
     QWidget* window = context.window.GetWidget();
+    if (!context.view) { // for what it has already, and for files that are dropped there
+        ShowPatientMediumForm(window);
+        return;
+    }
     TPatientCDConfirmForm choice(window);
     if (choice.exec() != QDialog::Accepted)
         return;

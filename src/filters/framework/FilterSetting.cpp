@@ -58,4 +58,5 @@ void TFilterSetting::Assign(const IFilterSetting& source)
         && !m_changeCount.compare_exchange_weak(own, source.GetChangeCount())) { }
     m_initialized = source.IsInitialized();
     m_userRevision = source.GetUserRevision();
+    m_storedRevision = source.GetStoredRevision();
 }

@@ -38,6 +38,8 @@ public:
     void Changed(IViewItem* view) override;
     int GetChangeCount() const override { return m_changeCount; }
     int GetUserRevision() const override { return m_userRevision; }
+    int GetStoredRevision() const override { return m_storedRevision; }
+    void MarkAsStored() override { m_storedRevision = m_userRevision.load(); }
 
     void Reset(IViewItem& view) override;
     bool IsInitialized() const override { return m_initialized; }
@@ -54,4 +56,5 @@ private:
     std::atomic<bool> m_initialized = false;
     std::atomic<int> m_changeCount = 0;
     std::atomic<int> m_userRevision = 0;
+    std::atomic<int> m_storedRevision = 0;
 };

@@ -34,6 +34,12 @@ void ChoosePreset(const CommandContext& context, int index)
     context.window.ShowStatusText(presets[index].caption);
 }
 
+QString NameOfPreset(int index)
+{
+    const std::vector<TPresetItem>& presets = WindowLevelPresets().Presets.Get();
+    return index < std::ssize(presets) ? presets[index].caption : QString();
+}
+
 // Where function keys hang mammograms.
 bool IsMammogram(const CommandContext& context)
 {
@@ -62,7 +68,8 @@ std::vector<Command> PresetCommands()
         {"{FC26F838-F67B-4DB9-BD54-1D5E9622816A}", "actPreset8", "8", "Shift+F12"},
     };
     std::vector<Command> commands;
-    for (const Row& row : kRows)
+    for (const Row& row : kRows) {
+        const int index = static_cast<int>(commands.size());
         commands.push_back({.guid = row.guid,
             .name = row.name,
             .category = "WindowLevel",
@@ -71,11 +78,13 @@ std::vector<Command> PresetCommands()
             .icon = "contrast",
             .keys = row.keys,
             .needs = CommandNeeds::GreyImage,
-            .run = [index = static_cast<int>(commands.size())](
-                       const CommandContext& c) { ChoosePreset(c, index); },
-            .isPossible = UsesWindow,
+            .run = [index](const CommandContext& c) { ChoosePreset(c, index); },
+            .isPossible =
+                [index](const CommandContext& c) { return UsesWindow(c) && !NameOfPreset(index).isEmpty(); },
             .hasKeys = [isFree = row.keys[0] != 'F'](
-                           const CommandContext& c) { return isFree || !IsMammogram(c); }});
+                           const CommandContext& c) { return isFree || !IsMammogram(c); },
+            .present = [index] { return NameOfPreset(index); }});
+    }
     return commands;
 }
 

@@ -49,4 +49,7 @@ struct Command
     // None: it has no check mark. Asked again after each change of the active view, its settings, or the
     // configuration.
     std::function<bool(const CommandContext&)> isChecked = {};
+    // Another caption when it isn't empty, for a command that doesn't always do the same; asked again as
+    // isChecked is.
+    std::function<QString()> present = {};
 };

@@ -73,7 +73,7 @@ public:
         , m_window(window)
     {
         setObjectName(QLatin1String(command.name));
-        setText(TextOf(command.caption, command.argument));
+        setText(GetCaption());
         setToolTip(CommandText(command));
         setIcon(CommandIcon(QLatin1String(command.icon)));
         setShortcuts(GetKeys());
@@ -91,6 +91,8 @@ public:
             Satisfies(context, m_command.needs) && (!m_command.isPossible || m_command.isPossible(context)));
         if (m_command.isChecked)
             setChecked(isEnabled() && m_command.isChecked(context));
+        if (m_command.present)
+            setText(GetCaption());
         if (m_command.hasKeys && m_command.hasKeys(context) == shortcuts().isEmpty())
             setShortcuts(shortcuts().isEmpty() ? GetKeys() : QList<QKeySequence>());
     }
@@ -109,6 +111,12 @@ private:
     QList<QKeySequence> GetKeys() const
     {
         return QKeySequence::listFromString(QLatin1String(m_command.keys));
+    }
+
+    QString GetCaption() const
+    {
+        const QString present = m_command.present ? m_command.present() : QString();
+        return present.isEmpty() ? TextOf(m_command.caption, m_command.argument) : present;
     }
 
     // A key gives no other sign of what it did. First, so that the command may say more.

@@ -28,6 +28,9 @@ QString TextOf(const TElement& element)
 QString ElementText(const TDataset& data, DicomTag tag)
 {
     const TElement* element = data.Find(tag);
+    if (!element && tag == tag::AcquisitionDate) // of reports, scans and many radiographs
+        for (const DicomTag other : {tag::SeriesDate, tag::ContentDate})
+            element = element ? element : data.Find(other);
     if (!element)
         return QStringLiteral("<empty>");
     try {

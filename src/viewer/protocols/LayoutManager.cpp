@@ -193,9 +193,10 @@ void TLayoutManager::Load(
             if (self && isDividing())
                 self->Follow(protocol, layout, studies);
         };
-    } else if (!onlyFreeAreas) {
-        loading.onFirstImage = [self = QPointer(this), modality = FirstModality(studies)](const IDataItem&) {
-            if (self)
+    } else {
+        loading.onFirstImage = [self = QPointer(this), isDividing, modality = FirstModality(studies)](
+                                   const IDataItem&) {
+            if (self && isDividing())
                 self->FollowNone(modality);
         };
     }

@@ -28,6 +28,8 @@ class IImageImport : public IRegisteredInterface
 public:
     static constexpr char IID[] = "{3D0B6C7F-8B7E-4C59-9D0C-64C1B7F0B3A5}";
 
+    // Never in the viewer on a patient disc.
+    virtual bool CanStore() const = 0;
     virtual std::unique_ptr<IImageImporter> CreateImporter() = 0;
 
     // Whether images that the user has told to save are still being stored in the background, or pictures

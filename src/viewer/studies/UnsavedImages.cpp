@@ -137,7 +137,7 @@ bool WaitForImport(QWidget* parent)
 bool HasOwnChanges(const TInstance& image)
 {
     const auto isDrawn = [](const auto& setting) {
-        return IsMeasurement(*setting) && setting->GetUserRevision() > 0;
+        return IsMeasurement(*setting) && setting->GetUserRevision() > setting->GetStoredRevision();
     };
     const auto isText = [](const auto& element) {
         return element->GetTag() != tag::WindowCenter && element->GetTag() != tag::WindowWidth;
@@ -157,6 +157,8 @@ bool MayGo(const std::vector<std::shared_ptr<TInstance>>& going, QWidget* parent
 bool MayGo(const GoingImages& findGoing, QWidget* parent)
 {
     TLabelEditor::EndAll();
+    if (const auto import = FindService<IImageImport>(); import && !import->CanStore())
+        return true;
     if (!WaitForImport(parent))
         return false;
     std::set<std::shared_ptr<TInstance>> known;

@@ -151,6 +151,7 @@ void TCompanionFiles::Load(IViewItem& view)
             auto* file = isRead ? &fileOf(CompanionOf(*setting)) : nullptr;
             if (!file || !*file || !ReadSetting(**file, view, *setting))
                 continue;
+            view.FindFilterSetting(filter)->MarkAsStored();
         }
         if (filter == filterid::Transformation)
             view.SetStateLoaded(false); // the user has chosen a size

@@ -61,7 +61,8 @@ constexpr CommandPlace kSubmenus[] = {
     {"mmiScoutMode", text::ScoutLinesMenu,
         "actScoutModeAll actScoutModeFirst actScoutModeNone | actScoutOnlySlicesOfFocusedSerie"},
     {"mmiSyncScroll", text::ScrollTogetherCommand,
-        "actSyncScrollStacksOnly actSyncScrollParalellSeriesOnly actSyncScrollIngnoreFrameOfRefUID"
+        "actSyncScroll actSyncScrollBySlicePosition |"
+        " actSyncScrollStacksOnly actSyncScrollParalellSeriesOnly actSyncScrollIngnoreFrameOfRefUID"
         " *SyncScrolling"},
     {"mmiSeriesGrid", text::SeriesGrid,
         "actSeries1x1 actSeries1x2 actSeries2x1 actSeries2x2 | actSeries2x3 actSeries3x2 actSeries3x3 |"

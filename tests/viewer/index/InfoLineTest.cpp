@@ -14,6 +14,8 @@ TEST(InfoLine, PutsValuesInPlaceOfTags)
     data.SetString(tag::PatientName, "ROE^JANE");
     data.SetString(tag::PatientID, "7");
     data.SetString(tag::SeriesDescription, "tag$00100010");
+    data.Remove(tag::AcquisitionDate);
+    data.SetString(tag::SeriesDate, "20240110");
     const struct
     {
         const char* line;
@@ -23,6 +25,7 @@ TEST(InfoLine, PutsValuesInPlaceOfTags)
         {"Serie: tag$0008103E.", "Serie: tag$00100010."}, // a value is no template
         {"tag$00100000 tag$0010001 tag$0010001G", "tag$00100000 tag$0010001 tag$0010001G"},
         {"tag$00324000", "<empty>"},
+        {"tag$00080022", "10 Jan 2024"}, // made when its series was
         {"", ""},
     };
     for (const auto& c : cases)
