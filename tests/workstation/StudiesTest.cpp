@@ -792,9 +792,17 @@ TEST_F(Studies, WhatArrivesOfAnOpenStudyFollowsUnlessTheUserHasClosedIt)
     EXPECT_EQ(Shown(0), shown);
 }
 
-// Another workstation may delete a study while it is being opened.
+// Another workstation may delete a study while it is being opened. Nobody misses a presentation state.
 TEST_F(Studies, WhatCannotBeLoadedIsTold)
 {
+    const QString file = MakeImage(2, 2);
+    TDicomObject state;
+    state.LoadFromFile(file);
+    state.Data().SetString(tag::SOPClassUID, "1.2.840.10008.5.1.4.1.1.11.1");
+    state.Data().Remove(tag::Rows);
+    state.Data().Remove(tag::PixelData);
+    state.SaveToFile(file);
+    Store(file);
     Store(MakeImage(1, 1));
     const QString lost = Store(MakeImage(1, 2)).storagePath;
     Store(MakeImage(2, 1));
@@ -810,7 +818,7 @@ TEST_F(Studies, WhatCannotBeLoadedIsTold)
     ASSERT_TRUE(WaitFor([&] { return !user.Texts().isEmpty(); }));
     EXPECT_EQ(m_arrived.size(), 5);
     EXPECT_EQ(user.Texts().size(), 1);
-    EXPECT_TRUE(user.Texts()[0].startsWith("Doe, Jane: 1 of 3 images")) << user.Texts()[0].toStdString();
+    EXPECT_TRUE(user.Texts()[0].startsWith("Doe, Jane: 1 of 4 images")) << user.Texts()[0].toStdString();
 }
 
 // Another workstation corrects the patient while the second report is written.
