@@ -1,5 +1,6 @@
 #include "acquisition/RegisterAcquisition.h"
 
+#include "acquisition/drivers/Scanners.h"
 #include "acquisition/panel/ScanForm.h"
 #include "acquisition/panel/ScannerPage.h"
 #include "acquisition/panel/StudyCloser.h"
@@ -62,6 +63,7 @@ void RegisterAcquisition()
 
 void StartAcquisition()
 {
+    Guarded(ForgetRunningVistaScan);
     Guarded(TVideoCapture::TakeOverLeft);
     Guarded([] { RequireService<TScanner>("TScanner")->BringBackUnsaved(); });
 }

@@ -1,5 +1,6 @@
 // Every kind of scanner: a script takes the place of its maker's program, and leaves that maker's files.
 #include "ScannerFixture.h"
+#include "acquisition/drivers/Scanners.h"
 #include "acquisition/exposure/ExposureFile.h"
 #include "acquisition/run/ScanBackup.h"
 #include "foundation/dicom/DicomObject.h"
@@ -338,7 +339,7 @@ TEST_F(Makers, NextPatientDoesntGetThePictureThatIsBeingTaken)
 {
     SetType(12);
     WriteNow("scan.sh",
-        "touch started; sleep 1; printf 'Width=2\\nHeight=1\\n' >images/a.ini; printf abcd >images/a.dat");
+        "touch started; until [ -f go ]; do sleep 0.1; done; printf 'Width=2\\nHeight=1\\n' >images/a.ini; printf abcd >images/a.dat");
     const QString first = order.patient.patientName;
     const TMessageAnswers user({Answer::No});
     order.scanner = GetScannerSetup();
@@ -346,8 +347,9 @@ TEST_F(Makers, NextPatientDoesntGetThePictureThatIsBeingTaken)
     ASSERT_TRUE(WaitFor([this] { return QFile::exists(Path("started")); }));
     order.patient.patientName = "Next";
     scanner.Scan(order);
+    ASSERT_TRUE(WaitFor([&] { return user.Texts().size() == 1; }));
+    WriteNow("go", {});
     ASSERT_TRUE(WaitFor([this] { return !scanner.IsBusy(); }));
-    EXPECT_EQ(user.Texts().size(), 1);
     EXPECT_EQ(files.size(), 1);
     EXPECT_EQ(patientOfFiles, first);
 }
@@ -496,6 +498,11 @@ TEST_F(Makers, AProgramThatRunsFindsItsJob)
     ASSERT_TRUE(WaitFor([this] { return !scanner.IsBusy(); }));
     EXPECT_EQ(files.size(), 1) << LastMessage().toStdString();
     EXPECT_FALSE(QFile::exists(Path("arguments"))) << "it was started again";
+
+    WriteNow("jobs/running.dat", {});
+    ForgetRunningVistaScan(); // the computer has lost its power meanwhile
+    Scan();
+    EXPECT_TRUE(QFile::exists(Path("arguments")));
 }
 
 TEST_F(Makers, OrexIsToldThePatientInTheWayOfItsVersion)

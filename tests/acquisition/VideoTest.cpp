@@ -69,6 +69,7 @@ class Video : public testing::Test
 protected:
     Video()
     {
+        QFile::remove(files.Path("Video/log"));
         files.Write("Video/peer.py", kPeer);
         files.Write("Video/KorvuVideoModule.exe", "exec /usr/bin/python3 peer.py");
         files.Write(

@@ -13,6 +13,9 @@ ScannerDriver ICRcoScanner();
 // Plain pixels
 ScannerDriver VistaScanScanner();
 ScannerDriver ScanXScanner();
+// At the start of the workstation: its program may have been killed since it told that it runs, and the next
+// scan would wait for it.
+void ForgetRunningVistaScan();
 ScannerDriver VarianScanner();
 ScannerDriver SamsungScanner();
 ScannerDriver AlaraScanner();

@@ -62,6 +62,12 @@ ScannedImage ReadScanX(const ScanFile& file)
     return image;
 }
 
+// Is there while the program runs.
+QString RunningFile(const ScannerSetup& scanner)
+{
+    return ResolvePath(scanner.jobFolder + QStringLiteral("/running.dat"));
+}
+
 // A program that runs already finds its job there.
 ScannerCall Call(const ScanOrder& order)
 {
@@ -74,7 +80,7 @@ ScannerCall Call(const ScanOrder& order)
     if (scanner.type == kVistaScan && scanner.model == QLatin1String("VistaNet"))
         job << QStringLiteral("DeviceType=Imda") << QStringLiteral("DeviceName=VistaNet");
     call.jobFile = ResolvePath(scanner.jobFolder + QStringLiteral("/vsjob001.ini"));
-    call.runningFile = ResolvePath(scanner.jobFolder + QStringLiteral("/running.dat"));
+    call.runningFile = RunningFile(scanner);
     WriteTextFile(call.jobFile, job);
     return call;
 }
@@ -100,6 +106,12 @@ void SetUp(ScannerSetup& scanner)
         scanner.imageFolder = ResolvePath(images->trimmed());
 }
 
+}
+
+void ForgetRunningVistaScan()
+{
+    if (const ScannerSetup scanner = GetScannerSetup(); !scanner.jobFolder.isEmpty())
+        QFile::remove(RunningFile(scanner));
 }
 
 ScannerDriver VistaScanScanner()

@@ -286,11 +286,13 @@ void TVideoCapture::TakeAnswer(const VideoMessage& message)
     const QString file = QString::fromUtf8(message.data.constData()); // up to its zero
     if (Request* const request = FindRequest(file))
         request->isAnswered = true;
-    if (kind == VideoMessage::kImageIsReady)
+    if (kind == VideoMessage::kImageIsReady) {
         Bring({file});
-    else if (kind == VideoMessage::kVideoIsReady && !m_films.contains(file))
+        std::erase_if(
+            m_requests, [](const Request& request) { return request.isForOne && request.isAnswered; });
+    } else if (kind == VideoMessage::kVideoIsReady && !m_films.contains(file)) {
         m_films += file;
-    std::erase_if(m_requests, [](const Request& request) { return request.isForOne && request.isAnswered; });
+    }
 }
 
 TVideoCapture::Request* TVideoCapture::FindRequest(const QString& file)
