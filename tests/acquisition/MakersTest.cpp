@@ -218,6 +218,8 @@ TEST_F(Makers, BringTheirImages)
         ASSERT_EQ(files.size(), 1) << LastMessage().toStdString();
         images += files.first();
     }
+    for (const ScannerKind& kind : ScannerKinds())
+        EXPECT_TRUE(std::ranges::count(kMakers, kind.type, &Maker::type)) << kind.name << " lacks a row here";
     const QStringList found = QString::fromUtf8(RunPython(kCompare, images)).split('\n');
     for (std::size_t i = 0; i < kMakers.size(); ++i) {
         EXPECT_EQ(found[2 * i].toStdString(), (kMakers[i].result + " O,Neil^Ann \"Eve 7").toStdString());
