@@ -366,9 +366,10 @@ TEST_P(DatabaseServerToo, PassesTheTestsOf)
 {
     Server server;
     ASSERT_TRUE(server.Answers());
+    const QTemporaryDir folder(QuickFolder() + "/test_server-XXXXXX"); // killed programs leave theirs
     OtherProgram tests(QStringLiteral("--gtest_filter=%1.*").arg(GetParam()),
         {{"DATABASE_TEST_SERVER", server.Name()}, {"KORVU_DB_PASSWORD", "secret"},
-            {"TMPDIR", QuickFolder()}});
+            {"TMPDIR", folder.path()}});
     ASSERT_TRUE(tests.process.waitForFinished(280000));
     EXPECT_EQ(tests.process.exitCode(), 0) << tests.process.readAll().constData();
 }

@@ -370,20 +370,40 @@ TEST_F(Studies, WhatTheUserHasSavedIsStoredBeforeItCloses)
     EXPECT_EQ(stored, files.size());
 }
 
-// Scans would go to the patient before.
-TEST_F(Studies, WhatWasOpenedLastAwaitsNewImagesAfterAllIsClosed)
+// Else they would go to the patient before, or to an old study.
+TEST_F(Studies, NewImagesGoToTheNewestStudyThatWasOpenedLast)
 {
-    for (const int study : {1, 2}) {
-        Store(MakeImage(study, 1));
+    struct Case
+    {
+        const char* name;
+        QList<int> studies; // in the order of their series
+        bool closesLoaded;
+        const char* current;
+    };
+    const Case kCases[] = {
+        {"the first one", {1}, true, "1"},
+        {"in place of the former", {2}, true, "2"},
+        {"a newer one beside it", {1, 3}, true, "3"},
+        {"to compare", {2}, false, "3"},
+    };
+    for (const int study : {1, 2, 3})
+        Store(MakeImage(study, 1, QString::number(20200110 + 10000 * study)));
+    const auto open = [&](const QList<int>& studies, bool closesLoaded) {
+        m_arrived.clear();
         TStudyTree tree;
-        AddStored(tree, study);
-        TWindowWish wish(*GetViewerWindows()->GetWindow(0), nullptr, true);
+        for (const int study : studies)
+            AddStored(tree, study);
+        TWindowWish wish(*GetViewerWindows()->GetWindow(0), nullptr, closesLoaded);
         wish.Gather(tree);
-        ASSERT_TRUE(wish.End());
-        ASSERT_TRUE(WaitFor([&] { return m_arrived.contains(QStringLiteral("%1.1").arg(study)); }));
-    }
+        EXPECT_TRUE(wish.End());
+        EXPECT_TRUE(WaitFor([&] { return m_arrived.size() == studies.size(); }));
+        return GetIDService().GetStudyUID(m_container->GetCurrentStudyKey());
+    };
+    for (const Case& c : kCases)
+        EXPECT_EQ(open(c.studies, c.closesLoaded), c.current) << c.name;
     CloseAllPatients(nullptr);
-    EXPECT_EQ(GetIDService().GetStudyUID(m_container->GetCurrentStudyKey()), "2");
+    EXPECT_EQ(GetIDService().GetStudyUID(m_container->GetCurrentStudyKey()), "3");
+    EXPECT_EQ(open({2}, false), "2") << "nothing was left to compare it with";
 }
 
 TEST_F(Studies, WhatIsDrawnOnImagesOfADiscIsAskedAbout)
