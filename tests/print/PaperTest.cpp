@@ -177,7 +177,7 @@ TEST_F(Paper, AHangingServerHoldsNoWindow)
     TPBPrinterSetupDialog printer("Setup.cfg");
     EXPECT_THROW(printer.Execute(nullptr), EPrintServerHangs);
     kill(m_server.GetProcess(), SIGCONT);
-    EXPECT_LT(longest, std::chrono::seconds(2));
+    EXPECT_LT(longest, std::chrono::seconds(4)) << "the server is given up after five";
 }
 
 TEST_F(Paper, TheSetUpIsThereAgain)

@@ -6,6 +6,9 @@
 
 #include <sys/socket.h>
 
+#include <future>
+#include <thread>
+
 using namespace std::chrono_literals;
 
 namespace {
@@ -17,6 +20,24 @@ constexpr std::chrono::milliseconds kStep = 100ms; // short, so that a stop ends
 const char* RefusePassword(const char*, http_t*, const char*, const char*, void*)
 {
     return nullptr;
+}
+
+using Addresses = std::shared_ptr<http_addrlist_t>;
+
+// A name server that is silent holds whoever asks it for long, and nothing ends that: this thread is left
+// behind.
+Addresses FindServer(const std::stop_token& stop, std::chrono::milliseconds limit)
+{
+    std::packaged_task<Addresses()> search(
+        [name = std::string(cupsServer()), port = std::to_string(ippPort())] {
+            return Addresses(httpAddrGetList(name.c_str(), AF_UNSPEC, port.c_str()), httpAddrFreeList);
+        });
+    std::future<Addresses> found = search.get_future();
+    std::thread(std::move(search)).detach();
+    for (auto waited = 0ms; waited < limit && !stop.stop_requested(); waited += kStep)
+        if (found.wait_for(kStep) == std::future_status::ready)
+            return found.get();
+    throw EPrintServerHangs();
 }
 
 }
@@ -40,10 +61,12 @@ TPrintServerConnection::TPrintServerConnection(const std::stop_token& stop, std:
 void TPrintServerConnection::Connect()
 {
     const auto limit = std::min(m_limit, kConnectLimit);
+    const Addresses addresses = FindServer(m_stop, limit);
     const auto start = std::chrono::steady_clock::now();
-    m_http.reset(httpConnect2(cupsServer(), ippPort(), nullptr, AF_UNSPEC, cupsEncryption(), 1,
-                     int(limit.count()), &m_isCancelled),
-        httpClose);
+    if (addresses)
+        m_http.reset(httpConnect2(cupsServer(), ippPort(), addresses.get(), AF_UNSPEC, cupsEncryption(), 1,
+                         int(limit.count()), &m_isCancelled),
+            httpClose);
     if (!m_http) {
         if (std::chrono::steady_clock::now() - start >= limit)
             throw EPrintServerHangs();
