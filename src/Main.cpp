@@ -57,11 +57,12 @@ bool TakeSwitches(QStringList& arguments)
 // "--message WM_VARIAN 0 1": a scanner's program tells the running workstation something.
 std::optional<int> SendScannerMessage(int argc, char* argv[])
 {
-    if (argc < 3 || std::string_view(argv[1]) != "--message")
+    if (argc < 2 || std::string_view(argv[1]) != "--message")
         return {};
     const QCoreApplication application(argc, argv); // no window
+    const QStringList message = QCoreApplication::arguments().sliced(2);
     const bool isTaken =
-        TInstanceChannel::Send(InstanceRequest::ScannerMessage, QCoreApplication::arguments().sliced(2));
+        !message.isEmpty() && TInstanceChannel::Send(InstanceRequest::ScannerMessage, message);
     return isTaken ? EXIT_SUCCESS : EXIT_FAILURE;
 }
 

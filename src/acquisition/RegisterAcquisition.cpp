@@ -7,10 +7,37 @@
 #include "acquisition/run/ShowScans.h"
 #include "acquisition/video/VideoCapture.h"
 #include "acquisition/video/VideoForm.h"
+#include "foundation/frames/PixelRange.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/PluginServices.h"
 #include "frame/actions/PluginManager.h"
 #include "frame/config/exchange/FtpClientConfig.h"
+#include "frame/config/exchange/ScanConfig.h"
+
+namespace {
+
+// Radiographs that name no window open with one that leaves out rare values, as the scanner's settings say.
+class TWindowEstimate : public IRegisteredInterface, private IConfigChangeNotification
+{
+public:
+    static constexpr char IID[] = "TWindowEstimate";
+
+    QString GetServiceName() const override { return QStringLiteral("Window estimate"); }
+    void Initialize() override
+    {
+        m_changes = ScanConfig().Attach(this);
+        Follow();
+    }
+    void Finalize() override { m_changes = {}; }
+
+private:
+    void ConfigurationChanged(TConfigBase&, const QString&) override { Follow(); }
+    static void Follow() { SetDisplayRangeOptions({.pixelCountDivisor = ScanConfig().WindowLevelValue}); }
+
+    Subscription m_changes;
+};
+
+}
 
 void RegisterAcquisition()
 {
@@ -27,6 +54,7 @@ void RegisterAcquisition()
     const auto capture = std::make_shared<TVideoCapture>(show);
     services.Register<TVideoCapture>(capture);
     services.Register<IUnfinishedWork>(capture);
+    services.Register(std::make_shared<TWindowEstimate>());
     GetPluginManager()->AddPanels({ScanPanel(), VideoPanel()});
     AddPages({ScannerPage()});
     Config<TFtpClientConfig>(); // its first use protects the password in its file

@@ -86,8 +86,10 @@ void TMainForm::TakeRequest(InstanceRequest request, const QStringList& values)
     case InstanceRequest::Received:
         return ImageReceived(values);
     case InstanceRequest::ScannerMessage:
-        if (const auto scanner = FindService<TScanner>(); scanner && !values.isEmpty())
-            scanner->TakeMessage(values[0], values.value(1).toLongLong(), values.value(2).toLongLong());
+        if (const auto scanner = FindService<TScanner>(); scanner && !values.isEmpty()
+            && !scanner->TakeMessage(values[0], values.value(1).toLongLong(), values.value(2).toLongLong()))
+            LogWarning(QStringLiteral("Scanner"),
+                QStringLiteral("The message %1 isn't one of the scanner that is set up.").arg(values[0]));
         return;
     }
 }

@@ -8,6 +8,7 @@
 #include "browser/discs/PatientCDBurnThread.h"
 #include "browser/query/MediaRequestorForm.h"
 #include "browser/queue/SendStudies.h"
+#include "browser/retrieves/LateImages.h"
 #include "browser/retrieves/Retrieves.h"
 #include "data/buffers/BufferAllocator.h"
 #include "data/buffers/FilmFrames.h"
@@ -235,6 +236,7 @@ void RemoveLeftDiscs()
 void CloseWindowsAndData()
 {
     TRetrieves::Instance().StopAll();
+    StopLateImages();
     const auto windows = GetViewerWindows();
     for (int i = 0; i < windows->GetCount(); ++i)
         windows->GetWindow(i)->GetSeriesGrid().ClearAll();

@@ -201,6 +201,7 @@ TEST_F(Makers, BringTheirImages)
         SCOPED_TRACE(maker.type);
         SetType(maker.type);
         Prepare(maker);
+        QDir(Path("images")).removeRecursively(); // as in a fresh installation
         Scan();
         ASSERT_EQ(files.size(), 1) << LastMessage().toStdString();
         const QString arguments =
@@ -355,17 +356,21 @@ TEST_F(Makers, NextPatientDoesntGetThePictureThatIsBeingTaken)
 TEST_F(Makers, AnnouncedImagesDontBringEarlierOnes)
 {
     SetType(12);
-    LeaveImage("earlier");
-    SetFileDateTime(Path("images/earlier.dat"), QDateTime::currentDateTime().addSecs(-600));
-    LeaveImage("new");
-    const TMessageAnswers user({Answer::No});
-    order.scanner = GetScannerSetup();
-    order.scanner.program.clear();
-    order.isAnnounced = true;
-    scanner.Scan(order);
-    ASSERT_TRUE(WaitFor([this] { return !scanner.IsBusy(); }));
-    EXPECT_EQ(user.Texts().size(), 1);
-    EXPECT_EQ(files.size(), 1);
+    for (const auto& [found, images] :
+        {std::pair(FoundImages::NewestWanted, 1), {FoundImages::Doubtful, 0}}) {
+        LeaveImage("earlier");
+        SetFileDateTime(Path("images/earlier.dat"), QDateTime::currentDateTime().addSecs(-600));
+        LeaveImage("new");
+        const TMessageAnswers user({Answer::No});
+        files.clear();
+        order.scanner = GetScannerSetup();
+        order.scanner.program.clear();
+        order.found = found;
+        scanner.Scan(order);
+        ASSERT_TRUE(WaitFor([this] { return !scanner.IsBusy(); }));
+        EXPECT_EQ(user.Texts().size(), 1);
+        EXPECT_EQ(files.size(), images);
+    }
 }
 
 // What a program has written for nobody yet belongs to the patient before, whatever is set up by then.

@@ -62,7 +62,11 @@ public:
     QString GetNode() const override { return node; }
 
     // As a node that fell silent: calls don't return before the release.
-    void Hang() { m_hangs = true; }
+    void Hang()
+    {
+        const std::lock_guard lock(m_mutex);
+        m_hangs = true;
+    }
     void Release()
     {
         const std::lock_guard lock(m_mutex);

@@ -189,14 +189,14 @@ TEST_F(SharedUse, TheLockOfAWorkstationWithoutNetworkIsTakenOver)
         return EndSilentHolder(other->GetSQLConnection(), now + later);
     };
     EXPECT_FALSE(endHolder(0s)) << "nobody has it";
-    EXPECT_FALSE(endHolder(100s));
+    EXPECT_FALSE(endHolder(400s));
     holder->LockStore(now + 1s);
-    EXPECT_FALSE(endHolder(200s));
-    EXPECT_FALSE(endHolder(259s));
+    EXPECT_FALSE(endHolder(500s));
+    EXPECT_FALSE(endHolder(799s));
     TSqlQuery(holder, "SELECT COUNT(*) FROM dicpat").ExecFirst();
-    EXPECT_FALSE(endHolder(261s)) << "it is still at work";
+    EXPECT_FALSE(endHolder(801s)) << "it is still at work";
     EXPECT_THROW(other->LockStore(Clock::now() + 1s), EStoreBusy);
-    EXPECT_TRUE(endHolder(400s));
+    EXPECT_TRUE(endHolder(1200s));
     EXPECT_NO_THROW(other->LockStore(Clock::now() + 10s));
     other->UnlockStore();
     EXPECT_THROW(TSqlQuery(holder, "SELECT COUNT(*) FROM dicpat").ExecFirst(), EDataBaseError);
@@ -222,9 +222,6 @@ TEST_F(SharedUse, ProgramsWithAnotherLockFolderAreKeptOut)
 // Else the first program that writes there after the disk became full would end.
 TEST_F(SharedUse, SharedMemoryHasItsRoomOnTheDisk)
 {
-#ifdef __SANITIZE_THREAD__
-    GTEST_SKIP() << "the thread sanitizer takes the place of the functions that see to it";
-#endif
     if (!qEnvironmentVariableIsEmpty("DATABASE_TEST_SERVER"))
         GTEST_SKIP() << "for files that the program opens itself";
     const IConnection connection = GetConnection();
@@ -369,9 +366,10 @@ TEST_P(DatabaseServerToo, PassesTheTestsOf)
 {
     Server server;
     ASSERT_TRUE(server.Answers());
+    const QTemporaryDir folder(QuickFolder() + "/test_server-XXXXXX"); // killed programs leave theirs
     OtherProgram tests(QStringLiteral("--gtest_filter=%1.*").arg(GetParam()),
         {{"DATABASE_TEST_SERVER", server.Name()}, {"KORVU_DB_PASSWORD", "secret"},
-            {"TMPDIR", QuickFolder()}});
+            {"TMPDIR", folder.path()}});
     ASSERT_TRUE(tests.process.waitForFinished(280000));
     EXPECT_EQ(tests.process.exitCode(), 0) << tests.process.readAll().constData();
 }

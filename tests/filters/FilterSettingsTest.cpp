@@ -144,14 +144,11 @@ TEST_F(FilterSettings, FiltersOfAStageRunInTheirOrder)
 {
     const auto marks = Put(m_marks);
     const auto lines = Put(m_lines);
-    const auto window = Put(m_window);
+    Put(m_window);
     using Settings = std::vector<std::shared_ptr<IFilterSetting>>;
     EXPECT_EQ(m_view.Settings().GetActiveSettings(filtercategory::Overlays), (Settings{lines, marks}));
     lines->SetActive(false);
     EXPECT_EQ(m_view.Settings().GetActiveSettings(filtercategory::Overlays), Settings{marks});
-    m_view.Settings().RemoveCategory(filtercategory::Overlays);
-    EXPECT_EQ(m_view.Settings().GetSettings(), Settings{window});
-    EXPECT_EQ(m_view.FindFilterSetting("lines"), nullptr);
 }
 
 TEST_F(FilterSettings, AnEditIsCountedSharedAndToldInTheMainThreadAlsoWhenItFails)

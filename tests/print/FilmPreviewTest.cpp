@@ -115,11 +115,11 @@ protected:
     // Across a block of slices, brighter from front to back.
     static std::shared_ptr<IViewItem> ShowPlane(IImageItem& source)
     {
-        const auto volume = std::make_shared<Volume>(Volume{.columns = kSide,
-            .rows = kSide,
-            .columnStep = {1, 0, 0},
-            .rowStep = {0, 1, 0},
-            .sliceStep = {0, 0, 1}});
+        const auto volume = std::make_shared<Volume>();
+        volume->columns = volume->rows = kSide;
+        volume->columnStep = {1, 0, 0};
+        volume->rowStep = {0, 1, 0};
+        volume->sliceStep = {0, 0, 1};
         for (int i = 0; i < kSide; ++i) {
             const auto slice = std::make_shared<TPixelBlock>(kSide * kSide * 2);
             std::ranges::fill(slice->Words(), static_cast<std::uint16_t>(i * 70));

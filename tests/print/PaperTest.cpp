@@ -163,32 +163,21 @@ TEST_F(Paper, NobodyWaitsForAServerThatDoesNotAnswer)
     kill(m_server.GetProcess(), SIGCONT);
 }
 
-// Before the dialog of the system opens, and while it is open: then Qt asks in the main thread.
-TEST_F(Paper, AHangingServerClosesTheDialogAndHoldsNoWindow)
+// Qt would ask in the main thread.
+TEST_F(Paper, AHangingServerHoldsNoWindow)
 {
-    TestPrintServer::AddPrinter("Second", "/dev/null");
+    kill(m_server.GetProcess(), SIGSTOP);
     using Clock = std::chrono::steady_clock;
-    for (const bool isOpen : {false, true}) {
-        if (!isOpen)
-            kill(m_server.GetProcess(), SIGSTOP);
-        auto last = Clock::now();
-        Clock::duration longest{};
-        QTimer pulse;
-        pulse.callOnTimeout([&] {
-            longest = std::max(longest, Clock::now() - std::exchange(last, Clock::now()));
-            auto* dialog = QApplication::activeModalWidget();
-            auto* printers = dialog ? dialog->findChild<QComboBox*>(QStringLiteral("printers")) : nullptr;
-            if (!printers || printers->currentText() == "Second")
-                return;
-            kill(m_server.GetProcess(), SIGSTOP);
-            printers->setCurrentText("Second");
-        });
-        pulse.start(20);
-        TPBPrinterSetupDialog printer("Setup.cfg");
-        EXPECT_THROW(printer.Execute(nullptr), EPrintServerHangs) << isOpen;
-        kill(m_server.GetProcess(), SIGCONT);
-        EXPECT_LT(longest, std::chrono::seconds(2)) << isOpen;
-    }
+    auto last = Clock::now();
+    Clock::duration longest{};
+    QTimer pulse;
+    pulse.callOnTimeout(
+        [&] { longest = std::max(longest, Clock::now() - std::exchange(last, Clock::now())); });
+    pulse.start(20);
+    TPBPrinterSetupDialog printer("Setup.cfg");
+    EXPECT_THROW(printer.Execute(nullptr), EPrintServerHangs);
+    kill(m_server.GetProcess(), SIGCONT);
+    EXPECT_LT(longest, std::chrono::seconds(2));
 }
 
 TEST_F(Paper, TheSetUpIsThereAgain)

@@ -1,6 +1,7 @@
 // Every test program runs with an application and a data folder of its own.
 
 #include "foundation/services/Messages.h"
+#include "support/Sanitizers.h"
 
 #include <QApplication>
 #include <QDir>
@@ -9,53 +10,6 @@
 #include <QTimer>
 
 #include <gtest/gtest.h>
-
-#ifdef __SANITIZE_THREAD__
-#include <cstdarg>
-#include <dlfcn.h>
-#include <sched.h>
-#endif
-
-// Asked by the thread sanitizer, which can't see the locks of Qt, GLib and the database engine, nor those
-// that guard the C library's time zone and the memory of its threads.
-extern "C" const char* __tsan_default_suppressions()
-{
-    return "called_from_lib:libQt6Core.so\n"
-           "called_from_lib:libQt6Gui.so\n"
-           "race:libglib-2.0.so\n"
-           "race:libEngine12.so\n"
-           "race:tzset_internal\n"
-           "race:_dl_deallocate_tls\n";
-}
-
-// What the database's own client library keeps to its end is no fault of the program, nor are the texts that
-// the print system's library loses while it reads what a printer can do.
-extern "C" const char* __lsan_default_suppressions()
-{
-    return "leak:libfbclient\nleak:libEngine12\nleak:_ppdCacheCreateWithPPD\n";
-}
-
-#ifdef __SANITIZE_THREAD__
-// Tests start other programs while they have threads.
-extern "C" const char* __tsan_default_options()
-{
-    return "die_after_fork=0";
-}
-
-// Qt starts programs by it. A child that shares the parent's memory would switch the thread sanitizer off for
-// the thread that starts it, whose locks it then misses: it would report races that are none.
-extern "C" int clone(int (*run)(void*), void* stack, int flags, void* argument, ...) noexcept
-{
-    static const auto next = reinterpret_cast<decltype(&clone)>(dlsym(RTLD_NEXT, "clone"));
-    va_list more;
-    va_start(more, argument);
-    void* const parent = va_arg(more, void*);
-    void* const storage = va_arg(more, void*);
-    void* const child = va_arg(more, void*);
-    va_end(more);
-    return next(run, stack, flags & ~CLONE_VM, argument, parent, storage, child);
-}
-#endif
 
 namespace {
 
@@ -96,6 +50,7 @@ private:
 
 int main(int argc, char* argv[])
 {
+    PrepareForSanitizers();
     testing::InitGoogleTest(&argc, argv);
     const QTemporaryDir dataFolder;
     qputenv("KORVU_DATA", dataFolder.path().toUtf8());

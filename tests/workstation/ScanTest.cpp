@@ -11,6 +11,7 @@
 #include "database/connection/SqlQuery.h"
 #include "database/correct/Corrections.h"
 #include "filters/macros/FilterMakroFilter.h"
+#include "foundation/frames/PixelRange.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/services/Messages.h"
 #include "frame/config/exchange/ScanConfig.h"
@@ -230,4 +231,12 @@ TEST_F(Scans, AreStoredBesideTheirStudy)
     EXPECT_EQ(Count(QStringLiteral("dicinstance WHERE dicstudid = %1").arg(order.study.id)), 1);
 }
 
+}
+
+// Also of images that other rooms bring.
+TEST_F(Scans, ScannerSettingsSayWhichValuesAreTooRareForAWindow)
+{
+    EXPECT_EQ(GetDisplayRangeOptions().pixelCountDivisor, 1000);
+    ScanConfig().WindowLevelValue = 300;
+    EXPECT_EQ(GetDisplayRangeOptions().pixelCountDivisor, 300);
 }

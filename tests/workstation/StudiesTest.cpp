@@ -6,6 +6,7 @@
 #include "browser/list/DataSelector.h"
 #include "browser/query/QueryDlgForm.h"
 #include "browser/query/WindowWish.h"
+#include "browser/retrieves/LateImages.h"
 #include "browser/tools/MoveToDatabaseForm.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
@@ -369,20 +370,40 @@ TEST_F(Studies, WhatTheUserHasSavedIsStoredBeforeItCloses)
     EXPECT_EQ(stored, files.size());
 }
 
-// Scans would go to the patient before.
-TEST_F(Studies, WhatWasOpenedLastAwaitsNewImagesAfterAllIsClosed)
+// Else they would go to the patient before, or to an old study.
+TEST_F(Studies, NewImagesGoToTheNewestStudyThatWasOpenedLast)
 {
-    for (const int study : {1, 2}) {
-        Store(MakeImage(study, 1));
+    struct Case
+    {
+        const char* name;
+        QList<int> studies; // in the order of their series
+        bool closesLoaded;
+        const char* current;
+    };
+    const Case kCases[] = {
+        {"the first one", {1}, true, "1"},
+        {"in place of the former", {2}, true, "2"},
+        {"a newer one beside it", {1, 3}, true, "3"},
+        {"to compare", {2}, false, "3"},
+    };
+    for (const int study : {1, 2, 3})
+        Store(MakeImage(study, 1, QString::number(20200110 + 10000 * study)));
+    const auto open = [&](const QList<int>& studies, bool closesLoaded) {
+        m_arrived.clear();
         TStudyTree tree;
-        AddStored(tree, study);
-        TWindowWish wish(*GetViewerWindows()->GetWindow(0), nullptr, true);
+        for (const int study : studies)
+            AddStored(tree, study);
+        TWindowWish wish(*GetViewerWindows()->GetWindow(0), nullptr, closesLoaded);
         wish.Gather(tree);
-        ASSERT_TRUE(wish.End());
-        ASSERT_TRUE(WaitFor([&] { return m_arrived.contains(QStringLiteral("%1.1").arg(study)); }));
-    }
+        EXPECT_TRUE(wish.End());
+        EXPECT_TRUE(WaitFor([&] { return m_arrived.size() == studies.size(); }));
+        return GetIDService().GetStudyUID(m_container->GetCurrentStudyKey());
+    };
+    for (const Case& c : kCases)
+        EXPECT_EQ(open(c.studies, c.closesLoaded), c.current) << c.name;
     CloseAllPatients(nullptr);
-    EXPECT_EQ(GetIDService().GetStudyUID(m_container->GetCurrentStudyKey()), "2");
+    EXPECT_EQ(GetIDService().GetStudyUID(m_container->GetCurrentStudyKey()), "3");
+    EXPECT_EQ(open({2}, false), "2") << "nothing was left to compare it with";
 }
 
 TEST_F(Studies, WhatIsDrawnOnImagesOfADiscIsAskedAbout)
@@ -749,9 +770,39 @@ TEST_F(Studies, WhatIsDrawnStaysWithAnImageThatAnotherWorkstationCorrects)
     EXPECT_EQ(FindMeasurements(*Shown(0))->GetValues().calibration, 0.5);
 }
 
-// Another workstation may delete a study while it is being opened.
+TEST_F(Studies, WhatArrivesOfAnOpenStudyFollowsUnlessTheUserHasClosedIt)
+{
+    Store(MakeImage(1, 1));
+    Store(MakeImage(2, 1));
+    TStudyTree tree;
+    AddStored(tree, 1);
+    AddStored(tree, 2);
+    FollowLateImages(tree, false);
+    LoadStudies(tree);
+    ASSERT_TRUE(
+        WaitFor([&] { return m_arrived.size() == 2 && Shown(0) && GetLoadActions().GetAll().empty(); }));
+    const auto shown = Shown(0);
+    const auto second = m_container->SelectInstances(
+        [](const TInstance& image) { return image.GetDataItem()->GetStudyInstanceUID() == "2"; });
+    m_container->RemoveSeries(second.front()->GetSeries());
+    Store(MakeImage(2, 2));
+    Store(MakeImage(1, 2));
+    EXPECT_TRUE(WaitFor([&] { return m_arrived.size() == 3; }));
+    EXPECT_EQ(m_arrived.back(), "1.2");
+    EXPECT_EQ(Shown(0), shown);
+}
+
+// Another workstation may delete a study while it is being opened. Nobody misses a presentation state.
 TEST_F(Studies, WhatCannotBeLoadedIsTold)
 {
+    const QString file = MakeImage(2, 2);
+    TDicomObject state;
+    state.LoadFromFile(file);
+    state.Data().SetString(tag::SOPClassUID, "1.2.840.10008.5.1.4.1.1.11.1");
+    state.Data().Remove(tag::Rows);
+    state.Data().Remove(tag::PixelData);
+    state.SaveToFile(file);
+    Store(file);
     Store(MakeImage(1, 1));
     const QString lost = Store(MakeImage(1, 2)).storagePath;
     Store(MakeImage(2, 1));
@@ -767,7 +818,7 @@ TEST_F(Studies, WhatCannotBeLoadedIsTold)
     ASSERT_TRUE(WaitFor([&] { return !user.Texts().isEmpty(); }));
     EXPECT_EQ(m_arrived.size(), 5);
     EXPECT_EQ(user.Texts().size(), 1);
-    EXPECT_TRUE(user.Texts()[0].startsWith("Doe, Jane: 1 of 3 images")) << user.Texts()[0].toStdString();
+    EXPECT_TRUE(user.Texts()[0].startsWith("Doe, Jane: 1 of 4 images")) << user.Texts()[0].toStdString();
 }
 
 // Another workstation corrects the patient while the second report is written.

@@ -4,6 +4,7 @@
 #include "acquisition/images/SideFile.h"
 #include "foundation/dicom/DicomDateTime.h"
 #include "foundation/files/FileUtilities.h"
+#include "foundation/frames/FrameHeader.h"
 #include "foundation/identity/PersonName.h"
 #include "frame/config/ConfigPaths.h"
 #include "frame/config/exchange/ScanConfig.h"
@@ -27,7 +28,8 @@ ScannedImage ReadThales(const ScanFile& file)
     layout.rows = int(data.GetInt(tag::Rows));
     layout.bitsAllocated = layout.bitsStored = int(data.GetInt(tag::BitsAllocated));
     ScannedImage image = MakeScannedImage(layout, data.Find(tag::PixelData)->GetRawData());
-    SetSpacing(image->Data(), {data.GetFloat(tag::PixelSpacing, 0, 1), data.GetFloat(tag::PixelSpacing)});
+    DescribeSpacing(
+        image->Data(), {data.GetFloat(tag::PixelSpacing, 0, 1), data.GetFloat(tag::PixelSpacing)});
     SetMakersValue(image->Data(), tag::BodyPartExamined,
         ReadSideText(ResolvePath(QFileInfo(file.path).path() + u'/' + kBodyPartFile)));
     InvertPixels(image->Data(), kDetectorBits);

@@ -3,6 +3,7 @@
 #include "acquisition/images/RawScan.h"
 #include "acquisition/images/SideFile.h"
 #include "acquisition/run/ScanLog.h"
+#include "foundation/frames/FrameHeader.h"
 #include "frame/config/exchange/ScanConfig.h"
 
 #include <QFileInfo>
@@ -53,7 +54,7 @@ private:
 void SetPixelSize(TDataset& image, const RawHeader& header)
 {
     const double size = header.Get("PixelSize[µm]", 127) / kMicrometres;
-    SetSpacing(image, {size, size});
+    DescribeSpacing(image, {size, size});
 }
 
 void SetBodyPart(TDataset& image, const ScanFile& file)
@@ -100,7 +101,7 @@ ScannedImage ReadAlara(const ScanFile& file)
     const double rows = image->Data().GetFloat(tag::PixelSpacing);
     const double columns = image->Data().GetFloat(tag::PixelSpacing, rows, 1);
     image->Data().Remove(tag::PixelSpacing);
-    SetSpacing(image->Data(), {columns, rows});
+    DescribeSpacing(image->Data(), {columns, rows});
     SetBodyPart(image->Data(), file);
     ApplyLineFilter(image->Data());
     KeepHighValues(image->Data());
@@ -131,7 +132,7 @@ ScannedImage ReadVidar(const ScanFile& file)
             .rows = int(get("LinesPerFrame")),
             .bitsAllocated = bits <= 8 ? 8 : 16,
             .bitsStored = bits});
-    SetSpacing(image->Data(), QSizeF(get("ResolutionX"), get("ResolutionY")) / kMicrometres);
+    DescribeSpacing(image->Data(), QSizeF(get("ResolutionX"), get("ResolutionY")) / kMicrometres);
     KeepHighValues(image->Data());
     return image;
 }

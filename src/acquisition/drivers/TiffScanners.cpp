@@ -1,6 +1,7 @@
 #include "acquisition/drivers/Scanners.h"
 #include "acquisition/images/SideFile.h"
 #include "acquisition/images/TiffScan.h"
+#include "foundation/frames/FrameHeader.h"
 #include "platform/DataFolder.h"
 
 #include <QFileInfo>
@@ -39,7 +40,7 @@ void TakeExposure(TDataset& image, const ScanFile& file)
     SetSideValues(image, values, kValues);
     image.Remove(tag::PixelSpacing);
     const double pitch = SideNumber(values, kNoSection, "PIXEL PITCH MM").value_or(0);
-    SetSpacing(image, {pitch, pitch});
+    DescribeSpacing(image, {pitch, pitch});
 }
 
 ScannedImage ReadDRConsole(const ScanFile& file)
@@ -69,7 +70,7 @@ ScannedImage ReadICRco(const ScanFile& file)
     SetSideValues(data, values, kValues);
     if (!data.HasValue(tag::PixelSpacing)) {
         const double spacing = SideNumber(values, "Image Info", "Pixel Spacing").value_or(0);
-        SetSpacing(data, {spacing, spacing});
+        DescribeSpacing(data, {spacing, spacing});
     }
     return image;
 }

@@ -3,6 +3,7 @@
 #include "acquisition/images/RawScan.h"
 #include "acquisition/images/SideFile.h"
 #include "foundation/files/FileUtilities.h"
+#include "foundation/frames/FrameHeader.h"
 #include "frame/config/ConfigPaths.h"
 #include "frame/config/exchange/ScanConfig.h"
 
@@ -39,7 +40,7 @@ ScannedImage Read(const ScanFile& file)
     size.bitsStored = file.scanner.type == kScanX || bits <= 8 ? bits : 16;
 
     ScannedImage image = ReadRawScan(file.path, size);
-    SetSpacing(image->Data(), QSizeF(get("Res_X"), get("Res_Y")) / kNanometres);
+    DescribeSpacing(image->Data(), QSizeF(get("Res_X"), get("Res_Y")) / kNanometres);
     SetSideValues(image->Data(), header, kValues);
     return image;
 }

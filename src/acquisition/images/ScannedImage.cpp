@@ -2,6 +2,7 @@
 
 #include "acquisition/drivers/ScannerDriver.h"
 #include "export/TurnImage.h"
+#include "foundation/frames/FrameHeader.h"
 
 void CheckPixels(TDataset& data)
 {
@@ -36,27 +37,14 @@ ScannedImage MakeScannedImage(const PixelDescription& layout, QByteArray pixels)
 {
     auto image = std::make_unique<TDicomObject>();
     TDataset& data = image->Data();
-    const bool isInverted = layout.photometricInterpretation == QLatin1String("MONOCHROME1");
-    data.SetInt(tag::SamplesPerPixel, 1);
-    data.SetString(tag::PhotometricInterpretation, QLatin1String(isInverted ? "MONOCHROME1" : "MONOCHROME2"));
-    data.SetInt(tag::Rows, layout.rows);
-    data.SetInt(tag::Columns, layout.columns);
-    data.SetInt(tag::BitsAllocated, layout.bitsAllocated);
-    data.SetInt(tag::BitsStored, layout.bitsStored);
-    data.SetInt(tag::HighBit, layout.bitsStored - 1);
-    data.SetInt(tag::PixelRepresentation, 0);
+    PixelDescription grey = layout;
+    grey.samplesPerPixel = 1;
+    if (grey.photometricInterpretation != QLatin1String("MONOCHROME1"))
+        grey.photometricInterpretation = QStringLiteral("MONOCHROME2");
+    DescribePixels(data, grey);
     if (pixels.size() % 2 != 0)
         pixels += '\0';
     data.Put(TElement::CreateFromData(
         tag::PixelData, std::move(pixels), layout.bitsAllocated <= 8 ? VR::OB : VR::OW));
     return image;
-}
-
-void SetSpacing(TDataset& image, QSizeF spacing)
-{
-    if (spacing.width() <= 0 || spacing.height() <= 0)
-        return;
-    image.SetString(tag::PixelSpacing, QStringLiteral("0\\0"));
-    image.Find(tag::PixelSpacing)->SetFloatValue(spacing.height(), 0);
-    image.Find(tag::PixelSpacing)->SetFloatValue(spacing.width(), 1);
 }

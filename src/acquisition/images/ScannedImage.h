@@ -31,8 +31,6 @@ void CheckPixels(TDataset& image);
 // The pixels lie row by row from the top, low byte first. Some programs write a few bytes behind them, which
 // are dropped.
 ScannedImage MakeScannedImage(const PixelDescription& layout, QByteArray pixels);
-// Millimetres between columns and between rows. Without both nothing is written.
-void SetSpacing(TDataset& image, QSizeF spacing);
 
 // What all drivers write alike.
 void DescribeScan(TDataset& image, const ScanOrder& order, const ScannerDriver& driver);

@@ -1,6 +1,7 @@
 #include "acquisition/images/TiffScan.h"
 
 #include "data/codecs/TiffReader.h"
+#include "foundation/frames/FrameHeader.h"
 
 ScannedImage ReadTiffScan(const QString& fileName)
 {
@@ -10,7 +11,7 @@ ScannedImage ReadTiffScan(const QString& fileName)
     tiff.pixels.reset();
     ScannedImage image = MakeScannedImage(tiff.layout, std::move(pixels));
     if (tiff.xResolution > 0 && tiff.yResolution > 0)
-        SetSpacing(image->Data(),
+        DescribeSpacing(image->Data(),
             QSizeF(kMillimetresPerInch / tiff.xResolution, kMillimetresPerInch / tiff.yResolution));
     return image;
 }

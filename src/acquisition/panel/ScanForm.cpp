@@ -187,7 +187,8 @@ void TScanForm::ScanOrCancel()
     }
 }
 
-// They belong to the patient on whom the user works, if any.
+// They belong to the patient on whom the user works, if any. One who has no image here yet may only be the
+// first of the patient list.
 void TScanForm::TakeAnnouncedImages()
 {
     auto order = m_studies->MakeOrder();
@@ -195,7 +196,7 @@ void TScanForm::TakeAnnouncedImages()
     if (!isVisible() || !order || GetScanner()->GetOrder() || (active && active != WindowOf(this)))
         return;
     order->scanner.program.clear(); // they are there
-    order->isAnnounced = true;
+    order->found = m_view ? FoundImages::NewestWanted : FoundImages::Doubtful;
     GetScanner()->Scan(*order);
 }
 

@@ -20,6 +20,14 @@ struct ScannerSetup
 
 ScannerSetup GetScannerSetup();
 
+// What lies in the folder of the scanner already. Before its program starts it may be somebody else's anyway.
+enum class FoundImages
+{
+    Wanted,
+    NewestWanted, // a program tells of new ones, but earlier ones may be somebody else's
+    Doubtful
+};
+
 // Taken when the user presses Scan. What he opens meanwhile doesn't matter.
 struct ScanOrder
 {
@@ -27,8 +35,8 @@ struct ScanOrder
     TDBStudy study;
     ImageDatabase database; // that holds them
     ScannerSetup scanner;
-    int windowTag = 0;        // of the window in which the images shall appear
-    bool isAnnounced = false; // nobody has pressed Scan: a program tells that new images are there
+    int windowTag = 0; // of the window in which the images shall appear
+    FoundImages found = FoundImages::Wanted;
 };
 
 // With patient and study as they are stored now: the user may have corrected them since. Raises EAbort when

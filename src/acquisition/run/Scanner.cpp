@@ -192,14 +192,14 @@ void TScanner::EnqueueStep(const std::function<bool()>& job, const std::function
 bool TScanner::ClearFolder(const ScannerDriver& driver, const ScanOrder& order) const
 {
     const bool isStarted = !order.scanner.program.isEmpty();
-    if (!isStarted && !order.isAnnounced)
-        return true; // the user wants what is there
+    if (!isStarted && order.found == FoundImages::Wanted)
+        return true;
     const auto passOver = qScopeGuard([&] {
         if (isStarted)
             PassOverSideFiles(driver, order.scanner.imageFolder);
     });
     QStringList files = FindScans(driver, order.scanner, order.scanner.imageFolder).files;
-    if (order.isAnnounced)
+    if (order.found == FoundImages::NewestWanted)
         KeepOlder(files);
     if (files.isEmpty())
         return true;
@@ -211,7 +211,8 @@ bool TScanner::ClearFolder(const ScannerDriver& driver, const ScanOrder& order) 
         MoveAway(driver, files, ScanOrder(), stuck);
     if (!stuck.isEmpty())
         Tell(stuck.join(u'\n'));
-    return answer != Answer::Cancel;
+    const bool isNothingLeft = answer == Answer::No && order.found == FoundImages::Doubtful;
+    return answer != Answer::Cancel && !isNothingLeft;
 }
 
 void TScanner::Cancel()

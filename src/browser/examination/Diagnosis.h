@@ -12,7 +12,7 @@ struct AkuDiagnosis
     QString limb;
     QString projection;
     QString grade;
-    QStringList findings;
+    QStringList findings{};
 };
 AkuDiagnosis ParseDiagnosis(const QString& text);
 

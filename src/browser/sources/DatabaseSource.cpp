@@ -1,6 +1,8 @@
 #include "browser/sources/DatabaseSource.h"
+#include "browser/retrieves/LateImages.h"
 
 #include "browser/query/DBDelConfirmForm.h"
+#include "browser/retrieves/LateImages.h"
 #include "browser/sources/RowTranslator.h"
 #include "browser/sources/ViewerWish.h"
 #include "browser/tools/BusyThread.h"
@@ -280,9 +282,11 @@ void TDicomDBSource::Move(
 
     if (!keys.studyInstanceUID.isEmpty())
         MarkAsSeen(keys);
-    RunInMainThread([wish = request.wish, tree, stop] {
-        if (wish && !stop.stop_requested())
-            wish->Gather(*tree);
+    RunInMainThread([wish = request.wish, tree, stop, isSeries = !keys.seriesInstanceUID.isEmpty()] {
+        if (!wish || stop.stop_requested())
+            return;
+        wish->Gather(*tree);
+        FollowLateImages(*tree, isSeries);
     });
 }
 

@@ -3,6 +3,8 @@
 #include "data/buffers/FilmFrames.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
+#include "data/items/DicomKinds.h"
+#include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "foundation/services/PluginServices.h"
@@ -134,6 +136,20 @@ void ReportFailure(const LoadItem& item, const QString& text)
     LogError(QStringLiteral("Dataloader"), text);
 }
 
+// Archives send such objects along with the images, among which nobody misses them.
+bool IsStoredWithoutPicture(const LoadItem& item)
+{
+    if (!item.loaded)
+        return false;
+    try {
+        TDicomObject object;
+        object.LoadFromFile(item.fileName);
+        return IsWithoutPicture(object.Data());
+    } catch (const Exception&) {
+        return false;
+    }
+}
+
 // The user has closed it meanwhile. Without an identity only its file tells what it is.
 bool IsUnwanted(const LoadItem& item)
 {
@@ -158,8 +174,7 @@ QString FrameError(TAcquisitionStatus status, const QString& fileName)
 TDataLoader::TDataLoader(IDataContainer2& owner)
     : m_filer(owner)
     , m_physicalMemory(ReadSystemMemory().total)
-    , m_headers(
-          QStringLiteral("HeaderLoader"), [this](LoadItem& item, std::stop_token) { LoadQueued(item); })
+    , m_headers(QStringLiteral("HeaderLoader"), [this](LoadItem& item, std::stop_token) { LoadQueued(item); })
     , m_pixels(
           QStringLiteral("PixelLoader"),
           [](FrameRequest& request, std::stop_token) { request.image->LoadBuffer(request.frame); },
@@ -337,6 +352,10 @@ std::shared_ptr<IDataItem> TDataLoader::CreateItem(LoadItem& item)
     auto data = m_factories.CreateItem(source, FactoryLookup::Scope::All);
     if (!data && FollowMovedFile(item))
         return CreateItem(item);
+    if (!data && IsStoredWithoutPicture(item)) {
+        item.action->IncrementFailed();
+        return nullptr;
+    }
     if (!data) {
         ReportFailure(item,
             FindService<IDataItemFactory>() ? QStringLiteral("Unknown Fileformat - ") + Quoted(item.fileName)

@@ -88,22 +88,44 @@ void ShowWhereItIs(const std::shared_ptr<TInstance>& known, const IViewerWindow*
         shownIn->BringToFront();
 }
 
-TLoadAction::ItemEvent MakeFirstItemEvent(IDataContainer2& container, StudyLoading loading)
+// The newest of those that come with the image: its series needn't be the first.
+TDicomIdfrs FindNewestStudy(const TStudyTree& tree, const TDicomIdfrs& image)
+{
+    const auto& images = tree.GetImages();
+    const auto found = std::ranges::find_if(images,
+        [&](const StoredImage& stored) { return stored.record.sopInstanceUID == image.GetSOPInstanceUID(); });
+    if (found == images.end())
+        return image;
+    const TImageRecord& newest = *tree.GetStudiesOfPatient(found->record).front();
+    return TDicomIdfrs::CreateForStudy(image.GetPatientID(), image.GetPatientName(), newest.studyInstanceUID);
+}
+
+// New images would go to the former study, which the user has left. Who opens another study of the same
+// patient beside it compares them.
+void SetCurrentStudy(IDataContainer2& container, const TDicomIdfrs& study)
+{
+    const NodeKeys current{
+        .patient = container.GetCurrentPatientKey(), .study = container.GetCurrentStudyKey()};
+    const auto isCurrent = [&](const TInstance& image) { return IsPartOf(image.GetKeys(), current); };
+    if (current.patient == study.GetPatientKey() && !container.SelectInstances(isCurrent).empty())
+        return;
+    container.SetCurrentPatientKey(study.GetPatientKey());
+    container.SetCurrentStudyKey(study.GetStudyKey());
+}
+
+TLoadAction::ItemEvent MakeFirstItemEvent(
+    IDataContainer2& container, const TStudyTree& tree, StudyLoading loading)
 {
     const TLoadAction* const wish = loading.wish.get();
     loading.wish.reset(); // which has the event: they would keep each other if no image came
-    return [&container, loading = std::move(loading), wish](const IDataItem& item) {
+    return [&container, tree, loading = std::move(loading), wish](const IDataItem& item) {
         if (loading.windowTag >= 0 && !FindWindow(loading.windowTag))
             return; // closed meanwhile: other windows keep what they show
         const TDicomIdfrs identifiers = TDicomIdfrs::CreateForItem(item);
-        const auto patient = container.GetOrAddPatient(identifiers);
-        if (!loading.onlyFreeAreas) {
+        if (!loading.onlyFreeAreas)
             CloseFormerPatients(container, wish);
-            // New images would go to the former study, which the user has left.
-            const auto study = container.GetOrAddStudy(identifiers);
-            container.SetCurrentPatientKey(study->GetKeys().patient);
-            container.SetCurrentStudyKey(study->GetKey());
-        }
+        const auto patient = container.GetOrAddPatient(identifiers);
+        SetCurrentStudy(container, FindNewestStudy(tree, identifiers));
         container.GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, patient);
         ShowWhereItIs(container.FindInstance(identifiers), FindWindow(loading.windowTag));
         if (loading.onFirstImage)
@@ -316,7 +338,7 @@ void LoadStudies(const TStudyTree& tree, const StudyLoading& loading)
 
     // Whichever series comes first calls it.
     wish->SetWindowTag(loading.windowTag);
-    wish->SetOnFirstItem(MakeFirstItemEvent(container, loading));
+    wish->SetOnFirstItem(MakeFirstItemEvent(container, tree, loading));
     const std::span all(series);
     StudyQueue queue(tree, wish);
     queue.Add(all.first(first));

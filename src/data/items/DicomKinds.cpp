@@ -36,6 +36,12 @@ bool IsDocument(const TDataset& data)
     return IsEncapsulatedDocument(data) || IsReport(data) || IsVideo(data);
 }
 
+bool IsWithoutPicture(const TDataset& data)
+{
+    return data.HasValue(tag::SOPClassUID) && !data.Find(tag::PixelData) && !data.Find(tag::Rows)
+        && !IsDocument(data);
+}
+
 bool MayBeDocument(const QString& sopClassUID)
 {
     return sopClassUID == kEncapsulatedPDF || sopClassUID.startsWith(kReports)

@@ -12,6 +12,9 @@ bool IsDocument(const TDataset& data);
 bool IsReport(const TDataset& data);
 bool IsVideo(const TDataset& data);
 bool IsEncapsulatedDocument(const TDataset& data);
+// A presentation state, the contours of a radiotherapy plan and the like: for other programs. An image whose
+// pixels were lost still tells its size.
+bool IsWithoutPicture(const TDataset& data);
 // By the class alone. Videos may also be films of frames.
 bool MayBeDocument(const QString& sopClassUID);
 

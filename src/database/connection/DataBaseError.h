@@ -12,8 +12,6 @@ public:
     {
     }
 
-    int SqlCode() const { return m_sqlCode; }
-
     // A value that must be unique is there already.
     bool IsDuplicate() const { return m_sqlCode == -803; }
     // Another transaction changed the same rows: doing it again helps.

@@ -1,7 +1,5 @@
 #include "database/connection/EngineLocks.h"
 
-#ifndef __SANITIZE_THREAD__ // which has functions of its own for all these
-
 #include <dlfcn.h>
 #include <errno.h>
 #include <fcntl.h>
@@ -72,7 +70,5 @@ void* mmap64(void* address, size_t length, int protection, int flags, int file, 
     return system(address, length, protection, flags, file, offset);
 }
 }
-
-#endif
 
 void UseLocksThatOutliveTheirHolder() { }

@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr std::chrono::minutes kLongestSilence(1); // it may be busy with thousands of files
+constexpr std::chrono::minutes kLongestSilence(5); // it may be busy with thousands of files
 
 struct Holder
 {

@@ -122,14 +122,6 @@ std::vector<std::shared_ptr<IFilterSetting>> TFilterSettingsList::BeginStage(std
     return settings;
 }
 
-void TFilterSettingsList::RemoveCategory(std::string_view category)
-{
-    const std::lock_guard lock(m_mutex);
-    for (Slot& slot : m_slots)
-        if (slot.setting && slot.setting->GetFilter().GetCategoryID() == category)
-            slot.setting = nullptr;
-}
-
 std::vector<std::string_view> TFilterSettingsList::PendingCategories() const
 {
     std::vector<std::string_view> categories;

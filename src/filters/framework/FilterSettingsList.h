@@ -27,7 +27,6 @@ public:
     std::vector<std::shared_ptr<IFilterSetting>> GetActiveSettings(std::string_view category) const;
     // The same, for whoever runs the stage now: what stops from then on leaves its output out of date.
     std::vector<std::shared_ptr<IFilterSetting>> BeginStage(std::string_view category);
-    void RemoveCategory(std::string_view category);
 
     // Marks the buffers that changed settings write as changed, and gives the stage of the category map from
     // which the view must be rendered; -1 when all is up to date.

@@ -18,7 +18,7 @@ struct DisplayRangeOptions
     int highDivisor = 0;
 };
 
-// For the whole program; set when the scanner's configuration was loaded or changed.
+// For the whole program.
 void SetDisplayRangeOptions(const DisplayRangeOptions& options);
 DisplayRangeOptions GetDisplayRangeOptions();
 

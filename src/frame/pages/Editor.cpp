@@ -85,7 +85,7 @@ bool ProvideFolder(const QString& folder)
     return false;
 }
 
-// That looks for a folder or file.
+// Beside the field, to look for a folder or file.
 bool HasButton(TextKind kind)
 {
     return kind == TextKind::ExchangeFolder || kind == TextKind::UsedFolder || kind == TextKind::UsedFile;
@@ -312,9 +312,9 @@ Editor MakeNote(std::function<QString()> text)
     return {label, [label, text = std::move(text)] { label->setText(text()); }};
 }
 
-Editor MakeStatus(std::function<QString()> text)
+Editor MakeStatus(std::function<QString()> text, std::function<QString()> details)
 {
-    const Editor note = MakeNote([text = std::move(text)] {
+    Editor note = MakeNote([text = std::move(text)] {
         try {
             const QString status = text();
             return status.isEmpty() ? QStringLiteral("-") : status; // nothing has happened yet
@@ -322,6 +322,15 @@ Editor MakeStatus(std::function<QString()> text)
             return QStringLiteral("Failed to retrieve Status.");
         }
     });
+    if (details)
+        note.show = [label = note.widget, show = note.show, details = std::move(details)] {
+            show();
+            try {
+                label->setToolTip(details().replace(QLatin1String("; "), QLatin1String("\n")));
+            } catch (const Exception&) {
+                label->setToolTip({}); // the text says that there is nothing to read
+            }
+        };
     auto* timer = new QTimer(note.widget);
     timer->callOnTimeout(note.show);
     timer->start(std::chrono::seconds(1));

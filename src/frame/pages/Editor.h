@@ -100,8 +100,9 @@ template <class T> Editor MakeChoice(const Binding<T>& value, const FieldOptions
 
 // A text that only says something.
 Editor MakeNote(std::function<QString()> text);
-// What another program or thread last reported; looked up again every second.
-Editor MakeStatus(std::function<QString()> text);
+// What another program or thread last reported; looked up again every second. The hint has the details, which
+// are parted by "; ".
+Editor MakeStatus(std::function<QString()> text, std::function<QString()> details = {});
 
 // The page behind it scrolls, and nobody wants to change a value by that.
 void IgnoreWheelWithoutFocus(QWidget& widget);

@@ -269,8 +269,9 @@ std::vector<PageRow> ExchangePages()
                     {text::LookEvery, &Client::PollingIntervalInSeconds,
                         {.range = Clamp(30, 3600), .unit = Text(text::Seconds)}},
                     {[](TConfigPage& page, Client& config) {
-                        page.AddField(
-                            text::LastQuery, MakeStatus([&config] { return config.GetLastPollingInfo(); }));
+                        page.AddField(text::LastQuery,
+                            MakeStatus([&config] { return config.GetLastPollingInfo(); },
+                                [&config] { return config.GetLastPollingDetails(); }));
                     }},
                 })},
         {.name = "DicomserviceConfigForm",

@@ -143,11 +143,9 @@ void TPBPrinterSetupDialog::SetSetup(const TPaperSetup& setup)
 
 bool TPBPrinterSetupDialog::Execute(QWidget* parent, const QString& title)
 {
-    const TSystemPrinters system(parent);
-    if (!system.HasServer())
+    if (!AskPrintServer(parent))
         throw Exception(Text(text::NoPrintServer));
     const QStringList printers = QPrinterInfo::availablePrinterNames();
-    system.RequireAnswers();
     if (printers.isEmpty()) {
         ShowMessage(Text(text::NoPaperPrinters));
         return false;
@@ -160,9 +158,7 @@ bool TPBPrinterSetupDialog::Execute(QWidget* parent, const QString& title)
     if (!title.isEmpty())
         dialog.setWindowTitle(title);
     const PaperKeeper paper(m_setup.layout.pageSize());
-    const bool isAccepted = dialog.exec() == QDialog::Accepted;
-    system.RequireAnswers();
-    if (!isAccepted)
+    if (dialog.exec() != QDialog::Accepted)
         return false;
     TPaperSetup setup = SetupOf(printer);
     if (setup.printer == m_setup.printer && !paper.HasUserChosen())

@@ -63,12 +63,6 @@ ISeriesArea* TSeriesGrid::GetFirstEmptySeriesArea() const
     return found == m_areas.end() ? nullptr : *found;
 }
 
-TSeriesArea* TSeriesGrid::GetFilledArea() const
-{
-    const auto found = std::ranges::find_if_not(m_areas, &TSeriesArea::IsEmpty);
-    return found == m_areas.end() ? nullptr : *found;
-}
-
 void TSeriesGrid::SetLayout(int columns, int rows)
 {
     m_layout.SetGrid(std::min(columns, kMostColumns), std::min(rows, kMostColumns));

@@ -24,11 +24,11 @@ public:
     // When the active area would go, the first one goes in its place. An empty one gives way to the first
     // that shows something.
     void SetLayout(int columns, int rows) override;
-    // Parts a print preview as the film, for good. An EAbort tells what is wrong with the Image Display Format.
+    // Parts a print preview as the film, for good. An EAbort tells what is wrong with the Image Display
+    // Format.
     void SetDisplayFormat(const QString& format);
     const TSimpleLayout& GetLayout() const { return m_layout; }
     void ClearAll() override;
-    bool IsEmpty() const { return !GetFilledArea(); }
 
     // Or to the one before; the last and the first are neighbours.
     void FocusNextSeriesArea(bool forward = true);
@@ -39,7 +39,6 @@ protected:
 
 private:
     const TLayout& GetTileLayout() const;
-    TSeriesArea* GetFilledArea() const;
     int IndexToKeep() const; // when the grid shrinks
     void RearrangeSeriesAreas();
     void AddSeriesArea();

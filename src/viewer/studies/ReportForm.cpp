@@ -110,14 +110,12 @@ void TReportForm::SetReport(IDataItem& report)
 
 void TReportForm::UsePrinter(const std::function<bool(QPrinter&)>& use)
 {
-    const TSystemPrinters system(this);
+    AskPrintServer(this);
     if (!m_printer)
         m_printer = std::make_unique<QPrinter>(QPrinter::HighResolution);
     m_printer->setDocName(windowTitle());
-    const bool isPrinted = use(*m_printer);
-    system.RequireAnswers();
-    if (isPrinted && m_printer->outputFileName().isEmpty())
-        TSystemPrinters::RequireJob();
+    if (use(*m_printer) && m_printer->outputFileName().isEmpty())
+        RequirePrintJob();
 }
 
 void TReportForm::PrintTo(QPrinter& printer) const

@@ -38,6 +38,7 @@
 
 #include <QApplication>
 #include <QCloseEvent>
+#include <QDockWidget>
 #include <QLabel>
 #include <QMenu>
 #include <QMenuBar>
@@ -97,6 +98,13 @@ TViewerWindow::TViewerWindow(int tag, CloseEvent onClose)
         m_subscriptions.push_back(gui->AddObserver(this));
     if (const auto container = FindService<IDataContainer2>())
         m_subscriptions.push_back(container->AddEventSink(this));
+}
+
+// Panels go while the window is whole: one may wait for its thread, and serves calls that look into windows.
+TViewerWindow::~TViewerWindow()
+{
+    m_panels = nullptr;
+    qDeleteAll(findChildren<QDockWidget*>(Qt::FindDirectChildrenOnly));
 }
 
 void TViewerWindow::CreateMenusAndBars()

@@ -30,6 +30,7 @@ public:
     using CloseEvent = std::function<void(IViewerWindow&)>;
 
     TViewerWindow(int tag, CloseEvent onClose);
+    ~TViewerWindow() override;
 
     QWidget* GetWidget() override { return this; }
     ISeriesGrid& GetSeriesGrid() override;

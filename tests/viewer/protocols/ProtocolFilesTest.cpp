@@ -121,5 +121,8 @@ TEST_F(ProtocolFiles, HoldWhateverAWindowShows)
     THangingProtocolLayout layout;
     layout.SetGrid(grid.GetLayout().GetRows(), grid.GetLayout().GetColumns());
     THangingProtocolManagerV3 manager(m_folder.path());
-    EXPECT_EQ(manager.SaveProtocol({.name = "Large", .layouts = {layout}}).layouts.size(), 1u);
+    THangingProtocol protocol;
+    protocol.name = "Large";
+    protocol.layouts = {layout};
+    EXPECT_EQ(manager.SaveProtocol(protocol).layouts.size(), 1u);
 }

@@ -54,19 +54,17 @@ sys.stdout.buffer.write(subprocess.check_output(['pdftotext', sys.argv[1], '-'])
         EXPECT_TRUE(printed.contains(simplify(line))) << line.toStdString();
 }
 
-// Qt keeps quiet about both.
-TEST(ReportForm, SaysWhenTheServerRefusesThePagesOrHangs)
+// Qt keeps quiet about it.
+TEST(ReportForm, SaysWhenTheServerRefusesThePages)
 {
     const TestPrintServer server;
     TReportForm form;
-    const std::pair<std::function<void()>, bool> cases[] = {{[] {}, true},
-        {[] { TestPrintServer::Run("cupsreject", {"Paper"}); }, false},
-        {[&server] { kill(server.GetProcess(), SIGSTOP); }, false}};
-    for (const auto& [change, isPrinted] : cases) {
+    for (const bool isPrinted : {true, false}) {
         QTimer confirm;
-        confirm.callOnTimeout([&change] {
+        confirm.callOnTimeout([isPrinted] {
             if (auto* dialog = qobject_cast<QPrintDialog*>(QApplication::activeModalWidget())) {
-                change();
+                if (!isPrinted)
+                    TestPrintServer::Run("cupsreject", {"Paper"});
                 dialog->accept();
             }
         });
@@ -75,5 +73,4 @@ TEST(ReportForm, SaysWhenTheServerRefusesThePagesOrHangs)
         form.findChildren<QPushButton*>().front()->click();
         EXPECT_EQ(answers.Texts().isEmpty(), isPrinted) << answers.Texts().join(' ').toStdString();
     }
-    kill(server.GetProcess(), SIGCONT);
 }

@@ -1,0 +1,209 @@
+#include "browser/retrieves/LateImages.h"
+
+#include "browser/sources/SourceThreads.h"
+#include "data/container/DataContainer.h"
+#include "data/container/LoadActions.h"
+#include "data/container/StudyLoader.h"
+#include "database/store/FoundImages.h"
+#include "database/store/StoreChanges.h"
+#include "foundation/services/Guarded.h"
+#include "foundation/services/Log.h"
+#include "foundation/services/PluginServices.h"
+#include "interfaces/FullPath.h"
+#include "platform/MainThread.h"
+
+#include <QTimer>
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::chrono::seconds kRest = 1s;            // images come in quick succession
+constexpr std::chrono::seconds kOthersInterval = 15s; // no other workstation tells what it has stored
+constexpr std::chrono::seconds kLongestOpening = 60s;
+
+struct OpenStudy
+{
+    QSet<QString> series; // as they are stored
+    QString relation;     // to the patient's other studies
+};
+
+OpenStudy FindOpen(const TImageRecord& image)
+{
+    OpenStudy open;
+    const auto study = GetDataContainer2().FindStudy(
+        TDicomIdfrs::CreateForStudy(image.patientID, image.patientName, image.studyInstanceUID));
+    if (study)
+        study->ForEachInstance([&](const std::shared_ptr<TInstance>& instance) {
+            const std::shared_ptr<IDataItem> item = instance->GetDataItem();
+            const auto picture = Supports<IImageItem>(item);
+            open.series.insert(
+                picture ? picture->GetStoredSeriesInstanceUID() : item->GetSeriesInstanceUID());
+            open.relation = item->GetStudyRelation();
+        });
+    return open;
+}
+
+std::vector<StoredImage> FindLater(
+    const QString& condition, const TImageRecord& newest, const ImageDatabase& database)
+{
+    TSqlFilter filter;
+    filter.Add(condition);
+    filter.Add(QStringLiteral("inst.id > %1"), newest.instanceDBID);
+    std::vector<StoredImage> images;
+    for (const FoundImage& image : FindImages(filter, database))
+        images.push_back({image.record, GetPaths().FindFullPath(image.file, true)});
+    return images;
+}
+
+class TLateImages : private IStoreListener, public std::enable_shared_from_this<TLateImages>
+{
+public:
+    TLateImages()
+    {
+        m_changes = AddStoreListener(this);
+        m_soon.setSingleShot(true);
+        m_soon.callOnTimeout([this] { Look(); });
+        m_others.callOnTimeout([this] { Look(); });
+        m_others.start(kOthersInterval);
+    }
+    void Follow(const TStudyTree& loaded, bool isSingleSeries);
+
+private:
+    struct Followed
+    {
+        ImageDatabase database = GetCurrentDatabase();
+        QString condition;   // for the study or series
+        TImageRecord newest; // that is known
+        QSet<QString> series;
+        std::chrono::steady_clock::time_point begin = std::chrono::steady_clock::now();
+    };
+    using Later = std::vector<std::vector<StoredImage>>; // of each followed one
+
+    void ImagesChanged() override
+    {
+        if (!m_soon.isActive())
+            m_soon.start(kRest);
+    }
+    void Look();
+    void Take(const std::vector<Followed>& asked, const Later& later);
+    bool Take(Followed& followed, const std::vector<StoredImage>& images);
+
+    std::vector<Followed> m_followed;
+    QTimer m_soon;
+    QTimer m_others;
+    bool m_isLooking = false;
+    Subscription m_changes;
+    TSourceThreads m_threads;
+};
+
+void TLateImages::Follow(const TStudyTree& loaded, bool isSingleSeries)
+{
+    std::map<QString, Followed> groups;
+    for (const StoredImage& image : loaded.GetImages()) {
+        const TImageRecord& record = image.record;
+        const QString condition = isSingleSeries ? QStringLiteral("ser.id = %1").arg(record.seriesDBID)
+                                                 : QStringLiteral("stud.id = %1").arg(record.studyDBID);
+        Followed& group = groups[condition];
+        group.condition = condition;
+        if (record.instanceDBID > group.newest.instanceDBID)
+            group.newest = record;
+        group.series.insert(record.seriesInstanceUID);
+    }
+    for (auto& [condition, group] : groups) {
+        std::erase_if(m_followed, [&](const Followed& former) {
+            return former.condition == condition && former.database.file == group.database.file;
+        });
+        m_followed.push_back(std::move(group));
+    }
+}
+
+void TLateImages::Look()
+{
+    if (m_followed.empty())
+        return;
+    if (std::exchange(m_isLooking, true))
+        return ImagesChanged(); // after this look
+    m_threads.Start(QStringLiteral("LateImages"),
+        [self = weak_from_this(), followed = m_followed](const std::stop_token& stop) {
+            Later later;
+            try {
+                for (const Followed& each : followed)
+                    later.push_back(FindLater(each.condition, each.newest, each.database));
+            } catch (const std::exception& error) { // the next look may do better
+                LogMessage(
+                    {}, QStringLiteral("Database"), QString::fromUtf8(error.what()), LogLevel::Information);
+                later.clear();
+            }
+            if (!stop.stop_requested())
+                RunInMainThread([self, followed, later] {
+                    if (const auto images = self.lock())
+                        Guarded([&] { images->Take(followed, later); });
+                });
+        });
+}
+
+void TLateImages::Take(const std::vector<Followed>& asked, const Later& later)
+{
+    m_isLooking = false;
+    for (std::size_t i = 0; i < later.size(); ++i) {
+        const auto known = std::ranges::find_if(m_followed, [&](const Followed& each) {
+            return each.condition == asked[i].condition && each.begin == asked[i].begin;
+        });
+        if (known != m_followed.end() && !Take(*known, later[i]))
+            m_followed.erase(known);
+    }
+}
+
+// False when the study is closed.
+bool TLateImages::Take(Followed& followed, const std::vector<StoredImage>& images)
+{
+    const OpenStudy open = FindOpen(followed.newest);
+    if (open.series.isEmpty()) // its first images may be on their way
+        return std::chrono::steady_clock::now() - followed.begin < kLongestOpening;
+    TImageRecord newest = followed.newest;
+    std::vector<LoadItem> items;
+    for (const auto& [record, path] : images) {
+        const TDicomIdfrs identifiers = TDicomIdfrs::CreateForInstance(record.patientID, record.patientName,
+            record.studyInstanceUID, record.seriesInstanceUID, record.sopInstanceUID);
+        if (GetLoadActions().FindForIdentifiers(KeysOf(identifiers), true)) {
+            ImagesChanged(); // those before it are still being loaded
+            return true;
+        }
+        if (record.instanceDBID > newest.instanceDBID)
+            newest = record;
+        const bool wasClosed = followed.series.contains(record.seriesInstanceUID)
+            && !open.series.contains(record.seriesInstanceUID);
+        if (!wasClosed && !GetDataContainer2().FindInstance(identifiers)) // else it was made here
+            items.push_back({.fileName = path->GetFullImagePath(),
+                .thumbnailFileName = path->GetFullSmallPicPath(),
+                .fullPath = path,
+                .identity = {record.patientName, record.patientID, record.studyInstanceUID,
+                    record.seriesInstanceUID, record.sopInstanceUID},
+                .options = DataItemOption::FromStudyLoader | DataItemOption::NoHangingProtocol,
+                .loaded = true,
+                .studyRelation = open.relation});
+    }
+    for (const LoadItem& item : items)
+        GetDataContainer2().GetDataLoader().Load(item);
+    followed.newest = newest;
+    for (const StoredImage& image : images)
+        followed.series.insert(image.record.seriesInstanceUID);
+    return true;
+}
+
+std::shared_ptr<TLateImages> s_images;
+
+}
+
+void FollowLateImages(const TStudyTree& loaded, bool isSingleSeries)
+{
+    if (!s_images)
+        s_images = std::make_shared<TLateImages>();
+    s_images->Follow(loaded, isSingleSeries);
+}
+
+void StopLateImages()
+{
+    s_images.reset();
+}

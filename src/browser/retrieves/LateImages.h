@@ -1,0 +1,11 @@
+// Studies that are opened while they still arrive, here or at another workstation.
+#pragma once
+
+class TStudyTree;
+
+// Whoever reads a study must not take a part of it for the whole: what the image database gets later of an
+// opened study follows by itself, as long as the study is open. Main thread, when these images are about to
+// be loaded. The user may have asked for a single series.
+void FollowLateImages(const TStudyTree& loaded, bool isSingleSeries);
+// The program ends.
+void StopLateImages();
