@@ -14,6 +14,7 @@
 
 #include <QApplication>
 #include <QComboBox>
+#include <QCompleter>
 #include <QDateTimeEdit>
 #include <QDesktopServices>
 #include <QDialog>
@@ -199,6 +200,7 @@ QWidget* HeaderEditor::MakeField(const FieldRow& row, const QString& value)
 
     auto* choice = new QComboBox(this);
     choice->setEditable(true);
+    choice->completer()->setCompletionMode(QCompleter::PopupCompletion); // the text stays as typed
     choice->addItems(row.listFile ? LoadList(row.listFile) : LoadComments());
     choice->setEditText(value);
     LimitInput(*choice->lineEdit(), row.tag);

@@ -13,6 +13,7 @@
 
 #include <QCheckBox>
 #include <QComboBox>
+#include <QCompleter>
 #include <QFile>
 #include <QGridLayout>
 #include <QGroupBox>
@@ -194,6 +195,7 @@ QWidget* TNewPatientForm::MakePhysicians()
     layout->setContentsMargins({});
     m_physician = new QComboBox;
     m_physician->setEditable(true);
+    m_physician->completer()->setCompletionMode(QCompleter::PopupCompletion); // the name stays as typed
     m_physician->setInsertPolicy(QComboBox::NoInsert);
     m_physician->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     Limit(m_physician->lineEdit(), kLongestName, "\\\\^=");
