@@ -12,16 +12,17 @@ endforeach()
 set_target_properties(korvu-workstation PROPERTIES INSTALL_RPATH "$ORIGIN/lib")
 set_target_properties(Olvendo PROPERTIES INSTALL_RPATH "$ORIGIN/program/lib")
 
-install(DIRECTORY ${PROJECT_SOURCE_DIR}/disc/ DESTINATION . USE_SOURCE_PERMISSIONS COMPONENT disc)
-install(TARGETS Olvendo RUNTIME DESTINATION . COMPONENT disc)
-install(TARGETS korvu-workstation RUNTIME DESTINATION program COMPONENT disc)
+install(DIRECTORY ${PROJECT_SOURCE_DIR}/disc/ DESTINATION . USE_SOURCE_PERMISSIONS
+    COMPONENT disc EXCLUDE_FROM_ALL)
+install(TARGETS Olvendo RUNTIME DESTINATION . COMPONENT disc EXCLUDE_FROM_ALL)
+install(TARGETS korvu-workstation RUNTIME DESTINATION program COMPONENT disc EXCLUDE_FROM_ALL)
 foreach(plugin ${KORVU_DISC_PLUGINS})
     get_filename_component(kind ${plugin} DIRECTORY)
-    install(FILES ${KORVU_PLUGINS}/${plugin} DESTINATION program/${kind} COMPONENT disc)
+    install(FILES ${KORVU_PLUGINS}/${plugin} DESTINATION program/${kind} COMPONENT disc EXCLUDE_FROM_ALL)
 endforeach()
 set(KORVU_FONTS /usr/share/fonts/truetype/dejavu)
 install(FILES ${KORVU_FONTS}/DejaVuSans.ttf ${KORVU_FONTS}/DejaVuSans-Bold.ttf DESTINATION program/fonts
-    COMPONENT disc)
+    COMPONENT disc EXCLUDE_FROM_ALL)
 
 list(TRANSFORM KORVU_DISC_PLUGINS PREPEND ${KORVU_PLUGINS}/)
 install(CODE "
@@ -30,13 +31,23 @@ install(CODE "
     set(rcc $<TARGET_FILE:Qt6::rcc>)
     set(sources ${PROJECT_SOURCE_DIR}/src)
     set(target \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/program\")
-    include(${CMAKE_CURRENT_LIST_DIR}/disc_files.cmake)" COMPONENT disc)
+    include(${CMAKE_CURRENT_LIST_DIR}/disc_files.cmake)" COMPONENT disc EXCLUDE_FROM_ALL)
 
-# The same beside the program, which looks for it there. The target "disc" makes it.
+# The same beside the program, which looks for it there. The target "disc" makes it; the icons come last.
+set(KORVU_CD ${PROJECT_BINARY_DIR}/CD)
 file(GLOB_RECURSE KORVU_DISC_FILES CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/disc/*)
-add_custom_command(OUTPUT ${PROJECT_BINARY_DIR}/CD.stamp
-    COMMAND ${CMAKE_COMMAND} --install ${PROJECT_BINARY_DIR} --component disc --prefix ${PROJECT_BINARY_DIR}/CD
-    COMMAND ${CMAKE_COMMAND} -E touch ${PROJECT_BINARY_DIR}/CD.stamp
+add_custom_command(OUTPUT ${KORVU_CD}/program/icons.rcc
+    COMMAND ${CMAKE_COMMAND} -E rm -rf ${KORVU_CD}
+    COMMAND ${CMAKE_COMMAND} --install ${PROJECT_BINARY_DIR} --component disc --prefix ${KORVU_CD}
     DEPENDS korvu-workstation Olvendo ${KORVU_DISC_FILES} ${CMAKE_CURRENT_LIST_DIR}/disc_files.cmake
     COMMENT "Collecting the viewer of patient discs")
-add_custom_target(disc DEPENDS ${PROJECT_BINARY_DIR}/CD.stamp)
+add_custom_target(disc DEPENDS ${KORVU_CD}/program/icons.rcc)
+
+# cmake --install build/release --prefix FOLDER: the workstation, also with that viewer beside it.
+install(TARGETS korvu-workstation RUNTIME DESTINATION lib/korvu)
+install(CODE "
+    execute_process(COMMAND \${CMAKE_COMMAND} --install ${PROJECT_BINARY_DIR} --component disc
+        --prefix \${CMAKE_INSTALL_PREFIX}/lib/korvu/CD COMMAND_ERROR_IS_FATAL ANY)
+    set(programs \$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/bin)
+    file(MAKE_DIRECTORY \${programs})
+    file(CREATE_LINK ../lib/korvu/korvu-workstation \${programs}/korvu-workstation SYMBOLIC)")

@@ -43,9 +43,6 @@ public:
     virtual ~IViewItem() = default;
 
     virtual int GetID() const = 0; // from 1
-    // For settings that need their view. Settings are shared by whole series: a strong pointer in one would
-    // keep images in memory for ever.
-    virtual std::weak_ptr<IViewItem> GetWeak() = 0;
     virtual std::shared_ptr<IDataItem> GetDataItem() const = 0;
     virtual std::shared_ptr<IImageItem> GetImageItem() const = 0; // null when it shows no image
     virtual int GetFrameIndex() const = 0;

@@ -18,10 +18,12 @@ QString OutputOf(const QString& program, const QStringList& arguments)
 
 }
 
-TEST(Disc, BringsWhatItsProgramsNeed)
+TEST(Disc, IsInstalledBesideTheWorkstationWithWhatItsProgramsNeed)
 {
-    const QTemporaryDir folder;
-    OutputOf("cmake", {"--install", KORVU_BUILD, "--component", "disc", "--prefix", folder.path()});
+    const QTemporaryDir installed;
+    OutputOf("cmake", {"--install", KORVU_BUILD, "--prefix", installed.path()});
+    const QFileInfo workstation(QFileInfo(installed.filePath("bin/korvu-workstation")).canonicalFilePath());
+    const QDir folder(workstation.dir().filePath("CD"));
     const QRegularExpression library("^\\s*(lib[^ ]+) => ", QRegularExpression::MultilineOption);
     const QRegularExpression common("^lib(c|m|gcc_s|stdc\\+\\+|resolv|dl|rt|pthread)\\.so");
     int count = 0;

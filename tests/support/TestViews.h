@@ -38,7 +38,6 @@ public:
     void SetSortKey(int) override { }
     bool GetSelected() const override { return selected; }
     void SetSelected(bool isSelected) override { selected = isSelected; }
-    std::weak_ptr<IViewItem> GetWeak() override { return weak_from_this(); }
     bool IsViewPortActive() const override { return viewPortActive; }
     void SetViewPortActive(bool isActive) override { viewPortActive = isActive; }
     IFilterSettingsList& GetFilterSettings() const override { return const_cast<TestView&>(*this); }

@@ -594,7 +594,7 @@ void TStudyRows::DeliverNews()
     Q_EMIT StateChanged();
 }
 
-// Itself, or one above or below it.
+// A search runs in the row, or a retrieve for it or for one above or below it.
 bool TStudyRows::IsInUse(const TQuerySet& row) const
 {
     return row.findState == FindState::Running

@@ -15,7 +15,7 @@ const TDataset* FirstItem(const TDataset& data, DicomTag tag)
     return sequence && sequence->GetCount() > 0 ? &sequence->GetItem(0) : nullptr;
 }
 
-// With the blanks around it.
+// Blanks around a text belong to it.
 bool ReadText(const TDataset& data, ContentItem& item)
 {
     const TElement* element = data.Find(tag::TextValue);

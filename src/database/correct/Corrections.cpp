@@ -131,8 +131,8 @@ void UpdateWaitingJobs(const IConnection& connection, const TDBPatient& before, 
     }
 }
 
-// The file of an image, when it belongs to the store: the user's own folders and discs are left alone.
-// Nothing for them.
+// The file of an image that belongs to the store, empty when it isn't there. Nothing for images in the user's
+// own folders and on discs, which are left alone.
 std::optional<QString> FindStoredFile(const FoundImage& image)
 {
     const auto path = GetPaths().FindFullPath(image.file, false);

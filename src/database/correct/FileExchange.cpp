@@ -53,6 +53,15 @@ void FlushFolders(const std::set<QString>& folders)
     }
 }
 
+// Called for each file while the database isn't needed: others end the connection of a holder of the lock
+// that asks the server for nothing.
+void ShowLife(const IConnection& connection, std::size_t file)
+{
+    constexpr std::size_t kFiles = 100;
+    if (file % kFiles == 0)
+        TSqlQuery(connection, "SELECT 1 FROM rdb$database").ExecFirst();
+}
+
 // Waits until the disk has the names of the files in these folders. Not all file servers can tell.
 void FlushNames(const std::set<QString>& folders)
 {
@@ -261,7 +270,7 @@ void TFileExchange::Commit(const IConnection& connection, const std::function<vo
     m_isReplaced = true;
     bool isCommitting = false;
     try {
-        Replace();
+        Replace(connection);
         TSqlTransaction transaction(connection);
         TSqlQuery(connection, "UPDATE correction SET files = NULL WHERE identifier = :identifier")
             .Bind("identifier", m_identifier)
@@ -293,12 +302,15 @@ void TFileExchange::Announce(const IConnection& connection) const
         .Exec();
 }
 
-void TFileExchange::Replace()
+void TFileExchange::Replace(const IConnection& connection)
 {
-    for (const auto& [stored, file] : m_files)
+    std::size_t count = 0;
+    for (const auto& [stored, file] : m_files) {
+        ShowLife(connection, ++count);
         if (!(Link(stored, file.Original()) || Rename(stored, file.Original()))
             || !Rename(file.Corrected(), stored))
             Fail(stored, qt_error_string(errno));
+    }
     FlushNames(GetFolders()); // or a power failure could leave the new rows with the old files
 }
 
@@ -358,7 +370,9 @@ void TFileExchange::Undo(
     std::map<QString, QString> folders; // of the other workstation, and as they are called here
     QByteArray rest;
     std::size_t left = 0;
+    std::size_t count = 0;
     for (auto [stored, file] : files) {
+        ShowLife(connection, ++count);
         if (!QFile::exists(file.Original())) {
             const auto [folder, isNew] = folders.try_emplace(file.folder);
             if (isNew)

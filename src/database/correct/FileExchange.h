@@ -89,7 +89,7 @@ private:
 
     std::set<QString> GetFolders() const;
     void Announce(const IConnection& connection) const;
-    void Replace();
+    void Replace(const IConnection& connection);
     bool IsCommitted(const IConnection& connection) const;
     bool PutBack();
     static bool PutBack(const QString& storedFile, const File& file);

@@ -64,7 +64,7 @@ void ReplaceFile(const IFullPath& damaged, bool isOnDisc, TStoredFile& copy, TSq
         QFile::remove(damaged.GetFullImagePath());
 }
 
-// Each time the number of images has doubled.
+// Renews the statistics of the database each time the number of images has doubled.
 void KeepStatistics(const QString& databaseFile, int image)
 {
     constexpr int kFirst = 64;

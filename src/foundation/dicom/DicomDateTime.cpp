@@ -11,7 +11,7 @@ int Number(QStringView text, qsizetype from, qsizetype count)
     return number;
 }
 
-// A part that may be missing.
+// The same for a part that the text may lack.
 int Number(QStringView text, qsizetype from, qsizetype count, int missing)
 {
     return text.size() < from + count ? missing : Number(text, from, count);

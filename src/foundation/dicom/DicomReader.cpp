@@ -161,7 +161,7 @@ bool TDicomReader::ReadMetaGroup()
 }
 
 // Some writers name an explicit transfer syntax and write without representations, or the other way round.
-// The first element shows it.
+// The first element shows which it is.
 DicomEncoding TDicomReader::FindEncoding(DicomEncoding declared)
 {
     const qint64 start = m_stream.GetPosition();

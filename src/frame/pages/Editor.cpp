@@ -85,7 +85,7 @@ bool ProvideFolder(const QString& folder)
     return false;
 }
 
-// That looks for a folder or file.
+// Beside the field, to look for a folder or file.
 bool HasButton(TextKind kind)
 {
     return kind == TextKind::ExchangeFolder || kind == TextKind::UsedFolder || kind == TextKind::UsedFile;

@@ -143,7 +143,7 @@ private:
     bool m_hasAnswered = false;
 };
 
-// With what the node itself says of it.
+// The number of the status, with what the node itself says of it.
 QString StatusText(const TDimseMessage& answer)
 {
     const QString comment = answer.Command().GetString(tag::ErrorComment);

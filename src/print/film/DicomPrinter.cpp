@@ -33,7 +33,7 @@ void Forget(PrintJobRecord& record)
     record.executionStatusInfo.clear();
 }
 
-// False when it is in no such state.
+// False when the job has left those states.
 bool Fail(TPrintJob& job, std::initializer_list<PrintJobState> from, const QString& reason)
 {
     return job.Change(from, [&](PrintJobRecord& record) {

@@ -13,7 +13,7 @@ bool IsOpen(const TSendJob& job, int id)
     return id > job.lastSent || std::ranges::binary_search(job.unsent, id);
 }
 
-// Their numbers are their ids.
+// Pictures that lie with their job, and have no row in the database: their numbers serve as ids.
 JobImages FindPictures(const TSendJob& job)
 {
     const QString path = JobFilePath(job);

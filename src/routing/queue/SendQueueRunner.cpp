@@ -40,7 +40,7 @@ void TidyUp()
     }
 }
 
-// Not on a server.
+// False for a database on a server.
 bool IsFile(const ServedDatabase& database)
 {
     return ParseDatabaseName(database.file).IsEmbedded();

@@ -271,7 +271,7 @@ void TSeriesPlacement::Place(TSeries& series, IImageItem& firstImage)
         LeaveEmptyArea(*grid, *area);
 }
 
-// Whoever loads it waits for nothing.
+// The thread that loads the document goes on meanwhile.
 void TSeriesPlacement::ShowDocument(const std::shared_ptr<IDataItem>& document)
 {
     IViewerWindow* const window = GetViewerWindows()->GetLoadingWindow();

@@ -111,7 +111,7 @@ void TSliceScale::keyPressEvent(QKeyEvent* event)
     }
 }
 
-// One end pushes the other.
+// An end that is moved past the other pushes it along.
 void TSliceScale::MoveEnd(double place)
 {
     if (m_isUpperEnd) {

@@ -35,7 +35,7 @@ std::shared_ptr<TSeries> SeriesIn(const ISeriesArea* area)
     return connection ? connection->GetSeries() : nullptr;
 }
 
-// Area by area; null where there is none.
+// The series of each area, null for an empty one.
 std::vector<std::shared_ptr<TSeries>> ShownSeries(const ISeriesGrid& grid)
 {
     std::vector<std::shared_ptr<TSeries>> shown;

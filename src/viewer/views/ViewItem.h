@@ -21,7 +21,6 @@ public:
     TViewItem(std::shared_ptr<IDataItem> item, int frame);
 
     int GetID() const override { return m_id; }
-    std::weak_ptr<IViewItem> GetWeak() override { return weak_from_this(); }
     std::shared_ptr<IDataItem> GetDataItem() const override;
     std::shared_ptr<IImageItem> GetImageItem() const override;
     int GetFrameIndex() const override { return m_frame; }
