@@ -792,6 +792,32 @@ TEST_F(Studies, WhatArrivesOfAnOpenStudyFollowsUnlessTheUserHasClosedIt)
     EXPECT_EQ(Shown(0), shown);
 }
 
+// Another patient may be in the first window.
+TEST_F(Studies, WhatArrivesOfAnOpenStudyComesToItsWindow)
+{
+    OpenFiles({PydicomFile("CT_small.dcm")});
+    ASSERT_TRUE(WaitFor([] { return Shown(0) != nullptr; }));
+    IViewerWindow& second = GetViewerWindows()->CreateViewerWindow();
+    second.Show();
+    const auto shows = [&](int area) { return !second.GetSeriesGrid().GetSeriesArea(area)->IsEmpty(); };
+    second.GetSeriesGrid().SetLayout(2, 1);
+    Store(MakeImage(1, 1));
+    TStudyTree tree;
+    AddStored(tree, 1);
+    FollowLateImages(tree, false);
+    LoadStudies(tree, {.onlyFreeAreas = true, .windowTag = second.GetWindowTag()});
+    ASSERT_TRUE(WaitFor([&] { return shows(0); }));
+
+    const QString file = MakeImage(1, 2);
+    TDicomObject image;
+    image.LoadFromFile(file, {.loadPixelData = true});
+    image.Data().SetString(tag::SeriesInstanceUID, "1.9");
+    image.SaveToFile(file);
+    Store(file);
+    EXPECT_TRUE(WaitFor([&] { return shows(1); }));
+    second.Close();
+}
+
 // Another workstation may delete a study while it is being opened. Nobody misses a presentation state.
 TEST_F(Studies, WhatCannotBeLoadedIsTold)
 {

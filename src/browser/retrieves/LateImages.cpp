@@ -3,6 +3,7 @@
 #include "browser/sources/SourceThreads.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
+#include "data/container/SeriesConnection.h"
 #include "data/container/StudyLoader.h"
 #include "database/store/FoundImages.h"
 #include "database/store/StoreChanges.h"
@@ -10,6 +11,7 @@
 #include "foundation/services/Log.h"
 #include "foundation/services/PluginServices.h"
 #include "interfaces/FullPath.h"
+#include "interfaces/Viewer.h"
 #include "platform/MainThread.h"
 
 #include <QTimer>
@@ -26,6 +28,7 @@ struct OpenStudy
 {
     QSet<QString> series; // as they are stored
     QString relation;     // to the patient's other studies
+    int windowTag = -1;   // of the window that shows it
 };
 
 OpenStudy FindOpen(const TImageRecord& image)
@@ -40,6 +43,8 @@ OpenStudy FindOpen(const TImageRecord& image)
             open.series.insert(
                 picture ? picture->GetStoredSeriesInstanceUID() : item->GetSeriesInstanceUID());
             open.relation = item->GetStudyRelation();
+            if (const auto connection = instance->GetSeries()->GetConnection())
+                open.windowTag = connection->GetSeriesArea()->GetSeriesGrid()->GetOwner()->GetWindowTag();
         });
     return open;
 }
@@ -184,8 +189,11 @@ bool TLateImages::Take(Followed& followed, const std::vector<StoredImage>& image
                 .loaded = true,
                 .studyRelation = open.relation});
     }
-    for (const LoadItem& item : items)
+    for (LoadItem& item : items) {
+        item.action = TLoadAction::CreateForFiles({item.fileName});
+        item.action->SetWindowTag(open.windowTag);
         GetDataContainer2().GetDataLoader().Load(item);
+    }
     followed.newest = newest;
     for (const StoredImage& image : images)
         followed.series.insert(image.record.seriesInstanceUID);

@@ -1,5 +1,4 @@
 #include "browser/sources/DatabaseSource.h"
-#include "browser/retrieves/LateImages.h"
 
 #include "browser/query/DBDelConfirmForm.h"
 #include "browser/retrieves/LateImages.h"
