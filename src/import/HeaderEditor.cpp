@@ -233,7 +233,7 @@ void HeaderEditor::WriteOverrides()
     if (hadMoment || moment.time() != m_firstMoment.time())
         overrides.SetString(tag::ContentTime, TimeToDicomTime(moment.time()));
     for (const auto& [tag, value] : m_values)
-        IsExposureValue(tag) ? SetExposureText(overrides, tag, value()) : overrides.SetString(tag, value());
+        SetExposureText(overrides, tag, value());
     if (const QString comment = m_values[tag::ImageComments](); !comment.isEmpty()) {
         overrides.SetString(tag::SeriesDescription, comment.left(64));
         KeepComment(comment);

@@ -135,8 +135,8 @@ void TListCommands::ShowMenu(const QPoint& position)
         for (const Entry& entry : group) {
             QAction* action = menu->addAction(QIcon::fromTheme(QLatin1String(entry.icon)),
                 Text(entry.caption), this, [this, run = entry.run] { Guarded([&] { (this->*run)(); }); });
-            action->setEnabled(entry.run && Has(entry.needs)
-                && (entry.run != &TListCommands::NewPatient || MayEnterPatient()));
+            action->setEnabled(
+                Has(entry.needs) && (entry.run != &TListCommands::NewPatient || MayEnterPatient()));
         }
     }
     menu->popup(position);

@@ -40,11 +40,14 @@ QString GetExposureText(const TDataset& image, DicomTag tag)
 
 void SetExposureText(TDataset& image, DicomTag tag, const QString& text)
 {
+    const auto exactTag = ExactTag(tag);
+    if (!exactTag)
+        return image.SetString(tag, text);
     const std::optional<double> value = FloatFromText(text);
     const auto rounded = [&](double factor) {
         const auto number = value ? std::llround(*value * factor) : 0;
         return number != 0 || value == 0 ? QString::number(number) : QString(); // little isn't nothing
     };
     image.SetString(tag, rounded(1));
-    image.SetString(*ExactTag(tag), rounded(kThousandths));
+    image.SetString(*exactTag, rounded(kThousandths));
 }

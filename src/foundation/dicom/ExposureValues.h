@@ -8,5 +8,5 @@ bool IsExposureValue(DicomTag tag);
 
 // In mA, ms or mAs, exactly where the image knows it. Any other attribute gives its text.
 QString GetExposureText(const TDataset& image, DicomTag tag);
-// Both elements. They become empty for a text that is no number.
+// Both elements. They become empty for a text that is no number. Any other attribute gets the text.
 void SetExposureText(TDataset& image, DicomTag tag, const QString& text);
