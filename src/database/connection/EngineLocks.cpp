@@ -1,5 +1,9 @@
 #include "database/connection/EngineLocks.h"
 
+// The thread sanitizer leaves alone what Qt calls itself. With these in between it would report races that are
+// none, so only the tests that kill programs have them there.
+#if !defined(__SANITIZE_THREAD__) || defined(KORVU_TESTS_OF_KILLED_PROGRAMS)
+
 #include <dlfcn.h>
 #include <errno.h>
 #include <fcntl.h>
@@ -70,5 +74,7 @@ void* mmap64(void* address, size_t length, int protection, int flags, int file, 
     return system(address, length, protection, flags, file, offset);
 }
 }
+
+#endif
 
 void UseLocksThatOutliveTheirHolder() { }
