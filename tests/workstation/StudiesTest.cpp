@@ -1032,6 +1032,8 @@ TEST_F(Studies, ACorrectionLeavesImagesWhereTheUserHasPutThem)
     open.Close();
     open.Reopen(*GetViewerWindows()->GetWindow(0));
     EXPECT_TRUE(WaitFor([&] { return m_arrived.size() == 4 && shown() == "2.1 1.3 1.3 "; })) << shown();
+    Store(MakeImage(1, 4));
+    EXPECT_TRUE(WaitFor([&] { return m_arrived.contains("1.4"); })) << "the study still arrives";
 }
 
 TEST_F(Studies, WhatIsStillLoadingComesAfterACorrectionAndOpenedFilesStay)

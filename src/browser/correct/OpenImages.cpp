@@ -1,5 +1,6 @@
 #include "browser/correct/OpenImages.h"
 
+#include "browser/retrieves/LateImages.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
 #include "data/container/StudyLoader.h"
@@ -119,8 +120,12 @@ void TOpenImages::Reopen(IViewerWindow& window) const
         return;
     const std::vector<FoundImage> stored = FindImages(m_stored);
     QHash<QString, const FoundImage*> byUID;
-    for (const FoundImage& image : stored)
+    TStudyTree known;
+    for (const FoundImage& image : stored) {
         byUID.insert(image.record.sopInstanceUID, &image);
+        known.Add(image.record);
+    }
+    FollowLateImages(known, false); // those of the new name
     // Those that no window showed come to one that shows their patient.
     QWidget* const usual = m_places.isEmpty() ? window.GetWidget() : m_places.cbegin()->data();
     std::map<QWidget*, TStudyTree> trees;
