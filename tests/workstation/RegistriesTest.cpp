@@ -124,8 +124,6 @@ protected:
     void ExpectNewPictures()
     {
         ASSERT_TRUE(WaitFor(AreViewsUpToDate)) << "an old picture stays on the screen";
-        for (auto* text : Window().GetWidget()->findChildren<TStatusText*>())
-            text->hide();
         const auto shown = GrabScreen();
         for (const IViewPort* viewPort : ViewPorts())
             if (const auto view = viewPort->GetViewItem()) {
@@ -162,6 +160,8 @@ private:
     {
         for (int i = 0; i < 2; ++i) { // what comes first may ask for more
             QApplication::processEvents();
+            for (auto* text : Window().GetWidget()->findChildren<TStatusText*>())
+                text->hide(); // of work that ends now
             QEvent paintWhatIsDue(QEvent::UpdateRequest); // Qt would do so in 5 ms
             QApplication::sendEvent(Window().GetWidget(), &paintWhatIsDue);
         }
