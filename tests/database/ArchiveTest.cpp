@@ -77,7 +77,8 @@ protected:
     Archive()
     {
         FillDataFolder();
-        qputenv("XDG_DATA_HOME", m_folder.path().toUtf8()); // the trash of the test, not of its user
+        // The trash of the test, not of its user. He is new: the folder isn't there yet.
+        qputenv("XDG_DATA_HOME", m_folder.filePath("user").toUtf8());
     }
     ~Archive() override
     {
@@ -230,6 +231,7 @@ TEST_F(Archive, BringsStudiesToADiscAndFindsThemThere)
     EXPECT_EQ(found->GetMediaInfo()->GetMediaLabel(), progress.label);
     m_store.DeleteInstance({.sopInstanceUID = "1.3.1.1"}, true);
     ExpectAllThere(2);
+    EXPECT_TRUE(QFileInfo::exists(m_folder.filePath("user/Trash/files/I0000001.001")));
 }
 
 TEST_F(Archive, LeavesOutFilesThatHoldAnotherImage)

@@ -23,6 +23,7 @@
 #include <QDir>
 #include <QDirIterator>
 #include <QFileInfo>
+#include <QStandardPaths>
 
 #include <set>
 
@@ -587,8 +588,11 @@ bool DiscRun::RemoveOriginal(const QString& path)
     constexpr int kMostNamed = 10;
     try {
         KeepCompanions(path, m_task.database);
-        // Many shares have no trash.
-        if (QFile::moveToTrash(path) || QFile::remove(path)) {
+        // A new user has no folder for it yet: then Qt would take the working folder for the trash.
+        const bool hasTrash =
+            QDir().mkpath(QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation));
+        // Many shares have none.
+        if ((hasTrash && QFile::moveToTrash(path)) || QFile::remove(path)) {
             RemoveOldCompanions(path, m_task.database);
             return true;
         }
