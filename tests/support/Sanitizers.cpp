@@ -6,7 +6,8 @@
 #include <sched.h>
 
 // Asked by the thread sanitizer, which can't see the locks of Qt, GLib and the database engine, nor those
-// that guard the C library's time zone and the memory of its threads.
+// that guard the C library's time zone and the memory of its threads. What Qt does last in a function seems
+// to be done by its caller: so the end of a database connection unlocks what Qt has locked.
 extern "C" const char* __tsan_default_suppressions()
 {
     return "called_from_lib:libQt6Core.so\n"
@@ -14,7 +15,8 @@ extern "C" const char* __tsan_default_suppressions()
            "race:libglib-2.0.so\n"
            "race:libEngine12.so\n"
            "race:tzset_internal\n"
-           "race:_dl_deallocate_tls\n";
+           "race:_dl_deallocate_tls\n"
+           "mutex:TViewerDM2::~TViewerDM2\n";
 }
 
 // What the database's own client library keeps to its end is no fault of the program, nor are the texts that
