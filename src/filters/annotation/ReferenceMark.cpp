@@ -42,22 +42,29 @@ std::shared_ptr<IFilterSetting> TReferenceMarkFilter::CreateFilterSetting()
     return std::make_shared<TReferenceMarkFS>(shared_from_this());
 }
 
-TReferenceMarkFS& TReferenceMarkFilter::SharedSetting()
+void TReferenceMarkFilter::Finalize()
 {
+    const std::lock_guard lock(m_mutex);
+    m_setting = nullptr;
+}
+
+std::shared_ptr<TReferenceMarkFS> TReferenceMarkFilter::SharedSetting()
+{
+    const std::lock_guard lock(m_mutex);
     if (!m_setting)
         m_setting = std::make_shared<TReferenceMarkFS>(shared_from_this());
-    return *m_setting;
+    return m_setting;
 }
 
 void TReferenceMarkFilter::SetPoint(const std::optional<ReferencePoint>& point)
 {
     if (point != GetPoint())
-        EditValues(SharedSetting(), nullptr, [&](ReferenceMarkValues& values) { values.point = point; });
+        EditValues(*SharedSetting(), nullptr, [&](ReferenceMarkValues& values) { values.point = point; });
 }
 
 std::optional<ReferencePoint> TReferenceMarkFilter::GetPoint()
 {
-    return SharedSetting().GetValues().point;
+    return SharedSetting()->GetValues().point;
 }
 
 std::shared_ptr<IFilterSetting> TReferenceMarkFilter::StartSetting(IViewItem& view)
@@ -65,9 +72,9 @@ std::shared_ptr<IFilterSetting> TReferenceMarkFilter::StartSetting(IViewItem& vi
     const auto image = view.GetImageItem();
     if (!image || image->GetFrameOfReferenceUID().isEmpty() || !image->GetImagePlane(view.GetFrameIndex()))
         return nullptr;
-    SharedSetting();
-    view.GetFilterSettings().PutSetting(m_setting);
-    return m_setting;
+    const auto setting = SharedSetting();
+    view.GetFilterSettings().PutSetting(setting);
+    return setting;
 }
 
 bool TReferenceMarkFilter::ApplyFilter(

@@ -3,6 +3,8 @@
 
 #include "filters/framework/ValueSetting.h"
 
+#include <mutex>
+
 struct ReferencePoint
 {
     Vector3 point; // in the patient
@@ -27,7 +29,7 @@ class TReferenceMarkFilter : public TFilter
 public:
     TReferenceMarkFilter();
 
-    void Finalize() override { m_setting = nullptr; } // they hold each other
+    void Finalize() override; // they hold each other
 
     // Moves the mark in all views; nothing hides it. Main thread only.
     void SetPoint(const std::optional<ReferencePoint>& point);
@@ -40,9 +42,11 @@ public:
         IViewItem* view, IImgBuffer* source, IImgBuffer& destination, IFilterSetting* setting) override;
 
 private:
-    TReferenceMarkFS& SharedSetting();
+    // Any thread: thumbnails have views, too.
+    std::shared_ptr<TReferenceMarkFS> SharedSetting();
 
-    std::shared_ptr<TReferenceMarkFS> m_setting;
+    std::mutex m_mutex;
+    std::shared_ptr<TReferenceMarkFS> m_setting; // made when it is first needed
 };
 
 // Raises when it isn't registered.
