@@ -1,4 +1,3 @@
-#include "data/container/OpenFiles.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Translation.h"
@@ -94,7 +93,7 @@ int Run(int argc, char* argv[])
         steps.Start([&] { picture = ShowStartPicture(); });
         picture.reset();
         if (!files.isEmpty())
-            OpenFiles(files);
+            mainForm.TakeRequest(InstanceRequest::Open, files);
         else if (!HasImages())
             ShowPatientList();
         const int result = TApplication::exec();

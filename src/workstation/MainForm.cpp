@@ -10,6 +10,7 @@
 #include "frame/config/exchange/ViewerMailSetup.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataContainer.h"
+#include "viewer/protocols/LayoutManager.h"
 #include "workstation/ImportFolder.h"
 
 #include <QFileInfo>
@@ -76,9 +77,15 @@ void TMainForm::TakeRequest(InstanceRequest request, const QStringList& values)
     }
     switch (request) {
     case InstanceRequest::Open:
-        if (IViewerWindow* window = GetViewerWindows()->GetWindow(0))
+        if (IViewerWindow* window = GetViewerWindows()->GetWindow(0)) {
             window->BringToFront();
-        return OpenFiles(values);
+            OpenFiles(
+                values, window, [hanging = QPointer(&TLayoutManager::Of(*window))](const IDataItem& first) {
+                    if (hanging)
+                        hanging->HangFirst(first);
+                });
+        }
+        return;
     case InstanceRequest::Import:
         for (const QString& file : values)
             ImportFile(file);

@@ -381,6 +381,20 @@ TEST(Workstation, ShowsImagesFromTheNetworkThatAreWaitedFor)
     DicomserviceConfig().ServerPort = 0;
 }
 
+TEST(Workstation, TheFirstFileBringsTheLayoutOfItsModality)
+{
+    const QTemporaryDir runtime;
+    qputenv("XDG_RUNTIME_DIR", runtime.path().toUtf8());
+    TMainForm mainForm;
+    StepList steps = WorkstationSteps(mainForm);
+    steps.Start();
+    ASSERT_EQ(Grid().GetSeriesAreaCount(), 4);
+    mainForm.TakeRequest(InstanceRequest::Open, {PydicomFile("CT_small.dcm")});
+    EXPECT_TRUE(WaitFor([] { return !Grid().GetSeriesArea(0)->GetViews().empty(); }));
+    EXPECT_EQ(Grid().GetSeriesAreaCount(), 2);
+    GetLoadActions().Clear();
+}
+
 TEST(Workstation, StudiesAreFoundAndOpenedByKeyboard)
 {
     const QTemporaryDir runtime;

@@ -74,11 +74,16 @@ TWindowWish::TWindowWish(IViewerWindow& window, QWidget* list, bool closesLoaded
     m_wish->SetShowWhenLoaded(true);
     m_wish->SetReplaced(GetFormerPatients());
     // What was asked for before and hasn't come yet would stand among the new images, or push them aside.
-    m_wish->SetOnFirstItem([wish = m_wish.get(), closesLoaded](const IDataItem&) {
-        if (!closesLoaded)
-            return LeaveFormerRequests(wish->GetWindowTag(), wish);
-        GetLoadActions().DropOlder(*wish);
-        CloseFormerPatients(*RequireService<IDataContainer2>("IDataContainer2"), wish, HasOwnChanges);
+    m_wish->SetOnFirstItem([wish = m_wish.get(), closesLoaded,
+                               hanging = QPointer(&TLayoutManager::Of(window))](const IDataItem& first) {
+        if (closesLoaded) {
+            GetLoadActions().DropOlder(*wish);
+            CloseFormerPatients(*RequireService<IDataContainer2>("IDataContainer2"), wish, HasOwnChanges);
+        } else {
+            LeaveFormerRequests(wish->GetWindowTag(), wish);
+        }
+        if (hanging)
+            hanging->HangFirst(first);
     });
     GetLoadActions().Add(m_wish);
 }

@@ -9,7 +9,8 @@
 
 #include <QFileInfo>
 
-void OpenFiles(const QStringList& files, const IViewerWindow* window)
+void OpenFiles(const QStringList& files, const IViewerWindow* window,
+    const std::function<void(const IDataItem& first)>& prepare)
 {
     QStringList present;
     for (const QString& file : files) {
@@ -27,6 +28,7 @@ void OpenFiles(const QStringList& files, const IViewerWindow* window)
         return;
     const auto action = TLoadAction::CreateForFiles(present);
     action->SetShowWhenLoaded(true);
+    action->SetOnFirstItem(prepare);
     if (window)
         action->SetWindowTag(window->GetWindowTag());
     LeaveFormerRequests(action->GetWindowTag());

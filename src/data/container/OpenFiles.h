@@ -2,8 +2,13 @@
 
 #include <QStringList>
 
+#include <functional>
+
+class IDataItem;
 class IViewerWindow;
 
 // Shows files, whatever they are: from the menu, the command line, another program or dropped on an image.
-// Without a window they come to the first one. Names of files that aren't there go to the log.
-void OpenFiles(const QStringList& files, const IViewerWindow* window = nullptr);
+// Without a window they come to the first one, which may prepare itself for the first image. Names of files
+// that aren't there go to the log.
+void OpenFiles(const QStringList& files, const IViewerWindow* window = nullptr,
+    const std::function<void(const IDataItem& first)>& prepare = {});

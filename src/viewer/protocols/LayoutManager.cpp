@@ -228,6 +228,13 @@ void TLayoutManager::FollowNone(const QString& modality)
     Q_EMIT LayoutChanged();
 }
 
+void TLayoutManager::HangFirst(const IDataItem& first)
+{
+    const auto* image = dynamic_cast<const IImageItem*>(&first);
+    if (image && !IsAnyLoaded())
+        FollowNone(image->GetModality());
+}
+
 bool TLayoutManager::ApplyLayout(const THangingProtocol& protocol, const THangingProtocolLayout& layout)
 {
     ISeriesGrid& grid = m_window.GetSeriesGrid();

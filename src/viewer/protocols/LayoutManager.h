@@ -6,6 +6,7 @@
 
 #include <QObject>
 
+class IDataItem;
 class IImageItem;
 class IViewerWindow;
 class TLoadAction;
@@ -35,6 +36,9 @@ public:
 
     // In place of what is loaded, or beside it.
     void Load(const TStudyTree& tree, bool onlyFreeAreas, const std::shared_ptr<TLoadAction>& wish);
+
+    // Files come in the layout of their modality where nothing is loaded yet.
+    void HangFirst(const IDataItem& first);
 
     // False, and nothing changes, when the layout fits nothing that is loaded, or the user has switched
     // hanging protocols off.
