@@ -6,7 +6,6 @@
 #include "foundation/dicom/DicomUID.h"
 #include "foundation/files/FileUtilities.h"
 #include "foundation/services/Log.h"
-#include "foundation/texts/DisplayText.h"
 #include "interfaces/DataItem.h"
 #include "platform/Exception.h"
 #include "platform/ParallelRows.h"
@@ -32,13 +31,10 @@ struct Node
     std::vector<Node> children{};
 };
 
+// Patients aren't known by a text.
 QString KeyOf(const TDataset& object, RecordLevel level)
 {
     switch (level) {
-    case RecordLevel::Patient: {
-        const PatientIdentity patient = PatientOnDisc(object);
-        return patient.name.toUpper() + u'\n' + patient.id;
-    }
     case RecordLevel::Study:
         return object.GetString(tag::StudyInstanceUID);
     case RecordLevel::Series:
@@ -65,9 +61,9 @@ Node::Place PlaceOf(const TDataset& object, RecordLevel level)
     }
 }
 
-Node MakeNode(const TDataset& object, RecordLevel level)
+Node MakeNode(const TDataset& object, RecordLevel level, const QString& key = {})
 {
-    return {KeyOf(object, level), PlaceOf(object, level), MakeDirectoryRecord(object, level)};
+    return {key, PlaceOf(object, level), MakeDirectoryRecord(object, level)};
 }
 
 class Directory
@@ -78,10 +74,12 @@ public:
         const TDataset& data = object.Data();
         std::vector<Node>* nodes = &m_patients;
         for (const RecordLevel level : {RecordLevel::Patient, RecordLevel::Study, RecordLevel::Series}) {
-            const QString key = KeyOf(data, level);
+            const QString key = level == RecordLevel::Patient
+                ? QString::number(JoinPatient(m_names, PatientOf(data)))
+                : KeyOf(data, level);
             auto node = std::ranges::find(*nodes, key, &Node::key);
             if (node == nodes->end())
-                node = nodes->insert(nodes->end(), MakeNode(data, level));
+                node = nodes->insert(nodes->end(), MakeNode(data, level, key));
             nodes = &node->children;
         }
         TDataset& record = *nodes->emplace_back(MakeNode(data, RecordLevel::File)).record;
@@ -101,6 +99,7 @@ public:
     }
 
     const std::vector<Node>& Patients() const { return m_patients; }
+    const std::vector<ImagedPatient>& PatientNames() const { return m_names; }
 
     // Hands over the records: the directory is empty afterwards.
     void Save(const QString& fileName, TDicomObject& object, const DicomWriteOptions& options)
@@ -169,6 +168,7 @@ private:
     }
 
     std::vector<Node> m_patients;
+    std::vector<ImagedPatient> m_names; // their places are the keys of the nodes
 };
 
 // As other programs name it, seen from the folder.
@@ -283,19 +283,6 @@ void DescribeFileSet(TDicomObject& object, const QDir& folder, const DicomDirOpt
 
 }
 
-PatientIdentity PatientOnDisc(const TDataset& object)
-{
-    const QString id = object.GetString(tag::PatientID);
-    return {id.isEmpty() ? DicomDateToDisplayText(object.GetString(tag::PatientBirthDate)) : id,
-        object.GetString(tag::PatientName)};
-}
-
-PatientIdentity PatientOnDisc(IDataItem& item)
-{
-    const TDataset* data = DatasetOf(&item);
-    return data ? PatientOnDisc(*data) : PatientIdentity{item.GetPatientID(), item.GetPatientName()};
-}
-
 DicomDirResult WriteDicomDir(const TStoreImages& files, const QString& folder, const DicomDirOptions& options)
 {
     const QDir target(QDir(folder).absolutePath());
@@ -303,6 +290,7 @@ DicomDirResult WriteDicomDir(const TStoreImages& files, const QString& folder, c
     Directory directory = ReadFiles(files, target, result);
     if (directory.IsEmpty())
         return result;
+    result.patients = directory.PatientNames();
 
     const QStringList summary =
         options.institution ? MakeSummary(directory.Patients(), *options.institution) : QStringList();

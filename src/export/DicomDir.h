@@ -1,7 +1,7 @@
 // The directory by which other programs find the DICOM files of a disc.
 #pragma once
 
-#include "interfaces/PatientIdentity.h"
+#include "foundation/identity/ImagedPatient.h"
 #include "network/services/StoreImages.h"
 
 #include <optional>
@@ -21,14 +21,8 @@ struct DicomDirResult
 {
     std::int64_t size = 0;         // bytes of the listed files and of the directory
     QStringList unreadableFiles{}; // that are missing in the directory: the user must be told
+    std::vector<ImagedPatient> patients{}; // of whom it names images
 };
-
-class IDataItem;
-class TDataset;
-
-// Whose an object is. Animals often have no ID: the date of birth takes its place, so that namesakes are two.
-PatientIdentity PatientOnDisc(const TDataset& object);
-PatientIdentity PatientOnDisc(IDataItem& item);
 
 // Writes DICOMDIR into the folder, in place of an old one. Files are found by their paths from that folder.
 // Without a readable file nothing is written. Raises when the directory can't be written.

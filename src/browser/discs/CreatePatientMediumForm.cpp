@@ -4,7 +4,6 @@
 #include "browser/export/CollectedFiles.h"
 #include "browser/tools/BusyThread.h"
 #include "data/items/FollowFile.h"
-#include "export/DicomDir.h"
 #include "export/ExportProgress.h"
 #include "export/ExportRun.h"
 #include "foundation/dicom/DicomObject.h"
@@ -34,11 +33,11 @@ namespace {
 
 constexpr int kMargin = 16;
 
-QString NamePatients(const std::vector<PatientIdentity>& patients)
+QString NamePatients(const std::vector<ImagedPatient>& patients)
 {
     QStringList names;
-    for (const PatientIdentity& patient : patients)
-        names << PatientToDisplayText(patient);
+    for (const ImagedPatient& patient : patients)
+        names << PatientToDisplayText(patient.identity);
     return JoinFirst(names).replace(u'\n', QLatin1String("; "));
 }
 
@@ -186,7 +185,7 @@ void TCreatePatientMediumForm::AddItems(const std::vector<std::shared_ptr<IDataI
             FollowFile(*item);
             const TDataset* data = DatasetOf(item.get());
             const IImageItem* image = dynamic_cast<const IImageItem*>(item.get());
-            files.push_back({item->GetFileName(), PatientOnDisc(*item),
+            files.push_back({item->GetFileName(), PatientOf(*item),
                 data ? data->GetString(tag::SOPClassUID) : QString(), item->GetSOPInstanceUID(),
                 image ? image->GetTransferSyntaxUID() : QString()});
         }
@@ -207,7 +206,7 @@ void TCreatePatientMediumForm::AddFiles(const QStringList& fileNames)
             } catch (const Exception&) { // it has no UID, then
             }
             const TDataset& data = object.Data();
-            files.push_back({name, PatientOnDisc(data), data.GetString(tag::SOPClassUID),
+            files.push_back({name, PatientOf(data), data.GetString(tag::SOPClassUID),
                 data.GetString(tag::SOPInstanceUID), object.GetTransferSyntax()});
         }
     });
@@ -242,14 +241,13 @@ void TCreatePatientMediumForm::Collect(std::vector<File> files, bool areTemporar
 // False when the user wants neither a common disc nor a new list.
 bool TCreatePatientMediumForm::JoinPatients(const std::vector<File>& files)
 {
-    std::vector<PatientIdentity> coming;
-    for (const File& file : files)
-        if (std::ranges::find(coming, file.patient) == coming.end())
-            coming.push_back(file.patient);
-    std::vector<PatientIdentity> others = coming;
-    std::erase_if(others, [this](const PatientIdentity& patient) {
-        return std::ranges::find(m_patients, patient) != m_patients.end();
-    });
+    std::vector<ImagedPatient> coming;
+    std::vector<ImagedPatient> all = m_patients;
+    for (const File& file : files) {
+        JoinPatient(coming, file.patient);
+        JoinPatient(all, file.patient);
+    }
+    const std::vector<ImagedPatient> others(all.begin() + m_patients.size(), all.end());
     if (!m_patients.empty() && !others.empty()) {
         const Answer answer = AskYesNoCancel(
             Text(text::OtherPatientsOnDisc).arg(NamePatients(m_patients), NamePatients(others)));
@@ -257,10 +255,10 @@ bool TCreatePatientMediumForm::JoinPatients(const std::vector<File>& files)
             return false;
         if (answer == Answer::Yes) {
             m_files->Clear();
-            others = coming;
+            all = coming;
         }
     }
-    m_patients.insert(m_patients.end(), others.begin(), others.end());
+    m_patients = all;
     return true;
 }
 

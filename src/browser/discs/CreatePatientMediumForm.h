@@ -1,6 +1,6 @@
 #pragma once
 
-#include "foundation/identity/DicomIdfrs.h"
+#include "foundation/identity/ImagedPatient.h"
 #include "interfaces/DataItem.h"
 
 #include <QDialog>
@@ -31,7 +31,7 @@ private:
     struct File
     {
         QString name;
-        PatientIdentity patient;
+        ImagedPatient patient;
         QString sopClassUID;
         QString sopInstanceUID;
         QString transferSyntaxUID;
@@ -47,7 +47,7 @@ private:
     void Create();
 
     TCollectedFiles* m_files;
-    std::vector<PatientIdentity> m_patients; // whose images are listed
+    std::vector<ImagedPatient> m_patients; // whose images are listed
     QCheckBox* m_copiesViewer;
     QCheckBox* m_encrypts;
     QCheckBox* m_clears;

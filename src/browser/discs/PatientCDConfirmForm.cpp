@@ -3,7 +3,7 @@
 #include "browser/discs/CreatePatientMediumForm.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
-#include "export/DicomDir.h"
+#include "foundation/identity/ImagedPatient.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
 #include "frame/actions/Command.h"
@@ -95,9 +95,9 @@ void AddToPatientDisc(const CommandContext& context)
     else if (choice.GetCopyMode() == TPatientCDConfirmForm::CopyMode::Selected)
         items = CollectSelected();
     std::erase_if(items, [](const auto& item) { return Supports<IMadePicture>(item); });
-    const PatientIdentity patient = PatientOnDisc(*active);
+    const ImagedPatient patient = PatientOf(*active);
     const auto others =
-        std::erase_if(items, [&](const auto& item) { return PatientOnDisc(*item) != patient; });
-    if (!items.empty() && ConfirmWithoutOthers(patient, int(others)))
+        std::erase_if(items, [&](const auto& item) { return !IsSamePatient(PatientOf(*item), patient); });
+    if (!items.empty() && ConfirmWithoutOthers(patient.identity, int(others)))
         ShowPatientMediumForm(window).AddItems(items);
 }

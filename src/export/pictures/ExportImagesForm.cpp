@@ -6,7 +6,6 @@
 #include "export/pictures/ExportSettingsPage.h"
 #include "export/pictures/ExportTarget.h"
 #include "export/pictures/Film.h"
-#include "foundation/identity/DicomIdfrs.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
@@ -379,10 +378,7 @@ bool TExportImagesForm::SaveAsFiles(const ExportedViews& views, const QString& f
 // Whoever gets it shall see nobody else's images.
 bool TExportImagesForm::SaveAsFilm(const ExportedViews& views, const QString& fileName)
 {
-    PatientViews own{views};
-    const int patient = GetPatientKey(*GetActive().GetDataItem());
-    own.others = int(std::erase_if(
-        own.views, [&](const auto& view) { return GetPatientKey(*view->GetDataItem()) != patient; }));
+    const PatientViews own = KeepViewsOfPatient(views, *GetActive().GetDataItem());
     if (own.views.empty() || !ConfirmWithoutOthers(own) || !MayReplace({fileName}))
         return false;
     UseExportFolder(QFileInfo(fileName).path());

@@ -5,7 +5,7 @@
 #include "export/ExportRun.h"
 #include "export/ImageFiles.h"
 #include "export/pictures/SavePicture.h"
-#include "foundation/identity/DicomIdfrs.h"
+#include "foundation/identity/ImagedPatient.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/viewer/ImageExportConfig.h"
 #include "interfaces/DataItem.h"
@@ -16,7 +16,6 @@
 
 #include <QFileInfo>
 
-#include <set>
 
 namespace {
 
@@ -37,10 +36,10 @@ QString NameOf(const IViewItem& view)
 
 bool HaveSeveralPatients(const ExportedViews& views)
 {
-    std::set<int> patients;
+    std::vector<ImagedPatient> patients;
     for (const auto& view : views)
         if (const auto image = view->GetImageItem())
-            patients.insert(GetPatientKey(*image));
+            JoinPatient(patients, PatientOf(*image));
     return patients.size() > 1;
 }
 

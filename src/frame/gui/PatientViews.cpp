@@ -1,6 +1,6 @@
 #include "frame/gui/PatientViews.h"
 
-#include "foundation/identity/DicomIdfrs.h"
+#include "foundation/identity/ImagedPatient.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
@@ -12,13 +12,20 @@
 PatientViews CollectPatientViews(bool onlySelected)
 {
     const auto gui = GetGUIManager();
-    PatientViews result{gui->CollectViewItems(onlySelected)};
-    if (result.views.empty())
-        return result;
+    auto views = gui->CollectViewItems(onlySelected);
+    if (views.empty())
+        return {};
     const auto active = gui->GetActiveViewItem();
-    const int patient = GetPatientKey(*(active ? active : result.views.front())->GetDataItem());
-    result.others = static_cast<int>(std::erase_if(
-        result.views, [&](const auto& view) { return GetPatientKey(*view->GetDataItem()) != patient; }));
+    const auto image = (active ? active : views.front())->GetDataItem();
+    return KeepViewsOfPatient(std::move(views), *image);
+}
+
+PatientViews KeepViewsOfPatient(std::vector<std::shared_ptr<IViewItem>> views, IDataItem& image)
+{
+    PatientViews result{std::move(views)};
+    const ImagedPatient patient = PatientOf(image);
+    result.others = static_cast<int>(std::erase_if(result.views,
+        [&](const auto& view) { return !IsSamePatient(PatientOf(*view->GetDataItem()), patient); }));
     return result;
 }
 

@@ -6,6 +6,7 @@
 #include <memory>
 #include <vector>
 
+class IDataItem;
 class IViewItem;
 
 struct PatientViews
@@ -17,6 +18,8 @@ struct PatientViews
 // What IGUIManager::CollectViewItems finds in all windows, but only that of the patient whose image is
 // active. Without an active image it is the first one's patient.
 PatientViews CollectPatientViews(bool onlySelected = true);
+// The same of given views, for the patient of one image.
+PatientViews KeepViewsOfPatient(std::vector<std::shared_ptr<IViewItem>> views, IDataItem& image);
 
 // Tells the user that images of other patients are left out, when there are any. False when he doesn't go on.
 bool ConfirmWithoutOthers(const PatientViews& collected);

@@ -1,5 +1,6 @@
 #include "foundation/identity/DicomIdfrs.h"
 #include "foundation/identity/IDService.h"
+#include "foundation/identity/ImagedPatient.h"
 #include "foundation/identity/PersonName.h"
 
 #include <gtest/gtest.h>
@@ -32,6 +33,35 @@ TEST(IDService, PatientsNeverShareAKey)
     EXPECT_NE(service.GetPatientKey({{"a1", "Doe"}}), service.GetPatientKey({{"A1", "Doe"}}));
     EXPECT_NE(service.GetPatientKey({{"A/B", "C"}}), service.GetPatientKey({{"A", "B/C"}}));
     EXPECT_EQ(service.GetPatient(service.GetPatientKey({{"12/34", "Roe"}})).id, "12/34");
+}
+
+TEST(ImagedPatients, AreTheSameForEveryoneWhoAsks)
+{
+    const struct
+    {
+        const char* name;
+        ImagedPatient a;
+        ImagedPatient b;
+        bool isSame;
+    } cases[] = {
+        {"a device writes capitals", {{"7", "Doe^Ann"}, "19800101"}, {{"7 ", "DOE^ANN"}, "19800101"}, true},
+        {"a device sends no birth date", {{"7", "Doe"}, "19800101"}, {{"7", "Doe"}, ""}, true},
+        {"a mistyped birth date", {{"7", "Doe"}, "19800101"}, {{"7", "Doe"}, "19800110"}, true},
+        {"another ID", {{"7", "Doe"}, ""}, {{"8", "Doe"}, ""}, false},
+        {"an ID only once", {{"7", "Doe"}, "19800101"}, {{"", "Doe"}, "19800101"}, false},
+        {"another name", {{"7", "Doe"}, ""}, {{"7", "Roe"}, ""}, false},
+        {"two dogs of one name", {{"", "Rex"}, "20150101"}, {{"", "Rex"}, "20190101"}, false},
+        {"one dog", {{"", "Rex"}, "20150101"}, {{" ", "REX"}, ""}, true},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(IsSamePatient(c.a, c.b), c.isSame) << c.name;
+        EXPECT_EQ(IsSamePatient(c.b, c.a), c.isSame) << c.name;
+    }
+
+    std::vector<ImagedPatient> dogs;
+    for (const char* born : {"", "20150101", "", "20190101"})
+        JoinPatient(dogs, {{"", "Rex"}, born});
+    EXPECT_EQ(dogs.size(), 2u) << "an image without a date doesn't make one dog of two";
 }
 
 TEST(IDService, PartedSeriesAreFoundByTheStoredOne)

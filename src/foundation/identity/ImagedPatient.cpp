@@ -1,0 +1,41 @@
+#include "foundation/identity/ImagedPatient.h"
+
+#include "foundation/dicom/Dataset.h"
+#include "foundation/identity/IDService.h"
+#include "interfaces/DataItem.h"
+
+#include <algorithm>
+
+ImagedPatient PatientOf(const TDataset& object)
+{
+    return {{.id = object.GetString(tag::PatientID), .name = object.GetString(tag::PatientName)},
+        object.GetString(tag::PatientBirthDate).trimmed()};
+}
+
+ImagedPatient PatientOf(IDataItem& item)
+{
+    const TDataset* data = DatasetOf(&item);
+    return data ? PatientOf(*data)
+                : ImagedPatient{{.id = item.GetPatientID(), .name = item.GetPatientName()}, {}};
+}
+
+bool IsSamePatient(const ImagedPatient& a, const ImagedPatient& b)
+{
+    TIDService& ids = GetIDService();
+    if (ids.GetPatientKey(a.identity) != ids.GetPatientKey(b.identity))
+        return false;
+    return !a.identity.id.trimmed().isEmpty() || a.birthDate.isEmpty() || b.birthDate.isEmpty()
+        || a.birthDate == b.birthDate;
+}
+
+int JoinPatient(std::vector<ImagedPatient>& known, const ImagedPatient& patient)
+{
+    const auto same =
+        std::ranges::find_if(known, [&](const ImagedPatient& other) { return IsSamePatient(other, patient); });
+    const auto place = static_cast<int>(same - known.begin());
+    if (same == known.end())
+        known.push_back(patient);
+    else if (same->birthDate.isEmpty())
+        same->birthDate = patient.birthDate; // tells him from the next one of that name
+    return place;
+}
