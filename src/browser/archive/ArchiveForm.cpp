@@ -273,16 +273,20 @@ void TArchiveForm::Begin(
             error = failure.Message().isEmpty() ? Text(text::TheArchiveFailed) : failure.Message();
         }
         RunInMainThread([this, self, ended, error] {
-            if (!self)
-                return;
-            m_running = Kind::None;
-            UpdateButtons();
-            if (m_closesAfterRun)
-                reject();
-            else
-                Guarded([&] { ended(error); });
+            if (self)
+                m_end.Take([this, ended, error] { End(ended, error); });
         });
     });
+}
+
+void TArchiveForm::End(const std::function<void(QString)>& ended, const QString& error)
+{
+    m_running = Kind::None;
+    UpdateButtons();
+    if (m_closesAfterRun)
+        reject();
+    else
+        Guarded([&] { ended(error); });
 }
 
 void TArchiveForm::StopRun()

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "database/archive/DiscArchive.h"
+#include "frame/gui/SelfClosing.h"
 #include "platform/Worker.h"
 
 #include <QDialog>
@@ -46,6 +47,7 @@ private:
     void StartOnline();
     void Begin(
         Kind kind, std::function<void(const std::stop_token&)> run, std::function<void(QString)> ended);
+    void End(const std::function<void(QString)>& ended, const QString& error);
     void StopRun();
     void UpdateButtons();
     void DiscEnded(const QString& error);
@@ -69,6 +71,7 @@ private:
     QLabel* m_free;
     QProgressBar* m_onlineProgress;
 
+    TSelfClosing m_end{*this};
     Kind m_running = Kind::None;
     bool m_closesAfterRun = false;
     std::stop_source m_stop;

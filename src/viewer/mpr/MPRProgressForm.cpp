@@ -173,20 +173,24 @@ void TfrmMPRProgress::ShowProgress(int percent)
 {
     m_progress->setValue(percent);
     if (!m_request.isWanted())
-        reject();
+        m_end.Take([this] { reject(); });
 }
 
 void TfrmMPRProgress::Finish(const std::shared_ptr<const Volume>& volume)
 {
-    const auto show = m_request.onBuilt;
-    const bool isWanted = m_request.isWanted();
-    close();
-    if (isWanted)
-        Guarded([&] { show(volume); });
+    m_end.Take([this, volume] {
+        const auto show = m_request.onBuilt;
+        const bool isWanted = m_request.isWanted();
+        close();
+        if (isWanted)
+            Guarded([&] { show(volume); });
+    });
 }
 
 void TfrmMPRProgress::Fail(const QString& message)
 {
-    close();
-    ShowMessage(message, MessageKind::Error);
+    m_end.Take([this, message] {
+        close();
+        ShowMessage(message, MessageKind::Error);
+    });
 }

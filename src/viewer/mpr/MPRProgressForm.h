@@ -1,6 +1,7 @@
 // Chooses a part of a stack, and shows how the volume grows.
 #pragma once
 
+#include "frame/gui/SelfClosing.h"
 #include "platform/Worker.h"
 #include "viewer/mpr/SubVolume.h"
 
@@ -42,6 +43,7 @@ private:
     void Fail(const QString& message);
 
     const Request m_request;
+    TSelfClosing m_end{*this};
     SubVolume m_part;
     TSliceScale* m_scale;
     QSlider* m_density;

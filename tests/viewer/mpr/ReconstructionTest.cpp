@@ -25,10 +25,12 @@
 #include "viewer/window/ViewerWindows.h"
 
 #include <QApplication>
+#include <QMessageBox>
 #include <QMouseEvent>
 #include <QPointer>
 #include <QProgressBar>
 #include <QPushButton>
+#include <QTimer>
 
 namespace {
 
@@ -306,6 +308,22 @@ TEST_F(Reconstruction, GrowsWhileTheUserWorksOn)
     ASSERT_TRUE(WaitFor([&] { return built != nullptr; }));
     EXPECT_EQ(built->GetSliceCount(), kSlices);
     ASSERT_TRUE(WaitFor([&] { return !finished; }));
+
+    built.reset();
+    const auto covered = open();
+    {
+        QMessageBox message(covered); // of somebody else
+        QTimer watch;
+        watch.callOnTimeout([&, ticks = 0]() mutable {
+            if (covered->findChild<QProgressBar*>()->value() == 100 && ++ticks > 10)
+                message.accept();
+        });
+        watch.start(10);
+        message.exec();
+        EXPECT_FALSE(built) << "the message had to be read first";
+        ASSERT_TRUE(covered);
+    }
+    ASSERT_TRUE(WaitFor([&] { return built && !covered; }));
 }
 
 TEST_F(Reconstruction, EndsWithItsSeries)
