@@ -301,7 +301,7 @@ void TScanner::BringBackUnsaved()
     for (const auto& [patient, files] : patients)
         names += QStringLiteral("%1: %2").arg(PatientToDisplayText(patient)).arg(files.size());
     if (patients.empty()
-        || !AskYesNo(Text(text::ScansWereNotStored) + QStringLiteral("\n\n") + JoinFirst(names)))
+        || !AskYesNo(Text(text::ScansWereNotStored) + QStringLiteral("\n\n") + JoinFirst(names), Answer::Yes))
         return; // the next start asks again
     for (const auto& [patient, files] : patients) {
         ScanOrder order;

@@ -42,7 +42,8 @@ bool MayComeTo(const IViewerWindow& window, const PatientIdentity& patient, bool
         return true;
     const PatientIdentity other = GetIDService().GetPatient(shown);
     const auto question = isVideo ? text::VideoOfAnother : text::ScansOfAnother;
-    return AskOkCancel(Text(question).arg(PatientToDisplayText(patient), PatientToDisplayText(other)));
+    return AskOkCancel(
+        Text(question).arg(PatientToDisplayText(patient), PatientToDisplayText(other)), Answer::Ok);
 }
 
 // The window turns to the patient, unless it shows him already.

@@ -142,7 +142,7 @@ void TVideoCapture::Start(const ScanOrder& order)
         return BeginWith(m_opened, VideoState::External);
     }
     if (ListCameras().empty()) {
-        if (AskYesNo(Text(text::NoCameraSetUp)))
+        if (AskYesNo(Text(text::NoCameraSetUp), Answer::Yes))
             StartProgram(program, {}); // without an argument it lets the user set one up
         return;
     }
@@ -259,7 +259,7 @@ void TVideoCapture::WaitForEnd(std::chrono::milliseconds patience)
             return;
         if (written != CountWritten())
             return WaitForEnd(m_patience);
-        const bool shallWait = AskYesNo(Text(text::VideoProgramStaysOpen));
+        const bool shallWait = AskYesNo(Text(text::VideoProgramStaysOpen), Answer::Yes);
         if (!program)
             return; // it has ended meanwhile
         shallWait ? WaitForEnd(kMorePatience * m_patience) : program->kill();

@@ -358,7 +358,7 @@ void TNewPatientForm::SaveEdited(const Records& now)
     const bool isPatient = m_task == PatientTask::EditPatient;
     StoredFiles files = StoredFiles::Leave;
     if (isPatient ? ChangesFiles(m_before.patient, now.patient) : ChangesFiles(m_before.study, now.study)) {
-        const Answer answer = AskYesNoCancel(Text(text::ChangeStoredImages), windowTitle());
+        const Answer answer = AskYesNoCancel(Text(text::ChangeStoredImages), Answer::Yes, windowTitle());
         if (answer == Answer::Cancel)
             return;
         files = answer == Answer::Yes ? StoredFiles::Correct : StoredFiles::Leave;

@@ -49,7 +49,8 @@ QString BurnUntilWritten(TImageBurner& burner, const QString& name, const std::s
             Report(QStringLiteral("Error occured while writing Medium: ") + error.Message(), LogLevel::Error);
             if (stop.stop_requested()
                 || !AskYesNo(Text(text::DiscNotWritten).arg(name) + u'\n' + error.Message()
-                    + QStringLiteral("\n\n") + Text(text::TryAgain)))
+                        + QStringLiteral("\n\n") + Text(text::TryAgain),
+                    Answer::Yes))
                 throw EAbort(error.Message());
         }
 }

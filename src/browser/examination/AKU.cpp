@@ -113,7 +113,7 @@ private:
                 StoreDiagnosis(m_image, result);
                 isStored = true;
             } catch (const Exception& error) {
-                if (!AskOkCancel(Text(text::FindingsNotStored).arg(error.Message())))
+                if (!AskOkCancel(Text(text::FindingsNotStored).arg(error.Message()), Answer::Ok))
                     return;
             }
     }

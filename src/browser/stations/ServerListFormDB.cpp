@@ -239,7 +239,8 @@ void TServerListFormDB::Edit()
 void TServerListFormDB::Delete()
 {
     const TServerEntryDB* selected = GetSelected();
-    if (!selected || !AskYesNo(Text(text::DeleteStation).arg(selected->description), windowTitle()))
+    if (!selected
+        || !AskYesNo(Text(text::DeleteStation).arg(selected->description), Answer::No, windowTitle()))
         return;
     try {
         DeleteStation(*selected);

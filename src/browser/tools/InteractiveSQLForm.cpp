@@ -332,7 +332,7 @@ bool TInteractiveSQLForm::Unlock(const QString& statement)
                                  "das Programm nicht mehr ordnungsgemäß arbeitet.\n"
                                  "Es wird dingend empfohlen eine Sicherungskopie der \n"
                                  "Datenbank anzulegen.\n\nWollen Sie das SQL Script ausführen?"),
-            QStringLiteral("SQL Sicherheits-Warnung ")))
+            Answer::No, QStringLiteral("SQL Sicherheits-Warnung ")))
         return false;
     const QString password = QInputDialog::getText(this, QStringLiteral("Passwort für SQL Script"),
         Text(text::AdministratorPassword), QLineEdit::Password);

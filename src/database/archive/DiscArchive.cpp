@@ -524,7 +524,7 @@ void DiscRun::Burn()
             return;
         } catch (const EMediaWriter& error) {
             Report(QStringLiteral("Failed to burn Archivejob. ") + error.Message(), LogLevel::Error);
-            if (!AskYesNo(Text(text::MediumNotWritten) + u'\n' + Text(text::TryAgain)))
+            if (!AskYesNo(Text(text::MediumNotWritten) + u'\n' + Text(text::TryAgain), Answer::Yes))
                 throw EArchiveBurnFailed(
                     Text(text::MediumNotWritten) + QStringLiteral(" - ") + error.Message());
         } catch (const EAbort&) {

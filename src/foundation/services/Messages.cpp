@@ -12,33 +12,35 @@ namespace {
 TMessageAnswers* currentAnswers = nullptr;
 QString programTitle;
 
-Answer AnswerOf(int button)
+constexpr std::pair<Answer, QMessageBox::StandardButton> kButtons[] = {{Answer::Ok, QMessageBox::Ok},
+    {Answer::Yes, QMessageBox::Yes}, {Answer::No, QMessageBox::No}, {Answer::Cancel, QMessageBox::Cancel}};
+
+QMessageBox::StandardButton ButtonOf(Answer answer)
 {
-    switch (button) {
-    case QMessageBox::Ok:
-        return Answer::Ok;
-    case QMessageBox::Yes:
-        return Answer::Yes;
-    case QMessageBox::No:
-        return Answer::No;
-    default:
-        return Answer::Cancel;
-    }
+    return std::ranges::find(kButtons, answer, &std::pair<Answer, QMessageBox::StandardButton>::first)
+        ->second;
 }
 
-Answer Ask(
-    const QString& text, const QString& title, QMessageBox::Icon icon, QMessageBox::StandardButtons buttons)
+Answer AnswerOf(int button)
+{
+    const auto known = std::ranges::find(kButtons, button, [](const auto& row) { return int(row.second); });
+    return known == std::end(kButtons) ? Answer::Cancel : known->first;
+}
+
+Answer Ask(const QString& text, const QString& title, QMessageBox::Icon icon,
+    QMessageBox::StandardButtons buttons, Answer preselected)
 {
     Answer answer = Answer::Cancel;
     Synchronize([&] {
         if (currentAnswers) {
-            answer = currentAnswers->Next(text, buttons != QMessageBox::Ok);
+            answer = currentAnswers->Next(text, buttons != QMessageBox::Ok, preselected);
             return;
         }
         const QString heading = title.isEmpty() ? programTitle : title;
         QMessageBox box(icon, heading, {}, buttons, QApplication::activeWindow());
         box.setTextFormat(Qt::PlainText);
         box.setText(text);
+        box.setDefaultButton(ButtonOf(preselected));
         box.setTextInteractionFlags(Qt::TextSelectableByMouse);
         answer = AnswerOf(box.exec());
     });
@@ -52,23 +54,25 @@ void ShowMessage(const QString& text, MessageKind kind, const QString& title)
     const auto icon = kind == MessageKind::Error ? QMessageBox::Critical
         : kind == MessageKind::Warning           ? QMessageBox::Warning
                                                  : QMessageBox::Information;
-    Ask(text, title, icon, QMessageBox::Ok);
+    Ask(text, title, icon, QMessageBox::Ok, Answer::Ok);
 }
 
-bool AskYesNo(const QString& question, const QString& title)
+bool AskYesNo(const QString& question, Answer preselected, const QString& title)
 {
-    return Ask(question, title, QMessageBox::Question, QMessageBox::Yes | QMessageBox::No) == Answer::Yes;
+    return Ask(question, title, QMessageBox::Question, QMessageBox::Yes | QMessageBox::No, preselected)
+        == Answer::Yes;
 }
 
-Answer AskYesNoCancel(const QString& question, const QString& title)
+Answer AskYesNoCancel(const QString& question, Answer preselected, const QString& title)
 {
-    return Ask(
-        question, title, QMessageBox::Question, QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel);
+    return Ask(question, title, QMessageBox::Question,
+        QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel, preselected);
 }
 
-bool AskOkCancel(const QString& question, const QString& title)
+bool AskOkCancel(const QString& question, Answer preselected, const QString& title)
 {
-    return Ask(question, title, QMessageBox::Question, QMessageBox::Ok | QMessageBox::Cancel) == Answer::Ok;
+    return Ask(question, title, QMessageBox::Question, QMessageBox::Ok | QMessageBox::Cancel, preselected)
+        == Answer::Ok;
 }
 
 void SetMessageTitle(const QString& title)
@@ -87,11 +91,11 @@ TMessageAnswers::~TMessageAnswers()
     currentAnswers = m_previous;
 }
 
-Answer TMessageAnswers::Next(const QString& text, bool isQuestion)
+Answer TMessageAnswers::Next(const QString& text, bool isQuestion, Answer preselected)
 {
     m_texts << text;
-    if (!isQuestion)
-        return Answer::Ok;
+    if (!isQuestion || m_answers.empty())
+        return preselected;
     const Answer answer = m_answers.front();
     if (m_answers.size() > 1)
         m_answers.pop_front();

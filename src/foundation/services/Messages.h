@@ -23,15 +23,18 @@ enum class Answer
 
 // All of them wait for the user, and may be called from any thread. Everything is shown as plain text.
 void ShowMessage(const QString& text, MessageKind kind = MessageKind::Information, const QString& title = {});
-bool AskYesNo(const QString& question, const QString& title = {});
-Answer AskYesNoCancel(const QString& question, const QString& title = {});
-bool AskOkCancel(const QString& question, const QString& title = {});
+// Enter gives the preselected answer. That has to be one by which nothing gets lost, as the key may have been
+// meant for the window behind: mostly the answer that leaves everything as it is.
+bool AskYesNo(const QString& question, Answer preselected = Answer::No, const QString& title = {});
+Answer AskYesNoCancel(
+    const QString& question, Answer preselected = Answer::Cancel, const QString& title = {});
+bool AskOkCancel(const QString& question, Answer preselected = Answer::Cancel, const QString& title = {});
 
 // Of all that have none of their own: the name under which the user knows the program.
 void SetMessageTitle(const QString& title);
 
 // For tests: answers in place of the user as long as it lives. The answers come in turn, and the last again
-// and again; a plain message needs none.
+// and again; a plain message needs none. With an empty list the user only ever presses Enter.
 class TMessageAnswers
 {
 public:
@@ -44,7 +47,7 @@ public:
     const QStringList& Texts() const { return m_texts; }
 
     // Only for the functions above.
-    Answer Next(const QString& text, bool isQuestion);
+    Answer Next(const QString& text, bool isQuestion, Answer preselected);
 
 private:
     std::deque<Answer> m_answers;

@@ -42,7 +42,8 @@ bool ConfirmWithoutOthers(const PatientIdentity& patient, int others)
     const QString name = PatientToDisplayText(patient);
     return others == 0
         || AskOkCancel(others == 1 ? Text(text::OtherPatientLeftOut).arg(name)
-                                   : Text(text::OtherPatientsLeftOut).arg(name, QString::number(others)));
+                                   : Text(text::OtherPatientsLeftOut).arg(name, QString::number(others)),
+            Answer::Ok);
 }
 
 bool ConfirmFirst(PatientViews& collected, int count)
@@ -51,5 +52,5 @@ bool ConfirmFirst(PatientViews& collected, int count)
     if (tooMany <= 0)
         return true;
     collected.views.resize(count);
-    return AskOkCancel(Text(text::TooManyPictures).arg(count).arg(tooMany));
+    return AskOkCancel(Text(text::TooManyPictures).arg(count).arg(tooMany), Answer::Ok);
 }

@@ -129,7 +129,7 @@ bool TConfigPage::MayClose()
     StoreTyped();
     if (!HasChanges())
         return true;
-    switch (AskYesNoCancel(Text(text::SaveChanges))) {
+    switch (AskYesNoCancel(Text(text::SaveChanges), Answer::Yes)) {
     case Answer::Yes:
         return Save();
     case Answer::No:

@@ -457,7 +457,7 @@ void TfrmPrintPreviewDlg::DeleteFilmPrinter()
     const auto jobs = printer->GetJobs().size();
     const QString question =
         Text(jobs > 0 ? text::DeleteWithJobs : text::DeleteFilmPrinter).arg(printer->GetName());
-    if (!AskYesNo(jobs > 0 ? question.arg(jobs) : question, windowTitle()))
+    if (!AskYesNo(jobs > 0 ? question.arg(jobs) : question, Answer::No, windowTitle()))
         return;
     const int place = m_filmPrinter->currentIndex();
     m_printers->DeletePrinter(printer->GetName());

@@ -168,7 +168,7 @@ void TViewerWindow::SetEditing(bool editing)
         return;
     }
     std::exchange(m_customizeDialog, nullptr)->close();
-    if (AskYesNo(QStringLiteral("Save Layout for \"Administrator\"?"))) {
+    if (AskYesNo(QStringLiteral("Save Layout for \"Administrator\"?"), Answer::Yes)) {
         SaveBarLayout(m_bars);
         SaveDockLayout(*this);
         const auto windows = GetViewerWindows();
