@@ -2,14 +2,18 @@
 
 #include "browser/correct/SRCreateForm.h"
 #include "database/StoreFixture.h"
+#include "database/correct/Corrections.h"
 #include "database/store/FoundImages.h"
 #include "foundation/services/Messages.h"
+#include "platform/DataFolder.h"
 #include "support/FullDisk.h"
 #include "support/TestFiles.h"
 #include "support/TestImageItem.h"
 #include "support/WaitFor.h"
 
 #include <QComboBox>
+#include <QDir>
+#include <QLabel>
 #include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QPushButton>
@@ -33,13 +37,22 @@ protected:
     const ScopedService<IDataBase> m_images{std::shared_ptr<IDataBase>(&m_store, [](IDataBase*) {})};
 };
 
-// With whom the only report of the study is stored.
-QString PatientOfReport()
+// Patient and study of the only report that is stored; empty without one.
+QString PlaceOfReport()
 {
-    for (const FoundImage& image : FindImages(SelectByKeys({.studyInstanceUID = "1.2.3"}, ImageLevel::Study)))
+    for (const FoundImage& image : FindImages(TSqlFilter()))
         if (image.record.modality == "SR")
-            return image.record.patientName;
+            return image.record.patientName + ' ' + image.record.studyInstanceUID;
     return {};
+}
+
+std::shared_ptr<TestImageItem> StoredItem(const QString& study, const QString& image)
+{
+    auto item = std::make_shared<TestImageItem>(
+        PixelDescription{.rows = 8, .columns = 8, .photometricInterpretation = "MONOCHROME2"});
+    item->identity = {"Doe^Jane", "7", study, image + ".0", image};
+    item->SetLoaded(true);
+    return item;
 }
 
 }
@@ -80,18 +93,15 @@ TEST_F(TextReports, AreValidObjects)
 TEST_F(TextReports, KeepTheirTextUntilTheyAreStored)
 {
     Store({});
-    const auto image = std::make_shared<TestImageItem>(
-        PixelDescription{.rows = 8, .columns = 8, .photometricInterpretation = "MONOCHROME2"});
-    image->identity = {"Doe^Jane", "7", "1.2.3", "1.2.3.4", "1.2.3.4.5"};
-    image->SetLoaded(true);
+    const auto image = StoredItem("1.2.3", "1.2.3.4.5");
     TfrmSRCreate form(nullptr);
-    ASSERT_TRUE(form.ShowForImages(*image, {image}));
+    ASSERT_TRUE(form.ShowForImages(image, {image}));
     auto* findings = form.findChildren<QPlainTextEdit*>().at(1);
     auto* create = form.findChild<QPushButton*>();
     EXPECT_EQ(TOpenReport::GetCount(), 0);
     findings->setPlainText("healed");
     EXPECT_EQ(TOpenReport::GetCount(), 1);
-    ASSERT_TRUE(form.ShowForImages(*image, {image}));
+    ASSERT_TRUE(form.ShowForImages(image, {image}));
     EXPECT_EQ(findings->toPlainText(), "healed") << "the command was given again";
 
     const auto fields = form.findChildren<QComboBox*>();
@@ -118,8 +128,95 @@ TEST_F(TextReports, KeepTheirTextUntilTheyAreStored)
         EXPECT_TRUE(WaitFor([] { return TOpenReport::GetCount() == 0; }));
     }
     m_service.emplace(m_application);
-    EXPECT_EQ(PatientOfReport(), "Roe^Jane");
+    EXPECT_EQ(PlaceOfReport(), "Roe^Jane 1.2.3");
     EXPECT_EQ(findings->toPlainText(), "");
     for (const QComboBox* field : fields)
         EXPECT_NE(field->currentText(), "COMPLETE") << "the next one isn't";
+}
+
+// A prior study is on display beside the new one, and its image is the active one. Between the request for
+// the report and its end somebody changes whose the study is, or the user goes on.
+TEST_F(TextReports, GoToTheStudyThatTheUserMeansWhateverHappensMeanwhile)
+{
+    QDir().mkpath(DataPath(kConfigFolder)); // where the form keeps its place
+    const auto prior = StoredItem("1.2.3", "1.2.3.4.5");
+    const auto latest = StoredItem("1.2.9", "1.2.9.1");
+    std::optional<TfrmSRCreate> form;
+    const auto request = [&] { return form->ShowForImages(prior, {prior}, {latest}); };
+    const auto patient = [](const char* name) {
+        TDBPatient found;
+        found.LoadByNameAndID(name, "*");
+        return found;
+    };
+    const auto studies = [&] { return form->findChildren<QComboBox*>().front(); };
+    const struct
+    {
+        const char* event;
+        std::function<void()> happen;
+        const char* shown; // whom the form names then
+        const char* stored;
+    } cases[] = {
+        {"nothing", [] {}, "Doe, Jane", "Doe^Jane 1.2.9"},
+        {"the patient is corrected",
+            [&] {
+                TDBPatient corrected = patient("Doe^Jane");
+                corrected.patientName = "Doe^Joan";
+                TCorrection().ChangePatient(patient("Doe^Jane"), corrected);
+            },
+            "Doe, Joan", "Doe^Joan 1.2.9"},
+        {"the study turns out to be another patient's",
+            [&] { TCorrection().MoveStudy(FindStudy({.studyInstanceUID = "1.2.9"}), patient("Roe^Rita")); },
+            "Roe, Rita", "Roe^Rita 1.2.9"},
+        {"the study is deleted", [&] { m_store.DeleteStudy({.studyInstanceUID = "1.2.9"}, true); },
+            "Doe, Jane", ""},
+        {"the user chooses the older study",
+            [&] {
+                studies()->setCurrentIndex(1);
+                Q_EMIT studies()->activated(1);
+            },
+            "Doe, Jane", "Doe^Jane 1.2.3"},
+        {"the command is given again", [&] { EXPECT_TRUE(request()); }, "Doe, Jane", "Doe^Jane 1.2.9"},
+        {"it is given for another patient, and the user only presses Enter",
+            [&] {
+                const TMessageAnswers enter(std::initializer_list<Answer>{});
+                const auto other = StoredItem("1.2.5", "1.2.5.1");
+                EXPECT_FALSE(form->ShowForImages(other, {other}));
+                form->close();
+                EXPECT_EQ(enter.Texts().size(), 2);
+            },
+            "Doe, Jane", "Doe^Jane 1.2.9"},
+    };
+    for (const auto& [event, happen, shown, stored] : cases) {
+        SCOPED_TRACE(event);
+        Store({.others = {{tag::StudyDate, "20240110"}}});
+        Store({.study = "1.2.9",
+            .series = "1.2.9.0",
+            .instance = "1.2.9.1",
+            .others = {{tag::StudyDate, "20260105"}, {tag::StudyDescription, "Mammography"}}});
+        Store({.patientName = "Roe^Rita",
+            .patientID = "8",
+            .study = "1.2.5",
+            .series = "1.2.5.0",
+            .instance = "1.2.5.1"});
+        form.emplace(nullptr);
+        ASSERT_TRUE(request());
+        EXPECT_TRUE(studies()->currentText().endsWith("Mammography"));
+        form->show();
+        form->findChildren<QPlainTextEdit*>().at(1)->setPlainText("New mass left");
+        happen();
+        const auto isNamed = [&] {
+            return std::ranges::any_of(
+                form->findChildren<QLabel*>(), [&](const QLabel* label) { return label->text() == shown; });
+        };
+        EXPECT_TRUE(WaitFor(isNamed));
+        const TMessageAnswers user;
+        form->findChild<QPushButton*>()->click();
+        EXPECT_TRUE(WaitFor([&] { return TOpenReport::GetCount() == 0 || !user.Texts().isEmpty(); }));
+        EXPECT_EQ(PlaceOfReport(), stored);
+        EXPECT_EQ(TOpenReport::GetCount(), *stored ? 0 : 1) << "the text stays until it is stored";
+        form.reset();
+        for (const char* each : {"Doe^Jane", "Doe^Joan", "Roe^Rita"})
+            if (TDBPatient::Exists(each, {}))
+                m_store.DeletePatient({.patient = patient(each).GetIdentity()}, true);
+    }
 }

@@ -857,7 +857,7 @@ TEST_F(Studies, AReportStandsBesideItsImagesOrTheUserLearnsWhereItIs)
     ASSERT_TRUE(WaitFor([&] { return m_arrived.size() == 1; }));
     TDBStudy study;
     study.LoadByStudyInstanceUID("1");
-    const TReportTarget target(study.id);
+    const TReportTarget target(study.id, GetApplication()->GetDatabaseFile());
     const auto store = [&] {
         target.Store([](const TDBPatient& patient, const TDBStudy& study, const QString& object) {
             WriteTextReport({}, patient, study, object);

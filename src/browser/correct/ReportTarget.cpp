@@ -30,11 +30,6 @@ void AddToOpenStudy(const TUIDSet& report)
 
 }
 
-TReportTarget::TReportTarget(int studyDBID)
-    : TReportTarget(studyDBID, GetApplication()->GetDatabaseFile())
-{
-}
-
 TReportTarget::TReportTarget(int studyDBID, const QString& databaseFile)
     : m_databaseFile(databaseFile)
     , m_store(GetDataBase()->OpenStore(m_databaseFile))
@@ -42,7 +37,7 @@ TReportTarget::TReportTarget(int studyDBID, const QString& databaseFile)
 {
 }
 
-void TReportTarget::Store(const Writer& write) const
+std::pair<TDBPatient, TDBStudy> TReportTarget::Load() const
 {
     TDBStudy study;
     try {
@@ -52,7 +47,12 @@ void TReportTarget::Store(const Writer& write) const
     }
     TDBPatient patient;
     patient.LoadByID(study.patientDBID, GetConnection(m_databaseFile));
+    return {patient, study};
+}
 
+void TReportTarget::Store(const Writer& write) const
+{
+    const auto [patient, study] = Load();
     const QString object = GetTempFileName(QStringLiteral("Report*.dcm"));
     const auto remove = qScopeGuard([&] { QFile::remove(object); });
     write(patient, study, object);

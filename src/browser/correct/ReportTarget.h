@@ -16,15 +16,17 @@ class EReportedStudyGone : public Exception
 class TReportTarget
 {
 public:
-    explicit TReportTarget(int studyDBID); // in the database that is on display now
     TReportTarget(int studyDBID, const QString& databaseFile);
 
     int GetStudyID() const { return m_studyID; }
     const QString& GetDatabaseFile() const { return m_databaseFile; }
 
-    // "write" makes the DICOM object with patient and study as they are called now: somebody may have
-    // corrected them while the report was written. Where the study is on display, the report stands beside
-    // the images at once. Any thread; raises, and may be called again then.
+    // Both as they are called now: somebody may correct them while the report is written. Raises
+    // EReportedStudyGone when the study was deleted. Any thread.
+    std::pair<TDBPatient, TDBStudy> Load() const;
+
+    // "write" makes the DICOM object with patient and study as they are called now. Where the study is on
+    // display, the report stands beside the images at once. Any thread; raises, and may be called again then.
     using Writer =
         std::function<void(const TDBPatient& patient, const TDBStudy& study, const QString& object)>;
     void Store(const Writer& write) const;

@@ -2,11 +2,13 @@
 
 #include "data/container/DataContainer.h"
 #include "data/reports/SOPClassNames.h"
-#include "database/correct/Corrections.h"
+#include "database/connection/FixedConnectionPool.h"
+#include "database/store/ShownImage.h"
 #include "foundation/dicom/Dataset.h"
 #include "foundation/identity/DicomIdfrs.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Guarded.h"
+#include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
@@ -39,6 +41,7 @@ namespace {
 constexpr QSize kUsualSize(820, 680);
 constexpr int kMargin = 12;
 constexpr int kIconSize = 96;
+constexpr std::chrono::seconds kOthersInterval(15);
 
 QLabel* AddLabel(QGridLayout& grid, int row, int column, text::Number caption, QWidget* field)
 {
@@ -77,14 +80,21 @@ ReportedImage Describe(IImageItem& image)
         .studyInstanceUID = image.GetStudyInstanceUID()};
 }
 
-int FindStudyOf(const IImageItem& image)
+TfrmSRCreate::Images ImagesIn(const PatientViews& collected)
 {
-    try {
-        const TDicomIdfrs study = TDicomIdfrs::CreateForItem(image);
-        return FindStudy({.patient = study.GetPatient(), .studyInstanceUID = study.GetStudyInstanceUID()}).id;
-    } catch (const EAbort&) {
-        throw Exception(Text(text::SaveImagesFirst));
-    }
+    TfrmSRCreate::Images images;
+    for (const auto& view : collected.views)
+        if (const auto image = Supports<IImageItem>(view->GetDataItem());
+            image && std::ranges::find(images, image) == images.end())
+            images.push_back(image);
+    return images;
+}
+
+QString DescribeStudy(const TDBStudy& study)
+{
+    QStringList parts{DateToDisplayText(study.studyDate), study.studyDescription};
+    parts.removeAll(QString());
+    return parts.isEmpty() ? QStringLiteral("?") : parts.join(QStringLiteral("  "));
 }
 
 }
@@ -95,17 +105,13 @@ void WriteTextReport(IViewerWindow& window)
     const PatientViews collected = CollectPatientViews();
     if (!ConfirmWithoutOthers(collected))
         return;
-    TfrmSRCreate::Images images;
-    for (const auto& view : collected.views)
-        if (const auto image = Supports<IImageItem>(view->GetDataItem());
-            image && std::ranges::find(images, image) == images.end())
-            images.push_back(image);
+    TfrmSRCreate::Images images = ImagesIn(collected);
     if (images.empty())
         images.push_back(active);
     static QPointer<TfrmSRCreate> form;
     if (!form)
         form = new TfrmSRCreate(window.GetWidget());
-    form->ShowForImages(*active, images);
+    form->ShowForImages(active, images, ImagesIn(CollectPatientViews(false)));
     ShowFor(window.GetWidget(), *form);
 }
 
@@ -132,6 +138,9 @@ TfrmSRCreate::TfrmSRCreate(QWidget* parent)
     UpdateControls();
     if (const auto thumbnails = FindService<TThumbnails>())
         m_thumbnails = thumbnails->AddListener(this);
+    m_changes = AddStoreListener(this);
+    m_follow.callOnTimeout([this] { FollowNames(); });
+    m_follow.start(kOthersInterval);
 }
 
 TfrmSRCreate::~TfrmSRCreate()
@@ -144,6 +153,10 @@ QWidget* TfrmSRCreate::MakeHead()
     m_patientName = MakeFact();
     m_birthdate = MakeFact();
     m_patientID = MakeFact();
+    m_study = new QComboBox;
+    m_study->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon); // whatever is described
+    connect(
+        m_study, &QComboBox::activated, this, [this](int index) { Guarded([&] { ChooseStudy(index); }); });
     m_title = new QComboBox;
     for (const ReportTitle& title : ReportTitles())
         m_title->addItem(QLatin1String(title.meaning));
@@ -167,7 +180,8 @@ QWidget* TfrmSRCreate::MakeHead()
     AddLabel(*grid, 0, 0, text::PatientName, m_patientName);
     AddLabel(*grid, 1, 0, text::PatientID, m_patientID);
     AddLabel(*grid, 2, 0, text::Birthdate, m_birthdate);
-    AddLabel(*grid, 3, 0, text::ReportTitle, m_title);
+    AddLabel(*grid, 3, 0, text::Study, m_study);
+    AddLabel(*grid, 4, 0, text::ReportTitle, m_title);
     AddLabel(*grid, 0, 2, text::Completion, m_completion);
     m_verificationFields = {AddLabel(*grid, 1, 2, text::Verification, m_verification), m_verification};
     m_observerFields = {AddLabel(*grid, 2, 2, text::VerifiedBy, m_observer), m_observer,
@@ -223,33 +237,101 @@ QWidget* TfrmSRCreate::MakeTexts()
     return splitter;
 }
 
-bool TfrmSRCreate::ShowForImages(IImageItem& active, const Images& images)
+std::vector<TfrmSRCreate::Study> TfrmSRCreate::FindStudies(const Images& images)
+{
+    std::vector<Study> studies;
+    QSet<QString> known;
+    for (const auto& image : images) {
+        if (!image->GetLoaded() || known.contains(image->GetStudyInstanceUID()))
+            continue;
+        const auto shown = FindShownImage(*image);
+        if (!shown)
+            continue;
+        known.insert(image->GetStudyInstanceUID());
+        studies.push_back({.databaseFile = shown->databaseFile});
+        studies.back().record.LoadByID(shown->studyID, GetConnection(shown->databaseFile));
+    }
+    std::ranges::stable_sort(studies, std::greater(),
+        [](const Study& study) { return std::pair(study.record.studyDate, study.record.studyTime); });
+    return studies;
+}
+
+bool TfrmSRCreate::ShowForImages(
+    const std::shared_ptr<IImageItem>& active, const Images& images, const Images& onDisplay)
 {
     if (m_isStoring)
         return false;
     for (const auto& image : images)
         if (!image->GetLoaded())
             throw Exception(Text(text::SaveImagesFirst));
-    const auto target = std::make_shared<const TReportTarget>(FindStudyOf(active));
-    const bool isSameStudy = m_target && m_target->GetStudyID() == target->GetStudyID()
-        && m_target->GetDatabaseFile() == target->GetDatabaseFile();
-    if (!isSameStudy && HasText() && !AskYesNo(Text(text::OtherReportBegun).arg(m_patient)))
+    if (!FindShownImage(*active))
+        throw Exception(Text(text::StudyChangedElsewhere));
+    Images all{active};
+    all.insert(all.end(), images.begin(), images.end());
+    all.insert(all.end(), onDisplay.begin(), onDisplay.end());
+    const std::vector<Study> studies = FindStudies(all);
+
+    const auto reported = std::ranges::find_if(
+        studies, [this](const Study& study) { return m_target && study.IsReportedBy(*m_target); });
+    const bool isOther = reported == studies.end();
+    if (isOther && HasText() && !AskYesNo(Text(text::OtherReportBegun).arg(m_patient)))
         return false;
-    if (!isSameStudy)
+    if (isOther)
         Clear();
-    const TDataset* data = DatasetOf(&active);
+    const int chosen = HasText() ? static_cast<int>(reported - studies.begin()) : 0;
     if (!HasText()) {
-        m_title->setCurrentIndex(UsualTitle(data ? data->GetString(tag::Modality) : QString()));
+        m_title->setCurrentIndex(UsualTitle(active->GetModality()));
         m_history->setFocus();
     }
 
-    m_target = target;
-    m_patient = PersonNameToDisplayText(active.GetPatientName());
-    m_patientName->setText(m_patient);
-    m_patientID->setText(active.GetPatientID());
-    m_birthdate->setText(data ? DicomDateToDisplayText(data->GetString(tag::PatientBirthDate)) : QString());
+    m_studies = studies;
+    m_study->clear();
+    for (const Study& study : m_studies)
+        m_study->addItem(DescribeStudy(study.record));
+    m_study->setEnabled(m_studies.size() > 1);
+    m_study->setCurrentIndex(chosen);
+    ChooseStudy(chosen);
     FillImageList(images);
     return true;
+}
+
+void TfrmSRCreate::ChooseStudy(int index)
+{
+    const Study& study = m_studies[index];
+    m_target = std::make_shared<const TReportTarget>(study.record.id, study.databaseFile);
+    const auto [patient, record] = m_target->Load();
+    ShowNames(patient, record);
+}
+
+// Nobody waits for the database meanwhile.
+void TfrmSRCreate::FollowNames()
+{
+    if (!isVisible() || !m_target || std::exchange(m_isFollowing, true))
+        return;
+    std::thread([form = QPointer(this), target = m_target] {
+        std::optional<std::pair<TDBPatient, TDBStudy>> now;
+        try {
+            now = target->Load();
+        } catch (const std::exception& error) { // storing the report tells it
+            LogMessage({}, QStringLiteral("Report"), QString::fromUtf8(error.what()), LogLevel::Information);
+        }
+        RunInMainThread([form, target, now] {
+            if (!form)
+                return;
+            form->m_isFollowing = false;
+            if (now && form->m_target == target)
+                form->ShowNames(now->first, now->second);
+        });
+    }).detach();
+}
+
+void TfrmSRCreate::ShowNames(const TDBPatient& patient, const TDBStudy& study)
+{
+    m_patient = PersonNameToDisplayText(patient.patientName);
+    m_patientName->setText(m_patient);
+    m_patientID->setText(patient.patientID);
+    m_birthdate->setText(DateToDisplayText(patient.birthDate));
+    m_study->setItemText(m_study->currentIndex(), DescribeStudy(study));
 }
 
 void TfrmSRCreate::FillImageList(const Images& images)

@@ -3,11 +3,13 @@
 
 #include "browser/correct/ReportTarget.h"
 #include "browser/correct/TextReport.h"
+#include "database/store/StoreChanges.h"
 #include "foundation/texts/TextNumbers.h"
 #include "viewer/studies/OpenReports.h"
 #include "viewer/studies/Thumbnails.h"
 
 #include <QDialog>
+#include <QTimer>
 
 #include <optional>
 
@@ -24,7 +26,7 @@ class QPushButton;
 // time: what was typed stays until it is stored or discarded.
 void WriteTextReport(IViewerWindow& window);
 
-class TfrmSRCreate : public QDialog, private IThumbnailListener
+class TfrmSRCreate : public QDialog, private IThumbnailListener, private IStoreListener
 {
 public:
     using Images = std::vector<std::shared_ptr<IImageItem>>;
@@ -32,18 +34,36 @@ public:
     explicit TfrmSRCreate(QWidget* parent);
     ~TfrmSRCreate() override;
 
-    // Of one patient. The report belongs to the study of the active image. What was typed about the same
-    // study stays. False when the user would rather keep what he has written about another one.
-    bool ShowForImages(IImageItem& active, const Images& images);
+    // All of one patient. The user chooses to which of their studies the report belongs, also among those of
+    // other images on display: it is about the newest one unless he says otherwise. What was typed about one
+    // of them stays. False when he would rather keep what he has written about another study.
+    bool ShowForImages(
+        const std::shared_ptr<IImageItem>& active, const Images& images, const Images& onDisplay = {});
 
 protected:
     void done(int result) override;
     void reject() override;
 
 private:
+    struct Study
+    {
+        QString databaseFile;
+        TDBStudy record;
+
+        bool IsReportedBy(const TReportTarget& target) const
+        {
+            return record.id == target.GetStudyID() && databaseFile == target.GetDatabaseFile();
+        }
+    };
+    static std::vector<Study> FindStudies(const Images& images);
+
     QWidget* MakeHead();
     QWidget* MakeTexts();
     QPlainTextEdit* AddMemo(QWidget& parent, text::Number caption);
+    void ChooseStudy(int index);
+    void ImagesChanged() override { FollowNames(); }
+    void FollowNames();
+    void ShowNames(const TDBPatient& patient, const TDBStudy& study);
     void FillImageList(const Images& images);
     void DrawThumbnails(const Images& images);
     void ThumbnailChanged(const IDataItem& item) override;
@@ -54,16 +74,21 @@ private:
     void Create();
     void Created(const QString& error);
 
+    std::vector<Study> m_studies;                  // that the user can choose, the newest first
     std::shared_ptr<const TReportTarget> m_target; // null before the first report
     std::vector<ReportedImage> m_images;
     QString m_patient; // as the user reads the name
     std::optional<TOpenReport> m_begun;
     bool m_isStoring = false;
+    bool m_isFollowing = false; // names are being read
+    QTimer m_follow;            // other workstations don't tell what they correct
+    Subscription m_changes;
     Subscription m_thumbnails;
 
     QLabel* m_patientName;
     QLabel* m_birthdate;
     QLabel* m_patientID;
+    QComboBox* m_study;
     QComboBox* m_title;
     QComboBox* m_completion;
     QComboBox* m_verification;

@@ -1,23 +1,11 @@
 #include "browser/examination/Diagnosis.h"
 
 #include "database/connection/FixedConnectionPool.h"
-#include "database/store/FoundImages.h"
-#include "foundation/identity/DicomIdfrs.h"
 #include "foundation/ini/IniFile.h"
-#include "frame/config/folders/MultiDatabaseConfig.h"
-#include "interfaces/DataItem.h"
 
 namespace {
 
 constexpr int kMostFindings = 100;
-
-ImageDatabase DatabaseOf(const IDataItem& item)
-{
-    for (const TDatabaseItem& database : MultiDatabaseConfig().GetAllDatabases())
-        if (PicturesOf(database) == item.GetPictureFolder())
-            return FoldersOf(database);
-    return GetCurrentDatabase();
-}
 
 }
 
@@ -42,24 +30,6 @@ int ClassRank(const QString& grade)
 {
     static const QStringList kGrades{"I", "I-II", "II", "II-III", "III", "III-IV", "IV"};
     return int(kGrades.indexOf(QString(grade).remove(u' '))) + 1;
-}
-
-std::optional<ShownImage> FindShownImage(const IDataItem& item)
-{
-    const ImageDatabase database = DatabaseOf(item);
-    const TDicomIdfrs shown = TDicomIdfrs::CreateForItem(item);
-    TImageKeys keys{.patient = shown.GetPatient(),
-        .studyInstanceUID = shown.GetStudyInstanceUID(),
-        .sopInstanceUID = shown.GetSOPInstanceUID()};
-    auto found = FindImages(SelectByKeys(keys, ImageLevel::Image), database);
-    if (found.empty()) { // the patient may have been corrected since
-        keys.patient.reset();
-        found = FindImages(SelectByKeys(keys, ImageLevel::Image), database);
-    }
-    if (found.size() != 1)
-        return {};
-    const TImageRecord& record = found.front().record;
-    return ShownImage{database.file, record.instanceDBID, record.studyDBID};
 }
 
 QString ReadDiagnosis(const ShownImage& image)

@@ -1293,6 +1293,7 @@ enum Number : int
     OthersScanIntoFolder = 53551,
     ReportOfCorrectedPatient = 53560,
     ImagesNotLoaded = 53561,
+    StudyChangedElsewhere = 53570,
     PrintServerHangs = 53580,
     NoPrintServer = 53581,
     PagesNotPrinted = 53582,
