@@ -122,6 +122,8 @@ TEST_F(Reports, AreStoredWhenTheirDocumentIsClosedThoughTheOfficeProgramStays)
     text.close();
     bool isSeen = false; // longer than it takes to look twice
     QTimer::singleShot(1200, [&] { isSeen = true; });
+    ResumeReports(); // another workstation starts with the same data folder
+    EXPECT_EQ(TOpenReport::GetCount(), 1);
     ASSERT_TRUE(WaitFor([&] { return isSeen; }));
     EXPECT_EQ(Count("dicinstance"), 1) << "it is still being written";
     const QStringList left{document.filePath(), document.filePath() + ".study"};

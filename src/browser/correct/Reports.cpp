@@ -1,6 +1,7 @@
 #include "browser/correct/Reports.h"
 
 #include "browser/correct/ReportTarget.h"
+#include "database/connection/FixedConnectionPool.h"
 #include "database/correct/Corrections.h"
 #include "foundation/files/CommitFile.h"
 #include "foundation/files/DefaultProgram.h"
@@ -12,6 +13,7 @@
 #include "frame/services/ServiceAccessors.h"
 #include "import/DicomConversion.h"
 #include "platform/MainThread.h"
+#include "platform/ProgramLock.h"
 #include "viewer/studies/OpenReports.h"
 
 #include <QDateTime>
@@ -90,10 +92,19 @@ void RemoveDocument(const QString& document)
     QFile::remove(document);
 }
 
+// The workstation that follows a document holds its lock. Others on the same data folder leave the report to
+// it. Null when it is taken.
+using DocumentLock = std::shared_ptr<QLockFile>;
+DocumentLock TryLock(const QString& document)
+{
+    auto lock = std::make_shared<QLockFile>(document + QStringLiteral(".lock"));
+    return TryProgramLock(*lock) ? lock : nullptr;
+}
+
 class TReport : public QObject
 {
 public:
-    TReport(const QString& document, const ReportNote& note);
+    TReport(const QString& document, const ReportNote& note, DocumentLock lock);
     ~TReport() override;
 
     void Start(QStringList command);
@@ -107,6 +118,7 @@ private:
 
     const QString m_document;
     const ReportNote m_note;
+    const DocumentLock m_lock;
     const std::shared_ptr<const TReportTarget> m_target;
     bool m_isResumed = false;
     std::shared_ptr<TOpenReport> m_counted = std::make_shared<TOpenReport>();
@@ -116,9 +128,10 @@ private:
     QTimer m_look;
 };
 
-TReport::TReport(const QString& document, const ReportNote& note)
+TReport::TReport(const QString& document, const ReportNote& note, DocumentLock lock)
     : m_document(document)
     , m_note(note)
+    , m_lock(std::move(lock))
     , m_target(std::make_shared<TReportTarget>(note.studyID, note.databaseFile))
 {
     connect(&m_look, &QTimer::timeout, this, [this] { Guarded([this] { Look(); }); });
@@ -188,7 +201,7 @@ void TReport::Look()
 
 void TReport::File()
 {
-    std::thread([document = m_document, target = m_target, counted = m_counted] {
+    std::thread([document = m_document, target = m_target, counted = m_counted, lock = m_lock] {
         try {
             target->Store([&](const TDBPatient& patient, const TDBStudy& study, const QString& object) {
                 WordDocumentToDicom(document, patient, object, study);
@@ -224,8 +237,9 @@ void ResumeReports()
     const QDir folder(ReportsFolder());
     for (const QString& name : folder.entryList({NoteFile(QStringLiteral("*"))}, QDir::Files)) {
         const QString document = folder.filePath(name).chopped(NoteFile({}).size());
-        if (const auto note = ReadNote(document))
-            (new TReport(document, *note))->Resume();
+        const DocumentLock lock = TryLock(document);
+        if (const auto note = lock ? ReadNote(document) : std::nullopt)
+            (new TReport(document, *note, lock))->Resume();
     }
 }
 
@@ -238,17 +252,14 @@ void WriteReport(const TImageKeys& keys)
     if (!QFileInfo(reportTemplate).isFile())
         return ShowMessage(
             QStringLiteral("Report template not found at defined location - ") + reportTemplate);
-    TDBStudy study;
-    try {
-        study = FindStudy(keys);
-    } catch (const EAbort&) {
-        throw Exception(QStringLiteral("Study not found in database."));
-    }
+    const auto study = FindOpenedStudy(keys, GetConnection());
+    if (!study)
+        throw Exception(Text(text::StudyChangedElsewhere));
 
     const QString folder = ReportsFolder();
     QDir().mkpath(folder);
     const QString document =
-        folder + DocumentName(study.studyInstanceUID, QFileInfo(reportTemplate).suffix());
+        folder + DocumentName(study->studyInstanceUID, QFileInfo(reportTemplate).suffix());
     QFile::remove(document);
     QFile original(reportTemplate);
     if (!original.copy(document))
@@ -258,8 +269,11 @@ void WriteReport(const TImageKeys& keys)
     if (command.isEmpty())
         throw Exception(QStringLiteral("No application associated for file type *.%1.")
                             .arg(QFileInfo(reportTemplate).suffix()));
-    const ReportNote note{GetApplication()->GetDatabaseFile(), study.id,
+    const ReportNote note{GetApplication()->GetDatabaseFile(), study->id,
         PersonNameToDisplayText(keys.GetPatientName()), LastChange(document)};
+    const DocumentLock lock = TryLock(document);
+    if (!lock)
+        throw EInOutError(QStringLiteral("The folder %1 can't be written.").arg(folder));
     WriteNote(document, note);
-    (new TReport(document, note))->Start(command);
+    (new TReport(document, note, lock))->Start(command);
 }
