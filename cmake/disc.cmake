@@ -26,12 +26,12 @@ install(FILES ${KORVU_FONTS}/DejaVuSans.ttf ${KORVU_FONTS}/DejaVuSans-Bold.ttf D
 
 list(TRANSFORM KORVU_DISC_PLUGINS PREPEND ${KORVU_PLUGINS}/)
 install(CODE "
-    set(programs $<TARGET_FILE:korvu-workstation> $<TARGET_FILE:Olvendo>)
-    set(plugins ${KORVU_DISC_PLUGINS})
-    set(rcc $<TARGET_FILE:Qt6::rcc>)
-    set(sources ${PROJECT_SOURCE_DIR}/src)
+    set(programs \"$<TARGET_FILE:korvu-workstation>\" \"$<TARGET_FILE:Olvendo>\")
+    set(plugins \"${KORVU_DISC_PLUGINS}\")
+    set(rcc \"$<TARGET_FILE:Qt6::rcc>\")
+    set(sources \"${PROJECT_SOURCE_DIR}/src\")
     set(target \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/program\")
-    include(${CMAKE_CURRENT_LIST_DIR}/disc_files.cmake)" COMPONENT disc EXCLUDE_FROM_ALL)
+    include(\"${CMAKE_CURRENT_LIST_DIR}/disc_files.cmake\")" COMPONENT disc EXCLUDE_FROM_ALL)
 
 # The same beside the program, which looks for it there. The target "disc" makes it; the icons come last.
 set(KORVU_CD ${PROJECT_BINARY_DIR}/CD)
@@ -46,8 +46,8 @@ add_custom_target(disc DEPENDS ${KORVU_CD}/program/icons.rcc)
 # cmake --install build/release --prefix FOLDER: the workstation, also with that viewer beside it.
 install(TARGETS korvu-workstation RUNTIME DESTINATION lib/korvu)
 install(CODE "
-    execute_process(COMMAND \${CMAKE_COMMAND} --install ${PROJECT_BINARY_DIR} --component disc
-        --prefix \${CMAKE_INSTALL_PREFIX}/lib/korvu/CD COMMAND_ERROR_IS_FATAL ANY)
-    set(programs \$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/bin)
+    execute_process(COMMAND \${CMAKE_COMMAND} --install \"${PROJECT_BINARY_DIR}\" --component disc
+        --prefix \"\${CMAKE_INSTALL_PREFIX}/lib/korvu/CD\" COMMAND_ERROR_IS_FATAL ANY)
+    set(programs \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/bin\")
     file(MAKE_DIRECTORY \${programs})
     file(CREATE_LINK ../lib/korvu/korvu-workstation \${programs}/korvu-workstation SYMBOLIC)")

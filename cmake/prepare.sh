@@ -26,7 +26,13 @@ install_packages()
 {
     local sudo=()
     [ $# -eq 0 ] && return 0
-    [ "$(id -u)" -eq 0 ] || sudo=(sudo)
+    if [ "$(id -u)" -ne 0 ]; then
+        sudo=(sudo)
+        if ! command -v sudo >/dev/null || ! sudo -v; then
+            echo "These packages are missing, and an administrator has to install them: $*" >&2
+            return 1
+        fi
+    fi
     echo "Installing: $*"
     "${sudo[@]}" apt-get update -qq
     "${sudo[@]}" env DEBIAN_FRONTEND=noninteractive \

@@ -24,6 +24,13 @@ bool IsOwnFolder(const QByteArray& path)
         && (status.st_mode & 077) == 0;
 }
 
+// Qt knows no folder when the one that the system names doesn't exist.
+QString CommonTempPath()
+{
+    const QString path = QDir::tempPath();
+    return path.isEmpty() ? qEnvironmentVariable("TMPDIR") : path;
+}
+
 bool CreateNewFile(const QString& name)
 {
     QFile file(name);
@@ -51,13 +58,13 @@ std::uint32_t Milliseconds()
 
 QString GetTempPath()
 {
-    const QString wanted = QDir::tempPath() + QStringLiteral("/korvu-%1").arg(::geteuid());
+    const QString common = CommonTempPath();
+    const QString wanted = common + QStringLiteral("/korvu-%1").arg(::geteuid());
     QString folder = wanted;
     // Another user may have taken the name.
     for (int number = 1; !IsOwnFolder(QFile::encodeName(folder)); ++number) {
         if (number > 100)
-            throw EInOutError(
-                QStringLiteral("No folder for temporary files can be made in %1.").arg(QDir::tempPath()));
+            throw EInOutError(QStringLiteral("No folder for temporary files can be made in %1.").arg(common));
         folder = QStringLiteral("%1.%2").arg(wanted).arg(number);
     }
     return folder + '/';
