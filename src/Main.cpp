@@ -44,12 +44,11 @@ bool TakeSwitches(QStringList& arguments)
                             << kProgramBuild << "\n";
         return false;
     }
-    if (std::ranges::any_of(arguments,
-            [](const QString& a) { return a.contains(QLatin1String("translation"), Qt::CaseInsensitive); }))
-        TTranslation::SetTranslationMode(true);
-    arguments.removeIf([](const QString& a) {
+    const qsizetype found = arguments.removeIf([](const QString& a) {
         return QString(a).remove('/').compare(QLatin1String("translation"), Qt::CaseInsensitive) == 0;
     });
+    if (found > 0)
+        TTranslation::SetTranslationMode(true);
     return true;
 }
 
@@ -65,12 +64,22 @@ std::optional<int> SendScannerMessage(int argc, char* argv[])
     return isTaken ? EXIT_SUCCESS : EXIT_FAILURE;
 }
 
+// One image pixel is one screen pixel, whatever scale the desktop has. The letters follow its resolution.
+void ShowPixelsAsTheyAre()
+{
+    qputenv("QT_ENABLE_HIGHDPI_SCALING", "0");
+    for (const char* scale : {"QT_SCALE_FACTOR", "QT_SCREEN_SCALE_FACTORS"})
+        qunsetenv(scale);
+    // Wayland scales what a program paints.
+    if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM") && qEnvironmentVariableIsSet("DISPLAY"))
+        qputenv("QT_QPA_PLATFORM", "xcb");
+}
+
 int Run(int argc, char* argv[])
 {
     if (const auto sent = SendScannerMessage(argc, argv))
         return *sent;
-    // One image pixel is one screen pixel; the program has a scale of its own.
-    qputenv("QT_ENABLE_HIGHDPI_SCALING", "0");
+    ShowPixelsAsTheyAre();
     TApplication application(argc, argv);
     TApplication::setQuitOnLastWindowClosed(false);
     SetMessageTitle(Edition().applicationTitle);
