@@ -80,6 +80,27 @@ TEST_F(Finding, MatchesTextsDatesModalitiesAndStates)
     EXPECT_EQ(Find("PATIENT", {{tag::StudyDate, "20240220"}, {tag::ModalitiesInStudy, "MR"}}).size(), 1);
 }
 
+// An I may have a dot or none, in both cases: who is typed with one of them has earlier studies under
+// another.
+TEST_F(Finding, TakesTurkishLettersAsTheyAreTyped)
+{
+    int number = 0;
+    for (const char* name : {"İBRAHİM^Işık", "IRENE^Li", "SMITH^Ann", "Şimşek^Ali"})
+        Store({.patientName = QString::fromUtf8(name),
+            .patientID = QString::number(++number),
+            .study = QString::number(number),
+            .series = QStringLiteral("%1.1").arg(number),
+            .instance = QStringLiteral("%1.1.1").arg(number)});
+    const std::pair<const char*, const char*> cases[] = {{"ibrahim*", "1"}, {"İbrahim^i*", "1"},
+        {"*^ışik", "1"}, {"İrene*", "2"}, {"smith*", "3"}, {"SM?TH*", "3"}, {"smoth*", ""}, {"şimş*", "4"}};
+    for (const auto& [typed, patient] : cases)
+        EXPECT_EQ(Find("PATIENT", {{tag::PatientID, ""}, {tag::PatientName, QString::fromUtf8(typed)}})
+                      .join(' ')
+                      .section('/', 0, 0),
+            patient)
+            << typed;
+}
+
 TEST_F(Finding, AnswersWhatIsAskedOnEveryLevel)
 {
     Store({.instance = "1.1", .others = {{tag::SeriesNumber, "10"}, {tag::InstanceNumber, "10"}}});

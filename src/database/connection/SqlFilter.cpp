@@ -2,6 +2,8 @@
 
 namespace {
 
+constexpr QChar kDottedI = u'\u0130';
+
 bool IsAnyWildcard(QChar character)
 {
     return character == u'*' || character == u'%';
@@ -53,8 +55,29 @@ void TSqlFilter::AddNested(const QString& condition, const TSqlFilter& other)
 
 void TSqlFilter::AddText(const QString& column, const QString& pattern, Wildcards wildcards)
 {
-    const QString upper = QStringLiteral("UPPER(%1)").arg(column);
-    const QString text = DbUpper(pattern);
+    AddPattern(QStringLiteral("UPPER(%1)").arg(column), DbUpper(pattern), wildcards);
+}
+
+void TSqlFilter::AddTypedName(const QString& column, const QString& pattern, Wildcards wildcards)
+{
+    const QString text = DbUpper(pattern).replace(kDottedI, u'I');
+    const qsizetype place = text.indexOf(u'I');
+    if (place < 0)
+        return AddText(column, pattern, wildcards);
+    // These are found by an index. Databases in the character set of one language can't hold, nor compare,
+    // the dotted letter: it comes after all others that names usually begin with.
+    const QString start = text.left(place);
+    if (start.isEmpty())
+        Add(QStringLiteral("(UPPER(%1) STARTING WITH 'I' OR UPPER(%1) > 'ZZ')").arg(column));
+    else if (!HasWildcard(start, wildcards))
+        Add(QStringLiteral("UPPER(%1) STARTING WITH ").arg(column) + "%1", start);
+    AddPattern(QStringLiteral("REPLACE(UPPER(CAST(%1 AS VARCHAR(255) CHARACTER SET UTF8)), '%2', 'I')")
+                   .arg(column, QString(kDottedI)),
+        text, wildcards);
+}
+
+void TSqlFilter::AddPattern(const QString& upper, const QString& text, Wildcards wildcards)
+{
     if (text.isEmpty())
         return Add(QStringLiteral("(%1 = '' OR %1 IS NULL)").arg(upper));
     if (!HasWildcard(text, wildcards))

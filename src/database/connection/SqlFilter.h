@@ -29,6 +29,10 @@ public:
     // on UPPER(column); an empty one takes empty values.
     void AddText(const QString& column, const QString& pattern, Wildcards wildcards);
 
+    // The same for names that somebody typed: Turkish has an I with and one without a dot, in both cases, and
+    // all four are alike here. Not for whose an image is.
+    void AddTypedName(const QString& column, const QString& pattern, Wildcards wildcards);
+
     // "%1" is the place of the other conditions: "EXISTS (SELECT id FROM dicseries WHERE %1)".
     void AddNested(const QString& condition, const TSqlFilter& other);
 
@@ -37,6 +41,8 @@ public:
     TSqlQuery& BindTo(TSqlQuery& query) const;
 
 private:
+    void AddPattern(const QString& expression, const QString& text, Wildcards wildcards);
+
     QString m_name;
     QStringList m_conditions;
     std::vector<std::pair<QString, QVariant>> m_values;

@@ -151,6 +151,8 @@ void AddCondition(TSqlFilter& filter, const AttributeColumn& attribute, const TE
         AddRange(filter, column, text, DateOf);
     else if (attribute.column.type == ColumnType::Time && !isPattern)
         AddRange(filter, column, text, TimeOf);
+    else if (DicomDictVR(element.GetTag()) == VR::PN)
+        filter.AddTypedName(column, text, Wildcards::AnyAndOne);
     else if (attribute.column.type != ColumnType::Date)
         filter.AddText(column, text, Wildcards::AnyAndOne);
 }

@@ -1,5 +1,6 @@
 #include "foundation/identity/PersonName.h"
 
+#include <QLocale>
 #include <QStringList>
 
 namespace {
@@ -35,12 +36,35 @@ bool IsInitialWithApostrophe(QStringView start)
     return start.size() == 2 && start[0].isLetter() && kApostrophes.contains(start[1]);
 }
 
-QString CapitalizedWord(QStringView word)
+// Turkish has an I with a dot and one without, in both cases. Its names are told by their letters. Romanian
+// names have the Ş, too: it counts only where Turkish is spoken.
+bool IsTurkish(const QString& name)
+{
+    static const QString kLetters = QStringLiteral("\u0130\u0131\u011E\u011F"); // İ ı Ğ ğ
+    const bool isTurkishDesk = QLocale().language() == QLocale::Turkish;
+    return std::ranges::any_of(name, [isTurkishDesk](QChar c) {
+        return kLetters.contains(c) || (isTurkishDesk && c.toUpper() == u'\u015E');
+    });
+}
+
+QChar Raised(QChar character, bool isTurkish)
+{
+    return isTurkish && character == u'i' ? QChar(u'\u0130') : character.toUpper();
+}
+
+QChar Lowered(QChar character, bool isTurkish)
+{
+    if (character == u'\u0130')
+        return u'i';
+    return isTurkish && character == u'I' ? QChar(u'\u0131') : character.toLower();
+}
+
+QString CapitalizedWord(QStringView word, bool isTurkish)
 {
     QString result;
     for (const QChar character : word)
-        result +=
-            result.isEmpty() || IsInitialWithApostrophe(result) ? character.toUpper() : character.toLower();
+        result += result.isEmpty() || IsInitialWithApostrophe(result) ? Raised(character, isTurkish)
+                                                                      : Lowered(character, isTurkish);
     return result;
 }
 
@@ -64,14 +88,14 @@ QStringList WordsOf(const QString& text)
 
 // Raises the first letter of every word, as many machines know capitals only. Who used both cases meant them:
 // "McDonald" and "van der Berg" stay.
-QString Capitalized(const QString& text)
+QString Capitalized(const QString& text, bool isTurkish)
 {
     QStringList words = WordsOf(text);
     const bool isWrittenWithCare = std::ranges::any_of(words, HasBothCases);
     for (QString& word : words) {
         const bool isSmall = word == word.toLower();
         if (!HasBothCases(word) && !(isWrittenWithCare && isSmall))
-            word = CapitalizedWord(word);
+            word = CapitalizedWord(word, isTurkish);
     }
     return words.join(QString());
 }
@@ -112,7 +136,7 @@ QString NormalizeDicomPersonName(const QString& text)
     TDICOMPersonName name(text);
     for (QString* part :
         {&name.familyName, &name.givenName, &name.middleName, &name.namePrefix, &name.nameSuffix})
-        *part = Capitalized(*part);
+        *part = Capitalized(*part, IsTurkish(text));
     PartAtBlank(name);
     QString result;
     for (const QString& part :

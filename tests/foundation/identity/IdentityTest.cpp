@@ -135,6 +135,8 @@ TEST(PersonName, AsShown)
         {"GRO\u00DF^\u00C9LISE", "Gro\u00DF, \u00C9lise"},
         {"O'BRIEN^D\u2019ARCY", "O'Brien, D\u2019Arcy"},
         {"O'Brien^pat", "O'Brien, Pat"},
+        {"\u0130BRAH\u0130M^I\u015EIL", "\u0130brahim, I\u015F\u0131l"}, // Turkish
+        {"\u015EERBAN^MIHAI", "\u015Eerban, Mihai"},                     // Romanian
         {"MILLER'S DOG^", "Miller's, Dog"},
         {"MCDONALD^ANN", "Mcdonald, Ann"},
         {"McDonald^ANN", "McDonald, Ann"},
