@@ -8,6 +8,7 @@
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/exchange/ScanConfig.h"
+#include "frame/gui/MomentField.h"
 #include "frame/services/ServiceAccessors.h"
 #include "import/PatientLines.h"
 #include "platform/AnsiText.h"
@@ -15,7 +16,6 @@
 #include <QApplication>
 #include <QComboBox>
 #include <QCompleter>
-#include <QDateTimeEdit>
 #include <QDesktopServices>
 #include <QDialog>
 #include <QDialogButtonBox>
@@ -131,7 +131,7 @@ private:
 
     IDataItem& m_item;
     QFormLayout* m_form;
-    QDateTimeEdit* m_moment;
+    TMomentField* m_moment;
     const QDateTime m_firstMoment;
     std::map<DicomTag, std::function<QString()>> m_values; // of the fields
 };
@@ -140,16 +140,14 @@ HeaderEditor::HeaderEditor(IDataItem& item, HeaderEditing editing)
     : QDialog(QApplication::activeWindow())
     , m_item(item)
     , m_form(new QFormLayout)
-    , m_moment(new QDateTimeEdit(this))
+    , m_moment(new TMomentField(this))
     , m_firstMoment(ContentMoment(
           ValueOf(item, tag::ContentDate), ValueOf(item, tag::ContentTime), QDateTime::currentDateTime()))
 {
     const bool isStored = editing == HeaderEditing::Stored;
     setWindowTitle(Text(isStored ? text::EditStoredImageData : text::EditImageData));
     AddPatientLines(*m_form, item);
-    m_moment->setDisplayFormat(QLocale().dateFormat(QLocale::ShortFormat) + QStringLiteral(" HH:mm:ss"));
-    m_moment->setDateTime(m_firstMoment);
-    m_moment->setCalendarPopup(true);
+    m_moment->SetMoment(m_firstMoment);
     m_form->addRow(Text(text::Date), m_moment);
 
     QWidget* first = nullptr;
@@ -168,6 +166,9 @@ HeaderEditor::HeaderEditor(IDataItem& item, HeaderEditing editing)
     auto* buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel, this);
     buttons->button(QDialogButtonBox::Ok)->setText(Text(isStored ? text::SaveShort : text::OK));
     buttons->button(QDialogButtonBox::Cancel)->setText(Text(text::CancelQuestion));
+    connect(m_moment, &TMomentField::Changed, this, [this, ok = buttons->button(QDialogButtonBox::Ok)] {
+        ok->setEnabled(m_moment->GetMoment().isValid());
+    });
     connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
     connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
     auto* side = new QHBoxLayout;
@@ -227,7 +228,7 @@ void HeaderEditor::WriteOverrides()
 {
     TDataset& overrides = OverridesOf(m_item);
     const bool hadMoment = overrides.Find(tag::ContentDate) || overrides.Find(tag::ContentTime);
-    const QDateTime moment = m_moment->dateTime();
+    const QDateTime moment = m_moment->GetMoment();
     if (hadMoment || moment.date() != m_firstMoment.date())
         overrides.SetString(tag::ContentDate, DateToDicomDate(moment.date()));
     if (hadMoment || moment.time() != m_firstMoment.time())

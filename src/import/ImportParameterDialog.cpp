@@ -3,10 +3,10 @@
 #include "foundation/dicom/DicomDateTime.h"
 #include "foundation/frames/ItemOverrides.h"
 #include "foundation/texts/Texts.h"
+#include "frame/gui/MomentField.h"
 #include "import/PatientLines.h"
 
 #include <QApplication>
-#include <QDateTimeEdit>
 #include <QDialog>
 #include <QDialogButtonBox>
 #include <QFormLayout>
@@ -38,7 +38,7 @@ private:
     const QDateTime m_fileMoment;
     QDateTime m_ownMoment;
     QPlainTextEdit* m_comment;
-    QDateTimeEdit* m_moment;
+    TMomentField* m_moment;
 };
 
 ImportParameterDialog::ImportParameterDialog(IDataItem& item)
@@ -46,7 +46,7 @@ ImportParameterDialog::ImportParameterDialog(IDataItem& item)
     , m_fileMoment(ContentMoment(DatasetOf(&item)->GetString(tag::ContentDate),
           DatasetOf(&item)->GetString(tag::ContentTime), QDateTime::currentDateTime()))
     , m_comment(new QPlainTextEdit(this))
-    , m_moment(new QDateTimeEdit(this))
+    , m_moment(new TMomentField(this))
 {
     const TDataset& overrides = OverridesOf(item);
     m_ownMoment = ContentMoment(
@@ -65,6 +65,9 @@ ImportParameterDialog::ImportParameterDialog(IDataItem& item)
     auto* buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel, this);
     buttons->button(QDialogButtonBox::Ok)->setText(Text(text::SaveShort));
     buttons->button(QDialogButtonBox::Cancel)->setText(Text(text::CancelQuestion));
+    connect(m_moment, &TMomentField::Changed, this, [this, ok = buttons->button(QDialogButtonBox::Ok)] {
+        ok->setEnabled(m_moment->GetMoment().isValid());
+    });
     connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
     connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
     auto* layout = new QVBoxLayout(this);
@@ -78,15 +81,13 @@ QGroupBox* ImportParameterDialog::MakeMomentChoice()
     auto* group = new QGroupBox(Text(text::DateOfTheImage), this);
     auto* ofFile = new QRadioButton(Text(text::FileDate), group);
     auto* own = new QRadioButton(Text(text::OtherDateAndTime), group);
-    m_moment->setDisplayFormat(QLocale().dateFormat(QLocale::ShortFormat) + QStringLiteral(" HH:mm:ss"));
-    m_moment->setCalendarPopup(true);
-    m_moment->setDateTime(m_fileMoment);
+    m_moment->SetMoment(m_fileMoment);
     m_moment->setEnabled(false);
     ofFile->setChecked(true);
     connect(own, &QRadioButton::toggled, this, [this](bool isOwn) {
         if (!isOwn)
-            m_ownMoment = m_moment->dateTime();
-        m_moment->setDateTime(isOwn ? m_ownMoment : m_fileMoment);
+            m_ownMoment = m_moment->GetMoment();
+        m_moment->SetMoment(isOwn ? m_ownMoment : m_fileMoment);
         m_moment->setEnabled(isOwn);
     });
     auto* layout = new QVBoxLayout(group);
@@ -98,7 +99,7 @@ QGroupBox* ImportParameterDialog::MakeMomentChoice()
 
 void ImportParameterDialog::WriteOverrides(IDataItem& item) const
 {
-    const QDateTime moment = m_moment->dateTime();
+    const QDateTime moment = m_moment->GetMoment();
     if (m_moment->isEnabled())
         LastMoment() = moment;
     TDataset& overrides = OverridesOf(item);

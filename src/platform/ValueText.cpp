@@ -8,6 +8,8 @@
 
 namespace {
 
+constexpr QChar kArabicPoint = u'\u066B';
+
 template <class T> std::optional<T> IfValid(const T& value)
 {
     return value.isValid() ? std::optional<T>(value) : std::nullopt;
@@ -30,8 +32,14 @@ std::optional<int> IntegerFromText(QStringView text)
 
 std::optional<double> FloatFromText(QStringView text)
 {
+    QString plain = text.trimmed().toString();
+    for (QChar& character : plain)
+        if (character.digitValue() >= 0)
+            character = QChar(u'0' + character.digitValue());
+        else if (character == u',' || character == kArabicPoint)
+            character = u'.';
     bool ok = false;
-    const double value = text.trimmed().toString().replace(u',', u'.').toDouble(&ok);
+    const double value = plain.toDouble(&ok);
     return ok && std::isfinite(value) ? std::optional(value) : std::nullopt;
 }
 

@@ -1,6 +1,5 @@
 // From what users type to what is asked for, and from answers to rows.
 
-#include "browser/query/DateField.h"
 #include "browser/query/FindSearchOptions.h"
 #include "browser/query/SearchFields.h"
 #include "browser/rows/Columns.h"
@@ -9,6 +8,7 @@
 #include "database/store/FindStatement.h"
 #include "foundation/dicom/Dataset.h"
 #include "frame/config/viewer/PatientListConfig.h"
+#include "frame/gui/DateField.h"
 
 #include <QComboBox>
 #include <QLocale>

@@ -2,6 +2,7 @@
 #include "platform/Drive.h"
 #include "platform/Exception.h"
 #include "platform/NetworkAdapter.h"
+#include "platform/ValueText.h"
 
 #include <gtest/gtest.h>
 
@@ -21,6 +22,14 @@ TEST(NetworkAdapter, AddressesAreReadInAnyForm)
         EXPECT_TRUE(HasMACAddress(*own));
         EXPECT_EQ(GetMACAddressText(), MACAddressToText(*own));
     }
+}
+
+TEST(ValueText, TakesNumbersAsPeopleTypeThem)
+{
+    for (const char* text : {"3.6", " 3,6 ", "\u0663\u066B\u0666", "\u06F3.\u06F6"})
+        EXPECT_EQ(FloatFromText(QString::fromUtf8(text)), 3.6) << text;
+    for (const char* text : {"", "3.6 mm", "1.000,5", "nan", "1e400"})
+        EXPECT_FALSE(FloatFromText(QString::fromUtf8(text))) << text;
 }
 
 TEST(Crc32, IsThatOfBzip2)

@@ -19,6 +19,7 @@
 #include "frame/actions/PluginManager.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
+#include "frame/gui/DateField.h"
 #include "frame/services/ServiceAccessors.h"
 #include "import/DirectoryJob.h"
 #include "interfaces/DataBase.h"
@@ -35,9 +36,11 @@
 #include <QApplication>
 #include <QComboBox>
 #include <QDialog>
+#include <QDialogButtonBox>
 #include <QDir>
 #include <QLineEdit>
 #include <QMimeData>
+#include <QPushButton>
 #include <QTest>
 #include <QTimer>
 #include <QUrl>
@@ -521,12 +524,18 @@ TEST_F(Import, AScannedImageAsksForItsHeader)
             choices.front()->setEditText("left knee");
             for (QLineEdit* const edit : editor->findChildren<QLineEdit*>(Qt::FindDirectChildrenOnly))
                 edit->setText(edit->validator() ? "2.5" : QString());
+            auto* const date = editor->findChild<TDateField*>();
+            date->clear();
+            EXPECT_FALSE(editor->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Ok)->isEnabled());
+            QTest::keyClicks(date, "31.12.1999");
             isAccepted ? editor->accept() : editor->reject();
         });
         watch.start(10);
     };
     const auto item = Open(MakeImage("cr.dcm", "7.1.1.1"));
     item->SetOptions(DataItemOption::Scanned);
+    const auto usual = qScopeGuard([locale = QLocale()] { QLocale::setDefault(locale); });
+    QLocale::setDefault(QLocale("de_DE"));
     answer(false);
     EXPECT_EQ(Store(item), "Import aborted by user.");
     EXPECT_FALSE(GetDataBase()->StudyExists({.studyInstanceUID = "7.1"}));
@@ -536,6 +545,7 @@ TEST_F(Import, AScannedImageAsksForItsHeader)
     stored.LoadFromFile(Store(item));
     EXPECT_EQ(stored.Data().GetString(tag::ImageComments), "left knee");
     EXPECT_EQ(stored.Data().GetString(tag::SeriesDescription), "left knee");
+    EXPECT_EQ(stored.Data().GetString(tag::ContentDate), "19991231");
     TSqlQuery journal(
         GetConnection(), "SELECT lastname, comment, dose FROM journal WHERE sopinstanceuid = :uid");
     ASSERT_TRUE(journal.Bind("uid", "7.1.1.1").ExecFirst());

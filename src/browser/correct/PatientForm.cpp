@@ -1,13 +1,13 @@
 #include "browser/correct/PatientForm.h"
 
 #include "browser/correct/PersonNameParts.h"
-#include "browser/query/DateField.h"
 #include "foundation/dicom/DicomUID.h"
 #include "foundation/files/DefaultProgram.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/exchange/ScanConfig.h"
+#include "frame/gui/DateField.h"
 #include "frame/services/ServiceAccessors.h"
 #include "platform/AnsiText.h"
 

@@ -1,8 +1,8 @@
 #include "browser/query/SearchFields.h"
 
-#include "browser/query/DateField.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/viewer/PatientListConfig.h"
+#include "frame/gui/DateField.h"
 #include "frame/gui/WindowSize.h"
 
 #include <QCheckBox>

@@ -5,6 +5,7 @@
 #include "foundation/services/Messages.h"
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
+#include "frame/gui/DateField.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/Viewer.h"
 #include "platform/Crc32.h"
@@ -12,7 +13,6 @@
 
 #include <QCheckBox>
 #include <QComboBox>
-#include <QDateEdit>
 #include <QDesktopServices>
 #include <QHBoxLayout>
 #include <QHeaderView>
@@ -63,14 +63,14 @@ TDBDeleteLogForm::TDBDeleteLogForm(QWidget* parent)
     : QDialog(parent)
     , m_table(new TSqlTableView(&m_rows))
     , m_hasRange(new QCheckBox(Text(text::Period)))
-    , m_from(new QDateEdit(QDate::currentDate()))
-    , m_to(new QDateEdit(QDate::currentDate()))
+    , m_from(new TDateField)
+    , m_to(new TDateField)
     , m_kind(new QComboBox)
 {
     setWindowTitle(Text(text::DeletedData));
     m_kind->addItems({Text(text::AllDeletions), Text(text::DeletedByUsers), Text(text::DeletedByTheProgram)});
-    for (QDateEdit* date : {m_from, m_to}) {
-        date->setCalendarPopup(true);
+    for (TDateField* date : {m_from, m_to}) {
+        date->SetDate(QDate::currentDate());
         date->setEnabled(false);
         connect(m_hasRange, &QCheckBox::toggled, date, &QWidget::setEnabled);
     }
@@ -103,10 +103,8 @@ void TDBDeleteLogForm::Update()
     QStringList conditions;
     SqlText text;
     if (m_hasRange->isChecked()) {
-        const auto [first, last] = std::minmax(m_from->date(), m_to->date());
-        conditions << QStringLiteral("(insertdate >= :date1) AND (insertdate < :date2)");
-        text.values = {{QStringLiteral("date1"), QDateTime(first, QTime(0, 0), Qt::UTC)},
-            {QStringLiteral("date2"), QDateTime(last.addDays(1), QTime(0, 0), Qt::UTC)}};
+        const auto [first, last] = PeriodOf(*m_from, *m_to);
+        AddPeriod(text, conditions, QStringLiteral("insertdate"), first, last);
         m_constraints << QStringLiteral("Range between %1 and %2")
                              .arg(DateToDisplayText(first), DateToDisplayText(last));
     }

@@ -6,7 +6,7 @@
 
 class QCheckBox;
 class QComboBox;
-class QDateEdit;
+class TDateField;
 class QPushButton;
 
 // What was deleted from the image database: when, by whom, and on which computer.
@@ -23,8 +23,8 @@ private:
     TSqlTableModel m_rows;
     TSqlTableView* m_table;
     QCheckBox* m_hasRange;
-    QDateEdit* m_from;
-    QDateEdit* m_to;
+    TDateField* m_from;
+    TDateField* m_to;
     QComboBox* m_kind;
     QStringList m_constraints; // of the rows on display, as the list names them
 };

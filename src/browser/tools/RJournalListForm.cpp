@@ -4,11 +4,11 @@
 #include "foundation/files/FileUtilities.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/texts/Texts.h"
+#include "frame/gui/DateField.h"
 #include "platform/DataFolder.h"
 
 #include <QCheckBox>
 #include <QComboBox>
-#include <QDateEdit>
 #include <QFileDialog>
 #include <QHBoxLayout>
 #include <QLabel>
@@ -58,8 +58,8 @@ TRJournalListForm::TRJournalListForm(QWidget* parent)
     , m_table(new TSqlTableView(&m_rows))
     , m_body(new QComboBox)
     , m_hasRange(new QCheckBox(Text(text::OnlyThisPeriod)))
-    , m_from(new QDateEdit(QDate::currentDate().addDays(-30)))
-    , m_to(new QDateEdit(QDate::currentDate()))
+    , m_from(new TDateField)
+    , m_to(new TDateField)
     , m_count(new QLabel)
     , m_export(new QPushButton(Text(text::ExportList)))
 {
@@ -75,11 +75,12 @@ TRJournalListForm::TRJournalListForm(QWidget* parent)
     const auto update = [this] { Guarded([this] { Update(); }); };
     connect(m_body, &QComboBox::currentIndexChanged, this, update);
     connect(m_hasRange, &QCheckBox::toggled, this, update);
-    for (QDateEdit* date : {m_from, m_to}) {
-        date->setCalendarPopup(true);
+    m_from->SetDate(QDate::currentDate().addDays(-30));
+    m_to->SetDate(QDate::currentDate());
+    for (TDateField* date : {m_from, m_to}) {
         date->setEnabled(false);
         connect(m_hasRange, &QCheckBox::toggled, date, &QWidget::setEnabled);
-        connect(date, &QDateEdit::dateChanged, this, update);
+        connect(date, &TDateField::DateEdited, this, update);
     }
     m_export->setAutoDefault(false);
     connect(m_export, &QPushButton::clicked, this, [this] { Guarded([this] { Export(); }); });
@@ -112,10 +113,8 @@ void TRJournalListForm::Update()
         text.values.emplace_back(QStringLiteral("body"), m_body->currentText());
     }
     if (m_hasRange->isChecked()) {
-        const auto [first, last] = std::minmax(m_from->date(), m_to->date());
-        conditions << QStringLiteral("recorddate >= :first AND recorddate < :last");
-        text.values.emplace_back(QStringLiteral("first"), QDateTime(first, QTime(0, 0), Qt::UTC));
-        text.values.emplace_back(QStringLiteral("last"), QDateTime(last.addDays(1), QTime(0, 0), Qt::UTC));
+        const auto [first, last] = PeriodOf(*m_from, *m_to);
+        AddPeriod(text, conditions, QStringLiteral("recorddate"), first, last);
     }
     if (!conditions.isEmpty())
         text.statement += QStringLiteral(" WHERE ") + conditions.join(QStringLiteral(" AND "));

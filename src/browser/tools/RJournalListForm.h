@@ -6,7 +6,7 @@
 
 class QCheckBox;
 class QComboBox;
-class QDateEdit;
+class TDateField;
 class QLabel;
 class QPushButton;
 
@@ -26,8 +26,8 @@ private:
     TSqlTableView* m_table;
     QComboBox* m_body;
     QCheckBox* m_hasRange;
-    QDateEdit* m_from;
-    QDateEdit* m_to;
+    TDateField* m_from;
+    TDateField* m_to;
     QLabel* m_count;
     QPushButton* m_export;
 };

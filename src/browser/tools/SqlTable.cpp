@@ -31,6 +31,18 @@ void TSqlTableModel::Open(const SqlText& text)
     Run(text.statement);
 }
 
+void AddPeriod(SqlText& text, QStringList& conditions, const QString& column, QDate first, QDate last)
+{
+    if (first.isValid()) {
+        conditions << column + QStringLiteral(" >= :first");
+        text.values.emplace_back(QStringLiteral("first"), QDateTime(first, QTime(0, 0), Qt::UTC));
+    }
+    if (last.isValid()) {
+        conditions << column + QStringLiteral(" < :last");
+        text.values.emplace_back(QStringLiteral("last"), QDateTime(last.addDays(1), QTime(0, 0), Qt::UTC));
+    }
+}
+
 TSqlTableModel::~TSqlTableModel()
 {
     m_thread.RunAtEnd([this] { m_query.reset(); });

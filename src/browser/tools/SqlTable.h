@@ -14,6 +14,9 @@ struct SqlText
     QString database = {}; // empty: the one on display
 };
 
+// Keeps the rows of these days, both included. An invalid date leaves its end open.
+void AddPeriod(SqlText& text, QStringList& conditions, const QString& column, QDate first, QDate last);
+
 // Reads rows as the user scrolls, so that a table of millions appears at once. Windows go on painting while
 // the database takes its time.
 class TSqlTableModel : public QAbstractTableModel

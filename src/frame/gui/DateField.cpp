@@ -1,4 +1,4 @@
-#include "browser/query/DateField.h"
+#include "frame/gui/DateField.h"
 
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
@@ -55,6 +55,14 @@ QDate ParseTypedDate(const QString& text)
     if (year.size() != 4) // "70" may be a child or its great-grandmother
         return {};
     return {year.toInt(), parts[order.indexOf(u'M')].toInt(), parts[order.indexOf(u'd')].toInt()};
+}
+
+std::pair<QDate, QDate> PeriodOf(const TDateField& from, const TDateField& to)
+{
+    const QDate first = from.GetDate();
+    const QDate last = to.GetDate();
+    const bool isTurned = first.isValid() && last.isValid() && last < first;
+    return isTurned ? std::pair(last, first) : std::pair(first, last);
 }
 
 TDateField::TDateField(QWidget* parent)

@@ -8,6 +8,11 @@
 // as "2024-01-31". Invalid for a date that doesn't exist.
 QDate ParseTypedDate(const QString& text);
 
+class TDateField;
+
+// The dates of two fields in their order. An end without a date is open.
+std::pair<QDate, QDate> PeriodOf(const TDateField& from, const TDateField& to);
+
 class TDateField : public QLineEdit
 {
     Q_OBJECT
