@@ -7,13 +7,23 @@
 
 namespace {
 
+// A spot, a magnification or a view that an implant is pushed aside for shows the breast only in part.
+bool IsStandardView(const TDataset* header)
+{
+    const TSequence* codes = header ? header->GetSequence(tag::ViewCodeSequence) : nullptr;
+    const TSequence* modifiers = codes && codes->GetCount() > 0
+        ? codes->GetItem(0).GetSequence(tag::ViewModifierCodeSequence)
+        : nullptr;
+    return !modifiers || modifiers->GetCount() == 0;
+}
+
 // Of several images of one view, the one with the greatest rank is shown.
 auto Rank(IImageItem& image)
 {
     const TDataset* header = DatasetOf(&image);
     const auto text = [&](DicomTag tag) { return header ? header->GetString(tag).trimmed() : QString(); };
     const QString acquired = text(tag::AcquisitionDate) + text(tag::AcquisitionTime);
-    return std::tuple(image.GetStudyDate(),
+    return std::tuple(image.GetStudyDate(), IsStandardView(header),
         text(tag::PresentationIntentType) != QLatin1String("FOR PROCESSING"),
         acquired.isEmpty() ? text(tag::ContentDate) + text(tag::ContentTime) : acquired,
         image.GetInstanceNumber());

@@ -17,7 +17,8 @@ struct MammoStudies
     Views prior;   // of the one before
 };
 
-// Of several images of one view the one made for presentation is taken, then the newest.
+// Of several images of one view, one of the whole breast is taken, then one made for presentation, then the
+// newest.
 MammoStudies CollectMammograms(const TPatient& patient);
 
 // Of two images of one view: the first one is of a newer study, or rather to be shown.
