@@ -11,6 +11,9 @@
 #include "interfaces/ViewItem.h"
 #include "support/TestFiles.h"
 #include "support/WaitFor.h"
+#include "viewer/grid/SeriesDrop.h"
+#include "viewer/index/PicIndex.h"
+#include "viewer/index/PicIndexForm.h"
 #include "viewer/protocols/HPManagerForm.h"
 #include "viewer/protocols/HangingProtocolManagerV3.h"
 #include "viewer/protocols/LayoutManager.h"
@@ -20,6 +23,7 @@
 #include <QAction>
 #include <QApplication>
 #include <QDialog>
+#include <QMimeData>
 #include <QTemporaryDir>
 #include <QTimer>
 
@@ -206,31 +210,50 @@ TEST_F(Hanging, BringsBackWhatWasCaptured)
 namespace {
 
 constexpr char kFourViews[] = "{A4A02090-57BB-4A70-8C29-2BF0037BB98D}";
+constexpr char kBothOblique[] = "{B535EF0D-D51A-459F-8BA3-5C4E6689C5A7}";
+constexpr char kBothCraniocaudal[] = "{B705ABF4-2662-444C-B2F4-60EBED7E081F}";
 constexpr char kLeftWithPrior[] = "{C7920CB2-C0E5-4590-B7BE-533AF3FD0F5F}";
+constexpr char kLeftObliqueWithPrior[] = "{99D3BEA8-D620-478E-851C-90C3578A112B}";
 
-// The four views of a study; their instances are named by year, side and view.
-QStringList MakeMammograms(const QTemporaryDir& folder, const char* year, const char* spacing)
+// The four views of a study, and a spot of the left breast that was taken last; their instances are named by
+// year and view. Oblique views come from a larger detector.
+QStringList MakeMammograms(
+    const QTemporaryDir& folder, const char* year, double spacing, bool hasSpot = false)
 {
+    constexpr struct
+    {
+        const char* side;
+        const char* code;
+        bool isOblique = false;
+        bool isSpot = false;
+    } kViews[] = {{"L", "399162004"}, {"R", "399162004"}, {"L", "399368009", true}, {"R", "399368009", true},
+        {"L", "399162004", false, true}};
     QStringList files;
     TDicomObject object;
     object.LoadFromFile(PydicomFile("CT_small.dcm"));
     TDataset& data = object.Data();
     data.SetString(tag::Modality, "MG");
+    data.SetString(tag::PatientID, "1.4");
+    data.SetString(tag::PatientName, "1.4");
     data.SetString(tag::StudyInstanceUID, QString("1.4.%1").arg(year));
     data.SetString(tag::StudyDate, QString(year) + "0101");
-    data.SetString(tag::PixelSpacing, QString("%1\\%1").arg(spacing));
-    TDataset& view = data.MakeSequence(tag::ViewCodeSequence).Add();
-    view.SetString(tag::CodingSchemeDesignator, "SCT");
-    for (const char* code : {"399162004", "399368009"}) // cranio-caudal, oblique
-        for (const char* side : {"L", "R"}) {
-            const QString name = QString("1.4.%1.%2").arg(year).arg(files.size() + 1);
-            view.SetString(tag::CodeValue, code);
-            data.SetString(tag::ImageLaterality, side);
-            data.SetString(tag::SeriesInstanceUID, name);
-            data.SetString(tag::SOPInstanceUID, name + ".1");
-            files << folder.filePath(name);
-            object.SaveToFile(files.back());
-        }
+    TDataset& code = data.MakeSequence(tag::ViewCodeSequence).Add();
+    code.SetString(tag::CodingSchemeDesignator, "SCT");
+    for (const auto& view : kViews) {
+        if (view.isSpot && !hasSpot)
+            continue;
+        const QString name = QString("1.4.%1.%2").arg(year).arg(files.size() + 1);
+        code.SetString(tag::CodeValue, view.code);
+        if (view.isSpot)
+            code.MakeSequence(tag::ViewModifierCodeSequence).Add().SetString(tag::CodeValue, "399055006");
+        data.SetString(tag::PixelSpacing, QString("%1\\%1").arg(spacing * (view.isOblique ? 1.2 : 1)));
+        data.SetString(tag::ImageLaterality, view.side);
+        data.SetString(tag::SeriesInstanceUID, name);
+        data.SetString(tag::SOPInstanceUID, name + ".1");
+        data.SetString(tag::InstanceNumber, QString::number(files.size() + 1));
+        files << folder.filePath(name);
+        object.SaveToFile(files.back());
+    }
     return files;
 }
 
@@ -270,8 +293,8 @@ TEST_F(Hanging, MammogramsMeetInTheMiddleAndMoveTogether)
 {
     GUIConfig().EnableMammoSync = true;
     GUIConfig().AutoRotateMammoImages = true;
-    const QStringList prior = MakeMammograms(m_folder, "2024", "0.7");
-    OpenFiles(prior + MakeMammograms(m_folder, "2026", "0.5"));
+    const QStringList prior = MakeMammograms(m_folder, "2024", 0.7);
+    OpenFiles(prior + MakeMammograms(m_folder, "2026", 0.5));
     EXPECT_TRUE(WaitFor([] { return GetLoadActions().GetAll().empty(); }));
     const std::string fourViews = "1.4.2026.4.1 1.4.2026.3.1 1.4.2026.2.1 1.4.2026.1.1";
     EXPECT_EQ(Shown(), fourViews) << "the prior study came first and had to leave";
@@ -310,7 +333,7 @@ TEST_F(Hanging, MammogramsThatComeLaterJoinTheOthers)
         OpenFiles(files);
         EXPECT_TRUE(WaitFor([] { return GetLoadActions().GetAll().empty(); }));
     };
-    const QStringList current = MakeMammograms(m_folder, "2026", "0.5");
+    const QStringList current = MakeMammograms(m_folder, "2026", 0.5);
     open(current.first(2));
     open(current.last(2));
     EXPECT_EQ(Shown(), "1.4.2026.4.1 1.4.2026.3.1 1.4.2026.2.1 1.4.2026.1.1");
@@ -322,8 +345,91 @@ TEST_F(Hanging, MammogramsThatComeLaterJoinTheOthers)
 
     Press(kLeftWithPrior);
     EXPECT_EQ(Shown(), "- 1.4.2026.3.1 - 1.4.2026.1.1");
-    open(MakeMammograms(m_folder, "2024", "0.7"));
+    open(MakeMammograms(m_folder, "2024", 0.7));
     EXPECT_EQ(Shown(), "1.4.2024.3.1 1.4.2026.3.1 1.4.2024.1.1 1.4.2026.1.1");
     EXPECT_TRUE(WaitFor([] { return ViewIn(0)->IsUpToDate() && ViewIn(1)->IsUpToDate(); }));
     EXPECT_NEAR(SizeIn(0), SizeIn(1), 0.01);
+}
+
+// Whoever puts them there.
+TEST_F(Hanging, MammogramsLieTheSameHoweverTheyHaveCome)
+{
+    GUIConfig().AutoRotateMammoImages = true;
+    OpenFiles(MakeMammograms(m_folder, "2024", 0.7) + MakeMammograms(m_folder, "2026", 0.5, true));
+    EXPECT_TRUE(WaitFor([] { return GetLoadActions().GetAll().empty(); }));
+    const auto look = [](int area) {
+        EXPECT_TRUE(WaitFor([&] { return ViewIn(area) && ViewIn(area)->IsUpToDate(); }));
+        const bool isMirrored = ViewIn(area)->GetTransformInfo()->GetOrientation().IsMirrored();
+        return QString("%1 %2 %3").arg(SizeIn(area), 0, 'f', 2).arg(GapIn(area), 0, 'f', 0).arg(isMirrored);
+    };
+    Press(kLeftObliqueWithPrior);
+    ASSERT_EQ(Shown(), "1.4.2024.3.1 1.4.2026.3.1");
+    const QString expected = look(0) + ", " + look(1);
+
+    const auto prior = SeriesOf("1.4.2024.3.1");
+    ISeriesArea* const area = Grid().GetSeriesArea(0);
+    TPicIndex& thumbnails = *FindPicIndex(*GetViewerWindows()->GetWindow(0));
+    const std::pair<const char*, std::function<void()>> roads[] = {
+        {"drag", [&] { DropOn(*area, *MakeSeriesDrag(*prior->Get(0))); }},
+        {"place beside a thumbnail", [&] { Q_EMIT thumbnails.PlaceClicked(prior, 0); }},
+        {"thumbnail",
+            [&] {
+                GetGUIManager()->SetActiveViewPort(area->GetViewPort(0));
+                Q_EMIT thumbnails.ImageClicked(prior->Get(0));
+            }},
+    };
+    for (const auto& [name, go] : roads) {
+        Press(kBothOblique);
+        ASSERT_EQ(Shown(), "1.4.2026.4.1 1.4.2026.3.1");
+        go();
+        ASSERT_EQ(Shown(), "1.4.2024.3.1 1.4.2026.3.1") << name;
+        EXPECT_EQ(look(0) + ", " + look(1), expected) << name;
+    }
+
+    Press(kBothCraniocaudal);
+    EXPECT_EQ(Shown(), "1.4.2026.2.1 1.4.2026.1.1") << "the spot was taken later, but shows a part only";
+    for (const int i : {0, 1}) {
+        GetGUIManager()->SetActiveViewPort(Grid().GetSeriesArea(i)->GetViewPort(0));
+        Press("{D112E3D5-81A6-46BE-9C2D-42DDA82C7921}"); // the next series
+    }
+    EXPECT_EQ(Shown(), "1.4.2026.3.1 1.4.2026.2.1");
+    look(0);
+    look(1);
+    EXPECT_NEAR(SizeIn(0), SizeIn(1), 0.01);
+    GUIConfig().AutoRotateMammoImages = false;
+}
+
+TEST_F(Hanging, MammogramsKeepTheirWindowsUntilTheUserChangesThem)
+{
+    const auto chooseWindow = [](int area, double window) {
+        GetGUIManager()->SetActiveViewPort(Grid().GetSeriesArea(area)->GetViewPort(0));
+        ChangeActiveWindow([&](WindowLevelValues& values) { values.window = window; });
+    };
+    const auto windows = [] {
+        QStringList list;
+        for (int area = 0; area < Grid().GetSeriesAreaCount(); ++area)
+            list << QString::number(WindowIn(area));
+        return list.join(' ').toStdString();
+    };
+    for (const QString& file : MakeMammograms(m_folder, "2024", 0.7) + MakeMammograms(m_folder, "2026", 0.5))
+        GetDataBase()->ImportFile(file);
+    Open("1.4");
+    Press(kLeftWithPrior);
+    for (int area = 0; area < 4; ++area)
+        chooseWindow(area, 100 * (area + 1));
+    CloseFormerPatients(*RequireService<IDataContainer2>("IDataContainer2"));
+
+    GUIConfig().EnableMammoSync = true;
+    Open("1.4");
+    Press(kFourViews);
+    const double unchanged = WindowIn(0);
+    Press(kLeftWithPrior);
+    EXPECT_EQ(windows(), "100 200 300 400");
+    Press(kFourViews);
+    EXPECT_EQ(windows(), QString("%1 200 %1 400").arg(unchanged).toStdString());
+
+    SeriesOf("1.4.2024.3.1")->Connect(Grid().GetSeriesArea(0));
+    chooseWindow(1, 555);
+    EXPECT_EQ(windows(), "100 555 555 555") << "the prior study keeps its own";
+    GUIConfig().EnableMammoSync = false;
 }

@@ -69,17 +69,10 @@ TMammographyHelper* MammographyOf(const ISeriesGrid& grid)
 
 void LayOutMammography(ISeriesGrid& grid)
 {
-    DivideGrid(grid, FourViewLayout());
+    const MammoLayout layout = FourViewLayout();
+    DivideGrid(grid, layout.columns, layout.rows);
     if (TMammographyHelper* helper = MammographyOf(grid))
-        helper->BeginLayout(false);
-}
-
-void Hang(const ISeriesGrid& grid, TSeries& series, IImageItem& image, ISeriesArea& area)
-{
-    if (TMammographyHelper* helper = MammographyOf(grid))
-        helper->Hang(series, image, area);
-    else
-        series.Connect(&area, true, true);
+        helper->EndMammoLayout();
 }
 
 // Right breast on the left, oblique views first. Null for unknown views, which have no place of their own.
@@ -94,7 +87,7 @@ void PlaceMammograms(ISeriesGrid& grid, const TPatient& patient)
     LayOutMammography(grid);
     for (const auto& series : CollectMammograms(patient).current)
         if (const auto image = series ? FirstImage(*series) : nullptr)
-            Hang(grid, *series, *image, *AreaOfView(grid, image->GetMammoView()));
+            series->Connect(AreaOfView(grid, image->GetMammoView()));
 }
 
 void PlaceInFreeAreas(const ISeriesGrid& grid, const SeriesList& list)
@@ -182,11 +175,11 @@ void PlaceMammogram(const ISeriesGrid& grid, IImageItem& image, TSeries& series)
     ISeriesArea* free = FindFreeArea(grid, patientKey);
     const auto guest = FindGuest(grid, image, patientKey);
     if (guest && free)
-        guest->Connect(free, true, true);
+        guest->Connect(free);
     if (own && (own->IsEmpty() || guest))
-        Hang(grid, series, image, *own);
+        series.Connect(own);
     else if (free)
-        series.Connect(free, true, true);
+        series.Connect(free);
 }
 
 bool HangsByView(const IImageItem& image)
@@ -242,7 +235,7 @@ bool TSeriesPlacement::LayOut(const IImageItem& image)
         return false;
     // Those that hang already stay what they are to each other.
     const TMammographyHelper* helper = MammographyOf(*grid);
-    if (!helper || !helper->IsArranged())
+    if (!helper || !helper->HasPairs())
         LayOutMammography(*grid);
     return true;
 }
@@ -253,7 +246,7 @@ void TSeriesPlacement::Place(TSeries& series, IImageItem& firstImage)
     if (!grid)
         return;
     if (const auto position = FindPosition(series, firstImage)) {
-        ShowIn(*grid->GetSeriesArea(*position), series, firstImage);
+        series.Connect(grid->GetSeriesArea(*position), true, false);
         return;
     }
     if (TMammographyHelper* helper = FindChosenLayout(*grid, series, firstImage))
@@ -280,13 +273,11 @@ void TSeriesPlacement::ShowDocument(const std::shared_ptr<IDataItem>& document)
     });
 }
 
-void ShowIn(ISeriesArea& area, TSeries& series, IImageItem& firstImage)
+void DivideGrid(ISeriesGrid& grid, int columns, int rows)
 {
-    const ISeriesGrid* grid = area.GetSeriesGrid();
-    if (grid && HangsByView(firstImage) && firstImage.GetMammoView() != 0)
-        Hang(*grid, series, firstImage, area);
-    else
-        series.Connect(&area, true, false);
+    grid.SetLayout(columns, rows);
+    for (ISeriesArea* area : AreasOf(grid))
+        area->SetLayout(1, 1);
 }
 
 void ShowSeries(ISeriesGrid& grid, int patientKey, int firstSeries, bool clearFirst)

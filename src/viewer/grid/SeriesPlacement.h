@@ -22,8 +22,8 @@ public:
 // The series has something to show other than MR localizers.
 bool HasImages(const TSeries& series);
 
-// Shows a series as its images are read: mammograms with their chest wall at the edge of the area.
-void ShowIn(ISeriesArea& area, TSeries& series, IImageItem& firstImage);
+// One image in each area.
+void DivideGrid(ISeriesGrid& grid, int columns, int rows);
 
 // Shows the patient's series, counted over all studies, from the given one on in the areas that are free.
 // Those with nothing but MR localizers are left out. With the mammography module, mammograms take the places

@@ -15,19 +15,19 @@ constexpr MammoLayout kLayouts[] = {
     {"{31FF26FF-DE05-412D-9165-FC040071AF8F}", "actMammoCC1To1", "F6", text::MammoBothPixels, "CC", 2, 1,
         "C2 C1", true},
     {"{C7920CB2-C0E5-4590-B7BE-533AF3FD0F5F}", "actMammoLeftPrior", "F7", text::MammoLeftPrior, "", 2, 2,
-        "P3R C3 P1R C1"},
+        "P3 C3 P1 C1"},
     {"{CBB4D4FB-55F1-448C-A819-A8105254735D}", "actMammoRightPrior", "F8", text::MammoRightPrior, "", 2, 2,
-        "P4 C4R P2 C2R"},
+        "P4 C4 P2 C2"},
     {"{99D3BEA8-D620-478E-851C-90C3578A112B}", "actMammoLeftMLOPrior", "F9", text::MammoLeftViewPrior, "MLO",
-        2, 1, "P3R C3"},
+        2, 1, "P3 C3"},
     {"{7E5A5028-69E4-42D2-B1B6-1163F0F72567}", "actMammoLeftCCPrior", "F10", text::MammoLeftViewPrior, "CC",
-        2, 1, "P1R C1"},
+        2, 1, "P1 C1"},
     {"{5C2B60B2-B965-4771-A539-432B448CC2E1}", "actMammoRightMLOPrior", "F11", text::MammoRightViewPrior,
-        "MLO", 2, 1, "P4 C4R"},
+        "MLO", 2, 1, "P4 C4"},
     {"{499E8CF4-5708-4589-85C5-B298C6B7C426}", "actMammoRightCCPrior", "F12", text::MammoRightViewPrior, "CC",
-        2, 1, "P2 C2R"},
+        2, 1, "P2 C2"},
     {"{F00EF225-4A5A-4D60-BA5F-6DB8438F9245}", "actMammoAllPriors", "Ctrl+F12", text::MammoAllPriors, "", 4,
-        2, "P3R C3 P4 C4R P1R C1 P2 C2R"},
+        2, "P3 C3 P4 C4 P1 C1 P2 C2"},
 };
 
 }
@@ -51,18 +51,11 @@ std::vector<MammoPlace> MammoLayout::GetPlaces() const
 {
     std::vector<MammoPlace> result;
     for (const QString& place : QString::fromLatin1(places).split(u' '))
-        result.push_back({place[0] == u'P', place[1].digitValue(), place.endsWith(u'R')});
+        result.push_back({place[0] == u'P', place[1].digitValue()});
     return result;
 }
 
 bool MammoLayout::HasPriors() const
 {
     return std::ranges::any_of(GetPlaces(), &MammoPlace::isPrior);
-}
-
-void DivideGrid(ISeriesGrid& grid, const MammoLayout& layout)
-{
-    grid.SetLayout(layout.columns, layout.rows);
-    for (int i = 0; i < grid.GetSeriesAreaCount(); ++i)
-        grid.GetSeriesArea(i)->SetLayout(1, 1);
 }

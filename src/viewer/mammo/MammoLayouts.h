@@ -12,10 +12,7 @@ struct MammoPlace
 {
     bool isPrior = false;
     int view = 0; // as IImageItem::GetMammoView says
-    bool isMirrored = false;
 };
-
-class ISeriesGrid;
 
 struct MammoLayout
 {
@@ -26,7 +23,7 @@ struct MammoLayout
     const char* argument;
     int columns;
     int rows;
-    // Area by area: "C4" is the view 4 of the current study, "P3R" the view 3 of the prior one, mirrored.
+    // Area by area: "C4" is the view 4 of the current study, "P3" the view 3 of the prior one.
     const char* places;
     bool isPixelForPixel = false;
 
@@ -38,6 +35,3 @@ std::span<const MammoLayout> MammoLayouts();
 // The four views of the current study; these stand so already while they are being loaded. Its grid is the
 // one that the user has chosen.
 MammoLayout FourViewLayout();
-
-// One image in each area.
-void DivideGrid(ISeriesGrid& grid, const MammoLayout& layout);

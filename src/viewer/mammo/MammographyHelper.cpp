@@ -2,14 +2,17 @@
 
 #include "data/container/PatientTree.h"
 #include "filters/framework/FilterSetting.h"
-#include "filters/transform/TransformationSetting.h"
 #include "filters/windowlevel/WindowLevelSetting.h"
+#include "foundation/dicom/Dataset.h"
 #include "foundation/identity/DicomIdfrs.h"
 #include "foundation/services/Guarded.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataContainer.h"
 #include "interfaces/ViewItem.h"
+#include "viewer/grid/SeriesArea.h"
+#include "viewer/grid/SeriesGrid.h"
+#include "viewer/grid/SeriesPlacement.h"
 #include "viewer/mammo/MammoStudies.h"
 #include "viewer/protocols/HangableStudies.h"
 
@@ -20,11 +23,55 @@ namespace {
 
 constexpr Orientation kMirrored(6); // left and right exchanged
 
-// Where the chest wall is: right breasts are taken with theirs at the right.
-Lean ChestWallOf(const IImageItem& image, Orientation orientation)
+// Areas 0 and 1 are a pair, 2 and 3, and so on.
+bool HasPairsOfAreas(const TSeriesGrid& grid)
 {
-    const bool isRightBreast = image.GetMammoView() % 2 == 0;
-    return isRightBreast != orientation.IsMirrored() ? Lean::Right : Lean::Left;
+    const int columns = grid.GetLayout().GetColumns();
+    return (columns == 2 || columns == 4) && grid.GetLayout().GetRows() <= 2
+        && std::ranges::all_of(grid.GetAreas(), &TSeriesArea::IsSingleTile);
+}
+
+std::shared_ptr<IViewItem> ViewIn(const ISeriesArea* area)
+{
+    return area ? area->GetViewPort(0)->GetViewItem() : nullptr;
+}
+
+std::shared_ptr<IViewItem> ViewOf(const std::weak_ptr<ISeries2SAConnection>& place)
+{
+    const auto connection = place.lock();
+    return connection ? ViewIn(connection->GetSeriesArea()) : nullptr;
+}
+
+std::shared_ptr<IImageItem> ImageIn(const ISeriesArea* area)
+{
+    const auto view = ViewIn(area);
+    return view ? view->GetImageItem() : nullptr;
+}
+
+bool IsMammogram(const IImageItem& image)
+{
+    return image.GetModality() == QLatin1String("MG");
+}
+
+// Nothing when the image doesn't tell.
+std::optional<bool> ShowsRightBreast(IImageItem& image)
+{
+    if (const int view = image.GetMammoView())
+        return view % 2 == 0;
+    const TDataset* header = DatasetOf(&image);
+    const QString side = header ? header->GetString(tag::ImageLaterality).trimmed() : QString();
+    return side == QLatin1String("R") ? std::optional(true)
+        : side == QLatin1String("L")  ? std::optional(false)
+                                      : std::nullopt;
+}
+
+// In millimetres as it is shown; empty when it isn't known.
+QSizeF SizeOf(const IImageItem& image)
+{
+    const QSizeF spacing = image.GetFrameFacts(0).pixelSpacing;
+    return spacing.isEmpty()
+        ? QSizeF()
+        : QSizeF(image.GetWidth() * spacing.width(), image.GetHeight() * spacing.height());
 }
 
 QSizeF SpacingOf(const IViewItem& view)
@@ -39,9 +86,25 @@ std::shared_ptr<TSeries> SeriesFor(const MammoPlace& place, const MammoStudies& 
     return (place.isPrior ? studies.prior : studies.current)[place.view];
 }
 
-template <class Setting> std::shared_ptr<Setting> FindSetting(const IViewItem& view, std::string_view filter)
+std::shared_ptr<TSeries> SeriesIn(const ISeriesArea& area)
 {
-    return std::dynamic_pointer_cast<Setting>(view.FindFilterSetting(filter));
+    const auto connection = area.GetConnection();
+    return connection ? connection->GetSeries() : nullptr;
+}
+
+std::shared_ptr<TStudy> StudyOf(const std::weak_ptr<ISeries2SAConnection>& place)
+{
+    const auto connection = place.lock();
+    const auto series = connection ? connection->GetSeries() : nullptr;
+    return series ? series->GetStudy() : nullptr;
+}
+
+template <class Setting> std::shared_ptr<Setting> FindSetting(const std::shared_ptr<IViewItem>& view)
+{
+    constexpr bool isPlacement = std::is_same_v<Setting, TLTransformationFS>;
+    return view ? std::dynamic_pointer_cast<Setting>(
+               view->FindFilterSetting(isPlacement ? filterid::Transformation : filterid::WindowLevel))
+                : nullptr;
 }
 
 // The pan of the partner: as far in millimetres, in the mirror where they lean at opposite sides.
@@ -78,7 +141,7 @@ std::shared_ptr<IViewItem> FindMammogram(IViewerWindow& window, const std::share
     std::shared_ptr<IViewItem> view = active;
     const ISeriesGrid& grid = window.GetSeriesGrid();
     for (int i = 0; !view && i < grid.GetSeriesAreaCount(); ++i)
-        view = grid.GetSeriesArea(i)->GetViewPort(0)->GetViewItem();
+        view = ViewIn(grid.GetSeriesArea(i));
     const auto image = view ? view->GetImageItem() : nullptr;
     return image && image->GetMammoView() != 0 ? view : nullptr;
 }
@@ -87,9 +150,11 @@ TMammographyHelper::TMammographyHelper(IViewerWindow& window)
     : QObject(window.GetWidget())
     , m_window(window)
 {
+    if (const auto gui = FindService<IGUIManager>())
+        m_subscriptions.push_back(gui->AddObserver(this));
     for (const std::string_view id : {filterid::Transformation, filterid::WindowLevel})
         if (const auto filter = FindFilter(id))
-            m_filters.push_back(filter->AddListener(this));
+            m_subscriptions.push_back(filter->AddListener(this));
 }
 
 TMammographyHelper& TMammographyHelper::Of(IViewerWindow& window)
@@ -100,26 +165,47 @@ TMammographyHelper& TMammographyHelper::Of(IViewerWindow& window)
     return *new TMammographyHelper(window);
 }
 
-void TMammographyHelper::BeginLayout(bool hasPriors)
-{
-    m_places.assign(m_window.GetSeriesGrid().GetSeriesAreaCount(), {});
-    m_sharesWindow = !hasPriors;
-    m_chosen.reset();
-}
+// Hanging by function keys
 
-bool TMammographyHelper::IsArranged() const
+void TMammographyHelper::ApplyMammoLayout(const MammoLayout& layout, const IViewItem& view)
 {
-    if (!m_sharesWindow && !m_chosen)
-        return false;
-    for (int i = 0; i < std::ssize(m_places); ++i)
-        if (GetView(i))
-            return true;
-    return false;
+    const auto container = RequireService<IDataContainer2>("IDataContainer2");
+    const auto patient = container->FindPatient(TDicomIdfrs::CreateForItem(*view.GetDataItem()));
+    if (!patient)
+        return;
+    const MammoStudies studies = CollectMammograms(*patient);
+    m_chosen = {layout, patient, {}};
+    const ISeriesArea* first = nullptr;
+    {
+        const QScopedValueRollback changing(m_isChanging, true);
+        DivideGrid(m_window.GetSeriesGrid(), layout.columns, layout.rows);
+        for (const MammoPlace& place : layout.GetPlaces()) {
+            ISeriesArea& area = *m_window.GetSeriesGrid().GetSeriesArea(std::ssize(m_chosen->hung));
+            const auto series = SeriesFor(place, studies);
+            if (series)
+                series->Connect(&area);
+            else
+                area.Clear();
+            m_chosen->hung.push_back(series);
+            first = !first && series ? &area : first;
+        }
+    }
+    m_places.clear(); // those that hung there before begin anew, too
+    Arrange();
+    // This change makes the image at its side take over the zoom.
+    if (const auto shown = layout.isPixelForPixel ? ViewIn(first) : nullptr) {
+        const AutomaticChanges automatic;
+        shown->SetHighlighted(true);
+        if (const auto setting = shown->FindFilterSetting(filterid::Transformation))
+            setting->Changed(nullptr); // it may have been rendered already
+    }
 }
 
 bool TMammographyHelper::IsChosenFor(int patientKey) const
 {
-    const auto patient = m_chosen && IsArranged() ? m_patient.lock() : nullptr;
+    const bool stillHangs =
+        m_chosen && HasPairs() && m_window.GetSeriesGrid().GetSeriesAreaCount() == std::ssize(m_chosen->hung);
+    const auto patient = stillHangs ? m_chosen->patient.lock() : nullptr;
     return patient && patient->GetKey() == patientKey;
 }
 
@@ -131,113 +217,149 @@ void TMammographyHelper::Complete()
 
 void TMammographyHelper::HangNews()
 {
-    const auto patient = m_patient.lock();
+    const auto patient = m_chosen ? m_chosen->patient.lock() : nullptr;
     if (!patient || !IsChosenFor(patient->GetKey()))
         return;
     const MammoStudies studies = CollectMammograms(*patient);
-    const std::vector<MammoPlace> places = m_chosen->GetPlaces();
+    const std::vector<MammoPlace> places = m_chosen->layout.GetPlaces();
     for (int i = 0; i < std::ssize(places); ++i) {
         ISeriesArea& area = *m_window.GetSeriesGrid().GetSeriesArea(i);
         const auto series = SeriesFor(places[i], studies);
-        const auto shown = GetView(i) ? m_places[i].series.lock() : nullptr;
-        const bool isTaken = !shown && !area.IsEmpty(); // by what the user has put there
+        const auto shown = SeriesIn(area);
+        const bool isTaken = shown && shown != m_chosen->hung[i].lock(); // by what the user has put there
         if (!series || series == shown || isTaken)
             continue;
-        Hang(*series, *FirstImage(*series), area, places[i].isMirrored);
-        const QScopedValueRollback changing(m_isChanging, true);
-        if (GetView(i ^ 1))
-            FollowPlacement(i ^ 1);
+        series->Connect(&area);
+        m_chosen->hung[i] = series;
     }
 }
 
-void TMammographyHelper::ApplyMammoLayout(const MammoLayout& layout, const IViewItem& view)
+// Side by side
+
+void TMammographyHelper::ViewsChanged(ISeriesArea& area)
 {
-    const auto container = RequireService<IDataContainer2>("IDataContainer2");
-    const auto patient = container->FindPatient(TDicomIdfrs::CreateForItem(*view.GetDataItem()));
-    if (!patient)
+    if (area.GetSeriesGrid() == &m_window.GetSeriesGrid() && !m_isChanging)
+        Arrange();
+}
+
+std::vector<TMammographyHelper::Place> TMammographyHelper::FindPlaces() const
+{
+    std::vector<Place> places;
+    const auto& grid = dynamic_cast<const TSeriesGrid&>(m_window.GetSeriesGrid());
+    if (!GUIConfig().IsMammoModuleActive() || !HasPairsOfAreas(grid))
+        return places;
+    for (const TSeriesArea* area : grid.GetAreas()) {
+        const auto image = ImageIn(area);
+        if (!image || !IsMammogram(*image))
+            continue;
+        const auto partner = ImageIn(grid.GetSeriesArea(area->GetIndex() ^ 1));
+        const bool isBesideOther = partner && !IsMammogram(*partner);
+        const bool isAtLeft = area->GetIndex() % 2 == 0; // where right breasts hang
+        const bool isRight = ShowsRightBreast(*image).value_or(isAtLeft);
+        const bool isMirrored = isRight != isAtLeft && !isBesideOther && GUIConfig().AutoRotateMammoImages;
+        places.push_back({.connection = area->GetConnection(),
+            .orientation = isMirrored ? kMirrored : Orientation(),
+            .lean = isRight != isMirrored ? Lean::Right : Lean::Left}); // the chest wall is there
+    }
+    return places;
+}
+
+void TMammographyHelper::Arrange()
+{
+    const std::vector<Place> former = std::exchange(m_places, FindPlaces());
+    if (former.empty() && m_places.empty())
         return;
-    const MammoStudies studies = CollectMammograms(*patient);
-    DivideGrid(m_window.GetSeriesGrid(), layout);
-    BeginLayout(layout.HasPriors());
-    m_chosen = layout;
-    m_patient = patient;
-    const std::vector<MammoPlace> places = layout.GetPlaces();
-    int first = -1;
-    for (int i = 0; i < std::ssize(places); ++i) {
-        ISeriesArea& area = *m_window.GetSeriesGrid().GetSeriesArea(i);
-        if (const auto series = SeriesFor(places[i], studies)) {
-            Hang(*series, *FirstImage(*series), area, places[i].isMirrored);
-            first = first < 0 ? i : first;
+    const QScopedValueRollback changing(m_isChanging, true);
+    const AutomaticChanges automatic;
+    for (const Place& place : former)
+        if (!Find(m_places, place))
+            Release(place);
+    std::vector<const Place*> news;
+    for (Place& place : m_places) {
+        const Place* known = Find(former, place);
+        if (known && known->orientation == place.orientation && known->lean == place.lean) {
+            place.windowRevision = known->windowRevision;
         } else {
-            area.Clear();
+            Begin(place);
+            news.push_back(&place);
         }
     }
-    // This change makes the image at its side take over the zoom.
-    if (const auto shown = layout.isPixelForPixel && first >= 0 ? GetView(first) : nullptr) {
-        const AutomaticChanges automatic;
-        shown->SetHighlighted(true);
-        if (const auto setting = shown->FindFilterSetting(filterid::Transformation))
-            setting->Changed(nullptr); // it may have been rendered already
-    }
+    ShareRoom();
+    for (const Place* place : news)
+        if (const Place* partner = FindPartner(*place);
+            partner && std::ranges::find(news, partner) == news.end())
+            FollowPlacement(*partner);
 }
 
-void TMammographyHelper::Hang(TSeries& series, IImageItem& image, ISeriesArea& area, bool isMirrored)
+const TMammographyHelper::Place* TMammographyHelper::Find(
+    const std::vector<Place>& places, const Place& place)
 {
-    series.Connect(&area, true, true);
+    const auto found = std::ranges::find(
+        places, place.connection.lock(), [](const Place& p) { return p.connection.lock(); });
+    return found == places.end() ? nullptr : &*found;
+}
+
+const TMammographyHelper::Place* TMammographyHelper::FindPartner(const Place& place) const
+{
+    const auto connection = place.connection.lock();
+    const ISeriesArea* area = connection ? connection->GetSeriesArea() : nullptr;
+    const ISeriesArea* partner =
+        area ? m_window.GetSeriesGrid().GetSeriesArea(area->GetIndex() ^ 1) : nullptr;
+    return partner ? Find(m_places, {.connection = partner->GetConnection()}) : nullptr;
+}
+
+// All images of its series lie so, also those that come later.
+void TMammographyHelper::Begin(Place& place)
+{
+    const auto connection = place.connection.lock();
     const auto filter = FindFilter(filterid::Transformation);
     const auto setting =
         filter ? std::dynamic_pointer_cast<TLTransformationFS>(filter->CreateFilterSetting()) : nullptr;
-    if (!setting)
+    if (!setting || !connection->GetSeries())
         return;
-    const QSizeF spacing = image.GetFrameFacts(0).pixelSpacing;
-    m_places.resize(m_window.GetSeriesGrid().GetSeriesAreaCount());
-    m_places[area.GetIndex()] = {.series = series.weak_from_this(),
-        .size = spacing.isEmpty()
-            ? QSizeF()
-            : QSizeF(image.GetWidth() * spacing.width(), image.GetHeight() * spacing.height()),
-        .placement = setting};
-
-    const QScopedValueRollback changing(m_isChanging, true);
-    const AutomaticChanges automatic;
-    series.ShareSetting(setting);
+    connection->GetSeries()->ShareSetting(setting);
     EditValues(*setting, nullptr, [&](TransformationValues& values) {
-        values.orientation = isMirrored && GUIConfig().AutoRotateMammoImages ? kMirrored : Orientation();
-        values.lean = ChestWallOf(image, values.orientation);
+        values.orientation = place.orientation;
+        values.lean = place.lean;
     });
-    ShareRoom();
+    if (const auto window = FindSetting<TWindowLevelFS>(ViewOf(place.connection)))
+        place.windowRevision = window->GetUserRevision(); // of earlier days, or of another place
+}
+
+// It hangs there still, but no longer in a pair. What the user has enlarged stays in the middle.
+void TMammographyHelper::Release(const Place& place)
+{
+    const auto view = ViewOf(place.connection);
+    if (const auto setting = FindSetting<TLTransformationFS>(view))
+        EditValues(*setting, nullptr, [&](TransformationValues& values) {
+            values.centre =
+                values.zoomFactor == 1 ? QPointF() : PanOf(values, view->GetTransformInfo()->GetPlacement());
+            if (values.orientation == place.orientation)
+                values.orientation = {};
+            values.lean = Lean::None;
+            values.room = {};
+        });
 }
 
 // All are shown at one size from the start, however large their detectors were.
-void TMammographyHelper::ShareRoom()
+void TMammographyHelper::ShareRoom() const
 {
     QSizeF room(0, 0);
     bool isKnown = true;
-    for (const Place& place : m_places)
-        if (!place.series.expired()) {
-            room = room.expandedTo(place.size);
-            isKnown = isKnown && !place.size.isEmpty();
-        }
-    for (int i = 0; i < std::ssize(m_places); ++i) {
-        const auto view = GetView(i);
-        const auto setting = std::dynamic_pointer_cast<TLTransformationFS>(
-            view ? view->FindFilterSetting(filterid::Transformation) : m_places[i].placement);
-        if (setting)
-            EditValues(*setting, nullptr,
-                [&](TransformationValues& values) { values.room = isKnown ? room : QSizeF(); });
+    for (const Place& place : m_places) {
+        const auto view = ViewOf(place.connection);
+        const auto image = view ? view->GetImageItem() : nullptr;
+        const QSizeF size = image ? SizeOf(*image) : QSizeF();
+        room = room.expandedTo(size);
+        isKnown = isKnown && !size.isEmpty();
     }
-}
-
-std::shared_ptr<IViewItem> TMammographyHelper::GetView(int area) const
-{
-    const ISeriesGrid& grid = m_window.GetSeriesGrid();
-    if (area >= std::ssize(m_places) || grid.GetSeriesAreaCount() != std::ssize(m_places))
-        return nullptr;
-    const auto series = m_places[area].series.lock();
-    const auto connection = grid.GetSeriesArea(area)->GetConnection();
-    if (!series || !connection || connection->GetSeries() != series)
-        return nullptr;
-    const auto views = grid.GetSeriesArea(area)->GetViews();
-    return views.empty() ? nullptr : views.front();
+    if (!isKnown)
+        room = QSizeF();
+    for (const Place& place : m_places) {
+        const auto setting = FindSetting<TLTransformationFS>(ViewOf(place.connection));
+        if (setting && setting->GetValues().room != room) // else it would be rendered again
+            EditValues(*setting, nullptr, [&](TransformationValues& values) { values.room = room; });
+    }
 }
 
 void TMammographyHelper::FilterChanged(const std::shared_ptr<IFilterSetting>& setting)
@@ -245,22 +367,23 @@ void TMammographyHelper::FilterChanged(const std::shared_ptr<IFilterSetting>& se
     if (!setting || m_isChanging)
         return;
     const std::string_view filter = setting->GetFilter().GetFilterID();
-    for (int i = 0; i < std::ssize(m_places); ++i) {
-        const auto view = GetView(i);
+    for (Place& place : m_places) {
+        const auto view = ViewOf(place.connection);
         if (!view || view->FindFilterSetting(filter) != setting)
             continue;
         const QScopedValueRollback changing(m_isChanging, true);
-        return filter == filterid::Transformation ? FollowPlacement(i) : FollowWindow(i);
+        return filter == filterid::Transformation ? FollowPlacement(place) : FollowWindow(place);
     }
 }
 
-void TMammographyHelper::FollowPlacement(int area)
+void TMammographyHelper::FollowPlacement(const Place& place) const
 {
-    const auto view = GetView(area);
-    const auto partner = GetView(area ^ 1);
-    const auto from = FindSetting<TLTransformationFS>(*view, filterid::Transformation);
-    const auto to = partner ? FindSetting<TLTransformationFS>(*partner, filterid::Transformation) : nullptr;
-    if (!to)
+    const Place* other = FindPartner(place);
+    const auto view = ViewOf(place.connection);
+    const auto partner = other ? ViewOf(other->connection) : nullptr;
+    const auto from = FindSetting<TLTransformationFS>(view);
+    const auto to = FindSetting<TLTransformationFS>(partner);
+    if (!from || !to)
         return;
     const TransformationValues wanted = from->GetValues();
     EditValues(*to, nullptr, [&](TransformationValues& values) {
@@ -270,20 +393,21 @@ void TMammographyHelper::FollowPlacement(int area)
     });
 }
 
-void TMammographyHelper::FollowWindow(int area)
+void TMammographyHelper::FollowWindow(Place& place)
 {
-    const auto from = FindSetting<TWindowLevelFS>(*GetView(area), filterid::WindowLevel);
-    // Only what the user has changed is shared, not the window that an image begins with.
+    const auto from = FindSetting<TWindowLevelFS>(ViewOf(place.connection));
+    // Only what the user changes here is shared: neither the window that an image begins with, nor that which
+    // he has once left it with.
     const int revision = from->GetUserRevision();
-    if (!m_sharesWindow || !GUIConfig().EnableMammoSync || revision == 0
-        || revision == std::exchange(m_places[area].windowRevision, revision))
+    const bool isNew = revision != 0 && revision != from->GetStoredRevision()
+        && revision != std::exchange(place.windowRevision, revision);
+    if (!isNew || !GUIConfig().EnableMammoSync || (m_chosen && m_chosen->layout.HasPriors()))
         return;
-    for (int i = 0; i < std::ssize(m_places); ++i) {
-        const auto other = i == area ? nullptr : GetView(i);
-        const auto to = other ? FindSetting<TWindowLevelFS>(*other, filterid::WindowLevel) : nullptr;
-        if (!to)
+    for (Place& other : m_places) {
+        const auto to = FindSetting<TWindowLevelFS>(ViewOf(other.connection));
+        if (!to || to == from || StudyOf(other.connection) != StudyOf(place.connection))
             continue;
         EditValues(*to, nullptr, [&](WindowLevelValues& values) { TakeWindow(values, from->GetValues()); });
-        m_places[i].windowRevision = to->GetUserRevision();
+        other.windowRevision = to->GetUserRevision();
     }
 }

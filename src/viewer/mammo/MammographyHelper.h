@@ -1,73 +1,82 @@
 // Hangs the mammograms of a viewer window and keeps them side by side.
 #pragma once
 
+#include "filters/transform/TransformationSetting.h"
 #include "interfaces/Filter.h"
+#include "interfaces/GUIManager.h"
 #include "viewer/mammo/MammoLayouts.h"
 
 #include <QObject>
-#include <QSizeF>
 
 #include <optional>
 
-class IImageItem;
-class ISeriesArea;
-class ISeriesGrid;
+class ISeries2SAConnection;
 class IViewerWindow;
 class TPatient;
 class TSeries;
-struct TransformationValues;
-struct WindowLevelValues;
 
-// It belongs to its window and knows what hangs there. Zoom and pan of one breast reach the other one beside
-// it, so that both are seen at one size. Window and level reach all views when the user wants it and the
-// layout has the current study only. Main thread only.
-class TMammographyHelper : public QObject, private IFilterEvents
+// It belongs to its window and hears of each mammogram that comes to an area there, whoever has put it there.
+// In a grid of pairs the chest walls meet in the middle of their pair, and all breasts are seen at one size;
+// zoom and pan of one reach the other one beside it. Window and level reach the other views of the study when
+// the user wants it, unless he compares with the prior one. Main thread only.
+class TMammographyHelper : public QObject, private IFilterEvents, private IGUIListener
 {
 public:
-    // Made on first use.
+    // Made with the window.
     static TMammographyHelper& Of(IViewerWindow& window);
 
     // Hangs the mammograms of the patient that the view shows.
     void ApplyMammoLayout(const MammoLayout& layout, const IViewItem& view);
+    // The window is divided for something else: what comes takes places of its own again.
+    void EndMammoLayout() { m_chosen.reset(); }
 
-    // The window has been divided anew, for the views of one study or of more.
-    void BeginLayout(bool hasPriors);
-    // Mammograms hang as a function key or their arrival has arranged them: others come beside them.
-    bool IsArranged() const;
+    // Some hang in pairs: others come beside them.
+    bool HasPairs() const { return !m_places.empty(); }
     // The user has chosen how this patient's mammograms hang. Those that are still being loaded don't take
     // places of their own then: call Complete.
     bool IsChosenFor(int patientKey) const;
     // Hangs what has come since, as soon as it is filed.
     void Complete();
-    // Shows a mammogram with its chest wall at the edge of the area.
-    void Hang(TSeries& series, IImageItem& image, ISeriesArea& area, bool isMirrored = false);
 
 private:
+    // Where a mammogram hangs, and how that makes it lie.
     struct Place
     {
-        std::weak_ptr<TSeries> series;
-        QSizeF size = {}; // of the image in millimetres as it is shown; empty when it isn't known
-        std::shared_ptr<IFilterSetting> placement = {}; // with which it began
-        int windowRevision = 0;                         // of the window that the others have too
+        std::weak_ptr<ISeries2SAConnection> connection;
+        Orientation orientation = {};
+        Lean lean = Lean::None;
+        int windowRevision = 0; // of the window that the user has seen there last
+    };
+    struct ChosenLayout
+    {
+        MammoLayout layout;
+        std::weak_ptr<TPatient> patient;
+        std::vector<std::weak_ptr<TSeries>> hung; // by the layout, area by area
     };
 
     explicit TMammographyHelper(IViewerWindow& window);
 
     void HangNews();
 
-    void ShareRoom();
+    QString GetListenerName() const override { return QStringLiteral("Mammography"); }
+    void ViewsChanged(ISeriesArea& area) override;
+    void Arrange();
+    std::vector<Place> FindPlaces() const;
+    static const Place* Find(const std::vector<Place>& places, const Place& place); // of the same connection
+    const Place* FindPartner(const Place& place) const; // null when no mammogram hangs beside it
+    static void Begin(Place& place);
+    static void Release(const Place& place);
+    void ShareRoom() const;
+
     void FilterChanged(const std::shared_ptr<IFilterSetting>& setting) override;
-    void FollowPlacement(int area);
-    void FollowWindow(int area);
-    std::shared_ptr<IViewItem> GetView(int area) const; // null when something else hangs there
+    void FollowPlacement(const Place& place) const;
+    void FollowWindow(Place& place);
 
     IViewerWindow& m_window;
-    std::optional<MammoLayout> m_chosen; // by a function key
-    std::weak_ptr<TPatient> m_patient;   // of the chosen layout
-    bool m_sharesWindow = false;
-    std::vector<Place> m_places; // area by area
-    bool m_isChanging = false;   // by this object, not by the user
-    std::vector<Subscription> m_filters;
+    std::optional<ChosenLayout> m_chosen; // by a function key
+    std::vector<Place> m_places;          // of the mammograms that hang in pairs
+    bool m_isChanging = false;            // by this object, not by the user
+    std::vector<Subscription> m_subscriptions;
 };
 
 // The mammogram that tells whose images a function key hangs: the active one or, where the active area is

@@ -35,15 +35,6 @@ std::shared_ptr<TSeries> SeriesIn(const ISeriesArea* area)
     return connection ? connection->GetSeries() : nullptr;
 }
 
-// The series of each area, null for an empty one.
-std::vector<std::shared_ptr<TSeries>> ShownSeries(const ISeriesGrid& grid)
-{
-    std::vector<std::shared_ptr<TSeries>> shown;
-    for (int i = 0; i < grid.GetSeriesAreaCount(); ++i)
-        shown.push_back(SeriesIn(grid.GetSeriesArea(i)));
-    return shown;
-}
-
 std::shared_ptr<TPatient> PatientIn(const ISeriesArea* area)
 {
     const auto series = SeriesIn(area);
@@ -210,8 +201,8 @@ void TLayoutManager::Follow(const QString& protocol, const QString& layout, cons
     m_opened = opened;
     if (const THangingProtocolLayout* current = GetCurrentLayout()) {
         ISeriesGrid& grid = m_window.GetSeriesGrid();
-        grid.SetLayout(current->columns, current->rows);
-        TMammographyHelper::Of(m_window).BeginLayout(true);
+        DivideGrid(grid, current->columns, current->rows);
+        TMammographyHelper::Of(m_window).EndMammoLayout();
         const ISeriesArea* active = GetGUIManager()->GetActiveSeriesArea();
         if (active && active->GetSeriesGrid() == &grid) // it may be one that stays empty
             GetGUIManager()->SetActiveViewPort(grid.GetSeriesArea(0)->GetViewPort(0));
@@ -249,15 +240,13 @@ bool TLayoutManager::ApplyLayout(const THangingProtocol& protocol, const THangin
     std::vector<std::shared_ptr<TSeries>> hung; // what the grid gives up is loaded nevertheless
     for (const HangableSeries* series : rating->series)
         hung.push_back(series ? FindSeries(*patient, series->key) : nullptr);
-    grid.SetLayout(layout.columns, layout.rows);
-    if (hung != ShownSeries(grid)) {
-        TMammographyHelper::Of(m_window).BeginLayout(true);
-        for (int i = 0; i < grid.GetSeriesAreaCount(); ++i)
-            if (hung[i])
-                ShowIn(*grid.GetSeriesArea(i), *hung[i], *FirstImage(*hung[i]));
-            else
-                grid.GetSeriesArea(i)->Clear();
-    }
+    DivideGrid(grid, layout.columns, layout.rows);
+    TMammographyHelper::Of(m_window).EndMammoLayout();
+    for (int i = 0; i < grid.GetSeriesAreaCount(); ++i)
+        if (hung[i])
+            hung[i]->Connect(grid.GetSeriesArea(i), true, false);
+        else
+            grid.GetSeriesArea(i)->Clear();
     m_protocol = protocol.fileName;
     m_layout = layout.section;
     Q_EMIT LayoutChanged();

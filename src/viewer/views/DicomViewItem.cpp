@@ -104,10 +104,9 @@ void TDicomViewItem::LoadState()
 
 void TDicomViewItem::SaveState()
 {
-    FilterSettings changed = GetLastingSettings(*this);
+    FilterSettings changed = GetChosenSettings(*this);
     std::erase_if(changed, [this](const auto& setting) {
-        const int revision = setting->GetUserRevision();
-        return revision == 0 || std::ranges::find(m_savedRevisions, revision) != m_savedRevisions.end();
+        return std::ranges::find(m_savedRevisions, setting->GetUserRevision()) != m_savedRevisions.end();
     });
     if (const auto files = FindService<TCompanionFiles>())
         files->Save(*this, changed);

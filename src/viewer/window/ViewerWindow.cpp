@@ -23,6 +23,7 @@
 #include "viewer/grid/SeriesGrid.h"
 #include "viewer/grid/SeriesPlacement.h"
 #include "viewer/grid/ViewPort.h"
+#include "viewer/mammo/MammographyHelper.h"
 #include "viewer/protocols/LayoutManager.h"
 #include "viewer/protocols/ProtocolLabels.h"
 #include "viewer/studies/OpenReports.h"
@@ -96,6 +97,7 @@ TViewerWindow::TViewerWindow(int tag, CloseEvent onClose)
     m_subscriptions.push_back(InstitutionConfig().Attach(this));
     if (const auto gui = FindService<IGUIManager>())
         m_subscriptions.push_back(gui->AddObserver(this));
+    TMammographyHelper::Of(*this); // it follows what comes into the areas
     if (const auto container = FindService<IDataContainer2>())
         m_subscriptions.push_back(container->AddEventSink(this));
 }
