@@ -14,6 +14,8 @@
 #include <QLayout>
 #include <QLineEdit>
 #include <QRadioButton>
+#include <QScrollBar>
+#include <QTest>
 #include <QTimer>
 #include <QTreeView>
 
@@ -222,6 +224,60 @@ TEST_F(DataSelector, NoticesLeaveTheRowsWhereTheyAre)
     m_browser->DeleteSelected();
     EXPECT_EQ(place().topLeft(), before.topLeft());
     EXPECT_LT(place().height(), before.height()) << "there is no notice";
+}
+
+// Studies arrive while the user is about to click on one.
+TEST_F(DataSelector, RowsInSightStayWhereTheyAre)
+{
+    BrowserLayout layout = DatabaseLayout();
+    for (TTagItem& column : layout.headers[PatientStudyHeader])
+        column.sortOrder = column.tag == tag::PatientName ? soDescending : soNone; // new ones come first
+    m_browser->GetRows().SetLayout(layout);
+    m_source->rowCount = 100;
+    Query();
+    QWidget& page = *Tree().viewport();
+    const QPoint middle = page.rect().center();
+    const auto rowAt = [&](const QPoint& point) { return Tree().indexAt(point).data().toString(); };
+    const auto refresh = [&] {
+        ++m_source->addedCount;
+        m_browser->Refresh({});
+        Wait();
+    };
+    refresh();
+    EXPECT_EQ(rowAt({0, 0}), "P101") << "nobody points at the list";
+
+    QCursor::setPos(page.mapToGlobal(middle));
+    page.setAttribute(Qt::WA_UnderMouse);
+    const QString aimedAt = rowAt(middle);
+    refresh();
+    EXPECT_EQ(rowAt(middle), aimedAt);
+
+    page.setAttribute(Qt::WA_UnderMouse, false);
+    Tree().verticalScrollBar()->setValue(50);
+    const QString first = rowAt({0, 0});
+    refresh();
+    EXPECT_EQ(rowAt({0, 0}), first);
+
+    // Enter opens what the user sees, also after he has sorted the list.
+    Tree().setCurrentIndex(Tree().model()->index(0, 0));
+    Header().setFocus();
+    Press(Header(), Qt::Key_Space);
+    Press(Header(), Qt::Key_Space);
+    const QRect selected = Tree().visualRect(Tree().currentIndex());
+    EXPECT_TRUE(selected.top() >= 0 && selected.bottom() <= page.height()) << selected.top();
+}
+
+// The program knows whom the user has chosen, for new images.
+TEST_F(DataSelector, TellsWhatTheUserHasPicked)
+{
+    Query();
+    EXPECT_FALSE(m_browser->IsPicked()) << "the search has selected it";
+    QTest::mouseClick(Tree().viewport(), Qt::LeftButton, {}, QPoint(40, 5));
+    EXPECT_TRUE(m_browser->IsPicked());
+    Query();
+    EXPECT_FALSE(m_browser->IsPicked());
+    Press(Tree(), Qt::Key_Down);
+    EXPECT_TRUE(m_browser->IsPicked());
 }
 
 TEST_F(DataSelector, DoubleClickRetrievesTheClickedRowAlone)

@@ -14,6 +14,7 @@
 #include <QKeyEvent>
 #include <QLabel>
 #include <QProgressBar>
+#include <QScopedValueRollback>
 #include <QScrollBar>
 #include <QToolButton>
 #include <QTreeView>
@@ -23,6 +24,8 @@ namespace {
 constexpr std::chrono::milliseconds kBlinkInterval(150);
 constexpr std::chrono::milliseconds kStoreDelay(500); // a drag brings many widths
 constexpr int kEarlyEnterLimit = 500;                 // milliseconds; later the user didn't mean these rows
+constexpr int kAimingTime =
+    300; // milliseconds; who clicks so soon has aimed at the row that was there before
 
 QLabel* MakeTextLabel(QWidget* parent)
 {
@@ -68,9 +71,37 @@ public:
 class TRowTree : public QTreeView
 {
 public:
-    using QTreeView::QTreeView;
+    // The first is set while the user changes the selection.
+    TRowTree(bool& isInHand, const QElapsedTimer& sinceMoved, QWidget* parent)
+        : QTreeView(parent)
+        , m_isInHand(isInHand)
+        , m_sinceMoved(sinceMoved)
+    {
+    }
 
 protected:
+    void keyPressEvent(QKeyEvent* event) override
+    {
+        const QScopedValueRollback inHand(m_isInHand, true);
+        QTreeView::keyPressEvent(event);
+    }
+    void mousePressEvent(QMouseEvent* event) override
+    {
+        const QScopedValueRollback inHand(m_isInHand, true);
+        if (!m_sinceMoved.isValid() || m_sinceMoved.hasExpired(kAimingTime))
+            QTreeView::mousePressEvent(event);
+    }
+    void mouseDoubleClickEvent(QMouseEvent* event) override
+    {
+        const QScopedValueRollback inHand(m_isInHand, true);
+        if (!m_sinceMoved.isValid() || m_sinceMoved.hasExpired(kAimingTime))
+            QTreeView::mouseDoubleClickEvent(event);
+    }
+    void mouseMoveEvent(QMouseEvent* event) override
+    {
+        const QScopedValueRollback inHand(m_isInHand, true);
+        QTreeView::mouseMoveEvent(event);
+    }
     void focusInEvent(QFocusEvent* event) override
     {
         if (currentIndex().isValid())
@@ -79,6 +110,10 @@ protected:
         QTreeView::focusInEvent(event);
         selectionModel()->clearCurrentIndex();
     }
+
+private:
+    bool& m_isInHand;
+    const QElapsedTimer& m_sinceMoved;
 };
 
 TQueryItems NamesOf(const TQuerySet& top)
@@ -170,7 +205,7 @@ void TDataSelector::MakeList()
     m_header = new THeaderCtrl(this);
     connect(m_header, &THeaderCtrl::ColumnsChanged, this, &TDataSelector::LayoutChanged);
 
-    m_tree = new TRowTree(this);
+    m_tree = new TRowTree(m_isInHand, m_sinceMoved, this);
     // Before the selection hears of it, which would turn to a neighbour: the series of another patient would
     // stand below the list.
     connect(m_rows, &TStudyRows::rowsAboutToBeRemoved, this,
@@ -179,6 +214,9 @@ void TDataSelector::MakeList()
             if (!parent.isValid() && focused.isValid() && first <= focused.row() && focused.row() <= last)
                 m_tree->selectionModel()->clearCurrentIndex();
         });
+    connect(m_rows, &TStudyRows::rowsAboutToBeInserted, this, &TDataSelector::KeepInPlace);
+    connect(m_rows, &TStudyRows::rowsAboutToBeRemoved, this, &TDataSelector::KeepInPlace);
+    connect(m_rows, &TStudyRows::layoutAboutToBeChanged, this, &TDataSelector::KeepInPlace);
     m_tree->setModel(m_rows);
     delete m_tree->selectionModel();
     m_tree->setSelectionModel(new TRowSelection(m_rows, m_tree));
@@ -202,7 +240,10 @@ void TDataSelector::MakeList()
         &TDataSelector::SelectionChanged);
     connect(m_tree->selectionModel(), &QItemSelectionModel::currentChanged, this,
         &TDataSelector::SelectionChanged);
-    connect(m_tree, &QTreeView::clicked, this, &TDataSelector::RowClicked);
+    connect(m_tree, &QTreeView::clicked, this, [this] {
+        m_isPicked = true;
+        Q_EMIT RowClicked();
+    });
     connect(m_tree, &QTreeView::expanded, this,
         [this](const QModelIndex& row) { Guarded([&] { m_rows->FindChildren(row); }); });
     connect(m_tree, &QTreeView::collapsed, this, &TDataSelector::RowFolded);
@@ -213,6 +254,7 @@ void TDataSelector::MakeList()
             MoveSelected();
     });
 
+    connect(m_rows, &TStudyRows::StateChanged, this, &TDataSelector::ReturnToPlace);
     connect(m_rows, &TStudyRows::StateChanged, this, &TDataSelector::UpdateState);
     connect(m_rows, &TStudyRows::QueryEnded, this, &TDataSelector::RestoreSelection);
     connect(m_rows, &TStudyRows::QueryStarted, this, [this] {
@@ -453,9 +495,21 @@ void TDataSelector::changeEvent(QEvent* event)
         UpdateSizes();
 }
 
+// Enter would open a selected row that the new order has taken out of sight.
+void TDataSelector::SetRowLayout(const BrowserLayout& layout)
+{
+    bool isSorted = false;
+    const auto watch = connect(m_rows, &TStudyRows::layoutChanged, this, [&isSorted] { isSorted = true; });
+    m_rows->SetLayout(layout);
+    disconnect(watch);
+    m_kept.reset();
+    if (isSorted && m_tree->selectionModel()->hasSelection())
+        m_tree->scrollTo(m_tree->currentIndex());
+}
+
 void TDataSelector::ApplyLayout(const BrowserLayout& layout)
 {
-    m_rows->SetLayout(layout);
+    SetRowLayout(layout);
     m_tree->setSelectionMode(layout.options.testFlag(dsAllowMultiselect) ? QTreeView::ExtendedSelection
                                                                          : QTreeView::SingleSelection);
     m_tree->setExpandsOnDoubleClick(!layout.options.testFlag(dsLoadOnDblClick));
@@ -505,7 +559,7 @@ void TDataSelector::LayoutChanged()
 {
     BrowserLayout layout = m_rows->GetLayout();
     layout.headers[m_currentHeader] = m_header->GetColumns();
-    m_rows->SetLayout(layout);
+    SetRowLayout(layout);
     m_tree->viewport()->update();
     m_store.start();
 }
@@ -566,6 +620,7 @@ void TDataSelector::ShowNotice(const QString& text)
 
 void TDataSelector::SelectionChanged()
 {
+    m_isPicked = m_isInHand;
     const TQuerySet* row = GetFocusedRow();
     if (row) {
         const THeaderIndex header = *HeaderOfDepth(m_rows->GetLayout().viewKind, RowDepth(*row) - 1);
@@ -612,12 +667,43 @@ void TDataSelector::RestoreSelection()
             found << row;
     }
     // What the user does next must not meet another patient, who shares the study.
-    if (found.size() < 2)
-        Select(found.value(0, m_rows->index(0, 0)));
+    if (found.size() < 2) {
+        const QModelIndex firstInSight = m_tree->indexAt({0, 0});
+        Select(found.value(0, firstInSight.isValid() ? firstInSight : m_rows->index(0, 0)));
+    }
     if (QApplication::focusWidget() == m_focusAtQuery)
         m_tree->setFocus();
     if (m_earlyEnter.isValid() && !m_earlyEnter.hasExpired(kEarlyEnterLimit) && m_tree->hasFocus())
         MoveSelected();
+}
+
+// The user may be about to click on the row under the pointer. Without one, a list that isn't scrolled shows
+// what is new at its top.
+void TDataSelector::KeepInPlace()
+{
+    if (m_kept || !m_tree->isVisible())
+        return;
+    const QWidget& page = *m_tree->viewport();
+    const QModelIndex aimedAt =
+        page.underMouse() ? m_tree->indexAt(page.mapFromGlobal(QCursor::pos())) : QModelIndex();
+    const QModelIndex row =
+        aimedAt.isValid() || m_tree->verticalScrollBar()->value() == 0 ? aimedAt : m_tree->indexAt({0, 0});
+    if (row.isValid())
+        m_kept = {row, m_tree->visualRect(row).top()};
+}
+
+void TDataSelector::ReturnToPlace()
+{
+    const auto kept = std::exchange(m_kept, {});
+    if (!kept || !kept->row.isValid())
+        return;
+    const QRect now = m_tree->visualRect(kept->row);
+    if (now.top() == kept->top || now.isEmpty())
+        return;
+    QScrollBar& bar = *m_tree->verticalScrollBar();
+    bar.setValue(bar.value() + (now.top() - kept->top) / now.height());
+    if (m_tree->visualRect(kept->row).top() != kept->top)
+        m_sinceMoved.start();
 }
 
 void TDataSelector::Select(const QModelIndex& row)

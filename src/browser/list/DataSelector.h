@@ -76,6 +76,9 @@ public:
         const TImageCallback& onImage = {});
     void DeselectOthers(); // leaves only the focused row selected
 
+    // The user has selected what is selected now, by mouse or keyboard. A search does it without him.
+    bool IsPicked() const { return m_isPicked; }
+
 Q_SIGNALS:
     void FocusChanged();                      // another row, or another selection
     void RowClicked();                        // be it selected already
@@ -94,6 +97,7 @@ private:
     bool HandleKey(int key);
 
     void ApplyLayout(const BrowserLayout& layout);
+    void SetRowLayout(const BrowserLayout& layout);
     void ShowLevelHeader(THeaderIndex header);
     void UpdateSizes();
     void AlignHeader();
@@ -107,6 +111,8 @@ private:
     void RowFolded(const QModelIndex& row);
     void RestoreSelection();
     void Select(const QModelIndex& row);
+    void KeepInPlace();
+    void ReturnToPlace();
     QModelIndex GetFocusedTopIndex() const;
 
     const BrowserID m_id;
@@ -128,7 +134,18 @@ private:
     TQueryItems m_remembered; // what names the top row that was selected last
     MoveTarget m_usualTarget = MoveTarget::Viewer;
     bool m_selectsAfterQuery = false;
-    QElapsedTimer m_earlyEnter;       // since Enter was pressed before the rows were there
+    bool m_isInHand = false; // the user presses a key or a button of the mouse just now
+    bool m_isPicked = false;
+
+    // While other rows come and go, this one stays where it is on the screen.
+    struct KeptRow
+    {
+        QPersistentModelIndex row;
+        int top;
+    };
+    std::optional<KeptRow> m_kept;
+    QElapsedTimer m_sinceMoved; // since rows moved nevertheless, in a list that is too short to be scrolled
+    QElapsedTimer m_earlyEnter; // since Enter was pressed before the rows were there
     QPointer<QWidget> m_focusAtQuery; // who had the keyboard then
     QTimer m_store;
     QTimer m_blink;
