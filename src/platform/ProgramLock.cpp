@@ -2,6 +2,13 @@
 
 #include <QDateTime>
 #include <QFileInfo>
+#include <QProcess>
+
+#include <cerrno>
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
 
 bool TryProgramLock(QLockFile& lock)
 {
@@ -15,4 +22,29 @@ bool TryProgramLock(QLockFile& lock)
     }
     lock.setStaleLockTime(0);
     return lock.tryLock(0);
+}
+
+TLentLock::TLentLock(const QString& fileName)
+    : m_fileName(fileName)
+{
+}
+
+TLentLock::~TLentLock()
+{
+    if (m_file >= 0)
+        close(m_file);
+}
+
+bool TLentLock::TryLock()
+{
+    constexpr mode_t kForAllUsers = 0666;
+    if (m_file < 0)
+        m_file = open(QFile::encodeName(m_fileName).constData(), O_RDWR | O_CREAT | O_CLOEXEC, kForAllUsers);
+    return m_file < 0 || flock(m_file, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
+}
+
+void TLentLock::LendTo(QProcess& program) const
+{
+    if (m_file >= 0)
+        program.setChildProcessModifier([file = m_file] { fcntl(file, F_SETFD, 0); });
 }

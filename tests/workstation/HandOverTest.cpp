@@ -14,6 +14,7 @@
 #include "interfaces/FullPath.h"
 #include "interfaces/ViewItem.h"
 #include "platform/DataFolder.h"
+#include "platform/ProgramLock.h"
 #include "support/TestFiles.h"
 #include "support/WaitFor.h"
 #include "workstation/MainForm.h"
@@ -168,9 +169,23 @@ TEST_F(HandOver, FindingsOfAnExaminationStayWithTheirImage)
             + "\"AKU_*.jpg seen.jpg\necho $1 > code\nwhile [ ! -e end ]; do sleep 0.02; done\n"
               "[ -e AkuResult.ini ] || printf '[Ankaufsuntersuchung]\\r\\nKlasse=II\\r\\n' > AkuResult.ini\n");
     Write(DataPath("AKU/AkuResult.ini"), "of another horse");
+    QProcess left; // by another workstation, which was killed since
+    {
+        TLentLock lock(DataPath("AKU/AkuResult.lock"));
+        ASSERT_TRUE(lock.TryLock());
+        lock.LendTo(left);
+        left.start("sleep", {"60"});
+        ASSERT_TRUE(left.waitForStarted());
+    }
+    ExportToAku(views[1]);
+    EXPECT_EQ(answers.Texts().size(), 2);
+    EXPECT_EQ(Read(DataPath("AKU/AkuResult.ini")), "of another horse");
+    left.kill();
+    ASSERT_TRUE(left.waitForFinished());
+
     ExportToAku(views[0]);
     ExportToAku(views[1]);
-    EXPECT_EQ(answers.Texts().size(), 2) << "one at a time";
+    EXPECT_EQ(answers.Texts().size(), 3) << "one at a time";
     Write(DataPath("AKU") + "/end", "");
     EXPECT_TRUE(WaitFor([&] { return !FindingsOf(views[0]).isEmpty(); }));
     EXPECT_EQ(FindingsOf(views[0]), "[Ankaufsuntersuchung]\r\nKlasse=II\r\n");

@@ -24,6 +24,7 @@
 #include "interfaces/ViewItem.h"
 #include "interfaces/Viewer.h"
 #include "platform/DataFolder.h"
+#include "platform/ProgramLock.h"
 #include "platform/TempFile.h"
 #include "viewer/exchange/MakePicture.h"
 #include "viewer/studies/OpenReports.h"
@@ -31,7 +32,6 @@
 
 #include <QDir>
 #include <QFileInfo>
-#include <QPointer>
 #include <QProcess>
 #include <QRandomGenerator>
 #include <QTemporaryDir>
@@ -42,7 +42,8 @@ constexpr int kPictureSize = 512;
 constexpr int kQuality = 95;
 constexpr int kMostPictures = 20; // of a report
 
-const QString kResultFile = QStringLiteral("AKU/AkuResult.ini");
+const QString kResultFile = QStringLiteral("AKU/AkuResult.ini"); // of all workstations with this data folder
+const QString kLockFile = QStringLiteral("AKU/AkuResult.lock");
 const QString kTemplateFile = QStringLiteral("AKU/AkuTemplate.doc");
 
 void ExportJpeg(const std::shared_ptr<IViewItem>& view, const QString& fileName)
@@ -78,10 +79,12 @@ QString MakeStartCode()
 class TExamination : public QObject
 {
 public:
-    TExamination(const ShownImage& image, const QString& picture)
+    TExamination(const ShownImage& image, const QString& picture, std::unique_ptr<TLentLock> lock)
         : m_image(image)
         , m_picture(picture)
+        , m_lock(std::move(lock))
     {
+        m_lock->LendTo(m_program);
         connect(&m_program, &QProcess::finished, this, [this] {
             Guarded([this] { TakeResult(); });
             QFile::remove(m_picture);
@@ -108,6 +111,7 @@ private:
         if (!QFileInfo::exists(DataPath(kResultFile)))
             return;
         const QString result = ReadTextFile(DataPath(kResultFile));
+        m_lock.reset(); // the next image needn't wait until these are stored
         for (bool isStored = false; !isStored;)
             try {
                 StoreDiagnosis(m_image, result);
@@ -120,6 +124,7 @@ private:
 
     const ShownImage m_image;
     const QString m_picture;
+    std::unique_ptr<TLentLock> m_lock; // until the result was read
     // The workstation stays until the findings are stored.
     std::unique_ptr<TOpenReport> m_counted = std::make_unique<TOpenReport>();
     QProcess m_program;
@@ -204,9 +209,6 @@ QString FillWordReport(const ExaminationReport& report, const QString& folder, T
 
 void ExportToAku(const std::shared_ptr<IViewItem>& view)
 {
-    static QPointer<TExamination> open;
-    if (open) // the result file has one name
-        return ShowMessage(Text(text::ExaminationIsOpen));
     const QString program = FindProgram();
     if (program.isEmpty())
         return ShowMessage(
@@ -214,6 +216,9 @@ void ExportToAku(const std::shared_ptr<IViewItem>& view)
     const auto image = FindShownImage(*view->GetDataItem());
     if (!image)
         return ShowMessage(QStringLiteral("Das ausgewählte Element ist nicht in der Datenbank gespeichert."));
+    auto lock = std::make_unique<TLentLock>(DataPath(kLockFile));
+    if (!lock->TryLock())
+        return ShowMessage(Text(text::ExaminationIsOpen));
     if (QFile result(DataPath(kResultFile)); result.exists() && !result.remove())
         throw Exception(Text(text::OldResultStays).arg(result.errorString()));
 
@@ -223,10 +228,10 @@ void ExportToAku(const std::shared_ptr<IViewItem>& view)
         QFile::remove(folder.filePath(old));
     const QString picture = folder.filePath(
         QStringLiteral("AKU_%1.jpg").arg(QFileInfo(view->GetDataItem()->GetFileName()).completeBaseName()));
-    auto examination = std::make_unique<TExamination>(*image, picture);
+    auto examination = std::make_unique<TExamination>(*image, picture, std::move(lock));
     ExportJpeg(view, picture);
     examination->Start(program);
-    open = examination.release();
+    examination.release(); // until the program ends
 }
 
 void CreateAkuWordReport(const IViewItem& active, IViewerWindow& window)
