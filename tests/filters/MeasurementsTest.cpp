@@ -209,6 +209,23 @@ TEST_F(Measurements, WhatAFileHoldsBesidesIsKept)
     EXPECT_EQ(ClassNames(file).size(), kept.size());
 }
 
+// Drawing it would take for ever.
+TEST_F(Measurements, APlaceThatNoImageHasIsNotDrawn)
+{
+    TIniFile file(
+        "[Object#000]\nClassname=TKVUDensityCircle\nPoint#000.X=1\nPoint#000.Y=2\nPoint#001.X=1e15\n"
+        "Point#001.Y=4\n"
+        "[Object#001]\nClassname=TRectangularShutter\nShutter.Left=1\nShutter.Top=1\n"
+        "Shutter.Right=1e15\nShutter.Bottom=9\n"
+        "[General]\nPixelSize=1e-310\n");
+    const auto setting = MakeSetting();
+    Read(*setting, file);
+    EXPECT_TRUE(setting->GetValues().graphics.empty());
+    EXPECT_EQ(setting->GetValues().calibration, 0);
+    Write(*setting, file);
+    EXPECT_EQ(ClassNames(file), QStringList({"000 TKVUDensityCircle", "001 TRectangularShutter"})) << "kept";
+}
+
 TEST_F(Measurements, EveryTool)
 {
     const QPoint clicks[] = {

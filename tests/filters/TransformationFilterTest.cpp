@@ -287,7 +287,8 @@ TEST_F(Transformation, IsStoredAndDamagedFilesChangeNothing)
     expectStored(*read, "read back");
 
     const std::pair<const char*, const char*> damages[] = {{"MirrorRotateState", "9"}, {"ZoomFactor", "0"},
-        {"ZoomFactor", "-1"}, {"ZoomFactor", "nan"}, {"CenterX", "inf"}};
+        {"ZoomFactor", "-1"}, {"ZoomFactor", "nan"}, {"ZoomFactor", "1e-310"}, {"CenterX", "inf"},
+        {"CenterX", "1e15"}};
     for (const auto& [key, value] : damages) {
         Setting()->WriteData(file.GetWriter());
         {

@@ -2,6 +2,7 @@
 
 #include "data/reports/SOPClassNames.h"
 #include "foundation/dicom/Dataset.h"
+#include "foundation/frames/ImageNumbers.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/texts/DisplayText.h"
 
@@ -51,6 +52,8 @@ bool ReadCoordinates(const TDataset& data, ContentItem& item)
     const TElement* element = data.Find(tag::GraphicData);
     for (int i = 0; element && i + 1 < element->GetVM(); i += 2)
         item.points.emplace_back(element->AsFloat(i).value_or(0), element->AsFloat(i + 1).value_or(0));
+    if (!std::ranges::all_of(item.points, [](auto p) { return CanImageHave(imagenumber::Place, p); }))
+        item.points.clear();
     return !item.text.isEmpty() && !item.points.empty();
 }
 

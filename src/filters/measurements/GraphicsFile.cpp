@@ -1,5 +1,6 @@
 #include "filters/measurements/GraphicsFile.h"
 
+#include "foundation/frames/ImageNumbers.h"
 #include "foundation/ini/Serializer.h"
 #include "platform/ValueText.h"
 
@@ -86,7 +87,8 @@ public:
     {
         const auto x = FloatFromText(Take(keyOfX).value_or(QString()));
         const auto y = FloatFromText(Take(keyOfY).value_or(QString()));
-        return x && y ? std::optional(QPointF(*x, *y)) : std::nullopt;
+        return x && y && CanImageHave(imagenumber::Place, {*x, *y}) ? std::optional(QPointF(*x, *y))
+                                                                    : std::nullopt;
     }
     bool Has(const QString& key) const { return m_reader.ValueExists(key); }
     const QStringList& Left() const { return m_left; }
@@ -295,7 +297,9 @@ void TGraphicsFile::Write(IDataWriter& writer, const std::vector<Graphic>& graph
 
 double TGraphicsFile::ReadCalibration(IDataReader& reader)
 {
-    const double calibration = std::max(reader.ReadFloat(kPixelSize, 0), 0.0);
+    double calibration = std::max(reader.ReadFloat(kPixelSize, 0), 0.0);
+    if (calibration > 0 && !CanImageHave(imagenumber::PixelSize, calibration))
+        calibration = 0;
     const std::lock_guard lock(m_mutex);
     m_knowsCalibration = calibration > 0;
     return calibration;

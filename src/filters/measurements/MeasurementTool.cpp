@@ -5,6 +5,7 @@
 #include "filters/measurements/PixelSizeForm.h"
 #include "filters/measurements/Shutter.h"
 #include "filters/transform/TransformationFilter.h"
+#include "foundation/frames/ImageNumbers.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
 #include "foundation/services/PluginServices.h"
@@ -534,7 +535,7 @@ void TMeasurementTool::Calibrate(IViewPort& viewPort, std::size_t index)
     context.pixelSize = {};
     const double pixels = context.Distance(graphic.points[0], graphic.points[1]);
     const auto length = pixels > 0 ? AskTrueLength(viewPort.GetWidget()->window(), measured) : std::nullopt;
-    if (!length)
+    if (!length || (*length > 0 && !CanImageHave(imagenumber::PixelSize, *length / pixels)))
         return;
     EditGraphics(*view, [&](MeasurementValues& edited) {
         edited.calibration = *length / pixels;

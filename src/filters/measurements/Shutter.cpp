@@ -12,11 +12,13 @@ bool IsShutter(const Graphic& graphic)
     return graphic.kind == ShutterKind() && graphic.points.size() == 2;
 }
 
-QRect OnScreen(const TTransformInfo& transform, const Graphic& shutter)
+// What it leaves free of the picture. At a high zoom its corners lie farther away than whole numbers reach.
+QRect FreePart(const TTransformInfo& transform, const Graphic& shutter, const QRect& picture)
 {
     const QRectF shown =
         QRectF(transform.ImageToScreen(shutter.points[0]), transform.ImageToScreen(shutter.points[1]))
-            .normalized();
+            .normalized()
+        & QRectF(picture);
     const QPoint topLeft(RoundHalfUp(shown.left()), RoundHalfUp(shown.top()));
     return {topLeft, QPoint(RoundHalfUp(shown.right()) - 1, RoundHalfUp(shown.bottom()) - 1)};
 }
@@ -65,7 +67,7 @@ QRect FindUncovered(const IViewItem& view, const TTransformInfo& transform, cons
     if (const auto setting = FindMeasurements(view))
         for (const Graphic& graphic : setting->GetValues().graphics)
             if (IsShutter(graphic))
-                uncovered &= OnScreen(transform, graphic);
+                uncovered &= FreePart(transform, graphic, picture);
     return uncovered;
 }
 

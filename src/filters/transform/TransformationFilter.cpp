@@ -1,6 +1,7 @@
 #include "filters/transform/TransformationFilter.h"
 
 #include "foundation/dicom/Dataset.h"
+#include "foundation/frames/ImageNumbers.h"
 #include "foundation/services/PluginServices.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "interfaces/DataItem.h"
@@ -264,7 +265,9 @@ QPointF GetPixelAspect(IImageItem& image, int frame)
     const TDataset* dataset = DatasetOf(&image);
     const double height = dataset ? dataset->GetFloat(tag::PixelAspectRatio, 0, 0) : 0;
     const double width = dataset ? dataset->GetFloat(tag::PixelAspectRatio, 0, 1) : 0;
-    return height > 0 && width > 0 ? QPointF(width, height) / std::max(width, height) : QPointF(1, 1);
+    return height > 0 && width > 0 && CanImageHave(imagenumber::PixelShape, height / width)
+        ? QPointF(width, height) / std::max(width, height)
+        : QPointF(1, 1);
 }
 
 QSizeF GetContentSize(IImageItem& image)

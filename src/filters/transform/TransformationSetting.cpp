@@ -1,5 +1,6 @@
 #include "filters/transform/TransformationSetting.h"
 
+#include "foundation/frames/ImageNumbers.h"
 #include "interfaces/Serializer.h"
 
 QPointF PanOf(const TransformationValues& values, const TTransformInfo::Placement& placement)
@@ -48,9 +49,9 @@ void TLTransformationFS::ReadData(IDataReader& reader)
         reader.ReadFloat(QStringLiteral("CenterY"), values.centre.y()));
     if (Orientation::IsValid(state))
         values.orientation = Orientation(state);
-    if (std::isfinite(zoom) && zoom > 0)
+    if (zoom > 0 && CanImageHave(imagenumber::Zoom, zoom))
         values.zoomFactor = zoom;
-    if (std::isfinite(centre.x()) && std::isfinite(centre.y()))
+    if (CanImageHave(imagenumber::Place, centre))
         values.centre = centre;
     SetValues(values);
 }

@@ -1,5 +1,6 @@
 #include "filters/windowlevel/WindowLevelSetting.h"
 
+#include "foundation/frames/ImageNumbers.h"
 #include "foundation/services/PluginServices.h"
 #include "frame/config/viewer/ViewerInternalConfig.h"
 #include "interfaces/DataItem.h"
@@ -114,8 +115,12 @@ void TWindowLevelFS::ReadData(IDataReader& reader)
     WindowLevelValues values = GetValues();
     {
         const ReadPass pass(reader);
-        values.window = std::max(reader.ReadFloat(QStringLiteral("Window"), values.window), 0.0);
-        values.level = reader.ReadFloat(QStringLiteral("Level"), values.level);
+        const double window = std::max(reader.ReadFloat(QStringLiteral("Window"), values.window), 0.0);
+        const double level = reader.ReadFloat(QStringLiteral("Level"), values.level);
+        if (CanImageHave(imagenumber::GreyValue, {window, level})) {
+            values.window = window;
+            values.level = level;
+        }
         ChooseCurve(values, reader.ReadInteger(QStringLiteral("LUTNumber"), values.lutNumber));
         values.choice = 0; // a macro that was stored with it comes after it
         const double dynamic = reader.ReadFloat(QStringLiteral("Dynamic"), values.dynamic);

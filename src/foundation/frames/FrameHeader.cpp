@@ -1,5 +1,7 @@
 #include "foundation/frames/FrameHeader.h"
 
+#include "foundation/frames/ImageNumbers.h"
+
 #include <algorithm>
 #include <map>
 
@@ -39,7 +41,9 @@ public:
         const auto x = Float(tag, first);
         const auto y = Float(tag, first + 1);
         const auto z = Float(tag, first + 2);
-        return x && y && z ? std::optional(Vector3{*x, *y, *z}) : std::nullopt;
+        const auto isPossible = [](auto v) { return v && CanImageHave(imagenumber::Position, *v); };
+        return isPossible(x) && isPossible(y) && isPossible(z) ? std::optional(Vector3{*x, *y, *z})
+                                                               : std::nullopt;
     }
     // A position of the header itself is that of the first frame. Where the others lie is told by distances
     // along the normal, or by nothing.
@@ -64,7 +68,8 @@ QSizeF ReadSpacing(const FrameReader& frame)
     for (const DicomTag tag : {tag::PixelSpacing, tag::ImagerPixelSpacing}) {
         const double rows = frame.Float(tag, 0).value_or(0);
         const double columns = frame.Float(tag, 1).value_or(0);
-        if (rows > 0 && columns > 0)
+        if (rows > 0 && columns > 0 && CanImageHave(imagenumber::PixelSize, {columns, rows})
+            && CanImageHave(imagenumber::PixelShape, rows / columns))
             return {columns, rows};
     }
     return {0, 0};
@@ -90,9 +95,12 @@ std::optional<ImagePlane> ReadPlane(const FrameReader& frame, QSizeF spacing)
 Rescale ReadRescale(const FrameReader& frame)
 {
     Rescale rescale;
-    if (const auto slope = frame.Float(tag::RescaleSlope); slope && *slope != 0)
+    if (const auto slope = frame.Float(tag::RescaleSlope);
+        slope && *slope != 0 && CanImageHave(imagenumber::Slope, *slope))
         rescale.slope = *slope;
-    rescale.intercept = frame.Float(tag::RescaleIntercept).value_or(rescale.intercept);
+    if (const auto intercept = frame.Float(tag::RescaleIntercept);
+        intercept && CanImageHave(imagenumber::GreyValue, *intercept))
+        rescale.intercept = *intercept;
     return rescale;
 }
 
@@ -100,7 +108,9 @@ std::optional<GreyWindow> ReadWindow(const FrameReader& frame)
 {
     const auto width = frame.Float(tag::WindowWidth);
     const auto centre = frame.Float(tag::WindowCenter);
-    return width && centre && *width > 0 ? std::optional(GreyWindow{*width, *centre}) : std::nullopt;
+    const bool isWindow =
+        width && centre && *width > 0 && CanImageHave(imagenumber::GreyValue, {*width, *centre});
+    return isWindow ? std::optional(GreyWindow{*width, *centre}) : std::nullopt;
 }
 
 // "A" is to the front, "FR" to the feet and a little to the right.

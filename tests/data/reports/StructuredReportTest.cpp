@@ -173,6 +173,8 @@ TEST_F(StructuredReport, SaysThatSomethingIsMissing)
         "item('CONTAINS', None, None, ReferencedContentItemIdentifier=[1, 7, 1])",
         "item('CONTAINS', 'HOLOGRAM', 'New')",
         "item('CONTAINS', 'IMAGE', None)",
+        "item('CONTAINS', 'SCOORD', 'No number', GraphicType='POLYLINE', GraphicData=[float('nan'), 2, 3, 4])",
+        "item('CONTAINS', 'SCOORD', 'Far away', GraphicType='POLYLINE', GraphicData=[1, 2, 1e15, 4])",
     };
     for (const char* content : damaged) {
         Write(m_file, "ISO_IR 100", "A", QString::fromUtf8(content));
