@@ -101,7 +101,7 @@ QStringList LoadList(const char* name)
     QFile file(ListPath(name));
     if (!file.open(QIODevice::ReadOnly | QIODevice::Text))
         return {};
-    return AnsiToText(file.readAll()).split(u'\n', Qt::SkipEmptyParts);
+    return DecodeText(file.readAll()).split(u'\n', Qt::SkipEmptyParts);
 }
 
 // Only what the element can hold

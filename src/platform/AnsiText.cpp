@@ -1,5 +1,7 @@
 #include "platform/AnsiText.h"
 
+#include <QStringDecoder>
+
 #include <algorithm>
 #include <array>
 
@@ -47,4 +49,19 @@ QByteArray TextToAnsi(QStringView text)
 bool FitsAnsi(QStringView text)
 {
     return std::ranges::all_of(text, [](QChar character) { return ByteOf(character.unicode()) >= 0; });
+}
+
+QString DecodeText(const QByteArray& content)
+{
+    if (const auto encoding = QStringConverter::encodingForData(content))
+        return QStringDecoder(*encoding).decode(content);
+    return content.isValidUtf8() ? QString::fromUtf8(content) : AnsiToText(content);
+}
+
+QByteArray EncodeText(const QString& text)
+{
+    if (FitsAnsi(text))
+        if (const QByteArray bytes = TextToAnsi(text); DecodeText(bytes) == text)
+            return bytes;
+    return "\xEF\xBB\xBF" + text.toUtf8();
 }

@@ -10,3 +10,10 @@ QString AnsiToText(QByteArrayView bytes);
 // Characters outside the code page become "?"; ask FitsAnsi first where none may be lost.
 QByteArray TextToAnsi(QStringView text);
 bool FitsAnsi(QStringView text);
+
+// The text of a file that people edit or other programs write: Unicode with a mark or as UTF-8 without one,
+// as editors store it today, else Windows-1252.
+QString DecodeText(const QByteArray& content);
+// For such a file: Windows-1252 wherever it suffices, since older programs know nothing else, else UTF-8 with
+// its mark.
+QByteArray EncodeText(const QString& text);

@@ -11,7 +11,6 @@
 #include <QFile>
 #include <QFileInfo>
 #include <QRegularExpression>
-#include <QStringDecoder>
 
 namespace {
 
@@ -27,15 +26,6 @@ std::optional<double> LeadingNumber(const QString& text)
 bool IsHeading(QStringView line)
 {
     return line.startsWith(u'[') && line.endsWith(u']');
-}
-
-// Older programs write Windows-1252, newer ones Unicode, with a mark or without.
-QString ReadText(QFile& file)
-{
-    const QByteArray content = file.read(kLargest);
-    if (const auto encoding = QStringConverter::encodingForData(content))
-        return QStringDecoder(*encoding).decode(content);
-    return QUtf8StringView(content).isValidUtf8() ? QString::fromUtf8(content) : AnsiToText(content);
 }
 
 TIniFile FromSections(const QString& content)
@@ -82,7 +72,7 @@ TIniFile ReadSideFile(const QString& imageFile, const QString& extension, SideFo
         WriteScanLog(QStringLiteral("File %1 not found (using default values)").arg(path));
         return {};
     }
-    const QString content = ReadText(file);
+    const QString content = DecodeText(file.read(kLargest));
     return form == SideForm::Sections ? FromSections(content)
         : form == SideForm::Lines     ? FromLines(content)
                                       : FromPairs(content);
@@ -94,7 +84,7 @@ QString ReadSideText(const QString& path)
     QFile file(path);
     if (GetFormerSideFiles().Contain(path) || !file.open(QFile::ReadOnly))
         return {};
-    return ReadText(file).left(kLongest).simplified();
+    return DecodeText(file.read(kLargest)).left(kLongest).simplified();
 }
 
 std::optional<double> SideNumber(const TIniFile& file, const char* section, const char* key)

@@ -215,8 +215,7 @@ void TNewPatientForm::LoadPhysicians()
     QFile file(PhysiciansFile());
     if (!file.open(QFile::ReadOnly))
         return;
-    const QByteArray content = file.readAll();
-    const QString text = content.isValidUtf8() ? QString::fromUtf8(content) : AnsiToText(content);
+    const QString text = DecodeText(file.readAll());
     const QString typed = m_physician->currentText();
     m_physician->clear();
     for (const QString& line : text.split(u'\n'))

@@ -100,7 +100,7 @@ QString SafeFileName(const QString& text)
 void WriteTextFile(const QString& path, const QStringList& lines)
 {
     const QString text = lines.join(QStringLiteral("\r\n")) + QStringLiteral("\r\n");
-    const QByteArray content = FitsAnsi(text) ? TextToAnsi(text) : "\xEF\xBB\xBF" + text.toUtf8();
+    const QByteArray content = EncodeText(text);
     QDir().mkpath(QFileInfo(path).path());
     QSaveFile file(path);
     if (!file.open(QFile::WriteOnly) || file.write(content) != content.size() || !CommitFile(file))

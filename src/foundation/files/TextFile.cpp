@@ -10,7 +10,5 @@ QString ReadTextFile(const QString& path)
     QFile file(path);
     if (!file.open(QFile::ReadOnly))
         throw EInOutError(QStringLiteral("%1: %2").arg(path, file.errorString()));
-    const QByteArray content = file.readAll();
-    const QByteArray mark = "\xEF\xBB\xBF";
-    return content.startsWith(mark) ? QString::fromUtf8(content.mid(mark.size())) : AnsiToText(content);
+    return DecodeText(file.readAll());
 }

@@ -43,8 +43,6 @@ std::array<QString, 2> NumberedKeys(const QString& key, int number)
     return {key + QString::number(number), QStringLiteral("Identifier%1").arg(number, 2, 10, QChar(u'0'))};
 }
 
-constexpr char kUtf8Mark[] = "\xEF\xBB\xBF";
-
 // As it can stand in one line of the file.
 QString Storable(QString text)
 {
@@ -56,14 +54,13 @@ QString Storable(QString text)
 }
 
 TIniFile::TIniFile(const QByteArray& content)
-    : m_isUtf8(content.startsWith(kUtf8Mark))
 {
-    if (content.isEmpty())
+    const QString text = DecodeText(content);
+    if (text.isEmpty())
         return;
-    if (!content.contains("\r\n"))
+    if (!text.contains(QLatin1String("\r\n")))
         m_lineEnd = QStringLiteral("\n");
 
-    const QString text = m_isUtf8 ? QString::fromUtf8(content) : AnsiToText(content);
     QStringList lines = text.split(u'\n');
     if (lines.last().isEmpty())
         lines.removeLast();
@@ -98,7 +95,7 @@ QByteArray TIniFile::Content() const
         for (const Line& line : section.lines)
             text += line.text + m_lineEnd;
     }
-    return m_isUtf8 || !FitsAnsi(text) ? kUtf8Mark + text.toUtf8() : TextToAnsi(text);
+    return EncodeText(text);
 }
 
 QStringList TIniFile::Sections() const

@@ -11,8 +11,7 @@
 // Sections and keys are found in any case. Of several with one name the first counts. Comments, blank lines,
 // order and keys that nobody asks for stay as they are.
 //
-// Files are Windows-1252, like those of the other programs that use them. One that has to hold another
-// character becomes UTF-8, and is known by the mark at its beginning.
+// Files are read and written as DecodeText and EncodeText have it.
 class TIniFile
 {
 public:
@@ -56,7 +55,6 @@ private:
 
     std::vector<Section> m_sections = std::vector<Section>(1);
     QString m_lineEnd = QStringLiteral("\r\n");
-    bool m_isUtf8 = false;
 };
 
 // False for images and the like, which may bear the name of a file with settings. Reads only the beginning.

@@ -19,17 +19,22 @@ int LeadingNumber(QStringView text)
     return 0;
 }
 
-void ReadLanguageFile(const QString& path, std::unordered_map<int, QString>& texts)
+void ForEachText(const QString& path, const std::function<void(int number, const QString& text)>& take)
 {
     QFile file(path);
     if (!file.open(QFile::ReadOnly))
         throw EInOutError(QStringLiteral("Can't read the file %1: %2").arg(path, file.errorString()));
 
-    while (!file.atEnd()) {
-        const QString line = AnsiToText(file.readLine()).trimmed();
+    for (const QString& text : DecodeText(file.readAll()).split(u'\n')) {
+        const QString line = text.trimmed();
         const qsizetype blank = line.indexOf(u' ');
         const int number = LeadingNumber(QStringView(line).first(std::max<qsizetype>(blank, 0)));
         if (number != 0)
-            texts.try_emplace(number, line.mid(blank + 1, kLongestText).trimmed());
+            take(number, line.mid(blank + 1, kLongestText).trimmed());
     }
+}
+
+void ReadLanguageFile(const QString& path, std::unordered_map<int, QString>& texts)
+{
+    ForEachText(path, [&](int number, const QString& text) { texts.try_emplace(number, text); });
 }

@@ -80,7 +80,13 @@ bool TTranslation::LoadLanguage(const QString& path)
 
     std::unordered_map<int, QString> texts;
     ReadLanguageFile(path, texts);
-    // A file from an older installation lacks new texts: better an English one than a number.
+    // A file from an older installation has texts that we have worded anew since, often because they told
+    // something else than their control does. Only what somebody wrote himself stays.
+    ForEachText(QStringLiteral(":/texts/FormerTexts.txt"), [&](int number, const QString& former) {
+        if (const auto found = texts.find(number); found != texts.end() && found->second == former)
+            texts.erase(found);
+    });
+    // It also lacks new texts: better an English one than a number.
     ReadLanguageFile(kTemplateFolder + kLanguageFile, texts);
     m_texts = std::move(texts);
     m_path = path;

@@ -66,6 +66,17 @@ TEST(Translation, ReadsTheLinesThatHoldATextAndANumber)
     EXPECT_EQ(texts.Translate(990004), "hex") << "the old texts stay";
 }
 
+// The data folder keeps its file when the program is updated.
+TEST(Translation, TextsOfAFormerVersionGiveWay)
+{
+    const QTemporaryDir folder;
+    TTranslation texts;
+    ASSERT_TRUE(texts.LoadLanguage(
+        WriteLanguageFile(folder, "1257 Remove the side marker\r\n13658 Erst die Liste leeren\r\n")));
+    EXPECT_EQ(texts.Translate(1257), "Mark the left side");
+    EXPECT_EQ(texts.Translate(13658), "Erst die Liste leeren") << "somebody has written that";
+}
+
 TEST(Translation, ReachesEveryTextOfAWindow)
 {
     const QTemporaryDir folder;
