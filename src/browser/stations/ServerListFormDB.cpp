@@ -3,6 +3,7 @@
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
+#include "frame/gui/TitleValidator.h"
 #include "frame/gui/WindowSize.h"
 
 #include <QCheckBox>
@@ -126,6 +127,7 @@ QWidget* TServerListFormDB::MakeFields()
 {
     m_description = MakeField(64);
     m_aeTitle = MakeField(16);
+    m_aeTitle->setValidator(MakeTitleValidator(m_aeTitle));
     m_group = MakeChoice({});
     m_group->setEditable(true);
     m_group->lineEdit()->setMaxLength(64);

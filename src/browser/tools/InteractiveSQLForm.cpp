@@ -334,9 +334,10 @@ bool TInteractiveSQLForm::Unlock(const QString& statement)
                                  "Datenbank anzulegen.\n\nWollen Sie das SQL Script ausführen?"),
             Answer::No, QStringLiteral("SQL Sicherheits-Warnung ")))
         return false;
+    bool isTyped = false;
     const QString password = QInputDialog::getText(this, QStringLiteral("Passwort für SQL Script"),
-        Text(text::AdministratorPassword), QLineEdit::Password);
-    if (password.isEmpty())
+        Text(text::AdministratorPassword), QLineEdit::Password, {}, &isTyped);
+    if (!isTyped)
         return false;
     for (int i = 0; i < accounts->GetUserCount(); ++i) {
         const TUser& user = accounts->GetUser(i);

@@ -5,6 +5,7 @@
 #include "foundation/texts/Texts.h"
 #include "frame/config/ConfigPaths.h"
 #include "frame/config/viewer/PicIndexConfig.h"
+#include "frame/gui/TitleValidator.h"
 #include "platform/Exception.h"
 
 #include <QCheckBox>
@@ -101,6 +102,8 @@ Editor MakeLineEdit(const Binding<QString>& value, const FieldOptions<QString>& 
     if (options.kind == TextKind::Digits)
         line->setValidator(
             new QRegularExpressionValidator(QRegularExpression(QStringLiteral("[0-9]*")), line));
+    if (options.kind == TextKind::AETitle)
+        line->setValidator(MakeTitleValidator(line));
 
     const auto show = [line, value] {
         if (line->isModified() || line->text() == value.get())
@@ -113,7 +116,9 @@ Editor MakeLineEdit(const Binding<QString>& value, const FieldOptions<QString>& 
             return;
         line->setModified(false);
         const QString text = kind == TextKind::UpperCase ? line->text().toUpper() : line->text();
-        if (kind != TextKind::ExchangeFolder || ProvideFolder(PathFromSetting(text.trimmed())))
+        if (kind == TextKind::AETitle && text.trimmed().isEmpty())
+            ShowMessage(Text(text::AETitleMissing), MessageKind::Warning);
+        else if (kind != TextKind::ExchangeFolder || ProvideFolder(PathFromSetting(text.trimmed())))
             value.set(HasButton(kind) ? PathFromSetting(text.trimmed()) : text);
         show();
     };

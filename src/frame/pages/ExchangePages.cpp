@@ -27,22 +27,31 @@ template <class C> PageLine<C> MappingLine(text::Number label, ConfigValue<QStri
         {.kind = TextKind::Digits, .maxLength = 4}};
 }
 
-// These are only kept here: nothing changes in this program.
+// What follows is only kept here: nothing changes in this program.
 template <class C> PageLine<C> OfOtherProgram(text::Number which = text::OfOtherProgram)
 {
     return {[which](TConfigPage& page, C&) { page.AddWide(MakeNote([which] { return Text(which); })); }};
 }
 
-// What both kinds of GDT exchange have.
+// How the answers of both kinds of GDT exchange are written.
+template <class C> std::vector<PageLine<C>> GDTAnswerLines()
+{
+    return {
+        {text::Answers},
+        {text::WriteDosTexts, &C::ConvertAnsiToOem},
+        MappingLine<C>(text::StudyDateOfWorklist, &TFieldMappings::Date),
+        MappingLine<C>(text::StudyTimeOfWorklist, &TFieldMappings::Time),
+    };
+}
+
+// What else both have.
 template <class C> std::vector<PageLine<C>> GDTLines(std::vector<PageLine<C>> more)
 {
     using Fields = TFieldMappings;
     std::vector<PageLine<C>> lines = {
-        OfOtherProgram<C>(),
         {text::General},
         {text::FileNames, &C::Filemask},
         {text::ReadDosTexts, &C::ConvertOemToAnsi},
-        {text::WriteDosTexts, &C::ConvertAnsiToOem},
         {text::Fields},
         MappingLine<C>(text::FirstName, &Fields::Prename),
         MappingLine<C>(text::LastName, &Fields::Name),
@@ -52,12 +61,19 @@ template <class C> std::vector<PageLine<C>> GDTLines(std::vector<PageLine<C>> mo
         MappingLine<C>(text::Postcode, &Fields::PLZ),
         MappingLine<C>(text::City, &Fields::City),
         MappingLine<C>(text::SexOfPatient, &Fields::Sex),
-        MappingLine<C>(text::StudyDateOfWorklist, &Fields::Date),
-        MappingLine<C>(text::StudyTimeOfWorklist, &Fields::Time),
         MappingLine<C>(text::AccessionNumberOfWorklist, &Fields::Access),
         {text::Defaults},
     };
     lines.insert(lines.end(), more.begin(), more.end());
+    return lines;
+}
+
+template <class C>
+std::vector<PageLine<C>> Joined(
+    std::vector<PageLine<C>> lines, const std::vector<PageLine<C>>& more, const std::vector<PageLine<C>>& last)
+{
+    lines.insert(lines.end(), more.begin(), more.end());
+    lines.insert(lines.end(), last.begin(), last.end());
     return lines;
 }
 
@@ -202,10 +218,10 @@ std::vector<PageRow> ExchangePages()
             .parent = text::Integration,
             .make = EditCopy<Integration>(IntegrationConfig,
                 {
-                    OfOtherProgram<Integration>(),
                     {text::Folders},
-                    {text::ImportFolder, &Integration::ImportPath, kFolder},
                     {text::ExportFolder, &Integration::ExportPath, kFolder},
+                    OfOtherProgram<Integration>(),
+                    {text::ImportFolder, &Integration::ImportPath, kFolder},
                     {text::Behaviour},
                     {text::WatchTheImportFolder, &Integration::WatchImportDirectory},
                     {text::LookEvery, &Integration::PollingIntervallSeconds, InSeconds()},
@@ -216,28 +232,29 @@ std::vector<PageRow> ExchangePages()
             .title = text::GDT,
             .parent = text::Integration,
             .make = EditCopy<GDT>(GDTConfig,
-                GDTLines<GDT>({
+                Joined<GDT>(GDTAnswerLines<GDT>(), {OfOtherProgram<GDT>()}, GDTLines<GDT>({
                     {text::ReferringPhysician, &GDT::RefPhysician},
                     {text::StudyDescription, &GDT::StudyDescription},
                     {text::FormatOfDates, &GDT::DateFormat},
                     {text::FormatOfTimes, &GDT::TimeFormat},
                     {text::AsteriskForPatientID, &GDT::AddAsteriskToPatientId},
-                }))},
+                })))},
         {.name = "WorklistSCPConfigForm",
             .title = text::WorklistProvider,
             .parent = text::Integration,
             .make = EditCopy<Provider>(WorklistSCPConfig,
                 {
+                    {text::Answers},
+                    {text::WriteAnAnswerFile, &Provider::WriteResponseActive},
+                    {text::ExportFolder, &Provider::ExportPath, kFolder},
+                    {text::FileName, &Provider::GDT_Outputfilename},
                     OfOtherProgram<Provider>(),
                     {text::Folders},
                     {text::ImportFolder, &Provider::ImportPath, kFolder},
-                    {text::ExportFolder, &Provider::ExportPath, kFolder},
                     {text::WatchTheImportFolder, &Provider::WatchImportDirectory},
                     {text::LookEvery, &Provider::PollingIntervallSeconds, InSeconds()},
                     {text::MatchPatients, &Provider::UsepatientNameAndId},
                     {text::Answers},
-                    {text::WriteAnAnswerFile, &Provider::WriteResponseActive},
-                    {text::FileName, &Provider::GDT_Outputfilename},
                     {text::LookEvery, &Provider::CheckResponseInterval, InSeconds()},
                     {text::Studies},
                     {text::CloseStudiesAfter, &Provider::StudyClosetimeout, {.unit = Text(text::Minutes)}},
@@ -248,7 +265,7 @@ std::vector<PageRow> ExchangePages()
             .title = text::WorklistFromGDT,
             .parent = text::Integration,
             .make = EditCopy<ProviderGDT>(WorklistSCPGDTConfig,
-                GDTLines<ProviderGDT>({
+                Joined<ProviderGDT>({OfOtherProgram<ProviderGDT>()}, GDTAnswerLines<ProviderGDT>(), GDTLines<ProviderGDT>({
                     {text::Station, &ProviderGDT::ScheduledStationAE, {.maxLength = kTitleLength}},
                     {text::ModalityCode, &ProviderGDT::Modality,
                         {.kind = TextKind::UpperCase, .maxLength = 16}},
@@ -257,7 +274,7 @@ std::vector<PageRow> ExchangePages()
                         {.maxLength = 64}},
                     {text::RequestingPhysician, &ProviderGDT::RequestingPhysician},
                     {text::ReferringPhysicianOfWorklist, &ProviderGDT::ReferringPhysician},
-                }))},
+                })))},
         {.name = "WorklistSCUConfigForm",
             .title = text::WorklistClient,
             .parent = text::Integration,
@@ -280,7 +297,8 @@ std::vector<PageRow> ExchangePages()
             .make = EditCopy<Dicom>(DicomserviceConfig,
                 {
                     {text::ServiceHeading},
-                    {text::AETitleOfService, &Dicom::ServerAeTitle, {.maxLength = kTitleLength}},
+                    {text::AETitleOfService, &Dicom::ServerAeTitle,
+                        {.kind = TextKind::AETitle, .maxLength = kTitleLength}},
                     {text::PortOfService, &Dicom::ServerPort, {.range = Clamp(1, 65535)}},
                     {text::LargestPDU, &Dicom::PDUSize,
                         {.choices = {{"16384", 16384}, {"32768", 32768}, {"65536", 65535}}}},

@@ -103,11 +103,17 @@ TNewUserDialog::TNewUserDialog(QWidget* parent)
     auto* buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel, this);
     connect(buttons, &QDialogButtonBox::accepted, this, [this] { Guarded([this] { AddUser(); }); });
     connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
-    // Nobody could log in without a name, and the next start would drop the account.
+    // Nobody could log in without a name, and the next start would drop the account. The password of an
+    // administrator guards what others may not do.
     QPushButton* ok = buttons->button(QDialogButtonBox::Ok);
-    ok->setEnabled(false);
-    connect(m_name, &QLineEdit::textChanged, ok,
-        [ok](const QString& name) { ok->setEnabled(!name.trimmed().isEmpty()); });
+    const auto update = [this, ok] {
+        ok->setEnabled(!m_name->text().trimmed().isEmpty()
+            && (m_user->isChecked() || !m_password->text().trimmed().isEmpty()));
+    };
+    for (QLineEdit* line : {m_name, m_password})
+        connect(line, &QLineEdit::textChanged, ok, update);
+    connect(m_user, &QRadioButton::toggled, ok, update);
+    update();
 
     auto* layout = new QFormLayout(this);
     layout->setContentsMargins(24, 20, 24, 16);
