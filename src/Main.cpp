@@ -1,3 +1,4 @@
+#include "acquisition/drivers/ScannerDriver.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Translation.h"
@@ -52,16 +53,43 @@ bool TakeSwitches(QStringList& arguments)
     return true;
 }
 
-// "--message WM_VARIAN 0 1": a scanner's program tells the running workstation something.
-std::optional<int> SendScannerMessage(int argc, char* argv[])
+std::optional<InstanceRequest> RequestOf(const QString& message)
+{
+    if (message == QLatin1String("WM_IMPORTFILE"))
+        return InstanceRequest::Import;
+    if (message == QLatin1String("Received"))
+        return InstanceRequest::Received;
+    return IsScannerMessage(message) ? std::optional(InstanceRequest::ScannerMessage) : std::nullopt;
+}
+
+// Another program tells the running workstation something: "--message WM_VARIAN 0 1" that a scanner has an
+// image,
+// "--message WM_IMPORTFILE scan.dcm" to store one. Succeeds when the workstation has taken it over.
+std::optional<int> SendMessage(int argc, char* argv[])
 {
     if (argc < 2 || std::string_view(argv[1]) != "--message")
         return {};
     const QCoreApplication application(argc, argv); // no window
-    const QStringList message = QCoreApplication::arguments().sliced(2);
-    const bool isTaken =
-        !message.isEmpty() && TInstanceChannel::Send(InstanceRequest::ScannerMessage, message);
-    return isTaken ? EXIT_SUCCESS : EXIT_FAILURE;
+    QStringList message = QCoreApplication::arguments().sliced(2);
+    const auto refuse = [](const QString& reason) {
+        QTextStream(stderr) << reason << "\n";
+        return EXIT_FAILURE;
+    };
+    const auto request = RequestOf(message.value(0));
+    if (!request)
+        return refuse(QStringLiteral("There is no message \"%1\".").arg(message.value(0)));
+    if (request != InstanceRequest::ScannerMessage)
+        message.removeFirst();
+    if (request == InstanceRequest::Import) {
+        if (message.isEmpty())
+            return refuse(QStringLiteral("No file is named."));
+        for (QString& file : message)
+            if (file = QFileInfo(file).absoluteFilePath(); !QFileInfo(file).isReadable())
+                return refuse(QStringLiteral("%1 can't be read.").arg(file));
+    }
+    return TInstanceChannel::Send(*request, message)
+        ? EXIT_SUCCESS
+        : refuse(QStringLiteral("No workstation runs here, or it can't take this over."));
 }
 
 // One image pixel is one screen pixel, whatever scale the desktop has. The letters follow its resolution.
@@ -77,7 +105,7 @@ void ShowPixelsAsTheyAre()
 
 int Run(int argc, char* argv[])
 {
-    if (const auto sent = SendScannerMessage(argc, argv))
+    if (const auto sent = SendMessage(argc, argv))
         return *sent;
     ShowPixelsAsTheyAre();
     TApplication application(argc, argv);
@@ -96,7 +124,9 @@ int Run(int argc, char* argv[])
             return 0;
 
         TMainForm mainForm;
-        QObject::connect(&channel, &TInstanceChannel::Requested, &mainForm, &TMainForm::TakeRequest);
+        channel.SetReceiver([&](InstanceRequest request, const QStringList& values) {
+            return mainForm.TakeRequest(request, values);
+        });
         StepList steps = WorkstationSteps(mainForm);
         std::unique_ptr<QSplashScreen> picture;
         steps.Start([&] { picture = ShowStartPicture(); });

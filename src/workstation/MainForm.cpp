@@ -66,14 +66,14 @@ TMainForm::TMainForm(QObject* parent)
     });
 }
 
-void TMainForm::TakeRequest(InstanceRequest request, const QStringList& values)
+bool TMainForm::TakeRequest(InstanceRequest request, const QStringList& values)
 {
     // Files for import are taken over at any time: their sender may use the names again.
     if (m_hasStopped && request != InstanceRequest::Import)
-        return;
+        return false;
     if (!m_hasStarted && request != InstanceRequest::Import) {
         m_waiting.push_back({request, values});
-        return;
+        return true;
     }
     switch (request) {
     case InstanceRequest::Open:
@@ -85,11 +85,10 @@ void TMainForm::TakeRequest(InstanceRequest request, const QStringList& values)
                         hanging->HangFirst(first);
                 });
         }
-        return;
+        return true;
     case InstanceRequest::Import:
-        for (const QString& file : values)
-            ImportFile(file);
-        return;
+        return std::ranges::count_if(values, [this](const QString& file) { return ImportFile(file); })
+            == values.size();
     case InstanceRequest::Received:
         return ImageReceived(values);
     case InstanceRequest::ScannerMessage:
@@ -97,31 +96,34 @@ void TMainForm::TakeRequest(InstanceRequest request, const QStringList& values)
             && !scanner->TakeMessage(values[0], values.value(1).toLongLong(), values.value(2).toLongLong()))
             LogWarning(QStringLiteral("Scanner"),
                 QStringLiteral("The message %1 isn't one of the scanner that is set up.").arg(values[0]));
-        return;
+        return true;
     }
+    return false;
 }
 
-void TMainForm::ImageReceived(QStringList fields)
+bool TMainForm::ImageReceived(QStringList fields)
 {
     fields.resize(6);
     const QString file = fields[5].remove('"').trimmed();
     if (file.isEmpty())
-        return;
+        return false;
     TellImagesChanged(); // another program may have stored it
     LoadFor(GetLoadActions().FindForIdentifiers(KeysOf(
                 TDicomIdfrs::CreateForInstance(fields[0], fields[1], fields[2], fields[3], fields[4]))),
         file);
+    return true;
 }
 
-void TMainForm::ImportFile(const QString& file)
+bool TMainForm::ImportFile(const QString& file)
 {
     if (!QFileInfo(file).isFile())
-        return;
+        return false;
     const QString entry = AddToImportFolder(file);
     if (entry.isEmpty())
         LogFailure(QStringLiteral("The import folder can't be written."), file);
     else if (m_hasStarted)
         m_importer.Enqueue(entry);
+    return !entry.isEmpty();
 }
 
 void TMainForm::Import(const QString& entry)

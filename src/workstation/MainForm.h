@@ -17,14 +17,16 @@ public:
     // Files an image into the image database, and shows it when somebody waits for it. The file is taken away
     // at once, so that its name is free for the next one. One that can't be stored is put aside. What isn't
     // stored when the program ends comes first at the next start.
-    void ImportFile(const QString& file);
+    // False when it can't be taken over.
+    bool ImportFile(const QString& file);
     // An image that was stored: patient ID and name, study, series and instance UID, file. Shown when
     // somebody waits for it.
-    void ImageReceived(QStringList fields);
+    bool ImageReceived(QStringList fields); // false without a file
 
     // What comes before Start waits for it: nothing opens before the user has logged in. What comes after
-    // Stop is dropped, but for files for import, which wait for the next start.
-    void TakeRequest(InstanceRequest request, const QStringList& values);
+    // Stop is dropped, but for files for import, which wait for the next start. False when the request can't
+    // be met.
+    bool TakeRequest(InstanceRequest request, const QStringList& values);
 
     // Begins to work for other programs.
     void Start();

@@ -164,7 +164,9 @@ TEST(Workstation, StoresEveryImageThatIsSentUnderAReusedName)
     TMainForm mainForm;
     TInstanceChannel channel;
     ASSERT_TRUE(channel.Listen());
-    QObject::connect(&channel, &TInstanceChannel::Requested, &mainForm, &TMainForm::TakeRequest);
+    channel.SetReceiver([&](InstanceRequest request, const QStringList& values) {
+        return mainForm.TakeRequest(request, values);
+    });
     const auto send = [&](const QStringList& files, const QString& reused) {
         std::atomic<bool> hasEnded = false;
         std::jthread sender([&] {

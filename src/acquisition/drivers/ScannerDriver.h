@@ -75,3 +75,5 @@ struct ScannerDriver
 
 // Null for a type that there is no driver for.
 const ScannerDriver* FindScannerDriver(int type);
+// Whether the program of any of them sends a message of that name.
+bool IsScannerMessage(const QString& name);

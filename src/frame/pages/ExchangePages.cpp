@@ -69,8 +69,8 @@ template <class C> std::vector<PageLine<C>> GDTLines(std::vector<PageLine<C>> mo
 }
 
 template <class C>
-std::vector<PageLine<C>> Joined(
-    std::vector<PageLine<C>> lines, const std::vector<PageLine<C>>& more, const std::vector<PageLine<C>>& last)
+std::vector<PageLine<C>> Joined(std::vector<PageLine<C>> lines, const std::vector<PageLine<C>>& more,
+    const std::vector<PageLine<C>>& last)
 {
     lines.insert(lines.end(), more.begin(), more.end());
     lines.insert(lines.end(), last.begin(), last.end());
@@ -232,13 +232,14 @@ std::vector<PageRow> ExchangePages()
             .title = text::GDT,
             .parent = text::Integration,
             .make = EditCopy<GDT>(GDTConfig,
-                Joined<GDT>(GDTAnswerLines<GDT>(), {OfOtherProgram<GDT>()}, GDTLines<GDT>({
-                    {text::ReferringPhysician, &GDT::RefPhysician},
-                    {text::StudyDescription, &GDT::StudyDescription},
-                    {text::FormatOfDates, &GDT::DateFormat},
-                    {text::FormatOfTimes, &GDT::TimeFormat},
-                    {text::AsteriskForPatientID, &GDT::AddAsteriskToPatientId},
-                })))},
+                Joined<GDT>(GDTAnswerLines<GDT>(), {OfOtherProgram<GDT>()},
+                    GDTLines<GDT>({
+                        {text::ReferringPhysician, &GDT::RefPhysician},
+                        {text::StudyDescription, &GDT::StudyDescription},
+                        {text::FormatOfDates, &GDT::DateFormat},
+                        {text::FormatOfTimes, &GDT::TimeFormat},
+                        {text::AsteriskForPatientID, &GDT::AddAsteriskToPatientId},
+                    })))},
         {.name = "WorklistSCPConfigForm",
             .title = text::WorklistProvider,
             .parent = text::Integration,
@@ -265,16 +266,17 @@ std::vector<PageRow> ExchangePages()
             .title = text::WorklistFromGDT,
             .parent = text::Integration,
             .make = EditCopy<ProviderGDT>(WorklistSCPGDTConfig,
-                Joined<ProviderGDT>({OfOtherProgram<ProviderGDT>()}, GDTAnswerLines<ProviderGDT>(), GDTLines<ProviderGDT>({
-                    {text::Station, &ProviderGDT::ScheduledStationAE, {.maxLength = kTitleLength}},
-                    {text::ModalityCode, &ProviderGDT::Modality,
-                        {.kind = TextKind::UpperCase, .maxLength = 16}},
-                    {text::PerformingPhysicianOfWorklist, &ProviderGDT::ScheduledPerformingPhysician},
-                    {text::DescriptionOfWorklist, &ProviderGDT::ScheduledProcedureStepDescription,
-                        {.maxLength = 64}},
-                    {text::RequestingPhysician, &ProviderGDT::RequestingPhysician},
-                    {text::ReferringPhysicianOfWorklist, &ProviderGDT::ReferringPhysician},
-                })))},
+                Joined<ProviderGDT>({OfOtherProgram<ProviderGDT>()}, GDTAnswerLines<ProviderGDT>(),
+                    GDTLines<ProviderGDT>({
+                        {text::Station, &ProviderGDT::ScheduledStationAE, {.maxLength = kTitleLength}},
+                        {text::ModalityCode, &ProviderGDT::Modality,
+                            {.kind = TextKind::UpperCase, .maxLength = 16}},
+                        {text::PerformingPhysicianOfWorklist, &ProviderGDT::ScheduledPerformingPhysician},
+                        {text::DescriptionOfWorklist, &ProviderGDT::ScheduledProcedureStepDescription,
+                            {.maxLength = 64}},
+                        {text::RequestingPhysician, &ProviderGDT::RequestingPhysician},
+                        {text::ReferringPhysicianOfWorklist, &ProviderGDT::ReferringPhysician},
+                    })))},
         {.name = "WorklistSCUConfigForm",
             .title = text::WorklistClient,
             .parent = text::Integration,

@@ -14,7 +14,9 @@ namespace {
 
 constexpr int kWaitMilliseconds = 3000;
 constexpr int kMostAttempts = 4;
-constexpr char kTaken = 1; // the answer to a request
+// The answers to a request
+constexpr char kTaken = 1;
+constexpr char kRefused = 0;
 
 QString ChannelName()
 {
@@ -120,18 +122,20 @@ void TInstanceChannel::Accept()
             stream >> request >> values;
             if (!stream.commitTransaction())
                 return; // the rest is still to come
-            const auto answer = [sender = QPointer(socket)] {
+            const auto answer = [sender = QPointer(socket)](char taken = kTaken) {
                 if (!sender)
                     return false;
-                sender->putChar(kTaken);
+                sender->putChar(taken);
                 sender->flush();
                 return sender && sender->state() == QLocalSocket::ConnectedState;
             };
-            if (request == InstanceRequest::Import) {
-                const auto afterwards = qScopeGuard(answer);
-                Q_EMIT Requested(request, values);
+            if (request == InstanceRequest::Import || request == InstanceRequest::Received) {
+                char taken = kRefused;
+                const auto afterwards = qScopeGuard([&] { answer(taken); });
+                if (m_receiver(request, values))
+                    taken = kTaken;
             } else if (answer() || request != InstanceRequest::Open) { // else the user has taken it back
-                Q_EMIT Requested(request, values);
+                m_receiver(request, values);
             }
         });
     }

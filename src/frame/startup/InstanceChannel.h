@@ -39,12 +39,14 @@ public:
     // Hands a request to the running instance. False when there is none or it doesn't take the request.
     static bool Send(InstanceRequest request, const QStringList& values);
 
-Q_SIGNALS:
-    // Who sends files for import has the answer after this, and may then use their names again.
-    void Requested(InstanceRequest request, const QStringList& values);
+    // Takes the requests from now on, and answers whether it could. Who sends files for import has the answer
+    // after this, and may then use their names again. Others don't wait: what they ask for may take long.
+    using Receiver = std::function<bool(InstanceRequest request, const QStringList& values)>;
+    void SetReceiver(Receiver receiver) { m_receiver = std::move(receiver); }
 
 private:
     void Accept();
 
     QLocalServer m_server;
+    Receiver m_receiver = [](InstanceRequest, const QStringList&) { return false; };
 };

@@ -24,11 +24,10 @@ TEST(InstanceChannel, OnlyTheFirstListensAndGetsWhatOthersAsk)
     TInstanceChannel first;
     ASSERT_TRUE(first.Listen());
     QStringList received;
-    QObject::connect(
-        &first, &TInstanceChannel::Requested, [&](InstanceRequest request, const QStringList& values) {
-            EXPECT_EQ(request, InstanceRequest::Open);
-            received = values;
-        });
+    first.SetReceiver([&](InstanceRequest request, const QStringList& values) {
+        received = values;
+        return request == InstanceRequest::Open;
+    });
 
     QStringList files;
     for (int i = 0; i < 5000; ++i)
@@ -41,6 +40,12 @@ TEST(InstanceChannel, OnlyTheFirstListensAndGetsWhatOthersAsk)
         QCoreApplication::processEvents();
     EXPECT_TRUE(second.get());
     EXPECT_EQ(received, files);
+
+    auto refused = std::async(
+        std::launch::async, [] { return TInstanceChannel::Send(InstanceRequest::Import, {"gone.dcm"}); });
+    while (refused.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready)
+        QCoreApplication::processEvents();
+    EXPECT_FALSE(refused.get()) << "what can't be taken over is no success";
 }
 
 TEST(InstanceChannel, TakesThePlaceOfAnInstanceThatIsClosing)
@@ -66,8 +71,10 @@ TEST(InstanceChannel, AsksABusyInstanceOnceUntilTheUserGivesUp)
     TInstanceChannel busy;
     ASSERT_TRUE(busy.Listen());
     QStringList received;
-    QObject::connect(&busy, &TInstanceChannel::Requested,
-        [&](InstanceRequest, const QStringList& values) { received << values; });
+    busy.SetReceiver([&](InstanceRequest, const QStringList& values) {
+        received << values;
+        return true;
+    });
     const auto ask = [](const QString& file, const TInstanceChannel::Wait& wait) {
         return std::async(std::launch::async,
             [=] { return TInstanceChannel().ListenOrSend(InstanceRequest::Open, {file}, wait); });
