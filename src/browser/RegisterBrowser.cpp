@@ -148,6 +148,6 @@ void RegisterBrowser()
             .caption = text::SendImagesCommand,
             .icon = "document-send",
             .needs = CommandNeeds::Image,
-            .run = [](const CommandContext& c) { SendViewerImages(c.window.GetWidget()); }},
+            .run = [](const CommandContext& c) { SendViewerImages(*c.view, c.window.GetWidget()); }},
     });
 }

@@ -2,8 +2,8 @@
 
 #include "foundation/services/PluginServices.h"
 #include "frame/actions/PluginManager.h"
-#include "frame/services/ServiceAccessors.h"
-#include "interfaces/ViewItem.h"
+#include "frame/gui/PatientViews.h"
+#include "interfaces/Viewer.h"
 #include "print/film/DicomPrinters.h"
 #include "print/preview/PrintPreviewDialog.h"
 
@@ -19,6 +19,7 @@ void RegisterPrint()
         .keys = "Ctrl+P",
         .needs = CommandNeeds::Image,
         .run = [](const CommandContext& context) {
-            PrintViews(GetGUIManager()->CollectViewItems(), context.window.GetWidget());
+            if (const PatientViews chosen = CollectPatientViews(); ConfirmWithoutOthers(chosen))
+                PrintViews(chosen.views, context.window.GetWidget());
         }}});
 }

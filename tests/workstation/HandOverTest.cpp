@@ -3,6 +3,7 @@
 #include "browser/examination/AKU.h"
 #include "browser/examination/Diagnosis.h"
 #include "browser/examination/WordProcessor.h"
+#include "browser/queue/SendConfirmDialog.h"
 #include "data/container/OpenFiles.h"
 #include "data/items/Documents.h"
 #include "database/store/FoundImages.h"
@@ -10,21 +11,26 @@
 #include "filters/transform/TransformationSetting.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Messages.h"
+#include "frame/actions/PluginManager.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/FullPath.h"
 #include "interfaces/ViewItem.h"
 #include "platform/DataFolder.h"
 #include "platform/ProgramLock.h"
+#include "print/preview/FilmPreview.h"
+#include "routing/queue/JobQueue.h"
 #include "support/TestFiles.h"
 #include "support/WaitFor.h"
 #include "workstation/MainForm.h"
 #include "workstation/StartUp.h"
 
+#include <QApplication>
 #include <QDir>
 #include <QPlainTextEdit>
 #include <QProcess>
 #include <QPushButton>
 #include <QRegularExpression>
+#include <QTimer>
 #include <QUrlQuery>
 
 #include <gtest/gtest.h>
@@ -155,6 +161,49 @@ TEST_F(HandOver, TheMailProgramGetsThePicturesOfOnePatient)
         QFile::remove(mail);
         const qsizetype told = code[0] == '0' ? 1 : 2; // another patient was selected too
         EXPECT_TRUE(WaitFor([&] { return answers.Texts().size() == told; })) << code;
+    }
+}
+
+// The user works in one window, and another patient's images are selected in another.
+TEST_F(HandOver, FilmsAndSentImagesAreOfThePatientOfTheActiveWindow)
+{
+    TServerEntryDB station{
+        .description = "Archive", .aeTitle = "ARCHIVE", .hostname = "127.0.0.1", .groupID = "Servers"};
+    SaveStation(station);
+    Open("Doe^Star", 2);
+    IViewerWindow& second = GetViewerWindows()->CreateViewerWindow();
+    second.Show();
+    Open("Roe^Moon", 1, &second);
+    for (const auto& view : GetGUIManager()->CollectViewItems(false))
+        view->SetSelected(true);
+    IViewPort* const first =
+        GetViewerWindows()->GetWindow(0)->GetSeriesGrid().GetSeriesArea(0)->GetViewPort(0);
+    for (const char* command : {"actDicomPrint", "actSendFilteredImagesDirectly"}) {
+        const TMessageAnswers answers{Answer::Ok};
+        second.BringToFront();
+        EXPECT_TRUE(WaitFor([&] { return GetGUIManager()->GetActive()->window == &second; }));
+        QStringList printed;
+        QTimer::singleShot(0, [&] {
+            QWidget* const dialog = QApplication::activeModalWidget();
+            ASSERT_TRUE(dialog);
+            if (const auto* film = dialog->findChild<TFilmPreview*>())
+                for (const auto& view : film->GetFields())
+                    printed << (view ? view->GetDataItem()->GetPatientName() : QString());
+            if (auto* question = qobject_cast<TSendConfirmDialog*>(dialog)) {
+                GetGUIManager()->SetActiveViewPort(first); // a scan has come there
+                question->accept();
+            } else
+                dialog->close();
+        });
+        const Command& row = *GetPluginManager()->FindCommand(command);
+        row.run({second, GetGUIManager()->GetActiveSeriesArea(), GetGUIManager()->GetActiveViewItem()});
+        printed.removeAll(QString());
+        for (const TSendJob& job : LoadJobs(GetApplication()->GetDatabaseFile())) {
+            printed << job.images.GetPatientName();
+            DeleteJob(job);
+        }
+        EXPECT_EQ(printed, QStringList("Roe^Moon")) << command;
+        EXPECT_EQ(answers.Texts().size(), 1) << command;
     }
 }
 

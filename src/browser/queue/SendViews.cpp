@@ -5,6 +5,7 @@
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
+#include "frame/gui/PatientViews.h"
 #include "frame/services/ServiceAccessors.h"
 #include "routing/queue/SendQueueRunner.h"
 
@@ -40,13 +41,19 @@ bool Send(const Views& views, const TSendConfirmDialog& choice, QWidget* parent)
 
 }
 
-void SendViewerImages(QWidget* parent)
+// Another patient's images may become the active ones while the user chooses.
+void SendViewerImages(const IViewItem& active, QWidget* parent)
 {
     WarnWithoutService();
+    const std::shared_ptr<IDataItem> image = active.GetDataItem();
     TSendConfirmDialog choice(SendQuestion::ChosenViews, true, parent);
     if (!choice.Execute())
         return;
-    const Views views = GetGUIManager()->CollectViewItems(choice.SendSelectedOnly());
+    const PatientViews chosen =
+        KeepViewsOfPatient(GetGUIManager()->CollectViewItems(choice.SendSelectedOnly()), *image);
+    if (!ConfirmWithoutOthers(chosen))
+        return;
+    const Views& views = chosen.views;
     if (views.size() < 2 || !IsAnyBeingLoaded(views) || AskOkCancel(Text(text::OthersBeingLoaded)))
         Send(views, choice, parent);
 }

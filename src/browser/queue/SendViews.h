@@ -5,7 +5,8 @@
 
 #include <vector>
 
-// Those of the viewer windows; the user chooses whether all or only the selected ones.
-void SendViewerImages(QWidget* parent);
+// Those of the patient of the active image, from all viewer windows; the user chooses whether all or only the
+// selected ones.
+void SendViewerImages(const IViewItem& active, QWidget* parent);
 // False when there are none or the user cancels.
 bool SendItems(const std::vector<std::shared_ptr<IViewItem>>& views, QWidget* parent);
