@@ -137,6 +137,7 @@ TStoredImageFile::TStoredImageFile(const ImageToExport& image)
     m_name = m_item ? GetExportName(*m_item)
                     : GetExportName(header.GetString(tag::PatientName), header.GetString(tag::PatientID),
                         image.sopInstanceUID);
+    m_patient = m_item ? PatientOf(*m_item) : PatientOf(header);
 }
 
 QString TStoredImageFile::Export(

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "export/UidMapper.h"
+#include "foundation/identity/ImagedPatient.h"
 #include "frame/config/ExportProfiles.h"
 
 #include <memory>
@@ -31,6 +32,7 @@ public:
     explicit TStoredImageFile(const ImageToExport& image);
 
     QString GetName() const { return m_name; } // after its patient (GetExportName)
+    const ImagedPatient& GetPatient() const { return m_patient; }
 
     // As above. What isn't an image is copied.
     QString Export(TUidMapper& series, const DicomExportProfile& profile, const QString& fileName) const;
@@ -39,4 +41,5 @@ private:
     const QString m_source;
     const std::shared_ptr<IDataItem> m_item; // null when the program doesn't know such files
     QString m_name;
+    ImagedPatient m_patient;
 };

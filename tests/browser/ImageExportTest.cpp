@@ -3,6 +3,7 @@
 #include "browser/sources/DatabaseSource.h"
 #include "data/container/DataContainer.h"
 #include "database/StoreFixture.h"
+#include "database/correct/Corrections.h"
 #include "foundation/services/Messages.h"
 #include "support/WaitFor.h"
 
@@ -24,6 +25,13 @@ protected:
         std::jthread([&] { source.Move(request, [](const MoveCounts&) {}, {}); }).join();
         QCoreApplication::processEvents(); // the files have come
         files.RetrieveEnded(true, MoveTarget::Callback);
+    }
+    void Export()
+    {
+        dialog.findChild<QLineEdit*>()->setText(m_folder.filePath("out"));
+        for (auto* button : dialog.findChildren<QPushButton*>())
+            if (button->isDefault())
+                button->click();
     }
     QStringList Exported() const { return QDir(m_folder.filePath("out")).entryList(QDir::Files); }
 
@@ -59,15 +67,32 @@ TEST_F(ImageExport, TakesWhatIsThereAndNamesTheRest)
     // Another one has taken the name since.
     QFile::remove(third);
     TestImage{.instance = "1.9", .hasPixels = true}.Write(third);
-    dialog.findChild<QLineEdit*>()->setText(m_folder.filePath("out"));
-    for (auto* button : dialog.findChildren<QPushButton*>())
-        if (button->isDefault())
-            button->click();
+    Export();
     EXPECT_EQ(Exported(), (QStringList{"Doe,Jane.dcm", "Roe,Max.dcm"}));
     ASSERT_EQ(answers.Texts().size(), 2);
     EXPECT_TRUE(answers.Texts().back().contains(QFileInfo(third).fileName()));
     ASSERT_EQ(files.GetImages().size(), 1) << "to be tried again";
     EXPECT_EQ(files.GetImages().front().sopInstanceUID, "1.3");
+}
+
+TEST_F(ImageExport, AsksAboutAnImageThatWasGivenToAnotherPatient)
+{
+    Store({.patientName = "Roe^Max", .study = "1.4", .series = "1.4.1", .instance = "1.4.1.1"});
+    for (const Answer answer : {Answer::No, Answer::Yes}) {
+        Store({.instance = "1.1", .hasPixels = true});
+        Collect("1.2.3");
+        TDBStudy study;
+        study.LoadByStudyInstanceUID("1.2.3");
+        TDBPatient patient;
+        patient.LoadByNameAndID("Roe^Max", "7");
+        TCorrection().MoveStudy(study, patient);
+        const TMessageAnswers answers{answer};
+        Export();
+        EXPECT_EQ(answers.Texts().size(), 1);
+        EXPECT_EQ(Exported(), answer == Answer::Yes ? QStringList("Roe,Max.dcm") : QStringList());
+        EXPECT_TRUE(files.GetImages().empty());
+        m_store.DeleteStudy({.patient = {{"7", "Roe^Max"}}, .studyInstanceUID = "1.2.3"}, true);
+    }
 }
 
 // A retrieve may wait for the next archive disc meanwhile.

@@ -7,6 +7,7 @@
 #include "database/StoreFixture.h"
 #include "database/records/DiscPasswords.h"
 #include "export/ExportRun.h"
+#include "foundation/dicom/DicomObject.h"
 #include "foundation/files/FileUtilities.h"
 #include "foundation/services/Messages.h"
 #include "frame/config/folders/DatabasePreferences.h"
@@ -53,13 +54,19 @@ protected:
             .Write(file);
         return {file, "1.2." + QString::number(m_images)};
     }
-    // Empty when there is none.
+    // For the patients of the images. Empty when there is none.
     static PatientDisc Make(const std::vector<ImageToExport>& images, bool isEncrypted)
     {
+        TPatientMediumOptions options;
+        for (const ImageToExport& image : images) {
+            TDicomObject object;
+            object.LoadFromFile(image.fileName);
+            JoinPatient(options.patients, PatientOf(object.Data()));
+        }
         PatientDisc disc;
         TExportRun run;
         run.Start(int(images.size()),
-            [&] { disc = MakePatientDisc(run, images, {}, isEncrypted, DiscSettings::Get()); });
+            [&] { disc = MakePatientDisc(run, images, options, isEncrypted, DiscSettings::Get()); });
         EXPECT_TRUE(WaitFor([&] { return !run.IsRunning(); }));
         return disc;
     }

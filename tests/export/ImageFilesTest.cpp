@@ -9,6 +9,7 @@
 #include "export/ImageFiles.h"
 #include "export/discs/PatientMediumImageBuilder.h"
 #include "filters/measurements/SideMarker.h"
+#include "foundation/services/Messages.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "support/TestApplication.h"
 #include "support/WaitFor.h"
@@ -192,6 +193,7 @@ TEST_F(StoredImages, GoOntoADiscOrAreNamed)
     ConvertTransferSyntax(images[6].fileName, images[6].fileName, syntax::PrivateBzip);
     QFile::remove(images[8].fileName);
 
+    const TMessageAnswers answers{Answer::Yes}; // they are of several patients
     TExportRun run;
     const TPatientMediumImageBuilder builder(TPatientMediumOptions{{3, {}, {.includeMarkers = true}, true}});
     run.Start(int(images.size()), [&] { builder.Build(run, images, files.Path("disc")); });

@@ -1,11 +1,15 @@
 // Images and findings on their way to and from other programs of the user.
 
+#include "browser/discs/CreatePatientMediumForm.h"
+#include "browser/discs/PatientCDBurnThread.h"
 #include "browser/examination/AKU.h"
 #include "browser/examination/Diagnosis.h"
 #include "browser/examination/WordProcessor.h"
 #include "browser/queue/SendConfirmDialog.h"
+#include "data/container/DataContainer.h"
 #include "data/container/OpenFiles.h"
 #include "data/items/Documents.h"
+#include "database/correct/Corrections.h"
 #include "database/store/FoundImages.h"
 #include "export/mail/EMailForm.h"
 #include "filters/transform/TransformationSetting.h"
@@ -54,30 +58,33 @@ protected:
         qputenv("PATH", m_path);
     }
 
-    // Stores images that are twice as wide as high, and shows them.
+    // An image that is twice as wide as high. Answers where it is.
+    QString Store(const QString& patient, const QString& study, int number) const
+    {
+        TDicomObject image;
+        image.LoadFromFile(PydicomFile("MR_small.dcm"), {.loadPixelData = true});
+        TDataset& data = image.Data();
+        data.SetString(tag::PatientName, patient);
+        data.SetString(tag::PatientID, "7");
+        data.SetString(tag::StudyInstanceUID, study);
+        data.SetString(tag::SeriesInstanceUID, study + ".1");
+        data.SetString(tag::SOPInstanceUID, study + QStringLiteral(".1.%1").arg(number));
+        data.SetInt(tag::InstanceNumber, number);
+        data.SetInt(tag::Rows, 32);
+        TElement& pixels = *data.Find(tag::PixelData);
+        pixels.SetRawData(pixels.GetRawData().left(4096));
+        image.SaveToFile(m_folder.filePath("image.dcm"));
+        const auto store = GetDataBase()->OpenStore(GetApplication()->GetDatabaseFile());
+        store->Store(m_folder.filePath("image.dcm"));
+        return store->GetResult().storagePath;
+    }
+    // Stores such images and shows them.
     std::vector<std::shared_ptr<IViewItem>> Open(
         const QString& patient, int count, const IViewerWindow* window = nullptr)
     {
-        const auto store = GetDataBase()->OpenStore(GetApplication()->GetDatabaseFile());
         QStringList files;
-        for (int i = 0; i < count; ++i) {
-            TDicomObject image;
-            image.LoadFromFile(PydicomFile("MR_small.dcm"), {.loadPixelData = true});
-            TDataset& data = image.Data();
-            data.SetString(tag::PatientName, patient);
-            data.SetString(tag::PatientID, "7");
-            const QString study = QStringLiteral("1.%1").arg(patient[0].unicode());
-            data.SetString(tag::StudyInstanceUID, study);
-            data.SetString(tag::SeriesInstanceUID, study + ".1");
-            data.SetString(tag::SOPInstanceUID, study + QStringLiteral(".1.%1").arg(i));
-            data.SetInt(tag::InstanceNumber, i);
-            data.SetInt(tag::Rows, 32);
-            TElement& pixels = *data.Find(tag::PixelData);
-            pixels.SetRawData(pixels.GetRawData().left(4096));
-            image.SaveToFile(m_folder.filePath("image.dcm"));
-            store->Store(m_folder.filePath("image.dcm"));
-            files << store->GetResult().storagePath;
-        }
+        for (int i = 0; i < count; ++i)
+            files << Store(patient, QStringLiteral("1.%1").arg(patient[0].unicode()), i);
         OpenFiles(files, window);
         std::vector<std::shared_ptr<IViewItem>> views;
         EXPECT_TRUE(WaitFor([&] {
@@ -204,6 +211,66 @@ TEST_F(HandOver, FilmsAndSentImagesAreOfThePatientOfTheActiveWindow)
         }
         EXPECT_EQ(printed, QStringList("Roe^Moon")) << command;
         EXPECT_EQ(answers.Texts().size(), 1) << command;
+    }
+}
+
+// Somebody else works on the same studies between the choice of images and the disc.
+TEST_F(HandOver, DiscsAreForThePatientWhoWasChosen)
+{
+    const auto find = [](const char* name) {
+        TDBPatient patient;
+        patient.LoadByNameAndID(name, "7");
+        return patient;
+    };
+    const auto correct = [&] {
+        TDBPatient now = find("Doe^Star");
+        now.patientName = "Poe^Star";
+        TCorrection().ChangePatient(find("Doe^Star"), now);
+    };
+    const auto move = [&] {
+        TDBStudy study;
+        study.LoadByStudyInstanceUID("1.2");
+        TCorrection().MoveStudy(study, find("Roe^Moon"));
+    };
+    const struct
+    {
+        const char* name;
+        std::function<void()> change;
+        Answer answer;
+        int questions;
+        QString onDisc;
+    } cases[] = {
+        {"one device writes capitals", [] {}, Answer::No, 0, "Doe, Star"},
+        {"the name is corrected", correct, Answer::Yes, 1, "Poe, Star"},
+        {"a study is moved", move, Answer::No, 1, "Doe, Star"},
+        {"a study is moved and wanted", move, Answer::Yes, 1, "Doe, Star, Roe, Moon"},
+    };
+    for (const auto& c : cases) {
+        Store("Roe^Moon", "1.3", 1);
+        std::vector<std::shared_ptr<IDataItem>> items;
+        for (const QString& file : {Store("Doe^Star", "1.1", 1), Store("DOE^STAR", "1.2", 1)})
+            items.push_back(GetDataContainer2().GetDataLoader().CreateDataItem(file));
+        const TMessageAnswers answers{c.answer};
+        TCreatePatientMediumForm form(nullptr);
+        form.AddItems(items);
+        QCoreApplication::processEvents();
+        c.change();
+
+        QString onDisc;
+        auto& discs = TPatientCDBurnThread::Instance();
+        QObject::connect(&discs, &TPatientCDBurnThread::Changed, &form, [&] {
+            if (discs.GetJobs().empty())
+                return;
+            onDisc = discs.GetJobs().front()->disc.patients.names;
+        });
+        for (auto* button : form.findChildren<QPushButton*>())
+            if (button->isDefault())
+                button->click();
+        EXPECT_EQ(answers.Texts().size(), c.questions) << c.name;
+        EXPECT_EQ(onDisc, c.onDisc) << c.name;
+        discs.Stop();
+        for (const char* name : {"Doe^Star", "Poe^Star", "Roe^Moon"})
+            GetDataBase()->DeletePatient({.patient = {{"7", name}}}, true);
     }
 }
 

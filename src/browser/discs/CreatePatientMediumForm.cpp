@@ -33,14 +33,6 @@ namespace {
 
 constexpr int kMargin = 16;
 
-QString NamePatients(const std::vector<ImagedPatient>& patients)
-{
-    QStringList names;
-    for (const ImagedPatient& patient : patients)
-        names << PatientToDisplayText(patient.identity);
-    return JoinFirst(names).replace(u'\n', QLatin1String("; "));
-}
-
 // Where the user finds his discs: as images, or as what his own program is given.
 QString GetResultFolder()
 {
@@ -185,9 +177,9 @@ void TCreatePatientMediumForm::AddItems(const std::vector<std::shared_ptr<IDataI
             FollowFile(*item);
             const TDataset* data = DatasetOf(item.get());
             const IImageItem* image = dynamic_cast<const IImageItem*>(item.get());
-            files.push_back({item->GetFileName(), PatientOf(*item),
-                data ? data->GetString(tag::SOPClassUID) : QString(), item->GetSOPInstanceUID(),
-                image ? image->GetTransferSyntaxUID() : QString()});
+            files.push_back(
+                {item->GetFileName(), PatientOf(*item), data ? data->GetString(tag::SOPClassUID) : QString(),
+                    item->GetSOPInstanceUID(), image ? image->GetTransferSyntaxUID() : QString()});
         }
     });
     Collect(std::move(files), false);
@@ -270,7 +262,7 @@ void TCreatePatientMediumForm::Create()
             hide();
     });
     const auto images = m_files->GetImages();
-    const TPatientMediumOptions options{m_files->GetProfile(), m_copiesViewer->isChecked()};
+    const TPatientMediumOptions options{m_files->GetProfile(), m_copiesViewer->isChecked(), m_patients};
     const bool isEncrypted = m_encrypts->isChecked();
     PatientDisc disc;
     QString failure;
@@ -291,6 +283,8 @@ void TCreatePatientMediumForm::Create()
     if (run.WasCancelled())
         WithdrawPassword(disc); // he was too late for the run
     else if (disc.folder) {
+        for (const ImagedPatient& patient : disc.patients.all) // he has agreed to these
+            JoinPatient(m_patients, patient);
         TPatientCDBurnThread::Instance().Start(std::move(disc), settings);
         if (m_clears->isChecked())
             m_files->Clear();

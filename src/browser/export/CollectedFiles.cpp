@@ -207,9 +207,11 @@ void TCollectedFiles::ShowImages()
     const QScopedValueRollback showing(m_isBeingShown, true);
     while (std::exchange(m_isOutdated, false)) {
         const TStoreImages files = m_files;
-        m_size = 0;
+        DicomDirResult shown;
         if (files.GetCount() > 0)
-            TBusyThread().Run([&] { m_size = WriteDicomDir(files, m_directory.path()).size; });
+            TBusyThread().Run([&] { shown = WriteDicomDir(files, m_directory.path()); });
+        m_size = shown.size;
+        m_patients = shown.patients;
     }
     m_list->SetSource(m_files.GetCount() > 0 ? std::make_shared<PreviewSource>(m_directory.path()) : nullptr);
     m_list->Query();

@@ -29,8 +29,9 @@ public:
     void RetrieveEnded(bool isComplete, MoveTarget target);
 
     std::vector<ImageToExport> GetImages() const;
-    std::int64_t GetSize() const { return m_size; } // bytes
-    void SetSizeOfOthers(std::int64_t size);        // of what goes along with the images
+    const std::vector<ImagedPatient>& GetPatients() const { return m_patients; } // as they are shown
+    std::int64_t GetSize() const { return m_size; }                              // bytes
+    void SetSizeOfOthers(std::int64_t size); // of what goes along with the images
     const DicomExportProfile& GetProfile() const { return m_profiles.Selected(); }
 
     void Remove(const std::vector<ImageToExport>& images); // what has come meanwhile stays
@@ -48,6 +49,7 @@ private:
     ProfilePair<DicomExportProfile>& m_profiles;
     std::shared_ptr<TFileKeeper> m_keeper;
     TStoreImages m_files;
+    std::vector<ImagedPatient> m_patients;
     QStringList m_missing;
     std::int64_t m_size = 0;
     std::int64_t m_sizeOfOthers = 0;

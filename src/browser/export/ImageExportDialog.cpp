@@ -1,6 +1,7 @@
 #include "browser/export/ImageExportDialog.h"
 
 #include "browser/export/CollectedFiles.h"
+#include "export/AgreedPatients.h"
 #include "export/ExportNames.h"
 #include "export/ExportProgress.h"
 #include "export/pictures/ExportTarget.h"
@@ -26,27 +27,36 @@ namespace {
 
 constexpr int kMargin = 16;
 
-// In the thread of the run. Gives those that are in the folder afterwards.
-std::vector<ImageToExport> ExportImages(TExportRun& run, const std::vector<ImageToExport>& images,
-    const DicomExportProfile& profile, const QString& folder)
+struct ExportedImages
 {
-    std::vector<ImageToExport> written;
+    std::vector<ImageToExport> done; // in the folder, or left out by the user
+    int written = 0;
+};
+
+// In the thread of the run.
+ExportedImages ExportImages(TExportRun& run, const std::vector<ImageToExport>& images,
+    TAgreedPatients patients, const DicomExportProfile& profile, const QString& folder)
+{
+    ExportedImages result;
     TUidMapper series;
     TFreeFileNames names;
     for (const ImageToExport& image : images) {
         const QString source = QFileInfo(image.fileName).fileName();
         const bool goesOn = run.Do(source, [&] {
             const TStoredImageFile file(image);
+            if (!patients.MayLeave(file.GetPatient()))
+                return result.done.push_back(image);
             const QString target = names.Next(folder, file.GetName(), QStringLiteral(".dcm"));
             const QString note = file.Export(series, profile, target);
             if (!note.isEmpty())
                 run.AddNote(QFileInfo(target).fileName() + QStringLiteral(": ") + note);
-            written.push_back(image);
+            result.done.push_back(image);
+            ++result.written;
         });
         if (!goesOn)
             break;
     }
-    return written;
+    return result;
 }
 
 }
@@ -127,12 +137,14 @@ void TImageExportDialog::Export()
         QStringLiteral("Image Export Dialog"), QStringLiteral("Exporting %1 images.").arg(images.size()));
     UseExportFolder(folder);
     const DicomExportProfile profile = m_files->GetProfile();
-    std::vector<ImageToExport> written;
+    ExportedImages exported;
     TExportRun run;
-    RunExport(
-        run, int(images.size()), [&] { written = ExportImages(run, images, profile, folder); }, this);
-    m_files->Remove(written);
-    m_result->setText(Text(text::ExportedImages).arg(written.size()));
+    const auto work = [&, shown = TAgreedPatients(m_files->GetPatients())] {
+        exported = ExportImages(run, images, shown, profile, folder);
+    };
+    RunExport(run, int(images.size()), work, this);
+    m_files->Remove(exported.done);
+    m_result->setText(Text(text::ExportedImages).arg(exported.written));
 }
 
 TImageExportDialog& ShowImageExport(QWidget* parent)

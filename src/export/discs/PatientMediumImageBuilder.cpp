@@ -2,7 +2,6 @@
 
 #include "export/DicomDir.h"
 #include "export/ExportRun.h"
-#include "foundation/dicom/DicomObject.h"
 #include "foundation/files/DirectoryHelper.h"
 #include "foundation/files/FileUtilities.h"
 #include "foundation/identity/PersonName.h"
@@ -25,10 +24,12 @@ void RequireGoingOn(const TExportRun& run)
 
 // One that another program couldn't open is missing.
 void AddImage(const ImageToExport& image, TUidMapper& series, const DicomExportProfile& profile,
-    const QString& fileName, TStoreImages& written, TExportRun& run)
+    const QString& fileName, TAgreedPatients& patients, TStoreImages& written, TExportRun& run)
 {
     try {
         const TStoredImageFile file(image);
+        if (!patients.MayLeave(file.GetPatient()))
+            return;
         const QString note = file.Export(series, profile, fileName);
         written.AddFile(fileName);
         if (!note.isEmpty())
@@ -44,7 +45,7 @@ void AddImage(const ImageToExport& image, TUidMapper& series, const DicomExportP
 
 // Images from one folder share one on the disc.
 TStoreImages AddImages(TExportRun& run, const std::vector<ImageToExport>& images,
-    const DicomExportProfile& profile, const QString& folder)
+    const DicomExportProfile& profile, const QString& folder, TAgreedPatients& patients)
 {
     TStoreImages written;
     TUidMapper series;
@@ -55,40 +56,34 @@ TStoreImages AddImages(TExportRun& run, const std::vector<ImageToExport>& images
             sources << source.path();
         const QString name = MediumFileName(int(sources.indexOf(source.path())), int(i));
         const QString target = folder + u'/' + QString(name).replace(u'\\', u'/');
-        if (!run.Do(source.fileName(), [&] { AddImage(images[i], series, profile, target, written, run); }))
+        if (!run.Do(source.fileName(),
+                [&] { AddImage(images[i], series, profile, target, patients, written, run); }))
             break;
     }
     return written;
 }
 
-void WriteDirectory(const TStoreImages& images, const QString& folder, TExportRun& run)
+// Answers of whom it names images.
+std::vector<ImagedPatient> WriteDirectory(const TStoreImages& images, const QString& folder, TExportRun& run)
 {
-    const QStringList unreadable =
-        WriteDicomDir(images, folder, {.institution = QStringLiteral("Korvu, '")}).unreadableFiles;
-    for (const QString& file : unreadable)
+    const DicomDirResult result = WriteDicomDir(images, folder, {.institution = QStringLiteral("Korvu, '")});
+    for (const QString& file : result.unreadableFiles)
         run.AddNote(Text(text::NotInDirectory).arg(QFileInfo(file).fileName()));
+    return result.patients;
 }
 
 // Two patients may have the same name.
-PatientsOnMedium ReadPatients(const QString& folder)
+PatientsOnMedium Describe(std::vector<ImagedPatient> patients)
 {
-    TDicomObject directory;
-    directory.LoadFromFile(folder + QStringLiteral("/DICOMDIR"));
-    const TSequence* records = directory.Data().GetSequence(tag::DirectoryRecordSequence);
+    std::ranges::sort(
+        patients, {}, [](const ImagedPatient& patient) { return patient.identity.name.toUpper(); });
     QStringList names;
-    QDate birthDate;
-    int count = 0;
-    for (int i = 0; records && i < records->GetCount(); ++i) {
-        const TDataset& record = records->GetItem(i);
-        if (record.GetString(tag::DirectoryRecordType) != QLatin1String("PATIENT"))
-            continue;
-        ++count;
-        birthDate = DateOfDicomText(record.GetString(tag::PatientBirthDate));
-        const QString name = PersonNameToDisplayText(record.GetString(tag::PatientName));
-        if (!name.isEmpty() && !names.contains(name))
+    for (const ImagedPatient& patient : patients)
+        if (const QString name = PersonNameToDisplayText(patient.identity.name);
+            !name.isEmpty() && !names.contains(name))
             names << name;
-    }
-    return {names.join(QStringLiteral(", ")), count == 1 ? birthDate : QDate()};
+    const QDate birthDate = patients.size() == 1 ? DateOfDicomText(patients.front().birthDate) : QDate();
+    return {names.join(QStringLiteral(", ")), birthDate, std::move(patients)};
 }
 
 // Without them images look otherwise in the viewer on the disc.
@@ -114,20 +109,25 @@ PatientsOnMedium TPatientMediumImageBuilder::Build(
         TDirectoryHelper::CopyDirectory(viewer, folder, true, [&run] { RequireGoingOn(run); });
         CopyFilterMacros(folder);
     }
-    const TStoreImages written = AddImages(run, images, m_options.profile, folder);
+    TAgreedPatients patients(m_options.patients);
+    const TStoreImages written = AddImages(run, images, m_options.profile, folder, patients);
     RequireGoingOn(run);
     if (run.IsDiskFull())
         throw Exception(Text(text::DiskIsFull));
     if (written.GetCount() == 0)
         throw Exception(Text(text::NoImageForDisc));
-    WriteDirectory(written, folder, run);
-    return ReadPatients(folder);
+    std::vector<ImagedPatient> named = WriteDirectory(written, folder, run);
+    // An image may have been corrected just while it was copied.
+    if (!std::ranges::all_of(named, [&](const auto& patient) { return patients.MayLeave(patient); }))
+        throw EAbort(QStringLiteral("The disc has images that the user doesn't want on it."));
+    return Describe(std::move(named));
 }
 
 QString TPatientMediumImageBuilder::GetCDFolder()
 {
     const QString name = QStringLiteral("CD");
-    for (const QString& folder : {DataPath(name), QDir(QCoreApplication::applicationDirPath()).filePath(name)})
+    for (const QString& folder :
+        {DataPath(name), QDir(QCoreApplication::applicationDirPath()).filePath(name)})
         if (!QDir(folder).isEmpty())
             return folder;
     return {};

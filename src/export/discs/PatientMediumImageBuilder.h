@@ -1,5 +1,6 @@
 #pragma once
 
+#include "export/AgreedPatients.h"
 #include "export/ImageFiles.h"
 
 #include <QDate>
@@ -9,7 +10,8 @@ class TExportRun;
 struct TPatientMediumOptions
 {
     DicomExportProfile profile;
-    bool copyCDFolder = false; // the viewer with all that belongs to it
+    bool copyCDFolder = false;                // the viewer with all that belongs to it
+    std::vector<ImagedPatient> patients = {}; // whose images the user has chosen
 };
 
 // Whose images are on a disc.
@@ -17,6 +19,7 @@ struct PatientsOnMedium
 {
     QString names;   // of all, as the user reads them
     QDate birthDate; // of the only one
+    std::vector<ImagedPatient> all = {};
 };
 
 // Puts together what a patient gets on a disc: his images, their directory, and a viewer.
@@ -28,8 +31,8 @@ public:
     {
     }
 
-    // In the thread of the run, which is told of the images that are missing. Raises when there is no image
-    // at all, and when the rest can't be written.
+    // In the thread of the run, which is told of the images that are missing. Asks the user when some belong
+    // to others than he has chosen. Raises when there is no image at all, and when the rest can't be written.
     PatientsOnMedium Build(
         TExportRun& run, const std::vector<ImageToExport>& images, const QString& folder) const;
 

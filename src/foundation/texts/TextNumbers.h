@@ -1235,6 +1235,7 @@ enum Number : int
     OtherPatientsOnDisc = 52922,
     DiscLabel = 52923,
     DiscBeforeAllIsLoaded = 52924,
+    ImagesOfOtherNow = 52925,
     TooManyPictures = 53000,
     MailNotOpened = 53001,
     PicturesLieIn = 53002,

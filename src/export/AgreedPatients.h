@@ -1,0 +1,26 @@
+// Whose images the user hands on.
+#pragma once
+
+#include "foundation/identity/ImagedPatient.h"
+
+// Hours may lie between the choice of images and the moment when they leave: somebody may have corrected them
+// meanwhile, or given a study to another patient.
+class TAgreedPatients
+{
+public:
+    explicit TAgreedPatients(std::vector<ImagedPatient> patients)
+        : m_patients(std::move(patients))
+    {
+    }
+
+    // Asks about each patient whom the user hasn't named, once. False when his images stay here. From any
+    // thread.
+    bool MayLeave(const ImagedPatient& patient);
+
+private:
+    std::vector<ImagedPatient> m_patients;
+    std::vector<ImagedPatient> m_refused;
+};
+
+// As the user reads them, in one line.
+QString NamePatients(const std::vector<ImagedPatient>& patients);
