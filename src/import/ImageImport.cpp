@@ -245,7 +245,9 @@ void RegisterImport()
             .category = "ImportExport",
             .caption = text::ImportPictures,
             .icon = "document-import",
-            .run = [](const CommandContext& context) { ImportPictureFolder(context.window); },
-            .isPossible = [](const CommandContext&) { return GUIConfig().RawImageAutoImportEnabled.Get(); }},
+            // Only the file of settings can enable it.
+            .run = GUIConfig().RawImageAutoImportEnabled
+                ? [](const CommandContext& context) { ImportPictureFolder(context.window); }
+                : std::function<void(const CommandContext&)>()},
     });
 }

@@ -3,6 +3,8 @@
 #include "browser/rows/Columns.h"
 #include "foundation/dicom/DicomDateTime.h"
 
+#include <QRegularExpression>
+
 namespace {
 
 // "**" finds the same as "*", but not on every node.
@@ -23,18 +25,23 @@ bool IsAny(const QString& text)
     return std::ranges::all_of(text, [](QChar c) { return c.isSpace() || c == u'*' || c == u'%'; });
 }
 
-QString NamePattern(const TFindSearchOptions& options, SearchTarget target)
+QString NamePattern(const QString& lastName, const QString& firstName, SearchTarget target)
 {
-    const bool hasLast = !IsAny(options.lastName);
-    const bool hasFirst = !IsAny(options.firstName);
+    const bool hasLast = !IsAny(lastName);
+    const bool hasFirst = !IsAny(firstName);
+    if (lastName.contains(u',') && !hasFirst) { // "Roe, Jane, Dr.", as lists show the name
+        static const QRegularExpression comma(QStringLiteral("\\s*,\\s*"));
+        return NamePattern(lastName.section(comma, 0, 0),
+            lastName.section(comma, 1).replace(comma, QStringLiteral("*")), target);
+    }
     if (!hasLast && !hasFirst)
         return {};
     if (!hasFirst)
-        return WithStar(options.lastName);
+        return WithStar(lastName);
     if (!hasLast)
-        return u'*' + WithStar(options.firstName);
+        return u'*' + WithStar(firstName);
     const QString between = target == SearchTarget::NodeWithDelimiter ? QStringLiteral("^") : QString();
-    return WithStar(options.lastName) + between + WithStar(options.firstName);
+    return WithStar(lastName) + between + WithStar(firstName);
 }
 
 QString DateRange(const QDate& from, const QDate& to)
@@ -85,13 +92,15 @@ TQueryItems MakeConditions(const TFindSearchOptions& options, SearchTarget targe
         if (!IsAny(text))
             conditions.push_back({tag, ColumnVR(tag), text});
     };
-    add(tag::PatientName, NamePattern(options, target));
+    add(tag::PatientName, NamePattern(options.lastName, options.firstName, target));
     add(tag::PatientID, options.patientID);
     add(tag::PatientBirthDate, DateRange(options.birthDateFrom, options.birthDateTo));
     add(tag::PatientSex, options.sex);
     add(tag::StudyDate, DateRange(options.studyDateFrom, options.studyDateTo));
     add(tag::AccessionNumber, options.accessionNumber);
-    add(tag::ReferringPhysicianName, options.referringPhysician);
+    const QString& physician = options.referringPhysician;
+    add(tag::ReferringPhysicianName,
+        physician.contains(u',') ? NamePattern(physician, {}, target) : physician);
     if (!TPatientListConfig::IsAllModalities(options.modality.trimmed()))
         add(tag::ModalitiesInStudy, options.modality);
     if (target == SearchTarget::Database && options.studyState > 0)

@@ -1305,5 +1305,9 @@ enum Number : int
     NoMailProgram = 53603,
     NoScanYet = 53610,
     BackupIsReplaced = 53611,
+    SharpPixels = 54001,
+    SmoothPixels = 54002,
+    SmoothestPixels = 54003,
+    ValuesInLines = 54004,
 };
 }

@@ -238,8 +238,9 @@ std::vector<PageRow> ViewerPages()
                 {
                     {AddMagnifierSize},
                     {text::InterpolationQuality, &Magnifier::Quality,
-                        {.choices = {{"NearestNeighbour", Interpolation::Nearest},
-                             {"Bilinear", Interpolation::Bilinear}, {"Bicubic", Interpolation::Bicubic}}}},
+                        {.choices = {{Text(text::SharpPixels), Interpolation::Nearest},
+                             {Text(text::SmoothPixels), Interpolation::Bilinear},
+                             {Text(text::SmoothestPixels), Interpolation::Bicubic}}}},
                     {text::ZoomFactor, &Magnifier::Zoom, {.choices = ZoomFactors()}},
                 })},
         {.name = "MouseConfigForm",
@@ -260,6 +261,9 @@ std::vector<PageRow> ViewerPages()
                 {
                     {text::LinesBelowThePicture, &PicIndex::Infos},
                     {text::LinesOfTheHint, &PicIndex::Hints},
+                    {[](TConfigPage& page, PicIndex&) {
+                        page.AddWide(MakeNote([] { return Text(text::ValuesInLines); }));
+                    }},
                     {text::InfoFont, &PicIndex::InfoFont},
                     {text::HeadingOfAStudy, &PicIndex::FieldForStudySeperator,
                         {.choices = {{Text(text::StudyDate), 0}, {Text(text::StudyID), 1},
