@@ -16,4 +16,7 @@ public:
     virtual QSizeF GetContentSize() const = 0;
     // As it is now, for those who keep it. Main thread.
     virtual std::shared_ptr<IDataItem> MakeCopy() = 0;
+    // Somebody has corrected whose images it was made of, or their study. Main thread, while no view of it is
+    // being rendered.
+    virtual void TakeNames(IDataItem& source) = 0;
 };

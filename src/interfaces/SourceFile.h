@@ -3,6 +3,8 @@
 
 #include <QString>
 
+class IDataItem;
+
 class ISourceFile
 {
 public:
@@ -16,4 +18,8 @@ public:
     virtual void Keep() { }
     // A name of what is kept when the file has gone, or another one has taken its place; else empty.
     virtual QString FindKept() const { return {}; }
+    // The file was written anew, as when somebody has corrected whose it is: the item gets the header of
+    // another one that was made from it since. Its pixels stay, and what others keep with it. False when they
+    // are two different pictures. Main thread.
+    virtual bool TakeHeader(const IDataItem& /*now*/) { return false; }
 };

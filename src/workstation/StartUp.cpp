@@ -200,6 +200,7 @@ void OpenFirstWindow()
         GetViewerWindows()->CreateViewerWindow([](IViewerWindow&) { QApplication::exit(); });
     window.SetWindowName(QStringLiteral("Window00"));
     window.Show();
+    WatchOpenStudies();
 }
 
 void StartThumbnails(std::jthread& walk)

@@ -238,6 +238,7 @@ TEST_F(WindowLevel, BesideAReformattedVolumeItIsBlack)
         FrameFacts GetFrameFacts(int) const override { return {.padding = PixelRange{0, 0}}; }
         QSizeF GetContentSize() const override { return {}; }
         std::shared_ptr<IDataItem> MakeCopy() override { return nullptr; }
+        void TakeNames(IDataItem&) override { }
     };
     m_view->item = std::make_shared<Plane>(m_image->GetPixelDescription());
     Open();

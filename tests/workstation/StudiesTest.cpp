@@ -11,12 +11,14 @@
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
 #include "data/container/OpenFiles.h"
+#include "data/container/SeriesConnection.h"
 #include "data/container/StudyLoader.h"
 #include "database/archive/ArchiveErrors.h"
 #include "database/archive/DiscArchive.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/Schema.h"
 #include "database/connection/SqlQuery.h"
+#include "database/correct/Corrections.h"
 #include "database/store/FoundImages.h"
 #include "database/store/ImageSelection.h"
 #include "filters/measurements/MeasurementSetting.h"
@@ -29,6 +31,7 @@
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/config/folders/OnlineArchiveConfig.h"
 #include "frame/services/ServiceAccessors.h"
+#include "import/UnsavedScans.h"
 #include "interfaces/FullPath.h"
 #include "interfaces/PatientLists.h"
 #include "interfaces/SmallPic.h"
@@ -790,6 +793,51 @@ TEST_F(Studies, WhatArrivesOfAnOpenStudyFollowsUnlessTheUserHasClosedIt)
     EXPECT_TRUE(WaitFor([&] { return m_arrived.size() == 3; }));
     EXPECT_EQ(m_arrived.back(), "1.2");
     EXPECT_EQ(Shown(0), shown);
+}
+
+// The user has drawn on it, paged on, and made an image that isn't stored yet.
+TEST_F(Studies, AnOpenStudyThatAnotherWorkstationCorrectsGetsItsNewNameAndStaysAsItIs)
+{
+    for (int number : {1, 2, 3})
+        Store(MakeImage(1, number));
+    TStudyTree tree;
+    AddStored(tree, 1);
+    LoadStudies(tree);
+    ASSERT_TRUE(WaitFor([&] { return m_arrived.size() == 3 && GetLoadActions().GetAll().empty(); }));
+    const QString own = NewUnsavedScan(GetApplication()->GetDatabaseFile());
+    ASSERT_TRUE(QFile::copy(MakeImage(1, 4), own));
+    m_container->GetDataLoader().LoadNow({.fileName = own, .options = DataItemOption::Scanned});
+    Grid().GetSeriesArea(0)->ShowView(1);
+    const auto shown = Shown(0);
+    EditValues(
+        *FindMeasurements(*shown), nullptr, [](MeasurementValues& values) { values.calibration = 0.5; });
+
+    TDBPatient patient;
+    patient.LoadByNameAndID("Doe^Jane", "7");
+    TDBPatient corrected = patient;
+    corrected.patientName = "Roe^Rita";
+    const TMessageAnswers user;
+    TCorrection().ChangePatient(patient, corrected);
+    EXPECT_TRUE(WaitFor([&] { return !user.Texts().isEmpty(); }));
+    EXPECT_TRUE(user.Texts()[0].contains("Roe, Rita (7)")) << user.Texts()[0].toStdString();
+    EXPECT_EQ(Shown(0), shown);
+    EXPECT_EQ(FindMeasurements(*shown)->GetValues().calibration, 0.5);
+    const auto images = m_container->SelectInstances([](const TInstance&) { return true; });
+    EXPECT_EQ(images.size(), 4U);
+    for (const auto& image : images) {
+        const auto item = Supports<IImageItem>(image->GetDataItem());
+        EXPECT_EQ(DatasetOf(item.get())->GetString(tag::PatientName), "Roe^Rita");
+        EXPECT_EQ(image->GetIdentifiers().GetPatientName(), "Roe^Rita");
+        EXPECT_EQ(FindView(*image)->GetOwner(), Grid().GetSeriesArea(0));
+        item->AdoptBuffer(0);
+        item->LoadBuffer(0);
+        EXPECT_EQ(item->GetAcquisitionStatus(0), TAcquisitionStatus::acqLoaded);
+    }
+    TDicomObject unsaved;
+    unsaved.LoadFromFile(own);
+    EXPECT_EQ(unsaved.Data().GetString(tag::PatientName), "Roe^Rita");
+    corrected.LoadByID(corrected.id);
+    TCorrection().ChangePatient(corrected, patient);
 }
 
 // Another patient may be in the first window.

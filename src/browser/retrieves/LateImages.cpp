@@ -1,5 +1,6 @@
 #include "browser/retrieves/LateImages.h"
 
+#include "browser/retrieves/OpenCorrections.h"
 #include "browser/sources/SourceThreads.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
@@ -7,6 +8,7 @@
 #include "data/container/StudyLoader.h"
 #include "database/store/FoundImages.h"
 #include "database/store/StoreChanges.h"
+#include "foundation/identity/IDService.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/PluginServices.h"
@@ -31,21 +33,22 @@ struct OpenStudy
     int windowTag = -1;   // of the window that shows it
 };
 
-OpenStudy FindOpen(const TImageRecord& image)
+// Whoever its patient is now.
+OpenStudy FindOpen(const TImageRecord& image, const ImageDatabase& database)
 {
+    const int study = GetIDService().GetStudyKey(image.studyInstanceUID);
     OpenStudy open;
-    const auto study = GetDataContainer2().FindStudy(
-        TDicomIdfrs::CreateForStudy(image.patientID, image.patientName, image.studyInstanceUID));
-    if (study)
-        study->ForEachInstance([&](const std::shared_ptr<TInstance>& instance) {
-            const std::shared_ptr<IDataItem> item = instance->GetDataItem();
-            const auto picture = Supports<IImageItem>(item);
-            open.series.insert(
-                picture ? picture->GetStoredSeriesInstanceUID() : item->GetSeriesInstanceUID());
-            open.relation = item->GetStudyRelation();
-            if (const auto connection = instance->GetSeries()->GetConnection())
-                open.windowTag = connection->GetSeriesArea()->GetSeriesGrid()->GetOwner()->GetWindowTag();
-        });
+    for (const auto& instance : GetDataContainer2().SelectInstances([&](const TInstance& known) {
+             return known.GetKeys().study == study
+                 && known.GetDataItem()->GetPictureFolder() == database.pictures;
+         })) {
+        const std::shared_ptr<IDataItem> item = instance->GetDataItem();
+        const auto picture = Supports<IImageItem>(item);
+        open.series.insert(picture ? picture->GetStoredSeriesInstanceUID() : item->GetSeriesInstanceUID());
+        open.relation = item->GetStudyRelation();
+        if (const auto connection = instance->GetSeries()->GetConnection())
+            open.windowTag = connection->GetSeriesArea()->GetSeriesGrid()->GetOwner()->GetWindowTag();
+    }
     return open;
 }
 
@@ -125,12 +128,15 @@ void TLateImages::Follow(const TStudyTree& loaded, bool isSingleSeries)
 
 void TLateImages::Look()
 {
-    if (m_followed.empty())
+    const std::vector<StudyOnDisplay> studies = FindStudiesOnDisplay();
+    if (m_followed.empty() && studies.empty())
         return;
     if (std::exchange(m_isLooking, true))
         return ImagesChanged(); // after this look
     m_threads.Start(QStringLiteral("LateImages"),
-        [self = weak_from_this(), followed = m_followed](const std::stop_token& stop) {
+        [self = weak_from_this(), followed = m_followed, studies](const std::stop_token& stop) {
+            // First: later images come with the new names.
+            const std::vector<CorrectedImage> corrected = FindCorrections(studies, stop);
             Later later;
             try {
                 for (const Followed& each : followed)
@@ -141,9 +147,12 @@ void TLateImages::Look()
                 later.clear();
             }
             if (!stop.stop_requested())
-                RunInMainThread([self, followed, later] {
-                    if (const auto images = self.lock())
-                        Guarded([&] { images->Take(followed, later); });
+                RunInMainThread([self, followed, later, corrected] {
+                    const auto images = self.lock();
+                    if (!images)
+                        return;
+                    Guarded([&] { ShowCorrections(corrected); });
+                    Guarded([&] { images->Take(followed, later); });
                 });
         });
 }
@@ -163,7 +172,7 @@ void TLateImages::Take(const std::vector<Followed>& asked, const Later& later)
 // False when the study is closed.
 bool TLateImages::Take(Followed& followed, const std::vector<StoredImage>& images)
 {
-    const OpenStudy open = FindOpen(followed.newest);
+    const OpenStudy open = FindOpen(followed.newest, followed.database);
     if (open.series.isEmpty()) // its first images may be on their way
         return std::chrono::steady_clock::now() - followed.begin < kLongestOpening;
     TImageRecord newest = followed.newest;
@@ -204,10 +213,15 @@ std::shared_ptr<TLateImages> s_images;
 
 }
 
-void FollowLateImages(const TStudyTree& loaded, bool isSingleSeries)
+void WatchOpenStudies()
 {
     if (!s_images)
         s_images = std::make_shared<TLateImages>();
+}
+
+void FollowLateImages(const TStudyTree& loaded, bool isSingleSeries)
+{
+    WatchOpenStudies();
     s_images->Follow(loaded, isSingleSeries);
 }
 

@@ -1,8 +1,12 @@
-// Studies that are opened while they still arrive, here or at another workstation.
+// Studies that are open while more of them arrives, or somebody corrects them, here or at another
+// workstation.
 #pragma once
 
 class TStudyTree;
 
+// From now on all stored images on display follow when another workstation corrects whose they are. Main
+// thread.
+void WatchOpenStudies();
 // Whoever reads a study must not take a part of it for the whole: what the image database gets later of an
 // opened study follows by itself, as long as the study is open. Main thread, when these images are about to
 // be loaded. The user may have asked for a single series.

@@ -56,10 +56,11 @@ std::shared_ptr<TSeries> TStudy::MakeChild(int key) const
     return std::make_shared<TSeries>(keys);
 }
 
-// What isn't in the tree isn't shown.
+// What isn't in the tree isn't shown. It may have gone to another study, though.
 void TStudy::ChildRemoved(const std::shared_ptr<TSeries>& series)
 {
-    if (const auto connection = series->GetConnection())
+    const bool isHere = series->GetStudy().get() == this;
+    if (const auto connection = isHere ? series->GetConnection() : nullptr)
         series->Disconnect(connection->GetSeriesArea());
 }
 

@@ -52,6 +52,14 @@ public:
     QString GetStudyRelation() const override { return Read(m_studyRelation); }
     void SetStudyRelation(const QString& relation) override { Write(m_studyRelation, relation); }
 
+protected:
+    void SetPatient(const QString& name, const QString& id)
+    {
+        const std::lock_guard lock(m_mutex);
+        m_identity.patientName = name;
+        m_identity.patientID = id;
+    }
+
 private:
     template <class T> T Read(const T& field) const
     {

@@ -35,6 +35,15 @@ int CountFrames(const TDicomObject& object)
     return std::max(1, std::min(object.GetNumberOfFrames(), located));
 }
 
+// Corrected files differ in their headers alone.
+bool HaveSamePixels(const TDicomObject& a, const TDicomObject& b)
+{
+    return a.Data().GetString(tag::SOPInstanceUID) == b.Data().GetString(tag::SOPInstanceUID)
+        && a.IsCompressed() == b.IsCompressed()
+        && std::ranges::equal(
+            a.GetFrames(), b.GetFrames(), {}, &FrameLocation::Length, &FrameLocation::Length);
+}
+
 std::mutex temporaryFilesMutex;
 std::unordered_map<QString, int> temporaryFileReaders;
 
@@ -73,24 +82,34 @@ FileInUse::~FileInUse()
 TDicomImageObject::TDicomImageObject(std::unique_ptr<TDicomObject> object, const SeriesSplitting& rules)
     : TDicomItem(std::move(object), ReadIdentity(object->Data(), GetSeriesKey(object->Data(), rules)),
         CountFrames(*object))
-    , m_decoder(*m_object)
-    , m_frameFacts(ReadAllFrameFacts(m_object->Data(), GetFrameCount()))
-    , m_modality(m_object->Data().GetString(tag::Modality).toUpper())
-    , m_frameOfReferenceUID(m_object->Data().GetString(tag::FrameOfReferenceUID))
-    , m_instanceNumber(static_cast<int>(m_object->Data().GetInt(tag::InstanceNumber, 1)))
-    , m_seriesNumber(m_object->Data().GetString(tag::SeriesNumber))
-    , m_storedSeriesUID(m_object->Data().GetString(tag::SeriesInstanceUID))
-    , m_mammoView(::GetMammoView(m_object->Data(), IsMultiFrame()))
+    , m_decoder(std::make_shared<TFrameDecoder>(GetObject()))
+    , m_frameFacts(ReadAllFrameFacts(GetObject().Data(), GetFrameCount()))
+    , m_modality(GetObject().Data().GetString(tag::Modality).toUpper())
+    , m_frameOfReferenceUID(GetObject().Data().GetString(tag::FrameOfReferenceUID))
+    , m_instanceNumber(static_cast<int>(GetObject().Data().GetInt(tag::InstanceNumber, 1)))
+    , m_seriesNumber(GetObject().Data().GetString(tag::SeriesNumber))
+    , m_storedSeriesUID(GetObject().Data().GetString(tag::SeriesInstanceUID))
+    , m_mammoView(::GetMammoView(GetObject().Data(), IsMultiFrame()))
 {
-    if (const TElement* date = m_object->Data().Find(tag::StudyDate))
+    if (const TElement* date = GetObject().Data().Find(tag::StudyDate))
         SetStudyDate(date->AsDateTime().value_or(QDateTime()));
-    if (IsEncapsulatedDocument(m_object->Data()))
-        Assign(GetDocumentPicture(m_object->Data()));
+    if (IsEncapsulatedDocument(GetObject().Data()))
+        Assign(GetDocumentPicture(GetObject().Data()));
 }
 
 TAcquisitionStatus TDicomImageObject::LoadFrame(int frame, PixelBlockPtr& pixels)
 {
-    return m_decoder.DecodeFrame(frame, this, pixels);
+    return m_decoder.load()->DecodeFrame(frame, this, pixels);
+}
+
+bool TDicomImageObject::TakeHeader(const IDataItem& now)
+{
+    const auto* image = dynamic_cast<const TDicomImageObject*>(&now);
+    if (!image || !HaveSamePixels(GetObject(), image->GetObject()))
+        return false;
+    TakeObject(*image);
+    m_decoder = std::make_shared<TFrameDecoder>(GetObject());
+    return true;
 }
 
 FrameFacts TDicomImageObject::GetFrameFacts(int frame) const
@@ -109,6 +128,15 @@ TDicomDataSetObject::TDicomDataSetObject(
     : TDicomItem(
         std::move(object), ReadIdentity(object->Data(), object->Data().GetString(tag::SeriesInstanceUID)))
 {
-    Assign(GetDocumentPicture(m_object->Data()));
+    Assign(GetDocumentPicture(GetObject().Data()));
     LoadFromJPEGFile(thumbnailFileName);
+}
+
+bool TDicomDataSetObject::TakeHeader(const IDataItem& now)
+{
+    const auto* object = dynamic_cast<const TDicomDataSetObject*>(&now);
+    if (!object || now.GetSOPInstanceUID() != GetSOPInstanceUID())
+        return false;
+    TakeObject(*object);
+    return true;
 }

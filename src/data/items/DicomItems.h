@@ -31,17 +31,30 @@ public:
     TDicomItem(std::unique_ptr<TDicomObject>&& object, const ItemIdentity& identity, Arguments&&... arguments)
         : TDataItemBase<Base>(object->GetFileName(), identity, std::forward<Arguments>(arguments)...)
         , m_file(object->GetFileName())
-        , m_object(std::move(object))
+        , m_objects{std::move(object)}
+        , m_object(m_objects.front().get())
     {
     }
 
-    TDataset* GetDatasetObject() override { return &m_object->Data(); }
+    TDataset* GetDatasetObject() override { return &GetObject().Data(); }
+
+protected:
+    TDicomObject& GetObject() const { return *m_object; }
+    // Main thread.
+    void TakeObject(const TDicomItem& item)
+    {
+        m_objects.push_back(item.m_objects.back());
+        m_object = m_objects.back().get();
+        this->SetFileName(item.GetFileName()); // of an image on a share there may be a newer copy
+        this->SetPatient(item.GetPatientName(), item.GetPatientID());
+        this->SetStudyDate(item.GetStudyDate());
+    }
 
 private:
     const FileInUse m_file;
-
-protected:
-    const std::unique_ptr<TDicomObject> m_object;
+    // The last one counts. Another thread may still be reading the others.
+    std::vector<std::shared_ptr<TDicomObject>> m_objects;
+    std::atomic<TDicomObject*> m_object;
 };
 
 // An object with pixel data.
@@ -50,21 +63,22 @@ class TDicomImageObject : public TDicomItem<TInterlockedObjects>, public ISource
 public:
     TDicomImageObject(std::unique_ptr<TDicomObject> object, const SeriesSplitting& rules);
 
-    bool IsIntact() const override { return m_object->IsSourceIntact(); }
-    bool IsWhole() const override { return m_object->IsComplete(); }
-    void Keep() override { m_object->KeepSource(); }
+    bool IsIntact() const override { return GetObject().IsSourceIntact(); }
+    bool IsWhole() const override { return GetObject().IsComplete(); }
+    void Keep() override { GetObject().KeepSource(); }
     QString FindKept() const override
     {
-        return GetFileName() == m_object->GetFileName() ? m_object->FindKeptSource() : QString();
+        return GetFileName() == GetObject().GetFileName() ? GetObject().FindKeptSource() : QString();
     }
+    bool TakeHeader(const IDataItem& now) override;
 
-    const PixelDescription& GetPixelDescription() const override { return m_object->GetPixelDescription(); }
+    const PixelDescription& GetPixelDescription() const override { return GetObject().GetPixelDescription(); }
     FrameFacts GetFrameFacts(int frame) const override;
     double GetSlicePosition(int frame) const override;
 
     QString GetModality() const override { return m_modality; }
     QString GetFrameOfReferenceUID() const override { return m_frameOfReferenceUID; }
-    QString GetTransferSyntaxUID() const override { return m_object->GetTransferSyntax(); }
+    QString GetTransferSyntaxUID() const override { return GetObject().GetTransferSyntax(); }
     int GetInstanceNumber() const override { return m_instanceNumber; }
     QString GetSeriesNumber() const override { return m_seriesNumber; }
     QString GetStoredSeriesInstanceUID() const override { return m_storedSeriesUID; }
@@ -74,7 +88,7 @@ protected:
     TAcquisitionStatus LoadFrame(int frame, PixelBlockPtr& pixels) override;
 
 private:
-    TFrameDecoder m_decoder;
+    std::atomic<std::shared_ptr<TFrameDecoder>> m_decoder;
     // Read once: the data set may be asked in another thread at any time.
     const std::vector<FrameFacts> m_frameFacts; // one for all frames when they don't differ
     const QString m_modality;
@@ -91,8 +105,9 @@ class TDicomDataSetObject : public TDicomItem<IDataItem>, public ISourceFile
 public:
     TDicomDataSetObject(std::unique_ptr<TDicomObject> object, const QString& thumbnailFileName);
 
-    bool IsIntact() const override { return m_object->IsSourceIntact(); }
-    bool IsWhole() const override { return m_object->IsComplete(); }
+    bool IsIntact() const override { return GetObject().IsSourceIntact(); }
+    bool IsWhole() const override { return GetObject().IsComplete(); }
+    bool TakeHeader(const IDataItem& now) override;
 
     std::int64_t GetPixelMemorySize() const override { return 0; }
 };

@@ -1295,6 +1295,7 @@ enum Number : int
     ReportOfCorrectedPatient = 53560,
     ImagesNotLoaded = 53561,
     StudyChangedElsewhere = 53570,
+    CorrectedElsewhere = 53571,
     PrintServerHangs = 53580,
     NoPrintServer = 53581,
     PagesNotPrinted = 53582,

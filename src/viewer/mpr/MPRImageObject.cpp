@@ -56,13 +56,8 @@ TMPRImageObject::TMPRImageObject(std::shared_ptr<const Volume> volume, IImageIte
     , m_storedSeriesUID(source.GetStoredSeriesInstanceUID())
 {
     SetLoaded(false); // no command may look for it in the image store
-    SetStudyDate(source.GetStudyDate());
     SetStudyRelation(source.GetStudyRelation());
-
-    if (const TDataset* header = DatasetOf(&source))
-        for (const auto& element : *header)
-            if (IsCopied(element->GetTag()))
-                m_header.Put(element->Clone());
+    TakeNames(source);
     m_header.SetString(tag::ImageType, QStringLiteral("DERIVED\\SECONDARY\\MPR"));
     m_header.SetString(tag::SOPInstanceUID, GetSOPInstanceUID());
     DescribePixels(m_header, m_description);
@@ -83,6 +78,16 @@ void TMPRImageObject::SetPlane(const ImagePlane& plane)
         Joined({plane.row.x, plane.row.y, plane.row.z, plane.column.x, plane.column.y, plane.column.z}));
     AdoptBuffer(0);
     ClearBufferIntf(0);
+}
+
+void TMPRImageObject::TakeNames(IDataItem& source)
+{
+    SetPatient(source.GetPatientName(), source.GetPatientID());
+    SetStudyDate(source.GetStudyDate());
+    if (const TDataset* header = DatasetOf(&source))
+        for (const auto& element : *header)
+            if (IsCopied(element->GetTag()))
+                m_header.Put(element->Clone());
 }
 
 QSizeF TMPRImageObject::GetContentSize() const

@@ -23,6 +23,7 @@ public:
     TDataset* GetDatasetObject() override { return &m_header; }
     QSizeF GetContentSize() const override;
     std::shared_ptr<IDataItem> MakeCopy() override;
+    void TakeNames(IDataItem& source) override;
 
     const PixelDescription& GetPixelDescription() const override { return m_description; }
     FrameFacts GetFrameFacts(int frame) const override;

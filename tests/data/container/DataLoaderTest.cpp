@@ -1,5 +1,6 @@
 #include "data/buffers/BufferAllocator.h"
 #include "data/buffers/FilmFrames.h"
+#include "data/container/CorrectedImages.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
 #include "data/container/StudyLoader.h"
@@ -26,6 +27,11 @@ class ReplacedImage : public TestImageItem, public ISourceFile
 public:
     using TestImageItem::TestImageItem;
     bool IsIntact() const override { return false; }
+    bool TakeHeader(const IDataItem& now) override
+    {
+        identity = dynamic_cast<const TestImageItem&>(now).identity;
+        return true;
+    }
 };
 
 // Reads files that hold "patient study series instance" and optional words: "broken" pixels, a "torn" first
@@ -167,6 +173,30 @@ TEST_F(DataLoader, AnImageOfAnotherPatientStandsForItselfUnlessItsFileWasCorrect
     m_loader.LoadNow({.fileName = file.fileName(), .loaded = true});
     QCoreApplication::processEvents();
     EXPECT_EQ(LoadedInstances(), QStringList({"1", "1", "2"}));
+}
+
+// Image 3 came when the first one had been corrected already. The file of the second one wasn't.
+TEST_F(DataLoader, ACorrectedSeriesGoesToItsPatientAndKeepsItsPlace)
+{
+    Load({"P S A 1 replaced", "P S A 2", "R S A 3", "P T B 4"});
+    ASSERT_EQ(ShownSeries(), QStringList({"A", "A", "B"}));
+    const auto study = TDicomIdfrs::CreateForStudy("P", "P", "S");
+    m_container->SetCurrentPatientKey(study.GetPatientKey());
+    m_container->SetCurrentStudyKey(study.GetStudyKey());
+    const auto first = m_container->FindInstance(TDicomIdfrs::CreateForInstance("P", "P", "S", "A", "1"));
+    const auto series = first->GetSeries();
+
+    TakeCorrections(*m_container, {{first, m_loader.CreateDataItem(MakeFile("R S A 1"))}});
+    EXPECT_EQ(ShownSeries(), QStringList({"A", "", "B"}));
+    EXPECT_EQ(m_windows->grid.areas[0]->GetConnection()->GetSeries(), series);
+    EXPECT_EQ(series->GetCount(), 2);
+    for (const auto& [patient, image] : {std::pair("R", "1"), {"P", "2"}, {"R", "3"}, {"P", "4"}}) {
+        const auto known = m_container->GetPatientsList().FindInstance(GetIDService().GetInstanceKey(image));
+        ASSERT_TRUE(known) << image;
+        EXPECT_EQ(known->GetIdentifiers().GetPatientID(), patient) << image;
+        EXPECT_EQ(m_container->FindSeries(known->GetIdentifiers()), known->GetSeries()) << image;
+    }
+    EXPECT_EQ(IdentifiersOf({.patient = m_container->GetCurrentPatientKey()}).GetPatientID(), "R");
 }
 
 TEST_F(DataLoader, WhatWasTakenOffTheScreenComesBackWhenItIsOpenedAgain)

@@ -8,6 +8,7 @@
 #include "filters/windowlevel/WindowLevelSetting.h"
 #include "foundation/services/PluginServices.h"
 #include "frame/gui/GUIManager.h"
+#include "interfaces/MadePicture.h"
 #include "support/StandardFilters.h"
 #include "support/TestSlice.h"
 #include "support/WaitFor.h"
@@ -187,6 +188,21 @@ TEST_F(Reconstruction, IsMovedByWheelAndMouse)
     ShowPlanes({0, 0, -1});
     Wheel(0, -120);
     EXPECT_NEAR(Height(), 13, 1e-6) << "as through the series";
+}
+
+TEST_F(Reconstruction, NamesThePatientToWhomItsSeriesBelongsNow)
+{
+    ShowPlanes();
+    Wheel(0, -120);
+    const auto corrected = MakeSlice(0);
+    corrected->identity.patientName = "Roe^Rita";
+    TDataset header;
+    header.SetString(tag::PatientName, "Roe^Rita");
+    corrected->dataset = &header;
+    Supports<IMadePicture>(View(0)->GetDataItem())->TakeNames(*corrected);
+    EXPECT_EQ(View(0)->GetDataItem()->GetPatientName(), "Roe^Rita");
+    EXPECT_EQ(DatasetOf(View(0)->GetDataItem().get())->GetString(tag::PatientName), "Roe^Rita");
+    EXPECT_NEAR(Height(), 15, 1e-6);
 }
 
 TEST_F(Reconstruction, SharesZoomAndWindowButNotThePan)

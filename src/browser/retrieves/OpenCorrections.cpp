@@ -1,0 +1,199 @@
+#include "browser/retrieves/OpenCorrections.h"
+
+#include "data/container/DataContainer.h"
+#include "data/items/FollowFile.h"
+#include "database/correct/Corrections.h"
+#include "database/correct/FileExchange.h"
+#include "database/store/ShownImage.h"
+#include "database/store/StoreChanges.h"
+#include "foundation/dicom/Dataset.h"
+#include "foundation/identity/IDService.h"
+#include "foundation/identity/PersonName.h"
+#include "foundation/services/Log.h"
+#include "foundation/services/Messages.h"
+#include "foundation/texts/DisplayText.h"
+#include "foundation/texts/Texts.h"
+#include "frame/config/folders/OfflineCache.h"
+#include "frame/services/ServiceAccessors.h"
+#include "interfaces/FullPath.h"
+#include "interfaces/MadePicture.h"
+#include "interfaces/SourceFile.h"
+#include "interfaces/ViewItem.h"
+#include "interfaces/Viewer.h"
+#include "platform/MainThread.h"
+#include "viewer/index/PicIndex.h"
+#include "viewer/index/PicIndexForm.h"
+#include "viewer/studies/ImageImport.h"
+#include "viewer/views/ViewItem.h"
+
+#include <QFileInfo>
+
+namespace {
+
+// The file as it is now, when it was written since the item was made.
+std::optional<QString> FindRewritten(IDataItem& item)
+{
+    FollowFile(item);
+    const QString file = item.GetFileName();
+    const auto* source = dynamic_cast<const ISourceFile*>(&item);
+    if (source && !source->IsIntact())
+        return QFileInfo::exists(file) ? std::optional(file) : std::nullopt;
+    // Of images on a share the item has a copy.
+    const auto path = item.GetFullPath();
+    if (!path || !file.startsWith(GetApplication()->GetOfflineCacheDir()))
+        return {};
+    const QString copy = GetOfflineCache().AddFile(path->GetFullImagePath());
+    return copy.isEmpty() || copy == file ? std::nullopt : std::optional(copy);
+}
+
+TDBPatient PatientIn(const IDataItem& item, const TDataset& data)
+{
+    TDBPatient patient;
+    patient.patientName = item.GetPatientName();
+    patient.patientID = item.GetPatientID();
+    patient.birthDate = DateOfDicomText(data.GetString(tag::PatientBirthDate));
+    patient.sex = (data.GetString(tag::PatientSex) + u' ').front();
+    return patient;
+}
+
+// Their files are this workstation's own, and nobody else corrects them.
+std::shared_ptr<IDataItem> CorrectUnsaved(IDataItem& item, const TDBPatient& patient, IDataLoader& loader)
+{
+    FollowFile(item);
+    if (!DatasetOf(&item) || !QFileInfo(item.GetFileName()).isFile())
+        return nullptr;
+    WritePatient(patient, item.GetFileName());
+    auto now = loader.CreateDataItem(item.GetFileName());
+    if (auto* source = dynamic_cast<ISourceFile*>(now.get()))
+        source->Keep();
+    return now;
+}
+
+std::vector<CorrectedImage> FindCorrections(
+    const StudyOnDisplay& study, IDataLoader& loader, const std::stop_token& stop)
+{
+    std::vector<CorrectedImage> corrected;
+    IDataItem& sample = *study.stored.front()->GetDataItem();
+    if (!FindRewritten(sample))
+        return corrected;                                      // all images of a study are corrected, or none
+    TFileExchange::UndoBeforeReading(DatabaseOf(sample).file); // somebody may still be at it
+    for (const auto& image : study.stored) {
+        if (stop.stop_requested())
+            return {};
+        if (const auto file = FindRewritten(*image->GetDataItem()))
+            if (auto now = loader.CreateDataItem(*file))
+                corrected.push_back({image, std::move(now)});
+    }
+    if (corrected.empty())
+        return corrected;
+    IDataItem& first = *corrected.front().now;
+    const TDataset* data = DatasetOf(&first);
+    if (data && GetPatientKey(first) != corrected.front().image->GetKeys().patient)
+        for (const auto& image : study.unsaved)
+            if (auto now = CorrectUnsaved(*image->GetDataItem(), PatientIn(first, *data), loader))
+                corrected.push_back({image, std::move(now)});
+    return corrected;
+}
+
+template <class Action> void ForEachWindow(Action action)
+{
+    const auto windows = FindService<IViewerWindows>();
+    for (int i = 0; windows && i < windows->GetCount(); ++i)
+        action(*windows->GetWindow(i));
+}
+
+// Planes through the series of an area aren't among its images.
+void NameMadePictures()
+{
+    ForEachWindow([](IViewerWindow& window) {
+        for (int i = 0; i < window.GetSeriesGrid().GetSeriesAreaCount(); ++i) {
+            const ISeriesArea& area = *window.GetSeriesGrid().GetSeriesArea(i);
+            const auto connection = area.GetConnection();
+            const auto series = connection ? connection->GetSeries() : nullptr;
+            if (!series || series->GetCount() == 0)
+                continue;
+            for (const auto& view : area.GetViews())
+                if (const auto picture = Supports<IMadePicture>(view->GetDataItem())) {
+                    const ViewLock lock(*view);
+                    picture->TakeNames(*series->Get(0)->GetDataItem());
+                }
+        }
+    });
+}
+
+// Windows that list the thumbnails of the former patient follow his images.
+void TurnTo(int patient, int former)
+{
+    const bool isGone = !GetDataContainer2().GetPatientsList().ContainsKey(former);
+    const auto active = GetGUIManager()->GetActiveViewItem();
+    const bool isActive = active && GetPatientKey(*active->GetDataItem()) == patient;
+    ForEachWindow([&](const IViewerWindow& window) {
+        TPicIndex* const index = FindPicIndex(window);
+        if (index && index->GetPatientKey() == former && (isGone || isActive))
+            index->SetPatient(patient);
+    });
+}
+
+}
+
+std::vector<StudyOnDisplay> FindStudiesOnDisplay()
+{
+    constexpr DataItemOptions kFromOutside = {DataItemOption::OpenedFile, DataItemOption::FromMedium};
+    std::vector<StudyOnDisplay> studies;
+    for (const auto& patient : GetDataContainer2().GetPatientsList().GetReadAccess())
+        for (const auto& node : patient->GetReadAccess()) {
+            StudyOnDisplay study;
+            node->ForEachInstance([&](const std::shared_ptr<TInstance>& image) {
+                const IDataItem& item = *image->GetDataItem();
+                if (!(item.GetOptions() & kFromOutside))
+                    (item.GetLoaded() ? study.stored : study.unsaved).push_back(image);
+            });
+            if (!study.stored.empty())
+                studies.push_back(std::move(study));
+        }
+    return studies;
+}
+
+std::vector<CorrectedImage> FindCorrections(
+    const std::vector<StudyOnDisplay>& studies, const std::stop_token& stop)
+{
+    std::vector<CorrectedImage> corrected;
+    const auto container =
+        RequireService<IDataContainer2>("IDataContainer2"); // the program may end meanwhile
+    for (const StudyOnDisplay& study : studies)
+        try {
+            std::ranges::move(
+                FindCorrections(study, container->GetDataLoader(), stop), std::back_inserter(corrected));
+        } catch (const std::exception& error) { // the next look may do better
+            LogMessage(
+                {}, QStringLiteral("Database"), QString::fromUtf8(error.what()), LogLevel::Information);
+        }
+    return corrected;
+}
+
+void ShowCorrections(const std::vector<CorrectedImage>& images)
+{
+    const auto import = FindService<IImageImport>();
+    if (images.empty() || (import && import->IsBusy())) // it works on unsaved ones: the next look finds them
+        return;
+    std::map<int, int> patients; // the new ones of the former ones
+    for (const CorrectedImage& image : images)
+        patients[image.image->GetKeys().patient] = GetPatientKey(*image.now);
+    TakeCorrections(GetDataContainer2(), images);
+    NameMadePictures();
+    if (const auto windows = FindService<IViewerWindows>()) {
+        windows->ResetAllWindowBuffers();
+        windows->InvalidateAllWindows();
+    }
+    TellImagesChanged(); // lists and the windows of reports follow
+    for (const auto& [former, now] : patients) {
+        const TIDService& ids = GetIDService();
+        if (former == now)
+            continue;
+        TurnTo(now, former);
+        const QString news =
+            Text(text::CorrectedElsewhere)
+                .arg(PatientToDisplayText(ids.GetPatient(now)), PatientToDisplayText(ids.GetPatient(former)));
+        RunInMainThread([news] { ShowMessage(news, MessageKind::Warning); }); // later: nobody waits for it
+    }
+}

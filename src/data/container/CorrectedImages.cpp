@@ -1,0 +1,79 @@
+#include "data/container/CorrectedImages.h"
+
+#include "interfaces/SourceFile.h"
+
+#include <set>
+
+namespace {
+
+bool TakeHeader(IDataContainer2& container, const CorrectedImage& image)
+{
+    const std::shared_ptr<IDataItem> item = image.image->GetDataItem();
+    const auto file = Supports<ISourceFile>(item);
+    if (file && file->TakeHeader(*image.now))
+        return true;
+    container.GetDataLoader().Load({.fileName = item->GetFileName(),
+        .fullPath = item->GetFullPath(),
+        .options = item->GetOptions() | DataItemOption::NoHangingProtocol,
+        .loaded = item->GetLoaded(),
+        .studyRelation = item->GetStudyRelation(),
+        .replaced = item});
+    return false;
+}
+
+std::vector<std::shared_ptr<TInstance>> TakeOut(
+    TSeries& series, const std::function<bool(const std::shared_ptr<TInstance>&)>& isWanted)
+{
+    std::vector<std::shared_ptr<TInstance>> images;
+    for (const auto& image : series.GetReadAccess())
+        if (isWanted(image))
+            images.push_back(image);
+    for (const auto& image : images)
+        series.Remove(*image);
+    return images;
+}
+
+void Move(IDataContainer2& container, const std::shared_ptr<TSeries>& series, const TDicomIdfrs& target)
+{
+    // Later images may have come under the new name: they join those that the user sees.
+    if (const auto later = container.GetOrAddStudy(target)->Find(series->GetKey()))
+        for (const auto& image : TakeOut(*later, [](const auto&) { return true; }))
+            if (!series->ContainsKey(image->GetKey()))
+                series->Add(image);
+    const auto former = series->GetStudy();
+    const auto study = container.GetOrAddStudy(target);
+    study->SetDateTime(former->GetDateTime());
+    study->Add(series);
+    former->Remove(*series);
+}
+
+}
+
+void TakeCorrections(IDataContainer2& container, const std::vector<CorrectedImage>& images)
+{
+    std::set<std::shared_ptr<TInstance>> taken;
+    std::vector<std::shared_ptr<TSeries>> concerned; // in their order
+    for (const CorrectedImage& image : images)
+        if (const auto series = image.image->GetSeries(); // else it was closed meanwhile
+            series && series->GetRoot() && TakeHeader(container, image)) {
+            taken.insert(image.image);
+            if (std::ranges::find(concerned, series) == concerned.end())
+                concerned.push_back(series);
+        }
+    for (const auto& series : concerned) {
+        const auto images = series->GetReadAccess();
+        const auto first =
+            std::ranges::find_if(images, [&](const auto& image) { return taken.contains(image); });
+        const TDicomIdfrs now = TDicomIdfrs::CreateForItem(*(*first)->GetDataItem());
+        const NodeKeys former = series->GetKeys();
+        if (now.GetPatientKey() == former.patient)
+            continue;
+        const auto others = TakeOut(*series, [&](const auto& image) { return !taken.contains(image); });
+        Move(container, series, now);
+        for (const auto& image : others)
+            container.GetOrAddSeries(TDicomIdfrs::CreateForItem(*image->GetDataItem()))->Add(image);
+        if (container.GetCurrentPatientKey() == former.patient
+            && container.GetCurrentStudyKey() == former.study)
+            container.SetCurrentPatientKey(now.GetPatientKey()); // new images of the study follow
+    }
+}
