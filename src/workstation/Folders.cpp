@@ -1,7 +1,9 @@
 #include "workstation/Folders.h"
 
+#include "foundation/dicom/DicomUID.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "platform/DataFolder.h"
+#include "platform/ProgramLock.h"
 
 #include <QDir>
 
@@ -61,14 +63,24 @@ QString TApplicationFolders::GetSmallPicDir() const
     return SmallPicsOf(ImageDatabase());
 }
 
-void RemoveOldTemporaryFiles(const QString& folder)
+std::unique_ptr<QLockFile> EnterTemporaryFolder(const QString& folder)
 {
-    const QDateTime limit = QDateTime::currentDateTime().addDays(-2);
-    for (const QFileInfo& file : QDir(folder).entryInfoList({QStringLiteral("*.~dcm")}, QDir::Files))
+    const QDir files(folder);
+    files.mkpath(QStringLiteral("."));
+    QDateTime limit = QDateTime::currentDateTime().addDays(-2);
+    // Each running workstation has a lock, which is as old as its first file.
+    const QString locks = QStringLiteral("Running-%1.lock");
+    for (const QFileInfo& other : files.entryInfoList({locks.arg(QChar(u'*'))}, QDir::Files))
+        if (QLockFile lock(other.filePath()); !TryProgramLock(lock))
+            limit = std::min(limit, other.lastModified());
+    for (const QFileInfo& file : files.entryInfoList({QStringLiteral("*.~dcm")}, QDir::Files))
         if (file.lastModified() <= limit)
             QFile::remove(file.filePath());
     // Of lists that a killed program had collected.
-    for (const QFileInfo& copies : QDir(folder).entryInfoList({QStringLiteral("Export-*")}, QDir::Dirs))
+    for (const QFileInfo& copies : files.entryInfoList({QStringLiteral("Export-*")}, QDir::Dirs))
         if (copies.lastModified() <= limit)
             QDir(copies.filePath()).removeRecursively();
+    auto own = std::make_unique<QLockFile>(files.filePath(locks.arg(NewDicomUID())));
+    TryProgramLock(*own); // in a folder that can't be written there is nothing to keep
+    return own;
 }

@@ -68,6 +68,7 @@
 #include <QApplication>
 #include <QDir>
 #include <QDirIterator>
+#include <QLockFile>
 #include <QPointer>
 #include <QSettings>
 
@@ -276,6 +277,7 @@ StepList WorkstationSteps(TMainForm& mainForm)
             rules->ImageArrived(image, {received.callingAETitle, received.calledAETitle});
         });
     const auto nightly = std::make_shared<TNightlyArchive>();
+    const auto presence = std::make_shared<std::unique_ptr<QLockFile>>();
     const auto walk = std::make_shared<std::jthread>();
     const auto leftDiscs = std::make_shared<std::jthread>();
     return StepList({
@@ -288,10 +290,11 @@ StepList WorkstationSteps(TMainForm& mainForm)
             }},
         {"Core services", RegisterCoreServices, [] { Services().Shutdown(); }},
         {"Temporary files",
-            [] {
-                RemoveOldTemporaryFiles(DataPath(kTempFolder));
+            [presence] {
+                *presence = EnterTemporaryFolder(DataPath(kTempFolder));
                 RemoveOldMailFolders();
-            }},
+            },
+            [presence] { presence->reset(); }},
         {"Texts", LoadTexts},
         {"Settings", CheckSettings},
         {"Search paths", [] { GetPaths(); }, [] { GetOfflineCache().Stop(); }},

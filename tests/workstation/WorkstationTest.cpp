@@ -14,6 +14,7 @@
 #include "platform/DataFolder.h"
 #include "support/TestFiles.h"
 #include "support/WaitFor.h"
+#include "workstation/Folders.h"
 #include "workstation/MainForm.h"
 #include "workstation/StartUp.h"
 
@@ -22,6 +23,7 @@
 #include <QDialogButtonBox>
 #include <QFile>
 #include <QLineEdit>
+#include <QLockFile>
 #include <QPushButton>
 #include <QTcpServer>
 #include <QTemporaryDir>
@@ -130,6 +132,29 @@ TEST(Workstation, ShowsFilesStoresOthersAndEndsCleanly)
         QFile::remove(GetExeDir() + "CriticalImages/damaged.dcm");
         GetLoadActions().Clear();
     }
+}
+
+// Another one has been running for five days, with images that it hasn't stored yet.
+TEST(TemporaryFolder, IsTidiedUpBehindWorkstationsThatHaveEnded)
+{
+    const QTemporaryDir folder;
+    const auto age = [&](const QString& name, int days) {
+        QFile file(folder.filePath(name));
+        ASSERT_TRUE(file.open(QFile::ReadWrite));
+        ASSERT_TRUE(
+            file.setFileTime(QDateTime::currentDateTime().addDays(-days), QFile::FileModificationTime));
+    };
+    const auto files = [&] { return QDir(folder.path()).entryList({"*.~dcm"}, QDir::Files).join(' '); };
+    auto other = EnterTemporaryFolder(folder.path());
+    age(QFileInfo(other->fileName()).fileName(), 5);
+    for (int days : {1, 3, 6})
+        age(QStringLiteral("%1.~dcm").arg(days), days);
+    auto own = EnterTemporaryFolder(folder.path());
+    EXPECT_EQ(files(), "1.~dcm 3.~dcm");
+    other.reset();
+    own.reset();
+    own = EnterTemporaryFolder(folder.path());
+    EXPECT_EQ(files(), "1.~dcm");
 }
 
 TEST(Workstation, EndsAlsoWhenAWindowWouldRatherStay)
