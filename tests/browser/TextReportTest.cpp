@@ -5,6 +5,7 @@
 #include "database/correct/Corrections.h"
 #include "database/store/FoundImages.h"
 #include "foundation/services/Messages.h"
+#include "foundation/texts/Texts.h"
 #include "platform/DataFolder.h"
 #include "support/FullDisk.h"
 #include "support/TestFiles.h"
@@ -167,7 +168,16 @@ TEST_F(TextReports, GoToTheStudyThatTheUserMeansWhateverHappensMeanwhile)
         {"the study turns out to be another patient's",
             [&] { TCorrection().MoveStudy(FindStudy({.studyInstanceUID = "1.2.9"}), patient("Roe^Rita")); },
             "Roe, Rita", "Roe^Rita 1.2.9"},
-        {"the study is deleted", [&] { m_store.DeleteStudy({.studyInstanceUID = "1.2.9"}, true); },
+        {"the study is deleted",
+            [&] {
+                m_store.DeleteStudy({.studyInstanceUID = "1.2.9"}, true);
+                try {
+                    form->ShowForImages(latest, {latest});
+                    ADD_FAILURE();
+                } catch (const Exception& error) {
+                    EXPECT_EQ(error.Message(), Text(text::StudyChangedElsewhere));
+                }
+            },
             "Doe, Jane", ""},
         {"the user chooses the older study",
             [&] {
