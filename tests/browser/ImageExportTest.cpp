@@ -7,6 +7,7 @@
 #include "foundation/services/Messages.h"
 #include "support/WaitFor.h"
 
+#include <QApplication>
 #include <QLineEdit>
 #include <QPointer>
 #include <QPushButton>
@@ -28,6 +29,7 @@ protected:
     }
     void Export()
     {
+        QApplication::setDoubleClickInterval(0); // else a second export would have to wait
         dialog.findChild<QLineEdit*>()->setText(m_folder.filePath("out"));
         for (auto* button : dialog.findChildren<QPushButton*>())
             if (button->isDefault())
@@ -93,6 +95,30 @@ TEST_F(ImageExport, AsksAboutAnImageThatWasGivenToAnotherPatient)
         EXPECT_TRUE(files.GetImages().empty());
         m_store.DeleteStudy({.patient = {{"7", "Roe^Max"}}, .studyInstanceUID = "1.2.3"}, true);
     }
+}
+
+// It was listed as a file that the user had opened, and again when it was stored.
+TEST_F(ImageExport, ListsAnImageOnceWhateverFilesItHas)
+{
+    const auto collect = [&](const QString& file) {
+        files.GetCollector()(file, "1.2.840.10008.5.1.4.1.1.2", "1.1", "1.2.840.10008.1.2.1");
+        QCoreApplication::processEvents();
+        files.RetrieveEnded(true, MoveTarget::Callback);
+        return files.GetImages().size() == 1 ? files.GetImages().front().fileName : QString();
+    };
+    const TMessageAnswers answers;
+    const QString opened = m_folder.filePath("opened.dcm");
+    TestImage{.instance = "1.1", .hasPixels = true}.Write(opened);
+    const QString stored = Store({.instance = "1.1", .hasPixels = true});
+    EXPECT_EQ(collect(opened), opened);
+    EXPECT_EQ(collect(stored), stored);
+    EXPECT_EQ(answers.Texts(), QStringList());
+
+    const QString other = m_folder.filePath("other.dcm");
+    TestImage{.patientName = "Roe^Max", .instance = "1.1", .hasPixels = true}.Write(other);
+    EXPECT_EQ(collect(other), stored);
+    ASSERT_EQ(answers.Texts().size(), 1);
+    EXPECT_TRUE(answers.Texts().front().contains("other.dcm"));
 }
 
 // A retrieve may wait for the next archive disc meanwhile.

@@ -16,6 +16,7 @@
 #include "print/paper/PrinterSetupDialog.h"
 #include "support/TestFiles.h"
 
+#include <QApplication>
 #include <QPushButton>
 
 namespace {
@@ -281,6 +282,19 @@ TEST_F(PatientDiscs, HoldOthersOnlyWhenTheUserWantsThat)
         ASSERT_EQ(files.GetImages().size(), count);
         EXPECT_EQ(files.GetImages().back().fileName.endsWith("Doe.dcm"), answer == Answer::Cancel);
     }
+}
+
+TEST_F(PatientDiscs, AreMadeOnceByADoubleClick)
+{
+    QApplication::setDoubleClickInterval(5000);
+    TCreatePatientMediumForm form(nullptr);
+    form.AddFiles({MakeImage("Doe").fileName});
+    QCoreApplication::processEvents();
+    for (auto* button : form.findChildren<QPushButton*>())
+        for (int click = 0; click < 2 && button->isDefault(); ++click)
+            button->click();
+    WaitForDiscs();
+    EXPECT_EQ(m_answers.Texts().size(), 1) << "one that was written";
 }
 
 // As is usual for animals.

@@ -3,6 +3,10 @@
 #include "browser/correct/OpenImages.h"
 #include "browser/correct/ReportTarget.h"
 #include "browser/correct/TextReport.h"
+#include "browser/discs/CreatePatientMediumForm.h"
+#include "browser/discs/PatientCDBurnThread.h"
+#include "browser/discs/PatientCDConfirmForm.h"
+#include "browser/export/CollectedFiles.h"
 #include "browser/list/DataSelector.h"
 #include "browser/query/QueryDlgForm.h"
 #include "browser/query/WindowWish.h"
@@ -50,7 +54,9 @@
 #include <QApplication>
 #include <QCheckBox>
 #include <QDir>
+#include <QDirIterator>
 #include <QPushButton>
+#include <QRadioButton>
 #include <QTabBar>
 #include <QTimer>
 #include <QTreeWidget>
@@ -955,6 +961,59 @@ TEST_F(Studies, ImagesThatGoToAnArchiveMeanwhileOpenAndKeepWhatIsDrawn)
 }
 
 // Its files would have to stay, and the disc would be of no use.
+// The user has turned to the next patient when the rest of the study comes.
+TEST_F(Studies, ADiscOfAllImagesHasWhatCannotBeShownAndWhatArrivesLater)
+{
+    const QString unknown = MakeImage(1, 2);
+    RunPython(R"(
+import pydicom, pydicom.encaps, sys
+image = pydicom.dcmread(sys.argv[1])
+image.PixelData = pydicom.encaps.encapsulate([b'frame'])
+image['PixelData'].is_undefined_length = True
+image.file_meta.TransferSyntaxUID = '1.2.840.10008.1.2.4.80'
+image.save_as(sys.argv[1])
+)",
+        {unknown});
+    const TMessageAnswers answers{Answer::No};
+    Store(MakeImage(1, 1));
+    Store(unknown);
+    TStudyTree tree;
+    AddStored(tree, 1);
+    FollowLateImages(tree, false);
+    LoadStudies(tree);
+    ASSERT_TRUE(WaitFor([] { return Shown(0) && GetLoadActions().GetAll().empty(); }));
+    QTimer::singleShot(0, [] {
+        auto* question = dynamic_cast<TPatientCDConfirmForm*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(question);
+        question->findChildren<QRadioButton*>().last()->click();
+        question->accept();
+    });
+    IViewerWindow& window = *GetViewerWindows()->GetWindow(0);
+    AddToPatientDisc({window, Grid().GetSeriesArea(0), Shown(0)});
+    TCreatePatientMediumForm& form = ShowPatientMediumForm(nullptr);
+    const auto& list = *form.findChild<TCollectedFiles*>();
+    EXPECT_TRUE(WaitFor([&] { return list.GetImages().size() == 2; }));
+    CloseAllPatients(nullptr);
+    Store(MakeImage(1, 3));
+
+    int count = 0;
+    auto& discs = TPatientCDBurnThread::Instance();
+    QObject::connect(&discs, &TPatientCDBurnThread::Changed, &form, [&] {
+        if (discs.GetJobs().empty() || count > 0)
+            return;
+        QDirIterator images(discs.GetJobs().front()->disc.folder->GetDisc(), {"I0*"}, QDir::Files,
+            QDirIterator::Subdirectories);
+        for (; images.hasNext(); images.next())
+            ++count;
+    });
+    for (auto* button : form.findChildren<QPushButton*>())
+        if (button->isDefault())
+            button->click();
+    discs.Stop();
+    EXPECT_EQ(count, 3) << answers.Texts().join('\n').toStdString();
+    delete &form;
+}
+
 TEST_F(Studies, AnOpenStudyGoesOnNoDisc)
 {
     struct Silence : IArchiveProgress

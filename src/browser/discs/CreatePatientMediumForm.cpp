@@ -112,7 +112,8 @@ QLayout* TCreatePatientMediumForm::MakeButtons()
     });
     m_clear = add(text::ClearTheList, [this] { m_files->Clear(); });
     layout->addStretch();
-    m_create = add(text::CreateDisc, [this] { Create(); });
+    m_create = MakeStartButton(text::CreateDisc, [this] { Create(); });
+    layout->addWidget(m_create);
     m_create->setDefault(true);
     add(text::Close, [this] { close(); });
     return layout;
@@ -169,7 +170,8 @@ void TCreatePatientMediumForm::ShowJobs()
     }
 }
 
-void TCreatePatientMediumForm::AddItems(const std::vector<std::shared_ptr<IDataItem>>& items)
+void TCreatePatientMediumForm::AddItems(
+    const std::vector<std::shared_ptr<IDataItem>>& items, const std::vector<OpenedStudy>& studies)
 {
     std::vector<File> files;
     TBusyThread().Run([&] {
@@ -182,7 +184,7 @@ void TCreatePatientMediumForm::AddItems(const std::vector<std::shared_ptr<IDataI
                     item->GetSOPInstanceUID(), image ? image->GetTransferSyntaxUID() : QString()});
         }
     });
-    Collect(std::move(files), false);
+    Collect(std::move(files), false, studies);
 }
 
 void TCreatePatientMediumForm::AddFiles(const QStringList& fileNames)
@@ -205,7 +207,8 @@ void TCreatePatientMediumForm::AddFiles(const QStringList& fileNames)
     Collect(std::move(files), true);
 }
 
-void TCreatePatientMediumForm::Collect(std::vector<File> files, bool areTemporary)
+void TCreatePatientMediumForm::Collect(
+    std::vector<File> files, bool areTemporary, const std::vector<OpenedStudy>& studies)
 {
     QStringList others; // pictures and the like
     std::erase_if(files, [&others](const File& file) {
@@ -224,9 +227,13 @@ void TCreatePatientMediumForm::Collect(std::vector<File> files, bool areTemporar
             collect(file.name, file.sopClassUID, file.sopInstanceUID, file.transferSyntaxUID);
     });
     // After the files, which come the same way.
-    RunInMainThread([list = QPointer(m_files)] {
+    RunInMainThread([list = QPointer(m_files), studies] {
         if (list)
-            Guarded([&] { list->RetrieveEnded(true, MoveTarget::Callback); });
+            Guarded([&] {
+                list->RetrieveEnded(true, MoveTarget::Callback);
+                list->Follow(studies);
+                list->TakeLater();
+            });
     });
 }
 
@@ -254,13 +261,9 @@ bool TCreatePatientMediumForm::JoinPatients(const std::vector<File>& files)
     return true;
 }
 
-void TCreatePatientMediumForm::Create()
+// Without a folder when the user wants none.
+PatientDisc TCreatePatientMediumForm::MakeDisc(const DiscSettings& settings)
 {
-    const DiscSettings settings = DiscSettings::Get();
-    const auto atEnd = qScopeGuard([this] {
-        if (ViewerInternalConfig().CloseBurnForm)
-            hide();
-    });
     const auto images = m_files->GetImages();
     const TPatientMediumOptions options{m_files->GetProfile(), m_copiesViewer->isChecked(), m_patients};
     const bool isEncrypted = m_encrypts->isChecked();
@@ -280,15 +283,33 @@ void TCreatePatientMediumForm::Create()
     progress.exec();
     if (!failure.isEmpty())
         throw Exception(Text(text::DiscNotCreated) + u'\n' + failure);
-    if (run.WasCancelled())
-        WithdrawPassword(disc); // he was too late for the run
-    else if (disc.folder) {
-        for (const ImagedPatient& patient : disc.patients.all) // he has agreed to these
-            JoinPatient(m_patients, patient);
-        TPatientCDBurnThread::Instance().Start(std::move(disc), settings);
-        if (m_clears->isChecked())
-            m_files->Clear();
+    if (run.WasCancelled()) { // he was too late for the run
+        WithdrawPassword(disc);
+        return {};
     }
+    return disc;
+}
+
+void TCreatePatientMediumForm::Create()
+{
+    const DiscSettings settings = DiscSettings::Get();
+    const auto atEnd = qScopeGuard([this] {
+        if (ViewerInternalConfig().CloseBurnForm)
+            hide();
+    });
+    m_files->TakeLater();
+    PatientDisc disc = MakeDisc(settings);
+    while (disc.folder && m_files->TakeLater() && AskYesNo(Text(text::MoreHaveComeForDisc), Answer::Yes)) {
+        WithdrawPassword(disc);
+        disc = MakeDisc(settings);
+    }
+    if (!disc.folder)
+        return;
+    for (const ImagedPatient& patient : disc.patients.all) // he has agreed to these
+        JoinPatient(m_patients, patient);
+    TPatientCDBurnThread::Instance().Start(std::move(disc), settings);
+    if (m_clears->isChecked())
+        m_files->Clear();
 }
 
 void TCreatePatientMediumForm::dragEnterEvent(QDragEnterEvent* event)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "browser/retrieves/LateImages.h"
 #include "foundation/identity/ImagedPatient.h"
 #include "interfaces/DataItem.h"
 
@@ -8,6 +9,8 @@
 class QCheckBox;
 class QPushButton;
 class QVBoxLayout;
+struct DiscSettings;
+struct PatientDisc;
 class TCollectedFiles;
 
 // Collects images for a patient's disc, from viewer windows and of files that are dropped here, and makes the
@@ -18,8 +21,10 @@ class TCreatePatientMediumForm : public QDialog
 public:
     explicit TCreatePatientMediumForm(QWidget* parent);
 
-    // Asks the user when the list has images of others.
-    void AddItems(const std::vector<std::shared_ptr<IDataItem>>& items);
+    // Asks the user when the list has images of others. Of the studies all images are listed, also those that
+    // come later.
+    void AddItems(
+        const std::vector<std::shared_ptr<IDataItem>>& items, const std::vector<OpenedStudy>& studies = {});
     void AddFiles(const QStringList& fileNames);
 
 protected:
@@ -42,8 +47,9 @@ private:
     void Update();
     void ShowViewer();
     void ShowJobs();
-    void Collect(std::vector<File> files, bool areTemporary);
+    void Collect(std::vector<File> files, bool areTemporary, const std::vector<OpenedStudy>& studies = {});
     bool JoinPatients(const std::vector<File>& files);
+    PatientDisc MakeDisc(const DiscSettings& settings);
     void Create();
 
     TCollectedFiles* m_files;

@@ -3,6 +3,8 @@
 #include "browser/discs/CreatePatientMediumForm.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
+#include "foundation/identity/DicomIdfrs.h"
+#include "foundation/identity/IDService.h"
 #include "foundation/identity/ImagedPatient.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
@@ -23,11 +25,20 @@ namespace {
 
 using Items = std::vector<std::shared_ptr<IDataItem>>;
 
-Items CollectAll(int patientKey)
+// What is on its way from the image database comes along from there.
+bool IsMissing(const TLoadAction& loading, const std::vector<OpenedStudy>& studies)
+{
+    const QString series = GetIDService().GetSeriesUID(loading.GetKeys().series);
+    return loading.IsPending() && std::ranges::none_of(studies, [&](const OpenedStudy& study) {
+        return study.series.contains(series);
+    });
+}
+
+Items CollectAll(int patientKey, const std::vector<OpenedStudy>& studies)
 {
     Items items;
     const auto loading = GetLoadActions().GetAll();
-    if (std::ranges::any_of(loading, [](const auto& action) { return action->IsPending(); })
+    if (std::ranges::any_of(loading, [&](const auto& action) { return IsMissing(*action, studies); })
         && !AskOkCancel(Text(text::DiscBeforeAllIsLoaded)))
         return items;
     for (const auto& image : GetDataContainer2().SelectInstances(
@@ -90,14 +101,16 @@ void AddToPatientDisc(const CommandContext& context)
         return;
     const std::shared_ptr<IDataItem> active = context.view->GetDataItem();
     Items items{active};
-    if (choice.GetCopyMode() == TPatientCDConfirmForm::CopyMode::All)
-        items = CollectAll(GetPatientKey(*active));
-    else if (choice.GetCopyMode() == TPatientCDConfirmForm::CopyMode::Selected)
+    std::vector<OpenedStudy> studies;
+    if (choice.GetCopyMode() == TPatientCDConfirmForm::CopyMode::All) {
+        studies = GetOpenedStudies(PatientOf(*active));
+        items = CollectAll(GetPatientKey(*active), studies);
+    } else if (choice.GetCopyMode() == TPatientCDConfirmForm::CopyMode::Selected)
         items = CollectSelected();
     std::erase_if(items, [](const auto& item) { return Supports<IMadePicture>(item); });
     const ImagedPatient patient = PatientOf(*active);
     const auto others =
         std::erase_if(items, [&](const auto& item) { return !IsSamePatient(PatientOf(*item), patient); });
     if (!items.empty() && ConfirmWithoutOthers(patient.identity, int(others)))
-        ShowPatientMediumForm(window).AddItems(items);
+        ShowPatientMediumForm(window).AddItems(items, studies);
 }

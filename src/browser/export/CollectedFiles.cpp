@@ -1,5 +1,6 @@
 #include "browser/export/CollectedFiles.h"
 
+#include "browser/export/DoubleImages.h"
 #include "browser/list/DataSelector.h"
 #include "browser/sources/DicomDirSource.h"
 #include "browser/tools/BusyThread.h"
@@ -172,6 +173,47 @@ void TCollectedFiles::RetrieveEnded(bool, MoveTarget target)
         ShowMessage(Text(text::ImagesWithoutFile) + u'\n' + JoinFirst(missing), MessageKind::Warning);
 }
 
+void TCollectedFiles::Follow(const std::vector<OpenedStudy>& studies)
+{
+    for (const OpenedStudy& study : studies)
+        if (std::ranges::none_of(m_studies, [&](const OpenedStudy& known) {
+                return known.condition == study.condition && known.database.file == study.database.file;
+            }))
+            m_studies.push_back(study);
+}
+
+bool TCollectedFiles::TakeLater()
+{
+    // What is posted meanwhile may change the members.
+    QSet<QString> known = m_known;
+    for (const TStoreItem& item : m_files.Items())
+        known << item.sopInstanceUID;
+    const TImageCallback collect = GetCollector();
+    bool hasCome = false;
+    TBusyThread().Run([&, studies = m_studies] {
+        for (const OpenedStudy& study : studies) {
+            TSqlFilter filter;
+            filter.Add(study.condition);
+            for (const FoundImage& image : FindImages(filter, study.database)) {
+                const QString& uid = image.record.sopInstanceUID;
+                if (known.contains(uid))
+                    continue;
+                known << uid;
+                hasCome = true;
+                const auto path = GetPaths().FindFullPath(image.file, true);
+                collect(path->IsResolved() ? path->GetFullImagePath() : ExpectedPath(image.file),
+                    image.record.sopClassUID, uid, image.transferSyntaxUID);
+            }
+        }
+    });
+    m_known.unite(known);
+    if (hasCome) {
+        ServeSynchronizedCalls(); // the last ones may not be listed yet
+        RetrieveEnded(true, MoveTarget::Callback);
+    }
+    return hasCome;
+}
+
 std::vector<ImageToExport> TCollectedFiles::GetImages() const
 {
     std::vector<ImageToExport> images;
@@ -185,18 +227,27 @@ void TCollectedFiles::Remove(const std::vector<ImageToExport>& images)
     QSet<QString> gone;
     for (const ImageToExport& image : images)
         gone << image.fileName;
+    Drop(gone);
+    if (m_files.GetCount() == 0) {
+        m_studies.clear();
+        m_known.clear();
+        if (m_keeper.use_count() == 1) // no retrieve needs its copies
+            m_keeper = std::make_shared<TFileKeeper>();
+    }
+    ShowImages();
+}
+
+void TCollectedFiles::Drop(const QSet<QString>& fileNames)
+{
     const QStringList missing = m_missing; // of a retrieve that is under way
     const auto former = std::exchange(m_files, TStoreImages());
     for (int i = 0; i < former.GetCount(); ++i) {
         const TStoreItem& item = former.Items()[i];
-        if (const QString fileName = former.GetFilePath(i); !gone.contains(fileName))
+        if (const QString fileName = former.GetFilePath(i); !fileNames.contains(fileName))
             Add({fileName, item.sopInstanceUID}, former.SOPClasses()[item.sopClassIndex],
                 former.TransferSyntaxes()[item.transferSyntaxIndex]);
     }
     m_missing = missing;
-    if (m_files.GetCount() == 0 && m_keeper.use_count() == 1) // no retrieve needs its copies
-        m_keeper = std::make_shared<TFileKeeper>();
-    ShowImages();
 }
 
 void TCollectedFiles::ShowImages()
@@ -205,11 +256,22 @@ void TCollectedFiles::ShowImages()
     if (m_isBeingShown) // more have come while the directory was written
         return;
     const QScopedValueRollback showing(m_isBeingShown, true);
+    QStringList others;
     while (std::exchange(m_isOutdated, false)) {
         const TStoreImages files = m_files;
         DicomDirResult shown;
+        DoubleImages doubles;
         if (files.GetCount() > 0)
-            TBusyThread().Run([&] { shown = WriteDicomDir(files, m_directory.path()); });
+            TBusyThread().Run([&] {
+                doubles = FindDoubleImages(files);
+                if (doubles.copies.isEmpty() && doubles.others.isEmpty())
+                    shown = WriteDicomDir(files, m_directory.path());
+            });
+        if (const QStringList dropped = doubles.copies + doubles.others; !dropped.isEmpty()) {
+            Drop({dropped.begin(), dropped.end()});
+            others << doubles.others;
+            m_isOutdated = true;
+        }
         m_size = shown.size;
         m_patients = shown.patients;
     }
@@ -217,6 +279,8 @@ void TCollectedFiles::ShowImages()
     m_list->Query();
     ShowSize();
     Q_EMIT Changed();
+    if (!others.isEmpty())
+        ShowMessage(Text(text::OthersOfSameNumber) + u'\n' + JoinFirst(others), MessageKind::Warning);
 }
 
 void TCollectedFiles::SetSizeOfOthers(std::int64_t size)

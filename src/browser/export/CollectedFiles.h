@@ -1,6 +1,7 @@
 // Stored images that leave the program together.
 #pragma once
 
+#include "browser/retrieves/LateImages.h"
 #include "browser/sources/DicomSource.h"
 #include "export/ImageFiles.h"
 #include "foundation/texts/TextNumbers.h"
@@ -27,6 +28,10 @@ public:
     TImageCallback GetCollector(bool areTemporary = false);
     // Shows what has come. The user is told which files were missing.
     void RetrieveEnded(bool isComplete, MoveTarget target);
+    // Studies that are listed as a whole, whatever becomes of their windows.
+    void Follow(const std::vector<OpenedStudy>& studies);
+    // Adds what the image database has of them, each image once. False when nothing has come since.
+    bool TakeLater();
 
     std::vector<ImageToExport> GetImages() const;
     const std::vector<ImagedPatient>& GetPatients() const { return m_patients; } // as they are shown
@@ -43,6 +48,7 @@ Q_SIGNALS:
 private:
     QWidget* MakeProfiles(bool hasCompanionFiles);
     void Add(const ImageToExport& image, const QString& sopClassUID, const QString& transferSyntaxUID);
+    void Drop(const QSet<QString>& fileNames);
     void ShowImages();
     void ShowSize();
 
@@ -50,6 +56,8 @@ private:
     std::shared_ptr<TFileKeeper> m_keeper;
     TStoreImages m_files;
     std::vector<ImagedPatient> m_patients;
+    std::vector<OpenedStudy> m_studies;
+    QSet<QString> m_known; // UIDs of their images
     QStringList m_missing;
     std::int64_t m_size = 0;
     std::int64_t m_sizeOfOthers = 0;

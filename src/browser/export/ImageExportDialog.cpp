@@ -106,7 +106,8 @@ QLayout* TImageExportDialog::MakeButtons()
     m_clear = add(text::ClearTheList, [this] { m_files->Clear(); });
     m_result = new QLabel;
     layout->addWidget(m_result, 1, Qt::AlignRight);
-    m_export = add(text::Export, [this] { Export(); });
+    m_export = MakeStartButton(text::Export, [this] { Export(); });
+    layout->addWidget(m_export);
     m_export->setDefault(true);
     add(text::Close, [this] { close(); });
     return layout;

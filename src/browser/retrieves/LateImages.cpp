@@ -76,14 +76,12 @@ public:
         m_others.start(kOthersInterval);
     }
     void Follow(const TStudyTree& loaded, bool isSingleSeries);
+    std::vector<OpenedStudy> GetOpened(const ImagedPatient& patient) const;
 
 private:
-    struct Followed
+    struct Followed : OpenedStudy
     {
-        ImageDatabase database = GetCurrentDatabase();
-        QString condition;   // for the study or series
         TImageRecord newest; // that is known
-        QSet<QString> series;
         std::chrono::steady_clock::time_point begin = std::chrono::steady_clock::now();
     };
     using Later = std::vector<std::vector<StoredImage>>; // of each followed one
@@ -113,6 +111,8 @@ void TLateImages::Follow(const TStudyTree& loaded, bool isSingleSeries)
         const QString condition = isSingleSeries ? QStringLiteral("ser.id = %1").arg(record.seriesDBID)
                                                  : QStringLiteral("stud.id = %1").arg(record.studyDBID);
         Followed& group = groups[condition];
+        if (group.condition.isEmpty())
+            group.database = GetCurrentDatabase();
         group.condition = condition;
         if (record.instanceDBID > group.newest.instanceDBID)
             group.newest = record;
@@ -124,6 +124,20 @@ void TLateImages::Follow(const TStudyTree& loaded, bool isSingleSeries)
         });
         m_followed.push_back(std::move(group));
     }
+}
+
+std::vector<OpenedStudy> TLateImages::GetOpened(const ImagedPatient& patient) const
+{
+    std::vector<OpenedStudy> studies;
+    for (const Followed& followed : m_followed) {
+        const int study = GetIDService().GetStudyKey(followed.newest.studyInstanceUID);
+        const auto images = GetDataContainer2().SelectInstances([&](const TInstance& image) {
+            return image.GetKeys().study == study && IsSamePatient(PatientOf(*image.GetDataItem()), patient);
+        });
+        if (!images.empty())
+            studies.push_back(followed);
+    }
+    return studies;
 }
 
 void TLateImages::Look()
@@ -223,6 +237,11 @@ void FollowLateImages(const TStudyTree& loaded, bool isSingleSeries)
 {
     WatchOpenStudies();
     s_images->Follow(loaded, isSingleSeries);
+}
+
+std::vector<OpenedStudy> GetOpenedStudies(const ImagedPatient& patient)
+{
+    return s_images ? s_images->GetOpened(patient) : std::vector<OpenedStudy>();
 }
 
 void StopLateImages()

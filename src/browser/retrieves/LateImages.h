@@ -2,6 +2,9 @@
 // workstation.
 #pragma once
 
+#include "database/store/FoundImages.h"
+#include "foundation/identity/ImagedPatient.h"
+
 class TStudyTree;
 
 // From now on all stored images on display follow when another workstation corrects whose they are. Main
@@ -11,5 +14,16 @@ void WatchOpenStudies();
 // opened study follows by itself, as long as the study is open. Main thread, when these images are about to
 // be loaded. The user may have asked for a single series.
 void FollowLateImages(const TStudyTree& loaded, bool isSingleSeries);
+
+// What the user has opened of the image database: a study, or a series of it. The condition finds all of its
+// images, whether they can be shown here or not, and those that come later.
+struct OpenedStudy
+{
+    ImageDatabase database;
+    QString condition;
+    QSet<QString> series; // UIDs
+};
+std::vector<OpenedStudy> GetOpenedStudies(const ImagedPatient& patient);
+
 // The program ends.
 void StopLateImages();

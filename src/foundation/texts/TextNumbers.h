@@ -1236,6 +1236,8 @@ enum Number : int
     DiscLabel = 52923,
     DiscBeforeAllIsLoaded = 52924,
     ImagesOfOtherNow = 52925,
+    MoreHaveComeForDisc = 52926,
+    OthersOfSameNumber = 52927,
     TooManyPictures = 53000,
     MailNotOpened = 53001,
     PicturesLieIn = 53002,

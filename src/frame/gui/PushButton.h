@@ -4,6 +4,8 @@
 #include "foundation/services/Guarded.h"
 #include "foundation/texts/Texts.h"
 
+#include <QApplication>
+#include <QDeadlineTimer>
 #include <QPushButton>
 
 #include <functional>
@@ -15,4 +17,17 @@ inline QPushButton* MakePushButton(text::Number text, std::function<void()> pres
     button->setAutoDefault(false);
     QObject::connect(button, &QPushButton::clicked, button, [press = std::move(press)] { Guarded(press); });
     return button;
+}
+
+// For work of which one result is wanted, such as a disc or a film. It may be done before the second click of
+// a double click comes: that doesn't begin it again.
+inline QPushButton* MakeStartButton(text::Number text, std::function<void()> start)
+{
+    const auto pause = std::make_shared<QDeadlineTimer>();
+    return MakePushButton(text, [pause, start = std::move(start)] {
+        if (!pause->hasExpired())
+            return;
+        const auto done = qScopeGuard([&] { pause->setRemainingTime(QApplication::doubleClickInterval()); });
+        start();
+    });
 }

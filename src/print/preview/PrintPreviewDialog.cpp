@@ -8,6 +8,7 @@
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
 #include "frame/gui/ActiveWindowKeeper.h"
+#include "frame/gui/PushButton.h"
 #include "frame/gui/WindowSize.h"
 #include "frame/pages/Editor.h"
 #include "frame/startup/Edition.h"
@@ -323,9 +324,8 @@ QWidget* TfrmPrintPreviewDlg::MakeProtocolPage()
 
 QLayout* TfrmPrintPreviewDlg::MakeFooter()
 {
-    m_print = MakeButton(text::Print); // Enter in a field doesn't print
+    m_print = MakeStartButton(text::Print, [this] { Print(); });
     auto* close = MakeButton(text::Close);
-    connect(m_print, &QPushButton::clicked, this, [this] { Guarded([this] { Print(); }); });
     connect(close, &QPushButton::clicked, this, &QDialog::reject);
     auto* footer = new QHBoxLayout;
     footer->addStretch();
