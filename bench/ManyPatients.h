@@ -45,5 +45,8 @@ inline void FillDatabase(const QString& file)
     }
     transaction->Commit();
     transaction.reset();
+    for (const char* table : {"dicpat", "dicstud", "dicseries"}) // for rows that are added later
+        TSqlQuery(connection, QStringLiteral("ALTER TABLE %1 ALTER id RESTART WITH 1000000").arg(table))
+            .Exec();
     UpdateStatistics(connection);
 }

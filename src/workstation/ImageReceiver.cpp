@@ -5,6 +5,7 @@
 #include "frame/config/exchange/DicomserviceConfig.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/services/ServiceAccessors.h"
+#include "network/services/Arrivals.h"
 #include "platform/MainThread.h"
 
 #include <QRegularExpression>
@@ -56,8 +57,10 @@ ReceiverSettings ConfiguredSettings()
     };
 }
 
-void LogRefused(const ReceivedImage& image, const QString& reason)
+// Who has it sent here hears the reason, too: its sender only tells that the image failed.
+void ReportRefused(const ReceivedImage& image, const QString& studyInstanceUID, const QString& reason)
 {
+    TArrivals::TellFault(reason, studyInstanceUID);
     LogError(kSource,
         QStringLiteral("The image %1 from \"%2\" (%3) was refused: %4")
             .arg(image.sopInstanceUID, image.callingAETitle, image.host, reason)
@@ -127,10 +130,10 @@ StoreStatus TImageReceiver::Store(const ReceivedImage& image) const
     try {
         store->StoreTemporary(image.fileName);
     } catch (const EDBStoreSOPInstanceOfAnother& error) {
-        LogRefused(image, error.Message());
+        ReportRefused(image, store->GetResult().studyInstanceUID, error.Message());
         return StoreStatus::CannotUnderstand;
     } catch (const EDBStoreInvalidImage& error) {
-        LogRefused(image, error.Message());
+        ReportRefused(image, store->GetResult().studyInstanceUID, error.Message());
         return StoreStatus::CannotUnderstand;
     } catch (const EDBStoreSOPInstanceAlreadyExists&) {
         isNew = false;

@@ -228,14 +228,99 @@ TEST_F(Correcting, AStudyMovesToAnotherPatientAndBack)
     EXPECT_THROW(TCorrection().MoveStudy(StudyOf("1.2.3"), PatientNamed("Roe")), Exception);
     EXPECT_EQ(Count("dicpat"), 2);
     ASSERT_TRUE(QFile::rename(file + ".away", file));
+}
 
-    // A second copy of the study under the other patient can't be joined.
-    Store({.patientName = "Roe", .patientID = "9", .series = "7", .instance = "7.1"});
-    TDBStudy study;
-    study.LoadByStudyInstanceUID("1.2.3", {}, {{"7", "Doe^Jane"}});
-    const auto pictures = Pictures();
-    EXPECT_THROW(TCorrection().MoveStudy(study, PatientNamed("Roe")), Exception);
-    EXPECT_EQ(Pictures(), pictures);
+// The patient's ID was typed in at the console between two transfers.
+TEST_F(Correcting, TwoPartsOfAStudyBecomeOne)
+{
+    const auto store = [&](const char* patientID, const char* series, const char* instance) {
+        return Store({.patientID = patientID, .series = series, .instance = instance});
+    };
+    const auto write = [](const QString& image, const QByteArray& text) {
+        const QFileInfo file(image);
+        QFile companion(file.path() + "/M" + file.fileName().mid(1));
+        EXPECT_TRUE(companion.open(QFile::WriteOnly) && companion.write(text) == text.size());
+    };
+    const auto join = [] {
+        TDBStudy study;
+        study.LoadByStudyInstanceUID("1.2.3", {}, {{"", "Doe^Jane"}});
+        TDBPatient target;
+        target.LoadByNameAndID("Doe^Jane", "7");
+        TCorrection().MoveStudy(study, target);
+    };
+    // Each image where its row says, with what the user measured in it.
+    const auto expectOne = [&](int count, const char* what) {
+        EXPECT_EQ(Count("dicpat"), 1) << what;
+        EXPECT_EQ(Count("dicstud"), 1) << what;
+        EXPECT_EQ(Count("dicseries"), 2) << what;
+        EXPECT_EQ(Pictures().size(), count) << what;
+        const std::vector<FoundImage> images = FindImages(TSqlFilter());
+        EXPECT_EQ(images.size(), count) << what;
+        for (const FoundImage& image : images) {
+            const QString file = GetPaths().FindFullPath(image.file, false)->GetFullImagePath();
+            EXPECT_EQ(ValueIn(file, tag::SOPInstanceUID), image.record.sopInstanceUID) << what;
+            EXPECT_EQ(ValueIn(file, tag::PatientID), "7") << what;
+            const QFileInfo info(file);
+            const QString companion = info.path() + "/M" + info.fileName().mid(1);
+            const bool isMeasured = image.record.sopInstanceUID.endsWith('1');
+            EXPECT_EQ(QFile::exists(companion) ? ReadAll(companion) : QByteArray(),
+                isMeasured ? image.record.sopInstanceUID.toUtf8() : QByteArray())
+                << what;
+        }
+    };
+
+    write(store("", "5", "5.1"), "5.1");
+    store("", "5", "5.2");
+    store("", "6", "6.2");
+    write(store("7", "5", "5.11"), "5.11");
+    m_store.SetSeriesComment({.patient = {{"", "Doe^Jane"}}, .seriesInstanceUID = "5"}, "first");
+    m_store.SetSeriesComment({.patient = {{"7", "Doe^Jane"}}, .seriesInstanceUID = "5"}, "second");
+    join();
+    expectOne(4, "joined");
+    EXPECT_EQ(m_store.GetSeriesComment({.seriesInstanceUID = "5"}), "second\nfirst");
+    store("", "5", "5.3");
+    store("7", "5", "5.4");
+    store("", "6", "6.3");
+    expectOne(7, "what comes late, under either name");
+
+    // A disc knows its images by the names that they had.
+    TSqlQuery(GetConnection(), "INSERT INTO archivejob (id, medialabel) VALUES (1, 'DISC1')").Exec();
+    const auto putOnDisc = [&](const QString& instance) {
+        TSqlQuery(GetConnection(),
+            "UPDATE dicinstance SET archivestatus = 80, archivejobid = 1 WHERE tag00080018 = :uid")
+            .Bind("uid", instance)
+            .Exec();
+        const FoundImage image = FindImages(SelectByKeys({.sopInstanceUID = instance}, ImageLevel::Image))[0];
+        EXPECT_TRUE(QFile::remove(GetPaths().FindFullPath(image.file, false)->GetFullImagePath()));
+        return image.file.name;
+    };
+    for (const bool areBoth : {false, true}) {
+        for (const auto& [path, content] : Pictures())
+            QFile::remove(path);
+        for (const char* table : {"dicinstance", "dicseries", "dicstud", "dicpat"})
+            TSqlQuery(GetConnection(), QString("DELETE FROM ") + table).Exec();
+        store("", "5", "5.2");
+        store("", "5", "5.3");
+        store("7", "5", "5.4");
+        store("7", "6", "6.2");
+        store("7", "5", "5.5");
+        const QString onDisc = putOnDisc("5.2");
+        if (areBoth)
+            putOnDisc("5.5");
+        const auto before = Pictures();
+        if (areBoth) {
+            EXPECT_THROW(join(), Exception);
+            EXPECT_EQ(Pictures(), before);
+            EXPECT_EQ(Count("dicstud"), 2);
+            continue;
+        }
+        join();
+        EXPECT_EQ(Count("dicinstance"), 5);
+        EXPECT_EQ(
+            FindImages(SelectByKeys({.sopInstanceUID = "5.2"}, ImageLevel::Image))[0].file.name, onDisc);
+        TSqlQuery(GetConnection(), "DELETE FROM dicinstance WHERE archivestatus = 80").Exec();
+        expectOne(4, "the others");
+    }
 }
 
 // Pictures made from an open study go there, whatever has become of its patient since.

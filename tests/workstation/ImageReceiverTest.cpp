@@ -7,6 +7,7 @@
 #include "frame/config/exchange/DicomserviceConfig.h"
 #include "frame/config/folders/DatabasePreferences.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
+#include "network/services/Arrivals.h"
 #include "network/services/OpenAssociation.h"
 #include "network/services/StoreImages.h"
 #include "support/ScopedService.h"
@@ -126,7 +127,9 @@ TEST_F(ImageReceiver, RefusesWhatWouldLandWithTheWrongPatientOrNowhere)
 TEST_F(ImageReceiver, RefusesAnotherPictureUnderTheUidOfAStoredOne)
 {
     ASSERT_EQ(Send({{tag::SOPInstanceUID, "1.2.3"}}), "");
+    const TArrivals arrivals;
     EXPECT_NE(Send({{tag::SOPInstanceUID, "1.2.3"}}, true), "") << "its sender may have the only one";
+    EXPECT_TRUE(arrivals.GetFault({}).contains("differs")) << "who retrieves it is told why";
     EXPECT_EQ(Send({{tag::SOPInstanceUID, "1.2.3"}, {tag::StudyDescription, "Head"}}), "");
     EXPECT_EQ(ImageCount(), 1);
     EXPECT_TRUE(WaitFor([&] { return m_notices.size() == 2; }));

@@ -42,6 +42,7 @@ constexpr SchemaIndex kIndexes[] = {
     {"idx_dicinstance_job", "", "dicinstance", "(archivejobid)"},
     {"idx_dicsendjob_mac", "", "dicsendjob", "(mac)"},
     {"idx_dicsendjob_status", "", "dicsendjob", "(status)"},
+    {"idx_dicsendjob_study", "", "dicsendjob", "(studyuid)"},
 };
 
 QString TypeText(const SchemaColumn& column)

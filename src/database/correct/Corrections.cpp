@@ -3,6 +3,9 @@
 #include "database/connection/FixedConnectionPool.h"
 #include "database/correct/FileExchange.h"
 #include "database/correct/HeaderCorrection.h"
+#include "database/correct/StudyJoin.h"
+#include "database/correct/StudyOwner.h"
+#include "database/store/ImageRows.h"
 #include "database/store/StoreAccess.h"
 #include "database/store/StoreChanges.h"
 #include "foundation/dicom/DicomDateTime.h"
@@ -89,45 +92,70 @@ void UpdateImageRows(const IConnection& connection, const StoredImages& images)
         update.Bind("size", QFileInfo(path).size()).Bind("id", id).Exec();
 }
 
+struct SentStudy
+{
+    QString uid;
+    PatientIdentity patient;
+};
+
+std::vector<SentStudy> FindStudies(const IConnection& connection, const TSqlFilter& filter)
+{
+    TSqlQuery query(connection,
+        QStringLiteral("SELECT stud.tag0020000D, pat.tag00100020, pat.tag00100010")
+            + JoinedTables(ImageLevel::Study) + filter.Where());
+    filter.BindTo(query).Exec();
+    std::vector<SentStudy> studies;
+    while (query.Next())
+        studies.push_back(
+            {query.GetText(0), PatientIdentity{.id = query.GetText(1), .name = query.GetText(2)}});
+    return studies;
+}
+
 // A node would have images from before and after a correction: jobs with such images begin anew, and so does
 // what follows a finished one. Also when the correction fails, as images may leave in their new form before
 // that.
-void SendAgain(const IConnection& connection, const TSqlFilter& images, bool hasFiles)
+void SendAgain(const IConnection& connection, const TSqlFilter& studies, bool hasFiles)
 {
-    TSqlFilter filter(QStringLiteral("jobs"));
-    if (!hasFiles) // a picture of a view would get the name that the images don't have
-        filter.Add(QStringLiteral("COALESCE(job.instanceuid, '') NOT STARTING WITH 'FN_DICOMSend'"));
-    filter.Add(QStringLiteral("(status <> 'Finished' OR lastsent > 0)"));
-    filter.AddNested(
-        QStringLiteral("EXISTS (SELECT stud.id FROM dicstud stud JOIN dicpat pat ON pat.id = stud.dicpatid "
-                       "WHERE (job.studyuid = stud.tag0020000D OR COALESCE(job.studyuid, '') = '') AND "
-                       "(job.patientname IS NULL OR (UPPER(job.patientname) = UPPER(pat.tag00100010) AND "
-                       "COALESCE(job.patientid, '') = COALESCE(pat.tag00100020, ''))) AND %1)"),
-        images);
-    TSqlQuery update(connection,
-        QStringLiteral("UPDATE dicsendjob job SET corrected = 1, lastsent = 0, unsent = ''")
-            + filter.Where());
-    filter.BindTo(update).Exec();
+    // One after the other: the engine would look for the studies again for each of many thousand jobs.
+    for (const SentStudy& study : FindStudies(connection, studies)) {
+        TSqlFilter patient(QStringLiteral("patient"));
+        AddPatient(patient, study.patient, QStringLiteral("patientname"), QStringLiteral("patientid"));
+        TSqlFilter filter;
+        filter.Add(QStringLiteral("(studyuid = %1 OR studyuid = '' OR studyuid IS NULL)"), study.uid);
+        filter.AddNested(QStringLiteral("(patientname IS NULL OR (%1))"), patient);
+        filter.Add(QStringLiteral("(status <> 'Finished' OR lastsent > 0)"));
+        if (!hasFiles) // a picture of a view would get the name that the images don't have
+            filter.Add(QStringLiteral("COALESCE(instanceuid, '') NOT STARTING WITH 'FN_DICOMSend'"));
+        TSqlQuery update(connection,
+            QStringLiteral("UPDATE dicsendjob SET corrected = 1, lastsent = 0, unsent = ''")
+                + filter.Where());
+        filter.BindTo(update).Exec();
+    }
 }
 
-// Images that wait to be sent or copied are named by their patient.
-void UpdateWaitingJobs(const IConnection& connection, const TDBPatient& before, const TDBPatient& now,
-    const QString& studyCondition, const QVariant& value)
+// Images that wait to be sent or copied are named by their patient. An empty UID stands for all that is his.
+void UpdateWaitingJobs(const IConnection& connection, const PatientIdentity& before, const TDBPatient& now,
+    const QStringList& studyUIDs)
 {
-    if (before.patientName == now.patientName && before.patientID == now.patientID)
+    if (before == now.GetIdentity())
         return;
-    TSqlFilter filter;
-    AddPatient(filter, before.GetIdentity(), QStringLiteral("patientname"), QStringLiteral("patientid"));
-    filter.Add(studyCondition, value);
-    for (const char* table : {"dicsendjob", "routing"}) {
-        TSqlQuery update(connection,
-            QStringLiteral("UPDATE %1 SET patientname = :name, patientid = :patient")
-                    .arg(QLatin1String(table))
-                + filter.Where());
-        filter
-            .BindTo(update.Bind("name", CutText(now.patientName, 255))
-                        .Bind("patient", CutText(now.patientID, 64)))
-            .Exec();
+    for (const QString& uid : studyUIDs) {
+        TSqlFilter filter;
+        AddPatient(filter, before, QStringLiteral("patientname"), QStringLiteral("patientid"));
+        if (uid.isEmpty())
+            filter.Add(QStringLiteral("(studyuid = '' OR studyuid IS NULL)"));
+        else
+            filter.Add(QStringLiteral("studyuid = %1"), uid);
+        for (const char* table : {"dicsendjob", "routing"}) {
+            TSqlQuery update(connection,
+                QStringLiteral("UPDATE %1 SET patientname = :name, patientid = :patient")
+                        .arg(QLatin1String(table))
+                    + filter.Where());
+            filter
+                .BindTo(update.Bind("name", CutText(now.patientName, 255))
+                            .Bind("patient", CutText(now.patientID, 64)))
+                .Exec();
+        }
     }
 }
 
@@ -142,33 +170,6 @@ std::optional<QString> FindStoredFile(const FoundImage& image)
         return {};
     return QString();
 }
-
-// Whether the patient had the study before a correction. The images tell, whichever way it was corrected. An
-// anonymous copy that kept the UID of its study is another patient's.
-bool WasStudyOf(int studyDBID, const PatientIdentity& patient, const IConnection& connection)
-{
-    TSqlFilter filter;
-    filter.Add(QStringLiteral("stud.id = %1"), studyDBID);
-    std::vector<FoundImage> images =
-        FindImages(filter, FindDatabase(connection->GetDatabaseName()), connection);
-    if (images.empty())
-        return true; // it was only entered
-    // The first one of each series: later ones may have come after the correction.
-    std::ranges::sort(images, {}, [](const FoundImage& image) { return image.record.instanceDBID; });
-    std::set<int> series;
-    return std::ranges::any_of(images, [&](const FoundImage& image) {
-        if (!series.insert(image.record.seriesDBID).second)
-            return false;
-        try {
-            TDicomObject header;
-            header.LoadFromFile(GetPaths().FindFullPath(image.file, false)->GetFullImagePath());
-            return WasImageOf(header.Data(), patient);
-        } catch (const Exception&) {
-            return false; // it can't be read, or is only on a disc
-        }
-    });
-}
-
 }
 
 struct TCorrection::Task
@@ -249,11 +250,10 @@ void TCorrection::ChangePatient(const TDBPatient& before, const TDBPatient& now)
         if (!IsSame(LoadPatient(before.id, connection), before))
             RaiseChangedMeanwhile();
         TDBPatient(now).Save(connection);
-        UpdateWaitingJobs(connection, before, now,
-            QStringLiteral(
-                "(COALESCE(studyuid, '') = '' OR studyuid IN (SELECT tag0020000D FROM dicstud WHERE "
-                "dicpatid = %1))"),
-            before.id);
+        QStringList studies{QString()};
+        for (const SentStudy& study : FindStudies(connection, task.images))
+            studies << study.uid;
+        UpdateWaitingJobs(connection, before.GetIdentity(), now, studies);
     };
     Run(task);
 }
@@ -279,39 +279,68 @@ void TCorrection::MoveStudy(const TDBStudy& study, const TDBPatient& target) con
 {
     if (study.patientDBID == target.id)
         throw Exception(QStringLiteral("Study is already assigned to patient."));
-    Task task;
-    task.images.Add(QStringLiteral("stud.id = %1"), study.id);
-    task.changes = ValuesOf(target);
-    task.changeRows = [&](const IConnection& connection) {
+    Move(study, ValuesOf(target), [&](const IConnection& connection) {
         if (!IsSame(LoadPatient(target.id, connection), target))
             RaiseChangedMeanwhile();
-        TSqlQuery taken(
-            connection, "SELECT id FROM dicstud WHERE dicpatid = :patient AND tag0020000D = :uid");
-        if (taken.Bind("patient", target.id).Bind("uid", study.studyInstanceUID).ExecFirst())
-            throw Exception(
-                QStringLiteral("The target Patient already contains a study with equal studyinstanceuid."));
-        const auto move = [&](const char* table, const char* key) {
-            return TSqlQuery(connection,
-                QStringLiteral("UPDATE %1 SET dicpatid = :target WHERE %2 = :study AND dicpatid = :patient")
-                    .arg(QLatin1String(table), QLatin1String(key)))
-                .Bind("target", target.id)
-                .Bind("study", study.id)
-                .Bind("patient", study.patientDBID)
-                .Exec();
-        };
-        if (move("dicstud", "id") == 0)
+        return target.id;
+    });
+}
+
+void TCorrection::MoveStudy(const TDBStudy& study, const TDataset& image) const
+{
+    AttributeChanges changes;
+    for (const DicomTag tag : {tag::PatientName, tag::PatientID, tag::PatientBirthDate, tag::PatientSex})
+        changes.push_back({tag, image.GetString(tag)});
+    Move(study, changes,
+        [&](const IConnection& connection) { return TImageRows(connection, image).FindOrAddPatient(); });
+}
+
+void TCorrection::Move(const TDBStudy& study, const AttributeChanges& changes,
+    const std::function<int(const IConnection&)>& findTarget) const
+{
+    TStudyJoin join(database);
+    Task task;
+    task.images.Add(QStringLiteral("stud.id = %1"), study.id);
+    task.changes = changes;
+    task.changeRows = [&](const IConnection& connection) {
+        const TDBPatient target = LoadPatient(findTarget(connection), connection);
+        TSqlQuery found(connection, "SELECT dicpatid FROM dicstud WHERE id = :id");
+        if (!found.Bind("id", study.id).ExecFirst() || found.GetInt(0) != study.patientDBID)
             RaiseChangedMeanwhile();
-        UpdateWaitingJobs(connection, LoadPatient(study.patientDBID, connection), target,
-            QStringLiteral("studyuid = %1"), study.studyInstanceUID);
-        move("dicseries", "dicstudid");
-        move("dicinstance", "dicstudid");
+        UpdateWaitingJobs(connection, LoadPatient(study.patientDBID, connection).GetIdentity(), target,
+            {study.studyInstanceUID});
+
+        TSqlQuery part(connection, "SELECT id FROM dicstud WHERE dicpatid = :patient AND tag0020000D = :uid");
+        if (part.Bind("patient", target.id).Bind("uid", study.studyInstanceUID).ExecFirst()) {
+            const int other = part.GetInt(0);
+            TSqlFilter both; // what was sent of it is told by the last of its images
+            both.Add(QStringLiteral("stud.id = %1"), other);
+            SendAgain(connection, both, true);
+            join.Run(connection, study.id, other);
+        } else {
+            for (const auto& [table, key] :
+                {std::pair("dicstud", "id"), {"dicseries", "dicstudid"}, {"dicinstance", "dicstudid"}})
+                TSqlQuery(connection,
+                    QStringLiteral("UPDATE %1 SET dicpatid = :target WHERE %2 = :study")
+                        .arg(QLatin1String(table), QLatin1String(key)))
+                    .Bind("target", target.id)
+                    .Bind("study", study.id)
+                    .Exec();
+        }
         TSqlQuery(connection,
             "DELETE FROM dicpat WHERE id = :id AND NOT EXISTS (SELECT id FROM dicstud WHERE dicpatid = "
             "dicpat.id)")
             .Bind("id", study.patientDBID)
             .Exec();
     };
-    Run(task);
+    try {
+        Run(task);
+    } catch (const EDataBaseError& error) {
+        if (error.IsConnectionLost())
+            join.Leave();
+        throw;
+    }
+    join.End();
     LogMessage(QStringLiteral("Application"), QStringLiteral("Merge Study"),
         QStringLiteral("Study merged with patient."), LogLevel::Information);
 }
@@ -334,10 +363,15 @@ void TCorrection::AddStudy(TDBPatient& patient, TDBStudy& study) const
 void WritePatient(const TDBPatient& patient, const QString& fileName)
 {
     const QString corrected = fileName + QStringLiteral(".new");
-    QFile::remove(corrected); // left by a killed program
-    WriteCorrected(fileName, ValuesOf(patient), corrected);
+    WritePatient(patient, fileName, corrected);
     if (std::rename(QFile::encodeName(corrected).constData(), QFile::encodeName(fileName).constData()) != 0)
         throw EInOutError(QStringLiteral("%1: %2").arg(fileName, qt_error_string(errno)));
+}
+
+void WritePatient(const TDBPatient& patient, const QString& source, const QString& target)
+{
+    QFile::remove(target); // empty, or left by a killed program
+    WriteCorrected(source, ValuesOf(patient), target);
 }
 
 TDBPatient FindPatient(const TImageKeys& keys)
@@ -378,8 +412,10 @@ std::optional<TDBStudy> FindOpenedStudy(const TImageKeys& keys, const IConnectio
     query.Bind("uid", keys.studyInstanceUID).Exec();
     while (query.Next())
         found.push_back(query.GetInt(0));
-    if (keys.patient)
-        std::erase_if(found, [&](int id) { return !WasStudyOf(id, *keys.patient, connection); });
+    const ImageDatabase database = FindDatabase(connection->GetDatabaseName());
+    if (keys.patient) // one without images was only entered
+        std::erase_if(found,
+            [&](int id) { return !WasStudyOf(id, *keys.patient, database, connection).value_or(true); });
     if (found.size() != 1)
         return {};
     study.LoadByID(found.front(), connection);

@@ -1,6 +1,7 @@
 // What the image database knows of patients and studies is put right, together with the stored files.
 #pragma once
 
+#include "database/correct/HeaderCorrection.h"
 #include "database/records/DBPatient.h"
 #include "database/records/DBStudy.h"
 #include "database/store/FoundImages.h"
@@ -31,18 +32,25 @@ struct TCorrection
     // The row must still be as it was before; only what differs is written into the files.
     void ChangePatient(const TDBPatient& before, const TDBPatient& now) const;
     void ChangeStudy(const TDBStudy& before, const TDBStudy& now) const;
-    // A patient who is left without studies is deleted.
+    // A patient who is left without studies is deleted. When the target has a part of the same study, the two
+    // become one.
     void MoveStudy(const TDBStudy& study, const TDBPatient& target) const;
+    // To the patient whom an image of it names, which was corrected elsewhere.
+    void MoveStudy(const TDBStudy& study, const TDataset& image) const;
     // A first study of a new patient, or another one. Both records get their ids.
     void AddStudy(TDBPatient& patient, TDBStudy& study) const;
 
 private:
     struct Task;
     void Run(const Task& task) const;
+    void Move(const TDBStudy& study, const AttributeChanges& changes,
+        const std::function<int(const IConnection&)>& findTarget) const;
 };
 
 // Gives a file that isn't stored, such as a picture on its way to a node, what the row says of the patient.
 void WritePatient(const TDBPatient& patient, const QString& fileName);
+// The same in a copy.
+void WritePatient(const TDBPatient& patient, const QString& source, const QString& target);
 
 // The rows of what the keys name; a study is looked up under its patient. Both raise EAbort without one.
 TDBPatient FindPatient(const TImageKeys& keys);

@@ -62,16 +62,6 @@ void ShowLife(const IConnection& connection, std::size_t file)
         TSqlQuery(connection, "SELECT 1 FROM rdb$database").ExecFirst();
 }
 
-// Waits until the disk has the names of the files in these folders. Not all file servers can tell.
-void FlushNames(const std::set<QString>& folders)
-{
-    for (const QString& folder : folders) {
-        const int handle = ::open(QFile::encodeName(folder).constData(), O_RDONLY | O_DIRECTORY);
-        ::fsync(handle);
-        ::close(handle);
-    }
-}
-
 // The folder of a stored file as this workstation sees it: another one may have mounted it elsewhere. Empty
 // when it can't be reached.
 QString FolderHere(const QString& storedFile, const QString& databaseFile)
@@ -83,6 +73,15 @@ QString FolderHere(const QString& storedFile, const QString& databaseFile)
     return QFile::exists(folder) ? folder + u'/' : QString();
 }
 
+}
+
+void FlushNames(const std::set<QString>& folders)
+{
+    for (const QString& folder : folders) {
+        const int handle = ::open(QFile::encodeName(folder).constData(), O_RDONLY | O_DIRECTORY);
+        ::fsync(handle);
+        ::close(handle);
+    }
 }
 
 QString OriginalsFolder()

@@ -11,6 +11,9 @@
 // Where the originals of corrected files are kept.
 QString OriginalsFolder();
 
+// Waits until the disk has the names of the files in these folders. Not all file servers can tell.
+void FlushNames(const std::set<QString>& folders);
+
 // One correction. What isn't committed at the end of the scope is undone.
 //
 // When its program is killed, two records are left. The database has the list of the files from before the

@@ -30,29 +30,56 @@ std::vector<const TDataset*> ReplacedValues(const TDataset& image)
     return values;
 }
 
+// Some nodes write the empty parts at the end of a name, and others leave them out.
+int KeyOf(PatientIdentity patient)
+{
+    while (patient.name.endsWith(u'^') || patient.name.endsWith(u' '))
+        patient.name.chop(1);
+    return GetIDService().GetPatientKey(patient);
 }
 
-bool HasOtherPatientNow(const TDataset& image)
+// Keys of the patients whose image it has been, the present one first.
+std::vector<int> OwnersOf(const TDataset& image)
 {
-    return std::ranges::any_of(ReplacedValues(image), [](const TDataset* values) {
-        return values->Find(tag::PatientName) || values->Find(tag::PatientID);
-    });
-}
-
-bool WasImageOf(const TDataset& image, const PatientIdentity& patient)
-{
-    TIDService& ids = GetIDService();
-    const int wanted = ids.GetPatientKey(patient);
     PatientIdentity then{.id = image.GetString(tag::PatientID), .name = image.GetString(tag::PatientName)};
-    if (ids.GetPatientKey(then) == wanted)
-        return true;
-    return std::ranges::any_of(ReplacedValues(image), [&](const TDataset* values) {
+    std::vector<int> owners{KeyOf(then)};
+    for (const TDataset* values : ReplacedValues(image)) {
         if (values->Find(tag::PatientID))
             then.id = values->GetString(tag::PatientID);
         if (values->Find(tag::PatientName))
             then.name = values->GetString(tag::PatientName);
-        return ids.GetPatientKey(then) == wanted;
-    });
+        if (const int owner = KeyOf(then); owner != owners.back())
+            owners.push_back(owner);
+    }
+    return owners;
+}
+
+}
+
+bool HasOtherPatientNow(const TDataset& image)
+{
+    return OwnersOf(image).size() > 1;
+}
+
+bool WasImageOf(const TDataset& image, const PatientIdentity& patient)
+{
+    const std::vector<int> owners = OwnersOf(image);
+    return std::ranges::find(owners, KeyOf(patient)) != owners.end();
+}
+
+Correction FindNewer(const TDataset& first, const TDataset& second)
+{
+    const std::vector<int> one = OwnersOf(first);
+    const std::vector<int> other = OwnersOf(second);
+    if (one.front() == other.front())
+        return Correction::None;
+    const bool isFirst = std::ranges::find(one, other.front()) != one.end();
+    const bool isSecond = std::ranges::find(other, one.front()) != other.end();
+    if (isFirst && isSecond && one.size() != other.size()) // corrected, and back again
+        return one.size() > other.size() ? Correction::First : Correction::Second;
+    if (isFirst == isSecond)
+        return Correction::Conflict;
+    return isFirst ? Correction::First : Correction::Second;
 }
 
 TDICOMObjModifier::TDICOMObjModifier(const QString& fileName)
@@ -67,7 +94,8 @@ void TDICOMObjModifier::SetValue(DicomTag tag, const QString& value)
 {
     TDataset& data = m_object.Data();
     const QString now = value.trimmed();
-    if (data.Find(tag)) {
+    // Some consoles leave out an ID that they don't have: it was empty, and more images may come without it.
+    if (data.Find(tag) || tag == tag::PatientName || tag == tag::PatientID) {
         const QString before = data.GetString(tag);
         if (!before.isEmpty() && before != now) {
             if (tag == tag::PatientName)

@@ -16,6 +16,16 @@ bool HasOtherPatientNow(const TDataset& image);
 // Whether it is that patient's, or was before corrections.
 bool WasImageOf(const TDataset& image, const PatientIdentity& patient);
 
+// Of two files with the same image, one may have been corrected since the other one left for elsewhere.
+enum class Correction
+{
+    None, // they have the same patient
+    First,
+    Second,
+    Conflict // neither patient follows from the other
+};
+Correction FindNewer(const TDataset& first, const TDataset& second);
+
 // Writes a corrected copy of a file, which stays as it is: only the attributes that are set differ, and what
 // they held before is noted in the copy. One object a file and correction.
 class TDICOMObjModifier

@@ -2,6 +2,8 @@
 
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/Schema.h"
+#include "database/correct/Corrections.h"
+#include "database/correct/StudyOwner.h"
 #include "database/store/KnownImage.h"
 #include "database/store/PictureFolder.h"
 #include "database/store/SeriesThumbnails.h"
@@ -9,9 +11,12 @@
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Log.h"
 #include "frame/config/folders/Paths.h"
+#include "frame/services/ServiceAccessors.h"
 #include "interfaces/ImageNames.h"
+#include "platform/TempFile.h"
 
 #include <QFileInfo>
+#include <QScopeGuard>
 
 #include <bit>
 
@@ -155,6 +160,55 @@ TDBStore::KnownFile TDBStore::FindKnownFile(const ImageRow& row)
     return {row, path, QFileInfo(path->GetFullImagePath()).lastModified()};
 }
 
+// An image with this UID is stored under another patient. One of the two has been corrected since the other
+// one left for elsewhere.
+Correction TDBStore::FindCorrected(const ImageRow& row, const TDicomObject& image)
+{
+    if (!row.isSameSeries)
+        return Correction::Conflict;
+    const auto path = FindStoredFile(row.fileName);
+    try {
+        TDicomObject stored;
+        stored.LoadFromFile(path->GetFullImagePath());
+        const Correction newer = FindNewer(stored.Data(), image.Data());
+        if (newer == Correction::Second
+            && CompareWithStored(image, path->GetFullImagePath()) == KnownImage::Other)
+            return Correction::Conflict;
+        // Where the files agree, only the row was corrected.
+        return newer == Correction::None ? Correction::First : newer;
+    } catch (const Exception&) {
+        // The others of its study can tell.
+        const bool wasHis =
+            WasStudyOf(row.study, *m_result.patient, GetDatabase(), GetConnection(m_databaseFile))
+                .value_or(false);
+        return wasHis ? Correction::First : Correction::Conflict;
+    }
+}
+
+TDBPatient TDBStore::OwnerOf(const ImageRow& row) const
+{
+    const IConnection connection = GetConnection(m_databaseFile);
+    TDBStudy study;
+    study.LoadByID(row.study, connection);
+    TDBPatient patient;
+    patient.LoadByID(study.patientDBID, connection);
+    return patient;
+}
+
+void TDBStore::TakeCorrectionOver(const ImageRow& row, const TDicomObject& image) const
+{
+    const IConnection connection = GetConnection(m_databaseFile);
+    TDBStudy study;
+    study.LoadByID(row.study, connection);
+    try {
+        TCorrection{.database = GetDatabase()}.MoveStudy(study, image.Data());
+    } catch (const Exception& error) {
+        const auto now = TImageRows(connection, image.Data()).FindImage();
+        if (!now || !now->isSameImage) // else another sender of the study was quicker
+            throw EDBStore(error.Message());
+    }
+}
+
 // Outside the store's lock: the pictures may be large.
 TDBStore::KnownFile TDBStore::RequireLacking(const ImageRow& row, const TDicomObject& image)
 {
@@ -187,6 +241,20 @@ void TDBStore::StoreFrom(const QString& fileName, FileOwner owner)
     if (m_wasKnown)
         SkipKnown(fileName);
 
+    const std::optional<TDBPatient> patient = TryToStore(fileName, owner);
+    if (!patient)
+        return;
+    // It comes late, or again, from where the correction isn't known.
+    const QString corrected =
+        GetTempFileNameIn(GetApplication()->GetTempDir(), QStringLiteral("Corrected*.~dcm"));
+    const auto removed = qScopeGuard([&] { QFile::remove(corrected); });
+    WritePatient(*patient, fileName, corrected);
+    if (TryToStore(corrected, FileOwner::Program))
+        throw EDBStoreUnavailable(QStringLiteral("The patient is being corrected just now."));
+}
+
+std::optional<TDBPatient> TDBStore::TryToStore(const QString& fileName, FileOwner owner)
+{
     // The header is read from the copy, so that row and file belong together whatever happens to the source.
     TStoredFile copy(fileName, m_picDir, owner);
     TDicomObject image;
@@ -197,50 +265,68 @@ void TDBStore::StoreFrom(const QString& fileName, FileOwner owner)
 
     int id = 0;
     try {
-        std::optional<ImageRow> known = AddOrReplace(image, copy, {}, id);
-        while (known)
-            known = AddOrReplace(image, copy, RequireLacking(*known, image), id);
+        Obstacle obstacle = AddOrReplace(image, copy, {}, id);
+        if (obstacle.known && !obstacle.known->isSameImage) {
+            const Correction corrected = FindCorrected(*obstacle.known, image);
+            if (corrected == Correction::First)
+                return OwnerOf(*obstacle.known);
+            if (corrected == Correction::Second) {
+                TakeCorrectionOver(*obstacle.known, image);
+                obstacle = AddOrReplace(image, copy, {}, id);
+            }
+        }
+        while (obstacle.known)
+            obstacle = AddOrReplace(image, copy, RequireLacking(*obstacle.known, image), id);
+        if (obstacle.newPatient)
+            return obstacle.newPatient;
     } catch (const EStoreBusy& error) {
         throw EDBStoreUnavailable(error.Message());
     }
     m_result.storagePath = copy.GetPath();
     MakeThumbnail(m_result.storagePath, m_result.smallPicPath);
     KeepStatistics(m_databaseFile, id);
+    return {};
 }
 
-// Answers the row that has the UID of the image, and changes nothing, unless that is the one to replace.
-std::optional<ImageRow> TDBStore::AddOrReplace(
+// Changes nothing when there is an obstacle, unless that is the row to replace.
+TDBStore::Obstacle TDBStore::AddOrReplace(
     const TDicomObject& image, TStoredFile& copy, const std::optional<KnownFile>& lacking, int& id)
 {
-    std::optional<ImageRow> known;
+    Obstacle obstacle;
     ChangeImages(m_databaseFile, [&](const IConnection& connection, TSqlTransaction& transaction) {
         copy.BeginFlush(); // not earlier: the start of a transaction waits for the disk
         const TImageRows rows(connection, image.Data());
-        known = rows.FindImage();
-        m_wasKnown = known.has_value();
-        if (known) {
+        obstacle = {rows.FindImage(), {}};
+        m_wasKnown = obstacle.known.has_value();
+        if (const auto& known = obstacle.known) {
             const KnownFile stored = FindKnownFile(*known);
             if (!lacking || stored.row != lacking->row || stored.changed != lacking->changed)
                 return;
             rows.UpdateImage(known->id, copy.GetSize());
             ReplaceFile(*stored.path, known->isOnDisc, copy, transaction);
             m_result.smallPicPath = ThumbnailOf(known->fileName);
-            known.reset();
+            obstacle.known.reset();
             return;
         }
-        const ImagePlace place = rows.FindOrAddPlace();
+        std::optional<ImagePlace> place = rows.FindPlace();
+        if (!place)
+            obstacle.newPatient = FindNewOwner(image.Data(), GetDatabase(), connection);
+        if (obstacle.newPatient)
+            return;
+        if (!place)
+            place = rows.FindOrAddPlace();
 
-        const QString folder = ImageSubFolder(place.stem);
-        int number = place.lastNumber + 1;
-        while (!copy.MoveTo(folder + InstanceFileName(place.stem, number)))
+        const QString folder = ImageSubFolder(place->stem);
+        int number = place->lastNumber + 1;
+        while (!copy.MoveTo(folder + InstanceFileName(place->stem, number)))
             ++number; // left by a killed program, or newer than a restored database
-        id = rows.AddImage(place, number, copy.GetSize());
+        id = rows.AddImage(*place, number, copy.GetSize());
         copy.Flush();
         CommitWith(transaction, copy);
 
-        m_result.smallPicPath = ThumbnailOf(place.stem);
+        m_result.smallPicPath = ThumbnailOf(place->stem);
     });
-    return known;
+    return obstacle;
 }
 
 void TDBStore::StoreForArchive(const QString& fileName)

@@ -1,5 +1,8 @@
 #pragma once
 
+#include "database/correct/HeaderCorrection.h"
+#include "database/records/DBPatient.h"
+#include "database/store/FoundImages.h"
 #include "database/store/ImageRows.h"
 #include "database/store/StoredFile.h"
 #include "interfaces/DataBase.h"
@@ -21,6 +24,14 @@ public:
 
 private:
     void StoreFrom(const QString& fileName, FileOwner owner);
+    // What keeps an image from being added.
+    struct Obstacle
+    {
+        std::optional<ImageRow> known;        // has its UID
+        std::optional<TDBPatient> newPatient; // who has its study since a correction
+    };
+    // Answers the new patient, under whose name it has to be stored.
+    std::optional<TDBPatient> TryToStore(const QString& fileName, FileOwner owner);
     void ReadImage(TDicomObject& image, const QString& fileName);
     std::shared_ptr<IFullPath> FindStoredFile(const QString& name);
     // The stored file of an image that arrives again.
@@ -29,13 +40,19 @@ private:
         ImageRow row;
         std::shared_ptr<IFullPath> path;
         QDateTime changed;
+        bool hasLosses = false; // which the other image hasn't
     };
     KnownFile FindKnownFile(const ImageRow& row);
     void SkipKnown(const QString& fileName);
-    // Raises unless the stored file is damaged or lost, and the image that arrives may take its place.
+    // Raises unless the stored file is damaged, lost or compressed with losses, and the image that arrives
+    // may take its place.
     KnownFile RequireLacking(const ImageRow& row, const TDicomObject& image);
-    std::optional<ImageRow> AddOrReplace(
+    Correction FindCorrected(const ImageRow& row, const TDicomObject& image);
+    TDBPatient OwnerOf(const ImageRow& row) const;
+    void TakeCorrectionOver(const ImageRow& row, const TDicomObject& image) const;
+    Obstacle AddOrReplace(
         const TDicomObject& image, TStoredFile& copy, const std::optional<KnownFile>& lacking, int& id);
+    ImageDatabase GetDatabase() const { return {m_databaseFile, m_picDir, m_smallPicDir}; }
     QString ThumbnailOf(const QString& fileName) const; // of the series that an image or stem belongs to
 
     const QString m_databaseFile;

@@ -8,7 +8,9 @@
 
 namespace {
 
-// Set by the program, whatever an image says.
+const QString kLastNumber =
+    QStringLiteral("MAXVALUE(COALESCE(ser.tag30080048, 0), COALESCE((SELECT FIRST 1 fileext FROM dicinstance "
+                   "WHERE dicserid = ser.id ORDER BY dicserid DESC, fileext DESC), 0))");
 
 template <class Convert> QVariant Converted(const QString& text, Convert convert)
 {
@@ -69,6 +71,7 @@ bool IsSameName(const QString& one, const QString& other)
     return comparable(one) == comparable(other);
 }
 
+// The others are set by the program, whatever an image says.
 bool ComesFromImage(DicomTag tag)
 {
     return tag != tag::StudyState && tag != tag::DoseRateDelivered;
@@ -79,6 +82,13 @@ bool ComesFromImage(DicomTag tag)
 QString SeriesPathNumber(const QString& stem)
 {
     return u'\\' + stem.sliced(6, 1) + u'\\' + stem.sliced(7, 1);
+}
+
+int FindLastNumber(const IConnection& connection, int series)
+{
+    TSqlQuery query(
+        connection, QStringLiteral("SELECT %1 FROM dicseries ser WHERE ser.id = :id").arg(kLastNumber));
+    return query.Bind("id", series).ExecFirst() ? query.GetInt(0) : 0;
 }
 
 TImageRows::TImageRows(IConnection connection, const TDataset& image)
@@ -115,13 +125,22 @@ int TImageRows::Add(const char* table, Values values) const
 std::optional<ImageRow> TImageRows::FindImage() const
 {
     TSqlQuery query(m_connection,
-        "SELECT inst.id, ser.seriesfilename, inst.fileext, inst.dicserid, inst.archivestatus "
-        "FROM dicinstance inst "
-        "JOIN dicseries ser ON ser.id = inst.dicserid WHERE inst.tag00080018 = :uid");
+        "SELECT inst.id, ser.seriesfilename, inst.fileext, inst.archivestatus, stud.id, stud.tag0020000D, "
+        "ser.tag0020000E, pat.tag00100020, pat.tag00100010 FROM dicinstance inst "
+        "JOIN dicseries ser ON ser.id = inst.dicserid LEFT JOIN dicstud stud ON stud.id = ser.dicstudid "
+        "LEFT JOIN dicpat pat ON pat.id = stud.dicpatid WHERE inst.tag00080018 = :uid");
     if (!query.Bind("uid", m_image.GetString(tag::SOPInstanceUID)).ExecFirst())
         return {};
-    return ImageRow{query.GetInt(0), InstanceFileName(query.GetText(1), query.GetInt(2)),
-        IsInSeries(query.GetInt(3)), query.GetInt(4) >= 80};
+    ImageRow row{.id = query.GetInt(0),
+        .study = query.GetInt(4),
+        .fileName = InstanceFileName(query.GetText(1), query.GetInt(2)),
+        .isOnDisc = query.GetInt(3) >= 80};
+    row.isSameSeries = query.GetText(5) == m_image.GetString(tag::StudyInstanceUID)
+        && query.GetText(6) == m_image.GetString(tag::SeriesInstanceUID);
+    row.isSameImage = row.isSameSeries
+        && DbUpper(query.GetText(7)) == DbUpper(CutText(m_image.GetString(tag::PatientID), 64))
+        && IsSameName(query.GetText(8), CutText(m_image.GetString(tag::PatientName), 255));
+    return row;
 }
 
 QHash<QString, QString> TImageRows::FindSeries() const
@@ -136,25 +155,6 @@ QHash<QString, QString> TImageRows::FindSeries() const
     while (query.Next())
         files.insert(query.GetText(0), InstanceFileName(query.GetText(1), query.GetInt(2)));
     return files;
-}
-
-bool TImageRows::IsInSeries(int series) const
-{
-    TSqlFilter filter = PatientIDFilter();
-    AddSeries(filter);
-    filter.Add(QStringLiteral("ser.id = %1"), series);
-    TSqlQuery query(m_connection,
-        QStringLiteral("SELECT pat.tag00100010") + JoinedTables(ImageLevel::Series) + filter.Where());
-    return filter.BindTo(query).ExecFirst()
-        && IsSameName(query.GetText(0), CutText(m_image.GetString(tag::PatientName), 255));
-}
-
-TSqlFilter TImageRows::PatientIDFilter() const
-{
-    TSqlFilter filter;
-    filter.AddText(
-        QStringLiteral("pat.tag00100020"), CutText(m_image.GetString(tag::PatientID), 64), Wildcards::None);
-    return filter;
 }
 
 TSqlFilter TImageRows::PatientFilter() const
@@ -203,14 +203,20 @@ std::optional<ImagePlace> TImageRows::FindPlace() const
 {
     const TSqlFilter filter = SeriesFilter();
     TSqlQuery query(m_connection,
-        QStringLiteral(
-            "SELECT pat.id, stud.id, ser.id, ser.seriesfilename, MAXVALUE(COALESCE(ser.tag30080048, 0), "
-            "COALESCE((SELECT FIRST 1 fileext FROM dicinstance WHERE dicserid = ser.id "
-            "ORDER BY dicserid DESC, fileext DESC), 0))")
+        QStringLiteral("SELECT pat.id, stud.id, ser.id, ser.seriesfilename, ") + kLastNumber
             + JoinedTables(ImageLevel::Series) + filter.Where());
     if (!filter.BindTo(query).ExecFirst())
         return {};
     return ImagePlace{query.GetInt(0), query.GetInt(1), query.GetInt(2), query.GetText(3), query.GetInt(4)};
+}
+
+std::optional<int> TImageRows::FindStudy() const
+{
+    TSqlFilter filter = PatientFilter();
+    filter.Add(QStringLiteral("stud.tag0020000D = %1"), m_image.GetString(tag::StudyInstanceUID));
+    TSqlQuery query(
+        m_connection, QStringLiteral("SELECT stud.id") + JoinedTables(ImageLevel::Study) + filter.Where());
+    return filter.BindTo(query).ExecFirst() ? std::optional(query.GetInt(0)) : std::nullopt;
 }
 
 int TImageRows::FindOrAddPatient() const

@@ -19,9 +19,11 @@ struct ImagePlace
 struct ImageRow
 {
     int id = 0;
+    int study = 0;
     QString fileName;
-    bool isSameImage = false; // of the same patient, study and series
-    bool isOnDisc = false;    // and no longer in the picture folder
+    bool isSameSeries = false; // and study
+    bool isSameImage = false;  // of the same patient, too
+    bool isOnDisc = false;     // and no longer in the picture folder
     bool operator==(const ImageRow&) const = default;
 };
 
@@ -35,21 +37,23 @@ public:
     std::optional<ImageRow> FindImage() const;
     // File names of all images of its series but those on discs, by their SOP Instance UID.
     QHash<QString, QString> FindSeries() const;
+    // Nothing when its series isn't there.
+    std::optional<ImagePlace> FindPlace() const;
     // A new series takes the stem, or one of its own.
     ImagePlace FindOrAddPlace(const QString& stem = {}) const;
     // Answers the id of the image's row.
     int AddImage(const ImagePlace& place, int number, qint64 fileSize) const;
+    // The row of the patient whom the image names.
+    int FindOrAddPatient() const;
+    // The row of his study; nothing when it isn't there.
+    std::optional<int> FindStudy() const;
     // Takes over the values of an image whose damaged file is replaced. The rows above it get what they lack.
     void UpdateImage(int id, qint64 fileSize) const;
 
 private:
-    TSqlFilter PatientIDFilter() const;
-    TSqlFilter PatientFilter() const; // name and ID
+    TSqlFilter PatientFilter() const;
     void AddSeries(TSqlFilter& filter) const;
     TSqlFilter SeriesFilter() const; // with its patient and study
-    bool IsInSeries(int series) const;
-    std::optional<ImagePlace> FindPlace() const;
-    int FindOrAddPatient() const;
     int FindOrAddStudy(int patient) const;
     using Values = std::vector<std::pair<QString, QVariant>>;
     // Adds a row with the attributes of the image and the other values given.
@@ -61,6 +65,9 @@ private:
     IConnection m_connection;
     const TDataset& m_image;
 };
+
+// The highest that an image of the series has or had; never given again.
+int FindLastNumber(const IConnection& connection, int series);
 
 // "\6\7" for the stem I0001267: how rows name the folders of a series.
 QString SeriesPathNumber(const QString& stem);

@@ -1088,6 +1088,7 @@ enum Number : int
     StudiesHeading = 51421,
     CorrectionInterrupted = 51422,
     NoReportStored = 51423,
+    BothPartsOnDiscs = 51424,
     PictureOwnerUnclear = 51450,
     AndMore = 51510,
     NoStationsHint = 51511,
