@@ -275,9 +275,11 @@ TEST_F(Correcting, TwoPartsOfAStudyBecomeOne)
     write(store("7", "5", "5.11"), "5.11");
     m_store.SetSeriesComment({.patient = {{"", "Doe^Jane"}}, .seriesInstanceUID = "5"}, "first");
     m_store.SetSeriesComment({.patient = {{"7", "Doe^Jane"}}, .seriesInstanceUID = "5"}, "second");
+    TSqlQuery(GetConnection(), "INSERT INTO journal (sopinstanceuid, lastname) VALUES ('5.2', 'Doe')").Exec();
     join();
     expectOne(4, "joined");
     EXPECT_EQ(m_store.GetSeriesComment({.seriesInstanceUID = "5"}), "second\nfirst");
+    EXPECT_EQ(Value("SELECT patientid FROM journal").toString(), "7");
     store("", "5", "5.3");
     store("7", "5", "5.4");
     store("", "6", "6.3");

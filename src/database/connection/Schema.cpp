@@ -43,6 +43,7 @@ constexpr SchemaIndex kIndexes[] = {
     {"idx_dicsendjob_mac", "", "dicsendjob", "(mac)"},
     {"idx_dicsendjob_status", "", "dicsendjob", "(status)"},
     {"idx_dicsendjob_study", "", "dicsendjob", "(studyuid)"},
+    {"idx_journal_image", "", "journal", "(sopinstanceuid)"},
 };
 
 QString TypeText(const SchemaColumn& column)

@@ -5,6 +5,7 @@
 #include "database/correct/HeaderCorrection.h"
 #include "database/correct/StudyJoin.h"
 #include "database/correct/StudyOwner.h"
+#include "database/records/RJournal.h"
 #include "database/store/ImageRows.h"
 #include "database/store/StoreAccess.h"
 #include "database/store/StoreChanges.h"
@@ -250,6 +251,7 @@ void TCorrection::ChangePatient(const TDBPatient& before, const TDBPatient& now)
         if (!IsSame(LoadPatient(before.id, connection), before))
             RaiseChangedMeanwhile();
         TDBPatient(now).Save(connection);
+        TRJournal::SetPatient(connection, task.images, now);
         QStringList studies{QString()};
         for (const SentStudy& study : FindStudies(connection, task.images))
             studies << study.uid;
@@ -307,6 +309,7 @@ void TCorrection::Move(const TDBStudy& study, const AttributeChanges& changes,
         TSqlQuery found(connection, "SELECT dicpatid FROM dicstud WHERE id = :id");
         if (!found.Bind("id", study.id).ExecFirst() || found.GetInt(0) != study.patientDBID)
             RaiseChangedMeanwhile();
+        TRJournal::SetPatient(connection, task.images, target);
         UpdateWaitingJobs(connection, LoadPatient(study.patientDBID, connection).GetIdentity(), target,
             {study.studyInstanceUID});
 

@@ -2,6 +2,8 @@
 
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/SqlFilter.h"
+#include "database/records/DBPatient.h"
+#include "database/store/ImageSelection.h"
 #include "foundation/dicom/ExposureValues.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/texts/DisplayText.h"
@@ -70,4 +72,30 @@ int TRJournal::UpdateSOPInstanceUID(const QString& oldUID, const QString& newUID
         .Bind("new", newUID.trimmed())
         .Bind("old", oldUID.trimmed())
         .Exec();
+}
+
+void TRJournal::SetPatient(const IConnection& connection, const TSqlFilter& images, const TDBPatient& patient)
+{
+    // The outer join has the engine begin with the images, and not with the whole journal.
+    TSqlQuery query(connection,
+        QStringLiteral("SELECT journal.id") + JoinedTables(ImageLevel::Image)
+            + QStringLiteral(" LEFT JOIN journal ON journal.sopinstanceuid = inst.tag00080018")
+            + images.Where());
+    images.BindTo(query).Exec();
+    std::vector<int> rows;
+    while (query.Next())
+        if (!query.IsNull(0))
+            rows.push_back(query.GetInt(0));
+
+    const TDICOMPersonName name(patient.patientName);
+    TSqlQuery update(connection,
+        "UPDATE journal SET firstname = :firstname, lastname = :lastname, patientid = :patient, "
+        "birthdate = :birthdate, sex = :sex WHERE id = :id");
+    update.Bind("firstname", CutText(name.givenName, 64))
+        .Bind("lastname", CutText(name.familyName, 64))
+        .Bind("patient", CutText(patient.patientID, 64))
+        .Bind("birthdate", patient.birthDate)
+        .Bind("sex", QString(patient.sex).trimmed());
+    for (const int row : rows)
+        update.Bind("id", row).Exec();
 }

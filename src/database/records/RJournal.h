@@ -1,8 +1,12 @@
 #pragma once
 
+#include "database/connection/ViewerDM2.h"
+
 #include <QStringList>
 
+class TDBPatient;
 class TDataset;
+class TSqlFilter;
 
 // The journal of exposures: a row for each, with patient, projection and dose.
 class TRJournal
@@ -15,4 +19,7 @@ public:
     // After an image was stored under another UID; answers how many rows it had. Raises Exception when one of
     // them is empty.
     static int UpdateSOPInstanceUID(const QString& oldUID, const QString& newUID);
+    // After a correction: whose the stored images are that the filter selects.
+    static void SetPatient(
+        const IConnection& connection, const TSqlFilter& images, const TDBPatient& patient);
 };
