@@ -325,6 +325,36 @@ TEST_F(Correcting, TwoPartsOfAStudyBecomeOne)
     }
 }
 
+TEST_F(Correcting, WhatIsStoppedChangesNothingUntilItIsSaved)
+{
+    Store({});
+    const TDBPatient before = PatientNamed("Doe^Jane");
+    TDBPatient now = before;
+    now.patientName = "Doe^John";
+    const auto pictures = Pictures();
+    for (const auto files : {::StoredFiles::Correct, ::StoredFiles::Leave}) {
+        std::stop_source stop;
+        bool isSaved = false;
+        TCorrection correction{.files = files, .stop = stop.get_token()};
+        correction.onSaving = [&] { isSaved = true; };
+        correction.onProgress = [&](int) { stop.request_stop(); }; // the last file is written
+        if (files == ::StoredFiles::Leave)
+            stop.request_stop();
+        EXPECT_THROW(correction.ChangePatient(before, now), ECorrectionStopped);
+        TDBPatient added;
+        TDBStudy study;
+        EXPECT_THROW(correction.AddStudy(added, study), ECorrectionStopped);
+        EXPECT_FALSE(isSaved);
+        EXPECT_EQ(Pictures(), pictures);
+        EXPECT_EQ(PatientNamed("Doe*").patientName, "Doe^Jane");
+        EXPECT_EQ(Count("dicpat"), 1);
+
+        correction.stop = {};
+        correction.ChangePatient(before, before);
+        EXPECT_TRUE(isSaved);
+    }
+}
+
 // Pictures made from an open study go there, whatever has become of its patient since.
 TEST_F(Correcting, AnOpenStudyIsFoundAgainUnlessOnlyAnotherPatientHasIt)
 {

@@ -28,15 +28,15 @@ TCorrectionForm::TCorrectionForm(IViewerWindow& window, QWidget* parent)
     m_save = new QPushButton(Text(text::Save));
     m_save->setDefault(true);
     connect(m_save, &QPushButton::clicked, this, [this] { Guarded([this] { Save(); }); });
-    auto* cancel = new QPushButton(Text(text::Cancel));
-    cancel->setAutoDefault(false);
-    connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
+    m_cancel = new QPushButton(Text(text::Cancel));
+    m_cancel->setAutoDefault(false);
+    connect(m_cancel, &QPushButton::clicked, this, &QDialog::reject);
 
     auto* foot = new QHBoxLayout;
     foot->addWidget(m_hint, 1);
     foot->addWidget(m_progress, 1);
     foot->addWidget(m_save);
-    foot->addWidget(cancel);
+    foot->addWidget(m_cancel);
     layout->addLayout(foot);
 }
 
@@ -78,15 +78,22 @@ void TCorrectionForm::Run(
                     onDiscs = CountOnDiscs(stored, database);
                 TProgress progress;
                 int last = -1;
-                work({database, files, stop, [&](int percent) {
-                          if (std::exchange(last, percent) == percent)
-                              return;
-                          progress.SetPercent(percent);
-                          RunInMainThread([self, percent] {
-                              if (self)
-                                  self->m_progress->setValue(percent);
-                          });
-                      }});
+                const auto showProgress = [&](int percent) {
+                    if (std::exchange(last, percent) == percent)
+                        return;
+                    progress.SetPercent(percent);
+                    RunInMainThread([self, percent] {
+                        if (self)
+                            self->m_progress->setValue(percent);
+                    });
+                };
+                const auto endCancelling = [self] {
+                    RunInMainThread([self] {
+                        if (self)
+                            self->m_cancel->setEnabled(false);
+                    });
+                };
+                work({database, files, stop, showProgress, endCancelling});
             } catch (const ECorrectionStopped&) {
                 problem = Text(text::Cancelled);
             } catch (const EDataBaseError& error) {
@@ -123,6 +130,7 @@ void TCorrectionForm::ShowRunning(bool isRunning)
 {
     m_content->setEnabled(!isRunning);
     m_save->setEnabled(!isRunning);
+    m_cancel->setEnabled(true);
     m_hint->setHidden(isRunning);
     m_progress->setVisible(isRunning);
     m_progress->setValue(0);

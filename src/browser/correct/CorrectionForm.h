@@ -13,7 +13,8 @@ class QProgressBar;
 class QPushButton;
 
 // The work runs in a thread of its own, and the dialog shows how far it is. It closes when all is done; after
-// an error it tells the user and stays open. To cancel stops the work, which then has changed nothing.
+// an error it tells the user and stays open. To cancel stops the work, which then has changed nothing; it
+// isn't offered any more while the changes are being saved.
 class TCorrectionForm : public QDialog
 {
     Q_OBJECT
@@ -44,6 +45,7 @@ private:
     QLabel* m_hint;
     QProgressBar* m_progress;
     QPushButton* m_save;
+    QPushButton* m_cancel;
     std::function<void()> m_reopen;
     std::jthread m_thread; // last: uses all else
 };

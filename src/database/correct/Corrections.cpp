@@ -194,6 +194,19 @@ struct TCorrection::Task
     }
 };
 
+void TCorrection::EndIfStopped() const
+{
+    if (stop.stop_requested())
+        throw ECorrectionStopped(QStringLiteral("The correction was stopped."));
+}
+
+void TCorrection::BeginToSave() const
+{
+    EndIfStopped();
+    if (onSaving)
+        onSaving();
+}
+
 void TCorrection::Run(const Task& task) const
 {
     TFileExchange::Recover(OriginalsFolder());
@@ -214,8 +227,7 @@ void TCorrection::Run(const Task& task) const
     for (bool isDone = false; !isDone;) {
         qsizetype count = 0;
         for (const auto& [path, id] : images) {
-            if (stop.stop_requested())
-                throw ECorrectionStopped(QStringLiteral("The correction was stopped."));
+            EndIfStopped();
             if (!exchange.Has(path) && QFile::exists(path)) // else it was deleted or moved meanwhile
                 correct(path);
             if (onProgress)
@@ -231,6 +243,7 @@ void TCorrection::Run(const Task& task) const
                 std::ranges::all_of(images, [&](const auto& image) { return exchange.Has(image.first); });
             if (!isDone)
                 return;
+            BeginToSave();
             exchange.KeepOnly([&](const QString& file) { return images.contains(file); });
             if (!task.changes.empty())
                 SendAgain(connection, task.images, hasFiles);
@@ -357,6 +370,7 @@ void TCorrection::AddStudy(TDBPatient& patient, TDBStudy& study) const
             LoadPatient(newPatient.id, connection); // may have been deleted meanwhile
         newStudy.patientDBID = newPatient.id < 0 ? newPatient.Save(connection) : newPatient.id;
         newStudy.Save(connection);
+        BeginToSave();
         transaction.Commit();
         patient = newPatient;
         study = newStudy;

@@ -28,6 +28,7 @@ struct TCorrection
     StoredFiles files = StoredFiles::Correct;
     std::stop_token stop = {};
     std::function<void(int percent)> onProgress = {};
+    std::function<void()> onSaving = {}; // now it can't be stopped any more
 
     // The row must still be as it was before; only what differs is written into the files.
     void ChangePatient(const TDBPatient& before, const TDBPatient& now) const;
@@ -45,6 +46,8 @@ private:
     void Run(const Task& task) const;
     void Move(const TDBStudy& study, const AttributeChanges& changes,
         const std::function<int(const IConnection&)>& findTarget) const;
+    void EndIfStopped() const;
+    void BeginToSave() const;
 };
 
 // Gives a file that isn't stored, such as a picture on its way to a node, what the row says of the patient.
