@@ -265,12 +265,14 @@ TEST_F(Storing, ArrivingImagesAreComparedWithTheStoredOnes)
 {
     const QString plain = syntax::ExplicitLittleEndian;
     const QString lossy = syntax::Jpeg2000;
+    constexpr int kQuality = 80;
     enum Content
     {
         Sound,
         Changed,
-        Marked, // a letter was burned in
-        Damaged // in the middle of the pixels
+        Expanded, // after it was compressed with losses
+        Marked,   // a letter was burned in
+        Damaged   // in the middle of the pixels
     };
     const auto write = [&](const QString& syntax, Content content) {
         const QString source = m_folder.filePath("whole.dcm");
@@ -285,8 +287,14 @@ TEST_F(Storing, ArrivingImagesAreComparedWithTheStoredOnes)
                 pixels[2 * (128 * row + column) + 1] = '\x07';
         image.Data().Put(TElement::CreateFromData(tag::PixelData, pixels, VR::OW));
         image.SaveToFile(source);
-        ConvertTransferSyntax(source, file, syntax);
-        if (syntax == lossy) { // it is a new image for the converter, but not for every console
+        if (content == Expanded) {
+            ConvertTransferSyntax(source, file, lossy, kQuality);
+            QFile::remove(source);
+            QFile::rename(file, source);
+        }
+        ConvertTransferSyntax(source, file, syntax, kQuality);
+        if (syntax == lossy
+            || content == Expanded) { // it is a new image for the converter, but not for every console
             TDicomObject written;
             written.LoadFromFile(file);
             written.Data().SetString(tag::SOPInstanceUID, image.Data().GetString(tag::SOPInstanceUID));
@@ -325,7 +333,9 @@ TEST_F(Storing, ArrivingImagesAreComparedWithTheStoredOnes)
         {"sound and expanded", syntax::Jpeg2000Lossless, Damaged, plain, Sound, Stored},
         {"damaged, or not readable here", plain, Sound, syntax::Jpeg2000Lossless, Damaged, Refused},
         {"lossy elsewhere", plain, Sound, lossy, Sound, Known},
-        {"expanded from a lossy one", lossy, Sound, plain, Sound, Known},
+        {"the original of a lossy one", lossy, Sound, plain, Sound, Stored},
+        {"the original of one that was lossy once", plain, Expanded, plain, Sound, Stored},
+        {"expanded from a lossy one", lossy, Sound, plain, Expanded, Known},
         {"changed, and the stored one is lossy", lossy, Sound, plain, Marked, Refused},
     };
     for (const auto& each : cases) {

@@ -69,6 +69,18 @@ void ReplaceFile(const IFullPath& damaged, bool isOnDisc, TStoredFile& copy, TSq
         QFile::remove(damaged.GetFullImagePath());
 }
 
+// Who has got the image with losses gets what is better with the next ones of its study.
+void SendOriginal(const IConnection& connection, int image, const QString& studyInstanceUID)
+{
+    TSqlQuery(connection,
+        "UPDATE dicsendjob SET lastsent = :before WHERE studyuid = :study AND lastsent >= :image AND status "
+        "<> 'Sending'")
+        .Bind("before", image - 1)
+        .Bind("study", studyInstanceUID)
+        .Bind("image", image)
+        .Exec();
+}
+
 // Renews the statistics of the database each time the number of images has doubled.
 void KeepStatistics(const QString& databaseFile, int image)
 {
@@ -212,7 +224,7 @@ void TDBStore::TakeCorrectionOver(const ImageRow& row, const TDicomObject& image
 // Outside the store's lock: the pictures may be large.
 TDBStore::KnownFile TDBStore::RequireLacking(const ImageRow& row, const TDicomObject& image)
 {
-    const KnownFile known = FindKnownFile(row);
+    KnownFile known = FindKnownFile(row);
     if (!row.isSameImage || !image.IsComplete())
         RaiseExists(row, m_result.sopInstanceUID);
     if (!known.path->IsResolved())
@@ -224,7 +236,8 @@ TDBStore::KnownFile TDBStore::RequireLacking(const ImageRow& row, const TDicomOb
                 .arg(m_result.sopInstanceUID));
     // Who imports a disc wants its images back, also where the disc itself is searched.
     const bool isOnlyOnDisc = row.isOnDisc && !known.path->GetSearchPath()->GetFlag();
-    if (comparison != KnownImage::Damaged && !isOnlyOnDisc)
+    known.hasLosses = comparison == KnownImage::Lossy;
+    if (comparison != KnownImage::Damaged && !known.hasLosses && !isOnlyOnDisc)
         RaiseExists(row, m_result.sopInstanceUID);
     return known;
 }
@@ -303,6 +316,8 @@ TDBStore::Obstacle TDBStore::AddOrReplace(
             if (!lacking || stored.row != lacking->row || stored.changed != lacking->changed)
                 return;
             rows.UpdateImage(known->id, copy.GetSize());
+            if (lacking->hasLosses)
+                SendOriginal(connection, known->id, m_result.studyInstanceUID);
             ReplaceFile(*stored.path, known->isOnDisc, copy, transaction);
             m_result.smallPicPath = ThumbnailOf(known->fileName);
             obstacle.known.reset();

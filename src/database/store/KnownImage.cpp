@@ -107,6 +107,12 @@ bool IsSimilarPicture(IImgBuffer& one, IImgBuffer& other)
                                        : DiffersByLosses<std::uint8_t>(one, other);
 }
 
+bool HasLosses(const TDicomObject& image)
+{
+    return IsLossySyntax(image.GetTransferSyntax())
+        || image.Data().GetString(tag::LossyImageCompression) == u"01"; // expanded since
+}
+
 KnownImage ComparePictures(const TDicomObject& image, const TDicomObject& stored)
 {
     const PixelDescription& size = image.GetPixelDescription();
@@ -115,10 +121,11 @@ KnownImage ComparePictures(const TDicomObject& image, const TDicomObject& stored
         || size.columns != storedSize.columns)
         return KnownImage::Other;
 
-    const QString syntax = image.GetTransferSyntax();
-    const QString storedSyntax = stored.GetTransferSyntax();
+    const bool hasLosses = HasLosses(image);
+    const bool storedHasLosses = HasLosses(stored);
     // The same picture has other numbers then.
-    const bool isLossy = syntax != storedSyntax && (IsLossySyntax(syntax) || IsLossySyntax(storedSyntax));
+    const bool isLossy = hasLosses != storedHasLosses
+        || (hasLosses && image.GetTransferSyntax() != stored.GetTransferSyntax());
     const bool areReadable = IsReadable(image) && IsReadable(stored);
     KnownImage result = KnownImage::Same;
     for (int frame = 0; frame < int(image.GetFrames().size()); ++frame) {
@@ -134,7 +141,7 @@ KnownImage ComparePictures(const TDicomObject& image, const TDicomObject& stored
             if (!isLossy || !IsSimilarPicture(*picture, *storedPicture))
                 return KnownImage::Other;
             if (result == KnownImage::Same)
-                result = KnownImage::Similar;
+                result = storedHasLosses && !hasLosses ? KnownImage::Lossy : KnownImage::Similar;
         }
     }
     return result;
