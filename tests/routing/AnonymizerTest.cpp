@@ -30,6 +30,56 @@ assert data.file_meta.MediaStorageSOPInstanceUID == data.SOPInstanceUID
 data.pixel_array
 )";
 
+// Makes images that name Erika in their pixel data, where no attribute tells it.
+constexpr char kHide[] = R"(
+import io, sys, numpy, pydicom
+from PIL import Image
+from pydicom.encaps import encapsulate
+from pydicom.uid import JPEGBaseline8Bit, JPEG2000Lossless
+folder = sys.argv[1] + '/'
+data = pydicom.dcmread(sys.argv[2])
+y, x = numpy.mgrid[0:40, 0:60]
+picture = Image.fromarray((x * 3 + y).astype('uint8'))
+exif = Image.Exif()
+exif[0x013B] = 'Erika' # the artist
+photo = io.BytesIO()
+picture.save(photo, 'JPEG', exif=exif, comment=b'owner Erika')
+wavelets = io.BytesIO()
+picture.save(wavelets, 'JPEG2000', no_jp2=True)
+stream = wavelets.getvalue()
+at = stream.index(b'\xff\x52') # a comment before the coding style
+stream = stream[:at] + b'\xff\x64\x00\x0a\x00\x01Erika ' + stream[at:]
+def save(name, pixels, syntax, bits):
+    data.Rows, data.Columns, data.BitsAllocated, data.BitsStored, data.HighBit = 40, 60, bits, bits, bits - 1
+    data.PixelRepresentation = 0
+    data.file_meta.TransferSyntaxUID = syntax
+    data.PixelData = encapsulate([pixels] * 2) if syntax.is_compressed else pixels
+    data.NumberOfFrames = 2 if syntax.is_compressed else 1
+    data['PixelData'].VR = 'OB' if syntax.is_compressed else 'OW'
+    data['PixelData'].is_undefined_length = syntax.is_compressed
+    data.save_as(folder + name)
+save('photo.dcm', photo.getvalue(), JPEGBaseline8Bit, 8)
+save('wavelets.dcm', stream, JPEG2000Lossless, 8)
+letters = Image.new('L', (60, 40)) # in the four bits above the grey values
+letters.paste(1, (5, 5, 30, 20))
+save('overlay.dcm', ((x * 60 + y) | numpy.array(letters).astype('uint16') << 13).astype('uint16').tobytes(),
+    pydicom.uid.ExplicitVRLittleEndian, 16)
+overlay = pydicom.dcmread(folder + 'overlay.dcm')
+overlay.BitsStored, overlay.HighBit = 12, 11
+overlay.save_as(folder + 'overlay.dcm')
+)";
+
+// Prints whether the second file still has the picture of the first one, and what else lies in its pixel
+// data.
+constexpr char kCompare[] = R"(
+import sys, numpy, pydicom
+before, after = pydicom.dcmread(sys.argv[1]), pydicom.dcmread(sys.argv[2])
+mask = (1 << before.BitsStored) - 1
+assert (before.pixel_array & mask == after.pixel_array & mask).all()
+if b'Erika' in after.PixelData: print('Erika')
+if (after.pixel_array & ~mask).any(): print('spare bits')
+)";
+
 // Prints which errors of the first file the second one has not.
 constexpr char kFindNewErrors[] = R"(
 import collections, re, subprocess, sys
@@ -96,6 +146,34 @@ TEST(Anonymizer, NothingNamesThePatient)
     Anonymize(again.Data(), "another key");
     EXPECT_EQ(again.Data().GetString(tag::SOPInstanceUID), anonymous.GetString(tag::SOPInstanceUID));
     EXPECT_EQ(again.Data().GetString(tag::PatientID), anonymous.GetString(tag::PatientID));
+}
+
+TEST(Anonymizer, NothingIsHiddenInThePixels)
+{
+    const QTemporaryDir folder;
+    RunPython(kHide, {folder.path(), PydicomFile("CT_small.dcm")});
+    for (const char* name : {"photo", "wavelets", "overlay"}) {
+        const QString source = folder.filePath(QLatin1String(name) + ".dcm");
+        const QString target = folder.filePath("anonymous.dcm");
+        EXPECT_NE(RunPython(kCompare, {source, source}), "") << name << " hides nothing";
+        TDicomObject image;
+        image.LoadFromFile(source);
+        Anonymize(image.Data(), "key");
+        image.SaveToFile(target);
+        EXPECT_EQ(RunPython(kCompare, {source, target}), "") << name;
+    }
+}
+
+// The patient bears a word of the standard.
+TEST(Anonymizer, RequiredValuesStay)
+{
+    TDataset data;
+    data.SetString(tag::PatientName, "Axial^Primary");
+    data.SetString(tag::ImageType, "ORIGINAL\\PRIMARY\\AXIAL");
+    data.SetString(tag::ManufacturerModelName, "Axial 3000");
+    Anonymize(data, "key");
+    EXPECT_EQ(data.GetString(tag::ImageType), "ORIGINAL\\PRIMARY\\AXIAL");
+    EXPECT_EQ(data.GetString(tag::ManufacturerModelName), "ANONYMOUS");
 }
 
 TEST(Anonymizer, ImagesStayValid)

@@ -2,6 +2,7 @@
 
 #include "foundation/dicom/DicomUID.h"
 #include "platform/Exception.h"
+#include "routing/anonymous/PixelSecrets.h"
 #include "routing/anonymous/ProfileTable.h"
 
 #include <QMessageAuthenticationCode>
@@ -60,6 +61,18 @@ bool IsText(VR vr)
 {
     static constexpr VR kTexts[] = {VR::CS, VR::LO, VR::LT, VR::SH, VR::ST, VR::UT};
     return std::ranges::find(kTexts, vr) != std::end(kTexts);
+}
+
+// These hold nothing but words of the standard, and an object without them isn't valid: one of a patient
+// called "Axial", too.
+bool IsTerm(DicomTag tag)
+{
+    static constexpr DicomTag kTerms[] = {tag::ImageType, tag::FrameType, tag::Modality, tag::ConversionType,
+        tag::PresentationIntentType, tag::PhotometricInterpretation, tag::PatientPosition, tag::ViewPosition,
+        tag::ScanningSequence, tag::SequenceVariant, tag::PixelPresentation, tag::VolumetricProperties,
+        tag::VolumeBasedCalculationTechnique, tag::AcquisitionContrast, tag::ComplexImageComponent,
+        tag::ImageLaterality, tag::Laterality, tag::FrameLaterality};
+    return std::ranges::find(kTerms, tag) != std::end(kTerms);
 }
 
 // A code, its meaning and where it is defined.
@@ -156,8 +169,10 @@ private:
         } else if (element.GetVR() == VR::UI) {
             if (!m_key.isEmpty() && !IsClassUID(element))
                 element.SetAsString(ReplaceUIDs(element.GetAsString(), m_key));
-        } else if (IsText(element.GetVR()) && m_mentions.match(element.GetAsString()).hasMatch()) {
-            element.SetAsString({});
+        } else if (IsText(element.GetVR()) && !IsTerm(element.GetTag())
+            && m_mentions.match(element.GetAsString()).hasMatch()) {
+            // Some must have a value.
+            element.SetAsString(element.GetVR() == VR::CS ? QString() : DummyText(element.GetVR()));
         }
         return true;
     }
@@ -202,6 +217,7 @@ void Check(const TDataset& data)
 void Anonymize(TDataset& data, const QString& key)
 {
     Check(data);
+    RemovePixelSecrets(data);
     QString name = data.GetString(tag::PatientName);
     if (IsAnonymous(data)) {
         Profile({}, FindMentions(data)).Apply(data);

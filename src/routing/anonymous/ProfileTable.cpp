@@ -243,6 +243,7 @@ constexpr ProfileRow kRows[] = {
     {tag::DoseComment, Remove},
     {tag::StructureSetLabel, Dummy},
     {tag::StructureSetName, Remove},
+    {tag::ROIName, Empty},
     {tag::ROIGenerationDescription, Remove},
     {tag::ROIObservationLabel, Remove},
     {tag::FrameOfReferenceTransformationComment, Remove},
