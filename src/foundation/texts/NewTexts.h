@@ -1,0 +1,7 @@
+// Texts that were added lately.
+#pragma once
+
+#include "foundation/texts/TextNumbers.h"
+
+namespace text {
+}
