@@ -82,7 +82,6 @@ FileInUse::~FileInUse()
 TDicomImageObject::TDicomImageObject(std::unique_ptr<TDicomObject> object, const SeriesSplitting& rules)
     : TDicomItem(std::move(object), ReadIdentity(object->Data(), GetSeriesKey(object->Data(), rules)),
         CountFrames(*object))
-    , m_decoder(std::make_shared<TFrameDecoder>(GetObject()))
     , m_frameFacts(ReadAllFrameFacts(GetObject().Data(), GetFrameCount()))
     , m_modality(GetObject().Data().GetString(tag::Modality).toUpper())
     , m_frameOfReferenceUID(GetObject().Data().GetString(tag::FrameOfReferenceUID))
@@ -91,6 +90,7 @@ TDicomImageObject::TDicomImageObject(std::unique_ptr<TDicomObject> object, const
     , m_storedSeriesUID(GetObject().Data().GetString(tag::SeriesInstanceUID))
     , m_mammoView(::GetMammoView(GetObject().Data(), IsMultiFrame()))
 {
+    MakeDecoder();
     if (const TElement* date = GetObject().Data().Find(tag::StudyDate))
         SetStudyDate(date->AsDateTime().value_or(QDateTime()));
     if (IsEncapsulatedDocument(GetObject().Data()))
@@ -108,8 +108,14 @@ bool TDicomImageObject::TakeHeader(const IDataItem& now)
     if (!image || !HaveSamePixels(GetObject(), image->GetObject()))
         return false;
     TakeObject(*image);
-    m_decoder = std::make_shared<TFrameDecoder>(GetObject());
+    MakeDecoder();
     return true;
+}
+
+void TDicomImageObject::MakeDecoder()
+{
+    m_decoders.push_back(std::make_unique<TFrameDecoder>(GetObject()));
+    m_decoder = m_decoders.back().get();
 }
 
 FrameFacts TDicomImageObject::GetFrameFacts(int frame) const

@@ -88,7 +88,10 @@ protected:
     TAcquisitionStatus LoadFrame(int frame, PixelBlockPtr& pixels) override;
 
 private:
-    std::atomic<std::shared_ptr<TFrameDecoder>> m_decoder;
+    void MakeDecoder(); // for the present object
+
+    std::vector<std::unique_ptr<TFrameDecoder>> m_decoders; // one for each object that it ever had
+    std::atomic<TFrameDecoder*> m_decoder;
     // Read once: the data set may be asked in another thread at any time.
     const std::vector<FrameFacts> m_frameFacts; // one for all frames when they don't differ
     const QString m_modality;
