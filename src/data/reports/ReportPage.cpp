@@ -51,6 +51,16 @@ QString Observed(const ContentItem& item)
         : QStringLiteral("<small>(observed: %1)</small>").arg(ToMarkup(DateTimeToDisplayText(item.observed)));
 }
 
+// Its parts stand in one paragraph, without their names. Measuring devices call lists of numbers continuous,
+// too: who reads these needs to know what each number is.
+bool IsRunningText(const ContentItem& container)
+{
+    return container.text == QLatin1String("CONTINUOUS")
+        && std::ranges::any_of(container.children, [](const ContentItem& child) {
+               return child.relationship == RelationshipType::Contains && child.type == ValueType::Text;
+           });
+}
+
 // The content below the head of the page. What doesn't fit into a line goes to the appendix.
 class ContentWriter
 {
@@ -58,7 +68,7 @@ public:
     void WriteItem(QString& page, QString& appendix, const ContentItem& item, int nesting, Form form)
     {
         WriteValue(page, item, nesting, form);
-        form.isSeparate = item.type != ValueType::Container || item.text != QLatin1String("CONTINUOUS");
+        form.isSeparate = item.type != ValueType::Container || !IsRunningText(item);
         WriteChildren(page, appendix, item, nesting, form);
     }
 
@@ -71,7 +81,9 @@ private:
             WriteHeading(page, item, nesting);
         else if (form.isSeparate && !form.isInline && item.type != ValueType::ByReference)
             WriteName(page, item, form);
-        page += GetRow(item.type).show(item, form) + u'\n';
+        const QString value = GetRow(item.type).show(item, form);
+        const bool isEmpty = value.isEmpty() && item.type != ValueType::Container;
+        page += (isEmpty ? QStringLiteral("<i>empty</i>") : value) + u'\n';
         if (item.isReferenceTarget)
             page += QStringLiteral("</a>\n");
     }

@@ -67,9 +67,10 @@ struct ContentItem
 
     // The value, or what kind of coordinates or container it is.
     QString text{};
-    BasicCode code{};              // of a code; the unit of a number
-    std::vector<QPointF> points{}; // of spatial coordinates, in image points
-    QString sopClassUID{};         // of the object that it refers to
+    BasicCode code{};               // of a code; the unit of a number
+    std::vector<BasicCode> codes{}; // of a code: most have one
+    std::vector<QPointF> points{};  // of spatial coordinates, in image points
+    QString sopClassUID{};          // of the object that it refers to
     QString sopInstanceUID{};
     bool hasPresentationState = false; // the image is to be shown with
 
@@ -104,7 +105,7 @@ struct SRDocument
     QStringList predecessors{}; // their SOP classes
     std::vector<VerifyingObserver> verifyingObservers{};
     ContentItem root{};
-    bool isIncomplete = false; // something that belongs to it can't be read
+    bool isIncomplete = false; // something in it is cut off or can't be understood
 
     // The item at a place such as 1.3.2: 1 is the root. Null when there is none.
     const ContentItem* Find(const std::vector<int>& position) const;

@@ -21,19 +21,20 @@ bool ReadText(const TDataset& data, ContentItem& item)
 {
     const TElement* element = data.Find(tag::TextValue);
     item.text = element ? element->GetAsString() : QString();
-    return element != nullptr;
+    return true;
 }
 
 template <DicomTag tag> bool ReadString(const TDataset& data, ContentItem& item)
 {
     item.text = data.GetString(tag);
-    return data.Find(tag) != nullptr;
+    return true;
 }
 
 bool ReadCodeValue(const TDataset& data, ContentItem& item)
 {
-    item.code = ReadCode(data, tag::ConceptCodeSequence);
-    return data.GetSequence(tag::ConceptCodeSequence) != nullptr;
+    item.codes = ReadCodes(data, tag::ConceptCodeSequence);
+    item.code = item.codes.empty() ? BasicCode() : item.codes.front();
+    return true;
 }
 
 // A measurement that failed has an empty sequence.
@@ -43,7 +44,7 @@ bool ReadNumber(const TDataset& data, ContentItem& item)
         item.text = value->GetString(tag::NumericValue);
         item.code = ReadCode(*value, tag::MeasurementUnitsCodeSequence);
     }
-    return data.GetSequence(tag::MeasuredValueSequence) != nullptr;
+    return true;
 }
 
 bool ReadCoordinates(const TDataset& data, ContentItem& item)
@@ -52,21 +53,22 @@ bool ReadCoordinates(const TDataset& data, ContentItem& item)
     const TElement* element = data.Find(tag::GraphicData);
     for (int i = 0; element && i + 1 < element->GetVM(); i += 2)
         item.points.emplace_back(element->AsFloat(i).value_or(0), element->AsFloat(i + 1).value_or(0));
-    if (!std::ranges::all_of(item.points, [](auto p) { return CanImageHave(imagenumber::Place, p); }))
-        item.points.clear();
-    return !item.text.isEmpty() && !item.points.empty();
+    if (std::ranges::all_of(item.points, [](auto p) { return CanImageHave(imagenumber::Place, p); }))
+        return true;
+    item.points.clear();
+    return false;
 }
 
 bool ReadReference(const TDataset& data, ContentItem& item)
 {
     const TDataset* object = FirstItem(data, tag::ReferencedSOPSequence);
     if (!object)
-        return false;
+        return true;
     item.sopClassUID = object->GetString(tag::ReferencedSOPClassUID);
     item.sopInstanceUID = object->GetString(tag::ReferencedSOPInstanceUID);
     const TDataset* state = FirstItem(*object, tag::ReferencedSOPSequence);
     item.hasPresentationState = state && state->HasValue(tag::ReferencedSOPInstanceUID);
-    return !item.sopInstanceUID.isEmpty();
+    return true;
 }
 
 bool ReadContainer(const TDataset& data, ContentItem& item)
@@ -80,7 +82,7 @@ bool ReadPosition(const TDataset& data, ContentItem& item)
     const TElement* element = data.Find(tag::ReferencedContentItemIdentifier);
     for (int i = 0; element && i < element->GetVM(); ++i)
         item.position.push_back(static_cast<int>(element->AsInt(i).value_or(0)));
-    return !item.position.empty();
+    return true; // where it leads is looked up later
 }
 
 // "Head (T-D1100, SRT)"
@@ -105,13 +107,17 @@ QString UnderlinedInText(const QString& markup, ValueForm form)
 
 QString ShowText(const ContentItem& item, ValueForm form)
 {
-    return form.isInline ? QStringLiteral("&quot;%1&quot;").arg(ToMarkup(item.text))
-                         : ToMarkup(item.text, true);
+    return form.isInline && !item.text.isEmpty() ? QStringLiteral("&quot;%1&quot;").arg(ToMarkup(item.text))
+                                                 : ToMarkup(item.text, true);
 }
 
 QString ShowCode(const ContentItem& item, ValueForm form)
 {
-    return form.isSeparate ? FullCode(item.code) : Underlined(ToMarkup(item.code.meaning));
+    QStringList codes;
+    for (const BasicCode& code : item.codes)
+        if (!code.IsEmpty())
+            codes << (form.isSeparate ? FullCode(code) : Underlined(ToMarkup(code.meaning)));
+    return codes.join(QStringLiteral(", "));
 }
 
 // Plain counts have the unit 1.
@@ -119,14 +125,14 @@ QString ShowNumber(const ContentItem& item, ValueForm)
 {
     const QString unit = item.code.value == u'1' ? QString() : item.code.value;
     if (item.text.isEmpty() && unit.isEmpty())
-        return QStringLiteral("<i>empty</i>");
+        return {};
     return Underlined(ToMarkup((item.text + u' ' + unit).trimmed()));
 }
 
 template <QString (*toDisplayText)(const QString&)>
 QString ShowString(const ContentItem& item, ValueForm form)
 {
-    return UnderlinedInText(ToMarkup(toDisplayText(item.text)), form);
+    return item.text.isEmpty() ? QString() : UnderlinedInText(ToMarkup(toDisplayText(item.text)), form);
 }
 
 QString AsItIs(const QString& text)
@@ -143,7 +149,7 @@ QString ShowKind(const ContentItem& item, ValueForm)
     for (const auto& [term, name] : kinds)
         if (item.text == QLatin1String(term))
             return QLatin1String(name);
-    return QStringLiteral("Unknown");
+    return item.text.isEmpty() ? QString() : QStringLiteral("Unknown");
 }
 
 QString ShowTimes(const ContentItem& item, ValueForm)
@@ -159,11 +165,13 @@ QString ShowTimes(const ContentItem& item, ValueForm)
 
 QString ShowObject(const ContentItem& item, ValueForm)
 {
-    return Underlined(UIDToName(item.sopClassUID).toHtmlEscaped());
+    return item.sopClassUID.isEmpty() ? QString() : Underlined(UIDToName(item.sopClassUID).toHtmlEscaped());
 }
 
 QString ShowImage(const ContentItem& item, ValueForm)
 {
+    if (item.sopClassUID.isEmpty() && item.sopInstanceUID.isEmpty())
+        return {};
     const QString modality = UIDToModalityCode(item.sopClassUID);
     return Underlined((modality.isEmpty() ? QStringLiteral("unknown") : modality) + QStringLiteral(" image")
         + (item.hasPresentationState ? QStringLiteral(" with GSPS") : QString()));
@@ -224,15 +232,23 @@ ValueType ToValueType(const QString& term)
 
 BasicCode ReadCode(const TDataset& data, std::uint32_t sequence)
 {
-    const TDataset* item = FirstItem(data, sequence);
-    if (!item)
-        return {};
-    QString value = item->GetString(tag::CodeValue);
-    for (const DicomTag longer : {tag::LongCodeValue, tag::URNCodeValue})
-        if (value.isEmpty())
-            value = item->GetString(longer);
-    return {value, item->GetString(tag::CodingSchemeDesignator), item->GetString(tag::CodingSchemeVersion),
-        item->GetString(tag::CodeMeaning)};
+    const std::vector<BasicCode> codes = ReadCodes(data, sequence);
+    return codes.empty() ? BasicCode() : codes.front();
+}
+
+std::vector<BasicCode> ReadCodes(const TDataset& data, std::uint32_t sequence)
+{
+    std::vector<BasicCode> codes;
+    if (const TSequence* const items = data.GetSequence(sequence))
+        for (const auto& item : *items) {
+            QString value = item->GetString(tag::CodeValue);
+            for (const DicomTag longer : {tag::LongCodeValue, tag::URNCodeValue})
+                if (value.isEmpty())
+                    value = item->GetString(longer);
+            codes.push_back({value, item->GetString(tag::CodingSchemeDesignator),
+                item->GetString(tag::CodingSchemeVersion), item->GetString(tag::CodeMeaning)});
+        }
+    return codes;
 }
 
 QString ToMarkup(const QString& text, bool withLines)

@@ -13,9 +13,9 @@ struct ValueTypeRow
 {
     const char* term; // in the object
     const char* name; // as the user reads it
-    // False when the value is missing.
+    // False when this program can't understand the value. Many makers leave one empty: that is no fault.
     bool (*read)(const TDataset& data, ContentItem& item);
-    // As HTML.
+    // As HTML; empty for a value that its maker left empty.
     QString (*show)(const ContentItem& item, ValueForm form);
 };
 
@@ -25,6 +25,7 @@ ValueType ToValueType(const QString& term);
 
 // The first item of the sequence; an empty code without one.
 BasicCode ReadCode(const TDataset& data, std::uint32_t sequence);
+std::vector<BasicCode> ReadCodes(const TDataset& data, std::uint32_t sequence);
 
 // A text as HTML shows it. Without "withLines" its lines are marked and stand in one.
 QString ToMarkup(const QString& text, bool withLines = false);

@@ -125,6 +125,18 @@ TEST_F(StructuredReport, ShowsEveryKindOfValue)
         {"container('Chapter', text('deep'))", "Chapter Finding: deep"},
         {"text('because', 'Reason', item('INFERRED FROM', None, None, ReferencedContentItemIdentifier=[1, 2]))",
             "Reason: because Inferred from: Content Item by-reference"},
+        {"item('CONTAINS', 'CODE', 'Sites', ConceptCodeSequence=Sequence([*code('T-1', 'Head', 'SRT'), *code('T-2', 'Neck', "
+         "'SRT')]))",
+            "Sites: Head (T-1, SRT), Neck (T-2, SRT)"},
+        {"item('CONTAINS', 'IMAGE', 'Never stored')", "Never stored: empty"},
+        {"item('CONTAINS', 'CODE', 'Not chosen', ConceptCodeSequence=Sequence())", "Not chosen: empty"},
+        {"item('CONTAINS', 'CONTAINER', 'Source', [item('HAS OBS CONTEXT', 'TEXT', 'Tracking', TextValue='7'), "
+         "item('CONTAINS', 'NUM', 'Largest current', MeasuredValueSequence=part(NumericValue='560', "
+         "MeasurementUnitsCodeSequence=code('mA', 'mA', 'UCUM')))], ContinuityOfContent='CONTINUOUS')",
+            "Largest current: 560 mA"},
+        {"item('CONTAINS', 'CONTAINER', 'Story', [text('The nodule has'), item('CONTAINS', 'CODE', 'Size', "
+         "ConceptCodeSequence=code('1', 'grown'))], ContinuityOfContent='CONTINUOUS')",
+            "The nodule has grown"},
     };
     QStringList items;
     for (const Case& c : cases)
@@ -172,7 +184,6 @@ TEST_F(StructuredReport, SaysThatSomethingIsMissing)
         "text('x', 'y', item('INFERRED FROM', None, None, ReferencedContentItemIdentifier=[1, 1]))",
         "item('CONTAINS', None, None, ReferencedContentItemIdentifier=[1, 7, 1])",
         "item('CONTAINS', 'HOLOGRAM', 'New')",
-        "item('CONTAINS', 'IMAGE', None)",
         "item('CONTAINS', 'SCOORD', 'No number', GraphicType='POLYLINE', GraphicData=[float('nan'), 2, 3, 4])",
         "item('CONTAINS', 'SCOORD', 'Far away', GraphicType='POLYLINE', GraphicData=[1, 2, 1e15, 4])",
     };
@@ -180,6 +191,9 @@ TEST_F(StructuredReport, SaysThatSomethingIsMissing)
         Write(m_file, "ISO_IR 100", "A", QString::fromUtf8(content));
         EXPECT_TRUE(Read(m_file).isIncomplete) << content;
     }
+
+    Write(m_file, "ISO_IR 100", "A", {});
+    EXPECT_FALSE(Read(m_file).isIncomplete) << "nothing but a title";
 
     // Cut off at any place.
     for (const bool undefinedLengths : {false, true}) {
@@ -190,7 +204,11 @@ TEST_F(StructuredReport, SaysThatSomethingIsMissing)
         EXPECT_FALSE(Read(m_file).isIncomplete);
         const auto begin = whole.indexOf("1.2.840.10008.5.1.4.1.1.88.33", 300);
         ASSERT_GT(begin, 0);
+        const auto content =
+            whole.indexOf(QByteArray("\x40\x00\x30\xA7", 4), begin); // cut here it is a report without any
         for (auto size = begin + 30; size < whole.size(); ++size) {
+            if (size == content)
+                continue;
             QBuffer part;
             part.setData(whole.first(size));
             part.open(QBuffer::ReadOnly);
