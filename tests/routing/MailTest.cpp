@@ -187,6 +187,27 @@ TEST_F(Mail, AnImageThatIsTooLargeDoesNotEndTheTriesForOthers)
     EXPECT_EQ(Read(server), "1.1");
 }
 
+// Who reads that an image is too large has the station compress them, and sends once more.
+TEST_F(Mail, SendNowTakesTheCompressionThatTheStationHasNow)
+{
+    StoreImage(10);
+    m_store.AddSendJob({.images = {.studyInstanceUID = "1.2.3"},
+        .priority = "MED",
+        .aeTitle = m_station.aeTitle,
+        .host = HostOf(m_station),
+        .protocol = JobProtocol{.isEmail = true, .anonymize = true}.Pack(),
+        .retries = 3});
+    const TServerEntryDB before = m_station;
+    m_station.compression = 3;
+    SaveStation(m_station, before);
+    EXPECT_TRUE(RestartJob(FirstJob()));
+    EXPECT_EQ(FirstJob().protocol, (JobProtocol{.isEmail = true, .compression = 3, .anonymize = true}))
+        << "what was chosen for the job stays";
+    DeleteStation(m_station);
+    EXPECT_TRUE(RestartJob(FirstJob()));
+    EXPECT_EQ(FirstJob().protocol.compression, 3);
+}
+
 TEST_F(Mail, WhileTheServerKeepsSilentAStopIsQuickAndAKillRepeatsNoMail)
 {
     StoreLargeImages(4);

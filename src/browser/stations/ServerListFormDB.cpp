@@ -171,6 +171,9 @@ QWidget* TServerListFormDB::MakeFields()
         connect(field, &QLineEdit::textChanged, this, check);
     connect(m_hostname, &QLineEdit::editingFinished, this,
         [this] { m_hostname->setText(NormalizeIPv4(m_hostname->text()).value_or(m_hostname->text())); });
+    connect(m_key, &QLineEdit::textEdited, this, [this](const QString& key) { // who types one wants it used
+        m_encryption->setCurrentIndex(key.trimmed().isEmpty() ? 0 : 1);
+    });
     connect(m_protocol, &QComboBox::currentIndexChanged, this, [this] {
         UpdateProtocolFields();
         Check();

@@ -8,6 +8,7 @@
 #include "routing/OwnRows.h"
 #include "routing/anonymous/Anonymizer.h"
 #include "routing/queue/JobFile.h"
+#include "routing/queue/StationProtocol.h"
 
 namespace {
 
@@ -165,9 +166,13 @@ void AddRestOfStudy(const TSendJobRequest& request, const IConnection& connectio
 
 bool RestartJob(const TSendJob& job)
 {
+    // Images that were too large for the station may have a compression now. What else was chosen stays.
+    JobProtocol protocol = job.protocol;
+    protocol.compression = CompressionNow(job).value_or(protocol.compression);
     const bool isRestarted = ChangeJob(job,
-        "UPDATE dicsendjob SET status = 'Pending', messagelog = 'Restarted...', interval = 0, retries = 0",
-        "status IN ('Pending', 'Failed')");
+        "UPDATE dicsendjob SET status = 'Pending', messagelog = 'Restarted...', interval = 0, retries = 0, "
+        "protocol = :protocol",
+        "status IN ('Pending', 'Failed')", {{"protocol", protocol.Pack()}});
     ++NewSendJobs();
     return isRestarted;
 }

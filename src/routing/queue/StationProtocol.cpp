@@ -36,6 +36,17 @@ QString HostOf(const TServerEntryDB& station)
     return station.protocol == StationProtocol::DicomEmail ? station.email : station.hostname;
 }
 
+std::optional<int> CompressionNow(const TSendJob& job)
+{
+    const StationProtocol protocol =
+        job.protocol.isEmail ? StationProtocol::DicomEmail : StationProtocol::Dicom;
+    for (const TServerEntryDB& station : LoadStations())
+        if (station.protocol == protocol
+            && station.aeTitle.trimmed().compare(job.aeTitle.trimmed(), Qt::CaseInsensitive) == 0)
+            return station.compression;
+    return {};
+}
+
 JobProtocol ProtocolAt(const QString& aeTitle, const QString& host, int port)
 {
     const QString title = aeTitle.trimmed();

@@ -8,6 +8,9 @@ JobProtocol ProtocolOf(const TServerEntryDB& station);
 // What jobs have for a host: the address by which the station gets its images.
 QString HostOf(const TServerEntryDB& station);
 
+// As it is set for the job's station now; nothing when there is no such station any more.
+std::optional<int> CompressionNow(const TSendJob& job);
+
 // The settings of a station also hold for who only names its address. An empty title stands for any. Where no
 // station has the title, patients stay anonymous if they do for another one at that address.
 JobProtocol ProtocolAt(const QString& aeTitle, const QString& host, int port);
