@@ -30,6 +30,9 @@ struct CADFinding
 struct CADReportedImage
 {
     std::vector<CADFinding> findings;
+    // Of the image that the program has seen, if the report tells it
+    QString patientOrientation{}; // as the attribute of that name
+    QSize size{};                 // in pixels
 
     bool operator==(const CADReportedImage&) const = default;
 };

@@ -10,6 +10,11 @@ constexpr QLatin1String kSingleImageFinding("111059");
 constexpr QLatin1String kProbability("111047");
 constexpr QLatin1String kCentre("111010");
 constexpr QLatin1String kOutline("111041");
+// What the image library tells of an image
+constexpr QLatin1String kRowDirection("111044");
+constexpr QLatin1String kColumnDirection("111043");
+constexpr QLatin1String kRows("110910");
+constexpr QLatin1String kColumns("110911");
 // How the processing has ended: with and without findings.
 constexpr const char* kSucceeded[] = {"111241", "111242"};
 constexpr QLatin1String kCalcification("F-01776");
@@ -42,7 +47,7 @@ public:
     void Walk(const ContentItem& item)
     {
         if (item.type == ValueType::Image)
-            m_images[item.sopInstanceUID];
+            AddImage(item);
         else if (item.type == ValueType::Code && item.name.IsDicom(kSingleImageFinding))
             AddFinding(item);
         else if (item.type == ValueType::Code && item.name.IsDicom(kSummary))
@@ -56,8 +61,8 @@ public:
         CADReport report{.moment = m_document.contentDate + m_document.contentTime,
             .hasSucceeded = std::ranges::any_of(
                 kSucceeded, [this](const char* code) { return m_summary == QLatin1String(code); })};
-        for (const auto& [uid, findings] : m_images)
-            report.images[uid] = std::make_shared<CADReportedImage>(CADReportedImage{findings});
+        for (const auto& [uid, image] : m_images)
+            report.images[uid] = std::make_shared<CADReportedImage>(image);
         return report;
     }
 
@@ -69,6 +74,21 @@ private:
         return child == item.children.end() ? nullptr : &*child;
     }
 
+    void AddImage(const ContentItem& item)
+    {
+        CADReportedImage& image = m_images[item.sopInstanceUID];
+        const auto valueOf = [&](QLatin1String name) {
+            const auto child = std::ranges::find_if(
+                item.children, [&](const ContentItem& c) { return c.name.IsDicom(name); });
+            return child == item.children.end() ? QString() : child->text.trimmed();
+        };
+        if (const QString row = valueOf(kRowDirection), column = valueOf(kColumnDirection);
+            !row.isEmpty() && !column.isEmpty())
+            image.patientOrientation = row + u'\\' + column;
+        if (const QSize size(valueOf(kColumns).toInt(), valueOf(kRows).toInt()); !size.isEmpty())
+            image.size = size;
+    }
+
     void AddFinding(const ContentItem& item)
     {
         const Place centre = FindPlace(item, kCentre);
@@ -77,7 +97,7 @@ private:
             return;
         if (!centre.points.empty() && !outline.points.empty() && centre.image != outline.image)
             return;
-        m_images[outline.image.isEmpty() ? centre.image : outline.image].push_back(
+        m_images[outline.image.isEmpty() ? centre.image : outline.image].findings.push_back(
             {.probability = ProbabilityOf(item),
                 .isCalcification = item.code.value == kCalcification,
                 .centreGraphic = centre.graphic,
@@ -116,7 +136,7 @@ private:
 
     const SRDocument& m_document;
     QString m_summary;
-    std::map<QString, std::vector<CADFinding>> m_images;
+    std::map<QString, CADReportedImage> m_images;
 };
 
 }

@@ -40,16 +40,14 @@ CADReportPtr ReportOf(IDataItem& item)
     return report;
 }
 
-// How the image was turned since its source; nothing when places on the source are elsewhere on it.
-std::optional<Orientation> FindTurn(const TDataset& source, const TDataset& image)
+QSizeF SizeOf(const TDataset& image)
 {
-    const QString kept = source.GetString(tag::SpatialLocationsPreserved, QStringLiteral("YES"));
-    if (kept == u"YES")
-        return Orientation();
-    if (kept != u"REORIENTED_ONLY")
-        return {};
-    const PatientAxes before = ReadPatientAxes(source, 0);
-    const PatientAxes now = ReadPatientAxes(image, 0);
+    return QSizeF(image.GetInt(tag::Columns), image.GetInt(tag::Rows));
+}
+
+// Nothing when there is none that fits.
+std::optional<Orientation> TurnBetween(const PatientAxes& before, const PatientAxes& now)
+{
     std::optional<Orientation> turn;
     double bestFit = 1; // of 2: their sides may be rounded
     for (int number = 0; Orientation::IsValid(number); ++number) {
@@ -64,6 +62,44 @@ std::optional<Orientation> FindTurn(const TDataset& source, const TDataset& imag
         }
     }
     return turn;
+}
+
+// How the image lies that the CAD program has seen.
+struct SeenImage
+{
+    PatientAxes axes;
+    QSizeF size;
+};
+
+SeenImage ReadSeenImage(const CADReportedImage& reported, const TDataset* analysed)
+{
+    if (analysed)
+        return {ReadPatientAxes(*analysed, 0), SizeOf(*analysed)};
+    TDataset told;
+    told.SetString(tag::PatientOrientation, reported.patientOrientation);
+    return {ReadPatientAxes(told, 0), reported.size};
+}
+
+// How the image was turned since its source; nothing when places on the source are elsewhere on it. Where the
+// image doesn't tell whether they are, they stay in place unless something speaks against it.
+std::optional<Orientation> FindTurn(
+    const TDataset& source, const TDataset& image, const CADReportedImage& reported, const TDataset* analysed)
+{
+    const QString kept = source.GetString(tag::SpatialLocationsPreserved);
+    const PatientAxes now = ReadPatientAxes(image, 0);
+    if (kept == u"YES")
+        return Orientation();
+    if (kept == u"REORIENTED_ONLY")
+        return TurnBetween(ReadPatientAxes(source, 0), now);
+    if (!kept.isEmpty())
+        return {};
+
+    const SeenImage seen = ReadSeenImage(reported, analysed);
+    const auto isKnown = [](const PatientAxes& axes) { return axes.row.Dot(axes.row) > 0; };
+    const std::optional<Orientation> turn =
+        isKnown(seen.axes) && isKnown(now) ? TurnBetween(seen.axes, now) : Orientation();
+    const bool isOfOtherSize = turn && seen.size.width() > 0 && turn->Map(seen.size) != SizeOf(image);
+    return isOfOtherSize ? std::nullopt : turn;
 }
 
 CADReportedImagePtr Turn(const CADReportedImagePtr& image, Orientation turn, QSizeF size)
@@ -83,8 +119,15 @@ bool IsSame(const CADReportedImagePtr& a, const CADReportedImagePtr& b)
     return a == b || (a && b && *a == *b);
 }
 
-CADReportedImagePtr FindLatest(const Instances& reports, const TInstance& mammogram)
+CADReportedImagePtr FindLatest(
+    const Instances& reports, const Instances& mammograms, const TInstance& mammogram)
 {
+    const auto findLoaded = [&](const QString& uid) -> const TDataset* {
+        for (const auto& other : mammograms)
+            if (other->GetDataItem()->GetSOPInstanceUID() == uid)
+                return DatasetOf(other->GetDataItem().get());
+        return nullptr;
+    };
     CADReportedImagePtr latest;
     QString moment;
     for (const auto& instance : reports) {
@@ -93,7 +136,7 @@ CADReportedImagePtr FindLatest(const Instances& reports, const TInstance& mammog
         const CADReportPtr report = ReportOf(*instance->GetDataItem());
         if (!report->hasSucceeded || (latest && report->moment < moment))
             continue;
-        if (auto image = FindResult(*report, *mammogram.GetDataItem())) {
+        if (auto image = FindResult(*report, *mammogram.GetDataItem(), findLoaded)) {
             latest = std::move(image);
             moment = report->moment;
         }
@@ -109,7 +152,7 @@ void PaintAll()
 
 }
 
-CADReportedImagePtr FindResult(const CADReport& report, IDataItem& mammogram)
+CADReportedImagePtr FindResult(const CADReport& report, IDataItem& mammogram, const FindDataset& findLoaded)
 {
     const auto find = [&](const QString& uid) {
         const auto image = uid.isEmpty() ? report.images.end() : report.images.find(uid);
@@ -122,9 +165,12 @@ CADReportedImagePtr FindResult(const CADReport& report, IDataItem& mammogram)
     const TSequence* sources = data ? data->GetSequence(tag::SourceImageSequence) : nullptr;
     for (int i = 0; sources && i < sources->GetCount(); ++i) {
         const TDataset& source = sources->GetItem(i);
-        const auto image = find(source.GetString(tag::ReferencedSOPInstanceUID));
-        if (const auto turn = image ? FindTurn(source, *data) : std::nullopt)
-            return Turn(image, *turn, QSizeF(data->GetInt(tag::Columns), data->GetInt(tag::Rows)));
+        const QString uid = source.GetString(tag::ReferencedSOPInstanceUID);
+        const auto image = find(uid);
+        if (!image)
+            continue;
+        if (const auto turn = FindTurn(source, *data, *image, findLoaded ? findLoaded(uid) : nullptr))
+            return Turn(image, *turn, SizeOf(*data));
     }
     return nullptr;
 }
@@ -176,9 +222,10 @@ void TCADResults::ConfigurationChanged(TConfigBase&, const QString& key)
 void TCADResults::Link()
 {
     const Instances reports = TakeLoaded(m_reports);
+    const Instances mammograms = TakeLoaded(m_mammograms);
     bool isChanged = false;
-    for (const auto& mammogram : TakeLoaded(m_mammograms)) {
-        const CADReportedImagePtr found = FindLatest(reports, *mammogram);
+    for (const auto& mammogram : mammograms) {
+        const CADReportedImagePtr found = FindLatest(reports, mammograms, *mammogram);
         const std::any link = mammogram->GetDataItem()->GetOwnerLink();
         const auto* former = std::any_cast<CADReportedImagePtr>(&link);
         if (IsSame(found, former ? *former : nullptr))

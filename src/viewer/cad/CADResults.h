@@ -7,8 +7,10 @@
 #include "interfaces/DataContainer.h"
 
 // What was found on the mammogram, or on an image that it was made from, also by turning that. Null when the
-// report doesn't know them.
-CADReportedImagePtr FindResult(const CADReport& report, IDataItem& mammogram);
+// report doesn't know them. The function finds the header of a loaded image, to see how it lies.
+using FindDataset = std::function<const TDataset*(const QString& sopInstanceUID)>;
+CADReportedImagePtr FindResult(
+    const CADReport& report, IDataItem& mammogram, const FindDataset& findLoaded = {});
 
 // In whatever order they come and go. Of several reports about an image the latest counts. Main thread only.
 class TCADResults : public IRegisteredInterface,

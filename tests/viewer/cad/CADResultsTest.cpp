@@ -130,3 +130,50 @@ TEST_F(CADResults, BelongToTheirImagesWhateverComesFirst)
     Remove(first);
     EXPECT_TRUE(WaitFor([&] { return FindingOn(*after) == -1; }));
 }
+
+// The program has seen the raw image, whose finding lies at the left of 100 x 60 points.
+TEST(CADReportedImages, TurnAlongWithTheImageForPresentation)
+{
+    const struct
+    {
+        const char* name;
+        const char* seen; // orientation of the analysed image
+        const char* shown;
+        const char* preserved;
+        int columns;
+        std::optional<QPointF> place;
+    } cases[] = {
+        {"nothing speaks against it", "", "A\\F", "", 100, QPointF(10, 20)},
+        {"as it was", "A\\F", "A\\F", "", 100, QPointF(10, 20)},
+        {"mirrored", "A\\F", "P\\F", "", 100, QPointF(90, 20)},
+        {"of another size", "A\\F", "A\\F", "", 50, {}},
+        {"the image says so", "A\\F", "P\\F", "YES", 100, QPointF(10, 20)},
+        {"the image says no", "A\\F", "A\\F", "NO", 100, {}},
+    };
+    for (const auto& c : cases)
+        for (const bool isLoaded : {false, true}) {
+            const auto shown = MakeHeader({{tag::PatientOrientation, c.shown}});
+            shown->SetInt(tag::Columns, c.columns);
+            shown->SetInt(tag::Rows, 60);
+            TDataset& source = shown->MakeSequence(tag::SourceImageSequence).Add();
+            source.SetString(tag::ReferencedSOPInstanceUID, "1.1");
+            if (*c.preserved)
+                source.SetString(tag::SpatialLocationsPreserved, c.preserved);
+            TestImageItem image({});
+            image.dataset = shown.get();
+            const auto seen = MakeHeader({{tag::PatientOrientation, c.seen}});
+            seen->SetInt(tag::Columns, 100);
+            seen->SetInt(tag::Rows, 60);
+
+            CADReportedImage reported{{{.centre = {QPointF(10, 20)}}}};
+            if (!isLoaded) {
+                reported.patientOrientation = c.seen;
+                reported.size = {100, 60};
+            }
+            const auto found = FindResult({.images = {{"1.1", std::make_shared<CADReportedImage>(reported)}}},
+                image, [&](const QString&) { return isLoaded ? seen.get() : nullptr; });
+            ASSERT_EQ(found != nullptr, c.place.has_value()) << c.name;
+            if (found)
+                EXPECT_EQ(found->findings[0].centre[0], *c.place) << c.name;
+        }
+}
