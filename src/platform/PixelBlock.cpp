@@ -23,17 +23,28 @@ void UseLargePages(std::uint8_t* bytes, std::size_t size)
 
 }
 
-// calloc gets untouched zero pages from the system for large blocks, which costs nothing until they are
+// Each large block has pages of its own, which the system gets back with it. Of the heaps that threads have,
+// it gets nothing back as long as anything lies behind. Fresh pages are zero, and cost nothing until they are
 // written.
-std::uint8_t* TPixelBlock::Allocate(std::size_t size)
+TPixelBlock::Memory TPixelBlock::TryAllocate(std::size_t size)
 {
-    const auto allocate = [size] { return static_cast<std::uint8_t*>(std::calloc(size ? size : 1, 1)); };
-    std::uint8_t* const bytes = allocate();
+    constexpr std::size_t kLarge = 64 << 10;
+    if (size >= kLarge) {
+        void* const pages = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+        if (pages != MAP_FAILED)
+            return Memory(static_cast<std::uint8_t*>(pages), Free{size});
+    }
+    return Memory(static_cast<std::uint8_t*>(std::calloc(size ? size : 1, 1)), Free{0});
+}
+
+TPixelBlock::Memory TPixelBlock::Allocate(std::size_t size)
+{
+    Memory bytes = TryAllocate(size);
     const auto release = s_onShortage.load();
     if (bytes || !release)
         return bytes;
     release();
-    return allocate();
+    return TryAllocate(size);
 }
 
 TPixelBlock::TPixelBlock(std::size_t size)
@@ -58,5 +69,8 @@ std::int64_t TPixelBlock::TotalBytes()
 
 void TPixelBlock::Free::operator()(std::uint8_t* bytes) const
 {
-    std::free(bytes);
+    if (pages > 0)
+        munmap(bytes, pages);
+    else
+        std::free(bytes);
 }

@@ -37,14 +37,17 @@ public:
 private:
     struct Free
     {
+        std::size_t pages; // bytes that came from the system; 0: from the heap
         void operator()(std::uint8_t* bytes) const;
     };
+    using Memory = std::unique_ptr<std::uint8_t[], Free>;
 
-    static std::uint8_t* Allocate(std::size_t size);
+    static Memory TryAllocate(std::size_t size); // null when there is none
+    static Memory Allocate(std::size_t size);
 
     static inline std::atomic<void (*)()> s_onShortage = nullptr;
 
-    std::unique_ptr<std::uint8_t[], Free> m_bytes;
+    Memory m_bytes;
     std::size_t m_size;
 };
 
