@@ -75,6 +75,16 @@ protected:
         return files;
     }
 
+    // Its threads, too. The system knows it as long as nobody has asked for its end.
+    static void WaitUntilEnded(qint64 process)
+    {
+        QFile state(QStringLiteral("/proc/%1/stat").arg(process));
+        do {
+            QThread::msleep(1);
+            state.close();
+        } while (state.open(QFile::ReadOnly) && !state.readAll().contains(") Z "));
+    }
+
     // Every row has the file of its image.
     void ExpectFilesOfRows(int count)
     {
@@ -143,7 +153,10 @@ TEST_F(SharedUse, KilledWhileStoringItLeavesASoundDatabase)
                 stored += other.process.readLine().startsWith("stored");
         }
         other.process.kill();
-        ASSERT_TRUE(other.process.waitForFinished());
+        if (kill % 2 == 0) // else whoever started it doesn't ask for its end
+            ASSERT_TRUE(other.process.waitForFinished());
+        else
+            WaitUntilEnded(other.process.processId());
         const int rows = Count("dicinstance"); // nobody has to wait for the killed one
         EXPECT_GE(rows, 8 * kill);
         ExpectFilesOfRows(rows);

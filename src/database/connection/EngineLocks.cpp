@@ -1,14 +1,18 @@
 #include "database/connection/EngineLocks.h"
 
-// The thread sanitizer leaves alone what Qt calls itself. With these in between it would report races that are
-// none, so only the tests that kill programs have them there.
+// The thread sanitizer leaves alone what Qt calls itself. With these in between it would report races that
+// are none, so only the tests that kill programs have them there.
 #if !defined(__SANITIZE_THREAD__) || defined(KORVU_TESTS_OF_KILLED_PROGRAMS)
 
 #include <dlfcn.h>
 #include <errno.h>
 #include <fcntl.h>
 #include <pthread.h>
+#include <signal.h>
+#include <stdio.h>
+#include <string.h>
 #include <sys/mman.h>
+#include <unistd.h>
 
 namespace {
 
@@ -21,6 +25,21 @@ template <class Function> Function* FindSystemFunction(Function*, const char* na
 int TakeOver(int result, pthread_mutex_t* mutex)
 {
     return result == EOWNERDEAD ? pthread_mutex_consistent(mutex) : result;
+}
+
+// It does nothing any more, and is only kept until whoever started it asks for its end.
+bool HasEnded(pid_t process)
+{
+    char name[32];
+    snprintf(name, sizeof name, "/proc/%d/stat", process);
+    const int file = open(name, O_RDONLY | O_CLOEXEC);
+    if (file < 0)
+        return false;
+    char text[128] = {}; // "7 (its name) Z ..."
+    const ssize_t length = read(file, text, sizeof text - 1);
+    close(file);
+    const char* const end = length > 0 ? strrchr(text, ')') : nullptr;
+    return end && end[1] == ' ' && end[2] == 'Z';
 }
 
 }
@@ -60,6 +79,16 @@ int pthread_cond_timedwait(pthread_cond_t* condition, pthread_mutex_t* mutex, co
 {
     static const auto system = FindSystemFunction(&pthread_cond_timedwait, "pthread_cond_timedwait");
     return TakeOver(system(condition, mutex, until), mutex);
+}
+
+// Signal 0 asks whether a process is there.
+int kill(pid_t process, int signal) noexcept
+{
+    static const auto system = FindSystemFunction(&kill, "kill");
+    if (signal != 0 || process <= 0 || !HasEnded(process))
+        return system(process, signal);
+    errno = ESRCH;
+    return -1;
 }
 
 // Writing to memory whose file has no room on the disk would end the program.
