@@ -3,6 +3,7 @@
 #include "browser/queue/JobListForm.h"
 #include "browser/queue/SendConfirmDialog.h"
 #include "browser/queue/ViewerSendQueueForm.h"
+#include "browser/tools/BusyThread.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/Schema.h"
 #include "database/store/FoundImages.h"
@@ -74,8 +75,9 @@ void SendStudies(const std::vector<TImageKeys>& selection, QWidget* parent)
     if (selection.empty() || !WaitForImport(parent)) // else some would be missing
         return;
     const ImageDatabase database = GetCurrentDatabase();
-    const IConnection connection = GetConnection(database.file);
-    const bool hasQueue = !IsReadOnly(connection);
+    TBusyThread thread; // others may keep the database busy
+    bool hasQueue = false;
+    thread.Run([&] { hasQueue = !IsReadOnly(GetConnection(database.file)); });
     TSendConfirmDialog dialog(SendQuestion::Studies, hasQueue, parent);
     if (!dialog.Execute())
         return;
@@ -85,7 +87,7 @@ void SendStudies(const std::vector<TImageKeys>& selection, QWidget* parent)
     for (const TImageKeys& images : selection) {
         try {
             if (hasQueue)
-                Queue(images, choice, connection);
+                thread.Run([&] { Queue(images, choice, GetConnection(database.file)); });
             else
                 SendAtOnce(images, choice, database);
         } catch (const Exception& error) {
