@@ -19,6 +19,8 @@
 #include "support/TestImageItem.h"
 #include "support/WaitFor.h"
 
+#include <future>
+
 namespace {
 
 const TestImage kJohn{
@@ -179,6 +181,24 @@ TEST_F(DatabaseSource, StudiesOpenFromADatabaseThatCannotBeWrittenTo)
     SetDatabaseReadOnly(m_file);
     m_source.Move({.keys = {{tag::StudyInstanceUID, VR::UI, kJohn.study}}, .wish = m_wish}, kNoNews, {});
     EXPECT_TRUE(WaitFor([this] { return !m_opened.isEmpty(); }));
+}
+
+TEST_F(DatabaseSource, StudiesOpenWhileAnotherWorkstationHangsInACorrection)
+{
+    Store(kJohn);
+    const IConnection other = GetConnection(m_file);
+    std::optional<TSqlTransaction> correction(other);
+    TSqlQuery(other, "UPDATE dicstud SET tag00081030 = 'Knee'").Exec();
+    auto opening = std::async(std::launch::async, [this] {
+        m_source.Move({.keys = {{tag::StudyInstanceUID, VR::UI, kJohn.study}}, .wish = m_wish}, kNoNews, {});
+    });
+    EXPECT_EQ(opening.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+    correction.reset();
+    const auto isSeen = [&] {
+        TSqlQuery study(other, "SELECT tag79270100 FROM dicstud");
+        return study.ExecFirst() && study.GetInt(0) == 1;
+    };
+    EXPECT_TRUE(WaitFor([&] { return !m_opened.isEmpty() && isSeen(); }));
 }
 
 TEST_F(DatabaseSource, ImagesStayLoadedUntilTheDatabaseHasDeletedThem)

@@ -279,14 +279,14 @@ void TDicomDBSource::Move(
     if (counts.completed == 0)
         throw EInOutError(Text(text::NoImageFound));
 
-    if (!keys.studyInstanceUID.isEmpty())
-        MarkAsSeen(keys);
     RunInMainThread([wish = request.wish, tree, stop, isSeries = !keys.seriesInstanceUID.isEmpty()] {
         if (!wish || stop.stop_requested())
             return;
         wish->Gather(*tree);
         FollowLateImages(*tree, isSeries);
     });
+    if (!keys.studyInstanceUID.isEmpty())
+        m_marking.Start(QStringLiteral("seen"), [keys](const std::stop_token&) { MarkAsSeen(keys); });
 }
 
 DeleteResult TDicomDBSource::Delete(const MoveRequest& request, const std::vector<MoveRequest>& rowsToAskFor)

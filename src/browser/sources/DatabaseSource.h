@@ -2,6 +2,7 @@
 #pragma once
 
 #include "browser/sources/DicomSource.h"
+#include "browser/sources/SourceThreads.h"
 
 class TDicomDBSource : public TDicomSource
 {
@@ -18,4 +19,5 @@ public:
 
 private:
     const QString m_database;
+    TSourceThreads m_marking; // of what was opened, which waits while another workstation corrects patients
 };
