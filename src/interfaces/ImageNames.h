@@ -30,9 +30,11 @@ inline bool IsImageFileName(const QString& fileName)
     return (point < 0 ? fileName.size() : point) == 8 && fileName.front().toUpper() == QLatin1Char('I');
 }
 
-// "I0001267.001" lies in "6/7/".
+// "I0001267.001" lies in "6/7/". Empty for what is too short to be such a name.
 inline QString ImageSubFolder(const QString& fileName)
 {
+    if (fileName.size() < 8)
+        return {};
     const QLatin1Char slash('/');
     return fileName.sliced(6, 1) + slash + fileName.sliced(7, 1) + slash;
 }

@@ -27,6 +27,18 @@
 #include <QScopedValueRollback>
 #include <QVBoxLayout>
 
+namespace {
+
+// The next start removes what a killed program leaves there.
+QString TemporaryFolderName()
+{
+    const QString temporary = GetApplication()->GetTempDir();
+    QDir().mkpath(temporary);
+    return temporary + QStringLiteral("/Export-XXXXXX");
+}
+
+}
+
 // Copies of files that may be gone before they are exported: the next disc may be asked for at once.
 class TFileKeeper
 {
@@ -54,13 +66,12 @@ private:
     // One for each file: they may have the same names.
     QString MakeFolder()
     {
-        const QString temporary = GetApplication()->GetTempDir();
-        QDir().mkpath(temporary);
         if (!m_folder)
-            m_folder.emplace(temporary + QStringLiteral("/Export-XXXXXX"));
+            m_folder.emplace(TemporaryFolderName());
         const QString folder = m_folder->filePath(QString::number(m_copies.size()));
         if (!m_folder->isValid() || !QDir().mkpath(folder))
-            throw EInOutError(QStringLiteral("%1: %2").arg(temporary, m_folder->errorString()));
+            throw EInOutError(
+                QStringLiteral("%1: %2").arg(GetApplication()->GetTempDir(), m_folder->errorString()));
         return folder + u'/';
     }
     static bool MayGo(const QString& fileName)
@@ -101,6 +112,7 @@ TCollectedFiles::TCollectedFiles(
     ProfilePair<DicomExportProfile>& profiles, bool hasCompanionFiles, text::Number title)
     : m_profiles(profiles)
     , m_keeper(std::make_shared<TFileKeeper>())
+    , m_directory(TemporaryFolderName())
     , m_list(MakeList(title))
     , m_count(new QLabel)
 {
