@@ -43,16 +43,13 @@ private:
 void RegisterAcquisition()
 {
     TPluginServices& services = TPluginServices::Instance();
-    const auto show = [](const QStringList& files, const ScanOrder& order) {
-        return ShowScans(files, order.patient.GetIdentity(), order.windowTag);
-    };
-    const auto scanner = std::make_shared<TScanner>(show);
+    const auto scanner = std::make_shared<TScanner>(ShowScans);
     services.Register<TScanner>(scanner);
     services.Register<IUnfinishedWork>(scanner);
     const auto closer = std::make_shared<TStudyCloser>();
     services.Register<TStudyCloser>(closer);
     services.Register<IUnfinishedWork>(closer);
-    const auto capture = std::make_shared<TVideoCapture>(show);
+    const auto capture = std::make_shared<TVideoCapture>(ShowScans);
     services.Register<TVideoCapture>(capture);
     services.Register<IUnfinishedWork>(capture);
     services.Register(std::make_shared<TWindowEstimate>());

@@ -447,6 +447,50 @@ TEST_F(Makers, FormerSideFilesTellNothing)
     }
 }
 
+// Where the program runs on another computer, nobody clears the folder before it begins.
+TEST_F(Makers, OldFilesAreAskedAbout)
+{
+    constexpr int kDay = 24 * 60 * 60;
+    const struct
+    {
+        int type;
+        QString oldFile;
+        QByteArray content;
+        QString image;
+        QByteArray pixels; // else those of a DICOM file
+        DicomTag tag;
+        QString values[2]; // of the new image, when the user says no and yes
+        int images[2] = {1, 1};
+        int questions = 1;
+    } kCases[] = {
+        {4, "dx.ini", kExposure, "dx.tif", MakeTiff({}), tag::KVP, {"", "80"}},
+        {3, "Bodypart.dat", "KNEE", "a.dcm", {}, tag::BodyPartExamined, {"", "KNEE"}},
+        {2, "a.ini", "ColsPerFrame=2\nLinesPerFrame=1\n", "a.dat", "abcd", tag::Columns, {"2", "2"}, {1, 1},
+            0},
+        {4, "a.tif", MakeTiff({.columns = 1}), "dx.tif", MakeTiff({}), tag::Columns, {"3", "1"}, {1, 2}},
+    };
+    for (const auto& c : kCases)
+        for (const bool isWanted : {false, true}) {
+            SCOPED_TRACE(c.oldFile.toStdString() + (isWanted ? ", wanted" : ""));
+            SetType(c.type);
+            ScanConfig().SettingsOf(c.type).ScanExePath = QString();
+            if (c.pixels.isEmpty())
+                ASSERT_TRUE(QFile::copy(PydicomFile("CT_small.dcm"), Path("images/" + c.image)));
+            else
+                WriteNow("images/" + c.image, c.pixels);
+            SetFileDateTime(Path("images/" + c.image), QDateTime::currentDateTime().addSecs(-5));
+            WriteNow("images/" + c.oldFile, c.content);
+            SetFileDateTime(Path("images/" + c.oldFile), QDateTime::currentDateTime().addSecs(-kDay));
+            const TMessageAnswers user({isWanted ? Answer::Yes : Answer::No});
+            Scan();
+            ASSERT_EQ(files.size(), c.images[isWanted]);
+            EXPECT_EQ(TextOf(files.first(), c.tag), c.values[isWanted]);
+            EXPECT_EQ(user.Texts().size(), c.questions) << user.Texts().join('\n').toStdString();
+            QDir(Path("images")).removeRecursively();
+            QDir().mkpath(Path("images"));
+        }
+}
+
 // Each of them once came to the image as something else.
 TEST_F(Makers, ValuesComeAsTheyWereWritten)
 {

@@ -31,7 +31,7 @@ ScannedImage ReadThales(const ScanFile& file)
     DescribeSpacing(
         image->Data(), {data.GetFloat(tag::PixelSpacing, 0, 1), data.GetFloat(tag::PixelSpacing)});
     SetMakersValue(image->Data(), tag::BodyPartExamined,
-        ReadSideText(ResolvePath(QFileInfo(file.path).path() + u'/' + kBodyPartFile)));
+        ReadSideText(file, ResolvePath(QFileInfo(file.path).path() + u'/' + kBodyPartFile)));
     InvertPixels(image->Data(), kDetectorBits);
     ApplyLineFilter(image->Data());
     return image;

@@ -19,7 +19,7 @@ class RawHeader
 {
 public:
     explicit RawHeader(const ScanFile& file)
-        : m_file(ReadSideFile(file.path, QStringLiteral(".ini"), SideForm::Lines))
+        : m_file(ReadPixelHeader(file, QStringLiteral(".ini"), SideForm::Lines))
     {
     }
 
@@ -59,7 +59,8 @@ void SetPixelSize(TDataset& image, const RawHeader& header)
 
 void SetBodyPart(TDataset& image, const ScanFile& file)
 {
-    SetMakersValue(image, tag::BodyPartExamined, ReadSideText(SideFile(file.path, QStringLiteral(".txt"))));
+    SetMakersValue(
+        image, tag::BodyPartExamined, ReadSideText(file, SideFile(file.path, QStringLiteral(".txt"))));
 }
 
 ScannedImage ReadVarian(const ScanFile& file)
@@ -124,7 +125,7 @@ ScannedImage ReadTwain(const ScanFile& file)
 
 ScannedImage ReadVidar(const ScanFile& file)
 {
-    const TIniFile header = ReadSideFile(file.path, QStringLiteral(".ini"), SideForm::Sections);
+    const TIniFile header = ReadPixelHeader(file, QStringLiteral(".ini"), SideForm::Sections);
     const auto get = [&](const char* key) { return SideNumber(header, "ImageParams", key).value_or(0); };
     const int bits = int(get("BitsPerPixel"));
     ScannedImage image = ReadRawScan(file.path,

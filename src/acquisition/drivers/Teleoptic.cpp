@@ -80,14 +80,6 @@ QString FindInBackup(const QString& folder)
     return QFileInfo(path).isFile() || names.size() != 1 ? path : folder + u'/' + names.first();
 }
 
-// A file that somebody else leaves beside the images may come after them, and lie there when the next
-// patient's come.
-bool MayBeOfEarlierPatient(const QString& exposureFile, const QString& image)
-{
-    constexpr int kSameExposure = 60; // seconds
-    return QFileInfo(exposureFile).lastModified().secsTo(QFileInfo(image).lastModified()) > kSameExposure;
-}
-
 Exposure GetExposure(const ScanOrder& order, const QString& image, const std::stop_token& stop)
 {
     const QString folder = QFileInfo(image).path();
@@ -116,7 +108,8 @@ Exposure GetExposure(const ScanOrder& order, const QString& image, const std::st
         QStringList doubts;
         if (!file.isIntact)
             doubts += QStringLiteral("Dose datafile checksum error");
-        if (!isBackup && order.scanner.program.isEmpty() && MayBeOfEarlierPatient(path, image))
+        // Where somebody else leaves it, it may come after its image and lie there when the next one comes.
+        if (!isBackup && order.scanner.program.isEmpty() && IsMuchOlder(path, image))
             doubts += Text(text::ExposureFileIsOld);
         if (doubts.isEmpty()
             || AskYesNo(doubts.join(u'\n') + QStringLiteral("\n\n") + Text(text::UseValuesNevertheless)))

@@ -36,7 +36,7 @@ void TakeExposure(TDataset& image, const ScanFile& file)
         {kNoSection, "SPEED MM/S", tag::ScanVelocity},
         {kNoSection, "RACE", tag::EthnicGroup},
     };
-    const TIniFile values = ReadSideFile(file.path, kIni, SideForm::Pairs);
+    const TIniFile values = ReadSideFile(file, kIni, SideForm::Pairs);
     SetSideValues(image, values, kValues);
     image.Remove(tag::PixelSpacing);
     const double pitch = SideNumber(values, kNoSection, "PIXEL PITCH MM").value_or(0);
@@ -66,7 +66,7 @@ ScannedImage ReadICRco(const ScanFile& file)
     };
     ScannedImage image = ReadTiffScan(file.path);
     TDataset& data = image->Data();
-    const TIniFile values = ReadSideFile(file.path, kIni, SideForm::Sections);
+    const TIniFile values = ReadSideFile(file, kIni, SideForm::Sections);
     SetSideValues(data, values, kValues);
     if (!data.HasValue(tag::PixelSpacing)) {
         const double spacing = SideNumber(values, "Image Info", "Pixel Spacing").value_or(0);

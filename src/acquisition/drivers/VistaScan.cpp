@@ -1,4 +1,5 @@
 #include "acquisition/drivers/Scanners.h"
+#include "acquisition/images/FormerFiles.h"
 #include "acquisition/images/PixelOperations.h"
 #include "acquisition/images/RawScan.h"
 #include "acquisition/images/SideFile.h"
@@ -14,6 +15,7 @@ namespace {
 
 constexpr int kVistaScan = 1;
 constexpr int kScanX = 7;
+const QString kHeader = QStringLiteral(".dat");
 
 // Older programs don't tell the depth.
 int GuessBits(const QString& fileName, qint64 pixels)
@@ -30,7 +32,7 @@ ScannedImage Read(const ScanFile& file)
         {kInfo, "ScannerSerial", tag::DeviceSerialNumber},
     };
     constexpr double kNanometres = 1'000'000; // in a millimetre
-    const TIniFile header = ReadSideFile(file.path, QStringLiteral(".dat"), SideForm::Sections);
+    const TIniFile header = ReadPixelHeader(file, kHeader, SideForm::Sections);
     const auto get = [&](const char* key) { return SideNumber(header, kInfo, key).value_or(0); };
     RawSize size{.columns = int(get("Pixel_X")), .rows = int(get("Pixel_Y"))};
     int bits = int(get("BitsPerPixel"));
@@ -41,7 +43,9 @@ ScannedImage Read(const ScanFile& file)
 
     ScannedImage image = ReadRawScan(file.path, size);
     DescribeSpacing(image->Data(), QSizeF(get("Res_X"), get("Res_Y")) / kNanometres);
-    SetSideValues(image->Data(), header, kValues);
+    const bool isOfThisExposure = !IsMuchOlder(SideFile(file.path, kHeader), file.path);
+    if (isOfThisExposure)
+        SetSideValues(image->Data(), header, kValues);
     return image;
 }
 

@@ -13,6 +13,12 @@ bool FileState::IsOlderThan(std::chrono::milliseconds age) const
     return std::abs(modified.msecsTo(QDateTime::currentDateTime())) >= age.count();
 }
 
+bool IsMuchOlder(const QString& file, const QString& image)
+{
+    constexpr int kSameExposure = 60; // seconds
+    return QFileInfo(file).lastModified().secsTo(QFileInfo(image).lastModified()) > kSameExposure;
+}
+
 void TFormerFiles::Add(const QString& path)
 {
     const std::lock_guard lock(m_mutex);

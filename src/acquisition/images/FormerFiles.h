@@ -18,6 +18,9 @@ struct FileState
     QDateTime modified;
 };
 
+// By so much that it may have been written for an earlier exposure, and another patient.
+bool IsMuchOlder(const QString& file, const QString& image);
+
 // Each counts as if it weren't there until somebody writes it anew. Any thread.
 class TFormerFiles
 {

@@ -1,8 +1,12 @@
 #include "acquisition/images/SideFile.h"
 
 #include "acquisition/images/FormerFiles.h"
+#include "acquisition/images/ScannedImage.h"
+#include "acquisition/run/ScanBackup.h"
 #include "acquisition/run/ScanLog.h"
 #include "foundation/dicom/ExposureValues.h"
+#include "foundation/services/Messages.h"
+#include "foundation/texts/Texts.h"
 #include "platform/AnsiText.h"
 #include "platform/DataFolder.h"
 #include "platform/Exception.h"
@@ -21,6 +25,20 @@ std::optional<double> LeadingNumber(const QString& text)
     static const QRegularExpression number(QStringLiteral(R"(^\s*[-+]?\d*[.,]?\d+([eE][-+]?\d+)?)"));
     const QRegularExpressionMatch match = number.match(text);
     return match.hasMatch() ? FloatFromText(match.captured().trimmed()) : std::nullopt;
+}
+
+// What lies in the folder before a program is started here is passed over. Where a program runs on another
+// computer, an old file may lend an image the exposure of another patient: the user is asked about each once.
+bool MayBelongTo(const ScanFile& image, const QString& path)
+{
+    static TFormerFiles accepted;
+    if (!image.scanner.program.isEmpty() || !QFileInfo(path).isFile() || !IsMuchOlder(path, image.path)
+        || IsBackup(QFileInfo(path).path()) || GetFormerSideFiles().Contain(path) || accepted.Contain(path))
+        return true;
+    const bool isWanted = AskYesNo(Text(text::ExposureFileIsOld) + QStringLiteral("\n\n%1\n\n").arg(path)
+        + Text(text::UseValuesNevertheless));
+    (isWanted ? accepted : GetFormerSideFiles()).Add(path);
+    return isWanted;
 }
 
 bool IsHeading(QStringView line)
@@ -63,9 +81,15 @@ QString SideFile(const QString& imageFile, const QString& extension)
     return ResolvePath(image.path() + u'/' + image.completeBaseName() + extension);
 }
 
-TIniFile ReadSideFile(const QString& imageFile, const QString& extension, SideForm form)
+TIniFile ReadSideFile(const ScanFile& image, const QString& extension, SideForm form)
 {
-    const QString path = SideFile(imageFile, extension);
+    return MayBelongTo(image, SideFile(image.path, extension)) ? ReadPixelHeader(image, extension, form)
+                                                               : TIniFile();
+}
+
+TIniFile ReadPixelHeader(const ScanFile& image, const QString& extension, SideForm form)
+{
+    const QString path = SideFile(image.path, extension);
     QFile file(path);
     WriteScanLog(QStringLiteral("Read Image Header-Data: ") + path);
     if (GetFormerSideFiles().Contain(path) || !file.open(QFile::ReadOnly)) {
@@ -78,11 +102,11 @@ TIniFile ReadSideFile(const QString& imageFile, const QString& extension, SideFo
                                       : FromPairs(content);
 }
 
-QString ReadSideText(const QString& path)
+QString ReadSideText(const ScanFile& image, const QString& path)
 {
     constexpr qsizetype kLongest = 255;
     QFile file(path);
-    if (GetFormerSideFiles().Contain(path) || !file.open(QFile::ReadOnly))
+    if (!MayBelongTo(image, path) || GetFormerSideFiles().Contain(path) || !file.open(QFile::ReadOnly))
         return {};
     return DecodeText(file.read(kLargest)).left(kLongest).simplified();
 }

@@ -4,6 +4,8 @@
 #include "foundation/dicom/Dataset.h"
 #include "foundation/ini/IniFile.h"
 
+struct ScanFile;
+
 enum class SideForm
 {
     Sections, // an ini file
@@ -18,10 +20,13 @@ inline constexpr char kNoSection[] = "Image";
 // not be there.
 QString SideFile(const QString& imageFile, const QString& extension);
 
-// Empty when there is none, or it can't be read: the image comes without what it tells.
-TIniFile ReadSideFile(const QString& imageFile, const QString& extension, SideForm form);
+// Empty when there is none, or it can't be read: the image comes without what it tells. The user is asked
+// about one that may be of an earlier patient.
+TIniFile ReadSideFile(const ScanFile& image, const QString& extension, SideForm form);
+// Likewise, for what tells the size of plain pixels: nobody can read them without it, however old it is.
+TIniFile ReadPixelHeader(const ScanFile& image, const QString& extension, SideForm form);
 // A file that holds a single text, such as the body part.
-QString ReadSideText(const QString& path);
+QString ReadSideText(const ScanFile& image, const QString& path);
 
 // The number that a value begins with; a unit may follow.
 std::optional<double> SideNumber(const TIniFile& file, const char* section, const char* key);

@@ -159,7 +159,7 @@ void TScanForm::UpdateButtons()
     const auto order = isRunning ? m_studies->MakeOrder() : std::nullopt;
     const bool isForNext = order && scanner->CanTurnTo(*order);
     m_scan->setText(Text(isRunning && !isForNext ? text::CancelScan : text::Scan));
-    m_scan->setEnabled(isRunning || m_studies->HasStudy());
+    m_scan->setEnabled(isRunning || m_studies->HasStudy() || m_studies->MayHaveStudy());
     m_backups->setEnabled(m_studies->HasStudy());
     for (QToolButton* const marker : m_markers)
         marker->setEnabled(item && IsScan(*item));
@@ -177,9 +177,9 @@ void TScanForm::ScanOrCancel()
     const auto order = m_studies->MakeOrder();
     const bool isForNext = order && scanner->CanTurnTo(*order);
     if (!scanner->GetOrder() || isForNext) {
-        if (order) {
+        if (const auto meant = m_studies->AskOrder()) {
             m_sinceStart.start();
-            scanner->Scan(*order);
+            scanner->Scan(*meant);
         }
     } else if (!m_sinceStart.isValid() || m_sinceStart.elapsed() > kDoubleClick) {
         if (AskYesNo(Text(text::CancelScan) + u'?'))
@@ -187,16 +187,19 @@ void TScanForm::ScanOrCancel()
     }
 }
 
-// They belong to the patient on whom the user works, if any. One who has no image here yet may only be the
-// first of the patient list.
+// They belong to the current patient, if any. He is asked about when he has no image here yet, and when the
+// program was started on this computer, but no scan knows of them: before a restart, or for a study that is
+// closed.
 void TScanForm::TakeAnnouncedImages()
 {
     auto order = m_studies->MakeOrder();
     const IViewerWindow* const active = GetGUIManager()->GetActive()->window;
     if (!isVisible() || !order || GetScanner()->GetOrder() || (active && active != WindowOf(this)))
         return;
+    const bool isKnown = order->scanner.program.isEmpty() || GetScanner()->IsKnownFor(*order);
     order->scanner.program.clear(); // they are there
-    order->found = m_view ? FoundImages::NewestWanted : FoundImages::Doubtful;
+    order->found =
+        m_view && isKnown && m_studies->IsSure(*order) ? FoundImages::NewestWanted : FoundImages::Doubtful;
     GetScanner()->Scan(*order);
 }
 

@@ -1,12 +1,16 @@
 #include "acquisition/panel/StudyChooser.h"
 
+#include "browser/correct/PatientCommands.h"
+#include "data/container/CurrentPatient.h"
 #include "data/container/DataContainer.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/identity/PersonName.h"
-#include "foundation/services/PluginServices.h"
+#include "foundation/services/Messages.h"
 #include "foundation/texts/DisplayText.h"
+#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
+#include "frame/services/ServiceAccessors.h"
 #include "viewer/index/PicIndex.h"
 #include "viewer/index/PicIndexForm.h"
 #include "viewer/index/WindowOf.h"
@@ -22,6 +26,32 @@ QString NameOf(const TDBStudy& study)
     const QString date = DateToDisplayText(study.studyDate);
     return study.studyDescription.isEmpty() ? date
                                             : QStringLiteral("%1, %2").arg(study.studyDescription, date);
+}
+
+QStringList GetOpenStudies(int patientKey)
+{
+    QStringList studies;
+    if (const auto patient = GetDataContainer2().GetPatientsList().Find(patientKey))
+        for (const auto& study : patient->GetReadAccess())
+            studies << GetIDService().GetStudyUID(study->GetKey());
+    return studies;
+}
+
+// The study that the patient list has selected, as it is stored.
+std::optional<std::pair<StudiesOfPatient, TDBStudy>> FindLookedUp()
+{
+    const auto lookedUp = GetLookedUp();
+    if (!lookedUp || !lookedUp->GetPatient())
+        return {};
+    try {
+        StudiesOfPatient found = FindStudies(*lookedUp->GetPatient());
+        for (const TDBStudy& study : found.studies)
+            if (study.studyInstanceUID == lookedUp->GetStudyInstanceUID())
+                return std::pair(found, study);
+    } catch (const EAbort&) {
+        // He was deleted or corrected since.
+    }
+    return {};
 }
 
 }
@@ -76,28 +106,30 @@ void TStudyChooser::Follow()
     const int key = m_index ? m_index->GetPatientKey() : -1;
     const int search = ++m_search;
     if (key < 0)
-        return ShowStudies({});
+        return ShowStudies(key, {});
     m_searches.Clear();
-    m_searches.Enqueue([this, search, self = QPointer(this), patient = GetIDService().GetPatient(key)] {
+    m_searches.Enqueue([=, this, self = QPointer(this), patient = GetIDService().GetPatient(key),
+                           open = GetOpenStudies(key)] {
         std::optional<StudiesOfPatient> found;
         try {
-            found = FindStudies(patient);
+            found = FindStudies(patient, open);
         } catch (const Exception&) {
             // He isn't stored here.
         }
         RunInMainThread([=, this] {
             if (self && search == m_search)
-                ShowStudies(found);
+                ShowStudies(key, found);
         });
     });
 }
 
-void TStudyChooser::ShowStudies(const std::optional<StudiesOfPatient>& found)
+void TStudyChooser::ShowStudies(int patientKey, const std::optional<StudiesOfPatient>& found)
 {
     const QString chosen = m_studyList->currentData().toString();
     const bool isSamePatient = found && m_found && found->patient.id == m_found->patient.id
         && found->studies.size() == m_found->studies.size();
     m_found = found;
+    m_patientKey = patientKey;
     m_patient->setText(
         found ? PatientToDisplayText(found->patient.GetIdentity()) : Text(text::NoStoredPatient));
     m_studyList->clear();
@@ -105,8 +137,7 @@ void TStudyChooser::ShowStudies(const std::optional<StudiesOfPatient>& found)
         m_studyList->addItem(NameOf(study), study.studyInstanceUID);
 
     const IDataContainer2& container = GetDataContainer2();
-    const bool isCurrent = found
-        && container.GetCurrentPatientKey() == GetIDService().GetPatientKey(found->patient.GetIdentity());
+    const bool isCurrent = found && container.GetCurrentPatientKey() == patientKey;
     const QString current =
         isCurrent ? GetIDService().GetStudyUID(container.GetCurrentStudyKey()) : QString();
     const int chosenRow = m_studyList->findData(chosen);
@@ -127,13 +158,61 @@ void TStudyChooser::ShowStudies(const std::optional<StudiesOfPatient>& found)
 std::optional<ScanOrder> TStudyChooser::MakeOrder() const
 {
     const int row = m_studyList->currentIndex();
-    IViewerWindow* const window = WindowOf(this);
-    if (!m_found || row < 0 || !window || !m_index
-        || m_index->GetPatientKey() != GetIDService().GetPatientKey(m_found->patient.GetIdentity()))
+    const bool isStillShown = m_index && m_index->GetPatientKey() == m_patientKey
+        && GetDataContainer2().GetPatientsList().ContainsKey(m_patientKey);
+    if (!m_found || row < 0 || !WindowOf(this) || !isStillShown)
         return {};
-    return ScanOrder{.patient = m_found->patient,
-        .study = m_found->studies[row],
-        .database = m_found->database,
+    return MakeOrder(*m_found, m_found->studies[row]);
+}
+
+ScanOrder TStudyChooser::MakeOrder(const StudiesOfPatient& found, const TDBStudy& study) const
+{
+    return {.patient = found.patient,
+        .study = study,
+        .database = found.database,
         .scanner = GetScannerSetup(),
-        .windowTag = window->GetWindowTag()};
+        .windowTag = WindowOf(this)->GetWindowTag()};
+}
+
+bool TStudyChooser::MayHaveStudy() const
+{
+    return m_index && m_index->GetPatientKey() < 0 && GetLookedUp();
+}
+
+bool TStudyChooser::IsSure(const ScanOrder& order) const
+{
+    const auto lookedUp = GetLookedUp();
+    return GetDataContainer2().GetCurrentPatientKey() == m_patientKey
+        && (!lookedUp || lookedUp->GetPatientKey() == m_patientKey
+            || lookedUp->GetPatient() == order.patient.GetIdentity());
+}
+
+std::optional<ScanOrder> TStudyChooser::AskOrder() const
+{
+    std::optional<ScanOrder> order = MakeOrder();
+    const bool isShown = order.has_value();
+    if (isShown && IsSure(*order))
+        return order;
+    const auto lookedUp = isShown || MayHaveStudy() ? FindLookedUp() : std::nullopt;
+    if (!isShown && lookedUp)
+        order = MakeOrder(lookedUp->first, lookedUp->second);
+    if (!order)
+        return {};
+
+    const PatientIdentity patient = order->patient.GetIdentity();
+    QString question = Text(text::NewImagesFor).arg(PatientToDisplayText(patient), NameOf(order->study));
+    if (lookedUp && lookedUp->first.patient.id != order->patient.id)
+        question += QStringLiteral("\n\n")
+            + Text(text::AnotherIsSelected).arg(PatientToDisplayText(lookedUp->first.patient.GetIdentity()));
+    if (!AskOkCancel(question))
+        return {};
+    if (isShown) {
+        const PatientIdentity shown = GetIDService().GetPatient(m_patientKey);
+        TurnToStudy(GetDataContainer2(),
+            TDicomIdfrs::CreateForStudy(shown.id, shown.name, order->study.studyInstanceUID));
+    } else {
+        GetViewerWindows()->SetLoadingWindow(order->windowTag);
+        ShowAsCurrent({.patient = patient, .studyInstanceUID = order->study.studyInstanceUID});
+    }
+    return order;
 }

@@ -23,8 +23,15 @@ public:
     ~TStudyChooser() override;
 
     bool HasStudy() const { return m_found.has_value(); }
+    // The window shows nobody, but the patient list has selected somebody: AskOrder finds out about him.
+    bool MayHaveStudy() const;
     // Nothing without a stored study, nor while the window has just turned to another patient.
     std::optional<ScanOrder> MakeOrder() const;
+    // Whether the user has chosen the patient of that order, and nobody else may be meant.
+    bool IsSure(const ScanOrder& order) const;
+    // The order for images that are to be made now. The user is asked when it isn't sure whom he means; whom
+    // he names is the current patient from then on.
+    std::optional<ScanOrder> AskOrder() const;
     // Looks again, in the background.
     void Refresh() { m_follow.Request(); }
 
@@ -40,13 +47,15 @@ private:
     void ConfigurationChanged(TConfigBase&, const QString&) override { Refresh(); }
 
     void Follow();
-    void ShowStudies(const std::optional<StudiesOfPatient>& found);
+    void ShowStudies(int patientKey, const std::optional<StudiesOfPatient>& found);
+    ScanOrder MakeOrder(const StudiesOfPatient& found, const TDBStudy& study) const;
 
     QLabel* m_patient;
     QComboBox* m_studyList;
     QPointer<TPicIndex> m_index;
     std::optional<StudiesOfPatient> m_found;
-    QString m_followed; // the UID of the study that the user had turned to when one was chosen
+    int m_patientKey = -1; // under which the window shows him. He may be called otherwise by now
+    QString m_followed;    // the UID of the study that the user had turned to when one was chosen
     TThrottle m_follow{[this] { Follow(); }, 100};
     std::vector<Subscription> m_subscriptions;
     int m_search = 0; // the last one counts

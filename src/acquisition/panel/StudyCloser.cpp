@@ -1,9 +1,12 @@
 #include "acquisition/panel/StudyCloser.h"
 
 #include "acquisition/gdt/GDTResult.h"
+#include "acquisition/run/Scanner.h"
+#include "data/container/CurrentPatient.h"
 #include "data/container/DataContainer.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/SqlQuery.h"
+#include "foundation/identity/IDService.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
@@ -116,10 +119,14 @@ void RequireImages(const ScanOrder& study)
         throw EAbort(Text(text::StudyStaysOpen));
 }
 
-void ShowEnd(int windowTag)
+// Whoever is exposed next may be somebody else.
+void Leave(const ScanOrder& study)
 {
+    LeaveStudy(GetDataContainer2(), GetIDService().GetStudyKey(study.study.studyInstanceUID));
+    if (const auto scanner = FindService<TScanner>())
+        scanner->Release(study);
     const auto windows = GetViewerWindows();
-    windows->SetLoadingWindow(windowTag);
+    windows->SetLoadingWindow(study.windowTag);
     if (IViewerWindow* const window = windows->GetLoadingWindow())
         window->ShowStatusText(Text(text::StudyIsClosed));
 }
@@ -174,10 +181,10 @@ void TStudyCloser::Close(const ScanOrder& study)
         } catch (const Exception& error) {
             RunInMainThread([text = error.Message()] { ShowMessage(text, MessageKind::Error); });
         }
-        RunInMainThread([isDone, windowTag = study.windowTag] {
+        RunInMainThread([isDone, study] {
             GetImport()->Save(ItemsOf(GetDataContainer2().GetUnsavedInstances()));
             if (isDone)
-                ShowEnd(windowTag);
+                Leave(study);
         });
     });
 }

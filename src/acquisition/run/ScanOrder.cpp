@@ -3,6 +3,7 @@
 #include "acquisition/drivers/ScannerDriver.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/SqlFilter.h"
+#include "database/correct/Corrections.h"
 #include "frame/config/exchange/ScanConfig.h"
 
 ScannerSetup GetScannerSetup()
@@ -20,7 +21,7 @@ ScannerSetup GetScannerSetup()
     return scanner;
 }
 
-StudiesOfPatient FindStudies(const PatientIdentity& patient)
+StudiesOfPatient FindStudies(const PatientIdentity& patient, const QStringList& openStudies)
 {
     StudiesOfPatient found;
     found.database = GetCurrentDatabase();
@@ -35,6 +36,12 @@ StudiesOfPatient FindStudies(const PatientIdentity& patient)
         found.patient.id = query.GetInt(1);
         found.studies.emplace_back().LoadByID(query.GetInt(0), connection);
     }
+    for (const QString& uid : found.studies.empty() ? openStudies : QStringList())
+        if (const auto study = FindOpenedStudy({.patient = patient, .studyInstanceUID = uid}, connection)) {
+            TDBPatient corrected;
+            corrected.LoadByID(study->patientDBID, connection);
+            return FindStudies(corrected.GetIdentity());
+        }
     if (found.studies.empty())
         throw EAbort(QStringLiteral("No study found!"));
     found.patient.LoadByID(found.patient.id, connection);

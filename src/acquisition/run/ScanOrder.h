@@ -20,11 +20,10 @@ struct ScannerSetup
 
 ScannerSetup GetScannerSetup();
 
-// What lies in the folder of the scanner already. Before its program starts it may be somebody else's anyway.
+// What lies in the folder of the scanner already. Before its program starts all of it may be somebody else's.
 enum class FoundImages
 {
-    Wanted,
-    NewestWanted, // a program tells of new ones, but earlier ones may be somebody else's
+    NewestWanted, // but much earlier ones may be somebody else's
     Doubtful
 };
 
@@ -36,7 +35,7 @@ struct ScanOrder
     ImageDatabase database; // that holds them
     ScannerSetup scanner;
     int windowTag = 0; // of the window in which the images shall appear
-    FoundImages found = FoundImages::Wanted;
+    FoundImages found = FoundImages::NewestWanted;
 };
 
 // With patient and study as they are stored now: the user may have corrected them since. Raises EAbort when
@@ -53,5 +52,6 @@ struct StudiesOfPatient
     ImageDatabase database;
 };
 
-// In the database on display. Raises EAbort when he isn't stored there. Any thread.
-StudiesOfPatient FindStudies(const PatientIdentity& patient);
+// In the database on display. Raises EAbort when he isn't stored there. The studies that are open tell who he
+// is when he was corrected since. Any thread.
+StudiesOfPatient FindStudies(const PatientIdentity& patient, const QStringList& openStudies = {});

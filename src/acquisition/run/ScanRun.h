@@ -23,7 +23,14 @@ public:
     // Done or Failed was told, or it was cancelled.
     bool IsOver() const { return m_isOver; }
     // A program that stays open goes on with the next patient.
-    void TurnTo(const ScanOrder& order) { m_order = order; }
+    void TurnTo(const ScanOrder& order)
+    {
+        m_order = order;
+        m_isReleased = false;
+    }
+    // It stays open without one: the study of the order is closed, and what comes now may be anybody's.
+    void Release() { m_isReleased = true; }
+    bool IsReleased() const { return m_isReleased; }
     // What the program said last before it ended, for the user.
     QString GetLastWords() const;
 
@@ -48,4 +55,5 @@ private:
     QElapsedTimer m_jobTime;
     QByteArray m_words;
     bool m_isOver = false;
+    bool m_isReleased = false;
 };

@@ -1,5 +1,6 @@
 #include "acquisition/run/Scanner.h"
 
+#include "acquisition/images/FormerFiles.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
@@ -38,15 +39,17 @@ bool MayUseFolder(QLockFile& lock)
     return AskOkCancel(Text(text::OthersScanIntoFolder).arg(computer));
 }
 
-// Those that a message tells of have just been written.
+// Those of one scan were written one soon after the other.
 void KeepOlder(QStringList& files)
 {
-    constexpr int kSameScan = 60; // seconds
-    QDateTime newest;
-    for (const QString& file : files)
-        newest = std::max(newest, QFileInfo(file).lastModified());
-    files.removeIf(
-        [&](const QString& file) { return QFileInfo(file).lastModified().secsTo(newest) <= kSameScan; });
+    const auto time = [](const QString& file) { return QFileInfo(file).lastModified(); };
+    if (const auto newest = std::ranges::max_element(files, {}, time); newest != files.end())
+        files.removeIf([newest = *newest](const QString& file) { return !IsMuchOlder(file, newest); });
+}
+
+std::pair<QString, int> StudyOf(const ScanOrder& order)
+{
+    return {order.database.file, order.study.id};
 }
 
 // The next images needn't wait for the user.
@@ -108,7 +111,7 @@ void TScanner::Scan(const ScanOrder& order)
     m_stop = {};
     m_hasImages = false;
     m_run = std::make_unique<TScanRun>(driver, order);
-    connect(m_run.get(), &TScanRun::Done, this, [this] { Guarded([this] { FetchImages(true); }); });
+    connect(m_run.get(), &TScanRun::Done, this, [this] { Guarded([this] { ProgramEnded(); }); });
     connect(m_run.get(), &TScanRun::Failed, this, [this](const QString& text) {
         EndRun();
         ShowMessage(text, MessageKind::Error);
@@ -144,7 +147,7 @@ bool TScanner::CanTurnTo(const ScanOrder& order) const
     if (!m_run || !*m_run->GetDriver().message)
         return false;
     const ScanOrder& present = m_run->GetOrder();
-    return present.scanner.type != order.scanner.type
+    return m_run->IsReleased() || present.scanner.type != order.scanner.type
         || present.study.studyInstanceUID != order.study.studyInstanceUID
         || present.patient.GetIdentity() != order.patient.GetIdentity();
 }
@@ -152,6 +155,8 @@ bool TScanner::CanTurnTo(const ScanOrder& order) const
 // What the program has left by now belongs to the patient before, even if it hasn't told yet.
 void TScanner::TurnTo(const ScanOrder& order)
 {
+    if (m_run->IsReleased())
+        return TakeOver(order);
     FetchImages(false);
     const auto passOver = [&driver = m_run->GetDriver(), folder = m_run->GetOrder().scanner.imageFolder] {
         PassOverSideFiles(driver, folder);
@@ -177,6 +182,58 @@ void TScanner::TurnTo(const ScanOrder& order)
     });
 }
 
+// What the program has left since the former study was closed may be anybody's.
+void TScanner::TakeOver(ScanOrder order)
+{
+    if (m_run->GetOrder().scanner.type != order.scanner.type) {
+        EndRun(); // the program of the other scanner may stay open
+        return Scan(order);
+    }
+    order.scanner = m_run->GetOrder().scanner;
+    m_run->TurnTo(order);
+    m_hasImages = false;
+    EnqueueStep([this, &driver = m_run->GetDriver(), order] { return ClearFolder(driver, order); },
+        [this](bool isClear) {
+            if (!m_run)
+                return;
+            if (isClear)
+                return FetchImages(false);
+            m_run->Release();
+            Q_EMIT BusyChanged();
+        });
+    Q_EMIT BusyChanged();
+}
+
+void TScanner::Release(const ScanOrder& closed)
+{
+    if (m_known == StudyOf(closed))
+        m_known = {};
+    if (!m_run || !*m_run->GetDriver().message || StudyOf(m_run->GetOrder()) != StudyOf(closed))
+        return;
+    m_run->Release();
+    Q_EMIT BusyChanged();
+}
+
+bool TScanner::IsKnownFor(const ScanOrder& order) const
+{
+    return m_known == StudyOf(order);
+}
+
+void TScanner::ProgramEnded()
+{
+    if (!m_run->IsReleased())
+        return FetchImages(true);
+    const ScannerDriver& driver = m_run->GetDriver();
+    const ScannerSetup scanner = m_run->GetOrder().scanner;
+    EndRun();
+    EnqueueStep(
+        [&driver, scanner] { return !FindScans(driver, scanner, scanner.imageFolder).files.isEmpty(); },
+        [this](bool hasLeftImages) {
+            if (hasLeftImages && !GetOrder())
+                Announce();
+        });
+}
+
 void TScanner::EnqueueStep(const std::function<bool()>& job, const std::function<void(bool)>& then)
 {
     Enqueue([job, then, stop = m_stop.get_token()] {
@@ -192,14 +249,12 @@ void TScanner::EnqueueStep(const std::function<bool()>& job, const std::function
 bool TScanner::ClearFolder(const ScannerDriver& driver, const ScanOrder& order) const
 {
     const bool isStarted = !order.scanner.program.isEmpty();
-    if (!isStarted && order.found == FoundImages::Wanted)
-        return true;
     const auto passOver = qScopeGuard([&] {
         if (isStarted)
             PassOverSideFiles(driver, order.scanner.imageFolder);
     });
     QStringList files = FindScans(driver, order.scanner, order.scanner.imageFolder).files;
-    if (order.found == FoundImages::NewestWanted)
+    if (!isStarted && order.found == FoundImages::NewestWanted)
         KeepOlder(files);
     if (files.isEmpty())
         return true;
@@ -242,6 +297,8 @@ void TScanner::FetchImages(bool isLast)
             if (stop.stop_requested())
                 return;
             m_hasImages |= hasImages;
+            if (hasImages)
+                m_known = StudyOf(order);
             if (!isLast)
                 return;
             EndRun();
@@ -261,19 +318,21 @@ bool TScanner::TakeMessage(const QString& message, qint64 word, qint64 number)
         return false;
     const bool areThere =
         !driver->understand || driver->understand(word, number) == ScannerMessage::ImagesAreThere;
-    if (areThere && m_run)
-        FetchImages(false);
-    else if (areThere) {
-        Q_EMIT ImagesAnnounced();
-        TellOfWaitingImages();
-    }
+    if (areThere)
+        GetOrder() ? FetchImages(false) : Announce();
     return true;
+}
+
+void TScanner::Announce()
+{
+    Q_EMIT ImagesAnnounced();
+    TellOfWaitingImages();
 }
 
 // Once, however many images are announced while the user is away.
 void TScanner::TellOfWaitingImages()
 {
-    if (m_run || std::exchange(m_isTelling, true))
+    if (GetOrder() || std::exchange(m_isTelling, true))
         return;
     const auto end = qScopeGuard([this] { m_isTelling = false; });
     ShowMessage(Text(text::ScansWaitForPatient));

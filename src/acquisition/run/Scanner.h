@@ -29,8 +29,13 @@ public:
     // in the folder already may be somebody else's: the user is asked about them before the program starts.
     void Scan(const ScanOrder& order);
     void Cancel();
-    // Null while none runs, and none of its images is on its way.
-    const ScanOrder* GetOrder() const { return m_run ? &m_run->GetOrder() : nullptr; }
+    // For whom images come now. Null while no scan runs, and none of its images is on its way.
+    const ScanOrder* GetOrder() const { return m_run && !m_run->IsReleased() ? &m_run->GetOrder() : nullptr; }
+    // The study takes no more images by itself. Those that its program still brings wait until the user says
+    // whose they are.
+    void Release(const ScanOrder& closed);
+    // Images that are announced are of this study, too: since a scan ran for it, or the user has said so.
+    bool IsKnownFor(const ScanOrder& order) const;
     // The program that runs stays open for several patients, and this is another one, or another scanner.
     bool CanTurnTo(const ScanOrder& order) const;
     // Also while images of a backup come.
@@ -58,6 +63,9 @@ private:
     bool Import(const ScannerDriver& driver, const ScanOrder& order, const QString& folder,
         const std::stop_token& stop) const;
     void TurnTo(const ScanOrder& order);
+    void TakeOver(ScanOrder order);
+    void ProgramEnded();
+    void Announce();
     // In the main thread, after all that is under way. Not when the run is cancelled meanwhile.
     void EnqueueStep(const std::function<bool()>& job, const std::function<void(bool)>& then);
     void FetchImages(bool isLast);
@@ -69,7 +77,8 @@ private:
     std::stop_source m_stop; // of the run
     // Tells other workstations, which may use the same folder, that images of a patient come there.
     std::shared_ptr<QLockFile> m_folderLock;
-    bool m_hasImages = false; // for the patient of the run
+    bool m_hasImages = false;        // for the patient of the run
+    std::pair<QString, int> m_known; // the study that had the last images, by its database
     bool m_isTelling = false;
     int m_jobs = 0; // that run or wait
     TWorker<std::function<void()>> m_worker{

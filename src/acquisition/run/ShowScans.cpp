@@ -3,6 +3,8 @@
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
 #include "data/container/SeriesConnection.h"
+#include "database/connection/FixedConnectionPool.h"
+#include "database/correct/Corrections.h"
 #include "filters/macros/FilterMakroFilter.h"
 #include "filters/macros/MakroPages.h"
 #include "filters/windowlevel/WindowLevelFilter.h"
@@ -34,13 +36,28 @@ std::shared_ptr<TPatient> PatientNode(const PatientIdentity& patient)
     return GetDataContainer2().GetOrAddPatient(TDicomIdfrs::CreateForStudy(patient.id, patient.name, {}));
 }
 
-bool MayComeTo(const IViewerWindow& window, const PatientIdentity& patient, bool isVideo)
+// He may have been corrected since his study was opened.
+bool IsOpenAs(const PatientIdentity& shown, const ScanOrder& order)
 {
+    const QString& uid = order.study.studyInstanceUID;
+    if (order.study.id < 0
+        || !GetDataContainer2().FindStudy(TDicomIdfrs::CreateForStudy(shown.id, shown.name, uid)))
+        return false;
+    const auto opened =
+        FindOpenedStudy({.patient = shown, .studyInstanceUID = uid}, GetConnection(order.database.file));
+    return opened && opened->id == order.study.id;
+}
+
+bool MayComeTo(const IViewerWindow& window, const ScanOrder& order, bool isVideo)
+{
+    const PatientIdentity patient = order.patient.GetIdentity();
     const TPicIndex* const index = FindPicIndex(window);
     const int shown = index ? index->GetPatientKey() : -1;
     if (shown < 0 || shown == GetIDService().GetPatientKey(patient))
         return true;
     const PatientIdentity other = GetIDService().GetPatient(shown);
+    if (IsOpenAs(other, order))
+        return true;
     const auto question = isVideo ? text::VideoOfAnother : text::ScansOfAnother;
     return AskOkCancel(
         Text(question).arg(PatientToDisplayText(patient), PatientToDisplayText(other)), Answer::Ok);
@@ -89,12 +106,14 @@ void Load(const QString& file, int windowTag)
 
 }
 
-bool ShowScans(const QStringList& files, const PatientIdentity& patient, int windowTag)
+bool ShowScans(const QStringList& files, const ScanOrder& order)
 {
+    const PatientIdentity patient = order.patient.GetIdentity();
+    const int windowTag = order.windowTag;
     const bool isVideo = OriginOfScan(files.first()) == DataItemOption::VideoFrame;
     bool isWanted = false;
     Synchronize([&] {
-        isWanted = MayComeTo(WindowFor(windowTag), patient, isVideo);
+        isWanted = MayComeTo(WindowFor(windowTag), order, isVideo);
         if (isWanted) {
             const TActiveWindowKeeper keeper;
             TurnTo(patient);

@@ -167,7 +167,7 @@ void TVideoForm::StartOrClose()
         return capture->Close();
     FillCameras();
     KeepChoices();
-    if (const auto order = m_studies->MakeOrder())
+    if (const auto order = m_studies->AskOrder())
         capture->Start(*order);
 }
 
@@ -176,7 +176,7 @@ void TVideoForm::Capture()
     const auto capture = GetCapture();
     if (capture->GetState() == VideoState::Recording)
         return capture->StopRecording();
-    const auto order = m_studies->MakeOrder();
+    const auto order = m_studies->AskOrder();
     if (!order)
         return;
     m_isSingle->isChecked() ? capture->TakeImage(*order) : capture->StartRecording(*order);

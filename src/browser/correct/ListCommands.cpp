@@ -12,6 +12,7 @@
 #include "browser/list/DataSelector.h"
 #include "browser/list/PicList.h"
 #include "browser/tools/MoveToDatabaseForm.h"
+#include "data/container/CurrentPatient.h"
 #include "database/store/FindStatement.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
@@ -64,6 +65,9 @@ TListCommands::TListCommands(TDataSelector& list, TPicList& strip, IViewerWindow
     connect(&m_rest, &QTimer::timeout, this, [this] { Guarded([this] { SelectionRests(); }); });
     connect(&list, &TDataSelector::FocusChanged, this, [this] {
         m_isFollowed = MayEnterPatient();
+        if (const TImageKeys keys = GetSelected(); !keys.studyInstanceUID.isEmpty() && !IsChosen(keys))
+            SetLookedUp(TDicomIdfrs::CreateForStudy(
+                keys.GetPatientID(), keys.GetPatientName(), keys.studyInstanceUID));
         m_rest.start();
     });
     connect(&list, &TDataSelector::RowClicked, this, [this] {
@@ -302,13 +306,19 @@ void TListCommands::StartExternalProgram()
             Text(text::ExternalProgramMissing));
 }
 
+// By the user, and nothing that is loaded speaks against it.
+bool TListCommands::IsChosen(const TImageKeys& keys) const
+{
+    return m_isFollowed && m_list.IsPicked() && (MayEnterPatient() || HasOpenImages(keys));
+}
+
 void TListCommands::SelectionRests()
 {
     const TImageKeys keys = GetSelected();
     if (!keys.studyInstanceUID.isEmpty()) {
         if (!m_isFollowed)
             return;
-        if (MayEnterPatient() || HasOpenImages(keys))
+        if (IsChosen(keys))
             ShowAsCurrent(keys);
     }
     if (GUIConfig().TeskIntegration)

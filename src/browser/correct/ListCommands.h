@@ -10,8 +10,8 @@ class IViewerWindow;
 class TDataSelector;
 class TPicList;
 
-// The context menu of the list, and what follows the selection: the patient that new images belong to, and
-// the file by which another program knows what is selected.
+// The context menu of the list, and what follows the selection: the patient that new images belong to, when
+// the user has picked him, and the file by which another program knows what is selected.
 class TListCommands : public QObject
 {
     Q_OBJECT
@@ -71,6 +71,7 @@ private:
     // What the single selected row is; nothing for several.
     TImageKeys GetSelected() const;
     QStringList FindSeriesFiles() const;
+    bool IsChosen(const TImageKeys& keys) const;
     void SelectionRests();
 
     TDataSelector& m_list;

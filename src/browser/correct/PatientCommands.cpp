@@ -2,6 +2,7 @@
 
 #include "browser/correct/PatientForm.h"
 #include "browser/correct/Reports.h"
+#include "data/container/CurrentPatient.h"
 #include "data/container/DataContainer.h"
 #include "foundation/texts/Texts.h"
 #include "frame/services/ServiceAccessors.h"
@@ -77,10 +78,10 @@ void ShowAsCurrent(const TImageKeys& study)
     const auto container = FindService<IDataContainer2>();
     if (!container || !GetDataBase()->StudyExists(study))
         return;
-    const auto node = container->GetOrAddStudy(
-        TDicomIdfrs::CreateForStudy(study.GetPatientID(), study.GetPatientName(), study.studyInstanceUID));
-    container->SetCurrentPatientKey(node->GetKeys().patient);
-    container->SetCurrentStudyKey(node->GetKey());
+    const TDicomIdfrs chosen =
+        TDicomIdfrs::CreateForStudy(study.GetPatientID(), study.GetPatientName(), study.studyInstanceUID);
+    const auto node = container->GetOrAddStudy(chosen);
+    TurnToStudy(*container, chosen);
     container->GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, node->GetPatient());
     RemoveEmptyPatients(*container);
 }

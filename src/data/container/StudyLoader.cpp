@@ -1,5 +1,6 @@
 #include "data/container/StudyLoader.h"
 
+#include "data/container/CurrentPatient.h"
 #include "data/container/LoadActions.h"
 #include "data/container/PatientTree.h"
 #include "data/items/DicomDataFactory.h"
@@ -107,10 +108,9 @@ void SetCurrentStudy(IDataContainer2& container, const TDicomIdfrs& study)
     const NodeKeys current{
         .patient = container.GetCurrentPatientKey(), .study = container.GetCurrentStudyKey()};
     const auto isCurrent = [&](const TInstance& image) { return IsPartOf(image.GetKeys(), current); };
-    if (current.patient == study.GetPatientKey() && !container.SelectInstances(isCurrent).empty())
-        return;
-    container.SetCurrentPatientKey(study.GetPatientKey());
-    container.SetCurrentStudyKey(study.GetStudyKey());
+    const bool isCompared =
+        current.patient == study.GetPatientKey() && !container.SelectInstances(isCurrent).empty();
+    TurnToStudy(container, isCompared ? IdentifiersOf(current) : study);
 }
 
 TLoadAction::ItemEvent MakeFirstItemEvent(

@@ -1,6 +1,8 @@
 #include "viewer/index/PicIndex.h"
 
+#include "data/container/CurrentPatient.h"
 #include "data/container/PatientTree.h"
+#include "data/container/SeriesConnection.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/PluginServices.h"
 #include "foundation/texts/Texts.h"
@@ -73,6 +75,30 @@ void TPicIndex::SetPatient(int key)
     verticalScrollBar()->setValue(0);
     Arrange();
     Q_EMIT PatientChanged();
+}
+
+void TPicIndex::Follow(const std::shared_ptr<IViewItem>& active)
+{
+    const ISeriesArea* area = active ? active->GetOwner() : nullptr;
+    const auto connection = area ? area->GetConnection() : nullptr;
+    const auto series = connection ? connection->GetSeries() : nullptr;
+    const auto container = FindService<IDataContainer2>();
+    IViewerWindow* const window = WindowOf(this);
+    if (!series || !container || !window || area->GetSeriesGrid() != &window->GetSeriesGrid())
+        return;
+    const int key = series->GetKeys().patient;
+    const int current = container->GetCurrentPatientKey();
+    // Nobody is current after a study was closed, though its images are still there.
+    if (key != m_patientKey || current >= 0)
+        TurnToPatient(*container, key);
+    SetPatient(key);
+}
+
+// Also while the panel is hidden.
+void TPicIndex::ActiveViewPortChanged(IViewPort*, IViewPort* viewPort)
+{
+    Guarded([&] { Follow(viewPort ? viewPort->GetViewItem() : nullptr); });
+    viewport()->update();
 }
 
 SeriesLook TPicIndex::GetLook(const TSeries& series) const

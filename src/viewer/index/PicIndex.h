@@ -24,6 +24,9 @@ public:
 
     int GetPatientKey() const { return m_patientKey; } // -1: none
     void SetPatient(int key);
+    // The user works with this image. When the window shows it, its patient is the one here, and new images
+    // are his.
+    void Follow(const std::shared_ptr<IViewItem>& active);
 
     SeriesLook GetLook(const TSeries& series) const;
     void SetLook(const TSeries& series, SeriesLook look);
@@ -76,7 +79,7 @@ private:
     void PatientsCleared(TPatientsList&) override { m_arrange.Request(); }
 
     QString GetListenerName() const override { return QStringLiteral("PicIndex V5"); }
-    void ActiveViewPortChanged(IViewPort*, IViewPort*) override { viewport()->update(); }
+    void ActiveViewPortChanged(IViewPort*, IViewPort* viewPort) override;
     void ViewsChanged(ISeriesArea&) override { m_arrange.Request(); } // the window may be divided anew
     void ThumbnailChanged(const IDataItem&) override { viewport()->update(); }
     void ConfigurationChanged(TConfigBase&, const QString&) override { m_arrange.Request(); }

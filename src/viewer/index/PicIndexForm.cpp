@@ -1,5 +1,6 @@
 #include "viewer/index/PicIndexForm.h"
 
+#include "data/container/CurrentPatient.h"
 #include "data/container/DataContainer.h"
 #include "data/container/SeriesConnection.h"
 #include "data/container/StudyLoader.h"
@@ -169,15 +170,9 @@ QToolButton* TPicIndexForm::AddButton(
     return button;
 }
 
-// The patient whose images the user works with, when this window shows them.
 void TPicIndexForm::ShowView(const std::shared_ptr<IViewItem>& view)
 {
-    const ISeriesArea* area = view ? view->GetOwner() : nullptr;
-    const auto connection = area ? area->GetConnection() : nullptr;
-    const auto series = connection ? connection->GetSeries() : nullptr;
-    IViewerWindow* const window = WindowOf(this);
-    if (series && window && area->GetSeriesGrid() == &window->GetSeriesGrid())
-        m_index->SetPatient(series->GetKeys().patient);
+    m_index->Follow(view);
     UpdateButtons();
 }
 
@@ -249,6 +244,7 @@ void TPicIndexForm::ChoosePatient(int row)
     const int key = m_patients->itemData(row).toInt();
     if (row >= 0 && key != m_index->GetPatientKey() && MayGo(AcquiredImagesOfOthers(key), this)) {
         m_index->SetPatient(key);
+        TurnToPatient(GetDataContainer2(), key);
         IViewerWindow* const window = WindowOf(this);
         if (window && !GUIConfig().MixPatientMode) {
             LeaveFormerRequests(window->GetWindowTag());

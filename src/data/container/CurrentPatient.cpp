@@ -1,0 +1,69 @@
+#include "data/container/CurrentPatient.h"
+
+#include "data/container/PatientTree.h"
+
+#include <QHash>
+
+namespace {
+
+struct UserChoice
+{
+    QHash<int, int> studies; // the last one of each patient, by their keys
+    std::optional<TDicomIdfrs> lookedUp;
+};
+
+UserChoice& Choice()
+{
+    static UserChoice choice;
+    return choice;
+}
+
+void SetCurrent(IDataContainer2& container, int patientKey, int studyKey)
+{
+    container.SetCurrentPatientKey(patientKey);
+    container.SetCurrentStudyKey(studyKey);
+    Choice().lookedUp.reset();
+}
+
+bool HasImages(TStudy& study)
+{
+    bool hasImages = false;
+    study.ForEachInstance([&](const auto&) { hasImages = true; });
+    return hasImages;
+}
+
+}
+
+void TurnToStudy(IDataContainer2& container, const TDicomIdfrs& study)
+{
+    Choice().studies[study.GetPatientKey()] = study.GetStudyKey();
+    SetCurrent(container, study.GetPatientKey(), study.GetStudyKey());
+}
+
+void TurnToPatient(IDataContainer2& container, int patientKey)
+{
+    if (patientKey != container.GetCurrentPatientKey())
+        SetCurrent(container, patientKey, Choice().studies.value(patientKey, -1));
+}
+
+void LeaveStudy(IDataContainer2& container, int studyKey)
+{
+    Choice().studies.removeIf([&](const auto& last) { return last.value() == studyKey; });
+    if (container.GetCurrentStudyKey() != studyKey)
+        return;
+    const TDicomIdfrs study = IdentifiersOf({.patient = container.GetCurrentPatientKey(), .study = studyKey});
+    container.SetCurrentPatientKey(-1);
+    container.SetCurrentStudyKey(-1);
+    if (const auto node = container.FindStudy(study); node && !HasImages(*node))
+        container.RemoveStudy(study);
+}
+
+void SetLookedUp(const TDicomIdfrs& study)
+{
+    Choice().lookedUp = study;
+}
+
+std::optional<TDicomIdfrs> GetLookedUp()
+{
+    return Choice().lookedUp;
+}

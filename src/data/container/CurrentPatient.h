@@ -1,0 +1,23 @@
+// The current patient: whom the user works on. New images of a scanner or a camera are his, and the study
+// that they come to stays open while it has none.
+#pragma once
+
+#include "foundation/identity/DicomIdfrs.h"
+
+class IDataContainer2;
+
+// The data container tells who he is (GetCurrentPatientKey, GetCurrentStudyKey; -1 for nobody). Only these
+// functions change that, and only for what the user has done himself. Main thread.
+
+// He has picked, opened or entered the study.
+void TurnToStudy(IDataContainer2& container, const TDicomIdfrs& study);
+// He has turned to loaded images of another patient. New ones come to the study that was current when he left
+// that patient.
+void TurnToPatient(IDataContainer2& container, int patientKey);
+// He has closed the study, whatever its patient is called by now. What still comes may be somebody else's.
+void LeaveStudy(IDataContainer2& container, int studyKey);
+
+// The study that a list has selected since, without being asked to. The user may mean it: whoever assigns
+// something to the current patient asks him first.
+void SetLookedUp(const TDicomIdfrs& study);
+std::optional<TDicomIdfrs> GetLookedUp();

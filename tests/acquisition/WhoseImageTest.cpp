@@ -1,0 +1,314 @@
+// Whose image it is when the patient changes between a scan and its result.
+#include "acquisition/panel/StudyChooser.h"
+#include "acquisition/panel/StudyCloser.h"
+#include "acquisition/run/Scanner.h"
+#include "browser/correct/PatientCommands.h"
+#include "browser/list/DataSelector.h"
+#include "browser/query/QueryDlgForm.h"
+#include "browser/query/WindowWish.h"
+#include "data/container/CurrentPatient.h"
+#include "data/container/DataContainer.h"
+#include "database/correct/Corrections.h"
+#include "foundation/files/FileUtilities.h"
+#include "foundation/identity/IDService.h"
+#include "foundation/services/Messages.h"
+#include "foundation/texts/Texts.h"
+#include "frame/config/exchange/ScanConfig.h"
+#include "frame/services/ServiceAccessors.h"
+#include "interfaces/PatientLists.h"
+#include "interfaces/ViewItem.h"
+#include "support/TestFiles.h"
+#include "support/WaitFor.h"
+#include "viewer/studies/CloseStudies.h"
+#include "viewer/studies/UnsavedDataDialog.h"
+#include "workstation/MainForm.h"
+#include "workstation/StartUp.h"
+
+#include <QAction>
+#include <QApplication>
+#include <QDir>
+#include <QDockWidget>
+#include <QPushButton>
+#include <QTemporaryDir>
+#include <QTest>
+#include <QTimer>
+#include <QTreeView>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr int kTwain = 12; // its program stays open for several patients
+
+class WhoseImage : public testing::Test
+{
+protected:
+    WhoseImage()
+    {
+        qputenv("XDG_RUNTIME_DIR", m_folder.path().toUtf8());
+        m_steps.Start();
+        QFile program(m_folder.filePath("scan.sh"));
+        EXPECT_TRUE(program.open(QFile::WriteOnly) && program.write("exec sleep 60") > 0);
+        QDir(m_folder.path()).mkpath("images");
+        ScanConfig().HeaderModifierField = 0; // nobody is asked
+        ScanConfig().ScannerType = kTwain;
+        ScanConfig().SettingsOf(kTwain).ScanExePath = program.fileName();
+        ScanConfig().SettingsOf(kTwain).ImagePath = m_folder.filePath("images");
+        Window().FindAction("{C0B42580-66CA-4C44-B956-8B6E88BD9407}")->trigger();
+        m_panel = Window().FindPanel("{FB87B30E-AAA3-4885-A3DC-064EFE5BDB22}");
+        m_studies = m_panel->findChild<TStudyChooser*>();
+    }
+    ~WhoseImage() override { m_steps.Stop(); }
+
+    static IViewerWindow& Window() { return *GetViewerWindows()->GetWindow(0); }
+    static TScanner& Scanner() { return *FindService<TScanner>(); }
+
+    // One step of a case, such as "new Jane".
+    void Do(const QString& step)
+    {
+        SCOPED_TRACE(step.toStdString());
+        const QString action = step.section(u' ', 0, -2);
+        const QString object = step.section(u' ', -1);
+        static const std::map<QString, void (WhoseImage::*)(const QString&)> kActions = {
+            {"new", &WhoseImage::Enter},
+            {"look up", &WhoseImage::LookUp},
+            {"pick", &WhoseImage::Pick},
+            {"open", &WhoseImage::Open},
+            {"correct", &WhoseImage::Correct},
+            {"close", &WhoseImage::Close},
+            {"press", &WhoseImage::Press},
+            {"image", &WhoseImage::TakeImage},
+        };
+        (this->*kActions.at(action))(object);
+    }
+
+    // Those that aren't stored.
+    static QString Owners()
+    {
+        QStringList owners;
+        for (const auto& image : GetDataContainer2().GetUnsavedInstances())
+            owners << image->GetDataItem()->GetPatientName();
+        owners.sort();
+        return owners.join(' ');
+    }
+
+    void Clear()
+    {
+        Scanner().Cancel();
+        for (const auto& patient : GetDataContainer2().GetPatientsList().GetReadAccess())
+            GetDataContainer2().RemovePatient(patient->GetIdentifiers());
+        LeaveStudy(GetDataContainer2(), GetDataContainer2().GetCurrentStudyKey());
+        for (const QFileInfo& file : QDir(m_folder.filePath("images")).entryInfoList(QDir::Files))
+            QFile::remove(file.filePath());
+        for (const auto& [name, records] : std::exchange(m_patients, {}))
+            GetDataBase()->DeletePatient({.patient = records.first.GetIdentity()}, true);
+        ASSERT_TRUE(WaitFor([this] { return !m_studies->HasStudy(); }));
+    }
+
+private:
+    TDBPatient& Store(const QString& name)
+    {
+        const auto [entry, isNew] = m_patients.try_emplace(name);
+        auto& [patient, study] = entry->second;
+        if (isNew) {
+            patient.patientName = name;
+            patient.patientID = "ID of " + name;
+            study.studyInstanceUID = QString("1.2.%1").arg(++m_lastStudy);
+            study.studyDate = QDate(2027, 1, 10);
+            TCorrection().AddStudy(patient, study);
+        }
+        return patient;
+    }
+    TImageKeys StudyOf(const QString& name)
+    {
+        const PatientIdentity patient = Store(name).GetIdentity();
+        return {.patient = patient, .studyInstanceUID = m_patients[name].second.studyInstanceUID};
+    }
+    void Enter(const QString& name) { ShowAsCurrent(StudyOf(name)); }
+
+    // In the patient list, which is closed then. The search selects him, for longer than a selection has to
+    // rest when it is the user's.
+    void LookUp(const QString& name)
+    {
+        Search(name);
+        QTest::qWait(300);
+        m_list->window()->close();
+        Window().BringToFront();
+    }
+    void Pick(const QString& name)
+    {
+        Search(name);
+        QTest::mouseClick(m_list->findChild<QTreeView*>()->viewport(), Qt::LeftButton, {}, QPoint(40, 5));
+        m_list->window()->close();
+        EXPECT_TRUE(WaitFor([&] {
+            return GetDataContainer2().GetCurrentPatientKey()
+                == GetIDService().GetPatientKey(*StudyOf(name).patient);
+        }));
+    }
+    void Search(const QString& name)
+    {
+        Store(name);
+        RequireService<IPatientLists>("IPatientLists")->ShowAndSearch(Window());
+        for (QWidget* const window : QApplication::topLevelWidgets())
+            if (auto* const form = qobject_cast<TQueryDlgForm*>(window))
+                for (auto* const list : form->findChildren<TDataSelector*>())
+                    if (list->isVisible())
+                        m_list = list;
+        const auto isFound = [this] {
+            return !m_list->GetRows().IsSearching() && m_list->GetSelected().size() == 1;
+        };
+        ASSERT_TRUE(WaitFor(isFound));
+        m_list->Query({{tag::PatientName, VR::PN, name}});
+        ASSERT_TRUE(WaitFor(isFound));
+    }
+
+    // With an image, which is shown then.
+    void Open(const QString& name)
+    {
+        const TImageKeys keys = StudyOf(name);
+        TDicomObject image;
+        image.LoadFromFile(PydicomFile("MR_small.dcm"), {.loadPixelData = true});
+        image.Data().SetString(tag::PatientName, keys.patient->name);
+        image.Data().SetString(tag::PatientID, keys.patient->id);
+        image.Data().SetString(tag::StudyInstanceUID, keys.studyInstanceUID);
+        image.Data().SetString(tag::SeriesInstanceUID, keys.studyInstanceUID + ".1");
+        image.Data().SetString(tag::SOPInstanceUID, keys.studyInstanceUID + ".1.1");
+        const QString file = m_folder.filePath("stored.dcm");
+        image.SaveToFile(file);
+        GetDataBase()->OpenStore(GetApplication()->GetDatabaseFile())->Store(file);
+
+        TStudyTree tree;
+        const auto retrieval = GetDataBase()->CreateRetrieval();
+        retrieval->SetOnRecord([&](const TImageRecord& record, const auto& path) { tree.Add(record, path); });
+        TDataset uid;
+        uid.SetString(tag::StudyInstanceUID, keys.studyInstanceUID);
+        retrieval->Execute(uid);
+        TWindowWish wish(Window(), nullptr, false);
+        wish.Gather(tree);
+        EXPECT_TRUE(wish.End());
+        EXPECT_TRUE(WaitFor([&] {
+            const auto view = GetGUIManager()->GetActiveViewItem();
+            return view && view->GetDataItem()->GetPatientName() == name;
+        }));
+    }
+
+    // In the database alone, as another workstation does it, too.
+    void Correct(const QString& name)
+    {
+        TDBPatient& patient = Store(name);
+        const TDBPatient before = patient;
+        patient.patientName += "^New";
+        TCorrection({.files = StoredFiles::Leave}).ChangePatient(before, patient);
+        m_studies->Refresh();
+    }
+
+    void Close(const QString& what)
+    {
+        if (what == "images") {
+            QTimer stores; // what isn't stored yet
+            stores.callOnTimeout([&stores] {
+                if (auto* dialog = qobject_cast<TUnsavedDataDialog*>(QApplication::activeModalWidget())) {
+                    stores.stop();
+                    dialog->accept();
+                }
+            });
+            stores.start(0);
+            return CloseAllPatients(nullptr);
+        }
+        const auto order = Ordered();
+        ASSERT_TRUE(order);
+        FindService<TStudyCloser>()->Close(*order);
+        ASSERT_TRUE(WaitFor([] { return !FindService<TStudyCloser>()->IsBusy(); }));
+    }
+
+    // What the panel would scan for, once it has found it.
+    std::optional<ScanOrder> Ordered() const
+    {
+        std::optional<ScanOrder> order;
+        WaitFor([&] {
+            order = m_studies->MakeOrder();
+            return order || m_studies->MayHaveStudy()
+                || GetDataContainer2().GetPatientsList().GetCount() == 0;
+        });
+        return order;
+    }
+    void Press(const QString&)
+    {
+        Ordered();
+        QPushButton* scan = nullptr;
+        ASSERT_TRUE(WaitFor([&] {
+            for (QPushButton* const button : m_panel->findChildren<QPushButton*>())
+                if (button->text() == Text(text::Scan) && button->isEnabled())
+                    scan = button;
+            return scan;
+        }));
+        scan->click();
+        ASSERT_TRUE(WaitFor([] { return !Scanner().IsWaiting(); }));
+    }
+
+    // The maker's program leaves one, and says so.
+    void TakeImage(const QString& name)
+    {
+        Ordered();
+        const QString file = m_folder.filePath("images/" + name);
+        WriteTextFile(file + ".ini", {"Width=30", "Height=20"});
+        QFile image(file + ".dat");
+        ASSERT_TRUE(image.open(QFile::WriteOnly) && image.write(QByteArray(30 * 20 * 2, 'x')) > 0);
+        image.close();
+        SetFileDateTime(image.fileName(), QDateTime::currentDateTime().addSecs(-5));
+        EXPECT_TRUE(Scanner().TakeMessage("WM_VARIAN", 0, 0));
+        ASSERT_TRUE(WaitFor([] { return !Scanner().IsWaiting(); }));
+    }
+
+    QTemporaryDir m_folder;
+    std::map<QString, std::pair<TDBPatient, TDBStudy>> m_patients;
+    int m_lastStudy = 0;
+    QDockWidget* m_panel = nullptr;
+    TStudyChooser* m_studies = nullptr;
+    TDataSelector* m_list = nullptr;
+    TMainForm m_mainForm;
+    StepList m_steps{WorkstationSteps(m_mainForm)};
+};
+
+TEST_F(WhoseImage, IsClearWhateverHappensMeanwhile)
+{
+    const struct
+    {
+        const char* name;
+        const char* steps;
+        Answer answer;      // to all questions
+        const char* owners; // of the images
+        int questions;      // and messages
+    } kCases[] = {
+        {"looked up in the list", "new Jane, look up John, press Scan, image 1", Answer::Ok, "Jane", 1},
+        {"nobody else is open", "look up John, press Scan, image 1", Answer::Ok, "John", 1},
+        {"picked in the list", "new Jane, pick John, press Scan, image 1", Answer::Cancel, "John", 0},
+        {"opened while the scanner works", "new Jane, press Scan, open John, image 1", Answer::Ok, "Jane", 1},
+        {"images closed while the scanner works", "new Jane, press Scan, image 1, close images, image 2",
+            Answer::Ok, "Jane", 0},
+        {"corrected while the scanner works",
+            "new Jane, press Scan, image 1, correct Jane, image 2, close study", Answer::Cancel, "", 0},
+        {"the next patient, with the program still open",
+            "new Jane, press Scan, image 1, new John, press Scan, image 2", Answer::Cancel, "Jane John", 0},
+        {"the workstation was killed, and its program goes on", "open John, image 1", Answer::No, "", 1},
+        {"images for a closed study", "new Jane, press Scan, image 1, close study, close images, image 2",
+            Answer::Yes, "", 1},
+        {"images for a closed study, while the next patient is open",
+            "new Jane, press Scan, image 1, close study, open John, image 2, image 3", Answer::Yes,
+            "John John", 1},
+    };
+    const QString only = qEnvironmentVariable("ONLY");
+    for (const auto& c : kCases) {
+        if (!only.isEmpty() && !QString(c.name).contains(only))
+            continue;
+        SCOPED_TRACE(c.name);
+        const TMessageAnswers user({c.answer});
+        for (const QString& step : QString(c.steps).split(", "))
+            Do(step);
+        EXPECT_EQ(Owners().toStdString(), c.owners);
+        EXPECT_EQ(user.Texts().size(), c.questions) << user.Texts().join('\n').toStdString();
+        Clear();
+    }
+}
+
+}
