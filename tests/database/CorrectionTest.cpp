@@ -498,6 +498,26 @@ TEST_F(Correcting, ImagesMayComeAndGoMeanwhile)
     EXPECT_EQ(Kept().size(), 2);
 }
 
+TEST_F(Correcting, AStudyIsCorrectedHoweverLongItArrives)
+{
+    constexpr int kComing = 30;
+    int number = 0;
+    const auto store = [&] { Store({.instance = "1." + QString::number(++number)}); };
+    store();
+    const TDBPatient before = PatientNamed("Doe^Jane");
+    TDBPatient now = before;
+    now.patientName = "Doe^John";
+    TCorrection correction;
+    correction.onProgress = [&](int) {
+        if (number < kComing)
+            store();
+    };
+    correction.ChangePatient(before, now);
+    EXPECT_LT(number, kComing) << "it had to end first";
+    for (const auto& [path, content] : Pictures())
+        EXPECT_EQ(ValueIn(path, tag::PatientName), "Doe^John");
+}
+
 namespace {
 
 // One of several workstations that share a database and its images.

@@ -222,7 +222,8 @@ void TCorrection::Run(const Task& task) const
     };
 
     // Images may come and go while others are corrected: then new ones are corrected too, and it is tried
-    // again.
+    // again. The last few are corrected while no more can come, or there would be no end before the study's.
+    constexpr std::size_t kFewImages = 20;
     StoredImages images = findFiles(GetConnection(database.file));
     for (bool isDone = false; !isDone;) {
         qsizetype count = 0;
@@ -239,10 +240,15 @@ void TCorrection::Run(const Task& task) const
             if (isDone)
                 return;
             images = findFiles(connection);
-            isDone =
-                std::ranges::all_of(images, [&](const auto& image) { return exchange.Has(image.first); });
+            StoredImages late = images;
+            std::erase_if(late, [&](const auto& image) { return exchange.Has(image.first); });
+            isDone = late.size() <= kFewImages;
             if (!isDone)
                 return;
+            for (const auto& [path, id] : late)
+                correct(path);
+            if (!late.empty())
+                exchange.Flush();
             BeginToSave();
             exchange.KeepOnly([&](const QString& file) { return images.contains(file); });
             if (!task.changes.empty())

@@ -254,15 +254,17 @@ void TDBStore::StoreFrom(const QString& fileName, FileOwner owner)
     if (m_wasKnown)
         SkipKnown(fileName);
 
-    const std::optional<TDBPatient> patient = TryToStore(fileName, owner);
-    if (!patient)
-        return;
-    // It comes late, or again, from where the correction isn't known.
-    const QString corrected =
-        GetTempFileNameIn(GetApplication()->GetTempDir(), QStringLiteral("Corrected*.~dcm"));
-    const auto removed = qScopeGuard([&] { QFile::remove(corrected); });
-    WritePatient(*patient, fileName, corrected);
-    if (TryToStore(corrected, FileOwner::Program))
+    // It may come late, or again, from where a correction isn't known. Another one may follow meanwhile.
+    constexpr int kMostCorrections = 10;
+    std::optional<TDBPatient> patient = TryToStore(fileName, owner);
+    for (int i = 0; patient && i < kMostCorrections; ++i) {
+        const QString corrected =
+            GetTempFileNameIn(GetApplication()->GetTempDir(), QStringLiteral("Corrected*.~dcm"));
+        const auto removed = qScopeGuard([&] { QFile::remove(corrected); });
+        WritePatient(*patient, fileName, corrected);
+        patient = TryToStore(corrected, FileOwner::Program);
+    }
+    if (patient)
         throw EDBStoreUnavailable(QStringLiteral("The patient is being corrected just now."));
 }
 
