@@ -3,6 +3,7 @@
 #include "foundation/dicom/DicomObject.h"
 #include "platform/Exception.h"
 #include "support/TestFiles.h"
+#include "support/TestHeader.h"
 
 #include <gtest/gtest.h>
 
@@ -185,7 +186,7 @@ TEST(Anonymizer, ImagesStayValid)
         const QString source = PydicomFile(QLatin1String(name) + ".dcm");
         TDicomObject image;
         image.LoadFromFile(source);
-        Anonymize(image.Data(), "key");
+        Anonymize(image.Data(), "key", true);
         image.SaveToFile(target);
         EXPECT_EQ(RunPython(kFindNewErrors, {source, target}).toStdString(), "") << name;
     }
@@ -214,6 +215,26 @@ TEST(Anonymizer, RefusesWhatMayNameThePatientUnseen)
         TDataset data;
         data.SetString(tag::PatientName, "Doe");
         data.Put(TElement::CreateFromData(tag, text));
-        EXPECT_THROW(Anonymize(data, "key"), EAbort) << text;
+        EXPECT_THROW(Anonymize(data, "key", true), EAbort) << text;
     }
+
+    // Some kinds often have letters in their pictures: somebody has to look.
+    const struct
+    {
+        const char* sopClass;
+        const char* burnedIn;
+        bool isRefused;
+    } kinds[] = {{"1.2.840.10008.5.1.4.1.1.6.1", "", true}, {"1.2.840.10008.5.1.4.1.1.6.1", "NO", false},
+        {"1.2.840.10008.5.1.4.1.1.7", "", true}, {"1.2.840.10008.5.1.4.1.1.77.1.4", "", true},
+        {"1.2.840.10008.5.1.4.1.1.2", "", false}};
+    for (const auto& kind : kinds)
+        for (const bool isChecked : {false, true}) {
+            const auto data = MakeHeader({{tag::SOPClassUID, kind.sopClass}, {tag::PatientName, "Doe"}});
+            if (*kind.burnedIn)
+                data->SetString(tag::BurnedInAnnotation, kind.burnedIn);
+            if (kind.isRefused && !isChecked)
+                EXPECT_THROW(Anonymize(*data, "key", isChecked), EAbort) << kind.sopClass;
+            else
+                EXPECT_NO_THROW(Anonymize(*data, "key", isChecked)) << kind.sopClass;
+        }
 }

@@ -1,5 +1,6 @@
 #include "database/correct/Corrections.h"
 #include "database/store/SendJobs.h"
+#include "foundation/texts/NewTexts.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "routing/QueueFixture.h"
 #include "routing/queue/ImageSender.h"
@@ -546,6 +547,35 @@ TEST_F(SendQueue, AnonymousImagesOfOneSendingStayTogether)
     EXPECT_EQ(Received().size(), 2);
     EXPECT_EQ(patients.size(), 1u);
     EXPECT_EQ(studies.size(), 1u);
+}
+
+// Every CT has its report of the dose.
+TEST_F(SendQueue, AnAnonymousStudyIsFinishedWithoutItsReports)
+{
+    const QString source = m_folder.filePath("report.dcm");
+    const auto storeReport = [&](const char* instance) {
+        Write({.instance = instance}, source);
+        TDicomObject report;
+        report.LoadFromFile(source);
+        report.Data().MakeSequence(tag::ContentSequence).Add().SetString(tag::TextValue, "Doe");
+        report.SaveToFile(source);
+        m_store.OpenStore(m_file)->Store(source);
+    };
+    storeReport("1.1");
+    TSendJobRequest request = JobFor({.studyInstanceUID = "1.2.3"});
+    request.protocol = JobProtocol{.anonymize = true}.Pack();
+    AddSendJobRow(request, GetConnection());
+    EXPECT_EQ(Try().status, JobStatus::Failed) << "there is nothing else";
+
+    TSqlQuery(GetConnection(), "DELETE FROM dicsendjob").Exec();
+    Store({.instance = "1.2"});
+    storeReport("1.3");
+    AddSendJobRow(request, GetConnection());
+    const TSendJob job = Try();
+    EXPECT_EQ(job.status, JobStatus::Finished);
+    EXPECT_EQ(job.message, QStringLiteral("#%1").arg(text::LeftOutAsDocuments))
+        << "which names what stayed here";
+    EXPECT_EQ(Received().size(), 1);
 }
 
 TEST_F(SendQueue, SendsOnlyFilesThatWereMadeForIt)

@@ -1,5 +1,7 @@
 #include "browser/queue/SendConfirmDialog.h"
 
+#include "foundation/services/Messages.h"
+#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/ServersConfig.h"
 #include "routing/anonymous/Anonymizer.h"
@@ -52,6 +54,18 @@ QStringList CompressionTexts()
     return texts;
 }
 
+}
+
+bool ConfirmLetters(JobProtocol& protocol, const QStringList& sopClasses)
+{
+    const bool mayHaveLetters = std::ranges::any_of(ClassesWithLetters(), [&](const char* start) {
+        return std::ranges::any_of(
+            sopClasses, [&](const QString& uid) { return uid.startsWith(QLatin1String(start)); });
+    });
+    if (!protocol.anonymize || !mayHaveLetters)
+        return true;
+    protocol.areLettersChecked = AskYesNo(Text(text::PicturesMayNamePatient));
+    return protocol.areLettersChecked;
 }
 
 TSendConfirmDialog::TSendConfirmDialog(SendQuestion question, bool hasQueue, QWidget* parent)

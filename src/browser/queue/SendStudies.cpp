@@ -67,6 +67,21 @@ void SendAtOnce(const TImageKeys& images, const Choice& choice, const ImageDatab
     jobListForm->AddJob(std::move(list), choice.protocol, choice.anonymizerKey);
 }
 
+QStringList FindClasses(const std::vector<TImageKeys>& selection, const IConnection& connection)
+{
+    QStringList classes;
+    for (const TImageKeys& images : selection) {
+        const TSqlFilter filter = SelectByKeys(images, LevelOf(images));
+        TSqlQuery query(connection,
+            QStringLiteral("SELECT DISTINCT inst.tag00080016 ") + JoinedTables(ImageLevel::Image)
+                + filter.Where());
+        filter.BindTo(query).Exec();
+        while (query.Next())
+            classes << query.GetText(0);
+    }
+    return classes;
+}
+
 }
 
 // The user may change to another database while the dialog is open.
@@ -81,8 +96,9 @@ void SendStudies(const std::vector<TImageKeys>& selection, QWidget* parent)
     TSendConfirmDialog dialog(SendQuestion::Studies, hasQueue, parent);
     if (!dialog.Execute())
         return;
-    const Choice choice{
-        dialog.GetStation(), dialog.GetPriority(), dialog.GetProtocol(), dialog.GetAnonymizerKey()};
+    Choice choice{dialog.GetStation(), dialog.GetPriority(), dialog.GetProtocol(), dialog.GetAnonymizerKey()};
+    if (choice.protocol.anonymize && !ConfirmLetters(choice.protocol, FindClasses(selection, connection)))
+        return;
     QStringList problems;
     for (const TImageKeys& images : selection) {
         try {

@@ -27,8 +27,16 @@ bool Send(const Views& views, const TSendConfirmDialog& choice, QWidget* parent)
 {
     if (views.empty())
         return true;
+    JobProtocol protocol = choice.GetProtocol();
+    QStringList classes;
+    for (const auto& view : views)
+        if (const TDataset* data = DatasetOf(view->GetDataItem().get());
+            data && data->GetString(tag::BurnedInAnnotation) != u"NO")
+            classes << data->GetString(tag::SOPClassUID);
+    if (!ConfirmLetters(protocol, classes))
+        return false;
     TSendViewsDialog sending(views,
-        {choice.GetStation(), choice.GetPriority(), choice.GetProtocol(), choice.GetAnonymizerKey(),
+        {choice.GetStation(), choice.GetPriority(), protocol, choice.GetAnonymizerKey(),
             choice.GetExportOptions()},
         parent);
     if (sending.exec() != QDialog::Accepted)

@@ -1,7 +1,8 @@
 #include "routing/anonymous/Anonymizer.h"
 
 #include "foundation/dicom/DicomUID.h"
-#include "platform/Exception.h"
+#include "foundation/texts/NewTexts.h"
+#include "foundation/texts/Texts.h"
 #include "routing/anonymous/PixelSecrets.h"
 #include "routing/anonymous/ProfileTable.h"
 
@@ -204,19 +205,33 @@ bool IsAnonymous(const TDataset& data)
         && pattern.match(name).hasMatch() && data.GetString(tag::PatientID) == name;
 }
 
-void Check(const TDataset& data)
+void Check(const TDataset& data, bool areLettersChecked)
 {
     if (data.Find(tag::EncapsulatedDocument) || data.Find(tag::ContentSequence))
-        throw EAbort(QStringLiteral("A document can't be made anonymous."));
-    if (data.GetString(tag::BurnedInAnnotation).compare(QLatin1String("YES"), Qt::CaseInsensitive) == 0)
+        throw ENeverAnonymous(QStringLiteral("A document can't be made anonymous."));
+    const QString hasLetters = data.GetString(tag::BurnedInAnnotation).toUpper();
+    if (hasLetters == u"YES")
         throw EAbort(QStringLiteral("The image can't be made anonymous: it has letters in its pixels."));
+    const QString sopClass = data.GetString(tag::SOPClassUID);
+    const bool mayHaveLetters = std::ranges::any_of(
+        ClassesWithLetters(), [&](const char* start) { return sopClass.startsWith(QLatin1String(start)); });
+    if (mayHaveLetters && hasLetters != u"NO" && !areLettersChecked)
+        throw EAbort(Text(text::LettersInPictures));
 }
 
 }
 
-void Anonymize(TDataset& data, const QString& key)
+std::span<const char* const> ClassesWithLetters()
 {
-    Check(data);
+    static constexpr const char* kStarts[] = {"1.2.840.10008.5.1.4.1.1.3",   // ultrasound
+        "1.2.840.10008.5.1.4.1.1.6", "1.2.840.10008.5.1.4.1.1.7",            // screenshots and the like
+        "1.2.840.10008.5.1.4.1.1.77.1.1", "1.2.840.10008.5.1.4.1.1.77.1.4"}; // endoscopy, photos
+    return kStarts;
+}
+
+void Anonymize(TDataset& data, const QString& key, bool areLettersChecked)
+{
+    Check(data, areLettersChecked);
     RemovePixelSecrets(data);
     QString name = data.GetString(tag::PatientName);
     if (IsAnonymous(data)) {

@@ -2,13 +2,24 @@
 #pragma once
 
 #include "foundation/dicom/Dataset.h"
+#include "platform/Exception.h"
 
 // By the basic profile of DICOM PS3.15, Annex E. The same key replaces UIDs and the patient's ID always
 // alike, so that images keep together; without it nobody finds the original again. An object that is
 // anonymous already keeps its ID and UIDs, or workstations that forward it to each other would never come to
-// rest. Raises EAbort for an object that may name the patient where this can't be seen: a document, or
-// letters within the pixels.
-void Anonymize(TDataset& data, const QString& key);
+// rest. Raises ENeverAnonymous for a document, and EAbort for an image that may have letters within its
+// pixels, unless somebody has looked at those that usually do.
+void Anonymize(TDataset& data, const QString& key, bool areLettersChecked = false);
+
+// By its kind: another image of the study may be anonymous.
+class ENeverAnonymous : public EAbort
+{
+    using EAbort::EAbort;
+};
+
+// SOP classes of images that often have the patient's name in the picture: ultrasound, photos, screenshots.
+// Each begins with one of these.
+std::span<const char* const> ClassesWithLetters();
 
 QString NewAnonymizerKey();
 // After a correction of the patient. Images that had the same key get the same new one.

@@ -1,4 +1,5 @@
 #include "routing/mail/MailSender.h"
+#include "routing/anonymous/Anonymizer.h"
 
 #include "data/codecs/FrameCodec.h"
 #include "foundation/dicom/DicomObject.h"
@@ -92,6 +93,8 @@ void TMailSender::Send(std::span<const JobImage> images, const std::stop_token& 
             Add(image, stop);
         } catch (const EInOutError& error) { // the disk is full: there may be room at the next try
             NoteError(error.Message());
+        } catch (const ENeverAnonymous&) {
+            LeaveOut(image);
         } catch (const Exception& error) {
             NoteProblem(image, error.Message());
         }

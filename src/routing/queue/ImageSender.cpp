@@ -2,6 +2,7 @@
 
 #include "foundation/dicom/TransferSyntax.h"
 #include "network/services/StoreImages.h"
+#include "routing/anonymous/Anonymizer.h"
 
 #include <QFileInfo>
 
@@ -84,6 +85,8 @@ std::vector<JobImage> TImageSender::SendPart(
             }
             if (list.GetCount() > int(listed.size()))
                 listed.push_back(&image);
+        } catch (const ENeverAnonymous&) {
+            LeaveOut(image);
         } catch (const Exception& error) {
             m_hasFailed = true;
             NoteProblem(image, error.Message());

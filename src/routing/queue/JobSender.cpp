@@ -2,6 +2,7 @@
 
 #include "database/correct/HeaderCorrection.h"
 #include "foundation/services/Log.h"
+#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
 #include "routing/Pause.h"
@@ -96,8 +97,11 @@ TJobSender::Result TJobSender::Send(const std::stop_token& stop)
         const JobImages found = FindJobImages(m_job);
         if (found.total == 0 && !lastTried)
             throw EAbort(Text(text::ImagesGone));
-        if (found.ids.empty())
+        if (found.ids.empty()) {
+            if (m_leftOut > 0 && m_leftOut == found.total)
+                throw EAbort(Text(text::NothingToSendAnonymously));
             return Result::Sent;
+        }
         if (found.ids.back() == lastTried)
             return Result::Failed;
         lastTried = found.ids.back();
@@ -128,6 +132,7 @@ TJobSender::Result TJobSender::SendImages(const JobImages& found, const std::sto
     };
     sender->Send(found.images, end.get_token());
     NoteProgress(); // the row has it when the try ends
+    m_leftOut += sender->CountLeftOut();
     if (m_sent.size() == m_ids.size())
         return Result::Sent;
 
@@ -169,7 +174,7 @@ bool TJobSender::SaveProgress()
 std::function<bool()> TJobSender::Conclude(Result result, bool isStopped)
 {
     if (result == Result::Sent) {
-        m_job.message.clear();
+        m_job.message = m_leftOut > 0 ? Text(text::LeftOutAsDocuments).arg(m_leftOut) : QString();
         return [this] { return FinishJob(m_job); };
     }
     if (isStopped)

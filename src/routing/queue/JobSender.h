@@ -36,6 +36,7 @@ private:
     std::set<int> m_sent;   // of them
     int m_total = 0;        // images of the job
     int m_sentBefore = 0;
+    int m_leftOut = 0; // documents of an anonymous study
     QString m_error;
     bool m_isNodeLost = false;
     std::chrono::steady_clock::time_point m_saved;

@@ -50,7 +50,8 @@ bool TryConvert(const QString& source, const QString& target, const OutgoingForm
 OutgoingForm FormOf(const JobProtocol& protocol, const QString& anonymizerKey)
 {
     const CompressionChoice& compression = CompressionOf(protocol.compression);
-    return {QLatin1String(compression.transferSyntax), compression.quality, anonymizerKey};
+    return {QLatin1String(compression.transferSyntax), compression.quality, anonymizerKey,
+        protocol.areLettersChecked};
 }
 
 TOutgoingCopy::TOutgoingCopy(const QString& source, const OutgoingForm& form)
@@ -71,7 +72,7 @@ TOutgoingCopy::TOutgoingCopy(const QString& source, const OutgoingForm& form)
         TDicomObject copy;
         copy.LoadFromFile(isRecoded ? m_path : source);
         if (!form.anonymizerKey.isEmpty())
-            Anonymize(copy.Data(), form.anonymizerKey);
+            Anonymize(copy.Data(), form.anonymizerKey, form.areLettersChecked);
         const bool isRewritten = !IsCompressed(wanted) && !(hasPixels && HasOwnPixelForm(stored));
         copy.SaveToFileAs(m_path, isRewritten ? wanted : copy.GetTransferSyntax());
     } catch (...) {

@@ -10,6 +10,7 @@ struct OutgoingForm
     QString transferSyntax = {}; // empty: as stored
     int quality = 100;           // of a lossy one
     QString anonymizerKey = {};  // empty: as it is
+    bool areLettersChecked = false;
 
     bool IsAsStored() const { return transferSyntax.isEmpty() && anonymizerKey.isEmpty(); }
 };

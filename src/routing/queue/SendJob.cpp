@@ -18,6 +18,7 @@ constexpr int kCompressionShift = 1;
 constexpr int kCompressionMask = 7;
 constexpr int kAnonymize = 1 << 5;
 constexpr int kAnonymizeOlder = 1 << 4; // in rows of older programs
+constexpr int kLettersChecked = 1 << 6;
 
 }
 
@@ -44,13 +45,13 @@ void ReadText(const QString& text, JobPriority& priority)
 int JobProtocol::Pack() const
 {
     return (isEmail ? kEmail : 0) | (compression & kCompressionMask) << kCompressionShift
-        | (anonymize ? kAnonymize : 0);
+        | (anonymize ? kAnonymize : 0) | (areLettersChecked ? kLettersChecked : 0);
 }
 
 JobProtocol JobProtocol::Unpack(int number)
 {
     return {(number & kEmail) != 0, number >> kCompressionShift & kCompressionMask,
-        (number & (kAnonymize | kAnonymizeOlder)) != 0};
+        (number & (kAnonymize | kAnonymizeOlder)) != 0, (number & kLettersChecked) != 0};
 }
 
 QString JobProtocol::Marks() const

@@ -31,6 +31,7 @@ struct JobProtocol
     bool isEmail = false;
     int compression = 0; // see Compression.h
     bool anonymize = false;
+    bool areLettersChecked = false; // the user sends pictures that may have letters in them
 
     int Pack() const;
     static JobProtocol Unpack(int number);

@@ -21,6 +21,8 @@ public:
     const QString& GetError() const { return m_error; } // the first one
     // How many images can't be read or prepared: another try won't help them.
     int CountHopeless() const { return m_hopeless; }
+    // How many documents stay here, since they can't be anonymous. They count as sent.
+    int CountLeftOut() const { return m_leftOut; }
     bool IsNodeLost() const { return m_isNodeLost; }
 
 protected:
@@ -32,8 +34,10 @@ protected:
     // it.
     void NoteProblem(const JobImage& image, const QString& text);
     void NoteError(const QString& text);
+    void LeaveOut(const JobImage& image);
 
     QString m_error;
     int m_hopeless = 0;
+    int m_leftOut = 0;
     bool m_isNodeLost = false;
 };
