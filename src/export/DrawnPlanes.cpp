@@ -20,6 +20,7 @@ constexpr DicomTag kType = 0x0040;
 constexpr DicomTag kOrigin = 0x0050;
 constexpr DicomTag kBitsAllocated = 0x0100;
 constexpr DicomTag kBitPosition = 0x0102;
+constexpr DicomTag kLabel = 0x1500;
 constexpr DicomTag kOverlayData = 0x3000;
 
 // Answers for each pixel of a plane in turn whether it is set.
@@ -103,7 +104,13 @@ QImage DrawGraphics(IViewItem& view, const std::vector<Graphic>& graphics, Orien
     return drawing;
 }
 
-bool PutOverlay(TDataset& image, const QImage& drawing)
+bool HasTypedText(const std::vector<Graphic>& graphics)
+{
+    return std::ranges::any_of(graphics,
+        [](const Graphic& graphic) { return graphic.kind->hasOwnText && !graphic.text.trimmed().isEmpty(); });
+}
+
+bool PutOverlay(TDataset& image, const QImage& drawing, const QString& label)
 {
     DicomTag group = kFirstGroup;
     while (group < kEndOfGroups && image.Find(group + kOverlayData))
@@ -115,6 +122,8 @@ bool PutOverlay(TDataset& image, const QImage& drawing)
     image.SetInt(group + kRows, drawing.height());
     image.SetInt(group + kColumns, drawing.width());
     image.SetString(group + kType, QStringLiteral("G"));
+    if (!label.isEmpty())
+        image.SetString(group + kLabel, label);
     image.Put(TElement::CreateFromData(group + kOrigin, QByteArray("\1\0\1\0", 4), VR::SS));
     const int width = drawing.width();
     PutPlane(image, group, std::int64_t{width} * drawing.height(),

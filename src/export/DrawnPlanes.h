@@ -20,8 +20,13 @@ void SeparateOverlays(TDicomObject& image);
 // Nothing of the image's overlays is left outside this part of its pixels.
 void CoverOverlays(TDataset& image, const QRect& uncovered);
 
+// The label of overlays that hold nothing but lines and results: they name nobody.
+inline constexpr QLatin1String kMeasurementsLabel("KORVU MEASUREMENTS");
+// Whether somebody has typed a text among these.
+bool HasTypedText(const std::vector<Graphic>& graphics);
+
 // Takes the first overlay group that is free; false when there is none.
-bool PutOverlay(TDataset& image, const QImage& drawing);
+bool PutOverlay(TDataset& image, const QImage& drawing, const QString& label = {});
 
 // Writes the drawing into the 16-bit pixels, with an edge of so many pixels around it.
 void BurnIn(TDataset& image, const QImage& drawing, std::uint16_t value, int edge, std::uint16_t edgeValue);

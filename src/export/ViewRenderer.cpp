@@ -63,7 +63,8 @@ public:
         if (!m_parts.markers.empty())
             BurnMarkers();
         if (!m_parts.measurements.empty()
-            && !PutOverlay(m_data, DrawGraphics(m_view, m_parts.measurements, m_parts.orientation)))
+            && !PutOverlay(m_data, DrawGraphics(m_view, m_parts.measurements, m_parts.orientation),
+                HasTypedText(m_parts.measurements) ? QString() : kMeasurementsLabel))
             m_parts.measurements.clear();
     }
 

@@ -1,5 +1,6 @@
 #include "routing/anonymous/Anonymizer.h"
 #include "data/items/ImageFacts.h"
+#include "export/DrawnPlanes.h"
 #include "foundation/dicom/DicomObject.h"
 #include "platform/Exception.h"
 #include "support/TestFiles.h"
@@ -163,6 +164,20 @@ TEST(Anonymizer, NothingIsHiddenInThePixels)
         image.SaveToFile(target);
         EXPECT_EQ(RunPython(kCompare, {source, target}), "") << name;
     }
+}
+
+TEST(Anonymizer, MeasurementsStayOtherOverlaysGo)
+{
+    TDataset data;
+    data.SetString(tag::PatientName, "Doe");
+    QImage drawing(16, 8, QImage::Format_Grayscale8);
+    drawing.fill(Qt::white);
+    ASSERT_TRUE(PutOverlay(data, drawing)); // of another program, or with a typed text
+    ASSERT_TRUE(PutOverlay(data, drawing, kMeasurementsLabel));
+    Anonymize(data, "key");
+    EXPECT_FALSE(data.Find(tag::OverlayData));
+    EXPECT_EQ(data.GetInt(0x60020010), 8);
+    EXPECT_TRUE(data.Find(0x60023000));
 }
 
 // The patient bears a word of the standard.

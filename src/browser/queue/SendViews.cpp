@@ -1,12 +1,17 @@
 #include "browser/queue/SendViews.h"
 
 #include "browser/queue/SendViewsDialog.h"
+#include "export/DrawnPlanes.h"
 #include "export/pictures/ExportViews.h"
+#include "filters/measurements/MeasurementSetting.h"
+#include "foundation/dicom/Dataset.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
+#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 #include "frame/gui/PatientViews.h"
 #include "frame/services/ServiceAccessors.h"
+#include "interfaces/DataItem.h"
 #include "routing/queue/SendQueueRunner.h"
 
 namespace {
@@ -34,6 +39,13 @@ bool Send(const Views& views, const TSendConfirmDialog& choice, QWidget* parent)
             data && data->GetString(tag::BurnedInAnnotation) != u"NO")
             classes << data->GetString(tag::SOPClassUID);
     if (!ConfirmLetters(protocol, classes))
+        return false;
+    const bool hasTypedText = std::ranges::any_of(views, [](const auto& view) {
+        const auto drawn = FindMeasurements(*view);
+        return drawn && HasTypedText(drawn->GetValues().graphics);
+    });
+    if (protocol.anonymize && hasTypedText && choice.GetExportOptions().includeMeasurementsOverlay
+        && !AskOkCancel(Text(text::TypedTextsNotAnonymous), Answer::Ok))
         return false;
     TSendViewsDialog sending(views,
         {choice.GetStation(), choice.GetPriority(), protocol, choice.GetAnonymizerKey(),

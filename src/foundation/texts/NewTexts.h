@@ -6,6 +6,7 @@
 namespace text {
 inline constexpr auto AnotherIsSelected = Number(53721);
 inline constexpr auto NewImagesFor = Number(53720);
+inline constexpr auto TypedTextsNotAnonymous = Number(54205);
 inline constexpr auto LettersInPictures = Number(54204);
 inline constexpr auto PicturesMayNamePatient = Number(54203);
 inline constexpr auto NothingToSendAnonymously = Number(54202);

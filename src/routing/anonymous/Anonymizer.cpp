@@ -1,5 +1,6 @@
 #include "routing/anonymous/Anonymizer.h"
 
+#include "export/DrawnPlanes.h"
 #include "foundation/dicom/DicomUID.h"
 #include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
@@ -9,6 +10,8 @@
 #include <QMessageAuthenticationCode>
 #include <QRegularExpression>
 
+#include <set>
+
 namespace {
 
 // Elements repeated in many groups: curves, and the pictures and texts that lie over images.
@@ -16,6 +19,14 @@ bool IsCurveOrOverlay(DicomTag tag)
 {
     const unsigned family = TagGroup(tag) >> 8;
     return family == 0x50 || family == 0x60;
+}
+
+// Drawn by our export, without a text that somebody typed.
+bool IsMeasurementOverlay(const TDataset& data, DicomTag tag)
+{
+    constexpr DicomTag kGroup = 0xFFFF0000;
+    return TagGroup(tag) >> 8 == 0x60
+        && data.GetString((tag & kGroup) | (tag::OverlayLabel & ~kGroup)) == kMeasurementsLabel;
 }
 
 // UIDs that name no object but a kind of objects, an encoding or a program.
@@ -151,8 +162,12 @@ public:
 
     void Apply(TDataset& data) const
     {
+        std::set<DicomTag> kept;
+        for (int i = 0; i < data.GetCount(); ++i)
+            if (const DicomTag tag = data.GetElement(i).GetTag(); IsMeasurementOverlay(data, tag))
+                kept.insert(tag);
         for (int i = data.GetCount() - 1; i >= 0; --i)
-            if (!Keep(data.GetElement(i)))
+            if (!kept.contains(data.GetElement(i).GetTag()) && !Keep(data.GetElement(i)))
                 data.Take(i);
     }
 
