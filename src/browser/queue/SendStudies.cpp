@@ -97,7 +97,10 @@ void SendStudies(const std::vector<TImageKeys>& selection, QWidget* parent)
     if (!dialog.Execute())
         return;
     Choice choice{dialog.GetStation(), dialog.GetPriority(), dialog.GetProtocol(), dialog.GetAnonymizerKey()};
-    if (choice.protocol.anonymize && !ConfirmLetters(choice.protocol, FindClasses(selection, connection)))
+    QStringList classes;
+    if (choice.protocol.anonymize)
+        thread.Run([&] { classes = FindClasses(selection, GetConnection(database.file)); });
+    if (!ConfirmLetters(choice.protocol, classes))
         return;
     QStringList problems;
     for (const TImageKeys& images : selection) {
