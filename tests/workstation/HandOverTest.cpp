@@ -188,7 +188,10 @@ TEST_F(HandOver, FilmsAndSentImagesAreOfThePatientOfTheActiveWindow)
     for (const char* command : {"actDicomPrint", "actSendFilteredImagesDirectly"}) {
         const TMessageAnswers answers{Answer::Ok};
         second.BringToFront();
-        EXPECT_TRUE(WaitFor([&] { return GetGUIManager()->GetActive()->window == &second; }));
+        ASSERT_TRUE(WaitFor([&] {
+            const auto active = GetGUIManager()->GetActiveViewItem();
+            return active && active->GetDataItem()->GetPatientName() == "Roe^Moon";
+        }));
         QStringList printed;
         QTimer::singleShot(0, [&] {
             QWidget* const dialog = QApplication::activeModalWidget();
