@@ -114,9 +114,9 @@ protected:
     }
 
     // As the study browser opens them.
-    static void Open(const QString& patient, decltype(&NewDataLoaded) open = NewDataLoaded)
+    static void Open(const QString& patient, decltype(&NewDataLoaded) open = NewDataLoaded, int window = 0)
     {
-        open(*GetViewerWindows()->GetWindow(0), FindStudies(patient), {});
+        open(*GetViewerWindows()->GetWindow(window), FindStudies(patient), {});
         EXPECT_TRUE(
             WaitFor([] { return std::ranges::none_of(GetLoadActions().GetAll(), &TLoadAction::IsPending); }));
         RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader().CancelAll();
@@ -194,6 +194,15 @@ TEST_F(Hanging, BringsBackWhatWasCaptured)
         Grid().SetLayout(3, 3);
         Open(c.patient, LoadAllSeries);
         EXPECT_EQ(Shown(), expected.join(' ').toStdString()) << c.patient << ": in an empty window";
+
+        CloseFormerPatients(*RequireService<IDataContainer2>("IDataContainer2"));
+        OpenFiles({PydicomFile("CT_small.dcm")});
+        ASSERT_TRUE(WaitFor([] { return GetLoadActions().GetAll().empty(); }));
+        Grid().SetLayout(3, 3);
+        Grid().GetSeriesArea(0)->SetLayout(4, 4);
+        Open(c.patient, LoadAllSeries);
+        EXPECT_EQ(Shown(), expected.join(' ').toStdString()) << c.patient << ": after another patient";
+        EXPECT_EQ(Grid().GetSeriesArea(0)->GetTiles(), QSize(1, 1)) << "those were the former one's";
     }
 
     CloseFormerPatients(*RequireService<IDataContainer2>("IDataContainer2"));
@@ -432,4 +441,23 @@ TEST_F(Hanging, MammogramsKeepTheirWindowsUntilTheUserChangesThem)
     chooseWindow(1, 555);
     EXPECT_EQ(windows(), "100 555 555 555") << "the prior study keeps its own";
     GUIConfig().EnableMammoSync = false;
+}
+
+TEST_F(Hanging, EachPatientFindsTheWindowDividedForHim)
+{
+    OpenFiles(MakeMammograms(m_folder, "2026", 0.5));
+    EXPECT_TRUE(WaitFor([] { return GetLoadActions().GetAll().empty(); }));
+    EXPECT_EQ(Grid().GetSeriesAreaCount(), 4);
+    Store("1.5", {"CR", "20260305", "1", "1", "Hand"});
+    Open("1.5", LoadAllSeries);
+    EXPECT_EQ(Shown(), "1.5.20260305.1.1 -") << "opened beside what is loaded";
+
+    IViewerWindow& second = GetViewerWindows()->CreateViewerWindow();
+    second.Show();
+    ASSERT_EQ(second.GetSeriesGrid().GetSeriesAreaCount(), 4);
+    Store("1.6", {"CR", "20260306", "1", "1", "Knee"});
+    Open("1.6", LoadAllSeries, 1);
+    EXPECT_EQ(second.GetSeriesGrid().GetSeriesAreaCount(), 2);
+    EXPECT_EQ(Shown(), "1.5.20260305.1.1 -");
+    second.Close();
 }

@@ -18,6 +18,7 @@
 #include "viewer/index/PicIndex.h"
 #include "viewer/index/WindowOf.h"
 #include "viewer/protocols/HangableStudies.h"
+#include "viewer/protocols/LayoutManager.h"
 #include "viewer/studies/CloseStudies.h"
 #include "viewer/studies/OpenDocument.h"
 #include "viewer/studies/UnsavedImages.h"
@@ -217,15 +218,15 @@ void TPicIndexForm::FillEmptyWindow()
 {
     IViewerWindow* const window = WindowOf(this);
     const auto container = FindService<IDataContainer2>();
-    if (!window || !container || !container->GetPatientsList().ContainsKey(m_index->GetPatientKey())
-        || IsShown(m_index->GetPatientKey())) // another window would lose its images
+    const auto patient = container ? container->GetPatientsList().Find(m_index->GetPatientKey()) : nullptr;
+    if (!window || !patient || IsShown(patient->GetKey())) // another window would lose its images
         return;
     ISeriesGrid& grid = window->GetSeriesGrid();
     for (int i = 0; i < grid.GetSeriesAreaCount(); ++i)
         if (!grid.GetSeriesArea(i)->IsEmpty())
             return;
     const TActiveWindowKeeper keeper; // the patient may have been closed in another window
-    ShowSeries(grid, m_index->GetPatientKey(), 0, true);
+    TLayoutManager::Of(*window).ShowPatient(*patient);
 }
 
 void TPicIndexForm::UpdateButtons()
@@ -246,9 +247,10 @@ void TPicIndexForm::ChoosePatient(int row)
         m_index->SetPatient(key);
         TurnToPatient(GetDataContainer2(), key);
         IViewerWindow* const window = WindowOf(this);
-        if (window && !GUIConfig().MixPatientMode) {
+        const auto patient = GetDataContainer2().GetPatientsList().Find(key);
+        if (window && patient && !GUIConfig().MixPatientMode) {
             LeaveFormerRequests(window->GetWindowTag());
-            ShowSeries(window->GetSeriesGrid(), key, 0, true);
+            TLayoutManager::Of(*window).ShowPatient(*patient);
         }
     }
     ListPatients();

@@ -3,6 +3,8 @@
 #include "data/container/DataContainer.h"
 #include "data/container/PatientTree.h"
 #include "data/container/StudyLoader.h"
+#include "foundation/identity/IDService.h"
+#include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/config/viewer/HangingProtocolConfig.h"
 #include "frame/config/viewer/ViewerInternalConfig.h"
 #include "frame/services/ServiceAccessors.h"
@@ -93,9 +95,14 @@ QStringList StoredUIDs(const LayoutRating& rating)
     return uids;
 }
 
-bool IsAnyLoaded()
+// Nothing of this patient hangs there, nor of those who stay beside him.
+bool IsFreeFor(const ISeriesGrid& grid, int patientKey)
 {
-    return !GetDataContainer2().SelectInstances([](const TInstance&) { return true; }).empty();
+    for (int i = 0; i < grid.GetSeriesAreaCount(); ++i)
+        if (const auto patient = PatientIn(grid.GetSeriesArea(i));
+            patient && (patient->GetKey() == patientKey || GUIConfig().MixPatientMode))
+            return false;
+    return true;
 }
 
 }
@@ -169,8 +176,15 @@ HangableStudies TLayoutManager::GetStudies() const
 void TLayoutManager::Load(
     const TStudyTree& tree, bool onlyFreeAreas, const std::shared_ptr<TLoadAction>& wish)
 {
+    if (tree.IsEmpty())
+        return;
+    const TImageRecord& first = tree.GetImages().front().record;
+    const int patient =
+        GetIDService().GetPatientKey(PatientIdentity{.id = first.patientID, .name = first.patientName});
     // Where images stay, the window is theirs. They may also come while these are on their way.
-    const auto isDividing = [onlyFreeAreas] { return !onlyFreeAreas || !IsAnyLoaded(); };
+    const auto isDividing = [this, onlyFreeAreas, patient] {
+        return !onlyFreeAreas || IsFreeFor(m_window.GetSeriesGrid(), patient);
+    };
     const HangableStudies studies = GetStoredStudies(tree);
     const auto ratings =
         FollowsProtocols() && isDividing() ? FindProtocols(studies) : std::vector<ProtocolRating>();
@@ -222,25 +236,47 @@ void TLayoutManager::FollowNone(const QString& modality)
 void TLayoutManager::HangFirst(const IDataItem& first)
 {
     const auto* image = dynamic_cast<const IImageItem*>(&first);
-    if (image && !IsAnyLoaded())
+    if (image && !ShownPatient(m_window.GetSeriesGrid()))
         FollowNone(image->GetModality());
+}
+
+void TLayoutManager::ShowPatient(const TPatient& patient)
+{
+    ISeriesGrid& grid = m_window.GetSeriesGrid();
+    grid.ClearAll();
+    const HangableStudies studies = GetLoadedStudies(patient);
+    const auto ratings = FollowsProtocols() ? FindProtocols(studies) : std::vector<ProtocolRating>();
+    if (!ratings.empty()) {
+        m_opened = studies;
+        Hang(patient, *ratings.front().protocol, ratings.front().layouts.front());
+    } else if (!studies.empty()) { // else his first image divides the window
+        FollowNone(FirstModality(studies));
+        ShowSeries(grid, patient.GetKey(), 0, true);
+    }
+    GetGUIManager()->SetActiveViewPort(grid.GetSeriesArea(0)->GetViewPort(0));
 }
 
 bool TLayoutManager::ApplyLayout(const THangingProtocol& protocol, const THangingProtocolLayout& layout)
 {
-    ISeriesGrid& grid = m_window.GetSeriesGrid();
-    const auto patient = FollowsProtocols() ? ShownPatient(grid) : nullptr;
+    const auto patient = FollowsProtocols() ? ShownPatient(m_window.GetSeriesGrid()) : nullptr;
     if (!patient)
         return false;
     const HangableStudies studies = GetLoadedStudies(*patient);
     const auto rating = RateLayout(layout, studies);
     if (!rating)
         return false;
+    Hang(*patient, protocol, *rating);
+    return true;
+}
 
+void TLayoutManager::Hang(
+    const TPatient& patient, const THangingProtocol& protocol, const LayoutRating& rating)
+{
     std::vector<std::shared_ptr<TSeries>> hung; // what the grid gives up is loaded nevertheless
-    for (const HangableSeries* series : rating->series)
-        hung.push_back(series ? FindSeries(*patient, series->key) : nullptr);
-    DivideGrid(grid, layout.columns, layout.rows);
+    for (const HangableSeries* series : rating.series)
+        hung.push_back(series ? FindSeries(patient, series->key) : nullptr);
+    ISeriesGrid& grid = m_window.GetSeriesGrid();
+    DivideGrid(grid, rating.layout->columns, rating.layout->rows);
     TMammographyHelper::Of(m_window).EndMammoLayout();
     for (int i = 0; i < grid.GetSeriesAreaCount(); ++i)
         if (hung[i])
@@ -248,9 +284,8 @@ bool TLayoutManager::ApplyLayout(const THangingProtocol& protocol, const THangin
         else
             grid.GetSeriesArea(i)->Clear();
     m_protocol = protocol.fileName;
-    m_layout = layout.section;
+    m_layout = rating.layout->section;
     Q_EMIT LayoutChanged();
-    return true;
 }
 
 // All of the current protocol, the current one last.

@@ -10,8 +10,10 @@ class IDataItem;
 class IImageItem;
 class IViewerWindow;
 class TLoadAction;
+class TPatient;
 class TSeries;
 class TStudyTree;
+struct LayoutRating;
 
 // Opens studies of the image database in the window, in place of what it shows: hung by the protocol that
 // fits them, else in the layout of their modality. Returns at once; the images come by and by. The caller has
@@ -20,7 +22,8 @@ class TStudyTree;
 void NewDataLoaded(
     IViewerWindow& window, const TStudyTree& tree, const std::shared_ptr<TLoadAction>& wish = {});
 
-// Opens them in the areas that are free. When nothing is loaded at all, a protocol that fits hangs them.
+// Opens them in the areas that are free. A window that is empty, or goes over to this patient, is divided for
+// them: by a protocol that fits, else in the layout of their modality.
 void LoadAllSeries(
     IViewerWindow& window, const TStudyTree& tree, const std::shared_ptr<TLoadAction>& wish = {});
 
@@ -37,8 +40,11 @@ public:
     // In place of what is loaded, or beside it.
     void Load(const TStudyTree& tree, bool onlyFreeAreas, const std::shared_ptr<TLoadAction>& wish);
 
-    // Files come in the layout of their modality where nothing is loaded yet.
+    // Files come to an empty window in the layout of their modality.
     void HangFirst(const IDataItem& first);
+
+    // The window goes over to another patient: it is divided anew for what is loaded of him.
+    void ShowPatient(const TPatient& patient);
 
     // False, and nothing changes, when the layout fits nothing that is loaded, or the user has switched
     // hanging protocols off.
@@ -74,6 +80,7 @@ private:
 
     void Follow(const QString& protocol, const QString& layout, const HangableStudies& opened);
     void FollowNone(const QString& modality);
+    void Hang(const TPatient& patient, const THangingProtocol& protocol, const LayoutRating& rating);
     std::vector<const THangingProtocolLayout*> LayoutsFrom(int direction) const;
     bool Step(int direction);
     bool ApplyBest();

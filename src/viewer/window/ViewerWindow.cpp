@@ -21,7 +21,6 @@
 #include "viewer/grid/FullScreen.h"
 #include "viewer/grid/SeriesArea.h"
 #include "viewer/grid/SeriesGrid.h"
-#include "viewer/grid/SeriesPlacement.h"
 #include "viewer/grid/ViewPort.h"
 #include "viewer/mammo/MammographyHelper.h"
 #include "viewer/protocols/LayoutManager.h"
@@ -368,5 +367,5 @@ void TViewerWindow::PatientRequested(const std::shared_ptr<TPatient>& patient)
         return series && series->GetKeys().patient != patient->GetKey();
     });
     if (showsOthers)
-        ShowSeries(*m_grid, patient->GetKey(), 0, true);
+        TLayoutManager::Of(*this).ShowPatient(*patient);
 }
