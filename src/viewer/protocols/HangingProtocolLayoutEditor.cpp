@@ -138,7 +138,8 @@ bool THangingProtocolLayoutEditor::Edit(THangingProtocolLayout& layout)
         m_columns->setValue(layout.columns);
     }
     SelectBox(0);
-    exec();
+    if (exec() != Accepted)
+        return false;
 
     StoreSet();
     if (const QString name = m_name->text().trimmed(); !name.isEmpty())

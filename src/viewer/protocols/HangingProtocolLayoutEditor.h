@@ -22,7 +22,7 @@ public:
     // Offers the descriptions of what is loaded.
     THangingProtocolLayoutEditor(const HangableStudies& studies, QWidget* parent);
 
-    // Changes hold however the window is closed. False when there were none.
+    // False when there were no changes, or the user has given them up.
     bool Edit(THangingProtocolLayout& layout);
 
 private:

@@ -1,9 +1,13 @@
 #include "viewer/protocols/HangingProtocolManagerV3.h"
 
 #include "viewer/grid/SeriesGrid.h"
+#include "viewer/protocols/HangingProtocolLayoutEditor.h"
 
+#include <QApplication>
 #include <QFile>
+#include <QLineEdit>
 #include <QTemporaryDir>
+#include <QTimer>
 
 #include <gtest/gtest.h>
 
@@ -125,4 +129,19 @@ TEST_F(ProtocolFiles, HoldWhateverAWindowShows)
     protocol.name = "Large";
     protocol.layouts = {layout};
     EXPECT_EQ(manager.SaveProtocol(protocol).layouts.size(), 1u);
+}
+
+TEST_F(ProtocolFiles, AreChangedOnlyByWhoClosesTheEditorWithItsButton)
+{
+    for (const bool isAccepted : {false, true}) {
+        THangingProtocolLayout layout{.section = {}, .name = "Old"};
+        QTimer::singleShot(0, [&] {
+            auto* const editor = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(editor);
+            editor->findChild<QLineEdit*>()->setText("New");
+            editor->done(isAccepted ? QDialog::Accepted : QDialog::Rejected); // as Escape does
+        });
+        EXPECT_EQ(THangingProtocolLayoutEditor({}, nullptr).Edit(layout), isAccepted);
+        EXPECT_EQ(layout.name, isAccepted ? "New" : "Old");
+    }
 }
