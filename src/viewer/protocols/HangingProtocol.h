@@ -1,6 +1,7 @@
 // How the series of a patient are hung: what a user has captured from the screen and keeps in a file.
 #pragma once
 
+#include <QDateTime>
 #include <QString>
 
 #include <cstdint>
@@ -55,6 +56,7 @@ struct THangingProtocol
     QString studyDescription; // a pattern; empty: any
     bool orderLayoutsByQuality = false;
     std::vector<THangingProtocolLayout> layouts;
+    QDateTime saved; // when its file was written last
 
     const THangingProtocolLayout* FindLayout(const QString& section) const; // null when it has gone
     bool SameStudyCriteria(const THangingProtocol& other) const

@@ -138,6 +138,7 @@ THangingProtocol ReadProtocolFile(const QString& path)
     const ReadPass pass(file);
     THangingProtocol protocol;
     protocol.fileName = QFileInfo(path).fileName();
+    protocol.saved = QFileInfo(path).lastModified();
     file.SetSection(kProtocolSection);
     protocol.name = file.ReadString(QStringLiteral("Name"), {});
     protocol.modality = file.ReadString(QStringLiteral("Modality"), {});

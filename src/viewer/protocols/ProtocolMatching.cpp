@@ -37,21 +37,29 @@ const HangableStudy* FindStudy(const HangableStudies& studies, TStudyRelationTyp
     return index >= 0 && index < std::ssize(studies) ? &studies[index] : nullptr;
 }
 
-bool Meets(const HangableSeries& series, const TDisplaySet& set)
+enum class Reading
 {
-    return (set.seriesDescription.isEmpty() || MatchesPattern(series.description, set.seriesDescription))
-        && (set.seriesNumber.isEmpty() || series.number == set.seriesNumber);
+    Literal,
+    Pattern
+};
+
+bool Meets(const HangableSeries& series, const TDisplaySet& set, Reading reading)
+{
+    const QString& wanted = set.seriesDescription;
+    const bool isWanted = wanted.isEmpty() || series.description == wanted
+        || (reading == Reading::Pattern && MatchesPattern(series.description, wanted));
+    return isWanted && (set.seriesNumber.isEmpty() || series.number == set.seriesNumber);
 }
 
 // Null when no series is left that meets it.
-const HangableSeries* FindSeries(
-    const TDisplaySet& set, const HangableStudies& studies, const std::vector<const HangableSeries*>& hung)
+const HangableSeries* FindSeries(const TDisplaySet& set, const HangableStudies& studies,
+    const std::vector<const HangableSeries*>& hung, Reading reading)
 {
     const HangableStudy* study = set.IsValid() ? FindStudy(studies, set.studyRelation) : nullptr;
     if (!study)
         return nullptr;
     const auto found = std::ranges::find_if(study->series, [&](const HangableSeries& series) {
-        return Meets(series, set) && std::ranges::find(hung, &series) == hung.end();
+        return Meets(series, set, reading) && std::ranges::find(hung, &series) == hung.end();
     });
     return found == study->series.end() ? nullptr : &*found;
 }
@@ -74,19 +82,17 @@ std::optional<int> RateStudy(
     return score;
 }
 
-template <class Rating> void SortByScore(std::vector<Rating>& ratings)
-{
-    std::ranges::stable_sort(ratings, std::greater(), &Rating::score);
-}
-
-std::vector<LayoutRating> RateLayouts(const THangingProtocol& protocol, const HangableStudies& studies)
+std::vector<LayoutRating> RateLayouts(
+    const THangingProtocol& protocol, const HangableStudies& studies, bool lastFirst)
 {
     std::vector<LayoutRating> ratings;
     for (const THangingProtocolLayout& layout : protocol.layouts)
         if (auto rating = RateLayout(layout, studies))
             ratings.push_back(std::move(*rating));
+    if (lastFirst)
+        std::ranges::reverse(ratings);
     if (protocol.orderLayoutsByQuality)
-        SortByScore(ratings);
+        std::ranges::stable_sort(ratings, std::greater(), &LayoutRating::score);
     return ratings;
 }
 
@@ -138,12 +144,17 @@ std::optional<LayoutRating> RateLayout(const THangingProtocolLayout& layout, con
     if (layout.requireRelatedStudy && studies.size() < 2)
         return {};
     LayoutRating rating{.layout = &layout};
-    for (const TDisplaySet& set : layout.displaySets) {
-        const HangableSeries* series = FindSeries(set, studies, rating.series);
-        if (series)
-            rating.score += !set.seriesDescription.isEmpty() + !set.seriesNumber.isEmpty();
-        rating.series.push_back(series);
-    }
+    rating.series.resize(layout.displaySets.size());
+    // The star of "T2* ax" belongs to its name: what is called so comes before what merely fits.
+    for (const Reading reading : {Reading::Literal, Reading::Pattern})
+        for (std::size_t i = 0; i < layout.displaySets.size(); ++i) {
+            const TDisplaySet& set = layout.displaySets[i];
+            if (rating.series[i])
+                continue;
+            rating.series[i] = FindSeries(set, studies, rating.series, reading);
+            if (rating.series[i])
+                rating.score += !set.seriesDescription.isEmpty() + !set.seriesNumber.isEmpty();
+        }
     if (rating.score == 0)
         return {};
     return rating;
@@ -159,10 +170,11 @@ std::vector<ProtocolRating> MatchProtocols(
     const Modalities modalities = ModalitiesOf(newest);
     for (const THangingProtocol& protocol : protocols)
         if (const auto score = RateStudy(protocol, newest, modalities))
-            if (auto layouts = RateLayouts(protocol, studies); !layouts.empty())
+            if (auto layouts = RateLayouts(protocol, studies, orderByQuality); !layouts.empty())
                 ratings.push_back({&protocol, *score, std::move(layouts)});
     if (orderByQuality)
-        SortByScore(ratings);
+        std::ranges::stable_sort(ratings, std::greater(),
+            [](const ProtocolRating& rating) { return std::tuple(rating.score, rating.protocol->saved); });
     return ratings;
 }
 
@@ -191,5 +203,8 @@ THangingProtocolLayout CaptureLayout(
         layout.displaySets[i] = CaptureSeries(shownKeys[i], studies);
 
     while (TellApart(layout, shownKeys, studies)) { }
+    // A comparison without a prior study would leave half the screen empty.
+    layout.requireRelatedStudy = std::ranges::any_of(layout.displaySets,
+        [](const TDisplaySet& set) { return set.studyRelation > TStudyRelationType::Primary; });
     return layout;
 }

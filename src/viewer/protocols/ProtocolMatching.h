@@ -25,7 +25,8 @@ struct ProtocolRating
 // A series hangs once. Nothing when the layout doesn't fit.
 std::optional<LayoutRating> RateLayout(const THangingProtocolLayout& layout, const HangableStudies& studies);
 
-// The protocols that fit the newest study, in their order or the best first.
+// The protocols that fit the newest study, in their order or the best first. In the second case the one that
+// was kept last comes first among equals; so do layouts of one protocol.
 std::vector<ProtocolRating> MatchProtocols(
     std::span<const THangingProtocol> protocols, const HangableStudies& studies, bool orderByQuality);
 

@@ -48,6 +48,26 @@ TEST(ProtocolMatching, HangsEachSeriesOnceWhereAllThatIsGivenFits)
     EXPECT_EQ(Hang({{Primary, "*"}, {Prior1, "*"}}, false, false), "a-");
 }
 
+TEST(ProtocolMatching, AStarInTheNameOfASequenceStaysThere)
+{
+    const HangableStudies knee{{.uid = "knee",
+        .series = {Series("t2", "MR", "T2 ax", "1"), Series("star", "MR", "T2* ax", "2"),
+            Series("pd", "MR", "PD cor", "3")}}};
+    const auto hang = [](const std::vector<QString>& shown, const HangableStudies& at,
+                          const HangableStudies& next) {
+        const THangingProtocolLayout layout = CaptureLayout(1, static_cast<int>(shown.size()), shown, at);
+        const auto rating = RateLayout(layout, next);
+        QStringList keys;
+        for (const HangableSeries* series : rating ? rating->series : std::vector<const HangableSeries*>())
+            keys << (series ? series->key : "-");
+        return keys.join(' ').toStdString();
+    };
+    EXPECT_EQ(hang({"star", "t2"}, knee, knee), "star t2");
+    HangableStudies without = knee;
+    without[0].series.erase(without[0].series.begin() + 1);
+    EXPECT_EQ(hang({"star", "t2"}, knee, without), "- t2") << "T2 has a place of its own";
+}
+
 TEST(ProtocolMatching, ChoosesByStudy)
 {
     THangingProtocolLayout layout;
@@ -72,6 +92,15 @@ TEST(ProtocolMatching, ChoosesByStudy)
     };
     EXPECT_EQ(names(false), "any report best ");
     EXPECT_EQ(names(true), "best report any ");
+
+    protocols = {
+        protocol("general", "CT", ""), protocol("older", "CT", "CT*"), protocol("newer", "CT", "*Thorax")};
+    protocols[0].saved = QDateTime::currentDateTime();
+    protocols[1].saved = protocols[0].saved.addDays(-2);
+    protocols[2].saved = protocols[0].saved.addDays(-1);
+    protocols[2].layouts.push_back(layout);
+    EXPECT_EQ(names(true), "newer older general ");
+    EXPECT_EQ(MatchProtocols(protocols, kStudies, true)[0].layouts[0].layout, &protocols[2].layouts[1]);
 }
 
 // Whatever stands on the screen hangs there again.
@@ -82,6 +111,7 @@ TEST(ProtocolMatching, CapturesWhatBringsThePictureBack)
     for (const auto& shown : screens) {
         const int count = static_cast<int>(shown.size());
         const THangingProtocolLayout layout = CaptureLayout(1, count, shown, kStudies);
+        EXPECT_EQ(layout.requireRelatedStudy, std::ranges::count(shown, "p") > 0);
         const auto rating = RateLayout(layout, kStudies);
         ASSERT_TRUE(rating);
         for (int i = 0; i < count; ++i)
