@@ -189,6 +189,9 @@ TEST_F(Hanging, BringsBackWhatWasCaptured)
         Grid().SetLayout(3, 3);
         Open(c.patient);
         EXPECT_EQ(Shown(), expected.join(' ').toStdString()) << c.patient << ": from the database";
+        EXPECT_TRUE(std::ranges::is_sorted(SeriesOf(expected.back())->GetStudy()->GetReadAccess(), {},
+            [](const auto& series) { return series->GetIdentifiers().GetSeriesInstanceUID(); }))
+            << c.patient << ": the next series is another one than without the layout";
 
         CloseFormerPatients(*RequireService<IDataContainer2>("IDataContainer2"));
         Grid().SetLayout(3, 3);

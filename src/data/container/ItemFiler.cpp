@@ -132,7 +132,10 @@ std::shared_ptr<TInstance> TItemFiler::FileImage(
         return known;
     }
 
-    const auto series = m_owner.GetOrAddSeries(identifiers);
+    // A layout may have the last series of a study loaded first.
+    const auto series = request.options.testFlag(DataItemOption::FromStudyLoader)
+        ? m_owner.GetOrAddStudy(identifiers)->GetOrAddByNumber(identifiers.GetSeriesKey(), *image)
+        : m_owner.GetOrAddSeries(identifiers);
     if (const QDateTime date = image->GetStudyDate(); date.isValid())
         series->GetStudy()->SetDateTime(date);
     FindPlace(request, image, *series);

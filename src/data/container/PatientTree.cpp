@@ -37,6 +37,21 @@ TStudy::TStudy(const NodeKeys& keys)
 {
 }
 
+std::shared_ptr<TSeries> TStudy::GetOrAddByNumber(int key, const IImageItem& first)
+{
+    if (const auto known = Find(key))
+        return known;
+    const auto list = GetReadAccess();
+    const auto comesLater = [number = first.GetSeriesNumber().toInt()](const auto& other) {
+        const auto instances = other->GetReadAccess();
+        const auto image = instances.IsEmpty() ? nullptr : Supports<IImageItem>(instances[0]->GetDataItem());
+        return image && image->GetSeriesNumber().toInt() > number;
+    };
+    const auto series = MakeChild(key);
+    Insert(static_cast<int>(std::ranges::find_if(list, comesLater) - list.begin()), series);
+    return series;
+}
+
 QDateTime TStudy::GetDateTime() const
 {
     const std::lock_guard lock(m_dateMutex);

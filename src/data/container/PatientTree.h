@@ -8,6 +8,7 @@
 
 class IDataItem;
 class IFilterSetting;
+class IImageItem;
 class ISeriesArea;
 class TSeries2SAConnection;
 
@@ -97,6 +98,9 @@ public:
     explicit TStudy(const NodeKeys& keys);
 
     std::shared_ptr<TPatient> GetPatient() const { return GetParent(); }
+
+    // The series of that key. A new one stands among the others by the number that its first image tells.
+    std::shared_ptr<TSeries> GetOrAddByNumber(int key, const IImageItem& first);
 
     // When the study was made; invalid until an image told it.
     QDateTime GetDateTime() const;
