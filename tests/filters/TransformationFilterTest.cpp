@@ -1,11 +1,11 @@
 #include "filters/transform/TransformationFilter.h"
 #include "filters/interaction/FilterAdapter.h"
+#include "filters/measurements/MeasurementSetting.h"
+#include "filters/measurements/MeasurementsFilter.h"
 #include "filters/transform/TransformTool.h"
 
 #include "FakeView.h"
 #include "foundation/ini/Serializer.h"
-#include "frame/config/viewer/GUIGeneralConfig.h"
-#include "support/ConfigFiles.h"
 #include "support/ScopedService.h"
 #include "support/TestFiles.h"
 #include "support/TestImageItem.h"
@@ -143,10 +143,8 @@ TEST_F(Transformation, ShowsThePatientInTrueSizeWhenSizesAreKnown)
     m_filter->ZoomToRealSize(*m_view);
     EXPECT_NEAR(Render().GetScale(), 1, 1e-9) << "without pixel spacing";
 
-    const ConfigFiles files;
-    files.Write("Display.ini", "");
-    GUIConfig().LoadFromFile(files.Path("Display.ini"));
-    const double screenPixel = GUIConfig().GetMonitorValue(0) / m_viewPort.screen()->geometry().width();
+    const QScreen& screen = *m_viewPort.screen();
+    const double screenPixel = screen.physicalSize().width() / screen.geometry().width();
     ASSERT_GT(screenPixel, 0);
     m_image->spacing = {0.4, 0.2};
     Render();
@@ -154,6 +152,16 @@ TEST_F(Transformation, ShowsThePatientInTrueSizeWhenSizesAreKnown)
     const QPointF tenPixels = Render().ImageToScreenDirection({10, 10});
     EXPECT_NEAR(tenPixels.x() * screenPixel, 4, 1e-6);
     EXPECT_NEAR(tenPixels.y() * screenPixel, 2, 1e-6);
+
+    m_image->spacing = {0.15, 0.15};
+    const auto measurements = std::make_shared<TMeasurementsFilter>();
+    measurements->SetID(1);
+    const auto calibrated = std::make_shared<TMeasurementsFS>(measurements);
+    EditValues(*calibrated, nullptr, [](MeasurementValues& values) { values.calibration = 0.1; });
+    m_view->Settings().PutSetting(calibrated);
+    Render();
+    m_filter->ZoomToRealSize(*m_view);
+    EXPECT_NEAR(Render().ImageToScreenDirection({10, 0}).x() * screenPixel, 1, 1e-6) << "as the ruler says";
 }
 
 TEST_F(Transformation, APanMovesTheImageWithThePointerInEveryOrientation)

@@ -1,14 +1,13 @@
 #include "filters/transform/TransformationFilter.h"
 
+#include "filters/measurements/MeasurementSetting.h"
 #include "foundation/dicom/Dataset.h"
 #include "foundation/frames/ImageNumbers.h"
 #include "foundation/services/PluginServices.h"
-#include "frame/config/viewer/GUIGeneralConfig.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/MadePicture.h"
 #include "interfaces/Viewer.h"
 
-#include <QGuiApplication>
 #include <QScreen>
 
 namespace {
@@ -96,8 +95,7 @@ double ScreenPixelSize(IViewPort& viewPort)
     const QScreen* screen = viewPort.GetWidget()->screen();
     if (!screen)
         return 0;
-    const int index = static_cast<int>(QGuiApplication::screens().indexOf(screen));
-    return GUIConfig().GetMonitorValue(index) / screen->geometry().width();
+    return screen->physicalSize().width() / screen->geometry().width();
 }
 
 double PixelForPixelZoom(const IViewItem& view)
@@ -229,7 +227,7 @@ bool TLTransformationFilter::ZoomToRealSize(IViewItem& view)
         return false;
     const double screenPixel = ScreenPixelSize(*viewPort);
     const int frame = view.GetFrameIndex();
-    const double spacing = image->GetPixelSpacingX(frame);
+    const double spacing = PixelSizeOf(view).width();
     if (screenPixel <= 0 || spacing < kLeastSpacing) {
         ZoomToFit(view);
         return false;

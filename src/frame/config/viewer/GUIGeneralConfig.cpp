@@ -1,8 +1,5 @@
 #include "frame/config/viewer/GUIGeneralConfig.h"
 
-#include <QGuiApplication>
-#include <QScreen>
-
 TGUIGeneralConfig::TGUIGeneralConfig()
     : TConfigBase(kDisplayIni)
 {
@@ -11,12 +8,6 @@ TGUIGeneralConfig::TGUIGeneralConfig()
 bool TGUIGeneralConfig::IsMammoModuleActive() const
 {
     return m_activeModules & 128;
-}
-
-double TGUIGeneralConfig::GetMonitorValue(int index) const
-{
-    const std::vector<double> widths = m_monitorWidths;
-    return index >= 0 && index < std::ssize(widths) ? widths[index] : 0;
 }
 
 // "Keyword1=SCOUT", and "SCOUT=" too.
@@ -40,16 +31,6 @@ ConfigRules<TGUIGeneralConfig::Pivots> TGUIGeneralConfig::PivotKeys()
                 }
                 return pivots;
             }};
-}
-
-// The filter thread asks for the widths, but only the main thread may ask for the screens.
-void TGUIGeneralConfig::Complete(IDataReader&, IDataWriter&)
-{
-    std::vector<double> widths;
-    if (qGuiApp)
-        for (const QScreen* screen : QGuiApplication::screens())
-            widths.push_back(screen->physicalSize().width());
-    m_monitorWidths = widths;
 }
 
 TGUIGeneralConfig& GUIConfig()

@@ -65,8 +65,6 @@ public:
         this, "GUIPreferences", "ApplyFiltermakrosToSeries", false, {ReadOnly}};
     ConfigValue<bool> TeskIntegration{this, "GUIPreferences", "TeskIntegration", false, {ReadOnly}};
     ConfigValue<int> ProcessAffinityMask{this, "GUIPreferences", "ProcessAffinityMask", 0, {ReadOnly}};
-    // The physical width of a screen in millimetres, 0 when the system doesn't know it.
-    double GetMonitorValue(int index) const;
 
     // Scrolling several series together
     ConfigValue<bool> ScrollSynchronized{this, "SyncScrolling", "ScrollSynchronized", false};
@@ -107,9 +105,6 @@ public:
     ConfigValue<Pivots> UnsharpMaskPivots{
         this, "UnsharpMaskFilterLut", "Pivot#", {{{0, 0}, {0.5, 0.5}, {0.75, 0.75}, {1, 1}}}, PivotKeys()};
 
-protected:
-    void Complete(IDataReader& reader, IDataWriter& writer) override;
-
 private:
     static ConfigRules<bool> OnlyIfThere() { return {.flags = ReadOnly, .missing = false}; }
     static ConfigRules<QString> InGlobalData() { return {.flags = KeptByDefaults, .file = kGlobalDataIni}; }
@@ -118,7 +113,6 @@ private:
 
     ConfigValue<int> m_activeModules{
         this, "GUIPreferences", "ActiveModules", -1, {ReadOnly}}; // one bit a module
-    ConfigValue<std::vector<double>> m_monitorWidths{this, "", "", {}, {InMemory | NotAnnounced}};
 };
 
 TGUIGeneralConfig& GUIConfig();
