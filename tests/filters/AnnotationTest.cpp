@@ -90,6 +90,9 @@ TEST(Annotations, TellTheFactsOfTheShownFrame)
     };
     for (const auto& [item, text] : cases)
         EXPECT_EQ(GetFieldText(item, *view), text);
+    header->MakeSequence(tag::VOILUTSequence).Add();
+    EditValues(*setting, nullptr, [](WindowLevelValues& values) { values.voiLut = 0; });
+    EXPECT_EQ(GetFieldText({tag::WindowWidth}, *view), "") << "a table is used in its place";
     QLocale::setDefault(before);
 }
 

@@ -1,6 +1,6 @@
 #include "filters/annotation/FieldText.h"
 
-#include "filters/windowlevel/WindowLevelSetting.h"
+#include "filters/windowlevel/ActiveWindow.h"
 #include "foundation/frames/FrameHeader.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/texts/DisplayText.h"
@@ -56,7 +56,7 @@ QString WindowText(const IViewItem& view)
     const auto setting =
         std::dynamic_pointer_cast<TWindowLevelFS>(view.FindFilterSetting(filterid::WindowLevel));
     const WindowLevelValues values = setting ? setting->GetValues() : WindowLevelValues();
-    if (values.window <= 0)
+    if (values.window <= 0 || UsesTable(view)) // a table of the image takes its place
         return {};
     return QStringLiteral("W: %1 C: %2")
         .arg(ValueInWindowText(values.window, values.window), ValueInWindowText(values.level, values.window));

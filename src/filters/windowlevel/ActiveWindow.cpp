@@ -11,10 +11,11 @@ std::shared_ptr<TWindowLevelFS> FindWindowLevel(const std::shared_ptr<IViewItem>
                 : nullptr;
 }
 
-bool UsesTable(const std::shared_ptr<IViewItem>& view)
+bool UsesTable(const IViewItem& view)
 {
-    const auto setting = FindWindowLevel(view);
-    const auto image = setting ? view->GetImageItem() : nullptr;
+    const auto setting =
+        std::dynamic_pointer_cast<TWindowLevelFS>(view.FindFilterSetting(filterid::WindowLevel));
+    const auto image = view.GetImageItem();
     const TDataset* dataset = DatasetOf(image.get());
     const TSequence* tables = dataset ? dataset->GetSequence(tag::VOILUTSequence) : nullptr;
     const int chosen = setting ? setting->GetValues().voiLut : -1;

@@ -7,7 +7,7 @@
 std::shared_ptr<TWindowLevelFS> FindWindowLevel(const std::shared_ptr<IViewItem>& view);
 
 // A table of the image takes the place of window and curve.
-bool UsesTable(const std::shared_ptr<IViewItem>& view);
+bool UsesTable(const IViewItem& view);
 
 // Changes the active view and those of the scope that the user chose. Without an active grey image nothing
 // happens.

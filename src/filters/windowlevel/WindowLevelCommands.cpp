@@ -22,7 +22,7 @@ bool IsInverse(const CommandContext& context)
 
 bool UsesWindow(const CommandContext& context)
 {
-    return !UsesTable(context.view);
+    return !context.view || !UsesTable(*context.view);
 }
 
 void ChoosePreset(const CommandContext& context, int index)

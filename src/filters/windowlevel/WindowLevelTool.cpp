@@ -20,7 +20,7 @@ bool TWindowLevelTool::Begin(const Start& start)
 {
     const auto image = start.view ? start.view->GetImageItem() : nullptr;
     const auto current = FindWindowLevel(start.view);
-    if (!image || !current || UsesTable(start.view))
+    if (!image || !current || UsesTable(*start.view))
         return false;
     m_start = current->GetValues();
     if (m_start.window <= 0 || (m_start.rangeLow == 0 && m_start.rangeHigh == 0))

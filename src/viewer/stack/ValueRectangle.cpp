@@ -6,7 +6,7 @@
 
 bool TValueRectangle::Begin(const Start& start)
 {
-    if (!FindWindowLevel(start.view) || UsesTable(start.view))
+    if (!FindWindowLevel(start.view) || UsesTable(*start.view))
         return false;
     m_view = start.view;
     m_pressed = start.position;
