@@ -251,7 +251,7 @@ enum Number : int
     Required = 10065,
     BuildingTheVolume = 10070,
     SplitAngiographyRuns = 10080,
-    ScrollMammogramsTogether = 10081,
+    OneWindowForMammograms = 10081,
     LayoutOfMammograms = 10082,
     SplitUltrasoundRuns = 10083,
     LargeButtons = 10084,
