@@ -50,6 +50,7 @@ struct GreyWindow
 struct FrameFacts
 {
     QSizeF pixelSpacing{0, 0}; // millimetres between columns and between rows, 0 when unknown
+    bool isMagnified = false; // the spacing is that at the detector, where the patient appears clearly larger
     std::optional<ImagePlane> plane{};
     Rescale rescale{};
     std::optional<GreyWindow> window{};

@@ -562,6 +562,11 @@ TEST_F(Measurements, TheUserKnowsALengthBetter)
     EXPECT_EQ(calibrate("-1"), "12.5 mm");
     EXPECT_EQ(calibrate("wide"), "12.5 mm");
     EXPECT_EQ(calibrate("0"), "2.5 mm") << "as the image says";
+    m_header->SetString(tag::PixelSpacing, "");
+    m_header->SetString(tag::ImagerPixelSpacing, "0.15\\0.15");
+    m_header->SetString(tag::EstimatedRadiographicMagnificationFactor, "1.5");
+    EXPECT_TRUE(calibrate("0").startsWith("3.75 mm ")) << "it says that this is the length at the detector";
+    EXPECT_EQ(calibrate("2.5"), "2.5 mm");
 
     const auto film = std::make_shared<TestImageItem>(m_image->GetPixelDescription(), 2);
     film->dataset = m_header.get();

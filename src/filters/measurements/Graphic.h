@@ -40,7 +40,8 @@ struct GraphicContext
 {
     std::shared_ptr<IImageItem> image; // may be null
     int frame = 0;
-    QSizeF pixelSize{}; // millimetres; empty when unknown
+    QSizeF pixelSize{};        // millimetres; empty when unknown
+    bool isAtDetector = false; // they are clearly more than in the patient
     std::shared_ptr<const TTransformInfo> transform;
     DrawingStyle style;
     bool isMeasured = true; // else the last result will do
@@ -53,6 +54,10 @@ struct GraphicContext
     // Of two image points, in millimetres, or in pixels when their size is unknown.
     double Distance(QPointF a, QPointF b) const;
     QString LengthUnit() const; // " mm"
+    QString AreaUnit() const;   // " mm²"
+
+private:
+    QString PlaceOfSize() const; // empty when it is that in the patient
 };
 
 // What is drawn of a graphic, in pixels of the picture. Whatever is drawn can be hit.

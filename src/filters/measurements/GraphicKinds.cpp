@@ -6,6 +6,7 @@
 #include "filters/measurements/RegionKinds.h"
 #include "filters/measurements/Shutter.h"
 #include "filters/measurements/SideMarker.h"
+#include "foundation/texts/Texts.h"
 #include "interfaces/TransformInfo.h"
 
 namespace {
@@ -221,7 +222,17 @@ QPolygonF GraphicContext::ToScreen(const std::vector<QPointF>& points) const
 
 QString GraphicContext::LengthUnit() const
 {
-    return pixelSize.isEmpty() ? QStringLiteral(" px") : QStringLiteral(" mm");
+    return pixelSize.isEmpty() ? QStringLiteral(" px") : QStringLiteral(" mm") + PlaceOfSize();
+}
+
+QString GraphicContext::AreaUnit() const
+{
+    return QStringLiteral(" mm\u00B2") + PlaceOfSize();
+}
+
+QString GraphicContext::PlaceOfSize() const
+{
+    return isAtDetector ? u' ' + Text(text::AtDetector) : QString();
 }
 
 double GraphicContext::Distance(QPointF a, QPointF b) const

@@ -69,6 +69,7 @@ GraphicContext MakeGraphicContext(IViewItem& view, double calibration, std::opti
     return {.image = image,
         .frame = measured,
         .pixelSize = PixelSize(image.get(), measured, calibration),
+        .isAtDetector = calibration <= 0 && image && image->GetFrameFacts(measured).isMagnified,
         .transform = view.GetTransformInfo(),
         .style = DrawingStyle(view),
         .findTexts = findTexts};

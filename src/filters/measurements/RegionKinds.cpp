@@ -28,8 +28,8 @@ QString RegionText(const GraphicContext& context, double area, const std::option
     const auto extreme = [&](bool isHighest) { // a slope below 0 exchanges them
         return rescale.ToUnits(isHighest == (rescale.slope > 0) ? sums->range.maximum : sums->range.minimum);
     };
-    return QStringList{Text(text::AreaValue) + u' ' + (area > 0 ? writeNumber(area) : kUnknown)
-            + QStringLiteral(" mm\u00B2"),
+    return QStringList{
+        Text(text::AreaValue) + u' ' + (area > 0 ? writeNumber(area) : kUnknown) + context.AreaUnit(),
         write(
             Text(text::MeanValue), [&] { return rescale.ToUnits(sums->Mean()); }, writeNumber),
         write(

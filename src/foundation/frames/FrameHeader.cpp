@@ -62,17 +62,20 @@ private:
     int m_frame;
 };
 
-// Pixel Spacing is corrected for magnification where the size of a pixel at the detector isn't.
-QSizeF ReadSpacing(const FrameReader& frame)
+QSizeF ReadSpacing(const FrameReader& frame, DicomTag tag)
 {
-    for (const DicomTag tag : {tag::PixelSpacing, tag::ImagerPixelSpacing}) {
-        const double rows = frame.Float(tag, 0).value_or(0);
-        const double columns = frame.Float(tag, 1).value_or(0);
-        if (rows > 0 && columns > 0 && CanImageHave(imagenumber::PixelSize, {columns, rows})
-            && CanImageHave(imagenumber::PixelShape, rows / columns))
-            return {columns, rows};
-    }
-    return {0, 0};
+    const double rows = frame.Float(tag, 0).value_or(0);
+    const double columns = frame.Float(tag, 1).value_or(0);
+    const bool isUsable = rows > 0 && columns > 0 && CanImageHave(imagenumber::PixelSize, {columns, rows})
+        && CanImageHave(imagenumber::PixelShape, rows / columns);
+    return isUsable ? QSizeF(columns, rows) : QSizeF(0, 0);
+}
+
+// Less is usual: the patient always lies some way off the detector.
+bool IsClearlyMagnified(const FrameReader& frame)
+{
+    constexpr double kClearly = 1.1;
+    return frame.Float(tag::EstimatedRadiographicMagnificationFactor).value_or(1) > kClearly;
 }
 
 std::optional<ImagePlane> ReadPlane(const FrameReader& frame, QSizeF spacing)
@@ -182,8 +185,11 @@ PatientAxes ReadPatientAxes(const TDataset& header, int frame)
 FrameFacts ReadFrameFacts(const TDataset& header, int frame)
 {
     const FrameReader reader(header, frame);
-    const QSizeF spacing = ReadSpacing(reader);
+    // Pixel Spacing is corrected for magnification where the size of a pixel at the detector isn't.
+    const QSizeF corrected = ReadSpacing(reader, tag::PixelSpacing);
+    const QSizeF spacing = corrected.isEmpty() ? ReadSpacing(reader, tag::ImagerPixelSpacing) : corrected;
     return {.pixelSpacing = spacing,
+        .isMagnified = corrected.isEmpty() && !spacing.isEmpty() && IsClearlyMagnified(reader),
         .plane = ReadPlane(reader, spacing),
         .rescale = ReadRescale(reader),
         .window = ReadWindow(reader),

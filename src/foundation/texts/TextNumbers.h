@@ -1313,5 +1313,6 @@ enum Number : int
     SmoothPixels = 54002,
     SmoothestPixels = 54003,
     ValuesInLines = 54004,
+    AtDetector = 53620,
 };
 }

@@ -40,17 +40,28 @@ TEST(FrameHeader, SpacingIsThatInThePatientWhenKnown)
         const char* inPatient;
         const char* atDetector;
         QSizeF spacing;
+        const char* magnification = "";
+        bool isMagnified = false;
     };
     const Case kCases[] = {
-        {"0.1\\0.2", "0.15\\0.3", {0.2, 0.1}}, {"", "0.15\\0.3", {0.3, 0.15}},
-        {"0\\0", "0.15\\0.3", {0.3, 0.15}}, {"0.1", "", {0, 0}},
-        {"1e-310\\0.8", "0.15\\0.3", {0.3, 0.15}},             // no image has that
-        {"0.8\\1e9", "", {0, 0}}, {"0.0001\\0.8", "", {0, 0}}, // nor that shape
+        {"0.1\\0.2", "0.15\\0.3", {0.2, 0.1}},
+        {"", "0.15\\0.3", {0.3, 0.15}},
+        {"0\\0", "0.15\\0.3", {0.3, 0.15}},
+        {"0.1", "", {0, 0}},
+        {"1e-310\\0.8", "0.15\\0.3", {0.3, 0.15}}, // no image has that
+        {"0.8\\1e9", "", {0, 0}},
+        {"0.0001\\0.8", "", {0, 0}}, // nor that shape
+        {"", "0.15\\0.3", {0.3, 0.15}, "1.5", true},
+        {"", "0.15\\0.3", {0.3, 0.15}, "1.06"},
+        {"0.1\\0.2", "0.15\\0.3", {0.2, 0.1}, "1.5"},
     };
     for (const Case& c : kCases) {
         const auto header =
-            MakeHeader({{tag::PixelSpacing, c.inPatient}, {tag::ImagerPixelSpacing, c.atDetector}});
-        EXPECT_EQ(ReadFrameFacts(*header, 0).pixelSpacing, c.spacing) << c.inPatient << ' ' << c.atDetector;
+            MakeHeader({{tag::PixelSpacing, c.inPatient}, {tag::ImagerPixelSpacing, c.atDetector},
+                {tag::EstimatedRadiographicMagnificationFactor, c.magnification}});
+        const FrameFacts facts = ReadFrameFacts(*header, 0);
+        EXPECT_EQ(facts.pixelSpacing, c.spacing) << c.inPatient << ' ' << c.atDetector;
+        EXPECT_EQ(facts.isMagnified, c.isMagnified) << c.inPatient << ' ' << c.magnification;
     }
 }
 
