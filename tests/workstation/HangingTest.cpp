@@ -122,6 +122,17 @@ protected:
         RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader().CancelAll();
     }
 
+    // As the user keeps what he sees.
+    static void Capture()
+    {
+        QTimer::singleShot(0, [] {
+            auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(dialog);
+            dialog->accept();
+        });
+        THPManagerForm::QuickCapture(*GetViewerWindows()->GetWindow(0));
+    }
+
     const QTemporaryDir m_runtime;
     const QTemporaryDir m_folder;
     TMainForm m_mainForm;
@@ -174,12 +185,7 @@ TEST_F(Hanging, BringsBackWhatWasCaptured)
                 SeriesOf(expected.back())->Connect(Grid().GetSeriesArea(i));
         }
         ASSERT_EQ(Shown(), expected.join(' ').toStdString());
-        QTimer::singleShot(0, [] {
-            auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
-            ASSERT_TRUE(dialog);
-            dialog->accept();
-        });
-        THPManagerForm::QuickCapture(window);
+        Capture();
         EXPECT_EQ(Shown(), expected.join(' ').toStdString()) << c.patient;
 
         Grid().SetLayout(1, 1);
@@ -261,6 +267,7 @@ QStringList MakeMammograms(
         data.SetString(tag::PixelSpacing, QString("%1\\%1").arg(spacing * (view.isOblique ? 1.2 : 1)));
         data.SetString(tag::ImageLaterality, view.side);
         data.SetString(tag::SeriesInstanceUID, name);
+        data.SetString(tag::SeriesDescription, QString("%1 %2").arg(view.side, view.code));
         data.SetString(tag::SOPInstanceUID, name + ".1");
         data.SetString(tag::InstanceNumber, QString::number(files.size() + 1));
         files << folder.filePath(name);
@@ -443,6 +450,13 @@ TEST_F(Hanging, MammogramsKeepTheirWindowsUntilTheUserChangesThem)
     SeriesOf("1.4.2024.3.1")->Connect(Grid().GetSeriesArea(0));
     chooseWindow(1, 555);
     EXPECT_EQ(windows(), "100 555 555 555") << "the prior study keeps its own";
+
+    Press(kBothOblique);
+    Capture();
+    Open("1.4");
+    ASSERT_EQ(Shown(), "1.4.2026.4.1 1.4.2026.3.1");
+    chooseWindow(0, 666);
+    EXPECT_EQ(windows(), "666 666") << "in a captured layout, too";
     GUIConfig().EnableMammoSync = false;
 }
 
