@@ -415,6 +415,15 @@ TEST_F(Hanging, MammogramsLieTheSameHoweverTheyHaveCome)
     look(0);
     look(1);
     EXPECT_NEAR(SizeIn(0), SizeIn(1), 0.01);
+
+    Press(kFourViews);
+    GetLTransformFilter()->ZoomIn(*ViewIn(2));
+    GetGUIManager()->SetActiveViewPort(Grid().GetSeriesArea(2)->GetViewPort(0));
+    Grid().SetLayout(2, 1);
+    ASSERT_EQ(Shown(), "1.4.2026.3.1 1.4.2026.2.1") << "each has lost its partner";
+    look(0);
+    look(1);
+    EXPECT_NEAR(SizeIn(0), SizeIn(1), 0.01);
     GUIConfig().AutoRotateMammoImages = false;
 }
 

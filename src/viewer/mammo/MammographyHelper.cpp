@@ -238,7 +238,9 @@ void TMammographyHelper::HangNews()
 
 void TMammographyHelper::ViewsChanged(ISeriesArea& area)
 {
-    if (area.GetSeriesGrid() == &m_window.GetSeriesGrid() && !m_isChanging)
+    const auto& grid = dynamic_cast<const TSeriesGrid&>(m_window.GetSeriesGrid());
+    const bool isBeingDivided = grid.GetSeriesAreaCount() != grid.GetLayout().GetTileCount();
+    if (area.GetSeriesGrid() == &grid && !isBeingDivided && !m_isChanging)
         Arrange();
 }
 
@@ -248,16 +250,19 @@ std::vector<TMammographyHelper::Place> TMammographyHelper::FindPlaces() const
     const auto& grid = dynamic_cast<const TSeriesGrid&>(m_window.GetSeriesGrid());
     if (!GUIConfig().IsMammoModuleActive() || !HasPairsOfAreas(grid))
         return places;
-    for (const TSeriesArea* area : grid.GetAreas()) {
+    for (int i = 0; i < grid.GetSeriesAreaCount(); ++i) {
+        const ISeriesArea* area = grid.GetSeriesArea(i);
         const auto image = ImageIn(area);
         if (!image || !IsMammogram(*image))
             continue;
-        const auto partner = ImageIn(grid.GetSeriesArea(area->GetIndex() ^ 1));
+        const ISeriesArea* beside = grid.GetSeriesArea(i ^ 1);
+        const auto partner = ImageIn(beside);
         const bool isBesideOther = partner && !IsMammogram(*partner);
-        const bool isAtLeft = area->GetIndex() % 2 == 0; // where right breasts hang
+        const bool isAtLeft = i % 2 == 0; // where right breasts hang
         const bool isRight = ShowsRightBreast(*image).value_or(isAtLeft);
         const bool isMirrored = isRight != isAtLeft && !isBesideOther && GUIConfig().AutoRotateMammoImages;
         places.push_back({.connection = area->GetConnection(),
+            .partner = beside->GetConnection(),
             .orientation = isMirrored ? kMirrored : Orientation(),
             .lean = isRight != isMirrored ? Lean::Right : Lean::Left}); // the chest wall is there
     }
@@ -276,9 +281,8 @@ void TMammographyHelper::Arrange()
             Release(place);
     std::vector<const Place*> news;
     for (Place& place : m_places) {
-        const Place* known = Find(former, place);
-        if (known && known->orientation == place.orientation && known->lean == place.lean) {
-            place.windowRevision = known->windowRevision;
+        if (IsUnchanged(place, former)) {
+            place.windowRevision = Find(former, place)->windowRevision;
         } else {
             Begin(place);
             news.push_back(&place);
@@ -299,13 +303,14 @@ const TMammographyHelper::Place* TMammographyHelper::Find(
     return found == places.end() ? nullptr : &*found;
 }
 
-const TMammographyHelper::Place* TMammographyHelper::FindPartner(const Place& place) const
+// Two that hung apart may have been enlarged by turns: they begin anew side by side.
+bool TMammographyHelper::IsUnchanged(const Place& place, const std::vector<Place>& former) const
 {
-    const auto connection = place.connection.lock();
-    const ISeriesArea* area = connection ? connection->GetSeriesArea() : nullptr;
-    const ISeriesArea* partner =
-        area ? m_window.GetSeriesGrid().GetSeriesArea(area->GetIndex() ^ 1) : nullptr;
-    return partner ? Find(m_places, {.connection = partner->GetConnection()}) : nullptr;
+    const Place* known = Find(former, place);
+    if (!known || known->orientation != place.orientation || known->lean != place.lean)
+        return false;
+    const Place* partner = FindPartner(place);
+    return !partner || !Find(former, *partner) || known->partner.lock() == place.partner.lock();
 }
 
 // All images of its series lie so, also those that come later.

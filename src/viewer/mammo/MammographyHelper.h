@@ -43,6 +43,7 @@ private:
     struct Place
     {
         std::weak_ptr<ISeries2SAConnection> connection;
+        std::weak_ptr<ISeries2SAConnection> partner = {}; // of what hangs beside it
         Orientation orientation = {};
         Lean lean = Lean::None;
         int windowRevision = 0; // of the window that the user has seen there last
@@ -63,7 +64,9 @@ private:
     void Arrange();
     std::vector<Place> FindPlaces() const;
     static const Place* Find(const std::vector<Place>& places, const Place& place); // of the same connection
-    const Place* FindPartner(const Place& place) const; // null when no mammogram hangs beside it
+    // Null when no mammogram hangs beside it.
+    const Place* FindPartner(const Place& place) const { return Find(m_places, {place.partner}); }
+    bool IsUnchanged(const Place& place, const std::vector<Place>& former) const;
     static void Begin(Place& place);
     static void Release(const Place& place);
     void ShareRoom() const;
