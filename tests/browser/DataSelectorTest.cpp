@@ -248,6 +248,7 @@ TEST_F(DataSelector, RowsInSightStayWhereTheyAre)
 
     QCursor::setPos(page.mapToGlobal(middle));
     page.setAttribute(Qt::WA_UnderMouse);
+    QTest::mouseMove(&page, middle);
     const QString aimedAt = rowAt(middle);
     refresh();
     EXPECT_EQ(rowAt(middle), aimedAt);
@@ -257,6 +258,22 @@ TEST_F(DataSelector, RowsInSightStayWhereTheyAre)
     const QString first = rowAt({0, 0});
     refresh();
     EXPECT_EQ(rowAt({0, 0}), first);
+
+    // A search that goes on begins at its top, unless the user points at a row meanwhile.
+    page.setAttribute(Qt::WA_UnderMouse);
+    m_source->areAddedLate = true;
+    for (const bool isAimed : {false, true}) {
+        m_source->Hang();
+        m_browser->Query();
+        ASSERT_TRUE(WaitFor([&] { return m_browser->GetRows().GetTopRowCount() == 100; }));
+        if (isAimed)
+            QTest::mouseMove(&page, middle + QPoint(1, 0));
+        const QString before = rowAt(middle);
+        m_source->Release();
+        Wait();
+        EXPECT_EQ(rowAt(middle) == before, isAimed);
+    }
+    page.setAttribute(Qt::WA_UnderMouse, false);
 
     // Enter opens what the user sees, also after he has sorted the list.
     Tree().setCurrentIndex(Tree().model()->index(0, 0));

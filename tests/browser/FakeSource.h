@@ -16,6 +16,8 @@ public:
         const FindRequest& request, const std::function<void(FoundRow)>& add, std::stop_token) override
     {
         for (int i = 0; i < rowCount + addedCount; ++i) {
+            if (i == rowCount && areAddedLate)
+                Wait();
             FoundRow row;
             for (const TQueryItem& column : request.columns)
                 row.values.push_back(column.tag == tag::PatientName
@@ -77,6 +79,7 @@ public:
     QString node;
     int rowCount = 3;
     int addedCount = 0; // since those came
+    bool areAddedLate = false;
     bool hasSeriesUIDs = true;
     bool hasOneStudy = false; // which all patients share
     FindResult findResult = FindResult::All;

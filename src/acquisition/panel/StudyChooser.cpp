@@ -201,7 +201,7 @@ std::optional<ScanOrder> TStudyChooser::AskOrder() const
 
     const PatientIdentity patient = order->patient.GetIdentity();
     QString question = Text(text::NewImagesFor).arg(PatientToDisplayText(patient), NameOf(order->study));
-    if (lookedUp && lookedUp->first.patient.id != order->patient.id)
+    if (lookedUp && (!isShown || lookedUp->first.patient.id != order->patient.id))
         question += QStringLiteral("\n\n")
             + Text(text::AnotherIsSelected).arg(PatientToDisplayText(lookedUp->first.patient.GetIdentity()));
     if (!AskOkCancel(question))

@@ -3,6 +3,7 @@
 #include "browser/list/ColumnEditor.h"
 #include "browser/list/HeaderCtrl.h"
 #include "browser/list/RowDelegate.h"
+#include "browser/list/RowTree.h"
 #include "browser/rows/LayoutStore.h"
 #include "browser/sources/RowTranslator.h"
 #include "foundation/services/Guarded.h"
@@ -14,18 +15,14 @@
 #include <QKeyEvent>
 #include <QLabel>
 #include <QProgressBar>
-#include <QScopedValueRollback>
 #include <QScrollBar>
 #include <QToolButton>
-#include <QTreeView>
 
 namespace {
 
 constexpr std::chrono::milliseconds kBlinkInterval(150);
 constexpr std::chrono::milliseconds kStoreDelay(500); // a drag brings many widths
 constexpr int kEarlyEnterLimit = 500;                 // milliseconds; later the user didn't mean these rows
-constexpr int kAimingTime =
-    300; // milliseconds; who clicks so soon has aimed at the row that was there before
 
 QLabel* MakeTextLabel(QWidget* parent)
 {
@@ -64,56 +61,6 @@ public:
                     above.select(parent, parent);
         QItemSelectionModel::select(above, Deselect);
     }
-};
-
-// Without a current row, a tree that gets the keyboard would turn to its first one: the series of a patient
-// whom nobody selected would stand below the list.
-class TRowTree : public QTreeView
-{
-public:
-    // The first is set while the user changes the selection.
-    TRowTree(bool& isInHand, const QElapsedTimer& sinceMoved, QWidget* parent)
-        : QTreeView(parent)
-        , m_isInHand(isInHand)
-        , m_sinceMoved(sinceMoved)
-    {
-    }
-
-protected:
-    void keyPressEvent(QKeyEvent* event) override
-    {
-        const QScopedValueRollback inHand(m_isInHand, true);
-        QTreeView::keyPressEvent(event);
-    }
-    void mousePressEvent(QMouseEvent* event) override
-    {
-        const QScopedValueRollback inHand(m_isInHand, true);
-        if (!m_sinceMoved.isValid() || m_sinceMoved.hasExpired(kAimingTime))
-            QTreeView::mousePressEvent(event);
-    }
-    void mouseDoubleClickEvent(QMouseEvent* event) override
-    {
-        const QScopedValueRollback inHand(m_isInHand, true);
-        if (!m_sinceMoved.isValid() || m_sinceMoved.hasExpired(kAimingTime))
-            QTreeView::mouseDoubleClickEvent(event);
-    }
-    void mouseMoveEvent(QMouseEvent* event) override
-    {
-        const QScopedValueRollback inHand(m_isInHand, true);
-        QTreeView::mouseMoveEvent(event);
-    }
-    void focusInEvent(QFocusEvent* event) override
-    {
-        if (currentIndex().isValid())
-            return QTreeView::focusInEvent(event);
-        const QSignalBlocker quiet(selectionModel());
-        QTreeView::focusInEvent(event);
-        selectionModel()->clearCurrentIndex();
-    }
-
-private:
-    bool& m_isInHand;
-    const QElapsedTimer& m_sinceMoved;
 };
 
 TQueryItems NamesOf(const TQuerySet& top)
@@ -205,7 +152,7 @@ void TDataSelector::MakeList()
     m_header = new THeaderCtrl(this);
     connect(m_header, &THeaderCtrl::ColumnsChanged, this, &TDataSelector::LayoutChanged);
 
-    m_tree = new TRowTree(m_isInHand, m_sinceMoved, this);
+    m_tree = new TRowTree(this);
     // Before the selection hears of it, which would turn to a neighbour: the series of another patient would
     // stand below the list.
     connect(m_rows, &TStudyRows::rowsAboutToBeRemoved, this,
@@ -214,9 +161,9 @@ void TDataSelector::MakeList()
             if (!parent.isValid() && focused.isValid() && first <= focused.row() && focused.row() <= last)
                 m_tree->selectionModel()->clearCurrentIndex();
         });
-    connect(m_rows, &TStudyRows::rowsAboutToBeInserted, this, &TDataSelector::KeepInPlace);
-    connect(m_rows, &TStudyRows::rowsAboutToBeRemoved, this, &TDataSelector::KeepInPlace);
-    connect(m_rows, &TStudyRows::layoutAboutToBeChanged, this, &TDataSelector::KeepInPlace);
+    connect(m_rows, &TStudyRows::rowsAboutToBeInserted, m_tree, &TRowTree::KeepInPlace);
+    connect(m_rows, &TStudyRows::rowsAboutToBeRemoved, m_tree, &TRowTree::KeepInPlace);
+    connect(m_rows, &TStudyRows::layoutAboutToBeChanged, m_tree, &TRowTree::KeepInPlace);
     m_tree->setModel(m_rows);
     delete m_tree->selectionModel();
     m_tree->setSelectionModel(new TRowSelection(m_rows, m_tree));
@@ -254,11 +201,12 @@ void TDataSelector::MakeList()
             MoveSelected();
     });
 
-    connect(m_rows, &TStudyRows::StateChanged, this, &TDataSelector::ReturnToPlace);
+    connect(m_rows, &TStudyRows::StateChanged, m_tree, &TRowTree::ReturnToPlace);
     connect(m_rows, &TStudyRows::StateChanged, this, &TDataSelector::UpdateState);
     connect(m_rows, &TStudyRows::QueryEnded, this, &TDataSelector::RestoreSelection);
     connect(m_rows, &TStudyRows::QueryStarted, this, [this] {
         m_selectsAfterQuery = false; // nobody may have asked for it: another disc was put in
+        m_tree->BeginSearch();
         ShowNotice({});
         ShowLevelHeader(*HeaderOfDepth(m_rows->GetLayout().viewKind, 0));
         m_tree->horizontalScrollBar()->setValue(0);
@@ -502,7 +450,7 @@ void TDataSelector::SetRowLayout(const BrowserLayout& layout)
     const auto watch = connect(m_rows, &TStudyRows::layoutChanged, this, [&isSorted] { isSorted = true; });
     m_rows->SetLayout(layout);
     disconnect(watch);
-    m_kept.reset();
+    m_tree->GiveUpPlace();
     if (isSorted && m_tree->selectionModel()->hasSelection())
         m_tree->scrollTo(m_tree->currentIndex());
 }
@@ -620,7 +568,7 @@ void TDataSelector::ShowNotice(const QString& text)
 
 void TDataSelector::SelectionChanged()
 {
-    m_isPicked = m_isInHand;
+    m_isPicked = m_tree->IsInHand();
     const TQuerySet* row = GetFocusedRow();
     if (row) {
         const THeaderIndex header = *HeaderOfDepth(m_rows->GetLayout().viewKind, RowDepth(*row) - 1);
@@ -675,35 +623,6 @@ void TDataSelector::RestoreSelection()
         m_tree->setFocus();
     if (m_earlyEnter.isValid() && !m_earlyEnter.hasExpired(kEarlyEnterLimit) && m_tree->hasFocus())
         MoveSelected();
-}
-
-// The user may be about to click on the row under the pointer. Without one, a list that isn't scrolled shows
-// what is new at its top.
-void TDataSelector::KeepInPlace()
-{
-    if (m_kept || !m_tree->isVisible())
-        return;
-    const QWidget& page = *m_tree->viewport();
-    const QModelIndex aimedAt =
-        page.underMouse() ? m_tree->indexAt(page.mapFromGlobal(QCursor::pos())) : QModelIndex();
-    const QModelIndex row =
-        aimedAt.isValid() || m_tree->verticalScrollBar()->value() == 0 ? aimedAt : m_tree->indexAt({0, 0});
-    if (row.isValid())
-        m_kept = {row, m_tree->visualRect(row).top()};
-}
-
-void TDataSelector::ReturnToPlace()
-{
-    const auto kept = std::exchange(m_kept, {});
-    if (!kept || !kept->row.isValid())
-        return;
-    const QRect now = m_tree->visualRect(kept->row);
-    if (now.top() == kept->top || now.isEmpty())
-        return;
-    QScrollBar& bar = *m_tree->verticalScrollBar();
-    bar.setValue(bar.value() + (now.top() - kept->top) / now.height());
-    if (m_tree->visualRect(kept->row).top() != kept->top)
-        m_sinceMoved.start();
 }
 
 void TDataSelector::Select(const QModelIndex& row)

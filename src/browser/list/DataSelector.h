@@ -10,9 +10,9 @@
 class QLabel;
 class QProgressBar;
 class QToolButton;
-class QTreeView;
 class THeaderCtrl;
 class TRowDelegate;
+class TRowTree;
 
 // The number of a browser, by which its columns are stored.
 enum class BrowserID
@@ -111,8 +111,6 @@ private:
     void RowFolded(const QModelIndex& row);
     void RestoreSelection();
     void Select(const QModelIndex& row);
-    void KeepInPlace();
-    void ReturnToPlace();
     QModelIndex GetFocusedTopIndex() const;
 
     const BrowserID m_id;
@@ -126,7 +124,7 @@ private:
     QProgressBar* m_activity;
     QToolButton* m_editColumns;
     QLabel* m_notice; // what the user should know of the list
-    QTreeView* m_tree;
+    TRowTree* m_tree;
     THeaderCtrl* m_header;
     QLabel* m_message; // in place of rows
 
@@ -134,18 +132,8 @@ private:
     TQueryItems m_remembered; // what names the top row that was selected last
     MoveTarget m_usualTarget = MoveTarget::Viewer;
     bool m_selectsAfterQuery = false;
-    bool m_isInHand = false; // the user presses a key or a button of the mouse just now
     bool m_isPicked = false;
-
-    // While other rows come and go, this one stays where it is on the screen.
-    struct KeptRow
-    {
-        QPersistentModelIndex row;
-        int top;
-    };
-    std::optional<KeptRow> m_kept;
-    QElapsedTimer m_sinceMoved; // since rows moved nevertheless, in a list that is too short to be scrolled
-    QElapsedTimer m_earlyEnter; // since Enter was pressed before the rows were there
+    QElapsedTimer m_earlyEnter;       // since Enter was pressed before the rows were there
     QPointer<QWidget> m_focusAtQuery; // who had the keyboard then
     QTimer m_store;
     QTimer m_blink;
