@@ -5,6 +5,7 @@
 #include "foundation/files/DefaultProgram.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
+#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/exchange/ScanConfig.h"
 #include "frame/gui/DateField.h"
@@ -331,10 +332,13 @@ bool TNewPatientForm::Check(const Records& now)
     const QString shown = u'\'' + QString(patient.patientName).replace(u'^', QStringLiteral(", ")) + u'\'';
     const QStringList parts = Text(text::PatientExists).split(QStringLiteral("%s"));
     const QString id = u'\'' + patient.patientID + u'\'';
-    ShowMessage(parts.size() == 3 ? parts[0] + shown + parts[1] + id + parts[2]
-                                  : QStringLiteral("Patientname: ") + shown + QStringLiteral(" / PatientId: ")
-                + id + QStringLiteral(" already exists in Database."),
-        MessageKind::Warning, windowTitle());
+    QString message = parts.size() == 3
+        ? parts[0] + shown + parts[1] + id + parts[2]
+        : QStringLiteral("Patientname: %1 / PatientId: %2 already exists in Database.").arg(shown, id);
+    if (m_task == PatientTask::EditPatient)
+        message += QStringLiteral("\n\n")
+            + Text(text::MergeInstead).arg(Text(text::MergeStudies).remove(QStringLiteral("...")));
+    ShowMessage(message, MessageKind::Warning, windowTitle());
     m_familyName->setFocus();
     return false;
 }
