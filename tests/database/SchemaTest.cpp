@@ -1,7 +1,9 @@
 #include "database/TestDatabase.h"
 #include "database/store/ImageStore.h"
+#include "foundation/services/Messages.h"
 #include "frame/config/folders/DatabaseName.h"
 #include "platform/DataFolder.h"
+#include "support/WaitFor.h"
 
 class Schema : public DatabaseTest
 {
@@ -20,9 +22,18 @@ TEST_F(Schema, FirstStartMakesTheDatabase)
 {
     const auto application = std::make_shared<TestApplication>(GetExeDir().chopped(1));
     m_service.emplace(application);
+    const TMessageAnswers user;
     TImageStore().Initialize();
     EXPECT_EQ(Count("dicinstance"), 0);
     ExpectSound(DataPath(kDatabaseFile));
+
+    // It is lost, and not the images.
+    const QString folder = application->GetPicDir();
+    ASSERT_TRUE(QFile::remove(DataPath(kDatabaseFile)) && QDir().mkpath(folder + "0/1"));
+    ASSERT_TRUE(QFile(folder + "0/1/I0000001.001").open(QFile::WriteOnly));
+    TImageStore().Initialize();
+    EXPECT_TRUE(WaitFor([&] { return !user.Texts().isEmpty(); }));
+    EXPECT_EQ(user.Texts().size(), 1) << "none at the first start";
 }
 
 TEST_F(Schema, OlderDatabaseGetsWhatItLacksAndKeepsItsRows)

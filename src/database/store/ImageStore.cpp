@@ -18,11 +18,16 @@
 #include "foundation/files/FileUtilities.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/services/Log.h"
+#include "foundation/services/Messages.h"
+#include "foundation/texts/Texts.h"
 #include "frame/config/folders/DatabaseName.h"
 #include "frame/config/folders/DatabasePreferences.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/config/folders/Paths.h"
 #include "frame/services/ServiceAccessors.h"
+#include "platform/MainThread.h"
+
+#include <QDirIterator>
 
 namespace {
 
@@ -66,12 +71,26 @@ std::vector<ImageDatabase> DatabasesFor(const QString& fileName)
     return databases;
 }
 
+bool HoldsImages(const QString& pictures)
+{
+    return QDirIterator(pictures, {QStringLiteral("I*.*")}, QDir::Files, QDirIterator::Subdirectories)
+        .hasNext();
+}
+
 // Only the workstation's own: another one that is missing may be on a drive that isn't there yet.
 void CreateOwnDatabase()
 {
     const DatabaseName current = ParseDatabaseName(GetApplication()->GetDatabaseFile());
-    if (current == ParseDatabaseName(DataPath(kDatabaseFile)) && !QFile::exists(current.path))
-        CreateImageDatabase(current.path);
+    if (current != ParseDatabaseName(DataPath(kDatabaseFile)) || QFile::exists(current.path))
+        return;
+    CreateImageDatabase(current.path);
+    const QString pictures = QDir::cleanPath(GetApplication()->GetPicDir());
+    if (!HoldsImages(pictures))
+        return;
+    const QString text =
+        Text(text::DatabaseWasMissing).arg(current.path, pictures, Text(text::ImportAFolder));
+    LogError(QStringLiteral("Database"), text);
+    RunInMainThread([text] { ShowMessage(text, MessageKind::Warning); });
 }
 
 }

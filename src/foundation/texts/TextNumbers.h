@@ -1314,5 +1314,6 @@ enum Number : int
     SmoothestPixels = 54003,
     ValuesInLines = 54004,
     AtDetector = 53620,
+    DatabaseWasMissing = 53700,
 };
 }
