@@ -50,6 +50,7 @@ struct TUIDSet : TImageKeys
     QString transferSyntaxUID;
     QString smallPicPath; // the thumbnail of its series
     QString databaseFile;
+    bool isDamaged = false; // half an image, stored as it is
 };
 
 class EDBStore : public EAbort

@@ -8,6 +8,7 @@
 #include "support/TestFiles.h"
 
 #include <QCryptographicHash>
+#include <QDir>
 
 #include <sys/stat.h>
 
@@ -55,6 +56,47 @@ TEST_F(Storing, ImagesGetTheirPlacesAndKeepTheirNumbers)
     // A file that no row knows is newer than a restored database.
     WriteFile(pictures + "0/1/I0000001.004", "precious");
     EXPECT_EQ(Store({.instance = "1.5"}), pictures + "0/1/I0000001.005");
+}
+
+// The database begins anew, and its folders have what it doesn't know.
+TEST_F(Storing, ImagesOfALostDatabaseComeBackWhereTheyLie)
+{
+    const QString pictures = m_application->GetPicDir();
+    QStringList lost;
+    for (const char* series : {"1", "2", "3"})
+        lost << Store({.patientID = series, .study = series, .series = series, .instance = series});
+    WriteFile(pictures + "0/3/M0000003.001", "measured");
+    const QString thumbnails = m_application->GetSmallPicDir() + "0/4";
+    ASSERT_TRUE(QDir().mkpath(thumbnails));
+    WriteFile(thumbnails + "/S0000004.001", "of a study in an archive");
+    {
+        const IConnection connection = GetConnection();
+        for (const char* table : {"dicinstance", "dicseries", "dicstud", "dicpat"})
+            TSqlQuery(connection, QStringLiteral("DELETE FROM %1").arg(table)).Exec();
+        TSqlQuery(connection, "ALTER TABLE dicseries ALTER COLUMN id RESTART WITH 0").Exec();
+    }
+    const QString other = Store({.patientID = "8", .study = "8", .series = "8", .instance = "8"});
+    for (const char* taken : {"0000001", "0000002", "0000003", "0000004"})
+        EXPECT_FALSE(other.contains(taken)) << other.toStdString();
+
+    // Versions before this one gave such names.
+    TSqlQuery(GetConnection(), "UPDATE dicseries SET seriesfilename = 'I0000003'").Exec();
+    TSqlQuery(GetConnection(), "UPDATE dicinstance SET fileext = 2").Exec();
+    ASSERT_TRUE(QFile::rename(other, pictures + "0/3/I0000003.002"));
+    const auto store = m_store.OpenStore(m_file);
+    for (const QString& file : lost) {
+        store->Store(file);
+        const QString stored = store->GetResult().storagePath;
+        EXPECT_EQ(stored == file, file != lost[2]) << stored.toStdString();
+        EXPECT_EQ(QFile::exists(file), file != lost[2]);
+        EXPECT_THROW(store->Store(stored), EDBStoreSOPInstanceAlreadyExists);
+        m_store.ImportFile(stored);
+        EXPECT_TRUE(QFile::exists(stored));
+    }
+    QStringList files = StoredFiles();
+    EXPECT_EQ(files.size(), 6) << files.join(' ').toStdString();
+    EXPECT_EQ(
+        files.filter("M00").value(0).mid(1), QFileInfo(store->GetResult().storagePath).fileName().mid(1));
 }
 
 TEST_F(Storing, ValuesReachTheirColumnsWhateverAnImageHolds)

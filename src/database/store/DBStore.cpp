@@ -9,6 +9,7 @@
 #include "database/store/SeriesThumbnails.h"
 #include "database/store/StoreAccess.h"
 #include "foundation/dicom/DicomObject.h"
+#include "foundation/files/DirectoryHelper.h"
 #include "foundation/services/Log.h"
 #include "frame/config/folders/Paths.h"
 #include "frame/services/ServiceAccessors.h"
@@ -81,6 +82,32 @@ void SendOriginal(const IConnection& connection, int image, const QString& study
         .Exec();
 }
 
+struct StoredName
+{
+    QString stem;
+    int number = 0;
+};
+
+// "I0001267.01A" is number 26 of its series.
+std::optional<StoredName> ParseStoredName(const QString& fileName)
+{
+    const QFileInfo file(fileName);
+    bool isNumber = false;
+    const StoredName name{file.completeBaseName(), file.suffix().toInt(&isNumber, 16)};
+    return IsImageFileName(file.fileName()) && isNumber ? std::optional(name) : std::nullopt;
+}
+
+// With its view settings and measurements, after the image was stored under another name.
+void RemoveMovedFile(const QString& from, const QString& to)
+{
+    const QFileInfo old(from);
+    const QFileInfo stored(to);
+    for (const Companion companion : {Companion::ViewSettings, Companion::Measurements})
+        QFile::rename(old.path() + u'/' + CompanionFileName(old.fileName(), companion),
+            stored.path() + u'/' + CompanionFileName(stored.fileName(), companion));
+    QFile::remove(from);
+}
+
 // Renews the statistics of the database each time the number of images has doubled.
 void KeepStatistics(const QString& databaseFile, int image)
 {
@@ -139,6 +166,15 @@ QString TDBStore::ThumbnailOf(const QString& fileName) const
 {
     const QString stem = CompanionFileName(fileName.first(8), Companion::Thumbnail);
     return m_smallPicDir + ImageSubFolder(stem) + InstanceFileName(stem, 1);
+}
+
+bool TDBStore::HasFilesOf(const QString& stem) const
+{
+    const QString first = InstanceFileName(stem, 1);
+    const QString folder = m_picDir + ImageSubFolder(stem);
+    return QFileInfo::exists(folder + first) || QFileInfo::exists(ThumbnailOf(stem))
+        || QFileInfo::exists(folder + CompanionFileName(first, Companion::ViewSettings))
+        || QFileInfo::exists(folder + CompanionFileName(first, Companion::Measurements));
 }
 
 std::shared_ptr<IFullPath> TDBStore::FindStoredFile(const QString& name)
@@ -243,7 +279,7 @@ TDBStore::KnownFile TDBStore::RequireLacking(const ImageRow& row, const TDicomOb
 }
 
 void TDBStore::StoreFrom(const QString& fileName, FileOwner owner)
-{
+try {
     m_result = {};
     m_result.databaseFile = m_databaseFile;
     if (m_picDir.isEmpty())
@@ -254,9 +290,16 @@ void TDBStore::StoreFrom(const QString& fileName, FileOwner owner)
     if (m_wasKnown)
         SkipKnown(fileName);
 
+    OwnFile ownFile = OwnFile::Stays;
+    if (owner == FileOwner::User && IsInside(fileName, m_picDir))
+        ownFile = StoreInPlace(fileName);
+    if (ownFile == OwnFile::Stored)
+        return;
+    const bool isMoving = ownFile == OwnFile::Moves;
+
     // It may come late, or again, from where a correction isn't known. Another one may follow meanwhile.
     constexpr int kMostCorrections = 10;
-    std::optional<TDBPatient> patient = TryToStore(fileName, owner);
+    std::optional<TDBPatient> patient = TryToStore(fileName, isMoving ? FileOwner::Program : owner);
     for (int i = 0; patient && i < kMostCorrections; ++i) {
         const QString corrected =
             GetTempFileNameIn(GetApplication()->GetTempDir(), QStringLiteral("Corrected*.~dcm"));
@@ -266,6 +309,10 @@ void TDBStore::StoreFrom(const QString& fileName, FileOwner owner)
     }
     if (patient)
         throw EDBStoreUnavailable(QStringLiteral("The patient is being corrected just now."));
+    if (isMoving)
+        RemoveMovedFile(fileName, m_result.storagePath);
+} catch (const EStoreBusy& error) {
+    throw EDBStoreUnavailable(error.Message());
 }
 
 std::optional<TDBPatient> TDBStore::TryToStore(const QString& fileName, FileOwner owner)
@@ -274,33 +321,71 @@ std::optional<TDBPatient> TDBStore::TryToStore(const QString& fileName, FileOwne
     TStoredFile copy(fileName, m_picDir, owner);
     TDicomObject image;
     ReadImage(image, copy.GetPath());
-    if (!image.IsComplete())
-        LogWarning(QStringLiteral("Database"),
-            QStringLiteral("%1 is damaged and stored as it is. %2").arg(fileName, image.GetReadError()));
+    NoteDamage(image, fileName);
 
     int id = 0;
-    try {
-        Obstacle obstacle = AddOrReplace(image, copy, {}, id);
-        if (obstacle.known && !obstacle.known->isSameImage) {
-            const Correction corrected = FindCorrected(*obstacle.known, image);
-            if (corrected == Correction::First)
-                return OwnerOf(*obstacle.known);
-            if (corrected == Correction::Second) {
-                TakeCorrectionOver(*obstacle.known, image);
-                obstacle = AddOrReplace(image, copy, {}, id);
-            }
+    Obstacle obstacle = AddOrReplace(image, copy, {}, id);
+    if (obstacle.known && !obstacle.known->isSameImage) {
+        const Correction corrected = FindCorrected(*obstacle.known, image);
+        if (corrected == Correction::First)
+            return OwnerOf(*obstacle.known);
+        if (corrected == Correction::Second) {
+            TakeCorrectionOver(*obstacle.known, image);
+            obstacle = AddOrReplace(image, copy, {}, id);
         }
-        while (obstacle.known)
-            obstacle = AddOrReplace(image, copy, RequireLacking(*obstacle.known, image), id);
-        if (obstacle.newPatient)
-            return obstacle.newPatient;
-    } catch (const EStoreBusy& error) {
-        throw EDBStoreUnavailable(error.Message());
     }
+    while (obstacle.known)
+        obstacle = AddOrReplace(image, copy, RequireLacking(*obstacle.known, image), id);
+    if (obstacle.newPatient)
+        return obstacle.newPatient;
     m_result.storagePath = copy.GetPath();
     MakeThumbnail(m_result.storagePath, m_result.smallPicPath);
     KeepStatistics(m_databaseFile, id);
     return {};
+}
+
+void TDBStore::NoteDamage(const TDicomObject& image, const QString& fileName)
+{
+    m_result.isDamaged = !image.IsComplete();
+    if (m_result.isDamaged)
+        LogWarning(QStringLiteral("Database"),
+            QStringLiteral("%1 is damaged and stored as it is. %2").arg(fileName, image.GetReadError()));
+}
+
+// The database was restored or lost, and doesn't know the image any more.
+TDBStore::OwnFile TDBStore::StoreInPlace(const QString& fileName)
+{
+    const auto name = ParseStoredName(fileName);
+    if (!name
+        || QFileInfo(FindStoredFile(InstanceFileName(name->stem, name->number))->GetFullImagePath())
+            != QFileInfo(fileName))
+        return OwnFile::Stays;
+    TDicomObject image;
+    ReadImage(image, fileName);
+    OwnFile result = OwnFile::Stays;
+    int id = 0;
+    ChangeImages(m_databaseFile, [&](const IConnection& connection, TSqlTransaction& transaction) {
+        const TImageRows rows(connection, image.Data());
+        result = OwnFile::Stays;
+        if (!QFileInfo::exists(fileName) || rows.FindImage() || rows.HasFile(name->stem, name->number))
+            return;
+        result = OwnFile::Moves;
+        if (!rows.FindPlace() && FindNewOwner(image.Data(), GetDatabase(), connection))
+            return;
+        const ImagePlace place = rows.FindOrAddPlace(name->stem);
+        if (place.stem != name->stem)
+            return;
+        id = rows.AddImage(place, name->number, QFileInfo(fileName).size());
+        transaction.Commit();
+        result = OwnFile::Stored;
+    });
+    if (result == OwnFile::Stored) {
+        NoteDamage(image, fileName);
+        m_result.smallPicPath = ThumbnailOf(name->stem);
+        MakeThumbnail(m_result.storagePath, m_result.smallPicPath);
+        KeepStatistics(m_databaseFile, id);
+    }
+    return result;
 }
 
 // Changes nothing when there is an obstacle, unless that is the row to replace.
@@ -331,7 +416,7 @@ TDBStore::Obstacle TDBStore::AddOrReplace(
         if (obstacle.newPatient)
             return;
         if (!place)
-            place = rows.FindOrAddPlace();
+            place = rows.FindOrAddPlace({}, [this](const QString& stem) { return HasFilesOf(stem); });
 
         const QString folder = ImageSubFolder(place->stem);
         int number = place->lastNumber + 1;
@@ -350,12 +435,9 @@ void TDBStore::StoreForArchive(const QString& fileName)
 {
     m_result = {};
     m_result.databaseFile = m_databaseFile;
-    const QFileInfo file(fileName);
-    const QString stem = file.completeBaseName();
-    bool isNumber = false;
-    const int number = file.suffix().toInt(&isNumber, 16);
-    if (!IsImageFileName(file.fileName()) || !isNumber)
-        throw EDBStore(QStringLiteral("The file has no name of a stored image. (%1)").arg(file.fileName()));
+    const auto name = ParseStoredName(fileName);
+    if (!name)
+        throw EDBStore(QStringLiteral("The file has no name of a stored image. (%1)").arg(fileName));
 
     TDicomObject image;
     ReadImage(image, fileName);
@@ -364,13 +446,13 @@ void TDBStore::StoreForArchive(const QString& fileName)
         const TImageRows rows(connection, image.Data());
         if (const auto stored = rows.FindImage())
             RaiseExists(*stored, m_result.sopInstanceUID);
-        const ImagePlace place = rows.FindOrAddPlace(stem);
-        if (place.stem != stem)
+        const ImagePlace place = rows.FindOrAddPlace(name->stem);
+        if (place.stem != name->stem)
             throw EDBStore(
                 QStringLiteral("The archive has the series under another name. (%1)").arg(place.stem));
-        id = rows.AddImage(place, number, file.size());
+        id = rows.AddImage(place, name->number, QFileInfo(fileName).size());
         transaction.Commit();
     });
-    m_result.storagePath = SeriesPathNumber(stem);
+    m_result.storagePath = SeriesPathNumber(name->stem);
     KeepStatistics(m_databaseFile, id);
 }

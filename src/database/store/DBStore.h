@@ -33,6 +33,7 @@ private:
     // Answers the new patient, under whose name it has to be stored.
     std::optional<TDBPatient> TryToStore(const QString& fileName, FileOwner owner);
     void ReadImage(TDicomObject& image, const QString& fileName);
+    void NoteDamage(const TDicomObject& image, const QString& fileName);
     std::shared_ptr<IFullPath> FindStoredFile(const QString& name);
     // The stored file of an image that arrives again.
     struct KnownFile
@@ -54,6 +55,16 @@ private:
         const TDicomObject& image, TStoredFile& copy, const std::optional<KnownFile>& lacking, int& id);
     ImageDatabase GetDatabase() const { return {m_databaseFile, m_picDir, m_smallPicDir}; }
     QString ThumbnailOf(const QString& fileName) const; // of the series that an image or stem belongs to
+    // Whether the folders have something of a series with that stem, which the database needn't know.
+    bool HasFilesOf(const QString& stem) const;
+    // What becomes of a file that lies in the picture folder already.
+    enum class OwnFile
+    {
+        Stored, // where it is
+        Moves,  // its name belongs to another series, or its series has another name
+        Stays   // it is no image of its own
+    };
+    OwnFile StoreInPlace(const QString& fileName);
 
     const QString m_databaseFile;
     const QString m_picDir;

@@ -178,7 +178,15 @@ TSqlFilter TImageRows::SeriesFilter() const
     return filter;
 }
 
-ImagePlace TImageRows::FindOrAddPlace(const QString& stem) const
+bool TImageRows::HasFile(const QString& stem, int number) const
+{
+    TSqlQuery query(m_connection,
+        "SELECT inst.id FROM dicinstance inst JOIN dicseries ser ON ser.id = inst.dicserid "
+        "WHERE ser.seriesfilename = :stem AND inst.fileext = :number");
+    return query.Bind("stem", stem).Bind("number", number).ExecFirst();
+}
+
+ImagePlace TImageRows::FindOrAddPlace(const QString& stem, const StemCheck& isInUse) const
 {
     if (const auto found = FindPlace())
         return *found;
@@ -187,7 +195,7 @@ ImagePlace TImageRows::FindOrAddPlace(const QString& stem) const
     place.patient = FindOrAddPatient();
     place.study = FindOrAddStudy(place.patient);
     place.series = Add("dicseries", {{"dicpatid", place.patient}, {"dicstudid", place.study}});
-    place.stem = stem.isEmpty() ? NewSeriesStem(place.series) : stem;
+    place.stem = stem.isEmpty() || HasStem(stem) ? NewSeriesStem(place.series, isInUse) : stem;
     TSqlQuery update(m_connection,
         "UPDATE dicseries SET seriesfilename = :stem, seriespathnum = :path, smallpicfilename = :thumbnail, "
         "smallpicpathnum = :path WHERE id = :id");
@@ -234,19 +242,23 @@ int TImageRows::FindOrAddStudy(int patient) const
     return query.ExecFirst() ? query.GetInt(0) : Add("dicstud", {{"dicpatid", patient}});
 }
 
-// The series' own number. Only in a database that named its series otherwise before may it be taken.
-QString TImageRows::NewSeriesStem(int series) const
+bool TImageRows::HasStem(const QString& stem) const
+{
+    TSqlQuery query(m_connection, "SELECT id FROM dicseries WHERE seriesfilename = :stem");
+    return query.Bind("stem", stem).ExecFirst();
+}
+
+// The series' own number. When that is taken, many of the following ones may be: after a backup was restored,
+// all those of a day or a year.
+QString TImageRows::NewSeriesStem(int series, const StemCheck& isInUse) const
 {
     const auto stemOf = [](int number) {
         return u'I' + QStringLiteral("%1").arg(number, 7, 16, QLatin1Char('0')).toUpper();
     };
-    TSqlQuery taken(m_connection, "SELECT id FROM dicseries WHERE seriesfilename = :stem");
-    if (!taken.Bind("stem", stemOf(series)).ExecFirst())
-        return stemOf(series);
-    TSqlQuery last(
-        m_connection, "SELECT MAX(seriesfilename) FROM dicseries WHERE seriesfilename STARTING WITH 'I0'");
-    last.ExecFirst();
-    return stemOf(last.GetText(0).mid(1).toInt(nullptr, 16) + 1);
+    int number = series;
+    for (int step = 1; HasStem(stemOf(number)) || (isInUse && isInUse(stemOf(number))); step *= 2)
+        number += step;
+    return stemOf(number);
 }
 
 int TImageRows::AddImage(const ImagePlace& place, int number, qint64 fileSize) const

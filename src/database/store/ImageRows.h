@@ -5,6 +5,8 @@
 
 #include <QHash>
 
+#include <functional>
+
 // The rows above an image.
 struct ImagePlace
 {
@@ -39,8 +41,11 @@ public:
     QHash<QString, QString> FindSeries() const;
     // Nothing when its series isn't there.
     std::optional<ImagePlace> FindPlace() const;
-    // A new series takes the stem, or one of its own.
-    ImagePlace FindOrAddPlace(const QString& stem = {}) const;
+    // Whether a row names the file of that number.
+    bool HasFile(const QString& stem, int number) const;
+    // A new series takes the stem when it is free, or one of its own that isn't in use otherwise either.
+    using StemCheck = std::function<bool(const QString& stem)>;
+    ImagePlace FindOrAddPlace(const QString& stem = {}, const StemCheck& isInUse = {}) const;
     // Answers the id of the image's row.
     int AddImage(const ImagePlace& place, int number, qint64 fileSize) const;
     // The row of the patient whom the image names.
@@ -60,7 +65,8 @@ private:
     int Add(const char* table, Values values) const;
     Values AttributesFor(const char* table) const;
     void FillGaps(const char* table, int id) const;
-    QString NewSeriesStem(int series) const;
+    bool HasStem(const QString& stem) const;
+    QString NewSeriesStem(int series, const StemCheck& isInUse) const;
 
     IConnection m_connection;
     const TDataset& m_image;

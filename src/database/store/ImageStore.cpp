@@ -154,7 +154,9 @@ TUIDSet TImageStore::ImportFile(const QString& fileName)
         MoveToCriticalImages(fileName);
         throw;
     }
-    QFile::remove(fileName);
+    const QFileInfo stored(store->GetResult().storagePath);
+    if (QFileInfo(fileName) != stored) // somebody may hand over the stored file itself
+        QFile::remove(fileName);
     return store->GetResult();
 }
 
