@@ -56,6 +56,7 @@ bool IsImageCandidate(const FoundFile& file)
 enum class Outcome
 {
     Imported,
+    Damaged, // and imported all the same
     Skipped,
     Failed,
     Cancelled,
@@ -64,6 +65,7 @@ enum class Outcome
 };
 constexpr std::pair<Outcome, const char*> kSummary[] = {
     {Outcome::Imported, " File(s) imported."},
+    {Outcome::Damaged, " File(s) of them damaged."},
     {Outcome::Skipped, " File(s) skipped (SOPInstanceUID already exists)."},
     {Outcome::Failed, " File(s) failed."},
     {Outcome::Cancelled, " File(s) canceled."},
@@ -115,7 +117,13 @@ void FolderStore::Store(const QString& file)
     Outcome outcome = Outcome::Failed;
     try {
         StoreImage(file);
-        WriteLogLine(QStringLiteral("\"%1\" was imported successfully.").arg(file));
+        if (m_store->GetResult().isDamaged) {
+            m_log(
+                QStringLiteral("Damaged - a part of the image is missing.  ") + DescribeLast(*m_store, file));
+            ++counts[Outcome::Damaged];
+        } else {
+            WriteLogLine(QStringLiteral("\"%1\" was imported successfully.").arg(file));
+        }
         outcome = Outcome::Imported;
     } catch (const EDBStoreUnavailable&) {
         throw; // the next files would fare no better

@@ -563,6 +563,8 @@ TEST_F(Import, AFolderComesWithItsCompanions)
         QFile file(folder.filePath(name));
         ASSERT_TRUE(file.open(QFile::WriteOnly) && file.write(content) == content.size());
     };
+    const QString half = folder.filePath("I0000003.001");
+    ASSERT_TRUE(QFile::resize(half, QFileInfo(half).size() / 2));
     write("M0000002.001", "[x]\r\ny=1\r\n");
     write("DICOMDIR", "no image");
     MakeImage("old/1/M0000001.001", "7.1.1.4"); // of another program
@@ -585,6 +587,7 @@ TEST_F(Import, AFolderComesWithItsCompanions)
     job.Import({}, true);
     wait();
     EXPECT_TRUE(has(" 4 File(s) imported.")) << lines.join('\n').toStdString();
+    EXPECT_EQ(lines.filter("Damaged").filter(half).size(), 1);
     EXPECT_TRUE(has(" 2 File(s) failed."));
     EXPECT_TRUE(has(" 1 File(s) decompressing failed."));
 
