@@ -304,6 +304,12 @@ TEST_F(Studies, StoredSeriesHaveAThumbnailOfAnImageThatIsThere)
     thumbnails->MakeFile(left, nameOf(0));
     ASSERT_TRUE(WaitFor([&] { return thumbnails->IsIdle(); }));
     EXPECT_TRUE(QFile::exists(nameOf(0)));
+
+    // The folder has one of another series under the name, as after a backup was restored.
+    ASSERT_TRUE(QFile::copy(nameOf(0), nameOf(20)));
+    thumbnails->MakeFile(MakeImage(4, 1), nameOf(20));
+    ASSERT_TRUE(WaitFor([&] { return thumbnails->IsIdle(); }));
+    EXPECT_NE(QImage(nameOf(20)).text(kThumbnailSeries), QImage(nameOf(0)).text(kThumbnailSeries));
 }
 
 TEST_F(Studies, UnsavedImagesStayUntilTheyAreStoredOrGivenUp)

@@ -2,6 +2,7 @@
 
 #include "foundation/dicom/Dataset.h"
 #include "foundation/frames/ColourPalette.h"
+#include "interfaces/ThumbnailFiles.h"
 
 #include <QDir>
 
@@ -27,6 +28,14 @@ QImage DecodePixels(const TDataset& icon, const QByteArray& pixels)
         static_cast<int>(height), width, QImage::Format_Indexed8);
     image.setColorTable(colours);
     return image.convertToFormat(QImage::Format_RGB32); // with pixels of its own
+}
+
+// Nothing when it is that of another series, as in a folder of another age than the database.
+QImage LoadThumbnail(const QString& file, const QString& series)
+{
+    const QImage picture(file);
+    const QString named = picture.text(kThumbnailSeries);
+    return named.isEmpty() || named == series ? picture : QImage();
 }
 
 }
@@ -57,7 +66,7 @@ std::shared_ptr<const TJPEGList> ReadSeriesPictures(const TDataset& answer, cons
         picture.seriesDescription = icon->GetString(tag::SeriesDescription);
         const QString file = QDir::cleanPath(icon->GetString(tag::ReferencedFileID));
         if (!folder.isEmpty() && file.startsWith(QDir::cleanPath(folder) + u'/'))
-            picture.load = [file] { return QImage(file); };
+            picture.load = [file, series = picture.seriesUID] { return LoadThumbnail(file, series); };
         else if (icon->HasValue(tag::PixelData))
             picture.load = [own = std::shared_ptr(icon->Clone())] { return DecodeIcon(*own); };
         if (picture.load || !picture.seriesUID.isEmpty())

@@ -5,6 +5,7 @@
 #include "data/container/ViewsList.h"
 #include "data/items/SmallPic.h"
 #include "foundation/files/CommitFile.h"
+#include "foundation/identity/IDService.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/PluginServices.h"
 #include "interfaces/FullPath.h"
@@ -13,6 +14,7 @@
 
 #include <QDir>
 #include <QFileInfo>
+#include <QImageReader>
 
 #include <set>
 
@@ -25,6 +27,19 @@ constexpr int kUsualQuality = 90;
 constexpr int kMostTries = 10;
 constexpr std::chrono::milliseconds kPause = 50ms; // before the next one
 constexpr std::chrono::milliseconds kRest = 500ms; // of the user
+
+bool IsFirstOfSeries(const QString& imageFile)
+{
+    return imageFile.endsWith(QLatin1String(".001"));
+}
+
+// The folder may be older than the database, or younger. A thumbnail that names no series is one that an
+// older version has made of the first image.
+bool IsThumbnailOf(const QString& series, const QString& thumbnailFile, const QString& imageFile)
+{
+    const QString named = QImageReader(thumbnailFile).text(kThumbnailSeries);
+    return named.isEmpty() ? !IsFirstOfSeries(imageFile) : named == series;
+}
 
 // A stored image begins anew; one that isn't stored yet shows what the user has made of it.
 FilterSettings SettingsOf(const TInstance& image)
@@ -79,8 +94,7 @@ void TThumbnails::MakeFileOf(const IDataItem& item)
 {
     const auto path = item.GetLoaded() ? item.GetFullPath() : nullptr;
     const auto folder = path ? path->GetSearchPath() : nullptr;
-    const bool isFirst = path && path->GetFileName().endsWith(QLatin1String(".001"));
-    if (isFirst && folder && folder->GetFlag())
+    if (folder && folder->GetFlag() && IsFirstOfSeries(path->GetFileName()))
         MakeFile(path->GetFullImagePath(), path->GetFullSmallPicPath());
 }
 
@@ -115,7 +129,8 @@ void TThumbnails::MakeFile(const QString& imageFile, const QString& thumbnailFil
 {
     {
         const std::lock_guard lock(m_mutex);
-        if (QFileInfo::exists(m_files.value(thumbnailFile)) || QFileInfo::exists(thumbnailFile))
+        const bool isRight = m_checked.contains(thumbnailFile) && QFileInfo::exists(thumbnailFile);
+        if (isRight || QFileInfo::exists(m_files.value(thumbnailFile)))
             return;
         m_files[thumbnailFile] = imageFile; // in place of one that was deleted meanwhile
     }
@@ -192,12 +207,20 @@ void TThumbnails::Show(const std::shared_ptr<IDataItem>& item, const QImage& pic
 
 void TThumbnails::WriteFile(const Job& job)
 {
-    if (QFileInfo::exists(job.thumbnailFile) || !QFileInfo::exists(job.imageFile))
+    if (!QFileInfo::exists(job.imageFile))
         return;
     const auto item = m_factories.CreateItem({.fileName = job.imageFile}, FactoryLookup::Scope::Usual);
     if (!item)
         throw Exception(QStringLiteral("It holds no image."));
-    const QImage picture = RenderSmallPic(item);
+    const QString series = StripSeriesUIDSuffix(item->GetSeriesInstanceUID());
+    const auto checked = qScopeGuard([&] {
+        const std::lock_guard lock(m_mutex);
+        m_checked.insert(job.thumbnailFile);
+    });
+    if (QFileInfo::exists(job.thumbnailFile) && IsThumbnailOf(series, job.thumbnailFile, job.imageFile))
+        return;
+    QImage picture = RenderSmallPic(item);
+    picture.setText(kThumbnailSeries, series);
     QDir().mkpath(QFileInfo(job.thumbnailFile).path());
     QSaveFile file(job.thumbnailFile);
     if (!file.open(QFile::WriteOnly) || !picture.save(&file, "JPEG", m_quality) || !CommitFile(file))

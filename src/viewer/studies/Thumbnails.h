@@ -8,6 +8,7 @@
 #include "viewer/studies/SmallPicRenderer.h"
 
 #include <QHash>
+#include <QSet>
 #include <QTimer>
 
 class TInstance;
@@ -82,6 +83,7 @@ private:
 
     std::mutex m_mutex;
     QHash<QString, QString> m_files; // that wait to be made, and the images that they are made from
+    QSet<QString> m_checked;         // that were there and of their series, or were made
     FactoryLookup m_factories;
     TWorker<Job> m_worker;
 };
