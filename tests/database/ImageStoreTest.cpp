@@ -1,4 +1,5 @@
 #include "database/StoreFixture.h"
+#include "database/store/FoundImages.h"
 #include "foundation/dicom/DicomObject.h"
 #include "frame/config/folders/OfflineCache.h"
 #include "frame/config/folders/OnlineArchiveConfig.h"
@@ -6,6 +7,7 @@
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/FullPath.h"
 #include "interfaces/ImageNames.h"
+#include "platform/DataFolder.h"
 #include "support/WaitFor.h"
 
 class ImageStore : public StoreFixture
@@ -138,6 +140,28 @@ TEST_F(ImageStore, DeletesFilesOfItsArchivesButNotOfTheUsersFolders)
     m_store.DeleteStudy({.studyInstanceUID = "1.2.3"}, true);
     EXPECT_FALSE(QFile::exists(away));
     EXPECT_EQ(Count("deletion"), 0);
+}
+
+// Another workstation on the same data folder has added it and moved images there.
+TEST_F(ImageStore, FindsAndDeletesFilesInAnArchiveThatIsNew)
+{
+    const QString image = Store({.instance = "1"});
+    EXPECT_TRUE(OnlineArchiveConfig().FindAllArchives().empty());
+    const QString archived = m_folder.filePath("New/0/1/I0000001.001");
+    ASSERT_TRUE(QDir().mkpath(QFileInfo(archived).path()) && QFile::rename(image, archived));
+    const QString settings = DataPath(kArchiveIni);
+    ASSERT_TRUE(QDir().mkpath(QFileInfo(settings).path()));
+    const auto tidy = qScopeGuard([&] { QFile::remove(settings); });
+    QFile file(settings);
+    ASSERT_TRUE(file.open(QFile::WriteOnly));
+    file.write("[ONLINEARCHIVE_ARCHIVELIST]\nOnlineArchive#1.Name=New\nOnlineArchive#1.Path="
+        + m_folder.filePath("New/").toUtf8() + '\n');
+    file.close();
+
+    const ImageFile row = GetCurrentDatabase().FileOf("I0000001.001", "1");
+    EXPECT_EQ(GetPaths().FindFullPath(row, false)->GetFullImagePath(), archived);
+    m_store.DeleteStudy({.studyInstanceUID = "1.2.3"}, true);
+    EXPECT_FALSE(QFile::exists(archived));
 }
 
 // Every database begins with I0000001.001. Both workstations have their pictures on a share; cache and

@@ -4,6 +4,7 @@
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
+#include "frame/config/ConfigLists.h"
 #include "frame/gui/PushButton.h"
 #include "frame/pages/PageLines.h"
 
@@ -79,11 +80,8 @@ private:
     }
     QString NewName() const
     {
-        const QString base = Text(text::NewRoutingRule);
-        QString name = base;
-        for (int number = 2; NamesWithout(-1).contains(name); ++number)
-            name = QStringLiteral("%1(%2)").arg(base).arg(number);
-        return name;
+        return UniqueName(Text(text::NewRoutingRule),
+            [names = NamesWithout(-1)](const QString& name) { return names.contains(name); });
     }
 
     void Add()

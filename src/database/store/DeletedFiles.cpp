@@ -6,7 +6,6 @@
 #include "foundation/services/Log.h"
 #include "frame/config/folders/OnlineArchiveConfig.h"
 #include "interfaces/ImageNames.h"
-#include "platform/Drive.h"
 
 #include <QDir>
 
@@ -48,8 +47,9 @@ NotedImages UnpackImages(const QString& text)
 
 bool IsArchiveMissing()
 {
-    return std::ranges::any_of(OnlineArchiveConfig().Archives.Get(), [](const TOnlineArchive& archive) {
-        return !QFileInfo(archive.path).isDir() || IsDriveMissing(archive.path);
+    return std::ranges::any_of(OnlineArchiveConfig().FindAllArchives(), [](const TOnlineArchive& archive) {
+        const QString folder = ArchiveFolderOf(archive, {});
+        return !QFileInfo(folder).isDir() || IsPictureFolderMissing(folder);
     });
 }
 

@@ -33,6 +33,14 @@ std::map<int, QString> FindNumberedKeys(const IDataReader& file, const QString& 
     return found;
 }
 
+QString UniqueName(const QString& name, const std::function<bool(const QString&)>& isTaken)
+{
+    QString unique = name;
+    for (int number = 2; isTaken(unique); ++number)
+        unique = QStringLiteral("%1(%2)").arg(name).arg(number);
+    return unique;
+}
+
 QString NumberedKey(const QString& prefix, int number, int digits)
 {
     return prefix + QString::number(number).rightJustified(digits, u'0');

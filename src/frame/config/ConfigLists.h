@@ -21,7 +21,12 @@ template <class T> struct NumberedKeys
     std::function<void(const IDataReader&, const QString& key, const std::optional<T>&)> loaded = {};
     // By which an entry is known again that somebody has changed.
     std::function<QString(const T&)> name = {};
+    // For lists in which each has a name of its own.
+    std::function<void(T&, const QString& name)> rename = {};
 };
+
+// The name, or "Name(2)", "Name(3)" ... when it is taken.
+QString UniqueName(const QString& name, const std::function<bool(const QString&)>& isTaken);
 
 // The numbers present in the current section, each with its key as the file spells it: 3 -> "SCP#03".
 std::map<int, QString> FindNumberedKeys(const IDataReader& file, const QString& prefix);
@@ -52,10 +57,12 @@ template <class T> bool HaveNames(const std::vector<T>& list, const std::functio
 // The own list with what others have changed, added and removed in the file meanwhile. New entries come
 // behind those that they follow there. Of an entry that was changed on both sides the own one holds. When
 // entries have no names, or not each its own, a changed one is a new one: then it is there twice, and the
-// user drops one.
+// user drops one. Two new ones may have the same name by chance, as the one that a dialog proposes: the own
+// one gets another, if the function to rename it is given.
 template <class T>
 std::vector<T> MergeLists(const std::vector<T>& before, const std::vector<T>& own, const std::vector<T>& file,
-    const std::function<QString(const T&)>& name = {})
+    const std::function<QString(const T&)>& name = {},
+    const std::function<void(T&, const QString& name)>& rename = {})
 {
     const bool byName = name && HaveNames(before, name) && HaveNames(own, name) && HaveNames(file, name);
     const auto find = [&](const std::vector<T>& list, const T& entry) {
@@ -74,13 +81,19 @@ std::vector<T> MergeLists(const std::vector<T>& before, const std::vector<T>& ow
     auto place = merged.cbegin();
     for (const T& entry : file) {
         const bool isNew = find(before, entry) == before.end();
-        // Two new ones may have the same name by chance, as the one that a dialog proposes.
         const auto found = isNew ? std::ranges::find(merged, entry) : find(merged, entry);
         if (found != merged.end())
             place = found + 1;
         else if (isNew)
             place = merged.insert(place, entry) + 1;
     }
+    if (byName && rename)
+        for (T& entry : merged)
+            if (std::ranges::find(file, entry) == file.end())
+                rename(entry, UniqueName(name(entry), [&](const QString& candidate) {
+                    return std::ranges::any_of(
+                        merged, [&](const T& other) { return &other != &entry && name(other) == candidate; });
+                }));
     return merged;
 }
 
@@ -142,8 +155,9 @@ ConfigRules<std::vector<T>> Numbered(const char* notice, const NumberedKeys<T>& 
                     const std::vector<T>&) { return ReadNumberedList(file, keys); },
         .write = [keys](IDataWriter& file, const QString&,
                      const std::vector<T>& list) { WriteNumberedList(file, keys, list); },
-        .merge = [name = keys.name](const std::vector<T>& before, const std::vector<T>& own,
-                     const std::vector<T>& file) { return MergeLists(before, own, file, name); },
+        .merge = [name = keys.name, rename = keys.rename](const std::vector<T>& before,
+                     const std::vector<T>& own,
+                     const std::vector<T>& file) { return MergeLists(before, own, file, name, rename); },
         .loaded =
             [keys](const IDataReader& file) {
                 if (keys.loaded)

@@ -28,7 +28,7 @@ bool IsBelow(const QString& fileName, const QString& folder)
 
 bool IsBelowArchive(const QString& fileName)
 {
-    return std::ranges::any_of(OnlineArchiveConfig().Archives.Get(),
+    return std::ranges::any_of(OnlineArchiveConfig().FindAllArchives(),
         [&](const TOnlineArchive& archive) { return IsBelow(fileName, archive.path); });
 }
 

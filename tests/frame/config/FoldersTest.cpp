@@ -217,8 +217,12 @@ TEST(OnlineArchives, StayWhenTwoProgramsAddThemUnderOneName)
         EXPECT_EQ(config->Load(ini), "");
     first.Archives = {{"Online Archive", "/a/"}};
     second.Archives = {{"Online Archive", "/b/"}};
+    for (TOnlineArchiveConfig* config : {&first, &second})
+        config->ActiveArchive = QString("Online Archive");
     for (TOnlineArchiveConfig* config : {&first, &second, &first})
         EXPECT_EQ(config->Save(ini), "");
     EXPECT_EQ(first.Load(ini), "");
-    EXPECT_EQ(first.Archives.Get().size(), 2u);
+    const std::vector<TOnlineArchive> both{{"Online Archive", "/a/"}, {"Online Archive(2)", "/b/"}};
+    EXPECT_THAT(first.Archives.Get(), testing::UnorderedElementsAreArray(both));
+    EXPECT_EQ(first.GetActiveArchive()->path, "/b/") << "as it was chosen last";
 }

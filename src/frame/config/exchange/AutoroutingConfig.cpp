@@ -85,7 +85,8 @@ ConfigRules<std::vector<RoutingRuleTexts>> TAutoroutingConfig::RuleKeys()
             .read = ReadRule,
             .write = WriteRule,
             .loaded = ReportProblems,
-            .name = &RoutingRuleTexts::name},
+            .name = &RoutingRuleTexts::name,
+            .rename = [](RoutingRuleTexts& rule, const QString& name) { rule.name = name; }},
         KeptByDefaults);
 }
 

@@ -29,12 +29,15 @@ public:
     ConfigValue<QString> ActiveArchive{this, "ONLINEARCHIVE_GENERAL", "ActiveArchive", {}, {KeptByDefaults}};
 
     std::optional<TOnlineArchive> GetActiveArchive() const;
+    // With those that other programs have added since the file was loaded: images may lie there already. Any
+    // thread.
+    std::vector<TOnlineArchive> FindAllArchives() const;
 
 protected:
     void Complete(IDataReader& reader, IDataWriter& writer) override;
 
 private:
-    static ConfigRules<std::vector<TOnlineArchive>> ArchiveKeys();
+    ConfigRules<std::vector<TOnlineArchive>> ArchiveKeys();
 };
 
 TOnlineArchiveConfig& OnlineArchiveConfig();

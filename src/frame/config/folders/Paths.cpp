@@ -119,18 +119,33 @@ struct Place
     bool IsSlow() const { return isOwn ? IsRemote(path.GetPath()) : IsTransient(path.GetPath()); }
 };
 
+void AddArchive(std::vector<Place>& places, const TOnlineArchive& archive, const QString& pictures)
+{
+    const QString own = ArchiveFolderOf(archive, pictures);
+    places.push_back({{own, true, QColor(128, 0, 128), archive.name}});
+    if (own != archive.path) // older archives have the images of all databases together
+        places.push_back({{archive.path, true, QColor(128, 0, 128), archive.name}});
+}
+
 // In the order of the search.
 std::vector<Place> PlacesOf(const QString& pictures, const std::vector<TSearchPath>& searchPaths)
 {
     std::vector<Place> places = {{{pictures, true, Qt::red, QStringLiteral("PicDir")}, true}};
-    for (const TOnlineArchive& archive : OnlineArchiveConfig().Archives.Get()) {
-        const QString own = ArchiveFolderOf(archive, pictures);
-        places.push_back({{own, true, QColor(128, 0, 128), archive.name}});
-        if (own != archive.path) // older archives have the images of all databases together
-            places.push_back({{archive.path, true, QColor(128, 0, 128), archive.name}});
-    }
+    for (const TOnlineArchive& archive : OnlineArchiveConfig().Archives.Get())
+        AddArchive(places, archive, pictures);
     for (const TSearchPath& path : searchPaths)
         places.push_back({path});
+    return places;
+}
+
+// Archives that another workstation on the same data folder has added since this program was started.
+std::vector<Place> NewArchives(const QString& pictures)
+{
+    std::vector<Place> places;
+    const std::vector<TOnlineArchive> known = OnlineArchiveConfig().Archives;
+    for (const TOnlineArchive& archive : OnlineArchiveConfig().FindAllArchives())
+        if (std::ranges::find(known, archive) == known.end())
+            AddArchive(places, archive, pictures);
     return places;
 }
 
@@ -225,6 +240,8 @@ std::shared_ptr<IFullPath> TPaths::FindFullPath(const ImageFile& file, bool useC
         return nullptr;
     };
     if (const auto found = findIn(places))
+        return found;
+    if (const auto found = findIn(NewArchives(pictures)))
         return found;
     if (const auto found = findIn(MountedDiscs(file.mediaLabel)))
         return found;
