@@ -8,6 +8,7 @@
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/Schema.h"
 #include "database/store/DBStore.h"
+#include "database/store/SendJobs.h"
 #include "database/store/StoreAccess.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/files/FileUtilities.h"
@@ -104,6 +105,7 @@ private:
     void ShowStep(text::Number text) const;
     void ShowEnd() const;
     QString NothingToDo() const;
+    bool IsInUse(const QString& studyInstanceUID, const QSet<QString>& waiting);
     void Advance(ImageState from, ImageState to, ArchiveJobStatus status);
     void ReleaseAndRemove(const std::vector<OldImage>& images);
 
@@ -137,8 +139,9 @@ private:
     std::optional<TMediaWriterExe> m_writer;
     qint64 m_used = 0; // of the disc
     bool m_isResumed = false;
-    QStringList m_remaining; // originals that can't be removed
-    int m_openStudies = 0;   // left out
+    QStringList m_remaining;  // originals that can't be removed
+    int m_openStudies = 0;    // left out
+    int m_waitingStudies = 0; // likewise
     int m_removed = 0;
     int m_kept = 0; // images that stay, as somebody opened or changed them since
 };
@@ -190,13 +193,13 @@ void DiscRun::StartJob()
         m_isResumed = true;
         Report(QStringLiteral("The job is taken up again."));
     } else {
+        const QSet<QString> waiting = FindWaitingStudies(GetConnection(m_task.database.file));
         const std::vector<OldStudy> studies =
             FindOldStudies(m_task.database.file, BeforeDay(m_task.minAgeInDays), kToDisc);
         if (std::ranges::all_of(
-                studies, [](const OldStudy& study) { return IsStudyLoaded(study.studyInstanceUID); })) {
-            m_openStudies = static_cast<int>(studies.size());
+                studies, [&](const OldStudy& study) { return IsInUse(study.studyInstanceUID, waiting); }))
             throw EArchiveEmpty(NothingToDo()); // it would take a number for nothing
-        }
+        m_openStudies = m_waitingStudies = 0;
         m_job.settings.useCompression = m_task.useCompression;
         m_job.settings.mediaSizeInMB = m_task.mediaSizeInMB;
         m_job.settings.minContentAge = m_task.minAgeInDays;
@@ -246,9 +249,24 @@ void DiscRun::ShowEnd() const
 
 QString DiscRun::NothingToDo() const
 {
-    const QString reason = m_openStudies == 0 ? Text(text::OnlyOldStudies).arg(m_task.minAgeInDays)
-                                              : Text(text::OpenStudiesKept).arg(m_openStudies);
-    return Text(text::NothingToArchive) + u'\n' + reason;
+    QStringList lines{Text(text::NothingToArchive)};
+    if (m_openStudies > 0)
+        lines << Text(text::OpenStudiesKept).arg(m_openStudies);
+    if (m_waitingStudies > 0)
+        lines << Text(text::StudiesWaitToBeSent).arg(m_waitingStudies);
+    if (lines.size() == 1)
+        lines << Text(text::OnlyOldStudies).arg(m_task.minAgeInDays);
+    return lines.join(u'\n');
+}
+
+// Its files have to stay, and so it is left out and counted.
+bool DiscRun::IsInUse(const QString& studyInstanceUID, const QSet<QString>& waiting)
+{
+    const bool isLoaded = IsStudyLoaded(studyInstanceUID);
+    const bool isWaiting = !isLoaded && waiting.contains(studyInstanceUID);
+    m_openStudies += isLoaded;
+    m_waitingStudies += isWaiting;
+    return isLoaded || isWaiting;
 }
 
 void DiscRun::Advance(ImageState from, ImageState to, ArchiveJobStatus status)
@@ -283,13 +301,12 @@ void DiscRun::Fill()
     ShowStep(text::LookingForStudies);
     TakeUpFill();
     const QDate before = BeforeDay(m_job.settings.minContentAge);
+    const QSet<QString> waiting = FindWaitingStudies(GetConnection(m_task.database.file));
     bool isFull = false;
     for (const OldStudy& study : FindOldStudies(m_task.database.file, before, kToDisc)) {
         CheckStop();
-        if (IsStudyLoaded(study.studyInstanceUID)) { // its files would have to stay
-            ++m_openStudies;
+        if (IsInUse(study.studyInstanceUID, waiting))
             continue;
-        }
         isFull = !AddStudy(study);
         if (isFull)
             break;
@@ -604,13 +621,15 @@ bool DiscRun::RemoveOriginal(const QString& path)
     return false;
 }
 
-// An original that is open here, or was changed since the disc was filled, stays and leaves the job.
+// An original that is open here, waits to be sent or was changed since the disc was filled stays and leaves
+// the job.
 void DiscRun::RemoveBatch(std::span<const OldImage> images)
 {
-    std::map<QString, bool> isLoaded;
+    const QSet<QString> waiting = FindWaitingStudies(GetConnection(m_task.database.file));
+    std::map<QString, bool> isInUse;
     for (const OldImage& image : images)
-        if (!isLoaded.contains(image.studyInstanceUID))
-            isLoaded[image.studyInstanceUID] = IsStudyLoaded(image.studyInstanceUID);
+        if (!isInUse.contains(image.studyInstanceUID))
+            isInUse[image.studyInstanceUID] = IsInUse(image.studyInstanceUID, waiting);
 
     std::set<int> kept; // it may be tried several times
     ChangeImages(m_task.database.file, [&](const IConnection& connection, TSqlTransaction& transaction) {
@@ -624,7 +643,7 @@ void DiscRun::RemoveBatch(std::span<const OldImage> images)
             const bool isThere = path.startsWith(m_task.database.pictures);
             const QFileInfo written(PathOnDisc(image));
             if (isThere
-                && (isLoaded[image.studyInstanceUID] || !written.exists()
+                && (isInUse[image.studyInstanceUID] || !written.exists()
                     || written.lastModified() != QFileInfo(path).lastModified())) {
                 Release(m_job, {image.id}, connection);
                 kept.insert(image.id);

@@ -70,6 +70,43 @@ int AddSendJobRow(const TSendJobRequest& request, const IConnection& connection,
     return insert.GetInt(0);
 }
 
+QSet<QString> FindWaitingStudies(const IConnection& connection)
+{
+    QSet<QString> studies;
+    TSqlQuery rules(connection, "SELECT DISTINCT studyuid FROM routing");
+    rules.Exec();
+    while (rules.Next())
+        studies << rules.GetText(0);
+
+    std::vector<TImageKeys> jobs;
+    TSqlQuery rows(connection,
+        "SELECT patientname, patientid, studyuid, seriesuid, instanceuid FROM dicsendjob "
+        "WHERE status IN ('Pending', 'Sending')");
+    rows.Exec();
+    while (rows.Next()) {
+        TImageKeys keys{.studyInstanceUID = rows.GetText(2),
+            .seriesInstanceUID = rows.GetText(3),
+            .sopInstanceUID = rows.GetText(4)};
+        if (!rows.IsNull(0) || !rows.IsNull(1))
+            keys.patient = PatientIdentity{.id = rows.GetText(1), .name = rows.GetText(0)};
+        jobs.push_back(keys);
+    }
+    for (const TImageKeys& keys : jobs) {
+        if (!keys.studyInstanceUID.isEmpty()) {
+            studies << keys.studyInstanceUID;
+            continue;
+        }
+        const TSqlFilter filter = SelectByKeys(keys, LevelOf(keys));
+        TSqlQuery found(connection,
+            QStringLiteral("SELECT DISTINCT stud.tag0020000D") + JoinedTables(ImageLevel::Image)
+                + filter.Where());
+        filter.BindTo(found).Exec();
+        while (found.Next())
+            studies << found.GetText(0);
+    }
+    return studies;
+}
+
 std::atomic<int>& NewSendJobs()
 {
     static std::atomic<int> count = 0;

@@ -3,12 +3,17 @@
 #include "database/connection/ViewerDM2.h"
 #include "interfaces/DataBase.h"
 
+#include <QSet>
+
 #include <atomic>
 
 // Adds the job to the queue in the database of the connection, where its images are too. Images that are made
 // anonymous stay together over all jobs with the same key. Answers the id of its row.
 int AddSendJobRow(
     const TSendJobRequest& request, const IConnection& connection, const QString& anonymizerKey = {});
+
+// Study Instance UIDs of which images wait to be sent, or for a routing rule: they need their files.
+QSet<QString> FindWaitingStudies(const IConnection& connection);
 
 // Counts the jobs that this program has added or restarted: who works off the queue needn't ask the database
 // all the time.

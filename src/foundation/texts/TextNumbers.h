@@ -1315,5 +1315,8 @@ enum Number : int
     ValuesInLines = 54004,
     AtDetector = 53620,
     DatabaseWasMissing = 53700,
+    ArchiveIsForOneDatabase = 53701,
+    StudiesWaitToBeSent = 53702,
+    RuleNamesNoStation = 53703,
 };
 }
